@@ -23,8 +23,8 @@ foreach(file ${files})
             if(included GREATER height)
                 string(APPEND faults "${name}: includes an upper layer: ${include}\n")
             endif()
-        elseif(include MATCHES "<([^>]+)>" AND NOT layer STREQUAL platform
-               AND NOT name MATCHES "_test\\.cpp$")
+        elseif(NOT layer STREQUAL platform AND NOT name MATCHES "_test\\.cpp$"
+               AND include MATCHES "<([^>]+)>")
             set(header ${CMAKE_MATCH_1})
             list(FIND standard ${header} known)
             foreach(kit ${kits})

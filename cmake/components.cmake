@@ -14,7 +14,8 @@ set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
 
 # The target is a 32-bit core. The firmware's heap hands out blocks on 4-byte boundaries, which is
 # enough for the target's 64-bit loads and for this host's; hence no alignment check.
-add_compile_options(-m32 -msse2 -mfpmath=sse -g -Wall -Wextra -Wshadow -Werror -fno-strict-aliasing)
+add_compile_options(-m32 -msse2 -mfpmath=sse -g -Wall -Wextra -Wshadow -Werror -fno-strict-aliasing
+                    -fmacro-prefix-map=${CMAKE_SOURCE_DIR}/=)
 add_link_options(-m32 -pie)
 if(SANITIZE)
     set(flags -fsanitize=address,undefined -fno-sanitize=alignment -fno-sanitize-recover=all)

@@ -8,7 +8,9 @@
 namespace testing_kernel {
 
 // Starts the Kron layer on virtual time, runs `body` in a thread of that priority and returns when
-// it has ended. Once a process, hence once a test.
+// it has ended. Once a process, hence once a test; an `EXPECT_EXIT(run(...), ...)` has a process of
+// its own and stands in front of the test's other run. Deferred work (`dsr_`) is served as in the
+// image.
 void run(std::function<void()> body, std::uint16_t priority = 100);
 
 // Inside `run`: another thread, with a small stack of its own.

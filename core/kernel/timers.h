@@ -6,7 +6,7 @@
 
 #include "core/kernel/signals.h"
 
-struct kron_timer_attr_t {  // zeroed by the caller
+struct kron_timer_attr_t {    // zeroed by the caller
     std::uint64_t duration;   // first expiry, kernel ticks
     std::uint64_t expiry;     // reload interval, kernel ticks; 0: none
     std::uint64_t remaining;  // counts, filled by `kron_timer_get_attr`

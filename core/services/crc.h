@@ -10,4 +10,5 @@ std::uint32_t crc_30_calc(const void* data, std::uint16_t bits);
 std::uint32_t crc_30_step(std::uint32_t seed, const void* data, std::uint16_t bits);
 std::uint16_t crc_16_step(std::uint16_t seed, const void* data, std::uint16_t bytes);
 std::uint16_t crc_16_l_step(std::uint16_t seed, const void* data, std::uint32_t bytes);
-std::uint32_t crc_32_calc(const void* data, std::uint16_t bits, std::uint32_t seed);  // no inversion
+std::uint32_t crc_32_calc(const void* data, std::uint16_t bits,
+                          std::uint32_t seed);  // no inversion

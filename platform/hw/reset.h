@@ -8,8 +8,9 @@ namespace hw {
 
 enum class ResetReason : std::uint32_t {
     kPowerOn = 0,
-    kWatchdog = 1,  // the bite, also the one that ends a fatal error
-    kRequested = 2, // an orderly restart
+    kWatchdog = 1,   // the bite, also the one that ends a fatal error
+    kRequested = 2,  // an orderly restart
+    kAlarm = 3,      // the real-time clock ended a power-off
 };
 
 // Ends this image and starts it again with the same options and flash folder. In tests, and
@@ -21,13 +22,18 @@ inline constexpr int kResetStatus = 86;
 // For `main`: how to start the image again.
 void reset_in_place(int argc, char** argv);
 
-// Ends the process with status 0.
+// Ends the process with status 0. While the real-time clock's alarm is armed the module stays off
+// until it is due, then starts as after a power-on; SIGTERM ends it meanwhile.
 [[noreturn]] void power_off();
+
+// What must be as it was before when the image ends or starts again (a terminal's mode) is put back
+// by a function given to `std::at_quick_exit`.
 
 // Why this image was started.
 ResetReason reset_reason();
 
-// The flash folder, made if it does not exist; `--flash DIR` sets it. Empty in a test that set none.
+// The flash folder, made if it does not exist; `--flash DIR` sets it. Empty in a test that set
+// none.
 void flash_folder(const std::string& folder);
 const std::string& flash_folder();
 
@@ -36,5 +42,10 @@ const std::string& flash_folder();
 // `main` calls first of all.
 #define HW_KEPT __attribute__((section("kept_ram")))
 void kept_restore();
+
+// A host file that stays open over resets and power-offs, such as a pseudo-terminal that a host
+// program uses. The next image asks for it by the same name; -1: there is none.
+void keep_file(const char* name, int file);
+int kept_file(const char* name);
 
 }  // namespace hw

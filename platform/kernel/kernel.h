@@ -14,29 +14,29 @@ namespace kernel {
 // These numbers reach customer modules: none is ever changed or used again.
 enum Status : std::uint32_t {
     kSuccess = 0,
-    kDeleted = 1,         // the object was deleted while the caller waited
-    kBadObject = 2,       // no live object of that kind
+    kDeleted = 1,    // the object was deleted while the caller waited
+    kBadObject = 2,  // no live object of that kind
     kNullArgument = 3,
-    kBadWait = 4,         // waiting is not possible here (interrupt, or before the start)
-    kBadSize = 5,         // wrong control-block size, stack or area too small
+    kBadWait = 4,  // waiting is not possible here (interrupt, or before the start)
+    kBadSize = 5,  // wrong control-block size, stack or area too small
     kBadOption = 6,
-    kNoEvents = 7,        // the flags did not come in time
+    kNoEvents = 7,  // the flags did not come in time
     kQueueEmpty = 8,
     kQueueFull = 9,
-    kNoInstance = 10,     // the semaphore's count stayed 0
-    kNotAvailable = 11,   // the mutex stayed busy
-    kNotOwned = 12,       // the mutex belongs to another thread
+    kNoInstance = 10,    // the semaphore's count stayed 0
+    kNotAvailable = 11,  // the mutex stayed busy
+    kNotOwned = 12,      // the mutex belongs to another thread
     kBadPriority = 13,
     kBadThreshold = 14,
-    kBadCaller = 15,      // not from an interrupt, or not before the start
+    kBadCaller = 15,  // not from an interrupt, or not before the start
     kNoMemory = 16,
-    kNotSuspended = 17,   // resume of a thread that is not suspended
-    kNotDone = 18,        // delete of a thread that has not ended; reset likewise
+    kNotSuspended = 17,  // resume of a thread that is not suspended
+    kNotDone = 18,       // delete of a thread that has not ended; reset likewise
     kBadTick = 19,
     kBadActivation = 20,  // timer already active
     kCeilingExceeded = 21,
     kWaitAborted = 26,
-    kNotWaiting = 27,     // wait_abort of a thread that waits for nothing
+    kNotWaiting = 27,  // wait_abort of a thread that waits for nothing
 };
 
 // Waits are given in ticks of 192,000 counts: 0 is a poll. A delay of n ticks ends at the n-th
@@ -58,13 +58,27 @@ struct Thread {
     std::uint32_t slots[16];
     std::uint64_t stamps[3];
 };
-struct EventFlags { std::uint32_t kernel[9]; };
-struct Mutex { std::uint32_t kernel[13]; };
-struct Semaphore { std::uint32_t kernel[7]; };
-struct Queue { std::uint32_t kernel[14]; };
-struct Timer { std::uint32_t kernel[11]; };
-struct BytePool { std::uint32_t kernel[13]; };
-struct BlockPool { std::uint32_t kernel[12]; };
+struct EventFlags {
+    std::uint32_t kernel[9];
+};
+struct Mutex {
+    std::uint32_t kernel[13];
+};
+struct Semaphore {
+    std::uint32_t kernel[7];
+};
+struct Queue {
+    std::uint32_t kernel[14];
+};
+struct Timer {
+    std::uint32_t kernel[11];
+};
+struct BytePool {
+    std::uint32_t kernel[13];
+};
+struct BlockPool {
+    std::uint32_t kernel[12];
+};
 
 static_assert(sizeof(Thread) == 280 && offsetof(Thread, slots) == 192);
 static_assert(sizeof(EventFlags) == 36 && sizeof(Mutex) == 52 && sizeof(Semaphore) == 28);
@@ -77,7 +91,8 @@ struct Hooks {
     void (*at_switch)() = nullptr;          // constant time; `current()` is the incoming thread
 };
 
-// Schedules until `stop`, and returns its status. One start a process.
+// Schedules until `stop`, and returns its status. Threads that are left are abandoned where they
+// stand, timers stopped.
 int run(const Hooks& hooks);
 void stop(int status);
 
@@ -119,8 +134,8 @@ struct ThreadInfo {
     Ticks time_slice;
     void* stack;
     std::uint32_t stack_size;
-    Ticks remaining;         // of a sleep or timed wait, else 0
-    bool exact;              // that wait was asked for as exact
+    Ticks remaining;  // of a sleep or timed wait, else 0
+    bool exact;       // that wait was asked for as exact
 };
 
 Status thread_create(Thread* thread, const ThreadSetup& setup, std::size_t block_size);
@@ -155,10 +170,11 @@ enum class GetOption : std::uint32_t { kAny = 0, kAnyClear = 1, kAll = 2, kAllCl
 
 struct ObjectInfo {
     const char* name;
-    std::uint32_t value;    // present flags, count, nested gets, queued messages or free bytes
-    Thread* owner;          // of a mutex
+    std::uint32_t value;  // present flags, count, nested gets, queued messages or free bytes
+    Thread* owner;        // of a mutex
     std::uint32_t waiters;
     Thread* first_waiter;
+    std::uint32_t total;  // messages or blocks that fit; pieces of a byte pool, free and in use
 };
 
 Status flags_create(EventFlags* flags, const char* name, std::size_t block_size);
@@ -225,6 +241,7 @@ Status byte_pool_create(BytePool* pool, const char* name, void* area, std::uint3
 Status byte_pool_delete(BytePool* pool);
 Status byte_allocate(BytePool* pool, void** block, std::uint32_t bytes, Ticks wait);
 Status byte_release(void* block);
+std::uint32_t byte_block_size(const void* block);  // at least what was asked for; 0: no block
 Status byte_pool_prioritise(BytePool* pool);
 Status byte_pool_info(const BytePool* pool, ObjectInfo* info);
 

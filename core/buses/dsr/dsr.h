@@ -17,7 +17,12 @@ int dsr_create(dsr_t* out, dsr_callback callback, void* context, std::uint32_t p
 // keeps its place and takes the new payload. 0 before the framework is up or for no object.
 int dsr_enqueue(dsr_t object, std::uint32_t payload);
 
-// Also from the object's own callback.
+// Also from the object's own callback. A callback that has not started yet does not start any more;
+// one that runs in another task is not waited for.
 void dsr_destroy(dsr_t object);
 
 void dsr_init();  // start-up entry `dsr`: starts the tasks
+
+// The parts of `dsr_init`, for a kernel without start-up groups.
+void dsr_open();                                  // from now on work is taken
+[[noreturn]] void dsr_serve(std::uint32_t kind);  // the body of a task that runs it

@@ -32,3 +32,10 @@ int kron_dxi_register_quiet(std::uint32_t first, std::uint32_t count, kron_dxi_h
 // `index` is the request id less 0x10000; p2 the address of the ten words or `kDxiNoWords`.
 std::int32_t kron_dxi_dispatch(std::uint32_t index, std::uint32_t p0, std::uint32_t p1,
                                std::uint32_t p2);
+
+// The handler of blocks without operations: -8 to every id.
+std::int32_t kron_dxi_unsupported(std::uint32_t id, std::uint32_t p0, std::uint32_t p1,
+                                  std::uint32_t w0, std::uint32_t w1, std::uint32_t w2,
+                                  std::uint32_t w3, std::uint32_t w4, std::uint32_t w5,
+                                  std::uint32_t w6, std::uint32_t w7, std::uint32_t w8,
+                                  std::uint32_t w9);

@@ -1,0 +1,45 @@
+#include "core/kernel/start.h"
+
+#include "core/debugtools/err.h"
+#include "core/kernel/fault.h"
+#include "core/kernel/threads.h"
+
+namespace {
+
+void (*g_root)() = nullptr;
+
+void idle(void*) {
+    for (;;) {
+        kron_thread_reap();
+        kernel::wait_for_interrupt();
+    }
+}
+
+void root(void*) { g_root(); }
+
+void create(const char* name, std::uint16_t priority, std::uint32_t stack_size,
+            void (*entry)(void*)) {
+    kron_thread_attr_t attr;
+    kron_thread_attr_init(&attr);
+    kron_thread_attr_set_name(&attr, name);
+    kron_thread_attr_set_priority(&attr, priority);
+    kron_thread_attr_set_stack_size(&attr, stack_size);
+    kron_thread_t thread;
+    const int result = kron_thread_create(&thread, &attr, entry, nullptr);
+    if (result != 0) ERR_FATAL("start", __LINE__, result, 0, 0);
+}
+
+void create_first_threads() {
+    kron_tls_init();
+    create("Idle", kernel::kLowestPriority, 2048, idle);
+    create("kernel_root", 1, 4096, root);
+}
+
+}  // namespace
+
+int kron_start(void (*root_function)()) {
+    g_root = root_function;
+    kron_catch_faults();
+    return kernel::run(
+        {.before_scheduling = create_first_threads, .at_switch = kron_thread_switch_hook});
+}

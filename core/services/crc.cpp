@@ -1,0 +1,114 @@
+#include "core/services/crc.h"
+
+#include <array>
+
+#include "core/debugtools/err.h"
+
+namespace {
+
+template <std::uint16_t kLine>
+const std::uint8_t* required(const void* data) {
+    if (data == nullptr) ERR_FATAL("crc", kLine, 0, 0, 0);
+    return static_cast<const std::uint8_t*>(data);
+}
+
+// Most significant bit first. The register may carry bits above its width between steps; they
+// never come back.
+template <unsigned kWidth, std::uint32_t kPolynomial>
+struct Forward {
+    static constexpr std::uint32_t kMask = ~0u >> (32 - kWidth);
+    static constexpr unsigned kByte = kWidth - 8;  // where a byte enters
+
+    static constexpr std::uint32_t step(std::uint32_t value) {
+        const bool top = (value >> (kWidth - 1) & 1) != 0;
+        return top ? value << 1 ^ kPolynomial : value << 1;
+    }
+
+    static constexpr std::array<std::uint32_t, 256> kTable = [] {
+        std::array<std::uint32_t, 256> table{};
+        for (std::uint32_t i = 0; i < table.size(); ++i) {
+            std::uint32_t value = i << kByte;
+            for (int bit = 0; bit < 8; ++bit) value = step(value);
+            table[i] = value & kMask;
+        }
+        return table;
+    }();
+
+    static std::uint32_t run(std::uint32_t value, const std::uint8_t* data, std::uint16_t bits) {
+        for (; bits >= 8; bits -= 8) {
+            value = value << 8 ^ kTable[(value >> kByte ^ *data++) & 0xFF];
+        }
+        if (bits != 0) {
+            const std::uint32_t taken = *data & 0xFF00 >> bits;
+            value ^= taken << kByte;
+            for (; bits != 0; --bits) value = step(value);
+        }
+        return value & kMask;
+    }
+};
+using Crc16 = Forward<16, 0x1021>;
+using Crc30 = Forward<30, 0x6030B9C7 & 0x3FFFFFFF>;
+using Crc32 = Forward<32, 0x04C11DB7>;
+
+constexpr std::uint16_t reflected_step(std::uint16_t value) {
+    return (value & 1) != 0 ? value >> 1 ^ 0x8408 : value >> 1;
+}
+
+// Least significant bit first.
+struct Reflected16 {
+    static constexpr std::array<std::uint16_t, 256> kTable = [] {
+        std::array<std::uint16_t, 256> table{};
+        for (std::uint16_t i = 0; i < table.size(); ++i) {
+            std::uint16_t value = i;
+            for (int bit = 0; bit < 8; ++bit) value = reflected_step(value);
+            table[i] = value;
+        }
+        return table;
+    }();
+
+    static std::uint16_t run(std::uint16_t value, const std::uint8_t* data, std::uint32_t bytes) {
+        for (; bytes != 0; --bytes) value = value >> 8 ^ kTable[(value ^ *data++) & 0xFF];
+        return value;
+    }
+
+    static std::uint16_t run_bits(std::uint16_t value, const std::uint8_t* data, unsigned bits) {
+        value = run(value, data, bits / 8);
+        const unsigned rest = bits % 8;
+        if (rest != 0) value ^= data[bits / 8] & ((1 << rest) - 1);
+        for (unsigned bit = 0; bit < rest; ++bit) value = reflected_step(value);
+        return value;
+    }
+};
+
+}  // namespace
+
+std::uint16_t crc_16_calc(const void* data, std::uint16_t bits) {
+    return ~Crc16::run(0xFFFF, required<357>(data), bits);
+}
+
+std::uint16_t crc_16_l_calc(const void* data, std::uint16_t bits) {
+    return ~Reflected16::run_bits(0xFFFF, required<432>(data), bits);
+}
+
+std::uint32_t crc_30_calc(const void* data, std::uint16_t bits) {
+    return ~Crc30::run(Crc30::kMask, required<507>(data), bits) & Crc30::kMask;
+}
+
+std::uint32_t crc_30_step(std::uint32_t seed, const void* data, std::uint16_t bits) {
+    return ~Crc30::run(~seed & Crc30::kMask, required<596>(data), bits) & Crc30::kMask;
+}
+
+std::uint16_t crc_16_step(std::uint16_t seed, const void* data, std::uint16_t bytes) {
+    const std::uint8_t* at = required<683>(data);
+    std::uint32_t value = ~seed & Crc16::kMask;
+    for (std::uint32_t left = bytes; left != 0; --left) value = Crc16::run(value, at++, 8);
+    return ~value;
+}
+
+std::uint16_t crc_16_l_step(std::uint16_t seed, const void* data, std::uint32_t bytes) {
+    return ~Reflected16::run(~seed, required<743>(data), bytes);
+}
+
+std::uint32_t crc_32_calc(const void* data, std::uint16_t bits, std::uint32_t seed) {
+    return Crc32::run(seed, required<797>(data), bits);
+}

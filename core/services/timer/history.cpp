@@ -1,0 +1,3 @@
+#include "core/services/timer/history.h"
+
+TimerHistory timer_history;

@@ -1,0 +1,17 @@
+// The file requests of customer modules: 65836 and up, in the order of the calls in dxi_fs.h. The
+// arguments of a call follow each other as 32-bit words, an offset as two, the low one first.
+#pragma once
+
+#include <cstdint>
+
+// The handler of the request block. A module reaches only what the registry of protected paths
+// allows, and by descriptor or iterator only what modules opened.
+std::int32_t dxi_fs_request(std::uint32_t id, std::uint32_t p0, std::uint32_t p1, std::uint32_t w0,
+                            std::uint32_t w1, std::uint32_t w2, std::uint32_t w3, std::uint32_t w4,
+                            std::uint32_t w5, std::uint32_t w6, std::uint32_t w7, std::uint32_t w8,
+                            std::uint32_t w9);
+
+// Tells whether the calling module may read, or write, that many bytes there. Without a check
+// every range that does not wrap is allowed.
+using dxi_fs_memory_check = bool (*)(std::uint32_t address, std::uint32_t size, bool writes);
+void dxi_fs_set_memory_check(dxi_fs_memory_check check);

@@ -1,0 +1,15 @@
+#include "core/storage/efs/guard.h"
+
+#include <iterator>
+
+int FsGuard::check_handle(std::uint32_t handle) const {
+    if (handle >= std::size(handles_) || !handles_[handle].is_open) return fs_error::kBadDescriptor;
+    return check(handles_[handle].path.c_str());
+}
+
+void FsGuard::opened(std::uint32_t handle, const char* path) {
+    flash::Path::parse(path, &handles_[handle].path);
+    handles_[handle].is_open = true;
+}
+
+void FsGuard::closed(std::uint32_t handle) { handles_[handle] = {}; }

@@ -1,0 +1,80 @@
+#include "core/storage/fs_diag/fs_diag.h"
+
+#include <gtest/gtest.h>
+
+#include <array>
+
+#include "core/storage/efs/efs.h"
+#include "core/storage/efs/protected_paths.h"
+#include "platform/flash/testing.h"
+
+namespace {
+
+using testing_flash::Folder;
+using namespace std::string_literals;
+
+// Request and answer as they are on the wire, behind the header.
+std::string ask(std::uint16_t code, const std::string& request) {
+    for (const fs_diag_row& row : kFsDiagRows) {
+        if (row.code != code) continue;
+        std::array<std::uint8_t, kFsDiagLongestAnswer> answer;
+        const auto* data = reinterpret_cast<const std::uint8_t*>(request.data());
+        const std::size_t size = row.handler(fs_diag_request(data, request.size()), answer);
+        return {reinterpret_cast<const char*>(answer.data()), size};
+    }
+    return "(no such row)";
+}
+
+const std::string kDone = "\0\0\0\0"s;
+const std::string kRefused = "\xF5\x03\0\0"s;
+const std::string kBadArgument = "\5\0\0\0"s;
+const std::string kBadDescriptor = "\xF1\x03\0\0"s;
+
+TEST(FsDiag, FilesGoThroughTheTool) {
+    const Folder folder;
+    EXPECT_EQ(ask(5, "/d\0"s), kDone);
+    EXPECT_EQ(ask(5, "/d"), "\xEE\x03\0\0"s);
+    EXPECT_EQ(ask(0, "\x42\0\0\0\xFF\1\0\0/d/f\0"s), kDone + "\1\0\0\0"s);
+    EXPECT_EQ(ask(3, "\1\0\0\0\0\0\0\0text"s), kDone + "\4\0\0\0"s);
+    EXPECT_EQ(ask(2, "\1\0\0\0\1\0\0\0\0\4\0\0"s), kDone + "ext");
+    EXPECT_EQ(ask(2, "\1\0\0\0\1\0\0\0\1\4\0\0"s), kBadArgument);
+    EXPECT_EQ(ask(1, "\1\0\0\0"s), kDone);
+    EXPECT_EQ(ask(1, "\1\0\0\0"s), kBadDescriptor);
+    EXPECT_EQ(ask(7, "d/f").substr(16, 4), "\4\0\0\0"s);
+    EXPECT_EQ(ask(7, "d/f").size(), 4u + 44);
+    EXPECT_EQ(ask(8, "d"), kDone + "\1\0\0\0"s);
+    EXPECT_EQ(ask(9, "\1\0\0\0"s), kDone + "\2\0\0\0.\0"s);
+    EXPECT_EQ(ask(9, "\1\0\0\0"s), kDone + "\2\0\0\0..\0"s);
+    EXPECT_EQ(ask(9, "\1\0\0\0"s), kDone + "\1\0\0\0f\0"s);
+    EXPECT_EQ(ask(9, "\1\0\0\0"s), kDone + "\0\0\0\0"s);
+    EXPECT_EQ(ask(10, "\1\0\0\0"s), kDone);
+    EXPECT_EQ(ask(10, "\1\0\0\0"s), kBadDescriptor);
+    EXPECT_EQ(ask(4, "d/f"), kDone);
+    EXPECT_EQ(ask(6, "d"), kDone);
+    for (const std::uint16_t code : {0, 1, 2, 3, 9, 10}) {
+        EXPECT_EQ(ask(code, "\1\0\0"s), kBadArgument) << code;
+    }
+}
+
+int refuse(const char*, FsCaller) { return 0; }
+
+TEST(FsDiag, RefusesWhatIsProtected) {
+    const Folder folder;
+    static const char* const kPaths[] = {"/datatx/private/"};
+    ASSERT_EQ(efs_put("datatx/private/key", "secret", 6, 0x80042, 0777), 0);
+    EXPECT_EQ(ask(0, "\0\0\0\0\0\0\0\0datatx/private/key"s), kDone + "\1\0\0\0"s);
+    ASSERT_GT(efs_open("datatx/private/key", 0), 0);
+    fs_protected_paths_register(kPaths, 1, refuse);
+    for (const std::uint16_t code : {4, 5, 6, 7, 8}) {
+        EXPECT_EQ(ask(code, "x/../datatx//private/key"), kRefused) << code;
+    }
+    EXPECT_EQ(ask(0, "\0\0\0\0\0\0\0\0datatx/private/key"s), kRefused);
+    EXPECT_EQ(ask(2, "\1\0\0\0\0\0\0\0\4\0\0\0"s), kRefused);
+    // What the firmware has open is not the tool's.
+    EXPECT_EQ(ask(2, "\2\0\0\0\0\0\0\0\4\0\0\0"s), kBadDescriptor);
+    EXPECT_EQ(ask(5, "other"), kDone);
+    fs_diag_set_lock([] { return true; });
+    EXPECT_EQ(ask(7, "other"), kRefused);
+}
+
+}  // namespace

@@ -1,0 +1,76 @@
+// Every driver, in the order in which a device id is looked up, and the devices attached by name.
+//
+// A row gets its driver once its component exists; until then attaching its devices fails.
+#include "image/device_table.h"
+
+#include <iterator>
+
+#include "core/services/timetick/system_timer.h"
+#include "core/storage/flash/flash_device.h"
+#include "core/systemdrivers/chip/chip_info.h"
+#include "core/systemdrivers/chip/chip_power.h"
+#include "core/systemdrivers/chip/interrupt_controller.h"
+#include "core/systemdrivers/chip/platform_info.h"
+#include "core/systemdrivers/chip/register_mapping.h"
+
+namespace {
+
+constexpr const DalDriverInfo* kNone = nullptr;
+
+constexpr const DalDriverInfo* kDrivers[] = {
+    kNone,  // SPMI bus
+    kNone,  // I2C buses
+    kNone,  // UART ports: never attached, here for their properties
+    kNone,  // SPI buses
+    kNone,  // trace: CTI
+    kNone,  // trace: hardware events
+    kNone,  // trace: STM
+    kNone,  // trace: STM ports
+    kNone,  // trace: funnels
+    kNone,  // trace: TMC
+    kNone,  // trace: TPDA
+    kNone,  // trace: TPDM
+    kNone,  // ADC
+    kNone,  // VAdc
+    kNone,  // temperature sensors
+    &flash_driver,
+    kNone,  // GPIO interrupts
+    &interrupt_controller_driver,
+    &chip_info_driver,
+    &chip_power_driver,
+    kNone,  // clocks
+    &register_mapping_driver,
+    kNone,  // bus arbiter
+    kNone,  // IPC interrupt
+    &platform_info_driver,
+    kNone,  // PWM
+    &system_timer_driver,
+    kNone,  // pin control
+    kNone,  // voltage rails
+};
+
+constexpr DalStringDevice kNames[] = {
+    dal_named_device("DALDEVICEID_SPMI_DEVICE", kNone),
+    dal_named_device("uart_build_props", kNone),
+    dal_named_device("dxi_uart_props", kNone),
+    dal_named_device("DALDEVICEID_CTI", kNone),
+    dal_named_device("DALDEVICEID_HWEVENT", kNone),
+    dal_named_device("DALDEVICEID_TMC", kNone),
+    dal_named_device("DALDEVICEID_TPDA", kNone),
+    dal_named_device("DALDEVICEID_TPDM", kNone),
+    dal_named_device("DALDEVICEID_VADC", kNone),
+    dal_named_device("/core/buses/icb/arb", kNone),
+    dal_named_device("PWM_0", kNone),
+    dal_named_device("SystemTimer", &system_timer_driver),
+    dal_named_device("TLMMPlatformIO_IDP", kNone),
+    dal_named_device("TLMMPlatformIO_CDP", kNone),
+    dal_named_device("TLMMPlatformIO_QRD", kNone),
+    dal_named_device("VCS", kNone),
+};
+static_assert(dal_hashes_differ(kNames));
+
+}  // namespace
+
+void device_table_install() {
+    dal_image_devices({std::size(kDrivers), kDrivers}, {{}, std::size(kNames), kNames});
+}

@@ -1,0 +1,5 @@
+// The drivers of the image.
+#pragma once
+
+// Before the start-up groups run.
+void device_table_install();

@@ -1,0 +1,48 @@
+// The module: starts the kernel, which starts everything in the start-up table.
+#include <cstdlib>
+
+#include "core/kernel/dxi/dxi.h"
+#include "core/kernel/rcinit/rcinit.h"
+#include "core/kernel/start.h"
+#include "core/systemdrivers/properties/properties.h"
+#include "image/device_table.h"
+#include "image/dxi_blocks.h"
+#include "image/options.h"
+#include "image/startup_table.h"
+#include "platform/hw/clock.h"
+#include "platform/hw/reset.h"
+#include "platform/hw/stop_request.h"
+#include "platform/kernel/kernel.h"
+
+namespace {
+
+constexpr int kUsageStatus = 2;
+
+bool termination_setting(const char* name, std::uint32_t* value) {
+    DalPropHandle settings;
+    DalPropVar setting;
+    if (DalSys_GetPropertyHandleByName("tms_rcinit", &settings) != kDalOk ||
+        DalSys_GetPropertyValue(settings, name, 0, &setting) != kDalOk) {
+        return false;
+    }
+    *value = setting.number;
+    return true;
+}
+
+void start() {
+    kron_dxi_init(kDxiBlocks);
+    device_table_install();
+    rcinit_start(kStartupTable, termination_setting);
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+    hw::kept_restore();
+    if (!options_apply(argc, argv)) return kUsageStatus;
+    hw::clock_mode(hw::ClockMode::kHost);
+    hw::reset_in_place(argc, argv);
+    hw::on_stop_request([] { kernel::stop(0); });
+    // Devices put the host's side back (a terminal's mode) at a quick exit.
+    std::quick_exit(kron_start(start));
+}

@@ -1,0 +1,64 @@
+#include "image/options.h"
+
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+
+#include "platform/hw/reset.h"
+
+namespace {
+
+struct Option {
+    const char* name;
+    const char* value;  // what its value is called
+    const char* help;
+    bool (*apply)(const char* value);  // false: refused
+};
+
+bool flash(const char* folder) {
+    if (*folder == '\0') return false;
+    hw::flash_folder(folder);
+    return true;
+}
+
+constexpr Option kOptions[] = {
+    {"--flash", "DIR", "folder of the module's files, made if missing (default: flash)", flash},
+};
+
+void print_usage(std::FILE* out, const char* program) {
+    std::fprintf(out, "usage: %s [options]\n", program);
+    for (const Option& option : kOptions) {
+        std::fprintf(out, "  %s %s\t%s\n", option.name, option.value, option.help);
+    }
+}
+
+bool refuse(const char* program, const char* why, const char* what) {
+    std::fprintf(stderr, "%s: %s\n", why, what);
+    print_usage(stderr, program);
+    return false;
+}
+
+const Option* find(const char* name) {
+    for (const Option& option : kOptions) {
+        if (std::strcmp(option.name, name) == 0) return &option;
+    }
+    return nullptr;
+}
+
+}  // namespace
+
+bool options_apply(int argc, char** argv) {
+    bool flash_given = false;
+    for (int i = 1; i < argc; i += 2) {
+        if (std::strcmp(argv[i], "--help") == 0) {
+            print_usage(stdout, argv[0]);
+            std::exit(EXIT_SUCCESS);
+        }
+        const Option* option = find(argv[i]);
+        if (option == nullptr) return refuse(argv[0], "unknown option", argv[i]);
+        if (i + 1 == argc) return refuse(argv[0], "option without value", argv[i]);
+        if (!option->apply(argv[i + 1])) return refuse(argv[0], "wrong value", argv[i + 1]);
+        flash_given |= option->apply == flash;
+    }
+    return flash_given || flash("flash");
+}

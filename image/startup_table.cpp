@@ -1,0 +1,199 @@
+// Everything that starts, in the order in which it starts.
+//
+// A row gets its function once its component exists; until then it has none and is skipped. Tasks
+// marked "by its owner" are started by an init function, through `rcinit_start_task`, or by the
+// component's own code.
+#include "image/startup_table.h"
+
+#include "core/buses/dsr/dsr.h"
+#include "core/debugtools/dog/dog.h"
+#include "core/debugtools/sys_m/sys_m.h"
+#include "core/kernel/rcinit/table.h"
+#include "core/memory/dsm/dsm.h"
+#include "core/mproc/smem/smem.h"
+#include "core/power/npa/npa.h"
+#include "core/power/rpm/rpm.h"
+#include "core/services/time/time.h"
+#include "core/services/timer/timer.h"
+#include "core/services/timetick/busywait.h"
+#include "core/storage/efs/fs_task.h"
+#include "core/systemdrivers/dal/dal.h"
+#include "core/systemdrivers/pm/rtc.h"
+
+namespace {
+
+// One line a row.
+// clang-format off
+constexpr rcinit_info kGroup0[] = {
+    rcinit_function<"dalsys", dalsys>(),
+    rcinit_function<"smem", smem_init>(),
+    rcinit_function<"dsr", dsr_init>(),
+    rcinit_function<"glink">(),
+    rcinit_function<"xport_smem">(),
+    rcinit_function<"kron_timer_task">(),
+    rcinit_function<"scm">(),
+    rcinit_function<"dloadwritemagic">(),
+    rcinit_function<"xport_rpm", rpm_transport_init>(),
+    rcinit_function<"dxi_pwm">(),
+    rcinit_function<"time", time_init>(),
+    rcinit_function<"timer_init", timer_init>(),
+    rcinit_task<"rcinit_worker">(70, 6144),  // by its owner
+    rcinit_function<"timer_slave1", timer_slave1>(),
+    rcinit_function<"timer_task", timer_task>(),
+    rcinit_task<"rcinit">(71, 6144),  // by its owner
+    rcinit_function<"busywait", busywait_init>(),
+    rcinit_function<"npa", npa_init>(),
+    rcinit_task<"location_hal_test">(121, 2048),  // by its owner
+    rcinit_function<"rpm", rpm_init>(),
+    rcinit_function<"smem_log">(),
+    rcinit_task<"glink_sio_task">(47, 8192),  // by its owner
+    rcinit_function<"pm", pm_init>(),
+    rcinit_function<"vcs">(),
+    rcinit_function<"vcs_cpr">(),
+    rcinit_task<"smdtask">(47, 8192),  // by its owner
+    rcinit_function<"rcinit_startup">(),
+    rcinit_task<"dsr_isr_0">(4, 2048),  // by its owner
+    rcinit_function<"icbarb">(),
+    rcinit_task<"dsr_isr_1">(4, 2048),  // by its owner
+    rcinit_function<"core_cpu">(),
+    rcinit_task<"sys_m_pcx">(20, 4096),
+    rcinit_function<"gpioint">(),
+    rcinit_function<"sio">(),
+    rcinit_function<"ipc_router">(),
+    rcinit_function<"smsm">(),
+    rcinit_function<"smd">(),
+    rcinit_task<"fs", fs_task>(145, 8192),
+    rcinit_function<"pcx_fw">(),
+    rcinit_function<"dsm", dsm_init>(),
+    rcinit_function<"dxi_gpioint">(),
+    rcinit_function<"clk_regime">(),
+    rcinit_function<"mpmint">(),
+    rcinit_function<"sleep_init">(),
+    rcinit_function<"dxi_tlmm">(),
+    rcinit_function<"bam_drv">(),
+    rcinit_function<"bam_dmux">(),
+    rcinit_function<"image_vers">(),
+    rcinit_function<"tms_utils_msg_init">(),
+    rcinit_function<"rspcom">(),
+    rcinit_function<"rspcom_xport_sio">(),
+    rcinit_task<"sys_m", sys_m_task>(20, 4096),
+    rcinit_task<"dsr_workloop_0">(147, 2048),  // by its owner
+    rcinit_function<"dbgss">(),
+    rcinit_task<"dsr_workloop_1">(147, 2048),  // by its owner
+    rcinit_function<"tracer_simple">(),
+    rcinit_function<"smp2p">(),
+    rcinit_task<"dsr_isr_2">(4, 2048),  // by its owner
+    rcinit_task<"dsr_isr_3">(4, 2048),  // by its owner
+    rcinit_task<"sys_m_smp2p">(20, 4096),
+    rcinit_task<"tmr_slave1">(15, 4096),  // by its owner
+    rcinit_task<"dog", dog_task>(10, 4096),
+    rcinit_function<"dog_init", dog_init>(),
+    rcinit_task<"timer">(11, 4096),  // by its owner
+    rcinit_function<"init_location_hal_test">(),
+    rcinit_task<"time_ipc">(140, 4096),
+    rcinit_function<"lldb_driver">(),
+    rcinit_function<"glink_sio">(),
+    rcinit_function<"sys_m_gpio_init">(),
+    rcinit_function<"version_diagpkt">(),
+    rcinit_function<"spmiclkstatus">(),
+};
+
+constexpr rcinit_info kGroup1[] = {
+    rcinit_function<"vcs_thermal">(),
+    rcinit_function<"kron_txm_module_manager">(),
+    rcinit_function<"core_module_start">(),
+    rcinit_function<"err_init">(),
+    rcinit_function<"dbgss_err">(),
+    rcinit_function<"vaultcom_init">(),
+    rcinit_task<"psmd">(148, 8192),
+    rcinit_task<"thermal">(110, 8192),
+    rcinit_function<"diag_f3_trace_devcfg">(),
+    rcinit_function<"diag_f3_trace_nvcfg">(),
+    rcinit_function<"diag_f3_trace">(),
+    rcinit_function<"product_buffer_init">(),
+    rcinit_function<"dbgss_control">(),
+    rcinit_function<"dbgss_pcx_ctrl_client">(),
+    rcinit_function<"pcx_fw_service">(),
+    rcinit_task<"diag">(226, 16384),
+    rcinit_task<"psm_client_cb">(148, 8192),
+    rcinit_task<"hsu_al_task">(44, 4096),
+    rcinit_task<"psm_event_task">(148, 8192),
+    rcinit_function<"sys_m_init", sys_m_init>(),
+};
+
+constexpr rcinit_info kGroup2[] = {
+    rcinit_function<"trix_log_driver">(),
+    rcinit_function<"coap_init">(),
+    rcinit_function<"debugagentconfiginit">(),
+    rcinit_function<"lwm2m_cmdq">(),
+    rcinit_function<"pcx_time_client_init">(),
+    rcinit_function<"hsusb">(),
+    rcinit_function<"trix_invoke">(),
+    rcinit_function<"eic_rpm_init">(),
+    rcinit_function<"tms_edl_init">(),
+    rcinit_function<"data_nichestackinit">(),
+    rcinit_function<"ulog_backend">(),
+    rcinit_task<"coap">(50, 8096),
+    rcinit_function<"mobap">(),
+    rcinit_task<"hbx_task">(48, 8192),
+    rcinit_function<"timer_post_init", npa_timer_init>(),
+    rcinit_function<"time_init_conf", time_init_conf>(),
+    rcinit_task<"atfwd_daemon">(148, 8192),
+    rcinit_function<"err_inject_crash_init">(),
+    rcinit_task<"hs_usb_0">(40, 8192),  // by its owner
+    rcinit_task<"mobap_task">(60, 16384),
+    rcinit_function<"hbx">(),
+};
+
+constexpr rcinit_info kGroup3[] = {
+    rcinit_function<"mqtt_init">(),
+    rcinit_function<"efs_rcinit_group_3_func">(),
+    rcinit_function<"hbx_bridge">(),
+    rcinit_task<"hbx_bridge_task">(49, 8192),
+    rcinit_task<"mqtt">(50, 16384),
+    rcinit_task<"netmgr_dss">(149, 8192),
+    rcinit_function<"dflog_app_start">(),
+};
+
+constexpr rcinit_info kGroup4[] = {
+    rcinit_function<"lwm2m_client_start">(),
+    rcinit_function<"register_dxi_version_handler_txm">(),
+    rcinit_task<"lwm2m_cmdq_task">(51, 16384),
+    rcinit_function<"register_dxi_device_info_txm2">(),
+};
+
+constexpr rcinit_info kGroup6[] = {
+    rcinit_function<"dcvs">(),
+};
+
+constexpr rcinit_info kGroup7[] = {
+    rcinit_function<"rdm_persistence">(),
+    rcinit_function<"rdm_opens">(),
+    rcinit_function<"oem_app_load">(),
+    rcinit_task<"m2m_app">(230, 32768),
+    rcinit_task<"psm_data_test_task">(148, 8192),
+    rcinit_task<"psm_test_app">(148, 8192),
+};
+
+// clang-format on
+
+constexpr auto kList0 = rcinit_list(kGroup0);
+constexpr auto kList1 = rcinit_list(kGroup1);
+constexpr auto kList2 = rcinit_list(kGroup2);
+constexpr auto kList3 = rcinit_list(kGroup3);
+constexpr auto kList4 = rcinit_list(kGroup4);
+constexpr auto kList6 = rcinit_list(kGroup6);
+constexpr auto kList7 = rcinit_list(kGroup7);
+
+constexpr rcinit_policy kPolicies[] = {
+    {"default",
+     {kList0.data(), kList1.data(), kList2.data(), kList3.data(), kList4.data(), nullptr,
+      kList6.data(), kList7.data()}},
+};
+
+constexpr auto kNames = rcinit_names(kGroup0, kGroup1, kGroup2, kGroup3, kGroup4, kGroup6, kGroup7);
+static_assert(kNames.size() == 130);
+
+}  // namespace
+
+constinit const rcinit_table kStartupTable{kNames, kPolicies};

@@ -1,0 +1,11 @@
+#include "platform/hw/board.h"
+
+namespace hw {
+
+void claim_board() {
+    claim_chip();
+    claim_timer();
+    claim_watchdog();
+}
+
+}  // namespace hw

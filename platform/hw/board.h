@@ -1,0 +1,40 @@
+// Where this board's registers lie, and which lines its devices raise.
+#pragma once
+
+#include <cstdint>
+
+namespace hw {
+
+// Identity of the chip: upper half the board's data, lower half the chip's version.
+inline constexpr std::uint32_t kIdentity = 0x0194D000;
+inline constexpr std::uint32_t kIdentityValue = 0x2013'0100;
+
+// Mutexes between processors: one word each, 0 while free.
+inline constexpr std::uint32_t kControlBlock = 0x01900000;
+inline constexpr std::uint32_t kMutexes = kControlBlock + 0x5000;
+inline constexpr std::uint32_t kMutexStride = 0x1000;
+inline constexpr std::uint32_t kMutexCount = 32;
+
+// The timer: an access-control frame and one counter frame.
+inline constexpr std::uint32_t kTimerBase = 0x0B120000;
+inline constexpr std::uint32_t kTimerSize = 0x2000;
+inline constexpr std::uint32_t kTimerAccessOffset = 0x0000;
+inline constexpr std::uint32_t kTimerOffset = 0x1000;
+inline constexpr std::uint32_t kTimerFrame = 0;
+// In the counter frame. The count is two words, low and high.
+inline constexpr std::uint32_t kTimerFrequency = 0x10;
+inline constexpr std::uint32_t kTimerCount = 0x08;
+// From the compare offset on: the value at +32 and +36, its control at +44.
+inline constexpr std::uint32_t kTimerCompare = 0x20;
+inline constexpr unsigned kTimerLine = 38;
+
+inline constexpr std::uint32_t kWatchdogBase = 0x0B017000;
+inline constexpr unsigned kWatchdogLine = 19;
+
+// Connects all of them; done at the first register access.
+void claim_board();
+void claim_chip();  // identity and mutexes
+void claim_timer();
+void claim_watchdog();
+
+}  // namespace hw

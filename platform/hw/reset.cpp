@@ -1,0 +1,175 @@
+#include "platform/hw/reset.h"
+
+#include <fcntl.h>
+#include <signal.h>
+#include <sys/mman.h>
+#include <sys/prctl.h>
+#include <sys/time.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+#include <ctime>
+#include <filesystem>
+#include <utility>
+#include <vector>
+
+#include "platform/hw/rtc.h"
+#include "platform/log/log.h"
+
+// The linker's names for the ends of the section.
+extern "C" char __start_kept_ram[], __stop_kept_ram[];
+
+namespace hw {
+namespace {
+
+// Names the file that carries the kept RAM into the next image.
+constexpr char kKeptVariable[] = "KEPT_RAM_FILE";
+
+constexpr const char* kReasons[] = {"power on", "watchdog", "requested", "alarm"};
+
+// An alarm that became due while the firmware was shutting down still switches it on.
+constexpr std::int64_t kShutdownSeconds = 10;
+
+HW_KEPT ResetReason reason;
+HW_KEPT std::time_t off_until;  // the host's time; 0: not switched off
+std::string folder;
+char** arguments;  // of `main`; null when this process must not start again
+bool restarting;
+
+// Names are those of environment variables, too.
+std::vector<std::pair<const char*, int>>& kept_files() {
+    static auto& all = *new std::vector<std::pair<const char*, int>>;
+    return all;
+}
+
+std::size_t kept_size() { return __stop_kept_ram - __start_kept_ram; }
+
+void carry_kept_ram() {
+    const int file = ::memfd_create("kept_ram", 0);
+    if (file < 0 || ::write(file, __start_kept_ram, kept_size()) != static_cast<int>(kept_size())) {
+        log_line("reset: the kept RAM is lost: %s", std::strerror(errno));
+        return;
+    }
+    ::setenv(kKeptVariable, std::to_string(file).c_str(), 1);
+}
+
+void carry_files() {
+    for (const auto& [name, file] : kept_files()) {
+        ::fcntl(file, F_SETFD, 0);
+        ::setenv(name, std::to_string(file).c_str(), 1);
+    }
+}
+
+// Timers and the signal mask live on in the next image, handlers don't: a signal that waits would
+// end it.
+void forget_host_signals() {
+    for (const int timer : {ITIMER_REAL, ITIMER_VIRTUAL, ITIMER_PROF}) {
+        const itimerval none{};
+        ::setitimer(static_cast<__itimer_which>(timer), &none, nullptr);
+    }
+    for (int signal = 1; signal < NSIG; ++signal) {
+        struct sigaction now;
+        if (::sigaction(signal, nullptr, &now) != 0 || now.sa_handler == SIG_IGN) continue;
+        if (signal != SIGTERM && signal != SIGINT) ::signal(signal, SIG_IGN);  // drops what waits
+        ::signal(signal, SIG_DFL);
+    }
+    sigset_t none;
+    ::sigemptyset(&none);
+    ::sigprocmask(SIG_SETMASK, &none, nullptr);
+}
+
+void start_again() {
+    if (!restarting) return;
+    ::close_range(STDERR_FILENO + 1, ~0u, CLOSE_RANGE_CLOEXEC);
+    carry_files();
+    carry_kept_ram();
+    forget_host_signals();
+    ::execv("/proc/self/exe", arguments);
+    log_line("reset: the image cannot be started again: %s", std::strerror(errno));
+    ::_exit(EXIT_FAILURE);
+}
+
+// The host's clock may be set, or the host sleep, so the wait is looked at again now and then.
+void stay_off() {
+    sigset_t stop;
+    ::sigemptyset(&stop);
+    ::sigaddset(&stop, SIGTERM);
+    ::sigaddset(&stop, SIGINT);
+    ::sigprocmask(SIG_BLOCK, &stop, nullptr);
+    while (std::time(nullptr) < off_until) {
+        const timespec second{1, 0};
+        if (::sigtimedwait(&stop, nullptr, &second) >= 0) std::exit(EXIT_SUCCESS);
+    }
+    ::sigprocmask(SIG_UNBLOCK, &stop, nullptr);
+    off_until = 0;
+}
+
+}  // namespace
+
+void reset(ResetReason why) {
+    log_line("reset: %s", kReasons[static_cast<std::size_t>(why)]);
+    reason = why;
+    restarting = arguments != nullptr;
+    std::quick_exit(kResetStatus);
+}
+
+void reset_in_place(int, char** argv) {
+    arguments = argv;
+    // The next image is started by a link, which would become its name.
+    ::prctl(PR_SET_NAME, std::filesystem::path(argv[0]).filename().c_str());
+    // Registered before any device's, hence run after them.
+    std::at_quick_exit(start_again);
+}
+
+void power_off() {
+    const auto wait = rtc_until_alarm();
+    if (!wait || *wait < -kShutdownSeconds) {
+        log_line("power off");
+        std::quick_exit(EXIT_SUCCESS);
+    }
+    log_line("power off for %lld seconds", static_cast<long long>(*wait));
+    std::memset(__start_kept_ram, 0, kept_size());
+    off_until = std::time(nullptr) + *wait;
+    reset(ResetReason::kAlarm);
+}
+
+ResetReason reset_reason() { return reason; }
+
+void flash_folder(const std::string& path) {
+    std::error_code error;
+    std::filesystem::create_directories(path, error);
+    if (!std::filesystem::is_directory(path)) {
+        log_line("flash: %s: %s", path.c_str(), error.message().c_str());
+        std::exit(EXIT_FAILURE);
+    }
+    folder = path;
+}
+
+const std::string& flash_folder() { return folder; }
+
+void keep_file(const char* name, int file) { kept_files().emplace_back(name, file); }
+
+int kept_file(const char* name) {
+    const char* variable = std::getenv(name);
+    if (variable == nullptr) return -1;
+    const int file = std::atoi(variable);
+    ::unsetenv(name);
+    ::fcntl(file, F_SETFD, FD_CLOEXEC);
+    return file;
+}
+
+void kept_restore() {
+    const char* variable = std::getenv(kKeptVariable);
+    if (variable == nullptr) return;
+    const int file = std::atoi(variable);
+    ::unsetenv(kKeptVariable);
+    if (::pread(file, __start_kept_ram, kept_size(), 0) != static_cast<ssize_t>(kept_size())) {
+        std::memset(__start_kept_ram, 0, kept_size());
+    }
+    ::close(file);
+    if (off_until != 0) stay_off();
+}
+
+}  // namespace hw

@@ -1,0 +1,18 @@
+// The real-time clock's alarm, which switches the module on.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "platform/hw/pmic.h"
+
+namespace hw {
+
+// The clock follows the host's plus an offset, in tests virtual time. Offset and alarm are kept in
+// the flash folder, as a battery keeps them on a board.
+PmicPeripheral& rtc_peripheral();
+
+// Seconds until the armed alarm is due, negative when it is past.
+std::optional<std::int64_t> rtc_until_alarm();
+
+}  // namespace hw

@@ -1,0 +1,41 @@
+// The far end of a port. One file for each kind; uart.cpp works with any.
+#pragma once
+
+#include <memory>
+
+namespace hw {
+
+class UartHost {
+  public:
+    virtual ~UartHost() = default;
+
+    int input = -1;          // file to read from; -1: nothing comes any more
+    int output = -1;         // file to write to; -1: what is written has to wait
+    bool connected = false;  // a program has the port open
+
+    // A host that comes and goes is looked at now and then while its input isn't watched.
+    bool comes_and_goes = false;
+    virtual void look() {}
+
+    // A file told that its far end is gone.
+    virtual void input_ended() = 0;
+    virtual void output_ended() { input_ended(); }
+
+  protected:
+    UartHost() = default;
+    UartHost(const UartHost&) = delete;
+    UartHost& operator=(const UartHost&) = delete;
+};
+
+// Null, after a log line, when it cannot be opened. `name` is the port's in the log.
+std::unique_ptr<UartHost> uart_no_host();
+std::unique_ptr<UartHost> uart_stdio(const char* name);
+std::unique_ptr<UartHost> uart_pty(const char* name, const char* link);  // link "": none
+std::unique_ptr<UartHost> uart_tcp(const char* name, unsigned port);
+std::unique_ptr<UartHost> uart_socket(int file);  // connected already
+
+int open_nowhere();  // takes everything, gives nothing
+
+void uart_attach(unsigned port, std::unique_ptr<UartHost> host);
+
+}  // namespace hw

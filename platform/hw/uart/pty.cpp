@@ -1,0 +1,110 @@
+#include <fcntl.h>
+#include <poll.h>
+#include <stdlib.h>
+#include <termios.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+#include <string>
+#include <vector>
+
+#include "platform/hw/reset.h"
+#include "platform/hw/uart/host.h"
+#include "platform/log/log.h"
+
+namespace hw {
+namespace {
+
+// A program that doesn't know better must not echo the module's answers back to it.
+void make_raw(int file) {
+    termios mode;
+    if (::tcgetattr(file, &mode) != 0) return;
+    ::cfmakeraw(&mode);
+    ::tcsetattr(file, TCSANOW, &mode);
+}
+
+class Pty final : public UartHost {
+  public:
+    explicit Pty(int file) {
+        input = file;
+        comes_and_goes = true;
+        look();
+    }
+
+    void look() override {
+        pollfd state{input, 0, 0};
+        ::poll(&state, 1, 0);
+        if ((state.revents & POLLHUP) != 0) return input_ended();
+        connected = true;
+        output = input;
+    }
+
+    // Bytes that came before are still there, so the file stays.
+    void input_ended() override {
+        if (connected) make_raw(input);
+        connected = false;
+        output = -1;
+    }
+};
+
+int open_pty(const char* name) {
+    const int file = ::posix_openpt(O_RDWR | O_NOCTTY | O_NONBLOCK | O_CLOEXEC);
+    if (file < 0 || ::grantpt(file) != 0 || ::unlockpt(file) != 0) {
+        log_line("%s: no pseudo-terminal: %s", name, std::strerror(errno));
+        if (file >= 0) ::close(file);
+        return -1;
+    }
+    make_raw(file);
+    // Only the first close makes the host's side look closed.
+    ::close(::open(::ptsname(file), O_RDWR | O_NOCTTY));
+    return file;
+}
+
+// Links to names that other terminals get later would mislead host programs.
+std::vector<std::string>& links() {
+    static auto& all = *new std::vector<std::string>;
+    return all;
+}
+void remove_links() {
+    for (const std::string& link : links()) ::unlink(link.c_str());
+}
+
+bool make_link(const char* name, const char* target, const std::string& link) {
+    std::error_code error;
+    const auto there = std::filesystem::symlink_status(link, error).type();
+    if (there == std::filesystem::file_type::symlink) {
+        ::unlink(link.c_str());  // of an image that was ended by force
+    }
+    if (::symlink(target, link.c_str()) != 0) {
+        log_line("%s: %s: %s", name, link.c_str(), std::strerror(errno));
+        return false;
+    }
+    if (links().empty()) {
+        std::atexit(remove_links);
+        std::at_quick_exit(remove_links);
+    }
+    links().push_back(std::filesystem::absolute(link));
+    return true;
+}
+
+}  // namespace
+
+std::unique_ptr<UartHost> uart_pty(const char* name, const char* link) {
+    int file = kept_file(name);
+    const bool is_new = file < 0;
+    if (is_new) file = open_pty(name);
+    if (file < 0) return nullptr;
+    const char* path = ::ptsname(file);
+    if (*link != '\0' && !make_link(name, path, link)) {
+        ::close(file);
+        return nullptr;
+    }
+    if (is_new) log_line("%s: %s", name, path);
+    keep_file(name, file);
+    return std::make_unique<Pty>(file);
+}
+
+}  // namespace hw

@@ -1,0 +1,238 @@
+#include "platform/hw/uart/uart.h"
+
+#include <poll.h>
+#include <signal.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <charconv>
+#include <cstring>
+#include <string>
+#include <string_view>
+
+#include "platform/hw/clock.h"
+#include "platform/hw/interrupts.h"
+#include "platform/hw/uart/host.h"
+#include "platform/log/log.h"
+
+namespace hw {
+namespace {
+
+constexpr std::uint64_t kLookInterval = kCountsPerSecond / 20;
+constexpr const char* kNames[kUarts] = {"uart1", "uart2", "gdb"};
+
+struct Port {
+    std::unique_ptr<UartHost> host;  // null: the port does not exist
+    std::uint32_t selected = 0;
+    std::uint32_t events = kUartRoom;
+    std::uint32_t driven = 0;
+    bool connected = false;  // as the firmware was told
+    int input = -1;          // the files that are watched
+    int output = -1;
+    Alarm look;
+};
+
+Port& port_of(unsigned number) {
+    static auto& all = *new Port[kUarts];
+    return all[number];
+}
+unsigned number_of(const Port& port) { return static_cast<unsigned>(&port - &port_of(0)); }
+
+std::string& choice(unsigned number) {
+    static auto& all = *new std::string[kUarts]{"stdio", "none", ""};
+    return all[number];
+}
+
+bool can_read(int file) {
+    if (file < 0) return false;
+    pollfd state{file, POLLIN, 0};
+    return ::poll(&state, 1, 0) > 0 && (state.revents & POLLIN) != 0;
+}
+
+void settle(Port& port);
+
+template <std::uint32_t Event>
+void ready(void* context) {
+    auto& port = *static_cast<Port*>(context);
+    port.events |= Event;
+    settle(port);
+}
+
+void look(void* context) {
+    auto& port = *static_cast<Port*>(context);
+    port.host->look();
+    settle(port);
+}
+
+// What was watched may have been closed or replaced meanwhile.
+template <void (*Watch)(int, void (*)(void*), void*), void (*Unwatch)(int), std::uint32_t Event>
+void watch(Port& port, int& watched, int file) {
+    if (watched == file) return;
+    if (watched >= 0) Unwatch(watched);
+    if (file >= 0) Watch(file, ready<Event>, &port);
+    watched = file;
+}
+
+// After every change: what the host's files are asked to tell, and the interrupt line.
+void settle(Port& port) {
+    UartHost& host = *port.host;
+    if (host.connected != port.connected) {
+        port.connected = host.connected;
+        port.events |= kUartLines;
+        if (host.output >= 0) port.events |= kUartRoom;
+    }
+    // A closed file would tell all the time that it can be read.
+    if (!host.connected && can_read(host.input)) port.events |= kUartReceived;
+    const std::uint32_t awaited = port.selected & ~port.events;
+    const bool waits = (awaited & kUartReceived) != 0 && host.connected;
+    watch<watch_input, unwatch_input, kUartReceived>(port, port.input, waits ? host.input : -1);
+    watch<watch_output, unwatch_output, kUartRoom>(port, port.output,
+                                                   (awaited & kUartRoom) != 0 ? host.output : -1);
+
+    if (waits || !host.comes_and_goes) {
+        alarm_clear(port.look);
+    } else if (port.look.due == kNever) {
+        alarm_set(port.look, clock_now() + kLookInterval);
+    }
+    const unsigned line = kUartLine + number_of(port);
+    if ((port.selected & port.events) != 0) {
+        interrupt_raise(line);
+    } else {
+        interrupt_lower(line);
+    }
+}
+
+// Calls `transfer` for what is left until it is done, would wait, or fails.
+struct Moved {
+    std::size_t count = 0;
+    bool ended = false;
+};
+template <class Transfer>
+Moved move(std::size_t size, Transfer transfer) {
+    Moved moved;
+    while (moved.count < size) {
+        const ssize_t count = transfer(moved.count);
+        if (count > 0) {
+            moved.count += static_cast<std::size_t>(count);
+        } else if (count == 0 || errno != EINTR) {
+            moved.ended = count == 0 || errno != EAGAIN;
+            break;
+        }
+    }
+    return moved;
+}
+
+std::unique_ptr<UartHost> open_host(unsigned number) {
+    const std::string_view host = choice(number);
+    const char* name = kNames[number];
+    if (host == "none") return uart_no_host();
+    if (host == "stdio") return uart_stdio(name);
+    const auto colon = host.find(':');
+    const char* value = colon == host.npos ? "" : host.data() + colon + 1;
+    if (host.starts_with("tcp")) return uart_tcp(name, static_cast<unsigned>(std::atoi(value)));
+    return uart_pty(name, value);
+}
+
+bool is_tcp_port(std::string_view text) {
+    std::uint16_t port;
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), port);
+    return error == std::errc{} && end == text.data() + text.size();
+}
+
+}  // namespace
+
+void uart_attach(unsigned number, std::unique_ptr<UartHost> host) {
+    Port& port = port_of(number);
+    port.host = std::move(host);
+    port.look.fire = look;
+    port.look.context = &port;
+    settle(port);
+}
+
+bool uart_connect(unsigned number, const char* text) {
+    const std::string_view host = text;
+    const bool debugger = number == kUarts - 1;
+    const bool known = host == "pty" || (host.starts_with("pty:") && host.size() > 4) ||
+                       (debugger ? host.starts_with("tcp:") && is_tcp_port(host.substr(4))
+                                 : host == "none" || host == "stdio");
+    if (known) choice(number) = host;
+    return known;
+}
+
+bool uarts_start() {
+    ::signal(SIGPIPE, SIG_IGN);  // a write tells it too
+    if (choice(0) == "stdio" && choice(1) == "stdio") {
+        log_line("uart1 and uart2 cannot both be the terminal");
+        return false;
+    }
+    // The terminal last: the others tell their names there.
+    for (const bool stdio : {false, true}) {
+        for (unsigned number = 0; number < kUarts; ++number) {
+            if (choice(number).empty() || (choice(number) == "stdio") != stdio) continue;
+            auto host = open_host(number);
+            if (host == nullptr) return false;
+            uart_attach(number, std::move(host));
+        }
+    }
+    return true;
+}
+
+bool uart_exists(unsigned number) { return number < kUarts && port_of(number).host != nullptr; }
+
+void uart_select(unsigned number, std::uint32_t events) {
+    if (!uart_exists(number)) return;
+    Port& port = port_of(number);
+    port.selected = events;
+    settle(port);
+}
+
+std::uint32_t uart_events(unsigned number) {
+    if (!uart_exists(number)) return 0;
+    return port_of(number).selected & port_of(number).events;
+}
+
+std::size_t uart_read(unsigned number, void* buffer, std::size_t size) {
+    if (!uart_exists(number) || port_of(number).host->input < 0) return 0;
+    Port& port = port_of(number);
+    const Moved moved = move(size, [&](std::size_t done) {
+        return ::read(port.host->input, static_cast<char*>(buffer) + done, size - done);
+    });
+    if (moved.count == size) return size;
+    port.events &= ~kUartReceived;
+    if (moved.ended) port.host->input_ended();
+    settle(port);
+    return moved.count;
+}
+
+std::size_t uart_write(unsigned number, const void* data, std::size_t size) {
+    if (!uart_exists(number)) return 0;
+    Port& port = port_of(number);
+    Moved moved;
+    if (port.host->output >= 0) {
+        moved = move(size, [&](std::size_t done) {
+            return ::write(port.host->output, static_cast<const char*>(data) + done, size - done);
+        });
+    }
+    if (moved.count == size) return size;
+    port.events &= ~kUartRoom;
+    if (moved.ended) port.host->output_ended();
+    settle(port);
+    return moved.count;
+}
+
+std::uint32_t uart_lines(unsigned number) {
+    if (!uart_exists(number)) return 0;
+    Port& port = port_of(number);
+    port.events &= ~kUartLines;
+    settle(port);
+    return port.connected ? kUartDtr | kUartCts : 0;
+}
+
+void uart_drive_lines(unsigned number, std::uint32_t lines) {
+    if (uart_exists(number)) port_of(number).driven = lines;
+}
+std::uint32_t uart_driven_lines(unsigned number) {
+    return uart_exists(number) ? port_of(number).driven : 0;
+}
+
+}  // namespace hw

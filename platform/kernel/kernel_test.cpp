@@ -1,0 +1,93 @@
+#include "platform/kernel/kernel.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "platform/hw/clock.h"
+#include "platform/hw/interrupts.h"
+
+namespace {
+
+using namespace kernel;
+
+std::function<void()> bodies[32];
+Thread threads[32];
+char stack[1024];
+
+void start(unsigned n, std::uint32_t priority, std::function<void()> body) {
+    bodies[n] = std::move(body);
+    ThreadSetup setup;
+    setup.name = "test";
+    setup.entry = [](std::uint32_t input) { bodies[input](); };
+    setup.input = n;
+    setup.stack = stack;
+    setup.stack_size = sizeof stack;
+    setup.priority = setup.threshold = priority;
+    ASSERT_EQ(thread_create(&threads[n], setup, sizeof(Thread)), kSuccess);
+}
+
+int run_with(std::function<void()> body) {
+    static std::function<void()> first;
+    first = std::move(body);
+    return run({.before_scheduling = [] {
+        start(0, 100, [] {
+            first();
+            stop(7);
+        });
+    }});
+}
+
+TEST(Kernel, SleepsInVirtualTime) {
+    std::string trace;
+    EXPECT_EQ(run_with([&] {
+                  start(1, 90, [&] {
+                      trace += 'a';
+                      thread_sleep(5);
+                      trace += 'b';
+                      thread_sleep(5);
+                      trace += 'c';
+                  });
+                  trace += '0';
+                  thread_sleep(7);
+                  trace += '1';
+                  EXPECT_EQ(hw::clock_now(), 7 * kCountsPerTick);
+                  thread_sleep(8'640'000);
+                  trace += '2';
+              }),
+              7);
+    EXPECT_EQ(trace, "a0b1c2");
+}
+
+TEST(Kernel, HandsOverByFlags) {
+    static EventFlags flags;
+    flags_create(&flags, "f", sizeof flags);
+    std::uint32_t got = 0;
+    run_with([&] {
+        start(1, 90, [&] {
+            std::uint32_t bits;
+            EXPECT_EQ(flags_get(&flags, 3, GetOption::kAnyClear, &bits, kForever), kSuccess);
+            got = bits;
+            EXPECT_EQ(flags_get(&flags, 3, GetOption::kAnyClear, &bits, 3), kNoEvents);
+            got = 99;
+        });
+        flags_set(&flags, 0x12, SetOption::kOr);
+        EXPECT_EQ(got, 0x12u);
+        thread_sleep(4);
+        EXPECT_EQ(got, 99u);
+    });
+}
+
+TEST(Kernel, HostMode) {
+    hw::clock_mode(hw::ClockMode::kHost);
+    run_with([&] {
+        const auto before = hw::clock_now();
+        thread_sleep(5);
+        EXPECT_GE(hw::clock_now() - before, 4 * kCountsPerTick);
+        EXPECT_LE(hw::clock_now() - before, 6 * kCountsPerTick);
+    });
+}
+
+}  // namespace

@@ -1,0 +1,78 @@
+#include "platform/kernel/threads.h"
+
+namespace kernel {
+namespace {
+
+Status block(ThreadState state, Ticks wait, Status late) {
+    ThreadRecord& self = *scheduler.running;
+    self.state = state;
+    self.late = late;
+    self.exact = wait != kForever && (wait & kExact) != 0;
+    if (wait != kForever) deadline_set(self.deadline, tick_now() + delay(wait));
+    leave();
+    return self.result;
+}
+
+}  // namespace
+
+Status wait_for(Record& object, Ticks wait, Status late, void* request, bool in_front) {
+    if (delay(wait) == 0) return late;
+    if (scheduler.running == nullptr || hw::processor.depth != 0) return kBadWait;
+
+    ThreadRecord& self = *scheduler.running;
+    self.object = &object;
+    self.request = request;
+    if (in_front) {
+        object.waiters.push_front(self);
+    } else {
+        object.waiters.push_back(self);
+    }
+    object.waiters_changed();
+    return block(ThreadState::kWaiting, wait, late);
+}
+
+Status thread_sleep(Ticks ticks) {
+    const KernelCall call;
+    if (delay(ticks) == 0) return kSuccess;
+    if (scheduler.running == nullptr || hw::processor.depth != 0) return kBadCaller;
+    return block(ThreadState::kSleeping, ticks, kSuccess);
+}
+
+void drop_wait(ThreadRecord& thread) {
+    deadline_clear(thread.deadline);
+    thread.exact = false;
+    Record* object = thread.object;
+    if (object == nullptr) return;
+    thread.object = nullptr;
+    object->waiters.remove(thread);
+    object->waiters_changed();
+}
+
+void end_wait(ThreadRecord& thread, Status result) {
+    drop_wait(thread);
+    thread.result = result;
+    if (thread.suspend_later) {
+        thread.suspend_later = false;
+        thread.state = ThreadState::kSuspended;
+    } else {
+        make_ready(thread);
+    }
+}
+
+void end_all_waits(Record& object, Status result) {
+    while (ThreadRecord* thread = object.waiters.first()) end_wait(*thread, result);
+}
+
+Status describe(const Record& record, std::uint32_t value, ObjectInfo* info) {
+    if (info == nullptr) return kNullArgument;
+    const ThreadRecord* first = record.waiters.first();
+    *info = {record.name,
+             value,
+             nullptr,
+             record.waiters.size(),
+             first != nullptr ? first->control() : nullptr,
+             0};
+    return kSuccess;
+}
+
+}  // namespace kernel

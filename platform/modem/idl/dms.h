@@ -1,0 +1,162 @@
+// Device management: the modem's identity, operating mode and power saving mode.
+#pragma once
+
+#include "platform/modem/idl/service.h"
+
+// clang-format off
+
+enum dms_operating_mode : std::uint32_t {
+    kDmsOnline = 0,
+    kDmsLowPower = 1,
+    kDmsFactoryTest = 2,
+    kDmsOffline = 3,
+    kDmsReset = 4,
+    kDmsShuttingDown = 5,
+    kDmsPersistentLowPower = 6,
+};
+
+PCX_MESSAGE(dms_event_report_req,
+    optional(0x14, u8(operating_mode)))  // 1: report changes
+PCX_MESSAGE(dms_event_report_ind,
+    optional(0x14, u32(operating_mode)))
+
+PCX_MESSAGE(dms_indication_register_req,
+    optional(0x10, u8(psm_status)),
+    optional(0x11, u8(psm_config)))
+
+PCX_MESSAGE(dms_manufacturer_resp,
+    result(),
+    required(0x01, text(manufacturer, 128)))
+
+PCX_MESSAGE(dms_model_resp,
+    result(),
+    required(0x01, text(model, 256)))
+
+PCX_MESSAGE(dms_revision_resp,
+    result(),
+    required(0x01, text(firmware, 256)),
+    optional(0x10, text(hardware, 256)),
+    reserved(17))
+
+PCX_MESSAGE(dms_subscriber_numbers_resp,
+    result(),
+    required(0x01, text(msisdn, 20)),
+    reserved(83))
+
+PCX_MESSAGE(dms_serial_numbers_resp,
+    result(),
+    optional(0x10, text(imei, 32)),
+    optional(0x11, text(software_version, 32)),
+    reserved(292))
+
+PCX_GROUP(dms_power_state,
+    u8(status),
+    u8(battery_level))
+PCX_MESSAGE(dms_power_state_resp,
+    result(),
+    required(0x01, group(power, dms_power_state)))
+
+PCX_MESSAGE(dms_hardware_revision_resp,
+    result(),
+    required(0x01, text(hardware, 256)))
+
+PCX_MESSAGE(dms_get_operating_mode_resp,
+    result(),
+    required(0x01, u32(mode)),
+    reserved(8))
+
+PCX_MESSAGE(dms_set_operating_mode_req,
+    required(0x01, u32(mode)))
+
+PCX_GROUP(dms_image_version,
+    u32(type),  // 9: the modem's build
+    text(version, 128))
+PCX_MESSAGE(dms_software_versions_resp,
+    result(),
+    required(0x01, text(first, 256)),  // holds a line feed, the firmware version, a carriage return
+    optional(0x10, text(second, 256)),
+    optional(0x11, list(images, dms_image_version, 30)),
+    reserved(52))
+
+PCX_MESSAGE(dms_get_psm_config_resp,
+    result(),
+    optional(0x10, u8(enabled)),
+    optional(0x11, u32(threshold_s)),
+    optional(0x12, u32(out_of_service_s)),
+    optional(0x13, u32(randomisation_s)),
+    optional(0x14, u32(active_timer_s)),
+    optional(0x15, u32(periodic_timer_s)),
+    optional(0x16, u32(boot_adjustment_s)))
+
+PCX_MESSAGE(dms_enter_psm_req,
+    optional(0x10, u32(duration_s)),  // only with `ready` 1
+    optional(0x11, u8(ready)))
+
+PCX_MESSAGE(dms_psm_status_ind,
+    required(0x01, u32(status)),
+    optional(0x10, u32(reject_reason)),
+    optional(0x11, u32(periodic_timer_s)))
+
+PCX_MESSAGE(dms_get_cmee_req,
+    required(0x01, u8(zero)))
+PCX_MESSAGE(dms_get_cmee_resp,
+    result(),
+    optional(0x10, u8(cmee)))
+
+PCX_MESSAGE(dms_set_psm_config_req,
+    optional(0x10, u8(enabled)),
+    optional(0x11, u32(active_timer_s)),
+    optional(0x12, u32(periodic_timer_s)))
+
+PCX_MESSAGE(dms_psm_config_ind,
+    optional(0x10, u8(enabled)),
+    optional(0x11, u32(active_timer_s)),
+    optional(0x12, u32(periodic_timer_s)))
+
+PCX_MESSAGE(dms_get_capability_req,
+    optional(0x10, u32(capability)))
+PCX_MESSAGE(dms_get_capability_resp,
+    result(),
+    optional(0x10, u32(psm_version)))  // 1: the daemon, 2: the modem runs power saving
+
+inline constexpr pcx_idl::Message kDmsMessages[] = {
+    pcx_idl::request<1, dms_event_report_req>(),
+    pcx_idl::response<1>(),
+    pcx_idl::indication<1, dms_event_report_ind>(),
+    pcx_idl::request<3, dms_indication_register_req>(),
+    pcx_idl::response<3>(),
+    pcx_idl::request<33>(),
+    pcx_idl::response<33, dms_manufacturer_resp, 140>(),
+    pcx_idl::request<34>(),
+    pcx_idl::response<34, dms_model_resp, 268>(),
+    pcx_idl::request<35>(),
+    pcx_idl::response<35, dms_revision_resp, 540>(),
+    pcx_idl::request<36>(),
+    pcx_idl::response<36, dms_subscriber_numbers_resp, 112>(),
+    pcx_idl::request<37>(),
+    pcx_idl::response<37, dms_serial_numbers_resp, 368>(),
+    pcx_idl::request<38>(),
+    pcx_idl::response<38, dms_power_state_resp>(),
+    pcx_idl::request<44>(),
+    pcx_idl::response<44, dms_hardware_revision_resp>(),
+    pcx_idl::request<45>(),
+    pcx_idl::response<45, dms_get_operating_mode_resp, 20>(),
+    pcx_idl::request<46, dms_set_operating_mode_req, 4>(),
+    pcx_idl::response<46>(),
+    pcx_idl::request<81>(),
+    pcx_idl::response<81, dms_software_versions_resp, 4660>(),
+    pcx_idl::request<96>(),
+    pcx_idl::response<96, dms_get_psm_config_resp, 56>(),
+    pcx_idl::request<97, dms_enter_psm_req>(),
+    pcx_idl::response<97>(),
+    pcx_idl::indication<98, dms_psm_status_ind>(),
+    pcx_idl::request<99, dms_get_cmee_req, 1>(),
+    pcx_idl::response<99, dms_get_cmee_resp, 12>(),
+    pcx_idl::request<102, dms_set_psm_config_req, 16>(),
+    pcx_idl::response<102>(),
+    pcx_idl::indication<103, dms_psm_config_ind>(),
+    pcx_idl::request<106, dms_get_capability_req>(),
+    pcx_idl::response<106, dms_get_capability_resp>(),
+};
+
+PCX_SERVICE(pcx_dms_get_service_object, 2, 1, 70, 6, kDmsMessages)
