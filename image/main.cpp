@@ -12,6 +12,7 @@
 #include "platform/hw/clock.h"
 #include "platform/hw/reset.h"
 #include "platform/hw/stop_request.h"
+#include "platform/hw/uart/uart.h"
 #include "platform/kernel/kernel.h"
 
 namespace {
@@ -42,6 +43,7 @@ int main(int argc, char** argv) {
     if (!options_apply(argc, argv)) return kUsageStatus;
     hw::clock_mode(hw::ClockMode::kHost);
     hw::reset_in_place(argc, argv);
+    if (!hw::uarts_start()) return kUsageStatus;
     hw::on_stop_request([] { kernel::stop(0); });
     // Devices put the host's side back (a terminal's mode) at a quick exit.
     std::quick_exit(kron_start(start));

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "platform/hw/reset.h"
+#include "platform/hw/uart/uart.h"
 
 namespace {
 
@@ -21,8 +22,16 @@ bool flash(const char* folder) {
     return true;
 }
 
+template <unsigned Port>
+bool uart(const char* host) {
+    return hw::uart_connect(Port, host);
+}
+
 constexpr Option kOptions[] = {
     {"--flash", "DIR", "folder of the module's files, made if missing (default: flash)", flash},
+    {"--uart1", "HOST", "first serial port: stdio (default), pty, pty:LINK or none", uart<0>},
+    {"--uart2", "HOST", "second serial port, likewise (default: none)", uart<1>},
+    {"--gdb", "HOST", "port of the module debugger: pty, pty:LINK or tcp:PORT", uart<2>},
 };
 
 void print_usage(std::FILE* out, const char* program) {

@@ -20,10 +20,13 @@ enum : sio_port_id {
     kSioUsbModem2 = 0x021B,
     kSioUsbDiag = 0x0202,
     kSioUsbControl = 0x0307,  // of the host's data connection
-    kSioModem = 0x0401,       // 0x0401 to 0x04FF: channels of the modem
-    kSioCmux = 0x0901,        // 0x0901 to 0x0903
-    kSioVirtual = 0x1C00,     // 0x1C00 to 0x1C04
+    kSioModemControl = 0x0432,
+    kSioCmux = 0x0901,     // 0x0901 to 0x0903
+    kSioVirtual = 0x1C00,  // 0x1C00 to 0x1C04
 };
+
+// The modem's AT channels, in the order of the virtual ports that reach them.
+inline constexpr sio_port_id kSioModemAt[] = {1025, 1045, 1035, 1036, 1037};
 
 inline constexpr std::int16_t SIO_NO_STREAM_ID = -1;
 

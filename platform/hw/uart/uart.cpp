@@ -4,6 +4,7 @@
 #include <signal.h>
 #include <unistd.h>
 
+#include <array>
 #include <cerrno>
 #include <charconv>
 #include <cstring>
@@ -33,13 +34,13 @@ struct Port {
 };
 
 Port& port_of(unsigned number) {
-    static auto& all = *new Port[kUarts];
+    static auto& all = *new std::array<Port, kUarts>;
     return all[number];
 }
 unsigned number_of(const Port& port) { return static_cast<unsigned>(&port - &port_of(0)); }
 
 std::string& choice(unsigned number) {
-    static auto& all = *new std::string[kUarts]{"stdio", "none", ""};
+    static auto& all = *new std::array<std::string, kUarts>{"stdio", "none", ""};
     return all[number];
 }
 

@@ -10,6 +10,7 @@
 #include <termios.h>
 #include <unistd.h>
 
+#include <cstring>
 #include <filesystem>
 #include <functional>
 #include <string>
@@ -30,6 +31,7 @@ std::string temporary(const char* name) {
 
 // Lets the devices work until something has happened, at most for a second.
 bool until(const std::function<bool()>& happened) {
+    clock_mode(ClockMode::kHost);
     const std::uint64_t end = clock_now() + kCountsPerSecond;
     while (!happened()) {
         if (clock_now() > end) return false;
@@ -134,7 +136,7 @@ TEST(Uart, HoldsBackBothSides) {
     bool held = false;
     while (got.size() < kBytes) {
         sent += uart_write(0, all.data() + sent, kBytes - sent);
-        uart_select(0, sent < kBytes ? kUartRoom : 0);
+        uart_select(0, sent < kBytes ? kUartRoom : UartEvent{});
         held |= uart_events(0) == 0 && sent < kBytes;
         while (uart_events(0) == 0 && got.size() < sent) got += read_file(host), busy_wait(0);
     }
@@ -190,61 +192,75 @@ TEST(Uart, DebuggerOverTcp) {
     }
 }
 
-// Runs `image` as a person would: on a terminal of its own.
-pid_t on_terminal(int* screen, void (*image)()) {
-    termios cooked{};
-    cooked.c_iflag = ICRNL | IXON;
-    cooked.c_oflag = OPOST | ONLCR;
-    cooked.c_cflag = CS8 | CREAD;
-    cooked.c_lflag = ISIG | ICANON | ECHO;
-    cooked.c_cc[VINTR] = 3;
-    cooked.c_cc[VSUSP] = 26;
-    const pid_t child = ::forkpty(screen, nullptr, &cooked, nullptr);
-    if (child != 0) return child;
-    clock_mode(ClockMode::kHost);
-    flash_folder(temporary("flash"));
-    if (!uarts_start()) ::_exit(1);
-    log_line("to the log");
-    image();
-    ::_exit(2);
-}
+constexpr tcflag_t kCooked = ISIG | ICANON | ECHO;
 
 tcflag_t local_mode(int screen) {
     termios mode{};
     ::tcgetattr(screen, &mode);
-    return mode.c_lflag;
+    return mode.c_lflag & kCooked;
+}
+
+// Runs an image as a person would, on a terminal. It sends five keys back and then ends.
+pid_t on_terminal(int* screen, void (*end)()) {
+    termios cooked{};
+    cooked.c_iflag = ICRNL | IXON;
+    cooked.c_oflag = OPOST | ONLCR;
+    cooked.c_cflag = CS8 | CREAD;
+    cooked.c_lflag = kCooked;
+    cooked.c_cc[VINTR] = 3;
+    cooked.c_cc[VQUIT] = 28;
+    cooked.c_cc[VSUSP] = 26;
+    const pid_t child = ::forkpty(screen, nullptr, &cooked, nullptr);
+    if (child != 0) return child;
+
+    clock_mode(ClockMode::kHost);
+    if (!uarts_start()) ::_exit(1);
+    log_line("not for the screen");
+    uart_select(0, kUartReceived);
+    std::string keys;
+    until([&] { return (keys += read_port(0)).size() >= 5; });
+    uart_write(0, keys.data(), keys.size());
+    end();
+    ::_exit(2);
 }
 
 TEST(Uart, TerminalIsPutBack) {
+    const std::string folder = temporary("flash");
+    flash_folder(folder);
     constexpr struct {
         const char* name;
         void (*end)();
-        int signal;
+        int status;
     } kEnds[] = {
-        {"exit", [] { std::exit(0); }, 0},
-        {"reset", [] { reset(ResetReason::kRequested); }, 0},
+        {"exit", [] { std::exit(7); }, 7 << 8},
+        {"reset", [] { reset(ResetReason::kRequested); }, kResetStatus << 8},
         {"killed", [] { ::kill(::getpid(), SIGKILL); }, SIGKILL},
-        {"Ctrl-C",
-         [] {
-             for (;;) ::pause();
-         },
-         SIGINT},
+        {"Ctrl-C", [] { ::sleep(10); }, SIGINT},
     };
     for (const auto& end : kEnds) {
         SCOPED_TRACE(end.name);
         int screen;
-        const pid_t child = on_terminal(&screen, [] {
-            // Keys that a terminal usually keeps for itself reach the port; nothing is echoed.
-            uart_select(0, kUartReceived);
-            std::string keys;
-            until([&] { return (keys += read_port(0)).size() >= 5; });
-            uart_write(0, keys.data(), keys.size());
-        });
-        (void)child;
-        ::close(screen);
-        int status;
+        const pid_t child = on_terminal(&screen, end.end);
+        ASSERT_TRUE(until([&] { return local_mode(screen) == ISIG; }));
+
+        // What a terminal keeps for itself reaches the port, and nothing comes back by itself.
+        const std::string keys = "A\x1a\x1c\x11\r";
+        ASSERT_EQ(::write(screen, keys.data(), keys.size()), 5);
+        std::string shown;
+        while (shown.size() < keys.size()) shown += read_file(screen);
+        EXPECT_EQ(shown, keys);
+
+        if (end.status == SIGINT) {
+            ASSERT_EQ(::write(screen, "\x03", 1), 1);
+        }
+        int status = 0;
         ::waitpid(child, &status, 0);
+        EXPECT_EQ(status, end.status);
+        EXPECT_TRUE(until([&] { return local_mode(screen) == kCooked; }));
+        ::close(screen);
     }
+    EXPECT_GT(std::filesystem::file_size(folder + "/log"), 0u);
+    std::filesystem::remove_all(folder);
 }
 
 }  // namespace

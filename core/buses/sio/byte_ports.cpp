@@ -1,0 +1,177 @@
+#include <algorithm>
+#include <array>
+
+#include "core/buses/sio/ports.h"
+#include "core/kernel/signals.h"
+#include "core/kernel/threads.h"
+#include "platform/kernel/kernel.h"
+
+namespace sio {
+namespace {
+
+using State = Port::State;
+
+std::array<Port, 32> ports;  // one bit of `released` each
+
+constexpr std::uint32_t kChanged = 1;
+constexpr std::uint64_t kLookAgain = kernel::kCountsPerTick;
+kron_signal_t changed;
+kron_signal_t released;
+kron_thread_t server = nullptr;
+
+struct Range {
+    sio_port_id first;
+    std::uint16_t count;
+    Wire* (*wire_of)(sio_port_id port);
+};
+std::array<Range, 8> ranges;
+std::size_t range_count = 0;
+
+Wire* wire_of(sio_port_id port) {
+    for (std::size_t i = 0; i < range_count; ++i) {
+        const Range& range = ranges[i];
+        if (port >= range.first && port - range.first < range.count) return range.wire_of(port);
+    }
+    return nullptr;
+}
+
+std::uint32_t bit_of(const Port& port) { return 1U << (&port - ports.data()); }
+
+Port* find(sio_port_id id) {
+    for (Port& port : ports) {
+        if (port.state == State::kOpen && port.record.port_id == id) return &port;
+    }
+    return nullptr;
+}
+
+// Null when the port is in use, up to the end of its close, or too many are.
+Port* take(const sio_open_type& record) {
+    const kernel::InterruptLock lock;
+    Port* free = nullptr;
+    for (Port& port : ports) {
+        if (port.state == State::kFree) {
+            free = &port;
+        } else if (port.record.port_id == record.port_id) {
+            return nullptr;
+        }
+    }
+    if (free != nullptr) {
+        *free = {.state = State::kTaken, .session = free->session + 1, .record = record};
+    }
+    return free;
+}
+
+int open(sio_open_type* record) {
+    if (record->tx_queue == nullptr) return -1;
+    Wire* wire = wire_of(record->port_id);
+    if (wire == nullptr) return -1;
+    Port* port = take(*record);
+    if (port == nullptr) return -1;
+    if (!wire->attach()) {
+        port->state = State::kFree;
+        return -1;
+    }
+    port->wire = wire;
+    port->state = State::kOpen;
+    byte_ports_changed();
+    return 0;
+}
+
+// What still waits is dropped. From here on the queues are the owner's again.
+void release(Port& port) {
+    dsm_free_packet(&port.sending);
+    dsm_empty_queue(port.record.tx_queue);
+    port.wire->detach();
+    const Port gone = port;
+    port.state = State::kFree;
+    if (gone.flushed != nullptr) gone.flushed();
+    if (gone.closed != nullptr) gone.closed();
+}
+
+void close(sio_port_id id, sio_done_callback done) {
+    Port* port = find(id);
+    if (port == nullptr) {
+        if (done != nullptr) done();
+        return;
+    }
+    port->closed = done;
+    if (kron_thread_get_id() == server) return release(*port);  // in a callback of the port
+
+    kron_signal_clear(&released, bit_of(*port));
+    port->state = State::kClosing;
+    byte_ports_changed();
+    if (done == nullptr) kron_signal_wait(&released, bit_of(*port), kSignalClear);
+}
+
+int ioctl(sio_port_id id, std::uint32_t command, void* parameter) {
+    Port* port = find(id);
+    return port == nullptr ? -1 : port_ioctl(*port, command, parameter);
+}
+
+void transmit(sio_port_id id, dsm_item_type* packet) {
+    const Port* port = find(id);
+    if (port == nullptr) return dsm_free_packet(&packet);
+    dsm_enqueue(port->record.tx_queue, &packet);
+    byte_ports_changed();
+}
+
+void flush(sio_port_id id, sio_done_callback done) {
+    Port* port = find(id);
+    if (port == nullptr) {
+        if (done != nullptr) done();
+        return;
+    }
+    port->flushed = done;
+    byte_ports_changed();
+}
+
+Rest serve(Port& port) {
+    if (port.state == State::kOpen) return port_serve(port);
+    if (port.state == State::kClosing) {
+        release(port);
+        kron_signal_set(&released, bit_of(port));
+    }
+    return Rest::kNothing;
+}
+
+}  // namespace
+
+int register_byte_ports(sio_port_id first, std::uint16_t count,
+                        Wire* (*wire_of_port)(sio_port_id port)) {
+    if (range_count == ranges.size()) return 0;
+    const sio_driver_ops driver = {
+        .open = open,
+        .close = close,
+        .ioctl = ioctl,
+        .transmit = transmit,
+        .flush_tx = flush,
+        .port_id = first,
+        .port_count = count,
+    };
+    if (sio_register_driver(&driver) == 0) return 0;
+    ranges[range_count++] = {first, count, wire_of_port};
+    return 1;
+}
+
+void byte_ports_changed() { kron_signal_set(&changed, kChanged); }
+
+void byte_ports_init() {
+    kron_signal_init(&changed);
+    kron_signal_init(&released);
+    receive_pool_init();
+}
+
+void serve_byte_ports() {
+    server = kron_thread_get_id();
+    for (;;) {
+        Rest rest = Rest::kNothing;
+        for (Port& port : ports) rest = std::max(rest, serve(port));
+        std::uint32_t bits;
+        const std::uint64_t wait = rest == Rest::kNothing ? kKronForever : kLookAgain;
+        if (rest != Rest::kMore) {
+            kron_signal_wait_timed(&changed, kChanged, kSignalClear, &bits, wait);
+        }
+    }
+}
+
+}  // namespace sio

@@ -1,0 +1,132 @@
+#include <algorithm>
+#include <array>
+
+#include "core/buses/sio/ports.h"
+#include "platform/log/log.h"
+
+namespace sio {
+namespace {
+
+// For streams that bring no pool. It bounds what is on its way to slow receivers, so that a flood
+// on one port leaves the system's pools alone.
+constexpr std::uint32_t kItemSize = 1024;
+constexpr std::uint32_t kItems = 48;
+constexpr std::uint32_t kItemsToGoOn = 8;
+constexpr std::uint32_t kGoOnLevel = 0;
+constexpr std::uint32_t kPoolId = 0x53494F;
+dsm_pool_mgmt_type pool;
+std::array<std::uint8_t, kItems*(kItemSize + 64)> pool_area;
+
+// What is on its way between a wire and a packet.
+std::array<std::uint8_t, 8192> piece;
+constexpr int kPiecesInTurn = 8;
+
+void report_lines(Port& port) {
+    const std::uint32_t session = port.session;
+    const std::uint8_t now = port.wire->lines();
+    const std::uint8_t changed = now ^ port.lines;
+    port.lines = now;
+
+    constexpr struct {
+        Line line;
+        sio_line_callback Port::*callback;
+    } kReports[] = {{kDtr, &Port::dtr}, {kCd, &Port::cd}, {kRi, &Port::ri}};
+    for (const auto& report : kReports) {
+        const sio_line_callback callback = port.*report.callback;
+        if ((changed & report.line) == 0 || callback.function == nullptr) continue;
+        callback.function(callback.argument);
+        if (!port.is_open(session)) return;
+    }
+    if ((changed & kRts) != 0 && port.rts.function != nullptr) {
+        port.rts.function((now & kRts) != 0);
+    }
+}
+
+Rest receive_piece(Port& port) {
+    Wire& wire = *port.wire;
+    dsm_pool_mgmt_type* from = &pool;
+    if (port.record.open_param != nullptr && port.record.open_param->rx_pool != nullptr) {
+        from = port.record.open_param->rx_pool;
+    }
+    const std::size_t free = std::size_t{from->free_count} * from->item_size;
+    const std::size_t room = std::min<std::size_t>(free, sio_receive_room(port.record));
+    const std::size_t wanted = std::clamp<std::size_t>(room, 1, piece.size());
+    const std::size_t count =
+        wire.peek(wire.keeps_packets() ? std::span(piece) : std::span(piece).first(wanted));
+    if (count == 0) return Rest::kNothing;
+    if (count > room) return Rest::kStuck;
+
+    dsm_item_type* packet = nullptr;
+    const std::uint32_t taken =
+        dsm_pushdown_tail_ext(&packet, piece.data(), static_cast<std::uint32_t>(count), from);
+    if (taken == 0 || (taken < count && wire.keeps_packets())) {
+        dsm_free_packet(&packet);
+        return Rest::kStuck;
+    }
+    wire.drop(taken);
+    sio_deliver(port.record, packet);
+    return Rest::kMore;
+}
+
+Rest send_piece(Port& port) {
+    Wire& wire = *port.wire;
+    if (port.sending == nullptr) port.sending = dsm_dequeue(port.record.tx_queue);
+    if (port.sending == nullptr) return Rest::kNothing;
+
+    std::uint32_t offset = 0;
+    std::uint32_t count = piece.size();
+    dsm_seek_extract(&port.sending, &offset, piece.data(), &count);
+    if (wire.keeps_packets() && count < dsm_length_packet(port.sending)) {
+        log_line("sio: packet of %u bytes for port 0x%04X dropped, too long",
+                 unsigned(dsm_length_packet(port.sending)), port.record.port_id);
+        dsm_free_packet(&port.sending);
+        return Rest::kMore;
+    }
+    const std::size_t taken = wire.write(std::span(piece).first(count));
+    if (taken == 0 && count != 0) return Rest::kNothing;  // the wire tells when it has room
+    if (taken == dsm_length_packet(port.sending)) {
+        dsm_free_packet(&port.sending);
+    } else {
+        dsm_pullup_ext(&port.sending, nullptr, static_cast<std::uint32_t>(taken));
+    }
+    return Rest::kMore;
+}
+
+void report_flushed(Port& port) {
+    if (port.flushed == nullptr || port.sending != nullptr) return;
+    if (!dsm_is_wm_empty(port.record.tx_queue)) return;
+    const sio_done_callback flushed = port.flushed;
+    port.flushed = nullptr;
+    flushed();
+}
+
+}  // namespace
+
+void receive_pool_init() {
+    dsm_init_pool(&pool, pool_area.data(), pool_area.size(), kItemSize, 0, kPoolId);
+    dsm_reg_mem_event_level(&pool, kGoOnLevel, kItemsToGoOn);
+    dsm_reg_mem_event_cb(
+        &pool, kGoOnLevel, true,
+        [](dsm_pool_mgmt_type*, std::int8_t, std::uint32_t) { byte_ports_changed(); });
+}
+
+// The callbacks may close the port, and what its stream brought is gone with it.
+Rest port_serve(Port& port) {
+    const std::uint32_t session = port.session;
+    report_lines(port);
+
+    Rest received = Rest::kMore;
+    for (int i = 0; i < kPiecesInTurn && received == Rest::kMore; ++i) {
+        if (!port.is_open(session)) return Rest::kMore;
+        received = port.inbound ? receive_piece(port) : Rest::kNothing;
+    }
+    Rest sent = Rest::kMore;
+    for (int i = 0; i < kPiecesInTurn && sent == Rest::kMore; ++i) {
+        if (!port.is_open(session)) return Rest::kMore;
+        sent = send_piece(port);
+    }
+    if (sent == Rest::kNothing) report_flushed(port);
+    return sent == Rest::kMore ? Rest::kMore : received;
+}
+
+}  // namespace sio
