@@ -16,6 +16,25 @@ install_packages() {
     DEBIAN_FRONTEND=noninteractive $as_root apt-get install -q -y --no-install-recommends $missing
 }
 
+# Some virtual machines have a kernel without 32-bit programs. There the kernel hands them to an
+# emulator. The leak check cannot work under it.
+enable_32_bit_programs() {
+    emulator=/proc/sys/fs/binfmt_misc/qemu-i386
+    if [ ! -e $emulator ]; then
+        env /lib/ld-linux.so.2 --version >/dev/null 2>&1 && return 0
+
+        install_packages qemu-user-static
+        if [ "$(id -u)" = 0 ]; then as_root=; else as_root=sudo; fi
+        echo "This kernel runs no 32-bit programs: they run in an emulator, more slowly."
+        [ -e /proc/sys/fs/binfmt_misc/register ] || $as_root mount -t binfmt_misc none /proc/sys/fs/binfmt_misc
+        magic='\x7fELF\x01\x01\x01\x00\x00\x00\x00\x00\x00\x00\x00\x00\x02\x00\x03\x00'
+        mask='\xff\xff\xff\xff\xff\xfe\xfe\x00\xff\xff\xff\xff\xff\xff\xff\xff\xfe\xff\xff\xff'
+        printf '%s' ":qemu-i386:M::$magic:$mask:/usr/bin/qemu-i386-static:F" |
+            $as_root tee /proc/sys/fs/binfmt_misc/register >/dev/null
+    fi
+    export ASAN_OPTIONS="${ASAN_OPTIONS:+$ASAN_OPTIONS:}detect_leaks=0"
+}
+
 # build FOLDER [cmake options ...] [target ...]
 build() {
     folder=$1
