@@ -2,10 +2,10 @@
 # kits listed here, and never a header of an upper layer. Tests may use the host they run on.
 set(layers platform core dataservices m2m keymaster image)
 set(standard
-    algorithm any array atomic bit bitset cctype cerrno charconv climits cmath compare concepts
-    cstdarg cstddef cstdint cstdio cstdlib cstring ctime deque functional initializer_list iterator
-    limits list map memory new numeric optional queue set span string string_view tuple type_traits
-    unordered_map unordered_set utility variant vector)
+    algorithm any array atomic bit bitset cctype cerrno charconv climits clocale cmath compare
+    concepts cstdarg cstddef cstdint cstdio cstdlib cstring ctime deque functional initializer_list
+    iterator limits list map memory new numeric optional queue set span string string_view tuple
+    type_traits unordered_map unordered_set utility variant vector)
 set(kits mbedtls/.* psa/.* zlib\\.h)
 
 file(RELATIVE_PATH folder ${ROOT} ${FOLDER})

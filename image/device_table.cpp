@@ -5,6 +5,7 @@
 
 #include <iterator>
 
+#include "core/buses/i2c/i2c.h"
 #include "core/services/timetick/system_timer.h"
 #include "core/storage/flash/flash_device.h"
 #include "core/systemdrivers/chip/chip_info.h"
@@ -12,6 +13,8 @@
 #include "core/systemdrivers/chip/interrupt_controller.h"
 #include "core/systemdrivers/chip/platform_info.h"
 #include "core/systemdrivers/chip/register_mapping.h"
+#include "core/systemdrivers/clock/clock.h"
+#include "core/systemdrivers/vcs/vcs.h"
 
 namespace {
 
@@ -19,7 +22,7 @@ constexpr const DalDriverInfo* kNone = nullptr;
 
 constexpr const DalDriverInfo* kDrivers[] = {
     kNone,  // SPMI bus
-    kNone,  // I2C buses
+    &i2c_driver,
     kNone,  // UART ports: never attached, here for their properties
     kNone,  // SPI buses
     kNone,  // trace: CTI
@@ -38,7 +41,7 @@ constexpr const DalDriverInfo* kDrivers[] = {
     &interrupt_controller_driver,
     &chip_info_driver,
     &chip_power_driver,
-    kNone,  // clocks
+    &clock_driver,
     &register_mapping_driver,
     kNone,  // bus arbiter
     kNone,  // IPC interrupt
@@ -46,7 +49,7 @@ constexpr const DalDriverInfo* kDrivers[] = {
     kNone,  // PWM
     &system_timer_driver,
     kNone,  // pin control
-    kNone,  // voltage rails
+    &vcs_driver,
 };
 
 constexpr DalStringDevice kNames[] = {
@@ -65,7 +68,7 @@ constexpr DalStringDevice kNames[] = {
     dal_named_device("TLMMPlatformIO_IDP", kNone),
     dal_named_device("TLMMPlatformIO_CDP", kNone),
     dal_named_device("TLMMPlatformIO_QRD", kNone),
-    dal_named_device("VCS", kNone),
+    dal_named_device("VCS", &vcs_driver),
 };
 static_assert(dal_hashes_differ(kNames));
 

@@ -1,5 +1,7 @@
 #include "image/dxi_blocks.h"
 
+#include "core/buses/spi/dxi_spi.h"
+#include "core/buses/uart/dxi_uart.h"
 #include "core/storage/dxi_fs/requests.h"
 
 // A component puts its handler here when it comes; until then the block answers as unclaimed. Row
@@ -12,8 +14,8 @@ const kron_dxi_block kDxiBlocks[] = {
     {65986, 50, nullptr},               // GPIO interrupts
     {66036, 50, nullptr},               // ADC
     {66086, 50, nullptr},               // channel-threshold sensors
-    {66436, 8, nullptr},                // UART
-    {66466, 10, nullptr},               // SPI
+    {66436, 8, dxi_uart_request},       // UART
+    {66466, 10, dxi_spi_request},       // SPI
     {66496, 5, kron_dxi_unsupported},   // I2C
     {66536, 25, kron_dxi_unsupported},  // reserved
     {66561, 25, nullptr},               // USB

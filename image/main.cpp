@@ -8,12 +8,14 @@
 #include "image/device_table.h"
 #include "image/dxi_blocks.h"
 #include "image/options.h"
+#include "image/pcx_services.h"
 #include "image/startup_table.h"
 #include "platform/hw/clock.h"
 #include "platform/hw/reset.h"
 #include "platform/hw/stop_request.h"
 #include "platform/hw/uart/uart.h"
 #include "platform/kernel/kernel.h"
+#include "platform/modem/modem.h"
 
 namespace {
 
@@ -33,6 +35,7 @@ bool termination_setting(const char* name, std::uint32_t* value) {
 void start() {
     kron_dxi_init(kDxiBlocks);
     device_table_install();
+    pcx_services_install();
     rcinit_start(kStartupTable, termination_setting);
 }
 
@@ -43,7 +46,7 @@ int main(int argc, char** argv) {
     if (!options_apply(argc, argv)) return kUsageStatus;
     hw::clock_mode(hw::ClockMode::kHost);
     hw::reset_in_place(argc, argv);
-    if (!hw::uarts_start()) return kUsageStatus;
+    if (!modem::start() || !hw::uarts_start()) return kUsageStatus;
     hw::on_stop_request([] { kernel::stop(0); });
     // Devices put the host's side back (a terminal's mode) at a quick exit.
     std::quick_exit(kron_start(start));

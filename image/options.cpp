@@ -1,11 +1,15 @@
 #include "image/options.h"
 
+#include <charconv>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 
+#include "platform/flash/files.h"
 #include "platform/hw/reset.h"
 #include "platform/hw/uart/uart.h"
+#include "platform/modem/modem.h"
+#include "platform/modem/udp/udp.h"
 
 namespace {
 
@@ -16,9 +20,17 @@ struct Option {
     bool (*apply)(const char* value);  // false: refused
 };
 
-bool flash(const char* folder) {
+bool flash_folder(const char* folder) {
     if (*folder == '\0') return false;
     hw::flash_folder(folder);
+    return true;
+}
+
+bool file_space(const char* megabytes) {
+    char* end;
+    const unsigned long count = std::strtoul(megabytes, &end, 10);
+    if (*end != '\0' || count == 0 || count > 2047) return false;
+    flash::file_capacity(count << 20);
     return true;
 }
 
@@ -27,11 +39,27 @@ bool uart(const char* host) {
     return hw::uart_connect(Port, host);
 }
 
+bool diag_udp(const char* value) {
+    std::uint16_t port = 0;
+    const char* end = value + std::strlen(value);
+    const auto [stop, error] = std::from_chars(value, end, port);
+    return error == std::errc{} && stop == end && modem::udp_client(port, {4097, 2});
+}
+
+bool modem_script(const char* path) {
+    modem::script_file(path);
+    return *path != '\0';
+}
+
 constexpr Option kOptions[] = {
-    {"--flash", "DIR", "folder of the module's files, made if missing (default: flash)", flash},
+    {"--flash", "DIR", "folder of the module's files, made if missing (default: flash)",
+     flash_folder},
+    {"--files", "MIB", "space for files (default: 64)", file_space},
     {"--uart1", "HOST", "first serial port: stdio (default), pty, pty:LINK or none", uart<0>},
     {"--uart2", "HOST", "second serial port, likewise (default: none)", uart<1>},
     {"--gdb", "HOST", "port of the module debugger: pty, pty:LINK or tcp:PORT", uart<2>},
+    {"--modem", "FILE", "script that tells what happens to the modem", modem_script},
+    {"--diag-udp", "PORT", "UDP port of this host whose datagrams go to diagnostics", diag_udp},
 };
 
 void print_usage(std::FILE* out, const char* program) {
@@ -67,7 +95,7 @@ bool options_apply(int argc, char** argv) {
         if (option == nullptr) return refuse(argv[0], "unknown option", argv[i]);
         if (i + 1 == argc) return refuse(argv[0], "option without value", argv[i]);
         if (!option->apply(argv[i + 1])) return refuse(argv[0], "wrong value", argv[i + 1]);
-        flash_given |= option->apply == flash;
+        flash_given |= option->apply == flash_folder;
     }
-    return flash_given || flash("flash");
+    return flash_given || flash_folder("flash");
 }

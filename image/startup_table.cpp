@@ -6,19 +6,38 @@
 #include "image/startup_table.h"
 
 #include "core/buses/dsr/dsr.h"
+#include "core/buses/rdm/rdm.h"
+#include "core/buses/smd_sio/smd_sio.h"
+#include "core/buses/vsd/direct/direct.h"
 #include "core/debugtools/dog/dog.h"
 #include "core/debugtools/sys_m/sys_m.h"
 #include "core/kernel/rcinit/table.h"
 #include "core/memory/dsm/dsm.h"
+#include "core/mproc/bam/bam.h"
+#include "core/mproc/bam_dmux/bam_dmux.h"
+#include "core/mproc/ipc_router/router.h"
+#include "core/mproc/pcx/csi.h"
+#include "core/mproc/pcx/pcx.h"
+#include "core/mproc/rspcom/rspcom.h"
 #include "core/mproc/smem/smem.h"
+#include "core/mproc/smem/smem_log.h"
+#include "core/mproc/smem/smp2p.h"
+#include "core/mproc/smem/smsm.h"
+#include "core/power/icb/icbarb.h"
 #include "core/power/npa/npa.h"
 #include "core/power/rpm/rpm.h"
+#include "core/power/sleep/sleep.h"
 #include "core/services/time/time.h"
 #include "core/services/timer/timer.h"
 #include "core/services/timetick/busywait.h"
 #include "core/storage/efs/fs_task.h"
+#include "core/storage/fs_diag/fs_diag.h"
+#include "core/systemdrivers/clock/clock.h"
 #include "core/systemdrivers/dal/dal.h"
 #include "core/systemdrivers/pm/rtc.h"
+#include "core/systemdrivers/vcs/vcs.h"
+#include "image/serial_drivers.h"
+#include "m2m/m2mb/app/app.h"
 
 namespace {
 
@@ -45,43 +64,43 @@ constexpr rcinit_info kGroup0[] = {
     rcinit_function<"npa", npa_init>(),
     rcinit_task<"location_hal_test">(121, 2048),  // by its owner
     rcinit_function<"rpm", rpm_init>(),
-    rcinit_function<"smem_log">(),
+    rcinit_function<"smem_log", smem_log_init>(),
     rcinit_task<"glink_sio_task">(47, 8192),  // by its owner
     rcinit_function<"pm", pm_init>(),
-    rcinit_function<"vcs">(),
-    rcinit_function<"vcs_cpr">(),
+    rcinit_function<"vcs", vcs_init>(),
+    rcinit_function<"vcs_cpr", vcs_cpr_init>(),
     rcinit_task<"smdtask">(47, 8192),  // by its owner
     rcinit_function<"rcinit_startup">(),
     rcinit_task<"dsr_isr_0">(4, 2048),  // by its owner
-    rcinit_function<"icbarb">(),
+    rcinit_function<"icbarb", icbarb_init>(),
     rcinit_task<"dsr_isr_1">(4, 2048),  // by its owner
     rcinit_function<"core_cpu">(),
     rcinit_task<"sys_m_pcx">(20, 4096),
     rcinit_function<"gpioint">(),
-    rcinit_function<"sio">(),
-    rcinit_function<"ipc_router">(),
-    rcinit_function<"smsm">(),
-    rcinit_function<"smd">(),
+    rcinit_function<"sio", serial_drivers_init>(),
+    rcinit_function<"ipc_router", ipc_router_init>(),
+    rcinit_function<"smsm", smsm_init>(),
+    rcinit_function<"smd", smd_init>(),
     rcinit_task<"fs", fs_task>(145, 8192),
-    rcinit_function<"pcx_fw">(),
+    rcinit_function<"pcx_fw", pcx_fw_init>(),
     rcinit_function<"dsm", dsm_init>(),
     rcinit_function<"dxi_gpioint">(),
-    rcinit_function<"clk_regime">(),
+    rcinit_function<"clk_regime", clk_regime_init>(),
     rcinit_function<"mpmint">(),
-    rcinit_function<"sleep_init">(),
+    rcinit_function<"sleep_init", sleep_init>(),
     rcinit_function<"dxi_tlmm">(),
-    rcinit_function<"bam_drv">(),
-    rcinit_function<"bam_dmux">(),
+    rcinit_function<"bam_drv", bam_drv_init>(),
+    rcinit_function<"bam_dmux", bam_dmux_init>(),
     rcinit_function<"image_vers">(),
     rcinit_function<"tms_utils_msg_init">(),
-    rcinit_function<"rspcom">(),
-    rcinit_function<"rspcom_xport_sio">(),
+    rcinit_function<"rspcom", rspcom_init>(),
+    rcinit_function<"rspcom_xport_sio", rspcom_xport_sio_init>(),
     rcinit_task<"sys_m", sys_m_task>(20, 4096),
     rcinit_task<"dsr_workloop_0">(147, 2048),  // by its owner
     rcinit_function<"dbgss">(),
     rcinit_task<"dsr_workloop_1">(147, 2048),  // by its owner
     rcinit_function<"tracer_simple">(),
-    rcinit_function<"smp2p">(),
+    rcinit_function<"smp2p", smp2p_init>(),
     rcinit_task<"dsr_isr_2">(4, 2048),  // by its owner
     rcinit_task<"dsr_isr_3">(4, 2048),  // by its owner
     rcinit_task<"sys_m_smp2p">(20, 4096),
@@ -99,7 +118,7 @@ constexpr rcinit_info kGroup0[] = {
 };
 
 constexpr rcinit_info kGroup1[] = {
-    rcinit_function<"vcs_thermal">(),
+    rcinit_function<"vcs_thermal", vcs_thermal_init>(),
     rcinit_function<"kron_txm_module_manager">(),
     rcinit_function<"core_module_start">(),
     rcinit_function<"err_init">(),
@@ -113,7 +132,7 @@ constexpr rcinit_info kGroup1[] = {
     rcinit_function<"product_buffer_init">(),
     rcinit_function<"dbgss_control">(),
     rcinit_function<"dbgss_pcx_ctrl_client">(),
-    rcinit_function<"pcx_fw_service">(),
+    rcinit_function<"pcx_fw_service", pcx_fw_service>(),
     rcinit_task<"diag">(226, 16384),
     rcinit_task<"psm_client_cb">(148, 8192),
     rcinit_task<"hsu_al_task">(44, 4096),
@@ -147,8 +166,8 @@ constexpr rcinit_info kGroup2[] = {
 
 constexpr rcinit_info kGroup3[] = {
     rcinit_function<"mqtt_init">(),
-    rcinit_function<"efs_rcinit_group_3_func">(),
-    rcinit_function<"hbx_bridge">(),
+    rcinit_function<"efs_rcinit_group_3_func", efs_rcinit_group_3_func>(),
+    rcinit_function<"hbx_bridge", m2m_vsd_join_modem>(),
     rcinit_task<"hbx_bridge_task">(49, 8192),
     rcinit_task<"mqtt">(50, 16384),
     rcinit_task<"netmgr_dss">(149, 8192),
@@ -167,10 +186,10 @@ constexpr rcinit_info kGroup6[] = {
 };
 
 constexpr rcinit_info kGroup7[] = {
-    rcinit_function<"rdm_persistence">(),
-    rcinit_function<"rdm_opens">(),
+    rcinit_function<"rdm_persistence", rdm_persistence>(),
+    rcinit_function<"rdm_opens", rdm_opens>(),
     rcinit_function<"oem_app_load">(),
-    rcinit_task<"m2m_app">(230, 32768),
+    rcinit_task<"m2m_app", m2m_app>(230, 32768),
     rcinit_task<"psm_data_test_task">(148, 8192),
     rcinit_task<"psm_test_app">(148, 8192),
 };

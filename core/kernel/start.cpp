@@ -7,11 +7,12 @@
 namespace {
 
 void (*g_root)() = nullptr;
+void (*g_idle)() = kernel::wait_for_interrupt;
 
 void idle(void*) {
     for (;;) {
         kron_thread_reap();
-        kernel::wait_for_interrupt();
+        g_idle();
     }
 }
 
@@ -43,3 +44,5 @@ int kron_start(void (*root_function)()) {
     return kernel::run(
         {.before_scheduling = create_first_threads, .at_switch = kron_thread_switch_hook});
 }
+
+void kron_idle_hook(void (*idle_function)()) { g_idle = idle_function; }

@@ -3,6 +3,7 @@
 #include <array>
 
 #include "core/debugtools/err.h"
+#include "platform/bytes/crc.h"
 
 namespace {
 
@@ -12,43 +13,9 @@ const std::uint8_t* required(const void* data) {
     return static_cast<const std::uint8_t*>(data);
 }
 
-// Most significant bit first. The register may carry bits above its width between steps; they
-// never come back.
-template <unsigned kWidth, std::uint32_t kPolynomial>
-struct Forward {
-    static constexpr std::uint32_t kMask = ~0u >> (32 - kWidth);
-    static constexpr unsigned kByte = kWidth - 8;  // where a byte enters
-
-    static constexpr std::uint32_t step(std::uint32_t value) {
-        const bool top = (value >> (kWidth - 1) & 1) != 0;
-        return top ? value << 1 ^ kPolynomial : value << 1;
-    }
-
-    static constexpr std::array<std::uint32_t, 256> kTable = [] {
-        std::array<std::uint32_t, 256> table{};
-        for (std::uint32_t i = 0; i < table.size(); ++i) {
-            std::uint32_t value = i << kByte;
-            for (int bit = 0; bit < 8; ++bit) value = step(value);
-            table[i] = value & kMask;
-        }
-        return table;
-    }();
-
-    static std::uint32_t run(std::uint32_t value, const std::uint8_t* data, std::uint16_t bits) {
-        for (; bits >= 8; bits -= 8) {
-            value = value << 8 ^ kTable[(value >> kByte ^ *data++) & 0xFF];
-        }
-        if (bits != 0) {
-            const std::uint32_t taken = *data & 0xFF00 >> bits;
-            value ^= taken << kByte;
-            for (; bits != 0; --bits) value = step(value);
-        }
-        return value & kMask;
-    }
-};
-using Crc16 = Forward<16, 0x1021>;
-using Crc30 = Forward<30, 0x6030B9C7 & 0x3FFFFFFF>;
-using Crc32 = Forward<32, 0x04C11DB7>;
+using Crc16 = ForwardCrc<16, 0x1021>;
+using Crc30 = ForwardCrc<30, 0x6030B9C7 & 0x3FFFFFFF>;
+using Crc32 = ForwardCrc<32, 0x04C11DB7>;
 
 constexpr std::uint16_t reflected_step(std::uint16_t value) {
     return (value & 1) != 0 ? value >> 1 ^ 0x8408 : value >> 1;

@@ -6,6 +6,8 @@ void claim_board() {
     claim_chip();
     claim_timer();
     claim_watchdog();
+    claim_buses();
+    claim_clocks();
 }
 
 }  // namespace hw

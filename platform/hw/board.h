@@ -31,10 +31,18 @@ inline constexpr unsigned kTimerLine = 38;
 inline constexpr std::uint32_t kWatchdogBase = 0x0B017000;
 inline constexpr unsigned kWatchdogLine = 19;
 
+// The buses' own settings, and the word that lets them answer errors.
+inline constexpr std::uint32_t kMemoryBus = 0x00400000;
+inline constexpr std::uint32_t kNetworkBus = 0x00500000;
+inline constexpr std::uint32_t kBusSize = 0x4000;
+inline constexpr std::uint32_t kBusErrors = kControlBlock + 0x40000;
+
 // Connects all of them; done at the first register access.
 void claim_board();
 void claim_chip();  // identity and mutexes
 void claim_timer();
 void claim_watchdog();
+void claim_buses();
+void claim_clocks();
 
 }  // namespace hw

@@ -1,6 +1,7 @@
 #include "platform/hw/clock.h"
 
 #include <algorithm>
+#include <atomic>
 
 #include "platform/hw/host_ticks.h"
 #include "platform/hw/processor.h"
@@ -25,7 +26,7 @@ std::uint64_t polled_tick;
 std::uint64_t next_signal = kNever;  // never later than the next alarm while threads run
 std::uint64_t served;
 std::uint64_t served_until;
-std::uint64_t kernel_call_at;  // processor time
+std::atomic<std::uint64_t> kernel_call_at;  // processor time; read in host signals
 
 std::uint64_t next_due() { return first != nullptr ? first->due : kNever; }
 
@@ -88,9 +89,7 @@ void sleep_until_due() {
     const std::uint64_t before = clock_now();
     const std::uint64_t due = next_due();
     if (due > before) wait_for_files(due == kNever ? kNever : due - before);
-    const std::uint64_t after = clock_now();
-    serve_time(after, due == kNever ? kNever : std::max(due, before) - before + kTick);
-    start_signals(after);
+    serve_time(clock_now(), due == kNever ? kNever : std::max(due, before) - before + kTick);
     // Bursts of work too short for a signal must not add up to a hung thread.
     kernel_call_at = host_processor_time();
 }
@@ -165,23 +164,24 @@ void take_interrupts() {
         if (interrupts_open()) serve();
         return;
     }
-    const std::uint64_t time = clock_now();
     if (host_tick_came()) kernel_call_at = host_processor_time();
     if (!interrupts_open()) return;
-    serve_time(time, kTick);
+    serve_time(clock_now(), kTick);
     serve();
-    start_signals(time);
+    start_signals(clock_now());
 }
 
 bool wait_for_event() {
+    const bool host = mode == ClockMode::kHost;
     if (!processor.attention) {
-        if (mode == ClockMode::kHost) {
+        if (host) {
             sleep_until_due();
         } else if (!jump()) {
             return false;
         }
     }
     serve();
+    if (host) start_signals(clock_now());
     return true;
 }
 

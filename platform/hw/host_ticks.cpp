@@ -19,16 +19,19 @@ constexpr int kSignal = SIGURG;
 constexpr long kTickNanoseconds = 10'000'000;
 
 volatile std::sig_atomic_t came;
+void (*hook)(void* context);
 
-void tick(int) {
+// Some emulators give a signal a stack without the alignment that vector instructions need.
+[[gnu::force_align_arg_pointer]] void tick(int, siginfo_t*, void* context) {
     came = 1;
     processor.attention = 1;
+    if (hook != nullptr) hook(context);
 }
 
 timer_t create_timer() {
     struct sigaction action {};
-    action.sa_handler = tick;
-    action.sa_flags = SA_RESTART | SA_ONSTACK;
+    action.sa_sigaction = tick;
+    action.sa_flags = SA_SIGINFO | SA_RESTART | SA_ONSTACK;
     ::sigaction(kSignal, &action, nullptr);
 
     sigevent event{};
@@ -76,6 +79,8 @@ void host_ticks_start(std::uint64_t due) {
 }
 
 void host_ticks_stop() { set({}); }
+
+void host_tick_hook(void (*wanted)(void* context)) { hook = wanted; }
 
 bool host_tick_came() {
     if (!came) return false;

@@ -15,4 +15,7 @@ void host_ticks_stop();
 // True once after each signal.
 bool host_tick_came();
 
+// Called in each signal, with the host's context of the interrupted code.
+void host_tick_hook(void (*hook)(void* context));
+
 }  // namespace hw

@@ -97,6 +97,12 @@ bool interrupt_set_trigger(unsigned number, Trigger trigger) {
 
 bool interrupt_pending(unsigned number) { return number < kLines && pending(lines[number]); }
 
+unsigned interrupts_pending() {
+    unsigned count = 0;
+    for (const std::uint32_t word : due) count += std::popcount(word);
+    return count;
+}
+
 void interrupt_raise(unsigned number) {
     if (number >= kLines) return;
     lines[number].raised = true;

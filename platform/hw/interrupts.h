@@ -22,6 +22,7 @@ bool interrupt_disable(unsigned line);
 bool interrupt_clear(unsigned line);  // forgets a pending edge
 bool interrupt_set_trigger(unsigned line, Trigger trigger);
 bool interrupt_pending(unsigned line);
+unsigned interrupts_pending();  // lines that wait for their handler
 
 // For device models. An edge is remembered until it is handled; a level is taken again and again
 // until the device lowers it.

@@ -3,6 +3,7 @@
 #include <sys/mman.h>
 
 #include <algorithm>
+#include <cstdlib>
 #include <vector>
 
 #ifdef __SANITIZE_ADDRESS__
@@ -44,7 +45,10 @@ std::vector<HostStack>& spare() {
 Context nowhere;  // takes the registers of a thread that has ended
 
 // The library leaves the new stack 8 bytes off the alignment that vector instructions need.
-[[gnu::force_align_arg_pointer]] void begin(fiber::transfer_t made) { context_arrive(made).main(); }
+[[gnu::force_align_arg_pointer]] void begin(fiber::transfer_t made) {
+    context_arrive(made).main();
+    std::abort();  // the library would end the process with status 0
+}
 
 }  // namespace
 

@@ -6,6 +6,7 @@
 
 #include "platform/hw/reset.h"
 #include "platform/kernel/scheduler.h"
+#include "platform/kernel/signal_stack.h"
 #include "platform/log/log.h"
 
 namespace kernel {
@@ -68,7 +69,8 @@ void caught(int signal, siginfo_t* info, void* context) {
     registers[REG_ESP] = reinterpret_cast<greg_t>(fatal_stack.bottom + fatal_stack.size - 64);
 }
 
-// A thread that has used up its stack has no room for the signal.
+}  // namespace
+
 void provide_signal_stack() {
     stack_t stack{};
     ::sigaltstack(nullptr, &stack);
@@ -77,8 +79,6 @@ void provide_signal_stack() {
     stack = {.ss_sp = memory, .ss_flags = 0, .ss_size = sizeof memory};
     ::sigaltstack(&stack, nullptr);
 }
-
-}  // namespace
 
 void fault_handler(void (*wanted)(const Fault& fault)) {
     handler = wanted;

@@ -99,6 +99,11 @@ void stop(int status);
 // For the idle thread: returns when an interrupt has been taken or a thread became ready. Without
 // an idle thread the kernel waits by itself.
 void wait_for_interrupt();
+// The same without the processor's supply: kind 1, or 2 for the deeper one; `options` are the
+// board's. This platform has no supply to take away: it only waits, and the log says so once.
+Status power_collapse(std::uint32_t kind, std::uint32_t options);
+// The time that the processor has spent waiting for interrupts, in counts of 19.2 MHz.
+std::uint64_t sleep_time();
 
 // ---- Threads
 

@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <utility>
 
+#include "platform/hw/clock.h"
 #include "platform/kernel/threads.h"
 #include "platform/log/log.h"
 
@@ -83,9 +84,13 @@ void switch_to(ThreadRecord* next) {
     std::abort();
 }
 
+std::uint64_t slept;
+
 void wait_for_event() {
     deadlines_settle();
+    const std::uint64_t before = hw::clock_now();
     if (!hw::wait_for_event()) report_standstill();
+    slept += hw::clock_now() - before;
 }
 
 }  // namespace
@@ -196,6 +201,7 @@ int run(const Hooks& hooks) {
     at_switch = hooks.at_switch;
     hw::processor.interrupted = switch_if_due;
 
+    hw::take_interrupts();  // from here on, time that passes is noticed
     while (!stopping) {
         if (hw::processor.attention) hw::take_interrupts();
         if (ThreadRecord* next = next_thread()) {
@@ -231,6 +237,16 @@ void wait_for_interrupt() {
     wait_for_event();
     settle();
 }
+
+Status power_collapse(std::uint32_t kind, std::uint32_t) {
+    if (kind != 1 && kind != 2) return kBadOption;
+    [[maybe_unused]] static const bool said =
+        (log_line("kernel: a power collapse only waits for an interrupt"), true);
+    wait_for_interrupt();
+    return kSuccess;
+}
+
+std::uint64_t sleep_time() { return slept; }
 
 std::uint32_t system_state() {
     return hw::processor.depth != 0 ? hw::processor.depth : static_cast<std::uint32_t>(phase);

@@ -28,6 +28,7 @@ void expire(void* owner) {
     auto& timer = *static_cast<TimerRecord*>(owner);
     timer.remaining = 0;
     if (timer.reload != 0) deadline_set(timer.deadline, timer.deadline.tick + timer.reload);
+    hw::processor.masked = false;  // whatever the timer before it has left
     timer.expired(timer.input);
 }
 

@@ -2,8 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <string>
 
+#include "core/buses/dsr/routine.h"
 #include "core/kernel/testing.h"
 #include "platform/hw/clock.h"
 #include "platform/hw/reset.h"
@@ -72,6 +74,25 @@ TEST(Dsr, DestroyedObjectsAreNotCalled) {
         EXPECT_EQ(g_trace, "after0 ");
         dsr_destroy(after);
         dsr_destroy(nullptr);
+    });
+}
+
+TEST(Dsr, ARoutineRunsInOneTaskAtATimeAndOnceMoreIfAskedMeanwhile) {
+    run([] {
+        static int running, most, runs;
+        static DsrRoutine routine;
+        const auto work = [](void*) {
+            most = std::max(most, ++running);
+            sleep_ms(20);
+            --running;
+            ++runs;
+        };
+        ASSERT_TRUE(routine.create(work, nullptr));
+        ASSERT_TRUE(routine.create(work, nullptr)) << "again: nothing new";
+        for (int i = 0; i < 3; ++i) routine.request(), sleep_ms(1);
+        sleep_ms(100);
+        EXPECT_EQ(most, 1);
+        EXPECT_EQ(runs, 2);
     });
 }
 

@@ -28,7 +28,8 @@ class Wire {
     virtual std::uint8_t lines() const = 0;  // those the far side drives now
 
     virtual void drive(Line line, bool on) = 0;
-    virtual int ioctl(std::uint32_t, void*) { return -1; }  // commands of this wire only
+    // Commands of this wire only; also while no stream is open.
+    virtual int ioctl(std::uint32_t, void*) { return -1; }
 
   protected:
     ~Wire() = default;
@@ -41,7 +42,8 @@ int register_byte_ports(sio_port_id first, std::uint16_t count, Wire* (*wire_of)
 // Bytes, room or lines have changed on some wire. Also from interrupts.
 void byte_ports_changed();
 
-// The task's body. `byte_ports_init` comes before it and before the first open.
+// The task's body. `byte_ports_init` comes before it and before everything that calls
+// `byte_ports_changed`.
 void byte_ports_init();
 [[noreturn]] void serve_byte_ports();
 

@@ -1,9 +1,11 @@
 #include <algorithm>
 #include <array>
 
+#include "core/buses/sio/bit_rates.h"
 #include "core/buses/sio/ports.h"
 #include "core/kernel/signals.h"
 #include "core/kernel/threads.h"
+#include "core/kernel/time_counts.h"
 #include "platform/kernel/kernel.h"
 
 namespace sio {
@@ -11,7 +13,7 @@ namespace {
 
 using State = Port::State;
 
-std::array<Port, 32> ports;  // one bit of `released` each
+std::array<Port, kPorts> ports;  // one bit of `released` each
 
 constexpr std::uint32_t kChanged = 1;
 constexpr std::uint64_t kLookAgain = kernel::kCountsPerTick;
@@ -35,6 +37,7 @@ Wire* wire_of(sio_port_id port) {
     return nullptr;
 }
 
+static_assert(kPorts <= 32);
 std::uint32_t bit_of(const Port& port) { return 1U << (&port - ports.data()); }
 
 Port* find(sio_port_id id) {
@@ -61,6 +64,19 @@ Port* take(const sio_open_type& record) {
     return free;
 }
 
+dsm_pool_mgmt_type* pool_of(const Port& port, const sio_open_type& record) {
+    const sio_open_param* param = record.open_param;
+    if (param != nullptr && param->rx_pool != nullptr) return param->rx_pool;
+    return receive_pool(&port - ports.data());
+}
+
+// A wire that has no rate or flow control refuses them.
+void apply_settings(Wire& wire, sio_open_type record) {
+    sio_flow_control flow{record.tx_flow, record.rx_flow};
+    wire.ioctl(kSioFlowControlSet, &flow);
+    if (record.rx_bitrate != kSioBitRateBest) wire.ioctl(kSioBitRateSet, &record.rx_bitrate);
+}
+
 int open(sio_open_type* record) {
     if (record->tx_queue == nullptr) return -1;
     Wire* wire = wire_of(record->port_id);
@@ -71,6 +87,8 @@ int open(sio_open_type* record) {
         port->state = State::kFree;
         return -1;
     }
+    apply_settings(*wire, *record);
+    port->pool = pool_of(*port, *record);
     port->wire = wire;
     port->state = State::kOpen;
     byte_ports_changed();
@@ -105,7 +123,10 @@ void close(sio_port_id id, sio_done_callback done) {
 
 int ioctl(sio_port_id id, std::uint32_t command, void* parameter) {
     Port* port = find(id);
-    return port == nullptr ? -1 : port_ioctl(*port, command, parameter);
+    if (port != nullptr) return port_ioctl(*port, command, parameter);
+    // The driver's own calls may have it: the wire knows what can be set then.
+    Wire* wire = wire_of(id);
+    return wire == nullptr ? -1 : wire->ioctl(command, parameter);
 }
 
 void transmit(sio_port_id id, dsm_item_type* packet) {
@@ -158,7 +179,7 @@ void byte_ports_changed() { kron_signal_set(&changed, kChanged); }
 void byte_ports_init() {
     kron_signal_init(&changed);
     kron_signal_init(&released);
-    receive_pool_init();
+    receive_pools_init();
 }
 
 void serve_byte_ports() {

@@ -7,15 +7,17 @@
 namespace sio {
 namespace {
 
-// For streams that bring no pool. It bounds what is on its way to slow receivers, so that a flood
-// on one port leaves the system's pools alone.
 constexpr std::uint32_t kItemSize = 1024;
-constexpr std::uint32_t kItems = 48;
-constexpr std::uint32_t kItemsToGoOn = 8;
+constexpr std::uint32_t kItems = 8;
+constexpr std::uint32_t kItemsToGoOn = kItems / 2;
 constexpr std::uint32_t kGoOnLevel = 0;
 constexpr std::uint32_t kPoolId = 0x53494F;
-dsm_pool_mgmt_type pool;
-std::array<std::uint8_t, kItems*(kItemSize + 64)> pool_area;
+
+struct Pool {
+    dsm_pool_mgmt_type pool;
+    alignas(64) std::array<std::uint8_t, kItems*(kItemSize + 68) + 12> area;
+};
+std::array<Pool, kPorts> pools;
 
 // What is on its way between a wire and a packet.
 std::array<std::uint8_t, 8192> piece;
@@ -44,11 +46,7 @@ void report_lines(Port& port) {
 
 Rest receive_piece(Port& port) {
     Wire& wire = *port.wire;
-    dsm_pool_mgmt_type* from = &pool;
-    if (port.record.open_param != nullptr && port.record.open_param->rx_pool != nullptr) {
-        from = port.record.open_param->rx_pool;
-    }
-    const std::size_t free = std::size_t{from->free_count} * from->item_size;
+    const std::size_t free = std::size_t{port.pool->free_count} * port.pool->item_size;
     const std::size_t room = std::min<std::size_t>(free, sio_receive_room(port.record));
     const std::size_t wanted = std::clamp<std::size_t>(room, 1, piece.size());
     const std::size_t count =
@@ -58,7 +56,7 @@ Rest receive_piece(Port& port) {
 
     dsm_item_type* packet = nullptr;
     const std::uint32_t taken =
-        dsm_pushdown_tail_ext(&packet, piece.data(), static_cast<std::uint32_t>(count), from);
+        dsm_pushdown_tail_ext(&packet, piece.data(), static_cast<std::uint32_t>(count), port.pool);
     if (taken == 0 || (taken < count && wire.keeps_packets())) {
         dsm_free_packet(&packet);
         return Rest::kStuck;
@@ -102,12 +100,16 @@ void report_flushed(Port& port) {
 
 }  // namespace
 
-void receive_pool_init() {
-    dsm_init_pool(&pool, pool_area.data(), pool_area.size(), kItemSize, 0, kPoolId);
-    dsm_reg_mem_event_level(&pool, kGoOnLevel, kItemsToGoOn);
-    dsm_reg_mem_event_cb(
-        &pool, kGoOnLevel, true,
-        [](dsm_pool_mgmt_type*, std::int8_t, std::uint32_t) { byte_ports_changed(); });
+dsm_pool_mgmt_type* receive_pool(std::size_t port) { return &pools[port].pool; }
+
+void receive_pools_init() {
+    for (auto& [pool, area] : pools) {
+        dsm_init_pool(&pool, area.data(), area.size(), kItemSize, 0, kPoolId);
+        dsm_reg_mem_event_level(&pool, kGoOnLevel, kItemsToGoOn);
+        dsm_reg_mem_event_cb(
+            &pool, kGoOnLevel, true,
+            [](dsm_pool_mgmt_type*, std::int8_t, std::uint32_t) { byte_ports_changed(); });
+    }
 }
 
 // The callbacks may close the port, and what its stream brought is gone with it.

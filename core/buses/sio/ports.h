@@ -5,12 +5,15 @@
 
 namespace sio {
 
+inline constexpr std::size_t kPorts = 32;  // open at a time
+
 struct Port {
     enum class State : std::uint8_t { kFree, kTaken, kOpen, kClosing };
 
     State state = State::kFree;
     std::uint32_t session = 0;  // counts the opens: a callback may close, and even open again
     sio_open_type record{};
+    dsm_pool_mgmt_type* pool = nullptr;  // for received bytes
     Wire* wire = nullptr;
 
     dsm_item_type* sending = nullptr;  // out of the queue, partly written
@@ -39,7 +42,9 @@ enum class Rest { kNothing, kStuck, kMore };
 // Reports lines and moves bytes both ways. The serving task's.
 Rest port_serve(Port& port);
 
-// Where received bytes go when the stream brings no pool of its own.
-void receive_pool_init();
+// For a stream that brings no pool; one a port. It bounds what is on its way to a slow receiver: a
+// client that passes it on can queue all of it, and the other ports go on.
+dsm_pool_mgmt_type* receive_pool(std::size_t port);
+void receive_pools_init();
 
 }  // namespace sio

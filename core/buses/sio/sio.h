@@ -35,36 +35,38 @@ using sio_receive_callback = void (*)(dsm_item_type* packet);
 using sio_done_callback = void (*)();
 
 struct sio_open_param {
-    dsm_pool_mgmt_type* rx_pool;  // received data is put into its items
-    std::uint8_t bam_mode;        // of USB ports
+    dsm_pool_mgmt_type* rx_pool = nullptr;  // received data is put into its items
+    std::uint8_t bam_mode = 0;              // of USB ports
 };
 
 struct sio_open_type {
-    std::int16_t stream_id;  // set by the framework before the driver sees the record
-    std::uint32_t stream_type;
-    std::uint32_t stream_mode;     // 4: bytes both ways; 1 and 3 are variants of the USB ports
-    dsm_watermark_type* rx_queue;  // gets what is received when there is no `rx_func`
-    dsm_watermark_type* tx_queue;  // where data waits that the port cannot send yet
-    std::uint16_t rx_bitrate;      // codes of bit_rates.h
-    std::uint16_t tx_bitrate;
-    sio_port_id port_id;
-    sio_receive_callback rx_func;
-    std::uint8_t tail_char_used;  // a driver that gathers bytes delivers them at this one
-    std::uint8_t tail_char;
-    std::uint8_t tx_flow;  // 0: none, else by the lines
-    std::uint8_t rx_flow;
-    sio_open_param* open_param;  // may be null
+    std::int16_t stream_id = SIO_NO_STREAM_ID;  // set before the driver sees the record
+    std::uint32_t stream_type = 0;
+    std::uint32_t stream_mode = 0;  // 4: bytes both ways; 1 and 3 are variants of the USB ports
+    dsm_watermark_type* rx_queue = nullptr;  // gets what is received when there is no `rx_func`
+    dsm_watermark_type* tx_queue = nullptr;  // where data waits that the port cannot send yet
+    std::uint16_t rx_bitrate = 0;            // codes of bit_rates.h
+    std::uint16_t tx_bitrate = 0;
+    sio_port_id port_id = 0;
+    sio_receive_callback rx_func = nullptr;
+    std::uint8_t tail_char_used = 0;  // a driver that gathers bytes delivers them at this one
+    std::uint8_t tail_char = 0;
+    std::uint8_t tx_flow = 0;  // 0: none, else by the lines
+    std::uint8_t rx_flow = 0;
+    sio_open_param* open_param = nullptr;  // may be null
 };
 
 // ---- For users
 
-// The stream id, or -1 when there is no such port or its driver refuses it. The driver keeps the
-// queues until the stream is closed, not the record. Some ports have a control stream besides.
+// The stream id, or -1 when there is no such port or its driver refuses it. The queues and the pool
+// stay in use until the stream is closed, the records do not. Some ports have a control stream
+// besides.
 std::int16_t sio_open(sio_open_type* record);
 std::int16_t sio_control_open(sio_open_type* record);
 
-// The id is refused from now on. `done` (or null) is called once, when the driver has let go of the
-// queues; at once for a stream that is not open.
+// The id is refused from now on. `done` is called once, when the driver has let go of the queues;
+// at once for a stream that is not open. Null waits for that moment instead: hold no lock then that
+// one of the stream's callbacks takes.
 void sio_close(std::int16_t stream, sio_done_callback done);
 
 // A command and its parameter from commands.h. Non-zero: the stream is not open, or its driver does
@@ -74,7 +76,8 @@ int sio_ioctl(std::int16_t stream, std::uint32_t command, void* parameter);
 // Takes the packet over, also when the stream is closed. A null one is ignored.
 void sio_transmit(std::int16_t stream, dsm_item_type* packet);
 
-// `done` is called once, when everything handed over before has left (or was dropped).
+// `done` is called once, when everything handed over before has left (or was dropped). A second
+// call before that replaces it.
 void sio_flush_tx(std::int16_t stream, sio_done_callback done);
 
 // For control streams; the calls above take either kind.

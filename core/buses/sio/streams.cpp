@@ -48,7 +48,7 @@ Stream* take_place(sio_port_id port, const sio_driver_ops* ops, bool control) {
     for (std::size_t i = 0; i < streams.size(); ++i) {
         Stream& stream = streams[i];
         if (stream.id != 0) continue;
-        stream.uses = stream.uses + 1 < kUseLimit ? stream.uses + 1 : 1;
+        stream.uses = stream.uses + 1U < kUseLimit ? stream.uses + 1U : 1U;
         stream.port = port;
         stream.ops = ops;
         stream.control = control;

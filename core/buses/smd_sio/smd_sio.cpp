@@ -58,7 +58,6 @@ void serve(std::uint32_t) {
 }  // namespace
 
 void smd_register() {
-    sio::byte_ports_init();
     hw::interrupt_register(
         modem::kChannelLine, [](void*) { sio::byte_ports_changed(); }, nullptr,
         hw::Trigger::kRisingEdge);

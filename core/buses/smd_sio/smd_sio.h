@@ -3,8 +3,7 @@
 
 #include <cstdint>
 
-// Start-up row `smd`: registers the ports and starts `smdtask`, which serves them and the virtual
-// ports.
+// Start-up row `smd`: registers the ports and starts `smdtask`, which serves all byte ports.
 void smd_init();
 
 // Its first half, for a kernel without start-up groups: `sio::serve_byte_ports` is the other.

@@ -20,6 +20,13 @@ int ULogCore_Enable(ULogHandle log);  // fails without a buffer
 // they must live on.
 int ULogFront_Printf(ULogHandle log, std::uint32_t words, const char* format, ...);
 
+// The same with the words counted.
+template <typename... Arguments>
+int ulog_print(ULogHandle log, const char* format, Arguments... arguments) {
+    constexpr std::uint32_t words = (((sizeof(Arguments) + 3) / 4) + ... + 0);
+    return ULogFront_Printf(log, words, format, arguments...);
+}
+
 // The line with which readers find the kind of log; kept beside the ring. It must live on.
 int ulog_header(ULogHandle log, const char* text);
 

@@ -5,6 +5,7 @@
 // port is open.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <span>
 
@@ -28,6 +29,7 @@ struct Datagram {
     std::uint8_t* data() { return reinterpret_cast<std::uint8_t*>(this + 1); }
     std::span<std::uint8_t> bytes() { return {data(), size}; }
 };
+static_assert(sizeof(Datagram) == offsetof(Datagram, header) + FrameHeader::kSize);
 using DatagramPtr = heap::Ptr<Datagram>;
 
 DatagramPtr datagram_make(std::uint32_t size);  // null when there is no room
@@ -36,26 +38,31 @@ DatagramPtr datagram_make(std::uint32_t size);  // null when there is no room
 class Inbox {
   public:
     // `arrived` is called after each arrival, in any thread and without locks held.
-    explicit constexpr Inbox(void (*arrived)()) : arrived_(arrived) {}
+    constexpr Inbox(void (*arrived)(void* context), void* context)
+        : arrived_(arrived), context_(context) {}
 
     bool empty() const { return first_ == nullptr; }
     DatagramPtr take();  // null when empty
 
   private:
-    friend class Port;
+    friend class Router;
 
-    void put(DatagramPtr datagram);
+    static constexpr std::uint32_t kMostWaiting = 256;
+
+    bool put(DatagramPtr& datagram);  // false when too many wait
     void forget(std::uint32_t port);
 
-    void (*const arrived_)();
+    void (*const arrived_)(void* context);
+    void* const context_;
     Datagram* first_ = nullptr;
     Datagram* last_ = nullptr;
+    std::uint32_t count_ = 0;
 };
 
+// Closed by its owner before its memory goes.
 class Port {
   public:
     constexpr Port() = default;
-    ~Port() { close(); }
     Port(const Port&) = delete;
     Port& operator=(const Port&) = delete;
 
@@ -72,25 +79,27 @@ class Port {
     // One server a port. False when the list is full.
     bool announce(Server server);
 
-    // From now on the port gets a notice when a server of this service comes or goes; of any
-    // service, and of every port that closes, for `kEverything`.
-    static constexpr std::uint32_t kEverything = 0xFFFFFFFF;
+    // From now on the port gets a notice when a server of this service comes or goes.
+    static constexpr std::uint32_t kEverything = 0xFFFFFFFF;   // any server or port
+    static constexpr std::uint32_t kClosedPorts = 0xFFFFFFFE;  // only when a port closes
     void watch(std::uint32_t service);
 
     // An empty datagram comes when that port closes or withdraws its server.
-    void follow(Address peer) { peer_ = peer; }
+    void follow(Address peer);
 
   private:
     friend class Router;
 
     Port* next_ = nullptr;
     std::uint32_t number_ = 0;
-    std::uint32_t waiting_ = 0;  // datagrams
     Inbox* inbox_ = nullptr;
     bool watches_ = false;
     std::uint32_t watched_ = 0;
     Address peer_;
 };
+
+// For one that has only the number of the sending port.
+bool send(std::uint32_t port, Address to, DatagramPtr datagram);
 
 struct ServerRecord {
     Server server;

@@ -29,15 +29,19 @@ void issue_both(const Vote& first, const Vote& second, bool always) {
     std::size_t count = 0;
     for (const Vote& vote : {first, second}) {
         vote.client->pending = vote.request;
-        if (counts(*vote.client, vote.request, always)) votes[count++] = vote;
+        if (counts(*vote.client, vote.request, always)) {
+            votes[count++] = vote;
+        } else {
+            skip(*vote.client);
+        }
     }
-    if (count == 0) return;
-    npa_resource& resource = *first.client->resource;
-    {
+    if (count != 0) {
+        npa_resource& resource = *first.client->resource;
         CoreLock lock(resource.node_lock);
         process(resource, {votes, count});
     }
-    for (const Vote& vote : std::span(votes, count)) complete(*vote.client);
+    complete(*first.client);
+    complete(*second.client);
 }
 
 }  // namespace

@@ -76,7 +76,8 @@ npa_event* add_event(npa_resource* resource, const char* name, std::uint32_t typ
     if (type == NPA_TRIGGER_WATERMARK_EVENT || type == NPA_TRIGGER_THRESHOLD_EVENT) {
         event->type |= kNpaDisarmed;
     }
-    if (resource == nullptr) return event;
+    event->live = resource == nullptr;
+    if (event->live) return event;
 
     CoreLock lock(framework.event_lock);
     if (resource->events == nullptr) {

@@ -66,7 +66,7 @@ void npa_post_event(npa_event* event, bool has_value, std::uint32_t value);
 // The payload is handed on by address.
 void npa_post_custom_event(npa_event* event, std::uint32_t type, void* payload);
 void npa_post_custom_events(npa_resource* resource, std::uint32_t type, void* payload);
-// Needs no memory at the time of posting; one at a time.
+// Posts the record that the custom event keeps ready, as long as it is there.
 void npa_post_prepared_event(npa_event* event, std::uint32_t type, void* payload);
 // In the caller's thread, before it returns.
 void npa_dispatch_custom_events(npa_resource* resource, std::uint32_t type, void* payload);

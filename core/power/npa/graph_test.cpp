@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "core/power/npa/events.h"
 #include "core/power/npa/query.h"
 #include "core/power/npa/remote.h"
 #include "core/power/npa/testing.h"
@@ -9,6 +10,7 @@
 
 namespace {
 
+using testing_kernel::sleep_ms;
 using testing_npa::log_text;
 using testing_npa::run;
 
@@ -62,6 +64,40 @@ TEST(Graph, ANodeAppearsWithItsLastDependency) {
 
         npa_resource_available_cb("/above", told, as("at once:"));
         EXPECT_NE(g_trace.find("at once:/above"), std::string::npos);
+    });
+}
+
+TEST(Graph, IsTornDownFromTheTop) {
+    static npa_resource_definition below = resource("/below"), above = resource("/above");
+    static npa_node_dependency dependency = {"/below", NPA_CLIENT_REQUIRED};
+    static npa_node_definition below_node = node_of("below", &below);
+    static npa_node_definition above_node = node_of("above", &above, &dependency);
+    above_node.driver = [](npa_resource*, npa_client*, std::uint32_t state) {
+        npa_issue_scalar_request(dependency.handle, state);
+        return state;
+    };
+    const auto build = [] {
+        npa_define_node(&above_node, nullptr, nullptr, nullptr);
+        npa_define_node(&below_node, nullptr, nullptr, nullptr);
+        npa_alias_resource("/above", "/alias", nullptr, nullptr);
+        npa_define_marker("/marker");
+        npa_client* client = npa_create_sync_client("/alias", "c", NPA_CLIENT_REQUIRED, 0, nullptr);
+        npa_issue_scalar_request(client, 5);
+        npa_create_event("/below", "e", NPA_TRIGGER_CHANGE_EVENT, told, nullptr);
+        sleep_ms(10);
+    };
+    EXPECT_EXIT(run([] {
+                    npa_resource_available_cb("/never", told, nullptr);
+                    npa_destroy_graph();
+                }),
+                testing::ExitedWithCode(hw::kResetStatus), "npa_graph.c");
+    run([=] {
+        for (int i = 0; i < 2; ++i) {
+            build();
+            EXPECT_EQ(state_of("/below"), 5u);
+            npa_destroy_graph();
+            EXPECT_EQ(state_of("/below"), ~0u);
+        }
     });
 }
 
@@ -168,7 +204,7 @@ TEST(EnabledNodes, RequestsWaitWhileTheCodeIsAway) {
             npa_issue_scalar_request(client, 6);
             g_trace += "done ";
         });
-        testing_kernel::sleep_ms(20);
+        sleep_ms(20);
         EXPECT_EQ(g_trace, "");
         EXPECT_EQ(state_of("/r"), 2u);
 
@@ -177,7 +213,7 @@ TEST(EnabledNodes, RequestsWaitWhileTheCodeIsAway) {
             return state;
         };
         npa_enable_node(&node, nullptr);
-        testing_kernel::sleep_ms(20);
+        sleep_ms(20);
         EXPECT_EQ(g_trace, "r2 test6 done ");
         EXPECT_EQ(state_of("/r"), 6u);
         npa_enable_node(&node, nullptr);
@@ -256,8 +292,11 @@ TEST(Graph, LocklessModeSkipsLocks) {
         npa_client* sleeper =
             npa_create_sync_client("/core/mutex/lockless_mode", "sleep", 64, 0, nullptr);
         core_mutex* busy = core_mutex_create(kCoreMutexPlain, 0);
-        testing_kernel::spawn("owner", 90, [=] { core_mutex_lock(busy); });
-        testing_kernel::sleep_ms(10);
+        testing_kernel::spawn("owner", 90, [=] {
+            core_mutex_lock(busy);
+            sleep_ms(1000);
+        });
+        sleep_ms(10);
         EXPECT_NE(core_mutex_try_lock(busy), 0);
         npa_issue_scalar_request(sleeper, 1);
         EXPECT_EQ(core_mutex_lock(busy), 0);

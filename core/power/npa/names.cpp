@@ -83,6 +83,13 @@ npa_resource* find_created(const char* name) {
 
 npa_link* first_name() { return names; }
 
+void remove_name(npa_link* link) {
+    CoreLock lock(framework.graph_lock);
+    (link->previous != nullptr ? link->previous->next : names) = link->next;
+    if (link->next != nullptr) link->next->previous = link->previous;
+    core_pool_free(&framework.links, link);
+}
+
 npa_resource* claim_name(const char* name, npa_node_definition* node) {
     if (length(name) >= kNameSize) ERR_FATAL("npa_graph.c", __LINE__, name, 0, 0);
     CoreLock lock(framework.graph_lock);

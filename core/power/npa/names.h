@@ -26,6 +26,7 @@ npa_link* find_name(const char* name);         // null when unknown
 npa_resource* find_created(const char* name);  // null when not created
 inline bool is_created(const char* name) { return find_created(name) != nullptr; }
 npa_link* first_name();  // the newest
+void remove_name(npa_link* link);
 
 // The record that stands for the name until it is created, with `node` in it. Null when somebody
 // has defined the name already.

@@ -1,8 +1,10 @@
 // Power resources by name: whoever needs a level of something shared (a clock rate, a rail, a
 // latency) votes for it, and the resource's driver applies the aggregate of all votes.
 //
-//     npa_client* clock = npa_create_sync_client("/clk/cpu", "my task", NPA_CLIENT_REQUIRED, 0,
-//     nullptr); npa_issue_scalar_request(clock, 800'000); npa_complete_request(clock);
+//     npa_client* vote =
+//         npa_create_sync_client("/clk/cpu", "my task", NPA_CLIENT_REQUIRED, 0, nullptr);
+//     npa_issue_scalar_request(vote, 800'000);
+//     npa_complete_request(vote);
 //
 // How resources are made: resource.h. Being told about changes: events.h. Reading: query.h.
 //

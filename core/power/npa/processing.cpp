@@ -92,11 +92,6 @@ void finish(npa_resource& resource, const Vote& vote) {
     client.attributes = 0;
 }
 
-void skip(npa_client& client) {
-    client.sequence |= kNpaSequenceSkipped;
-    client.attributes = 0;
-}
-
 struct PostedRequest {
     npa_client* client;
     npa_request request;
@@ -112,6 +107,11 @@ bool counts(npa_client& client, const npa_request& request, bool always) {
     if (!client.fresh || unconfirmed) return changed;
     client.fresh = false;
     return true;
+}
+
+void skip(npa_client& client) {
+    client.sequence |= kNpaSequenceSkipped;
+    client.attributes = 0;
 }
 
 void process(npa_resource& resource, std::span<const Vote> votes) {

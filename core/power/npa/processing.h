@@ -24,6 +24,7 @@ struct Vote {
 // Whether the request goes further than the client. One that need not wait for the hardware does
 // not confirm an earlier one of that kind.
 bool counts(npa_client& client, const npa_request& request, bool always);
+void skip(npa_client& client);  // it does not
 
 // Takes the votes, all on one resource, and calls the driver once if it has to know. Under the node
 // lock.

@@ -39,7 +39,7 @@ std::uint32_t framework_answer(const npa_resource& resource, std::uint32_t id,
 
 std::uint32_t npa_query_resource(npa_resource* resource, std::uint32_t id,
                                  npa_query_result* result) {
-    if (resource == nullptr) return kNpaQueryUnknown;
+    if (resource == nullptr || resource->definition == nullptr) return kNpaQueryUnknown;
     if (is_marker(resource)) return kNpaQueryUnsupported;
     if (result == nullptr) return kNpaQueryNoResult;
     if (const npa_query_function query = resource->definition->query) {

@@ -3,6 +3,7 @@
 #include <string>
 #include <vector>
 
+#include "core/memory/heap.h"
 #include "core/power/npa/query.h"
 #include "core/power/npa/testing.h"
 #include "platform/hw/reset.h"
@@ -279,6 +280,29 @@ TEST(VectorRequests, AreCopiedByType) {
         npa_complete_request(voter);
         EXPECT_EQ(resource.suppressible_vector[1], 0u);
         EXPECT_EQ(g_asked, Asked({2, 2, 0}));
+    });
+}
+
+TEST(VectorRequests, APluginChangeKeepsTheWordsAndLosesNoMemory) {
+    run([] {
+        static npa_plugin own = npa_identity_vector_plugin;
+        own.types = NPA_CLIENT_VECTOR | NPA_CLIENT_SUPPRESSIBLE2_VECTOR;
+        static Node node("/v", own, kNpaVector, 2);
+        const npa_resource& resource = *node.resource.handle;
+        std::uint32_t words[] = {1, 2};
+        npa_issue_vector_request(client("/v", NPA_CLIENT_VECTOR), 2, words);
+        const auto there_and_back = [&] {
+            npa_change_resource_plugin("/v", &npa_identity_vector_plugin);
+            EXPECT_EQ(resource.state_vector, resource.required_vector);
+            npa_change_resource_plugin("/v", nullptr);
+            EXPECT_NE(resource.state_vector, resource.semi_active_vector);
+            EXPECT_EQ(resource.state_vector[1], 2u);
+            memheap_stats_type stats;
+            memheap_get_stats(&heap::record(), &stats);
+            return stats.used;
+        };
+        const std::uint32_t used = there_and_back();
+        EXPECT_EQ(there_and_back(), used);
     });
 }
 

@@ -6,9 +6,11 @@
 //         hw::write32(kLamp, level);
 //         return level;  // what is set now
 //     }
-//     npa_resource_definition lamp = {.name = "/lamp", .units = "level", .max = 7, .plugin =
-//     &npa_max_plugin}; npa_node_definition node = {.name = "/node/lamp", .driver = set_lamp,
-//     .resource_count = 1, .resources = &lamp}; npa_define_node(&node, nullptr, nullptr, nullptr);
+//     npa_resource_definition lamp = {
+//         .name = "/lamp", .units = "level", .max = 7, .plugin = &npa_max_plugin};
+//     npa_node_definition node = {
+//         .name = "/node/lamp", .driver = set_lamp, .resource_count = 1, .resources = &lamp};
+//     npa_define_node(&node, nullptr, nullptr, nullptr);
 //
 // The definitions stay the driver's and must live on. The driver runs with the node's lock held,
 // in the thread of the request. Its first call initialises it: `client->type` is
@@ -127,6 +129,10 @@ void npa_define_marker_with_attributes(const char* name, std::uint32_t attribute
 // the node is disabled, requests wait: the thread that disables it must enable it again.
 void npa_enable_node(const npa_node_definition* node, const std::uint32_t* initial);
 void npa_disable_node(const npa_node_definition* node);
+
+// The end of everything: destroys all resources with their clients and events. Nobody may use the
+// framework meanwhile, and no event may be on its way. A name that is not created is fatal.
+void npa_destroy_graph();
 
 // Calls back for every created name, those that exist already at once: (context, 0, name, length).
 void npa_listen_for_resources(npa_callback callback, void* context);

@@ -5,14 +5,6 @@
 
 namespace {
 
-// While somebody votes 1, the processor keeps its supply when it sleeps. The sleep code reads it.
-npa_resource_definition supply = {
-    .name = "/core/cpu/vdd", .units = "on/off", .max = 1, .plugin = &npa_max_plugin};
-npa_node_definition supply_node = {.name = "/node/core/cpu/vdd",
-                                   .driver = npa_take_state,
-                                   .resource_count = 1,
-                                   .resources = &supply};
-
 // Regulators by what they feed. 0: off, 1: active, 2: standby, 3: for the highest load.
 constexpr std::uint32_t kMode = rpm_name("mode");
 struct Regulator {
@@ -45,7 +37,6 @@ void define(Regulator& regulator) {
 }  // namespace
 
 void rpm_define_board() {
-    npa_define_node(&supply_node, nullptr, nullptr, nullptr);
     for (Regulator& regulator : regulators) define(regulator);
     for (const char* alias : kRailAliases) {
         npa_alias_resource(kProcessorRail, alias, nullptr, nullptr);

@@ -138,12 +138,6 @@ TEST(Board, RegulatorsFollowTheirClients) {
         npa_client* card = npa_create_sync_client("/pmic/client/sd", "test", 64, 0, nullptr);
         npa_issue_scalar_request(card, 9);
         EXPECT_EQ(hw::rpm_value(0, rpm_name("ldoa"), 11, rpm_name("mode")), 3u);
-
-        npa_client* vdd = npa_create_sync_client("/core/cpu/vdd", "test", 64, 0, nullptr);
-        npa_issue_scalar_request(vdd, 1);
-        npa_query_result result;
-        EXPECT_EQ(npa_query_by_name("/core/cpu/vdd", kNpaActiveState, &result), kNpaQueryOk);
-        EXPECT_EQ(result.value, 1u);
     });
 }
 

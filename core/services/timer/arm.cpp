@@ -114,6 +114,14 @@ int timer_set_64(timer_type* timer, std::uint64_t time, std::uint64_t reload, st
     return kTimerOk;
 }
 
+int timer_try_set_64(timer_type* timer, std::uint64_t time, std::uint64_t reload,
+                     std::uint32_t unit) {
+    check("timer_set", timer);
+    Lock lock(timer_mutex);  // nobody takes the last entry before `timer_set_64` does
+    if (entries_free() == 0 && entry_of(*timer) == nullptr) return kTimerNoneFree;
+    return timer_set_64(timer, time, reload, unit);
+}
+
 int timer_set(timer_type* timer, std::uint32_t time, std::uint32_t reload, std::uint32_t unit) {
     if (unit != 0) return timer_set_64(timer, time, reload, unit);
     return timer_set_64(timer, timer_to_ticks32(time, 0), timer_to_ticks32(reload, 0), 0);

@@ -32,7 +32,7 @@ std::int32_t dxi_timer_define(timer_type** out, const dxi_timer_attr* attr) {
 std::int32_t dxi_timer_start(timer_type* timer, const dxi_timer_times* times) {
     if (timer == nullptr || times == nullptr || times->unit > kLastUnit)
         return kDxiTimerBadArgument;
-    return timer_set_64(timer, times->time, times->reload, times->unit) == kTimerOk
+    return timer_try_set_64(timer, times->time, times->reload, times->unit) == kTimerOk
                ? 0
                : kDxiTimerFailure;
 }

@@ -28,6 +28,7 @@ struct dxi_timer_times {
 static_assert(sizeof(dxi_timer_times) == 24);
 
 std::int32_t dxi_timer_define(timer_type** out, const dxi_timer_attr* attr);
+// -1 also when 64 other timers run.
 std::int32_t dxi_timer_start(timer_type* timer, const dxi_timer_times* times);
 std::int32_t dxi_timer_stop(timer_type* timer);
 std::int32_t dxi_timer_undefine(

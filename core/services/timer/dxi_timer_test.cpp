@@ -40,4 +40,20 @@ TEST(DxiTimer, LivesFromDefineToUndefine) {
     });
 }
 
+TEST(DxiTimer, IsRefusedWhenAllOthersRun) {
+    testing_kernel::run([] {
+        testing_timer::start();
+        const dxi_timer_attr attr = {0, 2, reinterpret_cast<std::uint32_t>(&note), 5};
+        const dxi_timer_times times = {.time = 30, .reload = 0, .unit = 3};
+        timer_type* timer = nullptr;
+        while (timer_free_count() > 0) {
+            ASSERT_EQ(dxi_timer_define(&timer, &attr), 0);
+            ASSERT_EQ(dxi_timer_start(timer, &times), 0);
+        }
+        EXPECT_EQ(dxi_timer_start(timer, &times), 0);  // it has its place
+        ASSERT_EQ(dxi_timer_define(&timer, &attr), 0);
+        EXPECT_EQ(dxi_timer_start(timer, &times), kDxiTimerFailure);
+    });
+}
+
 }  // namespace

@@ -16,6 +16,7 @@
 inline constexpr int kTimerOk = 0;
 inline constexpr int kTimerBadArgument = 6;
 inline constexpr int kTimerPaused = 8;
+inline constexpr int kTimerNoneFree = 9;
 inline constexpr int kTimerNotArmed = 14;
 
 // What expiry does.
@@ -109,6 +110,10 @@ int timer_set_params(timer_type* timer, std::uint32_t key, const timer_params_ty
 // A reload of 0 fires once, else again and again with that period; a running timer starts anew.
 int timer_set_64(timer_type* timer, std::uint64_t time, std::uint64_t reload, std::uint32_t unit);
 int timer_set(timer_type* timer, std::uint32_t time, std::uint32_t reload, std::uint32_t unit);
+// `timer_set_64` for those who can do without: when 64 others run it answers 9, the other forms
+// are fatal then.
+int timer_try_set_64(timer_type* timer, std::uint64_t time, std::uint64_t reload,
+                     std::uint32_t unit);
 int timer_set_absolute(timer_type* timer, std::uint64_t expiry);  // 19.2 MHz counter
 
 // Stop the timer and return the time left: at least 1 if it was running, else 0.

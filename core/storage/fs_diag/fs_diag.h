@@ -36,3 +36,7 @@ extern const fs_diag_row kFsDiagRows[51];
 
 // While it is locked every handler refuses.
 void fs_diag_set_lock(bool (*is_locked)());
+
+// Start-up row: brings the commands to the diagnostic service. That starts in group 1, after the
+// files.
+void efs_rcinit_group_3_func();

@@ -4,6 +4,8 @@
 
 #include <array>
 
+#include "core/services/diag/diag.h"
+#include "core/services/diag/testing.h"
 #include "core/storage/efs/efs.h"
 #include "core/storage/efs/protected_paths.h"
 #include "platform/flash/testing.h"
@@ -54,6 +56,28 @@ TEST(FsDiag, FilesGoThroughTheTool) {
     for (const std::uint16_t code : {0, 1, 2, 3, 9, 10}) {
         EXPECT_EQ(ask(code, "\1\0\0"s), kBadArgument) << code;
     }
+}
+
+TEST(FsDiag, IsServedByTheDiagnosticTask) {
+    testing_diag::run([] {
+        efs_rcinit_group_3_func();
+        const std::string requests[] = {"\x4B\x3E\5\0/d"s, "\x4B\x3E\5\0/d"s, "\x4B\x3E\x0B\0"s,
+                                        "\x4B\x3E"s};
+        std::string answers;
+        for (const std::string& request : requests) {
+            EXPECT_TRUE(diag_queue_request(
+                request.data(), request.size(),
+                [](const void* response, std::size_t length, std::uint32_t to) {
+                    reinterpret_cast<std::string*>(to)->append(static_cast<const char*>(response),
+                                                               length) += '|';
+                },
+                reinterpret_cast<std::uint32_t>(&answers)));
+        }
+        testing_kernel::sleep_ms(100);
+        EXPECT_EQ(
+            answers,
+            "\x4B\x3E\5\0\0\0\0\0|\x4B\x3E\5\0\xEE\x03\0\0|\x13\x4B\x3E\x0B\0|\x13\x4B\x3E|"s);
+    });
 }
 
 int refuse(const char*, FsCaller) { return 0; }

@@ -33,6 +33,7 @@ std::unique_ptr<UartHost> uart_stdio(const char* name);
 std::unique_ptr<UartHost> uart_pty(const char* name, const char* link);  // link "": none
 std::unique_ptr<UartHost> uart_tcp(const char* name, unsigned port);
 std::unique_ptr<UartHost> uart_socket(int file);  // connected already
+std::unique_ptr<UartHost> uart_loop();
 
 int open_nowhere();  // takes everything, gives nothing
 

@@ -10,6 +10,7 @@
 #include <cstring>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "platform/hw/clock.h"
 #include "platform/hw/interrupts.h"
@@ -23,7 +24,8 @@ constexpr std::uint64_t kLookInterval = kCountsPerSecond / 20;
 constexpr const char* kNames[kUarts] = {"uart1", "uart2", "gdb"};
 
 struct Port {
-    std::unique_ptr<UartHost> host;  // null: the port does not exist
+    std::unique_ptr<UartHost> host;     // null: the port does not exist
+    std::unique_ptr<UartHost> cut_off;  // by a loop
     std::uint32_t selected = 0;
     std::uint32_t events = kUartRoom;
     std::uint32_t driven = 0;
@@ -189,7 +191,13 @@ void uart_select(unsigned number, std::uint32_t events) {
 
 std::uint32_t uart_events(unsigned number) {
     if (!uart_exists(number)) return 0;
-    return port_of(number).selected & port_of(number).events;
+    Port& port = port_of(number);
+    const std::uint32_t events = port.selected & port.events;
+    if ((events & kUartLines) != 0) {
+        port.events &= ~kUartLines;
+        settle(port);
+    }
+    return events;
 }
 
 std::size_t uart_read(unsigned number, void* buffer, std::size_t size) {
@@ -222,11 +230,7 @@ std::size_t uart_write(unsigned number, const void* data, std::size_t size) {
 }
 
 std::uint32_t uart_lines(unsigned number) {
-    if (!uart_exists(number)) return 0;
-    Port& port = port_of(number);
-    port.events &= ~kUartLines;
-    settle(port);
-    return port.connected ? kUartDtr | kUartCts : 0;
+    return uart_exists(number) && port_of(number).connected ? kUartDtr | kUartCts : 0;
 }
 
 void uart_drive_lines(unsigned number, std::uint32_t lines) {
@@ -234,6 +238,19 @@ void uart_drive_lines(unsigned number, std::uint32_t lines) {
 }
 std::uint32_t uart_driven_lines(unsigned number) {
     return uart_exists(number) ? port_of(number).driven : 0;
+}
+
+void uart_loop_back(unsigned number, bool on) {
+    if (!uart_exists(number)) return;
+    Port& port = port_of(number);
+    if (on == (port.cut_off != nullptr)) return;
+    if (on) {
+        port.cut_off = std::exchange(port.host, uart_loop());
+    } else {
+        port.host = std::move(port.cut_off);
+    }
+    port.events |= kUartReceived | kUartRoom;
+    settle(port);
 }
 
 }  // namespace hw

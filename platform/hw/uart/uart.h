@@ -30,7 +30,7 @@ bool uarts_start();
 enum UartEvent : std::uint32_t {
     kUartReceived = 1 << 0,  // there may be bytes: until a read gets fewer than asked for
     kUartRoom = 1 << 1,      // a write gets on: until one is cut short
-    kUartLines = 1 << 2,     // the host's lines changed: until they are read
+    kUartLines = 1 << 2,     // the host's lines changed: until `uart_events` has told it
 };
 
 bool uart_exists(unsigned port);
@@ -52,8 +52,11 @@ enum UartLine : std::uint32_t {
     kUartRi = 1 << 4,
     kUartRts = 1 << 5,
 };
-std::uint32_t uart_lines(unsigned port);                    // the host's; ends `kUartLines`
+std::uint32_t uart_lines(unsigned port);                    // the host's
 void uart_drive_lines(unsigned port, std::uint32_t lines);  // the module's
 std::uint32_t uart_driven_lines(unsigned port);
+
+// What is written comes back as received, and the host is cut off meanwhile.
+void uart_loop_back(unsigned port, bool on);
 
 }  // namespace hw

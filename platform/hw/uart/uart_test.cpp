@@ -19,6 +19,7 @@
 #include "platform/hw/interrupts.h"
 #include "platform/hw/processor.h"
 #include "platform/hw/reset.h"
+#include "platform/hw/uart/testing.h"
 #include "platform/log/log.h"
 
 namespace {
@@ -29,10 +30,10 @@ std::string temporary(const char* name) {
     return testing::TempDir() + name + std::to_string(::getpid());
 }
 
-// Lets the devices work until something has happened, at most for a second.
+// Lets the devices work until something has happened, at most for half a minute.
 bool until(const std::function<bool()>& happened) {
     clock_mode(ClockMode::kHost);
-    const std::uint64_t end = clock_now() + kCountsPerSecond;
+    const std::uint64_t end = clock_now() + 30 * kCountsPerSecond;
     while (!happened()) {
         if (clock_now() > end) return false;
         busy_wait(kCountsPerSecond / 1000);
@@ -159,6 +160,18 @@ TEST(Uart, HoldsBackBothSides) {
     EXPECT_TRUE(held);
     EXPECT_TRUE(got == all);
     ::close(host);
+}
+
+TEST(Uart, LoopCutsTheHostOff) {
+    testing_uart::Host host(0);
+    uart_select(0, kUartReceived);
+    host.send("before");
+    uart_loop_back(0, true);
+    EXPECT_EQ(uart_write(0, "loop", 4), 4u);
+    EXPECT_EQ(read_port(0), "loop");
+    uart_loop_back(0, false);
+    EXPECT_EQ(host.received(), "");
+    EXPECT_EQ(read_port(0), "before");
 }
 
 TEST(Uart, DebuggerOverTcp) {

@@ -16,7 +16,7 @@ constexpr std::size_t kHeader = 2;  // a packet's length goes before it
 
 // Made on first use and kept: the firmware's end may be open when the modem's side starts anew.
 std::map<std::uint16_t, Channel>& channels() {
-    static std::map<std::uint16_t, Channel> all;
+    static auto& all = *new std::map<std::uint16_t, Channel>;
     return all;
 }
 
@@ -30,7 +30,7 @@ void ChannelEnd::attach(void (*changed)(void* context), void* context) {
 
 void ChannelEnd::attach() {
     attached_ = true;
-    other_.changed();
+    other_.note_change();
 }
 
 void ChannelEnd::detach() {
@@ -38,7 +38,7 @@ void ChannelEnd::detach() {
     attached_ = false;
     driven_ = 0;
     other_.out_.drop(other_.out_.used());
-    other_.changed();
+    other_.note_change();
 }
 
 std::size_t ChannelEnd::room() const {
@@ -55,7 +55,7 @@ std::size_t ChannelEnd::write(std::span<const std::uint8_t> data) {
         out_.write(header);
     }
     const std::size_t taken = out_.write(data);
-    if (taken != 0) other_.changed();
+    if (taken != 0) other_.note_change();
     return taken;
 }
 
@@ -71,7 +71,7 @@ std::size_t ChannelEnd::peek(std::span<std::uint8_t> to) const {
 void ChannelEnd::drop(std::size_t count) {
     if (count == 0) return;
     other_.out_.drop(static_cast<std::uint32_t>(count + (packets_ ? kHeader : 0)));
-    other_.changed();
+    other_.note_change();
 }
 
 std::size_t ChannelEnd::read(std::span<std::uint8_t> to) {
@@ -84,10 +84,10 @@ void ChannelEnd::drive(Line line, bool on) {
     const std::uint8_t now = on ? driven_ | line : driven_ & ~line;
     if (now == driven_) return;
     driven_ = now;
-    other_.changed();
+    other_.note_change();
 }
 
-void ChannelEnd::changed() {
+void ChannelEnd::note_change() {
     if (!attached_) return;
     if (alarm_.fire == nullptr) return hw::interrupt_raise(kChannelLine);
     if (alarm_.due == hw::kNever) hw::alarm_set(alarm_, hw::clock_now());

@@ -46,7 +46,7 @@ class ChannelEnd {
     bool keeps_packets() const { return packets_; }
 
   private:
-    void changed();
+    void note_change();
 
     ChannelEnd& other_;
     const bool packets_;

@@ -46,8 +46,8 @@
 //     PCX_SERVICE(pcx_dms_get_service_object, 2, 1, 70, 6, kDmsMessages)
 //
 // Put `// clang-format off` above the messages: one item a line reads best. Of a compiler's long
-// complaint the first line tells the fault; the rest retraces these macros. A member cannot have the
-// name of its type.
+// complaint the first line tells the fault; the rest retraces these macros. A member cannot have
+// the name of its type.
 #pragma once
 
 #include <array>
@@ -89,6 +89,18 @@ struct Field {
 template <class Structure>
 inline constexpr auto kFields = Structure::pcx_fields();
 
+// True when a group lies in memory as it goes on the wire: numbers without a gap.
+constexpr bool is_plain(std::span<const Field> group, std::size_t size) {
+    std::size_t end = 0;
+    for (const Field& field : group) {
+        if (field.value != Value::kNumber || field.count != Count::kFixed || field.at != end) {
+            return false;
+        }
+        end += field.size * field.most;
+    }
+    return end == size;
+}
+
 // A member that holds one value or an array of them.
 template <class Member>
 constexpr Field field(std::size_t at, Count count = Count::kFixed, std::size_t count_at = 0) {
@@ -102,6 +114,7 @@ constexpr Field field(std::size_t at, Count count = Count::kFixed, std::size_t c
     if constexpr (std::is_array_v<One>) {
         field.value = Value::kText;
     } else if constexpr (std::is_class_v<One>) {
+        if (is_plain(kFields<One>, sizeof(One))) return field;  // copied whole, like a number
         field.value = Value::kGroup;
         field.group = kFields<One>;
     }

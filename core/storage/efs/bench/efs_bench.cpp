@@ -87,9 +87,9 @@ void efs_list_1000(benchmark::State& state) {
 void host_list_1000(benchmark::State& state) {
     for (auto _ : state) {
         DIR* directory = ::opendir((folder() + "/files/list").c_str());
-        struct stat status;
-        while (const dirent* entry = ::readdir(directory)) {
-            ::fstatat(::dirfd(directory), entry->d_name, &status, 0);
+        struct stat64 status;
+        while (const dirent64* entry = ::readdir64(directory)) {
+            ::fstatat64(::dirfd(directory), entry->d_name, &status, 0);
         }
         ::closedir(directory);
     }

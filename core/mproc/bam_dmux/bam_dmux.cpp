@@ -1,0 +1,227 @@
+#include "core/mproc/bam_dmux/bam_dmux.h"
+
+#include <array>
+#include <span>
+
+#include "core/debugtools/err.h"
+#include "core/kernel/signals.h"
+#include "core/kernel/threads.h"
+#include "core/mproc/bam_dmux/received.h"
+#include "platform/hw/interrupts.h"
+#include "platform/log/log.h"
+#include "platform/modem/mux/packet.h"
+#include "platform/modem/mux/pipes.h"
+
+static_assert(kBamDmuxChannels == mux::kChannels && kBamDmuxLongest == mux::kLongestFrame &&
+              kBamDmuxHeadroom == mux::Header::kSize);
+
+struct bam_dmux_channel {
+    enum class State : std::uint8_t { kClosed, kOpen, kClosing };
+
+    State state = State::kClosed;
+    bool far_open = false;
+    bool held_back = false;  // a frame was refused since the last `kBamDmuxRoom`
+    std::uint32_t under_way = 0;
+    void* private_data = nullptr;
+    bam_dmux_event_callback event = nullptr;
+    bam_dmux_tx_callback transmitted = nullptr;
+    bam_dmux_rx_callback received = nullptr;
+
+    // The modem reads them where they lie; they are the same at each open.
+    std::uint8_t open_packet[mux::Header::kSize] = {};
+    std::uint8_t close_packet[mux::Header::kSize] = {};
+};
+
+namespace {
+
+using Channel = bam_dmux_channel;
+using State = Channel::State;
+
+constexpr std::uint32_t kMostUnderWay = 64;  // of a channel
+constexpr std::uint32_t kRoomAgain = kMostUnderWay / 2;
+// One step before the network's task, so that this one finds all that has come.
+constexpr std::uint16_t kPriority = 36;
+constexpr std::uint32_t kStackSize = 8192;
+constexpr std::uint32_t kWork = 1;
+
+// Touched with interrupts masked, but for what only the task looks at.
+std::array<Channel, kBamDmuxChannels> channels;
+kron_thread_t task;
+kron_signal_t work;
+kron_signal_t closed;  // a bit a channel
+
+bool is_channel(const Channel* channel) {
+    for (const Channel& known : channels) {
+        if (&known == channel) return true;
+    }
+    return false;
+}
+
+std::uint8_t number_of(const Channel& channel) { return &channel - channels.data(); }
+
+void send_command(const Channel& channel, mux::Command command, std::span<std::uint8_t> packet) {
+    ByteWriter out(packet);
+    const mux::Header header{.command = command, .channel = number_of(channel)};
+    header.write(out);
+    modem::mux_send(packet);
+}
+
+void tell(Channel& channel, std::uint32_t event) {
+    if (channel.event != nullptr) channel.event(&channel, channel.private_data, event);
+}
+
+void finish_close(Channel& channel) {
+    channel.state = State::kClosed;
+    kron_signal_set(&closed, 1u << number_of(channel));
+}
+
+void take_back(std::span<const std::uint8_t> packet) {
+    ByteReader in(packet);
+    mux::Header header;
+    header.read(in);
+    Channel& channel = channels[header.channel];
+    // All earlier frames have come back before the packet that closes the channel.
+    if (header.command == mux::Command::kClose) finish_close(channel);
+    if (header.command != mux::Command::kData) return;
+    {
+        kernel::InterruptLock masked;
+        --channel.under_way;
+    }
+    if (channel.transmitted != nullptr) {
+        channel.transmitted(&channel, reinterpret_cast<void*>(header.tag));
+    }
+}
+
+void take_back_all() {
+    for (auto packet = modem::mux_take_back(); !packet.empty(); packet = modem::mux_take_back()) {
+        take_back(packet);
+    }
+    for (Channel& channel : channels) {
+        if (!channel.held_back || channel.under_way > kRoomAgain) continue;
+        channel.held_back = false;
+        if (channel.state == State::kOpen) tell(channel, kBamDmuxRoom);
+    }
+}
+
+void deliver(Channel& channel, const received::Buffer& buffer) {
+    if (buffer.data == nullptr) return;  // no memory: dropped
+    channel.received(&channel, channel.private_data, buffer.descriptor, buffer.data, buffer.length);
+}
+
+// Takes the oldest packet out of the pipe.
+void receive(std::span<const std::uint8_t> packet) {
+    ByteReader in(packet);
+    mux::Header header;
+    if (!header.read(in)) {
+        log_line("bam_dmux: a packet of %zu bytes from the modem does not fit", packet.size());
+        return modem::mux_drop();
+    }
+    Channel& channel = channels[header.channel];
+    const bool is_open = channel.state == State::kOpen;
+    if (header.command == mux::Command::kData && is_open && channel.received != nullptr) {
+        const received::Buffer buffer = received::keep(in.rest());
+        modem::mux_drop();
+        return deliver(channel, buffer);
+    }
+    modem::mux_drop();
+    if (header.command == mux::Command::kOpen && is_open && !channel.far_open) {
+        channel.far_open = true;
+        tell(channel, kBamDmuxFlowOn);
+    }
+}
+
+void receive_all() {
+    while (received::has_room()) {
+        const auto packet = modem::mux_peek();
+        if (packet.empty()) return;
+        receive(packet);
+    }
+}
+
+void serve(void*) {
+    for (;;) {
+        kron_signal_wait(&work, kWork, kSignalClear);
+        take_back_all();
+        receive_all();
+    }
+}
+
+}  // namespace
+
+std::int32_t bam_dmux_open(std::uint32_t number, void* private_data, std::uint32_t,
+                           bam_dmux_event_callback event, bam_dmux_tx_callback transmitted,
+                           bam_dmux_rx_callback received, bam_dmux_handle* out) {
+    if (number >= kBamDmuxChannels || out == nullptr || task == nullptr) return kBamDmuxBadArgument;
+    *out = nullptr;
+
+    kernel::InterruptLock masked;
+    Channel& channel = channels[number];
+    if (channel.state != State::kClosed) return kBamDmuxOpen;
+    channel = {.state = State::kOpen,
+               .private_data = private_data,
+               .event = event,
+               .transmitted = transmitted,
+               .received = received};
+    send_command(channel, mux::Command::kOpen, channel.open_packet);
+    *out = &channel;
+    return kBamDmuxOk;
+}
+
+std::int32_t bam_dmux_close(bam_dmux_handle channel) {
+    if (!is_channel(channel)) return kBamDmuxBadArgument;
+    const std::uint32_t bit = 1u << number_of(*channel);
+    {
+        kernel::InterruptLock masked;
+        if (channel->state != State::kOpen) return kBamDmuxBadArgument;
+        channel->state = State::kClosing;
+        kron_signal_clear(&closed, bit);
+        send_command(*channel, mux::Command::kClose, channel->close_packet);
+    }
+    if (kron_thread_get_id() != task) kron_signal_wait(&closed, bit, kSignalClear);
+    return kBamDmuxOk;
+}
+
+std::int32_t bam_dmux_tx(bam_dmux_handle channel, void* packet, void* data, std::uint32_t length) {
+    if (!is_channel(channel) || data == nullptr || length == 0) return kBamDmuxBadArgument;
+    if (ByteReader(data, kBamDmuxHeadroom).le32() != kBamDmuxHeadroomMark) {
+        log_line("No headroom is reserverd!");
+        return kBamDmuxNoHeadroom;
+    }
+    if (length > kBamDmuxLongest) return kBamDmuxTooLong;
+
+    kernel::InterruptLock masked;
+    if (channel->state != State::kOpen || !channel->far_open) return kBamDmuxNotOpen;
+    if (channel->under_way >= kMostUnderWay) {
+        channel->held_back = true;
+        return kBamDmuxFull;
+    }
+    ++channel->under_way;
+    ByteWriter headroom(data, kBamDmuxHeadroom);
+    const mux::Header header{.channel = number_of(*channel),
+                             .length = static_cast<std::uint16_t>(length),
+                             .tag = err_word(packet)};
+    header.write(headroom);
+    modem::mux_send({static_cast<const std::uint8_t*>(data), kBamDmuxHeadroom + length});
+    return kBamDmuxOk;
+}
+
+std::int32_t bam_dmux_rx_done(bam_dmux_handle channel, void* descriptor, std::uint32_t, void*) {
+    if (!is_channel(channel) || !received::give_back(descriptor)) return kBamDmuxBadArgument;
+    kron_signal_set(&work, kWork);
+    return kBamDmuxOk;
+}
+
+void bam_dmux_init() {
+    kron_signal_init(&work);
+    kron_signal_init(&closed);
+    kron_thread_attr_t attr;
+    kron_thread_attr_init(&attr);
+    kron_thread_attr_set_name(&attr, "bam_dmux");
+    kron_thread_attr_set_priority(&attr, kPriority);
+    kron_thread_attr_set_stack_size(&attr, kStackSize);
+    const int result = kron_thread_create(&task, &attr, serve, nullptr);
+    if (result != 0) ERR_FATAL("bam_dmux", __LINE__, result, 0, 0);
+    hw::interrupt_register(
+        modem::kMuxLine, [](void*) { kron_signal_set(&work, kWork); }, nullptr,
+        hw::Trigger::kRisingEdge);
+}

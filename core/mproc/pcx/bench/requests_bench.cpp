@@ -1,0 +1,75 @@
+// Synchronous requests to a modem that answers at once, against the plain datagrams under them.
+#include <benchmark/benchmark.h>
+
+#include <cstring>
+
+// The benchmarks run in a thread of the kernel.
+#include "core/kernel/bench/main.cpp"
+#include "core/kernel/dxi/dxi.h"
+#include "core/mproc/ipc_router/nsocket.h"
+#include "core/mproc/ipc_router/router.h"
+#include "core/mproc/pcx/pcx.h"
+#include "platform/modem/idl/dms.h"
+#include "platform/modem/node/node.h"
+
+namespace {
+
+constexpr std::uint32_t kService = 2;
+
+// Says yes to everything.
+struct Modem : modem::Port {
+    Modem() { announce({kService, 0}); }
+    void received(ipc::Address from, std::span<const std::uint8_t> request) override {
+        std::uint8_t answer[] = {1, 0, 0, 0, 0, 11, 0, 2, 8, 0, 0, 0, 0, 0, 0, 0, 0, 0};
+        std::memcpy(answer + 1, request.data() + 1, 4);  // transaction and message
+        send(from, answer);
+    }
+};
+
+void start() {
+    static bool started = [] {
+        constexpr kron_dxi_block kNone[] = {{0, 0, nullptr}};
+        kron_dxi_init(kNone);
+        return ipc_router_init() == 0 && pcx_fw_init() == 0;
+    }();
+    benchmark::DoNotOptimize(started);
+}
+
+void requests(benchmark::State& state) {
+    start();
+    Modem modem;
+    pcx_client_handle client = nullptr;
+    pcx_client_init_instance(pcx_dms_get_service_object(1, 70, 6), kPcxAnyInstance, nullptr,
+                             nullptr, nullptr, 1000, &client);
+    dms_enter_psm_req request{1, 600, 1, 1};
+    pcx_result_resp response;
+    for (auto _ : state) {
+        if (pcx_client_send_msg_sync(client, 97, &request, sizeof request, &response,
+                                     sizeof response, 1000) != kPcxOk) {
+            state.SkipWithError("no answer");
+        }
+    }
+    state.SetItemsProcessed(state.iterations());
+    pcx_client_release(client);
+}
+BENCHMARK(requests);
+
+void datagrams(benchmark::State& state) {
+    start();
+    Modem modem;
+    testing_kernel::sleep_ms(10);
+    const int socket = nsocket(kFamilyIpc, kSocketDatagram);
+    ipc_socket_address server;
+    ngetaddrinfo(kService, 0, &server);
+    nconnect(socket, &server, sizeof server);
+    std::uint8_t bytes[18] = {};
+    for (auto _ : state) {
+        nsend(socket, bytes, sizeof bytes, 0);
+        if (nrecv(socket, bytes, sizeof bytes, 0) != sizeof bytes) state.SkipWithError("no answer");
+    }
+    state.SetItemsProcessed(state.iterations());
+    nclose(socket);
+}
+BENCHMARK(datagrams);
+
+}  // namespace

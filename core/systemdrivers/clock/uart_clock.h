@@ -1,0 +1,14 @@
+#pragma once
+
+#include <optional>
+
+#include "core/systemdrivers/clock/nodes.h"
+
+struct ClockRatio {
+    std::uint16_t m, n;
+};
+// Nothing when the source is too slow, or so fast that no ratio reaches the bit rate.
+std::optional<ClockRatio> clock_uart_ratio(std::uint32_t baud, std::uint32_t source_hz,
+                                           std::uint32_t divider);
+
+int clock_set_uart(ClockNode& clock, std::uint32_t baud, std::uint32_t* hz);

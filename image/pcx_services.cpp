@@ -1,0 +1,13 @@
+#include "image/pcx_services.h"
+
+#include "core/mproc/pcx/csi.h"
+#include "core/mproc/pcx_fs_svc/fs_svc.h"
+
+void pcx_services_install() {
+    // One row a service.
+    for (const auto start : {
+             pcx_fs_service_start,
+         }) {
+        pcx_fw_add_service(start);
+    }
+}

@@ -1,0 +1,94 @@
+#include "m2m/at/modem_at/client.h"
+
+#include <utility>
+
+#include "core/kernel/mutexes.h"
+#include "m2m/at/modem_at/modem_at.h"
+#include "m2m/m2mb/trace/trace.h"
+#include "platform/modem/idl/m2m.h"
+
+namespace {
+
+constexpr std::uint32_t kServiceWaitMs = 10'000;
+constexpr std::uint32_t kTimeoutMs = 1000;
+
+struct {
+    kron_mutex_t opening;
+    bool has_mutex = false;
+    bool registered = false;
+    pcx_client_handle client = nullptr;
+    std::int32_t last_error = kPcxOk;
+} g;
+
+kron_mutex_t& opening() {
+    const kernel::InterruptLock first_caller;
+    if (!std::exchange(g.has_mutex, true)) kron_pimutex_init(&g.opening);
+    return g.opening;
+}
+
+// True: the step succeeded.
+bool check(std::uint32_t line, const char* step, std::int32_t result) {
+    g.last_error = result;
+    if (result == kPcxOk) return true;
+    m2mb_trace_printf("m2m_pcx_at_clnt", line, TC_PCX, M2MB_TRACE_ERROR, "%s failed [%d]", step,
+                      int{result});
+    return false;
+}
+
+bool wait_for(pcx_service_object service) {
+    pcx_os_params params{};
+    pcx_client_handle notifier = nullptr;
+    if (!check(__LINE__, "notifier", pcx_client_notifier_init(service, &params, &notifier))) {
+        return false;
+    }
+    const std::int32_t result = pcx_os_signal_wait(&params, kServiceWaitMs);
+    pcx_client_release(notifier);
+    return check(__LINE__, "waiting for the service", result);
+}
+
+std::int32_t enroll() {
+    const m2m_register_req request{8};
+    m2m_register_resp response;
+    const std::int32_t result =
+        modem_at::send(0, &request, sizeof request, &response, sizeof response, kTimeoutMs);
+    if (result != kPcxOk) return result;
+    return response.answer.result == 0 ? kPcxOk : kPcxFailed;
+}
+
+bool connect(pcx_service_object service) {
+    pcx_service_info info;
+    std::uint32_t entries = 1;
+    if (!check(__LINE__, "service list",
+               pcx_client_get_service_list(service, &info, &entries, nullptr)) ||
+        !check(__LINE__, "client",
+               pcx_client_init(&info, service, modem_at::on_indication, nullptr, nullptr,
+                               &g.client))) {
+        return false;
+    }
+    if (check(__LINE__, "registration", enroll())) return true;
+    pcx_client_release(std::exchange(g.client, nullptr));
+    return false;
+}
+
+}  // namespace
+
+bool m2m_pcx_at_clnt() {
+    const Lock lock(opening());
+    if (g.registered) return true;
+    const pcx_service_object service = pcx_m2m_at_get_service_object(1, 0, 6);
+    g.registered = wait_for(service) && connect(service);
+    return g.registered;
+}
+
+namespace modem_at {
+
+bool is_registered() { return g.registered; }
+
+std::int32_t send(std::uint32_t message, const void* request, std::uint32_t request_size,
+                  void* response, std::uint32_t response_size, std::uint32_t timeout_ms) {
+    g.last_error = pcx_client_send_msg_sync(g.client, message, request, request_size, response,
+                                            response_size, timeout_ms);
+    return g.last_error;
+}
+
+}  // namespace modem_at

@@ -1,0 +1,19 @@
+// The one client of the service.
+#pragma once
+
+#include <cstdint>
+
+#include "core/mproc/pcx/pcx.h"
+
+namespace modem_at {
+
+bool is_registered();
+// A `pcx_result`.
+std::int32_t send(std::uint32_t message, const void* request, std::uint32_t request_size,
+                  void* response, std::uint32_t response_size, std::uint32_t timeout_ms);
+
+// Hands what the modem tells to the registered functions; a `pcx_client_ind_cb`.
+void on_indication(pcx_client_handle client, std::uint32_t message, void* buffer,
+                   std::uint32_t length, void* data);
+
+}  // namespace modem_at

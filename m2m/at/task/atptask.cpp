@@ -1,0 +1,71 @@
+#include "m2m/at/task/atptask.h"
+
+#include "m2m/at/task/group.h"
+#include "m2m/m2mb/os/owned.h"
+#include "m2m/m2mb/trace/trace.h"
+
+namespace {
+
+constexpr std::uint32_t kMessages = 400;
+
+void fail(std::uint32_t line, const char* step, int error) {
+    m2mb_trace_printf("atptask", line, TC_ATI, M2MB_TRACE_ERROR, "ATPTASK : %s failed; error %d",
+                      step, error);
+}
+
+void handle(const at_group::Message& message) {
+    const at_group::Command& command = *message.command;
+    m2mb_trace_printf("atptask", __LINE__, TC_ATI, M2MB_TRACE_DEBUG, "atptask_entry %d",
+                      message.event);
+    if (message.event == M2MB_ATP_COMMAND) {
+        command.command(message.parser, *static_cast<const std::uint16_t*>(message.data));
+    } else if (message.event == M2MB_ATP_DATA && command.delegation != nullptr) {
+        const auto& data = *static_cast<const M2MB_ATP_DATA_T*>(message.data);
+        command.delegation(message.parser, data.instance, data.value, data.value32);
+    }
+}
+
+void atptask_entry(void* group) {
+    at_group::serve(static_cast<atptask_ctx*>(group)->queue, handle);
+}
+
+}  // namespace
+
+int atptask_init(atptask_ctx** out, std::uint32_t priority, std::uint32_t stack_size) {
+    auto group = m2mb::make<atptask_ctx>();
+    if (group == nullptr) return 0;
+    const at_group::Setup setup = {
+        .name = "ATPTask",
+        .label = "ATPTaskItem",
+        .messages = kMessages,
+        .priority = priority,
+        .stack_size = stack_size,
+        .entry = atptask_entry,
+        .argument = group.get(),
+    };
+    const at_group::Failure failure = at_group::create(setup, group.get());
+    if (failure.step != nullptr) {
+        fail(__LINE__, failure.step, failure.error);
+        return 0;
+    }
+    *out = group.release();
+    return 1;
+}
+
+int atptask_deinit(atptask_ctx* group) {
+    m2mb_os_taskTerminate(group->thread);
+    if (const int error = m2mb_os_taskDelete(group->thread); error != 0) {
+        fail(__LINE__, "Thread deletion", error);
+    }
+    if (const int error = m2mb_os_q_deinit(group->queue); error != 0) {
+        fail(__LINE__, "Queue deinit", error);
+    }
+    m2mb_os_free(group);
+    return 1;
+}
+
+int atptask_cmd_register(M2MB_ATP_T* parser, const char* name, std::uint32_t flags,
+                         atptask_command command, atptask_delegation delegation,
+                         const atptask_ctx* group) {
+    return at_group::add(parser, name, flags, {*group, command, delegation, nullptr, nullptr});
+}

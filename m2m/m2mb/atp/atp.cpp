@@ -1,0 +1,175 @@
+#include "m2m/m2mb/atp/atp.h"
+
+#include "core/buses/rdm/rdm.h"
+#include "m2m/m2mb/atp/line.h"
+#include "m2m/m2mb/atp/power.h"
+#include "m2m/m2mb/atp/questions.h"
+#include "m2m/m2mb/atp/settings.h"
+#include "m2m/m2mb/atp/task.h"
+#include "m2m/m2mb/atp/unsolicited.h"
+#include "m2m/m2mb/list/list.h"
+#include "m2m/m2mb/os/owned.h"
+#include "m2m/m2mb/trace/trace.h"
+#include "m2m/m2mb/vsd/vsd.h"
+
+struct M2MB_ATP_T {
+    std::uint32_t reserved;
+    M2MB_ATP_CALLBACK callback;  // the owner's; nothing calls it
+    void* user_data;
+};
+
+namespace {
+
+using atp::instances;
+
+struct Ports {
+    std::uint8_t lower, user;
+};
+using PortMap = std::array<Ports, kAtpInstances>;
+
+constexpr PortMap kUsualPorts = {{{HW_ASC0, VSD_UPORT_AT0},
+                                  {HW_ASC_USB0, VSD_UPORT_AT1},
+                                  {HW_ASC_USB1, VSD_UPORT_AT2},
+                                  {VSD_LPORT_ATI3, VSD_UPORT_AT3},
+                                  {VSD_LPORT_ATI4, VSD_UPORT_AT4}}};
+constexpr struct {
+    std::uint32_t configuration;
+    PortMap ports;
+} kPorts[] = {
+    {3,
+     {{{HW_ASC0, VSD_UPORT_AT0},
+       {HW_ASC1, VSD_UPORT_AT1},
+       {HW_ASC_USB0, VSD_UPORT_AT2},
+       {VSD_LPORT_ATI3, VSD_UPORT_AT3},
+       {VSD_LPORT_ATI4, VSD_UPORT_AT4}}}},
+    {8,
+     {{{HW_ASC_NULL, VSD_UPORT_AT0},
+       {HW_ASC_USB0, VSD_UPORT_AT1},
+       {HW_ASC_USB1, VSD_UPORT_AT2},
+       {VSD_LPORT_ATI3, VSD_UPORT_AT3},
+       {VSD_LPORT_ATI4, VSD_UPORT_AT4}}}},
+    {13,
+     {{{HW_ASC0, VSD_UPORT_AT0},
+       {HW_ASC_USB0, VSD_UPORT_AT1},
+       {HW_ASC_NULL, VSD_UPORT_AT2},
+       {HW_ASC_NULL, VSD_UPORT_NULL},
+       {HW_ASC_NULL, VSD_UPORT_NULL}}}},
+};
+
+const PortMap* port_map = &kUsualPorts;
+M2MB_ATP_T* parser;
+M2MB_LIST_T* handles;
+
+void choose_ports() {
+    const std::uint32_t configuration = rdm_get_portcfg();
+    port_map = &kUsualPorts;
+    for (const auto& one : kPorts) {
+        if (one.configuration == configuration) port_map = &one.ports;
+    }
+}
+
+void m2mb_atp_data_indication(std::uint32_t user_port, std::uint32_t event, std::uint32_t value) {
+    const std::uint32_t instance = user_port - VSD_UPORT_AT0;
+    switch (event) {
+        case VSD_RECEIVED:
+            return atp::tell(instance, M2MB_ATP_CHAR_IND);
+        case VSD_COMPLETE:
+            return atp::tell(instance, M2MB_ATP_COMPLETE_IND);
+        case VSD_SENT:
+            return atp::tell(instance, M2MB_ATP_SENT_IND);
+        case VSD_DTR:
+            return atp::m2mb_atp_process_dtr(value);
+        case VSD_OUTPUT:
+            return atp::tell(instance, M2MB_ATP_OUTPUT_IND);
+        default:
+            return;
+    }
+}
+
+void m2mb_atp_init_internal() {
+    for (std::uint32_t number = 0; number < kAtpInstances; ++number) {
+        atp::m2mb_atp_instance_init(number, VSD_UPORT_AT0 + number, (*port_map)[number].lower);
+    }
+}
+
+}  // namespace
+
+namespace atp {
+
+std::array<M2MB_ATP_INSTANCE_T, kAtpInstances> instances;
+
+M2MB_ATP_INSTANCE_T* find_instance(std::uint32_t number) {
+    return number < kAtpInstances ? &instances[number] : nullptr;
+}
+
+int m2mb_atp_instance_init(std::uint32_t number, std::uint32_t user_port,
+                           std::uint32_t lower_port) {
+    M2MB_ATP_INSTANCE_T* instance = find_instance(number);
+    if (instance == nullptr) return 0;
+    static_cast<Progress&>(*instance) = {};
+    instance->number = number;
+    instance->user_port = user_port;
+    VSD_SetInit(user_port, m2mb_atp_instance_init);
+    VSD_SetIndication(user_port, m2mb_atp_data_indication);
+    if (VSD_Attach(user_port, lower_port) >= 0) return 1;
+    m2mb_trace_printf("m2mb_atp", __LINE__, TC_ATI, M2MB_TRACE_WARNING,
+                      "AT instance %u has no port: %u does not open", unsigned(number),
+                      unsigned(lower_port));
+    return 0;
+}
+
+}  // namespace atp
+
+int m2mb_atp_init(M2MB_ATP_T** out, M2MB_ATP_CALLBACK callback, void* user_data) {
+    if (out == nullptr) return 0;
+    *out = parser;
+    if (parser != nullptr) return 1;
+    if (!atp::start_task() || callback == nullptr) return 0;
+    auto handle = m2mb::make<M2MB_ATP_T>();
+    if (handle == nullptr || !atp::make_unsolicited_queue()) return 0;
+    *handle = {0, callback, user_data};
+    atp::prepare_questions();
+    choose_ports();
+    m2mb_atp_init_internal();
+    if (m2mb_AddHandleIntoList(&handles, nullptr, handle.get()) != 1) return 0;
+    *out = parser = handle.release();
+    m2mb_atp_profile_setters({.echo = atp::set_echo, .flow_control = atp::set_flow_control});
+    m2mb_init_profiles();
+    return 1;
+}
+
+int m2mb_atp_get_atp_handle(M2MB_ATP_T** out) {
+    if (out == nullptr) {
+        m2mb_trace_printf("m2mb_atp", __LINE__, TC_ATI, M2MB_TRACE_ERROR,
+                          "m2mb_atp_get_atp_handle private wrong handle");
+        return 0;
+    }
+    *out = parser;
+    if (parser != nullptr) return 1;
+    m2mb_trace_printf("m2mb_atp", __LINE__, TC_ATI, M2MB_TRACE_ERROR,
+                      "m2mb_atp_get_atp_handle private wrong atp_temporary_global_handle");
+    return 0;
+}
+
+int m2mb_atp_get_port_map(M2MB_ATP_T*, std::uint32_t instance, std::uint32_t* user_port,
+                          std::uint32_t* lower_port) {
+    if (instance >= kAtpInstances || (user_port == nullptr && lower_port == nullptr)) {
+        m2mb_trace_printf("m2mb_atp", __LINE__, TC_ATI, M2MB_TRACE_ERROR,
+                          "m2mb_atp_get_port_map error");
+        return -1;
+    }
+    const Ports& ports = (*port_map)[instance];
+    if (user_port != nullptr) *user_port = ports.user;
+    if (lower_port != nullptr) *lower_port = ports.lower;
+    return 1;
+}
+
+std::uint32_t m2mb_atp_get_user_port(std::uint32_t instance) {
+    return instance < kAtpInstances ? instances[instance].user_port : VSD_UPORT_NULL;
+}
+
+int deactivate_instance_port(std::uint32_t instance, std::uint32_t user_port) {
+    return atp::m2mb_atp_instance_init(instance, user_port, HW_ASC_NULL);
+}
+
+void m2mb_atp_register_activity(void (*command_came)()) { atp::register_activity(command_came); }

@@ -1,0 +1,238 @@
+#include "m2m/m2mb/atp/collector.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "m2m/m2mb/atp/line.h"
+#include "m2m/m2mb/atp/modem_parser.h"
+#include "m2m/m2mb/atp/results.h"
+#include "m2m/m2mb/atp/task.h"
+#include "m2m/m2mb/atp/unsolicited.h"
+#include "m2m/m2mb/trace/trace.h"
+#include "m2m/m2mb/vsd/vsd.h"
+
+namespace atp {
+namespace {
+
+constexpr char kBackspace = 8, kEnter = '\r', kFirstPrintable = 32;
+
+std::array<char, kLargestPiece> chunk;  // the parser's task reads for all
+
+// ---- Lines
+
+void type(M2MB_ATP_INSTANCE_T& instance, char byte) {
+    if (instance.typed_length < kLongestLine) instance.typed[instance.typed_length++] = byte;
+}
+
+void erase(M2MB_ATP_INSTANCE_T& instance) {
+    instance.after_backspace = true;
+    if (instance.typed_length != 0) {
+        --instance.typed_length;
+    } else {
+        instance.state = State::kAfterA;
+    }
+}
+
+void keep_line(M2MB_ATP_INSTANCE_T& instance) {
+    std::copy_n(instance.typed.begin(), instance.typed_length, instance.line.begin());
+    instance.length = instance.typed_length;
+    instance.state = State::kComplete;
+}
+
+void take_typed(M2MB_ATP_INSTANCE_T& instance, char byte) {
+    if (byte == kEnter) return keep_line(instance);
+    if (byte == kBackspace) return erase(instance);
+    if (byte == '#' && instance.typed_length == 0) {
+        instance.state = State::kAfterHash;
+        return;
+    }
+    // Some terminals send more than one character for a backspace.
+    if (instance.after_backspace && byte >= 0 && byte < kFirstPrintable) return;
+    instance.after_backspace = false;
+    type(instance, byte);
+}
+
+void take_byte(M2MB_ATP_INSTANCE_T& instance, char byte) {
+    switch (instance.state) {
+        case State::kIdle:
+            if (to_upper(byte) == 'A') instance.state = State::kAfterA;
+            return;
+        case State::kAfterA:
+            if (to_upper(byte) == 'T') {
+                instance.typed_length = 0;
+                instance.state = State::kTyping;
+            } else {
+                instance.state = byte == '/' ? State::kComplete : State::kIdle;
+            }
+            return;
+        case State::kAfterHash:
+            if (byte == '/') {
+                instance.state = State::kComplete;
+                return;
+            }
+            type(instance, '#');
+            instance.state = State::kTyping;
+            return take_typed(instance, byte);
+        case State::kTyping:
+            return take_typed(instance, byte);
+        default:
+            m2mb_trace_printf("m2mb_atp", __LINE__, TC_ATI, M2MB_TRACE_ERROR,
+                              "AT Parser Error Inst:%u State:%u OldState:%u Pos:%u Val:%u",
+                              unsigned(instance.number), unsigned(instance.state),
+                              unsigned(instance.old_state), unsigned(instance.position),
+                              unsigned(static_cast<unsigned char>(byte)));
+    }
+}
+
+void run_line(M2MB_ATP_INSTANCE_T& instance) {
+    VSD_SetRunning(instance.user_port, true);
+    instance.position = 0;
+    ATP_SetState(instance, Answer::kNext);
+}
+
+// What follows a line whose command still runs is dropped.
+void _m2mb_atp_collect_data(M2MB_ATP_INSTANCE_T& instance, std::string_view bytes) {
+    for (const char byte : bytes) {
+        take_byte(instance, byte);
+        if (instance.state == State::kComplete) run_line(instance);
+        if (instance.state >= State::kRunning) return;
+    }
+}
+
+// ---- Input
+
+std::string_view read(M2MB_ATP_INSTANCE_T& instance, std::uint32_t most) {
+    const int count = VSD_Rx(instance.user_port, chunk.data(), most);
+    if (count <= 0) return {};
+    VSID_Rx_Activate(instance.user_port);
+    instance.look_at_port = true;  // there may be more
+    return {chunk.data(), static_cast<std::size_t>(count)};
+}
+
+// A host that reads no answers cannot send more lines: each gets its answer in the end. Three bytes
+// may come back as nine, echo and "OK".
+void take_lines(M2MB_ATP_INSTANCE_T& instance) {
+    constexpr int kLeastRoom = 1024;
+    const int room = VSD_TxFreeSpace(instance.user_port);
+    if (room < 0) return;
+    if (room < kLeastRoom) return wait_for_room(instance);
+    const std::uint32_t most = std::min<std::uint32_t>(room / 4, chunk.size());
+    _m2mb_atp_collect_data(instance, read(instance, most));
+}
+
+void take_data_for_modem(M2MB_ATP_INSTANCE_T& instance) {
+    if (modem_has_room(instance.number)) {
+        forward_data(instance.number, read(instance, chunk.size()));
+    } else {
+        instance.waits_for_room = true;
+    }
+}
+
+void offer_data(const M2MB_ATP_INSTANCE_T& instance) {
+    const M2MB_ATP_CMD_T* command = instance.command;
+    if (command == nullptr || VSD_RxPending(instance.user_port) == 0) return;
+    const M2MB_ATP_DATA_T data{static_cast<std::uint16_t>(instance.number), 0, 0, 0};
+    command->callback(command->owner, M2MB_ATP_DATA, sizeof data, &data, command->user_data);
+}
+
+// ---- States
+
+void restore_echo(const M2MB_ATP_INSTANCE_T& instance) {
+    if (instance.echo) VSD_Configure(instance.user_port, {.echo = VSD_ECHO_ON});
+}
+
+void go_online(M2MB_ATP_INSTANCE_T& instance) {
+    VSD_CONFIG_T config;
+    instance.echo = VSD_GetConfig(instance.user_port, &config) >= 0 && config.echo == VSD_ECHO_ON;
+    if (instance.echo) VSD_Configure(instance.user_port, {.echo = VSD_ECHO_OFF});
+    VSD_SetOnline(instance.user_port, true);
+    instance.state = State::kOnline;
+    instance.look_at_port = true;
+}
+
+void leave_online(const M2MB_ATP_INSTANCE_T& instance) {
+    if (instance.state == State::kOnline) VSD_SetOnline(instance.user_port, false);
+}
+
+void end_line(M2MB_ATP_INSTANCE_T& instance) {
+    leave_online(instance);
+    restore_echo(instance);
+    instance.response_started = false;
+    if (std::exchange(instance.state, State::kIdle) == State::kIdle) return;
+    VSD_SetRunning(instance.user_port, false);
+    flush_unsolicited(instance);
+    instance.look_at_port = true;
+}
+
+void abort(M2MB_ATP_INSTANCE_T& instance) {
+    if (instance.state == State::kOnline) VSD_RxFlush(instance.user_port);
+    end_line(instance);
+}
+
+}  // namespace
+
+void take_input(M2MB_ATP_INSTANCE_T& instance) {
+    const bool is_for_modem = instance.input_mode == M2MB_ATP_INPUT_LINES;
+    if (instance.state == State::kOnline) {
+        if (is_for_modem) return take_data_for_modem(instance);
+        if (instance.input_mode >= M2MB_ATP_INPUT_ONLINE) offer_data(instance);
+    } else if (instance.prompt_open) {
+        if (is_for_modem) return take_data_for_modem(instance);
+        offer_data(instance);
+        VSID_Rx_Activate(instance.user_port);
+    } else if (instance.state != State::kRunning) {
+        take_lines(instance);
+    }
+}
+
+void ATP_SetState(M2MB_ATP_INSTANCE_T& instance, Answer answer) {
+    instance.old_state = instance.state;
+    switch (answer) {
+        case Answer::kNext:
+            leave_online(instance);
+            instance.state = State::kRunning;
+            answer = start_next_command(instance);
+            if (answer != Answer::kRunning) ATP_SetState(instance, answer);
+            return;
+        case Answer::kRunning:
+            instance.state = State::kRunning;
+            return;
+        case Answer::kAbort:
+            return abort(instance);
+        case Answer::kOnline:
+            return go_online(instance);
+        case Answer::kEndOfLine:
+            m2mb_atp_send_message(instance, M2MB_ATP_OK, 0, nullptr);
+            return end_line(instance);
+        case Answer::kEndWithoutResult:
+            return end_line(instance);
+        case Answer::kCommandMode:
+            if (instance.state == State::kOnline) VSD_RxFlush(instance.user_port);
+            return ATP_SetState(instance, Answer::kNext);
+    }
+}
+
+void set_prompt(M2MB_ATP_INSTANCE_T& instance, bool open) {
+    instance.prompt_open = open;
+    VSD_SetPrompt(instance.user_port, open);
+    if (open) tell(instance.number, M2MB_ATP_CHAR_IND);
+}
+
+void pass_on_output(M2MB_ATP_INSTANCE_T& instance) {
+    if (!_extatp_tx_data(instance)) return wait_for_room(instance);
+    if (!std::exchange(instance.modem_is_done, false) || instance.state != State::kRunning) return;
+    // The modem has sent the result.
+    instance.suppress_final = !instance.modem_failed;
+    ATP_SetState(instance, instance.modem_failed ? Answer::kEndWithoutResult : Answer::kNext);
+}
+
+void wait_for_room(M2MB_ATP_INSTANCE_T& instance) {
+    const std::uint32_t lower_port = VSD_GetLowerPort(instance.user_port);
+    if (lower_port >= HW_ASC0 && lower_port <= HW_ASC_USB1) {
+        VSD_TxCompletion(instance.user_port, "", 0);  // a serial port tells when all has left
+    } else {
+        instance.waits_for_room = true;
+    }
+}
+
+}  // namespace atp

@@ -1,0 +1,24 @@
+// From the port's bytes to commands, and from a command's end to the next one.
+#pragma once
+
+#include <cstdint>
+
+#include "m2m/m2mb/atp/instance.h"
+
+namespace atp {
+
+// Reads what waits at the port, as far as the instance can use it now.
+void take_input(M2MB_ATP_INSTANCE_T& instance);
+
+void ATP_SetState(M2MB_ATP_INSTANCE_T& instance, Answer answer);
+
+// While a prompt is open, input is text for the modem or for the command's handler.
+void set_prompt(M2MB_ATP_INSTANCE_T& instance, bool open);
+
+// Passes on what the modem has written, and then goes on when it is done with the command.
+void pass_on_output(M2MB_ATP_INSTANCE_T& instance);
+
+// When the port has sent something, its input and output are looked at once more.
+void wait_for_room(M2MB_ATP_INSTANCE_T& instance);
+
+}  // namespace atp

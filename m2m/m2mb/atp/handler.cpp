@@ -1,0 +1,99 @@
+// What the handler of a command does for its instance. It runs in a task of its own.
+#include "m2m/m2mb/atp/atp.h"
+#include "m2m/m2mb/atp/collector.h"
+#include "m2m/m2mb/atp/results.h"
+#include "m2m/m2mb/atp/task.h"
+#include "m2m/m2mb/trace/trace.h"
+#include "m2m/m2mb/vsd/vsd.h"
+
+namespace {
+
+using atp::Answer;
+using atp::find_instance;
+using atp::M2MB_ATP_INSTANCE_T;
+
+constexpr std::int32_t kAskForCount = -1;
+
+void trace_error(const char* text) {
+    m2mb_trace_printf("m2mb_atp", __LINE__, TC_ATI, M2MB_TRACE_ERROR, "%s", text);
+}
+
+Answer answer_of(std::int32_t result, std::int32_t code) {
+    if (result == M2MB_ATP_NO_RESULT) return code == -1 ? Answer::kNext : Answer::kEndWithoutResult;
+    return result == M2MB_ATP_OK ? Answer::kNext : Answer::kAbort;
+}
+
+}  // namespace
+
+int m2mb_atp_get_input_data(M2MB_ATP_T*, std::uint32_t number, M2MB_ATP_PARAM_T** out) {
+    M2MB_ATP_INSTANCE_T* instance = find_instance(number);
+    if (instance == nullptr || out == nullptr) {
+        trace_error("BAD POINTER");
+        return -1;
+    }
+    *out = &instance->input;
+    return 1;
+}
+
+int m2mb_atp_release(M2MB_ATP_T* handle, std::uint32_t number, std::int32_t result,
+                     std::int32_t code, const char* text) {
+    constexpr std::size_t kLongestText = 60;
+    M2MB_ATP_INSTANCE_T* instance = find_instance(number);
+    if (instance == nullptr) return -1;
+    if (text != nullptr && std::string_view(text).size() > kLongestText) {
+        trace_error("optionalErrString parameter is too long");
+        return -1;
+    }
+    m2mb_atp_change_input_mode(handle, number, M2MB_ATP_INPUT_LINES);
+    if (result >= M2MB_ATP_ERROR && result <= M2MB_ATP_CMS_ERROR) {
+        atp::m2mb_atp_send_message(*instance, result, code, text);
+    }
+    if (result == M2MB_ATP_NO_RESULT) instance->suppress_final = true;
+    atp::ATP_ChangeState(number, answer_of(result, code));
+    return 1;
+}
+
+int m2mb_atp_change_input_mode(M2MB_ATP_T*, std::uint32_t number, std::uint32_t mode) {
+    M2MB_ATP_INSTANCE_T* instance = find_instance(number);
+    if (instance == nullptr) return -1;
+    instance->input_mode = mode;
+    switch (mode) {
+        case M2MB_ATP_INPUT_LINES:
+            atp::set_prompt(*instance, false);
+            return 1;
+        case M2MB_ATP_INPUT_PROMPT:
+        case M2MB_ATP_INPUT_PROMPT_TOO:
+            atp::m2mb_atp_send_string(*instance, "> ");
+            atp::set_prompt(*instance, true);
+            return 1;
+        case M2MB_ATP_INPUT_SCRIPT:
+            atp::m2mb_atp_send_string(*instance, ">>> ");
+            return 1;
+        case M2MB_ATP_INPUT_ONLINE:
+            atp::ATP_ChangeState(number, Answer::kOnline);
+            atp::m2mb_atp_send_string(*instance, "CONNECT\r\n");
+            return 1;
+        case M2MB_ATP_INPUT_ONLINE_QUIET:
+            atp::ATP_ChangeState(number, Answer::kOnline);
+            atp::m2mb_atp_send_crlf(*instance);
+            return 1;
+        default:
+            return -1;
+    }
+}
+
+int m2mb_atp_rx(M2MB_ATP_T*, std::uint32_t number, void* buffer, std::int32_t size) {
+    const std::uint32_t port = m2mb_atp_get_user_port(number);
+    if (buffer != nullptr && size >= 0) return VSD_Rx(port, buffer, size);
+    if (buffer == nullptr && size == kAskForCount) return VSD_RxPending(port);
+    trace_error("ERROR: Input buffer is NULL");
+    return -1;
+}
+
+int m2mb_atp_tx(M2MB_ATP_T*, std::uint32_t number, const void* buffer, std::int32_t size) {
+    const std::uint32_t port = m2mb_atp_get_user_port(number);
+    if (buffer != nullptr && size >= 0) return VSD_Tx(port, buffer, size);
+    if (buffer == nullptr && size == kAskForCount) return VSD_TxFreeSpace(port);
+    trace_error("ERROR: Input buffer is NULL");
+    return -1;
+}

@@ -1,0 +1,201 @@
+#include "m2m/m2mb/atp/modem_parser.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "core/buses/vsd/vsd.h"
+#include "core/mproc/pcx_fs_svc/fs_svc.h"
+#include "m2m/at/modem_at/modem_at.h"
+#include "m2m/m2mb/atp/results.h"
+#include "m2m/m2mb/atp/task.h"
+#include "m2m/m2mb/os/owned.h"
+#include "m2m/m2mb/trace/trace.h"
+#include "m2m/m2mb/vsd/vsd.h"
+#include "platform/modem/idl/m2m.h"
+
+static_assert(kVsdDevices == kAtpInstances);
+
+namespace atp {
+namespace {
+
+constexpr std::uint32_t kNobody = 255;
+
+// What the modem's parser does for an instance, as far as it has told.
+struct Channel {
+    bool is_open;
+    bool running;
+    bool online;
+    bool prompt_open;
+};
+std::array<Channel, kAtpInstances> channels;
+std::uint32_t multiplexed = kNobody;  // the instance whose channel carries a multiplexer
+
+void trace_error(const char* text) {
+    m2mb_trace_printf("m2mb_extatp", __LINE__, TC_ATI, M2MB_TRACE_ERROR, "%s", text);
+}
+
+void post(std::uint32_t instance, m2m_parser_state state, bool failed = false) {
+    m2m_send_message_to_ATP({.kind = M2MB_ATP_EXT_ATP_IND,
+                             .flag = failed,
+                             .value = static_cast<std::uint16_t>(state),
+                             .instance = instance});
+}
+
+void mark(std::uint32_t instance, bool& what, bool now, m2m_parser_state state) {
+    if (what == now) return;
+    what = now;
+    post(instance, state);
+}
+
+// One that is idle again ends whatever any instance waits for.
+void end_all(bool failed) {
+    for (std::uint32_t instance = 0; instance < kAtpInstances; ++instance) {
+        if (instance == multiplexed || !channels[instance].running) continue;
+        channels[instance].running = false;
+        post(instance, kM2mIdle, failed);
+    }
+}
+
+void _extatp_new_state_cb(std::uint32_t device, std::uint32_t state, std::uint32_t result) {
+    if (device >= kAtpInstances) return;
+    if (device == multiplexed && state != kM2mNoMultiplexer) {
+        m2mb_trace_printf("m2mb_extatp", __LINE__, TC_ATI, M2MB_TRACE_WARNING,
+                          "CMUX MODE in progress, event discarded");
+        return;
+    }
+    Channel& channel = channels[device];
+    switch (state) {
+        case kM2mIdle:
+            return end_all(result != 0);
+        case kM2mRunning:
+            return mark(device, channel.running, true, kM2mRunning);
+        case kM2mPromptOpen:
+            return mark(device, channel.prompt_open, true, kM2mPromptOpen);
+        case kM2mPromptClosed:
+            return mark(device, channel.prompt_open, false, kM2mPromptClosed);
+        case kM2mMultiplexer:
+            multiplexed = device;
+            [[fallthrough]];
+        case kM2mOnline:
+            return mark(device, channel.online, true, kM2mOnline);
+        case kM2mNoMultiplexer:
+            multiplexed = kNobody;
+            [[fallthrough]];
+        case kM2mCommand:
+            return mark(device, channel.online, false, kM2mCommand);
+        default:
+            m2mb_trace_printf("m2mb_extatp", __LINE__, TC_ATI, M2MB_TRACE_ERROR,
+                              "_extatp_new_state_cb: invalid status [%u]", unsigned(state));
+    }
+}
+
+void _extatp_new_data_cb(std::uint32_t device) { tell(device, M2MB_ATP_OUTPUT_IND); }
+
+// False: the modem's service is not there.
+bool open_channel(std::uint32_t device) {
+    if (!m2m_pcx_at_clnt()) return false;
+    channels[device].is_open = true;
+    m2m_vsd_register_tx_cb(device, _extatp_new_data_cb);
+    m2m_pcx_at_cb_register(M2M_PCX_AT_PARSER + device, _extatp_new_state_cb);
+    return true;
+}
+
+// The modem sets the rate of a UART through the device.
+void link_port(const M2MB_ATP_INSTANCE_T& instance) {
+    constexpr sio_port_id kPorts[] = {kSioUart1, kSioUart2, kSioUsbModem1, kSioUsbModem2};
+    std::uint32_t lower_port;
+    m2mb_atp_get_port_map(nullptr, instance.number, nullptr, &lower_port);
+    if (lower_port < HW_ASC0 || lower_port > HW_ASC_USB1) return;
+    m2m_vsd_link_phy_dev(instance.number, kPorts[lower_port - HW_ASC0],
+                         reinterpret_cast<void*>(VSD_GetDevHandle(instance.user_port)));
+}
+
+}  // namespace
+
+bool forward_command(std::uint32_t instance, std::string_view text) {
+    if (instance >= kAtpInstances || !channels[instance].is_open) return false;
+    const std::uint32_t size = static_cast<std::uint32_t>(text.size()) + 3;
+    const m2mb::Ptr<char> line(static_cast<char*>(m2mb_os_malloc(size)));
+    if (line == nullptr) {
+        trace_error("fwd_buf is NULL");
+        return false;
+    }
+    std::memcpy(line.get(), "AT", 2);
+    std::memcpy(line.get() + 2, text.data(), text.size());
+    line.get()[size - 1] = '\r';
+    // Half a line would be the beginning of the next one.
+    const bool fits = m2m_vsd_get_pool_free_size(instance) >= size;
+    const std::uint32_t taken = fits ? m2m_vsd_rx_usr_data(instance, line.get(), size) : 0;
+    if (taken == size) return true;
+    m2mb_trace_printf("m2mb_extatp", __LINE__, TC_ATI, M2MB_TRACE_ERROR,
+                      "out_bytes (%u) != in_bytes (%u)", unsigned(taken), unsigned(size));
+    return false;
+}
+
+bool modem_has_room(std::uint32_t instance) {
+    return m2m_vsd_get_pool_free_size(instance) >= kLargestPiece;
+}
+
+void forward_data(std::uint32_t instance, std::string_view data) {
+    m2m_vsd_rx_usr_data(instance, data.data(), static_cast<std::uint32_t>(data.size()));
+}
+
+bool _extatp_tx_data(M2MB_ATP_INSTANCE_T& instance) {
+    static std::array<char, 1024> buffer;  // the parser's task relays for all
+    const std::uint32_t port = instance.user_port;
+    const bool has_reader = VSD_GetLowerPort(port) != HW_ASC_NULL;
+    std::uint32_t is_held = 0;
+    if (has_reader) VSD_TxIsSuspended(port, &is_held);
+    const auto room_at_port = [=] {
+        return VSD_TxFreeSpace(port) - static_cast<int>(kRoomForResults);
+    };
+    for (;;) {
+        int room = has_reader ? room_at_port() : static_cast<int>(buffer.size());
+        const std::uint32_t wanted =
+            is_held != 0 ? buffer.size() : std::clamp<int>(room, 0, buffer.size());
+        if (wanted == 0) return false;
+        const std::uint32_t count = m2m_vsd_tx_usr_data(instance.number, buffer.data(), wanted);
+        if (count == 0) return true;
+        if (!has_reader) continue;
+        if (static_cast<int>(count) > room) {
+            // The host has not listened for long: it gets what is new.
+            if (VSD_TxFlush(port) < 0) trace_error("_extatp_tx_data: VSD_TxFlush ERROR");
+            room = room_at_port();
+            if (static_cast<int>(count) > room) {
+                trace_error("_extatp_tx_data: unable to free TX cirular buffer");
+                return true;
+            }
+        }
+        const int written = VSD_TxCompletion(port, buffer.data(), count);
+        if (written == static_cast<int>(count)) continue;
+        m2mb_trace_printf("m2mb_extatp", __LINE__, TC_ATI, M2MB_TRACE_ERROR,
+                          "_extatp_tx_data: VSD_TxCompletion ERROR: tx [%d] instead of [%u] Bytes",
+                          written, unsigned(count));
+        return true;
+    }
+}
+
+bool is_multiplexed(std::uint32_t instance) { return instance == multiplexed; }
+
+void set_modem_flow_control(const M2MB_ATP_INSTANCE_T& instance) {
+    m2m_vsd_set_flowctrl(instance.number, instance.flow_control);
+}
+
+}  // namespace atp
+
+void m2mb_extatp_start(M2MB_ATP_T* handle) {
+    if (handle == nullptr) return;
+    pcx_fs_register_profile_cb(_extatp_profile_cb);
+    for (std::uint32_t number = 0; number < kAtpInstances; ++number) {
+        if (!atp::open_channel(number)) return;
+        const auto& instance = atp::instances[number];
+        if (number <= 2) atp::link_port(instance);
+        atp::set_modem_flow_control(instance);
+    }
+}
+
+int m2mb_atp_forward_parser(M2MB_ATP_T*, std::uint32_t number, const char* text) {
+    const auto* instance = atp::find_instance(number);
+    if (instance == nullptr) return 0;
+    return atp::forward_command(number, text != nullptr ? text : instance->current_line()) ? 1 : 0;
+}

@@ -1,0 +1,129 @@
+#include "m2m/m2mb/atp/results.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <utility>
+
+#include "m2m/m2mb/atp/questions.h"
+#include "m2m/m2mb/trace/trace.h"
+#include "m2m/m2mb/vsd/vsd.h"
+
+namespace atp {
+namespace {
+
+constexpr std::string_view kLineEnd = "\r\n";
+
+// A result on its way into one write.
+class Composer {
+  public:
+    void add(std::string_view text) {
+        const std::size_t taken = std::min(text.size(), bytes_.size() - length_);
+        std::ranges::copy(text.substr(0, taken), bytes_.begin() + length_);
+        length_ += taken;
+    }
+    void add(std::int32_t number) {
+        char digits[12];
+        std::snprintf(digits, sizeof digits, "%d", int(number));
+        add(std::string_view(digits));
+    }
+    std::string_view text() const { return {bytes_.data(), length_}; }
+
+  private:
+    std::array<char, 128> bytes_;
+    std::size_t length_ = 0;
+};
+
+void add_cme(Composer& out, std::int32_t code, const char* text) {
+    const std::int32_t format = m2mb_extatp_get_CMEE();
+    if (format != 1 && format != 2) return out.add("ERROR");
+    out.add("+CME ERROR: ");
+    if (format == 1) return out.add(code);
+    if (code >= 0) out.add(text != nullptr ? text : cme_text(code));
+}
+
+void add_cms(Composer& out, std::int32_t code, const char* text) {
+    out.add("+CMS ERROR: ");
+    if (text != nullptr && m2mb_extatp_get_CMEE() == 2) return out.add(text);
+    out.add(code);
+}
+
+void write(const M2MB_ATP_INSTANCE_T& instance, std::string_view text) {
+    VSD_Tx(instance.user_port, text.data(), static_cast<std::uint32_t>(text.size()));
+}
+void write_and_tell(const M2MB_ATP_INSTANCE_T& instance, std::string_view text) {
+    VSD_TxCompletion(instance.user_port, text.data(), static_cast<std::uint32_t>(text.size()));
+}
+
+void start_response(M2MB_ATP_INSTANCE_T& instance) {
+    if (!std::exchange(instance.response_started, true)) write(instance, kLineEnd);
+}
+
+}  // namespace
+
+bool has_room(const M2MB_ATP_INSTANCE_T& instance, std::size_t length) {
+    constexpr std::size_t kLineEnds = 3 * kLineEnd.size();
+    const int room = VSD_TxFreeSpace(instance.user_port);
+    return room >= 0 && static_cast<std::size_t>(room) >= length + kLineEnds + kRoomForResults;
+}
+
+void m2mb_atp_send_message(M2MB_ATP_INSTANCE_T& instance, std::int32_t type, std::int32_t code,
+                           const char* text) {
+    Composer out;
+    if (!std::exchange(instance.response_started, true)) out.add(kLineEnd);
+    if (std::exchange(instance.text_sent, true)) out.add(kLineEnd);
+    if (std::exchange(instance.suppress_final, false)) return;
+    switch (type) {
+        case M2MB_ATP_OK:
+            out.add("OK");
+            break;
+        case M2MB_ATP_ERROR:
+            out.add("ERROR");
+            break;
+        case M2MB_ATP_CME_ERROR:
+            add_cme(out, code, text);
+            break;
+        case M2MB_ATP_CMS_ERROR:
+            add_cms(out, code, text);
+            break;
+        default:
+            return;
+    }
+    out.add(kLineEnd);
+    write_and_tell(instance, out.text());
+}
+
+bool m2mb_atp_send_string_on_instance(M2MB_ATP_INSTANCE_T& instance, std::string_view text) {
+    if (!m2mb_atp_send_string(instance, text)) return false;
+    write(instance, kLineEnd);
+    instance.text_sent = true;
+    return true;
+}
+
+bool m2mb_atp_send_string(M2MB_ATP_INSTANCE_T& instance, std::string_view text) {
+    if (!has_room(instance, text.size())) return false;
+    start_response(instance);
+    write(instance, text);
+    return true;
+}
+
+void m2mb_atp_send_crlf(M2MB_ATP_INSTANCE_T& instance) { write_and_tell(instance, kLineEnd); }
+
+void send_unsolicited(M2MB_ATP_INSTANCE_T& instance, std::string_view line) {
+    start_response(instance);
+    write(instance, line);
+    write_and_tell(instance, "\r\n\r\n");
+}
+
+}  // namespace atp
+
+int m2mb_atp_msgout(M2MB_ATP_T*, std::uint32_t number, const char* text) {
+    atp::M2MB_ATP_INSTANCE_T* instance = atp::find_instance(number);
+    if (instance == nullptr || text == nullptr) {
+        m2mb_trace_printf("m2mb_atp", __LINE__, TC_ATI, M2MB_TRACE_ERROR, "INVALID BUFFER");
+        return -1;
+    }
+    if (atp::m2mb_atp_send_string_on_instance(*instance, text)) return 1;
+    m2mb_trace_printf("m2mb_atp", __LINE__, TC_ATI, M2MB_TRACE_ERROR, "OUTPUT BUFFER IS FULL");
+    return 0;
+}

@@ -1,0 +1,33 @@
+// What the host gets to read: results, lines of an answer, prompts.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string_view>
+
+#include "m2m/m2mb/atp/instance.h"
+
+namespace atp {
+
+// Room at the port that only results use, so that a long answer cannot push its own end out.
+inline constexpr std::uint32_t kRoomForResults = 256;
+
+// For a line of that length with its line ends.
+bool has_room(const M2MB_ATP_INSTANCE_T& instance, std::size_t length);
+
+// `type` is a M2MB_ATP_RESULT; `text` stands in place of the code's own, or is null.
+void m2mb_atp_send_message(M2MB_ATP_INSTANCE_T& instance, std::int32_t type, std::int32_t code,
+                           const char* text);
+
+// One line of an answer. False: there was no room for it, and nothing was sent.
+bool m2mb_atp_send_string_on_instance(M2MB_ATP_INSTANCE_T& instance, std::string_view text);
+// The same without the line end behind it.
+bool m2mb_atp_send_string(M2MB_ATP_INSTANCE_T& instance, std::string_view text);
+void m2mb_atp_send_crlf(M2MB_ATP_INSTANCE_T& instance);
+// A line by itself, with an empty one behind it.
+void send_unsolicited(M2MB_ATP_INSTANCE_T& instance, std::string_view line);
+
+// What "+CME ERROR: " is followed by; empty for an unknown code.
+std::string_view cme_text(std::int32_t code);
+
+}  // namespace atp

@@ -1,0 +1,209 @@
+#include "m2m/m2mb/atp/task.h"
+
+#include <utility>
+
+#include "m2m/m2mb/atp/collector.h"
+#include "m2m/m2mb/atp/modem_parser.h"
+#include "m2m/m2mb/atp/power.h"
+#include "m2m/m2mb/atp/unsolicited.h"
+#include "m2m/m2mb/os/os.h"
+#include "m2m/m2mb/trace/trace.h"
+#include "m2m/m2mb/vsd/vsd.h"
+#include "platform/modem/idl/m2m.h"
+
+namespace atp {
+namespace {
+
+constexpr std::uint32_t kQueueSize = 100 * sizeof(M2MB_ATP_MESSAGE_T);
+
+M2MB_OS_TASK_T* task;
+M2MB_OS_Q_T* queue;
+
+// What the task tells itself while it works on a message comes next.
+class OwnMessages {
+  public:
+    bool add(const M2MB_ATP_MESSAGE_T& message) {
+        if (count_ == messages_.size()) return false;
+        messages_[count_++] = message;
+        return true;
+    }
+    template <typename Use>
+    void use_all(Use use) {
+        for (std::size_t i = 0; i < count_; ++i) use(M2MB_ATP_MESSAGE_T(messages_[i]));
+        count_ = 0;
+    }
+
+  private:
+    std::array<M2MB_ATP_MESSAGE_T, 32> messages_;
+    std::size_t count_ = 0;
+};
+OwnMessages own_messages;
+
+std::array<std::uint32_t, kAtpInstances> told;  // a bit for each kind
+
+void trace_error(const char* format, std::uint32_t error) {
+    m2mb_trace_printf("m2mb_atp", __LINE__, TC_ATI, M2MB_TRACE_ERROR, format, unsigned(error));
+}
+
+// ---- Messages
+
+void take_modem_state(M2MB_ATP_INSTANCE_T& instance, std::uint32_t state, bool failed) {
+    switch (state) {
+        case kM2mIdle:
+            instance.modem_is_done = true;
+            instance.modem_failed = failed;
+            return pass_on_output(instance);
+        case kM2mRunning:
+            return ATP_SetState(instance, Answer::kRunning);
+        case kM2mCommand:
+            instance.suppress_final = true;
+            return ATP_SetState(instance, Answer::kCommandMode);
+        case kM2mOnline:
+            return ATP_SetState(instance, Answer::kOnline);
+        case kM2mPromptOpen:
+            return set_prompt(instance, true);
+        case kM2mPromptClosed:
+            return set_prompt(instance, false);
+        default:
+            return;
+    }
+}
+
+void handle(const M2MB_ATP_MESSAGE_T& message) {
+    M2MB_ATP_INSTANCE_T* instance = find_instance(message.instance);
+    if (instance == nullptr) return;
+    told[message.instance] &= ~(1U << message.kind);
+    switch (message.kind) {
+        case M2MB_ATP_CHAR_IND:
+            instance->look_at_port = true;
+            return;
+        case M2MB_ATP_CHANGE_STATE_IND:
+            if (message.value > kHighestAnswer || is_multiplexed(message.instance)) return;
+            return ATP_SetState(*instance, static_cast<Answer>(message.value));
+        case M2MB_ATP_COMPLETE_IND:
+            return flush_unsolicited(*instance);
+        case M2MB_ATP_OUTPUT_IND:
+            _m2mb_atp_mu_tx_is_on(*instance);
+            return pass_on_output(*instance);
+        case M2MB_ATP_SENT_IND:
+            release_uart(*instance);
+            instance->waits_for_room = true;
+            return;
+        case M2MB_ATP_EXT_ATP_IND:
+            return take_modem_state(*instance, message.value, message.flag != 0);
+        default:
+            m2mb_trace_printf("m2mb_atp", __LINE__, TC_ATI, M2MB_TRACE_ERROR,
+                              "m2mb_atp_thread : unhandled message %u", unsigned(message.kind));
+    }
+}
+
+// ---- The loop
+
+std::uint32_t longest_wait() {
+    std::uint32_t ticks = M2MB_OS_WAIT_FOREVER;
+    for (const M2MB_ATP_INSTANCE_T& instance : instances) {
+        if (instance.look_at_port) return M2MB_OS_NO_WAIT;
+        if (instance.waits_for_room) ticks = 1;
+    }
+    return ticks;
+}
+
+void look_at_ports() {
+    for (M2MB_ATP_INSTANCE_T& instance : instances) {
+        const bool may_have_room = std::exchange(instance.waits_for_room, false);
+        if (may_have_room) {
+            pass_on_output(instance);
+            flush_unsolicited(instance);
+        }
+        if (std::exchange(instance.look_at_port, false) || may_have_room) take_input(instance);
+    }
+}
+
+void m2mb_atp_thread(void*) {
+    for (;;) {
+        M2MB_ATP_MESSAGE_T message;
+        const std::uint32_t ticks = longest_wait();
+        // Much input must not keep the commands' tasks, which are as urgent, from running.
+        if (ticks == M2MB_OS_NO_WAIT) m2mb_os_taskYield();
+        if (m2mb_os_q_rx(queue, &message, ticks) == M2MB_OS_SUCCESS) handle(message);
+        own_messages.use_all(handle);
+        look_at_ports();
+        own_messages.use_all(handle);
+    }
+}
+
+// ---- The start
+
+bool make_queue() {
+    static std::uint8_t area[kQueueSize];
+    M2MB_OS_Q_ATTR_T* attr = nullptr;
+    auto result = m2mb_os_q_setAttrItem(&attr, 1, M2MB_OS_Q_SEL_CMD_CREATE_ATTR, nullptr);
+    if (result != M2MB_OS_SUCCESS) {
+        trace_error("ATP : Create queue attributes failed; error %u", result);
+        return false;
+    }
+    result = m2mb_os_q_setAttrItem(&attr, 4, M2MB_OS_Q_SEL_CMD_NAME, M2MB_OS_Q_SEL_CMD_MSG_WORDS,
+                                   M2MB_OS_Q_SEL_CMD_AREA, M2MB_OS_Q_SEL_CMD_SIZE, "ATPQueue",
+                                   sizeof(M2MB_ATP_MESSAGE_T) / 4, area, kQueueSize);
+    if (result != M2MB_OS_SUCCESS) {
+        trace_error("ATP : Set queue attributes failed; error %u", result);
+    } else {
+        result = m2mb_os_q_init(&queue, &attr);
+        if (result == M2MB_OS_SUCCESS) return true;
+        trace_error("ATP : Queue init failed; error %u", result);
+    }
+    m2mb_os_q_setAttrItem(&attr, 1, M2MB_OS_Q_SEL_CMD_DEL_ATTR, nullptr);
+    return false;
+}
+
+bool make_task() {
+    constexpr std::uint32_t kPriority = 231, kStackSize = 32768;
+    M2MB_OS_TASK_ATTR_T* attr = nullptr;
+    auto result = m2mb_os_taskSetAttrItem(
+        &attr, 7, M2MB_OS_TASK_SEL_CMD_CREATE_ATTR, M2MB_OS_TASK_SEL_CMD_NAME,
+        M2MB_OS_TASK_SEL_CMD_USER_DATA, M2MB_OS_TASK_SEL_CMD_STACK_SIZE,
+        M2MB_OS_TASK_SEL_CMD_PRIORITY, M2MB_OS_TASK_SEL_CMD_THRESHOLD,
+        M2MB_OS_TASK_SEL_CMD_AUTO_START, nullptr, "ATPTask", "myATPTask", kStackSize, kPriority,
+        kPriority, 1);
+    if (result == M2MB_OS_SUCCESS) {
+        result = m2mb_os_taskCreate(&task, &attr, m2mb_atp_thread, nullptr);
+    }
+    if (result == M2MB_OS_SUCCESS) return true;
+    trace_error("atp : Thread creation failed; error %u", result);
+    if (attr != nullptr) {
+        m2mb_os_taskSetAttrItem(&attr, 1, M2MB_OS_TASK_SEL_CMD_DEL_ATTR, nullptr);
+    }
+    return false;
+}
+
+}  // namespace
+
+bool start_task() { return (queue != nullptr || make_queue()) && (task != nullptr || make_task()); }
+
+void tell(std::uint32_t instance, M2MB_ATP_MESSAGE_KIND kind) {
+    const std::uint32_t bit = 1U << kind;
+    if (instance >= kAtpInstances || queue == nullptr || (told[instance] & bit) != 0) return;
+    told[instance] |= bit;
+    m2m_send_message_to_ATP({.kind = kind, .instance = instance});
+}
+
+void ATP_ChangeState(std::uint32_t instance, Answer answer) {
+    m2m_send_message_to_ATP({.kind = M2MB_ATP_CHANGE_STATE_IND,
+                             .value = static_cast<std::uint16_t>(answer),
+                             .instance = instance});
+}
+
+}  // namespace atp
+
+std::uint32_t m2m_send_message_to_ATP(const M2MB_ATP_MESSAGE_T& message) {
+    std::uint32_t result;
+    if (atp::task != nullptr && m2mb_os_taskSelf() == atp::task) {
+        result = atp::own_messages.add(message) ? M2MB_OS_SUCCESS : M2MB_OS_NO_MEMORY;
+    } else {
+        result = m2mb_os_q_tx(atp::queue, &message, M2MB_OS_WAIT_FOREVER, 0);
+    }
+    if (result != M2MB_OS_SUCCESS) {
+        atp::trace_error("Send message to ATP queue failed; error %u", result);
+    }
+    return result;
+}

@@ -1,0 +1,105 @@
+#include "m2m/m2mb/atp/unsolicited.h"
+
+#include <cstring>
+
+#include "m2m/m2mb/atp/collector.h"
+#include "m2m/m2mb/atp/power.h"
+#include "m2m/m2mb/atp/results.h"
+#include "m2m/m2mb/atp/task.h"
+#include "m2m/m2mb/list/list.h"
+#include "m2m/m2mb/os/owned.h"
+#include "m2m/m2mb/trace/trace.h"
+#include "m2m/m2mb/vsd/vsd.h"
+
+namespace atp {
+namespace {
+
+// Half a line may be left behind by a host that has gone: what waits for its end is bounded.
+constexpr std::uint32_t kMostLines = 100;
+
+struct Line {
+    std::uint32_t instance;
+    std::uint32_t length;
+    char* text() { return reinterpret_cast<char*>(this + 1); }
+};
+
+M2MB_LIST_T* queue;
+
+m2mb::Ptr<Line> make_line(std::uint32_t instance, const char* text) {
+    const std::size_t length = std::strlen(text);
+    m2mb::Ptr<Line> line(static_cast<Line*>(m2mb_os_malloc(sizeof(Line) + length)));
+    if (line == nullptr) return line;
+    *line = {instance, static_cast<std::uint32_t>(length)};
+    std::memcpy(line->text(), text, length);
+    return line;
+}
+
+// -1: no line waits for the instance.
+int find_first(const M2MB_ATP_INSTANCE_T& instance) {
+    if (instance.unsolicited == 0) return -1;
+    const int count = m2mb_GetCountList(queue);
+    for (int i = 0; i < count; ++i) {
+        const auto* line = static_cast<const Line*>(m2mb_GetItemFromList(queue, i));
+        if (line->instance == instance.number) return i;
+    }
+    return -1;
+}
+
+int add(std::uint32_t number, const char* text, std::uint32_t not_online) {
+    M2MB_ATP_INSTANCE_T* instance = find_instance(number);
+    if (instance == nullptr) return -1;
+    if (text[0] == '\0') return 0;
+    if (instance->state == State::kOnline && not_online == 1) return 1;
+    if (instance->unsolicited >= kMostLines) return 0;
+    auto line = make_line(number, text);
+    if (line == nullptr || m2mb_AddItemIntoList(queue, line.get()) < 0) return 0;
+    line.release();
+    ++instance->unsolicited;
+    tell(number, M2MB_ATP_COMPLETE_IND);
+    return 1;
+}
+
+}  // namespace
+
+bool make_unsolicited_queue() {
+    queue = m2mb_CreateList(M2MB_LIST_OWNER, nullptr);
+    return queue != nullptr;
+}
+
+void flush_unsolicited(M2MB_ATP_INSTANCE_T& instance) {
+    if (instance.state != State::kIdle) return;
+    const bool is_attached = VSD_GetLowerPort(instance.user_port) != HW_ASC_NULL;
+    for (int index; (index = find_first(instance)) >= 0;) {
+        const auto* waiting = static_cast<const Line*>(m2mb_GetItemFromList(queue, index));
+        // Without room it stays until something has left.
+        if (is_attached && !has_room(instance, waiting->length)) return wait_for_room(instance);
+        const m2mb::Ptr<Line> line(static_cast<Line*>(m2mb_PullItemFromList(queue, index)));
+        --instance.unsolicited;
+        if (!is_attached) continue;
+        _m2mb_atp_mu_tx_is_on(instance);
+        send_unsolicited(instance, {line->text(), line->length});
+    }
+}
+
+}  // namespace atp
+
+int m2mb_atp_unsolicited_instance(M2MB_ATP_T*, std::uint32_t instance, const char* text,
+                                  std::uint32_t not_online) {
+    if (text != nullptr) return atp::add(instance, text, not_online);
+    m2mb_trace_printf("m2mb_atp", __LINE__, TC_ATI, M2MB_TRACE_ERROR,
+                      "m2mb_atp_unsolicited_add String Error");
+    return 0;
+}
+
+int m2mb_atp_unsolicited_broadcast(M2MB_ATP_T*, const char* text, std::uint32_t not_online) {
+    if (text == nullptr) {
+        m2mb_trace_printf("m2mb_atp", __LINE__, TC_ATI, M2MB_TRACE_ERROR,
+                          "m2mb_atp_unsolicited_broadcast Msg Error");
+        return 0;
+    }
+    int result = 1;
+    for (std::uint32_t instance = 0; instance < kAtpInstances; ++instance) {
+        if (atp::add(instance, text, not_online) != 1) result = 0;
+    }
+    return result;
+}

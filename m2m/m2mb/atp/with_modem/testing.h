@@ -1,0 +1,151 @@
+// For tests of AT commands: hosts' programs at the module's ports, its parser and the modem behind.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <string>
+#include <string_view>
+#include <utility>
+
+#include "core/buses/sio/byte_port.h"
+#include "core/buses/smd_sio/smd_sio.h"
+#include "core/buses/vsd/direct/direct.h"
+#include "core/buses/vsd/vsd.h"
+#include "core/kernel/dxi/dxi.h"
+#include "core/kernel/testing.h"
+#include "core/mproc/ipc_router/router.h"
+#include "core/mproc/pcx/csi.h"
+#include "core/mproc/pcx/pcx.h"
+#include "core/mproc/pcx_fs_svc/fs_svc.h"
+#include "m2m/m2mb/atp/atp.h"
+#include "m2m/m2mb/os/testing.h"
+#include "m2m/serial/tal_io.h"
+#include "platform/flash/testing.h"
+#include "platform/modem/modem.h"
+#include "platform/modem/script/script.h"
+
+namespace testing_atp {
+
+// The program at one port. What the module writes is under way until the program reads it.
+class Host {
+  public:
+    void send(std::string_view text) {
+        to_module_ += text;
+        tell(kReceived, text.size());
+    }
+    std::string received() { return std::exchange(from_module_, ""); }  // since the last call
+    // Sends, gives the module some time and returns what it has written.
+    std::string talk(std::string_view text, std::uint32_t ms = 200) {
+        send(text);
+        testing_kernel::sleep_ms(ms);
+        return received();
+    }
+    void stop_reading() { reads_ = false; }
+    void go_on_reading() {
+        reads_ = true;
+        take();
+    }
+
+    static tal_io_driver device(const char* prefix);
+
+  private:
+    enum Event : std::uint32_t { kReceived, kTransmitted };
+    enum Request : std::uint32_t { kSetCallback = 2, kSetUser = 4, kGetDevice = 6 };
+
+    void tell(Event event, std::size_t size) {
+        auto count = static_cast<std::uint32_t>(size);
+        callback_(0, event, sizeof count, &count, user_);
+    }
+    void take() {
+        if (const std::size_t size = std::exchange(under_way_, 0); size != 0) {
+            tell(kTransmitted, size);
+        }
+    }
+    int configure(std::uint32_t request, std::uint32_t argument) {
+        if (request == kSetCallback) callback_ = reinterpret_cast<tal_io_callback>(argument);
+        if (request == kSetUser) user_ = reinterpret_cast<void*>(argument);
+        return request == kSetCallback || request == kSetUser ? 0 : -1;
+    }
+    int read(void* buffer, std::uint32_t size) {
+        const std::size_t count = to_module_.copy(static_cast<char*>(buffer), size);
+        to_module_.erase(0, count);
+        return static_cast<int>(count);
+    }
+    int write(const void* data, std::uint32_t size) {
+        from_module_.append(static_cast<const char*>(data), size);
+        under_way_ = size;
+        if (reads_) take();
+        return static_cast<int>(size);
+    }
+
+    tal_io_callback callback_ = nullptr;
+    void* user_ = nullptr;
+    std::string to_module_, from_module_;
+    std::size_t under_way_ = 0;
+    bool reads_ = true;
+};
+
+inline Host hosts[2];  // of the first UART, AT instance 0, and the first USB port, instance 1
+inline Host& host = hosts[0];
+
+inline tal_io_driver Host::device(const char* prefix) {
+    return {
+        .prefix = prefix,
+        .open = [](const char* path, std::uint32_t) -> int {
+            if (path[8] != '0') return -1;
+            return std::string_view(path).starts_with("/dev/USB") ? 1 : 0;
+        },
+        .close = [](int) { return 0; },
+        .ioctl = [](int handle, std::uint32_t request,
+                    std::uint32_t argument) { return hosts[handle].configure(request, argument); },
+        .read = [](int handle, void* buffer,
+                   std::uint32_t size) { return hosts[handle].read(buffer, size); },
+        .write = [](int handle, const void* data,
+                    std::uint32_t size) { return hosts[handle].write(data, size); },
+        .set_callback = kSetCallback,
+        .set_user_data = kSetUser,
+        .get_device = kGetDevice,
+        .received = kReceived,
+        .transmitted = kTransmitted,
+    };
+}
+
+inline void start_services() {
+    constexpr kron_dxi_block kNone[] = {{0, 0, nullptr}};
+    kron_dxi_init(kNone);
+    testing_os::start();
+    dsm_init();
+    sio::byte_ports_init();
+    smd_register();
+    m2m_vsd_init();
+    testing_kernel::spawn("smdtask", 47, [] { sio::serve_byte_ports(); });
+    m2m_vsd_join_modem();
+    ASSERT_EQ(0, ipc_router_init());
+    ASSERT_EQ(0, pcx_fw_init());
+    pcx_fs_service_start();
+}
+
+// Runs `body` when the parser serves the ports; it knows no command yet. Once a process.
+inline void run(std::function<void(M2MB_ATP_T* parser)> body) {
+    const testing_flash::Folder folder;
+    ASSERT_TRUE(modem::start());
+    testing_kernel::run([&] {
+        start_services();
+        static const tal_io_driver uarts = Host::device("/dev/tty"), usb = Host::device("/dev/USB");
+        ASSERT_TRUE(TalIoRegister(&uarts) && TalIoRegister(&usb));
+        M2MB_ATP_T* parser = nullptr;
+        const M2MB_ATP_CALLBACK owner = [](M2MB_ATP_T*, std::uint32_t, std::uint32_t, const void*,
+                                           void*) {};
+        ASSERT_EQ(1, m2mb_atp_init(&parser, owner, nullptr));
+        m2mb_extatp_start(parser);
+        body(parser);
+    });
+}
+
+inline void script(const char* text) {  // for the modem
+    std::string fault;
+    EXPECT_TRUE(modem::run_script(text, &fault)) << fault;
+}
+
+}  // namespace testing_atp

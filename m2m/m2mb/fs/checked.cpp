@@ -1,0 +1,86 @@
+// What customer modules may not touch.
+#include <string_view>
+
+#include "core/storage/efs/efs.h"
+#include "m2m/m2mb/fs/fs.h"
+#include "platform/flash/path.h"
+
+namespace {
+
+constexpr std::string_view kSecureArea = "/SDA";
+constexpr std::string_view kAreas[] = {"/.efs_private", "/safe", "/datatx",
+                                       "/efs_public",   "/nv",   "/ril"};
+
+m2mb_fs_sda_query g_sda_query;
+
+bool secure_area_is_protected() {
+    bool is_protected = true;
+    return g_sda_query == nullptr || !g_sda_query(&is_protected) || is_protected;
+}
+
+// Whatever begins like an area counts to it.
+bool is_protected(std::string_view path) {
+    if (path.starts_with(kSecureArea)) return secure_area_is_protected();
+    for (const std::string_view area : kAreas) {
+        if (path.starts_with(area)) return true;
+    }
+    return false;
+}
+
+bool refused(const char* text, std::uint32_t trusted) {
+    flash::Path path;
+    // What is no path fails by itself.
+    if (trusted != 0 || flash::Path::parse(text, &path) != fs_error::kNone) return false;
+    if (!is_protected(path.text())) return false;
+    *efs_errno_ptr() = fs_error::kRefused;
+    return true;
+}
+
+}  // namespace
+
+void m2mb_fs_register_sda_query(m2mb_fs_sda_query query) { g_sda_query = query; }
+
+int _m2mb_fs_open_checked(const char* path, std::uint32_t flags, std::uint32_t mode,
+                          std::uint32_t trusted) {
+    return refused(path, trusted) ? -1 : m2mb_fs_open(path, flags, mode);
+}
+
+int _m2mb_fs_unlink_checked(const char* path, std::uint32_t trusted) {
+    return refused(path, trusted) ? -1 : m2mb_fs_unlink(path);
+}
+
+int _m2mb_fs_truncate_checked(const char* path, std::int32_t length, std::uint32_t trusted) {
+    return refused(path, trusted) ? -1 : m2mb_fs_truncate(path, length);
+}
+
+int _m2mb_fs_stat_checked(const char* path, M2MB_FS_STAT_T* out, std::uint32_t trusted) {
+    return refused(path, trusted) ? -1 : m2mb_fs_stat(path, out);
+}
+
+int _m2mb_fs_mkdir_checked(const char* path, std::uint32_t mode, std::uint32_t trusted) {
+    return refused(path, trusted) ? -1 : m2mb_fs_mkdir(path, mode);
+}
+
+int _m2mb_fs_rmdir_checked(const char* path, std::uint32_t trusted) {
+    return refused(path, trusted) ? -1 : m2mb_fs_rmdir(path);
+}
+
+int _m2mb_fs_statvfs_checked(const char* path, M2MB_FS_STATVFS_T* out, std::uint32_t trusted) {
+    return refused(path, trusted) ? -1 : m2mb_fs_statvfs(path, out);
+}
+
+int _m2mb_fs_remove_checked(const char* path, std::uint32_t trusted) {
+    return refused(path, trusted) ? -1 : m2mb_fs_remove(path);
+}
+
+int _m2mb_fs_rename_checked(const char* from, const char* to, std::uint32_t trusted) {
+    return refused(from, trusted) || refused(to, trusted) ? -1 : m2mb_fs_rename(from, to);
+}
+
+M2MB_FS_FILE_T* _m2mb_fs_fopen_checked(const char* path, const char* mode, std::uint32_t trusted) {
+    return refused(path, trusted) ? nullptr : m2mb_fs_fopen(path, mode);
+}
+
+M2MB_FS_DIR_T* _m2mb_fs_opendir_checked(const char* path, std::uint32_t trusted) {
+    return refused(path, trusted) ? nullptr : m2mb_fs_opendir(path);
+}

@@ -1,0 +1,279 @@
+#include "m2m/m2mb/fs/large_file.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "m2m/m2mb/fs/fs.h"
+#include "m2m/m2mb/fs/sectors.h"
+#include "m2m/m2mb/list/list.h"
+#include "m2m/m2mb/trace/trace.h"
+
+namespace {
+
+constexpr std::uint32_t kAccess = 3;
+constexpr std::uint32_t kLargest = kMostSectors * kSectorSize;
+
+int compare(const void* a, const void* b) {
+    return static_cast<const LargeFile*>(a)->header - static_cast<const LargeFile*>(b)->header;
+}
+
+M2MB_LIST_T* g_open;
+M2MB_LIST_OPS_T g_by_descriptor = {compare, nullptr};
+
+int fail(fs_error::Number error) {
+    *efs_errno_ptr() = error;
+    return -1;
+}
+
+// The header file's descriptor.
+class Header {
+  public:
+    Header(const char* path, std::uint32_t flags, int mode = 0)
+        : descriptor_(efs_open(LargeFilePath(path, kLargeFileHeader).text, flags, mode)) {}
+    ~Header() {
+        if (is_open()) efs_close(descriptor_);
+    }
+    Header(const Header&) = delete;
+    Header& operator=(const Header&) = delete;
+
+    bool is_open() const { return descriptor_ >= 0; }
+    int get() const { return descriptor_; }
+    int release() { return std::exchange(descriptor_, -1); }
+
+  private:
+    int descriptor_;
+};
+
+bool is_dots(const char* name) {
+    return std::strcmp(name, ".") == 0 || std::strcmp(name, "..") == 0;
+}
+
+// Calls `use(name)` for each entry until one answers false, and answers false then.
+template <typename Use>
+bool for_each_entry(const char* path, Use use) {
+    efs_dir* directory = efs_opendir(path);
+    if (directory == nullptr) return false;
+    const efs_dirent* entry;
+    bool done = true;
+    while (done && (entry = efs_readdir(directory)) != nullptr) done = use(entry->name);
+    efs_closedir(directory);
+    return done;
+}
+
+// The header comes first: after a power cut it names no sector that is gone.
+bool delete_sectors(const char* path, int header) {
+    return header_save(header, {}) && for_each_entry(path, [&](const char* name) {
+               if (is_dots(name)) {
+                   m2mb_trace_printf("m2mb_fs", __LINE__, TC_FS, M2MB_TRACE_LOG,
+                                     "delete_fragments, no .. and no . name=%s", name);
+                   return true;
+               }
+               return std::strcmp(name, kLargeFileHeader) == 0 ||
+                      efs_unlink(LargeFilePath(path, name).text) == 0;
+           });
+}
+
+// A directory to open as a large file: there already, or made now.
+int find_directory(const char* path, std::uint32_t flags, std::uint32_t mode) {
+    efs_stat_buf status;
+    const bool exists = efs_stat(path, &status) == 0 && (status.mode & 0x4000) != 0;
+    if (!exists) return efs_mkdir(path, static_cast<int>(mode));
+    const std::uint32_t must_be_new = M2MB_O_CREAT | M2MB_O_EXCL;
+    if ((flags & must_be_new) == must_be_new) return fail(fs_error::kExists);
+    const bool fits = large_file_exists(path) || for_each_entry(path, is_dots);
+    return fits ? 0 : fail(fs_error::kIsDirectory);
+}
+
+bool to_buffer(const LargeFileHeader& now, const char* path, std::uint32_t sector,
+               std::uint8_t* buffer, std::uint32_t* size) {
+    const int read = sector_read(path, now, sector, 0, buffer, kSectorSize);
+    *size = std::max(read, 0);
+    return read >= 0;
+}
+
+// From `position` on, in new copies of the sectors concerned.
+bool write_sectors(const char* path, LargeFileHeader* header, std::uint32_t position,
+                   const std::uint8_t* data, std::uint32_t size) {
+    const SectorBuffer buffer = sector_buffer();
+    if (buffer == nullptr) return false;
+    while (size > 0) {
+        const std::uint32_t sector = position / kSectorSize;
+        const std::uint32_t offset = position % kSectorSize;
+        const std::uint32_t part = std::min(size, kSectorSize - offset);
+        std::uint32_t held;
+        if (!to_buffer(*header, path, sector, buffer.get(), &held)) return false;
+        std::memcpy(buffer.get() + offset, data, part);
+        if (!sector_replace(path, header, sector, buffer.get(), std::max(held, offset + part))) {
+            return false;
+        }
+        position += part;
+        data += part;
+        size -= part;
+    }
+    return true;
+}
+
+// Makes `now` the file's state, or leaves it as `before` says.
+int commit(const char* path, int descriptor, const LargeFileHeader& before,
+           const LargeFileHeader& now, bool is_complete) {
+    const bool saved = is_complete && header_save(descriptor, now);
+    const int error = *efs_errno_ptr();
+    if (saved) {
+        sectors_discard(path, before, now);
+    } else {
+        sectors_discard(path, now, before);
+    }
+    *efs_errno_ptr() = error;
+    return saved ? 0 : -1;
+}
+
+}  // namespace
+
+bool large_file_exists(const char* path) {
+    if (path == nullptr) return false;
+    const int error = *efs_errno_ptr();
+    efs_stat_buf status;
+    const bool exists = efs_stat(LargeFilePath(path, kLargeFileHeader).text, &status) == 0;
+    *efs_errno_ptr() = error;
+    return exists;
+}
+
+int large_file_open(const char* path, std::uint32_t flags, std::uint32_t mode) {
+    if (path == nullptr) return fail(fs_error::kBadArgument);
+    if (std::strlen(path) >= sizeof LargeFile::path) return fail(fs_error::kNameTooLong);
+    if (find_directory(path, flags, mode) != 0) return -1;
+    Header header(path, kEfsReadWrite | kEfsCreate, static_cast<int>(mode));
+    if (!header.is_open()) return -1;
+    if ((flags & M2MB_O_TRUNC) != 0 && !delete_sectors(path, header.get())) return -1;
+    LargeFileHeader content;
+    if (!header_load(header.get(), &content)) return -1;
+    const int size = file_size(path, content);
+    if (size < 0) return -1;
+
+    auto file = m2mb::make<LargeFile>();
+    if (file == nullptr) return fail(fs_error::kNoMemory);
+    file->header = header.get();
+    file->flags = flags;
+    file->position = (flags & M2MB_O_APPEND) != 0 ? size : 0;
+    std::strcpy(file->path, path);
+    if (m2mb_AddHandleIntoList(&g_open, &g_by_descriptor, file.get()) != 1) {
+        return fail(fs_error::kNoMemory);
+    }
+    file.release();
+    return header.release();
+}
+
+int large_file_stat(const char* path, efs_stat_buf* out) {
+    const Header header(path, kEfsRead);
+    LargeFileHeader content;
+    if (!header.is_open() || !header_load(header.get(), &content)) return -1;
+    const int size = file_size(path, content);
+    if (size < 0 || efs_fstat(header.get(), out) != 0) return -1;
+    out->size = size;
+    return 0;
+}
+
+int large_file_truncate(const char* path, std::int32_t length) {
+    const Header header(path, kEfsReadWrite);
+    LargeFileHeader before;
+    if (!header.is_open() || !header_load(header.get(), &before)) return -1;
+    if (length == 0) return delete_sectors(path, header.get()) ? 0 : -1;
+    const int size = file_size(path, before);
+    if (size < 0) return -1;
+    if (length < 0 || length > size) return fail(fs_error::kBadArgument);
+
+    const std::uint32_t last = (length - 1) / kSectorSize;
+    const SectorBuffer buffer = sector_buffer();
+    std::uint32_t held;
+    if (buffer == nullptr || !to_buffer(before, path, last, buffer.get(), &held)) return -1;
+    LargeFileHeader now = before;
+    now.sectors = last + 1;
+    const std::uint32_t kept = length - last * kSectorSize;
+    const bool is_complete = sector_replace(path, &now, last, buffer.get(), kept);
+    return commit(path, header.get(), before, now, is_complete);
+}
+
+int large_file_unlink(const char* path) {
+    {
+        const Header header(path, kEfsReadWrite);
+        if (!header.is_open() || !delete_sectors(path, header.get())) return -1;
+    }
+    const bool is_empty = efs_unlink(LargeFilePath(path, kLargeFileHeader).text) == 0;
+    return is_empty ? efs_rmdir(path) : -1;
+}
+
+LargeFile* large_file_find(int descriptor) {
+    LargeFile key;
+    key.header = descriptor;
+    void* found = nullptr;
+    m2mb_FindAndGetItemInList(g_open, &key, &found);
+    return static_cast<LargeFile*>(found);
+}
+
+int large_file_read(LargeFile& file, void* buffer, std::uint32_t size) {
+    if ((file.flags & kAccess) == M2MB_O_WRONLY) return fail(fs_error::kBadDescriptor);
+    LargeFileHeader header;
+    if (!header_load(file.header, &header)) return -1;
+    auto* to = static_cast<std::uint8_t*>(buffer);
+    std::uint32_t done = 0;
+    while (done < size) {
+        const std::uint32_t offset = file.position % kSectorSize;
+        const int part = sector_read(file.path, header, file.position / kSectorSize, offset,
+                                     to + done, std::min(size - done, kSectorSize - offset));
+        if (part < 0 && done == 0) return -1;
+        if (part <= 0) break;
+        done += part;
+        file.position += part;
+    }
+    return done;
+}
+
+int large_file_write(LargeFile& file, const void* data, std::uint32_t size) {
+    if ((file.flags & kAccess) == M2MB_O_RDONLY) return fail(fs_error::kBadDescriptor);
+    if (size == 0) return 0;
+    LargeFileHeader before;
+    if (!header_load(file.header, &before)) return -1;
+    const int end = file_size(file.path, before);
+    if (end < 0) return -1;
+    // Somebody may have cut the file since the last call.
+    const std::uint32_t position = std::min<std::uint32_t>(file.position, end);
+    size = std::min(size, kLargest - position);
+    if (size == 0) return fail(fs_error::kNoSpace);
+
+    LargeFileHeader now = before;
+    const bool is_complete =
+        write_sectors(file.path, &now, position, static_cast<const std::uint8_t*>(data), size);
+    if (commit(file.path, file.header, before, now, is_complete) != 0) return -1;
+    file.position = position + size;
+    return size;
+}
+
+int large_file_seek(LargeFile& file, std::int32_t offset, std::uint32_t origin) {
+    LargeFileHeader header;
+    if (!header_load(file.header, &header)) return -1;
+    const std::int64_t size = file_size(file.path, header);
+    if (size < 0) return -1;
+    std::int64_t position = offset;
+    if (origin == M2MB_SEEK_CUR) position += file.position;
+    if (origin == M2MB_SEEK_END) position = size - offset;
+    if (position < 0 || origin > M2MB_SEEK_END) return fail(fs_error::kBadArgument);
+    file.position = std::min(position, size);
+    return file.position;
+}
+
+int large_file_fstat(const LargeFile& file, efs_stat_buf* out) {
+    LargeFileHeader header;
+    if (!header_load(file.header, &header)) return -1;
+    const int size = file_size(file.path, header);
+    if (size < 0 || efs_fstat(file.header, out) != 0) return -1;
+    out->size = size;
+    return 0;
+}
+
+int large_file_close(LargeFile& file) {
+    const int descriptor = file.header;
+    const m2mb::Lock held(g_open->mutex);  // the index stays right
+    m2mb_DeleteHandleFromList(g_open, m2mb_getIndexHandleList(g_open, &file));
+    return efs_close(descriptor);
+}

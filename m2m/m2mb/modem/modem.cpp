@@ -1,0 +1,158 @@
+#include "m2m/m2mb/modem/modem.h"
+
+#include <cstddef>
+#include <iterator>
+
+#include "m2m/m2mb/trace/trace.h"
+#include "platform/modem/idl/dms.h"
+#include "platform/modem/idl/loc.h"
+#include "platform/modem/idl/m2m.h"
+#include "platform/modem/idl/nas.h"
+#include "platform/modem/idl/pdc.h"
+#include "platform/modem/idl/uim.h"
+#include "platform/modem/idl/uim_remote.h"
+#include "platform/modem/idl/wds.h"
+#include "platform/modem/idl/wms.h"
+
+namespace {
+
+constexpr std::uint32_t kServiceWaitMs = 2000;
+
+struct Kind {
+    pcx_service_object service;
+    bool is_private = true;
+    bool is_shared = true;
+    pcx_client_handle shared_client = nullptr;
+};
+Kind kinds[] = {
+    {.service = pcx_wds_get_service_object(1, 165, 6), .is_private = false},
+    {.service = pcx_dms_get_service_object(1, 70, 6)},
+    {.service = pcx_loc_get_service_object(2, 3, 6)},
+    {.service = pcx_wms_get_service_object(1, 25, 6)},
+    {.service = pcx_nas_get_service_object(1, 244, 6), .is_shared = false},
+    {.service = pcx_uim_remote_get_service_object(1, 5, 6)},
+    {.service = pcx_m2m_at_get_service_object(1, 0, 6)},
+    {.service = pcx_uim_get_service_object(1, 58, 6)},
+    {.service = pcx_dms_get_service_object(1, 70, 6)},
+    {.service = pcx_dms_get_service_object(1, 70, 6)},
+    {.service = pcx_pdc_get_service_object(1, 9, 6)},
+};
+
+std::nullptr_t fail(std::uint32_t line, const char* text) {
+    m2mb_trace_printf("m2mb_pcx", line, TC_PCX, M2MB_TRACE_ERROR, "%s", text);
+    return nullptr;
+}
+
+bool wait_for_service(pcx_os_params& params) {
+    pcx_os_signal_start_timer(&params, kServiceWaitMs);
+    if (pcx_os_signal_wait(&params, kServiceWaitMs) != kPcxOk) return false;
+    pcx_os_signal_clear(&params);
+    return true;
+}
+
+pcx_client_handle open(pcx_service_object service, pcx_os_params& params,
+                       pcx_client_ind_cb indication, void* data) {
+    pcx_service_info info;
+    if (!wait_for_service(params)) return nullptr;
+    if (pcx_client_get_any_service(service, kPcxAnyInstance, &info) != kPcxOk) {
+        return fail(__LINE__, "[WDS] Can not get pcx_client_get_any_service \n");
+    }
+    pcx_client_handle client = nullptr;
+    if (pcx_client_init(&info, service, indication, data, &params, &client) != kPcxOk) {
+        return fail(__LINE__, "[WDS] Can not get pcx_client_init \n");
+    }
+    return client;
+}
+
+pcx_client_handle open(pcx_service_object service, pcx_client_ind_cb indication, void* data) {
+    pcx_os_params params{};
+    params.event_bits = 1;
+    params.timer_bits = 2;
+    m2mb_trace_printf("m2mb_pcx", __LINE__, TC_PCX, M2MB_TRACE_DEBUG,
+                      "[WDS] _m2mb_pcx_client_init pcx_msgr_os_params len var %d struct %d \n",
+                      int{sizeof params}, int{sizeof(pcx_os_params)});
+    pcx_client_handle notifier = nullptr;
+    if (pcx_client_notifier_init(service, &params, &notifier) != kPcxOk) {
+        return fail(__LINE__, "[WDS] Can not get pcx_client_notifier_init \n");
+    }
+    const pcx_client_handle client = open(service, params, indication, data);
+    pcx_client_release(notifier);
+    if (client != nullptr) {
+        m2mb_trace_printf("m2mb_pcx", __LINE__, TC_PCX, M2MB_TRACE_DEBUG,
+                          "[WDS] m2mb_pcx_init pcx_msgr_notifier:%p \n",
+                          static_cast<const void*>(notifier));
+    }
+    return client;
+}
+
+// Calls `send` and keeps the count.
+template <typename Send>
+std::int32_t count_in_flight(const char* name, std::uint8_t& in_flight, Send send) {
+    m2mb_trace_printf("m2mb_pcx", __LINE__, TC_PCX, M2MB_TRACE_DEBUG,
+                      "%s   asynReqInProgress1 = %d ", name, int{in_flight});
+    ++in_flight;
+    const std::int32_t result = send();
+    m2mb_trace_printf("m2mb_pcx", __LINE__, TC_PCX, M2MB_TRACE_DEBUG,
+                      "%s   asynReqInProgress2 = %d ", name, int{in_flight});
+    if (result != kPcxOk) --in_flight;
+    return result;
+}
+
+}  // namespace
+
+pcx_client_handle m2mb_pcx_client(std::uint32_t kind, pcx_client_ind_cb indication, void* data) {
+    if (kind >= std::size(kinds) || !kinds[kind].is_private) return nullptr;
+    return m2mb_pcx_init(kinds[kind].service, indication, data);
+}
+
+pcx_client_handle m2mb_pcx_shared_client(std::uint32_t kind) {
+    if (kind >= std::size(kinds) || !kinds[kind].is_shared) return nullptr;
+    pcx_client_handle& shared = kinds[kind].shared_client;
+    if (shared != nullptr) return shared;
+    const pcx_client_handle client = m2mb_pcx_init(kinds[kind].service, nullptr, nullptr);
+    if (shared == nullptr) {
+        shared = client;
+    } else if (client != nullptr) {
+        m2mb_pcx_deinit(client);  // another task was faster
+    }
+    return shared;
+}
+
+pcx_client_handle m2mb_pcx_init(pcx_service_object service, pcx_client_ind_cb indication,
+                                void* data) {
+    if (service == nullptr) {
+        return fail(__LINE__, "[WDS] m2mb_pcx_init service_obj ERROR \n");
+    }
+    m2mb_trace_printf("m2mb_pcx", __LINE__, TC_PCX, M2MB_TRACE_DEBUG,
+                      "[WDS] m2mb_pcx_init before client init \n");
+    return open(service, indication, data);
+}
+
+int m2mb_pcx_deinit(pcx_client_handle client) {
+    const std::int32_t error = pcx_client_release(client);
+    if (error == kPcxOk) return 1;
+    m2mb_trace_printf("m2mb_pcx", __LINE__, TC_PCX, M2MB_TRACE_ERROR, "error %d in deinit client\n",
+                      int{error});
+    return 0;
+}
+
+std::int32_t m2mb_pcx_send_msg_async(pcx_client_handle client, std::uint32_t message,
+                                     const void* request, std::uint32_t request_size,
+                                     void* response, std::uint32_t response_size,
+                                     pcx_client_recv_msg_async_cb callback, void* data,
+                                     std::uint32_t* transaction, std::uint8_t* in_flight) {
+    return count_in_flight("m2mb_pcx_send_msg_async", *in_flight, [&] {
+        return pcx_client_send_msg_async(client, message, request, request_size, response,
+                                         response_size, callback, data, transaction);
+    });
+}
+
+std::int32_t m2mb_pcx_send_msg_sync(pcx_client_handle client, std::uint32_t message,
+                                    const void* request, std::uint32_t request_size, void* response,
+                                    std::uint32_t response_size, std::uint32_t timeout_ms,
+                                    std::uint8_t* in_flight) {
+    return count_in_flight("m2mb_pcx_send_msg_sync", *in_flight, [&] {
+        return pcx_client_send_msg_sync(client, message, request, request_size, response,
+                                        response_size, timeout_ms);
+    });
+}

@@ -1,0 +1,71 @@
+#include "m2m/m2mb/os/attributes.h"
+#include "m2m/m2mb/os/hw_tmr.h"
+#include "m2m/m2mb/os/hw_tmr_period.h"
+
+namespace {
+
+M2MB_HWTMR_RESULT create(M2MB_HWTMR_ATTR_T** attr) {
+    *attr = static_cast<M2MB_HWTMR_ATTR_T*>(m2mb_os_calloc(sizeof(M2MB_HWTMR_ATTR_T)));
+    if (*attr == nullptr) return M2MB_HWTMR_NO_MEMORY;
+    (*attr)->tag = kHwTmrAttrTag;
+    return M2MB_HWTMR_SUCCESS;
+}
+
+M2MB_HWTMR_RESULT set(M2MB_HWTMR_ATTR_T& attr, std::uint32_t selector, M2MB_OS_VALUE value) {
+    switch (selector) {
+        case M2MB_HWTMR_SEL_CMD_CALLBACK:
+            attr.callback = value.function<M2MB_HWTMR_CALLBACK>();
+            return M2MB_HWTMR_SUCCESS;
+        case M2MB_HWTMR_SEL_CMD_ARGUMENT:
+            attr.argument = value.address<void>();
+            return M2MB_HWTMR_SUCCESS;
+        case M2MB_HWTMR_SEL_CMD_TICKS:
+            hw_tmr_store_period(attr, hw_tmr_period_of_ticks(value.word));
+            return M2MB_HWTMR_SUCCESS;
+        case M2MB_HWTMR_SEL_CMD_PERIOD:
+            hw_tmr_store_period(attr, value.word);
+            return M2MB_HWTMR_SUCCESS;
+        case M2MB_HWTMR_SEL_CMD_AUTO_RESTART:
+            attr.auto_restart = value.word != 0;
+            return M2MB_HWTMR_SUCCESS;
+        case M2MB_HWTMR_SEL_CMD_AUTO_START:
+            attr.auto_start = value.word != 0;
+            return M2MB_HWTMR_SUCCESS;
+        default:
+            return M2MB_HWTMR_INVALID;
+    }
+}
+
+void discard(M2MB_HWTMR_ATTR_T** attr) {
+    (*attr)->tag = 0;
+    m2mb_os_free(*attr);
+    *attr = nullptr;
+}
+
+}  // namespace
+
+M2MB_HWTMR_RESULT m2mb_hwTmr_setAttrItem(M2MB_HWTMR_ATTR_T** attr, std::uint32_t count, ...) {
+    if (attr == nullptr) return M2MB_HWTMR_NULL_ARGUMENT;
+    std::va_list items;
+    va_start(items, count);
+    const M2MB_HWTMR_RESULT result = os::for_each_item(
+        count, items, [&](std::uint32_t selector, std::uint32_t value, bool first, bool last) {
+            if (selector == M2MB_HWTMR_SEL_CMD_CREATE_ATTR) {
+                return first ? create(attr) : M2MB_HWTMR_NULL_ARGUMENT;
+            }
+            if (*attr == nullptr) return M2MB_HWTMR_NULL_ARGUMENT;
+            if ((*attr)->tag != kHwTmrAttrTag) return M2MB_HWTMR_INVALID;
+            if (selector != M2MB_HWTMR_SEL_CMD_DEL_ATTR) return set(**attr, selector, value);
+            if (!last) return M2MB_HWTMR_NULL_ARGUMENT;
+            discard(attr);
+            return M2MB_HWTMR_SUCCESS;
+        });
+    va_end(items);
+    return result;
+}
+
+M2MB_HWTMR_RESULT m2mb_hwTmr_setAttrPeriod(M2MB_HWTMR_ATTR_T* attr, std::uint64_t period) {
+    if (attr == nullptr || attr->tag != kHwTmrAttrTag) return M2MB_HWTMR_BAD_OBJECT;
+    hw_tmr_store_period(*attr, period);
+    return M2MB_HWTMR_SUCCESS;
+}

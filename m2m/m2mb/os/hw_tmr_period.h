@@ -1,0 +1,24 @@
+// The period of a timer or of its attributes: microseconds in two words, of which the upper one
+// counts when the record says so.
+#pragma once
+
+#include "m2m/m2mb/os/hw_tmr.h"
+
+inline constexpr std::uint64_t kHwTmrShortestPeriod = 100;
+
+template <typename Record>
+std::uint64_t hw_tmr_load_period(const Record& record) {
+    const std::uint64_t high = (record.long_period & 1) != 0 ? record.period_high : 0;
+    return high << 32 | record.period;
+}
+
+template <typename Record>
+void hw_tmr_store_period(Record& record, std::uint64_t period) {
+    record.period = static_cast<std::uint32_t>(period);
+    record.period_high = static_cast<std::uint32_t>(period >> 32);
+    record.long_period = record.period_high != 0;
+}
+
+inline std::uint64_t hw_tmr_period_of_ticks(std::uint32_t ticks) {
+    return static_cast<std::uint64_t>(ticks * m2mb_os_getSysTickDuration_ms() * 1000);
+}

@@ -1,0 +1,17 @@
+// What the layer asks of its surroundings beyond kernel services: the memory of its heap.
+#pragma once
+
+#include <cstdint>
+
+namespace os {
+
+void* take_region(std::uint32_t bytes);  // null when there is none
+void give_region(void* region);
+
+struct SystemMemory {
+    std::uint32_t total;
+    std::uint32_t available;
+};
+SystemMemory system_memory();
+
+}  // namespace os

@@ -1,0 +1,123 @@
+// The serial port that a customer module may choose for the trace.
+#include <cstdio>
+#include <cstring>
+#include <iterator>
+
+#include "m2m/m2mb/trace/classes.h"
+#include "m2m/m2mb/trace/trace.h"
+
+namespace {
+
+constexpr std::uint32_t kLog = 0;
+constexpr std::uint32_t kOpenFlags = 0x80000000;
+
+struct Port {
+    const char* path;
+    std::uint32_t driver;  // trace class of the family that owns the device
+    const char* failure;
+};
+constexpr Port kPorts[] = {
+    {nullptr, 0, nullptr},
+    {"/dev/USB0", TC_USB, "Error USB0 HANDLE INVALID, switch back to Trace"},
+    {"/dev/USB1", TC_USB, "Error  USB1 HANDLE INVALID, switch back to Trace"},
+    {"/dev/tty0", TC_UART, "Error  UART HANDLE INVALID, switch back to Trace"},
+};
+
+const M2MB_TRACE_DEVICES_T* g_usb;
+const M2MB_TRACE_DEVICES_T* g_uart;
+
+struct {
+    int handle = -1;
+    std::uint32_t port = kLog;
+    std::uint16_t opens = 0;
+} g;
+
+const M2MB_TRACE_DEVICES_T* devices(std::uint32_t port) {
+    return kPorts[port].driver == TC_USB ? g_usb : g_uart;
+}
+
+int open_device(std::uint32_t port) {
+    const M2MB_TRACE_DEVICES_T* family = devices(port);
+    return family != nullptr ? family->open(kPorts[port].path, kOpenFlags) : -1;
+}
+
+int open(std::uint32_t port) {
+    // The driver would trace its own writing.
+    trace::Class& driver = trace::classes[kPorts[port].driver];
+    const bool enabled = driver.enabled;
+    driver.enabled = false;
+    g.port = port;
+    g.handle = open_device(port);
+    if (g.handle != -1) {
+        ++g.opens;
+        return 1;
+    }
+    driver.enabled = enabled;
+    g.port = kLog;
+    m2mb_trace_printf("m2mb_trace", __LINE__, TC_M2M_USER, M2MB_TRACE_WARNING, "%s",
+                      kPorts[port].failure);
+    return 0;
+}
+
+// However often it was opened.
+int close_current() {
+    g.opens = 1;
+    return _m2mb_trace_closePort(g.port);
+}
+
+bool write(const char* text) {
+    const std::uint32_t size = std::strlen(text);
+    return devices(g.port)->write(g.handle, text, size) == static_cast<int>(size);
+}
+
+}  // namespace
+
+namespace trace {
+
+void reset_port() { g = {}; }
+
+}  // namespace trace
+
+void m2mb_trace_register_devices(std::uint32_t trace_class, const M2MB_TRACE_DEVICES_T* devices) {
+    if (trace_class == TC_USB) g_usb = devices;
+    if (trace_class == TC_UART) g_uart = devices;
+}
+
+int _m2mb_trace_openPort(std::uint32_t port) {
+    const bool is_open = g.port != kLog;
+    if (port == kLog) return is_open ? close_current() : 1;
+    if (port >= std::size(kPorts)) return 0;
+    if (!is_open) return open(port);
+    if (g.port != port) {
+        close_current();
+        return 0;
+    }
+    ++g.opens;
+    return 1;
+}
+
+int _m2mb_trace_closePort(std::uint32_t port) {
+    if (port == kLog || port != g.port) return 0;
+    if (g.opens > 1) {
+        --g.opens;
+        return 1;
+    }
+    if (devices(port)->close(g.handle) != 0) return 0;
+    g = {};
+    return 1;
+}
+
+int _m2mb_trace_toPort(const char* file, std::uint32_t line, std::uint32_t trace_class,
+                       std::uint32_t level, std::uint32_t port, const char* text) {
+    if (trace_class >= trace::kClasses) return 0;
+    if (!trace::classes[trace_class].enabled) return 1;
+    const char* name = trace::level_name(level);
+    if (port != g.port || name == nullptr) return 0;
+    if (port == kLog) {
+        return m2mb_trace_printf(file, line, trace_class, level, "%s", text) == 1 ? 1 : 0;
+    }
+    char prefix[64];
+    std::snprintf(prefix, sizeof prefix, "%s/%s [%s %d] ", trace::short_name(trace_class), name,
+                  file, static_cast<int>(line));
+    return write(prefix) && write(text) ? 1 : 0;
+}

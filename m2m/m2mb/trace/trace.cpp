@@ -1,0 +1,82 @@
+#include "m2m/m2mb/trace/trace.h"
+
+#include <cstdio>
+#include <cstring>
+#include <iterator>
+
+#include "m2m/m2mb/trace/classes.h"
+#include "platform/log/log.h"
+
+namespace trace {
+
+Class classes[kClasses] = {
+    {"TC_GENERIC", false}, {"TC_SOCKET", false},   {"TC_CLOCK", false},  {"TC_PDP", false},
+    {"TC_GNSS", false},    {"TC_M2M_USER", false}, {"TC_FOTA", false},   {"TC_FS", false},
+    {"TC_PCX", false},     {"TC_SMS", false},      {"TC_INFO", false},   {"TC_LWM2M", false},
+    {"TC_NET", false},     {"TC_SIM", false},      {"TC_SPI", false},    {"TC_USB", false},
+    {"TC_NV", false},      {"TC_RTC", false},      {"TC_UART", false},   {"TC_POWER", false},
+    {"TC_FTPC", false},    {"TC_ATI", false},      {"TC_BACKUP", false}, {"TC_NIPD", false},
+    {"TC_SYS", false},     {"TC_PSM", false},
+};
+
+const char* short_name(std::uint32_t trace_class) { return classes[trace_class].name + 3; }
+
+const char* level_name(std::uint32_t level) {
+    constexpr const char* kNames[] = {nullptr, "Fatal", "Error", "Warning", "Log", "Debug"};
+    return level < std::size(kNames) ? kNames[level] : nullptr;
+}
+
+}  // namespace trace
+
+namespace {
+
+// Until a diagnostic tool can choose, the host log shows what matters, and all that users write.
+bool is_shown(std::uint32_t trace_class, std::uint32_t level) {
+    return level <= M2MB_TRACE_WARNING || trace_class == TC_M2M_USER;
+}
+
+int switch_class(std::uint32_t trace_class, bool enabled) {
+    if (trace_class < trace::kClasses) trace::classes[trace_class].enabled = enabled;
+    return 1;
+}
+
+}  // namespace
+
+int m2mb_trace_printf(const char* file, std::uint32_t line, std::uint32_t trace_class,
+                      std::uint32_t level, const char* format, ...) {
+    if (trace_class >= trace::kClasses) return -1;
+    if (!trace::classes[trace_class].enabled) return 1;
+    std::va_list arguments;
+    va_start(arguments, format);
+    const int result = m2mb_trace_diag_out(file, line, trace_class, level, format, arguments);
+    va_end(arguments);
+    return result;
+}
+
+int m2mb_trace_diag_out(const char* file, std::uint32_t line, std::uint32_t trace_class,
+                        std::uint32_t level, const char* format, std::va_list arguments) {
+    const char* name = trace::level_name(level);
+    if (trace_class >= trace::kClasses || name == nullptr) return -1;
+    if (!is_shown(trace_class, level)) return 1;
+    char text[1024];
+    std::vsnprintf(text, sizeof text, format, arguments);
+    std::size_t length = std::strlen(text);
+    while (length > 0 && (text[length - 1] == '\n' || text[length - 1] == '\r')) --length;
+    log_line("%s/%s [%s %u] %.*s", trace::short_name(trace_class), name, file, unsigned(line),
+             int(length), text);
+    return 1;
+}
+
+void m2mb_trace_init() {
+    for (trace::Class& one : trace::classes) one.enabled = false;
+    trace::reset_port();
+}
+
+int m2mb_trace_enableAll() {
+    for (trace::Class& one : trace::classes) one.enabled = true;
+    return 1;
+}
+
+int m2mb_trace_enable(std::uint32_t trace_class) { return switch_class(trace_class, true); }
+
+int m2mb_trace_disable(std::uint32_t trace_class) { return switch_class(trace_class, false); }

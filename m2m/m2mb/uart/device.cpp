@@ -1,0 +1,164 @@
+#include "m2m/m2mb/uart/device.h"
+
+#include <algorithm>
+#include <cstdio>
+
+#include "m2m/m2mb/trace/trace.h"
+#include "m2m/serial/tal_io.h"
+#include "platform/kernel/kernel.h"
+
+namespace uart_family {
+namespace {
+
+enum : std::uint32_t { kTransmitted = 1 << 1, kReceived = 1 << 2 };  // events
+
+Device& device_of(void* argument) { return *static_cast<Device*>(argument); }
+
+}  // namespace
+
+Device::~Device() {
+    stop();
+    if (events_ != nullptr) m2mb_os_ev_deinit(events_);
+}
+
+bool Device::is_lendable() const { return context_ == kTalIoLendable; }
+
+int Device::start() {
+    const dxi_uart_config config = {
+        .baud_rate = config_.baud_rate,
+        .format = {config_.format_1, config_.format_2, config_.format_3},
+        .loopback = config_.loopback,
+        .flow_control = config_.flow_control,
+        .transmitted = [](std::uint32_t count,
+                          void* self) { device_of(self).on_transmitted(count); },
+        .received = [](std::uint32_t count, void* self) { device_of(self).on_received(count); },
+    };
+    const int status = dxi_UART_Open(&port_, index_, &config);
+    m2mb_trace_printf("m2mb_uart", __LINE__, TC_UART, M2MB_TRACE_DEBUG,
+                      "_uart_open dxi_UART_Open dxi_status= %d dev_id= %u", status,
+                      unsigned(index_));
+    if (status != 0) return status;
+    if (dxi_UART_Power_On(port_) == 0 && create_events() && receive()) return 0;
+    m2mb_trace_printf("m2mb_uart", __LINE__, TC_UART, M2MB_TRACE_ERROR,
+                      "_uart_open >> dxi_UART_Close ");
+    stop();
+    return -1;
+}
+
+void Device::stop() {
+    dxi_UART_Close(port_);
+    port_ = 0;
+}
+
+bool Device::create_events() {
+    if (events_ != nullptr) return true;
+    std::snprintf(name_, sizeof name_, "m2mbUartEvt%u", unsigned(index_));
+    M2MB_OS_EV_ATTR_T* attr = nullptr;
+    m2mb_os_ev_setAttrItem(&attr, 2, M2MB_OS_EV_SEL_CMD_CREATE_ATTR, M2MB_OS_EV_SEL_CMD_NAME,
+                           nullptr, name_);
+    if (m2mb_os_ev_init(&events_, &attr) == M2MB_OS_SUCCESS) return true;
+    if (attr != nullptr) m2mb_os_ev_setAttrItem(&attr, 1, M2MB_OS_EV_SEL_CMD_DEL_ATTR, nullptr);
+    return false;
+}
+
+const M2MB_UART_CFG_T& Device::read_config() {
+    std::uint32_t value;
+    if (dxi_UART_Ioctl(port_, DXI_UART_GET_BAUD_RATE, &value) == 0) config_.baud_rate = value;
+    if (dxi_UART_Ioctl(port_, DXI_UART_GET_FLOW_CONTROL, &value) == 0) {
+        config_.flow_control = static_cast<std::uint8_t>(value);
+    }
+    return config_;
+}
+
+// What came before the device was lent, and was not read, is told anew.
+bool Device::receive() {
+    if (received_ == 0) return dxi_UART_Receive(port_, buffer_.data(), buffer_.size(), this) == 0;
+    tell_received();
+    return true;
+}
+
+void Device::on_received(std::uint32_t count) {
+    m2mb_trace_printf("m2mb_uart", __LINE__, TC_UART, M2MB_TRACE_DEBUG, "%s@%d: received %u Bytes",
+                      __func__, __LINE__, unsigned(count));
+    received_ = count;
+    read_ = 0;
+    tell_received();
+}
+
+void Device::tell_received() {
+    std::uint32_t count = received_ - read_;
+    if (config_.callback == nullptr) {
+        m2mb_os_ev_set(events_, kReceived, M2MB_OS_EV_SET);
+    } else {
+        tell(M2MB_UART_RECEIVED, sizeof count, &count);
+    }
+}
+
+void Device::on_transmitted(std::uint32_t count) {
+    m2mb_trace_printf("m2mb_uart", __LINE__, TC_UART, M2MB_TRACE_DEBUG,
+                      "%s@%d: transmitted %u Bytes", __func__, __LINE__, unsigned(count));
+    transmitted_ = count;
+    if (config_.callback == nullptr) {
+        m2mb_os_ev_set(events_, kTransmitted, M2MB_OS_EV_SET);
+    } else {
+        tell(M2MB_UART_TRANSMITTED, sizeof count, &count);
+    }
+}
+
+// The user may close the device in the callback.
+void Device::tell(std::uint32_t event, std::uint16_t size, void* parameter) {
+    if (config_.callback == nullptr) return;
+    config_.callback(reinterpret_cast<int>(this), event, size, parameter, config_.user_data);
+}
+
+Device::Waited Device::wait(std::uint32_t event, std::uint32_t timeout_ms) {
+    std::uint32_t actual;
+    const std::uint32_t result =
+        m2mb_os_ev_get(events_, event, M2MB_OS_EV_GET_ANY_AND_CLEAR, &actual,
+                       timeout_ms == 0 ? M2MB_OS_WAIT_FOREVER : m2mb_os_ms2ticks(timeout_ms));
+    if (result == kernel::kDeleted) return Waited::kClosed;
+    return result == kernel::kSuccess ? Waited::kCame : Waited::kNotInTime;
+}
+
+int Device::read(std::span<std::uint8_t> to) {
+    if (received_ == 0 && config_.callback == nullptr &&
+        wait(kReceived, config_.read_timeout) == Waited::kClosed) {
+        return -1;
+    }
+    const std::uint32_t waiting = received_ - read_;
+    const std::uint32_t count = std::min<std::uint32_t>(to.size(), waiting);
+    m2mb_trace_printf("m2mb_uart", __LINE__, TC_UART, M2MB_TRACE_DEBUG,
+                      "%s@%d: reading %u/%u Bytes", __func__, __LINE__, unsigned(count),
+                      unsigned(waiting));
+    std::copy_n(buffer_.begin() + read_, count, to.begin());
+    read_ += count;
+    if (count == waiting && count != 0) {
+        received_ = read_ = 0;
+        m2mb_os_ev_set(events_, kReceived, M2MB_OS_EV_CLEAR);
+        receive();
+    }
+    return static_cast<int>(count);
+}
+
+int Device::write(std::span<const std::uint8_t> data) {
+    transmitted_ = 0;
+    m2mb_os_ev_set(events_, kTransmitted, M2MB_OS_EV_CLEAR);
+    const bool waits = config_.callback == nullptr;
+    if (dxi_UART_Transmit(port_, data.data(), data.size(), this) != 0) return -1;
+    if (!waits) return 0;
+    const Waited waited = wait(kTransmitted, config_.write_timeout);
+    if (waited == Waited::kClosed) return -1;
+    if (waited == Waited::kNotInTime) cancel_write();
+    return static_cast<int>(transmitted_);
+}
+
+// The caller's data must not stay in use.
+void Device::cancel_write() {
+    std::uint32_t transmitting = 1;
+    dxi_UART_Ioctl(port_, DXI_UART_IS_TRANSMITTING, &transmitting);
+    if (transmitting == 0) return;
+    stop();
+    start();
+}
+
+}  // namespace uart_family

@@ -1,0 +1,33 @@
+// What a user port is set to, and what carries a lower port.
+#pragma once
+
+#include <cstdint>
+
+#include "m2m/m2mb/vsd/vsd.h"
+#include "m2m/serial/hw_asc.h"
+
+namespace vsd {
+
+enum class Kind : std::uint8_t { kNone, kSerial, kInterface, kChannel };
+Kind kind_of(std::uint32_t lower_port);
+// Null: nobody carries the port (yet), or it is a serial one.
+const VSD_CARRIER_T* carrier_of(std::uint32_t lower_port);
+
+struct UserPort {
+    std::uint32_t lower_port = HW_ASC_NULL;
+    VSD_INDICATION indication = nullptr;
+    VSD_INIT init = nullptr;
+    std::uint32_t dtr_mode = 0;
+    std::uint32_t echo = 2;  // 1 on, 0 off; 2: not set yet, which is off but reported as on
+};
+extern UserPort user_ports[NUM_VSD_UPORT];
+
+constexpr bool is_user_port(std::uint32_t number) {
+    return number != VSD_UPORT_NULL && number < NUM_VSD_UPORT;
+}
+const char* user_port_name(std::uint32_t number);
+
+// The callback that a lower port gets for a user port.
+hw_asc_callback callback_of(std::uint32_t user_port);
+
+}  // namespace vsd

@@ -1,0 +1,35 @@
+#include "platform/flash/power_cut.h"
+
+#include <unistd.h>
+
+#include "platform/hw/reset.h"
+#include "platform/log/log.h"
+
+namespace flash {
+namespace {
+
+unsigned writes_left;  // 0: the power stays
+TornWrite how_torn;
+void (*watcher)(int file) = [](int) {};
+
+}  // namespace
+
+void cut_power_at(unsigned count, TornWrite torn) {
+    writes_left = count;
+    how_torn = torn;
+}
+
+std::size_t power_lasts(std::size_t size) {
+    if (writes_left == 0 || --writes_left != 0) return size;
+    return how_torn == TornWrite::kHalf ? size / 2 : 0;
+}
+
+void power_lost() {
+    log_line("the power is cut");
+    ::_exit(hw::kResetStatus);  // nobody puts anything in order
+}
+
+void watch_flushes(void (*flushed)(int file)) { watcher = flushed; }
+void report_flush(int file) { watcher(file); }
+
+}  // namespace flash

@@ -1,0 +1,195 @@
+#include "platform/flash/store.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+
+#include "platform/hw/reset.h"
+#include "platform/log/log.h"
+
+using fs_error::Number;
+
+namespace flash {
+namespace {
+
+std::uint32_t capacity = 64 << 20;
+
+}  // namespace
+
+void file_capacity(std::uint32_t bytes) { capacity = bytes; }
+
+Store& Store::get() {
+    // Never destroyed: files are closed at the very end of the process, too.
+    static Store& store = *new Store;
+    return store;
+}
+
+Store::Store() {
+    const std::string& name = hw::flash_folder();
+    folder_ = HostFile(::open(name.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    const bool is_new = ::mkdirat(folder_.get(), "files", 0777) == 0;
+    tree_ = HostFile(::openat(folder_.get(), "files", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (!tree_.ok()) {
+        log_line("files: %s/files cannot be used: %s", name.c_str(), std::strerror(errno));
+        return;
+    }
+    index_.load(folder_.get());
+    works_ = log_.open(folder_.get(), [this](const Steps& steps) { redo(steps); }) &&
+             (log_.is_empty() || settle());
+    if (is_new) {
+        const HostFile above(::openat(folder_.get(), "..", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+        works_ = works_ && flush(folder_.get()) && ::fsync(above.get()) == 0;
+    }
+    usage();
+    // After an orderly end the tree is complete, and a file may be changed by hand.
+    std::atexit([] { get().close(); });
+    std::at_quick_exit([] { get().close(); });
+}
+
+void Store::close() {
+    // Forked processes end, too.
+    if (works_ && !log_.is_empty() && ::getpid() == owner_) settle();
+}
+
+void Store::redo(const Steps& steps) {
+    for (const Step& step : steps) {
+        // What a later step removed or replaced is no fault.
+        if (apply(step) || host_error() != fs_error::kHostFault) continue;
+        log_line("files: %s is not restored: %s", step.path.c_str(), std::strerror(errno));
+    }
+}
+
+bool Store::settle() {
+    for (const std::string& name : unflushed_) {
+        const Path path(name);
+        HostFile changed = open_directory(tree(), path);
+        if (!changed.ok()) changed = open_file(tree(), path, O_RDONLY);
+        if (changed.ok() && !flush(changed.get())) return false;
+    }
+    unflushed_.clear();
+    return index_.save(folder_.get()) && log_.clear();
+}
+
+Status Store::to_status(const struct stat& host, const Path& path) const {
+    return {
+        .inode = static_cast<std::uint32_t>(host.st_ino),
+        .attributes = index_.get(path.text(), S_ISDIR(host.st_mode)),
+        .size = S_ISDIR(host.st_mode) ? 0 : static_cast<std::uint32_t>(host.st_size),
+        .accessed = static_cast<std::uint32_t>(host.st_atime),
+        .modified = static_cast<std::uint32_t>(host.st_mtime),
+        .changed = static_cast<std::uint32_t>(host.st_ctime),
+    };
+}
+
+Number Store::status(const Path& path, Status* out) const {
+    struct stat host;
+    if (!host_status(tree(), path, &host)) return host_error();
+    *out = to_status(host, path);
+    return fs_error::kNone;
+}
+
+// The change to the tree itself. In memory the index may be ahead of the tree, hence comes first.
+bool Store::apply(const Step& step) {
+    const auto changed = [this](const Path& path) { unflushed_.emplace(path.text()); };
+    const auto open = [&] {
+        changed(step.path);
+        return open_file(tree(), step.path, O_WRONLY);
+    };
+    switch (step.kind) {
+        case Step::kMake:
+            index_.set(step.path.text(), step.attributes);
+            changed(step.path);
+            changed(step.path.parent());
+            return make_node(tree(), step.path, (step.attributes.mode & kDirectoryMode) != 0);
+        case Step::kAttributes:
+            index_.set(step.path.text(), step.attributes);
+            return true;
+        case Step::kWrite: {
+            const HostFile file = open();
+            return file.ok() && write_at(file.get(), step.number, step.data);
+        }
+        case Step::kResize: {
+            const HostFile file = open();
+            return file.ok() && resize(file.get(), step.number);
+        }
+        case Step::kRemove:
+            index_.remove(step.path.text());
+            changed(step.path.parent());
+            return remove_node(tree(), step.path);
+        case Step::kMove:
+            index_.move(step.path.text(), step.target.text());
+            index_.set(step.target.text(), step.attributes);
+            changed(step.path.parent());
+            changed(step.target.parent());
+            return rename_node(tree(), step.path, step.target);
+    }
+    errno = EINVAL;
+    return false;
+}
+
+// A host disk that is full says so before a file is half written.
+bool Store::reserve(const Steps& steps) const {
+    return std::all_of(steps.begin(), steps.end(), [&](const Step& step) {
+        if (step.kind != Step::kWrite || step.data.empty()) return true;
+        const HostFile file = open_file(tree(), step.path, O_WRONLY);
+        if (!file.ok()) return true;  // a new one
+        const off_t size = step.data.size();
+        return ::fallocate(file.get(), FALLOC_FL_KEEP_SIZE, step.number, size) == 0 ||
+               host_error() != fs_error::kNoSpace;
+    });
+}
+
+void Store::undo(const Steps& steps) {
+    for (auto step = steps.rbegin(); step != steps.rend(); ++step) {
+        if (step->kind == Step::kMake) apply({.kind = Step::kRemove, .path = step->path});
+    }
+    log_.drop_last();
+}
+
+Number Store::commit(const Steps& steps, std::int64_t growth) {
+    if (!works_) return fs_error::kHostFault;
+    const auto fits = [&] { return growth <= 0 || used_blocks_ + growth <= capacity / kFileBlock; };
+    // Files may have been removed by hand.
+    if (!fits()) usage();
+    if (!fits() || !reserve(steps)) return fs_error::kNoSpace;
+
+    const bool is_move = steps.front().kind == Step::kMove;
+    const bool must_settle = log_.is_full() || (is_move && !log_.is_empty());
+    if (must_settle && !settle()) return host_error();
+    if (!log_.append(steps) ||
+        !std::all_of(steps.begin(), steps.end(), [&](auto& step) { return apply(step); })) {
+        const Number error = host_error();
+        undo(steps);
+        return error;
+    }
+    used_blocks_ += growth;
+    return is_move && !settle() ? host_error() : fs_error::kNone;
+}
+
+void Store::count(const Path& directory, std::uint32_t* files) {
+    std::vector<HostEntry> entries;
+    list_entries(tree(), directory, &entries);
+    for (const HostEntry& entry : entries) {
+        ++*files;
+        if (S_ISDIR(entry.status.st_mode)) {
+            count(directory / entry.name, files);
+        } else {
+            used_blocks_ += file_blocks(entry.status.st_size);
+        }
+    }
+}
+
+Usage Store::usage() {
+    std::uint32_t files = 0;
+    used_blocks_ = 0;
+    count(Path(), &files);
+    const std::uint32_t all = capacity / kFileBlock;
+    const std::uint32_t free = all - std::min<std::int64_t>(used_blocks_, all);
+    return {.blocks = all, .free_blocks = free, .files = files + free, .free_files = free};
+}
+
+}  // namespace flash

@@ -1,0 +1,66 @@
+// Commands of the line itself: its settings, profiles, and data mode.
+#include <cstring>
+
+#include "platform/modem/at/command.h"
+#include "platform/modem/idl/fs.h"
+#include "platform/modem/node/caller.h"
+#include "platform/modem/services/at_settings.h"
+
+namespace modem {
+
+Result error_format(const Command& command) {
+    if (command.operation == kAtTest) {
+        command.say("+CMEE: (0-2)");
+    } else if (command.operation == kAtRead) {
+        command.say("+CMEE: %u", static_cast<unsigned>(at_setting("+CMEE")));
+    } else {
+        const auto format = command.number(0, 0, 2, 0);
+        if (command.operation != kAtSet || !format) return kError;
+        set_at_setting("+CMEE", *format);
+    }
+    return kOk;
+}
+
+// Kept, and of no effect here: the firmware speaks with the host.
+Result plain_setting(const Command& command) {
+    if (command.operation == kAtRead) {
+        command.say("%03u", static_cast<unsigned>(at_setting(command.name)));
+        return kOk;
+    }
+    const auto value = command.number(0, 0, 255, 0);
+    if (command.operation == kAtTest || !value) return kError;
+    set_at_setting(command.name, *value);
+    return kOk;
+}
+
+Result reset_profile(const Command& command) {
+    static Caller files(pcx_fs_get_service_object(1, 0, 6));
+    const auto profile = command.number(0, 0, 1, 0);
+    if (command.operation != kAtNameOnly || !profile) return kError;
+    fs_command_req request{};
+    std::snprintf(request.command, sizeof request.command, "%s profile_%u%u",
+                  command.name == "Z" ? "soft-reset" : "restore",
+                  static_cast<unsigned>(command.terminal.device()),
+                  static_cast<unsigned>(*profile));
+    files.request<pcx_result_resp>(0x20, request, [](const pcx_result_resp*) {});
+    return kOk;
+}
+
+// Only the packet service can be dialled: D*99# and D*99***CONTEXT#.
+Result dial(const Command& command) {
+    std::string_view number = command.has(0) ? command.parameters[0] : std::string_view();
+    if (number.starts_with('T') || number.starts_with('P')) number.remove_prefix(1);
+    constexpr std::string_view kService = "*99", kContext = "***";
+    if (!number.starts_with(kService) || !number.ends_with('#')) return kError;
+    number = number.substr(kService.size(), number.size() - kService.size() - 1);
+    if (!number.empty()) {
+        if (!number.starts_with(kContext)) return kError;
+        number.remove_prefix(kContext.size());
+        const Command context{command.terminal, kAtSet, command.name, {number}};
+        if (!context.number(0, 1, 16)) return kError;
+    }
+    command.terminal.connect();
+    return kLater;
+}
+
+}  // namespace modem

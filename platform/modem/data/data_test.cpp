@@ -1,0 +1,182 @@
+// The module's packets on their way to programs of this computer, and back.
+#include <gtest/gtest.h>
+
+#include "platform/modem/data/ethernet.h"
+#include "platform/modem/data/links.h"
+#include "platform/modem/data/plain.h"
+#include "platform/modem/data/testing.h"
+
+namespace {
+
+using testing_data::Bytes;
+using testing_data::Datagram;
+using testing_data::Module;
+using testing_data::on_link;
+using testing_data::Program;
+using testing_data::read_udp;
+using testing_data::udp_packet;
+using testing_data::until;
+
+Datagram received(Module& module, unsigned link) {
+    Bytes frame = module.next();
+    if (frame.size() < 4) return {};
+    EXPECT_EQ(link + 1, frame[1]);
+    EXPECT_EQ(frame.size() - 4, frame[2] << 8 | frame[3]);
+    return read_udp({frame.begin() + 4, frame.end()});
+}
+
+struct Links : testing::Test {
+    Links() { hw::clock_mode(hw::ClockMode::kHost); }
+};
+
+TEST_F(Links, DatagramReachesAProgramAndTheAnswerComesBack) {
+    Module module;
+    for (const bool ipv6 : {false, true}) {
+        Program program(ipv6);
+        if (ipv6 && !program.able()) continue;  // not every computer has it
+        for (const unsigned link : {0u, 1u}) {
+            SCOPED_TRACE(testing::Message() << "link " << link << (ipv6 ? ", IPv6" : ""));
+            const wds_ip_family family = ipv6 ? kWdsIpv6 : kWdsIpv4;
+            modem::link_open(link, family);
+            const Datagram ping{modem::kGatewayHost, program.port(), 5000, "ping"};
+            module.send(on_link(link, udp_packet(modem::subnet_of_link(link), ping, ipv6)));
+            EXPECT_EQ("ping", program.receive());
+            program.answer("pong");
+            EXPECT_EQ((Datagram{modem::kGatewayHost, program.port(), 5000, "pong"}),
+                      received(module, link));
+
+            const modem::Traffic& traffic = modem::link_traffic(link, family);
+            const std::uint64_t bytes = ipv6 ? 52 : 32;
+            EXPECT_EQ(1u, traffic.packets_sent);
+            EXPECT_EQ(bytes, traffic.bytes_sent);
+            EXPECT_EQ(1u, traffic.packets_received);
+            EXPECT_EQ(bytes, traffic.bytes_received);
+            modem::link_close(link, family);
+        }
+    }
+}
+
+TEST_F(Links, NameQueriesTakeTheDetour) {
+    Module module;
+    Program server;
+    modem::link_name_server(server.port());
+    modem::link_open(0, kWdsIpv4);
+    const modem::Subnet subnet = modem::subnet_of_link(0);
+    module.send(on_link(0, udp_packet(subnet, {modem::kNameServerHost, 53, 5000, "name?"})));
+    EXPECT_EQ("name?", server.receive());
+    server.answer("address");
+    EXPECT_EQ((Datagram{modem::kNameServerHost, 53, 5000, "address"}), received(module, 0));
+
+    module.send(
+        on_link(0, udp_packet(subnet, {modem::kGatewayHost, server.port(), 5001, "hello"})));
+    EXPECT_EQ("hello", server.receive());
+    server.answer("direct");
+    EXPECT_EQ((Datagram{modem::kGatewayHost, server.port(), 5001, "direct"}), received(module, 0));
+    modem::link_close(0, kWdsIpv4);
+}
+
+TEST_F(Links, ForwardedPortLeadsToTheModule) {
+    Module module;
+    std::uint16_t port;
+    {
+        port = Program().port();  // free again
+    }
+    modem::link_forward({.udp = true, .host = port, .module = 7});
+    modem::link_open(0, kWdsIpv4);
+    Program program;
+    program.send_to(port, "knock");
+    const Datagram knock = received(module, 0);
+    EXPECT_EQ(7, knock.own_port);
+    EXPECT_EQ("knock", knock.text);
+    module.send(
+        on_link(0, udp_packet(modem::subnet_of_link(0), {knock.host, knock.port, 7, "enter"})));
+    EXPECT_EQ("enter", program.receive());
+    modem::link_close(0, kWdsIpv4);
+}
+
+TEST_F(Links, PacketsOfAClosedFamilyAreDropped) {
+    Module module;
+    Program program;
+    modem::link_open(3, kWdsIpv6);
+    const Datagram ping{modem::kGatewayHost, program.port(), 5000, "ping"};
+    module.send(on_link(3, udp_packet(modem::subnet_of_link(3), ping)));
+    EXPECT_EQ(1u, modem::link_traffic(3, kWdsIpv4).sent_dropped);
+    EXPECT_EQ(0u, modem::link_traffic(3, kWdsIpv4).packets_sent);
+    modem::link_close(3, kWdsIpv6);
+    module.send({0, 9, 0, 1, 0x45});  // no such link
+    module.send({3, 1, 0, 3, 0, 0, 0});
+    module.send({0});
+    EXPECT_TRUE(module.silent(50));
+}
+
+TEST(LinkTap, TakesTheNetworksPlaceInVirtualTime) {
+    struct Peer : modem::LinkTap {
+        using LinkTap::LinkTap;
+        void received(std::span<const std::uint8_t> packet) override {
+            packets.emplace_back(packet.begin(), packet.end());
+            send(packets.back());
+        }
+        std::vector<Bytes> packets;
+    };
+    Module module;
+    Peer peer(2);
+    // Three bytes of padding behind the packet.
+    module.send({3, 3, 0, 8, 0x45, 1, 2, 3, 4, 0, 0, 0});
+    EXPECT_EQ((Bytes{0, 3, 0, 5, 0x45, 1, 2, 3, 4}), module.next());
+    EXPECT_EQ(std::vector<Bytes>{(Bytes{0x45, 1, 2, 3, 4})}, peer.packets);
+}
+
+// What the network asks for before it sends anything to the module.
+TEST(Ethernet, ModuleIsFound) {
+    const modem::EthernetPort port(modem::subnet_of_link(0));
+    const Bytes question{0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0x52, 0x55, 10,   0,    2,  2, 8, 6,
+                         0,    1,    8,    0,    6,    4,    0,    1,    0x52, 0x55, 10, 0, 2, 2,
+                         10,   0,    2,    2,    0,    0,    0,    0,    0,    0,    10, 0, 2, 15};
+    const Bytes answer{0x52, 0x55, 10, 0,  2,    2,    2,  0, 0, 0, 0,  0x15, 8, 6,
+                       0,    1,    8,  0,  6,    4,    0,  2, 2, 0, 0,  0,    0, 0x15,
+                       10,   0,    2,  15, 0x52, 0x55, 10, 0, 2, 2, 10, 0,    2, 2};
+    EXPECT_EQ(answer, port.receive(question).answer);
+    Bytes for_another = question;
+    for_another.back() = 16;
+    EXPECT_TRUE(port.receive(for_another).answer.empty());
+    EXPECT_TRUE(port.receive(Bytes{1, 2, 3}).packet.empty());
+
+    const Bytes neither{2, 0, 0, 0, 0, 0x15, 0x52, 0x55, 10, 0, 2, 2, 0x88, 0xCC, 1, 2, 3};
+    EXPECT_TRUE(port.receive(neither).packet.empty()) << "neither IP nor ARP";
+}
+
+TEST(Ip, EchoRepliesOfAFailedHost) {
+    Bytes reply(28);
+    ByteWriter out{std::span(reply)};
+    out.be16(0x4500);
+    out.be16(28);
+    out.be32(0);
+    out.u8(64);
+    out.u8(modem::kIcmp);
+    EXPECT_FALSE(modem::is_failed_echo(reply));
+    reply[21] = 1;
+    EXPECT_TRUE(modem::is_failed_echo(reply));
+    reply[20] = 3;  // unreachable: its code says why
+    EXPECT_FALSE(modem::is_failed_echo(reply));
+}
+
+TEST(PlainPeer, EchoesUntilAProgramIsNamed) {
+    hw::clock_mode(hw::ClockMode::kHost);
+    std::string came;
+    const auto output = [&](std::span<const std::uint8_t> data) {
+        came.assign(data.begin(), data.end());
+    };
+    const Bytes data{'a', 'b'};
+    EXPECT_TRUE(modem::PlainPeer(output).send(data));
+    EXPECT_EQ("ab", came);
+
+    Program program;
+    modem::plain_peer_port(program.port());
+    modem::PlainPeer peer(output);
+    EXPECT_TRUE(peer.send(data));
+    EXPECT_EQ("ab", program.receive());
+    program.answer("cd");
+    EXPECT_TRUE(until([&] { return came == "cd"; }));
+}
+
+}  // namespace

@@ -1,0 +1,177 @@
+#include "platform/modem/data/user_network.h"
+
+#include <signal.h>
+#include <slirp/libslirp.h>
+
+#include <cstring>
+#include <memory>
+#include <utility>
+
+#include "platform/hw/clock.h"
+#include "platform/log/log.h"
+
+namespace modem {
+namespace {
+
+constexpr std::uint32_t kNothingToDo = UINT32_MAX;
+
+in_addr to_host(const Ipv4Address& address) {
+    in_addr host;
+    std::memcpy(&host, address.data(), address.size());
+    return host;
+}
+in6_addr to_host(const Ipv6Address& address) {
+    in6_addr host;
+    std::memcpy(&host, address.data(), address.size());
+    return host;
+}
+
+std::int64_t now_ns() {
+    return static_cast<std::int64_t>(hw::clock_now() / 12 * 625 + hw::clock_now() % 12 * 625 / 12);
+}
+
+constexpr struct {
+    int library;
+    short host;
+} kEvents[] = {
+    {SLIRP_POLL_IN, POLLIN},   {SLIRP_POLL_OUT, POLLOUT}, {SLIRP_POLL_PRI, POLLPRI},
+    {SLIRP_POLL_ERR, POLLERR}, {SLIRP_POLL_HUP, POLLHUP},
+};
+
+}  // namespace
+
+struct UserNetwork::Callbacks {
+    static UserNetwork& from(void* network) { return *static_cast<UserNetwork*>(network); }
+
+    static ssize_t send_packet(const void* frame, std::size_t size, void* network) {
+        from(network).output_({static_cast<const std::uint8_t*>(frame), size});
+        return static_cast<ssize_t>(size);
+    }
+    static void guest_error(const char* message, void*) { log_line("modem: %s", message); }
+    static std::int64_t clock(void*) { return now_ns(); }
+
+    static void* timer_new(SlirpTimerId id, void* argument, void* network) {
+        return new Timer(
+            [id, argument, network] { slirp_handle_timer(from(network).slirp_, id, argument); });
+    }
+    static void timer_free(void* timer, void*) { delete static_cast<Timer*>(timer); }
+    static void timer_mod(void* timer, std::int64_t ms, void*) {
+        const auto due = static_cast<std::uint64_t>(ms) * Timer::kCountsPerMs;
+        static_cast<Timer*>(timer)->start_at(due);
+    }
+
+    static void watch_file(int, void*) {}  // `look_for_files` learns them all
+    static void notify(void* network) { from(network).work_.start(0); }
+
+    static int add_file(int file, int events, void* network) {
+        auto& files = from(network).files_;
+        pollfd entry{file, 0, 0};
+        for (const auto& event : kEvents) {
+            if ((events & event.library) != 0) entry.events |= event.host;
+        }
+        files.push_back(entry);
+        return static_cast<int>(files.size() - 1);
+    }
+    static int events_of(int index, void* network) {
+        const short happened = from(network).files_.at(static_cast<std::size_t>(index)).revents;
+        int events = 0;
+        for (const auto& event : kEvents) {
+            if ((happened & event.host) != 0) events |= event.library;
+        }
+        return events;
+    }
+};
+
+UserNetwork::UserNetwork(Subnet subnet, bool dhcp, Output output)
+    : subnet_(subnet), output_(std::move(output)) {
+    static constexpr SlirpCb kCallbacks{
+        .send_packet = Callbacks::send_packet,
+        .guest_error = Callbacks::guest_error,
+        .clock_get_ns = Callbacks::clock,
+        .timer_new = nullptr,
+        .timer_free = Callbacks::timer_free,
+        .timer_mod = Callbacks::timer_mod,
+        .register_poll_fd = Callbacks::watch_file,
+        .unregister_poll_fd = Callbacks::watch_file,
+        .notify = Callbacks::notify,
+        .init_completed = nullptr,
+        .timer_new_opaque = Callbacks::timer_new,
+    };
+    SlirpConfig config{};
+    config.version = 4;
+    config.in_enabled = true;
+    config.vnetwork = to_host(subnet.ipv4(0));
+    config.vnetmask = to_host(Ipv4Address{255, 255, 255, 0});
+    config.vhost = to_host(subnet.ipv4(kGatewayHost));
+    config.vnameserver = to_host(subnet.ipv4(kNameServerHost));
+    config.vdhcp_start = to_host(subnet.ipv4(kModuleHost));
+    config.disable_dhcp = !dhcp;
+    config.in6_enabled = true;
+    config.vprefix_addr6 = to_host(subnet.ipv6(0));
+    config.vprefix_len = kPrefixLength6;
+    config.vhost6 = to_host(subnet.ipv6(kGatewayHost));
+    config.vnameserver6 = to_host(subnet.ipv6(kNameServerHost));
+    slirp_ = slirp_new(&config, &kCallbacks, this);
+    ::signal(SIGPIPE, SIG_IGN);  // a write to a closed connection tells it too
+}
+
+UserNetwork::~UserNetwork() {
+    files_.clear();
+    watch_files();
+    slirp_cleanup(slirp_);
+}
+
+void UserNetwork::send(std::span<const std::uint8_t> frame) {
+    arrived_.emplace_back(frame.begin(), frame.end());
+    work_.start(0);
+}
+
+void UserNetwork::forward(const Forward& forward) {
+    const int failed =
+        slirp_add_hostfwd(slirp_, forward.udp, in_addr{htonl(INADDR_LOOPBACK)}, forward.host,
+                          to_host(subnet_.ipv4(kModuleHost)), forward.module);
+    if (failed != 0) log_line("modem: port %u of this computer is taken", forward.host);
+    work_.start(0);
+}
+
+void UserNetwork::serve() {
+    for (const auto& frame : std::exchange(arrived_, {})) {
+        slirp_input(slirp_, frame.data(), static_cast<int>(frame.size()));
+    }
+    look_for_files();
+    const int ready = ::poll(files_.data(), files_.size(), 0);
+    slirp_pollfds_poll(slirp_, ready < 0, Callbacks::events_of, this);
+
+    const std::uint32_t ms = look_for_files();
+    watch_files();
+    if (!arrived_.empty()) {
+        work_.start(0);
+    } else if (!files_.empty()) {
+        work_.start(ms);  // connections have times of their own
+    }
+}
+
+std::uint32_t UserNetwork::look_for_files() {
+    files_.clear();
+    std::uint32_t ms = kNothingToDo;
+    slirp_pollfds_fill(slirp_, &ms, Callbacks::add_file, this);
+    return ms;
+}
+
+void UserNetwork::watch_files() {
+    const auto ready = [](void* network) { static_cast<UserNetwork*>(network)->serve(); };
+    std::map<int, short> wanted;
+    for (const pollfd& file : files_) wanted[file.fd] |= file.events & (POLLIN | POLLOUT);
+    for (const auto& [file, events] : watched_) {
+        const short gone = events & ~(wanted.contains(file) ? wanted[file] : 0);
+        if ((gone & POLLIN) != 0) hw::unwatch_input(file);
+        if ((gone & POLLOUT) != 0) hw::unwatch_output(file);
+    }
+    for (const auto& [file, events] : wanted) {
+        if ((events & POLLIN) != 0) hw::watch_input(file, ready, this);
+        if ((events & POLLOUT) != 0) hw::watch_output(file, ready, this);
+    }
+    watched_ = std::move(wanted);
+}
+
+}  // namespace modem

@@ -1,0 +1,61 @@
+// The SIM: its files and its state.
+#pragma once
+
+#include "platform/modem/idl/service.h"
+
+// clang-format off
+
+enum uim_card_state : std::uint8_t {
+    kUimCardAbsent = 0,
+    kUimCardPresent = 1,
+};
+
+enum uim_pin_state : std::uint8_t {
+    kUimPinNotVerified = 1,
+    kUimPinVerified = 2,
+    kUimPinBlocked = 4,
+    kUimPinBlockedForGood = 5,
+};
+
+PCX_GROUP(uim_session,
+    u8(type),
+    bytes(application, 16))
+PCX_GROUP(uim_file,
+    u16(id),
+    bytes(path, 10))
+PCX_GROUP(uim_part,
+    u16(offset),
+    u16(length))  // 0: to the end
+PCX_MESSAGE(uim_read_file_req,
+    required(0x01, group(session, uim_session)),
+    required(0x02, group(file, uim_file)),
+    required(0x03, group(part, uim_part)))
+PCX_GROUP(uim_status_words,
+    u8(sw1),
+    u8(sw2))
+PCX_MESSAGE(uim_read_file_resp,
+    result(),
+    optional(0x10, group(status, uim_status_words)),
+    optional(0x11, bytes(content, 4096)),
+    reserved(1052))
+
+PCX_GROUP(uim_application,
+    u8(type),   // 1 SIM, 2 USIM
+    u8(state),  // 7 ready
+    u8(pin1))
+PCX_GROUP(uim_card,
+    u8(state),
+    list(applications, uim_application, 8))
+PCX_MESSAGE(uim_card_status_resp,
+    result(),
+    optional(0x10, list(cards, uim_card, 5)),
+    reserved(8912))
+
+inline constexpr pcx_idl::Message kUimMessages[] = {
+    pcx_idl::request<32, uim_read_file_req>(),
+    pcx_idl::response<32, uim_read_file_resp, 5164>(),
+    pcx_idl::request<47>(),
+    pcx_idl::response<47, uim_card_status_resp, 9088>(),
+};
+
+PCX_SERVICE(pcx_uim_get_service_object, 0x0B, 1, 58, 6, kUimMessages)

@@ -1,0 +1,44 @@
+// The modem's end of the data multiplexer: frames of up to 8192 bytes on nine channels.
+//
+//     class Echo : public modem::MuxChannel {
+//         using MuxChannel::MuxChannel;
+//         void received(std::span<const std::uint8_t> frame) override { send(frame); }
+//     };
+//     Echo echo(0);
+//
+// Everything here runs in interrupt context, as the work of another processor. The modem follows
+// the firmware: a channel is open here as long as it is open there.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "platform/modem/mux/packet.h"
+
+namespace modem {
+
+class MuxChannel {
+  public:
+    // One object a channel; a later one takes its place. `opened` is not called for a channel that
+    // is open already.
+    explicit MuxChannel(unsigned number);
+    virtual ~MuxChannel();
+    MuxChannel(const MuxChannel&) = delete;
+    MuxChannel& operator=(const MuxChannel&) = delete;
+
+    bool is_open() const;
+    // False when the frame is dropped: the channel is closed, the frame is empty or too long, or
+    // the firmware does not keep up.
+    bool send(std::span<const std::uint8_t> frame);
+
+  protected:
+    friend class Mux;
+    virtual void received(std::span<const std::uint8_t> frame) = 0;
+    virtual void opened() {}
+    virtual void closed() {}
+
+  private:
+    const unsigned number_;
+};
+
+}  // namespace modem

@@ -1,0 +1,45 @@
+// What both ends of the data multiplexer send each other: a header of 8 bytes, then the frame.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "platform/bytes/bytes.h"
+
+namespace mux {
+
+inline constexpr unsigned kChannels = 9;
+inline constexpr std::size_t kLongestFrame = 8192;
+
+enum class Command : std::uint8_t {
+    kData = 0,
+    kOpen = 1,
+    kClose = 2,
+};
+
+struct Header {
+    static constexpr std::size_t kSize = 8;
+
+    Command command = Command::kData;
+    std::uint8_t channel = 0;
+    std::uint16_t length = 0;  // of the frame
+    std::uint32_t tag = 0;     // the sender's own, nothing to the receiver
+
+    void write(ByteWriter& out) const {
+        out.u8(static_cast<std::uint8_t>(command));
+        out.u8(channel);
+        out.le16(length);
+        out.le32(tag);
+    }
+    // False unless the header is sound and exactly its frame follows.
+    bool read(ByteReader& in) {
+        command = static_cast<Command>(in.u8());
+        channel = in.u8();
+        length = in.le16();
+        tag = in.le32();
+        return in.ok() && command <= Command::kClose && channel < kChannels &&
+               length <= kLongestFrame && length == in.left();
+    }
+};
+
+}  // namespace mux

@@ -1,0 +1,133 @@
+// Commands that the modem's AT parser hands to the firmware.
+#include "platform/modem/services/forwarding.h"
+
+#include <algorithm>
+#include <set>
+
+#include "platform/modem/services/service.h"
+
+namespace modem {
+namespace {
+
+constexpr std::uint16_t kCommand = 0x26;
+
+std::string upper(std::string_view name) {
+    std::string all(name);
+    std::ranges::transform(all, all.begin(), [](unsigned char c) { return std::toupper(c); });
+    return all;
+}
+
+// Padded with NUL.
+template <std::size_t Size>
+std::string name_of(const char (&text)[Size]) {
+    return upper({text, ::strnlen(text, Size)});
+}
+
+class At : public NamedService {
+  public:
+    At() : NamedService("at", pcx_at_get_service_object(1, 6, 6)) {
+        on(0x22, [this](const at_answer_req& in) { return answered(in.answer); });
+        on(0x24, [this](const at_line_req& in) {
+            const std::string_view text(reinterpret_cast<const char*>(in.line.text),
+                                        in.line.text_count);
+            if (parser_.unsolicited) parser_.unsolicited(text);
+        });
+        on(0x25, [this](Client& client, const at_register_req& in, at_register_resp& out) {
+            const bool extended = in.extended_present && in.extended != 0;
+            for (std::uint32_t i = 0; i < in.names_count; ++i) {
+                names_[name_of(in.names[i].name)] = {&client, extended};
+            }
+            out.extended_present = 1;
+            out.extended = extended;
+        });
+        on(0x27, [this](const at_deregister_req& in) {
+            for (std::uint32_t i = 0; i < in.names_count; ++i) {
+                names_.erase(name_of(in.names[i].text));
+            }
+        });
+    }
+
+    bool knows(std::string_view name) const { return names_.contains(name); }
+
+    void forward(const ForwardedCommand& command) {
+        const auto [client, extended] = names_.find(command.name)->second;
+        at_command_ind out{};
+        out.command.handle = command.port;
+        out.command.operation = command.operation;
+        put_text(out.command.name, command.name);
+        const bool fits =
+            extended ? put(command, out.extended_present, out.extended_count, out.extended)
+                     : put(command, out.parameters_present, out.parameters_count, out.parameters);
+        if (!fits) return parser_.done(command.port, false);
+        waiting_[command.port] = client;
+        indicate(*client, kCommand, out);
+    }
+
+    void listen(ForwardingAnswers answers) { parser_ = std::move(answers); }
+
+  private:
+    struct Owner {
+        Client* client;
+        bool extended;
+    };
+
+    // Each with a NUL behind it, then one more.
+    template <std::size_t Size>
+    static bool put(const ForwardedCommand& command, std::uint8_t& present, std::uint32_t& count,
+                    std::uint8_t (&to)[Size]) {
+        if (command.operation != kAtSet) return true;
+        ByteWriter out(to);
+        for (const std::string_view parameter : command.parameters) {
+            out.text(parameter);
+            out.u8(0);
+        }
+        out.u8(0);
+        present = 1;
+        count = out.size();
+        return out.ok();
+    }
+
+    pcx_service_error answered(const at_answer& in) {
+        const auto waiting = waiting_.find(in.handle);
+        if (waiting == waiting_.end()) return kPcxErrorBadArgument;
+        const bool last = in.part == kAtWhole || in.part == kAtLast;
+        if (last) waiting_.erase(waiting);
+        if (in.text_count != 0) {
+            parser_.text(in.handle, {reinterpret_cast<const char*>(in.text), in.text_count});
+        }
+        if (last) parser_.done(in.handle, in.success != 0);
+        return kPcxErrorNone;
+    }
+
+    // Nobody will answer what this client was asked.
+    void client_gone(Client& client) override {
+        std::erase_if(names_, [&](const auto& each) { return each.second.client == &client; });
+        std::vector<std::uint32_t> ports;
+        for (const auto& [port, asked] : waiting_) {
+            if (asked == &client) ports.push_back(port);
+        }
+        for (const std::uint32_t port : ports) {
+            waiting_.erase(port);
+            parser_.done(port, false);
+        }
+    }
+
+    std::map<std::string, Owner, std::less<>> names_;
+    std::map<std::uint32_t, Client*> waiting_;  // by port
+    ForwardingAnswers parser_;
+};
+
+At& at() {
+    static At& service = *new At;
+    return service;
+}
+
+}  // namespace
+
+NamedService& at_service() { return at(); }
+
+bool is_forwarded(std::string_view name) { return at().knows(name); }
+void forward(const ForwardedCommand& command) { at().forward(command); }
+void listen_to_forwarding(ForwardingAnswers answers) { at().listen(std::move(answers)); }
+
+}  // namespace modem

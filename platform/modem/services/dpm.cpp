@@ -1,0 +1,51 @@
+// Ports of the peripheral that lead to the modem: a USB host's messages and frames.
+#include "platform/modem/idl/dpm.h"
+
+#include <algorithm>
+#include <memory>
+#include <string_view>
+
+#include "platform/modem/data/usb.h"
+#include "platform/modem/services/service.h"
+
+namespace modem {
+namespace {
+
+template <class Request>
+bool names_control_channel(const Request& in) {
+    const std::span ports(in.control, in.control_count);
+    return std::ranges::any_of(ports, [](const dpm_control_port& port) {
+        return port.name == std::string_view("DATA40_CNTL");
+    });
+}
+
+class Dpm : public NamedService {
+  public:
+    Dpm() : NamedService("dpm", pcx_dpm_get_service_object(1, 5, 6)) {
+        on(0x20, [this](const dpm_open_req& in) {
+            if (!in.control_present && !in.data_present) return kPcxErrorBadArgument;
+            if (names_control_channel(in) && control_ == nullptr) {
+                control_ = std::make_unique<UsbControl>();
+            }
+            return kPcxErrorNone;
+        });
+        on(0x21, [this](const dpm_close_req& in) {
+            if (!in.control_present && !in.data_present) return kPcxErrorBadArgument;
+            if (names_control_channel(in)) control_.reset();
+            return kPcxErrorNone;
+        });
+    }
+
+  private:
+    std::unique_ptr<UsbControl> control_;
+    UsbNetwork network_;
+};
+
+}  // namespace
+
+NamedService& dpm_service() {
+    static Dpm& service = *new Dpm;
+    return service;
+}
+
+}  // namespace modem

@@ -1,0 +1,154 @@
+// The modem's stored configurations. One that was selected is used after the next restart.
+#include "platform/modem/idl/pdc.h"
+
+#include <algorithm>
+#include <string_view>
+
+#include "platform/modem/services/service.h"
+#include "platform/modem/services/store.h"
+
+namespace modem {
+namespace {
+
+constexpr std::uint16_t kChanged = 33;
+
+struct Configuration {
+    std::string_view id;
+    std::uint32_t version;
+    std::string_view description;
+};
+
+constexpr Configuration kStored[] = {
+    {"generic", 0x02010100, "Generic"},
+    {"test-network", 0x02010200, "Test network"},
+};
+constexpr std::uint8_t kNone = std::size(kStored);
+
+std::string_view text(const pdc_configuration& configuration) {
+    return {reinterpret_cast<const char*>(configuration.id), configuration.id_count};
+}
+
+template <std::size_t Size>
+void put_id(std::uint32_t& count, std::uint8_t (&to)[Size], std::uint8_t index) {
+    count = static_cast<std::uint32_t>(kStored[index].id.size());
+    std::ranges::copy(kStored[index].id, to);
+}
+
+pdc_configuration named(std::uint8_t index) {
+    pdc_configuration found{};
+    found.type = kPdcSoftware;
+    put_id(found.id_count, found.id, index);
+    return found;
+}
+
+std::uint8_t find(const pdc_configuration& wanted) {
+    const auto found = std::ranges::find(kStored, text(wanted), &Configuration::id);
+    return wanted.type != kPdcSoftware ? kNone : static_cast<std::uint8_t>(found - kStored);
+}
+
+class Pdc : public NamedService {
+  public:
+    Pdc() : NamedService("pdc", pcx_pdc_get_service_object(1, 9, 6)) {
+        load();
+        on(0, [](Client& client) { client.want(kChanged, false); });
+        on(30, [](pdc_supported_messages_resp& out) {
+            out.bits_present = 1;
+            for (const pcx_idl::Message& message : kPdcMessages) {
+                if (message.kind != kPcxRequest) continue;
+                out.bits[message.id / 8] |= static_cast<std::uint8_t>(1 << message.id % 8);
+                out.bits_count = message.id / 8 + 1u;
+            }
+        });
+        on(32, [](Client& client, const pdc_indication_register_req& in) {
+            if (in.changes_present) client.want(kChanged, in.changes != 0);
+        });
+        on(34,
+           [this](Client& client, const pdc_type_req& in) { indicate(client, 34, selected(in)); });
+        on(35, [this](Client& client, const pdc_configuration_req& in) {
+            const std::uint8_t index = find(in.configuration);
+            indicate(client, 35, pdc_done_ind{error_unless(index != kNone, kPcxErrorBadArgument)});
+            if (index != kNone) change(active_, index, index);
+        });
+        on(36, [this](Client& client, const pdc_type_req& in) {
+            pdc_list_ind out{};
+            out.configurations_present = 1;
+            for (std::uint8_t i = 0; in.type == kPdcSoftware && i < kNone; ++i) {
+                out.configurations[out.configurations_count++] = named(i);
+            }
+            indicate(client, 36, out);
+        });
+        on(40, [this](Client& client, const pdc_configuration_req& in) {
+            indicate(client, 40, information(find(in.configuration)));
+        });
+        on(42, [this](Client& client, const pdc_type_req& in) {
+            indicate(client, 42, information(in.type == kPdcSoftware ? 0 : kNone));
+        });
+        on(43, [this](Client& client, const pdc_type_req& in) {
+            const bool any = in.type == kPdcSoftware && active_ != kNone;
+            indicate(client, 43, pdc_done_ind{error_unless(any, kPcxErrorNotProvisioned)});
+            if (any) change(kNone, pending_, active_);
+        });
+    }
+
+  private:
+    static std::uint16_t error_unless(bool good, pcx_service_error error) {
+        return static_cast<std::uint16_t>(good ? kPcxErrorNone : error);
+    }
+
+    pdc_selected_ind selected(const pdc_type_req& in) const {
+        pdc_selected_ind out{};
+        const bool any = in.type == kPdcSoftware && (active_ != kNone || pending_ != kNone);
+        out.error = error_unless(any, kPcxErrorNotProvisioned);
+        if (!any) return out;
+        out.active_present = active_ != kNone;
+        if (out.active_present) put_id(out.active_count, out.active, active_);
+        out.pending_present = pending_ != kNone;
+        if (out.pending_present) put_id(out.pending_count, out.pending, pending_);
+        return out;
+    }
+
+    static pdc_information_ind information(std::uint8_t index) {
+        pdc_information_ind out{};
+        out.error = error_unless(index != kNone, kPcxErrorBadArgument);
+        if (index == kNone) return out;
+        out.version_present = out.description_present = 1;
+        out.version = kStored[index].version;
+        put_text(out.description, kStored[index].description);
+        return out;
+    }
+
+    // `concerned` is what the change is about.
+    void change(std::uint8_t active, std::uint8_t pending, std::uint8_t concerned) {
+        active_ = active;
+        pending_ = pending;
+        save();
+        indicate(kChanged, pdc_changed_ind{named(concerned)});
+    }
+
+    void load() {
+        const auto bytes = kept("pdc");
+        if (!bytes) return;
+        ByteReader in{std::span(*bytes)};
+        const std::uint8_t active = in.u8();
+        const std::uint8_t pending = in.u8();
+        if (!in.ok() || active > kNone || pending > kNone) return;
+        active_ = pending == kNone ? active : pending;
+        if (pending != kNone) save();
+    }
+    void save() const {
+        const std::uint8_t bytes[] = {active_, pending_};
+        keep("pdc", bytes);
+    }
+
+    std::uint8_t active_ = 0;  // places in `kStored`
+    std::uint8_t pending_ = kNone;
+};
+
+}  // namespace
+
+NamedService& pdc_service() {
+    static Pdc& service = *new Pdc;
+    return service;
+}
+
+}  // namespace modem

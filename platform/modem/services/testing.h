@@ -1,0 +1,116 @@
+// For tests of everything that the modem does: a client of one of its services that sees each byte,
+// and scripts. Time is virtual and moves while somebody waits.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <deque>
+
+#include "platform/modem/services/service.h"
+
+namespace testing_modem {
+
+using modem::Bytes;
+
+// Runs a script that has to be right.
+inline void run(std::string_view script) {
+    std::string fault;
+    EXPECT_TRUE(modem::run_script(script, &fault)) << fault;
+}
+
+class Client : public modem::Client {
+  public:
+    explicit Client(pcx_service_object object, std::uint32_t instance = 0)
+        : object_(object), service_(*modem::find_service(pcx_idl_service_id(object), instance)) {
+        service_.attach(*this);
+    }
+    ~Client() override { service_.detach(*this); }
+
+    // Sends a request and gives the elements of its response; nothing when none comes within `ms`.
+    Bytes ask(std::uint16_t message, const Bytes& elements = {}, std::uint32_t ms = 1000) {
+        Bytes request(pcx_header::kSize + elements.size());
+        ByteWriter out(request);
+        pcx_header{kPcxRequest, ++transaction_, message,
+                   static_cast<std::uint16_t>(elements.size())}
+            .write(out);
+        out.bytes(elements);
+        service_.request(*this, request);
+        return next(kPcxResponse, message, ms);
+    }
+    // The elements of the next indication of that number.
+    Bytes indication(std::uint16_t message, std::uint32_t ms = 1000) {
+        return next(kPcxIndication, message, ms);
+    }
+
+    // The same with structures.
+    template <class Response, class Request>
+    Response ask(std::uint16_t message, const Request& request) {
+        return decoded<Response>(kPcxResponse, message, ask(message, encoded(message, request)));
+    }
+    template <class Response>
+    Response ask(std::uint16_t message) {
+        return decoded<Response>(kPcxResponse, message, ask(message));
+    }
+    template <class Indication>
+    Indication indication(std::uint16_t message, std::uint32_t ms = 1000) {
+        return decoded<Indication>(kPcxIndication, message, indication(message, ms));
+    }
+
+  private:
+    struct Message {
+        pcx_header header;
+        Bytes elements;
+    };
+
+    void deliver(std::span<const std::uint8_t> message) override {
+        ByteReader in(message);
+        pcx_header header;
+        ASSERT_TRUE(header.read(in));
+        const auto elements = in.rest();
+        received_.push_back({header, Bytes(elements.begin(), elements.end())});
+    }
+
+    Bytes next(std::uint8_t kind, std::uint16_t message, std::uint32_t ms) {
+        for (std::uint32_t waited = 0; waited <= ms; ++waited) {
+            const auto found = std::ranges::find_if(received_, [&](const Message& each) {
+                return each.header.kind == kind && each.header.message == message &&
+                       (kind != kPcxResponse || each.header.transaction == transaction_);
+            });
+            if (found != received_.end()) {
+                const Bytes elements = std::move(found->elements);
+                received_.erase(found);
+                return elements;
+            }
+            hw::busy_wait(hw::kCountsPerSecond / 1000);
+        }
+        return {};
+    }
+
+    template <class Request>
+    Bytes encoded(std::uint16_t message, const Request& request) const {
+        Bytes bytes(pcx_idl_message_most(object_, kPcxRequest, message));
+        std::uint32_t length = 0;
+        EXPECT_EQ(kPcxOk,
+                  pcx_idl_message_encode(object_, kPcxRequest, message, &request, sizeof request,
+                                         bytes.data(), bytes.size(), &length));
+        bytes.resize(length);
+        return bytes;
+    }
+
+    template <class Structure>
+    Structure decoded(std::uint8_t kind, std::uint16_t message, const Bytes& bytes) const {
+        Structure structure{};
+        const std::int32_t result = pcx_idl_message_decode(
+            object_, kind, message, bytes.data(), bytes.size(), &structure, sizeof structure);
+        EXPECT_EQ(kPcxOk, result) << "message " << message << " of " << bytes.size() << " bytes";
+        return structure;
+    }
+
+    const pcx_service_object object_;
+    modem::Service& service_;
+    std::uint16_t transaction_ = 0;
+    std::deque<Message> received_;
+};
+
+}  // namespace testing_modem

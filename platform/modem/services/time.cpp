@@ -1,0 +1,75 @@
+// The time bases that both processors keep.
+#include "platform/modem/idl/time.h"
+
+#include <array>
+
+#include "platform/modem/services/clock.h"
+#include "platform/modem/services/service.h"
+#include "platform/modem/services/store.h"
+
+namespace modem {
+namespace {
+
+constexpr std::uint32_t kTimeOfDay = 1;
+constexpr std::uint8_t kLeapSeconds = 18;
+
+constexpr std::uint16_t kTimeOfDayChanged = 0x27;
+constexpr std::uint16_t kBaseChanged[] = {kTimeOfDayChanged, 0x28, 0x2D, 0x2E};
+
+constexpr char kFile[] = "time_bases";
+
+class TimeBases : public NamedService {
+  public:
+    TimeBases() : NamedService("time", time_pcx_get_service_object(1, 7, 6)) {
+        if (const auto bytes = kept(kFile)) {
+            ByteReader in{std::span(*bytes)};
+            for (std::int64_t& offset : offsets_) offset = static_cast<std::int64_t>(in.le64());
+        }
+        on(0x20, [this](const time_set_base_req& in) {
+            if (in.base.base >= offsets_.size()) return kPcxErrorBadArgument;
+            set(in.base.base, in.base.offset);
+            return kPcxErrorNone;
+        });
+        on(0x21, [](Client& client, const time_register_req& in, time_register_resp&) {
+            for (const std::uint16_t message : kBaseChanged) client.want(message, in.one != 0);
+        });
+        on(0x25, [](time_leap_seconds_resp& out) { out.leap_seconds = kLeapSeconds; });
+    }
+
+    // To the real-time clock, which follows the network's time.
+    std::chrono::milliseconds offset() const {
+        return std::chrono::milliseconds(offsets_[kTimeOfDay]);
+    }
+    void change_offset(std::chrono::milliseconds offset) {
+        set(kTimeOfDay, offset.count());
+        time_base_ind change{};
+        change.base = kTimeOfDay;
+        change.offset = offset.count();
+        indicate(kTimeOfDayChanged, change);
+    }
+
+  private:
+    void set(std::uint32_t base, std::int64_t offset) {
+        offsets_[base] = offset;
+        std::array<std::uint8_t, sizeof offsets_> bytes;
+        ByteWriter out(bytes);
+        for (const std::int64_t each : offsets_) out.le64(static_cast<std::uint64_t>(each));
+        keep(kFile, bytes);
+    }
+
+    std::array<std::int64_t, 13> offsets_{};
+};
+
+TimeBases& bases() {
+    static TimeBases& service = *new TimeBases;
+    return service;
+}
+
+}  // namespace
+
+NamedService& time_service() { return bases(); }
+
+UtcTime module_time() { return network_time() + bases().offset(); }
+void set_module_time(UtcTime time) { bases().change_offset(time - network_time()); }
+
+}  // namespace modem

@@ -1,0 +1,300 @@
+// Short messages: sending, the stores, and what arrives.
+#include "platform/modem/idl/wms.h"
+
+#include <algorithm>
+
+#include "platform/modem/services/messages.h"
+#include "platform/modem/services/service.h"
+#include "platform/modem/services/store.h"
+#include "platform/modem/sms/pdu.h"
+
+namespace modem {
+namespace {
+
+constexpr std::uint16_t kEventReport = 0x01;
+constexpr std::uint16_t kMemoryFull = 0x3F;
+
+constexpr std::uint8_t kClasses = 5;  // 0 to 3, and none
+
+enum class Reports { kBoth, kStored, kPassed };
+
+ServiceTime now() {
+    return {std::chrono::floor<std::chrono::seconds>(network_time()), state().zone};
+}
+
+wms_route* find(std::vector<wms_route>& routes, const wms_route& wanted) {
+    const auto found = std::ranges::find_if(routes, [&](const wms_route& route) {
+        return route.type == wanted.type && route.message_class == wanted.message_class;
+    });
+    return found == routes.end() ? nullptr : &*found;
+}
+
+class Wms : public NamedService {
+  public:
+    Wms() : NamedService("wms", pcx_wms_get_service_object(1, 25, 6)) {
+        constexpr std::uint8_t kStoreAndNotify = 1;
+        for (std::uint8_t each = 0; each < kClasses; ++each) {
+            routes_.push_back({0, each, kWmsNonVolatile, kStoreAndNotify});
+        }
+        if (const auto number = kept("message_centre")) {
+            centre_.assign(number->begin(), number->end());
+        }
+        answer_reports();
+        answer_sending();
+        answer_stores();
+        answer_routes();
+        answer_centre();
+        add_steps();
+    }
+
+    std::optional<std::uint16_t> send(std::span<const std::uint8_t> data) {
+        if (!has_service() || data.empty()) return std::nullopt;
+        return ++last_reference_;
+    }
+
+    const std::string& centre() const { return centre_; }
+    void set_centre(std::string_view number) {
+        centre_ = number;
+        keep("message_centre",
+             {reinterpret_cast<const std::uint8_t*>(centre_.data()), centre_.size()});
+    }
+
+    std::uint32_t arrival_storage() const { return routes_.back().storage; }
+    void set_arrival_storage(std::uint32_t storage) {
+        for (wms_route& route : routes_) {
+            if (route.storage != kWmsNoStorage) route.storage = storage;
+        }
+    }
+
+  private:
+    void answer_reports() {
+        on(0x01, [](Client& client, const wms_event_report_req& in) {
+            if (in.incoming_present) client.want(kEventReport, in.incoming != 0);
+        });
+        on(0x47, [](Client& client, const wms_indication_register_req& in) {
+            if (in.first_present) client.want(kMemoryFull, in.first != 0);
+        });
+        on(0x37, [this](const wms_acknowledge_req& in, wms_acknowledge_resp&) {
+            const std::uint32_t transaction = in.acknowledgement.transaction;
+            const bool known = transaction != 0 && transaction <= last_transaction_;
+            return known ? kPcxErrorNone : kPcxErrorBadArgument;
+        });
+    }
+
+    void answer_sending() {
+        on(0x20, [this](const wms_raw_send_req& in, wms_raw_send_resp& out) {
+            if (in.message.format != kWmsFormat3gpp) return kPcxErrorNotSupported;
+            const auto reference = send({in.message.data, in.message.data_count});
+            if (!reference) return kPcxErrorRefused;
+            out.reference = *reference;
+            return kPcxErrorNone;
+        });
+        on(0x42, [this](const wms_send_stored_req& in, wms_send_stored_resp& out) {
+            MessageStore* store = message_store(in.place.storage);
+            if (store == nullptr) return kPcxErrorBadArgument;
+            const StoredMessage* message = store->find(in.place.index);
+            if (message == nullptr) return kPcxErrorNoSuchMessage;
+            const auto reference = send(message->data);
+            if (!reference) return kPcxErrorRefused;
+            out.reference = *reference;
+            if (message->tag == kWmsNotSent) store->set_tag(in.place.index, kWmsSent);
+            return kPcxErrorNone;
+        });
+    }
+
+    void answer_stores() {
+        on(0x21, [](const wms_raw_write_req& in, wms_raw_write_resp& out) {
+            MessageStore* store = message_store(in.message.storage);
+            const std::uint8_t tag = in.tag_present ? in.tag : std::uint8_t{kWmsNotSent};
+            if (store == nullptr || tag > kWmsNotSent) return kPcxErrorBadArgument;
+            const auto* data = in.message.data;
+            const auto index =
+                store->write({tag, in.message.format, {data, data + in.message.data_count}});
+            if (!index) return kPcxErrorRefused;
+            out.index = *index;
+            return kPcxErrorNone;
+        });
+        on(0x22, [](const wms_raw_read_req& in, wms_raw_read_resp& out) {
+            const MessageStore* store = message_store(in.place.storage);
+            if (store == nullptr) return kPcxErrorBadArgument;
+            const StoredMessage* message = store->find(in.place.index);
+            if (message == nullptr) return kPcxErrorNoSuchMessage;
+            out.message.tag = message->tag;
+            out.message.format = message->format;
+            out.message.data_count = message->data.size();
+            std::ranges::copy(message->data, out.message.data);
+            return kPcxErrorNone;
+        });
+        on(0x23, [](const wms_modify_tag_req& in) {
+            MessageStore* store = message_store(in.place.storage);
+            if (store == nullptr || in.place.tag > kWmsNotSent) return kPcxErrorBadArgument;
+            return store->set_tag(in.place.index, in.place.tag) ? kPcxErrorNone
+                                                                : kPcxErrorNoSuchMessage;
+        });
+        on(0x24, [](const wms_delete_req& in) {
+            MessageStore* store = message_store(in.storage);
+            if (store == nullptr) return kPcxErrorBadArgument;
+            if (in.index_present) {
+                return store->remove(in.index) ? kPcxErrorNone : kPcxErrorNoSuchMessage;
+            }
+            store->remove_all(in.tag_present ? std::optional(in.tag) : std::nullopt);
+            return kPcxErrorNone;
+        });
+        on(0x31, [](const wms_list_messages_req& in, wms_list_messages_resp& out) {
+            const MessageStore* store = message_store(in.storage);
+            if (store == nullptr) return kPcxErrorBadArgument;
+            for (std::uint32_t index = 0; index < kMessagePlaces; ++index) {
+                const StoredMessage* message = store->find(index);
+                if (message == nullptr || (in.tag_present && message->tag != in.tag)) continue;
+                out.messages[out.messages_count++] = {index, message->tag};
+            }
+            return kPcxErrorNone;
+        });
+        on(0x36, [](const wms_store_size_req& in, wms_store_size_resp& out) {
+            const MessageStore* store = message_store(in.storage);
+            if (store == nullptr) return kPcxErrorBadArgument;
+            out.places = kMessagePlaces;
+            out.free_places_present = 1;
+            out.free_places = store->free_places();
+            return kPcxErrorNone;
+        });
+    }
+
+    void answer_routes() {
+        on(0x32, [this](const wms_set_routes_req& in) {
+            const std::span wanted(in.routes, in.routes_count);
+            for (const wms_route& route : wanted) {
+                const bool known = message_store(route.storage) != nullptr;
+                if (!known && route.storage != kWmsNoStorage) return kPcxErrorBadArgument;
+                if (find(routes_, route) == nullptr) return kPcxErrorBadArgument;
+            }
+            for (const wms_route& route : wanted) *find(routes_, route) = route;
+            return kPcxErrorNone;
+        });
+        on(0x33, [this](wms_get_routes_resp& out) {
+            out.routes_count = routes_.size();
+            std::ranges::copy(routes_, out.routes);
+        });
+    }
+
+    void answer_centre() {
+        on(0x34, [this](const wms_get_centre_req&, wms_get_centre_resp& out) {
+            const std::string_view type = centre_.starts_with('+') ? "145" : "129";
+            type.copy(out.centre.type, type.size());
+            put_text(out.centre.digits, centre_);
+        });
+        on(0x35, [this](const wms_set_centre_req& in) {
+            std::string number = in.digits;
+            const bool international =
+                in.type_present && std::string_view(in.type, sizeof in.type) == "145";
+            if (international && !number.starts_with('+')) number.insert(0, "+");
+            if (centre_field(number).size() == 1) return kPcxErrorBadArgument;
+            set_centre(number);
+            return kPcxErrorNone;
+        });
+    }
+
+    void add_steps() {
+        step("sms", [this](Words& words) -> Action {
+            const std::string number(words.word());
+            return network_sends(deliver_text(number, words.rest(), now()));
+        });
+        step("push", [this](Words& words) -> Action {
+            const std::string number(words.word());
+            return network_sends(deliver_push(number, words.hex(), now()));
+        });
+        // As an AT command shows it: the service-centre address first.
+        step("pdu", [this](Words& words) -> Action {
+            const Bytes pdu = words.hex();
+            const auto from = read_centre(pdu);
+            if (!from || !read_message(std::span(pdu).subspan(from->size))) return nullptr;
+            return [this, pdu, size = from->size] { arrive(pdu, std::span(pdu).subspan(size)); };
+        });
+        setting("sms", [this](Words& words) -> Action {
+            const std::string_view word = words.word();
+            for (const auto& [name, reports] : {std::pair{"both", Reports::kBoth},
+                                                {"stored", Reports::kStored},
+                                                {"passed", Reports::kPassed}}) {
+                if (word == name) return [this, reports = reports] { reports_ = reports; };
+            }
+            return nullptr;
+        });
+        setting("centre", [this](Words& words) -> Action {
+            const std::string number(words.word());
+            if (centre_field(number).size() == 1) return nullptr;
+            return [this, number] { set_centre(number); };
+        });
+    }
+
+    Action network_sends(std::optional<Tpdu> tpdu) {
+        if (!tpdu) return nullptr;
+        return [this, tpdu = std::move(*tpdu)] {
+            Bytes pdu = centre_field(centre_);
+            pdu.insert(pdu.end(), tpdu.begin(), tpdu.end());
+            arrive(pdu, tpdu);
+        };
+    }
+
+    // `pdu` is the TPDU behind the service-centre address.
+    void arrive(const Bytes& pdu, std::span<const std::uint8_t> tpdu) {
+        const std::uint8_t each = message_class(read_message(tpdu)->coding);
+        const std::uint32_t storage = routes_[each].storage;
+        wms_event_report_ind report{};
+        report.message_mode_present = 1;
+        report.message_mode = kWmsMode3gpp;
+
+        const bool passed = reports_ == Reports::kPassed || storage == kWmsNoStorage;
+        if (!passed) {
+            const auto index = message_store(storage)->write({kWmsNotRead, kWmsFormat3gpp, pdu});
+            if (!index) {
+                return indicate(kMemoryFull, wms_memory_full_ind{storage, 1, kWmsMode3gpp});
+            }
+            report.stored_present = 1;
+            report.stored = {storage, *index};
+            if (message_stored) message_stored(storage, *index);
+        }
+        if (passed || reports_ == Reports::kBoth) {
+            report.passed_present = 1;
+            report.passed.acknowledge = !passed;  // 1: none is due
+            report.passed.transaction = ++last_transaction_;
+            report.passed.format = kWmsFormat3gpp;
+            report.passed.data_count = tpdu.size();
+            std::ranges::copy(tpdu, report.passed.data);
+        }
+        indicate(kEventReport, report);
+    }
+
+    std::vector<wms_route> routes_;  // one a class
+    std::string centre_ = "+15550009999";
+    std::uint16_t last_reference_ = 0;
+    std::uint32_t last_transaction_ = 0;
+    Reports reports_ = Reports::kBoth;
+};
+
+Wms& wms() {
+    static Wms& service = *new Wms;
+    return service;
+}
+
+}  // namespace
+
+NamedService& wms_service() { return wms(); }
+
+std::function<void(std::uint32_t storage, std::uint32_t index)> message_stored;
+
+MessageStore* message_store(std::uint32_t storage) {
+    static MessageStore stores[] = {MessageStore("messages_sim"), MessageStore("messages")};
+    return storage < std::size(stores) ? &stores[storage] : nullptr;
+}
+
+std::optional<std::uint16_t> send_message(std::span<const std::uint8_t> data) {
+    return wms().send(data);
+}
+
+std::string message_centre() { return wms().centre(); }
+void set_message_centre(std::string_view number) { wms().set_centre(number); }
+
+std::uint32_t arrival_storage() { return wms().arrival_storage(); }
+void set_arrival_storage(std::uint32_t storage) { wms().set_arrival_storage(storage); }
+
+}  // namespace modem
