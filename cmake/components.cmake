@@ -74,6 +74,8 @@ function(component path)
     if(sources)
         set(scope PUBLIC)
         add_library(${name} STATIC ${sources})
+        # The lowest components need each other.
+        set_target_properties(${name} PROPERTIES LINK_INTERFACE_MULTIPLICITY 3)
         check_includes(${name})
     else()
         set(scope INTERFACE)

@@ -5,17 +5,21 @@
 #include "core/kernel/rcinit/rcinit.h"
 #include "core/kernel/start.h"
 #include "core/systemdrivers/properties/properties.h"
+#include "dataservices/iot_app/iot_app.h"
 #include "image/device_table.h"
 #include "image/dxi_blocks.h"
+#include "image/fatal_notices.h"
 #include "image/options.h"
 #include "image/pcx_services.h"
 #include "image/startup_table.h"
+#include "image/time_files.h"
 #include "platform/hw/clock.h"
 #include "platform/hw/reset.h"
 #include "platform/hw/stop_request.h"
 #include "platform/hw/uart/uart.h"
 #include "platform/kernel/kernel.h"
 #include "platform/modem/modem.h"
+#include "platform/modules/modules.h"
 
 namespace {
 
@@ -33,9 +37,12 @@ bool termination_setting(const char* name, std::uint32_t* value) {
 }
 
 void start() {
+    fatal_notices_install();
     kron_dxi_init(kDxiBlocks);
+    modules::set_request_hook(dxi_module_request_hook);
     device_table_install();
     pcx_services_install();
+    time_files_install();
     rcinit_start(kStartupTable, termination_setting);
 }
 

@@ -10,7 +10,9 @@
 #include "core/buses/smd_sio/smd_sio.h"
 #include "core/buses/vsd/direct/direct.h"
 #include "core/debugtools/dog/dog.h"
+#include "core/debugtools/err_init/err_init.h"
 #include "core/debugtools/sys_m/sys_m.h"
+#include "core/kernel/module/module.h"
 #include "core/kernel/rcinit/table.h"
 #include "core/memory/dsm/dsm.h"
 #include "core/mproc/bam/bam.h"
@@ -27,15 +29,19 @@
 #include "core/power/npa/npa.h"
 #include "core/power/rpm/rpm.h"
 #include "core/power/sleep/sleep.h"
+#include "core/services/diag/diag.h"
+#include "core/services/f3_trace/f3_trace.h"
 #include "core/services/time/time.h"
 #include "core/services/timer/timer.h"
 #include "core/services/timetick/busywait.h"
+#include "core/services/version/version.h"
 #include "core/storage/efs/fs_task.h"
 #include "core/storage/fs_diag/fs_diag.h"
 #include "core/systemdrivers/clock/clock.h"
 #include "core/systemdrivers/dal/dal.h"
 #include "core/systemdrivers/pm/rtc.h"
 #include "core/systemdrivers/vcs/vcs.h"
+#include "dataservices/iot_app/iot_app.h"
 #include "image/serial_drivers.h"
 #include "m2m/m2mb/app/app.h"
 
@@ -113,27 +119,27 @@ constexpr rcinit_info kGroup0[] = {
     rcinit_function<"lldb_driver">(),
     rcinit_function<"glink_sio">(),
     rcinit_function<"sys_m_gpio_init">(),
-    rcinit_function<"version_diagpkt">(),
+    rcinit_function<"version_diagpkt", version_diagpkt_init>(),
     rcinit_function<"spmiclkstatus">(),
 };
 
 constexpr rcinit_info kGroup1[] = {
     rcinit_function<"vcs_thermal", vcs_thermal_init>(),
-    rcinit_function<"kron_txm_module_manager">(),
-    rcinit_function<"core_module_start">(),
-    rcinit_function<"err_init">(),
+    rcinit_function<"kron_txm_module_manager", kron_txm_module_manager>(),
+    rcinit_function<"core_module_start", boot_module_load>(),
+    rcinit_function<"err_init", err_init>(),
     rcinit_function<"dbgss_err">(),
     rcinit_function<"vaultcom_init">(),
     rcinit_task<"psmd">(148, 8192),
     rcinit_task<"thermal">(110, 8192),
-    rcinit_function<"diag_f3_trace_devcfg">(),
-    rcinit_function<"diag_f3_trace_nvcfg">(),
-    rcinit_function<"diag_f3_trace">(),
+    rcinit_function<"diag_f3_trace_devcfg", f3_trace_devcfg_init>(),
+    rcinit_function<"diag_f3_trace_nvcfg", f3_trace_nv_init>(),
+    rcinit_function<"diag_f3_trace", f3_trace_init>(),
     rcinit_function<"product_buffer_init">(),
     rcinit_function<"dbgss_control">(),
     rcinit_function<"dbgss_pcx_ctrl_client">(),
     rcinit_function<"pcx_fw_service", pcx_fw_service>(),
-    rcinit_task<"diag">(226, 16384),
+    rcinit_task<"diag", diag_task>(226, 16384),
     rcinit_task<"psm_client_cb">(148, 8192),
     rcinit_task<"hsu_al_task">(44, 4096),
     rcinit_task<"psm_event_task">(148, 8192),
@@ -176,7 +182,7 @@ constexpr rcinit_info kGroup3[] = {
 
 constexpr rcinit_info kGroup4[] = {
     rcinit_function<"lwm2m_client_start">(),
-    rcinit_function<"register_dxi_version_handler_txm">(),
+    rcinit_function<"register_dxi_version_handler_txm", register_dxi_version_handler_txm>(),
     rcinit_task<"lwm2m_cmdq_task">(51, 16384),
     rcinit_function<"register_dxi_device_info_txm2">(),
 };
@@ -188,7 +194,7 @@ constexpr rcinit_info kGroup6[] = {
 constexpr rcinit_info kGroup7[] = {
     rcinit_function<"rdm_persistence", rdm_persistence>(),
     rcinit_function<"rdm_opens", rdm_opens>(),
-    rcinit_function<"oem_app_load">(),
+    rcinit_function<"oem_app_load", oem_app_load>(),
     rcinit_task<"m2m_app", m2m_app>(230, 32768),
     rcinit_task<"psm_data_test_task">(148, 8192),
     rcinit_task<"psm_test_app">(148, 8192),

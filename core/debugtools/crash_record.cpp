@@ -26,5 +26,5 @@ err_crash_record_type& err_crash_record() {
 
 const err_crash_record_type* err_last_crash() {
     take_over();
-    return last.version == 0 ? nullptr : &last;
+    return last.site == nullptr ? nullptr : &last;
 }

@@ -15,7 +15,7 @@ struct err_crash_slot {
 static_assert(sizeof(err_crash_slot) == 16);
 
 struct err_crash_record_type {
-    std::uint32_t version;  // 1; 0 in a record without a crash
+    std::uint32_t version;
     std::uint8_t version_minor;
     std::uint32_t version_layout;
     std::uint32_t registers[40];
@@ -36,7 +36,7 @@ struct err_crash_record_type {
     err_crash_slot callbacks[10];
     std::uint64_t callbacks_done;  // system counter
     err_crash_cb current_callback;
-    const err_fatal_rec* site;
+    const err_fatal_rec* site;  // null without a crash
     char image_versions[3][128];
 };
 static_assert(offsetof(err_crash_record_type, registers) == 12);

@@ -8,8 +8,8 @@
 
 #include "core/debugtools/crash_record.h"
 #include "core/debugtools/dog_hw.h"
+#include "core/debugtools/fatal_path.h"
 #include "platform/hw/register_context.h"
-#include "platform/hw/reset.h"
 #include "platform/kernel/kernel.h"
 #include "platform/log/log.h"
 
@@ -55,7 +55,6 @@ void log_site(const err_fatal_rec& site, const std::uint32_t (&parameters)[3],
 
 void store_crash(err_crash_record_type& record, const err_fatal_rec& site,
                  const std::uint32_t (&parameters)[3], const kernel::Thread* thread) {
-    record.site = &site;
     // A clock that fails itself is not asked again.
     if (const auto now = std::exchange(g_clock, nullptr)) record.time_of_day = now();
     if (record.thread == 0) record.thread = err_word(thread);
@@ -65,37 +64,25 @@ void store_crash(err_crash_record_type& record, const err_fatal_rec& site,
     std::memcpy(record.parameters, parameters, sizeof parameters);
 }
 
-void stamp_layout(err_crash_record_type& record) {
-    record.version = 1;
-    record.version_minor = 1;
-    record.version_layout = 1;
-    record.descriptor = 2;
-    record.cores = 1;
-    record.descriptor_end = 4;
-}
-
-// The bite ends the image; the reset is for a processor whose watchdog does not answer.
-[[noreturn]] void halt() {
-    dog_hw_bite();
-    hw::reset(hw::ResetReason::kWatchdog);
-}
-
 }  // namespace
+
+constinit err_notices_type err_notices{};
 
 void err_fatal(const err_fatal_rec& site, std::uint32_t p1, std::uint32_t p2, std::uint32_t p3) {
     kernel::interrupts(kernel::Posture::kMasked);
-    dog_hw_pet_unlocked();
-
     err_crash_record_type& record = err_crash_record();
+    record.entered = fatal_path::counter();
+    dog_hw_pet_unlocked();
     save_registers(record.registers, __builtin_frame_address(0), __builtin_return_address(0));
     dog_hw_pet_unlocked();
 
     const std::uint32_t parameters[3] = {p1, p2, p3};
     const kernel::Thread* thread = kernel::current();
+    record.site = &site;
+    if (err_notices.trace != nullptr) err_notices.trace(site, parameters);
     store_crash(record, site, parameters, thread);
     log_site(site, parameters, thread);
-    stamp_layout(record);
-    halt();
+    fatal_path::run(record, thread_name(thread));
 }
 
 int err_crash_cb_register(err_crash_cb callback) {

@@ -14,8 +14,9 @@ static_assert(sizeof(err_fatal_rec) == 10);
 
 inline constexpr char kErrFatalFormat[] = "Error Fatal, parameters: %d %d %d";
 
-// Stores the crash record, writes one line to the host log and resets. Callable from any thread or
-// interrupt, at any time.
+// Stores the crash record, writes one line to the host log and resets. From `err_init` on, who is
+// in `err_notices` and the crash callbacks are told first. Callable from any thread or interrupt,
+// at any time.
 [[noreturn]] void err_fatal(const err_fatal_rec& site, std::uint32_t p1, std::uint32_t p2,
                             std::uint32_t p3);
 
@@ -40,6 +41,18 @@ std::uint32_t err_word(T value) {
 // Called at a fatal error with interrupts masked; must not wait. 1, or 0 when all ten are taken.
 using err_crash_cb = void (*)();
 int err_crash_cb_register(err_crash_cb callback);
+
+// Who is told of a fatal error, in this order. `image/` fills the places; an empty one is skipped.
+// Interrupts are masked, and the failed thread may hold any lock.
+struct err_notices_type {
+    void (*trace)(const err_fatal_rec& site, const std::uint32_t* parameters);
+    void (*secure_world)();
+    void (*modem_interrupt)();
+    void (*shared_log)(const char* thread, std::uint32_t id, const char* file, std::uint16_t line);
+    void (*modem_word)();
+    bool (*modem_is_ready)();  // asked for up to two seconds
+};
+extern err_notices_type err_notices;
 
 // Whose time stamp the crash record shows; none until the time service has started.
 void err_set_clock(std::uint64_t (*now)());

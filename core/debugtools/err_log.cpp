@@ -14,9 +14,9 @@ constexpr std::uint8_t kOftenCount = 20;
 struct {
     err_log_entry entries[20];
     bool ready;
-    bool enabled;
     err_log_counts counts;
 } log;
+bool enabled = false;  // by the file system, also before the log is ready
 
 // Errors are logged from interrupts too, where no mutex can be had: interrupts are masked instead.
 using LogLock = kernel::InterruptLock;
@@ -60,11 +60,11 @@ void err_log_init() {
     log.ready = true;
 }
 
-void err_log_enable() { log.enabled = true; }
-void err_log_disable() { log.enabled = false; }
+void err_log_enable() { enabled = true; }
+void err_log_disable() { enabled = false; }
 
 void err_log_put(std::uint16_t line, const char* file) {
-    if (log.ready && log.enabled) err_log_put_entry(line, file, false);
+    if (log.ready && enabled) err_log_put_entry(line, file, false);
 }
 
 bool err_log_put_entry(std::uint16_t line, const char* file, bool fatal) {
@@ -96,7 +96,7 @@ int err_log_get_entry(std::uint8_t index, err_log_entry* out) {
 }
 
 int err_log_clear(std::uint8_t index) {
-    if (!log.ready || !log.enabled) return 1;
+    if (!log.ready || !enabled) return 1;
     const LogLock lock;
     if (index == kAll) {
         for (err_log_entry& entry : log.entries) clear(entry);

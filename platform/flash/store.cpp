@@ -29,20 +29,21 @@ Store& Store::get() {
 }
 
 Store::Store() {
+    constexpr int kDirectory = O_RDONLY | O_DIRECTORY | O_CLOEXEC;
     const std::string& name = hw::flash_folder();
-    folder_ = HostFile(::open(name.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    const bool is_new = ::mkdirat(folder_.get(), "files", 0777) == 0;
-    tree_ = HostFile(::openat(folder_.get(), "files", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    folder_ = HostFile(::open(name.c_str(), kDirectory));
+    ::mkdirat(folder_.get(), "files", 0777);
+    tree_ = HostFile(::openat(folder_.get(), "files", kDirectory | O_NOFOLLOW));
     if (!tree_.ok()) {
         log_line("files: %s/files cannot be used: %s", name.c_str(), std::strerror(errno));
         return;
     }
     index_.load(folder_.get());
-    works_ = log_.open(folder_.get(), [this](const Steps& steps) { redo(steps); }) &&
-             (log_.is_empty() || settle());
-    if (is_new) {
-        const HostFile above(::openat(folder_.get(), "..", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-        works_ = works_ && flush(folder_.get()) && ::fsync(above.get()) == 0;
+    works_ = log_.open(folder_.get(), [this](const Steps& steps) { redo(steps); });
+    if (works_ && !log_.is_empty()) {
+        // The folder and what is in it may be new.
+        const HostFile above(::openat(folder_.get(), "..", kDirectory));
+        works_ = settle() && flush(folder_.get()) && ::fsync(above.get()) == 0;
     }
     usage();
     // After an orderly end the tree is complete, and a file may be changed by hand.

@@ -4,6 +4,7 @@ namespace hw {
 
 void claim_board() {
     claim_chip();
+    claim_download();
     claim_timer();
     claim_watchdog();
     claim_buses();

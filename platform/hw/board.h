@@ -15,6 +15,11 @@ inline constexpr std::uint32_t kMutexes = kControlBlock + 0x5000;
 inline constexpr std::uint32_t kMutexStride = 0x1000;
 inline constexpr std::uint32_t kMutexCount = 32;
 
+// What the boot loader does after a reset: with `kStayInDownload` the board keeps its RAM for a
+// tool to read, and does not start. Kept over a reset, 0 at power-on.
+inline constexpr std::uint32_t kDownloadCookie = 0x0193D100;
+inline constexpr std::uint32_t kStayInDownload = 0x10;
+
 // The timer: an access-control frame and one counter frame.
 inline constexpr std::uint32_t kTimerBase = 0x0B120000;
 inline constexpr std::uint32_t kTimerSize = 0x2000;
@@ -39,7 +44,8 @@ inline constexpr std::uint32_t kBusErrors = kControlBlock + 0x40000;
 
 // Connects all of them; done at the first register access.
 void claim_board();
-void claim_chip();  // identity and mutexes
+void claim_chip();      // identity and mutexes
+void claim_download();  // the cookie
 void claim_timer();
 void claim_watchdog();
 void claim_buses();

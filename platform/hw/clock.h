@@ -50,5 +50,8 @@ void watch_input(int file, void (*ready)(void* context), void* context);
 void watch_output(int file, void (*ready)(void* context), void* context);
 void unwatch_input(int file);
 void unwatch_output(int file);
+// The same for a far end that closes the file. What it sent before can still be read.
+void watch_hang_up(int file, void (*gone)(void* context), void* context);
+void unwatch_hang_up(int file);
 
 }  // namespace hw

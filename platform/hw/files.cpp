@@ -14,7 +14,7 @@ namespace {
 
 struct Watch {
     int file;
-    short events;  // POLLIN or POLLOUT
+    short events;  // POLLIN, POLLOUT or POLLRDHUP
     void (*ready)(void* context);
     void* context;
 };
@@ -75,8 +75,12 @@ void watch_input(int file, void (*ready)(void* context), void* context) {
 void watch_output(int file, void (*ready)(void* context), void* context) {
     add(file, POLLOUT, ready, context);
 }
+void watch_hang_up(int file, void (*gone)(void* context), void* context) {
+    add(file, POLLRDHUP, gone, context);
+}
 void unwatch_input(int file) { remove(file, POLLIN); }
 void unwatch_output(int file) { remove(file, POLLOUT); }
+void unwatch_hang_up(int file) { remove(file, POLLRDHUP); }
 
 bool files_watched() { return !watches().empty(); }
 

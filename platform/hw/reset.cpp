@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <ctime>
@@ -15,6 +16,8 @@
 #include <utility>
 #include <vector>
 
+#include "platform/hw/board.h"
+#include "platform/hw/registers.h"
 #include "platform/hw/rtc.h"
 #include "platform/log/log.h"
 
@@ -34,6 +37,7 @@ constexpr std::int64_t kShutdownSeconds = 10;
 
 HW_KEPT ResetReason reason;
 HW_KEPT std::time_t off_until;  // the host's time; 0: not switched off
+HW_KEPT std::uint32_t download_cookie;
 std::string folder;
 char** arguments;  // of `main`; null when this process must not start again
 bool restarting;
@@ -53,6 +57,19 @@ void carry_kept_ram() {
         return;
     }
     ::setenv(kKeptVariable, std::to_string(file).c_str(), 1);
+}
+
+// For a tool that reads a crashed board's RAM. Without a flash folder nothing is written.
+void store_kept_ram() {
+    const std::string path = folder + "/ram_dump";
+    std::FILE* file = folder.empty() ? nullptr : std::fopen(path.c_str(), "wb");
+    const bool written =
+        file != nullptr && std::fwrite(__start_kept_ram, kept_size(), 1, file) == 1;
+    if (file != nullptr && std::fclose(file) == 0 && written) {
+        log_line("download mode: the RAM that is kept is in %s", path.c_str());
+    } else {
+        log_line("download mode: the RAM is lost");
+    }
 }
 
 void carry_files() {
@@ -91,6 +108,12 @@ void start_again() {
     ::_exit(EXIT_FAILURE);
 }
 
+class DownloadCookie : public Device {
+  public:
+    std::uint32_t read(std::uint32_t) override { return download_cookie; }
+    void write(std::uint32_t, std::uint32_t value) override { download_cookie = value; }
+};
+
 // The host's clock may be set, or the host sleep, so the wait is looked at again now and then.
 void stay_off() {
     sigset_t stop;
@@ -111,8 +134,14 @@ void stay_off() {
 void reset(ResetReason why) {
     log_line("reset: %s", kReasons[static_cast<std::size_t>(why)]);
     reason = why;
-    restarting = arguments != nullptr;
+    restarting = arguments != nullptr && download_cookie != kStayInDownload;
+    if (download_cookie == kStayInDownload) store_kept_ram();
     std::quick_exit(kResetStatus);
+}
+
+void claim_download() {
+    static DownloadCookie cookie;
+    claim(kDownloadCookie, 4, cookie);
 }
 
 void reset_in_place(int, char** argv) {

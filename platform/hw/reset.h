@@ -15,7 +15,8 @@ enum class ResetReason : std::uint32_t {
 
 // Ends this image and starts it again with the same options and flash folder. In tests, and
 // wherever `reset_in_place` was not called, it ends the process with `kResetStatus` instead, after
-// one log line "reset: REASON".
+// one log line "reset: REASON". A board that is to stay in download mode (board.h) ends in the same
+// way and leaves its kept RAM in the flash folder's file "ram_dump"; the next start is a power-on.
 [[noreturn]] void reset(ResetReason reason);
 inline constexpr int kResetStatus = 86;
 

@@ -7,10 +7,14 @@
 #include <cstdlib>
 #include <ctime>
 #include <filesystem>
+#include <fstream>
+#include <iterator>
 #include <string>
 
+#include "platform/hw/board.h"
 #include "platform/hw/clock.h"
 #include "platform/hw/pmic.h"
+#include "platform/hw/registers.h"
 #include "platform/log/log.h"
 
 namespace {
@@ -74,4 +78,23 @@ TEST(Reset, StartsAgainInPlace) {
               "start 2 after 1\nreset: requested\n"
               "start 3 after 2\npower off for 0 seconds\nreset: alarm\n"
               "start 1 after 3\n");
+}
+
+TEST(Reset, DownloadModeLeavesTheKeptRam) {
+    const std::string folder = testing::TempDir() + "reset_test_" + std::to_string(::getpid());
+    hw::flash_folder(folder);
+    static char name[] = "image";
+    static char* arguments[] = {name, nullptr};
+    EXPECT_EXIT(
+        {
+            hw::reset_in_place(1, arguments);
+            starts = 0x5A7E5;
+            hw::write32(hw::kDownloadCookie, hw::kStayInDownload);
+            hw::reset(hw::ResetReason::kWatchdog);
+        },
+        testing::ExitedWithCode(hw::kResetStatus), "download mode: .*/ram_dump");
+    std::ifstream dump(folder + "/ram_dump", std::ios::binary);
+    const std::string ram(std::istreambuf_iterator<char>(dump), {});
+    EXPECT_NE(ram.find(std::string("\xE5\xA7\x05\0", 4)), ram.npos);
+    std::filesystem::remove_all(folder);
 }

@@ -8,6 +8,7 @@
 #include "platform/log/log.h"
 #include "platform/modem/at/at.h"
 #include "platform/modem/services/service.h"
+#include "platform/modem/smem/words.h"
 
 namespace modem {
 namespace {
@@ -33,6 +34,7 @@ bool run_script_file() {
 void script_file(const char* path) { script = path; }
 
 bool start() {
+    claim_interrupt();
     services_start();
     at_start();
     return script.empty() || run_script_file();

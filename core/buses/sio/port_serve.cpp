@@ -2,7 +2,8 @@
 #include <array>
 
 #include "core/buses/sio/ports.h"
-#include "platform/log/log.h"
+
+#include "core/services/msg/msg.h"
 
 namespace sio {
 namespace {
@@ -75,8 +76,8 @@ Rest send_piece(Port& port) {
     std::uint32_t count = piece.size();
     dsm_seek_extract(&port.sending, &offset, piece.data(), &count);
     if (wire.keeps_packets() && count < dsm_length_packet(port.sending)) {
-        log_line("sio: packet of %u bytes for port 0x%04X dropped, too long",
-                 unsigned(dsm_length_packet(port.sending)), port.record.port_id);
+        MSG_ERROR("packet of %u bytes for port 0x%04X dropped, too long",
+                  unsigned(dsm_length_packet(port.sending)), port.record.port_id);
         dsm_free_packet(&port.sending);
         return Rest::kMore;
     }

@@ -104,6 +104,8 @@ TEST(Spi, Refusals) {
             dxi_spi_request(66469, bus, word(&config), word(&wraps), 1, 0, 0, 0, 0, 0, 0, 0, 0),
             -1);
         EXPECT_EQ(dxi_spi_request(66470, bus, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0), -1);
+        EXPECT_EQ(dxi_spi_request(66468, bus, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0), -1)
+            << "the firmware keeps it on";
     });
 }
 

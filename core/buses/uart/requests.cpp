@@ -1,20 +1,72 @@
 // The UART requests of customer modules.
 #include <algorithm>
 #include <array>
+#include <cstring>
 #include <iterator>
+#include <utility>
 
 #include "core/buses/uart/dxi_uart.h"
 #include "core/kernel/dxi/module_access.h"
+#include "core/memory/heap.h"
 
 namespace {
 
 constexpr std::uint32_t kFirstRequest = 66436;
 
-// A module reaches the ports that modules opened, not those of the firmware.
-std::array<dxi_uart_handle, 2> opened;
+// A port that a module has opened. The driver works in a task of its own, where the module may have
+// ended or given up its buffer, so it gets copies.
+struct ModulePort {
+    dxi_uart_handle handle = 0;  // 0: no module's
+    std::uint32_t module = 0;
+    dxi_uart_callback transmitted = nullptr;
+    dxi_uart_callback received = nullptr;
 
-bool is_opened(dxi_uart_handle handle) {
-    return handle != 0 && std::ranges::find(opened, handle) != opened.end();
+    heap::Ptr<std::uint8_t> outgoing;
+    void* transmit_argument = nullptr;
+    heap::Ptr<std::uint8_t> incoming;
+    void* target = nullptr;
+    void* receive_argument = nullptr;
+};
+std::array<ModulePort, 2> ports;
+
+constexpr std::uint32_t kLargestReceive = 4096;  // of one call, which ends with the first bytes
+
+// By handle; null when the calling module did not open it.
+ModulePort* find(dxi_uart_handle handle) {
+    const std::uint32_t module = dxi_calling_module();
+    const auto found = std::ranges::find_if(ports, [=](const ModulePort& port) {
+        return port.handle != 0 && port.handle == handle && port.module == module;
+    });
+    return found != ports.end() ? &*found : nullptr;
+}
+
+void on_transmitted(std::uint32_t count, void* context) {
+    auto& port = *static_cast<ModulePort*>(context);
+    port.outgoing.reset();
+    if (port.transmitted != nullptr) port.transmitted(count, port.transmit_argument);
+}
+
+void on_received(std::uint32_t count, void* context) {
+    auto& port = *static_cast<ModulePort*>(context);
+    const auto bytes = std::move(port.incoming);
+    const bool copied = dxi_copy_to_module(port.module, port.target, bytes.get(), count);
+    if (copied && port.received != nullptr) port.received(count, port.receive_argument);
+}
+
+heap::Ptr<std::uint8_t> buffer(std::uint32_t size) {
+    return heap::Ptr<std::uint8_t>(static_cast<std::uint8_t*>(heap::malloc(size)));
+}
+
+std::int32_t close(ModulePort& port) {
+    const std::int32_t result = dxi_UART_Close(port.handle);
+    port = {};
+    return result;
+}
+
+void close_all_of(std::uint32_t module) {
+    for (ModulePort& port : ports) {
+        if (port.handle != 0 && port.module == module) close(port);
+    }
 }
 
 template <typename T>
@@ -24,10 +76,8 @@ bool copy_from(std::uint32_t address, T& out) {
     return true;
 }
 
-std::uint32_t word(dxi_uart_callback function) { return reinterpret_cast<std::uint32_t>(function); }
-
 bool make_callable(dxi_uart_callback& function) {
-    std::uint32_t address = word(function);
+    auto address = reinterpret_cast<std::uint32_t>(function);
     if (!dxi_module_callable(&address)) return false;
     function = reinterpret_cast<dxi_uart_callback>(address);
     return true;
@@ -36,35 +86,54 @@ bool make_callable(dxi_uart_callback& function) {
 using Words = const std::uint32_t (&)[4];
 
 std::int32_t open(Words words) {
+    [[maybe_unused]] static const bool told = (dxi_on_module_end(close_all_of), true);
     dxi_uart_config config;
     if (!dxi_module_may_use(words[0], sizeof(dxi_uart_handle), true) ||
         !copy_from(words[2], config) || !make_callable(config.transmitted) ||
         !make_callable(config.received)) {
         return -1;
     }
+    const dxi_uart_callback transmitted = std::exchange(config.transmitted, on_transmitted);
+    const dxi_uart_callback received = std::exchange(config.received, on_received);
     dxi_uart_handle handle;
     const int result = dxi_UART_Open(&handle, words[1], &config);
     if (result != 0) return result;
-    opened[words[1]] = handle;
+    ModulePort& port = ports[words[1]];
+    port.handle = handle;
+    port.module = dxi_calling_module();
+    port.transmitted = transmitted;
+    port.received = received;
     *reinterpret_cast<dxi_uart_handle*>(words[0]) = handle;
     return 0;
 }
 
-std::int32_t close(Words words) {
-    std::ranges::replace(opened, words[0], 0u);
-    return dxi_UART_Close(words[0]);
-}
+std::int32_t close(Words words) { return close(*find(words[0])); }
 
 std::int32_t transmit(Words words) {
-    if (!dxi_module_may_use(words[1], words[2], false)) return -1;
-    return dxi_UART_Transmit(words[0], reinterpret_cast<const void*>(words[1]), words[2],
-                             reinterpret_cast<void*>(words[3]));
+    ModulePort& port = *find(words[0]);
+    if (port.outgoing != nullptr || !dxi_module_may_use(words[1], words[2], false)) return -1;
+    auto bytes = buffer(words[2]);
+    if (bytes == nullptr) return -1;
+    std::memcpy(bytes.get(), reinterpret_cast<const void*>(words[1]), words[2]);
+    const int result = dxi_UART_Transmit(words[0], bytes.get(), words[2], &port);
+    if (result != 0) return result;
+    port.outgoing = std::move(bytes);
+    port.transmit_argument = reinterpret_cast<void*>(words[3]);
+    return 0;
 }
 
 std::int32_t receive(Words words) {
+    ModulePort& port = *find(words[0]);
     if (!dxi_module_may_use(words[1], words[2], true)) return -1;
-    return dxi_UART_Receive(words[0], reinterpret_cast<void*>(words[1]), words[2],
-                            reinterpret_cast<void*>(words[3]));
+    const std::uint32_t size = std::min(words[2], kLargestReceive);
+    auto bytes = buffer(size);
+    if (bytes == nullptr) return -1;
+    const int result = dxi_UART_Receive(words[0], bytes.get(), size, &port);
+    if (result != 0) return result;
+    port.incoming = std::move(bytes);  // only now does the driver leave the earlier one alone
+    port.target = reinterpret_cast<void*>(words[1]);
+    port.receive_argument = reinterpret_cast<void*>(words[3]);
+    return 0;
 }
 
 std::int32_t power_state(Words words) {
@@ -96,6 +165,6 @@ std::int32_t dxi_uart_request(std::uint32_t id, std::uint32_t p0, std::uint32_t 
                               std::uint32_t, std::uint32_t) {
     const std::uint32_t row = id - kFirstRequest;
     if (row >= std::size(kRequests)) return -1;
-    if (kRequests[row] != open && !is_opened(p0)) return -1;
+    if (kRequests[row] != open && find(p0) == nullptr) return -1;
     return kRequests[row]({p0, p1, w0, w1});
 }

@@ -3,12 +3,14 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cstring>
 #include <string>
 
 #include "core/buses/sio/bit_rates.h"
 #include "core/buses/sio/byte_port.h"
 #include "core/buses/sio/testing.h"
 #include "core/buses/uart/dxi_uart.h"
+#include "core/kernel/dxi/module_access.h"
 #include "core/kernel/testing.h"
 #include "platform/hw/uart/testing.h"
 
@@ -334,6 +336,53 @@ TEST(Uart, RequestsOfModules) {
         EXPECT_EQ(request(66437, handle), 0);
         EXPECT_EQ(request(66440, handle), -1);
         EXPECT_EQ(request(66444, handle), -1);
+    });
+}
+
+void (*g_ended)(std::uint32_t module);
+std::string g_told;
+
+TEST(Uart, PortsOfModulesAreClosedAtTheirEnd) {
+    with_host([](testing_uart::Host& host) {
+        dxi_set_module_access({
+            .caller = [] { return 7u; },
+            .may_use = [](std::uint32_t, std::uint32_t, bool) { return true; },
+            .callable = [](std::uint32_t function) { return function; },
+            .copy_to =
+                [](std::uint32_t module, void* to, const void* from, std::uint32_t size) {
+                    std::memcpy(to, from, size);
+                    return module == 7;
+                },
+            .on_end = [](void (*ended)(std::uint32_t)) { g_ended = ended; },
+        });
+        static dxi_uart_handle handle;
+        static char buffer[8];
+        dxi_uart_config config;
+        config.received = [](std::uint32_t count, void* argument) {
+            g_told += std::string(buffer, count) + static_cast<const char*>(argument);
+        };
+        const auto word = [](const void* p) { return reinterpret_cast<std::uint32_t>(p); };
+        const auto receive = [&] {
+            return request(66439, handle, word(buffer), reinterpret_cast<void*>(sizeof buffer),
+                           word("."));
+        };
+        EXPECT_EQ(request(66436, word(&handle), 0, &config), 0);
+        EXPECT_EQ(request(66440, handle), 0);
+        EXPECT_EQ(receive(), 0);
+        EXPECT_EQ(receive(), 0) << "in place of the first";
+        host.send("one");
+        sleep_ms(20);
+        EXPECT_EQ(g_told, "one.");
+
+        EXPECT_EQ(receive(), 0);
+        g_ended(6);
+        EXPECT_EQ(request(66440, handle), 0) << "another module's end";
+        g_ended(7);
+        host.send("two");
+        sleep_ms(20);
+        EXPECT_EQ(g_told, "one.");
+        EXPECT_EQ(request(66440, handle), -1);
+        EXPECT_EQ(dxi_UART_Open(&handle, 0, &kConfig), 0) << "the port is free";
     });
 }
 

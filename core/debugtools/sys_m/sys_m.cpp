@@ -4,8 +4,10 @@
 #include "core/kernel/rcinit/rcinit.h"
 #include "core/kernel/signals.h"
 #include "core/systemdrivers/chip/platform_info.h"
+#include "platform/hw/board.h"
 #include "platform/hw/clock.h"
 #include "platform/hw/pmic.h"
+#include "platform/hw/registers.h"
 #include "platform/hw/reset.h"
 #include "platform/log/log.h"
 
@@ -86,5 +88,6 @@ void sys_m_task(std::uint32_t) {
     log_line("sys_m: %s requested", request == Request::kReset ? "reset" : "shutdown");
     end_groups();
     if (request == Request::kShutdown) hw::power_off();
+    hw::write32(hw::kDownloadCookie, 0);  // it may stand there in case of a crash
     hw::reset(hw::ResetReason::kRequested);
 }

@@ -9,7 +9,9 @@
 #include "core/systemdrivers/chip/platform_info.h"
 #include "core/systemdrivers/dal/driver.h"
 #include "core/systemdrivers/dal/testing.h"
+#include "platform/hw/board.h"
 #include "platform/hw/pmic.h"
+#include "platform/hw/registers.h"
 #include "platform/hw/reset.h"
 #include "platform/log/log.h"
 
@@ -72,9 +74,10 @@ void end_with(
 }  // namespace
 
 TEST(SysM, EndsTheGroupsInOrderBeforeTheReset) {
-    EXPECT_END(end_with(sys_m_request_reset), hw::kResetStatus,
+    const auto expect_crashes = [] { hw::write32(hw::kDownloadCookie, hw::kStayInDownload); };
+    EXPECT_END(end_with(sys_m_request_reset, expect_crashes), hw::kResetStatus,
                "sys_m: reset requested\nrcinit: termgroups\ncallback\nrcinit: "
-               "ssr:ack\nreset: requested\n");
+               "ssr:ack\nreset: requested\n$");
 }
 
 TEST(SysM, ShutdownEndsTheProcessUnlessAnAlarmIsArmed) {

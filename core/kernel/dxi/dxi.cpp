@@ -4,6 +4,7 @@
 #include <cstring>
 #include <iterator>
 
+#include "core/kernel/dxi/module_access.h"
 #include "core/kernel/mutexes.h"
 #include "platform/log/log.h"
 
@@ -11,6 +12,8 @@ namespace {
 
 constexpr std::uint32_t kFirstId = 0x10000;
 constexpr std::uint32_t kSlots = 1255;
+constexpr std::uint32_t kFirstCallbackId = 66781;  // the kernel's own module-callback service
+constexpr std::uint32_t kCallbackIds = 10;
 constexpr std::int32_t kRefused = -1;
 constexpr std::int32_t kNobody = 29;
 constexpr std::int32_t kUnsupported = -8;
@@ -37,6 +40,13 @@ int claim(std::uint32_t first, std::uint32_t count, kron_dxi_handler handler) {
     return 0;
 }
 
+// Modules have their callbacks wrapped by the services that take them: it has no requests itself.
+std::int32_t refuse(std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t,
+                    std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t,
+                    std::uint32_t, std::uint32_t, std::uint32_t) {
+    return kRefused;
+}
+
 void kron_dxi_register_static(const kron_dxi_block* blocks) {
     for (std::uint32_t row = 0; blocks[row].first != 0; ++row) {
         const kron_dxi_block& block = blocks[row];
@@ -52,6 +62,7 @@ void kron_dxi_init(const kron_dxi_block* blocks) {
     std::fill(std::begin(g.slots), std::end(g.slots), nullptr);
     g.failures = 0;
     kron_dxi_register_static(blocks);
+    kron_dxi_register_quiet(kFirstCallbackId, kCallbackIds, refuse);
 }
 
 std::uint32_t kron_dxi_failures() { return g.failures; }
@@ -75,7 +86,10 @@ std::int32_t kron_dxi_dispatch(std::uint32_t index, std::uint32_t p0, std::uint3
     if (p2 == 0) return kRefused;
 
     std::uint32_t w[10] = {};
-    if (p2 != kDxiNoWords) std::memcpy(w, reinterpret_cast<const void*>(p2), sizeof w);
+    if (p2 != kDxiNoWords) {
+        if (!dxi_module_may_use(p2, sizeof w, false)) return kRefused;
+        std::memcpy(w, reinterpret_cast<const void*>(p2), sizeof w);
+    }
     return handler(index + kFirstId, p0, p1, w[0], w[1], w[2], w[3], w[4], w[5], w[6], w[7], w[8],
                    w[9]);
 }

@@ -33,7 +33,8 @@ TEST(Dxi, DispatchesToTheOwnerOfTheBlock) {
             {66444, address, 29},
             {65686, kDxiNoWords, 29},  // its handler was refused
             {66560, kDxiNoWords, -8},
-            {65536 + 1254, kDxiNoWords, 29},
+            {65536 + 1254, kDxiNoWords, -1},  // the kernel's own
+            {66780, kDxiNoWords, 29},
             {65536 + 1255, kDxiNoWords, -1},
             {0x50001, kDxiNoWords, -1},
         };
@@ -50,7 +51,7 @@ TEST(Dxi, Registrations) {
             std::uint32_t first, count;
             int result;
         } cases[] = {{0xFFFF, 1, -1},  {0xFFFFFFFF, 2, -1}, {66790, 2, -1}, {65536, 1256, -1},
-                     {66781, 10, 0},   {66430, 8, -1},      {66430, 1, -1},  // written before
+                     {66771, 10, 0},   {66430, 8, -1},      {66430, 1, -1},  // written before
                      {65536, 1255, -1}};
         for (const auto& c : cases) {
             EXPECT_EQ(kron_dxi_register(c.first, c.count, sum), c.result) << c.first;

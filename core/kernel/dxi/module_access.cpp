@@ -1,15 +1,26 @@
 #include "core/kernel/dxi/module_access.h"
 
+#include <cstring>
+
 namespace {
 
 dxi_module_access g_access = {
+    .caller = [] { return 0u; },
     .may_use = [](std::uint32_t, std::uint32_t, bool) { return true; },
     .callable = [](std::uint32_t function) { return function; },
+    .copy_to =
+        [](std::uint32_t, void* to, const void* from, std::uint32_t size) {
+            std::memcpy(to, from, size);
+            return true;
+        },
+    .on_end = [](void (*)(std::uint32_t)) {},
 };
 
 }  // namespace
 
 void dxi_set_module_access(const dxi_module_access& access) { g_access = access; }
+
+std::uint32_t dxi_calling_module() { return g_access.caller(); }
 
 bool dxi_module_may_use(std::uint32_t address, std::uint32_t size, bool writes) {
     if (size == 0) return true;
@@ -22,3 +33,9 @@ bool dxi_module_callable(std::uint32_t* function) {
     *function = g_access.callable(*function);
     return *function != 0;
 }
+
+bool dxi_copy_to_module(std::uint32_t module, void* to, const void* from, std::uint32_t size) {
+    return g_access.copy_to(module, to, from, size);
+}
+
+void dxi_on_module_end(void (*ended)(std::uint32_t module)) { g_access.on_end(ended); }

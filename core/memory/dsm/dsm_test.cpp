@@ -86,6 +86,24 @@ TEST_F(Dsm, TheSystemPoolsHaveTheirItemsAndLevels) {
     EXPECT_EQ(dsm_small_pool.free_count, 128);
 }
 
+// Producers on the small pool are throttled and resumed by these.
+TEST_F(Dsm, TheSystemPoolsReportAtTheirLevels) {
+    static std::string crossed;
+    const dsm_level_callback note = [](dsm_pool_mgmt_type* at, std::int8_t id, std::uint32_t up) {
+        crossed += std::to_string(at->free_count) + (up ? "+" : "-") + std::to_string(id) + " ";
+    };
+    for (const std::uint32_t id : {0, 1, 2, 8, 11}) {
+        dsm_reg_mem_event_cb(&dsm_small_pool, id, 0, note);
+        dsm_reg_mem_event_cb(&dsm_small_pool, id, 1, note);
+    }
+    std::vector<dsm_item_type*> taken;
+    while (dsm_small_pool.free_count != 0) taken.push_back(dsm_new_buffer(&dsm_small_pool));
+    EXPECT_EQ(crossed, "19-11 9-8 9-2 5-1 2-0 ");
+    crossed.clear();
+    for (dsm_item_type* item : taken) dsm_free_buffer(item);
+    EXPECT_EQ(crossed, "3+0 6+1 10+2 10+8 20+11 ");
+}
+
 TEST_F(Dsm, AnEmptyPoolServesAgainAfterAFree) {
     dsm_item_type* items[3];
     for (dsm_item_type*& item : items) item = dsm_new_buffer(&pool);

@@ -4,7 +4,7 @@
 
 #include "core/debugtools/err.h"
 #include "core/memory/dsm/internal.h"
-#include "platform/log/log.h"
+#include "core/services/msg/msg.h"
 
 bool dsm_fill_freed = false;
 
@@ -99,7 +99,8 @@ dsm_item_type* dsm_new_buffer(dsm_pool_mgmt_type* pool, const char* file, std::u
     dsmi_verify_pool(pool);
     const LockGuard lock(pool->lock);
     if (pool->free_count == 0) {
-        log_line("dsm: pool %p is empty, %s:%u", static_cast<void*>(pool), file, unsigned(line));
+        MSG_TEXT(kMsgError, "pool %p is empty, %s:%u", static_cast<void*>(pool), file,
+                 unsigned(line));
         return nullptr;
     }
     if (pool->free_count > pool->item_count) {
@@ -121,7 +122,7 @@ dsm_item_type* dsm_new_buffer_reserved(dsm_pool_mgmt_type* pool, std::uint32_t r
                                        const char* file, std::uint32_t line) {
     dsmi_verify_pool(pool);
     if (reserve > pool->item_size) {
-        log_line("dsm: no %u bytes in front, %s:%u", unsigned(reserve), file, unsigned(line));
+        MSG_TEXT(kMsgError, "no %u bytes in front, %s:%u", unsigned(reserve), file, unsigned(line));
         return nullptr;
     }
     dsm_item_type* item = dsm_new_buffer(pool, file, line);

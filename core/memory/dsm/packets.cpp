@@ -4,8 +4,8 @@
 
 #include "core/debugtools/err.h"
 #include "core/memory/dsm/internal.h"
+#include "core/services/msg/msg.h"
 #include "platform/bytes/bytes.h"
-#include "platform/log/log.h"
 
 namespace {
 
@@ -49,7 +49,7 @@ bool prepend_in_place(dsm_item_type* item, const void* data, std::uint32_t lengt
 }
 
 bool refuse_null(const void* packet, const char* file, std::uint32_t line) {
-    if (packet == nullptr) log_line("dsm: no packet, %s:%u", file, unsigned(line));
+    if (packet == nullptr) MSG_TEXT(kMsgError, "no packet, %s:%u", file, unsigned(line));
     return packet == nullptr;
 }
 
@@ -132,8 +132,8 @@ std::uint32_t dsm_pushdown_tail_ext(dsm_item_type** packet, const void* data, st
         dsmi_verify_pool(pool);
         dsm_item_type* item = pool->item_size != 0 ? dsm_new_buffer(pool, file, line) : nullptr;
         if (item == nullptr) {
-            log_line("dsm: %u of %u bytes appended, %s:%u", unsigned(written), unsigned(length),
-                     file, unsigned(line));
+            MSG_TEXT(kMsgError, "%u of %u bytes appended, %s:%u", unsigned(written),
+                     unsigned(length), file, unsigned(line));
             return written;
         }
         take_after(item, *packet);

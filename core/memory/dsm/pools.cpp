@@ -3,7 +3,7 @@
 
 #include "core/debugtools/err.h"
 #include "core/memory/dsm/internal.h"
-#include "platform/log/log.h"
+#include "core/services/msg/msg.h"
 
 namespace {
 
@@ -57,7 +57,7 @@ std::uint16_t dsm_init_pool(dsm_pool_mgmt_type* pool, void* area, std::uint32_t 
                             const char* file, std::uint32_t line) {
     if (pool == nullptr || area == nullptr) ERR_FATAL("dsm_pool", __LINE__, pool, area, 0);
     if (pool->cookie == kPoolCookie) {
-        log_line("dsm: pool %p exists already, %s:%u", static_cast<void*>(pool), file,
+        MSG_TEXT(kMsgHigh, "pool %p exists already, %s:%u", static_cast<void*>(pool), file,
                  unsigned(line));
         return pool->item_count;
     }

@@ -2,7 +2,7 @@
 #include <iterator>
 
 #include "core/memory/dsm/dsm.h"
-#include "platform/log/log.h"
+#include "core/services/event/event.h"
 
 dsm_pool_mgmt_type dsm_small_pool;
 dsm_pool_mgmt_type dsm_large_pool;
@@ -43,7 +43,10 @@ constexpr struct {
 };
 
 // 1: the large pool is short. 0: the small one too.
-void report_shortage(int what) { log_line("event 1926: 1 %d", what); }
+void report_shortage(std::uint8_t what) {
+    const std::uint8_t payload[] = {1, what};
+    event_report_payload(1926, sizeof payload, payload);
+}
 
 }  // namespace
 

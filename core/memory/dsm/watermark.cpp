@@ -4,7 +4,7 @@
 
 #include "core/debugtools/err.h"
 #include "core/memory/dsm/internal.h"
-#include "platform/log/log.h"
+#include "core/services/msg/msg.h"
 
 namespace {
 
@@ -12,6 +12,7 @@ using dsm::LockGuard;
 
 constexpr std::uint32_t kCookie = 0x0FF51DE5;
 constexpr std::uint32_t kNoLimit = 0xFFFFFFFF;
+constexpr std::uint16_t kMsgSubsystem = 5000;  // data services
 
 void call(dsm_watermark_callback callback, dsm_watermark_type* queue, void* argument) {
     if (callback != nullptr) callback(queue, argument);
@@ -38,8 +39,8 @@ void require(const dsm_watermark_type* queue) {
 
 void report_cookie(const dsm_watermark_type* queue, const char* file, std::uint32_t line) {
     if (queue->cookie == kCookie) return;
-    log_line("dsm: queue %p was not initialised, %s:%u", static_cast<const void*>(queue), file,
-             unsigned(line));
+    MSG_TEXT(kMsgError, "queue %p was not initialised, %s:%u", static_cast<const void*>(queue),
+             file, unsigned(line));
 }
 
 dsm_item_type* free_item_at(dsm_item_type** item) {
@@ -55,13 +56,22 @@ void discard(dsm_watermark_type* queue, dsm_item_type* packet) {
 
 void report_discard(const dsm_watermark_type* queue, const dsm_item_type* packet,
                     std::uint32_t discards, std::uint32_t limit) {
-    log_line("dsm: packet %p discarded by queue %p, %u so far, limit %u",
-             static_cast<const void*>(packet), static_cast<const void*>(queue), unsigned(discards),
-             unsigned(limit));
+    MSG(kMsgHigh, "packet %p discarded by queue %p, %u so far, limit %u",
+        static_cast<const void*>(packet), static_cast<const void*>(queue), unsigned(discards),
+        unsigned(limit));
 }
 
 bool is_urgent(const void* packet) {
     return static_cast<const dsm_item_type*>(packet)->priority == kDsmHighPriority;
+}
+
+void report_long_packet(const dsm_watermark_type* queue, const dsm_item_type* packet) {
+    report_discard(queue, packet, queue->byte_limit_discards, queue->do_not_exceed);
+}
+
+void report_long_item(const dsm_watermark_type* queue, const dsm_item_type* item) {
+    MSG_ERROR("item %p discarded by queue %p, %u bytes", static_cast<const void*>(item),
+              static_cast<const void*>(queue), unsigned(item->used));
 }
 
 void append(q_type* queue, dsm_item_type* packet) { q_put(queue, &packet->link); }
@@ -77,22 +87,26 @@ void put(q_type* queue, dsm_item_type* packet) {
     append(queue, packet);
 }
 
+struct Way {
+    void (*enqueue)(q_type* packets, dsm_item_type* packet);
+    void (*report)(const dsm_watermark_type* queue, const dsm_item_type* packet);  // a discard
+};
+
 // With the queue locked. A packet that would pass the do-not-exceed count is freed.
-void accept(dsm_watermark_type* queue, dsm_item_type* packet, std::uint32_t length,
-            void (*enqueue)(q_type* packets, dsm_item_type* packet), const char* file,
-            std::uint32_t line) {
+void accept(dsm_watermark_type* queue, dsm_item_type* packet, std::uint32_t length, const Way& way,
+            const char* file, std::uint32_t line) {
     if (std::uint64_t{queue->current} + length > queue->do_not_exceed) {
         ++queue->byte_limit_discards;
         queue->byte_limit_discarded_bytes += length;
         discard(queue, packet);
-        report_discard(queue, packet, queue->byte_limit_discards, queue->do_not_exceed);
+        way.report(queue, packet);
         dsm_free_packet(&packet, file, line);
         return;
     }
     queue->total[0] += length;
     if (queue->total[0] < length) ++queue->total[1];
     dsm_item_touch(packet, file, line);
-    enqueue(queue->queue, packet);
+    way.enqueue(queue->queue, packet);
     const std::uint32_t before = queue->current;
     queue->current += length;
     count_changed(queue, before, true);
@@ -140,7 +154,7 @@ void dsm_enqueue(dsm_watermark_type* queue, dsm_item_type** packet_at, const cha
     {
         const LockGuard lock(queue->lock);
         if (static_cast<std::uint32_t>(q_cnt(queue->queue)) <= queue->packet_limit) {
-            accept(queue, packet, length, put, file, line);
+            accept(queue, packet, length, {put, report_long_packet}, file, line);
             return;
         }
         discard(queue, packet);
@@ -158,7 +172,7 @@ void dsm_simple_enqueue_isr(dsm_watermark_type* queue, dsm_item_type** item_at, 
     if (item->pkt_ptr != nullptr) ERR_FATAL("dsm_queue", __LINE__, queue, item, item->pkt_ptr);
     *item_at = nullptr;
     const LockGuard lock(queue->lock);
-    accept(queue, item, item->used, append, file, line);
+    accept(queue, item, item->used, {append, report_long_item}, file, line);
 }
 
 dsm_item_type* dsm_dequeue(dsm_watermark_type* queue, const char* file, std::uint32_t line) {

@@ -7,8 +7,8 @@
 #include "core/kernel/signals.h"
 #include "core/kernel/threads.h"
 #include "core/mproc/bam_dmux/received.h"
+#include "core/services/msg/msg.h"
 #include "platform/hw/interrupts.h"
-#include "platform/log/log.h"
 #include "platform/modem/mux/packet.h"
 #include "platform/modem/mux/pipes.h"
 
@@ -113,7 +113,7 @@ void receive(std::span<const std::uint8_t> packet) {
     ByteReader in(packet);
     mux::Header header;
     if (!header.read(in)) {
-        log_line("bam_dmux: a packet of %zu bytes from the modem does not fit", packet.size());
+        MSG_ERROR("a packet of %zu bytes from the modem does not fit", packet.size());
         return modem::mux_drop();
     }
     Channel& channel = channels[header.channel];
@@ -184,7 +184,7 @@ std::int32_t bam_dmux_close(bam_dmux_handle channel) {
 std::int32_t bam_dmux_tx(bam_dmux_handle channel, void* packet, void* data, std::uint32_t length) {
     if (!is_channel(channel) || data == nullptr || length == 0) return kBamDmuxBadArgument;
     if (ByteReader(data, kBamDmuxHeadroom).le32() != kBamDmuxHeadroomMark) {
-        log_line("No headroom is reserverd!");
+        MSG(kMsgHigh, "No headroom is reserverd!");
         return kBamDmuxNoHeadroom;
     }
     if (length > kBamDmuxLongest) return kBamDmuxTooLong;

@@ -8,8 +8,8 @@
 
 #include "core/kernel/testing.h"
 #include "core/memory/heap.h"
+#include "core/services/msg/testing.h"
 #include "platform/bytes/bytes.h"
-#include "platform/log/log.h"
 #include "platform/modem/mux/mux.h"
 #include "platform/modem/mux/pipes.h"
 
@@ -114,10 +114,10 @@ TEST(BamDmux, RefusalsLeaveTheFrameAlone) {
         EXPECT_EQ(frame.bytes, before);
 
         std::string log;
-        log_capture(&log);
+        testing_msg::capture(&log);
         frame.bytes[0] = 0;
         EXPECT_EQ(send(10), -4);
-        log_capture(nullptr);
+        testing_msg::capture(nullptr);
         EXPECT_NE(log.find("No headroom is reserverd!"), std::string::npos);
 
         EXPECT_EQ(bam_dmux_rx_done(channel, &frame, 0, nullptr), -1);

@@ -13,7 +13,8 @@ kron_mutex_t& router_mutex();  // guards ports, inboxes and the list of servers
 // Who serves what, on all nodes. Guarded by the router's mutex.
 class ServerList {
   public:
-    bool add(const ServerRecord& server);       // false when there is no room
+    bool add(
+        const ServerRecord& server);  // false when there is no room, or its port serves already
     bool remove(Address address, Server* out);  // false when it serves nothing
     std::uint32_t find(std::uint32_t service, std::uint32_t instance,
                        std::span<ServerRecord> out) const;

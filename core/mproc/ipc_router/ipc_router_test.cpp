@@ -47,6 +47,7 @@ TEST(Sockets, ServerAnswersWhoeverWrote) {
         const int server = nsocket(27, 1);
         const ipc_socket_address name = service(4097, 2);
         ASSERT_EQ(0, nbind(server, &name, sizeof name));
+        EXPECT_EQ(-1, nbind(server, &name, sizeof name)) << "a socket is one server";
 
         ipc_socket_address found;
         ASSERT_EQ(1, ngetaddrinfo(4097, 2, &found));
@@ -67,6 +68,7 @@ TEST(Sockets, ServerAnswersWhoeverWrote) {
         EXPECT_EQ("", receive(client)) << "the server has gone";
         EXPECT_EQ(-1, nsend(client, "x", 1, 0));
         EXPECT_EQ(-1, nclose(server));
+        EXPECT_EQ(0, ngetaddrinfo(4097, 2, &found));
     });
 }
 

@@ -2,8 +2,8 @@
 
 #include "core/buses/dsr/dsr.h"
 #include "core/mproc/ipc_router/internal.h"
+#include "core/services/msg/msg.h"
 #include "platform/hw/interrupts.h"
-#include "platform/log/log.h"
 #include "platform/modem/node/link.h"
 
 namespace ipc {
@@ -89,12 +89,12 @@ class Router {
         FrameHeader header;
         if (!header.read(in) || header.source.node != kModemNode ||
             header.target.node != kFirmwareNode || in.left() == 0) {
-            return log_line("ipc_router: a frame of %zu bytes dropped", frame.size());
+            return MSG_ERROR("a frame of %zu bytes dropped", frame.size());
         }
         if (header.target.port == kControlPort) return take_notice(in);
         DatagramPtr datagram = datagram_make(static_cast<std::uint32_t>(in.left()));
         if (datagram == nullptr) {
-            return log_line("ipc_router: no memory for %zu bytes", in.left());
+            return MSG_ERROR("no memory for %zu bytes", in.left());
         }
         in.copy(datagram->data(), datagram->size);
         datagram->from = header.source;
@@ -104,7 +104,7 @@ class Router {
     void take_notice(ByteReader& in) {
         Notice notice;
         if (!notice.read(in) || notice.address.node != kModemNode) {
-            return log_line("ipc_router: a notice dropped");
+            return MSG_ERROR("a notice dropped");
         }
         {
             const Lock lock(mutex);
@@ -112,7 +112,7 @@ class Router {
             if (notice.event != Event::kHello) servers_.remove(notice.address, &server);
             if (notice.event == Event::kServerUp &&
                 !servers_.add({notice.server, notice.address})) {
-                return log_line("ipc_router: too many servers");
+                return MSG_ERROR("too many servers");
             }
         }
         tell(notice);
@@ -128,7 +128,7 @@ class Router {
             if (inbox == nullptr) return false;
             datagram->port = number;
             if (!inbox->put(datagram)) {
-                log_line("ipc_router: port %u has too much waiting", static_cast<unsigned>(number));
+                MSG_ERROR("port %u has too much waiting", unsigned{number});
                 return false;
             }
         }
@@ -159,7 +159,7 @@ class Router {
             after = number;
             DatagramPtr datagram = datagram_make(size);
             if (datagram == nullptr) {
-                log_line("ipc_router: no memory for a notice");
+                MSG_ERROR("no memory for a notice");
                 continue;
             }
             ByteWriter out(datagram->bytes());

@@ -76,7 +76,7 @@ class Port {
     bool send(Address to, DatagramPtr datagram);
     bool send(Address to, std::span<const std::uint8_t> bytes);
 
-    // One server a port. False when the list is full.
+    // One server a port. False when it has one already or the list is full.
     bool announce(Server server);
 
     // From now on the port gets a notice when a server of this service comes or goes.

@@ -5,7 +5,11 @@
 namespace ipc {
 
 bool ServerList::add(const ServerRecord& server) {
-    if (count_ == servers_.size()) return false;
+    const auto known = std::span(servers_).first(count_);
+    if (count_ == servers_.size() ||
+        std::ranges::count(known, server.address, &ServerRecord::address) != 0) {
+        return false;
+    }
     servers_[count_++] = server;
     return true;
 }

@@ -9,8 +9,8 @@
 #include "core/kernel/testing.h"
 #include "core/mproc/ipc_router/router.h"
 #include "core/mproc/pcx/csi.h"
+#include "core/services/msg/testing.h"
 #include "platform/hw/clock.h"
-#include "platform/log/log.h"
 #include "platform/modem/idl/dms.h"
 #include "platform/modem/node/node.h"
 
@@ -279,7 +279,7 @@ TEST(Client, DropsWhatMakesNoSense) {
         modem.serve();
         const pcx_client_handle client = open_client();
         std::string log;
-        log_capture(&log);
+        testing_msg::capture(&log);
         modem.answer = [&](const Bytes& request) {
             modem.reply({1});
             modem.reply({1, 1, 0, 97, 0, 9, 0});
@@ -294,7 +294,7 @@ TEST(Client, DropsWhatMakesNoSense) {
         EXPECT_EQ(kPcxOk, enter_psm(client));
         modem.answer = [&](const Bytes& request) { modem.reply({1, request[1], 0, 97, 0, 0, 0}); };
         EXPECT_EQ(kPcxNotCoded, enter_psm(client)) << "an answer without its result";
-        log_capture(nullptr);
+        testing_msg::capture(nullptr);
         EXPECT_EQ(6, std::count(log.begin(), log.end(), '\n'));
     });
 }

@@ -5,7 +5,7 @@
 #include "core/kernel/signals.h"
 #include "core/mproc/pcx/framework.h"
 #include "core/mproc/pcx/start_thread.h"
-#include "platform/log/log.h"
+#include "core/services/msg/msg.h"
 
 namespace {
 
@@ -57,7 +57,7 @@ template <class Job>
 Job* make_job(pcx_client* client, void (*run)(pcx_job*, bool)) {
     void* block = heap::malloc(sizeof(Job));
     if (block == nullptr) {
-        log_line("pcx: no memory for a callback");
+        MSG_ERROR("no memory for a callback");
         return nullptr;
     }
     Job* job = new (block) Job;
@@ -86,9 +86,9 @@ void take_message(ipc::DatagramPtr datagram) {
     ByteReader in(datagram->bytes());
     pcx_header header;
     if (!(datagram->from == client->server) || !header.read(in) || header.kind == kPcxRequest) {
-        return log_line("pcx: service %u: a message of %u bytes dropped",
-                        static_cast<unsigned>(pcx_idl_service_id(client->service)),
-                        static_cast<unsigned>(datagram->size));
+        return MSG_ERROR("service %u: a message of %u bytes dropped",
+                         static_cast<unsigned>(pcx_idl_service_id(client->service)),
+                         static_cast<unsigned>(datagram->size));
     }
     if (header.kind == kPcxResponse) {
         pcx::take_response(client, header, std::move(datagram));

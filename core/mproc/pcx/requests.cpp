@@ -4,7 +4,7 @@
 #include "core/kernel/signals.h"
 #include "core/kernel/time_counts.h"
 #include "core/mproc/pcx/framework.h"
-#include "platform/log/log.h"
+#include "core/services/msg/msg.h"
 
 namespace {
 
@@ -155,9 +155,9 @@ void take_response(pcx_client* client, const pcx_header& header, ipc::DatagramPt
     pcx_transaction* open = client->open;
     while (open != nullptr && open->id != header.transaction) open = open->next;
     if (open == nullptr || open->message != header.message) {
-        return log_line("pcx: service %u: nobody waits for response %u of message %u",
-                        static_cast<unsigned>(pcx_idl_service_id(client->service)),
-                        header.transaction, header.message);
+        return MSG(kMsgHigh, "service %u: nobody waits for response %u of message %u",
+                   static_cast<unsigned>(pcx_idl_service_id(client->service)), header.transaction,
+                   header.message);
     }
     close_request(client, open);
     open->answered(open, client, std::move(datagram));

@@ -3,7 +3,7 @@
 #include "core/kernel/signals.h"
 #include "core/mproc/pcx/csi.h"
 #include "core/mproc/pcx/framework.h"
-#include "platform/log/log.h"
+#include "core/services/msg/msg.h"
 
 struct pcx_request {
     pcx_request* next;
@@ -158,7 +158,7 @@ void give_up(pcx_request* request) {
 void process(pcx_service& service, pcx_service_client* client, const pcx_header& header,
              void* structure, std::uint32_t size) {
     pcx_request* request = make(pcx_request{nullptr, client, header.transaction, header.message});
-    if (request == nullptr) return log_line("pcx: no memory for a request");
+    if (request == nullptr) return MSG_ERROR("no memory for a request");
     {
         const Lock lock(pcx::mutex());
         request->next = client->open;
@@ -175,16 +175,16 @@ void take_request(pcx_service& service, ipc::Datagram& datagram) {
     pcx_header header;
     const bool whole = header.read(in);
     if (datagram.size < pcx_header::kSize || header.kind != kPcxRequest) {
-        return log_line("pcx: service %u: a message of %u bytes dropped",
-                        static_cast<unsigned>(pcx_idl_service_id(service.object)),
-                        static_cast<unsigned>(datagram.size));
+        return MSG_ERROR("service %u: a message of %u bytes dropped",
+                         static_cast<unsigned>(pcx_idl_service_id(service.object)),
+                         static_cast<unsigned>(datagram.size));
     }
     std::uint32_t size = 0;
     if (pcx_idl_get_message_c_struct_len(service.object, kPcxRequest, header.message, &size) != 0) {
         return refuse(service, datagram.from, header, kPcxErrorNotSupported);
     }
     const heap::Ptr<void> structure(heap::malloc(size));
-    if (structure == nullptr && size != 0) return log_line("pcx: no memory for a request");
+    if (structure == nullptr && size != 0) return MSG_ERROR("no memory for a request");
     const auto elements = in.rest();
     if (!whole ||
         pcx_idl_message_decode(service.object, kPcxRequest, header.message, elements.data(),

@@ -3,7 +3,7 @@
 
 #include "core/kernel/mutexes.h"
 #include "core/mproc/pcx/csi.h"
-#include "platform/log/log.h"
+#include "core/services/msg/msg.h"
 
 namespace {
 
@@ -17,7 +17,7 @@ struct {
 
 void pcx_fw_add_service(void (*start)()) {
     if (g.started) return start();
-    if (g.count == g.starts.size()) return log_line("pcx: too many services");
+    if (g.count == g.starts.size()) return MSG_ERROR("too many services");
     g.starts[g.count++] = start;
 }
 

@@ -4,7 +4,7 @@
 
 #include "core/kernel/threads.h"
 #include "core/mproc/pcx/csi.h"
-#include "platform/log/log.h"
+#include "core/services/msg/msg.h"
 #include "platform/modem/idl/fs.h"
 
 namespace {
@@ -51,7 +51,7 @@ void serve(void*) {
     pcx_service_handle service = nullptr;
     if (pcx_csi_register_with_options(pcx_fs_get_service_object(1, 0, 6), nullptr, nullptr, process,
                                       nullptr, &g_params, nullptr, &service) != kPcxOk) {
-        return log_line("pcx_fs_svc: the service cannot be registered");
+        return MSG_ERROR("the service cannot be registered");
     }
     for (;;) {
         pcx_os_signal_wait(&g_params, 0);
@@ -72,6 +72,6 @@ void pcx_fs_service_start() {
     kron_thread_attr_set_stack_size(&attr, 8192);
     kron_thread_t thread = nullptr;
     if (kron_thread_create(&thread, &attr, serve, nullptr) != 0) {
-        log_line("pcx_fs_svc: no thread");
+        MSG_ERROR("no thread");
     }
 }

@@ -7,7 +7,7 @@
 #include "core/kernel/threads.h"
 #include "core/mproc/rspcom/link.h"
 #include "core/mproc/rspcom/rspcom.h"
-#include "platform/log/log.h"
+#include "core/services/msg/msg.h"
 
 namespace {
 
@@ -27,7 +27,7 @@ bool send(std::span<const std::uint8_t> bytes) {
     dsm_item_type* packet = nullptr;
     if (dsm_pushdown_tail(&packet, bytes.data(), length, &dsm_large_pool) != length) {
         dsm_free_packet(&packet);
-        log_line("rspcom: no memory for %u bytes", unsigned{length});
+        MSG_ERROR("no memory for %u bytes", unsigned{length});
         return false;
     }
     sio_transmit(stream, packet);

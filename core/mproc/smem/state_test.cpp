@@ -6,6 +6,7 @@
 #include "core/mproc/smem/smp2p.h"
 #include "core/mproc/smem/smsm.h"
 #include "platform/hw/clock.h"
+#include "platform/hw/registers.h"
 
 namespace {
 
@@ -24,6 +25,25 @@ TEST(StateWords, ModemAnswersAFatalError) {
         EXPECT_EQ(smp2p_read("slave-kernel"), 0u);
         smp2p_write("master-kernel", 1, 1, 0);
         hw::busy_wait(19'200);
+        EXPECT_EQ(smp2p_read("slave-kernel"), 8u);
+    });
+}
+
+TEST(StateWords, AModemMayAnswerLateOrNever) {
+    testing_kernel::run([] {
+        smem_init();
+        modem::claim_interrupt();
+        smp2p_write("master-kernel", 1, 1, kSmp2pQuiet);
+        modem::ready_after(hw::kNever);
+        hw::write32(modem::kInterrupt, 2);
+        testing_kernel::sleep_ms(10'000);
+        EXPECT_EQ(smp2p_read("slave-kernel"), 0u);
+
+        modem::ready_after(hw::kCountsPerSecond);
+        hw::write32(modem::kInterrupt, 2);
+        testing_kernel::sleep_ms(990);
+        EXPECT_EQ(smp2p_read("slave-kernel"), 0u);
+        testing_kernel::sleep_ms(20);
         EXPECT_EQ(smp2p_read("slave-kernel"), 8u);
     });
 }

@@ -231,11 +231,15 @@ TEST(EnabledNodes, OneDisabledBeforeItsCreationWaitsForBoth) {
                         npa_enable_node(&node, nullptr);
                         npa_disable_node(&node);
                         if (dependency_first) npa_define_marker("/late");
+                        static npa_resource_definition other = resource("/user");
+                        static npa_node_dependency on_it = {"/r", NPA_CLIENT_REQUIRED};
+                        static npa_node_definition user = node_of("user", &other, &on_it);
+                        npa_define_node(&user, nullptr, nullptr, nullptr);
                         if (!dependency_first) npa_enable_node(&node, nullptr);
                         const bool early = state_of("/r") != ~0u;
                         if (dependency_first) npa_enable_node(&node, nullptr);
                         if (!dependency_first) npa_define_marker("/late");
-                        std::_Exit(!early && state_of("/r") == 0 ? 0 : 1);
+                        std::_Exit(!early && state_of("/r") == 0 && state_of("/user") == 0 ? 0 : 1);
                     }),
                     testing::ExitedWithCode(0), "");
     }

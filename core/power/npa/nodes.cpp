@@ -128,6 +128,12 @@ void create_when_ready(void* context, std::uint32_t, void*, std::uint32_t) {
     create_node(node, done.callback, done.context);
 }
 
+// Other nodes may wait for its resources too.
+bool is_own_wait(const npa_event& waiter, const npa_node_definition* node) {
+    return waiter.callback == create_when_ready &&
+           static_cast<const NodeWait*>(waiter.context)->node == node;
+}
+
 }  // namespace
 
 void npa::initialise(npa_resource& resource, std::uint32_t state) {
@@ -146,7 +152,7 @@ bool npa::create_disabled_node(npa_node_definition* node) {
     {
         CoreLock lock(framework.graph_lock);
         npa_event* waiter = find_name(node->resources[0].name)->resource->waiters;
-        while (waiter != nullptr && waiter->callback != create_when_ready) waiter = waiter->next;
+        while (waiter != nullptr && !is_own_wait(*waiter, node)) waiter = waiter->next;
         if (waiter == nullptr) return false;
         wait = static_cast<NodeWait*>(waiter->context);
         remove_waiter(waiter);

@@ -59,7 +59,7 @@ Queued* take_queued() {
 
 diag::Decoder& diag::host_decoder() { return decoder; }
 bool diag::host_was_here() { return packet_came; }
-void diag::host_left() {
+void diag::begin_anew() {
     decoder.reset();
     diagbuf_set_framing(diagbuf_framing::kHdlc);
 }

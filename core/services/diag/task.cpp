@@ -53,7 +53,16 @@ void drain() {
     if (ring == 0 && events == 0) diag_sleep_vote(0, true);
 }
 
-void send_responses() { diagpkt_rsp_q_drain(); }
+// Answers wait for the first host, and none is kept for the one after it.
+bool host_left = false;
+
+void send_responses() {
+    if (host_left) {
+        diagpkt_rsp_q_drop();
+    } else {
+        diagpkt_rsp_q_drain();
+    }
+}
 
 void resume_sending() {
     send_responses();
@@ -61,11 +70,9 @@ void resume_sending() {
 }
 
 void host_came_or_went() {
-    if (diagcomm_sio_conn_changed()) {
-        resume_sending();
-    } else {
-        diag::host_left();
-    }
+    diag::begin_anew();
+    host_left = !diagcomm_sio_conn_changed();
+    resume_sending();
 }
 
 void receive() {

@@ -17,7 +17,7 @@ void start();
 // Everything the host has sent, one packet a call, and then what other threads have queued.
 void receive();
 Decoder& host_decoder();
-void host_left();      // the next one starts anew
+void begin_anew();     // with another host: in the escaped form, and with a new packet
 bool host_was_here();  // a good packet has come since the start
 
 // Plays the stored requests; false when none are left.

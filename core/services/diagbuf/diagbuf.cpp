@@ -210,7 +210,8 @@ void diagbuf_shorten(void* payload, std::size_t length) {
     if (all >= place.item.length) return;
     const std::uint32_t before = item_size(place.item.length), after = item_size(all);
     if (after != before) {
-        Header& rest = reinterpret_cast<Header&>(reinterpret_cast<std::uint8_t*>(&place.item)[after]);
+        Header& rest =
+            reinterpret_cast<Header&>(reinterpret_cast<std::uint8_t*>(&place.item)[after]);
         rest = {};
         rest.length = static_cast<std::uint16_t>(before - after - sizeof rest);
         rest.status = kHole;

@@ -1,5 +1,6 @@
 // The output ring: what any thread or interrupt has to tell the host is allocated here, filled in
-// place and committed. Nobody waits: when the ring is full the caller's packet is lost, and counted.
+// place and committed. Nobody waits: when the ring is full the caller's packet is lost, and
+// counted.
 #pragma once
 
 #include <cstddef>
@@ -37,6 +38,6 @@ void diagbuf_init();
 using diagbuf_drain_cb = void (*)(std::span<const std::uint8_t> item, diagbuf_packet& out);
 void diagbuf_register_drain_cb(std::uint8_t command, diagbuf_drain_cb callback);
 
-// Sends what is committed, until a signal of `stop` waits. 0: the ring is empty, 1: there is more to
-// do, 2: blocked by the port or by an item that is still being filled.
+// Sends what is committed, until a signal of `stop` waits. 0: the ring is empty, 1: there is more
+// to do, 2: blocked by the port or by an item that is still being filled.
 int diagbuf_drain(std::uint32_t stop);

@@ -52,8 +52,8 @@ TEST(Diagbuf, FramesPackets) {
 
 TEST(Diagbuf, WrapsALogPacket) {
     run([] {
-        auto* log = static_cast<std::uint8_t*>(
-            diagbuf_alloc_ext(16, 10, 0, kDiagbufLog, 1, 0x44332211));
+        auto* log =
+            static_cast<std::uint8_t*>(diagbuf_alloc_ext(16, 10, 0, kDiagbufLog, 1, 0x44332211));
         log[9] = 0x99;
         EXPECT_EQ(diagbuf_get_stream(log), 1);
         diagbuf_shorten(log, 9);

@@ -75,6 +75,7 @@ class diagbuf_encoder {
     bool encode();                                    // true when the packet is framed whole
     bool busy() const { return packet_ != nullptr; }  // with a packet
     void flush();
+    void drop() { packet_ = nullptr; }  // the packet, when its host has gone
 
   private:
     bool has_room(diagbuf_port& port);

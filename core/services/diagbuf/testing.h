@@ -1,7 +1,11 @@
 // For tests of what is sent through the output ring.
 #pragma once
 
+#include <cstdio>
 #include <deque>
+#include <string>
+#include <string_view>
+#include <utility>
 #include <vector>
 
 #include "core/services/diag/signals/diag_signals.h"
@@ -42,6 +46,24 @@ inline void start() {
     diagbuf_init();
     diagbuf_set_port(&port);
     diagbuf_set_framing(diagbuf_framing::kLength);
+}
+
+// What was sent since the last call.
+inline std::string sent_text() {
+    const Bytes bytes = std::exchange(port.sent, {});
+    return {bytes.begin(), bytes.end()};
+}
+
+// Bytes as "7D 5D 01".
+inline std::string hex(std::string_view data) {
+    std::string result;
+    for (const char c : data) {
+        char text[4];
+        std::snprintf(text, sizeof text, "%02X ", static_cast<unsigned char>(c));
+        result += text;
+    }
+    if (!result.empty()) result.pop_back();
+    return result;
 }
 
 inline Bytes framed(const Bytes& payload) {

@@ -8,48 +8,29 @@
 
 #include "core/kernel/testing.h"
 #include "core/services/diag/heaps/diag_heaps.h"
-#include "core/services/diag/signals/diag_signals.h"
-#include "core/services/diagbuf/encoder.h"
+#include "core/services/diagbuf/testing.h"
 #include "core/services/diagpkt/dispatch.h"
 #include "platform/hw/reset.h"
 
 namespace {
 
-class Port final : public diagbuf_port {
-  public:
-    bool connected() const override { return is_connected; }
-    std::uint32_t session() const override { return 0; }
-    std::span<std::uint8_t> buffer(diagbuf_lane) override {
-        return has_room ? std::span(buffer_) : std::span<std::uint8_t>{};
-    }
-    void send(diagbuf_lane, std::size_t used) override {
-        sent.append(reinterpret_cast<char*>(buffer_), used);
-    }
-    std::string sent;
-    bool is_connected = true;
-    bool has_room = true;
-
-  private:
-    std::uint8_t buffer_[32768];
-};
-Port port;
+using testing_diagbuf::port;
+using testing_diagbuf::sent_text;
 
 // The body is the diagnostic task.
 void run(std::function<void()> body) {
     testing_kernel::run([&] {
-        osal_register_thread(kron_thread_get_id(), &diag_thread);
+        testing_diagbuf::start();
         diag_heaps_init();
-        diagbuf_set_port(&port);
-        diagbuf_set_framing(diagbuf_framing::kLength);
         body();
     });
 }
 
 std::string answer(const std::string& request) {
-    port.sent.clear();
     diagpkt_process(request.data(), request.size());
     diagpkt_rsp_q_drain();
-    return port.sent.size() < 4 ? port.sent : port.sent.substr(3, port.sent.size() - 4);
+    const std::string frame = sent_text();
+    return frame.size() < 4 ? frame : frame.substr(3, frame.size() - 4);
 }
 
 template <char kMark>
@@ -150,7 +131,7 @@ TEST(Diagpkt, ResponsesOfOtherThreadsAndLengths) {
         EXPECT_EQ(diagpkt_subsys_get_cmd_code(response), 0x102);
         testing_kernel::spawn("other", 20, [=] { diagpkt_commit(response); });
         EXPECT_TRUE(diagpkt_rsp_q_drain());
-        EXPECT_EQ(port.sent, std::string("\x7E\x05\0\x4B\x07\x02\x01\0\x7E", 9));
+        EXPECT_EQ(sent_text(), std::string("\x7E\x05\0\x4B\x07\x02\x01\0\x7E", 9));
         EXPECT_EQ(diagpkt_alloc(1, 8163), nullptr);
         void* longest = diagpkt_alloc(1, 8162);
         EXPECT_NE(longest, nullptr);
@@ -175,7 +156,7 @@ TEST(Diagpkt, ACompletionGetsTheResponseInsteadOfTheHost) {
         diagpkt_process("\x0A", 1, completion, 3);
         diagpkt_rsp_q_drain();
         EXPECT_EQ(got, "3-1a2\x0E");
-        EXPECT_EQ(port.sent, "");
+        EXPECT_EQ(sent_text(), "");
     });
 }
 
@@ -183,7 +164,7 @@ TEST(Diagpkt, ACompletionGetsTheResponseInsteadOfTheHost) {
 TEST(Diagpkt, WithoutMemoryTheTaskWaitsForTheHost) {
     run([] {
         diagpkt_tbl_reg(&kPrimary);
-        port.has_room = false;
+        port.room = 0;
         std::size_t answers = 0;
         while (void* response = diag_rsp_malloc(1000)) {
             diag_rsp_free(response);
@@ -192,7 +173,8 @@ TEST(Diagpkt, WithoutMemoryTheTaskWaitsForTheHost) {
         }
         port.is_connected = false;
         EXPECT_EQ(diagpkt_alloc(1, 1000), nullptr);
-        port.is_connected = port.has_room = true;
+        port.is_connected = true;
+        port.room = 1000;
         EXPECT_NE(diagpkt_alloc(1, 1000), nullptr);
         EXPECT_EQ(port.sent.size(), answers * 1004);
     });
@@ -204,9 +186,9 @@ TEST(Diagpkt, AfterItsAnswerTheFramingChanges) {
         diagpkt_commit(diagpkt_subsys_alloc(18, 536, 4));
         diagpkt_commit(diagpkt_alloc(1, 1));
         diagpkt_rsp_q_drain();
-        EXPECT_EQ(port.sent, std::string("\x4B\x12\x18\x02\x12\x62\x7E"
-                                         "\x7E\x01\x01\0\x01\x7E",
-                                         13));
+        EXPECT_EQ(sent_text(), std::string("\x4B\x12\x18\x02\x12\x62\x7E"
+                                           "\x7E\x01\x01\0\x01\x7E",
+                                           13));
     });
 }
 

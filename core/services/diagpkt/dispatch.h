@@ -19,3 +19,5 @@ void diagpkt_set_filter(bool (*allowed)(const void* request, std::size_t length)
 
 // Sends committed responses in order. False when one must wait for the port.
 bool diagpkt_rsp_q_drain();
+// The same when nobody is left to read them: only completions get theirs.
+void diagpkt_rsp_q_drop();

@@ -87,6 +87,13 @@ void* wait_for_memory(std::size_t size) {
     }
 }
 
+bool complete(Response* response) {
+    const diagpkt::Completion completion = response->completion;
+    if (completion.call == nullptr) return false;
+    completion.call(response->payload(), response->length, completion.parameter);
+    return true;
+}
+
 // The packet in the encoder, which keeps it until it is sent whole.
 diagbuf_encoder encoder(kDiagbufResponses);
 diagbuf_packet packet;
@@ -176,14 +183,17 @@ void* diagpkt_err_rsp(diagpkt_error error, const void* request, std::size_t leng
 
 bool diagpkt_rsp_q_drain() {
     while (first != nullptr) {
-        const diagpkt::Completion completion = first->completion;
-        if (completion.call != nullptr) {
-            completion.call(first->payload(), first->length, completion.parameter);
-        } else if (!send(first)) {
-            return false;
-        }
+        if (!complete(first) && !send(first)) return false;
         remove_first();
     }
     encoder.flush();
     return true;
+}
+
+void diagpkt_rsp_q_drop() {
+    encoder.drop();
+    while (first != nullptr) {
+        complete(first);
+        remove_first();
+    }
 }

@@ -31,7 +31,10 @@ void changed() { diag_masks_changed(kDiagEventMasks); }
 
 constexpr mask_set kMasks{
     .range_count = 1,
-    .range = [](std::size_t) { return mask_range{0, kIds - 1}; },
+    .range =
+        [](std::size_t) {
+            return mask_range{0, kIds - 1};
+        },
     .get = get,
     .get_built = get_built,
     .set = set,

@@ -11,8 +11,7 @@
 namespace {
 
 constexpr const char* kItems[] = {
-    "f3_trace_control",
-    "f3_trace_detail",
+    "f3_trace_control", "f3_trace_detail",
     "f3_trace_max_files",  // for tools that store the trace
 };
 

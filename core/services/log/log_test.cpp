@@ -7,6 +7,7 @@
 #include "core/services/diag/heaps/diag_heaps.h"
 #include "core/services/diagbuf/testing.h"
 #include "core/services/diagpkt/diagpkt.h"
+#include "core/services/time/time.h"
 #include "core/services/timer/testing.h"
 #include "platform/bytes/bytes.h"
 
@@ -50,7 +51,8 @@ TEST(Log, SendsARecord) {
         log_shorten(record, 14);
         log_shorten(record, 18);
         log_commit(record);
-        EXPECT_EQ(sent(), framed({16, 0, 14, 0, 14, 0, 0x34, 0x12, 0, 0, 0, 0, 0, 0, 0, 0, 0xAB, 0}));
+        EXPECT_EQ(sent(),
+                  framed({16, 0, 14, 0, 14, 0, 0x34, 0x12, 0, 0, 0, 0, 0, 0, 0, 0, 0xAB, 0}));
 
         log_free(log_alloc(0x1234, 20));
         EXPECT_TRUE(sent().empty());
@@ -69,6 +71,15 @@ TEST(Log, SubmitsACopy) {
 
         EXPECT_EQ(log_submit_ext(record.data(), 1, nullptr), 0);
         EXPECT_EQ(log_submit_ext(record.data(), 2, &parameter), 0);
+    });
+}
+
+TEST(Log, TellsWhenTheClockIsSet) {
+    run([] {
+        all(1);
+        const std::uint8_t body[] = {1, 2};
+        time_outlet.log_change(body, sizeof body);
+        EXPECT_EQ(sent(), framed({16, 0, 14, 0, 14, 0, 0xA8, 0x15, 0, 0, 0, 0, 0, 0, 0, 0, 1, 2}));
     });
 }
 

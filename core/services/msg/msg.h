@@ -68,6 +68,14 @@ inline constexpr std::uint16_t kMsgSubsystem = 0;
 #define MSG(level, format, ...) MSG_SITE(level, format, msg::send_site __VA_OPT__(, ) __VA_ARGS__)
 #define MSG_ERROR(format, ...) \
     MSG_SITE(kMsgError, format, msg::send_error_site __VA_OPT__(, ) __VA_ARGS__)
+// For arguments that are no 32-bit words, such as texts: this one is put together here.
+#define MSG_TEXT(level, format, ...)                                                     \
+    [&] {                                                                                \
+        if (false) msg_check_format(format __VA_OPT__(, ) __VA_ARGS__);                  \
+        static constexpr msg_const_rec msg_site_{__LINE__, kMsgSubsystem, level, format, \
+                                                 __FILE_NAME__};                         \
+        msg_sprintf(&msg_site_ __VA_OPT__(, ) __VA_ARGS__);                              \
+    }()
 
 // ---- Records with their texts
 

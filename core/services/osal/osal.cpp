@@ -145,7 +145,8 @@ int osal_create_thread(osal_thread* thread, const osal_thread_params* params) {
     if (thread == nullptr || params == nullptr) return kNullArgument;
     if (prepare(*thread) != kOk) return kFailed;
     {
-        // A more urgent thread starts inside the call; `osal_thread_self` has it wait for its entry.
+        // A more urgent thread starts inside the call; `osal_thread_self` has it wait for its
+        // entry.
         Lock lock(g.table_mutex);
         Entry* entry = find(nullptr);
         if (entry == nullptr) {

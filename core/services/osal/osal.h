@@ -59,7 +59,7 @@ std::uint64_t osal_get_remaining_time(const timer_type* timer);  // milliseconds
 int osal_create_thread(osal_thread* thread, const osal_thread_params* params);
 int osal_register_thread(kron_thread_t id, osal_thread* thread);  // one that runs already
 int osal_delete_thread(osal_thread* thread);
-osal_thread* osal_thread_self();            // null for a thread that is not known here
+osal_thread* osal_thread_self();               // null for a thread that is not known here
 int osal_wait_start_sig(osal_thread* thread);  // 2 when another signal came
 void osal_thread_exit();
 int osal_thread_join(kron_thread_t thread, int* status);

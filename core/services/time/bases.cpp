@@ -9,6 +9,7 @@
 #include "core/debugtools/err.h"
 #include "core/kernel/mutexes.h"
 #include "core/kernel/threads.h"
+#include "core/services/msg/msg.h"
 #include "core/services/time/items.h"
 #include "core/services/time/uptime.h"
 #include "platform/bytes/bytes.h"
@@ -34,11 +35,15 @@ void parent_changed(std::uint32_t base, std::int64_t) {
     compute_sum(*reinterpret_cast<time_genoff*>(base));
 }
 
+std::uint64_t uptime_of(const time_genoff_args& args) {
+    return args.marker == kTimeUptimeGiven ? args.uptime : time_uptime();
+}
+
 // A thread that changes the sum may come in while the counter is read.
 std::int64_t now_ms(const time_genoff& base, const time_genoff_args& args) {
     for (;;) {
         const std::int64_t sum = base.sum;
-        const std::uint64_t uptime = args.marker == kTimeUptimeGiven ? args.uptime : time_uptime();
+        const std::uint64_t uptime = uptime_of(args);
         if (base.sum == sum) return static_cast<std::int64_t>(time_ts_to_ms(uptime)) + sum;
     }
 }
@@ -64,7 +69,7 @@ void get(const time_genoff& base, const time_genoff_args& args) {
             result = ms / 1000;
             break;
         case kTimeUnitUptime:
-            result = serves ? time_uptime() : 0;
+            result = serves ? uptime_of(args) : 0;
             break;
         case kTimeUnitJulian: {
             time_julian_type record{};
@@ -73,7 +78,7 @@ void get(const time_genoff& base, const time_genoff_args& args) {
             return;
         }
         default:
-            log_line("time: no unit %u to read a base in", args.unit);
+            MSG(kMsgHigh, "no unit %u to read a base in", args.unit);
             return;
     }
     std::memcpy(args.value, &result, sizeof result);
@@ -135,12 +140,13 @@ void set(time_genoff& base, const time_genoff_args& args) {
     if (base.initialised == 0 || base.base_id == kTimeBaseRtc) return;
     std::int64_t ms;
     if (!wanted_ms(args, &ms)) {
-        log_line("time: no time to set base %u to, unit %u", base.base_id, args.unit);
+        MSG(kMsgHigh, "no time to set base %u to, unit %u", base.base_id, args.unit);
         return;
     }
     ++sets;
     const std::int64_t delta = ms - now_ms(base, args);
-    if (delta < 0) log_line("time: base %u goes back by %lld ms", base.base_id, -delta);
+    if (delta < 0)
+        MSG(kMsgHigh, "base %u goes back by %u s", base.base_id, std::uint32_t(-delta / 1000));
     change(base, base.offset + delta, args);
     if (base.base_id == 8) bases[12].sync_to = kTimeNoSync;
     if (base.sync_to != kTimeNoSync) {

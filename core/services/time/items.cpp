@@ -3,6 +3,7 @@
 #include <cstdio>
 #include <cstring>
 
+#include "core/services/msg/msg.h"
 #include "platform/bytes/bytes.h"
 #include "platform/log/log.h"
 
@@ -34,7 +35,7 @@ bool item_read(const char* name, std::int64_t* offset) {
     std::uint8_t bytes[kItemSize];
     const int result = time_outlet.get_file(path.text, bytes, sizeof bytes);
     if (result != 0) {
-        log_line("time: %s cannot be read: %d", path.text, result);
+        MSG_TEXT(kMsgHigh, "%s cannot be read: %d", path.text, result);
         return false;
     }
     *offset = static_cast<std::int64_t>(ByteReader(bytes, sizeof bytes).le64());
@@ -50,7 +51,7 @@ bool item_write(const char* name, std::int64_t offset) {
     std::uint8_t bytes[kItemSize];
     ByteWriter(bytes, sizeof bytes).le64(static_cast<std::uint64_t>(offset));
     const int result = time_outlet.put_file(path.text, bytes, sizeof bytes);
-    if (result != 0) log_line("time: %s cannot be written: %d", path.text, result);
+    if (result != 0) MSG_TEXT(kMsgError, "%s cannot be written: %d", path.text, result);
     return result == 0;
 }
 

@@ -202,6 +202,9 @@ TEST(Time, ExternalBaseWithGivenUptime) {
         args.unit = 9;
         time_genoff_opr(&args);
         EXPECT_EQ(value, kRtcAtPowerOn + 100u);
+        args.unit = kTimeUnitUptime;
+        time_genoff_opr(&args);
+        EXPECT_EQ(value, args.uptime);
     });
 }
 

@@ -2,10 +2,10 @@
 #include <algorithm>
 
 #include "core/debugtools/err.h"
+#include "core/services/msg/msg.h"
 #include "core/services/timer/match.h"
 #include "core/services/timer/schedule.h"
 #include "core/services/timer/system_clock.h"
-#include "platform/log/log.h"
 
 namespace {
 
@@ -23,7 +23,7 @@ void check(const char* call, timer_type* timer) {
     if (timer->group != nullptr) return;
     char task[20] = "";
     kron_thread_get_name(task, sizeof task);
-    log_line("[%s] : timer_def was not called for timer %x, task %s", call,
+    MSG_TEXT(kMsgHigh, "[%s] : timer_def was not called for timer %x, task %s", call,
              reinterpret_cast<std::uintptr_t>(timer), task);
     timer->group = &timer_default_group;
 }

@@ -1,9 +1,9 @@
 #include <algorithm>
 
 #include "core/debugtools/err.h"
+#include "core/services/msg/msg.h"
 #include "core/services/timer/schedule.h"
 #include "core/services/timer/slave.h"
-#include "platform/log/log.h"
 
 namespace {
 
@@ -47,10 +47,10 @@ int timer_define(timer_type* timer, timer_group_type* group, std::uint32_t notif
     Lock lock(timer_mutex);
     if (const timer_entry* entry = entry_of(*timer)) {
         if (entry->list == nullptr) {
-            log_line("timer: a paused timer cannot be defined again");
+            MSG_ERROR("a paused timer cannot be defined again");
             return kTimerPaused;
         }
-        log_line("timer: an armed timer is defined again");
+        MSG_ERROR("an armed timer is defined again");
         ERR_FATAL("timer.c", __LINE__, timer, 0, 0);
     }
 

@@ -2,13 +2,13 @@
 
 #include "core/debugtools/err.h"
 #include "core/kernel/rcinit/rcinit.h"
+#include "core/services/msg/msg.h"
 #include "core/services/timer/history.h"
 #include "core/services/timer/match.h"
 #include "core/services/timer/schedule.h"
 #include "core/services/timer/slave.h"
 #include "core/services/timer/system_clock.h"
 #include "core/systemdrivers/chip/interrupt_controller.h"
-#include "platform/log/log.h"
 
 namespace {
 
@@ -57,7 +57,7 @@ std::uint64_t next_expiry(const timer_entry& entry, std::uint64_t now) {
     std::uint64_t next = entry.expiry + entry.reload;
     if (next <= now) next = now + entry.reload - (now - entry.expiry) % entry.reload;
     if (next >= entry.expiry && next < kTimerNever) return next;
-    log_line("timer: the next expiry lies beyond all time");
+    MSG(kMsgHigh, "the next expiry lies beyond all time");
     return kTimerNever;
 }
 
@@ -127,8 +127,7 @@ void notify(const Expired& expired) {
         timer_history.module_notifications.add(duration);
     }
     if (duration.ticks > kLongNotification) {
-        log_line("timer: a notification took %llu ticks",
-                 static_cast<unsigned long long>(duration.ticks));
+        MSG(kMsgHigh, "a notification took %u ticks", std::uint32_t(duration.ticks));
     }
 }
 
@@ -160,11 +159,9 @@ void check_latency() {
     const std::uint64_t match = match_programmed();
     const std::uint64_t time = interrupt_time;
     if (time < match) {
-        log_line("timer: the interrupt came %llu ticks early",
-                 static_cast<unsigned long long>(match - time));
+        MSG(kMsgHigh, "the interrupt came %u ticks early", std::uint32_t(match - time));
     } else if (time - match > kLateInterrupt) {
-        log_line("timer: the interrupt came %llu ticks late",
-                 static_cast<unsigned long long>(time - match));
+        MSG(kMsgHigh, "the interrupt came %u ticks late", std::uint32_t(time - match));
     }
 }
 

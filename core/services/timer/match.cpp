@@ -3,10 +3,10 @@
 #include <algorithm>
 
 #include "core/debugtools/err.h"
+#include "core/services/msg/msg.h"
 #include "core/services/timer/history.h"
 #include "core/services/timer/schedule.h"
 #include "core/services/timer/system_clock.h"
-#include "platform/log/log.h"
 
 namespace {
 
@@ -35,7 +35,7 @@ void program(std::uint64_t match, std::uint64_t now, MatchCaller caller) {
 // Without regard to what is programmed.
 void force(MatchCaller caller) {
     if (defer_count != 0) {
-        log_line("timer: the match stays as the sleep subsystem has it");
+        MSG(kMsgMedium, "the match stays as the sleep subsystem has it");
         return;
     }
     const std::uint64_t now = timer_now();

@@ -2,10 +2,10 @@
 
 #include "core/debugtools/err.h"
 #include "core/kernel/rcinit/rcinit.h"
+#include "core/services/msg/msg.h"
 #include "core/services/queue.h"
 #include "core/services/timer/history.h"
 #include "core/services/timer/system_clock.h"
-#include "platform/log/log.h"
 
 namespace {
 
@@ -29,7 +29,7 @@ void call(const SlaveCommand& command) {
     const std::uint64_t ticks = timer_now() - start;
     timer_history.callbacks.add({command.timer, start, ticks});
     if (ticks > kLongCallback) {
-        log_line("tmr_slave1: a callback took %llu ticks", static_cast<unsigned long long>(ticks));
+        MSG(kMsgHigh, "a callback took %u ticks", std::uint32_t(ticks));
     }
 }
 
@@ -64,7 +64,7 @@ void slave_serve(std::uint32_t) {
 
 void slave_post(std::uint32_t slave, const SlaveCommand& command) {
     if (slave != kTimerFirstSlave) {
-        log_line("timer: no slave %u", slave);
+        MSG_ERROR("no slave %u", slave);
         return;
     }
     auto* record = static_cast<Record*>(q_get(&free_records));

@@ -1,5 +1,6 @@
 #include "core/services/timer/timer.h"
-#include "platform/log/log.h"
+
+#include "core/services/msg/msg.h"
 
 namespace {
 
@@ -21,12 +22,12 @@ void timer_sleep(std::uint64_t time, std::uint32_t unit, bool non_deferrable) {
 
     char task[20] = "";
     kron_thread_get_name(task, sizeof task);
-    log_line("TIMER_SLEEP: Entering timer_sleep, taskname = %s; timeout=%d; unit=%d", task,
+    MSG_TEXT(kMsgLow, "TIMER_SLEEP: Entering timer_sleep, taskname = %s; timeout=%d; unit=%d", task,
              static_cast<int>(time), static_cast<int>(unit));
     kron_signal_wait(&signal, kAwake, 0);
     kron_signal_clear(&signal, kAwake);
-    log_line("TIMER_SLEEP: Exiting from timer_sleep, taskname = %s; timeout=%d; unit=%d", task,
-             static_cast<int>(time), static_cast<int>(unit));
+    MSG_TEXT(kMsgLow, "TIMER_SLEEP: Exiting from timer_sleep, taskname = %s; timeout=%d; unit=%d",
+             task, static_cast<int>(time), static_cast<int>(unit));
     kron_signal_destroy(&signal);
 }
 

@@ -8,10 +8,10 @@
 #include <string>
 #include <vector>
 
+#include "core/services/msg/testing.h"
 #include "core/services/timer/testing.h"
 #include "platform/hw/clock.h"
 #include "platform/hw/reset.h"
-#include "platform/log/log.h"
 
 namespace {
 
@@ -329,13 +329,13 @@ TEST(Timer, EndedTaskLosesItsTimersOnly) {
 TEST(Timer, SleepBlocksForThatLong) {
     run([] {
         std::string log;
-        log_capture(&log);
+        testing_msg::capture(&log);
         const std::uint64_t start = hw::clock_now();
         timer_sleep_ms(35);
         EXPECT_EQ((hw::clock_now() - start) / kCountsPerMs, 35u);
         timer_sleep(2, 3, false);
         EXPECT_EQ((hw::clock_now() - start) / kCountsPerMs, 2035u);
-        log_capture(nullptr);
+        testing_msg::capture(nullptr);
         EXPECT_NE(
             log.find("TIMER_SLEEP: Entering timer_sleep, taskname = test; timeout=35; unit=2"),
             std::string::npos);

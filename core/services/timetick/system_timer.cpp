@@ -2,10 +2,10 @@
 
 #include "core/debugtools/ulog/ulog.h"
 #include "core/kernel/mutexes.h"
+#include "core/services/msg/msg.h"
 #include "core/services/timetick/registers.h"
 #include "core/services/timetick/units.h"
 #include "platform/hw/registers.h"
-#include "platform/log/log.h"
 
 namespace {
 
@@ -49,7 +49,8 @@ std::uint64_t count() { return read_pair(timer.count, timer.count + 4); }
 std::uint32_t count_low() { return hw::read32(timer.count); }
 
 void check(const char* conversion, std::uint32_t unit) {
-    if (unit > units::kHours) log_line("%s: Invalid timetick conversion %d", conversion, unit);
+    if (unit > units::kHours)
+        MSG_TEXT(kMsgHigh, "%s: Invalid timetick conversion %d", conversion, unit);
 }
 
 std::uint32_t from_ticks32(std::uint32_t ticks, std::uint32_t unit) {

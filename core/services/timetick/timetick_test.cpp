@@ -5,13 +5,13 @@
 #include <string>
 
 #include "core/kernel/testing.h"
+#include "core/services/msg/testing.h"
 #include "core/services/timetick/busywait.h"
 #include "core/services/timetick/sysclock.h"
 #include "core/services/timetick/system_timer.h"
 #include "core/systemdrivers/chip/register_mapping.h"
 #include "core/systemdrivers/dal/testing.h"
 #include "platform/hw/clock.h"
-#include "platform/log/log.h"
 
 namespace {
 
@@ -119,9 +119,9 @@ TEST(SystemTimer, CountsConvertsAndCompares) {
         EXPECT_EQ(value, 192u);
 
         std::string log;
-        log_capture(&log);
+        testing_msg::capture(&log);
         dal_call(timer, &SystemTimerInterface::Timetick_CvtToTimetick64, 55, 6, &value);
-        log_capture(nullptr);
+        testing_msg::capture(nullptr);
         EXPECT_EQ(value, 55u);
         EXPECT_EQ(log, "Timetick_CvtToTimetick64: Invalid timetick conversion 6\n");
     });

@@ -5,6 +5,7 @@
 #include <cerrno>
 #include <cstring>
 
+#include "core/kernel/dxi/module_access.h"
 #include "core/storage/dxi_fs/requests.h"
 #include "core/storage/efs/protected_paths.h"
 #include "platform/flash/testing.h"
@@ -153,6 +154,8 @@ TEST(DxiFsRequests, ReachNothingThatIsProtected) {
 }
 
 std::uint32_t g_begin, g_end;
+std::uint32_t g_caller = 1;
+void (*g_ended)(std::uint32_t module);
 
 TEST(DxiFsRequests, LeaveForeignMemoryAlone) {
     const Folder folder;
@@ -166,8 +169,15 @@ TEST(DxiFsRequests, LeaveForeignMemoryAlone) {
     } module = {{'f', '\0'}, 0, 0, {}, {}};
     g_begin = reinterpret_cast<std::uint32_t>(&module);
     g_end = reinterpret_cast<std::uint32_t>(module.foreign);
-    dxi_fs_set_memory_check([](std::uint32_t address, std::uint32_t size, bool) {
-        return address >= g_begin && address <= g_end && size <= g_end - address;
+    dxi_set_module_access({
+        .caller = [] { return g_caller; },
+        .may_use =
+            [](std::uint32_t address, std::uint32_t size, bool) {
+                return address >= g_begin && address <= g_end && size <= g_end - address;
+            },
+        .callable = nullptr,
+        .copy_to = nullptr,
+        .on_end = [](void (*ended)(std::uint32_t)) { g_ended = ended; },
     });
     EXPECT_EQ(request(65837, module.path, 1, &module.file), 0);
     EXPECT_EQ(request(65838, module.file, module.text, 9, &module.done), -2);
@@ -181,6 +191,16 @@ TEST(DxiFsRequests, LeaveForeignMemoryAlone) {
     EXPECT_EQ(request(65847, module.text), -2);
     EXPECT_EQ(request(65838, module.file, module.text, 8, &module.done), 0);
     EXPECT_EQ(std::string(module.text, 8), "01234567");
+
+    // Another module has nothing of it, and its end closes the file.
+    g_caller = 2;
+    EXPECT_EQ(request(65840, module.file), -150002);
+    g_ended(2);
+    g_caller = 1;
+    EXPECT_EQ(request(65843, module.file, module.text), -2) << "open, but 44 bytes are too many";
+    g_ended(1);
+    EXPECT_EQ(request(65840, module.file), -150002);
+    EXPECT_EQ(efs_close(module.file), -1);
 }
 
 }  // namespace

@@ -1,9 +1,13 @@
 #include "core/storage/dxi_fs/requests.h"
 
+#include <algorithm>
 #include <iterator>
 #include <tuple>
 #include <type_traits>
+#include <vector>
 
+#include "core/kernel/dxi/module_access.h"
+#include "core/memory/heap.h"
 #include "core/storage/dxi_fs/dxi_fs.h"
 #include "core/storage/efs/guard.h"
 
@@ -98,20 +102,55 @@ constexpr Request kRequests[] = {
 
 FsGuard g_files(FsCaller::kModule);
 FsGuard g_iterators(FsCaller::kModule);
-dxi_fs_memory_check g_memory_check = [](std::uint32_t, std::uint32_t, bool) { return true; };
-
 FsGuard& guard(Handle kind) { return kind == Handle::kIterator ? g_iterators : g_files; }
 
-bool is_allowed(std::uint32_t address, std::uint32_t size, bool writes) {
-    if (size == 0) return true;
-    return address != 0 && size - 1 <= UINT32_MAX - address &&
-           g_memory_check(address, size, writes);
+struct Opened {
+    Handle kind;
+    std::uint32_t handle;
+    std::uint32_t module;
+};
+std::vector<Opened, heap::Allocator<Opened>>& opened() {
+    static auto& all = *new std::vector<Opened, heap::Allocator<Opened>>;
+    return all;
+}
+
+int check_handle(Handle kind, std::uint32_t handle) {
+    const std::uint32_t module = dxi_calling_module();
+    const bool own = std::ranges::any_of(opened(), [=](const Opened& open) {
+        return open.kind == kind && open.handle == handle && open.module == module;
+    });
+    return own ? guard(kind).check_handle(handle) : fs_error::kBadDescriptor;
+}
+
+void forget(Handle kind, std::uint32_t handle) {
+    guard(kind).closed(handle);
+    std::erase_if(opened(),
+                  [=](const Opened& open) { return open.kind == kind && open.handle == handle; });
+}
+
+void close_all_of(std::uint32_t module) {
+    const auto all = opened();
+    for (const Opened& open : all) {
+        if (open.module != module) continue;
+        if (open.kind == Handle::kFile) {
+            dxi_FS_Close(static_cast<std::int32_t>(open.handle));
+        } else {
+            dxi_FS_Iter_Close(open.handle);
+        }
+        forget(open.kind, open.handle);
+    }
+}
+
+void remember(Handle kind, std::uint32_t handle, const char* path) {
+    [[maybe_unused]] static const bool told = (dxi_on_module_end(close_all_of), true);
+    guard(kind).opened(handle, path);
+    opened().push_back({kind, handle, dxi_calling_module()});
 }
 
 // Takes the path out of the module's memory, where another of its threads could still change it.
 int take_path(std::uint32_t address, char (&out)[flash::kLongestPath + 2]) {
     for (std::size_t i = 0; i < sizeof out - 1; ++i) {
-        if (!is_allowed(address + i, 1, false)) return fs_error::kBadArgument;
+        if (!dxi_module_may_use(address + i, 1, false)) return fs_error::kBadArgument;
         out[i] = *reinterpret_cast<const char*>(address + i);
         if (out[i] == '\0') return fs_error::kNone;
     }
@@ -119,8 +158,6 @@ int take_path(std::uint32_t address, char (&out)[flash::kLongestPath + 2]) {
 }
 
 }  // namespace
-
-void dxi_fs_set_memory_check(dxi_fs_memory_check check) { g_memory_check = check; }
 
 std::int32_t dxi_fs_request(std::uint32_t id, std::uint32_t p0, std::uint32_t p1, std::uint32_t w0,
                             std::uint32_t w1, std::uint32_t w2, std::uint32_t w3, std::uint32_t w4,
@@ -132,7 +169,7 @@ std::int32_t dxi_fs_request(std::uint32_t id, std::uint32_t p0, std::uint32_t p1
     Words words = {p0, p1, w0, w1, w2, w3, w4, w5, w6, w7, w8, w9};
 
     char paths[2][flash::kLongestPath + 2];
-    int error = request.uses == Handle::kNone ? 0 : guard(request.uses).check_handle(words[0]);
+    int error = request.uses == Handle::kNone ? 0 : check_handle(request.uses, words[0]);
     for (std::size_t i = 0; i < 2 && error == 0; ++i) {
         const Pointer& pointer = request.pointers[i];
         std::uint32_t& word = words[pointer.word];
@@ -143,7 +180,7 @@ std::int32_t dxi_fs_request(std::uint32_t id, std::uint32_t p0, std::uint32_t p1
         } else if (pointer.kind != Pointer::kNone) {
             const std::uint32_t size = pointer.size != 0 ? pointer.size : words[pointer.size_word];
             const bool writes = pointer.kind == Pointer::kWrites;
-            if (!is_allowed(word, size, writes)) error = fs_error::kBadArgument;
+            if (!dxi_module_may_use(word, size, writes)) error = fs_error::kBadArgument;
         }
     }
     if (error != 0) return dxi_fs_failure(error);
@@ -151,10 +188,10 @@ std::int32_t dxi_fs_request(std::uint32_t id, std::uint32_t p0, std::uint32_t p1
     const int result = request.call(words);
     if (result != 0) return result;
     if (request.opens != Handle::kNone) {
-        const std::uint32_t opened =
+        const std::uint32_t handle =
             *reinterpret_cast<const std::uint32_t*>(words[request.pointers[1].word]);
-        guard(request.opens).opened(opened, paths[0]);
+        remember(request.opens, handle, paths[0]);
     }
-    if (request.closes) guard(request.uses).closed(words[0]);
+    if (request.closes) forget(request.uses, words[0]);
     return result;
 }

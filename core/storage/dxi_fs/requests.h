@@ -5,13 +5,8 @@
 #include <cstdint>
 
 // The handler of the request block. A module reaches only what the registry of protected paths
-// allows, and by descriptor or iterator only what modules opened.
+// allows, and by descriptor or iterator only what it opened itself; that is closed at its end.
 std::int32_t dxi_fs_request(std::uint32_t id, std::uint32_t p0, std::uint32_t p1, std::uint32_t w0,
                             std::uint32_t w1, std::uint32_t w2, std::uint32_t w3, std::uint32_t w4,
                             std::uint32_t w5, std::uint32_t w6, std::uint32_t w7, std::uint32_t w8,
                             std::uint32_t w9);
-
-// Tells whether the calling module may read, or write, that many bytes there. Without a check
-// every range that does not wrap is allowed.
-using dxi_fs_memory_check = bool (*)(std::uint32_t address, std::uint32_t size, bool writes);
-void dxi_fs_set_memory_check(dxi_fs_memory_check check);

@@ -61,10 +61,10 @@ TEST(FsDiag, FilesGoThroughTheTool) {
 TEST(FsDiag, IsServedByTheDiagnosticTask) {
     testing_diag::run([] {
         efs_rcinit_group_3_func();
-        const std::string requests[] = {"\x4B\x3E\5\0/d"s, "\x4B\x3E\5\0/d"s, "\x4B\x3E\x0B\0"s,
-                                        "\x4B\x3E"s};
+        const std::string make = "\x4B\x3E\5\0/d"s;
+        const std::string unknown = "\x4B\x3E\x0B\0"s;
         std::string answers;
-        for (const std::string& request : requests) {
+        for (const std::string& request : {make, make, unknown}) {
             EXPECT_TRUE(diag_queue_request(
                 request.data(), request.size(),
                 [](const void* response, std::size_t length, std::uint32_t to) {
@@ -74,9 +74,10 @@ TEST(FsDiag, IsServedByTheDiagnosticTask) {
                 reinterpret_cast<std::uint32_t>(&answers)));
         }
         testing_kernel::sleep_ms(100);
-        EXPECT_EQ(
-            answers,
-            "\x4B\x3E\5\0\0\0\0\0|\x4B\x3E\5\0\xEE\x03\0\0|\x13\x4B\x3E\x0B\0|\x13\x4B\x3E|"s);
+        EXPECT_EQ(answers,
+                  "\x4B\x3E\5\0\0\0\0\0|"
+                  "\x4B\x3E\5\0\xEE\x03\0\0|"
+                  "\x13\x4B\x3E\x0B\0|"s);
     });
 }
 

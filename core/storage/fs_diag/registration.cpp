@@ -14,12 +14,12 @@ void* serve(const void* packet, std::uint16_t length) {
     const fs_diag_row* row = std::find_if(std::begin(kFsDiagRows), std::end(kFsDiagRows),
                                           [=](const fs_diag_row& one) { return one.code == code; });
     const fs_diag_request whole(static_cast<const std::uint8_t*>(packet), length);
-    std::uint8_t answer[kFsDiagLongestAnswer];
+    std::array<std::uint8_t, kFsDiagLongestAnswer> answer;
     const std::size_t size = row->handler(whole.subspan(kHeaderSize), answer);
 
     auto* response = static_cast<std::uint8_t*>(
         diagpkt_subsys_alloc(kFsDiagSubsystem, code, kHeaderSize + size));
-    if (response != nullptr) std::copy_n(answer, size, response + kHeaderSize);
+    if (response != nullptr) std::copy_n(answer.begin(), size, response + kHeaderSize);
     return response;
 }
 

@@ -3,7 +3,7 @@
 namespace at_base {
 
 void start_group(M2MB_ATP_T* parser, const char* name, atptask_command command) {
-    constexpr std::uint32_t kFlags = M2MB_ATP_WITHOUT_PIN | M2MB_ATP_WITHOUT_SIM | 0x04;
+    constexpr std::uint32_t kFlags = M2MB_ATP_WITHOUT_PIN | M2MB_ATP_WITHOUT_SIM;
     atptask_ctx* group = nullptr;
     if (atptask_init(&group) == 1) {
         atptask_cmd_register(parser, name, kFlags, command, nullptr, group);

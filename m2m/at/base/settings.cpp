@@ -3,6 +3,7 @@
 #include "m2m/at/base/group.h"
 #include "m2m/at/param/param.h"
 #include "m2m/m2mb/trace/trace.h"
+#include "m2m/m2mb/vsd/vsd.h"
 
 namespace {
 
@@ -72,6 +73,7 @@ void restore(const Setting& setting, M2MB_ATP_T* parser) {
     m2mb_atp_profile_param_register(parser, setting.parameter, M2MB_ATP_PARAM_PER_INSTANCE,
                                     &setting.initially, sizeof setting.initially);
     for (std::uint32_t instance = 0; instance < kRestoredInstances; ++instance) {
+        if (VSD_GetLowerPort(m2mb_atp_get_user_port(instance)) == HW_ASC_NULL) continue;
         std::uint8_t value;
         if (m2mb_atp_profile_param_get(parser, instance, setting.parameter, &value, sizeof value) ==
             1) {

@@ -7,10 +7,23 @@
 #include "core/kernel/rcinit/rcinit.h"
 #include "core/kernel/time_counts.h"
 #include "m2m/at/base/base.h"
+#include "m2m/m2mb/appmng/appmng.h"
+#include "m2m/m2mb/appmng/family.h"
+#include "m2m/m2mb/ati/ati.h"
+#include "m2m/m2mb/ati/family.h"
 #include "m2m/m2mb/atp/atp.h"
+#include "m2m/m2mb/atp/family/family.h"
+#include "m2m/m2mb/backup/family.h"
+#include "m2m/m2mb/fs/family.h"
 #include "m2m/m2mb/fs/fs.h"
+#include "m2m/m2mb/os/family/family.h"
 #include "m2m/m2mb/os/os.h"
+#include "m2m/m2mb/power/family.h"
+#include "m2m/m2mb/rm/rm.h"
+#include "m2m/m2mb/rtc/family.h"
+#include "m2m/m2mb/trace/family/family.h"
 #include "m2m/m2mb/trace/trace.h"
+#include "m2m/m2mb/uart/family/family.h"
 
 namespace {
 
@@ -49,18 +62,39 @@ void make_modules_folder() {
     }
 }
 
+// What customer modules may call.
+constexpr void (*kFamilies[])() = {
+    m2mb_fs_register,    m2mb_os_register,     m2mb_hwTmr_register,  m2mb_atp_register_family,
+    m2mb_uart_register,  m2mb_rtc_register,    m2mb_power_register,  m2mb_ati_register,
+    m2mb_trace_register, m2mb_backup_register, m2mb_appMng_register,
+};
+
+void start_applications() {
+    _m2mb_appMng_loadSpecified("core/file_load");
+    if (m2mb_appMng_init() == M2MB_APPMNG_SUCCESS) return;
+    m2mb_trace_printf("m2m_app", __LINE__, TC_GENERIC, M2MB_TRACE_ERROR,
+                      "ERROR starting appfield applications");
+}
+
 // In this order: each needs those before it. The first command that is registered with a name
 // keeps it, and the list of names is written when all are there.
 constexpr void (*kStartSteps[])() = {
     prepare_library,
     [] { m2mb_os_init(); },
+    [] {
+        for (const auto add : kFamilies) add();
+    },
+    [] { m2mb_rm_start(); },
     [] { m2mb_trace_enableAll(); },
     [] { m2mb_atp_init(&g.parser, atpCallback_test, nullptr); },
+    [] { m2mb_atp_register_activity(m2mb_appMng_hostIsActive); },
+    m2mb_ati_start,
     [] { app_init_atbase(g.parser); },
     [] { app_init_atamp(g.parser); },
     [] { app_init_atplus(g.parser); },
     [] { m2mb_extatp_start(g.parser); },
     make_modules_folder,
+    start_applications,
     m2mb_atp_clac_list_init,
     [] { sleep_ms(kSettleMs); },
 };

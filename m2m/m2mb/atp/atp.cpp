@@ -132,6 +132,8 @@ int m2mb_atp_init(M2MB_ATP_T** out, M2MB_ATP_CALLBACK callback, void* user_data)
     choose_ports();
     m2mb_atp_init_internal();
     if (m2mb_AddHandleIntoList(&handles, nullptr, handle.get()) != 1) return 0;
+    m2mb_trace_printf("m2mb_atp", __LINE__, TC_ATI, M2MB_TRACE_DEBUG,
+                      "m2mb_AddHandleIntoList SUCCESS");
     *out = parser = handle.release();
     m2mb_atp_profile_setters({.echo = atp::set_echo, .flow_control = atp::set_flow_control});
     m2mb_init_profiles();

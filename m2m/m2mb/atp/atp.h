@@ -24,7 +24,7 @@ inline constexpr std::uint32_t M2MB_ATP_HIDDEN = 0x80;         // not in the lis
 inline constexpr std::uint32_t M2MB_ATP_EMPTY_VALUE = 0x0200;  // "=" alone, as for names with '#'
 
 enum M2MB_ATP_EVENT : std::uint32_t {
-    M2MB_ATP_COMMAND = 0,  // data: the instance, 16 bits
+    M2MB_ATP_COMMAND = 0,  // data: the instance, 16 bits of 32
     M2MB_ATP_DATA = 1,     // data: M2MB_ATP_DATA_T; input waits in `m2mb_atp_rx`
 };
 struct M2MB_ATP_DATA_T {
@@ -63,6 +63,7 @@ static_assert(sizeof(M2MB_ATP_PARAM_T) == 20 && offsetof(M2MB_ATP_PARAM_T, text)
 
 // Starts the parser, once; everybody gets its one handle. The first caller must give a callback.
 int m2mb_atp_init(M2MB_ATP_T** out, M2MB_ATP_CALLBACK callback, void* user_data);
+int m2mb_atp_deinit(M2MB_ATP_T* handle);  // in customer modules: the names stay registered
 int m2mb_atp_get_atp_handle(M2MB_ATP_T** out);  // 0 before the start
 
 // Names are compared without regard to case. 0: no callback; -1: the name is taken.

@@ -101,7 +101,7 @@ void _m2mb_atp_collect_data(M2MB_ATP_INSTANCE_T& instance, std::string_view byte
 
 // ---- Input
 
-std::string_view read(M2MB_ATP_INSTANCE_T& instance, std::uint32_t most) {
+std::string_view read_port(M2MB_ATP_INSTANCE_T& instance, std::uint32_t most) {
     const int count = VSD_Rx(instance.user_port, chunk.data(), most);
     if (count <= 0) return {};
     VSID_Rx_Activate(instance.user_port);
@@ -115,14 +115,14 @@ void take_lines(M2MB_ATP_INSTANCE_T& instance) {
     constexpr int kLeastRoom = 1024;
     const int room = VSD_TxFreeSpace(instance.user_port);
     if (room < 0) return;
-    if (room < kLeastRoom) return wait_for_room(instance);
+    if (room < kLeastRoom) return wait_for_room(instance, true);
     const std::uint32_t most = std::min<std::uint32_t>(room / 4, chunk.size());
-    _m2mb_atp_collect_data(instance, read(instance, most));
+    _m2mb_atp_collect_data(instance, read_port(instance, most));
 }
 
 void take_data_for_modem(M2MB_ATP_INSTANCE_T& instance) {
     if (modem_has_room(instance.number)) {
-        forward_data(instance.number, read(instance, chunk.size()));
+        forward_data(instance.number, read_port(instance, chunk.size()));
     } else {
         instance.waits_for_room = true;
     }
@@ -164,7 +164,7 @@ void end_line(M2MB_ATP_INSTANCE_T& instance) {
     instance.look_at_port = true;
 }
 
-void abort(M2MB_ATP_INSTANCE_T& instance) {
+void abort_line(M2MB_ATP_INSTANCE_T& instance) {
     if (instance.state == State::kOnline) VSD_RxFlush(instance.user_port);
     end_line(instance);
 }
@@ -198,7 +198,7 @@ void ATP_SetState(M2MB_ATP_INSTANCE_T& instance, Answer answer) {
             instance.state = State::kRunning;
             return;
         case Answer::kAbort:
-            return abort(instance);
+            return abort_line(instance);
         case Answer::kOnline:
             return go_online(instance);
         case Answer::kEndOfLine:
@@ -208,6 +208,7 @@ void ATP_SetState(M2MB_ATP_INSTANCE_T& instance, Answer answer) {
             return end_line(instance);
         case Answer::kCommandMode:
             if (instance.state == State::kOnline) VSD_RxFlush(instance.user_port);
+            restore_echo(instance);
             return ATP_SetState(instance, Answer::kNext);
     }
 }
@@ -219,18 +220,19 @@ void set_prompt(M2MB_ATP_INSTANCE_T& instance, bool open) {
 }
 
 void pass_on_output(M2MB_ATP_INSTANCE_T& instance) {
-    if (!_extatp_tx_data(instance)) return wait_for_room(instance);
+    if (!_extatp_tx_data(instance))
+        return wait_for_room(instance, instance.state >= State::kRunning);
     if (!std::exchange(instance.modem_is_done, false) || instance.state != State::kRunning) return;
     // The modem has sent the result.
     instance.suppress_final = !instance.modem_failed;
     ATP_SetState(instance, instance.modem_failed ? Answer::kEndWithoutResult : Answer::kNext);
 }
 
-void wait_for_room(M2MB_ATP_INSTANCE_T& instance) {
+void wait_for_room(M2MB_ATP_INSTANCE_T& instance, bool is_urgent) {
     const std::uint32_t lower_port = VSD_GetLowerPort(instance.user_port);
     if (lower_port >= HW_ASC0 && lower_port <= HW_ASC_USB1) {
-        VSD_TxCompletion(instance.user_port, "", 0);  // a serial port tells when all has left
-    } else {
+        VSD_TxCompletion(instance.user_port, "", 0);  // tells when all has left
+    } else if (is_urgent) {
         instance.waits_for_room = true;
     }
 }

@@ -18,7 +18,8 @@ void set_prompt(M2MB_ATP_INSTANCE_T& instance, bool open);
 // Passes on what the modem has written, and then goes on when it is done with the command.
 void pass_on_output(M2MB_ATP_INSTANCE_T& instance);
 
-// When the port has sent something, its input and output are looked at once more.
-void wait_for_room(M2MB_ATP_INSTANCE_T& instance);
+// Input and output are looked at once more when a serial port has sent everything. Other ports do
+// not tell: what is urgent is tried at each tick, the rest when something else happens.
+void wait_for_room(M2MB_ATP_INSTANCE_T& instance, bool is_urgent);
 
 }  // namespace atp

@@ -212,7 +212,7 @@ void adopt(M2MB_ATP_INSTANCE_T& instance, M2MB_ATP_CMD_T* command) {
 }
 
 void call(const M2MB_ATP_INSTANCE_T& instance, const M2MB_ATP_CMD_T& command) {
-    const auto number = static_cast<std::uint16_t>(instance.number);
+    const std::uint32_t number = instance.number;
     command.callback(command.owner, M2MB_ATP_COMMAND, sizeof number, &number, command.user_data);
 }
 

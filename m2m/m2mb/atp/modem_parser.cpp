@@ -110,6 +110,18 @@ void link_port(const M2MB_ATP_INSTANCE_T& instance) {
                          reinterpret_cast<void*>(VSD_GetDevHandle(instance.user_port)));
 }
 
+int room_for_output(std::uint32_t port) {
+    return VSD_TxFreeSpace(port) - static_cast<int>(kRoomForResults);
+}
+
+// The host has not listened for long: it gets what is new. False: there is still no room.
+bool discard_old_output(std::uint32_t port, std::uint32_t count) {
+    if (VSD_TxFlush(port) < 0) trace_error("_extatp_tx_data: VSD_TxFlush ERROR");
+    if (static_cast<int>(count) <= room_for_output(port)) return true;
+    trace_error("_extatp_tx_data: unable to free TX cirular buffer");
+    return false;
+}
+
 }  // namespace
 
 bool forward_command(std::uint32_t instance, std::string_view text) {
@@ -143,29 +155,18 @@ void forward_data(std::uint32_t instance, std::string_view data) {
 bool _extatp_tx_data(M2MB_ATP_INSTANCE_T& instance) {
     static std::array<char, 1024> buffer;  // the parser's task relays for all
     const std::uint32_t port = instance.user_port;
-    const bool has_reader = VSD_GetLowerPort(port) != HW_ASC_NULL;
+    const bool has_reader = VSD_TxFreeSpace(port) >= 0;
     std::uint32_t is_held = 0;
     if (has_reader) VSD_TxIsSuspended(port, &is_held);
-    const auto room_at_port = [=] {
-        return VSD_TxFreeSpace(port) - static_cast<int>(kRoomForResults);
-    };
     for (;;) {
-        int room = has_reader ? room_at_port() : static_cast<int>(buffer.size());
+        const int room = has_reader ? room_for_output(port) : static_cast<int>(buffer.size());
         const std::uint32_t wanted =
             is_held != 0 ? buffer.size() : std::clamp<int>(room, 0, buffer.size());
         if (wanted == 0) return false;
         const std::uint32_t count = m2m_vsd_tx_usr_data(instance.number, buffer.data(), wanted);
         if (count == 0) return true;
         if (!has_reader) continue;
-        if (static_cast<int>(count) > room) {
-            // The host has not listened for long: it gets what is new.
-            if (VSD_TxFlush(port) < 0) trace_error("_extatp_tx_data: VSD_TxFlush ERROR");
-            room = room_at_port();
-            if (static_cast<int>(count) > room) {
-                trace_error("_extatp_tx_data: unable to free TX cirular buffer");
-                return true;
-            }
-        }
+        if (static_cast<int>(count) > room && !discard_old_output(port, count)) return true;
         const int written = VSD_TxCompletion(port, buffer.data(), count);
         if (written == static_cast<int>(count)) continue;
         m2mb_trace_printf("m2mb_extatp", __LINE__, TC_ATI, M2MB_TRACE_ERROR,

@@ -48,11 +48,18 @@ void add_cms(Composer& out, std::int32_t code, const char* text) {
     out.add(code);
 }
 
-void write(const M2MB_ATP_INSTANCE_T& instance, std::string_view text) {
-    VSD_Tx(instance.user_port, text.data(), static_cast<std::uint32_t>(text.size()));
+bool write(const M2MB_ATP_INSTANCE_T& instance, std::string_view text) {
+    const auto size = static_cast<int>(text.size());
+    return VSD_Tx(instance.user_port, text.data(), size) == size;
 }
 void write_and_tell(const M2MB_ATP_INSTANCE_T& instance, std::string_view text) {
     VSD_TxCompletion(instance.user_port, text.data(), static_cast<std::uint32_t>(text.size()));
+}
+
+// Without the line ends and a result.
+std::size_t room_for_text(const M2MB_ATP_INSTANCE_T& instance) {
+    constexpr int kOthers = 3 * kLineEnd.size() + kRoomForResults;
+    return static_cast<std::size_t>(std::max(VSD_TxFreeSpace(instance.user_port) - kOthers, 0));
 }
 
 void start_response(M2MB_ATP_INSTANCE_T& instance) {
@@ -62,9 +69,8 @@ void start_response(M2MB_ATP_INSTANCE_T& instance) {
 }  // namespace
 
 bool has_room(const M2MB_ATP_INSTANCE_T& instance, std::size_t length) {
-    constexpr std::size_t kLineEnds = 3 * kLineEnd.size();
-    const int room = VSD_TxFreeSpace(instance.user_port);
-    return room >= 0 && static_cast<std::size_t>(room) >= length + kLineEnds + kRoomForResults;
+    constexpr std::size_t kLongestWhole = 3072;
+    return room_for_text(instance) >= std::clamp<std::size_t>(length, 1, kLongestWhole);
 }
 
 void m2mb_atp_send_message(M2MB_ATP_INSTANCE_T& instance, std::int32_t type, std::int32_t code,
@@ -94,24 +100,23 @@ void m2mb_atp_send_message(M2MB_ATP_INSTANCE_T& instance, std::int32_t type, std
 }
 
 bool m2mb_atp_send_string_on_instance(M2MB_ATP_INSTANCE_T& instance, std::string_view text) {
-    if (!m2mb_atp_send_string(instance, text)) return false;
-    write(instance, kLineEnd);
-    instance.text_sent = true;
-    return true;
+    const bool is_sent = m2mb_atp_send_string(instance, text) && write(instance, kLineEnd);
+    instance.text_sent |= is_sent;
+    return is_sent;
 }
 
 bool m2mb_atp_send_string(M2MB_ATP_INSTANCE_T& instance, std::string_view text) {
     if (!has_room(instance, text.size())) return false;
     start_response(instance);
-    write(instance, text);
-    return true;
+    const std::string_view part = text.substr(0, room_for_text(instance));
+    return write(instance, part) && part.size() == text.size();
 }
 
 void m2mb_atp_send_crlf(M2MB_ATP_INSTANCE_T& instance) { write_and_tell(instance, kLineEnd); }
 
 void send_unsolicited(M2MB_ATP_INSTANCE_T& instance, std::string_view line) {
     start_response(instance);
-    write(instance, line);
+    write(instance, line.substr(0, room_for_text(instance)));
     write_and_tell(instance, "\r\n\r\n");
 }
 

@@ -12,14 +12,15 @@ namespace atp {
 // Room at the port that only results use, so that a long answer cannot push its own end out.
 inline constexpr std::uint32_t kRoomForResults = 256;
 
-// For a line of that length with its line ends.
+// For a line of that length with its line ends. One that may be longer than what a port holds gets
+// the room that there is.
 bool has_room(const M2MB_ATP_INSTANCE_T& instance, std::size_t length);
 
 // `type` is a M2MB_ATP_RESULT; `text` stands in place of the code's own, or is null.
 void m2mb_atp_send_message(M2MB_ATP_INSTANCE_T& instance, std::int32_t type, std::int32_t code,
                            const char* text);
 
-// One line of an answer. False: there was no room for it, and nothing was sent.
+// One line of an answer. False: there was no room for it.
 bool m2mb_atp_send_string_on_instance(M2MB_ATP_INSTANCE_T& instance, std::string_view text);
 // The same without the line end behind it.
 bool m2mb_atp_send_string(M2MB_ATP_INSTANCE_T& instance, std::string_view text);

@@ -56,6 +56,7 @@ void take_modem_state(M2MB_ATP_INSTANCE_T& instance, std::uint32_t state, bool f
         case kM2mRunning:
             return ATP_SetState(instance, Answer::kRunning);
         case kM2mCommand:
+            pass_on_output(instance);  // the last of the data
             instance.suppress_final = true;
             return ATP_SetState(instance, Answer::kCommandMode);
         case kM2mOnline:

@@ -68,14 +68,15 @@ bool make_unsolicited_queue() {
 
 void flush_unsolicited(M2MB_ATP_INSTANCE_T& instance) {
     if (instance.state != State::kIdle) return;
-    const bool is_attached = VSD_GetLowerPort(instance.user_port) != HW_ASC_NULL;
+    const bool has_reader = VSD_TxFreeSpace(instance.user_port) >= 0;
     for (int index; (index = find_first(instance)) >= 0;) {
         const auto* waiting = static_cast<const Line*>(m2mb_GetItemFromList(queue, index));
         // Without room it stays until something has left.
-        if (is_attached && !has_room(instance, waiting->length)) return wait_for_room(instance);
+        if (has_reader && !has_room(instance, waiting->length))
+            return wait_for_room(instance, false);
         const m2mb::Ptr<Line> line(static_cast<Line*>(m2mb_PullItemFromList(queue, index)));
         --instance.unsolicited;
-        if (!is_attached) continue;
+        if (!has_reader) continue;
         _m2mb_atp_mu_tx_is_on(instance);
         send_unsolicited(instance, {line->text(), line->length});
     }

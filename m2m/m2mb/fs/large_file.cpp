@@ -213,6 +213,7 @@ LargeFile* large_file_find(int descriptor) {
 
 int large_file_read(LargeFile& file, void* buffer, std::uint32_t size) {
     if ((file.flags & kAccess) == M2MB_O_WRONLY) return fail(fs_error::kBadDescriptor);
+    if (buffer == nullptr && size > 0) return fail(fs_error::kBadArgument);
     LargeFileHeader header;
     if (!header_load(file.header, &header)) return -1;
     auto* to = static_cast<std::uint8_t*>(buffer);
@@ -231,6 +232,7 @@ int large_file_read(LargeFile& file, void* buffer, std::uint32_t size) {
 
 int large_file_write(LargeFile& file, const void* data, std::uint32_t size) {
     if ((file.flags & kAccess) == M2MB_O_RDONLY) return fail(fs_error::kBadDescriptor);
+    if (data == nullptr && size > 0) return fail(fs_error::kBadArgument);
     if (size == 0) return 0;
     LargeFileHeader before;
     if (!header_load(file.header, &before)) return -1;

@@ -50,11 +50,6 @@ M2MB_HWTMR_RESULT result(std::int32_t status) {
                                            : M2MB_HWTMR_UNKNOWN;
 }
 
-M2MB_HWTMR_RESULT check(const M2MB_HWTMR_T* timer) {
-    if (timer == nullptr) return M2MB_HWTMR_NULL_ARGUMENT;
-    return timer->tag == kHwTmrTag ? M2MB_HWTMR_SUCCESS : M2MB_HWTMR_INVALID;
-}
-
 void expired(std::uint32_t number) {
     Timer* timer = find(number);
     if (timer == nullptr) return;
@@ -114,7 +109,7 @@ M2MB_HWTMR_RESULT m2mb_hwTmr_init(M2MB_HWTMR_T** out, M2MB_HWTMR_ATTR_T** attr) 
 }
 
 M2MB_HWTMR_RESULT m2mb_hwTmr_deinit(M2MB_HWTMR_T* timer) {
-    if (const auto wrong = check(timer)) return wrong;
+    if (const auto wrong = hw_tmr_check(timer)) return wrong;
     timer->tag = 0;
     timer->state = M2MB_HWTMR_DELETED;
     unlist(*timer);
@@ -124,7 +119,7 @@ M2MB_HWTMR_RESULT m2mb_hwTmr_deinit(M2MB_HWTMR_T* timer) {
 }
 
 M2MB_HWTMR_RESULT m2mb_hwTmr_start(M2MB_HWTMR_T* timer) {
-    if (const auto wrong = check(timer)) return wrong;
+    if (const auto wrong = hw_tmr_check(timer)) return wrong;
     const std::uint64_t period = hw_tmr_load_period(*timer);
     if (period == 0) return M2MB_HWTMR_ZERO_PERIOD;
     const dxi_timer_times times = {
@@ -138,7 +133,7 @@ M2MB_HWTMR_RESULT m2mb_hwTmr_start(M2MB_HWTMR_T* timer) {
 }
 
 M2MB_HWTMR_RESULT m2mb_hwTmr_stop(M2MB_HWTMR_T* timer) {
-    if (const auto wrong = check(timer)) return wrong;
+    if (const auto wrong = hw_tmr_check(timer)) return wrong;
     if (timer->state == M2MB_HWTMR_CREATED) return M2MB_HWTMR_NOT_STARTED;
     if (timer->state == M2MB_HWTMR_EXPIRED) return M2MB_HWTMR_STOPPED;
     const M2MB_HWTMR_RESULT stopped = result(dxi_timer_stop(service(*timer)));
@@ -146,40 +141,9 @@ M2MB_HWTMR_RESULT m2mb_hwTmr_stop(M2MB_HWTMR_T* timer) {
     return stopped;
 }
 
-M2MB_HWTMR_RESULT m2mb_hwTmr_getItem(M2MB_HWTMR_T* timer, std::uint32_t selector,
-                                     std::uint32_t* out) {
-    if (out == nullptr) return M2MB_HWTMR_NULL_ARGUMENT;
-    if (const auto wrong = check(timer)) return wrong;
-    switch (selector) {
-        case M2MB_HWTMR_SEL_CMD_CALLBACK:
-            *out = M2MB_OS_VALUE(timer->callback).word;
-            return M2MB_HWTMR_SUCCESS;
-        case M2MB_HWTMR_SEL_CMD_ARGUMENT:
-            *out = M2MB_OS_VALUE(timer->argument).word;
-            return M2MB_HWTMR_SUCCESS;
-        case M2MB_HWTMR_SEL_CMD_TICKS:
-            *out = m2mb_os_ms2ticks(hw_tmr_load_period(*timer) / 1000);
-            return M2MB_HWTMR_SUCCESS;
-        case M2MB_HWTMR_SEL_CMD_PERIOD:
-            *out = timer->period;
-            return M2MB_HWTMR_SUCCESS;
-        case M2MB_HWTMR_SEL_CMD_AUTO_RESTART:
-            *out = timer->auto_restart;
-            return M2MB_HWTMR_SUCCESS;
-        case M2MB_HWTMR_SEL_CMD_AUTO_START:
-            *out = timer->auto_start;
-            return M2MB_HWTMR_SUCCESS;
-        case M2MB_HWTMR_SEL_CMD_STATE:
-            *out = timer->state;
-            return M2MB_HWTMR_SUCCESS;
-        default:
-            return M2MB_HWTMR_INVALID;
-    }
-}
-
 M2MB_HWTMR_RESULT m2mb_hwTmr_setItem(M2MB_HWTMR_T* timer, std::uint32_t selector,
                                      M2MB_OS_VALUE value) {
-    if (const auto wrong = check(timer)) return wrong;
+    if (const auto wrong = hw_tmr_check(timer)) return wrong;
     const bool running = timer->state == M2MB_HWTMR_RUNNING;
     switch (selector) {
         case M2MB_HWTMR_SEL_CMD_CALLBACK:

@@ -69,3 +69,34 @@ M2MB_HWTMR_RESULT m2mb_hwTmr_setAttrPeriod(M2MB_HWTMR_ATTR_T* attr, std::uint64_
     hw_tmr_store_period(*attr, period);
     return M2MB_HWTMR_SUCCESS;
 }
+
+M2MB_HWTMR_RESULT m2mb_hwTmr_getItem(M2MB_HWTMR_T* timer, std::uint32_t selector,
+                                     std::uint32_t* out) {
+    if (out == nullptr) return M2MB_HWTMR_NULL_ARGUMENT;
+    if (const auto wrong = hw_tmr_check(timer)) return wrong;
+    switch (selector) {
+        case M2MB_HWTMR_SEL_CMD_CALLBACK:
+            *out = M2MB_OS_VALUE(timer->callback).word;
+            return M2MB_HWTMR_SUCCESS;
+        case M2MB_HWTMR_SEL_CMD_ARGUMENT:
+            *out = M2MB_OS_VALUE(timer->argument).word;
+            return M2MB_HWTMR_SUCCESS;
+        case M2MB_HWTMR_SEL_CMD_TICKS:
+            *out = m2mb_os_ms2ticks(hw_tmr_load_period(*timer) / 1000);
+            return M2MB_HWTMR_SUCCESS;
+        case M2MB_HWTMR_SEL_CMD_PERIOD:
+            *out = timer->period;
+            return M2MB_HWTMR_SUCCESS;
+        case M2MB_HWTMR_SEL_CMD_AUTO_RESTART:
+            *out = timer->auto_restart;
+            return M2MB_HWTMR_SUCCESS;
+        case M2MB_HWTMR_SEL_CMD_AUTO_START:
+            *out = timer->auto_start;
+            return M2MB_HWTMR_SUCCESS;
+        case M2MB_HWTMR_SEL_CMD_STATE:
+            *out = timer->state;
+            return M2MB_HWTMR_SUCCESS;
+        default:
+            return M2MB_HWTMR_INVALID;
+    }
+}

@@ -1,5 +1,6 @@
-// The period of a timer or of its attributes: microseconds in two words, of which the upper one
-// counts when the record says so.
+// What the firmware and customer modules have in common of their timers. The period of a timer or
+// of its attributes is in microseconds, in two words, of which the upper one counts when the record
+// says so.
 #pragma once
 
 #include "m2m/m2mb/os/hw_tmr.h"
@@ -21,4 +22,9 @@ void hw_tmr_store_period(Record& record, std::uint64_t period) {
 
 inline std::uint64_t hw_tmr_period_of_ticks(std::uint32_t ticks) {
     return static_cast<std::uint64_t>(ticks * m2mb_os_getSysTickDuration_ms() * 1000);
+}
+
+inline M2MB_HWTMR_RESULT hw_tmr_check(const M2MB_HWTMR_T* timer) {
+    if (timer == nullptr) return M2MB_HWTMR_NULL_ARGUMENT;
+    return timer->tag == kHwTmrTag ? M2MB_HWTMR_SUCCESS : M2MB_HWTMR_INVALID;
 }

@@ -1,21 +1,11 @@
+#include "m2m/m2mb/os/queues.h"
+
 #include "m2m/m2mb/os/tasks.h"
 
 struct M2MB_OS_Q_ATTR_T : os::Attributes {
     static constexpr os::AttributeKind kKind = {
         os::tag("Q_AT"),
         {os::Width::kWord, os::Width::kWord, os::Width::kByte, os::Width::kWord, os::Width::kWord}};
-};
-
-struct M2MB_OS_Q_T {
-    static constexpr std::uint32_t kTag = os::tag("QUEU");
-
-    std::uint32_t tag;
-    kernel::Queue queue;
-    const char* label;
-    void* area;
-    bool owns_area;
-    std::uint32_t size;
-    std::uint32_t message_words;
 };
 
 namespace {

@@ -1,13 +1,22 @@
 #include "m2m/m2mb/os/system.h"
 
+#include "core/kernel/module/module.h"
 #include "core/memory/heap.h"
 #include "platform/kernel/kernel.h"
 
 namespace os {
 
-void* take_region(std::uint32_t bytes) { return heap::calloc(1, bytes); }
+// Texts in it are handed out to customer modules and come back as arguments.
+void* take_region(std::uint32_t bytes) {
+    void* region = heap::calloc(1, bytes);
+    kron_module_share(region, region != nullptr ? bytes : 0);
+    return region;
+}
 
-void give_region(void* region) { heap::free(region); }
+void give_region(void* region) {
+    kron_module_share(nullptr, 0);
+    heap::free(region);
+}
 
 SystemMemory system_memory() {
     const memheap_type& heap = heap::record();

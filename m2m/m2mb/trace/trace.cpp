@@ -1,11 +1,9 @@
 #include "m2m/m2mb/trace/trace.h"
 
-#include <cstdio>
-#include <cstring>
 #include <iterator>
 
+#include "core/services/msg/msg.h"
 #include "m2m/m2mb/trace/classes.h"
-#include "platform/log/log.h"
 
 namespace trace {
 
@@ -30,10 +28,9 @@ const char* level_name(std::uint32_t level) {
 
 namespace {
 
-// Until a diagnostic tool can choose, the host log shows what matters, and all that users write.
-bool is_shown(std::uint32_t trace_class, std::uint32_t level) {
-    return level <= M2MB_TRACE_WARNING || trace_class == TC_M2M_USER;
-}
+constexpr std::uint16_t kFirstSubsystem = 9400;  // the host's masks have one a class
+
+std::uint32_t level_mask(std::uint32_t level) { return kMsgFatal >> (level - M2MB_TRACE_FATAL); }
 
 int switch_class(std::uint32_t trace_class, bool enabled) {
     if (trace_class < trace::kClasses) trace::classes[trace_class].enabled = enabled;
@@ -55,15 +52,11 @@ int m2mb_trace_printf(const char* file, std::uint32_t line, std::uint32_t trace_
 
 int m2mb_trace_diag_out(const char* file, std::uint32_t line, std::uint32_t trace_class,
                         std::uint32_t level, const char* format, std::va_list arguments) {
-    const char* name = trace::level_name(level);
-    if (trace_class >= trace::kClasses || name == nullptr) return -1;
-    if (!is_shown(trace_class, level)) return 1;
-    char text[1024];
-    std::vsnprintf(text, sizeof text, format, arguments);
-    std::size_t length = std::strlen(text);
-    while (length > 0 && (text[length - 1] == '\n' || text[length - 1] == '\r')) --length;
-    log_line("%s/%s [%s %u] %.*s", trace::short_name(trace_class), name, file, unsigned(line),
-             int(length), text);
+    if (trace_class >= trace::kClasses || trace::level_name(level) == nullptr) return -1;
+    const msg_const_rec site{static_cast<std::uint16_t>(line),
+                             static_cast<std::uint16_t>(kFirstSubsystem + trace_class),
+                             level_mask(level), format, file};
+    msg_sprintf_va(&site, arguments);
     return 1;
 }
 

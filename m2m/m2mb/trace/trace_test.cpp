@@ -4,28 +4,34 @@
 
 #include <string>
 
-#include "platform/log/log.h"
+#include "core/services/msg/testing.h"
 
 namespace {
 
-std::string log_lines;
+std::string message;  // subsystem, level, file, line and text of the latest one
 
 int trace(std::uint32_t trace_class, std::uint32_t level, const char* text) {
-    log_lines.clear();
-    log_capture(&log_lines);
-    const int result = m2mb_trace_printf("m2mb_fs", 40, trace_class, level, "%s\r\n", text);
-    log_capture(nullptr);
-    return result;
+    message.clear();
+    msg::outlets.print = [](const msg::Call& call, std::va_list arguments) -> std::uint64_t {
+        const auto& site = *static_cast<const msg_const_rec*>(call.site);
+        char line[100];
+        int length = std::snprintf(line, sizeof line, "%u %u %s %u ", site.ss_id, site.ss_mask,
+                                   site.file, site.line);
+        std::vsnprintf(line + length, sizeof line - length, site.fmt, arguments);
+        message = line;
+        return 0;
+    };
+    return m2mb_trace_printf("m2mb_fs", 40, trace_class, level, "%s", text);
 }
 
-TEST(Trace, GoesToTheLogByClassAndLevel) {
+TEST(Trace, SendsMessagesByClassAndLevel) {
     EXPECT_EQ(trace(TC_FS, M2MB_TRACE_ERROR, "100%"), 1);
-    EXPECT_EQ(log_lines, "");
+    EXPECT_EQ(message, "");
     m2mb_trace_enableAll();
-    EXPECT_EQ(trace(TC_FS, M2MB_TRACE_ERROR, "100%"), 1);
-    EXPECT_EQ(log_lines, "FS/Error [m2mb_fs 40] 100%\n");
+    EXPECT_EQ(trace(TC_FS, M2MB_TRACE_FATAL, "100%"), 1);
+    EXPECT_EQ(message, "9407 16 m2mb_fs 40 100%");
     EXPECT_EQ(trace(TC_M2M_USER, M2MB_TRACE_DEBUG, "hello"), 1);
-    EXPECT_EQ(log_lines, "M2M_USER/Debug [m2mb_fs 40] hello\n");
+    EXPECT_EQ(message, "9405 1 m2mb_fs 40 hello");
     EXPECT_EQ(trace(26, M2MB_TRACE_ERROR, ""), -1);
     EXPECT_EQ(trace(TC_FS, 6, ""), -1);
     EXPECT_EQ(trace(TC_FS, 0, ""), -1);
@@ -93,16 +99,15 @@ TEST(TracePort, FallsBackToTheLog) {
     m2mb_trace_enableAll();
     m2mb_trace_register_devices(TC_USB, &kDevices);
     device.refuses_open = true;
-    log_capture(&log_lines);
+    std::string lines;
+    testing_msg::capture(&lines);
     EXPECT_EQ(_m2mb_trace_openPort(2), 0);
     EXPECT_EQ(_m2mb_trace_openPort(3), 0);  // nobody drives it yet
     EXPECT_EQ(_m2mb_trace_toPort("m2mb_usb", 1, TC_USB, M2MB_TRACE_ERROR, 0, "still on"), 1);
-    log_capture(nullptr);
-    EXPECT_NE(log_lines.find("] Error  USB1 HANDLE INVALID, switch back to Trace\n"),
-              std::string::npos);
-    EXPECT_NE(log_lines.find("] Error  UART HANDLE INVALID, switch back to Trace\n"),
-              std::string::npos);
-    EXPECT_NE(log_lines.find("USB/Error [m2mb_usb 1] still on\n"), std::string::npos);
+    testing_msg::capture(nullptr);
+    EXPECT_NE(lines.find("Error  USB1 HANDLE INVALID, switch back to Trace\n"), std::string::npos);
+    EXPECT_NE(lines.find("Error  UART HANDLE INVALID, switch back to Trace\n"), std::string::npos);
+    EXPECT_NE(lines.find("still on\n"), std::string::npos);
 }
 
 }  // namespace

@@ -13,8 +13,9 @@ class UartHost {
     int output = -1;         // file to write to; -1: what is written has to wait
     bool connected = false;  // a program has the port open
 
-    // A host that comes and goes is looked at now and then while its input isn't watched.
+    // A host that comes and goes is looked at when `arrival` can be read or its input is closed.
     bool comes_and_goes = false;
+    int arrival = -1;  // while no program has the port open
     virtual void look() {}
 
     // A file told that its far end is gone.

@@ -1,6 +1,7 @@
 #include <fcntl.h>
 #include <poll.h>
 #include <stdlib.h>
+#include <sys/inotify.h>
 #include <termios.h>
 #include <unistd.h>
 
@@ -28,13 +29,16 @@ void make_raw(int file) {
 
 class Pty final : public UartHost {
   public:
-    explicit Pty(int file) {
+    Pty(int file, int opened) {
         input = file;
+        arrival = opened;
         comes_and_goes = true;
         look();
     }
 
     void look() override {
+        char news[sizeof(inotify_event)];  // all are the same
+        while (::read(arrival, news, sizeof news) > 0) continue;
         pollfd state{input, 0, 0};
         ::poll(&state, 1, 0);
         if ((state.revents & POLLHUP) != 0) return input_ended();
@@ -72,6 +76,15 @@ void remove_links() {
     for (const std::string& link : links()) ::unlink(link.c_str());
 }
 
+// Can be read once a program has opened the host's side.
+int watch_opening(const char* path) {
+    const int news = ::inotify_init1(IN_NONBLOCK | IN_CLOEXEC);
+    if (news >= 0 && ::inotify_add_watch(news, path, IN_OPEN) >= 0) return news;
+    log_line("%s: cannot be watched: %s", path, std::strerror(errno));
+    ::close(news);
+    return -1;
+}
+
 bool make_link(const char* name, const char* target, const std::string& link) {
     std::error_code error;
     const auto there = std::filesystem::symlink_status(link, error).type();
@@ -102,9 +115,11 @@ std::unique_ptr<UartHost> uart_pty(const char* name, const char* link) {
         ::close(file);
         return nullptr;
     }
+    const int opened = watch_opening(path);
+    if (opened < 0) return nullptr;
     if (is_new) log_line("%s: %s", name, path);
     keep_file(name, file);
-    return std::make_unique<Pty>(file);
+    return std::make_unique<Pty>(file, opened);
 }
 
 }  // namespace hw

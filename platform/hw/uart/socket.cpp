@@ -19,12 +19,13 @@ class Socket final : public UartHost {
   public:
     Socket(int listener, int file) : listener_(listener) {
         comes_and_goes = true;
+        arrival = listener;
         if (file >= 0) use(file);
     }
 
     void look() override {
         if (input < 0) {
-            const int file = listener_ < 0 ? -1 : ::accept4(listener_, nullptr, nullptr, kFlags);
+            const int file = ::accept4(listener_, nullptr, nullptr, kFlags);
             if (file >= 0) use(file);
             return;
         }
@@ -37,7 +38,7 @@ class Socket final : public UartHost {
         hang_up();
         if (input >= 0) ::close(input);
         input = -1;
-        comes_and_goes = listener_ >= 0;
+        arrival = listener_;
     }
     void output_ended() override { hang_up(); }
 
@@ -48,6 +49,7 @@ class Socket final : public UartHost {
         const int at_once = 1;
         ::setsockopt(file, IPPROTO_TCP, TCP_NODELAY, &at_once, sizeof at_once);
         input = output = file;
+        arrival = -1;
         connected = true;
     }
     void hang_up() {

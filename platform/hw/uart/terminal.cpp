@@ -19,9 +19,6 @@ int guard_pipe;
 
 [[noreturn]] void keep_guard(int terminal, int pipe, const termios& before) {
     ::prctl(PR_SET_NAME, "terminal guard");
-    sigset_t all;  // the keyboard's signals reach it too
-    ::sigfillset(&all);
-    ::sigprocmask(SIG_SETMASK, &all, nullptr);
     ::dup2(terminal, 0);
     ::dup2(pipe, 1);
     ::close_range(2, ~0u, 0);
@@ -39,8 +36,14 @@ void put_back() {
 void start_guard(int terminal, const termios& before) {
     int ends[2];
     if (::pipe2(ends, O_CLOEXEC) != 0) return;
+    // The keyboard's signals, and the hang-up when this process ends, reach the guard too: it must
+    // never be without its mask.
+    sigset_t all, mask;
+    ::sigfillset(&all);
+    ::sigprocmask(SIG_SETMASK, &all, &mask);
     guard = ::fork();
     if (guard == 0) keep_guard(terminal, ends[0], before);
+    ::sigprocmask(SIG_SETMASK, &mask, nullptr);
     ::close(ends[0]);
     guard_pipe = ends[1];
     std::atexit(put_back);

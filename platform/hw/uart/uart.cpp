@@ -20,7 +20,6 @@
 namespace hw {
 namespace {
 
-constexpr std::uint64_t kLookInterval = kCountsPerSecond / 20;
 constexpr const char* kNames[kUarts] = {"uart1", "uart2", "gdb"};
 
 struct Port {
@@ -30,9 +29,11 @@ struct Port {
     std::uint32_t events = kUartRoom;
     std::uint32_t driven = 0;
     bool connected = false;  // as the firmware was told
-    int input = -1;          // the files that are watched
+    // The files that are watched.
+    int input = -1;
     int output = -1;
-    Alarm look;
+    int open = -1;     // for its end
+    int arrival = -1;  // for a program that opens the port
 };
 
 Port& port_of(unsigned number) {
@@ -68,11 +69,11 @@ void look(void* context) {
 }
 
 // What was watched may have been closed or replaced meanwhile.
-template <void (*Watch)(int, void (*)(void*), void*), void (*Unwatch)(int), std::uint32_t Event>
+template <void (*Watch)(int, void (*)(void*), void*), void (*Unwatch)(int), void (*Ready)(void*)>
 void watch(Port& port, int& watched, int file) {
     if (watched == file) return;
     if (watched >= 0) Unwatch(watched);
-    if (file >= 0) Watch(file, ready<Event>, &port);
+    if (file >= 0) Watch(file, Ready, &port);
     watched = file;
 }
 
@@ -88,15 +89,14 @@ void settle(Port& port) {
     if (!host.connected && can_read(host.input)) port.events |= kUartReceived;
     const std::uint32_t awaited = port.selected & ~port.events;
     const bool waits = (awaited & kUartReceived) != 0 && host.connected;
-    watch<watch_input, unwatch_input, kUartReceived>(port, port.input, waits ? host.input : -1);
-    watch<watch_output, unwatch_output, kUartRoom>(port, port.output,
-                                                   (awaited & kUartRoom) != 0 ? host.output : -1);
+    watch<watch_input, unwatch_input, ready<kUartReceived>>(port, port.input,
+                                                            waits ? host.input : -1);
+    watch<watch_output, unwatch_output, ready<kUartRoom>>(
+        port, port.output, (awaited & kUartRoom) != 0 ? host.output : -1);
+    const bool may_go = host.comes_and_goes && host.connected && !waits;
+    watch<watch_hang_up, unwatch_hang_up, look>(port, port.open, may_go ? host.input : -1);
+    watch<watch_input, unwatch_input, look>(port, port.arrival, host.connected ? -1 : host.arrival);
 
-    if (waits || !host.comes_and_goes) {
-        alarm_clear(port.look);
-    } else if (port.look.due == kNever) {
-        alarm_set(port.look, clock_now() + kLookInterval);
-    }
     const unsigned line = kUartLine + number_of(port);
     if ((port.selected & port.events) != 0) {
         interrupt_raise(line);
@@ -147,8 +147,6 @@ bool is_tcp_port(std::string_view text) {
 void uart_attach(unsigned number, std::unique_ptr<UartHost> host) {
     Port& port = port_of(number);
     port.host = std::move(host);
-    port.look.fire = look;
-    port.look.context = &port;
     settle(port);
 }
 

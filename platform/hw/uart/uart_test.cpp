@@ -118,6 +118,21 @@ TEST(Uart, PseudoTerminal) {
     ::close(host);
 }
 
+// Virtual time shows it: it would move if anything looked for the host now and then.
+TEST(Uart, AHostWakesTheProcessorByItself) {
+    const std::string link = temporary("uart");
+    ASSERT_TRUE(uart_connect(0, "none"));
+    ASSERT_TRUE(uart_connect(1, ("pty:" + link).c_str()));
+    ASSERT_TRUE(uarts_start());
+    const int host = ::open(link.c_str(), O_RDWR | O_NOCTTY);
+    ASSERT_TRUE(wait_for_event());
+    EXPECT_NE(uart_lines(1), 0u);
+    ::close(host);  // while nobody reads the port
+    ASSERT_TRUE(wait_for_event());
+    EXPECT_EQ(uart_lines(1), 0u);
+    EXPECT_EQ(clock_now(), 0u);
+}
+
 TEST(Uart, HoldsBackBothSides) {
     clock_mode(ClockMode::kHost);
     const std::string link = temporary("uart");

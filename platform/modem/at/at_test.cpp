@@ -89,6 +89,8 @@ TEST_F(At, NetworkAndClock) {
     const std::pair<const char*, std::string> kCases[] = {
         {"AT+COPS?", answer("+COPS: 0,0,\"Test Network\",7")},
         {"AT+COPS=3,2;+COPS?", answer("+COPS: 0,2,\"00101\",7")},
+        {"AT+COPS=2;+COPS=?;+COPS=0",
+         answer("+COPS: (1,\"Test Network\",\"Test Network\",\"00101\",7),,(0-4),(0-2)")},
         {"AT+CEREG=2;+CEREG?", answer("+CEREG: 2,1,\"0001\",\"1A2D001\",7")},
         {"AT+CGATT=0", "\r\nOK\r\n\r\n+CEREG: 0\r\n"},
         {"AT+CGATT?", answer("+CGATT: 0")},
@@ -165,6 +167,11 @@ TEST_F(At, SendsAndListsMessages) {
     EXPECT_EQ(answer("+CMGR: \"REC READ\",\"123\",,\"24/01/01,00:00:00+00\"\r\nhello"),
               host.ask("AT+CMGR=0"));
     EXPECT_EQ(answer("+CPMS: \"ME\",1,20,\"ME\",1,20,\"ME\",1,20"), host.ask("AT+CPMS?"));
+    EXPECT_EQ("\r\n> ", host.ask("AT+CMGW=\"123\",129,\"STO SENT\""));
+    host.type("x\x1A");
+    EXPECT_EQ(answer("+CMGW: 1"), host.read());
+    EXPECT_EQ(answer("+CMGL: 1,\"STO SENT\",\"123\",\r\nx"), host.ask("AT+CMGL=\"STO SENT\""));
+    EXPECT_EQ(kOk, host.ask("AT+CMGD=1"));
 
     host.ask("AT+CMGF=0;+CNMI=2,1");
     EXPECT_EQ("\r\n> ", host.ask("AT+CMGW=10"));

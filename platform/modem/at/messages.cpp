@@ -100,10 +100,12 @@ void mark_read(MessageStore& from, std::uint32_t index, const StoredMessage& mes
     if (message.tag == kWmsNotRead) from.set_tag(index, kWmsRead);
 }
 
-std::optional<std::uint32_t> wanted_state(const Command& command) {
-    if (!as_text()) return command.number(0, 0, kAll, 0);
-    if (!command.has(0)) return 0;
-    const std::string text = command.text(0);
+// The number of a state, which a host gives in the mode's own way.
+std::optional<std::uint32_t> read_state(const Command& command, std::size_t i,
+                                        std::uint32_t otherwise) {
+    if (!as_text()) return command.number(i, 0, kAll, otherwise);
+    if (!command.has(i)) return otherwise;
+    const std::string text = command.text(i);
     if (text == "ALL") return kAll;
     const auto row = std::ranges::find(kStates, text, [](const auto& each) { return each.text; });
     if (row == std::end(kStates)) return std::nullopt;
@@ -114,8 +116,8 @@ std::optional<std::uint32_t> wanted_state(const Command& command) {
 Result take_message(const Command& command,
                     Result (*use)(Terminal&, const Bytes&, std::uint8_t tag)) {
     constexpr std::uint32_t kMostTpdu = 164;
-    const auto state = command.number(as_text() ? 2 : 1, 0, 3, state_number(kWmsNotSent));
-    if (command.operation != kAtSet || !state) return kError;
+    const auto state = read_state(command, as_text() ? 2 : 1, state_number(kWmsNotSent));
+    if (command.operation != kAtSet || !state || *state == kAll) return kError;
     const std::uint8_t tag = kStates[*state].tag;
     if (as_text()) {
         constexpr std::uint32_t kInternational = 145;
@@ -240,7 +242,7 @@ Result list_messages(const Command& command) {
                               : "+CMGL: (0-4)");
         return kOk;
     }
-    const auto wanted = wanted_state(command);
+    const auto wanted = read_state(command, 0, state_number(kWmsNotRead));
     if (command.operation == kAtRead || !wanted) return kError;
     for (std::uint32_t index = 0; index < kMessagePlaces; ++index) {
         const StoredMessage* message = store(0).find(index);

@@ -71,8 +71,7 @@ Result select_operator(const Command& command) {
         return kOk;
     }
     if (mode == kManual || mode == kManualFirst) {
-        const bool known = registration() != Registration::kNone || !state().searching;
-        const bool found = known && command.text(2) == operator_name(*format);
+        const bool found = hears_network() && command.text(2) == operator_name(*format);
         if (!found && mode == kManual) return cme(kNoNetwork);
     }
     const bool search = mode != kDeregister;
@@ -153,9 +152,10 @@ Result functionality(const Command& command) {
 Result operators(const Command& command) {
     const std::uint32_t format = at_setting("+COPS format");
     if (command.operation == kAtTest) {
-        const unsigned status = has_service() ? 2 : registration() == Registration::kDenied ? 3 : 1;
+        const bool denied = state().offered == Registration::kDenied;
+        const unsigned status = has_service() ? 2 : denied ? 3 : 1;
         std::string found;
-        if (registration() != Registration::kNone) {
+        if (hears_network()) {
             found = "(" + std::to_string(status) + ",\"" + operator_name(0) + "\",\"" +
                     operator_name(1) + "\",\"" + operator_name(2) + "\"," +
                     std::to_string(access_technology()) + ")";

@@ -21,6 +21,8 @@ constexpr std::size_t kLongestLine = 2048;
 constexpr char kEnter = '\r', kSend = '\x1A', kGiveUp = '\x1B';
 constexpr std::string_view kEscape = "+++";
 constexpr std::uint32_t kHoldPlusMs = 1000;
+// How long the firmware may need to learn of a state.
+constexpr std::uint32_t kTellMs = 25;
 
 std::string framed(std::string_view line) { return "\r\n" + std::string(line) + "\r\n"; }
 
@@ -121,6 +123,7 @@ class ChannelTerminal : public Terminal {
         unsolicited_.clear();
         forwarded_ = false;
         held_back_.stop();
+        told_.stop();
         state_ = State::kIdle;
         end_.drive(kCd, false);
         while (!input().empty()) end_.drop(input().size());
@@ -248,13 +251,24 @@ class ChannelTerminal : public Terminal {
         text_ += typed.substr(0, std::min(length, kLongestLine + 1 - text_.size()));
         end_.drop(length + ended);
         if (!ended) return true;
-        tell_parser_state(port_, kM2mPromptClosed);
+        answer_after_telling(kM2mPromptClosed, [this, sent] { use_text(sent); });
+        return false;
+    }
+
+    // A host that has read the answer types a command. Until the firmware knows that text or data
+    // has ended, it takes that for more of it.
+    void answer_after_telling(m2m_parser_state now, std::function<void()> answer) {
+        tell_parser_state(port_, now);
         state_ = State::kRunning;
+        answer_ = std::move(answer);
+        told_.start(kTellMs);
+    }
+
+    void use_text(bool is_sent) {
         const auto take = std::exchange(take_text_, nullptr);
         std::string text = std::exchange(text_, {});
         if (text.starts_with('\n')) text.erase(0, 1);  // of a host that ends its lines with both
-        go_on(sent ? take(*this, std::move(text)) : kOk);
-        return true;
+        go_on(is_sent ? take(*this, std::move(text)) : kOk);
     }
 
     // Every byte comes back, up to three plus signs in a row. `text_` holds those that have come,
@@ -287,8 +301,7 @@ class ChannelTerminal : public Terminal {
         held_back_.stop();
         text_.clear();
         end_.drive(kCd, false);
-        finish(kOk);
-        tell_parser_state(port_, kM2mCommand);
+        answer_after_telling(kM2mCommand, [this] { finish(kOk); });
     }
 
     const std::uint16_t channel_port_;
@@ -307,6 +320,11 @@ class ChannelTerminal : public Terminal {
         work();
     }};
     std::function<Result(Terminal&, std::string text)> take_text_;
+    std::function<void()> answer_;
+    Timer told_{[this] {
+        answer_();
+        work();
+    }};
     std::string output_;  // not yet in the channel
     std::string unsolicited_;
     bool has_said_ = false;

@@ -56,6 +56,122 @@ TEST_F(Links, DatagramReachesAProgramAndTheAnswerComesBack) {
     }
 }
 
+// As much of TCP as one exchange needs.
+class Connection {
+  public:
+    Connection(Module& module, std::uint16_t port) : module_(module), port_(port) {}
+
+    void send(std::uint8_t flags, std::string_view text = {}) {
+        Bytes packet(40 + text.size());
+        ByteWriter out{std::span(packet)};
+        out.be16(0x4500);
+        out.be16(static_cast<std::uint16_t>(packet.size()));
+        out.be32(0);
+        out.be16(0x4000 | modem::kTcp);
+        out.be16(0);
+        out.bytes(kSubnet.ipv4(modem::kModuleHost));
+        out.bytes(kSubnet.ipv4(modem::kGatewayHost));
+        out.be16(6000);
+        out.be16(port_);
+        out.be32(own_);
+        out.be32(theirs_);
+        out.be16(static_cast<std::uint16_t>(0x5000 | flags));
+        out.be16(8000);
+        out.be32(0);
+        out.text(text);
+        modem::Segment::find(packet)->seal();
+        module_.send(on_link(0, packet));
+        own_ += static_cast<std::uint32_t>(text.size()) + ((flags & kSyn) != 0);
+    }
+    // The text of the next segment that says something new.
+    std::string receive() {
+        for (;;) {
+            const Bytes frame = module_.next();
+            if (frame.empty()) return "nothing came";
+            ByteReader in{std::span(frame)};
+            in.skip(4 + 20 + 4);
+            const std::uint32_t begin = in.be32();
+            in.skip(4);
+            const std::uint16_t flags = in.be16();
+            in.skip(6 + (flags >> 12) * 4u - 20);
+            const auto text = in.rest();
+            if ((flags & kSyn) == 0 && text.empty()) continue;
+            theirs_ = begin + static_cast<std::uint32_t>(text.size()) + ((flags & kSyn) != 0);
+            return {text.begin(), text.end()};
+        }
+    }
+
+    static constexpr std::uint8_t kSyn = 2, kPush = 8, kAck = 16;
+
+  private:
+    static constexpr modem::Subnet kSubnet = modem::subnet_of_link(0);
+
+    Module& module_;
+    const std::uint16_t port_;
+    std::uint32_t own_ = 1000;
+    std::uint32_t theirs_ = 0;
+};
+
+TEST_F(Links, ConnectionToAServer) {
+    const int listener = ::socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK, 0);
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    socklen_t size = sizeof address;
+    ASSERT_EQ(0, ::bind(listener, reinterpret_cast<sockaddr*>(&address), size));
+    ASSERT_EQ(0, ::getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size));
+    ASSERT_EQ(0, ::listen(listener, 1));
+
+    Module module;
+    modem::link_open(0, kWdsIpv4);
+    Connection client(module, ntohs(address.sin_port));
+    client.send(Connection::kSyn);
+    EXPECT_EQ("", client.receive());
+    client.send(Connection::kAck);
+    client.send(Connection::kAck | Connection::kPush, "GET");
+
+    int server = -1;
+    ASSERT_TRUE(until([&] { return (server = ::accept(listener, nullptr, nullptr)) >= 0; }));
+    char text[10];
+    ssize_t count = 0;
+    EXPECT_TRUE(
+        until([&] { return (count = ::recv(server, text, sizeof text, MSG_DONTWAIT)) > 0; }));
+    EXPECT_EQ("GET", std::string(text, static_cast<std::size_t>(count)));
+    ::send(server, "page", 4, 0);
+    EXPECT_EQ("page", client.receive());
+    ::close(server);
+    ::close(listener);
+    modem::link_close(0, kWdsIpv4);
+}
+
+TEST_F(Links, GatewayAnswersEchoRequests) {
+    Module module;
+    modem::link_open(0, kWdsIpv4);
+    const modem::Subnet subnet = modem::subnet_of_link(0);
+    Bytes request(32);
+    ByteWriter out{std::span(request)};
+    out.be16(0x4500);
+    out.be16(32);
+    out.be32(0);
+    out.be16(0x4000 | modem::kIcmp);
+    out.be16(0);
+    out.bytes(subnet.ipv4(modem::kModuleHost));
+    out.bytes(subnet.ipv4(modem::kGatewayHost));
+    out.be32(0x0800'0000);
+    out.be32(0x0001'0001);
+    out.text("ping");
+    const auto echo = std::span(request).last(12);
+    ByteWriter(std::span(request).subspan(10, 2))
+        .be16(modem::ip_checksum({std::span(request).first(20)}));
+    ByteWriter(echo.subspan(2, 2)).be16(modem::ip_checksum({echo}));
+    module.send(on_link(0, request));
+    const Bytes reply = module.next();
+    ASSERT_EQ(36u, reply.size());
+    EXPECT_EQ(0, reply[24]) << "its type";
+    EXPECT_EQ("ping", std::string(reply.end() - 4, reply.end()));
+    modem::link_close(0, kWdsIpv4);
+}
+
 TEST_F(Links, NameQueriesTakeTheDetour) {
     Module module;
     Program server;
@@ -100,6 +216,7 @@ TEST_F(Links, PacketsOfAClosedFamilyAreDropped) {
     modem::link_open(3, kWdsIpv6);
     const Datagram ping{modem::kGatewayHost, program.port(), 5000, "ping"};
     module.send(on_link(3, udp_packet(modem::subnet_of_link(3), ping)));
+    EXPECT_TRUE(module.silent(50));
     EXPECT_EQ(1u, modem::link_traffic(3, kWdsIpv4).sent_dropped);
     EXPECT_EQ(0u, modem::link_traffic(3, kWdsIpv4).packets_sent);
     modem::link_close(3, kWdsIpv6);

@@ -80,18 +80,6 @@ class Module {
     const std::uint8_t channel_;
     std::deque<Bytes> sent_;  // the modem's until it gives them back
 };
-mux::Header{
-    .command = command, .channel = channel_, .length = static_cast<std::uint16_t>(frame.size())}
-    .write(out);
-out.bytes(frame);
-modem::mux_send(packet_);
-until([] { return !modem::mux_take_back().empty(); });
-}
-
-const std::uint8_t channel_;
-Bytes packet_;
-}
-;
 
 // A frame of channel 0.
 inline Bytes on_link(unsigned link, const Bytes& packet) {

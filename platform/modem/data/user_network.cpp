@@ -4,7 +4,6 @@
 #include <slirp/libslirp.h>
 
 #include <cstring>
-#include <memory>
 #include <utility>
 
 #include "platform/hw/clock.h"

@@ -59,8 +59,10 @@ std::optional<std::uint16_t> start_call(std::uint32_t handle, std::uint32_t clie
     if (!has_packet_service()) return kOutOfOrder;
     for (Call& call : all()) {
         if (call.family != family || !same_apn(call.apn, apn)) continue;
+        const bool shared = std::ranges::any_of(
+            call.holders, [](const auto& holder) { return holder.second != kAtParser; });
         call.holders[handle] = client;
-        return kAlreadyUp;
+        return shared ? std::optional<std::uint16_t>(kAlreadyUp) : std::nullopt;
     }
     const auto link = link_for(apn);
     if (!link || !is_offered(apn, family)) return kNotSubscribed;
@@ -71,7 +73,10 @@ std::optional<std::uint16_t> start_call(std::uint32_t handle, std::uint32_t clie
 
 std::vector<Call> stop_calls(std::uint32_t handle) {
     std::vector<Call> ended = end_calls([=](const Call& call) {
-        return call.holders.size() == 1 && call.holders.contains(handle);
+        const bool last = std::ranges::all_of(call.holders, [=](const auto& holder) {
+            return holder.first == handle || holder.second == kAtParser;
+        });
+        return last && call.holders.contains(handle);
     });
     for (Call& call : all()) call.holders.erase(handle);
     return ended;

@@ -21,11 +21,15 @@ enum CallEnd : std::uint16_t {
     kAlreadyUp = 236,  // another one has started it; both hold it now
 };
 
+// Holds a call only while no client of the data service does: those are told when it begins and
+// ends for them.
+inline constexpr std::uint32_t kAtParser = 0;
+
 struct Call {
     unsigned link;
     wds_ip_family family;
     std::string apn;
-    std::map<std::uint32_t, std::uint32_t> holders;  // by handle: the service's client, 0 the AT parser
+    std::map<std::uint32_t, std::uint32_t> holders;  // by handle: the client's number
 };
 
 std::uint32_t new_call_handle();
@@ -33,7 +37,7 @@ std::uint32_t new_call_handle();
 // Nothing when the call comes up, else why not.
 std::optional<std::uint16_t> start_call(std::uint32_t handle, std::uint32_t client,
                                         std::string_view apn, wds_ip_family family);
-// Gives the calls that end with it: nobody else holds them.
+// Gives the calls that end with it.
 std::vector<Call> stop_calls(std::uint32_t handle);
 
 // `code` is what the network tells.

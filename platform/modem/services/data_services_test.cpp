@@ -13,6 +13,7 @@
 #include "platform/modem/idl/nipd.h"
 #include "platform/modem/idl/wda.h"
 #include "platform/modem/idl/wds.h"
+#include "platform/modem/services/calls.h"
 #include "platform/modem/services/testing.h"
 #include "platform/modem/services/testing_bytes.h"
 
@@ -125,6 +126,16 @@ TEST_F(DataServices, SecondHolderKeepsTheCall) {
     EXPECT_EQ(Bytes{}, first.indication(0x22, 100)) << "still up";
     EXPECT_EQ(0u, stop(second, joined.handle));
     EXPECT_EQ(kWdsDisconnected, second.indication<wds_packet_service_ind>(0x22).connection.status);
+}
+
+TEST_F(DataServices, CallOfTheAtParserIsTakenOver) {
+    modem::start_call(modem::new_call_handle(), modem::kAtParser, "internet", kWdsIpv4);
+    Client wds(kWds);
+    const auto taken = start(wds, "internet");
+    EXPECT_EQ(0u, taken.error);
+    EXPECT_EQ(kWdsConnected, wds.indication<wds_packet_service_ind>(0x22).connection.status);
+    EXPECT_EQ(0u, stop(wds, taken.handle));
+    EXPECT_EQ(kWdsDisconnected, wds.indication<wds_packet_service_ind>(0x22).connection.status);
 }
 
 TEST_F(DataServices, BothFamiliesShareALink) {
@@ -326,7 +337,13 @@ TEST_F(DataServices, UsbHostOnTheControlChannel) {
     }
     EXPECT_EQ(join({{1, 34, 0, 0, 1, 7, 1, 3, 0, 133, 0, 22, 0}, kDone, text(0x10, "internet")}),
               answer());
-    EXPECT_EQ(kDone, dpm.ask(0x21, port));
+
+    // The host closes the port that its request comes through.
+    host.write(join({{1, 36, 0, 0, 0xA2, 7, 0, 4, 0, 0x21, 0, 24, 0}, port}));
+    hw::busy_wait(hw::kCountsPerSecond / 10);
+    Bytes packet(1000);
+    packet.resize(host.read(packet));
+    EXPECT_EQ(join({{1, 23, 0, 0, 0xA2, 7, 1, 4, 0, 0x21, 0, 11, 0}, kDone}), packet);
     EXPECT_EQ(Bytes{}, answer());
 }
 

@@ -11,6 +11,9 @@
 namespace modem {
 namespace {
 
+// A request to close the control channel may come through it, and so does the answer.
+constexpr std::uint32_t kAnswerMs = 20;
+
 template <class Request>
 bool names_control_channel(const Request& in) {
     const std::span ports(in.control, in.control_count);
@@ -24,20 +27,22 @@ class Dpm : public NamedService {
     Dpm() : NamedService("dpm", pcx_dpm_get_service_object(1, 5, 6)) {
         on(0x20, [this](const dpm_open_req& in) {
             if (!in.control_present && !in.data_present) return kPcxErrorBadArgument;
-            if (names_control_channel(in) && control_ == nullptr) {
-                control_ = std::make_unique<UsbControl>();
+            if (names_control_channel(in)) {
+                close_control_.stop();
+                if (control_ == nullptr) control_ = std::make_unique<UsbControl>();
             }
             return kPcxErrorNone;
         });
         on(0x21, [this](const dpm_close_req& in) {
             if (!in.control_present && !in.data_present) return kPcxErrorBadArgument;
-            if (names_control_channel(in)) control_.reset();
+            if (names_control_channel(in)) close_control_.start(kAnswerMs);
             return kPcxErrorNone;
         });
     }
 
   private:
     std::unique_ptr<UsbControl> control_;
+    Timer close_control_{[this] { control_.reset(); }};
     UsbNetwork network_;
 };
 

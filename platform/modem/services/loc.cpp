@@ -247,6 +247,7 @@ class Loc : public NamedService {
     void answer_batches() {
         on(60, [this](Client& client, const loc_batch_size_req& in) {
             batch_.size = std::min(in.size, kMostBatched);
+            while (batch_.positions.size() > batch_.size) batch_.positions.pop_front();
             indicate(client, 60, loc_batch_size_ind{kDone, in.transaction, batch_.size});
         });
         on(61, [this](Client& client, const loc_start_batching_req& in) {
@@ -289,7 +290,7 @@ class Loc : public NamedService {
     void add_to_batch() {
         batching_.start(batch_.interval_ms);
         const auto client = clients().find(batch_.client);
-        if (!here_ || client == clients().end() ||
+        if (!here_ || batch_.size == 0 || client == clients().end() ||
             !moved(batched_, *here_, batch_.least_distance)) {
             return;
         }

@@ -146,6 +146,10 @@ TEST_F(Location, BatchOfPositions) {
     loc.ask(63, join({word(0x01, 5), word(0x02, 7)}));
     EXPECT_EQ(1u, loc.indication<loc_read_batch_ind>(63).positions_count);
     EXPECT_EQ(refused(kPcxErrorBadArgument), loc.ask(63, join({word(0x01, 6), word(0x02, 7)})));
+
+    loc.ask(61, word(0x01, 1));
+    loc.ask(60, join({word(0x01, 8), word(0x02, 0)}));
+    EXPECT_EQ(Bytes{}, loc.indication(0x48, 2000)) << "no place is left";
 }
 
 TEST_F(Location, WhatHelpsTheEngine) {

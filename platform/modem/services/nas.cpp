@@ -282,11 +282,11 @@ class Nas : public NamedService {
         constexpr std::uint8_t kCurrent = 1, kAvailable = 2, kForbidden = 0x10;
         const State& now = state();
         out.networks_present = out.radios_present = 1;
-        if (registration() == Registration::kNone) return;
+        if (!hears_network()) return;
         const auto mcc = static_cast<std::uint16_t>(std::stoul(now.mcc));
         const auto mnc = static_cast<std::uint16_t>(std::stoul(now.mnc));
         std::uint8_t status = has_service() ? kCurrent : kAvailable;
-        if (registration() == Registration::kDenied) status |= kForbidden;
+        if (now.offered == Registration::kDenied) status |= kForbidden;
         out.networks_count = out.radios_count = 1;
         out.networks[0] = {mcc, mnc, status, {}};
         put_text(out.networks[0].name, now.network);

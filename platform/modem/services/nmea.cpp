@@ -1,5 +1,6 @@
 #include "platform/modem/services/nmea.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstdio>
 #include <numbers>

@@ -191,6 +191,9 @@ TEST_F(Services, AMessageArrivesAndIsKept) {
     const auto transaction = static_cast<std::uint8_t>(only_passed.passed.transaction);
     EXPECT_EQ(kDone, wms.ask(0x37, {0x01, 6, 0, transaction, 0, 0, 0, 1, 1}));
 
+    std::string fault;
+    EXPECT_FALSE(modem::run_script("pdu " + std::string(512, '0'), &fault)) << "256 bytes";
+
     EXPECT_EQ(done({0x01, 11, 0, 2, 0, 0, 0, 0, 1, 1, 0, 0, 0, 1}),
               wms.ask(0x31, {0x01, 4, 0, 1, 0, 0, 0}));
     EXPECT_EQ(done({0x01, 4, 0, 20, 0, 0, 0, 0x10, 4, 0, 18, 0, 0, 0}),

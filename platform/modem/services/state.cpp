@@ -22,6 +22,8 @@ Registration registration() {
     return registered && now.sim != Sim::kReady ? Registration::kLimited : now.offered;
 }
 
+bool hears_network() { return state().radio && state().offered != Registration::kNone; }
+
 bool has_service() {
     const Registration now = registration();
     return now == Registration::kHome || now == Registration::kRoaming;

@@ -58,6 +58,7 @@ State& state();
 // With the radio off, or when it does not search, there is no network, without a usable card only
 // limited service.
 Registration registration();
+bool hears_network();       // a scan finds it, also while the module is not registered
 bool has_service();         // at home or abroad
 std::uint8_t domain();      // what it has of the network's
 bool has_packet_service();  // calls may be up

@@ -224,8 +224,15 @@ class Wds : public NamedService {
         if (!refused) {
             for (const wds_ip_family family : families) {
                 const auto code = start_call(handle, client.number(), apn, family);
-                up |= !code;
-                if (code) refused = code;
+                if (code) {
+                    refused = code;
+                    continue;
+                }
+                up = true;
+                const Call* fresh = find_call([=](const Call& call) {
+                    return call.family == family && call.holders.contains(handle);
+                });
+                indicate(client, kPacketService, connected(*fresh));
             }
         }
 
@@ -236,10 +243,6 @@ class Wds : public NamedService {
             out.handle = handle;
             out.mux_id = mux_id(*held);
             out.endpoint = kMultiplexer;
-        }
-        for (const Call& call : calls()) {
-            const bool fresh = call.holders.size() == 1 && call.holders.contains(handle);
-            if (fresh) indicate(client, kPacketService, connected(call));
         }
         if (up) return kPcxErrorNone;
         out.reason_present = 1;

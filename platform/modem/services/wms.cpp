@@ -15,6 +15,7 @@ constexpr std::uint16_t kEventReport = 0x01;
 constexpr std::uint16_t kMemoryFull = 0x3F;
 
 constexpr std::uint8_t kClasses = 5;  // 0 to 3, and none
+constexpr std::size_t kLongestMessage = sizeof wms_stored_message::data;
 
 enum class Reports { kBoth, kStored, kPassed };
 
@@ -207,7 +208,10 @@ class Wms : public NamedService {
         step("pdu", [this](Words& words) -> Action {
             const Bytes pdu = words.hex();
             const auto from = read_centre(pdu);
-            if (!from || !read_message(std::span(pdu).subspan(from->size))) return nullptr;
+            if (pdu.size() > kLongestMessage || !from ||
+                !read_message(std::span(pdu).subspan(from->size))) {
+                return nullptr;
+            }
             return [this, pdu, size = from->size] { arrive(pdu, std::span(pdu).subspan(size)); };
         });
         setting("sms", [this](Words& words) -> Action {
@@ -266,7 +270,7 @@ class Wms : public NamedService {
 
     std::vector<wms_route> routes_;  // one a class
     std::string centre_ = "+15550009999";
-    std::uint16_t last_reference_ = 0;
+    std::uint8_t last_reference_ = 0;  // one byte of each message
     std::uint32_t last_transaction_ = 0;
     Reports reports_ = Reports::kBoth;
 };

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "platform/hw/clock.h"
+#include "platform/hw/registers.h"
 #include "platform/modem/smem/items.h"
 
 namespace smem {
@@ -33,31 +34,48 @@ std::uint32_t* word(Owner owner, const char* name) {
 namespace modem {
 namespace {
 
-// What the modem says once the firmware has said something.
-struct Answer {
-    const char* asked;
-    std::uint32_t asked_bits;
-    const char* answered;
-    std::uint32_t answered_bits;
-};
-constexpr Answer kAnswers[] = {
-    {smem::kFirmwareState, smem::kFirmwareFailed, smem::kModemState, smem::kModemReady},
-    {smem::kStartState, smem::kStarted, smem::kStartState, smem::kStarted},
-};
+std::uint64_t time_to_get_ready = 0;
+
+bool firmware_says(const char* name, std::uint32_t bits) {
+    const std::uint32_t* word = smem::word(smem::Owner::kFirmware, name);
+    return word != nullptr && (*word & bits) != 0;
+}
+void say(const char* name, std::uint32_t bits) {
+    std::uint32_t* word = smem::word(smem::Owner::kModem, name);
+    if (word != nullptr) *word |= bits;
+}
+
+hw::Alarm ready{.fire = [](void*) { say(smem::kModemState, smem::kModemReady); }};
 
 void answer(void*) {
-    for (const Answer& row : kAnswers) {
-        const std::uint32_t* asked = smem::word(smem::Owner::kFirmware, row.asked);
-        std::uint32_t* answered = smem::word(smem::Owner::kModem, row.answered);
-        if (asked == nullptr || answered == nullptr) continue;
-        if ((*asked & row.asked_bits) != 0) *answered |= row.answered_bits;
+    if (firmware_says(smem::kStartState, smem::kStarted)) say(smem::kStartState, smem::kStarted);
+    if (!firmware_says(smem::kFirmwareState, smem::kFirmwareFailed)) return;
+    if (time_to_get_ready == 0) {
+        ready.fire(nullptr);
+    } else if (time_to_get_ready != hw::kNever) {
+        hw::alarm_set(ready, hw::clock_now() + time_to_get_ready);
     }
 }
 
 hw::Alarm interrupt{.fire = answer};
 
+class Interrupt : public hw::Device {
+  public:
+    std::uint32_t read(std::uint32_t) override { return 0; }
+    void write(std::uint32_t, std::uint32_t value) override {
+        if ((value & 2) != 0) words_changed();
+    }
+};
+
 }  // namespace
 
 void words_changed() { hw::alarm_set(interrupt, hw::clock_now()); }
+
+void claim_interrupt() {
+    static Interrupt line;
+    hw::claim(kInterrupt, 4, line);
+}
+
+void ready_after(std::uint64_t counts) { time_to_get_ready = counts; }
 
 }  // namespace modem

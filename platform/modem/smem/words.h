@@ -26,7 +26,14 @@ std::uint32_t* word(Owner owner, const char* name);
 
 namespace modem {
 
-// The firmware's interrupt at the modem: words have changed.
+// The firmware's interrupt at the modem: words have changed. Writing 2 to the register does the
+// same.
 void words_changed();
+inline constexpr std::uint32_t kInterrupt = 0x01000004;
+void claim_interrupt();
+
+// How long the modem takes for its affairs after the firmware's failure, in counts of 19.2 MHz;
+// `hw::kNever`: it hangs, too.
+void ready_after(std::uint64_t counts);
 
 }  // namespace modem

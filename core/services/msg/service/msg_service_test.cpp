@@ -2,64 +2,35 @@
 
 #include <gtest/gtest.h>
 
-#include <cstdio>
 #include <string>
 
 #include "core/kernel/testing.h"
 #include "core/services/diag/heaps/diag_heaps.h"
-#include "core/services/diag/signals/diag_signals.h"
-#include "core/services/diagbuf/diagbuf.h"
+#include "core/services/diagbuf/testing.h"
 #include "core/services/diagpkt/dispatch.h"
 #include "core/services/msg/msg.h"
 #include "platform/bytes/bytes.h"
 
 namespace {
 
-// The host's side, where frames are just a length and the payload.
-class Port final : public diagbuf_port {
-  public:
-    bool connected() const override { return true; }
-    std::uint32_t session() const override { return 0; }
-    std::span<std::uint8_t> buffer(diagbuf_lane) override { return buffer_; }
-    void send(diagbuf_lane, std::size_t used) override {
-        sent.append(reinterpret_cast<char*>(buffer_), used);
-    }
-    std::string sent;
-
-  private:
-    std::uint8_t buffer_[32768];
-};
-Port port;
+using testing_diagbuf::hex;
+using testing_diagbuf::sent_text;
 
 // The body is the diagnostic task.
 void run(std::function<void()> body) {
     testing_kernel::run([&] {
-        osal_register_thread(kron_thread_get_id(), &diag_thread);
+        testing_diagbuf::start();
         diag_heaps_init();
-        diagbuf_init();
-        diagbuf_set_port(&port);
-        diagbuf_set_framing(diagbuf_framing::kLength);
         msg_init();
         body();
     });
 }
 
-std::string hex(std::string_view data) {
-    std::string result;
-    for (const char c : data) {
-        char text[4];
-        std::snprintf(text, sizeof text, "%02X ", static_cast<unsigned char>(c));
-        result += text;
-    }
-    if (!result.empty()) result.pop_back();
-    return result;
-}
-
 std::string answer(void* (*handler)(const void*, std::uint16_t), std::string request) {
-    port.sent.clear();
     diagpkt_commit(handler(request.data(), static_cast<std::uint16_t>(request.size())));
     diagpkt_rsp_q_drain();
-    return port.sent.size() < 4 ? port.sent : port.sent.substr(3, port.sent.size() - 4);
+    const std::string frame = sent_text();
+    return frame.size() < 4 ? frame : frame.substr(3, frame.size() - 4);
 }
 
 template <std::size_t kSize>
@@ -80,9 +51,8 @@ void allow(std::uint16_t id, std::uint32_t mask) {
 }
 
 std::string drained() {
-    port.sent.clear();
     diagbuf_drain(0);
-    return port.sent;
+    return sent_text();
 }
 
 constexpr msg_const_rec kSite{0x102, 65, kMsgError, "a %d b %d", "x.c"};

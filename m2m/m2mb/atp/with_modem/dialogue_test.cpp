@@ -4,8 +4,9 @@
 #include <string>
 #include <string_view>
 
-#include "core/storage/efs/efs.h"
+#include "m2m/m2mb/atp/power.h"
 #include "m2m/m2mb/atp/with_modem/testing.h"
+#include "m2m/m2mb/fs/fs.h"
 
 namespace {
 
@@ -21,17 +22,22 @@ struct Handler {
     const char* name;
     std::uint32_t flags;
     void (*handle)(M2MB_ATP_T* parser, std::uint32_t instance, const M2MB_ATP_PARAM_T& input);
+    void (*take)(M2MB_ATP_T* parser, std::uint32_t instance) = nullptr;  // input for the command
 };
 
 void on_event(M2MB_ATP_T* parser, std::uint32_t event, std::uint32_t size, const void* data,
               void* user) {
-    if (event != M2MB_ATP_COMMAND) return;
-    EXPECT_EQ(size, 2u);
+    const auto& handler = *static_cast<const Handler*>(user);
+    if (event == M2MB_ATP_DATA) {
+        EXPECT_EQ(size, sizeof(M2MB_ATP_DATA_T));
+        return handler.take(parser, static_cast<const M2MB_ATP_DATA_T*>(data)->instance);
+    }
+    EXPECT_EQ(size, 4u);
     const std::uint16_t instance = *static_cast<const std::uint16_t*>(data);
-    testing_kernel::spawn("handler", 231, [=] {
+    testing_kernel::spawn("handler", 231, [=, &handler] {
         M2MB_ATP_PARAM_T* input;
         EXPECT_EQ(1, m2mb_atp_get_input_data(parser, instance, &input));
-        static_cast<const Handler*>(user)->handle(parser, instance, *input);
+        handler.handle(parser, instance, *input);
     });
 }
 
@@ -60,9 +66,26 @@ constexpr Handler kHandlers[] = {
          m2mb_atp_msgout(parser, instance, line.c_str());
          m2mb_atp_release(parser, instance, M2MB_ATP_OK, 0);
      }},
+    {"#SIZE", kAlways,
+     [](M2MB_ATP_T* parser, std::uint32_t instance, const M2MB_ATP_PARAM_T& input) {
+         m2mb_atp_msgout(parser, instance, std::to_string(input.length).c_str());
+         m2mb_atp_release(parser, instance, M2MB_ATP_OK, 0);
+     }},
     {"+NEEDSSIM", 0,
      [](M2MB_ATP_T* parser, std::uint32_t instance, const M2MB_ATP_PARAM_T&) {
          m2mb_atp_release(parser, instance, M2MB_ATP_OK, 0);
+     }},
+    // Asks for data in the wanted mode, and shows it. "." is the last of it.
+    {"+ASK", kAlways,
+     [](M2MB_ATP_T* parser, std::uint32_t instance, const M2MB_ATP_PARAM_T& input) {
+         m2mb_atp_change_input_mode(parser, instance, *input.text - '0');
+     },
+     [](M2MB_ATP_T* parser, std::uint32_t instance) {
+         char data[100];
+         const int size = m2mb_atp_rx(parser, instance, data, sizeof data);
+         const std::string got = "<" + std::string(data, size) + ">";
+         m2mb_atp_tx(parser, instance, got.data(), static_cast<std::int32_t>(got.size()));
+         if (got.ends_with(".>")) m2mb_atp_release(parser, instance, M2MB_ATP_OK, 0);
      }},
     {"+SLOW", kAlways,
      [](M2MB_ATP_T* parser, std::uint32_t instance, const M2MB_ATP_PARAM_T&) {
@@ -149,8 +172,6 @@ TEST(Dialogue, TakesLinesApart) {
 }
 
 TEST(Dialogue, TakesWhateverIsTyped) {
-    const std::string longest = "AT#SHOW=" + std::string(4090, 'x');  // 4 characters too many
-    const std::string kept = std::string(4096 - 6, 'x');
     const struct {
         std::string typed, received;
     } kCases[] = {
@@ -170,8 +191,247 @@ TEST(Dialogue, TakesWhateverIsTyped) {
     };
     run([&](M2MB_ATP_T*) {
         for (const auto& [typed, received] : kCases) EXPECT_EQ(talk(typed), received) << typed;
-        EXPECT_EQ(talk(longest + "\r"), "\r\n0:" + kept + "|" + kept + "\r\n\r\nOK\r\n");
+        EXPECT_EQ(talk("AT#SIZE=" + std::string(5000, 'x') + "\r"), "\r\n4090\r\n\r\nOK\r\n");
         EXPECT_EQ(talk("AT\r"), kOk);
+    });
+}
+
+// Text for a prompt and data are no commands, whatever they look like.
+TEST(Dialogue, KeepsTextForTheModemOutOfItsLines) {
+    run([](M2MB_ATP_T*) {
+        EXPECT_EQ(talk("AT+CMGF=1\r"), kOk);
+        EXPECT_EQ(talk("AT+CMGS=\"123\"\r"), "\r\n> ");
+        EXPECT_EQ(talk("AT+IFC?\rA/\x1A"), "\r\n+CMGS: 1\r\n\r\nOK\r\n");
+        EXPECT_EQ(talk("A/"), "\r\n> ");
+        EXPECT_EQ(talk("\x1B"), kOk);
+
+        EXPECT_EQ(talk("ATD*99#\r"), "\r\nCONNECT\r\n");
+        EXPECT_EQ(talk("AT+IFC?\r"), "AT+IFC?\r") << "the modem sends back what it gets";
+        std::string much(300'000, '\0');
+        for (std::size_t i = 0; i < much.size(); ++i) {
+            much[i] = static_cast<char>(i * 7 >> 4);
+            if (much[i] == '+') much[i] = '-';
+        }
+        host.send(much);
+        std::string back;
+        for (int i = 0; i < 1000 && back.size() < much.size(); ++i) back += host.talk("", 10);
+        EXPECT_TRUE(back == much) << back.size();
+        EXPECT_EQ(talk("+++"), kOk);
+        EXPECT_EQ(talk("AT+IFC?\r"), "\r\n+IFC: 0,0\r\n\r\nOK\r\n");
+    });
+}
+
+TEST(Dialogue, DependsOnTheSim) {
+    run([](M2MB_ATP_T*) {
+        EXPECT_EQ(talk("AT+CMEE=1;+NEEDSSIM\r"), "\r\nOK\r\n\r\nOK\r\n");
+        script("sim pin");
+        EXPECT_EQ(talk("AT+NEEDSSIM\r"), "\r\n+CME ERROR: 11\r\n");
+        script("sim out");
+        EXPECT_EQ(talk("AT+NEEDSSIM;+IFC?\r"), "\r\n+CME ERROR: 10\r\n");
+        EXPECT_EQ(talk("AT+IFC?\r"), "\r\n+IFC: 0,0\r\n\r\nOK\r\n");
+        EXPECT_EQ(talk("AT+CMEE=2;+NEEDSSIM\r"), "\r\nOK\r\n\r\n+CME ERROR: SIM not inserted\r\n");
+        EXPECT_EQ(talk("AT+CMEE=0;+NEEDSSIM\r"), "\r\nOK\r\n\r\nERROR\r\n");
+    });
+}
+
+TEST(Dialogue, GoesOnWhenTheModemDoesNotAnswer) {
+    run([](M2MB_ATP_T*) {
+        EXPECT_EQ(talk("AT+CMEE=2;+NEEDSSIM\r"), "\r\nOK\r\n\r\nOK\r\n");
+        script("lose uim 47");
+        EXPECT_EQ(host.talk("AT+NEEDSSIM\r", 1500), kOk);
+        script("lose dms 99");
+        EXPECT_EQ(host.talk("AT+IFC=9\r", 1500), kError);
+        script("fail dms 99 94");
+        EXPECT_EQ(talk("AT+IFC=9\r"), kError);
+        script("down uim\ndown dms");
+        EXPECT_EQ(host.talk("AT+NEEDSSIM\r", 5000), kOk);
+        EXPECT_EQ(host.talk("AT+IFC=9\r", 5000), kError);
+        script("up uim\nup dms\nsim out");
+        EXPECT_EQ(talk("AT+NEEDSSIM\r"), "\r\n+CME ERROR: SIM not inserted\r\n");
+    });
+}
+
+TEST(Dialogue, OfTwoHostsAtOnce) {
+    run([](M2MB_ATP_T*) {
+        EXPECT_EQ(talk("AT+SLOW\r"), "");
+        EXPECT_EQ(hosts[1].talk("AT+IFC?\r"), "\r\n+IFC: 0,0\r\n\r\nOK\r\n");
+        EXPECT_EQ(hosts[1].talk("AT+CSQ\r"), "\r\n+CSQ: 24,99\r\n\r\nOK\r\n");
+        EXPECT_EQ(talk("AT+IFC?\r"), "") << "waits in the port";
+        EXPECT_EQ(host.talk("", 5000), "\r\nOK\r\n\r\n+IFC: 0,0\r\n\r\nOK\r\n");
+    });
+}
+
+// Thousands of lines, and the host reads no answer before it has sent them all.
+TEST(Dialogue, LosesNoAnswer) {
+    run([](M2MB_ATP_T*) {
+        constexpr int kLines = 5000;
+        host.stop_reading();
+        std::string lines, answers;
+        for (int i = 0; i < kLines; ++i) {
+            lines += "AT\r";
+            answers += kOk;
+        }
+        host.send(lines);
+        testing_kernel::sleep_ms(1000);
+        EXPECT_EQ(hosts[1].talk("AT+IFC?\r"), "\r\n+IFC: 0,0\r\n\r\nOK\r\n");
+        host.go_on_reading();
+        testing_kernel::sleep_ms(1000);
+        EXPECT_TRUE(host.received() == answers);
+
+        // The modem's answers are longer than what the port holds.
+        EXPECT_EQ(talk("AT+CMGF=1\r"), kOk);
+        for (int i = 0; i < 100; ++i) script(("sms 123 " + std::string(100, 'x')).c_str());
+        testing_kernel::sleep_ms(1000);
+        host.received();
+        host.stop_reading();
+        const std::string list = "+CMGL=\"ALL\";";
+        host.send("AT" + list + list + list + list + "+IFC?\r");
+        testing_kernel::sleep_ms(1000);
+        host.go_on_reading();
+        testing_kernel::sleep_ms(1000);
+        const std::string all = host.received();
+        EXPECT_GT(all.size(), 8192u);
+        EXPECT_TRUE(all.ends_with("xx\r\n\r\nOK\r\n\r\n+IFC: 0,0\r\n\r\nOK\r\n"))
+            << all.substr(all.size() - 100);
+    });
+}
+
+TEST(Dialogue, ShowsUnsolicitedLinesBetweenCommands) {
+    run([](M2MB_ATP_T* parser) {
+        const auto tell = [parser](const char* line) {
+            EXPECT_EQ(1, m2mb_atp_unsolicited_instance(parser, 0, line, 0));
+        };
+        for (const char* line : {"one", "two", "three"}) tell(line);
+        testing_kernel::sleep_ms(20);
+        EXPECT_EQ(host.received(), "\r\none\r\n\r\ntwo\r\n\r\nthree\r\n\r\n");
+
+        host.send("AT+IFC");
+        testing_kernel::sleep_ms(20);
+        tell("typed");
+        EXPECT_EQ(host.talk("?;+SLOW\r", 1000), "\r\n+IFC: 0,0\r\n");
+        tell("ran");
+        EXPECT_EQ(host.talk("", 5000), "\r\nOK\r\n\r\ntyped\r\n\r\nran\r\n\r\n");
+
+        EXPECT_EQ(talk("AT+ASK=4\r"), "\r\nCONNECT\r\n");
+        tell("kept");
+        EXPECT_EQ(1, m2mb_atp_unsolicited_instance(parser, 0, "dropped", 1));
+        EXPECT_EQ(talk("."), "<.>\r\nOK\r\n\r\nkept\r\n\r\n");
+        EXPECT_EQ(0, m2mb_atp_unsolicited_instance(parser, 0, "", 0));
+
+        tell(std::string(20'000, 'x').c_str());
+        EXPECT_GT(talk("").size(), 7'000u) << "more than the port can hold";
+        EXPECT_EQ(talk("AT\r"), kOk);
+
+        // A host that has gone in the middle of a line does not fill the memory.
+        host.send("AT");
+        testing_kernel::sleep_ms(20);
+        int kept = 0;
+        while (kept < 1000 && m2mb_atp_unsolicited_instance(parser, 0, "x", 0) == 1) ++kept;
+        EXPECT_EQ(kept, 100);
+    });
+}
+
+TEST(Dialogue, ListsTheCommands) {
+    run([](M2MB_ATP_T* parser) {
+        const auto list = [] {
+            char bytes[200];
+            const int file = m2mb_fs_open("clac.txt", M2MB_O_RDONLY);
+            const int size = m2mb_fs_read(file, bytes, sizeof bytes);
+            m2mb_fs_close(file);
+            return std::string(bytes, size < 0 ? 0 : size);
+        };
+        m2mb_atp_clac_list_init();
+        EXPECT_EQ(list(), "+SLOW\r\n+ASK\r\n+NEEDSSIM\r\n#SIZE\r\n+IFC\r\nE\r\n");
+        EXPECT_EQ(-1, m2mb_atp_register(parser, "+slow", 0, on_event, nullptr));
+        EXPECT_EQ(0, m2mb_atp_register(parser, "+NEW", 0, nullptr, nullptr));
+        EXPECT_EQ(-1, m2mb_atp_deregister(nullptr, "+SLOW"));
+
+        // The command that runs may go.
+        EXPECT_EQ(talk("AT+SLOW\r"), "");
+        EXPECT_EQ(1, m2mb_atp_deregister(parser, "+Slow"));
+        EXPECT_EQ(list(), "+ASK\r\n+NEEDSSIM\r\n#SIZE\r\n+IFC\r\nE\r\n");
+        EXPECT_EQ(host.talk("", 5000), kOk);
+        EXPECT_EQ(talk("AT+SLOW\r"), kError);
+    });
+}
+
+TEST(Dialogue, GivesAHandlerItsData) {
+    run([](M2MB_ATP_T*) {
+        EXPECT_EQ(talk("AT+ASK=1\r"), "\r\n> ");
+        EXPECT_EQ(talk("AT+IFC?\r"), "<AT+IFC?\r>");
+        EXPECT_EQ(talk("end."), "<end.>\r\nOK\r\n");
+        EXPECT_EQ(talk("AT+ASK=4;+IFC?\r"), "\r\nCONNECT\r\n");
+        EXPECT_EQ(talk("data"), "<data>");
+        EXPECT_EQ(talk("."), "<.>\r\n+IFC: 0,0\r\n\r\nOK\r\n");
+        EXPECT_EQ(talk("AT+ASK=5\r"), "\r\n");
+        EXPECT_EQ(talk("."), "<.>\r\nOK\r\n");
+        EXPECT_EQ(talk("AT+ASK=3\r"), "\r\n>>> ");
+    });
+}
+
+// What the modem tells of a channel: its index, the state and a value.
+void tell_state(int index, int state, int value = 0) {
+    char line[60];
+    std::snprintf(line, sizeof line, "send m2m 6 010C00%02X000000%02X000000%02X000000", index,
+                  state, value);
+    script(line);
+    testing_kernel::sleep_ms(20);
+}
+
+TEST(Dialogue, FollowsTheModemsParser) {
+    constexpr int kFirst = 6, kSecond = 11;
+    constexpr int kIdle = 0, kRunning = 1, kMultiplexer = 6, kNoMultiplexer = 7;
+    run([](M2MB_ATP_T*) {
+        // One that is idle ends the running state of all.
+        tell_state(kFirst, kRunning);
+        tell_state(kSecond, kRunning);
+        EXPECT_EQ(talk("AT\r"), "");
+        EXPECT_EQ(hosts[1].talk("AT\r"), "");
+        tell_state(kSecond, kIdle);
+        EXPECT_EQ(host.received() + hosts[1].received(), "\r\nOK\r\n\r\nOK\r\n");
+
+        // The other instance works on while this one's channel carries a multiplexer.
+        tell_state(kFirst, kMultiplexer);
+        tell_state(kFirst, kIdle);
+        EXPECT_EQ(talk("AT+IFC?\r"), kError) << "goes to the modem, which does not know it";
+        EXPECT_EQ(hosts[1].talk("AT+CSQ;+IFC?\r"),
+                  "\r\n+CSQ: 24,99\r\n\r\nOK\r\n\r\n+IFC: 0,0\r\n\r\nOK\r\n");
+        tell_state(kFirst, kNoMultiplexer);
+        EXPECT_EQ(talk("AT+IFC?\r"), "\r\n+IFC: 0,0\r\n\r\nOK\r\n");
+        tell_state(kFirst, 99);
+        tell_state(99, kIdle);
+        EXPECT_EQ(talk("AT\r"), kOk);
+    });
+}
+
+TEST(Dialogue, WakesTheHostWhileTheModuleSavesPower) {
+    run([](M2MB_ATP_T* parser) {
+        host.level = 5;
+        host.power = 0;
+        m2mb_atp_unsolicited_instance(parser, 0, "one", 0);
+        testing_kernel::sleep_ms(5);
+        EXPECT_EQ(host.received(), "\r\none\r\n\r\n");
+        EXPECT_EQ(host.power, 0u) << "as before";
+        host.power = 1;
+
+        EXPECT_EQ(1, m2mb_atp_set_flow_ctrl(parser, 0, 1));
+        host.listening = 0;
+        m2mb_atp_unsolicited_instance(parser, 0, "two", 0);
+        EXPECT_EQ(talk(""), "");
+        atp::m2mb_atp_process_dtr(0);
+        EXPECT_EQ(talk(""), "");
+        atp::m2mb_atp_process_dtr(1);
+        EXPECT_EQ(talk(""), "two\r\n\r\n");
+
+        // What the modem has said for hours: the latest counts.
+        for (int i = 0; i < 1000; ++i) {
+            script(("text 1025 number " + std::to_string(i)).c_str());
+            testing_kernel::sleep_ms(20);
+        }
+        atp::m2mb_atp_process_dtr(1);
+        const std::string all = talk("");
+        EXPECT_TRUE(all.ends_with("number 999\r\n"));
+        EXPECT_LT(all.size(), 8192u);
     });
 }
 

@@ -47,11 +47,21 @@ class Host {
         take();
     }
 
+    std::uint32_t level = 1;      // the module's functional level, as the port knows it
+    std::uint32_t power = 1;      // of the port
+    std::uint32_t listening = 1;  // the line by which the program allows output
+
     static tal_io_driver device(const char* prefix);
 
   private:
     enum Event : std::uint32_t { kReceived, kTransmitted };
-    enum Request : std::uint32_t { kSetCallback = 2, kSetUser = 4, kGetDevice = 6 };
+    enum Request : std::uint32_t {
+        kSetCallback = 2,
+        kSetUser = 4,
+        kGetDevice = 6,
+        kSetPower = 22,
+        kGetLine = 25,
+    };
 
     void tell(Event event, std::size_t size) {
         auto count = static_cast<std::uint32_t>(size);
@@ -63,9 +73,14 @@ class Host {
         }
     }
     int configure(std::uint32_t request, std::uint32_t argument) {
+        std::uint32_t* const lines[] = {&power, &level, &listening};
+        if (request == kSetPower) power = argument;
+        if (request > kSetPower && request <= kGetLine) {
+            *reinterpret_cast<std::uint32_t*>(argument) = *lines[request - kSetPower - 1];
+        }
         if (request == kSetCallback) callback_ = reinterpret_cast<tal_io_callback>(argument);
         if (request == kSetUser) user_ = reinterpret_cast<void*>(argument);
-        return request == kSetCallback || request == kSetUser ? 0 : -1;
+        return request == kGetDevice ? -1 : 0;
     }
     int read(void* buffer, std::uint32_t size) {
         const std::size_t count = to_module_.copy(static_cast<char*>(buffer), size);
@@ -73,6 +88,7 @@ class Host {
         return static_cast<int>(count);
     }
     int write(const void* data, std::uint32_t size) {
+        if (power == 0) return -1;
         from_module_.append(static_cast<const char*>(data), size);
         under_way_ = size;
         if (reads_) take();

@@ -1,0 +1,154 @@
+#include "core/debugtools/err_init/err_init.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <string>
+
+#include "core/debugtools/crash_record.h"
+#include "core/debugtools/dog_hw.h"
+#include "core/debugtools/sys_m/sys_m.h"
+#include "core/services/timer/testing.h"
+#include "core/storage/efs/efs.h"
+#include "core/systemdrivers/chip/chip_power.h"
+#include "platform/flash/testing.h"
+#include "platform/hw/board.h"
+#include "platform/hw/clock.h"
+#include "platform/hw/interrupts.h"
+#include "platform/hw/registers.h"
+#include "platform/hw/reset.h"
+#include "platform/hw/watchdog.h"
+#include "platform/log/log.h"
+
+namespace {
+
+constexpr char kAction[] = "/nv/item_files/dnt/err/err_fatal_action";
+
+unsigned asked = 0;
+
+void tell() {
+    err_notices = {
+        .trace = [](const err_fatal_rec& site, const std::uint32_t*) { log_line("%s", site.file); },
+        .secure_world = [] { log_line("secure world"); },
+        .modem_interrupt = [] { log_line("interrupt"); },
+        .shared_log = [](const char* thread, std::uint32_t, const char* file,
+                         std::uint16_t line) { log_line("log %s %s %u", thread, file, line); },
+        .modem_word = [] { log_line("word, %s", sys_m_failure_reason()); },
+        .modem_is_ready = [] { return ++asked == 4; },
+    };
+}
+
+// What the reset leaves.
+void show_end() {
+    const err_crash_record_type& record = err_crash_record();
+    std::fprintf(stderr, "cookie %x, %u asked, %llu ms, %s", hw::read32(hw::kDownloadCookie), asked,
+                 (record.final_action - record.entered) / (hw::kCountsPerSecond / 1000),
+                 record.reentrancy);
+}
+
+// A fatal error in a system whose file says that action.
+void fail(
+    const char* action, void (*prepare)() = [] {}, const char* file = "demo.cpp") {
+    static const testing_flash::Folder folder;
+    if (*action != '\0') efs_put(kAction, action, 1, kEfsCreate | kEfsDirectories, 0777);
+    std::at_quick_exit(show_end);
+    testing_kernel::run([=] {
+        testing_dal::start({{"SystemTimer", &system_timer_driver},
+                            {nullptr, &interrupt_controller_driver},
+                            {nullptr, &register_mapping_driver},
+                            {nullptr, &chip_power_driver}});
+        EXPECT_EQ(err_init(), 1);
+        prepare();
+        err_fatal({12, kErrFatalFormat, file}, 1, 2, 3);
+    });
+}
+
+auto reset() { return testing::ExitedWithCode(hw::kResetStatus); }
+
+TEST(ErrInit, EverybodyIsToldInOrder) {
+    EXPECT_EXIT(fail("",
+                     [] {
+                         tell();
+                         for (int i = 0; i < 10; ++i) {
+                             err_crash_cb_register([] { std::fputs("called ", stderr); });
+                         }
+                     }),
+                reset(),
+                "^demo.cpp\nfatal error: demo.cpp:12: .*\n"
+                "secure world\ninterrupt\nlog test demo.cpp 12\n"
+                "word, demo.cpp:12:Error Fatal, parameters: 1 2 3\n"
+                "called called called called called called called called called called "
+                "reset: watchdog\ncookie 0, 4 asked, 300 ms, $");
+}
+
+TEST(ErrInit, AModemThatHangsIsLeftBehind) {
+    EXPECT_EXIT(fail("0", [] { err_notices.modem_is_ready = [] { return ++asked == 0; }; }),
+                reset(), "cookie 0, 20 asked, 2000 ms, $");
+}
+
+TEST(ErrInit, AnInterruptMayFail) {
+    EXPECT_EXIT(fail("0",
+                     [] {
+                         tell();
+                         static hw::Alarm alarm{.fire = [](void*) {
+                             err_fatal({14, "late", "irq.cpp"}, 0, 0, 0);
+                         }};
+                         hw::alarm_set(alarm, hw::clock_now() + 1);
+                         testing_kernel::sleep_ms(20);
+                     }),
+                reset(), "log none irq.cpp 14\n.*\nreset: watchdog\ncookie 0, 4 asked, 300 ms, $");
+}
+
+// The host's signal brings the bark, and the whole path runs in its handler.
+TEST(ErrInit, AHungThreadIsReported) {
+    EXPECT_EXIT(
+        {
+            hw::clock_mode(hw::ClockMode::kHost);
+            hw::watchdog_hung_after(hw::kCountsPerSecond / 5);
+            fail("0", [] {
+                tell();
+                hw::interrupt_register(
+                    hw::kWatchdogLine,
+                    [](void*) {
+                        err_fatal({15, "bark", "dog.cpp"}, 0, 0, 0);
+                    },
+                    nullptr, hw::Trigger::kRisingEdge);
+                hw::write32(kDogEnable, 1);
+                for (volatile bool hung = true; hung;) {
+                }
+            });
+        },
+        reset(), "log .* dog.cpp 15\n.*\nreset: watchdog\ncookie 0, 4 asked");
+}
+
+TEST(ErrInit, ACallbackThatFailsIsNamed) {
+    EXPECT_EXIT(
+        fail("0",
+             [] { err_crash_cb_register([] {
+                      err_fatal({13, "again", "cb.cpp"}, 0, 0, 0);
+                  }); }),
+        reset(), "cb.cpp:13.*\nreset: watchdog\n.*ERR_FATAL reentrancy violation, remove cb until");
+}
+
+TEST(ErrInit, TheFileSaysWhatFollows) {
+    EXPECT_EXIT(fail("1"), reset(), "download mode: .*\ncookie 10,");
+    EXPECT_EXIT(fail("7"), reset(), "cookie 0,");
+    EXPECT_EXIT(fail("2", [] { hw::write32(hw::kDownloadCookie, 5); }), reset(), "cookie 5,");
+}
+
+TEST(ErrInit, ALongNameLeavesTheReasonItsBounds) {
+    static const std::string file(200, 'f');
+    EXPECT_EXIT(fail(
+                    "0",
+                    [] {
+                        err_notices.modem_word = [] {
+                            std::fprintf(stderr, "%zu", std::strlen(sys_m_failure_reason()));
+                        };
+                    },
+                    file.c_str()),
+                reset(), "\n79reset");
+}
+
+}  // namespace

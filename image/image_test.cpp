@@ -1,0 +1,56 @@
+// The whole module, with a host's program at its first serial port.
+#include <gtest/gtest.h>
+
+#include <initializer_list>
+#include <string_view>
+
+#include "image/testing/module.h"
+
+namespace {
+
+using testing_image::Module;
+
+struct Exchange {
+    std::string_view typed, received;
+};
+void talk(Module& module, std::initializer_list<Exchange> exchanges) {
+    for (const auto& [typed, received] : exchanges) {
+        ASSERT_EQ(received, module.talk(typed, received.size())) << typed;
+    }
+}
+
+TEST(Image, AnswersAtCommands) {
+    const testing_image::Folder folder;
+    {
+        Module module(folder);
+        talk(module,
+             {
+                 {"AT\r", "AT\r\r\nOK\r\n"},
+                 {"ATE0\r", "ATE0\r\r\nOK\r\n"},
+                 {"AT\r", "\r\nOK\r\n"},
+                 {"AT+IFC?;+IFC=?\r", "\r\n+IFC: 0,0\r\n\r\n+IFC: (0,2),(0,2)\r\n\r\nOK\r\n"},
+                 {"A/", "\r\n+IFC: 0,0\r\n\r\n+IFC: (0,2),(0,2)\r\n\r\nOK\r\n"},
+                 {"AT+IFC=1,1\r", "\r\nERROR\r\n"},
+                 {"AT+CMEE=2\r", "\r\nOK\r\n"},
+                 {"AT+IFC=1,1\r", "\r\n+CME ERROR: operation not supported\r\n"},
+                 {"AT+CMEE=1\r", "\r\nOK\r\n"},
+                 {"AT+IFC=1,1\r", "\r\n+CME ERROR: 4\r\n"},
+                 {"AT+IFC?x\r", "\r\nERROR\r\n"},
+                 {"AT+CSQ;+IFC?\r", "\r\n+CSQ: 24,99\r\n\r\nOK\r\n\r\n+IFC: 0,0\r\n\r\nOK\r\n"},
+                 {"AT+CMGF=1\r", "\r\nOK\r\n"},
+                 {"AT+CMGS=\"123\"\r", "\r\n> "},
+                 {"AT&K3\x1A", "\r\n+CMGS: 1\r\n\r\nOK\r\n"},
+                 {"A/", "\r\n> "},
+                 {"\x1B", "\r\nOK\r\n"},
+                 {"AT+IFC?\r", "\r\n+IFC: 0,0\r\n\r\nOK\r\n"},
+                 {"AT&K3\r", "\r\nOK\r\n"},
+             });
+        EXPECT_TRUE(module.file("clac.txt").ends_with("+IFC\r\n&K\r\nE\r\n"));
+    }
+    {
+        Module restarted(folder);
+        talk(restarted, {{"AT+IFC?\r", "\r\n+IFC: 2,2\r\n\r\nOK\r\n"}});
+    }
+}
+
+}  // namespace

@@ -1,0 +1,298 @@
+#include "m2m/m2mb/appmng/manager.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "m2m/m2mb/appmng/loading.h"
+#include "m2m/m2mb/appmng/trace.h"
+#include "m2m/m2mb/os/os.h"
+
+namespace appmng {
+
+State state;
+
+namespace {
+
+struct Message {
+    Primitive primitive;
+    M2MB_APPMNG_HANDLE_T* application;
+};
+static_assert(sizeof(Message) == 8);
+constexpr std::uint32_t kQueueSize = 80;
+
+struct {
+    m2mb::StaticMutex working;  // the task has it from each message to the end of its work
+    M2MB_OS_TASK_T* task;
+    M2MB_OS_Q_T* queue;
+    M2MB_OS_TMR_T* start_timer;  // of the common delay
+    bool host_is_active;
+} g;
+
+// ---- Timers
+
+void post_at_once(const Message& message) {
+    const M2MB_OS_RESULT_E error = m2mb_os_q_tx(g.queue, &message, M2MB_OS_NO_WAIT, 0);
+    if (error == M2MB_OS_SUCCESS) return;
+    APP_TRACE(ERROR, "Send message to appHandle_Q queue failed; error %d", int(error));
+}
+
+M2MB_OS_TMR_T* start_timer(const char* name, std::uint32_t seconds, M2MB_OS_TMR_CALLBACK expired,
+                           void* argument) {
+    constexpr std::uint32_t kMostSeconds = 0xFFFFFFFF / 1000;
+    const std::uint32_t ticks = m2mb_os_ms2ticks(std::min(seconds, kMostSeconds) * 1000);
+    M2MB_OS_TMR_ATTR_T* attr = nullptr;
+    if (m2mb_os_tmr_setAttrItem(&attr, 6, M2MB_OS_TMR_SEL_CMD_CREATE_ATTR, M2MB_OS_TMR_SEL_CMD_NAME,
+                                M2MB_OS_TMR_SEL_CMD_CALLBACK, M2MB_OS_TMR_SEL_CMD_ARGUMENT,
+                                M2MB_OS_TMR_SEL_CMD_TIME, M2MB_OS_TMR_SEL_CMD_AUTO_START, nullptr,
+                                name, expired, argument, ticks, 1) != M2MB_OS_SUCCESS) {
+        APP_TRACE(ERROR, "m2mb_os_tmr_setAttrItem ERROR");
+        return nullptr;
+    }
+    M2MB_OS_TMR_T* timer = nullptr;
+    if (m2mb_os_tmr_init(&timer, &attr) == M2MB_OS_SUCCESS) return timer;
+    m2mb_os_tmr_setAttrItem(&attr, 1, M2MB_OS_TMR_SEL_CMD_DEL_ATTR, nullptr);
+    return nullptr;
+}
+
+// ---- The task
+
+// The application may leave the list while its module is started or stopped, but its module stays.
+struct Change {
+    M2MB_APPMNG_HANDLE_T* application;
+    char name[kAppNameSize];
+    modules::Instance* module;
+};
+
+// With the mutex held.
+Change begin_change(M2MB_APPMNG_HANDLE_T& application) {
+    application.is_changing = true;
+    Change change{&application, "", application.module};
+    std::strcpy(change.name, application.name);
+    return change;
+}
+
+void end_change(const Change& change, M2MB_APPMNG_STATE_E now) {
+    const ::Lock lock(state.mutex);
+    M2MB_APPMNG_HANDLE_T* application = change.application;
+    if (check(application) == M2MB_APPMNG_SUCCESS && application->is_changing) {
+        application->is_changing = false;
+        application->module = change.module;
+        application->state = now;
+    } else if (now != M2MB_APPMNG_STARTED) {
+        app_mng_unload(change.module);
+    }
+}
+
+void keep_address(const Change& change) {
+    M2MB_APP_INI_ENTRY_T entry;
+    if (ini_app_get(change.name, &entry) != 1 || entry.address == change.module->memory) return;
+    entry.address = change.module->memory;
+    ini_app_change(entry);
+}
+
+void load(M2MB_APPMNG_HANDLE_T* application) {
+    Change change;
+    M2MB_APPMNG_STATE_E before;
+    {
+        const ::Lock lock(state.mutex);
+        if (check(application) != M2MB_APPMNG_SUCCESS) {
+            APP_TRACE(ERROR, "appMngThread APP_LOAD pAppMngHandle == NULL");
+            return;
+        }
+        delete_timer(application->timer);
+        before = application->state;
+        if (before == M2MB_APPMNG_STARTED) {
+            APP_TRACE(LOG, "appMngThread APP_LOAD pAppMngHandle is_running TRUE");
+            return;
+        }
+        change = begin_change(*application);
+    }
+    if (app_mng_start(change.name, &change.module) != M2MB_APPMNG_SUCCESS) {
+        APP_TRACE(ERROR, "appMngThread APP_LOAD pAppMngHandle == M2MB_APPMNG_RESULT_ERROR");
+        return end_change(change, before);
+    }
+    APP_TRACE(LOG, "appMngThread app_mng_start app: %s STARTED", change.name);
+    keep_address(change);
+    end_change(change, M2MB_APPMNG_STARTED);
+}
+
+void unload(M2MB_APPMNG_HANDLE_T* application) {
+    Change change;
+    {
+        const ::Lock lock(state.mutex);
+        if (check(application) != M2MB_APPMNG_SUCCESS) {
+            APP_TRACE(ERROR, "appMngThread APP_UNLOAD pAppMngHandle == NULL");
+            return;
+        }
+        if (application->state != M2MB_APPMNG_STARTED) {
+            APP_TRACE(LOG, "appMngThread APP_UNLOAD pAppMngHandle is_running FALSE");
+            return;
+        }
+        change = begin_change(*application);
+    }
+    if (app_mng_stop(change.name, change.module) != M2MB_APPMNG_SUCCESS) {
+        APP_TRACE(ERROR, "appMngThread APP_UNLOAD pAppMngHandle == M2MB_APPMNG_RESULT_ERROR");
+        return end_change(change, M2MB_APPMNG_STARTED);
+    }
+    APP_TRACE(LOG, "appMngThread app_mng_start app: %s STOPPED", change.name);
+    end_change(change, M2MB_APPMNG_STOPPED);
+}
+
+void start_all() {
+    const int count = m2mb_appMng_getCount();
+    for (int i = 0; i < count; ++i) {
+        M2MB_APPMNG_HANDLE_T* application = m2mb_appMng_getHandle(i);
+        std::uint32_t run = 0;
+        if (m2mb_appMng_getItem(application, M2MB_APPMNG_RUN, &run) != M2MB_APPMNG_SUCCESS) {
+            APP_TRACE(ERROR, "appMngThread START_ALL_APP pAppMngHandle == NULL");
+        } else if (run != 0 && m2mb_appMng_start(application) != M2MB_APPMNG_SUCCESS) {
+            APP_TRACE(ERROR, "appMngThread START_ALL_APP m2mb_appMng_start ERROR");
+        }
+    }
+}
+
+// False: the manager ends.
+bool serve(const Message& message) {
+    const ::Lock lock(g.working);
+    APP_TRACE(DEBUG, "appMngThread new message msg_app.primitive: %d", int(message.primitive));
+    switch (message.primitive) {
+        case APP_LOAD:
+            load(message.application);
+            return true;
+        case APP_UNLOAD:
+            unload(message.application);
+            return true;
+        case START_ALL_APP: {
+            const bool is_late = g.start_timer != nullptr;
+            delete_timer(g.start_timer);
+            if (is_late && g.host_is_active) return false;
+            start_all();
+            return true;
+        }
+        default:
+            APP_TRACE(ERROR, "appMngThread error default case");
+            return true;
+    }
+}
+
+void appMngThread(void*) {
+    Message message;
+    do {
+        APP_TRACE(DEBUG, "appMngThread back at beginning with <<< m2mb_os_q_rx >>>");
+    } while (m2mb_os_q_rx(g.queue, &message, M2MB_OS_WAIT_FOREVER) == M2MB_OS_SUCCESS &&
+             serve(message));
+    m2mb_os_q_deinit(std::exchange(g.queue, M2MB_OS_Q_INVALID));
+}
+
+bool create_queue() {
+    M2MB_OS_Q_ATTR_T* attr = nullptr;
+    m2mb_os_q_setAttrItem(&attr, 4, M2MB_OS_Q_SEL_CMD_CREATE_ATTR, M2MB_OS_Q_SEL_CMD_NAME,
+                          M2MB_OS_Q_SEL_CMD_MSG_WORDS, M2MB_OS_Q_SEL_CMD_SIZE, nullptr,
+                          "tskAppSupport_Q", 2, kQueueSize);
+    if (m2mb_os_q_init(&g.queue, &attr) == M2MB_OS_SUCCESS) return true;
+    if (attr != nullptr) m2mb_os_q_setAttrItem(&attr, 1, M2MB_OS_Q_SEL_CMD_DEL_ATTR, nullptr);
+    APP_TRACE(ERROR, "m2mb_appMng_init m2mb_os_q_init error EXIT");
+    return false;
+}
+
+bool create_task() {
+    constexpr std::uint32_t kPriority = 231;
+    M2MB_OS_TASK_ATTR_T* attr = nullptr;
+    m2mb_os_taskSetAttrItem(&attr, 6, M2MB_OS_TASK_SEL_CMD_CREATE_ATTR, M2MB_OS_TASK_SEL_CMD_NAME,
+                            M2MB_OS_TASK_SEL_CMD_STACK_SIZE, M2MB_OS_TASK_SEL_CMD_PRIORITY,
+                            M2MB_OS_TASK_SEL_CMD_THRESHOLD, M2MB_OS_TASK_SEL_CMD_AUTO_START,
+                            nullptr, "TskAppStart", 2048, kPriority, kPriority, 1);
+    const M2MB_OS_RESULT_E error = m2mb_os_taskCreate(&g.task, &attr, appMngThread, nullptr);
+    if (error == M2MB_OS_SUCCESS) return true;
+    if (attr != nullptr) m2mb_os_taskSetAttrItem(&attr, 1, M2MB_OS_TASK_SEL_CMD_DEL_ATTR, nullptr);
+    APP_TRACE(ERROR, "m2mb_appMng_init Thread creation failed; error %d", int(error));
+    return false;
+}
+
+void delete_task() {
+    m2mb_os_taskTerminate(g.task);  // it may have ended by itself
+    const M2MB_OS_RESULT_E error = m2mb_os_taskDelete(std::exchange(g.task, nullptr));
+    if (error == M2MB_OS_SUCCESS) {
+        APP_TRACE(LOG, "Terminate and Delete apptaskHandle %d", int(error));
+    } else {
+        APP_TRACE(ERROR, "Terminate and Delete apptaskHandle ERROR %d", int(error));
+    }
+}
+
+void delete_queue() {
+    const M2MB_OS_RESULT_E error = m2mb_os_q_deinit(std::exchange(g.queue, M2MB_OS_Q_INVALID));
+    if (error == M2MB_OS_SUCCESS) {
+        APP_TRACE(LOG, "m2mb_os_q_deinit appHandle_Q %d", int(error));
+    } else {
+        APP_TRACE(ERROR, "m2mb_os_q_deinit appHandle_Q fails; error %d", int(error));
+    }
+}
+
+}  // namespace
+
+M2MB_APPMNG_RESULT check(const M2MB_APPMNG_HANDLE_T* application) {
+    if (m2mb_GetCountHandleList(state.applications) == 0) return M2MB_APPMNG_NO_APPLICATIONS;
+    if (application == nullptr) return M2MB_APPMNG_NULL_ARGUMENT;
+    const bool is_known = m2mb_getIndexHandleList(state.applications, application) >= 0;
+    return is_known ? M2MB_APPMNG_SUCCESS : M2MB_APPMNG_INVALID;
+}
+
+void delete_timer(M2MB_OS_TMR_T*& timer) {
+    if (timer != nullptr) m2mb_os_tmr_deinit(std::exchange(timer, nullptr));
+}
+
+bool start_delay(M2MB_APPMNG_HANDLE_T& application) {
+    delete_timer(application.timer);
+    application.timer = start_timer(
+        application.name, application.delay,
+        [](M2MB_OS_TMR_T*, void* expired) {
+            post_at_once({APP_LOAD, static_cast<M2MB_APPMNG_HANDLE_T*>(expired)});
+        },
+        &application);
+    return application.timer != nullptr;
+}
+
+M2MB_APPMNG_RESULT post(Primitive primitive, M2MB_APPMNG_HANDLE_T* application) {
+    const Message message{primitive, application};
+    // The task cannot wait for itself.
+    if (g.task != nullptr && m2mb_os_taskSelf() == g.task) {
+        serve(message);
+        return M2MB_APPMNG_SUCCESS;
+    }
+    const bool sent = m2mb_os_q_tx(g.queue, &message, M2MB_OS_WAIT_FOREVER, 0) == M2MB_OS_SUCCESS;
+    return sent ? M2MB_APPMNG_SUCCESS : M2MB_APPMNG_ERROR;
+}
+
+bool is_manager_running() { return g.queue != M2MB_OS_Q_INVALID; }
+
+M2MB_APPMNG_RESULT start_manager() {
+    if (!create_queue()) return M2MB_APPMNG_ERROR;
+    if (create_task()) return M2MB_APPMNG_SUCCESS;
+    delete_queue();
+    return M2MB_APPMNG_ERROR;
+}
+
+M2MB_APPMNG_RESULT start_all_after(std::uint32_t seconds) {
+    g.start_timer = start_timer(
+        "tmr_m2m_run", seconds,
+        [](M2MB_OS_TMR_T*, void*) {
+            post_at_once({START_ALL_APP, nullptr});
+        },
+        nullptr);
+    return g.start_timer != nullptr ? M2MB_APPMNG_SUCCESS : M2MB_APPMNG_ERROR;
+}
+
+void kill_apps_task() {
+    const ::Lock idle(g.working);
+    delete_timer(g.start_timer);
+    if (g.task != nullptr) delete_task();
+    if (g.queue != M2MB_OS_Q_INVALID) delete_queue();
+}
+
+}  // namespace appmng
+
+void m2mb_appMng_hostIsActive() {
+    appmng::g.host_is_active = true;
+    if (appmng::g.start_timer != nullptr) appmng::kill_apps_task();
+}

@@ -1,0 +1,198 @@
+#include "m2m/m2mb/ati/ati.h"
+
+#include "m2m/m2mb/ati/ring.h"
+#include "m2m/m2mb/atp/atp.h"
+#include "m2m/m2mb/os/owned.h"
+#include "m2m/m2mb/trace/trace.h"
+#include "m2m/m2mb/vsd/vsd.h"
+
+using PortCallback = void (*)(std::uint32_t event, std::uint32_t value);
+
+struct M2MB_ATI_T {
+    std::uint32_t instance;
+    std::uint32_t user_port;
+    std::uint32_t saved_port;  // which the instance had before
+    bool running;
+    bool online;
+    ati::Ring input;   // to the parser
+    ati::Ring output;  // from it
+    PortCallback port_callback;
+    M2MB_ATI_CALLBACK callback;
+    void* user_data;
+};
+
+namespace {
+
+constexpr std::uint32_t kInstances = 3;
+constexpr int kNotOpen = -2;
+
+M2MB_ATI_T* g_open[kInstances];
+
+template <typename... Arguments>
+void trace(std::uint32_t line, const char* format, Arguments... arguments) {
+    m2mb_trace_printf("m2mb_ati", line, TC_ATI, M2MB_TRACE_ERROR, format, arguments...);
+}
+
+M2MB_ATI_T* at_port(std::uint32_t lower_port) {
+    const std::uint32_t instance = lower_port - VSD_LPORT_ATI0;
+    return instance < kInstances ? g_open[instance] : nullptr;
+}
+
+bool is_open(const M2MB_ATI_T* handle) {
+    for (const M2MB_ATI_T* open : g_open) {
+        if (handle != nullptr && handle == open) return true;
+    }
+    return false;
+}
+
+void tell(M2MB_ATI_T& interface, std::uint32_t event) {
+    interface.callback(&interface, event, 0, nullptr, interface.user_data);
+}
+
+// ---- The port's side
+
+int set_callback(std::uint32_t lower_port, PortCallback callback) {
+    if (M2MB_ATI_T* interface = at_port(lower_port)) interface->port_callback = callback;
+    return 0;
+}
+
+int transmit(std::uint32_t lower_port, const void* data, std::uint32_t length, bool) {
+    M2MB_ATI_T* interface = at_port(lower_port);
+    if (interface == nullptr) return kNotOpen;
+    std::uint32_t count = interface->output.put(data, length);
+    const int taken = static_cast<int>(count);
+    if (count != 0) {
+        interface->callback(interface, M2MB_ATI_RECEIVED, 2, &count, interface->user_data);
+    }
+    return taken;
+}
+
+int room(std::uint32_t lower_port) {
+    const M2MB_ATI_T* interface = at_port(lower_port);
+    return interface != nullptr ? static_cast<int>(interface->output.room()) : kNotOpen;
+}
+
+int receive(std::uint32_t lower_port, void* buffer, std::uint32_t length) {
+    M2MB_ATI_T* interface = at_port(lower_port);
+    return interface != nullptr ? static_cast<int>(interface->input.take(buffer, length))
+                                : kNotOpen;
+}
+
+int set_online(std::uint32_t lower_port, bool on) {
+    M2MB_ATI_T* interface = at_port(lower_port);
+    if (interface == nullptr || interface->online == on) return -1;
+    interface->online = on;
+    const std::uint32_t over = interface->running ? std::uint32_t{M2MB_ATI_IDLE} : 0;
+    interface->running = false;
+    tell(*interface, (on ? M2MB_ATI_ONLINE : M2MB_ATI_OFFLINE) | over);
+    return 0;
+}
+
+int set_running(std::uint32_t lower_port, bool on) {
+    M2MB_ATI_T* interface = at_port(lower_port);
+    if (interface == nullptr || interface->running == on) return -1;
+    interface->running = on;
+    tell(*interface, on ? M2MB_ATI_RUNNING : M2MB_ATI_IDLE);
+    return 0;
+}
+
+constexpr VSD_CARRIER_T kCarrier = {
+    .set_callback = set_callback,
+    .transmit = transmit,
+    .room = room,
+    .receive = receive,
+    .set_online = set_online,
+    .set_running = set_running,
+    .configure = nullptr,
+    .set_init = nullptr,
+};
+
+// ---- Taking the instance from its port
+
+std::uint32_t user_port_of(std::int32_t instance) {
+    std::uint32_t port = VSD_UPORT_NULL;
+    m2mb_atp_get_port_map(nullptr, static_cast<std::uint32_t>(instance), &port, nullptr);
+    return port;
+}
+
+int take_port(M2MB_ATI_T& interface) {
+    interface.saved_port = VSD_GetLowerPort(interface.user_port);
+    if (VSD_Attach(interface.user_port, HW_ASC_NULL) < 0) {
+        trace(__LINE__, "m2mb_ati_init: detach ERROR");
+        return 0;
+    }
+    if (VSD_Attach(interface.user_port, VSD_LPORT_ATI0 + interface.instance) >= 0) return 1;
+    trace(__LINE__, "m2mb_ati_init: attach ERROR");
+    VSD_Reattach(interface.user_port, interface.saved_port);
+    return 0;
+}
+
+}  // namespace
+
+void m2mb_ati_start() { VSD_RegisterCarrier(VSD_LPORT_ATI0, &kCarrier); }
+
+int m2mb_ati_init(M2MB_ATI_T** out, std::int32_t instance, M2MB_ATI_CALLBACK callback,
+                  void* user_data) {
+    if (out == nullptr) return -1;
+    if (instance < 0 || instance >= static_cast<std::int32_t>(kInstances)) {
+        trace(__LINE__, "m2mb_ati_init: invalid atInstance");
+        return -1;
+    }
+    const std::uint32_t user_port = user_port_of(instance);
+    if (user_port == VSD_UPORT_NULL) {
+        trace(__LINE__, "m2mb_ati_init: atInstance %d is not available in current PORTCFG",
+              int(instance));
+        return -1;
+    }
+    if (callback == nullptr) {
+        trace(__LINE__, "m2mb_ati_init: callback function not set");
+        return -1;
+    }
+    auto made = m2mb::make<M2MB_ATI_T>();
+    M2MB_ATI_T*& place = g_open[instance];
+    if (made == nullptr || place != nullptr) return 0;
+    made->instance = static_cast<std::uint32_t>(instance);
+    made->user_port = user_port;
+    made->callback = callback;
+    made->user_data = user_data;
+    place = made.get();
+    if (take_port(*made) != 1) {
+        place = nullptr;
+        return 0;
+    }
+    *out = made.release();
+    return 1;
+}
+
+int m2mb_ati_deinit(M2MB_ATI_T* handle) {
+    if (!is_open(handle)) return -1;
+    if (VSD_Attach(handle->user_port, HW_ASC_NULL) < 0) {
+        trace(__LINE__, "m2mb_ati_deinit: detach ERROR");
+        return 0;
+    }
+    if (VSD_Reattach(handle->user_port, handle->saved_port) < 0) {
+        trace(__LINE__, "m2mb_ati_deinit: reattach ERROR");
+        return 0;
+    }
+    g_open[handle->instance] = nullptr;
+    m2mb_os_free(handle);
+    return 1;
+}
+
+int m2mb_ati_send_cmd(M2MB_ATI_T* handle, const void* data, std::uint32_t length) {
+    if (handle == nullptr || data == nullptr || length == 0) return -1;
+    if (!is_open(handle) || handle->port_callback == nullptr || handle->input.room() < length) {
+        return 0;
+    }
+    handle->input.put(data, length);
+    handle->port_callback(VSD_RECEIVED, handle->input.held());
+    return 1;
+}
+
+std::uint32_t m2mb_ati_rcv_resp(M2MB_ATI_T* handle, void* buffer, std::uint32_t length) {
+    if (buffer == nullptr || length == 0 || !is_open(handle)) return 0;
+    const std::uint32_t count = handle->output.take(buffer, length);
+    // Output may wait for the room.
+    if (count != 0 && handle->port_callback != nullptr) handle->port_callback(VSD_SENT, 0);
+    return count;
+}

@@ -1,0 +1,183 @@
+#include "m2m/m2mb/atp/family/clients.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <utility>
+
+#include "m2m/m2mb/os/owned.h"
+#include "platform/modules/modules.h"
+
+namespace atp_family {
+
+// A name, and the module's function behind it.
+struct Command {
+    Client* client;
+    Command* next;
+    void (*call)(std::uint32_t handle, std::uint32_t event, std::uint32_t size, const void* data,
+                 std::uint32_t user_data);
+    std::uint32_t user_data;
+    std::uint32_t number;  // for the parser, which may still run it when it has gone
+    char* name;
+};
+
+// The parser compares owners when a name is taken back, so the record stands for its handle.
+struct Client {
+    Client* next;
+    M2MB_RM_CLIENT_T* client;
+    std::uint32_t handle;  // as the module knows it
+    Command* commands;
+    std::array<M2MB_ATP_PARAM_T*, kAtpInstances> inputs;
+};
+
+namespace {
+
+Client* g_clients;
+std::array<const Command*, kAtpInstances> g_running;
+
+std::uint32_t g_last_number;
+
+const Command* find_command(std::uint32_t number) {
+    for (const Client* client = g_clients; client != nullptr; client = client->next) {
+        for (const Command* one = client->commands; one != nullptr; one = one->next) {
+            if (one->number == number) return one;
+        }
+    }
+    return nullptr;
+}
+
+M2MB_ATP_T* owner(Client& client) { return reinterpret_cast<M2MB_ATP_T*>(&client); }
+
+// In the parser's task. The data is copied, since the module's function runs later.
+void on_event(M2MB_ATP_T*, std::uint32_t event, std::uint32_t size, const void* data,
+              void* number) {
+    std::uint16_t instance = 0;
+    std::memcpy(&instance, data, sizeof instance);
+    void* copy = m2mb_os_malloc(std::max(size, 1u));
+    const Command* command = find_command(reinterpret_cast<std::uint32_t>(number));
+    if (command == nullptr || copy == nullptr) {
+        m2mb_os_free(copy);
+        if (event == M2MB_ATP_COMMAND) m2mb_atp_release(nullptr, instance, M2MB_ATP_ERROR, 0);
+        return;
+    }
+    std::memcpy(copy, data, size);
+    g_running[instance] = command;
+    command->call(command->client->handle, event, size, copy, command->user_data);
+}
+
+void free_data(const std::uint32_t (&words)[5]) { m2mb_os_free(reinterpret_cast<void*>(words[3])); }
+
+Command** place_of(Client& client, const char* name) {
+    Command** place = &client.commands;
+    while (*place != nullptr && strcasecmp((*place)->name, name) != 0) place = &(*place)->next;
+    return place;
+}
+
+void drop(Client& client, Command** place) {
+    Command* command = *place;
+    *place = command->next;
+    for (std::uint32_t instance = 0; instance < kAtpInstances; ++instance) {
+        if (g_running[instance] != command) continue;
+        g_running[instance] = nullptr;
+        m2mb_atp_release(owner(client), instance, M2MB_ATP_ERROR, 0);
+    }
+    m2mb_atp_deregister(owner(client), command->name);
+    m2mb_os_free(command);
+}
+
+}  // namespace
+
+Client* find(const M2MB_RM_CLIENT_T* client) {
+    Client* found = g_clients;
+    while (found != nullptr && found->client != client) found = found->next;
+    return found;
+}
+
+Client* make(M2MB_RM_CLIENT_T* client, std::uint32_t handle) {
+    auto made = m2mb::make<Client>();
+    if (made == nullptr) return nullptr;
+    made->client = client;
+    made->handle = handle;
+    made->next = g_clients;
+    return g_clients = made.release();
+}
+
+void set_handle(Client& client, std::uint32_t handle) { client.handle = handle; }
+
+void end(Client& client) {
+    while (client.commands != nullptr) drop(client, &client.commands);
+    for (M2MB_ATP_PARAM_T* input : client.inputs) m2mb_os_free(input);
+    Client** place = &g_clients;
+    while (*place != &client) place = &(*place)->next;
+    *place = client.next;
+    m2mb_os_free(&client);
+}
+
+int add(Client& client, const char* name, std::uint32_t flags, std::uint32_t function,
+        std::uint32_t user_data) {
+    if (name == nullptr) return -1;
+    const std::uint32_t call = modules::callable(modules::current(), {function, 0, free_data});
+    if (call == 0) return 0;
+    const std::uint32_t size = std::strlen(name) + 1;
+    auto* command = static_cast<Command*>(m2mb_os_malloc(sizeof(Command) + size));
+    if (command == nullptr) return 0;
+    *command = {.client = &client,
+                .next = client.commands,
+                .call = reinterpret_cast<decltype(Command::call)>(call),
+                .user_data = user_data,
+                .number = ++g_last_number,
+                .name = reinterpret_cast<char*>(command + 1)};
+    std::memcpy(command->name, name, size);
+    client.commands = command;
+    const int result = m2mb_atp_register(owner(client), name, flags, on_event,
+                                         reinterpret_cast<void*>(command->number));
+    if (result == 1) return 1;
+    Command** place = &client.commands;
+    while (*place != command) place = &(*place)->next;
+    *place = command->next;
+    m2mb_os_free(command);
+    return result;
+}
+
+int remove(Client& client, const char* name) {
+    Command** place = name != nullptr ? place_of(client, name) : nullptr;
+    if (place == nullptr || *place == nullptr) return -1;
+    drop(client, place);
+    return 1;
+}
+
+void released(std::uint32_t instance) {
+    if (instance < kAtpInstances) g_running[instance] = nullptr;
+}
+
+M2MB_ATP_PARAM_T* copy_input(Client& client, std::uint32_t instance) {
+    M2MB_ATP_PARAM_T* input = nullptr;
+    if (m2mb_atp_get_input_data(owner(client), instance, &input) != 1) return nullptr;
+    // The record, the parameters' addresses, then all texts.
+    const std::uint32_t command_size =
+        input->command != nullptr ? std::strlen(input->command) + 1 : 1;
+    std::uint32_t size =
+        sizeof *input + input->count * sizeof(char*) + command_size + input->length + 1;
+    for (std::uint32_t i = 0; i < input->count; ++i) size += std::strlen(input->parameters[i]) + 1;
+
+    auto* copy = static_cast<M2MB_ATP_PARAM_T*>(m2mb_os_calloc(size));
+    if (copy == nullptr) return nullptr;
+    *copy = *input;
+    copy->parameters = reinterpret_cast<char**>(copy + 1);
+    char* place = reinterpret_cast<char*>(copy->parameters + input->count);
+    const auto put = [&place](const char* text, std::uint32_t length) {
+        char* start = place;
+        if (length != 0) std::memcpy(start, text, length);
+        place += length + 1;
+        return start;
+    };
+    copy->command = put(input->command, command_size - 1);
+    copy->text = put(input->text, input->length);
+    for (std::uint32_t i = 0; i < input->count; ++i) {
+        copy->parameters[i] = put(input->parameters[i], std::strlen(input->parameters[i]));
+    }
+    m2mb_os_free(std::exchange(client.inputs[instance], copy));
+    return copy;
+}
+
+}  // namespace atp_family

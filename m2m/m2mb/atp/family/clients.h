@@ -1,0 +1,29 @@
+// What the parser holds for customer modules: their commands, and the input that they look at.
+#pragma once
+
+#include "m2m/m2mb/atp/atp.h"
+#include "m2m/m2mb/rm/rm.h"
+
+namespace atp_family {
+
+struct Command;
+struct Client;
+
+// Null: it has not called init, or there is no memory.
+Client* find(const M2MB_RM_CLIENT_T* client);
+Client* make(M2MB_RM_CLIENT_T* client, std::uint32_t handle);
+void set_handle(Client& client, std::uint32_t handle);
+void end(Client& client);  // with its commands; those that run fail
+
+// As `m2mb_atp_register` and `m2mb_atp_deregister` answer.
+int add(Client& client, const char* name, std::uint32_t flags, std::uint32_t function,
+        std::uint32_t user_data);
+int remove(Client& client, const char* name);
+// Some command of the instance has ended, whoever's it was.
+void released(std::uint32_t instance);
+
+// A copy that the module can read and give back as an argument, good until its next one for the
+// instance. Null: no such instance, or no memory.
+M2MB_ATP_PARAM_T* copy_input(Client& client, std::uint32_t instance);
+
+}  // namespace atp_family

@@ -1,0 +1,4 @@
+// Files for customer modules.
+#pragma once
+
+void m2mb_fs_register();  // once, at start

@@ -1,0 +1,13 @@
+// Formatted texts as `snprintf` makes them, without a C library.
+#pragma once
+
+#include <cstdarg>
+#include <cstdint>
+
+namespace module {
+
+// At most `size` bytes with the end; returns the length without it.
+int format(char* out, std::uint32_t size, const char* format, std::va_list arguments);
+[[gnu::format(printf, 3, 4)]] int print(char* out, std::uint32_t size, const char* format, ...);
+
+}  // namespace module

@@ -1,0 +1,31 @@
+// The smallest application: a command of its own. AT#HELLO=1,"a,b" answers #HELLO: 2,"a,b": how
+// many parameters there were, and the last of them.
+#include "m2m/m2mb/atp/atp.h"
+#include "m2m/m2mb/module/library/format.h"
+#include "m2m/m2mb/module/library/module.h"
+
+namespace {
+
+void on_hello(M2MB_ATP_T* parser, std::uint32_t event, std::uint32_t, const void* data, void*) {
+    if (event != M2MB_ATP_COMMAND) return;
+    const std::uint32_t instance = *static_cast<const std::uint16_t*>(data);
+    M2MB_ATP_PARAM_T* input = nullptr;
+    if (m2mb_atp_get_input_data(parser, instance, &input) != 1 || input->type != M2MB_ATP_SET) {
+        m2mb_atp_release(parser, instance, M2MB_ATP_ERROR, 0);
+        return;
+    }
+    char answer[200];
+    module::print(answer, sizeof answer, "#HELLO: %u,%s", input->count,
+                  input->parameters[input->count - 1]);
+    m2mb_atp_msgout(parser, instance, answer);
+    m2mb_atp_release(parser, instance, M2MB_ATP_OK, 0);
+}
+
+}  // namespace
+
+void module_main() {
+    M2MB_ATP_T* parser = nullptr;
+    if (m2mb_atp_init(&parser, on_hello, nullptr) != 1) return;
+    m2mb_atp_register(parser, "#HELLO", M2MB_ATP_WITHOUT_PIN | M2MB_ATP_WITHOUT_SIM, on_hello,
+                      nullptr);
+}

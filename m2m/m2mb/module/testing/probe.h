@@ -1,0 +1,35 @@
+// How the test and its module talk: the module asks for its next order, and reports.
+#pragma once
+
+#include <cstdint>
+
+namespace probe {
+
+// Request ids.
+enum : std::uint32_t {
+    kNextOrder = 0x10000,  // (result of the last one) gives an `Order`
+    kReport,               // any three words
+};
+
+enum class Order : std::uint32_t {
+    kReturn,          // from `module_main`
+    kReportFacts,     // addresses of a local variable, of data and of a function
+    kOfferCallbacks,  // a sum of five words that reports, one that fails, the dispatcher
+    kOfferCalls,      // makes as many kernel calls to an empty service as its first word tells
+    kUseThreads,      // a task that answers through a queue
+    kUsePools,
+    kUseOthers,  // flags, mutex, semaphore, memory, ticks
+    kLoop,       // for ever, without a kernel call
+    kSleep,      // for ever
+    kWriteToNull,
+    kJumpToNull,
+    kWriteCode,
+    kDivideByZero,
+    kOverflowStack,
+    kLoseStack,  // loops with a stack pointer that points nowhere
+    kBadPointers,
+    kOverwriteBlocks,
+    kUnknownService,
+};
+
+}  // namespace probe

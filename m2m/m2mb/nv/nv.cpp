@@ -1,0 +1,238 @@
+#include "m2m/m2mb/nv/nv.h"
+
+#include <algorithm>
+#include <cstring>
+#include <iterator>
+#include <utility>
+
+#include "m2m/m2mb/list/list.h"
+#include "m2m/m2mb/modem/modem.h"
+#include "m2m/m2mb/os/owned.h"
+#include "m2m/m2mb/os/static_mutex.h"
+#include "m2m/m2mb/trace/trace.h"
+#include "platform/modem/idl/m2m.h"
+
+namespace {
+
+constexpr std::uint32_t kItems[] = {M2MB_NV_TIME_ZONE,       M2MB_NV_ALARM, M2MB_NV_OPERATOR,
+                                    M2MB_NV_DAYLIGHT_SAVING, M2MB_NV_HOST,  M2MB_NV_PORTFOLIO};
+
+enum Message : std::uint32_t { kRead = 7, kWrite = 8, kSize = 9 };
+constexpr std::uint32_t kPieceSize = 1024;
+constexpr std::uint32_t kSizeTimeoutMs = 2000;
+
+// A read or write, piece by piece.
+struct Action {
+    Message message;
+    std::uint32_t item;
+    std::uint8_t* buffer;  // the caller's
+    std::uint32_t length;
+    std::uint32_t done;
+    union {
+        m2m_nv_read_req read;
+        m2m_nv_write_req write;
+    } request;
+    union {
+        m2m_nv_read_resp read;
+        m2m_nv_write_resp write;
+    } response;
+
+    std::uint32_t piece() const { return std::min(length - done, kPieceSize); }
+};
+
+}  // namespace
+
+struct M2MB_NV_T {
+    pcx_client_handle client;
+    M2MB_NV_CALLBACK callback;
+    void* user_data;
+    std::uint8_t in_flight;  // requests whose answers are not used yet
+    bool is_busy;
+    Action* action;
+};
+
+namespace {
+
+struct {
+    m2mb::StaticMutex mutex;
+    M2MB_LIST_T* handles;  // does not own them
+} g;
+
+int fail(std::uint32_t line, const char* what, std::uint32_t item, int result) {
+    m2mb_trace_printf("m2mb_nv", line, TC_NV, M2MB_TRACE_ERROR, "%s, item %u", what,
+                      unsigned(item));
+    return result;
+}
+
+bool is_served(std::uint32_t item) {
+    return std::find(std::begin(kItems), std::end(kItems), item) != std::end(kItems);
+}
+
+// With the mutex held.
+bool is_open(const M2MB_NV_T* nv) { return m2mb_getIndexHandleList(g.handles, nv) >= 0; }
+
+std::uint32_t _m2mb_nv_size_request(M2MB_NV_T& nv, std::uint32_t item) {
+    const m2m_nv_size_req request{item};
+    m2m_nv_size_resp response{};
+    if (m2mb_pcx_send_msg_sync(nv.client, kSize, &request, sizeof request, &response,
+                               sizeof response, kSizeTimeoutMs, &nv.in_flight) != kPcxOk) {
+        return 0;
+    }
+    --nv.in_flight;
+    return response.answer.error == 0 ? response.answer.size : 0;
+}
+
+void m2mb_nv_async_resp(pcx_client_handle client, std::uint32_t message, void* response,
+                        std::uint32_t size, void* data, std::int32_t error);
+
+bool send_piece(M2MB_NV_T& nv) {
+    Action& action = *nv.action;
+    std::uint32_t request_size = sizeof action.request.read;
+    std::uint32_t response_size = sizeof action.response.read;
+    if (action.message == kRead) {
+        action.request.read = {};
+        action.request.read.piece = {action.piece(), 1, action.item, 0, 0};
+    } else {
+        request_size = sizeof action.request.write;
+        response_size = sizeof action.response.write;
+        action.request.write = {};
+        m2m_nv_write& piece = action.request.write.piece;
+        piece.data_count = action.piece();
+        std::memcpy(piece.data, action.buffer + action.done, piece.data_count);
+        piece.present = 1;
+        piece.item = action.item;
+    }
+    // The answer waits for the end of this call, since its callback may close the handle.
+    const ::Lock lock(g.mutex);
+    return m2mb_pcx_send_msg_async(nv.client, action.message, &action.request, request_size,
+                                   &action.response, response_size, m2mb_nv_async_resp, &nv,
+                                   nullptr, &nv.in_flight) == kPcxOk;
+}
+
+void finish(M2MB_NV_T& nv, bool success) {
+    const m2mb::Ptr<Action> action(std::exchange(nv.action, nullptr));
+    nv.is_busy = false;
+    if (action->message == kRead) {
+        const M2MB_NV_READ_T record{action->item, success, action->done, action->buffer};
+        nv.callback(&nv, M2MB_NV_READ, sizeof record, &record, nv.user_data);
+    } else {
+        const M2MB_NV_WRITTEN_T record{action->item, success};
+        nv.callback(&nv, M2MB_NV_WRITTEN, sizeof record, &record, nv.user_data);
+    }
+}
+
+// Takes over what the modem has answered. False when it did not do what it was asked for.
+bool use_response(Action& action) {
+    const std::uint32_t wanted = action.piece();
+    const bool reads = action.message == kRead;
+    const std::uint32_t error =
+        reads ? action.response.read.piece.error : action.response.write.piece.error;
+    const std::uint32_t length =
+        reads ? action.response.read.piece.length : action.response.write.piece.length;
+    if (error != 0 || length == 0 || length > wanted) return false;
+    if (reads) std::memcpy(action.buffer + action.done, action.response.read.piece.data, length);
+    action.done += length;
+    return true;
+}
+
+void m2mb_nv_async_resp(pcx_client_handle, std::uint32_t, void* response, std::uint32_t, void* data,
+                        std::int32_t) {
+    M2MB_NV_T& nv = *static_cast<M2MB_NV_T*>(data);
+    { const ::Lock sent(g.mutex); }
+    --nv.in_flight;
+    if (response == nullptr || !use_response(*nv.action)) {
+        fail(__LINE__, "not done", nv.action->item, 0);
+        finish(nv, false);
+    } else if (nv.action->done == nv.action->length) {
+        finish(nv, true);
+    } else if (!send_piece(nv)) {
+        finish(nv, false);
+    }
+}
+
+// The handle is busy, so nobody closes it.
+int start(M2MB_NV_T& nv, Message message, std::uint32_t item, std::uint32_t length, void* buffer) {
+    if (!is_served(item)) return fail(__LINE__, "not served", item, -1);
+    const std::uint32_t size = _m2mb_nv_size_request(nv, item);
+    if (size == 0) return fail(__LINE__, "no size", item, 0);
+    if (length == 0 || length > size || buffer == nullptr) {
+        return fail(__LINE__, "bad length", item, -1);
+    }
+    auto action = m2mb::make<Action>();
+    if (action == nullptr) return fail(__LINE__, "no memory", item, 0);
+    action->message = message;
+    action->item = item;
+    action->buffer = static_cast<std::uint8_t*>(buffer);
+    action->length = length;
+    nv.action = action.get();
+    if (!send_piece(nv)) {
+        nv.action = nullptr;
+        return fail(__LINE__, "not sent", item, 0);
+    }
+    action.release();
+    return 1;
+}
+
+int begin(M2MB_NV_T* nv, Message message, std::uint32_t item, std::uint32_t length, void* buffer) {
+    {
+        const ::Lock lock(g.mutex);
+        if (!is_open(nv) || nv->is_busy) return fail(__LINE__, "unknown or busy handle", item, 0);
+        nv->is_busy = true;
+    }
+    const int result = start(*nv, message, item, length, buffer);
+    if (result != 1) nv->is_busy = false;
+    return result;
+}
+
+}  // namespace
+
+int m2mb_nv_init(M2MB_NV_T** out, M2MB_NV_CALLBACK callback, void* user_data) {
+    if (out == nullptr || callback == nullptr) return 0;
+    auto nv = m2mb::make<M2MB_NV_T>();
+    if (nv == nullptr) return 0;
+    nv->callback = callback;
+    nv->user_data = user_data;
+    nv->client = m2mb_pcx_client(M2MB_PCX_M2M, nullptr, nullptr);
+    if (nv->client == nullptr) return 0;
+    {
+        const ::Lock lock(g.mutex);
+        if (g.handles == nullptr) g.handles = m2mb_CreateList(M2MB_LIST_UNIQUE, nullptr);
+        if (m2mb_AddItemIntoList(g.handles, nv.get()) >= 0) {
+            *out = nv.release();
+            return 1;
+        }
+    }
+    m2mb_pcx_deinit(nv->client);
+    return 0;
+}
+
+int m2mb_nv_deinit(M2MB_NV_T* handle) {
+    {
+        const ::Lock lock(g.mutex);
+        if (!is_open(handle) || handle->is_busy || handle->in_flight != 0) return 0;
+        m2mb_PullItemFromList(g.handles, m2mb_getIndexHandleList(g.handles, handle));
+    }
+    m2mb_pcx_deinit(handle->client);
+    m2mb_os_free(handle);
+    return 1;
+}
+
+std::uint32_t m2mb_nv_get_size(M2MB_NV_T* handle, std::uint32_t item) {
+    if (!is_served(item)) return 0;
+    {
+        const ::Lock lock(g.mutex);
+        if (!is_open(handle)) return 0;
+        ++handle->in_flight;
+    }
+    const std::uint32_t size = _m2mb_nv_size_request(*handle, item);
+    --handle->in_flight;
+    return size;
+}
+
+int m2mb_nv_read(M2MB_NV_T* handle, std::uint32_t item, std::uint32_t length, void* buffer) {
+    return begin(handle, kRead, item, length, buffer);
+}
+
+int m2mb_nv_write(M2MB_NV_T* handle, std::uint32_t item, std::uint32_t length, const void* data) {
+    return begin(handle, kWrite, item, length, const_cast<void*>(data));
+}

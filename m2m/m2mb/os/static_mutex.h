@@ -1,0 +1,24 @@
+// For state that is there before anybody could make its mutex.
+#pragma once
+
+#include "core/kernel/mutexes.h"
+
+namespace m2mb {
+
+// Made when it is first locked: `const ::Lock lock(g.mutex);`
+class StaticMutex {
+  public:
+    operator kron_mutex_t&() {
+        if (!is_made_) {
+            is_made_ = true;
+            kron_pimutex_init(&mutex_);
+        }
+        return mutex_;
+    }
+
+  private:
+    kron_mutex_t mutex_{};
+    bool is_made_ = false;
+};
+
+}  // namespace m2mb

@@ -1,0 +1,72 @@
+// Between the sources of this component: the clients, and who else knows of them.
+#pragma once
+
+#include <cstdint>
+
+#include "m2m/m2mb/list/list.h"
+#include "m2m/m2mb/rm/rm.h"
+
+// A set of pairs, made with its first one and destroyed with its last.
+struct M2MB_RM_PAIR_T {
+    std::uint32_t one, other;
+};
+
+struct M2MB_RM_CLIENT_T {
+    struct Family {
+        M2MB_LIST_T* askers;   // when the client provides the family: {client, its id there}
+        M2MB_LIST_T* handles;  // {user, internal}
+        std::uint32_t receiver;
+    };
+    Family families[M2MB_FAMILIES];
+    std::uint32_t module;
+    // What works for the client, and frees it when it has ended meanwhile.
+    std::uint32_t requests;
+    std::uint32_t events;
+    bool ended;
+};
+
+namespace rm {
+
+// Before anything else here.
+bool start_clients();
+
+// Guards the clients, their pairs and their providers. Nobody waits while holding it.
+extern M2MB_OS_MTX_T* clients_mutex;
+
+const M2MB_RM_FAMILY_T* row(std::uint32_t family);  // null: none
+
+// ---- Pairs, under the mutex
+
+enum class Unique : bool { kNo, kYes };  // whether each word stands in one pair only
+bool add_pair(M2MB_LIST_T** pairs, M2MB_RM_PAIR_T pair, Unique unique);
+using Word = std::uint32_t M2MB_RM_PAIR_T::*;
+const M2MB_RM_PAIR_T* find_pair(const M2MB_LIST_T* pairs, Word word, std::uint32_t value);
+bool remove_pair(M2MB_LIST_T** pairs, Word word, std::uint32_t value);
+
+// ---- Holding a client
+
+// False when it is none, or has ended.
+bool hold(M2MB_RM_CLIENT_T* client, std::uint32_t M2MB_RM_CLIENT_T::*count);
+void let_go(M2MB_RM_CLIENT_T* client, std::uint32_t M2MB_RM_CLIENT_T::*count);
+
+// ---- Providers
+
+// A request of `caller` to the family that `provider` provides, or the provider's own answer. The
+// payloads lie in the firmware's memory.
+std::int32_t forward(m2mb_data record, M2MB_RM_CLIENT_T* caller, M2MB_RM_CLIENT_T* provider);
+
+// Whether the module may use that memory, seen from any thread. A client of the firmware may.
+bool may_use(std::uint32_t module, const void* address, std::uint32_t size, bool writes);
+
+}  // namespace rm
+
+// ---- Names that logs and other services know
+
+M2MB_RM_CLIENT_T* _m2mb_rm_clientRegister(std::uint32_t client, std::uint32_t key);  // 1: refused
+int m2mb_rm_clientAdd(M2MB_RM_CLIENT_T* client);
+int _m2mb_rm_familyProviderAdd(std::uint32_t family, M2MB_RM_CLIENT_T* client);
+M2MB_RM_CLIENT_T* _m2mb_rm_familyProvider(std::uint32_t family);  // null: the firmware itself
+
+// To the client `record.target`: waits until it has taken the record, and copies what it has made
+// of the payloads back. They begin with their sizes.
+std::int32_t _m2mb_rm_indSend(const m2mb_data& record);

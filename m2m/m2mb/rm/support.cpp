@@ -1,0 +1,318 @@
+#include "m2m/m2mb/rm/support.h"
+
+#include <cstdio>
+#include <cstring>
+
+#include "m2m/m2mb/os/owned.h"
+#include "m2m/m2mb/trace/trace.h"
+
+namespace {
+
+using Client = M2MB_RM_CLIENT_T;
+using Context = M2MB_RM_SUPP_CTX_T;
+using Message = M2MB_RM_SUPP_MESSAGE_T;
+
+constexpr std::uint32_t kMessageWords = sizeof(Message) / sizeof(std::uint32_t);
+constexpr std::uint32_t kQueueBytes = 2 * sizeof(Message);
+constexpr std::uint32_t kStackSize = 3072;
+constexpr std::uint32_t kPriority = 80;
+constexpr std::uint32_t kDeletionPriority = 79;
+constexpr std::uint32_t kMostAtOnce = 8;
+constexpr std::uint8_t kStatic = 3;
+
+struct {
+    Context contexts[kStatic];
+    M2MB_OS_MTX_T* mutex;  // of the contexts; before any list's
+    M2MB_OS_SEM_T* room;
+    M2MB_OS_Q_T* over;  // contexts on demand that are to be deleted
+    std::uint8_t last_index = kStatic - 1;
+    M2MB_RM_LATE_T* late;  // the oldest first
+} g;
+
+M2MB_OS_SEM_T* make_semaphore(std::uint32_t count) {
+    M2MB_OS_SEM_ATTR_T* attr = nullptr;
+    m2mb_os_sem_setAttrItem(&attr, 5, M2MB_OS_SEM_SEL_CMD_CREATE_ATTR, M2MB_OS_SEM_SEL_CMD_NAME,
+                            M2MB_OS_SEM_SEL_CMD_TYPE, M2MB_OS_SEM_SEL_CMD_CEILING,
+                            M2MB_OS_SEM_SEL_CMD_COUNT, nullptr, "rmSuppSem", 2, count, count);
+    M2MB_OS_SEM_T* made = nullptr;
+    if (m2mb_os_sem_init(&made, &attr) != M2MB_OS_SUCCESS && attr != nullptr) {
+        m2mb_os_sem_setAttrItem(&attr, 1, M2MB_OS_SEM_SEL_CMD_DEL_ATTR, nullptr);
+    }
+    return made;
+}
+
+void send_late_events();
+
+// ---- Contexts
+
+void end(Context& context) {
+    if (context.task != nullptr) {
+        m2mb_os_taskTerminate(context.task);
+        m2mb_os_taskDelete(context.task);
+    }
+    if (context.queue != nullptr) m2mb_os_q_deinit(context.queue);
+}
+
+void release(Context& context) {
+    if (context.client != nullptr) rm::let_go(context.client, &Client::events);
+    context.client = nullptr;
+    if (context.on_demand) {
+        Context* over = &context;
+        m2mb_os_q_tx(g.over, &over, M2MB_OS_WAIT_FOREVER, 0);
+        return;
+    }
+    {
+        const m2mb::Lock lock(g.mutex);
+        context.in_use = false;
+    }
+    m2mb_os_sem_put(g.room);
+    send_late_events();
+}
+
+void support_task(void* argument) {
+    auto& context = *static_cast<Context*>(argument);
+    for (;;) {
+        Message message{};
+        m2mb_os_q_rx(context.queue, &message, M2MB_OS_WAIT_FOREVER);
+        if (message.function != nullptr) {
+            message.function(message.handle, message.event, message.size, message.data,
+                             message.client);
+        }
+        release(context);
+    }
+}
+
+bool m2mb_rm_supp_ctx_init(Context& context, std::uint8_t index, bool on_demand) {
+    context = {};
+    context.index = index;
+    context.on_demand = on_demand;
+    const char* kind = on_demand ? "Dyn" : "";
+    std::snprintf(context.queue_name, sizeof context.queue_name, "Qsupp%s%u", kind, index);
+    std::snprintf(context.task_name, sizeof context.task_name, "Tsupp%s%u", kind, index);
+    context.queue = rm::make_queue(context.queue_name, kMessageWords, kQueueBytes);
+    if (context.queue != nullptr) {
+        context.task =
+            rm::make_task(context.task_name, kPriority, kStackSize, support_task, &context);
+    }
+    return context.task != nullptr;
+}
+
+// With the mutex held.
+Context* make_on_demand() {
+    auto context = m2mb::make<Context>();
+    if (context == nullptr) return nullptr;
+    const std::uint8_t before = g.last_index;
+    g.last_index = before == UINT8_MAX ? kStatic : before + 1;
+    if (m2mb_rm_supp_ctx_init(*context, g.last_index, true)) return context.release();
+    g.last_index = before;
+    end(*context);
+    return nullptr;
+}
+
+// For one of the places in `room`, which the caller has taken. Null: there is no memory, and the
+// place is free again.
+Context* m2mb_rm_supp_ctx_alloc() {
+    {
+        const m2mb::Lock lock(g.mutex);
+        Context* free = nullptr;
+        for (Context& context : g.contexts) {
+            if (free == nullptr && !context.in_use) free = &context;
+        }
+        if (free == nullptr) free = make_on_demand();
+        if (free != nullptr) {
+            free->in_use = true;
+            return free;
+        }
+    }
+    m2mb_os_sem_put(g.room);
+    return nullptr;
+}
+
+// In a place that the caller has taken.
+int start(const Message& message) {
+    Context* context = m2mb_rm_supp_ctx_alloc();
+    if (context == nullptr) return 0;
+    if (!rm::hold(message.client, &Client::events)) {
+        release(*context);
+        return 0;
+    }
+    context->client = message.client;
+    m2mb_os_q_tx(context->queue, &message, M2MB_OS_WAIT_FOREVER, 0);
+    return 1;
+}
+
+void delete_contexts(void*) {
+    for (;;) {
+        Context* context = nullptr;
+        m2mb_os_q_rx(g.over, &context, M2MB_OS_WAIT_FOREVER);
+        end(*context);
+        m2mb_os_free(context);
+        m2mb_os_sem_put(g.room);
+        send_late_events();
+    }
+}
+
+// ---- The second half of an event: on a support task
+
+void indicate(std::uint32_t family, std::uint32_t internal, std::uint32_t event, std::uint32_t size,
+              void* data, Client* client) {
+    M2MB_RM_IND_T payload{};
+    payload.handle = m2mb_rm_handle_get(client, family, M2MB_RM_TO_USER, internal);
+    payload.event = static_cast<std::uint8_t>(event);
+    payload.data_size = static_cast<std::uint16_t>(size);
+    payload.data = data;
+    payload.client = reinterpret_cast<std::uint32_t>(client);
+    m2mb_rm_ind(family, event, &payload, sizeof payload, nullptr, 0, client);
+}
+
+// What the first half has copied; the data follows.
+struct Event {
+    std::uint32_t family;
+};
+
+void hand_on(std::uint32_t internal, std::uint32_t event, std::uint32_t size, std::uint32_t copy,
+             Client* client) {
+    const m2mb::Ptr<Event> copied(reinterpret_cast<Event*>(copy));
+    indicate(copied->family, internal, event, size, size != 0 ? copied.get() + 1 : nullptr, client);
+}
+
+// ---- Late events
+
+void hand_on_late(std::uint32_t internal, std::uint32_t event, std::uint32_t, std::uint32_t family,
+                  Client* client) {
+    indicate(family, internal, event, 0, nullptr, client);
+}
+
+M2MB_RM_LATE_T* take_late() {
+    M2MB_RM_LATE_T* first = g.late;
+    if (first == nullptr) return nullptr;
+    g.late = first->next;
+    first->waits = false;
+    return first;
+}
+
+// As many as there are places for. Waits for nothing but the mutex.
+void send_late_events() {
+    while (g.late != nullptr && m2mb_os_sem_get(g.room, M2MB_OS_NO_WAIT) == M2MB_OS_SUCCESS) {
+        const M2MB_RM_LATE_T* late = take_late();
+        if (late == nullptr) {
+            m2mb_os_sem_put(g.room);
+            continue;
+        }
+        start({late->internal, late->event, 0, late->family, static_cast<Client*>(late->client),
+               hand_on_late});
+    }
+}
+
+}  // namespace
+
+namespace rm {
+
+bool start_support() {
+    g.mutex = m2mb::make_mutex("rmSuppMtx");
+    g.room = make_semaphore(kMostAtOnce);
+    g.over = make_queue("rmSuppQDelete", 1, 5 * sizeof(Context*));
+    const M2MB_OS_TASK_T* deletion =
+        make_task("rmSuppDelete", kDeletionPriority, 2048, delete_contexts, nullptr);
+    for (std::uint8_t i = 0; i < kStatic; ++i) {
+        // One that cannot be made is never handed out.
+        if (!m2mb_rm_supp_ctx_init(g.contexts[i], i, false)) g.contexts[i].in_use = true;
+    }
+    return g.mutex != nullptr && g.room != nullptr && g.over != nullptr && deletion != nullptr;
+}
+
+M2MB_OS_Q_T* make_queue(const char* name, std::uint32_t message_words, std::uint32_t bytes) {
+    M2MB_OS_Q_ATTR_T* attr = nullptr;
+    m2mb_os_q_setAttrItem(&attr, 4, M2MB_OS_Q_SEL_CMD_CREATE_ATTR, M2MB_OS_Q_SEL_CMD_NAME,
+                          M2MB_OS_Q_SEL_CMD_MSG_WORDS, M2MB_OS_Q_SEL_CMD_SIZE, nullptr, name,
+                          message_words, bytes);
+    M2MB_OS_Q_T* made = nullptr;
+    if (m2mb_os_q_init(&made, &attr) != M2MB_OS_SUCCESS && attr != nullptr) {
+        m2mb_os_q_setAttrItem(&attr, 1, M2MB_OS_Q_SEL_CMD_DEL_ATTR, nullptr);
+    }
+    return made;
+}
+
+M2MB_OS_TASK_T* make_task(const char* name, std::uint32_t priority, std::uint32_t stack_size,
+                          void (*entry)(void* argument), void* argument) {
+    M2MB_OS_TASK_ATTR_T* attr = nullptr;
+    m2mb_os_taskSetAttrItem(&attr, 6, M2MB_OS_TASK_SEL_CMD_CREATE_ATTR, M2MB_OS_TASK_SEL_CMD_NAME,
+                            M2MB_OS_TASK_SEL_CMD_STACK_SIZE, M2MB_OS_TASK_SEL_CMD_PRIORITY,
+                            M2MB_OS_TASK_SEL_CMD_THRESHOLD, M2MB_OS_TASK_SEL_CMD_AUTO_START,
+                            nullptr, name, stack_size, priority, priority, 1);
+    M2MB_OS_TASK_T* made = nullptr;
+    if (m2mb_os_taskCreate(&made, &attr, entry, argument) != M2MB_OS_SUCCESS && attr != nullptr) {
+        m2mb_os_taskSetAttrItem(&attr, 1, M2MB_OS_TASK_SEL_CMD_DEL_ATTR, nullptr);
+    }
+    return made;
+}
+
+}  // namespace rm
+
+int m2mb_defer_to_client(const M2MB_RM_SUPP_MESSAGE_T* message) {
+    // What is for nobody takes no place.
+    if (message == nullptr || m2mb_rm_isClient(message->client) == 0) return 0;
+    if (m2mb_os_sem_get(g.room, M2MB_OS_WAIT_FOREVER) != M2MB_OS_SUCCESS) return 0;
+    return start(*message);
+}
+
+void m2mb_rm_event(std::uint32_t family, std::uint32_t internal, std::uint32_t event,
+                   std::uint32_t size, const void* data, void* client) {
+    if (data == nullptr) size = 0;
+    // With zeros behind: a service may tell a number's address and less than its size.
+    m2mb::Ptr<Event> copy(static_cast<Event*>(m2mb_os_calloc(sizeof(Event) + size + 4)));
+    if (copy == nullptr) return;
+    copy->family = family;
+    if (size != 0) std::memcpy(copy.get() + 1, data, size);
+    const Message message{internal,
+                          event,
+                          size,
+                          reinterpret_cast<std::uint32_t>(copy.get()),
+                          static_cast<Client*>(client),
+                          hand_on};
+    if (m2mb_defer_to_client(&message) != 0) copy.release();
+}
+
+void m2mb_rm_event_without_wait(M2MB_RM_LATE_T* late, std::uint32_t family, std::uint32_t internal,
+                                std::uint32_t event, void* client) {
+    if (late->waits) return;
+    *late = {nullptr, true, family, internal, event, client};
+    M2MB_RM_LATE_T** end = &g.late;
+    while (*end != nullptr) end = &(*end)->next;
+    *end = late;
+    send_late_events();
+}
+
+void m2mb_rm_forget(M2MB_RM_LATE_T* late) {
+    M2MB_RM_LATE_T** place = &g.late;
+    while (*place != nullptr && *place != late) place = &(*place)->next;
+    if (*place != nullptr) *place = late->next;
+    late->waits = false;
+}
+
+std::int32_t m2mb_rm_ind(std::uint32_t family, std::uint32_t subfunction, void* request,
+                         std::uint32_t request_size, void* response, std::uint32_t response_size,
+                         M2MB_RM_CLIENT_T* client) {
+    constexpr std::uint32_t kIndication = 3;
+    m2mb_trace_printf("m2mb_rm", __LINE__, TC_GENERIC, M2MB_TRACE_LOG, "m2mb_rm_ind");
+    if (client == nullptr) {
+        m2mb_trace_printf("m2mb_rm", __LINE__, TC_GENERIC, M2MB_TRACE_ERROR, "id_receiver is NULL");
+        return M2MB_REQIND_NO_CLIENT;
+    }
+    const auto set_size = [](void* record, std::uint32_t size) {
+        if (record != nullptr)
+            *static_cast<std::uint16_t*>(record) = static_cast<std::uint16_t>(size);
+    };
+    set_size(request, request_size);
+    set_size(response, response_size);
+    m2mb_data record{};
+    record.size = sizeof record;
+    record.client = kIndication;
+    record.target = reinterpret_cast<std::uint32_t>(client);
+    record.family = static_cast<std::uint16_t>(family);
+    record.subfunction = static_cast<std::uint16_t>(subfunction);
+    record.request = request;
+    record.response = response;
+    if (client->families[family].receiver == 0) return M2MB_REQIND_NO_CLIENT;
+    return _m2mb_rm_indSend(record);
+}

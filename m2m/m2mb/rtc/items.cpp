@@ -1,0 +1,79 @@
+#include "m2m/m2mb/rtc/items.h"
+
+#include <algorithm>
+
+namespace rtc {
+namespace {
+
+constexpr std::uint32_t kEnded = 1;  // event
+constexpr std::uint32_t kPatienceTicks = 200;
+
+}  // namespace
+
+bool Items::open() {
+    M2MB_OS_EV_ATTR_T* attr = nullptr;
+    m2mb_os_ev_setAttrItem(&attr, 2, M2MB_OS_EV_SEL_CMD_CREATE_ATTR, M2MB_OS_EV_SEL_CMD_NAME,
+                           nullptr, "m2mbRtc");
+    if (m2mb_os_ev_init(&events_, &attr) != M2MB_OS_SUCCESS) {
+        if (attr != nullptr) m2mb_os_ev_setAttrItem(&attr, 1, M2MB_OS_EV_SEL_CMD_DEL_ATTR, nullptr);
+        return false;
+    }
+    if (m2mb_nv_init(&nv_, ended, this) == 1) return true;
+    m2mb_os_ev_deinit(events_);
+    return false;
+}
+
+bool Items::close() {
+    if (is_pending_ && !collect(kPatienceTicks)) return false;
+    if (m2mb_nv_deinit(nv_) != 1) return false;
+    m2mb_os_ev_deinit(events_);
+    buffer_.reset();
+    return true;
+}
+
+bool Items::read(std::uint32_t item, std::span<std::uint8_t> out) {
+    const std::uint32_t size = prepare(item, out.size());
+    if (size == 0 || !wait(m2mb_nv_read(nv_, item, size, buffer_.get()))) return false;
+    std::copy_n(buffer_.get(), out.size(), out.begin());
+    return true;
+}
+
+bool Items::write(std::uint32_t item, std::span<const std::uint8_t> data) {
+    const std::uint32_t size = prepare(item, data.size());
+    if (size == 0) return false;
+    std::ranges::copy(data, buffer_.get());
+    return wait(m2mb_nv_write(nv_, item, size, buffer_.get()));
+}
+
+void Items::ended(M2MB_NV_T*, std::uint32_t event, std::uint32_t, const void* record, void* items) {
+    Items& self = *static_cast<Items*>(items);
+    self.is_done_ = event == M2MB_NV_READ
+                        ? static_cast<const M2MB_NV_READ_T*>(record)->success != 0
+                        : static_cast<const M2MB_NV_WRITTEN_T*>(record)->success != 0;
+    m2mb_os_ev_set(self.events_, kEnded, M2MB_OS_EV_SET);
+}
+
+// A cleared buffer for the item; its size, or 0 when the item is shorter than wanted.
+std::uint32_t Items::prepare(std::uint32_t item, std::size_t wanted) {
+    if (is_pending_ && !collect(M2MB_OS_NO_WAIT)) return 0;
+    const std::uint32_t size = m2mb_nv_get_size(nv_, item);
+    if (size < wanted) return 0;
+    buffer_.reset(static_cast<std::uint8_t*>(m2mb_os_calloc(size)));
+    return buffer_ != nullptr ? size : 0;
+}
+
+bool Items::wait(int started) {
+    is_pending_ = started == 1;
+    return is_pending_ && collect(kPatienceTicks) && is_done_;
+}
+
+bool Items::collect(std::uint32_t ticks) {
+    std::uint32_t flags;
+    if (m2mb_os_ev_get(events_, kEnded, M2MB_OS_EV_GET_ANY_AND_CLEAR, &flags, ticks) != 0) {
+        return false;
+    }
+    is_pending_ = false;
+    return true;
+}
+
+}  // namespace rtc

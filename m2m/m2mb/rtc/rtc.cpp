@@ -1,0 +1,192 @@
+#include "m2m/m2mb/rtc/rtc.h"
+
+#include <algorithm>
+#include <array>
+#include <iterator>
+#include <string_view>
+
+#include "core/services/time/time.h"
+#include "core/systemdrivers/pm/rtc.h"
+#include "m2m/m2mb/list/list.h"
+#include "m2m/m2mb/os/static_mutex.h"
+#include "m2m/m2mb/rtc/items.h"
+#include "m2m/m2mb/trace/trace.h"
+#include "platform/bytes/bytes.h"
+
+namespace {
+
+using rtc::Items;
+
+constexpr std::uint32_t kAlarmSize = 45;  // of its item
+constexpr std::uint32_t kAlarm1 = 1;
+constexpr std::uint8_t kNotGiven = 255;
+
+// One operation at a time, so that no handle goes while it is used.
+struct {
+    m2mb::StaticMutex mutex;
+    M2MB_LIST_T* handles;
+} g;
+
+bool is_leap(std::uint32_t year) { return (year % 4 == 0 && year % 100 != 0) || year % 400 == 0; }
+
+bool is_valid(const M2MB_RTC_TIME_T& time) {
+    constexpr std::uint8_t kDays[] = {31, 28, 31, 30, 31, 30, 31, 31, 30, 31, 30, 31};
+    constexpr int kMostQuarters = 96;
+    if (time.month < 1 || time.month > std::size(kDays)) return false;
+    const int days = kDays[time.month - 1] + (time.month == 2 && is_leap(time.year) ? 1 : 0);
+    return time.day >= 1 && time.day <= days && time.hour <= 23 && time.minute <= 59 &&
+           time.second <= 59 && time.time_zone >= -kMostQuarters &&
+           time.time_zone <= kMostQuarters &&
+           (time.daylight_saving < 3 || time.daylight_saving == kNotGiven);
+}
+
+time_julian_type to_julian(const M2MB_RTC_TIME_T& time) {
+    return {time.year, time.month, time.day, time.hour, time.minute, time.second, 0};
+}
+
+bool get_time(Items& items, M2MB_RTC_TIME_T& out) {
+    time_julian_type now;
+    time_get_julian(&now);
+    std::uint8_t zone[2], daylight_saving[1];
+    if (!items.read(M2MB_NV_TIME_ZONE, zone) ||
+        !items.read(M2MB_NV_DAYLIGHT_SAVING, daylight_saving)) {
+        return false;
+    }
+    out = {static_cast<std::uint8_t>(now.second),
+           static_cast<std::uint8_t>(now.minute),
+           static_cast<std::uint8_t>(now.hour),
+           static_cast<std::uint8_t>(now.day),
+           static_cast<std::uint8_t>(now.month),
+           0,
+           now.year,
+           static_cast<std::int16_t>(ByteReader(zone).le16()),
+           daylight_saving[0]};
+    return true;
+}
+
+bool set_time(Items& items, const M2MB_RTC_TIME_T& time) {
+    const time_julian_type julian = to_julian(time);
+    if (!is_valid(time) || !time_set_julian(&julian)) return false;
+    std::uint8_t zone[2];
+    ByteWriter(zone).le16(static_cast<std::uint16_t>(time.time_zone));
+    if (!items.write(M2MB_NV_TIME_ZONE, zone)) return false;
+    return time.daylight_saving == kNotGiven ||
+           items.write(M2MB_NV_DAYLIGHT_SAVING, {&time.daylight_saving, 1});
+}
+
+bool clear_alarm(Items& items) {
+    constexpr std::uint8_t kNone[kAlarmSize] = {};
+    return items.write(M2MB_NV_ALARM, kNone) && pm_rtc_disable_alarm(kAlarm1) == kPmOk;
+}
+
+bool store_alarm(Items& items, std::uint32_t time, std::uint32_t seconds_left) {
+    std::uint8_t alarm[kAlarmSize];
+    ByteWriter out(alarm);
+    out.le32(time);
+    out.le32(seconds_left);
+    out.le32(0xFFFFFFFF);
+    out.fill(1, 3);
+    out.fill(0, kAlarmSize - out.size());
+    return items.write(M2MB_NV_ALARM, alarm);
+}
+
+// The chip's clock need not show the time of day.
+bool arm(std::uint32_t seconds_left) {
+    pm_rtc_julian time;
+    if (pm_rtc_rw_cmd(kRtcRead, &time) != kPmOk) return false;
+    const std::uint32_t due = pm_rtc_app_rtc_julian_to_secs(&time) + seconds_left;
+    return pm_rtc_app_rtc_secs_to_julian(due, &time) == kPmOk &&
+           pm_rtc_alarm_rw_cmd(kRtcWrite, kAlarm1, &time) == kPmOk;
+}
+
+bool set_alarm(Items& items, const M2MB_RTC_TIME_T& time) {
+    if (!is_valid(time) || !clear_alarm(items)) return false;
+    time_julian_type now;
+    time_get_julian(&now);
+    const time_julian_type wanted = to_julian(time);
+    const std::uint32_t due = pm_rtc_app_rtc_julian_to_secs(&wanted);
+    const std::uint32_t current = pm_rtc_app_rtc_julian_to_secs(&now);
+    if (due <= current || !arm(due - current)) return false;
+    if (store_alarm(items, due, due - current)) return true;
+    pm_rtc_disable_alarm(kAlarm1);
+    return false;
+}
+
+void get_timeval(M2MB_RTC_TIMEVAL_T& out) {
+    std::uint64_t ms;
+    time_get_ms(&ms);
+    out = {static_cast<std::uint32_t>(ms / 1000) + kTimeEpochFrom1970,
+           static_cast<std::uint32_t>(ms % 1000)};
+}
+
+bool set_timeval(const M2MB_RTC_TIMEVAL_T& time) {
+    m2mb_trace_printf("m2mb_rtc", __LINE__, TC_RTC, M2MB_TRACE_DEBUG, "Timeval: %d %d",
+                      int(time.seconds), int(time.milliseconds));
+    if (time.seconds < kTimeEpochFrom1970) return false;
+    time_julian_type julian;
+    time_jul_from_secs(time.seconds - kTimeEpochFrom1970, &julian);
+    return time_set_julian(&julian);
+}
+
+bool run(Items& items, std::uint32_t request, void* record, std::uint32_t flag) {
+    if (request == M2MB_RTC_CLEAR_ALARM) return flag == 1 && clear_alarm(items);
+    if (record == nullptr) return false;
+    auto& time = *static_cast<M2MB_RTC_TIME_T*>(record);
+    auto& value = *static_cast<M2MB_RTC_TIMEVAL_T*>(record);
+    switch (request) {
+        case M2MB_RTC_GET_TIME:
+            return get_time(items, time);
+        case M2MB_RTC_SET_TIME:
+            return set_time(items, time);
+        case M2MB_RTC_SET_ALARM:
+            return flag == 1 && set_alarm(items, time);
+        case M2MB_RTC_GET_TIMEVAL:
+            get_timeval(value);
+            return true;
+        case M2MB_RTC_SET_TIMEVAL:
+            return set_timeval(value);
+        default:
+            return false;
+    }
+}
+
+bool is_clock(std::string_view path) {
+    constexpr std::string_view kPrefix = "/dev/rtc";
+    return path.starts_with(kPrefix) &&
+           path.find_first_not_of('0', kPrefix.size()) == std::string_view::npos;
+}
+
+// With the mutex held. Null: no such handle.
+Items* find(int handle) {
+    auto* items = reinterpret_cast<Items*>(handle);
+    return m2mb_getIndexHandleList(g.handles, items) >= 0 ? items : nullptr;
+}
+
+}  // namespace
+
+int m2mb_rtc_open(const char* path, std::uint32_t) {
+    if (path == nullptr || !is_clock(path)) return -1;
+    auto items = m2mb::make<Items>();
+    if (items == nullptr || !items->open()) return -1;
+    const ::Lock lock(g.mutex);
+    if (m2mb_AddHandleIntoList(&g.handles, nullptr, items.get()) != 1) {
+        items->close();
+        return -1;
+    }
+    return reinterpret_cast<int>(items.release());
+}
+
+int m2mb_rtc_close(int handle) {
+    const ::Lock lock(g.mutex);
+    Items* items = find(handle);
+    if (items == nullptr || !items->close()) return -1;
+    m2mb_DeleteHandleFromList(g.handles, m2mb_getIndexHandleList(g.handles, items));
+    m2mb_DestroyEmptyList(&g.handles);
+    return 0;
+}
+
+int m2mb_rtc_ioctl(int handle, std::uint32_t request, void* record, std::uint32_t flag) {
+    const ::Lock lock(g.mutex);
+    Items* items = find(handle);
+    return items != nullptr && run(*items, request, record, flag) ? 0 : -1;
+}

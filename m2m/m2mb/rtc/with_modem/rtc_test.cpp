@@ -1,0 +1,145 @@
+// The clock between the time services, the power-management chip and the modem that the image runs
+// with.
+#include "m2m/m2mb/rtc/rtc.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+
+#include "core/kernel/dxi/dxi.h"
+#include "core/mproc/ipc_router/router.h"
+#include "core/mproc/pcx/pcx.h"
+#include "core/systemdrivers/pm/rtc.h"
+#include "m2m/m2mb/os/testing.h"
+#include "platform/flash/testing.h"
+#include "platform/modem/modem.h"
+#include "platform/modem/script/script.h"
+
+namespace {
+
+bool ask(int clock, std::uint32_t request, M2MB_RTC_TIME_T& time) {
+    return m2mb_rtc_ioctl(clock, request, &time, 1) == 0;
+}
+
+bool ask(int clock, std::uint32_t request, M2MB_RTC_TIMEVAL_T& value) {
+    return m2mb_rtc_ioctl(clock, request, &value) == 0;
+}
+
+void run(const std::function<void(int clock)>& body) {
+    const testing_flash::Folder folder;
+    ASSERT_TRUE(modem::start());
+    testing_kernel::run([&] {
+        constexpr kron_dxi_block kNone[] = {{0, 0, nullptr}};
+        kron_dxi_init(kNone);
+        testing_os::start();
+        ASSERT_EQ(0, ipc_router_init());
+        ASSERT_EQ(0, pcx_fw_init());
+        const int clock = m2mb_rtc_open("/dev/rtc0", 0);
+        ASSERT_NE(-1, clock);
+        body(clock);
+        EXPECT_EQ(0, m2mb_rtc_close(clock));
+        EXPECT_EQ(-1, m2mb_rtc_close(clock));
+    });
+}
+
+TEST(Rtc, KeepsTimeZoneAndDaylightSaving) {
+    run([](int clock) {
+        M2MB_RTC_TIME_T time{59, 59, 23, 31, 12, 0, 2024, -22, 2};
+        ASSERT_TRUE(ask(clock, M2MB_RTC_SET_TIME, time));
+        testing_kernel::sleep_ms(1000);
+        ASSERT_TRUE(ask(clock, M2MB_RTC_GET_TIME, time));
+        EXPECT_EQ(2025, time.year);
+        EXPECT_EQ(1, time.month);
+        EXPECT_EQ(0, time.hour);
+        EXPECT_EQ(-22, time.time_zone);
+        EXPECT_EQ(2, time.daylight_saving);
+
+        time.daylight_saving = 255;
+        time.time_zone = 96;
+        ASSERT_TRUE(ask(clock, M2MB_RTC_SET_TIME, time));
+        const int other = m2mb_rtc_open("/dev/rtc", 0);
+        ASSERT_TRUE(ask(other, M2MB_RTC_GET_TIME, time));
+        EXPECT_EQ(96, time.time_zone);
+        EXPECT_EQ(2, time.daylight_saving) << "as it was";
+        EXPECT_EQ(0, m2mb_rtc_close(other));
+
+        M2MB_RTC_TIMEVAL_T value{315964799, 0};
+        EXPECT_FALSE(ask(clock, M2MB_RTC_SET_TIMEVAL, value));
+        value = {1'700'000'000, 0};
+        EXPECT_TRUE(ask(clock, M2MB_RTC_SET_TIMEVAL, value));
+        testing_kernel::sleep_ms(250);
+        EXPECT_TRUE(ask(clock, M2MB_RTC_GET_TIMEVAL, value));
+        EXPECT_EQ(1'700'000'000u, value.seconds);
+        EXPECT_NEAR(250, value.milliseconds, 20);
+    });
+}
+
+TEST(Rtc, RefusesWhatIsNoTime) {
+    run([](int clock) {
+        const struct {
+            M2MB_RTC_TIME_T time;
+            bool is_good;
+        } kCases[] = {
+            {{0, 0, 0, 29, 2, 0, 2100, 0, 0}, false}, {{0, 0, 0, 29, 2, 0, 2000, 0, 0}, true},
+            {{0, 0, 0, 29, 2, 0, 2024, 0, 0}, true},  {{0, 0, 0, 29, 2, 0, 2023, 0, 0}, false},
+            {{0, 0, 0, 31, 4, 0, 2024, 0, 0}, false}, {{0, 0, 0, 0, 4, 0, 2024, 0, 0}, false},
+            {{0, 0, 0, 1, 13, 0, 2024, 0, 0}, false}, {{0, 0, 24, 1, 1, 0, 2024, 0, 0}, false},
+            {{0, 60, 0, 1, 1, 0, 2024, 0, 0}, false}, {{60, 0, 0, 1, 1, 0, 2024, 0, 0}, false},
+            {{0, 0, 0, 1, 1, 0, 2024, 97, 0}, false}, {{0, 0, 0, 1, 1, 0, 2024, -97, 0}, false},
+            {{0, 0, 0, 1, 1, 0, 2024, 0, 3}, false},  {{0, 0, 0, 5, 1, 0, 1980, 0, 0}, false},
+        };
+        for (auto one : kCases) {
+            EXPECT_EQ(one.is_good, ask(clock, M2MB_RTC_SET_TIME, one.time))
+                << &one - kCases << ": " << one.time.year;
+        }
+        EXPECT_EQ(-1, m2mb_rtc_ioctl(clock, M2MB_RTC_GET_TIME, nullptr));
+        EXPECT_EQ(-1, m2mb_rtc_ioctl(clock, 6, nullptr, 1));
+        for (const char* path : {"/dev/rtc1", "/dev/rtc0x", "/dev/rt", ""}) {
+            EXPECT_EQ(-1, m2mb_rtc_open(path, 0)) << path;
+        }
+    });
+}
+
+TEST(Rtc, TheAlarmIsDueInTheChipsTime) {
+    run([](int clock) {
+        M2MB_RTC_TIME_T time{0, 0, 12, 1, 6, 0, 2030, 0, 0};
+        ASSERT_TRUE(ask(clock, M2MB_RTC_SET_TIME, time));
+        pm_rtc_julian other_time{2020, 1, 1, 0, 0, 0, 0};
+        ASSERT_EQ(kPmOk, pm_rtc_rw_cmd(kRtcWrite, &other_time));
+
+        const auto has_expired = [] {
+            std::uint8_t expired = 0;
+            EXPECT_EQ(kPmOk, pm_rtc_get_alarm_status(&expired));
+            return expired != 0;
+        };
+        EXPECT_FALSE(ask(clock, M2MB_RTC_SET_ALARM, time)) << "not later than now";
+        time.minute = 1;
+        EXPECT_EQ(-1, m2mb_rtc_ioctl(clock, M2MB_RTC_SET_ALARM, &time, 0));
+        ASSERT_TRUE(ask(clock, M2MB_RTC_SET_ALARM, time));
+        testing_kernel::sleep_ms(58'000);
+        EXPECT_FALSE(has_expired());
+        testing_kernel::sleep_ms(3'000);
+        EXPECT_TRUE(has_expired());
+
+        time.minute = 3;
+        ASSERT_TRUE(ask(clock, M2MB_RTC_SET_ALARM, time));
+        EXPECT_EQ(-1, m2mb_rtc_ioctl(clock, M2MB_RTC_CLEAR_ALARM, nullptr, 0));
+        EXPECT_EQ(0, m2mb_rtc_ioctl(clock, M2MB_RTC_CLEAR_ALARM, nullptr, 1));
+        testing_kernel::sleep_ms(200'000);
+        EXPECT_FALSE(has_expired());
+    });
+}
+
+TEST(Rtc, SurvivesAModemThatAnswersLate) {
+    run([](int clock) {
+        std::string fault;
+        M2MB_RTC_TIME_T time;
+        ASSERT_TRUE(modem::run_script("late m2m 7 5000", &fault)) << fault;
+        EXPECT_FALSE(ask(clock, M2MB_RTC_GET_TIME, time));
+        EXPECT_FALSE(ask(clock, M2MB_RTC_GET_TIME, time)) << "the answer is still to come";
+        testing_kernel::sleep_ms(5000);
+        EXPECT_TRUE(ask(clock, M2MB_RTC_GET_TIME, time));
+    });
+}
+
+}  // namespace

@@ -1,0 +1,181 @@
+// Functions of modules as the firmware calls them.
+#include <algorithm>
+#include <iterator>
+#include <utility>
+
+#include "platform/log/log.h"
+#include "platform/modules/module.h"
+
+namespace {
+
+constexpr std::uint32_t kCallables = 1024;
+constexpr std::uint32_t kCallSize = 5;  // of an entry below, in bytes
+
+}  // namespace
+
+// The functions that firmware code gets. Each only says which one it is, by the return address of a
+// call; the caller's words stay where they are.
+extern "C" {
+[[gnu::visibility("hidden")]] extern const char module_callables[];
+[[gnu::regparm(1), gnu::visibility("hidden")]] std::uint32_t module_called(
+    std::uint32_t entry_end, std::uint32_t a, std::uint32_t b, std::uint32_t c, std::uint32_t d,
+    std::uint32_t e);
+}
+asm(R"(
+.pushsection .text
+module_callables:
+.rept 1024
+    call 1f
+.endr
+1:  pop %eax
+    jmp module_called
+.popsection
+)");
+
+namespace modules {
+
+struct Reply {
+    Reply() { kernel::semaphore_create(&done, "module reply", 0, sizeof done); }
+    ~Reply() { kernel::semaphore_delete(&done); }
+
+    kernel::Semaphore done;
+    std::optional<std::uint32_t> result;
+};
+
+namespace {
+
+constexpr std::uint32_t kMostOfModule = 128;
+constexpr std::size_t kMostWaiting = 256;
+
+struct Callable {
+    std::uint32_t module = 0;
+    Callback callback{};
+};
+Callable callables[kCallables];
+std::uint32_t last_taken;  // the longest free one is taken: somebody may still call an old one
+
+std::uint32_t address_of(std::uint32_t index) {
+    return reinterpret_cast<std::uint32_t>(module_callables) + index * kCallSize;
+}
+
+bool is_same(const Callback& one, const Callback& other) {
+    return one.function == other.function && one.dispatcher == other.dispatcher &&
+           one.clean_up == other.clean_up;
+}
+
+bool is_sound(std::uint32_t module, const Callback& callback) {
+    const auto is_code = [=](std::uint32_t address) {
+        return may_access(module, address, 1, Access::kExecute);
+    };
+    if (callback.dispatcher == 0) return is_code(callback.function);
+    return is_code(callback.dispatcher) && (callback.function == 0 || is_code(callback.function));
+}
+
+void finish(Call& call, std::optional<std::uint32_t> result) {
+    if (call.callback.clean_up != nullptr) call.callback.clean_up(call.words);
+    if (call.reply == nullptr) return;
+    call.reply->result = result;
+    kernel::semaphore_put(&call.reply->done);
+}
+
+bool queue(Module* module, Call&& call) {
+    const bool runs = module != nullptr && module->state == Module::State::kRunning;
+    if (!runs || module->calls.size() == kMostWaiting) {
+        if (runs) log_line("module %s: a callback is lost", module->instance->name);
+        finish(call, std::nullopt);
+        return false;
+    }
+    module->calls.push_back(std::move(call));
+    kernel::semaphore_put(&module->calls_waiting);
+    return true;
+}
+
+std::optional<std::uint32_t> make_call(Thread& thread, const Call& call) {
+    const auto& [function, dispatcher, clean_up] = call.callback;
+    if (dispatcher == 0) return run(thread, function, call.words);
+    std::uint32_t words[6] = {function};
+    std::ranges::copy(call.words, words + 1);
+    return run(thread, dispatcher, words);
+}
+
+}  // namespace
+
+std::uint32_t callable(std::uint32_t id, const Callback& callback) {
+    if (!is_sound(id, callback)) return 0;
+    std::uint32_t of_module = 0;
+    for (std::uint32_t i = 0; i < kCallables; ++i) {
+        if (callables[i].module != id) continue;
+        if (is_same(callables[i].callback, callback)) return address_of(i);
+        ++of_module;
+    }
+    if (of_module == kMostOfModule) return 0;
+    for (std::uint32_t i = 0; i < kCallables; ++i) {
+        last_taken = (last_taken + 1) % kCallables;
+        if (callables[last_taken].module != 0) continue;
+        callables[last_taken] = {id, callback};
+        return address_of(last_taken);
+    }
+    return 0;
+}
+
+std::uint32_t module_of(std::uint32_t callable) {
+    const std::uint32_t offset = callable - address_of(0);
+    if (offset % kCallSize != 0 || offset / kCallSize >= kCallables) return 0;
+    return callables[offset / kCallSize].module;
+}
+
+bool call(std::uint32_t id, std::uint32_t function, const std::uint32_t (&words)[5],
+          std::uint32_t* result) {
+    if (!may_access(id, function, 1, Access::kExecute)) return false;
+    std::optional<std::uint32_t> value;
+    Thread* self = thread_of(kernel::current());
+    if (self != nullptr && self->module.id == id) {
+        value = run(*self, function, words);
+    } else {
+        const auto reply = std::make_shared<Reply>();
+        Call wanted{{function, 0, nullptr}, {}, reply};
+        std::ranges::copy(words, wanted.words);
+        if (!queue(find_module(id), std::move(wanted))) return false;
+        kernel::semaphore_get(&reply->done, kernel::kForever);
+        value = reply->result;
+    }
+    if (value && result != nullptr) *result = *value;
+    return value.has_value();
+}
+
+void callback_body(Thread& thread) {
+    Module& module = thread.module;
+    for (;;) {
+        kernel::semaphore_get(&module.calls_waiting, kernel::kForever);
+        module.current_call = std::move(module.calls.front());
+        module.calls.pop_front();
+        const auto result = make_call(thread, *module.current_call);
+        // A callback that failed has ended; the next one starts as if in a new thread.
+        thread.ends = false;
+        Call done = std::move(*module.current_call);
+        module.current_call.reset();
+        finish(done, result);
+    }
+}
+
+void end_calls(Module& module) {
+    if (module.current_call) finish(*module.current_call, std::nullopt);
+    module.current_call.reset();
+    for (Call& call : module.calls) finish(call, std::nullopt);
+    module.calls.clear();
+    for (Callable& callable : callables) {
+        if (callable.module == module.id) callable = {};
+    }
+}
+
+}  // namespace modules
+
+std::uint32_t module_called(std::uint32_t entry_end, std::uint32_t a, std::uint32_t b,
+                            std::uint32_t c, std::uint32_t d, std::uint32_t e) {
+    using namespace modules;
+    const std::uint32_t index = (entry_end - address_of(1)) / kCallSize;
+    const Callable& callable = callables[index];
+    if (callable.module == 0) return 0;
+    queue(find_module(callable.module), {callable.callback, {a, b, c, d, e}, nullptr});
+    return 0;
+}

@@ -1,0 +1,243 @@
+#include "platform/modules/crossing.h"
+
+#include <signal.h>
+#include <ucontext.h>
+
+#include <cstddef>
+
+#include "platform/hw/host_ticks.h"
+#include "platform/kernel/signal_stack.h"
+#include "platform/modules/window.h"
+
+using modules::Side;
+
+extern "C" {
+
+// Whose module code runs; null while firmware code does.
+[[gnu::visibility("hidden")]] Side* volatile module_side = nullptr;
+
+[[gnu::visibility("hidden")]] std::uint32_t module_enter(Side* side, std::uint32_t function);
+[[gnu::visibility("hidden")]] void module_return();
+[[gnu::visibility("hidden"), noreturn]] void module_abandon(Side* side);
+[[gnu::visibility("hidden")]] void module_call();
+[[gnu::visibility("hidden")]] void module_interrupted();
+
+[[gnu::visibility("hidden")]] std::uint32_t module_serve(Side* side, std::uint32_t id,
+                                                         std::uint32_t p0, std::uint32_t p1,
+                                                         std::uint32_t p2) {
+    return modules::serve_call(*side, id, p0, p1, p2);
+}
+[[gnu::visibility("hidden")]] void module_pause(Side* side) { modules::pause_module(*side); }
+
+}  // extern "C"
+
+static_assert(offsetof(Side, firmware_sp) == 0 && offsetof(Side, module_sp) == 4);
+
+// Each piece finds `module_side` relative to itself. It is set last on the way into the module and
+// cleared first on the way out; an invalid access in between counts as the module's, because only
+// its stack can be the reason.
+asm(R"(
+.pushsection .text
+
+module_enter:
+    push %ebp
+    push %ebx
+    push %esi
+    push %edi
+    mov 20(%esp), %eax
+    mov 24(%esp), %edx
+    call 1f
+1:  pop %ecx
+    mov %esp, (%eax)
+    mov %eax, module_side-1b(%ecx)
+    mov 4(%eax), %esp
+    jmp *%edx
+
+module_return:
+    call 1f
+1:  pop %ecx
+    mov module_side-1b(%ecx), %edx
+    movl $0, module_side-1b(%ecx)
+    mov (%edx), %esp
+    pop %edi
+    pop %esi
+    pop %ebx
+    pop %ebp
+    ret
+
+module_abandon:
+    mov 4(%esp), %edx
+    mov (%edx), %esp
+    pop %edi
+    pop %esi
+    pop %ebx
+    pop %ebp
+    ret
+
+module_call:
+    push %ebp
+    push %ebx
+    push %esi
+    push %edi
+    call 1f
+1:  pop %ecx
+    mov 20(%esp), %eax
+    mov 24(%esp), %edx
+    mov 28(%esp), %esi
+    mov 32(%esp), %edi
+    mov module_side-1b(%ecx), %ebx
+    movl $0, module_side-1b(%ecx)
+    mov %esp, 4(%ebx)
+    mov (%ebx), %esp
+    and $-16, %esp
+    sub $12, %esp
+    push %edi
+    push %esi
+    push %edx
+    push %eax
+    push %ebx
+    call module_serve
+    call 2f
+2:  pop %ecx
+    mov %ebx, module_side-2b(%ecx)
+    mov 4(%ebx), %esp
+    pop %edi
+    pop %esi
+    pop %ebx
+    pop %ebp
+    ret
+
+module_interrupted:
+    pushfl
+    pushal
+    cld
+    call 1f
+1:  pop %ecx
+    mov module_side-1b(%ecx), %ebx
+    movl $0, module_side-1b(%ecx)
+    mov %esp, 4(%ebx)
+    mov (%ebx), %esp
+    sub $512, %esp
+    and $-16, %esp
+    fxsave (%esp)
+    mov %esp, %esi
+    sub $12, %esp
+    push %ebx
+    call module_pause
+    fxrstor (%esi)
+    call 2f
+2:  pop %ecx
+    mov %ebx, module_side-2b(%ecx)
+    mov 4(%ebx), %esp
+    popal
+    popfl
+    ret
+
+.popsection
+)");
+
+namespace modules {
+namespace {
+
+std::uint32_t word(void (*function)()) { return reinterpret_cast<std::uint32_t>(function); }
+
+const char* describe(int signal) {
+    switch (signal) {
+        case SIGBUS:
+            return "bus error";
+        case SIGFPE:
+            return "arithmetic fault";
+        case SIGILL:
+            return "invalid instruction";
+        case SIGTRAP:
+            return "breakpoint";
+        default:
+            return "invalid access";
+    }
+}
+
+constexpr int kFaults[] = {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGTRAP};
+struct sigaction before[NSIG];
+
+void hand_on(int signal, siginfo_t* info, void* context) {
+    const struct sigaction& action = before[signal];
+    if ((action.sa_flags & SA_SIGINFO) != 0) {
+        action.sa_sigaction(signal, info, context);
+    } else if (action.sa_handler != SIG_DFL && action.sa_handler != SIG_IGN) {
+        action.sa_handler(signal);
+    } else {
+        ::signal(signal, SIG_DFL);  // and the same happens again
+    }
+}
+
+greg_t* registers_of(void* context) { return static_cast<ucontext_t*>(context)->uc_mcontext.gregs; }
+
+// The signal goes on as if the module's function had returned, with a stack that is sound.
+void leave_module(Side& side, greg_t* registers, const char* what, const void* address) {
+    side.fault = what;
+    side.fault_address = reinterpret_cast<std::uint32_t>(address);
+    side.fault_pc = static_cast<std::uint32_t>(registers[REG_EIP]);
+    constexpr greg_t kNoFlags = 0x202;
+    registers[REG_EFL] = kNoFlags;
+    registers[REG_ESP] = static_cast<greg_t>(side.firmware_sp);
+    registers[REG_EIP] = static_cast<greg_t>(word(module_return));
+}
+
+// Some emulators give a signal a stack without the alignment that vector instructions need.
+[[gnu::force_align_arg_pointer]] void fault(int signal, siginfo_t* info, void* context) {
+    if (Side* side = module_side) {
+        leave_module(*side, registers_of(context), describe(signal), info->si_addr);
+    } else {
+        hand_on(signal, info, context);
+    }
+}
+
+bool is_kind(std::uint32_t address, std::uint32_t size, Page kind) {
+    const Window* window = window_at(address);
+    return window != nullptr && window->all(address, size, [=](Page page) { return page == kind; });
+}
+
+// As if the module called the firmware where it stands. Not when it is at the border already.
+void tick(void* context) {
+    Side* side = module_side;
+    greg_t* registers = registers_of(context);
+    const auto pc = static_cast<std::uint32_t>(registers[REG_EIP]);
+    if (side == nullptr || !is_kind(pc, 1, Page::kCode)) return;
+
+    constexpr std::uint32_t kFrame = 11 * 4;  // the return address, flags and registers
+    std::uint32_t sp = static_cast<std::uint32_t>(registers[REG_ESP]);
+    if (!is_kind(sp - kFrame, kFrame, Page::kData)) {
+        leave_module(*side, registers, "no stack", reinterpret_cast<const void*>(sp));
+        return;
+    }
+    sp -= sizeof pc;
+    *reinterpret_cast<std::uint32_t*>(sp) = pc;
+    registers[REG_ESP] = static_cast<greg_t>(sp);
+    registers[REG_EIP] = static_cast<greg_t>(word(module_interrupted));
+}
+
+}  // namespace
+
+std::uint32_t enter_module(Side& side, std::uint32_t function) {
+    side.fault = nullptr;
+    return module_enter(&side, function);
+}
+
+void abandon_module(Side& side) {
+    side.fault = "ended";
+    module_abandon(&side);
+}
+
+std::uint32_t return_address() { return word(module_return); }
+std::uint32_t kernel_call_address() { return word(module_call); }
+
+void catch_module_signals() {
+    kernel::provide_signal_stack();
+    struct sigaction action {};
+    action.sa_sigaction = fault;
+    action.sa_flags = SA_SIGINFO | SA_ONSTACK;
+    for (const int signal : kFaults) ::sigaction(signal, &action, &before[signal]);
+    hw::host_tick_hook(tick);
+}
+
+}  // namespace modules

@@ -1,0 +1,143 @@
+// Between the sources of the manager: a loaded module, its threads and its kernel objects.
+#pragma once
+
+#include <array>
+#include <deque>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "platform/modules/crossing.h"
+#include "platform/modules/image.h"
+#include "platform/modules/modules.h"
+#include "platform/modules/object.h"
+#include "platform/modules/window.h"
+
+namespace modules {
+
+struct Module;
+
+enum class Kind : std::uint8_t {
+    kThread,
+    kFlags,
+    kMutex,
+    kSemaphore,
+    kQueue,
+    kBytePool,
+    kBlockPool,
+};
+
+// A kernel object that the module has made, by the address of its control block.
+struct Item {
+    virtual ~Item() = default;
+
+    Kind kind = Kind::kThread;
+    std::uint32_t block = 0;
+    const char* given_name = nullptr;
+    std::string name;  // what the kernel refers to: the module may overwrite its own
+    std::uint32_t message_size = 0;
+    std::array<std::uint32_t, 3> mark{};  // how the kernel knows the block
+};
+
+struct Urgency {
+    std::uint32_t priority;
+    std::uint32_t threshold;
+};
+
+// The kernel's block of a thread lies here, not in the module: the firmware keeps words in it.
+struct Thread final : Item, Side {
+    explicit Thread(Module& owner) : module(owner) {}
+    ~Thread() override;
+
+    Module& module;
+    kernel::Thread control{};
+    void (*body)(Thread& thread) = nullptr;
+    std::uint32_t entry = 0;
+    std::uint32_t input = 0;
+    void* given_stack = nullptr;
+    std::uint32_t stack = 0;  // where module code runs
+    std::uint32_t stack_size = 0;
+    // While firmware code of a request is under way, the thread is neither ended nor suspended:
+    // that waits until it is back at the module's border.
+    std::uint32_t requests = 0;
+    bool ends = false;
+    bool suspends = false;
+    // Without a kernel call in between, it has run for so many ticks of the host.
+    std::uint32_t ticks = 0;
+    std::optional<Urgency> set_back;  // what it had before it ran for too long
+};
+
+struct Reply;
+
+struct Call {
+    Callback callback;
+    std::uint32_t words[5];
+    std::shared_ptr<Reply> reply;  // null: nobody waits
+};
+
+struct Module {
+    enum class State { kLoaded, kRunning, kEnding };
+
+    Instance* instance = nullptr;
+    std::uint32_t id = 0;
+    State state = State::kLoaded;
+    bool approved = false;
+    Window* window = nullptr;
+    std::vector<std::uint8_t> file;
+    ImageSettings settings;
+    Object object;  // refers to `file`
+
+    std::unordered_map<std::uint32_t, std::unique_ptr<Item>> items;
+    std::unique_ptr<Thread> start_thread;
+    std::unique_ptr<Thread> callback_thread;
+
+    std::deque<Call> calls;
+    std::optional<Call> current_call;
+    kernel::Semaphore calls_waiting{};
+};
+
+Module* find_module(std::uint32_t id);     // null: unloaded
+Module* running_module(std::uint32_t id);  // also while it ends
+bool may_access(const Module& module, std::uint32_t address, std::uint32_t size, Access access);
+
+// ---- Threads
+
+struct ThreadPlan {
+    const char* name;
+    ThreadSettings settings;
+    std::uint32_t threshold;
+    kernel::Ticks time_slice;
+    void (*body)(Thread& thread);
+};
+// Not started. `thread` stays where it is until `delete_thread`.
+kernel::Status create_thread(Thread& thread, const ThreadPlan& plan);
+Thread* thread_of(const kernel::Thread* control);  // null: not a module's
+
+// Runs a function of the module in its thread. Nothing when it did not return.
+std::optional<std::uint32_t> run(Thread& thread, std::uint32_t function,
+                                 std::span<const std::uint32_t> words);
+
+// As the module has set it.
+Urgency urgency(const Thread& thread);
+// After a kernel call: it is as urgent as before it ran for too long.
+void bring_forward(Thread& thread);
+
+bool has_ended(const Thread& thread);
+// Ends it at once, or when its request is done; waits for that. False: it had to be cut off.
+bool end_thread(Thread& thread);
+
+// ---- Calls back
+
+void callback_body(Thread& thread);
+void end_calls(Module& module);
+
+// ---- Services below id 0x10000
+
+std::uint32_t serve(Thread& thread, std::uint32_t id, std::uint32_t p0, std::uint32_t p1,
+                    std::uint32_t p2);
+void delete_items(Module& module);
+
+}  // namespace modules

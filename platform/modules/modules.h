@@ -1,0 +1,88 @@
+// The module manager: customers' programs, each in an address range of its own.
+//
+//     static modules::Instance instance;
+//     modules::load(instance, "hello", "/mod/hello.bin");
+//     modules::start(instance);
+//
+// Module code runs in threads of its own and may be interrupted anywhere; a thread that computes
+// for 100 ms without a kernel call only gets what time is left, until it makes one. It enters the
+// firmware through the kernel call (services.h) only; what it calls there runs on a second stack of
+// the same thread. An invalid access in module code ends that thread, with a line in the log.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "platform/kernel/kernel.h"
+
+namespace modules {
+
+// All zero before the first load. Written by the manager, `space` by whoever maps the memory.
+struct Instance {
+    std::uint32_t id;  // never used again; 0: holds no module
+    char name[32];     // cut to 31 characters
+    bool protects_memory;
+    std::uint32_t memory;  // where the module expects its code and data, and where they are
+    std::uint32_t memory_size;
+    std::uint32_t space;  // address-space id, 0 until there is one
+};
+
+// Reads and checks the image. `kNotDone`: the instance still holds a module; `kBadObject`: no such
+// file; `kBadOption`: not an image, or a damaged one; `kNoMemory`: no range is free.
+kernel::Status load(Instance& instance, const char* name, const char* path);
+// A bare object has no checks of its own: it starts only once somebody has vouched for it.
+bool needs_approval(const Instance& instance);
+void approve(Instance& instance);
+// Lays the data fresh and creates the module's threads. `kNotDone`: it runs; `kNotAvailable`:
+// nobody has vouched for it.
+kernel::Status start(Instance& instance);
+// Tells everybody (see `on_end`), then ends the module's threads and objects. Not from a thread of
+// the module itself.
+kernel::Status stop(Instance& instance);
+kernel::Status unload(Instance& instance);  // stops it first
+
+// Called for every kernel call from id 0x10000 on, with the id less 0x10000, in the module's
+// thread.
+using RequestHook = std::int32_t (*)(std::uint32_t index, std::uint32_t p0, std::uint32_t p1,
+                                     std::uint32_t p2);
+void set_request_hook(RequestHook hook);
+
+// `ended` runs in the thread that stops a module. Services give back what the module holds and end
+// what they do in its memory. A second call for the same module follows when one of its requests
+// was still under way.
+void on_end(void (*ended)(std::uint32_t id));
+void on_unload(void (*unloaded)(const Instance& instance));
+
+// ---- Its memory. Nothing of a module that does not run may be used.
+
+std::uint32_t current();  // id of the calling module; 0 for a thread of the firmware
+
+void range_of(std::uint32_t id, std::uint32_t* start, std::uint32_t* size);  // all that it may use
+std::uint32_t kernel_call_page();
+
+enum class Access { kRead, kWrite, kExecute };
+bool may_access(std::uint32_t id, std::uint32_t address, std::uint32_t size, Access access);
+bool is_module_memory(std::uint32_t address);  // of any module, used or not
+
+// ---- Calls into a module, in a thread of its own
+
+struct Callback {
+    std::uint32_t function;  // in the module
+    std::uint32_t
+        dispatcher;  // gets the function, then the words; 0: the function is called itself
+    // Runs after the function, also when the module has ended without calling it. May be null.
+    void (*clean_up)(const std::uint32_t (&words)[5]);
+};
+
+// An ordinary function for firmware code: it takes up to five words, queues the call for the
+// module's callback thread and returns 0 at once. The same callback gives the same function. After
+// the module's end it does nothing. 0: not in the module's code, or too many.
+std::uint32_t callable(std::uint32_t id, const Callback& callback);
+std::uint32_t module_of(std::uint32_t callable);  // 0: none
+
+// Calls a function of the module and waits for its result: in the calling thread when that is the
+// module's, else in its callback thread. False when the module, or the thread, ended before.
+bool call(std::uint32_t id, std::uint32_t function, const std::uint32_t (&words)[5],
+          std::uint32_t* result);
+
+}  // namespace modules

@@ -1,0 +1,190 @@
+// Threads of modules: creation, module code in them, and their end.
+#include <algorithm>
+#include <utility>
+
+#include "platform/kernel/scheduler.h"
+#include "platform/log/log.h"
+#include "platform/modules/module.h"
+#include "platform/modules/services.h"
+
+namespace modules {
+namespace {
+
+// Host code needs more than the target's.
+constexpr std::uint32_t kSmallestStack = 64 * 1024;
+
+constexpr kernel::Ticks kPatience = 200;  // for a request to come back
+
+// Module code that was called from a request that module code has made, and so on.
+constexpr std::uint32_t kDeepest = 8;
+
+// A thread that computes for longer gets only the time that nobody else wants.
+constexpr std::uint32_t kLongRun = 10;
+
+// How long a module may keep interrupts masked at least.
+constexpr std::uint32_t kLongestMask = 2;
+
+std::unordered_map<const kernel::Thread*, Thread*>& threads() {
+    static auto& all = *new std::unordered_map<const kernel::Thread*, Thread*>;
+    return all;
+}
+
+void thread_main(std::uint32_t input) {
+    Thread& thread = *reinterpret_cast<Thread*>(input);
+    static_cast<Side&>(thread) = {};
+    thread.requests = 0;
+    thread.ends = thread.suspends = false;
+    bring_forward(thread);
+    thread.body(thread);
+}
+
+void report(const Thread& thread, const Side& side) {
+    log_line("module %s: %s at 0x%08x, pc 0x%08x, ends thread %s", thread.module.instance->name,
+             side.fault, side.fault_address, side.fault_pc, thread.name.c_str());
+}
+
+// What others have asked of the thread while it was in the firmware.
+void obey(Thread& thread) {
+    if (thread.ends) {
+        if (thread.requests != 0) abandon_module(thread);
+        kernel::thread_terminate(&thread.control);
+    }
+    if (std::exchange(thread.suspends, false)) kernel::thread_suspend(&thread.control);
+}
+
+void set_back(Thread& thread) {
+    thread.set_back = urgency(thread);
+    kernel::thread_priority_change(&thread.control, kernel::kLowestPriority, nullptr);
+}
+
+RequestHook g_hook;
+
+}  // namespace
+
+Urgency urgency(const Thread& thread) {
+    if (thread.set_back) return *thread.set_back;
+    kernel::ThreadInfo info;
+    kernel::thread_info(&thread.control, &info);
+    return {info.priority, info.threshold};
+}
+
+void bring_forward(Thread& thread) {
+    thread.ticks = 0;
+    if (!thread.set_back) return;
+    const Urgency before = *std::exchange(thread.set_back, std::nullopt);
+    kernel::thread_priority_change(&thread.control, before.priority, nullptr);
+    kernel::thread_threshold_change(&thread.control, before.threshold, nullptr);
+}
+
+void set_request_hook(RequestHook hook) { g_hook = hook; }
+
+Thread::~Thread() {
+    threads().erase(&control);
+    if (stack != 0) module.window->release(stack);
+}
+
+Thread* thread_of(const kernel::Thread* control) {
+    const auto found = threads().find(control);
+    return found != threads().end() ? found->second : nullptr;
+}
+
+kernel::Status create_thread(Thread& thread, const ThreadPlan& plan) {
+    thread.stack_size = std::max(plan.settings.stack_size, kSmallestStack);
+    thread.stack = thread.module.window->allocate(thread.stack_size, Page::kData);
+    if (thread.stack == 0) return kernel::kNoMemory;
+    thread.name = plan.name;
+    thread.body = plan.body;
+
+    kernel::ThreadSetup setup;
+    setup.name = thread.name.c_str();
+    setup.entry = thread_main;
+    setup.input = reinterpret_cast<std::uint32_t>(&thread);
+    setup.stack = reinterpret_cast<void*>(thread.stack);
+    setup.stack_size = plan.settings.stack_size;
+    setup.priority = plan.settings.priority;
+    setup.threshold = plan.threshold;
+    setup.time_slice = plan.time_slice;
+    setup.auto_start = false;
+    const kernel::Status status =
+        kernel::thread_create(&thread.control, setup, sizeof thread.control);
+    if (status == kernel::kSuccess) threads()[&thread.control] = &thread;
+    return status;
+}
+
+std::optional<std::uint32_t> run(Thread& thread, std::uint32_t function,
+                                 std::span<const std::uint32_t> words) {
+    const Side outer = thread;  // of the module code that led here, if any
+    const std::uint32_t top =
+        outer.module_sp != 0 ? outer.module_sp : thread.stack + thread.stack_size;
+    const std::uint32_t size = (words.size() * sizeof(std::uint32_t) + 15) / 16 * 16;
+    const std::uint32_t arguments = (top & ~15u) - size;
+    const std::uint32_t sp = arguments - sizeof(std::uint32_t);
+
+    Side& side = thread;
+    std::uint32_t result = 0;
+    if (thread.requests > kDeepest) {
+        side.fault = "too many calls within calls";
+    } else if (may_access(thread.module, sp, size + sizeof sp, Access::kWrite)) {
+        std::ranges::copy(words, reinterpret_cast<std::uint32_t*>(arguments));
+        *reinterpret_cast<std::uint32_t*>(sp) = return_address();
+        side.module_sp = sp;
+        result = enter_module(side, function);
+    } else {
+        side.fault = "no stack";
+        side.fault_address = sp;
+    }
+    const Side inner = std::exchange(side, outer);
+    if (inner.fault == nullptr) return result;
+    if (!thread.ends) report(thread, inner);
+    thread.ends = true;
+    return std::nullopt;
+}
+
+bool has_ended(const Thread& thread) {
+    kernel::ThreadInfo info;
+    return kernel::thread_info(&thread.control, &info) != kernel::kSuccess ||
+           info.state == kernel::ThreadState::kReturned ||
+           info.state == kernel::ThreadState::kTerminated;
+}
+
+bool end_thread(Thread& thread) {
+    thread.ends = true;
+    for (kernel::Ticks i = 0; thread.requests != 0 && i < kPatience; ++i) {
+        if (has_ended(thread)) return true;
+        kernel::thread_sleep(1);
+    }
+    const bool in_time = thread.requests == 0;
+    kernel::thread_terminate(&thread.control);
+    return in_time;
+}
+
+std::uint32_t serve_call(Side& side, std::uint32_t id, std::uint32_t p0, std::uint32_t p1,
+                         std::uint32_t p2) {
+    auto& thread = static_cast<Thread&>(side);
+    bring_forward(thread);
+    std::uint32_t result;
+    if (id < kFirstRequest) {
+        result = serve(thread, id, p0, p1, p2);
+    } else {
+        ++thread.requests;
+        result = g_hook != nullptr ? g_hook(id - kFirstRequest, p0, p1, p2) : ~0u;
+        --thread.requests;
+    }
+    obey(thread);
+    return result;
+}
+
+void pause_module(Side& side) {
+    auto& thread = static_cast<Thread&>(side);
+    ++thread.ticks;
+    const bool masked = kernel::interrupts_posture() == kernel::Posture::kMasked;
+    if (!masked || thread.ticks > kLongestMask) {
+        kernel::interrupts(kernel::Posture::kOpen);
+        if (thread.ticks == kLongRun) set_back(thread);
+        if (thread.set_back) kernel::thread_relinquish();  // the idle thread has work, too
+        const kernel::KernelCall anything_due;
+    }
+    obey(thread);
+}
+
+}  // namespace modules
