@@ -19,7 +19,7 @@ struct Echo {
     const int terminal = ::posix_openpt(O_RDWR | O_NOCTTY | O_CLOEXEC);
     const bool is_open = ::grantpt(terminal) == 0 && ::unlockpt(terminal) == 0;
     Line line{terminal};
-    Program program{{"cat"}, ::ptsname(terminal)};
+    Program program = Program({"cat"}, ::ptsname(terminal));
 
     std::string talk(std::string_view typed, std::size_t expected) {
         return line.talk(typed, expected);
@@ -46,7 +46,7 @@ void exchange(benchmark::State& state, std::string_view typed, std::size_t expec
     std::vector<double> times;
     for (auto _ : state) {
         const auto begin = Clock::now();
-        if (other.talk(typed, expected).size() < expected) state.SkipWithError("no answer");
+        if (other.talk(typed, expected).size() < expected) return state.SkipWithError("no answer");
         times.push_back(std::chrono::duration<double, std::micro>(Clock::now() - begin).count());
     }
     std::ranges::sort(times);
@@ -63,10 +63,10 @@ void exchange_with_module(benchmark::State& state, std::string_view typed, std::
 
 BENCHMARK_CAPTURE(exchange_with_echo, AT, "AT\r", 3)->Iterations(10'000)->UseRealTime();
 BENCHMARK_CAPTURE(exchange_with_module, AT, "AT\r", 6)->Iterations(10'000)->UseRealTime();
-BENCHMARK_CAPTURE(exchange_with_module, registered, "AT+IFC=?\r", 29)
+BENCHMARK_CAPTURE(exchange_with_module, registered, "AT+IFC=?\r", 27)
     ->Iterations(1000)
     ->UseRealTime();
-BENCHMARK_CAPTURE(exchange_with_module, forwarded, "AT+CGMM\r", 17)
+BENCHMARK_CAPTURE(exchange_with_module, forwarded, "AT+CGMM\r", 15)
     ->Iterations(1000)
     ->UseRealTime();
 
@@ -78,7 +78,7 @@ void pass_data(benchmark::State& state, std::string_view start) {
     other.talk(start, start.empty() ? 0 : 11);  // "CONNECT"
     const std::string data(kData, 'x');
     for (auto _ : state) {
-        if (other.talk(data, kData).size() < kData) state.SkipWithError("data lost");
+        if (other.talk(data, kData).size() < kData) return state.SkipWithError("data lost");
     }
     state.SetBytesProcessed(std::int64_t(state.iterations() * kData));
 }

@@ -28,7 +28,8 @@ using Clock = std::chrono::steady_clock;
 constexpr auto kLongest = std::chrono::seconds(60);  // on a slow machine
 
 struct Folder {
-    std::filesystem::path path = ::mkdtemp(std::string("/tmp/module-XXXXXX").data());
+    std::filesystem::path path =
+        ::mkdtemp((std::filesystem::temp_directory_path() / "module-XXXXXX").string().data());
 
     Folder() = default;
     Folder(const Folder&) = delete;

@@ -20,8 +20,8 @@ struct ThreadRecord final : Record {
     ~ThreadRecord() override;
     bool in_use() const override;
     Thread* control() const { return static_cast<Thread*>(block); }
-    // The level at which it is ready. One that was preempted stays ahead of those whom its threshold
-    // keeps away.
+    // The level at which it is ready. One that was preempted stays ahead of those whom its
+    // threshold keeps away.
     std::uint32_t level() const { return holds && threshold < urgency ? threshold : urgency; }
     // While it runs, a ready thread below this level goes before it: also one of its own priority
     // when its slice is over.
@@ -39,6 +39,7 @@ struct ThreadRecord final : Record {
     std::uint32_t urgency = 0;  // the priority, or what it inherits
     bool holds = false;  // has run since it became ready: its threshold counts until it waits
     std::uint32_t run_count = 0;
+    std::uint32_t wait_count = 0;
     Ticks slice = 0;
     Ticks slice_left = 0;  // 0: all of it
     bool slice_over = false;

@@ -197,8 +197,11 @@ bool is_kind(std::uint32_t address, std::uint32_t size, Page kind) {
     return window != nullptr && window->all(address, size, [=](Page page) { return page == kind; });
 }
 
+volatile std::uint32_t ticks;
+
 // As if the module called the firmware where it stands. Not when it is at the border already.
 void tick(void* context) {
+    ticks = ticks + 1;
     Side* side = module_side;
     greg_t* registers = registers_of(context);
     const auto pc = static_cast<std::uint32_t>(registers[REG_EIP]);
@@ -239,5 +242,7 @@ void catch_module_signals() {
     for (const int signal : kFaults) ::sigaction(signal, &action, &before[signal]);
     hw::host_tick_hook(tick);
 }
+
+std::uint32_t host_ticks() { return ticks; }
 
 }  // namespace modules

@@ -30,6 +30,7 @@ std::uint32_t kernel_call_address();
 
 // From now on an invalid access in module code ends it, and the host's tick suspends it.
 void catch_module_signals();
+std::uint32_t host_ticks();  // that have come since
 
 // ---- By the manager, called from the border in the module's thread
 

@@ -37,8 +37,8 @@ struct Item {
     Kind kind = Kind::kThread;
     std::uint32_t block = 0;
     const char* given_name = nullptr;
-    std::string name;  // what the kernel refers to: the module may overwrite its own
-    std::uint32_t message_size = 0;
+    std::string name;        // what the kernel refers to: the module may overwrite its own
+    std::uint32_t size = 0;  // of a queue's messages, of a block pool's area
     std::array<std::uint32_t, 3> mark{};  // how the kernel knows the block
 };
 
@@ -57,7 +57,8 @@ struct Thread final : Item, Side {
     void (*body)(Thread& thread) = nullptr;
     std::uint32_t entry = 0;
     std::uint32_t input = 0;
-    void* given_stack = nullptr;
+    void* given_stack = nullptr;  // as the module has asked for it
+    std::uint32_t given_stack_size = 0;
     std::uint32_t stack = 0;  // where module code runs
     std::uint32_t stack_size = 0;
     // While firmware code of a request is under way, the thread is neither ended nor suspended:
@@ -65,8 +66,10 @@ struct Thread final : Item, Side {
     std::uint32_t requests = 0;
     bool ends = false;
     bool suspends = false;
-    // Without a kernel call in between, it has run for so many ticks of the host.
-    std::uint32_t ticks = 0;
+    // In ticks of the host: when it waited last, and when it masked interrupts.
+    std::uint32_t rested = 0;
+    std::uint32_t masked = 0;
+    std::uint32_t waits = 0;          // as the kernel counts them
     std::optional<Urgency> set_back;  // what it had before it ran for too long
 };
 
@@ -122,7 +125,7 @@ std::optional<std::uint32_t> run(Thread& thread, std::uint32_t function,
 
 // As the module has set it.
 Urgency urgency(const Thread& thread);
-// After a kernel call: it is as urgent as before it ran for too long.
+// It is as urgent as before it ran for too long.
 void bring_forward(Thread& thread);
 
 bool has_ended(const Thread& thread);

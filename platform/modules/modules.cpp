@@ -107,32 +107,29 @@ void remove_thread(std::unique_ptr<Thread>& thread) {
     thread.reset();
 }
 
-template <typename Act>
-void for_each_thread(Module& module, Act act) {
-    for (const auto& thread : {module.start_thread.get(), module.callback_thread.get()}) {
-        if (thread != nullptr) act(*thread);
-    }
+std::vector<Thread*> threads_of(const Module& module) {
+    std::vector<Thread*> threads{module.start_thread.get(), module.callback_thread.get()};
     for (const auto& [block, item] : module.items) {
-        if (item->kind == Kind::kThread) act(static_cast<Thread&>(*item));
+        if (item->kind == Kind::kThread) threads.push_back(static_cast<Thread*>(item.get()));
     }
+    return threads;
 }
 
 void tell_services(const Module& module) {
     for (const EndHook ended : hooks<EndHook>()) ended(module.id);
 }
 
-// True when none was in the firmware.
-bool end_idle_threads(Module& module) {
-    bool all_ended = true;
-    for_each_thread(module, [&](Thread& thread) {
-        thread.ends = true;
-        if (thread.requests == 0) {
-            kernel::thread_terminate(&thread.control);
-        } else if (!has_ended(thread)) {
-            all_ended = false;
-        }
+// Ends those of its threads that are not in the firmware, all at once: none makes another one
+// meanwhile. The others are left.
+std::vector<Thread*> end_idle_threads(const Module& module) {
+    const kernel::InterruptLock masked;
+    std::vector<Thread*> threads = threads_of(module);
+    std::erase_if(threads, [](Thread* thread) {
+        thread->ends = true;
+        if (thread->requests == 0) kernel::thread_terminate(&thread->control);
+        return has_ended(*thread);
     });
-    return all_ended;
+    return threads;
 }
 
 void remove_all(Module& module) {
@@ -224,16 +221,14 @@ kernel::Status stop(Instance& instance) {
     if (current() == module->id) return kernel::kBadCaller;
 
     module->state = Module::State::kEnding;
-    const bool all_ended = end_idle_threads(*module);
+    const std::vector<Thread*> threads = end_idle_threads(*module);
     tell_services(*module);
-    if (!all_ended) {
-        for_each_thread(*module, [&](Thread& thread) {
-            if (has_ended(thread) || end_thread(thread)) return;
-            log_line("module %s: thread %s was cut off in a request", instance.name,
-                     thread.name.c_str());
-        });
-        tell_services(*module);
+    for (Thread* thread : threads) {
+        if (end_thread(*thread)) continue;
+        log_line("module %s: thread %s was cut off in a request", instance.name,
+                 thread->name.c_str());
     }
+    if (!threads.empty()) tell_services(*module);
     remove_all(*module);
     return kernel::kSuccess;
 }

@@ -11,8 +11,8 @@ kernel::Status create_queue(std::uint32_t id, kernel::Queue* queue, const char* 
     const kernel::Status status =
         kernel::queue_create(queue, name, message_words, area, area_bytes, sizeof *queue);
     if (status != kernel::kSuccess || id == 0) return status;
-    Module* module = running_module(id);
-    if (module == nullptr) {
+    Module* module = find_module(id);
+    if (module == nullptr || module->state != Module::State::kRunning) {
         kernel::queue_delete(queue);
         return kernel::kDeleted;
     }
@@ -20,7 +20,7 @@ kernel::Status create_queue(std::uint32_t id, kernel::Queue* queue, const char* 
     item->kind = Kind::kQueue;
     item->block = reinterpret_cast<std::uint32_t>(queue);
     item->given_name = name;
-    item->message_size = message_words * sizeof(std::uint32_t);
+    item->size = message_words * sizeof(std::uint32_t);
     std::memcpy(item->mark.data(), queue, sizeof item->mark);
     module->items[item->block] = std::move(item);
     return kernel::kSuccess;

@@ -13,6 +13,8 @@ namespace {
 constexpr std::uint32_t kLongestName = 32;
 constexpr std::uint32_t kMostMessageWords = 64;
 constexpr std::uint32_t kMostArguments = 6;
+// The firmware keeps a little for each.
+constexpr std::uint32_t kMostObjects = 1024;
 
 // One call of a service: its arguments, and the memory that they point to. The module's memory may
 // have changed after a wait, so everything is looked at when it is used.
@@ -128,14 +130,18 @@ void delete_object(const Item& item) {
 
 // Memory that was freed with an object in it is used again: the old object goes, unless it is a
 // thread that still runs.
-bool make_room(const Request& request) {
-    const auto old = request.module().items.find(request[0]);
-    if (old == request.module().items.end()) return true;
+kernel::Status make_room(const Request& request) {
+    auto& items = request.module().items;
+    const auto old = items.find(request[0]);
+    if (old == items.end())
+        return items.size() < kMostObjects ? kernel::kSuccess : kernel::kNoMemory;
     Item& item = *old->second;
-    if (item.kind == Kind::kThread && !has_ended(static_cast<Thread&>(item))) return false;
+    if (item.kind == Kind::kThread && !has_ended(static_cast<Thread&>(item))) {
+        return kernel::kBadObject;
+    }
     delete_object(item);
-    request.module().items.erase(old);
-    return true;
+    items.erase(old);
+    return kernel::kSuccess;
 }
 
 std::uint32_t enter(const Request& request, std::unique_ptr<Item> item, Kind kind) {
@@ -149,14 +155,14 @@ std::uint32_t enter(const Request& request, std::unique_ptr<Item> item, Kind kin
 // `make(block, name)` creates the kernel's object. Nobody else runs before it is entered: a module
 // that is ended in between would leave it behind.
 template <Kind kind, typename Make>
-std::uint32_t create(const Request& request, Make make, std::uint32_t message_size = 0) {
+std::uint32_t create(const Request& request, Make make, std::uint32_t size = 0) {
     using Block = typename BlockOf<kind>::Type;
     if (!request.writes(request[0], sizeof(Block))) return kernel::kNullArgument;
     const kernel::InterruptLock masked;
-    if (!make_room(request)) return kernel::kBadObject;
+    if (const kernel::Status full = make_room(request)) return full;
     auto item = std::make_unique<Item>();
     take_name(request, request[1], *item);
-    item->message_size = message_size;
+    item->size = size;
     const kernel::Status status = make(reinterpret_cast<Block*>(request[0]), item->name.c_str());
     return status == kernel::kSuccess ? enter(request, std::move(item), kind) : status;
 }
@@ -234,7 +240,7 @@ std::uint32_t thread_create(const Request& request) {
     if (!may_access(request.module(), entry, 1, Access::kExecute)) return kernel::kNullArgument;
 
     const kernel::InterruptLock masked;
-    if (!make_room(request)) return kernel::kBadObject;
+    if (const kernel::Status full = make_room(request)) return full;
     auto thread = std::make_unique<Thread>(request.module());
     take_name(request, reinterpret_cast<std::uint32_t>(setup.name), *thread);
     thread->entry = entry;
@@ -318,6 +324,7 @@ template <auto function>
 std::uint32_t change_thread(const Request& request) {
     Thread* thread = request.target();
     if (thread == nullptr) return request.not_found();
+    const kernel::InterruptLock masked;
     bring_forward(*thread);
     std::uint32_t old = 0;
     const kernel::Status status = function(&thread->control, request[1], &old);
@@ -332,6 +339,7 @@ std::uint32_t thread_info(const Request& request) {
     if (status != kernel::kSuccess) return status;
     info.name = thread->given_name;
     info.stack = thread->given_stack;
+    info.stack_size = thread->given_stack_size;
     info.priority = urgency(*thread).priority;
     info.threshold = urgency(*thread).threshold;
     return request.put(request[1], info);
@@ -392,7 +400,7 @@ std::uint32_t queue_create(const Request& request) {
 template <auto function>
 std::uint32_t queue_send(const Request& request) {
     return with<Kind::kQueue>(request, [&](kernel::Queue* queue) {
-        const std::uint32_t size = request.item(Kind::kQueue)->message_size;
+        const std::uint32_t size = request.item(Kind::kQueue)->size;
         if (!may_access(request.module(), request[1], size, Access::kRead)) {
             return kernel::kNullArgument;
         }
@@ -404,7 +412,7 @@ std::uint32_t queue_send(const Request& request) {
 
 std::uint32_t queue_receive(const Request& request) {
     return with<Kind::kQueue>(request, [&](kernel::Queue* queue) {
-        const std::uint32_t size = request.item(Kind::kQueue)->message_size;
+        const std::uint32_t size = request.item(Kind::kQueue)->size;
         if (!request.writes(request[1], size)) return kernel::kNullArgument;
         std::uint32_t message[kMostMessageWords];
         const kernel::Status status = kernel::queue_receive(queue, message, request[2]);
@@ -425,12 +433,26 @@ std::uint32_t byte_pool_create(const Request& request) {
     });
 }
 
+// The kernel lists the blocks of each pool: areas that overlap must not make that endless.
+bool has_room_for_blocks(const Request& request) {
+    std::uint64_t size = request[4];
+    for (const auto& [block, item] : request.module().items) {
+        if (item->kind == Kind::kBlockPool) size += item->size;
+    }
+    return size <= Window::kSize;
+}
+
 std::uint32_t block_pool_create(const Request& request) {
     if (!request.writes(request[3], request[4])) return kernel::kNullArgument;
-    return create<Kind::kBlockPool>(request, [&](kernel::BlockPool* pool, const char* name) {
-        return kernel::block_pool_create(
-            pool, name, request[2], reinterpret_cast<void*>(request[3]), request[4], request[5]);
-    });
+    if (!has_room_for_blocks(request)) return kernel::kNoMemory;
+    return create<Kind::kBlockPool>(
+        request,
+        [&](kernel::BlockPool* pool, const char* name) {
+            return kernel::block_pool_create(pool, name, request[2],
+                                             reinterpret_cast<void*>(request[3]), request[4],
+                                             request[5]);
+        },
+        request[4]);
 }
 
 std::uint32_t byte_allocate(const Request& request) {
@@ -478,8 +500,11 @@ std::uint32_t tick_set(const Request& request) {
 }
 
 std::uint32_t interrupts(const Request& request) {
-    return static_cast<std::uint32_t>(
-        kernel::interrupts(request[0] != 0 ? kernel::Posture::kMasked : kernel::Posture::kOpen));
+    const bool masks = request[0] != 0;
+    const kernel::Posture before =
+        kernel::interrupts(masks ? kernel::Posture::kMasked : kernel::Posture::kOpen);
+    if (masks && before == kernel::Posture::kOpen) request.thread.masked = host_ticks();
+    return static_cast<std::uint32_t>(before);
 }
 
 std::uint32_t memory_take(const Request& request) {

@@ -18,10 +18,11 @@ constexpr kernel::Ticks kPatience = 200;  // for a request to come back
 // Module code that was called from a request that module code has made, and so on.
 constexpr std::uint32_t kDeepest = 8;
 
-// A thread that computes for longer gets only the time that nobody else wants.
+// In ticks of the host. A thread that runs for longer without waiting gets only the time that
+// nobody else wants: also one that asks again and again whether something has happened.
 constexpr std::uint32_t kLongRun = 10;
 
-// How long a module may keep interrupts masked at least.
+// How long a module may keep interrupts masked at least, likewise.
 constexpr std::uint32_t kLongestMask = 2;
 
 std::unordered_map<const kernel::Thread*, Thread*>& threads() {
@@ -29,11 +30,18 @@ std::unordered_map<const kernel::Thread*, Thread*>& threads() {
     return all;
 }
 
+// Whatever it has waited for, others had their time.
+void note_waits(Thread& thread) {
+    const std::uint32_t waits = kernel::scheduler.running->wait_count;
+    if (std::exchange(thread.waits, waits) != waits) thread.rested = thread.masked = host_ticks();
+}
+
 void thread_main(std::uint32_t input) {
     Thread& thread = *reinterpret_cast<Thread*>(input);
     static_cast<Side&>(thread) = {};
     thread.requests = 0;
     thread.ends = thread.suspends = false;
+    thread.rested = thread.masked = host_ticks();
     bring_forward(thread);
     thread.body(thread);
 }
@@ -49,12 +57,24 @@ void obey(Thread& thread) {
         if (thread.requests != 0) abandon_module(thread);
         kernel::thread_terminate(&thread.control);
     }
-    if (std::exchange(thread.suspends, false)) kernel::thread_suspend(&thread.control);
+    if (!std::exchange(thread.suspends, false)) return;
+    kernel::thread_suspend(&thread.control);
+    thread.rested = thread.masked = host_ticks();
 }
 
-void set_back(Thread& thread) {
-    thread.set_back = urgency(thread);
-    kernel::thread_priority_change(&thread.control, kernel::kLowestPriority, nullptr);
+// Looks at the time since the thread has waited.
+void limit_run(Thread& thread) {
+    const std::uint32_t now = host_ticks();
+    if (kernel::interrupts_posture() == kernel::Posture::kMasked) {
+        if (now - thread.masked <= kLongestMask) return;
+        kernel::interrupts(kernel::Posture::kOpen);
+    }
+    if (now - thread.rested < kLongRun) return;
+    if (!thread.set_back) {
+        thread.set_back = urgency(thread);
+        kernel::thread_priority_change(&thread.control, kernel::kLowestPriority, nullptr);
+    }
+    kernel::thread_relinquish();  // the idle thread has work, too
 }
 
 RequestHook g_hook;
@@ -69,7 +89,6 @@ Urgency urgency(const Thread& thread) {
 }
 
 void bring_forward(Thread& thread) {
-    thread.ticks = 0;
     if (!thread.set_back) return;
     const Urgency before = *std::exchange(thread.set_back, std::nullopt);
     kernel::thread_priority_change(&thread.control, before.priority, nullptr);
@@ -90,6 +109,7 @@ Thread* thread_of(const kernel::Thread* control) {
 
 kernel::Status create_thread(Thread& thread, const ThreadPlan& plan) {
     thread.stack_size = std::max(plan.settings.stack_size, kSmallestStack);
+    thread.given_stack_size = plan.settings.stack_size;
     thread.stack = thread.module.window->allocate(thread.stack_size, Page::kData);
     if (thread.stack == 0) return kernel::kNoMemory;
     thread.name = plan.name;
@@ -99,8 +119,8 @@ kernel::Status create_thread(Thread& thread, const ThreadPlan& plan) {
     setup.name = thread.name.c_str();
     setup.entry = thread_main;
     setup.input = reinterpret_cast<std::uint32_t>(&thread);
+    // What the firmware's side of its requests needs does not depend on the module.
     setup.stack = reinterpret_cast<void*>(thread.stack);
-    setup.stack_size = plan.settings.stack_size;
     setup.priority = plan.settings.priority;
     setup.threshold = plan.threshold;
     setup.time_slice = plan.time_slice;
@@ -148,10 +168,14 @@ bool has_ended(const Thread& thread) {
 }
 
 bool end_thread(Thread& thread) {
+    const kernel::Thread* control = &thread.control;
     thread.ends = true;
     for (kernel::Ticks i = 0; thread.requests != 0 && i < kPatience; ++i) {
         if (has_ended(thread)) return true;
         kernel::thread_sleep(1);
+        // The module may have deleted it, and made another one in its place.
+        const Thread* now = thread_of(control);
+        if (now == nullptr || !now->ends) return true;
     }
     const bool in_time = thread.requests == 0;
     kernel::thread_terminate(&thread.control);
@@ -161,6 +185,8 @@ bool end_thread(Thread& thread) {
 std::uint32_t serve_call(Side& side, std::uint32_t id, std::uint32_t p0, std::uint32_t p1,
                          std::uint32_t p2) {
     auto& thread = static_cast<Thread&>(side);
+    // One that is to end asks for nothing any more: what it made would be left behind.
+    if (thread.ends) obey(thread);
     bring_forward(thread);
     std::uint32_t result;
     if (id < kFirstRequest) {
@@ -170,20 +196,16 @@ std::uint32_t serve_call(Side& side, std::uint32_t id, std::uint32_t p0, std::ui
         result = g_hook != nullptr ? g_hook(id - kFirstRequest, p0, p1, p2) : ~0u;
         --thread.requests;
     }
+    note_waits(thread);
+    limit_run(thread);
     obey(thread);
     return result;
 }
 
 void pause_module(Side& side) {
     auto& thread = static_cast<Thread&>(side);
-    ++thread.ticks;
-    const bool masked = kernel::interrupts_posture() == kernel::Posture::kMasked;
-    if (!masked || thread.ticks > kLongestMask) {
-        kernel::interrupts(kernel::Posture::kOpen);
-        if (thread.ticks == kLongRun) set_back(thread);
-        if (thread.set_back) kernel::thread_relinquish();  // the idle thread has work, too
-        const kernel::KernelCall anything_due;
-    }
+    limit_run(thread);
+    kernel::settle();
     obey(thread);
 }
 

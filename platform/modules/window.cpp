@@ -58,15 +58,15 @@ void Window::give() {
 
 std::uint32_t Window::allocate(std::uint32_t size, Page kind) {
     if (size == 0 || size > kSize) return 0;
-    const std::uint32_t wanted = (size + kPageSize - 1) / kPageSize + 1;
+    const std::uint32_t count = (size + kPageSize - 1) / kPageSize;
+    // The page before it is its guard, the one behind it that of the next area.
     const auto found =
-        std::search_n(pages_.begin(), pages_.end(), static_cast<int>(wanted), Page::kNone);
+        std::search_n(pages_.begin(), pages_.end(), static_cast<int>(count + 2), Page::kNone);
     if (found == pages_.end()) return 0;
-    // The very first page is the guard of the first area.
     const std::uint32_t first = found - pages_.begin() + 1;
     const std::uint32_t start = base_ + first * kPageSize;
-    lengths_[first] = static_cast<std::uint16_t>(wanted - 1);
-    protect(start, (wanted - 1) * kPageSize, kind);
+    lengths_[first] = static_cast<std::uint16_t>(count);
+    protect(start, count * kPageSize, kind);
     return start;
 }
 

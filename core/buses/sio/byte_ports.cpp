@@ -100,10 +100,10 @@ void release(Port& port) {
     dsm_free_packet(&port.sending);
     dsm_empty_queue(port.record.tx_queue);
     port.wire->detach();
-    const Port gone = port;
-    port.state = State::kFree;
-    if (gone.flushed != nullptr) gone.flushed();
-    if (gone.closed != nullptr) gone.closed();
+    if (port.flushed != nullptr) port.flushed();
+    const sio_done_callback closed = port.closed;
+    port.state = State::kFree;  // the callback may open it again
+    if (closed != nullptr) closed();
 }
 
 void close(sio_port_id id, sio_done_callback done) {
@@ -149,8 +149,9 @@ void flush(sio_port_id id, sio_done_callback done) {
 Rest serve(Port& port) {
     if (port.state == State::kOpen) return port_serve(port);
     if (port.state == State::kClosing) {
+        const bool awaited = port.closed == nullptr;
         release(port);
-        kron_signal_set(&released, bit_of(port));
+        if (awaited) kron_signal_set(&released, bit_of(port));
     }
     return Rest::kNothing;
 }

@@ -310,6 +310,21 @@ TEST(BytePort, OpensOnceAndAgainAfterTheClose) {
     });
 }
 
+TEST(BytePort, ACloseIsNotTakenForTheOneBefore) {
+    static bool too_early;
+    on_byte_port([](QueuedStream& stream) {
+        testing_kernel::spawn("next user", 30, [] {
+            testing_kernel::sleep_ms(10);
+            QueuedStream next(kPort);
+            next.close();
+            too_early = wire.attached;
+        });
+        sio_close(stream.id(), [] { testing_kernel::sleep_ms(50); });
+        testing_kernel::sleep_ms(100);
+        EXPECT_FALSE(too_early);
+    });
+}
+
 TEST(BytePort, MayBeClosedInItsOwnCallback) {
     static QueuedStream* closing = nullptr;
     on_byte_port([](QueuedStream& stream) {

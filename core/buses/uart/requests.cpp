@@ -8,6 +8,7 @@
 #include "core/buses/uart/dxi_uart.h"
 #include "core/kernel/dxi/module_access.h"
 #include "core/memory/heap.h"
+#include "platform/kernel/kernel.h"
 
 namespace {
 
@@ -115,6 +116,7 @@ std::int32_t transmit(Words words) {
     auto bytes = buffer(words[2]);
     if (bytes == nullptr) return -1;
     std::memcpy(bytes.get(), reinterpret_cast<const void*>(words[1]), words[2]);
+    const kernel::InterruptLock until_noted;  // the driver may be through at once
     const int result = dxi_UART_Transmit(words[0], bytes.get(), words[2], &port);
     if (result != 0) return result;
     port.outgoing = std::move(bytes);
@@ -128,9 +130,10 @@ std::int32_t receive(Words words) {
     const std::uint32_t size = std::min(words[2], kLargestReceive);
     auto bytes = buffer(size);
     if (bytes == nullptr) return -1;
+    const kernel::InterruptLock until_noted;  // bytes may be there already
     const int result = dxi_UART_Receive(words[0], bytes.get(), size, &port);
     if (result != 0) return result;
-    port.incoming = std::move(bytes);  // only now does the driver leave the earlier one alone
+    std::swap(port.incoming, bytes);  // only now does the driver leave the earlier one alone
     port.target = reinterpret_cast<void*>(words[1]);
     port.receive_argument = reinterpret_cast<void*>(words[3]);
     return 0;

@@ -322,12 +322,15 @@ TEST(Uart, RequestsOfModules) {
         EXPECT_EQ(request(66436, out, 0, &kConfig), 0);
         EXPECT_EQ(request(66440, handle), 0);
         const char text[] = "from a module";
-        EXPECT_EQ(request(66438, handle, reinterpret_cast<std::uint32_t>(text),
-                          reinterpret_cast<void*>(sizeof text - 1)),
-                  0);
+        for (int time : {1, 2}) {
+            EXPECT_EQ(request(66438, handle, reinterpret_cast<std::uint32_t>(text),
+                              reinterpret_cast<void*>(sizeof text - 1)),
+                      0)
+                << time;
+            sleep_ms(20);
+            EXPECT_EQ(host.received(), text);
+        }
         EXPECT_EQ(request(66438, handle, 0xFFFFFFF0, reinterpret_cast<void*>(100)), -1);
-        sleep_ms(20);
-        EXPECT_EQ(host.received(), text);
         std::uint32_t on = 0;
         EXPECT_EQ(request(66442, handle, reinterpret_cast<std::uint32_t>(&on)), 0);
         EXPECT_EQ(on, 1u);
@@ -373,14 +376,18 @@ TEST(Uart, PortsOfModulesAreClosedAtTheirEnd) {
         host.send("one");
         sleep_ms(20);
         EXPECT_EQ(g_told, "one.");
+        host.send("two");
+        sleep_ms(20);
+        EXPECT_EQ(receive(), 0);  // what waits comes at once
+        EXPECT_EQ(g_told, "one.two.");
 
         EXPECT_EQ(receive(), 0);
         g_ended(6);
         EXPECT_EQ(request(66440, handle), 0) << "another module's end";
         g_ended(7);
-        host.send("two");
+        host.send("three");
         sleep_ms(20);
-        EXPECT_EQ(g_told, "one.");
+        EXPECT_EQ(g_told, "one.two.");
         EXPECT_EQ(request(66440, handle), -1);
         EXPECT_EQ(dxi_UART_Open(&handle, 0, &kConfig), 0) << "the port is free";
     });

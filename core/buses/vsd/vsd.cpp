@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <iterator>
+#include <utility>
 
 #include "core/buses/sio/byte_port.h"
 #include "core/kernel/mutexes.h"
@@ -22,6 +23,7 @@ class Device : public sio::Wire {
     m2m_vsd_tx_callback output = nullptr;
     sio_port_id linked = 0;
     bool flow_control = false;
+    bool dtr = true;
 
     std::size_t write(std::span<const std::uint8_t> data) override {
         const std::size_t taken = from_modem.write(data);
@@ -31,8 +33,8 @@ class Device : public sio::Wire {
     std::size_t peek(std::span<std::uint8_t> to) override { return to_modem.peek(to); }
     void drop(std::size_t count) override { to_modem.drop(static_cast<std::uint32_t>(count)); }
 
-    // The parser is always there, and sets the lines of its real port by itself.
-    std::uint8_t lines() const override { return sio::kDtr | sio::kRts; }
+    // The parser sets the lines of its real port by itself.
+    std::uint8_t lines() const override { return (dtr ? sio::kDtr : 0) | sio::kRts; }
     void drive(sio::Line, bool) override {}
 
     int ioctl(std::uint32_t command, void* parameter) override {
@@ -119,6 +121,12 @@ int m2m_vsd_set_flowctrl(std::uint32_t number, std::uint32_t enable) {
     if (device == nullptr) return 0;
     device->flow_control = enable != 0;
     return 1;
+}
+
+void m2m_vsd_set_dtr(std::uint32_t number, bool on) {
+    Device* device = find(number);
+    if (device == nullptr || std::exchange(device->dtr, on) == on) return;
+    sio::byte_ports_changed();
 }
 
 int m2m_vsd_vsd2smd(std::uint32_t number, std::uint32_t* index) {

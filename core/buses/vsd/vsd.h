@@ -26,6 +26,8 @@ int m2m_vsd_register_tx_cb(std::uint32_t device, m2m_vsd_tx_callback callback);
 // changed through the device's own port, or 0x0201 or 0x021B.
 int m2m_vsd_link_phy_dev(std::uint32_t device, sio_port_id port, void* handle);
 int m2m_vsd_set_flowctrl(std::uint32_t device, std::uint32_t enable);
+// Whether a host's program is there: the modem ends its data mode when it goes. On until told.
+void m2m_vsd_set_dtr(std::uint32_t device, bool on);
 
 // Between a device and the index, 6 to 11, by which the modem's AT service names the channel that
 // the device is bridged to. Without a bridge: 0 and the index 0, or false.

@@ -92,6 +92,12 @@ void finish(npa_resource& resource, const Vote& vote) {
     client.attributes = 0;
 }
 
+// 0 is left to clients that have never asked: their votes don't count yet.
+void advance(std::uint32_t& sequence) {
+    sequence += kNpaSequenceStep;
+    if (sequence < kNpaSequenceStep) sequence += kNpaSequenceStep;
+}
+
 struct PostedRequest {
     npa_client* client;
     npa_request request;
@@ -116,7 +122,7 @@ void skip(npa_client& client) {
 
 void process(npa_resource& resource, std::span<const Vote> votes) {
     const std::uint64_t start = core_time_stamp();
-    resource.sequence += kNpaSequenceStep;
+    advance(resource.sequence);
     const std::uint32_t state = apply(resource, votes);
     npa_internal& internal = *resource.internal;
     internal.longest_update = std::max(internal.longest_update, core_time_stamp() - start);

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "core/memory/heap.h"
+#include "core/power/npa/framework.h"
 #include "core/power/npa/query.h"
 #include "core/power/npa/testing.h"
 #include "platform/hw/reset.h"
@@ -57,6 +58,18 @@ TEST(Requests, TheLargestCountsAndTheDriverHearsChangesOnly) {
         npa_destroy_client(b);
         EXPECT_EQ(g_asked, Asked({100, 50, 100, 50, 0}));
         EXPECT_EQ(node.resource.handle->clients, nullptr);
+    });
+}
+
+TEST(Requests, VotesStandAfterAnyNumberOfRequests) {
+    run([] {
+        static Node node("/r");
+        npa_client* a = client("/r");
+        npa_client* b = client("/r");
+        node.resource.handle->sequence = 0 - kNpaSequenceStep;
+        npa_issue_scalar_request(a, 100);
+        npa_issue_scalar_request(b, 50);
+        EXPECT_EQ(g_asked, Asked({100}));
     });
 }
 

@@ -19,9 +19,8 @@ constexpr std::size_t kCrcSize = 2;
 constexpr std::uint8_t kVersion = 1;
 constexpr std::size_t kLengthHead = 4;
 
-// After that much that is no frame with a length, the host is taken to have gone back.
-constexpr std::uint64_t kFallBackCounts = 500 * 19'200;  // half a second
-constexpr std::uint32_t kFallBackBytes = 500;
+constexpr std::uint64_t kCountsPerMs = 19'200;
+constexpr std::uint32_t kFallBackBytes = 500;  // after more it does not wait for its time
 
 }  // namespace
 
@@ -104,12 +103,13 @@ void Decoder::count_success() {
     if (failed_bytes_ != 0 && ++good_frames_ == 2) failed_bytes_ = good_frames_ = 0;
 }
 
-void Decoder::check_fall_back() {
-    if (failed_bytes_ == 0) return;
+bool Decoder::check_fall_back() {
+    if (failed_bytes_ == 0) return false;
     const std::uint64_t passed = kron_sysclock_get_ticks() - failed_since_;
-    if (failed_bytes_ <= kFallBackBytes && passed < kFallBackCounts) return;
+    if (failed_bytes_ <= kFallBackBytes && passed < kFallBackMs * kCountsPerMs) return true;
     diagbuf_set_framing(diagbuf_framing::kHdlc);
     reset();
+    return false;
 }
 
 void Decoder::reset() {

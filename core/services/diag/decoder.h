@@ -15,12 +15,16 @@ class Decoder {
     std::span<const std::uint8_t> next(std::span<const std::uint8_t>& in);
     void reset();  // forgets what it has of a packet
 
+    // When frames with a length have failed for so long, the host is taken to have gone back to the
+    // escaped form. Returns whether this may still come.
+    static constexpr std::uint32_t kFallBackMs = 500;
+    bool check_fall_back();
+
   private:
     std::span<const std::uint8_t> next_escaped(std::span<const std::uint8_t>& in);
     std::span<const std::uint8_t> measured_part(std::span<const std::uint8_t>& in);
     void count_failure();
     void count_success();
-    void check_fall_back();
 
     std::array<std::uint8_t, 16384> packet_;
     std::size_t used_ = 0;

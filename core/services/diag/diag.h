@@ -20,8 +20,8 @@ void diag_task();  // start-up row `diag`
 bool diag_queue_request(const void* request, std::size_t length, diagpkt_completion completion,
                         std::uint32_t parameter);
 
-// Called with its argument after each piece of work of the task, which must not wait for it, nor
-// for this table. There may be ten; one that is there already is not added again.
+// Called with its argument after each piece of work of the task, which must not wait for it. It may
+// unregister itself. There may be ten; one that is there already is not added again.
 using diag_idle_function = void (*)(std::uint32_t argument);
 bool diag_idle_processing_register(diag_idle_function function, std::uint32_t argument);
 bool diag_idle_processing_unregister(diag_idle_function function, std::uint32_t argument);

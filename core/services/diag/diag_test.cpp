@@ -8,7 +8,7 @@
 #include "core/services/diagbuf/encoder.h"
 #include "core/services/event/event.h"
 #include "core/services/msg/msg.h"
-#include "core/storage/efs/efs.h"
+#include "core/storage/efs/testing.h"
 #include "platform/hw/interrupts.h"
 #include "platform/kernel/kernel.h"
 
@@ -17,6 +17,7 @@ using testing_diag::bytes;
 using testing_diag::framed;
 using testing_diag::hex;
 using testing_diag::host;
+using testing_efs::content;
 using testing_kernel::sleep_ms;
 
 namespace {
@@ -24,14 +25,6 @@ namespace {
 // Answered by a bad command with the number in it.
 std::string request(char number) { return framed({'\x01', number}); }
 std::string refusal(char number) { return framed({'\x13', '\x01', number}); }
-
-std::string file(const char* path) {
-    efs_stat_buf status;
-    if (efs_stat(path, &status) != 0) return "(none)";
-    std::string text(status.size, '\0');
-    efs_get(path, text.data(), static_cast<std::int32_t>(text.size()));
-    return text;
-}
 
 TEST(Diag, AnswersOverThePort) {
     testing_diag::run([] {
@@ -122,6 +115,13 @@ TEST(Diag, FramesByLength) {
 
         answer(framed(bytes("4B 12 18 02")));
         EXPECT_EQ(answer(bytes("7E 01 FF FF") + by_length), bytes("7E 01 03 00 13 01 05 7E"));
+
+        // Also when the host waits for an answer and sends nothing more.
+        answer(framed(bytes("4B 12 18 02")));
+        EXPECT_EQ(answer(request(6)), "");
+        diagpkt_commit(diagpkt_err_rsp(kDiagBadCommand, "\x01\x07", 2));
+        sleep_ms(10);
+        EXPECT_EQ(host.received, refusal(7));
     });
 }
 
@@ -130,13 +130,13 @@ TEST(Diag, StoredRequestsArePlayedOnce) {
     testing_diag::run(
         [] {
             EXPECT_EQ(played, "ab");
-            EXPECT_EQ(file(".DIAGIN") + file(".DIAGCFG"), "(none)(none)");
+            EXPECT_EQ(content(".DIAGIN") + content(".DIAGCFG"), "(none)(none)");
             EXPECT_TRUE(event_reporting());
 
             answer(framed(bytes("60 00")));
-            EXPECT_EQ(file(".DIAGCFG"), bytes("60 00 12 6A 7E"));
+            EXPECT_EQ(content(".DIAGCFG"), bytes("60 00 12 6A 7E"));
             answer(framed(bytes("60 01")));
-            EXPECT_EQ(file(".DIAGCFG"), bytes("60 01 9B 7B 7E"));
+            EXPECT_EQ(content(".DIAGCFG"), bytes("60 01 9B 7B 7E"));
         },
         [] {
             static constexpr diagpkt_user_tbl_entry kRows[] = {
@@ -160,6 +160,38 @@ TEST(Diag, StoredRequestsArePlayedOnce) {
                                            "c")
                                            .substr(0, 4);
             efs_put(".DIAGCFG", saved.data(), saved.size(), kEfsCreate, 0600);
+            efs_put(".DIAGIN", script.data(), script.size(), kEfsCreate, 0600);
+        });
+}
+
+// The saved file was cut; the script's requests take their time, and a host comes meanwhile.
+TEST(Diag, WhatAHostSendsDuringTheStartIsPlayedLast) {
+    static std::string played;
+    testing_diag::run(
+        [] {
+            sleep_ms(300);
+            EXPECT_EQ(answer(framed("\xC8"
+                                    "x") +
+                             framed(bytes("60 01"))),
+                      "");
+            EXPECT_EQ(content(".DIAGINTMP").size(), 10u);
+            sleep_ms(2'000);
+            EXPECT_EQ(played, "abcdefghijx");
+            EXPECT_EQ(content(".DIAGINTMP") + content(".DIAGCFG"),
+                      "(none)" + framed(bytes("60 01")));
+        },
+        [] {
+            static constexpr diagpkt_user_tbl_entry kRows[] = {
+                {200, 200, [](const void* request, std::uint16_t) -> void* {
+                     sleep_ms(200);
+                     played += static_cast<const char*>(request)[1];
+                     return nullptr;
+                 }}};
+            static constexpr diagpkt_master_tbl kTable{.count = 1, .table = kRows};
+            diagpkt_tbl_reg(&kTable);
+            std::string script;
+            for (char name = 'a'; name <= 'j'; ++name) script += framed({'\xC8', name});
+            efs_put(".DIAGCFG", "\xC8y", 2, kEfsCreate, 0600);
             efs_put(".DIAGIN", script.data(), script.size(), kEfsCreate, 0600);
         });
 }
@@ -212,6 +244,24 @@ TEST(Diag, AFloodOfRequestsFromAHostThatDoesNotRead) {
         sleep_ms(1'000);
         EXPECT_EQ(host.received, "");
         EXPECT_EQ(answer(request(2)), refusal(2));
+    });
+}
+
+TEST(Diag, GivesUpAPortWhoseHostDoesNotRead) {
+    testing_diag::run([] {
+        static int status = -1;
+        rdm_register_open_func(kRdmCmux,
+                               [](sio_port_id, std::uint32_t) { rdm_notify(kRdmCmux, 0); });
+        rdm_set_compatible(kRdmCmux, kRdmUart2);
+        host.reads = false;
+        while (host.stream.open_param->rx_pool->free_count != 0) {
+            host.send(request(1) + request(2) + request(3));
+            sleep_ms(10);
+        }
+        rdm_assign_port_ext(kRdmCmux, kRdmUart2,
+                            [](int result, std::uint32_t, std::uint32_t) { status = result; });
+        sleep_ms(1'000);
+        EXPECT_EQ(status, 0);
     });
 }
 
@@ -270,7 +320,7 @@ TEST(Diag, IdleFunctions) {
         for (const diag_idle_function other : others) {
             taken += diag_idle_processing_register(other, 0);
         }
-        EXPECT_EQ(taken, 9);  // one is the service's own
+        EXPECT_EQ(taken, 10);
     });
 }
 
@@ -324,6 +374,16 @@ TEST(Diag, HoldsTheSupplyOnceAHostWasThere) {
             EXPECT_TRUE(diag_traffic_active());
             diag_sleep_vote(2, true);
             EXPECT_EQ(votes, "10");
+
+            // What waits for the next host holds nothing.
+            answer(framed(bytes("7D 04 41 00 41 00 00 00 08 00 00 00")));
+            host.connect(false);
+            constexpr msg_const_rec site{77, 65, kMsgError, "%d", "a.c"};
+            msg_send(&site);
+            sleep_ms(1'000);
+            EXPECT_EQ(votes.back(), '0');
+
+            votes = "10";
             diag_sleep_vote_enable(false);
             diag_sleep_vote(1, false);
             EXPECT_EQ(votes, "10");

@@ -37,8 +37,8 @@ void close(MaskFile& file) {
     if (efs_unlink(file.name) != 0) MSG_ERROR("a mask file stays, error %d", *efs_errno_ptr());
 }
 
-// One packet. At the end of the file it is closed; what is left of a packet then is dropped.
-void play(MaskFile& file, diag::Decoder& with) {
+// One packet; at the end of the file it is closed.
+void play(MaskFile& file, diag::Decoder& with, void (*serve)(std::span<const std::uint8_t>)) {
     std::array<std::uint8_t, 256> buffer;
     for (;;) {
         efs_lseek(file.descriptor, file.read_at, 0);
@@ -47,7 +47,7 @@ void play(MaskFile& file, diag::Decoder& with) {
         std::span<const std::uint8_t> in(buffer.data(), count);
         const auto packet = with.next(in);
         file.read_at += count - static_cast<std::int32_t>(in.size());
-        if (!packet.empty()) return diagpkt_process(packet.data(), packet.size());
+        if (!packet.empty()) return serve(packet);
     }
 }
 
@@ -76,8 +76,11 @@ void record_host() {
 }
 
 void play_beside_host(MaskFile& file) {
-    play(file, decoder);
-    if (file.is_open()) record_host();
+    play(file, decoder, [](std::span<const std::uint8_t> packet) {
+        diagpkt_process(packet.data(), packet.size());
+    });
+    if (file.is_open()) return record_host();
+    decoder.reset();  // of a packet without an end
 }
 
 }  // namespace
@@ -93,7 +96,7 @@ bool diag::mask_files_process() {
     } else if (script.is_open()) {
         play_beside_host(script);
     } else if (record.is_open()) {
-        play(record, host_decoder());
+        play(record, host_decoder(), serve_packet);
     } else {
         return false;
     }

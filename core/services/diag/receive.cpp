@@ -12,6 +12,7 @@ namespace {
 constexpr std::uint8_t kEventReport = 96;
 
 diag::Decoder decoder;
+timer_type fall_back_timer;  // has the decoder look at the clock when nothing more comes
 bool packet_came = false;
 
 dsm_item_type* received = nullptr;  // from the port, the first item partly decoded
@@ -64,14 +65,21 @@ void diag::begin_anew() {
     diagbuf_set_framing(diagbuf_framing::kHdlc);
 }
 
+void diag::serve_packet(std::span<const std::uint8_t> packet) {
+    packet_came = true;
+    diagpkt_process(packet.data(), packet.size());
+    if (packet.front() == kEventReport) save_event_switch();
+}
+
+void diag::receive_init() { osal_def_timer(&fall_back_timer, &diag_thread, kDiagReceived); }
+
 void diag::receive() {
     const auto packet = next_packet();
     if (!packet.empty()) {
         diag_rx_notify();  // there may be more
-        packet_came = true;
-        diagpkt_process(packet.data(), packet.size());
-        if (packet.front() == kEventReport) save_event_switch();
+        serve_packet(packet);
     }
+    if (decoder.check_fall_back()) osal_set_timer(&fall_back_timer, Decoder::kFallBackMs);
     while (Queued* request = take_queued()) {
         diagpkt_process(request + 1, request->length, request->completion, request->parameter);
         diag_cmd_free(request);

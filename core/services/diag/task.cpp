@@ -46,7 +46,9 @@ void close_port() {
     diagcomm_sio_close();
 }
 
+// Without a host everything stays where it is, and nothing is held for it.
 void drain() {
+    if (!diagbuf_get_port()->connected()) return diag_sleep_vote(0, true);
     diag_sleep_vote(0, false);
     const int ring = diagbuf_drain(kUrgent);
     const int events = event_drain();
@@ -132,19 +134,37 @@ constexpr std::uint32_t kAllSignals = [] {
     return all;
 }();
 
-// ---- Idle work
+void serve_first(std::uint32_t signals) {
+    for (const Service& service : kServices) {
+        if ((signals & service.signal) == 0) continue;
+        osal_reset_sigs(&diag_thread, service.signal);
+        return service.serve();
+    }
+}
+
+// ---- Idle work, from the first loss on
+
+std::uint64_t lost_packets(const diagbuf_counts_type& counts) {
+    return std::uint64_t{counts.log_failures} + counts.msg_failures;
+}
 
 // Reports losses once they pass a step of five percent.
 void report_drop_rate(std::uint32_t) {
     constexpr std::uint32_t kStep = 5;
     static std::uint32_t reported = 0;
     const diagbuf_counts_type counts = diagbuf_counts();
-    const std::uint64_t lost = std::uint64_t{counts.log_failures} + counts.msg_failures;
+    const std::uint64_t lost = lost_packets(counts);
     const std::uint64_t all = lost + counts.log_allocations + counts.msg_allocations;
-    const auto percentage = static_cast<std::uint32_t>(all == 0 ? 0 : lost * 100 / all);
+    const auto percentage = static_cast<std::uint32_t>(lost * 100 / all);
     if (percentage < reported + kStep) return;
     reported = percentage;
     diagcomm_report_drops(static_cast<std::uint8_t>(percentage), 1);
+}
+
+void watch_drop_rate() {
+    static bool watched = false;
+    if (watched || lost_packets(diagbuf_counts()) == 0) return;
+    watched = diag_idle_processing_register(report_drop_rate, 0);
 }
 
 // ---- The device mapper's side
@@ -183,6 +203,7 @@ void diag::start() {
     diag_heaps_init();
     osal_def_timer_cb(
         &reopen_timer, [](std::uint32_t) { rdm_reopen(kRdmDiag); }, 0);
+    receive_init();
     sleep_vote_init();
     idle_init();
     security_lock_init();
@@ -195,24 +216,21 @@ void diag::start() {
     log_init();
     start_compress_task();
     diagcomm_sio_init();
-    diag_idle_processing_register(report_drop_rate, 0);
     rdm_register_func_ext(kRdmDiag, want_port, give_port_up, 0);
 }
 
 void diag::serve() {
     diag_sleep_vote(0, false);
-    while (mask_files_process()) diag_signal_waits(0);
+    // The port may open meanwhile; what comes from it is played last.
+    while (mask_files_process()) {
+        serve_first(diag_signal_waits(kDiagPortOpen | kDiagPortEvent | kDiagPortClose));
+    }
     event_report(kStartEvent);
     diag_sleep_vote(0, true);
 
     for (;;) {
-        const std::uint32_t signals = diag_signal_wait(kAllSignals);
-        for (const Service& service : kServices) {
-            if ((signals & service.signal) == 0) continue;
-            osal_reset_sigs(&diag_thread, service.signal);
-            service.serve();
-            break;
-        }
+        serve_first(diag_signal_wait(kAllSignals));
+        watch_drop_rate();
         idle_run();
     }
 }

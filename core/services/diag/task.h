@@ -15,7 +15,9 @@ void start();
 [[noreturn]] void serve();
 
 // Everything the host has sent, one packet a call, and then what other threads have queued.
+void receive_init();
 void receive();
+void serve_packet(std::span<const std::uint8_t> packet);  // of the host
 Decoder& host_decoder();
 void begin_anew();     // with another host: in the escaped form, and with a new packet
 bool host_was_here();  // a good packet has come since the start

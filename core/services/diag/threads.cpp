@@ -39,10 +39,11 @@ void free_ended(std::uint32_t) {
         osal_delete_thread(&one->thread);
         heap::free(one);
     }
+    if (first == nullptr) diag_idle_processing_unregister(free_ended, 0);
 }
 
 bool start_thread(std::uint32_t priority) {
-    if (priority > kLowestPriority) return false;
+    if (priority > kLowestPriority || !diag_idle_processing_register(free_ended, 0)) return false;
     void* memory = heap::malloc(sizeof(Started));
     if (memory == nullptr) return false;
     auto* one = new (memory) Started;
@@ -59,7 +60,7 @@ bool start_thread(std::uint32_t priority) {
     }
     one->next = first;
     first = one;
-    return diag_idle_processing_register(free_ended, 0);
+    return true;
 }
 
 }  // namespace

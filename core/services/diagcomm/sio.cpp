@@ -99,6 +99,8 @@ HostPort port;
 void read_dtr(void*) {
     std::uint8_t on = 0;
     port.host_changed(diagcomm_io_ioctl(host, kSioDtrGet, &on) == 0 && on != 0);
+    MSG(kMsgMedium, "port type %u, connected %u, told by thread 0x%x", host.type,
+        unsigned{host.connected}, err_word(kron_thread_get_id()));
 }
 
 void close() {

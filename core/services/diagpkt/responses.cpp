@@ -76,14 +76,16 @@ bool in_diag_task() {
     return self != nullptr && self == diag_thread.id;
 }
 
-// The diagnostic task alone can make room, by sending what waits. It gives up when nobody reads.
+// The diagnostic task alone can make room, by sending what waits. It gives up when its host has
+// gone, or is to lose the port.
 void* wait_for_memory(std::size_t size) {
     for (;;) {
         const bool waits = !diagpkt_rsp_q_drain();
         if (void* block = diag_rsp_malloc(size)) return block;
         const diagbuf_port* port = diagbuf_get_port();
         if (!waits || port == nullptr || !port->connected()) return nullptr;
-        diag_timed_wait(kMemoryWaitMs, kDiagFlowOn | kDiagPortEvent);
+        if (diag_signal_waits(kDiagPortClose) != 0) return nullptr;
+        diag_timed_wait(kMemoryWaitMs);
     }
 }
 

@@ -96,9 +96,12 @@ int dnt_nv_efs_read_item(std::uint32_t id, std::uint32_t size, void* to) {
     }
     const Path path = item_path(item, group->directory, 212);
     const auto wanted = static_cast<std::int32_t>(size);
-    if (efs_get(path.text, to, wanted) == wanted) return kDntRead;
-    MSG_ERROR("item %u cannot be read, error %d", id, *efs_errno_ptr());
-    return kDntReadFailed;
+    if (efs_get(path.text, to, wanted) != wanted) {
+        MSG_ERROR("item %u cannot be read, error %d", id, *efs_errno_ptr());
+        return kDntReadFailed;
+    }
+    MSG(kMsgLow, "item %u is read", id);
+    return kDntRead;
 }
 
 const dnt_nv_group* dnt_nv_efs_find_group(std::uint32_t id) {

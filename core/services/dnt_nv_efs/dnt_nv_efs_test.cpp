@@ -4,22 +4,16 @@
 
 #include <string>
 
-#include "core/storage/efs/efs.h"
+#include "core/storage/efs/testing.h"
 #include "platform/flash/testing.h"
 #include "platform/hw/reset.h"
 
 namespace {
 
+using testing_efs::content;
+
 constexpr dnt_nv_item kItems[] = {
     {"err_fatal_action", 1, 0}, {"timeout_value", 1, 0}, {"detect_enable", 1, 0}};
-
-std::string file(const std::string& path) {
-    efs_stat_buf status;
-    if (efs_stat(path.c_str(), &status) != 0) return "(none)";
-    std::string text(status.size, '\0');
-    efs_get(path.c_str(), text.data(), static_cast<std::int32_t>(text.size()));
-    return text;
-}
 
 class NvItems : public testing::Test {
     testing_flash::Folder folder_;
@@ -30,8 +24,9 @@ TEST_F(NvItems, AreListedCreatedAndRead) {
     efs_put(list.c_str(), "old", 3, kEfsCreate | kEfsDirectories, 0777);
 
     ASSERT_EQ(dnt_nv_efs_register(0, 10, 12, kItems, "err"), 1);
-    EXPECT_EQ(file("/nv/item_files/conf/dnt_err0.conf"), "/nv/item_files/dnt/err/err_fatal_action");
-    EXPECT_EQ(file(list), "/nv/item_files/dnt/err/detect_enable");
+    EXPECT_EQ(content("/nv/item_files/conf/dnt_err0.conf"),
+              "/nv/item_files/dnt/err/err_fatal_action");
+    EXPECT_EQ(content(list), "/nv/item_files/dnt/err/detect_enable");
 
     std::uint8_t value = 7;
     EXPECT_EQ(dnt_nv_efs_read_item(10, 1, &value), 1);
@@ -50,13 +45,13 @@ TEST_F(NvItems, ARefusedGroupRecordsNothing) {
     EXPECT_EQ(dnt_nv_efs_register(0, 2, 1, kItems, "err"), 0);
     EXPECT_EQ(dnt_nv_efs_register(0, 0, 2, nullptr, "err"), 0);
     EXPECT_EQ(dnt_nv_efs_find_group(0), nullptr);
-    EXPECT_EQ(file("/nv/item_files/conf/dnt_err0.conf"), "(none)");
+    EXPECT_EQ(content("/nv/item_files/conf/dnt_err0.conf"), "(none)");
 }
 
 TEST_F(NvItems, ALongDirectoryIsCut) {
     ASSERT_EQ(dnt_nv_efs_register(0, 0, 0, kItems, "abcdefghijk"), 1);
     EXPECT_STREQ(dnt_nv_efs_find_group(0)->directory, "abcdefghi");
-    EXPECT_EQ(file("/nv/item_files/conf/dnt_err0.conf"),
+    EXPECT_EQ(content("/nv/item_files/conf/dnt_err0.conf"),
               "/nv/item_files/dnt/abcdefghi/err_fatal_action");
 }
 

@@ -65,6 +65,7 @@ int f3_trace_init() {
     if (initialised.exchange(true)) return 0;
     next = 0;
     wrapped = false;
+    std::memset(&trace, 0, offsetof(f3_trace_memory, ring));
     trace.self = &trace;
     std::snprintf(trace.image, sizeof trace.image, "%s", kImageVersion);
     return 1;

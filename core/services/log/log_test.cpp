@@ -95,6 +95,9 @@ TEST(Log, RefusesOtherLengths) {
 
 TEST(Log, TheHostChoosesCodes) {
     run([] {
+        auto* refusal = static_cast<std::uint8_t*>(log_mask_command("\x73", 1));
+        EXPECT_EQ(*refusal, kDiagBadParameters);
+        diagpkt_free(refusal);
         all(1);
         EXPECT_EQ(command({115, 3, 0x34, 0x12, 0x34, 0x12, 0, 0, 0, 0, 0, 0}), 1);
         EXPECT_EQ(log_status(0x1234), 0);

@@ -110,7 +110,9 @@ constexpr Form kWithHead{5, 8, 12, {8, 10, 12}, {10, 10, 12}, 7, {7, 7, 12}};
 
 void* serve(const mask_set& masks, const Request& request, const Form& form,
             std::uint8_t first_operation) {
-    const int operation = request.from(form.operation).u8() - first_operation + 1;
+    ByteReader at_operation = request.from(form.operation);
+    const int operation = at_operation.u8() - first_operation + 1;
+    if (!at_operation.ok()) return request.refuse(kDiagBadParameters);
     if (operation == 1) {
         Answer answer(request, form.ranges, ranges_size(masks), true);
         write_ranges(masks, answer.out);

@@ -10,10 +10,12 @@
 #include "core/storage/efs/md5.h"
 #include "core/storage/efs/protected_paths.h"
 #include "core/storage/efs/stdio.h"
+#include "core/storage/efs/testing.h"
 #include "platform/flash/testing.h"
 
 namespace {
 
+using testing_efs::content;
 using testing_flash::Folder;
 
 #define EXPECT_ERROR(call, number)           \
@@ -26,14 +28,6 @@ using testing_flash::Folder;
 std::string host_file(const std::string& path) {
     std::ifstream file(path, std::ios::binary);
     return {std::istreambuf_iterator<char>(file), {}};
-}
-
-std::string content(const char* path) {
-    efs_stat_buf status;
-    if (efs_stat(path, &status) != 0) return "(none)";
-    std::string text(status.size, '\0');
-    EXPECT_EQ(efs_get(path, text.data(), text.size()), static_cast<int>(text.size()));
-    return text;
 }
 
 int put(const char* path, const std::string& text) {

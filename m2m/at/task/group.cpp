@@ -1,5 +1,6 @@
 #include "m2m/at/task/group.h"
 
+#include <algorithm>
 #include <cstring>
 #include <utility>
 
@@ -32,14 +33,15 @@ Failure create_queue(const Setup& setup, M2MB_OS_Q_T** out) {
 }
 
 Failure create_task(const Setup& setup, M2MB_OS_TASK_T** out) {
+    const std::uint32_t priority = setup.priority != 0 ? setup.priority : kPriority;
     M2MB_OS_TASK_ATTR_T* attr = nullptr;
     M2MB_OS_RESULT_E error = m2mb_os_taskSetAttrItem(
         &attr, 7, M2MB_OS_TASK_SEL_CMD_CREATE_ATTR, M2MB_OS_TASK_SEL_CMD_NAME,
         M2MB_OS_TASK_SEL_CMD_USER_DATA, M2MB_OS_TASK_SEL_CMD_STACK_SIZE,
         M2MB_OS_TASK_SEL_CMD_PRIORITY, M2MB_OS_TASK_SEL_CMD_THRESHOLD,
         M2MB_OS_TASK_SEL_CMD_AUTO_START, nullptr, setup.name, setup.label,
-        setup.stack_size != 0 ? setup.stack_size : kStackSize,
-        setup.priority != 0 ? setup.priority : kPriority, kPriority, 1);
+        setup.stack_size != 0 ? setup.stack_size : kStackSize, priority,
+        std::min(priority, kPriority), 1);
     if (error == M2MB_OS_SUCCESS) {
         error = m2mb_os_taskCreate(out, &attr, setup.entry, setup.argument);
     }

@@ -47,10 +47,8 @@ bool add(const Entry& entry) {
 
 // For every listed application that has no handle yet.
 bool add_listed() {
-    M2MB_LIST_T* entries = ini_app_get_list();
-    const int count = m2mb_GetCountList(entries);
-    for (int i = 0; i < count; ++i) {
-        const Entry& entry = *static_cast<const Entry*>(m2mb_GetItemFromList(entries, i));
+    for (int i = 0; const void* item = m2mb_GetItemFromList(ini_app_get_list(), i); ++i) {
+        const Entry entry = *static_cast<const Entry*>(item);
         if (find(entry.name) == nullptr && !add(entry)) return false;
     }
     return true;

@@ -1,6 +1,7 @@
 #include "m2m/m2mb/atp/atp.h"
 
 #include "core/buses/rdm/rdm.h"
+#include "core/buses/vsd/vsd.h"
 #include "m2m/m2mb/atp/line.h"
 #include "m2m/m2mb/atp/power.h"
 #include "m2m/m2mb/atp/questions.h"
@@ -78,6 +79,7 @@ void m2mb_atp_data_indication(std::uint32_t user_port, std::uint32_t event, std:
         case VSD_SENT:
             return atp::tell(instance, M2MB_ATP_SENT_IND);
         case VSD_DTR:
+            m2m_vsd_set_dtr(instance, value == 1);
             return atp::m2mb_atp_process_dtr(value);
         case VSD_OUTPUT:
             return atp::tell(instance, M2MB_ATP_OUTPUT_IND);

@@ -157,7 +157,7 @@ void leave_online(const M2MB_ATP_INSTANCE_T& instance) {
 void end_line(M2MB_ATP_INSTANCE_T& instance) {
     leave_online(instance);
     restore_echo(instance);
-    instance.response_started = false;
+    instance.response_started = instance.suppress_final = false;
     if (std::exchange(instance.state, State::kIdle) == State::kIdle) return;
     VSD_SetRunning(instance.user_port, false);
     flush_unsolicited(instance);

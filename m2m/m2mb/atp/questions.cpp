@@ -18,6 +18,7 @@ class Client {
   public:
     explicit Client(M2MB_PCX_KIND kind) : kind_(kind) {}
 
+    bool is_open() const { return client_ != nullptr; }
     bool open() {
         if (client_ == nullptr) client_ = m2mb_pcx_client(kind_, nullptr, nullptr);
         return client_ != nullptr;
@@ -55,10 +56,13 @@ constexpr bool asks_for_pin(std::uint8_t state) {
 std::int32_t m2mb_extatp_get_CMEE() {
     constexpr std::uint32_t kGetCmee = 99;
     const m2mb::Lock held(mutex);
-    if (!device.open()) {
-        m2mb_trace_printf("m2mb_extatp", __LINE__, TC_ATI, M2MB_TRACE_ERROR,
-                          "Error: m2mb_extatp_init_internal not initialized.");
-        return -1;
+    if (!device.is_open()) {
+        const bool is_open = device.open();
+        m2mb_trace_printf("m2mb_extatp", __LINE__, TC_ATI,
+                          is_open ? M2MB_TRACE_LOG : M2MB_TRACE_ERROR, "%s",
+                          is_open ? "m2mb_extatp_init_internal initialized."
+                                  : "Error: m2mb_extatp_init_internal not initialized.");
+        if (!is_open) return -1;
     }
     const dms_get_cmee_req request{};
     dms_get_cmee_resp response{};

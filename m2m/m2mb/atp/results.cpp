@@ -100,14 +100,13 @@ void m2mb_atp_send_message(M2MB_ATP_INSTANCE_T& instance, std::int32_t type, std
 }
 
 bool m2mb_atp_send_string_on_instance(M2MB_ATP_INSTANCE_T& instance, std::string_view text) {
-    const bool is_sent = m2mb_atp_send_string(instance, text) && write(instance, kLineEnd);
-    instance.text_sent |= is_sent;
-    return is_sent;
+    return m2mb_atp_send_string(instance, text) && write(instance, kLineEnd);
 }
 
 bool m2mb_atp_send_string(M2MB_ATP_INSTANCE_T& instance, std::string_view text) {
     if (!has_room(instance, text.size())) return false;
     start_response(instance);
+    instance.text_sent = true;
     const std::string_view part = text.substr(0, room_for_text(instance));
     return write(instance, part) && part.size() == text.size();
 }

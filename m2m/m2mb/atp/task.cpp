@@ -185,7 +185,8 @@ void tell(std::uint32_t instance, M2MB_ATP_MESSAGE_KIND kind) {
     const std::uint32_t bit = 1U << kind;
     if (instance >= kAtpInstances || queue == nullptr || (told[instance] & bit) != 0) return;
     told[instance] |= bit;
-    m2m_send_message_to_ATP({.kind = kind, .instance = instance});
+    const std::uint32_t result = m2m_send_message_to_ATP({.kind = kind, .instance = instance});
+    if (result != M2MB_OS_SUCCESS) told[instance] &= ~bit;
 }
 
 void ATP_ChangeState(std::uint32_t instance, Answer answer) {

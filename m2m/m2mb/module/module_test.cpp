@@ -117,10 +117,11 @@ TEST(Modules, RunInTheirOwnRange) {
 
 TEST(Modules, UseTheKernel) {
     run([] {
-        const std::vector<std::uint32_t> good{0, 0, 0, 0, 0, 0};
-        EXPECT_EQ(obey({Order::kUseThreads, Order::kUsePools, Order::kUseOthers,
-                        Order::kUnknownService, Order::kBadPointers, Order::kOverwriteBlocks}),
-                  good);
+        const std::vector<std::uint32_t> good{0, 0, 0, 0, 0, 0, 0};
+        EXPECT_EQ(
+            obey({Order::kUseThreads, Order::kUsePools, Order::kUseOthers, Order::kUnknownService,
+                  Order::kBadPointers, Order::kOverwriteBlocks, Order::kMakeTooMuch}),
+            good);
     });
 }
 
@@ -157,7 +158,7 @@ TEST(Modules, ThatLoopStopNobody) {
         testing_kernel::spawn("less urgent", 250, [] {
             for (;; ++rounds) testing_kernel::sleep_ms(50);
         });
-        for (const Order order : {Order::kLoop, Order::kLoseStack}) {
+        for (const Order order : {Order::kLoop, Order::kPoll, Order::kLoseStack}) {
             const std::uint64_t before = hw::clock_now();
             rounds = 0;
             EXPECT_TRUE(obey({order}).empty());

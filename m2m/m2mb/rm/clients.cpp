@@ -164,7 +164,7 @@ bool hold(Client* client, std::uint32_t Client::*count) {
 
 void let_go(Client* client, std::uint32_t Client::*count) {
     --(client->*count);
-    free_if_unused(client);
+    if (client->ended) free_if_unused(client);
 }
 
 bool may_use(std::uint32_t module, const void* address, std::uint32_t size, bool writes) {

@@ -19,7 +19,7 @@ struct M2MB_RM_CLIENT_T {
     };
     Family families[M2MB_FAMILIES];
     std::uint32_t module;
-    // What works for the client, and frees it when it has ended meanwhile.
+    // How many of each work for the client. When it has ended, the last one frees it.
     std::uint32_t requests;
     std::uint32_t events;
     bool ended;

@@ -1,6 +1,7 @@
 // How a record reaches a module, and its answer comes back.
 #include <algorithm>
 #include <cstring>
+#include <new>
 
 #include "m2m/m2mb/os/pools.h"
 #include "m2m/m2mb/os/queues.h"
@@ -57,14 +58,25 @@ class Payload {
     std::uint32_t size_ = 0;
 };
 
-// The block comes from the module's pool, or from the heap.
+// From the module's pool, or from the heap when that is null.
+void* allocate(std::uint32_t module, M2MB_OS_MEMPOOL_T* pool, std::uint32_t size) {
+    void* block = m2mb_os_memPool_malloc(pool, size);
+    // The pool's record lies in the module: its blocks may be smaller than it says.
+    if (block != nullptr && pool != nullptr && !rm::may_use(module, block, size, true)) {
+        m2mb_os_memPool_free(pool, block);
+        return nullptr;
+    }
+    return block;
+}
+
 class Packed {
   public:
-    Packed(const m2mb_data& record, M2MB_OS_MEMPOOL_T* pool)
+    Packed(const m2mb_data& record, std::uint32_t module, M2MB_OS_MEMPOOL_T* pool)
         : pool_(pool), request_(record.request), response_(record.response) {
         const std::uint32_t size = sizeof(Parcel) + request_.room() + response_.room();
-        parcel_ = static_cast<Parcel*>(m2mb_os_memPool_calloc(pool, size));
-        if (parcel_ == nullptr) return;
+        void* block = allocate(module, pool, size);
+        if (block == nullptr) return;
+        parcel_ = new (block) Parcel{};
         auto* payloads = reinterpret_cast<std::uint8_t*>(parcel_ + 1);
         parcel_->record = record;
         parcel_->record.request = request_.pack(payloads);
@@ -101,7 +113,7 @@ struct Target {
 };
 
 std::int32_t call(const Target& to, const m2mb_data& record) {
-    Packed packed(record, nullptr);
+    Packed packed(record, to.client.module, nullptr);
     if (packed.get() == nullptr) return kNotPlaced;
     m2mb_data* given = &packed.get()->record;
     std::uint32_t result = 0;
@@ -132,9 +144,10 @@ bool make_reply_queue(Parcel& parcel, std::uint32_t module) {
 
 // Posts the parcel and waits for the reply. False: the module has ended, or has spoilt a queue.
 bool exchange(const Target& to, Parcel& parcel) {
-    // The module may have made a queue of longer messages.
-    std::uint32_t message[64] = {0, reinterpret_cast<std::uint32_t>(&parcel.delivery)};
-    std::uint32_t answer[2];
+    // Of either queue the module may have made one with longer messages.
+    constexpr std::uint32_t kLongestMessage = 64;
+    std::uint32_t message[kLongestMessage] = {0, reinterpret_cast<std::uint32_t>(&parcel.delivery)};
+    std::uint32_t answer[kLongestMessage];
     return m2mb_os_q_tx(to.ends.queue, message, M2MB_OS_WAIT_FOREVER, 0) == M2MB_OS_SUCCESS &&
            kernel::queue_receive(&parcel.reply.queue, answer, kernel::kForever) == kernel::kSuccess;
 }
@@ -147,7 +160,7 @@ std::int32_t post(const Target& to, const m2mb_data& record) {
         (pool != nullptr && !rm::may_use(module, pool, sizeof(M2MB_OS_MEMPOOL_T), true))) {
         return kNotPlaced;
     }
-    Packed packed(record, pool);
+    Packed packed(record, module, pool);
     Parcel* parcel = packed.get();
     if (parcel == nullptr || !make_reply_queue(*parcel, module)) return kNotPlaced;
     parcel->envelope = {to.how.word_0, to.how.delivery, to.how.word_2, &parcel->queues, {}};
@@ -192,6 +205,6 @@ std::int32_t _m2mb_rm_indSend(const m2mb_data& record) {
     const std::int32_t result =
         m2mb_rm_deliver(*client, client->families[record.family].receiver, record);
     rm::let_go(client, &Client::events);
-    // A module cannot tell failures of the way from its own numbers otherwise.
+    // One number for all failures on the way.
     return result < 0 || result >= 254 ? M2MB_REQIND_FAILED : result;
 }

@@ -125,7 +125,7 @@ void m2mb_rm_event_without_wait(M2MB_RM_LATE_T* late, std::uint32_t family, std:
 void m2mb_rm_forget(M2MB_RM_LATE_T* late);  // before its object goes
 
 // For payloads of another layout: `function` runs on a support task with the five words, the last
-// of them the client. False: the client has gone, or there is no memory; then it does not run.
+// of them the client. 0: it does not run, since the client has gone or there is no memory.
 struct M2MB_RM_SUPP_MESSAGE_T {
     std::uint32_t handle, event, size, data;
     M2MB_RM_CLIENT_T* client;

@@ -141,6 +141,8 @@ int Device::read(std::span<std::uint8_t> to) {
 }
 
 int Device::write(std::span<const std::uint8_t> data) {
+    m2mb_trace_printf("m2mb_uart", __LINE__, TC_UART, M2MB_TRACE_DEBUG,
+                      "m2mb_uart_write handle->portId= %u", unsigned(port_));
     transmitted_ = 0;
     m2mb_os_ev_set(events_, kTransmitted, M2MB_OS_EV_CLEAR);
     const bool waits = config_.callback == nullptr;

@@ -7,6 +7,7 @@
 #include <string_view>
 #include <utility>
 
+#include "core/kernel/mutexes.h"
 #include "m2m/at/modem_at/modem_at.h"
 #include "m2m/m2mb/trace/trace.h"
 #include "m2m/m2mb/uart/device.h"
@@ -20,13 +21,16 @@ using uart_family::kDevices;
 
 std::array<Device*, kDevices> in_use;
 std::array<Device*, kDevices> lenders;
-int modem_line = -1;  // none told yet
+kron_mutex_t changing;  // held while a device changes hands
+int modem_line = -1;    // none told yet
 
 Device* find(int handle) {
     auto* device = reinterpret_cast<Device*>(handle);
     return device != nullptr && std::ranges::find(in_use, device) != in_use.end() ? device
                                                                                   : nullptr;
 }
+
+int handle_of(const Device* device) { return reinterpret_cast<int>(device); }
 
 int traced(const char* call, int line, int result) {
     m2mb_trace_printf("m2mb_uart", std::uint32_t(line), TC_UART, M2MB_TRACE_DEBUG,
@@ -62,6 +66,9 @@ void destroy(Device* device) {
 // Takes the port from the device that holds it. Nothing that it sends is cut off.
 bool borrow(Device& borrower, Device* lender) {
     const std::uint32_t index = borrower.index();
+    m2mb_trace_printf("m2mb_uart", __LINE__, TC_UART, M2MB_TRACE_DEBUG,
+                      "_uart_open >>  open fail _uart_get_list_handle handle= %d index= %u",
+                      handle_of(lender), unsigned(index));
     if (lender == nullptr || !lender->is_lendable() || lenders[index] != nullptr) return false;
     std::uint32_t transmitting = 1;
     dxi_UART_Ioctl(lender->port(), DXI_UART_IS_TRANSMITTING, &transmitting);
@@ -76,6 +83,9 @@ bool borrow(Device& borrower, Device* lender) {
         return false;
     }
     lenders[index] = lender;
+    m2mb_trace_printf("m2mb_uart", __LINE__, TC_UART, M2MB_TRACE_DEBUG,
+                      "_uart_open >>  backup  dev_id= %u uart_handle_backup[dev_id]= %d index=%u",
+                      unsigned(index), handle_of(lender), unsigned(index));
     return true;
 }
 
@@ -95,16 +105,25 @@ int open(std::uint32_t index, std::uint32_t context) {
         return -1;
     }
     in_use[index] = device;
-    return reinterpret_cast<int>(device);
+    return handle_of(device);
 }
 
 // The lender, if there is one, has the port again.
 int close(Device* device) {
     const std::uint32_t index = device->index();
     Device* lender = std::exchange(lenders[index], nullptr);
+    m2mb_trace_printf("m2mb_uart", __LINE__, TC_UART, M2MB_TRACE_DEBUG,
+                      "m2mb_uart_close dev_id= %u uart_handle_backup[dev_id]= %d", unsigned(index),
+                      handle_of(lender));
     in_use[index] = lender;
     destroy(device);
-    if (lender == nullptr) return 0;
+    if (lender == nullptr) {
+        m2mb_trace_printf("m2mb_uart", __LINE__, TC_UART, M2MB_TRACE_DEBUG,
+                          "m2mb_uart_close >>  NO backup >> dxi_UART_Power_Off");
+        return 0;
+    }
+    m2mb_trace_printf("m2mb_uart", __LINE__, TC_UART, M2MB_TRACE_DEBUG,
+                      "m2mb_uart_close >>  restore  backup >> m2mb_getIndexHandleList");
     if (lender->start() != 0) return -1;
     m2mb_trace_printf("m2mb_uart", __LINE__, TC_UART, M2MB_TRACE_DEBUG,
                       "m2mb_uart_close >>  restoring success ");
@@ -179,11 +198,13 @@ void m2mb_uart_init() {
     };
     static constexpr M2MB_TRACE_DEVICES_T kTrace = {m2mb_uart_open, m2mb_uart_close,
                                                     m2mb_uart_write};
+    kron_pimutex_init(&changing);
     TalIoRegister(&kSerialLayer);
     m2mb_trace_register_devices(TC_UART, &kTrace);
 }
 
 int m2mb_uart_open(const char* path, std::uint32_t context) {
+    const Lock lock(changing);
     const std::uint32_t index = path != nullptr ? parse(path) : kDevices;
     const int handle = index < kDevices ? open(index, context) : -1;
     if (handle != -1 && index == 0) m2m_pcx_at_cb_register(M2M_PCX_AT_DTR, on_modem_line);
@@ -191,6 +212,7 @@ int m2mb_uart_open(const char* path, std::uint32_t context) {
 }
 
 int m2mb_uart_close(int handle) {
+    const Lock lock(changing);
     Device* device = find(handle);
     if (device == nullptr) {
         m2mb_trace_printf("m2mb_uart", __LINE__, TC_UART, M2MB_TRACE_WARNING,

@@ -74,8 +74,8 @@ int VSD_Attach(std::uint32_t user_port, std::uint32_t lower_port) {
     if (const int result = set_init(lower_port); result < 0) return result;
     if (const int result = connect(user_port, lower_port); result < 0) return result;
     m2mb_trace_printf("m2mb_vsd", __LINE__, TC_ATI, M2MB_TRACE_LOG,
-                      "VS Attach UPort:%s -> LPort:%u", vsd::user_port_name(user_port),
-                      unsigned(lower_port));
+                      "VS Attach UPort:%s -> LPort:%s", vsd::user_port_name(user_port),
+                      vsd::lower_port_name(lower_port));
     return 0;
 }
 

@@ -9,6 +9,11 @@ namespace {
 const VSD_CARRIER_T* interfaces;
 const VSD_CARRIER_T* multiplexer;
 
+constexpr const char* kLowerNames[HW_ASC_NUMBER] = {
+    "HW_ASC_NULL",    "HW_ASC0",        "HW_ASC1",        "HW_ASC_USB0",    "HW_ASC_USB1",
+    "VSD_LPORT_ATI0", "VSD_LPORT_ATI1", "VSD_LPORT_ATI2", "VSD_LPORT_ATI3", "VSD_LPORT_ATI4",
+    "HW_ASC_CMUX1",   "HW_ASC_CMUX2",   "HW_ASC_CMUX3",   "HW_ASC_CMUX4",
+};
 constexpr const char* kNames[NUM_VSD_UPORT] = {
     "VSD_UPORT_NULL",   "VSD_UPORT_AT0",         "VSD_UPORT_AT1",    "VSD_UPORT_AT2",
     "VSD_UPORT_AT3",    "VSD_UPORT_AT4",         "VSD_UPORT_TRACE",  "VSD_UPORT_DIRECT",
@@ -65,6 +70,10 @@ const VSD_CARRIER_T* carrier_of(std::uint32_t lower_port) {
 
 const char* user_port_name(std::uint32_t number) {
     return number < NUM_VSD_UPORT ? kNames[number] : "?";
+}
+
+const char* lower_port_name(std::uint32_t number) {
+    return number < HW_ASC_NUMBER ? kLowerNames[number] : "?";
 }
 
 hw_asc_callback callback_of(std::uint32_t user_port) { return kCallbacks[user_port]; }

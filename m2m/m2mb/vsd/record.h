@@ -26,6 +26,7 @@ constexpr bool is_user_port(std::uint32_t number) {
     return number != VSD_UPORT_NULL && number < NUM_VSD_UPORT;
 }
 const char* user_port_name(std::uint32_t number);
+const char* lower_port_name(std::uint32_t number);
 
 // The callback that a lower port gets for a user port.
 hw_asc_callback callback_of(std::uint32_t user_port);

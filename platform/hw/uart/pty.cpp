@@ -2,12 +2,14 @@
 #include <poll.h>
 #include <stdlib.h>
 #include <sys/inotify.h>
+#include <sys/timerfd.h>
 #include <termios.h>
 #include <unistd.h>
 
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
+#include <ctime>
 #include <filesystem>
 #include <string>
 #include <vector>
@@ -37,7 +39,7 @@ class Pty final : public UartHost {
     }
 
     void look() override {
-        char news[sizeof(inotify_event)];  // all are the same
+        char news[sizeof(inotify_event)];  // or a turn's number; all mean the same
         while (::read(arrival, news, sizeof news) > 0) continue;
         pollfd state{input, 0, 0};
         ::poll(&state, 1, 0);
@@ -76,13 +78,17 @@ void remove_links() {
     for (const std::string& link : links()) ::unlink(link.c_str());
 }
 
-// Can be read once a program has opened the host's side.
+// Can be read once a program has opened the host's side. A computer lends few such watches; when
+// none is left, it can be read now and then.
 int watch_opening(const char* path) {
     const int news = ::inotify_init1(IN_NONBLOCK | IN_CLOEXEC);
     if (news >= 0 && ::inotify_add_watch(news, path, IN_OPEN) >= 0) return news;
-    log_line("%s: cannot be watched: %s", path, std::strerror(errno));
-    ::close(news);
-    return -1;
+    if (news >= 0) ::close(news);
+    constexpr timespec kInterval = {0, 50'000'000};
+    constexpr itimerspec kTimes = {kInterval, kInterval};
+    const int turns = ::timerfd_create(CLOCK_MONOTONIC, TFD_NONBLOCK | TFD_CLOEXEC);
+    ::timerfd_settime(turns, 0, &kTimes, nullptr);
+    return turns;
 }
 
 bool make_link(const char* name, const char* target, const std::string& link) {
@@ -115,11 +121,9 @@ std::unique_ptr<UartHost> uart_pty(const char* name, const char* link) {
         ::close(file);
         return nullptr;
     }
-    const int opened = watch_opening(path);
-    if (opened < 0) return nullptr;
     if (is_new) log_line("%s: %s", name, path);
     keep_file(name, file);
-    return std::make_unique<Pty>(file, opened);
+    return std::make_unique<Pty>(file, watch_opening(path));
 }
 
 }  // namespace hw

@@ -30,8 +30,17 @@ struct Queue {
 
 struct Joint {
     explicit Joint(std::uint32_t device)
-        : device_stream(open(kSioVirtual + device, to_modem, to_device)) {
-        open(kSioModemAt[device], to_device, to_modem);
+        : device_stream(open(kSioVirtual + device, to_modem, to_device)),
+          modem_stream(open(kSioModemAt[device], to_device, to_modem)) {
+        sio_line_callback changed{[](void* joint) { static_cast<Joint*>(joint)->pass_on_dtr(); },
+                                  this};
+        sio_ioctl(device_stream, kSioDtrNotify, &changed);
+    }
+
+    void pass_on_dtr() const {
+        std::uint8_t on = 0;
+        sio_ioctl(device_stream, kSioDtrGet, &on);
+        sio_ioctl(modem_stream, on != 0 ? kSioDtrOn : kSioDtrOff, nullptr);
     }
 
     static std::int16_t open(sio_port_id port, Queue& received, Queue& to_send) {
@@ -43,7 +52,7 @@ struct Joint {
     }
 
     Queue to_modem, to_device;
-    std::int16_t device_stream;
+    std::int16_t device_stream, modem_stream;
 };
 
 std::array<Joint, kVsdDevices>& joints() {

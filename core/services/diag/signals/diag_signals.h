@@ -46,8 +46,8 @@ std::uint32_t diag_get_internal_sigs();
 
 void diag_signals_init();  // of the calling thread; defines the timers
 
-// Reports to the watchdog when that is due, and tells whether a signal of `mask` waits.
-bool diag_signal_waits(std::uint32_t mask);
+// Reports to the watchdog when that is due, and returns the signals of `mask` that wait.
+std::uint32_t diag_signal_waits(std::uint32_t mask);
 // Waits for one and returns the signal word; reports to the watchdog meanwhile.
 std::uint32_t diag_signal_wait(std::uint32_t mask);
 // Returns earlier when a signal of `mask` comes; 0 ms does not wait.

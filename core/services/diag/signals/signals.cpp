@@ -80,11 +80,11 @@ void diag_clear_internal_sigs(std::uint32_t bits) {
 }
 std::uint32_t diag_get_internal_sigs() { return internal; }
 
-bool diag_signal_waits(std::uint32_t mask) {
+std::uint32_t diag_signal_waits(std::uint32_t mask) {
     std::uint32_t signals = 0;
     check(osal_get_sigs(&diag_thread, &signals));
     if ((signals & kDiagWatchdog) != 0) report_to_watchdog();
-    return (signals & mask) != 0;
+    return signals & mask;
 }
 
 std::uint32_t diag_signal_wait(std::uint32_t mask) {

@@ -103,6 +103,8 @@ TEST(MsgService, LimitsOfTextsAndArguments) {
         const msg_const_rec long_site{1, 65, kMsgError, long_text.c_str(), "x.c"};
         msg_send(&long_site);
         EXPECT_EQ(drained().size(), 4u + 20 + 513 + 4);
+        msg_sprintf(&long_site);
+        EXPECT_EQ(drained().size(), 4u + 20 + 513 + 4);
 
         msg_send_var(&kSite, 12, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12);
         EXPECT_EQ(drained().substr(3 + 2, 1), "\x09");

@@ -90,19 +90,20 @@ std::uint64_t send(const msg::Call& call) {
 std::uint64_t print(const msg::Call& call, std::va_list arguments) {
     if (!is_wanted(call)) return 0;
     const auto* site = static_cast<const msg_const_rec*>(call.site);
-    const std::size_t file = std::strlen(site->file) + 1;
-    const std::size_t size = (std::strlen(site->fmt) + 101 + file + 8 + 3) / 4 * 4;
+    const std::size_t file = strnlen(site->file, kLongestText);
+    const std::size_t size = (strnlen(site->fmt, kLongestText) + 101 + file + 8 + 3) / 4 * 4;
     Packet packet(call, kFull, size, full_drops);
     if (packet.memory == nullptr) return 0;
     packet.out.bytes(call.site, kSiteHead);
 
     char* text = reinterpret_cast<char*>(packet.out.written().data()) + packet.out.size();
-    const std::size_t room = packet.out.left() - file;
+    const std::size_t room = std::min(packet.out.left() - file - 1, kLongestText + 1);
     const int length = std::vsnprintf(text, room, site->fmt, arguments);
     const std::size_t used = length < 0 ? 0 : std::min<std::size_t>(length, room - 1);
     text[used] = '\0';
     std::memcpy(text + used + 1, site->file, file);
-    diagbuf_shorten(packet.memory, packet.out.size() + used + 1 + file);
+    text[used + 1 + file] = '\0';
+    diagbuf_shorten(packet.memory, packet.out.size() + used + 1 + file + 1);
     diagbuf_commit(packet.memory);
     return packet.time;
 }

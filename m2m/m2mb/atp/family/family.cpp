@@ -5,6 +5,7 @@
 #include "core/kernel/module/module.h"
 #include "m2m/m2mb/atp/family/clients.h"
 #include "m2m/m2mb/atp/family/records.h"
+#include "m2m/m2mb/os/os.h"
 
 namespace {
 
@@ -25,11 +26,21 @@ constexpr M2MB_ATP_T* kAny = nullptr;  // the parser does not look at its handle
 
 std::uint32_t word(const void* address) { return reinterpret_cast<std::uint32_t>(address); }
 
+// The main task starts the parser soon after modules can ask for it.
+bool wait_for_parser() {
+    constexpr int kPatience = 500;  // ticks
+    M2MB_ATP_T* parser = nullptr;
+    for (int i = 0; i < kPatience; ++i) {
+        if (m2mb_atp_get_atp_handle(&parser) == 1) return true;
+        m2mb_os_taskSleep(1);
+    }
+    return false;
+}
+
 // The parser serves a module's commands after a deinit, too. So what it holds for the module stays
 // in the map, under its own address.
 int init(M2MB_RM_CLIENT_T* client, std::uint32_t handle) {
-    M2MB_ATP_T* parser = nullptr;
-    if (m2mb_atp_get_atp_handle(&parser) != 1) return 0;
+    if (!wait_for_parser()) return 0;
     Client* known = atp_family::find(client);
     if (known == nullptr) {
         known = atp_family::make(client, handle);

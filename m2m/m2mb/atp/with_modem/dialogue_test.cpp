@@ -86,6 +86,12 @@ constexpr Handler kHandlers[] = {
          const std::string got = "<" + std::string(data, size) + ">";
          m2mb_atp_tx(parser, instance, got.data(), static_cast<std::int32_t>(got.size()));
          if (got.ends_with(".>")) m2mb_atp_release(parser, instance, M2MB_ATP_OK, 0);
+         if (got.ends_with("!>")) m2mb_atp_release(parser, instance, M2MB_ATP_ERROR, 0);
+     }},
+    // Ends without a result, and the line with it unless there is a value.
+    {"+QUIET", kAlways | M2MB_ATP_HIDDEN,
+     [](M2MB_ATP_T* parser, std::uint32_t instance, const M2MB_ATP_PARAM_T& input) {
+         m2mb_atp_release(parser, instance, M2MB_ATP_NO_RESULT, input.count != 0 ? -1 : 0);
      }},
     {"+SLOW", kAlways,
      [](M2MB_ATP_T* parser, std::uint32_t instance, const M2MB_ATP_PARAM_T&) {
@@ -218,6 +224,15 @@ TEST(Dialogue, KeepsTextForTheModemOutOfItsLines) {
         EXPECT_TRUE(back == much) << back.size();
         EXPECT_EQ(talk("+++"), kOk);
         EXPECT_EQ(talk("AT+IFC?\r"), "\r\n+IFC: 0,0\r\n\r\nOK\r\n");
+    });
+}
+
+TEST(Dialogue, MayEndWithoutAResult) {
+    run([](M2MB_ATP_T*) {
+        EXPECT_EQ(talk("AT+QUIET;+IFC?\r"), "");
+        EXPECT_EQ(talk("AT\r"), kOk);
+        EXPECT_EQ(talk("AT+QUIET=1\r"), "");
+        EXPECT_EQ(talk("AT+QUIET=1;+IFC?\r"), "\r\n+IFC: 0,0\r\n\r\nOK\r\n");
     });
 }
 
@@ -360,6 +375,8 @@ TEST(Dialogue, GivesAHandlerItsData) {
         EXPECT_EQ(talk("AT+ASK=1\r"), "\r\n> ");
         EXPECT_EQ(talk("AT+IFC?\r"), "<AT+IFC?\r>");
         EXPECT_EQ(talk("end."), "<end.>\r\nOK\r\n");
+        EXPECT_EQ(talk("AT+ASK=1\r"), "\r\n> ");
+        EXPECT_EQ(talk("!"), "<!>\r\nERROR\r\n");
         EXPECT_EQ(talk("AT+ASK=4;+IFC?\r"), "\r\nCONNECT\r\n");
         EXPECT_EQ(talk("data"), "<data>");
         EXPECT_EQ(talk("."), "<.>\r\n+IFC: 0,0\r\n\r\nOK\r\n");

@@ -2,6 +2,7 @@
 
 #include "m2m/m2mb/module/library/module.h"
 #include "m2m/m2mb/os/os.h"
+#include "platform/kernel/kernel.h"
 
 namespace {
 
@@ -109,9 +110,24 @@ void start_events(Events& which) {
     m2mb_os_taskCreate(&task, &attr, receive, &which);
 }
 
+// Modules that start with the system may be earlier than the module API.
+void wait_for_firmware() {
+    constexpr std::uint32_t kReadyBit = 1u << 1;
+    M2MB_QUERY_RESULT_T result{};
+    M2MB_QUERY_T query{sizeof query, 0, 0, &result};
+    const auto ask = [&] {
+        return module::kernel_call(M2MB_REQUEST_ID, M2MB_REQUEST_QUERY, 0,
+                                   reinterpret_cast<std::uint32_t>(&query));
+    };
+    while (ask() != M2MB_RESULT_SUCCESS || (result.value & kReadyBit) == 0) {
+        kernel::thread_sleep(1);
+    }
+}
+
 // What cannot be made leaves the module without events, not without requests.
 bool start() {
     if (context != 0) return true;
+    wait_for_firmware();
     m2mb_os_init();
     if (make_mutex() && make_pool()) {
         start_events(events);

@@ -7,6 +7,7 @@
 #include "m2m/m2mb/fs/records.h"
 #include "m2m/m2mb/module/library/module.h"
 #include "m2m/m2mb/os/family/records.h"
+#include "m2m/m2mb/os/hw_tmr.h"
 #include "m2m/m2mb/os/os.h"
 #include "m2m/m2mb/trace/trace.h"
 
@@ -110,6 +111,41 @@ void use_bad_addresses(std::uint32_t client) {
           ask(client, M2MB_FAMILY_ATP, M2MB_ATP_REQ_REGISTER, &command, &response));
 }
 
+std::uint32_t word(const void* address) { return reinterpret_cast<std::uint32_t>(address); }
+
+// Timers expire for receivers that cannot take their events.
+void use_bad_receivers(std::uint32_t client) {
+    static M2MB_OS_Q_T* const not_a_queue = reinterpret_cast<M2MB_OS_Q_T*>(&receiver);
+    static auto* const not_a_pool = reinterpret_cast<M2MB_OS_MEMPOOL_T*>(&receiver);
+    const auto function = [](std::uint32_t address) {
+        return reinterpret_cast<decltype(M2MB_RM_RECEIVER_T::Ends::function)>(address);
+    };
+    const M2MB_RM_RECEIVER_T::Ends ends[] = {
+        {nullptr, nullptr},
+        {nullptr, function(kFirmware)},
+        {nullptr, function(word(&receiver))},
+        {reinterpret_cast<M2MB_OS_Q_T*>(kFirmware), nullptr},
+        {not_a_queue, nullptr},
+    };
+    int expiries = 0;
+    for (const auto& end : ends) {
+        for (const std::uint32_t delivery : {1, 2, 4, 7}) {
+            receiver = {0, delivery, 0, const_cast<M2MB_RM_RECEIVER_T::Ends*>(&end), 0, not_a_pool};
+            M2MB_HWTMR_T record{};
+            M2MB_HWTMR_INIT_T request{24, 0, word(&record), 1000, 1, 0, 1, 0, 0};
+            M2MB_RESPONSE_T response{};
+            response.size = 12;
+            ask(client, M2MB_FAMILY_HWTMR, M2MB_HWTMR_INIT, &request, &response);
+            m2mb_os_taskSleep(1);
+            M2MB_REQUEST_T deinit{8, 0, word(&record)};
+            ask(client, M2MB_FAMILY_HWTMR, M2MB_HWTMR_DEINIT, &deinit, &response);
+            expiries += response.word == M2MB_HWTMR_SUCCESS;
+        }
+    }
+    receiver = {0, 1, 0, reinterpret_cast<M2MB_RM_RECEIVER_T::Ends*>(kFirmware), 0, nullptr};
+    PRINT("receivers: %d", expiries);
+}
+
 // A stream where a directory belongs, descriptors of others, and the system's own files.
 void use_foreign_files(std::uint32_t client) {
     M2MB_FS_FILE_T* file = m2mb_fs_fopen("/any", "w");
@@ -133,6 +169,7 @@ void module_main() {
     use_bad_records(client);
     use_bad_addresses(client);
     use_foreign_files(client);
+    use_bad_receivers(client);
     PRINT("last");
     *reinterpret_cast<volatile int*>(0) = 1;
 }

@@ -206,6 +206,30 @@ std::uint32_t overwrite_blocks() {
     return kernel::byte_allocate(&pool, &block, 8, 0) != 0 ? 0 : 4;
 }
 
+// Blocks lie over each other: the module's own memory sets no limit.
+std::uint32_t make_too_much() {
+    constexpr std::uint32_t kBytes = 4 << 20;
+    const std::uint32_t memory = module::kernel_call(
+        static_cast<std::uint32_t>(modules::Service::kMemoryTake), 2 * kBytes, 0, 0);
+    std::uint32_t pools = 0;
+    std::uint32_t mutexes = 0;
+    const auto pool = [=](std::uint32_t i) {
+        return reinterpret_cast<kernel::BlockPool*>(memory + i * sizeof(kernel::BlockPool));
+    };
+    const auto mutex = [=](std::uint32_t i) { return reinterpret_cast<kernel::Mutex*>(pool(i)); };
+    while (pools < 100 &&
+           kernel::block_pool_create(pool(pools), "", 1, reinterpret_cast<void*>(memory + kBytes),
+                                     kBytes, sizeof(kernel::BlockPool)) == 0) {
+        ++pools;
+    }
+    while (mutexes < 10'000 &&
+           kernel::mutex_create(mutex(pools + mutexes), "", false, sizeof(kernel::Mutex)) == 0) {
+        ++mutexes;
+    }
+    if (pools == 0 || pools == 100) return 1;
+    return mutexes > 500 && mutexes < 10'000 ? 0 : 2;
+}
+
 std::uint32_t obey(Order order) {
     volatile std::uint32_t zero = 0;
     switch (order) {
@@ -228,6 +252,9 @@ std::uint32_t obey(Order order) {
             return use_others();
         case Order::kLoop:
             for (;;) asm volatile("");
+        case Order::kPoll:
+            kernel::interrupts(kernel::Posture::kMasked);
+            for (;;) kernel::tick_get();
         case Order::kSleep:
             return kernel::thread_sleep(kernel::kForever - 1);
         case Order::kWriteToNull:
@@ -250,6 +277,8 @@ std::uint32_t obey(Order order) {
             return use_bad_pointers();
         case Order::kOverwriteBlocks:
             return overwrite_blocks();
+        case Order::kMakeTooMuch:
+            return make_too_much();
         case Order::kUnknownService:
             return module::kernel_call(0xFFFF, 0, 0, 0) == kernel::kBadOption ? 0 : 1;
         default:

@@ -20,6 +20,7 @@ enum class Order : std::uint32_t {
     kUsePools,
     kUseOthers,  // flags, mutex, semaphore, memory, ticks
     kLoop,       // for ever, without a kernel call
+    kPoll,       // for ever, with interrupts masked
     kSleep,      // for ever
     kWriteToNull,
     kJumpToNull,
@@ -29,6 +30,7 @@ enum class Order : std::uint32_t {
     kLoseStack,  // loops with a stack pointer that points nowhere
     kBadPointers,
     kOverwriteBlocks,
+    kMakeTooMuch,
     kUnknownService,
 };
 

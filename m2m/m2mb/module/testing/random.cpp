@@ -57,7 +57,8 @@ void module_main() {
         const auto result = module::request(family, first + random(32), request, response);
         served += result == M2MB_RESULT_SUCCESS || result == M2MB_REQIND_LARGER;
     }
+    // Some requests have written over the module's own data: nothing is formatted here.
     m2mb_trace_enableAll();
-    m2mb_trace_printf("random", __LINE__, TC_M2M_USER, M2MB_TRACE_LOG, "served %d",
-                      served > kRequests / 10);
+    m2mb_trace_printf("random", __LINE__, TC_M2M_USER, M2MB_TRACE_LOG,
+                      served > kRequests / 10 ? "done" : "too few were served");
 }

@@ -4,6 +4,7 @@
 #include <fstream>
 #include <functional>
 #include <iterator>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -16,7 +17,7 @@
 #include "m2m/m2mb/atp/with_modem/testing.h"
 #include "m2m/m2mb/fs/family.h"
 #include "m2m/m2mb/os/family/family.h"
-#include "m2m/m2mb/rm/rm.h"
+#include "m2m/m2mb/rm/testing.h"
 #include "m2m/m2mb/trace/family/family.h"
 #include "m2m/m2mb/trace/trace.h"
 #include "m2m/m2mb/uart/family/family.h"
@@ -40,8 +41,11 @@ void keep_lines() {
     };
 }
 
-void run(const std::function<void()>& body) {
+void run(
+    const std::function<void()>& body, const std::function<void()>& before = [] {}) {
     testing_atp::run([&](M2MB_ATP_T* parser) {
+        modules::set_request_hook(dxi_module_request_hook);
+        before();
         for (const auto start :
              {m2mb_fs_register, m2mb_os_register, m2mb_hwTmr_register, m2mb_trace_register,
               m2mb_ati_register, m2mb_ati_start, m2mb_uart_register, m2mb_atp_register_family}) {
@@ -51,7 +55,6 @@ void run(const std::function<void()>& body) {
         m2mb_trace_enableAll();
         app_init_atbase(parser);
         app_init_atplus(parser);
-        modules::set_request_hook(dxi_module_request_hook);
         keep_lines();
         host.talk("ATE0\r");
         body();
@@ -94,6 +97,20 @@ TEST(Samples, HelloAnswersItsCommand) {
     });
 }
 
+TEST(Samples, MayBeEarlierThanTheFirmware) {
+    static std::unique_ptr<Sample> hello;
+    run(
+        [] {
+            testing_kernel::sleep_ms(100);
+            EXPECT_EQ(host.talk("AT#HELLO=1\r"), "\r\n#HELLO: 1,1\r\n\r\nOK\r\n");
+            hello.reset();
+        },
+        [] {
+            hello = std::make_unique<Sample>("hello");
+            testing_kernel::sleep_ms(500);
+        });
+}
+
 TEST(Samples, UseServices) {
     run([] {
         const Sample services("services");
@@ -128,6 +145,7 @@ TEST(Samples, DoNoHarm) {
             "callback: 11, in data 11",
             "files: as directory 0, others' descriptors 0, client 1",
             "protected: -1, error 13",
+            "receivers: 20",
             "last",
         };
         EXPECT_EQ(lines, wanted);
@@ -181,13 +199,36 @@ TEST(Modules, LeaveNothingBehind) {
     });
 }
 
+TEST(Modules, ServeAFamilyForOthers) {
+    run([] {
+        static std::uint32_t handle;
+        const auto take = [](std::uint32_t, M2MB_RM_RECEIVER_T*, m2mb_data* record) {
+            EXPECT_EQ(record->subfunction, 9);
+            handle = static_cast<M2MB_RM_IND_T*>(record->request)->handle;
+            return 0u;
+        };
+        M2MB_RM_RECEIVER_T::Ends ends{nullptr, take};
+        testing_rm::Client client = testing_rm::new_client();
+        client.receiver.delivery = M2MB_DELIVERY_CALL;
+        client.receiver.ends = &ends;
+        M2MB_REQUEST_T request{sizeof request, 0, 21};
+        {
+            const Sample provider("provider", TEST_MODULES);
+            testing_kernel::sleep_ms(100);
+            EXPECT_EQ(client.ask(M2MB_FAMILY_GPIO, 0, request).word, 42u);
+            EXPECT_EQ(handle, 21u);
+        }
+        EXPECT_EQ(client.ask(M2MB_FAMILY_GPIO, 0, request, M2MB_REQIND_NOT_SERVED).word, 0u);
+    });
+}
+
 TEST(Modules, MaySendAnything) {
     run([] {
         {
             const Sample random("random", TEST_MODULES);
             for (int i = 0; i < 600 && lines.empty(); ++i) testing_kernel::sleep_ms(1000);
             ASSERT_FALSE(lines.empty());
-            EXPECT_EQ(lines.back(), "served 1");
+            EXPECT_EQ(lines.back(), "done");
         }
         lines.clear();
         const Sample services("services");

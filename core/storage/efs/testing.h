@@ -1,0 +1,18 @@
+// For tests of what is kept in files.
+#pragma once
+
+#include <string>
+
+#include "core/storage/efs/efs.h"
+
+namespace testing_efs {
+
+inline std::string content(const std::string& path) {
+    efs_stat_buf status;
+    if (efs_stat(path.c_str(), &status) != 0) return "(none)";
+    std::string text(status.size, '\0');
+    const auto size = static_cast<std::int32_t>(text.size());
+    return efs_get(path.c_str(), text.data(), size) == size ? text : "(unreadable)";
+}
+
+}  // namespace testing_efs

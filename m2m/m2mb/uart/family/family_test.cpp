@@ -1,0 +1,59 @@
+#include "m2m/m2mb/uart/family/family.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <iterator>
+#include <vector>
+
+#include "core/buses/sio/byte_port.h"
+#include "core/buses/uart/uart.h"
+#include "dataservices/iot_app/iot_app.h"
+#include "m2m/m2mb/os/testing.h"
+#include "m2m/m2mb/rm/rm.h"
+#include "m2m/m2mb/uart/uart.h"
+#include "platform/flash/files.h"
+#include "platform/flash/testing.h"
+#include "platform/hw/uart/testing.h"
+#include "platform/modules/modules.h"
+
+namespace {
+
+TEST(UartOfModule, IsHeardAndGivenBack) {
+    const testing_flash::Folder folder;
+    testing_kernel::run([] {
+        testing_os::start();
+        dsm_init();
+        sio::byte_ports_init();
+        testing_uart::Host host(0);
+        uart_init();
+        m2mb_uart_init();
+        m2mb_uart_register();
+        m2mb_rm_start();
+        modules::set_request_hook(dxi_module_request_hook);
+
+        std::ifstream in(PORT_IMAGE, std::ios::binary);
+        const std::vector<char> image{std::istreambuf_iterator<char>(in), {}};
+        ASSERT_EQ(
+            flash::replace(flash::Path("/port.bin"), image.data(), image.size(), {.missing = true}),
+            fs_error::kNone);
+        static modules::Instance module;
+        ASSERT_EQ(modules::load(module, "port", "/port.bin"), kernel::kSuccess);
+        ASSERT_EQ(modules::start(module), kernel::kSuccess);
+        const auto talk = [&](const char* text) {
+            host.send(text);
+            testing_kernel::sleep_ms(100);
+            return host.received();
+        };
+        EXPECT_EQ(talk(""), "set 0, got 0 1, rate 0 9600, power -1\n");
+        EXPECT_EQ(talk("abc"), "<user 3 3 abc>");
+        EXPECT_EQ(talk("!"), "<user 1 1 !>");
+        EXPECT_EQ(m2mb_uart_open("/dev/tty0", 1), -1);
+        // It waits for bytes, without limit.
+        EXPECT_EQ(modules::stop(module), kernel::kSuccess);
+        EXPECT_EQ(host.received(), "");
+        EXPECT_NE(m2mb_uart_open("/dev/tty0", 1), -1) << "its device is free";
+    });
+}
+
+}  // namespace
