@@ -3,36 +3,47 @@
 build_packages="cmake ninja-build ccache g++-multilib libboost-context-dev:i386 libmbedtls-dev:i386 libslirp-dev:i386 libstb-dev"
 test_packages="libgtest-dev:i386 libbenchmark-dev:i386 gdb-multiarch"
 
-install_packages() {
-    for package; do
-        dpkg-query -W -f '${db:Status-Abbrev}' "$package" 2>/dev/null | grep -q '^ii' || missing="${missing:-} $package"
-    done
-    [ -n "${missing:-}" ] || return 0
+as_root() {
+    if [ "$(id -u)" = 0 ]; then
+        sh -c "$1"
+    elif command -v sudo >/dev/null; then
+        sudo sh -c "$1"
+    else
+        printf 'There is no sudo here. Run this as root, then start again:\n%s\n' "$1" >&2
+        return 1
+    fi
+}
 
-    if [ "$(id -u)" = 0 ]; then as_root=; else as_root=sudo; fi
+install_packages() {
+    missing=
+    for package; do
+        dpkg-query -W -f '${db:Status-Abbrev}' "$package" 2>/dev/null | grep -q '^ii' || missing="$missing $package"
+    done
+    [ -n "$missing" ] || return 0
+
     echo "Installing$missing"
-    $as_root dpkg --add-architecture i386
-    $as_root apt-get update -q
-    DEBIAN_FRONTEND=noninteractive $as_root apt-get install -q -y --no-install-recommends $missing
+    as_root "dpkg --add-architecture i386 && apt-get update -q &&
+        DEBIAN_FRONTEND=noninteractive apt-get install -q -y --no-install-recommends$missing"
 }
 
 # Some virtual machines have a kernel without 32-bit programs. There the kernel hands them to an
-# emulator. The leak check cannot work under it.
+# emulator.
 enable_32_bit_programs() {
-    emulator=/proc/sys/fs/binfmt_misc/qemu-i386
-    if [ ! -e $emulator ]; then
-        env /lib/ld-linux.so.2 --version >/dev/null 2>&1 && return 0
-
+    if ! env /lib/ld-linux.so.2 --version >/dev/null 2>&1; then
         install_packages qemu-user-static
-        if [ "$(id -u)" = 0 ]; then as_root=; else as_root=sudo; fi
         echo "This kernel runs no 32-bit programs: they run in an emulator, more slowly."
-        [ -e /proc/sys/fs/binfmt_misc/register ] || $as_root mount -t binfmt_misc none /proc/sys/fs/binfmt_misc
+        formats=/proc/sys/fs/binfmt_misc
+        [ -e $formats/register ] || as_root "mount -t binfmt_misc none $formats"
         magic='\x7fELF\x01\x01\x01\x00\x00\x00\x00\x00\x00\x00\x00\x00\x02\x00\x03\x00'
         mask='\xff\xff\xff\xff\xff\xfe\xfe\x00\xff\xff\xff\xff\xff\xff\xff\xff\xfe\xff\xff\xff'
-        printf '%s' ":qemu-i386:M::$magic:$mask:/usr/bin/qemu-i386-static:F" |
-            $as_root tee /proc/sys/fs/binfmt_misc/register >/dev/null
+        [ -e $formats/qemu-i386 ] ||
+            as_root "printf %s ':qemu-i386:M::$magic:$mask:/usr/bin/qemu-i386-static:F' >$formats/register"
     fi
-    export ASAN_OPTIONS="${ASAN_OPTIONS:+$ASAN_OPTIONS:}detect_leaks=0"
+
+    # The emulator answers this itself. The sanitiser's leak check cannot work under it.
+    if QEMU_VERSION=1 /lib/ld-linux.so.2 --version | grep -q '^qemu'; then
+        export ASAN_OPTIONS="${ASAN_OPTIONS:+$ASAN_OPTIONS:}detect_leaks=0"
+    fi
 }
 
 # build FOLDER [cmake options ...] [target ...]
@@ -49,5 +60,6 @@ build() {
     done
     mkdir -p "$folder"
     cmake -S . -B "$folder" -G Ninja $options >"$folder.log" 2>&1 || { cat "$folder.log"; return 1; }
-    ninja -C "$folder" --quiet $targets
+    if [ -t 1 ]; then quiet=; else quiet=--quiet; fi
+    ninja -C "$folder" $quiet $targets
 }

@@ -3,10 +3,9 @@
 
 #include <string>
 #include <string_view>
-#include <utility>
 #include <vector>
 
-#include "core/buses/sio/sio.h"
+#include "core/buses/sio/testing.h"
 #include "core/memory/dsm/dsm.h"
 
 namespace testing_diagcomm {
@@ -22,12 +21,7 @@ struct Host {
     std::string received;
     std::vector<dsm_item_type*> waiting;  // not read yet
 
-    void take(dsm_item_type* packet) {
-        std::string text(dsm_length_packet(packet), '\0');
-        dsm_pullup_ext(&packet, text.data(), static_cast<std::uint32_t>(text.size()));
-        dsm_free_packet(&packet);
-        received += text;
-    }
+    void take(dsm_item_type* packet) { received += sio::testing::text_of(packet); }
     void read_one() {
         take(waiting.front());
         waiting.erase(waiting.begin());

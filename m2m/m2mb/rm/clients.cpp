@@ -113,12 +113,14 @@ void module_ended(std::uint32_t module) {
 namespace rm {
 
 M2MB_OS_MTX_T* clients_mutex;
+M2MB_OS_MTX_T* requests_mutex;
 
 bool start_clients() {
     clients_mutex = m2mb::make_mutex("rmClients");
+    requests_mutex = m2mb::make_mutex("rmRequests");
     kron_module_on_end(module_ended);
     modules::on_unload([](const modules::Instance& instance) { module_ended(instance.id); });
-    return clients_mutex != nullptr;
+    return clients_mutex != nullptr && requests_mutex != nullptr;
 }
 
 const M2MB_RM_FAMILY_T* row(std::uint32_t family) { return g_rows[family]; }

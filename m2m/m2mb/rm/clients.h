@@ -32,6 +32,8 @@ bool start_clients();
 
 // Guards the clients, their pairs and their providers. Nobody waits while holding it.
 extern M2MB_OS_MTX_T* clients_mutex;
+// Held by requests to families that are served one by one.
+extern M2MB_OS_MTX_T* requests_mutex;
 
 const M2MB_RM_FAMILY_T* row(std::uint32_t family);  // null: none
 

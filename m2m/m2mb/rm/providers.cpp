@@ -1,5 +1,7 @@
 // Families that a module provides in the firmware's place. The provider knows each client that asks
 // by an id of its own.
+#include <optional>
+
 #include "m2m/m2mb/os/owned.h"
 #include "m2m/m2mb/rm/clients.h"
 
@@ -14,10 +16,12 @@ constexpr std::uint32_t kNoId = 1;
 
 std::uint32_t word(const Client* client) { return reinterpret_cast<std::uint32_t>(client); }
 
-std::uint32_t find_id(const Client& provider, std::uint32_t family, const Client* asker) {
+// Any number may be an id.
+std::optional<std::uint32_t> find_id(const Client& provider, std::uint32_t family,
+                                     const Client* asker) {
     const m2mb::Lock lock(rm::clients_mutex);
     const Pair* pair = rm::find_pair(provider.families[family].askers, &Pair::one, word(asker));
-    return pair != nullptr ? pair->other : 0;
+    return pair != nullptr ? std::optional(pair->other) : std::nullopt;
 }
 
 std::uint32_t find_asker(const Client& provider, std::uint32_t family, std::uint32_t id) {
@@ -37,7 +41,7 @@ std::uint32_t ask_for_id(const Client& provider) {
 }
 
 std::uint32_t id_of(Client& provider, std::uint32_t family, const Client* asker) {
-    if (const std::uint32_t known = find_id(provider, family, asker)) return known;
+    if (const auto known = find_id(provider, family, asker)) return *known;
     const std::uint32_t id = ask_for_id(provider);
     const m2mb::Lock lock(rm::clients_mutex);
     rm::add_pair(&provider.families[family].askers, {word(asker), id}, rm::Unique::kNo);

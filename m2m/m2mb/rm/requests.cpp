@@ -1,4 +1,6 @@
 // The road of a request: from the kernel call to its family, and back.
+#include <optional>
+
 #include "core/kernel/module/module.h"
 #include "m2m/m2mb/os/owned.h"
 #include "m2m/m2mb/rm/clients.h"
@@ -88,6 +90,8 @@ std::int32_t dispatch(const M2MB_RM_FAMILY_T* row, const m2mb_data& record, Reco
     if (request.get() != nullptr && !pointers.check(*row, record.subfunction, request)) {
         return M2MB_REQIND_ERROR_INVALID_PARAMETER;
     }
+    std::optional<m2mb::Lock> turn;
+    if (row->one_by_one) turn.emplace(rm::requests_mutex);
     return row->dispatch(record.subfunction, request.get(), response.get(), client);
 }
 

@@ -77,6 +77,9 @@ struct M2MB_RM_FAMILY_T {
     M2MB_RM_DISPATCHER dispatch;
     // Ends the object behind an internal handle that a module has left in the map. May be null.
     void (*release)(std::uint32_t internal) = nullptr;
+    // For objects that one task of a module may end while another one uses them. Not for operations
+    // that wait.
+    bool one_by_one = false;
 };
 // The row must live on. Requests to a family without one answer M2MB_REQIND_NOT_SERVED.
 void m2mb_rm_register_family(std::uint32_t family, const M2MB_RM_FAMILY_T& row);
@@ -152,6 +155,7 @@ struct M2MB_RM_WORK_T {
     M2MB_RM_DISPATCHER function;
 };
 static_assert(sizeof(M2MB_RM_WORK_T) == 24);
+// Both records have M2MB_RM_LARGEST_RECORD bytes, as those have that dispatchers get.
 std::int32_t m2mb_worker_call(M2MB_RM_WORK_T* message);  // the function's result
 
 // ---- Start and entry

@@ -1,5 +1,6 @@
 #include "m2m/m2mb/rm/support.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstring>
 
@@ -26,6 +27,7 @@ struct {
     M2MB_OS_SEM_T* room;
     M2MB_OS_Q_T* over;  // contexts on demand that are to be deleted
     std::uint8_t last_index = kStatic - 1;
+    std::uint32_t on_demand, most_on_demand;  // how many there are, and were at a time
     M2MB_RM_LATE_T* late;  // the oldest first
 } g;
 
@@ -103,10 +105,13 @@ Context* make_on_demand() {
     if (context == nullptr) return nullptr;
     const std::uint8_t before = g.last_index;
     g.last_index = before == UINT8_MAX ? kStatic : before + 1;
-    if (m2mb_rm_supp_ctx_init(*context, g.last_index, true)) return context.release();
-    g.last_index = before;
-    end(*context);
-    return nullptr;
+    if (!m2mb_rm_supp_ctx_init(*context, g.last_index, true)) {
+        g.last_index = before;
+        end(*context);
+        return nullptr;
+    }
+    g.most_on_demand = std::max(g.most_on_demand, ++g.on_demand);
+    return context.release();
 }
 
 // For one of the places in `room`, which the caller has taken. Null: there is no memory, and the
@@ -147,6 +152,10 @@ void delete_contexts(void*) {
         m2mb_os_q_rx(g.over, &context, M2MB_OS_WAIT_FOREVER);
         end(*context);
         m2mb_os_free(context);
+        {
+            const m2mb::Lock lock(g.mutex);
+            --g.on_demand;
+        }
         m2mb_os_sem_put(g.room);
         send_late_events();
     }
@@ -220,6 +229,8 @@ bool start_support() {
     }
     return g.mutex != nullptr && g.room != nullptr && g.over != nullptr && deletion != nullptr;
 }
+
+std::uint32_t most_on_demand() { return g.most_on_demand; }
 
 M2MB_OS_Q_T* make_queue(const char* name, std::uint32_t message_words, std::uint32_t bytes) {
     M2MB_OS_Q_ATTR_T* attr = nullptr;

@@ -227,6 +227,18 @@ TEST(Dialogue, KeepsTextForTheModemOutOfItsLines) {
     });
 }
 
+TEST(Dialogue, LeavesDataModeWhenTheHostGoes) {
+    run([](M2MB_ATP_T*) {
+        EXPECT_EQ(talk("ATD*99#\r"), "\r\nCONNECT\r\n");
+        m2m_vsd_set_dtr(1, false);
+        EXPECT_EQ(talk("AT\r"), "AT\r") << "it was another one";
+        m2m_vsd_set_dtr(0, false);
+        EXPECT_EQ(talk(""), kOk);
+        m2m_vsd_set_dtr(0, true);
+        EXPECT_EQ(talk("AT\r"), kOk);
+    });
+}
+
 TEST(Dialogue, MayEndWithoutAResult) {
     run([](M2MB_ATP_T*) {
         EXPECT_EQ(talk("AT+QUIET;+IFC?\r"), "");
