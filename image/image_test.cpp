@@ -1,7 +1,9 @@
 // The whole module, with a host's program at its first serial port.
 #include <gtest/gtest.h>
 
+#include <cstdio>
 #include <initializer_list>
+#include <string>
 #include <string_view>
 
 #include "image/testing/module.h"
@@ -50,6 +52,30 @@ TEST(Image, AnswersAtCommands) {
     {
         Module restarted(folder);
         talk(restarted, {{"AT+IFC?\r", "\r\n+IFC: 2,2\r\n\r\nOK\r\n"}});
+    }
+}
+
+TEST(Image, SaysWhyItDoesNotStart) {
+    const testing_image::Folder folder;
+    const Module running(folder);
+    const std::string flash = " --flash " + (folder.path / "flash").string();
+    const std::string file = " --flash " + (folder.path / "flash/files.log").string();
+    const struct {
+        std::string options, why;
+    } cases[] = {
+        {flash, "another module runs with this flash folder"},
+        {file, "Not a directory"},
+        {" --uart2", "--uart2: its value is missing"},
+        {" --uart2 nowhere", "--uart2: wrong value nowhere"},
+        {" --uart3 pty", "--uart3: unknown option"},
+    };
+    for (const auto& [options, why] : cases) {
+        std::FILE* start = ::popen((APPIMAGE + options + " 2>&1 </dev/null").c_str(), "r");
+        ASSERT_NE(nullptr, start);
+        std::string said;
+        for (int byte; (byte = std::fgetc(start)) != EOF;) said += static_cast<char>(byte);
+        EXPECT_NE(0, ::pclose(start)) << options;
+        EXPECT_NE(said.npos, said.find(why)) << options << ": " << said;
     }
 }
 

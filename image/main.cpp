@@ -13,6 +13,8 @@
 #include "image/pcx_services.h"
 #include "image/startup_table.h"
 #include "image/time_files.h"
+#include "m2m/m2mb/fs/fs.h"
+#include "platform/flash/files.h"
 #include "platform/hw/clock.h"
 #include "platform/hw/reset.h"
 #include "platform/hw/stop_request.h"
@@ -40,6 +42,7 @@ void start() {
     fatal_notices_install();
     kron_dxi_init(kDxiBlocks);
     modules::set_request_hook(dxi_module_request_hook);
+    m2mb_fs_protect_areas();
     device_table_install();
     pcx_services_install();
     time_files_install();
@@ -53,7 +56,7 @@ int main(int argc, char** argv) {
     if (!options_apply(argc, argv)) return kUsageStatus;
     hw::clock_mode(hw::ClockMode::kHost);
     hw::reset_in_place(argc, argv);
-    if (!modem::start() || !hw::uarts_start()) return kUsageStatus;
+    if (!flash::open_store() || !modem::start() || !hw::uarts_start()) return kUsageStatus;
     hw::on_stop_request([] { kernel::stop(0); });
     // Devices put the host's side back (a terminal's mode) at a quick exit.
     std::quick_exit(kron_start(start));

@@ -65,12 +65,12 @@ constexpr Option kOptions[] = {
 void print_usage(std::FILE* out, const char* program) {
     std::fprintf(out, "usage: %s [options]\n", program);
     for (const Option& option : kOptions) {
-        std::fprintf(out, "  %s %s\t%s\n", option.name, option.value, option.help);
+        std::fprintf(out, "  %-10s %-5s %s\n", option.name, option.value, option.help);
     }
 }
 
-bool refuse(const char* program, const char* why, const char* what) {
-    std::fprintf(stderr, "%s: %s\n", why, what);
+bool refuse(const char* program, const char* option, const char* why, const char* value = "") {
+    std::fprintf(stderr, "%s: %s%s\n", option, why, value);
     print_usage(stderr, program);
     return false;
 }
@@ -92,9 +92,11 @@ bool options_apply(int argc, char** argv) {
             std::exit(EXIT_SUCCESS);
         }
         const Option* option = find(argv[i]);
-        if (option == nullptr) return refuse(argv[0], "unknown option", argv[i]);
-        if (i + 1 == argc) return refuse(argv[0], "option without value", argv[i]);
-        if (!option->apply(argv[i + 1])) return refuse(argv[0], "wrong value", argv[i + 1]);
+        if (option == nullptr) return refuse(argv[0], argv[i], "unknown option");
+        if (i + 1 == argc) return refuse(argv[0], argv[i], "its value is missing");
+        if (!option->apply(argv[i + 1])) {
+            return refuse(argv[0], argv[i], "wrong value ", argv[i + 1]);
+        }
         flash_given |= option->apply == flash_folder;
     }
     return flash_given || flash_folder("flash");

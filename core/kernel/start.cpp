@@ -2,7 +2,7 @@
 
 #include "core/debugtools/err.h"
 #include "core/kernel/fault.h"
-#include "core/kernel/threads.h"
+#include "core/kernel/start_thread.h"
 
 namespace {
 
@@ -20,13 +20,8 @@ void root(void*) { g_root(); }
 
 void create(const char* name, std::uint16_t priority, std::uint32_t stack_size,
             void (*entry)(void*)) {
-    kron_thread_attr_t attr;
-    kron_thread_attr_init(&attr);
-    kron_thread_attr_set_name(&attr, name);
-    kron_thread_attr_set_priority(&attr, priority);
-    kron_thread_attr_set_stack_size(&attr, stack_size);
     kron_thread_t thread;
-    const int result = kron_thread_create(&thread, &attr, entry, nullptr);
+    const int result = start_thread(&thread, name, priority, stack_size, entry);
     if (result != 0) ERR_FATAL("start", __LINE__, result, 0, 0);
 }
 

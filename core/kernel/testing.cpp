@@ -7,6 +7,7 @@
 #include "core/buses/dsr/dsr.h"
 #include "core/debugtools/err.h"
 #include "core/kernel/start.h"
+#include "core/kernel/start_thread.h"
 #include "platform/hw/clock.h"
 #include "platform/log/log.h"
 
@@ -51,14 +52,9 @@ void run(std::function<void()> body, std::uint16_t priority) {
 }
 
 kron_thread_t spawn(const char* name, std::uint16_t priority, std::function<void()> body) {
-    kron_thread_attr_t attr;
-    kron_thread_attr_init(&attr);
-    kron_thread_attr_set_name(&attr, name);
-    kron_thread_attr_set_priority(&attr, priority);
-    kron_thread_attr_set_stack_size(&attr, 1024);
     kron_thread_t thread = nullptr;
     auto argument = std::make_unique<std::function<void()>>(std::move(body));
-    const int result = kron_thread_create(&thread, &attr, run_function, argument.get());
+    const int result = start_thread(&thread, name, priority, 1024, run_function, argument.get());
     if (result != 0) ERR_FATAL("testing", __LINE__, result, 0, 0);
     argument.release();
     return thread;

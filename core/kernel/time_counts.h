@@ -5,6 +5,8 @@
 
 #include "platform/kernel/kernel.h"
 
+inline constexpr std::uint64_t kKronCountsPerMs = 19'200;
+
 // A time-out that never ends.
 inline constexpr std::uint64_t kKronForever = 0xFFFFFFFF;
 

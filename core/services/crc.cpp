@@ -1,12 +1,11 @@
 #include "core/services/crc.h"
 
-#include <array>
-
 #include "core/debugtools/err.h"
 #include "platform/bytes/crc.h"
 
 namespace {
 
+// The line tells in the crash record which of the calls got no data.
 template <std::uint16_t kLine>
 const std::uint8_t* required(const void* data) {
     if (data == nullptr) ERR_FATAL("crc", kLine, 0, 0, 0);
@@ -17,35 +16,15 @@ using Crc16 = ForwardCrc<16, 0x1021>;
 using Crc30 = ForwardCrc<30, 0x6030B9C7 & 0x3FFFFFFF>;
 using Crc32 = ForwardCrc<32, 0x04C11DB7>;
 
-constexpr std::uint16_t reflected_step(std::uint16_t value) {
-    return (value & 1) != 0 ? value >> 1 ^ 0x8408 : value >> 1;
+using Reflected16 = ReflectedCrc<std::uint16_t, 0x8408>;
+
+std::uint16_t run_bits(std::uint16_t value, const std::uint8_t* data, unsigned bits) {
+    value = Reflected16::run(value, data, bits / 8);
+    const unsigned rest = bits % 8;
+    if (rest != 0) value ^= data[bits / 8] & ((1 << rest) - 1);
+    for (unsigned bit = 0; bit < rest; ++bit) value = Reflected16::step(value);
+    return value;
 }
-
-// Least significant bit first.
-struct Reflected16 {
-    static constexpr std::array<std::uint16_t, 256> kTable = [] {
-        std::array<std::uint16_t, 256> table{};
-        for (std::uint16_t i = 0; i < table.size(); ++i) {
-            std::uint16_t value = i;
-            for (int bit = 0; bit < 8; ++bit) value = reflected_step(value);
-            table[i] = value;
-        }
-        return table;
-    }();
-
-    static std::uint16_t run(std::uint16_t value, const std::uint8_t* data, std::uint32_t bytes) {
-        for (; bytes != 0; --bytes) value = value >> 8 ^ kTable[(value ^ *data++) & 0xFF];
-        return value;
-    }
-
-    static std::uint16_t run_bits(std::uint16_t value, const std::uint8_t* data, unsigned bits) {
-        value = run(value, data, bits / 8);
-        const unsigned rest = bits % 8;
-        if (rest != 0) value ^= data[bits / 8] & ((1 << rest) - 1);
-        for (unsigned bit = 0; bit < rest; ++bit) value = reflected_step(value);
-        return value;
-    }
-};
 
 }  // namespace
 
@@ -54,7 +33,7 @@ std::uint16_t crc_16_calc(const void* data, std::uint16_t bits) {
 }
 
 std::uint16_t crc_16_l_calc(const void* data, std::uint16_t bits) {
-    return ~Reflected16::run_bits(0xFFFF, required<432>(data), bits);
+    return ~run_bits(0xFFFF, required<432>(data), bits);
 }
 
 std::uint32_t crc_30_calc(const void* data, std::uint16_t bits) {

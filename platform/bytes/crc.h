@@ -1,4 +1,4 @@
-// Cyclic redundancy checks that begin with the most significant bit.
+// Cyclic redundancy checks, a table each.
 #pragma once
 
 #include <array>
@@ -37,5 +37,28 @@ struct ForwardCrc {
             for (; bits != 0; --bits) value = step(value);
         }
         return value & kMask;
+    }
+};
+
+// Least significant bit first. The polynomial is written that way too.
+template <typename Word, Word kPolynomial>
+struct ReflectedCrc {
+    static constexpr Word step(Word value) {
+        return (value & 1) != 0 ? value >> 1 ^ kPolynomial : value >> 1;
+    }
+
+    static constexpr std::array<Word, 256> kTable = [] {
+        std::array<Word, 256> table{};
+        for (std::size_t i = 0; i < table.size(); ++i) {
+            Word value = static_cast<Word>(i);
+            for (int bit = 0; bit < 8; ++bit) value = step(value);
+            table[i] = value;
+        }
+        return table;
+    }();
+
+    static Word run(Word value, const std::uint8_t* data, std::size_t bytes) {
+        for (; bytes != 0; --bytes) value = value >> 8 ^ kTable[(value ^ *data++) & 0xFF];
+        return value;
     }
 };

@@ -51,6 +51,15 @@ bool is_empty(const Path& directory) {
     return list_entries(Store::get().tree(), directory, &entries) && entries.empty();
 }
 
+// Whether callers can still name all that moves with a directory.
+bool can_be_named(const Path& from, const Path& to) {
+    std::size_t longest = 0;
+    walk(Store::get().tree(), from, [&](const Path& path, const struct stat&) {
+        longest = std::max(longest, path.text().size() - from.text().size());
+    });
+    return to.text().size() + longest <= kLongestPath;
+}
+
 // The steps that make a missing file, unless it has no place.
 Number make_file(const Path& path, const Create& create, Steps* steps) {
     Path directory = path.parent();
@@ -87,6 +96,18 @@ void follow(const Path& from, const Path& to) {
         if (file->is_removed || !is_below(file->path.text(), from.text())) continue;
         file->path = Path(std::string(to.text()) += file->path.text().substr(from.text().size()));
     }
+}
+
+// Whether the files that only their users still know have room when this one ends there.
+bool fits_removed(const File& changed, std::uint32_t end) {
+    std::uint64_t blocks = 0;
+    for (File* file : open_files()) {
+        Status now;
+        if (!file->is_removed) continue;
+        if (status(*file, &now) != fs_error::kNone) return false;
+        blocks += file_blocks(file == &changed ? end : now.size);
+    }
+    return blocks <= usage().free_blocks;
 }
 
 Number remove(const Path& path, std::uint32_t size) {
@@ -155,12 +176,13 @@ Number write(File& file, std::uint32_t position, const void* data, std::uint32_t
     Status status;
     if (size == 0) return fs_error::kNone;
     if (size > UINT32_MAX - position) return fs_error::kNoSpace;
+    if (const Number error = flash::status(file, &status); error != fs_error::kNone) return error;
+    const std::uint32_t end = std::max(status.size, position + size);
     if (file.is_removed) {
+        if (end > status.size && !fits_removed(file, end)) return fs_error::kNoSpace;
         return write_at(file.host.get(), position, bytes(data, size)) ? fs_error::kNone
                                                                       : host_error();
     }
-    if (const Number error = flash::status(file, &status); error != fs_error::kNone) return error;
-    const std::uint32_t end = std::max(status.size, position + size);
     return Store::get().commit(
         {{.kind = Step::kWrite, .path = file.path, .number = position, .data = bytes(data, size)}},
         growth(status.size, end));
@@ -168,6 +190,7 @@ Number write(File& file, std::uint32_t position, const void* data, std::uint32_t
 
 Number truncate(File& file, std::uint32_t size) {
     if (!file.is_removed) return truncate(file.path, size);
+    if (!fits_removed(file, size)) return fs_error::kNoSpace;
     return resize(file.host.get(), size) ? fs_error::kNone : host_error();
 }
 
@@ -209,6 +232,7 @@ Number rename(const Path& from, const Path& to) {
         if (moved.is_directory() && !replaced.is_directory()) return fs_error::kNotDirectory;
         if (replaced.is_directory() && !is_empty(to)) return fs_error::kNotEmpty;
     }
+    if (moved.is_directory() && !can_be_named(from, to)) return fs_error::kNameTooLong;
     const Step step{
         .kind = Step::kMove, .path = from, .target = to, .attributes = moved.attributes};
     const Number failed = Store::get().commit({step}, growth(replaced.size, 0));

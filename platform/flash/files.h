@@ -24,6 +24,10 @@ constexpr std::uint32_t file_blocks(std::uint64_t size) {
 // How much the files may hold together; 64 MiB unless it is set before the first call.
 void file_capacity(std::uint32_t bytes);
 
+// Opens the store now. False, after a log line, when nothing can be written: the folder is not
+// writable, or another image uses it.
+[[nodiscard]] bool open_store();
+
 inline constexpr std::uint16_t kDirectoryMode = 0x4000;
 inline constexpr std::uint16_t kFileMode = 0x8000;
 inline constexpr std::uint16_t kPermissions = 0x0FFF;

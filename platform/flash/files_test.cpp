@@ -147,6 +147,18 @@ TEST(Files, OpenFilesFollowTheirName) {
     EXPECT_EQ(content(*moved), "short");
 }
 
+TEST(Files, NothingMovesWhereNobodyCanNameIt) {
+    const Folder folder;
+    std::string deep = "/d";
+    for (int depth = 0; depth < 5; ++depth) deep += '/' + std::string(199, 'd');
+    EXPECT_EQ(put(deep.c_str(), "x"), 0);
+    EXPECT_EQ(flash::make_directory(Path("top"), 0777), 0);
+    const std::string longer = "/top/" + std::string(18, 'n');
+    EXPECT_EQ(flash::rename(Path("d"), Path(longer + 'n')), 1036);
+    EXPECT_EQ(flash::rename(Path("d"), Path(longer)), 0);
+    EXPECT_EQ(content((longer + deep.substr(2)).c_str()), "x");
+}
+
 TEST(Files, CapacityEnds) {
     const Folder folder;
     flash::file_capacity(10 * flash::kFileBlock);
@@ -163,6 +175,12 @@ TEST(Files, CapacityEnds) {
     EXPECT_EQ(put("b", ""), 0);
     EXPECT_EQ(put("a", "smaller"), 0);
     EXPECT_EQ(flash::usage().free_blocks, 9u);
+    // A removed file takes space until it is closed.
+    EXPECT_EQ(flash::remove_file(Path("a")), 0);
+    EXPECT_EQ(flash::write(*file, 10 * flash::kFileBlock, "x", 1), 1028);
+    EXPECT_EQ(flash::truncate(*file, 11 * flash::kFileBlock), 1028);
+    EXPECT_EQ(flash::write(*file, 9 * flash::kFileBlock, "x", 1), 0);
+    file.reset();
     // What somebody removed by hand is free.
     EXPECT_EQ(put("a", std::string(10 * flash::kFileBlock, 'x')), 0);
     std::filesystem::remove(folder.path() + "/files/a");

@@ -82,6 +82,22 @@ bool list_entries(int root, const Path& directory, std::vector<HostEntry>* out) 
     return true;
 }
 
+void walk(int root, const Path& directory,
+          const std::function<void(const Path& path, const struct stat& status)>& see) {
+    std::vector<Path> left = {directory};
+    while (!left.empty()) {
+        const Path next = left.back();
+        left.pop_back();
+        std::vector<HostEntry> entries;
+        list_entries(root, next, &entries);
+        for (const HostEntry& entry : entries) {
+            const Path path = next / entry.name;
+            see(path, entry.status);
+            if (S_ISDIR(entry.status.st_mode)) left.push_back(path);
+        }
+    }
+}
+
 std::vector<std::uint8_t> read_all(int file) {
     std::vector<std::uint8_t> bytes;
     struct stat status;

@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 
 #include <cstdint>
+#include <functional>
 #include <span>
 #include <utility>
 #include <vector>
@@ -43,6 +44,10 @@ struct HostEntry {
     struct stat status;
 };
 bool list_entries(int root, const Path& directory, std::vector<HostEntry>* out);
+
+// Shows everything below the directory, however deep.
+void walk(int root, const Path& directory,
+          const std::function<void(const Path& path, const struct stat& status)>& see);
 
 std::vector<std::uint8_t> read_all(int file);
 

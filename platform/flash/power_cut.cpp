@@ -10,7 +10,8 @@ namespace {
 
 unsigned writes_left;  // 0: the power stays
 TornWrite how_torn;
-void (*watcher)(int file) = [](int) {};
+void (*write_watcher)(std::size_t size) = [](std::size_t) {};
+void (*flush_watcher)(int file) = [](int) {};
 
 }  // namespace
 
@@ -19,7 +20,10 @@ void cut_power_at(unsigned count, TornWrite torn) {
     how_torn = torn;
 }
 
+void watch_writes(void (*about_to_write)(std::size_t size)) { write_watcher = about_to_write; }
+
 std::size_t power_lasts(std::size_t size) {
+    write_watcher(size);
     if (writes_left == 0 || --writes_left != 0) return size;
     return how_torn == TornWrite::kHalf ? size / 2 : 0;
 }
@@ -29,7 +33,7 @@ void power_lost() {
     ::_exit(hw::kResetStatus);  // nobody puts anything in order
 }
 
-void watch_flushes(void (*flushed)(int file)) { watcher = flushed; }
-void report_flush(int file) { watcher(file); }
+void watch_flushes(void (*flushed)(int file)) { flush_watcher = flushed; }
+void report_flush(int file) { flush_watcher(file); }
 
 }  // namespace flash

@@ -18,6 +18,9 @@ enum class TornWrite {
 // Cuts at the `count`th write or erase from now on, 1 being the next; 0: never.
 void cut_power_at(unsigned count, TornWrite torn = TornWrite::kHalf);
 
+// Called before each write or erase, while the disk is as a cut there would find it.
+void watch_writes(void (*about_to_write)(std::size_t size));
+
 // How much of the next write gets done: less than `size` when the power goes. `size` is at least 1;
 // what has no halves (an erase mark, a rename) has the size 1.
 std::size_t power_lasts(std::size_t size);

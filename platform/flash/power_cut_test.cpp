@@ -39,6 +39,14 @@ int rename(const char* from, const char* to) { return flash::rename(Path(from), 
 
 // Later calls use names again, so that a step done twice in the wrong order shows.
 const std::function<int()> kProgram[] = {
+    // Each rename clears the log. The last record is as long as the one that was in its place, so
+    // that the old one about "h" follows it.
+    [] { return put("f", "1"); },
+    [] { return rename("f", "g"); },
+    [] { return put("g", "2"); },
+    [] { return make("h"); },
+    [] { return rename("h", "i"); },
+    [] { return put("g", "3"); },
     [] { return put("a/b/item", "first"); },
     [] { return put("a/b/item", "2nd"); },
     [] { return write("a/b/item", 1, "longer than before"); },
@@ -86,18 +94,11 @@ void describe(const Path& directory, std::string* out) {
     }
 }
 
-// What a life tells the test.
-struct Shared {
-    unsigned calls_done;
-    char tree[2000];
-
-    void tell() {
-        std::string text;
-        describe(Path(), &text);
-        ASSERT_LT(text.size(), sizeof tree);
-        std::copy_n(text.c_str(), text.size() + 1, tree);
-    }
-};
+std::string tree() {
+    std::string text;
+    describe(Path(), &text);
+    return text;
+}
 
 // The disk as it is when all that was not flushed is lost: what each file held, and which names
 // each directory had, at their last flush.
@@ -155,78 +156,58 @@ class Platter {
 
 const Platter* g_platter;
 
-struct Cut {
-    const char* name;
-    flash::TornWrite torn;
-    bool loses_unflushed;
-};
-void PrintTo(const Cut& cut, std::ostream* out) { *out << cut.name; }
-
-class PowerCut : public testing::TestWithParam<Cut> {
-  protected:
-    // Runs the program in a new folder, cut at that write. Gives how many calls were finished.
-    int run(unsigned write, Shared* shared) {
-        const testing_flash::Folder folder;
-        const std::string disk = folder.path() + ".disk";
-        struct stat top;
-        EXPECT_EQ(::stat(folder.path().c_str(), &top), 0);
-        std::unique_ptr<Platter> platter;
-        if (GetParam().loses_unflushed)
-            platter = std::make_unique<Platter>(folder.path() + ".platter");
-        g_platter = platter.get();
-
-        shared->calls_done = 0;
-        const int result = folder.start([&] {
-            if (g_platter != nullptr) flash::watch_flushes([](int file) { g_platter->keep(file); });
-            flash::cut_power_at(write, GetParam().torn);
-            for (const auto& call : kProgram) {
-                EXPECT_EQ(call(), 0) << shared->calls_done;
-                ++shared->calls_done;
-            }
-        });
-        if (platter != nullptr) {
-            std::filesystem::remove_all(folder.path());
-            platter->restore(folder.path(), top.st_ino);
-        }
-        EXPECT_EQ(folder.start([&] { shared->tell(); }), 0);
-        return result;
-    }
-};
+class PowerCut : public testing::TestWithParam<bool> {};
 
 TEST_P(PowerCut, LeavesEachChangeWholeOrUndone) {
-    auto* shared = static_cast<Shared*>(
-        ::mmap(nullptr, sizeof(Shared), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
-    std::vector<std::string> states;
+    const bool loses_unflushed = GetParam();
+    std::vector<std::string> states = {""};
     {
         const testing_flash::Folder folder;
-        states.push_back("");
         for (const auto& call : kProgram) {
-            ASSERT_EQ(folder.start([&] {
-                EXPECT_EQ(call(), 0) << states.size();
-                shared->tell();
-            }),
-                      0);
-            states.push_back(shared->tree);
+            ASSERT_EQ(call(), 0) << states.size();
+            states.push_back(tree());
         }
     }
 
-    for (unsigned write = 1;; ++write) {
-        const int result = run(write, shared);
-        const unsigned done = shared->calls_done;
-        const bool is_next = done < std::size(kProgram) && shared->tree == states[done + 1];
-        ASSERT_TRUE(shared->tree == states[done] || is_next)
-            << "cut at write " << write << " after " << done << " calls:\n"
-            << shared->tree << "instead of\n"
+    const testing_flash::Folder folder;
+    const Platter platter(folder.path() + ".platter");
+    struct stat top;
+    ASSERT_EQ(::stat(folder.path().c_str(), &top), 0);
+    if (loses_unflushed) g_platter = &platter;
+    unsigned cuts = 0;
+    auto* const calls_done = static_cast<unsigned*>(::mmap(
+        nullptr, sizeof(unsigned), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
+    const auto program = [&] {
+        if (loses_unflushed) flash::watch_flushes([](int file) { g_platter->keep(file); });
+        for (const auto& call : kProgram) {
+            EXPECT_EQ(call(), 0) << *calls_done;
+            ++*calls_done;
+        }
+    };
+    const auto next_life = [&] {
+        const testing_flash::Folder after;
+        if (loses_unflushed) {
+            platter.restore(after.path(), top.st_ino);
+        } else {
+            std::filesystem::copy(folder.path(), after.path(),
+                                  std::filesystem::copy_options::recursive);
+        }
+        const unsigned done = *calls_done;
+        const std::string found = tree();
+        const bool is_next = done < std::size(kProgram) && found == states[done + 1];
+        ASSERT_TRUE(found == states[done] || is_next)
+            << "cut at write " << cuts << " after " << done << " calls:\n"
+            << found << "instead of\n"
             << states[done];
-        if (result == 0) break;
-        ASSERT_EQ(result, hw::kResetStatus);
-    }
+        ++cuts;
+    };
+    EXPECT_EQ(folder.start_with_cuts(program, next_life), 0);
+    next_life();
+    EXPECT_GT(cuts, std::size(kProgram));
 }
 
-INSTANTIATE_TEST_SUITE_P(, PowerCut,
-                         testing::Values(Cut{"keeps_all_writes", flash::TornWrite::kHalf, false},
-                                         Cut{"loses_unflushed_writes", flash::TornWrite::kNothing,
-                                             true}),
-                         [](const auto& one) { return std::string(one.param.name); });
+INSTANTIATE_TEST_SUITE_P(, PowerCut, testing::Bool(), [](const auto& loses_unflushed) {
+    return std::string(loses_unflushed.param ? "loses_unflushed_writes" : "keeps_all_writes");
+});
 
 }  // namespace

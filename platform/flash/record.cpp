@@ -1,31 +1,17 @@
 #include "platform/flash/record.h"
 
-#include <array>
+#include "platform/bytes/crc.h"
 
 namespace flash {
 namespace {
 
 constexpr std::size_t kStepSize = 19;  // without its paths and data
 
-constexpr auto kCrcTable = [] {
-    std::array<std::uint32_t, 256> table{};
-    for (std::uint32_t i = 0; i < 256; ++i) {
-        std::uint32_t value = i;
-        for (int bit = 0; bit < 8; ++bit) value = value >> 1 ^ (value & 1 ? 0xEDB88320 : 0);
-        table[i] = value;
-    }
-    return table;
-}();
-
-std::uint32_t crc32(std::uint32_t crc, std::span<const std::uint8_t> data) {
-    crc = ~crc;
-    for (const std::uint8_t byte : data) crc = crc >> 8 ^ kCrcTable[(crc ^ byte) & 0xFF];
-    return ~crc;
-}
-
 std::uint32_t check_sum(std::span<const std::uint8_t> pass_and_length,
                         std::span<const std::uint8_t> steps) {
-    return crc32(crc32(0, pass_and_length), steps);
+    using Crc32 = ReflectedCrc<std::uint32_t, 0xEDB88320>;
+    const std::uint32_t sum = Crc32::run(~0u, pass_and_length.data(), pass_and_length.size());
+    return ~Crc32::run(sum, steps.data(), steps.size());
 }
 
 Path take_path(ByteReader& in) {

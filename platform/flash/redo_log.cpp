@@ -29,8 +29,12 @@ std::uint32_t new_pass() { return std::random_device()() | 1; }
 
 bool RedoLog::open(int folder, const std::function<void(const Steps&)>& redo) {
     file_ = HostFile(::openat(folder, kName, O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0666));
-    if (!file_.ok() || !lock(file_.get())) {
+    if (!file_.ok()) {
         log_line("files: %s cannot be used: %s", kName, std::strerror(errno));
+        return false;
+    }
+    if (!lock(file_.get())) {
+        log_line("files: another module runs with this flash folder");
         return false;
     }
     const std::vector<std::uint8_t> found = read_all(file_.get());

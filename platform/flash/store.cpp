@@ -22,18 +22,29 @@ std::uint32_t capacity = 64 << 20;
 
 void file_capacity(std::uint32_t bytes) { capacity = bytes; }
 
+bool open_store() { return Store::get().works(); }
+
 Store& Store::get() {
-    // Never destroyed: files are closed at the very end of the process, too.
-    static Store& store = *new Store;
-    return store;
+    // Not destroyed at the end of the process: files are closed at the very last, too.
+    static Store* store;
+    if (store == nullptr || store->name_ != hw::flash_folder()) {
+        if (store == nullptr) {
+            // After an orderly end the tree is complete, and a file may be changed by hand.
+            std::atexit([] { store->close(); });
+            std::at_quick_exit([] { store->close(); });
+        }
+        delete store;
+        store = new Store(hw::flash_folder());
+    }
+    return *store;
 }
 
-Store::Store() {
+Store::Store(const std::string& name) : name_(name) {
     constexpr int kDirectory = O_RDONLY | O_DIRECTORY | O_CLOEXEC;
-    const std::string& name = hw::flash_folder();
     folder_ = HostFile(::open(name.c_str(), kDirectory));
-    ::mkdirat(folder_.get(), "files", 0777);
-    tree_ = HostFile(::openat(folder_.get(), "files", kDirectory | O_NOFOLLOW));
+    if (folder_.ok() && (::mkdirat(folder_.get(), "files", 0777) == 0 || errno == EEXIST)) {
+        tree_ = HostFile(::openat(folder_.get(), "files", kDirectory | O_NOFOLLOW));
+    }
     if (!tree_.ok()) {
         log_line("files: %s/files cannot be used: %s", name.c_str(), std::strerror(errno));
         return;
@@ -44,11 +55,9 @@ Store::Store() {
         // The folder and what is in it may be new.
         const HostFile above(::openat(folder_.get(), "..", kDirectory));
         works_ = settle() && flush(folder_.get()) && ::fsync(above.get()) == 0;
+        if (!works_) log_line("files: %s: %s", name.c_str(), std::strerror(errno));
     }
     usage();
-    // After an orderly end the tree is complete, and a file may be changed by hand.
-    std::atexit([] { get().close(); });
-    std::at_quick_exit([] { get().close(); });
 }
 
 void Store::close() {
@@ -171,23 +180,13 @@ Number Store::commit(const Steps& steps, std::int64_t growth) {
     return is_move && !settle() ? host_error() : fs_error::kNone;
 }
 
-void Store::count(const Path& directory, std::uint32_t* files) {
-    std::vector<HostEntry> entries;
-    list_entries(tree(), directory, &entries);
-    for (const HostEntry& entry : entries) {
-        ++*files;
-        if (S_ISDIR(entry.status.st_mode)) {
-            count(directory / entry.name, files);
-        } else {
-            used_blocks_ += file_blocks(entry.status.st_size);
-        }
-    }
-}
-
 Usage Store::usage() {
     std::uint32_t files = 0;
     used_blocks_ = 0;
-    count(Path(), &files);
+    walk(tree(), Path(), [&](const Path&, const struct stat& status) {
+        ++files;
+        if (S_ISREG(status.st_mode)) used_blocks_ += file_blocks(status.st_size);
+    });
     const std::uint32_t all = capacity / kFileBlock;
     const std::uint32_t free = all - std::min<std::int64_t>(used_blocks_, all);
     return {.blocks = all, .free_blocks = free, .files = files + free, .free_files = free};

@@ -15,12 +15,13 @@ namespace flash {
 
 class Store {
   public:
-    // Opened at the first use, in the folder that is set then.
+    // Opened at the first use in the flash folder. Tests have several folders, one after the other.
     static Store& get();
 
     fs_error::Number status(const Path& path, Status* out) const;
     Status to_status(const struct stat& host, const Path& path) const;
     int tree() const { return tree_.get(); }
+    bool works() const { return works_; }
 
     // Does all steps, or none. They make the files `growth` blocks larger.
     fs_error::Number commit(const Steps& steps, std::int64_t growth);
@@ -28,7 +29,7 @@ class Store {
     Usage usage();
 
   private:
-    Store();
+    explicit Store(const std::string& name);
     void close();
 
     void redo(const Steps& steps);
@@ -36,8 +37,8 @@ class Store {
     bool reserve(const Steps& steps) const;
     bool apply(const Step& step);
     bool settle();  // brings all changes to the disk, so that the log can start again
-    void count(const Path& directory, std::uint32_t* files);
 
+    const std::string name_;  // the flash folder
     const int owner_ = ::getpid();
     HostFile folder_;
     HostFile tree_;

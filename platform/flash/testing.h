@@ -2,6 +2,7 @@
 #pragma once
 
 #include <gtest/gtest.h>
+#include <signal.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -9,6 +10,7 @@
 #include <filesystem>
 #include <string>
 
+#include "platform/flash/power_cut.h"
 #include "platform/hw/reset.h"
 
 namespace testing_flash {
@@ -34,17 +36,56 @@ class Folder {
     // cut ended it, 1 otherwise. The test's own process must not have used the flash before.
     template <typename Body>
     int start(const Body& body) const {
-        const pid_t child = ::fork();
-        if (child == 0) {
-            body();
-            std::quick_exit(testing::Test::HasFailure() ? 1 : 0);
+        const pid_t life = ::fork();
+        if (life == 0) live(body);
+        return result(wait(life));
+    }
+
+    // The same, but at each write of that life `at_cut` is called in the test's own process, and
+    // finds in the folder what a power cut in the middle of that write leaves. It may start other
+    // lives on copies.
+    template <typename Body, typename AtCut>
+    int start_with_cuts(const Body& body, const AtCut& at_cut) const {
+        const pid_t life = ::fork();
+        if (life == 0) {
+            flash::watch_writes(tear_write);
+            live(body);
         }
-        int status;
-        if (child < 0 || ::waitpid(child, &status, 0) != child) return 1;
-        return WIFEXITED(status) ? WEXITSTATUS(status) : 1;
+        int status = wait(life);
+        while (WIFSTOPPED(status)) {
+            at_cut();
+            ::kill(life, testing::Test::HasFatalFailure() ? SIGKILL : SIGCONT);
+            status = wait(life);
+        }
+        return result(status);
     }
 
   private:
+    template <typename Body>
+    [[noreturn]] void live(const Body& body) const {
+        hw::flash_folder(path_);
+        body();
+        std::quick_exit(testing::Test::HasFailure() ? 1 : 0);
+    }
+
+    // Another process does the half write, if there are halves: it ends with the power.
+    static void tear_write(std::size_t size) {
+        const pid_t torn = size == 1 ? -1 : ::fork();
+        if (torn == 0) {
+            flash::watch_writes([](std::size_t) {});
+            return flash::cut_power_at(1);
+        }
+        if (torn > 0) wait(torn);
+        ::raise(SIGSTOP);
+    }
+
+    static int wait(pid_t process) {
+        int status;
+        if (process < 0 || ::waitpid(process, &status, WUNTRACED) != process) std::abort();
+        return status;
+    }
+    static int result(int status) { return WIFEXITED(status) ? WEXITSTATUS(status) : 1; }
+
     std::string path_ = std::filesystem::temp_directory_path() / "flash.XXXXXX";
 };
 

@@ -2,7 +2,6 @@
 
 #include <array>
 #include <unordered_map>
-#include <vector>
 
 #include "platform/hw/reset.h"
 #include "platform/hw/rtc.h"

@@ -1,6 +1,5 @@
 #include "platform/kernel/deadlines.h"
 
-#include <algorithm>
 #include <vector>
 
 #include "platform/hw/clock.h"

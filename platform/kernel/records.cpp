@@ -2,7 +2,6 @@
 
 #include <cstring>
 #include <unordered_map>
-#include <utility>
 #include <vector>
 
 namespace kernel::records {

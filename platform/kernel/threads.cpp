@@ -1,6 +1,5 @@
 #include "platform/kernel/threads.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "platform/kernel/mutexes.h"

@@ -36,7 +36,16 @@ static_assert(offsetof(Side, firmware_sp) == 0 && offsetof(Side, module_sp) == 4
 // Each piece finds `module_side` relative to itself. It is set last on the way into the module and
 // cleared first on the way out; an invalid access in between counts as the module's, because only
 // its stack can be the reason.
+//
+// Firmware code finds string instructions and arithmetic as it expects them, whatever the module
+// has changed or was in the middle of: threads are switched without that state.
 asm(R"(
+.macro usual_arithmetic
+    push $0x1F80
+    ldmxcsr (%esp)
+    add $4, %esp
+.endm
+
 .pushsection .text
 
 module_enter:
@@ -59,6 +68,9 @@ module_return:
     mov module_side-1b(%ecx), %edx
     movl $0, module_side-1b(%ecx)
     mov (%edx), %esp
+    cld
+    fninit
+    usual_arithmetic
     pop %edi
     pop %esi
     pop %ebx
@@ -86,9 +98,13 @@ module_call:
     mov 28(%esp), %esi
     mov 32(%esp), %edi
     mov module_side-1b(%ecx), %ebx
+    push %ecx
+    stmxcsr (%esp)
     movl $0, module_side-1b(%ecx)
     mov %esp, 4(%ebx)
     mov (%ebx), %esp
+    cld
+    usual_arithmetic
     and $-16, %esp
     sub $12, %esp
     push %edi
@@ -101,6 +117,8 @@ module_call:
 2:  pop %ecx
     mov %ebx, module_side-2b(%ecx)
     mov 4(%ebx), %esp
+    ldmxcsr (%esp)
+    pop %ecx
     pop %edi
     pop %esi
     pop %ebx
@@ -121,6 +139,8 @@ module_interrupted:
     and $-16, %esp
     fxsave (%esp)
     mov %esp, %esi
+    fninit
+    usual_arithmetic
     sub $12, %esp
     push %ebx
     call module_pause

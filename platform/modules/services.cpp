@@ -204,6 +204,7 @@ kernel::Thread* block_of(const Request& request, const kernel::Thread* control) 
 
 template <Kind kind, auto function>
 std::uint32_t info(const Request& request) {
+    const kernel::InterruptLock masked;
     return with<kind>(request, [&](auto* block) {
         kernel::ObjectInfo info;
         const kernel::Status status = function(block, &info);
@@ -263,21 +264,29 @@ std::uint32_t thread_create(const Request& request) {
     return kernel::kSuccess;
 }
 
-std::uint32_t thread_resume(const Request& request) {
+// With the thread that is the first argument. No other thread deletes it meanwhile.
+template <typename Act>
+std::uint32_t with_thread(const Request& request, Act act) {
+    const kernel::InterruptLock masked;
     Thread* thread = request.target();
-    if (thread == nullptr) return request.not_found();
-    if (std::exchange(thread->suspends, false)) return kernel::kSuccess;
-    return kernel::thread_resume(&thread->control);
+    return thread != nullptr ? act(*thread) : request.not_found();
+}
+
+std::uint32_t thread_resume(const Request& request) {
+    return with_thread(request, [](Thread& thread) {
+        if (std::exchange(thread.suspends, false)) return kernel::kSuccess;
+        return kernel::thread_resume(&thread.control);
+    });
 }
 
 std::uint32_t thread_suspend(const Request& request) {
-    Thread* thread = request.target();
-    if (thread == nullptr) return request.not_found();
-    if (thread == &request.thread || thread->requests != 0) {
-        thread->suspends = true;  // at the border
+    return with_thread(request, [&](Thread& thread) {
+        if (&thread != &request.thread && thread.requests == 0) {
+            return kernel::thread_suspend(&thread.control);
+        }
+        thread.suspends = true;  // at the border
         return kernel::kSuccess;
-    }
-    return kernel::thread_suspend(&thread->control);
+    });
 }
 
 std::uint32_t thread_terminate(const Request& request) {
@@ -292,17 +301,16 @@ std::uint32_t thread_terminate(const Request& request) {
 }
 
 std::uint32_t thread_delete(const Request& request) {
-    Thread* thread = request.target();
-    if (thread == nullptr) return request.not_found();
-    const kernel::InterruptLock masked;
-    const kernel::Status status = kernel::thread_delete(&thread->control);
-    if (status == kernel::kSuccess) request.module().items.erase(request[0]);
-    return status;
+    return with_thread(request, [&](Thread& thread) {
+        const kernel::Status status = kernel::thread_delete(&thread.control);
+        if (status == kernel::kSuccess) request.module().items.erase(request[0]);
+        return status;
+    });
 }
 
 std::uint32_t thread_reset(const Request& request) {
-    Thread* thread = request.target();
-    return thread != nullptr ? kernel::thread_reset(&thread->control) : request.not_found();
+    return with_thread(request,
+                       [](Thread& thread) { return kernel::thread_reset(&thread.control); });
 }
 
 std::uint32_t thread_relinquish(const Request&) {
@@ -314,35 +322,34 @@ std::uint32_t thread_sleep(const Request& request) { return kernel::thread_sleep
 
 // Not out of a wait of the firmware's.
 std::uint32_t thread_wait_abort(const Request& request) {
-    Thread* thread = request.target();
-    if (thread == nullptr) return request.not_found();
-    if (thread->requests != 0) return kernel::kNotWaiting;
-    return kernel::thread_wait_abort(&thread->control);
+    return with_thread(request, [](Thread& thread) {
+        if (thread.requests != 0) return kernel::kNotWaiting;
+        return kernel::thread_wait_abort(&thread.control);
+    });
 }
 
 template <auto function>
 std::uint32_t change_thread(const Request& request) {
-    Thread* thread = request.target();
-    if (thread == nullptr) return request.not_found();
-    const kernel::InterruptLock masked;
-    bring_forward(*thread);
-    std::uint32_t old = 0;
-    const kernel::Status status = function(&thread->control, request[1], &old);
-    return status == kernel::kSuccess ? request.put_if_wanted(request[2], old) : status;
+    return with_thread(request, [&](Thread& thread) {
+        bring_forward(thread);
+        std::uint32_t old = 0;
+        const kernel::Status status = function(&thread.control, request[1], &old);
+        return status == kernel::kSuccess ? request.put_if_wanted(request[2], old) : status;
+    });
 }
 
 std::uint32_t thread_info(const Request& request) {
-    const Thread* thread = request.target();
-    if (thread == nullptr) return request.not_found();
-    kernel::ThreadInfo info;
-    const kernel::Status status = kernel::thread_info(&thread->control, &info);
-    if (status != kernel::kSuccess) return status;
-    info.name = thread->given_name;
-    info.stack = thread->given_stack;
-    info.stack_size = thread->given_stack_size;
-    info.priority = urgency(*thread).priority;
-    info.threshold = urgency(*thread).threshold;
-    return request.put(request[1], info);
+    return with_thread(request, [&](const Thread& thread) {
+        kernel::ThreadInfo info;
+        const kernel::Status status = kernel::thread_info(&thread.control, &info);
+        if (status != kernel::kSuccess) return status;
+        info.name = thread.given_name;
+        info.stack = thread.given_stack;
+        info.stack_size = thread.given_stack_size;
+        info.priority = urgency(thread).priority;
+        info.threshold = urgency(thread).threshold;
+        return request.put(request[1], info);
+    });
 }
 
 std::uint32_t thread_current(const Request& request) { return request.thread.block; }

@@ -168,12 +168,13 @@ bool has_ended(const Thread& thread) {
 }
 
 bool end_thread(Thread& thread) {
+    // Only while this one sleeps, the module may delete it and make another one in its place.
+    const kernel::InterruptLock masked;
     const kernel::Thread* control = &thread.control;
     thread.ends = true;
     for (kernel::Ticks i = 0; thread.requests != 0 && i < kPatience; ++i) {
         if (has_ended(thread)) return true;
         kernel::thread_sleep(1);
-        // The module may have deleted it, and made another one in its place.
         const Thread* now = thread_of(control);
         if (now == nullptr || !now->ends) return true;
     }

@@ -9,7 +9,8 @@ using dsr_callback = void (*)(void* context, std::uint32_t payload);
 inline constexpr std::uint32_t kDsrInterruptLevel = 0;  // run by the tasks dsr_isr_0 to dsr_isr_3
 inline constexpr std::uint32_t kDsrWorkLoop = 1;        // run by the tasks dsr_workloop_0 and _1
 
-// Priority 0 (first) to 2. 1 on success, else 0.
+// Priority 0 (first) to 2. 1 on success, else 0. An object of another kind than these two is made,
+// and its first enqueue is fatal.
 int dsr_create(dsr_t* out, dsr_callback callback, void* context, std::uint32_t priority,
                std::uint32_t kind);
 

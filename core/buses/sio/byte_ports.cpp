@@ -160,6 +160,7 @@ Rest serve(Port& port) {
 
 int register_byte_ports(sio_port_id first, std::uint16_t count,
                         Wire* (*wire_of_port)(sio_port_id port)) {
+    const kernel::InterruptLock until_noted;  // a user may open a port as soon as it is registered
     if (range_count == ranges.size()) return 0;
     const sio_driver_ops driver = {
         .open = open,

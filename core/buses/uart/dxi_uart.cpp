@@ -2,7 +2,6 @@
 // back.
 #include "core/buses/uart/dxi_uart.h"
 
-#include <algorithm>
 #include <array>
 #include <utility>
 

@@ -21,7 +21,7 @@ constexpr std::uint32_t kStartTooLong = 0x10000;
 
 constexpr std::uint64_t kPetInterval = hw::kCountsPerSecond / 10;
 constexpr std::uint64_t kStartLimit = 40ull * hw::kCountsPerSecond;
-constexpr std::uint64_t kSettleTime = hw::kCountsPerSecond / 1'000'000 * 120;
+constexpr std::uint64_t kSettleTime = 120ull * hw::kCountsPerSecond / 1'000'000;
 constexpr unsigned kPetsPerSecond = 10;
 
 // In counts of 32,768 Hz.

@@ -44,17 +44,17 @@ ulog* find_or_make(const char* name) {
     std::memcpy(kept_name, name, name_size);
     auto* log = new (block) ulog{nullptr, kept_name, "", false, {}};
 
-    // Another thread may have made it while this one waited for the heap.
-    kernel::Posture before = kernel::interrupts(kernel::Posture::kMasked);
-    ulog* known = find(name);
-    if (known == nullptr) {
-        log->next = logs;
-        logs = log;
+    ulog* made_meanwhile;  // by another thread, while this one waited for the heap
+    {
+        const kernel::InterruptLock lock;
+        made_meanwhile = find(name);
+        if (made_meanwhile == nullptr) {
+            log->next = logs;
+            return logs = log;
+        }
     }
-    kernel::interrupts(before);
-    if (known == nullptr) return log;
     heap::free(block);
-    return known;
+    return made_meanwhile;
 }
 
 }  // namespace

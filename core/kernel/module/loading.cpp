@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
-#include <vector>
 
 #include "core/kernel/dxi/module_access.h"
 #include "core/kernel/memory/memory.h"
@@ -13,6 +12,7 @@
 namespace {
 
 constexpr std::uint32_t kPageSize = 4096;
+constexpr std::uint32_t kAccessExecute = 1;
 
 struct Mapping {
     std::uint32_t start;
@@ -84,9 +84,12 @@ int kron_module_space_setup(modules::Instance& instance) {
     free->module = instance.id;
     const std::uint32_t id = kFirstSpace + static_cast<std::uint32_t>(free - spaces.begin());
     const std::uint32_t entry = modules::kernel_call_page();
-    const int mapped =
-        kron_mapping_create_in_space(entry, entry, kPageSize, kCacheNormal, kAccessRead | 1, id);
-    if (mapped != kKronOk) return kKronKernelFailure;
+    const int mapped = kron_mapping_create_in_space(entry, entry, kPageSize, kCacheNormal,
+                                                    kAccessRead | kAccessExecute, id);
+    if (mapped != kKronOk) {
+        *free = {};
+        return kKronKernelFailure;
+    }
     instance.space = id;
     return kKronOk;
 }

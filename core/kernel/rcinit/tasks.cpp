@@ -4,18 +4,15 @@
 #include "core/kernel/rcinit/rcinit.h"
 #include "core/kernel/rcinit/state.h"
 #include "core/kernel/results.h"
+#include "core/kernel/start_thread.h"
 #include "platform/log/log.h"
 
 namespace rcinit {
 
 int create_thread(kron_thread_t* out, const rcinit_info& task, const char* name,
                   void (*entry)(void* argument), void* argument) {
-    kron_thread_attr_t attributes;
-    kron_thread_attr_init(&attributes);
-    kron_thread_attr_set_name(&attributes, name);
-    kron_thread_attr_set_stack_size(&attributes, task.stack_size);
-    kron_thread_attr_set_priority(&attributes, static_cast<std::uint16_t>(task.priority));
-    return kron_thread_create(out, &attributes, entry, argument);
+    return start_thread(out, name, static_cast<std::uint16_t>(task.priority), task.stack_size,
+                        entry, argument);
 }
 
 }  // namespace rcinit

@@ -5,13 +5,13 @@
 #include "core/kernel/rcinit/rcinit.h"
 #include "core/kernel/rcinit/state.h"
 #include "core/kernel/results.h"
+#include "core/kernel/time_counts.h"
 #include "platform/log/log.h"
 
 namespace {
 
 using namespace rcinit;
 
-constexpr std::uint64_t kCountsPerMs = 19'200;
 constexpr std::uint32_t kEnded = 1;
 
 std::uint32_t late_is_fatal = 0;
@@ -57,12 +57,12 @@ void end_group(std::uintptr_t group, std::uint64_t deadline) {
                                reinterpret_cast<void*>(group));
     if (result == kKronOk) {
         result = kron_signal_wait_timed(&signal, kEnded, kSignalClear, nullptr,
-                                        std::min(left, group_timeout_ms[group] * kCountsPerMs));
+                                        std::min(left, group_timeout_ms[group] * kKronCountsPerMs));
     }
     rcevt_unregister(state.milestones[group], kRcevtSignal, target);
     kron_signal_destroy(&signal);
 
-    const auto took = static_cast<unsigned>((kron_sysclock_get_ticks() - began) / kCountsPerMs);
+    const auto took = static_cast<unsigned>((kron_sysclock_get_ticks() - began) / kKronCountsPerMs);
     if (result != kKronOk) {
         log_line("rcinit: group %u did not end: %d after %u ms", unsigned(group), result, took);
         if (late_is_fatal != 0) RCINIT_FATAL(group, result, took);
@@ -84,7 +84,7 @@ void read_term_settings() {
 }
 
 void end_groups() {
-    const std::uint64_t deadline = kron_sysclock_get_ticks() + timeout_ms * kCountsPerMs;
+    const std::uint64_t deadline = kron_sysclock_get_ticks() + timeout_ms * kKronCountsPerMs;
     for (unsigned group = kRcinitGroups; group-- > 0;) end_group(group, deadline);
 }
 

@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <cstring>
-#include <iterator>
 
 #include "core/debugtools/err.h"
 #include "core/memory/dsm/internal.h"

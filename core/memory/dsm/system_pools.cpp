@@ -1,5 +1,4 @@
 // The pools that data services share.
-#include <iterator>
 
 #include "core/memory/dsm/dsm.h"
 #include "core/services/event/event.h"

@@ -5,7 +5,7 @@
 
 #include "core/debugtools/err.h"
 #include "core/kernel/signals.h"
-#include "core/kernel/threads.h"
+#include "core/kernel/start_thread.h"
 #include "core/mproc/bam_dmux/received.h"
 #include "core/services/msg/msg.h"
 #include "platform/hw/interrupts.h"
@@ -214,12 +214,7 @@ std::int32_t bam_dmux_rx_done(bam_dmux_handle channel, void* descriptor, std::ui
 void bam_dmux_init() {
     kron_signal_init(&work);
     kron_signal_init(&closed);
-    kron_thread_attr_t attr;
-    kron_thread_attr_init(&attr);
-    kron_thread_attr_set_name(&attr, "bam_dmux");
-    kron_thread_attr_set_priority(&attr, kPriority);
-    kron_thread_attr_set_stack_size(&attr, kStackSize);
-    const int result = kron_thread_create(&task, &attr, serve, nullptr);
+    const int result = start_thread(&task, "bam_dmux", kPriority, kStackSize, serve);
     if (result != 0) ERR_FATAL("bam_dmux", __LINE__, result, 0, 0);
     hw::interrupt_register(
         modem::kMuxLine, [](void*) { kron_signal_set(&work, kWork); }, nullptr,

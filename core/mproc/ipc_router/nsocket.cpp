@@ -12,7 +12,6 @@
 namespace {
 
 constexpr int kError = -1;
-constexpr std::uint64_t kCountsPerMs = 19'200;
 
 // A thread that waits for sockets to become readable.
 class Waiter {
@@ -76,7 +75,7 @@ bool wait_until(std::uint32_t timeout_ms, const Ready& ready) {
     if (ready()) return true;
     if (timeout_ms == 0) return false;
     Waiter waiter;
-    const std::uint64_t deadline = kron_sysclock_get_ticks() + timeout_ms * kCountsPerMs;
+    const std::uint64_t deadline = kron_sysclock_get_ticks() + timeout_ms * kKronCountsPerMs;
     for (;;) {
         if (ready()) return true;
         std::uint64_t left = kKronForever;

@@ -1,8 +1,7 @@
 // The thread that runs every callback, in order of arrival.
 #include "core/kernel/signals.h"
-#include "core/kernel/threads.h"
+#include "core/kernel/start_thread.h"
 #include "core/mproc/pcx/framework.h"
-#include "core/mproc/pcx/start_thread.h"
 
 namespace pcx {
 namespace {
@@ -43,7 +42,7 @@ void run_callbacks(void*) {
 int start_callbacks() {
     kron_signal_init(&g.signal);
     kron_pimutex_init(&g.running);
-    return start_thread("pcx_callbacks", 47, run_callbacks, &g.thread);
+    return start_thread(&g.thread, "pcx_callbacks", 47, kStackSize, run_callbacks);
 }
 
 void queue(pcx_job* job) {

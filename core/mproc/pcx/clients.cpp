@@ -6,8 +6,6 @@
 
 namespace {
 
-constexpr std::uint64_t kCountsPerMs = 19'200;
-
 std::uint32_t find_servers(pcx_service_object service, std::uint32_t instance,
                            std::span<ipc::ServerRecord> out) {
     return ipc::find_servers(pcx_idl_service_id(service), instance, out);
@@ -73,9 +71,9 @@ std::int32_t pcx_client_notifier_init(pcx_service_object service, pcx_os_params*
     if (notifier == nullptr) return kPcxNoMemory;
     pcx::open_params(params);
     notifier->params = params;
+    *out = notifier;  // whom the signal wakes may use it before this returns
     put_on_list(notifier);
     if (is_up(service)) pcx::raise(params);
-    *out = notifier;
     return kPcxOk;
 }
 

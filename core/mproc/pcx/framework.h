@@ -49,6 +49,8 @@ struct pcx_client {
 
 namespace pcx {
 
+inline constexpr std::uint32_t kStackSize = 8192;  // of the framework's threads
+
 kron_mutex_t& mutex();  // guards the clients and all that hangs on them
 
 // The next four with the mutex held.
@@ -57,7 +59,6 @@ bool is_client(pcx_client_handle handle);  // one that was not released
 void add_client(pcx_client* client);
 void remove_client(pcx_client* client);
 
-int start_reader();
 ipc::Inbox& inbox();  // of all clients
 
 // ---- Callbacks

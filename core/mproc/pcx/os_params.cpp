@@ -6,12 +6,6 @@
 #include "core/kernel/time_counts.h"
 #include "core/mproc/pcx/framework.h"
 
-namespace {
-
-constexpr std::uint64_t kCountsPerMs = 19'200;
-
-}  // namespace
-
 namespace pcx {
 
 void open_params(pcx_os_params* params) {
@@ -37,13 +31,14 @@ void raise(pcx_os_params* params) {
 
 void pcx_os_signal_start_timer(pcx_os_params* params, std::uint32_t ms) {
     // 0 means that no timer runs.
-    params->deadline = std::max<std::uint64_t>(1, kron_sysclock_get_ticks() + ms * kCountsPerMs);
+    params->deadline =
+        std::max<std::uint64_t>(1, kron_sysclock_get_ticks() + ms * kKronCountsPerMs);
 }
 
 std::int32_t pcx_os_signal_wait(pcx_os_params* params, std::uint32_t ms) {
     if (params == nullptr || params->signal == nullptr) return kPcxBadArgument;
     const std::uint64_t now = kron_sysclock_get_ticks();
-    std::uint64_t left = ms == 0 || ms == 0xFFFFFFFF ? kKronForever : ms * kCountsPerMs;
+    std::uint64_t left = ms == 0 || ms == 0xFFFFFFFF ? kKronForever : ms * kKronCountsPerMs;
     if (params->deadline != 0) {
         left = std::min(left, params->deadline - std::min(now, params->deadline));
     }

@@ -3,8 +3,8 @@
 
 #include "core/kernel/dxi/dxi.h"
 #include "core/kernel/signals.h"
+#include "core/kernel/start_thread.h"
 #include "core/mproc/pcx/framework.h"
-#include "core/mproc/pcx/start_thread.h"
 #include "core/services/msg/msg.h"
 
 namespace {
@@ -182,7 +182,8 @@ int pcx_fw_init() {
     for (const auto& block : kModuleRequests) {
         kron_dxi_register(block.first, block.count, kron_dxi_unsupported);
     }
-    kron_thread_t reader = nullptr;
     const int result = pcx::start_callbacks();
-    return result != 0 ? result : pcx::start_thread("pcx_reader", 46, read_messages, &reader);
+    if (result != 0) return result;
+    kron_thread_t reader = nullptr;
+    return start_thread(&reader, "pcx_reader", 46, pcx::kStackSize, read_messages);
 }

@@ -8,8 +8,6 @@
 
 namespace {
 
-constexpr std::uint64_t kCountsPerMs = 19'200;
-
 std::int32_t decode_answer(const pcx_client* client, const pcx_transaction& transaction,
                            ipc::Datagram* answer) {
     if (answer == nullptr) return kPcxNoServer;
@@ -189,7 +187,7 @@ std::int32_t pcx_client_send_msg_sync(pcx_client_handle client, std::uint32_t me
         // Less than a tick would not wait at all.
         const bool limited = timeout_ms != 0 && timeout_ms != 0xFFFFFFFF;
         const std::uint64_t counts =
-            std::max<std::uint64_t>(timeout_ms * kCountsPerMs, kernel::kCountsPerTick);
+            std::max<std::uint64_t>(timeout_ms * kKronCountsPerMs, kernel::kCountsPerTick);
         kron_signal_wait_timed(&waiting.signal, 1, 0, nullptr, limited ? counts : kKronForever);
         // Whoever answers holds the mutex, so nobody touches `waiting` after this.
         const Lock lock(pcx::mutex());

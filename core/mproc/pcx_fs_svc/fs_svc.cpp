@@ -2,7 +2,7 @@
 
 #include <string_view>
 
-#include "core/kernel/threads.h"
+#include "core/kernel/start_thread.h"
 #include "core/mproc/pcx/csi.h"
 #include "core/services/msg/msg.h"
 #include "platform/modem/idl/fs.h"
@@ -65,13 +65,6 @@ void serve(void*) {
 void pcx_fs_register_profile_cb(pcx_fs_profile_cb callback) { g_profile = callback; }
 
 void pcx_fs_service_start() {
-    kron_thread_attr_t attr;
-    kron_thread_attr_init(&attr);
-    kron_thread_attr_set_name(&attr, "PCX_FS_SVC");
-    kron_thread_attr_set_priority(&attr, 10);
-    kron_thread_attr_set_stack_size(&attr, 8192);
-    kron_thread_t thread = nullptr;
-    if (kron_thread_create(&thread, &attr, serve, nullptr) != 0) {
-        MSG_ERROR("no thread");
-    }
+    kron_thread_t thread;
+    if (start_thread(&thread, "PCX_FS_SVC", 10, 8192, serve) != 0) MSG_ERROR("no thread");
 }

@@ -4,7 +4,7 @@
 #include "core/buses/sio/sio.h"
 #include "core/debugtools/err.h"
 #include "core/kernel/signals.h"
-#include "core/kernel/threads.h"
+#include "core/kernel/start_thread.h"
 #include "core/mproc/rspcom/link.h"
 #include "core/mproc/rspcom/rspcom.h"
 #include "core/services/msg/msg.h"
@@ -59,13 +59,8 @@ void serve(void*) {
 }
 
 void start_task() {
-    kron_thread_attr_t attr;
-    kron_thread_attr_init(&attr);
-    kron_thread_attr_set_name(&attr, "rspcom");
-    kron_thread_attr_set_priority(&attr, kPriority);
-    kron_thread_attr_set_stack_size(&attr, kStackSize);
     kron_thread_t task;
-    const int result = kron_thread_create(&task, &attr, serve, nullptr);
+    const int result = start_thread(&task, "rspcom", kPriority, kStackSize, serve);
     if (result != 0) ERR_FATAL("rspcom", __LINE__, result, 0, 0);
 }
 

@@ -129,7 +129,10 @@ CoreObjectQueue* core_object_queue_create(core_object_handler handler) {
     if (block == nullptr) ERR_FATAL("object_queue", __LINE__, 0, 0, 0);
     auto* queue = new (block) CoreObjectQueue{handler, nullptr, 0, 0, nullptr, nullptr};
     queue->end = &queue->first;
-    if (!std::exchange(serial_made, true)) kron_pimutex_init(&serial);
+    {
+        kernel::InterruptLock masked;
+        if (!std::exchange(serial_made, true)) kron_pimutex_init(&serial);
+    }
     if (!add_workers(*queue)) ERR_FATAL("object_queue", __LINE__, 0, 0, 0);
     return queue;
 }

@@ -1,8 +1,6 @@
 // What all requests come to: for each master and slave a bandwidth, for each bus a clock rate.
 #pragma once
 
-#include <span>
-
 #include "core/debugtools/ulog/ulog.h"
 #include "core/power/icb/config.h"
 #include "core/power/icb/icbarb.h"

@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <iterator>
 
 #include "core/memory/heap.h"
 #include "core/power/icb/arbiter.h"

@@ -40,7 +40,8 @@ npa_resource* placeholder(const char* name) {
     return resource;
 }
 
-void replace_record(const char* name, npa_resource* resource) {
+// Returns the listeners to tell: later ones find the name by themselves.
+const Listener* replace_record(const char* name, npa_resource* resource) {
     CoreLock lock(framework.graph_lock);
     npa_link* link = find(name);
     if (state_of(link) == NameState::kCreated) {
@@ -49,9 +50,13 @@ void replace_record(const char* name, npa_resource* resource) {
             node != nullptr ? node->name : "");
         ERR_FATAL("npa_graph.c", __LINE__, 0, 0, 0);
     }
-    if (link == nullptr) return push(names, name, resource);
-    push(replaced, link->name, link->resource);
-    link->resource = resource;
+    if (link == nullptr) {
+        push(names, name, resource);
+    } else {
+        push(replaced, link->name, link->resource);
+        link->resource = resource;
+    }
+    return listeners;
 }
 
 npa_link* take_replaced() {
@@ -100,9 +105,9 @@ npa_resource* claim_name(const char* name, npa_node_definition* node) {
 }
 
 void link_name(const char* name, npa_resource* resource) {
-    replace_record(name, resource);
-    for (const Listener* l = listeners; l != nullptr; l = l->next) {
-        tell(l->callback, l->context, name);
+    const Listener* listener = replace_record(name, resource);
+    for (; listener != nullptr; listener = listener->next) {
+        tell(listener->callback, listener->context, name);
     }
 }
 

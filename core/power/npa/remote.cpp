@@ -20,6 +20,7 @@ struct Remote {
 static_assert(sizeof(Remote) == 80 && sizeof(Remote) <= sizeof(npa_resource));
 
 struct RemoteWait {
+    RemoteWait* next;  // of those asked for
     Remote* remote;
     npa_remote_definition* definition;
     std::uint32_t initial;
@@ -28,8 +29,23 @@ struct RemoteWait {
 };
 static_assert(sizeof(RemoteWait) <= kRecordSize);
 
-// What a protocol resource is being asked to define.
+// What protocol resources are being asked to define, perhaps by several threads.
 RemoteWait* asked;
+
+void ask_for(RemoteWait* wait) {
+    CoreLock lock(framework.graph_lock);
+    wait->next = std::exchange(asked, wait);
+}
+
+// Null when nobody has asked for it: `which` may be any pointer.
+RemoteWait* take_asked(const void* which) {
+    CoreLock lock(framework.graph_lock);
+    RemoteWait** link = &asked;
+    while (*link != nullptr && *link != which) link = &(*link)->next;
+    RemoteWait* wait = *link;
+    if (wait != nullptr) *link = wait->next;
+    return wait;
+}
 
 void check(const npa_remote_definition& definition) {
     const auto& [local, remote, protocol, plugin, driver, units, max, attributes, data, handle] =
@@ -72,7 +88,7 @@ void hand_over(void* context, std::uint32_t, void*, std::uint32_t) {
     remote.node.driver = protocol->node->driver;
     remote.resource.query = protocol->definition->query;
     npa_query_result result{kNpaQueryPointer, 0, {.pointer = wait}};
-    asked = wait;
+    ask_for(wait);
     const std::uint32_t status = npa_query_resource(protocol, kNpaNodeAttributes, &result);
     if (status != kNpaQueryOk) ERR_FATAL("npa_remote.c", __LINE__, wait, status, 0);
 }
@@ -109,17 +125,15 @@ void npa_remote_define_resource_cb(npa_remote_definition* definition, std::uint3
     Remote* remote = make_remote(*definition);
     log(framework.log, "\tnode (handle: 0x%08x) (name: \"%s\") requires protocol \"%s\" ",
         &remote->node, definition->remote_name, definition->protocol);
-    RemoteWait* wait =
-        make(framework.records, RemoteWait{remote, definition, initial, callback, context});
+    RemoteWait* wait = make(framework.records,
+                            RemoteWait{nullptr, remote, definition, initial, callback, context});
     npa_resource_available_cb(kStarted, wait_for_protocol, wait);
 }
 
 std::uint32_t npa_remote_protocol_query(npa_resource*, std::uint32_t id, npa_query_result* result) {
     // Remote resources have this function too, and their attributes may be read by anybody.
-    if (id != kNpaNodeAttributes || asked == nullptr || result->pointer != asked) {
-        return kNpaQueryUnsupported;
-    }
-    RemoteWait* wait = std::exchange(asked, nullptr);
+    RemoteWait* wait = id == kNpaNodeAttributes ? take_asked(result->pointer) : nullptr;
+    if (wait == nullptr) return kNpaQueryUnsupported;
     const std::uint32_t initial = wait->initial;
     npa_define_node(&wait->remote->node, &initial, created, wait);
     return kNpaQueryOk;

@@ -15,8 +15,6 @@ using namespace sleeping;
 
 namespace {
 
-constexpr std::uint32_t kCountsPerSleepTick = 586;
-
 std::uint32_t answer(npa_query_result* result, std::uint64_t value) {
     const auto word = static_cast<std::uint32_t>(std::min<std::uint64_t>(value, kNoRestriction));
     *result = {kNpaQueryState, 0, {word}};

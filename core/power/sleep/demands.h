@@ -5,6 +5,7 @@
 
 namespace sleeping {
 
+inline constexpr std::uint32_t kCountsPerSleepTick = 586;  // the sleep clock has 32.768 kHz
 inline constexpr std::uint32_t kNoRestriction = 0xFFFFFFFF;
 
 std::uint32_t latency_budget();  // in counts of 19.2 MHz

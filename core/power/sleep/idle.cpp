@@ -1,7 +1,5 @@
 #include "core/power/sleep/idle.h"
 
-#include <utility>
-
 #include "core/power/coreutils/time_stamp.h"
 #include "core/power/npa/resource.h"
 #include "core/power/rpm/rpm.h"
@@ -15,7 +13,7 @@ using namespace sleeping;
 
 namespace {
 
-constexpr std::uint64_t kShortestSleep = 2 * 586;  // counts
+constexpr std::uint64_t kShortestSleep = 2 * kCountsPerSleepTick;
 
 npa_client* lockless;   // of "/core/mutex/lockless_mode"
 npa_client* frequency;  // of "/clk/cpu", which only reads; null until that exists
@@ -84,6 +82,13 @@ void sleep_in_mode(const Plan& plan) {
     note_exit(plan);
 }
 
+void note_plain_wait(const Situation& situation) {
+    ulog_print(logs.info,
+               "Short SWFI (hard duration: 0x%llx) (soft duration: 0x%llx) (latency budget: "
+               "0x%08x)",
+               situation.hard, situation.soft, situation.budget);
+}
+
 // False when a plain wait for an interrupt is all that is possible.
 bool sleep_deeply(const Situation& situation, std::uint64_t start) {
     const std::uint32_t enabled = enabled_resources();
@@ -101,10 +106,7 @@ bool sleep_deeply(const Situation& situation, std::uint64_t start) {
     const Choice choice = solver->choose(situation);
     ulog_print(logs.info, "Solver exit");
     if (choice.mode == nullptr) {
-        ulog_print(logs.info,
-                   "Short SWFI (hard duration: 0x%llx) (soft duration: 0x%llx) (latency budget: "
-                   "0x%08x)",
-                   situation.hard, situation.soft, situation.budget);
+        note_plain_wait(situation);
         return false;
     }
 
@@ -154,10 +156,7 @@ void sleeping::idle() {
         return;
     }
     if (plugin == kIdleSwfiOnly) {
-        ulog_print(logs.info,
-                   "Short SWFI (hard duration: 0x%llx) (soft duration: 0x%llx) (latency budget: "
-                   "0x%08x)",
-                   situation.hard, situation.soft, situation.budget);
+        note_plain_wait(situation);
         return kernel::wait_for_interrupt();
     }
     if (!sleep_deeply(situation, start)) kernel::wait_for_interrupt();

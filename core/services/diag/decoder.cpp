@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/kernel/threads.h"
+#include "core/kernel/time_counts.h"
 #include "core/services/crc.h"
 #include "core/services/diagbuf/encoder.h"
 #include "core/services/msg/msg.h"
@@ -19,7 +20,6 @@ constexpr std::size_t kCrcSize = 2;
 constexpr std::uint8_t kVersion = 1;
 constexpr std::size_t kLengthHead = 4;
 
-constexpr std::uint64_t kCountsPerMs = 19'200;
 constexpr std::uint32_t kFallBackBytes = 500;  // after more it does not wait for its time
 
 }  // namespace
@@ -106,7 +106,7 @@ void Decoder::count_success() {
 bool Decoder::check_fall_back() {
     if (failed_bytes_ == 0) return false;
     const std::uint64_t passed = kron_sysclock_get_ticks() - failed_since_;
-    if (failed_bytes_ <= kFallBackBytes && passed < kFallBackMs * kCountsPerMs) return true;
+    if (failed_bytes_ <= kFallBackBytes && passed < kFallBackMs * kKronCountsPerMs) return true;
     diagbuf_set_framing(diagbuf_framing::kHdlc);
     reset();
     return false;

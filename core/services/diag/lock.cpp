@@ -1,6 +1,5 @@
 // What a locked device still answers.
 #include <algorithm>
-#include <cstring>
 
 #include "core/services/diag/diag.h"
 #include "core/services/diag/task.h"

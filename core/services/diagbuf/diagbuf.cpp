@@ -2,7 +2,6 @@
 // its header, the drain finds an item that is still being filled.
 #include "core/services/diagbuf/diagbuf.h"
 
-#include <algorithm>
 #include <atomic>
 #include <cstring>
 

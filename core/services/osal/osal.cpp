@@ -1,5 +1,6 @@
 #include "core/services/osal/osal.h"
 
+#include "core/kernel/start_thread.h"
 #include "core/services/msg/msg.h"
 
 namespace {
@@ -48,10 +49,13 @@ int define_signal(timer_type* timer, timer_group_type* group, osal_thread* threa
 }
 
 int prepare(osal_thread& thread) {
-    if (!g.ready) {
+    {
+        const kernel::InterruptLock once;
+        if (!g.ready) {
+            kron_pimutex_init(&g.table_mutex);
+            kron_pimutex_init(&g.timer_mutex);
+        }
         g.ready = true;
-        kron_pimutex_init(&g.table_mutex);
-        kron_pimutex_init(&g.timer_mutex);
     }
     return result(kron_signal_init(&thread.signal));
 }
@@ -144,28 +148,27 @@ std::uint32_t osal_last_error() { return g.last_error; }
 int osal_create_thread(osal_thread* thread, const osal_thread_params* params) {
     if (thread == nullptr || params == nullptr) return kNullArgument;
     if (prepare(*thread) != kOk) return kFailed;
+    osal_init_mutex(&thread->mutex);
+    const auto give_up = [thread] {
+        kron_signal_destroy(&thread->signal);
+        kron_pimutex_destroy(&thread->mutex);
+        return kFailed;
+    };
     {
         // A more urgent thread starts inside the call; `osal_thread_self` has it wait for its
         // entry.
         Lock lock(g.table_mutex);
         Entry* entry = find(nullptr);
         if (entry == nullptr) {
-            kron_signal_destroy(&thread->signal);
             MSG_ERROR(" osal_create_thread() failed since we reached maximum thread count \n");
-            return kFailed;
+            return give_up();
         }
-        kron_thread_attr_t attr;
-        kron_thread_attr_init(&attr);
-        kron_thread_attr_set_stack_size(&attr, params->stack_size - kStackRest);
-        kron_thread_attr_set_priority(&attr, static_cast<std::uint16_t>(params->priority));
-        kron_thread_attr_set_name(&attr, params->name);
-        if (kron_thread_create(&thread->id, &attr, params->entry, params->argument) != 0) {
-            kron_signal_destroy(&thread->signal);
-            return kFailed;
-        }
+        const int created =
+            start_thread(&thread->id, params->name, static_cast<std::uint16_t>(params->priority),
+                         params->stack_size - kStackRest, params->entry, params->argument);
+        if (created != 0) return give_up();
         *entry = {thread->id, thread};
     }
-    osal_init_mutex(&thread->mutex);
     return osal_set_sigs(thread, kStartSignal);
 }
 

@@ -60,4 +60,5 @@ struct TimerHistory {
     Ring<Hook, 8> sleep_hooks;
     Ring<Duration, 30> callbacks;  // in the slave task
 };
-extern TimerHistory timer_history;
+
+inline TimerHistory timer_history;

@@ -13,7 +13,7 @@ fs_error::Number EfsListing::open(const char* path) {
     if (error == fs_error::kNone) error = flash::list(directory, &entries_);
     if (error == fs_error::kNone) error = flash::status(directory, &self.status);
     if (error == fs_error::kNone) error = flash::status(directory.parent(), &above.status);
-    entries_.insert(entries_.begin(), {self, above});
+    if (error == fs_error::kNone) entries_.insert(entries_.begin(), {self, above});
     return error;
 }
 

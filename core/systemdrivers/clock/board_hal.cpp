@@ -1,13 +1,13 @@
 // Which clocks this board has, and where their registers are.
 #include "core/systemdrivers/clock/board.h"
 #include "core/systemdrivers/clock/hal_controls.h"
-#include "platform/hw/clocks.h"
+#include "platform/hw/clock_controller.h"
 
 namespace {
 
 constexpr std::uint32_t kProcessor = hw::kProcessorBlock;
 constexpr std::uint32_t kUsb = 2, kCrypto = 3, kSlow = 4, kUart = 5, kSpi = 8, kI2c = 9,
-                        kBus = 0x13;
+                        kBus = hw::kBusBlock;
 
 constexpr std::uint32_t offset(std::uint32_t address) { return address - hw::kClockController; }
 

@@ -7,7 +7,7 @@
 #include "core/systemdrivers/clock/selection.h"
 #include "core/systemdrivers/clock/testing.h"
 #include "core/systemdrivers/clock/uart_clock.h"
-#include "platform/hw/clocks.h"
+#include "platform/hw/clock_controller.h"
 #include "platform/hw/registers.h"
 #include "platform/hw/reset.h"
 #include "platform/hw/rpm.h"

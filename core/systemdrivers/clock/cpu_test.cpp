@@ -5,7 +5,7 @@
 #include "core/power/sleep/sleep.h"
 #include "core/systemdrivers/clock/image.h"
 #include "core/systemdrivers/clock/testing.h"
-#include "platform/hw/clocks.h"
+#include "platform/hw/clock_controller.h"
 #include "platform/hw/registers.h"
 #include "platform/hw/rpm.h"
 

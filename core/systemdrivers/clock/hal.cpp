@@ -2,7 +2,7 @@
 
 #include "core/services/timetick/busywait.h"
 #include "core/systemdrivers/clock/hal_controls.h"
-#include "platform/hw/clocks.h"
+#include "platform/hw/clock_controller.h"
 #include "platform/hw/registers.h"
 
 namespace {

@@ -1,17 +1,17 @@
 // The random generator's bus clock, which is needed before the driver has started too.
 #include "core/systemdrivers/clock/prng.h"
 #include "core/services/timetick/busywait.h"
+#include "platform/hw/clock_controller.h"
 #include "platform/hw/registers.h"
 #include "platform/kernel/kernel.h"
 
 namespace {
 
 constexpr char kName[] = "gcc_prng_ahb_clk";
-constexpr std::uint32_t kControl = 0x1845004;
-constexpr std::uint32_t kStatus = 0x1813004;
+constexpr std::uint32_t kControl = hw::kClockVotes;
 constexpr std::uint32_t kEnable = 1 << 8;
-constexpr std::uint32_t kWritable = 0x1BF7FF;
-constexpr std::uint32_t kOff = 1u << 31;
+constexpr std::uint32_t kWritable = 0x1BF7FF;  // bits of the control word
+constexpr std::uint32_t kStatus = hw::clock_branch(hw::kBusBlock, 0);
 
 std::uint32_t early;  // references from before the driver's start
 
@@ -28,7 +28,7 @@ int clock_prng_enable() {
     if (early++ != 0) return 0;
     hw::write32(kControl, (hw::read32(kControl) & kWritable) | kEnable);
     for (std::uint32_t polls = 0; polls < kHalPolls; ++polls) {
-        if ((hw::read32(kStatus) & kOff) == 0) return 0;
+        if ((hw::read32(kStatus) & hw::kBranchOff) == 0) return 0;
         busywait(1);
     }
     clock_prng_disable();

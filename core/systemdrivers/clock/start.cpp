@@ -4,13 +4,12 @@
 #include <cstring>
 
 #include "core/memory/heap.h"
-#include "core/systemdrivers/chip/platform_info.h"
 #include "core/systemdrivers/chip/register_mapping.h"
 #include "core/systemdrivers/clock/image.h"
 #include "core/systemdrivers/clock/nodes.h"
 #include "core/systemdrivers/clock/prng.h"
 #include "core/systemdrivers/properties/properties.h"
-#include "platform/hw/clocks.h"
+#include "platform/hw/clock_controller.h"
 
 ClockDriverCtxt clock_driver_context;
 
@@ -18,7 +17,6 @@ namespace {
 
 ClockDriverCtxt& driver = clock_driver_context;
 
-constexpr std::uint32_t kEmulator = 15;
 constexpr std::uint32_t kTestLogBytes = 0x10000;
 constexpr std::uint8_t kNoIndex = 255;
 
@@ -47,15 +45,6 @@ void map_registers() {
     }
     if (result != kDalOk) CLOCK_FATAL(result, 0, 0);
     hal_set_base(base);
-}
-
-bool is_emulated() {
-    DalDeviceHandle* device;
-    if (DalSys_DeviceAttach(kPlatformInfoId, &device) != kDalOk) return false;
-    PlatformInfo platform{};
-    const int result = dal_call(device, &PlatformInfoInterface::platform, &platform);
-    DalSys_DeviceDetach(device);
-    return result == kDalOk && platform.type == kEmulator;
 }
 
 // ---- Flags
@@ -189,7 +178,7 @@ int clock_driver_init(DalDeviceHandle*) {
     driver.test_at_start = logs.self_test;
     driver.test_log_bytes =
         logs.self_test_log_bytes != 0 ? logs.self_test_log_bytes : kTestLogBytes;
-    driver.emulated = is_emulated();
+    driver.emulated = chip_is_emulated();
 
     map_registers();
     build_sources(board_data<ClockSourceConfigType>(board, "ClockSources"));

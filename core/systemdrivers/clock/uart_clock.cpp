@@ -1,4 +1,3 @@
-// The clock of a serial port: 16 periods a bit, made from the domain's source with a ratio.
 #include "core/systemdrivers/clock/uart_clock.h"
 
 #include <limits>

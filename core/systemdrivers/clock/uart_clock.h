@@ -1,3 +1,4 @@
+// The clock of a serial port: 16 periods a bit, made from the domain's source with a ratio m / n.
 #pragma once
 
 #include <optional>

@@ -2,7 +2,6 @@
 
 #include "core/debugtools/err.h"
 #include "core/memory/heap.h"
-#include "core/systemdrivers/chip/platform_info.h"
 #include "core/systemdrivers/properties/properties.h"
 #include "core/systemdrivers/vcs/rails.h"
 #include "core/systemdrivers/vcs/vcs.h"
@@ -11,7 +10,6 @@ ULogHandle vcs_log;
 
 namespace {
 
-constexpr std::uint32_t kEmulator = 15;
 constexpr std::uint32_t kLogSize = 4096;
 constexpr std::uint32_t kRailIds = 6;
 
@@ -25,13 +23,7 @@ struct {
 // ---- Start
 
 bool is_emulator_without_rails(const DalPropHandle& board) {
-    DalDeviceHandle* device;
-    if (DalSys_DeviceAttach(kPlatformInfoId, &device) != kDalOk) return false;
-    PlatformInfo platform{};
-    const int result = dal_call(device, &PlatformInfoInterface::platform, &platform);
-    DalSys_DeviceDetach(device);
-    return result == kDalOk && platform.type == kEmulator &&
-           dal_property_number(board, "VCSStubConfig", 0) == 1;
+    return dal_property_number(board, "VCSStubConfig", 0) == 1 && chip_is_emulated();
 }
 
 void define_empty_rails() {

@@ -1,6 +1,7 @@
 #include "core/systemdrivers/vcs/hw_version.h"
 
 #include "core/systemdrivers/chip/chip_info.h"
+#include "core/systemdrivers/chip/platform_info.h"
 
 int chip_version_read(ChipVersion* chip) {
     DalDeviceHandle* info;
@@ -11,6 +12,16 @@ int chip_version_read(ChipVersion* chip) {
     if (result == kDalOk) result = dal_call(info, &ChipInfoInterface::family, &chip->family);
     DalSys_DeviceDetach(info);
     return result;
+}
+
+bool chip_is_emulated() {
+    constexpr std::uint32_t kEmulator = 15;
+    DalDeviceHandle* device;
+    if (DalSys_DeviceAttach(kPlatformInfoId, &device) != kDalOk) return false;
+    PlatformInfo platform{};
+    const int result = dal_call(device, &PlatformInfoInterface::platform, &platform);
+    DalSys_DeviceDetach(device);
+    return result == kDalOk && platform.type == kEmulator;
 }
 
 bool chip_fits(const ClockHWVersionType& filter, const ChipVersion& chip) {

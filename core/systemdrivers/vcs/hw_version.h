@@ -19,5 +19,6 @@ struct ChipVersion {
     std::uint32_t family = 0;
 };
 int chip_version_read(ChipVersion* chip);  // the result of the device 0x200006F
+bool chip_is_emulated();
 
 bool chip_fits(const ClockHWVersionType& filter, const ChipVersion& chip);

@@ -13,6 +13,7 @@ struct Setting {
     const char* parameter;  // where the value is stored
     std::uint8_t initially;
     std::uint8_t on;  // the value; 0 is off
+    bool any_is_on;   // of a stored value
     const char* switch_off;
     const char* switch_on;  // for `m2mb_atp_at_command_conf`
 
@@ -21,9 +22,9 @@ struct Setting {
                                         nullptr) == 1;
     }
 };
-constexpr Setting kEcho = {"Eset", 1, 1, "E0", "E1"};
-constexpr Setting kFlow = {at_base::kFlowParameter, at_base::kFlowOff, at_base::kFlowOn, "&K0",
-                           "&K1"};
+constexpr Setting kEcho = {"Eset", 1, 1, true, "E0", "E1"};
+constexpr Setting kFlow = {
+    at_base::kFlowParameter, at_base::kFlowOff, at_base::kFlowOn, false, "&K0", "&K1"};
 
 // No digit is a 0.
 bool read_value(const M2MB_ATP_PARAM_T& input, std::uint8_t* out) {
@@ -75,8 +76,12 @@ void restore(const Setting& setting, M2MB_ATP_T* parser) {
     for (std::uint32_t instance = 0; instance < kRestoredInstances; ++instance) {
         if (VSD_GetLowerPort(m2mb_atp_get_user_port(instance)) == HW_ASC_NULL) continue;
         std::uint8_t value;
-        if (m2mb_atp_profile_param_get(parser, instance, setting.parameter, &value, sizeof value) ==
+        if (m2mb_atp_profile_param_get(parser, instance, setting.parameter, &value, sizeof value) !=
             1) {
+            continue;
+        }
+        // Customer modules may have stored anything.
+        if (value == 0 || value == setting.on || setting.any_is_on) {
             setting.apply(parser, instance, value != 0);
         }
     }

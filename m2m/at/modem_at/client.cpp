@@ -35,6 +35,8 @@ bool check(std::uint32_t line, const char* step, std::int32_t result) {
     return false;
 }
 
+pcx_service_object service_object() { return pcx_m2m_at_get_service_object(1, 0, 6); }
+
 bool wait_for(pcx_service_object service) {
     pcx_os_params params{};
     pcx_client_handle notifier = nullptr;
@@ -55,6 +57,8 @@ std::int32_t enroll() {
     return response.answer.result == 0 ? kPcxOk : kPcxFailed;
 }
 
+void on_gone(pcx_client_handle client, std::int32_t error, void*);
+
 bool connect(pcx_service_object service) {
     pcx_service_info info;
     std::uint32_t entries = 1;
@@ -65,9 +69,34 @@ bool connect(pcx_service_object service) {
                                &g.client))) {
         return false;
     }
-    if (check(__LINE__, "registration", enroll())) return true;
-    pcx_client_release(std::exchange(g.client, nullptr));
-    return false;
+    g.registered = check(__LINE__, "registration", enroll());
+    if (g.registered) {
+        pcx_client_register_error_cb(g.client, on_gone, nullptr);
+    } else {
+        pcx_client_release(std::exchange(g.client, nullptr));
+    }
+    return g.registered;
+}
+
+// ---- The service may go, and come again
+
+void on_service(pcx_client_handle notifier, void*, std::uint32_t event) {
+    if (event != kPcxServiceUp) return;
+    const Lock lock(opening());
+    if (g.registered || connect(service_object())) pcx_client_release(notifier);
+}
+
+void on_gone(pcx_client_handle client, std::int32_t error, void*) {
+    check(__LINE__, "service", error);
+    g.registered = false;
+    g.client = nullptr;
+    pcx_client_release(client);
+    modem_at::tell_parsers_gone();
+    pcx_client_handle notifier = nullptr;
+    if (check(__LINE__, "notifier",
+              pcx_client_notifier_init(service_object(), nullptr, &notifier))) {
+        pcx_client_register_notify_cb(notifier, on_service, nullptr);
+    }
 }
 
 }  // namespace
@@ -75,14 +104,13 @@ bool connect(pcx_service_object service) {
 bool m2m_pcx_at_clnt() {
     const Lock lock(opening());
     if (g.registered) return true;
-    const pcx_service_object service = pcx_m2m_at_get_service_object(1, 0, 6);
-    g.registered = wait_for(service) && connect(service);
-    return g.registered;
+    const pcx_service_object service = service_object();
+    return wait_for(service) && connect(service);
 }
 
-namespace modem_at {
+bool m2m_pcx_at_is_up() { return g.registered; }
 
-bool is_registered() { return g.registered; }
+namespace modem_at {
 
 std::int32_t send(std::uint32_t message, const void* request, std::uint32_t request_size,
                   void* response, std::uint32_t response_size, std::uint32_t timeout_ms) {

@@ -7,7 +7,6 @@
 
 namespace modem_at {
 
-bool is_registered();
 // A `pcx_result`.
 std::int32_t send(std::uint32_t message, const void* request, std::uint32_t request_size,
                   void* response, std::uint32_t response_size, std::uint32_t timeout_ms);
@@ -15,5 +14,7 @@ std::int32_t send(std::uint32_t message, const void* request, std::uint32_t requ
 // Hands what the modem tells to the registered functions; a `pcx_client_ind_cb`.
 void on_indication(pcx_client_handle client, std::uint32_t message, void* buffer,
                    std::uint32_t length, void* data);
+// M2M_PCX_AT_GONE, to the functions of all devices.
+void tell_parsers_gone();
 
 }  // namespace modem_at

@@ -85,6 +85,12 @@ int m2m_pcx_at_cb_register(std::uint32_t slot, m2m_pcx_at_callback callback, voi
     return 0;
 }
 
+void modem_at::tell_parsers_gone() {
+    for (std::uint32_t slot = M2M_PCX_AT_PARSER; slot <= kLastParserSlot; ++slot) {
+        slots[slot].call(slot - M2M_PCX_AT_PARSER, M2M_PCX_AT_GONE);
+    }
+}
+
 void modem_at::on_indication(pcx_client_handle client, std::uint32_t message, void* buffer,
                              std::uint32_t length, void*) {
     if (buffer == nullptr || length == 0) return;

@@ -52,7 +52,7 @@ constexpr std::uint32_t kTextCode = 17;
 template <typename Request, typename Response>
 int ask(std::uint32_t message, const Request& request, Response* response,
         std::uint32_t timeout_ms = kTimeoutMs) {
-    if (!modem_at::is_registered()) return kNotRegistered;
+    if (!m2m_pcx_at_is_up()) return kNotRegistered;
     return modem_at::send(message, &request, sizeof request, response, sizeof *response,
                           timeout_ms) == kPcxOk
                ? 0
@@ -77,7 +77,7 @@ int run(std::uint32_t code, std::string_view text, std::uint32_t timeout_ms, cha
 }  // namespace
 
 int m2m_pcx_at_send_cmd(const char* line, char* answer, std::uint32_t size) {
-    if (!modem_at::is_registered() || line == nullptr) return kNotRegistered;
+    if (!m2m_pcx_at_is_up() || line == nullptr) return kNotRegistered;
     const std::string_view text = line;
     if (text == kMultiplexerClosed) {
         return run(kMultiplexerClosedCode, {}, kTimeoutMs, answer, size);

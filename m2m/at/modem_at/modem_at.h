@@ -7,8 +7,10 @@
 
 #include <cstdint>
 
-// Brings the client up, once; waits up to ten seconds for the service. False: it is not up.
+// Brings the client up, once; waits up to ten seconds for the service. False: it is not up. When
+// the service goes, the client comes up again with it.
 bool m2m_pcx_at_clnt();
+bool m2m_pcx_at_is_up();
 
 // Runs "at#gpio=1,2" and the like; there is a fixed set of names. At most `size` characters of the
 // answer are copied, with a NUL when there is room for one.
@@ -35,6 +37,8 @@ enum m2m_pcx_at_slot : std::uint32_t {
 };
 // The states are those of m2m_parser_state in `platform/modem/idl/m2m.h`: 0 idle, with an error as
 // its value, 1 running, 2 command mode, 3 online, 4 prompt open, 5 closed, 6 multiplexer on, 7 off.
+// One more comes from here: the service has gone, and nobody will tell how a command ends.
+inline constexpr std::uint32_t M2M_PCX_AT_GONE = 8;
 
 // Runs in the message framework's thread.
 using m2m_pcx_at_callback = void (*)(std::uint32_t first, std::uint32_t second,

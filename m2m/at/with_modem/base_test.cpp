@@ -35,6 +35,10 @@ TEST(BaseCommands, TakeOnlyWhatTheyKnow) {
             EXPECT_EQ("\r\n+IFC: " + value + "," + value + "\r\n\r\nOK\r\n", host.talk("AT+IFC?\r"))
                 << one.typed;
         }
+        const std::uint8_t unknown = 7;
+        EXPECT_EQ(1, m2mb_atp_profile_param_set(parser, 0, "nKset", &unknown, sizeof unknown));
+        app_init_atamp(parser);  // as after a restart
+        EXPECT_EQ("\r\n+IFC: 0,0\r\n\r\nOK\r\n", host.talk("AT+IFC?\r"));
         EXPECT_EQ(kOk, host.talk("ATE1\r"));
         EXPECT_EQ("AT\r\r\nOK\r\n", host.talk("AT\r"));
     });

@@ -107,6 +107,24 @@ TEST(ModemAt, TellsWhatTheModemDoes) {
     });
 }
 
+TEST(ModemAt, ComesBackWithItsService) {
+    testing_atp::run([](M2MB_ATP_T*) {
+        told.clear();
+        EXPECT_EQ(0, m2m_pcx_at_cb_register(M2M_PCX_AT_LEVEL, keep));
+        for (int times = 0; times < 2; ++times) {
+            script("down m2m");
+            sleep_ms(20);
+            EXPECT_EQ(-2, m2m_pcx_at_port_notify(6, 3));
+            script("up m2m");
+            sleep_ms(50);
+            EXPECT_EQ(0, m2m_pcx_at_port_notify(6, 3));
+        }
+        script("send m2m 10 0108000400000001000000");
+        sleep_ms(50);
+        EXPECT_EQ((std::vector<Words>{{4, 1, 0}}), told);
+    });
+}
+
 TEST(ModemClients, OfEachKind) {
     testing_atp::run([](M2MB_ATP_T*) {
         EXPECT_EQ(nullptr, m2mb_pcx_client(M2MB_PCX_WDS, nullptr, nullptr));
@@ -115,6 +133,11 @@ TEST(ModemClients, OfEachKind) {
         const pcx_client_handle shared = m2mb_pcx_shared_client(M2MB_PCX_WDS);
         EXPECT_NE(nullptr, shared);
         EXPECT_EQ(shared, m2mb_pcx_shared_client(M2MB_PCX_WDS));
+        script("down wds");
+        sleep_ms(20);
+        EXPECT_EQ(nullptr, m2mb_pcx_shared_client(M2MB_PCX_WDS));
+        script("up wds");
+        EXPECT_NE(nullptr, m2mb_pcx_shared_client(M2MB_PCX_WDS));
 
         const pcx_client_handle client = m2mb_pcx_client(M2MB_PCX_DMS, nullptr, nullptr);
         ASSERT_NE(nullptr, client);

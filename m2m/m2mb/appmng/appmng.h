@@ -61,7 +61,7 @@ std::uint32_t m2mb_appMng_stop(M2MB_APPMNG_HANDLE_T* application);
 int m2mb_appMng_add(const char* name);  // 1 or -1
 // It leaves the list; if it runs, it goes on until the system ends.
 std::uint32_t m2mb_appMng_del(M2MB_APPMNG_HANDLE_T* application);
-// Brings the list up to date with the images. 0; -1: no list; -3: not saved; -5: no memory.
+// Brings the list up to date with the images. 0; -3: not saved; -5: no memory.
 int m2mb_appMg_update();
 
 std::uint8_t m2mb_appMng_getCount();

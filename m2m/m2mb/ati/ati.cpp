@@ -174,6 +174,7 @@ int m2mb_ati_deinit(M2MB_ATI_T* handle) {
         trace(__LINE__, "m2mb_ati_deinit: reattach ERROR");
         return 0;
     }
+    if (!is_open(handle)) return -1;  // another task was faster
     g_open[handle->instance] = nullptr;
     m2mb_os_free(handle);
     return 1;

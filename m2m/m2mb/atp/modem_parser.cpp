@@ -23,6 +23,7 @@ constexpr std::uint32_t kNobody = 255;
 // What the modem's parser does for an instance, as far as it has told.
 struct Channel {
     bool is_open;
+    bool asked;  // a command was sent, and it has not told yet that it runs
     bool running;
     bool online;
     bool prompt_open;
@@ -34,7 +35,7 @@ void trace_error(const char* text) {
     m2mb_trace_printf("m2mb_extatp", __LINE__, TC_ATI, M2MB_TRACE_ERROR, "%s", text);
 }
 
-void post(std::uint32_t instance, m2m_parser_state state, bool failed = false) {
+void post(std::uint32_t instance, std::uint32_t state, bool failed = false) {
     m2m_send_message_to_ATP({.kind = M2MB_ATP_EXT_ATP_IND,
                              .flag = failed,
                              .value = static_cast<std::uint16_t>(state),
@@ -56,6 +57,14 @@ void end_all(bool failed) {
     }
 }
 
+// Data and text still pass; the service tells how they have ended when it is back.
+void give_up(std::uint32_t instance) {
+    Channel& channel = channels[instance];
+    if (channel.online || channel.prompt_open || !(channel.asked || channel.running)) return;
+    channel.asked = channel.running = false;
+    post(instance, M2M_PCX_AT_GONE);
+}
+
 void _extatp_new_state_cb(std::uint32_t device, std::uint32_t state, std::uint32_t result) {
     if (device >= kAtpInstances) return;
     if (device == multiplexed && state != kM2mNoMultiplexer) {
@@ -68,6 +77,7 @@ void _extatp_new_state_cb(std::uint32_t device, std::uint32_t state, std::uint32
         case kM2mIdle:
             return end_all(result != 0);
         case kM2mRunning:
+            channel.asked = false;
             return mark(device, channel.running, true, kM2mRunning);
         case kM2mPromptOpen:
             return mark(device, channel.prompt_open, true, kM2mPromptOpen);
@@ -83,6 +93,8 @@ void _extatp_new_state_cb(std::uint32_t device, std::uint32_t state, std::uint32
             [[fallthrough]];
         case kM2mCommand:
             return mark(device, channel.online, false, kM2mCommand);
+        case M2M_PCX_AT_GONE:
+            return give_up(device);
         default:
             m2mb_trace_printf("m2mb_extatp", __LINE__, TC_ATI, M2MB_TRACE_ERROR,
                               "_extatp_new_state_cb: invalid status [%u]", unsigned(state));
@@ -125,7 +137,9 @@ bool discard_old_output(std::uint32_t port, std::uint32_t count) {
 }  // namespace
 
 bool forward_command(std::uint32_t instance, std::string_view text) {
-    if (instance >= kAtpInstances || !channels[instance].is_open) return false;
+    if (instance >= kAtpInstances || !channels[instance].is_open || !m2m_pcx_at_is_up()) {
+        return false;
+    }
     const std::uint32_t size = static_cast<std::uint32_t>(text.size()) + 3;
     const m2mb::Ptr<char> line(static_cast<char*>(m2mb_os_malloc(size)));
     if (line == nullptr) {
@@ -137,8 +151,10 @@ bool forward_command(std::uint32_t instance, std::string_view text) {
     line.get()[size - 1] = '\r';
     // Half a line would be the beginning of the next one.
     const bool fits = m2m_vsd_get_pool_free_size(instance) >= size;
+    channels[instance].asked = fits;
     const std::uint32_t taken = fits ? m2m_vsd_rx_usr_data(instance, line.get(), size) : 0;
     if (taken == size) return true;
+    channels[instance].asked = false;
     m2mb_trace_printf("m2mb_extatp", __LINE__, TC_ATI, M2MB_TRACE_ERROR,
                       "out_bytes (%u) != in_bytes (%u)", unsigned(taken), unsigned(size));
     return false;

@@ -69,7 +69,7 @@ void start_response(M2MB_ATP_INSTANCE_T& instance) {
 }  // namespace
 
 bool has_room(const M2MB_ATP_INSTANCE_T& instance, std::size_t length) {
-    constexpr std::size_t kLongestWhole = 3072;
+    constexpr std::size_t kLongestWhole = 1536;  // a channel of the multiplexer holds 2047
     return room_for_text(instance) >= std::clamp<std::size_t>(length, 1, kLongestWhole);
 }
 

@@ -2,9 +2,11 @@
 
 #include <utility>
 
+#include "m2m/at/modem_at/modem_at.h"
 #include "m2m/m2mb/atp/collector.h"
 #include "m2m/m2mb/atp/modem_parser.h"
 #include "m2m/m2mb/atp/power.h"
+#include "m2m/m2mb/atp/results.h"
 #include "m2m/m2mb/atp/unsolicited.h"
 #include "m2m/m2mb/os/os.h"
 #include "m2m/m2mb/trace/trace.h"
@@ -47,6 +49,14 @@ void trace_error(const char* format, std::uint32_t error) {
 
 // ---- Messages
 
+// The modem's result will not come.
+void end_lost_command(M2MB_ATP_INSTANCE_T& instance) {
+    pass_on_output(instance);
+    if (instance.state != State::kRunning) return;
+    m2mb_atp_send_message(instance, M2MB_ATP_ERROR, 0, nullptr);
+    ATP_SetState(instance, Answer::kAbort);
+}
+
 void take_modem_state(M2MB_ATP_INSTANCE_T& instance, std::uint32_t state, bool failed) {
     switch (state) {
         case kM2mIdle:
@@ -65,6 +75,8 @@ void take_modem_state(M2MB_ATP_INSTANCE_T& instance, std::uint32_t state, bool f
             return set_prompt(instance, true);
         case kM2mPromptClosed:
             return set_prompt(instance, false);
+        case M2M_PCX_AT_GONE:
+            return end_lost_command(instance);
         default:
             return;
     }

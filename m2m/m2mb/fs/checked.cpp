@@ -2,6 +2,7 @@
 #include <string_view>
 
 #include "core/storage/efs/efs.h"
+#include "core/storage/efs/protected_paths.h"
 #include "m2m/m2mb/fs/fs.h"
 #include "platform/flash/path.h"
 
@@ -36,7 +37,13 @@ bool refused(const char* text, std::uint32_t trusted) {
     return true;
 }
 
+int allow(const char* path, FsCaller caller) {
+    return caller != FsCaller::kModule || !is_protected(path);
+}
+
 }  // namespace
+
+void m2mb_fs_protect_areas() { fs_protected_paths_register(nullptr, 0, allow); }
 
 void m2mb_fs_register_sda_query(m2mb_fs_sda_query query) { g_sda_query = query; }
 

@@ -14,8 +14,15 @@ constexpr std::uint32_t kNotTrusted = 0;
 
 // What a client has open stands in its map: streams and directories by their addresses, and
 // descriptors, which modules know by number, under these words themselves. The lowest bits tell
-// them apart, so that nothing is taken for something else.
-enum Kind : std::uint32_t { kStream = 0, kDirectory = 1, kDescriptor = 2, kKinds = 3 };
+// them apart, so that nothing is taken for something else. A stream's own descriptor ends with the
+// stream only.
+enum Kind : std::uint32_t {
+    kStream = 0,
+    kDirectory = 1,
+    kDescriptor = 2,
+    kDescriptorOfStream = 3,
+    kKinds = 3,
+};
 
 constexpr std::uint32_t descriptor_word(std::uint32_t descriptor) {
     return descriptor << 2 | kDescriptor;
@@ -49,11 +56,11 @@ class Call {
     M2MB_FS_DIR_T* directory() const {
         return reinterpret_cast<M2MB_FS_DIR_T*>(find(request_.stream, kDirectory));
     }
-    // The first argument; -1 when it is not the module's.
+    // The first argument; -1 when the module has no such descriptor.
     int descriptor() const {
-        const std::uint32_t key = descriptor_word(word(0));
-        return get(key) == key ? static_cast<int>(word(0)) : -1;
+        return has(kDescriptor) || has(kDescriptorOfStream) ? static_cast<int>(word(0)) : -1;
     }
+    bool has(Kind kind) const { return get(descriptor_word(word(0))) == (word(0) << 2 | kind); }
 
     bool keep(std::uint32_t internal, std::uint32_t user) const {
         return m2mb_rm_handle_add(client_, M2MB_FAMILY_FS, internal, user) == 1;
@@ -85,10 +92,23 @@ class Call {
     const std::uint8_t (&places_)[3];
 };
 
+// What cannot be written stays in the stream, which is still open then.
 std::uint32_t fclose(const Call& call) {
-    const int result = m2mb_fs_fclose(call.stream());
-    if (result == 0) call.forget_object();
-    return to_word(result);
+    M2MB_FS_FILE_T* stream = call.stream();
+    if (stream != nullptr && m2mb_fs_fflush(stream) != 0) return to_word(-1);
+    const int descriptor = m2mb_fs_fileno(stream);
+    const int result = m2mb_fs_fclose(stream);
+    if (result != 0) return to_word(result);
+    call.forget_object();
+    call.forget(descriptor_word(to_word(descriptor)));
+    return 0;
+}
+
+std::uint32_t fileno(const Call& call) {
+    const int descriptor = m2mb_fs_fileno(call.stream());
+    const std::uint32_t key = descriptor_word(to_word(descriptor));
+    if (descriptor >= 0) call.keep(key | kDescriptorOfStream, key);
+    return to_word(descriptor);
 }
 
 std::uint32_t closedir(const Call& call) {
@@ -109,7 +129,7 @@ std::uint32_t open(const Call& call) {
 }
 
 std::uint32_t close(const Call& call) {
-    const int result = m2mb_fs_close(call.descriptor());
+    const int result = m2mb_fs_close(call.has(kDescriptor) ? call.descriptor() : -1);
     if (result == 0) call.forget(descriptor_word(call.word(0)));
     return to_word(result);
 }
@@ -132,7 +152,7 @@ constexpr std::uint32_t (*kCalls[])(const Call& call) = {
     },
     [](const Call& call) { return to_word(m2mb_fs_ftell(call.stream())); },
     [](const Call& call) { return to_word(m2mb_fs_fflush(call.stream())); },
-    [](const Call& call) { return to_word(m2mb_fs_fileno(call.stream())); },
+    fileno,
     [](const Call& call) { return to_word(m2mb_fs_fgetc(call.stream())); },
     [](const Call& call) {
         return to_word(
@@ -252,8 +272,11 @@ void release(std::uint32_t internal) {
         case kDirectory:
             m2mb_fs_closedir(reinterpret_cast<M2MB_FS_DIR_T*>(value));
             break;
-        default:
+        case kDescriptor:
             m2mb_fs_close(static_cast<int>(value >> 2));
+            break;
+        default:  // goes with its stream
+            break;
     }
 }
 
@@ -262,6 +285,7 @@ constexpr M2MB_RM_FAMILY_T kFamily = {
     .pointers = kPointers,
     .dispatch = m2mb_fs_dispatcher_req_priv,
     .release = release,
+    .one_by_one = true,
 };
 
 }  // namespace

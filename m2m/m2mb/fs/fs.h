@@ -122,3 +122,6 @@ M2MB_FS_DIR_T* _m2mb_fs_opendir_checked(const char* path, std::uint32_t trusted)
 // Secure storage says whether its area "/SDA" is protected. While nobody answers, it is.
 using m2mb_fs_sda_query = bool (*)(bool* is_protected);  // false: it cannot tell
 void m2mb_fs_register_sda_query(m2mb_fs_sda_query query);
+
+// Closes the areas to the modules' other road to the files, too. Before the first module runs.
+void m2mb_fs_protect_areas();

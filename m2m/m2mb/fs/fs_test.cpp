@@ -2,16 +2,18 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <fstream>
 #include <functional>
 #include <iterator>
+#include <list>
 #include <set>
 #include <string>
 
 #include "core/kernel/testing.h"
 #include "core/storage/efs/efs.h"
+#include "core/storage/efs/protected_paths.h"
 #include "m2m/m2mb/os/os.h"
-#include "platform/flash/power_cut.h"
 #include "platform/flash/testing.h"
 
 namespace {
@@ -155,37 +157,36 @@ TEST(LargeFile, SurvivesPowerCuts) {
     const std::string before = letters(40'000);
     std::string after = before;
     after.replace(30'000, 5'000, std::string(5'000, '!'));
-    int lives = 0;
-    int changed = 0;
-    for (unsigned cut = 1, status = 1; status != 0 && cut < 100; ++cut) {
-        const Folder folder;
-        ASSERT_EQ(folder.start([&] { run([&] { put("big", before); }); }), 0);
-        status = folder.start([&] {
-            run([&] {
-                const int file = m2mb_fs_open("big", M2MB_O_WRONLY | M2MB_O_LARGEFILE);
-                m2mb_fs_lseek(file, 30'000, M2MB_SEEK_SET);
-                flash::cut_power_at(cut);
-                EXPECT_EQ(m2mb_fs_write(file, after.data() + 30'000, 5'000), 5'000);
-                flash::cut_power_at(0);
-            });
+    const Folder folder;
+    ASSERT_EQ(folder.start([&] { run([&] { put("big", before); }); }), 0);
+    const auto write = [&] {
+        run([&] {
+            const int file = m2mb_fs_open("big", M2MB_O_WRONLY | M2MB_O_LARGEFILE);
+            m2mb_fs_lseek(file, 30'000, M2MB_SEEK_SET);
+            EXPECT_EQ(m2mb_fs_write(file, after.data() + 30'000, 5'000), 5'000);
         });
-        ASSERT_NE(status, 1u);
-        const int found = folder.start([&] {
-            run([&] {
-                const std::string now = content("big");
-                EXPECT_TRUE(now == before || now == after);
-                EXPECT_EQ(put("big", "again"), 5);  // what is left over does no harm
-                EXPECT_EQ(content("big"), "again" + now.substr(5));
-                EXPECT_EQ(m2mb_fs_unlink("big"), 0);
-                if (now == after && !HasFailure()) std::_Exit(42);
-            });
-        });
-        ASSERT_TRUE(found == 0 || found == 42) << cut;
-        changed += found == 42;
-        ++lives;
-    }
-    EXPECT_GT(changed, 0);
-    EXPECT_GT(lives, changed);
+    };
+    std::list<Folder> cuts;
+    const auto keep_cut = [&] {
+        std::filesystem::copy(folder.path(), cuts.emplace_back().path(),
+                              std::filesystem::copy_options::recursive);
+    };
+    EXPECT_EQ(folder.start_with_cuts(write, keep_cut), 0);
+
+    std::size_t changed = 0;
+    run([&] {
+        for (const Folder& cut : cuts) {
+            hw::flash_folder(cut.path());
+            const std::string now = content("big");
+            EXPECT_TRUE(now == before || now == after);
+            EXPECT_EQ(put("big", "again"), 5);  // what is left over does no harm
+            EXPECT_EQ(content("big"), "again" + now.substr(5));
+            EXPECT_EQ(m2mb_fs_unlink("big"), 0);
+            changed += now == after;
+        }
+    });
+    EXPECT_GT(changed, 0u);
+    EXPECT_GT(cuts.size(), changed);
 }
 
 TEST(ProtectedAreas, AreClosedToModules) {
@@ -218,6 +219,16 @@ TEST(ProtectedAreas, AreClosedToModules) {
         m2mb_fs_register_sda_query([](bool*) { return false; });
         EXPECT_EQ(_m2mb_fs_rmdir_checked("/SDA", 0), -1);
     });
+}
+
+// The file requests of modules ask the registry.
+TEST(ProtectedAreas, AreClosedToEveryRoadOfModules) {
+    m2mb_fs_protect_areas();
+    for (const char* path : {"nv/x", "mod/../datatx/oem_app_path.ini", "/SDA"}) {
+        EXPECT_EQ(fs_protected_paths_check(path, FsCaller::kModule), 1013) << path;
+        EXPECT_EQ(fs_protected_paths_check(path, FsCaller::kDiagnostics), 0) << path;
+    }
+    EXPECT_EQ(fs_protected_paths_check("mod/nv", FsCaller::kModule), 0);
 }
 
 TEST(Streams, MoveLines) {

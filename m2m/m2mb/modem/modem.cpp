@@ -38,6 +38,12 @@ Kind kinds[] = {
     {.service = pcx_pdc_get_service_object(1, 9, 6)},
 };
 
+// The next who asks for it opens another one.
+void drop_shared_client(pcx_client_handle client, std::int32_t, void* kind) {
+    static_cast<Kind*>(kind)->shared_client = nullptr;
+    pcx_client_release(client);
+}
+
 std::nullptr_t fail(std::uint32_t line, const char* text) {
     m2mb_trace_printf("m2mb_pcx", line, TC_PCX, M2MB_TRACE_ERROR, "%s", text);
     return nullptr;
@@ -112,6 +118,7 @@ pcx_client_handle m2mb_pcx_shared_client(std::uint32_t kind) {
     const pcx_client_handle client = m2mb_pcx_init(kinds[kind].service, nullptr, nullptr);
     if (shared == nullptr) {
         shared = client;
+        pcx_client_register_error_cb(client, drop_shared_client, &kinds[kind]);
     } else if (client != nullptr) {
         m2mb_pcx_deinit(client);  // another task was faster
     }

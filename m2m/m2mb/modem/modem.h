@@ -31,7 +31,7 @@ enum M2MB_PCX_KIND : std::uint32_t {
 
 // Opening waits for the service, up to two seconds. Null: there is no such client.
 pcx_client_handle m2mb_pcx_client(std::uint32_t kind, pcx_client_ind_cb indication, void* data);
-// One for everybody, without indications; it is never released.
+// One for everybody, without indications. It ends with its service: ask for it each time.
 pcx_client_handle m2mb_pcx_shared_client(std::uint32_t kind);
 pcx_client_handle m2mb_pcx_init(pcx_service_object service, pcx_client_ind_cb indication,
                                 void* data);

@@ -125,6 +125,21 @@ TEST(Modules, UseTheKernel) {
     });
 }
 
+TEST(Modules, LeaveTheFirmwareItsArithmetic) {
+    run([] {
+        static std::uint32_t flags, control;
+        g.in_module = [] {
+            flags = __builtin_ia32_readeflags_u32();
+            control = __builtin_ia32_stmxcsr();
+        };
+        EXPECT_EQ(obey({Order::kOddArithmetic}), std::vector<std::uint32_t>{0});
+        constexpr std::uint32_t kBackwards = 1 << 10;
+        EXPECT_EQ(flags & kBackwards, 0u);
+        EXPECT_EQ(control & 0xFFC0, 0x1F80u);
+        g.in_module = nullptr;
+    });
+}
+
 TEST(Modules, AreStoppedByAnInvalidAccess) {
     run([] {
         const struct {

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <functional>
 #include <string>
 #include <vector>
@@ -162,6 +163,32 @@ TEST(Handles, AreUniqueOnBothSides) {
     });
 }
 
+// Where one task could end what another one works with.
+TEST(Requests, MayComeOneByOne) {
+    run([] {
+        static int running, most;
+        static M2MB_RM_FAMILY_T row = kRow;
+        row.dispatch = [](std::uint32_t, void*, void*, M2MB_RM_CLIENT_T*) -> std::int32_t {
+            most = std::max(most, ++running);
+            testing_kernel::sleep_ms(10);
+            --running;
+            return M2MB_RESULT_SUCCESS;
+        };
+        m2mb_rm_register_family(kFamily, row);
+        static Client client = testing_rm::new_client();
+        for (const bool one_by_one : {true, false}) {
+            row.one_by_one = one_by_one;
+            most = 0;
+            for (int i = 0; i < 2; ++i) {
+                testing_kernel::spawn("caller", 100,
+                                      [] { client.send(kFamily, 0, nullptr, nullptr); });
+            }
+            testing_kernel::sleep_ms(100);
+            EXPECT_EQ(most, one_by_one ? 1 : 2);
+        }
+    });
+}
+
 // ---- Events
 
 struct Taken {
@@ -169,6 +196,7 @@ struct Taken {
     std::string data;
 };
 std::vector<Taken> taken;
+std::vector<std::string> task_names;  // that have brought them
 std::uint32_t slow_ms;
 
 std::uint32_t take(std::uint32_t, M2MB_RM_RECEIVER_T*, m2mb_data* record) {
@@ -179,6 +207,9 @@ std::uint32_t take(std::uint32_t, M2MB_RM_RECEIVER_T*, m2mb_data* record) {
     taken.push_back({payload.handle,
                      payload.event,
                      {static_cast<const char*>(payload.data), payload.data_size}});
+    kernel::ThreadInfo task;
+    kernel::thread_info(kernel::current(), &task);
+    task_names.push_back(task.name);
     testing_kernel::sleep_ms(slow_ms);
     return 0;
 }
@@ -247,6 +278,25 @@ TEST(Events, GoThroughQueues) {
     });
 }
 
+TEST(Events, TakeMoreTasksOnDemand) {
+    run([] {
+        Client client = listener();
+        client.send(kFamily, 1, nullptr, nullptr);
+        slow_ms = 100;
+        for (int round = 0; round < 2; ++round) {
+            task_names.clear();
+            for (int i = 0; i < 4; ++i) {
+                m2mb_rm_event(kFamily, 0, 1, 0, nullptr, context(client));
+            }
+            testing_kernel::sleep_ms(200);
+            const std::vector<std::string> wanted{"Tsupp0", "Tsupp1", "Tsupp2",
+                                                  round == 0 ? "TsuppDyn3" : "TsuppDyn4"};
+            EXPECT_EQ(task_names, wanted);
+            EXPECT_EQ(rm::most_on_demand(), 1u);
+        }
+    });
+}
+
 TEST(Events, WaitWhileEightAreOnTheirWay) {
     run([] {
         Client client = listener();
@@ -286,7 +336,11 @@ std::vector<m2mb_data> provided;
 std::uint32_t provide(std::uint32_t, M2MB_RM_RECEIVER_T*, m2mb_data* record) {
     provided.push_back(*record);
     auto& response = *static_cast<M2MB_RESPONSE_T*>(record->response);
-    response.word = record->family == M2MB_FAMILY_RM ? 1000 + provided.size() : 42;
+    if (record->family == M2MB_FAMILY_RM) {
+        response.word = 0;  // as good as any other id
+        return 0;
+    }
+    response.word = 42;
     return 6;
 }
 

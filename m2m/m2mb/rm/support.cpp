@@ -6,6 +6,7 @@
 
 #include "m2m/m2mb/os/owned.h"
 #include "m2m/m2mb/trace/trace.h"
+#include "platform/kernel/kernel.h"
 
 namespace {
 
@@ -27,8 +28,9 @@ struct {
     M2MB_OS_SEM_T* room;
     M2MB_OS_Q_T* over;  // contexts on demand that are to be deleted
     std::uint8_t last_index = kStatic - 1;
-    std::uint32_t on_demand, most_on_demand;  // how many there are, and were at a time
-    M2MB_RM_LATE_T* late;  // the oldest first
+    std::uint32_t on_demand;       // contexts that there are
+    std::uint32_t most_on_demand;  // and were at a time
+    M2MB_RM_LATE_T* late;          // the oldest first
 } g;
 
 M2MB_OS_SEM_T* make_semaphore(std::uint32_t count) {
@@ -146,6 +148,17 @@ int start(const Message& message) {
     return 1;
 }
 
+// Waits for it without limit, but no longer than there is the client. What is for nobody takes no
+// place.
+bool take_place(const Client* client) {
+    constexpr std::uint32_t kLookAgain = 10;  // ticks
+    while (m2mb_rm_isClient(client) != 0) {
+        const std::uint32_t taken = m2mb_os_sem_get(g.room, kLookAgain);
+        if (taken != kernel::kNoInstance) return taken == M2MB_OS_SUCCESS;
+    }
+    return false;
+}
+
 void delete_contexts(void*) {
     for (;;) {
         Context* context = nullptr;
@@ -261,10 +274,7 @@ M2MB_OS_TASK_T* make_task(const char* name, std::uint32_t priority, std::uint32_
 }  // namespace rm
 
 int m2mb_defer_to_client(const M2MB_RM_SUPP_MESSAGE_T* message) {
-    // What is for nobody takes no place.
-    if (message == nullptr || m2mb_rm_isClient(message->client) == 0) return 0;
-    if (m2mb_os_sem_get(g.room, M2MB_OS_WAIT_FOREVER) != M2MB_OS_SUCCESS) return 0;
-    return start(*message);
+    return message != nullptr && take_place(message->client) ? start(*message) : 0;
 }
 
 void m2mb_rm_event(std::uint32_t family, std::uint32_t internal, std::uint32_t event,

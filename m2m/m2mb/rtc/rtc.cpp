@@ -120,7 +120,8 @@ void get_timeval(M2MB_RTC_TIMEVAL_T& out) {
 }
 
 bool set_timeval(const M2MB_RTC_TIMEVAL_T& time) {
-    m2mb_trace_printf("m2mb_rtc", __LINE__, TC_RTC, M2MB_TRACE_DEBUG, "Timeval: %d %d",
+    // Tools look for it in this class.
+    m2mb_trace_printf("m2mb_rtc", __LINE__, TC_LWM2M, M2MB_TRACE_DEBUG, "Timeval: %d %d",
                       int(time.seconds), int(time.milliseconds));
     if (time.seconds < kTimeEpochFrom1970) return false;
     time_julian_type julian;

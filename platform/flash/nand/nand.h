@@ -21,7 +21,7 @@ inline constexpr std::uint32_t kBlockSize = kPageSize * kBlockPages;
 
 struct BlockRecord {
     std::uint64_t programmed;  // a bit for each page; the others read as 0xFF
-    std::uint64_t bad;         // 0: good
+    std::uint64_t bad;         // 0: good, 1: bad
 };
 static_assert(sizeof(BlockRecord) == 16);
 

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <sys/resource.h>
+#include <sys/time.h>
 
 #include <algorithm>
 #include <filesystem>
@@ -198,6 +199,42 @@ TEST(Nand, LayoutAndDamagedFiles) {
     }),
               0);
     EXPECT_EQ(host_file(folder.path() + "/nand/ico.old").substr(0, 2048), page_of('a'));
+}
+
+TEST(Nand, TakesItsSpaceWhileSignalsCome) {
+    ::setenv("TMPDIR", "/dev/shm", 1);  // where a signal ends an allocation
+    const testing_flash::Folder folder;
+    ::signal(SIGALRM, [](int) {});
+    constexpr itimerval kOften{{0, 1000}, {0, 1000}}, kNever{};
+    ::setitimer(ITIMER_REAL, &kOften, nullptr);
+    EXPECT_NE(nand::open("scrub"), nullptr);
+    ::setitimer(ITIMER_REAL, &kNever, nullptr);
+}
+
+TEST(Nand, DamagedRecordsAreErasedBlocks) {
+    const testing_flash::Folder folder;
+    ASSERT_EQ(folder.start([] {
+        Partition& ico = *nand::open("ico");
+        EXPECT_EQ(program(ico, 0, page_of('a')), Result::kDone);
+        EXPECT_EQ(program(ico, 64, page_of('b')), Result::kDone);
+        EXPECT_EQ(ico.set_good(2, false), Result::kDone);
+    }),
+              0);
+    std::fstream(folder.path() + "/nand/ico", std::ios::in | std::ios::out | std::ios::binary)
+            .seekp(12 * nand::kBlockSize)
+        << "sixteen bytes ..";
+    ASSERT_EQ(folder.start([] {
+        std::string lines;
+        log_capture(&lines);
+        Partition& ico = *nand::open("ico");
+        log_capture(nullptr);
+        EXPECT_EQ(std::count(lines.begin(), lines.end(), '\n'), 1) << lines;
+        EXPECT_TRUE(ico.good(0));
+        EXPECT_EQ(read(ico, 0), page_of('\xFF'));
+        EXPECT_EQ(read(ico, 64), page_of('b'));
+        EXPECT_FALSE(ico.good(2));
+    }),
+              0);
 }
 
 TEST(Nand, RefusesLinksAndAFullDisk) {

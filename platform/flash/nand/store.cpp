@@ -1,4 +1,5 @@
 #include <fcntl.h>
+#include <signal.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -6,6 +7,7 @@
 #include <cerrno>
 #include <cstring>
 #include <memory>
+#include <span>
 
 #include "platform/flash/nand/layout.h"
 #include "platform/flash/nand/nand.h"
@@ -73,6 +75,30 @@ int sized_file(const Store& nand, const std::string& name, off_t size) {
     return file;
 }
 
+// A signal ends the allocation and may undo it, and the clock's comes every 10 ms.
+bool allocate(int file, off_t size) {
+    sigset_t all, before;
+    ::sigfillset(&all);
+    ::sigprocmask(SIG_SETMASK, &all, &before);
+    errno = ::posix_fallocate(file, 0, size);
+    const bool done = errno == 0;
+    ::sigprocmask(SIG_SETMASK, &before, nullptr);
+    return done;
+}
+
+// A block whose record is damaged starts erased.
+void mend(const std::string& name, std::span<BlockRecord> records) {
+    unsigned damaged = 0;
+    for (BlockRecord& record : records) {
+        if (record.bad <= 1) continue;
+        record = {};
+        ++damaged;
+    }
+    if (damaged == 0) return;
+    log_line("flash partition %s: the records of %u blocks are damaged; these are erased",
+             name.c_str(), damaged);
+}
+
 std::unique_ptr<Partition> open_partition(const Store& nand, const std::string& name,
                                           std::uint32_t blocks) {
     const off_t pages = blocks * kBlockSize;
@@ -83,9 +109,8 @@ std::unique_ptr<Partition> open_partition(const Store& nand, const std::string& 
     // a mapped file has no error for it. The size comes first, so that a program killed here leaves
     // an erased partition.
     void* mapped = MAP_FAILED;
-    if (::ftruncate(file, pages + records) == 0 &&
-        (errno = ::posix_fallocate(file, 0, pages + records)) == 0 && ::fsync(file) == 0 &&
-        ::fsync(nand.folder) == 0) {
+    if (::ftruncate(file, pages + records) == 0 && allocate(file, pages + records) &&
+        ::fsync(file) == 0 && ::fsync(nand.folder) == 0) {
         mapped = ::mmap(nullptr, records, PROT_READ | PROT_WRITE, MAP_SHARED, file, pages);
     }
     if (mapped == MAP_FAILED) {
@@ -94,7 +119,9 @@ std::unique_ptr<Partition> open_partition(const Store& nand, const std::string& 
         errno = reason;
         return nullptr;
     }
-    return std::make_unique<Partition>(file, static_cast<BlockRecord*>(mapped), blocks);
+    auto* const all = static_cast<BlockRecord*>(mapped);
+    mend(name, {all, blocks});
+    return std::make_unique<Partition>(file, all, blocks);
 }
 
 }  // namespace

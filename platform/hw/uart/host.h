@@ -13,6 +13,9 @@ class UartHost {
     int output = -1;         // file to write to; -1: what is written has to wait
     bool connected = false;  // a program has the port open
 
+    // A person types there: the Backspace key, which sends 127, arrives as 8.
+    bool is_keyboard = false;
+
     // A host that comes and goes is looked at when `arrival` can be read or its input is closed.
     bool comes_and_goes = false;
     int arrival = -1;  // while no program has the port open

@@ -78,7 +78,9 @@ std::unique_ptr<UartHost> uart_stdio(const char* name) {
         is_same_terminal(STDERR_FILENO, STDOUT_FILENO)) {
         log_to_file((flash_folder() + "/log").c_str());
     }
-    return std::make_unique<Stdio>(input, open_again(STDOUT_FILENO, O_WRONLY));
+    auto host = std::make_unique<Stdio>(input, open_again(STDOUT_FILENO, O_WRONLY));
+    host->is_keyboard = ::isatty(input);
+    return host;
 }
 
 }  // namespace hw

@@ -4,10 +4,11 @@
 #include <signal.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <array>
 #include <cerrno>
 #include <charconv>
-#include <cstring>
+#include <span>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -204,6 +205,9 @@ std::size_t uart_read(unsigned number, void* buffer, std::size_t size) {
     const Moved moved = move(size, [&](std::size_t done) {
         return ::read(port.host->input, static_cast<char*>(buffer) + done, size - done);
     });
+    if (port.host->is_keyboard) {
+        std::ranges::replace(std::span(static_cast<char*>(buffer), moved.count), '\x7F', '\b');
+    }
     if (moved.count == size) return size;
     port.events &= ~kUartReceived;
     if (moved.ended) port.host->input_ended();

@@ -228,7 +228,7 @@ tcflag_t local_mode(int screen) {
     return mode.c_lflag & kCooked;
 }
 
-// Runs an image as a person would, on a terminal. It sends five keys back and then ends.
+// Runs an image as a person would, on a terminal. It sends six keys back and then ends.
 pid_t on_terminal(int* screen, void (*end)()) {
     termios cooked{};
     cooked.c_iflag = ICRNL | IXON;
@@ -246,7 +246,7 @@ pid_t on_terminal(int* screen, void (*end)()) {
     log_line("not for the screen");
     uart_select(0, kUartReceived);
     std::string keys;
-    until([&] { return (keys += read_port(0)).size() >= 5; });
+    until([&] { return (keys += read_port(0)).size() >= 6; });
     uart_write(0, keys.data(), keys.size());
     end();
     ::_exit(2);
@@ -272,11 +272,10 @@ TEST(Uart, TerminalIsPutBack) {
         ASSERT_TRUE(until([&] { return local_mode(screen) == ISIG; }));
 
         // What a terminal keeps for itself reaches the port, and nothing comes back by itself.
-        const std::string keys = "A\x1a\x1c\x11\r";
-        ASSERT_EQ(::write(screen, keys.data(), keys.size()), 5);
+        ASSERT_EQ(::write(screen, "A\x1a\x1c\x11\x7f\r", 6), 6);
         std::string shown;
-        while (shown.size() < keys.size()) shown += read_file(screen);
-        EXPECT_EQ(shown, keys);
+        while (shown.size() < 6) shown += read_file(screen);
+        EXPECT_EQ(shown, "A\x1a\x1c\x11\b\r");
 
         if (end.status == SIGINT) {
             ASSERT_EQ(::write(screen, "\x03", 1), 1);

@@ -100,6 +100,7 @@ TEST_F(At, NetworkAndClock) {
         {"AT+CMEE=1;+CCLK=\"30/02/30,23:00:00\"", "\r\n+CME ERROR: 50\r\n"},
         {"AT+WS46=12;+WS46?;#WS46=2;#WS46?", "\r\n+WS46: 12\r\n" + answer("#WS46: 2")},
         {"AT+CFUN=4;+CFUN?;+CSQ", "\r\n+CFUN: 4\r\n" + answer("+CSQ: 99,99")},
+        {"AT+CMEE=1;+CFUN=1,1", "\r\n+CME ERROR: 4\r\n"},  // the firmware is not there to do it
         {"AT+CMEE=2;+CGATT=1", "\r\n+CME ERROR: no network service\r\n"},
     };
     for (const auto& [line, expected] : kCases) EXPECT_EQ(expected, host.ask(line)) << line;

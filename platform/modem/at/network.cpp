@@ -142,6 +142,7 @@ Result functionality(const Command& command) {
         const auto level = command.number(0, 0, kPowerSaving);
         const auto reset = command.number(1, 0, 1, 0);
         if (command.operation != kAtSet || !level || !reset) return kError;
+        if (*reset == 1) return cme(kNotSupported);  // by the firmware, which has not registered
         if (std::ranges::count(kLevels, *level) == 0) return cme(kNotSupported);
         const bool online = level == kFull || level == kPowerSaving;
         set_mode(online ? kDmsOnline : kDmsLowPower, static_cast<std::uint8_t>(*level));

@@ -210,6 +210,21 @@ TEST_F(Links, ForwardedPortLeadsToTheModule) {
     modem::link_close(0, kWdsIpv4);
 }
 
+TEST_F(Links, DatagramsToAClosedPortAreLost) {
+    Module module;
+    for (const bool ipv6 : {false, true}) {
+        const std::uint16_t closed = Program(ipv6).port();
+        const wds_ip_family family = ipv6 ? kWdsIpv6 : kWdsIpv4;
+        modem::link_open(0, family);
+        for (std::uint16_t own_port = 5000; own_port < 5003; ++own_port) {
+            const Datagram ping{modem::kGatewayHost, closed, own_port, "ping"};
+            module.send(on_link(0, udp_packet(modem::subnet_of_link(0), ping, ipv6)));
+            EXPECT_TRUE(module.silent(20));
+        }
+        modem::link_close(0, family);
+    }
+}
+
 TEST_F(Links, PacketsOfAClosedFamilyAreDropped) {
     Module module;
     Program program;

@@ -2,6 +2,7 @@
 
 #include <signal.h>
 #include <slirp/libslirp.h>
+#include <sys/socket.h>
 
 #include <cstring>
 #include <utility>
@@ -59,7 +60,16 @@ struct UserNetwork::Callbacks {
         static_cast<Timer*>(timer)->start_at(due);
     }
 
-    static void watch_file(int, void*) {}  // `look_for_files` learns them all
+    // `look_for_files` learns them all. The library asks for the errors of its datagrams with the
+    // address of who reported them, which QEMU writes to a wrong place in a 32-bit program's
+    // memory. Without them a datagram to a closed port is lost in silence, as behind many a
+    // firewall.
+    static void watch_file(int file, void*) {
+        const int off = 0;
+        ::setsockopt(file, SOL_IP, IP_RECVERR, &off, sizeof off);
+        ::setsockopt(file, SOL_IPV6, IPV6_RECVERR, &off, sizeof off);
+    }
+    static void forget_file(int, void*) {}
     static void notify(void* network) { from(network).work_.start(0); }
 
     static int add_file(int file, int events, void* network) {
@@ -91,7 +101,7 @@ UserNetwork::UserNetwork(Subnet subnet, bool dhcp, Output output)
         .timer_free = Callbacks::timer_free,
         .timer_mod = Callbacks::timer_mod,
         .register_poll_fd = Callbacks::watch_file,
-        .unregister_poll_fd = Callbacks::watch_file,
+        .unregister_poll_fd = Callbacks::forget_file,
         .notify = Callbacks::notify,
         .init_completed = nullptr,
         .timer_new_opaque = Callbacks::timer_new,

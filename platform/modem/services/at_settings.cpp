@@ -1,5 +1,6 @@
 #include "platform/modem/services/at_settings.h"
 
+#include <cstdlib>
 #include <map>
 #include <sstream>
 #include <string>
@@ -11,14 +12,18 @@ namespace {
 
 using Settings = std::map<std::string, std::uint32_t, std::less<>>;
 
-constexpr char kFile[] = "at_settings";  // a line each: name, blank, value
+// A line each: name, blank, value. Names may have blanks, too.
+constexpr char kFile[] = "at_settings";
 
 Settings load() {
     Settings all{{"V", 1}, {"X", 1}, {"&C", 1}, {"&D", 2}};
     const auto content = kept(kFile).value_or(std::vector<std::uint8_t>{});
     std::istringstream lines(std::string(content.begin(), content.end()));
-    std::string name;
-    for (std::uint32_t value; lines >> name >> value;) all[name] = value;
+    for (std::string line; std::getline(lines, line);) {
+        const std::size_t blank = line.rfind(' ');
+        if (blank == std::string::npos) continue;
+        all[line.substr(0, blank)] = std::strtoul(line.c_str() + blank, nullptr, 10);
+    }
     return all;
 }
 

@@ -5,6 +5,8 @@
 #include <array>
 #include <charconv>
 #include <cstdio>
+#include <map>
+#include <utility>
 
 #include "platform/modem/services/selection.h"
 #include "platform/modem/services/service.h"
@@ -86,9 +88,11 @@ class I2cMemory {
 class M2m : public NamedService {
   public:
     M2m() : NamedService("m2m", pcx_m2m_at_get_service_object(1, 0, 6)) {
-        on(0, [](Client& client, const m2m_register_req&, m2m_register_resp&) {
+        on(0, [this](Client& client, const m2m_register_req&, m2m_register_resp&) {
             client.want(kParserState);
             client.want(kLevel);
+            for (const auto& [what, change] : untold_) indicate(client, kParserState, change);
+            untold_.clear();
         });
         on(5, [this](const m2m_command_req& in, m2m_command_resp& out) {
             std::string answer;
@@ -116,7 +120,13 @@ class M2m : public NamedService {
     }
 
     void tell_parser_state(std::uint32_t port, m2m_parser_state now, std::uint32_t value) {
-        indicate(kParserState, m2m_parser_state_ind{{port, now, value}});
+        const m2m_parser_state_ind change{{port, now, value}};
+        const bool has_listener = std::ranges::any_of(
+            clients(), [](const auto& client) { return client.second->wants(kParserState); });
+        if (has_listener) return indicate(kParserState, change);
+        // Each two states are a pair that undo each other. Of a command's end the firmware learns
+        // last.
+        untold_[{port, -static_cast<int>(now / 2)}] = change;
     }
 
     void tell_dtr(bool on) {
@@ -214,6 +224,8 @@ class M2m : public NamedService {
     std::array<std::uint32_t, 6> port_modes_{};
     std::map<std::uint32_t, std::string> answers_;  // of scripts
     std::uint32_t dtr_ = 0;
+    // Each port's latest changes while nobody listened.
+    std::map<std::pair<std::uint32_t, int>, m2m_parser_state_ind> untold_;
 };
 
 M2m& m2m() {

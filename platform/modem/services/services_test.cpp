@@ -9,6 +9,7 @@
 #include "platform/modem/idl/time.h"
 #include "platform/modem/idl/uim.h"
 #include "platform/modem/idl/wms.h"
+#include "platform/modem/services/at_settings.h"
 #include "platform/modem/services/testing.h"
 
 namespace {
@@ -288,6 +289,9 @@ TEST(Restart, KeepsWhatWasSet) {
         wms.ask(0x35, {0x01, 3, 0, '1', '2', '3'});
         run("sms 123 hello");
         m2m.ask(8, {0x01, 11, 0, 2, 0, 7, 8, 1, 0x1B, 0x0B, 0, 0, 0, 0});
+        wms.ask(0x32, {0x01, 8, 0, 1, 0, 4, 0, 0, 0, 0, 2});
+        modem::set_at_setting("+CNMI mode", 2);
+        modem::set_at_setting("X", 4);
     }));
     modem::services_start();
     Client dms(kDms), nas(kNas), wms(kWms), m2m(kM2m);
@@ -295,6 +299,9 @@ TEST(Restart, KeepsWhatWasSet) {
     EXPECT_EQ(30u, dms.ask<dms_get_psm_config_resp>(96).active_timer_s);
     EXPECT_EQ(4, nas.ask<nas_get_selection_resp>(52).mode);
     EXPECT_STREQ("123", wms.ask<wms_get_centre_resp>(0x34).centre.digits);
+    EXPECT_EQ(std::uint32_t{kWmsSim}, wms.ask<wms_get_routes_resp>(0x33).routes[4].storage);
+    EXPECT_EQ(2u, modem::at_setting("+CNMI mode"));
+    EXPECT_EQ(4u, modem::at_setting("X"));
     EXPECT_EQ(1u, wms.ask<wms_list_messages_resp>(
                          0x31, wms_list_messages_req{kWmsNonVolatile, {}, {}, {}, {}})
                       .messages_count);

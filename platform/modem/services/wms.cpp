@@ -30,6 +30,10 @@ wms_route* find(std::vector<wms_route>& routes, const wms_route& wanted) {
     return found == routes.end() ? nullptr : &*found;
 }
 
+bool is_target(std::uint32_t storage) {
+    return storage == kWmsNoStorage || message_store(storage) != nullptr;
+}
+
 class Wms : public NamedService {
   public:
     Wms() : NamedService("wms", pcx_wms_get_service_object(1, 25, 6)) {
@@ -37,6 +41,7 @@ class Wms : public NamedService {
         for (std::uint8_t each = 0; each < kClasses; ++each) {
             routes_.push_back({0, each, kWmsNonVolatile, kStoreAndNotify});
         }
+        load_routes();
         if (const auto number = kept("message_centre")) {
             centre_.assign(number->begin(), number->end());
         }
@@ -65,6 +70,7 @@ class Wms : public NamedService {
         for (wms_route& route : routes_) {
             if (route.storage != kWmsNoStorage) route.storage = storage;
         }
+        save_routes();
     }
 
   private:
@@ -165,17 +171,40 @@ class Wms : public NamedService {
         on(0x32, [this](const wms_set_routes_req& in) {
             const std::span wanted(in.routes, in.routes_count);
             for (const wms_route& route : wanted) {
-                const bool known = message_store(route.storage) != nullptr;
-                if (!known && route.storage != kWmsNoStorage) return kPcxErrorBadArgument;
-                if (find(routes_, route) == nullptr) return kPcxErrorBadArgument;
+                if (!is_target(route.storage) || find(routes_, route) == nullptr) {
+                    return kPcxErrorBadArgument;
+                }
             }
             for (const wms_route& route : wanted) *find(routes_, route) = route;
+            save_routes();
             return kPcxErrorNone;
         });
         on(0x33, [this](wms_get_routes_resp& out) {
             out.routes_count = routes_.size();
             std::ranges::copy(routes_, out.routes);
         });
+    }
+
+    void load_routes() {
+        const auto bytes = kept("message_routes");
+        if (!bytes) return;
+        ByteReader in{std::span(*bytes)};
+        auto routes = routes_;
+        for (wms_route& route : routes) {
+            route.storage = in.le32();
+            route.action = in.u8();
+        }
+        const bool sound = std::ranges::all_of(routes, is_target, &wms_route::storage);
+        if (in.ok() && sound) routes_ = routes;
+    }
+    void save_routes() const {
+        std::uint8_t bytes[kClasses * 5];
+        ByteWriter out(bytes);
+        for (const wms_route& route : routes_) {
+            out.le32(route.storage);
+            out.u8(route.action);
+        }
+        keep("message_routes", bytes);
     }
 
     void answer_centre() {

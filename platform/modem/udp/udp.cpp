@@ -6,6 +6,8 @@
 #include <unistd.h>
 
 #include <array>
+#include <cerrno>
+#include <cstring>
 
 #include "platform/hw/clock.h"
 #include "platform/log/log.h"
@@ -66,6 +68,7 @@ bool udp_client(std::uint16_t port, ipc::Server server) {
     socklen_t size = sizeof address;
     if (::bind(file, reinterpret_cast<sockaddr*>(&address), size) != 0 ||
         ::getsockname(file, reinterpret_cast<sockaddr*>(&address), &size) != 0) {
+        log_line("UDP port %u: %s", port, std::strerror(errno));
         ::close(file);
         return false;
     }

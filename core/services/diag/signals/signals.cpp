@@ -1,5 +1,4 @@
 #include <atomic>
-#include <utility>
 
 #include "core/debugtools/dog/dog.h"
 #include "core/debugtools/err.h"

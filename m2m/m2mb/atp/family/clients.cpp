@@ -133,7 +133,8 @@ int add(Client& client, const char* name, std::uint32_t flags, std::uint32_t fun
                                          reinterpret_cast<void*>(command->number));
     if (result == 1) return 1;
     Command** place = &client.commands;
-    while (*place != command) place = &(*place)->next;
+    while (*place != nullptr && *place != command) place = &(*place)->next;
+    if (*place == nullptr) return result;  // another task has taken the name back
     *place = command->next;
     m2mb_os_free(command);
     return result;

@@ -46,7 +46,7 @@ int init(M2MB_RM_CLIENT_T* client, std::uint32_t handle) {
         known = atp_family::make(client, handle);
         if (known == nullptr) return 0;
     } else if (m2mb_rm_handle_remove(client, M2MB_FAMILY_ATP, M2MB_RM_BY_USER, word(known)) == 0) {
-        return 0;  // it is open
+        return 1;  // it is open, and there is one for all
     }
     atp_family::set_handle(*known, handle);
     if (m2mb_rm_handle_add(client, M2MB_FAMILY_ATP, word(known), handle) == 1) return 1;

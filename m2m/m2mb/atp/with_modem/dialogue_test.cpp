@@ -433,6 +433,43 @@ TEST(Dialogue, FollowsTheModemsParser) {
     });
 }
 
+TEST(Dialogue, OutlivesTheModemsService) {
+    constexpr int kFirst = 6, kRunning = 1;
+    const auto back = [] {
+        script("up m2m");
+        testing_kernel::sleep_ms(50);
+    };
+    run([&](M2MB_ATP_T*) {
+        tell_state(kFirst, kRunning);
+        EXPECT_EQ(talk("AT\r"), "") << "the modem's command runs";
+        script("down m2m");
+        EXPECT_EQ(talk(""), kError + std::string(kOk));
+        EXPECT_EQ(talk("AT+CSQ\r"), kError) << "nobody would tell how it ends";
+        EXPECT_EQ(talk("AT+IFC?\r"), "\r\n+IFC: 0,0\r\n\r\nOK\r\n");
+        back();
+        EXPECT_EQ(talk("AT+CSQ\r"), "\r\n+CSQ: 24,99\r\n\r\nOK\r\n");
+
+        for (int ms = 0; ms < 10; ++ms) {  // at any moment of a command
+            host.talk("AT+CSQ\r", ms);
+            script("down m2m");
+            talk("");
+            EXPECT_EQ(talk("AT\r"), kOk) << ms;
+            back();
+            EXPECT_EQ(talk("AT+CSQ\r"), "\r\n+CSQ: 24,99\r\n\r\nOK\r\n") << ms;
+        }
+
+        // Data go on, and their end becomes known later.
+        EXPECT_EQ(talk("ATD*99#\r"), "\r\nCONNECT\r\n");
+        script("down m2m");
+        EXPECT_EQ(talk("data"), "data");
+        EXPECT_EQ(talk("+++"), kOk);
+        back();
+        EXPECT_EQ(talk("AT+IFC?\r"), "\r\n+IFC: 0,0\r\n\r\nOK\r\n");
+        EXPECT_EQ(talk("ATD*99#\r"), "\r\nCONNECT\r\n");
+        EXPECT_EQ(talk("data"), "data");
+    });
+}
+
 TEST(Dialogue, WakesTheHostWhileTheModuleSavesPower) {
     run([](M2MB_ATP_T* parser) {
         host.level = 5;

@@ -1,5 +1,9 @@
 // What a customer's module begins with. Its program is `module_main`, which runs after the
 // initialisers of static objects; when it returns, the module's other tasks and callbacks go on.
+//
+// It may call what the headers of `m2m/m2mb` declare for os, fs, atp, ati, trace, uart, rtc, power,
+// backup and appmng, except what starts or joins these parts in the firmware: that does not link.
+// Of the C library there are the functions of memory.cpp; format.h makes texts.
 #pragma once
 
 #include <cstdint>

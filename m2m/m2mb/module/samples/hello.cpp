@@ -1,11 +1,17 @@
-// The smallest application: a command of its own. AT#HELLO=1,"a,b" answers #HELLO: 2,"a,b": how
-// many parameters there were, and the last of them.
+// The smallest application: a command of its own, which tells how many parameters it got, and the
+// last of them.
+//
+//     AT#HELLO=1,"a,b"
+//     #HELLO: 2,"a,b"
+//     OK
 #include "m2m/m2mb/atp/atp.h"
 #include "m2m/m2mb/module/library/format.h"
 #include "m2m/m2mb/module/library/module.h"
+#include "m2m/m2mb/trace/trace.h"
 
 namespace {
 
+// Each command ends with one `m2mb_atp_release`, now or later.
 void on_hello(M2MB_ATP_T* parser, std::uint32_t event, std::uint32_t, const void* data, void*) {
     if (event != M2MB_ATP_COMMAND) return;
     const std::uint32_t instance = *static_cast<const std::uint16_t*>(data);
@@ -23,9 +29,12 @@ void on_hello(M2MB_ATP_T* parser, std::uint32_t event, std::uint32_t, const void
 
 }  // namespace
 
+// When it returns, the command goes on being served.
 void module_main() {
+    constexpr std::uint32_t kAlways = M2MB_ATP_WITHOUT_PIN | M2MB_ATP_WITHOUT_SIM;
     M2MB_ATP_T* parser = nullptr;
-    if (m2mb_atp_init(&parser, on_hello, nullptr) != 1) return;
-    m2mb_atp_register(parser, "#HELLO", M2MB_ATP_WITHOUT_PIN | M2MB_ATP_WITHOUT_SIM, on_hello,
-                      nullptr);
+    if (m2mb_atp_init(&parser, nullptr, nullptr) != 1 ||
+        m2mb_atp_register(parser, "#HELLO", kAlways, on_hello, nullptr) != 1) {
+        m2mb_trace_printf("hello", __LINE__, TC_M2M_USER, M2MB_TRACE_ERROR, "no command #HELLO");
+    }
 }

@@ -1,4 +1,5 @@
-// Uses the clock, the safety copies, other applications and the power, and prints each result.
+// The clock, the safety copies, other applications and the power: one function for each, which
+// prints what the calls have answered.
 #include "m2m/m2mb/appmng/appmng.h"
 #include "m2m/m2mb/backup/backup.h"
 #include "m2m/m2mb/module/library/module.h"
@@ -31,8 +32,9 @@ void use_clock() {
     const int read = m2mb_rtc_ioctl(clock, M2MB_RTC_GET_TIMEVAL, &value);
     time.hour += 1;
     const int alarm = m2mb_rtc_ioctl(clock, M2MB_RTC_SET_ALARM, &time, 1);
+    const int closed = m2mb_rtc_close(clock);
     PRINT("clock: read %d, %u, alarm %d, closed %d", read, unsigned(value.seconds / 10), alarm,
-          m2mb_rtc_close(clock));
+          closed);
 }
 
 void use_backup() {
@@ -41,8 +43,8 @@ void use_backup() {
     const int made = m2mb_backup_init(&backup, nullptr, nullptr);
     const int set = m2mb_backup_set(backup, 1);
     const int got = m2mb_backup_get(backup, &is_on);
-    PRINT("backup: %d, set %d, got %d, %d, gone %d", made, set, got, is_on,
-          m2mb_backup_deinit(backup));
+    const int deleted = m2mb_backup_deinit(backup);
+    PRINT("backup: %d, set %d, got %d, %d, deleted %d", made, set, got, is_on, deleted);
 }
 
 std::uint32_t state_of(M2MB_APPMNG_HANDLE_T* application) {
@@ -70,25 +72,12 @@ void use_applications() {
     PRINT("argument: %u, %u, %s", unsigned(set), unsigned(got), name);
 }
 
-// Results in memory that is not the module's are refused.
-void use_foreign_memory() {
-    M2MB_APPMNG_HANDLE_T* foreign = m2mb_appMng_getHandle(0);
-    const int clock = m2mb_rtc_open("/dev/rtc0", 0);
-    const int read = m2mb_rtc_ioctl(clock, M2MB_RTC_GET_TIMEVAL, foreign);
-    m2mb_rtc_close(clock);
-    M2MB_BACKUP_T* backup = nullptr;
-    m2mb_backup_init(&backup, nullptr, nullptr);
-    const int got = m2mb_backup_get(backup, reinterpret_cast<std::uint8_t*>(foreign));
-    m2mb_backup_deinit(backup);
-    PRINT("foreign: %d, %d, %u", read, got,
-          unsigned(m2mb_appMng_getItem(foreign, M2MB_APPMNG_NAME, foreign)));
-}
-
 void use_power() {
     M2MB_POWER_T* power = nullptr;
     const int made = m2mb_power_init(&power, nullptr, nullptr);
     const int off = m2mb_power_turn_off(power, M2MB_POWER_SHUTDOWN);
-    PRINT("power: %d, off %d, again %d", made, off, m2mb_power_turn_off(power, M2MB_POWER_REBOOT));
+    const int again = m2mb_power_turn_off(power, M2MB_POWER_REBOOT);
+    PRINT("power: %d, off %d, again %d", made, off, again);
 }
 
 }  // namespace
@@ -97,6 +86,5 @@ void module_main() {
     use_clock();
     use_backup();
     use_applications();
-    use_foreign_memory();
     use_power();
 }

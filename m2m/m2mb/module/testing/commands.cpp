@@ -1,9 +1,11 @@
 // Commands that ask for data, that never end, and that belong to somebody else.
 #include <cstring>
 
+#include "m2m/m2mb/ati/ati.h"
 #include "m2m/m2mb/atp/atp.h"
 #include "m2m/m2mb/module/library/format.h"
 #include "m2m/m2mb/module/library/module.h"
+#include "m2m/m2mb/os/os.h"
 #include "m2m/m2mb/trace/trace.h"
 
 namespace {
@@ -52,6 +54,25 @@ void use_parameters(M2MB_ATP_T* parser) {
     PRINT("profile: %d, %d, %u, echo %d, %d", chosen, active, profile, asked, int(echo));
 }
 
+// Sleep is a timer's event, so that it needs another task than this callback's.
+void on_at_event(M2MB_ATI_T*, std::uint32_t event, std::uint16_t, void*, void* done) {
+    if (event != M2MB_ATI_IDLE) return;
+    m2mb_os_taskSleep(1);
+    m2mb_os_sem_put(static_cast<M2MB_OS_SEM_T*>(done));
+}
+
+void sleep_in_callback() {
+    M2MB_OS_SEM_ATTR_T* attr = nullptr;
+    m2mb_os_sem_setAttrItem(&attr, 1, M2MB_OS_SEM_SEL_CMD_CREATE_ATTR, nullptr);
+    M2MB_OS_SEM_T* done = nullptr;
+    m2mb_os_sem_init(&done, &attr);
+    M2MB_ATI_T* ati = nullptr;
+    m2mb_ati_init(&ati, 1, on_at_event, done);
+    m2mb_ati_send_cmd(ati, "AT\r", 3);
+    PRINT("slept: %u", unsigned(m2mb_os_sem_get(done, 100)));
+    m2mb_ati_deinit(ati);
+}
+
 }  // namespace
 
 void module_main() {
@@ -59,6 +80,7 @@ void module_main() {
     M2MB_ATP_T* second = nullptr;
     const int opened = m2mb_atp_init(&parser, nullptr, nullptr);
     PRINT("parser: %d, again %d", opened, m2mb_atp_init(&second, nullptr, nullptr));
+    m2mb_atp_deinit(second);
     static char name[] = "#Ask";
     static char user[] = "got";
     const int asks = m2mb_atp_register(parser, name, kAlways, on_ask, user);
@@ -73,5 +95,6 @@ void module_main() {
     const int others = m2mb_atp_deregister(parser, "E");
     PRINT("deregister: %d, others' %d", gone, others);
     use_parameters(parser);
+    sleep_in_callback();
     PRINT("line: %d", m2mb_atp_unsolicited_broadcast(parser, "#READY", 0));
 }

@@ -230,6 +230,16 @@ std::uint32_t make_too_much() {
     return mutexes > 500 && mutexes < 10'000 ? 0 : 2;
 }
 
+std::uint32_t report_with_odd_arithmetic() {
+    const std::uint32_t odd = 0x6000;  // cuts results
+    const std::uint32_t usual = 0x1F80;
+    std::uint32_t after = 0;
+    asm volatile("ldmxcsr %0\n std" : : "m"(odd));
+    report(1, 2, 3);
+    asm volatile("cld\n stmxcsr %0\n ldmxcsr %1" : "=m"(after) : "m"(usual));
+    return after == odd ? 0 : 1;
+}
+
 std::uint32_t obey(Order order) {
     volatile std::uint32_t zero = 0;
     switch (order) {
@@ -281,6 +291,8 @@ std::uint32_t obey(Order order) {
             return make_too_much();
         case Order::kUnknownService:
             return module::kernel_call(0xFFFF, 0, 0, 0) == kernel::kBadOption ? 0 : 1;
+        case Order::kOddArithmetic:
+            return report_with_odd_arithmetic();
         default:
             return ~0u;
     }

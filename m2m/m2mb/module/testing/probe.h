@@ -32,6 +32,7 @@ enum class Order : std::uint32_t {
     kOverwriteBlocks,
     kMakeTooMuch,
     kUnknownService,
+    kOddArithmetic,  // a report while strings run backwards and all exceptions are wanted
 };
 
 }  // namespace probe

@@ -120,8 +120,8 @@ TEST(Samples, UseServices) {
             "status: 0, 8 bytes",
             "descriptor: 3 one, closed 0",
             "missing: -1, error 2",
-            "folder: 121, closed 0",
-            "timer: 0, slept 0, 3 times, stopped 28, gone 0",
+            "folder: . .. a, closed 0",
+            "timer: 0, 3 times, stopped 28, deleted 0",
             "at: 1, 1, 0, ..+IFC: 0,0....OK.., closed 1",
             "done",
         };
@@ -159,9 +159,13 @@ TEST(Commands, BelongToTheirModule) {
             const Sample commands("commands", TEST_MODULES);
             testing_kernel::sleep_ms(500);
             const std::vector<std::string> wanted{
-                "parser: 1, again 0",          "register: 1, -1, -1, 0",
-                "deregister: 1, others' -1",   "parameter: 1, 1, 1, 9, 0, 1, stored 1",
-                "profile: 1, 1, 1, echo 1, 0", "line: 1",
+                "parser: 1, again 1",
+                "register: 1, -1, -1, 0",
+                "deregister: 1, others' -1",
+                "parameter: 1, 1, 1, 9, 0, 1, stored 1",
+                "profile: 1, 1, 1, echo 1, 0",
+                "slept: 0",
+                "line: 1",
             };
             EXPECT_EQ(lines, wanted);
             EXPECT_EQ(host.received(), "\r\n#READY\r\n\r\n");
@@ -179,23 +183,33 @@ TEST(Commands, BelongToTheirModule) {
 // All that a module holds when it ends comes back: places for events, timers, files and memory.
 TEST(Modules, LeaveNothingBehind) {
     run([] {
+        static int opened;
+        constexpr static M2MB_TRACE_DEVICES_T kDevices = {
+            .open = [](const char*, std::uint32_t) { return ++opened; },
+            .close = [](int) { return --opened; },
+            .write = nullptr,
+        };
+        m2mb_trace_register_devices(TC_USB, &kDevices);
         std::uint32_t free_before = 0;
         for (int i = 0; i < 12; ++i) {
             {
                 const Sample deaf("deaf", TEST_MODULES);
                 testing_kernel::sleep_ms(500);
+                EXPECT_EQ(opened, 1);
             }
+            EXPECT_EQ(opened, 0);
             std::uint32_t free_now = 0;
             m2mb_os_getMemInfo(1, &free_now);
             if (i < 2) free_before = free_now;
             EXPECT_EQ(free_now, free_before) << i;
         }
         EXPECT_EQ(lines.size(), 12u);
+        EXPECT_EQ(host.talk("AT\r"), "\r\nOK\r\n") << "the port is back";
         lines.clear();
         const Sample services("services");
         testing_kernel::sleep_ms(20'000);
         ASSERT_EQ(lines.size(), 8u);
-        EXPECT_EQ(lines[5], "timer: 0, slept 0, 3 times, stopped 28, gone 0");
+        EXPECT_EQ(lines[5], "timer: 0, 3 times, stopped 28, deleted 0");
     });
 }
 

@@ -18,6 +18,7 @@
 #include "m2m/m2mb/appmng/appmng.h"
 #include "m2m/m2mb/appmng/family.h"
 #include "m2m/m2mb/backup/family.h"
+#include "m2m/m2mb/os/family/family.h"
 #include "m2m/m2mb/os/testing.h"
 #include "m2m/m2mb/power/family.h"
 #include "m2m/m2mb/rm/rm.h"
@@ -65,8 +66,8 @@ void start() {
     ASSERT_EQ(0, pcx_fw_init());
     kron_txm_module_manager();
     modules::set_request_hook(dxi_module_request_hook);
-    for (const auto add : {m2mb_trace_register, m2mb_rtc_register, m2mb_backup_register,
-                           m2mb_appMng_register, m2mb_power_register}) {
+    for (const auto add : {m2mb_trace_register, m2mb_hwTmr_register, m2mb_rtc_register,
+                           m2mb_backup_register, m2mb_appMng_register, m2mb_power_register}) {
         add();
     }
     m2mb_trace_enableAll();
@@ -80,7 +81,7 @@ TEST(SystemSample, IsStartedFromTheList) {
     testing_kernel::run([&] {
         start();
         put("/mod/system.bin", host_file(SAMPLES "system.bin"));
-        put("/mod/other.bin", host_file(SAMPLES "hello.bin"));
+        put("/mod/other.bin", host_file(TEST_MODULES "foreign.bin"));
         put("/mod/appcfg.ini",
             "[m2m]\nrun=1\n[exe]\nname=system.bin\nrun=1\n[exe]\nname=other.bin\n");
         ASSERT_EQ(0u, m2mb_appMng_init());
@@ -88,11 +89,11 @@ TEST(SystemSample, IsStartedFromTheList) {
         const std::vector<std::string> wanted{
             "clock: set 0, got 0, 2030-6-1 12:30, zone -8",
             "clock: read 0, 190654740, alarm 0, closed 0",
-            "backup: 1, set 1, got 1, 0, gone 1",
+            "backup: 1, set 1, got 1, 0, deleted 1",
             "applications: 2, system.bin, none 1",
+            "foreign: -1, 0, 11",
             "other: 0, 1, 0, 2",
             "argument: 0, 0, hello",
-            "foreign: -1, 0, 11",
             "power: 1, off 1, again 0",
         };
         EXPECT_EQ(wanted, lines);

@@ -48,12 +48,12 @@ M2MB_HWTMR_RESULT make(Timer& timer, const M2MB_HWTMR_INIT_T& request, bool auto
 M2MB_HWTMR_RESULT init(M2MB_HWTMR_INIT_T request, M2MB_RM_CLIENT_T* client) {
     auto* record = reinterpret_cast<M2MB_HWTMR_T*>(request.timer);
     if (record == nullptr) return M2MB_HWTMR_NULL_ARGUMENT;
-    if ((record->long_period & 1) == 0) request.period_high = 0;
     if (request.has_flags != 1) {
         request.auto_restart = record->auto_restart;
         request.auto_start = record->auto_start;
-        record->long_period = 0;
+        record->long_period = 0;  // older libraries do not set it
     }
+    if ((record->long_period & 1) == 0) request.period_high = 0;
     auto timer = m2mb::make<Timer>();
     if (timer == nullptr) return M2MB_HWTMR_NO_MEMORY;
     timer->client = client;
@@ -107,7 +107,7 @@ std::int32_t m2mb_hwTmr_dispatcher_req_priv(std::uint32_t subfunction, void* req
     auto* timer = reinterpret_cast<Timer*>(
         m2mb_rm_handle_get(client, M2MB_FAMILY_HWTMR, M2MB_RM_TO_INTERNAL, handle));
     if (timer == nullptr) {
-        result = handle == 0 ? M2MB_HWTMR_NULL_ARGUMENT : M2MB_HWTMR_INVALID;
+        result = M2MB_HWTMR_NULL_ARGUMENT;
     } else if (subfunction == M2MB_HWTMR_DEINIT) {
         m2mb_rm_handle_remove(client, M2MB_FAMILY_HWTMR, M2MB_RM_BY_USER, handle);
         result = end(timer);
@@ -131,6 +131,7 @@ constexpr M2MB_RM_FAMILY_T kFamily = {
     .pointers = kPointers,
     .dispatch = m2mb_hwTmr_dispatcher_req_priv,
     .release = [](std::uint32_t timer) { end(reinterpret_cast<Timer*>(timer)); },
+    .one_by_one = true,
 };
 
 }  // namespace

@@ -4,7 +4,7 @@
 #include "m2m/m2mb/rm/records.h"
 
 enum M2MB_OS_SUBFUNCTION : std::uint16_t {
-    M2MB_OS_GET_TICK_DURATION = 0x106,  // M2MB_REQUEST_T; response: `number`, in ms
+    M2MB_OS_GET_TICK_DURATION = 0x106,  // the request's size only; response: `number`, in ms
     M2MB_OS_GET_RAM_INFO = 0x11A,       // response: M2MB_OS_RESULT_E
 };
 

@@ -12,9 +12,38 @@
 namespace {
 
 constexpr std::uint32_t kLog = 0;
-constexpr std::uint32_t kLastPort = 3;
+constexpr std::uint32_t kLastPort = 3;  // the port's bits in a client's map
 
 bool is_port(std::uint32_t port) { return port != kLog && port <= kLastPort; }
+
+// How often the client has the port open stands above the port's number in its map, so that the
+// port is given back when the module ends.
+void count_opening(M2MB_RM_CLIENT_T* client, std::uint32_t port, int change) {
+    const std::uint32_t before =
+        m2mb_rm_handle_get(client, M2MB_FAMILY_TRACE, M2MB_RM_TO_INTERNAL, port);
+    if (before == 0 && change < 0) return;  // somebody else has opened it
+    const std::uint32_t openings = before / (kLastPort + 1) + change;
+    m2mb_rm_handle_remove(client, M2MB_FAMILY_TRACE, M2MB_RM_BY_USER, port);
+    if (openings == 0) return;
+    m2mb_rm_handle_add(client, M2MB_FAMILY_TRACE, openings * (kLastPort + 1) + port, port);
+}
+
+std::int8_t open_port(std::uint32_t port, M2MB_RM_CLIENT_T* client) {
+    const int result = _m2mb_trace_openPort(port);
+    if (result == 1) count_opening(client, port, 1);
+    return static_cast<std::int8_t>(result);
+}
+
+std::int8_t close_port(std::uint32_t port, M2MB_RM_CLIENT_T* client) {
+    const int result = _m2mb_trace_closePort(port);
+    if (result == 1) count_opening(client, port, -1);
+    return static_cast<std::int8_t>(result);
+}
+
+void release(std::uint32_t openings) {
+    const std::uint32_t port = openings & kLastPort;
+    for (; openings > kLastPort; openings -= kLastPort + 1) _m2mb_trace_closePort(port);
+}
 
 // The module leaves room for the prefix, which tells whose line it is.
 std::int32_t print(const M2MB_TRACE_PRINT_T& request, const M2MB_RM_CLIENT_T* client,
@@ -51,12 +80,10 @@ std::int32_t m2mb_trace_dispatcher_req_priv(std::uint32_t subfunction, void* req
     const auto& given = *static_cast<const M2MB_TRACE_CLASS_T*>(request);
     switch (subfunction) {
         case M2MB_TRACE_INIT:
-            if (is_port(given.port))
-                result = static_cast<std::int8_t>(_m2mb_trace_openPort(given.port));
+            if (is_port(given.port)) result = open_port(given.port, client);
             return M2MB_RESULT_SUCCESS;
         case M2MB_TRACE_DEINIT:
-            if (is_port(given.port))
-                result = static_cast<std::int8_t>(_m2mb_trace_closePort(given.port));
+            if (is_port(given.port)) result = close_port(given.port, client);
             return M2MB_RESULT_SUCCESS;
         case M2MB_TRACE_ENABLE:
             result = static_cast<std::int8_t>(m2mb_trace_enable(given.trace_class));
@@ -77,6 +104,7 @@ constexpr M2MB_RM_FAMILY_T kFamily = {
     .sizes = m2mb_rm_sizes<kSizes, 16>,
     .pointers = kPointers,
     .dispatch = m2mb_trace_dispatcher_req_priv,
+    .release = release,
 };
 
 }  // namespace

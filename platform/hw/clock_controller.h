@@ -65,7 +65,9 @@ inline constexpr std::uint32_t kClockVotes = kClockController + 0x45004;
 struct VotedClock {
     unsigned bit, block, clock;
 };
-inline constexpr VotedClock kVotedClocks[] = {{0, 0x13, 3}, {1, 0x13, 4}, {2, 3, 0}, {8, 0x13, 0}};
+inline constexpr unsigned kBusBlock = 0x13;  // clocks of the bus between the devices
+inline constexpr VotedClock kVotedClocks[] = {
+    {0, kBusBlock, 3}, {1, kBusBlock, 4}, {2, 3, 0}, {8, kBusBlock, 0}};
 
 // ---- Power domains: bit 0: on; bit 31: it has power
 

@@ -1,4 +1,4 @@
-#include "platform/hw/clocks.h"
+#include "platform/hw/clock_controller.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "platform/hw/clocks.h"
+#include "platform/hw/clock_controller.h"
 
 #include <algorithm>
 #include <map>
@@ -32,7 +32,7 @@ class ClockController : public Device {
         set_source(3, 20, 5, 6);
         word(clock_root(kProcessorBlock) + kRootConfiguration) = 2 << 8;
         word(clock_branch(kProcessorBlock, 0)) = kBranchEnable;
-        word(clock_root(0x13) + kRootConfiguration) = 3 << 8 | 7;
+        word(clock_root(kBusBlock) + kRootConfiguration) = 3 << 8 | 7;
     }
 
     std::uint32_t read(std::uint32_t offset) override {
@@ -44,10 +44,9 @@ class ClockController : public Device {
         }
         if (address >= clock_source(0)) {
             const std::uint32_t source = (address - clock_source(0)) / kBlock;
-            return value |
-                   (source < kClockSources && address == clock_source(source) && source_runs(source)
-                        ? kStatus
-                        : 0);
+            const bool runs =
+                source < kClockSources && address == clock_source(source) && source_runs(source);
+            return value | (runs ? kStatus : 0);
         }
         const std::uint32_t block = offset / kBlock;
         if (address == clock_root(block)) return value | (root_used(block) ? 0 : kStatus);

@@ -1,3 +1,0 @@
-#include "core/services/timer/history.h"
-
-TimerHistory timer_history;
