@@ -70,6 +70,7 @@ constinit err_notices_type err_notices{};
 
 void err_fatal(const err_fatal_rec& site, std::uint32_t p1, std::uint32_t p2, std::uint32_t p3) {
     kernel::interrupts(kernel::Posture::kMasked);
+    err_log_disable();  // it keeps what led here, not what fails on the way down
     err_crash_record_type& record = err_crash_record();
     record.entered = fatal_path::counter();
     dog_hw_pet_unlocked();

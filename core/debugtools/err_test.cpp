@@ -151,4 +151,19 @@ TEST(ErrLog, AFatalErrorTakesThePlaceOfAnother) {
     EXPECT_EQ(err_log_clear(255), 1);
 }
 
+TEST(ErrLog, EndsWithAFatalError) {
+    EXPECT_EXIT(
+        {
+            err_log_init();
+            err_log_enable();
+            err_log_put(1, "before.cpp");
+            at_reset([] {
+                err_log_put(2, "after.cpp");
+                std::fprintf(stderr, "%u logged", unsigned{err_log_get_counts().logged});
+            });
+            err_fatal(kDemo, 1, 2, 3);
+        },
+        fatal(), "\n1 logged$");
+}
+
 }  // namespace

@@ -146,6 +146,19 @@ TEST(Efs, DescriptorsReadAndWriteWhereTheyStand) {
     EXPECT_ERROR(efs_read(-1, buffer, 1), 1009);
 }
 
+// A customer module may have taken them all.
+TEST(Efs, ItemsNeedNoDescriptor) {
+    const Folder folder;
+    EXPECT_EQ(put("item", "1"), 0);
+    while (efs_open("item", 0) > 0) {
+    }
+    EXPECT_EQ(*efs_errno_ptr(), 1024);
+    char value;
+    EXPECT_EQ(efs_get("item", &value, 1), 1);
+    EXPECT_EQ(put("item", "2"), 0);
+    EXPECT_EQ(content("item"), "2");
+}
+
 TEST(Efs, DirectoriesAreListedInOrder) {
     const Folder folder;
     for (const char* name : {"mod/b", "mod/B", "mod/a", "mod/c/d"}) EXPECT_EQ(put(name, "1"), 0);

@@ -30,16 +30,19 @@ int efs_put(const char* path, const void* data, std::int32_t size, std::uint32_t
 
 int efs_get(const char* path, void* buffer, std::int32_t size) {
     if (!efs_is_buffer(buffer, size)) return efs_fail(fs_error::kBadArgument);
-    const int file = efs_open(path, kEfsRead);
-    if (file < 0) return -1;
-    int result = -1;
-    if (efs_lseek(file, 0, 2) != size) {
-        efs_fail(fs_error::kSizeMismatch);
-    } else if (efs_lseek(file, 0, 0) == 0) {
-        result = efs_read(file, buffer, size);
+    // Works also when all descriptors are in use.
+    Path name;
+    flash::FilePtr file;
+    flash::Status status;
+    std::uint32_t done = 0;
+    Number error = Path::parse(path, &name);
+    if (error == fs_error::kNone) error = flash::open(name, {}, &file);
+    if (error == fs_error::kNone) error = flash::status(*file, &status);
+    if (error == fs_error::kNone && status.size != static_cast<std::uint32_t>(size)) {
+        error = fs_error::kSizeMismatch;
     }
-    efs_close(file);
-    return result;
+    if (error == fs_error::kNone) error = flash::read(*file, 0, buffer, size, &done);
+    return error != fs_error::kNone ? efs_fail(error) : static_cast<int>(done);
 }
 
 int efs_truncate(const char* path, std::int32_t length) {

@@ -124,8 +124,8 @@ class M2m : public NamedService {
         const bool has_listener = std::ranges::any_of(
             clients(), [](const auto& client) { return client.second->wants(kParserState); });
         if (has_listener) return indicate(kParserState, change);
-        // Each two states are a pair that undo each other. Of a command's end the firmware learns
-        // last.
+        // States come in pairs that undo each other: the latest of each pair counts. That of
+        // running commands is told last.
         untold_[{port, -static_cast<int>(now / 2)}] = change;
     }
 

@@ -1,0 +1,31 @@
+# Customers' modules: any folder's build file may have one.
+#
+#   add_customer_module(hello hello.cpp
+#       SETTINGS start_priority=200 start_stack=16384)
+#
+# gives hello.bin in the build folder of the caller, and hello.elf beside it for a debugger.
+
+# Modules are complete in themselves, whatever the firmware around them is built with.
+set(module_compile_options
+    -m32 -msse2 -mfpmath=sse -O2 -g -Wall -Wextra -Wshadow -Werror -fPIC -ffreestanding
+    -fvisibility=hidden -fno-exceptions -fno-rtti -fno-stack-protector -fno-threadsafe-statics
+    -fno-asynchronous-unwind-tables -fcf-protection=none -fno-strict-aliasing
+    -fmacro-prefix-map=${CMAKE_SOURCE_DIR}/=)
+
+add_custom_target(customer_modules)
+
+function(add_customer_module name)
+    cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "SETTINGS")
+    add_library(${name}_module SHARED ${arg_UNPARSED_ARGUMENTS})
+    target_link_libraries(${name}_module PRIVATE module_library gcc)
+    set_target_properties(${name}_module PROPERTIES
+        COMPILE_OPTIONS "${module_compile_options}"
+        LINK_OPTIONS "-m32;-nostdlib;-Wl,-Bsymbolic,-z,now,-z,noexecstack,-z,text,--no-undefined,--gc-sections,-e,module_start"
+        PREFIX "" OUTPUT_NAME ${name} SUFFIX .elf)
+    add_custom_command(OUTPUT ${name}.bin
+        COMMAND ${CMAKE_OBJCOPY} --strip-all $<TARGET_FILE:${name}_module> ${name}.stripped
+        COMMAND module_image ${name}.stripped ${name}.bin ${arg_SETTINGS}
+        DEPENDS module_image ${name}_module)
+    add_custom_target(${name}_bin ALL DEPENDS ${name}.bin)
+    add_dependencies(customer_modules ${name}_bin)
+endfunction()
