@@ -11,9 +11,6 @@ using serial::Port;
 constexpr std::uint32_t kFirstChannel = 10;
 constexpr std::uint32_t kLastChannel = 13;
 
-// Of the UART family; others answer -1 to them.
-enum : std::uint32_t { kSetPower = 22, kLastRequest = 25 };
-
 Port* find_open(std::uint32_t number) {
     Port* port = serial::find_port(number);
     return port != nullptr && port->is_open() ? port : nullptr;
@@ -132,8 +129,8 @@ int HW_ASC_Ioctl(std::uint32_t number, std::uint32_t request, std::uint32_t coun
                  std::uint32_t* value) {
     Port* port = find_open(number);
     if (port == nullptr || count != 1 || value == nullptr) return -1;
-    if (request < kSetPower || request > kLastRequest) return -1;
-    const bool sets = request == kSetPower;
+    if (request < HW_ASC_SET_POWER || request > HW_ASC_GET_CTS) return -1;
+    const bool sets = request == HW_ASC_SET_POWER;
     if (!port->ioctl(request, sets ? *value : reinterpret_cast<std::uint32_t>(value))) return -1;
     if (sets) port->look_again();  // what was refused without power
     return 0;

@@ -74,9 +74,14 @@ int HW_ASC_SetPrompt(std::uint32_t port, std::uint32_t open);
 int HW_ASC_SetLineState(std::uint32_t port, std::uint32_t dsr, std::uint32_t cts, std::uint32_t cd,
                         std::uint32_t ri);
 
-// Requests of the device's family: 22 sets the UART's power, 23 reads it, 24 reads the functional
-// level, 25 the transmit line (CTS). `value` is read by 22 and written by the others. -1 also for a
-// count other than 1.
+// Of UARTs only.
+enum hw_asc_request : std::uint32_t {
+    HW_ASC_SET_POWER = 22,
+    HW_ASC_GET_POWER = 23,
+    HW_ASC_GET_LEVEL = 24,  // the functional level (+CFUN)
+    HW_ASC_GET_CTS = 25,    // 0: the host does not listen
+};
+// `value` is read by the first request and written by the others. -1 also for a count other than 1.
 int HW_ASC_Ioctl(std::uint32_t port, std::uint32_t request, std::uint32_t count,
                  std::uint32_t* value);
 // The handle of the service below the device, 0 when there is none.

@@ -12,7 +12,6 @@ namespace {
 
 constexpr const char* kPaths[kHwAscPorts] = {"/dev/tty0", "/dev/tty1", "/dev/USB0", "/dev/USB1"};
 
-constexpr std::uint32_t kGetPower = 23;  // request of a UART
 constexpr std::uint64_t kReminderDelay = kernel::kCountsPerTick;
 
 std::array<Port, kHwAscPorts> ports;
@@ -213,7 +212,7 @@ void Port::send_output() {
 // to instead: what is meant for the host now would only confuse it later.
 void Port::keep_or_drop() {
     std::uint32_t power = 1;
-    const bool has_power = ioctl(kGetPower, reinterpret_cast<std::uint32_t>(&power));
+    const bool has_power = ioctl(HW_ASC_GET_POWER, reinterpret_cast<std::uint32_t>(&power));
     if (!has_power || power != 0) discard();
 }
 

@@ -21,6 +21,7 @@ std::uint64_t host_zero;  // host mode: what the host's clock showed at count 0
 
 Alarm* first;  // by time, then in the order of setting
 std::uint64_t polled_tick;
+std::uint32_t waits;
 
 // Host mode.
 std::uint64_t next_signal = kNever;  // never later than the next alarm while threads run
@@ -113,6 +114,8 @@ std::uint64_t clock_served() {
     return served + std::min(clock_now() - served_until, kTick);
 }
 
+std::uint32_t clock_waits() { return waits; }
+
 std::uint64_t clock_since_kernel_call() {
     return mode == ClockMode::kVirtual ? 0 : host_processor_time() - kernel_call_at;
 }
@@ -142,6 +145,7 @@ void alarm_clear(Alarm& alarm) {
 void busy_wait(std::uint64_t counts) {
     const std::uint64_t end = clock_now() + counts;
     for (;;) {
+        ++waits;
         if (mode == ClockMode::kVirtual) {
             std::uint64_t step = std::min(end, next_due());
             if (files_watched()) step = std::min(step, next_tick(now));
@@ -174,6 +178,7 @@ void take_interrupts() {
 bool wait_for_event() {
     const bool host = mode == ClockMode::kHost;
     if (!processor.attention) {
+        ++waits;
         if (host) {
             sleep_until_due();
         } else if (!jump()) {

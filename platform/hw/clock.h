@@ -24,6 +24,10 @@ std::uint64_t clock_now();
 // at most one tick. What the watchdog counts.
 std::uint64_t clock_served();
 
+// How often the processor has waited, idle or for hardware. While the number stays, the firmware
+// may not have dealt with what was raised before.
+std::uint32_t clock_waits();
+
 // Processor time since the last kernel call, in counts: what a hung thread is recognised by.
 std::uint64_t clock_since_kernel_call();
 

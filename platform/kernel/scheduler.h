@@ -39,7 +39,7 @@ struct ThreadRecord final : Record {
     std::uint32_t urgency = 0;  // the priority, or what it inherits
     bool holds = false;  // has run since it became ready: its threshold counts until it waits
     std::uint32_t run_count = 0;
-    std::uint32_t wait_count = 0;
+    std::uint32_t rest_count = 0;  // waits that gave less urgent threads their turn
     Ticks slice = 0;
     Ticks slice_left = 0;  // 0: all of it
     bool slice_over = false;

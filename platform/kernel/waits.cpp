@@ -6,7 +6,7 @@ namespace {
 Status block(ThreadState state, Ticks wait, Status late) {
     ThreadRecord& self = *scheduler.running;
     self.state = state;
-    ++self.wait_count;
+    if (scheduler.ready.top() > self.urgency) ++self.rest_count;
     self.late = late;
     self.exact = wait != kForever && (wait & kExact) != 0;
     if (wait != kForever) deadline_set(self.deadline, tick_now() + delay(wait));

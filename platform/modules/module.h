@@ -66,10 +66,11 @@ struct Thread final : Item, Side {
     std::uint32_t requests = 0;
     bool ends = false;
     bool suspends = false;
-    // In ticks of the host: when it waited last, and when it masked interrupts.
+    // In ticks of the host: when it last left time to less urgent threads, and when it masked
+    // interrupts.
     std::uint32_t rested = 0;
     std::uint32_t masked = 0;
-    std::uint32_t waits = 0;          // as the kernel counts them
+    std::uint32_t rests = 0;          // as the kernel counts them
     std::optional<Urgency> set_back;  // what it had before it ran for too long
 };
 

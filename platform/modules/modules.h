@@ -4,8 +4,8 @@
 //     modules::load(instance, "hello", "/mod/hello.bin");
 //     modules::start(instance);
 //
-// Module code runs in threads of its own and may be interrupted anywhere; a thread that runs for
-// 100 ms without waiting for anything only gets what time is left, until it waits. It enters the
+// Module code runs in threads of its own and may be interrupted anywhere. A thread that leaves no
+// time to less urgent ones for 100 ms only gets what they leave, until it waits. It enters the
 // firmware through the kernel call (services.h) only; what it calls there runs on a second stack of
 // the same thread. An invalid access in module code ends that thread, with a line in the log.
 #pragma once

@@ -18,8 +18,8 @@ constexpr kernel::Ticks kPatience = 200;  // for a request to come back
 // Module code that was called from a request that module code has made, and so on.
 constexpr std::uint32_t kDeepest = 8;
 
-// In ticks of the host. A thread that runs for longer without waiting gets only the time that
-// nobody else wants: also one that asks again and again whether something has happened.
+// In ticks of the host. A thread that leaves no time to others for longer gets only what nobody
+// else wants: one that computes, or asks again and again whether something has happened.
 constexpr std::uint32_t kLongRun = 10;
 
 // How long a module may keep interrupts masked at least, likewise.
@@ -30,10 +30,9 @@ std::unordered_map<const kernel::Thread*, Thread*>& threads() {
     return all;
 }
 
-// Whatever it has waited for, others had their time.
-void note_waits(Thread& thread) {
-    const std::uint32_t waits = kernel::scheduler.running->wait_count;
-    if (std::exchange(thread.waits, waits) != waits) thread.rested = thread.masked = host_ticks();
+void note_rest(Thread& thread) {
+    const std::uint32_t rests = kernel::scheduler.running->rest_count;
+    if (std::exchange(thread.rests, rests) != rests) thread.rested = thread.masked = host_ticks();
 }
 
 void thread_main(std::uint32_t input) {
@@ -197,7 +196,7 @@ std::uint32_t serve_call(Side& side, std::uint32_t id, std::uint32_t p0, std::ui
         result = g_hook != nullptr ? g_hook(id - kFirstRequest, p0, p1, p2) : ~0u;
         --thread.requests;
     }
-    note_waits(thread);
+    note_rest(thread);
     limit_run(thread);
     obey(thread);
     return result;

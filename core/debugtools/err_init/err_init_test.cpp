@@ -48,10 +48,13 @@ void show_end() {
                  record.reentrancy);
 }
 
+class ErrInit : public testing::Test {
+    const testing_flash::Folder folder_;
+};
+
 // A fatal error in a system whose file says that action.
 void fail(
     const char* action, void (*prepare)() = [] {}, const char* file = "demo.cpp") {
-    static const testing_flash::Folder folder;
     if (*action != '\0') efs_put(kAction, action, 1, kEfsCreate | kEfsDirectories, 0777);
     std::at_quick_exit(show_end);
     testing_kernel::run([=] {
@@ -67,7 +70,7 @@ void fail(
 
 auto reset() { return testing::ExitedWithCode(hw::kResetStatus); }
 
-TEST(ErrInit, EverybodyIsToldInOrder) {
+TEST_F(ErrInit, EverybodyIsToldInOrder) {
     EXPECT_EXIT(fail("",
                      [] {
                          tell();
@@ -83,12 +86,12 @@ TEST(ErrInit, EverybodyIsToldInOrder) {
                 "reset: watchdog\ncookie 0, 4 asked, 300 ms, $");
 }
 
-TEST(ErrInit, AModemThatHangsIsLeftBehind) {
+TEST_F(ErrInit, AModemThatHangsIsLeftBehind) {
     EXPECT_EXIT(fail("0", [] { err_notices.modem_is_ready = [] { return ++asked == 0; }; }),
                 reset(), "cookie 0, 20 asked, 2000 ms, $");
 }
 
-TEST(ErrInit, AnInterruptMayFail) {
+TEST_F(ErrInit, AnInterruptMayFail) {
     EXPECT_EXIT(fail("0",
                      [] {
                          tell();
@@ -102,7 +105,7 @@ TEST(ErrInit, AnInterruptMayFail) {
 }
 
 // The host's signal brings the bark, and the whole path runs in its handler.
-TEST(ErrInit, AHungThreadIsReported) {
+TEST_F(ErrInit, AHungThreadIsReported) {
     EXPECT_EXIT(
         {
             hw::clock_mode(hw::ClockMode::kHost);
@@ -123,7 +126,7 @@ TEST(ErrInit, AHungThreadIsReported) {
         reset(), "log .* dog.cpp 15\n.*\nreset: watchdog\ncookie 0, 4 asked");
 }
 
-TEST(ErrInit, ACallbackThatFailsIsNamed) {
+TEST_F(ErrInit, ACallbackThatFailsIsNamed) {
     EXPECT_EXIT(
         fail("0",
              [] { err_crash_cb_register([] {
@@ -132,13 +135,13 @@ TEST(ErrInit, ACallbackThatFailsIsNamed) {
         reset(), "cb.cpp:13.*\nreset: watchdog\n.*ERR_FATAL reentrancy violation, remove cb until");
 }
 
-TEST(ErrInit, TheFileSaysWhatFollows) {
+TEST_F(ErrInit, TheFileSaysWhatFollows) {
     EXPECT_EXIT(fail("1"), reset(), "download mode: .*\ncookie 10,");
     EXPECT_EXIT(fail("7"), reset(), "cookie 0,");
     EXPECT_EXIT(fail("2", [] { hw::write32(hw::kDownloadCookie, 5); }), reset(), "cookie 5,");
 }
 
-TEST(ErrInit, ALongNameLeavesTheReasonItsBounds) {
+TEST_F(ErrInit, ALongNameLeavesTheReasonItsBounds) {
     static const std::string file(200, 'f');
     EXPECT_EXIT(fail(
                     "0",

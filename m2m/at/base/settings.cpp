@@ -12,10 +12,10 @@ constexpr std::uint32_t kRestoredInstances = 3;
 struct Setting {
     const char* parameter;  // where the value is stored
     std::uint8_t initially;
-    std::uint8_t on;  // the value; 0 is off
-    bool any_is_on;   // of a stored value
-    const char* switch_off;
-    const char* switch_on;  // for `m2mb_atp_at_command_conf`
+    std::uint8_t on;         // the value that a host gives; 0 is off
+    bool any_is_on;          // whether another stored value means "on", or is ignored
+    const char* switch_off;  // for `m2mb_atp_at_command_conf`, here and in the next
+    const char* switch_on;
 
     bool apply(M2MB_ATP_T* parser, std::uint32_t instance, bool to_on) const {
         return m2mb_atp_at_command_conf(parser, instance, to_on ? switch_on : switch_off, 0,

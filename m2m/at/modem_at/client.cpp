@@ -2,8 +2,8 @@
 
 #include <utility>
 
-#include "core/kernel/mutexes.h"
 #include "m2m/at/modem_at/modem_at.h"
+#include "m2m/m2mb/os/static_mutex.h"
 #include "m2m/m2mb/trace/trace.h"
 #include "platform/modem/idl/m2m.h"
 
@@ -13,22 +13,13 @@ constexpr std::uint32_t kServiceWaitMs = 10'000;
 constexpr std::uint32_t kTimeoutMs = 1000;
 
 struct {
-    kron_mutex_t opening;
-    bool has_mutex = false;
+    m2mb::StaticMutex opening;
     bool registered = false;
     pcx_client_handle client = nullptr;
-    std::int32_t last_error = kPcxOk;
 } g;
-
-kron_mutex_t& opening() {
-    const kernel::InterruptLock first_caller;
-    if (!std::exchange(g.has_mutex, true)) kron_pimutex_init(&g.opening);
-    return g.opening;
-}
 
 // True: the step succeeded.
 bool check(std::uint32_t line, const char* step, std::int32_t result) {
-    g.last_error = result;
     if (result == kPcxOk) return true;
     m2mb_trace_printf("m2m_pcx_at_clnt", line, TC_PCX, M2MB_TRACE_ERROR, "%s failed [%d]", step,
                       int{result});
@@ -51,8 +42,8 @@ bool wait_for(pcx_service_object service) {
 std::int32_t enroll() {
     const m2m_register_req request{8};
     m2m_register_resp response;
-    const std::int32_t result =
-        modem_at::send(0, &request, sizeof request, &response, sizeof response, kTimeoutMs);
+    const std::int32_t result = modem_at::send(modem_at::kRegister, &request, sizeof request,
+                                               &response, sizeof response, kTimeoutMs);
     if (result != kPcxOk) return result;
     return response.answer.result == 0 ? kPcxOk : kPcxFailed;
 }
@@ -82,7 +73,7 @@ bool connect(pcx_service_object service) {
 
 void on_service(pcx_client_handle notifier, void*, std::uint32_t event) {
     if (event != kPcxServiceUp) return;
-    const Lock lock(opening());
+    const Lock lock(g.opening);
     if (g.registered || connect(service_object())) pcx_client_release(notifier);
 }
 
@@ -102,7 +93,7 @@ void on_gone(pcx_client_handle client, std::int32_t error, void*) {
 }  // namespace
 
 bool m2m_pcx_at_clnt() {
-    const Lock lock(opening());
+    const Lock lock(g.opening);
     if (g.registered) return true;
     const pcx_service_object service = service_object();
     return wait_for(service) && connect(service);
@@ -114,9 +105,8 @@ namespace modem_at {
 
 std::int32_t send(std::uint32_t message, const void* request, std::uint32_t request_size,
                   void* response, std::uint32_t response_size, std::uint32_t timeout_ms) {
-    g.last_error = pcx_client_send_msg_sync(g.client, message, request, request_size, response,
-                                            response_size, timeout_ms);
-    return g.last_error;
+    return pcx_client_send_msg_sync(g.client, message, request, request_size, response,
+                                    response_size, timeout_ms);
 }
 
 }  // namespace modem_at

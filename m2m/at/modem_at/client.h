@@ -7,6 +7,15 @@
 
 namespace modem_at {
 
+// Messages of the service.
+enum Message : std::uint32_t {
+    kRegister = 0,
+    kCommand = 5,   // as an indication: a text
+    kPortMode = 6,  // as an indication: what a port's AT parser does
+    kLevel = 10,
+    kNotice = 11,
+};
+
 // A `pcx_result`.
 std::int32_t send(std::uint32_t message, const void* request, std::uint32_t request_size,
                   void* response, std::uint32_t response_size, std::uint32_t timeout_ms);

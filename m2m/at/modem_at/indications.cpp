@@ -1,3 +1,4 @@
+// What the service tells, handed to the functions that have registered for it.
 #include <array>
 #include <cstring>
 #include <iterator>
@@ -97,11 +98,11 @@ void modem_at::on_indication(pcx_client_handle client, std::uint32_t message, vo
     const auto read = [=](auto& indication) {
         return decode(client, message, buffer, length, &indication);
     };
-    if (message == 5) {
+    if (message == kCommand) {
         if (m2m_text_ind text; read(text)) on_text(text.arguments);
-    } else if (message == 6) {
+    } else if (message == kPortMode) {
         if (m2m_parser_state_ind state; read(state)) on_parser_state(state.state);
-    } else if (message == 10) {
+    } else if (message == kLevel) {
         if (m2m_level_ind level; read(level)) on_level(level.change);
     }
 }

@@ -3,7 +3,7 @@
 //
 //     atptask_ctx* group = nullptr;
 //     if (atptask_init(&group) == 1) {
-//         atptask_cmd_register(parser, "+IFC", kAlways, on_ifc, nullptr, group);
+//         atptask_cmd_register(parser, "+IFC", M2MB_ATP_WITHOUT_SIM, on_ifc, nullptr, group);
 //     }
 //
 // A handler reads its command with `m2mb_atp_get_input_data` and ends it with `m2mb_atp_release`.

@@ -46,6 +46,7 @@ void prepare_library() {
     std::srand(static_cast<unsigned>(kron_sysclock_get_ticks()));
 }
 
+// The parser demands one of whoever starts it, but tells it nothing.
 void atpCallback_test(M2MB_ATP_T*, std::uint32_t event, std::uint32_t, const void*, void*) {
     m2mb_trace_printf("m2m_app", __LINE__, TC_GENERIC, M2MB_TRACE_DEBUG,
                       "atpCallback_test: event [%u]", unsigned(event));

@@ -18,10 +18,10 @@ int init(const M2MB_ATI_INIT_T& request, M2MB_RM_CLIENT_T* client) {
     M2MB_ATI_T* ati = nullptr;
     const int result = m2mb_ati_init(&ati, request.instance, on_event, client);
     if (result != 1) return result;
-    if (m2mb_rm_handle_add(client, M2MB_FAMILY_ATI, reinterpret_cast<std::uint32_t>(ati),
-                           request.handle) == 1) {
-        return 1;
-    }
+    const auto internal = reinterpret_cast<std::uint32_t>(ati);
+    // Another task of the module may have closed one at this address and not yet forgotten it.
+    m2mb_rm_handle_remove(client, M2MB_FAMILY_ATI, M2MB_RM_BY_INTERNAL, internal);
+    if (m2mb_rm_handle_add(client, M2MB_FAMILY_ATI, internal, request.handle) == 1) return 1;
     m2mb_ati_deinit(ati);
     return 0;
 }

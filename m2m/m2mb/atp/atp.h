@@ -3,7 +3,7 @@
 // There are five instances, 0 to 4, each at a port of its own. A command whose name is registered
 // goes to the callback; every other one goes to the modem's parser, whose output is passed on:
 //
-//     m2mb_atp_register(parser, "+IFC", kAlways, on_command, nullptr);
+//     m2mb_atp_register(parser, "+IFC", M2MB_ATP_WITHOUT_SIM, on_command, nullptr);
 //     ... in a task of the command's own, after the event M2MB_ATP_COMMAND:
 //     m2mb_atp_get_input_data(parser, instance, &input);
 //     m2mb_atp_msgout(parser, instance, "+IFC: 0,0");
@@ -63,7 +63,7 @@ static_assert(sizeof(M2MB_ATP_PARAM_T) == 20 && offsetof(M2MB_ATP_PARAM_T, text)
 
 // Starts the parser, once; everybody gets its one handle. The first caller must give a callback.
 int m2mb_atp_init(M2MB_ATP_T** out, M2MB_ATP_CALLBACK callback, void* user_data);
-int m2mb_atp_deinit(M2MB_ATP_T* handle);  // in customer modules: the names stay registered
+int m2mb_atp_deinit(M2MB_ATP_T* handle);        // in customer modules: the names stay registered
 int m2mb_atp_get_atp_handle(M2MB_ATP_T** out);  // 0 before the start
 
 // Names are compared without regard to case. 0: no callback; -1: the name is taken.

@@ -1,4 +1,13 @@
 // An AT instance: the line that is typed, the command that runs, and how its answer is framed.
+//
+// The way of a command through this folder:
+//
+//     task.cpp            hears that bytes wait at the port; all below runs in its task
+//     collector.cpp       makes a line of them, and knows what follows when a command has ended
+//     line.cpp            takes the next command from the line and starts it:
+//       handler.cpp       ... one that is registered: what its handler calls, in a task of its own
+//       modem_parser.cpp  ... every other one: there, and what comes back
+//     results.cpp         writes to the port
 #pragma once
 
 #include <array>

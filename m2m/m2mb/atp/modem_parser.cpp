@@ -206,7 +206,7 @@ void m2mb_extatp_start(M2MB_ATP_T* handle) {
     for (std::uint32_t number = 0; number < kAtpInstances; ++number) {
         if (!atp::open_channel(number)) return;
         const auto& instance = atp::instances[number];
-        if (number <= 2) atp::link_port(instance);
+        atp::link_port(instance);
         atp::set_modem_flow_control(instance);
     }
 }

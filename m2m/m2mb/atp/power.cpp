@@ -2,22 +2,21 @@
 
 #include "m2m/m2mb/trace/trace.h"
 #include "m2m/m2mb/vsd/vsd.h"
+#include "m2m/serial/hw_asc.h"
 
 namespace atp {
 namespace {
 
-enum Request : std::uint32_t { kSetPower = 22, kGetPower = 23, kGetLevel = 24, kGetLine = 25 };
-
 std::uint32_t requested;  // the power state that the parser has brought about
 
-bool read(std::uint32_t user_port, Request request, std::uint32_t* value) {
+bool read(std::uint32_t user_port, hw_asc_request request, std::uint32_t* value) {
     return VSD_Ioctl(user_port, request, 1, value) == 0;
 }
 
 bool saves_power(std::uint32_t user_port) {
     constexpr std::uint32_t kPowerSaving = 5;
     std::uint32_t level;
-    return read(user_port, kGetLevel, &level) && level == kPowerSaving;
+    return read(user_port, HW_ASC_GET_LEVEL, &level) && level == kPowerSaving;
 }
 
 void _m2mb_atp_set_uart_power_state(const M2MB_ATP_INSTANCE_T& instance, std::uint32_t state) {
@@ -29,9 +28,9 @@ void _m2mb_atp_set_uart_power_state(const M2MB_ATP_INSTANCE_T& instance, std::ui
         return;
     }
     std::uint32_t current;
-    if (!read(instance.user_port, kGetPower, &current)) return;
+    if (!read(instance.user_port, HW_ASC_GET_POWER, &current)) return;
     if (state == requested || state == current) return;
-    const bool is_set = VSD_Ioctl(instance.user_port, kSetPower, 1, &state) == 0;
+    const bool is_set = VSD_Ioctl(instance.user_port, HW_ASC_SET_POWER, 1, &state) == 0;
     requested = is_set && state == 1 ? 1 : 0;
 }
 
@@ -42,7 +41,7 @@ void _m2mb_atp_mu_tx_is_on(const M2MB_ATP_INSTANCE_T& instance) {
     std::uint32_t line;
     // At other levels the UART itself waits for the line, and goes on with it.
     const bool is_off = has_line && saves_power(instance.user_port) &&
-                        read(instance.user_port, kGetLine, &line) && line == 0;
+                        read(instance.user_port, HW_ASC_GET_CTS, &line) && line == 0;
     if (is_off) {
         VSD_TxSuspend(instance.user_port);
     } else {

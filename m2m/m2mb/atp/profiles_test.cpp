@@ -2,14 +2,12 @@
 
 #include <gtest/gtest.h>
 
-#include <fstream>
 #include <functional>
-#include <iterator>
 #include <string>
 #include <vector>
 
 #include "core/kernel/testing.h"
-#include "core/storage/efs/efs.h"
+#include "core/storage/efs/testing.h"
 #include "m2m/m2mb/os/os.h"
 #include "platform/flash/testing.h"
 
@@ -45,11 +43,7 @@ int get(std::uint32_t instance, const char* name) {
 }
 
 std::string file(const std::string& name) {
-    char bytes[300];
-    efs_stat_buf status;
-    const std::string path = "/nv/item_files/brant/" + name;
-    if (efs_stat(path.c_str(), &status) != 0) return "(none)";
-    return {bytes, static_cast<std::size_t>(efs_get(path.c_str(), bytes, status.size))};
+    return testing_efs::content("/nv/item_files/brant/" + name);
 }
 
 int put(const std::string& name, const std::string& content) {

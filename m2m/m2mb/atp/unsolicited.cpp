@@ -52,9 +52,13 @@ int add(std::uint32_t number, const char* text, std::uint32_t not_online) {
     if (instance->state == State::kOnline && not_online == 1) return 1;
     if (instance->unsolicited >= kMostLines) return 0;
     auto line = make_line(number, text);
-    if (line == nullptr || m2mb_AddItemIntoList(queue, line.get()) < 0) return 0;
+    if (line == nullptr) return 0;
+    ++instance->unsolicited;  // first: the parser's task may write the line as soon as it is there
+    if (m2mb_AddItemIntoList(queue, line.get()) < 0) {
+        --instance->unsolicited;
+        return 0;
+    }
     line.release();
-    ++instance->unsolicited;
     tell(number, M2MB_ATP_COMPLETE_IND);
     return 1;
 }

@@ -13,10 +13,10 @@ M2MB_BACKUP_T* to_backup(std::uint32_t internal) {
 int init(std::uint32_t handle, M2MB_RM_CLIENT_T* client) {
     M2MB_BACKUP_T* backup = nullptr;
     if (m2mb_backup_init(&backup, nullptr, client) != 1) return 0;
-    if (m2mb_rm_handle_add(client, M2MB_FAMILY_BACKUP, reinterpret_cast<std::uint32_t>(backup),
-                           handle) == 1) {
-        return 1;
-    }
+    const auto internal = reinterpret_cast<std::uint32_t>(backup);
+    // Another task of the module may have closed one at this address and not yet forgotten it.
+    m2mb_rm_handle_remove(client, M2MB_FAMILY_BACKUP, M2MB_RM_BY_INTERNAL, internal);
+    if (m2mb_rm_handle_add(client, M2MB_FAMILY_BACKUP, internal, handle) == 1) return 1;
     m2mb_backup_deinit(backup);
     return 0;
 }

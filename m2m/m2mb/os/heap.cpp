@@ -5,7 +5,18 @@
 
 namespace {
 
+// A module that takes and never gives back leaves so much to the firmware, which answers its host
+// with it.
+constexpr std::uint32_t kReserve = 64 * 1024;
+
 void* g_region;
+
+bool may_take(std::uint32_t bytes) {
+    if (!os::serves_module()) return true;
+    std::uint32_t free = 0;
+    m2mb_os_getMemInfo(M2MB_OS_MEMPOOL_FREE_BYTES, &free);
+    return free >= kReserve && bytes <= free - kReserve;
+}
 
 // Tells the calling task why it got nothing.
 void* checked(void* block) {
@@ -45,14 +56,17 @@ M2MB_OS_RESULT_E m2mb_os_memDeinit() {
 }
 
 void* m2mb_os_malloc(std::uint32_t bytes) {
+    if (!may_take(bytes)) return nullptr;
     return checked(m2mb_os_memPool_malloc(os::heap, bytes));
 }
 
 void* m2mb_os_calloc(std::uint32_t bytes) {
+    if (!may_take(bytes)) return nullptr;
     return checked(m2mb_os_memPool_calloc(os::heap, bytes));
 }
 
 void* m2mb_os_realloc(void* block, std::uint32_t bytes) {
+    if (!may_take(bytes)) return nullptr;
     return checked(m2mb_os_memPool_realloc(os::heap, block, bytes));
 }
 

@@ -1,6 +1,8 @@
 // For state that is there before anybody could make its mutex.
 #pragma once
 
+#include <utility>
+
 #include "core/kernel/mutexes.h"
 
 namespace m2mb {
@@ -9,14 +11,16 @@ namespace m2mb {
 class StaticMutex {
   public:
     operator kron_mutex_t&() {
-        if (!is_made_) {
-            is_made_ = true;
-            kron_pimutex_init(&mutex_);
-        }
+        if (!is_made_) make();
         return mutex_;
     }
 
   private:
+    void make() {
+        const kernel::InterruptLock first_user;
+        if (!std::exchange(is_made_, true)) kron_pimutex_init(&mutex_);
+    }
+
     kron_mutex_t mutex_{};
     bool is_made_ = false;
 };

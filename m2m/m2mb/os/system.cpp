@@ -8,6 +8,7 @@ namespace os {
 
 // Texts in it are handed out to customer modules and come back as arguments.
 void* take_region(std::uint32_t bytes) {
+    serves_module = [] { return modules::current() != 0; };
     void* region = heap::calloc(1, bytes);
     kron_module_share(region, region != nullptr ? bytes : 0);
     return region;

@@ -8,6 +8,9 @@ namespace os {
 void* take_region(std::uint32_t bytes);  // null when there is none
 void give_region(void* region);
 
+// Whether this thread serves a customer module. In a module, and before the heap: never.
+inline bool (*serves_module)() = [] { return false; };
+
 struct SystemMemory {
     std::uint32_t total;
     std::uint32_t available;

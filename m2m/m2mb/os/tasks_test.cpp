@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "m2m/m2mb/os/system.h"
 #include "m2m/m2mb/os/testing.h"
 #include "platform/hw/clock.h"
 
@@ -67,6 +68,20 @@ TEST(Heap, TellsItsTaskWhyItGaveNothing) {
         std::uint32_t result = 1, error = 1;
         EXPECT_EQ(m2mb_os_taskGetErrno(&result, &error), M2MB_OS_INVALID);  // this is no task
         EXPECT_EQ(result + error, 0u);
+    });
+}
+
+TEST(Heap, LeavesTheFirmwareWhatModulesMayNotTake) {
+    testing_kernel::run([] {
+        testing_os::start();
+        os::serves_module = [] { return true; };
+        void* last = nullptr;
+        while (void* block = m2mb_os_malloc(1000)) last = block;
+        ASSERT_NE(last, nullptr);
+        EXPECT_EQ(m2mb_os_calloc(1000), nullptr);
+        EXPECT_EQ(m2mb_os_realloc(last, 2000), nullptr);
+        os::serves_module = [] { return false; };
+        EXPECT_NE(m2mb_os_malloc(60'000), nullptr);
     });
 }
 

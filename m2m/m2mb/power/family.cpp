@@ -11,10 +11,10 @@ M2MB_POWER_T* to_power(std::uint32_t internal) { return reinterpret_cast<M2MB_PO
 int init(std::uint32_t handle, M2MB_RM_CLIENT_T* client) {
     M2MB_POWER_T* power = nullptr;
     if (m2mb_power_init(&power, nullptr, client) != 1) return 0;
-    if (m2mb_rm_handle_add(client, M2MB_FAMILY_POWER, reinterpret_cast<std::uint32_t>(power),
-                           handle) == 1) {
-        return 1;
-    }
+    const auto internal = reinterpret_cast<std::uint32_t>(power);
+    // Another task of the module may have closed one at this address and not yet forgotten it.
+    m2mb_rm_handle_remove(client, M2MB_FAMILY_POWER, M2MB_RM_BY_INTERNAL, internal);
+    if (m2mb_rm_handle_add(client, M2MB_FAMILY_POWER, internal, handle) == 1) return 1;
     m2mb_power_deinit(power);
     return 0;
 }

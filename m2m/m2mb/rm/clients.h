@@ -6,7 +6,6 @@
 #include "m2m/m2mb/list/list.h"
 #include "m2m/m2mb/rm/rm.h"
 
-// A set of pairs, made with its first one and destroyed with its last.
 struct M2MB_RM_PAIR_T {
     std::uint32_t one, other;
 };
@@ -37,7 +36,7 @@ extern M2MB_OS_MTX_T* requests_mutex;
 
 const M2MB_RM_FAMILY_T* row(std::uint32_t family);  // null: none
 
-// ---- Pairs, under the mutex
+// ---- Sets of pairs, under the mutex. One is made with its first pair and destroyed with its last.
 
 enum class Unique : bool { kNo, kYes };  // whether each word stands in one pair only
 bool add_pair(M2MB_LIST_T** pairs, M2MB_RM_PAIR_T pair, Unique unique);

@@ -2,10 +2,12 @@
 #include <optional>
 
 #include "core/kernel/module/module.h"
+#include "dataservices/iot_app/iot_app.h"
 #include "m2m/m2mb/os/owned.h"
 #include "m2m/m2mb/rm/clients.h"
 #include "m2m/m2mb/rm/pointers.h"
 #include "m2m/m2mb/rm/record.h"
+#include "m2m/m2mb/rm/support.h"
 #include "m2m/m2mb/trace/trace.h"
 #include "platform/modules/modules.h"
 
@@ -184,6 +186,12 @@ std::int32_t _m2mb_rm_query(const void* of_module) {
 }
 
 }  // namespace
+
+int m2mb_rm_start() {
+    if (rm::start_clients() && rm::start_support() && rm::start_worker()) m2mb_rm_markReady();
+    dxi_set_module_api(m2mb_rm_entry);
+    return 1;
+}
 
 void m2mb_rm_markReady() { g_ready |= kReadyBit; }
 

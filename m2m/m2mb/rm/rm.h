@@ -163,7 +163,7 @@ std::int32_t m2mb_worker_call(M2MB_RM_WORK_T* message);  // the function's resul
 int m2mb_rm_start();  // 1
 void m2mb_rm_markReady();
 
-// Kind 0: a request; 2: a query; else M2MB_REQIND_BAD_KIND.
+// The kernel call of a module; `kind` is an M2MB_REQUEST_KIND, and decides what the record is.
 std::int32_t m2mb_rm_entry(std::uint32_t kind, std::uint32_t receiver, std::uint32_t record);
 std::int32_t m2mb_rm_dispatcher_req_priv(const m2mb_data* record);
 

@@ -19,10 +19,10 @@ int clock_of(const void* request, M2MB_RM_CLIENT_T* client) {
 int open(const M2MB_RTC_OPEN_T& request, M2MB_RM_CLIENT_T* client) {
     const int clock = m2mb_rtc_open(request.path, request.flags);
     if (clock == -1) return -1;
-    if (m2mb_rm_handle_add(client, M2MB_FAMILY_RTC, static_cast<std::uint32_t>(clock),
-                           request.handle) == 1) {
-        return clock;
-    }
+    const auto internal = static_cast<std::uint32_t>(clock);
+    // Another task of the module may have closed one at this address and not yet forgotten it.
+    m2mb_rm_handle_remove(client, M2MB_FAMILY_RTC, M2MB_RM_BY_INTERNAL, internal);
+    if (m2mb_rm_handle_add(client, M2MB_FAMILY_RTC, internal, request.handle) == 1) return clock;
     m2mb_rtc_close(clock);
     return -1;
 }

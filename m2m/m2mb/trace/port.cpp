@@ -9,7 +9,7 @@
 namespace {
 
 constexpr std::uint32_t kLog = 0;
-constexpr std::uint32_t kOpenFlags = 0x80000000;
+constexpr std::uint32_t kOpenFlags = 0x80000000;  // a program may borrow the device
 
 struct Port {
     const char* path;
@@ -42,7 +42,7 @@ int open_device(std::uint32_t port) {
 }
 
 int open(std::uint32_t port) {
-    // The driver would trace its own writing.
+    // The driver would trace its own writing. Its class stays off when the port is closed.
     trace::Class& driver = trace::classes[kPorts[port].driver];
     const bool enabled = driver.enabled;
     driver.enabled = false;

@@ -1,4 +1,6 @@
 // Which lower port carries a user port.
+#include <utility>
+
 #include "m2m/m2mb/trace/trace.h"
 #include "m2m/m2mb/vsd/record.h"
 
@@ -53,11 +55,14 @@ int detach(std::uint32_t user_port) {
     return result;
 }
 
+// The callback may run, and read what waits, before `set_callback` returns.
 int connect(std::uint32_t user_port, std::uint32_t lower_port) {
+    std::uint32_t& attached = user_ports[user_port].lower_port;
+    const std::uint32_t before = std::exchange(attached, lower_port);
     const int result = set_callback(lower_port, vsd::callback_of(user_port));
-    if (result < 0) return result;
-    user_ports[user_port].lower_port = lower_port;
-    return 0;
+    if (result >= 0) return 0;
+    attached = before;
+    return result;
 }
 
 }  // namespace

@@ -13,12 +13,18 @@ Kind kind_of(std::uint32_t lower_port);
 // Null: nobody carries the port (yet), or it is a serial one.
 const VSD_CARRIER_T* carrier_of(std::uint32_t lower_port);
 
+enum class Echo : std::uint8_t {
+    kOff,
+    kOn,
+    kNotSet,  // off, but told as on
+};
+
 struct UserPort {
     std::uint32_t lower_port = HW_ASC_NULL;
     VSD_INDICATION indication = nullptr;
     VSD_INIT init = nullptr;
     std::uint32_t dtr_mode = 0;
-    std::uint32_t echo = 2;  // 1 on, 0 off; 2: not set yet, which is off but reported as on
+    Echo echo = Echo::kNotSet;
 };
 extern UserPort user_ports[NUM_VSD_UPORT];
 

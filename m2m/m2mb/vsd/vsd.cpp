@@ -8,6 +8,7 @@
 
 namespace {
 
+using vsd::Echo;
 using vsd::Kind;
 using vsd::user_ports;
 using vsd::UserPort;
@@ -119,7 +120,7 @@ int VSD_Rx(std::uint32_t user_port, void* buffer, std::uint32_t length) {
             return carrier.receive(lower, buffer, length);
         });
     trace_data("Rx", user_port, length, count);
-    if (count > 0 && user_ports[user_port].echo == 1) {
+    if (count > 0 && user_ports[user_port].echo == Echo::kOn) {
         VSD_Tx(user_port, buffer, static_cast<std::uint32_t>(count));
     }
     return count;
@@ -160,7 +161,7 @@ int VSID_Rx_Activate(std::uint32_t user_port) {
 int VSD_Configure(std::uint32_t user_port, const VSD_CONFIG_T& config) {
     if (vsd::is_user_port(user_port) && user_ports[user_port].lower_port != HW_ASC_NULL &&
         config.echo != VSD_ECHO_KEEP) {
-        user_ports[user_port].echo = config.echo == VSD_ECHO_ON ? 1 : 0;
+        user_ports[user_port].echo = config.echo == VSD_ECHO_ON ? Echo::kOn : Echo::kOff;
     }
     return route(
         12, user_port, {},
@@ -182,7 +183,7 @@ int VSD_GetConfig(std::uint32_t user_port, VSD_CONFIG_T* config) {
         },
         0, -3);
     if (result < 0) return result;
-    config->echo = user_ports[user_port].echo == 0 ? VSD_ECHO_OFF : VSD_ECHO_ON;
+    config->echo = user_ports[user_port].echo == Echo::kOff ? VSD_ECHO_OFF : VSD_ECHO_ON;
     return result;
 }
 

@@ -48,11 +48,11 @@ enum VSD_UPORT : std::uint32_t {
 };
 
 enum VSD_EVENT : std::uint32_t {
-    VSD_RECEIVED = 0,
-    VSD_COMPLETE = 1,
-    VSD_SENT = 3,
-    VSD_DTR = 4,  // value 1: high
-    VSD_OUTPUT = 6,
+    VSD_RECEIVED = 0,  // bytes wait
+    VSD_COMPLETE = 1,  // a command has ended
+    VSD_SENT = 3,      // all has left
+    VSD_DTR = 4,       // value 1: high
+    VSD_OUTPUT = 6,    // the modem has written something
 };
 // Runs where the lower port's events come from: it must not wait for long.
 using VSD_INDICATION = void (*)(std::uint32_t user_port, std::uint32_t event, std::uint32_t value);

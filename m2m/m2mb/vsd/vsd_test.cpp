@@ -68,6 +68,25 @@ TEST(VirtualPorts, MoveFromUserToUser) {
     EXPECT_EQ(VSD_Attach(VSD_UPORT_AT0, HW_ASC0), -1) << "there is no such device here";
 }
 
+TEST(VirtualPorts, HearAtOnceOfWhatWaits) {
+    static VSD_CARRIER_T eager = kCarrier;
+    eager.set_callback = [](std::uint32_t, void (*callback)(std::uint32_t, std::uint32_t)) {
+        if (callback != nullptr) callback(VSD_RECEIVED, readable.size());
+        return 0;
+    };
+    static std::string heard;
+    VSD_SetIndication(VSD_UPORT_AT4, [](std::uint32_t port, std::uint32_t, std::uint32_t) {
+        char buffer[10];
+        const int count = VSD_Rx(port, buffer, sizeof buffer);
+        if (count > 0) heard.assign(buffer, static_cast<std::size_t>(count));
+    });
+    VSD_RegisterCarrier(VSD_LPORT_ATI0, &eager);
+    readable = "abc";
+    EXPECT_EQ(VSD_Attach(VSD_UPORT_AT4, VSD_LPORT_ATI4), 0);
+    EXPECT_EQ(heard, "abc");
+    EXPECT_EQ(VSD_Attach(VSD_UPORT_AT4, HW_ASC_NULL), 0);
+}
+
 TEST(VirtualPorts, EchoOnceToldSo) {
     register_carriers();
     VSD_Attach(VSD_UPORT_AT0, VSD_LPORT_ATI0);

@@ -45,16 +45,6 @@ std::uint32_t storage(unsigned which) {
 
 MessageStore& store(unsigned which) { return *message_store(storage(which)); }
 
-std::string hexadecimal(const Bytes& bytes) {
-    std::string text;
-    for (const std::uint8_t byte : bytes) {
-        char digits[3];
-        std::snprintf(digits, sizeof digits, "%02X", byte);
-        text += digits;
-    }
-    return text;
-}
-
 // A PDU as a host types it; `length` counts what is behind the service-centre address.
 std::optional<Bytes> read_pdu(std::string_view digits, std::uint32_t length) {
     Bytes bytes;

@@ -4,6 +4,7 @@
 #include <memory>
 #include <utility>
 
+#include "platform/hw/clock.h"
 #include "platform/modem/at/at.h"
 #include "platform/modem/at/command.h"
 #include "platform/modem/at/line.h"
@@ -21,8 +22,8 @@ constexpr std::size_t kLongestLine = 2048;
 constexpr char kEnter = '\r', kSend = '\x1A', kGiveUp = '\x1B';
 constexpr std::string_view kEscape = "+++";
 constexpr std::uint32_t kHoldPlusMs = 1000;
-// How long the firmware may need to learn of a state.
-constexpr std::uint32_t kTellMs = 25;
+// How long the firmware may need to learn of a state. It gets that time again while it is busy.
+constexpr std::uint32_t kTellMs = 25, kMostTimes = 20;
 
 std::string framed(std::string_view line) { return "\r\n" + std::string(line) + "\r\n"; }
 
@@ -261,6 +262,8 @@ class ChannelTerminal : public Terminal {
         tell_parser_state(port_, now);
         state_ = State::kRunning;
         answer_ = std::move(answer);
+        waits_before_ = hw::clock_waits();
+        times_left_ = kMostTimes;
         told_.start(kTellMs);
     }
 
@@ -321,7 +324,11 @@ class ChannelTerminal : public Terminal {
     }};
     std::function<Result(Terminal&, std::string text)> take_text_;
     std::function<void()> answer_;
+    std::uint32_t waits_before_ = 0;
+    std::uint32_t times_left_ = 0;
     Timer told_{[this] {
+        const bool is_busy = hw::clock_waits() == waits_before_;
+        if (is_busy && --times_left_ != 0) return told_.start(kTellMs);
         answer_();
         work();
     }};

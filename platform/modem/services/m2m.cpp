@@ -4,13 +4,13 @@
 #include <algorithm>
 #include <array>
 #include <charconv>
-#include <cstdio>
 #include <map>
 #include <utility>
 
 #include "platform/modem/services/selection.h"
 #include "platform/modem/services/service.h"
 #include "platform/modem/services/store.h"
+#include "platform/modem/sms/pdu.h"
 
 namespace modem {
 namespace {
@@ -45,11 +45,7 @@ class I2cMemory {
     bool read(std::string_view line, std::string* answer) const {
         Place place;
         if (!place.read(line) || !line.empty()) return false;
-        for (unsigned i = 0; i < place.count; ++i) {
-            char digits[3];
-            std::snprintf(digits, sizeof digits, "%02X", bytes_[place.at + i]);
-            *answer += digits;
-        }
+        *answer = hexadecimal(std::span(bytes_).subspan(place.at, place.count));
         return true;
     }
     bool write(std::string_view line) {

@@ -116,16 +116,6 @@ Alphabet alphabet(std::uint8_t coding) {
     return (coding & 0xF0) == 0xE0 ? Alphabet::kUtf16 : Alphabet::kSevenBit;
 }
 
-std::string hexadecimal(std::span<const std::uint8_t> bytes) {
-    std::string text;
-    for (const std::uint8_t byte : bytes) {
-        char digits[3];
-        std::snprintf(digits, sizeof digits, "%02X", byte);
-        text += digits;
-    }
-    return text;
-}
-
 bool read_text(ByteReader& in, bool has_header, ShortMessage& out) {
     out.length = in.u8();
     auto data = in.rest();
@@ -222,6 +212,16 @@ std::optional<ShortMessage> read_message(std::span<const std::uint8_t> tpdu) {
     }
     const bool whole = read_text(in, (first & kHeaderPresent) != 0, out);
     return whole && in.ok() ? std::optional(out) : std::nullopt;
+}
+
+std::string hexadecimal(std::span<const std::uint8_t> bytes) {
+    std::string text;
+    for (const std::uint8_t byte : bytes) {
+        char digits[3];
+        std::snprintf(digits, sizeof digits, "%02X", byte);
+        text += digits;
+    }
+    return text;
 }
 
 std::uint8_t message_class(std::uint8_t coding) {

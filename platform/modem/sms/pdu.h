@@ -49,6 +49,8 @@ struct ShortMessage {
 // Nothing when it is cut short.
 std::optional<ShortMessage> read_message(std::span<const std::uint8_t> tpdu);
 
+std::string hexadecimal(std::span<const std::uint8_t> bytes);  // upper case
+
 // The class 0 to 3 that a coding scheme tells, or 4: none.
 std::uint8_t message_class(std::uint8_t coding);
 

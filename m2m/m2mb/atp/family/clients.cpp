@@ -33,9 +33,8 @@ struct Client {
 namespace {
 
 Client* g_clients;
-std::array<const Command*, kAtpInstances> g_running;
-
 std::uint32_t g_last_number;
+std::array<std::uint32_t, kAtpInstances> g_running;  // the commands' numbers; 0: none of a module
 
 const Command* find_command(std::uint32_t number) {
     for (const Client* client = g_clients; client != nullptr; client = client->next) {
@@ -61,7 +60,7 @@ void on_event(M2MB_ATP_T*, std::uint32_t event, std::uint32_t size, const void* 
         return;
     }
     std::memcpy(copy, data, size);
-    g_running[instance] = command;
+    g_running[instance] = command->number;
     command->call(command->client->handle, event, size, copy, command->user_data);
 }
 
@@ -77,8 +76,8 @@ void drop(Client& client, Command** place) {
     Command* command = *place;
     *place = command->next;
     for (std::uint32_t instance = 0; instance < kAtpInstances; ++instance) {
-        if (g_running[instance] != command) continue;
-        g_running[instance] = nullptr;
+        if (g_running[instance] != command->number) continue;
+        g_running[instance] = 0;
         m2mb_atp_release(owner(client), instance, M2MB_ATP_ERROR, 0);
     }
     m2mb_atp_deregister(owner(client), command->name);
@@ -147,8 +146,13 @@ int remove(Client& client, const char* name) {
     return 1;
 }
 
-void released(std::uint32_t instance) {
-    if (instance < kAtpInstances) g_running[instance] = nullptr;
+int release(std::uint32_t instance, std::int32_t result, std::int32_t code, const char* text) {
+    if (instance >= kAtpInstances) return -1;
+    // The line's next command may run before the parser's call returns.
+    const std::uint32_t ended = std::exchange(g_running[instance], 0);
+    const int released = m2mb_atp_release(nullptr, instance, result, code, text);
+    if (released != 1) g_running[instance] = ended;
+    return released;
 }
 
 M2MB_ATP_PARAM_T* copy_input(Client& client, std::uint32_t instance) {

@@ -19,8 +19,8 @@ void end(Client& client);  // with its commands; those that run fail
 int add(Client& client, const char* name, std::uint32_t flags, std::uint32_t function,
         std::uint32_t user_data);
 int remove(Client& client, const char* name);
-// Some command of the instance has ended, whoever's it was.
-void released(std::uint32_t instance);
+// As `m2mb_atp_release`, for the command that runs on the instance, whoever's it is.
+int release(std::uint32_t instance, std::int32_t result, std::int32_t code, const char* text);
 
 // A copy that the module can read and give back as an argument, good until its next one for the
 // instance. Null: no such instance, or no memory.

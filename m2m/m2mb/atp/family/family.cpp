@@ -90,10 +90,8 @@ std::int32_t msgout(const Call& call) {
 
 std::int32_t release(const Call& call) {
     const auto& request = call.as<M2MB_ATP_RELEASE_T>();
-    const int result =
-        m2mb_atp_release(kAny, request.instance, request.result, request.code, request.text);
-    if (result == 1) atp_family::released(request.instance);
-    return give(call.response, result);
+    return give(call.response,
+                atp_family::release(request.instance, request.result, request.code, request.text));
 }
 
 std::int32_t input_mode(const Call& call) {

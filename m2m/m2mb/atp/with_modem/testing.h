@@ -20,6 +20,7 @@
 #include "core/mproc/pcx_fs_svc/fs_svc.h"
 #include "m2m/m2mb/atp/atp.h"
 #include "m2m/m2mb/os/testing.h"
+#include "m2m/serial/hw_asc.h"
 #include "m2m/serial/tal_io.h"
 #include "platform/flash/testing.h"
 #include "platform/modem/modem.h"
@@ -59,8 +60,6 @@ class Host {
         kSetCallback = 2,
         kSetUser = 4,
         kGetDevice = 6,
-        kSetPower = 22,
-        kGetLine = 25,
     };
 
     void tell(Event event, std::size_t size) {
@@ -74,9 +73,9 @@ class Host {
     }
     int configure(std::uint32_t request, std::uint32_t argument) {
         std::uint32_t* const lines[] = {&power, &level, &listening};
-        if (request == kSetPower) power = argument;
-        if (request > kSetPower && request <= kGetLine) {
-            *reinterpret_cast<std::uint32_t*>(argument) = *lines[request - kSetPower - 1];
+        if (request == HW_ASC_SET_POWER) power = argument;
+        if (request > HW_ASC_SET_POWER && request <= HW_ASC_GET_CTS) {
+            *reinterpret_cast<std::uint32_t*>(argument) = *lines[request - HW_ASC_GET_POWER];
         }
         if (request == kSetCallback) callback_ = reinterpret_cast<tal_io_callback>(argument);
         if (request == kSetUser) user_ = reinterpret_cast<void*>(argument);

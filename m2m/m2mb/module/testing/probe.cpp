@@ -132,6 +132,27 @@ std::uint32_t use_others() {
     return overflow(room) + room[0];
 }
 
+kernel::Semaphore turns[2];
+
+void pass_on(std::uint32_t own) {
+    for (;;) {
+        kernel::semaphore_get(&turns[own], kernel::kForever);
+        kernel::semaphore_put(&turns[1 - own]);
+    }
+}
+
+void pass_on_with_another() {
+    static kernel::Thread thread;
+    for (kernel::Semaphore& turn : turns) kernel::semaphore_create(&turn, "turn", 1, sizeof turn);
+    kernel::ThreadSetup setup;
+    setup.entry = pass_on;
+    setup.stack = stack;
+    setup.stack_size = sizeof stack;
+    setup.priority = setup.threshold = 200;
+    kernel::thread_create(&thread, setup, sizeof thread);
+    pass_on(1);
+}
+
 void count(std::uint32_t) { report(3, 0, 0); }
 
 std::uint32_t sum(std::uint32_t a, std::uint32_t b, std::uint32_t c, std::uint32_t d,
@@ -265,6 +286,9 @@ std::uint32_t obey(Order order) {
         case Order::kPoll:
             kernel::interrupts(kernel::Posture::kMasked);
             for (;;) kernel::tick_get();
+        case Order::kPassOn:
+            pass_on_with_another();
+            return 0;
         case Order::kSleep:
             return kernel::thread_sleep(kernel::kForever - 1);
         case Order::kWriteToNull:

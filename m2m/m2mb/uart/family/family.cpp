@@ -15,10 +15,10 @@ void forward(int handle, std::uint32_t event, std::uint16_t size, void* paramete
 int open(const M2MB_UART_OPEN_T& request, M2MB_RM_CLIENT_T* client) {
     const int uart = m2mb_uart_open(request.path, request.context);
     if (uart == -1) return -1;
-    if (m2mb_rm_handle_add(client, M2MB_FAMILY_UART, static_cast<std::uint32_t>(uart),
-                           request.handle) == 1) {
-        return uart;
-    }
+    const auto internal = static_cast<std::uint32_t>(uart);
+    // Another task of the module may have closed one at this address and not yet forgotten it.
+    m2mb_rm_handle_remove(client, M2MB_FAMILY_UART, M2MB_RM_BY_INTERNAL, internal);
+    if (m2mb_rm_handle_add(client, M2MB_FAMILY_UART, internal, request.handle) == 1) return uart;
     m2mb_uart_close(uart);
     return -1;
 }

@@ -4,13 +4,15 @@
 
 #include <fstream>
 #include <iterator>
+#include <set>
 #include <vector>
 
 #include "core/buses/sio/byte_port.h"
 #include "core/buses/uart/uart.h"
 #include "dataservices/iot_app/iot_app.h"
 #include "m2m/m2mb/os/testing.h"
-#include "m2m/m2mb/rm/rm.h"
+#include "m2m/m2mb/rm/testing.h"
+#include "m2m/m2mb/uart/family/records.h"
 #include "m2m/m2mb/uart/uart.h"
 #include "platform/flash/files.h"
 #include "platform/flash/testing.h"
@@ -19,6 +21,39 @@
 
 namespace {
 
+void start_uarts() {
+    uart_init();
+    m2mb_uart_init();
+    m2mb_uart_register();
+    m2mb_rm_start();
+}
+
+// A close in another task has given the memory back, but the handle is still known.
+TEST(UartOfModule, OpensWhereAnotherOneWas) {
+    testing_kernel::run([] {
+        testing_os::start();
+        dsm_init();
+        sio::byte_ports_init();
+        const testing_uart::Host host(0);
+        start_uarts();
+        testing_rm::Client client = testing_rm::new_client();
+        const auto open = [&](std::uint32_t handle) {
+            M2MB_UART_OPEN_T request{};
+            request.size = sizeof request;
+            request.handle = handle;
+            request.path = "/dev/tty0";
+            return client.ask(M2MB_FAMILY_UART, M2MB_UART_OPEN, request).result;
+        };
+        std::set<int> known;
+        for (bool is_new = true; is_new;) {
+            const int uart = open(known.size() + 1);
+            ASSERT_NE(uart, -1) << known.size();
+            is_new = known.insert(uart).second;
+            ASSERT_EQ(m2mb_uart_close(uart), 0);
+        }
+    });
+}
+
 TEST(UartOfModule, IsHeardAndGivenBack) {
     const testing_flash::Folder folder;
     testing_kernel::run([] {
@@ -26,10 +61,7 @@ TEST(UartOfModule, IsHeardAndGivenBack) {
         dsm_init();
         sio::byte_ports_init();
         testing_uart::Host host(0);
-        uart_init();
-        m2mb_uart_init();
-        m2mb_uart_register();
-        m2mb_rm_start();
+        start_uarts();
         modules::set_request_hook(dxi_module_request_hook);
 
         std::ifstream in(PORT_IMAGE, std::ios::binary);
