@@ -40,6 +40,9 @@ enable_32_bit_programs() {
             as_root "printf %s ':qemu-i386:M::$magic:$mask:/usr/bin/qemu-i386-static:F' >$formats/register"
     fi
 
+    # Without a limit for the stack, libraries lie where the sanitiser wants its own memory.
+    [ "$(ulimit -s)" != unlimited ] || ulimit -S -s 8192
+
     # The emulator answers this itself. The sanitiser's leak check cannot work under it.
     if QEMU_VERSION=1 /lib/ld-linux.so.2 --version | grep -q '^qemu'; then
         export ASAN_OPTIONS="${ASAN_OPTIONS:+$ASAN_OPTIONS:}detect_leaks=0"
