@@ -208,8 +208,8 @@ void Port::send_output() {
     }
 }
 
-// A device without power refuses for now. One that is lent belongs to a program that the host talks
-// to instead: what is meant for the host now would only confuse it later.
+// The device took nothing. Without power it will, when power returns: the bytes wait. One that is
+// lent belongs to a program that the host talks to instead, and old bytes would only confuse it.
 void Port::keep_or_drop() {
     std::uint32_t power = 1;
     const bool has_power = ioctl(HW_ASC_GET_POWER, reinterpret_cast<std::uint32_t>(&power));

@@ -85,7 +85,7 @@ Port& port(std::span<Port> ports, std::uint32_t id) {
     return *found;
 }
 
-// ---- What the client asks for now
+// ---- A client's new request
 
 std::uint32_t shown(std::uint64_t bandwidth) {
     return static_cast<std::uint32_t>(std::min<std::uint64_t>(bandwidth, 0xFFFFFFFF));

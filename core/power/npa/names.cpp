@@ -33,7 +33,7 @@ void push(npa_link*& list, const char* name, npa_resource* resource) {
     list = link;
 }
 
-npa_resource* placeholder(const char* name) {
+npa_resource* awaited(const char* name) {
     if (npa_link* link = find(name)) return link->resource;
     npa_resource* resource = make(framework.resources, npa_resource{});
     push(names, name, resource);
@@ -72,7 +72,7 @@ NameState state_of(const npa_link* link) {
     if (link == nullptr) return NameState::kUnknown;
     if (link->resource->definition != nullptr) return NameState::kCreated;
     if (link->resource->node == &alias_node) return NameState::kAliasPending;
-    return link->resource->node != nullptr ? NameState::kDefined : NameState::kPlaceholder;
+    return link->resource->node != nullptr ? NameState::kDefined : NameState::kAwaited;
 }
 
 npa_link* find_name(const char* name) {
@@ -98,7 +98,7 @@ void remove_name(npa_link* link) {
 npa_resource* claim_name(const char* name, npa_node_definition* node) {
     if (length(name) >= kNameSize) ERR_FATAL("npa_graph.c", __LINE__, name, 0, 0);
     CoreLock lock(framework.graph_lock);
-    npa_resource* resource = placeholder(name);
+    npa_resource* resource = awaited(name);
     if (resource->definition != nullptr || resource->node != nullptr) return nullptr;
     resource->node = node;
     return resource;
@@ -147,7 +147,7 @@ using namespace npa;
 void npa_resource_available_cb(const char* name, npa_callback callback, void* context) {
     {
         CoreLock lock(framework.graph_lock);
-        npa_resource* resource = placeholder(name);
+        npa_resource* resource = awaited(name);
         if (resource->definition == nullptr) {
             add_waiter(*resource, "Resource Available Callback", callback, context);
             return;

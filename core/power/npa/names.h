@@ -15,7 +15,7 @@ namespace npa {
 
 enum class NameState {
     kUnknown,
-    kPlaceholder,   // somebody waits for it
+    kAwaited,       // somebody waits for it; nobody has defined it
     kDefined,       // its node waits for dependencies
     kAliasPending,  // it will be another name of a resource that does not exist yet
     kCreated,
@@ -38,7 +38,7 @@ void link_name(const char* name, npa_resource* resource);
 void tell_waiting();
 
 // A wait on a name that is not created, by a callback and its context.
-npa_event* add_waiter(npa_resource& placeholder, const char* event, npa_callback callback,
+npa_event* add_waiter(npa_resource& awaited, const char* event, npa_callback callback,
                       void* context);
 void remove_waiter(npa_event* waiter);
 

@@ -23,12 +23,12 @@ void define_resource(npa_node_definition* node, const npa_resource_definition& d
                      std::uint32_t initial) {
     log(framework.log, "\tdefine resource (name: \"%s\") (units: \"%s\") (initial state: %d)",
         definition.name, definition.units, initial);
-    npa_resource* placeholder = claim_name(definition.name, node);
-    if (placeholder == nullptr) {
+    npa_resource* resource = claim_name(definition.name, node);
+    if (resource == nullptr) {
         log(framework.log, "\tFAILED resource %s already defined", definition.name);
         ERR_FATAL("npa_resource.c", __LINE__, definition.name, 0, 0);
     }
-    placeholder->request_state = initial;
+    resource->request_state = initial;
 }
 
 void create_dependency_clients(npa_node_definition& node) {
