@@ -5,8 +5,8 @@
 #include <cstdlib>
 
 #include "platform/hw/reset.h"
+#include "platform/kernel/host_signals.h"
 #include "platform/kernel/scheduler.h"
-#include "platform/kernel/signal_stack.h"
 #include "platform/log/log.h"
 
 namespace kernel {
@@ -24,20 +24,6 @@ bool is_guard(std::uint32_t address) {
     if (scheduler.running == nullptr) return false;
     const auto bottom = reinterpret_cast<std::uint32_t>(scheduler.running->stack.bottom);
     return address < bottom && address >= bottom - kGuardSize;
-}
-
-const char* name(int signal, std::uint32_t address) {
-    if (is_guard(address)) return "stack overflow";
-    switch (signal) {
-        case SIGBUS:
-            return "bus error";
-        case SIGFPE:
-            return "arithmetic fault";
-        case SIGILL:
-            return "invalid instruction";
-        default:
-            return "invalid access";
-    }
 }
 
 // Runs in the place of the thread, on a stack that is known to be sound.
@@ -58,7 +44,7 @@ void caught(int signal, siginfo_t* info, void* context) {
     const auto value = [=](int index) { return static_cast<std::uint32_t>(registers[index]); };
     const auto address = reinterpret_cast<std::uint32_t>(info->si_addr);
     fault = {
-        .what = name(signal, address),
+        .what = is_guard(address) ? "stack overflow" : fault_name(signal),
         .address = address,
         .pc = value(REG_EIP),
         .sp = value(REG_ESP),
@@ -78,6 +64,21 @@ void provide_signal_stack() {
     static std::byte memory[kSignalStackSize];
     stack = {.ss_sp = memory, .ss_flags = 0, .ss_size = sizeof memory};
     ::sigaltstack(&stack, nullptr);
+}
+
+const char* fault_name(int signal) {
+    switch (signal) {
+        case SIGBUS:
+            return "bus error";
+        case SIGFPE:
+            return "arithmetic fault";
+        case SIGILL:
+            return "invalid instruction";
+        case SIGTRAP:
+            return "breakpoint";
+        default:
+            return "invalid access";
+    }
 }
 
 void fault_handler(void (*wanted)(const Fault& fault)) {

@@ -6,7 +6,7 @@
 #include <cstddef>
 
 #include "platform/hw/host_ticks.h"
-#include "platform/kernel/signal_stack.h"
+#include "platform/kernel/host_signals.h"
 #include "platform/modules/window.h"
 
 using modules::Side;
@@ -161,21 +161,6 @@ namespace {
 
 std::uint32_t word(void (*function)()) { return reinterpret_cast<std::uint32_t>(function); }
 
-const char* describe(int signal) {
-    switch (signal) {
-        case SIGBUS:
-            return "bus error";
-        case SIGFPE:
-            return "arithmetic fault";
-        case SIGILL:
-            return "invalid instruction";
-        case SIGTRAP:
-            return "breakpoint";
-        default:
-            return "invalid access";
-    }
-}
-
 constexpr int kFaults[] = {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGTRAP};
 struct sigaction before[NSIG];
 
@@ -206,7 +191,7 @@ void leave_module(Side& side, greg_t* registers, const char* what, const void* a
 // Some emulators give a signal a stack without the alignment that vector instructions need.
 [[gnu::force_align_arg_pointer]] void fault(int signal, siginfo_t* info, void* context) {
     if (Side* side = module_side) {
-        leave_module(*side, registers_of(context), describe(signal), info->si_addr);
+        leave_module(*side, registers_of(context), kernel::fault_name(signal), info->si_addr);
     } else {
         hand_on(signal, info, context);
     }
