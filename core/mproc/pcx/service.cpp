@@ -78,15 +78,7 @@ bool is_open(pcx_request_handle request) {
 
 void refuse(pcx_service& service, ipc::Address to, const pcx_header& request,
             pcx_service_error error) {
-    constexpr std::uint16_t kLength = 11;
-    std::uint8_t bytes[pcx_header::kSize + kLength];
-    ByteWriter out(bytes);
-    pcx_header{kPcxResponse, request.transaction, request.message, kLength}.write(out);
-    out.u8(0x02);
-    out.le16(8);
-    out.le32(1);
-    out.le32(error);
-    service.port.send(to, bytes);
+    service.port.send(to, pcx_refusal(request, error));
 }
 
 std::int32_t send(pcx_service& service, ipc::Address to, pcx_header header, const void* structure,

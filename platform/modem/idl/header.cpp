@@ -14,3 +14,15 @@ bool pcx_header::read(ByteReader& in) {
     length = in.le16();
     return in.ok() && kind <= kPcxIndication && length == in.left();
 }
+
+std::array<std::uint8_t, pcx_header::kSize + 11> pcx_refusal(const pcx_header& request,
+                                                             std::uint32_t error) {
+    std::array<std::uint8_t, pcx_header::kSize + 11> bytes;
+    ByteWriter out(bytes);
+    pcx_header{kPcxResponse, request.transaction, request.message, 11}.write(out);
+    out.u8(0x02);
+    out.le16(8);
+    out.le32(1);
+    out.le32(error);
+    return bytes;
+}

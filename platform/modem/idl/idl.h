@@ -7,6 +7,7 @@
 // firmware's clients and services (`core/mproc/pcx`), the modem's (`platform/modem/node`).
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <span>
@@ -59,6 +60,10 @@ struct pcx_header {
     // False unless the whole header is there, its kind exists and exactly `length` bytes follow.
     bool read(ByteReader& in);
 };
+
+// The whole message that refuses a request: a result element alone.
+std::array<std::uint8_t, pcx_header::kSize + 11> pcx_refusal(const pcx_header& request,
+                                                             std::uint32_t error);
 
 namespace pcx_idl {
 struct Service;

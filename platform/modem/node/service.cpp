@@ -174,15 +174,8 @@ Bytes Service::answer(Client& client, const pcx_header& header, bool whole, Byte
 }
 
 Bytes Service::refusal(const pcx_header& request, std::uint32_t error) {
-    constexpr std::uint16_t kLength = 11;
-    Bytes bytes(pcx_header::kSize + kLength);
-    ByteWriter out(bytes);
-    pcx_header{kPcxResponse, request.transaction, request.message, kLength}.write(out);
-    out.u8(0x02);
-    out.le16(8);
-    out.le32(1);
-    out.le32(error);
-    return bytes;
+    const auto bytes = pcx_refusal(request, error);
+    return Bytes(bytes.begin(), bytes.end());
 }
 
 Bytes Service::encode(pcx_header header, const void* structure) const {
