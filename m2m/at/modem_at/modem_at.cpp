@@ -55,10 +55,12 @@ template <typename Request, typename Response>
 int ask(std::uint32_t message, const Request& request, Response* response,
         std::uint32_t timeout_ms = kTimeoutMs) {
     if (!m2m_pcx_at_is_up()) return kNotRegistered;
-    return modem_at::send(message, &request, sizeof request, response, sizeof *response,
-                          timeout_ms) == kPcxOk
-               ? 0
-               : kNoAnswer;
+    const std::int32_t error =
+        modem_at::send(message, &request, sizeof request, response, sizeof *response, timeout_ms);
+    if (error == kPcxOk) return 0;
+    m2mb_trace_printf("m2m_pcx_at_clnt", __LINE__, TC_PCX, M2MB_TRACE_ERROR,
+                      "message %u failed [%d]", unsigned(message), int{error});
+    return kNoAnswer;
 }
 
 int run(std::uint32_t code, std::string_view text, std::uint32_t timeout_ms, char* answer,
