@@ -120,6 +120,8 @@ int close(Device* device) {
     if (lender == nullptr) {
         m2mb_trace_printf("m2mb_uart", __LINE__, TC_UART, M2MB_TRACE_DEBUG,
                           "m2mb_uart_close >>  NO backup >> dxi_UART_Power_Off");
+        m2mb_trace_printf("m2mb_uart", __LINE__, TC_UART, M2MB_TRACE_DEBUG,
+                          "m2mb_uart_close >>  remove list if no more item inside ");
         return 0;
     }
     m2mb_trace_printf("m2mb_uart", __LINE__, TC_UART, M2MB_TRACE_DEBUG,
@@ -214,6 +216,8 @@ int m2mb_uart_open(const char* path, std::uint32_t context) {
 int m2mb_uart_close(int handle) {
     const Lock lock(changing);
     Device* device = find(handle);
+    m2mb_trace_printf("m2mb_uart", __LINE__, TC_UART, M2MB_TRACE_DEBUG,
+                      "m2mb_uart_close fd= %d handle = %d", handle, handle_of(device));
     if (device == nullptr) {
         m2mb_trace_printf("m2mb_uart", __LINE__, TC_UART, M2MB_TRACE_WARNING,
                           "m2mb_uart_close >>  ERRORR fd or handle ");
@@ -235,6 +239,8 @@ int m2mb_uart_read(int handle, void* buffer, std::uint32_t size) {
 }
 
 int m2mb_uart_write(int handle, const void* data, std::uint32_t size) {
+    m2mb_trace_printf("m2mb_uart", __LINE__, TC_UART, M2MB_TRACE_DEBUG,
+                      "m2mb_uart_write fd= %d buf=%d", handle, reinterpret_cast<int>(data));
     Device* device = find(handle);
     if (device == nullptr || data == nullptr) return traced(__func__, __LINE__, -1);
     if (size == 0) return traced(__func__, __LINE__, 0);
