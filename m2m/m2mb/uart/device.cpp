@@ -77,6 +77,10 @@ bool Device::receive() {
     return true;
 }
 
+void Device::tell_waiting() {
+    if (received_ != 0) tell_received();
+}
+
 void Device::on_received(std::uint32_t count) {
     m2mb_trace_printf("m2mb_uart", __LINE__, TC_UART, M2MB_TRACE_DEBUG, "%s@%d: received %u Bytes",
                       __func__, __LINE__, unsigned(count));

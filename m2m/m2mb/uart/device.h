@@ -28,6 +28,8 @@ class Device {
     std::uint32_t index() const { return index_; }
     dxi_uart_handle port() const { return port_; }
     bool is_lendable() const;
+    // What came before there was a callback.
+    void tell_waiting();
     // What others may have changed at the port.
     const M2MB_UART_CFG_T& read_config();
     M2MB_UART_CFG_T& config() { return config_; }

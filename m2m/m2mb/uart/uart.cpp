@@ -178,7 +178,10 @@ int control(Device& device, std::uint32_t request, std::uint32_t argument) {
         auto* out = reinterpret_cast<std::uint32_t*>(argument);
         return out == nullptr ? -1 : get_state(device, request, out);
     }
-    return uart_family::change_or_tell(device, request, argument);
+    const bool had_callback = device.config().callback != nullptr;
+    const int result = uart_family::change_or_tell(device, request, argument);
+    if (!had_callback && device.config().callback != nullptr) device.tell_waiting();
+    return result;
 }
 
 }  // namespace

@@ -16,7 +16,7 @@ enum M2MB_UART_EVENT : std::uint32_t {
     M2MB_UART_RECEIVED = 1,     // likewise
     M2MB_UART_MODEM_LINE = 2,   // device 0 only; parameter: the line's value, 8 bits
 };
-// Runs in a task of the driver's.
+// Runs in a task of the driver's; within the request that sets it when bytes wait already.
 using M2MB_UART_CALLBACK = void (*)(int handle, std::uint32_t event, std::uint16_t size,
                                     void* parameter, void* user_data);
 

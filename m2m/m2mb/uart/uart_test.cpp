@@ -107,8 +107,14 @@ void keep(int, std::uint32_t event, std::uint16_t size, void* parameter, void* u
 TEST(UartFamily, CallsBack) {
     with_host([](testing_uart::Host& host) {
         const int handle = m2mb_uart_open("/dev/tty0", kModule);
+        host.send("early");
+        sleep_ms(20);
         m2mb_uart_ioctl(handle, M2MB_UART_SET_USER_DATA, reinterpret_cast<std::uint32_t>(&events));
         m2mb_uart_ioctl(handle, M2MB_UART_SET_CALLBACK, reinterpret_cast<std::uint32_t>(keep));
+        EXPECT_EQ((std::vector<Event>{{M2MB_UART_RECEIVED, 4, 5}}), events);
+        EXPECT_EQ("early", read(handle, 10));
+
+        events.clear();
         EXPECT_EQ(0, m2mb_uart_write(handle, "hello", 5));
         sleep_ms(20);
         host.send("abc");
