@@ -163,8 +163,10 @@ void Device::cancel_write() {
     std::uint32_t transmitting = 1;
     dxi_UART_Ioctl(port_, DXI_UART_IS_TRANSMITTING, &transmitting);
     if (transmitting == 0) return;
+    std::uint32_t has_power = 1;
+    dxi_UART_Get_Power_State(port_, &has_power);
     stop();
-    start();
+    if (start() == 0 && has_power == 0) dxi_UART_Power_Off(port_);
 }
 
 }  // namespace uart_family

@@ -90,6 +90,17 @@ TEST(UartFamily, ReadsAndWrites) {
         host.received();
         EXPECT_EQ(3, m2mb_uart_write(handle, "end", 3));
         EXPECT_TRUE(host.received().ends_with("end"));
+
+        // Who switches it off in the meantime finds it off.
+        static int shared;
+        shared = handle;
+        testing_os::task("saver", 50, [](void*) {
+            sleep_ms(50);
+            m2mb_uart_ioctl(shared, M2MB_UART_SET_POWER, 0);
+        });
+        const std::string much(2'000'000, 'x');
+        EXPECT_EQ(0, m2mb_uart_write(handle, much.data(), much.size()));
+        EXPECT_EQ(0U, get(handle, M2MB_UART_GET_POWER));
     });
 }
 
