@@ -48,6 +48,7 @@ int Device::start() {
 void Device::stop() {
     dxi_UART_Close(port_);
     port_ = 0;
+    is_receiving_ = false;
 }
 
 bool Device::create_events() {
@@ -72,9 +73,18 @@ const M2MB_UART_CFG_T& Device::read_config() {
 
 // What came before the device was lent, and was not read, is told anew.
 bool Device::receive() {
-    if (received_ == 0) return dxi_UART_Receive(port_, buffer_.data(), buffer_.size(), this) == 0;
-    tell_received();
-    return true;
+    if (received_ != 0) {
+        tell_received();
+        return true;
+    }
+    is_receiving_ = true;  // the bytes may come before the call returns
+    if (dxi_UART_Receive(port_, buffer_.data(), buffer_.size(), this) == 0) return true;
+    is_receiving_ = false;
+    return false;
+}
+
+void Device::listen() {
+    if (received_ == 0 && !is_receiving_) receive();
 }
 
 void Device::tell_waiting() {
@@ -86,6 +96,7 @@ void Device::on_received(std::uint32_t count) {
                       __func__, __LINE__, unsigned(count));
     received_ = count;
     read_ = 0;
+    is_receiving_ = false;
     tell_received();
 }
 
@@ -125,9 +136,9 @@ Device::Waited Device::wait(std::uint32_t event, std::uint32_t timeout_ms) {
 }
 
 int Device::read(std::span<std::uint8_t> to) {
-    if (received_ == 0 && config_.callback == nullptr &&
-        wait(kReceived, config_.read_timeout) == Waited::kClosed) {
-        return -1;
+    if (received_ == 0 && config_.callback == nullptr) {
+        listen();
+        if (wait(kReceived, config_.read_timeout) == Waited::kClosed) return -1;
     }
     const std::uint32_t waiting = received_ - read_;
     const std::uint32_t count = std::min<std::uint32_t>(to.size(), waiting);
@@ -139,8 +150,8 @@ int Device::read(std::span<std::uint8_t> to) {
     if (count == waiting && count != 0) {
         received_ = read_ = 0;
         m2mb_os_ev_set(events_, kReceived, M2MB_OS_EV_CLEAR);
-        receive();
     }
+    listen();
     return static_cast<int>(count);
 }
 

@@ -28,6 +28,9 @@ class Device {
     std::uint32_t index() const { return index_; }
     dxi_uart_handle port() const { return port_; }
     bool is_lendable() const;
+    // Starts a receive if none waits for bytes and all that came were read. Without power there is
+    // none.
+    void listen();
     // What came before there was a callback.
     void tell_waiting();
     // What others may have changed at the port.
@@ -56,6 +59,7 @@ class Device {
     std::uint32_t transmitted_ = 0;
     std::uint32_t received_ = 0;
     std::uint32_t read_ = 0;
+    bool is_receiving_ = false;
     std::array<std::uint8_t, 4096> buffer_;
     M2MB_UART_CFG_T config_{.baud_rate = 115200,
                             .flow_control = 0,

@@ -142,11 +142,13 @@ void on_modem_line(std::uint32_t, std::uint32_t value, std::uint32_t) {
 
 // ---- Requests for the state of the port
 
-int switch_power(const Device& device, bool on) {
+int switch_power(Device& device, bool on) {
     m2mb_trace_printf("m2mb_uart", __LINE__, TC_UART, M2MB_TRACE_DEBUG,
                       "%s@%d: switching %s UART...", __func__, __LINE__, on ? "on" : "off");
     const int result = on ? dxi_UART_Power_On(device.port()) : dxi_UART_Power_Off(device.port());
     if (result != 0) return -1;
+    // The user may have closed it in a callback.
+    if (on && find(handle_of(&device)) != nullptr) device.listen();
     m2mb_trace_printf("m2mb_uart", __LINE__, TC_UART, M2MB_TRACE_DEBUG, "%s@%d: SUCCESS", __func__,
                       __LINE__);
     return 0;

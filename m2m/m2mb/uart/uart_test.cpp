@@ -132,8 +132,15 @@ TEST(UartFamily, CallsBack) {
         sleep_ms(20);
         EXPECT_EQ((std::vector<Event>{{M2MB_UART_TRANSMITTED, 4, 5}, {M2MB_UART_RECEIVED, 4, 3}}),
                   events);
+        m2mb_uart_ioctl(handle, M2MB_UART_SET_POWER, 0);
         EXPECT_EQ("abc", read(handle, 10));
         EXPECT_EQ("", read(handle, 10)) << "does not wait";
+
+        events.clear();
+        m2mb_uart_ioctl(handle, M2MB_UART_SET_POWER, 1);
+        host.send("on");
+        sleep_ms(20);
+        EXPECT_EQ((std::vector<Event>{{M2MB_UART_RECEIVED, 4, 2}}), events);
     });
 }
 
