@@ -251,7 +251,6 @@ TEST(Conditions, NoSignalFallsBetweenUnlockAndWait) {
         kron_pimutex_init(&mutex);
         kron_cond_init(&condition);
         bool ready = false;
-        bool seen = false;
         kron_pimutex_lock(&mutex);
         spawn("signaller", 50, [&] {
             Lock lock(mutex);
@@ -259,9 +258,7 @@ TEST(Conditions, NoSignalFallsBetweenUnlockAndWait) {
             kron_cond_signal(&condition);
         });
         while (!ready) ASSERT_EQ(kron_cond_wait_timed(&condition, &mutex, 100 * kTick), 0);
-        seen = true;
         kron_pimutex_unlock(&mutex);
-        EXPECT_TRUE(seen);
         EXPECT_EQ(kernel::tick_get(), 0u);
     });
 }

@@ -311,17 +311,18 @@ TEST(BytePort, OpensOnceAndAgainAfterTheClose) {
 }
 
 TEST(BytePort, ACloseIsNotTakenForTheOneBefore) {
-    static bool too_early;
+    static std::string next_user;
     on_byte_port([](QueuedStream& stream) {
         testing_kernel::spawn("next user", 30, [] {
             testing_kernel::sleep_ms(10);
             QueuedStream next(kPort);
+            next_user = next.id() == SIO_NO_STREAM_ID ? "refused" : "opened";
             next.close();
-            too_early = wire.attached;
+            next_user += wire.attached ? ", told too early" : ", closed";
         });
         sio_close(stream.id(), [] { testing_kernel::sleep_ms(50); });
         testing_kernel::sleep_ms(100);
-        EXPECT_FALSE(too_early);
+        EXPECT_EQ(next_user, "opened, closed");
     });
 }
 

@@ -62,7 +62,7 @@ void fail(
                             {nullptr, &interrupt_controller_driver},
                             {nullptr, &register_mapping_driver},
                             {nullptr, &chip_power_driver}});
-        EXPECT_EQ(err_init(), 1);
+        if (err_init() != 1) return;  // and no reset follows
         prepare();
         err_fatal({12, kErrFatalFormat, file}, 1, 2, 3);
     });

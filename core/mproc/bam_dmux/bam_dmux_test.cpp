@@ -204,6 +204,7 @@ TEST(BamDmux, ReceiverHoldsBackTheModemNotTheHeap) {
         while (far.send(frame)) ++sent;
         testing_kernel::sleep_ms(10);
         EXPECT_LT(user.frames.size(), 100u);
+        EXPECT_GT(sent, user.frames.size());
         while (!user.kept.empty()) {
             void* descriptor = user.kept.front();
             user.kept.pop_front();

@@ -10,6 +10,7 @@
 #include "platform/hw/clock.h"
 #include "platform/hw/reset.h"
 #include "platform/hw/rpm.h"
+#include "platform/log/log.h"
 
 namespace {
 
@@ -128,7 +129,7 @@ TEST(Sleep, ADeferrableTimerWakesNobody) {
         timer_set(&timer, 50, 0, 2);
         sleep_ms(300);
         sleep_ms(20);
-        EXPECT_GT(rang - start, 250u * kMs);
+        EXPECT_GT(rang, start + 250u * kMs);
     });
 }
 
@@ -214,11 +215,11 @@ TEST(LookupTable, ADurationOutsideItIsFatal) {
     EXPECT_EXIT(testing_npa::run([] {
                     sleeping::set_mode_tables(kTables, lpr);
                     const auto choose = sleeping::lookup_table.choose;
-                    if (choose({0, 1000, sleeping::kNever, 0}).mode == nullptr) {
-                        choose({0, 1001, sleeping::kNever, 0});
-                    }
+                    if (choose({0, 1000, sleeping::kNever, 0}).mode != nullptr) return;
+                    log_line("the longest");
+                    choose({0, 1001, sleeping::kNever, 0});
                 }),
-                testing::ExitedWithCode(hw::kResetStatus), "sleep_solver");
+                testing::ExitedWithCode(hw::kResetStatus), "the longest\n.*sleep_solver");
 }
 
 }  // namespace

@@ -116,6 +116,17 @@ TEST(Diagbuf, AnyTrafficArrivesInOrder) {
         std::deque<Bytes> expected;
         std::size_t total = 0;
         port.size = 300;
+        const auto check_sent = [&] {
+            while (!expected.empty()) {
+                if (!expected.front().empty()) {
+                    const Bytes frame = framed(expected.front());
+                    if (port.sent.size() < frame.size()) break;
+                    ASSERT_TRUE(std::equal(frame.begin(), frame.end(), port.sent.begin())) << total;
+                    port.sent.erase(port.sent.begin(), port.sent.begin() + frame.size());
+                }
+                expected.pop_front();
+            }
+        };
 
         while (total < 2'000'000) {
             Bytes bytes(1 + below(below(4) == 0 ? 6176 : 60));
@@ -137,20 +148,14 @@ TEST(Diagbuf, AnyTrafficArrivesInOrder) {
             }
             port.room = below(30);
             if (payload == nullptr || below(8) == 0) diagbuf_drain(0);
-
-            while (!port.sent.empty() && !expected.empty()) {
-                if (expected.front().empty()) {
-                    expected.pop_front();
-                    continue;
-                }
-                const Bytes frame = framed(expected.front());
-                if (port.sent.size() < frame.size()) break;
-                ASSERT_TRUE(std::equal(frame.begin(), frame.end(), port.sent.begin())) << total;
-                port.sent.erase(port.sent.begin(), port.sent.begin() + frame.size());
-                expected.pop_front();
-            }
+            ASSERT_NO_FATAL_FAILURE(check_sent());
         }
-        EXPECT_LT(expected.size(), 4000u);
+        for (const Item& item : open) diagbuf_commit(item.payload);
+        port.room = 1000;
+        EXPECT_EQ(diagbuf_drain(0), 0);
+        check_sent();
+        EXPECT_EQ(expected.size(), 0u);
+        EXPECT_EQ(port.sent.size(), 0u);
     });
 }
 
@@ -166,7 +171,9 @@ TEST(Diagbuf, ADamagedItemIsFatal) {
 TEST(Diagbuf, OnlyTheDiagnosticTaskDrains) {
     run([] {
         diagbuf_commit(put({1}));
-        testing_kernel::spawn("other", 50, [] { EXPECT_EQ(diagbuf_drain(0), 2); });
+        int result = -1;
+        testing_kernel::spawn("other", 50, [&] { result = diagbuf_drain(0); });
+        EXPECT_EQ(result, 2);
         EXPECT_TRUE(port.sent.empty());
     });
 }

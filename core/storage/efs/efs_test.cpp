@@ -194,12 +194,15 @@ TEST(Efs, EachTaskHasItsOwnErrorNumber) {
     testing_kernel::run([] {
         char byte;
         EXPECT_EQ(efs_get("none", &byte, 1), -1);
-        testing_kernel::spawn("other", 50, [] {
-            EXPECT_EQ(*efs_errno_ptr(), 0);
-            EXPECT_EQ(efs_open(nullptr, 0), -1);
-            EXPECT_EQ(*efs_errno_ptr(), 5);
+        int before = -1, after = -1;
+        testing_kernel::spawn("other", 50, [&] {
+            before = *efs_errno_ptr();
+            efs_open(nullptr, 0);
+            after = *efs_errno_ptr();
         });
         testing_kernel::sleep_ms(20);
+        EXPECT_EQ(before, 0);
+        EXPECT_EQ(after, 5);
         EXPECT_EQ(*efs_errno_ptr(), 1002);
     });
 }

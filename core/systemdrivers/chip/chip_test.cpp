@@ -12,6 +12,7 @@
 #include "core/systemdrivers/context/context.h"
 #include "core/systemdrivers/dal/testing.h"
 #include "platform/hw/interrupts.h"
+#include "platform/log/log.h"
 
 namespace {
 
@@ -114,10 +115,11 @@ TEST(InterruptController, ConnectsHandlers) {
 TEST(ChipPower, TurnsOff) {
     EXPECT_EXIT(run(kChipPowerId,
                     [](DalDeviceHandle* power) {
-                        EXPECT_EQ(dal_call(power, &ChipPowerInterface::power_off, 1), -1);
+                        const int result = dal_call(power, &ChipPowerInterface::power_off, 1);
+                        log_line("refused: %d", result);
                         dal_call(power, &ChipPowerInterface::power_off, 0);
                     }),
-                testing::ExitedWithCode(0), "");
+                testing::ExitedWithCode(0), "refused: -1\npower off\n");
 }
 
 }  // namespace

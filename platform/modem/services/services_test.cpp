@@ -74,7 +74,7 @@ TEST_F(Services, PowerSavingMode) {
     dms.ask(3, {0x10, 1, 0, 1, 0x11, 1, 0, 1});
     EXPECT_EQ(kDone, dms.ask(102, {0x10, 1, 0, 1, 0x11, 4, 0, 30, 0, 0, 0}));
     EXPECT_EQ((Bytes{0x10, 1, 0, 1, 0x11, 4, 0, 30, 0, 0, 0}), dms.indication(103));
-    dms.ask(102, {0x11, 4, 0, 30, 0, 0, 0});
+    EXPECT_EQ(kDone, dms.ask(102, {0x11, 4, 0, 30, 0, 0, 0}));
     EXPECT_EQ(Bytes{}, dms.indication(103)) << "nothing has changed";
 
     dms.ask(97, {0x10, 4, 0, 0x58, 2, 0, 0, 0x11, 1, 0, 1});

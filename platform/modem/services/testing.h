@@ -54,7 +54,9 @@ class Client : public modem::Client {
     }
     template <class Indication>
     Indication indication(std::uint16_t message, std::uint32_t ms = 1000) {
-        return decoded<Indication>(kPcxIndication, message, indication(message, ms));
+        const Bytes elements = indication(message, ms);
+        EXPECT_FALSE(elements.empty()) << "indication " << message << " has not come";
+        return decoded<Indication>(kPcxIndication, message, elements);
     }
 
   private:
