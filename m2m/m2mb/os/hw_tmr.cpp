@@ -6,7 +6,7 @@
 
 #include "core/services/time/dxi_time.h"
 #include "core/services/timer/dxi_timer.h"
-#include "m2m/m2mb/os/hw_tmr_period.h"
+#include "m2m/m2mb/os/hw_tmr_common.h"
 #include "m2m/m2mb/os/owned.h"
 
 namespace {
@@ -63,9 +63,9 @@ void expired(std::uint32_t number) {
     if (timer->callback != nullptr) timer->callback(timer, timer->argument);
 }
 
-M2MB_HWTMR_RESULT make(const M2MB_HWTMR_ATTR_T& attr, M2MB_HWTMR_T** out) {
-    const std::uint64_t period = hw_tmr_load_period(attr);
-    if (period == 0) return M2MB_HWTMR_ZERO_PERIOD;
+}  // namespace
+
+M2MB_HWTMR_RESULT hw_tmr_make(const M2MB_HWTMR_ATTR_T& attr, M2MB_HWTMR_T** out) {
     m2mb::Ptr<Timer> timer = m2mb::make<Timer>();
     if (timer == nullptr) return M2MB_HWTMR_NO_MEMORY;
     timer->number = ++g_last_number;
@@ -76,36 +76,11 @@ M2MB_HWTMR_RESULT make(const M2MB_HWTMR_ATTR_T& attr, M2MB_HWTMR_T** out) {
     const std::int32_t status = dxi_timer_define(&defined, &definition);
     if (status != 0) return result(status);
 
-    timer->tag = kHwTmrTag;
+    hw_tmr_fill(*timer, attr);
     timer->service = defined;
-    timer->callback = attr.callback;
-    timer->argument = attr.argument;
-    timer->auto_restart = attr.auto_restart;
-    timer->auto_start = attr.auto_start;
-    hw_tmr_store_period(*timer, std::max(period, kHwTmrShortestPeriod));
     enlist(*timer);
     *out = timer.release();
     return M2MB_HWTMR_SUCCESS;
-}
-
-}  // namespace
-
-M2MB_HWTMR_RESULT m2mb_hwTmr_init(M2MB_HWTMR_T** out, M2MB_HWTMR_ATTR_T** attr) {
-    if (out == nullptr || attr == nullptr || *attr == nullptr) return M2MB_HWTMR_NULL_ARGUMENT;
-    if ((*attr)->tag != kHwTmrAttrTag) return M2MB_HWTMR_INVALID;
-    M2MB_HWTMR_T* timer = nullptr;
-    M2MB_HWTMR_RESULT made = make(**attr, &timer);
-    m2mb_hwTmr_setAttrItem(attr, 1, M2MB_HWTMR_SEL_CMD_DEL_ATTR, nullptr);
-    if (made != M2MB_HWTMR_SUCCESS) return made;
-
-    *out = timer;  // its callback may run before the start returns
-    if (timer->auto_start == 0) return M2MB_HWTMR_SUCCESS;
-    const M2MB_HWTMR_RESULT started = m2mb_hwTmr_start(timer);
-    if (started != M2MB_HWTMR_SUCCESS) {
-        m2mb_hwTmr_deinit(timer);
-        *out = nullptr;
-    }
-    return started;
 }
 
 M2MB_HWTMR_RESULT m2mb_hwTmr_deinit(M2MB_HWTMR_T* timer) {
@@ -141,26 +116,15 @@ M2MB_HWTMR_RESULT m2mb_hwTmr_stop(M2MB_HWTMR_T* timer) {
     return stopped;
 }
 
-M2MB_HWTMR_RESULT m2mb_hwTmr_setItem(M2MB_HWTMR_T* timer, std::uint32_t selector,
-                                     M2MB_OS_VALUE value) {
-    if (const auto wrong = hw_tmr_check(timer)) return wrong;
-    const bool running = timer->state == M2MB_HWTMR_RUNNING;
+M2MB_HWTMR_RESULT hw_tmr_set(M2MB_HWTMR_T& timer, std::uint32_t selector, std::uint32_t value) {
     switch (selector) {
-        case M2MB_HWTMR_SEL_CMD_CALLBACK:
-            if (running) return M2MB_HWTMR_CALLBACK_FIXED;
-            timer->callback = value.function<M2MB_HWTMR_CALLBACK>();
-            return M2MB_HWTMR_SUCCESS;
-        case M2MB_HWTMR_SEL_CMD_ARGUMENT:
-            if (running) return M2MB_HWTMR_ARGUMENT_FIXED;
-            timer->argument = value.address<void>();
-            return M2MB_HWTMR_SUCCESS;
         case M2MB_HWTMR_SEL_CMD_TICKS:
-            return m2mb_hwTmr_setPeriod(timer, hw_tmr_period_of_ticks(value.word));
+            return m2mb_hwTmr_setPeriod(&timer, hw_tmr_period_of_ticks(value));
         case M2MB_HWTMR_SEL_CMD_PERIOD:
-            return m2mb_hwTmr_setPeriod(timer, value.word);
+            return m2mb_hwTmr_setPeriod(&timer, value);
         case M2MB_HWTMR_SEL_CMD_AUTO_RESTART:
-            if (running) return M2MB_HWTMR_RESTART_FIXED;
-            timer->auto_restart = value.word != 0;
+            if (timer.state == M2MB_HWTMR_RUNNING) return M2MB_HWTMR_RESTART_FIXED;
+            timer.auto_restart = value != 0;
             return M2MB_HWTMR_SUCCESS;
         default:
             return M2MB_HWTMR_INVALID;
@@ -175,6 +139,6 @@ M2MB_HWTMR_RESULT m2mb_hwTmr_setPeriod(M2MB_HWTMR_T* timer, std::uint64_t period
     if (timer == nullptr || timer->tag != kHwTmrTag) return M2MB_HWTMR_BAD_OBJECT;
     if (timer->state == M2MB_HWTMR_RUNNING) return M2MB_HWTMR_PERIOD_FIXED;
     if (period == 0) return M2MB_HWTMR_ZERO_PERIOD;
-    hw_tmr_store_period(*timer, std::max(period, kHwTmrShortestPeriod));
+    hw_tmr_store_timer_period(*timer, period);
     return M2MB_HWTMR_SUCCESS;
 }

@@ -3,7 +3,7 @@
 
 #include "m2m/m2mb/module/library/client.h"
 #include "m2m/m2mb/os/family/records.h"
-#include "m2m/m2mb/os/hw_tmr_period.h"
+#include "m2m/m2mb/os/hw_tmr_common.h"
 
 namespace {
 
@@ -24,17 +24,12 @@ void expired(std::uint32_t handle, const M2MB_RM_IND_T&) {
     if (timer->callback != nullptr) timer->callback(timer, timer->argument);
 }
 
-M2MB_HWTMR_RESULT make(const M2MB_HWTMR_ATTR_T& attr, M2MB_HWTMR_T** out) {
-    const std::uint64_t period = hw_tmr_load_period(attr);
-    if (period == 0) return M2MB_HWTMR_ZERO_PERIOD;
+}  // namespace
+
+M2MB_HWTMR_RESULT hw_tmr_make(const M2MB_HWTMR_ATTR_T& attr, M2MB_HWTMR_T** out) {
     auto* timer = static_cast<Timer*>(m2mb_os_calloc(sizeof(Timer)));
     if (timer == nullptr) return M2MB_HWTMR_NO_MEMORY;
-    timer->tag = kHwTmrTag;
-    timer->callback = attr.callback;
-    timer->argument = attr.argument;
-    timer->auto_restart = attr.auto_restart;
-    timer->auto_start = attr.auto_start;
-    hw_tmr_store_period(*timer, period < kHwTmrShortestPeriod ? kHwTmrShortestPeriod : period);
+    hw_tmr_fill(*timer, attr);
     timer->listener = {expired, reinterpret_cast<std::uint32_t>(timer), nullptr};
 
     const M2MB_HWTMR_INIT_T request{.size = 0,
@@ -54,26 +49,6 @@ M2MB_HWTMR_RESULT make(const M2MB_HWTMR_ATTR_T& attr, M2MB_HWTMR_T** out) {
     module::listen(timer->listener);
     *out = timer;
     return M2MB_HWTMR_SUCCESS;
-}
-
-}  // namespace
-
-M2MB_HWTMR_RESULT m2mb_hwTmr_init(M2MB_HWTMR_T** out, M2MB_HWTMR_ATTR_T** attr) {
-    if (out == nullptr || attr == nullptr || *attr == nullptr) return M2MB_HWTMR_NULL_ARGUMENT;
-    if ((*attr)->tag != kHwTmrAttrTag) return M2MB_HWTMR_INVALID;
-    M2MB_HWTMR_T* timer = nullptr;
-    const M2MB_HWTMR_RESULT made = make(**attr, &timer);
-    m2mb_hwTmr_setAttrItem(attr, 1, M2MB_HWTMR_SEL_CMD_DEL_ATTR, nullptr);
-    if (made != M2MB_HWTMR_SUCCESS) return made;
-
-    *out = timer;
-    if (timer->auto_start == 0) return M2MB_HWTMR_SUCCESS;
-    const M2MB_HWTMR_RESULT started = m2mb_hwTmr_start(timer);
-    if (started != M2MB_HWTMR_SUCCESS) {
-        m2mb_hwTmr_deinit(timer);
-        *out = nullptr;
-    }
-    return started;
 }
 
 M2MB_HWTMR_RESULT m2mb_hwTmr_deinit(M2MB_HWTMR_T* timer) {
@@ -104,31 +79,16 @@ M2MB_HWTMR_RESULT m2mb_hwTmr_stop(M2MB_HWTMR_T* timer) {
     return stopped;
 }
 
-M2MB_HWTMR_RESULT m2mb_hwTmr_setItem(M2MB_HWTMR_T* timer, std::uint32_t selector,
-                                     M2MB_OS_VALUE value) {
-    if (const auto wrong = hw_tmr_check(timer)) return wrong;
-    const bool running = timer->state == M2MB_HWTMR_RUNNING;
-    // What the module keeps to itself
-    if (selector == M2MB_HWTMR_SEL_CMD_CALLBACK) {
-        if (running) return M2MB_HWTMR_CALLBACK_FIXED;
-        timer->callback = value.function<M2MB_HWTMR_CALLBACK>();
-        return M2MB_HWTMR_SUCCESS;
-    }
-    if (selector == M2MB_HWTMR_SEL_CMD_ARGUMENT) {
-        if (running) return M2MB_HWTMR_ARGUMENT_FIXED;
-        timer->argument = value.address<void>();
-        return M2MB_HWTMR_SUCCESS;
-    }
-    const M2MB_HWTMR_ITEM_T request{0,        0,          reinterpret_cast<std::uint32_t>(timer),
-                                    selector, value.word, {}};
+M2MB_HWTMR_RESULT hw_tmr_set(M2MB_HWTMR_T& timer, std::uint32_t selector, std::uint32_t value) {
+    const M2MB_HWTMR_ITEM_T request{0,        0,     reinterpret_cast<std::uint32_t>(&timer),
+                                    selector, value, {}};
     const M2MB_HWTMR_RESULT set = ask(M2MB_HWTMR_SET_ITEM, request);
     if (set != M2MB_HWTMR_SUCCESS) return set;
     if (selector == M2MB_HWTMR_SEL_CMD_AUTO_RESTART) {
-        timer->auto_restart = value.word != 0;
+        timer.auto_restart = value != 0;
     } else {
-        const std::uint64_t period =
-            selector == M2MB_HWTMR_SEL_CMD_TICKS ? hw_tmr_period_of_ticks(value.word) : value.word;
-        hw_tmr_store_period(*timer, period < kHwTmrShortestPeriod ? kHwTmrShortestPeriod : period);
+        hw_tmr_store_timer_period(
+            timer, selector == M2MB_HWTMR_SEL_CMD_TICKS ? hw_tmr_period_of_ticks(value) : value);
     }
     return M2MB_HWTMR_SUCCESS;
 }

@@ -1,6 +1,7 @@
+// What is the same in the firmware and in customer modules.
+#include "m2m/m2mb/os/hw_tmr_common.h"
 #include "m2m/m2mb/os/attributes.h"
 #include "m2m/m2mb/os/hw_tmr.h"
-#include "m2m/m2mb/os/hw_tmr_period.h"
 
 namespace {
 
@@ -68,6 +69,43 @@ M2MB_HWTMR_RESULT m2mb_hwTmr_setAttrPeriod(M2MB_HWTMR_ATTR_T* attr, std::uint64_
     if (attr == nullptr || attr->tag != kHwTmrAttrTag) return M2MB_HWTMR_BAD_OBJECT;
     hw_tmr_store_period(*attr, period);
     return M2MB_HWTMR_SUCCESS;
+}
+
+M2MB_HWTMR_RESULT m2mb_hwTmr_init(M2MB_HWTMR_T** out, M2MB_HWTMR_ATTR_T** attr) {
+    if (out == nullptr || attr == nullptr || *attr == nullptr) return M2MB_HWTMR_NULL_ARGUMENT;
+    if ((*attr)->tag != kHwTmrAttrTag) return M2MB_HWTMR_INVALID;
+    M2MB_HWTMR_T* timer = nullptr;
+    const M2MB_HWTMR_RESULT made =
+        hw_tmr_load_period(**attr) == 0 ? M2MB_HWTMR_ZERO_PERIOD : hw_tmr_make(**attr, &timer);
+    m2mb_hwTmr_setAttrItem(attr, 1, M2MB_HWTMR_SEL_CMD_DEL_ATTR, nullptr);
+    if (made != M2MB_HWTMR_SUCCESS) return made;
+
+    *out = timer;  // its callback may run before the start returns
+    if (timer->auto_start == 0) return M2MB_HWTMR_SUCCESS;
+    const M2MB_HWTMR_RESULT started = m2mb_hwTmr_start(timer);
+    if (started != M2MB_HWTMR_SUCCESS) {
+        m2mb_hwTmr_deinit(timer);
+        *out = nullptr;
+    }
+    return started;
+}
+
+M2MB_HWTMR_RESULT m2mb_hwTmr_setItem(M2MB_HWTMR_T* timer, std::uint32_t selector,
+                                     M2MB_OS_VALUE value) {
+    if (const auto wrong = hw_tmr_check(timer)) return wrong;
+    const bool running = timer->state == M2MB_HWTMR_RUNNING;
+    switch (selector) {
+        case M2MB_HWTMR_SEL_CMD_CALLBACK:
+            if (running) return M2MB_HWTMR_CALLBACK_FIXED;
+            timer->callback = value.function<M2MB_HWTMR_CALLBACK>();
+            return M2MB_HWTMR_SUCCESS;
+        case M2MB_HWTMR_SEL_CMD_ARGUMENT:
+            if (running) return M2MB_HWTMR_ARGUMENT_FIXED;
+            timer->argument = value.address<void>();
+            return M2MB_HWTMR_SUCCESS;
+        default:
+            return hw_tmr_set(*timer, selector, value.word);
+    }
 }
 
 M2MB_HWTMR_RESULT m2mb_hwTmr_getItem(M2MB_HWTMR_T* timer, std::uint32_t selector,

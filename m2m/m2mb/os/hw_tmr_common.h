@@ -20,6 +20,19 @@ void hw_tmr_store_period(Record& record, std::uint64_t period) {
     record.long_period = record.period_high != 0;
 }
 
+inline void hw_tmr_store_timer_period(M2MB_HWTMR_T& timer, std::uint64_t period) {
+    hw_tmr_store_period(timer, period < kHwTmrShortestPeriod ? kHwTmrShortestPeriod : period);
+}
+
+inline void hw_tmr_fill(M2MB_HWTMR_T& timer, const M2MB_HWTMR_ATTR_T& attr) {
+    timer.tag = kHwTmrTag;
+    timer.callback = attr.callback;
+    timer.argument = attr.argument;
+    timer.auto_restart = attr.auto_restart;
+    timer.auto_start = attr.auto_start;
+    hw_tmr_store_timer_period(timer, hw_tmr_load_period(attr));
+}
+
 inline std::uint64_t hw_tmr_period_of_ticks(std::uint32_t ticks) {
     return static_cast<std::uint64_t>(ticks * m2mb_os_getSysTickDuration_ms() * 1000);
 }
@@ -28,3 +41,10 @@ inline M2MB_HWTMR_RESULT hw_tmr_check(const M2MB_HWTMR_T* timer) {
     if (timer == nullptr) return M2MB_HWTMR_NULL_ARGUMENT;
     return timer->tag == kHwTmrTag ? M2MB_HWTMR_SUCCESS : M2MB_HWTMR_INVALID;
 }
+
+// Below them the two differ: each brings these itself.
+
+// A timer that does not run yet, from attributes with a period.
+M2MB_HWTMR_RESULT hw_tmr_make(const M2MB_HWTMR_ATTR_T& attr, M2MB_HWTMR_T** out);
+// TICKS, PERIOD and AUTO_RESTART; refuses other selectors.
+M2MB_HWTMR_RESULT hw_tmr_set(M2MB_HWTMR_T& timer, std::uint32_t selector, std::uint32_t value);
