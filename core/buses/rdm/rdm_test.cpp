@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "core/storage/efs/efs.h"
+#include "core/storage/efs/testing.h"
 #include "platform/flash/testing.h"
 #include "platform/log/log.h"
 
@@ -51,13 +52,7 @@ class Rdm : public testing::Test {
     static void store(const std::string& map) {
         ASSERT_EQ(efs_put(kMap, map.data(), map.size(), kEfsCreate | kEfsDirectories, 0644), 0);
     }
-    static std::string stored() {
-        efs_stat_buf status;
-        if (efs_stat(kMap, &status) != 0) return "(none)";
-        std::string map(status.size, '\0');
-        efs_get(kMap, map.data(), map.size());
-        return map;
-    }
+    static std::string stored() { return testing_efs::content(kMap); }
 
   private:
     testing_flash::Folder folder_;

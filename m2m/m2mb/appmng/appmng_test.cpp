@@ -13,6 +13,7 @@
 #include "core/debugtools/sys_m/sys_m.h"
 #include "core/kernel/module/module.h"
 #include "core/storage/efs/efs.h"
+#include "core/storage/efs/testing.h"
 #include "core/storage/flash/flash_device.h"
 #include "m2m/m2mb/appmng/app_ini.h"
 #include "m2m/m2mb/appmng/arguments.h"
@@ -24,18 +25,12 @@
 
 namespace {
 
+using testing_efs::content;
+
 constexpr char kList[] = "/mod/appcfg.ini";
 
 void put(const char* path, std::string_view content) {
     EXPECT_EQ(0, efs_put(path, content.data(), content.size(), kEfsCreate | kEfsDirectories, 0660));
-}
-
-std::string get(const char* path) {
-    efs_stat_buf status;
-    if (efs_stat(path, &status) != 0) return "none";
-    std::string content(status.size, '\0');
-    efs_get(path, content.data(), static_cast<int>(status.size));
-    return content;
 }
 
 const std::string& image() {
@@ -55,12 +50,7 @@ std::string damaged_image() {
 int started;  // modules
 
 void start() {
-    testing_dal::start({{"SystemTimer", &system_timer_driver},
-                        {nullptr, &interrupt_controller_driver},
-                        {nullptr, &register_mapping_driver},
-                        {nullptr, &flash_driver}});
-    testing_timer::start_service();
-    testing_os::start_service();
+    testing_os::start_with(flash_driver);
     kron_txm_module_manager();
     // Each module tells that it is there, then sleeps for ever.
     modules::set_request_hook([](std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t) {
@@ -124,7 +114,7 @@ TEST(AppIni, WritesTheWholeFile) {
     run([] {
         EXPECT_EQ(0, ini_app_load());
         EXPECT_EQ(0, ini_app_add("none.bin"));
-        EXPECT_EQ("none", get(kList));
+        EXPECT_EQ("(none)", content(kList));
         EXPECT_EQ(1, ini_app_mod_m2m_fields(10, 4));
         EXPECT_EQ(0, ini_app_mod_m2m_fields(61, 4));
         EXPECT_EQ(0, ini_app_mod_m2m_fields(10, 2));
@@ -140,12 +130,12 @@ TEST(AppIni, WritesTheWholeFile) {
             "\r\n[m2m]\r\nrun=1\r\ndelay=0\r\n"
             "\r\n[exe]\r\nname=b.bin\r\naddress=0x0\r\nargs=\r\ndelay=0\r\nrun=1\r\n"
             "\r\n[exe]\r\nname=a.bin\r\naddress=0xabc0\r\nargs=x,y z\r\ndelay=7\r\nrun=0\r\n",
-            get(kList))
+            content(kList))
             << "by delay";
         EXPECT_EQ(1, ini_app_del("b.bin"));
         EXPECT_EQ(0, ini_app_del("b.bin"));
         EXPECT_EQ(1, ini_app_del("a.bin"));
-        EXPECT_EQ("none", get(kList));
+        EXPECT_EQ("(none)", content(kList));
     });
 }
 
@@ -208,7 +198,7 @@ TEST(AppMng, StartsWhatIsListed) {
         std::snprintf(line, sizeof line, "name=a.bin\r\naddress=0x%x",
                       unsigned(item(a, M2MB_APPMNG_ADDRESS)));
         EXPECT_NE(0u, item(a, M2MB_APPMNG_ADDRESS));
-        EXPECT_NE(std::string::npos, get(kList).find(line));
+        EXPECT_NE(std::string::npos, content(kList).find(line));
         EXPECT_EQ(M2MB_APPMNG_IDLE, item(b, M2MB_APPMNG_STATE));
         testing_kernel::sleep_ms(2500);
         EXPECT_EQ(M2MB_APPMNG_STARTED, item(b, M2MB_APPMNG_STATE));
@@ -324,7 +314,7 @@ TEST(AppMng, KeepsTheListAndItsItems) {
         EXPECT_EQ(11u, set("three", 3));
         EXPECT_EQ(0u, m2mb_appMng_getItem(a, M2MB_APPMNG_ARGUMENT, text, 2));
         EXPECT_STREQ("two", text);
-        EXPECT_NE(std::string::npos, get(kList).find("args=one,two\r\n"));
+        EXPECT_NE(std::string::npos, content(kList).find("args=one,two\r\n"));
         EXPECT_EQ(0u, m2mb_appMng_setItem(a, M2MB_APPMNG_SAVED_DELAY, 4));
         EXPECT_EQ(4u, item(a, M2MB_APPMNG_SAVED_DELAY));
         EXPECT_EQ(0u, item(a, M2MB_APPMNG_DELAY));
@@ -338,10 +328,10 @@ TEST(AppMng, KeepsTheListAndItsItems) {
         EXPECT_EQ(0, efs_unlink("/mod/b.bin"));
         EXPECT_EQ(0, m2mb_appMg_update());
         EXPECT_EQ(1, m2mb_appMng_getCount());
-        EXPECT_EQ(std::string::npos, get(kList).find("b.bin"));
+        EXPECT_EQ(std::string::npos, content(kList).find("b.bin"));
         EXPECT_EQ(0u, m2mb_appMng_del(a));
         EXPECT_EQ(17u, m2mb_appMng_del(a));
-        EXPECT_EQ("none", get(kList));
+        EXPECT_EQ("(none)", content(kList));
     });
 }
 
@@ -388,7 +378,7 @@ TEST(AppMng, RestartsWithTheSafetyCopy) {
                   put(kList, "[m2m]\nrun=1\n[exe]\nname=a.bin\nrun=1\n");
               }));
     EXPECT_EQ(hw::kResetStatus, start_system([] { put("/mod/a.bin", damaged_image()); }));
-    EXPECT_EQ(0, start_system([] { EXPECT_EQ(image(), get("/mod/a.bin")); }));
+    EXPECT_EQ(0, start_system([] { EXPECT_EQ(image(), content("/mod/a.bin")); }));
 }
 
 }  // namespace

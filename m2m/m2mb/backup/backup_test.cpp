@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "core/storage/efs/efs.h"
+#include "core/storage/efs/testing.h"
 #include "core/storage/flash/flash_device.h"
 #include "m2m/m2mb/os/testing.h"
 #include "platform/flash/nand/nand.h"
@@ -15,6 +16,8 @@
 #include "platform/modules/image.h"
 
 namespace {
+
+using testing_efs::content;
 
 using Bytes = std::vector<std::uint8_t>;
 
@@ -35,15 +38,6 @@ void put(const char* path, const Bytes& content) {
     EXPECT_EQ(0, efs_put(path, content.data(), content.size(), kEfsCreate | kEfsDirectories, 0660));
 }
 
-std::string get(const char* path) {
-    efs_stat_buf status;
-    if (efs_stat(path, &status) != 0) return "none";
-    std::string content(status.size, '\0');
-    EXPECT_EQ(status.size, static_cast<std::uint32_t>(
-                               efs_get(path, content.data(), static_cast<int>(status.size))));
-    return content;
-}
-
 Bytes raw(std::uint32_t page) {
     Bytes bytes(nand::kPageSize);
     EXPECT_EQ(nand::Result::kDone, nand::open("backup")->read(page, 1, bytes.data()));
@@ -56,20 +50,11 @@ M2MB_BACKUP_T* open(void* user_data = nullptr) {
     return backup;
 }
 
-void start() {
-    testing_dal::start({{"SystemTimer", &system_timer_driver},
-                        {nullptr, &interrupt_controller_driver},
-                        {nullptr, &register_mapping_driver},
-                        {nullptr, &flash_driver}});
-    testing_timer::start_service();
-    testing_os::start_service();
-}
-
 // One start of the system.
 int run(const testing_flash::Folder& folder, const std::function<void()>& body) {
     return folder.start([&] {
         testing_kernel::run([&] {
-            start();
+            testing_os::start_with(flash_driver);
             body();
         });
     });
@@ -84,11 +69,11 @@ TEST(Backup, TheSwitchCountsFromTheNextStart) {
     };
     EXPECT_EQ(0, run(folder, [&] {
                   M2MB_BACKUP_T* backup = open();
-                  EXPECT_EQ("0", get("/m2m/backupen"));
+                  EXPECT_EQ("0", content("/m2m/backupen"));
                   M2MB_BACKUP_T* same = nullptr;
                   EXPECT_EQ(0, m2mb_backup_init(&same, nullptr, nullptr));
                   EXPECT_EQ(1, m2mb_backup_set(backup, 7));
-                  EXPECT_EQ("1", get("/m2m/backupen"));
+                  EXPECT_EQ("1", content("/m2m/backupen"));
                   EXPECT_EQ(0, value(backup));
               }));
     EXPECT_EQ(0, run(folder, [&] {
@@ -101,7 +86,7 @@ TEST(Backup, TheSwitchCountsFromTheNextStart) {
               }));
     EXPECT_EQ(0, run(folder, [&] {
                   EXPECT_EQ(0, value(open()));
-                  EXPECT_EQ("0", get("/m2m/backupen"));
+                  EXPECT_EQ("0", content("/m2m/backupen"));
               }));
 }
 
@@ -138,13 +123,13 @@ TEST(Backup, KeepsAnImage) {
                   put("/mod/a.bin", {1, 2, 3});
                   M2MB_BACKUP_T* backup = open();
                   EXPECT_EQ(1, m2mb_backup_restore(backup, "/mod/a.bin"));
-                  EXPECT_EQ(std::string(image.begin(), image.end()), get("/mod/a.bin"));
+                  EXPECT_EQ(std::string(image.begin(), image.end()), content("/mod/a.bin"));
 
                   EXPECT_EQ(1, m2mb_backup_set(backup, 0));
                   EXPECT_EQ(Bytes(nand::kPageSize, 0xFF), raw(0));
                   EXPECT_EQ(0, m2mb_backup_verify(backup, size, &crc, nullptr));
                   EXPECT_EQ(0, m2mb_backup_restore(backup, "/mod/a.bin"));
-                  EXPECT_EQ(image.size(), get("/mod/a.bin").size()) << "left as it is";
+                  EXPECT_EQ(image.size(), content("/mod/a.bin").size()) << "left as it is";
               }));
 }
 

@@ -7,10 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "core/kernel/dxi/dxi.h"
-#include "core/mproc/ipc_router/router.h"
-#include "core/mproc/pcx/pcx.h"
-#include "m2m/m2mb/os/testing.h"
+#include "m2m/m2mb/os/testing_with_modem.h"
 #include "platform/modem/idl/m2m.h"
 #include "platform/modem/node/service.h"
 
@@ -76,11 +73,7 @@ void keep(M2MB_NV_T* nv, std::uint32_t event, std::uint32_t size, const void* re
 
 void run(const std::function<void(Modem& modem, M2MB_NV_T* nv)>& body) {
     testing_kernel::run([&] {
-        constexpr kron_dxi_block kNone[] = {{0, 0, nullptr}};
-        kron_dxi_init(kNone);
-        testing_os::start();
-        ASSERT_EQ(0, ipc_router_init());
-        ASSERT_EQ(0, pcx_fw_init());
+        ASSERT_TRUE(testing_os::start_with_modem());
         Modem modem;
         modem.up();
         M2MB_NV_T* nv = nullptr;

@@ -22,6 +22,16 @@ inline void start() {
     start_service();
 }
 
+// The same for tests with one device more.
+inline void start_with(const DalDriverInfo& driver) {
+    testing_dal::start({{"SystemTimer", &system_timer_driver},
+                        {nullptr, &interrupt_controller_driver},
+                        {nullptr, &register_mapping_driver},
+                        {nullptr, &driver}});
+    testing_timer::start_service();
+    start_service();
+}
+
 // A task of the module layer; null when it cannot be made.
 inline M2MB_OS_TASK_T* task(const char* name, std::uint32_t priority, void (*entry)(void* argument),
                             void* argument = nullptr) {

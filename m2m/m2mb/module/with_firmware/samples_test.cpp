@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <cstdio>
 #include <fstream>
 #include <functional>
 #include <iterator>
@@ -8,7 +7,6 @@
 #include <string>
 #include <vector>
 
-#include "core/services/msg/testing.h"
 #include "dataservices/iot_app/iot_app.h"
 #include "m2m/at/base/base.h"
 #include "m2m/m2mb/ati/ati.h"
@@ -16,6 +14,7 @@
 #include "m2m/m2mb/atp/family/family.h"
 #include "m2m/m2mb/atp/with_modem/testing.h"
 #include "m2m/m2mb/fs/family.h"
+#include "m2m/m2mb/module/testing/lines.h"
 #include "m2m/m2mb/os/family/family.h"
 #include "m2m/m2mb/rm/testing.h"
 #include "m2m/m2mb/trace/family/family.h"
@@ -27,19 +26,7 @@
 namespace {
 
 using testing_atp::host;
-
-std::vector<std::string> lines;  // that modules have printed
-
-void keep_lines() {
-    msg::outlets.print = [](const msg::Call& call, std::va_list arguments) -> std::uint64_t {
-        char line[300];
-        std::vsnprintf(line, sizeof line, static_cast<const msg_const_rec*>(call.site)->fmt,
-                       arguments);
-        const std::string text = line;
-        if (text.starts_with("PF[")) lines.push_back(text.substr(text.find(':') + 1));
-        return 0;
-    };
-}
+using testing_module::lines;
 
 void run(
     const std::function<void()>& body, const std::function<void()>& before = [] {}) {
@@ -55,7 +42,7 @@ void run(
         m2mb_trace_enableAll();
         app_init_atbase(parser);
         app_init_atplus(parser);
-        keep_lines();
+        testing_module::keep_lines();
         host.talk("ATE0\r");
         body();
     });

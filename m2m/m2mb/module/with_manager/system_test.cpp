@@ -1,7 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <cstdarg>
-#include <cstdio>
 #include <fstream>
 #include <iterator>
 #include <string>
@@ -11,13 +9,13 @@
 #include "core/kernel/module/module.h"
 #include "core/mproc/ipc_router/router.h"
 #include "core/mproc/pcx/pcx.h"
-#include "core/services/msg/msg.h"
 #include "core/storage/efs/efs.h"
 #include "core/storage/flash/flash_device.h"
 #include "dataservices/iot_app/iot_app.h"
 #include "m2m/m2mb/appmng/appmng.h"
 #include "m2m/m2mb/appmng/family.h"
 #include "m2m/m2mb/backup/family.h"
+#include "m2m/m2mb/module/testing/lines.h"
 #include "m2m/m2mb/os/family/family.h"
 #include "m2m/m2mb/os/testing.h"
 #include "m2m/m2mb/power/family.h"
@@ -31,18 +29,7 @@
 
 namespace {
 
-std::vector<std::string> lines;  // that modules have printed
-
-void keep_lines() {
-    msg::outlets.print = [](const msg::Call& call, std::va_list arguments) -> std::uint64_t {
-        char line[300];
-        std::vsnprintf(line, sizeof line, static_cast<const msg_const_rec*>(call.site)->fmt,
-                       arguments);
-        const std::string text = line;
-        if (text.starts_with("PF[")) lines.push_back(text.substr(text.find(':') + 1));
-        return 0;
-    };
-}
+using testing_module::lines;
 
 std::string host_file(const char* path) {
     std::ifstream in(path, std::ios::binary);
@@ -56,12 +43,7 @@ void put(const char* path, const std::string& content) {
 void start() {
     constexpr kron_dxi_block kNone[] = {{0, 0, nullptr}};
     kron_dxi_init(kNone);
-    testing_dal::start({{"SystemTimer", &system_timer_driver},
-                        {nullptr, &interrupt_controller_driver},
-                        {nullptr, &register_mapping_driver},
-                        {nullptr, &flash_driver}});
-    testing_timer::start_service();
-    testing_os::start_service();
+    testing_os::start_with(flash_driver);
     ASSERT_EQ(0, ipc_router_init());
     ASSERT_EQ(0, pcx_fw_init());
     kron_txm_module_manager();
@@ -72,7 +54,7 @@ void start() {
     }
     m2mb_trace_enableAll();
     m2mb_rm_start();
-    keep_lines();
+    testing_module::keep_lines();
 }
 
 TEST(SystemSample, IsStartedFromTheList) {

@@ -6,11 +6,8 @@
 
 #include <functional>
 
-#include "core/kernel/dxi/dxi.h"
-#include "core/mproc/ipc_router/router.h"
-#include "core/mproc/pcx/pcx.h"
 #include "core/systemdrivers/pm/rtc.h"
-#include "m2m/m2mb/os/testing.h"
+#include "m2m/m2mb/os/testing_with_modem.h"
 #include "platform/flash/testing.h"
 #include "platform/modem/modem.h"
 #include "platform/modem/script/script.h"
@@ -29,11 +26,7 @@ void run(const std::function<void(int clock)>& body) {
     const testing_flash::Folder folder;
     ASSERT_TRUE(modem::start());
     testing_kernel::run([&] {
-        constexpr kron_dxi_block kNone[] = {{0, 0, nullptr}};
-        kron_dxi_init(kNone);
-        testing_os::start();
-        ASSERT_EQ(0, ipc_router_init());
-        ASSERT_EQ(0, pcx_fw_init());
+        ASSERT_TRUE(testing_os::start_with_modem());
         const int clock = m2mb_rtc_open("/dev/rtc0", 0);
         ASSERT_NE(-1, clock);
         body(clock);
