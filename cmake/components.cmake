@@ -73,7 +73,11 @@ function(component path)
 
     if(sources)
         set(scope PUBLIC)
-        add_library(${name} STATIC ${sources})
+        set(kind STATIC)
+        if(SHARED IN_LIST ARGN)
+            set(kind SHARED)
+        endif()
+        add_library(${name} ${kind} ${sources})
         # The lowest components need each other.
         set_target_properties(${name} PROPERTIES LINK_INTERFACE_MULTIPLICITY 3)
         check_includes(${name})
