@@ -1,6 +1,6 @@
-// A doubly linked list of pointers. A list is a head node whose data is not used; its owner may keep
-// a pointer to the last node, and locks the list where that is needed. Nodes that are made here come
-// from the default heap. A null argument answers null.
+// A doubly linked list of pointers. A list is a head node whose data is not used; its owner may
+// keep a pointer to the last node, and locks the list where that is needed. Nodes that are made
+// here come from the default heap. A null argument answers null.
 #pragma once
 
 struct ds_dll_el {

@@ -1,6 +1,6 @@
-// State machines from tables. A machine is constant data and an array of instances; a state may have
-// a child machine, whose instance of the same index is active while that state is and sees each input
-// first. Nothing is locked here: all inputs of a machine come from one thread.
+// State machines from tables. A machine is constant data and an array of instances; a state may
+// have a child machine, whose instance of the same index is active while that state is and sees
+// each input first. Nothing is locked here: all inputs of a machine come from one thread.
 #pragma once
 
 #include <cstdint>

@@ -133,14 +133,10 @@ TEST(StateMachine, FollowsItsTablesWithTheChildFirst) {
         stm2_result result;
         const char* seen;
     } kSteps[] = {
-        {kGo, 0, false, kStmOk, ""},
-        {kGo, 2, false, kStmBadState, ""},
-        {kGo, -3, false, kStmBadState, ""},
-        {1, 1, false, kStmNotProcessed, ""},
-        {99, 1, false, kStmNotProcessed, ""},
-        {kGo, 1, false, kStmOk, "-A +B +c "},
-        {kGo, 0, false, kStmOk, "?c "},
-        {kGo, kStmDeactivated, true, kStmOk, "?c -c -B "},
+        {kGo, 0, false, kStmOk, ""},          {kGo, 2, false, kStmBadState, ""},
+        {kGo, -3, false, kStmBadState, ""},   {1, 1, false, kStmNotProcessed, ""},
+        {99, 1, false, kStmNotProcessed, ""}, {kGo, 1, false, kStmOk, "-A +B +c "},
+        {kGo, 0, false, kStmOk, "?c "},       {kGo, kStmDeactivated, true, kStmOk, "?c -c -B "},
     };
     for (const auto& step : kSteps) {
         seen.clear();
