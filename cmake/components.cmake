@@ -1,10 +1,19 @@
 # A component is a folder with a build file of a few lines:
 #
 #   component(core/memory/dsm
-#       NEEDS core/kernel core/services)
+#       PUBLIC watermark.h
+#       NEEDS core/kernel core/services/utils)
 #
 # Its sources, its tests (*_test.cpp) and its benchmarks (bench/*.cpp) are found, so nobody adds to
-# a common list. NEEDS names other components, LINKS names host libraries.
+# a common list.
+#
+#   PUBLIC        headers that others may include, besides the one named like the folder and those
+#                 for tests (testing*)
+#   NEEDS         the components whose headers it includes
+#   LINKS         host libraries
+#   TEST_NEEDS    what only its tests and benchmarks stand on
+#   TEST_MODULES  customer modules that they load: a source (testing/port.cpp), or the name of a
+#                 module that is added elsewhere (hello). PORT_IMAGE and HELLO_IMAGE are their paths.
 
 set(CMAKE_CXX_STANDARD 20)
 set(CMAKE_CXX_STANDARD_REQUIRED ON)
@@ -29,8 +38,12 @@ endif()
 
 find_program(compiler_cache ccache)
 if(compiler_cache)
-    set(CMAKE_CXX_COMPILER_LAUNCHER ${compiler_cache})
+    # With paths counted from the tree's root, clones and build folders share what was compiled.
+    set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1
+        CCACHE_MAXSIZE=20G ${compiler_cache})
 endif()
+
+include(${CMAKE_CURRENT_LIST_DIR}/rules.cmake)
 
 function(add_components)
     foreach(layer ${ARGV})
@@ -40,6 +53,8 @@ function(add_components)
             add_subdirectory(${folder})
         endforeach()
     endforeach()
+    refuse_cycles()
+    write_component_list()
 endfunction()
 
 function(target_names out)
@@ -47,22 +62,24 @@ function(target_names out)
     set(${out} ${names} PARENT_SCOPE)
 endfunction()
 
-# Refuses a host header outside platform/ and an include of an upper layer.
-function(check_includes target)
-    set(stamp ${CMAKE_CURRENT_BINARY_DIR}/includes.checked)
-    file(GLOB files CONFIGURE_DEPENDS *.h *.cpp)
-    add_custom_command(OUTPUT ${stamp}
-        COMMAND ${CMAKE_COMMAND} -D ROOT=${CMAKE_SOURCE_DIR} -D FOLDER=${CMAKE_CURRENT_SOURCE_DIR}
-                -P ${CMAKE_SOURCE_DIR}/cmake/check_includes.cmake
-        COMMAND ${CMAKE_COMMAND} -E touch ${stamp}
-        DEPENDS ${files} ${CMAKE_SOURCE_DIR}/cmake/check_includes.cmake
-        COMMENT "Checking the includes of ${target}")
-    add_custom_target(${target}_includes DEPENDS ${stamp})
-    add_dependencies(${target} ${target}_includes)
+# What a test or benchmark program gets besides its component.
+function(equip program needs modules)
+    target_names(targets ${needs})
+    target_link_libraries(${program} ${targets})
+    foreach(module ${modules})
+        get_filename_component(name ${module} NAME_WE)
+        if(module MATCHES "\\.cpp$" AND NOT TARGET ${name}_bin)
+            add_customer_module(${name} ${module})
+        endif()
+        string(TOUPPER ${name}_IMAGE macro)
+        add_dependencies(${program} ${name}_bin)
+        target_compile_definitions(${program} PRIVATE
+            ${macro}="$<TARGET_FILE_DIR:${name}_module>/${name}.bin")
+    endforeach()
 endfunction()
 
 function(component path)
-    cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "NEEDS;LINKS")
+    cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "PUBLIC;NEEDS;LINKS;TEST_NEEDS;TEST_MODULES")
     target_names(name ${path})
     target_names(needs ${arg_NEEDS})
 
@@ -80,23 +97,28 @@ function(component path)
         add_library(${name} ${kind} ${sources})
         # The lowest components need each other.
         set_target_properties(${name} PROPERTIES LINK_INTERFACE_MULTIPLICITY 3)
-        check_includes(${name})
     else()
         set(scope INTERFACE)
         add_library(${name} INTERFACE)
     endif()
     target_include_directories(${name} ${scope} ${CMAKE_SOURCE_DIR})
     target_link_libraries(${name} ${scope} ${needs} ${arg_LINKS})
+    hold_to_rules(${name} ${path} "${arg_PUBLIC}" "${arg_NEEDS}")
 
     if(tests AND SANITIZE)
         add_executable(${name}_test ${tests})
         target_link_libraries(${name}_test ${name} gtest_main gtest)
-        # Each test runs in a process of its own: the firmware keeps static state.
+        equip(${name}_test "${arg_TEST_NEEDS}" "${arg_TEST_MODULES}")
+        # Tests are most of what is compiled. Without any optimisation some would run too long.
+        target_compile_options(${name}_test PRIVATE -Og)
+        # Each test runs in a process of its own: the firmware keeps static state. The closing line
+        # must be the last: status 0 alone is also what a power-off halfway gives.
         gtest_discover_tests(${name}_test TEST_PREFIX "${path}: " DISCOVERY_TIMEOUT 60
-            PROPERTIES TIMEOUT 120)
+            PROPERTIES TIMEOUT 120 PASS_REGULAR_EXPRESSION "PASSED  . 1 test..$")
     endif()
     if(benches AND NOT SANITIZE)
         add_executable(${name}_bench EXCLUDE_FROM_ALL ${benches})
         target_link_libraries(${name}_bench ${name} benchmark_main benchmark)
+        equip(${name}_bench "${arg_TEST_NEEDS}" "${arg_TEST_MODULES}")
     endif()
 endfunction()

@@ -26,6 +26,11 @@ function(add_customer_module name)
         COMMAND ${CMAKE_OBJCOPY} --strip-all $<TARGET_FILE:${name}_module> ${name}.stripped
         COMMAND module_image ${name}.stripped ${name}.bin ${arg_SETTINGS}
         DEPENDS module_image ${name}_module)
-    add_custom_target(${name}_bin ALL DEPENDS ${name}.bin)
-    add_dependencies(customer_modules ${name}_bin)
+    if(arg_UNPARSED_ARGUMENTS MATCHES "^testing/")  # built for the tests that load it
+        set_target_properties(${name}_module PROPERTIES EXCLUDE_FROM_ALL ON)
+        add_custom_target(${name}_bin DEPENDS ${name}.bin)
+    else()
+        add_custom_target(${name}_bin ALL DEPENDS ${name}.bin)
+        add_dependencies(customer_modules ${name}_bin)
+    endif()
 endfunction()

@@ -3,6 +3,8 @@
 build_packages="cmake ninja-build ccache g++-multilib libboost-context-dev:i386 libmbedtls-dev:i386 libslirp-dev:i386 libstb-dev"
 test_packages="libgtest-dev:i386 libbenchmark-dev:i386 gdb-multiarch"
 
+jobs=${JOBS:-$(nproc)}
+
 as_root() {
     if [ "$(id -u)" = 0 ]; then
         sh -c "$1"
@@ -23,7 +25,15 @@ install_packages() {
 
     echo "Installing$missing"
     as_root "dpkg --add-architecture i386 && apt-get update -q &&
-        DEBIAN_FRONTEND=noninteractive apt-get install -q -y --no-install-recommends$missing"
+        DEBIAN_FRONTEND=noninteractive apt-get install -q -y --no-install-recommends --no-remove$missing"
+}
+
+require_mbedtls_2_28() {
+    version=$(dpkg-query -W -f '${Version}' libmbedtls-dev:i386)
+    case $version in
+        2.28.*) ;;
+        *) echo "This needs mbed TLS 2.28, as Debian 12 has it, and this system has $version." >&2; return 1 ;;
+    esac
 }
 
 # Some virtual machines have a kernel without 32-bit programs. There the kernel hands them to an
@@ -31,8 +41,9 @@ install_packages() {
 enable_32_bit_programs() {
     if ! env /lib/ld-linux.so.2 --version >/dev/null 2>&1; then
         install_packages qemu-user-static
-        echo "This kernel runs no 32-bit programs: they run in an emulator, more slowly."
         formats=/proc/sys/fs/binfmt_misc
+        echo "This kernel runs no 32-bit programs. Until it restarts, it now hands all of them, whoever"
+        echo "starts them, to an emulator. To undo that, as root: echo -1 >$formats/qemu-i386"
         [ -e $formats/register ] || as_root "mount -t binfmt_misc none $formats"
         magic='\x7fELF\x01\x01\x01\x00\x00\x00\x00\x00\x00\x00\x00\x00\x02\x00\x03\x00'
         mask='\xff\xff\xff\xff\xff\xfe\xfe\x00\xff\xff\xff\xff\xff\xff\xff\xff\xfe\xff\xff\xff'
@@ -46,6 +57,8 @@ enable_32_bit_programs() {
     # The emulator answers this itself. The sanitiser's leak check cannot work under it.
     if QEMU_VERSION=1 /lib/ld-linux.so.2 --version | grep -q '^qemu'; then
         export ASAN_OPTIONS="${ASAN_OPTIONS:+$ASAN_OPTIONS:}detect_leaks=0"
+        # With all 4 GB, a long run gets memory where the sanitiser keeps its own books.
+        export QEMU_RESERVED_VA=0xC0000000
     fi
 }
 
@@ -64,5 +77,5 @@ build() {
     mkdir -p "$folder"
     cmake -S . -B "$folder" -G Ninja $options >"$folder.log" 2>&1 || { cat "$folder.log"; return 1; }
     if [ -t 1 ]; then quiet=; else quiet=--quiet; fi
-    ninja -C "$folder" $quiet $targets
+    ninja -C "$folder" -j "$jobs" $quiet $targets
 }

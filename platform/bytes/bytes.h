@@ -17,7 +17,8 @@ class ByteReader {
   public:
     ByteReader(const void* data, std::size_t size)
         : data_(static_cast<const std::uint8_t*>(data)), left_(size) {}
-    explicit ByteReader(std::span<const std::uint8_t> data) : ByteReader(data.data(), data.size()) {}
+    explicit ByteReader(std::span<const std::uint8_t> data)
+        : ByteReader(data.data(), data.size()) {}
     explicit ByteReader(std::string_view text) : ByteReader(text.data(), text.size()) {}
 
     bool ok() const { return ok_; }
@@ -121,7 +122,8 @@ class ByteWriter {
     }
     void big(std::uint64_t value, std::size_t count) {
         std::uint8_t* to = take(count);
-        for (std::size_t i = 0; to != nullptr && i < count; ++i) to[i] = value >> (8 * (count - 1 - i));
+        for (std::size_t i = 0; to != nullptr && i < count; ++i)
+            to[i] = value >> (8 * (count - 1 - i));
     }
 
     std::uint8_t* begin_;

@@ -8,7 +8,7 @@
 #include <cstdint>
 
 #include "core/kernel/mutexes.h"
-#include "core/services/queue.h"
+#include "core/services/utils/queue.h"
 
 struct dsm_pool_mgmt_type;
 

@@ -1,7 +1,7 @@
 // The pools that data services share.
 
 #include "core/memory/dsm/dsm.h"
-#include "core/services/event/event.h"
+#include "core/services/diag/event/event.h"
 
 dsm_pool_mgmt_type dsm_small_pool;
 dsm_pool_mgmt_type dsm_large_pool;

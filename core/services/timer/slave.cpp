@@ -3,9 +3,9 @@
 #include "core/debugtools/err.h"
 #include "core/kernel/rcinit/rcinit.h"
 #include "core/services/msg/msg.h"
-#include "core/services/queue.h"
 #include "core/services/timer/history.h"
 #include "core/services/timer/system_clock.h"
+#include "core/services/utils/queue.h"
 
 namespace {
 

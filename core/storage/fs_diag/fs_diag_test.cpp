@@ -4,8 +4,8 @@
 
 #include <array>
 
-#include "core/services/diag/diag.h"
-#include "core/services/diag/testing.h"
+#include "core/services/diag/task/diag.h"
+#include "core/services/diag/task/testing.h"
 #include "core/storage/efs/efs.h"
 #include "core/storage/efs/protected_paths.h"
 #include "platform/flash/testing.h"

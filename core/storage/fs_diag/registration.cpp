@@ -1,8 +1,8 @@
 #include <algorithm>
 #include <array>
 
-#include "core/services/diag/diag.h"
-#include "core/services/diagpkt/diagpkt.h"
+#include "core/services/diag/diagpkt/diagpkt.h"
+#include "core/services/diag/task/diag.h"
 #include "core/storage/fs_diag/fs_diag.h"
 
 namespace {

@@ -18,8 +18,8 @@
 #include "m2m/m2mb/appmng/app_ini.h"
 #include "m2m/m2mb/appmng/arguments.h"
 #include "m2m/m2mb/appmng/ini.h"
-#include "m2m/m2mb/module/testing/probe.h"
 #include "m2m/m2mb/os/testing.h"
+#include "m2m/sdk/testing/probe.h"
 #include "platform/flash/testing.h"
 #include "platform/hw/reset.h"
 

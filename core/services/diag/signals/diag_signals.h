@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-#include "core/services/osal/osal.h"
+#include "core/services/diag/osal/osal.h"
 
 // The bits of the task's signal word.
 enum : std::uint32_t {

@@ -1,8 +1,8 @@
 // The module of the benchmarks: repeats a request, and counts events.
-#include "m2m/m2mb/module/library/client.h"
-#include "m2m/m2mb/module/library/module.h"
 #include "m2m/m2mb/os/family/records.h"
 #include "m2m/m2mb/os/hw_tmr.h"
+#include "m2m/sdk/library/client.h"
+#include "m2m/sdk/library/module.h"
 
 namespace {
 

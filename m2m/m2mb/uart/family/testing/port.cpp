@@ -1,10 +1,10 @@
 // Answers on the first UART what it hears there; after "!" it waits for more without a callback.
 #include <cstring>
 
-#include "m2m/m2mb/module/library/format.h"
-#include "m2m/m2mb/module/library/module.h"
 #include "m2m/m2mb/os/os.h"
 #include "m2m/m2mb/uart/uart.h"
+#include "m2m/sdk/library/format.h"
+#include "m2m/sdk/library/module.h"
 
 namespace {
 

@@ -1,0 +1,504 @@
+// What a host's program reads for what it types.
+#include <gtest/gtest.h>
+
+#include <string>
+#include <string_view>
+
+#include "m2m/m2mb/atp/power.h"
+#include "m2m/m2mb/atp/testing.h"
+#include "m2m/m2mb/fs/fs.h"
+
+namespace {
+
+using namespace std::string_literals;
+using testing_atp::host;
+using testing_atp::hosts;
+using testing_atp::script;
+
+std::string talk(std::string_view text) { return host.talk(text); }
+
+// A command with a task of its own.
+struct Handler {
+    const char* name;
+    std::uint32_t flags;
+    void (*handle)(M2MB_ATP_T* parser, std::uint32_t instance, const M2MB_ATP_PARAM_T& input);
+    void (*take)(M2MB_ATP_T* parser, std::uint32_t instance) = nullptr;  // input for the command
+};
+
+void on_event(M2MB_ATP_T* parser, std::uint32_t event, std::uint32_t size, const void* data,
+              void* user) {
+    const auto& handler = *static_cast<const Handler*>(user);
+    if (event == M2MB_ATP_DATA) {
+        EXPECT_EQ(size, sizeof(M2MB_ATP_DATA_T));
+        return handler.take(parser, static_cast<const M2MB_ATP_DATA_T*>(data)->instance);
+    }
+    EXPECT_EQ(size, 4u);
+    const std::uint16_t instance = *static_cast<const std::uint16_t*>(data);
+    testing_kernel::spawn("handler", 231, [=, &handler] {
+        M2MB_ATP_PARAM_T* input;
+        EXPECT_EQ(1, m2mb_atp_get_input_data(parser, instance, &input));
+        handler.handle(parser, instance, *input);
+    });
+}
+
+constexpr std::uint32_t kAlways = M2MB_ATP_WITHOUT_SIM | M2MB_ATP_WITHOUT_PIN;
+
+constexpr Handler kHandlers[] = {
+    {"e", kAlways,
+     [](M2MB_ATP_T* parser, std::uint32_t instance, const M2MB_ATP_PARAM_T& input) {
+         const std::string setting = "E"s + (input.count != 0 ? input.parameters[0] : "0");
+         const int set = m2mb_atp_at_command_conf(parser, instance, setting.c_str(), 0, nullptr);
+         m2mb_atp_release(parser, instance, set == 1 ? M2MB_ATP_OK : M2MB_ATP_CME_ERROR, 4);
+     }},
+    {"+IFC", kAlways,
+     [](M2MB_ATP_T* parser, std::uint32_t instance, const M2MB_ATP_PARAM_T& input) {
+         const bool reads = input.type == M2MB_ATP_READ, tests = input.type == M2MB_ATP_TEST;
+         if (reads) m2mb_atp_msgout(parser, instance, "+IFC: 0,0");
+         if (tests) m2mb_atp_msgout(parser, instance, "+IFC: (0,2),(0,2)");
+         m2mb_atp_release(parser, instance, reads || tests ? M2MB_ATP_OK : M2MB_ATP_CME_ERROR, 4);
+     }},
+    // Answers with what it got: "type:text|first|second".
+    {"#SHOW", kAlways | M2MB_ATP_HIDDEN,
+     [](M2MB_ATP_T* parser, std::uint32_t instance, const M2MB_ATP_PARAM_T& input) {
+         std::string line =
+             std::to_string(input.type) + ":" + std::string(input.text, input.length);
+         for (int i = 0; i < input.count; ++i) line += "|"s + input.parameters[i];
+         m2mb_atp_msgout(parser, instance, line.c_str());
+         m2mb_atp_release(parser, instance, M2MB_ATP_OK, 0);
+     }},
+    {"#SIZE", kAlways,
+     [](M2MB_ATP_T* parser, std::uint32_t instance, const M2MB_ATP_PARAM_T& input) {
+         m2mb_atp_msgout(parser, instance, std::to_string(input.length).c_str());
+         m2mb_atp_release(parser, instance, M2MB_ATP_OK, 0);
+     }},
+    {"+NEEDSSIM", 0,
+     [](M2MB_ATP_T* parser, std::uint32_t instance, const M2MB_ATP_PARAM_T&) {
+         m2mb_atp_release(parser, instance, M2MB_ATP_OK, 0);
+     }},
+    // Asks for data in the wanted mode, and shows it. "." is the last of it.
+    {"+ASK", kAlways,
+     [](M2MB_ATP_T* parser, std::uint32_t instance, const M2MB_ATP_PARAM_T& input) {
+         m2mb_atp_change_input_mode(parser, instance, *input.text - '0');
+     },
+     [](M2MB_ATP_T* parser, std::uint32_t instance) {
+         char data[100];
+         const int size = m2mb_atp_rx(parser, instance, data, sizeof data);
+         const std::string got = "<" + std::string(data, size) + ">";
+         m2mb_atp_tx(parser, instance, got.data(), static_cast<std::int32_t>(got.size()));
+         if (got.ends_with(".>")) m2mb_atp_release(parser, instance, M2MB_ATP_OK, 0);
+         if (got.ends_with("!>")) m2mb_atp_release(parser, instance, M2MB_ATP_ERROR, 0);
+     }},
+    // Ends without a result, and the line with it unless there is a value.
+    {"+QUIET", kAlways | M2MB_ATP_HIDDEN,
+     [](M2MB_ATP_T* parser, std::uint32_t instance, const M2MB_ATP_PARAM_T& input) {
+         m2mb_atp_release(parser, instance, M2MB_ATP_NO_RESULT, input.count != 0 ? -1 : 0);
+     }},
+    {"+SLOW", kAlways,
+     [](M2MB_ATP_T* parser, std::uint32_t instance, const M2MB_ATP_PARAM_T&) {
+         testing_kernel::sleep_ms(5000);
+         m2mb_atp_release(parser, instance, M2MB_ATP_OK, 0);
+     }},
+};
+
+void run(std::function<void(M2MB_ATP_T* parser)> body) {
+    testing_atp::run([&](M2MB_ATP_T* parser) {
+        for (const Handler& handler : kHandlers) {
+            EXPECT_EQ(1, m2mb_atp_register(parser, handler.name, handler.flags, on_event,
+                                           const_cast<Handler*>(&handler)));
+        }
+        for (const int instance : {0, 1}) {
+            EXPECT_EQ(1, m2mb_atp_at_command_conf(parser, instance, "E0", 0, nullptr));
+        }
+        body(parser);
+    });
+}
+
+constexpr char kOk[] = "\r\nOK\r\n";
+constexpr char kError[] = "\r\nERROR\r\n";
+
+TEST(Dialogue, OfAHostAndTheModule) {
+    run([](M2MB_ATP_T* parser) {
+        EXPECT_EQ(1, m2mb_atp_at_command_conf(parser, 0, "E1", 0, nullptr));
+        EXPECT_EQ(talk("AT\r"), "AT\r\r\nOK\r\n");
+        EXPECT_EQ(talk("ATE0\r"), "ATE0\r\r\nOK\r\n");
+        EXPECT_EQ(talk("AT\r"), kOk);
+        const std::string both = "\r\n+IFC: 0,0\r\n\r\n+IFC: (0,2),(0,2)\r\n\r\nOK\r\n";
+        EXPECT_EQ(talk("AT+IFC?;+IFC=?\r"), both);
+        EXPECT_EQ(talk("A/"), both);
+        EXPECT_EQ(talk("AT+IFC=1,1\r"), kError);
+        EXPECT_EQ(talk("AT+CMEE=2\r"), kOk);
+        EXPECT_EQ(talk("AT+IFC=1,1\r"), "\r\n+CME ERROR: operation not supported\r\n");
+        EXPECT_EQ(talk("AT+IFC?x\r"), kError);
+        EXPECT_EQ(talk("AT+CMEE=1\r"), kOk);
+        EXPECT_EQ(talk("AT+IFC=1,1\r"), "\r\n+CME ERROR: 4\r\n");
+        EXPECT_EQ(talk("AT+CSQ;+IFC?\r"),
+                  "\r\n+CSQ: 24,99\r\n\r\nOK\r\n\r\n+IFC: 0,0\r\n\r\nOK\r\n");
+    });
+}
+
+TEST(Dialogue, TakesLinesApart) {
+    std::string many = "1";
+    for (int i = 2; i <= 33; ++i) many += "," + std::to_string(i);
+    std::string split = "|1";
+    for (int i = 2; i <= 32; ++i) split += "|" + std::to_string(i);
+    const auto shown = [](const std::string& line) { return "\r\n" + line + "\r\n\r\nOK\r\n"; };
+    const struct {
+        std::string typed, received;
+    } kCases[] = {
+        {"at", kOk},
+        {"AT ; ;", kOk},
+        {"AT#SHOW", shown("3:")},
+        {"at # show = 1 , 2", shown("0:1 , 2|1 | 2")},
+        {"AT#SHOW ?", shown("1:")},
+        {"AT#SHOW=?", shown("2:")},
+        {"AT#SHOW=", shown("4:")},
+        {"AT#SHOW=1,\"a,;b\",3", shown("0:1,\"a,;b\",3|1|\"a,;b\"|3")},
+        {"AT#SHOW=,", shown("0:,||")},
+        {"AT#SHOW=" + many, shown("0:" + many + split + ",33")},
+        {"AT+IFC=", kError},
+        {"AT#SHOW=\"a;#SHOW", kError},
+        {"AT#SHOW==1", kError},
+        {"AT#SHOW?=", kError},
+        {"AT#SHOW? x", kError},
+        {"AT+", kError},
+        {"AT&", kError},
+        {"AT+" + std::string(1024, 'N'), kError},
+        {"AT+IFC?;+IFC?x;+IFC?", "\r\n+IFC: 0,0\r\n\r\nERROR\r\n"},
+        {"AT+CSQ;", "\r\n+CSQ: 24,99\r\n\r\nOK\r\n"},
+        {"AT+CMEE=0;+CSQ", "\r\nOK\r\n\r\n+CSQ: 24,99\r\n\r\nOK\r\n"},
+        {"AT+NOBODY;+IFC?", kError},
+        // A semicolon in quotes separates nothing on its way to the modem either.
+        {"AT+CGDCONT=7,\"IP\",\"a;b\"", kOk},
+    };
+    run([&](M2MB_ATP_T*) {
+        for (const auto& [typed, received] : kCases)
+            EXPECT_EQ(talk(typed + "\r"), received) << typed;
+        EXPECT_NE(talk("AT+CGDCONT?\r").find("\"a;b\""), std::string::npos);
+    });
+}
+
+TEST(Dialogue, TakesWhateverIsTyped) {
+    const struct {
+        std::string typed, received;
+    } kCases[] = {
+        {"A/", kOk},  // nothing has run yet
+        {"noise AT#SHOW?x\b\r", "\r\n1:\r\n\r\nOK\r\n"},
+        {"AT#SHO\b\b\b\b\bTwrong\b\b\b\b\b+IFC?\r", "\r\n+IFC: 0,0\r\n\r\nOK\r\n"},
+        {"AT\b\b\b\b\b", ""},
+        {"A/", "\r\n+IFC: 0,0\r\n\r\nOK\r\n"},
+        {"AT#/", "\r\n+IFC: 0,0\r\n\r\nOK\r\n"},
+        {"AT##", ""},
+        {"\r", kError},
+        {"AT#SHOW=a\0b\r"s, "\r\n0:a\r\n\r\nOK\r\n"},
+        {"\0\0\xFF\x80\r"s, ""},
+        {"AT\rAT\rAT\r", "\r\nOK\r\n\r\nOK\r\n\r\nOK\r\n"},
+        {"AT#SHOW\rAT#SHOW\r", "\r\n3:\r\n\r\nOK\r\n"},  // the rest came too early
+        {"AT\r", kOk},
+    };
+    run([&](M2MB_ATP_T*) {
+        for (const auto& [typed, received] : kCases) EXPECT_EQ(talk(typed), received) << typed;
+        EXPECT_EQ(talk("AT#SIZE=" + std::string(5000, 'x') + "\r"), "\r\n4090\r\n\r\nOK\r\n");
+        EXPECT_EQ(talk("AT\r"), kOk);
+    });
+}
+
+// Text for a prompt and data are no commands, whatever they look like.
+TEST(Dialogue, KeepsTextForTheModemOutOfItsLines) {
+    run([](M2MB_ATP_T*) {
+        EXPECT_EQ(talk("AT+CMGF=1\r"), kOk);
+        EXPECT_EQ(talk("AT+CMGS=\"123\"\r"), "\r\n> ");
+        EXPECT_EQ(talk("AT+IFC?\rA/\x1A"), "\r\n+CMGS: 1\r\n\r\nOK\r\n");
+        EXPECT_EQ(talk("A/"), "\r\n> ");
+        EXPECT_EQ(talk("\x1B"), kOk);
+
+        EXPECT_EQ(talk("ATD*99#\r"), "\r\nCONNECT\r\n");
+        EXPECT_EQ(talk("AT+IFC?\r"), "AT+IFC?\r") << "the modem sends back what it gets";
+        std::string much(300'000, '\0');
+        for (std::size_t i = 0; i < much.size(); ++i) {
+            much[i] = static_cast<char>(i * 7 >> 4);
+            if (much[i] == '+') much[i] = '-';
+        }
+        host.send(much);
+        std::string back;
+        for (int i = 0; i < 1000 && back.size() < much.size(); ++i) back += host.talk("", 10);
+        EXPECT_TRUE(back == much) << back.size();
+        EXPECT_EQ(talk("+++"), kOk);
+        EXPECT_EQ(talk("AT+IFC?\r"), "\r\n+IFC: 0,0\r\n\r\nOK\r\n");
+    });
+}
+
+TEST(Dialogue, LeavesDataModeWhenTheHostGoes) {
+    run([](M2MB_ATP_T*) {
+        EXPECT_EQ(talk("ATD*99#\r"), "\r\nCONNECT\r\n");
+        m2m_vsd_set_dtr(1, false);
+        EXPECT_EQ(talk("AT\r"), "AT\r") << "it was another one";
+        m2m_vsd_set_dtr(0, false);
+        EXPECT_EQ(talk(""), kOk);
+        m2m_vsd_set_dtr(0, true);
+        EXPECT_EQ(talk("AT\r"), kOk);
+    });
+}
+
+TEST(Dialogue, MayEndWithoutAResult) {
+    run([](M2MB_ATP_T*) {
+        EXPECT_EQ(talk("AT+QUIET;+IFC?\r"), "");
+        EXPECT_EQ(talk("AT\r"), kOk);
+        EXPECT_EQ(talk("AT+QUIET=1\r"), "");
+        EXPECT_EQ(talk("AT+QUIET=1;+IFC?\r"), "\r\n+IFC: 0,0\r\n\r\nOK\r\n");
+    });
+}
+
+TEST(Dialogue, DependsOnTheSim) {
+    run([](M2MB_ATP_T*) {
+        EXPECT_EQ(talk("AT+CMEE=1;+NEEDSSIM\r"), "\r\nOK\r\n\r\nOK\r\n");
+        script("sim pin");
+        EXPECT_EQ(talk("AT+NEEDSSIM\r"), "\r\n+CME ERROR: 11\r\n");
+        script("sim out");
+        EXPECT_EQ(talk("AT+NEEDSSIM;+IFC?\r"), "\r\n+CME ERROR: 10\r\n");
+        EXPECT_EQ(talk("AT+IFC?\r"), "\r\n+IFC: 0,0\r\n\r\nOK\r\n");
+        EXPECT_EQ(talk("AT+CMEE=2;+NEEDSSIM\r"), "\r\nOK\r\n\r\n+CME ERROR: SIM not inserted\r\n");
+        EXPECT_EQ(talk("AT+CMEE=0;+NEEDSSIM\r"), "\r\nOK\r\n\r\nERROR\r\n");
+    });
+}
+
+TEST(Dialogue, GoesOnWhenTheModemDoesNotAnswer) {
+    run([](M2MB_ATP_T*) {
+        EXPECT_EQ(talk("AT+CMEE=2;+NEEDSSIM\r"), "\r\nOK\r\n\r\nOK\r\n");
+        script("lose uim 47");
+        EXPECT_EQ(host.talk("AT+NEEDSSIM\r", 1500), kOk);
+        script("lose dms 99");
+        EXPECT_EQ(host.talk("AT+IFC=9\r", 1500), kError);
+        script("fail dms 99 94");
+        EXPECT_EQ(talk("AT+IFC=9\r"), kError);
+        script("down uim\ndown dms");
+        EXPECT_EQ(host.talk("AT+NEEDSSIM\r", 5000), kOk);
+        EXPECT_EQ(host.talk("AT+IFC=9\r", 5000), kError);
+        script("up uim\nup dms\nsim out");
+        EXPECT_EQ(talk("AT+NEEDSSIM\r"), "\r\n+CME ERROR: SIM not inserted\r\n");
+    });
+}
+
+TEST(Dialogue, OfTwoHostsAtOnce) {
+    run([](M2MB_ATP_T*) {
+        EXPECT_EQ(talk("AT+SLOW\r"), "");
+        EXPECT_EQ(hosts[1].talk("AT+IFC?\r"), "\r\n+IFC: 0,0\r\n\r\nOK\r\n");
+        EXPECT_EQ(hosts[1].talk("AT+CSQ\r"), "\r\n+CSQ: 24,99\r\n\r\nOK\r\n");
+        EXPECT_EQ(talk("AT+IFC?\r"), "") << "waits in the port";
+        EXPECT_EQ(host.talk("", 5000), "\r\nOK\r\n\r\n+IFC: 0,0\r\n\r\nOK\r\n");
+    });
+}
+
+// Thousands of lines, and the host reads no answer before it has sent them all.
+TEST(Dialogue, LosesNoAnswer) {
+    run([](M2MB_ATP_T*) {
+        constexpr int kLines = 5000;
+        host.stop_reading();
+        std::string lines, answers;
+        for (int i = 0; i < kLines; ++i) {
+            lines += "AT\r";
+            answers += kOk;
+        }
+        host.send(lines);
+        testing_kernel::sleep_ms(1000);
+        EXPECT_EQ(hosts[1].talk("AT+IFC?\r"), "\r\n+IFC: 0,0\r\n\r\nOK\r\n");
+        host.go_on_reading();
+        testing_kernel::sleep_ms(1000);
+        EXPECT_TRUE(host.received() == answers);
+
+        // The modem's answers are longer than what the port holds.
+        EXPECT_EQ(talk("AT+CMGF=1\r"), kOk);
+        for (int i = 0; i < 100; ++i) script(("sms 123 " + std::string(100, 'x')).c_str());
+        testing_kernel::sleep_ms(1000);
+        host.received();
+        host.stop_reading();
+        const std::string list = "+CMGL=\"ALL\";";
+        host.send("AT" + list + list + list + list + "+IFC?\r");
+        testing_kernel::sleep_ms(1000);
+        host.go_on_reading();
+        testing_kernel::sleep_ms(1000);
+        const std::string all = host.received();
+        EXPECT_GT(all.size(), 8192u);
+        EXPECT_TRUE(all.ends_with("xx\r\n\r\nOK\r\n\r\n+IFC: 0,0\r\n\r\nOK\r\n"))
+            << all.substr(all.size() - 100);
+    });
+}
+
+TEST(Dialogue, ShowsUnsolicitedLinesBetweenCommands) {
+    run([](M2MB_ATP_T* parser) {
+        const auto tell = [parser](const char* line) {
+            EXPECT_EQ(1, m2mb_atp_unsolicited_instance(parser, 0, line, 0));
+        };
+        for (const char* line : {"one", "two", "three"}) tell(line);
+        testing_kernel::sleep_ms(20);
+        EXPECT_EQ(host.received(), "\r\none\r\n\r\ntwo\r\n\r\nthree\r\n\r\n");
+
+        host.send("AT+IFC");
+        testing_kernel::sleep_ms(20);
+        tell("typed");
+        EXPECT_EQ(host.talk("?;+SLOW\r", 1000), "\r\n+IFC: 0,0\r\n");
+        tell("ran");
+        EXPECT_EQ(host.talk("", 5000), "\r\nOK\r\n\r\ntyped\r\n\r\nran\r\n\r\n");
+
+        EXPECT_EQ(talk("AT+ASK=4\r"), "\r\nCONNECT\r\n");
+        tell("kept");
+        EXPECT_EQ(1, m2mb_atp_unsolicited_instance(parser, 0, "dropped", 1));
+        EXPECT_EQ(talk("."), "<.>\r\nOK\r\n\r\nkept\r\n\r\n");
+        EXPECT_EQ(0, m2mb_atp_unsolicited_instance(parser, 0, "", 0));
+
+        tell(std::string(20'000, 'x').c_str());
+        EXPECT_GT(talk("").size(), 7'000u) << "more than the port can hold";
+        EXPECT_EQ(talk("AT\r"), kOk);
+
+        // A host that has gone in the middle of a line does not fill the memory.
+        host.send("AT");
+        testing_kernel::sleep_ms(20);
+        int kept = 0;
+        while (kept < 1000 && m2mb_atp_unsolicited_instance(parser, 0, "x", 0) == 1) ++kept;
+        EXPECT_EQ(kept, 100);
+    });
+}
+
+TEST(Dialogue, ListsTheCommands) {
+    run([](M2MB_ATP_T* parser) {
+        const auto list = [] {
+            char bytes[200];
+            const int file = m2mb_fs_open("clac.txt", M2MB_O_RDONLY);
+            const int size = m2mb_fs_read(file, bytes, sizeof bytes);
+            m2mb_fs_close(file);
+            return std::string(bytes, size < 0 ? 0 : size);
+        };
+        m2mb_atp_clac_list_init();
+        EXPECT_EQ(list(), "+SLOW\r\n+ASK\r\n+NEEDSSIM\r\n#SIZE\r\n+IFC\r\nE\r\n");
+        EXPECT_EQ(-1, m2mb_atp_register(parser, "+slow", 0, on_event, nullptr));
+        EXPECT_EQ(0, m2mb_atp_register(parser, "+NEW", 0, nullptr, nullptr));
+        EXPECT_EQ(-1, m2mb_atp_deregister(nullptr, "+SLOW"));
+
+        // The command that runs may go.
+        EXPECT_EQ(talk("AT+SLOW\r"), "");
+        EXPECT_EQ(1, m2mb_atp_deregister(parser, "+Slow"));
+        EXPECT_EQ(list(), "+ASK\r\n+NEEDSSIM\r\n#SIZE\r\n+IFC\r\nE\r\n");
+        EXPECT_EQ(host.talk("", 5000), kOk);
+        EXPECT_EQ(talk("AT+SLOW\r"), kError);
+    });
+}
+
+TEST(Dialogue, GivesAHandlerItsData) {
+    run([](M2MB_ATP_T*) {
+        EXPECT_EQ(talk("AT+ASK=1\r"), "\r\n> ");
+        EXPECT_EQ(talk("AT+IFC?\r"), "<AT+IFC?\r>");
+        EXPECT_EQ(talk("end."), "<end.>\r\nOK\r\n");
+        EXPECT_EQ(talk("AT+ASK=1\r"), "\r\n> ");
+        EXPECT_EQ(talk("!"), "<!>\r\nERROR\r\n");
+        EXPECT_EQ(talk("AT+ASK=4;+IFC?\r"), "\r\nCONNECT\r\n");
+        EXPECT_EQ(talk("data"), "<data>");
+        EXPECT_EQ(talk("."), "<.>\r\n+IFC: 0,0\r\n\r\nOK\r\n");
+        EXPECT_EQ(talk("AT+ASK=5\r"), "\r\n");
+        EXPECT_EQ(talk("."), "<.>\r\nOK\r\n");
+        EXPECT_EQ(talk("AT+ASK=3\r"), "\r\n>>> ");
+    });
+}
+
+// What the modem tells of a channel: its index, the state and a value.
+void tell_state(int index, int state, int value = 0) {
+    char line[60];
+    std::snprintf(line, sizeof line, "send m2m 6 010C00%02X000000%02X000000%02X000000", index,
+                  state, value);
+    script(line);
+    testing_kernel::sleep_ms(20);
+}
+
+TEST(Dialogue, FollowsTheModemsParser) {
+    constexpr int kFirst = 6, kSecond = 11;
+    constexpr int kIdle = 0, kRunning = 1, kMultiplexer = 6, kNoMultiplexer = 7;
+    run([](M2MB_ATP_T*) {
+        // One that is idle ends the running state of all.
+        tell_state(kFirst, kRunning);
+        tell_state(kSecond, kRunning);
+        EXPECT_EQ(talk("AT\r"), "");
+        EXPECT_EQ(hosts[1].talk("AT\r"), "");
+        tell_state(kSecond, kIdle);
+        EXPECT_EQ(host.received() + hosts[1].received(), "\r\nOK\r\n\r\nOK\r\n");
+
+        // The other instance works on while this one's channel carries a multiplexer.
+        tell_state(kFirst, kMultiplexer);
+        tell_state(kFirst, kIdle);
+        EXPECT_EQ(talk("AT+IFC?\r"), kError) << "goes to the modem, which does not know it";
+        EXPECT_EQ(hosts[1].talk("AT+CSQ;+IFC?\r"),
+                  "\r\n+CSQ: 24,99\r\n\r\nOK\r\n\r\n+IFC: 0,0\r\n\r\nOK\r\n");
+        tell_state(kFirst, kNoMultiplexer);
+        EXPECT_EQ(talk("AT+IFC?\r"), "\r\n+IFC: 0,0\r\n\r\nOK\r\n");
+        tell_state(kFirst, 99);
+        tell_state(99, kIdle);
+        EXPECT_EQ(talk("AT\r"), kOk);
+    });
+}
+
+TEST(Dialogue, OutlivesTheModemsService) {
+    constexpr int kFirst = 6, kRunning = 1;
+    const auto back = [] {
+        script("up m2m");
+        testing_kernel::sleep_ms(50);
+    };
+    run([&](M2MB_ATP_T*) {
+        tell_state(kFirst, kRunning);
+        EXPECT_EQ(talk("AT\r"), "") << "the modem's command runs";
+        script("down m2m");
+        EXPECT_EQ(talk(""), kError + std::string(kOk));
+        EXPECT_EQ(talk("AT+CSQ\r"), kError) << "nobody would tell how it ends";
+        EXPECT_EQ(talk("AT+IFC?\r"), "\r\n+IFC: 0,0\r\n\r\nOK\r\n");
+        back();
+        EXPECT_EQ(talk("AT+CSQ\r"), "\r\n+CSQ: 24,99\r\n\r\nOK\r\n");
+
+        for (int ms = 0; ms < 10; ++ms) {  // at any moment of a command
+            host.talk("AT+CSQ\r", ms);
+            script("down m2m");
+            talk("");
+            EXPECT_EQ(talk("AT\r"), kOk) << ms;
+            back();
+            EXPECT_EQ(talk("AT+CSQ\r"), "\r\n+CSQ: 24,99\r\n\r\nOK\r\n") << ms;
+        }
+
+        // Data go on, and their end becomes known later.
+        EXPECT_EQ(talk("ATD*99#\r"), "\r\nCONNECT\r\n");
+        script("down m2m");
+        EXPECT_EQ(talk("data"), "data");
+        EXPECT_EQ(talk("+++"), kOk);
+        back();
+        EXPECT_EQ(talk("AT+IFC?\r"), "\r\n+IFC: 0,0\r\n\r\nOK\r\n");
+        EXPECT_EQ(talk("ATD*99#\r"), "\r\nCONNECT\r\n");
+        EXPECT_EQ(talk("data"), "data");
+    });
+}
+
+TEST(Dialogue, WakesTheHostWhileTheModuleSavesPower) {
+    run([](M2MB_ATP_T* parser) {
+        host.level = 5;
+        host.power = 0;
+        m2mb_atp_unsolicited_instance(parser, 0, "one", 0);
+        testing_kernel::sleep_ms(5);
+        EXPECT_EQ(host.received(), "\r\none\r\n\r\n");
+        EXPECT_EQ(host.power, 0u) << "as before";
+        host.power = 1;
+
+        EXPECT_EQ(1, m2mb_atp_set_flow_ctrl(parser, 0, 1));
+        host.listening = 0;
+        m2mb_atp_unsolicited_instance(parser, 0, "two", 0);
+        EXPECT_EQ(talk(""), "");
+        atp::m2mb_atp_process_dtr(0);
+        EXPECT_EQ(talk(""), "");
+        atp::m2mb_atp_process_dtr(1);
+        EXPECT_EQ(talk(""), "two\r\n\r\n");
+
+        // What the modem has said for hours: the latest counts.
+        for (int i = 0; i < 1000; ++i) {
+            script(("text 1025 number " + std::to_string(i)).c_str());
+            testing_kernel::sleep_ms(20);
+        }
+        atp::m2mb_atp_process_dtr(1);
+        const std::string all = talk("");
+        EXPECT_TRUE(all.ends_with("number 999\r\n"));
+        EXPECT_LT(all.size(), 8192u);
+    });
+}
+
+}  // namespace

@@ -1,0 +1,191 @@
+#include "m2m/sdk/library/client.h"
+
+#include "m2m/m2mb/os/os.h"
+#include "m2m/sdk/library/module.h"
+#include "platform/kernel/kernel.h"
+
+namespace {
+
+using module::Listener;
+
+constexpr std::uint32_t kNewClient = 1;
+constexpr std::uint32_t kRegistrationKey = 3;
+
+// For all events that can be on their way at a time.
+constexpr std::uint32_t kQueueBytes = 8 * sizeof(M2MB_RM_MESSAGE_T);
+constexpr std::uint32_t kPoolBytes = 8192;
+
+constexpr std::uint32_t kStackSize = 8192;
+constexpr std::uint32_t kPriority = 200;
+
+// A task that calls the application with events. Timers have one of their own: a callback that
+// sleeps waits for a timer.
+struct Events {
+    const char* name;
+    M2MB_RM_RECEIVER_T receiver;
+    M2MB_RM_RECEIVER_T::Ends ends;
+};
+Events events{"m2mbEvents", {}, {}};
+Events timers{"m2mbTimers", {}, {}};
+M2MB_OS_MEMPOOL_T* pool;
+
+std::uint32_t context;  // 0: not started yet
+M2MB_OS_MTX_T* mutex;   // of the listeners
+Listener* listeners;
+
+M2MB_RM_RECEIVER_T& receiver_of(M2MB_FAMILY family) {
+    return (family == M2MB_FAMILY_HWTMR ? timers : events).receiver;
+}
+
+M2MB_REQIND_RESULT send(std::uint32_t client, std::uint32_t target, M2MB_FAMILY family,
+                        std::uint32_t subfunction, void* request, M2MB_RESPONSE_T& response) {
+    m2mb_data record{};
+    record.size = sizeof record;
+    record.client = client;
+    record.target = target;
+    record.family = family;
+    record.subfunction = static_cast<std::uint16_t>(subfunction);
+    record.request = request;
+    record.response = &response;
+    return static_cast<M2MB_REQIND_RESULT>(module::kernel_call(
+        M2MB_REQUEST_ID, M2MB_REQUEST, reinterpret_cast<std::uint32_t>(&receiver_of(family)),
+        reinterpret_cast<std::uint32_t>(&record)));
+}
+
+void hand_on(const M2MB_RM_IND_T& event) {
+    m2mb_os_mtx_lock(mutex, M2MB_OS_WAIT_FOREVER);
+    const Listener* listener = listeners;
+    while (listener != nullptr && listener->handle != event.handle) listener = listener->next;
+    const auto call = listener != nullptr ? listener->event : nullptr;
+    m2mb_os_mtx_unlock(mutex);
+    if (call != nullptr) call(event.handle, event);
+}
+
+void receive(void* argument) {
+    const auto& own = *static_cast<const Events*>(argument);
+    for (;;) {
+        M2MB_RM_MESSAGE_T message;
+        m2mb_os_q_rx(own.ends.queue, &message, M2MB_OS_WAIT_FOREVER);
+        M2MB_RM_DELIVERY_T& delivery = *message.delivery;
+        if (delivery.record->request != nullptr) {
+            hand_on(*static_cast<const M2MB_RM_IND_T*>(delivery.record->request));
+        }
+        delivery.result = M2MB_RESULT_SUCCESS;
+        m2mb_os_q_tx(delivery.envelope->queues->reply, &message, M2MB_OS_WAIT_FOREVER, 0);
+    }
+}
+
+bool make_mutex() {
+    M2MB_OS_MTX_ATTR_T* attr = nullptr;
+    m2mb_os_mtx_setAttrItem(&attr, 3, M2MB_OS_MTX_SEL_CMD_CREATE_ATTR, M2MB_OS_MTX_SEL_CMD_NAME,
+                            M2MB_OS_MTX_SEL_CMD_INHERIT, nullptr, "m2mbListeners", 1);
+    return m2mb_os_mtx_init(&mutex, &attr) == M2MB_OS_SUCCESS;
+}
+
+bool make_pool() {
+    M2MB_OS_MEMPOOL_ATTR_T* attr = nullptr;
+    m2mb_os_memPool_setAttrItem(&attr, 3, M2MB_OS_MEMPOOL_SEL_CMD_CREATE_ATTR,
+                                M2MB_OS_MEMPOOL_SEL_CMD_NAME, M2MB_OS_MEMPOOL_SEL_CMD_SIZE, nullptr,
+                                "m2mbEvents", kPoolBytes);
+    return m2mb_os_memPool_init(&pool, &attr) == M2MB_OS_SUCCESS;
+}
+
+bool make_queue(const char* name, M2MB_OS_Q_T** out) {
+    M2MB_OS_Q_ATTR_T* attr = nullptr;
+    m2mb_os_q_setAttrItem(&attr, 4, M2MB_OS_Q_SEL_CMD_CREATE_ATTR, M2MB_OS_Q_SEL_CMD_NAME,
+                          M2MB_OS_Q_SEL_CMD_MSG_WORDS, M2MB_OS_Q_SEL_CMD_SIZE, nullptr, name, 2,
+                          kQueueBytes);
+    return m2mb_os_q_init(out, &attr) == M2MB_OS_SUCCESS;
+}
+
+void start_events(Events& which) {
+    if (!make_queue(which.name, &which.ends.queue)) return;
+    which.receiver = {0, M2MB_DELIVERY_QUEUE_WITH_POOL, 0, &which.ends, 0, pool};
+    M2MB_OS_TASK_ATTR_T* attr = nullptr;
+    m2mb_os_taskSetAttrItem(&attr, 5, M2MB_OS_TASK_SEL_CMD_CREATE_ATTR, M2MB_OS_TASK_SEL_CMD_NAME,
+                            M2MB_OS_TASK_SEL_CMD_STACK_SIZE, M2MB_OS_TASK_SEL_CMD_PRIORITY,
+                            M2MB_OS_TASK_SEL_CMD_AUTO_START, nullptr, which.name, kStackSize,
+                            kPriority, 1);
+    M2MB_OS_TASK_T* task = nullptr;
+    m2mb_os_taskCreate(&task, &attr, receive, &which);
+}
+
+// Modules that start with the system may be earlier than the module API.
+void wait_for_firmware() {
+    constexpr std::uint32_t kReadyBit = 1u << 1;
+    M2MB_QUERY_RESULT_T result{};
+    M2MB_QUERY_T query{sizeof query, 0, 0, &result};
+    const auto ask = [&] {
+        return module::kernel_call(M2MB_REQUEST_ID, M2MB_REQUEST_QUERY, 0,
+                                   reinterpret_cast<std::uint32_t>(&query));
+    };
+    while (ask() != M2MB_RESULT_SUCCESS || (result.value & kReadyBit) == 0) {
+        kernel::thread_sleep(1);
+    }
+}
+
+// What cannot be made leaves the module without events, not without requests.
+bool start() {
+    if (context != 0) return true;
+    wait_for_firmware();
+    m2mb_os_init();
+    if (make_mutex() && make_pool()) {
+        start_events(events);
+        start_events(timers);
+    }
+    std::uint16_t request = sizeof request;
+    M2MB_RESPONSE_T response{};
+    response.size = sizeof response;
+    response.word = kNewClient;
+    send(kNewClient, kRegistrationKey, M2MB_FAMILY_RM, M2MB_RM_REGISTER, &request, response);
+    context = response.word;
+    return true;
+}
+
+// Before `module_main`, while the module has one task; or with the first request, when a static
+// object makes it before.
+[[maybe_unused]] const bool started = start();
+
+std::uint16_t response_size(M2MB_FAMILY family) {
+    switch (family) {
+        case M2MB_FAMILY_PDP:
+        case M2MB_FAMILY_SOCKET:
+        case M2MB_FAMILY_SSL:
+            return 8;
+        case M2MB_FAMILY_OS:
+        case M2MB_FAMILY_HWTMR:
+        case M2MB_FAMILY_APPMNG:
+            return 12;
+        default:
+            return sizeof(M2MB_RESPONSE_T);
+    }
+}
+
+}  // namespace
+
+namespace module {
+
+M2MB_REQIND_RESULT request(M2MB_FAMILY family, std::uint32_t subfunction, void* record,
+                           M2MB_RESPONSE_T& response) {
+    start();
+    response.size = response_size(family);
+    return send(context, 0, family, subfunction, record, response);
+}
+
+void listen(Listener& listener) {
+    start();
+    m2mb_os_mtx_lock(mutex, M2MB_OS_WAIT_FOREVER);
+    listener.next = listeners;
+    listeners = &listener;
+    m2mb_os_mtx_unlock(mutex);
+}
+
+void ignore(Listener& listener) {
+    m2mb_os_mtx_lock(mutex, M2MB_OS_WAIT_FOREVER);
+    Listener** place = &listeners;
+    while (*place != nullptr && *place != &listener) place = &(*place)->next;
+    if (*place != nullptr) *place = listener.next;
+    m2mb_os_mtx_unlock(mutex);
+}
+
+}  // namespace module

@@ -1,0 +1,31 @@
+// What the OS layer asks of its surroundings: in a module, memory of its own range.
+#include "m2m/m2mb/os/system.h"
+
+#include "m2m/sdk/library/module.h"
+#include "platform/modules/services.h"
+
+namespace os {
+namespace {
+
+std::uint32_t ask(modules::Service service, std::uint32_t p0, std::uint32_t p1 = 0) {
+    return module::kernel_call(static_cast<std::uint32_t>(service), p0, p1, 0);
+}
+
+}  // namespace
+
+void* take_region(std::uint32_t bytes) {
+    return reinterpret_cast<void*>(ask(modules::Service::kMemoryTake, bytes));
+}
+
+void give_region(void* region) {
+    ask(modules::Service::kMemoryGive, reinterpret_cast<std::uint32_t>(region));
+}
+
+SystemMemory system_memory() {
+    SystemMemory memory{};
+    ask(modules::Service::kMemoryInfo, reinterpret_cast<std::uint32_t>(&memory.total),
+        reinterpret_cast<std::uint32_t>(&memory.available));
+    return memory;
+}
+
+}  // namespace os

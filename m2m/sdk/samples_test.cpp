@@ -1,0 +1,243 @@
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+#include <functional>
+#include <iterator>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "dataservices/iot_app/iot_app.h"
+#include "m2m/at/base/base.h"
+#include "m2m/m2mb/ati/ati.h"
+#include "m2m/m2mb/ati/family/family.h"
+#include "m2m/m2mb/atp/family/family.h"
+#include "m2m/m2mb/atp/testing.h"
+#include "m2m/m2mb/fs/family/family.h"
+#include "m2m/m2mb/os/family/family.h"
+#include "m2m/m2mb/rm/testing.h"
+#include "m2m/m2mb/trace/family/family.h"
+#include "m2m/m2mb/trace/trace.h"
+#include "m2m/m2mb/uart/family/family.h"
+#include "m2m/sdk/testing/lines.h"
+#include "platform/flash/files.h"
+#include "platform/modules/modules.h"
+
+namespace {
+
+using testing_atp::host;
+using testing_module::lines;
+
+void run(
+    const std::function<void()>& body, const std::function<void()>& before = [] {}) {
+    testing_atp::run([&](M2MB_ATP_T* parser) {
+        modules::set_request_hook(dxi_module_request_hook);
+        before();
+        for (const auto start :
+             {m2mb_fs_register, m2mb_os_register, m2mb_hwTmr_register, m2mb_trace_register,
+              m2mb_ati_register, m2mb_ati_start, m2mb_uart_register, m2mb_atp_register_family}) {
+            start();
+        }
+        m2mb_rm_start();
+        m2mb_trace_enableAll();
+        app_init_atbase(parser);
+        app_init_atplus(parser);
+        testing_module::keep_lines();
+        host.talk("ATE0\r");
+        body();
+    });
+}
+
+class Sample {
+  public:
+    explicit Sample(const std::filesystem::path& file) {
+        const std::string name = file.stem();
+        std::ifstream in(file, std::ios::binary);
+        const std::vector<char> image{std::istreambuf_iterator<char>(in), {}};
+        const std::string path = "/mod/" + name + ".bin";
+        EXPECT_EQ(flash::replace(flash::Path(path), image.data(), image.size(),
+                                 {.missing = true, .directories = true}),
+                  fs_error::kNone);
+        EXPECT_EQ(modules::load(instance_, name.c_str(), path.c_str()), kernel::kSuccess);
+        EXPECT_EQ(modules::start(instance_), kernel::kSuccess);
+    }
+    ~Sample() { EXPECT_EQ(modules::unload(instance_), kernel::kSuccess); }
+
+  private:
+    modules::Instance instance_{};
+};
+
+TEST(Samples, HelloAnswersItsCommand) {
+    run([] {
+        {
+            const Sample hello(HELLO_IMAGE);
+            testing_kernel::sleep_ms(100);
+            for (int i = 0; i < 2; ++i) {
+                EXPECT_EQ(host.talk("AT#HELLO=1,\"a,b\"\r"), "\r\n#HELLO: 2,\"a,b\"\r\n\r\nOK\r\n");
+            }
+            EXPECT_EQ(host.talk("AT#HELLO\r"), "\r\nERROR\r\n");
+        }
+        // The modem knows no such command.
+        EXPECT_EQ(host.talk("AT#HELLO=1\r"), "\r\nERROR\r\n");
+        const Sample again(HELLO_IMAGE);
+        testing_kernel::sleep_ms(100);
+        EXPECT_EQ(host.talk("AT#HELLO=1\r"), "\r\n#HELLO: 1,1\r\n\r\nOK\r\n");
+    });
+}
+
+TEST(Samples, MayBeEarlierThanTheFirmware) {
+    static std::unique_ptr<Sample> hello;
+    run(
+        [] {
+            testing_kernel::sleep_ms(100);
+            EXPECT_EQ(host.talk("AT#HELLO=1\r"), "\r\n#HELLO: 1,1\r\n\r\nOK\r\n");
+            hello.reset();
+        },
+        [] {
+            hello = std::make_unique<Sample>(HELLO_IMAGE);
+            testing_kernel::sleep_ms(500);
+        });
+}
+
+TEST(Samples, UseServices) {
+    run([] {
+        const Sample services(SERVICES_IMAGE);
+        testing_kernel::sleep_ms(20'000);
+        const std::vector<std::string> wanted{
+            "stream: one, 4, closed 0",
+            "status: 0, 8 bytes",
+            "descriptor: 3 one, closed 0",
+            "missing: -1, error 2",
+            "folder: . .. a, closed 0",
+            "timer: 0, 3 times, stopped 28, deleted 0",
+            "at: 1, 1, 0, ..+IFC: 0,0....OK.., closed 1",
+            "done",
+        };
+        EXPECT_EQ(lines, wanted);
+        EXPECT_EQ(host.talk("AT+IFC?\r"), "\r\n+IFC: 0,0\r\n\r\nOK\r\n") << "the port is back";
+    });
+}
+
+TEST(Samples, DoNoHarm) {
+    run([] {
+        const Sample hello(HELLO_IMAGE);
+        testing_kernel::sleep_ms(100);
+        const Sample attacker(ATTACKER_IMAGE);
+        testing_kernel::sleep_ms(5'000);
+        const std::vector<std::string> wanted{
+            "client: unknown 3, firmware's 3, near 2",
+            "kind 3: -5, family 30: 1, no record: 11",
+            "size: 12 0, 11 0, 13 9, 65535 9",
+            "query: 11",
+            "addresses: 11, 11, 11, 11, response 11",
+            "callback: 11, in data 11",
+            "files: as directory 0, others' descriptors 0, client 1",
+            "protected: -1, error 13",
+            "receivers: 20",
+            "last",
+        };
+        EXPECT_EQ(lines, wanted);
+        EXPECT_EQ(host.talk("AT#HELLO=1\r"), "\r\n#HELLO: 1,1\r\n\r\nOK\r\n");
+    });
+}
+
+TEST(Commands, BelongToTheirModule) {
+    run([] {
+        {
+            const Sample commands(COMMANDS_IMAGE);
+            testing_kernel::sleep_ms(500);
+            const std::vector<std::string> wanted{
+                "parser: 1, again 1",
+                "register: 1, -1, -1, 0",
+                "deregister: 1, others' -1",
+                "parameter: 1, 1, 1, 9, 0, 1, stored 1",
+                "profile: 1, 1, 1, echo 1, 0",
+                "slept: 0",
+                "line: 1",
+            };
+            EXPECT_EQ(lines, wanted);
+            EXPECT_EQ(host.received(), "\r\n#READY\r\n\r\n");
+            EXPECT_EQ(host.talk("AT#ASK\r"), "\r\n> ");
+            EXPECT_EQ(host.talk("some data"), "got 9 of 9: some data\r\n\r\nERROR\r\n");
+            EXPECT_EQ(host.talk("AT#GONE\r"), "\r\nERROR\r\n");
+            EXPECT_EQ(host.talk("AT#STUCK\r"), "");
+        }
+        testing_kernel::sleep_ms(100);
+        EXPECT_EQ(host.received(), "\r\nERROR\r\n") << "its module has ended";
+        EXPECT_EQ(host.talk("AT\r"), "\r\nOK\r\n");
+    });
+}
+
+// All that a module holds when it ends comes back: places for events, timers, files and memory.
+TEST(Modules, LeaveNothingBehind) {
+    run([] {
+        static int opened;
+        constexpr static M2MB_TRACE_DEVICES_T kDevices = {
+            .open = [](const char*, std::uint32_t) { return ++opened; },
+            .close = [](int) { return --opened; },
+            .write = nullptr,
+        };
+        m2mb_trace_register_devices(TC_USB, &kDevices);
+        std::uint32_t free_before = 0;
+        for (int i = 0; i < 12; ++i) {
+            {
+                const Sample deaf(DEAF_IMAGE);
+                testing_kernel::sleep_ms(500);
+                EXPECT_EQ(opened, 1);
+            }
+            EXPECT_EQ(opened, 0);
+            std::uint32_t free_now = 0;
+            m2mb_os_getMemInfo(1, &free_now);
+            if (i < 2) free_before = free_now;
+            EXPECT_EQ(free_now, free_before) << i;
+        }
+        EXPECT_EQ(lines.size(), 12u);
+        EXPECT_EQ(host.talk("AT\r"), "\r\nOK\r\n") << "the port is back";
+        lines.clear();
+        const Sample services(SERVICES_IMAGE);
+        testing_kernel::sleep_ms(20'000);
+        ASSERT_EQ(lines.size(), 8u);
+        EXPECT_EQ(lines[5], "timer: 0, 3 times, stopped 28, deleted 0");
+    });
+}
+
+TEST(Modules, ServeAFamilyForOthers) {
+    run([] {
+        static std::uint32_t handle;
+        const auto take = [](std::uint32_t, M2MB_RM_RECEIVER_T*, m2mb_data* record) {
+            EXPECT_EQ(record->subfunction, 9);
+            handle = static_cast<M2MB_RM_IND_T*>(record->request)->handle;
+            return 0u;
+        };
+        M2MB_RM_RECEIVER_T::Ends ends{nullptr, take};
+        testing_rm::Client client = testing_rm::new_client();
+        client.receiver.delivery = M2MB_DELIVERY_CALL;
+        client.receiver.ends = &ends;
+        M2MB_REQUEST_T request{sizeof request, 0, 21};
+        {
+            const Sample provider(PROVIDER_IMAGE);
+            testing_kernel::sleep_ms(100);
+            EXPECT_EQ(client.ask(M2MB_FAMILY_GPIO, 0, request).word, 42u);
+            EXPECT_EQ(handle, 21u);
+        }
+        EXPECT_EQ(client.ask(M2MB_FAMILY_GPIO, 0, request, M2MB_REQIND_NOT_SERVED).word, 0u);
+    });
+}
+
+TEST(Modules, MaySendAnything) {
+    run([] {
+        {
+            const Sample random(RANDOM_IMAGE);
+            for (int i = 0; i < 600 && lines.empty(); ++i) testing_kernel::sleep_ms(1000);
+            ASSERT_FALSE(lines.empty());
+            EXPECT_EQ(lines.back(), "done");
+        }
+        lines.clear();
+        const Sample services(SERVICES_IMAGE);
+        testing_kernel::sleep_ms(20'000);
+        EXPECT_EQ(lines.back(), "done");
+    });
+}
+
+}  // namespace
