@@ -6,6 +6,9 @@
 #include "core/kernel/module/module.h"
 #include "core/storage/efs/efs.h"
 #include "dataservices/iot_app/iot_app.h"
+#include "dataservices/iot_app/log/log.h"
+
+IOTAPP_LOG_SOURCE("iotapp_dam_app_load");
 
 namespace {
 
@@ -16,10 +19,6 @@ constexpr std::uint32_t kFieldSize = 136;  // of a name and of a path
 
 modules::Instance slots[kSlots];
 modules::Instance boot_module;
-
-enum Level : std::uint32_t { kLow = 1, kError = 8 };
-
-#define LOG(level, ...) iotapp_log_msg("iotapp_dam_app_load", __LINE__, level, __VA_ARGS__)
 
 bool is_readable(const char* path) {
     const int file = efs_open(path, kEfsRead);
@@ -45,26 +44,28 @@ bool map_for_kernel(const modules::Instance& module) {
 // From the loaded image to a running module.
 bool bring_up(modules::Instance& module, const char* name, const char* path, std::uint32_t index) {
     if (kron_module_is_elf(path, true) == 0 && kron_module_auth_image(module) != 0) {
-        LOG(kError, "oem_app_load : Module name %s file Integrity failed  at index %u\n", name,
-            index);
+        IOTAPP_LOG(ERROR, "oem_app_load : Module name %s file Integrity failed  at index %u\n",
+                   name, index);
         return false;
     }
     if (kron_module_space_setup(module) != 0) {
-        LOG(kError, "oem_app_load : Module name %s failed setup mmu and index %u\n", name, index);
+        IOTAPP_LOG(ERROR, "oem_app_load : Module name %s failed setup mmu and index %u\n", name,
+                   index);
         return false;
     }
     if (!map_into_space(module)) {
-        LOG(kError, "oem_app_load : Module name %s failed create asid and index %u\n", name, index);
+        IOTAPP_LOG(ERROR, "oem_app_load : Module name %s failed create asid and index %u\n", name,
+                   index);
         return false;
     }
     if (!map_for_kernel(module)) {
-        LOG(kError, "oem_app_load : Module name %s failed mapping create and index %u\n", name,
-            index);
+        IOTAPP_LOG(ERROR, "oem_app_load : Module name %s failed mapping create and index %u\n",
+                   name, index);
         return false;
     }
     if (modules::start(module) != kernel::kSuccess) {
-        LOG(kError, "oem_app_load : Module name %s failed module start and index %u\n", name,
-            index);
+        IOTAPP_LOG(ERROR, "oem_app_load : Module name %s failed module start and index %u\n", name,
+                   index);
         return false;
     }
     return true;
@@ -72,18 +73,19 @@ bool bring_up(modules::Instance& module, const char* name, const char* path, std
 
 // True when it runs in the slot. Else the slot is free for the next one.
 bool load(const char* name, std::uint32_t index) {
-    LOG(kError, "oem_app_load : Module name %s\n", name);
+    IOTAPP_LOG(ERROR, "oem_app_load : Module name %s\n", name);
     char path[kFieldSize];
     std::snprintf(path, sizeof path, "/datatx/%.127s", name);
-    LOG(kError, "oem_app_load : Module path %s\n", path);
+    IOTAPP_LOG(ERROR, "oem_app_load : Module path %s\n", path);
     // A longer name would be another file's once it is cut.
     if (std::strlen(name) >= kFieldSize || !is_readable(path)) {
-        LOG(kError, "oem_app_load : Module name %s failed to open file\n", name);
+        IOTAPP_LOG(ERROR, "oem_app_load : Module name %s failed to open file\n", name);
         return false;
     }
     modules::Instance& module = slots[index];
     if (modules::load(module, name, path) != kernel::kSuccess) {
-        LOG(kError, "oem_app_load : Module name %s failed file load and index %u\n", name, index);
+        IOTAPP_LOG(ERROR, "oem_app_load : Module name %s failed file load and index %u\n", name,
+                   index);
         return false;
     }
     if (bring_up(module, name, path, index)) return true;
@@ -102,10 +104,10 @@ int oem_app_load() {
     if (size < 0) return 0;
     list[size] = ';';
 
-    LOG(kError, "oem_app_load : Module name list %s\n", list);
+    IOTAPP_LOG(ERROR, "oem_app_load : Module name list %s\n", list);
     char* end = std::strchr(list, ';');
     if (end == nullptr) {
-        LOG(kError, "oem_app_load : Module name list %s\n", list);
+        IOTAPP_LOG(ERROR, "oem_app_load : Module name list %s\n", list);
         return 0;
     }
     std::uint32_t index = 0;
@@ -116,7 +118,7 @@ int oem_app_load() {
         if (load(name, index)) ++index;
         name = following;
     }
-    LOG(kLow, "oem_app_load : Done !!!\n");
+    IOTAPP_LOG(LOW, "oem_app_load : Done !!!\n");
     return 0;
 }
 

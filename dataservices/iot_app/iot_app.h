@@ -29,10 +29,6 @@ std::int32_t dxi_Version_Handler(std::uint32_t id, std::uint32_t p0, std::uint32
                                  std::uint32_t w6, std::uint32_t w7, std::uint32_t w8,
                                  std::uint32_t w9);
 
-// The log of this subsystem and of the location services: one debug message, cut at 511 characters.
-[[gnu::format(printf, 4, 5)]] void iotapp_log_msg(const char* file, std::uint32_t line,
-                                                  std::uint32_t level, const char* format, ...);
-
 // ---- Init functions
 
 int register_dxi_version_handler_txm();

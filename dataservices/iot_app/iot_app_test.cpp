@@ -11,6 +11,7 @@
 #include "core/kernel/testing.h"
 #include "core/services/msg/msg.h"
 #include "core/storage/efs/efs.h"
+#include "dataservices/iot_app/log/log.h"
 #include "platform/flash/testing.h"
 
 namespace {

@@ -12,7 +12,7 @@ void start_group(M2MB_ATP_T* parser, const char* name, atptask_command command) 
 
 const M2MB_ATP_PARAM_T* input_of(M2MB_ATP_T* parser, std::uint16_t instance) {
     M2MB_ATP_PARAM_T* input = nullptr;
-    return m2mb_atp_get_input_data(parser, instance, &input) == 1 ? input : nullptr;
+    return m2mb_atp_get_input_data(parser, instance, &input) == m2mb::kDone ? input : nullptr;
 }
 
 void finish(M2MB_ATP_T* parser, std::uint16_t instance, bool success) {

@@ -5,6 +5,8 @@
 #include "m2m/m2mb/trace/trace.h"
 #include "m2m/m2mb/vsd/vsd.h"
 
+TRACE_SOURCE("atbase", TC_ATI);
+
 namespace {
 
 constexpr std::uint32_t kRestoredInstances = 3;
@@ -19,7 +21,7 @@ struct Setting {
 
     bool apply(M2MB_ATP_T* parser, std::uint32_t instance, bool to_on) const {
         return m2mb_atp_at_command_conf(parser, instance, to_on ? switch_on : switch_off, 0,
-                                        nullptr) == 1;
+                                        nullptr) == m2mb::kDone;
     }
 };
 constexpr Setting kEcho = {"Eset", 1, 1, true, "E0", "E1"};
@@ -41,34 +43,32 @@ bool change(const Setting& setting, M2MB_ATP_T* parser, std::uint16_t instance,
     if (!read_value(input, &value) || (value != 0 && value != setting.on)) return false;
     return setting.apply(parser, instance, value != 0) &&
            m2mb_atp_profile_param_set(parser, instance, setting.parameter, &value, sizeof value) ==
-               1;
+               m2mb::kDone;
 }
 
 void on_echo(M2MB_ATP_T* parser, std::uint16_t instance) {
     const M2MB_ATP_PARAM_T* input = at_base::input_of(parser, instance);
     if (input == nullptr) return;
-    m2mb_trace_printf("atbase", __LINE__, TC_ATI, M2MB_TRACE_DEBUG, "atbaseECallback %d %d",
-                      input->type, input->count);
+    TRACE(DEBUG, "atbaseECallback %d %d", input->type, input->count);
     const bool changed = change(kEcho, parser, instance, *input);
-    if (changed) {
-        m2mb_trace_printf("atbase", __LINE__, TC_ATI, M2MB_TRACE_DEBUG,
-                          "atbaseECallback successful ECHO configuration");
-    }
+    if (changed) TRACE(DEBUG, "atbaseECallback successful ECHO configuration");
     at_base::finish(parser, instance, changed);
 }
+
+namespace amp {
+
+TRACE_SOURCE("atamp", TC_ATI);
 
 void on_flow_control(M2MB_ATP_T* parser, std::uint16_t instance) {
     const M2MB_ATP_PARAM_T* input = at_base::input_of(parser, instance);
     if (input == nullptr) return;
-    m2mb_trace_printf("atamp", __LINE__, TC_ATI, M2MB_TRACE_DEBUG, "atampKCallback %d %d",
-                      input->type, input->count);
+    TRACE(DEBUG, "atampKCallback %d %d", input->type, input->count);
     const bool changed = change(kFlow, parser, instance, *input);
-    if (changed) {
-        m2mb_trace_printf("atamp", __LINE__, TC_ATI, M2MB_TRACE_DEBUG,
-                          "atampKCallback successfull FLOW CTRL configuration");
-    }
+    if (changed) TRACE(DEBUG, "atampKCallback successfull FLOW CTRL configuration");
     at_base::finish(parser, instance, changed);
 }
+
+}  // namespace amp
 
 void restore(const Setting& setting, M2MB_ATP_T* parser) {
     m2mb_atp_profile_param_register(parser, setting.parameter, M2MB_ATP_PARAM_PER_INSTANCE,
@@ -77,7 +77,7 @@ void restore(const Setting& setting, M2MB_ATP_T* parser) {
         if (VSD_GetLowerPort(m2mb_atp_get_user_port(instance)) == HW_ASC_NULL) continue;
         std::uint8_t value;
         if (m2mb_atp_profile_param_get(parser, instance, setting.parameter, &value, sizeof value) !=
-            1) {
+            m2mb::kDone) {
             continue;
         }
         // Customer modules may have stored anything.
@@ -95,6 +95,6 @@ void app_init_atbase(M2MB_ATP_T* parser) {
 }
 
 void app_init_atamp(M2MB_ATP_T* parser) {
-    at_base::start_group(parser, "&K", on_flow_control);
+    at_base::start_group(parser, "&K", amp::on_flow_control);
     restore(kFlow, parser);
 }

@@ -7,6 +7,8 @@
 #include "m2m/m2mb/trace/trace.h"
 #include "platform/modem/idl/m2m.h"
 
+TRACE_SOURCE("m2m_pcx_at_clnt", TC_PCX);
+
 namespace {
 
 constexpr std::uint32_t kServiceWaitMs = 10'000;
@@ -19,10 +21,9 @@ struct {
 } g;
 
 // True: the step succeeded.
-bool check(std::uint32_t line, const char* step, std::int32_t result) {
+bool check(const char* step, std::int32_t result) {
     if (result == kPcxOk) return true;
-    m2mb_trace_printf("m2m_pcx_at_clnt", line, TC_PCX, M2MB_TRACE_ERROR, "%s failed [%d]", step,
-                      int{result});
+    TRACE(ERROR, "%s failed [%d]", step, int{result});
     return false;
 }
 
@@ -31,12 +32,12 @@ pcx_service_object service_object() { return pcx_m2m_at_get_service_object(1, 0,
 bool wait_for(pcx_service_object service) {
     pcx_os_params params{};
     pcx_client_handle notifier = nullptr;
-    if (!check(__LINE__, "notifier", pcx_client_notifier_init(service, &params, &notifier))) {
+    if (!check("notifier", pcx_client_notifier_init(service, &params, &notifier))) {
         return false;
     }
     const std::int32_t result = pcx_os_signal_wait(&params, kServiceWaitMs);
     pcx_client_release(notifier);
-    return check(__LINE__, "waiting for the service", result);
+    return check("waiting for the service", result);
 }
 
 std::int32_t enroll() {
@@ -53,14 +54,12 @@ void on_gone(pcx_client_handle client, std::int32_t error, void*);
 bool connect(pcx_service_object service) {
     pcx_service_info info;
     std::uint32_t entries = 1;
-    if (!check(__LINE__, "service list",
-               pcx_client_get_service_list(service, &info, &entries, nullptr)) ||
-        !check(__LINE__, "client",
-               pcx_client_init(&info, service, modem_at::on_indication, nullptr, nullptr,
-                               &g.client))) {
+    if (!check("service list", pcx_client_get_service_list(service, &info, &entries, nullptr)) ||
+        !check("client", pcx_client_init(&info, service, modem_at::on_indication, nullptr, nullptr,
+                                         &g.client))) {
         return false;
     }
-    g.registered = check(__LINE__, "registration", enroll());
+    g.registered = check("registration", enroll());
     if (g.registered) {
         pcx_client_register_error_cb(g.client, on_gone, nullptr);
     } else {
@@ -78,14 +77,13 @@ void on_service(pcx_client_handle notifier, void*, std::uint32_t event) {
 }
 
 void on_gone(pcx_client_handle client, std::int32_t error, void*) {
-    check(__LINE__, "service", error);
+    check("service", error);
     g.registered = false;
     g.client = nullptr;
     pcx_client_release(client);
     modem_at::tell_parsers_gone();
     pcx_client_handle notifier = nullptr;
-    if (check(__LINE__, "notifier",
-              pcx_client_notifier_init(service_object(), nullptr, &notifier))) {
+    if (check("notifier", pcx_client_notifier_init(service_object(), nullptr, &notifier))) {
         pcx_client_register_notify_cb(notifier, on_service, nullptr);
     }
 }

@@ -10,6 +10,8 @@
 #include "platform/bytes/bytes.h"
 #include "platform/modem/idl/m2m.h"
 
+TRACE_SOURCE("m2m_pcx_at_clnt", TC_PCX);
+
 namespace {
 
 struct Slot {
@@ -40,22 +42,18 @@ void on_parser_state(const m2m_port_state& change) {
     constexpr const char* kNames[] = {"IDLE", "RUNNING", "COMMAND", "ONLINE",
                                       "OPEN", "CLOSED",  "CMUX",    "NO CMUX"};
     if (change.state >= std::size(kNames)) {
-        m2mb_trace_printf("m2m_pcx_at_clnt", __LINE__, TC_PCX, M2MB_TRACE_ERROR,
-                          "unknown state [%u]", unsigned(change.state));
+        TRACE(ERROR, "unknown state [%u]", unsigned(change.state));
         return;
     }
-    m2mb_trace_printf("m2m_pcx_at_clnt", __LINE__, TC_PCX, M2MB_TRACE_DEBUG, "port %u: %s",
-                      unsigned(change.port), kNames[change.state]);
+    TRACE(DEBUG, "port %u: %s", unsigned(change.port), kNames[change.state]);
     std::uint32_t device = 0;
     if (!m2m_vsd_smd2vsd(change.port, &device)) {
-        m2mb_trace_printf("m2m_pcx_at_clnt", __LINE__, TC_PCX, M2MB_TRACE_ERROR,
-                          "ERROR invalid device [%u]", unsigned(change.port));
+        TRACE(ERROR, "ERROR invalid device [%u]", unsigned(change.port));
         return;
     }
     const std::uint32_t slot = device + M2M_PCX_AT_PARSER;
     if (slot > kLastParserSlot) {
-        m2mb_trace_printf("m2m_pcx_at_clnt", __LINE__, TC_PCX, M2MB_TRACE_ERROR,
-                          "ERROR invalid callback index [%u]", unsigned(slot));
+        TRACE(ERROR, "ERROR invalid callback index [%u]", unsigned(slot));
         return;
     }
     slots[slot].call(device, change.state, change.value);
@@ -72,8 +70,7 @@ bool decode(pcx_client_handle client, std::uint32_t message, const void* buffer,
     const std::int32_t result = pcx_client_message_decode(client, kPcxIndication, message, buffer,
                                                           length, out, sizeof *out);
     if (result == kPcxOk) return true;
-    m2mb_trace_printf("m2m_pcx_at_clnt", __LINE__, TC_PCX, M2MB_TRACE_ERROR,
-                      "decode indication message Failed [%d]", int{result});
+    TRACE(ERROR, "decode indication message Failed [%d]", int{result});
     return false;
 }
 

@@ -9,6 +9,8 @@
 #include "m2m/m2mb/trace/trace.h"
 #include "platform/modem/idl/m2m.h"
 
+TRACE_SOURCE("m2m_pcx_at_clnt", TC_PCX);
+
 namespace {
 
 using enum modem_at::Message;
@@ -58,8 +60,7 @@ int ask(std::uint32_t message, const Request& request, Response* response,
     const std::int32_t error =
         modem_at::send(message, &request, sizeof request, response, sizeof *response, timeout_ms);
     if (error == kPcxOk) return 0;
-    m2mb_trace_printf("m2m_pcx_at_clnt", __LINE__, TC_PCX, M2MB_TRACE_ERROR,
-                      "message %u failed [%d]", unsigned(message), int{error});
+    TRACE(ERROR, "message %u failed [%d]", unsigned(message), int{error});
     return kNoAnswer;
 }
 

@@ -7,6 +7,8 @@
 #include "m2m/at/param/param.h"
 #include "m2m/m2mb/trace/trace.h"
 
+TRACE_SOURCE("atlwm2m_utils", TC_LWM2M);
+
 namespace {
 
 constexpr std::uint32_t kLongestValue = 512;
@@ -25,9 +27,8 @@ int size_of(std::uint32_t type, std::string_view text, std::uint32_t limit) {
         case ATLWM2M_OPAQUE:
             return text.size() > limit ? -1 : static_cast<int>(text.size() / 2);
         default:
-            m2mb_trace_printf("atlwm2m_utils", __LINE__, TC_LWM2M, M2MB_TRACE_ERROR,
-                              "%s@%d: Data type not supported. Resource not writable", __func__,
-                              __LINE__);
+            TRACE(ERROR, "%s@%d: Data type not supported. Resource not writable", __func__,
+                  __LINE__);
             return -1;
     }
 }
@@ -57,13 +58,11 @@ int write_opaque(const char* text, void* output, std::uint32_t size) {
     const std::size_t length = std::strlen(text);
     if (size > kLongestValue || size < length / 2) return -1;
     if (!at_param_is_hex(text)) {
-        m2mb_trace_printf("atlwm2m_utils", __LINE__, TC_LWM2M, M2MB_TRACE_ERROR,
-                          "%s@%d: invalid chars in the input string", __func__, __LINE__);
+        TRACE(ERROR, "%s@%d: invalid chars in the input string", __func__, __LINE__);
         return -1;
     }
     if (length % 2 != 0) {
-        m2mb_trace_printf("atlwm2m_utils", __LINE__, TC_LWM2M, M2MB_TRACE_ERROR,
-                          "%s@%d: Parameter for Opaque type not valid", __func__, __LINE__);
+        TRACE(ERROR, "%s@%d: Parameter for Opaque type not valid", __func__, __LINE__);
         return -1;
     }
     at_hex_to_bytes(text, static_cast<std::uint8_t*>(output));
@@ -81,8 +80,7 @@ int write_boolean(std::string_view text, void* output, std::uint32_t size) {
 
 int atlwm2m_getDataSizeForType(std::uint32_t type, const char* text, std::int32_t limit) {
     const int size = text == nullptr ? -1 : size_of(type, text, static_cast<std::uint32_t>(limit));
-    m2mb_trace_printf("atlwm2m_utils", __LINE__, TC_LWM2M, M2MB_TRACE_DEBUG,
-                      "%s@%d: Data size (%d)", __func__, __LINE__, size);
+    TRACE(DEBUG, "%s@%d: Data size (%d)", __func__, __LINE__, size);
     return size;
 }
 

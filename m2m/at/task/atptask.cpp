@@ -4,19 +4,15 @@
 #include "m2m/m2mb/os/owned.h"
 #include "m2m/m2mb/trace/trace.h"
 
+TRACE_SOURCE("atptask", TC_ATI);
+
 namespace {
 
 constexpr std::uint32_t kMessages = 400;
 
-void fail(std::uint32_t line, const char* step, int error) {
-    m2mb_trace_printf("atptask", line, TC_ATI, M2MB_TRACE_ERROR, "ATPTASK : %s failed; error %d",
-                      step, error);
-}
-
 void handle(const at_group::Message& message) {
     const at_group::Command& command = *message.command;
-    m2mb_trace_printf("atptask", __LINE__, TC_ATI, M2MB_TRACE_DEBUG, "atptask_entry %d",
-                      message.event);
+    TRACE(DEBUG, "atptask_entry %d", message.event);
     if (message.event == M2MB_ATP_COMMAND) {
         command.command(message.parser, *static_cast<const std::uint16_t*>(message.data));
     } else if (message.event == M2MB_ATP_DATA && command.delegation != nullptr) {
@@ -45,7 +41,7 @@ int atptask_init(atptask_ctx** out, std::uint32_t priority, std::uint32_t stack_
     };
     const at_group::Failure failure = at_group::create(setup, group.get());
     if (failure.step != nullptr) {
-        fail(__LINE__, failure.step, failure.error);
+        TRACE(ERROR, "ATPTASK : %s failed; error %d", failure.step, failure.error);
         return 0;
     }
     *out = group.release();
@@ -55,10 +51,10 @@ int atptask_init(atptask_ctx** out, std::uint32_t priority, std::uint32_t stack_
 int atptask_deinit(atptask_ctx* group) {
     m2mb_os_taskTerminate(group->thread);
     if (const int error = m2mb_os_taskDelete(group->thread); error != 0) {
-        fail(__LINE__, "Thread deletion", error);
+        TRACE(ERROR, "ATPTASK : Thread deletion failed; error %d", error);
     }
     if (const int error = m2mb_os_q_deinit(group->queue); error != 0) {
-        fail(__LINE__, "Queue deinit", error);
+        TRACE(ERROR, "ATPTASK : Queue deinit failed; error %d", error);
     }
     m2mb_os_free(group);
     return 1;

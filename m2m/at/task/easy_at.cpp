@@ -72,7 +72,7 @@ int _easy_at_registerAllCommands(easy_at_ctx* group, const easy_at_cmd* rows, st
 }
 
 bool open_parser(easy_at_ctx* group) {
-    if (m2mb_atp_init(&group->parser, nullptr, nullptr) != 1) {
+    if (m2mb_atp_init(&group->parser, nullptr, nullptr) != m2mb::kDone) {
         easy_at_log(group, "easy_at_utils", __LINE__, M2MB_TRACE_ERROR,
                     "m2m_atp_init failed! Aborting.\r\n");
         return false;

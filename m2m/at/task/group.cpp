@@ -7,6 +7,8 @@
 #include "m2m/m2mb/os/owned.h"
 #include "m2m/m2mb/trace/trace.h"
 
+TRACE_SOURCE("atptask", TC_ATI);
+
 namespace at_group {
 namespace {
 
@@ -63,8 +65,7 @@ bool post(const Command& command, M2MB_ATP_T* parser, std::uint32_t event, std::
     const M2MB_OS_RESULT_E error =
         m2mb_os_q_tx(command.group.queue, &message, M2MB_OS_NO_WAIT, false);
     if (error != M2MB_OS_SUCCESS) {
-        m2mb_trace_printf("atptask", __LINE__, TC_ATI, M2MB_TRACE_ERROR,
-                          "Send message to ATP queue failed; error %d", int(error));
+        TRACE(ERROR, "Send message to ATP queue failed; error %d", int(error));
         return false;
     }
     copy.release();

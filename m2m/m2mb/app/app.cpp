@@ -25,6 +25,8 @@
 #include "m2m/m2mb/trace/trace.h"
 #include "m2m/m2mb/uart/family/family.h"
 
+TRACE_SOURCE("m2m_app", TC_GENERIC);
+
 namespace {
 
 constexpr std::uint32_t kSettleMs = 6000;
@@ -35,10 +37,6 @@ struct {
     std::uint32_t seconds = 0;
 } g;
 
-void trace(std::uint32_t line, const char* text) {
-    m2mb_trace_printf("m2m_app", line, TC_GENERIC, M2MB_TRACE_LOG, "%s", text);
-}
-
 void sleep_ms(std::uint32_t ms) { m2mb_os_taskSleep(m2mb_os_ms2ticks(ms)); }
 
 void prepare_library() {
@@ -48,8 +46,7 @@ void prepare_library() {
 
 // The parser demands one of whoever starts it, but tells it nothing.
 void atpCallback_test(M2MB_ATP_T*, std::uint32_t event, std::uint32_t, const void*, void*) {
-    m2mb_trace_printf("m2m_app", __LINE__, TC_GENERIC, M2MB_TRACE_DEBUG,
-                      "atpCallback_test: event [%u]", unsigned(event));
+    TRACE(DEBUG, "atpCallback_test: event [%u]", unsigned(event));
 }
 
 void make_modules_folder() {
@@ -73,8 +70,7 @@ constexpr void (*kFamilies[])() = {
 void start_applications() {
     _m2mb_appMng_loadSpecified("core/file_load");
     if (m2mb_appMng_init() == M2MB_APPMNG_SUCCESS) return;
-    m2mb_trace_printf("m2m_app", __LINE__, TC_GENERIC, M2MB_TRACE_ERROR,
-                      "ERROR starting appfield applications");
+    TRACE(ERROR, "ERROR starting appfield applications");
 }
 
 // In this order: each needs those before it. The first command that is registered with a name
@@ -105,11 +101,10 @@ constexpr void (*kStartSteps[])() = {
 void m2m_app() {
     rcinit_task_ready();
     for (const auto step : kStartSteps) step();
-    trace(__LINE__, "M2M Main started...");
-    if (g.has_no_modules_folder) trace(__LINE__, "Folder mod not created ");
+    TRACE(LOG, "M2M Main started...");
+    if (g.has_no_modules_folder) TRACE(LOG, "Folder mod not created ");
     for (;;) {
         sleep_ms(1000);
-        m2mb_trace_printf("m2m_app", __LINE__, TC_GENERIC, M2MB_TRACE_DEBUG, "Cnt M2M main [%u]",
-                          unsigned(++g.seconds));
+        TRACE(DEBUG, "Cnt M2M main [%u]", unsigned(++g.seconds));
     }
 }

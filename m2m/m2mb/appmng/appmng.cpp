@@ -9,9 +9,11 @@
 #include "m2m/m2mb/appmng/image_check.h"
 #include "m2m/m2mb/appmng/loading.h"
 #include "m2m/m2mb/appmng/manager.h"
-#include "m2m/m2mb/appmng/trace.h"
 #include "m2m/m2mb/fs/fs.h"
 #include "m2m/m2mb/os/owned.h"
+#include "m2m/m2mb/trace/trace.h"
+
+TRACE_SOURCE("m2mb_appMng", TC_GENERIC);
 
 namespace {
 
@@ -84,7 +86,7 @@ bool fits_mode(std::uint32_t run_mode, std::uint32_t delay) {
 M2MB_APPMNG_RESULT start_by_mode(std::uint32_t run_mode, std::uint32_t delay) {
     if (const auto failed = appmng::start_manager()) return failed;
     if (run_mode == M2MB_APP_RUN_DELAYED) return appmng::start_all_after(delay);
-    APP_TRACE(LOG, "m2m_run == 1");
+    TRACE(LOG, "m2m_run == 1");
     return appmng::post(appmng::START_ALL_APP, nullptr);
 }
 
@@ -144,7 +146,7 @@ std::uint32_t m2mb_appMng_init() {
     std::uint32_t result = M2MB_APPMNG_NO_MEMORY;
     if (add_listed()) {
         if (run_mode == M2MB_APP_RUN_NONE) {
-            APP_TRACE(LOG, "m2mb_appMng_init m2m_total_run = 0");
+            TRACE(LOG, "m2mb_appMng_init m2m_total_run = 0");
             return M2MB_APPMNG_SUCCESS;
         }
         result = start_by_mode(run_mode, delay);
@@ -181,15 +183,14 @@ std::uint32_t m2mb_appMng_start(M2MB_APPMNG_HANDLE_T* application) {
         const ::Lock lock(state.mutex);
         if (const auto wrong = appmng::check(application)) return wrong;
         if (!appmng::is_manager_running()) {
-            APP_TRACE(ERROR,
-                      "select_start_app_on_delay delay_period appHandle_Q = M2MB_OS_Q_INVALID");
+            TRACE(ERROR, "select_start_app_on_delay delay_period appHandle_Q = M2MB_OS_Q_INVALID");
             return M2MB_APPMNG_ERROR;
         }
         if (!check_image(*application)) return M2MB_APPMNG_BAD_IMAGE;
         if (application->delay != 0) {
             return appmng::start_delay(*application) ? M2MB_APPMNG_SUCCESS : M2MB_APPMNG_ERROR;
         }
-        APP_TRACE(DEBUG, "app_tostart->delay == 0");
+        TRACE(DEBUG, "app_tostart->delay == 0");
     }
     return appmng::post(appmng::APP_LOAD, application);
 }
@@ -201,7 +202,7 @@ std::uint32_t m2mb_appMng_stop(M2MB_APPMNG_HANDLE_T* application) {
         if (!appmng::is_manager_running()) return M2MB_APPMNG_ERROR;
         if (application->state != M2MB_APPMNG_STARTED) {
             appmng::delete_timer(application->timer);
-            APP_TRACE(LOG, "appMngThread APP_UNLOAD pAppMngHandle is_running FALSE");
+            TRACE(LOG, "appMngThread APP_UNLOAD pAppMngHandle is_running FALSE");
             return M2MB_APPMNG_NOT_RUNNING;
         }
     }
@@ -213,10 +214,10 @@ int m2mb_appMng_add(const char* name) {
     Entry entry;
     if (ini_app_get(name, &entry) == 1) return 1;
     if (ini_app_add(name) != 1 || ini_app_get(name, &entry) != 1) {
-        APP_TRACE(ERROR, "m2mb_appMng_add ini_app_add %s ERROR", name != nullptr ? name : "");
+        TRACE(ERROR, "m2mb_appMng_add ini_app_add %s ERROR", name != nullptr ? name : "");
         return -1;
     }
-    APP_TRACE(LOG, "m2mb_appMng_add ini_app_add %s OK", name);
+    TRACE(LOG, "m2mb_appMng_add ini_app_add %s OK", name);
     return find(name) != nullptr || add(entry) ? 1 : -1;
 }
 

@@ -5,11 +5,13 @@
 
 #include "m2m/m2mb/appmng/app_ini.h"
 #include "m2m/m2mb/appmng/appmng.h"
-#include "m2m/m2mb/appmng/trace.h"
 #include "m2m/m2mb/fs/fs.h"
 #include "m2m/m2mb/power/power.h"
+#include "m2m/m2mb/trace/trace.h"
 #include "platform/bytes/bytes.h"
 #include "platform/modules/image.h"
+
+TRACE_SOURCE("m2mb_appMng", TC_GENERIC);
 
 namespace {
 
@@ -43,8 +45,8 @@ std::uint32_t check_header(const Header& header) {
     const std::uint32_t crc = modules::header_crc(header);
     const std::uint32_t given = word_at(header, modules::kHeaderCrcOffset);
     if (crc == given) return M2MB_APPMNG_SUCCESS;
-    APP_TRACE(ERROR, "calculated bin header crc: 0x%X read hcrc from header: 0x%X", unsigned(crc),
-              unsigned(given));
+    TRACE(ERROR, "calculated bin header crc: 0x%X read hcrc from header: 0x%X", unsigned(crc),
+          unsigned(given));
     return M2MB_APPMNG_BAD_HEADER;
 }
 
@@ -57,7 +59,7 @@ std::uint32_t check_body(const File& file, std::uint32_t given, std::uint32_t* s
         *size += count;
     }
     if (count == 0 && crc == given) return M2MB_APPMNG_SUCCESS;
-    APP_TRACE(ERROR, "calculated crc: 0x%X crc from h: 0x%X", unsigned(crc), unsigned(given));
+    TRACE(ERROR, "calculated crc: 0x%X crc from h: 0x%X", unsigned(crc), unsigned(given));
     return M2MB_APPMNG_BAD_BODY;
 }
 
@@ -66,14 +68,14 @@ class Backup {
   public:
     Backup(const char* function, int index) {
         if (index != 0) {
-            APP_TRACE(DEBUG, "%s -- idx: %d not supported", function, index);
+            TRACE(DEBUG, "%s -- idx: %d not supported", function, index);
             return;
         }
         std::uint8_t is_allowed = 0;
-        if (m2mb_backup_init(&handle_, nullptr, this) != 1) {
-            APP_TRACE(ERROR, "%s -- Impossible to start BACKUP", function);
-        } else if (m2mb_backup_get(handle_, &is_allowed) != 1 || is_allowed == 0) {
-            APP_TRACE(LOG, "%s -- Backup not allowed", function);
+        if (m2mb_backup_init(&handle_, nullptr, this) != m2mb::kDone) {
+            TRACE(ERROR, "%s -- Impossible to start BACKUP", function);
+        } else if (m2mb_backup_get(handle_, &is_allowed) != m2mb::kDone || is_allowed == 0) {
+            TRACE(LOG, "%s -- Backup not allowed", function);
         } else {
             is_usable_ = true;
         }
@@ -95,22 +97,22 @@ class Backup {
 }  // namespace
 
 std::uint32_t check_crc_single_app(const char* name, AppImage* out) {
-    APP_TRACE(DEBUG, "check_crc_single_app start");
+    TRACE(DEBUG, "check_crc_single_app start");
     *out = {};
     if (!ini_app_is_name(name)) {
-        APP_TRACE(ERROR, "check_crc_single_app M2MB_APP_NO_NAME");
+        TRACE(ERROR, "check_crc_single_app M2MB_APP_NO_NAME");
         return M2MB_APP_NO_NAME;
     }
     std::snprintf(out->path, sizeof out->path, "%s%s", kAppFolder, name);
-    APP_TRACE(DEBUG, "Check app name: %s", name);
+    TRACE(DEBUG, "Check app name: %s", name);
     const File file(out->path);
     if (!file.is_open()) {
-        APP_TRACE(ERROR, "app %s DO NOT EXIST", name);
+        TRACE(ERROR, "app %s DO NOT EXIST", name);
         return M2MB_APPMNG_NO_IMAGE;
     }
     Header header;
     if (file.read(header) != static_cast<int>(header.size())) {
-        APP_TRACE(ERROR, "app error reading header");
+        TRACE(ERROR, "app error reading header");
         return M2MB_APPMNG_NULL_ARGUMENT;
     }
     out->size = header.size();
@@ -118,7 +120,7 @@ std::uint32_t check_crc_single_app(const char* name, AppImage* out) {
                 word_at(header, modules::kBodyCrcOffset)};
     if (const std::uint32_t wrong = check_header(header)) return wrong;
     if (const std::uint32_t wrong = check_body(file, out->crc.code, &out->size)) return wrong;
-    APP_TRACE(LOG, "CRC OK, file size: %d", int(out->size));
+    TRACE(LOG, "CRC OK, file size: %d", int(out->size));
     return M2MB_APPMNG_SUCCESS;
 }
 
@@ -128,29 +130,29 @@ void verifyAndStoreBackupApp(const AppImage& image, int index) {
     std::uint8_t is_same = 0;
     m2mb_backup_verify(backup.handle(), image.size, &image.crc, &is_same);
     if (is_same != 0) {
-        APP_TRACE(LOG, "verifyAndStoreBackupApp -- Valid backup");
+        TRACE(LOG, "verifyAndStoreBackupApp -- Valid backup");
         return;
     }
-    APP_TRACE(LOG, "verifyAndStoreBackupApp -- BACKUP must be done");
-    if (m2mb_backup_store(backup.handle(), image.path, &image.crc, image.size) != 1) {
-        APP_TRACE(ERROR, "verifyAndStoreBackupApp -- BACKUP FAIL");
+    TRACE(LOG, "verifyAndStoreBackupApp -- BACKUP must be done");
+    if (m2mb_backup_store(backup.handle(), image.path, &image.crc, image.size) != m2mb::kDone) {
+        TRACE(ERROR, "verifyAndStoreBackupApp -- BACKUP FAIL");
     }
 }
 
 void verifyAndRestoreBackupApp(const AppImage& image, int index) {
     const Backup backup("verifyAndRestoreBackupApp", index);
     if (!backup.is_usable()) return;
-    if (m2mb_backup_verify(backup.handle(), image.size, &image.crc, nullptr) != 1) {
-        APP_TRACE(WARNING, "verifyAndRestoreBackupApp -- BACKUP not available");
+    if (m2mb_backup_verify(backup.handle(), image.size, &image.crc, nullptr) != m2mb::kDone) {
+        TRACE(WARNING, "verifyAndRestoreBackupApp -- BACKUP not available");
         return;
     }
-    APP_TRACE(LOG, "verifyAndRestoreBackupApp -- BACKUP can be restored");
-    if (m2mb_backup_restore(backup.handle(), image.path) != 1) {
-        APP_TRACE(ERROR, "verifyAndRestoreBackupApp -- Impossible to restore the BACKUP");
+    TRACE(LOG, "verifyAndRestoreBackupApp -- BACKUP can be restored");
+    if (m2mb_backup_restore(backup.handle(), image.path) != m2mb::kDone) {
+        TRACE(ERROR, "verifyAndRestoreBackupApp -- Impossible to restore the BACKUP");
         return;
     }
-    APP_TRACE(LOG, "verifyAndRestoreBackupApp -- BACKUP restored");
-    APP_TRACE(LOG, "verifyAndRestoreBackupApp -- Rebooting...");
+    TRACE(LOG, "verifyAndRestoreBackupApp -- BACKUP restored");
+    TRACE(LOG, "verifyAndRestoreBackupApp -- Rebooting...");
     m2mb_os_taskSleep(m2mb_os_ms2ticks(1000));
     m2mb_power_reboot(nullptr);
 }

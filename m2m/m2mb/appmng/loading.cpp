@@ -6,9 +6,11 @@
 #include "core/kernel/module/module.h"
 #include "m2m/m2mb/appmng/app_ini.h"
 #include "m2m/m2mb/appmng/appmng.h"
-#include "m2m/m2mb/appmng/trace.h"
 #include "m2m/m2mb/fs/fs.h"
 #include "m2m/m2mb/os/owned.h"
+#include "m2m/m2mb/trace/trace.h"
+
+TRACE_SOURCE("m2mb_appMng", TC_GENERIC);
 
 namespace {
 
@@ -24,8 +26,8 @@ constexpr Wording kSpecified = {"Specified app", "Specified_app", 1000};
 bool map(const Wording& wording, const char* name, modules::Instance& module) {
     constexpr std::uint32_t kPageSize = 4096;
     if (const int error = kron_module_space_setup(module)) {
-        APP_TRACE(ERROR, "%s: file %s NOT MAPPED! invalid MMU setup erro %d ", wording.prefix, name,
-                  error);
+        TRACE(ERROR, "%s: file %s NOT MAPPED! invalid MMU setup erro %d ", wording.prefix, name,
+              error);
         return false;
     }
     const std::uint32_t size = (module.memory_size + kPageSize - 1) / kPageSize * kPageSize;
@@ -33,16 +35,16 @@ bool map(const Wording& wording, const char* name, modules::Instance& module) {
         kron_lookup_physaddr(reinterpret_cast<const void*>(module.memory));
     if (kron_mapping_create_in_space(module.memory, physical, size, kCacheNormal, kPermitAll,
                                      module.space) != kKronOk) {
-        APP_TRACE(ERROR, "%s: app %s NOT MAPPED!, invalid ASID %d ", wording.prefix, name,
-                  int(module.space));
+        TRACE(ERROR, "%s: app %s NOT MAPPED!, invalid ASID %d ", wording.prefix, name,
+              int(module.space));
         return false;
     }
-    APP_TRACE(DEBUG, "app_mng_start kron_mapping  module_phys_base: %d size: %d", int(physical),
-              int(size));
+    TRACE(DEBUG, "app_mng_start kron_mapping  module_phys_base: %d size: %d", int(physical),
+          int(size));
     if (const int error =
             kron_mapping_create(module.memory, physical, size, kCacheNormal, kPermitAll)) {
-        APP_TRACE(ERROR, "%s: app %s NOT STARTED! virtual mapping error: %d ", wording.prefix, name,
-                  error);
+        TRACE(ERROR, "%s: app %s NOT STARTED! virtual mapping error: %d ", wording.prefix, name,
+              error);
         return false;
     }
     return true;
@@ -51,16 +53,16 @@ bool map(const Wording& wording, const char* name, modules::Instance& module) {
 bool bring_up(const Wording& wording, const char* name, const char* path,
               modules::Instance& module) {
     if (const kernel::Status error = modules::load(module, wording.module_name, path)) {
-        APP_TRACE(ERROR, "%s: file %s NOT LOADED! error %d ", wording.prefix, name, int(error));
+        TRACE(ERROR, "%s: file %s NOT LOADED! error %d ", wording.prefix, name, int(error));
         return false;
     }
     if (!map(wording, name, module)) return false;
     if (wording.pause_ms != 0) m2mb_os_taskSleep(m2mb_os_ms2ticks(wording.pause_ms));
     if (const kernel::Status error = modules::start(module)) {
-        APP_TRACE(ERROR, "%s: app %s NOT STARTED! error: %d ", wording.prefix, name, int(error));
+        TRACE(ERROR, "%s: app %s NOT STARTED! error: %d ", wording.prefix, name, int(error));
         return false;
     }
-    APP_TRACE(LOG, "%s: app %s STARTED ", wording.prefix, name);
+    TRACE(LOG, "%s: app %s STARTED ", wording.prefix, name);
     return true;
 }
 
@@ -78,11 +80,11 @@ std::uint32_t app_mng_start(const char* name, modules::Instance** module) {
     if (*module != nullptr) {
         const kernel::Status error = modules::start(**module);
         if (error == kernel::kSuccess) {
-            APP_TRACE(LOG, "Appfield:pDamsInstance != NULL app %s STARTED ", name);
+            TRACE(LOG, "Appfield:pDamsInstance != NULL app %s STARTED ", name);
             return M2MB_APPMNG_SUCCESS;
         }
-        APP_TRACE(ERROR, "Appfield:pDamsInstance != NULL app %s NOT STARTED! error: %d ", name,
-                  int(error));
+        TRACE(ERROR, "Appfield:pDamsInstance != NULL app %s NOT STARTED! error: %d ", name,
+              int(error));
         return M2MB_APPMNG_ERROR;
     }
     char path[sizeof kAppFolder + kAppNameSize];
@@ -92,16 +94,16 @@ std::uint32_t app_mng_start(const char* name, modules::Instance** module) {
 }
 
 std::uint32_t app_mng_stop(const char* name, modules::Instance* module) {
-    APP_TRACE(LOG, "app_mng_stop binaryString:%s ", name);
+    TRACE(LOG, "app_mng_stop binaryString:%s ", name);
     if (module == nullptr) {
-        APP_TRACE(ERROR, "app_mng_stop ERROR module NULL");
+        TRACE(ERROR, "app_mng_stop ERROR module NULL");
         return M2MB_APPMNG_ERROR;
     }
     if (modules::stop(*module) != kernel::kSuccess) {
-        APP_TRACE(ERROR, "app_mng_stop ERROR module stop");
+        TRACE(ERROR, "app_mng_stop ERROR module stop");
         return M2MB_APPMNG_ERROR;
     }
-    APP_TRACE(LOG, "app_mng_stop end >>> ok");
+    TRACE(LOG, "app_mng_stop end >>> ok");
     return M2MB_APPMNG_SUCCESS;
 }
 
@@ -113,7 +115,7 @@ void app_mng_unload(modules::Instance* module) {
 std::uint32_t _m2mb_appMng_loadSpecified(const char* path) {
     M2MB_FS_STAT_T status;
     if (path == nullptr || m2mb_fs_stat(path, &status) != 0) {
-        APP_TRACE(LOG, "Specified app: file %s not FOUND! ", path != nullptr ? path : "");
+        TRACE(LOG, "Specified app: file %s not FOUND! ", path != nullptr ? path : "");
         return M2MB_APPMNG_NO_IMAGE;
     }
     // It runs until the system ends.

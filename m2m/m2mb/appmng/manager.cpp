@@ -5,8 +5,10 @@
 #include <utility>
 
 #include "m2m/m2mb/appmng/loading.h"
-#include "m2m/m2mb/appmng/trace.h"
 #include "m2m/m2mb/os/os.h"
+#include "m2m/m2mb/trace/trace.h"
+
+TRACE_SOURCE("m2mb_appMng", TC_GENERIC);
 
 namespace appmng {
 
@@ -34,7 +36,7 @@ struct {
 void post_at_once(const Message& message) {
     const M2MB_OS_RESULT_E error = m2mb_os_q_tx(g.queue, &message, M2MB_OS_NO_WAIT, 0);
     if (error == M2MB_OS_SUCCESS) return;
-    APP_TRACE(ERROR, "Send message to appHandle_Q queue failed; error %d", int(error));
+    TRACE(ERROR, "Send message to appHandle_Q queue failed; error %d", int(error));
 }
 
 M2MB_OS_TMR_T* start_timer(const char* name, std::uint32_t seconds, M2MB_OS_TMR_CALLBACK expired,
@@ -46,7 +48,7 @@ M2MB_OS_TMR_T* start_timer(const char* name, std::uint32_t seconds, M2MB_OS_TMR_
                                 M2MB_OS_TMR_SEL_CMD_CALLBACK, M2MB_OS_TMR_SEL_CMD_ARGUMENT,
                                 M2MB_OS_TMR_SEL_CMD_TIME, M2MB_OS_TMR_SEL_CMD_AUTO_START, nullptr,
                                 name, expired, argument, ticks, 1) != M2MB_OS_SUCCESS) {
-        APP_TRACE(ERROR, "m2mb_os_tmr_setAttrItem ERROR");
+        TRACE(ERROR, "m2mb_os_tmr_setAttrItem ERROR");
         return nullptr;
     }
     M2MB_OS_TMR_T* timer = nullptr;
@@ -97,22 +99,22 @@ void load(M2MB_APPMNG_HANDLE_T* application) {
     {
         const ::Lock lock(state.mutex);
         if (check(application) != M2MB_APPMNG_SUCCESS) {
-            APP_TRACE(ERROR, "appMngThread APP_LOAD pAppMngHandle == NULL");
+            TRACE(ERROR, "appMngThread APP_LOAD pAppMngHandle == NULL");
             return;
         }
         delete_timer(application->timer);
         before = application->state;
         if (before == M2MB_APPMNG_STARTED) {
-            APP_TRACE(LOG, "appMngThread APP_LOAD pAppMngHandle is_running TRUE");
+            TRACE(LOG, "appMngThread APP_LOAD pAppMngHandle is_running TRUE");
             return;
         }
         change = begin_change(*application);
     }
     if (app_mng_start(change.name, &change.module) != M2MB_APPMNG_SUCCESS) {
-        APP_TRACE(ERROR, "appMngThread APP_LOAD pAppMngHandle == M2MB_APPMNG_RESULT_ERROR");
+        TRACE(ERROR, "appMngThread APP_LOAD pAppMngHandle == M2MB_APPMNG_RESULT_ERROR");
         return end_change(change, before);
     }
-    APP_TRACE(LOG, "appMngThread app_mng_start app: %s STARTED", change.name);
+    TRACE(LOG, "appMngThread app_mng_start app: %s STARTED", change.name);
     keep_address(change);
     end_change(change, M2MB_APPMNG_STARTED);
 }
@@ -122,20 +124,20 @@ void unload(M2MB_APPMNG_HANDLE_T* application) {
     {
         const ::Lock lock(state.mutex);
         if (check(application) != M2MB_APPMNG_SUCCESS) {
-            APP_TRACE(ERROR, "appMngThread APP_UNLOAD pAppMngHandle == NULL");
+            TRACE(ERROR, "appMngThread APP_UNLOAD pAppMngHandle == NULL");
             return;
         }
         if (application->state != M2MB_APPMNG_STARTED) {
-            APP_TRACE(LOG, "appMngThread APP_UNLOAD pAppMngHandle is_running FALSE");
+            TRACE(LOG, "appMngThread APP_UNLOAD pAppMngHandle is_running FALSE");
             return;
         }
         change = begin_change(*application);
     }
     if (app_mng_stop(change.name, change.module) != M2MB_APPMNG_SUCCESS) {
-        APP_TRACE(ERROR, "appMngThread APP_UNLOAD pAppMngHandle == M2MB_APPMNG_RESULT_ERROR");
+        TRACE(ERROR, "appMngThread APP_UNLOAD pAppMngHandle == M2MB_APPMNG_RESULT_ERROR");
         return end_change(change, M2MB_APPMNG_STARTED);
     }
-    APP_TRACE(LOG, "appMngThread app_mng_start app: %s STOPPED", change.name);
+    TRACE(LOG, "appMngThread app_mng_start app: %s STOPPED", change.name);
     end_change(change, M2MB_APPMNG_STOPPED);
 }
 
@@ -145,9 +147,9 @@ void start_all() {
         M2MB_APPMNG_HANDLE_T* application = m2mb_appMng_getHandle(i);
         std::uint32_t run = 0;
         if (m2mb_appMng_getItem(application, M2MB_APPMNG_RUN, &run) != M2MB_APPMNG_SUCCESS) {
-            APP_TRACE(ERROR, "appMngThread START_ALL_APP pAppMngHandle == NULL");
+            TRACE(ERROR, "appMngThread START_ALL_APP pAppMngHandle == NULL");
         } else if (run != 0 && m2mb_appMng_start(application) != M2MB_APPMNG_SUCCESS) {
-            APP_TRACE(ERROR, "appMngThread START_ALL_APP m2mb_appMng_start ERROR");
+            TRACE(ERROR, "appMngThread START_ALL_APP m2mb_appMng_start ERROR");
         }
     }
 }
@@ -155,7 +157,7 @@ void start_all() {
 // False: the manager ends.
 bool serve(const Message& message) {
     const ::Lock lock(g.working);
-    APP_TRACE(DEBUG, "appMngThread new message msg_app.primitive: %d", int(message.primitive));
+    TRACE(DEBUG, "appMngThread new message msg_app.primitive: %d", int(message.primitive));
     switch (message.primitive) {
         case APP_LOAD:
             load(message.application);
@@ -171,7 +173,7 @@ bool serve(const Message& message) {
             return true;
         }
         default:
-            APP_TRACE(ERROR, "appMngThread error default case");
+            TRACE(ERROR, "appMngThread error default case");
             return true;
     }
 }
@@ -179,7 +181,7 @@ bool serve(const Message& message) {
 void appMngThread(void*) {
     Message message;
     do {
-        APP_TRACE(DEBUG, "appMngThread back at beginning with <<< m2mb_os_q_rx >>>");
+        TRACE(DEBUG, "appMngThread back at beginning with <<< m2mb_os_q_rx >>>");
     } while (m2mb_os_q_rx(g.queue, &message, M2MB_OS_WAIT_FOREVER) == M2MB_OS_SUCCESS &&
              serve(message));
     m2mb_os_q_deinit(std::exchange(g.queue, M2MB_OS_Q_INVALID));
@@ -192,7 +194,7 @@ bool create_queue() {
                           "tskAppSupport_Q", 2, kQueueSize);
     if (m2mb_os_q_init(&g.queue, &attr) == M2MB_OS_SUCCESS) return true;
     if (attr != nullptr) m2mb_os_q_setAttrItem(&attr, 1, M2MB_OS_Q_SEL_CMD_DEL_ATTR, nullptr);
-    APP_TRACE(ERROR, "m2mb_appMng_init m2mb_os_q_init error EXIT");
+    TRACE(ERROR, "m2mb_appMng_init m2mb_os_q_init error EXIT");
     return false;
 }
 
@@ -206,7 +208,7 @@ bool create_task() {
     const M2MB_OS_RESULT_E error = m2mb_os_taskCreate(&g.task, &attr, appMngThread, nullptr);
     if (error == M2MB_OS_SUCCESS) return true;
     if (attr != nullptr) m2mb_os_taskSetAttrItem(&attr, 1, M2MB_OS_TASK_SEL_CMD_DEL_ATTR, nullptr);
-    APP_TRACE(ERROR, "m2mb_appMng_init Thread creation failed; error %d", int(error));
+    TRACE(ERROR, "m2mb_appMng_init Thread creation failed; error %d", int(error));
     return false;
 }
 
@@ -214,18 +216,18 @@ void delete_task() {
     m2mb_os_taskTerminate(g.task);  // it may have ended by itself
     const M2MB_OS_RESULT_E error = m2mb_os_taskDelete(std::exchange(g.task, nullptr));
     if (error == M2MB_OS_SUCCESS) {
-        APP_TRACE(LOG, "Terminate and Delete apptaskHandle %d", int(error));
+        TRACE(LOG, "Terminate and Delete apptaskHandle %d", int(error));
     } else {
-        APP_TRACE(ERROR, "Terminate and Delete apptaskHandle ERROR %d", int(error));
+        TRACE(ERROR, "Terminate and Delete apptaskHandle ERROR %d", int(error));
     }
 }
 
 void delete_queue() {
     const M2MB_OS_RESULT_E error = m2mb_os_q_deinit(std::exchange(g.queue, M2MB_OS_Q_INVALID));
     if (error == M2MB_OS_SUCCESS) {
-        APP_TRACE(LOG, "m2mb_os_q_deinit appHandle_Q %d", int(error));
+        TRACE(LOG, "m2mb_os_q_deinit appHandle_Q %d", int(error));
     } else {
-        APP_TRACE(ERROR, "m2mb_os_q_deinit appHandle_Q fails; error %d", int(error));
+        TRACE(ERROR, "m2mb_os_q_deinit appHandle_Q fails; error %d", int(error));
     }
 }
 

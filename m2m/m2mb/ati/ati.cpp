@@ -6,6 +6,8 @@
 #include "m2m/m2mb/trace/trace.h"
 #include "m2m/m2mb/vsd/vsd.h"
 
+TRACE_SOURCE("m2mb_ati", TC_ATI);
+
 using PortCallback = void (*)(std::uint32_t event, std::uint32_t value);
 
 struct M2MB_ATI_T {
@@ -24,14 +26,8 @@ struct M2MB_ATI_T {
 namespace {
 
 constexpr std::uint32_t kInstances = 3;
-constexpr int kNotOpen = -2;
 
 M2MB_ATI_T* g_open[kInstances];
-
-template <typename... Arguments>
-void trace(std::uint32_t line, const char* format, Arguments... arguments) {
-    m2mb_trace_printf("m2mb_ati", line, TC_ATI, M2MB_TRACE_ERROR, format, arguments...);
-}
 
 M2MB_ATI_T* at_port(std::uint32_t lower_port) {
     const std::uint32_t instance = lower_port - VSD_LPORT_ATI0;
@@ -58,7 +54,7 @@ int set_callback(std::uint32_t lower_port, PortCallback callback) {
 
 int transmit(std::uint32_t lower_port, const void* data, std::uint32_t length, bool) {
     M2MB_ATI_T* interface = at_port(lower_port);
-    if (interface == nullptr) return kNotOpen;
+    if (interface == nullptr) return VSD_NOT_ATTACHED;
     std::uint32_t count = interface->output.put(data, length);
     const int taken = static_cast<int>(count);
     if (count != 0) {
@@ -69,13 +65,13 @@ int transmit(std::uint32_t lower_port, const void* data, std::uint32_t length, b
 
 int room(std::uint32_t lower_port) {
     const M2MB_ATI_T* interface = at_port(lower_port);
-    return interface != nullptr ? static_cast<int>(interface->output.room()) : kNotOpen;
+    return interface != nullptr ? static_cast<int>(interface->output.room()) : VSD_NOT_ATTACHED;
 }
 
 int receive(std::uint32_t lower_port, void* buffer, std::uint32_t length) {
     M2MB_ATI_T* interface = at_port(lower_port);
     return interface != nullptr ? static_cast<int>(interface->input.take(buffer, length))
-                                : kNotOpen;
+                                : VSD_NOT_ATTACHED;
 }
 
 int set_online(std::uint32_t lower_port, bool on) {
@@ -118,13 +114,14 @@ std::uint32_t user_port_of(std::int32_t instance) {
 int take_port(M2MB_ATI_T& interface) {
     interface.saved_port = VSD_GetLowerPort(interface.user_port);
     if (VSD_Attach(interface.user_port, HW_ASC_NULL) < 0) {
-        trace(__LINE__, "m2mb_ati_init: detach ERROR");
-        return 0;
+        TRACE(ERROR, "m2mb_ati_init: detach ERROR");
+        return m2mb::kFailed;
     }
-    if (VSD_Attach(interface.user_port, VSD_LPORT_ATI0 + interface.instance) >= 0) return 1;
-    trace(__LINE__, "m2mb_ati_init: attach ERROR");
+    if (VSD_Attach(interface.user_port, VSD_LPORT_ATI0 + interface.instance) >= 0)
+        return m2mb::kDone;
+    TRACE(ERROR, "m2mb_ati_init: attach ERROR");
     VSD_Reattach(interface.user_port, interface.saved_port);
-    return 0;
+    return m2mb::kFailed;
 }
 
 }  // namespace
@@ -133,61 +130,61 @@ void m2mb_ati_start() { VSD_RegisterCarrier(VSD_LPORT_ATI0, &kCarrier); }
 
 int m2mb_ati_init(M2MB_ATI_T** out, std::int32_t instance, M2MB_ATI_CALLBACK callback,
                   void* user_data) {
-    if (out == nullptr) return -1;
+    if (out == nullptr) return m2mb::kInvalid;
     if (instance < 0 || instance >= static_cast<std::int32_t>(kInstances)) {
-        trace(__LINE__, "m2mb_ati_init: invalid atInstance");
-        return -1;
+        TRACE(ERROR, "m2mb_ati_init: invalid atInstance");
+        return m2mb::kInvalid;
     }
     const std::uint32_t user_port = user_port_of(instance);
     if (user_port == VSD_UPORT_NULL) {
-        trace(__LINE__, "m2mb_ati_init: atInstance %d is not available in current PORTCFG",
+        TRACE(ERROR, "m2mb_ati_init: atInstance %d is not available in current PORTCFG",
               int(instance));
-        return -1;
+        return m2mb::kInvalid;
     }
     if (callback == nullptr) {
-        trace(__LINE__, "m2mb_ati_init: callback function not set");
-        return -1;
+        TRACE(ERROR, "m2mb_ati_init: callback function not set");
+        return m2mb::kInvalid;
     }
     auto made = m2mb::make<M2MB_ATI_T>();
     M2MB_ATI_T*& place = g_open[instance];
-    if (made == nullptr || place != nullptr) return 0;
+    if (made == nullptr || place != nullptr) return m2mb::kFailed;
     made->instance = static_cast<std::uint32_t>(instance);
     made->user_port = user_port;
     made->callback = callback;
     made->user_data = user_data;
     place = made.get();
-    if (take_port(*made) != 1) {
+    if (take_port(*made) != m2mb::kDone) {
         place = nullptr;
-        return 0;
+        return m2mb::kFailed;
     }
     *out = made.release();
-    return 1;
+    return m2mb::kDone;
 }
 
 int m2mb_ati_deinit(M2MB_ATI_T* handle) {
-    if (!is_open(handle)) return -1;
+    if (!is_open(handle)) return m2mb::kInvalid;
     if (VSD_Attach(handle->user_port, HW_ASC_NULL) < 0) {
-        trace(__LINE__, "m2mb_ati_deinit: detach ERROR");
-        return 0;
+        TRACE(ERROR, "m2mb_ati_deinit: detach ERROR");
+        return m2mb::kFailed;
     }
     if (VSD_Reattach(handle->user_port, handle->saved_port) < 0) {
-        trace(__LINE__, "m2mb_ati_deinit: reattach ERROR");
-        return 0;
+        TRACE(ERROR, "m2mb_ati_deinit: reattach ERROR");
+        return m2mb::kFailed;
     }
-    if (!is_open(handle)) return -1;  // another task was faster
+    if (!is_open(handle)) return m2mb::kInvalid;  // another task was faster
     g_open[handle->instance] = nullptr;
     m2mb_os_free(handle);
-    return 1;
+    return m2mb::kDone;
 }
 
 int m2mb_ati_send_cmd(M2MB_ATI_T* handle, const void* data, std::uint32_t length) {
-    if (handle == nullptr || data == nullptr || length == 0) return -1;
+    if (handle == nullptr || data == nullptr || length == 0) return m2mb::kInvalid;
     if (!is_open(handle) || handle->port_callback == nullptr || handle->input.room() < length) {
-        return 0;
+        return m2mb::kFailed;
     }
     handle->input.put(data, length);
     handle->port_callback(VSD_RECEIVED, handle->input.held());
-    return 1;
+    return m2mb::kDone;
 }
 
 std::uint32_t m2mb_ati_rcv_resp(M2MB_ATI_T* handle, void* buffer, std::uint32_t length) {

@@ -11,6 +11,8 @@
 
 #include <cstdint>
 
+#include "m2m/m2mb/result/result.h"
+
 enum M2MB_ATI_EVENT : std::uint32_t {
     M2MB_ATI_RECEIVED = 1,  // data: the number of new bytes, 32 bits; size 2 all the same
     M2MB_ATI_IDLE = 2,      // no command runs any more

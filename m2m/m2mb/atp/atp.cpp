@@ -13,6 +13,8 @@
 #include "m2m/m2mb/trace/trace.h"
 #include "m2m/m2mb/vsd/vsd.h"
 
+TRACE_SOURCE("m2mb_atp", TC_ATI);
+
 struct M2MB_ATP_T {
     std::uint32_t reserved;
     M2MB_ATP_CALLBACK callback;  // the owner's; nothing calls it
@@ -107,65 +109,60 @@ M2MB_ATP_INSTANCE_T* find_instance(std::uint32_t number) {
 int m2mb_atp_instance_init(std::uint32_t number, std::uint32_t user_port,
                            std::uint32_t lower_port) {
     M2MB_ATP_INSTANCE_T* instance = find_instance(number);
-    if (instance == nullptr) return 0;
+    if (instance == nullptr) return m2mb::kFailed;
     static_cast<Progress&>(*instance) = {};
     instance->number = number;
     instance->user_port = user_port;
     VSD_SetInit(user_port, m2mb_atp_instance_init);
     VSD_SetIndication(user_port, m2mb_atp_data_indication);
-    if (VSD_Attach(user_port, lower_port) >= 0) return 1;
-    m2mb_trace_printf("m2mb_atp", __LINE__, TC_ATI, M2MB_TRACE_WARNING,
-                      "AT instance %u has no port: %u does not open", unsigned(number),
-                      unsigned(lower_port));
-    return 0;
+    if (VSD_Attach(user_port, lower_port) >= 0) return m2mb::kDone;
+    TRACE(WARNING, "AT instance %u has no port: %u does not open", unsigned(number),
+          unsigned(lower_port));
+    return m2mb::kFailed;
 }
 
 }  // namespace atp
 
 int m2mb_atp_init(M2MB_ATP_T** out, M2MB_ATP_CALLBACK callback, void* user_data) {
-    if (out == nullptr) return 0;
+    if (out == nullptr) return m2mb::kFailed;
     *out = parser;
-    if (parser != nullptr) return 1;
-    if (!atp::start_task() || callback == nullptr) return 0;
+    if (parser != nullptr) return m2mb::kDone;
+    if (!atp::start_task() || callback == nullptr) return m2mb::kFailed;
     auto handle = m2mb::make<M2MB_ATP_T>();
-    if (handle == nullptr || !atp::make_unsolicited_queue()) return 0;
+    if (handle == nullptr || !atp::make_unsolicited_queue()) return m2mb::kFailed;
     *handle = {0, callback, user_data};
     atp::prepare_questions();
     choose_ports();
     m2mb_atp_init_internal();
-    if (m2mb_AddHandleIntoList(&handles, nullptr, handle.get()) != 1) return 0;
-    m2mb_trace_printf("m2mb_atp", __LINE__, TC_ATI, M2MB_TRACE_DEBUG,
-                      "m2mb_AddHandleIntoList SUCCESS");
+    if (m2mb_AddHandleIntoList(&handles, nullptr, handle.get()) != 1) return m2mb::kFailed;
+    TRACE(DEBUG, "m2mb_AddHandleIntoList SUCCESS");
     *out = parser = handle.release();
     m2mb_atp_profile_setters({.echo = atp::set_echo, .flow_control = atp::set_flow_control});
     m2mb_init_profiles();
-    return 1;
+    return m2mb::kDone;
 }
 
 int m2mb_atp_get_atp_handle(M2MB_ATP_T** out) {
     if (out == nullptr) {
-        m2mb_trace_printf("m2mb_atp", __LINE__, TC_ATI, M2MB_TRACE_ERROR,
-                          "m2mb_atp_get_atp_handle private wrong handle");
-        return 0;
+        TRACE(ERROR, "m2mb_atp_get_atp_handle private wrong handle");
+        return m2mb::kFailed;
     }
     *out = parser;
-    if (parser != nullptr) return 1;
-    m2mb_trace_printf("m2mb_atp", __LINE__, TC_ATI, M2MB_TRACE_ERROR,
-                      "m2mb_atp_get_atp_handle private wrong atp_temporary_global_handle");
-    return 0;
+    if (parser != nullptr) return m2mb::kDone;
+    TRACE(ERROR, "m2mb_atp_get_atp_handle private wrong atp_temporary_global_handle");
+    return m2mb::kFailed;
 }
 
 int m2mb_atp_get_port_map(M2MB_ATP_T*, std::uint32_t instance, std::uint32_t* user_port,
                           std::uint32_t* lower_port) {
     if (instance >= kAtpInstances || (user_port == nullptr && lower_port == nullptr)) {
-        m2mb_trace_printf("m2mb_atp", __LINE__, TC_ATI, M2MB_TRACE_ERROR,
-                          "m2mb_atp_get_port_map error");
-        return -1;
+        TRACE(ERROR, "m2mb_atp_get_port_map error");
+        return m2mb::kInvalid;
     }
     const Ports& ports = (*port_map)[instance];
     if (user_port != nullptr) *user_port = ports.user;
     if (lower_port != nullptr) *lower_port = ports.lower;
-    return 1;
+    return m2mb::kDone;
 }
 
 std::uint32_t m2mb_atp_get_user_port(std::uint32_t instance) {

@@ -11,6 +11,8 @@
 #include "m2m/m2mb/trace/trace.h"
 #include "m2m/m2mb/vsd/vsd.h"
 
+TRACE_SOURCE("m2mb_atp", TC_ATI);
+
 namespace atp {
 namespace {
 
@@ -76,11 +78,9 @@ void take_byte(M2MB_ATP_INSTANCE_T& instance, char byte) {
         case State::kTyping:
             return take_typed(instance, byte);
         default:
-            m2mb_trace_printf("m2mb_atp", __LINE__, TC_ATI, M2MB_TRACE_ERROR,
-                              "AT Parser Error Inst:%u State:%u OldState:%u Pos:%u Val:%u",
-                              unsigned(instance.number), unsigned(instance.state),
-                              unsigned(instance.old_state), unsigned(instance.position),
-                              unsigned(static_cast<unsigned char>(byte)));
+            TRACE(ERROR, "AT Parser Error Inst:%u State:%u OldState:%u Pos:%u Val:%u",
+                  unsigned(instance.number), unsigned(instance.state), unsigned(instance.old_state),
+                  unsigned(instance.position), unsigned(static_cast<unsigned char>(byte)));
     }
 }
 

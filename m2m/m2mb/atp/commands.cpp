@@ -7,6 +7,8 @@
 #include "m2m/m2mb/os/owned.h"
 #include "m2m/m2mb/trace/trace.h"
 
+TRACE_SOURCE("m2mb_atp", TC_ATI);
+
 namespace {
 
 constexpr char kListFile[] = "./clac.txt";
@@ -92,13 +94,13 @@ void let_go(M2MB_ATP_CMD_T* command) {
 
 int m2mb_atp_register(M2MB_ATP_T* handle, const char* name, std::uint32_t flags,
                       M2MB_ATP_CALLBACK callback, void* user_data) {
-    if (name == nullptr || find_any_case(name) != nullptr) return -1;
-    if (callback == nullptr) return 0;
+    if (name == nullptr || find_any_case(name) != nullptr) return m2mb::kInvalid;
+    if (callback == nullptr) return m2mb::kFailed;
     auto command = m2mb::make<M2MB_ATP_CMD_T>();
     auto own_name = copy_in_upper_case(name);
-    if (command == nullptr || own_name == nullptr) return 0;
+    if (command == nullptr || own_name == nullptr) return m2mb::kFailed;
     // Another task may have registered the name while memory was found.
-    if (find_any_case(name) != nullptr) return -1;
+    if (find_any_case(name) != nullptr) return m2mb::kInvalid;
     *command = {.owner = handle,
                 .name = own_name.release(),
                 .flags = static_cast<std::uint16_t>(flags),
@@ -107,7 +109,7 @@ int m2mb_atp_register(M2MB_ATP_T* handle, const char* name, std::uint32_t flags,
                 .next = commands,
                 .users = 1};
     commands = command.release();
-    return 1;
+    return m2mb::kDone;
 }
 
 int m2mb_atp_deregister(M2MB_ATP_T* handle, const char* name) {
@@ -120,11 +122,10 @@ int m2mb_atp_deregister(M2MB_ATP_T* handle, const char* name) {
         atp::let_go(command);
     }
     m2mb_atp_clac_list_init();
-    return is_owner ? 1 : -1;
+    return is_owner ? m2mb::kDone : m2mb::kInvalid;
 }
 
 void m2mb_atp_clac_list_init() {
     if (commands == nullptr || write_list()) return;
-    m2mb_trace_printf("m2mb_atp", __LINE__, TC_ATI, M2MB_TRACE_ERROR,
-                      "the list of commands was not written");
+    TRACE(ERROR, "the list of commands was not written");
 }

@@ -6,6 +6,8 @@
 #include "m2m/m2mb/trace/trace.h"
 #include "m2m/m2mb/vsd/vsd.h"
 
+TRACE_SOURCE("m2mb_atp", TC_ATI);
+
 namespace {
 
 using atp::Answer;
@@ -13,10 +15,6 @@ using atp::find_instance;
 using atp::M2MB_ATP_INSTANCE_T;
 
 constexpr std::int32_t kAskForCount = -1;
-
-void trace_error(const char* text) {
-    m2mb_trace_printf("m2mb_atp", __LINE__, TC_ATI, M2MB_TRACE_ERROR, "%s", text);
-}
 
 Answer answer_of(std::int32_t result, std::int32_t code) {
     if (result == M2MB_ATP_NO_RESULT) return code == -1 ? Answer::kNext : Answer::kEndWithoutResult;
@@ -28,21 +26,21 @@ Answer answer_of(std::int32_t result, std::int32_t code) {
 int m2mb_atp_get_input_data(M2MB_ATP_T*, std::uint32_t number, M2MB_ATP_PARAM_T** out) {
     M2MB_ATP_INSTANCE_T* instance = find_instance(number);
     if (instance == nullptr || out == nullptr) {
-        trace_error("BAD POINTER");
-        return -1;
+        TRACE(ERROR, "BAD POINTER");
+        return m2mb::kInvalid;
     }
     *out = &instance->input;
-    return 1;
+    return m2mb::kDone;
 }
 
 int m2mb_atp_release(M2MB_ATP_T* handle, std::uint32_t number, std::int32_t result,
                      std::int32_t code, const char* text) {
     constexpr std::size_t kLongestText = 60;
     M2MB_ATP_INSTANCE_T* instance = find_instance(number);
-    if (instance == nullptr) return -1;
+    if (instance == nullptr) return m2mb::kInvalid;
     if (text != nullptr && std::string_view(text).size() > kLongestText) {
-        trace_error("optionalErrString parameter is too long");
-        return -1;
+        TRACE(ERROR, "optionalErrString parameter is too long");
+        return m2mb::kInvalid;
     }
     m2mb_atp_change_input_mode(handle, number, M2MB_ATP_INPUT_LINES);
     if (result >= M2MB_ATP_ERROR && result <= M2MB_ATP_CMS_ERROR) {
@@ -50,35 +48,35 @@ int m2mb_atp_release(M2MB_ATP_T* handle, std::uint32_t number, std::int32_t resu
     }
     if (result == M2MB_ATP_NO_RESULT) instance->suppress_final = true;
     atp::ATP_ChangeState(number, answer_of(result, code));
-    return 1;
+    return m2mb::kDone;
 }
 
 int m2mb_atp_change_input_mode(M2MB_ATP_T*, std::uint32_t number, std::uint32_t mode) {
     M2MB_ATP_INSTANCE_T* instance = find_instance(number);
-    if (instance == nullptr) return -1;
+    if (instance == nullptr) return m2mb::kInvalid;
     instance->input_mode = mode;
     switch (mode) {
         case M2MB_ATP_INPUT_LINES:
             atp::set_prompt(*instance, false);
-            return 1;
+            return m2mb::kDone;
         case M2MB_ATP_INPUT_PROMPT:
         case M2MB_ATP_INPUT_PROMPT_TOO:
             atp::m2mb_atp_send_string(*instance, "> ");
             atp::set_prompt(*instance, true);
-            return 1;
+            return m2mb::kDone;
         case M2MB_ATP_INPUT_SCRIPT:
             atp::m2mb_atp_send_string(*instance, ">>> ");
-            return 1;
+            return m2mb::kDone;
         case M2MB_ATP_INPUT_ONLINE:
             atp::ATP_ChangeState(number, Answer::kOnline);
             atp::m2mb_atp_send_string(*instance, "CONNECT\r\n");
-            return 1;
+            return m2mb::kDone;
         case M2MB_ATP_INPUT_ONLINE_QUIET:
             atp::ATP_ChangeState(number, Answer::kOnline);
             atp::m2mb_atp_send_crlf(*instance);
-            return 1;
+            return m2mb::kDone;
         default:
-            return -1;
+            return m2mb::kInvalid;
     }
 }
 
@@ -86,7 +84,7 @@ int m2mb_atp_rx(M2MB_ATP_T*, std::uint32_t number, void* buffer, std::int32_t si
     const std::uint32_t port = m2mb_atp_get_user_port(number);
     if (buffer != nullptr && size >= 0) return VSD_Rx(port, buffer, size);
     if (buffer == nullptr && size == kAskForCount) return VSD_RxPending(port);
-    trace_error("ERROR: Input buffer is NULL");
+    TRACE(ERROR, "ERROR: Input buffer is NULL");
     return -1;
 }
 
@@ -94,6 +92,6 @@ int m2mb_atp_tx(M2MB_ATP_T*, std::uint32_t number, const void* buffer, std::int3
     const std::uint32_t port = m2mb_atp_get_user_port(number);
     if (buffer != nullptr && size >= 0) return VSD_Tx(port, buffer, size);
     if (buffer == nullptr && size == kAskForCount) return VSD_TxFreeSpace(port);
-    trace_error("ERROR: Input buffer is NULL");
+    TRACE(ERROR, "ERROR: Input buffer is NULL");
     return -1;
 }

@@ -8,6 +8,8 @@
 #include "m2m/m2mb/atp/results.h"
 #include "m2m/m2mb/trace/trace.h"
 
+TRACE_SOURCE("m2mb_atp", TC_ATI);
+
 namespace atp {
 namespace {
 
@@ -226,10 +228,9 @@ Fault forward_text(M2MB_ATP_INSTANCE_T& instance, std::uint32_t begin) {
 
 Answer report(M2MB_ATP_INSTANCE_T& instance, Fault fault) {
     if (fault == kNone) return Answer::kRunning;
-    m2mb_trace_printf("m2mb_atp", __LINE__, TC_ATI, M2MB_TRACE_DEBUG,
-                      "AT Parser Debug Inst:%u State:%u OldState:%u Pos:%u Val:%d",
-                      unsigned(instance.number), unsigned(instance.state),
-                      unsigned(instance.old_state), unsigned(instance.position), int(fault));
+    TRACE(DEBUG, "AT Parser Debug Inst:%u State:%u OldState:%u Pos:%u Val:%d",
+          unsigned(instance.number), unsigned(instance.state), unsigned(instance.old_state),
+          unsigned(instance.position), int(fault));
     m2mb_atp_send_message(instance, M2MB_ATP_ERROR, 0, nullptr);
     return Answer::kAbort;
 }

@@ -13,6 +13,8 @@
 #include "m2m/m2mb/vsd/vsd.h"
 #include "platform/modem/idl/m2m.h"
 
+TRACE_SOURCE("m2mb_extatp", TC_ATI);
+
 static_assert(kVsdDevices == kAtpInstances);
 
 namespace atp {
@@ -30,10 +32,6 @@ struct Channel {
 };
 std::array<Channel, kAtpInstances> channels;
 std::uint32_t multiplexed = kNobody;  // the instance whose channel carries a multiplexer
-
-void trace_error(const char* text) {
-    m2mb_trace_printf("m2mb_extatp", __LINE__, TC_ATI, M2MB_TRACE_ERROR, "%s", text);
-}
 
 void post(std::uint32_t instance, std::uint32_t state, bool failed = false) {
     m2m_send_message_to_ATP({.kind = M2MB_ATP_EXT_ATP_IND,
@@ -68,8 +66,7 @@ void give_up(std::uint32_t instance) {
 void _extatp_new_state_cb(std::uint32_t device, std::uint32_t state, std::uint32_t result) {
     if (device >= kAtpInstances) return;
     if (device == multiplexed && state != kM2mNoMultiplexer) {
-        m2mb_trace_printf("m2mb_extatp", __LINE__, TC_ATI, M2MB_TRACE_WARNING,
-                          "CMUX MODE in progress, event discarded");
+        TRACE(WARNING, "CMUX MODE in progress, event discarded");
         return;
     }
     Channel& channel = channels[device];
@@ -96,8 +93,7 @@ void _extatp_new_state_cb(std::uint32_t device, std::uint32_t state, std::uint32
         case M2M_PCX_AT_GONE:
             return give_up(device);
         default:
-            m2mb_trace_printf("m2mb_extatp", __LINE__, TC_ATI, M2MB_TRACE_ERROR,
-                              "_extatp_new_state_cb: invalid status [%u]", unsigned(state));
+            TRACE(ERROR, "_extatp_new_state_cb: invalid status [%u]", unsigned(state));
     }
 }
 
@@ -128,9 +124,9 @@ int room_for_output(std::uint32_t port) {
 
 // The host has not listened for long: it gets what is new. False: there is still no room.
 bool discard_old_output(std::uint32_t port, std::uint32_t count) {
-    if (VSD_TxFlush(port) < 0) trace_error("_extatp_tx_data: VSD_TxFlush ERROR");
+    if (VSD_TxFlush(port) < 0) TRACE(ERROR, "_extatp_tx_data: VSD_TxFlush ERROR");
     if (static_cast<int>(count) <= room_for_output(port)) return true;
-    trace_error("_extatp_tx_data: unable to free TX cirular buffer");
+    TRACE(ERROR, "_extatp_tx_data: unable to free TX cirular buffer");
     return false;
 }
 
@@ -143,7 +139,7 @@ bool forward_command(std::uint32_t instance, std::string_view text) {
     const std::uint32_t size = static_cast<std::uint32_t>(text.size()) + 3;
     const m2mb::Ptr<char> line(static_cast<char*>(m2mb_os_malloc(size)));
     if (line == nullptr) {
-        trace_error("fwd_buf is NULL");
+        TRACE(ERROR, "fwd_buf is NULL");
         return false;
     }
     std::memcpy(line.get(), "AT", 2);
@@ -155,8 +151,7 @@ bool forward_command(std::uint32_t instance, std::string_view text) {
     const std::uint32_t taken = fits ? m2m_vsd_rx_usr_data(instance, line.get(), size) : 0;
     if (taken == size) return true;
     channels[instance].asked = false;
-    m2mb_trace_printf("m2mb_extatp", __LINE__, TC_ATI, M2MB_TRACE_ERROR,
-                      "out_bytes (%u) != in_bytes (%u)", unsigned(taken), unsigned(size));
+    TRACE(ERROR, "out_bytes (%u) != in_bytes (%u)", unsigned(taken), unsigned(size));
     return false;
 }
 
@@ -185,9 +180,8 @@ bool _extatp_tx_data(M2MB_ATP_INSTANCE_T& instance) {
         if (static_cast<int>(count) > room && !discard_old_output(port, count)) return true;
         const int written = VSD_TxCompletion(port, buffer.data(), count);
         if (written == static_cast<int>(count)) continue;
-        m2mb_trace_printf("m2mb_extatp", __LINE__, TC_ATI, M2MB_TRACE_ERROR,
-                          "_extatp_tx_data: VSD_TxCompletion ERROR: tx [%d] instead of [%u] Bytes",
-                          written, unsigned(count));
+        TRACE(ERROR, "_extatp_tx_data: VSD_TxCompletion ERROR: tx [%d] instead of [%u] Bytes",
+              written, unsigned(count));
         return true;
     }
 }
@@ -213,6 +207,8 @@ void m2mb_extatp_start(M2MB_ATP_T* handle) {
 
 int m2mb_atp_forward_parser(M2MB_ATP_T*, std::uint32_t number, const char* text) {
     const auto* instance = atp::find_instance(number);
-    if (instance == nullptr) return 0;
-    return atp::forward_command(number, text != nullptr ? text : instance->current_line()) ? 1 : 0;
+    if (instance == nullptr) return m2mb::kFailed;
+    return atp::forward_command(number, text != nullptr ? text : instance->current_line())
+               ? 1
+               : m2mb::kFailed;
 }

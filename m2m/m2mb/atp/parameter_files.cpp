@@ -6,6 +6,8 @@
 #include "core/storage/efs/efs.h"
 #include "m2m/m2mb/trace/trace.h"
 
+TRACE_SOURCE("m2mb_atp", TC_ATI);
+
 namespace {
 
 constexpr char kActiveFolder[] = "nv/item_files/brant/active";
@@ -44,7 +46,7 @@ bool exists(const char* path) {
 // In one step: a power cut leaves the old file or the new one.
 bool write(const char* path, const void* data, std::uint32_t size) {
     if (efs_put(path, data, size, kEfsCreate, kFileMode) == 0) return true;
-    m2mb_trace_printf("m2mb_atp", __LINE__, TC_ATI, M2MB_TRACE_ERROR, "fwrite fail");
+    TRACE(ERROR, "fwrite fail");
     return false;
 }
 
@@ -65,8 +67,7 @@ bool parameter_write(const AtpParameter& parameter, const char* folder, std::uin
     const bool is_valid = parameter.size <= StoredParameter::kMostBytes &&
                           parameter.last_instance < kAtpInstances && profile <= kNoProfile;
     if (!is_valid) {
-        m2mb_trace_printf("m2mb_atp", __LINE__, TC_ATI, M2MB_TRACE_ERROR,
-                          "_m2mb_atp_profile_param_dump: invalid param handle");
+        TRACE(ERROR, "_m2mb_atp_profile_param_dump: invalid param handle");
         return false;
     }
     const Path path = parameter_path(folder, parameter.name, instance, profile);
@@ -88,8 +89,7 @@ bool parameter_read(AtpParameter& parameter, std::uint32_t instance, std::uint32
     const bool is_read = parameter.size <= StoredParameter::kMostBytes &&
                          parameter_load(path.text, 1 + 2 * parameter.size, &stored);
     if (is_read) return parameter_set(parameter, instance, stored.value());
-    m2mb_trace_printf("m2mb_atp", __LINE__, TC_ATI, M2MB_TRACE_LOG,
-                      exists(path.text) ? "read fail" : "open fail");
+    TRACE(LOG, exists(path.text) ? "read fail" : "open fail");
     return true;
 }
 
@@ -106,15 +106,13 @@ ActiveProfile active_profile_read(std::uint32_t instance) {
     std::uint8_t byte = kFactoryProfile;
     const Path path = active_path(instance);
     if (efs_get(path.text, &byte, 1) != 1) {
-        m2mb_trace_printf(
-            "m2mb_atp", __LINE__, TC_ATI, M2MB_TRACE_LOG,
-            "stat fail, instance profile not found, try to create it using default [%d]", byte);
+        TRACE(LOG, "stat fail, instance profile not found, try to create it using default [%d]",
+              byte);
         write(path.text, &byte, 1);
     }
     const ActiveProfile active{.profile = static_cast<std::uint8_t>(byte & 0x7F),
                                .base_only = (byte & 0x80) != 0};
-    m2mb_trace_printf("m2mb_atp", __LINE__, TC_ATI, M2MB_TRACE_DEBUG, "profileID %d %s",
-                      active.profile, active.base_only ? "(base only)" : "");
+    TRACE(DEBUG, "profileID %d %s", active.profile, active.base_only ? "(base only)" : "");
     return active;
 }
 

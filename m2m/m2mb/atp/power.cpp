@@ -4,6 +4,8 @@
 #include "m2m/m2mb/vsd/vsd.h"
 #include "m2m/serial/hw_asc.h"
 
+TRACE_SOURCE("m2mb_atp", TC_ATI);
+
 namespace atp {
 namespace {
 
@@ -23,8 +25,7 @@ void _m2mb_atp_set_uart_power_state(const M2MB_ATP_INSTANCE_T& instance, std::ui
     const std::uint32_t lower_port = VSD_GetLowerPort(instance.user_port);
     if (lower_port != HW_ASC0 && lower_port != HW_ASC1) return;
     if (!saves_power(instance.user_port)) {
-        m2mb_trace_printf("m2mb_atp", __LINE__, TC_ATI, M2MB_TRACE_DEBUG,
-                          "+CFUN is not 5, do nothing");
+        TRACE(DEBUG, "+CFUN is not 5, do nothing");
         return;
     }
     std::uint32_t current;

@@ -7,6 +7,8 @@
 #include "m2m/m2mb/os/owned.h"
 #include "m2m/m2mb/trace/trace.h"
 
+TRACE_SOURCE("m2mb_atp", TC_ATI);
+
 namespace {
 
 constexpr int kFailed = -1;
@@ -22,7 +24,7 @@ struct FileName {
 std::uint32_t digit(char character) { return static_cast<std::uint8_t>(character) - '0'; }
 
 bool complain(const char* text) {
-    m2mb_trace_printf("m2mb_atp", __LINE__, TC_ATI, M2MB_TRACE_WARNING, "%s", text);
+    TRACE(WARNING, "%s", text);
     return false;
 }
 
@@ -46,21 +48,19 @@ bool parse(const char* name, std::uint32_t digits, FileName* out) {
 bool take_over(const FileName& name, const StoredParameter& stored, const std::uint8_t* value) {
     AtpParameter* parameter = parameter_find(name.parameter);
     if (parameter == nullptr) {
-        m2mb_trace_printf("m2mb_atp", __LINE__, TC_ATI, M2MB_TRACE_LOG,
-                          "element is not present in the list; register it");
+        TRACE(LOG, "element is not present in the list; register it");
         parameter =
             parameter_add(name.parameter, stored.flags(), stored.default_value(), stored.size);
         if (parameter == nullptr) return false;
     } else if (parameter->size != stored.size) {
-        complain("element exists, but the parameter size is different. Ignore this file");
+        TRACE(WARNING, "element exists, but the parameter size is different. Ignore this file");
         return true;
     } else if (std::memcmp(parameter->default_value, stored.default_value(), stored.size) != 0) {
-        complain("element exists, but the default parameter is different. Ignore this file");
+        TRACE(WARNING, "element exists, but the default parameter is different. Ignore this file");
         return true;
     }
     const bool is_set = parameter_set(*parameter, name.instance, value);
-    m2mb_trace_printf("m2mb_atp", __LINE__, TC_ATI, M2MB_TRACE_DEBUG, "%s",
-                      is_set ? "element set ok" : "element set fail");
+    TRACE(DEBUG, "%s", is_set ? "element set ok" : "element set fail");
     return is_set;
 }
 
@@ -110,7 +110,7 @@ int load_profiles(const ActiveProfile (&active)[kAtpInstances]) {
         if (known != nullptr && known->current[name.instance] != nullptr) return 0;
         StoredParameter stored;
         if (!parameter_load(path, entry.status.size, &stored)) {
-            complain("invalid file length");
+            TRACE(WARNING, "invalid file length");
             return 0;
         }
         const bool is_base = (stored.flags() & M2MB_ATP_PARAM_BASE) != 0;
@@ -123,8 +123,7 @@ int load_profiles(const ActiveProfile (&active)[kAtpInstances]) {
 ActiveProfile active_profile(std::uint32_t instance) {
     const ActiveProfile active = active_profile_read(instance);
     if (active.profile < kUserProfiles) return active;
-    m2mb_trace_printf("m2mb_atp", __LINE__, TC_ATI, M2MB_TRACE_WARNING,
-                      "unable to get activeProfileID, then use default %x", 0x80u);
+    TRACE(WARNING, "unable to get activeProfileID, then use default %x", 0x80u);
     return {};
 }
 

@@ -6,6 +6,8 @@
 #include "m2m/m2mb/os/owned.h"
 #include "m2m/m2mb/trace/trace.h"
 
+TRACE_SOURCE("m2mb_atp", TC_ATI);
+
 namespace {
 
 constexpr std::uint8_t kFactoryProfile = 0x80;
@@ -30,9 +32,9 @@ bool for_each(bool all, Use use) {
 // The same for one of that name, or for all when there is no name. 1 or 0.
 template <typename Use>
 int for_named(const char* name, Use use) {
-    if (name == nullptr) return for_each(true, use) ? 1 : 0;
+    if (name == nullptr) return m2mb::done_if(for_each(true, use));
     AtpParameter* parameter = parameter_find(name);
-    return parameter != nullptr && use(*parameter) ? 1 : 0;
+    return m2mb::done_if(parameter != nullptr && use(*parameter));
 }
 
 bool set_default(AtpParameter& parameter, std::uint32_t instance) {
@@ -64,16 +66,15 @@ bool restore(std::uint32_t instance, bool full) {
             return write_user_profile(parameter, instance, profile, true);
         });
         if (!stored) {
-            m2mb_trace_printf("m2mb_atp", __LINE__, TC_ATI, M2MB_TRACE_ERROR,
-                              "failure storing all user profile params files for current instance "
-                              "and for user profile [%u]",
-                              unsigned(profile));
+            TRACE(ERROR,
+                  "failure storing all user profile params files for current instance "
+                  "and for user profile [%u]",
+                  unsigned(profile));
         }
         done = done && stored;
     }
     if (!full || active_profile_write(instance, kFactoryProfile)) return done;
-    m2mb_trace_printf("m2mb_atp", __LINE__, TC_ATI, M2MB_TRACE_ERROR,
-                      "failure restoring the factory default active profile for current instance");
+    TRACE(ERROR, "failure restoring the factory default active profile for current instance");
     return false;
 }
 
@@ -93,7 +94,7 @@ using Setter = int (*)(std::uint32_t instance, bool on);
 bool apply(std::uint32_t instance, const char* name, Setter setter) {
     std::uint8_t value;
     const int found = m2mb_atp_profile_param_get(nullptr, instance, name, &value, sizeof value);
-    return found != 1 || setter == nullptr || setter(instance, value != 0) == 1;
+    return found != m2mb::kDone || setter == nullptr || setter(instance, value != 0) == m2mb::kDone;
 }
 
 }  // namespace
@@ -101,57 +102,58 @@ bool apply(std::uint32_t instance, const char* name, Setter setter) {
 int m2mb_atp_profile_param_register(M2MB_ATP_T*, const char* name, std::uint32_t flags,
                                     const void* default_value, std::uint32_t size) {
     const bool fits = parameter_name_fits(name) && default_value != nullptr && size != 0;
-    if (!fits || size > UINT16_MAX) return -1;
+    if (!fits || size > UINT16_MAX) return m2mb::kInvalid;
     const m2mb::Lock held(parameters_mutex);
     AtpParameter* parameter = parameter_find(name);
     bool is_same = true;
     if (parameter != nullptr && parameter->size != size) {
-        m2mb_trace_printf("m2mb_atp", __LINE__, TC_ATI, M2MB_TRACE_WARNING,
-                          "invalid size, remove previously registered parameter");
+        TRACE(WARNING, "invalid size, remove previously registered parameter");
         parameter_remove(parameter);
         parameter = nullptr;
         is_same = false;
     }
     if (parameter == nullptr) {
         parameter = parameter_add(name, flags, default_value, size);
-        if (parameter == nullptr) return 0;
+        if (parameter == nullptr) return m2mb::kFailed;
     } else {
         is_same = std::memcmp(parameter->default_value, default_value, size) == 0;
         std::memcpy(parameter->default_value, default_value, size);
         parameter->flags = parameter_flags(name, flags);
     }
-    return write_all(*parameter, !is_same) ? 1 : 0;
+    return m2mb::done_if(write_all(*parameter, !is_same));
 }
 
 int m2mb_atp_profile_param_set(M2MB_ATP_T*, std::uint32_t instance, const char* name,
                                const void* value, std::uint32_t size) {
-    if (instance >= kAtpInstances || name == nullptr || value == nullptr || size == 0) return -1;
+    if (instance >= kAtpInstances || name == nullptr || value == nullptr || size == 0)
+        return m2mb::kInvalid;
     const m2mb::Lock held(parameters_mutex);
     AtpParameter* parameter = find(name, size);
-    if (parameter == nullptr) return 0;
+    if (parameter == nullptr) return m2mb::kFailed;
     parameter->last_instance = instance;
     const bool is_shared = (parameter->flags & M2MB_ATP_PARAM_PER_INSTANCE) == 0;
     const std::uint32_t first = is_shared ? 0 : instance;
     const std::uint32_t last = is_shared ? kAtpInstances - 1 : instance;
     for (std::uint32_t one = first; one <= last; ++one) {
-        if (!parameter_set(*parameter, one, value)) return 0;
-        if (!parameter_write_current(*parameter, one)) return 0;
+        if (!parameter_set(*parameter, one, value)) return m2mb::kFailed;
+        if (!parameter_write_current(*parameter, one)) return m2mb::kFailed;
     }
-    return 1;
+    return m2mb::kDone;
 }
 
 int m2mb_atp_profile_param_get(M2MB_ATP_T*, std::uint32_t instance, const char* name, void* out,
                                std::uint32_t size) {
-    if (instance >= kAtpInstances || name == nullptr || out == nullptr || size == 0) return -1;
+    if (instance >= kAtpInstances || name == nullptr || out == nullptr || size == 0)
+        return m2mb::kInvalid;
     const m2mb::Lock held(parameters_mutex);
     const AtpParameter* parameter = find(name, size);
-    if (parameter == nullptr) return 0;
+    if (parameter == nullptr) return m2mb::kFailed;
     std::memcpy(out, parameter->value(instance), size);
-    return 1;
+    return m2mb::kDone;
 }
 
 int m2mb_atp_profile_param_restore(M2MB_ATP_T*, std::uint32_t instance, const char* name) {
-    if (instance >= kAtpInstances) return -1;
+    if (instance >= kAtpInstances) return m2mb::kInvalid;
     const m2mb::Lock held(parameters_mutex);
     return for_named(name,
                      [&](AtpParameter& parameter) { return set_default(parameter, instance); });
@@ -161,7 +163,7 @@ int m2mb_atp_profile_param_store(M2MB_ATP_T*, std::uint32_t instance, const char
                                  std::uint32_t profile) {
     profile &= 0x7F;
     const bool is_name = name == nullptr || parameter_name_fits(name);
-    if (instance >= kAtpInstances || profile > kNoProfile || !is_name) return -1;
+    if (instance >= kAtpInstances || profile > kNoProfile || !is_name) return m2mb::kInvalid;
     const m2mb::Lock held(parameters_mutex);
     return for_named(name, [&](const AtpParameter& parameter) {
         return write_user_profile(parameter, instance, profile, true);
@@ -169,16 +171,16 @@ int m2mb_atp_profile_param_store(M2MB_ATP_T*, std::uint32_t instance, const char
 }
 
 int m2mb_atp_profile_set_active_profile(M2MB_ATP_T*, std::uint32_t instance, std::uint8_t value) {
-    if (instance >= kAtpInstances) return -1;
+    if (instance >= kAtpInstances) return m2mb::kInvalid;
     active_profile_write(instance, value);
-    return 1;
+    return m2mb::kDone;
 }
 
 int m2mb_atp_profile_get_active_profile(M2MB_ATP_T*, std::uint32_t instance, std::uint8_t* out) {
-    if (instance >= kAtpInstances || out == nullptr) return -1;
+    if (instance >= kAtpInstances || out == nullptr) return m2mb::kInvalid;
     const ActiveProfile active = active_profile_read(instance);
     *out = active.profile | (active.base_only ? 0x80 : 0);
-    return 1;
+    return m2mb::kDone;
 }
 
 int _extatp_profile_cb(int is_restore, int instance, int profile, int full) {
@@ -194,8 +196,7 @@ int _extatp_profile_cb(int is_restore, int instance, int profile, int full) {
     done = apply(index, "Eset", g_setters.echo) && done;
     done = apply(index, "nKset", g_setters.flow_control) && done;
     if (!done) return 0;
-    m2mb_trace_printf("m2mb_atp", __LINE__, TC_ATI, M2MB_TRACE_LOG,
-                      "_extatp_profile_cb instance [%d] SUCCESS", instance);
+    TRACE(LOG, "_extatp_profile_cb instance [%d] SUCCESS", instance);
     return 1;
 }
 

@@ -7,6 +7,8 @@
 
 #include <cstdint>
 
+#include "m2m/m2mb/result/result.h"
+
 struct M2MB_ATP_T;  // the parser's handle; it is not looked at here
 
 inline constexpr std::uint32_t kAtpInstances = 5;

@@ -6,6 +6,8 @@
 #include "platform/modem/idl/dms.h"
 #include "platform/modem/idl/uim.h"
 
+TRACE_SOURCE("m2mb_extatp", TC_ATI);
+
 namespace {
 
 constexpr std::uint32_t kTimeoutMs = 1000;
@@ -58,10 +60,11 @@ std::int32_t m2mb_extatp_get_CMEE() {
     const m2mb::Lock held(mutex);
     if (!device.is_open()) {
         const bool is_open = device.open();
-        m2mb_trace_printf("m2mb_extatp", __LINE__, TC_ATI,
-                          is_open ? M2MB_TRACE_LOG : M2MB_TRACE_ERROR, "%s",
-                          is_open ? "m2mb_extatp_init_internal initialized."
-                                  : "Error: m2mb_extatp_init_internal not initialized.");
+        if (is_open) {
+            TRACE(LOG, "m2mb_extatp_init_internal initialized.");
+        } else {
+            TRACE(ERROR, "Error: m2mb_extatp_init_internal not initialized.");
+        }
         if (!is_open) return -1;
     }
     const dms_get_cmee_req request{};

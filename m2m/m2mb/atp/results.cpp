@@ -9,6 +9,8 @@
 #include "m2m/m2mb/trace/trace.h"
 #include "m2m/m2mb/vsd/vsd.h"
 
+TRACE_SOURCE("m2mb_atp", TC_ATI);
+
 namespace atp {
 namespace {
 
@@ -124,10 +126,10 @@ void send_unsolicited(M2MB_ATP_INSTANCE_T& instance, std::string_view line) {
 int m2mb_atp_msgout(M2MB_ATP_T*, std::uint32_t number, const char* text) {
     atp::M2MB_ATP_INSTANCE_T* instance = atp::find_instance(number);
     if (instance == nullptr || text == nullptr) {
-        m2mb_trace_printf("m2mb_atp", __LINE__, TC_ATI, M2MB_TRACE_ERROR, "INVALID BUFFER");
-        return -1;
+        TRACE(ERROR, "INVALID BUFFER");
+        return m2mb::kInvalid;
     }
-    if (atp::m2mb_atp_send_string_on_instance(*instance, text)) return 1;
-    m2mb_trace_printf("m2mb_atp", __LINE__, TC_ATI, M2MB_TRACE_ERROR, "OUTPUT BUFFER IS FULL");
-    return 0;
+    if (atp::m2mb_atp_send_string_on_instance(*instance, text)) return m2mb::kDone;
+    TRACE(ERROR, "OUTPUT BUFFER IS FULL");
+    return m2mb::kFailed;
 }

@@ -13,6 +13,8 @@
 #include "m2m/m2mb/vsd/vsd.h"
 #include "platform/modem/idl/m2m.h"
 
+TRACE_SOURCE("m2mb_atp", TC_ATI);
+
 namespace atp {
 namespace {
 
@@ -42,10 +44,6 @@ class OwnMessages {
 OwnMessages own_messages;
 
 std::array<std::uint32_t, kAtpInstances> told;  // a bit for each kind
-
-void trace_error(const char* format, std::uint32_t error) {
-    m2mb_trace_printf("m2mb_atp", __LINE__, TC_ATI, M2MB_TRACE_ERROR, format, unsigned(error));
-}
 
 // ---- Messages
 
@@ -105,8 +103,7 @@ void handle(const M2MB_ATP_MESSAGE_T& message) {
         case M2MB_ATP_EXT_ATP_IND:
             return take_modem_state(*instance, message.value, message.flag != 0);
         default:
-            m2mb_trace_printf("m2mb_atp", __LINE__, TC_ATI, M2MB_TRACE_ERROR,
-                              "m2mb_atp_thread : unhandled message %u", unsigned(message.kind));
+            TRACE(ERROR, "m2mb_atp_thread : unhandled message %u", unsigned(message.kind));
     }
 }
 
@@ -152,18 +149,18 @@ bool make_queue() {
     M2MB_OS_Q_ATTR_T* attr = nullptr;
     auto result = m2mb_os_q_setAttrItem(&attr, 1, M2MB_OS_Q_SEL_CMD_CREATE_ATTR, nullptr);
     if (result != M2MB_OS_SUCCESS) {
-        trace_error("ATP : Create queue attributes failed; error %u", result);
+        TRACE(ERROR, "ATP : Create queue attributes failed; error %u", result);
         return false;
     }
     result = m2mb_os_q_setAttrItem(&attr, 4, M2MB_OS_Q_SEL_CMD_NAME, M2MB_OS_Q_SEL_CMD_MSG_WORDS,
                                    M2MB_OS_Q_SEL_CMD_AREA, M2MB_OS_Q_SEL_CMD_SIZE, "ATPQueue",
                                    sizeof(M2MB_ATP_MESSAGE_T) / 4, area, kQueueSize);
     if (result != M2MB_OS_SUCCESS) {
-        trace_error("ATP : Set queue attributes failed; error %u", result);
+        TRACE(ERROR, "ATP : Set queue attributes failed; error %u", result);
     } else {
         result = m2mb_os_q_init(&queue, &attr);
         if (result == M2MB_OS_SUCCESS) return true;
-        trace_error("ATP : Queue init failed; error %u", result);
+        TRACE(ERROR, "ATP : Queue init failed; error %u", result);
     }
     m2mb_os_q_setAttrItem(&attr, 1, M2MB_OS_Q_SEL_CMD_DEL_ATTR, nullptr);
     return false;
@@ -182,7 +179,7 @@ bool make_task() {
         result = m2mb_os_taskCreate(&task, &attr, m2mb_atp_thread, nullptr);
     }
     if (result == M2MB_OS_SUCCESS) return true;
-    trace_error("atp : Thread creation failed; error %u", result);
+    TRACE(ERROR, "atp : Thread creation failed; error %u", result);
     if (attr != nullptr) {
         m2mb_os_taskSetAttrItem(&attr, 1, M2MB_OS_TASK_SEL_CMD_DEL_ATTR, nullptr);
     }
@@ -217,7 +214,7 @@ std::uint32_t m2m_send_message_to_ATP(const M2MB_ATP_MESSAGE_T& message) {
         result = m2mb_os_q_tx(atp::queue, &message, M2MB_OS_WAIT_FOREVER, 0);
     }
     if (result != M2MB_OS_SUCCESS) {
-        atp::trace_error("Send message to ATP queue failed; error %u", result);
+        TRACE(ERROR, "Send message to ATP queue failed; error %u", result);
     }
     return result;
 }

@@ -11,6 +11,8 @@
 #include "m2m/m2mb/trace/trace.h"
 #include "m2m/m2mb/vsd/vsd.h"
 
+TRACE_SOURCE("m2mb_atp", TC_ATI);
+
 namespace atp {
 namespace {
 
@@ -47,20 +49,20 @@ int find_first(const M2MB_ATP_INSTANCE_T& instance) {
 
 int add(std::uint32_t number, const char* text, std::uint32_t not_online) {
     M2MB_ATP_INSTANCE_T* instance = find_instance(number);
-    if (instance == nullptr) return -1;
-    if (text[0] == '\0') return 0;
-    if (instance->state == State::kOnline && not_online == 1) return 1;
-    if (instance->unsolicited >= kMostLines) return 0;
+    if (instance == nullptr) return m2mb::kInvalid;
+    if (text[0] == '\0') return m2mb::kFailed;
+    if (instance->state == State::kOnline && not_online == 1) return m2mb::kDone;
+    if (instance->unsolicited >= kMostLines) return m2mb::kFailed;
     auto line = make_line(number, text);
-    if (line == nullptr) return 0;
+    if (line == nullptr) return m2mb::kFailed;
     ++instance->unsolicited;  // first: the parser's task may write the line as soon as it is there
     if (m2mb_AddItemIntoList(queue, line.get()) < 0) {
         --instance->unsolicited;
-        return 0;
+        return m2mb::kFailed;
     }
     line.release();
     tell(number, M2MB_ATP_COMPLETE_IND);
-    return 1;
+    return m2mb::kDone;
 }
 
 }  // namespace
@@ -91,20 +93,18 @@ void flush_unsolicited(M2MB_ATP_INSTANCE_T& instance) {
 int m2mb_atp_unsolicited_instance(M2MB_ATP_T*, std::uint32_t instance, const char* text,
                                   std::uint32_t not_online) {
     if (text != nullptr) return atp::add(instance, text, not_online);
-    m2mb_trace_printf("m2mb_atp", __LINE__, TC_ATI, M2MB_TRACE_ERROR,
-                      "m2mb_atp_unsolicited_add String Error");
-    return 0;
+    TRACE(ERROR, "m2mb_atp_unsolicited_add String Error");
+    return m2mb::kFailed;
 }
 
 int m2mb_atp_unsolicited_broadcast(M2MB_ATP_T*, const char* text, std::uint32_t not_online) {
     if (text == nullptr) {
-        m2mb_trace_printf("m2mb_atp", __LINE__, TC_ATI, M2MB_TRACE_ERROR,
-                          "m2mb_atp_unsolicited_broadcast Msg Error");
-        return 0;
+        TRACE(ERROR, "m2mb_atp_unsolicited_broadcast Msg Error");
+        return m2mb::kFailed;
     }
-    int result = 1;
+    int result = m2mb::kDone;
     for (std::uint32_t instance = 0; instance < kAtpInstances; ++instance) {
-        if (atp::add(instance, text, not_online) != 1) result = 0;
+        if (atp::add(instance, text, not_online) != m2mb::kDone) result = m2mb::kFailed;
     }
     return result;
 }

@@ -14,6 +14,8 @@
 #include "platform/bytes/bytes.h"
 #include "platform/modules/image.h"
 
+TRACE_SOURCE("m2mb_backup", TC_BACKUP);
+
 struct M2MB_BACKUP_T {
     M2MB_BACKUP_CALLBACK callback;
     void* user_data;
@@ -43,9 +45,6 @@ M2MB_LIST_OPS_T g_by_content = {
                   const void* b) { return std::memcmp(a, b, sizeof(M2MB_BACKUP_T)); },
     .free = nullptr,
 };
-
-#define TRACE(level, ...) \
-    m2mb_trace_printf("m2mb_backup", __LINE__, TC_BACKUP, M2MB_TRACE_##level, __VA_ARGS__)
 
 bool no_memory() {
     TRACE(ERROR, "####### NO MEMORY #######");
@@ -91,16 +90,16 @@ template <typename Operation>
 int run(const M2MB_BACKUP_T* handle, Operation operation) {
     {
         const ::Lock lock(g.mutex);
-        if (m2mb_getIndexHandleList(g.handles, handle) < 0) return -1;
+        if (m2mb_getIndexHandleList(g.handles, handle) < 0) return m2mb::kInvalid;
         if (g.is_busy) {
             TRACE(ERROR, "Handle in use");
-            return 0;
+            return m2mb::kFailed;
         }
         g.is_busy = true;
     }
     const bool done = operation();
     g.is_busy = false;
-    return done ? 1 : 0;
+    return m2mb::done_if(done);
 }
 
 using Preamble = std::array<std::uint8_t, modules::kHeaderSize>;
@@ -214,7 +213,7 @@ bool restore(const char* path) {
 }  // namespace
 
 int m2mb_backup_init(M2MB_BACKUP_T** out, M2MB_BACKUP_CALLBACK callback, void* user_data) {
-    if (out == nullptr) return 0;
+    if (out == nullptr) return m2mb::kFailed;
     auto handle = m2mb::make<M2MB_BACKUP_T>();
     if (handle == nullptr) return no_memory();
     *handle = {callback, user_data};
@@ -223,19 +222,19 @@ int m2mb_backup_init(M2MB_BACKUP_T** out, M2MB_BACKUP_CALLBACK callback, void* u
         g.is_loaded = true;
         load_switch();
     }
-    if (m2mb_AddHandleIntoList(&g.handles, &g_by_content, handle.get()) != 1) return 0;
+    if (m2mb_AddHandleIntoList(&g.handles, &g_by_content, handle.get()) != 1) return m2mb::kFailed;
     *out = handle.release();
-    return 1;
+    return m2mb::kDone;
 }
 
 int m2mb_backup_deinit(M2MB_BACKUP_T* handle) {
     const ::Lock lock(g.mutex);
     const int index = m2mb_getIndexHandleList(g.handles, handle);
-    return index < 0 || m2mb_DeleteHandleFromList(g.handles, index) >= 0 ? 1 : 0;
+    return m2mb::done_if(index < 0 || m2mb_DeleteHandleFromList(g.handles, index) >= 0);
 }
 
 int m2mb_backup_get(M2MB_BACKUP_T* handle, std::uint8_t* out) {
-    if (out == nullptr) return -1;
+    if (out == nullptr) return m2mb::kInvalid;
     return run(handle, [=] {
         *out = g.keeps_copies;
         return true;
@@ -251,17 +250,17 @@ int m2mb_backup_set(M2MB_BACKUP_T* handle, std::uint8_t value) {
 
 int m2mb_backup_verify(M2MB_BACKUP_T* handle, std::uint32_t size, const M2MB_BACKUP_CRC_T* crc,
                        std::uint8_t* matches) {
-    if (crc == nullptr) return -1;
+    if (crc == nullptr) return m2mb::kInvalid;
     return run(handle, [=] { return verify(size, *crc, matches); });
 }
 
 int m2mb_backup_store(M2MB_BACKUP_T* handle, const char* path, const M2MB_BACKUP_CRC_T* crc,
                       std::uint32_t size) {
-    if (path == nullptr || crc == nullptr) return -1;
+    if (path == nullptr || crc == nullptr) return m2mb::kInvalid;
     return run(handle, [=] { return store(path, {size, *crc}); });
 }
 
 int m2mb_backup_restore(M2MB_BACKUP_T* handle, const char* path) {
-    if (path == nullptr) return -1;
+    if (path == nullptr) return m2mb::kInvalid;
     return run(handle, [=] { return restore(path); });
 }

@@ -6,6 +6,8 @@
 
 #include <cstdint>
 
+#include "m2m/m2mb/result/result.h"
+
 struct M2MB_BACKUP_T;
 using M2MB_BACKUP_CALLBACK = void (*)(M2MB_BACKUP_T* handle, std::uint32_t event,
                                       std::uint16_t size, void* data, void* user_data);

@@ -5,6 +5,8 @@
 #include "m2m/m2mb/trace/trace.h"
 #include "platform/bytes/bytes.h"
 
+TRACE_SOURCE("m2mb_backup", TC_BACKUP);
+
 namespace backup {
 
 Partition::Partition() {
@@ -13,8 +15,7 @@ Partition::Partition() {
     if (m2mb_fota_base_flash_get_info(flash_, &info) != 0) return;
     size_ = info.usable_blocks * info.block_kb * 1024;
     if (size_ == 0) {
-        m2mb_trace_printf("m2mb_backup", __LINE__, TC_BACKUP, M2MB_TRACE_ERROR,
-                          "PartitionSize failure");
+        TRACE(ERROR, "PartitionSize failure");
         return;
     }
     page_size_ = info.page_kb * 1024;

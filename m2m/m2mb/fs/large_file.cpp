@@ -9,6 +9,8 @@
 #include "m2m/m2mb/list/list.h"
 #include "m2m/m2mb/trace/trace.h"
 
+TRACE_SOURCE("m2mb_fs", TC_FS);
+
 namespace {
 
 constexpr std::uint32_t kAccess = 3;
@@ -65,8 +67,7 @@ bool for_each_entry(const char* path, Use use) {
 bool delete_sectors(const char* path, int header) {
     return header_save(header, {}) && for_each_entry(path, [&](const char* name) {
                if (is_dots(name)) {
-                   m2mb_trace_printf("m2mb_fs", __LINE__, TC_FS, M2MB_TRACE_LOG,
-                                     "delete_fragments, no .. and no . name=%s", name);
+                   TRACE(LOG, "delete_fragments, no .. and no . name=%s", name);
                    return true;
                }
                return std::strcmp(name, kLargeFileHeader) == 0 ||

@@ -14,6 +14,8 @@
 #include "platform/modem/idl/wds.h"
 #include "platform/modem/idl/wms.h"
 
+TRACE_SOURCE("m2mb_pcx", TC_PCX);
+
 namespace {
 
 constexpr std::uint32_t kServiceWaitMs = 2000;
@@ -44,8 +46,8 @@ void drop_shared_client(pcx_client_handle client, std::int32_t, void* kind) {
     pcx_client_release(client);
 }
 
-std::nullptr_t fail(std::uint32_t line, const char* text) {
-    m2mb_trace_printf("m2mb_pcx", line, TC_PCX, M2MB_TRACE_ERROR, "%s", text);
+std::nullptr_t fail(const char* text) {
+    TRACE(ERROR, "%s", text);
     return nullptr;
 }
 
@@ -61,11 +63,11 @@ pcx_client_handle open(pcx_service_object service, pcx_os_params& params,
     pcx_service_info info;
     if (!wait_for_service(params)) return nullptr;
     if (pcx_client_get_any_service(service, kPcxAnyInstance, &info) != kPcxOk) {
-        return fail(__LINE__, "[WDS] Can not get pcx_client_get_any_service \n");
+        return fail("[WDS] Can not get pcx_client_get_any_service \n");
     }
     pcx_client_handle client = nullptr;
     if (pcx_client_init(&info, service, indication, data, &params, &client) != kPcxOk) {
-        return fail(__LINE__, "[WDS] Can not get pcx_client_init \n");
+        return fail("[WDS] Can not get pcx_client_init \n");
     }
     return client;
 }
@@ -74,19 +76,17 @@ pcx_client_handle open(pcx_service_object service, pcx_client_ind_cb indication,
     pcx_os_params params{};
     params.event_bits = 1;
     params.timer_bits = 2;
-    m2mb_trace_printf("m2mb_pcx", __LINE__, TC_PCX, M2MB_TRACE_DEBUG,
-                      "[WDS] _m2mb_pcx_client_init pcx_msgr_os_params len var %d struct %d \n",
-                      int{sizeof params}, int{sizeof(pcx_os_params)});
+    TRACE(DEBUG, "[WDS] _m2mb_pcx_client_init pcx_msgr_os_params len var %d struct %d \n",
+          int{sizeof params}, int{sizeof(pcx_os_params)});
     pcx_client_handle notifier = nullptr;
     if (pcx_client_notifier_init(service, &params, &notifier) != kPcxOk) {
-        return fail(__LINE__, "[WDS] Can not get pcx_client_notifier_init \n");
+        return fail("[WDS] Can not get pcx_client_notifier_init \n");
     }
     const pcx_client_handle client = open(service, params, indication, data);
     pcx_client_release(notifier);
     if (client != nullptr) {
-        m2mb_trace_printf("m2mb_pcx", __LINE__, TC_PCX, M2MB_TRACE_DEBUG,
-                          "[WDS] m2mb_pcx_init pcx_msgr_notifier:%p \n",
-                          static_cast<const void*>(notifier));
+        TRACE(DEBUG, "[WDS] m2mb_pcx_init pcx_msgr_notifier:%p \n",
+              static_cast<const void*>(notifier));
     }
     return client;
 }
@@ -94,12 +94,10 @@ pcx_client_handle open(pcx_service_object service, pcx_client_ind_cb indication,
 // Calls `send` and keeps the count.
 template <typename Send>
 std::int32_t count_in_flight(const char* name, std::uint8_t& in_flight, Send send) {
-    m2mb_trace_printf("m2mb_pcx", __LINE__, TC_PCX, M2MB_TRACE_DEBUG,
-                      "%s   asynReqInProgress1 = %d ", name, int{in_flight});
+    TRACE(DEBUG, "%s   asynReqInProgress1 = %d ", name, int{in_flight});
     ++in_flight;
     const std::int32_t result = send();
-    m2mb_trace_printf("m2mb_pcx", __LINE__, TC_PCX, M2MB_TRACE_DEBUG,
-                      "%s   asynReqInProgress2 = %d ", name, int{in_flight});
+    TRACE(DEBUG, "%s   asynReqInProgress2 = %d ", name, int{in_flight});
     if (result != kPcxOk) --in_flight;
     return result;
 }
@@ -128,18 +126,16 @@ pcx_client_handle m2mb_pcx_shared_client(std::uint32_t kind) {
 pcx_client_handle m2mb_pcx_init(pcx_service_object service, pcx_client_ind_cb indication,
                                 void* data) {
     if (service == nullptr) {
-        return fail(__LINE__, "[WDS] m2mb_pcx_init service_obj ERROR \n");
+        return fail("[WDS] m2mb_pcx_init service_obj ERROR \n");
     }
-    m2mb_trace_printf("m2mb_pcx", __LINE__, TC_PCX, M2MB_TRACE_DEBUG,
-                      "[WDS] m2mb_pcx_init before client init \n");
+    TRACE(DEBUG, "[WDS] m2mb_pcx_init before client init \n");
     return open(service, indication, data);
 }
 
 int m2mb_pcx_deinit(pcx_client_handle client) {
     const std::int32_t error = pcx_client_release(client);
     if (error == kPcxOk) return 1;
-    m2mb_trace_printf("m2mb_pcx", __LINE__, TC_PCX, M2MB_TRACE_ERROR, "error %d in deinit client\n",
-                      int{error});
+    TRACE(ERROR, "error %d in deinit client\n", int{error});
     return 0;
 }
 

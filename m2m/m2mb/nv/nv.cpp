@@ -12,6 +12,8 @@
 #include "m2m/m2mb/trace/trace.h"
 #include "platform/modem/idl/m2m.h"
 
+TRACE_SOURCE("m2mb_nv", TC_NV);
+
 namespace {
 
 constexpr std::uint32_t kItems[] = {M2MB_NV_TIME_ZONE,       M2MB_NV_ALARM, M2MB_NV_OPERATOR,
@@ -58,9 +60,8 @@ struct {
     M2MB_LIST_T* handles;  // does not own them
 } g;
 
-int fail(std::uint32_t line, const char* what, std::uint32_t item, int result) {
-    m2mb_trace_printf("m2mb_nv", line, TC_NV, M2MB_TRACE_ERROR, "%s, item %u", what,
-                      unsigned(item));
+int fail(const char* what, std::uint32_t item, int result) {
+    TRACE(ERROR, "%s, item %u", what, unsigned(item));
     return result;
 }
 
@@ -141,7 +142,7 @@ void m2mb_nv_async_resp(pcx_client_handle, std::uint32_t, void* response, std::u
     { const ::Lock sent(g.mutex); }
     --nv.in_flight;
     if (response == nullptr || !use_response(*nv.action)) {
-        fail(__LINE__, "not done", nv.action->item, 0);
+        TRACE(ERROR, "not done, item %u", nv.action->item);
         finish(nv, false);
     } else if (nv.action->done == nv.action->length) {
         finish(nv, true);
@@ -152,14 +153,14 @@ void m2mb_nv_async_resp(pcx_client_handle, std::uint32_t, void* response, std::u
 
 // The handle is busy, so nobody closes it.
 int start(M2MB_NV_T& nv, Message message, std::uint32_t item, std::uint32_t length, void* buffer) {
-    if (!is_served(item)) return fail(__LINE__, "not served", item, -1);
+    if (!is_served(item)) return fail("not served", item, m2mb::kInvalid);
     const std::uint32_t size = _m2mb_nv_size_request(nv, item);
-    if (size == 0) return fail(__LINE__, "no size", item, 0);
+    if (size == 0) return fail("no size", item, m2mb::kFailed);
     if (length == 0 || length > size || buffer == nullptr) {
-        return fail(__LINE__, "bad length", item, -1);
+        return fail("bad length", item, m2mb::kInvalid);
     }
     auto action = m2mb::make<Action>();
-    if (action == nullptr) return fail(__LINE__, "no memory", item, 0);
+    if (action == nullptr) return fail("no memory", item, m2mb::kFailed);
     action->message = message;
     action->item = item;
     action->buffer = static_cast<std::uint8_t*>(buffer);
@@ -167,54 +168,54 @@ int start(M2MB_NV_T& nv, Message message, std::uint32_t item, std::uint32_t leng
     nv.action = action.get();
     if (!send_piece(nv)) {
         nv.action = nullptr;
-        return fail(__LINE__, "not sent", item, 0);
+        return fail("not sent", item, m2mb::kFailed);
     }
     action.release();
-    return 1;
+    return m2mb::kDone;
 }
 
 int begin(M2MB_NV_T* nv, Message message, std::uint32_t item, std::uint32_t length, void* buffer) {
     {
         const ::Lock lock(g.mutex);
-        if (!is_open(nv) || nv->is_busy) return fail(__LINE__, "unknown or busy handle", item, 0);
+        if (!is_open(nv) || nv->is_busy) return fail("unknown or busy handle", item, m2mb::kFailed);
         nv->is_busy = true;
     }
     const int result = start(*nv, message, item, length, buffer);
-    if (result != 1) nv->is_busy = false;
+    if (result != m2mb::kDone) nv->is_busy = false;
     return result;
 }
 
 }  // namespace
 
 int m2mb_nv_init(M2MB_NV_T** out, M2MB_NV_CALLBACK callback, void* user_data) {
-    if (out == nullptr || callback == nullptr) return 0;
+    if (out == nullptr || callback == nullptr) return m2mb::kFailed;
     auto nv = m2mb::make<M2MB_NV_T>();
-    if (nv == nullptr) return 0;
+    if (nv == nullptr) return m2mb::kFailed;
     nv->callback = callback;
     nv->user_data = user_data;
     nv->client = m2mb_pcx_client(M2MB_PCX_M2M, nullptr, nullptr);
-    if (nv->client == nullptr) return 0;
+    if (nv->client == nullptr) return m2mb::kFailed;
     {
         const ::Lock lock(g.mutex);
         if (g.handles == nullptr) g.handles = m2mb_CreateList(M2MB_LIST_UNIQUE, nullptr);
         if (m2mb_AddItemIntoList(g.handles, nv.get()) >= 0) {
             *out = nv.release();
-            return 1;
+            return m2mb::kDone;
         }
     }
     m2mb_pcx_deinit(nv->client);
-    return 0;
+    return m2mb::kFailed;
 }
 
 int m2mb_nv_deinit(M2MB_NV_T* handle) {
     {
         const ::Lock lock(g.mutex);
-        if (!is_open(handle) || handle->is_busy || handle->in_flight != 0) return 0;
+        if (!is_open(handle) || handle->is_busy || handle->in_flight != 0) return m2mb::kFailed;
         m2mb_PullItemFromList(g.handles, m2mb_getIndexHandleList(g.handles, handle));
     }
     m2mb_pcx_deinit(handle->client);
     m2mb_os_free(handle);
-    return 1;
+    return m2mb::kDone;
 }
 
 std::uint32_t m2mb_nv_get_size(M2MB_NV_T* handle, std::uint32_t item) {

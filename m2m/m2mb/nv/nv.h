@@ -7,6 +7,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "m2m/m2mb/result/result.h"
+
 inline constexpr std::uint32_t M2MB_NV_TIME_ZONE = 2843;  // 16 bits, in quarter hours
 inline constexpr std::uint32_t M2MB_NV_ALARM = 50044;
 inline constexpr std::uint32_t M2MB_NV_OPERATOR = 50107;

@@ -11,6 +11,8 @@
 #include "m2m/m2mb/trace/trace.h"
 #include "platform/modules/modules.h"
 
+TRACE_SOURCE("m2mb_rm", TC_GENERIC);
+
 namespace {
 
 using Client = M2MB_RM_CLIENT_T;
@@ -75,12 +77,11 @@ std::int32_t compare(std::uint32_t given, std::uint32_t own, std::int32_t before
 
 void trace_mismatch(const m2mb_data& record, std::int32_t outcome, const Record& request,
                     const Record& response, M2MB_RM_SIZES_T sizes) {
-    m2mb_trace_printf("m2mb_rm", __LINE__, TC_GENERIC, M2MB_TRACE_LOG,
-                      "pub-priv mismatch %s: fam %d subf %d Req{ pub %d <-> priv %d } "
-                      "Resp{ %d <-> %d } ",
-                      outcome == kWidened ? "o-n" : "n-o", record.family, record.subfunction,
-                      int(request.given_size()), sizes.request, int(response.given_size()),
-                      sizes.response);
+    TRACE(LOG,
+          "pub-priv mismatch %s: fam %d subf %d Req{ pub %d <-> priv %d } "
+          "Resp{ %d <-> %d } ",
+          outcome == kWidened ? "o-n" : "n-o", record.family, record.subfunction,
+          int(request.given_size()), sizes.request, int(response.given_size()), sizes.response);
 }
 
 std::int32_t dispatch(const M2MB_RM_FAMILY_T* row, const m2mb_data& record, Record& request,
@@ -211,9 +212,9 @@ std::int32_t m2mb_rm_entry(std::uint32_t kind, std::uint32_t receiver, std::uint
 
 std::int32_t m2mb_rm_dispatcher_req_priv(const m2mb_data* record) {
     if (record == nullptr) {
-        m2mb_trace_printf("m2mb_rm", __LINE__, TC_GENERIC, M2MB_TRACE_ERROR,
-                          "m2mb_rm_dispatcher_req_priv - m2mb_data == NULL - "
-                          "M2MB_REQIND_ERROR_INVALID_PARAMETER");
+        TRACE(ERROR,
+              "m2mb_rm_dispatcher_req_priv - m2mb_data == NULL - "
+              "M2MB_REQIND_ERROR_INVALID_PARAMETER");
         return M2MB_REQIND_ERROR_INVALID_PARAMETER;
     }
     return run(*record, Caller(record->client).get());

@@ -8,6 +8,8 @@
 #include "m2m/m2mb/trace/trace.h"
 #include "platform/kernel/kernel.h"
 
+TRACE_SOURCE("m2mb_rm", TC_GENERIC);
+
 namespace {
 
 using Client = M2MB_RM_CLIENT_T;
@@ -315,9 +317,9 @@ std::int32_t m2mb_rm_ind(std::uint32_t family, std::uint32_t subfunction, void* 
                          std::uint32_t request_size, void* response, std::uint32_t response_size,
                          M2MB_RM_CLIENT_T* client) {
     constexpr std::uint32_t kIndication = 3;
-    m2mb_trace_printf("m2mb_rm", __LINE__, TC_GENERIC, M2MB_TRACE_LOG, "m2mb_rm_ind");
+    TRACE(LOG, "m2mb_rm_ind");
     if (client == nullptr) {
-        m2mb_trace_printf("m2mb_rm", __LINE__, TC_GENERIC, M2MB_TRACE_ERROR, "id_receiver is NULL");
+        TRACE(ERROR, "id_receiver is NULL");
         return M2MB_REQIND_NO_CLIENT;
     }
     const auto set_size = [](void* record, std::uint32_t size) {

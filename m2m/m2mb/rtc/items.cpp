@@ -18,14 +18,14 @@ bool Items::open() {
         if (attr != nullptr) m2mb_os_ev_setAttrItem(&attr, 1, M2MB_OS_EV_SEL_CMD_DEL_ATTR, nullptr);
         return false;
     }
-    if (m2mb_nv_init(&nv_, ended, this) == 1) return true;
+    if (m2mb_nv_init(&nv_, ended, this) == m2mb::kDone) return true;
     m2mb_os_ev_deinit(events_);
     return false;
 }
 
 bool Items::close() {
     if (is_pending_ && !collect(kPatienceTicks)) return false;
-    if (m2mb_nv_deinit(nv_) != 1) return false;
+    if (m2mb_nv_deinit(nv_) != m2mb::kDone) return false;
     m2mb_os_ev_deinit(events_);
     buffer_.reset();
     return true;
@@ -63,7 +63,7 @@ std::uint32_t Items::prepare(std::uint32_t item, std::size_t wanted) {
 }
 
 bool Items::wait(int started) {
-    is_pending_ = started == 1;
+    is_pending_ = started == m2mb::kDone;
     return is_pending_ && collect(kPatienceTicks) && is_done_;
 }
 

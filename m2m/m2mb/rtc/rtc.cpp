@@ -13,6 +13,8 @@
 #include "m2m/m2mb/trace/trace.h"
 #include "platform/bytes/bytes.h"
 
+TRACE_SOURCE("m2mb_rtc", TC_LWM2M);  // tools look for its line in this class
+
 namespace {
 
 using rtc::Items;
@@ -120,9 +122,7 @@ void get_timeval(M2MB_RTC_TIMEVAL_T& out) {
 }
 
 bool set_timeval(const M2MB_RTC_TIMEVAL_T& time) {
-    // Tools look for it in this class.
-    m2mb_trace_printf("m2mb_rtc", __LINE__, TC_LWM2M, M2MB_TRACE_DEBUG, "Timeval: %d %d",
-                      int(time.seconds), int(time.milliseconds));
+    TRACE(DEBUG, "Timeval: %d %d", int(time.seconds), int(time.milliseconds));
     if (time.seconds < kTimeEpochFrom1970) return false;
     time_julian_type julian;
     time_jul_from_secs(time.seconds - kTimeEpochFrom1970, &julian);
@@ -166,13 +166,13 @@ Items* find(int handle) {
 }  // namespace
 
 int m2mb_rtc_open(const char* path, std::uint32_t) {
-    if (path == nullptr || !is_clock(path)) return -1;
+    if (path == nullptr || !is_clock(path)) return m2mb::kDeviceError;
     auto items = m2mb::make<Items>();
-    if (items == nullptr || !items->open()) return -1;
+    if (items == nullptr || !items->open()) return m2mb::kDeviceError;
     const ::Lock lock(g.mutex);
     if (m2mb_AddHandleIntoList(&g.handles, nullptr, items.get()) != 1) {
         items->close();
-        return -1;
+        return m2mb::kDeviceError;
     }
     return reinterpret_cast<int>(items.release());
 }
@@ -180,14 +180,15 @@ int m2mb_rtc_open(const char* path, std::uint32_t) {
 int m2mb_rtc_close(int handle) {
     const ::Lock lock(g.mutex);
     Items* items = find(handle);
-    if (items == nullptr || !items->close()) return -1;
+    if (items == nullptr || !items->close()) return m2mb::kDeviceError;
     m2mb_DeleteHandleFromList(g.handles, m2mb_getIndexHandleList(g.handles, items));
     m2mb_DestroyEmptyList(&g.handles);
-    return 0;
+    return m2mb::kDeviceOk;
 }
 
 int m2mb_rtc_ioctl(int handle, std::uint32_t request, void* record, std::uint32_t flag) {
     const ::Lock lock(g.mutex);
     Items* items = find(handle);
-    return items != nullptr && run(*items, request, record, flag) ? 0 : -1;
+    return items != nullptr && run(*items, request, record, flag) ? m2mb::kDeviceOk
+                                                                  : m2mb::kDeviceError;
 }

@@ -5,6 +5,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "m2m/m2mb/result/result.h"
+
 struct M2MB_RTC_TIME_T {
     std::uint8_t second;
     std::uint8_t minute;

@@ -6,6 +6,8 @@
 #include "m2m/m2mb/trace/classes.h"
 #include "m2m/m2mb/trace/trace.h"
 
+TRACE_SOURCE("m2mb_trace", TC_M2M_USER);
+
 namespace {
 
 constexpr std::uint32_t kLog = 0;
@@ -50,13 +52,12 @@ int open(std::uint32_t port) {
     g.handle = open_device(port);
     if (g.handle != -1) {
         ++g.opens;
-        return 1;
+        return m2mb::kDone;
     }
     driver.enabled = enabled;
     g.port = kLog;
-    m2mb_trace_printf("m2mb_trace", __LINE__, TC_M2M_USER, M2MB_TRACE_WARNING, "%s",
-                      kPorts[port].failure);
-    return 0;
+    TRACE(WARNING, "%s", kPorts[port].failure);
+    return m2mb::kFailed;
 }
 
 // However often it was opened.
@@ -86,38 +87,39 @@ void m2mb_trace_register_devices(std::uint32_t trace_class, const M2MB_TRACE_DEV
 int _m2mb_trace_openPort(std::uint32_t port) {
     const bool is_open = g.port != kLog;
     if (port == kLog) return is_open ? close_current() : 1;
-    if (port >= std::size(kPorts)) return 0;
+    if (port >= std::size(kPorts)) return m2mb::kFailed;
     if (!is_open) return open(port);
     if (g.port != port) {
         close_current();
-        return 0;
+        return m2mb::kFailed;
     }
     ++g.opens;
-    return 1;
+    return m2mb::kDone;
 }
 
 int _m2mb_trace_closePort(std::uint32_t port) {
-    if (port == kLog || port != g.port) return 0;
+    if (port == kLog || port != g.port) return m2mb::kFailed;
     if (g.opens > 1) {
         --g.opens;
-        return 1;
+        return m2mb::kDone;
     }
-    if (devices(port)->close(g.handle) != 0) return 0;
+    if (devices(port)->close(g.handle) != 0) return m2mb::kFailed;
     g = {};
-    return 1;
+    return m2mb::kDone;
 }
 
 int _m2mb_trace_toPort(const char* file, std::uint32_t line, std::uint32_t trace_class,
                        std::uint32_t level, std::uint32_t port, const char* text) {
-    if (trace_class >= trace::kClasses) return 0;
-    if (!trace::classes[trace_class].enabled) return 1;
+    if (trace_class >= trace::kClasses) return m2mb::kFailed;
+    if (!trace::classes[trace_class].enabled) return m2mb::kDone;
     const char* name = trace::level_name(level);
-    if (port != g.port || name == nullptr) return 0;
+    if (port != g.port || name == nullptr) return m2mb::kFailed;
     if (port == kLog) {
-        return m2mb_trace_printf(file, line, trace_class, level, "%s", text) == 1 ? 1 : 0;
+        return m2mb::done_if(m2mb_trace_printf(file, line, trace_class, level, "%s", text) ==
+                             m2mb::kDone);
     }
     char prefix[64];
     std::snprintf(prefix, sizeof prefix, "%s/%s [%s %d] ", trace::short_name(trace_class), name,
                   file, static_cast<int>(line));
-    return write(prefix) && write(text) ? 1 : 0;
+    return m2mb::done_if(write(prefix) && write(text));
 }

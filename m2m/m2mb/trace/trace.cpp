@@ -34,15 +34,15 @@ std::uint32_t level_mask(std::uint32_t level) { return kMsgFatal >> (level - M2M
 
 int switch_class(std::uint32_t trace_class, bool enabled) {
     if (trace_class < trace::kClasses) trace::classes[trace_class].enabled = enabled;
-    return 1;
+    return m2mb::kDone;
 }
 
 }  // namespace
 
 int m2mb_trace_printf(const char* file, std::uint32_t line, std::uint32_t trace_class,
                       std::uint32_t level, const char* format, ...) {
-    if (trace_class >= trace::kClasses) return -1;
-    if (!trace::classes[trace_class].enabled) return 1;
+    if (trace_class >= trace::kClasses) return m2mb::kInvalid;
+    if (!trace::classes[trace_class].enabled) return m2mb::kDone;
     std::va_list arguments;
     va_start(arguments, format);
     const int result = m2mb_trace_diag_out(file, line, trace_class, level, format, arguments);
@@ -52,12 +52,13 @@ int m2mb_trace_printf(const char* file, std::uint32_t line, std::uint32_t trace_
 
 int m2mb_trace_diag_out(const char* file, std::uint32_t line, std::uint32_t trace_class,
                         std::uint32_t level, const char* format, std::va_list arguments) {
-    if (trace_class >= trace::kClasses || trace::level_name(level) == nullptr) return -1;
+    if (trace_class >= trace::kClasses || trace::level_name(level) == nullptr)
+        return m2mb::kInvalid;
     const msg_const_rec site{static_cast<std::uint16_t>(line),
                              static_cast<std::uint16_t>(kFirstSubsystem + trace_class),
                              level_mask(level), format, file};
     msg_sprintf_va(&site, arguments);
-    return 1;
+    return m2mb::kDone;
 }
 
 void m2mb_trace_init() {
@@ -67,7 +68,7 @@ void m2mb_trace_init() {
 
 int m2mb_trace_enableAll() {
     for (trace::Class& one : trace::classes) one.enabled = true;
-    return 1;
+    return m2mb::kDone;
 }
 
 int m2mb_trace_enable(std::uint32_t trace_class) { return switch_class(trace_class, true); }

@@ -1,9 +1,15 @@
 // The module layer's one logging call. Lines go to the diagnostic log or, while a customer module
-// has opened one, to a serial port.
+// has opened one, to a serial port. Customer modules write theirs in the same way:
+//
+//     TRACE_SOURCE("m2mb_fs", TC_FS);
+//     ...
+//     TRACE(ERROR, "no room for %u bytes", size);
 #pragma once
 
 #include <cstdarg>
 #include <cstdint>
+
+#include "m2m/m2mb/result/result.h"
 
 enum M2MB_TRACE_CLASS : std::uint32_t {
     TC_GENERIC = 0,
@@ -42,9 +48,19 @@ enum M2MB_TRACE_LEVEL : std::uint32_t {
     M2MB_TRACE_DEBUG = 5,
 };
 
-// `file` is the source's name without its ending: m2mb_trace_printf("m2mb_fs", __LINE__, TC_FS,
-// M2MB_TRACE_ERROR, "no room for %u bytes", size). 1; also when the class is disabled. -1: no such
-// class or level.
+// Once in a file, behind its includes: the name under which its lines appear, and their class.
+#define TRACE_SOURCE(name, trace_class)                         \
+    [[maybe_unused]] static constexpr char kTraceName[] = name; \
+    [[maybe_unused]] static constexpr M2MB_TRACE_CLASS kTraceClass = trace_class
+
+// `level` is FATAL, ERROR, WARNING, LOG or DEBUG.
+#define TRACE(level, ...) \
+    m2mb_trace_printf(kTraceName, __LINE__, kTraceClass, M2MB_TRACE_##level, __VA_ARGS__)
+// For a line of another class than the file's.
+#define TRACE_IN(trace_class, level, ...) \
+    m2mb_trace_printf(kTraceName, __LINE__, trace_class, M2MB_TRACE_##level, __VA_ARGS__)
+
+// `m2mb::kDone`, also when the class is disabled; `kInvalid`: no such class or level.
 [[gnu::format(printf, 5, 6)]] int m2mb_trace_printf(const char* file, std::uint32_t line,
                                                     std::uint32_t trace_class, std::uint32_t level,
                                                     const char* format, ...);

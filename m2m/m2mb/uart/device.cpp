@@ -7,6 +7,8 @@
 #include "m2m/serial/tal_io.h"
 #include "platform/kernel/kernel.h"
 
+TRACE_SOURCE("m2mb_uart", TC_UART);
+
 namespace uart_family {
 namespace {
 
@@ -34,13 +36,10 @@ int Device::start() {
         .received = [](std::uint32_t count, void* self) { device_of(self).on_received(count); },
     };
     const int status = dxi_UART_Open(&port_, index_, &config);
-    m2mb_trace_printf("m2mb_uart", __LINE__, TC_UART, M2MB_TRACE_DEBUG,
-                      "_uart_open dxi_UART_Open dxi_status= %d dev_id= %u", status,
-                      unsigned(index_));
+    TRACE(DEBUG, "_uart_open dxi_UART_Open dxi_status= %d dev_id= %u", status, unsigned(index_));
     if (status != 0) return status;
     if (dxi_UART_Power_On(port_) == 0 && create_events() && receive()) return 0;
-    m2mb_trace_printf("m2mb_uart", __LINE__, TC_UART, M2MB_TRACE_ERROR,
-                      "_uart_open >> dxi_UART_Close ");
+    TRACE(ERROR, "_uart_open >> dxi_UART_Close ");
     stop();
     return -1;
 }
@@ -92,8 +91,7 @@ void Device::tell_waiting() {
 }
 
 void Device::on_received(std::uint32_t count) {
-    m2mb_trace_printf("m2mb_uart", __LINE__, TC_UART, M2MB_TRACE_DEBUG, "%s@%d: received %u Bytes",
-                      __func__, __LINE__, unsigned(count));
+    TRACE(DEBUG, "%s@%d: received %u Bytes", __func__, __LINE__, unsigned(count));
     received_ = count;
     read_ = 0;
     is_receiving_ = false;
@@ -110,8 +108,7 @@ void Device::tell_received() {
 }
 
 void Device::on_transmitted(std::uint32_t count) {
-    m2mb_trace_printf("m2mb_uart", __LINE__, TC_UART, M2MB_TRACE_DEBUG,
-                      "%s@%d: transmitted %u Bytes", __func__, __LINE__, unsigned(count));
+    TRACE(DEBUG, "%s@%d: transmitted %u Bytes", __func__, __LINE__, unsigned(count));
     transmitted_ = count;
     if (config_.callback == nullptr) {
         m2mb_os_ev_set(events_, kTransmitted, M2MB_OS_EV_SET);
@@ -142,9 +139,8 @@ int Device::read(std::span<std::uint8_t> to) {
     }
     const std::uint32_t waiting = received_ - read_;
     const std::uint32_t count = std::min<std::uint32_t>(to.size(), waiting);
-    m2mb_trace_printf("m2mb_uart", __LINE__, TC_UART, M2MB_TRACE_DEBUG,
-                      "%s@%d: reading %u/%u Bytes", __func__, __LINE__, unsigned(count),
-                      unsigned(waiting));
+    TRACE(DEBUG, "%s@%d: reading %u/%u Bytes", __func__, __LINE__, unsigned(count),
+          unsigned(waiting));
     std::copy_n(buffer_.begin() + read_, count, to.begin());
     read_ += count;
     if (count == waiting && count != 0) {
@@ -156,8 +152,7 @@ int Device::read(std::span<std::uint8_t> to) {
 }
 
 int Device::write(std::span<const std::uint8_t> data) {
-    m2mb_trace_printf("m2mb_uart", __LINE__, TC_UART, M2MB_TRACE_DEBUG,
-                      "m2mb_uart_write handle->portId= %u", unsigned(port_));
+    TRACE(DEBUG, "m2mb_uart_write handle->portId= %u", unsigned(port_));
     transmitted_ = 0;
     m2mb_os_ev_set(events_, kTransmitted, M2MB_OS_EV_CLEAR);
     const bool waits = config_.callback == nullptr;

@@ -14,6 +14,8 @@
 #include "m2m/m2mb/uart/settings.h"
 #include "m2m/serial/tal_io.h"
 
+TRACE_SOURCE("m2mb_uart", TC_UART);
+
 namespace {
 
 using uart_family::Device;
@@ -33,8 +35,7 @@ Device* find(int handle) {
 int handle_of(const Device* device) { return reinterpret_cast<int>(device); }
 
 int traced(const char* call, int line, int result) {
-    m2mb_trace_printf("m2mb_uart", std::uint32_t(line), TC_UART, M2MB_TRACE_DEBUG,
-                      "%s@%d: return %d", call, line, result);
+    TRACE(DEBUG, "%s@%d: return %d", call, line, result);
     return result;
 }
 
@@ -66,15 +67,12 @@ void destroy(Device* device) {
 // Takes the port from the device that holds it. Nothing that it sends is cut off.
 bool borrow(Device& borrower, Device* lender) {
     const std::uint32_t index = borrower.index();
-    m2mb_trace_printf("m2mb_uart", __LINE__, TC_UART, M2MB_TRACE_DEBUG,
-                      "_uart_open >>  open fail _uart_get_list_handle handle= %d index= %u",
-                      handle_of(lender), unsigned(index));
+    TRACE(DEBUG, "_uart_open >>  open fail _uart_get_list_handle handle= %d index= %u",
+          handle_of(lender), unsigned(index));
     if (lender == nullptr || !lender->is_lendable() || lenders[index] != nullptr) return false;
     std::uint32_t transmitting = 1;
     dxi_UART_Ioctl(lender->port(), DXI_UART_IS_TRANSMITTING, &transmitting);
-    m2mb_trace_printf("m2mb_uart", __LINE__, TC_UART, M2MB_TRACE_DEBUG,
-                      "_uart_open create a backup >> is_tx_in_progress= %u ",
-                      unsigned(transmitting));
+    TRACE(DEBUG, "_uart_open create a backup >> is_tx_in_progress= %u ", unsigned(transmitting));
     if (transmitting != 0) return false;
     lender->read_config();
     lender->stop();
@@ -83,9 +81,8 @@ bool borrow(Device& borrower, Device* lender) {
         return false;
     }
     lenders[index] = lender;
-    m2mb_trace_printf("m2mb_uart", __LINE__, TC_UART, M2MB_TRACE_DEBUG,
-                      "_uart_open >>  backup  dev_id= %u uart_handle_backup[dev_id]= %d index=%u",
-                      unsigned(index), handle_of(lender), unsigned(index));
+    TRACE(DEBUG, "_uart_open >>  backup  dev_id= %u uart_handle_backup[dev_id]= %d index=%u",
+          unsigned(index), handle_of(lender), unsigned(index));
     return true;
 }
 
@@ -96,13 +93,12 @@ bool start(Device& device) {
 }
 
 int open(std::uint32_t index, std::uint32_t context) {
-    m2mb_trace_printf("m2mb_uart", __LINE__, TC_UART, M2MB_TRACE_DEBUG, "_uart_open dev_id= %u ",
-                      unsigned(index));
+    TRACE(DEBUG, "_uart_open dev_id= %u ", unsigned(index));
     Device* device = make_device(index, context);
-    if (device == nullptr) return -1;
+    if (device == nullptr) return m2mb::kDeviceError;
     if (!start(*device)) {
         destroy(device);
-        return -1;
+        return m2mb::kDeviceError;
     }
     in_use[index] = device;
     return handle_of(device);
@@ -112,24 +108,19 @@ int open(std::uint32_t index, std::uint32_t context) {
 int close(Device* device) {
     const std::uint32_t index = device->index();
     Device* lender = std::exchange(lenders[index], nullptr);
-    m2mb_trace_printf("m2mb_uart", __LINE__, TC_UART, M2MB_TRACE_DEBUG,
-                      "m2mb_uart_close dev_id= %u uart_handle_backup[dev_id]= %d", unsigned(index),
-                      handle_of(lender));
+    TRACE(DEBUG, "m2mb_uart_close dev_id= %u uart_handle_backup[dev_id]= %d", unsigned(index),
+          handle_of(lender));
     in_use[index] = lender;
     destroy(device);
     if (lender == nullptr) {
-        m2mb_trace_printf("m2mb_uart", __LINE__, TC_UART, M2MB_TRACE_DEBUG,
-                          "m2mb_uart_close >>  NO backup >> dxi_UART_Power_Off");
-        m2mb_trace_printf("m2mb_uart", __LINE__, TC_UART, M2MB_TRACE_DEBUG,
-                          "m2mb_uart_close >>  remove list if no more item inside ");
-        return 0;
+        TRACE(DEBUG, "m2mb_uart_close >>  NO backup >> dxi_UART_Power_Off");
+        TRACE(DEBUG, "m2mb_uart_close >>  remove list if no more item inside ");
+        return m2mb::kDeviceOk;
     }
-    m2mb_trace_printf("m2mb_uart", __LINE__, TC_UART, M2MB_TRACE_DEBUG,
-                      "m2mb_uart_close >>  restore  backup >> m2mb_getIndexHandleList");
-    if (lender->start() != 0) return -1;
-    m2mb_trace_printf("m2mb_uart", __LINE__, TC_UART, M2MB_TRACE_DEBUG,
-                      "m2mb_uart_close >>  restoring success ");
-    return 0;
+    TRACE(DEBUG, "m2mb_uart_close >>  restore  backup >> m2mb_getIndexHandleList");
+    if (lender->start() != 0) return m2mb::kDeviceError;
+    TRACE(DEBUG, "m2mb_uart_close >>  restoring success ");
+    return m2mb::kDeviceOk;
 }
 
 // ---- The line that the modem tells of
@@ -143,15 +134,13 @@ void on_modem_line(std::uint32_t, std::uint32_t value, std::uint32_t) {
 // ---- Requests for the state of the port
 
 int switch_power(Device& device, bool on) {
-    m2mb_trace_printf("m2mb_uart", __LINE__, TC_UART, M2MB_TRACE_DEBUG,
-                      "%s@%d: switching %s UART...", __func__, __LINE__, on ? "on" : "off");
+    TRACE(DEBUG, "%s@%d: switching %s UART...", __func__, __LINE__, on ? "on" : "off");
     const int result = on ? dxi_UART_Power_On(device.port()) : dxi_UART_Power_Off(device.port());
-    if (result != 0) return -1;
+    if (result != 0) return m2mb::kDeviceError;
     // The user may have closed it in a callback.
     if (on && find(handle_of(&device)) != nullptr) device.listen();
-    m2mb_trace_printf("m2mb_uart", __LINE__, TC_UART, M2MB_TRACE_DEBUG, "%s@%d: SUCCESS", __func__,
-                      __LINE__);
-    return 0;
+    TRACE(DEBUG, "%s@%d: SUCCESS", __func__, __LINE__);
+    return m2mb::kDeviceOk;
 }
 
 int get_state(const Device& device, std::uint32_t request, std::uint32_t* out) {
@@ -163,14 +152,14 @@ int get_state(const Device& device, std::uint32_t request, std::uint32_t* out) {
         case M2MB_UART_GET_CTS:
             return dxi_UART_Ioctl(device.port(), DXI_UART_GET_CTS, out);
         case M2MB_UART_GET_MODEM_LINE:
-            if (modem_line == -1) return -1;
+            if (modem_line == -1) return m2mb::kDeviceError;
             *out = modem_line == 0;
-            return 0;
+            return m2mb::kDeviceOk;
         case M2MB_UART_GET_SERVICE:
             *out = device.port();
-            return 0;
+            return m2mb::kDeviceOk;
         default:
-            return -1;
+            return m2mb::kDeviceError;
     }
 }
 
@@ -178,7 +167,7 @@ int control(Device& device, std::uint32_t request, std::uint32_t argument) {
     if (request == M2MB_UART_SET_POWER) return switch_power(device, argument != 0);
     if (request > M2MB_UART_SET_POWER) {
         auto* out = reinterpret_cast<std::uint32_t*>(argument);
-        return out == nullptr ? -1 : get_state(device, request, out);
+        return out == nullptr ? m2mb::kDeviceError : get_state(device, request, out);
     }
     const bool had_callback = device.config().callback != nullptr;
     const int result = uart_family::change_or_tell(device, request, argument);
@@ -213,41 +202,42 @@ void m2mb_uart_init() {
 int m2mb_uart_open(const char* path, std::uint32_t context) {
     const Lock lock(changing);
     const std::uint32_t index = path != nullptr ? parse(path) : kDevices;
-    const int handle = index < kDevices ? open(index, context) : -1;
-    if (handle != -1 && index == 0) m2m_pcx_at_cb_register(M2M_PCX_AT_DTR, on_modem_line);
+    const int handle = index < kDevices ? open(index, context) : m2mb::kDeviceError;
+    if (handle != m2mb::kDeviceError && index == 0)
+        m2m_pcx_at_cb_register(M2M_PCX_AT_DTR, on_modem_line);
     return traced(__func__, __LINE__, handle);
 }
 
 int m2mb_uart_close(int handle) {
     const Lock lock(changing);
     Device* device = find(handle);
-    m2mb_trace_printf("m2mb_uart", __LINE__, TC_UART, M2MB_TRACE_DEBUG,
-                      "m2mb_uart_close fd= %d handle = %d", handle, handle_of(device));
+    TRACE(DEBUG, "m2mb_uart_close fd= %d handle = %d", handle, handle_of(device));
     if (device == nullptr) {
-        m2mb_trace_printf("m2mb_uart", __LINE__, TC_UART, M2MB_TRACE_WARNING,
-                          "m2mb_uart_close >>  ERRORR fd or handle ");
-        return traced(__func__, __LINE__, -1);
+        TRACE(WARNING, "m2mb_uart_close >>  ERRORR fd or handle ");
+        return traced(__func__, __LINE__, m2mb::kDeviceError);
     }
     return traced(__func__, __LINE__, close(device));
 }
 
 int m2mb_uart_ioctl(int handle, std::uint32_t request, std::uint32_t argument) {
     Device* device = find(handle);
-    return traced(__func__, __LINE__, device == nullptr ? -1 : control(*device, request, argument));
+    return traced(__func__, __LINE__,
+                  device == nullptr ? m2mb::kDeviceError : control(*device, request, argument));
 }
 
 int m2mb_uart_read(int handle, void* buffer, std::uint32_t size) {
     Device* device = find(handle);
-    if (device == nullptr || buffer == nullptr) return traced(__func__, __LINE__, -1);
+    if (device == nullptr || buffer == nullptr) {
+        return traced(__func__, __LINE__, m2mb::kDeviceError);
+    }
     if (size == 0) return traced(__func__, __LINE__, 0);
     return traced(__func__, __LINE__, device->read({static_cast<std::uint8_t*>(buffer), size}));
 }
 
 int m2mb_uart_write(int handle, const void* data, std::uint32_t size) {
-    m2mb_trace_printf("m2mb_uart", __LINE__, TC_UART, M2MB_TRACE_DEBUG,
-                      "m2mb_uart_write fd= %d buf=%d", handle, reinterpret_cast<int>(data));
+    TRACE(DEBUG, "m2mb_uart_write fd= %d buf=%d", handle, reinterpret_cast<int>(data));
     Device* device = find(handle);
-    if (device == nullptr || data == nullptr) return traced(__func__, __LINE__, -1);
+    if (device == nullptr || data == nullptr) return traced(__func__, __LINE__, m2mb::kDeviceError);
     if (size == 0) return traced(__func__, __LINE__, 0);
     return traced(__func__, __LINE__,
                   device->write({static_cast<const std::uint8_t*>(data), size}));

@@ -8,6 +8,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "m2m/m2mb/result/result.h"
+
 // Makes the devices known to the serial layer and to the trace. Before the first port is opened.
 void m2mb_uart_init();
 

@@ -4,6 +4,8 @@
 #include "m2m/m2mb/trace/trace.h"
 #include "m2m/m2mb/vsd/record.h"
 
+TRACE_SOURCE("m2mb_vsd", TC_ATI);
+
 namespace {
 
 using vsd::Kind;
@@ -23,8 +25,7 @@ int start_user(std::uint32_t instance, std::uint32_t user_port, std::uint32_t lo
     const VSD_INIT init = user_ports[kChannel].init;
     if (init != nullptr) return init(instance, user_port, lower_port);
     if (kChannel <= 2) {
-        m2mb_trace_printf("m2mb_vsd", __LINE__, TC_ATI, M2MB_TRACE_ERROR, " AT%u InitFUN NULL\n",
-                          unsigned(kChannel - 1));
+        TRACE(ERROR, " AT%u InitFUN NULL\n", unsigned(kChannel - 1));
     }
     return 0;
 }
@@ -35,16 +36,14 @@ int set_init(std::uint32_t lower_port) {
     if (vsd::kind_of(lower_port) != Kind::kChannel || carrier == nullptr) return 0;
     const int result = carrier->set_init(lower_port, kStartUser[lower_port - HW_ASC_CMUX1]);
     if (result < 0) {
-        m2mb_trace_printf("m2mb_vsd", __LINE__, TC_ATI, M2MB_TRACE_ERROR,
-                          " Set Init function failed");
+        TRACE(ERROR, " Set Init function failed");
     }
     return result;
 }
 
 int open(std::uint32_t lower_port) {
     if (vsd::kind_of(lower_port) != Kind::kInterface) return HW_ASC_Init(lower_port);
-    m2mb_trace_printf("m2mb_vsd", __LINE__, TC_ATI, M2MB_TRACE_DEBUG,
-                      "Lower port %u is virtual, skipping HW_ASC_Init", unsigned(lower_port));
+    TRACE(DEBUG, "Lower port %u is virtual, skipping HW_ASC_Init", unsigned(lower_port));
     return 0;
 }
 
@@ -68,7 +67,7 @@ int connect(std::uint32_t user_port, std::uint32_t lower_port) {
 }  // namespace
 
 int VSD_Attach(std::uint32_t user_port, std::uint32_t lower_port) {
-    if (!vsd::is_user_port(user_port)) return -1;
+    if (!vsd::is_user_port(user_port)) return VSD_BAD_PORT;
     if (lower_port == HW_ASC_NULL) return detach(user_port);
     if (vsd::kind_of(lower_port) == Kind::kNone) return 0;
     for (std::uint32_t other = 1; other < NUM_VSD_UPORT; ++other) {
@@ -78,14 +77,13 @@ int VSD_Attach(std::uint32_t user_port, std::uint32_t lower_port) {
     if (const int result = open(lower_port); result < 0) return result;
     if (const int result = set_init(lower_port); result < 0) return result;
     if (const int result = connect(user_port, lower_port); result < 0) return result;
-    m2mb_trace_printf("m2mb_vsd", __LINE__, TC_ATI, M2MB_TRACE_LOG,
-                      "VS Attach UPort:%s -> LPort:%s", vsd::user_port_name(user_port),
-                      vsd::lower_port_name(lower_port));
+    TRACE(LOG, "VS Attach UPort:%s -> LPort:%s", vsd::user_port_name(user_port),
+          vsd::lower_port_name(lower_port));
     return 0;
 }
 
 int VSD_Reattach(std::uint32_t user_port, std::uint32_t lower_port) {
-    if (!vsd::is_user_port(user_port) || lower_port >= HW_ASC_NUMBER) return -1;
+    if (!vsd::is_user_port(user_port) || lower_port >= HW_ASC_NUMBER) return VSD_BAD_PORT;
     if (lower_port != HW_ASC_NULL) return connect(user_port, lower_port);
     user_ports[user_port].lower_port = HW_ASC_NULL;
     return 0;
@@ -96,7 +94,7 @@ std::uint32_t VSD_GetLowerPort(std::uint32_t user_port) {
 }
 
 int VSD_SetIndication(std::uint32_t user_port, VSD_INDICATION indication) {
-    if (!vsd::is_user_port(user_port)) return -1;
+    if (!vsd::is_user_port(user_port)) return VSD_BAD_PORT;
     vsd::UserPort& port = user_ports[user_port];
     port.indication = indication;
     if (port.lower_port == HW_ASC_NULL) return 0;
@@ -104,13 +102,13 @@ int VSD_SetIndication(std::uint32_t user_port, VSD_INDICATION indication) {
 }
 
 int VSD_SetInit(std::uint32_t user_port, VSD_INIT init) {
-    if (!vsd::is_user_port(user_port)) return -1;
+    if (!vsd::is_user_port(user_port)) return VSD_BAD_PORT;
     user_ports[user_port].init = init;
     return set_init(user_ports[user_port].lower_port);
 }
 
 int VSD_SetDtrMode(std::uint32_t user_port, std::uint32_t mode) {
-    if (!vsd::is_user_port(user_port)) return -1;
+    if (!vsd::is_user_port(user_port)) return VSD_BAD_PORT;
     user_ports[user_port].dtr_mode = mode;
     return 0;
 }

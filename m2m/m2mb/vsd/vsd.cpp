@@ -6,6 +6,8 @@
 #include "m2m/m2mb/trace/trace.h"
 #include "m2m/m2mb/vsd/record.h"
 
+TRACE_SOURCE("m2mb_vsd", TC_ATI);
+
 namespace {
 
 using vsd::Echo;
@@ -14,15 +16,14 @@ using vsd::user_ports;
 using vsd::UserPort;
 
 int fail(int position, std::uint32_t user_port, int result) {
-    m2mb_trace_printf("m2mb_vsd", __LINE__, TC_ATI, M2MB_TRACE_ERROR, "VS Error Pos:%d UPort:%s %d",
-                      position, vsd::user_port_name(user_port), result);
+    TRACE(ERROR, "VS Error Pos:%d UPort:%s %d", position, vsd::user_port_name(user_port), result);
     return result;
 }
 
 // Errors for a bad user port and for one without a lower port.
 struct Missing {
-    int user_port = -1;
-    int lower_port = -2;
+    int user_port = VSD_BAD_PORT;
+    int lower_port = VSD_NOT_ATTACHED;
 };
 
 // `serial` gets the lower port's number; `carried` its carrier, too, and is not called while
@@ -38,7 +39,7 @@ int route(int position, std::uint32_t number, Missing missing, Serial serial, Ca
     } else if (const VSD_CARRIER_T* carrier = vsd::carrier_of(lower)) {
         result = carried(*carrier, lower);
     } else {
-        result = -2;
+        result = VSD_NOT_ATTACHED;
     }
     return result < 0 ? fail(position, number, result) : result;
 }
@@ -57,13 +58,12 @@ int route(int position, std::uint32_t number, Missing missing, Serial serial, in
     return result < 0 ? fail(position, number, result) : result;
 }
 
-constexpr Missing kHolding{-2, -3};
+constexpr Missing kHolding{VSD_CONTROL_BAD_PORT, VSD_CONTROL_NOT_ATTACHED};
 
 void trace_data(const char* what, std::uint32_t port, std::uint32_t length, int result) {
     if (port == VSD_UPORT_TRACE || length == 0) return;
-    m2mb_trace_printf("m2mb_vsd", __LINE__, TC_ATI, M2MB_TRACE_DEBUG,
-                      "VS %s UPort:%s Req:%u Ret:%d", what, vsd::user_port_name(port),
-                      unsigned(length), result);
+    TRACE(DEBUG, "VS %s UPort:%s Req:%u Ret:%d", what, vsd::user_port_name(port), unsigned(length),
+          result);
 }
 
 int transmit(int position, std::uint32_t user_port, const void* data, std::uint32_t length,
@@ -103,7 +103,7 @@ int VSD_TxSuspend(std::uint32_t user_port) {
 }
 
 int VSD_TxResume(std::uint32_t user_port) {
-    return route(6, user_port, kHolding, HW_ASC_TxResume, 0, -4);
+    return route(6, user_port, kHolding, HW_ASC_TxResume, 0, VSD_NOT_POSSIBLE);
 }
 
 int VSD_TxIsSuspended(std::uint32_t user_port, std::uint32_t* suspended) {
@@ -127,7 +127,7 @@ int VSD_Rx(std::uint32_t user_port, void* buffer, std::uint32_t length) {
 }
 
 int VSD_RxPending(std::uint32_t user_port) {
-    return route(9, user_port, {}, HW_ASC_RxPending, -3, -3);
+    return route(9, user_port, {}, HW_ASC_RxPending, VSD_NOT_AVAILABLE, VSD_NOT_AVAILABLE);
 }
 
 int VSD_RxFlush(std::uint32_t user_port) {
@@ -172,7 +172,7 @@ int VSD_Configure(std::uint32_t user_port, const VSD_CONFIG_T& config) {
 }
 
 int VSD_GetConfig(std::uint32_t user_port, VSD_CONFIG_T* config) {
-    if (config == nullptr) return -1;
+    if (config == nullptr) return VSD_BAD_PORT;
     const int result = route(
         13, user_port, {},
         [=](std::uint32_t lower) {
@@ -181,7 +181,7 @@ int VSD_GetConfig(std::uint32_t user_port, VSD_CONFIG_T* config) {
             *config = {.flow = serial.flow, .rate = serial.rate};
             return 0;
         },
-        0, -3);
+        0, VSD_NOT_AVAILABLE);
     if (result < 0) return result;
     config->echo = user_ports[user_port].echo == Echo::kOff ? VSD_ECHO_OFF : VSD_ECHO_ON;
     return result;
@@ -199,24 +199,25 @@ int VSD_SetRunning(std::uint32_t user_port, bool on) {
     return route(
         15, user_port, {}, [](std::uint32_t) { return 0; },
         [=](const VSD_CARRIER_T& carrier, std::uint32_t lower) {
-            return vsd::kind_of(lower) == Kind::kChannel ? -1 : carrier.set_running(lower, on);
+            return vsd::kind_of(lower) == Kind::kChannel ? VSD_BAD_PORT
+                                                         : carrier.set_running(lower, on);
         });
 }
 
 int VSD_SetPrompt(std::uint32_t user_port, bool open) {
-    m2mb_trace_printf("m2mb_vsd", __LINE__, TC_ATI, M2MB_TRACE_DEBUG,
-                      "VS Update Prompt UPort:%s Status:%s", vsd::user_port_name(user_port),
-                      open ? "OPEN" : "CLOSED");
+    TRACE(DEBUG, "VS Update Prompt UPort:%s Status:%s", vsd::user_port_name(user_port),
+          open ? "OPEN" : "CLOSED");
     return route(
         16, user_port, {}, [=](std::uint32_t lower) { return HW_ASC_SetPrompt(lower, open); }, 0,
-        -3);
+        VSD_NOT_AVAILABLE);
 }
 
 int VSD_Ioctl(std::uint32_t user_port, std::uint32_t request, std::uint32_t count,
               std::uint32_t* value) {
     return route(
         17, user_port, kHolding,
-        [=](std::uint32_t lower) { return HW_ASC_Ioctl(lower, request, count, value); }, -4, -4);
+        [=](std::uint32_t lower) { return HW_ASC_Ioctl(lower, request, count, value); },
+        VSD_NOT_POSSIBLE, VSD_NOT_POSSIBLE);
 }
 
 std::uint32_t VSD_GetDevHandle(std::uint32_t user_port) {

@@ -58,9 +58,15 @@ enum VSD_EVENT : std::uint32_t {
 using VSD_INDICATION = void (*)(std::uint32_t user_port, std::uint32_t event, std::uint32_t value);
 using VSD_INIT = int (*)(std::uint32_t instance, std::uint32_t user_port, std::uint32_t lower_port);
 
-// Every call below answers -1 for a bad user port, -2 when nothing is attached, -3 or -4 for what
-// the lower port cannot do; else what the lower port answers. VSD_TxSuspend, VSD_TxResume,
-// VSD_TxIsSuspended and VSD_Ioctl answer -2 and -3 for the first two.
+// Every call below answers one of these, or what the lower port answers.
+inline constexpr int VSD_BAD_PORT = -1;
+inline constexpr int VSD_NOT_ATTACHED = -2;
+inline constexpr int VSD_NOT_AVAILABLE = -3;  // with this kind of lower port, here and in the next
+inline constexpr int VSD_NOT_POSSIBLE = -4;
+// VSD_TxSuspend, VSD_TxResume, VSD_TxIsSuspended and VSD_Ioctl have other numbers for the first
+// two.
+inline constexpr int VSD_CONTROL_BAD_PORT = -2;
+inline constexpr int VSD_CONTROL_NOT_ATTACHED = -3;
 
 // Takes the lower port from whoever has it. Lower port 0 detaches.
 int VSD_Attach(std::uint32_t user_port, std::uint32_t lower_port);

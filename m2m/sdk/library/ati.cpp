@@ -30,9 +30,9 @@ M2MB_ATI_TRANSFER_T transfer(const M2MB_ATI_T* handle, const void* buffer, std::
 
 int m2mb_ati_init(M2MB_ATI_T** out, std::int32_t instance, M2MB_ATI_CALLBACK callback,
                   void* user_data) {
-    if (out == nullptr || callback == nullptr) return -1;
+    if (out == nullptr || callback == nullptr) return m2mb::kInvalid;
     auto* ati = static_cast<M2MB_ATI_T*>(m2mb_os_calloc(sizeof(M2MB_ATI_T)));
-    if (ati == nullptr) return 0;
+    if (ati == nullptr) return m2mb::kFailed;
     const auto handle = reinterpret_cast<std::uint32_t>(ati);
     ati->callback = callback;
     ati->user_data = user_data;
@@ -42,7 +42,7 @@ int m2mb_ati_init(M2MB_ATI_T** out, std::int32_t instance, M2MB_ATI_CALLBACK cal
     const int result = ask(M2MB_ATI_REQ_INIT,
                            M2MB_ATI_INIT_T{0, static_cast<std::int16_t>(instance), handle, {}}, 0)
                            .byte;
-    if (result == 1) return 1;
+    if (result == m2mb::kDone) return m2mb::kDone;
     *out = nullptr;
     module::ignore(ati->listener);
     m2mb_os_free(ati);
@@ -50,12 +50,12 @@ int m2mb_ati_init(M2MB_ATI_T** out, std::int32_t instance, M2MB_ATI_CALLBACK cal
 }
 
 int m2mb_ati_deinit(M2MB_ATI_T* handle) {
-    if (handle == nullptr) return -1;
+    if (handle == nullptr) return m2mb::kInvalid;
     const int result = ask(M2MB_ATI_REQ_DEINIT, transfer(handle, nullptr, 0), 0).byte;
-    if (result != 1) return result;
+    if (result != m2mb::kDone) return result;
     module::ignore(handle->listener);
     m2mb_os_free(handle);
-    return 1;
+    return m2mb::kDone;
 }
 
 int m2mb_ati_send_cmd(M2MB_ATI_T* handle, const void* data, std::uint32_t length) {

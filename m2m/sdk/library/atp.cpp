@@ -35,11 +35,11 @@ int transfer(std::uint32_t subfunction, M2MB_ATP_T* handle, std::uint32_t instan
 }  // namespace
 
 int m2mb_atp_init(M2MB_ATP_T** out, M2MB_ATP_CALLBACK, void*) {
-    if (out == nullptr) return 0;
+    if (out == nullptr) return m2mb::kFailed;
     auto* parser = static_cast<M2MB_ATP_T*>(m2mb_os_calloc(sizeof(M2MB_ATP_T)));
-    if (parser == nullptr) return 0;
+    if (parser == nullptr) return m2mb::kFailed;
     const int result = ask(M2MB_ATP_REQ_INIT, module::about(parser));
-    if (result == 1) {
+    if (result == m2mb::kDone) {
         *out = parser;
     } else {
         m2mb_os_free(parser);
@@ -49,7 +49,7 @@ int m2mb_atp_init(M2MB_ATP_T** out, M2MB_ATP_CALLBACK, void*) {
 
 int m2mb_atp_deinit(M2MB_ATP_T* handle) {
     const int result = ask(M2MB_ATP_REQ_DEINIT, module::about(handle));
-    if (result == 1) m2mb_os_free(handle);
+    if (result == m2mb::kDone) m2mb_os_free(handle);
     return result;
 }
 

@@ -26,27 +26,27 @@ void on_event(std::uint32_t handle, const M2MB_RM_IND_T& event) {
 }  // namespace
 
 int m2mb_backup_init(M2MB_BACKUP_T** out, M2MB_BACKUP_CALLBACK callback, void* user_data) {
-    if (out == nullptr) return -1;
+    if (out == nullptr) return m2mb::kInvalid;
     auto* backup = static_cast<M2MB_BACKUP_T*>(m2mb_os_calloc(sizeof(M2MB_BACKUP_T)));
-    if (backup == nullptr) return 0;
+    if (backup == nullptr) return m2mb::kFailed;
     *backup = {{on_event, reinterpret_cast<std::uint32_t>(backup), nullptr}, callback, user_data};
     const int result = ask(M2MB_BACKUP_INIT, module::about(backup));
-    if (result != 1) {
+    if (result != m2mb::kDone) {
         m2mb_os_free(backup);
         return result;
     }
     module::listen(backup->listener);
     *out = backup;
-    return 1;
+    return m2mb::kDone;
 }
 
 int m2mb_backup_deinit(M2MB_BACKUP_T* handle) {
-    if (handle == nullptr) return 1;
+    if (handle == nullptr) return m2mb::kDone;
     const int result = ask(M2MB_BACKUP_DEINIT, module::about(handle));
-    if (result != 1) return result;
+    if (result != m2mb::kDone) return result;
     module::ignore(handle->listener);
     m2mb_os_free(handle);
-    return 1;
+    return m2mb::kDone;
 }
 
 int m2mb_backup_get(M2MB_BACKUP_T* handle, std::uint8_t* out) {

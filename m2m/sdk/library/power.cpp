@@ -26,26 +26,26 @@ void on_event(std::uint32_t handle, const M2MB_RM_IND_T& event) {
 }  // namespace
 
 int m2mb_power_init(M2MB_POWER_T** out, M2MB_POWER_CALLBACK callback, void* user_data) {
-    if (out == nullptr || *out != nullptr) return -1;
+    if (out == nullptr || *out != nullptr) return m2mb::kInvalid;
     auto* power = static_cast<M2MB_POWER_T*>(m2mb_os_calloc(sizeof(M2MB_POWER_T)));
-    if (power == nullptr) return 0;
+    if (power == nullptr) return m2mb::kFailed;
     *power = {{on_event, reinterpret_cast<std::uint32_t>(power), nullptr}, callback, user_data};
     const int result = ask(M2MB_POWER_INIT, module::about(power));
-    if (result != 1) {
+    if (result != m2mb::kDone) {
         m2mb_os_free(power);
         return result;
     }
     module::listen(power->listener);
     *out = power;
-    return 1;
+    return m2mb::kDone;
 }
 
 int m2mb_power_deinit(M2MB_POWER_T* handle) {
     const int result = ask(M2MB_POWER_DEINIT, module::about(handle));
-    if (result != 1) return result;
+    if (result != m2mb::kDone) return result;
     module::ignore(handle->listener);
     m2mb_os_free(handle);
-    return 1;
+    return m2mb::kDone;
 }
 
 int m2mb_power_turn_off(M2MB_POWER_T* handle, std::uint8_t mode) {

@@ -16,13 +16,13 @@ int ask(std::uint32_t subfunction, const Request& request) {
 // The firmware knows the clock by the address of a block, which is the handle.
 int m2mb_rtc_open(const char* path, std::uint32_t flags) {
     void* clock = m2mb_os_calloc(4);
-    if (clock == nullptr) return -1;
+    if (clock == nullptr) return m2mb::kDeviceError;
     const auto handle = reinterpret_cast<std::uint32_t>(clock);
     if (ask(M2MB_RTC_OPEN, M2MB_RTC_OPEN_T{0, 0, handle, 0, path, flags, 0}) != -1) {
         return static_cast<int>(handle);
     }
     m2mb_os_free(clock);
-    return -1;
+    return m2mb::kDeviceError;
 }
 
 int m2mb_rtc_close(int handle) {

@@ -52,7 +52,7 @@ int set_callback(Uart& uart, M2MB_UART_CALLBACK callback, void* user_data, Set s
 }
 
 int get(std::uint32_t* out, const void* address) {
-    if (out == nullptr) return -1;
+    if (out == nullptr) return m2mb::kDeviceError;
     *out = reinterpret_cast<std::uint32_t>(address);
     return 0;
 }
@@ -61,11 +61,11 @@ int get(std::uint32_t* out, const void* address) {
 
 int m2mb_uart_open(const char* path, std::uint32_t context) {
     auto* uart = static_cast<Uart*>(m2mb_os_calloc(sizeof(Uart)));
-    if (uart == nullptr) return -1;
+    if (uart == nullptr) return m2mb::kDeviceError;
     const auto handle = reinterpret_cast<std::uint32_t>(uart);
     if (ask(M2MB_UART_OPEN, M2MB_UART_OPEN_T{0, 0, handle, 0, path, context, 0}) == -1) {
         m2mb_os_free(uart);
-        return -1;
+        return m2mb::kDeviceError;
     }
     uart->listener = {on_event, handle, nullptr};
     module::listen(uart->listener);
@@ -73,21 +73,21 @@ int m2mb_uart_open(const char* path, std::uint32_t context) {
 }
 
 int m2mb_uart_close(int handle) {
-    if (ask(M2MB_UART_CLOSE, module::about(of(handle))) != 0) return -1;
+    if (ask(M2MB_UART_CLOSE, module::about(of(handle))) != 0) return m2mb::kDeviceError;
     module::ignore(of(handle)->listener);
     m2mb_os_free(of(handle));
     return 0;
 }
 
 int m2mb_uart_ioctl(int handle, std::uint32_t request, std::uint32_t argument) {
-    if (handle == -1 || handle == 0) return -1;
+    if (handle == -1 || handle == 0) return m2mb::kDeviceError;
     Uart& uart = *of(handle);
     auto* address = reinterpret_cast<void*>(argument);
     auto* out = reinterpret_cast<std::uint32_t*>(argument);
     auto* configuration = static_cast<M2MB_UART_CFG_T*>(address);
     switch (request) {
         case M2MB_UART_SET_CFG:
-            if (configuration == nullptr) return -1;
+            if (configuration == nullptr) return m2mb::kDeviceError;
             return set_callback(uart, configuration->callback, configuration->user_data,
                                 [=] { return control(handle, request, address, 0); });
         case M2MB_UART_GET_CFG: {

@@ -9,6 +9,8 @@
 #include "m2m/sdk/library/format.h"
 #include "m2m/sdk/library/module.h"
 
+TRACE_SOURCE("hello", TC_M2M_USER);
+
 namespace {
 
 // Each command ends with one `m2mb_atp_release`, now or later.
@@ -16,7 +18,8 @@ void on_hello(M2MB_ATP_T* parser, std::uint32_t event, std::uint32_t, const void
     if (event != M2MB_ATP_COMMAND) return;
     const std::uint32_t instance = *static_cast<const std::uint16_t*>(data);
     M2MB_ATP_PARAM_T* input = nullptr;
-    if (m2mb_atp_get_input_data(parser, instance, &input) != 1 || input->type != M2MB_ATP_SET) {
+    if (m2mb_atp_get_input_data(parser, instance, &input) != m2mb::kDone ||
+        input->type != M2MB_ATP_SET) {
         m2mb_atp_release(parser, instance, M2MB_ATP_ERROR, 0);
         return;
     }
@@ -33,8 +36,8 @@ void on_hello(M2MB_ATP_T* parser, std::uint32_t event, std::uint32_t, const void
 void module_main() {
     constexpr std::uint32_t kAlways = M2MB_ATP_WITHOUT_PIN | M2MB_ATP_WITHOUT_SIM;
     M2MB_ATP_T* parser = nullptr;
-    if (m2mb_atp_init(&parser, nullptr, nullptr) != 1 ||
-        m2mb_atp_register(parser, "#HELLO", kAlways, on_hello, nullptr) != 1) {
-        m2mb_trace_printf("hello", __LINE__, TC_M2M_USER, M2MB_TRACE_ERROR, "no command #HELLO");
+    if (m2mb_atp_init(&parser, nullptr, nullptr) != m2mb::kDone ||
+        m2mb_atp_register(parser, "#HELLO", kAlways, on_hello, nullptr) != m2mb::kDone) {
+        TRACE(ERROR, "no command #HELLO");
     }
 }

@@ -8,9 +8,9 @@
 #include "m2m/sdk/library/format.h"
 #include "m2m/sdk/library/module.h"
 
-namespace {
+TRACE_SOURCE("services", TC_M2M_USER);
 
-#define PRINT(...) m2mb_trace_printf("services", __LINE__, TC_M2M_USER, M2MB_TRACE_LOG, __VA_ARGS__)
+namespace {
 
 // ---- Files
 
@@ -23,23 +23,23 @@ void use_stream() {
     m2mb_fs_fgets(line, sizeof line, file);
     const int position = m2mb_fs_ftell(file);
     const int closed = m2mb_fs_fclose(file);
-    PRINT("stream: %.3s, %d, closed %d", line, position, closed);
+    TRACE(LOG, "stream: %.3s, %d, closed %d", line, position, closed);
 }
 
 void use_descriptor() {
     M2MB_FS_STAT_T status{};
     const int found = m2mb_fs_stat("/note.txt", &status);
-    PRINT("status: %d, %u bytes", found, unsigned(status.size));
+    TRACE(LOG, "status: %d, %u bytes", found, unsigned(status.size));
 
     const int descriptor = m2mb_fs_open("/note.txt", M2MB_O_RDWR);
     char word[4] = "";
     const int read = m2mb_fs_read(descriptor, word, 3);
     const int closed = m2mb_fs_close(descriptor);
-    PRINT("descriptor: %d %s, closed %d", read, word, closed);
+    TRACE(LOG, "descriptor: %d %s, closed %d", read, word, closed);
 
     const int removed = m2mb_fs_unlink("/none");
     const std::uint32_t error = m2mb_fs_get_errno_value();
-    PRINT("missing: %d, error %u", removed, unsigned(error));
+    TRACE(LOG, "missing: %d, error %u", removed, unsigned(error));
 }
 
 void use_folder() {
@@ -52,7 +52,7 @@ void use_folder() {
         length += module::print(names + length, sizeof names - length, " %s", entry->name);
     }
     const int closed = m2mb_fs_closedir(folder);
-    PRINT("folder:%s, closed %d", names, closed);
+    TRACE(LOG, "folder:%s, closed %d", names, closed);
 }
 
 // ---- Timers
@@ -74,7 +74,7 @@ void use_timer() {
     m2mb_os_taskSleep(m2mb_os_ms2ticks(200));
     const M2MB_HWTMR_RESULT stopped = m2mb_hwTmr_stop(timer);  // it has stopped itself
     const M2MB_HWTMR_RESULT deleted = m2mb_hwTmr_deinit(timer);
-    PRINT("timer: %u, %u times, stopped %u, deleted %u", unsigned(made), unsigned(expiries),
+    TRACE(LOG, "timer: %u, %u times, stopped %u, deleted %u", unsigned(made), unsigned(expiries),
           unsigned(stopped), unsigned(deleted));
 }
 
@@ -100,7 +100,7 @@ void use_at_interface() {
     for (std::uint32_t i = 0; i < length; ++i) {
         if (answer[i] == '\r' || answer[i] == '\n') answer[i] = '.';
     }
-    PRINT("at: %d, %d, %u, %s, closed %d", opened, sent, unsigned(waited), answer, closed);
+    TRACE(LOG, "at: %d, %d, %u, %s, closed %d", opened, sent, unsigned(waited), answer, closed);
 }
 
 }  // namespace
@@ -111,5 +111,5 @@ void module_main() {
     use_folder();
     use_timer();
     use_at_interface();
-    PRINT("done");
+    TRACE(LOG, "done");
 }

@@ -8,9 +8,9 @@
 #include "m2m/m2mb/trace/trace.h"
 #include "m2m/sdk/library/module.h"
 
-namespace {
+TRACE_SOURCE("system", TC_M2M_USER);
 
-#define PRINT(...) m2mb_trace_printf("system", __LINE__, TC_M2M_USER, M2MB_TRACE_LOG, __VA_ARGS__)
+namespace {
 
 void use_clock() {
     const int clock = m2mb_rtc_open("/dev/rtc0", 0);
@@ -26,14 +26,14 @@ void use_clock() {
     const int set = m2mb_rtc_ioctl(clock, M2MB_RTC_SET_TIME, &time);
     time = {};
     const int got = m2mb_rtc_ioctl(clock, M2MB_RTC_GET_TIME, &time);
-    PRINT("clock: set %d, got %d, %u-%u-%u %u:%u, zone %d", set, got, time.year, time.month,
+    TRACE(LOG, "clock: set %d, got %d, %u-%u-%u %u:%u, zone %d", set, got, time.year, time.month,
           time.day, time.hour, time.minute, time.time_zone);
     M2MB_RTC_TIMEVAL_T value{};
     const int read = m2mb_rtc_ioctl(clock, M2MB_RTC_GET_TIMEVAL, &value);
     time.hour += 1;
     const int alarm = m2mb_rtc_ioctl(clock, M2MB_RTC_SET_ALARM, &time, 1);
     const int closed = m2mb_rtc_close(clock);
-    PRINT("clock: read %d, %u, alarm %d, closed %d", read, unsigned(value.seconds / 10), alarm,
+    TRACE(LOG, "clock: read %d, %u, alarm %d, closed %d", read, unsigned(value.seconds / 10), alarm,
           closed);
 }
 
@@ -44,7 +44,7 @@ void use_backup() {
     const int set = m2mb_backup_set(backup, 1);
     const int got = m2mb_backup_get(backup, &is_on);
     const int deleted = m2mb_backup_deinit(backup);
-    PRINT("backup: %d, set %d, got %d, %d, deleted %d", made, set, got, is_on, deleted);
+    TRACE(LOG, "backup: %d, set %d, got %d, %d, deleted %d", made, set, got, is_on, deleted);
 }
 
 std::uint32_t state_of(M2MB_APPMNG_HANDLE_T* application) {
@@ -57,19 +57,19 @@ void use_applications() {
     M2MB_APPMNG_HANDLE_T* other = m2mb_appMng_getHandleByName("other.bin");
     char name[20] = "";
     m2mb_appMng_getItem(m2mb_appMng_getHandle(0), M2MB_APPMNG_NAME, name);
-    PRINT("applications: %u, %s, none %d", m2mb_appMng_getCount(), name,
+    TRACE(LOG, "applications: %u, %s, none %d", m2mb_appMng_getCount(), name,
           m2mb_appMng_getHandle(2) == nullptr);
     const std::uint32_t started = m2mb_appMng_start(other);
     m2mb_os_taskSleep(m2mb_os_ms2ticks(100));
     const std::uint32_t running = state_of(other);
     const std::uint32_t stopped = m2mb_appMng_stop(other);
     m2mb_os_taskSleep(m2mb_os_ms2ticks(100));
-    PRINT("other: %u, %u, %u, %u", unsigned(started), unsigned(running), unsigned(stopped),
+    TRACE(LOG, "other: %u, %u, %u, %u", unsigned(started), unsigned(running), unsigned(stopped),
           unsigned(state_of(other)));
     const auto argument = reinterpret_cast<std::uint32_t>("hello");
     const std::uint32_t set = m2mb_appMng_setItem(other, M2MB_APPMNG_ARGUMENT, argument, 1);
     const std::uint32_t got = m2mb_appMng_getItem(other, M2MB_APPMNG_ARGUMENT, name, 1);
-    PRINT("argument: %u, %u, %s", unsigned(set), unsigned(got), name);
+    TRACE(LOG, "argument: %u, %u, %s", unsigned(set), unsigned(got), name);
 }
 
 void use_power() {
@@ -77,7 +77,7 @@ void use_power() {
     const int made = m2mb_power_init(&power, nullptr, nullptr);
     const int off = m2mb_power_turn_off(power, M2MB_POWER_SHUTDOWN);
     const int again = m2mb_power_turn_off(power, M2MB_POWER_REBOOT);
-    PRINT("power: %d, off %d, again %d", made, off, again);
+    TRACE(LOG, "power: %d, off %d, again %d", made, off, again);
 }
 
 }  // namespace

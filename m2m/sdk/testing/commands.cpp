@@ -8,9 +8,9 @@
 #include "m2m/sdk/library/format.h"
 #include "m2m/sdk/library/module.h"
 
-namespace {
+TRACE_SOURCE("commands", TC_M2M_USER);
 
-#define PRINT(...) m2mb_trace_printf("commands", __LINE__, TC_M2M_USER, M2MB_TRACE_LOG, __VA_ARGS__)
+namespace {
 
 constexpr std::uint32_t kAlways = M2MB_ATP_WITHOUT_PIN | M2MB_ATP_WITHOUT_SIM;
 
@@ -44,14 +44,14 @@ void use_parameters(M2MB_ATP_T* parser) {
     const int got = m2mb_atp_profile_param_get(parser, 1, "Mine", &value, sizeof value);
     const int short_of = m2mb_atp_profile_param_get(parser, 1, "Mine", &value, 1);
     const int restored = m2mb_atp_profile_param_restore(parser, 1, "Mine");
-    PRINT("parameter: %d, %d, %d, %u, %d, %d, stored %d", made, set, got, value, short_of, restored,
-          m2mb_atp_profile_param_store(parser, 1, nullptr, 1));
+    TRACE(LOG, "parameter: %d, %d, %d, %u, %d, %d, stored %d", made, set, got, value, short_of,
+          restored, m2mb_atp_profile_param_store(parser, 1, nullptr, 1));
     std::uint8_t profile = 9;
     const int chosen = m2mb_atp_profile_set_active_profile(parser, 1, 1);
     const int active = m2mb_atp_profile_get_active_profile(parser, 1, &profile);
     std::int32_t echo = 9;
     const int asked = m2mb_atp_at_command_conf(parser, 0, "E?", 1, &echo);
-    PRINT("profile: %d, %d, %u, echo %d, %d", chosen, active, profile, asked, int(echo));
+    TRACE(LOG, "profile: %d, %d, %u, echo %d, %d", chosen, active, profile, asked, int(echo));
 }
 
 // Sleep is a timer's event, so that it needs another task than this callback's.
@@ -69,7 +69,7 @@ void sleep_in_callback() {
     M2MB_ATI_T* ati = nullptr;
     m2mb_ati_init(&ati, 1, on_at_event, done);
     m2mb_ati_send_cmd(ati, "AT\r", 3);
-    PRINT("slept: %u", unsigned(m2mb_os_sem_get(done, 100)));
+    TRACE(LOG, "slept: %u", unsigned(m2mb_os_sem_get(done, 100)));
     m2mb_ati_deinit(ati);
 }
 
@@ -79,7 +79,7 @@ void module_main() {
     M2MB_ATP_T* parser = nullptr;
     M2MB_ATP_T* second = nullptr;
     const int opened = m2mb_atp_init(&parser, nullptr, nullptr);
-    PRINT("parser: %d, again %d", opened, m2mb_atp_init(&second, nullptr, nullptr));
+    TRACE(LOG, "parser: %d, again %d", opened, m2mb_atp_init(&second, nullptr, nullptr));
     m2mb_atp_deinit(second);
     static char name[] = "#Ask";
     static char user[] = "got";
@@ -88,13 +88,13 @@ void module_main() {
     const int again = m2mb_atp_register(parser, "#ASK", kAlways, on_ask, nullptr);
     const int taken = m2mb_atp_register(parser, "E", kAlways, on_ask, nullptr);
     const int none = m2mb_atp_register(parser, "#NONE", kAlways, nullptr, nullptr);
-    PRINT("register: %d, %d, %d, %d", asks, again, taken, none);
+    TRACE(LOG, "register: %d, %d, %d, %d", asks, again, taken, none);
     m2mb_atp_register(parser, "#STUCK", kAlways, on_stuck, nullptr);
     m2mb_atp_register(parser, "#GONE", kAlways, on_stuck, nullptr);
     const int gone = m2mb_atp_deregister(parser, "#gone");
     const int others = m2mb_atp_deregister(parser, "E");
-    PRINT("deregister: %d, others' %d", gone, others);
+    TRACE(LOG, "deregister: %d, others' %d", gone, others);
     use_parameters(parser);
     sleep_in_callback();
-    PRINT("line: %d", m2mb_atp_unsolicited_broadcast(parser, "#READY", 0));
+    TRACE(LOG, "line: %d", m2mb_atp_unsolicited_broadcast(parser, "#READY", 0));
 }

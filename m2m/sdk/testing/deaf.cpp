@@ -6,10 +6,12 @@
 #include "m2m/m2mb/trace/trace.h"
 #include "m2m/sdk/library/module.h"
 
+TRACE_SOURCE("deaf", TC_M2M_USER);
+
 void module_main() {
     M2MB_HWTMR_ATTR_T* attr = nullptr;
     const auto sleep = [](M2MB_HWTMR_T*, void*) {
-        m2mb_trace_printf("deaf", __LINE__, TC_M2M_USER, M2MB_TRACE_LOG, "event");
+        TRACE(LOG, "event");
         m2mb_os_taskSuspend(m2mb_os_taskSelf());
     };
     m2mb_hwTmr_setAttrItem(&attr, 5, M2MB_HWTMR_SEL_CMD_CREATE_ATTR, M2MB_HWTMR_SEL_CMD_CALLBACK,
@@ -33,5 +35,5 @@ void module_main() {
     m2mb_os_taskSleep(5);
     // Each is an event, and in the end there is no place for another one.
     for (int i = 0; i < 10; ++i) m2mb_atp_msgout(nullptr, 0, "line");
-    m2mb_trace_printf("deaf", __LINE__, TC_M2M_USER, M2MB_TRACE_LOG, "not deaf");
+    TRACE(LOG, "not deaf");
 }

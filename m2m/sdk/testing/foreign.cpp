@@ -5,6 +5,8 @@
 #include "m2m/m2mb/trace/trace.h"
 #include "m2m/sdk/library/module.h"
 
+TRACE_SOURCE("foreign", TC_M2M_USER);
+
 void module_main() {
     M2MB_APPMNG_HANDLE_T* foreign = m2mb_appMng_getHandle(0);
     const int clock = m2mb_rtc_open("/dev/rtc0", 0);
@@ -15,6 +17,5 @@ void module_main() {
     const int got = m2mb_backup_get(backup, reinterpret_cast<std::uint8_t*>(foreign));
     m2mb_backup_deinit(backup);
     const std::uint32_t named = m2mb_appMng_getItem(foreign, M2MB_APPMNG_NAME, foreign);
-    m2mb_trace_printf("foreign", __LINE__, TC_M2M_USER, M2MB_TRACE_LOG, "foreign: %d, %d, %u", read,
-                      got, unsigned(named));
+    TRACE(LOG, "foreign: %d, %d, %u", read, got, unsigned(named));
 }

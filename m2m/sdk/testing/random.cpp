@@ -4,6 +4,8 @@
 #include "m2m/sdk/library/client.h"
 #include "m2m/sdk/library/module.h"
 
+TRACE_SOURCE("random", TC_M2M_USER);
+
 namespace {
 
 constexpr std::uint32_t kRequests = 30'000;
@@ -59,6 +61,5 @@ void module_main() {
     }
     // Some requests have written over the module's own data: nothing is formatted here.
     m2mb_trace_enableAll();
-    m2mb_trace_printf("random", __LINE__, TC_M2M_USER, M2MB_TRACE_LOG,
-                      served > kRequests / 10 ? "done" : "too few were served");
+    TRACE(LOG, served > kRequests / 10 ? "done" : "too few were served");
 }

@@ -114,12 +114,12 @@ void end(Client& client) {
 
 int add(Client& client, const char* name, std::uint32_t flags, std::uint32_t function,
         std::uint32_t user_data) {
-    if (name == nullptr) return -1;
+    if (name == nullptr) return m2mb::kInvalid;
     const std::uint32_t call = modules::callable(modules::current(), {function, 0, free_data});
-    if (call == 0) return 0;
+    if (call == 0) return m2mb::kFailed;
     const std::uint32_t size = std::strlen(name) + 1;
     auto* command = static_cast<Command*>(m2mb_os_malloc(sizeof(Command) + size));
-    if (command == nullptr) return 0;
+    if (command == nullptr) return m2mb::kFailed;
     *command = {.client = &client,
                 .next = client.commands,
                 .call = reinterpret_cast<decltype(Command::call)>(call),
@@ -130,7 +130,7 @@ int add(Client& client, const char* name, std::uint32_t flags, std::uint32_t fun
     client.commands = command;
     const int result = m2mb_atp_register(owner(client), name, flags, on_event,
                                          reinterpret_cast<void*>(command->number));
-    if (result == 1) return 1;
+    if (result == m2mb::kDone) return m2mb::kDone;
     Command** place = &client.commands;
     while (*place != nullptr && *place != command) place = &(*place)->next;
     if (*place == nullptr) return result;  // another task has taken the name back
@@ -141,9 +141,9 @@ int add(Client& client, const char* name, std::uint32_t flags, std::uint32_t fun
 
 int remove(Client& client, const char* name) {
     Command** place = name != nullptr ? place_of(client, name) : nullptr;
-    if (place == nullptr || *place == nullptr) return -1;
+    if (place == nullptr || *place == nullptr) return m2mb::kInvalid;
     drop(client, place);
-    return 1;
+    return m2mb::kDone;
 }
 
 int release(std::uint32_t instance, std::int32_t result, std::int32_t code, const char* text) {
@@ -151,13 +151,13 @@ int release(std::uint32_t instance, std::int32_t result, std::int32_t code, cons
     // The line's next command may run before the parser's call returns.
     const std::uint32_t ended = std::exchange(g_running[instance], 0);
     const int released = m2mb_atp_release(nullptr, instance, result, code, text);
-    if (released != 1) g_running[instance] = ended;
+    if (released != m2mb::kDone) g_running[instance] = ended;
     return released;
 }
 
 M2MB_ATP_PARAM_T* copy_input(Client& client, std::uint32_t instance) {
     M2MB_ATP_PARAM_T* input = nullptr;
-    if (m2mb_atp_get_input_data(owner(client), instance, &input) != 1) return nullptr;
+    if (m2mb_atp_get_input_data(owner(client), instance, &input) != m2mb::kDone) return nullptr;
     // The record, the parameters' addresses, then all texts.
     const std::uint32_t command_size =
         input->command != nullptr ? std::strlen(input->command) + 1 : 1;

@@ -1,8 +1,9 @@
+#include "dataservices/iot_app/log/log.h"
+
 #include <cstdarg>
 #include <cstdio>
 
 #include "core/services/msg/msg.h"
-#include "dataservices/iot_app/iot_app.h"
 
 void iotapp_log_msg(const char* file, std::uint32_t line, std::uint32_t level, const char* format,
                     ...) {
