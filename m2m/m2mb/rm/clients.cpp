@@ -18,13 +18,6 @@ M2MB_LIST_T* g_providers;  // {family, client}
 
 std::uint32_t word(const Client* client) { return reinterpret_cast<std::uint32_t>(client); }
 
-int shares_word(const void* a, const void* b) {
-    const auto& one = *static_cast<const Pair*>(a);
-    const auto& other = *static_cast<const Pair*>(b);
-    return one.one == other.one || one.other == other.other ? 0 : 1;
-}
-M2MB_LIST_OPS_T g_unique_pairs = {shares_word, nullptr};
-
 template <typename T>
 T* item(const M2MB_LIST_NODE_T* node) {
     return static_cast<T*>(node->item);
@@ -32,24 +25,6 @@ T* item(const M2MB_LIST_NODE_T* node) {
 
 bool is_live(const Client* client) {
     return m2mb_FindItemInList(g_clients, client) >= 0 && !client->ended;
-}
-
-// Pairs are taken out one by one: to release one may need a while, and other locks.
-void release_handles(Client& client) {
-    for (std::uint32_t family = 0; family < M2MB_FAMILIES; ++family) {
-        M2MB_LIST_T*& handles = client.families[family].handles;
-        for (;;) {
-            Pair pair;
-            {
-                const m2mb::Lock lock(rm::clients_mutex);
-                if (handles == nullptr || handles->first == nullptr) break;
-                pair = *item<Pair>(handles->first);
-                rm::remove_pair(&handles, &Pair::one, pair.one);
-            }
-            const M2MB_RM_FAMILY_T* row = g_rows[family];
-            if (row != nullptr && row->release != nullptr) row->release(pair.other);
-        }
-    }
 }
 
 void forget_providers(const Client& client) {
@@ -69,14 +44,13 @@ void free_if_unused(Client* client) {
         const m2mb::Lock lock(rm::clients_mutex);
         const int index = m2mb_FindItemInList(g_clients, client);
         if (index < 0) return;  // somebody else does it
-        if (!client->ended || client->requests != 0 || client->events != 0) return;
+        if (!client->ended || client->requests != 0 || client->events != 0 || client->works != 0) {
+            return;
+        }
         m2mb_PullItemFromList(g_clients, index);
     }
-    release_handles(*client);
-    for (auto& family : client->families) {
-        m2mb_DestroyList(&family.askers);
-        m2mb_DestroyList(&family.handles);
-    }
+    m2mb_rm_handle_destroyAll(*client);
+    for (auto& family : client->families) m2mb_DestroyList(&family.askers);
     m2mb_os_free(client);
 }
 
@@ -92,6 +66,9 @@ Client* next_of_module(std::uint32_t module, const Client* last) {
     return nullptr;
 }
 
+// It works in the module's memory, and with its objects.
+void wait_for_worker() { const m2mb::Lock idle(rm::work_mutex); }
+
 // When it comes again for a module, all threads of that module have ended. Until then a request
 // that is under way keeps the objects that it works with.
 void module_ended(std::uint32_t module) {
@@ -101,7 +78,8 @@ void module_ended(std::uint32_t module) {
         client->ended = true;
         ++client->events;  // it stays until its successor is known
         forget_providers(*client);
-        if (client->requests == 0) release_handles(*client);
+        if (client->works != 0) wait_for_worker();
+        if (client->requests == 0) m2mb_rm_handle_destroyAll(*client);
         Client* next = next_of_module(module, client);
         rm::let_go(client, &Client::events);
         client = next;
@@ -114,27 +92,24 @@ namespace rm {
 
 M2MB_OS_MTX_T* clients_mutex;
 M2MB_OS_MTX_T* requests_mutex;
+M2MB_OS_MTX_T* work_mutex;
 
 bool start_clients() {
     clients_mutex = m2mb::make_mutex("rmClients");
     requests_mutex = m2mb::make_mutex("rmRequests");
+    work_mutex = m2mb::make_mutex("rmWork");
     kron_module_on_end(module_ended);
     modules::on_unload([](const modules::Instance& instance) { module_ended(instance.id); });
-    return clients_mutex != nullptr && requests_mutex != nullptr;
+    return clients_mutex != nullptr && requests_mutex != nullptr && work_mutex != nullptr;
 }
 
 const M2MB_RM_FAMILY_T* row(std::uint32_t family) { return g_rows[family]; }
 
-bool add_pair(M2MB_LIST_T** pairs, Pair pair, Unique unique) {
+bool add_pair(M2MB_LIST_T** pairs, Pair pair) {
     auto made = m2mb::make<Pair>();
     if (made == nullptr) return false;
     *made = pair;
-    if (*pairs == nullptr) {
-        *pairs = unique == Unique::kYes
-                     ? m2mb_CreateList(M2MB_LIST_OWNER | M2MB_LIST_UNIQUE | M2MB_LIST_NO_MUTEX,
-                                       &g_unique_pairs)
-                     : m2mb_CreateList(M2MB_LIST_OWNER | M2MB_LIST_NO_MUTEX, nullptr);
-    }
+    if (*pairs == nullptr) *pairs = m2mb_CreateList(M2MB_LIST_OWNER | M2MB_LIST_NO_MUTEX, nullptr);
     if (*pairs == nullptr || m2mb_AddItemIntoList(*pairs, made.get()) < 0) return false;
     made.release();
     return true;
@@ -203,7 +178,7 @@ Client* _m2mb_rm_clientRegister(std::uint32_t client, std::uint32_t key) {
 
 int _m2mb_rm_familyProviderAdd(std::uint32_t family, Client* client) {
     const m2mb::Lock lock(rm::clients_mutex);
-    return rm::add_pair(&g_providers, {family, word(client)}, rm::Unique::kNo);
+    return rm::add_pair(&g_providers, {family, word(client)});
 }
 
 Client* _m2mb_rm_familyProvider(std::uint32_t family) {
@@ -211,32 +186,4 @@ Client* _m2mb_rm_familyProvider(std::uint32_t family) {
     const m2mb::Lock lock(rm::clients_mutex);
     const Pair* pair = rm::find_pair(g_providers, &Pair::one, family);
     return pair != nullptr ? reinterpret_cast<Client*>(pair->other) : nullptr;
-}
-
-int m2mb_rm_handle_add(Client* client, std::uint32_t family, std::uint32_t internal,
-                       std::uint32_t user) {
-    const m2mb::Lock lock(rm::clients_mutex);
-    return rm::add_pair(&client->families[family].handles, {user, internal}, rm::Unique::kYes);
-}
-
-std::uint32_t m2mb_rm_handle_get(Client* client, std::uint32_t family, std::uint32_t direction,
-                                 std::uint32_t handle) {
-    const m2mb::Lock lock(rm::clients_mutex);
-    const M2MB_LIST_T* handles = client->families[family].handles;
-    if (direction == M2MB_RM_TO_INTERNAL) {
-        const Pair* pair = rm::find_pair(handles, &Pair::one, handle);
-        return pair != nullptr ? pair->other : 0;
-    }
-    if (direction != M2MB_RM_TO_USER) return 0;
-    const Pair* pair = rm::find_pair(handles, &Pair::other, handle);
-    return pair != nullptr ? pair->one : 0;
-}
-
-int m2mb_rm_handle_remove(Client* client, std::uint32_t family, std::uint32_t key,
-                          std::uint32_t handle) {
-    const m2mb::Lock lock(rm::clients_mutex);
-    M2MB_LIST_T** handles = &client->families[family].handles;
-    if (key == M2MB_RM_BY_USER) return rm::remove_pair(handles, &Pair::one, handle);
-    if (key == M2MB_RM_BY_INTERNAL) return rm::remove_pair(handles, &Pair::other, handle);
-    return 0;
 }

@@ -10,17 +10,30 @@ struct M2MB_RM_PAIR_T {
     std::uint32_t one, other;
 };
 
+namespace rm {
+
+struct Handle {
+    Handle* older;
+    const HandleKind* kind;  // null: the family's row releases it
+    std::uint32_t user, internal;
+    std::uint8_t family;
+    bool is_closing;
+};
+
+}  // namespace rm
+
 struct M2MB_RM_CLIENT_T {
     struct Family {
-        M2MB_LIST_T* askers;   // when the client provides the family: {client, its id there}
-        M2MB_LIST_T* handles;  // {user, internal}
+        M2MB_LIST_T* askers;  // when the client provides the family: {client, its id there}
         std::uint32_t receiver;
     };
     Family families[M2MB_FAMILIES];
+    rm::Handle* handles;  // of all families, the newest first
     std::uint32_t module;
     // How many of each work for the client. When it has ended, the last one frees it.
     std::uint32_t requests;
     std::uint32_t events;
+    std::uint32_t works;  // on the worker
     bool ended;
 };
 
@@ -29,17 +42,18 @@ namespace rm {
 // Before anything else here.
 bool start_clients();
 
-// Guards the clients, their pairs and their providers. Nobody waits while holding it.
+// Guards the clients, their handles and their providers. Nobody waits while holding it.
 extern M2MB_OS_MTX_T* clients_mutex;
 // Held by requests to families that are served one by one.
 extern M2MB_OS_MTX_T* requests_mutex;
+// Held by the worker while it works.
+extern M2MB_OS_MTX_T* work_mutex;
 
 const M2MB_RM_FAMILY_T* row(std::uint32_t family);  // null: none
 
 // ---- Sets of pairs, under the mutex. One is made with its first pair and destroyed with its last.
 
-enum class Unique : bool { kNo, kYes };  // whether each word stands in one pair only
-bool add_pair(M2MB_LIST_T** pairs, M2MB_RM_PAIR_T pair, Unique unique);
+bool add_pair(M2MB_LIST_T** pairs, M2MB_RM_PAIR_T pair);
 using Word = std::uint32_t M2MB_RM_PAIR_T::*;
 const M2MB_RM_PAIR_T* find_pair(const M2MB_LIST_T* pairs, Word word, std::uint32_t value);
 bool remove_pair(M2MB_LIST_T** pairs, Word word, std::uint32_t value);
@@ -64,6 +78,7 @@ bool may_use(std::uint32_t module, const void* address, std::uint32_t size, bool
 // ---- Names that logs and other services know
 
 M2MB_RM_CLIENT_T* _m2mb_rm_clientRegister(std::uint32_t client, std::uint32_t key);  // 1: refused
+void m2mb_rm_handle_destroyAll(M2MB_RM_CLIENT_T& client);  // and releases their objects
 int m2mb_rm_clientAdd(M2MB_RM_CLIENT_T* client);
 int _m2mb_rm_familyProviderAdd(std::uint32_t family, M2MB_RM_CLIENT_T* client);
 M2MB_RM_CLIENT_T* _m2mb_rm_familyProvider(std::uint32_t family);  // null: the firmware itself

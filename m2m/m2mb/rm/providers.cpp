@@ -31,7 +31,8 @@ std::uint32_t find_asker(const Client& provider, std::uint32_t family, std::uint
 }
 
 std::uint32_t ask_for_id(const Client& provider) {
-    M2MB_RESPONSE_T response{.size = sizeof response, .unused = 0, .word = 0, .more = {}};
+    M2MB_RESPONSE_T response{};
+    response.size = sizeof response;
     m2mb_data record{};
     record.size = sizeof record;
     record.client = kCallOfFirmware;
@@ -44,7 +45,7 @@ std::uint32_t id_of(Client& provider, std::uint32_t family, const Client* asker)
     if (const auto known = find_id(provider, family, asker)) return *known;
     const std::uint32_t id = ask_for_id(provider);
     const m2mb::Lock lock(rm::clients_mutex);
-    rm::add_pair(&provider.families[family].askers, {word(asker), id}, rm::Unique::kNo);
+    rm::add_pair(&provider.families[family].askers, {word(asker), id});
     return id;
 }
 

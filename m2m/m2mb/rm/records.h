@@ -96,7 +96,8 @@ static_assert(sizeof(M2MB_QUERY_T) == 12);
 // Every response: the result has 8 or 32 bits, as the family says.
 struct M2MB_RESPONSE_T {
     std::uint16_t size;
-    std::uint16_t unused;
+    std::int8_t early_byte;  // the result of the family pdp
+    std::uint8_t unused;
     union {
         std::uint32_t word;
         std::int32_t result;

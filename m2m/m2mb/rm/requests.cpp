@@ -93,6 +93,11 @@ std::int32_t dispatch(const M2MB_RM_FAMILY_T* row, const m2mb_data& record, Reco
     if (request.get() != nullptr && !pointers.check(*row, record.subfunction, request)) {
         return M2MB_REQIND_ERROR_INVALID_PARAMETER;
     }
+    if (row->on_worker) {
+        M2MB_RM_WORK_T work{client, record.subfunction, request.get(), response.get(),
+                            0,      row->dispatch};
+        return m2mb_worker_call(&work);
+    }
     std::optional<m2mb::Lock> turn;
     if (row->one_by_one) turn.emplace(rm::requests_mutex);
     return row->dispatch(record.subfunction, request.get(), response.get(), client);

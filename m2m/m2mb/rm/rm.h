@@ -1,21 +1,9 @@
 // Requests of customer modules to the module API, and the events that go back to them.
 //
-// A family has one row that its component registers. Before its dispatcher runs, the client, the
+// A family is written as family.h shows. This is what lies underneath, and what the few irregular
+// families use: a row that the component registers. Before its dispatcher runs, the client, the
 // records' sizes and all addresses in the row's table have been checked; the dispatcher works on
-// copies of both records, which go back to the module afterwards:
-//
-//     constexpr std::uint16_t kSizes[] = {8, 8, 16};  // of the requests, by subfunction
-//     constexpr M2MB_RM_POINTER_T kPointers[] = {
-//         {2, offsetof(M2MB_LAMP_NAME_T, name), M2MB_RM_TEXT},
-//         {3, offsetof(M2MB_LAMP_READ_T, out), M2MB_RM_WRITE, m2mb_rm_size_in(8)},
-//     };
-//     constexpr M2MB_RM_FAMILY_T kFamily = {
-//         .sizes = m2mb_rm_sizes<kSizes, 16>,
-//         .pointers = kPointers,
-//         .dispatch = m2mb_lamp_dispatcher_req_priv,
-//         .release = [](std::uint32_t lamp) { m2mb_lamp_deinit(to_lamp(lamp)); },
-//     };
-//     m2mb_rm_register_family(M2MB_FAMILY_LAMP, kFamily);
+// copies of both records, which go back to the module afterwards.
 #pragma once
 
 #include <cstdint>
@@ -41,7 +29,7 @@ M2MB_RM_SIZES_T m2mb_rm_sizes(std::uint32_t subfunction) {
 struct M2MB_RM_LENGTH_T {
     std::uint16_t bytes = 0;
     std::uint8_t field = 0;   // offset; 0: none
-    std::uint8_t width = 4;   // of the field, 2 or 4 bytes
+    std::uint8_t width = 4;   // of the field: 1, 2 or 4 bytes
     std::uint8_t factor = 0;  // offset of 32 bits that the field is multiplied with; 0: none
 };
 constexpr M2MB_RM_LENGTH_T m2mb_rm_bytes(std::uint16_t bytes) { return {bytes}; }
@@ -80,6 +68,7 @@ struct M2MB_RM_FAMILY_T {
     // For objects that one task of a module may end while another one uses them. Not for operations
     // that wait.
     bool one_by_one = false;
+    bool on_worker = false;
 };
 // The row must live on. Requests to a family without one answer M2MB_REQIND_NOT_SERVED.
 void m2mb_rm_register_family(std::uint32_t family, const M2MB_RM_FAMILY_T& row);
@@ -105,6 +94,22 @@ std::uint32_t m2mb_rm_handle_get(M2MB_RM_CLIENT_T* client, std::uint32_t family,
                                  std::uint32_t direction, std::uint32_t handle);  // 0: none
 int m2mb_rm_handle_remove(M2MB_RM_CLIENT_T* client, std::uint32_t family, std::uint32_t key,
                           std::uint32_t handle);  // 1 when there was one
+
+// For `rm::Handles` of family.h.
+namespace rm {
+
+struct HandleKind {
+    M2MB_FAMILY family;
+    void (*release)(std::uint32_t internal);
+};
+bool adopt_handle(M2MB_RM_CLIENT_T* client, const HandleKind& kind, std::uint32_t user,
+                  std::uint32_t internal);
+std::uint32_t find_handle(M2MB_RM_CLIENT_T* client, const HandleKind& kind, std::uint32_t user);
+std::uint32_t begin_closing(M2MB_RM_CLIENT_T* client, const HandleKind& kind, std::uint32_t user);
+void end_closing(M2MB_RM_CLIENT_T* client, const HandleKind& kind, std::uint32_t user,
+                 bool is_closed);
+
+}  // namespace rm
 
 // ---- Events
 

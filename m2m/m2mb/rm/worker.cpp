@@ -23,12 +23,23 @@ struct {
     bool busy;
 } g;
 
+std::int32_t run(const Work& work) {
+    const m2mb::Lock lock(rm::work_mutex);
+    M2MB_RM_CLIENT_T* client = work.client;
+    if (client != nullptr && !rm::hold(client, &M2MB_RM_CLIENT_T::works)) {
+        return M2MB_REQIND_NO_CLIENT;
+    }
+    const std::int32_t result =
+        work.function(work.subfunction, work.request, work.response, client);
+    if (client != nullptr) rm::let_go(client, &M2MB_RM_CLIENT_T::works);
+    return result;
+}
+
 void work(void*) {
     for (;;) {
         Work message{};
         m2mb_os_q_rx(g.requests, &message, M2MB_OS_WAIT_FOREVER);
-        message.result = message.function(message.subfunction, message.request, message.response,
-                                          message.client);
+        message.result = run(message);
         m2mb_os_q_tx(g.replies, &message, M2MB_OS_NO_WAIT, 0);
     }
 }

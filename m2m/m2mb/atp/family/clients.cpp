@@ -26,6 +26,7 @@ struct Client {
     Client* next;
     M2MB_RM_CLIENT_T* client;
     std::uint32_t handle;  // as the module knows it
+    bool is_closed;
     Command* commands;
     std::array<M2MB_ATP_PARAM_T*, kAtpInstances> inputs;
 };
@@ -101,7 +102,13 @@ Client* make(M2MB_RM_CLIENT_T* client, std::uint32_t handle) {
     return g_clients = made.release();
 }
 
-void set_handle(Client& client, std::uint32_t handle) { client.handle = handle; }
+void open(Client& client, std::uint32_t handle) {
+    if (std::exchange(client.is_closed, false)) client.handle = handle;
+}
+
+void close(Client& client, std::uint32_t handle) {
+    if (handle == client.handle) client.is_closed = true;
+}
 
 void end(Client& client) {
     while (client.commands != nullptr) drop(client, &client.commands);

@@ -12,7 +12,9 @@ struct Client;
 // Null: it has not called init, or there is no memory.
 Client* find(const M2MB_RM_CLIENT_T* client);
 Client* make(M2MB_RM_CLIENT_T* client, std::uint32_t handle);
-void set_handle(Client& client, std::uint32_t handle);
+// Its callbacks are told the handle of `make`, or of the first `open` after its `close`.
+void open(Client& client, std::uint32_t handle);
+void close(Client& client, std::uint32_t handle);
 void end(Client& client);  // with its commands; those that run fail
 
 // As `m2mb_atp_register` and `m2mb_atp_deregister` answer.

@@ -27,7 +27,6 @@ enum M2MB_ATP_SUBFUNCTION : std::uint16_t {
     M2MB_ATP_REQ_FORWARD = 19,                // M2MB_ATP_ADDRESS_T: the text
     M2MB_ATP_REQ_GET_INPUT = 20,              // M2MB_ATP_ADDRESS_T: of the pointer
     M2MB_ATP_REQ_CONFIGURE = 21,              // M2MB_ATP_CONFIGURE_T
-    M2MB_ATP_REQS = 22,
 };
 
 #pragma pack(push, 1)

@@ -5,7 +5,7 @@
 #include "core/kernel/module/module.h"
 #include "m2m/m2mb/fs/family/records.h"
 #include "m2m/m2mb/fs/fs.h"
-#include "m2m/m2mb/rm/rm.h"
+#include "m2m/m2mb/rm/fields.h"
 
 namespace {
 
@@ -28,14 +28,7 @@ constexpr std::uint32_t descriptor_word(std::uint32_t descriptor) {
     return descriptor << 2 | kDescriptor;
 }
 
-template <typename T>
-std::uint32_t to_word(T value) {
-    if constexpr (std::is_pointer_v<T>) {
-        return reinterpret_cast<std::uint32_t>(value);
-    } else {
-        return static_cast<std::uint32_t>(value);
-    }
-}
+using rm::to_word;
 
 class Call {
   public:

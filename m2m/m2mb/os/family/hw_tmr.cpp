@@ -3,7 +3,7 @@
 #include "m2m/m2mb/os/family/family.h"
 #include "m2m/m2mb/os/family/records.h"
 #include "m2m/m2mb/os/owned.h"
-#include "m2m/m2mb/rm/rm.h"
+#include "m2m/m2mb/rm/family.h"
 
 namespace {
 
@@ -15,12 +15,10 @@ struct Timer {
     M2MB_RM_LATE_T late;
 };
 
-std::uint32_t to_word(const Timer* timer) { return reinterpret_cast<std::uint32_t>(timer); }
-
 // In the timer service's context: must not wait.
 void expired(M2MB_HWTMR_T*, void* argument) {
     auto* timer = static_cast<Timer*>(argument);
-    m2mb_rm_event_without_wait(&timer->late, M2MB_FAMILY_HWTMR, to_word(timer), kExpired,
+    m2mb_rm_event_without_wait(&timer->late, M2MB_FAMILY_HWTMR, rm::to_word(timer), kExpired,
                                timer->client);
 }
 
@@ -31,6 +29,8 @@ M2MB_HWTMR_RESULT end(Timer* timer) {
     m2mb_os_free(timer);
     return M2MB_HWTMR_SUCCESS;
 }
+
+using Handles = rm::Handles<M2MB_FAMILY_HWTMR, Timer*, end>;
 
 // Not started: an expiry finds its way only when the timer is in the client's map.
 M2MB_HWTMR_RESULT make(Timer& timer, const M2MB_HWTMR_INIT_T& request, bool auto_restart) {
@@ -45,7 +45,8 @@ M2MB_HWTMR_RESULT make(Timer& timer, const M2MB_HWTMR_INIT_T& request, bool auto
     return m2mb_hwTmr_init(&timer.timer, &attr);
 }
 
-M2MB_HWTMR_RESULT init(M2MB_HWTMR_INIT_T request, M2MB_RM_CLIENT_T* client) {
+M2MB_HWTMR_RESULT init(rm::Call& call, const M2MB_HWTMR_INIT_T& given) {
+    M2MB_HWTMR_INIT_T request = given;
     auto* record = reinterpret_cast<M2MB_HWTMR_T*>(request.timer);
     if (record == nullptr) return M2MB_HWTMR_NULL_ARGUMENT;
     if (request.has_flags != 1) {
@@ -56,84 +57,71 @@ M2MB_HWTMR_RESULT init(M2MB_HWTMR_INIT_T request, M2MB_RM_CLIENT_T* client) {
     if ((record->long_period & 1) == 0) request.period_high = 0;
     auto timer = m2mb::make<Timer>();
     if (timer == nullptr) return M2MB_HWTMR_NO_MEMORY;
-    timer->client = client;
+    timer->client = call.client;
     const M2MB_HWTMR_RESULT made = make(*timer, request, request.auto_restart != 0);
     if (made != M2MB_HWTMR_SUCCESS) return made;
 
     Timer* kept = timer.release();
-    if (m2mb_rm_handle_add(client, M2MB_FAMILY_HWTMR, to_word(kept), request.timer) == 0) {
-        end(kept);
-        return M2MB_HWTMR_NO_MEMORY;
-    }
+    if (!Handles::adopt(call, request.timer, kept)) return M2MB_HWTMR_NO_MEMORY;
     if (request.auto_start == 0) return M2MB_HWTMR_SUCCESS;
     const M2MB_HWTMR_RESULT started = m2mb_hwTmr_start(kept->timer);
-    if (started != M2MB_HWTMR_SUCCESS) {
-        m2mb_rm_handle_remove(client, M2MB_FAMILY_HWTMR, M2MB_RM_BY_USER, request.timer);
-        end(kept);
-    }
+    if (started != M2MB_HWTMR_SUCCESS) end(Handles::take(call, request.timer));
     return started;
 }
 
-M2MB_HWTMR_RESULT set_item(M2MB_HWTMR_T* timer, const M2MB_HWTMR_ITEM_T& request) {
+M2MB_HWTMR_RESULT deinit(rm::Call& call, const M2MB_REQUEST_T& request) {
+    Timer* timer = Handles::take(call, request.handle);
+    return timer != nullptr ? end(timer) : M2MB_HWTMR_NULL_ARGUMENT;
+}
+
+M2MB_HWTMR_RESULT start(rm::Call& call, const M2MB_REQUEST_T& request) {
+    Timer* timer = Handles::find(call, request.handle);
+    return timer != nullptr ? m2mb_hwTmr_start(timer->timer) : M2MB_HWTMR_NULL_ARGUMENT;
+}
+
+M2MB_HWTMR_RESULT stop(rm::Call& call, const M2MB_REQUEST_T& request) {
+    Timer* timer = Handles::find(call, request.handle);
+    return timer != nullptr ? m2mb_hwTmr_stop(timer->timer) : M2MB_HWTMR_NULL_ARGUMENT;
+}
+
+M2MB_HWTMR_RESULT set_item(rm::Call& call, const M2MB_HWTMR_ITEM_T& request) {
+    const Timer* timer = Handles::find(call, request.timer);
+    if (timer == nullptr) return M2MB_HWTMR_NULL_ARGUMENT;
     switch (request.selector) {
         case M2MB_HWTMR_SEL_CMD_TICKS:
         case M2MB_HWTMR_SEL_CMD_PERIOD:
         case M2MB_HWTMR_SEL_CMD_AUTO_RESTART:
-            return m2mb_hwTmr_setItem(timer, request.selector, request.value);
+            return m2mb_hwTmr_setItem(timer->timer, request.selector, request.value);
         default:
             return M2MB_HWTMR_INVALID;
     }
 }
 
-std::int32_t m2mb_hwTmr_dispatcher_req_priv(std::uint32_t subfunction, void* request,
-                                            void* response, M2MB_RM_CLIENT_T* client) {
-    if (subfunction > M2MB_HWTMR_TIME) return M2MB_REQIND_NOT_SERVED;
-    if (request == nullptr || response == nullptr) return M2MB_REQIND_ERROR_INVALID_PARAMETER;
-    std::uint32_t& result = static_cast<M2MB_RESPONSE_T*>(response)->word;
-    if (subfunction == M2MB_HWTMR_INIT) {
-        result = init(*static_cast<const M2MB_HWTMR_INIT_T*>(request), client);
-        return M2MB_RESULT_SUCCESS;
-    }
-    if (subfunction == M2MB_HWTMR_TIME) {
-        auto& time = *static_cast<M2MB_HWTMR_TIME_T*>(request);
-        std::uint64_t ms = 0;
-        result = m2mb_hwTmr_time(&ms);
-        time.low = static_cast<std::uint32_t>(ms);
-        time.high = static_cast<std::uint32_t>(ms >> 32);
-        return M2MB_RESULT_SUCCESS;
-    }
-
-    const std::uint32_t handle = static_cast<const M2MB_REQUEST_T*>(request)->handle;
-    auto* timer = reinterpret_cast<Timer*>(
-        m2mb_rm_handle_get(client, M2MB_FAMILY_HWTMR, M2MB_RM_TO_INTERNAL, handle));
-    if (timer == nullptr) {
-        result = M2MB_HWTMR_NULL_ARGUMENT;
-    } else if (subfunction == M2MB_HWTMR_DEINIT) {
-        m2mb_rm_handle_remove(client, M2MB_FAMILY_HWTMR, M2MB_RM_BY_USER, handle);
-        result = end(timer);
-    } else if (subfunction == M2MB_HWTMR_START) {
-        result = m2mb_hwTmr_start(timer->timer);
-    } else if (subfunction == M2MB_HWTMR_STOP) {
-        result = m2mb_hwTmr_stop(timer->timer);
-    } else {
-        result = set_item(timer->timer, *static_cast<const M2MB_HWTMR_ITEM_T*>(request));
-    }
-    return M2MB_RESULT_SUCCESS;
+M2MB_HWTMR_RESULT tell_time(rm::Call&, M2MB_HWTMR_TIME_T& request) {
+    std::uint64_t ms = 0;
+    const M2MB_HWTMR_RESULT result = m2mb_hwTmr_time(&ms);
+    request.low = static_cast<std::uint32_t>(ms);
+    request.high = static_cast<std::uint32_t>(ms >> 32);
+    return result;
 }
 
-constexpr std::uint16_t kSizes[] = {24, 8, 8, 8, 24, 16, 16};
-constexpr M2MB_RM_POINTER_T kPointers[] = {
-    {M2MB_HWTMR_INIT, offsetof(M2MB_HWTMR_INIT_T, timer), M2MB_RM_WRITE,
-     m2mb_rm_bytes(sizeof(M2MB_HWTMR_T))},
+constexpr rm::Operation kOperations[] = {
+    rm::operation<init>(M2MB_HWTMR_INIT,
+                        rm::writes(&M2MB_HWTMR_INIT_T::timer, sizeof(M2MB_HWTMR_T))),
+    rm::operation<deinit>(M2MB_HWTMR_DEINIT),
+    rm::operation<start>(M2MB_HWTMR_START),
+    rm::operation<stop>(M2MB_HWTMR_STOP),
+    rm::operation<set_item>(M2MB_HWTMR_SET_ITEM),
+    rm::operation<tell_time>(M2MB_HWTMR_TIME),
+    rm::unserved(M2MB_HWTMR_TIME + 1, 16),
 };
-constexpr M2MB_RM_FAMILY_T kFamily = {
-    .sizes = m2mb_rm_sizes<kSizes, 12>,
-    .pointers = kPointers,
-    .dispatch = m2mb_hwTmr_dispatcher_req_priv,
-    .release = [](std::uint32_t timer) { end(reinterpret_cast<Timer*>(timer)); },
-    .one_by_one = true,
+constexpr rm::Family m2mb_hwTmr_dispatcher_req_priv = {
+    .id = M2MB_FAMILY_HWTMR,
+    .operations = kOperations,
+    .response_size = 12,
+    .runs = rm::Runs::kOneByOne,
 };
 
 }  // namespace
 
-void m2mb_hwTmr_register() { m2mb_rm_register_family(M2MB_FAMILY_HWTMR, kFamily); }
+void m2mb_hwTmr_register() { rm::serve<m2mb_hwTmr_dispatcher_req_priv>(); }

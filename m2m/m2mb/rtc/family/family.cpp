@@ -4,36 +4,22 @@
 
 #include "core/kernel/module/module.h"
 #include "core/kernel/results.h"
-#include "m2m/m2mb/rm/rm.h"
+#include "m2m/m2mb/rm/family.h"
 #include "m2m/m2mb/rtc/family/records.h"
 #include "m2m/m2mb/rtc/rtc.h"
 
 namespace {
 
-int clock_of(const void* request, M2MB_RM_CLIENT_T* client) {
-    const std::uint32_t handle = static_cast<const M2MB_REQUEST_T*>(request)->handle;
-    return static_cast<int>(
-        m2mb_rm_handle_get(client, M2MB_FAMILY_RTC, M2MB_RM_TO_INTERNAL, handle));
-}
+using Handles = rm::Handles<M2MB_FAMILY_RTC, int, m2mb_rtc_close>;
 
-int open(const M2MB_RTC_OPEN_T& request, M2MB_RM_CLIENT_T* client) {
+int open(rm::Call& call, const M2MB_RTC_OPEN_T& request) {
     const int clock = m2mb_rtc_open(request.path, request.flags);
-    if (clock == -1) return -1;
-    const auto internal = static_cast<std::uint32_t>(clock);
-    // Another task of the module may have closed one at this address and not yet forgotten it.
-    m2mb_rm_handle_remove(client, M2MB_FAMILY_RTC, M2MB_RM_BY_INTERNAL, internal);
-    if (m2mb_rm_handle_add(client, M2MB_FAMILY_RTC, internal, request.handle) == 1) return clock;
-    m2mb_rtc_close(clock);
-    return -1;
+    if (clock == m2mb::kDeviceError) return clock;
+    return Handles::adopt(call, request.handle, clock) ? clock : m2mb::kDeviceError;
 }
 
-int close(const void* request, M2MB_RM_CLIENT_T* client) {
-    const int result = m2mb_rtc_close(clock_of(request, client));
-    if (result == 0) {
-        m2mb_rm_handle_remove(client, M2MB_FAMILY_RTC, M2MB_RM_BY_USER,
-                              static_cast<const M2MB_REQUEST_T*>(request)->handle);
-    }
-    return result;
+int close(rm::Call& call, const M2MB_REQUEST_T& request) {
+    return Handles::close(call, request.handle, m2mb_rtc_close, m2mb::kDeviceOk);
 }
 
 // What a command does with its record. The module may change its own copy at any time.
@@ -47,59 +33,35 @@ constexpr Argument kArguments[] = {
     {sizeof(M2MB_RTC_TIMEVAL_T), false}, {sizeof(M2MB_RTC_TIMEVAL_T), true},
 };
 
-std::int32_t control(const M2MB_RTC_IOCTL_T& request, M2MB_RESPONSE_T& response, int clock) {
-    if (request.request >= std::size(kArguments)) return M2MB_REQIND_NOT_SERVED;
+int control(rm::Call& call, const M2MB_RTC_IOCTL_T& request) {
+    if (request.request >= std::size(kArguments)) return call.refuse(M2MB_REQIND_NOT_SERVED);
     const Argument& argument = kArguments[request.request];
     union {
         M2MB_RTC_TIME_T time;
         M2MB_RTC_TIMEVAL_T value;
     } record{};
     const bool has_record = request.record != nullptr && argument.size != 0;
-    response.result = -1;
+    call.response.result = m2mb::kDeviceError;
     if (has_record && argument.is_read &&
         kron_copy_from_user(&record, sizeof record, request.record, argument.size) != kKronOk) {
-        return M2MB_REQIND_ERROR_INVALID_PARAMETER;
+        return call.refuse();
     }
-    const int result =
-        m2mb_rtc_ioctl(clock, request.request, has_record ? &record : nullptr, request.flag);
-    if (has_record && !argument.is_read && result == 0 &&
+    const int result = m2mb_rtc_ioctl(Handles::find(call, request.handle), request.request,
+                                      has_record ? &record : nullptr, request.flag);
+    if (has_record && !argument.is_read && result == m2mb::kDeviceOk &&
         kron_copy_to_user(request.record, argument.size, &record, argument.size) != kKronOk) {
-        return M2MB_REQIND_ERROR_INVALID_PARAMETER;
+        return call.refuse();
     }
-    response.result = result;
-    return M2MB_RESULT_SUCCESS;
+    return result;
 }
 
-std::int32_t m2mb_rtc_dispatcher_req_priv(std::uint32_t subfunction, void* request, void* response,
-                                          M2MB_RM_CLIENT_T* client) {
-    if (subfunction > M2MB_RTC_IOCTL) return M2MB_REQIND_NOT_SERVED;
-    if (request == nullptr || response == nullptr) return M2MB_REQIND_ERROR_INVALID_PARAMETER;
-    auto& answer = *static_cast<M2MB_RESPONSE_T*>(response);
-    switch (subfunction) {
-        case M2MB_RTC_OPEN:
-            answer.result = open(*static_cast<const M2MB_RTC_OPEN_T*>(request), client);
-            return M2MB_RESULT_SUCCESS;
-        case M2MB_RTC_CLOSE:
-            answer.result = close(request, client);
-            return M2MB_RESULT_SUCCESS;
-        default:
-            return control(*static_cast<const M2MB_RTC_IOCTL_T*>(request), answer,
-                           clock_of(request, client));
-    }
-}
-
-constexpr std::uint16_t kSizes[] = {sizeof(M2MB_RTC_OPEN_T), sizeof(M2MB_REQUEST_T),
-                                    sizeof(M2MB_RTC_IOCTL_T)};
-constexpr M2MB_RM_POINTER_T kPointers[] = {
-    {M2MB_RTC_OPEN, offsetof(M2MB_RTC_OPEN_T, path), M2MB_RM_TEXT},
+constexpr rm::Operation kOperations[] = {
+    rm::operation<open>(M2MB_RTC_OPEN, rm::text(&M2MB_RTC_OPEN_T::path)),
+    rm::operation<close>(M2MB_RTC_CLOSE),
+    rm::operation<control>(M2MB_RTC_IOCTL),
 };
-constexpr M2MB_RM_FAMILY_T kFamily = {
-    .sizes = m2mb_rm_sizes<kSizes, 16>,
-    .pointers = kPointers,
-    .dispatch = m2mb_rtc_dispatcher_req_priv,
-    .release = [](std::uint32_t clock) { m2mb_rtc_close(static_cast<int>(clock)); },
-};
+constexpr rm::Family m2mb_rtc_dispatcher_req_priv = {M2MB_FAMILY_RTC, kOperations};
 
 }  // namespace
 
-void m2mb_rtc_register() { m2mb_rm_register_family(M2MB_FAMILY_RTC, kFamily); }
+void m2mb_rtc_register() { rm::serve<m2mb_rtc_dispatcher_req_priv>(); }
