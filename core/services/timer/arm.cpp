@@ -5,6 +5,7 @@
 #include "core/services/msg/msg.h"
 #include "core/services/timer/match.h"
 #include "core/services/timer/schedule.h"
+#include "core/services/timer/slave.h"
 #include "core/services/timer/system_clock.h"
 
 namespace {
@@ -56,15 +57,20 @@ void release(timer_entry& entry) {
     entry_give(entry);
 }
 
-void arm(timer_type& timer, std::uint64_t now, std::uint64_t expiry, std::uint64_t reload,
+int arm(timer_type& timer, std::uint64_t now, std::uint64_t expiry, std::uint64_t reload,
          const Given& given) {
     Lock lock(timer_mutex);
     const std::uint32_t type = timer.notify.type;
     if (type == 2 || type == 16) ERR_FATAL("timer.c", __LINE__, &timer, type, 0);
+    const bool for_module = timer.process_id != kTimerImageProcess;
+    timer_place* place = for_module ? place_for(timer) : nullptr;
+    if (for_module && place == nullptr) return kTimerNoneFree;
     if (timer_entry* old = entry_of(timer)) release(*old);
+    if (for_module && entries_free() == 0) return kTimerNoneFree;
+    slave_withdraw(timer);
     if (type == kTimerNotifySignal) kron_signal_clear(timer.notify.sigs_obj, timer.notify.sigs);
 
-    timer_entry& entry = entry_take(timer);
+    timer_entry& entry = entry_take(timer, place);
     entry.thread = kron_thread_get_id();
     entry.start = now;
     entry.expiry = expiry;
@@ -75,11 +81,13 @@ void arm(timer_type& timer, std::uint64_t now, std::uint64_t expiry, std::uint64
     timer.state = kTimerStateSet;
     schedule_add(entry);
     match_update(MatchCaller::kArm);
+    return kTimerOk;
 }
 
-// The counts that were left, 0 when it was not running. The caller holds the mutex.
+// The counts that were left, 0 when it was not running. An expiry whose callback has not begun has
+// not happened for the client. The caller holds the mutex.
 std::uint64_t stop(timer_type& timer) {
-    std::uint64_t remaining = 0;
+    std::uint64_t remaining = slave_withdraw(timer) ? 1 : 0;
     if (timer_entry* entry = entry_of(timer)) {
         if (is_running(*entry)) remaining = time_left(*entry);
         release(*entry);
@@ -109,16 +117,17 @@ std::uint64_t remaining_ticks(const timer_type* timer) {
 int timer_set_64(timer_type* timer, std::uint64_t time, std::uint64_t reload, std::uint32_t unit) {
     check("timer_set", timer);
     const std::uint64_t now = timer_now();
-    arm(*timer, now, add(now, timer_to_ticks(time, unit)), timer_to_ticks(reload, unit),
+    return arm(*timer, now, add(now, timer_to_ticks(time, unit)), timer_to_ticks(reload, unit),
         {time, reload, unit});
-    return kTimerOk;
 }
 
 int timer_try_set_64(timer_type* timer, std::uint64_t time, std::uint64_t reload,
                      std::uint32_t unit) {
     check("timer_set", timer);
     Lock lock(timer_mutex);  // nobody takes the last entry before `timer_set_64` does
-    if (entries_free() == 0 && entry_of(*timer) == nullptr) return kTimerNoneFree;
+    const bool has_room =
+        entry_of(*timer) != nullptr || place_of(*timer) != nullptr || entries_unpromised() != 0;
+    if (!has_room) return kTimerNoneFree;
     return timer_set_64(timer, time, reload, unit);
 }
 
@@ -130,8 +139,7 @@ int timer_set(timer_type* timer, std::uint32_t time, std::uint32_t reload, std::
 int timer_set_absolute(timer_type* timer, std::uint64_t expiry) {
     check("timer_set_absolute", timer);
     const std::uint64_t now = timer_now();
-    arm(*timer, now, expiry, 0, {expiry > now ? expiry - now : 0, 0, 0});
-    return kTimerOk;
+    return arm(*timer, now, expiry, 0, {expiry > now ? expiry - now : 0, 0, 0});
 }
 
 int timer_stop(timer_type* timer, std::uint32_t unit, std::uint64_t* remaining) {

@@ -32,6 +32,10 @@ timer_notification notification(std::uint32_t type, timer_target target, std::ui
     return made;
 }
 
+void end_reservation(const timer_type& timer) {
+    if (timer_place* place = place_of(timer)) place->reserved = false;
+}
+
 }  // namespace
 
 int timer_def_osal(timer_type* timer, timer_group_type* group, std::uint32_t notify_type,
@@ -54,6 +58,7 @@ int timer_define(timer_type* timer, timer_group_type* group, std::uint32_t notif
         ERR_FATAL("timer.c", __LINE__, timer, 0, 0);
     }
 
+    end_reservation(*timer);
     if (use_slave == 0) group = &timer_internal_group;
     timer->group = group != nullptr ? group : &timer_default_group;
     timer->notify = notification(notify_type, target, value);
@@ -71,9 +76,25 @@ int timer_define(timer_type* timer, timer_group_type* group, std::uint32_t notif
 
 int timer_undef(timer_type* timer) {
     if (timer == nullptr) return kTimerBadArgument;
-    if (timer->group != nullptr) timer_stop(timer, 0, nullptr);
+    if (timer->group != nullptr) {
+        Lock lock(timer_mutex);
+        timer_stop(timer, 0, nullptr);
+        end_reservation(*timer);
+    }
     *timer = {};
     timer->state = kTimerStateUndefined;
+    return kTimerOk;
+}
+
+void timer_for_module(timer_type* timer, std::uint32_t module) { timer->process_id = module; }
+
+int timer_reserve_for_module(timer_type* timer, std::uint32_t module) {
+    timer_for_module(timer, module);
+    if (module == kTimerImageProcess) return kTimerOk;
+    Lock lock(timer_mutex);
+    timer_place* place = place_for(*timer);
+    if (place == nullptr) return kTimerNoneFree;
+    place->reserved = true;
     return kTimerOk;
 }
 

@@ -3,6 +3,7 @@
 #include <memory>
 #include <new>
 
+#include "core/kernel/dxi/module_access.h"
 #include "core/memory/heap.h"
 
 namespace {
@@ -25,6 +26,7 @@ std::int32_t dxi_timer_define(timer_type** out, const dxi_timer_attr* attr) {
     const int result =
         timer_def_osal(timer.get(), &group, type, timer_target(attr->target), attr->data);
     if (result != kTimerOk) return kDxiTimerFailure;
+    timer_for_module(timer.get(), dxi_calling_module());
     *out = timer.release();
     return 0;
 }

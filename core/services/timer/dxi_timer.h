@@ -27,8 +27,9 @@ struct dxi_timer_times {
 };
 static_assert(sizeof(dxi_timer_times) == 24);
 
+// What is defined in a module's thread runs on that module's behalf.
 std::int32_t dxi_timer_define(timer_type** out, const dxi_timer_attr* attr);
-// -1 also when 64 other timers run.
+// -1 also when no timer is free, or none is left to that module.
 std::int32_t dxi_timer_start(timer_type* timer, const dxi_timer_times* times);
 std::int32_t dxi_timer_stop(timer_type* timer);
 std::int32_t dxi_timer_undefine(

@@ -24,7 +24,7 @@ void initialise() {
 
 }  // namespace
 
-timer_entry& entry_take(timer_type& client) {
+timer_entry& entry_take(timer_type& client, timer_place* place) {
     if (!initialised) initialise();
     if (first_free == nullptr) ERR_FATAL("timer.c", __LINE__, &client, 0, 0);
     timer_entry& entry = *first_free;
@@ -37,7 +37,10 @@ timer_entry& entry_take(timer_type& client) {
     entry.notify = client.notify;
     entry.slave_idx = client.slave_idx;
     entry.use_slave = client.use_slave;
-    entry.process_id = client.process_id;
+    entry.notified_process =
+        client.origin == kTimerOriginModule ? client.process_id : kTimerImageProcess;
+    entry.place = place;
+    if (place != nullptr) place->armed = true;
     client.handle = static_cast<std::int32_t>(&entry - entries) + 1;
     return entry;
 }
@@ -45,6 +48,7 @@ timer_entry& entry_take(timer_type& client) {
 void entry_give(timer_entry& entry) {
     if (entry.magic != kInUse) ERR_FATAL("timer.c", __LINE__, &entry, entry.magic, 0);
     entry.client->handle = kTimerNoHandle;
+    if (entry.place != nullptr) entry.place->armed = false;
     entry.magic = kFree;
     entry.next = first_free;
     first_free = &entry;

@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "core/services/timer/timer.h"
+#include "core/services/timer/places.h"
 
 inline constexpr std::uint32_t kTimerEntries = 64;
 
@@ -16,7 +16,8 @@ struct timer_entry {
     timer_notification notify;
     std::uint8_t slave_idx;
     std::uint8_t use_slave;
-    std::uint32_t process_id;
+    std::uint32_t notified_process;  // the image, also for what it runs on a module's behalf
+    timer_place* place;              // null: the firmware's own
 
     // Counts of the 19.2 MHz counter.
     std::uint64_t start;   // when it was armed, or expired last
@@ -36,7 +37,7 @@ inline constexpr std::int32_t kTimerNoHandle = -1;
 
 // The client's notification and group are copied, its handle follows. Running out of entries is
 // fatal, and so is giving one back twice.
-timer_entry& entry_take(timer_type& client);
+timer_entry& entry_take(timer_type& client, timer_place* place);
 void entry_give(timer_entry& entry);
 
 // The entry that carries the client's timer, or null.

@@ -20,6 +20,7 @@ constexpr std::uint64_t kLongNotification = 19'200;  // 1 millisecond
 constexpr std::uint64_t kLateInterrupt = 192'000;    // 10 milliseconds
 
 DalDeviceHandle* interrupts;
+kron_thread_t thread;
 kron_signal_t signal;
 volatile std::uint64_t interrupt_time;
 timer_module_notifier module_notifier;
@@ -32,6 +33,7 @@ struct Expired {
     bool use_slave;
     std::uint32_t slave;
     std::uint32_t process_id;
+    timer_place* place;
     std::uint64_t elapsed_ms;
 };
 
@@ -52,8 +54,10 @@ bool notifies(const timer_type& timer) {
     }
 }
 
-// Keeps the phase of the first expiry: periods that have passed meanwhile are dropped.
+// Keeps the phase of the first expiry: periods that have passed meanwhile are dropped. So are
+// those within the look-ahead, of a timer so fast that it would always be due.
 std::uint64_t next_expiry(const timer_entry& entry, std::uint64_t now) {
+    if (entry.reload <= kLookAhead) now += kLookAhead;
     std::uint64_t next = entry.expiry + entry.reload;
     if (next <= now) next = now + entry.reload - (now - entry.expiry) % entry.reload;
     if (next >= entry.expiry && next < kTimerNever) return next;
@@ -76,7 +80,8 @@ Expired take(timer_entry& entry, std::uint64_t now) {
         .notifies = notifies(timer),
         .use_slave = entry.use_slave != 0,
         .slave = entry.slave_idx,
-        .process_id = entry.process_id,
+        .process_id = entry.notified_process,
+        .place = entry.place,
         .elapsed_ms = timer_from_ticks(now - entry.start, 2),
     };
     schedule_remove(entry);
@@ -98,7 +103,7 @@ void call(const Expired& expired) {
         notify.type == kTimerNotifyFunc1 ? notify.func1 == nullptr : notify.func2 == nullptr;
     if (missing) ERR_FATAL("timer.c", __LINE__, expired.timer, notify.type, 0);
     if (expired.use_slave) {
-        slave_post(expired.slave, {expired.timer, notify, expired.elapsed_ms});
+        slave_post(expired.slave, {expired.timer, notify, expired.elapsed_ms, expired.place});
     } else {
         timer_call(notify, expired.elapsed_ms);
     }
@@ -131,20 +136,29 @@ void notify(const Expired& expired) {
     }
 }
 
+// What goes to the slave is posted with the mutex held: a stop finds the timer either armed or
+// waiting there. All else may call anything.
+void notify_held(const Expired& expired) {
+    const std::uint32_t type = expired.notify.type;
+    const bool calls = type == kTimerNotifyFunc1 || type == kTimerNotifyFunc2;
+    const bool posts = calls && expired.use_slave && expired.process_id == kTimerImageProcess;
+    if (posts) return notify(expired);
+    kron_pimutex_unlock(&timer_mutex);
+    notify(expired);
+    kron_pimutex_lock(&timer_mutex);
+}
+
+// What is still due after as many expiries as there can be timers is left to the next pass.
 void expire_all() {
     Lock lock(timer_mutex);
     match_begin_pass();
-    std::uint32_t number = 0;
-    std::uint64_t now = timer_now();
-    while (timer_entry* entry = schedule_due(now + kLookAhead)) {
-        note(*entry, now, number++);
+    for (std::uint32_t number = 0; number < kTimerEntries; ++number) {
+        const std::uint64_t now = timer_now();
+        timer_entry* entry = schedule_due(now + kLookAhead);
+        if (entry == nullptr) break;
+        note(*entry, now, number);
         const Expired expired = take(*entry, now);
-        if (expired.notifies) {
-            kron_pimutex_unlock(&timer_mutex);
-            notify(expired);
-            kron_pimutex_lock(&timer_mutex);
-        }
-        now = timer_now();
+        if (expired.notifies) notify_held(expired);
     }
     match_end_pass();
 }
@@ -176,7 +190,10 @@ void expiry_init() {
     kron_signal_init(&signal);
 }
 
+bool expiry_is_this_thread() { return kron_thread_get_id() == thread; }
+
 void expiry_serve(std::uint32_t) {
+    thread = kron_thread_get_id();
     std::uint32_t vector = 0;
     dal_call(timer_device, &SystemTimerInterface::get_interrupt, &vector);
     const int result = dal_call(interrupts, &InterruptControllerInterface::register_handler, vector,

@@ -4,5 +4,6 @@
 #include <cstdint>
 
 void expiry_init();
+bool expiry_is_this_thread();
 // Never returns.
 void expiry_serve(std::uint32_t argument);

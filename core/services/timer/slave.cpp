@@ -1,9 +1,12 @@
 #include "core/services/timer/slave.h"
 
+#include <optional>
+
 #include "core/debugtools/err.h"
 #include "core/kernel/rcinit/rcinit.h"
 #include "core/services/msg/msg.h"
 #include "core/services/timer/history.h"
+#include "core/services/timer/schedule.h"
 #include "core/services/timer/system_clock.h"
 #include "core/services/utils/queue.h"
 
@@ -14,14 +17,42 @@ constexpr std::uint32_t kPosted = 1;
 constexpr std::uint64_t kLongCallback = 4'687;  // counts, a quarter of a millisecond
 
 struct Record {
-    q_link_type link;
     SlaveCommand command;
+    Record* next;
 };
 
+// Both lists are guarded by the timer mutex.
 Record records[kRecords];
-q_type free_records;
-q_type posted;
+Record* free_records;
+Record* posted;  // the oldest first
 kron_signal_t signal;
+
+// The link to that timer's record; the null link at the end when it has none.
+Record** find(const timer_type* timer) {
+    Record** link = &posted;
+    while (*link != nullptr && (*link)->command.timer != timer) link = &(*link)->next;
+    return link;
+}
+
+SlaveCommand remove(Record** link) {
+    Record* record = *link;
+    *link = record->next;
+    record->next = free_records;
+    free_records = record;
+    return record->command;
+}
+
+std::optional<SlaveCommand> next_command() {
+    Lock lock(timer_mutex);
+    if (posted == nullptr) return std::nullopt;
+    return remove(&posted);
+}
+
+void end(const SlaveCommand& command) {
+    if (command.place == nullptr) return;
+    Lock lock(timer_mutex);
+    --command.place->calls;
+}
 
 void call(const SlaveCommand& command) {
     const std::uint64_t start = timer_now();
@@ -45,19 +76,19 @@ void timer_call(const timer_notification& notify, std::uint64_t elapsed_ms) {
 
 void slave_init() {
     kron_signal_init(&signal);
-    q_init(&free_records);
-    q_init(&posted);
-    for (Record& record : records) q_put(&free_records, q_link(&record, &record.link));
+    for (Record& record : records) {
+        record.next = free_records;
+        free_records = &record;
+    }
 }
 
 void slave_serve(std::uint32_t) {
     rcinit_task_ready();
     for (;;) {
         kron_signal_wait(&signal, kPosted, kSignalClear);
-        while (auto* record = static_cast<Record*>(q_get(&posted))) {
-            const SlaveCommand command = record->command;
-            q_put(&free_records, &record->link);
-            call(command);
+        while (const auto command = next_command()) {
+            call(*command);
+            end(*command);
         }
     }
 }
@@ -67,11 +98,20 @@ void slave_post(std::uint32_t slave, const SlaveCommand& command) {
         MSG_ERROR("no slave %u", slave);
         return;
     }
-    auto* record = static_cast<Record*>(q_get(&free_records));
-    if (record == nullptr) {
-        ERR_FATAL("timer.c", __LINE__, q_cnt(&free_records), q_cnt(&posted), 0);
-    }
-    record->command = command;
-    q_put(&posted, &record->link);
+    Record** link = find(command.timer);
+    if (*link != nullptr) return;
+    Record* record = free_records;
+    if (record == nullptr) ERR_FATAL("timer.c", __LINE__, 0, kRecords, 0);
+    free_records = record->next;
+    *record = {command, nullptr};
+    *link = record;
+    if (command.place != nullptr) ++command.place->calls;
     kron_signal_set(&signal, kPosted);
+}
+
+bool slave_withdraw(const timer_type& timer) {
+    Record** link = find(&timer);
+    if (*link == nullptr) return false;
+    end(remove(link));
+    return true;
 }

@@ -19,6 +19,11 @@ struct SlaveCommand {
     const timer_type* timer;
     timer_notification notify;  // type 4 or 8
     std::uint64_t elapsed_ms;
+    timer_place* place;  // of a module's timer: held until the callback has returned
 };
-// Fatal when 64 callbacks wait already.
+
+// The caller of these holds the timer mutex.
+
+// Does nothing while an earlier expiry of that timer waits. Fatal when 64 other timers do.
 void slave_post(std::uint32_t slave, const SlaveCommand& command);
+bool slave_withdraw(const timer_type& timer);  // false when no expiry of it waited

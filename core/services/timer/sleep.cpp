@@ -1,34 +1,48 @@
 #include "core/services/timer/timer.h"
 
+#include <algorithm>
+
+#include "core/kernel/dxi/module_access.h"
 #include "core/services/msg/msg.h"
+#include "core/services/timer/expiry.h"
+#include "core/services/timer/system_clock.h"
+#include "platform/kernel/kernel.h"
 
 namespace {
 
 constexpr std::uint32_t kAwake = 8;
 
-void wake(std::uint32_t signal) {
-    kron_signal_set(reinterpret_cast<kron_signal_t*>(signal), kAwake);
+// The timer sets the signal itself: the sleeper may be the task that runs callbacks.
+bool sleep_on_timer(std::uint64_t time, std::uint32_t unit, timer_group_type& group) {
+    if (expiry_is_this_thread()) return false;
+    kron_signal_t signal{};
+    kron_signal_init(&signal);
+    timer_type timer{};
+    timer_def_osal(&timer, &group, kTimerNotifySignal, &signal, kAwake);
+    timer_for_module(&timer, dxi_calling_module());
+    const bool armed = timer_try_set_64(&timer, time, 0, unit) == kTimerOk;
+    if (armed) kron_signal_wait(&signal, kAwake, kSignalClear);
+    kron_signal_destroy(&signal);
+    return armed;
+}
+
+// A tick more, since the present one has partly passed.
+void sleep_in_kernel(std::uint64_t time, std::uint32_t unit) {
+    const std::uint64_t counts = std::min(timer_to_ticks(time, unit), kTimerNever);
+    kron_thread_sleep_ticks((counts / kernel::kCountsPerTick + 2) * kernel::kCountsPerTick);
 }
 
 }  // namespace
 
 void timer_sleep(std::uint64_t time, std::uint32_t unit, bool non_deferrable) {
-    kron_signal_t signal{};
-    kron_signal_init(&signal);
-    timer_type timer{};
-    timer_def_osal(&timer, non_deferrable ? &timer_non_deferrable_group : &timer_default_group,
-                   kTimerNotifyFunc1, wake, reinterpret_cast<std::uint32_t>(&signal));
-    timer_set_64(&timer, time, 0, unit);
-
     char task[20] = "";
     kron_thread_get_name(task, sizeof task);
     MSG_TEXT(kMsgLow, "TIMER_SLEEP: Entering timer_sleep, taskname = %s; timeout=%d; unit=%d", task,
              static_cast<int>(time), static_cast<int>(unit));
-    kron_signal_wait(&signal, kAwake, 0);
-    kron_signal_clear(&signal, kAwake);
+    timer_group_type& group = non_deferrable ? timer_non_deferrable_group : timer_default_group;
+    if (!sleep_on_timer(time, unit, group)) sleep_in_kernel(time, unit);
     MSG_TEXT(kMsgLow, "TIMER_SLEEP: Exiting from timer_sleep, taskname = %s; timeout=%d; unit=%d",
              task, static_cast<int>(time), static_cast<int>(unit));
-    kron_signal_destroy(&signal);
 }
 
 void timer_sleep_ms(std::uint32_t ms) { timer_sleep(ms, 2, true); }

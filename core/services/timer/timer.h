@@ -4,7 +4,8 @@
 // 5 hours. A tick is a count of the 19.2 MHz counter, but in the 32-bit forms of the calls (those
 // with a twin in _64) one of the 32.768 kHz sleep clock.
 //
-// Callbacks may call every function here.
+// Callbacks may call every function here; while one runs or sleeps, the others of its task wait.
+// One expiry of a timer waits for its callback at a time, and a stop or a new start withdraws it.
 #pragma once
 
 #include <cstddef>
@@ -155,6 +156,7 @@ int timer_group_set_deferrable(timer_group_type* group, bool deferrable);
 
 // ---- Sleeping
 
+// Without a free timer, and in the task `timer`, the time is rounded up to kernel ticks.
 void timer_sleep(std::uint64_t time, std::uint32_t unit, bool non_deferrable);
 void timer_sleep_ms(std::uint32_t ms);
 
@@ -177,9 +179,21 @@ void timer_set_match_after(std::uint32_t sleep_ticks);
 std::uint64_t timer_sleep_defer_begin();
 void timer_sleep_defer_end();
 
-// ---- For customer modules: a timer whose record says `kTimerOriginModule` when it is defined
-// keeps the process in it, and its expiry goes to the notifier.
+// ---- For customer modules
 
+// All modules together have this many of the 64 timers, and each gets another only while it holds
+// fewer than are left: the first 16, the next 8.
+inline constexpr std::uint32_t kTimerModuleShare = 32;
+
+// For a timer that a service runs on a module's behalf, between its definition and its first start.
+// Every start then draws from that share, and answers `kTimerNoneFree` when the module gets no more;
+// a start while it runs, or from its own callback, needs no further place. Module 0 is the firmware.
+void timer_for_module(timer_type* timer, std::uint32_t module);
+// The same, but the place is taken now and kept until `timer_undef`, so that no start is refused.
+[[nodiscard]] int timer_reserve_for_module(timer_type* timer, std::uint32_t module);
+
+// A timer whose record says `kTimerOriginModule` when it is defined is the module's own: it keeps
+// the module in `process_id` and draws from the share likewise, and its expiry goes to the notifier.
 inline constexpr std::uint32_t kTimerOriginImage = 0x0E3E3E30;
 inline constexpr std::uint32_t kTimerOriginModule = 0x0E3E3E31;
 inline constexpr std::uint32_t kTimerImageProcess = 0;

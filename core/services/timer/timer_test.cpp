@@ -359,6 +359,96 @@ TEST(Timer, ModuleTimerGoesToTheNotifier) {
     EXPECT_EQ(calls[0].time, 5u);
 }
 
+// How many of the timers that module gets to run.
+std::uint32_t start_for(std::uint32_t module, std::vector<timer_type>& timers) {
+    return std::ranges::count_if(timers, [=](timer_type& timer) {
+        define(timer, module);
+        timer_for_module(&timer, module);
+        return timer_set(&timer, 1, 0, 3) == kTimerOk;
+    });
+}
+
+TEST(Timer, ModulesLeaveTimersToEachOtherAndToTheFirmware) {
+    run([] {
+        std::vector<std::vector<timer_type>> timers(9, std::vector<timer_type>(32));
+        Data got;
+        for (std::uint32_t module = 1; module <= 7; ++module) {
+            got.push_back(start_for(module, timers[module]));
+        }
+        EXPECT_EQ(got, (Data{16, 8, 4, 2, 1, 1, 0}));
+        EXPECT_EQ(start_for(0, timers[0]), 32u);
+        EXPECT_EQ(timer_set(&timers[1][0], 1, 0, 3), kTimerOk) << "it runs, so it has its place";
+
+        testing_kernel::sleep_ms(1100);
+        EXPECT_EQ(calls.size(), 64u);
+        EXPECT_EQ(start_for(7, timers[7]), 16u);
+        testing_kernel::sleep_ms(1100);
+    });
+}
+
+TEST(Timer, ReservedTimerKeepsItsPlaceUntilItIsUndefined) {
+    run([] {
+        std::vector<timer_type> timers(17);
+        for (timer_type& timer : timers) {
+            define(timer, 1);
+            const int expected = &timer == &timers.back() ? kTimerNoneFree : kTimerOk;
+            EXPECT_EQ(timer_reserve_for_module(&timer, 1), expected);
+        }
+        EXPECT_EQ(timer_set(&timers[0], 10, 0, kMs), kTimerOk);
+        testing_kernel::sleep_ms(20);
+        EXPECT_EQ(timer_set(&timers.back(), 10, 0, kMs), kTimerNoneFree);
+        timer_undef(&timers[0]);
+        EXPECT_EQ(timer_reserve_for_module(&timers.back(), 1), kTimerOk);
+    });
+}
+
+TEST(Timer, ReloadWithinTheLookAheadLetsThePassEnd) {
+    run([] {
+        timer_type timer{};
+        define(timer, 1);
+        timer_set(&timer, 1, 1, 1);
+        testing_kernel::sleep_ms(10);
+        timer_undef(&timer);
+    });
+    EXPECT_NEAR(static_cast<double>(calls.size()), 100, 2);
+}
+
+TEST(Timer, BehindASleepingCallbackOneExpiryWaitsAndAStopWithdrawsIt) {
+    run([] {
+        const timer_func1 sleeper = [](std::uint32_t) { timer_sleep_ms(200); };
+        timer_type slow{}, periodic{}, stopped{}, restarted{};
+        timer_def_osal(&slow, nullptr, kTimerNotifyFunc1, sleeper, 0);
+        define(periodic, 1);
+        define(stopped, 2);
+        define(restarted, 3);
+        timer_set(&slow, 5, 0, kMs);
+        timer_set(&periodic, 10, 1, kMs);
+        for (timer_type* timer : {&stopped, &restarted}) timer_set(timer, 20, 0, kMs);
+        testing_kernel::sleep_ms(150);
+        timer_pause(&periodic);
+        EXPECT_EQ(timer_stop(&stopped, kMs, nullptr), kTimerOk);
+        timer_set(&restarted, 100, 0, 3);
+        testing_kernel::sleep_ms(100);
+        EXPECT_EQ(called(), Data{1});
+    });
+}
+
+TEST(Timer, CallbackInTheTimerTaskMaySleep) {
+    run([] {
+        const timer_func1 sleeper = [](std::uint32_t data) {
+            timer_sleep_ms(35);
+            note(data);
+        };
+        timer_type timer{};
+        timer_define(&timer, nullptr, kTimerNotifyFunc1, sleeper, 1, 0);
+        const std::uint64_t start = hw::clock_now();
+        timer_set(&timer, 9, 0, kMs);
+        testing_kernel::sleep_ms(100);
+        ASSERT_EQ(called(), Data{1});
+        EXPECT_GE(calls[0].time - start, 44 * kCountsPerMs);
+    });
+}
+
 TEST(Timer, BadDefinitionsAreRefused) {
     timer_type timer{};
     EXPECT_EQ(timer_def_osal(nullptr, nullptr, kTimerNotifyFunc1, note, 0), kTimerBadArgument);
