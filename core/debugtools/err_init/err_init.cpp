@@ -10,6 +10,7 @@
 #include "core/services/msg/msg.h"
 #include "core/services/timetick/system_timer.h"
 #include "core/systemdrivers/chip/chip_power.h"
+#include "platform/log/log.h"
 
 namespace {
 
@@ -44,7 +45,11 @@ void read_action() {
     }
     if (sys_m_platform_query()) return store_action(fatal_path::kStayInDownload);
     std::uint8_t digit;
-    if (dnt_nv_efs_read_item(0, 1, &digit) != kDntRead) ERR_FATAL("err_action.c", 196, 0, 0, 0);
+    if (dnt_nv_efs_read_item(0, 1, &digit) != kDntRead) {
+        // A fatal error here would come again at every start.
+        log_line("err: %s cannot be read, action 0", kItems[0].name);
+        digit = '0';
+    }
     store_action(digit - unsigned{'0'});
 }
 

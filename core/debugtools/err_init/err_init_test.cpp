@@ -9,6 +9,7 @@
 
 #include "core/debugtools/crash_record.h"
 #include "core/debugtools/dog_hw.h"
+#include "core/debugtools/fatal_path.h"
 #include "core/debugtools/sys_m/sys_m.h"
 #include "core/services/timer/testing.h"
 #include "core/storage/efs/efs.h"
@@ -137,8 +138,23 @@ TEST_F(ErrInit, ACallbackThatFailsIsNamed) {
 
 TEST_F(ErrInit, TheFileSaysWhatFollows) {
     EXPECT_EXIT(fail("1"), reset(), "download mode: .*\ncookie 10,");
-    EXPECT_EXIT(fail("7"), reset(), "cookie 0,");
     EXPECT_EXIT(fail("2", [] { hw::write32(hw::kDownloadCookie, 5); }), reset(), "cookie 5,");
+}
+
+TEST_F(ErrInit, WhatIsNoActionLeavesTheEarlierOne) {
+    fatal_path::setup.action = fatal_path::kStayInDownload;
+    EXPECT_EXIT(fail("7"), reset(), "download mode: .*\ncookie 10,");
+}
+
+TEST_F(ErrInit, AnActionThatCannotBeReadIsZero) {
+    fatal_path::setup.action = fatal_path::kStayInDownload;
+    EXPECT_EXIT(
+        {
+            efs_put((kAction + std::string("/in a directory")).c_str(), "", 0,
+                    kEfsCreate | kEfsDirectories, 0777);
+            fail("");
+        },
+        reset(), "err_fatal_action cannot be read.*demo.cpp:12.*cookie 0,");
 }
 
 TEST_F(ErrInit, ALongNameLeavesTheReasonItsBounds) {
