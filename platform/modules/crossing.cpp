@@ -39,6 +39,8 @@ static_assert(offsetof(Side, firmware_sp) == 0 && offsetof(Side, module_sp) == 4
 //
 // Firmware code finds string instructions and arithmetic as it expects them, whatever the module
 // has changed or was in the middle of: threads are switched without that state.
+//
+// A module finds no address of the firmware in a register: stray code would write there.
 asm(R"(
 .macro usual_arithmetic
     push $0x1F80
@@ -60,6 +62,12 @@ module_enter:
     mov %esp, (%eax)
     mov %eax, module_side-1b(%ecx)
     mov 4(%eax), %esp
+    xor %eax, %eax
+    xor %ebx, %ebx
+    xor %ecx, %ecx
+    xor %esi, %esi
+    xor %edi, %edi
+    xor %ebp, %ebp
     jmp *%edx
 
 module_return:
@@ -118,6 +126,7 @@ module_call:
     mov %ebx, module_side-2b(%ecx)
     mov 4(%ebx), %esp
     ldmxcsr (%esp)
+    xor %edx, %edx
     pop %ecx
     pop %edi
     pop %esi

@@ -52,7 +52,7 @@ bool add_segment(Object& object, const Elf32_Phdr& header, std::span<const std::
 
     const bool writable = (header.p_flags & PF_W) != 0;
     const bool executable = (header.p_flags & PF_X) != 0;
-    if (writable && executable) return false;
+    if (executable && (writable || header.p_filesz != header.p_memsz)) return false;
     object.segments.push_back({header.p_vaddr, header.p_memsz,
                                file.subspan(header.p_offset, header.p_filesz),
                                writable     ? Page::kData
