@@ -147,11 +147,14 @@ void tell_custom_events(npa_action& action) {
     }
 }
 
-// The next event that takes the type, held; the one before is let go.
+// The next event that takes the type, held; the one before is let go. One that is destroyed is
+// never held anew: its end is posted whenever the last hold goes.
 npa_event* hold_next(npa_resource& resource, npa_event* before, std::uint32_t type) {
     CoreLock lock(framework.event_lock);
     npa_event* event = before != nullptr ? before->next : resource.events->events;
-    while (event != nullptr && (event->type & type) == 0) event = event->next;
+    while (event != nullptr && ((event->type & type) == 0 || (event->type & kNpaDestroyed) != 0)) {
+        event = event->next;
+    }
     if (event != nullptr) ++event->holds;
     if (before != nullptr && --before->holds == 0 && before->leaving) post(end_event, before);
     return event;

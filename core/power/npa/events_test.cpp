@@ -174,6 +174,12 @@ TEST(Events, DriverCallsAreAnnounced) {
         g_trace.clear();
         npa_issue_scalar_request(client, 7);
         EXPECT_EQ(g_trace, "256:5-7 512:5-7 ");
+
+        // A record that was freed twice would be handed out twice.
+        sleep_ms(10);
+        npa_event* first = create(kNpaPreChange, tell);
+        EXPECT_NE(create(kNpaPreChange, tell), first);
+        sleep_ms(10);
     });
 }
 
