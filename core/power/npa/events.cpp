@@ -44,6 +44,7 @@ npa_event* new_waiter(const char* resource_name, const char* name, npa_callback 
     CoreLock lock(framework.graph_lock);
     npa_link* link = find_name(resource_name);
     if (link != nullptr && state_of(link) != NameState::kCreated) {
+        check(name, NPA_TRIGGER_RESERVED_EVENT_0, callback);
         return add_waiter(*link->resource, name, callback, context);
     }
     log(framework.log, "\tFAILED npa_new_event \"%s\": resource \"%s\" does not exist", name,
@@ -134,22 +135,23 @@ npa_event* npa_create_event(const char* resource, const char* name, std::uint32_
     if (is_custom(type)) return npa_create_custom_event(resource, name, type, callback, context);
     log(framework.log, "npa_create_event (resource: \"%s\") (event: \"%s\") (type: \"%s\")",
         resource, name, npa_trigger_type_name(type));
-    check(name, type, callback);
     if (type == NPA_TRIGGER_RESERVED_EVENT_0) {
         return new_waiter(resource, name, callback, context);
     }
     npa_resource* watched = resource_for(resource, name);
-    return watched != nullptr ? add_event(watched, name, type, callback, context) : nullptr;
+    if (watched == nullptr) return nullptr;
+    check(name, type, callback);
+    return add_event(watched, name, type, callback, context);
 }
 
 npa_event* npa_create_custom_event(const char* resource, const char* name, std::uint32_t mask,
                                    npa_callback callback, void* context) {
-    check(name, mask, callback);
     npa_resource* watched = nullptr;
     if (resource != nullptr) {
         watched = resource_for(resource, name);
         if (watched == nullptr) return nullptr;
     }
+    check(name, mask, callback);
     npa_event* event = add_event(watched, name, mask, callback, context);
     event->prepared = new_action();
     log(framework.log,

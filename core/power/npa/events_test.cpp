@@ -183,6 +183,14 @@ TEST(Events, DriverCallsAreAnnounced) {
     });
 }
 
+TEST(Events, AMissingResourceIsToldBeforeMisuse) {
+    run([](npa_client*) {
+        for (const std::uint32_t type : {0u, 3u, 6u, 0x10u}) {
+            EXPECT_EQ(npa_create_event("/nowhere", "e", type, nullptr, nullptr), nullptr) << type;
+        }
+    });
+}
+
 TEST(Events, MisuseIsFatal) {
     using Step = void (*)();
     constexpr Step kSteps[] = {

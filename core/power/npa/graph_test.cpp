@@ -307,8 +307,8 @@ TEST(Graph, LocklessModeSkipsLocks) {
         npa_complete_request(sleeper);
         EXPECT_NE(core_mutex_try_lock(busy), 0);
         const std::string log = log_text("NPA Lockless Log");
-        EXPECT_LT(log.find("coremutex_lockless_mode_toggle: locks disabled"),
-                  log.find("coremutex_lockless_mode_toggle: locks enabled"));
+        const std::size_t disabled = log.find("coremutex_lockless_mode_toggle: locks disabled");
+        EXPECT_NE(log.find("coremutex_lockless_mode_toggle: locks enabled", disabled), log.npos);
     });
 }
 
