@@ -46,28 +46,38 @@ void program_buses() {
     }
 }
 
-void program_port(const IcbPortSettings& port, std::uint32_t Layout::*first) {
-    const IcbBus& bus = board_list<IcbBus>("icb_cfg_bus_list")[port.bus];
-    if (bus.kind == kIcbFixedBus) return;
-    const Layout& layout = kLayouts[bus.kind];
-    const std::uint32_t registers = bus.address + layout.*first + layout.stride * port.port;
-    hw::write32(registers + layout.priority, port.priority);
-    hw::write32(registers + layout.bandwidth, port.bandwidth);
+using PortWriter = void (*)(std::uint32_t registers, const Layout&, const IcbPortSettings&);
+
+void write_mode(std::uint32_t registers, const Layout& layout, const IcbPortSettings& port) {
     hw::write32(registers + layout.mode, port.mode);
 }
 
-void program_masters() {
-    for (const auto& master :
-         board_list<IcbPortSettings>("icb_cfg_master_list", "icb_cfg_master_count")) {
-        program_port(master, &Layout::first_master);
+// These registers need their clocks.
+void write_qos(std::uint32_t registers, const Layout& layout, const IcbPortSettings& port) {
+    hw::write32(registers + layout.priority, port.priority);
+    hw::write32(registers + layout.bandwidth, port.bandwidth);
+    write_mode(registers, layout, port);
+}
+
+void program_ports(std::span<const IcbPortSettings> ports, std::uint32_t Layout::*first,
+                   PortWriter write) {
+    for (const IcbPortSettings& port : ports) {
+        const IcbBus& bus = board_list<IcbBus>("icb_cfg_bus_list")[port.bus];
+        if (bus.kind == kIcbFixedBus) continue;
+        const Layout& layout = kLayouts[bus.kind];
+        write(bus.address + layout.*first + layout.stride * port.port, layout, port);
     }
 }
 
-void program_slaves() {
-    for (const auto& slave :
-         board_list<IcbPortSettings>("icb_cfg_slave_list", "icb_cfg_slave_count")) {
-        program_port(slave, &Layout::first_slave);
-    }
+void program_masters(PortWriter write) {
+    program_ports(board_list<IcbPortSettings>("icb_cfg_master_list", "icb_cfg_master_count"),
+                  &Layout::first_master, write);
+}
+
+void program_qos() {
+    program_ports(board_list<IcbPortSettings>("icb_cfg_slave_list", "icb_cfg_slave_count"),
+                  &Layout::first_slave, write_qos);
+    program_masters(write_qos);
 }
 
 std::span<const char* const> clock_names() {
@@ -84,7 +94,7 @@ void finish(void*, std::uint32_t, void*, std::uint32_t) {
         if (clocks[i] == nullptr) ERR_FATAL("icbcfg", __LINE__, names[i], 0, 0);
         npa_issue_scalar_request(clocks[i], kOn);
     }
-    program_slaves();
+    program_qos();
     complete = true;
     npa_define_marker("/bus/axicfg/inited");
 }
@@ -94,7 +104,7 @@ void finish(void*, std::uint32_t, void*, std::uint32_t) {
 void icb::start_buses() {
     find_control_word();
     program_buses();
-    program_masters();
+    program_masters(write_mode);
     npa_define_marker("/bus/masters/inited");
     const auto names = clock_names();
     npa_resources_available(names.data(), names.size(), finish, nullptr);
@@ -106,7 +116,6 @@ bool icb::restore_buses() {
         npa_issue_scalar_request_unconditional(clocks[i], kOn);
     }
     program_buses();
-    program_masters();
-    program_slaves();
+    program_qos();
     return true;
 }
