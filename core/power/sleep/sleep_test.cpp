@@ -109,7 +109,7 @@ void ring(std::uint32_t) { rang = hw::clock_now(); }
 TEST(Sleep, TimersAndExactWaitsEndOnTime) {
     run([] {
         static timer_type timer;
-        timer_def_osal(&timer, nullptr, kTimerNotifyFunc1, ring, 0);
+        timer_def_osal(&timer, &timer_non_deferrable_group, kTimerNotifyFunc1, ring, 0);
         const std::uint64_t start = hw::clock_now();
         timer_set(&timer, 123, 0, 2);
         kron_thread_sleep_ticks_exact(std::uint64_t{200} * kMs);
@@ -121,10 +121,8 @@ TEST(Sleep, TimersAndExactWaitsEndOnTime) {
 
 TEST(Sleep, ADeferrableTimerWakesNobody) {
     run([] {
-        static timer_group_type group{};
-        group.deferrable = 1;
         static timer_type timer;
-        timer_def_osal(&timer, &group, kTimerNotifyFunc1, ring, 0);
+        timer_def_osal(&timer, nullptr, kTimerNotifyFunc1, ring, 0);
         const std::uint64_t start = hw::clock_now();
         timer_set(&timer, 50, 0, 2);
         sleep_ms(300);

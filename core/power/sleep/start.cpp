@@ -5,6 +5,7 @@
 #include "core/power/sleep/logs.h"
 #include "core/power/sleep/sleep.h"
 #include "core/power/sleep/solver.h"
+#include "core/services/timer/timer.h"
 
 using namespace sleeping;
 
@@ -15,6 +16,7 @@ void sleep_init() {
     ULogFront_CreateLog(&logs.warnings, "Sleep Warnings", 0x800, 0, 0);
     ULogFront_CreateLog(&logs.errors, "Sleep Errors", 0x400, 0, 0);
     ULogFront_CreateLog(&logs.statistics, "Sleep Statistics", 0x1000, 0, 0);
+    timer_group_set_deferrable(&timer_default_group, true);
     start_demands();
     start_registry();
     start_idle_plugin();

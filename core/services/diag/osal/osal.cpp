@@ -229,7 +229,7 @@ void osal_sleep_ms(std::uint32_t ms) {
     if (ms == 0) return;
     osal_thread* self = osal_thread_self();
     timer_type timer{};
-    osal_def_timer(&timer, self, kSleepSignal);
+    osal_def_timer_grp(&timer, self, kSleepSignal);
     osal_timed_wait(self, kSleepSignal, &timer, ms);
     osal_delete_timer(&timer);
     if (osal_reset_sigs(self, kSleepSignal) != kOk) ERR_FATAL("osal", __LINE__, self, 0, 0);

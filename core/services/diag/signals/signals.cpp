@@ -38,7 +38,8 @@ osal_thread diag_thread;
 
 void diag_signals_init() {
     check(osal_register_thread(kron_thread_get_id(), &diag_thread));
-    check(osal_def_timer(&task_timer, &diag_thread, kDiagTaskTimer));
+    // The task stands still while this one runs, so the processor wakes for it.
+    check(osal_def_timer_grp(&task_timer, &diag_thread, kDiagTaskTimer));
     check(osal_def_timer(&watchdog_timer, &diag_thread, kDiagWatchdog));
     check(osal_def_timer(&drain_timer, &diag_thread, kDiagPeriodicDrain));
     check(osal_def_timer_cb(
