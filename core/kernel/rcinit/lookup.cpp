@@ -15,6 +15,10 @@ unsigned group_with(Matches matches) {
     return kRcinitGroups;
 }
 
+std::uintptr_t function_of(const rcinit_info& row) {
+    return row.address != nullptr ? row.address() : 0;
+}
+
 }  // namespace
 
 const rcinit_info* rcinit_lookup(const char* name) {
@@ -32,9 +36,9 @@ std::uint32_t rcinit_lookup_stack_size(const char* name) {
     return info == nullptr ? 0 : info->stack_size;
 }
 
-rcinit_entry rcinit_lookup_entry(const char* name) {
+std::uintptr_t rcinit_lookup_entry(const char* name) {
     const rcinit_info* info = rcinit_lookup(name);
-    return info == nullptr ? nullptr : info->entry;
+    return info == nullptr ? 0 : function_of(*info);
 }
 
 std::uint8_t rcinit_lookup_cpu(const char* name) {
@@ -51,9 +55,9 @@ unsigned rcinit_lookup_group(const char* name) {
     return group_with([&](const rcinit_info& row) { return rcinit_compare(row.name, name) == 0; });
 }
 
-unsigned rcinit_lookup_group(rcinit_entry entry) {
-    if (entry == nullptr) return kRcinitGroups;
-    return group_with([&](const rcinit_info& row) { return row.entry == entry; });
+unsigned rcinit_lookup_group(std::uintptr_t function) {
+    if (function == 0) return kRcinitGroups;
+    return group_with([&](const rcinit_info& row) { return function_of(row) == function; });
 }
 
 unsigned rcinit_current_group() { return rcinit::state.group; }

@@ -33,8 +33,10 @@ struct rcinit_info {
     std::uint32_t stack_size;
     std::uint8_t cpu;
     rcinit_task_context* context;
+    // `entry` adapts the row's function, which may have any result and no argument. This tells that
+    // function's own address, which no constant can hold.
+    std::uintptr_t (*address)() = nullptr;
 };
-static_assert(sizeof(rcinit_info) == 32);
 
 constexpr std::uint32_t rcinit_hash(const char* name) {
     std::uint32_t hash = 0;
@@ -50,13 +52,13 @@ constexpr std::uint32_t rcinit_hash(const char* name) {
 const rcinit_info* rcinit_lookup(const char* name);        // null when there is none
 std::uint32_t rcinit_lookup_priority(const char* name);    // 0 when there is none
 std::uint32_t rcinit_lookup_stack_size(const char* name);  // likewise
-rcinit_entry rcinit_lookup_entry(const char* name);
+std::uintptr_t rcinit_lookup_entry(const char* name);  // its function's address, or 0
 std::uint8_t rcinit_lookup_cpu(const char* name);
 kron_thread_t rcinit_lookup_thread(const char* name);
 
 // The group of the current policy that lists such a row, or `kRcinitGroups`.
 unsigned rcinit_lookup_group(const char* name);
-unsigned rcinit_lookup_group(rcinit_entry entry);
+unsigned rcinit_lookup_group(std::uintptr_t function);
 
 unsigned rcinit_current_group();  // `kRcinitGroups` outside start-up
 std::uint32_t rcinit_current_policy();

@@ -98,7 +98,7 @@ TEST(Rcinit, LooksRowsUpWithoutCase) {
         EXPECT_EQ(rcinit_lookup_cpu("low"), 0xFF);
         EXPECT_NE(rcinit_lookup_thread("low"), nullptr);
         EXPECT_EQ(rcinit_lookup_thread("one"), nullptr);
-        EXPECT_EQ(rcinit_lookup_entry("one"), kTwoFunctions[0].entry);
+        EXPECT_EQ(rcinit_lookup_entry("one"), reinterpret_cast<std::uintptr_t>(&function<"one">));
 
         EXPECT_EQ(rcinit_lookup("lower"), nullptr);
         EXPECT_EQ(rcinit_lookup_priority("lower"), 0u);
@@ -106,8 +106,8 @@ TEST(Rcinit, LooksRowsUpWithoutCase) {
 
         EXPECT_EQ(rcinit_lookup_group("MIDDLE"), 1u);
         EXPECT_EQ(rcinit_lookup_group("lower"), 8u);
-        EXPECT_EQ(rcinit_lookup_group(kLastFunction[0].entry), 2u);
-        EXPECT_EQ(rcinit_lookup_group(rcinit_entry{}), 8u);
+        EXPECT_EQ(rcinit_lookup_group(reinterpret_cast<std::uintptr_t>(&function<"last">)), 2u);
+        EXPECT_EQ(rcinit_lookup_group(std::uintptr_t{0}), 8u);
         EXPECT_EQ(rcinit_current_group(), 8u);
     });
 }
@@ -184,7 +184,7 @@ TEST(Rcinit, OnlyItsOwnTasksWaitInTheHandshake) {
         start_and_wait(Table<kTwoFunctions>::kTable);
         testing_kernel::spawn("a thread of somebody", 50, rcinit_task_ready);
     });
-    EXPECT_NE(log.find("a thread of some"), std::string::npos);
+    EXPECT_NE(log.find("rcinit: a thread of some is no task"), std::string::npos);
 }
 
 // ---- Policies and stack blocks

@@ -41,6 +41,11 @@ constexpr rcinit_entry rcinit_entry_of() {
     }
 }
 
+template <auto function>
+std::uintptr_t rcinit_address_of() {
+    return reinterpret_cast<std::uintptr_t>(function);
+}
+
 template <rcinit_text name, auto function = nullptr>
 constexpr rcinit_info rcinit_function() {
     return {name.text,
@@ -50,7 +55,7 @@ constexpr rcinit_info rcinit_function() {
             kRcinitFunctionPriority,
             0,
             kRcinitAnyCpu,
-            nullptr};
+            nullptr, rcinit_address_of<function>};
 }
 
 // `function` returns the name of the policy that start-up goes on with.
@@ -63,7 +68,7 @@ constexpr rcinit_info rcinit_policy_function() {
             0,
             0,
             kRcinitAnyCpu,
-            nullptr};
+            nullptr, rcinit_address_of<function>};
 }
 
 template <rcinit_text name>
@@ -74,7 +79,7 @@ constexpr rcinit_info rcinit_task(std::uint32_t priority, std::uint32_t stack_si
     return {name.text,     rcinit_hash(name.text),
             kRcinitTask,   rcinit_entry_of<function>(),
             priority,      stack_size,
-            kRcinitAnyCpu, &rcinit_context_of<name>};
+            kRcinitAnyCpu, &rcinit_context_of<name>, rcinit_address_of<function>};
 }
 
 template <std::size_t count>
