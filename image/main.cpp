@@ -57,6 +57,7 @@ int main(int argc, char** argv) {
     hw::clock_mode(hw::ClockMode::kHost);
     hw::reset_in_place(argc, argv);
     if (!flash::open_store() || !modem::start() || !hw::uarts_start()) return kUsageStatus;
+    flash::settle_when_idle();
     hw::on_stop_request([] { kernel::stop(0); });
     // Devices put the host's side back (a terminal's mode) at a quick exit.
     std::quick_exit(kron_start(start));

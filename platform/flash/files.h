@@ -28,6 +28,10 @@ void file_capacity(std::uint32_t bytes);
 // writable, or another image uses it.
 [[nodiscard]] bool open_store();
 
+// From now on the log is emptied half a second after a change. A start after a forced end then does
+// not do old changes again, over what the user has changed by hand meanwhile.
+void settle_when_idle();
+
 inline constexpr std::uint16_t kDirectoryMode = 0x4000;
 inline constexpr std::uint16_t kFileMode = 0x8000;
 inline constexpr std::uint16_t kPermissions = 0x0FFF;

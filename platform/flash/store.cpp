@@ -8,6 +8,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "platform/hw/clock.h"
 #include "platform/hw/reset.h"
 #include "platform/log/log.h"
 
@@ -16,7 +17,18 @@ using fs_error::Number;
 namespace flash {
 namespace {
 
+constexpr std::uint64_t kSettleDelay = hw::kCountsPerSecond / 2;
+
 std::uint32_t capacity = 64 << 20;
+
+// No call of the store lets an interrupt in, so the alarm never finds one under way.
+hw::Alarm settle_alarm;
+bool settle_is_due;
+
+void settle_soon() {
+    if (settle_alarm.fire == nullptr || std::exchange(settle_is_due, true)) return;
+    hw::alarm_set(settle_alarm, hw::clock_now() + kSettleDelay);
+}
 
 }  // namespace
 
@@ -24,14 +36,21 @@ void file_capacity(std::uint32_t bytes) { capacity = bytes; }
 
 bool open_store() { return Store::get().works(); }
 
+void settle_when_idle() {
+    settle_alarm.fire = [](void*) {
+        settle_is_due = false;
+        Store::get().settle_if_changed();
+    };
+}
+
 Store& Store::get() {
     // Not destroyed at the end of the process: files are closed at the very last, too.
     static Store* store;
     if (store == nullptr || store->name_ != hw::flash_folder()) {
         if (store == nullptr) {
             // After an orderly end the tree is complete, and a file may be changed by hand.
-            std::atexit([] { store->close(); });
-            std::at_quick_exit([] { store->close(); });
+            std::atexit([] { store->settle_if_changed(); });
+            std::at_quick_exit([] { store->settle_if_changed(); });
         }
         delete store;
         store = new Store(hw::flash_folder());
@@ -60,7 +79,7 @@ Store::Store(const std::string& name) : name_(name) {
     usage();
 }
 
-void Store::close() {
+void Store::settle_if_changed() {
     // Forked processes end, too.
     if (works_ && !log_.is_empty() && ::getpid() == owner_) settle();
 }
@@ -177,6 +196,7 @@ Number Store::commit(const Steps& steps, std::int64_t growth) {
         return error;
     }
     used_blocks_ += growth;
+    settle_soon();
     return is_move && !settle() ? host_error() : fs_error::kNone;
 }
 

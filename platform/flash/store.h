@@ -27,10 +27,10 @@ class Store {
     fs_error::Number commit(const Steps& steps, std::int64_t growth);
 
     Usage usage();
+    void settle_if_changed();
 
   private:
     explicit Store(const std::string& name);
-    void close();
 
     void redo(const Steps& steps);
     void undo(const Steps& steps);

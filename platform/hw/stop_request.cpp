@@ -38,6 +38,10 @@ void on_stop_request(void (*stop)()) {
     action.sa_flags = SA_RESETHAND | SA_RESTART;
     ::sigaction(SIGTERM, &action, nullptr);
     ::sigaction(SIGINT, &action, nullptr);
+
+    // A terminal that closes may tell it twice, and under `nohup` it means nothing.
+    action.sa_flags = SA_RESTART;
+    if (::signal(SIGHUP, SIG_IGN) != SIG_IGN) ::sigaction(SIGHUP, &action, nullptr);
 }
 
 }  // namespace hw

@@ -1,4 +1,4 @@
-// The host's wish that the module ends: SIGTERM, or SIGINT of a terminal.
+// The host's wish that the module ends: SIGTERM, or SIGINT or SIGHUP of a terminal.
 #pragma once
 
 namespace hw {
