@@ -13,7 +13,8 @@ class UartHost {
     int output = -1;         // file to write to; -1: what is written has to wait
     bool connected = false;  // a program has the port open
 
-    // A person types there: the Backspace key, which sends 127, arrives as 8.
+    // A person types there: the Backspace key, which sends 127, arrives as 8, and LF as CR,
+    // since that is what the terminal has made of an Enter that was typed ahead.
     bool is_keyboard = false;
 
     // A host that comes and goes is looked at when `arrival` can be read or its input is closed.

@@ -206,7 +206,9 @@ std::size_t uart_read(unsigned number, void* buffer, std::size_t size) {
         return ::read(port.host->input, static_cast<char*>(buffer) + done, size - done);
     });
     if (port.host->is_keyboard) {
-        std::ranges::replace(std::span(static_cast<char*>(buffer), moved.count), '\x7F', '\b');
+        const std::span keys(static_cast<char*>(buffer), moved.count);
+        std::ranges::replace(keys, '\x7F', '\b');
+        std::ranges::replace(keys, '\n', '\r');
     }
     if (moved.count == size) return size;
     port.events &= ~kUartReceived;

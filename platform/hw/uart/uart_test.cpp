@@ -272,7 +272,7 @@ TEST(Uart, TerminalIsPutBack) {
         ASSERT_TRUE(until([&] { return local_mode(screen) == ISIG; }));
 
         // What a terminal keeps for itself reaches the port, and nothing comes back by itself.
-        ASSERT_EQ(::write(screen, "A\x1a\x1c\x11\x7f\r", 6), 6);
+        ASSERT_EQ(::write(screen, "A\x1a\x1c\x11\x7f\n", 6), 6);
         std::string shown;
         while (shown.size() < 6) shown += read_file(screen);
         EXPECT_EQ(shown, "A\x1a\x1c\x11\b\r");
