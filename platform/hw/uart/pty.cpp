@@ -21,12 +21,14 @@
 namespace hw {
 namespace {
 
-// A program that doesn't know better must not echo the module's answers back to it.
-void make_raw(int file) {
+// Drops what no program has read: the first call what is on its way, the last what has arrived. A
+// program that doesn't know better must not echo the module's answers back to it.
+void start_afresh(int file) {
+    ::tcflush(file, TCOFLUSH);
     termios mode;
     if (::tcgetattr(file, &mode) != 0) return;
     ::cfmakeraw(&mode);
-    ::tcsetattr(file, TCSANOW, &mode);
+    ::tcsetattr(file, TCSAFLUSH, &mode);
 }
 
 class Pty final : public UartHost {
@@ -41,19 +43,24 @@ class Pty final : public UartHost {
     void look() override {
         char news[sizeof(inotify_event)];  // or a turn's number; all mean the same
         while (::read(arrival, news, sizeof news) > 0) continue;
-        pollfd state{input, 0, 0};
+        pollfd state{input, POLLIN, 0};
         ::poll(&state, 1, 0);
+        had_host_ |= (state.revents & POLLIN) != 0;  // also one that was gone before we looked
         if ((state.revents & POLLHUP) != 0) return input_ended();
-        connected = true;
+        connected = had_host_ = true;
         output = input;
     }
 
     // Bytes that came before are still there, so the file stays.
     void input_ended() override {
-        if (connected) make_raw(input);
+        if (connected) start_afresh(input);
         connected = false;
-        output = -1;
+        output = had_host_ ? nowhere_ : -1;
     }
+
+  private:
+    const int nowhere_ = open_nowhere();
+    bool had_host_ = false;
 };
 
 int open_pty(const char* name) {
@@ -63,7 +70,7 @@ int open_pty(const char* name) {
         if (file >= 0) ::close(file);
         return -1;
     }
-    make_raw(file);
+    start_afresh(file);
     // Only the first close makes the host's side look closed.
     ::close(::open(::ptsname(file), O_RDWR | O_NOCTTY));
     return file;

@@ -220,6 +220,8 @@ std::size_t uart_read(unsigned number, void* buffer, std::size_t size) {
 std::size_t uart_write(unsigned number, const void* data, std::size_t size) {
     if (!uart_exists(number)) return 0;
     Port& port = port_of(number);
+    // A program that has just come must not lose its first answer.
+    if (port.host->comes_and_goes && !port.host->connected) look(&port);
     Moved moved;
     if (port.host->output >= 0) {
         moved = move(size, [&](std::size_t done) {

@@ -118,6 +118,23 @@ TEST(Uart, PseudoTerminal) {
     ::close(host);
 }
 
+TEST(Uart, TheNextProgramGetsNothingThatWasMeantForTheLast) {
+    const std::string link = temporary("uart");
+    ASSERT_TRUE(uart_connect(0, ("pty:" + link).c_str()));
+    ASSERT_TRUE(uarts_start());
+    int host = ::open(link.c_str(), O_RDWR | O_NOCTTY);
+    const std::string unread(100'000, 'u');
+    EXPECT_GT(uart_write(0, unread.data(), unread.size()), 0u);
+    ::close(host);
+    ASSERT_TRUE(until([] { return uart_lines(0) == 0; }));
+    EXPECT_EQ(uart_write(0, "between", 7), 7u);
+
+    host = ::open(link.c_str(), O_RDWR | O_NOCTTY);
+    EXPECT_EQ(uart_write(0, "new", 3), 3u);
+    EXPECT_EQ(read_file(host), "new");
+    ::close(host);
+}
+
 // Virtual time shows it: it would move if anything looked for the host now and then.
 TEST(Uart, AHostWakesTheProcessorByItself) {
     const std::string link = temporary("uart");
