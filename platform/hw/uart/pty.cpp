@@ -2,11 +2,14 @@
 #include <poll.h>
 #include <stdlib.h>
 #include <sys/inotify.h>
+#include <sys/socket.h>
 #include <sys/timerfd.h>
+#include <sys/un.h>
 #include <termios.h>
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <ctime>
@@ -98,7 +101,28 @@ int watch_opening(const char* path) {
     return turns;
 }
 
+// The link's target cannot tell whether its maker lives: a terminal's name is soon used again. The
+// name of an abstract socket is held exactly as long as the process, and leaves no file behind.
+bool claim(const std::filesystem::path& link) {
+    std::error_code error;
+    const auto folder = std::filesystem::absolute(link).parent_path();
+    const std::string place = std::filesystem::weakly_canonical(folder, error) / link.filename();
+    sockaddr_un address{};
+    address.sun_family = AF_UNIX;
+    std::snprintf(address.sun_path + 1, sizeof address.sun_path - 1, "module port %zx %s",
+                  std::hash<std::string>()(place), link.filename().c_str());
+    const int holder = ::socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    if (::bind(holder, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0) return true;
+    const bool is_held = errno == EADDRINUSE;
+    ::close(holder);
+    return !is_held;
+}
+
 bool make_link(const char* name, const char* target, const std::string& link) {
+    if (!claim(link)) {
+        log_line("%s: %s: another module uses this link", name, link.c_str());
+        return false;
+    }
     std::error_code error;
     const auto there = std::filesystem::symlink_status(link, error).type();
     if (there == std::filesystem::file_type::symlink) {

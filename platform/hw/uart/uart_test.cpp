@@ -135,6 +135,16 @@ TEST(Uart, TheNextProgramGetsNothingThatWasMeantForTheLast) {
     ::close(host);
 }
 
+TEST(Uart, ALinkIsReplacedUnlessItIsInUse) {
+    const std::string link = temporary("uart");
+    std::filesystem::create_symlink("/dev/null", link);  // left behind, and leads somewhere
+    ASSERT_NE(uart_pty("uart1", link.c_str()), nullptr);
+    const auto terminal = std::filesystem::read_symlink(link);
+    EXPECT_NE(terminal, "/dev/null");
+    EXPECT_EQ(uart_pty("uart2", link.c_str()), nullptr);
+    EXPECT_EQ(std::filesystem::read_symlink(link), terminal);
+}
+
 // Virtual time shows it: it would move if anything looked for the host now and then.
 TEST(Uart, AHostWakesTheProcessorByItself) {
     const std::string link = temporary("uart");
