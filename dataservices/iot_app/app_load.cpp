@@ -7,6 +7,7 @@
 #include "core/storage/efs/efs.h"
 #include "dataservices/iot_app/iot_app.h"
 #include "dataservices/iot_app/log/log.h"
+#include "platform/log/log.h"
 
 IOTAPP_LOG_SOURCE("iotapp_dam_app_load");
 
@@ -80,6 +81,7 @@ bool load(const char* name, std::uint32_t index) {
     // A longer name would be another file's once it is cut.
     if (std::strlen(name) >= kFieldSize || !is_readable(path)) {
         IOTAPP_LOG(ERROR, "oem_app_load : Module name %s failed to open file\n", name);
+        log_line("module file %s: not found, or it cannot be read", path);
         return false;
     }
     modules::Instance& module = slots[index];
@@ -123,7 +125,9 @@ int oem_app_load() {
 }
 
 int boot_module_load() {
-    const kernel::Status loaded = modules::load(boot_module, "boot", "/core/boot.bin");
+    constexpr char kPath[] = "/core/boot.bin";
+    if (!is_readable(kPath)) return static_cast<int>(kernel::kBadObject);  // most have none
+    const kernel::Status loaded = modules::load(boot_module, "boot", kPath);
     if (loaded != kernel::kSuccess) return static_cast<int>(loaded);
     const int mapped = kron_module_map_memory(boot_module);
     return mapped != 0 ? mapped : static_cast<int>(modules::start(boot_module));

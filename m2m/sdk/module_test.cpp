@@ -333,6 +333,9 @@ TEST(Modules, UnsoundImagesAreRefused) {
         };
         const std::size_t relocations = word_at(dynamic_entry(17) + 4);
 
+        std::size_t code = load;
+        while ((word_at(code + 24) & 1) == 0) code += kProgramSize;
+
         const auto cut = [&](std::size_t size) { return Bytes(good.begin(), good.begin() + size); };
         const auto flipped = [&](std::size_t offset) {
             Bytes image = good;
@@ -361,6 +364,7 @@ TEST(Modules, UnsoundImagesAreRefused) {
             {"segment size that overflows", changed(good, load + 16, 0xFFFFFFFF)},
             {"memory size that overflows", changed(good, load + 20, 0xFFFFFFFF)},
             {"segments that overlap", changed(good, load + 20, 0x2000)},
+            {"code that is not in the file", changed(good, code + 16, 0)},
             {"relocation outside", changed(good, relocations, 0x00F00000)},
             {"relocation in code", changed(good, relocations, 0x1000)},
             {"relocation of another kind", changed(good, relocations + 4, 1)},
@@ -370,11 +374,25 @@ TEST(Modules, UnsoundImagesAreRefused) {
         };
         for (const auto& c : cases) {
             store(c.image);
+            std::string log;
+            log_capture(&log);
             EXPECT_EQ(modules::load(instance, "bad", "/mod/probe.bin"), kernel::kBadOption)
                 << c.why;
+            log_capture(nullptr);
+            EXPECT_TRUE(log.starts_with("module file /mod/probe.bin: ")) << c.why;
             EXPECT_EQ(instance.id, 0u);
         }
         EXPECT_EQ(modules::load(instance, "none", "/mod/none.bin"), kernel::kBadObject);
+
+        // Zeros are an instruction that writes to where a register points.
+        store(changed(good, word_at(code + 4) + word_at(24) - word_at(code + 8), 0));
+        ASSERT_EQ(modules::load(instance, "zeros", "/mod/probe.bin"), kernel::kSuccess);
+        std::string log;
+        log_capture(&log);
+        obey({});
+        log_capture(nullptr);
+        EXPECT_NE(log.find("module probe.bin: invalid access at 0x00000000"), log.npos) << log;
+        EXPECT_EQ(modules::unload(instance), kernel::kSuccess);
 
         // Any word of the tables at the start of the object may hold anything.
         std::minstd_rand random(1);

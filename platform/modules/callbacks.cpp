@@ -81,7 +81,7 @@ void finish(Call& call, std::optional<std::uint32_t> result) {
 bool queue(Module* module, Call&& call) {
     const bool runs = module != nullptr && module->state == Module::State::kRunning;
     if (!runs || module->calls.size() == kMostWaiting) {
-        if (runs) log_line("module %s: a callback is lost", module->instance->name);
+        if (runs) log_line("module %s: a callback is lost", module->file_name.c_str());
         finish(call, std::nullopt);
         return false;
     }

@@ -86,6 +86,7 @@ struct Module {
     enum class State { kLoaded, kRunning, kEnding };
 
     Instance* instance = nullptr;
+    std::string file_name;  // for the log: loaders give many modules the same name
     std::uint32_t id = 0;
     State state = State::kLoaded;
     bool approved = false;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <filesystem>
 
 #include "platform/flash/files.h"
 #include "platform/log/log.h"
@@ -48,19 +49,27 @@ bool is_elf(std::span<const std::uint8_t> file) {
                                            4) == 0;
 }
 
+kernel::Status refuse(const char* path, kernel::Status status, const char* reason) {
+    log_line("module file %s: %s", path, reason);
+    return status;
+}
+
 kernel::Status prepare(Module& module, const char* path) {
-    if (!read_file(path, module.file)) return kernel::kBadObject;
+    if (!read_file(path, module.file)) {
+        return refuse(path, kernel::kBadObject, "not found, or it cannot be read");
+    }
     module.approved = !is_elf(module.file);
     const auto image = module.approved ? check_image(module.file) : Image{{}, module.file};
-    auto object = image ? read_object(image->object) : std::nullopt;
-    if (!object) return kernel::kBadOption;
+    if (!image) return refuse(path, kernel::kBadOption, "not a module's image, or damaged");
+    auto object = read_object(image->object);
+    if (!object) return refuse(path, kernel::kBadOption, "its object cannot be loaded");
     module.settings = image->settings;
     module.object = std::move(*object);
 
     module.window = Window::take();
-    if (module.window == nullptr) return kernel::kNoMemory;
-    const std::uint32_t memory = module.window->allocate(module.object.size, Page::kData);
-    if (memory == 0) return kernel::kNoMemory;
+    const std::uint32_t memory =
+        module.window != nullptr ? module.window->allocate(module.object.size, Page::kData) : 0;
+    if (memory == 0) return refuse(path, kernel::kNoMemory, "no memory for it");
     module.instance->memory = memory;
     module.instance->memory_size = module.object.size;
     lay_out(module.object, *module.window, memory);
@@ -169,6 +178,7 @@ kernel::Status load(Instance& instance, const char* name, const char* path) {
     Module& module = *all().back();
     module.id = ++last_id;
     module.instance = &instance;
+    module.file_name = std::filesystem::path(path).filename();
     instance = {};
     std::strncpy(instance.name, name, sizeof instance.name - 1);
 
@@ -194,7 +204,10 @@ void approve(Instance& instance) {
 kernel::Status start(Instance& instance) {
     Module* module = module_of(instance);
     if (module == nullptr) return kernel::kBadObject;
-    if (!module->approved) return kernel::kNotAvailable;
+    if (!module->approved) {
+        return refuse(module->file_name.c_str(), kernel::kNotAvailable,
+                      "a bare object that nobody has vouched for");
+    }
     if (module->state != Module::State::kLoaded) return kernel::kNotDone;
 
     lay_out(module->object, *module->window, instance.memory);
@@ -206,7 +219,7 @@ kernel::Status start(Instance& instance) {
         return status;
     }
     module->state = Module::State::kRunning;
-    log_line("module %s: started, add-symbol-file with 0x%08x", instance.name,
+    log_line("module %s: started, add-symbol-file with 0x%08x", module->file_name.c_str(),
              instance.memory + module->object.text);
     kernel::thread_resume(&module->callback_thread->control);
     kernel::thread_resume(&module->start_thread->control);
@@ -225,7 +238,7 @@ kernel::Status stop(Instance& instance) {
     tell_services(*module);
     for (Thread* thread : threads) {
         if (end_thread(*thread)) continue;
-        log_line("module %s: thread %s was cut off in a request", instance.name,
+        log_line("module %s: thread %s was cut off in a request", module->file_name.c_str(),
                  thread->name.c_str());
     }
     if (!threads.empty()) tell_services(*module);

@@ -28,7 +28,8 @@ struct Instance {
 };
 
 // Reads and checks the image. `kNotDone`: the instance still holds a module; `kBadObject`: no such
-// file; `kBadOption`: not an image, or a damaged one; `kNoMemory`: no range is free.
+// file; `kBadOption`: not an image, or a damaged one; `kNoMemory`: no range is free. A line in
+// the log tells the file and the reason.
 kernel::Status load(Instance& instance, const char* name, const char* path);
 // A bare object has no checks of its own: it starts only once somebody has vouched for it.
 bool needs_approval(const Instance& instance);

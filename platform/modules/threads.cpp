@@ -46,7 +46,7 @@ void thread_main(std::uint32_t input) {
 }
 
 void report(const Thread& thread, const Side& side) {
-    log_line("module %s: %s at 0x%08x, pc 0x%08x, ends thread %s", thread.module.instance->name,
+    log_line("module %s: %s at 0x%08x, pc 0x%08x, ends thread %s", thread.module.file_name.c_str(),
              side.fault, side.fault_address, side.fault_pc, thread.name.c_str());
 }
 
