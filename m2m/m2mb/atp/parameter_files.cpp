@@ -43,8 +43,16 @@ bool exists(const char* path) {
     return efs_stat(path, &status) == 0;
 }
 
-// In one step: a power cut leaves the old file or the new one.
+bool holds(const char* path, const void* data, std::uint32_t size) {
+    std::uint8_t stored[sizeof StoredParameter::bytes];
+    return size <= sizeof stored && efs_get(path, stored, size) == static_cast<int>(size) &&
+           std::memcmp(stored, data, size) == 0;
+}
+
+// In one step: a power cut leaves the old file or the new one. Writing takes long and wears the
+// flash, so what is there already is left alone.
 bool write(const char* path, const void* data, std::uint32_t size) {
+    if (holds(path, data, size)) return true;
     if (efs_put(path, data, size, kEfsCreate, kFileMode) == 0) return true;
     TRACE(ERROR, "fwrite fail");
     return false;

@@ -51,6 +51,20 @@ int put(const std::string& name, const std::string& content) {
     return efs_put(path.c_str(), content.data(), content.size(), kEfsCreate, 0660);
 }
 
+TEST(Profiles, WriteOnlyWhatChanges) {
+    const Folder folder;
+    life(folder, [] {
+        static unsigned writes;
+        add("Eset", 1);
+        set(0, "Eset", 0);
+        flash::watch_writes([](std::size_t) { ++writes; });
+        EXPECT_EQ(set(0, "Eset", 0), 1);
+        EXPECT_EQ(writes, 0u);
+        EXPECT_EQ(set(0, "Eset", 1), 1);
+        EXPECT_GT(writes, 0u);
+    });
+}
+
 TEST(Profiles, KeepWhatTheHostSetLast) {
     const Folder folder;
     life(folder, [] {
