@@ -50,6 +50,10 @@ int efs_open(const char* text, std::uint32_t flags, int mode) {
     return free - g_open + 1;
 }
 
+int efs_free_descriptors() {
+    return std::ranges::count_if(g_open, [](const OpenFile& open) { return open.file == nullptr; });
+}
+
 int efs_close(int descriptor) {
     OpenFile* open = at(descriptor);
     if (open == nullptr) return efs_fail(fs_error::kBadDescriptor);

@@ -31,6 +31,7 @@ int efs_get(const char* path, void* buffer, std::int32_t size);
 // ---- Open files. Descriptors are greater than 0.
 
 int efs_open(const char* path, std::uint32_t flags, int mode = 0);
+int efs_free_descriptors();  // how many more files can be open
 int efs_close(int descriptor);
 int efs_read(int descriptor, void* buffer, std::int32_t count);
 int efs_write(int descriptor, const void* data, std::int32_t count);  // all of it, or -1

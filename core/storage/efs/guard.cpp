@@ -13,3 +13,11 @@ void FsGuard::opened(std::uint32_t handle, const char* path) {
 }
 
 void FsGuard::closed(std::uint32_t handle) { handles_[handle] = {}; }
+
+void FsGuard::close_all(void (*close)(std::uint32_t handle)) {
+    for (std::uint32_t handle = 0; handle < std::size(handles_); ++handle) {
+        if (!handles_[handle].is_open) continue;
+        closed(handle);
+        close(handle);
+    }
+}

@@ -20,6 +20,7 @@ class FsGuard {
 
     void opened(std::uint32_t handle, const char* path);
     void closed(std::uint32_t handle);
+    void close_all(void (*close)(std::uint32_t handle));
 
   private:
     struct Open {

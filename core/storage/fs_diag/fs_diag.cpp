@@ -10,6 +10,7 @@ namespace {
 
 constexpr std::uint32_t kLargestRead = 1024;
 constexpr int kDirectoryMode = 0777;
+constexpr int kSpareDescriptors = 32;  // the tool never gets these last ones
 
 FsGuard g_files(FsCaller::kDiagnostics);
 FsGuard g_directories(FsCaller::kDiagnostics);
@@ -47,6 +48,7 @@ int open(ByteReader& in, ByteWriter& out) {
     const std::uint32_t mode = in.le32();
     PathText path;
     if (const int error = take_path(in, &path); error != 0) return error;
+    if (efs_free_descriptors() <= kSpareDescriptors) return fs_error::kTooManyOpen;
     const int file = efs_open(path.text, flags, mode);
     if (file < 0) return error_of(file);
     g_files.opened(file, path.text);
@@ -168,5 +170,10 @@ const fs_diag_row kFsDiagRows[51] = {
     {52, nullptr}, {53, nullptr}, {57, nullptr}, {58, nullptr},
     // clang-format on
 };
+
+void fs_diag_close_all() {
+    g_files.close_all([](std::uint32_t file) { efs_close(file); });
+    g_directories.close_all([](std::uint32_t handle) { g_listings.close(handle); });
+}
 
 void fs_diag_set_lock(bool (*is_locked)()) { g_is_locked = is_locked; }

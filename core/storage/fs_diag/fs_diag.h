@@ -34,6 +34,8 @@ struct fs_diag_row {
 // All codes of the subsystem, in the order of their registration.
 extern const fs_diag_row kFsDiagRows[51];
 
+void fs_diag_close_all();  // files and directories of a tool that has gone
+
 // While it is locked every handler refuses.
 void fs_diag_set_lock(bool (*is_locked)());
 

@@ -81,6 +81,21 @@ TEST(FsDiag, IsServedByTheDiagnosticTask) {
     });
 }
 
+TEST(FsDiag, AHostLeavesDescriptorsToOthersAndTakesNoneAway) {
+    testing_diag::run([] {
+        efs_rcinit_group_3_func();
+        const int free = efs_free_descriptors();
+        while (ask(0, "\x42\0\0\0\xFF\1\0\0/f"s).starts_with(kDone)) continue;
+        while (ask(8, "/").starts_with(kDone)) continue;
+        EXPECT_EQ(efs_free_descriptors(), 32);
+
+        testing_diag::host.connect(false);
+        testing_kernel::sleep_ms(100);
+        EXPECT_EQ(efs_free_descriptors(), free);
+        EXPECT_EQ(ask(8, "/"), kDone + "\1\0\0\0"s);
+    });
+}
+
 int refuse(const char*, FsCaller) { return 0; }
 
 TEST(FsDiag, RefusesWhatIsProtected) {

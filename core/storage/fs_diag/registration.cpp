@@ -35,5 +35,6 @@ void efs_rcinit_group_3_func() {
                        return {row.code, row.code, row.handler == nullptr ? nullptr : serve};
                    });
     fs_diag_set_lock(diag_is_security_locked);
+    diag_on_host_left(fs_diag_close_all);
     diagpkt_tbl_reg(&kTable);
 }

@@ -26,6 +26,10 @@ using diag_idle_function = void (*)(std::uint32_t argument);
 bool diag_idle_processing_register(diag_idle_function function, std::uint32_t argument);
 bool diag_idle_processing_unregister(diag_idle_function function, std::uint32_t argument);
 
+// `left` runs in the task when a host has gone or the port is closed, and gives back what was held
+// for that host. There is one such function.
+void diag_on_host_left(void (*left)());
+
 // While it is locked, only harmless commands are answered.
 bool diag_is_security_locked();
 int diag_set_security_locked(bool locked);  // 1

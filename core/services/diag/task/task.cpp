@@ -28,6 +28,7 @@ constexpr std::uint32_t kUrgent = kDiagReceived | kDiagPortEvent | kDiagFlowOn |
 std::atomic<sio_port_id> wanted_port = 0;
 timer_type reopen_timer;
 unsigned reopens = 0;
+void (*release_host)() = [] {};
 
 // ---- One function a signal
 
@@ -72,6 +73,8 @@ void resume_sending() {
 }
 
 void host_came_or_went() {
+    // Also when one is there: it may be the next one.
+    release_host();
     diag::begin_anew();
     host_left = !diagcomm_sio_conn_changed();
     resume_sending();
@@ -240,6 +243,8 @@ void diag_task() {
     rcinit_task_ready();
     diag::serve();
 }
+
+void diag_on_host_left(void (*left)()) { release_host = left; }
 
 int diag_set_preset_id(std::uint8_t id) {
     if (id == kOnlyPreset) return 0;
