@@ -4,6 +4,7 @@
 // Commands of subsystem 18 that are served here:
 //
 //     526  starts a thread that ends at once: 76 bytes, its priority at 8 -> the same, with 64 at 4
+//          With a 1 in the word at 12, the priority is a signed distance from the service's own.
 //     536  frames all packets from its answer on by their length: 7E, 01, length, payload, 7E.
 //          Half a second of anything else leads back to the escaped form.
 #pragma once

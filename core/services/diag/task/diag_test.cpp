@@ -341,6 +341,10 @@ TEST(Diag, TheHostStartsThreads) {
                       framed(bytes("4B 12 0E 02 40 00 00 00 C8 00 00 00") + rest));
         }
         EXPECT_EQ(answer(framed(head + bytes("00 01 00 00") + rest)).substr(0, 2), "\x14K");
+        for (const char* relative : {"00 01 00 00 01 00 00 00", "FF FF FF FF 01 00 00 00"}) {
+            const std::string tail = bytes(relative) + rest.substr(4);
+            EXPECT_EQ(answer(framed(head + tail)), framed(bytes("4B 12 0E 02 40 00 00 00") + tail));
+        }
         EXPECT_EQ(answer(framed(head + rest)).substr(0, 2), "\x15K");
     });
 }

@@ -1,4 +1,5 @@
 // Threads that the host starts, to see that they can be started: they end at once.
+#include <algorithm>
 #include <atomic>
 #include <new>
 
@@ -13,6 +14,7 @@ namespace {
 constexpr std::uint16_t kRequestSize = 76;
 constexpr std::uint32_t kAnswerWord = 64;
 constexpr std::uint32_t kLowestPriority = 254;  // that of the idle thread is next
+constexpr std::uint32_t kRelative = 1;  // in the flag word
 constexpr std::uint32_t kStackSize = 128;
 
 struct Started {
@@ -40,6 +42,12 @@ void free_ended(std::uint32_t) {
         heap::free(one);
     }
     if (first == nullptr) diag_idle_processing_unregister(free_ended, 0);
+}
+
+// Counted from this task's own priority, but always more urgent than the thread that sleeps.
+std::uint32_t relative_priority(std::int32_t offset) {
+    const std::int64_t wanted = std::int64_t{osal_get_task_pri()} + offset;
+    return static_cast<std::uint32_t>(std::clamp<std::int64_t>(wanted, 0, kLowestPriority));
 }
 
 bool start_thread(std::uint32_t priority) {
@@ -71,7 +79,10 @@ void* diag::start_thread_command(const void* request, std::uint16_t length) {
     const auto head = in.bytes(4);
     in.skip(4);
     const std::uint32_t priority = in.le32();
-    if (!start_thread(priority)) return diagpkt_err_rsp(kDiagBadParameters, request, length);
+    const std::uint32_t flag = in.le32();
+    if (!start_thread(flag == kRelative ? relative_priority(priority) : priority)) {
+        return diagpkt_err_rsp(kDiagBadParameters, request, length);
+    }
 
     void* response = diagpkt_alloc(0, length);
     if (response == nullptr) return nullptr;
@@ -79,6 +90,7 @@ void* diag::start_thread_command(const void* request, std::uint16_t length) {
     out.bytes(head);
     out.le32(kAnswerWord);
     out.le32(priority);
+    out.le32(flag);
     out.bytes(in.rest());
     return response;
 }
