@@ -51,6 +51,22 @@ void play(MaskFile& file, diag::Decoder& with, void (*serve)(std::span<const std
     }
 }
 
+// Takes the packet over. A record with a gap would join the halves of two requests: it is dropped.
+bool append(dsm_item_type* received) {
+    for (; received != nullptr; received = dsm_free_buffer(received)) {
+        efs_lseek(record.descriptor, record.write_at, 0);
+        if (efs_write(record.descriptor, received->data_ptr, received->used) != received->used) {
+            MSG_ERROR("%u bytes of the host are lost", record.write_at + received->used);
+            dsm_free_packet(&received);
+            if (record.is_open()) close(record);
+            record.write_at = 0;
+            return false;
+        }
+        record.write_at += received->used;
+    }
+    return true;
+}
+
 // The port holds back its host when the file is full.
 void record_host() {
     while (record.write_at < kLongestRecord) {
@@ -62,16 +78,7 @@ void record_host() {
             record.descriptor =
                 efs_open(record.name, kEfsReadWrite | kEfsCreate | kEfsExclusive, 0600);
         }
-        while (received != nullptr) {
-            efs_lseek(record.descriptor, record.write_at, 0);
-            if (efs_write(record.descriptor, received->data_ptr, received->used) !=
-                received->used) {
-                MSG_ERROR("%u bytes of the host are lost", received->used);
-            } else {
-                record.write_at += received->used;
-            }
-            received = dsm_free_buffer(received);
-        }
+        if (!append(received)) return;
     }
 }
 
