@@ -49,15 +49,18 @@ TEST(DiagOverUart, NoRequestIsLostInAFlood) {
             sent += taken;
             full = taken == 0 ? full + 1 : 0;
         }
-        host.send(kRanges.substr(sent % kRanges.size()));
         std::string all;
         for (int quiet = 0; quiet < 10; sleep_ms(10)) {
+            const std::size_t begun = sent % kRanges.size();
+            if (begun != 0) sent += host.send(kRanges.substr(begun));
             const std::string more = host.received();
             all += more;
             quiet = more.empty() ? quiet + 1 : 0;
         }
         EXPECT_GT(all.size(), 100 * one.size());
-        EXPECT_EQ(std::ranges::count(all, '\x7E'), static_cast<int>(all.size() / one.size()));
+        std::string expected;
+        for (std::size_t i = 0; i < sent / kRanges.size(); ++i) expected += one;
+        EXPECT_TRUE(all == expected) << all.size() << " bytes of " << expected.size();
         EXPECT_EQ(answer(host, kRanges), one);
     });
 }
