@@ -20,7 +20,7 @@ struct Path {
 };
 
 // An item's path; one that does not fit is a fault of the client's table.
-Path item_path(const dnt_nv_item& item, const char* directory, std::uint16_t site) {
+Path dnt_nv_efs_item_path(const dnt_nv_item& item, const char* directory, std::uint16_t site) {
     Path path;
     path.length = std::snprintf(path.text, sizeof path.text, "/nv/item_files/dnt/%s/%s", directory,
                                 item.name);
@@ -66,7 +66,7 @@ int dnt_nv_efs_register(std::uint32_t group, std::uint8_t first, std::uint8_t la
 
     bool all_listed = true;
     for (std::uint32_t index = 0; index <= std::uint32_t{last} - first; ++index) {
-        all_listed &= list_item(index, item_path(items[index], wanted.directory, 212));
+        all_listed &= list_item(index, dnt_nv_efs_item_path(items[index], wanted.directory, 212));
     }
     if (all_listed) only_group = wanted;
     return all_listed;
@@ -75,7 +75,7 @@ int dnt_nv_efs_register(std::uint32_t group, std::uint8_t first, std::uint8_t la
 int dnt_nv_efs_create_item(std::uint32_t index, const dnt_nv_item* items, const char* directory,
                            std::uint8_t value) {
     if (items == nullptr) return 0;
-    const Path path = item_path(items[index], directory, 294);
+    const Path path = dnt_nv_efs_item_path(items[index], directory, 294);
     std::uint8_t present;
     if (efs_get(path.text, &present, 1) == 1) return 1;
     if (efs_put(path.text, &value, 1, kFlags, kMode) == 0) return 1;
@@ -94,7 +94,7 @@ int dnt_nv_efs_read_item(std::uint32_t id, std::uint32_t size, void* to) {
         MSG_ERROR("item %u has %u bytes, not %u", id, item.size, size);
         return kDntNoItem;
     }
-    const Path path = item_path(item, group->directory, 212);
+    const Path path = dnt_nv_efs_item_path(item, group->directory, 212);
     const auto wanted = static_cast<std::int32_t>(size);
     if (efs_get(path.text, to, wanted) != wanted) {
         MSG_ERROR("item %u cannot be read, error %d", id, *efs_errno_ptr());

@@ -72,10 +72,24 @@ Place place_of(const void* payload) {
     return {reinterpret_cast<Header*>(bytes - kBeforeWrapped)[-1], kBeforeWrapped};
 }
 
+void diagbuf_write_trailer(Header& item) {
+    std::memcpy(payload_of(item) + item.length, kTrailer, sizeof kTrailer);
+}
+
+// The caller has written beyond its payload when the trailer is damaged.
+void diagbuf_check_trailer(Header& item, const std::uint8_t* payload) {
+    if (item.length <= kDiagbufLongest &&
+        std::memcmp(payload_of(item) + item.length, kTrailer, sizeof kTrailer) == 0) {
+        return;
+    }
+    const std::uint32_t log_code = payload[0] == kLogCommand ? payload[6] | payload[7] << 8 : 0;
+    ERR_FATAL("diagbuf", __LINE__, payload, payload[0], log_code);
+}
+
 void set_length(Header& item, std::size_t length) {
     item.length = static_cast<std::uint16_t>(length);
     item.padding = item_size(length) - sizeof item - length - sizeof kTrailer;
-    std::memcpy(payload_of(item) + length, kTrailer, sizeof kTrailer);
+    diagbuf_write_trailer(item);
 }
 
 // From here on the drain may take the item.
@@ -86,7 +100,7 @@ void hand_over(Header& item, Status status) {
 
 // The rest of a lap belongs to the item that does not fit into it, and both are claimed in one
 // step.
-Header* claim(std::uint32_t size, std::size_t reserve) {
+Header* diagbuf_alloc_space(std::uint32_t size, std::size_t reserve) {
     for (std::uint32_t at = head;;) {
         const std::uint32_t lap_left = kRingSize - at % kRingSize;
         const std::uint32_t skipped = size > lap_left ? lap_left : 0;
@@ -108,7 +122,7 @@ std::uint8_t* allocate(std::size_t length, std::size_t reserve, diagbuf_type typ
     if (length > kDiagbufLongest) {
         MSG(kMsgHigh, "a packet of %u bytes is too long", length);
     } else {
-        item = claim(item_size(length), reserve);
+        item = diagbuf_alloc_space(item_size(length), reserve);
     }
     const bool is_log = type == kDiagbufLog;
     if (item == nullptr) {
@@ -221,12 +235,7 @@ void diagbuf_shorten(void* payload, std::size_t length) {
 void diagbuf_commit(void* payload) {
     Header& item = place_of(payload).item;
     const std::uint32_t length = item.length;
-    const std::uint8_t* start = static_cast<std::uint8_t*>(payload);
-    if (length > kDiagbufLongest ||
-        std::memcmp(payload_of(item) + length, kTrailer, sizeof kTrailer) != 0) {
-        const std::uint32_t log_code = start[0] == kLogCommand ? start[6] | start[7] << 8 : 0;
-        ERR_FATAL("diagbuf", __LINE__, payload, start[0], log_code);
-    }
+    diagbuf_check_trailer(item, static_cast<std::uint8_t*>(payload));
     if (length == 0) item.length = item_size(0) - sizeof item;
     hand_over(item, length == 0 ? kHole : kCommitted);
 

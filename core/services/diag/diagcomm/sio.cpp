@@ -53,7 +53,7 @@ class HostPort final : public diagbuf_port {
     }
 
     // From the tasks of the serial ports and of whoever frees an item, as the next one.
-    void host_changed(bool is_there) {
+    void diagcomm_io_set_connected(bool is_there) {
         if (host.connected.exchange(is_there) == is_there) return;
         ++session_;
         diag_signal(kDiagPortEvent);
@@ -98,20 +98,35 @@ HostPort port;
 
 void read_dtr(void*) {
     std::uint8_t on = 0;
-    port.host_changed(diagcomm_io_ioctl(host, kSioDtrGet, &on) == 0 && on != 0);
+    port.diagcomm_io_set_connected(diagcomm_io_ioctl(host, kSioDtrGet, &on) == 0 && on != 0);
     MSG(kMsgMedium, "port type %u, connected %u, told by thread 0x%x", host.type,
         unsigned{host.connected}, err_word(kron_thread_get_id()));
 }
 
 void close() {
-    port.host_changed(false);
+    port.diagcomm_io_set_connected(false);
     diagcomm_io_close(host);
     port.drop_unsent();
 }
 
-void receive(dsm_item_type* packet) {
+void diagcomm_io_notify_rx(dsm_item_type* packet) {
     dsm_enqueue(&host.received, &packet);
     diag_rx_notify();
+}
+
+void diagcomm_io_set_open_params(sio_open_type& record) {
+    record.stream_mode = 3;
+    record.rx_bitrate = record.tx_bitrate = 17;
+    record.tail_char_used = 1;
+    record.tail_char = kFrameEnd;
+    record.tx_flow = record.rx_flow = 1;
+    record.rx_func = diagcomm_io_notify_rx;
+}
+
+void diagcomm_io_conn_changed() {
+    sio_line_callback callback{read_dtr, nullptr};
+    diagcomm_io_ioctl(host, kSioDtrNotify, &callback);
+    read_dtr(nullptr);
 }
 
 void watch_pool() {
@@ -129,12 +144,7 @@ void watch_pool() {
 void diagcomm_sio_init() {
     diagdsm_init();
     diagcomm_io_init(host, kDiagdsmHostReceive, kDiagdsmHostTransmit);
-    host.record.stream_mode = 3;
-    host.record.rx_bitrate = host.record.tx_bitrate = 17;
-    host.record.tail_char_used = 1;
-    host.record.tail_char = kFrameEnd;
-    host.record.tx_flow = host.record.rx_flow = 1;
-    host.record.rx_func = receive;
+    diagcomm_io_set_open_params(host.record);
     watch_pool();
     diagbuf_set_port(&port);
 }
@@ -147,9 +157,7 @@ bool diagcomm_sio_open(sio_port_id id) {
         rdm_notify(kRdmDiag, -1);
         return false;
     }
-    sio_line_callback callback{read_dtr, nullptr};
-    diagcomm_io_ioctl(host, kSioDtrNotify, &callback);
-    read_dtr(nullptr);
+    diagcomm_io_conn_changed();
     rdm_notify(kRdmDiag, 0);
     return true;
 }

@@ -33,6 +33,17 @@ struct Drops {
 };
 Drops terse_drops, hashed_drops, full_drops;
 
+std::uint64_t msg_get_timestamp() { return time_get_ts() & kStampBits; }
+
+void msg_pkt_set_header(ByteWriter& out, Command command, std::size_t arguments, std::uint64_t time,
+                        Drops& drops) {
+    out.u8(command);
+    out.u8(0);
+    out.u8(static_cast<std::uint8_t>(arguments));
+    out.u8(drops.take());
+    out.le64(time);
+}
+
 // A packet for a call, with its wrapper and its head written.
 struct Packet {
     void* memory;
@@ -47,18 +58,14 @@ struct Packet {
             drops.count();
             return;
         }
-        time = call.time != nullptr ? *call.time : time_get_ts() & kStampBits;
+        time = call.time != nullptr ? *call.time : msg_get_timestamp();
         if (call.version == 1) {
             out.u8(kWrapped);
             out.u8(1);
             out.le16(1);
             out.le32(*call.parameter);
         }
-        out.u8(command);
-        out.u8(0);
-        out.u8(static_cast<std::uint8_t>(call.words.size()));
-        out.u8(drops.take());
-        out.le64(time);
+        msg_pkt_set_header(out, command, call.words.size(), time, drops);
     }
 
     static std::size_t wrapper(const msg::Call& call) {
@@ -66,18 +73,28 @@ struct Packet {
     }
 };
 
+Packet msg_terse_pkt_alloc(const msg::Call& call) {
+    return {call, kTerse, kHead + 4 + call.words.size_bytes(), terse_drops};
+}
+
+Packet msg_hash_pkt_alloc(const msg::Call& call) {
+    return {call, kHashed, kHead + 8 + call.words.size_bytes(), hashed_drops};
+}
+
+// A bit for each stream; there is one.
+std::uint8_t msg_enabled_streams(const msg_hash_rec& site) {
+    return msg_masks::is_wanted(site.ss_id, site.ss_mask) ? 1 : 0;
+}
+
 bool is_wanted(const msg::Call& call) {
     if (call.version > 1 || (call.version == 1 && call.parameter == nullptr)) return false;
-    const auto* site = static_cast<const msg_hash_rec*>(call.site);
-    return msg_masks::is_wanted(site->ss_id, site->ss_mask);
+    return msg_enabled_streams(*static_cast<const msg_hash_rec*>(call.site)) != 0;
 }
 
 std::uint64_t send(const msg::Call& call) {
     if (!is_wanted(call)) return 0;
     const bool is_const = call.kind == msg::Kind::kConst;
-    Packet packet(call, is_const ? kTerse : kHashed,
-                  kHead + (is_const ? 4 : 8) + call.words.size_bytes(),
-                  is_const ? terse_drops : hashed_drops);
+    Packet packet = is_const ? msg_terse_pkt_alloc(call) : msg_hash_pkt_alloc(call);
     if (packet.memory == nullptr) return 0;
     packet.out.le32(err_word(call.site));
     if (!is_const) packet.out.le32(call.kind == msg::Kind::kHashed);

@@ -44,7 +44,7 @@ bool diag_idle_processing_unregister(diag_idle_function function, std::uint32_t 
     return false;
 }
 
-void diag::idle_run() {
+void diag_idle_processing_run() {
     if (running) return;
     running = true;
     for (const Entry& entry : entries) {

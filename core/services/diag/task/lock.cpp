@@ -34,8 +34,7 @@ void diag::security_lock_init() {
     locked = std::ranges::any_of(bytes, [](std::uint8_t byte) { return byte != 0xFF; });
 }
 
-bool diag::is_allowed(const void* request, std::size_t) {
-    if (!locked) return true;
+bool diag_cmd_allowed_when_locked(const void* request) {
     const std::uint8_t command = *static_cast<const std::uint8_t*>(request);
     if (command != kDiagSubsystem) return std::ranges::find(kAlways, command) != std::end(kAlways);
     const std::uint8_t subsystem = diagpkt_subsys_get_id(request);

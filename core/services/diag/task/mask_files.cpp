@@ -92,7 +92,7 @@ void play_beside_host(MaskFile& file) {
 
 }  // namespace
 
-bool diag::mask_files_process() {
+bool diag_mask_files_process() {
     static bool opened = false;
     if (!opened) {
         opened = true;
@@ -103,7 +103,7 @@ bool diag::mask_files_process() {
     } else if (script.is_open()) {
         play_beside_host(script);
     } else if (record.is_open()) {
-        play(record, host_decoder(), serve_packet);
+        play(record, diag::host_decoder(), diag::serve_packet);
     } else {
         return false;
     }

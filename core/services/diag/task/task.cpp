@@ -152,7 +152,7 @@ std::uint64_t lost_packets(const diagbuf_counts_type& counts) {
 }
 
 // Reports losses once they pass a step of five percent.
-void report_drop_rate(std::uint32_t) {
+void diag_drop_rate_report(std::uint32_t) {
     constexpr std::uint32_t kStep = 5;
     static std::uint32_t reported = 0;
     const diagbuf_counts_type counts = diagbuf_counts();
@@ -167,7 +167,7 @@ void report_drop_rate(std::uint32_t) {
 void watch_drop_rate() {
     static bool watched = false;
     if (watched || lost_packets(diagbuf_counts()) == 0) return;
-    watched = diag_idle_processing_register(report_drop_rate, 0);
+    watched = diag_idle_processing_register(diag_drop_rate_report, 0);
 }
 
 // ---- The device mapper's side
@@ -201,17 +201,18 @@ void start_compress_task() {
 
 }  // namespace
 
-void diag::start() {
+void diag_init() {
     diag_signals_init();
     diag_heaps_init();
     osal_def_timer_cb(
         &reopen_timer, [](std::uint32_t) { rdm_reopen(kRdmDiag); }, 0);
-    receive_init();
-    sleep_vote_init();
-    idle_init();
-    security_lock_init();
-    diagpkt_set_filter(is_allowed);
-    commands_register();
+    diag::receive_init();
+    diag::sleep_vote_init();
+    diag::idle_init();
+    diag::security_lock_init();
+    diagpkt_set_filter([](const void* request, std::size_t) {
+ return !diag_is_security_locked() || diag_cmd_allowed_when_locked(request); });
+    diag::commands_register();
 
     diagbuf_init();
     msg_init();
@@ -222,24 +223,30 @@ void diag::start() {
     rdm_register_func_ext(kRdmDiag, want_port, give_port_up, 0);
 }
 
+std::uint32_t diag_wait(std::uint32_t mask) {
+    for (;;) {
+        const std::uint32_t signals = diag_signal_wait(kAllSignals | mask);
+        watch_drop_rate();
+        if ((signals & mask) == 0) serve_first(signals);
+        diag_idle_processing_run();
+        if ((signals & mask) != 0) return signals;
+    }
+}
+
 void diag::serve() {
     diag_sleep_vote(0, false);
     // The port may open meanwhile; what comes from it is played last.
-    while (mask_files_process()) {
+    while (diag_mask_files_process()) {
         serve_first(diag_signal_waits(kDiagPortOpen | kDiagPortEvent | kDiagPortClose));
     }
     event_report(kStartEvent);
     diag_sleep_vote(0, true);
 
-    for (;;) {
-        serve_first(diag_signal_wait(kAllSignals));
-        watch_drop_rate();
-        idle_run();
-    }
+    for (;;) diag_wait(0);
 }
 
 void diag_task() {
-    diag::start();
+    diag_init();
     rcinit_task_ready();
     diag::serve();
 }

@@ -31,7 +31,7 @@ inline void run_on(std::function<void()> before, std::function<void()> body) {
         dog_init();
         before();
         testing_kernel::spawn("diag", 226, [] {
-            diag::start();
+            diag_init();
             diag::serve();
         });
         testing_kernel::sleep_ms(100);
