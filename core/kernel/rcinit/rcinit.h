@@ -52,7 +52,7 @@ constexpr std::uint32_t rcinit_hash(const char* name) {
 const rcinit_info* rcinit_lookup(const char* name);        // null when there is none
 std::uint32_t rcinit_lookup_priority(const char* name);    // 0 when there is none
 std::uint32_t rcinit_lookup_stack_size(const char* name);  // likewise
-std::uintptr_t rcinit_lookup_entry(const char* name);  // its function's address, or 0
+std::uintptr_t rcinit_lookup_entry(const char* name);      // its function's address, or 0
 std::uint8_t rcinit_lookup_cpu(const char* name);
 kron_thread_t rcinit_lookup_thread(const char* name);
 

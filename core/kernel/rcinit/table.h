@@ -55,7 +55,8 @@ constexpr rcinit_info rcinit_function() {
             kRcinitFunctionPriority,
             0,
             kRcinitAnyCpu,
-            nullptr, rcinit_address_of<function>};
+            nullptr,
+            rcinit_address_of<function>};
 }
 
 // `function` returns the name of the policy that start-up goes on with.
@@ -68,7 +69,8 @@ constexpr rcinit_info rcinit_policy_function() {
             0,
             0,
             kRcinitAnyCpu,
-            nullptr, rcinit_address_of<function>};
+            nullptr,
+            rcinit_address_of<function>};
 }
 
 template <rcinit_text name>
@@ -76,10 +78,15 @@ inline rcinit_task_context rcinit_context_of{};
 
 template <rcinit_text name, auto function = nullptr>
 constexpr rcinit_info rcinit_task(std::uint32_t priority, std::uint32_t stack_size) {
-    return {name.text,     rcinit_hash(name.text),
-            kRcinitTask,   rcinit_entry_of<function>(),
-            priority,      stack_size,
-            kRcinitAnyCpu, &rcinit_context_of<name>, rcinit_address_of<function>};
+    return {name.text,
+            rcinit_hash(name.text),
+            kRcinitTask,
+            rcinit_entry_of<function>(),
+            priority,
+            stack_size,
+            kRcinitAnyCpu,
+            &rcinit_context_of<name>,
+            rcinit_address_of<function>};
 }
 
 template <std::size_t count>

@@ -58,7 +58,7 @@ void release(timer_entry& entry) {
 }
 
 int arm(timer_type& timer, std::uint64_t now, std::uint64_t expiry, std::uint64_t reload,
-         const Given& given) {
+        const Given& given) {
     Lock lock(timer_mutex);
     const std::uint32_t type = timer.notify.type;
     if (type == 2 || type == 16) ERR_FATAL("timer.c", __LINE__, &timer, type, 0);
@@ -118,7 +118,7 @@ int timer_set_64(timer_type* timer, std::uint64_t time, std::uint64_t reload, st
     check("timer_set", timer);
     const std::uint64_t now = timer_now();
     return arm(*timer, now, add(now, timer_to_ticks(time, unit)), timer_to_ticks(reload, unit),
-        {time, reload, unit});
+               {time, reload, unit});
 }
 
 int timer_try_set_64(timer_type* timer, std::uint64_t time, std::uint64_t reload,

@@ -186,14 +186,16 @@ void timer_sleep_defer_end();
 inline constexpr std::uint32_t kTimerModuleShare = 32;
 
 // For a timer that a service runs on a module's behalf, between its definition and its first start.
-// Every start then draws from that share, and answers `kTimerNoneFree` when the module gets no more;
-// a start while it runs, or from its own callback, needs no further place. Module 0 is the firmware.
+// Every start then draws from that share, and answers `kTimerNoneFree` when the module gets no
+// more; a start while it runs, or from its own callback, needs no further place. Module 0 is the
+// firmware.
 void timer_for_module(timer_type* timer, std::uint32_t module);
 // The same, but the place is taken now and kept until `timer_undef`, so that no start is refused.
 [[nodiscard]] int timer_reserve_for_module(timer_type* timer, std::uint32_t module);
 
 // A timer whose record says `kTimerOriginModule` when it is defined is the module's own: it keeps
-// the module in `process_id` and draws from the share likewise, and its expiry goes to the notifier.
+// the module in `process_id` and draws from the share likewise, and its expiry goes to the
+// notifier.
 inline constexpr std::uint32_t kTimerOriginImage = 0x0E3E3E30;
 inline constexpr std::uint32_t kTimerOriginModule = 0x0E3E3E31;
 inline constexpr std::uint32_t kTimerImageProcess = 0;

@@ -180,7 +180,7 @@ void take_input(M2MB_ATP_INSTANCE_T& instance) {
         if (is_for_modem) return take_data_for_modem(instance);
         offer_data(instance);
         VSID_Rx_Activate(instance.user_port);
-    } else if (instance.state != State::kRunning) {
+    } else if (instance.state != State::kRunning && !instance.modem_leaves_data) {
         take_lines(instance);
     }
 }

@@ -239,6 +239,39 @@ TEST(Dialogue, LeavesDataModeWhenTheHostGoes) {
     });
 }
 
+TEST(Dialogue, NeverRunsWhatWasSentAsDataOrText) {
+    std::string flood;
+    while (flood.size() < 200'000) flood += "ATS0=9\r";
+    run([&](M2MB_ATP_T*) {
+        const auto is_untouched = [] { return talk("ATS0?\r") == "\r\n000\r\n\r\nOK\r\n"; };
+
+        EXPECT_EQ(talk("ATD*99#\r"), "\r\nCONNECT\r\n");
+        host.stop_reading();
+        host.talk(flood, 2000);
+        m2m_vsd_set_dtr(0, false);
+        host.go_on_reading();
+        EXPECT_TRUE(host.talk("", 2000).ends_with(kOk));
+        m2m_vsd_set_dtr(0, true);
+        EXPECT_TRUE(is_untouched()) << "after a hang-up";
+
+        EXPECT_EQ(talk("ATD*99#\r"), "\r\nCONNECT\r\n");
+        EXPECT_EQ(host.talk("+++" + flood, 2000), kOk);
+        EXPECT_TRUE(is_untouched()) << "after an escape";
+
+        EXPECT_EQ(talk("AT+CMGS=10\r"), "\r\n> ");
+        EXPECT_EQ(host.talk("\x1B" + flood, 2000), kOk);
+        EXPECT_TRUE(is_untouched()) << "after a prompt";
+    });
+}
+
+TEST(Dialogue, StartsNoLineBeforeTheModemHasLeftDataMode) {
+    run([](M2MB_ATP_T*) {
+        EXPECT_EQ(talk("ATD*99#\r"), "\r\nCONNECT\r\n");
+        EXPECT_EQ(host.talk("+++", 10), "");
+        EXPECT_EQ(talk("ATS0?\r"), "\r\nOK\r\n\r\n000\r\n\r\nOK\r\n");
+    });
+}
+
 TEST(Dialogue, MayEndWithoutAResult) {
     run([](M2MB_ATP_T*) {
         EXPECT_EQ(talk("AT+QUIET;+IFC?\r"), "");

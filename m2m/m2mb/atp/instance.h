@@ -64,6 +64,8 @@ struct Progress {
 
     bool modem_is_done = false;  // but not all of its output has been passed on
     bool modem_failed = false;
+    bool modem_leaves_data =
+        false;  // it drops what it gets and has a result to come: no line starts
 
     bool look_at_port = false;    // input may wait there
     bool waits_for_room = false;  // input or output waits until there is room for it

@@ -29,6 +29,7 @@ struct Channel {
     bool running;
     bool online;
     bool prompt_open;
+    bool leaves_data;  // it has told that data has ended, and not yet that it is idle
 };
 std::array<Channel, kAtpInstances> channels;
 std::uint32_t multiplexed = kNobody;  // the instance whose channel carries a multiplexer
@@ -40,7 +41,7 @@ void post(std::uint32_t instance, std::uint32_t state, bool failed = false) {
                              .instance = instance});
 }
 
-void mark(std::uint32_t instance, bool& what, bool now, m2m_parser_state state) {
+void mark(std::uint32_t instance, bool& what, bool now, std::uint32_t state) {
     if (what == now) return;
     what = now;
     post(instance, state);
@@ -72,7 +73,8 @@ void _extatp_new_state_cb(std::uint32_t device, std::uint32_t state, std::uint32
     Channel& channel = channels[device];
     switch (state) {
         case kM2mIdle:
-            return end_all(result != 0);
+            end_all(result != 0);
+            return mark(device, channel.leaves_data, false, kModemTakesLines);
         case kM2mRunning:
             channel.asked = false;
             return mark(device, channel.running, true, kM2mRunning);
@@ -87,11 +89,13 @@ void _extatp_new_state_cb(std::uint32_t device, std::uint32_t state, std::uint32
             return mark(device, channel.online, true, kM2mOnline);
         case kM2mNoMultiplexer:
             multiplexed = kNobody;
-            [[fallthrough]];
+            return mark(device, channel.online, false, kM2mCommand);
         case kM2mCommand:
+            if (channel.online) mark(device, channel.leaves_data, true, kModemLeavesData);
             return mark(device, channel.online, false, kM2mCommand);
         case M2M_PCX_AT_GONE:
-            return give_up(device);
+            give_up(device);
+            return mark(device, channel.leaves_data, false, kModemTakesLines);
         default:
             TRACE(ERROR, "_extatp_new_state_cb: invalid status [%u]", unsigned(state));
     }

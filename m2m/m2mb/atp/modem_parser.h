@@ -9,6 +9,10 @@
 
 namespace atp {
 
+// Told to the parser's task beside the modem's own states, around the end of data mode.
+inline constexpr std::uint32_t kModemLeavesData = 0x100;
+inline constexpr std::uint32_t kModemTakesLines = 0x101;
+
 // Sends "AT", the text and a carriage return. False: the modem cannot take all of it, and gets
 // nothing.
 bool forward_command(std::uint32_t instance, std::string_view text);

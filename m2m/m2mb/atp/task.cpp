@@ -72,7 +72,13 @@ void take_modem_state(M2MB_ATP_INSTANCE_T& instance, std::uint32_t state, bool f
         case kM2mPromptOpen:
             return set_prompt(instance, true);
         case kM2mPromptClosed:
+            if (instance.prompt_open) VSD_RxFlush(instance.user_port);  // more of its text
             return set_prompt(instance, false);
+        case kModemLeavesData:
+        case kModemTakesLines:
+            instance.modem_leaves_data = state == kModemLeavesData;
+            instance.look_at_port = true;
+            return;
         case M2M_PCX_AT_GONE:
             return end_lost_command(instance);
         default:

@@ -37,9 +37,9 @@ bool uart_exists(unsigned port);
 void uart_select(unsigned port, std::uint32_t events);
 std::uint32_t uart_events(unsigned port);  // the selected ones that hold
 
-// Return the number of bytes, which may be 0. What is written before the first program opens the port
-// waits for room. It goes nowhere on a port that is connected to nothing, and between two programs
-// at a pseudo-terminal; what the one that left has not read is dropped, too.
+// Return the number of bytes, which may be 0. What is written before the first program opens the
+// port waits for room. It goes nowhere on a port that is connected to nothing, and between two
+// programs at a pseudo-terminal; what the one that left has not read is dropped, too.
 std::size_t uart_read(unsigned port, void* buffer, std::size_t size);
 std::size_t uart_write(unsigned port, const void* data, std::size_t size);
 

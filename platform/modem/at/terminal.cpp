@@ -105,6 +105,7 @@ class ChannelTerminal : public Terminal {
         kRunning,   // somebody will give a command's result
         kPrompt,    // a text is typed
         kOnline,    // data
+        kLeaving,   // text or data has ended, and more of it may be on its way
         kFinished,  // the firmware has not read all of the answer
     };
 
@@ -153,6 +154,8 @@ class ChannelTerminal : public Terminal {
                 return take_text();
             case State::kOnline:
                 return return_data();
+            case State::kLeaving:
+                return drop_input();
             case State::kFinished:
                 if (!output_.empty() || end_.unread() != 0) return false;
                 state_ = State::kIdle;
@@ -253,18 +256,31 @@ class ChannelTerminal : public Terminal {
         end_.drop(length + ended);
         if (!ended) return true;
         answer_after_telling(kM2mPromptClosed, [this, sent] { use_text(sent); });
-        return false;
+        return true;
     }
 
     // A host that has read the answer types a command. Until the firmware knows that text or data
-    // has ended, it takes that for more of it.
+    // has ended, it takes that for more of it. What comes meanwhile is dropped, until all queues on
+    // the way are empty: it would be run as commands.
     void answer_after_telling(m2m_parser_state now, std::function<void()> answer) {
         tell_parser_state(port_, now);
-        state_ = State::kRunning;
+        state_ = State::kLeaving;
         answer_ = std::move(answer);
+        wait_for_silence();
+    }
+
+    void wait_for_silence() {
         waits_before_ = hw::clock_waits();
         times_left_ = kMostTimes;
         told_.start(kTellMs);
+    }
+
+    bool drop_input() {
+        const std::size_t count = input().size();
+        if (count == 0) return false;
+        end_.drop(count);
+        wait_for_silence();
+        return true;
     }
 
     void use_text(bool is_sent) {

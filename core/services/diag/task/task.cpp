@@ -211,7 +211,8 @@ void diag_init() {
     diag::idle_init();
     diag::security_lock_init();
     diagpkt_set_filter([](const void* request, std::size_t) {
- return !diag_is_security_locked() || diag_cmd_allowed_when_locked(request); });
+        return !diag_is_security_locked() || diag_cmd_allowed_when_locked(request);
+    });
     diag::commands_register();
 
     diagbuf_init();

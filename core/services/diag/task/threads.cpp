@@ -14,7 +14,7 @@ namespace {
 constexpr std::uint16_t kRequestSize = 76;
 constexpr std::uint32_t kAnswerWord = 64;
 constexpr std::uint32_t kLowestPriority = 254;  // that of the idle thread is next
-constexpr std::uint32_t kRelative = 1;  // in the flag word
+constexpr std::uint32_t kRelative = 1;          // in the flag word
 constexpr std::uint32_t kStackSize = 128;
 
 struct Started {
