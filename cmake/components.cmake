@@ -7,6 +7,7 @@
 # Its sources, its tests (*_test.cpp) and its benchmarks (bench/*.cpp) are found, so nobody adds to
 # a common list.
 #
+#   SHARED        a shared object in place of an archive
 #   PUBLIC        headers that others may include, besides the one named like the folder and those
 #                 for tests (testing*)
 #   NEEDS         the components whose headers it includes
@@ -79,7 +80,7 @@ function(equip program needs modules)
 endfunction()
 
 function(component path)
-    cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "PUBLIC;NEEDS;LINKS;TEST_NEEDS;TEST_MODULES")
+    cmake_parse_arguments(PARSE_ARGV 1 arg SHARED "" "PUBLIC;NEEDS;LINKS;TEST_NEEDS;TEST_MODULES")
     target_names(name ${path})
     target_names(needs ${arg_NEEDS})
 
@@ -91,7 +92,7 @@ function(component path)
     if(sources)
         set(scope PUBLIC)
         set(kind STATIC)
-        if(SHARED IN_LIST ARGN)
+        if(arg_SHARED)
             set(kind SHARED)
         endif()
         add_library(${name} ${kind} ${sources})

@@ -2,19 +2,46 @@
 
 #include <sys/mman.h>
 
+#include <map>
+
 namespace hw {
 namespace {
 
 alignas(kPageSize) std::uint8_t shared[1 << 20];
 
+struct Allocation {
+    std::size_t size;
+    std::uint32_t identity;
+};
+
+std::map<std::uintptr_t, Allocation>& allocations() {
+    static auto& all = *new std::map<std::uintptr_t, Allocation>;
+    return all;
+}
+
 }  // namespace
 
 void* pages_allocate(std::size_t size) {
     void* pages = ::mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-    return pages == MAP_FAILED ? nullptr : pages;
+    if (pages == MAP_FAILED) return nullptr;
+    static std::uint32_t last_identity;
+    if (++last_identity == 0) ++last_identity;
+    allocations()[reinterpret_cast<std::uintptr_t>(pages)] = {size, last_identity};
+    return pages;
 }
 
-void pages_release(void* pages, std::size_t size) { ::munmap(pages, size); }
+void pages_release(void* pages, std::size_t size) {
+    allocations().erase(reinterpret_cast<std::uintptr_t>(pages));
+    ::munmap(pages, size);
+}
+
+std::uint32_t pages_identity(std::uint32_t address, std::uint32_t size) {
+    auto found = allocations().upper_bound(address);
+    if (found == allocations().begin()) return 0;
+    const auto& [start, allocation] = *--found;
+    const std::uint32_t offset = address - start;
+    return offset < allocation.size && size <= allocation.size - offset ? allocation.identity : 0;
+}
 
 std::span<std::uint8_t> shared_memory() { return shared; }
 

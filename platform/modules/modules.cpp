@@ -201,6 +201,12 @@ void approve(Instance& instance) {
     if (Module* module = module_of(instance)) module->approved = true;
 }
 
+std::span<const std::uint8_t> loaded_file(const Instance& instance) {
+    const Module* module = module_of(instance);
+    if (module == nullptr) return {};
+    return module->file;
+}
+
 kernel::Status start(Instance& instance) {
     Module* module = module_of(instance);
     if (module == nullptr) return kernel::kBadObject;

@@ -12,6 +12,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <span>
 
 #include "platform/kernel/kernel.h"
 
@@ -34,6 +35,8 @@ kernel::Status load(Instance& instance, const char* name, const char* path);
 // A bare object has no checks of its own: it starts only once somebody has vouched for it.
 bool needs_approval(const Instance& instance);
 void approve(Instance& instance);
+// What `load` has read and `start` will run; good until the unload.
+std::span<const std::uint8_t> loaded_file(const Instance& instance);
 // Lays the data fresh and creates the module's threads. `kNotDone`: it runs; `kNotAvailable`:
 // nobody has vouched for it.
 kernel::Status start(Instance& instance);

@@ -1,0 +1,61 @@
+#include "platform/secure/images/images.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include <fstream>
+
+#include "platform/flash/files.h"
+#include "platform/flash/host_files.h"
+#include "platform/log/log.h"
+#include "platform/secure/monitor/monitor.h"
+#include "platform/secure/trusted/trusted.h"
+
+namespace secure {
+namespace {
+
+constexpr char kImageDirectory[] = "/firmware/image/";
+constexpr char kListOfImages[] = "/images";
+
+bool write_image(const std::string& file_name, std::span<const std::uint8_t> image) {
+    constexpr flash::Create kCreate{.missing = true, .directories = true, .permissions = 0644};
+    flash::Path path;
+    return flash::Path::parse((kImageDirectory + file_name).c_str(), &path) == fs_error::kNone &&
+           flash::replace(path, image.data(), image.size(), kCreate) == fs_error::kNone;
+}
+
+bool write_list(const TrustedList& list) {
+    const std::string store = store_folder();
+    ::mkdir(store.c_str(), 0700);
+    const flash::HostFile folder(::open(store.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    const std::string text = list.text();
+    const std::span bytes(reinterpret_cast<const std::uint8_t*>(text.data()), text.size());
+    return folder.ok() && flash::replace_file(folder.get(), kTrustedFile, bytes);
+}
+
+}  // namespace
+
+void renew_image(const std::string& file_name) {
+    const char* name = file_name.c_str();
+    const flash::HostFile built(::open((built_folder() + '/' + name).c_str(), O_RDONLY | O_CLOEXEC));
+    if (!built.ok()) return log_line("secure world: %s was not built", name);
+
+    const std::vector<std::uint8_t> image = flash::read_all(built.get());
+    const std::string digest = digest_of(image);
+    TrustedList trusted(store_folder());
+    if (trusted.has(digest, name)) return;
+
+    // In this order: after a power cut between the two, the next start does both again.
+    trusted.set(digest, name);
+    if (!write_image(file_name, image) || !write_list(trusted)) {
+        return log_line("secure world: %s%s cannot be written", kImageDirectory, name);
+    }
+    log_line("secure world: %s%s is installed", kImageDirectory, name);
+}
+
+void renew_images() {
+    std::ifstream list(built_folder() + kListOfImages);
+    for (std::string file_name; list >> file_name;) renew_image(file_name);
+}
+
+}  // namespace secure
