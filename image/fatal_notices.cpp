@@ -6,7 +6,9 @@
 #include "core/debugtools/sys_m/sys_m.h"
 #include "core/mproc/smem/smem_log.h"
 #include "core/mproc/smem/smp2p.h"
+#include "core/securemsm/scm/scm.h"
 #include "core/services/msg/msg.h"
+#include "platform/hw/board.h"
 #include "platform/hw/registers.h"
 #include "platform/modem/smem/words.h"
 
@@ -17,6 +19,13 @@ void trace(const err_fatal_rec& fatal, const std::uint32_t* parameters) {
     site = {fatal.line, 0, kMsgFatal, fatal.format, fatal.file};
     msg_trace_only_3(&site, parameters[0], parameters[1], parameters[2]);
 }
+
+void secure_world() {
+    std::uint32_t response = 1;
+    tz_syscall_unlocked(kTzCrashService, kTzCrashNotice, nullptr, 0, &response, sizeof response);
+}
+
+void download_cookie(std::uint32_t value) { tz_io_write_atomic(hw::kDownloadCookie, value); }
 
 void interrupt_modem() {
     if (sys_m_platform_query()) hw::write32(modem::kInterrupt, 2);
@@ -43,10 +52,11 @@ bool modem_is_ready() { return (smp2p_read(smem::kModemState) & smem::kModemRead
 void fatal_notices_install() {
     err_notices = {
         .trace = trace,
-        .secure_world = nullptr,
+        .secure_world = secure_world,
         .modem_interrupt = interrupt_modem,
         .shared_log = shared_log,
         .modem_word = modem_word,
         .modem_is_ready = modem_is_ready,
+        .download_cookie = download_cookie,
     };
 }

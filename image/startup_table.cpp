@@ -29,6 +29,7 @@
 #include "core/power/npa/npa.h"
 #include "core/power/rpm/rpm.h"
 #include "core/power/sleep/sleep.h"
+#include "core/securemsm/scm/scm.h"
 #include "core/services/diag/f3_trace/f3_trace.h"
 #include "core/services/diag/task/diag.h"
 #include "core/services/diag/version/version.h"
@@ -56,7 +57,7 @@ constexpr rcinit_info kGroup0[] = {
     rcinit_function<"glink">(),
     rcinit_function<"xport_smem">(),
     rcinit_function<"kron_timer_task">(),
-    rcinit_function<"scm">(),
+    rcinit_function<"scm", scm_init>(),
     rcinit_function<"dloadwritemagic">(),
     rcinit_function<"xport_rpm", rpm_transport_init>(),
     rcinit_function<"dxi_pwm">(),

@@ -77,7 +77,9 @@ void wait_for_modem() {
 void reset_as_configured() {
     err_crash_record().final_action = counter();
     clean_caches();
-    if (setup.action != kAsItIs) write_download_cookie(setup.action == kStayInDownload);
+    if (setup.action != kAsItIs && err_notices.download_cookie != nullptr) {
+        err_notices.download_cookie(download_cookie(setup.action));
+    }
     hw::busy_wait(50 * kCountsPerMs);
     bite();
 }
@@ -108,8 +110,8 @@ void stamp_layout(err_crash_record_type& record) {
     record.descriptor_end = 4;
 }
 
-void write_download_cookie(bool stay) {
-    hw::write32(hw::kDownloadCookie, stay ? hw::kStayInDownload : 0);
+std::uint32_t download_cookie(Action action) {
+    return action == kStayInDownload ? hw::kStayInDownload : 0;
 }
 
 void run(err_crash_record_type& record, const char* thread) {

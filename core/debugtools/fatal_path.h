@@ -26,7 +26,7 @@ extern Setup setup;
 std::uint64_t counter();  // 0 until there is one
 
 void stamp_layout(err_crash_record_type& record);
-void write_download_cookie(bool stay);
+std::uint32_t download_cookie(Action action);
 
 [[noreturn]] void run(err_crash_record_type& record, const char* thread);
 

@@ -6,6 +6,7 @@
 #include "core/debugtools/fatal_path.h"
 #include "core/debugtools/image_version.h"
 #include "core/debugtools/sys_m/sys_m.h"
+#include "core/securemsm/scm/scm.h"
 #include "core/services/dnt_nv_efs/dnt_nv_efs.h"
 #include "core/services/msg/msg.h"
 #include "core/services/timetick/system_timer.h"
@@ -33,9 +34,19 @@ std::uint64_t read_counter() {
     return count;
 }
 
+// Only a legacy monitor takes this call.
+void set_crash_mode(std::uint32_t secure_world_decides) {
+    std::uint32_t response;
+    tz_syscall(kTzCrashService, kTzCrashMode, &secure_world_decides, sizeof secure_world_decides,
+               &response, sizeof response);
+}
+
 // What is no action leaves it as it was.
 void store_action(unsigned value) {
-    if (value <= fatal_path::kAsItIs) setup.action = static_cast<Action>(value);
+    set_crash_mode(0);
+    if (value > fatal_path::kAsItIs) return;
+    setup.action = static_cast<Action>(value);
+    if (setup.action == fatal_path::kAsItIs) set_crash_mode(1);
 }
 
 void read_action() {
@@ -80,7 +91,7 @@ int err_init() {
 
     read_action();
     if (setup.action != fatal_path::kAsItIs) {
-        fatal_path::write_download_cookie(setup.action == fatal_path::kStayInDownload);
+        tz_set_dload_mode(fatal_path::download_cookie(setup.action));
     }
     fatal_path::stamp_layout(err_crash_record());
     copy_image_versions();

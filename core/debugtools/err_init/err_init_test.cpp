@@ -11,6 +11,7 @@
 #include "core/debugtools/dog_hw.h"
 #include "core/debugtools/fatal_path.h"
 #include "core/debugtools/sys_m/sys_m.h"
+#include "core/securemsm/scm/scm.h"
 #include "core/services/timer/testing.h"
 #include "core/storage/efs/efs.h"
 #include "core/systemdrivers/chip/chip_power.h"
@@ -22,6 +23,7 @@
 #include "platform/hw/reset.h"
 #include "platform/hw/watchdog.h"
 #include "platform/log/log.h"
+#include "platform/secure/monitor/testing.h"
 
 namespace {
 
@@ -38,6 +40,7 @@ void tell() {
                          std::uint16_t line) { log_line("log %s %s %u", thread, file, line); },
         .modem_word = [] { log_line("word, %s", sys_m_failure_reason()); },
         .modem_is_ready = [] { return ++asked == 4; },
+        .download_cookie = [](std::uint32_t value) { log_line("write %x", value); },
     };
 }
 
@@ -63,6 +66,7 @@ void fail(
                             {nullptr, &interrupt_controller_driver},
                             {nullptr, &register_mapping_driver},
                             {nullptr, &chip_power_driver}});
+        scm_init();
         if (err_init() != 1) return;  // and no reset follows
         prepare();
         err_fatal({12, kErrFatalFormat, file}, 1, 2, 3);
@@ -84,7 +88,7 @@ TEST_F(ErrInit, EverybodyIsToldInOrder) {
                 "secure world\ninterrupt\nlog test demo.cpp 12\n"
                 "word, demo.cpp:12:Error Fatal, parameters: 1 2 3\n"
                 "called called called called called called called called called called "
-                "reset: watchdog\ncookie 0, 4 asked, 300 ms, $");
+                "write 0\nreset: watchdog\ncookie 0, 4 asked, 300 ms, $");
 }
 
 TEST_F(ErrInit, AModemThatHangsIsLeftBehind) {
@@ -155,6 +159,20 @@ TEST_F(ErrInit, AnActionThatCannotBeReadIsZero) {
             fail("");
         },
         reset(), "err_fatal_action cannot be read.*demo.cpp:12.*cookie 0,");
+}
+
+TEST_F(ErrInit, TheCookieIsWrittenAgainAtTheEndUnlessTheSecureWorldDecides) {
+    EXPECT_EXIT(fail("1", tell), reset(), "\nwrite 10\nreset");
+    EXPECT_EXIT(fail("2", tell), reset(), "parameters: 1 2 3\nreset");
+}
+
+TEST_F(ErrInit, ALegacyMonitorIsToldWhoDecides) {
+    testing_monitor::be_legacy([](const testing_monitor::Command& sent) {
+        log_line("%u.%u: %u", sent.service, sent.command, ByteReader(sent.request).le32());
+    });
+    EXPECT_EXIT(fail("2"), reset(), "^254.3: 0\n254.3: 1\nfatal");
+    EXPECT_EXIT(fail("1"), reset(), "^254.3: 0\nfatal.*cookie 10,");
+    EXPECT_EXIT(fail("7"), reset(), "^254.3: 0\nfatal");
 }
 
 TEST_F(ErrInit, ALongNameLeavesTheReasonItsBounds) {

@@ -3,11 +3,11 @@
 #include "core/kernel/rcinit/rcevt.h"
 #include "core/kernel/rcinit/rcinit.h"
 #include "core/kernel/signals.h"
+#include "core/securemsm/scm/scm.h"
 #include "core/systemdrivers/chip/platform_info.h"
 #include "platform/hw/board.h"
 #include "platform/hw/clock.h"
 #include "platform/hw/pmic.h"
-#include "platform/hw/registers.h"
 #include "platform/hw/reset.h"
 #include "platform/log/log.h"
 
@@ -88,6 +88,7 @@ void sys_m_task(std::uint32_t) {
     log_line("sys_m: %s requested", request == Request::kReset ? "reset" : "shutdown");
     end_groups();
     if (request == Request::kShutdown) hw::power_off();
-    hw::write32(hw::kDownloadCookie, 0);  // it may stand there in case of a crash
+    // It may stand there in case of a crash. No long secure call holds this write up.
+    tz_io_write_atomic(hw::kDownloadCookie, 0);
     hw::reset(hw::ResetReason::kRequested);
 }

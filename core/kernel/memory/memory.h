@@ -12,7 +12,7 @@ inline constexpr int kKronMismatch = -2;  // mapped, but with other attributes o
 inline constexpr int kKronNotMapped = -3;
 inline constexpr int kKronInUse = -3;
 
-// "DEFAULT_PHYSPOOL", "STATIC_POOL", "FOTA_POOL" or "HWIO_POOL".
+// "DEFAULT_PHYSPOOL", "STATIC_POOL", "FOTA_POOL", "VAULTCOM_POOL" or "HWIO_POOL".
 using kron_mem_pool_t = struct kron_mem_pool*;
 extern const kron_mem_pool_t DEFAULT_PHYSPOOL;
 int kron_mem_pool_attach(const char* name, kron_mem_pool_t* pool);  // 0 or -4

@@ -25,6 +25,7 @@ kron_mem_pool pools[] = {
     {"DEFAULT_PHYSPOOL", 16 << 20},
     {"STATIC_POOL", 4 << 20},
     {"FOTA_POOL", 16 << 20},
+    {"VAULTCOM_POOL", 1 << 20},
     {"HWIO_POOL", 0},  // addresses only
 };
 
