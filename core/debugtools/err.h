@@ -50,7 +50,7 @@ struct err_notices_type {
     void (*modem_interrupt)();
     void (*shared_log)(const char* thread, std::uint32_t id, const char* file, std::uint16_t line);
     void (*modem_word)();
-    bool (*modem_is_ready)();  // asked for up to two seconds
+    bool (*modem_is_ready)();                      // asked for up to two seconds
     void (*download_cookie)(std::uint32_t value);  // unless the action leaves it as it is
 };
 extern err_notices_type err_notices;

@@ -22,11 +22,8 @@ namespace {
 
 // The installer's work area comes from FOTA_POOL: its size is what an update package may ask for.
 kron_mem_pool pools[] = {
-    {"DEFAULT_PHYSPOOL", 16 << 20},
-    {"STATIC_POOL", 4 << 20},
-    {"FOTA_POOL", 16 << 20},
-    {"VAULTCOM_POOL", 1 << 20},
-    {"HWIO_POOL", 0},  // addresses only
+    {"DEFAULT_PHYSPOOL", 16 << 20}, {"STATIC_POOL", 4 << 20}, {"FOTA_POOL", 16 << 20},
+    {"VAULTCOM_POOL", 1 << 20},     {"HWIO_POOL", 0},  // addresses only
 };
 
 // Takes the pages, unless the region is a given range of addresses.

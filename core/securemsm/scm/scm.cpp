@@ -201,8 +201,8 @@ int tz_syscall_unlocked(std::uint32_t service, std::uint32_t command, const void
         std::uint64_t{request_length} + response_length + kCommandHeaderSize + kResponseHeaderSize;
     if (g_command_buffer == nullptr || total >= kLegacyBufferSize) return kScmNoMemory;
 
-    const std::uint32_t response_offset = write_command(*g_command_buffer, service, command, request,
-                                                        request_length, response_length);
+    const std::uint32_t response_offset = write_command(*g_command_buffer, service, command,
+                                                        request, request_length, response_length);
     if (const int status = kron_smc_legacy_buffer(g_command_buffer->physical)) {
         return legacy_result_of(status);
     }

@@ -111,7 +111,8 @@ TEST(Scm, ALegacyCommandLiesInOneBuffer) {
         });
         std::uint8_t response = 0;
         EXPECT_EQ(tz_syscall(254, 3, "ab", 2, &response, 1), 0);
-        std::vector<std::uint8_t> expected{31, 0, 0, 0, 16, 0, 0, 0, 18, 0, 0, 0, 3, 0xF8, 3, 0, 'a', 'b'};
+        std::vector<std::uint8_t> expected{31, 0, 0, 0, 16,   0, 0, 0,   18,
+                                           0,  0, 0, 3, 0xF8, 3, 0, 'a', 'b'};
         expected.resize(31);
         EXPECT_EQ(sent, expected);
         EXPECT_EQ(response, 0x77);

@@ -37,7 +37,8 @@ bool write_list(const TrustedList& list) {
 
 void renew_image(const std::string& file_name) {
     const char* name = file_name.c_str();
-    const flash::HostFile built(::open((built_folder() + '/' + name).c_str(), O_RDONLY | O_CLOEXEC));
+    const flash::HostFile built(
+        ::open((built_folder() + '/' + name).c_str(), O_RDONLY | O_CLOEXEC));
     if (!built.ok()) return log_line("secure world: %s was not built", name);
 
     const std::vector<std::uint8_t> image = flash::read_all(built.get());

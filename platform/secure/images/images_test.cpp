@@ -35,8 +35,8 @@ TEST_F(Images, AnImageOfAnotherBuildIsReplacedAndOtherLinesStay) {
 
     EXPECT_TRUE(read(file) == built);
     EXPECT_EQ(read(list).substr(0, others.size()), others);
-    const std::string check = "cd " + secure::built_folder() + " && sha256sum tabase.mbn >" +
-                              folder.path() + "/expected";
+    const std::string check =
+        "cd " + secure::built_folder() + " && sha256sum tabase.mbn >" + folder.path() + "/expected";
     ASSERT_EQ(std::system(check.c_str()), 0);
     EXPECT_EQ(read(list).substr(others.size()), read(folder.path() + "/expected"));
 }

@@ -196,11 +196,11 @@ std::int32_t ask_world(const Shape& shape, const Call& call, Registers& register
         named = Range::find(call.args[shape.address], call.args[shape.size]);
         if (named.region == 0) return kBadArgument;
     }
-    if (shape.id == kInvoke && !Range::find(call.args[2], call.args[3]).lives()) return kBadArgument;
+    if (shape.id == kInvoke && !Range::find(call.args[2], call.args[3]).lives())
+        return kBadArgument;
 
-    Request request{.id = shape.id,
-                    .counter = hw::clock_now(),
-                    .input = input_of(shape, call, named).bytes()};
+    Request request{
+        .id = shape.id, .counter = hw::clock_now(), .input = input_of(shape, call, named).bytes()};
     std::copy_n(call.args.begin(), request.args.size(), request.args.begin());
     if (!process::send(request)) return kFailed;
 

@@ -22,7 +22,7 @@ struct Session {
     kernel::HostStack stack;
     kernel::Context context;
     bool ended = false;
-    Results results{};  // at its end, or what it waits for
+    Results results{};                                    // at its end, or what it waits for
     std::optional<std::span<const std::uint8_t>> answer;  // of the listener
 };
 
