@@ -2,6 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
+#include <fstream>
+
+#include "platform/flash/testing.h"
 #include "platform/modem/channels/channels.h"
 #include "platform/modem/idl/at.h"
 #include "platform/modem/idl/m2m.h"
@@ -82,6 +86,31 @@ TEST_F(At, CommandsOfOneLine) {
     EXPECT_EQ("", host.ask("no command"));
     EXPECT_EQ(kError, host.ask("AT" + std::string(2047, ' ')));
     EXPECT_EQ(kOk, host.ask("AT" + std::string(2046, ' ')));
+}
+
+// The modem on a flash folder that has these files.
+struct Flash : testing_flash::Folder {
+    explicit Flash(std::initializer_list<std::pair<const char*, std::string>> files) {
+        std::filesystem::create_directory(file(""));
+        for (const auto& [name, content] : files) std::ofstream(file(name)) << content;
+        modem::services_start();
+        modem::at_start();
+    }
+    std::string file(const std::string& name) const { return path() + "/modem/" + name; }
+};
+
+TEST(AtFiles, WhatIsDamagedIsLeftOut) {
+    using namespace std::string_literals;
+    const Flash flash({
+        {"profiles", "\1\x09\0\0\0\1a\0\0\0"s + "\2\0\0\0\0\1b\0\0\0"s},  // type 9, then 0
+        {"messages", "\0\x09\6\1\0"s + "\1\0\6\1\0"s},                          // tag 9, then 0
+        {"selection", std::string(200, '\0')},                                  // no technology
+    });
+    Host host;
+    EXPECT_EQ(answer("+CGDCONT: 2,\"IP\",\"b\",\"\",0,0"), host.ask("AT+CGDCONT?"));
+    EXPECT_EQ("\r\n+CMS ERROR: 321\r\n", host.ask("AT+CMGF=1;+CMGR=0"));
+    EXPECT_EQ(answer("+CMGD: (1),(0-4)"), host.ask("AT+CMGD=?"));
+    EXPECT_EQ(answer("+WS46: 28"), host.ask("AT+WS46?"));
 }
 
 TEST_F(At, NetworkAndClock) {

@@ -15,6 +15,7 @@ MessageStore::MessageStore(const char* file) : file_(file) {
         StoredMessage message{in.u8(), in.u8(), {}};
         const auto data = in.bytes(in.u8());
         if (!in.ok() || index >= kMessagePlaces) break;
+        if (message.tag > kWmsNotSent) continue;
         message.data.assign(data.begin(), data.end());
         places_[index] = std::move(message);
     }

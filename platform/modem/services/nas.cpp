@@ -420,7 +420,7 @@ class Nas : public NamedService {
         }
         auto edrx = edrx_;
         for (Edrx& setting : edrx) setting = {in.u8(), in.u8(), in.u8()};
-        if (!in.ok()) return;
+        if (!in.ok() || (selection.mode & (kGsm | kUmts | kLte)) == 0) return;
         selection_ = selection;
         edrx_ = edrx;
     }

@@ -24,6 +24,13 @@ std::string read_text(ByteReader& in) {
     return {text.begin(), text.end()};
 }
 
+bool is_sound(std::uint8_t context, const Profile& profile) {
+    return context != 0 && context <= kContexts && profile.pdp_type <= kWdsPdpNonIp &&
+           profile.authentication < kAuthentications && profile.apn.size() <= kLongestApn &&
+           profile.user.size() <= kLongestUser && profile.password.size() <= kLongestUser &&
+           profile.name.size() <= kLongestName;
+}
+
 void save(const Profiles& all) {
     std::vector<std::uint8_t> bytes(kContexts * 512u);
     ByteWriter out{std::span(bytes)};
@@ -62,7 +69,7 @@ Profiles load() {
             *text = read_text(in);
         }
         if (!in.ok()) break;
-        all[context] = profile;
+        if (is_sound(context, profile)) all[context] = profile;
     }
     return all;
 }
@@ -89,12 +96,7 @@ const Profiles& profiles() { return stored(); }
 
 bool set_profile(std::uint8_t context, const Profile& profile) {
     const std::uint8_t same = find_profile(profile.pdp_type, profile.apn);
-    if (context == 0 || context > kContexts || (same != 0 && same != context)) return false;
-    if (profile.pdp_type > kWdsPdpNonIp || profile.authentication >= kAuthentications ||
-        profile.apn.size() > kLongestApn || profile.user.size() > kLongestUser ||
-        profile.password.size() > kLongestUser || profile.name.size() > kLongestName) {
-        return false;
-    }
+    if (!is_sound(context, profile) || (same != 0 && same != context)) return false;
     stored()[context] = profile;
     save(stored());
     return true;
