@@ -113,6 +113,40 @@ TEST(AtFiles, WhatIsDamagedIsLeftOut) {
     EXPECT_EQ(answer("+WS46: 28"), host.ask("AT+WS46?"));
 }
 
+TEST(AtFiles, WhatCannotBeStoredIsRefusedAndStoredLater) {
+    const Flash flash({});
+    Host host;
+    host.ask("AT+CMGF=1");
+    const struct {
+        const char *file, *change, *text, *question;
+    } kCases[] = {
+        {"at_settings", "ATS0=7", "", "ATS0?"},
+        {"at_settings", "AT+CNMI=2,1", "", "AT+CNMI?"},
+        {"profiles", "AT+CGDCONT=7,\"IP\",\"new\"", "", "AT+CGDCONT?"},
+        {"profiles", "AT+CGDCONT=1", "", "AT+CGDCONT?"},
+        {"messages", "AT+CMGW=\"1\"", "x\x1A", "AT+CMGD=?"},
+        {"messages", "AT+CMGD=0", "", "AT+CMGD=?"},
+        {"message_centre", "AT+CSCA=\"1\"", "", "AT+CSCA?"},
+        {"selection", "AT+WS46=12", "", "AT+WS46?"},
+    };
+    for (const auto& one : kCases) {
+        SCOPED_TRACE(one.change);
+        const auto change = [&] {
+            const std::string asked = host.ask(one.change);
+            host.type(one.text);
+            return asked + host.read();
+        };
+        const std::string before = host.ask(one.question);
+        const std::string in_the_way = flash.file(one.file) + ".new";
+        std::filesystem::create_directory(in_the_way);
+        EXPECT_NE(change().find("ERROR"), std::string::npos);
+        EXPECT_EQ(before, host.ask(one.question));
+        std::filesystem::remove(in_the_way);
+        EXPECT_TRUE(change().ends_with(kOk));
+        EXPECT_NE(before, host.ask(one.question));
+    }
+}
+
 TEST_F(At, NetworkAndClock) {
     Host host;
     const std::pair<const char*, std::string> kCases[] = {

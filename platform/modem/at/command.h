@@ -35,6 +35,7 @@ enum CmeError : std::uint16_t {
     kPinRequired = 11,
     kWrongPassword = 16,
     kInvalidIndex = 21,
+    kMemoryFailure = 23,
     kNoNetwork = 30,
     kIncorrectParameters = 50,
 };
@@ -43,10 +44,14 @@ enum CmsError : std::uint16_t {
     kMessageNotSupported = 303,
     kInvalidPdu = 304,
     kInvalidText = 305,
+    kMessageMemoryFailure = 320,
     kInvalidMessageIndex = 321,
     kMemoryFull = 322,
     kNoNetworkForMessages = 331,
 };
+
+// The end of a command that changes what is kept.
+constexpr Result ok_if_kept(bool is_kept) { return is_kept ? kOk : cme(kMemoryFailure); }
 
 class Terminal {
   public:

@@ -74,10 +74,7 @@ Result define_context(const Command& command) {
     const auto number = command.number(0, 1, kContexts);
     if (command.operation != kAtSet || !number) return kError;
     const auto context = static_cast<std::uint8_t>(*number);
-    if (command.parameters.size() == 1) {
-        remove_profile(context);
-        return kOk;
-    }
+    if (command.parameters.size() == 1) return ok_if_kept(remove_profile(context));
     const auto known = profiles().find(context);
     Profile profile = known == profiles().end() ? Profile{} : known->second;
     if (command.has(1)) {

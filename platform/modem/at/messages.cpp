@@ -30,6 +30,8 @@ std::uint32_t state_number(std::uint8_t tag) {
     return static_cast<std::uint32_t>(row - kStates);
 }
 
+Result message_kept(bool is_kept) { return is_kept ? kOk : cms(kMessageMemoryFailure); }
+
 bool as_text() { return at_setting("+CMGF") == 1; }
 
 // ---- Storages. The three preferred ones: to read from, to write to, for what arrives.
@@ -144,7 +146,7 @@ Result message_format(const Command& command) {
     } else {
         const auto format = command.number(0, 0, 1, 0);
         if (command.operation != kAtSet || !format) return kError;
-        set_at_setting("+CMGF", *format);
+        return message_kept(set_at_setting("+CMGF", *format));
     }
     return kOk;
 }
@@ -162,8 +164,7 @@ Result centre_address(const Command& command) {
     const auto type = command.number(1, 0, 255, 0);
     if (type == kInternational && !number.starts_with('+')) number.insert(0, "+");
     if (!type || centre_field(number).size() == 1) return cms(kInvalidText);
-    set_message_centre(number);
-    return kOk;
+    return message_kept(set_message_centre(number));
 }
 
 // Stored messages can be announced with +CMTI; other routes are not supported.
@@ -182,9 +183,11 @@ Result new_message_indications(const Command& command) {
         for (std::size_t i = 0; i < std::size(kMost); ++i) {
             if (!command.number(i, 0, kMost[i], 0)) return cms(kMessageNotSupported);
         }
+        AtSettings changes;
         for (std::size_t i = 0; i < std::size(kNames); ++i) {
-            if (command.has(i)) set_at_setting(kNames[i], *command.number(i, 0, kMost[i]));
+            if (command.has(i)) changes.emplace_back(kNames[i], *command.number(i, 0, kMost[i]));
         }
+        return message_kept(set_at_settings(changes));
     }
     return kOk;
 }
@@ -208,11 +211,9 @@ Result preferred_storage(const Command& command) {
         for (unsigned i = 0; i < command.parameters.size(); ++i) {
             if (!command.has(i)) continue;
             const bool sim = command.text(i) == kStorages[kWmsSim];
-            if (i == 2) {
-                set_arrival_storage(sim ? kWmsSim : kWmsNonVolatile);
-            } else {
-                set_at_setting(kPreferred[i], sim);
-            }
+            const bool is_kept = i == 2 ? set_arrival_storage(sim ? kWmsSim : kWmsNonVolatile)
+                                        : set_at_setting(kPreferred[i], sim);
+            if (!is_kept) return cms(kMessageMemoryFailure);
         }
     }
     std::string line = "+CPMS: ";
@@ -269,11 +270,14 @@ Result delete_messages(const Command& command) {
     const auto which = command.number(1, 0, kAll, 0);
     if (command.operation != kAtSet || !which) return kError;
     if (*which == 0) {
-        return index && store(0).remove(*index) ? kOk : cms(kInvalidMessageIndex);
+        if (!index || store(0).find(*index) == nullptr) return cms(kInvalidMessageIndex);
+        return message_kept(store(0).remove(*index));
     }
     // Each number adds a kind to those before it.
     constexpr std::uint8_t kTags[] = {kWmsRead, kWmsSent, kWmsNotSent, kWmsNotRead};
-    for (std::uint32_t i = 0; i < *which; ++i) store(0).remove_all(kTags[i]);
+    for (std::uint32_t i = 0; i < *which; ++i) {
+        if (!store(0).remove_all(kTags[i])) return cms(kMessageMemoryFailure);
+    }
     return kOk;
 }
 

@@ -66,16 +66,13 @@ Result select_operator(const Command& command) {
     const auto mode = command.number(0, kAutomatic, kManualFirst);
     const auto format = command.number(1, 0, 2, at_setting("+COPS format"));
     if (!mode || !format) return kError;
-    if (mode == kFormatOnly) {
-        set_at_setting("+COPS format", *format);
-        return kOk;
-    }
+    if (mode == kFormatOnly) return ok_if_kept(set_at_setting("+COPS format", *format));
     if (mode == kManual || mode == kManualFirst) {
         const bool found = hears_network() && command.text(2) == operator_name(*format);
         if (!found && mode == kManual) return cme(kNoNetwork);
     }
     const bool search = mode != kDeregister;
-    if (search) set_at_setting("+COPS", mode == kAutomatic ? 0 : 1);
+    if (search && !set_at_setting("+COPS", mode == kAutomatic ? 0 : 1)) return cme(kMemoryFailure);
     if (state().searching != search) {
         state().searching = search;
         announce(Change::kNetwork);
@@ -111,9 +108,10 @@ Result set_clock(const std::string& text) {
         minute > 59 || second < 0 || second > 59 || std::abs(zone) > kMostZone) {
         return cme(kIncorrectParameters);
     }
+    const UtcTime time = sys_days(date) + hours(hour) + minutes(minute) + seconds(second) -
+                    minutes(15 * zone);
+    if (!set_module_time(time)) return cme(kMemoryFailure);
     state().zone = static_cast<std::int8_t>(zone);
-    set_module_time(sys_days(date) + hours(hour) + minutes(minute) + seconds(second) -
-                    minutes(15 * zone));
     return kOk;
 }
 
@@ -188,7 +186,7 @@ Result registered(const Command& command) {
     } else {
         const auto reports = command.number(0, 0, 2, 0);
         if (command.operation != kAtSet || !reports) return kError;
-        set_at_setting(name, *reports);
+        return ok_if_kept(set_at_setting(name, *reports));
     }
     return kOk;
 }

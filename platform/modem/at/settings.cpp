@@ -16,7 +16,7 @@ Result error_format(const Command& command) {
     } else {
         const auto format = command.number(0, 0, 2, 0);
         if (command.operation != kAtSet || !format) return kError;
-        set_at_setting("+CMEE", *format);
+        return ok_if_kept(set_at_setting("+CMEE", *format));
     }
     return kOk;
 }
@@ -29,8 +29,7 @@ Result plain_setting(const Command& command) {
     }
     const auto value = command.number(0, 0, 255, 0);
     if (command.operation == kAtTest || !value) return kError;
-    set_at_setting(command.name, *value);
-    return kOk;
+    return ok_if_kept(set_at_setting(command.name, *value));
 }
 
 Result reset_profile(const Command& command) {

@@ -69,6 +69,7 @@ constexpr struct {
     {kNotAllowed, "operation not allowed"}, {kNotSupported, "operation not supported"},
     {kNoSim, "SIM not inserted"},           {kPinRequired, "SIM PIN required"},
     {kWrongPassword, "incorrect password"}, {kInvalidIndex, "invalid index"},
+    {kMemoryFailure, "memory failure"},
     {kNoNetwork, "no network service"},     {kIncorrectParameters, "incorrect parameters"},
 };
 

@@ -39,14 +39,19 @@ std::uint32_t at_setting(std::string_view name) {
     return found == settings().end() ? 0 : found->second;
 }
 
-void set_at_setting(std::string_view name, std::uint32_t value) {
-    if (at_setting(name) == value) return;
-    settings()[std::string(name)] = value;
-    std::string content;
-    for (const auto& [each, number] : settings()) {
-        content += each + " " + std::to_string(number) + "\n";
+bool set_at_settings(const AtSettings& changes) {
+    Settings wanted = settings();
+    for (const auto& [name, value] : changes) {
+        if (at_setting(name) != value) wanted[std::string(name)] = value;
     }
-    keep(kFile, {reinterpret_cast<const std::uint8_t*>(content.data()), content.size()});
+    if (wanted == settings()) return true;
+    std::string content;
+    for (const auto& [name, value] : wanted) content += name + " " + std::to_string(value) + "\n";
+    if (!keep(kFile, {reinterpret_cast<const std::uint8_t*>(content.data()), content.size()})) {
+        return false;
+    }
+    settings() = std::move(wanted);
+    return true;
 }
 
 }  // namespace modem

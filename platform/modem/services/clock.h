@@ -8,6 +8,6 @@ namespace modem {
 using UtcTime = std::chrono::sys_time<std::chrono::milliseconds>;
 
 UtcTime module_time();
-void set_module_time(UtcTime time);  // the firmware is told
+bool set_module_time(UtcTime time);  // the firmware is told; false: it cannot be stored
 
 }  // namespace modem

@@ -139,7 +139,7 @@ class Dms : public NamedService {
             if (in.enabled_present) wanted.enabled = in.enabled != 0;
             if (in.active_timer_s_present) wanted.active_s = in.active_timer_s;
             if (in.periodic_timer_s_present) wanted.periodic_s = in.periodic_timer_s;
-            change_psm(wanted);
+            return answer_kept(change_psm(wanted));
         });
         on(106, [this](dms_get_capability_resp& out) {
             out.psm_version_present = 1;
@@ -205,7 +205,7 @@ class Dms : public NamedService {
     }
 
     // Only what has changed is told.
-    void change_psm(const Psm& wanted) {
+    bool change_psm(const Psm& wanted) {
         dms_psm_config_ind change{};
         change.enabled_present = wanted.enabled != psm_.enabled;
         change.enabled = wanted.enabled;
@@ -215,11 +215,12 @@ class Dms : public NamedService {
         change.periodic_timer_s = wanted.periodic_s;
         if (!change.enabled_present && !change.active_timer_s_present &&
             !change.periodic_timer_s_present) {
-            return;
+            return true;
         }
+        if (!save(wanted)) return false;
         psm_ = wanted;
-        save();
         indicate(kPsmConfig, change);
+        return true;
     }
 
     void switch_radio(bool on) {
@@ -237,13 +238,13 @@ class Dms : public NamedService {
         psm.periodic_s = in.le32();
         if (in.ok()) psm_ = psm;
     }
-    void save() const {
+    static bool save(const Psm& psm) {
         std::uint8_t bytes[9];
         ByteWriter out(bytes);
-        out.u8(psm_.enabled);
-        out.le32(psm_.active_s);
-        out.le32(psm_.periodic_s);
-        keep("psm", out.written());
+        out.u8(psm.enabled);
+        out.le32(psm.active_s);
+        out.le32(psm.periodic_s);
+        return keep("psm", out.written());
     }
 
     Psm psm_;

@@ -185,8 +185,13 @@ class M2m : public NamedService {
                 out.piece.error = kPcxErrorBadArgument;
                 return;
             }
-            std::copy_n(in.piece.data, in.piece.data_count, item->second.begin());
-            keep(file_of(item->first), item->second);
+            Bytes content = item->second;
+            std::copy_n(in.piece.data, in.piece.data_count, content.begin());
+            if (!keep(file_of(item->first), content)) {
+                out.piece.error = kPcxErrorRefused;
+                return;
+            }
+            item->second = std::move(content);
             out.piece.length = in.piece.data_count;
         });
         setting("nv", [this](Words& words) -> Action {

@@ -21,18 +21,26 @@ MessageStore::MessageStore(const char* file) : file_(file) {
     }
 }
 
-void MessageStore::save() const {
+bool MessageStore::change_to(const Places& wanted) {
     std::vector<std::uint8_t> content(kMessagePlaces * (4 + 255));
     ByteWriter out{std::span(content)};
     for (std::uint8_t index = 0; index < kMessagePlaces; ++index) {
-        if (!places_[index]) continue;
+        if (!wanted[index]) continue;
         out.u8(index);
-        out.u8(places_[index]->tag);
-        out.u8(places_[index]->format);
-        out.u8(static_cast<std::uint8_t>(places_[index]->data.size()));
-        out.bytes(places_[index]->data);
+        out.u8(wanted[index]->tag);
+        out.u8(wanted[index]->format);
+        out.u8(static_cast<std::uint8_t>(wanted[index]->data.size()));
+        out.bytes(wanted[index]->data);
     }
-    keep(file_, out.written());
+    if (!keep(file_, out.written())) return false;
+    places_ = wanted;
+    return true;
+}
+
+bool MessageStore::change(std::uint32_t index, Place place) {
+    Places wanted = places_;
+    wanted[index] = std::move(place);
+    return change_to(wanted);
 }
 
 const StoredMessage* MessageStore::find(std::uint32_t index) const {
@@ -41,32 +49,26 @@ const StoredMessage* MessageStore::find(std::uint32_t index) const {
 
 std::optional<std::uint32_t> MessageStore::write(StoredMessage message) {
     const auto place = std::ranges::find(places_, false, &Place::has_value);
-    if (place == places_.end()) return std::nullopt;
-    *place = std::move(message);
-    save();
-    return static_cast<std::uint32_t>(place - places_.begin());
+    const auto index = static_cast<std::uint32_t>(place - places_.begin());
+    if (place == places_.end() || !change(index, std::move(message))) return std::nullopt;
+    return index;
 }
 
 bool MessageStore::set_tag(std::uint32_t index, std::uint8_t tag) {
-    if (find(index) == nullptr) return false;
-    if (places_[index]->tag == tag) return true;
-    places_[index]->tag = tag;
-    save();
-    return true;
+    const StoredMessage* message = find(index);
+    return message != nullptr && change(index, StoredMessage{tag, message->format, message->data});
 }
 
 bool MessageStore::remove(std::uint32_t index) {
-    if (find(index) == nullptr) return false;
-    places_[index].reset();
-    save();
-    return true;
+    return find(index) != nullptr && change(index, std::nullopt);
 }
 
-void MessageStore::remove_all(std::optional<std::uint8_t> tag) {
-    for (auto& place : places_) {
+bool MessageStore::remove_all(std::optional<std::uint8_t> tag) {
+    Places wanted = places_;
+    for (auto& place : wanted) {
         if (place && (!tag || place->tag == *tag)) place.reset();
     }
-    save();
+    return change_to(wanted);
 }
 
 std::uint32_t MessageStore::free_places() const {

@@ -21,25 +21,27 @@ struct StoredMessage {
     std::vector<std::uint8_t> data;  // begins with the service-centre address
 };
 
-// One storage. Every change is kept in the flash folder.
+// One storage. Every change is kept in the flash folder; one that cannot be is refused.
 class MessageStore {
   public:
     explicit MessageStore(const char* file);
 
     const StoredMessage* find(std::uint32_t index) const;       // null: an empty place
-    std::optional<std::uint32_t> write(StoredMessage message);  // nothing: all places are taken
+    std::optional<std::uint32_t> write(StoredMessage message);  // nothing: no room
     bool set_tag(std::uint32_t index, std::uint8_t tag);
     bool remove(std::uint32_t index);
-    void remove_all(std::optional<std::uint8_t> tag);
+    bool remove_all(std::optional<std::uint8_t> tag);
     std::uint32_t free_places() const;
 
   private:
     using Place = std::optional<StoredMessage>;
+    using Places = std::array<Place, kMessagePlaces>;
 
-    void save() const;
+    bool change_to(const Places& wanted);
+    bool change(std::uint32_t index, Place place);
 
     const char* const file_;
-    std::array<Place, kMessagePlaces> places_;
+    Places places_;
 };
 
 // Null: there is no such storage.
@@ -49,11 +51,11 @@ MessageStore* message_store(std::uint32_t storage);
 std::optional<std::uint16_t> send_message(std::span<const std::uint8_t> data);
 
 std::string message_centre();  // "+15550009999", or empty
-void set_message_centre(std::string_view number);
+bool set_message_centre(std::string_view number);  // false: it cannot be stored
 
 // Where incoming messages go.
 std::uint32_t arrival_storage();
-void set_arrival_storage(std::uint32_t storage);
+bool set_arrival_storage(std::uint32_t storage);  // likewise
 
 // Called for each incoming message that was stored.
 extern std::function<void(std::uint32_t storage, std::uint32_t index)> message_stored;

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
 
 #include "platform/modem/services/selection.h"
 #include "platform/modem/services/service.h"
@@ -219,9 +220,11 @@ class Nas : public NamedService {
     }
 
     const Selection& selection() const { return selection_; }
-    void select(const Selection& wanted) {
-        selection_ = wanted;
-        save();
+    bool select(const Selection& wanted) {
+        const Selection before = std::exchange(selection_, wanted);
+        if (save()) return true;
+        selection_ = before;
+        return false;
     }
 
   private:
@@ -311,7 +314,7 @@ class Nas : public NamedService {
             take(wanted.ciot_mode, in.ciot_mode_present, in.ciot_mode_count, in.ciot_mode);
             take(wanted.m1_bands, in.m1_bands_present, in.m1_bands_count, in.m1_bands);
             take(wanted.nb1_bands, in.nb1_bands_present, in.nb1_bands_count, in.nb1_bands);
-            select(wanted);
+            if (!select(wanted)) return kPcxErrorRefused;
             if (in.packet_service_present) attach(in.packet_service == 2);
             return kPcxErrorNone;
         });
@@ -336,11 +339,13 @@ class Nas : public NamedService {
             constexpr std::uint8_t kMostCycle = 15;
             if (in.cycle > kMostCycle || in.paging_window > kMostCycle) return kPcxErrorBadArgument;
             Edrx& setting = edrx(in.lte_mode_present, in.lte_mode);
+            const Edrx before = setting;
             if (in.enabled_present) setting.enabled = in.enabled != 0;
             if (in.cycle_present) setting.cycle = in.cycle;
             if (in.paging_window_present) setting.paging_window = in.paging_window;
-            save();
-            return kPcxErrorNone;
+            if (save()) return kPcxErrorNone;
+            setting = before;
+            return kPcxErrorRefused;
         });
         on(193, [this](const nas_get_edrx_req& in, nas_get_edrx_resp& out) {
             const Edrx& setting = edrx(in.lte_mode_present, in.lte_mode);
@@ -425,7 +430,7 @@ class Nas : public NamedService {
         edrx_ = edrx;
     }
 
-    void save() const {
+    bool save() const {
         std::uint8_t bytes[256];
         ByteWriter out(bytes);
         out.le16(selection_.mode);
@@ -441,7 +446,7 @@ class Nas : public NamedService {
             out.u8(setting.cycle);
             out.u8(setting.paging_window);
         }
-        keep("selection", out.written());
+        return keep("selection", out.written());
     }
 
     Selection selection_;
@@ -467,8 +472,7 @@ bool set_ws46(std::uint32_t value) {
     if (row == std::end(kModes)) return false;
     Selection wanted = nas().selection();
     wanted.mode = row->mode;
-    nas().select(wanted);
-    return true;
+    return nas().select(wanted);
 }
 
 std::uint32_t lte_mode() {
@@ -484,8 +488,7 @@ bool set_lte_mode(std::uint32_t value) {
     if (value >= std::size(kChoices)) return false;
     Selection wanted = nas().selection();
     wanted.ciot_mode = kChoices[value];
-    nas().select(wanted);
-    return true;
+    return nas().select(wanted);
 }
 
 void attach(bool wanted) { nas().attach(wanted); }

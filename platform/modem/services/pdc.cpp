@@ -66,8 +66,9 @@ class Pdc : public NamedService {
            [this](Client& client, const pdc_type_req& in) { indicate(client, 34, selected(in)); });
         on(35, [this](Client& client, const pdc_configuration_req& in) {
             const std::uint8_t index = find(in.configuration);
-            indicate(client, 35, pdc_done_ind{error_unless(index != kNone, kPcxErrorBadArgument)});
-            if (index != kNone) change(active_, index, index);
+            const auto error = index != kNone ? change(active_, index) : kPcxErrorBadArgument;
+            indicate(client, 35, pdc_done_ind{static_cast<std::uint16_t>(error)});
+            if (error == kPcxErrorNone) tell_change(index);
         });
         on(36, [this](Client& client, const pdc_type_req& in) {
             pdc_list_ind out{};
@@ -85,8 +86,10 @@ class Pdc : public NamedService {
         });
         on(43, [this](Client& client, const pdc_type_req& in) {
             const bool any = in.type == kPdcSoftware && active_ != kNone;
-            indicate(client, 43, pdc_done_ind{error_unless(any, kPcxErrorNotProvisioned)});
-            if (any) change(kNone, pending_, active_);
+            const std::uint8_t was_active = active_;
+            const auto error = any ? change(kNone, pending_) : kPcxErrorNotProvisioned;
+            indicate(client, 43, pdc_done_ind{static_cast<std::uint16_t>(error)});
+            if (error == kPcxErrorNone) tell_change(was_active);
         });
     }
 
@@ -117,11 +120,14 @@ class Pdc : public NamedService {
         return out;
     }
 
-    // `concerned` is what the change is about.
-    void change(std::uint8_t active, std::uint8_t pending, std::uint8_t concerned) {
+    pcx_service_error change(std::uint8_t active, std::uint8_t pending) {
+        if (!save(active, pending)) return kPcxErrorRefused;
         active_ = active;
         pending_ = pending;
-        save();
+        return kPcxErrorNone;
+    }
+
+    void tell_change(std::uint8_t concerned) {
         indicate(kChanged, pdc_changed_ind{named(concerned)});
     }
 
@@ -133,11 +139,11 @@ class Pdc : public NamedService {
         const std::uint8_t pending = in.u8();
         if (!in.ok() || active > kNone || pending > kNone) return;
         active_ = pending == kNone ? active : pending;
-        if (pending != kNone) save();
+        if (pending != kNone) save(active_, pending_);
     }
-    void save() const {
-        const std::uint8_t bytes[] = {active_, pending_};
-        keep("pdc", bytes);
+    static bool save(std::uint8_t active, std::uint8_t pending) {
+        const std::uint8_t bytes[] = {active, pending};
+        return keep("pdc", bytes);
     }
 
     std::uint8_t active_ = 0;  // places in `kStored`

@@ -31,7 +31,7 @@ bool is_sound(std::uint8_t context, const Profile& profile) {
            profile.name.size() <= kLongestName;
 }
 
-void save(const Profiles& all) {
+bool save(const Profiles& all) {
     std::vector<std::uint8_t> bytes(kContexts * 512u);
     ByteWriter out{std::span(bytes)};
     for (const auto& [context, profile] : all) {
@@ -44,7 +44,7 @@ void save(const Profiles& all) {
             write_text(out, *text);
         }
     }
-    keep("profiles", out.written());
+    return keep("profiles", out.written());
 }
 
 Profiles load() {
@@ -79,6 +79,12 @@ Profiles& stored() {
     return all;
 }
 
+bool change_to(Profiles wanted) {
+    if (!save(wanted)) return false;
+    stored() = std::move(wanted);
+    return true;
+}
+
 }  // namespace
 
 bool Profile::allows(wds_ip_family family) const {
@@ -97,15 +103,14 @@ const Profiles& profiles() { return stored(); }
 bool set_profile(std::uint8_t context, const Profile& profile) {
     const std::uint8_t same = find_profile(profile.pdp_type, profile.apn);
     if (!is_sound(context, profile) || (same != 0 && same != context)) return false;
-    stored()[context] = profile;
-    save(stored());
-    return true;
+    Profiles wanted = stored();
+    wanted[context] = profile;
+    return change_to(std::move(wanted));
 }
 
 bool remove_profile(std::uint8_t context) {
-    if (stored().erase(context) == 0) return false;
-    save(stored());
-    return true;
+    Profiles wanted = stored();
+    return wanted.erase(context) == 0 || change_to(std::move(wanted));
 }
 
 std::uint8_t find_profile(std::uint32_t pdp_type, std::string_view apn) {

@@ -30,9 +30,9 @@ struct Profile {
 const std::map<std::uint8_t, Profile>& profiles();
 
 // False when the context or a value does not exist, or when another profile has the same PDP type
-// and APN: the two name a profile.
+// and APN: the two name a profile. Both are false when the change cannot be stored.
 [[nodiscard]] bool set_profile(std::uint8_t context, const Profile& profile);
-bool remove_profile(std::uint8_t context);
+[[nodiscard]] bool remove_profile(std::uint8_t context);
 
 // The context; 0 when there is none. APNs are compared without case.
 std::uint8_t find_profile(std::uint32_t pdp_type, std::string_view apn);

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <filesystem>
@@ -49,13 +50,14 @@ bool flush(const std::string& folder) {
 
 }  // namespace
 
-void keep(std::string_view name, std::span<const std::uint8_t> content) {
-    if (hw::flash_folder().empty()) return;
+bool keep(std::string_view name, std::span<const std::uint8_t> content) {
+    if (hw::flash_folder().empty()) return true;
+    if (const auto old = kept(name); old && std::ranges::equal(*old, content)) return true;
     std::error_code ignored;
     std::filesystem::create_directories(path_of(""), ignored);
-    if (!replace(path_of(name), content) || !flush(path_of(""))) {
-        log_line("modem: %s is not kept: %s", std::string(name).c_str(), std::strerror(errno));
-    }
+    if (replace(path_of(name), content) && flush(path_of(""))) return true;
+    log_line("modem: %s is not kept: %s", std::string(name).c_str(), std::strerror(errno));
+    return false;
 }
 
 std::optional<std::vector<std::uint8_t>> kept(std::string_view name) {

@@ -8,9 +8,18 @@
 #include <string_view>
 #include <vector>
 
+#include "platform/modem/idl/idl.h"
+
 namespace modem {
 
-void keep(std::string_view name, std::span<const std::uint8_t> content);
+// False, after a log line, when it is not stored: the caller refuses the change and keeps its old
+// value. What the file holds already is not written again.
+bool keep(std::string_view name, std::span<const std::uint8_t> content);
 std::optional<std::vector<std::uint8_t>> kept(std::string_view name);
+
+// What a service answers to a request that changes what is kept.
+inline pcx_service_error answer_kept(bool is_kept) {
+    return is_kept ? kPcxErrorNone : kPcxErrorRefused;
+}
 
 }  // namespace modem

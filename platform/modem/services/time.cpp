@@ -27,8 +27,7 @@ class TimeBases : public NamedService {
         }
         on(0x20, [this](const time_set_base_req& in) {
             if (in.base.base >= offsets_.size()) return kPcxErrorBadArgument;
-            set(in.base.base, in.base.offset);
-            return kPcxErrorNone;
+            return answer_kept(set(in.base.base, in.base.offset));
         });
         on(0x21, [](Client& client, const time_register_req& in, time_register_resp&) {
             for (const std::uint16_t message : kBaseChanged) client.want(message, in.one != 0);
@@ -40,21 +39,25 @@ class TimeBases : public NamedService {
     std::chrono::milliseconds offset() const {
         return std::chrono::milliseconds(offsets_[kTimeOfDay]);
     }
-    void change_offset(std::chrono::milliseconds offset) {
-        set(kTimeOfDay, offset.count());
+    bool change_offset(std::chrono::milliseconds offset) {
+        if (!set(kTimeOfDay, offset.count())) return false;
         time_base_ind change{};
         change.base = kTimeOfDay;
         change.offset = offset.count();
         indicate(kTimeOfDayChanged, change);
+        return true;
     }
 
   private:
-    void set(std::uint32_t base, std::int64_t offset) {
-        offsets_[base] = offset;
+    bool set(std::uint32_t base, std::int64_t offset) {
+        auto wanted = offsets_;
+        wanted[base] = offset;
         std::array<std::uint8_t, sizeof offsets_> bytes;
         ByteWriter out(bytes);
-        for (const std::int64_t each : offsets_) out.le64(static_cast<std::uint64_t>(each));
-        keep(kFile, bytes);
+        for (const std::int64_t each : wanted) out.le64(static_cast<std::uint64_t>(each));
+        if (!keep(kFile, bytes)) return false;
+        offsets_ = wanted;
+        return true;
     }
 
     std::array<std::int64_t, 13> offsets_{};
@@ -70,6 +73,6 @@ TimeBases& bases() {
 NamedService& time_service() { return bases(); }
 
 UtcTime module_time() { return network_time() + bases().offset(); }
-void set_module_time(UtcTime time) { bases().change_offset(time - network_time()); }
+bool set_module_time(UtcTime time) { return bases().change_offset(time - network_time()); }
 
 }  // namespace modem

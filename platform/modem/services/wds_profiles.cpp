@@ -102,8 +102,9 @@ pcx_service_error modify_by_apn(const wds_modify_by_apn_req& in, wds_profile_res
 }
 
 pcx_service_error delete_by_apn(const wds_profile_by_apn_req& in, wds_profile_resp& out) {
-    const bool removed = remove_profile(find_profile(in.pdp_type, in.apn));
-    return removed ? kPcxErrorNone : no_such_profile(out);
+    const std::uint8_t context = find_profile(in.pdp_type, in.apn);
+    if (context == 0) return no_such_profile(out);
+    return remove_profile(context) ? kPcxErrorNone : kPcxErrorRefused;
 }
 
 pcx_service_error read_by_apn(const wds_profile_by_apn_req& in, wds_read_by_apn_resp& out) {

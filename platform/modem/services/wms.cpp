@@ -59,18 +59,20 @@ class Wms : public NamedService {
     }
 
     const std::string& centre() const { return centre_; }
-    void set_centre(std::string_view number) {
+    bool set_centre(std::string_view number) {
+        const std::span bytes(reinterpret_cast<const std::uint8_t*>(number.data()), number.size());
+        if (!keep("message_centre", bytes)) return false;
         centre_ = number;
-        keep("message_centre",
-             {reinterpret_cast<const std::uint8_t*>(centre_.data()), centre_.size()});
+        return true;
     }
 
     std::uint32_t arrival_storage() const { return routes_.back().storage; }
-    void set_arrival_storage(std::uint32_t storage) {
-        for (wms_route& route : routes_) {
+    bool set_arrival_storage(std::uint32_t storage) {
+        auto routes = routes_;
+        for (wms_route& route : routes) {
             if (route.storage != kWmsNoStorage) route.storage = storage;
         }
-        save_routes();
+        return change_routes(routes);
     }
 
   private:
@@ -135,17 +137,17 @@ class Wms : public NamedService {
         on(0x23, [](const wms_modify_tag_req& in) {
             MessageStore* store = message_store(in.place.storage);
             if (store == nullptr || in.place.tag > kWmsNotSent) return kPcxErrorBadArgument;
-            return store->set_tag(in.place.index, in.place.tag) ? kPcxErrorNone
-                                                                : kPcxErrorNoSuchMessage;
+            if (store->find(in.place.index) == nullptr) return kPcxErrorNoSuchMessage;
+            return answer_kept(store->set_tag(in.place.index, in.place.tag));
         });
         on(0x24, [](const wms_delete_req& in) {
             MessageStore* store = message_store(in.storage);
             if (store == nullptr) return kPcxErrorBadArgument;
             if (in.index_present) {
-                return store->remove(in.index) ? kPcxErrorNone : kPcxErrorNoSuchMessage;
+                if (store->find(in.index) == nullptr) return kPcxErrorNoSuchMessage;
+                return answer_kept(store->remove(in.index));
             }
-            store->remove_all(in.tag_present ? std::optional(in.tag) : std::nullopt);
-            return kPcxErrorNone;
+            return answer_kept(store->remove_all(in.tag_present ? std::optional(in.tag) : std::nullopt));
         });
         on(0x31, [](const wms_list_messages_req& in, wms_list_messages_resp& out) {
             const MessageStore* store = message_store(in.storage);
@@ -175,9 +177,9 @@ class Wms : public NamedService {
                     return kPcxErrorBadArgument;
                 }
             }
-            for (const wms_route& route : wanted) *find(routes_, route) = route;
-            save_routes();
-            return kPcxErrorNone;
+            auto routes = routes_;
+            for (const wms_route& route : wanted) *find(routes, route) = route;
+            return answer_kept(change_routes(routes));
         });
         on(0x33, [this](wms_get_routes_resp& out) {
             out.routes_count = routes_.size();
@@ -197,14 +199,16 @@ class Wms : public NamedService {
         const bool sound = std::ranges::all_of(routes, is_target, &wms_route::storage);
         if (in.ok() && sound) routes_ = routes;
     }
-    void save_routes() const {
+    bool change_routes(const std::vector<wms_route>& routes) {
         std::uint8_t bytes[kClasses * 5];
         ByteWriter out(bytes);
-        for (const wms_route& route : routes_) {
+        for (const wms_route& route : routes) {
             out.le32(route.storage);
             out.u8(route.action);
         }
-        keep("message_routes", bytes);
+        if (!keep("message_routes", bytes)) return false;
+        routes_ = routes;
+        return true;
     }
 
     void answer_centre() {
@@ -219,8 +223,7 @@ class Wms : public NamedService {
                 in.type_present && std::string_view(in.type, sizeof in.type) == "145";
             if (international && !number.starts_with('+')) number.insert(0, "+");
             if (centre_field(number).size() == 1) return kPcxErrorBadArgument;
-            set_centre(number);
-            return kPcxErrorNone;
+            return answer_kept(set_centre(number));
         });
     }
 
@@ -325,9 +328,9 @@ std::optional<std::uint16_t> send_message(std::span<const std::uint8_t> data) {
 }
 
 std::string message_centre() { return wms().centre(); }
-void set_message_centre(std::string_view number) { wms().set_centre(number); }
+bool set_message_centre(std::string_view number) { return wms().set_centre(number); }
 
 std::uint32_t arrival_storage() { return wms().arrival_storage(); }
-void set_arrival_storage(std::uint32_t storage) { wms().set_arrival_storage(storage); }
+bool set_arrival_storage(std::uint32_t storage) { return wms().set_arrival_storage(storage); }
 
 }  // namespace modem
