@@ -6,6 +6,7 @@
 #include <fstream>
 
 #include "platform/flash/testing.h"
+#include "platform/log/log.h"
 #include "platform/modem/channels/channels.h"
 #include "platform/modem/idl/at.h"
 #include "platform/modem/idl/m2m.h"
@@ -77,6 +78,11 @@ TEST_F(At, CommandsOfOneLine) {
         {"ATI", answer("Brant\r\nNX510\r\n1.0.0")},
         {"AT&C1&D2S0=2+CGSN", answer("490154203237518")},
         {"ATS0?", answer("002")},
+        {"ATQ0 V1 E1 S0=0 &C1 &D2", kOk},
+        {"ATE0S3=13S7=45S7?", answer("045")},
+        {"AT+CNMI=2,1,0,2,1;+CNMI?", answer("+CNMI: 2,1,0,2,1")},
+        {"AT+CSCS=\"GSM\";+CSCS?", answer("+CSCS: \"GSM\"")},
+        {"AT+CSCS=\"UCS2\"", kError},
         {"AT+CGMM=1", kError},
         {"AT+CMEE=3", kError},
         {"AT+CSQ extra", kError},
@@ -103,8 +109,8 @@ TEST(AtFiles, WhatIsDamagedIsLeftOut) {
     using namespace std::string_literals;
     const Flash flash({
         {"profiles", "\1\x09\0\0\0\1a\0\0\0"s + "\2\0\0\0\0\1b\0\0\0"s},  // type 9, then 0
-        {"messages", "\0\x09\6\1\0"s + "\1\0\6\1\0"s},                          // tag 9, then 0
-        {"selection", std::string(200, '\0')},                                  // no technology
+        {"messages", "\0\x09\6\1\0"s + "\1\0\6\1\0"s},                    // tag 9, then 0
+        {"selection", std::string(200, '\0')},                            // no technology
     });
     Host host;
     EXPECT_EQ(answer("+CGDCONT: 2,\"IP\",\"b\",\"\",0,0"), host.ask("AT+CGDCONT?"));
@@ -218,8 +224,12 @@ TEST_F(At, SendsAndListsMessages) {
     Host host;
     EXPECT_EQ(kOk, host.ask("AT+CMGF=1"));
     EXPECT_EQ("\r\n> ", host.ask("AT+CMGS=\"123\""));
+    std::string log;
+    log_capture(&log);
     host.type("first\rsecond\x1A");
     EXPECT_EQ(answer("+CMGS: 1"), host.read());
+    log_capture(nullptr);
+    EXPECT_EQ("modem: message sent to 123, length 12\n", log);
     EXPECT_EQ("\r\n> ", host.ask("AT+CMGS=\"123\""));
     host.type("no\x1B");
     EXPECT_EQ(kOk, host.read());

@@ -132,6 +132,7 @@ Result context_addresses(const Command&);
 
 // settings.cpp
 Result error_format(const Command&);
+Result character_set(const Command&);
 Result plain_setting(const Command&);
 Result reset_profile(const Command&);
 Result dial(const Command&);

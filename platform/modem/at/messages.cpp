@@ -167,15 +167,19 @@ Result centre_address(const Command& command) {
     return message_kept(set_message_centre(number));
 }
 
-// Stored messages can be announced with +CMTI; other routes are not supported.
+// Stored messages can be announced with +CMTI; other routes are not supported. The last three
+// values are only kept: no cell broadcasts or status reports come.
 Result new_message_indications(const Command& command) {
-    constexpr std::uint32_t kMost[] = {2, 1, 0, 0, 0};
-    constexpr std::string_view kNames[] = {"+CNMI mode", "+CNMI"};
+    constexpr std::uint32_t kMost[] = {2, 1, 3, 2, 1};
+    constexpr std::string_view kNames[] = {"+CNMI mode", "+CNMI", "+CNMI broadcasts",
+                                           "+CNMI reports", "+CNMI buffer"};
     if (command.operation == kAtTest) {
-        command.say("+CNMI: (0-2),(0,1),(0),(0),(0)");
+        command.say("+CNMI: (0-2),(0,1),(0-3),(0-2),(0,1)");
     } else if (command.operation == kAtRead) {
-        command.say("+CNMI: %u,%u,0,0,0", static_cast<unsigned>(at_setting(kNames[0])),
-                    static_cast<unsigned>(at_setting(kNames[1])));
+        std::string line = "+CNMI: ";
+        for (const std::string_view name : kNames) line += std::to_string(at_setting(name)) + ",";
+        line.pop_back();
+        command.terminal.say(line);
     } else {
         if (command.operation != kAtSet || command.parameters.size() > std::size(kMost)) {
             return kError;

@@ -108,8 +108,8 @@ Result set_clock(const std::string& text) {
         minute > 59 || second < 0 || second > 59 || std::abs(zone) > kMostZone) {
         return cme(kIncorrectParameters);
     }
-    const UtcTime time = sys_days(date) + hours(hour) + minutes(minute) + seconds(second) -
-                    minutes(15 * zone);
+    const UtcTime time =
+        sys_days(date) + hours(hour) + minutes(minute) + seconds(second) - minutes(15 * zone);
     if (!set_module_time(time)) return cme(kMemoryFailure);
     state().zone = static_cast<std::int8_t>(zone);
     return kOk;

@@ -1,4 +1,5 @@
 // Commands of the line itself: its settings, profiles, and data mode.
+#include <algorithm>
 #include <cstring>
 
 #include "platform/modem/at/command.h"
@@ -17,6 +18,22 @@ Result error_format(const Command& command) {
         const auto format = command.number(0, 0, 2, 0);
         if (command.operation != kAtSet || !format) return kError;
         return ok_if_kept(set_at_setting("+CMEE", *format));
+    }
+    return kOk;
+}
+
+// Kept, and of no effect on texts.
+Result character_set(const Command& command) {
+    constexpr std::string_view kSets[] = {"IRA", "GSM"};
+    if (command.operation == kAtTest) {
+        command.say(R"(+CSCS: ("IRA","GSM"))");
+    } else if (command.operation == kAtRead) {
+        command.say("+CSCS: \"%s\"", kSets[at_setting("+CSCS") == 1].data());
+    } else {
+        if (command.operation != kAtSet || command.parameters.size() != 1) return kError;
+        const auto* set = std::ranges::find(kSets, command.text(0));
+        if (set == std::end(kSets)) return cme(kNotSupported);
+        return ok_if_kept(set_at_setting("+CSCS", set - kSets));
     }
     return kOk;
 }

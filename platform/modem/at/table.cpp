@@ -48,11 +48,15 @@ constexpr struct {
     {"+CMGS", send_short_message},
 
     {"+CMEE", error_format},
+    {"+CSCS", character_set},
+    {"E", plain_setting},
     {"H", plain_setting},
     {"V", plain_setting},
     {"Q", plain_setting},
     {"X", plain_setting},
     {"S0", plain_setting},
+    {"S3", plain_setting},
+    {"S7", plain_setting},
     {"&C", plain_setting},
     {"&D", plain_setting},
     {"&S", plain_setting},
@@ -66,11 +70,15 @@ constexpr struct {
     std::uint16_t code;
     std::string_view text;
 } kCmeTexts[] = {
-    {kNotAllowed, "operation not allowed"}, {kNotSupported, "operation not supported"},
-    {kNoSim, "SIM not inserted"},           {kPinRequired, "SIM PIN required"},
-    {kWrongPassword, "incorrect password"}, {kInvalidIndex, "invalid index"},
+    {kNotAllowed, "operation not allowed"},
+    {kNotSupported, "operation not supported"},
+    {kNoSim, "SIM not inserted"},
+    {kPinRequired, "SIM PIN required"},
+    {kWrongPassword, "incorrect password"},
+    {kInvalidIndex, "invalid index"},
     {kMemoryFailure, "memory failure"},
-    {kNoNetwork, "no network service"},     {kIncorrectParameters, "incorrect parameters"},
+    {kNoNetwork, "no network service"},
+    {kIncorrectParameters, "incorrect parameters"},
 };
 
 }  // namespace

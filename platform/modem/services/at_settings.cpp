@@ -16,7 +16,7 @@ using Settings = std::map<std::string, std::uint32_t, std::less<>>;
 constexpr char kFile[] = "at_settings";
 
 Settings load() {
-    Settings all{{"V", 1}, {"X", 1}, {"&C", 1}, {"&D", 2}};
+    Settings all{{"V", 1}, {"X", 1}, {"S3", 13}, {"&C", 1}, {"&D", 2}};
     const auto content = kept(kFile).value_or(std::vector<std::uint8_t>{});
     std::istringstream lines(std::string(content.begin(), content.end()));
     for (std::string line; std::getline(lines, line);) {

@@ -50,7 +50,7 @@ MessageStore* message_store(std::uint32_t storage);
 // Gives the message reference; nothing without service.
 std::optional<std::uint16_t> send_message(std::span<const std::uint8_t> data);
 
-std::string message_centre();  // "+15550009999", or empty
+std::string message_centre();                      // "+15550009999", or empty
 bool set_message_centre(std::string_view number);  // false: it cannot be stored
 
 // Where incoming messages go.

@@ -1,5 +1,6 @@
 // Short messages: sending, the stores, and what arrives.
 #include "platform/modem/idl/wms.h"
+#include "platform/log/log.h"
 
 #include <algorithm>
 
@@ -55,6 +56,9 @@ class Wms : public NamedService {
 
     std::optional<std::uint16_t> send(std::span<const std::uint8_t> data) {
         if (!has_service() || data.empty()) return std::nullopt;
+        const std::size_t centre = read_centre(data).value_or(Centre{}).size;
+        const ShortMessage message = read_message(data.subspan(centre)).value_or(ShortMessage{});
+        log_line("modem: message sent to %s, length %u", message.number.c_str(), message.length);
         return ++last_reference_;
     }
 
@@ -147,7 +151,8 @@ class Wms : public NamedService {
                 if (store->find(in.index) == nullptr) return kPcxErrorNoSuchMessage;
                 return answer_kept(store->remove(in.index));
             }
-            return answer_kept(store->remove_all(in.tag_present ? std::optional(in.tag) : std::nullopt));
+            return answer_kept(
+                store->remove_all(in.tag_present ? std::optional(in.tag) : std::nullopt));
         });
         on(0x31, [](const wms_list_messages_req& in, wms_list_messages_resp& out) {
             const MessageStore* store = message_store(in.storage);
