@@ -125,6 +125,15 @@ TEST(Modules, UseTheKernel) {
     });
 }
 
+TEST(Modules, CannotMaskInterruptsForTheFirmware) {
+    run([] {
+        g.in_module = [] { EXPECT_EQ(kernel::interrupts_posture(), kernel::Posture::kOpen); };
+        EXPECT_EQ(obey({Order::kReportMasked}), std::vector<std::uint32_t>{0});
+        EXPECT_EQ(g.reports.size(), 1u);
+        g.in_module = nullptr;
+    });
+}
+
 TEST(Modules, LeaveTheFirmwareItsArithmetic) {
     run([] {
         static std::uint32_t flags, control;

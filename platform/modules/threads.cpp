@@ -193,7 +193,10 @@ std::uint32_t serve_call(Side& side, std::uint32_t id, std::uint32_t p0, std::ui
         result = serve(thread, id, p0, p1, p2);
     } else {
         ++thread.requests;
+        // The firmware's services wait, which is fatal with interrupts masked.
+        const kernel::Posture posture = kernel::interrupts(kernel::Posture::kOpen);
         result = g_hook != nullptr ? g_hook(id - kFirstRequest, p0, p1, p2) : ~0u;
+        kernel::interrupts(posture);
         --thread.requests;
     }
     note_rest(thread);

@@ -286,6 +286,10 @@ std::uint32_t obey(Order order) {
         case Order::kPoll:
             kernel::interrupts(kernel::Posture::kMasked);
             for (;;) kernel::tick_get();
+        case Order::kReportMasked:
+            kernel::interrupts(kernel::Posture::kMasked);
+            report(0, 0, 0);
+            return kernel::interrupts(kernel::Posture::kOpen) != kernel::Posture::kMasked;
         case Order::kPassOn:
             pass_on_with_another();
             return 0;
