@@ -12,6 +12,7 @@
 
 #include "platform/flash/power_cut.h"
 #include "platform/flash/testing.h"
+#include "platform/hw/clock.h"
 #include "platform/log/log.h"
 
 namespace {
@@ -95,6 +96,22 @@ TEST(Files, ChangesByHandBetweenTwoStartsHold) {
     const Folder folder;
     const std::string file = folder.path() + "/files/setting";
     EXPECT_EQ(folder.start([] { EXPECT_EQ(put("setting", "1"), 0); }), 0);
+    put_host_file(file, "by hand");
+    EXPECT_EQ(folder.start([] { EXPECT_EQ(content("setting"), "by hand"); }), 0);
+}
+
+TEST(Files, ChangesByHandHoldAfterAForcedEndToo) {
+    const Folder folder;
+    const std::string file = folder.path() + "/files/setting";
+    folder.start([] {
+        flash::settle_when_idle();
+        for (const char* value : {"1", "2"}) {
+            put("setting", value);
+            hw::busy_wait(hw::kCountsPerSecond);
+        }
+        ::raise(SIGKILL);
+    });
+    ASSERT_EQ(host_file(file), "2");
     put_host_file(file, "by hand");
     EXPECT_EQ(folder.start([] { EXPECT_EQ(content("setting"), "by hand"); }), 0);
 }
