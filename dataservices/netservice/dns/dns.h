@@ -1,0 +1,122 @@
+// The DNS client. A query is sent from the task that asks and answered in `netmain`; the answer
+// stays as a record until its time to live is over. Clients use dxi_dns.h.
+//
+// The way through this folder: requests.cpp and dxi_dns.cpp check arguments; lookups.cpp has the
+// kinds of question; queries.cpp sends, waits and receives, with messages.cpp for the bytes;
+// client.cpp keeps servers and records. A row is one of the four data interfaces.
+#pragma once
+
+#include <cstdint>
+
+#include "dataservices/netservice/dns/dxi_dns.h"
+#include "dataservices/netservice/udp/udp.h"
+
+namespace dns {
+
+inline constexpr unsigned kRows = 4;
+
+enum Type : std::uint16_t {
+    kA = 1,
+    kNs = 2,
+    kCname = 5,
+    kSoa = 6,
+    kPtr = 12,
+    kTxt = 16,
+    kAaaa = 28,
+    kUpdate = 0xFFFF,  // no type of the wire: the record of a dynamic update
+};
+
+enum class Fault : std::uint8_t {
+    kNone = 0,
+    kNotAResponse = 2,
+    kWrongOpcode = 3,
+    kNoAnswer = 4,
+    kServerError = 5,
+    kWrongClass = 6,
+    kBadAddressSize = 7,
+    kMalformed = 8,
+};
+
+// Of a record: this, or the response code.
+inline constexpr std::uint8_t kAnswered = 0;
+inline constexpr std::uint8_t kNameError = 3;
+inline constexpr std::uint8_t kPending = 255;
+
+// A time to live of 0 deletes the address; an address of zeros all of its family.
+struct Update {
+    char name[kNameSize];
+    sock::Address address;
+    std::uint32_t ttl_s;
+};
+
+// The strings of a TXT answer, as on the wire: each behind a byte with its length.
+struct Texts {
+    std::uint32_t count, size;
+    std::uint8_t bytes[512];
+};
+
+}  // namespace dns
+
+struct dns_record {
+    dns_record* next;
+    std::uint32_t sent, expiry;  // stack ticks
+    std::uint16_t attempt, port, id, replies;
+    std::uint32_t count4, count6;
+    ip_addr addresses4[dns::kMostAddresses];
+    ip6_addr addresses6[dns::kMostAddresses];
+    dns::Fault fault;
+    std::uint8_t status;
+    dns::Type type;
+    char name[dns::kNameSize];
+    char canonical[dns::kNameSize];  // the owner of the first answer; for PTR its target
+    sock::Address authority;         // from the additional section; zeros without one
+    sock::Address answered_by;
+    std::uint32_t text_count;
+    std::uint32_t waiters;  // it is not freed under them
+};
+
+struct dns_statistics {
+    std::uint32_t errors, queries, replies, answers, retries, updates;
+};
+static_assert(sizeof(dns_statistics) == 24);
+
+// ---- The client's life. Starts are counted; the stack's start-up makes the first.
+
+int dnsc_start();  // 0 or -1
+int dnsc_stop();
+// 0, -1, `kAlreadyThere`, `kBadAddress`, `kNoScope` or `kFamilyFull`.
+int dnsc_add_server(const char* address, unsigned slot, unsigned row);
+void dns_flush();
+void dns_stats_get(dns_statistics* out);
+void dns_stats_reset();
+
+// ---- Questions. They wait, so they are not for `netmain`, nor for whoever holds the stack lock.
+
+bool dns_validate_hostname(const char* name);
+
+// 0, `kNoSuchName`, `kNoRecord`, `kTimeout` or `kNoServer`. `out`, if given, gets a copy of the
+// record when there is one.
+int dns_query(const char* name, dns::Type type, const dns::Update* update, unsigned row,
+              dns_record* out = nullptr);
+// The same for a name that may end with a dot; without client or server it gives `kNoSuchName`.
+int in46_reshost(const char* name, dns::Type type, dns_record* out, unsigned row);
+// Does not wait: unless the answer is at hand it sends one query and gives `kTimeout`.
+int in46_reshost_nowait(const char* name, dns::Type type, dns_record* out, unsigned row);
+// Sends nothing: a copy of the newest record, whatever its status. False when there is none.
+bool dns_find(const char* name, dns::Type type, dns_record* out, unsigned row);
+
+// The first address, for `kA` or `kAaaa`, and for how many seconds it holds (may be null).
+int dnsc_reshost(const char* name, dxi_ip_address* address, dns::Type type, std::uint32_t* ttl_s,
+                 unsigned row);
+
+// These ask on row 0. The entry; null without an address.
+dxi_hostent* dns_gethostbyname(const char* name, dxi_hostent* entry);
+dxi_hostent* dns_gethostbyname2(const char* name, int family, dxi_hostent* entry);
+int dns_gettxt(const char* name, dns::Texts* out);
+int dns_reverse(const char* dotted_address, char (&name)[dns::kNameSize]);
+int dns_update(const char* name, const sock::Address& address, std::uint32_t ttl_s);
+
+// ---- For the stack's table of hooks
+
+bool dns_cleanup();  // whether records are left
+extern const kron_dxi_handler dxi_dns_dispatch;
