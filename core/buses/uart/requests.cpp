@@ -55,6 +55,9 @@ void on_received(std::uint32_t count, void* context) {
 }
 
 heap::Ptr<std::uint8_t> buffer(std::uint32_t size) {
+    // Parts of the firmware cannot do without the heap, so a module gets only so much of it.
+    constexpr std::uint32_t kLargest = 1 << 20;
+    if (size > kLargest) return nullptr;
     return heap::Ptr<std::uint8_t>(static_cast<std::uint8_t*>(heap::malloc(size)));
 }
 

@@ -322,6 +322,10 @@ TEST(Uart, RequestsOfModules) {
         EXPECT_EQ(request(66436, out, 0, &kConfig), 0);
         EXPECT_EQ(request(66440, handle), 0);
         const char text[] = "from a module";
+        const std::string huge(6 << 20, 'h');
+        EXPECT_EQ(request(66438, handle, reinterpret_cast<std::uint32_t>(huge.data()),
+                          reinterpret_cast<void*>(huge.size())),
+                  -1);
         for (int time : {1, 2}) {
             EXPECT_EQ(request(66438, handle, reinterpret_cast<std::uint32_t>(text),
                               reinterpret_cast<void*>(sizeof text - 1)),
