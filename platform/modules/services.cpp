@@ -481,19 +481,19 @@ std::uint32_t block_allocate(const Request& request) {
 }
 
 // A block follows its pool's mark.
-bool is_own_block(const Request& request) {
+bool is_own_block(const Module& module, std::uint32_t block) {
     constexpr std::uint32_t kMark = 2 * sizeof(std::uint32_t);
-    return request.writes(request[0] - kMark, kMark);
+    return may_access(module, block - kMark, kMark, Access::kWrite);
 }
 
 template <auto function>
 std::uint32_t release(const Request& request) {
-    if (!is_own_block(request)) return request.not_found();
+    if (!is_own_block(request.module(), request[0])) return request.not_found();
     return function(reinterpret_cast<void*>(request[0]));
 }
 
 std::uint32_t byte_block_size(const Request& request) {
-    if (!is_own_block(request)) return 0;
+    if (!is_own_block(request.module(), request[0])) return 0;
     return kernel::byte_block_size(reinterpret_cast<const void*>(request[0]));
 }
 
@@ -626,6 +626,33 @@ std::uint32_t serve(Thread& thread, std::uint32_t id, std::uint32_t p0, std::uin
         std::memcpy(request.words + 2, reinterpret_cast<const void*>(p2), size);
     }
     return row.serve(request);
+}
+
+kernel::Status byte_allocate(std::uint32_t id, std::uint32_t pool, std::uint32_t size,
+                             void** block) {
+    *block = nullptr;
+    const Module* module = running_module(id);
+    if (module == nullptr || module->state != Module::State::kRunning) return kernel::kBadObject;
+    const auto item = module->items.find(pool);
+    if (item == module->items.end() || item->second->kind != Kind::kBytePool) {
+        return kernel::kBadObject;
+    }
+    void* taken = nullptr;
+    const kernel::Status status = kernel::byte_allocate(reinterpret_cast<kernel::BytePool*>(pool),
+                                                        &taken, size, kernel::kNoWait);
+    if (status != kernel::kSuccess) return status;
+    // The module may have ended in that call, or given the pool's area up before it.
+    if (!may_access(id, reinterpret_cast<std::uint32_t>(taken), size, Access::kWrite)) {
+        return kernel::kBadObject;
+    }
+    *block = taken;
+    return kernel::kSuccess;
+}
+
+kernel::Status byte_release(std::uint32_t id, std::uint32_t block) {
+    const Module* module = running_module(id);
+    if (module == nullptr || !is_own_block(*module, block)) return kernel::kBadObject;
+    return kernel::byte_release(reinterpret_cast<void*>(block));
 }
 
 void delete_items(Module& module) {

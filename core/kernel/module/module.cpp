@@ -101,6 +101,26 @@ int kron_copy_to_module(std::uint32_t module, void* to, std::uint32_t to_size, c
     return kKronOk;
 }
 
+int kron_copy_from_module(std::uint32_t module, void* to, const void* from, std::uint32_t size) {
+    if (const int wrong = check_copy(to, size, from, size)) return wrong;
+    if (module != 0 && !modules::may_access(module, word(from), size, Access::kRead)) {
+        return kKronForeignRange;
+    }
+    std::memcpy(to, from, size);
+    return kKronOk;
+}
+
+int kron_module_allocate(std::uint32_t module, void* pool, std::uint32_t size, void** block) {
+    const kernel::Status status = modules::byte_allocate(module, word(pool), size, block);
+    if (status == kernel::kSuccess) return kKronOk;
+    return status == kernel::kBadObject ? kKronForeignRange : kKronNoMemory;
+}
+
+int kron_module_release(std::uint32_t module, void* block) {
+    const bool released = modules::byte_release(module, word(block)) == kernel::kSuccess;
+    return released ? kKronOk : kKronForeignRange;
+}
+
 void kron_module_on_end(void (*ended)(std::uint32_t module)) { modules::on_end(ended); }
 
 int kron_module_callback_register(std::uint32_t callback_id, std::uint32_t, std::uint32_t,

@@ -41,6 +41,13 @@ void kron_module_share(const void* memory, std::uint32_t size);
 int kron_copy_to_module(std::uint32_t module, void* to, std::uint32_t to_size, const void* from,
                         std::uint32_t from_size);
 
+int kron_copy_from_module(std::uint32_t module, void* to, const void* from, std::uint32_t size);
+
+// A block from one of the module's byte pools, without waiting; the caller may write it until its
+// next kernel call. -3: the pool has no room; -9: it is not the module's.
+int kron_module_allocate(std::uint32_t module, void* pool, std::uint32_t size, void** block);
+int kron_module_release(std::uint32_t module, void* block);  // -9: no block of the module's
+
 // Tells services that a module ends, in the thread that ends it, while its memory is still there.
 // They end what they do in that memory and release what the module holds; it may come twice.
 void kron_module_on_end(void (*ended)(std::uint32_t module));
