@@ -170,8 +170,15 @@ struct Outlets {
     // The trace buffer. `time` is that of the queued message, or null.
     void (*trace)(const void* site, const std::uint32_t* words, std::uint32_t count,
                   const std::uint64_t* time, std::uint32_t kind);
+    bool (*is_wanted)(std::uint16_t subsystem, std::uint32_t level);  // by the host's masks
 };
 extern Outlets outlets;
+
+// For a site whose arguments cost more to make than a message to send.
+inline bool is_wanted(std::uint16_t subsystem, std::uint32_t level) {
+    return outlets.is_wanted != nullptr ? outlets.is_wanted(subsystem, level)
+                                        : outlets.print != nullptr;
+}
 
 void send(const Call& call);
 

@@ -17,6 +17,7 @@ inline void keep(const char* text) { (*lines += text) += '\n'; }
 // Adds a line for each message to `text`, until it is given null.
 inline void capture(std::string* text) {
     lines = text;
+    msg::outlets.is_wanted = nullptr;
     if (text == nullptr) {
         msg::outlets.send = nullptr;
         msg::outlets.print = nullptr;

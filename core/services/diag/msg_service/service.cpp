@@ -188,4 +188,5 @@ void msg_init() {
     diagbuf_register_drain_cb(kWrapped, drain_wrapped);
     msg::outlets.send = send;
     msg::outlets.print = print;
+    msg::outlets.is_wanted = msg_masks::is_wanted;
 }
