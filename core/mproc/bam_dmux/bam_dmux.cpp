@@ -39,8 +39,9 @@ using State = Channel::State;
 
 constexpr std::uint32_t kMostUnderWay = 64;  // of a channel
 constexpr std::uint32_t kRoomAgain = kMostUnderWay / 2;
-// One step before the network's task, so that this one finds all that has come.
-constexpr std::uint16_t kPriority = 36;
+// One step behind the network's task, which so deals with each frame before the next one needs a
+// packet buffer.
+constexpr std::uint16_t kPriority = 38;
 constexpr std::uint32_t kStackSize = 8192;
 constexpr std::uint32_t kWork = 1;
 
@@ -135,6 +136,7 @@ void receive_all() {
         const auto packet = modem::mux_peek();
         if (packet.empty()) return;
         receive(packet);
+        take_back_all();  // an answer to it holds a buffer until then
     }
 }
 
