@@ -5,12 +5,16 @@
 // (start) hands it to `ipv4` or `ipv6`. What lies above those is reached through hooks.h.
 #pragma once
 
+#include <algorithm>
+#include <array>
 #include <cstdint>
 #include <span>
 
 #include "core/debugtools/ulog/ulog.h"
 #include "core/kernel/signals.h"
 #include "core/kernel/threads.h"
+#include "core/services/msg/msg.h"
+#include "platform/bytes/bytes.h"
 #include "platform/packets/packets.h"
 
 namespace net {
@@ -217,6 +221,7 @@ void wake(Signal signal);
 
 // Puts a packet with its interface and type on `rcvdq`, and wakes `netmain`.
 void queue_received(net_pkt* packet);
+void loop_back(net_pkt* packet, std::uint16_t type);  // the same for a packet of our own
 void free_all(net_q& queue);
 
 // A packet of `length` bytes, still to be written, with room for headers in front. Null without a
@@ -231,6 +236,41 @@ net_pkt* copy_packet(const net_pkt* packet, std::uint32_t headroom = 0);  // wit
 [[nodiscard]] net_pkt* prepend(net_pkt* packet, std::uint32_t count);
 void append(net_pkt* packet, net_pkt* tail);  // takes `tail` into the chain
 std::uint32_t segment_count(const net_pkt* packet);
+
+// Reads up to `Most` bytes from anywhere in a chain; reading past the packet's end marks it.
+template <std::size_t Most>
+class Peek {
+  public:
+    Peek(const net_pkt* packet, std::uint32_t offset)
+        : in_(bytes_.data(), std::max(net_pkt_copy_out(packet, offset, bytes_.data(), Most), 0)) {}
+    Peek(const Peek&) = delete;
+    Peek& operator=(const Peek&) = delete;
+
+    ByteReader& reader() { return in_; }
+
+  private:
+    std::array<std::uint8_t, Most> bytes_;
+    ByteReader in_;
+};
+
+// A header of protocols.h from anywhere in a chain; false when it is not there whole.
+template <typename Header>
+bool read_at(const net_pkt* packet, std::uint32_t offset, Header& header) {
+    return header.read(Peek<Header::kSize>(packet, offset).reader());
+}
+
+// Writes it over the packet's first bytes, which lie in one buffer.
+template <typename Header>
+void write_first(net_pkt* packet, const Header& header) {
+    ByteWriter out(packet->bytes());
+    header.write(out);
+}
+
+// Frees the packet and hands the result on.
+inline int drop(net_pkt* packet, int result) {
+    pk_free(packet);
+    return result;
+}
 
 // The Internet checksum. What is added is summed as one run of bytes.
 class Checksum {
@@ -250,6 +290,15 @@ class Checksum {
 // The driver logs "NET_TX_INFO" and "NET_RX_INFO"; null while one is not kept.
 extern ULogHandle sent_log;
 extern ULogHandle received_log;
+
+// Writes a line to the debug messages and to one of these logs.
+#define NET_TRACE(log, format, ...)                                                        \
+    do {                                                                                   \
+        MSG(kMsgLow, format, __VA_ARGS__);                                                 \
+        if (log != nullptr) {                                                              \
+            ulog_print(log, "INFO::%d:0x%X: " format, __LINE__, kron_thread_get_id(), __VA_ARGS__); \
+        }                                                                                  \
+    } while (false)
 
 // ---- For the start-up
 
