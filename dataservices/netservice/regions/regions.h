@@ -14,9 +14,17 @@
 
 #include "core/kernel/dxi/dxi.h"
 
+
+// What a module registers. It lies in the module's memory for as long as the region is there.
+struct net_region_record {
+    std::uint32_t reserved[9];
+    void* pool;  // one of the module's byte pools
+};
+static_assert(sizeof(net_region_record) == 40);
+
 struct net_shm_region {
     std::uint32_t handle;
-    void* record;  // in the module; its word at offset 36 is the byte pool
+    void* record;  // a `net_region_record` of the module's: never follow it unchecked
     std::uint32_t type;
     std::uint32_t size;
     std::uint32_t module;  // who registered it
