@@ -3,8 +3,8 @@
 #pragma once
 
 #include <cstdint>
-#include <span>
 
+#include "core/memory/dsm/dsm.h"
 #include "dataservices/netservice/port/protocols.h"
 
 // ---- For the stack's start-up. Each fills the interface of that index: 1, or -1 without memory.
@@ -15,6 +15,9 @@ int rmnet_ecm_prepare(int index);
 
 int rmnet_bam_open();      // 0, or the multiplexer's refusal
 int rmnet_ecm_register();  // 0 or -1
+// 0 or `kNoMemory`.
+int rmnet_create_receive_pool();
+int rmnet_create_log_pool();
 
 // ---- For tethering
 
@@ -26,7 +29,7 @@ int rmnet_ecm_set_mac(const net::MacAddress& host);
 
 inline constexpr std::uint16_t kPacketLogCode = 0x11EB;
 
-// Writes `length` bytes of the packet as records of up to 256 bytes. 1; 0 when a record could not
-// be had or the packet holds less.
-int dpl_log_chunks(std::span<const std::uint8_t> packet, std::uint32_t length,
+// Moves `length` bytes out of the packet into records of up to 256 bytes. 1; 0 when a record could
+// not be had or the packet holds less.
+int dpl_log_chunks(dsm_item_type** packet, std::uint32_t length,
                    std::uint32_t identifier, std::uint16_t sequence);

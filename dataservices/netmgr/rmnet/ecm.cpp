@@ -1,0 +1,77 @@
+// The Ethernet of the USB cable.
+#include <cstdio>
+
+#include "dataservices/netmgr/rmnet/driver.h"
+#include "dataservices/netmgr/rmnet/rmnet.h"
+#include "dataservices/netservice/port/hooks.h"
+#include "dataservices/netservice/port/port.h"
+
+namespace {
+
+net_if* ecm;
+net::MacAddress own_address;
+net::EcmReceiveDone receive_done;
+net::EcmTransmit transmit;
+
+// The frame keeps its header until `pktdemux`, which needs the destination for its counters.
+void queue_frame(std::span<const std::uint8_t> frame) {
+    ByteReader in(frame);
+    net::EthernetHeader header;
+    const bool fits = header.read(in) && in.left() != 0 && frame.size() <= pk_largest_size();
+    net_pkt* packet = fits ? net::make_packet(0, frame) : nullptr;
+    if (packet == nullptr) {
+        ++(fits ? ecm->mib.ifInDiscards : ecm->mib.ifInErrors);
+        return;
+    }
+    packet->iface = ecm;
+    packet->type = header.type;
+    net::queue_received(packet);
+}
+
+void on_received(void* frame, std::uint32_t length) {
+    if (frame != nullptr) queue_frame({static_cast<const std::uint8_t*>(frame), length});
+    if (receive_done != nullptr) receive_done(frame);
+}
+
+void on_transmitted(void* packet) { pk_free(static_cast<net_pkt*>(packet)); }
+
+int ecm_transmit(net_pkt* packet) {
+    if (transmit == nullptr) return net::drop(packet, net::kOk);
+    net::EthernetHeader header;
+    net::read_at(packet, 0, header);
+    header.source = own_address;
+    net::write_first(packet, header);
+    transmit(packet->data, packet, packet->length);
+    return net::kOk;
+}
+
+}  // namespace
+
+int rmnet_ecm_prepare(int index) {
+    ecm = net_if_get_by_index(index);
+    std::snprintf(ecm->name, sizeof ecm->name, "ecm%d", index);
+    ecm->mib.ifType = net::kEthernet;
+    ecm->mib.ifPhysAddress = own_address.data();
+    ecm->mib.ifAdminStatus = ecm->mib.ifOperStatus = net::kUp;
+    ecm->flags = net::kIfEthernet | net::kIfMulticast | net::kIfMac48;
+    ecm->link_header = net::EthernetHeader::kSize;
+    ecm->mtu = rmnet::kMtu + ecm->link_header;
+    ecm->packet_send = ecm_transmit;
+    return rmnet::enable_ipv6(*ecm);
+}
+
+int rmnet_ecm_register() {
+    if (net::hooks.ecm_register == nullptr) return net::kOk;
+    const int done = net::hooks.ecm_register(on_received, &receive_done, &transmit, on_transmitted);
+    return done != 0 ? net::kOk : net::kFailed;
+}
+
+int rmnet_ecm_set_mac(const net::MacAddress& host) {
+    const net::Locked lock;
+    net_if* iface = net_if_find_by_name("ecm5");
+    if (iface == nullptr) return net::kFailed;
+    iface->peer = own_address = host;
+    --own_address.back();
+    if (iface->ipv6.state == net::kDisabled) iface->ipv6.state = net::kUp;
+    return net::form_link_local(*iface) ? net::kOk : net::kFailed;
+}
