@@ -68,8 +68,10 @@ enum class Access { kRead, kWrite, kExecute };
 bool may_access(std::uint32_t id, std::uint32_t address, std::uint32_t size, Access access);
 bool is_module_memory(std::uint32_t address);  // of any module, used or not
 
-// Its byte pools, from any thread and without waiting. `kBadObject`: not its pool, or not its block.
-kernel::Status byte_allocate(std::uint32_t id, std::uint32_t pool, std::uint32_t size, void** block);
+// Its byte pools, from any thread and without waiting. `kBadObject`: not its pool, or not its
+// block.
+kernel::Status byte_allocate(std::uint32_t id, std::uint32_t pool, std::uint32_t size,
+                             void** block);
 kernel::Status byte_release(std::uint32_t id, std::uint32_t block);
 
 // ---- Calls into a module, in a thread of its own

@@ -83,7 +83,8 @@ int pk_init(std::uint32_t size, std::uint32_t count) {
     if (std::ranges::any_of(pools, [&](const Pool& p) { return p.state.size == size; })) return -1;
 
     Pool pool{{"", size, count, 0, count}, nullptr};
-    std::snprintf(pool.state.name, sizeof pool.state.name, "Q%04d", static_cast<int>(size % 100000));
+    std::snprintf(pool.state.name, sizeof pool.state.name, "Q%04d",
+                  static_cast<int>(size % 100000));
     for (std::uint32_t number = count; number-- > 0;) {
         auto* packet = static_cast<net_pkt*>(std::calloc(1, sizeof(net_pkt) + with_room(size)));
         if (packet == nullptr) return -1;
@@ -93,7 +94,8 @@ int pk_init(std::uint32_t size, std::uint32_t count) {
         put(pool, packet);
     }
     unsigned place = pool_count++;
-    for (; place > 0 && pools[place - 1].state.size > size; --place) pools[place] = pools[place - 1];
+    for (; place > 0 && pools[place - 1].state.size > size; --place)
+        pools[place] = pools[place - 1];
     pools[place] = pool;
     return 0;
 }

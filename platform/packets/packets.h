@@ -26,7 +26,7 @@ inline constexpr std::uint32_t kPacketPaddingRoom = 4;
 // Bits of `net_pkt::flags`.
 inline constexpr std::uint32_t kPacketBroadcast = 0x01;  // goes to, or came to, the whole link
 inline constexpr std::uint32_t kPacketMulticast = 0x02;
-inline constexpr std::uint32_t kPacketLooped = 0x04;  // the stack has sent it to itself
+inline constexpr std::uint32_t kPacketLooped = 0x04;       // the stack has sent it to itself
 inline constexpr std::uint32_t kPacketIp6Options = 0x800;  // `ip_options` is meant for IPv6
 
 struct net_pkt {

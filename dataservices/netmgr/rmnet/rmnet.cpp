@@ -122,7 +122,8 @@ int rmnet_loopback_prepare(int index) {
     std::snprintf(iface.name, sizeof iface.name, "lo");
     iface.mib.ifType = net::kSoftwareLoopback;
     iface.mib.ifAdminStatus = iface.mib.ifOperStatus = net::kUp;
-    iface.flags = net::kIfBuiltInAddresses | net::kIfIpv6 | net::kIfNoLinkHeader | net::kIfMulticast;
+    iface.flags =
+        net::kIfBuiltInAddresses | net::kIfIpv6 | net::kIfNoLinkHeader | net::kIfMulticast;
     iface.mtu = rmnet::kMtu;
     iface.packet_send = loopback_transmit;
     return rmnet::kPrepared;

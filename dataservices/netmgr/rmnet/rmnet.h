@@ -31,5 +31,5 @@ inline constexpr std::uint16_t kPacketLogCode = 0x11EB;
 
 // Moves `length` bytes out of the packet into records of up to 256 bytes. 1; 0 when a record could
 // not be had or the packet holds less.
-int dpl_log_chunks(dsm_item_type** packet, std::uint32_t length,
-                   std::uint32_t identifier, std::uint16_t sequence);
+int dpl_log_chunks(dsm_item_type** packet, std::uint32_t length, std::uint32_t identifier,
+                   std::uint16_t sequence);

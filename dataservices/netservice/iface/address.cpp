@@ -65,7 +65,8 @@ const char* parse_groups(std::string_view text, Groups& groups) {
 
 const char* parse_ipv6(std::string_view text, ip6_addr& out) {
     // It ends at a blank or control character, and at the name of its scope.
-    const auto end = std::ranges::find_if(text, [](unsigned char c) { return c < '!' || c == '%'; });
+    const auto end =
+        std::ranges::find_if(text, [](unsigned char c) { return c < '!' || c == '%'; });
     text = text.substr(0, end - text.begin());
     const auto colons = std::ranges::count(text, ':');
     if (colons < 2 || colons > 7) return "must have 2-7 colons";
@@ -117,7 +118,8 @@ int inet_pton(int family, const char* text, void* out) {
 const char* inet_pton_error() { return last_error; }
 
 char* inet_ntop(int family, const void* address, char* out, std::uint32_t size) {
-    if (address == nullptr || out == nullptr || (family != kIpv4 && family != kIpv6)) return nullptr;
+    if (address == nullptr || out == nullptr || (family != kIpv4 && family != kIpv6))
+        return nullptr;
     char text6[kIpv6TextSize];
     const char* text = family == kIpv4 ? ipv4_to_text(ByteReader(address, sizeof(ip_addr)).le32())
                                        : net_ip6_to_text(address, text6);

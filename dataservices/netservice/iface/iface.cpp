@@ -96,7 +96,8 @@ net_if* net_if_find_by_address(ip_addr address) {
 }
 
 int net_if_is_bcast_addr(ip_addr address) {
-    return first_where([&](net_if& i) { return i.address != 0 && i.broadcast == address; }) != nullptr;
+    return first_where([&](net_if& i) { return i.address != 0 && i.broadcast == address; }) !=
+           nullptr;
 }
 
 int net_if_is_link_bcast(const net_if* iface, const net::MacAddress& destination) {
@@ -215,7 +216,7 @@ int transmit(net_pkt* packet) {
     net_if& iface = *packet->iface;
     iface.mib.ifOutOctets += packet->total_length;
     ++(packet->flags & (kPacketBroadcast | kPacketMulticast) ? iface.mib.ifOutNUcastPkts
-                                                              : iface.mib.ifOutUcastPkts);
+                                                             : iface.mib.ifOutUcastPkts);
     if (iface.packet_send != nullptr) return iface.packet_send(packet);
     const Packet sent(packet);
     return iface.raw_send != nullptr ? iface.raw_send(&iface, packet->data, packet->length)

@@ -102,6 +102,10 @@ enum RouteOrigin : std::uint32_t {
 
 }  // namespace net
 
+// Writes the header, with the checksum, over the first bytes of a message, and sends it as
+// `ip_add_header` does.
+int icmp_send(net_pkt* packet, net::IcmpHeader header);
+
 // ---- Errors about a packet, which begins with its IP header and stays the caller's
 
 // `iface` is the one whose MTU `kFragmentationNeeded` reports.

@@ -121,5 +121,7 @@ net_if* interface_for(const ip6_addr& destination);
 std::span<const ip6_route> routes6();
 // Drops the datagrams whose time is over. Whether some are still incomplete.
 bool age_fragments6();
+// Runs the timer of neighbour discovery. Whether an answer is still awaited.
+bool age_neighbours();
 
 }  // namespace net

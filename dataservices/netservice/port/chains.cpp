@@ -51,8 +51,10 @@ void put_in_front(net_pkt* first, net_pkt* packet, std::uint32_t keep) {
 
 // Takes one buffer out of its chain and frees it.
 void drop_segment(net_pkt* segment) {
-    if (segment->prev_segment != nullptr) segment->prev_segment->next_segment = segment->next_segment;
-    if (segment->next_segment != nullptr) segment->next_segment->prev_segment = segment->prev_segment;
+    if (segment->prev_segment != nullptr)
+        segment->prev_segment->next_segment = segment->next_segment;
+    if (segment->next_segment != nullptr)
+        segment->next_segment->prev_segment = segment->prev_segment;
     segment->next_segment = segment->prev_segment = nullptr;
     pk_free(segment);
 }

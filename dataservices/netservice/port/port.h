@@ -292,12 +292,13 @@ extern ULogHandle sent_log;
 extern ULogHandle received_log;
 
 // Writes a line to the debug messages and to one of these logs.
-#define NET_TRACE(log, format, ...)                                                        \
-    do {                                                                                   \
-        MSG(kMsgLow, format, __VA_ARGS__);                                                 \
-        if (log != nullptr) {                                                              \
-            ulog_print(log, "INFO::%d:0x%X: " format, __LINE__, kron_thread_get_id(), __VA_ARGS__); \
-        }                                                                                  \
+#define NET_TRACE(log, format, ...)                                                   \
+    do {                                                                              \
+        MSG(kMsgLow, format, __VA_ARGS__);                                            \
+        if (log != nullptr) {                                                         \
+            ulog_print(log, "INFO::%d:0x%X: " format, __LINE__, kron_thread_get_id(), \
+                       __VA_ARGS__);                                                  \
+        }                                                                             \
     } while (false)
 
 // ---- For the start-up

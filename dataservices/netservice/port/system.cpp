@@ -32,7 +32,8 @@ bool is_lock(int index) { return index >= 0 && index < net::kLocks; }
 std::uint64_t counts_of(std::int32_t timeout) {
     if (timeout < 0) return kKronForever;
     if (timeout == 0) return 0;
-    return std::max(static_cast<std::uint64_t>(timeout) * kCountsPerStackTick, kCountsPerKernelTick);
+    return std::max(static_cast<std::uint64_t>(timeout) * kCountsPerStackTick,
+                    kCountsPerKernelTick);
 }
 
 bool take(kron_mutex_t* mutex, std::int32_t timeout) {

@@ -59,7 +59,7 @@ int ip6_raw_send(net_pkt* packet, const ip6_addr& destination, std::uint8_t next
                  std::uint32_t scope_index);
 int ip6_raw_send_hdrincl(net_pkt* packet);
 
-// ---- Input. 0 when an endpoint took the packet; else `kNotTaken`, and it is still the caller's.
+// ---- Input. The last callback's result; with `kNotTaken` the packet is still the caller's.
 
 int ip_raw_input(net_pkt* packet);
 int ip6_raw_input(net_pkt* packet, std::uint8_t next_header);

@@ -93,7 +93,8 @@ void region_release(const net_shm_region& region, void* block) {
 int net_utils_add_shm_region(std::uint32_t handle, std::uint32_t type, void* record,
                              std::uint32_t size) {
     if (type > net::kLastRegionType) return kBadType;
-    if (record != nullptr && !dxi_module_may_use(reinterpret_cast<std::uint32_t>(record), sizeof(net_region_record), true)) {
+    if (record != nullptr && !dxi_module_may_use(reinterpret_cast<std::uint32_t>(record),
+                                                 sizeof(net_region_record), true)) {
         return net::kFailed;
     }
     auto* region = static_cast<net_shm_region*>(net_calloc(sizeof(net_shm_region)));
@@ -144,4 +145,3 @@ int net_utils_shm_init() {
     kron_module_on_end(module_ended);
     return net::kOk;
 }
-

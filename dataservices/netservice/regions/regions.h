@@ -14,7 +14,6 @@
 
 #include "core/kernel/dxi/dxi.h"
 
-
 // What a module registers. It lies in the module's memory for as long as the region is there.
 struct net_region_record {
     std::uint32_t reserved[9];

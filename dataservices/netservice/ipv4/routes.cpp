@@ -1,0 +1,149 @@
+#include <algorithm>
+#include <bit>
+
+#include "dataservices/netservice/ipv4/inner.h"
+
+namespace {
+
+constexpr std::uint32_t kRoutes = 16;
+constexpr std::uint32_t kDirect = 3;
+constexpr std::uint32_t kIndirect = 4;
+// By origin. A full table gives up only a route whose priority is not above the new one's.
+constexpr std::uint8_t kPriorities[] = {0x00, 0xF0, 0xFF, 0xF0, 0xCA, 0xA0, 0x80, 0x80, 0xB0};
+
+std::span<ip_route> table;
+ip_route* last_used;
+
+bool is_on_subnet(ip_addr destination, const net_if& iface) {
+    return iface.is_up() && iface.address != 0 && iface.mask != 0 &&
+           (destination & iface.mask) == iface.network;
+}
+
+bool is_usable(const ip_route& route) {
+    if (route.next_hop == 0 || route.iface->mib.ifOperStatus == net::kDown) return false;
+    // What a look-up has noted ends with the subnet: the next call on that link has another.
+    return route.origin != net::kRouteOther || is_on_subnet(route.destination, *route.iface);
+}
+
+ip_route* use(ip_route* route) {
+    if (route == nullptr) return nullptr;
+    route->last_used = net_cticks();
+    return last_used = route;
+}
+
+// Everything before the gateways.
+net_if* by_route_or_subnet(ip_addr destination, ip_addr* next_hop) {
+    const bool is_last =
+        last_used != nullptr && last_used->destination == destination && is_usable(*last_used);
+    if (const ip_route* route = is_last ? use(last_used) : ip_route_find(destination)) {
+        *next_hop = route->next_hop;
+        return route->iface;
+    }
+    for (net_if* iface : net::interfaces()) {
+        if (!is_on_subnet(destination, *iface)) continue;
+        use(ip_route_add(destination, net::kBroadcast, destination, iface->index(),
+                         net::kRouteOther));
+        *next_hop = destination;
+        return iface;
+    }
+    return nullptr;
+}
+
+net_if* first_with_gateway() {
+    for (net_if* iface : net::interfaces()) {
+        if (iface->gateway != 0) return iface;
+    }
+    return net_if_get_by_index(0);
+}
+
+net_if* look_up(ip_addr destination, ip_addr source, ip_addr* next_hop) {
+    if (destination == 0 || table.empty()) return nullptr;
+    if (net_if* iface = by_route_or_subnet(destination, next_hop)) return iface;
+    net_if* iface = net_if_find_by_address(source);
+    if (iface == nullptr) iface = first_with_gateway();
+    *next_hop = iface != nullptr && iface->gateway != 0 ? iface->gateway : destination;
+    return iface;
+}
+
+ip_route* place_for(ip_addr destination, std::uint32_t origin) {
+    for (ip_route& route : table) {
+        if (route.next_hop != 0 && route.destination == destination) return &route;
+    }
+    const auto free = std::ranges::find(table, 0u, &ip_route::next_hop);
+    if (free != table.end()) return &*free;
+
+    const std::uint32_t now = net_cticks();
+    const auto victim = std::ranges::min_element(table, {}, [&](const ip_route& route) {
+        return std::pair(kPriorities[route.origin], now - route.last_used);
+    });
+    return victim != table.end() && kPriorities[victim->origin] <= kPriorities[origin] ? &*victim
+                                                                                       : nullptr;
+}
+
+}  // namespace
+
+net_if* ip_route_get_if(ip_addr destination, ip_addr* next_hop) {
+    return look_up(destination, 0, next_hop);
+}
+
+net_if* ip_route_get_if_pkt(const net_pkt* packet, ip_addr* next_hop) {
+    const auto header = net::Ip4Header::of(packet);
+    return look_up(header.destination, header.source, next_hop);
+}
+
+ip_addr ip_route_src_addr(ip_addr destination) {
+    ip_addr next_hop;
+    const net_if* iface = ip_route_get_if(destination, &next_hop);
+    return iface != nullptr ? iface->address : 0;
+}
+
+ip_route* ip_route_find(ip_addr destination) {
+    ip_route* best = nullptr;
+    for (ip_route& route : table) {
+        if (((route.destination ^ destination) & route.mask) != 0 || !is_usable(route)) continue;
+        if (best == nullptr || std::popcount(route.mask) > std::popcount(best->mask)) best = &route;
+        if (route.mask == net::kBroadcast) break;
+    }
+    return use(best);
+}
+
+ip_route* ip_route_add(ip_addr destination, ip_addr mask, ip_addr next_hop, int index,
+                       std::uint32_t origin) {
+    net_if* iface = net_if_get_by_index(index);
+    if (iface == nullptr || destination == 0 || mask == 0 || next_hop == 0) return nullptr;
+    ip_route* route = origin <= net::kLastRouteOrigin ? place_for(destination, origin) : nullptr;
+    if (route == nullptr) return nullptr;
+    *route = {.destination = destination,
+              .if_index = iface->mib.ifIndex,
+              .metrics = {static_cast<std::int32_t>(ip_mib.ipDefaultTTL), -1, -1, -1, -1},
+              .next_hop = next_hop,
+              .type = ((destination ^ next_hop) & mask) == 0 ? kDirect : kIndirect,
+              .origin = origin,
+              .last_used = net_cticks(),
+              .mask = mask,
+              .iface = iface};
+    return route;
+}
+
+int ip_route_del(ip_addr destination, ip_addr mask, int index) {
+    const net_if* iface = net_if_get_by_index(index);
+    if (index >= 0 && iface == nullptr) return 0;
+    int cleared = 0;
+    for (ip_route& route : table) {
+        if (route.next_hop == 0 || (iface != nullptr && route.iface != iface)) continue;
+        if (((route.destination ^ destination) & mask) != 0) continue;
+        route = {};
+        ++cleared;
+    }
+    last_used = nullptr;
+    return cleared;
+}
+
+std::span<const ip_route> net::routes() { return table; }
+
+bool net::create_route_table() {
+    if (!table.empty()) return true;
+    auto* entries = static_cast<ip_route*>(net_calloc(kRoutes * sizeof(ip_route)));
+    if (entries != nullptr) table = {entries, kRoutes};
+    return entries != nullptr;
+}

@@ -1,0 +1,116 @@
+// The pass-through: the tethered host takes its IPv6 addresses from the modem's network, as if it
+// were on the first link itself.
+#include <algorithm>
+#include <string_view>
+
+#include "dataservices/netservice/ipv6/inner.h"
+
+using net::Ip6Header;
+
+namespace {
+
+bool is_on;
+bool passes_from_modem;
+
+struct {
+    ip6_addr link_local;
+    std::array<ip6_addr, 3> globals;
+    unsigned oldest;
+    ip6_addr prefix;  // of the network's last advertisement
+} host;
+
+net_if* cable() { return net_if_get_by_index(net::kEcmIndex); }
+
+bool is_the_hosts(const ip6_addr& address) {
+    return std::ranges::find(host.globals, address) != host.globals.end();
+}
+
+void note_global(const ip6_addr& address) {
+    if (is_the_hosts(address)) return;
+    host.globals[host.oldest] = address;
+    host.oldest = (host.oldest + 1) % host.globals.size();
+}
+
+// Of a message right behind the IPv6 header.
+std::optional<std::uint8_t> icmp_type(const net_pkt* packet, const Ip6Header& header) {
+    net::IcmpHeader icmp;
+    if (header.next_header != net::kIcmp6 || !net::read_at(packet, Ip6Header::kSize, icmp))
+        return {};
+    return icmp.type;
+}
+
+// A host asks for each address that it takes, to see whether it is free.
+void learn_from_solicitation(const net_pkt* packet) {
+    net::Peek<sizeof(ip6_addr)> field(packet, Ip6Header::kSize + net::IcmpHeader::kSize);
+    const ip6_addr target = net::read_ip6(field.reader());
+    if (ip6::covers(net::ipv6({0xFE80}), 16, target)) host.link_local = target;
+    if (target.is_global()) note_global(target);
+}
+
+void learn_from_advertisement(const net_pkt* packet) {
+    const auto option = ip6::first_prefix(packet);
+    if (!option) return;
+    host.prefix = ip6::cut_to(option->prefix, 64);
+    if (host.link_local.is_unspecified()) return;
+    ip6_addr predicted = host.link_local;
+    std::copy_n(host.prefix.bytes.begin(), 8, predicted.bytes.begin());
+    note_global(predicted);
+}
+
+int to_modem(net_pkt* packet, const Ip6Header& header) {
+    if (icmp_type(packet, header) == net::kNeighbourSolicitation) learn_from_solicitation(packet);
+    packet->iface = net_if_get_by_index(0);
+    packet->flags = 0;
+    if (!packet->iface->is_up()) return net::drop(packet, net::kFailed);
+    return ip6_link_send(packet, header.destination);
+}
+
+int send_to_host(net_pkt* packet, bool to_all) {
+    packet = net::flatten(packet);
+    if (packet == nullptr) return net::kNoBuffer;
+    packet->iface = cable();
+    packet->flags = to_all ? kPacketBroadcast : 0;
+    return ip6::send_frame(packet, cable()->peer);
+}
+
+int to_host(net_pkt* packet, const Ip6Header& header) {
+    const auto type = icmp_type(packet, header);
+    if (header.source.is_link_local() && type) {
+        if (type == net::kNeighbourAdvertisement) return send_to_host(packet, false);
+        if (type != net::kRouterAdvertisement) return net::drop(packet, net::kNotBridged);
+        learn_from_advertisement(packet);
+        return send_to_host(packet, header.destination.is_multicast());
+    }
+    if (!header.destination.is_global()) return net::drop(packet, net::kFailed);
+    if (!is_the_hosts(header.destination)) return net::drop(packet, net::kNotBridged);
+    return send_to_host(packet, false);
+}
+
+}  // namespace
+
+std::optional<int> ip6_ecm_bridge(net_pkt* packet, const Ip6Header& header) {
+    if (!is_on || (packet->flags & kPacketLooped)) return {};
+    const std::string_view name = packet->iface->name;
+    if (name.starts_with("ecm")) return to_modem(packet, header);
+    if (!name.starts_with("rmnet_data") || !passes_from_modem || !cable()->is_up()) return {};
+    if (ip6::own_address(header.destination, packet->iface) != nullptr) return {};
+    return to_host(packet, header);
+}
+
+void ip6_ecm_bridge_enable(bool on) {
+    if (cable() == nullptr) return;
+    is_on = on;
+    cable()->mib.ifAdminStatus = cable()->mib.ifOperStatus = on ? net::kUp : net::kDown;
+    if (!on) cable()->peer = {};
+}
+
+void ip6_ecm_bridge_set_rmnet(bool on) { passes_from_modem = on; }
+bool ip6_ecm_bridge_is_on() { return is_on; }
+void ip6_ecm_bridge_forget() { host = {}; }
+
+int ip6_ecm_withdraw_prefix() {
+    if (cable() == nullptr || !cable()->is_up() || host.prefix.is_unspecified())
+        return net::kFailed;
+    net_pkt* packet = ip6::make_withdrawal(cable(), host.prefix);
+    return packet != nullptr ? send_to_host(packet, true) : net::kNoBuffer;
+}
