@@ -17,9 +17,9 @@ std::string round_trip(int family, const char* text) {
 TEST(Address, Ipv4Texts) {
     const char* refused = "IPv4 address parse failure";
     const std::pair<const char*, const char*> cases[] = {
-        {"10.0.2.255", "10.0.2.255"}, {"10.1", "10.0.0.1"}, {"10.1.2", "10.0.1.2"},
+        {"10.0.2.255", "10.0.2.255"}, {"10.1", "10.0.0.1"},   {"10.1.2", "10.0.1.2"},
         {"1.2.3.256", refused},       {"1.2.3.4.5", refused}, {"12", refused},
-        {"1.2.3.a", refused},         {"", refused},        {"1.2.3.4294967297", refused},
+        {"1.2.3.a", refused},         {"", refused},          {"1.2.3.4294967297", refused},
     };
     for (const auto& [text, expected] : cases) EXPECT_EQ(round_trip(2, text), expected) << text;
     EXPECT_EQ(net::inet_addr("1.2.3.4"), 0x04030201u);

@@ -37,7 +37,8 @@ Bytes to_host(const Bytes& packet) { return frame(kHostMac, kModuleMac, 0x86DD, 
 
 // The echo request's message behind further headers.
 Bytes behind(std::uint8_t first, const Bytes& headers) {
-    return ip6_packet(kGateway6, kModule6, first, join(headers, part(echo(kGateway6, kModule6, 8), 40)));
+    return ip6_packet(kGateway6, kModule6, first,
+                      join(headers, part(echo(kGateway6, kModule6, 8), 40)));
 }
 
 Bytes fragment(const Bytes& payload, std::size_t from, std::size_t count, bool more = true,
@@ -59,7 +60,8 @@ Bytes solicitation(const ip6_addr& from, const ip6_addr& to, const ip6_addr& tar
 
 // So that the module knows the host's link address.
 void introduce(Cable& cable, const ip6_addr& host) {
-    cable.send(0x86DD, solicitation(host, kModulesGroup, kModuleOnCable6, join(Bytes{1, 1}, kHostMac)));
+    cable.send(0x86DD,
+               solicitation(host, kModulesGroup, kModuleOnCable6, join(Bytes{1, 1}, kHostMac)));
     cable.take();
 }
 
@@ -108,7 +110,8 @@ TEST(Ipv6, ExtensionHeadersAreWalked) {
             network.send(c.packet);
             Packets expected;
             if (c.answer == kReply) expected = {reply(kModule6, kGateway6, 8)};
-            if (c.answer == kProblem) expected = {icmp6(kModule6, kGateway6, 4, c.code, c.pointer, c.packet)};
+            if (c.answer == kProblem)
+                expected = {icmp6(kModule6, kGateway6, 4, c.code, c.pointer, c.packet)};
             EXPECT_EQ(network.take(), expected) << c.name;
         }
         EXPECT_TRUE(pools_are_full());
@@ -130,7 +133,8 @@ TEST(Ipv6, FragmentsAreJoinedAndTheAnswerIsFragmented) {
         const Bytes last = fragment(request, 2896, 312, false);
         const Packets orders[] = {
             {last, fragment(request, 1448, 1448), fragment(request, 0, 1448)},
-            {fragment(request, 1000, 1400), fragment(request, 0, 1200), last, fragment(request, 2000, 1000)},
+            {fragment(request, 1000, 1400), fragment(request, 0, 1200), last,
+             fragment(request, 2000, 1000)},
         };
         for (const Packets& order : orders) {
             for (const Bytes& packet : order) network.send(packet);
@@ -144,12 +148,14 @@ TEST(Ipv6, ReassemblyHasItsLimits) {
     run([] {
         Tap network;
         const Bytes data = join(Bytes{128}, pattern(66000));
-        for (std::uint32_t id = 1; id <= 5; ++id) network.send(fragment(data, id == 1 ? 0 : 8, 800, true, id));
+        for (std::uint32_t id = 1; id <= 5; ++id)
+            network.send(fragment(data, id == 1 ? 0 : 8, 800, true, id));
         sleep_ms(450);
         EXPECT_EQ(pk_free_count(), 32u - 4);
         EXPECT_EQ(network.take(), Packets{});
         sleep_ms(200);
-        EXPECT_EQ(only(network.take()), icmp6(kModule6, kGateway6, 3, 1, 0, fragment(data, 0, 800, true, 1)));
+        EXPECT_EQ(only(network.take()),
+                  icmp6(kModule6, kGateway6, 3, 1, 0, fragment(data, 0, 800, true, 1)));
 
         network.send(fragment(data, 0, 800));
         const Bytes too_far = fragment(data, 65528, 16, false);
@@ -172,7 +178,8 @@ TEST(Ipv6, APathBelow1280GetsFragmentHeaders) {
         settle();
         EXPECT_EQ(rmnet().ipv6.stats.icmp_errors, 1u);
         ASSERT_EQ(errors.size(), 1u);
-        EXPECT_EQ(std::tuple(errors[0].type, errors[0].remote6, errors[0].remote_port), std::tuple(2, kFar, 6));
+        EXPECT_EQ(std::tuple(errors[0].type, errors[0].remote6, errors[0].remote_port),
+                  std::tuple(2, kFar, 6));
         EXPECT_EQ(rmnet().ipv6.mtu, 1400u);
 
         network.send(icmp6(kGateway6, kModule6, 2, 0, 1000, sent));
@@ -222,8 +229,10 @@ TEST(Discovery, AHostFindsTheModulePingsItAndGetsFullSizePackets) {
     run([] {
         Tap network;
         Cable cable;
-        cable.send(0x86DD, solicitation(kHost6, kModulesGroup, kModuleOnCable6, join(Bytes{1, 1}, kHostMac)),
-                   {0x33, 0x33, 0xFF, 0x33, 0x44, 0x55});
+        cable.send(
+            0x86DD,
+            solicitation(kHost6, kModulesGroup, kModuleOnCable6, join(Bytes{1, 1}, kHostMac)),
+            {0x33, 0x33, 0xFF, 0x33, 0x44, 0x55});
         EXPECT_EQ(only(cable.take()),
                   to_host(icmp6(kModuleOnCable6, kHost6, 136, 0, 0xE000'0000,
                                 join(kModuleOnCable6.bytes, Bytes{2, 1}, kModuleMac))));
@@ -247,8 +256,9 @@ TEST(Discovery, AHostFindsTheModulePingsItAndGetsFullSizePackets) {
 TEST(Discovery, ThreePacketsWaitForANeighbourButNotForEver) {
     run([] {
         Cable cable;
-        const Bytes asked = frame({0x33, 0x33, 0xFF, 0x33, 0x44, 0x56}, kModuleMac, 0x86DD,
-                                  solicitation(kModuleOnCable6, kHostsGroup, kHost6, join(Bytes{1, 1}, kModuleMac)));
+        const Bytes asked = frame(
+            {0x33, 0x33, 0xFF, 0x33, 0x44, 0x56}, kModuleMac, 0x86DD,
+            solicitation(kModuleOnCable6, kHostsGroup, kHost6, join(Bytes{1, 1}, kModuleMac)));
         EXPECT_EQ(send_to(kHost6, &ecm(), {0}), net::kQueued);
         sleep_ms(6000);
         EXPECT_EQ(cable.take(), Packets(3, asked));
@@ -256,7 +266,8 @@ TEST(Discovery, ThreePacketsWaitForANeighbourButNotForEver) {
 
         for (std::uint8_t number = 1; number <= 4; ++number) send_to(kHost6, &ecm(), {number});
         EXPECT_EQ(cable.take(), Packets{asked});
-        cable.send(0x86DD, icmp6(kHost6, kModuleOnCable6, 136, 0, 0x6000'0000, join(kHost6.bytes, Bytes{2, 1}, kHostMac)));
+        cable.send(0x86DD, icmp6(kHost6, kModuleOnCable6, 136, 0, 0x6000'0000,
+                                 join(kHost6.bytes, Bytes{2, 1}, kHostMac)));
         Bytes numbers;
         for (const Bytes& sent : cable.take()) numbers.push_back(sent.back());
         EXPECT_EQ(numbers, (Bytes{2, 3, 4}));
@@ -270,7 +281,8 @@ TEST(Discovery, AStaleNeighbourIsProbedAfterFiveSeconds) {
         sleep_ms(4000);
         EXPECT_EQ(cable.take(), Packets{});
         sleep_ms(8000);
-        const Bytes probe = solicitation(kModuleOnCable6, kHost6, kHost6, join(Bytes{1, 1}, kModuleMac));
+        const Bytes probe =
+            solicitation(kModuleOnCable6, kHost6, kHost6, join(Bytes{1, 1}, kModuleMac));
         EXPECT_EQ(cable.take(), Packets(3, to_host(probe)));
         EXPECT_EQ(send_to(kHost6, &ecm(), {0}), net::kQueued);
     });
@@ -303,7 +315,8 @@ TEST(Discovery, AnAdvertisementGivesARouterAndAnAddress) {
     run([] {
         Cable cable;
         const auto advertise = [&](std::uint16_t router_s, std::uint32_t prefix_s) {
-            cable.send(0x86DD, advertisement(router_s, join(Bytes{1, 1}, kHostMac, prefix_option(prefix_s))));
+            cable.send(0x86DD, advertisement(router_s,
+                                             join(Bytes{1, 1}, kHostMac, prefix_option(prefix_s))));
             settle();
         };
         const auto seconds_left = [] {
@@ -387,7 +400,8 @@ TEST(Bridge, TheHostIsOnTheFirstLink) {
         EXPECT_EQ(only(network.take()), claim);
 
         const Bytes mtu = join(Bytes{5, 1, 0, 0}, be32(1500));
-        const Bytes advertised = advertisement(1800, join(Bytes{1, 1}, Bytes(6), mtu, prefix_option(9000)));
+        const Bytes advertised =
+            advertisement(1800, join(Bytes{1, 1}, Bytes(6), mtu, prefix_option(9000)));
         network.send(advertised);
         EXPECT_EQ(only(cable.take()), frame(net::kLinkBroadcast, kModuleMac, 0x86DD, advertised));
         network.send(echo(kFar, kHostGlobal, 1452));
@@ -403,16 +417,18 @@ TEST(Bridge, TheHostIsOnTheFirstLink) {
 
         // Three further addresses push the first one out.
         for (std::uint16_t last = 1; last <= 3; ++last) {
-            cable.send(0x86DD, solicitation({}, kHostsGroup, ipv6({0x2001, 0xDB8, 0, 0, 0, 0, 0, last})));
+            cable.send(0x86DD,
+                       solicitation({}, kHostsGroup, ipv6({0x2001, 0xDB8, 0, 0, 0, 0, 0, last})));
         }
         network.send(echo(kFar, kHostGlobal, 8));
         network.send(echo(kFar, ipv6({0x2001, 0xDB8, 0, 0, 0, 0, 0, 1}), 8));
         EXPECT_EQ(header6(part(only(cable.take()), 14)).destination.bytes.back(), 1);
 
         EXPECT_EQ(ip6_ecm_withdraw_prefix(), 0);
-        const Bytes options = join(Bytes{1, 1}, kModuleMac, Bytes{5, 1, 0, 0}, be32(1280), prefix_option(2));
-        EXPECT_EQ(part(only(cable.take()), 14),
-                  icmp6(kModuleOnCable6, net::kAllNodes, 134, 0, 64 << 24, join(Bytes(8), options)));
+        const Bytes options =
+            join(Bytes{1, 1}, kModuleMac, Bytes{5, 1, 0, 0}, be32(1280), prefix_option(2));
+        EXPECT_EQ(part(only(cable.take()), 14), icmp6(kModuleOnCable6, net::kAllNodes, 134, 0,
+                                                      64 << 24, join(Bytes(8), options)));
         EXPECT_TRUE(pools_are_full());
     });
 }

@@ -52,7 +52,8 @@ TEST(Ping, Outcomes) {
         EXPECT_EQ(ping({net::kLoopback, net::kAllHosts, 0, 0}), kInvalid);
         EXPECT_EQ(ping({net::kLoopback, kHost, 0, 0}), kNotBound);
         EXPECT_EQ(ping6({net::kLoopback6, kHost6, 0, 0, nullptr}), kNotBound);
-        EXPECT_EQ(ping6({kHost6, {}, 0, 0, "eth0"}), Seen(-1, -20022, -20022, "Interface not found", 0));
+        EXPECT_EQ(ping6({kHost6, {}, 0, 0, "eth0"}),
+                  Seen(-1, -20022, -20022, "Interface not found", 0));
         EXPECT_EQ(ping({net::kLoopback, 0, 0, 0}, 0x0E), kRefused);
         EXPECT_EQ(ping({net::kLoopback, net::kLoopback, 0, 0}, 0x01), kRefused);
         EXPECT_EQ(ping({net::kLoopback, 0, 0xFFFFFFFC, 0}), kRefused);
@@ -97,7 +98,9 @@ TEST(Ping, TasksThatPingAtOnceGetTheirOwnResults) {
         Seen seen[3];
         const ip_addr targets[] = {kSilent, address_on(0, 21), address_on(0, 22)};
         for (int i = 0; i < 3; ++i) {
-            testing_kernel::spawn("pinger", 120, [&, i] { seen[i] = ping({targets[i], 0, 0, 300}); });
+            testing_kernel::spawn("pinger", 120, [&, i] {
+                seen[i] = ping({targets[i], 0, 0, 300});
+            });
         }
         sleep_ms(400);
         EXPECT_EQ(seen[0], Seen(-1, -1, -1, "Request timeout", 0));

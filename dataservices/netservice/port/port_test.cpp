@@ -17,7 +17,8 @@ struct Chains : testing::Test {
     void TearDown() override { EXPECT_EQ(pk_pool(0).free + pk_pool(1).free, 16u); }
 
     static net_pkt* make(std::string_view text, std::uint32_t headroom = 0) {
-        return net::make_packet(headroom, {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()});
+        return net::make_packet(headroom,
+                                {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()});
     }
     // With a bar between two buffers.
     static std::string text_of(const net_pkt* packet) {

@@ -26,7 +26,8 @@ int take(net_pkt* packet, void* to) {
 TEST(Raw, EveryMatchingEndpointGetsThePacket) {
     run([] {
         Tap network;
-        Owner any, same, other_protocol, other_peer, other_family, full{.packets = {}, .meanwhile = {}, .result = 1};
+        Owner any, same, other_protocol, other_peer, other_family,
+            full{.packets = {}, .meanwhile = {}, .result = 1};
         ip_raw_open(99, 0, 0, take, &full);
         ip_raw_open(0, 0, 0, take, &any);
         ip_raw_open(99, kModule, kGateway, take, &same);
@@ -72,7 +73,8 @@ TEST(Raw, CapturingTakesAllButWhatItLetsPass) {
         source->address = kGateway;
         ip_raw_set_pass_through(ip_raw_open(net::kCaptureAll, kModule, 0, take, &owner), source);
 
-        const Bytes captured = ip4_packet(address_on(0, 3), kModule, net::kIcmp, icmp(8, 0, 1, {1}));
+        const Bytes captured =
+            ip4_packet(address_on(0, 3), kModule, net::kIcmp, icmp(8, 0, 1, {1}));
         network.send(join(captured, Bytes(3)));
         EXPECT_EQ(network.take(), Packets{});
         network.send(ip4_packet(kGateway, kModule, net::kIcmp, icmp(8, 0, 1, {1})));
