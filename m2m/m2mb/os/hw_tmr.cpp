@@ -50,9 +50,13 @@ M2MB_HWTMR_RESULT result(std::int32_t status) {
                                            : M2MB_HWTMR_UNKNOWN;
 }
 
-void expired(std::uint32_t number) {
+void _m2mb_hwTmr_expiryCb(std::uint32_t number) {
     Timer* timer = find(number);
-    if (timer == nullptr) return;
+    // It may have been stopped or started anew, too.
+    if (timer == nullptr || timer->state != M2MB_HWTMR_RUNNING ||
+        timer_is_running(service(*timer))) {
+        return;
+    }
     if (timer->auto_restart != 0) {
         m2mb_hwTmr_start(timer);
         timer = find(number);
@@ -70,7 +74,7 @@ M2MB_HWTMR_RESULT hw_tmr_make(const M2MB_HWTMR_ATTR_T& attr, M2MB_HWTMR_T** out)
     if (timer == nullptr) return M2MB_HWTMR_NO_MEMORY;
     timer->number = ++g_last_number;
 
-    const auto callback = reinterpret_cast<std::uint32_t>(expired);
+    const auto callback = reinterpret_cast<std::uint32_t>(_m2mb_hwTmr_expiryCb);
     const dxi_timer_attr definition = {0, kCallback, callback, timer->number};
     timer_type* defined = nullptr;
     const std::int32_t status = dxi_timer_define(&defined, &definition);

@@ -23,10 +23,6 @@ T* item(const M2MB_LIST_NODE_T* node) {
     return static_cast<T*>(node->item);
 }
 
-bool is_live(const Client* client) {
-    return m2mb_FindItemInList(g_clients, client) >= 0 && !client->ended;
-}
-
 void forget_providers(const Client& client) {
     const m2mb::Lock lock(rm::clients_mutex);
     while (rm::remove_pair(&g_providers, &Pair::other, word(&client))) {
@@ -132,6 +128,10 @@ bool remove_pair(M2MB_LIST_T** pairs, Word word, std::uint32_t value) {
     return false;
 }
 
+bool is_live(const Client* client) {
+    return m2mb_FindItemInList(g_clients, client) >= 0 && !client->ended;
+}
+
 bool hold(Client* client, std::uint32_t Client::*count) {
     const m2mb::Lock lock(clients_mutex);
     if (!is_live(client)) return false;
@@ -158,7 +158,7 @@ void m2mb_rm_register_family(std::uint32_t family, const M2MB_RM_FAMILY_T& row) 
 
 int m2mb_rm_isClient(const Client* client) {
     const m2mb::Lock lock(rm::clients_mutex);
-    return is_live(client);
+    return rm::is_live(client);
 }
 
 int m2mb_rm_clientAdd(Client* client) {

@@ -60,7 +60,8 @@ bool remove_pair(M2MB_LIST_T** pairs, Word word, std::uint32_t value);
 
 // ---- Holding a client
 
-// False when it is none, or has ended.
+// Both answer false when it is none, or has ended.
+bool is_live(const M2MB_RM_CLIENT_T* client);  // under the mutex
 bool hold(M2MB_RM_CLIENT_T* client, std::uint32_t M2MB_RM_CLIENT_T::*count);
 void let_go(M2MB_RM_CLIENT_T* client, std::uint32_t M2MB_RM_CLIENT_T::*count);
 

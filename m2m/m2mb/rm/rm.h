@@ -114,26 +114,29 @@ void end_closing(M2MB_RM_CLIENT_T* client, const HandleKind& kind, std::uint32_t
 // ---- Events
 
 // From a service's callback, in its thread: the event reaches the module as an M2MB_RM_IND_T, and
-// the data is copied. Waits while eight events are on their way. `client` is what the service got
+// the data is copied. Waits while too many are on their way. `client` is what the service got
 // as user data; it may have ended.
 void m2mb_rm_event(std::uint32_t family, std::uint32_t internal, std::uint32_t event,
                    std::uint32_t size, const void* data, void* client);
 
-// For callbacks that must not wait. An event without data that finds no way is remembered in
-// `late`, which belongs to the object, and follows as soon as there is one. One that is still
-// remembered is not sent twice.
+// For callbacks that must not wait, and their one event without data. It is on its way once at a
+// time: what comes meanwhile, or finds no way, is remembered and follows as one event. The record
+// belongs to the object.
 struct M2MB_RM_LATE_T {
-    M2MB_RM_LATE_T* next;
-    bool waits;
-    std::uint32_t family, internal, event;
-    void* client;
+    M2MB_RM_LATE_T* next = nullptr;
+    bool waits = false;
+    std::uint16_t run = 0;  // the object's to set: see M2MB_RM_IND_T
+    std::uint32_t owner, family, internal, event;
+    M2MB_RM_CLIENT_T* client;
 };
-void m2mb_rm_event_without_wait(M2MB_RM_LATE_T* late, std::uint32_t family, std::uint32_t internal,
-                                std::uint32_t event, void* client);
-void m2mb_rm_forget(M2MB_RM_LATE_T* late);  // before its object goes
+M2MB_RM_LATE_T m2mb_rm_late(std::uint32_t family, std::uint32_t internal, std::uint32_t event,
+                            M2MB_RM_CLIENT_T* client);
+void m2mb_rm_event_without_wait(M2MB_RM_LATE_T* late);
+void m2mb_rm_withdraw(M2MB_RM_LATE_T* late);  // what is remembered is not sent
+void m2mb_rm_forget(M2MB_RM_LATE_T* late);    // the same, before its object goes
 
 // For payloads of another layout: `function` runs on a support task with the five words, the last
-// of them the client. 0: it does not run, since the client has gone or there is no memory.
+// of them the client.
 struct M2MB_RM_SUPP_MESSAGE_T {
     std::uint32_t handle, event, size, data;
     M2MB_RM_CLIENT_T* client;
@@ -141,7 +144,10 @@ struct M2MB_RM_SUPP_MESSAGE_T {
                      std::uint32_t data, M2MB_RM_CLIENT_T* client);
 };
 static_assert(sizeof(M2MB_RM_SUPP_MESSAGE_T) == 24);
-int m2mb_defer_to_client(const M2MB_RM_SUPP_MESSAGE_T* message);
+int m2mb_defer_to_client(const M2MB_RM_SUPP_MESSAGE_T* message);  // 0
+// The same for a message that owns its data. False: the function does not run, since the client has
+// gone or there is no memory.
+bool m2mb_rm_defer(const M2MB_RM_SUPP_MESSAGE_T& message);
 
 // Only there: sends an indication and waits until the module has taken it. The sizes are written
 // into the first words of both records.

@@ -224,7 +224,9 @@ Client listener() {
     return client;
 }
 
-void* context(const Client& client) { return reinterpret_cast<void*>(client.context); }
+M2MB_RM_CLIENT_T* context(const Client& client) {
+    return reinterpret_cast<M2MB_RM_CLIENT_T*>(client.context);
+}
 
 TEST(Events, ReachTheReceiverWithACopyOfTheirData) {
     run([] {
@@ -235,7 +237,7 @@ TEST(Events, ReachTheReceiverWithACopyOfTheirData) {
         EXPECT_TRUE(taken.empty()) << "it has not asked for them";
 
         client.send(kFamily, 1, nullptr, nullptr);
-        m2mb_rm_handle_add(static_cast<M2MB_RM_CLIENT_T*>(context(client)), kFamily, 10, 1);
+        m2mb_rm_handle_add(context(client), kFamily, 10, 1);
         m2mb_rm_event(kFamily, 10, 2, 4, data, context(client));
         data[0] = 'x';
         m2mb_rm_event(kFamily, 10, 3, 0, nullptr, &data);  // nobody
@@ -302,16 +304,21 @@ TEST(Events, WaitWhileEightAreOnTheirWay) {
         Client client = listener();
         client.send(kFamily, 1, nullptr, nullptr);
         slow_ms = 1000;
-        for (std::uint32_t i = 0; i < 8; ++i) {
+        for (std::uint32_t i = 0; i < 5; ++i) {
             m2mb_rm_event(kFamily, 0, i, 0, nullptr, context(client));
+        }
+        static Client others[3] = {listener(), listener(), listener()};
+        for (Client& other : others) {
+            other.send(kFamily, 1, nullptr, nullptr);
+            m2mb_rm_event(kFamily, 0, 5, 0, nullptr, context(other));
         }
         EXPECT_EQ(taken.size(), 8u);
         // These two do not wait, and one of them says it all.
-        M2MB_RM_LATE_T late{};
-        M2MB_RM_LATE_T forgotten{};
+        M2MB_RM_LATE_T late = m2mb_rm_late(kFamily, 0, 20, context(client));
+        M2MB_RM_LATE_T forgotten = m2mb_rm_late(kFamily, 0, 30, context(client));
         for (int i = 0; i < 2; ++i) {
-            m2mb_rm_event_without_wait(&late, kFamily, 0, 20, context(client));
-            m2mb_rm_event_without_wait(&forgotten, kFamily, 0, 30, context(client));
+            m2mb_rm_event_without_wait(&late);
+            m2mb_rm_event_without_wait(&forgotten);
         }
         m2mb_rm_forget(&forgotten);
         EXPECT_EQ(taken.size(), 8u);
@@ -326,6 +333,30 @@ TEST(Events, WaitWhileEightAreOnTheirWay) {
         for (int i = 0; i < 300; ++i) m2mb_rm_event(kFamily, 0, 1, 0, nullptr, context(client));
         testing_kernel::sleep_ms(10);
         EXPECT_EQ(taken.size(), 310u);
+    });
+}
+
+TEST(Events, OfOneClientLeaveRoomForItsTimersAndForOthers) {
+    run([] {
+        static Client slow = listener();
+        Client other = listener();
+        slow.send(kFamily, 1, nullptr, nullptr);
+        other.send(kFamily, 1, nullptr, nullptr);
+        slow_ms = 1000;
+        testing_kernel::spawn("service", 100, [] {
+            for (int i = 0; i < 8; ++i) m2mb_rm_event(kFamily, 0, 1, 0, nullptr, context(slow));
+        });
+        testing_kernel::sleep_ms(100);
+        EXPECT_EQ(taken.size(), 5u);
+
+        M2MB_RM_LATE_T timer = m2mb_rm_late(kFamily, 0, 2, context(slow));
+        for (int i = 0; i < 10; ++i) m2mb_rm_event_without_wait(&timer);
+        m2mb_rm_event(kFamily, 0, 3, 0, nullptr, context(other));
+        ASSERT_EQ(taken.size(), 7u);
+        EXPECT_EQ(taken[5].event, 2u);
+        EXPECT_EQ(taken[6].event, 3u);
+        testing_kernel::sleep_ms(5000);
+        EXPECT_EQ(taken.size(), 11u) << "the other three, and one expiry for nine";
     });
 }
 

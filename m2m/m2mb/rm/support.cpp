@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
+#include <utility>
 
 #include "m2m/m2mb/os/owned.h"
 #include "m2m/m2mb/trace/trace.h"
-#include "platform/kernel/kernel.h"
 
 TRACE_SOURCE("m2mb_rm", TC_GENERIC);
 
@@ -21,31 +21,17 @@ constexpr std::uint32_t kQueueBytes = 2 * sizeof(Message);
 constexpr std::uint32_t kStackSize = 3072;
 constexpr std::uint32_t kPriority = 80;
 constexpr std::uint32_t kDeletionPriority = 79;
-constexpr std::uint32_t kMostAtOnce = 8;
 constexpr std::uint8_t kStatic = 3;
 
 struct {
     Context contexts[kStatic];
     M2MB_OS_MTX_T* mutex;  // of the contexts; before any list's
-    M2MB_OS_SEM_T* room;
-    M2MB_OS_Q_T* over;  // contexts on demand that are to be deleted
+    M2MB_OS_Q_T* over;     // contexts on demand that are to be deleted
     std::uint8_t last_index = kStatic - 1;
     std::uint32_t on_demand;       // contexts that there are
     std::uint32_t most_on_demand;  // and were at a time
     M2MB_RM_LATE_T* late;          // the oldest first
 } g;
-
-M2MB_OS_SEM_T* make_semaphore(std::uint32_t count) {
-    M2MB_OS_SEM_ATTR_T* attr = nullptr;
-    m2mb_os_sem_setAttrItem(&attr, 5, M2MB_OS_SEM_SEL_CMD_CREATE_ATTR, M2MB_OS_SEM_SEL_CMD_NAME,
-                            M2MB_OS_SEM_SEL_CMD_TYPE, M2MB_OS_SEM_SEL_CMD_CEILING,
-                            M2MB_OS_SEM_SEL_CMD_COUNT, nullptr, "rmSuppSem", 2, count, count);
-    M2MB_OS_SEM_T* made = nullptr;
-    if (m2mb_os_sem_init(&made, &attr) != M2MB_OS_SUCCESS && attr != nullptr) {
-        m2mb_os_sem_setAttrItem(&attr, 1, M2MB_OS_SEM_SEL_CMD_DEL_ATTR, nullptr);
-    }
-    return made;
-}
 
 void send_late_events();
 
@@ -67,11 +53,12 @@ void release(Context& context) {
         m2mb_os_q_tx(g.over, &over, M2MB_OS_WAIT_FOREVER, 0);
         return;
     }
+    rm::Place& place = *context.place;
     {
         const m2mb::Lock lock(g.mutex);
         context.in_use = false;
     }
-    m2mb_os_sem_put(g.room);
+    rm::give_back(place);
     send_late_events();
 }
 
@@ -118,60 +105,44 @@ Context* make_on_demand() {
     return context.release();
 }
 
-// For one of the places in `room`, which the caller has taken. Null: there is no memory, and the
-// place is free again.
+// Null: there is no memory.
 Context* m2mb_rm_supp_ctx_alloc() {
-    {
-        const m2mb::Lock lock(g.mutex);
-        Context* free = nullptr;
-        for (Context& context : g.contexts) {
-            if (free == nullptr && !context.in_use) free = &context;
-        }
-        if (free == nullptr) free = make_on_demand();
-        if (free != nullptr) {
-            free->in_use = true;
-            return free;
-        }
-    }
-    m2mb_os_sem_put(g.room);
-    return nullptr;
+    const m2mb::Lock lock(g.mutex);
+    Context* free = std::ranges::find(g.contexts, false, &Context::in_use);
+    if (free == std::end(g.contexts)) free = make_on_demand();
+    if (free != nullptr) free->in_use = true;
+    return free;
 }
 
-// In a place that the caller has taken.
-int start(const Message& message) {
+// Takes the place over. False: the message's function does not run.
+bool start(const Message& message, rm::Place& place) {
     Context* context = m2mb_rm_supp_ctx_alloc();
-    if (context == nullptr) return 0;
+    if (context == nullptr) {
+        rm::give_back(place);
+        return false;
+    }
+    context->place = &place;
     if (!rm::hold(message.client, &Client::events)) {
         release(*context);
-        return 0;
+        return false;
     }
     context->client = message.client;
     m2mb_os_q_tx(context->queue, &message, M2MB_OS_WAIT_FOREVER, 0);
-    return 1;
-}
-
-// Waits for it without limit, but no longer than there is the client. What is for nobody takes no
-// place.
-bool take_place(const Client* client) {
-    constexpr std::uint32_t kLookAgain = 10;  // ticks
-    while (m2mb_rm_isClient(client) != 0) {
-        const std::uint32_t taken = m2mb_os_sem_get(g.room, kLookAgain);
-        if (taken != kernel::kNoInstance) return taken == M2MB_OS_SUCCESS;
-    }
-    return false;
+    return true;
 }
 
 void delete_contexts(void*) {
     for (;;) {
         Context* context = nullptr;
         m2mb_os_q_rx(g.over, &context, M2MB_OS_WAIT_FOREVER);
+        rm::Place& place = *context->place;
         end(*context);
         m2mb_os_free(context);
         {
             const m2mb::Lock lock(g.mutex);
             --g.on_demand;
         }
-        m2mb_os_sem_put(g.room);
+        rm::give_back(place);
         send_late_events();
     }
 }
@@ -179,8 +150,9 @@ void delete_contexts(void*) {
 // ---- The second half of an event: on a support task
 
 void indicate(std::uint32_t family, std::uint32_t internal, std::uint32_t event, std::uint32_t size,
-              void* data, Client* client) {
+              void* data, Client* client, std::uint16_t run = 0) {
     M2MB_RM_IND_T payload{};
+    payload.run = run;
     payload.handle = m2mb_rm_handle_get(client, family, M2MB_RM_TO_USER, internal);
     payload.event = static_cast<std::uint8_t>(event);
     payload.data_size = static_cast<std::uint16_t>(size);
@@ -202,29 +174,31 @@ void hand_on(std::uint32_t internal, std::uint32_t event, std::uint32_t size, st
 
 // ---- Late events
 
-void hand_on_late(std::uint32_t internal, std::uint32_t event, std::uint32_t, std::uint32_t family,
-                  Client* client) {
-    indicate(family, internal, event, 0, nullptr, client);
+void hand_on_late(std::uint32_t internal, std::uint32_t event, std::uint32_t run,
+                  std::uint32_t family, Client* client) {
+    indicate(family, internal, event, 0, nullptr, client, static_cast<std::uint16_t>(run));
 }
 
-M2MB_RM_LATE_T* take_late() {
-    M2MB_RM_LATE_T* first = g.late;
-    if (first == nullptr) return nullptr;
-    g.late = first->next;
-    first->waits = false;
-    return first;
+// The oldest that can go now. False: there is none.
+bool send_late_event() {
+    for (M2MB_RM_LATE_T** link = &g.late; *link != nullptr; link = &(*link)->next) {
+        M2MB_RM_LATE_T& late = **link;
+        if (rm::place_of(&late) != nullptr) continue;
+        rm::Place* place = rm::try_place(late.owner, rm::Lane::kTimers);
+        if (place == nullptr) continue;
+        place->late = &late;
+        late.waits = false;
+        *link = late.next;
+        start({late.internal, late.event, late.run, late.family, late.client, hand_on_late},
+              *place);
+        return true;
+    }
+    return false;
 }
 
-// As many as there are places for. Waits for nothing but the mutex.
+// Waits for nothing but the mutexes.
 void send_late_events() {
-    while (g.late != nullptr && m2mb_os_sem_get(g.room, M2MB_OS_NO_WAIT) == M2MB_OS_SUCCESS) {
-        const M2MB_RM_LATE_T* late = take_late();
-        if (late == nullptr) {
-            m2mb_os_sem_put(g.room);
-            continue;
-        }
-        start({late->internal, late->event, 0, late->family, static_cast<Client*>(late->client),
-               hand_on_late});
+    while (send_late_event()) {
     }
 }
 
@@ -234,7 +208,7 @@ namespace rm {
 
 bool start_support() {
     g.mutex = m2mb::make_mutex("rmSuppMtx");
-    g.room = make_semaphore(kMostAtOnce);
+    const bool has_places = start_places();
     g.over = make_queue("rmSuppQDelete", 1, 5 * sizeof(Context*));
     const M2MB_OS_TASK_T* deletion =
         make_task("rmSuppDelete", kDeletionPriority, 2048, delete_contexts, nullptr);
@@ -242,7 +216,7 @@ bool start_support() {
         // One that cannot be made is never handed out.
         if (!m2mb_rm_supp_ctx_init(g.contexts[i], i, false)) g.contexts[i].in_use = true;
     }
-    return g.mutex != nullptr && g.room != nullptr && g.over != nullptr && deletion != nullptr;
+    return g.mutex != nullptr && has_places && g.over != nullptr && deletion != nullptr;
 }
 
 std::uint32_t most_on_demand() { return g.most_on_demand; }
@@ -275,8 +249,14 @@ M2MB_OS_TASK_T* make_task(const char* name, std::uint32_t priority, std::uint32_
 
 }  // namespace rm
 
+bool m2mb_rm_defer(const M2MB_RM_SUPP_MESSAGE_T& message) {
+    rm::Place* place = rm::wait_for_place(message.client);
+    return place != nullptr && start(message, *place);
+}
+
 int m2mb_defer_to_client(const M2MB_RM_SUPP_MESSAGE_T* message) {
-    return message != nullptr && take_place(message->client) ? start(*message) : 0;
+    if (message != nullptr) m2mb_rm_defer(*message);
+    return 0;
 }
 
 void m2mb_rm_event(std::uint32_t family, std::uint32_t internal, std::uint32_t event,
@@ -293,24 +273,37 @@ void m2mb_rm_event(std::uint32_t family, std::uint32_t internal, std::uint32_t e
                           reinterpret_cast<std::uint32_t>(copy.get()),
                           static_cast<Client*>(client),
                           hand_on};
-    if (m2mb_defer_to_client(&message) != 0) copy.release();
+    if (m2mb_rm_defer(message)) copy.release();
 }
 
-void m2mb_rm_event_without_wait(M2MB_RM_LATE_T* late, std::uint32_t family, std::uint32_t internal,
-                                std::uint32_t event, void* client) {
-    if (late->waits) return;
-    *late = {nullptr, true, family, internal, event, client};
+M2MB_RM_LATE_T m2mb_rm_late(std::uint32_t family, std::uint32_t internal, std::uint32_t event,
+                            M2MB_RM_CLIENT_T* client) {
+    return {.owner = rm::owner_of(client),
+            .family = family,
+            .internal = internal,
+            .event = event,
+            .client = client};
+}
+
+void m2mb_rm_event_without_wait(M2MB_RM_LATE_T* late) {
+    if (late->owner == 0 || std::exchange(late->waits, true)) return;
+    late->next = nullptr;
     M2MB_RM_LATE_T** end = &g.late;
     while (*end != nullptr) end = &(*end)->next;
     *end = late;
     send_late_events();
 }
 
-void m2mb_rm_forget(M2MB_RM_LATE_T* late) {
-    M2MB_RM_LATE_T** place = &g.late;
-    while (*place != nullptr && *place != late) place = &(*place)->next;
-    if (*place != nullptr) *place = late->next;
+void m2mb_rm_withdraw(M2MB_RM_LATE_T* late) {
+    M2MB_RM_LATE_T** link = &g.late;
+    while (*link != nullptr && *link != late) link = &(*link)->next;
+    if (*link != nullptr) *link = late->next;
     late->waits = false;
+}
+
+void m2mb_rm_forget(M2MB_RM_LATE_T* late) {
+    m2mb_rm_withdraw(late);
+    if (rm::Place* place = rm::place_of(late)) place->late = nullptr;
 }
 
 std::int32_t m2mb_rm_ind(std::uint32_t family, std::uint32_t subfunction, void* request,

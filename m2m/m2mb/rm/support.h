@@ -3,10 +3,11 @@
 
 #include <cstdint>
 
-#include "m2m/m2mb/rm/clients.h"
+#include "m2m/m2mb/rm/places.h"
 
 struct M2MB_RM_SUPP_CTX_T {
     M2MB_RM_CLIENT_T* client;
+    rm::Place* place;
     M2MB_OS_Q_T* queue;
     M2MB_OS_TASK_T* task;
     char task_name[12];

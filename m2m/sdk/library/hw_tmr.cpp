@@ -10,7 +10,14 @@ namespace {
 // The firmware knows the timer by its address.
 struct Timer : M2MB_HWTMR_T {
     module::Listener listener;
+    std::uint16_t run;  // expiries with another number are from before its last start or stop
 };
+
+// Also a new timer at the address of an old one has other numbers.
+std::uint16_t next_run() {
+    static std::uint16_t last;
+    return __atomic_add_fetch(&last, 1, __ATOMIC_RELAXED);
+}
 
 template <typename Request>
 M2MB_HWTMR_RESULT ask(std::uint32_t subfunction, const Request& request) {
@@ -18,8 +25,9 @@ M2MB_HWTMR_RESULT ask(std::uint32_t subfunction, const Request& request) {
         module::ask(M2MB_FAMILY_HWTMR, subfunction, request, M2MB_HWTMR_UNKNOWN).word);
 }
 
-void expired(std::uint32_t handle, const M2MB_RM_IND_T&) {
+void expired(std::uint32_t handle, const M2MB_RM_IND_T& event) {
     auto* timer = reinterpret_cast<Timer*>(handle);
+    if (event.run != timer->run) return;
     if (timer->auto_restart == 0) timer->state = M2MB_HWTMR_EXPIRED;
     if (timer->callback != nullptr) timer->callback(timer, timer->argument);
 }
@@ -30,6 +38,7 @@ M2MB_HWTMR_RESULT hw_tmr_make(const M2MB_HWTMR_ATTR_T& attr, M2MB_HWTMR_T** out)
     auto* timer = static_cast<Timer*>(m2mb_os_calloc(sizeof(Timer)));
     if (timer == nullptr) return M2MB_HWTMR_NO_MEMORY;
     hw_tmr_fill(*timer, attr);
+    timer->run = next_run();
     timer->listener = {expired, reinterpret_cast<std::uint32_t>(timer), nullptr};
 
     const M2MB_HWTMR_INIT_T request{.size = 0,
@@ -65,9 +74,11 @@ M2MB_HWTMR_RESULT m2mb_hwTmr_deinit(M2MB_HWTMR_T* timer) {
 M2MB_HWTMR_RESULT m2mb_hwTmr_start(M2MB_HWTMR_T* timer) {
     if (const auto wrong = hw_tmr_check(timer)) return wrong;
     // It may expire before the answer is here, so the state is set first.
+    const std::uint16_t run = static_cast<Timer*>(timer)->run = next_run();
     const M2MB_HWTMR_STATE before = timer->state;
     timer->state = M2MB_HWTMR_RUNNING;
-    const M2MB_HWTMR_RESULT started = ask(M2MB_HWTMR_START, module::about(timer));
+    const M2MB_HWTMR_RESULT started =
+        ask(M2MB_HWTMR_START, M2MB_HWTMR_START_T{0, run, module::about(timer).handle});
     if (started != M2MB_HWTMR_SUCCESS) timer->state = before;
     return started;
 }
@@ -75,8 +86,10 @@ M2MB_HWTMR_RESULT m2mb_hwTmr_start(M2MB_HWTMR_T* timer) {
 M2MB_HWTMR_RESULT m2mb_hwTmr_stop(M2MB_HWTMR_T* timer) {
     if (const auto wrong = hw_tmr_check(timer)) return wrong;
     const M2MB_HWTMR_RESULT stopped = ask(M2MB_HWTMR_STOP, module::about(timer));
-    if (stopped == M2MB_HWTMR_SUCCESS) timer->state = M2MB_HWTMR_EXPIRED;
-    return stopped;
+    if (stopped != M2MB_HWTMR_SUCCESS) return stopped;
+    static_cast<Timer*>(timer)->run = next_run();
+    timer->state = M2MB_HWTMR_EXPIRED;
+    return M2MB_HWTMR_SUCCESS;
 }
 
 M2MB_HWTMR_RESULT hw_tmr_set(M2MB_HWTMR_T& timer, std::uint32_t selector, std::uint32_t value) {

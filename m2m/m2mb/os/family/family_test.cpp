@@ -3,12 +3,19 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <fstream>
 #include <functional>
+#include <iterator>
+#include <vector>
 
+#include "dataservices/iot_app/iot_app.h"
 #include "m2m/m2mb/os/family/records.h"
 #include "m2m/m2mb/os/hw_tmr.h"
 #include "m2m/m2mb/os/testing.h"
 #include "m2m/m2mb/rm/testing.h"
+#include "platform/flash/files.h"
+#include "platform/flash/testing.h"
+#include "platform/modules/modules.h"
 
 namespace {
 
@@ -97,6 +104,30 @@ TEST(TimersOfModules, AnswerEachStep) {
             EXPECT_EQ(expiries, step.expiries) << &step - steps;
         }
         EXPECT_EQ(client.send(M2MB_FAMILY_HWTMR, 6, nullptr, nullptr), 2);
+    });
+}
+
+TEST(TimersOfModules, AreSilentAfterAStopOrANewStart) {
+    const testing_flash::Folder folder;
+    run([] {
+        static std::vector<std::uint32_t> counts;
+        modules::set_request_hook(
+            [](std::uint32_t index, std::uint32_t p0, std::uint32_t p1, std::uint32_t p2) {
+                if (index != 0) return dxi_module_request_hook(index, p0, p1, p2);
+                counts.push_back(p0);
+                return 0;
+            });
+        std::ifstream in(RESTARTED_IMAGE, std::ios::binary);
+        const std::vector<char> image{std::istreambuf_iterator<char>(in), {}};
+        ASSERT_EQ(
+            flash::replace(flash::Path("/a.bin"), image.data(), image.size(), {.missing = true}),
+            fs_error::kNone);
+        static modules::Instance module;
+        ASSERT_EQ(modules::load(module, "restarted", "/a.bin"), kernel::kSuccess);
+        ASSERT_EQ(modules::start(module), kernel::kSuccess);
+        testing_kernel::sleep_ms(2000);
+        EXPECT_EQ(counts, (std::vector<std::uint32_t>{1, 0, 0}));
+        EXPECT_EQ(modules::unload(module), kernel::kSuccess);
     });
 }
 

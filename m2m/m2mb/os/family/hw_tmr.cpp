@@ -11,15 +11,12 @@ constexpr std::uint32_t kExpired = 0;  // the only event
 
 struct Timer {
     M2MB_HWTMR_T* timer;
-    M2MB_RM_CLIENT_T* client;
     M2MB_RM_LATE_T late;
 };
 
 // In the timer service's context: must not wait.
 void expired(M2MB_HWTMR_T*, void* argument) {
-    auto* timer = static_cast<Timer*>(argument);
-    m2mb_rm_event_without_wait(&timer->late, M2MB_FAMILY_HWTMR, rm::to_word(timer), kExpired,
-                               timer->client);
+    m2mb_rm_event_without_wait(&static_cast<Timer*>(argument)->late);
 }
 
 M2MB_HWTMR_RESULT end(Timer* timer) {
@@ -57,7 +54,7 @@ M2MB_HWTMR_RESULT init(rm::Call& call, const M2MB_HWTMR_INIT_T& given) {
     if ((record->long_period & 1) == 0) request.period_high = 0;
     auto timer = m2mb::make<Timer>();
     if (timer == nullptr) return M2MB_HWTMR_NO_MEMORY;
-    timer->client = call.client;
+    timer->late = m2mb_rm_late(M2MB_FAMILY_HWTMR, rm::to_word(timer.get()), kExpired, call.client);
     const M2MB_HWTMR_RESULT made = make(*timer, request, request.auto_restart != 0);
     if (made != M2MB_HWTMR_SUCCESS) return made;
 
@@ -74,14 +71,22 @@ M2MB_HWTMR_RESULT deinit(rm::Call& call, const M2MB_REQUEST_T& request) {
     return timer != nullptr ? end(timer) : M2MB_HWTMR_NULL_ARGUMENT;
 }
 
-M2MB_HWTMR_RESULT start(rm::Call& call, const M2MB_REQUEST_T& request) {
-    Timer* timer = Handles::find(call, request.handle);
-    return timer != nullptr ? m2mb_hwTmr_start(timer->timer) : M2MB_HWTMR_NULL_ARGUMENT;
+M2MB_HWTMR_RESULT start(rm::Call& call, const M2MB_HWTMR_START_T& request) {
+    Timer* timer = Handles::find(call, request.timer);
+    if (timer == nullptr) return M2MB_HWTMR_NULL_ARGUMENT;
+    // No expiry of the run before may take the new number.
+    if (timer->timer->state == M2MB_HWTMR_RUNNING) m2mb_hwTmr_stop(timer->timer);
+    m2mb_rm_withdraw(&timer->late);
+    timer->late.run = request.run;
+    return m2mb_hwTmr_start(timer->timer);
 }
 
 M2MB_HWTMR_RESULT stop(rm::Call& call, const M2MB_REQUEST_T& request) {
     Timer* timer = Handles::find(call, request.handle);
-    return timer != nullptr ? m2mb_hwTmr_stop(timer->timer) : M2MB_HWTMR_NULL_ARGUMENT;
+    if (timer == nullptr) return M2MB_HWTMR_NULL_ARGUMENT;
+    const M2MB_HWTMR_RESULT result = m2mb_hwTmr_stop(timer->timer);
+    if (result == M2MB_HWTMR_SUCCESS) m2mb_rm_withdraw(&timer->late);
+    return result;
 }
 
 M2MB_HWTMR_RESULT set_item(rm::Call& call, const M2MB_HWTMR_ITEM_T& request) {

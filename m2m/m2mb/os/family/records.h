@@ -20,9 +20,9 @@ static_assert(sizeof(M2MB_OS_RAM_INFO_T) == 12);
 // is the M2MB_HWTMR_T of os/hw_tmr.h.
 enum M2MB_HWTMR_SUBFUNCTION : std::uint16_t {
     M2MB_HWTMR_INIT = 0,
-    M2MB_HWTMR_DEINIT = 1,  // M2MB_REQUEST_T, here and in the next two
+    M2MB_HWTMR_DEINIT = 1,  // M2MB_REQUEST_T
     M2MB_HWTMR_START = 2,
-    M2MB_HWTMR_STOP = 3,
+    M2MB_HWTMR_STOP = 3,  // M2MB_REQUEST_T
     M2MB_HWTMR_SET_ITEM = 4,
     M2MB_HWTMR_TIME = 5,
 };
@@ -39,6 +39,13 @@ struct M2MB_HWTMR_INIT_T {
     std::uint32_t period_high;
 };
 static_assert(sizeof(M2MB_HWTMR_INIT_T) == 24);
+
+struct M2MB_HWTMR_START_T {
+    std::uint16_t size;
+    std::uint16_t run;  // comes back with each expiry, so that those of an earlier start are known
+    std::uint32_t timer;
+};
+static_assert(sizeof(M2MB_HWTMR_START_T) == 8);
 
 struct M2MB_HWTMR_ITEM_T {
     std::uint16_t size;
