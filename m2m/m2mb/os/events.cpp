@@ -55,7 +55,7 @@ M2MB_OS_RESULT_E m2mb_os_ev_getItem(M2MB_OS_EV_T* events, std::uint32_t selector
     if (status != kernel::kSuccess) return os::result(status);
     switch (selector) {
         case M2MB_OS_EV_SEL_CMD_NAME:
-            return os::give_text(out, length, info.name);
+            return os::give_text(out, length, events->label != nullptr ? events->label : info.name);
         case M2MB_OS_EV_SEL_CMD_USER_DATA:
             return os::give_text(out, length, events->label);
         case M2MB_OS_EV_SEL_CMD_WAITERS:

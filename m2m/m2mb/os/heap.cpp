@@ -15,7 +15,9 @@ bool may_take(std::uint32_t bytes) {
     if (!os::serves_module()) return true;
     std::uint32_t free = 0;
     m2mb_os_getMemInfo(M2MB_OS_MEMPOOL_FREE_BYTES, &free);
-    return free >= kReserve && bytes <= free - kReserve;
+    if (free >= kReserve && bytes <= free - kReserve) return true;
+    if (M2MB_OS_TASK_T* self = m2mb_os_taskSelf()) self->error = M2MB_OS_NO_MEMORY;
+    return false;
 }
 
 // Tells the calling task why it got nothing.

@@ -57,7 +57,7 @@ M2MB_OS_RESULT_E m2mb_os_mtx_getItem(M2MB_OS_MTX_T* mutex, std::uint32_t selecto
     if (status != kernel::kSuccess) return os::result(status);
     switch (selector) {
         case M2MB_OS_MTX_SEL_CMD_NAME:
-            return os::give_text(out, length, info.name);
+            return os::give_text(out, length, mutex->label != nullptr ? mutex->label : info.name);
         case M2MB_OS_MTX_SEL_CMD_USER_DATA:
             return os::give_text(out, length, mutex->label);
         case M2MB_OS_MTX_SEL_CMD_INHERIT:

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <vector>
 
+#include "m2m/m2mb/os/owned.h"
 #include "m2m/m2mb/os/testing.h"
 
 namespace {
@@ -193,6 +194,17 @@ TEST(Pool, HandsOutBlocksOfItsKind) {
         EXPECT_EQ(m2mb_os_memPool_lastError(pool), M2MB_OS_NO_MEMORY);
         EXPECT_STREQ(larger, "kept");
         EXPECT_TRUE(larger > area && larger + 100 <= area + 400);
+    });
+}
+
+TEST(Objects, TellTheirUserDataAsTheirName) {
+    testing_kernel::run([] {
+        m2mb_os_init();
+        M2MB_OS_MTX_T* mutex = m2mb::make_mutex("name");
+        m2mb_os_mtx_setItem(mutex, M2MB_OS_MTX_SEL_CMD_USER_DATA, "later");
+        char name[8];
+        m2mb_os_mtx_getItem(mutex, M2MB_OS_MTX_SEL_CMD_NAME, name, sizeof name);
+        EXPECT_STREQ(name, "later");
     });
 }
 

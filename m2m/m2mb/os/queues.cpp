@@ -85,7 +85,7 @@ M2MB_OS_RESULT_E m2mb_os_q_getItem(M2MB_OS_Q_T* queue, std::uint32_t selector, v
     if (status != kernel::kSuccess) return os::result(status);
     switch (selector) {
         case M2MB_OS_Q_SEL_CMD_NAME:
-            return os::give_text(out, length, info.name);
+            return os::give_text(out, length, queue->label != nullptr ? queue->label : info.name);
         case M2MB_OS_Q_SEL_CMD_USER_DATA:
             return os::give_text(out, length, queue->label);
         case M2MB_OS_Q_SEL_CMD_MSG_WORDS:

@@ -78,7 +78,8 @@ M2MB_OS_RESULT_E m2mb_os_sem_getItem(M2MB_OS_SEM_T* semaphore, std::uint32_t sel
     if (status != kernel::kSuccess) return os::result(status);
     switch (selector) {
         case M2MB_OS_SEM_SEL_CMD_NAME:
-            return os::give_text(out, length, info.name);
+            return os::give_text(out, length,
+                                 semaphore->label != nullptr ? semaphore->label : info.name);
         case M2MB_OS_SEM_SEL_CMD_USER_DATA:
             return os::give_text(out, length, semaphore->label);
         case M2MB_OS_SEM_SEL_CMD_TYPE:

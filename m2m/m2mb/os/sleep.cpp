@@ -1,8 +1,31 @@
 // A sleep is a wait for a semaphore that a timer posts.
+#include <utility>
+
 #include "m2m/m2mb/os/hw_tmr.h"
 #include "m2m/m2mb/os/tasks.h"
 
 namespace {
+
+using State = os::SleepState;
+
+using os::Sleeper;
+
+State load(const State& state) { return __atomic_load_n(&state, __ATOMIC_SEQ_CST); }
+
+bool change(State& state, State from, State to) {
+    return __atomic_compare_exchange_n(&state, &from, to, false, __ATOMIC_SEQ_CST,
+                                       __ATOMIC_SEQ_CST);
+}
+
+void expired(M2MB_HWTMR_T*, void* argument) {
+    Sleeper& sleeper = *static_cast<Sleeper*>(argument);
+    State before;
+    do {
+        before = load(sleeper.state);
+        if (before == State::kCutShort || before == State::kOver) return;
+    } while (!change(sleeper.state, before, State::kOver));
+    if (before != State::kWaking) m2mb_os_sem_put(sleeper.sleep->semaphore);
+}
 
 M2MB_OS_SEM_T* make_semaphore() {
     M2MB_OS_SEM_ATTR_T* attr = nullptr;
@@ -16,47 +39,57 @@ M2MB_OS_SEM_T* make_semaphore() {
     return semaphore;
 }
 
-M2MB_HWTMR_T* start_timer(std::uint32_t ticks, M2MB_OS_SEM_T* semaphore) {
-    const auto post = [](M2MB_HWTMR_T*, void* argument) {
-        m2mb_os_sem_put(static_cast<M2MB_OS_SEM_T*>(argument));
-    };
+void start_timer(std::uint32_t ticks, Sleeper& sleeper) {
     M2MB_HWTMR_ATTR_T* attr = nullptr;
     m2mb_hwTmr_setAttrItem(&attr, 4, M2MB_HWTMR_SEL_CMD_CREATE_ATTR, M2MB_HWTMR_SEL_CMD_CALLBACK,
                            M2MB_HWTMR_SEL_CMD_ARGUMENT, M2MB_HWTMR_SEL_CMD_AUTO_START, nullptr,
-                           static_cast<M2MB_HWTMR_CALLBACK>(post), semaphore, 1);
+                           expired, &sleeper, 1);
     const auto ms = static_cast<std::uint64_t>(ticks * m2mb_os_getSysTickDuration_ms());
     m2mb_hwTmr_setAttrPeriod(attr, ms * 1000);
-    M2MB_HWTMR_T* timer = nullptr;
-    m2mb_hwTmr_init(&timer, &attr);
-    return timer;
+    m2mb_hwTmr_init(&sleeper.sleep->timer, &attr);
 }
 
-M2MB_OS_RESULT_E sleep(std::uint32_t ticks, os::Sleep& sleep) {
+// The timer first: it posts the semaphore.
+void tidy(os::Sleep& sleep) {
+    m2mb_hwTmr_deinit(std::exchange(sleep.timer, nullptr));
+    m2mb_os_sem_deinit(std::exchange(sleep.semaphore, nullptr));
+}
+
+M2MB_OS_RESULT_E wait(std::uint32_t ticks, Sleeper& sleeper) {
+    os::Sleep& sleep = *sleeper.sleep;
     sleep.semaphore = make_semaphore();
     if (sleep.semaphore == nullptr) return M2MB_OS_NO_SEMAPHORE;
-    sleep.timer = start_timer(ticks, sleep.semaphore);
-    if (sleep.timer == nullptr) {
-        m2mb_os_sem_deinit(sleep.semaphore);
-        return M2MB_OS_TIMER_FAILED;
+    start_timer(ticks, sleeper);
+    if (sleep.timer == nullptr) return M2MB_OS_TIMER_FAILED;
+    change(sleeper.state, State::kPreparing, State::kAsleep);
+    if (load(sleeper.state) == State::kCutShort) return M2MB_OS_WAIT_ABORTED;
+    while (m2mb_os_sem_get(sleep.semaphore, M2MB_OS_WAIT_FOREVER) == M2MB_OS_WAIT_ABORTED) {
     }
-    do {
-        m2mb_os_sem_get(sleep.semaphore, M2MB_OS_WAIT_FOREVER);
-    } while (sleep.result == M2MB_OS_NOT_ABORTED);
-    m2mb_os_sem_deinit(sleep.semaphore);
-    m2mb_hwTmr_deinit(sleep.timer);
     return sleep.result;
 }
 
-M2MB_OS_RESULT_E wake(os::Sleep& sleep) {
-    if (sleep.result != M2MB_OS_SUCCESS) return M2MB_OS_SUCCESS;  // somebody does it already
-    // The sleeper may wake by itself meanwhile. It must not delete the timer that is being stopped:
-    // while it finds this result it waits on.
-    sleep.result = M2MB_OS_NOT_ABORTED;
+M2MB_OS_RESULT_E sleep(std::uint32_t ticks, Sleeper& sleeper) {
+    sleeper.state = State::kPreparing;
+    const M2MB_OS_RESULT_E result = wait(ticks, sleeper);
+    sleeper.state = State::kOver;
+    tidy(*sleeper.sleep);
+    sleeper.state = State::kAwake;
+    return result;
+}
+
+// In the state `kWaking`.
+M2MB_OS_RESULT_E wake(M2MB_OS_TASK_T& task) {
+    os::Sleep& sleep = *task.sleeper.sleep;
     const M2MB_HWTMR_RESULT stopped = m2mb_hwTmr_stop(sleep.timer);
-    sleep.result = stopped == M2MB_HWTMR_SUCCESS ? M2MB_OS_WAIT_ABORTED : M2MB_OS_SUCCESS;
+    if (stopped == M2MB_HWTMR_SUCCESS) {
+        sleep.result = M2MB_OS_WAIT_ABORTED;
+    } else if (change(task.sleeper.state, State::kWaking, State::kAsleep)) {
+        // The timer ends the sleep, when its time comes or at once.
+        return stopped == M2MB_HWTMR_STOPPED ? M2MB_OS_SUCCESS : M2MB_OS_NOT_ABORTED;
+    }
+    task.sleeper.state = State::kOver;
     m2mb_os_sem_put(sleep.semaphore);
-    const bool done = stopped == M2MB_HWTMR_SUCCESS || stopped == M2MB_HWTMR_STOPPED;
-    return done ? M2MB_OS_SUCCESS : M2MB_OS_NOT_ABORTED;
+    return M2MB_OS_SUCCESS;
 }
 
 }  // namespace
@@ -64,11 +97,12 @@ M2MB_OS_RESULT_E wake(os::Sleep& sleep) {
 namespace os {
 
 void abandon_sleep(M2MB_OS_TASK_T& task) {
-    if (task.sleep == nullptr) return;
-    m2mb_hwTmr_deinit(task.sleep->timer);
-    m2mb_os_sem_deinit(task.sleep->semaphore);
-    m2mb_os_free(task.sleep);
-    task.sleep = nullptr;
+    Sleep* sleep = std::exchange(task.sleeper.sleep, nullptr);
+    if (sleep == nullptr) return;
+    task.sleeper.state = State::kOver;
+    tidy(*sleep);
+    m2mb_os_free(sleep);
+    task.sleeper.state = State::kAwake;
 }
 
 }  // namespace os
@@ -78,19 +112,21 @@ M2MB_OS_RESULT_E m2mb_os_taskSleep(std::uint32_t ticks) {
     M2MB_OS_TASK_T* self = m2mb_os_taskSelf();
     if (self == nullptr) {
         os::Sleep own{};
-        return sleep(ticks, own);
+        Sleeper sleeper{&own, State::kAwake};
+        return sleep(ticks, sleeper);
     }
-    auto* own = static_cast<os::Sleep*>(m2mb_os_calloc(sizeof(os::Sleep)));
-    if (own == nullptr) return M2MB_OS_NO_MEMORY;
-    self->sleep = own;
-    const M2MB_OS_RESULT_E result = sleep(ticks, *own);
-    self->sleep = nullptr;
-    m2mb_os_free(own);
+    self->sleeper.sleep = static_cast<os::Sleep*>(m2mb_os_calloc(sizeof(os::Sleep)));
+    if (self->sleeper.sleep == nullptr) return M2MB_OS_NO_MEMORY;
+    const M2MB_OS_RESULT_E result = sleep(ticks, self->sleeper);
+    m2mb_os_free(std::exchange(self->sleeper.sleep, nullptr));
     return result;
 }
 
 M2MB_OS_RESULT_E m2mb_os_taskWaitAbort(M2MB_OS_TASK_T* task) {
     if (const auto wrong = os::check(task)) return wrong;
-    if (task->sleep != nullptr) return wake(*task->sleep);
+    State& state = task->sleeper.state;
+    if (change(state, State::kPreparing, State::kCutShort)) return M2MB_OS_SUCCESS;
+    if (change(state, State::kAsleep, State::kWaking)) return wake(*task);
+    if (load(state) != State::kAwake) return M2MB_OS_SUCCESS;  // it wakes already
     return os::result(kernel::thread_wait_abort(&task->thread));
 }

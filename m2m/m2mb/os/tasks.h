@@ -14,6 +14,22 @@ struct Sleep {
 };
 static_assert(sizeof(Sleep) == 12);
 
+// Only who takes a sleep from `kAsleep` may touch it, and its semaphore is posted once. Tasks of a
+// module are switched anywhere, so each step is one atomic operation.
+enum class SleepState : std::uint8_t {
+    kAwake,
+    kPreparing,  // it has no timer yet
+    kCutShort,   // woken while it prepared
+    kAsleep,
+    kWaking,  // somebody stops its timer
+    kOver,
+};
+
+struct Sleeper {
+    Sleep* sleep;  // during `m2mb_os_taskSleep`
+    SleepState state;
+};
+
 }  // namespace os
 
 struct M2MB_OS_TASK_T {
@@ -21,7 +37,7 @@ struct M2MB_OS_TASK_T {
 
     std::uint32_t tag;
     kernel::Thread thread;
-    os::Sleep* sleep;  // while it is in `m2mb_os_taskSleep`
+    os::Sleeper sleeper;
     const char* label;
     std::uint32_t error;
     std::uint32_t result;

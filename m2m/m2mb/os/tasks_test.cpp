@@ -4,7 +4,9 @@
 #include <string>
 #include <vector>
 
+#include "m2m/m2mb/os/hw_tmr.h"
 #include "m2m/m2mb/os/system.h"
+#include "m2m/m2mb/os/tasks.h"
 #include "m2m/m2mb/os/testing.h"
 #include "platform/hw/clock.h"
 
@@ -205,6 +207,20 @@ TEST(Sleep, LastsItsTicksUnlessAborted) {
         m2mb_os_taskDelete(task);
         EXPECT_EQ(timer_armed_count(), armed);
         EXPECT_EQ(free_bytes(), before);
+    });
+}
+
+TEST(Sleep, GoesOnWhenItsTimerCannotBeStopped) {
+    testing_kernel::run([] {
+        testing_os::start();
+        M2MB_OS_TASK_T* task = testing_os::task("sleeper", 50, sleep_long);
+        M2MB_HWTMR_T& timer = *task->sleeper.sleep->timer;
+        timer.state = M2MB_HWTMR_CREATED;
+        EXPECT_EQ(m2mb_os_taskWaitAbort(task), 55u);
+        EXPECT_TRUE(results.empty());
+        timer.state = M2MB_HWTMR_RUNNING;
+        EXPECT_EQ(m2mb_os_taskWaitAbort(task), M2MB_OS_SUCCESS);
+        EXPECT_EQ(results, (std::vector<std::uint32_t>{M2MB_OS_WAIT_ABORTED}));
     });
 }
 
