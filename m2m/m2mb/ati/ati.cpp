@@ -163,11 +163,13 @@ int m2mb_ati_init(M2MB_ATI_T** out, std::int32_t instance, M2MB_ATI_CALLBACK cal
 
 int m2mb_ati_deinit(M2MB_ATI_T* handle) {
     if (!is_open(handle)) return m2mb::kInvalid;
-    if (VSD_Attach(handle->user_port, HW_ASC_NULL) < 0) {
+    const std::uint32_t user_port = handle->user_port;
+    const std::uint32_t saved_port = handle->saved_port;
+    if (VSD_Attach(user_port, HW_ASC_NULL) < 0) {
         TRACE(ERROR, "m2mb_ati_deinit: detach ERROR");
         return m2mb::kFailed;
     }
-    if (VSD_Reattach(handle->user_port, handle->saved_port) < 0) {
+    if (VSD_Reattach(user_port, saved_port) < 0) {
         TRACE(ERROR, "m2mb_ati_deinit: reattach ERROR");
         return m2mb::kFailed;
     }
@@ -175,6 +177,12 @@ int m2mb_ati_deinit(M2MB_ATI_T* handle) {
     g_open[handle->instance] = nullptr;
     m2mb_os_free(handle);
     return m2mb::kDone;
+}
+
+void m2mb_ati_release(M2MB_ATI_T* handle) {
+    if (m2mb_ati_deinit(handle) != m2mb::kFailed || !is_open(handle)) return;
+    g_open[handle->instance] = nullptr;
+    m2mb_os_free(handle);
 }
 
 int m2mb_ati_send_cmd(M2MB_ATI_T* handle, const void* data, std::uint32_t length) {

@@ -34,6 +34,7 @@ int m2mb_ati_init(M2MB_ATI_T** out, std::int32_t instance, M2MB_ATI_CALLBACK cal
                   void* user_data);
 // Gives the port back. 1; 0: it could not; -1: a null or unknown handle.
 int m2mb_ati_deinit(M2MB_ATI_T* handle);
+void m2mb_ati_release(M2MB_ATI_T* handle);  // the firmware's own: it goes, with the port or without
 // All or nothing. 1; 0: there is no room (4095 bytes at most wait), or the handle is unknown; -1:
 // no data.
 int m2mb_ati_send_cmd(M2MB_ATI_T* handle, const void* data, std::uint32_t length);

@@ -18,7 +18,22 @@ Device& device_of(void* argument) { return *static_cast<Device*>(argument); }
 
 }  // namespace
 
+kron_mutex_t changing;
+
+bool Device::Watch::is_closed() const {
+    const Device* device = newest_;
+    while (device != nullptr && device->serial_ != serial_) device = device->older_;
+    return device == nullptr;
+}
+
+Device::Device(std::uint32_t index, std::uint32_t context) : index_(index), context_(context) {
+    newest_ = this;
+}
+
 Device::~Device() {
+    Device** link = &newest_;
+    while (*link != this) link = &(*link)->older_;
+    *link = older_;
     stop();
     if (events_ != nullptr) m2mb_os_ev_deinit(events_);
 }
@@ -76,9 +91,10 @@ bool Device::receive() {
         tell_received();
         return true;
     }
+    const Watch watch(*this);
     is_receiving_ = true;  // the bytes may come before the call returns
     if (dxi_UART_Receive(port_, buffer_.data(), buffer_.size(), this) == 0) return true;
-    is_receiving_ = false;
+    if (!watch.is_closed()) is_receiving_ = false;
     return false;
 }
 
@@ -124,55 +140,66 @@ void Device::tell(std::uint32_t event, std::uint16_t size, void* parameter) {
 }
 
 Device::Waited Device::wait(std::uint32_t event, std::uint32_t timeout_ms) {
+    const Watch watch(*this);
     std::uint32_t actual;
     const std::uint32_t result =
         m2mb_os_ev_get(events_, event, M2MB_OS_EV_GET_ANY_AND_CLEAR, &actual,
                        timeout_ms == 0 ? M2MB_OS_WAIT_FOREVER : m2mb_os_ms2ticks(timeout_ms));
-    if (result == kernel::kDeleted) return Waited::kClosed;
+    if (watch.is_closed()) return Waited::kClosed;
     return result == kernel::kSuccess ? Waited::kCame : Waited::kNotInTime;
 }
 
 int Device::read(std::span<std::uint8_t> to) {
+    const Watch watch(*this);
     if (received_ == 0 && config_.callback == nullptr) {
         listen();
-        if (wait(kReceived, config_.read_timeout) == Waited::kClosed) return -1;
+        if (watch.is_closed() || wait(kReceived, config_.read_timeout) == Waited::kClosed) {
+            return m2mb::kDeviceError;
+        }
     }
     const std::uint32_t waiting = received_ - read_;
     const std::uint32_t count = std::min<std::uint32_t>(to.size(), waiting);
-    TRACE(DEBUG, "%s@%d: reading %u/%u Bytes", __func__, __LINE__, unsigned(count),
-          unsigned(waiting));
     std::copy_n(buffer_.begin() + read_, count, to.begin());
     read_ += count;
     if (count == waiting && count != 0) {
         received_ = read_ = 0;
         m2mb_os_ev_set(events_, kReceived, M2MB_OS_EV_CLEAR);
     }
-    listen();
+    if (!watch.is_closed()) listen();
+    TRACE(DEBUG, "%s@%d: reading %u/%u Bytes", __func__, __LINE__, unsigned(count),
+          unsigned(waiting));
     return static_cast<int>(count);
 }
 
 int Device::write(std::span<const std::uint8_t> data) {
-    TRACE(DEBUG, "m2mb_uart_write handle->portId= %u", unsigned(port_));
-    transmitted_ = 0;
-    m2mb_os_ev_set(events_, kTransmitted, M2MB_OS_EV_CLEAR);
+    const Watch watch(*this);
     const bool waits = config_.callback == nullptr;
-    if (dxi_UART_Transmit(port_, data.data(), data.size(), this) != 0) return -1;
+    transmitted_ = 0;
+    TRACE(DEBUG, "m2mb_uart_write handle->portId= %u", unsigned(port_));
+    if (!watch.is_closed()) m2mb_os_ev_set(events_, kTransmitted, M2MB_OS_EV_CLEAR);
+    if (watch.is_closed() || dxi_UART_Transmit(port_, data.data(), data.size(), this) != 0) {
+        return m2mb::kDeviceError;
+    }
     if (!waits) return 0;
-    const Waited waited = wait(kTransmitted, config_.write_timeout);
-    if (waited == Waited::kClosed) return -1;
-    if (waited == Waited::kNotInTime) cancel_write();
-    return static_cast<int>(transmitted_);
+    const Waited waited =
+        watch.is_closed() ? Waited::kClosed : wait(kTransmitted, config_.write_timeout);
+    if (waited == Waited::kClosed) return m2mb::kDeviceError;
+    return waited == Waited::kCame ? static_cast<int>(transmitted_) : cancel_write(watch);
 }
 
-// The caller's data must not stay in use.
-void Device::cancel_write() {
+// The caller's data must not stay in use. Answers as `write` does.
+int Device::cancel_write(const Watch& watch) {
+    const Lock lock(changing);
+    if (watch.is_closed()) return m2mb::kDeviceError;
+    const int transmitted = static_cast<int>(transmitted_);
     std::uint32_t transmitting = 1;
     dxi_UART_Ioctl(port_, DXI_UART_IS_TRANSMITTING, &transmitting);
-    if (transmitting == 0) return;
+    if (transmitting == 0) return static_cast<int>(transmitted_);
     std::uint32_t has_power = 1;
     dxi_UART_Get_Power_State(port_, &has_power);
     stop();
     if (start() == 0 && has_power == 0) dxi_UART_Power_Off(port_);
+    return transmitted;
 }
 
 }  // namespace uart_family

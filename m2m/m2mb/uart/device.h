@@ -6,6 +6,7 @@
 #include <span>
 
 #include "core/buses/uart/dxi_uart.h"
+#include "core/kernel/mutexes.h"
 #include "m2m/m2mb/os/os.h"
 #include "m2m/m2mb/uart/uart.h"
 
@@ -13,9 +14,23 @@ namespace uart_family {
 
 inline constexpr std::uint32_t kDevices = 24;
 
+// Held while a device changes hands or settings.
+extern kron_mutex_t changing;
+
 class Device {
   public:
-    Device(std::uint32_t index, std::uint32_t context) : index_(index), context_(context) {}
+    // Any kernel call may let another task close the device. Asked after one, this says whether it
+    // may still be touched.
+    class Watch {
+      public:
+        explicit Watch(const Device& device) : serial_(device.serial_) {}
+        bool is_closed() const;
+
+      private:
+        std::uint32_t serial_;
+    };
+
+    Device(std::uint32_t index, std::uint32_t context);
     ~Device();
     Device(const Device&) = delete;
     Device& operator=(const Device&) = delete;
@@ -47,10 +62,15 @@ class Device {
     void on_received(std::uint32_t count);
     void tell_received();
     void on_transmitted(std::uint32_t count);
-    void cancel_write();
+    int cancel_write(const Watch& watch);
     enum class Waited { kCame, kNotInTime, kClosed };  // closed: nothing here may be touched
     Waited wait(std::uint32_t event, std::uint32_t timeout_ms);
 
+    static inline Device* newest_;  // of all that are open
+    static inline std::uint32_t last_serial_;
+
+    Device* older_ = newest_;
+    const std::uint32_t serial_ = ++last_serial_;
     const std::uint32_t index_;
     const std::uint32_t context_;
     dxi_uart_handle port_ = 0;

@@ -18,13 +18,13 @@ TRACE_SOURCE("m2mb_uart", TC_UART);
 
 namespace {
 
+using uart_family::changing;
 using uart_family::Device;
 using uart_family::kDevices;
 
 std::array<Device*, kDevices> in_use;
 std::array<Device*, kDevices> lenders;
-kron_mutex_t changing;  // held while a device changes hands
-int modem_line = -1;    // none told yet
+int modem_line = -1;  // none told yet
 
 Device* find(int handle) {
     auto* device = reinterpret_cast<Device*>(handle);
@@ -134,11 +134,12 @@ void on_modem_line(std::uint32_t, std::uint32_t value, std::uint32_t) {
 // ---- Requests for the state of the port
 
 int switch_power(Device& device, bool on) {
+    const Device::Watch watch(device);
+    const dxi_uart_handle port = device.port();
     TRACE(DEBUG, "%s@%d: switching %s UART...", __func__, __LINE__, on ? "on" : "off");
-    const int result = on ? dxi_UART_Power_On(device.port()) : dxi_UART_Power_Off(device.port());
+    const int result = on ? dxi_UART_Power_On(port) : dxi_UART_Power_Off(port);
     if (result != 0) return m2mb::kDeviceError;
-    // The user may have closed it in a callback.
-    if (on && find(handle_of(&device)) != nullptr) device.listen();
+    if (on && !watch.is_closed()) device.listen();
     TRACE(DEBUG, "%s@%d: SUCCESS", __func__, __LINE__);
     return m2mb::kDeviceOk;
 }
@@ -169,9 +170,16 @@ int control(Device& device, std::uint32_t request, std::uint32_t argument) {
         auto* out = reinterpret_cast<std::uint32_t*>(argument);
         return out == nullptr ? m2mb::kDeviceError : get_state(device, request, out);
     }
+    const Device::Watch watch(device);
     const bool had_callback = device.config().callback != nullptr;
-    const int result = uart_family::change_or_tell(device, request, argument);
-    if (!had_callback && device.config().callback != nullptr) device.tell_waiting();
+    const int result = [&] {
+        const Lock lock(changing);
+        return watch.is_closed() ? m2mb::kDeviceError
+                                 : uart_family::change_or_tell(device, request, argument);
+    }();
+    if (!had_callback && !watch.is_closed() && device.config().callback != nullptr) {
+        device.tell_waiting();
+    }
     return result;
 }
 

@@ -251,4 +251,23 @@ TEST(UartFamily, ClosesWhileItSends) {
     });
 }
 
+TEST(UartFamily, IsClosedBetweenTheWakingOfItsReaderAndItsTurn) {
+    with_host([](testing_uart::Host& host) {
+        static int handle, result;
+        handle = m2mb_uart_open("/dev/tty0", kModule);
+        M2MB_OS_TASK_T* reader = testing_os::task("reader", 200, [](void*) {
+            char bytes[8];
+            result = m2mb_uart_read(handle, bytes, sizeof bytes);
+        });
+        sleep_ms(20);
+        m2mb_os_taskSuspend(reader);
+        host.send("abc");
+        sleep_ms(20);
+        EXPECT_EQ(0, m2mb_uart_close(handle));
+        m2mb_os_taskResume(reader);
+        sleep_ms(20);
+        EXPECT_EQ(-1, result);
+    });
+}
+
 }  // namespace

@@ -6,7 +6,7 @@
 
 namespace {
 
-using Handles = rm::Handles<M2MB_FAMILY_ATI, M2MB_ATI_T*, m2mb_ati_deinit>;
+using Handles = rm::Handles<M2MB_FAMILY_ATI, M2MB_ATI_T*, m2mb_ati_release>;
 using Transfer = M2MB_ATI_TRANSFER_T;
 
 int init(rm::Call& call, const M2MB_ATI_INIT_T& request) {

@@ -4,6 +4,7 @@
 #include "m2m/m2mb/rm/family.h"
 #include "m2m/m2mb/uart/family/records.h"
 #include "m2m/m2mb/uart/uart.h"
+#include "m2m/serial/tal_io.h"
 
 namespace {
 
@@ -14,6 +15,8 @@ using Transfer = M2MB_UART_TRANSFER_T;
 constexpr M2MB_UART_CALLBACK kForward = Handles::forward;
 
 int open(rm::Call& call, const M2MB_UART_OPEN_T& request) {
+    // The serial layer's alone: a port that a module had lent would come back after its stop.
+    if (request.context == kTalIoLendable) return m2mb::kDeviceError;
     const int uart = m2mb_uart_open(request.path, request.context);
     if (uart == m2mb::kDeviceError) return uart;
     return Handles::adopt(call, request.handle, uart) ? uart : m2mb::kDeviceError;

@@ -37,13 +37,15 @@ TEST(UartOfModule, OpensWhereAnotherOneWas) {
         const testing_uart::Host host(0);
         start_uarts();
         testing_rm::Client client = testing_rm::new_client();
-        const auto open = [&](std::uint32_t handle) {
+        const auto open = [&](std::uint32_t handle, std::uint32_t context = 0) {
             M2MB_UART_OPEN_T request{};
             request.size = sizeof request;
             request.handle = handle;
+            request.context = context;
             request.path = "/dev/tty0";
             return client.ask(M2MB_FAMILY_UART, M2MB_UART_OPEN, request).result;
         };
+        EXPECT_EQ(open(1, 0x80000000), -1) << "the serial layer's context";
         std::set<int> known;
         for (bool is_new = true; is_new;) {
             const int uart = open(known.size() + 1);
