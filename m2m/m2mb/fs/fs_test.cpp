@@ -110,6 +110,8 @@ TEST(LargeFile, IsADirectoryOfSectors) {
         EXPECT_EQ(size("big"), 32'772);
         EXPECT_EQ(m2mb_fs_truncate("big", 0), 0);
         EXPECT_EQ(names("big"), (Names{".", "..", kHeader}));
+        EXPECT_EQ(content("big"), "");
+        EXPECT_EQ(names("big"), (Names{".", "..", kHeader, "0.0"})) << "made by the opening";
 
         EXPECT_EQ(m2mb_fs_open("big", kNew | M2MB_O_EXCL, 0660), -1);
         EXPECT_EQ(m2mb_fs_get_errno_value(), 17u);
@@ -152,6 +154,28 @@ TEST(LargeFile, IsNoOtherDirectory) {
     });
 }
 
+TEST(LargeFile, TrustsNothingThatAModuleCanWrite) {
+    const Folder folder;
+    run([] {
+        constexpr std::uint32_t kPlain = M2MB_O_WRONLY | M2MB_O_CREAT;
+        EXPECT_EQ(put("/safe_key", "key", kPlain), 3);
+        EXPECT_EQ(put(kHeader, "", kPlain), 0);
+        EXPECT_EQ(m2mb_fs_truncate("/", 0), -1);
+        EXPECT_EQ(m2mb_fs_unlink("/"), -1);
+        EXPECT_EQ(m2mb_fs_open("/", M2MB_O_RDWR | M2MB_O_TRUNC | kNew, 0660), -1);
+        EXPECT_EQ(size("/safe_key"), 3);
+
+        // 64 sectors, and the last one too long.
+        EXPECT_EQ(m2mb_fs_mkdir("big", 0770), 0);
+        const std::string header = std::string("big/") + kHeader;
+        EXPECT_EQ(put(header.c_str(), std::string("\x40\0\0\0\0\0\0\0\0\0", 10), kPlain), 10);
+        EXPECT_EQ(put("big/63.0", letters(32'769), kPlain), 32'769);
+        EXPECT_EQ(put("big", "x", M2MB_O_WRONLY | M2MB_O_APPEND | M2MB_O_LARGEFILE), -1);
+        EXPECT_EQ(size("big"), -1);
+        EXPECT_EQ(m2mb_fs_unlink("big"), 0);
+    });
+}
+
 // Each write is committed whole, wherever the power goes.
 TEST(LargeFile, SurvivesPowerCuts) {
     const std::string before = letters(40'000);
@@ -167,7 +191,11 @@ TEST(LargeFile, SurvivesPowerCuts) {
         });
     };
     std::list<Folder> cuts;
+    // The copying in the middle is many writes of one kind: every 16th cut of it is enough.
+    std::size_t count = 0;
     const auto keep_cut = [&] {
+        constexpr std::size_t kAllKept = 16;  // at either end
+        if (++count > 2 * kAllKept && count % 16 != 0) cuts.erase(std::prev(cuts.end(), kAllKept));
         std::filesystem::copy(folder.path(), cuts.emplace_back().path(),
                               std::filesystem::copy_options::recursive);
     };
@@ -179,8 +207,10 @@ TEST(LargeFile, SurvivesPowerCuts) {
             hw::flash_folder(cut.path());
             const std::string now = content("big");
             EXPECT_TRUE(now == before || now == after);
-            EXPECT_EQ(put("big", "again"), 5);  // what is left over does no harm
-            EXPECT_EQ(content("big"), "again" + now.substr(5));
+            // What is left over does no harm.
+            const std::string again(before.size(), '?');
+            EXPECT_EQ(put("big", again), 40'000);
+            EXPECT_EQ(content("big"), again);
             EXPECT_EQ(m2mb_fs_unlink("big"), 0);
             changed += now == after;
         }

@@ -7,6 +7,7 @@
 #include "m2m/m2mb/fs/fs.h"
 #include "m2m/m2mb/fs/sectors.h"
 #include "m2m/m2mb/list/list.h"
+#include "m2m/m2mb/os/owned.h"
 #include "m2m/m2mb/trace/trace.h"
 
 TRACE_SOURCE("m2mb_fs", TC_FS);
@@ -70,8 +71,7 @@ bool delete_sectors(const char* path, int header) {
                    TRACE(LOG, "delete_fragments, no .. and no . name=%s", name);
                    return true;
                }
-               return std::strcmp(name, kLargeFileHeader) == 0 ||
-                      efs_unlink(LargeFilePath(path, name).text) == 0;
+               return !is_sector_name(name) || efs_unlink(LargeFilePath(path, name).text) == 0;
            });
 }
 
@@ -86,28 +86,14 @@ int find_directory(const char* path, std::uint32_t flags, std::uint32_t mode) {
     return fits ? 0 : fail(fs_error::kIsDirectory);
 }
 
-bool to_buffer(const LargeFileHeader& now, const char* path, std::uint32_t sector,
-               std::uint8_t* buffer, std::uint32_t* size) {
-    const int read = sector_read(path, now, sector, 0, buffer, kSectorSize);
-    *size = std::max(read, 0);
-    return read >= 0;
-}
-
 // From `position` on, in new copies of the sectors concerned.
 bool write_sectors(const char* path, LargeFileHeader* header, std::uint32_t position,
                    const std::uint8_t* data, std::uint32_t size) {
-    const SectorBuffer buffer = sector_buffer();
-    if (buffer == nullptr) return false;
     while (size > 0) {
         const std::uint32_t sector = position / kSectorSize;
         const std::uint32_t offset = position % kSectorSize;
         const std::uint32_t part = std::min(size, kSectorSize - offset);
-        std::uint32_t held;
-        if (!to_buffer(*header, path, sector, buffer.get(), &held)) return false;
-        std::memcpy(buffer.get() + offset, data, part);
-        if (!sector_replace(path, header, sector, buffer.get(), std::max(held, offset + part))) {
-            return false;
-        }
+        if (!sector_replace(path, header, sector, offset, {data, part}, Rest::kKept)) return false;
         position += part;
         data += part;
         size -= part;
@@ -134,8 +120,13 @@ int commit(const char* path, int descriptor, const LargeFileHeader& before,
 bool large_file_exists(const char* path) {
     if (path == nullptr) return false;
     const int error = *efs_errno_ptr();
+    // The header alone proves nothing: anybody can put a file of that name beside others.
+    const auto belongs = [](const char* name) {
+        return is_dots(name) || is_sector_name(name) || std::strcmp(name, kLargeFileHeader) == 0;
+    };
     efs_stat_buf status;
-    const bool exists = efs_stat(LargeFilePath(path, kLargeFileHeader).text, &status) == 0;
+    const bool exists = efs_stat(LargeFilePath(path, kLargeFileHeader).text, &status) == 0 &&
+                        for_each_entry(path, belongs);
     *efs_errno_ptr() = error;
     return exists;
 }
@@ -149,14 +140,16 @@ int large_file_open(const char* path, std::uint32_t flags, std::uint32_t mode) {
     if ((flags & M2MB_O_TRUNC) != 0 && !delete_sectors(path, header.get())) return -1;
     LargeFileHeader content;
     if (!header_load(header.get(), &content)) return -1;
-    const int size = file_size(path, content);
-    if (size < 0) return -1;
+    const bool appends = (flags & M2MB_O_APPEND) != 0 && content.sectors != 0;
+    if (!sector_create(path, content, appends ? content.sectors - 1 : 0)) return -1;
+    const int position = appends ? file_size(path, content) : 0;
+    if (position < 0) return -1;
 
     auto file = m2mb::make<LargeFile>();
     if (file == nullptr) return fail(fs_error::kNoMemory);
     file->header = header.get();
     file->flags = flags;
-    file->position = (flags & M2MB_O_APPEND) != 0 ? size : 0;
+    file->position = position;
     std::strcpy(file->path, path);
     if (m2mb_AddHandleIntoList(&g_open, &g_by_descriptor, file.get()) != 1) {
         return fail(fs_error::kNoMemory);
@@ -185,13 +178,10 @@ int large_file_truncate(const char* path, std::int32_t length) {
     if (length < 0 || length > size) return fail(fs_error::kBadArgument);
 
     const std::uint32_t last = (length - 1) / kSectorSize;
-    const SectorBuffer buffer = sector_buffer();
-    std::uint32_t held;
-    if (buffer == nullptr || !to_buffer(before, path, last, buffer.get(), &held)) return -1;
     LargeFileHeader now = before;
     now.sectors = last + 1;
     const std::uint32_t kept = length - last * kSectorSize;
-    const bool is_complete = sector_replace(path, &now, last, buffer.get(), kept);
+    const bool is_complete = sector_replace(path, &now, last, kept, {}, Rest::kCut);
     return commit(path, header.get(), before, now, is_complete);
 }
 

@@ -2,8 +2,7 @@
 #pragma once
 
 #include <cstdint>
-
-#include "m2m/m2mb/os/owned.h"
+#include <span>
 
 inline constexpr std::uint32_t kSectorSize = 32768;
 inline constexpr std::uint32_t kMostSectors = 64;
@@ -28,15 +27,18 @@ struct LargeFilePath {
     char text[1024 + 256];
 };
 
-using SectorBuffer = m2mb::Ptr<std::uint8_t[]>;
-SectorBuffer sector_buffer();  // empty, with the error number set, when there is no memory
+bool is_sector_name(const char* name);
 
 // The bytes that the sector holds, 0 for one beyond the end, or -1.
 int sector_read(const char* path, const LargeFileHeader& header, std::uint32_t sector,
                 std::uint32_t offset, void* buffer, std::uint32_t size);
-// Writes the other copy and makes it the one that counts in `header`.
+bool sector_create(const char* path, const LargeFileHeader& header,
+                   std::uint32_t sector);  // if missing
+// Writes the other copy and makes it the one that counts in `header`: the old bytes up to `offset`,
+// the data, and with `Rest::kKept` the old bytes behind it.
+enum class Rest : bool { kCut, kKept };
 bool sector_replace(const char* path, LargeFileHeader* header, std::uint32_t sector,
-                    const void* data, std::uint32_t size);
+                    std::uint32_t offset, std::span<const std::uint8_t> data, Rest rest);
 // Deletes the copies that counted in `old` and no longer do.
 void sectors_discard(const char* path, const LargeFileHeader& old, const LargeFileHeader& now);
 
