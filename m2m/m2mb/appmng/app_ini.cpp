@@ -96,12 +96,14 @@ std::uint32_t address(std::string_view text) {
 struct Reading {
     Settings settings;
     Entry* entry;  // that the lines are for
+    bool lacks_memory;
 };
 
 bool read_application(Reading& reading, std::string_view key, const char* value) {
     if (key == "name") {
         Entry* known = find(reading.settings.entries, value);
         reading.entry = known != nullptr ? known : add(reading.settings.entries, value);
+        reading.lacks_memory |= reading.entry == nullptr && ini_app_is_name(value);
         return reading.entry != nullptr;
     }
     Entry* entry = reading.entry;
@@ -158,6 +160,43 @@ bool exists(const char* path) {
     return m2mb_fs_stat(path, &status) == 0 && !status.is_directory();
 }
 
+// ---- Changing
+
+// What the file says now. Without a file nothing is listed, and the mode stays as it was.
+bool read(Settings& out) {
+    Reading reading{};
+    if (!exists(kPath)) {
+        out = {g.settings.run_mode, g.settings.delay, nullptr};
+        return true;
+    }
+    if (m2mb_ini_parse_path(kPath, read_line, &reading) < 0 || reading.lacks_memory) {
+        m2mb_DestroyList(&reading.settings.entries);
+        return false;
+    }
+    sort(reading.settings.entries);
+    out = reading.settings;
+    return true;
+}
+
+void keep(const Settings& settings) {
+    m2mb_DestroyList(&g.settings.entries);
+    g.settings = settings;
+}
+
+// `edit(settings)` changes what the file says and stores it. Only then does it count in memory.
+template <typename Edit>
+bool change(Edit edit) {
+    const ::Lock lock(g.mutex);
+    Settings settings;
+    if (!read(settings)) return false;
+    if (!edit(settings)) {
+        m2mb_DestroyList(&settings.entries);
+        return false;
+    }
+    keep(settings);
+    return true;
+}
+
 bool survives(std::string_view text) {
     if (text.empty()) return true;
     if (text.front() == ' ' || text.back() == ' ' || text.find(" ;") != text.npos) return false;
@@ -187,12 +226,10 @@ bool ini_app_has_image(const char* name) {
 
 int ini_app_load() {
     const ::Lock lock(g.mutex);
-    Reading reading{};
-    if (m2mb_ini_parse_path(kPath, read_line, &reading) == -1) return 0;
-    sort(reading.settings.entries);
-    m2mb_DestroyList(&g.settings.entries);
-    g.settings = reading.settings;
-    return 1;
+    Settings settings;
+    if (!read(settings)) return 0;
+    keep(settings);
+    return exists(kPath);
 }
 
 void ini_app_unload() {
@@ -205,35 +242,35 @@ std::uint32_t ini_app_get_delay_mode() { return g.settings.delay; }
 M2MB_LIST_T* ini_app_get_list() { return g.settings.entries; }
 
 int ini_app_add(const char* name) {
-    const ::Lock lock(g.mutex);
-    if (!ini_app_has_image(name)) return 0;
-    ini_app_load();
-    Entry* entry = find(g.settings.entries, name);
-    if (entry == nullptr) entry = add(g.settings.entries, name);
-    if (entry == nullptr) return 0;
-    entry->run = 1;
-    sort(g.settings.entries);
-    return save(g.settings);
+    return ini_app_has_image(name) && change([=](Settings& settings) {
+               Entry* entry = find(settings.entries, name);
+               if (entry == nullptr) entry = add(settings.entries, name);
+               if (entry == nullptr) return false;
+               entry->run = 1;
+               sort(settings.entries);
+               return save(settings);
+           });
 }
 
 int ini_app_del(const char* name) {
-    const ::Lock lock(g.mutex);
-    const int index = index_of(g.settings.entries, name);
-    if (index < 0) return 0;
-    m2mb_DeleteItemFromList(g.settings.entries, index);
-    if (m2mb_DestroyEmptyList(&g.settings.entries) != 0) return save(g.settings);
-    return efs_unlink(kPath) == 0 || !exists(kPath);
+    return change([=](Settings& settings) {
+        const int index = index_of(settings.entries, name);
+        if (index < 0) return false;
+        m2mb_DeleteItemFromList(settings.entries, index);
+        if (m2mb_DestroyEmptyList(&settings.entries) != 0) return save(settings);
+        return efs_unlink(kPath) == 0;
+    });
 }
 
 int ini_app_mod_m2m_fields(std::uint32_t delay, std::uint32_t run_mode) {
     const bool is_mode = run_mode == M2MB_APP_RUN_NONE || run_mode == M2MB_APP_RUN_AT_ONCE ||
                          run_mode == M2MB_APP_RUN_DELAYED;
     if (delay > kLongestDelay || !is_mode) return 0;
-    const ::Lock lock(g.mutex);
-    ini_app_load();
-    g.settings.run_mode = run_mode;
-    g.settings.delay = delay;
-    return save(g.settings);
+    return change([=](Settings& settings) {
+        settings.run_mode = run_mode;
+        settings.delay = delay;
+        return save(settings);
+    });
 }
 
 int ini_app_get(const char* name, M2MB_APP_INI_ENTRY_T* out) {
@@ -245,9 +282,10 @@ int ini_app_get(const char* name, M2MB_APP_INI_ENTRY_T* out) {
 }
 
 int ini_app_change(const M2MB_APP_INI_ENTRY_T& changed) {
-    const ::Lock lock(g.mutex);
-    Entry* entry = find(g.settings.entries, changed.name);
-    if (entry == nullptr) return 0;
-    *entry = changed;
-    return save(g.settings);
+    return change([&](Settings& settings) {
+        Entry* entry = find(settings.entries, changed.name);
+        if (entry == nullptr) return false;
+        *entry = changed;
+        return save(settings);
+    });
 }

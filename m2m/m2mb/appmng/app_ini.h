@@ -1,5 +1,5 @@
-// The customers' applications as "/mod/appcfg.ini" lists them. Every change is saved at once; the
-// file is replaced in one step.
+// The customers' applications as "/mod/appcfg.ini" lists them. A change starts from what the file
+// says, replaces it in one step, and counts only when that has succeeded.
 #pragma once
 
 #include <cstdint>
@@ -26,7 +26,7 @@ enum M2MB_APP_RUN_MODE : std::uint32_t {
 
 // All answer 1 for success, else 0.
 
-int ini_app_load();  // reads the file; 0 when there is none
+int ini_app_load();  // reads the file; 0, and nothing is listed, when there is none
 void ini_app_unload();
 std::uint32_t ini_app_get_run_mode();
 std::uint32_t ini_app_get_delay_mode();  // seconds

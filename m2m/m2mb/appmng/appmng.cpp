@@ -66,6 +66,14 @@ void remove(Application* application) {
     m2mb_DestroyEmptyList(&state.applications);
 }
 
+// Somebody may have taken it from the file already, or deleted that.
+bool unlist(const Application& application) {
+    if (ini_app_del(application.name) == 1) return true;
+    ini_app_load();
+    Entry entry;
+    return ini_app_get(application.name, &entry) != 1;
+}
+
 // ---- Starting
 
 bool fits_mode(std::uint32_t run_mode, std::uint32_t delay) {
@@ -212,6 +220,7 @@ std::uint32_t m2mb_appMng_stop(M2MB_APPMNG_HANDLE_T* application) {
 int m2mb_appMng_add(const char* name) {
     const ::Lock lock(state.mutex);
     Entry entry;
+    ini_app_load();
     if (ini_app_get(name, &entry) == 1) return 1;
     if (ini_app_add(name) != 1 || ini_app_get(name, &entry) != 1) {
         TRACE(ERROR, "m2mb_appMng_add ini_app_add %s ERROR", name != nullptr ? name : "");
@@ -224,7 +233,7 @@ int m2mb_appMng_add(const char* name) {
 std::uint32_t m2mb_appMng_del(M2MB_APPMNG_HANDLE_T* application) {
     const ::Lock lock(state.mutex);
     if (const auto wrong = appmng::check(application)) return wrong;
-    if (ini_app_del(application->name) != 1) return M2MB_APPMNG_ERROR;
+    if (!unlist(*application)) return M2MB_APPMNG_ERROR;
     remove(application);
     return M2MB_APPMNG_SUCCESS;
 }
@@ -234,7 +243,7 @@ int m2mb_appMg_update() {
     for (int i = m2mb_GetCountHandleList(state.applications) - 1; i >= 0; --i) {
         Application* application = at(i);
         if (ini_app_has_image(application->name)) continue;
-        if (ini_app_del(application->name) != 1) return -3;
+        if (!unlist(*application)) return -3;
         remove(application);
     }
     if (ini_app_get_list() == nullptr) ini_app_load();

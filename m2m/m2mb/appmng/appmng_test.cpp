@@ -47,14 +47,16 @@ std::string damaged_image() {
     return content;
 }
 
-int started;  // modules
+int started;                  // modules
+std::uint32_t first_address;  // as the list had it when the first one ran
 
 void start() {
     testing_os::start_with(flash_driver);
     kron_txm_module_manager();
     // Each module tells that it is there, then sleeps for ever.
     modules::set_request_hook([](std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t) {
-        ++started;
+        M2MB_APP_INI_ENTRY_T entry;
+        if (started++ == 0 && ini_app_get("a.bin", &entry) == 1) first_address = entry.address;
         return static_cast<std::int32_t>(probe::Order::kSleep);
     });
 }
@@ -198,6 +200,7 @@ TEST(AppMng, StartsWhatIsListed) {
         std::snprintf(line, sizeof line, "name=a.bin\r\naddress=0x%x",
                       unsigned(item(a, M2MB_APPMNG_ADDRESS)));
         EXPECT_NE(0u, item(a, M2MB_APPMNG_ADDRESS));
+        EXPECT_EQ(first_address, item(a, M2MB_APPMNG_ADDRESS));
         EXPECT_NE(std::string::npos, content(kList).find(line));
         EXPECT_EQ(M2MB_APPMNG_IDLE, item(b, M2MB_APPMNG_STATE));
         testing_kernel::sleep_ms(2500);
@@ -237,7 +240,11 @@ TEST(AppMng, AHostKeepsThemFromStarting) {
 
         // It was active before.
         listed();
+        std::uint32_t with_manager, without;
+        m2mb_os_getMemInfo(M2MB_OS_MEMPOOL_FREE_BYTES, &with_manager);
         testing_kernel::sleep_ms(20'000);
+        m2mb_os_getMemInfo(M2MB_OS_MEMPOOL_FREE_BYTES, &without);
+        EXPECT_GT(without, with_manager + 2000) << "the task's stack";
         EXPECT_EQ(0, started);
         EXPECT_EQ(1u, m2mb_appMng_start(m2mb_appMng_getHandle(0)));
         EXPECT_EQ(0u, m2mb_appMng_deinit());
@@ -332,6 +339,27 @@ TEST(AppMng, KeepsTheListAndItsItems) {
         EXPECT_EQ(0u, m2mb_appMng_del(a));
         EXPECT_EQ(17u, m2mb_appMng_del(a));
         EXPECT_EQ("(none)", content(kList));
+    });
+}
+
+TEST(AppMng, KnowsOnlyWhatTheFileSays) {
+    run([] {
+        EXPECT_EQ(1, m2mb_appMng_add("a.bin"));
+        EXPECT_EQ(1, m2mb_appMng_add("b.bin"));
+        M2MB_APPMNG_HANDLE_T* a = m2mb_appMng_getHandleByName("a.bin");
+        EXPECT_EQ(0, efs_unlink(kList));
+        EXPECT_EQ(0, efs_mkdir(kList, 0770));
+        EXPECT_EQ(6u, m2mb_appMng_setItem(a, M2MB_APPMNG_SAVED_DELAY, 4));
+        EXPECT_EQ(0u, item(a, M2MB_APPMNG_SAVED_DELAY)) << "it was not saved";
+        EXPECT_EQ(0, ini_app_mod_m2m_fields(10, 4));
+        EXPECT_EQ(0u, ini_app_get_run_mode());
+
+        EXPECT_EQ(0, efs_rmdir(kList));
+        EXPECT_EQ(1, m2mb_appMng_add("b.bin"));
+        EXPECT_NE(std::string::npos, content(kList).find("b.bin"));
+        EXPECT_EQ(std::string::npos, content(kList).find("a.bin"));
+        EXPECT_EQ(0u, m2mb_appMng_del(a));
+        EXPECT_EQ(1, m2mb_appMng_getCount());
     });
 }
 

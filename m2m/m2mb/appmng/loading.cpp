@@ -18,9 +18,10 @@ struct Wording {
     const char* prefix;
     const char* module_name;
     std::uint32_t pause_ms;  // before the start
+    bool is_listed;
 };
-constexpr Wording kAppField = {"Appfield", "appfield_module", 0};
-constexpr Wording kSpecified = {"Specified app", "Specified_app", 1000};
+constexpr Wording kAppField = {"Appfield", "appfield_module", 0, true};
+constexpr Wording kSpecified = {"Specified app", "Specified_app", 1000, false};
 
 // Sets up its memory protection and maps its memory there and for the firmware.
 bool map(const Wording& wording, const char* name, modules::Instance& module) {
@@ -50,6 +51,14 @@ bool map(const Wording& wording, const char* name, modules::Instance& module) {
     return true;
 }
 
+// Before the start: the module may ask for it at once.
+void keep_address(const char* name, const modules::Instance& module) {
+    M2MB_APP_INI_ENTRY_T entry;
+    if (ini_app_get(name, &entry) != 1 || entry.address == module.memory) return;
+    entry.address = module.memory;
+    ini_app_change(entry);
+}
+
 bool bring_up(const Wording& wording, const char* name, const char* path,
               modules::Instance& module) {
     if (const kernel::Status error = modules::load(module, wording.module_name, path)) {
@@ -57,6 +66,7 @@ bool bring_up(const Wording& wording, const char* name, const char* path,
         return false;
     }
     if (!map(wording, name, module)) return false;
+    if (wording.is_listed) keep_address(name, module);
     if (wording.pause_ms != 0) m2mb_os_taskSleep(m2mb_os_ms2ticks(wording.pause_ms));
     if (const kernel::Status error = modules::start(module)) {
         TRACE(ERROR, "%s: app %s NOT STARTED! error: %d ", wording.prefix, name, int(error));

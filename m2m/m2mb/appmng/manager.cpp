@@ -86,13 +86,6 @@ void end_change(const Change& change, M2MB_APPMNG_STATE_E now) {
     }
 }
 
-void keep_address(const Change& change) {
-    M2MB_APP_INI_ENTRY_T entry;
-    if (ini_app_get(change.name, &entry) != 1 || entry.address == change.module->memory) return;
-    entry.address = change.module->memory;
-    ini_app_change(entry);
-}
-
 void load(M2MB_APPMNG_HANDLE_T* application) {
     Change change;
     M2MB_APPMNG_STATE_E before;
@@ -115,7 +108,6 @@ void load(M2MB_APPMNG_HANDLE_T* application) {
         return end_change(change, before);
     }
     TRACE(LOG, "appMngThread app_mng_start app: %s STARTED", change.name);
-    keep_address(change);
     end_change(change, M2MB_APPMNG_STARTED);
 }
 
@@ -154,37 +146,43 @@ void start_all() {
     }
 }
 
-// False: the manager ends.
-bool serve(const Message& message) {
+void serve(const Message& message) {
     const ::Lock lock(g.working);
     TRACE(DEBUG, "appMngThread new message msg_app.primitive: %d", int(message.primitive));
     switch (message.primitive) {
         case APP_LOAD:
-            load(message.application);
-            return true;
+            return load(message.application);
         case APP_UNLOAD:
-            unload(message.application);
-            return true;
-        case START_ALL_APP: {
-            const bool is_late = g.start_timer != nullptr;
+            return unload(message.application);
+        case START_ALL_APP:
             delete_timer(g.start_timer);
-            if (is_late && g.host_is_active) return false;
-            start_all();
-            return true;
-        }
+            return start_all();
         default:
             TRACE(ERROR, "appMngThread error default case");
-            return true;
     }
 }
 
 void appMngThread(void*) {
-    Message message;
-    do {
+    for (;;) {
         TRACE(DEBUG, "appMngThread back at beginning with <<< m2mb_os_q_rx >>>");
-    } while (m2mb_os_q_rx(g.queue, &message, M2MB_OS_WAIT_FOREVER) == M2MB_OS_SUCCESS &&
-             serve(message));
-    m2mb_os_q_deinit(std::exchange(g.queue, M2MB_OS_Q_INVALID));
+        Message message;
+        if (m2mb_os_q_rx(g.queue, &message, M2MB_OS_WAIT_FOREVER) == M2MB_OS_SUCCESS)
+            serve(message);
+    }
+}
+
+// In the timer's task, which must not wait for the manager.
+void common_delay_is_over(M2MB_OS_TMR_T* timer, void*) {
+    constexpr std::uint32_t kLookAgain = 10;  // ticks
+    if (!g.host_is_active) return post_at_once({START_ALL_APP, nullptr});
+    kron_mutex_t& working = g.working;
+    if (kron_pimutex_try_lock(&working) == 0) {
+        kill_apps_task();
+        kron_pimutex_unlock(&working);
+    } else {
+        m2mb_os_tmr_setItem(timer, M2MB_OS_TMR_SEL_CMD_TIME, kLookAgain);
+        m2mb_os_tmr_start(timer);
+    }
 }
 
 bool create_queue() {
@@ -213,7 +211,7 @@ bool create_task() {
 }
 
 void delete_task() {
-    m2mb_os_taskTerminate(g.task);  // it may have ended by itself
+    m2mb_os_taskTerminate(g.task);
     const M2MB_OS_RESULT_E error = m2mb_os_taskDelete(std::exchange(g.task, nullptr));
     if (error == M2MB_OS_SUCCESS) {
         TRACE(LOG, "Terminate and Delete apptaskHandle %d", int(error));
@@ -276,12 +274,7 @@ M2MB_APPMNG_RESULT start_manager() {
 }
 
 M2MB_APPMNG_RESULT start_all_after(std::uint32_t seconds) {
-    g.start_timer = start_timer(
-        "tmr_m2m_run", seconds,
-        [](M2MB_OS_TMR_T*, void*) {
-            post_at_once({START_ALL_APP, nullptr});
-        },
-        nullptr);
+    g.start_timer = start_timer("tmr_m2m_run", seconds, common_delay_is_over, nullptr);
     return g.start_timer != nullptr ? M2MB_APPMNG_SUCCESS : M2MB_APPMNG_ERROR;
 }
 
