@@ -60,7 +60,7 @@ std::uint32_t address_of(std::uint32_t index) {
 
 bool is_same(const Callback& one, const Callback& other) {
     return one.function == other.function && one.dispatcher == other.dispatcher &&
-           one.clean_up == other.clean_up;
+           one.clean_up == other.clean_up && one.failed == other.failed;
 }
 
 bool is_sound(std::uint32_t module, const Callback& callback) {
@@ -72,6 +72,7 @@ bool is_sound(std::uint32_t module, const Callback& callback) {
 }
 
 void finish(Call& call, std::optional<std::uint32_t> result) {
+    if (!result && call.callback.failed != nullptr) call.callback.failed(call.words);
     if (call.callback.clean_up != nullptr) call.callback.clean_up(call.words);
     if (call.reply == nullptr) return;
     call.reply->result = result;
@@ -79,7 +80,8 @@ void finish(Call& call, std::optional<std::uint32_t> result) {
 }
 
 bool queue(Module* module, Call&& call) {
-    const bool runs = module != nullptr && module->state == Module::State::kRunning;
+    const bool runs = module != nullptr && module->state == Module::State::kRunning &&
+                      !has_ended(*module->callback_thread);
     if (!runs || module->calls.size() == kMostWaiting) {
         if (runs) log_line("module %s: a callback is lost", module->file_name.c_str());
         finish(call, std::nullopt);
@@ -91,7 +93,7 @@ bool queue(Module* module, Call&& call) {
 }
 
 std::optional<std::uint32_t> make_call(Thread& thread, const Call& call) {
-    const auto& [function, dispatcher, clean_up] = call.callback;
+    const auto& [function, dispatcher, clean_up, failed] = call.callback;
     if (dispatcher == 0) return run(thread, function, call.words);
     std::uint32_t words[6] = {function};
     std::ranges::copy(call.words, words + 1);
@@ -158,11 +160,19 @@ void callback_body(Thread& thread) {
     }
 }
 
+void fail_calls(Module& module) {
+    if (std::optional<Call> call = std::exchange(module.current_call, std::nullopt)) {
+        finish(*call, std::nullopt);
+    }
+    while (!module.calls.empty()) {
+        Call call = std::move(module.calls.front());
+        module.calls.pop_front();
+        finish(call, std::nullopt);
+    }
+}
+
 void end_calls(Module& module) {
-    if (module.current_call) finish(*module.current_call, std::nullopt);
-    module.current_call.reset();
-    for (Call& call : module.calls) finish(call, std::nullopt);
-    module.calls.clear();
+    fail_calls(module);
     for (Callable& callable : callables) {
         if (callable.module == module.id) callable = {};
     }

@@ -137,6 +137,7 @@ bool end_thread(Thread& thread);
 // ---- Calls back
 
 void callback_body(Thread& thread);
+void fail_calls(Module& module);  // the one that runs, and those that wait
 void end_calls(Module& module);
 
 // ---- Services below id 0x10000

@@ -55,6 +55,9 @@ void set_request_hook(RequestHook hook);
 // what they do in its memory. A second call for the same module follows when one of its requests
 // was still under way.
 void on_end(void (*ended)(std::uint32_t id));
+// There is one `lost`. It runs in a thread that ends by an invalid access. A module's callback
+// thread is not lost by one: see `Callback::failed`.
+void on_thread_lost(void (*lost)(const kernel::Thread* thread));
 void on_unload(void (*unloaded)(const Instance& instance));
 
 // ---- Its memory. Nothing of a module that does not run may be used.
@@ -82,6 +85,8 @@ struct Callback {
         dispatcher;  // gets the function, then the words; 0: the function is called itself
     // Runs after the function, also when the module has ended without calling it. May be null.
     void (*clean_up)(const std::uint32_t (&words)[5]);
+    // Runs before that when the function has crashed, or cannot be called.
+    void (*failed)(const std::uint32_t (&words)[5]) = nullptr;
 };
 
 // An ordinary function for firmware code: it takes up to five words, queues the call for the

@@ -50,10 +50,15 @@ void report(const Thread& thread, const Side& side) {
              side.fault, side.fault_address, side.fault_pc, thread.name.c_str());
 }
 
+bool takes_calls(const Thread& thread) { return &thread == thread.module.callback_thread.get(); }
+
 // What others have asked of the thread while it was in the firmware.
 void obey(Thread& thread) {
     if (thread.ends) {
         if (thread.requests != 0) abandon_module(thread);
+        if (takes_calls(thread) && thread.module.state == Module::State::kRunning) {
+            fail_calls(thread.module);
+        }
         kernel::thread_terminate(&thread.control);
     }
     if (!std::exchange(thread.suspends, false)) return;
@@ -77,6 +82,7 @@ void limit_run(Thread& thread) {
 }
 
 RequestHook g_hook;
+void (*g_lost)(const kernel::Thread* thread);
 
 }  // namespace
 
@@ -95,6 +101,8 @@ void bring_forward(Thread& thread) {
 }
 
 void set_request_hook(RequestHook hook) { g_hook = hook; }
+
+void on_thread_lost(void (*lost)(const kernel::Thread* thread)) { g_lost = lost; }
 
 Thread::~Thread() {
     threads().erase(&control);
@@ -154,7 +162,10 @@ std::optional<std::uint32_t> run(Thread& thread, std::uint32_t function,
     }
     const Side inner = std::exchange(side, outer);
     if (inner.fault == nullptr) return result;
-    if (!thread.ends) report(thread, inner);
+    if (!thread.ends) {
+        report(thread, inner);
+        if (g_lost != nullptr && !takes_calls(thread)) g_lost(&thread.control);
+    }
     thread.ends = true;
     return std::nullopt;
 }

@@ -1,6 +1,5 @@
 #include "m2m/m2mb/atp/family/clients.h"
 
-#include <algorithm>
 #include <array>
 #include <cstring>
 #include <utility>
@@ -19,6 +18,7 @@ struct Command {
     std::uint32_t user_data;
     std::uint32_t number;  // for the parser, which may still run it when it has gone
     char* name;
+    bool is_orphaned = false;  // the module's task that served it has crashed
 };
 
 // The parser compares owners when a name is taken back, so the record stands for its handle.
@@ -35,11 +35,25 @@ namespace {
 
 Client* g_clients;
 std::uint32_t g_last_number;
-std::array<std::uint32_t, kAtpInstances> g_running;  // the commands' numbers; 0: none of a module
 
-const Command* find_command(std::uint32_t number) {
+// The module's command at an instance.
+struct Run {
+    std::uint32_t command;  // its number; 0: none of a module
+    std::uint32_t serial;
+    const kernel::Thread* server;  // who has asked for its input
+};
+std::array<Run, kAtpInstances> g_running;
+std::uint32_t g_last_serial;
+
+// Stands before the copy of an event's data.
+struct Parcel {
+    std::uint32_t instance;
+    std::uint32_t serial;
+};
+
+Command* find_command(std::uint32_t number) {
     for (const Client* client = g_clients; client != nullptr; client = client->next) {
-        for (const Command* one = client->commands; one != nullptr; one = one->next) {
+        for (Command* one = client->commands; one != nullptr; one = one->next) {
             if (one->number == number) return one;
         }
     }
@@ -53,19 +67,42 @@ void on_event(M2MB_ATP_T*, std::uint32_t event, std::uint32_t size, const void* 
               void* number) {
     std::uint16_t instance = 0;
     std::memcpy(&instance, data, sizeof instance);
-    void* copy = m2mb_os_malloc(std::max(size, 1u));
+    m2mb::Ptr<Parcel> parcel(static_cast<Parcel*>(m2mb_os_malloc(sizeof(Parcel) + size)));
     const Command* command = find_command(reinterpret_cast<std::uint32_t>(number));
-    if (command == nullptr || copy == nullptr) {
-        m2mb_os_free(copy);
+    if (command == nullptr || command->is_orphaned || parcel == nullptr) {
         if (event == M2MB_ATP_COMMAND) m2mb_atp_release(nullptr, instance, M2MB_ATP_ERROR, 0);
         return;
     }
-    std::memcpy(copy, data, size);
-    g_running[instance] = command->number;
+    Run& run = g_running[instance];
+    if (event == M2MB_ATP_COMMAND) run = {command->number, ++g_last_serial, nullptr};
+    *parcel = {instance, run.serial};
+    const void* copy = std::memcpy(parcel.release() + 1, data, size);
     command->call(command->client->handle, event, size, copy, command->user_data);
 }
 
-void free_data(const std::uint32_t (&words)[5]) { m2mb_os_free(reinterpret_cast<void*>(words[3])); }
+Parcel* parcel_of(const std::uint32_t (&words)[5]) {
+    return reinterpret_cast<Parcel*>(words[3]) - 1;
+}
+
+void free_data(const std::uint32_t (&words)[5]) { m2mb_os_free(parcel_of(words)); }
+
+// The handler may have ended its command before it crashed, and another one may run by now.
+void handler_failed(const std::uint32_t (&words)[5]) {
+    const Parcel& parcel = *parcel_of(words);
+    const Run& run = g_running[parcel.instance];
+    if (run.command != 0 && run.serial == parcel.serial)
+        release(parcel.instance, M2MB_ATP_ERROR, 0, nullptr);
+}
+
+void thread_lost(const kernel::Thread* thread) {
+    for (std::uint32_t instance = 0; instance < kAtpInstances; ++instance) {
+        const Run& run = g_running[instance];
+        Command* command = run.server == thread ? find_command(run.command) : nullptr;
+        if (command == nullptr) continue;
+        command->is_orphaned = true;
+        release(instance, M2MB_ATP_ERROR, 0, nullptr);
+    }
+}
 
 Command** place_of(Client& client, const char* name) {
     Command** place = &client.commands;
@@ -77,8 +114,8 @@ void drop(Client& client, Command** place) {
     Command* command = *place;
     *place = command->next;
     for (std::uint32_t instance = 0; instance < kAtpInstances; ++instance) {
-        if (g_running[instance] != command->number) continue;
-        g_running[instance] = 0;
+        if (g_running[instance].command != command->number) continue;
+        g_running[instance] = {};
         m2mb_atp_release(owner(client), instance, M2MB_ATP_ERROR, 0);
     }
     m2mb_atp_deregister(owner(client), command->name);
@@ -86,6 +123,8 @@ void drop(Client& client, Command** place) {
 }
 
 }  // namespace
+
+void start() { modules::on_thread_lost(thread_lost); }
 
 Client* find(const M2MB_RM_CLIENT_T* client) {
     Client* found = g_clients;
@@ -122,7 +161,8 @@ void end(Client& client) {
 int add(Client& client, const char* name, std::uint32_t flags, std::uint32_t function,
         std::uint32_t user_data) {
     if (name == nullptr) return m2mb::kInvalid;
-    const std::uint32_t call = modules::callable(modules::current(), {function, 0, free_data});
+    const std::uint32_t call =
+        modules::callable(modules::current(), {function, 0, free_data, handler_failed});
     if (call == 0) return m2mb::kFailed;
     const std::uint32_t size = std::strlen(name) + 1;
     auto* command = static_cast<Command*>(m2mb_os_malloc(sizeof(Command) + size));
@@ -156,7 +196,7 @@ int remove(Client& client, const char* name) {
 int release(std::uint32_t instance, std::int32_t result, std::int32_t code, const char* text) {
     if (instance >= kAtpInstances) return -1;
     // The line's next command may run before the parser's call returns.
-    const std::uint32_t ended = std::exchange(g_running[instance], 0);
+    const Run ended = std::exchange(g_running[instance], {});
     const int released = m2mb_atp_release(nullptr, instance, result, code, text);
     if (released != m2mb::kDone) g_running[instance] = ended;
     return released;
@@ -165,6 +205,7 @@ int release(std::uint32_t instance, std::int32_t result, std::int32_t code, cons
 M2MB_ATP_PARAM_T* copy_input(Client& client, std::uint32_t instance) {
     M2MB_ATP_PARAM_T* input = nullptr;
     if (m2mb_atp_get_input_data(owner(client), instance, &input) != m2mb::kDone) return nullptr;
+    g_running[instance].server = kernel::current();
     // The record, the parameters' addresses, then all texts.
     const std::uint32_t command_size =
         input->command != nullptr ? std::strlen(input->command) + 1 : 1;

@@ -9,6 +9,10 @@ namespace atp_family {
 struct Command;
 struct Client;
 
+// From now on a command ends with ERROR when its handler crashes. When that was a task of the
+// module's own, so does every later one, until the name is registered anew.
+void start();
+
 // Null: it has not called init, or there is no memory.
 Client* find(const M2MB_RM_CLIENT_T* client);
 Client* make(M2MB_RM_CLIENT_T* client, std::uint32_t handle);

@@ -194,4 +194,7 @@ constexpr rm::Family m2mb_atp_dispatcher_req_priv = {
 
 }  // namespace
 
-void m2mb_atp_register_family() { rm::serve<m2mb_atp_dispatcher_req_priv>(); }
+void m2mb_atp_register_family() {
+    atp_family::start();
+    rm::serve<m2mb_atp_dispatcher_req_priv>();
+}

@@ -13,7 +13,7 @@ namespace {
 
 // The parser is more urgent than the module: the second command runs before the release of the
 // first one has returned.
-TEST(CommandsOfModule, EndWithItAlsoLaterInALine) {
+TEST(CommandsOfModule, EndWithACrashOrWithItAlsoLaterInALine) {
     testing_atp::run([](M2MB_ATP_T*) {
         modules::set_request_hook(dxi_module_request_hook);
         m2mb_atp_register_family();
@@ -27,7 +27,11 @@ TEST(CommandsOfModule, EndWithItAlsoLaterInALine) {
         ASSERT_EQ(modules::load(module, "two", "/two.bin"), kernel::kSuccess);
         ASSERT_EQ(modules::start(module), kernel::kSuccess);
         testing_kernel::sleep_ms(100);
-        EXPECT_EQ(testing_atp::host.talk("AT#DONE;#STUCK\r"), "");
+        for (const char* line : {"AT#CRASH\r", "AT#CRASH\r", "AT#TASK\r", "AT#TASK\r"}) {
+            EXPECT_TRUE(testing_atp::host.talk(line).ends_with("\r\nERROR\r\n")) << line;
+        }
+        EXPECT_EQ(testing_atp::host.talk("AT#DONE;#STUCK\r"), "AT#DONE;#STUCK\r")
+            << "only the echo";
         EXPECT_EQ(modules::unload(module), kernel::kSuccess);
         testing_kernel::sleep_ms(100);
         EXPECT_EQ(testing_atp::host.received(), "\r\nERROR\r\n");

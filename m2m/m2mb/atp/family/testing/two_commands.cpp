@@ -1,6 +1,28 @@
-// A command that ends at once, and one that never does.
+// A command that ends at once, one that never does, and two that crash.
 #include "m2m/m2mb/atp/atp.h"
+#include "m2m/m2mb/os/os.h"
 #include "m2m/sdk/library/module.h"
+
+namespace {
+
+void crash() { *reinterpret_cast<volatile std::uint32_t*>(module_main) = 0; }
+
+M2MB_OS_TASK_T* server;
+
+void serve(void*) {
+    M2MB_ATP_PARAM_T* input;
+    m2mb_atp_get_input_data(nullptr, 0, &input);
+    crash();
+}
+
+void make_server() {
+    M2MB_OS_TASK_ATTR_T* attr = nullptr;
+    m2mb_os_taskSetAttrItem(&attr, 2, M2MB_OS_TASK_SEL_CMD_CREATE_ATTR,
+                            M2MB_OS_TASK_SEL_CMD_PRIORITY, nullptr, 220);
+    m2mb_os_taskCreate(&server, &attr, serve, nullptr);
+}
+
+}  // namespace
 
 void module_main() {
     constexpr std::uint32_t kAlways = M2MB_ATP_WITHOUT_PIN | M2MB_ATP_WITHOUT_SIM;
@@ -15,4 +37,14 @@ void module_main() {
     m2mb_atp_register(
         parser, "#STUCK", kAlways,
         [](M2MB_ATP_T*, std::uint32_t, std::uint32_t, const void*, void*) {}, nullptr);
+    m2mb_atp_register(
+        parser, "#CRASH", kAlways,
+        [](M2MB_ATP_T*, std::uint32_t, std::uint32_t, const void*, void*) { crash(); }, nullptr);
+    make_server();
+    m2mb_atp_register(
+        parser, "#TASK", kAlways,
+        [](M2MB_ATP_T*, std::uint32_t, std::uint32_t, const void*, void*) {
+            m2mb_os_taskResume(server);
+        },
+        nullptr);
 }
