@@ -74,6 +74,36 @@ bool write_list() {
     return m2mb_fs_close(file) == 0 && is_written;
 }
 
+int _m2mb_atp_command_add(M2MB_ATP_T* handle, const char* name, std::uint32_t flags,
+                          M2MB_ATP_CALLBACK callback, void* user_data) {
+    if (name == nullptr || find_any_case(name) != nullptr) return m2mb::kInvalid;
+    if (callback == nullptr) return m2mb::kFailed;
+    auto command = m2mb::make<M2MB_ATP_CMD_T>();
+    auto own_name = copy_in_upper_case(name);
+    if (command == nullptr || own_name == nullptr) return m2mb::kFailed;
+    // Another task may have registered the name while memory was found.
+    if (find_any_case(name) != nullptr) return m2mb::kInvalid;
+    *command = {.owner = handle,
+                .name = own_name.release(),
+                .flags = static_cast<std::uint16_t>(flags),
+                .callback = callback,
+                .user_data = user_data,
+                .next = commands,
+                .users = 1};
+    commands = command.release();
+    return m2mb::kDone;
+}
+
+int _m2mb_atp_command_remove(const M2MB_ATP_T* handle, const char* name) {
+    M2MB_ATP_CMD_T* command = name == nullptr ? nullptr : find_any_case(name);
+    if (command == nullptr || command->owner != handle) return m2mb::kInvalid;
+    M2MB_ATP_CMD_T** place = &commands;
+    while (*place != command) place = &(*place)->next;
+    *place = command->next;
+    atp::let_go(command);
+    return m2mb::kDone;
+}
+
 }  // namespace
 
 namespace atp {
@@ -94,35 +124,13 @@ void let_go(M2MB_ATP_CMD_T* command) {
 
 int m2mb_atp_register(M2MB_ATP_T* handle, const char* name, std::uint32_t flags,
                       M2MB_ATP_CALLBACK callback, void* user_data) {
-    if (name == nullptr || find_any_case(name) != nullptr) return m2mb::kInvalid;
-    if (callback == nullptr) return m2mb::kFailed;
-    auto command = m2mb::make<M2MB_ATP_CMD_T>();
-    auto own_name = copy_in_upper_case(name);
-    if (command == nullptr || own_name == nullptr) return m2mb::kFailed;
-    // Another task may have registered the name while memory was found.
-    if (find_any_case(name) != nullptr) return m2mb::kInvalid;
-    *command = {.owner = handle,
-                .name = own_name.release(),
-                .flags = static_cast<std::uint16_t>(flags),
-                .callback = callback,
-                .user_data = user_data,
-                .next = commands,
-                .users = 1};
-    commands = command.release();
-    return m2mb::kDone;
+    return _m2mb_atp_command_add(handle, name, flags, callback, user_data);
 }
 
 int m2mb_atp_deregister(M2MB_ATP_T* handle, const char* name) {
-    M2MB_ATP_CMD_T* command = name == nullptr ? nullptr : find_any_case(name);
-    const bool is_owner = command != nullptr && command->owner == handle;
-    if (is_owner) {
-        M2MB_ATP_CMD_T** place = &commands;
-        while (*place != command) place = &(*place)->next;
-        *place = command->next;
-        atp::let_go(command);
-    }
+    const int result = _m2mb_atp_command_remove(handle, name);
     m2mb_atp_clac_list_init();
-    return is_owner ? m2mb::kDone : m2mb::kInvalid;
+    return result;
 }
 
 void m2mb_atp_clac_list_init() {

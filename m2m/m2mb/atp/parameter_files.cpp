@@ -91,7 +91,8 @@ bool parameter_write_current(const AtpParameter& parameter, std::uint32_t instan
     return parameter_write(parameter, kCurrentFolder, instance, kNoProfile, true);
 }
 
-bool parameter_read(AtpParameter& parameter, std::uint32_t instance, std::uint32_t profile) {
+bool _m2mb_atp_profile_param_upgrade(AtpParameter& parameter, std::uint32_t instance,
+                                     std::uint32_t profile) {
     const Path path = parameter_path(kProfileFolder, parameter.name, instance, profile);
     StoredParameter stored;
     const bool is_read = parameter.size <= StoredParameter::kMostBytes &&
@@ -109,7 +110,7 @@ bool parameter_load(const char* path, std::uint32_t file_size, StoredParameter* 
     return true;
 }
 
-ActiveProfile active_profile_read(std::uint32_t instance) {
+ActiveProfile _m2mb_atp_profile_get_active_profile(std::uint32_t instance) {
     if (!profile_folders_make()) return {};
     std::uint8_t byte = kFactoryProfile;
     const Path path = active_path(instance);

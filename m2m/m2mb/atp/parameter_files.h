@@ -20,7 +20,8 @@ bool parameter_write(const AtpParameter& parameter, const char* folder, std::uin
 bool parameter_write_current(const AtpParameter& parameter, std::uint32_t instance);
 // The value of a user profile becomes the current one. What cannot be read leaves it as it is;
 // false only without memory.
-bool parameter_read(AtpParameter& parameter, std::uint32_t instance, std::uint32_t profile);
+bool _m2mb_atp_profile_param_upgrade(AtpParameter& parameter, std::uint32_t instance,
+                                     std::uint32_t profile);
 
 struct StoredParameter {
     static constexpr std::uint32_t kMostBytes = 128;
@@ -38,5 +39,5 @@ struct ActiveProfile {
     std::uint8_t profile = 0;
     bool base_only = true;
 };
-ActiveProfile active_profile_read(std::uint32_t instance);  // makes a missing file
+ActiveProfile _m2mb_atp_profile_get_active_profile(std::uint32_t instance);  // makes a missing file
 bool active_profile_write(std::uint32_t instance, std::uint8_t byte);

@@ -121,7 +121,7 @@ int load_profiles(const ActiveProfile (&active)[kAtpInstances]) {
 }
 
 ActiveProfile active_profile(std::uint32_t instance) {
-    const ActiveProfile active = active_profile_read(instance);
+    const ActiveProfile active = _m2mb_atp_profile_get_active_profile(instance);
     if (active.profile < kUserProfiles) return active;
     TRACE(WARNING, "unable to get activeProfileID, then use default %x", 0x80u);
     return {};

@@ -82,7 +82,7 @@ bool restore(std::uint32_t instance, bool full) {
 bool load(std::uint32_t instance, std::uint32_t profile, bool full) {
     return for_each(true, [&](AtpParameter& parameter) {
         const bool is_set = full || parameter.is_base()
-                                ? parameter_read(parameter, instance, profile)
+                                ? _m2mb_atp_profile_param_upgrade(parameter, instance, profile)
                                 : set_default(parameter, instance);
         return is_set && parameter_write_current(parameter, instance);
     });
@@ -178,7 +178,7 @@ int m2mb_atp_profile_set_active_profile(M2MB_ATP_T*, std::uint32_t instance, std
 
 int m2mb_atp_profile_get_active_profile(M2MB_ATP_T*, std::uint32_t instance, std::uint8_t* out) {
     if (instance >= kAtpInstances || out == nullptr) return m2mb::kInvalid;
-    const ActiveProfile active = active_profile_read(instance);
+    const ActiveProfile active = _m2mb_atp_profile_get_active_profile(instance);
     *out = active.profile | (active.base_only ? 0x80 : 0);
     return m2mb::kDone;
 }

@@ -64,9 +64,7 @@ int connect(std::uint32_t user_port, std::uint32_t lower_port) {
     return result;
 }
 
-}  // namespace
-
-int VSD_Attach(std::uint32_t user_port, std::uint32_t lower_port) {
+int attach(std::uint32_t user_port, std::uint32_t lower_port) {
     if (!vsd::is_user_port(user_port)) return VSD_BAD_PORT;
     if (lower_port == HW_ASC_NULL) return detach(user_port);
     if (vsd::kind_of(lower_port) == Kind::kNone) return 0;
@@ -82,11 +80,28 @@ int VSD_Attach(std::uint32_t user_port, std::uint32_t lower_port) {
     return 0;
 }
 
-int VSD_Reattach(std::uint32_t user_port, std::uint32_t lower_port) {
+int reattach(std::uint32_t user_port, std::uint32_t lower_port) {
     if (!vsd::is_user_port(user_port) || lower_port >= HW_ASC_NUMBER) return VSD_BAD_PORT;
     if (lower_port != HW_ASC_NULL) return connect(user_port, lower_port);
     user_ports[user_port].lower_port = HW_ASC_NULL;
     return 0;
+}
+
+// Positions in the log; those of vsd.cpp come before them.
+enum Position { kAttach = 18, kReattach, kSetIndication, kSetInit, kSetDtrMode };
+
+int traced(Position position, std::uint32_t user_port, int result) {
+    return result < 0 ? vsd::fail(position, user_port, result) : result;
+}
+
+}  // namespace
+
+int VSD_Attach(std::uint32_t user_port, std::uint32_t lower_port) {
+    return traced(kAttach, user_port, attach(user_port, lower_port));
+}
+
+int VSD_Reattach(std::uint32_t user_port, std::uint32_t lower_port) {
+    return traced(kReattach, user_port, reattach(user_port, lower_port));
 }
 
 std::uint32_t VSD_GetLowerPort(std::uint32_t user_port) {
@@ -94,21 +109,22 @@ std::uint32_t VSD_GetLowerPort(std::uint32_t user_port) {
 }
 
 int VSD_SetIndication(std::uint32_t user_port, VSD_INDICATION indication) {
-    if (!vsd::is_user_port(user_port)) return VSD_BAD_PORT;
+    if (!vsd::is_user_port(user_port)) return traced(kSetIndication, user_port, VSD_BAD_PORT);
     vsd::UserPort& port = user_ports[user_port];
     port.indication = indication;
     if (port.lower_port == HW_ASC_NULL) return 0;
-    return set_callback(port.lower_port, vsd::callback_of(user_port));
+    return traced(kSetIndication, user_port,
+                  set_callback(port.lower_port, vsd::callback_of(user_port)));
 }
 
 int VSD_SetInit(std::uint32_t user_port, VSD_INIT init) {
-    if (!vsd::is_user_port(user_port)) return VSD_BAD_PORT;
+    if (!vsd::is_user_port(user_port)) return traced(kSetInit, user_port, VSD_BAD_PORT);
     user_ports[user_port].init = init;
-    return set_init(user_ports[user_port].lower_port);
+    return traced(kSetInit, user_port, set_init(user_ports[user_port].lower_port));
 }
 
 int VSD_SetDtrMode(std::uint32_t user_port, std::uint32_t mode) {
-    if (!vsd::is_user_port(user_port)) return VSD_BAD_PORT;
+    if (!vsd::is_user_port(user_port)) return traced(kSetDtrMode, user_port, VSD_BAD_PORT);
     user_ports[user_port].dtr_mode = mode;
     return 0;
 }

@@ -3,6 +3,10 @@
 #include <array>
 #include <utility>
 
+#include "m2m/m2mb/trace/trace.h"
+
+TRACE_SOURCE("m2mb_vsd", TC_ATI);
+
 namespace vsd {
 namespace {
 
@@ -74,6 +78,11 @@ const char* user_port_name(std::uint32_t number) {
 
 const char* lower_port_name(std::uint32_t number) {
     return number < HW_ASC_NUMBER ? kLowerNames[number] : "?";
+}
+
+int fail(int position, std::uint32_t user_port, int result) {
+    TRACE(ERROR, "VS Error Pos:%d UPort:%s %d", position, user_port_name(user_port), result);
+    return result;
 }
 
 hw_asc_callback callback_of(std::uint32_t user_port) { return kCallbacks[user_port]; }

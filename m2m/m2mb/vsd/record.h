@@ -34,6 +34,9 @@ constexpr bool is_user_port(std::uint32_t number) {
 const char* user_port_name(std::uint32_t number);
 const char* lower_port_name(std::uint32_t number);
 
+// Traces the error and answers it. `position` names the operation in the log.
+int fail(int position, std::uint32_t user_port, int result);
+
 // The callback that a lower port gets for a user port.
 hw_asc_callback callback_of(std::uint32_t user_port);
 

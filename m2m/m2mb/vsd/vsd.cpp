@@ -11,14 +11,10 @@ TRACE_SOURCE("m2mb_vsd", TC_ATI);
 namespace {
 
 using vsd::Echo;
+using vsd::fail;
 using vsd::Kind;
 using vsd::user_ports;
 using vsd::UserPort;
-
-int fail(int position, std::uint32_t user_port, int result) {
-    TRACE(ERROR, "VS Error Pos:%d UPort:%s %d", position, vsd::user_port_name(user_port), result);
-    return result;
-}
 
 // Errors for a bad user port and for one without a lower port.
 struct Missing {
