@@ -185,6 +185,26 @@ int begin(M2MB_NV_T* nv, Message message, std::uint32_t item, std::uint32_t leng
     return result;
 }
 
+// The end of the client fails what is under way, and its callback runs.
+void m2mb_nv_freeItemInList(M2MB_NV_T* nv) {
+    m2mb_pcx_deinit(nv->client);
+    if (nv->action != nullptr) m2mb_os_free(nv->action);  // of a task that was ended while it sent
+    m2mb_os_free(nv);
+}
+
+enum class When : bool { kIdle, kAlways };
+
+bool close(M2MB_NV_T* nv, When when) {
+    {
+        const ::Lock lock(g.mutex);
+        if (!is_open(nv)) return false;
+        if (when == When::kIdle && (nv->is_busy || nv->in_flight != 0)) return false;
+        m2mb_PullItemFromList(g.handles, m2mb_getIndexHandleList(g.handles, nv));
+    }
+    m2mb_nv_freeItemInList(nv);
+    return true;
+}
+
 }  // namespace
 
 int m2mb_nv_init(M2MB_NV_T** out, M2MB_NV_CALLBACK callback, void* user_data) {
@@ -207,16 +227,9 @@ int m2mb_nv_init(M2MB_NV_T** out, M2MB_NV_CALLBACK callback, void* user_data) {
     return m2mb::kFailed;
 }
 
-int m2mb_nv_deinit(M2MB_NV_T* handle) {
-    {
-        const ::Lock lock(g.mutex);
-        if (!is_open(handle) || handle->is_busy || handle->in_flight != 0) return m2mb::kFailed;
-        m2mb_PullItemFromList(g.handles, m2mb_getIndexHandleList(g.handles, handle));
-    }
-    m2mb_pcx_deinit(handle->client);
-    m2mb_os_free(handle);
-    return m2mb::kDone;
-}
+int m2mb_nv_deinit(M2MB_NV_T* handle) { return m2mb::done_if(close(handle, When::kIdle)); }
+
+void m2mb_nv_release(M2MB_NV_T* handle) { close(handle, When::kAlways); }
 
 std::uint32_t m2mb_nv_get_size(M2MB_NV_T* handle, std::uint32_t item) {
     if (!is_served(item)) return 0;

@@ -42,6 +42,9 @@ using M2MB_NV_CALLBACK = void (*)(M2MB_NV_T* handle, std::uint32_t event, std::u
 
 int m2mb_nv_init(M2MB_NV_T** out, M2MB_NV_CALLBACK callback, void* user_data);  // 1 or 0
 int m2mb_nv_deinit(M2MB_NV_T* handle);  // 1; 0 also while something is under way
+// For an answer that does not come: what is under way fails, and the handle goes. No other task may
+// be in a call with it.
+void m2mb_nv_release(M2MB_NV_T* handle);
 std::uint32_t m2mb_nv_get_size(M2MB_NV_T* handle, std::uint32_t item);  // 0: there is none
 
 // 1: the callback will tell, and the memory is in use until then. 0: the handle is busy or the

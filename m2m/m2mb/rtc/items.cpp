@@ -1,6 +1,7 @@
 #include "m2m/m2mb/rtc/items.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace rtc {
 namespace {
@@ -23,12 +24,10 @@ bool Items::open() {
     return false;
 }
 
-bool Items::close() {
-    if (is_pending_ && !collect(kPatienceTicks)) return false;
-    if (m2mb_nv_deinit(nv_) != m2mb::kDone) return false;
+void Items::close() {
+    give_up();
     m2mb_os_ev_deinit(events_);
     buffer_.reset();
-    return true;
 }
 
 bool Items::read(std::uint32_t item, std::span<std::uint8_t> out) {
@@ -55,7 +54,8 @@ void Items::ended(M2MB_NV_T*, std::uint32_t event, std::uint32_t, const void* re
 
 // A cleared buffer for the item; its size, or 0 when the item is shorter than wanted.
 std::uint32_t Items::prepare(std::uint32_t item, std::size_t wanted) {
-    if (is_pending_ && !collect(M2MB_OS_NO_WAIT)) return 0;
+    if (is_pending_) give_up();  // of a task that was ended in its wait
+    if (nv_ == nullptr && m2mb_nv_init(&nv_, ended, this) != m2mb::kDone) return 0;
     const std::uint32_t size = m2mb_nv_get_size(nv_, item);
     if (size < wanted) return 0;
     buffer_.reset(static_cast<std::uint8_t*>(m2mb_os_calloc(size)));
@@ -63,17 +63,23 @@ std::uint32_t Items::prepare(std::uint32_t item, std::size_t wanted) {
 }
 
 bool Items::wait(int started) {
-    is_pending_ = started == m2mb::kDone;
-    return is_pending_ && collect(kPatienceTicks) && is_done_;
-}
-
-bool Items::collect(std::uint32_t ticks) {
+    if (started != m2mb::kDone) return false;
+    is_pending_ = true;
     std::uint32_t flags;
-    if (m2mb_os_ev_get(events_, kEnded, M2MB_OS_EV_GET_ANY_AND_CLEAR, &flags, ticks) != 0) {
+    if (m2mb_os_ev_get(events_, kEnded, M2MB_OS_EV_GET_ANY_AND_CLEAR, &flags, kPatienceTicks) !=
+        M2MB_OS_SUCCESS) {
+        give_up();
         return false;
     }
     is_pending_ = false;
-    return true;
+    return is_done_;
+}
+
+// An answer that still comes finds no client, and so cannot pass for that of the next request.
+void Items::give_up() {
+    m2mb_nv_release(std::exchange(nv_, nullptr));
+    m2mb_os_ev_set(events_, kEnded, M2MB_OS_EV_CLEAR);
+    is_pending_ = false;
 }
 
 }  // namespace rtc

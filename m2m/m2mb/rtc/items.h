@@ -13,7 +13,7 @@ namespace rtc {
 class Items {
   public:
     bool open();
-    bool close();  // false: the modem still owes an answer
+    void close();
 
     bool read(std::uint32_t item, std::span<std::uint8_t> out);
     bool write(std::uint32_t item, std::span<const std::uint8_t> data);  // zeros follow
@@ -23,9 +23,9 @@ class Items {
                       void* items);
     std::uint32_t prepare(std::uint32_t item, std::size_t wanted);
     bool wait(int started);
-    bool collect(std::uint32_t ticks);
+    void give_up();
 
-    M2MB_NV_T* nv_ = nullptr;
+    M2MB_NV_T* nv_ = nullptr;  // null from a lost answer to the next operation
     M2MB_OS_EV_T* events_ = nullptr;
     m2mb::Ptr<std::uint8_t[]> buffer_;  // the modem's client uses it while `is_pending_`
     bool is_pending_ = false;

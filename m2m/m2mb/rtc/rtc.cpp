@@ -180,7 +180,8 @@ int m2mb_rtc_open(const char* path, std::uint32_t) {
 int m2mb_rtc_close(int handle) {
     const ::Lock lock(g.mutex);
     Items* items = find(handle);
-    if (items == nullptr || !items->close()) return m2mb::kDeviceError;
+    if (items == nullptr) return m2mb::kDeviceError;
+    items->close();
     m2mb_DeleteHandleFromList(g.handles, m2mb_getIndexHandleList(g.handles, items));
     m2mb_DestroyEmptyList(&g.handles);
     return m2mb::kDeviceOk;

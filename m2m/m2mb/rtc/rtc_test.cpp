@@ -123,15 +123,20 @@ TEST(Rtc, TheAlarmIsDueInTheChipsTime) {
     });
 }
 
-TEST(Rtc, SurvivesAModemThatAnswersLate) {
+TEST(Rtc, SurvivesAModemThatAnswersLateOrNever) {
     run([](int clock) {
         std::string fault;
         M2MB_RTC_TIME_T time;
-        ASSERT_TRUE(modem::run_script("late m2m 7 5000", &fault)) << fault;
+        for (const char* step : {"late m2m 7 5000", "lose m2m 7"}) {
+            ASSERT_TRUE(modem::run_script(step, &fault)) << fault;
+            EXPECT_FALSE(ask(clock, M2MB_RTC_GET_TIME, time)) << step;
+            EXPECT_TRUE(ask(clock, M2MB_RTC_GET_TIME, time)) << step;
+            testing_kernel::sleep_ms(5000);
+            EXPECT_TRUE(ask(clock, M2MB_RTC_GET_TIME, time)) << step;
+        }
+        // It is closed right after this one.
+        ASSERT_TRUE(modem::run_script("lose m2m 7", &fault)) << fault;
         EXPECT_FALSE(ask(clock, M2MB_RTC_GET_TIME, time));
-        EXPECT_FALSE(ask(clock, M2MB_RTC_GET_TIME, time)) << "the answer is still to come";
-        testing_kernel::sleep_ms(5000);
-        EXPECT_TRUE(ask(clock, M2MB_RTC_GET_TIME, time));
     });
 }
 
