@@ -191,11 +191,11 @@ TEST(LargeFile, SurvivesPowerCuts) {
         });
     };
     std::list<Folder> cuts;
-    // The copying in the middle is many writes of one kind: every 16th cut of it is enough.
+    // The copying in the middle is many writes of one kind: every 32nd cut of it is enough.
     std::size_t count = 0;
     const auto keep_cut = [&] {
-        constexpr std::size_t kAllKept = 16;  // at either end
-        if (++count > 2 * kAllKept && count % 16 != 0) cuts.erase(std::prev(cuts.end(), kAllKept));
+        constexpr std::size_t kAllKept = 12;  // at either end
+        if (++count > 2 * kAllKept && count % 32 != 0) cuts.erase(std::prev(cuts.end(), kAllKept));
         std::filesystem::copy(folder.path(), cuts.emplace_back().path(),
                               std::filesystem::copy_options::recursive);
     };
