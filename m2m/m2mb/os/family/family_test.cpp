@@ -12,6 +12,7 @@
 #include "m2m/m2mb/os/family/records.h"
 #include "m2m/m2mb/os/hw_tmr.h"
 #include "m2m/m2mb/os/testing.h"
+#include "m2m/m2mb/rm/family.h"
 #include "m2m/m2mb/rm/testing.h"
 #include "platform/flash/files.h"
 #include "platform/flash/testing.h"
@@ -107,6 +108,17 @@ TEST(TimersOfModules, AnswerEachStep) {
     });
 }
 
+modules::Instance module;
+
+void start_module() {
+    std::ifstream in(RESTARTED_IMAGE, std::ios::binary);
+    const std::vector<char> image{std::istreambuf_iterator<char>(in), {}};
+    ASSERT_EQ(flash::replace(flash::Path("/a.bin"), image.data(), image.size(), {.missing = true}),
+              fs_error::kNone);
+    ASSERT_EQ(modules::load(module, "restarted", "/a.bin"), kernel::kSuccess);
+    ASSERT_EQ(modules::start(module), kernel::kSuccess);
+}
+
 TEST(TimersOfModules, AreSilentAfterAStopOrANewStart) {
     const testing_flash::Folder folder;
     run([] {
@@ -117,17 +129,36 @@ TEST(TimersOfModules, AreSilentAfterAStopOrANewStart) {
                 counts.push_back(p0);
                 return 0;
             });
-        std::ifstream in(RESTARTED_IMAGE, std::ios::binary);
-        const std::vector<char> image{std::istreambuf_iterator<char>(in), {}};
-        ASSERT_EQ(
-            flash::replace(flash::Path("/a.bin"), image.data(), image.size(), {.missing = true}),
-            fs_error::kNone);
-        static modules::Instance module;
-        ASSERT_EQ(modules::load(module, "restarted", "/a.bin"), kernel::kSuccess);
-        ASSERT_EQ(modules::start(module), kernel::kSuccess);
+        start_module();
         testing_kernel::sleep_ms(2000);
         EXPECT_EQ(counts, (std::vector<std::uint32_t>{1, 0, 0}));
         EXPECT_EQ(modules::unload(module), kernel::kSuccess);
+    });
+}
+
+bool had_its_memory;
+
+int compute(rm::Call& call, const M2MB_HWTMR_INIT_T& request) {
+    testing_kernel::sleep_ms(10'000);
+    had_its_memory = call.may_write(rm::from_word<void*>(request.timer), sizeof(M2MB_HWTMR_T));
+    return M2MB_HWTMR_FAILED;
+}
+
+constexpr rm::Operation kSlowOperations[] = {rm::operation<compute>(M2MB_HWTMR_INIT)};
+constexpr rm::Family kSlowTimers = {.id = M2MB_FAMILY_HWTMR,
+                                    .operations = kSlowOperations,
+                                    .response_size = 12,
+                                    .runs = rm::Runs::kOnWorker};
+
+TEST(WorkForAModule, IsOverBeforeTheModuleGoes) {
+    const testing_flash::Folder folder;
+    run([] {
+        rm::serve<kSlowTimers>();
+        modules::set_request_hook(dxi_module_request_hook);
+        start_module();
+        testing_kernel::sleep_ms(100);
+        EXPECT_EQ(modules::unload(module), kernel::kSuccess);
+        EXPECT_TRUE(had_its_memory);
     });
 }
 
