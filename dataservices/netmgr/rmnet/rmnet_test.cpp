@@ -237,11 +237,7 @@ TEST(Rmnet, DamagedPacketsLeaveThePoolsFull) {
             network.take();
             cable.take();
         }
-        // A damaged advertisement may have asked for long pauses between solicitations.
-        const Bytes one_second =
-            icmp6(kHost6, net::kAllNodes, 134, 0, 0, join(be32(0), be32(1000)));
-        network.send(one_second);
-        testing_kernel::sleep_ms(20000);
+        testing_kernel::sleep_ms(200'000);  // three solicitations with the longest pauses
         EXPECT_TRUE(pools_are_full());
     });
 }

@@ -30,6 +30,8 @@ constexpr std::uint8_t kOtherConfiguration = 0x40;
 constexpr std::uint32_t kRouterRanks[] = {1, 2, 1, 0};  // by its two bits of preference
 
 constexpr std::uint32_t kAdvertisementTimesBytes = 8;
+// Packets keep their buffers for three such times while a neighbour is silent.
+constexpr std::uint32_t kLongestRetransmitMs = 60000;
 constexpr std::uint64_t kTwoHours = 2 * 3600 * ip6::kSecond;
 constexpr net::MacAddress kLoopedBack = {'L', 'P', 'B', 'A', 'C', 'K'};
 
@@ -293,7 +295,10 @@ bool router_advertisement(Received& in) {
     link.is_managed = (flags & kManaged) != 0;
     link.has_other_configuration = (flags & kOtherConfiguration) != 0;
     if (hop_limit != 0) ip6::parameters.hop_limit = hop_limit;
-    if (retransmit_ms != 0) ip6::parameters.retransmit_time = net::ticks_of_ms(retransmit_ms);
+    if (retransmit_ms != 0) {
+        ip6::parameters.retransmit_time =
+            net::ticks_of_ms(std::min(retransmit_ms, kLongestRetransmitMs));
+    }
     if (reachable_ms != 0) {
         ip6::parameters.base_reachable_time = net::ticks_of_ms(reachable_ms);
         ip6::draw_reachable_time(link);
