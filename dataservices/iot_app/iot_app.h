@@ -3,6 +3,8 @@
 
 #include <cstdint>
 
+#include "core/kernel/dxi/dxi.h"
+
 // The module manager's request hook, in the calling module's thread: index 0x40000 (request id
 // 0x50000) is the module API, every other index a request of the registry (core/kernel/dxi/dxi.h).
 std::int32_t dxi_module_request_hook(std::uint32_t index, std::uint32_t p0, std::uint32_t p1,
@@ -23,11 +25,8 @@ static_assert(sizeof(dxi_version_entry) == 26);
 
 int version_entry_get(std::uint32_t index, dxi_version_entry* out);  // 0 or -1
 
-std::int32_t dxi_Version_Handler(std::uint32_t id, std::uint32_t p0, std::uint32_t p1,
-                                 std::uint32_t w0, std::uint32_t w1, std::uint32_t w2,
-                                 std::uint32_t w3, std::uint32_t w4, std::uint32_t w5,
-                                 std::uint32_t w6, std::uint32_t w7, std::uint32_t w8,
-                                 std::uint32_t w9);
+inline constexpr std::uint32_t kDxiVersionGet = dxi::kVersionIds.first;  // (index, entry)
+extern const kron_dxi_handler dxi_Version_Handler;
 
 // ---- Init functions
 

@@ -1,17 +1,12 @@
 // Where requests go, and the version service.
 #include <iterator>
 
-#include "core/kernel/dxi/dxi.h"
-#include "core/kernel/module/module.h"
+#include "core/kernel/dxi/block.h"
 #include "dataservices/iot_app/iot_app.h"
 
 namespace {
 
 constexpr std::uint32_t kModuleApi = 0x40000;
-
-constexpr std::uint32_t kVersionRequest = 66383;
-constexpr std::uint32_t kVersionRequests = 5;
-constexpr std::int32_t kRefused = -1;
 
 constexpr dxi_version_entry kVersions[] = {
     {1, 3, 0, "1.3.0"}, {1, 2, 0, "1.2.0"}, {1, 2, 0, "1.2.0"},
@@ -19,8 +14,17 @@ constexpr dxi_version_entry kVersions[] = {
 };
 
 module_api_entry g_module_api = [](std::uint32_t, std::uint32_t, std::uint32_t) {
-    return kRefused;
+    return dxi::kFailed;
 };
+
+int get_version(std::uint8_t index, dxi_version_entry* entry) {
+    return version_entry_get(index, entry);
+}
+
+constexpr dxi::Row kRows[] = {
+    dxi::row<get_version>(kDxiVersionGet, dxi::arguments::value, dxi::arguments::out),
+};
+constexpr dxi::Block kBlock{.rows = kRows};
 
 }  // namespace
 
@@ -38,17 +42,8 @@ int version_entry_get(std::uint32_t index, dxi_version_entry* out) {
     return 0;
 }
 
-std::int32_t dxi_Version_Handler(std::uint32_t id, std::uint32_t p0, std::uint32_t p1,
-                                 std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t,
-                                 std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t,
-                                 std::uint32_t, std::uint32_t) {
-    dxi_version_entry entry;
-    if (id != kVersionRequest || version_entry_get(p0 & 0xFF, &entry) != 0) return kRefused;
-    const int copied =
-        kron_copy_to_user(reinterpret_cast<void*>(p1), sizeof entry, &entry, sizeof entry);
-    return copied == 0 ? 0 : kRefused;
-}
+const kron_dxi_handler dxi_Version_Handler = dxi::handler<kBlock>;
 
 int register_dxi_version_handler_txm() {
-    return kron_dxi_register(kVersionRequest, kVersionRequests, dxi_Version_Handler);
+    return kron_dxi_register(dxi::kVersionIds, dxi_Version_Handler);
 }

@@ -5,6 +5,8 @@
 
 #include <cstdint>
 
+#include "core/kernel/dxi/dxi.h"
+
 using dxi_spim_handle = std::uint32_t;  // never 0 or -1
 
 // How a transfer is made. The numbered settings choose modes that this board's buses have not.
@@ -43,9 +45,12 @@ int dxi_SPIM_Full_Duplex(dxi_spim_handle handle, const dxi_spim_config* config,
                          const dxi_spim_descriptor* descriptors, std::uint32_t count,
                          dxi_spim_callback done, void* context);
 
-// Requests of customer modules: 66466 to 66469, in the order open, power on, power off, full
-// duplex; the arguments are those of the calls.
-std::int32_t dxi_spi_request(std::uint32_t id, std::uint32_t p0, std::uint32_t p1, std::uint32_t w0,
-                             std::uint32_t w1, std::uint32_t w2, std::uint32_t w3, std::uint32_t w4,
-                             std::uint32_t w5, std::uint32_t w6, std::uint32_t w7, std::uint32_t w8,
-                             std::uint32_t w9);
+// ---- Requests of customer modules; the arguments are those of the calls.
+
+enum : std::uint32_t {
+    kDxiSpiOpen = dxi::kSpiIds.first,
+    kDxiSpiPowerOn,
+    kDxiSpiPowerOff,
+    kDxiSpiFullDuplex,
+};
+extern const kron_dxi_handler dxi_spi_request;

@@ -1,91 +1,49 @@
 // The SPI requests of customer modules.
 #include <algorithm>
-#include <vector>
 
 #include "core/buses/spi/dxi_spi.h"
-#include "core/kernel/dxi/module_access.h"
-#include "core/memory/heap.h"
+#include "core/kernel/dxi/block.h"
 
 namespace {
 
-enum : std::uint32_t { kOpen = 66466, kPowerOn, kPowerOff, kFullDuplex };
+using namespace dxi::arguments;
 
 constexpr std::uint32_t kMostDescriptors = 64;
 
-bool may_use(const dxi_spim_descriptor& descriptor) {
-    const auto send = reinterpret_cast<std::uint32_t>(descriptor.send);
-    const auto receive = reinterpret_cast<std::uint32_t>(descriptor.receive);
-    return (send == 0 || dxi_module_may_use(send, descriptor.length, false)) &&
-           (receive == 0 || dxi_module_may_use(receive, descriptor.length, true));
-}
-
 // What keeps a bus on for a module: taken back by it alone, or at its end.
-struct Vote {
-    std::uint32_t module;
-    dxi_spim_handle handle;
-    bool operator==(const Vote&) const = default;
+constexpr dxi::Owned kVotes{[](std::uint32_t bus) { dxi_SPIM_Power_Off(bus); }};
+
+int power_on(dxi_spim_handle bus) {
+    const int result = dxi_SPIM_Power_On(bus);
+    if (result != 0 || kVotes.adopt(bus)) return result;
+    dxi_SPIM_Power_Off(bus);
+    return dxi::kFailed;
+}
+
+bool may_use(const dxi_spim_descriptor& one) {
+    return (one.send == nullptr || dxi_module_may_read(one.send, one.length)) &&
+           (one.receive == nullptr || dxi_module_may_write(one.receive, one.length));
+}
+
+int full_duplex(dxi_spim_handle bus, const dxi_spim_config* config,
+                const dxi_spim_descriptor* descriptors, std::uint32_t count, dxi_spim_callback done,
+                void* context) {
+    if (count > kMostDescriptors || !std::all_of(descriptors, descriptors + count, may_use)) {
+        return dxi::kFailed;
+    }
+    return dxi_SPIM_Full_Duplex(bus, config, descriptors, count, done, context);
+}
+
+constexpr dxi::Row kRows[] = {
+    dxi::row<dxi_SPIM_Open>(kDxiSpiOpen, value, out),
+    dxi::row<power_on>(kDxiSpiPowerOn, value),
+    dxi::row<dxi_SPIM_Power_Off>(kDxiSpiPowerOff, closes(kVotes)),
+    dxi::row<full_duplex>(kDxiSpiFullDuplex, value, in,
+                          reads(3).each(sizeof(dxi_spim_descriptor)).copied(), value,
+                          callback.or_null(), opaque),
 };
-std::vector<Vote, heap::Allocator<Vote>>& votes() {
-    static auto& all = *new std::vector<Vote, heap::Allocator<Vote>>;
-    return all;
-}
-
-void withdraw_all_of(std::uint32_t module) {
-    std::erase_if(votes(), [=](const Vote& vote) {
-        return vote.module == module && dxi_SPIM_Power_Off(vote.handle) == 0;
-    });
-}
-
-std::int32_t power_on(dxi_spim_handle handle) {
-    [[maybe_unused]] static const bool told = (dxi_on_module_end(withdraw_all_of), true);
-    const int result = dxi_SPIM_Power_On(handle);
-    if (result == 0) votes().push_back({dxi_calling_module(), handle});
-    return result;
-}
-
-std::int32_t power_off(dxi_spim_handle handle) {
-    const auto own = std::ranges::find(votes(), Vote{dxi_calling_module(), handle});
-    if (own == votes().end()) return -1;
-    votes().erase(own);
-    return dxi_SPIM_Power_Off(handle);
-}
-
-std::int32_t full_duplex(dxi_spim_handle handle, std::uint32_t config, std::uint32_t descriptors,
-                         std::uint32_t count, std::uint32_t done, std::uint32_t context) {
-    if (count > kMostDescriptors || !dxi_module_callable(&done) ||
-        !dxi_module_may_use(config, sizeof(dxi_spim_config), false) ||
-        !dxi_module_may_use(descriptors, count * sizeof(dxi_spim_descriptor), false)) {
-        return -1;
-    }
-    // Copies: the module's other threads could change what was checked.
-    const dxi_spim_config own_config = *reinterpret_cast<const dxi_spim_config*>(config);
-    dxi_spim_descriptor own[kMostDescriptors];
-    for (std::uint32_t i = 0; i < count; ++i) {
-        own[i] = reinterpret_cast<const dxi_spim_descriptor*>(descriptors)[i];
-        if (!may_use(own[i])) return -1;
-    }
-    return dxi_SPIM_Full_Duplex(handle, &own_config, own, count,
-                                reinterpret_cast<dxi_spim_callback>(done),
-                                reinterpret_cast<void*>(context));
-}
+constexpr dxi::Block kBlock{.rows = kRows};
 
 }  // namespace
 
-std::int32_t dxi_spi_request(std::uint32_t id, std::uint32_t p0, std::uint32_t p1, std::uint32_t w0,
-                             std::uint32_t w1, std::uint32_t w2, std::uint32_t w3, std::uint32_t,
-                             std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t,
-                             std::uint32_t) {
-    switch (id) {
-        case kOpen:
-            if (!dxi_module_may_use(p1, sizeof(dxi_spim_handle), true)) return -1;
-            return dxi_SPIM_Open(p0, reinterpret_cast<dxi_spim_handle*>(p1));
-        case kPowerOn:
-            return power_on(p0);
-        case kPowerOff:
-            return power_off(p0);
-        case kFullDuplex:
-            return full_duplex(p0, p1, w0, w1, w2, w3);
-        default:
-            return -1;
-    }
-}
+const kron_dxi_handler dxi_spi_request = dxi::handler<kBlock>;

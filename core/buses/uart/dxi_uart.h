@@ -11,6 +11,8 @@
 
 #include <cstdint>
 
+#include "core/kernel/dxi/dxi.h"
+
 using dxi_uart_handle = std::uint32_t;  // never 0 or -1; one that was closed is refused
 
 using dxi_uart_callback = void (*)(std::uint32_t count, void* argument);
@@ -71,10 +73,16 @@ void dxi_uart_level_changed(std::int32_t level, std::uint32_t dtr);
 using dxi_uart_level_query = int (*)(std::uint32_t* level, std::uint32_t* dtr);
 void dxi_uart_set_level_query(dxi_uart_level_query query);
 
-// ---- Requests of customer modules: 66436 to 66443, in the order open, close, transmit, receive,
-// power on, power off, power state, control; the arguments are those of the calls.
-std::int32_t dxi_uart_request(std::uint32_t id, std::uint32_t p0, std::uint32_t p1,
-                              std::uint32_t w0, std::uint32_t w1, std::uint32_t w2,
-                              std::uint32_t w3, std::uint32_t w4, std::uint32_t w5,
-                              std::uint32_t w6, std::uint32_t w7, std::uint32_t w8,
-                              std::uint32_t w9);
+// ---- Requests of customer modules; the arguments are those of the calls.
+
+enum : std::uint32_t {
+    kDxiUartOpen = dxi::kUartIds.first,
+    kDxiUartClose,
+    kDxiUartTransmit,
+    kDxiUartReceive,
+    kDxiUartPowerOn,
+    kDxiUartPowerOff,
+    kDxiUartGetPowerState,
+    kDxiUartIoctl,
+};
+extern const kron_dxi_handler dxi_uart_request;

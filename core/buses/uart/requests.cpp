@@ -2,17 +2,16 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
-#include <iterator>
 #include <utility>
 
 #include "core/buses/uart/dxi_uart.h"
-#include "core/kernel/dxi/module_access.h"
+#include "core/kernel/dxi/block.h"
 #include "core/memory/heap.h"
 #include "platform/kernel/kernel.h"
 
 namespace {
 
-constexpr std::uint32_t kFirstRequest = 66436;
+using namespace dxi::arguments;
 
 // A port that a module has opened. The driver works in a task of its own, where the module may have
 // ended or given up its buffer, so it gets copies.
@@ -32,13 +31,9 @@ std::array<ModulePort, 2> ports;
 
 constexpr std::uint32_t kLargestReceive = 4096;  // of one call, which ends with the first bytes
 
-// By handle; null when the calling module did not open it.
-ModulePort* find(dxi_uart_handle handle) {
-    const std::uint32_t module = dxi_calling_module();
-    const auto found = std::ranges::find_if(ports, [=](const ModulePort& port) {
-        return port.handle != 0 && port.handle == handle && port.module == module;
-    });
-    return found != ports.end() ? &*found : nullptr;
+// Of a handle that a module holds.
+ModulePort& port_of(dxi_uart_handle handle) {
+    return *std::ranges::find(ports, handle, &ModulePort::handle);
 }
 
 void on_transmitted(std::uint32_t count, void* context) {
@@ -61,116 +56,71 @@ heap::Ptr<std::uint8_t> buffer(std::uint32_t size) {
     return heap::Ptr<std::uint8_t>(static_cast<std::uint8_t*>(heap::malloc(size)));
 }
 
-std::int32_t close(ModulePort& port) {
-    const std::int32_t result = dxi_UART_Close(port.handle);
-    port = {};
-    return result;
-}
-
-void close_all_of(std::uint32_t module) {
-    for (ModulePort& port : ports) {
-        if (port.handle != 0 && port.module == module) close(port);
-    }
-}
-
-template <typename T>
-bool copy_from(std::uint32_t address, T& out) {
-    if (!dxi_module_may_use(address, sizeof out, false)) return false;
-    out = *reinterpret_cast<const T*>(address);
-    return true;
-}
-
-bool make_callable(dxi_uart_callback& function) {
-    auto address = reinterpret_cast<std::uint32_t>(function);
-    if (!dxi_module_callable(&address)) return false;
-    function = reinterpret_cast<dxi_uart_callback>(address);
-    return true;
-}
-
-using Words = const std::uint32_t (&)[4];
-
-std::int32_t open(Words words) {
-    [[maybe_unused]] static const bool told = (dxi_on_module_end(close_all_of), true);
-    dxi_uart_config config;
-    if (!dxi_module_may_use(words[0], sizeof(dxi_uart_handle), true) ||
-        !copy_from(words[2], config) || !make_callable(config.transmitted) ||
-        !make_callable(config.received)) {
-        return -1;
+int open_port(dxi_uart_handle* handle, std::uint32_t number, const dxi_uart_config* given) {
+    dxi_uart_config config = *given;
+    if (!dxi_module_callable(&config.transmitted) || !dxi_module_callable(&config.received)) {
+        return dxi::kFailed;
     }
     const dxi_uart_callback transmitted = std::exchange(config.transmitted, on_transmitted);
     const dxi_uart_callback received = std::exchange(config.received, on_received);
-    dxi_uart_handle handle;
-    const int result = dxi_UART_Open(&handle, words[1], &config);
+    const int result = dxi_UART_Open(handle, number, &config);
     if (result != 0) return result;
-    ModulePort& port = ports[words[1]];
-    port.handle = handle;
+    ModulePort& port = ports[number];
+    port.handle = *handle;
     port.module = dxi_calling_module();
     port.transmitted = transmitted;
     port.received = received;
-    *reinterpret_cast<dxi_uart_handle*>(words[0]) = handle;
     return 0;
 }
 
-std::int32_t close(Words words) { return close(*find(words[0])); }
+int close_port(dxi_uart_handle handle) {
+    // Moved out first: another module may open the port as soon as it is closed.
+    const ModulePort until_closed = std::exchange(port_of(handle), {});
+    return dxi_UART_Close(handle);
+}
 
-std::int32_t transmit(Words words) {
-    ModulePort& port = *find(words[0]);
-    if (port.outgoing != nullptr || !dxi_module_may_use(words[1], words[2], false)) return -1;
-    auto bytes = buffer(words[2]);
-    if (bytes == nullptr) return -1;
-    std::memcpy(bytes.get(), reinterpret_cast<const void*>(words[1]), words[2]);
+int transmit(dxi_uart_handle handle, const void* data, std::uint32_t length, void* argument) {
+    ModulePort& port = port_of(handle);
+    if (port.outgoing != nullptr) return dxi::kFailed;
+    auto bytes = buffer(length);
+    if (bytes == nullptr) return dxi::kFailed;
+    std::memcpy(bytes.get(), data, length);
     const kernel::InterruptLock until_noted;  // the driver may be through at once
-    const int result = dxi_UART_Transmit(words[0], bytes.get(), words[2], &port);
+    const int result = dxi_UART_Transmit(handle, bytes.get(), length, &port);
     if (result != 0) return result;
     port.outgoing = std::move(bytes);
-    port.transmit_argument = reinterpret_cast<void*>(words[3]);
+    port.transmit_argument = argument;
     return 0;
 }
 
-std::int32_t receive(Words words) {
-    ModulePort& port = *find(words[0]);
-    if (!dxi_module_may_use(words[1], words[2], true)) return -1;
-    const std::uint32_t size = std::min(words[2], kLargestReceive);
+int receive(dxi_uart_handle handle, void* target, std::uint32_t room, void* argument) {
+    ModulePort& port = port_of(handle);
+    const std::uint32_t size = std::min(room, kLargestReceive);
     auto bytes = buffer(size);
-    if (bytes == nullptr) return -1;
+    if (bytes == nullptr) return dxi::kFailed;
     const kernel::InterruptLock until_noted;  // bytes may be there already
-    const int result = dxi_UART_Receive(words[0], bytes.get(), size, &port);
+    const int result = dxi_UART_Receive(handle, bytes.get(), size, &port);
     if (result != 0) return result;
     std::swap(port.incoming, bytes);  // only now does the driver leave the earlier one alone
-    port.target = reinterpret_cast<void*>(words[1]);
-    port.receive_argument = reinterpret_cast<void*>(words[3]);
+    port.target = target;
+    port.receive_argument = argument;
     return 0;
 }
 
-std::int32_t power_state(Words words) {
-    if (!dxi_module_may_use(words[1], sizeof(std::uint32_t), true)) return -1;
-    return dxi_UART_Get_Power_State(words[0], reinterpret_cast<std::uint32_t*>(words[1]));
-}
+constexpr dxi::Owned kPorts{[](std::uint32_t handle) { close_port(handle); }};
 
-std::int32_t control(Words words) {
-    if (!dxi_module_may_use(words[2], sizeof(std::uint32_t), true)) return -1;
-    return dxi_UART_Ioctl(words[0], words[1], reinterpret_cast<std::uint32_t*>(words[2]));
-}
-
-constexpr std::int32_t (*kRequests[])(Words) = {
-    open,
-    close,
-    transmit,
-    receive,
-    [](Words words) -> std::int32_t { return dxi_UART_Power_On(words[0]); },
-    [](Words words) -> std::int32_t { return dxi_UART_Power_Off(words[0]); },
-    power_state,
-    control,
+constexpr dxi::Row kRows[] = {
+    dxi::row<open_port>(kDxiUartOpen, opens(kPorts), value, in),
+    dxi::row<close_port>(kDxiUartClose, closes(kPorts)),
+    dxi::row<transmit>(kDxiUartTransmit, own(kPorts), reads(2), value, opaque),
+    dxi::row<receive>(kDxiUartReceive, own(kPorts), writes(2), value, opaque),
+    dxi::row<dxi_UART_Power_On>(kDxiUartPowerOn, own(kPorts)),
+    dxi::row<dxi_UART_Power_Off>(kDxiUartPowerOff, own(kPorts)),
+    dxi::row<dxi_UART_Get_Power_State>(kDxiUartGetPowerState, own(kPorts), out),
+    dxi::row<dxi_UART_Ioctl>(kDxiUartIoctl, own(kPorts), value, out),
 };
+constexpr dxi::Block kBlock{.rows = kRows};
 
 }  // namespace
 
-std::int32_t dxi_uart_request(std::uint32_t id, std::uint32_t p0, std::uint32_t p1,
-                              std::uint32_t w0, std::uint32_t w1, std::uint32_t, std::uint32_t,
-                              std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t,
-                              std::uint32_t, std::uint32_t) {
-    const std::uint32_t row = id - kFirstRequest;
-    if (row >= std::size(kRequests)) return -1;
-    if (kRequests[row] != open && find(p0) == nullptr) return -1;
-    return kRequests[row]({p0, p1, w0, w1});
-}
+const kron_dxi_handler dxi_uart_request = dxi::handler<kBlock>;

@@ -12,11 +12,8 @@ namespace {
 
 constexpr std::uint32_t kFirstId = 0x10000;
 constexpr std::uint32_t kSlots = 1255;
-constexpr std::uint32_t kFirstCallbackId = 66781;  // the kernel's own module-callback service
-constexpr std::uint32_t kCallbackIds = 10;
 constexpr std::int32_t kRefused = -1;
 constexpr std::int32_t kNobody = 29;
-constexpr std::int32_t kUnsupported = -8;
 
 // A slot is written once and never cleared, so `kron_dxi_dispatch` reads it without the mutex.
 struct {
@@ -40,17 +37,10 @@ int claim(std::uint32_t first, std::uint32_t count, kron_dxi_handler handler) {
     return 0;
 }
 
-// Modules have their callbacks wrapped by the services that take them: it has no requests itself.
-std::int32_t refuse(std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t,
-                    std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t,
-                    std::uint32_t, std::uint32_t, std::uint32_t) {
-    return kRefused;
-}
-
 void kron_dxi_register_static(const kron_dxi_block* blocks) {
-    for (std::uint32_t row = 0; blocks[row].first != 0; ++row) {
+    for (std::uint32_t row = 0; blocks[row].ids.first != 0; ++row) {
         const kron_dxi_block& block = blocks[row];
-        const int result = kron_dxi_register_quiet(block.first, block.count, block.handler);
+        const int result = kron_dxi_register_quiet(block.ids.first, block.ids.count, block.handler);
         if (result != 0 && row < 32) g.failures |= std::uint32_t{1} << row;
     }
 }
@@ -62,7 +52,9 @@ void kron_dxi_init(const kron_dxi_block* blocks) {
     std::fill(std::begin(g.slots), std::end(g.slots), nullptr);
     g.failures = 0;
     kron_dxi_register_static(blocks);
-    kron_dxi_register_quiet(kFirstCallbackId, kCallbackIds, refuse);
+    // Modules have their callbacks wrapped by the services that take them: it has no requests.
+    kron_dxi_register_quiet(dxi::kModuleCallbackIds.first, dxi::kModuleCallbackIds.count,
+                            dxi::handler<dxi::always<kRefused>>);
 }
 
 std::uint32_t kron_dxi_failures() { return g.failures; }
@@ -92,11 +84,4 @@ std::int32_t kron_dxi_dispatch(std::uint32_t index, std::uint32_t p0, std::uint3
     }
     return handler(index + kFirstId, p0, p1, w[0], w[1], w[2], w[3], w[4], w[5], w[6], w[7], w[8],
                    w[9]);
-}
-
-std::int32_t kron_dxi_unsupported(std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t,
-                                  std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t,
-                                  std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t,
-                                  std::uint32_t) {
-    return kUnsupported;
 }

@@ -28,9 +28,32 @@ bool dxi_module_may_use(std::uint32_t address, std::uint32_t size, bool writes) 
            g_access.may_use(address, size, writes);
 }
 
+std::optional<std::uint32_t> dxi_module_text_length(const char* text, std::uint32_t most) {
+    const auto start = reinterpret_cast<std::uint32_t>(text);
+    for (std::uint32_t length = 0; length < most; ++length) {
+        if (!dxi_module_may_use(start + length, 1, false)) return std::nullopt;
+        if (text[length] == '\0') return length;
+    }
+    return most;
+}
+
+bool dxi_copy_text_from_module(char* to, std::uint32_t to_size, const char* from) {
+    const auto length = dxi_module_text_length(from, to_size);
+    if (!length || *length == to_size) return false;
+    std::memcpy(to, from, *length + 1);
+    return true;
+}
+
 bool dxi_module_callable(std::uint32_t* function) {
     if (*function == 0) return true;
     *function = g_access.callable(*function);
+    return *function != 0;
+}
+
+bool dxi_module_callable(std::uint32_t* function, std::uint32_t callback_id,
+                         std::uint32_t dispatcher) {
+    if (*function == 0 || g_access.dispatched == nullptr) return dxi_module_callable(function);
+    *function = g_access.dispatched(*function, callback_id, dispatcher);
     return *function != 0;
 }
 

@@ -153,6 +153,13 @@ int kron_txm_module_manager() {
                 return kron_copy_to_module(module, to, size, from, size) == kKronOk;
             },
         .on_end = kron_module_on_end,
+        .dispatched =
+            [](std::uint32_t function, std::uint32_t callback_id, std::uint32_t dispatcher) {
+                std::uint32_t made = 0;
+                kron_module_callback_register(callback_id, 0, 0, function, dispatcher, &made,
+                                              nullptr);
+                return made;
+            },
     });
     return kKronOk;
 }

@@ -140,12 +140,7 @@ void read_messages(void*) {
     }
 }
 
-constexpr struct {
-    std::uint32_t first, count;
-} kModuleRequests[] = {
-    {65586, 40},  // clients
-    {65626, 20},  // coding of messages
-};
+constexpr dxi::Ids kModuleRequests[] = {dxi::kPcxClientIds, dxi::kPcxCodingIds};
 
 }  // namespace
 
@@ -179,9 +174,7 @@ int pcx_fw_init() {
     kron_signal_init(&g.arrived);
     g_notices.open(g_inbox);
     g_notices.watch(ipc::Port::kEverything);
-    for (const auto& block : kModuleRequests) {
-        kron_dxi_register(block.first, block.count, kron_dxi_unsupported);
-    }
+    for (const dxi::Ids ids : kModuleRequests) kron_dxi_register(ids, kron_dxi_unsupported);
     const int result = pcx::start_callbacks();
     if (result != 0) return result;
     kron_thread_t reader = nullptr;
