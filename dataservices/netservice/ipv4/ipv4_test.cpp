@@ -12,6 +12,7 @@ using Packets = std::vector<Bytes>;
 
 constexpr std::uint16_t kDf = 0x4000;
 constexpr std::uint16_t kMf = 0x2000;
+constexpr std::uint8_t kForTrials = 253;  // a protocol
 constexpr ip_addr kFar = net::ipv4(192, 0, 2, 1);
 constexpr ip_addr kAllOnes = 0xFFFFFFFF;
 
@@ -201,24 +202,24 @@ TEST(Ipv4, ForwardingKeepsToTheMtuAndTheTtl) {
         Tap wide(0), narrow(1, 1280);
         const ip_addr target = address_on(1, 9);
         const Bytes data = pattern(1480);
-        const Bytes rigid = ip4_packet(kGateway, target, net::kUdp, data, {kDf});
+        const Bytes rigid = ip4_packet(kGateway, target, kForTrials, data, {kDf});
         wide.send(rigid);
         const Bytes refusal = only(wide.take());
         EXPECT_EQ(header4(refusal).source, kModule);
         EXPECT_EQ(part(refusal, 20), icmp(3, 4, 1280, part(rigid, 0, 28)));
         EXPECT_EQ(narrow.take(), Packets{});
 
-        wide.send(ip4_packet(kGateway, target, net::kUdp, data));
+        wide.send(ip4_packet(kGateway, target, kForTrials, data));
         const Packets fragments = narrow.take();
         ASSERT_EQ(fragments.size(), 2u);
         EXPECT_EQ(joined(fragments, 1280), data);
         EXPECT_EQ(header4(fragments[1]).ttl, 63);
 
         // A fragment of a fragment keeps its place, and that more follows.
-        wide.send(ip4_packet(kGateway, target, net::kUdp, data, {kMf | 100}));
+        wide.send(ip4_packet(kGateway, target, kForTrials, data, {kMf | 100}));
         EXPECT_EQ(header4(narrow.take().at(1)).fragment, kMf | (100 + 1256 / 8));
 
-        const Bytes spent = ip4_packet(kGateway, target, net::kUdp, pattern(8), {0, 1});
+        const Bytes spent = ip4_packet(kGateway, target, kForTrials, pattern(8), {0, 1});
         wide.send(spent);
         EXPECT_EQ(part(only(wide.take()), 20), icmp(11, 0, 0, spent));
         EXPECT_EQ(narrow.take(), Packets{});

@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "core/kernel/dxi/module_access.h"
+#include "core/kernel/module/module.h"
 #include "dataservices/netservice/ipv4/ipv4.h"
 #include "dataservices/netservice/ipv6/ipv6.h"
 #include "dataservices/netservice/ping/ping.h"
@@ -216,7 +216,7 @@ int ping6_start(bool reserved, const ip6_addr& destination, const ip6_addr* sour
 }
 
 void ping_serve() {
-    dxi_on_module_end(module_ended);
+    kron_module_on_end(module_ended);
     for (;;) {
         net_sig_wait(net::signal_of(net::Signal::kPingPending), net::kForever);
         while (net_resource_lock(net::kStackLock, net::kNoWait) != 0) net_sleep_ms(kLockRetryMs);

@@ -21,8 +21,8 @@ constexpr std::uint16_t kBitRateCode = 17;
 std::int16_t stream = SIO_NO_STREAM_ID;
 bool line_is_open;
 dsm_pool_mgmt_type pool;
-dsm_watermark_type received;
-q_type received_items;
+dsm_watermark_type received, to_send;
+q_type received_items, items_to_send;
 
 bool is_switched_on() {
     efs_stat_buf status;
@@ -50,9 +50,11 @@ std::int16_t open_port() {
     dsm_queue_init(&received, kAreaBytes, &received_items);
     dsm_set_hi_wm(&received, kAreaBytes);
     dsm_set_low_wm(&received, kAreaBytes);
+    dsm_queue_init(&to_send, kAreaBytes, &items_to_send);
     sio_open_type record;
     record.stream_mode = kBothWays;
     record.rx_queue = &received;
+    record.tx_queue = &to_send;
     record.rx_bitrate = record.tx_bitrate = kBitRateCode;
     record.port_id = kSioUart1;
     record.rx_func = [](dsm_item_type* ignored) { dsm_free_packet(&ignored); };
