@@ -42,6 +42,7 @@
 #include "core/systemdrivers/dal/dal.h"
 #include "core/systemdrivers/pm/rtc.h"
 #include "core/systemdrivers/vcs/vcs.h"
+#include "dataservices/netservice/start/start.h"
 #include "dataservices/iot_app/iot_app.h"
 #include "image/serial_drivers.h"
 #include "m2m/m2mb/app/app.h"
@@ -157,7 +158,7 @@ constexpr rcinit_info kGroup2[] = {
     rcinit_function<"trix_invoke">(),
     rcinit_function<"eic_rpm_init">(),
     rcinit_function<"tms_edl_init">(),
-    rcinit_function<"data_nichestackinit">(),
+    rcinit_function<"data_nichestackinit", data_nichestackinit>(),
     rcinit_function<"ulog_backend">(),
     rcinit_task<"coap">(50, 8096),
     rcinit_function<"mobap">(),

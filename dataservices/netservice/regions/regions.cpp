@@ -2,7 +2,8 @@
 
 #include <cstring>
 
-#include "core/kernel/dxi/module_access.h"
+#include "core/kernel/dxi/block.h"
+#include "core/kernel/dxi/ids.h"
 #include "core/kernel/module/module.h"
 #include "core/kernel/results.h"
 #include "core/services/msg/msg.h"
@@ -65,6 +66,13 @@ void module_ended(std::uint32_t module) {
     }
 }
 
+using namespace dxi::arguments;
+constexpr dxi::Row kRows[] = {
+    dxi::row<net_utils_add_shm_region>(kDxiAddRegion, value, value, opaque, value),
+    dxi::row<net_utils_get_shm_region>(kDxiGetRegion, value, value, out),
+};
+constexpr dxi::Block kBlock{.rows = kRows};
+
 }  // namespace
 
 namespace net {
@@ -93,8 +101,7 @@ void region_release(const net_shm_region& region, void* block) {
 int net_utils_add_shm_region(std::uint32_t handle, std::uint32_t type, void* record,
                              std::uint32_t size) {
     if (type > net::kLastRegionType) return kBadType;
-    if (record != nullptr && !dxi_module_may_use(reinterpret_cast<std::uint32_t>(record),
-                                                 sizeof(net_region_record), true)) {
+    if (record != nullptr && !dxi_module_may_write(record, sizeof(net_region_record))) {
         return net::kFailed;
     }
     auto* region = static_cast<net_shm_region*>(net_calloc(sizeof(net_shm_region)));
@@ -145,3 +152,5 @@ int net_utils_shm_init() {
     kron_module_on_end(module_ended);
     return net::kOk;
 }
+
+const kron_dxi_handler net_utils_dxi_handler = dxi::handler<kBlock>;

@@ -13,6 +13,9 @@
 #include <optional>
 
 #include "core/kernel/dxi/dxi.h"
+#include "core/kernel/dxi/ids.h"
+
+enum : std::uint32_t { kDxiAddRegion = dxi::kNetworkUtilityIds.first, kDxiGetRegion };
 
 // What a module registers. It lies in the module's memory for as long as the region is there.
 struct net_region_record {

@@ -4,9 +4,11 @@
 #include <cstdint>
 #include <span>
 
+#include "core/kernel/dxi/dxi.h"
 #include "platform/packets/packets.h"
 
 void pktdemux();  // one pass of `netmain`
+extern const kron_dxi_handler dxi_net_dispatch;
 
 namespace net {
 

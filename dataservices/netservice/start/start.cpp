@@ -1,5 +1,6 @@
 #include "dataservices/netservice/start/start.h"
 
+#include "core/kernel/dxi/ids.h"
 #include "dataservices/netmgr/rmnet/rmnet.h"
 #include "dataservices/netservice/ipv4/ipv4.h"
 #include "dataservices/netservice/ipv6/ipv6.h"
@@ -164,18 +165,34 @@ int init_modules() {
     return kOk;
 }
 
+// A block whose service is not in the image is claimed all the same, and answers -1.
+int register_requests() {
+    constexpr kron_dxi_handler kNobody = dxi::handler<dxi::always<dxi::kFailed>>;
+    const std::pair<dxi::Ids, kron_dxi_handler> blocks[] = {
+        {dxi::kNetworkUtilityIds, net_utils_dxi_handler},
+        {dxi::kNetworkIds, dxi_net_dispatch},
+        {dxi::kSocketIds, hooks.socket_requests},
+        {dxi::kDnsIds, hooks.dns_requests},
+        {dxi::kSslIds, hooks.ssl_requests},
+        {dxi::kFlashLoggerIds, kron_dxi_unsupported},
+        {dxi::kMoreFlashLoggerIds, kron_dxi_unsupported},
+    };
+    for (const auto& [ids, handler] : blocks) {
+        if (kron_dxi_register(ids, handler != nullptr ? handler : kNobody) != 0) return net::kFailed;
+    }
+    return kOk;
+}
+
 int create_socket_tables() { return call(hooks.socket_tables, kSockets); }
 
 int create_trace_logs() {
     ULogFront_CreateLog(&net::sent_log, "NET_TX_INFO", kTraceLogBytes, 0, 0);
-    if (kTracesReceived)
-        ULogFront_CreateLog(&net::received_log, "NET_RX_INFO", kTraceLogBytes, 0, 0);
+    if (kTracesReceived) ULogFront_CreateLog(&net::received_log, "NET_RX_INFO", kTraceLogBytes, 0, 0);
     return kOk;
 }
 
 int create_region_list() {
-    if (net_utils_shm_init() != 0)
-        MSG(kMsgError, "Intialization of user space address list failed\n");
+    if (net_utils_shm_init() != 0) MSG(kMsgError, "Intialization of user space address list failed\n");
     return kOk;
 }
 
@@ -202,6 +219,7 @@ constexpr int (*kSteps[])() = {
     init_modules,
     rmnet_bam_open,
     rmnet_ecm_register,
+    register_requests,
     create_socket_tables,
     create_trace_logs,
     rmnet_create_receive_pool,
