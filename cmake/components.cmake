@@ -119,7 +119,7 @@ function(component path)
     endif()
     if(benches AND NOT SANITIZE)
         add_executable(${name}_bench EXCLUDE_FROM_ALL ${benches})
-        target_link_libraries(${name}_bench ${name} benchmark_main benchmark)
+        target_link_libraries(${name}_bench ${name} benchmark_main benchmark gtest)  # for the fixtures
         equip(${name}_bench "${arg_TEST_NEEDS}" "${arg_TEST_MODULES}")
     endif()
 endfunction()

@@ -60,7 +60,8 @@ TEST(Net, TheFirstPortCanBeTheStacksConsole) {
     testing_image::Module module(folder);
     const std::string greeting = "NICHESTACKINIT done\r\n";
     EXPECT_EQ(module.talk("", greeting.size()), greeting);
-    EXPECT_TRUE(eventually([&] { return !module.file("clac.txt").empty(); })) << "the start goes on";
+    EXPECT_TRUE(eventually([&] { return !module.file("clac.txt").empty(); }))
+        << "the start goes on";
 }
 
 }  // namespace

@@ -42,8 +42,8 @@
 #include "core/systemdrivers/dal/dal.h"
 #include "core/systemdrivers/pm/rtc.h"
 #include "core/systemdrivers/vcs/vcs.h"
-#include "dataservices/netservice/start/start.h"
 #include "dataservices/iot_app/iot_app.h"
+#include "dataservices/netservice/start/start.h"
 #include "image/serial_drivers.h"
 #include "m2m/m2mb/app/app.h"
 

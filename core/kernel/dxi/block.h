@@ -96,7 +96,8 @@ inline constexpr Argument value{};
 // A pointer that the firmware never follows: the context of a callback.
 inline constexpr Argument opaque{Argument::Kind::kOpaque};
 
-// A record that the function reads, and one that it writes, or reads and writes. It works on a copy.
+// A record that the function reads, and one that it writes, or reads and writes. It works on a
+// copy.
 inline constexpr Argument in{Argument::Kind::kIn};
 inline constexpr Argument out{Argument::Kind::kOut};
 // A text of at most so many characters; the function gets a copy.

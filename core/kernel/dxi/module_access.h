@@ -50,7 +50,7 @@ bool dxi_module_callable(std::uint32_t* function);
 bool dxi_module_callable(std::uint32_t* function, std::uint32_t callback_id,
                          std::uint32_t dispatcher);
 template <typename Function>
-    requires std::is_function_v<Function>
+requires std::is_function_v<Function>
 bool dxi_module_callable(Function** function) {
     auto address = reinterpret_cast<std::uint32_t>(*function);
     const bool made = dxi_module_callable(&address);

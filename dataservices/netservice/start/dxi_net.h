@@ -47,8 +47,8 @@ static_assert(sizeof(dxi_net_interface) == 20);
 struct dxi_net_interfaces {
     dxi_net_interface entries[6];
 };
-int dxi_Net_Interface_List(dxi_net_interfaces* list);  // how many there are
-int dxi_Net_Interface_Exists(const char* name);        // 1 or 0
+int dxi_Net_Interface_List(dxi_net_interfaces* list);                 // how many there are
+int dxi_Net_Interface_Exists(const char* name);                       // 1 or 0
 int dxi_Net_Interface_Index(const char* name, std::uint32_t* index);  // from 1; -2: no such name
 // Writes 6 or 8 bytes. -2: the interface has none; -3: no such name.
 int dxi_Net_Hardware_Address(const char* name, std::uint8_t* address, std::uint32_t* length);

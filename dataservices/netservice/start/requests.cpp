@@ -61,8 +61,11 @@ int list_routes(dxi_net_ipv6_routes* list) {
     for (const ip6_route& route : net::routes6()) {
         if (!route.in_use || list->count == std::size(list->entries)) continue;
         dxi_net_ipv6_route& entry = list->entries[list->count++];
-        entry = {route.destination, route.next_hop, route.prefix_length,
-                 {route.metrics[0], route.metrics[1]}, ""};
+        entry = {route.destination,
+                 route.next_hop,
+                 route.prefix_length,
+                 {route.metrics[0], route.metrics[1]},
+                 ""};
         copy_name(entry.name, *route.iface);
     }
     return kOk;
@@ -85,7 +88,8 @@ int hardware_address(const char* name, std::uint8_t* address, std::uint32_t* len
 }
 
 int text_to_address(int family, const char* text, void* address) {
-    if (address != nullptr && !dxi_module_may_write(address, size_of_address(family))) return kFailed;
+    if (address != nullptr && !dxi_module_may_write(address, size_of_address(family)))
+        return kFailed;
     return net::inet_pton(family, text, address);
 }
 
@@ -124,11 +128,12 @@ constexpr dxi::Row kRows[] = {
     dxi::row<dxi_Net_IPv4_Config>(kDxiNetIpv4Config, kName, value, out.or_null(), out.or_null(),
                                   out.or_null()),
     dxi::row<dxi_Net_Ping>(kDxiNetPing, value, value),
-    dxi::row<dxi_Net_IPv4_Route>(kDxiNetIpv4Route, kName.or_null(), value, in.or_null(), in.or_null(),
-                                 in.or_null(), out.or_null()),
+    dxi::row<dxi_Net_IPv4_Route>(kDxiNetIpv4Route, kName.or_null(), value, in.or_null(),
+                                 in.or_null(), in.or_null(), out.or_null()),
     dxi::row<dxi_Net_IPv6_Addresses>(kDxiNetIpv6Addresses, kName, out),
     dxi::row<dxi_Net_Ping6>(kDxiNetPing6, kName.or_null(), in, value),
-    dxi::row<dxi_Net_IPv6_Route>(kDxiNetIpv6Route, kName.or_null(), value, in.or_null(), out.or_null()),
+    dxi::row<dxi_Net_IPv6_Route>(kDxiNetIpv6Route, kName.or_null(), value, in.or_null(),
+                                 out.or_null()),
     dxi::row<dxi_Net_IPv6_Prefix>(kDxiNetIpv6Prefix, kName, in, value, value, value),
     dxi::row<dxi_Net_Interface_Index>(kDxiNetInterfaceIndex, kName, out),
     dxi::row<dxi_Net_Interface_List>(kDxiNetInterfaceList, out),
@@ -181,7 +186,8 @@ int dxi_Net_Hardware_Address(const char* name, std::uint8_t* address, std::uint3
     }
     *length = iface->flags & net::kIfMac48 ? 6 : 8;
     std::fill_n(address, *length, 0);
-    if (iface->mib.ifPhysAddress != nullptr) std::copy_n(iface->mib.ifPhysAddress, *length, address);
+    if (iface->mib.ifPhysAddress != nullptr)
+        std::copy_n(iface->mib.ifPhysAddress, *length, address);
     return kOk;
 }
 
@@ -219,7 +225,8 @@ int dxi_Net_IPv4_Route(const char* name, std::uint32_t operation, const ip_addr*
         return ip_route_del(*destination, *mask, iface->index()) != 0 ? kOk : kFailed;
     }
     if (operation != kDxiRouteAdd || gateway == nullptr) return kFailed;
-    return ip_route_add(*destination, *mask, *gateway, iface->index(), net::kRouteLocal) ? kOk : kFailed;
+    return ip_route_add(*destination, *mask, *gateway, iface->index(), net::kRouteLocal) ? kOk
+                                                                                         : kFailed;
 }
 
 int dxi_Net_IPv6_Route(const char* name, std::uint32_t operation, const dxi_net_ipv6_route* route,
@@ -232,8 +239,12 @@ int dxi_Net_IPv6_Route(const char* name, std::uint32_t operation, const dxi_net_
         return ip6_route_del(iface, route->destination, route->prefix_length);
     }
     if (operation != kDxiRouteAdd) return kFailed;
-    return ip6_route_add({iface, route->destination, route->prefix_length, route->next_hop,
-                          {route->metrics[0], route->metrics[1]}, true});
+    return ip6_route_add({iface,
+                          route->destination,
+                          route->prefix_length,
+                          route->next_hop,
+                          {route->metrics[0], route->metrics[1]},
+                          true});
 }
 
 int dxi_Net_IPv6_Prefix(const char* name, const ip6_addr* prefix, std::uint32_t length,
@@ -255,7 +266,8 @@ int dxi_Net_Pool_Profile(dxi_net_pools* pools, std::uint32_t* classes, std::uint
 }
 
 const kron_dxi_handler dxi_net_dispatch = [](std::uint32_t id, auto... words) -> std::int32_t {
-    if (id < kDxiNetBufferAllocate || id > kDxiNetBufferCopy) return dxi::handler<kBlock>(id, words...);
+    if (id < kDxiNetBufferAllocate || id > kDxiNetBufferCopy)
+        return dxi::handler<kBlock>(id, words...);
     const kron_dxi_handler tls = net::hooks.ssl_buffer_requests;
     return tls != nullptr ? tls(id, words...) : kFailed;
 };

@@ -178,7 +178,8 @@ int register_requests() {
         {dxi::kMoreFlashLoggerIds, kron_dxi_unsupported},
     };
     for (const auto& [ids, handler] : blocks) {
-        if (kron_dxi_register(ids, handler != nullptr ? handler : kNobody) != 0) return net::kFailed;
+        if (kron_dxi_register(ids, handler != nullptr ? handler : kNobody) != 0)
+            return net::kFailed;
     }
     return kOk;
 }
@@ -187,12 +188,14 @@ int create_socket_tables() { return call(hooks.socket_tables, kSockets); }
 
 int create_trace_logs() {
     ULogFront_CreateLog(&net::sent_log, "NET_TX_INFO", kTraceLogBytes, 0, 0);
-    if (kTracesReceived) ULogFront_CreateLog(&net::received_log, "NET_RX_INFO", kTraceLogBytes, 0, 0);
+    if (kTracesReceived)
+        ULogFront_CreateLog(&net::received_log, "NET_RX_INFO", kTraceLogBytes, 0, 0);
     return kOk;
 }
 
 int create_region_list() {
-    if (net_utils_shm_init() != 0) MSG(kMsgError, "Intialization of user space address list failed\n");
+    if (net_utils_shm_init() != 0)
+        MSG(kMsgError, "Intialization of user space address list failed\n");
     return kOk;
 }
 

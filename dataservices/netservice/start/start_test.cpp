@@ -27,7 +27,8 @@ constexpr auto kNoted = [](auto...) -> Result {
 
 TEST(Start, TheInterfacesAsTheyBegin) {
     run([] {
-        using Row = std::tuple<std::string, unsigned, unsigned, unsigned, unsigned, unsigned, ip_addr>;
+        using Row =
+            std::tuple<std::string, unsigned, unsigned, unsigned, unsigned, unsigned, ip_addr>;
         const Row expected[] = {
             {"rmnet_data0", 209, 0x88, 0, 1500, 2, 0},
             {"rmnet_data1", 209, 0x88, 0, 1500, 2, 0},
@@ -38,7 +39,8 @@ TEST(Start, TheInterfacesAsTheyBegin) {
         };
         for (int index = 0; index < 6; ++index) {
             const net_if& i = *net_if_get_by_index(index);
-            EXPECT_EQ(Row(i.name, i.mib.ifType, i.flags, i.link_header, i.mtu, i.mib.ifOperStatus, i.broadcast),
+            EXPECT_EQ(Row(i.name, i.mib.ifType, i.flags, i.link_header, i.mtu, i.mib.ifOperStatus,
+                          i.broadcast),
                       expected[index]);
             EXPECT_EQ(ip_mcast_find(net::kAllHosts, &i) != nullptr, index >= 4);
         }
@@ -84,7 +86,8 @@ TEST(Start, ATickTaskRunsOnlyWhileItHasSomethingToTime) {
     run([] {
         sleep_ms(60000);
         EXPECT_EQ(calls, "");
-        for (const auto signal : {net::Signal::kTcpTick, net::Signal::kDnsTick, net::Signal::kArpNatTick}) {
+        for (const auto signal :
+             {net::Signal::kTcpTick, net::Signal::kDnsTick, net::Signal::kArpNatTick}) {
             net::wake(signal);
         }
         sleep_ms(50);
@@ -118,7 +121,9 @@ void with_module(const std::function<void(modules::Instance&)>& body) {
 
         std::ifstream file(PROBER_IMAGE, std::ios::binary);
         const Bytes image(std::istreambuf_iterator<char>(file), {});
-        ASSERT_EQ(flash::replace(flash::Path("/prober.bin"), image.data(), image.size(), {.missing = true}), fs_error::kNone);
+        ASSERT_EQ(flash::replace(flash::Path("/prober.bin"), image.data(), image.size(),
+                                 {.missing = true}),
+                  fs_error::kNone);
         static modules::Instance instance;
         ASSERT_EQ(modules::load(instance, "prober", "/prober.bin"), kernel::kSuccess);
         ASSERT_EQ(modules::start(instance), kernel::kSuccess);

@@ -69,7 +69,8 @@ int net::inet_pton(int family, const char* text, void* out) {
     return ask(kDxiNetPton, family, text, out);
 }
 char* net::inet_ntop(int family, const void* address, char* out, std::uint32_t size) {
-    const bool is_written = ask(kDxiNetNtop, family, address, out, size) == reinterpret_cast<int>(out);
+    const bool is_written =
+        ask(kDxiNetNtop, family, address, out, size) == reinterpret_cast<int>(out);
     return is_written ? out : nullptr;
 }
 ip_addr net::inet_addr(const char* text) { return ask(kDxiNetAddr, text); }

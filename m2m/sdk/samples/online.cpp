@@ -57,7 +57,8 @@ bool ping(const M2MB_ATP_PARAM_T& input, Answer& answer) {
     dxi_ping_long_result outcome{};
     const int result = to.family == net::kIpv4 ? dxi_Net_Ping_Options(&request4, &outcome)
                                                : dxi_Net_Ping6_Options(&request6, &outcome);
-    module::print(answer, sizeof answer, "#NETPING: %d,\"%s\",%u", result, outcome.text, outcome.ttl);
+    module::print(answer, sizeof answer, "#NETPING: %d,\"%s\",%u", result, outcome.text,
+                  outcome.ttl);
     return true;
 }
 
@@ -69,7 +70,8 @@ constexpr Command kCommands[] = {
     {"#NETPING", ping},
 };
 
-void on_command(M2MB_ATP_T* parser, std::uint32_t event, std::uint32_t, const void* data, void* row) {
+void on_command(M2MB_ATP_T* parser, std::uint32_t event, std::uint32_t, const void* data,
+                void* row) {
     if (event != M2MB_ATP_COMMAND) return;
     const std::uint32_t instance = *static_cast<const std::uint16_t*>(data);
     M2MB_ATP_PARAM_T* input = nullptr;

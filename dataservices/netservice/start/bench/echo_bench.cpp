@@ -20,7 +20,8 @@ struct Far : modem::MuxChannel {
 void there_and_back(benchmark::State& state, unsigned channel) {
     Far far(channel);
     const std::size_t size = state.range(0);
-    const Bytes packet = ip4_packet(kGateway, kModule, net::kIcmp, icmp(8, 0, 1, pattern(size - 28)));
+    const Bytes packet =
+        ip4_packet(kGateway, kModule, net::kIcmp, icmp(8, 0, 1, pattern(size - 28)));
     const Bytes request = join(Bytes{0, 1}, be16(size), packet);
     for (auto _ : state) {
         far.send(request);

@@ -9,7 +9,9 @@
 namespace {
 
 // Line 0 is no failure: the test answers it with an address of the firmware.
-std::int32_t report(std::uint32_t line) { return module::request(dxi::kReservedIds.first, line, 0); }
+std::int32_t report(std::uint32_t line) {
+    return module::request(dxi::kReservedIds.first, line, 0);
+}
 
 #define CHECK(condition) \
     if (!(condition)) report(__LINE__)
@@ -43,7 +45,8 @@ void interfaces() {
     CHECK(dxi_Net_IPv4_Config("ecm5", kDxiNetSet, &address, &mask, nullptr) == 0);
     CHECK(dxi_Net_IPv4_Config("rmnet_data3", kDxiNetSet, &address, &mask, nullptr) == 0);
     address = 0;
-    CHECK(dxi_Net_IPv4_Config("rmnet_data3", kDxiNetGet, &address, &mask, nullptr) == 0 && address == 0);
+    CHECK(dxi_Net_IPv4_Config("rmnet_data3", kDxiNetGet, &address, &mask, nullptr) == 0 &&
+          address == 0);
     CHECK(dxi_Net_IPv4_Config("ecm5", kDxiNetGet, &address, &mask, nullptr) == 0);
     CHECK(address == net::ipv4(192, 168, 7, 1));
 
@@ -84,7 +87,8 @@ void texts_and_pings() {
     char text[12];
     CHECK(net::inet_pton(net::kIpv6, "2001:db8::", &address) == 0 && address == kPrefix);
     CHECK(net::inet_ntop(net::kIpv6, &address, text, 10) == nullptr);
-    CHECK(net::inet_ntop(net::kIpv6, &address, text, 11) == text && std::strcmp(text, "2001:DB8::") == 0);
+    CHECK(net::inet_ntop(net::kIpv6, &address, text, 11) == text &&
+          std::strcmp(text, "2001:DB8::") == 0);
     CHECK(net::inet_addr("127.1") == net::kLoopback);
 
     const dxi_ping4 ping4{net::kLoopback, 0, 0, 100};
