@@ -15,6 +15,7 @@
 #   TEST_NEEDS    what only its tests and benchmarks stand on
 #   TEST_MODULES  customer modules that they load: a source (testing/port.cpp), or the name of a
 #                 module that is added elsewhere (hello). PORT_IMAGE and HELLO_IMAGE are their paths.
+#   TEST_APPLICATIONS  trusted applications that they install (probe, keyrix32)
 
 set(CMAKE_CXX_STANDARD 20)
 set(CMAKE_CXX_STANDARD_REQUIRED ON)
@@ -64,9 +65,12 @@ function(target_names out)
 endfunction()
 
 # What a test or benchmark program gets besides its component.
-function(equip program needs modules)
+function(equip program needs modules applications)
     target_names(targets ${needs})
     target_link_libraries(${program} ${targets})
+    foreach(application ${applications})
+        add_dependencies(${program} ${application}_mbn)
+    endforeach()
     foreach(module ${modules})
         get_filename_component(name ${module} NAME_WE)
         if(module MATCHES "\\.cpp$" AND NOT TARGET ${name}_bin)
@@ -80,7 +84,8 @@ function(equip program needs modules)
 endfunction()
 
 function(component path)
-    cmake_parse_arguments(PARSE_ARGV 1 arg SHARED "" "PUBLIC;NEEDS;LINKS;TEST_NEEDS;TEST_MODULES")
+    cmake_parse_arguments(PARSE_ARGV 1 arg SHARED ""
+        "PUBLIC;NEEDS;LINKS;TEST_NEEDS;TEST_MODULES;TEST_APPLICATIONS")
     target_names(name ${path})
     target_names(needs ${arg_NEEDS})
 
@@ -109,7 +114,7 @@ function(component path)
     if(tests AND SANITIZE)
         add_executable(${name}_test ${tests})
         target_link_libraries(${name}_test ${name} gtest_main gtest)
-        equip(${name}_test "${arg_TEST_NEEDS}" "${arg_TEST_MODULES}")
+        equip(${name}_test "${arg_TEST_NEEDS}" "${arg_TEST_MODULES}" "${arg_TEST_APPLICATIONS}")
         # Tests are most of what is compiled. Without any optimisation some would run too long.
         target_compile_options(${name}_test PRIVATE -Og)
         # Each test runs in a process of its own: the firmware keeps static state. The closing line
@@ -120,6 +125,6 @@ function(component path)
     if(benches AND NOT SANITIZE)
         add_executable(${name}_bench EXCLUDE_FROM_ALL ${benches})
         target_link_libraries(${name}_bench ${name} benchmark_main benchmark gtest)  # for the fixtures
-        equip(${name}_bench "${arg_TEST_NEEDS}" "${arg_TEST_MODULES}")
+        equip(${name}_bench "${arg_TEST_NEEDS}" "${arg_TEST_MODULES}" "${arg_TEST_APPLICATIONS}")
     endif()
 endfunction()

@@ -125,7 +125,8 @@ std::vector<Thread*> threads_of(const Module& module) {
 }
 
 void tell_services(const Module& module) {
-    for (const EndHook ended : hooks<EndHook>()) ended(module.id);
+    // A hook may wait, and a service register its own meanwhile.
+    for (std::size_t i = 0; i < hooks<EndHook>().size(); ++i) hooks<EndHook>()[i](module.id);
 }
 
 // Ends those of its threads that are not in the firmware, all at once: none makes another one

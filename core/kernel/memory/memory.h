@@ -16,6 +16,7 @@ inline constexpr int kKronInUse = -3;
 using kron_mem_pool_t = struct kron_mem_pool*;
 extern const kron_mem_pool_t DEFAULT_PHYSPOOL;
 int kron_mem_pool_attach(const char* name, kron_mem_pool_t* pool);  // 0 or -4
+std::uint32_t kron_mem_pool_free(kron_mem_pool_t pool);             // bytes
 
 inline constexpr std::uint32_t kCacheDevice = 2;    // registers
 inline constexpr std::uint32_t kCacheUncached = 8;  // shared with other processors

@@ -53,6 +53,8 @@ int kron_mem_pool_attach(const char* name, kron_mem_pool_t* pool) {
     return kKronBadArgument;
 }
 
+std::uint32_t kron_mem_pool_free(kron_mem_pool_t pool) { return pool->left; }
+
 int kron_mem_region_attr_init(kron_mem_region_attr_t* attr) {
     if (attr == nullptr) return kKronBadArgument;
     *attr = {0, 0, kCacheNormal, kPermitReadWrite, kAnyAddress, kAnyAddress, 0};

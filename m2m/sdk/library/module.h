@@ -4,6 +4,7 @@
 // It may call what the headers of `m2m/m2mb` declare for os, fs, atp, ati, trace, uart, rtc, power,
 // backup and appmng, except what starts or joins these parts in the firmware: that does not link.
 // The network's calls are those of dataservices/netservice/start/dxi_net.h, and of region.h here.
+// Objects of the secure world are reached by the calls of core/securemsm/trix/requests.h.
 // Of the C library there are the functions of memory.cpp; format.h makes texts.
 #pragma once
 
