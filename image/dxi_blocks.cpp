@@ -2,6 +2,7 @@
 
 #include "core/buses/spi/dxi_spi.h"
 #include "core/buses/uart/dxi_uart.h"
+#include "core/securemsm/trix/requests.h"
 #include "core/storage/dxi_fs/requests.h"
 
 // A component puts its handler here when it comes; until then the block answers as unclaimed. Row
@@ -22,7 +23,7 @@ const kron_dxi_block kDxiBlocks[] = {
     {dxi::kPmicClockIds, nullptr},
     {dxi::kPmicUtilityIds, nullptr},
     {dxi::kSystemCounterIds, nullptr},
-    {dxi::kSecureObjectIds, nullptr},
+    {dxi::kSecureObjectIds, dxi_trix_request},
     {dxi::kPwmIds, nullptr},
     {},
 };

@@ -22,6 +22,8 @@
 #include "platform/kernel/kernel.h"
 #include "platform/modem/modem.h"
 #include "platform/modules/modules.h"
+#include "platform/secure/images/images.h"
+#include "platform/secure/monitor/monitor.h"
 
 namespace {
 
@@ -57,6 +59,8 @@ int main(int argc, char** argv) {
     hw::clock_mode(hw::ClockMode::kHost);
     hw::reset_in_place(argc, argv);
     if (!flash::open_store() || !modem::start() || !hw::uarts_start()) return kUsageStatus;
+    secure::start_world();  // now, so that it is ready when the firmware first calls it
+    secure::renew_images();
     flash::settle_when_idle();
     hw::on_stop_request([] { kernel::stop(0); });
     // Devices put the host's side back (a terminal's mode) at a quick exit.

@@ -29,7 +29,10 @@
 #include "core/power/npa/npa.h"
 #include "core/power/rpm/rpm.h"
 #include "core/power/sleep/sleep.h"
+#include "core/securemsm/listeners/listeners.h"
+#include "core/securemsm/log/log.h"
 #include "core/securemsm/scm/scm.h"
+#include "core/securemsm/trix/trix.h"
 #include "core/services/diag/f3_trace/f3_trace.h"
 #include "core/services/diag/task/diag.h"
 #include "core/services/diag/version/version.h"
@@ -131,7 +134,7 @@ constexpr rcinit_info kGroup1[] = {
     rcinit_function<"core_module_start", boot_module_load>(),
     rcinit_function<"err_init", err_init>(),
     rcinit_function<"dbgss_err">(),
-    rcinit_function<"vaultcom_init">(),
+    rcinit_function<"vaultcom_init", vaultcom_init>(),
     rcinit_task<"psmd">(148, 8192),
     rcinit_task<"thermal">(110, 8192),
     rcinit_function<"diag_f3_trace_devcfg", f3_trace_devcfg_init>(),
@@ -149,13 +152,13 @@ constexpr rcinit_info kGroup1[] = {
 };
 
 constexpr rcinit_info kGroup2[] = {
-    rcinit_function<"trix_log_driver">(),
+    rcinit_function<"trix_log_driver", trix_log_driver_init>(),
     rcinit_function<"coap_init">(),
     rcinit_function<"debugagentconfiginit">(),
     rcinit_function<"lwm2m_cmdq">(),
     rcinit_function<"pcx_time_client_init">(),
     rcinit_function<"hsusb">(),
-    rcinit_function<"trix_invoke">(),
+    rcinit_function<"trix_invoke", trix_invoke_init>(),
     rcinit_function<"eic_rpm_init">(),
     rcinit_function<"tms_edl_init">(),
     rcinit_function<"data_nichestackinit", data_nichestackinit>(),

@@ -62,6 +62,8 @@ class Program {
         ::waitpid(id_, nullptr, 0);
     }
 
+    pid_t id() const { return id_; }
+
   private:
     pid_t id_ = 0;
 };
@@ -114,6 +116,7 @@ class Module {
     std::string talk(std::string_view typed, std::size_t expected) {
         return line_.talk(typed, expected);
     }
+    pid_t id() const { return program_.id(); }
     std::string file(const char* path) const {
         std::ifstream in(folder_ / "flash/files" / path, std::ios::binary);
         return {std::istreambuf_iterator<char>(in), {}};

@@ -10,8 +10,8 @@
 
 enum : std::uint32_t {
     TRIX_OPEN_OVER_DXI = dxi::kSecureObjectIds.first + 1,  // where the opener's id is written
-    TRIX_INVOKE_OVER_DXI,          // id, `trix_invoke_req`
-    TRIX_RELEASE_OVER_DXI,         // id; answers 1 when it is not the caller's
+    TRIX_INVOKE_OVER_DXI,                                  // id, `trix_invoke_req`
+    TRIX_RELEASE_OVER_DXI,  // id; answers 1 when it is not the caller's
 };
 
 // How a request has travelled, besides 0, the results of objects.h and those of the monitor call.
