@@ -87,7 +87,8 @@ int set_key(vault_cipher& cipher) {
 // Starts the cipher at its first data.
 bool ready(vault_cipher* cipher, bool for_gcm) {
     if (cipher == nullptr || (cipher->mode == kVaultGcm) != for_gcm) return false;
-    if (cipher->stage == Stage::kSettingUp && set_key(*cipher) == 0) cipher->stage = Stage::kRunning;
+    if (cipher->stage == Stage::kSettingUp && set_key(*cipher) == 0)
+        cipher->stage = Stage::kRunning;
     return cipher->stage == Stage::kRunning;
 }
 

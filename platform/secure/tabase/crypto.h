@@ -38,11 +38,15 @@ struct vault_cipher;
 
 struct vault_bigint {
     static constexpr std::uint32_t kMostWords = 128;
-    std::uint32_t used;  // the highest of them is not 0
+    std::uint32_t used;               // the highest of them is not 0
     std::uint32_t words[kMostWords];  // from the lowest
 };
 
-enum vault_rsa_key_type : std::uint32_t { kVaultRsaPublic = 1, kVaultRsaPlain = 3, kVaultRsaCrt = 4 };
+enum vault_rsa_key_type : std::uint32_t {
+    kVaultRsaPublic = 1,
+    kVaultRsaPlain = 3,
+    kVaultRsaCrt = 4
+};
 enum vault_rsa_component {
     kVaultModulus,
     kVaultPublicExponent,

@@ -62,7 +62,8 @@ int vault_SW_GENERIC_ECC_init(vault_ecc_curve* curve, const vault_ecc_domain* do
 
 int vault_SW_GENERIC_ECC_keypair_generate(const vault_ecc_curve* curve, vault_ecc_bigval* secret,
                                           vault_ecc_point* point) {
-    if (group_of(curve) == nullptr || secret == nullptr || point == nullptr) return kVaultBadArgument;
+    if (group_of(curve) == nullptr || secret == nullptr || point == nullptr)
+        return kVaultBadArgument;
     Number d;
     Point q;
     return result_of(mbedtls_ecp_gen_keypair(group_of(curve), &d, &q, draw, nullptr) ||

@@ -45,12 +45,14 @@ bool load(Rsa& rsa, const vault_rsa_key* key, const vault_rsa_padding* padding, 
     for (int i = 0; i < count; ++i) {
         const vault_bigint* number = key->components[i];
         if (number == nullptr || number->used > vault_bigint::kMostWords ||
-            mbedtls_mpi_read_binary_le(components(rsa)[i], bytes(number->words), 4 * number->used)) {
+            mbedtls_mpi_read_binary_le(components(rsa)[i], bytes(number->words),
+                                       4 * number->used)) {
             return false;
         }
     }
     rsa.len = mbedtls_mpi_size(&rsa.N);
-    const bool old = padding->type == kVaultPkcs1Signature || padding->type == kVaultPkcs1Encryption;
+    const bool old =
+        padding->type == kVaultPkcs1Signature || padding->type == kVaultPkcs1Encryption;
     mbedtls_rsa_set_padding(&rsa, old ? MBEDTLS_RSA_PKCS_V15 : MBEDTLS_RSA_PKCS_V21,
                             digest_type(padding->hash));
     return mbedtls_rsa_complete(&rsa) == 0;
@@ -132,9 +134,9 @@ int vault_rsa_sign_hash(const vault_rsa_key* key, const vault_rsa_padding* paddi
         case kVaultNoPadding:
             return result_of(mbedtls_rsa_private(&rsa, draw, nullptr, bytes(hash), bytes(out)));
         case kVaultPkcs1Signature:
-            return result_of(mbedtls_rsa_rsassa_pkcs1_v15_sign(&rsa, draw, nullptr,
-                                                               MBEDTLS_RSA_PRIVATE, digest,
-                                                               hash_length, bytes(hash), bytes(out)));
+            return result_of(
+                mbedtls_rsa_rsassa_pkcs1_v15_sign(&rsa, draw, nullptr, MBEDTLS_RSA_PRIVATE, digest,
+                                                  hash_length, bytes(hash), bytes(out)));
         case kVaultPssSign:
             return result_of(mbedtls_rsa_rsassa_pss_sign_ext(&rsa, draw, nullptr, digest,
                                                              hash_length, bytes(hash),
@@ -179,7 +181,8 @@ int vault_rsa_verify_signature(const vault_rsa_key* key, const vault_rsa_padding
 int vault_rsa_encrypt(const vault_rsa_key* key, const vault_rsa_padding* padding, const void* in,
                       std::uint32_t length, void* out, std::uint32_t* out_length) {
     Rsa rsa;
-    if (!load(rsa, key, padding, false) || !has_room(rsa, out, out_length)) return kVaultBadArgument;
+    if (!load(rsa, key, padding, false) || !has_room(rsa, out, out_length))
+        return kVaultBadArgument;
     *out_length = rsa.len;
     if (padding->type == kVaultNoPadding && length == rsa.len) {
         return result_of(mbedtls_rsa_public(&rsa, bytes(in), bytes(out)));
