@@ -119,6 +119,25 @@ TEST_F(SecureWorld, StartsOnANewFolderAndOnOneOfAnotherBuild) {
     EXPECT_EQ(lines("failed to load tabase"), 1);
 }
 
+TEST_F(SecureWorld, LoadsTheKeymasterUnlessItsImageIsChangedOrGone) {
+    start();
+    EXPECT_EQ(lines("Loaded TA (/firmware/image/keyrix32.mbn)\n"), 1);
+    const char* failure = "Failed to load Key Master TA.  Another client may have opened it.\n";
+    const fs::path image = files / "firmware/image/keyrix32.mbn";
+
+    module.reset();
+    std::string changed = read(image);
+    changed.at(changed.size() / 2) ^= 1;
+    std::ofstream(image) << changed;
+    start();
+    EXPECT_EQ(lines(failure), 1);
+
+    module.reset();
+    fs::remove(image);
+    start();
+    EXPECT_EQ(lines(failure), 1);
+}
+
 TEST_F(SecureWorld, ABareModuleRunsOnlyWithItsDigestInTheList) {
     const fs::path built = fs::path(HELLO_IMAGE).replace_extension("elf");
     std::string hello = read(built);

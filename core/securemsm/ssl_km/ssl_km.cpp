@@ -34,7 +34,9 @@ class Parameters {
         TCBOREncode_OpenMap(&map_);
     }
 
-    void number(Label label, std::uint32_t value) { TCBOREncode_AddUInt64(&map_, {.number = label}, value); }
+    void number(Label label, std::uint32_t value) {
+        TCBOREncode_AddUInt64(&map_, {.number = label}, value);
+    }
     void flag(Label label) { TCBOREncode_AddBool(&map_, {.number = label}, true); }
     void bytes(Label label, Bytes value) {
         TCBOREncode_AddBytes(&map_, {.number = label}, value.data(), value.size());
@@ -91,11 +93,14 @@ std::span<T> chunk_at(std::span<T> all, std::size_t offset) {
 }
 
 // `*result` names the room, and after a success what was produced.
-bool run_cipher(std::uint32_t purpose, Bytes blob, Bytes parameters, Bytes input, MutableBytes* result) {
+bool run_cipher(std::uint32_t purpose, Bytes blob, Bytes parameters, Bytes input,
+                MutableBytes* result) {
     trix::Ref operation;
     MutableBytes piece = chunk_at(*result, 0);
-    if (const int error = IKeyrix_beginCipher(g_service, purpose, blob, parameters, &piece, &operation)) {
-        MSG(kMsgError, "SSL_KM_TA:IKeyrix_beginCipher for encryption/decryption failed with %d", error);
+    if (const int error =
+            IKeyrix_beginCipher(g_service, purpose, blob, parameters, &piece, &operation)) {
+        MSG(kMsgError, "SSL_KM_TA:IKeyrix_beginCipher for encryption/decryption failed with %d",
+            error);
         return false;
     }
     std::ranges::fill(*result, 0);
@@ -108,7 +113,9 @@ bool run_cipher(std::uint32_t purpose, Bytes blob, Bytes parameters, Bytes input
         int error = ICipherOperation_update(operation.get(), chunk, parameters, &piece, &consumed);
         if (error == kOk && (consumed == 0 || consumed > chunk.size())) error = kFailed;
         if (error != kOk) {
-            MSG(kMsgError, "SSL_KM_TA:ICipherOperation_update for encryption/decryption failed with %d", error);
+            MSG(kMsgError,
+                "SSL_KM_TA:ICipherOperation_update for encryption/decryption failed with %d",
+                error);
             return false;
         }
         done += consumed;
@@ -116,12 +123,14 @@ bool run_cipher(std::uint32_t purpose, Bytes blob, Bytes parameters, Bytes input
 
     piece = chunk_at(*result, produced);
     if (const int error = ICipherOperation_finish(operation.get(), {}, parameters, &piece)) {
-        MSG(kMsgError, "SSL_KM_TA:ICipherOperation_finish for encryption/decryption failed with %d", error);
+        MSG(kMsgError, "SSL_KM_TA:ICipherOperation_finish for encryption/decryption failed with %d",
+            error);
         return false;
     }
     *result = result->first(produced + piece.size());
     MSG(kMsgHigh,
-        "SSL_KM_TA: Encryption/decryption successful in_buf_consumed_total_len:%d temp_out_buf_len:%d  ",
+        "SSL_KM_TA: Encryption/decryption successful in_buf_consumed_total_len:%d "
+        "temp_out_buf_len:%d  ",
         input.size(), result->size());
     return true;
 }
@@ -170,7 +179,8 @@ int ssl_km_ta_generate_key(std::uint8_t** blob, std::uint32_t* blob_length) {
         MSG(kMsgError, "SSL_KM_TA:IKeyrix_generateKey failed with %d", error);
         return kFailed;
     }
-    MSG(kMsgHigh, "SSL_KM_TA: Generating KM key blob successful. key_material_len:%d ", made.size());
+    MSG(kMsgHigh, "SSL_KM_TA: Generating KM key blob successful. key_material_len:%d ",
+        made.size());
     *blob = buffer.release();
     *blob_length = made.size();
     return kOk;
@@ -186,7 +196,8 @@ int ssl_km_ta_encrypt_decrypt(const std::uint8_t* blob, std::uint32_t blob_lengt
         MSG(kMsgError, "SSL_KM_TA: Invalid ptr for encryption ");
         return kFailed;
     }
-    MSG(kMsgHigh, "SSL_KM_TA: KM Encryption/decryption key_buf_size: %d in_buf_size:%d in_buf_size:%d",
+    MSG(kMsgHigh,
+        "SSL_KM_TA: KM Encryption/decryption key_buf_size: %d in_buf_size:%d in_buf_size:%d",
         blob_length, length, length);
     if (operation != ssl_km::kEncrypt && operation != ssl_km::kDecrypt) {
         MSG(kMsgError, "SSL_KM_TA: Invalid operation_type");
@@ -197,7 +208,8 @@ int ssl_km_ta_encrypt_decrypt(const std::uint8_t* blob, std::uint32_t blob_lengt
     if (parameters.empty()) return kFailed;
 
     const std::size_t room = length + kSpareBytes;
-    heap::Ptr<std::uint8_t> buffer(room > length ? static_cast<std::uint8_t*>(heap::malloc(room)) : nullptr);
+    heap::Ptr<std::uint8_t> buffer(room > length ? static_cast<std::uint8_t*>(heap::malloc(room))
+                                                 : nullptr);
     if (!buffer) {
         MSG(kMsgError, "SSL_KM_TA: Temp buffer allocation failure");
         return kFailed;

@@ -41,8 +41,8 @@ std::optional<Data> cipher(const Data& blob, const Data& input, std::uint32_t op
     std::uint8_t* output = nullptr;
     std::uint32_t length = 99;
     const int result = ssl_km_ta_encrypt_decrypt(blob.data(), blob.size(), kNonce,
-                                                 input.empty() ? kNonce : input.data(), input.size(),
-                                                 &output, &length, operation);
+                                                 input.empty() ? kNonce : input.data(),
+                                                 input.size(), &output, &length, operation);
     return take(result, output, length);
 }
 
@@ -74,8 +74,10 @@ TEST(SslKm, EncryptsAndDecryptsTextsOfAnyLength) {
         std::uint8_t* out = nullptr;
         std::uint32_t length = 0;
         EXPECT_EQ(ssl_km_ta_generate_key(&out, nullptr), -1);
-        EXPECT_EQ(ssl_km_ta_encrypt_decrypt(blob.data(), 427, nullptr, kNonce, 1, &out, &length, 0), -1);
-        EXPECT_EQ(ssl_km_ta_encrypt_decrypt(blob.data(), 427, kNonce, kNonce, -8, &out, &length, 0), -1);
+        EXPECT_EQ(ssl_km_ta_encrypt_decrypt(blob.data(), 427, nullptr, kNonce, 1, &out, &length, 0),
+                  -1);
+        EXPECT_EQ(ssl_km_ta_encrypt_decrypt(blob.data(), 427, kNonce, kNonce, -8, &out, &length, 0),
+                  -1);
     });
 }
 
@@ -91,14 +93,17 @@ TEST(SslKm, ABlobOutlivesARestartButNotAMoveToAnotherDevice) {
     const testing_flash::Folder device;
     const std::string blob = device.path() + "/blob", sealed = device.path() + "/sealed";
     const Data text(40, 'x');
-    EXPECT_EQ(life(device, [&] {
-        const auto write = [](const std::string& path, const Data& data) {
-            std::ofstream(path) << std::string(data.begin(), data.end());
-        };
-        write(blob, generate().value());
-        write(sealed, cipher(read(blob), text, kEncrypt).value());
-    }), 0);
-    EXPECT_EQ(life(device, [&] { EXPECT_EQ(cipher(read(blob), read(sealed), kDecrypt), text); }), 0);
+    EXPECT_EQ(life(device,
+                   [&] {
+                       const auto write = [](const std::string& path, const Data& data) {
+                           std::ofstream(path) << std::string(data.begin(), data.end());
+                       };
+                       write(blob, generate().value());
+                       write(sealed, cipher(read(blob), text, kEncrypt).value());
+                   }),
+              0);
+    EXPECT_EQ(life(device, [&] { EXPECT_EQ(cipher(read(blob), read(sealed), kDecrypt), text); }),
+              0);
     const testing_flash::Folder another;
     EXPECT_EQ(life(another, [&] { EXPECT_FALSE(cipher(read(blob), text, kEncrypt)); }), 0);
 }
@@ -149,7 +154,9 @@ TEST(SslKm, AModuleHasKeysOfItsOwnAndItsOperationsEndWithIt) {
         EXPECT_EQ(seen.foreign_result, -30);
         EXPECT_EQ(seen.open_operations, 16);
         trix::Ref operation;
-        EXPECT_EQ(IKeyrix_begin(service.get(), km::kSign, {seen.blob, seen.blob_length}, key_owner::kSha256, &operation), -30);
+        EXPECT_EQ(IKeyrix_begin(service.get(), km::kSign, {seen.blob, seen.blob_length},
+                                key_owner::kSha256, &operation),
+                  -30);
 
         EXPECT_FALSE(cipher(tls_blob, Data(9), kEncrypt));
         ASSERT_EQ(modules::stop(module), kernel::kSuccess);

@@ -25,7 +25,9 @@ const std::uint8_t kRsaSigning[] = {0xA4, 0x18, 51, 1, 0x18, 53, 2, 0x18, 54, 4,
 const std::vector<std::uint8_t>& rsa_key() {
     static const auto key = [] {
         std::vector<std::uint8_t> der(2048);
-        std::FILE* tool = ::popen("openssl genpkey -quiet -algorithm RSA | openssl pkcs8 -topk8 -nocrypt -outform DER", "r");
+        std::FILE* tool = ::popen(
+            "openssl genpkey -quiet -algorithm RSA | openssl pkcs8 -topk8 -nocrypt -outform DER",
+            "r");
         der.resize(std::fread(der.data(), 1, der.size(), tool));
         ::pclose(tool);
         return der;
@@ -33,7 +35,9 @@ const std::vector<std::uint8_t>& rsa_key() {
     return key;
 }
 
-trix::Ref keymaster() { return trix::Ref(client_env_open_keymaster(trix::Ref(client_env_get()).get())); }
+trix::Ref keymaster() {
+    return trix::Ref(client_env_open_keymaster(trix::Ref(client_env_get()).get()));
+}
 
 void eleven_empty_invocations(benchmark::State& state) {
     constexpr std::uint32_t kUnknownOperation = 99;
@@ -50,8 +54,8 @@ void encrypt_4k_by_mbedtls(benchmark::State& state) {
         mbedtls_gcm_context gcm;
         mbedtls_gcm_init(&gcm);
         mbedtls_gcm_setkey(&gcm, MBEDTLS_CIPHER_ID_AES, kText, 256);
-        mbedtls_gcm_crypt_and_tag(&gcm, MBEDTLS_GCM_ENCRYPT, sizeof kText, kText, ssl_km::kNonceBytes,
-                                  nullptr, 0, kText, sealed, sizeof tag, tag);
+        mbedtls_gcm_crypt_and_tag(&gcm, MBEDTLS_GCM_ENCRYPT, sizeof kText, kText,
+                                  ssl_km::kNonceBytes, nullptr, 0, kText, sealed, sizeof tag, tag);
         mbedtls_gcm_free(&gcm);
     }
 }
@@ -63,7 +67,8 @@ void encrypt_4k(benchmark::State& state) {
     if (ssl_km_ta_generate_key(&blob, &blob_length) != 0) return state.SkipWithError("no key");
     const heap::Ptr<std::uint8_t> owner(blob);
     for (auto _ : state) {
-        if (ssl_km_ta_encrypt_decrypt(blob, blob_length, kText, kText, sizeof kText, &sealed, &length, ssl_km::kEncrypt) != 0) {
+        if (ssl_km_ta_encrypt_decrypt(blob, blob_length, kText, kText, sizeof kText, &sealed,
+                                      &length, ssl_km::kEncrypt) != 0) {
             return state.SkipWithError("failed");
         }
         heap::free(sealed);
@@ -84,7 +89,8 @@ void sign_rsa_2048_by_mbedtls(benchmark::State& state) {
         mbedtls_pk_init(&key);
         if (mbedtls_pk_parse_key(&key, der.data(), der.size(), nullptr, 0) ||
             mbedtls_sha256_ret(kText, 32, digest, 0) ||
-            mbedtls_pk_sign(&key, MBEDTLS_MD_SHA256, digest, 32, signature, &length, blinding, nullptr)) {
+            mbedtls_pk_sign(&key, MBEDTLS_MD_SHA256, digest, 32, signature, &length, blinding,
+                            nullptr)) {
             return state.SkipWithError("failed");
         }
         mbedtls_pk_free(&key);

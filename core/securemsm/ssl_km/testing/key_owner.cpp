@@ -23,7 +23,8 @@ void module_main() {
     ICipherOperation_finishVerify(operation.get(), kEcKey, kSha256, signature, &m.verified);
     module::request(kHandOver, reinterpret_cast<std::uint32_t>(&m), 0);
 
-    m.foreign_result = IKeyrix_begin(service.get(), km::kSign, {m.foreign_blob, m.foreign_length}, kSha256, &operation);
+    m.foreign_result = IKeyrix_begin(service.get(), km::kSign, {m.foreign_blob, m.foreign_length},
+                                     kSha256, &operation);
     while (IKeyrix_begin(service.get(), km::kSign, blob, kSha256, &operation) == km::kOk) {
         operation.release();
         ++m.open_operations;
