@@ -7,6 +7,7 @@
 #include "core/kernel/dxi/dxi.h"
 #include "core/kernel/testing.h"
 #include "core/mproc/ipc_router/router.h"
+#include "core/mproc/pcx/client.h"
 #include "core/mproc/pcx/csi.h"
 #include "core/mproc/pcx/pcx.h"
 #include "core/mproc/pcx_fs_svc/fs_svc.h"
@@ -19,10 +20,6 @@
 #include "platform/modem/script/script.h"
 
 namespace {
-
-const pcx_service_object kDms = pcx_dms_get_service_object(1, 70, 6);
-const pcx_service_object kNas = pcx_nas_get_service_object(1, 244, 6);
-const pcx_service_object kWms = pcx_wms_get_service_object(1, 25, 6);
 
 std::uint64_t now_ms() { return hw::clock_now() / 19'200; }
 
@@ -54,9 +51,29 @@ std::int32_t ask_model(pcx_client_handle client, dms_model_resp* response) {
     return pcx_client_send_msg_sync(client, 34, nullptr, 0, response, sizeof *response, 1000);
 }
 
+TEST(WithModem, AClientClosesItself) {
+    run([] {
+        pcx_client_handle handle = nullptr;
+        {
+            pcx::Client first;
+            ASSERT_EQ(kPcxOk, first.open(kDmsService, 1000));
+            const pcx::Client dms = std::move(first);
+            handle = dms.handle();
+            pcx_result_resp done;
+            dms_get_operating_mode_resp now;
+            const dms_set_operating_mode_req wanted{kDmsLowPower};
+            EXPECT_EQ(kPcxOk, dms.ask(kDmsSetOperatingMode, wanted, &done, 1000));
+            EXPECT_EQ(kPcxOk, dms.ask(kDmsGetOperatingMode, &now, 1000));
+            EXPECT_EQ(kDmsLowPower, now.mode);
+            EXPECT_EQ(kPcxBadArgument, dms.ask(kDmsGetModel, &now, 1000));
+        }
+        EXPECT_EQ(kPcxBadHandle, pcx_client_release(handle));
+    });
+}
+
 TEST(WithModem, AnswersThatAreLostLateOrRefused) {
     run([] {
-        const pcx_client_handle client = open_client(kDms);
+        const pcx_client_handle client = open_client(kDmsService);
         dms_model_resp model{};
         EXPECT_EQ(kPcxOk, ask_model(client, &model));
         EXPECT_STREQ("NX510", model.model);
@@ -85,14 +102,14 @@ TEST(WithModem, AServiceRestarts) {
         static std::vector<std::string> seen;
         pcx_os_params params{};
         pcx_client_handle notifier = nullptr;
-        ASSERT_EQ(kPcxOk, pcx_client_notifier_init(kDms, &params, &notifier));
+        ASSERT_EQ(kPcxOk, pcx_client_notifier_init(kDmsService, &params, &notifier));
         pcx_client_register_notify_cb(
             notifier,
             [](pcx_client_handle, void*, std::uint32_t event) {
                 seen.push_back(event == 0 ? "up" : "down");
             },
             nullptr);
-        const pcx_client_handle client = open_client(kDms);
+        const pcx_client_handle client = open_client(kDmsService);
         pcx_client_register_error_cb(
             client,
             [](pcx_client_handle, std::int32_t error, void*) {
@@ -106,7 +123,7 @@ TEST(WithModem, AServiceRestarts) {
         EXPECT_EQ(kPcxNoServer, ask_model(client, &model));
         testing_kernel::sleep_ms(2000);
         EXPECT_EQ((std::vector<std::string>{"up", "error -2", "down", "up"}), seen);
-        EXPECT_EQ(kPcxOk, ask_model(open_client(kDms), &model));
+        EXPECT_EQ(kPcxOk, ask_model(open_client(kDmsService), &model));
     });
 }
 
@@ -114,7 +131,7 @@ TEST(WithModem, RegistrationIsLostFiveSecondsAfterTheStart) {
     run([] {
         static std::vector<std::pair<std::uint64_t, std::uint32_t>> seen;
         const pcx_client_handle client =
-            open_client(kNas, [](pcx_client_handle self, std::uint32_t message, void* bytes,
+            open_client(kNasService, [](pcx_client_handle self, std::uint32_t message, void* bytes,
                                  std::uint32_t length, void*) {
                 nas_system_info_ind info;
                 EXPECT_EQ(kPcxOk, pcx_client_message_decode(self, kPcxIndication, message, bytes,
@@ -138,7 +155,7 @@ TEST(WithModem, RegistrationIsLostFiveSecondsAfterTheStart) {
 TEST(WithModem, AMessageReachesItsClient) {
     run([] {
         static std::vector<wms_event_report_ind> seen;
-        const pcx_client_handle client = open_client(kWms, [](pcx_client_handle self,
+        const pcx_client_handle client = open_client(kWmsService, [](pcx_client_handle self,
                                                               std::uint32_t message, void* bytes,
                                                               std::uint32_t length, void*) {
             seen.emplace_back();

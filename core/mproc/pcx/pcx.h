@@ -1,13 +1,7 @@
 // Clients of services on this processor and others: requests, responses and indications. A service
 // is found and its messages are coded through its object (`platform/modem/idl`).
 //
-//     pcx_client_handle client = nullptr;
-//     pcx_client_init_instance(pcx_dms_get_service_object(1, 70, 6), kPcxAnyInstance, nullptr,
-//                              nullptr, nullptr, 10'000, &client);
-//     dms_set_operating_mode_req request{.mode = kDmsLowPower};
-//     pcx_result_resp response;
-//     pcx_client_send_msg_sync(client, 46, &request, sizeof request, &response, sizeof response,
-//                              1'000);
+// client.h is the short way to ask a service; these are its steps.
 //
 // All calls answer a `pcx_result`. Callbacks run one after another in a thread of the framework and
 // may call anything here, also wait for a response or release their client.

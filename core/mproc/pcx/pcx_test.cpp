@@ -18,7 +18,6 @@ namespace {
 
 using Bytes = std::vector<std::uint8_t>;
 
-const pcx_service_object kDms = pcx_dms_get_service_object(1, 70, 6);
 
 std::uint64_t now_ms() { return hw::clock_now() / 19'200; }
 
@@ -58,7 +57,7 @@ class Modem : public modem::Port {
 
 pcx_client_handle open_client(pcx_client_ind_cb indication = nullptr, void* data = nullptr) {
     pcx_client_handle client = nullptr;
-    EXPECT_EQ(kPcxOk, pcx_client_init_instance(kDms, kPcxAnyInstance, indication, data, nullptr,
+    EXPECT_EQ(kPcxOk, pcx_client_init_instance(kDmsService, kPcxAnyInstance, indication, data, nullptr,
                                                1000, &client));
     return client;
 }
@@ -110,7 +109,7 @@ TEST(Client, WaitsForItsService) {
         });
         pcx_client_handle client = nullptr;
         const auto open = [&](std::uint32_t instance, std::uint32_t ms) {
-            return pcx_client_init_instance(kDms, instance, nullptr, nullptr, nullptr, ms, &client);
+            return pcx_client_init_instance(kDmsService, instance, nullptr, nullptr, nullptr, ms, &client);
         };
         EXPECT_EQ(kPcxOk, open(kPcxAnyInstance, 10'000));
         EXPECT_EQ(3000u, now_ms());
@@ -177,7 +176,7 @@ TEST(Client, NotifierTellsOfEveryChange) {
     run([] {
         pcx_os_params params{};
         pcx_client_handle notifier = nullptr;
-        ASSERT_EQ(kPcxOk, pcx_client_notifier_init(kDms, &params, &notifier));
+        ASSERT_EQ(kPcxOk, pcx_client_notifier_init(kDmsService, &params, &notifier));
         pcx_os_signal_start_timer(&params, 2000);
         EXPECT_EQ(kPcxTimeout, pcx_os_signal_wait(&params, 2000));
         EXPECT_EQ(1u, params.timed_out);
@@ -326,7 +325,7 @@ struct Service {
 
     Service() {
         const pcx_csi_options options{3};
-        EXPECT_EQ(kPcxOk, pcx_csi_register_with_options(kDms, connect, disconnect, process, this,
+        EXPECT_EQ(kPcxOk, pcx_csi_register_with_options(kDmsService, connect, disconnect, process, this,
                                                         &params, &options, &handle));
         testing_kernel::spawn("service", 90, [this] {
             for (;;) {
@@ -367,10 +366,10 @@ TEST(Service, ServesAClientOfThisProcessor) {
     run([] {
         Service service;
         pcx_service_info info;
-        ASSERT_EQ(kPcxOk, pcx_client_get_any_service(kDms, 0xFFFF, &info));
+        ASSERT_EQ(kPcxOk, pcx_client_get_any_service(kDmsService, 0xFFFF, &info));
         EXPECT_EQ(3u, info.instance);
         std::uint32_t entries = 0, services = 0;
-        EXPECT_EQ(kPcxOk, pcx_client_get_service_list(kDms, nullptr, &entries, &services));
+        EXPECT_EQ(kPcxOk, pcx_client_get_service_list(kDmsService, nullptr, &entries, &services));
         EXPECT_EQ(1u, services);
 
         Events events;

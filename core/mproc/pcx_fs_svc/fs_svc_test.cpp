@@ -30,7 +30,7 @@ TEST(FileSystemService, PassesProfileCommandsOn) {
         pcx_fw_init();
         pcx_fs_service_start();
         pcx_client_handle client = nullptr;
-        const auto object = pcx_fs_get_service_object(1, 0, 6);
+        const auto object = kFsService;
         ASSERT_EQ(kPcxOk, pcx_client_init_instance(object, kPcxAnyInstance, nullptr, nullptr,
                                                    nullptr, 1000, &client));
         const auto send = [&](const char* text) {

@@ -67,8 +67,7 @@ void on_level(const m2m_level& change) {
 template <typename Indication>
 bool decode(pcx_client_handle client, std::uint32_t message, const void* buffer,
             std::uint32_t length, Indication* out) {
-    const std::int32_t result = pcx_client_message_decode(client, kPcxIndication, message, buffer,
-                                                          length, out, sizeof *out);
+    const std::int32_t result = pcx::decode(client, message, buffer, length, out);
     if (result == kPcxOk) return true;
     TRACE(ERROR, "decode indication message Failed [%d]", int{result});
     return false;
@@ -95,11 +94,11 @@ void modem_at::on_indication(pcx_client_handle client, std::uint32_t message, vo
     const auto read = [=](auto& indication) {
         return decode(client, message, buffer, length, &indication);
     };
-    if (message == kCommand) {
+    if (message == kM2mText) {
         if (m2m_text_ind text; read(text)) on_text(text.arguments);
-    } else if (message == kPortMode) {
+    } else if (message == kM2mParserState) {
         if (m2m_parser_state_ind state; read(state)) on_parser_state(state.state);
-    } else if (message == kLevel) {
+    } else if (message == kM2mLevel) {
         if (m2m_level_ind level; read(level)) on_level(level.change);
     }
 }

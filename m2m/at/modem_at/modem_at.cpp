@@ -13,8 +13,6 @@ TRACE_SOURCE("m2m_pcx_at_clnt", TC_PCX);
 
 namespace {
 
-using enum modem_at::Message;
-
 constexpr std::uint32_t kTimeoutMs = 1000;
 constexpr std::uint32_t kNoTimeout = 0xFFFFFFFF;
 
@@ -57,8 +55,7 @@ template <typename Request, typename Response>
 int ask(std::uint32_t message, const Request& request, Response* response,
         std::uint32_t timeout_ms = kTimeoutMs) {
     if (!m2m_pcx_at_is_up()) return kNotRegistered;
-    const std::int32_t error =
-        modem_at::send(message, &request, sizeof request, response, sizeof *response, timeout_ms);
+    const std::int32_t error = modem_at::client().ask(message, request, response, timeout_ms);
     if (error == kPcxOk) return 0;
     TRACE(ERROR, "message %u failed [%d]", unsigned(message), int{error});
     return kNoAnswer;
@@ -70,7 +67,7 @@ int run(std::uint32_t code, std::string_view text, std::uint32_t timeout_ms, cha
     request.command.code = code;
     text.copy(request.command.line, sizeof request.command.line - 1);
     m2m_command_resp response;
-    if (const int failed = ask(kCommand, request, &response, timeout_ms)) return failed;
+    if (const int failed = ask(kM2mInternalCommand, request, &response, timeout_ms)) return failed;
     if (response.answer.result != 0) return kRefused;
     if (answer != nullptr) {
         const std::size_t copied = std::string_view(response.answer.line).copy(answer, size);
@@ -112,7 +109,7 @@ int m2m_pcx_at_get_port_mode(std::uint32_t port, std::uint32_t* mode) {
     if (mode == nullptr) return kNotRegistered;
     constexpr std::uint32_t kRead = 0;
     m2m_port_mode_resp response;
-    if (const int failed = ask(kPortMode, m2m_port_mode_req{{port, kRead}}, &response))
+    if (const int failed = ask(kM2mPortMode, m2m_port_mode_req{{port, kRead}}, &response))
         return failed;
     const auto& answer = response.mode;
     const bool is_known = answer.mode == 0 || answer.mode == 1 || answer.mode == 3;
@@ -124,7 +121,7 @@ int m2m_pcx_at_get_port_mode(std::uint32_t port, std::uint32_t* mode) {
 int m2m_pcx_at_set_port_mode(std::uint32_t port) {
     constexpr std::uint32_t kSet = 1;
     m2m_port_mode_resp response;
-    if (const int failed = ask(kPortMode, m2m_port_mode_req{{port, kSet}}, &response))
+    if (const int failed = ask(kM2mPortMode, m2m_port_mode_req{{port, kSet}}, &response))
         return failed;
     return response.mode.port == port ? 0 : kRefused;
 }
@@ -132,7 +129,7 @@ int m2m_pcx_at_set_port_mode(std::uint32_t port) {
 int m2m_pcx_at_get_uart_op_mode(std::uint32_t* level, std::uint32_t* dtr) {
     constexpr std::uint32_t kMarker = 0xABBA;
     m2m_level_resp response;
-    if (const int failed = ask(kLevel, m2m_level_req{kMarker}, &response)) return failed;
+    if (const int failed = ask(kM2mLevel, m2m_level_req{kMarker}, &response)) return failed;
     if (response.answer.marker != kMarker) return kRefused;
     if (level != nullptr) *level = response.answer.level;
     if (dtr != nullptr) *dtr = response.answer.dtr;
@@ -141,6 +138,6 @@ int m2m_pcx_at_get_uart_op_mode(std::uint32_t* level, std::uint32_t* dtr) {
 
 int m2m_pcx_at_port_notify(std::uint32_t port, std::uint32_t value) {
     m2m_notice_resp response;
-    if (const int failed = ask(kNotice, m2m_notice_req{{value, port}}, &response)) return failed;
+    if (const int failed = ask(kM2mPortNotice, m2m_notice_req{{value, port}}, &response)) return failed;
     return response.answer.result == 0 && response.answer.value == value ? 0 : kRefused;
 }

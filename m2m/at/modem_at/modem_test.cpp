@@ -125,6 +125,37 @@ TEST(ModemAt, ComesBackWithItsService) {
     });
 }
 
+TEST(ModemClients, CountWhatIsUnderWay) {
+    testing_atp::run([](M2MB_ATP_T*) {
+        static std::vector<std::int32_t> errors;
+        const auto note = [](pcx_client_handle, std::uint32_t, void*, std::uint32_t, void*,
+                             std::int32_t error) { errors.push_back(error); };
+        dms_model_resp model{};
+        pcx_client_handle handle = nullptr;
+        {
+            m2mb::ModemClient dms;
+            EXPECT_EQ(kPcxBadHandle, dms.send(note, nullptr, kDmsGetModel, &model));
+            ASSERT_TRUE(dms.open(M2MB_PCX_DMS));
+            handle = dms.handle();
+            EXPECT_EQ(kPcxOk, dms.ask(kDmsGetModel, &model, 500));
+            EXPECT_STRNE("", model.model);
+            EXPECT_EQ(0, dms.in_flight());
+
+            script("late dms 34 100");
+            EXPECT_EQ(kPcxOk, dms.send(note, nullptr, kDmsGetModel, &model));
+            EXPECT_EQ(1, dms.in_flight());
+            sleep_ms(200);
+            EXPECT_EQ(0, dms.in_flight());
+            script("lose dms 34");
+            EXPECT_EQ(kPcxOk, dms.send(note, nullptr, kDmsGetModel, &model));
+        }
+        ASSERT_EQ(2u, errors.size()) << "the end of the client ends its request";
+        EXPECT_EQ(kPcxOk, errors[0]);
+        EXPECT_NE(kPcxOk, errors[1]);
+        EXPECT_EQ(0, m2mb_pcx_deinit(handle));
+    });
+}
+
 TEST(ModemClients, OfEachKind) {
     testing_atp::run([](M2MB_ATP_T*) {
         EXPECT_EQ(nullptr, m2mb_pcx_client(M2MB_PCX_WDS, nullptr, nullptr));

@@ -15,39 +15,18 @@ constexpr std::uint32_t kNotAllowedNow = 52, kNotReady = 93;  // errors that com
 
 M2MB_OS_MTX_T* mutex;  // one question at a time, from any task
 
-// A client that is opened with the first question, and again when its service has gone meanwhile.
-class Client {
-  public:
-    explicit Client(M2MB_PCX_KIND kind) : kind_(kind) {}
+// Each is opened with its first question, and again when its service has gone meanwhile.
+m2mb::ModemClient& device = *new m2mb::ModemClient;
+m2mb::ModemClient& sim = *new m2mb::ModemClient;
 
-    bool is_open() const { return client_ != nullptr; }
-    bool open() {
-        if (client_ == nullptr) client_ = m2mb_pcx_client(kind_, nullptr, nullptr);
-        return client_ != nullptr;
-    }
-
-    template <typename Response>
-    bool ask(std::uint32_t message, const void* request, std::uint32_t size, Response* response) {
-        const std::int32_t result = m2mb_pcx_send_msg_sync(
-            client_, message, request, size, response, sizeof *response, kTimeoutMs, &in_flight_);
-        if (result == kPcxNoServer) {
-            m2mb_pcx_deinit(client_);
-            client_ = nullptr;
-        }
-        if (result != kPcxOk) return false;
-        --in_flight_;
-        return response->result == 0 && response->error != kNotAllowedNow &&
-               response->error != kNotReady;
-    }
-
-  private:
-    const M2MB_PCX_KIND kind_;
-    pcx_client_handle client_ = nullptr;
-    std::uint8_t in_flight_ = 0;
-};
-
-Client device{M2MB_PCX_DMS};
-Client sim{M2MB_PCX_UIM};
+template <typename Response, typename... Request>
+bool ask(m2mb::ModemClient& client, std::uint32_t message, Response* response,
+         const Request&... request) {
+    const std::int32_t result = client.ask(message, request..., response, kTimeoutMs);
+    if (result == kPcxNoServer) client.close();
+    return result == kPcxOk && response->result == 0 && response->error != kNotAllowedNow &&
+           response->error != kNotReady;
+}
 
 constexpr bool asks_for_pin(std::uint8_t state) {
     return state == kUimPinNotVerified || state == kUimPinBlocked || state == kUimPinBlockedForGood;
@@ -56,10 +35,9 @@ constexpr bool asks_for_pin(std::uint8_t state) {
 }  // namespace
 
 std::int32_t m2mb_extatp_get_CMEE() {
-    constexpr std::uint32_t kGetCmee = 99;
     const m2mb::Lock held(mutex);
     if (!device.is_open()) {
-        const bool is_open = device.open();
+        const bool is_open = device.open(M2MB_PCX_DMS);
         if (is_open) {
             TRACE(LOG, "m2mb_extatp_init_internal initialized.");
         } else {
@@ -67,9 +45,8 @@ std::int32_t m2mb_extatp_get_CMEE() {
         }
         if (!is_open) return -1;
     }
-    const dms_get_cmee_req request{};
     dms_get_cmee_resp response{};
-    if (!device.ask(kGetCmee, &request, sizeof request, &response)) return -1;
+    if (!ask(device, kDmsGetCmee, &response, dms_get_cmee_req{})) return -1;
     return response.cmee_present != 0 ? response.cmee : -1;
 }
 
@@ -78,13 +55,12 @@ namespace atp {
 void prepare_questions() { mutex = m2mb::make_mutex("atpQuestions"); }
 
 bool read_sim_state(SimState* out) {
-    constexpr std::uint32_t kCardStatus = 47;
     const m2mb::Lock held(mutex);
     *out = {};
-    if (!sim.open()) return false;
+    if (!sim.open(M2MB_PCX_UIM)) return false;
     static uim_card_status_resp response;  // too large for a stack
     response = {};
-    if (!sim.ask(kCardStatus, nullptr, 0, &response)) return true;
+    if (!ask(sim, kUimGetCardStatus, &response)) return true;
     if (response.cards_present == 0 || response.cards_count == 0) return true;
     const uim_card& card = response.cards[0];
     out->present = card.state == kUimCardPresent;

@@ -3,6 +3,7 @@
 #include <cstddef>
 #include <iterator>
 
+#include "core/memory/heap.h"
 #include "m2m/m2mb/trace/trace.h"
 #include "platform/modem/idl/dms.h"
 #include "platform/modem/idl/loc.h"
@@ -27,17 +28,17 @@ struct Kind {
     pcx_client_handle shared_client = nullptr;
 };
 Kind kinds[] = {
-    {.service = pcx_wds_get_service_object(1, 165, 6), .is_private = false},
-    {.service = pcx_dms_get_service_object(1, 70, 6)},
-    {.service = pcx_loc_get_service_object(2, 3, 6)},
-    {.service = pcx_wms_get_service_object(1, 25, 6)},
-    {.service = pcx_nas_get_service_object(1, 244, 6), .is_shared = false},
-    {.service = pcx_uim_remote_get_service_object(1, 5, 6)},
-    {.service = pcx_m2m_at_get_service_object(1, 0, 6)},
-    {.service = pcx_uim_get_service_object(1, 58, 6)},
-    {.service = pcx_dms_get_service_object(1, 70, 6)},
-    {.service = pcx_dms_get_service_object(1, 70, 6)},
-    {.service = pcx_pdc_get_service_object(1, 9, 6)},
+    {.service = kWdsService, .is_private = false},
+    {.service = kDmsService},
+    {.service = kLocService},
+    {.service = kWmsService},
+    {.service = kNasService, .is_shared = false},
+    {.service = kUimRemoteService},
+    {.service = kM2mService},
+    {.service = kUimService},
+    {.service = kDmsService},
+    {.service = kDmsService},
+    {.service = kPdcService},
 };
 
 // The next who asks for it opens another one.
@@ -91,13 +92,24 @@ pcx_client_handle open(pcx_service_object service, pcx_client_ind_cb indication,
     return client;
 }
 
+constexpr char kSync[] = "m2mb_pcx_send_msg_sync";
+constexpr char kAsync[] = "m2mb_pcx_send_msg_async";
+
+void count_request(const char* name, std::uint8_t& in_flight) {
+    TRACE(DEBUG, "%s   asynReqInProgress1 = %d ", name, int{in_flight});
+    ++in_flight;
+}
+
+void trace_sent(const char* name, std::uint8_t in_flight) {
+    TRACE(DEBUG, "%s   asynReqInProgress2 = %d ", name, int{in_flight});
+}
+
 // Calls `send` and keeps the count.
 template <typename Send>
 std::int32_t count_in_flight(const char* name, std::uint8_t& in_flight, Send send) {
-    TRACE(DEBUG, "%s   asynReqInProgress1 = %d ", name, int{in_flight});
-    ++in_flight;
+    count_request(name, in_flight);
     const std::int32_t result = send();
-    TRACE(DEBUG, "%s   asynReqInProgress2 = %d ", name, int{in_flight});
+    trace_sent(name, in_flight);
     if (result != kPcxOk) --in_flight;
     return result;
 }
@@ -144,7 +156,7 @@ std::int32_t m2mb_pcx_send_msg_async(pcx_client_handle client, std::uint32_t mes
                                      void* response, std::uint32_t response_size,
                                      pcx_client_recv_msg_async_cb callback, void* data,
                                      std::uint32_t* transaction, std::uint8_t* in_flight) {
-    return count_in_flight("m2mb_pcx_send_msg_async", *in_flight, [&] {
+    return count_in_flight(kAsync, *in_flight, [&] {
         return pcx_client_send_msg_async(client, message, request, request_size, response,
                                          response_size, callback, data, transaction);
     });
@@ -154,8 +166,57 @@ std::int32_t m2mb_pcx_send_msg_sync(pcx_client_handle client, std::uint32_t mess
                                     const void* request, std::uint32_t request_size, void* response,
                                     std::uint32_t response_size, std::uint32_t timeout_ms,
                                     std::uint8_t* in_flight) {
-    return count_in_flight("m2mb_pcx_send_msg_sync", *in_flight, [&] {
+    return count_in_flight(kSync, *in_flight, [&] {
         return pcx_client_send_msg_sync(client, message, request, request_size, response,
                                         response_size, timeout_ms);
     });
 }
+
+namespace m2mb {
+
+struct ModemClient::Pending {
+    ModemClient* client;
+    pcx_client_recv_msg_async_cb answered;
+    void* data;
+};
+
+bool ModemClient::open(M2MB_PCX_KIND kind, pcx_client_ind_cb indication, void* data) {
+    if (!is_open()) client_ = pcx::Client(m2mb_pcx_client(kind, indication, data));
+    return is_open();
+}
+
+void ModemClient::close() {
+    if (is_open()) m2mb_pcx_deinit(client_.give_up());
+}
+
+void ModemClient::begin_ask() { count_request(kSync, in_flight_); }
+
+std::int32_t ModemClient::end_ask(std::int32_t result) {
+    trace_sent(kSync, in_flight_--);
+    return result;
+}
+
+ModemClient::Pending* ModemClient::begin_send(pcx_client_recv_msg_async_cb answered, void* data) {
+    auto* pending = static_cast<Pending*>(heap::malloc(sizeof(Pending)));
+    if (pending == nullptr) return nullptr;
+    *pending = {this, answered, data};
+    count_request(kAsync, in_flight_);
+    return pending;
+}
+
+std::int32_t ModemClient::end_send(Pending* pending, std::uint8_t count, std::int32_t result) {
+    trace_sent(kAsync, count);
+    if (result == kPcxOk) return result;
+    --pending->client->in_flight_;
+    heap::free(pending);
+    return result;
+}
+
+void ModemClient::on_answer(pcx_client_handle client, std::uint32_t message, void* response,
+                            std::uint32_t size, void* pending, std::int32_t error) {
+    const Pending request = *heap::Ptr<Pending>(static_cast<Pending*>(pending));
+    --request.client->in_flight_;
+    request.answered(client, message, response, size, request.data, error);
+}
+
+}  // namespace m2mb

@@ -1,19 +1,14 @@
 // How the module layer's families reach the modem's services: clients by kind, and requests that
 // count how many of them are in flight.
 //
-//     static pcx_client_handle client = m2mb_pcx_client(M2MB_PCX_DMS, nullptr, nullptr);
-//     std::uint8_t in_flight = 0;
+//     m2mb::ModemClient dms;
 //     dms_model_resp response;
-//     if (m2mb_pcx_send_msg_sync(client, 34, nullptr, 0, &response, sizeof response, 1000,
-//                                &in_flight) == 0) {
-//         ... use the response
-//         --in_flight;
-//     }
+//     if (dms.open(M2MB_PCX_DMS) && dms.ask(kDmsGetModel, &response, 1000) == kPcxOk) ...
 #pragma once
 
 #include <cstdint>
 
-#include "core/mproc/pcx/pcx.h"
+#include "core/mproc/pcx/client.h"
 
 enum M2MB_PCX_KIND : std::uint32_t {
     M2MB_PCX_WDS = 0,  // wireless data; shared client only
@@ -48,3 +43,56 @@ std::int32_t m2mb_pcx_send_msg_sync(pcx_client_handle client, std::uint32_t mess
                                     const void* request, std::uint32_t request_size, void* response,
                                     std::uint32_t response_size, std::uint32_t timeout_ms,
                                     std::uint8_t* in_flight);
+
+namespace m2mb {
+
+// A `pcx::Client` with this layer's log lines, which counts the requests that are under way.
+class ModemClient {
+  public:
+    ModemClient() = default;
+    ~ModemClient() { close(); }
+    ModemClient(const ModemClient&) = delete;
+    ModemClient& operator=(const ModemClient&) = delete;
+
+    // As `m2mb_pcx_client`. One that is open stays as it is.
+    [[nodiscard]] bool open(M2MB_PCX_KIND kind, pcx_client_ind_cb indication = nullptr,
+                            void* data = nullptr);
+    void close();  // requests that are under way are lost: their callbacks run here
+
+    bool is_open() const { return client_.is_open(); }
+    pcx_client_handle handle() const { return client_.handle(); }
+    // A request counts until `ask` returns, or until its callback begins.
+    std::uint8_t in_flight() const { return in_flight_; }
+
+    // (message, request if there is one, response, time-out in ms)
+    template <typename... Arguments>
+    [[nodiscard]] std::int32_t ask(std::uint32_t message, const Arguments&... arguments) {
+        begin_ask();
+        return end_ask(client_.ask(message, arguments...));
+    }
+
+    // (callback, its data, message, request if there is one, response)
+    template <typename... Arguments>
+    [[nodiscard]] std::int32_t send(pcx_client_recv_msg_async_cb answered, void* data,
+                                    std::uint32_t message, const Arguments&... arguments) {
+        Pending* pending = begin_send(answered, data);
+        if (pending == nullptr) return kPcxNoMemory;
+        const std::uint8_t count = in_flight_;  // the callback may have ended this client by then
+        return end_send(pending, count, client_.send(message, arguments..., on_answer, pending));
+    }
+
+  private:
+    struct Pending;
+
+    void begin_ask();
+    std::int32_t end_ask(std::int32_t result);
+    Pending* begin_send(pcx_client_recv_msg_async_cb answered, void* data);
+    static std::int32_t end_send(Pending* pending, std::uint8_t count, std::int32_t result);
+    static void on_answer(pcx_client_handle client, std::uint32_t message, void* response,
+                          std::uint32_t size, void* pending, std::int32_t error);
+
+    pcx::Client client_;
+    std::uint8_t in_flight_ = 0;
+};
+
+}  // namespace m2mb

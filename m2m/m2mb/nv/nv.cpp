@@ -19,13 +19,12 @@ namespace {
 constexpr std::uint32_t kItems[] = {M2MB_NV_TIME_ZONE,       M2MB_NV_ALARM, M2MB_NV_OPERATOR,
                                     M2MB_NV_DAYLIGHT_SAVING, M2MB_NV_HOST,  M2MB_NV_PORTFOLIO};
 
-enum Message : std::uint32_t { kRead = 7, kWrite = 8, kSize = 9 };
 constexpr std::uint32_t kPieceSize = 1024;
 constexpr std::uint32_t kSizeTimeoutMs = 2000;
 
 // A read or write, piece by piece.
 struct Action {
-    Message message;
+    m2m_message_id message;
     std::uint32_t item;
     std::uint8_t* buffer;  // the caller's
     std::uint32_t length;
@@ -45,10 +44,10 @@ struct Action {
 }  // namespace
 
 struct M2MB_NV_T {
-    pcx_client_handle client;
+    m2mb::ModemClient client;
     M2MB_NV_CALLBACK callback;
     void* user_data;
-    std::uint8_t in_flight;  // requests whose answers are not used yet
+    std::uint32_t askers;  // for a size: the handle stays open for them
     bool is_busy;
     Action* action;
 };
@@ -75,45 +74,40 @@ bool is_open(const M2MB_NV_T* nv) { return m2mb_getIndexHandleList(g.handles, nv
 std::uint32_t _m2mb_nv_size_request(M2MB_NV_T& nv, std::uint32_t item) {
     const m2m_nv_size_req request{item};
     m2m_nv_size_resp response{};
-    if (m2mb_pcx_send_msg_sync(nv.client, kSize, &request, sizeof request, &response,
-                               sizeof response, kSizeTimeoutMs, &nv.in_flight) != kPcxOk) {
-        return 0;
-    }
-    --nv.in_flight;
+    if (nv.client.ask(kM2mGetNvSize, request, &response, kSizeTimeoutMs) != kPcxOk) return 0;
     return response.answer.error == 0 ? response.answer.size : 0;
 }
 
 void m2mb_nv_async_resp(pcx_client_handle client, std::uint32_t message, void* response,
                         std::uint32_t size, void* data, std::int32_t error);
 
-bool send_piece(M2MB_NV_T& nv) {
-    Action& action = *nv.action;
-    std::uint32_t request_size = sizeof action.request.read;
-    std::uint32_t response_size = sizeof action.response.read;
-    if (action.message == kRead) {
-        action.request.read = {};
-        action.request.read.piece = {action.piece(), 1, action.item, 0, 0};
-    } else {
-        request_size = sizeof action.request.write;
-        response_size = sizeof action.response.write;
-        action.request.write = {};
-        m2m_nv_write& piece = action.request.write.piece;
-        piece.data_count = action.piece();
-        std::memcpy(piece.data, action.buffer + action.done, piece.data_count);
-        piece.present = 1;
-        piece.item = action.item;
-    }
+template <typename Request, typename Response>
+bool send(M2MB_NV_T& nv, const Request& request, Response* response) {
     // The answer waits for the end of this call, since its callback may close the handle.
     const ::Lock lock(g.mutex);
-    return m2mb_pcx_send_msg_async(nv.client, action.message, &action.request, request_size,
-                                   &action.response, response_size, m2mb_nv_async_resp, &nv,
-                                   nullptr, &nv.in_flight) == kPcxOk;
+    return nv.client.send(m2mb_nv_async_resp, &nv, nv.action->message, request, response) == kPcxOk;
+}
+
+bool send_piece(M2MB_NV_T& nv) {
+    Action& action = *nv.action;
+    if (action.message == kM2mReadNv) {
+        action.request.read = {};
+        action.request.read.piece = {action.piece(), 1, action.item, 0, 0};
+        return send(nv, action.request.read, &action.response.read);
+    }
+    action.request.write = {};
+    m2m_nv_write& piece = action.request.write.piece;
+    piece.data_count = action.piece();
+    std::memcpy(piece.data, action.buffer + action.done, piece.data_count);
+    piece.present = 1;
+    piece.item = action.item;
+    return send(nv, action.request.write, &action.response.write);
 }
 
 void finish(M2MB_NV_T& nv, bool success) {
     const m2mb::Ptr<Action> action(std::exchange(nv.action, nullptr));
     nv.is_busy = false;
-    if (action->message == kRead) {
+    if (action->message == kM2mReadNv) {
         const M2MB_NV_READ_T record{action->item, success, action->done, action->buffer};
         nv.callback(&nv, M2MB_NV_READ, sizeof record, &record, nv.user_data);
     } else {
@@ -125,7 +119,7 @@ void finish(M2MB_NV_T& nv, bool success) {
 // Takes over what the modem has answered. False when it did not do what it was asked for.
 bool use_response(Action& action) {
     const std::uint32_t wanted = action.piece();
-    const bool reads = action.message == kRead;
+    const bool reads = action.message == kM2mReadNv;
     const std::uint32_t error =
         reads ? action.response.read.piece.error : action.response.write.piece.error;
     const std::uint32_t length =
@@ -140,7 +134,6 @@ void m2mb_nv_async_resp(pcx_client_handle, std::uint32_t, void* response, std::u
                         std::int32_t) {
     M2MB_NV_T& nv = *static_cast<M2MB_NV_T*>(data);
     { const ::Lock sent(g.mutex); }
-    --nv.in_flight;
     if (response == nullptr || !use_response(*nv.action)) {
         TRACE(ERROR, "not done, item %u", nv.action->item);
         finish(nv, false);
@@ -152,7 +145,7 @@ void m2mb_nv_async_resp(pcx_client_handle, std::uint32_t, void* response, std::u
 }
 
 // The handle is busy, so nobody closes it.
-int start(M2MB_NV_T& nv, Message message, std::uint32_t item, std::uint32_t length, void* buffer) {
+int start(M2MB_NV_T& nv, m2m_message_id message, std::uint32_t item, std::uint32_t length, void* buffer) {
     if (!is_served(item)) return fail("not served", item, m2mb::kInvalid);
     const std::uint32_t size = _m2mb_nv_size_request(nv, item);
     if (size == 0) return fail("no size", item, m2mb::kFailed);
@@ -174,7 +167,7 @@ int start(M2MB_NV_T& nv, Message message, std::uint32_t item, std::uint32_t leng
     return m2mb::kDone;
 }
 
-int begin(M2MB_NV_T* nv, Message message, std::uint32_t item, std::uint32_t length, void* buffer) {
+int begin(M2MB_NV_T* nv, m2m_message_id message, std::uint32_t item, std::uint32_t length, void* buffer) {
     {
         const ::Lock lock(g.mutex);
         if (!is_open(nv) || nv->is_busy) return fail("unknown or busy handle", item, m2mb::kFailed);
@@ -187,7 +180,7 @@ int begin(M2MB_NV_T* nv, Message message, std::uint32_t item, std::uint32_t leng
 
 // The end of the client fails what is under way, and its callback runs.
 void m2mb_nv_freeItemInList(M2MB_NV_T* nv) {
-    m2mb_pcx_deinit(nv->client);
+    nv->client.close();
     if (nv->action != nullptr) m2mb_os_free(nv->action);  // of a task that was ended while it sent
     m2mb_os_free(nv);
 }
@@ -198,7 +191,7 @@ bool close(M2MB_NV_T* nv, When when) {
     {
         const ::Lock lock(g.mutex);
         if (!is_open(nv)) return false;
-        if (when == When::kIdle && (nv->is_busy || nv->in_flight != 0)) return false;
+        if (when == When::kIdle && (nv->is_busy || nv->askers != 0)) return false;
         m2mb_PullItemFromList(g.handles, m2mb_getIndexHandleList(g.handles, nv));
     }
     m2mb_nv_freeItemInList(nv);
@@ -213,8 +206,7 @@ int m2mb_nv_init(M2MB_NV_T** out, M2MB_NV_CALLBACK callback, void* user_data) {
     if (nv == nullptr) return m2mb::kFailed;
     nv->callback = callback;
     nv->user_data = user_data;
-    nv->client = m2mb_pcx_client(M2MB_PCX_M2M, nullptr, nullptr);
-    if (nv->client == nullptr) return m2mb::kFailed;
+    if (!nv->client.open(M2MB_PCX_M2M)) return m2mb::kFailed;
     {
         const ::Lock lock(g.mutex);
         if (g.handles == nullptr) g.handles = m2mb_CreateList(M2MB_LIST_UNIQUE, nullptr);
@@ -223,7 +215,7 @@ int m2mb_nv_init(M2MB_NV_T** out, M2MB_NV_CALLBACK callback, void* user_data) {
             return m2mb::kDone;
         }
     }
-    m2mb_pcx_deinit(nv->client);
+    nv->client.close();
     return m2mb::kFailed;
 }
 
@@ -236,17 +228,17 @@ std::uint32_t m2mb_nv_get_size(M2MB_NV_T* handle, std::uint32_t item) {
     {
         const ::Lock lock(g.mutex);
         if (!is_open(handle)) return 0;
-        ++handle->in_flight;
+        ++handle->askers;
     }
     const std::uint32_t size = _m2mb_nv_size_request(*handle, item);
-    --handle->in_flight;
+    --handle->askers;
     return size;
 }
 
 int m2mb_nv_read(M2MB_NV_T* handle, std::uint32_t item, std::uint32_t length, void* buffer) {
-    return begin(handle, kRead, item, length, buffer);
+    return begin(handle, kM2mReadNv, item, length, buffer);
 }
 
 int m2mb_nv_write(M2MB_NV_T* handle, std::uint32_t item, std::uint32_t length, const void* data) {
-    return begin(handle, kWrite, item, length, const_cast<void*>(data));
+    return begin(handle, kM2mWriteNv, item, length, const_cast<void*>(data));
 }

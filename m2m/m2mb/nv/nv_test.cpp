@@ -23,7 +23,7 @@ std::string content_of(std::uint32_t item) {
 
 class Modem : public modem::Service {
   public:
-    Modem() : Service(pcx_m2m_at_get_service_object(1, 0, 6)) {
+    Modem() : Service(kM2mService) {
         on(7, [this](const m2m_nv_read_req& in, m2m_nv_read_resp& out) {
             pieces.push_back(in.piece.length);
             out.piece.length = in.piece.length + excess;

@@ -176,7 +176,7 @@ TEST_F(At, NetworkAndClock) {
 }
 
 TEST_F(At, TheClockIsTheFirmwaresToo) {
-    testing_modem::Client time(time_pcx_get_service_object(1, 7, 6));
+    testing_modem::Client time(kTimeService);
     time.ask(0x21, {0x01, 4, 0, 1, 0, 0, 0});
     Host host;
     const auto offset_ms = [&] { return time.indication<time_base_ind>(0x27).offset; };
@@ -265,7 +265,7 @@ TEST_F(At, SendsAndListsMessages) {
 
 // The firmware ends its own line on these.
 TEST_F(At, TellsWhenTheAnswerHasBeenTaken) {
-    testing_modem::Client m2m(pcx_m2m_at_get_service_object(1, 0, 6));
+    testing_modem::Client m2m(kM2mService);
     m2m.ask(0, {0x01, 4, 0, 8, 0, 0, 0});
     const auto state = [&](std::uint32_t ms = 100) { return m2m.indication(6, ms); };
     const auto told = [](std::uint8_t port, std::uint8_t now, std::uint8_t value = 0) {
@@ -314,7 +314,7 @@ TEST_F(At, DataModeReturnsEveryByte) {
 }
 
 TEST_F(At, HandsRegisteredNamesToTheFirmware) {
-    testing_modem::Client firmware(pcx_at_get_service_object(1, 6, 6));
+    testing_modem::Client firmware(kAtService);
     Bytes names{0x01, 45, 0, 2, 0};
     for (const std::string_view name : {"+CMUX", "+CFUN"}) {
         if (name == "+CFUN") names.push_back(0);
@@ -355,7 +355,7 @@ TEST_F(At, HandsRegisteredNamesToTheFirmware) {
 TEST_F(At, AFirmwareThatGoesLeavesNoCommandOpen) {
     Host host;
     {
-        testing_modem::Client firmware(pcx_at_get_service_object(1, 6, 6));
+        testing_modem::Client firmware(kAtService);
         Bytes names{0x01, 23, 0, 1, 0, '+', 'X'};
         names.resize(names.size() + 19);
         firmware.ask(0x25, names);

@@ -50,7 +50,7 @@ Result plain_setting(const Command& command) {
 }
 
 Result reset_profile(const Command& command) {
-    static Caller files(pcx_fs_get_service_object(1, 0, 6));
+    static Caller files(kFsService);
     const auto profile = command.number(0, 0, 1, 0);
     if (command.operation != kAtNameOnly || !profile) return kError;
     fs_command_req request{};
@@ -58,7 +58,7 @@ Result reset_profile(const Command& command) {
                   command.name == "Z" ? "soft-reset" : "restore",
                   static_cast<unsigned>(command.terminal.device()),
                   static_cast<unsigned>(*profile));
-    files.request<pcx_result_resp>(0x20, request, [](const pcx_result_resp*) {});
+    files.request<pcx_result_resp>(kFsCommand, request, [](const pcx_result_resp*) {});
     return kOk;
 }
 

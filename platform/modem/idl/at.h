@@ -59,16 +59,24 @@ PCX_GROUP(at_name,
 PCX_MESSAGE(at_deregister_req,
     required(0x01, list(names, at_name, 20)))
 
-inline constexpr pcx_idl::Message kAtMessages[] = {
-    pcx_idl::request<0x22, at_answer_req, 116>(),
-    pcx_idl::response<0x22>(),
-    pcx_idl::request<0x24, at_line_req, 72>(),
-    pcx_idl::response<0x24>(),
-    pcx_idl::request<0x25, at_register_req, 448>(),
-    pcx_idl::response<0x25, at_register_resp, 12>(),
-    pcx_idl::indication<0x26, at_command_ind>(),
-    pcx_idl::request<0x27, at_deregister_req, 424>(),
-    pcx_idl::response<0x27>(),
+enum at_message_id : std::uint16_t {
+    kAtAnswer = 0x22,
+    kAtSendLine = 0x24,
+    kAtRegister = 0x25,
+    kAtCommand = 0x26,
+    kAtDeregister = 0x27,
 };
 
-PCX_SERVICE(pcx_at_get_service_object, 0xA0, 1, 6, 6, kAtMessages)
+inline constexpr pcx_idl::Message kAtMessages[] = {
+    pcx_idl::request<kAtAnswer, at_answer_req, 116>(),
+    pcx_idl::response<kAtAnswer>(),
+    pcx_idl::request<kAtSendLine, at_line_req, 72>(),
+    pcx_idl::response<kAtSendLine>(),
+    pcx_idl::request<kAtRegister, at_register_req, 448>(),
+    pcx_idl::response<kAtRegister, at_register_resp, 12>(),
+    pcx_idl::indication<kAtCommand, at_command_ind>(),
+    pcx_idl::request<kAtDeregister, at_deregister_req, 424>(),
+    pcx_idl::response<kAtDeregister>(),
+};
+
+PCX_SERVICE(kAtService, pcx_at_get_service_object, 0xA0, 1, 6, 6, kAtMessages)

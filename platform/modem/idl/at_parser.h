@@ -22,9 +22,13 @@ PCX_MESSAGE(at_parser_command_resp,
     required(0x01, i32(command)),
     required(0x03, array(data, std::uint8_t, 100)))
 
-inline constexpr pcx_idl::Message kAtParserMessages[] = {
-    pcx_idl::request<0x20, at_parser_command_req>(),
-    pcx_idl::response<0x20, at_parser_command_resp, 112>(),
+enum at_parser_message_id : std::uint16_t {
+    kAtParserCommand = 0x20,
 };
 
-PCX_SERVICE(pcx_at_parser_get_service_object, 0xAA, 1, 1, 6, kAtParserMessages)
+inline constexpr pcx_idl::Message kAtParserMessages[] = {
+    pcx_idl::request<kAtParserCommand, at_parser_command_req>(),
+    pcx_idl::response<kAtParserCommand, at_parser_command_resp, 112>(),
+};
+
+PCX_SERVICE(kAtParserService, pcx_at_parser_get_service_object, 0xAA, 1, 1, 6, kAtParserMessages)

@@ -21,13 +21,19 @@ PCX_MESSAGE(dfs_add_filters_resp,
     required(0x01, u32(accepted)),
     reserved(3076))
 
-inline constexpr pcx_idl::Message kDfsMessages[] = {
-    pcx_idl::request<0x21, dfs_bind_req, 32>(),
-    pcx_idl::response<0x21>(),
-    pcx_idl::request<0x37, dfs_remove_filters_req, 1024>(),
-    pcx_idl::response<0x37>(),
-    pcx_idl::request<0x38, dfs_add_filters_req, 44888>(),
-    pcx_idl::response<0x38, dfs_add_filters_resp, 3088>(),
+enum dfs_message_id : std::uint16_t {
+    kDfsBind = 0x21,
+    kDfsRemoveFilters = 0x37,
+    kDfsAddFilters = 0x38,
 };
 
-PCX_SERVICE(pcx_dfs_get_service_object, 0xA1, 1, 11, 6, kDfsMessages)
+inline constexpr pcx_idl::Message kDfsMessages[] = {
+    pcx_idl::request<kDfsBind, dfs_bind_req, 32>(),
+    pcx_idl::response<kDfsBind>(),
+    pcx_idl::request<kDfsRemoveFilters, dfs_remove_filters_req, 1024>(),
+    pcx_idl::response<kDfsRemoveFilters>(),
+    pcx_idl::request<kDfsAddFilters, dfs_add_filters_req, 44888>(),
+    pcx_idl::response<kDfsAddFilters, dfs_add_filters_resp, 3088>(),
+};
+
+PCX_SERVICE(kDfsService, pcx_dfs_get_service_object, 0xA1, 1, 11, 6, kDfsMessages)

@@ -16,11 +16,16 @@ PCX_MESSAGE(dpm_open_req, DPM_PORTS, reserved(3568))
 PCX_MESSAGE(dpm_close_req, DPM_PORTS, reserved(896))
 #undef DPM_PORTS
 
-inline constexpr pcx_idl::Message kDpmMessages[] = {
-    pcx_idl::request<0x20, dpm_open_req, 4000>(),
-    pcx_idl::response<0x20>(),
-    pcx_idl::request<0x21, dpm_close_req, 1328>(),
-    pcx_idl::response<0x21>(),
+enum dpm_message_id : std::uint16_t {
+    kDpmOpenPorts = 0x20,
+    kDpmClosePorts = 0x21,
 };
 
-PCX_SERVICE(pcx_dpm_get_service_object, 0xA2, 1, 5, 6, kDpmMessages)
+inline constexpr pcx_idl::Message kDpmMessages[] = {
+    pcx_idl::request<kDpmOpenPorts, dpm_open_req, 4000>(),
+    pcx_idl::response<kDpmOpenPorts>(),
+    pcx_idl::request<kDpmClosePorts, dpm_close_req, 1328>(),
+    pcx_idl::response<kDpmClosePorts>(),
+};
+
+PCX_SERVICE(kDpmService, pcx_dpm_get_service_object, 0xA2, 1, 5, 6, kDpmMessages)

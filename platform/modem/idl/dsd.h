@@ -19,12 +19,18 @@ PCX_MESSAGE(dsd_system_status_ind, DSD_SYSTEM_STATUS)
 PCX_MESSAGE(dsd_register_req,
     optional(0x10, u8(system_status)))
 
-inline constexpr pcx_idl::Message kDsdMessages[] = {
-    pcx_idl::request<36>(),
-    pcx_idl::response<36, dsd_system_status_resp>(),
-    pcx_idl::request<37, dsd_register_req>(),
-    pcx_idl::response<37>(),
-    pcx_idl::indication<38, dsd_system_status_ind>(),
+enum dsd_message_id : std::uint16_t {
+    kDsdGetSystemStatus = 36,
+    kDsdRegister = 37,
+    kDsdSystemStatus = 38,
 };
 
-PCX_SERVICE(dsd_pcx_get_service_object, 0xA3, 1, 23, 6, kDsdMessages)
+inline constexpr pcx_idl::Message kDsdMessages[] = {
+    pcx_idl::request<kDsdGetSystemStatus>(),
+    pcx_idl::response<kDsdGetSystemStatus, dsd_system_status_resp>(),
+    pcx_idl::request<kDsdRegister, dsd_register_req>(),
+    pcx_idl::response<kDsdRegister>(),
+    pcx_idl::indication<kDsdSystemStatus, dsd_system_status_ind>(),
+};
+
+PCX_SERVICE(kDsdService, dsd_pcx_get_service_object, 0xA3, 1, 23, 6, kDsdMessages)

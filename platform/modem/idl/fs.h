@@ -8,9 +8,13 @@
 PCX_MESSAGE(fs_command_req,
     required(0x01, text(command, 63)))
 
-inline constexpr pcx_idl::Message kFsMessages[] = {
-    pcx_idl::request<0x20, fs_command_req>(),
-    pcx_idl::response<0x20>(),
+enum fs_message_id : std::uint16_t {
+    kFsCommand = 0x20,
 };
 
-PCX_SERVICE(pcx_fs_get_service_object, 0xAC, 1, 0, 6, kFsMessages)
+inline constexpr pcx_idl::Message kFsMessages[] = {
+    pcx_idl::request<kFsCommand, fs_command_req>(),
+    pcx_idl::response<kFsCommand>(),
+};
+
+PCX_SERVICE(kFsService, pcx_fs_get_service_object, 0xAC, 1, 0, 6, kFsMessages)

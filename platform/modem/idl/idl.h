@@ -3,7 +3,7 @@
 // On the wire a message is a header of 7 bytes and elements {tag u8, length u16, value}, all
 // little-endian and unpadded. In memory it is a plain structure. Both sides use the same
 // description, one header a service; `dms.h` is a good one to copy. How to write one stands in
-// `service.h`. The header's getter gives the service's object, by which everybody names it: the
+// `service.h`. The header defines the service's object, by which everybody names it: the
 // firmware's clients and services (`core/mproc/pcx`), the modem's (`platform/modem/node`).
 #pragma once
 

@@ -49,7 +49,7 @@ constexpr pcx_idl::Message kMessages[] = {
     pcx_idl::request<1, all_kinds>(),
     pcx_idl::response<1, piece_resp>(),
 };
-PCX_SERVICE(test_service_object, 99, 1, 0, 6, kMessages)
+PCX_SERVICE(kTestService, test_service_object, 99, 1, 0, 6, kMessages)
 
 template <class Structure>
 Bytes encoded(pcx_service_object service, std::uint32_t kind, std::uint32_t id,

@@ -27,18 +27,27 @@ PCX_MESSAGE(nipd_uplink_req,
     optional(0x10, u8(mo_exception)),
     reserved(6))
 
-inline constexpr pcx_idl::Message kNipdMessages[] = {
-    pcx_idl::request<0x03, nipd_indication_register_req, 2>(),
-    pcx_idl::response<0x03>(),
-    pcx_idl::request<0x20, nipd_bind_req, 20>(),
-    pcx_idl::response<0x20>(),
-    pcx_idl::request<0x21>(),
-    pcx_idl::response<0x21, nipd_get_binding_resp, 28>(),
-    pcx_idl::request<0x22>(),
-    pcx_idl::response<0x22, nipd_capability_resp, 16>(),
-    pcx_idl::indication<0x23, nipd_downlink_ind, 16392>(),
-    pcx_idl::request<0x24, nipd_uplink_req, 16396>(),
-    pcx_idl::response<0x24>(),
+enum nipd_message_id : std::uint16_t {
+    kNipdRegisterIndications = 0x03,
+    kNipdBind = 0x20,
+    kNipdGetBinding = 0x21,
+    kNipdGetCapability = 0x22,
+    kNipdDownlink = 0x23,
+    kNipdUplink = 0x24,
 };
 
-PCX_SERVICE(pcx_nipd_get_service_object, 0xA4, 1, 0, 6, kNipdMessages)
+inline constexpr pcx_idl::Message kNipdMessages[] = {
+    pcx_idl::request<kNipdRegisterIndications, nipd_indication_register_req, 2>(),
+    pcx_idl::response<kNipdRegisterIndications>(),
+    pcx_idl::request<kNipdBind, nipd_bind_req, 20>(),
+    pcx_idl::response<kNipdBind>(),
+    pcx_idl::request<kNipdGetBinding>(),
+    pcx_idl::response<kNipdGetBinding, nipd_get_binding_resp, 28>(),
+    pcx_idl::request<kNipdGetCapability>(),
+    pcx_idl::response<kNipdGetCapability, nipd_capability_resp, 16>(),
+    pcx_idl::indication<kNipdDownlink, nipd_downlink_ind, 16392>(),
+    pcx_idl::request<kNipdUplink, nipd_uplink_req, 16396>(),
+    pcx_idl::response<kNipdUplink>(),
+};
+
+PCX_SERVICE(kNipdService, pcx_nipd_get_service_object, 0xA4, 1, 0, 6, kNipdMessages)

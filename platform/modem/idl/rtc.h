@@ -18,14 +18,21 @@ PCX_GROUP(rtc_alarm,
 PCX_MESSAGE(rtc_alarm_ind,
     required(0x01, group(alarm, rtc_alarm)))
 
-inline constexpr pcx_idl::Message kRtcMessages[] = {
-    pcx_idl::request<0x20, rtc_set_alarm_req, 4>(),
-    pcx_idl::response<0x20>(),
-    pcx_idl::request<0x21>(),
-    pcx_idl::response<0x21>(),
-    pcx_idl::request<0x22>(),
-    pcx_idl::response<0x22, rtc_third_resp, 4>(),
-    pcx_idl::indication<2, rtc_alarm_ind, 12>(),
+enum rtc_message_id : std::uint16_t {
+    kRtcSetAlarm = 0x20,
+    kRtcDeleteAlarm = 0x21,
+    kRtcThird = 0x22,
+    kRtcAlarmExpired = 2,
 };
 
-PCX_SERVICE(pcx_rtc_get_service_object, 0xAB, 1, 0, 6, kRtcMessages)
+inline constexpr pcx_idl::Message kRtcMessages[] = {
+    pcx_idl::request<kRtcSetAlarm, rtc_set_alarm_req, 4>(),
+    pcx_idl::response<kRtcSetAlarm>(),
+    pcx_idl::request<kRtcDeleteAlarm>(),
+    pcx_idl::response<kRtcDeleteAlarm>(),
+    pcx_idl::request<kRtcThird>(),
+    pcx_idl::response<kRtcThird, rtc_third_resp, 4>(),
+    pcx_idl::indication<kRtcAlarmExpired, rtc_alarm_ind, 12>(),
+};
+
+PCX_SERVICE(kRtcService, pcx_rtc_get_service_object, 0xAB, 1, 0, 6, kRtcMessages)

@@ -39,11 +39,12 @@
 // the compiler refuses another and tells the real one: `reserved` fills the difference. Without a
 // structure a request has no elements and a response only its result.
 //
+//     enum dms_message_id : std::uint16_t { kDmsGetSoftwareVersions = 81 };
 //     inline constexpr pcx_idl::Message kDmsMessages[] = {
-//         pcx_idl::request<81>(),
-//         pcx_idl::response<81, dms_software_versions_resp, 4660>(),
+//         pcx_idl::request<kDmsGetSoftwareVersions>(),
+//         pcx_idl::response<kDmsGetSoftwareVersions, dms_software_versions_resp, 4660>(),
 //     };
-//     PCX_SERVICE(pcx_dms_get_service_object, 2, 1, 70, 6, kDmsMessages)
+//     PCX_SERVICE(kDmsService, pcx_dms_get_service_object, 2, 1, 70, 6, kDmsMessages)
 //
 // Put `// clang-format off` above the messages: one item a line reads best. Of a compiler's long
 // complaint the first line tells the fault; the rest retraces these macros. A member cannot have
@@ -259,14 +260,15 @@ constexpr Message message() {
 #define PCX_GROUP(name, ...) PCX_STRUCTURE(name, PCX_GROUP_MEMBER, PCX_GROUP_ROW, __VA_ARGS__)
 #define PCX_MESSAGE(name, ...) PCX_STRUCTURE(name, PCX_MEMBER, PCX_ROW, __VA_ARGS__)
 
-// Defines the getter: the service for exactly this version, else null.
-#define PCX_SERVICE(getter, id, major, minor, library, messages)                             \
+// Defines the service's object and its getter, which gives null for another version.
+#define PCX_SERVICE(object, getter, id, major, minor, library, messages)                             \
     inline constexpr pcx_idl::Service getter##_service{id, major, minor, library, messages}; \
+    inline constexpr pcx_service_object object = &getter##_service; \
     inline pcx_service_object getter(std::uint32_t asked_major, std::uint32_t asked_minor,   \
                                      std::uint32_t asked_library) {                          \
         const bool same =                                                                    \
             asked_major == major && asked_minor == minor && asked_library == library;        \
-        return same ? &getter##_service : nullptr;                                           \
+        return same ? object : nullptr;                                           \
     }
 
 // A response that holds nothing but its result.

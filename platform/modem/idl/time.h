@@ -26,17 +26,27 @@ PCX_MESSAGE(time_base_ind,
     required(0x02, i64(offset)),
     reserved(32))
 
-inline constexpr pcx_idl::Message kTimeMessages[] = {
-    pcx_idl::request<0x20, time_set_base_req, 16>(),
-    pcx_idl::response<0x20>(),
-    pcx_idl::request<0x21, time_register_req, 4>(),
-    pcx_idl::response<0x21, time_register_resp, 56>(),
-    pcx_idl::request<0x25>(),
-    pcx_idl::response<0x25, time_leap_seconds_resp, 12>(),
-    pcx_idl::indication<0x27, time_base_ind, 48>(),
-    pcx_idl::indication<0x28, time_base_ind, 48>(),
-    pcx_idl::indication<0x2D, time_base_ind, 48>(),
-    pcx_idl::indication<0x2E, time_base_ind, 48>(),
+enum time_message_id : std::uint16_t {
+    kTimeSetBase = 0x20,
+    kTimeRegisterIndications = 0x21,
+    kTimeGetLeapSeconds = 0x25,
+    kTimeBaseChanged1 = 0x27,
+    kTimeBaseChanged2 = 0x28,
+    kTimeBaseChanged3 = 0x2D,
+    kTimeBaseChanged4 = 0x2E,
 };
 
-PCX_SERVICE(time_pcx_get_service_object, 0x16, 1, 7, 6, kTimeMessages)
+inline constexpr pcx_idl::Message kTimeMessages[] = {
+    pcx_idl::request<kTimeSetBase, time_set_base_req, 16>(),
+    pcx_idl::response<kTimeSetBase>(),
+    pcx_idl::request<kTimeRegisterIndications, time_register_req, 4>(),
+    pcx_idl::response<kTimeRegisterIndications, time_register_resp, 56>(),
+    pcx_idl::request<kTimeGetLeapSeconds>(),
+    pcx_idl::response<kTimeGetLeapSeconds, time_leap_seconds_resp, 12>(),
+    pcx_idl::indication<kTimeBaseChanged1, time_base_ind, 48>(),
+    pcx_idl::indication<kTimeBaseChanged2, time_base_ind, 48>(),
+    pcx_idl::indication<kTimeBaseChanged3, time_base_ind, 48>(),
+    pcx_idl::indication<kTimeBaseChanged4, time_base_ind, 48>(),
+};
+
+PCX_SERVICE(kTimeService, time_pcx_get_service_object, 0x16, 1, 7, 6, kTimeMessages)

@@ -20,11 +20,16 @@ PCX_GROUP(tmd_level,
 PCX_MESSAGE(tmd_set_level_req,
     required(0x01, group(device, tmd_level)))
 
-inline constexpr pcx_idl::Message kTmdMessages[] = {
-    pcx_idl::request<32>(),
-    pcx_idl::response<32, tmd_devices_resp>(),
-    pcx_idl::request<33, tmd_set_level_req, 34>(),
-    pcx_idl::response<33>(),
+enum tmd_message_id : std::uint16_t {
+    kTmdGetDevices = 32,
+    kTmdSetLevel = 33,
 };
 
-PCX_SERVICE(pcx_tmd_get_service_object, 0xA7, 1, 0, 6, kTmdMessages)
+inline constexpr pcx_idl::Message kTmdMessages[] = {
+    pcx_idl::request<kTmdGetDevices>(),
+    pcx_idl::response<kTmdGetDevices, tmd_devices_resp>(),
+    pcx_idl::request<kTmdSetLevel, tmd_set_level_req, 34>(),
+    pcx_idl::response<kTmdSetLevel>(),
+};
+
+PCX_SERVICE(kTmdService, pcx_tmd_get_service_object, 0xA7, 1, 0, 6, kTmdMessages)

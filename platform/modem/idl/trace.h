@@ -38,23 +38,34 @@ PCX_MESSAGE(trace_hardware_req,
     required(0x01, u32(subsystem)),
     required(0x02, group(events, trace_hardware_events)))
 
-inline constexpr pcx_idl::Message kTraceMessages[] = {
-    pcx_idl::request<0x20, trace_set_req>(),  // processor trace
-    pcx_idl::response<0x20>(),
-    pcx_idl::request<0x21, trace_get_req>(),
-    pcx_idl::response<0x21, trace_get_resp>(),
-    pcx_idl::request<0x22, trace_set_req>(),  // software trace
-    pcx_idl::response<0x22>(),
-    pcx_idl::request<0x23, trace_get_req>(),
-    pcx_idl::response<0x23, trace_get_resp>(),
-    pcx_idl::request<0x24, trace_numbered_req>(),  // a software entity
-    pcx_idl::response<0x24>(),
-    pcx_idl::request<0x25, trace_numbered_req>(),
-    pcx_idl::response<0x25, trace_get_resp>(),
-    pcx_idl::request<0x26, trace_numbered_req>(),  // a software event
-    pcx_idl::response<0x26>(),
-    pcx_idl::request<0x27, trace_hardware_req>(),
-    pcx_idl::response<0x27>(),
+enum trace_message_id : std::uint16_t {
+    kTraceSetProcessor = 0x20,
+    kTraceGetProcessor = 0x21,
+    kTraceSetSoftware = 0x22,
+    kTraceGetSoftware = 0x23,
+    kTraceSetEntity = 0x24,
+    kTraceGetEntity = 0x25,
+    kTraceSetEvent = 0x26,
+    kTraceSetHardwareEvents = 0x27,
 };
 
-PCX_SERVICE(pcx_trace_get_service_object, 0xA8, 1, 0, 6, kTraceMessages)
+inline constexpr pcx_idl::Message kTraceMessages[] = {
+    pcx_idl::request<kTraceSetProcessor, trace_set_req>(),
+    pcx_idl::response<kTraceSetProcessor>(),
+    pcx_idl::request<kTraceGetProcessor, trace_get_req>(),
+    pcx_idl::response<kTraceGetProcessor, trace_get_resp>(),
+    pcx_idl::request<kTraceSetSoftware, trace_set_req>(),
+    pcx_idl::response<kTraceSetSoftware>(),
+    pcx_idl::request<kTraceGetSoftware, trace_get_req>(),
+    pcx_idl::response<kTraceGetSoftware, trace_get_resp>(),
+    pcx_idl::request<kTraceSetEntity, trace_numbered_req>(),
+    pcx_idl::response<kTraceSetEntity>(),
+    pcx_idl::request<kTraceGetEntity, trace_numbered_req>(),
+    pcx_idl::response<kTraceGetEntity, trace_get_resp>(),
+    pcx_idl::request<kTraceSetEvent, trace_numbered_req>(),
+    pcx_idl::response<kTraceSetEvent>(),
+    pcx_idl::request<kTraceSetHardwareEvents, trace_hardware_req>(),
+    pcx_idl::response<kTraceSetHardwareEvents>(),
+};
+
+PCX_SERVICE(kTraceService, pcx_trace_get_service_object, 0xA8, 1, 0, 6, kTraceMessages)

@@ -51,11 +51,16 @@ PCX_MESSAGE(uim_card_status_resp,
     optional(0x10, list(cards, uim_card, 5)),
     reserved(8912))
 
-inline constexpr pcx_idl::Message kUimMessages[] = {
-    pcx_idl::request<32, uim_read_file_req>(),
-    pcx_idl::response<32, uim_read_file_resp, 5164>(),
-    pcx_idl::request<47>(),
-    pcx_idl::response<47, uim_card_status_resp, 9088>(),
+enum uim_message_id : std::uint16_t {
+    kUimReadFile = 32,
+    kUimGetCardStatus = 47,
 };
 
-PCX_SERVICE(pcx_uim_get_service_object, 0x0B, 1, 58, 6, kUimMessages)
+inline constexpr pcx_idl::Message kUimMessages[] = {
+    pcx_idl::request<kUimReadFile, uim_read_file_req>(),
+    pcx_idl::response<kUimReadFile, uim_read_file_resp, 5164>(),
+    pcx_idl::request<kUimGetCardStatus>(),
+    pcx_idl::response<kUimGetCardStatus, uim_card_status_resp, 9088>(),
+};
+
+PCX_SERVICE(kUimService, pcx_uim_get_service_object, 0x0B, 1, 58, 6, kUimMessages)

@@ -42,17 +42,27 @@ PCX_MESSAGE(uim_remote_apdu_ind,
 PCX_MESSAGE(uim_remote_slot_ind,
     required(0x01, u32(slot)))
 
-inline constexpr pcx_idl::Message kUimRemoteMessages[] = {
-    pcx_idl::request<0x21, uim_remote_event_req, 96>(),
-    pcx_idl::response<0x21>(),
-    pcx_idl::request<0x22, uim_remote_apdu_req, 1056>(),
-    pcx_idl::response<0x22>(),
-    pcx_idl::indication<0x22, uim_remote_apdu_ind, 680>(),
-    pcx_idl::indication<0x23, uim_remote_slot_ind>(),  // connect
-    pcx_idl::indication<0x24, uim_remote_slot_ind>(),  // disconnect
-    pcx_idl::indication<0x25, uim_remote_slot_ind>(),  // power up
-    pcx_idl::indication<0x26, uim_remote_slot_ind>(),  // power down
-    pcx_idl::indication<0x27, uim_remote_slot_ind>(),  // reset
+enum uim_remote_message_id : std::uint16_t {
+    kUimRemoteEvent = 0x21,
+    kUimRemoteApdu = 0x22,
+    kUimRemoteConnect = 0x23,
+    kUimRemoteDisconnect = 0x24,
+    kUimRemotePowerUp = 0x25,
+    kUimRemotePowerDown = 0x26,
+    kUimRemoteReset = 0x27,
 };
 
-PCX_SERVICE(pcx_uim_remote_get_service_object, 0xA6, 1, 5, 6, kUimRemoteMessages)
+inline constexpr pcx_idl::Message kUimRemoteMessages[] = {
+    pcx_idl::request<kUimRemoteEvent, uim_remote_event_req, 96>(),
+    pcx_idl::response<kUimRemoteEvent>(),
+    pcx_idl::request<kUimRemoteApdu, uim_remote_apdu_req, 1056>(),
+    pcx_idl::response<kUimRemoteApdu>(),
+    pcx_idl::indication<kUimRemoteApdu, uim_remote_apdu_ind, 680>(),
+    pcx_idl::indication<kUimRemoteConnect, uim_remote_slot_ind>(),
+    pcx_idl::indication<kUimRemoteDisconnect, uim_remote_slot_ind>(),
+    pcx_idl::indication<kUimRemotePowerUp, uim_remote_slot_ind>(),
+    pcx_idl::indication<kUimRemotePowerDown, uim_remote_slot_ind>(),
+    pcx_idl::indication<kUimRemoteReset, uim_remote_slot_ind>(),
+};
+
+PCX_SERVICE(kUimRemoteService, pcx_uim_remote_get_service_object, 0xA6, 1, 5, 6, kUimRemoteMessages)

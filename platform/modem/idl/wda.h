@@ -36,15 +36,22 @@ PCX_MESSAGE(wda_aggregation_resp,
 PCX_MESSAGE(wda_get_aggregation_req,
     optional(0x11, group(endpoint, pcx_endpoint)))
 
-inline constexpr pcx_idl::Message kWdaMessages[] = {
-    pcx_idl::request<0x20, wda_set_data_format_req, 96>(),
-    pcx_idl::response<0x20, wda_data_format_resp, 96>(),
-    pcx_idl::request<0x21, wda_get_data_format_req>(),
-    pcx_idl::response<0x21, wda_data_format_resp, 96>(),
-    pcx_idl::request<0x2B, wda_set_aggregation_req, 12>(),
-    pcx_idl::response<0x2B, wda_aggregation_resp, 12>(),
-    pcx_idl::request<0x2C, wda_get_aggregation_req>(),
-    pcx_idl::response<0x2C, wda_aggregation_resp, 12>(),
+enum wda_message_id : std::uint16_t {
+    kWdaSetDataFormat = 0x20,
+    kWdaGetDataFormat = 0x21,
+    kWdaSetAggregation = 0x2B,
+    kWdaGetAggregation = 0x2C,
 };
 
-PCX_SERVICE(pcx_wda_get_service_object, 0x1A, 1, 21, 6, kWdaMessages)
+inline constexpr pcx_idl::Message kWdaMessages[] = {
+    pcx_idl::request<kWdaSetDataFormat, wda_set_data_format_req, 96>(),
+    pcx_idl::response<kWdaSetDataFormat, wda_data_format_resp, 96>(),
+    pcx_idl::request<kWdaGetDataFormat, wda_get_data_format_req>(),
+    pcx_idl::response<kWdaGetDataFormat, wda_data_format_resp, 96>(),
+    pcx_idl::request<kWdaSetAggregation, wda_set_aggregation_req, 12>(),
+    pcx_idl::response<kWdaSetAggregation, wda_aggregation_resp, 12>(),
+    pcx_idl::request<kWdaGetAggregation, wda_get_aggregation_req>(),
+    pcx_idl::response<kWdaGetAggregation, wda_aggregation_resp, 12>(),
+};
+
+PCX_SERVICE(kWdaService, pcx_wda_get_service_object, 0x1A, 1, 21, 6, kWdaMessages)

@@ -1,8 +1,8 @@
 // The modem as a client of a service that the firmware offers.
 //
-//     modem::Caller files(pcx_fs_get_service_object(1, 0, 6));
+//     modem::Caller files(kFsService);
 //     fs_command_req command{.command = "soft-reset profile_00"};
-//     files.request<pcx_result_resp>(0x20, command, [](const pcx_result_resp* answer) {
+//     files.request<pcx_result_resp>(kFsCommand, command, [](const auto* answer) {
 //         log_line("reset %s", answer != nullptr && answer->result == 0 ? "done" : "failed");
 //     });
 //

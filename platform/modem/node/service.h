@@ -3,16 +3,15 @@
 //
 //     class DeviceManagement : public modem::Service {
 //       public:
-//         DeviceManagement() : Service(pcx_dms_get_service_object(1, 70, 6)) {
-//             on(45, [this](dms_get_operating_mode_resp& out) { out.mode = mode_; });
-//             on(46, [this](const dms_set_operating_mode_req& in) {
+//         DeviceManagement() : Service(kDmsService) {
+//             on(kDmsGetModel, [](dms_model_resp& out) { put_text(out.model, "one"); });
+//             on(kDmsSetOperatingMode, [this](const dms_set_operating_mode_req& in) {
 //                 if (in.mode > kDmsPersistentLowPower) return kPcxErrorBadArgument;
-//                 mode_ = in.mode;
-//                 dms_event_report_ind changed{.operating_mode_present = 1, .operating_mode =
-//                 mode_}; indicate(1, changed); return kPcxErrorNone;
+//                 indicate(kDmsEventReport, dms_event_report_ind{1, in.mode});
+//                 return kPcxErrorNone;
 //             });
-//             on(1, [](modem::Client& client, const dms_event_report_req& in) {
-//                 client.want(1, in.operating_mode_present != 0 && in.operating_mode != 0);
+//             on(kDmsEventReport, [](modem::Client& client, const dms_event_report_req& in) {
+//                 client.want(kDmsEventReport, in.operating_mode != 0);
 //             });
 //         }
 //         ...

@@ -19,7 +19,7 @@ constexpr std::uint64_t kTick = 192'000;
 // Device management as the firmware knows it: mode, and a report of each change.
 class Dms : public modem::Service {
   public:
-    Dms() : Service(pcx_dms_get_service_object(1, 70, 6)) {
+    Dms() : Service(kDmsService) {
         on(1, [](modem::Client& client, const dms_event_report_req& in) {
             client.want(1, in.operating_mode != 0);
         });
@@ -179,7 +179,7 @@ TEST_F(ModemService, ForgetsItsClients) {
 }
 
 TEST(ModemCaller, AsksTheFirmware) {
-    modem::Caller files(pcx_fs_get_service_object(1, 0, 6));
+    modem::Caller files(kFsService);
     std::string seen;
     const auto ask = [&] {
         files.request<pcx_result_resp>(0x20, fs_command_req{.command = "ab"},

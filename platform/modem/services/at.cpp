@@ -9,7 +9,6 @@
 namespace modem {
 namespace {
 
-constexpr std::uint16_t kCommand = 0x26;
 
 std::string upper(std::string_view name) {
     std::string all(name);
@@ -25,14 +24,14 @@ std::string name_of(const char (&text)[Size]) {
 
 class At : public NamedService {
   public:
-    At() : NamedService("at", pcx_at_get_service_object(1, 6, 6)) {
-        on(0x22, [this](const at_answer_req& in) { return answered(in.answer); });
-        on(0x24, [this](const at_line_req& in) {
+    At() : NamedService("at", kAtService) {
+        on(kAtAnswer, [this](const at_answer_req& in) { return answered(in.answer); });
+        on(kAtSendLine, [this](const at_line_req& in) {
             const std::string_view text(reinterpret_cast<const char*>(in.line.text),
                                         in.line.text_count);
             if (parser_.unsolicited) parser_.unsolicited(text);
         });
-        on(0x25, [this](Client& client, const at_register_req& in, at_register_resp& out) {
+        on(kAtRegister, [this](Client& client, const at_register_req& in, at_register_resp& out) {
             const bool extended = in.extended_present && in.extended != 0;
             for (std::uint32_t i = 0; i < in.names_count; ++i) {
                 names_[name_of(in.names[i].name)] = {&client, extended};
@@ -40,7 +39,7 @@ class At : public NamedService {
             out.extended_present = 1;
             out.extended = extended;
         });
-        on(0x27, [this](const at_deregister_req& in) {
+        on(kAtDeregister, [this](const at_deregister_req& in) {
             for (std::uint32_t i = 0; i < in.names_count; ++i) {
                 names_.erase(name_of(in.names[i].text));
             }
@@ -60,7 +59,7 @@ class At : public NamedService {
                      : put(command, out.parameters_present, out.parameters_count, out.parameters);
         if (!fits) return parser_.done(command.port, false);
         waiting_[command.port] = client;
-        indicate(*client, kCommand, out);
+        indicate(*client, kAtCommand, out);
     }
 
     void listen(ForwardingAnswers answers) { parser_ = std::move(answers); }

@@ -27,8 +27,8 @@ using testing_modem::refused;
 using testing_modem::run;
 using testing_modem::text;
 
-const pcx_service_object kWds = pcx_wds_get_service_object(1, 165, 6);
-const pcx_service_object kNipd = pcx_nipd_get_service_object(1, 0, 6);
+const pcx_service_object kWds = kWdsService;
+const pcx_service_object kNipd = kNipdService;
 
 wds_start_req call_to(std::string_view apn, std::uint8_t family) {
     wds_start_req request{};
@@ -193,7 +193,7 @@ TEST_F(DataServices, NetworkEndsCalls) {
     EXPECT_EQ(39, one.indication<wds_packet_service_ind>(0x22).reason.code);
     EXPECT_EQ(Bytes{}, other.indication(0x22, 100));
 
-    Client nas(pcx_nas_get_service_object(1, 244, 6));
+    Client nas(kNasService);
     nas.ask(51, {0x15, 1, 0, 1});  // detach
     EXPECT_EQ(kWdsDisconnected, other.indication<wds_packet_service_ind>(0x22).connection.status);
 }
@@ -283,7 +283,7 @@ TEST_F(DataServices, DataWithoutIp) {
 }
 
 TEST_F(DataServices, FormatsAreRepeated) {
-    Client wda(pcx_wda_get_service_object(1, 21, 6));
+    Client wda(kWdaService);
     const Bytes format{0x10, 1, 0, 0,    0x12, 4, 0, 5, 0, 0, 0, 0x13, 4, 0, 5,
                        0,    0, 0, 0x14, 8,    0, 5, 0, 0, 0, 0, 0,    0, 0};
     EXPECT_EQ(join({kDone, format}), wda.ask(0x20, format));
@@ -293,7 +293,7 @@ TEST_F(DataServices, FormatsAreRepeated) {
 }
 
 TEST_F(DataServices, Filters) {
-    Client dfs(pcx_dfs_get_service_object(1, 11, 6));
+    Client dfs(kDfsService);
     EXPECT_EQ(kDone, dfs.ask(0x21, {0x10, 4, 0, 4, 0, 0, 0, 0x12, 1, 0, 1}));
     EXPECT_EQ(refused(kPcxErrorBadArgument), dfs.ask(0x21, {0x10, 4, 0, 5, 0, 0, 0}));
     EXPECT_EQ(refused(kPcxErrorBadArgument), dfs.ask(0x37, {0x01, 1, 0, 9})) << "there is none";
@@ -302,7 +302,7 @@ TEST_F(DataServices, Filters) {
 }
 
 TEST_F(DataServices, PreferredSystem) {
-    Client dsd(dsd_pcx_get_service_object(1, 23, 6));
+    Client dsd(kDsdService);
     const Bytes lte{0x10, 17, 0, 1, 0, 0, 0, 0, 3, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0};
     EXPECT_EQ(join({kDone, lte}), dsd.ask(36));
     EXPECT_EQ(kDone, dsd.ask(37, {0x10, 1, 0, 1}));
@@ -315,7 +315,7 @@ TEST_F(DataServices, PreferredSystem) {
 
 // A host's program talks to the services as the firmware does.
 TEST_F(DataServices, UsbHostOnTheControlChannel) {
-    Client dpm(pcx_dpm_get_service_object(1, 5, 6));
+    Client dpm(kDpmService);
     modem::ChannelEnd& host = modem::channel(1074).firmware;
     host.attach();
     const Bytes get_profile{1, 14, 0, 0, 1, 7, 0, 3, 0, 133, 0, 0, 0};

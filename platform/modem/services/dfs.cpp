@@ -12,19 +12,19 @@ namespace {
 
 class Dfs : public NamedService {
   public:
-    Dfs() : NamedService("dfs", pcx_dfs_get_service_object(1, 11, 6)) {
-        on(0x21, [](const dfs_bind_req& in) {
+    Dfs() : NamedService("dfs", kDfsService) {
+        on(kDfsBind, [](const dfs_bind_req& in) {
             const bool family = !in.family_present || in.family == 4 || in.family == 6;
             const bool mux = !in.mux_id_present || in.mux_id <= kLinks;
             return family && mux ? kPcxErrorNone : kPcxErrorBadArgument;
         });
-        on(0x37, [this](Client& client, const dfs_remove_filters_req&) {
+        on(kDfsRemoveFilters, [this](Client& client, const dfs_remove_filters_req&) {
             std::uint32_t& lists = lists_[client.number()];
             if (lists == 0) return kPcxErrorBadArgument;
             --lists;
             return kPcxErrorNone;
         });
-        on(0x38, [this](Client& client, const dfs_add_filters_req& in, dfs_add_filters_resp& out) {
+        on(kDfsAddFilters, [this](Client& client, const dfs_add_filters_req& in, dfs_add_filters_resp& out) {
             if (in.filters_count == 0) return kPcxErrorBadArgument;
             ++lists_[client.number()];
             out.accepted = 1;

@@ -9,9 +9,6 @@
 namespace modem {
 namespace {
 
-constexpr std::uint16_t kModeReport = 1;
-constexpr std::uint16_t kPsmStatus = 98;
-constexpr std::uint16_t kPsmConfig = 103;
 
 constexpr std::uint32_t kRadioStartMs = 1000;
 constexpr std::uint32_t kEnterPsmMs = 1000;
@@ -33,7 +30,7 @@ std::uint8_t level_of(dms_operating_mode mode) {
 
 class Dms : public NamedService {
   public:
-    Dms() : NamedService("dms", pcx_dms_get_service_object(1, 70, 6)) {
+    Dms() : NamedService("dms", kDmsService) {
         load();
         answer_identity();
         answer_mode();
@@ -48,7 +45,7 @@ class Dms : public NamedService {
         now.mode = mode;
         now.level = level;
         if (changed) {
-            indicate(kModeReport, dms_event_report_ind{1, mode});
+            indicate(kDmsEventReport, dms_event_report_ind{1, mode});
             radio_start_.stop();
             if (mode == kDmsOnline) radio_start_.start(kRadioStartMs);
             if (mode != kDmsOnline) switch_radio(false);
@@ -58,33 +55,33 @@ class Dms : public NamedService {
 
   private:
     void answer_identity() {
-        on(33,
+        on(kDmsGetManufacturer,
            [](dms_manufacturer_resp& out) { put_text(out.manufacturer, state().manufacturer); });
-        on(34, [](dms_model_resp& out) { put_text(out.model, state().model); });
-        on(35, [](dms_revision_resp& out) {
+        on(kDmsGetModel, [](dms_model_resp& out) { put_text(out.model, state().model); });
+        on(kDmsGetRevision, [](dms_revision_resp& out) {
             put_text(out.firmware, state().firmware);
             out.hardware_present = 1;
             put_text(out.hardware, state().hardware);
         });
-        on(36, [](dms_subscriber_numbers_resp& out) {
+        on(kDmsGetSubscriberNumbers, [](dms_subscriber_numbers_resp& out) {
             if (state().sim == Sim::kAbsent || state().msisdn.empty()) {
                 return kPcxErrorNotProvisioned;
             }
             put_text(out.msisdn, state().msisdn);
             return kPcxErrorNone;
         });
-        on(37, [](dms_serial_numbers_resp& out) {
+        on(kDmsGetSerialNumbers, [](dms_serial_numbers_resp& out) {
             out.imei_present = 1;
             put_text(out.imei, state().imei);
             out.software_version_present = 1;
             put_text(out.software_version, state().software_number);
         });
-        on(38, [](dms_power_state_resp& out) {
+        on(kDmsGetPowerState, [](dms_power_state_resp& out) {
             constexpr std::uint8_t kExternalPower = 1;
             out.power = {.status = kExternalPower, .battery_level = 100};
         });
-        on(44, [](dms_hardware_revision_resp& out) { put_text(out.hardware, state().hardware); });
-        on(81, [](dms_software_versions_resp& out) {
+        on(kDmsGetHardwareRevision, [](dms_hardware_revision_resp& out) { put_text(out.hardware, state().hardware); });
+        on(kDmsGetSoftwareVersions, [](dms_software_versions_resp& out) {
             constexpr std::uint32_t kModemBuild = 9;
             const State& now = state();
             put_text(out.first, now.model + "\n" + now.firmware + "\r");
@@ -98,28 +95,28 @@ class Dms : public NamedService {
     }
 
     void answer_mode() {
-        on(1, [](Client& client, const dms_event_report_req& in) {
-            if (in.operating_mode_present) client.want(kModeReport, in.operating_mode != 0);
+        on(kDmsEventReport, [](Client& client, const dms_event_report_req& in) {
+            if (in.operating_mode_present) client.want(kDmsEventReport, in.operating_mode != 0);
         });
-        on(45, [](dms_get_operating_mode_resp& out) { out.mode = state().mode; });
-        on(46, [this](const dms_set_operating_mode_req& in) {
+        on(kDmsGetOperatingMode, [](dms_get_operating_mode_resp& out) { out.mode = state().mode; });
+        on(kDmsSetOperatingMode, [this](const dms_set_operating_mode_req& in) {
             if (in.mode > kDmsPersistentLowPower) return kPcxErrorBadArgument;
             const auto mode = static_cast<dms_operating_mode>(in.mode);
             set_mode(mode, level_of(mode));
             return kPcxErrorNone;
         });
-        on(99, [](dms_get_cmee_resp& out) {
+        on(kDmsGetCmee, [](dms_get_cmee_resp& out) {
             out.cmee_present = 1;
             out.cmee = static_cast<std::uint8_t>(at_setting("+CMEE"));
         });
     }
 
     void answer_psm() {
-        on(3, [](Client& client, const dms_indication_register_req& in) {
-            if (in.psm_status_present) client.want(kPsmStatus, in.psm_status != 0);
-            if (in.psm_config_present) client.want(kPsmConfig, in.psm_config != 0);
+        on(kDmsRegisterIndications, [](Client& client, const dms_indication_register_req& in) {
+            if (in.psm_status_present) client.want(kDmsPsmStatus, in.psm_status != 0);
+            if (in.psm_config_present) client.want(kDmsPsmConfigChanged, in.psm_config != 0);
         });
-        on(96, [this](dms_get_psm_config_resp& out) {
+        on(kDmsGetPsmConfig, [this](dms_get_psm_config_resp& out) {
             out.enabled_present = out.threshold_s_present = out.out_of_service_s_present = 1;
             out.randomisation_s_present = out.active_timer_s_present = 1;
             out.periodic_timer_s_present = out.boot_adjustment_s_present = 1;
@@ -129,19 +126,19 @@ class Dms : public NamedService {
             out.active_timer_s = psm_.active_s;
             out.periodic_timer_s = psm_.periodic_s;
         });
-        on(97, [this](const dms_enter_psm_req& in) {
+        on(kDmsEnterPsm, [this](const dms_enter_psm_req& in) {
             // Whoever is no longer ready before the second is over keeps the modem awake.
             enter_psm_.stop();
             if (in.ready_present && in.ready != 0) enter_psm_.start(kEnterPsmMs);
         });
-        on(102, [this](const dms_set_psm_config_req& in) {
+        on(kDmsSetPsmConfig, [this](const dms_set_psm_config_req& in) {
             Psm wanted = psm_;
             if (in.enabled_present) wanted.enabled = in.enabled != 0;
             if (in.active_timer_s_present) wanted.active_s = in.active_timer_s;
             if (in.periodic_timer_s_present) wanted.periodic_s = in.periodic_timer_s;
             return answer_kept(change_psm(wanted));
         });
-        on(106, [this](dms_get_capability_resp& out) {
+        on(kDmsGetCapability, [this](dms_get_capability_resp& out) {
             out.psm_version_present = 1;
             out.psm_version = psm_.version;
         });
@@ -194,14 +191,14 @@ class Dms : public NamedService {
         } else {
             return nullptr;
         }
-        return [this, status] { indicate(kPsmStatus, status); };
+        return [this, status] { indicate(kDmsPsmStatus, status); };
     }
 
     void entered_psm() {
         dms_psm_status_ind status{};
         status.periodic_timer_s_present = 1;
         status.periodic_timer_s = psm_.periodic_s;
-        indicate(kPsmStatus, status);
+        indicate(kDmsPsmStatus, status);
     }
 
     // Only what has changed is told.
@@ -219,7 +216,7 @@ class Dms : public NamedService {
         }
         if (!save(wanted)) return false;
         psm_ = wanted;
-        indicate(kPsmConfig, change);
+        indicate(kDmsPsmConfigChanged, change);
         return true;
     }
 

@@ -24,8 +24,8 @@ bool names_control_channel(const Request& in) {
 
 class Dpm : public NamedService {
   public:
-    Dpm() : NamedService("dpm", pcx_dpm_get_service_object(1, 5, 6)) {
-        on(0x20, [this](const dpm_open_req& in) {
+    Dpm() : NamedService("dpm", kDpmService) {
+        on(kDpmOpenPorts, [this](const dpm_open_req& in) {
             if (!in.control_present && !in.data_present) return kPcxErrorBadArgument;
             if (names_control_channel(in)) {
                 close_control_.stop();
@@ -33,7 +33,7 @@ class Dpm : public NamedService {
             }
             return kPcxErrorNone;
         });
-        on(0x21, [this](const dpm_close_req& in) {
+        on(kDpmClosePorts, [this](const dpm_close_req& in) {
             if (!in.control_present && !in.data_present) return kPcxErrorBadArgument;
             if (names_control_channel(in)) close_control_.start(kAnswerMs);
             return kPcxErrorNone;

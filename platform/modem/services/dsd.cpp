@@ -7,7 +7,6 @@
 namespace modem {
 namespace {
 
-constexpr std::uint16_t kSystemStatus = 38;
 
 template <class Message>
 void fill(Message& out) {
@@ -20,10 +19,10 @@ void fill(Message& out) {
 
 class Dsd : public NamedService {
   public:
-    Dsd() : NamedService("dsd", dsd_pcx_get_service_object(1, 23, 6)) {
-        on(36, [](dsd_system_status_resp& out) { fill(out); });
-        on(37, [](Client& client, const dsd_register_req& in) {
-            if (in.system_status_present) client.want(kSystemStatus, in.system_status != 0);
+    Dsd() : NamedService("dsd", kDsdService) {
+        on(kDsdGetSystemStatus, [](dsd_system_status_resp& out) { fill(out); });
+        on(kDsdRegister, [](Client& client, const dsd_register_req& in) {
+            if (in.system_status_present) client.want(kDsdSystemStatus, in.system_status != 0);
         });
     }
 
@@ -32,7 +31,7 @@ class Dsd : public NamedService {
         if (change != Change::kNetwork) return;
         dsd_system_status_ind now{};
         fill(now);
-        indicate(kSystemStatus, now);
+        indicate(kDsdSystemStatus, now);
     }
 };
 

@@ -18,8 +18,6 @@
 namespace modem {
 namespace {
 
-constexpr std::uint16_t kPosition = 0x24, kBreach = 0x35, kBatchFull = 0x3E, kLiveBatched = 0x48,
-                        kNmea = 0x60;
 
 // The outcome that an indication begins with.
 constexpr std::uint32_t kDone = 0, kTerrestrialRefused = 2, kNoData = 11;
@@ -32,9 +30,9 @@ constexpr struct {
     std::uint64_t event;
     std::uint16_t indication;
 } kEvents[] = {
-    {kLocPositionEvent, kPosition},      {kLocNmeaEvent, kNmea},
+    {kLocPositionEvent, kLocPosition},      {kLocNmeaEvent, kLocNmea},
     {kLocTimeRequestEvent, 0x25},        {kLocAssistanceRequestEvent, 0x26},
-    {kLocGeofenceBreachEvent, kBreach},  {kLocBatchFullEvent, kBatchFull},
+    {kLocGeofenceBreachEvent, kLocBreach},  {kLocBatchFullEvent, kLocBatchFull},
     {kLocTerrestrialRequestEvent, 0x54},
 };
 
@@ -99,7 +97,7 @@ bool moved(const std::optional<Position>& from, const Position& to, std::uint32_
 
 class Loc : public NamedService {
   public:
-    Loc() : NamedService("loc", pcx_loc_get_service_object(2, 3, 6)) {
+    Loc() : NamedService("loc", kLocService) {
         load_energy();
         answer_sessions();
         answer_geofences();
@@ -114,10 +112,10 @@ class Loc : public NamedService {
     // ---- Sessions
 
     void answer_sessions() {
-        on(33, [](Client& client, const loc_register_events_req& in) {
+        on(kLocRegisterEvents, [](Client& client, const loc_register_events_req& in) {
             for (const auto& row : kEvents) client.want(row.indication, (in.mask & row.event) != 0);
         });
-        on(34, [this](Client& client, const loc_start_session_req& in) {
+        on(kLocStartSession, [this](Client& client, const loc_start_session_req& in) {
             constexpr std::uint32_t kSingle = 2;
             Session session{.client = client.number(), .id = in.session};
             session.single = in.recurrence_present && in.recurrence == kSingle;
@@ -125,20 +123,20 @@ class Loc : public NamedService {
             session.timeout_ms = in.timeout_ms;
             start(std::move(session));
         });
-        on(35, [this](Client& client, const loc_session_req& in) {
+        on(kLocStopSession, [this](Client& client, const loc_session_req& in) {
             return stop(client, in) ? kPcxErrorNone : kPcxErrorBadArgument;
         });
-        on(71, [this](Client& client, const loc_start_tracking_req& in) {
+        on(kLocStartTracking, [this](Client& client, const loc_start_tracking_req& in) {
             constexpr std::uint32_t kMostSeconds = 4'000'000;
-            indicate(client, 71, loc_tracking_ind{kDone, in.session});
+            indicate(client, kLocStartTracking, loc_tracking_ind{kDone, in.session});
             Session session{.client = client.number(), .id = in.session};
             session.interval_ms = std::clamp(in.interval_s, 1u, kMostSeconds) * 1000;
             session.least_distance = in.distance;
             start(std::move(session));
         });
-        on(74, [this](Client& client, const loc_session_req& in) {
+        on(kLocStopTracking, [this](Client& client, const loc_session_req& in) {
             if (!stop(client, in)) return kPcxErrorBadArgument;
-            indicate(client, 74, loc_tracking_ind{kDone, in.session});
+            indicate(client, kLocStopTracking, loc_tracking_ind{kDone, in.session});
             return kPcxErrorNone;
         });
     }
@@ -182,19 +180,19 @@ class Loc : public NamedService {
             put_position(out, *here_);
             put_details(out);
         }
-        if (client->second->wants(kPosition)) indicate(*client->second, kPosition, out);
-        if (!here_ || !nmea_ || !client->second->wants(kNmea)) return;
+        if (client->second->wants(kLocPosition)) indicate(*client->second, kLocPosition, out);
+        if (!here_ || !nmea_ || !client->second->wants(kLocNmea)) return;
         for (const std::string& sentence : nmea_sentences(*here_, network_time())) {
             loc_nmea_ind line{};
             put_text(line.sentence, sentence);
-            indicate(*client->second, kNmea, line);
+            indicate(*client->second, kLocNmea, line);
         }
     }
 
     // ---- Geofences
 
     void answer_geofences() {
-        on(54, [this](Client& client, const loc_add_geofence_req& in) {
+        on(kLocAddGeofence, [this](Client& client, const loc_add_geofence_req& in) {
             if (std::abs(in.latitude) > 90 || std::abs(in.longitude) > 180 || in.radius == 0) {
                 return kPcxErrorBadArgument;
             }
@@ -207,10 +205,10 @@ class Loc : public NamedService {
             out.geofence_present = out.success_present = 1;
             out.geofence = last_geofence_;
             out.success = 1;
-            indicate(client, 54, out);
+            indicate(client, kLocAddGeofence, out);
             return kPcxErrorNone;
         });
-        on(55, [this](Client& client, const loc_remove_geofence_req& in) {
+        on(kLocRemoveGeofence, [this](Client& client, const loc_remove_geofence_req& in) {
             const auto geofence = geofences_.find(in.geofence);
             if (geofence == geofences_.end() || geofence->second.client != client.number()) {
                 return kPcxErrorBadArgument;
@@ -220,7 +218,7 @@ class Loc : public NamedService {
             out.transaction = in.transaction;
             out.geofence_present = 1;
             out.geofence = in.geofence;
-            indicate(client, 55, out);
+            indicate(client, kLocRemoveGeofence, out);
             return kPcxErrorNone;
         });
     }
@@ -238,19 +236,19 @@ class Loc : public NamedService {
             out.altitude = here_->altitude;
             const auto client = clients().find(geofence.client);
             if ((geofence.mask & out.kind) == 0 || client == clients().end()) continue;
-            if (client->second->wants(kBreach)) indicate(*client->second, kBreach, out);
+            if (client->second->wants(kLocBreach)) indicate(*client->second, kLocBreach, out);
         }
     }
 
     // ---- Batches: one at a time
 
     void answer_batches() {
-        on(60, [this](Client& client, const loc_batch_size_req& in) {
+        on(kLocGetBatchSize, [this](Client& client, const loc_batch_size_req& in) {
             batch_.size = std::min(in.size, kMostBatched);
             while (batch_.positions.size() > batch_.size) batch_.positions.pop_front();
-            indicate(client, 60, loc_batch_size_ind{kDone, in.transaction, batch_.size});
+            indicate(client, kLocGetBatchSize, loc_batch_size_ind{kDone, in.transaction, batch_.size});
         });
-        on(61, [this](Client& client, const loc_start_batching_req& in) {
+        on(kLocStartBatching, [this](Client& client, const loc_start_batching_req& in) {
             if (batch_.size == 0) return kPcxErrorBadArgument;
             if (batching_.running() && batch_.client != client.number()) return kPcxErrorRefused;
             batch_.client = client.number();
@@ -259,11 +257,11 @@ class Loc : public NamedService {
             batched_.reset();
             loc_start_batching_ind out{};
             out.session = in.session;
-            indicate(client, 61, out);
+            indicate(client, kLocStartBatching, out);
             batching_.start(batch_.interval_ms);
             return kPcxErrorNone;
         });
-        on(63, [this](Client& client, const loc_read_batch_req& in) {
+        on(kLocReadBatch, [this](Client& client, const loc_read_batch_req& in) {
             constexpr std::uint32_t kMostAtOnce = 5;
             if (in.count > kMostAtOnce) return kPcxErrorBadArgument;
             loc_read_batch_ind out{};
@@ -272,18 +270,18 @@ class Loc : public NamedService {
                 out.positions[out.positions_count++] = batch_.positions.front();
                 batch_.positions.pop_front();
             }
-            indicate(client, 63, out);
+            indicate(client, kLocReadBatch, out);
             return kPcxErrorNone;
         });
-        on(64, [this](Client& client, const loc_stop_batching_req&) {
+        on(kLocStopBatching, [this](Client& client, const loc_stop_batching_req&) {
             batching_.stop();
             save_energy();
-            indicate(client, 64, loc_stop_batching_ind{});
+            indicate(client, kLocStopBatching, loc_stop_batching_ind{});
         });
-        on(65, [this](Client& client, const loc_release_batch_req&) {
+        on(kLocReleaseBatch, [this](Client& client, const loc_release_batch_req&) {
             batching_.stop();
             batch_ = {};
-            indicate(client, 65, loc_release_batch_ind{});
+            indicate(client, kLocReleaseBatch, loc_release_batch_ind{});
         });
     }
 
@@ -311,34 +309,34 @@ class Loc : public NamedService {
         loc_live_batched_ind live{};
         put_position(live, *here_);
         put_details(live);
-        indicate(*client->second, kLiveBatched, live);
+        indicate(*client->second, kLocLiveBatched, live);
         if (was_full || batch_.positions.size() < batch_.size) return;
         loc_batch_full_ind full{};
         full.stored = batch_.size;
-        if (client->second->wants(kBatchFull)) indicate(*client->second, kBatchFull, full);
+        if (client->second->wants(kLocBatchFull)) indicate(*client->second, kLocBatchFull, full);
     }
 
     // ---- What helps the engine
 
     void answer_helpers() {
-        on(43, [this](Client& client) {
+        on(kLocGetAssistanceServers, [this](Client& client) {
             loc_assistance_servers_ind out{};
             out.status = kNoData;
-            indicate(client, 43, out);
+            indicate(client, kLocGetAssistanceServers, out);
         });
-        on(45, [this](Client& client, const loc_inject_time_req&) { done(client, 45); });
-        on(46, [this](Client& client, const loc_inject_position_req& in) {
+        on(kLocInjectTime, [this](Client& client, const loc_inject_time_req&) { done(client, kLocInjectTime); });
+        on(kLocInjectPosition, [this](Client& client, const loc_inject_position_req& in) {
             if (!in.latitude_present || !in.longitude_present) return kPcxErrorBadArgument;
-            done(client, 46);
+            done(client, kLocInjectPosition);
             return kPcxErrorNone;
         });
-        on(68, [this](Client& client, const loc_setting_req& in) {
+        on(kLocSetEngine, [this](Client& client, const loc_setting_req& in) {
             constexpr std::uint32_t kMostValue = 3;
             if (in.value > kMostValue) return kPcxErrorBadArgument;
-            done(client, 68);
+            done(client, kLocSetEngine);
             return kPcxErrorNone;
         });
-        on(78, [this](Client& client, const loc_assistance_part_req& in) {
+        on(kLocInjectAssistancePart, [this](Client& client, const loc_assistance_part_req& in) {
             if (in.part == 0 || in.part > in.parts || in.data_count == 0)
                 return kPcxErrorBadArgument;
             // The parts come in order; the first one begins anew.
@@ -348,16 +346,16 @@ class Loc : public NamedService {
             if (in.part != assistance_parts_ + 1) return kPcxErrorBadArgument;
             assistance_parts_ = in.part;
             if (in.part == in.parts) assisted_at_ = hw::clock_now();
-            indicate(client, 78, out);
+            indicate(client, kLocInjectAssistancePart, out);
             return kPcxErrorNone;
         });
-        on(79, [this](Client& client, const loc_client_id_req&) { done(client, 79); });
-        on(80, [this](Client& client, const loc_features_req&) {
+        on(kLocSetClientId, [this](Client& client, const loc_client_id_req&) { done(client, kLocSetClientId); });
+        on(kLocGetFeatures, [this](Client& client, const loc_features_req&) {
             loc_features_ind out{};  // none beyond what every engine does
             out.bits_count = sizeof out.bits;
-            indicate(client, 80, out);
+            indicate(client, kLocGetFeatures, out);
         });
-        on(81, [this](Client& client, const loc_assistance_config_req&) {
+        on(kLocAssistanceConfig, [this](Client& client, const loc_assistance_config_req&) {
             loc_assistance_config_ind out{};
             out.status = assisted_at_ ? kDone : kNoData;
             if (assisted_at_) {
@@ -366,7 +364,7 @@ class Loc : public NamedService {
                 out.age_hours =
                     static_cast<std::uint16_t>((hw::clock_now() - *assisted_at_) / kHour);
             }
-            indicate(client, 81, out);
+            indicate(client, kLocAssistanceConfig, out);
         });
     }
 
@@ -377,7 +375,7 @@ class Loc : public NamedService {
     // ---- Positions from cells
 
     void answer_terrestrial() {
-        on(47, [this](Client& client, const loc_terrestrial_switch_req& in) {
+        on(kLocSwitchTerrestrial, [this](Client& client, const loc_terrestrial_switch_req& in) {
             // Four letters, then the value.
             constexpr std::string_view kLetters = "ARTX";
             if (switch_letters_ < kLetters.size()) {
@@ -391,10 +389,10 @@ class Loc : public NamedService {
                 if (in.value > 1) return kPcxErrorBadArgument;
                 terrestrial_ = in.value == 1;
             }
-            done(client, 47);
+            done(client, kLocSwitchTerrestrial);
             return kPcxErrorNone;
         });
-        on(66, [this](Client& client, const loc_transaction_req& in) {
+        on(kLocGetTerrestrialFix, [this](Client& client, const loc_transaction_req& in) {
             loc_terrestrial_fix_ind out{};
             out.transaction = in.transaction;
             out.status = !terrestrial_            ? kTerrestrialRefused
@@ -406,15 +404,15 @@ class Loc : public NamedService {
                 out.longitude = here_->longitude;
                 out.accuracy = kTerrestrialAccuracy;
             }
-            indicate(client, 66, out);
+            indicate(client, kLocGetTerrestrialFix, out);
         });
-        on(85, [this](Client& client, const loc_transaction_req&) {
+        on(kLocGetCells, [this](Client& client, const loc_transaction_req&) {
             loc_cells_ind out{};
             out.status = has_service() ? kDone : kNoData;
             if (has_service()) out.cells[out.cells_count++] = serving_cell();
-            indicate(client, 85, out);
+            indicate(client, kLocGetCells, out);
         });
-        on(86, [this](Client& client, const loc_terrestrial_result_req& in) {
+        on(kLocTerrestrialResult, [this](Client& client, const loc_terrestrial_result_req& in) {
             constexpr std::uint32_t kFailed = 1, kBadArguments = 2;
             const bool sound = std::ranges::all_of(
                 std::span(in.cells, in.cells_count), [](const loc_located_cell& cell) {
@@ -422,9 +420,9 @@ class Loc : public NamedService {
                 });
             loc_terrestrial_result_ind out{};
             out.status = !sound ? kBadArguments : in.status == 0 ? kDone : kFailed;
-            indicate(client, 86, out);
+            indicate(client, kLocTerrestrialResult, out);
         });
-        on(94, [this](Client& client, const loc_transaction_req&) {
+        on(kLocGetObservations, [this](Client& client, const loc_transaction_req&) {
             constexpr std::uint32_t kWithPlace = 0x1C;  // latitude, longitude and uncertainty
             loc_observations_ind out{};
             const bool known = here_ && has_service();
@@ -440,7 +438,7 @@ class Loc : public NamedService {
                 found.longitude = here_->longitude;
                 found.uncertainty = kAccuracy;
             }
-            indicate(client, 94, out);
+            indicate(client, kLocGetObservations, out);
         });
     }
 
@@ -455,13 +453,13 @@ class Loc : public NamedService {
     // ---- The engine's own state
 
     void answer_state() {
-        on(56, [this](Client& client, const loc_transaction_req&) {
+        on(kLocGetBestPosition, [this](Client& client, const loc_transaction_req&) {
             loc_best_position_ind out{};
             out.status = here_ ? kDone : kNoData;
             if (here_) put_position(out, *here_);
-            indicate(client, 56, out);
+            indicate(client, kLocGetBestPosition, out);
         });
-        on(97, [this](Client& client, const loc_transaction_req&) {
+        on(kLocGetBackoff, [this](Client& client, const loc_transaction_req&) {
             constexpr std::uint32_t kNoSession = 65535;
             loc_backoff_ind out{};
             out.backoff_s_present = 1;
@@ -475,13 +473,13 @@ class Loc : public NamedService {
                 out.geofence_distance_present = 1;
                 if (nearer) out.geofence_distance = metres;
             }
-            indicate(client, 97, out);
+            indicate(client, kLocGetBackoff, out);
         });
-        on(98, [this](Client& client) {
+        on(kLocGetEnergy, [this](Client& client) {
             loc_energy_ind out{};
             out.since_last_boot = energy_;
             out.since_first_boot = energy_before_ + energy_;
-            indicate(client, 98, out);
+            indicate(client, kLocGetEnergy, out);
         });
     }
 

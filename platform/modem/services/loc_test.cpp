@@ -24,8 +24,8 @@ using testing_modem::run;
 using testing_modem::text;
 using testing_modem::word;
 
-const pcx_service_object kLoc = pcx_loc_get_service_object(2, 3, 6);
-const pcx_service_object kPdc = pcx_pdc_get_service_object(1, 9, 6);
+const pcx_service_object kLoc = kLocService;
+const pcx_service_object kPdc = kPdcService;
 
 struct Location : testing::Test {
     Location() { modem::services_start(); }
@@ -243,7 +243,7 @@ TEST(Pdc, SelectedConfigurationIsActiveAfterARestart) {
 
 TEST(SmallServices, AnswerAsDescribed) {
     modem::services_start();
-    Client tmd(pcx_tmd_get_service_object(1, 0, 6), 1);
+    Client tmd(kTmdService, 1);
     EXPECT_EQ(kDone.size() + 3 + 1 + 5 * 34, tmd.ask(32).size());
     Bytes level = join({{0x01, 34, 0, 'p', 'a'}, Bytes(31), {3}});
     EXPECT_EQ(kDone, tmd.ask(33, level));
@@ -253,7 +253,7 @@ TEST(SmallServices, AnswerAsDescribed) {
     level.back() = 0;
     EXPECT_EQ(refused(kPcxErrorBadArgument), tmd.ask(33, level)) << "no such device";
 
-    Client trace(pcx_trace_get_service_object(1, 0, 6));
+    Client trace(kTraceService);
     EXPECT_EQ(kDone, trace.ask(0x20, join({word(0x01, 255), word(0x02, 6)})));
     EXPECT_EQ(join({kDone, word(0x10, 6)}), trace.ask(0x21, word(0x01, 2)));
     EXPECT_EQ(join({kDone, word(0x10, 0)}), trace.ask(0x23, word(0x01, 2)));
@@ -265,7 +265,7 @@ TEST(SmallServices, AnswerAsDescribed) {
 
 TEST(RemoteSim, ModemConnectsAndSelectsTheRoot) {
     modem::services_start();
-    Client sim(pcx_uim_remote_get_service_object(1, 5, 6));
+    Client sim(kUimRemoteService);
     const auto event = [&](std::uint8_t number) {
         return sim.ask(0x21, {0x01, 8, 0, number, 0, 0, 0, 1, 0, 0, 0});
     };

@@ -15,8 +15,6 @@
 namespace modem {
 namespace {
 
-constexpr std::uint16_t kParserState = 6;
-constexpr std::uint16_t kLevel = 10;
 
 enum Code : std::uint32_t {
     kI2cWrite = 1,
@@ -83,29 +81,29 @@ class I2cMemory {
 
 class M2m : public NamedService {
   public:
-    M2m() : NamedService("m2m", pcx_m2m_at_get_service_object(1, 0, 6)) {
-        on(0, [this](Client& client, const m2m_register_req&, m2m_register_resp&) {
-            client.want(kParserState);
-            client.want(kLevel);
-            for (const auto& [what, change] : untold_) indicate(client, kParserState, change);
+    M2m() : NamedService("m2m", kM2mService) {
+        on(kM2mRegister, [this](Client& client, const m2m_register_req&, m2m_register_resp&) {
+            client.want(kM2mParserState);
+            client.want(kM2mLevel);
+            for (const auto& [what, change] : untold_) indicate(client, kM2mParserState, change);
             untold_.clear();
         });
-        on(5, [this](const m2m_command_req& in, m2m_command_resp& out) {
+        on(kM2mInternalCommand, [this](const m2m_command_req& in, m2m_command_resp& out) {
             std::string answer;
             out.answer.result = run(in.command.code, in.command.line, &answer) ? 0 : 1;
             put_text(out.answer.line, answer);
         });
-        on(6, [this](const m2m_port_mode_req& in, m2m_port_mode_resp& out) {
+        on(kM2mPortMode, [this](const m2m_port_mode_req& in, m2m_port_mode_resp& out) {
             constexpr std::uint32_t kSet = 1;
             const std::uint32_t index = in.operation.port - kFirstAtPort;
             if (index >= port_modes_.size()) return;  // the caller sees that its port is not named
             if (in.operation.operation == kSet) port_modes_[index] = 1;
             out.mode = {in.operation.port, port_modes_[index]};
         });
-        on(10, [this](const m2m_level_req& in, m2m_level_resp& out) {
+        on(kM2mLevel, [this](const m2m_level_req& in, m2m_level_resp& out) {
             out.answer = {in.marker, state().level, dtr_};
         });
-        on(11, [](const m2m_notice_req& in, m2m_notice_resp& out) {
+        on(kM2mPortNotice, [](const m2m_notice_req& in, m2m_notice_resp& out) {
             out.answer.value = in.notice.value;
         });
         answer_nv();
@@ -118,8 +116,8 @@ class M2m : public NamedService {
     void tell_parser_state(std::uint32_t port, m2m_parser_state now, std::uint32_t value) {
         const m2m_parser_state_ind change{{port, now, value}};
         const bool has_listener = std::ranges::any_of(
-            clients(), [](const auto& client) { return client.second->wants(kParserState); });
-        if (has_listener) return indicate(kParserState, change);
+            clients(), [](const auto& client) { return client.second->wants(kM2mParserState); });
+        if (has_listener) return indicate(kM2mParserState, change);
         // States come in pairs that undo each other: the latest of each pair counts. That of
         // running commands is told last.
         untold_[{port, -static_cast<int>(now / 2)}] = change;
@@ -129,12 +127,12 @@ class M2m : public NamedService {
         if (dtr_ == on) return;
         dtr_ = on;
         constexpr std::int32_t kOnlyDtr = -1;
-        indicate(kLevel, m2m_level_ind{{kOnlyDtr, dtr_}});
+        indicate(kM2mLevel, m2m_level_ind{{kOnlyDtr, dtr_}});
     }
 
   private:
     void changed(Change change) override {
-        if (change == Change::kMode) indicate(kLevel, m2m_level_ind{{state().level, dtr_}});
+        if (change == Change::kMode) indicate(kM2mLevel, m2m_level_ind{{state().level, dtr_}});
     }
 
     bool run(std::uint32_t code, std::string_view line, std::string* answer) {
@@ -169,7 +167,7 @@ class M2m : public NamedService {
             content.resize(item.size);
             nv_[item.id] = std::move(content);
         }
-        on(7, [this](const m2m_nv_read_req& in, m2m_nv_read_resp& out) {
+        on(kM2mReadNv, [this](const m2m_nv_read_req& in, m2m_nv_read_resp& out) {
             const auto item = find(in.piece.present, in.piece.item);
             if (item == nv_.end()) {
                 out.piece.error = kPcxErrorBadArgument;
@@ -179,7 +177,7 @@ class M2m : public NamedService {
             out.piece.length = std::min<std::uint32_t>(in.piece.length, content.size());
             std::copy_n(content.begin(), out.piece.length, out.piece.data);
         });
-        on(8, [this](const m2m_nv_write_req& in, m2m_nv_write_resp& out) {
+        on(kM2mWriteNv, [this](const m2m_nv_write_req& in, m2m_nv_write_resp& out) {
             const auto item = find(in.piece.present, in.piece.item);
             if (item == nv_.end() || in.piece.data_count > item->second.size()) {
                 out.piece.error = kPcxErrorBadArgument;
@@ -204,7 +202,7 @@ class M2m : public NamedService {
                 keep(file_of(item->first), content);
             };
         });
-        on(9, [this](const m2m_nv_size_req& in, m2m_nv_size_resp& out) {
+        on(kM2mGetNvSize, [this](const m2m_nv_size_req& in, m2m_nv_size_resp& out) {
             const auto item = find(true, in.item);
             if (item == nv_.end()) {
                 out.answer.error = kPcxErrorBadArgument;

@@ -12,9 +12,6 @@
 namespace modem {
 namespace {
 
-constexpr std::uint16_t kSystemInfo = 78;
-constexpr std::uint16_t kSignalInfo = 81;
-constexpr std::uint16_t kErrorRate = 83;
 
 constexpr std::uint16_t kGsm = 0x04, kUmts = 0x08, kLte = 0x10;
 constexpr std::uint32_t kWideband = 1, kM1 = 2, kNb1 = 3;
@@ -205,7 +202,7 @@ void give(const Numbers<Most>& from, std::uint8_t& present, std::uint32_t& count
 
 class Nas : public NamedService {
   public:
-    Nas() : NamedService("nas", pcx_nas_get_service_object(1, 244, 6)) {
+    Nas() : NamedService("nas", kNasService) {
         load();
         answer_network();
         answer_selection();
@@ -232,38 +229,38 @@ class Nas : public NamedService {
         if (change == Change::kNetwork) {
             nas_system_info_ind info{};
             fill_system_info(info);
-            indicate(kSystemInfo, info);
+            indicate(kNasSystemInfo, info);
         }
         if (change == Change::kSignal) {
             nas_signal_info_ind signal{};
             fill_signal_info(signal);
-            indicate(kSignalInfo, signal);
+            indicate(kNasSignalInfo, signal);
         }
     }
 
     void answer_network() {
-        on(3, [](Client& client, const nas_indication_register_req& in) {
-            if (in.system_info_present) client.want(kSystemInfo, in.system_info != 0);
-            if (in.signal_info_present) client.want(kSignalInfo, in.signal_info != 0);
-            if (in.error_rate_present) client.want(kErrorRate, in.error_rate != 0);
+        on(kNasRegisterIndications, [](Client& client, const nas_indication_register_req& in) {
+            if (in.system_info_present) client.want(kNasSystemInfo, in.system_info != 0);
+            if (in.signal_info_present) client.want(kNasSignalInfo, in.signal_info != 0);
+            if (in.error_rate_present) client.want(kNasErrorRate, in.error_rate != 0);
         });
-        on(33, [](nas_network_scan_resp& out) { scan(out); });
-        on(62, [](nas_mdn_resp& out) {
+        on(kNasScanNetworks, [](nas_network_scan_resp& out) { scan(out); });
+        on(kNasGetMdn, [](nas_mdn_resp& out) {
             const std::string& number = state().msisdn;
             if (number.empty()) return kPcxErrorNotProvisioned;
             out.digits_count = std::min(number.size(), sizeof out.digits);
             std::copy_n(number.begin(), out.digits_count, out.digits);
             return kPcxErrorNone;
         });
-        on(67, [](nas_cell_location_resp& out) { fill_cell_location(out); });
-        on(77, [](nas_system_info_resp& out) { fill_system_info(out); });
-        on(79, [](nas_signal_info_resp& out) { fill_signal_info(out); });
-        on(82, [](nas_error_rate_resp& out) {
+        on(kNasGetCellLocation, [](nas_cell_location_resp& out) { fill_cell_location(out); });
+        on(kNasGetSystemInfo, [](nas_system_info_resp& out) { fill_system_info(out); });
+        on(kNasGetSignalInfo, [](nas_signal_info_resp& out) { fill_signal_info(out); });
+        on(kNasGetErrorRate, [](nas_error_rate_resp& out) {
             out.gsm_bit_errors_present = state().technology == Technology::kGsm;
             out.utran_block_errors_present = state().technology == Technology::kWcdma;
         });
-        on(108, [](const nas_signal_report_req&) {});
-        on(125, [](nas_network_time_resp& out) {
+        on(kNasSetSignalReport, [](const nas_signal_report_req&) {});
+        on(kNasGetNetworkTime, [](nas_network_time_resp& out) {
             using namespace std::chrono;
             const auto now = network_time();
             const auto today = floor<days>(now);
@@ -300,7 +297,7 @@ class Nas : public NamedService {
     }
 
     void answer_selection() {
-        on(51, [this](const nas_set_selection_req& in) {
+        on(kNasSetSelection, [this](const nas_set_selection_req& in) {
             Selection wanted = selection_;
             if (in.mode_present) wanted.mode = in.mode;
             if ((wanted.mode & (kGsm | kUmts | kLte)) == 0) return kPcxErrorSettingRefused;
@@ -318,7 +315,7 @@ class Nas : public NamedService {
             if (in.packet_service_present) attach(in.packet_service == 2);
             return kPcxErrorNone;
         });
-        on(52, [this](nas_get_selection_resp& out) {
+        on(kNasGetSelection, [this](nas_get_selection_resp& out) {
             out.mode_present = out.acquisition_order_present = 1;
             out.mode = selection_.mode;
             out.acquisition_order_count = selection_.order_count;
@@ -335,7 +332,7 @@ class Nas : public NamedService {
     }
 
     void answer_edrx() {
-        on(192, [this](const nas_set_edrx_req& in) {
+        on(kNasSetEdrx, [this](const nas_set_edrx_req& in) {
             constexpr std::uint8_t kMostCycle = 15;
             if (in.cycle > kMostCycle || in.paging_window > kMostCycle) return kPcxErrorBadArgument;
             Edrx& setting = edrx(in.lte_mode_present, in.lte_mode);
@@ -347,7 +344,7 @@ class Nas : public NamedService {
             setting = before;
             return kPcxErrorRefused;
         });
-        on(193, [this](const nas_get_edrx_req& in, nas_get_edrx_resp& out) {
+        on(kNasGetEdrx, [this](const nas_get_edrx_req& in, nas_get_edrx_resp& out) {
             const Edrx& setting = edrx(in.lte_mode_present, in.lte_mode);
             out.enabled_present = out.cycle_present = out.paging_window_present = 1;
             out.enabled = setting.enabled;

@@ -13,23 +13,22 @@
 namespace modem {
 namespace {
 
-constexpr std::uint16_t kDownlink = 0x23;
 constexpr std::uint32_t kLongestData = 1358;
 
 class Nipd : public NamedService {
   public:
-    Nipd() : NamedService("nipd", pcx_nipd_get_service_object(1, 0, 6)) {
-        on(0x03, [](Client& client, const nipd_indication_register_req& in) {
-            client.want(kDownlink, in.downlink_data != 0);
+    Nipd() : NamedService("nipd", kNipdService) {
+        on(kNipdRegisterIndications, [](Client& client, const nipd_indication_register_req& in) {
+            client.want(kNipdDownlink, in.downlink_data != 0);
         });
-        on(0x20, [this](Client& client, const nipd_bind_req& in) {
+        on(kNipdBind, [this](Client& client, const nipd_bind_req& in) {
             if (!in.mux_id_present || in.mux_id == 0 || in.mux_id > kLinks) {
                 return kPcxErrorBadArgument;
             }
             bindings_[client.number()] = in;
             return kPcxErrorNone;
         });
-        on(0x21, [this](Client& client, nipd_get_binding_resp& out) {
+        on(kNipdGetBinding, [this](Client& client, nipd_get_binding_resp& out) {
             const auto binding = bindings_.find(client.number());
             if (binding == bindings_.end()) return;
             out.endpoint_present = binding->second.endpoint_present;
@@ -37,11 +36,11 @@ class Nipd : public NamedService {
             out.mux_id_present = 1;
             out.mux_id = binding->second.mux_id;
         });
-        on(0x22, [](nipd_capability_resp& out) {
+        on(kNipdGetCapability, [](nipd_capability_resp& out) {
             out.interconnect_size_present = 1;
             out.interconnect_size = kLongestData;
         });
-        on(0x24, [this](Client& client, const nipd_uplink_req& in) { return send(client, in); });
+        on(kNipdUplink, [this](Client& client, const nipd_uplink_req& in) { return send(client, in); });
         on_link_data(
             [this](unsigned link, std::span<const std::uint8_t> data) { receive(link, data); });
         setting("nonip", [](Words& words) -> Action {
@@ -72,7 +71,7 @@ class Nipd : public NamedService {
         for (const auto& [number, client] : clients()) {
             const auto binding = bindings_.find(number);
             if (binding == bindings_.end() || binding->second.mux_id != link + 1) continue;
-            if (client->wants(kDownlink)) indicate(*client, kDownlink, *downlink);
+            if (client->wants(kNipdDownlink)) indicate(*client, kNipdDownlink, *downlink);
         }
     }
 

@@ -10,7 +10,6 @@
 namespace modem {
 namespace {
 
-constexpr std::uint16_t kChanged = 33;
 
 struct Configuration {
     std::string_view id;
@@ -48,10 +47,10 @@ std::uint8_t find(const pdc_configuration& wanted) {
 
 class Pdc : public NamedService {
   public:
-    Pdc() : NamedService("pdc", pcx_pdc_get_service_object(1, 9, 6)) {
+    Pdc() : NamedService("pdc", kPdcService) {
         load();
-        on(0, [](Client& client) { client.want(kChanged, false); });
-        on(30, [](pdc_supported_messages_resp& out) {
+        on(kPdcReset, [](Client& client) { client.want(kPdcChanged, false); });
+        on(kPdcGetSupportedMessages, [](pdc_supported_messages_resp& out) {
             out.bits_present = 1;
             for (const pcx_idl::Message& message : kPdcMessages) {
                 if (message.kind != kPcxRequest) continue;
@@ -59,36 +58,36 @@ class Pdc : public NamedService {
                 out.bits_count = message.id / 8 + 1u;
             }
         });
-        on(32, [](Client& client, const pdc_indication_register_req& in) {
-            if (in.changes_present) client.want(kChanged, in.changes != 0);
+        on(kPdcRegisterIndications, [](Client& client, const pdc_indication_register_req& in) {
+            if (in.changes_present) client.want(kPdcChanged, in.changes != 0);
         });
-        on(34,
-           [this](Client& client, const pdc_type_req& in) { indicate(client, 34, selected(in)); });
-        on(35, [this](Client& client, const pdc_configuration_req& in) {
+        on(kPdcGetSelected,
+           [this](Client& client, const pdc_type_req& in) { indicate(client, kPdcGetSelected, selected(in)); });
+        on(kPdcSelect, [this](Client& client, const pdc_configuration_req& in) {
             const std::uint8_t index = find(in.configuration);
             const auto error = index != kNone ? change(active_, index) : kPcxErrorBadArgument;
-            indicate(client, 35, pdc_done_ind{static_cast<std::uint16_t>(error)});
+            indicate(client, kPdcSelect, pdc_done_ind{static_cast<std::uint16_t>(error)});
             if (error == kPcxErrorNone) tell_change(index);
         });
-        on(36, [this](Client& client, const pdc_type_req& in) {
+        on(kPdcList, [this](Client& client, const pdc_type_req& in) {
             pdc_list_ind out{};
             out.configurations_present = 1;
             for (std::uint8_t i = 0; in.type == kPdcSoftware && i < kNone; ++i) {
                 out.configurations[out.configurations_count++] = named(i);
             }
-            indicate(client, 36, out);
+            indicate(client, kPdcList, out);
         });
-        on(40, [this](Client& client, const pdc_configuration_req& in) {
-            indicate(client, 40, information(find(in.configuration)));
+        on(kPdcGetInformation, [this](Client& client, const pdc_configuration_req& in) {
+            indicate(client, kPdcGetInformation, information(find(in.configuration)));
         });
-        on(42, [this](Client& client, const pdc_type_req& in) {
-            indicate(client, 42, information(in.type == kPdcSoftware ? 0 : kNone));
+        on(kPdcGetDefault, [this](Client& client, const pdc_type_req& in) {
+            indicate(client, kPdcGetDefault, information(in.type == kPdcSoftware ? 0 : kNone));
         });
-        on(43, [this](Client& client, const pdc_type_req& in) {
+        on(kPdcDeactivate, [this](Client& client, const pdc_type_req& in) {
             const bool any = in.type == kPdcSoftware && active_ != kNone;
             const std::uint8_t was_active = active_;
             const auto error = any ? change(kNone, pending_) : kPcxErrorNotProvisioned;
-            indicate(client, 43, pdc_done_ind{static_cast<std::uint16_t>(error)});
+            indicate(client, kPdcDeactivate, pdc_done_ind{static_cast<std::uint16_t>(error)});
             if (error == kPcxErrorNone) tell_change(was_active);
         });
     }
@@ -128,7 +127,7 @@ class Pdc : public NamedService {
     }
 
     void tell_change(std::uint8_t concerned) {
-        indicate(kChanged, pdc_changed_ind{named(concerned)});
+        indicate(kPdcChanged, pdc_changed_ind{named(concerned)});
     }
 
     void load() {

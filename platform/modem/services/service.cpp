@@ -2,6 +2,9 @@
 
 #include <algorithm>
 
+#include "platform/modem/idl/at_parser.h"
+#include "platform/modem/idl/fs.h"
+#include "platform/modem/idl/rtc.h"
 #include "platform/modem/node/caller.h"
 
 #define MODEM_SERVICE(name) NamedService& name##_service();
@@ -65,19 +68,18 @@ Action read_send(Words& words) {
     return [=] { service->indicate_raw(message, elements); };
 }
 
-// The services that the firmware offers. What is sent is not coded here, so their messages need no
-// description.
+// The services that the firmware offers.
 struct FirmwareService {
     const char* name;
-    pcx_idl::Service object;
-    std::unique_ptr<Caller> caller = std::make_unique<Caller>(&object);
+    pcx_service_object object;
+    std::unique_ptr<Caller> caller = std::make_unique<Caller>(object);
 };
 
 Action read_request(Words& words) {
     static FirmwareService offered[] = {
-        {"at_parser", {0xAA, 1, 1, 6, {}}},
-        {"rtc", {0xAB, 1, 0, 6, {}}},
-        {"fs", {0xAC, 1, 0, 6, {}}},
+        {"at_parser", kAtParserService},
+        {"rtc", kRtcService},
+        {"fs", kFsService},
     };
     const std::string_view name = words.word();
     const std::uint16_t message = read_message(words);

@@ -2,8 +2,8 @@
 //
 //     class Dms : public NamedService {
 //       public:
-//         Dms() : NamedService("dms", pcx_dms_get_service_object(1, 70, 6)) {
-//             on(46, [](const dms_set_operating_mode_req& in) { ... });
+//         Dms() : NamedService("dms", kDmsService) {
+//             on(kDmsSetOperatingMode, [](const dms_set_operating_mode_req& in) { ... });
 //             step("psm", [this](Words& words) -> Action { ... });
 //             setting("imei", &State::imei);
 //         }

@@ -18,12 +18,12 @@ using testing_modem::Bytes;
 using testing_modem::Client;
 using testing_modem::run;
 
-const pcx_service_object kDms = pcx_dms_get_service_object(1, 70, 6);
-const pcx_service_object kNas = pcx_nas_get_service_object(1, 244, 6);
-const pcx_service_object kWms = pcx_wms_get_service_object(1, 25, 6);
-const pcx_service_object kUim = pcx_uim_get_service_object(1, 58, 6);
-const pcx_service_object kTime = time_pcx_get_service_object(1, 7, 6);
-const pcx_service_object kM2m = pcx_m2m_at_get_service_object(1, 0, 6);
+const pcx_service_object kDms = kDmsService;
+const pcx_service_object kNas = kNasService;
+const pcx_service_object kWms = kWmsService;
+const pcx_service_object kUim = kUimService;
+const pcx_service_object kTime = kTimeService;
+const pcx_service_object kM2m = kM2mService;
 
 const Bytes kDone{0x02, 8, 0, 0, 0, 0, 0, 0, 0, 0, 0};
 

@@ -13,26 +13,25 @@ namespace {
 constexpr std::uint32_t kTimeOfDay = 1;
 constexpr std::uint8_t kLeapSeconds = 18;
 
-constexpr std::uint16_t kTimeOfDayChanged = 0x27;
-constexpr std::uint16_t kBaseChanged[] = {kTimeOfDayChanged, 0x28, 0x2D, 0x2E};
+constexpr std::uint16_t kBaseChanged[] = {kTimeBaseChanged1, kTimeBaseChanged2, kTimeBaseChanged3, kTimeBaseChanged4};
 
 constexpr char kFile[] = "time_bases";
 
 class TimeBases : public NamedService {
   public:
-    TimeBases() : NamedService("time", time_pcx_get_service_object(1, 7, 6)) {
+    TimeBases() : NamedService("time", kTimeService) {
         if (const auto bytes = kept(kFile)) {
             ByteReader in{std::span(*bytes)};
             for (std::int64_t& offset : offsets_) offset = static_cast<std::int64_t>(in.le64());
         }
-        on(0x20, [this](const time_set_base_req& in) {
+        on(kTimeSetBase, [this](const time_set_base_req& in) {
             if (in.base.base >= offsets_.size()) return kPcxErrorBadArgument;
             return answer_kept(set(in.base.base, in.base.offset));
         });
-        on(0x21, [](Client& client, const time_register_req& in, time_register_resp&) {
+        on(kTimeRegisterIndications, [](Client& client, const time_register_req& in, time_register_resp&) {
             for (const std::uint16_t message : kBaseChanged) client.want(message, in.one != 0);
         });
-        on(0x25, [](time_leap_seconds_resp& out) { out.leap_seconds = kLeapSeconds; });
+        on(kTimeGetLeapSeconds, [](time_leap_seconds_resp& out) { out.leap_seconds = kLeapSeconds; });
     }
 
     // To the real-time clock, which follows the network's time.
@@ -44,7 +43,7 @@ class TimeBases : public NamedService {
         time_base_ind change{};
         change.base = kTimeOfDay;
         change.offset = offset.count();
-        indicate(kTimeOfDayChanged, change);
+        indicate(kTimeBaseChanged1, change);
         return true;
     }
 

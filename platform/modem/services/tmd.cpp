@@ -16,15 +16,15 @@ constexpr std::string_view kDevices[] = {"pa", "cx_vdd_limit", "modem", "modem_c
 class Tmd : public NamedService {
   public:
     Tmd(const char* name, std::uint32_t instance)
-        : NamedService(name, pcx_tmd_get_service_object(1, 0, 6), instance) {
-        on(32, [](tmd_devices_resp& out) {
+        : NamedService(name, kTmdService, instance) {
+        on(kTmdGetDevices, [](tmd_devices_resp& out) {
             for (const std::string_view device : kDevices) {
                 tmd_device& listed = out.devices[out.devices_count++];
                 put_text(listed.name, device);
                 listed.levels = kLevels;
             }
         });
-        on(33, [](const tmd_set_level_req& in) {
+        on(kTmdSetLevel, [](const tmd_set_level_req& in) {
             const std::string_view padded(in.device.name, sizeof in.device.name);
             const std::string_view device = padded.substr(0, padded.find('\0'));
             const bool known = std::ranges::count(kDevices, device) != 0;

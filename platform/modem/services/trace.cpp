@@ -16,19 +16,19 @@ enum class Kind { kProcessor, kSoftware, kEntity, kEvent };
 
 class Trace : public NamedService {
   public:
-    Trace() : NamedService("trace", pcx_trace_get_service_object(1, 0, 6)) {
-        answer_whole(0x20, 0x21, Kind::kProcessor);
-        answer_whole(0x22, 0x23, Kind::kSoftware);
-        on(0x24, [this](const trace_numbered_req& in) {
+    Trace() : NamedService("trace", kTraceService) {
+        answer_whole(kTraceSetProcessor, kTraceGetProcessor, Kind::kProcessor);
+        answer_whole(kTraceSetSoftware, kTraceGetSoftware, Kind::kSoftware);
+        on(kTraceSetEntity, [this](const trace_numbered_req& in) {
             return set(Kind::kEntity, in.subsystem, in.one.number, in.one.setting);
         });
-        on(0x25, [this](const trace_numbered_req& in, trace_get_resp& out) {
+        on(kTraceGetEntity, [this](const trace_numbered_req& in, trace_get_resp& out) {
             return get(Kind::kEntity, in.subsystem, in.one.number, out);
         });
-        on(0x26, [this](const trace_numbered_req& in) {
+        on(kTraceSetEvent, [this](const trace_numbered_req& in) {
             return set(Kind::kEvent, in.subsystem, in.one.number, in.one.setting);
         });
-        on(0x27, [](const trace_hardware_req& in) {
+        on(kTraceSetHardwareEvents, [](const trace_hardware_req& in) {
             const bool known = exists(in.subsystem) && in.events.operation <= kTraceRegister;
             return known ? kPcxErrorNone : kPcxErrorBadArgument;
         });

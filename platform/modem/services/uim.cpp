@@ -71,13 +71,13 @@ void read_file(const uim_read_file_req& in, uim_read_file_resp& out) {
 
 class Uim : public NamedService {
   public:
-    Uim() : NamedService("uim", pcx_uim_get_service_object(1, 58, 6)) {
-        on(32, [](const uim_read_file_req& in, uim_read_file_resp& out) {
+    Uim() : NamedService("uim", kUimService) {
+        on(kUimReadFile, [](const uim_read_file_req& in, uim_read_file_resp& out) {
             if (state().sim == Sim::kAbsent) return kPcxErrorRefused;
             read_file(in, out);
             return kPcxErrorNone;
         });
-        on(47, [](uim_card_status_resp& out) {
+        on(kUimGetCardStatus, [](uim_card_status_resp& out) {
             constexpr std::uint8_t kUsim = 2, kReady = 7, kPinWanted = 2;
             const Sim sim = state().sim;
             out.cards_present = 1;

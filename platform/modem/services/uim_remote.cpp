@@ -9,21 +9,20 @@
 namespace modem {
 namespace {
 
-constexpr std::uint16_t kCommand = 0x22, kConnect = 0x23, kDisconnect = 0x24;
 constexpr std::uint32_t kSlot = 1;
 constexpr std::uint8_t kSelectRoot[] = {0x00, 0xA4, 0x00, 0x0C, 0x02, 0x3F, 0x00};
 
 class UimRemote : public NamedService {
   public:
-    UimRemote() : NamedService("uim_remote", pcx_uim_remote_get_service_object(1, 5, 6)) {
-        on(0x21, [this](Client& client, const uim_remote_event_req& in) {
+    UimRemote() : NamedService("uim_remote", kUimRemoteService) {
+        on(kUimRemoteEvent, [this](Client& client, const uim_remote_event_req& in) {
             if (in.happened.slot != kSlot) return kPcxErrorNone;  // the program's watchdog
             switch (in.happened.event) {
                 case kUimRemoteAvailable:
-                    indicate(client, kConnect, uim_remote_slot_ind{kSlot});
+                    indicate(client, kUimRemoteConnect, uim_remote_slot_ind{kSlot});
                     return kPcxErrorNone;
                 case kUimRemoteUnavailable:
-                    indicate(client, kDisconnect, uim_remote_slot_ind{kSlot});
+                    indicate(client, kUimRemoteDisconnect, uim_remote_slot_ind{kSlot});
                     return kPcxErrorNone;
                 case kUimRemoteCardReset:
                     select_root(client);
@@ -32,7 +31,7 @@ class UimRemote : public NamedService {
                     return kPcxErrorBadArgument;
             }
         });
-        on(0x22, [this](const uim_remote_apdu_req& in) {
+        on(kUimRemoteApdu, [this](const uim_remote_apdu_req& in) {
             const bool asked = in.answer.apdu_id != 0 && in.answer.apdu_id <= last_command_;
             const bool whole = !in.part_present ||
                                in.part.offset + std::uint64_t{in.segment_count} <= in.part.total;
@@ -46,7 +45,7 @@ class UimRemote : public NamedService {
         out.command = {kSlot, ++last_command_};
         out.apdu_count = sizeof kSelectRoot;
         std::ranges::copy(kSelectRoot, out.apdu);
-        indicate(client, kCommand, out);
+        indicate(client, kUimRemoteApdu, out);
     }
 
     std::uint32_t last_command_ = 0;

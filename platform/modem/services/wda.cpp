@@ -34,25 +34,25 @@ wda_set_data_format_req format_at_start() {
 
 class Wda : public NamedService {
   public:
-    Wda() : NamedService("wda", pcx_wda_get_service_object(1, 21, 6)) {
-        on(0x20, [this](const wda_set_data_format_req& in, wda_data_format_resp& out) {
+    Wda() : NamedService("wda", kWdaService) {
+        on(kWdaSetDataFormat, [this](const wda_set_data_format_req& in, wda_data_format_resp& out) {
             formats_[{in.endpoint.type, in.endpoint.interface}] = in;
             out = answer_to(in);
         });
-        on(0x21, [this](const wda_get_data_format_req& in, wda_data_format_resp& out) {
+        on(kWdaGetDataFormat, [this](const wda_get_data_format_req& in, wda_data_format_resp& out) {
             const auto format = formats_.find({in.endpoint.type, in.endpoint.interface});
             out = answer_to(format == formats_.end() ? format_at_start() : format->second);
             out.endpoint_present = in.endpoint_present;
             out.endpoint = in.endpoint;
         });
-        on(0x2B, [this](const wda_set_aggregation_req& in, wda_aggregation_resp& out) {
+        on(kWdaSetAggregation, [this](const wda_set_aggregation_req& in, wda_aggregation_resp& out) {
             if (in.flow_control_present) {
                 flow_control_[{in.endpoint.type, in.endpoint.interface}] = in.flow_control;
             }
             out.flow_control_present = in.flow_control_present;
             out.flow_control = in.flow_control;
         });
-        on(0x2C, [this](const wda_get_aggregation_req& in, wda_aggregation_resp& out) {
+        on(kWdaGetAggregation, [this](const wda_get_aggregation_req& in, wda_aggregation_resp& out) {
             out.flow_control_present = 1;
             out.flow_control = flow_control_[{in.endpoint.type, in.endpoint.interface}];
         });

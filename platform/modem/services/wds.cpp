@@ -15,9 +15,6 @@
 namespace modem {
 namespace {
 
-constexpr std::uint16_t kEventReport = 0x01;
-constexpr std::uint16_t kStart = 0x20;
-constexpr std::uint16_t kPacketService = 0x22;
 
 constexpr std::uint32_t kMtu = 1500;
 constexpr pcx_endpoint kMultiplexer{5, 0};
@@ -102,7 +99,7 @@ std::string apn_of(const wds_start_req& in) {
 
 class Wds : public NamedService {
   public:
-    Wds() : NamedService("wds", pcx_wds_get_service_object(1, 165, 6)) {
+    Wds() : NamedService("wds", kWdsService) {
         answer_calls();
         answer_measures();
         answer_profiles();
@@ -112,13 +109,13 @@ class Wds : public NamedService {
 
   private:
     void answer_calls() {
-        on(0x02, [this](Client& client, const wds_abort_req& in) {
+        on(kWdsAbort, [this](Client& client, const wds_abort_req& in) {
             return abort(client, in.transaction) ? kPcxErrorNone : kPcxErrorNothingToAbort;
         });
-        on(kStart, [this](Client& client, const wds_start_req& in, wds_start_resp& out) {
+        on(kWdsStart, [this](Client& client, const wds_start_req& in, wds_start_resp& out) {
             return start(client, in, out);
         });
-        on(0x21, [this](const wds_stop_req& in) {
+        on(kWdsStop, [this](const wds_stop_req& in) {
             if (find_call([&](const Call& call) { return call.holders.contains(in.handle); }) ==
                 nullptr) {
                 return kPcxErrorBadArgument;
@@ -126,15 +123,15 @@ class Wds : public NamedService {
             for (const Call& call : stop_calls(in.handle)) tell_end(call, kRegularEnd);
             return kPcxErrorNone;
         });
-        on(0xA2, [](const wds_bind_mux_req& in) {
+        on(kWdsBindMux, [](const wds_bind_mux_req& in) {
             const bool known = !in.mux_id_present || in.mux_id <= kLinks;
             return known ? kPcxErrorNone : kPcxErrorBadArgument;
         });
-        on(0xD5, [](const wds_data_transfer_req& in) {
+        on(kWdsSetDataTransfer, [](const wds_data_transfer_req& in) {
             constexpr std::uint64_t kMostStatus = 2;
             return in.status <= kMostStatus ? kPcxErrorNone : kPcxErrorBadArgument;
         });
-        on(0xE3, [](Client& client, wds_ipv6_addresses_resp& out) {
+        on(kWdsGetIpv6Addresses, [](Client& client, wds_ipv6_addresses_resp& out) {
             for (const Call& call : held_by(client)) {
                 if (call.family != kWdsIpv6) continue;
                 out.addresses_present = 1;
@@ -146,23 +143,23 @@ class Wds : public NamedService {
     }
 
     void answer_measures() {
-        on(0x24,
+        on(kWdsGetStatistics,
            [](Client& client, const wds_get_statistics_req& in, wds_get_statistics_resp& out) {
                Traffic sum;
                for (const Call& call : held_by(client)) sum += link_traffic(call.link, call.family);
                put_counters(out, sum, in.mask);
            });
-        on(0x86, [](Client& client) {
+        on(kWdsResetStatistics, [](Client& client) {
             for (const Call& call : held_by(client)) link_traffic(call.link, call.family) = {};
         });
-        on(0x37,
+        on(kWdsGetCurrentBearer,
            [](wds_current_bearer_resp& out) { out.bearer.rat_mask = 1u << (bearer().rat - 1); });
-        on(0x91, [](wds_extended_bearer_resp& out) {
+        on(kWdsGetExtendedBearer, [](wds_extended_bearer_resp& out) {
             const Bearer now = bearer();
             out.bearer_present = 1;
             out.bearer = {.technology = 0, .rat = now.rat, .so_mask = now.so_mask};
         });
-        on(0xA4, [this](wds_last_throughput_resp& out) {
+        on(kWdsGetLastThroughput, [this](wds_last_throughput_resp& out) {
             out.links_present = 1;
             out.links_count = 1;
             out.links[0] = throughput();
@@ -170,16 +167,16 @@ class Wds : public NamedService {
     }
 
     void answer_profiles() {
-        on(39, create_profile);
-        on(40, modify_profile);
-        on(42, list_profiles);
-        on(43, read_profile);
-        on(133, attach_parameters);
-        on(237, create_by_apn);
-        on(238, modify_by_apn);
-        on(239, delete_by_apn);
-        on(240, read_by_apn);
-        on(241, list_contexts);
+        on(kWdsCreateProfile, create_profile);
+        on(kWdsModifyProfile, modify_profile);
+        on(kWdsListProfiles, list_profiles);
+        on(kWdsReadProfile, read_profile);
+        on(kWdsGetAttachParameters, attach_parameters);
+        on(kWdsCreateByApn, create_by_apn);
+        on(kWdsModifyByApn, modify_by_apn);
+        on(kWdsDeleteByApn, delete_by_apn);
+        on(kWdsReadByApn, read_by_apn);
+        on(kWdsListContexts, list_contexts);
     }
 
     void add_steps() {
@@ -232,7 +229,7 @@ class Wds : public NamedService {
                 const Call* fresh = find_call([=](const Call& call) {
                     return call.family == family && call.holders.contains(handle);
                 });
-                indicate(client, kPacketService, connected(*fresh));
+                indicate(client, kWdsPacketService, connected(*fresh));
             }
         }
 
@@ -252,12 +249,12 @@ class Wds : public NamedService {
 
     // A start is answered at once, unless a script makes the answer late.
     bool abort(const Client& client, std::uint16_t transaction) {
-        const auto answer = take_back(client, kStart, transaction);
+        const auto answer = take_back(client, kWdsStart, transaction);
         if (!answer) return false;
         wds_start_resp started;
         const auto elements = std::span(*answer).subspan(pcx_header::kSize);
         const std::int32_t decoded =
-            pcx_idl_message_decode(pcx_wds_get_service_object(1, 165, 6), kPcxResponse, kStart,
+            pcx_idl_message_decode(kWdsService, kPcxResponse, kWdsStart,
                                    elements.data(), elements.size(), &started, sizeof started);
         if (decoded == kPcxOk && started.handle_present) stop_calls(started.handle);
         return true;
@@ -287,8 +284,8 @@ class Wds : public NamedService {
         for (const std::uint32_t number : numbers) {
             const auto client = clients().find(number);
             if (client == clients().end()) continue;
-            indicate(*client->second, kEventReport, totals);
-            indicate(*client->second, kPacketService, status);
+            indicate(*client->second, kWdsEventReport, totals);
+            indicate(*client->second, kWdsPacketService, status);
         }
     }
 

@@ -12,8 +12,6 @@
 namespace modem {
 namespace {
 
-constexpr std::uint16_t kEventReport = 0x01;
-constexpr std::uint16_t kMemoryFull = 0x3F;
 
 constexpr std::uint8_t kClasses = 5;  // 0 to 3, and none
 constexpr std::size_t kLongestMessage = sizeof wms_stored_message::data;
@@ -37,7 +35,7 @@ bool is_target(std::uint32_t storage) {
 
 class Wms : public NamedService {
   public:
-    Wms() : NamedService("wms", pcx_wms_get_service_object(1, 25, 6)) {
+    Wms() : NamedService("wms", kWmsService) {
         constexpr std::uint8_t kStoreAndNotify = 1;
         for (std::uint8_t each = 0; each < kClasses; ++each) {
             routes_.push_back({0, each, kWmsNonVolatile, kStoreAndNotify});
@@ -81,13 +79,13 @@ class Wms : public NamedService {
 
   private:
     void answer_reports() {
-        on(0x01, [](Client& client, const wms_event_report_req& in) {
-            if (in.incoming_present) client.want(kEventReport, in.incoming != 0);
+        on(kWmsEventReport, [](Client& client, const wms_event_report_req& in) {
+            if (in.incoming_present) client.want(kWmsEventReport, in.incoming != 0);
         });
-        on(0x47, [](Client& client, const wms_indication_register_req& in) {
-            if (in.first_present) client.want(kMemoryFull, in.first != 0);
+        on(kWmsRegisterIndications, [](Client& client, const wms_indication_register_req& in) {
+            if (in.first_present) client.want(kWmsMemoryFull, in.first != 0);
         });
-        on(0x37, [this](const wms_acknowledge_req& in, wms_acknowledge_resp&) {
+        on(kWmsAcknowledge, [this](const wms_acknowledge_req& in, wms_acknowledge_resp&) {
             const std::uint32_t transaction = in.acknowledgement.transaction;
             const bool known = transaction != 0 && transaction <= last_transaction_;
             return known ? kPcxErrorNone : kPcxErrorBadArgument;
@@ -95,14 +93,14 @@ class Wms : public NamedService {
     }
 
     void answer_sending() {
-        on(0x20, [this](const wms_raw_send_req& in, wms_raw_send_resp& out) {
+        on(kWmsRawSend, [this](const wms_raw_send_req& in, wms_raw_send_resp& out) {
             if (in.message.format != kWmsFormat3gpp) return kPcxErrorNotSupported;
             const auto reference = send({in.message.data, in.message.data_count});
             if (!reference) return kPcxErrorRefused;
             out.reference = *reference;
             return kPcxErrorNone;
         });
-        on(0x42, [this](const wms_send_stored_req& in, wms_send_stored_resp& out) {
+        on(kWmsSendStored, [this](const wms_send_stored_req& in, wms_send_stored_resp& out) {
             MessageStore* store = message_store(in.place.storage);
             if (store == nullptr) return kPcxErrorBadArgument;
             const StoredMessage* message = store->find(in.place.index);
@@ -116,7 +114,7 @@ class Wms : public NamedService {
     }
 
     void answer_stores() {
-        on(0x21, [](const wms_raw_write_req& in, wms_raw_write_resp& out) {
+        on(kWmsRawWrite, [](const wms_raw_write_req& in, wms_raw_write_resp& out) {
             MessageStore* store = message_store(in.message.storage);
             const std::uint8_t tag = in.tag_present ? in.tag : std::uint8_t{kWmsNotSent};
             if (store == nullptr || tag > kWmsNotSent) return kPcxErrorBadArgument;
@@ -127,7 +125,7 @@ class Wms : public NamedService {
             out.index = *index;
             return kPcxErrorNone;
         });
-        on(0x22, [](const wms_raw_read_req& in, wms_raw_read_resp& out) {
+        on(kWmsRawRead, [](const wms_raw_read_req& in, wms_raw_read_resp& out) {
             const MessageStore* store = message_store(in.place.storage);
             if (store == nullptr) return kPcxErrorBadArgument;
             const StoredMessage* message = store->find(in.place.index);
@@ -138,13 +136,13 @@ class Wms : public NamedService {
             std::ranges::copy(message->data, out.message.data);
             return kPcxErrorNone;
         });
-        on(0x23, [](const wms_modify_tag_req& in) {
+        on(kWmsModifyTag, [](const wms_modify_tag_req& in) {
             MessageStore* store = message_store(in.place.storage);
             if (store == nullptr || in.place.tag > kWmsNotSent) return kPcxErrorBadArgument;
             if (store->find(in.place.index) == nullptr) return kPcxErrorNoSuchMessage;
             return answer_kept(store->set_tag(in.place.index, in.place.tag));
         });
-        on(0x24, [](const wms_delete_req& in) {
+        on(kWmsDelete, [](const wms_delete_req& in) {
             MessageStore* store = message_store(in.storage);
             if (store == nullptr) return kPcxErrorBadArgument;
             if (in.index_present) {
@@ -154,7 +152,7 @@ class Wms : public NamedService {
             return answer_kept(
                 store->remove_all(in.tag_present ? std::optional(in.tag) : std::nullopt));
         });
-        on(0x31, [](const wms_list_messages_req& in, wms_list_messages_resp& out) {
+        on(kWmsListMessages, [](const wms_list_messages_req& in, wms_list_messages_resp& out) {
             const MessageStore* store = message_store(in.storage);
             if (store == nullptr) return kPcxErrorBadArgument;
             for (std::uint32_t index = 0; index < kMessagePlaces; ++index) {
@@ -164,7 +162,7 @@ class Wms : public NamedService {
             }
             return kPcxErrorNone;
         });
-        on(0x36, [](const wms_store_size_req& in, wms_store_size_resp& out) {
+        on(kWmsGetStoreSize, [](const wms_store_size_req& in, wms_store_size_resp& out) {
             const MessageStore* store = message_store(in.storage);
             if (store == nullptr) return kPcxErrorBadArgument;
             out.places = kMessagePlaces;
@@ -175,7 +173,7 @@ class Wms : public NamedService {
     }
 
     void answer_routes() {
-        on(0x32, [this](const wms_set_routes_req& in) {
+        on(kWmsSetRoutes, [this](const wms_set_routes_req& in) {
             const std::span wanted(in.routes, in.routes_count);
             for (const wms_route& route : wanted) {
                 if (!is_target(route.storage) || find(routes_, route) == nullptr) {
@@ -186,7 +184,7 @@ class Wms : public NamedService {
             for (const wms_route& route : wanted) *find(routes, route) = route;
             return answer_kept(change_routes(routes));
         });
-        on(0x33, [this](wms_get_routes_resp& out) {
+        on(kWmsGetRoutes, [this](wms_get_routes_resp& out) {
             out.routes_count = routes_.size();
             std::ranges::copy(routes_, out.routes);
         });
@@ -217,12 +215,12 @@ class Wms : public NamedService {
     }
 
     void answer_centre() {
-        on(0x34, [this](const wms_get_centre_req&, wms_get_centre_resp& out) {
+        on(kWmsGetCentre, [this](const wms_get_centre_req&, wms_get_centre_resp& out) {
             const std::string_view type = centre_.starts_with('+') ? "145" : "129";
             type.copy(out.centre.type, type.size());
             put_text(out.centre.digits, centre_);
         });
-        on(0x35, [this](const wms_set_centre_req& in) {
+        on(kWmsSetCentre, [this](const wms_set_centre_req& in) {
             std::string number = in.digits;
             const bool international =
                 in.type_present && std::string_view(in.type, sizeof in.type) == "145";
@@ -288,7 +286,7 @@ class Wms : public NamedService {
         if (!passed) {
             const auto index = message_store(storage)->write({kWmsNotRead, kWmsFormat3gpp, pdu});
             if (!index) {
-                return indicate(kMemoryFull, wms_memory_full_ind{storage, 1, kWmsMode3gpp});
+                return indicate(kWmsMemoryFull, wms_memory_full_ind{storage, 1, kWmsMode3gpp});
             }
             report.stored_present = 1;
             report.stored = {storage, *index};
@@ -302,7 +300,7 @@ class Wms : public NamedService {
             report.passed.data_count = tpdu.size();
             std::ranges::copy(tpdu, report.passed.data);
         }
-        indicate(kEventReport, report);
+        indicate(kWmsEventReport, report);
     }
 
     std::vector<wms_route> routes_;  // one a class

@@ -39,12 +39,12 @@ void requests(benchmark::State& state) {
     start();
     Modem modem;
     pcx_client_handle client = nullptr;
-    pcx_client_init_instance(pcx_dms_get_service_object(1, 70, 6), kPcxAnyInstance, nullptr,
+    pcx_client_init_instance(kDmsService, kPcxAnyInstance, nullptr,
                              nullptr, nullptr, 1000, &client);
     dms_enter_psm_req request{1, 600, 1, 1};
     pcx_result_resp response;
     for (auto _ : state) {
-        if (pcx_client_send_msg_sync(client, 97, &request, sizeof request, &response,
+        if (pcx_client_send_msg_sync(client, kDmsEnterPsm, &request, sizeof request, &response,
                                      sizeof response, 1000) != kPcxOk) {
             state.SkipWithError("no answer");
         }

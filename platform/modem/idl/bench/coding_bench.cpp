@@ -67,8 +67,8 @@ struct Message {
     }
 };
 
-auto cells() { return Message{pcx_nas_get_service_object(1, 244, 6), 67, all_cells()}; }
-auto profiles() { return Message{pcx_wds_get_service_object(1, 165, 6), 0xF1, thirty_profiles()}; }
+auto cells() { return Message{kNasService, 67, all_cells()}; }
+auto profiles() { return Message{kWdsService, 0xF1, thirty_profiles()}; }
 
 template <auto make>
 void encode(benchmark::State& state) {
