@@ -18,7 +18,9 @@
 namespace pcx {
 
 template <typename T>
-concept Structure = requires { T::pcx_fields(); };
+concept Structure = requires {
+    T::pcx_fields();
+};
 
 class Client {
   public:

@@ -132,7 +132,7 @@ TEST(WithModem, RegistrationIsLostFiveSecondsAfterTheStart) {
         static std::vector<std::pair<std::uint64_t, std::uint32_t>> seen;
         const pcx_client_handle client =
             open_client(kNasService, [](pcx_client_handle self, std::uint32_t message, void* bytes,
-                                 std::uint32_t length, void*) {
+                                        std::uint32_t length, void*) {
                 nas_system_info_ind info;
                 EXPECT_EQ(kPcxOk, pcx_client_message_decode(self, kPcxIndication, message, bytes,
                                                             length, &info, sizeof info));
@@ -155,13 +155,14 @@ TEST(WithModem, RegistrationIsLostFiveSecondsAfterTheStart) {
 TEST(WithModem, AMessageReachesItsClient) {
     run([] {
         static std::vector<wms_event_report_ind> seen;
-        const pcx_client_handle client = open_client(kWmsService, [](pcx_client_handle self,
-                                                              std::uint32_t message, void* bytes,
-                                                              std::uint32_t length, void*) {
-            seen.emplace_back();
-            EXPECT_EQ(kPcxOk, pcx_client_message_decode(self, kPcxIndication, message, bytes,
-                                                        length, &seen.back(), sizeof seen.back()));
-        });
+        const pcx_client_handle client =
+            open_client(kWmsService, [](pcx_client_handle self, std::uint32_t message, void* bytes,
+                                        std::uint32_t length, void*) {
+                seen.emplace_back();
+                EXPECT_EQ(kPcxOk,
+                          pcx_client_message_decode(self, kPcxIndication, message, bytes, length,
+                                                    &seen.back(), sizeof seen.back()));
+            });
         wms_event_report_req request{1, 1, 1, 1, 1, 1};
         pcx_result_resp response;
         pcx_client_send_msg_sync(client, 1, &request, sizeof request, &response, sizeof response,

@@ -18,7 +18,6 @@ namespace {
 
 using Bytes = std::vector<std::uint8_t>;
 
-
 std::uint64_t now_ms() { return hw::clock_now() / 19'200; }
 
 void run(std::function<void()> body) {
@@ -57,8 +56,8 @@ class Modem : public modem::Port {
 
 pcx_client_handle open_client(pcx_client_ind_cb indication = nullptr, void* data = nullptr) {
     pcx_client_handle client = nullptr;
-    EXPECT_EQ(kPcxOk, pcx_client_init_instance(kDmsService, kPcxAnyInstance, indication, data, nullptr,
-                                               1000, &client));
+    EXPECT_EQ(kPcxOk, pcx_client_init_instance(kDmsService, kPcxAnyInstance, indication, data,
+                                               nullptr, 1000, &client));
     return client;
 }
 
@@ -109,7 +108,8 @@ TEST(Client, WaitsForItsService) {
         });
         pcx_client_handle client = nullptr;
         const auto open = [&](std::uint32_t instance, std::uint32_t ms) {
-            return pcx_client_init_instance(kDmsService, instance, nullptr, nullptr, nullptr, ms, &client);
+            return pcx_client_init_instance(kDmsService, instance, nullptr, nullptr, nullptr, ms,
+                                            &client);
         };
         EXPECT_EQ(kPcxOk, open(kPcxAnyInstance, 10'000));
         EXPECT_EQ(3000u, now_ms());
@@ -325,8 +325,8 @@ struct Service {
 
     Service() {
         const pcx_csi_options options{3};
-        EXPECT_EQ(kPcxOk, pcx_csi_register_with_options(kDmsService, connect, disconnect, process, this,
-                                                        &params, &options, &handle));
+        EXPECT_EQ(kPcxOk, pcx_csi_register_with_options(kDmsService, connect, disconnect, process,
+                                                        this, &params, &options, &handle));
         testing_kernel::spawn("service", 90, [this] {
             for (;;) {
                 pcx_os_signal_wait(&params, 0);

@@ -49,8 +49,8 @@ std::int32_t process(void*, pcx_request_handle handle, std::uint32_t message, vo
 
 void serve(void*) {
     pcx_service_handle service = nullptr;
-    if (pcx_csi_register_with_options(kFsService, nullptr, nullptr, process,
-                                      nullptr, &g_params, nullptr, &service) != kPcxOk) {
+    if (pcx_csi_register_with_options(kFsService, nullptr, nullptr, process, nullptr, &g_params,
+                                      nullptr, &service) != kPcxOk) {
         return MSG_ERROR("the service cannot be registered");
     }
     for (;;) {

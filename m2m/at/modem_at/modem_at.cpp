@@ -138,6 +138,7 @@ int m2m_pcx_at_get_uart_op_mode(std::uint32_t* level, std::uint32_t* dtr) {
 
 int m2m_pcx_at_port_notify(std::uint32_t port, std::uint32_t value) {
     m2m_notice_resp response;
-    if (const int failed = ask(kM2mPortNotice, m2m_notice_req{{value, port}}, &response)) return failed;
+    if (const int failed = ask(kM2mPortNotice, m2m_notice_req{{value, port}}, &response))
+        return failed;
     return response.answer.result == 0 && response.answer.value == value ? 0 : kRefused;
 }

@@ -145,7 +145,8 @@ void m2mb_nv_async_resp(pcx_client_handle, std::uint32_t, void* response, std::u
 }
 
 // The handle is busy, so nobody closes it.
-int start(M2MB_NV_T& nv, m2m_message_id message, std::uint32_t item, std::uint32_t length, void* buffer) {
+int start(M2MB_NV_T& nv, m2m_message_id message, std::uint32_t item, std::uint32_t length,
+          void* buffer) {
     if (!is_served(item)) return fail("not served", item, m2mb::kInvalid);
     const std::uint32_t size = _m2mb_nv_size_request(nv, item);
     if (size == 0) return fail("no size", item, m2mb::kFailed);
@@ -167,7 +168,8 @@ int start(M2MB_NV_T& nv, m2m_message_id message, std::uint32_t item, std::uint32
     return m2mb::kDone;
 }
 
-int begin(M2MB_NV_T* nv, m2m_message_id message, std::uint32_t item, std::uint32_t length, void* buffer) {
+int begin(M2MB_NV_T* nv, m2m_message_id message, std::uint32_t item, std::uint32_t length,
+          void* buffer) {
     {
         const ::Lock lock(g.mutex);
         if (!is_open(nv) || nv->is_busy) return fail("unknown or busy handle", item, m2mb::kFailed);

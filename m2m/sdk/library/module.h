@@ -5,10 +5,15 @@
 // backup and appmng, except what starts or joins these parts in the firmware: that does not link.
 // The network's calls are those of dataservices/netservice/start/dxi_net.h, and of region.h here.
 // Objects of the secure world are reached by the calls of core/securemsm/trix/requests.h.
-// Of the C library there are the functions of memory.cpp; format.h makes texts.
+// The platform's files and buses are in core/storage/dxi_fs/dxi_fs.h, core/buses/uart/dxi_uart.h
+// and core/buses/spi/dxi_spi.h, as far as these name requests for them. Of the C library there are
+// the functions of memory.cpp; format.h makes texts.
 #pragma once
 
 #include <cstdint>
+#include <type_traits>
+
+#include "core/kernel/dxi/words.h"
 
 extern "C" void module_main();
 
@@ -17,15 +22,14 @@ namespace module {
 // The kernel call: see platform/modules/services.h.
 std::uint32_t kernel_call(std::uint32_t id, std::uint32_t p0, std::uint32_t p1, std::uint32_t p2);
 
-// A numbered request of the platform, with two words and up to ten further ones.
-template <typename... Words>
-std::int32_t request(std::uint32_t id, std::uint32_t p0, std::uint32_t p1, Words... words) {
-    static_assert(sizeof...(words) <= 10);
-    constexpr std::uint32_t kNoWords = 0x4E415247;
-    const std::uint32_t further[10] = {static_cast<std::uint32_t>(words)...};
-    const std::uint32_t p2 =
-        sizeof...(words) != 0 ? reinterpret_cast<std::uint32_t>(further) : kNoWords;
-    return static_cast<std::int32_t>(kernel_call(id, p0, p1, p2));
+// A numbered request of the platform, with the arguments of its call: numbers and pointers.
+template <typename... Arguments>
+requires(std::is_scalar_v<Arguments>&&...) std::int32_t
+    request(std::uint32_t id, Arguments... arguments) {
+    const dxi::Words words = dxi::to_words(arguments...);
+    const bool has_more = (dxi::kWordsOf<Arguments> + ... + 0) > 2;
+    const std::uint32_t more = has_more ? dxi::to_word(&words[2]) : kDxiNoWords;
+    return static_cast<std::int32_t>(kernel_call(id, words[0], words[1], more));
 }
 
 // For requests that take a callback and its dispatcher.

@@ -261,14 +261,14 @@ constexpr Message message() {
 #define PCX_MESSAGE(name, ...) PCX_STRUCTURE(name, PCX_MEMBER, PCX_ROW, __VA_ARGS__)
 
 // Defines the service's object and its getter, which gives null for another version.
-#define PCX_SERVICE(object, getter, id, major, minor, library, messages)                             \
+#define PCX_SERVICE(object, getter, id, major, minor, library, messages)                     \
     inline constexpr pcx_idl::Service getter##_service{id, major, minor, library, messages}; \
-    inline constexpr pcx_service_object object = &getter##_service; \
+    inline constexpr pcx_service_object object = &getter##_service;                          \
     inline pcx_service_object getter(std::uint32_t asked_major, std::uint32_t asked_minor,   \
                                      std::uint32_t asked_library) {                          \
         const bool same =                                                                    \
             asked_major == major && asked_minor == minor && asked_library == library;        \
-        return same ? object : nullptr;                                           \
+        return same ? object : nullptr;                                                      \
     }
 
 // A response that holds nothing but its result.

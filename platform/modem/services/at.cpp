@@ -9,7 +9,6 @@
 namespace modem {
 namespace {
 
-
 std::string upper(std::string_view name) {
     std::string all(name);
     std::ranges::transform(all, all.begin(), [](unsigned char c) { return std::toupper(c); });

@@ -24,12 +24,13 @@ class Dfs : public NamedService {
             --lists;
             return kPcxErrorNone;
         });
-        on(kDfsAddFilters, [this](Client& client, const dfs_add_filters_req& in, dfs_add_filters_resp& out) {
-            if (in.filters_count == 0) return kPcxErrorBadArgument;
-            ++lists_[client.number()];
-            out.accepted = 1;
-            return kPcxErrorNone;
-        });
+        on(kDfsAddFilters,
+           [this](Client& client, const dfs_add_filters_req& in, dfs_add_filters_resp& out) {
+               if (in.filters_count == 0) return kPcxErrorBadArgument;
+               ++lists_[client.number()];
+               out.accepted = 1;
+               return kPcxErrorNone;
+           });
     }
 
   private:

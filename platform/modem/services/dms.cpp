@@ -9,7 +9,6 @@
 namespace modem {
 namespace {
 
-
 constexpr std::uint32_t kRadioStartMs = 1000;
 constexpr std::uint32_t kEnterPsmMs = 1000;
 
@@ -80,7 +79,8 @@ class Dms : public NamedService {
             constexpr std::uint8_t kExternalPower = 1;
             out.power = {.status = kExternalPower, .battery_level = 100};
         });
-        on(kDmsGetHardwareRevision, [](dms_hardware_revision_resp& out) { put_text(out.hardware, state().hardware); });
+        on(kDmsGetHardwareRevision,
+           [](dms_hardware_revision_resp& out) { put_text(out.hardware, state().hardware); });
         on(kDmsGetSoftwareVersions, [](dms_software_versions_resp& out) {
             constexpr std::uint32_t kModemBuild = 9;
             const State& now = state();

@@ -7,7 +7,6 @@
 namespace modem {
 namespace {
 
-
 template <class Message>
 void fill(Message& out) {
     out.systems_present = 1;

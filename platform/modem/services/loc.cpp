@@ -18,7 +18,6 @@
 namespace modem {
 namespace {
 
-
 // The outcome that an indication begins with.
 constexpr std::uint32_t kDone = 0, kTerrestrialRefused = 2, kNoData = 11;
 
@@ -30,9 +29,9 @@ constexpr struct {
     std::uint64_t event;
     std::uint16_t indication;
 } kEvents[] = {
-    {kLocPositionEvent, kLocPosition},      {kLocNmeaEvent, kLocNmea},
-    {kLocTimeRequestEvent, 0x25},        {kLocAssistanceRequestEvent, 0x26},
-    {kLocGeofenceBreachEvent, kLocBreach},  {kLocBatchFullEvent, kLocBatchFull},
+    {kLocPositionEvent, kLocPosition},     {kLocNmeaEvent, kLocNmea},
+    {kLocTimeRequestEvent, 0x25},          {kLocAssistanceRequestEvent, 0x26},
+    {kLocGeofenceBreachEvent, kLocBreach}, {kLocBatchFullEvent, kLocBatchFull},
     {kLocTerrestrialRequestEvent, 0x54},
 };
 
@@ -246,7 +245,8 @@ class Loc : public NamedService {
         on(kLocGetBatchSize, [this](Client& client, const loc_batch_size_req& in) {
             batch_.size = std::min(in.size, kMostBatched);
             while (batch_.positions.size() > batch_.size) batch_.positions.pop_front();
-            indicate(client, kLocGetBatchSize, loc_batch_size_ind{kDone, in.transaction, batch_.size});
+            indicate(client, kLocGetBatchSize,
+                     loc_batch_size_ind{kDone, in.transaction, batch_.size});
         });
         on(kLocStartBatching, [this](Client& client, const loc_start_batching_req& in) {
             if (batch_.size == 0) return kPcxErrorBadArgument;
@@ -324,7 +324,8 @@ class Loc : public NamedService {
             out.status = kNoData;
             indicate(client, kLocGetAssistanceServers, out);
         });
-        on(kLocInjectTime, [this](Client& client, const loc_inject_time_req&) { done(client, kLocInjectTime); });
+        on(kLocInjectTime,
+           [this](Client& client, const loc_inject_time_req&) { done(client, kLocInjectTime); });
         on(kLocInjectPosition, [this](Client& client, const loc_inject_position_req& in) {
             if (!in.latitude_present || !in.longitude_present) return kPcxErrorBadArgument;
             done(client, kLocInjectPosition);
@@ -349,7 +350,8 @@ class Loc : public NamedService {
             indicate(client, kLocInjectAssistancePart, out);
             return kPcxErrorNone;
         });
-        on(kLocSetClientId, [this](Client& client, const loc_client_id_req&) { done(client, kLocSetClientId); });
+        on(kLocSetClientId,
+           [this](Client& client, const loc_client_id_req&) { done(client, kLocSetClientId); });
         on(kLocGetFeatures, [this](Client& client, const loc_features_req&) {
             loc_features_ind out{};  // none beyond what every engine does
             out.bits_count = sizeof out.bits;

@@ -15,7 +15,6 @@
 namespace modem {
 namespace {
 
-
 enum Code : std::uint32_t {
     kI2cWrite = 1,
     kI2cRead = 2,

@@ -12,7 +12,6 @@
 namespace modem {
 namespace {
 
-
 constexpr std::uint16_t kGsm = 0x04, kUmts = 0x08, kLte = 0x10;
 constexpr std::uint32_t kWideband = 1, kM1 = 2, kNb1 = 3;
 

@@ -40,7 +40,8 @@ class Nipd : public NamedService {
             out.interconnect_size_present = 1;
             out.interconnect_size = kLongestData;
         });
-        on(kNipdUplink, [this](Client& client, const nipd_uplink_req& in) { return send(client, in); });
+        on(kNipdUplink,
+           [this](Client& client, const nipd_uplink_req& in) { return send(client, in); });
         on_link_data(
             [this](unsigned link, std::span<const std::uint8_t> data) { receive(link, data); });
         setting("nonip", [](Words& words) -> Action {

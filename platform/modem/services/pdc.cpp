@@ -10,7 +10,6 @@
 namespace modem {
 namespace {
 
-
 struct Configuration {
     std::string_view id;
     std::uint32_t version;
@@ -61,8 +60,9 @@ class Pdc : public NamedService {
         on(kPdcRegisterIndications, [](Client& client, const pdc_indication_register_req& in) {
             if (in.changes_present) client.want(kPdcChanged, in.changes != 0);
         });
-        on(kPdcGetSelected,
-           [this](Client& client, const pdc_type_req& in) { indicate(client, kPdcGetSelected, selected(in)); });
+        on(kPdcGetSelected, [this](Client& client, const pdc_type_req& in) {
+            indicate(client, kPdcGetSelected, selected(in));
+        });
         on(kPdcSelect, [this](Client& client, const pdc_configuration_req& in) {
             const std::uint8_t index = find(in.configuration);
             const auto error = index != kNone ? change(active_, index) : kPcxErrorBadArgument;

@@ -13,7 +13,8 @@ namespace {
 constexpr std::uint32_t kTimeOfDay = 1;
 constexpr std::uint8_t kLeapSeconds = 18;
 
-constexpr std::uint16_t kBaseChanged[] = {kTimeBaseChanged1, kTimeBaseChanged2, kTimeBaseChanged3, kTimeBaseChanged4};
+constexpr std::uint16_t kBaseChanged[] = {kTimeBaseChanged1, kTimeBaseChanged2, kTimeBaseChanged3,
+                                          kTimeBaseChanged4};
 
 constexpr char kFile[] = "time_bases";
 
@@ -28,10 +29,12 @@ class TimeBases : public NamedService {
             if (in.base.base >= offsets_.size()) return kPcxErrorBadArgument;
             return answer_kept(set(in.base.base, in.base.offset));
         });
-        on(kTimeRegisterIndications, [](Client& client, const time_register_req& in, time_register_resp&) {
-            for (const std::uint16_t message : kBaseChanged) client.want(message, in.one != 0);
-        });
-        on(kTimeGetLeapSeconds, [](time_leap_seconds_resp& out) { out.leap_seconds = kLeapSeconds; });
+        on(kTimeRegisterIndications,
+           [](Client& client, const time_register_req& in, time_register_resp&) {
+               for (const std::uint16_t message : kBaseChanged) client.want(message, in.one != 0);
+           });
+        on(kTimeGetLeapSeconds,
+           [](time_leap_seconds_resp& out) { out.leap_seconds = kLeapSeconds; });
     }
 
     // To the real-time clock, which follows the network's time.

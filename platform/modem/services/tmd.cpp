@@ -15,8 +15,7 @@ constexpr std::string_view kDevices[] = {"pa", "cx_vdd_limit", "modem", "modem_c
 
 class Tmd : public NamedService {
   public:
-    Tmd(const char* name, std::uint32_t instance)
-        : NamedService(name, kTmdService, instance) {
+    Tmd(const char* name, std::uint32_t instance) : NamedService(name, kTmdService, instance) {
         on(kTmdGetDevices, [](tmd_devices_resp& out) {
             for (const std::string_view device : kDevices) {
                 tmd_device& listed = out.devices[out.devices_count++];

@@ -45,17 +45,19 @@ class Wda : public NamedService {
             out.endpoint_present = in.endpoint_present;
             out.endpoint = in.endpoint;
         });
-        on(kWdaSetAggregation, [this](const wda_set_aggregation_req& in, wda_aggregation_resp& out) {
-            if (in.flow_control_present) {
-                flow_control_[{in.endpoint.type, in.endpoint.interface}] = in.flow_control;
-            }
-            out.flow_control_present = in.flow_control_present;
-            out.flow_control = in.flow_control;
-        });
-        on(kWdaGetAggregation, [this](const wda_get_aggregation_req& in, wda_aggregation_resp& out) {
-            out.flow_control_present = 1;
-            out.flow_control = flow_control_[{in.endpoint.type, in.endpoint.interface}];
-        });
+        on(kWdaSetAggregation,
+           [this](const wda_set_aggregation_req& in, wda_aggregation_resp& out) {
+               if (in.flow_control_present) {
+                   flow_control_[{in.endpoint.type, in.endpoint.interface}] = in.flow_control;
+               }
+               out.flow_control_present = in.flow_control_present;
+               out.flow_control = in.flow_control;
+           });
+        on(kWdaGetAggregation,
+           [this](const wda_get_aggregation_req& in, wda_aggregation_resp& out) {
+               out.flow_control_present = 1;
+               out.flow_control = flow_control_[{in.endpoint.type, in.endpoint.interface}];
+           });
     }
 
   private:

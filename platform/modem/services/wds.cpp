@@ -15,7 +15,6 @@
 namespace modem {
 namespace {
 
-
 constexpr std::uint32_t kMtu = 1500;
 constexpr pcx_endpoint kMultiplexer{5, 0};
 
@@ -254,8 +253,8 @@ class Wds : public NamedService {
         wds_start_resp started;
         const auto elements = std::span(*answer).subspan(pcx_header::kSize);
         const std::int32_t decoded =
-            pcx_idl_message_decode(kWdsService, kPcxResponse, kWdsStart,
-                                   elements.data(), elements.size(), &started, sizeof started);
+            pcx_idl_message_decode(kWdsService, kPcxResponse, kWdsStart, elements.data(),
+                                   elements.size(), &started, sizeof started);
         if (decoded == kPcxOk && started.handle_present) stop_calls(started.handle);
         return true;
     }

@@ -12,7 +12,6 @@
 namespace modem {
 namespace {
 
-
 constexpr std::uint8_t kClasses = 5;  // 0 to 3, and none
 constexpr std::size_t kLongestMessage = sizeof wms_stored_message::data;
 

@@ -39,8 +39,8 @@ void requests(benchmark::State& state) {
     start();
     Modem modem;
     pcx_client_handle client = nullptr;
-    pcx_client_init_instance(kDmsService, kPcxAnyInstance, nullptr,
-                             nullptr, nullptr, 1000, &client);
+    pcx_client_init_instance(kDmsService, kPcxAnyInstance, nullptr, nullptr, nullptr, 1000,
+                             &client);
     dms_enter_psm_req request{1, 600, 1, 1};
     pcx_result_resp response;
     for (auto _ : state) {
