@@ -41,10 +41,24 @@ int describe_new_key(Bytes parameters, KeyContext& context, Origin origin) {
     return row_of(context) != nullptr ? kOk : kUnsupportedAlgorithm;
 }
 
+int deserializeGenKey(Bytes parameters, KeyContext& context) {
+    return describe_new_key(parameters, context, kGenerated);
+}
+int deserializeImportKey(Bytes parameters, KeyContext& context) {
+    return describe_new_key(parameters, context, kImported);
+}
+
+// The response to both is the blob and nothing else.
+constexpr auto& serializeGenKey = serializeKeyBlob;
+constexpr auto& serializeImportKey = serializeKeyBlob;
+
 // After a success the key has a row.
 int load_blob(MutableBytes blob, KeyContext& context) {
     return deserializeKeyBlobCommon(blob, context, km_rot_default(context), km_algo_lookup);
 }
+
+constexpr auto& deserializeExport = load_blob;
+constexpr auto& deserializeGetCharacteristics = load_blob;
 
 int deserializeBegin(std::uint32_t purpose, MutableBytes blob, Bytes parameters,
                      KeyContext& context) {
@@ -63,9 +77,18 @@ int begin(const AlgorithmRow& row, KeyContext& context) {
     return row.begin(context);
 }
 
+// Null for a handle of no operation.
+KeyContext* find_operation(std::uint64_t handle, Bytes parameters) {
+    KeyContext* context = km_handle_find(handle);
+    if (context != nullptr) log_parameters(parameters);
+    return context;
+}
+constexpr auto& deserializeUpdate = find_operation;
+constexpr auto& deserializeFinish = find_operation;
+constexpr auto& deserializeAbort = km_handle_find;
+
 // What comes before the algorithm's update or finish.
-int admit(KeyContext& context, Bytes parameters, int (*authorise)(KeyContext&)) {
-    log_parameters(parameters);
+int admit(KeyContext& context, int (*authorise)(KeyContext&)) {
     bool is_public = false;
     if (const int error = row_of(context)->prepare(context, &is_public)) return error;
     return is_public ? kOk : authorise(context);
@@ -85,10 +108,10 @@ const AlgorithmRow* km_algo_lookup(std::uint32_t algorithm) {
 int genKeyHandler(trix_object credentials, Bytes parameters, Output& blob) {
     const Ptr<KeyContext> context = context_for(credentials);
     if (!context) return KM_FAILURE(kNoMemory);
-    STEP(describe_new_key(parameters, *context, kGenerated));
+    STEP(deserializeGenKey(parameters, *context));
     if (get_enable_spu_default() != 0) STEP(spuKmInit());
     STEP(row_of(*context)->generate(*context));
-    STEP(serializeKeyBlob(blob, *context, *row_of(*context)));
+    STEP(serializeGenKey(blob, *context, *row_of(*context)));
     return kOk;
 }
 
@@ -96,9 +119,9 @@ int importKeyHandler(trix_object credentials, Bytes parameters, std::uint32_t fo
                      Output& blob) {
     const Ptr<KeyContext> context = context_for(credentials);
     if (!context) return KM_FAILURE(kNoMemory);
-    STEP(describe_new_key(parameters, *context, kImported));
+    STEP(deserializeImportKey(parameters, *context));
     STEP(row_of(*context)->import_key(*context, format, key));
-    STEP(serializeKeyBlob(blob, *context, *row_of(*context)));
+    STEP(serializeImportKey(blob, *context, *row_of(*context)));
     return kOk;
 }
 
@@ -106,7 +129,7 @@ int exportKeyHandler(trix_object credentials, MutableBytes blob, std::uint32_t f
                      Output& key) {
     const Ptr<KeyContext> context = context_for(credentials);
     if (!context) return KM_FAILURE(kNoMemory);
-    STEP(load_blob(blob, *context));
+    STEP(deserializeExport(blob, *context));
     STEP(row_of(*context)->export_key(*context, format, key));
     return kOk;
 }
@@ -114,7 +137,7 @@ int exportKeyHandler(trix_object credentials, MutableBytes blob, std::uint32_t f
 int getKeyCharacteristics(trix_object credentials, MutableBytes blob, Output& map) {
     const Ptr<KeyContext> context = context_for(credentials);
     if (!context) return KM_FAILURE(kNoMemory);
-    STEP(load_blob(blob, *context));
+    STEP(deserializeGetCharacteristics(blob, *context));
     STEP(km_check_key_id(*context, false));
     STEP(serializeGetCharacteristics(map, *context));
     return kOk;
@@ -137,11 +160,11 @@ int operation_begin_handler(trix_object credentials, std::uint32_t purpose, Muta
 int operation_update_handler(std::uint64_t handle, Bytes input, Bytes parameters, Output* output,
                              std::uint32_t* consumed) {
     KM_LOG("operation_handle: %zu", static_cast<std::size_t>(handle));
-    KeyContext* context = km_handle_find(handle);
+    KeyContext* context = deserializeUpdate(handle, parameters);
     if (context == nullptr) return KM_FAILURE(kInvalidHandle);
 
     input = or_nothing(input);
-    int result = admit(*context, parameters, user_auth_update);
+    int result = admit(*context, user_auth_update);
     if (result == kOk) result = row_of(*context)->update(*context, input, output);
     if (result != kOk) {
         operation_abort_handler(handle);
@@ -155,14 +178,14 @@ int operation_update_handler(std::uint64_t handle, Bytes input, Bytes parameters
 
 int operation_finish_handler(std::uint64_t handle, Bytes input, Bytes parameters, Bytes signature,
                              Output* output) {
-    KeyContext* context = km_handle_find(handle);
+    KeyContext* context = deserializeFinish(handle, parameters);
     if (context == nullptr) return KM_FAILURE(kInvalidHandle);
 
     input = or_nothing(input);
     signature = or_nothing(signature);
     KM_LOG("input_length: %u", input.size());
     KM_LOG("signature_length: %u", signature.size());
-    int result = admit(*context, parameters, user_auth_finish);
+    int result = admit(*context, user_auth_finish);
     if (result == kOk) result = row_of(*context)->finish(*context, input, signature, output);
     km_handle_release(handle);
     if (result != kOk) {
@@ -175,7 +198,7 @@ int operation_finish_handler(std::uint64_t handle, Bytes input, Bytes parameters
 }
 
 int operation_abort_handler(std::uint64_t handle) {
-    KeyContext* context = km_handle_find(handle);
+    KeyContext* context = deserializeAbort(handle);
     if (context == nullptr) return KM_FAILURE(kInvalidHandle);
     row_of(*context)->abort(*context);
     km_handle_release(handle);

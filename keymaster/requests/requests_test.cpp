@@ -178,7 +178,7 @@ struct BadInput : Keyrix, testing::WithParamInterface<Algorithm> {
     }
     Answer request(auto call) { return with_room(spoil(1024, 600), call); }
 
-    // Eight requests, each on what the one before has given.
+    // Every request once, each on what the one before has given.
     int round(const Sample& good, Data blob) {
         const trix_object keyrix = service.get();
         request(
