@@ -1,7 +1,11 @@
 # Read by ./run and ./test: the Debian packages they need, and how both build.
 
 build_packages="cmake ninja-build ccache g++-multilib libboost-context-dev:i386 libmbedtls-dev:i386 libslirp-dev:i386 libstb-dev"
-test_packages="libgtest-dev:i386 libbenchmark-dev:i386 gdb-multiarch openssl"
+test_packages="libgtest-dev:i386 libbenchmark-dev:i386 gdb-multiarch socat openssl dnsmasq-base"
+# Installing these would start services, and some exclude each other. They are only unpacked; the
+# libraries that they need are installed.
+test_servers="nginx"
+test_packages="$test_packages libpcre2-8-0"
 
 jobs=${JOBS:-$(nproc)}
 
@@ -26,6 +30,22 @@ install_packages() {
     echo "Installing$missing"
     as_root "dpkg --add-architecture i386 && apt-get update -q &&
         DEBIAN_FRONTEND=noninteractive apt-get install -q -y --no-install-recommends --no-remove$missing"
+}
+
+unpack_packages() {
+    for package; do
+        [ ! -e "build/programs/$package.unpacked" ] || continue
+        echo "Unpacking $package"
+        mkdir -p build/programs
+        (
+            cd build/programs
+            apt-get download -qq "$package" 2>/dev/null ||
+                { as_root "apt-get update -q" && apt-get download -qq "$package"; }
+            dpkg-deb -x "$package"_*.deb .
+            rm "$package"_*.deb
+            touch "$package.unpacked"
+        )
+    done
 }
 
 require_mbedtls_2_28() {

@@ -55,6 +55,13 @@ TEST(Image, AnswersAtCommands) {
     }
 }
 
+TEST(Image, StartsTheCustomerModulesOfItsList) {
+    const testing_image::Folder folder;
+    testing_image::install(folder, {HELLO_IMAGE});
+    Module module(folder);
+    EXPECT_TRUE(module.knows("AT#HELLO=1,2"));
+}
+
 TEST(Image, SaysWhyItDoesNotStart) {
     const testing_image::Folder folder;
     const Module running(folder);

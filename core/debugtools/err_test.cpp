@@ -11,18 +11,18 @@
 #include "core/kernel/testing.h"
 #include "platform/hw/clock.h"
 #include "platform/hw/reset.h"
+#include "platform/testing/fatal.h"
 
 namespace {
 
 const err_fatal_rec kDemo{1234, "Error Fatal, parameters: %d %d %d", "demo.cpp"};
 
-auto fatal() { return testing::ExitedWithCode(hw::kResetStatus); }
 
 // The record is looked at when the image ends: a device's last word comes before the next start.
 void at_reset(void (*look)()) { std::at_quick_exit(look); }
 
 TEST(ErrFatal, KeepsWhoSaidWhatAndResets) {
-    EXPECT_EXIT(testing_kernel::run([] {
+    EXPECT_FATAL(testing_kernel::run([] {
                     err_crash_cb_register([] { std::fputs("callback ran", stderr); });
                     at_reset([] {
                         const err_crash_record_type& record = err_crash_record();
@@ -33,25 +33,23 @@ TEST(ErrFatal, KeepsWhoSaidWhatAndResets) {
                     });
                     err_fatal(kDemo, 1, 2, 3);
                 }),
-                fatal(),
                 "^fatal error: demo.cpp:1234: Error Fatal, parameters: 1 2 3, thread test\n"
                 "reset: watchdog\n"
                 "kept: demo.cpp:1234 Error Fatal, parameters: %d %d %d 1 2 3, thread 1, layout 1$");
 }
 
 TEST(ErrFatal, WorksBeforeTheKernelAndInAnInterrupt) {
-    EXPECT_EXIT(err_fatal(kDemo, 1, 2, 3), fatal(), "thread none");
-    EXPECT_EXIT(testing_kernel::run([] {
+    EXPECT_FATAL(err_fatal(kDemo, 1, 2, 3), "thread none");
+    EXPECT_FATAL(testing_kernel::run([] {
                     hw::Alarm alarm{.fire = [](void*) { err_fatal(kDemo, 7, 8, 9); }};
                     hw::alarm_set(alarm, hw::clock_now() + 1);
                     testing_kernel::sleep_ms(20);
-                }),
-                fatal(), "parameters: 7 8 9, thread none");
+                }), "parameters: 7 8 9, thread none");
 }
 
 TEST(ErrFatal, CutsLongTexts) {
     static const std::string file(70, 'f'), format(100, 'x');
-    EXPECT_EXIT(
+    EXPECT_FATAL(
         {
             at_reset([] {
                 const err_crash_record_type& record = err_crash_record();
@@ -59,8 +57,7 @@ TEST(ErrFatal, CutsLongTexts) {
                              std::strlen(record.format));
             });
             err_fatal({1, format.c_str(), file.c_str()}, 0, 0, 0);
-        },
-        fatal(), "\n49 79$");
+        }, "\n49 79$");
 }
 
 // The test starts itself again, as the image does.
@@ -85,14 +82,13 @@ TEST(ErrFatal, TheNextImageReadsTheRecord) {
 
 TEST(ErrFatal, ShowsTheTimeOfDay) {
     err_set_clock([]() -> std::uint64_t { err_fatal(kDemo, 4, 5, 6); });  // asked only once
-    EXPECT_EXIT(err_fatal(kDemo, 1, 2, 3), fatal(), "parameters: 4 5 6");
+    EXPECT_FATAL(err_fatal(kDemo, 1, 2, 3), "parameters: 4 5 6");
     err_set_clock([] { return std::uint64_t{0x123456789}; });
-    EXPECT_EXIT(
+    EXPECT_FATAL(
         {
             at_reset([] { std::fprintf(stderr, "%llx", err_crash_record().time_of_day); });
             err_fatal(kDemo, 1, 2, 3);
-        },
-        fatal(), "\n123456789$");
+        }, "\n123456789$");
 }
 
 TEST(ErrFatal, TakesTenCallbacks) {
@@ -152,7 +148,7 @@ TEST(ErrLog, AFatalErrorTakesThePlaceOfAnother) {
 }
 
 TEST(ErrLog, EndsWithAFatalError) {
-    EXPECT_EXIT(
+    EXPECT_FATAL(
         {
             err_log_init();
             err_log_enable();
@@ -162,8 +158,7 @@ TEST(ErrLog, EndsWithAFatalError) {
                 std::fprintf(stderr, "%u logged", unsigned{err_log_get_counts().logged});
             });
             err_fatal(kDemo, 1, 2, 3);
-        },
-        fatal(), "\n1 logged$");
+        }, "\n1 logged$");
 }
 
 }  // namespace

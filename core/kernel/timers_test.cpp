@@ -7,7 +7,7 @@
 #include "core/kernel/results.h"
 #include "core/kernel/testing.h"
 #include "platform/hw/clock.h"
-#include "platform/hw/reset.h"
+#include "platform/testing/fatal.h"
 
 namespace {
 
@@ -88,13 +88,12 @@ TEST(Timers, SetsBitsOfASignalOnceStarted) {
 }
 
 TEST(Timers, Refusals) {
-    EXPECT_EXIT(run([] {
+    EXPECT_FATAL(run([] {
                     kron_timer_attr_t attr{};
                     kron_timer_t timer;
                     kron_timer_create(&timer, &attr);
                     sleep_ms(20);
-                }),
-                testing::ExitedWithCode(hw::kResetStatus), "kron_timer");
+                }), "kron_timer");
     run([] {
         kron_timer_attr_t attr = calling(kTick, kTick);
         kron_timer_t timer;

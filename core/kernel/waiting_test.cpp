@@ -10,7 +10,7 @@
 #include "core/kernel/testing.h"
 #include "core/kernel/time_counts.h"
 #include "platform/hw/clock.h"
-#include "platform/hw/reset.h"
+#include "platform/testing/fatal.h"
 
 namespace {
 
@@ -19,7 +19,6 @@ using testing_kernel::sleep_ms;
 using testing_kernel::spawn;
 
 constexpr std::uint64_t kTick = kernel::kCountsPerTick;
-const auto kFatal = testing::ExitedWithCode(hw::kResetStatus);
 
 // Calls `action` in interrupt context, one tick from now.
 void interrupt(void (*action)(void*)) {
@@ -100,20 +99,18 @@ TEST(Signals, ForeverOutlastsEveryTimeoutAndAnInterruptEndsIt) {
 }
 
 TEST(Signals, WaitingWhereNobodyMayWaitIsFatal) {
-    EXPECT_EXIT(run([] {
+    EXPECT_FATAL(run([] {
                     kron_signal_t signal;
                     kron_signal_init(&signal);
                     kernel::InterruptLock masked;
                     kron_signal_wait(&signal, 1, 0);
-                }),
-                kFatal, "kron_signal:91");
-    EXPECT_EXIT(run([] {
+                }), "kron_signal:91");
+    EXPECT_FATAL(run([] {
                     static kron_signal_t signal;
                     kron_signal_init(&signal);
                     interrupt([](void*) { kron_signal_wait_timed(&signal, 1, 0, nullptr, 0); });
                     sleep_ms(20);
-                }),
-                kFatal, "kron_signal:128");
+                }), "kron_signal:128");
 }
 
 TEST(Mutexes, HeldByAnother) {
@@ -158,7 +155,7 @@ TEST(Mutexes, OwnerInheritsTheUrgencyOfItsWaiter) {
 }
 
 TEST(Mutexes, MaskedInterrupts) {
-    EXPECT_EXIT(run([] {
+    EXPECT_FATAL(run([] {
                     kron_mutex_t mutex;
                     kron_pimutex_init(&mutex);
                     spawn("owner", 50, [&] {
@@ -167,9 +164,8 @@ TEST(Mutexes, MaskedInterrupts) {
                     });
                     kernel::InterruptLock masked;
                     kron_pimutex_lock(&mutex);
-                }),
-                kFatal, "kron_pimutex:92");
-    EXPECT_EXIT(run([] { kron_pimutex_lock(nullptr); }), kFatal, "kron_pimutex:81");
+                }), "kron_pimutex:92");
+    EXPECT_FATAL(run([] { kron_pimutex_lock(nullptr); }), "kron_pimutex:81");
     run([] {
         kron_mutex_t mutex;
         kron_pimutex_init(&mutex);

@@ -13,8 +13,8 @@
 #include "core/memory/blocks.h"
 #include "core/memory/debug_table.h"
 #include "platform/hw/clock.h"
-#include "platform/hw/reset.h"
 #include "platform/log/log.h"
+#include "platform/testing/fatal.h"
 
 namespace {
 
@@ -36,7 +36,6 @@ memheap_stats_type stats(memheap_type& heap) {
     return result;
 }
 
-auto fatal() { return testing::ExitedWithCode(hw::kResetStatus); }
 
 TEST(Heap, ABlockHoldsItsRequestItsHeaderAndPadding) {
     memheap_type& heap = small_heap();
@@ -84,12 +83,11 @@ struct Refused {
 std::ostream& operator<<(std::ostream& out, const Refused& refused) { return out << refused.why; }
 class HeapInit : public testing::TestWithParam<Refused> {};
 TEST_P(HeapInit, IsFatal) {
-    EXPECT_EXIT(
+    EXPECT_FATAL(
         {
             memheap_type heap{};
             memheap_init(&heap, GetParam().area, GetParam().length, nullptr);
-        },
-        fatal(), "memheap");
+        }, "memheap");
 }
 INSTANTIATE_TEST_SUITE_P(, HeapInit,
                          testing::Values(Refused{"no area", nullptr, 4096},
@@ -103,7 +101,7 @@ TEST(Heap, ThereAre31Heaps) {
     for (int i = 0; i < 31; ++i) memheap_init(&heaps[i], area + 128 * i, 128, nullptr);
     memheap_init(&heaps[0], area, 4096, nullptr);  // is live: stays as it is
     EXPECT_EQ(heaps[0].usable, 128u - 64 - 12);
-    EXPECT_EXIT(memheap_init(&heaps[31], area + 128 * 31, 128, nullptr), fatal(), "memheap");
+    EXPECT_FATAL(memheap_init(&heaps[31], area + 128 * 31, 128, nullptr), "memheap");
 }
 
 // Damage and misuse that a later `free` must not build upon.
@@ -115,7 +113,7 @@ std::ostream& operator<<(std::ostream& out, const Damage& damage) { return out <
 class HeapDamage : public testing::TestWithParam<Damage> {};
 TEST_P(HeapDamage, IsFatal) {
     memheap_type& heap = small_heap(kBinsSize);
-    EXPECT_EXIT(GetParam().act(heap), fatal(), "memheap");
+    EXPECT_FATAL(GetParam().act(heap), "memheap");
 }
 
 // As broken code does it, sanitiser or not.
@@ -313,12 +311,11 @@ TEST(DefaultHeap, SaysWhenItHasNoRoom) {
 }
 
 TEST(DefaultHeap, IsNotForInterrupts) {
-    EXPECT_EXIT(testing_kernel::run([] {
+    EXPECT_FATAL(testing_kernel::run([] {
                     hw::Alarm alarm{.fire = [](void*) { heap::malloc(8); }};
                     hw::alarm_set(alarm, hw::clock_now() + 1);
                     testing_kernel::sleep_ms(20);
-                }),
-                fatal(), "kron_pimutex");
+                }), "kron_pimutex");
 }
 
 #ifdef __SANITIZE_ADDRESS__

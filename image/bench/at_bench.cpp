@@ -19,7 +19,7 @@ struct Echo {
     const int terminal = ::posix_openpt(O_RDWR | O_NOCTTY | O_CLOEXEC);
     const bool is_open = ::grantpt(terminal) == 0 && ::unlockpt(terminal) == 0;
     Line line{terminal};
-    Program program = Program({"cat"}, ::ptsname(terminal));
+    Program program = Program({"cat"}, {.terminal = ::ptsname(terminal)});
 
     std::string talk(std::string_view typed, std::size_t expected) {
         return line.talk(typed, expected);

@@ -4,69 +4,26 @@
 
 #include <fcntl.h>
 #include <poll.h>
-#include <spawn.h>
-#include <sys/wait.h>
 #include <termios.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <chrono>
-#include <csignal>
-#include <cstdlib>
 #include <filesystem>
-#include <fstream>
+#include <functional>
 #include <initializer_list>
-#include <iterator>
 #include <string>
 #include <string_view>
 #include <utility>
 #include <vector>
 
+#include "platform/testing/host.h"
+
 namespace testing_image {
 
-using Clock = std::chrono::steady_clock;
-constexpr auto kLongest = std::chrono::seconds(60);  // on a slow machine
-
-struct Folder {
-    std::filesystem::path path =
-        ::mkdtemp((std::filesystem::temp_directory_path() / "module-XXXXXX").string().data());
-
-    Folder() = default;
-    Folder(const Folder&) = delete;
-    Folder& operator=(const Folder&) = delete;
-    ~Folder() { std::filesystem::remove_all(path); }
-};
-
-// A program that ends with this object.
-class Program {
-  public:
-    // With a terminal it reads and writes there.
-    explicit Program(std::initializer_list<std::string> words, const char* terminal = nullptr) {
-        std::vector<char*> arguments;
-        for (const std::string& word : words) arguments.push_back(const_cast<char*>(word.c_str()));
-        arguments.push_back(nullptr);
-        posix_spawn_file_actions_t files;
-        ::posix_spawn_file_actions_init(&files);
-        if (terminal != nullptr) {
-            ::posix_spawn_file_actions_addopen(&files, 0, terminal, O_RDWR, 0);
-            ::posix_spawn_file_actions_adddup2(&files, 0, 1);
-        }
-        ::posix_spawnp(&id_, arguments[0], &files, nullptr, arguments.data(), environ);
-        ::posix_spawn_file_actions_destroy(&files);
-    }
-    Program(const Program&) = delete;
-    Program& operator=(const Program&) = delete;
-    ~Program() {
-        if (id_ <= 0) return;
-        ::kill(id_, SIGTERM);
-        ::waitpid(id_, nullptr, 0);
-    }
-
-    pid_t id() const { return id_; }
-
-  private:
-    pid_t id_ = 0;
-};
+using testing_host::Clock;
+using testing_host::Folder;
+using testing_host::kLongest;
+using testing_host::Program;
 
 // One end of a terminal line that changes no byte.
 class Line {
@@ -77,14 +34,23 @@ class Line {
         ::cfmakeraw(&settings);
         ::tcsetattr(file_, TCSANOW, &settings);
     }
+    // Waits until the terminal of that name is there.
+    explicit Line(const std::filesystem::path& link) : Line(open(link)) {}
     Line(Line&& other) : file_(std::exchange(other.file_, -1)) {}
     ~Line() { ::close(file_); }
 
     // Sends all and returns what comes back, as much as is expected.
     std::string talk(std::string_view typed, std::size_t expected) {
+        return talk_until(typed, [=](const std::string& text) { return text.size() >= expected; });
+    }
+    // Sends a command and returns what comes back, up to its final result.
+    std::string ask(const std::string& command) { return talk_until(command + '\r', is_final); }
+
+    std::string talk_until(std::string_view typed,
+                           const std::function<bool(const std::string&)>& is_whole) {
         std::string received;
         const auto end = Clock::now() + kLongest;
-        while (received.size() < expected && Clock::now() < end) {
+        while (!is_whole(received) && Clock::now() < end) {
             const short wanted = typed.empty() ? POLLIN : POLLIN | POLLOUT;
             pollfd line{file_, wanted, 0};
             if (::poll(&line, 1, 100) != 1) continue;
@@ -102,35 +68,83 @@ class Line {
     }
 
   private:
+    static int open(const std::filesystem::path& link) {
+        int file = -1;
+        const auto opens = [&] {
+            file = ::open(link.c_str(), O_RDWR | O_NOCTTY | O_CLOEXEC);
+            return file >= 0;
+        };
+        if (!testing_host::eventually(opens)) testing_host::give_up("no port " + link.string());
+        return file;
+    }
+    static bool is_final(const std::string& text) {
+        if (!text.ends_with("\r\n")) return false;
+        const std::string last = text.substr(text.rfind('\n', text.size() - 2) + 1);
+        return last == "OK\r\n" || last == "ERROR\r\n" || last.starts_with("+CME ERROR") ||
+               last.starts_with("+CMS ERROR");
+    }
+
     int file_;
 };
 
+// Before the start: a file in the module's file system, such as "datatx/a.ini".
+inline void put(const Folder& folder, const std::filesystem::path& path, std::string_view content) {
+    testing_host::write_file(folder.path / "flash/files" / path, content);
+}
+
+// Before the start: customer modules that start with the system.
+inline void install(const Folder& folder, std::initializer_list<std::filesystem::path> images) {
+    std::string list = "[m2m]\nrun=1\n";
+    for (const std::filesystem::path& image : images) {
+        put(folder, "mod" / image.filename(), testing_host::read_file(image));
+        list += "[exe]\nname=" + image.filename().string() + "\nrun=1\n";
+    }
+    put(folder, "mod/appcfg.ini", list);
+}
+
+struct Start {
+    std::string script = {};  // for the modem and the board
+    std::vector<std::string> options = {};
+};
+
+// The module, and the host's end of its first serial port.
 class Module {
   public:
-    explicit Module(const Folder& folder)
-        : folder_(folder.path),
-          program_({APPIMAGE, "--flash", folder_ / "flash", "--uart1", "pty:" + port().string()}),
-          line_(open()) {}
+    explicit Module(const Folder& folder, const Start& start = {})
+        : folder_(folder.path), program_(words(start)), line_(port()) {}
     ~Module() { std::filesystem::remove(port()); }
 
+    Program& program() { return program_; }
+    Line& line() { return line_; }
     std::string talk(std::string_view typed, std::size_t expected) {
         return line_.talk(typed, expected);
     }
     pid_t id() const { return program_.id(); }
+    std::string ask(const std::string& command) { return line_.ask(command); }
+    // Asks until the answer is OK, as it is once a customer module has registered the command.
+    [[nodiscard]] bool knows(const std::string& command) {
+        return testing_host::eventually([&] { return ask(command).ends_with("OK\r\n"); });
+    }
+
     std::string file(const char* path) const {
-        std::ifstream in(folder_ / "flash/files" / path, std::ios::binary);
-        return {std::istreambuf_iterator<char>(in), {}};
+        return testing_host::read_file(folder_ / "flash/files" / path);
+    }
+    std::string log() const { return testing_host::read_file(folder_ / "flash/log"); }
+    [[nodiscard]] bool logs(std::string_view text) const {  // now or soon
+        return testing_host::eventually([&] { return log().find(text) != std::string::npos; });
     }
 
   private:
     std::filesystem::path port() const { return folder_ / "port"; }
-    int open() const {
-        const auto end = Clock::now() + kLongest;
-        for (;;) {
-            const int file = ::open(port().c_str(), O_RDWR | O_NOCTTY);
-            if (file >= 0 || Clock::now() > end) return file;
-            ::usleep(10'000);
+    std::vector<std::string> words(const Start& start) const {
+        std::vector<std::string> all{APPIMAGE, "--flash", folder_ / "flash", "--uart1",
+                                     "pty:" + port().string()};
+        if (!start.script.empty()) {
+            testing_host::write_file(folder_ / "script", start.script);
+            all.insert(all.end(), {"--modem", folder_ / "script"});
         }
+        all.insert(all.end(), start.options.begin(), start.options.end());
+        return all;
     }
 
     const std::filesystem::path folder_;

@@ -31,9 +31,11 @@ class Folder {
 
     const std::string& path() const { return path_; }
 
+    static constexpr int kPoweredOff = -1;
+
     // Runs `body` as one life of the image on this folder, in a process of its own. Returns 0 when
     // it came to its end without a failed expectation, `hw::kResetStatus` when a reset or a power
-    // cut ended it, 1 otherwise. The test's own process must not have used the flash before.
+    // cut ended it, `kPoweredOff` when it switched itself off, 1 otherwise. The test's own process must not have used the flash before.
     template <typename Body>
     int start(const Body& body) const {
         const pid_t life = ::fork();
@@ -61,11 +63,13 @@ class Folder {
     }
 
   private:
+    static constexpr int kCameToItsEnd = 99;  // a life's status; 0 is that of a power-off
+
     template <typename Body>
     [[noreturn]] void live(const Body& body) const {
         hw::flash_folder(path_);
         body();
-        std::quick_exit(testing::Test::HasFailure() ? 1 : 0);
+        std::quick_exit(testing::Test::HasFailure() ? 1 : kCameToItsEnd);
     }
 
     // Another process does the half write, if there are halves: it ends with the power.
@@ -84,7 +88,11 @@ class Folder {
         if (process < 0 || ::waitpid(process, &status, WUNTRACED) != process) std::abort();
         return status;
     }
-    static int result(int status) { return WIFEXITED(status) ? WEXITSTATUS(status) : 1; }
+    static int result(int status) {
+        if (!WIFEXITED(status)) return 1;
+        if (WEXITSTATUS(status) == EXIT_SUCCESS) return kPoweredOff;
+        return WEXITSTATUS(status) == kCameToItsEnd ? 0 : WEXITSTATUS(status);
+    }
 
     std::string path_ = std::filesystem::temp_directory_path() / "flash.XXXXXX";
 };

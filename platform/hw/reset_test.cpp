@@ -16,6 +16,7 @@
 #include "platform/hw/pmic.h"
 #include "platform/hw/registers.h"
 #include "platform/log/log.h"
+#include "platform/testing/fatal.h"
 
 namespace {
 
@@ -85,14 +86,13 @@ TEST(Reset, DownloadModeLeavesTheKeptRam) {
     hw::flash_folder(folder);
     static char name[] = "image";
     static char* arguments[] = {name, nullptr};
-    EXPECT_EXIT(
+    EXPECT_FATAL(
         {
             hw::reset_in_place(1, arguments);
             starts = 0x5A7E5;
             hw::write32(hw::kDownloadCookie, hw::kStayInDownload);
             hw::reset(hw::ResetReason::kWatchdog);
-        },
-        testing::ExitedWithCode(hw::kResetStatus), "download mode: .*/ram_dump");
+        }, "download mode: .*/ram_dump");
     std::ifstream dump(folder + "/ram_dump", std::ios::binary);
     const std::string ram(std::istreambuf_iterator<char>(dump), {});
     EXPECT_NE(ram.find(std::string("\xE5\xA7\x05\0", 4)), ram.npos);

@@ -9,6 +9,7 @@
 #include "platform/hw/clock.h"
 #include "platform/hw/pmic.h"
 #include "platform/hw/reset.h"
+#include "platform/testing/fatal.h"
 
 namespace {
 
@@ -55,7 +56,7 @@ TEST(Rtc, SettingAndAlarmAreKeptInTheFlashFolder) {
         pm_comm_write_byte(0, hw::kPmicRtc + hw::kRtcAlarmControl, 0x80);
         hw::power_off();
     };
-    EXPECT_EXIT(first_start(), testing::ExitedWithCode(hw::kResetStatus),
+    EXPECT_FATAL(first_start(),
                 "power off for 600 seconds\nreset: alarm");
 
     hw::flash_folder(folder);

@@ -7,6 +7,7 @@
 #include "platform/hw/interrupts.h"
 #include "platform/hw/registers.h"
 #include "platform/hw/reset.h"
+#include "platform/testing/fatal.h"
 
 namespace {
 
@@ -38,7 +39,7 @@ TEST(Watchdog, BarksThenBites) {
     EXPECT_EQ(hw::read32(kStatus), 2u);
     hw::write32(kPet, 1);
     EXPECT_EQ(hw::read32(kStatus), 0u);
-    EXPECT_EXIT(hw::busy_wait(391 * kMs), testing::ExitedWithCode(hw::kResetStatus),
+    EXPECT_FATAL(hw::busy_wait(391 * kMs),
                 "reset: watchdog");
     hw::write32(kEnable, 0);
     hw::busy_wait(1000 * kMs);
@@ -47,7 +48,7 @@ TEST(Watchdog, BarksThenBites) {
 
 TEST(Watchdog, ABiteTimeOfOneResetsAtOnce) {
     hw::write32(kEnable, 1);
-    EXPECT_EXIT(hw::write32(kBiteTime, 1), testing::ExitedWithCode(hw::kResetStatus),
+    EXPECT_FATAL(hw::write32(kBiteTime, 1),
                 "reset: watchdog");
 }
 
@@ -59,7 +60,7 @@ TEST(Watchdog, AThreadWithoutKernelCallsIsHung) {
         for (volatile bool hung = true; hung;) {
         }
     };
-    EXPECT_EXIT(hang(), testing::ExitedWithCode(hw::kResetStatus), "reset: watchdog");
+    EXPECT_FATAL(hang(), "reset: watchdog");
 
     hw::interrupt_register(
         19, [](void*) { ::_exit(7); }, nullptr, hw::Trigger::kRisingEdge);

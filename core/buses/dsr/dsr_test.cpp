@@ -8,8 +8,8 @@
 #include "core/buses/dsr/routine.h"
 #include "core/kernel/testing.h"
 #include "platform/hw/clock.h"
-#include "platform/hw/reset.h"
 #include "platform/kernel/kernel.h"
+#include "platform/testing/fatal.h"
 
 namespace {
 
@@ -97,8 +97,7 @@ TEST(Dsr, ARoutineRunsInOneTaskAtATimeAndOnceMoreIfAskedMeanwhile) {
 }
 
 TEST(Dsr, Refusals) {
-    EXPECT_EXIT(run([] { dsr_enqueue(make("x", 0, 256), 0); }),
-                testing::ExitedWithCode(hw::kResetStatus), "dsr");
+    EXPECT_FATAL(run([] { dsr_enqueue(make("x", 0, 256), 0); }), "dsr");
     dsr_t object = nullptr;
     EXPECT_EQ(dsr_enqueue(object, 0), 0);
     run([] {

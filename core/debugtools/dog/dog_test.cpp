@@ -9,8 +9,8 @@
 #include "core/systemdrivers/chip/interrupt_controller.h"
 #include "core/systemdrivers/dal/testing.h"
 #include "platform/hw/clock.h"
-#include "platform/hw/reset.h"
 #include "platform/kernel/kernel.h"
+#include "platform/testing/fatal.h"
 
 using testing_kernel::sleep_ms;
 
@@ -27,8 +27,6 @@ void with_dog(std::function<void()> body, bool starting = false) {
     });
 }
 
-#define EXPECT_FATAL(statement, text) \
-    EXPECT_EXIT(statement, testing::ExitedWithCode(hw::kResetStatus), text)
 
 }  // namespace
 

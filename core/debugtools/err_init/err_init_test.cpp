@@ -20,10 +20,10 @@
 #include "platform/hw/clock.h"
 #include "platform/hw/interrupts.h"
 #include "platform/hw/registers.h"
-#include "platform/hw/reset.h"
 #include "platform/hw/watchdog.h"
 #include "platform/log/log.h"
 #include "platform/secure/monitor/testing.h"
+#include "platform/testing/fatal.h"
 
 namespace {
 
@@ -73,17 +73,15 @@ void fail(
     });
 }
 
-auto reset() { return testing::ExitedWithCode(hw::kResetStatus); }
 
 TEST_F(ErrInit, EverybodyIsToldInOrder) {
-    EXPECT_EXIT(fail("",
+    EXPECT_FATAL(fail("",
                      [] {
                          tell();
                          for (int i = 0; i < 10; ++i) {
                              err_crash_cb_register([] { std::fputs("called ", stderr); });
                          }
                      }),
-                reset(),
                 "^demo.cpp\nfatal error: demo.cpp:12: .*\n"
                 "secure world\ninterrupt\nlog test demo.cpp 12\n"
                 "word, demo.cpp:12:Error Fatal, parameters: 1 2 3\n"
@@ -92,12 +90,11 @@ TEST_F(ErrInit, EverybodyIsToldInOrder) {
 }
 
 TEST_F(ErrInit, AModemThatHangsIsLeftBehind) {
-    EXPECT_EXIT(fail("0", [] { err_notices.modem_is_ready = [] { return ++asked == 0; }; }),
-                reset(), "cookie 0, 20 asked, 2000 ms, $");
+    EXPECT_FATAL(fail("0", [] { err_notices.modem_is_ready = [] { return ++asked == 0; }; }), "cookie 0, 20 asked, 2000 ms, $");
 }
 
 TEST_F(ErrInit, AnInterruptMayFail) {
-    EXPECT_EXIT(fail("0",
+    EXPECT_FATAL(fail("0",
                      [] {
                          tell();
                          static hw::Alarm alarm{.fire = [](void*) {
@@ -105,13 +102,12 @@ TEST_F(ErrInit, AnInterruptMayFail) {
                          }};
                          hw::alarm_set(alarm, hw::clock_now() + 1);
                          testing_kernel::sleep_ms(20);
-                     }),
-                reset(), "log none irq.cpp 14\n.*\nreset: watchdog\ncookie 0, 4 asked, 300 ms, $");
+                     }), "log none irq.cpp 14\n.*\nreset: watchdog\ncookie 0, 4 asked, 300 ms, $");
 }
 
 // The host's signal brings the bark, and the whole path runs in its handler.
 TEST_F(ErrInit, AHungThreadIsReported) {
-    EXPECT_EXIT(
+    EXPECT_FATAL(
         {
             hw::clock_mode(hw::ClockMode::kHost);
             hw::watchdog_hung_after(hw::kCountsPerSecond / 5);
@@ -127,65 +123,61 @@ TEST_F(ErrInit, AHungThreadIsReported) {
                 for (volatile bool hung = true; hung;) {
                 }
             });
-        },
-        reset(), "log .* dog.cpp 15\n.*\nreset: watchdog\ncookie 0, 4 asked");
+        }, "log .* dog.cpp 15\n.*\nreset: watchdog\ncookie 0, 4 asked");
 }
 
 TEST_F(ErrInit, ACallbackThatFailsIsNamed) {
-    EXPECT_EXIT(
+    EXPECT_FATAL(
         fail("0",
              [] { err_crash_cb_register([] {
                       err_fatal({13, "again", "cb.cpp"}, 0, 0, 0);
-                  }); }),
-        reset(), "cb.cpp:13.*\nreset: watchdog\n.*ERR_FATAL reentrancy violation, remove cb until");
+                  }); }), "cb.cpp:13.*\nreset: watchdog\n.*ERR_FATAL reentrancy violation, remove cb until");
 }
 
 TEST_F(ErrInit, TheFileSaysWhatFollows) {
-    EXPECT_EXIT(fail("1"), reset(), "download mode: .*\ncookie 10,");
-    EXPECT_EXIT(fail("2", [] { hw::write32(hw::kDownloadCookie, 5); }), reset(), "cookie 5,");
+    EXPECT_FATAL(fail("1"), "download mode: .*\ncookie 10,");
+    EXPECT_FATAL(fail("2", [] { hw::write32(hw::kDownloadCookie, 5); }), "cookie 5,");
 }
 
 TEST_F(ErrInit, WhatIsNoActionLeavesTheEarlierOne) {
     fatal_path::setup.action = fatal_path::kStayInDownload;
-    EXPECT_EXIT(fail("7"), reset(), "download mode: .*\ncookie 10,");
+    EXPECT_FATAL(fail("7"), "download mode: .*\ncookie 10,");
 }
 
 TEST_F(ErrInit, AnActionThatCannotBeReadIsZero) {
     fatal_path::setup.action = fatal_path::kStayInDownload;
-    EXPECT_EXIT(
+    EXPECT_FATAL(
         {
             efs_put((kAction + std::string("/in a directory")).c_str(), "", 0,
                     kEfsCreate | kEfsDirectories, 0777);
             fail("");
-        },
-        reset(), "err_fatal_action cannot be read.*demo.cpp:12.*cookie 0,");
+        }, "err_fatal_action cannot be read.*demo.cpp:12.*cookie 0,");
 }
 
 TEST_F(ErrInit, TheCookieIsWrittenAgainAtTheEndUnlessTheSecureWorldDecides) {
-    EXPECT_EXIT(fail("1", tell), reset(), "\nwrite 10\nreset");
-    EXPECT_EXIT(fail("2", tell), reset(), "parameters: 1 2 3\nreset");
+    EXPECT_FATAL(fail("1", tell), "\nwrite 10\nreset");
+    EXPECT_FATAL(fail("2", tell), "parameters: 1 2 3\nreset");
 }
 
 TEST_F(ErrInit, ALegacyMonitorIsToldWhoDecides) {
     testing_monitor::be_legacy([](const testing_monitor::Command& sent) {
         log_line("%u.%u: %u", sent.service, sent.command, ByteReader(sent.request).le32());
     });
-    EXPECT_EXIT(fail("2"), reset(), "^254.3: 0\n254.3: 1\nfatal");
-    EXPECT_EXIT(fail("1"), reset(), "^254.3: 0\nfatal.*cookie 10,");
-    EXPECT_EXIT(fail("7"), reset(), "^254.3: 0\nfatal");
+    EXPECT_FATAL(fail("2"), "^254.3: 0\n254.3: 1\nfatal");
+    EXPECT_FATAL(fail("1"), "^254.3: 0\nfatal.*cookie 10,");
+    EXPECT_FATAL(fail("7"), "^254.3: 0\nfatal");
 }
 
 TEST_F(ErrInit, ALongNameLeavesTheReasonItsBounds) {
     static const std::string file(200, 'f');
-    EXPECT_EXIT(fail(
+    EXPECT_FATAL(fail(
                     "0",
                     [] {
                         err_notices.modem_word = [] {
                             std::fprintf(stderr, "%zu", std::strlen(sys_m_failure_reason()));
                         };
                     },
-                    file.c_str()),
-                reset(), "\n79reset");
+                    file.c_str()), "\n79reset");
 }
 
 }  // namespace

@@ -8,8 +8,8 @@
 #include "core/kernel/rcinit/rcevt.h"
 #include "core/kernel/rcinit/table.h"
 #include "core/kernel/testing.h"
-#include "platform/hw/reset.h"
 #include "platform/log/log.h"
+#include "platform/testing/fatal.h"
 
 namespace {
 
@@ -153,13 +153,11 @@ TEST(Rcinit, StartingATaskElsewhereIsFatal) {
         [] { rcinit_start_task(rcinit_lookup("odd"), serve); },
     };
     for (const auto misuse : cases) {
-        EXPECT_EXIT(die(misuse, Table<kOwned, kLater>::kTable),
-                    testing::ExitedWithCode(hw::kResetStatus), "tasks.cpp");
+        EXPECT_FATAL(die(misuse, Table<kOwned, kLater>::kTable), "tasks.cpp");
     }
     // The same call that is right in group 0.
-    EXPECT_EXIT(die([] { rcinit_start_task(rcinit_lookup("owned"), serve); },
-                    Table<kLater, kOwned>::kTable),
-                testing::ExitedWithCode(hw::kResetStatus), "tasks.cpp");
+    EXPECT_FATAL(die([] { rcinit_start_task(rcinit_lookup("owned"), serve); },
+                    Table<kLater, kOwned>::kTable), "tasks.cpp");
 }
 
 constexpr rcinit_info kTooLarge[] = {
@@ -274,7 +272,7 @@ TEST(Rcinit, AGroupThatDoesNotEndIsFatalWhenSetSo) {
             testing_kernel::sleep_ms(1000);
         });
     };
-    EXPECT_EXIT(die(), testing::ExitedWithCode(hw::kResetStatus), "termination.cpp");
+    EXPECT_FATAL(die(), "termination.cpp");
 }
 
 TEST(Rcinit, AShutdownRequestDuringStartUpIsNotLost) {

@@ -8,11 +8,10 @@
 
 #include "core/memory/dsm/watermark.h"
 #include "core/memory/heap.h"
-#include "platform/hw/reset.h"
+#include "platform/testing/fatal.h"
 
 namespace {
 
-auto fatal() { return testing::ExitedWithCode(hw::kResetStatus); }
 
 constexpr std::uint32_t kStride = 128 + 8 + 56;
 
@@ -120,7 +119,7 @@ TEST_F(Dsm, AnEmptyPoolServesAgainAfterAFree) {
     dsm_pool_get_stats(&pool, &stats);
     EXPECT_EQ(stats.lowest_free, 0);
     EXPECT_EQ(stats.highest_free, 1);
-    EXPECT_EXIT(dsm_remove_pool(&pool), fatal(), "dsm_pool:");
+    EXPECT_FATAL(dsm_remove_pool(&pool), "dsm_pool:");
 }
 
 std::string events;
@@ -149,9 +148,9 @@ TEST_F(Dsm, LevelsCallBackWhenTheyAreCrossed) {
 
     dsm_reg_mem_event_level(&pool, 14, 9);  // moves out of reach
     EXPECT_EQ(pool.level, 1);
-    EXPECT_EXIT(dsm_get_mem_event_level(&pool, 5), fatal(), "dsm_pool:");
-    EXPECT_EXIT(dsm_reg_mem_event_level(&pool, 25, 1), fatal(), "dsm_pool:");
-    EXPECT_EXIT(dsm_reg_mem_event_cb(&pool, 4, 2, note), fatal(), "dsm_pool:");
+    EXPECT_FATAL(dsm_get_mem_event_level(&pool, 5), "dsm_pool:");
+    EXPECT_FATAL(dsm_reg_mem_event_level(&pool, 25, 1), "dsm_pool:");
+    EXPECT_FATAL(dsm_reg_mem_event_cb(&pool, 4, 2, note), "dsm_pool:");
 }
 
 TEST_F(Dsm, TheFreeCallbackSeesEachItem) {
@@ -170,7 +169,7 @@ struct Misuse {
 };
 std::ostream& operator<<(std::ostream& out, const Misuse& misuse) { return out << misuse.what; }
 class DsmMisuse : public Dsm, public testing::WithParamInterface<Misuse> {};
-TEST_P(DsmMisuse, IsFatal) { EXPECT_EXIT(GetParam().act(dsm_new_buffer(&pool)), fatal(), "dsm"); }
+TEST_P(DsmMisuse, IsFatal) { EXPECT_FATAL(GetParam().act(dsm_new_buffer(&pool)), "dsm"); }
 INSTANTIATE_TEST_SUITE_P(
     , DsmMisuse,
     testing::Values(Misuse{"freed twice",
@@ -421,18 +420,18 @@ TEST_F(Watermark, UrgentPacketsPassTheOthersInTheirOrder) {
 
 TEST_F(Watermark, MisuseIsFatal) {
     dsm_item_type* two_items = packet(letters(130));
-    EXPECT_EXIT(dsm_simple_enqueue_isr(&queue, &two_items), fatal(), "dsm_queue:");
+    EXPECT_FATAL(dsm_simple_enqueue_isr(&queue, &two_items), "dsm_queue:");
     dsm_item_type* single = two_items->pkt_ptr;
     two_items->pkt_ptr = nullptr;
     dsm_simple_enqueue_isr(&queue, &single);
     EXPECT_EQ(single, nullptr);
     dsm_item_type* queued = static_cast<dsm_item_type*>(q_check(&packets));
-    EXPECT_EXIT(dsm_enqueue(&queue, &queued), fatal(), "dsm_queue:");
-    EXPECT_EXIT(dsm_enqueue(&queue, &single), fatal(), "dsm_queue:");
+    EXPECT_FATAL(dsm_enqueue(&queue, &queued), "dsm_queue:");
+    EXPECT_FATAL(dsm_enqueue(&queue, &single), "dsm_queue:");
     q_get(&packets);
-    EXPECT_EXIT(dsm_dequeue(&queue), fatal(), "dsm_queue:");
+    EXPECT_FATAL(dsm_dequeue(&queue), "dsm_queue:");
     dsm_set_dne(&queue, 0);
-    EXPECT_EXIT(dsm_enqueue(&queue, &two_items), fatal(), "dsm_queue:");
+    EXPECT_FATAL(dsm_enqueue(&queue, &two_items), "dsm_queue:");
 }
 
 TEST_F(Watermark, ASecondInitialisationKeepsTheLock) {

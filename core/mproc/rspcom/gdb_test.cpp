@@ -73,7 +73,7 @@ TEST(Rspcom, GdbGetsTheClientsAnswer) {
         std::ifstream file(output);
         const std::string said{std::istreambuf_iterator(file), {}};
         ::unlink(output.c_str());
-        if (status == 127) GTEST_SKIP() << "gdb-multiarch is not installed";
+        ASSERT_NE(127, status) << "gdb-multiarch is not installed";
         EXPECT_NE(said.find("received: \"S05\""), std::string::npos) << said;
     });
 }

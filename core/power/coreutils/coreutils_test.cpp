@@ -8,7 +8,7 @@
 #include "core/power/coreutils/core_pool.h"
 #include "core/power/coreutils/event_table.h"
 #include "core/power/coreutils/object_queue.h"
-#include "platform/hw/reset.h"
+#include "platform/testing/fatal.h"
 
 namespace {
 
@@ -95,8 +95,7 @@ TEST(EventTable, CallsClassByClassTheNewestFirst) {
 }
 
 TEST(CoreMutex, RefusesAnAttributeAndSharesNoLock) {
-    EXPECT_EXIT(run([] { core_mutex_create(kCoreMutexPlain, 2); }),
-                testing::ExitedWithCode(hw::kResetStatus), "core_mutex");
+    EXPECT_FATAL(run([] { core_mutex_create(kCoreMutexPlain, 2); }), "core_mutex");
     run([] {
         core_mutex* none = core_mutex_create(kCoreMutexNoLock, 0);
         EXPECT_EQ(core_mutex_create(kCoreMutexNoLock, 0), none);

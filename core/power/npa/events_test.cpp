@@ -5,7 +5,7 @@
 #include <string>
 
 #include "core/power/npa/testing.h"
-#include "platform/hw/reset.h"
+#include "platform/testing/fatal.h"
 
 namespace {
 
@@ -203,7 +203,7 @@ TEST(Events, MisuseIsFatal) {
     for (const Step step : kSteps) {
         static Step current;
         current = step;
-        EXPECT_EXIT(run([](npa_client*) { current(); }), testing::ExitedWithCode(hw::kResetStatus),
+        EXPECT_FATAL(run([](npa_client*) { current(); }),
                     "npa_event.c");
     }
 }

@@ -6,7 +6,7 @@
 #include "core/power/npa/query.h"
 #include "core/power/npa/remote.h"
 #include "core/power/npa/testing.h"
-#include "platform/hw/reset.h"
+#include "platform/testing/fatal.h"
 
 namespace {
 
@@ -86,11 +86,10 @@ TEST(Graph, IsTornDownFromTheTop) {
         npa_create_event("/below", "e", NPA_TRIGGER_CHANGE_EVENT, told, nullptr);
         sleep_ms(10);
     };
-    EXPECT_EXIT(run([] {
+    EXPECT_FATAL(run([] {
                     npa_resource_available_cb("/never", told, nullptr);
                     npa_destroy_graph();
-                }),
-                testing::ExitedWithCode(hw::kResetStatus), "npa_graph.c");
+                }), "npa_graph.c");
     run([=] {
         for (int i = 0; i < 2; ++i) {
             build();
@@ -143,11 +142,10 @@ TEST(Graph, ANameIsDefinedOnce) {
         [] { npa_define_marker_with_attributes("/new", 1); },
     };
     for (const Step step : kAgain) {
-        EXPECT_EXIT(run([=] {
+        EXPECT_FATAL(run([=] {
                         npa_define_marker_with_attributes("/r", 8);
                         step();
-                    }),
-                    testing::ExitedWithCode(hw::kResetStatus), "npa_");
+                    }), "npa_");
     }
 }
 

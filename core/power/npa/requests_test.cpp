@@ -7,7 +7,7 @@
 #include "core/power/npa/framework.h"
 #include "core/power/npa/query.h"
 #include "core/power/npa/testing.h"
-#include "platform/hw/reset.h"
+#include "platform/testing/fatal.h"
 
 namespace {
 
@@ -224,11 +224,10 @@ TEST(Requests, MisuseIsFatal) {
         [] { npa_create_sync_client("/r", std::string(64, 'x').c_str(), 64, 0, nullptr); },
     };
     for (const Step step : kSteps) {
-        EXPECT_EXIT(run([=] {
+        EXPECT_FATAL(run([=] {
                         static Node node("/r");
                         step();
-                    }),
-                    testing::ExitedWithCode(hw::kResetStatus), "npa_client.c");
+                    }), "npa_client.c");
     }
 }
 

@@ -8,9 +8,9 @@
 #include "core/power/sleep/solver.h"
 #include "core/services/timer/testing.h"
 #include "platform/hw/clock.h"
-#include "platform/hw/reset.h"
 #include "platform/hw/rpm.h"
 #include "platform/log/log.h"
+#include "platform/testing/fatal.h"
 
 namespace {
 
@@ -188,7 +188,7 @@ TEST(Sleep, StartUpHoldsItOff) {
 
 TEST(Registry, MisuseIsFatal) {
     const auto dies = [](std::function<void()> body) {
-        EXPECT_EXIT(run(body), testing::ExitedWithCode(hw::kResetStatus), "sleep_");
+        EXPECT_FATAL(run(body), "sleep_");
     };
     dies([] { sleep_lpr_register(nullptr); });
     dies([] { sleep_register_lpr(vote("/sleep/lpr", 0), "rpm"); });
@@ -210,14 +210,13 @@ TEST(LookupTable, ADurationOutsideItIsFatal) {
     static sleep_synthesized_lpr lpr = {"test", none, 1};
     static constexpr sleeping::Candidates kShort[] = {{1000, {}}};
     static constexpr sleeping::ModeTable kTables[] = {{0, kShort}};
-    EXPECT_EXIT(testing_npa::run([] {
+    EXPECT_FATAL(testing_npa::run([] {
                     sleeping::set_mode_tables(kTables, lpr);
                     const auto choose = sleeping::lookup_table.choose;
                     if (choose({0, 1000, sleeping::kNever, 0}).mode != nullptr) return;
                     log_line("the longest");
                     choose({0, 1001, sleeping::kNever, 0});
-                }),
-                testing::ExitedWithCode(hw::kResetStatus), "the longest\n.*sleep_solver");
+                }), "the longest\n.*sleep_solver");
 }
 
 }  // namespace

@@ -6,7 +6,7 @@
 
 #include "core/storage/efs/testing.h"
 #include "platform/flash/testing.h"
-#include "platform/hw/reset.h"
+#include "platform/testing/fatal.h"
 
 namespace {
 
@@ -57,8 +57,7 @@ TEST_F(NvItems, ALongDirectoryIsCut) {
 
 TEST_F(NvItems, APathThatDoesNotFitIsFatal) {
     const std::string directory(100, 'd');
-    EXPECT_EXIT(dnt_nv_efs_create_item(0, kItems, directory.c_str(), '0'),
-                testing::ExitedWithCode(hw::kResetStatus), "dnt_nv_efs:294");
+    EXPECT_FATAL(dnt_nv_efs_create_item(0, kItems, directory.c_str(), '0'), "dnt_nv_efs:294");
 }
 
 }  // namespace

@@ -11,7 +11,7 @@
 #include "core/services/msg/testing.h"
 #include "core/services/timer/testing.h"
 #include "platform/hw/clock.h"
-#include "platform/hw/reset.h"
+#include "platform/testing/fatal.h"
 
 namespace {
 
@@ -493,7 +493,7 @@ TEST(Timer, ImpossibleUseIsFatal) {
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(c.name);
-        EXPECT_EXIT(run(c.use), testing::ExitedWithCode(hw::kResetStatus), "timer.c");
+        EXPECT_FATAL(run(c.use), "timer.c");
     }
 }
 

@@ -8,11 +8,10 @@
 #include "core/services/utils/crc.h"
 #include "core/services/utils/queue.h"
 #include "core/services/utils/qw.h"
-#include "platform/hw/reset.h"
+#include "platform/testing/fatal.h"
 
 namespace {
 
-auto fatal() { return testing::ExitedWithCode(hw::kResetStatus); }
 
 // ---- Cyclic redundancy checks
 
@@ -131,11 +130,11 @@ TEST(BoundedCopy, KnowsItsDestination) {
 
 TEST(ServicesDeath, NullPointersAndAZeroDivisor) {
     qword q = {1, 1};
-    EXPECT_EXIT(crc_16_calc(nullptr, 0), fatal(), "crc:357:");
-    EXPECT_EXIT(crc_32_calc(nullptr, 0, 0), fatal(), "crc:797:");
-    EXPECT_EXIT(qw_add(q, q, nullptr), fatal(), "qw:408:");
-    EXPECT_EXIT(qw_div_u16(q, q, 0), fatal(), "qw:");
-    EXPECT_EXIT(q_put(nullptr, nullptr), fatal(), "queue:");
+    EXPECT_FATAL(crc_16_calc(nullptr, 0), "crc:357:");
+    EXPECT_FATAL(crc_32_calc(nullptr, 0, 0), "crc:797:");
+    EXPECT_FATAL(qw_add(q, q, nullptr), "qw:408:");
+    EXPECT_FATAL(qw_div_u16(q, q, 0), "qw:");
+    EXPECT_FATAL(q_put(nullptr, nullptr), "queue:");
 }
 
 // ---- Queues
@@ -204,7 +203,7 @@ TEST_F(Queue, InsertsAndDeletesAnywhere) {
     EXPECT_FALSE(q_delete_ext(&queue, &items[2].link));
     q_delete(&queue, &items[0].link);
     EXPECT_EQ(numbers(queue), (Numbers{3, 1, 4}));
-    EXPECT_EXIT(q_insert(&queue, &items[0].link, &items[2].link), fatal(), "queue:");
+    EXPECT_FATAL(q_insert(&queue, &items[0].link, &items[2].link), "queue:");
 }
 
 TEST_F(Queue, MovesAllItemsOfAnother) {

@@ -9,8 +9,8 @@
 #include "core/systemdrivers/clock/uart_clock.h"
 #include "platform/hw/clock_controller.h"
 #include "platform/hw/registers.h"
-#include "platform/hw/reset.h"
 #include "platform/hw/rpm.h"
+#include "platform/testing/fatal.h"
 
 namespace {
 
@@ -190,10 +190,8 @@ TEST(Clock, HardwareThatDoesNotFollowIsFatal) {
             disable(usb);
         });
     };
-    EXPECT_EXIT(use(hw::clock_source(kPll0), hw::ClockFault::kStaysOff),
-                testing::ExitedWithCode(hw::kResetStatus), "ClockDriver");
-    EXPECT_EXIT(use(hw::clock_root(2), hw::ClockFault::kStaysOn),
-                testing::ExitedWithCode(hw::kResetStatus), "ClockDriver");
+    EXPECT_FATAL(use(hw::clock_source(kPll0), hw::ClockFault::kStaysOff), "ClockDriver");
+    EXPECT_FATAL(use(hw::clock_root(2), hw::ClockFault::kStaysOn), "ClockDriver");
 }
 
 TEST(Clock, FlagsKeepClocksOnWhileCountsFall) {

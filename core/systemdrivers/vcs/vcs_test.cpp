@@ -6,8 +6,8 @@
 #include "core/systemdrivers/chip/chip_info.h"
 #include "core/systemdrivers/chip/platform_info.h"
 #include "core/systemdrivers/vcs/rails.h"
-#include "platform/hw/reset.h"
 #include "platform/hw/rpm.h"
+#include "platform/testing/fatal.h"
 
 namespace {
 
@@ -150,7 +150,7 @@ TEST(Rail, BoardFaultsAreFatal) {
     static VcsRailConfig wrong = kRail;
     wrong.limits = &hot;
     wrong.limits_count = 1;
-    EXPECT_EXIT(run_own(wrong, [](VcsRail&) {}), testing::ExitedWithCode(hw::kResetStatus),
+    EXPECT_FATAL(run_own(wrong, [](VcsRail&) {}),
                 "VCSRails");
 }
 

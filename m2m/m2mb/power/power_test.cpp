@@ -7,7 +7,7 @@
 
 #include "core/debugtools/sys_m/sys_m.h"
 #include "m2m/m2mb/os/testing.h"
-#include "platform/hw/reset.h"
+#include "platform/testing/fatal.h"
 
 namespace {
 
@@ -43,14 +43,13 @@ TEST(Power, GoesDownOnce) {
 }
 
 TEST(Power, Reboots) {
-    EXPECT_EXIT(run([] {
+    EXPECT_FATAL(run([] {
                     testing_kernel::spawn("sys_m", 20, [] { sys_m_task(0); });
                     M2MB_POWER_T* power = nullptr;
                     m2mb_power_init(&power, nullptr, nullptr);
                     m2mb_power_turn_off(power, M2MB_POWER_REBOOT);
                     testing_kernel::sleep_ms(60'000);
-                }),
-                testing::ExitedWithCode(hw::kResetStatus), "reset: requested");
+                }), "reset: requested");
 }
 
 TEST(Power, TellsWhyItIsOn) {

@@ -10,7 +10,7 @@
 
 #include "core/kernel/testing.h"
 #include "core/services/diag/diagbuf/testing.h"
-#include "platform/hw/reset.h"
+#include "platform/testing/fatal.h"
 
 namespace {
 
@@ -160,12 +160,11 @@ TEST(Diagbuf, AnyTrafficArrivesInOrder) {
 }
 
 TEST(Diagbuf, ADamagedItemIsFatal) {
-    EXPECT_EXIT(run([] {
+    EXPECT_FATAL(run([] {
                     std::uint8_t* item = put({16, 0, 13, 0, 13, 0, 0x34, 0x12});
                     item[8] = 0;
                     diagbuf_commit(item);
-                }),
-                testing::ExitedWithCode(hw::kResetStatus), "diagbuf:.* 16 4660");
+                }), "diagbuf:.* 16 4660");
 }
 
 TEST(Diagbuf, OnlyTheDiagnosticTaskDrains) {

@@ -10,7 +10,7 @@
 #include "core/services/diag/diagbuf/testing.h"
 #include "core/services/diag/diagpkt/dispatch.h"
 #include "core/services/diag/heaps/diag_heaps.h"
-#include "platform/hw/reset.h"
+#include "platform/testing/fatal.h"
 
 namespace {
 
@@ -193,12 +193,11 @@ TEST(Diagpkt, AfterItsAnswerTheFramingChanges) {
 }
 
 TEST(Diagpkt, AnOverrunIsFatal) {
-    EXPECT_EXIT(run([] {
+    EXPECT_FATAL(run([] {
                     auto* response = static_cast<char*>(diagpkt_alloc(1, 4));
                     response[4] = 0;
                     diagpkt_commit(response);
-                }),
-                testing::ExitedWithCode(hw::kResetStatus), "diag:");
+                }), "diag:");
 }
 
 }  // namespace
