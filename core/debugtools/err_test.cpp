@@ -17,34 +17,35 @@ namespace {
 
 const err_fatal_rec kDemo{1234, "Error Fatal, parameters: %d %d %d", "demo.cpp"};
 
-
 // The record is looked at when the image ends: a device's last word comes before the next start.
 void at_reset(void (*look)()) { std::at_quick_exit(look); }
 
 TEST(ErrFatal, KeepsWhoSaidWhatAndResets) {
-    EXPECT_FATAL(testing_kernel::run([] {
-                    err_crash_cb_register([] { std::fputs("callback ran", stderr); });
-                    at_reset([] {
-                        const err_crash_record_type& record = err_crash_record();
-                        std::fprintf(stderr, "kept: %s:%u %s %u %u %u, thread %d, layout %u",
-                                     record.file, record.line, record.format, record.parameters[0],
-                                     record.parameters[1], record.parameters[2],
-                                     record.thread == err_word(kernel::current()), record.version);
-                    });
-                    err_fatal(kDemo, 1, 2, 3);
-                }),
-                "^fatal error: demo.cpp:1234: Error Fatal, parameters: 1 2 3, thread test\n"
-                "reset: watchdog\n"
-                "kept: demo.cpp:1234 Error Fatal, parameters: %d %d %d 1 2 3, thread 1, layout 1$");
+    EXPECT_FATAL(
+        testing_kernel::run([] {
+            err_crash_cb_register([] { std::fputs("callback ran", stderr); });
+            at_reset([] {
+                const err_crash_record_type& record = err_crash_record();
+                std::fprintf(stderr, "kept: %s:%u %s %u %u %u, thread %d, layout %u", record.file,
+                             record.line, record.format, record.parameters[0], record.parameters[1],
+                             record.parameters[2], record.thread == err_word(kernel::current()),
+                             record.version);
+            });
+            err_fatal(kDemo, 1, 2, 3);
+        }),
+        "^fatal error: demo.cpp:1234: Error Fatal, parameters: 1 2 3, thread test\n"
+        "reset: watchdog\n"
+        "kept: demo.cpp:1234 Error Fatal, parameters: %d %d %d 1 2 3, thread 1, layout 1$");
 }
 
 TEST(ErrFatal, WorksBeforeTheKernelAndInAnInterrupt) {
     EXPECT_FATAL(err_fatal(kDemo, 1, 2, 3), "thread none");
     EXPECT_FATAL(testing_kernel::run([] {
-                    hw::Alarm alarm{.fire = [](void*) { err_fatal(kDemo, 7, 8, 9); }};
-                    hw::alarm_set(alarm, hw::clock_now() + 1);
-                    testing_kernel::sleep_ms(20);
-                }), "parameters: 7 8 9, thread none");
+                     hw::Alarm alarm{.fire = [](void*) { err_fatal(kDemo, 7, 8, 9); }};
+                     hw::alarm_set(alarm, hw::clock_now() + 1);
+                     testing_kernel::sleep_ms(20);
+                 }),
+                 "parameters: 7 8 9, thread none");
 }
 
 TEST(ErrFatal, CutsLongTexts) {
@@ -57,7 +58,8 @@ TEST(ErrFatal, CutsLongTexts) {
                              std::strlen(record.format));
             });
             err_fatal({1, format.c_str(), file.c_str()}, 0, 0, 0);
-        }, "\n49 79$");
+        },
+        "\n49 79$");
 }
 
 // The test starts itself again, as the image does.
@@ -88,7 +90,8 @@ TEST(ErrFatal, ShowsTheTimeOfDay) {
         {
             at_reset([] { std::fprintf(stderr, "%llx", err_crash_record().time_of_day); });
             err_fatal(kDemo, 1, 2, 3);
-        }, "\n123456789$");
+        },
+        "\n123456789$");
 }
 
 TEST(ErrFatal, TakesTenCallbacks) {
@@ -158,7 +161,8 @@ TEST(ErrLog, EndsWithAFatalError) {
                 std::fprintf(stderr, "%u logged", unsigned{err_log_get_counts().logged});
             });
             err_fatal(kDemo, 1, 2, 3);
-        }, "\n1 logged$");
+        },
+        "\n1 logged$");
 }
 
 }  // namespace

@@ -89,11 +89,12 @@ TEST(Timers, SetsBitsOfASignalOnceStarted) {
 
 TEST(Timers, Refusals) {
     EXPECT_FATAL(run([] {
-                    kron_timer_attr_t attr{};
-                    kron_timer_t timer;
-                    kron_timer_create(&timer, &attr);
-                    sleep_ms(20);
-                }), "kron_timer");
+                     kron_timer_attr_t attr{};
+                     kron_timer_t timer;
+                     kron_timer_create(&timer, &attr);
+                     sleep_ms(20);
+                 }),
+                 "kron_timer");
     run([] {
         kron_timer_attr_t attr = calling(kTick, kTick);
         kron_timer_t timer;

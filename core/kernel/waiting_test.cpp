@@ -100,17 +100,19 @@ TEST(Signals, ForeverOutlastsEveryTimeoutAndAnInterruptEndsIt) {
 
 TEST(Signals, WaitingWhereNobodyMayWaitIsFatal) {
     EXPECT_FATAL(run([] {
-                    kron_signal_t signal;
-                    kron_signal_init(&signal);
-                    kernel::InterruptLock masked;
-                    kron_signal_wait(&signal, 1, 0);
-                }), "kron_signal:91");
+                     kron_signal_t signal;
+                     kron_signal_init(&signal);
+                     kernel::InterruptLock masked;
+                     kron_signal_wait(&signal, 1, 0);
+                 }),
+                 "kron_signal:91");
     EXPECT_FATAL(run([] {
-                    static kron_signal_t signal;
-                    kron_signal_init(&signal);
-                    interrupt([](void*) { kron_signal_wait_timed(&signal, 1, 0, nullptr, 0); });
-                    sleep_ms(20);
-                }), "kron_signal:128");
+                     static kron_signal_t signal;
+                     kron_signal_init(&signal);
+                     interrupt([](void*) { kron_signal_wait_timed(&signal, 1, 0, nullptr, 0); });
+                     sleep_ms(20);
+                 }),
+                 "kron_signal:128");
 }
 
 TEST(Mutexes, HeldByAnother) {
@@ -156,15 +158,16 @@ TEST(Mutexes, OwnerInheritsTheUrgencyOfItsWaiter) {
 
 TEST(Mutexes, MaskedInterrupts) {
     EXPECT_FATAL(run([] {
-                    kron_mutex_t mutex;
-                    kron_pimutex_init(&mutex);
-                    spawn("owner", 50, [&] {
-                        Lock lock(mutex);
-                        sleep_ms(100);
-                    });
-                    kernel::InterruptLock masked;
-                    kron_pimutex_lock(&mutex);
-                }), "kron_pimutex:92");
+                     kron_mutex_t mutex;
+                     kron_pimutex_init(&mutex);
+                     spawn("owner", 50, [&] {
+                         Lock lock(mutex);
+                         sleep_ms(100);
+                     });
+                     kernel::InterruptLock masked;
+                     kron_pimutex_lock(&mutex);
+                 }),
+                 "kron_pimutex:92");
     EXPECT_FATAL(run([] { kron_pimutex_lock(nullptr); }), "kron_pimutex:81");
     run([] {
         kron_mutex_t mutex;

@@ -36,7 +36,6 @@ memheap_stats_type stats(memheap_type& heap) {
     return result;
 }
 
-
 TEST(Heap, ABlockHoldsItsRequestItsHeaderAndPadding) {
     memheap_type& heap = small_heap();
     EXPECT_EQ(memheap_malloc(&heap, 0), nullptr);
@@ -87,7 +86,8 @@ TEST_P(HeapInit, IsFatal) {
         {
             memheap_type heap{};
             memheap_init(&heap, GetParam().area, GetParam().length, nullptr);
-        }, "memheap");
+        },
+        "memheap");
 }
 INSTANTIATE_TEST_SUITE_P(, HeapInit,
                          testing::Values(Refused{"no area", nullptr, 4096},
@@ -312,10 +312,11 @@ TEST(DefaultHeap, SaysWhenItHasNoRoom) {
 
 TEST(DefaultHeap, IsNotForInterrupts) {
     EXPECT_FATAL(testing_kernel::run([] {
-                    hw::Alarm alarm{.fire = [](void*) { heap::malloc(8); }};
-                    hw::alarm_set(alarm, hw::clock_now() + 1);
-                    testing_kernel::sleep_ms(20);
-                }), "kron_pimutex");
+                     hw::Alarm alarm{.fire = [](void*) { heap::malloc(8); }};
+                     hw::alarm_set(alarm, hw::clock_now() + 1);
+                     testing_kernel::sleep_ms(20);
+                 }),
+                 "kron_pimutex");
 }
 
 #ifdef __SANITIZE_ADDRESS__

@@ -1,14 +1,10 @@
 #include <gtest/gtest.h>
 
-#include <filesystem>
-#include <fstream>
 #include <functional>
-#include <iterator>
 #include <memory>
 #include <string>
 #include <vector>
 
-#include "dataservices/iot_app/iot_app.h"
 #include "m2m/at/base/base.h"
 #include "m2m/m2mb/ati/ati.h"
 #include "m2m/m2mb/ati/family/family.h"
@@ -17,11 +13,11 @@
 #include "m2m/m2mb/fs/family/family.h"
 #include "m2m/m2mb/os/family/family.h"
 #include "m2m/m2mb/rm/testing.h"
+#include "m2m/m2mb/testing/testing.h"
 #include "m2m/m2mb/trace/family/family.h"
 #include "m2m/m2mb/trace/trace.h"
 #include "m2m/m2mb/uart/family/family.h"
 #include "m2m/sdk/testing/lines.h"
-#include "platform/flash/files.h"
 #include "platform/modules/modules.h"
 
 namespace {
@@ -32,14 +28,12 @@ using testing_module::lines;
 void run(
     const std::function<void()>& body, const std::function<void()>& before = [] {}) {
     testing_atp::run([&](M2MB_ATP_T* parser) {
-        modules::set_request_hook(dxi_module_request_hook);
         before();
         for (const auto start :
              {m2mb_fs_register, m2mb_os_register, m2mb_hwTmr_register, m2mb_trace_register,
               m2mb_ati_register, m2mb_ati_start, m2mb_uart_register, m2mb_atp_register_family}) {
             start();
         }
-        m2mb_rm_start();
         m2mb_trace_enableAll();
         app_init_atbase(parser);
         app_init_atplus(parser);
@@ -49,24 +43,7 @@ void run(
     });
 }
 
-class Sample {
-  public:
-    explicit Sample(const std::filesystem::path& file) {
-        const std::string name = file.stem();
-        std::ifstream in(file, std::ios::binary);
-        const std::vector<char> image{std::istreambuf_iterator<char>(in), {}};
-        const std::string path = "/mod/" + name + ".bin";
-        EXPECT_EQ(flash::replace(flash::Path(path), image.data(), image.size(),
-                                 {.missing = true, .directories = true}),
-                  fs_error::kNone);
-        EXPECT_EQ(modules::load(instance_, name.c_str(), path.c_str()), kernel::kSuccess);
-        EXPECT_EQ(modules::start(instance_), kernel::kSuccess);
-    }
-    ~Sample() { EXPECT_EQ(modules::unload(instance_), kernel::kSuccess); }
-
-  private:
-    modules::Instance instance_{};
-};
+using Sample = testing_m2mb::Module;
 
 TEST(Samples, HelloAnswersItsCommand) {
     run([] {

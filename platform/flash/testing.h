@@ -35,7 +35,8 @@ class Folder {
 
     // Runs `body` as one life of the image on this folder, in a process of its own. Returns 0 when
     // it came to its end without a failed expectation, `hw::kResetStatus` when a reset or a power
-    // cut ended it, `kPoweredOff` when it switched itself off, 1 otherwise. The test's own process must not have used the flash before.
+    // cut ended it, `kPoweredOff` when it switched itself off, 1 otherwise. The test's own process
+    // must not have used the flash before.
     template <typename Body>
     int start(const Body& body) const {
         const pid_t life = ::fork();

@@ -92,7 +92,8 @@ TEST(Reset, DownloadModeLeavesTheKeptRam) {
             starts = 0x5A7E5;
             hw::write32(hw::kDownloadCookie, hw::kStayInDownload);
             hw::reset(hw::ResetReason::kWatchdog);
-        }, "download mode: .*/ram_dump");
+        },
+        "download mode: .*/ram_dump");
     std::ifstream dump(folder + "/ram_dump", std::ios::binary);
     const std::string ram(std::istreambuf_iterator<char>(dump), {});
     EXPECT_NE(ram.find(std::string("\xE5\xA7\x05\0", 4)), ram.npos);

@@ -39,8 +39,7 @@ TEST(Watchdog, BarksThenBites) {
     EXPECT_EQ(hw::read32(kStatus), 2u);
     hw::write32(kPet, 1);
     EXPECT_EQ(hw::read32(kStatus), 0u);
-    EXPECT_FATAL(hw::busy_wait(391 * kMs),
-                "reset: watchdog");
+    EXPECT_FATAL(hw::busy_wait(391 * kMs), "reset: watchdog");
     hw::write32(kEnable, 0);
     hw::busy_wait(1000 * kMs);
     EXPECT_EQ(barks, 1);
@@ -48,8 +47,7 @@ TEST(Watchdog, BarksThenBites) {
 
 TEST(Watchdog, ABiteTimeOfOneResetsAtOnce) {
     hw::write32(kEnable, 1);
-    EXPECT_FATAL(hw::write32(kBiteTime, 1),
-                "reset: watchdog");
+    EXPECT_FATAL(hw::write32(kBiteTime, 1), "reset: watchdog");
 }
 
 TEST(Watchdog, AThreadWithoutKernelCallsIsHung) {

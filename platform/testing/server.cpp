@@ -83,9 +83,10 @@ Recipe nginx(const std::string& more) {
 
 Recipe dnsmasq(const std::string& options) {
     return {
-        .command = "dnsmasq --no-daemon --conf-file=/dev/null --no-resolv --no-hosts --log-queries "
-                   "--bind-interfaces --listen-address=127.0.0.1,::1 --port={port} " +
-                   options,
+        .command =
+            "dnsmasq --no-daemon --conf-file=/dev/null --no-resolv --no-hosts --log-queries "
+            "--bind-interfaces --listen-address=127.0.0.1,::1 --port={port} " +
+            options,
         .datagram = "\0\1\1\0\0\1\0\0\0\0\0\0\0\0\1\0\1"s,  // the address of the root
     };
 }

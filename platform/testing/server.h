@@ -27,7 +27,8 @@ struct Recipe {
 
 class Server {
   public:
-    // Returns when the server has answered. One that is missing, ends or stays silent fails the test.
+    // Returns when the server has answered. One that is missing, ends or stays silent fails the
+    // test.
     explicit Server(const Recipe& recipe);
 
     std::uint16_t port(int number = 1) const { return ports_.at(number - 1); }

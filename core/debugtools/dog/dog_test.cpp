@@ -27,7 +27,6 @@ void with_dog(std::function<void()> body, bool starting = false) {
     });
 }
 
-
 }  // namespace
 
 TEST(Dog, KeepsTheHardwareQuiet) {

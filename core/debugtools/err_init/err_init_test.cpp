@@ -73,7 +73,6 @@ void fail(
     });
 }
 
-
 TEST_F(ErrInit, EverybodyIsToldInOrder) {
     EXPECT_FATAL(fail("",
                      [] {
@@ -90,19 +89,21 @@ TEST_F(ErrInit, EverybodyIsToldInOrder) {
 }
 
 TEST_F(ErrInit, AModemThatHangsIsLeftBehind) {
-    EXPECT_FATAL(fail("0", [] { err_notices.modem_is_ready = [] { return ++asked == 0; }; }), "cookie 0, 20 asked, 2000 ms, $");
+    EXPECT_FATAL(fail("0", [] { err_notices.modem_is_ready = [] { return ++asked == 0; }; }),
+                 "cookie 0, 20 asked, 2000 ms, $");
 }
 
 TEST_F(ErrInit, AnInterruptMayFail) {
     EXPECT_FATAL(fail("0",
-                     [] {
-                         tell();
-                         static hw::Alarm alarm{.fire = [](void*) {
-                             err_fatal({14, "late", "irq.cpp"}, 0, 0, 0);
-                         }};
-                         hw::alarm_set(alarm, hw::clock_now() + 1);
-                         testing_kernel::sleep_ms(20);
-                     }), "log none irq.cpp 14\n.*\nreset: watchdog\ncookie 0, 4 asked, 300 ms, $");
+                      [] {
+                          tell();
+                          static hw::Alarm alarm{.fire = [](void*) {
+                              err_fatal({14, "late", "irq.cpp"}, 0, 0, 0);
+                          }};
+                          hw::alarm_set(alarm, hw::clock_now() + 1);
+                          testing_kernel::sleep_ms(20);
+                      }),
+                 "log none irq.cpp 14\n.*\nreset: watchdog\ncookie 0, 4 asked, 300 ms, $");
 }
 
 // The host's signal brings the bark, and the whole path runs in its handler.
@@ -123,7 +124,8 @@ TEST_F(ErrInit, AHungThreadIsReported) {
                 for (volatile bool hung = true; hung;) {
                 }
             });
-        }, "log .* dog.cpp 15\n.*\nreset: watchdog\ncookie 0, 4 asked");
+        },
+        "log .* dog.cpp 15\n.*\nreset: watchdog\ncookie 0, 4 asked");
 }
 
 TEST_F(ErrInit, ACallbackThatFailsIsNamed) {
@@ -131,7 +133,8 @@ TEST_F(ErrInit, ACallbackThatFailsIsNamed) {
         fail("0",
              [] { err_crash_cb_register([] {
                       err_fatal({13, "again", "cb.cpp"}, 0, 0, 0);
-                  }); }), "cb.cpp:13.*\nreset: watchdog\n.*ERR_FATAL reentrancy violation, remove cb until");
+                  }); }),
+        "cb.cpp:13.*\nreset: watchdog\n.*ERR_FATAL reentrancy violation, remove cb until");
 }
 
 TEST_F(ErrInit, TheFileSaysWhatFollows) {
@@ -171,13 +174,14 @@ TEST_F(ErrInit, ALegacyMonitorIsToldWhoDecides) {
 TEST_F(ErrInit, ALongNameLeavesTheReasonItsBounds) {
     static const std::string file(200, 'f');
     EXPECT_FATAL(fail(
-                    "0",
-                    [] {
-                        err_notices.modem_word = [] {
-                            std::fprintf(stderr, "%zu", std::strlen(sys_m_failure_reason()));
-                        };
-                    },
-                    file.c_str()), "\n79reset");
+                     "0",
+                     [] {
+                         err_notices.modem_word = [] {
+                             std::fprintf(stderr, "%zu", std::strlen(sys_m_failure_reason()));
+                         };
+                     },
+                     file.c_str()),
+                 "\n79reset");
 }
 
 }  // namespace

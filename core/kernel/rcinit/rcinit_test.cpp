@@ -157,7 +157,8 @@ TEST(Rcinit, StartingATaskElsewhereIsFatal) {
     }
     // The same call that is right in group 0.
     EXPECT_FATAL(die([] { rcinit_start_task(rcinit_lookup("owned"), serve); },
-                    Table<kLater, kOwned>::kTable), "tasks.cpp");
+                     Table<kLater, kOwned>::kTable),
+                 "tasks.cpp");
 }
 
 constexpr rcinit_info kTooLarge[] = {

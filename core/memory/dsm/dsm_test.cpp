@@ -12,7 +12,6 @@
 
 namespace {
 
-
 constexpr std::uint32_t kStride = 128 + 8 + 56;
 
 class Dsm : public testing::Test {

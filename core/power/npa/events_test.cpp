@@ -203,8 +203,7 @@ TEST(Events, MisuseIsFatal) {
     for (const Step step : kSteps) {
         static Step current;
         current = step;
-        EXPECT_FATAL(run([](npa_client*) { current(); }),
-                    "npa_event.c");
+        EXPECT_FATAL(run([](npa_client*) { current(); }), "npa_event.c");
     }
 }
 

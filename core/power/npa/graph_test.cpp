@@ -87,9 +87,10 @@ TEST(Graph, IsTornDownFromTheTop) {
         sleep_ms(10);
     };
     EXPECT_FATAL(run([] {
-                    npa_resource_available_cb("/never", told, nullptr);
-                    npa_destroy_graph();
-                }), "npa_graph.c");
+                     npa_resource_available_cb("/never", told, nullptr);
+                     npa_destroy_graph();
+                 }),
+                 "npa_graph.c");
     run([=] {
         for (int i = 0; i < 2; ++i) {
             build();
@@ -143,9 +144,10 @@ TEST(Graph, ANameIsDefinedOnce) {
     };
     for (const Step step : kAgain) {
         EXPECT_FATAL(run([=] {
-                        npa_define_marker_with_attributes("/r", 8);
-                        step();
-                    }), "npa_");
+                         npa_define_marker_with_attributes("/r", 8);
+                         step();
+                     }),
+                     "npa_");
     }
 }
 

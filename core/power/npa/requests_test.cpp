@@ -225,9 +225,10 @@ TEST(Requests, MisuseIsFatal) {
     };
     for (const Step step : kSteps) {
         EXPECT_FATAL(run([=] {
-                        static Node node("/r");
-                        step();
-                    }), "npa_client.c");
+                         static Node node("/r");
+                         step();
+                     }),
+                     "npa_client.c");
     }
 }
 

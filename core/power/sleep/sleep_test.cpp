@@ -187,9 +187,7 @@ TEST(Sleep, StartUpHoldsItOff) {
 }
 
 TEST(Registry, MisuseIsFatal) {
-    const auto dies = [](std::function<void()> body) {
-        EXPECT_FATAL(run(body), "sleep_");
-    };
+    const auto dies = [](std::function<void()> body) { EXPECT_FATAL(run(body), "sleep_"); };
     dies([] { sleep_lpr_register(nullptr); });
     dies([] { sleep_register_lpr(vote("/sleep/lpr", 0), "rpm"); });
     dies([] {
@@ -211,12 +209,13 @@ TEST(LookupTable, ADurationOutsideItIsFatal) {
     static constexpr sleeping::Candidates kShort[] = {{1000, {}}};
     static constexpr sleeping::ModeTable kTables[] = {{0, kShort}};
     EXPECT_FATAL(testing_npa::run([] {
-                    sleeping::set_mode_tables(kTables, lpr);
-                    const auto choose = sleeping::lookup_table.choose;
-                    if (choose({0, 1000, sleeping::kNever, 0}).mode != nullptr) return;
-                    log_line("the longest");
-                    choose({0, 1001, sleeping::kNever, 0});
-                }), "the longest\n.*sleep_solver");
+                     sleeping::set_mode_tables(kTables, lpr);
+                     const auto choose = sleeping::lookup_table.choose;
+                     if (choose({0, 1000, sleeping::kNever, 0}).mode != nullptr) return;
+                     log_line("the longest");
+                     choose({0, 1001, sleeping::kNever, 0});
+                 }),
+                 "the longest\n.*sleep_solver");
 }
 
 }  // namespace

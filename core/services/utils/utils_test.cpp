@@ -12,7 +12,6 @@
 
 namespace {
 
-
 // ---- Cyclic redundancy checks
 
 constexpr std::string_view kDigits = "123456789";

@@ -150,8 +150,7 @@ TEST(Rail, BoardFaultsAreFatal) {
     static VcsRailConfig wrong = kRail;
     wrong.limits = &hot;
     wrong.limits_count = 1;
-    EXPECT_FATAL(run_own(wrong, [](VcsRail&) {}),
-                "VCSRails");
+    EXPECT_FATAL(run_own(wrong, [](VcsRail&) {}), "VCSRails");
 }
 
 }  // namespace

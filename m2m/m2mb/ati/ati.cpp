@@ -1,10 +1,12 @@
 #include "m2m/m2mb/ati/ati.h"
 
-#include "m2m/m2mb/ati/ring.h"
 #include "m2m/m2mb/atp/atp.h"
 #include "m2m/m2mb/os/owned.h"
 #include "m2m/m2mb/trace/trace.h"
 #include "m2m/m2mb/vsd/vsd.h"
+#include "platform/bytes/ring.h"
+
+constexpr std::uint32_t kBufferSize = 4096;
 
 TRACE_SOURCE("m2mb_ati", TC_ATI);
 
@@ -16,8 +18,8 @@ struct M2MB_ATI_T {
     std::uint32_t saved_port;  // which the instance had before
     bool running;
     bool online;
-    ati::Ring input;   // to the parser
-    ati::Ring output;  // from it
+    ByteRing<kBufferSize> input;   // to the parser
+    ByteRing<kBufferSize> output;  // from it
     PortCallback port_callback;
     M2MB_ATI_CALLBACK callback;
     void* user_data;
@@ -28,6 +30,19 @@ namespace {
 constexpr std::uint32_t kInstances = 3;
 
 M2MB_ATI_T* g_open[kInstances];
+
+// A buffer holds one byte less than its size.
+std::uint32_t room_in(const ByteRing<kBufferSize>& ring) { return ring.room() - 1; }
+
+std::uint32_t put(ByteRing<kBufferSize>& ring, const void* data, std::uint32_t length) {
+    return ring.write({static_cast<const std::uint8_t*>(data), std::min(length, room_in(ring))});
+}
+
+std::uint32_t take(ByteRing<kBufferSize>& ring, void* buffer, std::uint32_t length) {
+    const std::uint32_t count = ring.peek({static_cast<std::uint8_t*>(buffer), length});
+    ring.drop(count);
+    return count;
+}
 
 M2MB_ATI_T* at_port(std::uint32_t lower_port) {
     const std::uint32_t instance = lower_port - VSD_LPORT_ATI0;
@@ -55,7 +70,7 @@ int set_callback(std::uint32_t lower_port, PortCallback callback) {
 int transmit(std::uint32_t lower_port, const void* data, std::uint32_t length, bool) {
     M2MB_ATI_T* interface = at_port(lower_port);
     if (interface == nullptr) return VSD_NOT_ATTACHED;
-    std::uint32_t count = interface->output.put(data, length);
+    std::uint32_t count = put(interface->output, data, length);
     const int taken = static_cast<int>(count);
     if (count != 0) {
         interface->callback(interface, M2MB_ATI_RECEIVED, 2, &count, interface->user_data);
@@ -65,12 +80,12 @@ int transmit(std::uint32_t lower_port, const void* data, std::uint32_t length, b
 
 int room(std::uint32_t lower_port) {
     const M2MB_ATI_T* interface = at_port(lower_port);
-    return interface != nullptr ? static_cast<int>(interface->output.room()) : VSD_NOT_ATTACHED;
+    return interface != nullptr ? static_cast<int>(room_in(interface->output)) : VSD_NOT_ATTACHED;
 }
 
 int receive(std::uint32_t lower_port, void* buffer, std::uint32_t length) {
     M2MB_ATI_T* interface = at_port(lower_port);
-    return interface != nullptr ? static_cast<int>(interface->input.take(buffer, length))
+    return interface != nullptr ? static_cast<int>(take(interface->input, buffer, length))
                                 : VSD_NOT_ATTACHED;
 }
 
@@ -187,17 +202,17 @@ void m2mb_ati_release(M2MB_ATI_T* handle) {
 
 int m2mb_ati_send_cmd(M2MB_ATI_T* handle, const void* data, std::uint32_t length) {
     if (handle == nullptr || data == nullptr || length == 0) return m2mb::kInvalid;
-    if (!is_open(handle) || handle->port_callback == nullptr || handle->input.room() < length) {
+    if (!is_open(handle) || handle->port_callback == nullptr || room_in(handle->input) < length) {
         return m2mb::kFailed;
     }
-    handle->input.put(data, length);
-    handle->port_callback(VSD_RECEIVED, handle->input.held());
+    put(handle->input, data, length);
+    handle->port_callback(VSD_RECEIVED, handle->input.used());
     return m2mb::kDone;
 }
 
 std::uint32_t m2mb_ati_rcv_resp(M2MB_ATI_T* handle, void* buffer, std::uint32_t length) {
     if (buffer == nullptr || length == 0 || !is_open(handle)) return 0;
-    const std::uint32_t count = handle->output.take(buffer, length);
+    const std::uint32_t count = take(handle->output, buffer, length);
     // Output may wait for the room.
     if (count != 0 && handle->port_callback != nullptr) handle->port_callback(VSD_SENT, 0);
     return count;

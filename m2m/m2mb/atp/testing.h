@@ -12,19 +12,14 @@
 #include "core/buses/smd_sio/smd_sio.h"
 #include "core/buses/vsd/direct/direct.h"
 #include "core/buses/vsd/vsd.h"
-#include "core/kernel/dxi/dxi.h"
 #include "core/kernel/testing.h"
-#include "core/mproc/ipc_router/router.h"
 #include "core/mproc/pcx/csi.h"
 #include "core/mproc/pcx/pcx.h"
 #include "core/mproc/pcx_fs_svc/fs_svc.h"
 #include "m2m/m2mb/atp/atp.h"
-#include "m2m/m2mb/os/testing.h"
+#include "m2m/m2mb/testing/testing.h"
 #include "m2m/serial/hw_asc.h"
 #include "m2m/serial/tal_io.h"
-#include "platform/flash/testing.h"
-#include "platform/modem/modem.h"
-#include "platform/modem/script/script.h"
 
 namespace testing_atp {
 
@@ -127,26 +122,20 @@ inline tal_io_driver Host::device(const char* prefix) {
 }
 
 inline void start_services() {
-    constexpr kron_dxi_block kNone[] = {{0, 0, nullptr}};
-    kron_dxi_init(kNone);
-    testing_os::start();
     dsm_init();
     sio::byte_ports_init();
     smd_register();
     m2m_vsd_init();
     testing_kernel::spawn("smdtask", 47, [] { sio::serve_byte_ports(); });
     m2m_vsd_join_modem();
-    ASSERT_EQ(0, ipc_router_init());
-    ASSERT_EQ(0, pcx_fw_init());
     pcx_fs_service_start();
 }
 
 // Runs `body` when the parser serves the ports; it knows no command yet. Once a process.
-inline void run(std::function<void(M2MB_ATP_T* parser)> body) {
-    const testing_flash::Folder folder;
-    ASSERT_TRUE(modem::start());
-    testing_kernel::run([&] {
-        start_services();
+inline void run(std::function<void(M2MB_ATP_T* parser)> body,
+                std::vector<std::function<void()>> families = {}) {
+    families.insert(families.begin(), start_services);
+    testing_m2mb::run({.modem = true, .starts = families}, [&] {
         static const tal_io_driver uarts = Host::device("/dev/tty"), usb = Host::device("/dev/USB");
         ASSERT_TRUE(TalIoRegister(&uarts) && TalIoRegister(&usb));
         M2MB_ATP_T* parser = nullptr;
@@ -158,9 +147,6 @@ inline void run(std::function<void(M2MB_ATP_T* parser)> body) {
     });
 }
 
-inline void script(const char* text) {  // for the modem
-    std::string fault;
-    EXPECT_TRUE(modem::run_script(text, &fault)) << fault;
-}
+using testing_m2mb::script;
 
 }  // namespace testing_atp

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "m2m/m2mb/os/testing_with_modem.h"
+#include "m2m/m2mb/testing/testing.h"
 #include "platform/modem/idl/m2m.h"
 #include "platform/modem/node/service.h"
 
@@ -72,8 +72,7 @@ void keep(M2MB_NV_T* nv, std::uint32_t event, std::uint32_t size, const void* re
 }
 
 void run(const std::function<void(Modem& modem, M2MB_NV_T* nv)>& body) {
-    testing_kernel::run([&] {
-        ASSERT_TRUE(testing_os::start_with_modem());
+    testing_m2mb::run({}, [&] {
         Modem modem;
         modem.up();
         M2MB_NV_T* nv = nullptr;

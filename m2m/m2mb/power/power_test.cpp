@@ -44,12 +44,13 @@ TEST(Power, GoesDownOnce) {
 
 TEST(Power, Reboots) {
     EXPECT_FATAL(run([] {
-                    testing_kernel::spawn("sys_m", 20, [] { sys_m_task(0); });
-                    M2MB_POWER_T* power = nullptr;
-                    m2mb_power_init(&power, nullptr, nullptr);
-                    m2mb_power_turn_off(power, M2MB_POWER_REBOOT);
-                    testing_kernel::sleep_ms(60'000);
-                }), "reset: requested");
+                     testing_kernel::spawn("sys_m", 20, [] { sys_m_task(0); });
+                     M2MB_POWER_T* power = nullptr;
+                     m2mb_power_init(&power, nullptr, nullptr);
+                     m2mb_power_turn_off(power, M2MB_POWER_REBOOT);
+                     testing_kernel::sleep_ms(60'000);
+                 }),
+                 "reset: requested");
 }
 
 TEST(Power, TellsWhyItIsOn) {

@@ -7,8 +7,7 @@
 #include <functional>
 
 #include "core/systemdrivers/pm/rtc.h"
-#include "m2m/m2mb/os/testing_with_modem.h"
-#include "platform/flash/testing.h"
+#include "m2m/m2mb/testing/testing.h"
 #include "platform/modem/modem.h"
 #include "platform/modem/script/script.h"
 
@@ -23,10 +22,7 @@ bool ask(int clock, std::uint32_t request, M2MB_RTC_TIMEVAL_T& value) {
 }
 
 void run(const std::function<void(int clock)>& body) {
-    const testing_flash::Folder folder;
-    ASSERT_TRUE(modem::start());
-    testing_kernel::run([&] {
-        ASSERT_TRUE(testing_os::start_with_modem());
+    testing_m2mb::run({.modem = true}, [&] {
         const int clock = m2mb_rtc_open("/dev/rtc0", 0);
         ASSERT_NE(-1, clock);
         body(clock);

@@ -161,10 +161,11 @@ TEST(Diagbuf, AnyTrafficArrivesInOrder) {
 
 TEST(Diagbuf, ADamagedItemIsFatal) {
     EXPECT_FATAL(run([] {
-                    std::uint8_t* item = put({16, 0, 13, 0, 13, 0, 0x34, 0x12});
-                    item[8] = 0;
-                    diagbuf_commit(item);
-                }), "diagbuf:.* 16 4660");
+                     std::uint8_t* item = put({16, 0, 13, 0, 13, 0, 0x34, 0x12});
+                     item[8] = 0;
+                     diagbuf_commit(item);
+                 }),
+                 "diagbuf:.* 16 4660");
 }
 
 TEST(Diagbuf, OnlyTheDiagnosticTaskDrains) {

@@ -194,10 +194,11 @@ TEST(Diagpkt, AfterItsAnswerTheFramingChanges) {
 
 TEST(Diagpkt, AnOverrunIsFatal) {
     EXPECT_FATAL(run([] {
-                    auto* response = static_cast<char*>(diagpkt_alloc(1, 4));
-                    response[4] = 0;
-                    diagpkt_commit(response);
-                }), "diag:");
+                     auto* response = static_cast<char*>(diagpkt_alloc(1, 4));
+                     response[4] = 0;
+                     diagpkt_commit(response);
+                 }),
+                 "diag:");
 }
 
 }  // namespace

@@ -10,8 +10,8 @@
 #include "m2m/m2mb/fs/family/records.h"
 #include "m2m/m2mb/fs/fs.h"
 #include "m2m/m2mb/rm/testing.h"
+#include "m2m/m2mb/testing/testing.h"
 #include "platform/flash/files.h"
-#include "platform/flash/testing.h"
 
 namespace {
 
@@ -36,13 +36,7 @@ int ask(Client& client, std::uint32_t subfunction, std::uint16_t size,
 }
 
 void run(const std::function<void()>& body) {
-    const testing_flash::Folder folder;
-    testing_kernel::run([&] {
-        m2mb_os_init();
-        m2mb_fs_register();
-        m2mb_rm_start();
-        body();
-    });
+    testing_m2mb::run({.starts = {m2mb_fs_register}}, body);
 }
 
 constexpr std::uint32_t kStream = 1;

@@ -11,25 +11,16 @@
 #include "dataservices/iot_app/iot_app.h"
 #include "m2m/m2mb/os/family/records.h"
 #include "m2m/m2mb/os/hw_tmr.h"
-#include "m2m/m2mb/os/testing.h"
 #include "m2m/m2mb/rm/family.h"
 #include "m2m/m2mb/rm/testing.h"
-#include "platform/flash/files.h"
-#include "platform/flash/testing.h"
-#include "platform/modules/modules.h"
+#include "m2m/m2mb/testing/testing.h"
 
 namespace {
 
 using testing_rm::Client;
 
 void run(const std::function<void()>& body) {
-    testing_kernel::run([&] {
-        testing_os::start();
-        m2mb_os_register();
-        m2mb_hwTmr_register();
-        m2mb_rm_start();
-        body();
-    });
+    testing_m2mb::run({.starts = {m2mb_os_register, m2mb_hwTmr_register}}, body);
 }
 
 TEST(OsOfModules, TellsTickAndMemory) {

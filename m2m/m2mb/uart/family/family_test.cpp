@@ -2,20 +2,15 @@
 
 #include <gtest/gtest.h>
 
-#include <fstream>
-#include <iterator>
 #include <set>
 #include <vector>
 
 #include "core/buses/sio/byte_port.h"
 #include "core/buses/uart/uart.h"
-#include "dataservices/iot_app/iot_app.h"
-#include "m2m/m2mb/os/testing.h"
 #include "m2m/m2mb/rm/testing.h"
+#include "m2m/m2mb/testing/testing.h"
 #include "m2m/m2mb/uart/family/records.h"
 #include "m2m/m2mb/uart/uart.h"
-#include "platform/flash/files.h"
-#include "platform/flash/testing.h"
 #include "platform/hw/uart/testing.h"
 #include "platform/modules/modules.h"
 
@@ -25,13 +20,11 @@ void start_uarts() {
     uart_init();
     m2mb_uart_init();
     m2mb_uart_register();
-    m2mb_rm_start();
 }
 
 // A close in another task has given the memory back, but the handle is still known.
 TEST(UartOfModule, OpensWhereAnotherOneWas) {
-    testing_kernel::run([] {
-        testing_os::start();
+    testing_m2mb::run({}, [] {
         dsm_init();
         sio::byte_ports_init();
         const testing_uart::Host host(0);
@@ -57,23 +50,13 @@ TEST(UartOfModule, OpensWhereAnotherOneWas) {
 }
 
 TEST(UartOfModule, IsHeardAndGivenBack) {
-    const testing_flash::Folder folder;
-    testing_kernel::run([] {
-        testing_os::start();
+    testing_m2mb::run({}, [] {
         dsm_init();
         sio::byte_ports_init();
         testing_uart::Host host(0);
         start_uarts();
-        modules::set_request_hook(dxi_module_request_hook);
 
-        std::ifstream in(PORT_IMAGE, std::ios::binary);
-        const std::vector<char> image{std::istreambuf_iterator<char>(in), {}};
-        ASSERT_EQ(
-            flash::replace(flash::Path("/port.bin"), image.data(), image.size(), {.missing = true}),
-            fs_error::kNone);
-        static modules::Instance module;
-        ASSERT_EQ(modules::load(module, "port", "/port.bin"), kernel::kSuccess);
-        ASSERT_EQ(modules::start(module), kernel::kSuccess);
+        testing_m2mb::Module module(PORT_IMAGE);
         const auto talk = [&](const char* text) {
             host.send(text);
             testing_kernel::sleep_ms(100);
@@ -84,7 +67,7 @@ TEST(UartOfModule, IsHeardAndGivenBack) {
         EXPECT_EQ(talk("!"), "<user 1 1 !>");
         EXPECT_EQ(m2mb_uart_open("/dev/tty0", 1), -1);
         // It waits for bytes, without limit.
-        EXPECT_EQ(modules::stop(module), kernel::kSuccess);
+        EXPECT_EQ(modules::stop(module.instance), kernel::kSuccess);
         EXPECT_EQ(host.received(), "");
         EXPECT_NE(m2mb_uart_open("/dev/tty0", 1), -1) << "its device is free";
     });
