@@ -27,20 +27,18 @@ using testing_module::lines;
 
 void run(
     const std::function<void()>& body, const std::function<void()>& before = [] {}) {
-    testing_atp::run([&](M2MB_ATP_T* parser) {
-        before();
-        for (const auto start :
-             {m2mb_fs_register, m2mb_os_register, m2mb_hwTmr_register, m2mb_trace_register,
-              m2mb_ati_register, m2mb_ati_start, m2mb_uart_register, m2mb_atp_register_family}) {
-            start();
-        }
-        m2mb_trace_enableAll();
+    const auto start_commands = [&](M2MB_ATP_T* parser) {
+        m2mb_ati_start();
         app_init_atbase(parser);
         app_init_atplus(parser);
         testing_module::keep_lines();
         host.talk("ATE0\r");
         body();
-    });
+    };
+    testing_atp::run(
+        start_commands,
+        {before, m2mb_fs_register, m2mb_os_register, m2mb_hwTmr_register, m2mb_trace_register,
+         m2mb_ati_register, m2mb_uart_register, m2mb_atp_register_family, m2mb_trace_enableAll});
 }
 
 using Sample = testing_m2mb::Module;

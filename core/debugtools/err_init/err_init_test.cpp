@@ -75,17 +75,17 @@ void fail(
 
 TEST_F(ErrInit, EverybodyIsToldInOrder) {
     EXPECT_FATAL(fail("",
-                     [] {
-                         tell();
-                         for (int i = 0; i < 10; ++i) {
-                             err_crash_cb_register([] { std::fputs("called ", stderr); });
-                         }
-                     }),
-                "^demo.cpp\nfatal error: demo.cpp:12: .*\n"
-                "secure world\ninterrupt\nlog test demo.cpp 12\n"
-                "word, demo.cpp:12:Error Fatal, parameters: 1 2 3\n"
-                "called called called called called called called called called called "
-                "write 0\nreset: watchdog\ncookie 0, 4 asked, 300 ms, $");
+                      [] {
+                          tell();
+                          for (int i = 0; i < 10; ++i) {
+                              err_crash_cb_register([] { std::fputs("called ", stderr); });
+                          }
+                      }),
+                 "^demo.cpp\nfatal error: demo.cpp:12: .*\n"
+                 "secure world\ninterrupt\nlog test demo.cpp 12\n"
+                 "word, demo.cpp:12:Error Fatal, parameters: 1 2 3\n"
+                 "called called called called called called called called called called "
+                 "write 0\nreset: watchdog\ncookie 0, 4 asked, 300 ms, $");
 }
 
 TEST_F(ErrInit, AModemThatHangsIsLeftBehind) {
@@ -154,7 +154,8 @@ TEST_F(ErrInit, AnActionThatCannotBeReadIsZero) {
             efs_put((kAction + std::string("/in a directory")).c_str(), "", 0,
                     kEfsCreate | kEfsDirectories, 0777);
             fail("");
-        }, "err_fatal_action cannot be read.*demo.cpp:12.*cookie 0,");
+        },
+        "err_fatal_action cannot be read.*demo.cpp:12.*cookie 0,");
 }
 
 TEST_F(ErrInit, TheCookieIsWrittenAgainAtTheEndUnlessTheSecureWorldDecides) {

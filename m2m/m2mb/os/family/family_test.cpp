@@ -3,9 +3,8 @@
 #include <gtest/gtest.h>
 
 #include <array>
-#include <fstream>
 #include <functional>
-#include <iterator>
+#include <optional>
 #include <vector>
 
 #include "dataservices/iot_app/iot_app.h"
@@ -99,19 +98,7 @@ TEST(TimersOfModules, AnswerEachStep) {
     });
 }
 
-modules::Instance module;
-
-void start_module() {
-    std::ifstream in(RESTARTED_IMAGE, std::ios::binary);
-    const std::vector<char> image{std::istreambuf_iterator<char>(in), {}};
-    ASSERT_EQ(flash::replace(flash::Path("/a.bin"), image.data(), image.size(), {.missing = true}),
-              fs_error::kNone);
-    ASSERT_EQ(modules::load(module, "restarted", "/a.bin"), kernel::kSuccess);
-    ASSERT_EQ(modules::start(module), kernel::kSuccess);
-}
-
 TEST(TimersOfModules, AreSilentAfterAStopOrANewStart) {
-    const testing_flash::Folder folder;
     run([] {
         static std::vector<std::uint32_t> counts;
         modules::set_request_hook(
@@ -120,10 +107,9 @@ TEST(TimersOfModules, AreSilentAfterAStopOrANewStart) {
                 counts.push_back(p0);
                 return 0;
             });
-        start_module();
+        const testing_m2mb::Module module(RESTARTED_IMAGE);
         testing_kernel::sleep_ms(2000);
         EXPECT_EQ(counts, (std::vector<std::uint32_t>{1, 0, 0}));
-        EXPECT_EQ(modules::unload(module), kernel::kSuccess);
     });
 }
 
@@ -142,13 +128,12 @@ constexpr rm::Family kSlowTimers = {.id = M2MB_FAMILY_HWTMR,
                                     .runs = rm::Runs::kOnWorker};
 
 TEST(WorkForAModule, IsOverBeforeTheModuleGoes) {
-    const testing_flash::Folder folder;
     run([] {
         rm::serve<kSlowTimers>();
         modules::set_request_hook(dxi_module_request_hook);
-        start_module();
+        std::optional<testing_m2mb::Module> module(RESTARTED_IMAGE);
         testing_kernel::sleep_ms(100);
-        EXPECT_EQ(modules::unload(module), kernel::kSuccess);
+        module.reset();
         EXPECT_TRUE(had_its_memory);
     });
 }
