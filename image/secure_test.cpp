@@ -1,6 +1,7 @@
 // The secure world beside the running image.
 #include <gtest/gtest.h>
 
+#include <fstream>
 #include <functional>
 #include <optional>
 #include <sstream>
