@@ -35,7 +35,8 @@ class Deadline {
     std::uint64_t end_ = kNever;
 };
 
-inline constexpr std::int32_t kPollTicks = net::ticks_of_ms(10);
+inline constexpr std::uint32_t kPollMs = 10;
+inline constexpr std::int32_t kPollTicks = net::ticks_of_ms(kPollMs);
 
 // For whoever hears of a module's end, before it wakes its sleepers.
 void note_module_end(std::uint32_t module);

@@ -10,6 +10,7 @@
 
 #include <cstdint>
 
+#include "core/kernel/dxi/dxi.h"
 #include "core/kernel/dxi/owned.h"
 #include "dataservices/netservice/iface/iface.h"
 #include "dataservices/netservice/port/port.h"
@@ -140,7 +141,8 @@ struct net_sock {
     net_sock* next;
     void* so_pcb;  // the socket is not freed while its protocol keeps something here
     const protosw* so_proto;
-    int (*so_ssl)(net_sock* so, net_pkt* none, int event);
+    // Gets an event, or event 0 with received data, which it has taken when it answers 0.
+    int (*so_ssl)(net_sock* so, net_pkt* data, int event);
     net_multicast_options* so_mopts;
     std::uint16_t so_options;
     sock::Family so_domain;
@@ -190,7 +192,8 @@ class Hold {
     net_sock* so_ = nullptr;
 };
 
-net_sock* first_socket();  // of all that live, in the order of their making
+net_sock* first_socket();              // of all that live, in the order of their making
+bool is_writable(const net_sock* so);  // as select sees it
 
 // The TLS layer enters itself here; its hook for UDP is `udp_rx_hook`. They are called under the
 // stack lock. A send from inside them never waits.

@@ -3,7 +3,8 @@
 //
 // It may call what the headers of `m2m/m2mb` declare for os, fs, atp, ati, trace, uart, rtc, power,
 // backup and appmng, except what starts or joins these parts in the firmware: that does not link.
-// The network's calls are those of dataservices/netservice/start/dxi_net.h, and of region.h here.
+// The network's calls are those of start/dxi_net.h, socket/dxi_socket.h and dns/dxi_dns.h in
+// dataservices/netservice, and of region.h here.
 // Objects of the secure world are reached by the calls of core/securemsm/trix/requests.h.
 // The platform's files and buses are in core/storage/dxi_fs/dxi_fs.h, core/buses/uart/dxi_uart.h
 // and core/buses/spi/dxi_spi.h, as far as these name requests for them. Of the C library there are

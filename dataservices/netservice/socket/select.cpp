@@ -1,0 +1,154 @@
+// Select: one wait for many sockets, on a signal of the call's own.
+#include <algorithm>
+#include <memory>
+
+#include "dataservices/netservice/socket/layer.h"
+
+namespace sock {
+namespace {
+
+// Calls that have no socket to wait for sleep here.
+Sleepers g_idle;
+net_sig* g_idle_signal;
+
+bool is_readable(net_sock* so) {
+    const bool secured =
+        so->so_ssl != nullptr || so->so_dtls != nullptr || so->so_sslconn != nullptr;
+    if (secured && so->is(kTlsDataPending)) {
+        so->so_state &= ~kTlsDataPending;
+        return true;
+    }
+    return so->so_rcv.sb_mb != nullptr || so->is(kCannotReceive) || so->so_qlen != 0;
+}
+
+bool is_exceptional(net_sock* so) {
+    return so->so_oobmark != 0 || so->is(kAtMark) || so->so_pending != 0;
+}
+
+constexpr struct Interest {
+    bool (*is_ready)(net_sock* so);
+    sockbuf net_sock::*buffer;
+} kInterests[] = {
+    {is_readable, &net_sock::so_rcv},
+    {[](net_sock* so) { return is_writable(so); }, &net_sock::so_snd},
+    {is_exceptional, &net_sock::so_rcv},
+};
+constexpr unsigned kSets = std::size(kInterests);
+
+// Under the stack lock.
+class Selection {
+  public:
+    ~Selection() {
+        for (auto& set : sockets_)
+            std::ranges::for_each(set, [&](Hold& held) { leave(held.get()); });
+        net_sig_free(signal_);
+    }
+
+    // Sockets that have been closed are left out.
+    bool add(unsigned which, const dxi_fdset* set, bool (*may_use)(int s)) {
+        if (set == nullptr) return true;
+        if (set->count > kSetSize) return false;
+        for (unsigned i = 0; i < set->count; ++i) {
+            auto* so = static_cast<net_sock*>(set->sockets[i]);
+            if (!net_sock_is_open(so)) continue;
+            if (!may_use(so->so_descriptor)) return false;
+            sockets_[which][i].reset(so);
+        }
+        return true;
+    }
+
+    int scan(dxi_fdset (&ready)[kSets]) {
+        int count = 0;
+        for_each_open([&](unsigned which, net_sock* so) {
+            if (!kInterests[which].is_ready(so)) return;
+            ready[which].sockets[ready[which].count++] = so;
+            ++count;
+        });
+        return count;
+    }
+
+    // False when the caller's module has ended.
+    bool sleep(std::int32_t timeout) {
+        bool any = false;
+        for_each_open([&](unsigned, net_sock*) { any = true; });
+        if (!any) return sleep_idle(timeout);
+
+        if (!watch_all()) timeout = kPollTicks;
+        if (caller_has_ended()) return false;
+        const net::Unlocked unlocked;
+        signal_ != nullptr ? void(net_sig_wait(signal_, timeout)) : net_sleep_ms(kPollMs);
+        return !caller_has_ended();
+    }
+
+  private:
+    template <typename Visit>
+    void for_each_open(Visit visit) {
+        for (unsigned which = 0; which < kSets; ++which) {
+            for (const Hold& held : sockets_[which]) {
+                if (held.get() != nullptr && !held.get()->is(kNoDescriptor))
+                    visit(which, held.get());
+            }
+        }
+    }
+
+    // False when some socket will not tell this call, since it tells another one.
+    bool watch_all() {
+        if (signal_ == nullptr) signal_ = net_sig_alloc();
+        if (signal_ == nullptr) return false;
+        bool all = true;
+        for_each_open([&](unsigned which, net_sock* so) {
+            if (so->so_wakeup == so->so_sig) so->so_wakeup = signal_;
+            all &= so->so_wakeup == signal_;
+            (so->*kInterests[which].buffer).sb_flags |= kBufferSelected;
+        });
+        return all;
+    }
+
+    void leave(net_sock* so) const {
+        if (so == nullptr || so->so_wakeup != signal_) return;
+        so->so_wakeup = so->so_sig;
+        so->so_rcv.sb_flags &= ~kBufferSelected;
+        so->so_snd.sb_flags &= ~kBufferSelected;
+    }
+
+    static bool sleep_idle(std::int32_t timeout) {
+        static net_sig signal;
+        if (g_idle_signal == nullptr) net_sig_create(g_idle_signal = &signal, nullptr);
+        return g_idle.sleep(g_idle_signal, net::kStackLock, timeout);
+    }
+
+    Hold sockets_[kSets][kSetSize];
+    net_sig* signal_ = nullptr;
+};
+
+}  // namespace
+
+int select_among(bool (*may_use)(int s), dxi_fdset* read, dxi_fdset* write, dxi_fdset* exceptions,
+                 int timeout_ms) {
+    dxi_fdset* const given[kSets] = {read, write, exceptions};
+    const bool limited = timeout_ms != kForever;
+    const Deadline deadline =
+        limited ? Deadline(net::ticks_of_ms(std::max(timeout_ms, 0))) : Deadline();
+    const bool empty =
+        std::ranges::all_of(given, [](auto* set) { return !set || set->count == 0; });
+    if (empty && !limited) return 0;
+
+    const net::Locked locked;
+    Selection selection;
+    for (unsigned which = 0; which < kSets; ++which) {
+        if (!selection.add(which, given[which], may_use)) return kFailed;
+    }
+    dxi_fdset ready[kSets] = {};
+    int count;
+    while ((count = selection.scan(ready)) == 0 && !deadline.passed()) {
+        if (!selection.sleep(deadline.left())) return kFailed;
+    }
+    for (unsigned which = 0; which < kSets; ++which) {
+        if (given[which] != nullptr) *given[which] = ready[which];
+    }
+    return count;
+}
+
+void wake_idle_selects() { g_idle.wake(g_idle_signal); }
+
+}  // namespace sock
