@@ -9,6 +9,7 @@
 #include "image/device_table.h"
 #include "image/dxi_blocks.h"
 #include "image/fatal_notices.h"
+#include "image/net_hooks.h"
 #include "image/options.h"
 #include "image/pcx_services.h"
 #include "image/startup_table.h"
@@ -46,6 +47,7 @@ void start() {
     modules::set_request_hook(dxi_module_request_hook);
     m2mb_fs_protect_areas();
     device_table_install();
+    net_hooks_install();
     pcx_services_install();
     time_files_install();
     rcinit_start(kStartupTable, termination_setting);

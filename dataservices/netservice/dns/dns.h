@@ -59,7 +59,8 @@ struct Texts {
 
 struct dns_record {
     dns_record* next;
-    std::uint32_t sent, expiry;  // stack ticks
+    std::uint64_t sent, expiry;   // `net::long_ticks`
+    std::uint64_t awaited_until;  // a task will look at it until then
     std::uint16_t attempt, port, id, replies;
     std::uint32_t count4, count6;
     ip_addr addresses4[dns::kMostAddresses];
@@ -72,7 +73,6 @@ struct dns_record {
     sock::Address authority;         // from the additional section; zeros without one
     sock::Address answered_by;
     std::uint32_t text_count;
-    std::uint32_t waiters;  // it is not freed under them
 };
 
 struct dns_statistics {

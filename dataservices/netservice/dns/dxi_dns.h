@@ -19,7 +19,6 @@ enum Result : int {
     kNoSuchName = -10,  // also: an invalid name, any other error answer, no client or no server
     kAlreadyThere = -12,
     kNotStarted = -13,
-    kNoCopy = -20,
     kNoRecord = -22,
     kTimeout = -24,
     kNoServer = -27,

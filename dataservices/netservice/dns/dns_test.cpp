@@ -1,0 +1,315 @@
+#include "dataservices/netservice/dns/dns.h"
+
+#include "dataservices/netservice/inet/testing.h"
+
+namespace {
+
+using namespace testing_net;
+using testing_inet::now_s;
+using testing_inet::Task;
+using testing_kernel::sleep_ms;
+
+constexpr ip_addr kFirst = address_on(0, 3), kSecond = address_on(0, 4);
+const Bytes kAsked = {0xC0, 12};  // a pointer to the question's name
+
+Bytes labels(std::initializer_list<std::string_view> parts) {
+    Bytes name;
+    for (const auto label : parts) name = join(name, Bytes{std::uint8_t(label.size())}, label);
+    return join(name, Bytes{0});
+}
+
+Bytes resource(const Bytes& owner, int type, const Bytes& data, std::uint32_t ttl = 60,
+               int network = 1) {
+    return join(owner, be16(type), be16(network), be32(ttl), be16(data.size()), data);
+}
+Bytes address(std::uint8_t last, std::uint32_t ttl = 60) {
+    return resource(kAsked, 1, {192, 0, 2, last}, ttl);
+}
+
+struct Reply {
+    Bytes records = address(1);
+    unsigned answers = 1;
+    unsigned flags = 0x8180;
+    unsigned authorities = 0, additionals = 0;
+};
+
+// A packet that the module has sent.
+struct Query {
+    Bytes packet;
+
+    ip_addr server() const { return header4(packet).destination; }
+    Bytes message() const { return part(packet, 28); }
+    Bytes answer(const Reply& reply = {}, ip_addr from = 0) const {
+        const Bytes body = join(part(message(), 0, 2), be16(reply.flags), be16(1),
+                                be16(reply.answers), be16(reply.authorities),
+                                be16(reply.additionals), part(message(), 12), reply.records);
+        const Bytes datagram =
+            join(be16(53), part(packet, 20, 2), be16(8 + body.size()), be16(0), body);
+        return ip4_packet(from != 0 ? from : server(), kModule, net::kUdp, datagram);
+    }
+};
+
+void with_server(const std::function<void(Tap&)>& body) {
+    testing_inet::run([&] {
+        Tap network;
+        ASSERT_EQ(dxi_Net_DNSc_Add_Server("10.0.2.3", dns::kAnySlot), 0);
+        body(network);
+        settle();
+        EXPECT_TRUE(pools_are_full());
+    });
+}
+
+void answer_all(Tap& network, const Reply& reply) {
+    network.on_packet = [&network, reply](const Bytes& packet) {
+        network.send(Query{packet}.answer(reply));
+    };
+}
+
+// The address's last byte, or the failure.
+int resolve(const char* name) {
+    dxi_ip_address found{sock::kInet, 0, {}};
+    const int result = dxi_Net_DNSc_Reshost(name, &found);
+    return result != 0 ? result : found.address[3];
+}
+
+TEST(Dns, AQueryOnTheWireAndItsAnswerFromTheCache) {
+    with_server([](Tap& network) {
+        const Task asker([] { EXPECT_EQ(resolve("web.test."), 7); });
+        const Query query{network.take().at(0)};
+        EXPECT_EQ(query.server(), kFirst);
+        EXPECT_EQ(part(query.packet, 22, 2), be16(53));
+        EXPECT_EQ(part(query.message(), 2),
+                  (Bytes{1,   0,   0, 1,   0,   0,   0,   0, 0, 0, 3, 'w',
+                         'e', 'b', 4, 't', 'e', 's', 't', 0, 0, 1, 0, 1}));
+        const Bytes real = labels({"real", "test"});
+        network.send(
+            query.answer({join(resource(kAsked, 5, real), resource(real, 1, {192, 0, 2, 7})), 2}));
+        settle();
+        EXPECT_EQ(resolve("WEB.test"), 7);
+        EXPECT_EQ(resolve("real.test"), 7);
+        EXPECT_TRUE(network.take().empty());
+    });
+}
+
+TEST(Dns, AnAnswerHoldsAsLongAsItSays) {
+    with_server([](Tap& network) {
+        for (const auto& [given, kept] : {std::pair{5u, 5u}, {0, 300}, {4'000'000, 111'848}}) {
+            dns_flush();
+            answer_all(network, {address(1, given)});
+            dxi_ip_address found;
+            std::uint32_t ttl_s = 0;
+            ASSERT_EQ(dnsc_reshost("a.test", &found, dns::kA, &ttl_s, 0), 0);
+            EXPECT_NEAR(ttl_s, kept, 1);
+            if (kept > 300) break;
+            answer_all(network, {address(2, 1)});
+            sleep_ms(kept * 1000 - 500);
+            EXPECT_EQ(resolve("a.test"), 1);
+            sleep_ms(1000);
+            EXPECT_EQ(resolve("a.test"), 2);
+            sleep_ms(2000);
+            EXPECT_FALSE(dns_cleanup());
+        }
+    });
+}
+
+TEST(Dns, TwoSilentServersCostOneTimeOutEach) {
+    with_server([](Tap& network) {
+        ASSERT_EQ(dxi_Net_DNSc_Add_Server("10.0.2.4", 3), 0);
+        const double start = now_s();
+        EXPECT_EQ(resolve("a.test"), -24);
+        EXPECT_NEAR(now_s() - start, 4, 0.05);
+        const auto sent = network.take();
+        ASSERT_EQ(sent.size(), 2u);
+        EXPECT_EQ(Query{sent[0]}.server(), kFirst);
+        EXPECT_EQ(Query{sent[1]}.server(), kSecond);
+    });
+}
+
+TEST(Dns, TwoNamesAnsweredInTheOtherOrderBothResolve) {
+    with_server([](Tap& network) {
+        const Task one([] { EXPECT_EQ(resolve("a.test"), 1); });
+        const Task other([] { EXPECT_EQ(resolve("b.test"), 2); });
+        const auto sent = network.take();
+        ASSERT_EQ(sent.size(), 2u);
+        network.send(Query{sent[1]}.answer({address(2)}));
+        sleep_ms(500);
+        EXPECT_TRUE(other.done() && !one.done());
+        network.send(Query{sent[0]}.answer({address(1)}));
+    });
+}
+
+TEST(Dns, WhatIsNotTheAwaitedResponseIsOrdinaryUdp) {
+    with_server([](Tap& network) {
+        const Task asker([] { EXPECT_EQ(resolve("a.test"), 1); });
+        const Query query{network.take().at(0)};
+        Query other_id = query, other_name = query;
+        ++other_id.packet.at(28);
+        ++other_name.packet.at(28 + 13);
+        for (const Bytes& forged :
+             {query.answer({address(6)}, kSecond), other_id.answer({address(6)}),
+              other_name.answer({address(6)})}) {
+            network.send(forged);
+            EXPECT_EQ(header4(network.take().at(0)).protocol, net::kIcmp);
+        }
+        network.send(query.answer());
+    });
+}
+
+TEST(Dns, BadResponsesAreFaultsOfTheRecord) {
+    using enum dns::Fault;
+    const std::string label(63, 'x');
+    const struct {
+        const char* what;
+        Reply reply;
+        dns::Fault fault;
+        int result = -24;
+    } kCases[] = {
+        {"no such name", {{}, 0, 0x8183}, kServerError, -10},
+        {"a query", {address(1), 1, 0x0100}, kNotAResponse},
+        {"another opcode", {address(1), 1, 0xA800}, kWrongOpcode},
+        {"empty", {{}, 0}, kNoAnswer},
+        {"another class", {resource(kAsked, 1, {1, 2, 3, 4}, 60, 3)}, kWrongClass},
+        {"short A", {resource(kAsked, 1, {1, 2, 3})}, kBadAddressSize},
+        {"long AAAA", {resource(kAsked, 28, Bytes(17))}, kBadAddressSize},
+        {"pointer to itself", {resource({0xC0, 24}, 1, {1, 2, 3, 4})}, kMalformed},
+        {"pointer outside", {resource({0xC1, 0}, 1, {1, 2, 3, 4})}, kMalformed},
+        {"long name",
+         {resource(labels({label, label, label, label, "x"}), 1, {1, 2, 3, 4})},
+         kMalformed},
+        {"more than it holds", {address(1), 2}, kMalformed},
+    };
+    with_server([&](Tap& network) {
+        for (const auto& one : kCases) {
+            answer_all(network, one.reply);
+            dns_record record;
+            EXPECT_EQ(in46_reshost("a.test", dns::kA, &record, 0), one.result) << one.what;
+            EXPECT_EQ(record.fault, one.fault) << one.what;
+            EXPECT_EQ(record.count4, 0u) << one.what;
+        }
+        answer_all(network, {resource(kAsked, 1, {224, 0, 0, 1})});
+        EXPECT_EQ(resolve("a.test"), -20021);
+    });
+}
+
+TEST(Dns, InvalidNamesAreRefusedBeforeAnythingIsSent) {
+    with_server([](Tap& network) {
+        const std::string label(63, 'x'), three = label + '.' + label + '.' + label + '.';
+        for (const std::string& name : std::initializer_list<std::string>{
+                 label + "x.test", "10.0.0.1", "fe80::1", "-a.test", "a-.test", "a..test",
+                 "a_b.test", "a.test..", three + label + ".x"}) {
+            EXPECT_EQ(resolve(name.c_str()), -10) << name;
+        }
+        EXPECT_EQ(resolve((three + label).c_str()), -22);
+        EXPECT_TRUE(network.take().empty());
+    });
+}
+
+TEST(Dns, ARowHoldsTwoServersOfEachFamily) {
+    with_server([](Tap&) {
+        const std::pair<const char*, int> kAdditions[] = {
+            {"10.0.2.3", -12},
+            {"224.0.0.1", -20021},
+            {"server", -20021},
+            {"10.0.2.4", 0},
+            {"10.0.2.5", -20024},
+            {"fe80::1", -20022},
+            {"fe80::1%rmnet_data0", 0},
+            {"fd00::3", 0},
+            {"fd00::4", -1},
+        };
+        for (const auto& [text, result] : kAdditions) {
+            EXPECT_EQ(dxi_Net_DNSc_Add_Server(text, dns::kAnySlot), result) << text;
+        }
+        std::uint32_t slot = 0;
+        EXPECT_EQ(dxi_Net_DNSc_Get_Server_Index("fd00::3", &slot, "rmnet_data0"), 0);
+        EXPECT_EQ(slot, 3u);
+        EXPECT_EQ(dxi_Net_DNSc_Get_Server_Index("fd00::3", &slot, "rmnet_data1"), -1);
+        EXPECT_EQ(dxi_Net_DNSc_Del_Server(1), 0);
+        EXPECT_EQ(dxi_Net_DNSc_Add_Server("10.0.2.5", 0), -1);
+        dxi_ip_address list[DNS_SLOTS];
+        ASSERT_EQ(dxi_Net_DNSc_Get_Server_List_on_iface(list, 0), 0);
+        EXPECT_EQ(std::tuple(list[0].family, list[0].address[3], list[1].family, list[2].family),
+                  std::tuple(2, 3, 0, 3));
+        EXPECT_EQ(dxi_Net_DNSc_Set_Client_Timeout(499), -1);
+        EXPECT_EQ(dxi_Net_DNSc_Set_Client_Timeout(500), 0);
+    });
+}
+
+TEST(Dns, TheLastStopEndsAWaitingQuery) {
+    with_server([](Tap&) {
+        const Task asker([] { EXPECT_EQ(resolve("a.test"), -24); });
+        settle();
+        EXPECT_EQ(dxi_Net_DNSc_Command(dns::kStop), 0);
+        settle();
+        EXPECT_TRUE(asker.done());
+        dxi_hostent entry;
+        EXPECT_EQ(dxi_gethostbyname("a.test", &entry), -13);
+        EXPECT_EQ(dxi_Net_DNSc_Command(dns::kStart), 0);
+        EXPECT_EQ(resolve("a.test"), -10) << "the servers are forgotten";
+    });
+}
+
+TEST(Dns, TheFormThatDoesNotWaitLeavesTheAnswerToBeFound) {
+    with_server([](Tap& network) {
+        dns_record record;
+        EXPECT_EQ(in46_reshost_nowait("a.test", dns::kA, &record, 0), -24);
+        EXPECT_TRUE(dns_find("a.test", dns::kA, &record, 0) && record.status == dns::kPending);
+        network.send(Query{network.take().at(0)}.answer());
+        settle();
+        EXPECT_EQ(in46_reshost_nowait("a.test", dns::kA, &record, 0), 0);
+        EXPECT_EQ(record.addresses4[0], net::ipv4(192, 0, 2, 1));
+    });
+}
+
+TEST(Dns, HostEntriesTextsAndNamesOfAddresses) {
+    with_server([](Tap& network) {
+        answer_all(
+            network,
+            {join(address(1), address(2), address(3), address(4), address(5), address(6)), 6});
+        dxi_hostent entry;
+        ASSERT_EQ(dxi_gethostbyname("a.test", &entry), 0);
+        EXPECT_STREQ(entry.name, "a.test");
+        EXPECT_TRUE(entry.length == 4 && entry.addresses[4][3] == 5 &&
+                    entry.addresses[5] == nullptr);
+
+        answer_all(network, {resource(kAsked, 16, {2, 'h', 'i', 1, '!'})});
+        dns::Texts texts;
+        ASSERT_EQ(dns_gettxt("a.test", &texts), 0);
+        EXPECT_EQ(texts.count, 2u);
+        EXPECT_EQ(Bytes(texts.bytes, texts.bytes + texts.size), (Bytes{2, 'h', 'i', 1, '!'}));
+
+        network.on_packet = nullptr;
+        const Task asker([] {
+            char name[dns::kNameSize];
+            EXPECT_EQ(dns_reverse("192.0.2.1", name), 0);
+            EXPECT_STREQ(name, "a.b.test");
+        });
+        const Query query{network.take().at(0)};
+        EXPECT_EQ(part(query.message(), 12),
+                  join(labels({"1", "2", "0", "192", "in-addr", "arpa"}), be16(12), be16(1)));
+        network.send(query.answer({resource(kAsked, 12, labels({"a\nb", "test"}))}));
+    });
+}
+
+TEST(Dns, AnUpdateGoesToTheZonesOwnServer) {
+    with_server([](Tap& network) {
+        const Task asker(
+            [] { EXPECT_EQ(dns_update("a.test", sock::Address::v4(kModule), 90), 0); });
+        const Bytes zone = join(labels({"test"}), be16(6), be16(1)),
+                    server = labels({"ns", "test"});
+        const Query soa{network.take().at(0)};
+        EXPECT_EQ(part(soa.message(), 12), zone);
+        network.send(soa.answer({join(resource(kAsked, 6, Bytes(22)), resource(kAsked, 2, server),
+                                      resource(server, 1, bytes_of(kSecond))),
+                                 1, 0x8180, 1, 1}));
+
+        const Query update{network.take().at(0)};
+        EXPECT_EQ(update.server(), kSecond);
+        EXPECT_EQ(part(update.message(), 2),
+                  join(Bytes{0x28, 0, 0, 1, 0, 0, 0, 1, 0, 0}, zone,
+                       resource(labels({"a", "test"}), 1, {10, 0, 2, 15}, 90)));
+        network.send(update.answer({{}, 0, 0xA800, 1}));
+    });
+}
+
+}  // namespace

@@ -1,0 +1,132 @@
+#include "dataservices/netservice/dns/dxi_dns.h"
+
+#include <algorithm>
+
+#include "core/services/msg/msg.h"
+#include "dataservices/netservice/dns/client.h"
+
+using namespace dns;
+
+namespace {
+
+constexpr const char* kFirstInterface = "rmnet_data0";
+constexpr std::uint32_t kShortestTimeoutMs = 500;
+
+// Under the lock. Null for another interface, and while the client is stopped.
+Row* row_named(const char* interface) {
+    const auto row = row_of(interface);
+    return row && client != nullptr ? &client->rows[*row] : nullptr;
+}
+
+}  // namespace
+
+int dxi_Net_DNSc_Is_Started() { return client != nullptr; }
+
+int dxi_Net_DNSc_Command(int command) {
+    if (command == kStart) return dnsc_start();
+    if (command == kStop) return dnsc_stop();
+    MSG(kMsgHigh, "DXI DNSC command : Bad parameter");
+    return kFailed;
+}
+
+int dxi_Net_DNSc_Reshost(const char* name, dxi_ip_address* address) {
+    return dxi_Net_DNSc_Reshost_on_iface(name, address, kFirstInterface);
+}
+
+int dxi_Net_DNSc_Reshost_on_iface(const char* name, dxi_ip_address* address,
+                                  const char* interface) {
+    const auto row = row_of(interface);
+    if (name == nullptr || *name == '\0' || address == nullptr || !row) return kFailed;
+    if (address->family != sock::kInet && address->family != sock::kInet6) return kFailed;
+    if (client == nullptr) {
+        MSG(kMsgHigh, "DXI DNSC reshost : DNSC not started");
+        return kFailed;
+    }
+    return dnsc_reshost(name, address, address->family == sock::kInet ? kA : kAaaa, nullptr, *row);
+}
+
+int dxi_Net_DNSc_Get_Server_List_on_iface(dxi_ip_address* list, unsigned row) {
+    const net::Locked locked(net::kDnsLock);
+    if (list == nullptr || row >= kRows || client == nullptr) return kFailed;
+    for (const auto& slot : client->rows[row].slots) {
+        *list = {};
+        if (slot) {
+            list->family = slot->address.family;
+            std::ranges::copy(slot->address.bytes, list->address);
+        }
+        ++list;
+    }
+    return 0;
+}
+
+int dxi_Net_DNSc_Add_Server(const char* address, unsigned slot) {
+    return dxi_Net_DNSc_Add_Server_on_iface(address, slot, kFirstInterface);
+}
+
+int dxi_Net_DNSc_Add_Server_on_iface(const char* address, unsigned slot, const char* interface) {
+    if (address == nullptr || !row_of(interface)) return kFailed;
+    const net::Locked locked(net::kDnsLock);
+    const Row* row = row_named(interface);
+    if (row == nullptr || row->servers() == DNS_SLOTS) {
+        MSG(kMsgHigh,
+            "DXI DNSC add server : dnscstatep not initialized or max servers limit on iface "
+            "reached");
+        return kFailed;
+    }
+    if (slot == kAnySlot) {
+        slot = std::ranges::find_if(row->slots, [](const auto& one) { return !one; }) -
+               row->slots.begin();
+    }
+    if (slot < DNS_SLOTS && row->slots[slot]) {
+        MSG(kMsgHigh, "DXI DNSC add server : Max server limit reached");
+        return kFailed;
+    }
+    return dnsc_add_server(address, slot, *row_of(interface));
+}
+
+int dxi_Net_DNSc_Del_Server(unsigned slot) {
+    return dxi_Net_DNSc_Del_Server_on_iface(slot, kFirstInterface);
+}
+
+int dxi_Net_DNSc_Del_Server_on_iface(unsigned slot, const char* interface) {
+    const net::Locked locked(net::kDnsLock);
+    Row* row = row_named(interface);
+    if (row == nullptr || slot >= DNS_SLOTS) return kFailed;
+    row->slots[slot].reset();
+    return 0;
+}
+
+int dxi_gethostbyname(const char* name, dxi_hostent* entry) {
+    return dxi_gethostbyname2(name, sock::kInet, entry);
+}
+
+int dxi_gethostbyname2(const char* name, int family, dxi_hostent* entry) {
+    if (name == nullptr || entry == nullptr) return kBadParameter;
+    if (family != sock::kInet && family != sock::kInet6) return kBadParameter;
+    if (client == nullptr) return kNotStarted;
+    return dns_gethostbyname2(name, family, entry) != nullptr ? 0 : kFailed;
+}
+
+int dxi_Net_DNSc_Get_Server_Index(const char* address, std::uint32_t* slot, const char* interface) {
+    if (address == nullptr || slot == nullptr || !row_of(interface)) return kBadParameter;
+    const auto wanted = parse_address(address);
+    if (!wanted) return kBadAddress;
+    const net::Locked locked(net::kDnsLock);
+    const Row* row = row_named(interface);
+    const auto found = row != nullptr ? row->slot_of(*wanted) : std::nullopt;
+    if (!found) return kFailed;
+    *slot = *found;
+    return 0;
+}
+
+int dxi_Net_DNSc_Set_Client_Timeout(std::uint32_t ms) {
+    if (ms < kShortestTimeoutMs || ms > UINT16_MAX) {
+        MSG(kMsgHigh, "DXI DNSC set client timeout failed: Out of Range\n");
+        return kFailed;
+    }
+    const net::Locked locked(net::kDnsLock);
+    if (client == nullptr) return kFailed;
+    client->timeout_ms = ms;
+    MSG(kMsgHigh, "DXI DNSC set client timeout to %d msec", static_cast<int>(ms));
+    return 0;
+}

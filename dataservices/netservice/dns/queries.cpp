@@ -1,0 +1,274 @@
+// A query's way: a record, a datagram to one server after the other, and the response.
+#include <algorithm>
+#include <cstring>
+#include <new>
+
+#include "core/services/msg/msg.h"
+#include "dataservices/netservice/dns/client.h"
+#include "dataservices/netservice/socket/transport.h"
+
+namespace dns {
+namespace {
+
+constexpr std::uint16_t kServerPort = 53;
+constexpr std::uint32_t kFirstOwnPort = 49152;
+constexpr std::uint32_t kShortestResponse = 19;
+constexpr std::uint8_t kLastCommonCode = 5;
+constexpr unsigned kMostRecords = 32;  // in a row; then the oldest answer makes room
+constexpr std::uint64_t kTimeToLook = net::kTicksPerSecond;
+
+sock::Sleepers g_waiters;
+
+template <typename Matches>
+dns_record* find_record(unsigned row, Matches matches) {
+    dns_record* record = client != nullptr && row < kRows ? client->rows[row].records : nullptr;
+    while (record != nullptr && !matches(*record)) record = record->next;
+    return record;
+}
+
+dns_record* find_by_name(unsigned row, const char* name, Type type) {
+    const std::uint64_t now = net::long_ticks();
+    return find_record(row, [&](const dns_record& one) {
+        return one.type == type && now < one.expiry &&
+               (same_name(one.name, name) || (type != kPtr && same_name(one.canonical, name)));
+    });
+}
+
+dns_record* find_by_id(unsigned row, std::uint16_t id, std::uint16_t port) {
+    return find_record(row,
+                       [&](const dns_record& one) { return one.id == id && one.port == port; });
+}
+
+bool make_room(Row& row) {
+    const std::uint64_t now = net::long_ticks();
+    unsigned count = 0;
+    const dns_record* oldest = nullptr;
+    for (const dns_record* one = row.records; one != nullptr; one = one->next, ++count) {
+        if (now >= one->awaited_until) oldest = one;
+    }
+    if (count < kMostRecords) return true;
+    remove_records(row, [&](const dns_record& one) { return &one == oldest; });
+    return oldest != nullptr;
+}
+
+std::optional<std::uint16_t> draw_port() {
+    const net::Locked locked;
+    return sock::draw_free(kFirstOwnPort, UINT16_MAX,
+                           [](std::uint16_t port) { return !udp_port_in_use(port); });
+}
+
+// One call's question. It holds the lock but for sending and waiting, and finds its record anew
+// after each: a flush or a stop may have freed it.
+class Query {
+  public:
+    Query(const char* name, Type type, const Update* update, unsigned row)
+        : name_(name),
+          type_(type),
+          update_(update),
+          row_(row),
+          port_(draw_port()),
+          locked_(net::kDnsLock) {}
+
+    int run(bool waits, dns_record* out) {
+        if (client == nullptr || row_ >= kRows || client->rows[row_].servers() == 0)
+            return kNoServer;
+        if (!dns_validate_hostname(name_)) {
+            MSG(kMsgHigh, "Not valid hostname \n");
+            return kNoSuchName;
+        }
+        if (const dns_record* known =
+                update_ == nullptr ? find_by_name(row_, name_, type_) : nullptr) {
+            if (known->status == kAnswered) return result_of(*known, out);
+            if (known->status == kPending ? known->replies != 0 : known->status > kLastCommonCode) {
+                return kTimeout;
+            }
+        }
+        if (!create()) return kNoRecord;
+        if (waits) return ask_servers(out);
+        send();
+        return kTimeout;
+    }
+
+  private:
+    dns_record* record() const { return find_by_id(row_, id_, *port_); }
+    bool is_pending() const { return record() != nullptr && record()->status == kPending; }
+    unsigned servers() const { return update_ != nullptr ? 1 : client->rows[row_].servers(); }
+
+    std::uint64_t attempt_ticks() const {
+        const bool for_update = update_ != nullptr || type_ == kSoa;
+        return net::ticks_of_ms(for_update ? kUpdateWaitMs / std::max(servers(), 1u)
+                                           : client->timeout_ms);
+    }
+
+    static int result_of(const dns_record& record, dns_record* out) {
+        if (out != nullptr) {
+            *out = record;
+            out->next = nullptr;
+        }
+        return record.status == kAnswered ? 0 : record.status == kPending ? kTimeout : kNoSuchName;
+    }
+
+    bool create() {
+        Row& row = client->rows[row_];
+        const auto id = sock::draw_free(1, UINT16_MAX, [&](std::uint16_t drawn) {
+            return find_record(row_, [&](const dns_record& one) { return one.id == drawn; }) ==
+                   nullptr;
+        });
+        if (!id || !port_ || std::strlen(name_) >= kNameSize - 1 || !make_room(row)) return false;
+        void* memory = net_calloc(sizeof(dns_record));
+        if (memory == nullptr) return false;
+        auto* made = new (memory) dns_record();
+        made->id = id_ = *id;
+        made->port = *port_;
+        made->type = type_;
+        made->status = kPending;
+        std::strcpy(made->name, name_);
+        made->next = std::exchange(row.records, made);
+        ++(update_ != nullptr ? stats.updates : stats.queries);
+        return true;
+    }
+
+    Server server_of(unsigned attempt) const {
+        if (update_ != nullptr) return client->update_server;
+        const auto& slots = client->rows[row_].slots;
+        unsigned skipped = attempt % servers();
+        return **std::ranges::find_if(slots,
+                                      [&](const auto& slot) { return slot && skipped-- == 0; });
+    }
+
+    bool send() {
+        dns_record& asked = *record();
+        asked.sent = net::long_ticks();
+        asked.expiry = asked.sent + attempt_ticks();
+        asked.awaited_until = asked.expiry + kTimeToLook;
+        net::wake(net::Signal::kDnsTick);
+
+        std::uint8_t message[kMessageSize];
+        ByteWriter out(message);
+        if (!write_query(out, asked, update_)) return false;
+        const Server server = server_of(asked.attempt);
+        const bool four = server.address.family == sock::kInet;
+
+        const net::Unlocked unlocked(net::kDnsLock);
+        net_pkt* packet = four ? udp_alloc(out.size()) : udp6_alloc(out.size());
+        if (packet == nullptr) return true;  // as if it were lost on the way
+        net_pkt_copy_in(packet, 0, message, out.size());
+        if (!four) {
+            return udp6_send_on_if(server.address.six(), server.scope, kServerPort, *port_, packet,
+                                   row_) == 0;
+        }
+        packet->foreign_host = server.address.four();
+        return udp_send_on_if(kServerPort, *port_, packet, row_) == 0;
+    }
+
+    // False when the caller's module has ended.
+    bool wait(const sock::Deadline& deadline) const {
+        net_sig* signal = net::signal_of(net::Signal::kDnsAnswer);
+        while (is_pending() && !deadline.passed()) {
+            if (!g_waiters.sleep(signal, net::kDnsLock, deadline.left())) return false;
+        }
+        return true;
+    }
+
+    int ask_servers(dns_record* out) {
+        for (;;) {
+            const sock::Deadline deadline(attempt_ticks());
+            const bool goes_on = !send() || wait(deadline);
+            if (!is_pending()) break;
+            if (++record()->attempt >= servers() || !goes_on) return give_up(out);
+            ++stats.retries;
+        }
+        if (record() == nullptr) return kTimeout;
+        record()->awaited_until = 0;
+        return result_of(*record(), out);
+    }
+
+    int give_up(dns_record* out) {
+        const dns_record* asked = record();
+        MSG(kMsgHigh, "####DNS#### retries %d servers %d e %d \n", asked->attempt, int(servers()),
+            int{kTimeout});
+        const int result = result_of(*asked, out);
+        MSG(kMsgHigh, "####DNS#### calling dns del\n");
+        remove_records(client->rows[row_], [&](const dns_record& one) { return &one == asked; });
+        return result;
+    }
+
+    const char* const name_;
+    const Type type_;
+    const Update* const update_;
+    const unsigned row_;
+    const std::optional<std::uint16_t> port_;  // drawn before the lock is taken
+    const net::Locked locked_;
+    std::uint16_t id_ = 0;
+};
+
+bool is_from_server(const dns_record& record, unsigned row, const sock::Address& sender) {
+    if (record.type == kUpdate) return sender == client->update_server.address;
+    return client->rows[row].slot_of(sender).has_value();
+}
+
+void take_response(dns_record& record, std::span<const std::uint8_t> message,
+                   const sock::Address& sender) {
+    ++record.replies;
+    ++stats.replies;
+    if (record.status != kPending) return;
+    record.answered_by = sender;
+    record.fault = read_response(message, record, client->texts);
+    if (record.fault != Fault::kNone) ++stats.errors;
+    if (record.type != kTxt || record.status != kAnswered) return;
+    // There is one table of texts, and it no longer holds those of earlier answers.
+    for (Row& row : client->rows) {
+        for (dns_record* other = row.records; other != nullptr; other = other->next) {
+            if (other != &record && other->type == kTxt && other->status == kAnswered)
+                other->expiry = 0;
+        }
+    }
+}
+
+}  // namespace
+
+int dns_upcall(net_pkt* packet, const udp_pseudo_header& header) {
+    const net::Locked locked(net::kDnsLock);
+    if (client == nullptr) return kUdpNotAwaited;
+    if (packet->total_length >= kShortestResponse) {
+        std::uint8_t bytes[2048];
+        const std::span message(bytes, net_pkt_copy_out(packet, 0, bytes, sizeof bytes));
+        const unsigned row = row_of(packet->iface->name).value_or(0);
+        dns_record* record = find_by_id(row, id_of(message), header.destination.port);
+        if (record == nullptr || !is_from_server(*record, row, header.source.address) ||
+            !repeats_question(message, *record)) {
+            return kUdpNotAwaited;
+        }
+        take_response(*record, message, header.source.address);
+        wake_waiters();
+    }
+    pk_free(packet);
+    return 0;
+}
+
+void wake_waiters() { g_waiters.wake(net::signal_of(net::Signal::kDnsAnswer)); }
+
+bool has_servers(unsigned row) {
+    const net::Locked locked(net::kDnsLock);
+    return client != nullptr && row < kRows && client->rows[row].servers() != 0;
+}
+
+int query_once(const char* name, Type type, dns_record* out, unsigned row) {
+    return Query(name, type, nullptr, row).run(false, out);
+}
+
+}  // namespace dns
+
+int dns_query(const char* name, dns::Type type, const dns::Update* update, unsigned row,
+              dns_record* out) {
+    return dns::Query(name, type, update, row).run(true, out);
+}
+
+bool dns_find(const char* name, dns::Type type, dns_record* out, unsigned row) {
+    const net::Locked locked(net::kDnsLock);
+    const dns_record* record = dns::find_by_name(row, name, type);
+    if (record == nullptr) return false;
+    *out = *record;
+    out->next = nullptr;
+    return true;
+}

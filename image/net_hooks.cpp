@@ -1,0 +1,10 @@
+#include "image/net_hooks.h"
+
+#include "core/securemsm/random/random.h"
+#include "dataservices/netservice/inet/inet.h"
+#include "dataservices/netservice/port/hooks.h"
+
+void net_hooks_install() {
+    net::hooks.random = secure_random_u32;
+    net::connect_sockets();
+}
