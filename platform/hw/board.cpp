@@ -9,6 +9,8 @@ void claim_board() {
     claim_watchdog();
     claim_buses();
     claim_clocks();
+    claim_pins();
+    claim_sensors();
 }
 
 }  // namespace hw

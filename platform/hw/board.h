@@ -50,5 +50,7 @@ void claim_timer();
 void claim_watchdog();
 void claim_buses();
 void claim_clocks();
+void claim_pins();
+void claim_sensors();
 
 }  // namespace hw

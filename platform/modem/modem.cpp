@@ -7,6 +7,7 @@
 
 #include "platform/log/log.h"
 #include "platform/modem/at/at.h"
+#include "platform/modem/board/board.h"
 #include "platform/modem/services/service.h"
 #include "platform/modem/smem/words.h"
 
@@ -37,6 +38,7 @@ bool start() {
     claim_interrupt();
     services_start();
     at_start();
+    add_board_steps();
     return script.empty() || run_script_file();
 }
 
