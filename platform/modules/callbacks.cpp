@@ -58,11 +58,6 @@ std::uint32_t address_of(std::uint32_t index) {
     return reinterpret_cast<std::uint32_t>(module_callables) + index * kCallSize;
 }
 
-bool is_same(const Callback& one, const Callback& other) {
-    return one.function == other.function && one.dispatcher == other.dispatcher &&
-           one.clean_up == other.clean_up && one.failed == other.failed;
-}
-
 bool is_sound(std::uint32_t module, const Callback& callback) {
     const auto is_code = [=](std::uint32_t address) {
         return may_access(module, address, 1, Access::kExecute);
@@ -82,6 +77,10 @@ void finish(Call& call, std::optional<std::uint32_t> result) {
 bool queue(Module* module, Call&& call) {
     const bool runs = module != nullptr && module->state == Module::State::kRunning &&
                       !has_ended(*module->callback_thread);
+    if (runs && call.callback.merges &&
+        std::ranges::count(module->calls, call.callback, &Call::callback) != 0) {
+        return true;
+    }
     if (!runs || module->calls.size() == kMostWaiting) {
         if (runs) log_line("module %s: a callback is lost", module->file_name.c_str());
         finish(call, std::nullopt);
@@ -93,11 +92,12 @@ bool queue(Module* module, Call&& call) {
 }
 
 std::optional<std::uint32_t> make_call(Thread& thread, const Call& call) {
-    const auto& [function, dispatcher, clean_up, failed] = call.callback;
-    if (dispatcher == 0) return run(thread, function, call.words);
-    std::uint32_t words[6] = {function};
+    const Callback& callback = call.callback;
+    if (callback.is_wanted != nullptr && !callback.is_wanted(call.words)) return 0;
+    if (callback.dispatcher == 0) return run(thread, callback.function, call.words);
+    std::uint32_t words[6] = {callback.function};
     std::ranges::copy(call.words, words + 1);
-    return run(thread, dispatcher, words);
+    return run(thread, callback.dispatcher, words);
 }
 
 }  // namespace
@@ -107,7 +107,7 @@ std::uint32_t callable(std::uint32_t id, const Callback& callback) {
     std::uint32_t of_module = 0;
     for (std::uint32_t i = 0; i < kCallables; ++i) {
         if (callables[i].module != id) continue;
-        if (is_same(callables[i].callback, callback)) return address_of(i);
+        if (callables[i].callback == callback) return address_of(i);
         ++of_module;
     }
     if (of_module == kMostOfModule) return 0;

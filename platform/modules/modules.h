@@ -87,6 +87,12 @@ struct Callback {
     void (*clean_up)(const std::uint32_t (&words)[5]);
     // Runs before that when the function has crashed, or cannot be called.
     void (*failed)(const std::uint32_t (&words)[5]) = nullptr;
+    // Asked in the callback thread when the call's turn has come; false leaves the function out.
+    bool (*is_wanted)(const std::uint32_t (&words)[5]) = nullptr;
+    // A mere notice: it is not queued while the same one still waits.
+    bool merges = false;
+
+    bool operator==(const Callback&) const = default;
 };
 
 // An ordinary function for firmware code: it takes up to five words, queues the call for the

@@ -150,3 +150,7 @@ bool kron_module_make_callable(std::uint32_t* function) {
     *function = modules::callable(module, {*function, 0, nullptr});
     return *function != 0;
 }
+
+std::uint32_t kron_module_callable(const modules::Callback& callback) {
+    return modules::callable(modules::current(), callback);
+}

@@ -69,6 +69,8 @@ std::uint32_t kron_module_of_callable(std::uint32_t callable);
 // For callbacks without a dispatcher. Replaces the function, which may be null, by what the
 // firmware can call. False when it lies outside the calling module's code.
 bool kron_module_make_callable(std::uint32_t* function);
+// The same for services that follow each call's way. 0: not in the calling module's code.
+std::uint32_t kron_module_callable(const modules::Callback& callback);
 
 // ---- Loading. An address space is a table of ranges; space 1 is the firmware's.
 

@@ -1,0 +1,22 @@
+// What the module `guest` and the tests that load it agree on.
+#pragma once
+
+#include <cstdint>
+
+#include "core/kernel/dxi/ids.h"
+
+namespace guest {
+
+// Requests of a block that no service has.
+inline constexpr std::uint32_t kHandOver = dxi::kPwmIds.first;  // its `Memory`
+inline constexpr std::uint32_t kCalled = kHandOver + 1;         // the words that a routine got
+
+struct Memory {
+    std::uint32_t routine, other_routine;  // they make the request `kCalled`
+    std::uint32_t flags;                   // event flags
+    std::uint32_t delete_flags;            // a function
+    std::uint32_t further[10];             // words of a request
+    alignas(8) std::uint8_t room[256];
+};
+
+}  // namespace guest

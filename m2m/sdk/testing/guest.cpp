@@ -1,0 +1,27 @@
+// Lends its threads and some memory to a test, which makes requests in its name.
+#include "core/kernel/module/testing_guest.h"
+#include "m2m/sdk/library/module.h"
+#include "platform/kernel/kernel.h"
+
+namespace {
+
+guest::Memory memory;
+kernel::EventFlags flags;
+
+template <std::uint32_t Which>
+void routine(std::uint32_t a, std::uint32_t b, std::uint32_t c, std::uint32_t d, std::uint32_t e) {
+    module::request(guest::kCalled, a, b, c, d, e, Which);
+}
+
+void delete_flags() { kernel::flags_delete(&flags); }
+
+}  // namespace
+
+void module_main() {
+    kernel::flags_create(&flags, "guest", sizeof flags);
+    memory.routine = reinterpret_cast<std::uint32_t>(routine<0>);
+    memory.other_routine = reinterpret_cast<std::uint32_t>(routine<1>);
+    memory.flags = reinterpret_cast<std::uint32_t>(&flags);
+    memory.delete_flags = reinterpret_cast<std::uint32_t>(delete_flags);
+    for (;;) module::request(guest::kHandOver, reinterpret_cast<std::uint32_t>(&memory), 0);
+}
