@@ -14,6 +14,8 @@
 #include "core/systemdrivers/chip/platform_info.h"
 #include "core/systemdrivers/chip/register_mapping.h"
 #include "core/systemdrivers/clock/clock.h"
+#include "core/systemdrivers/gpioint/gpioint.h"
+#include "core/systemdrivers/tlmm/tlmm.h"
 #include "core/systemdrivers/vcs/vcs.h"
 
 namespace {
@@ -37,7 +39,7 @@ constexpr const DalDriverInfo* kDrivers[] = {
     kNone,  // VAdc
     kNone,  // temperature sensors
     &flash_driver,
-    kNone,  // GPIO interrupts
+    &gpioint_driver,
     &interrupt_controller_driver,
     &chip_info_driver,
     &chip_power_driver,
@@ -48,7 +50,7 @@ constexpr const DalDriverInfo* kDrivers[] = {
     &platform_info_driver,
     kNone,  // PWM
     &system_timer_driver,
-    kNone,  // pin control
+    &tlmm_driver,
     &vcs_driver,
 };
 
@@ -65,9 +67,9 @@ constexpr DalStringDevice kNames[] = {
     dal_named_device("/core/buses/icb/arb", kNone),
     dal_named_device("PWM_0", kNone),
     dal_named_device("SystemTimer", &system_timer_driver),
-    dal_named_device("TLMMPlatformIO_IDP", kNone),
-    dal_named_device("TLMMPlatformIO_CDP", kNone),
-    dal_named_device("TLMMPlatformIO_QRD", kNone),
+    dal_named_device("TLMMPlatformIO_IDP", &tlmm_driver),
+    dal_named_device("TLMMPlatformIO_CDP", &tlmm_driver),
+    dal_named_device("TLMMPlatformIO_QRD", &tlmm_driver),
     dal_named_device("VCS", &vcs_driver),
 };
 static_assert(dal_hashes_differ(kNames));

@@ -4,6 +4,8 @@
 #include "core/buses/uart/dxi_uart.h"
 #include "core/securemsm/trix/requests.h"
 #include "core/storage/dxi_fs/requests.h"
+#include "core/systemdrivers/gpioint/requests.h"
+#include "core/systemdrivers/tlmm/requests.h"
 
 // A component puts its handler here when it comes; until then the block answers as unclaimed. Row
 // numbers are bits of `kron_dxi_failures`.
@@ -11,8 +13,8 @@ const kron_dxi_block kDxiBlocks[] = {
     {dxi::kDiagnosticsIds, nullptr},
     {dxi::kTimerIds, nullptr},
     {dxi::kFileIds, dxi_fs_request},
-    {dxi::kPinIds, nullptr},
-    {dxi::kGpioInterruptIds, nullptr},
+    {dxi::kPinIds, dxi_tlmm_request},
+    {dxi::kGpioInterruptIds, dxi_gpioint_request},
     {dxi::kAdcIds, nullptr},
     {dxi::kSensorIds, nullptr},
     {dxi::kUartIds, dxi_uart_request},

@@ -43,7 +43,10 @@
 #include "core/storage/fs_diag/fs_diag.h"
 #include "core/systemdrivers/clock/clock.h"
 #include "core/systemdrivers/dal/dal.h"
+#include "core/systemdrivers/gpioint/gpioint.h"
+#include "core/systemdrivers/gpioint/mpmint.h"
 #include "core/systemdrivers/pm/rtc.h"
+#include "core/systemdrivers/tlmm/tlmm.h"
 #include "core/systemdrivers/vcs/vcs.h"
 #include "dataservices/iot_app/iot_app.h"
 #include "dataservices/netservice/start/start.h"
@@ -87,7 +90,7 @@ constexpr rcinit_info kGroup0[] = {
     rcinit_task<"dsr_isr_1">(4, 2048),  // by its owner
     rcinit_function<"core_cpu">(),
     rcinit_task<"sys_m_pcx">(20, 4096),
-    rcinit_function<"gpioint">(),
+    rcinit_function<"gpioint", gpioint_init>(),
     rcinit_function<"sio", serial_drivers_init>(),
     rcinit_function<"ipc_router", ipc_router_init>(),
     rcinit_function<"smsm", smsm_init>(),
@@ -95,11 +98,11 @@ constexpr rcinit_info kGroup0[] = {
     rcinit_task<"fs", fs_task>(145, 8192),
     rcinit_function<"pcx_fw", pcx_fw_init>(),
     rcinit_function<"dsm", dsm_init>(),
-    rcinit_function<"dxi_gpioint">(),
+    rcinit_function<"dxi_gpioint", dxi_gpioint>(),
     rcinit_function<"clk_regime", clk_regime_init>(),
-    rcinit_function<"mpmint">(),
+    rcinit_function<"mpmint", mpmint_init>(),
     rcinit_function<"sleep_init", sleep_init>(),
-    rcinit_function<"dxi_tlmm">(),
+    rcinit_function<"dxi_tlmm", dxi_tlmm>(),
     rcinit_function<"bam_drv", bam_drv_init>(),
     rcinit_function<"bam_dmux", bam_dmux_init>(),
     rcinit_function<"image_vers">(),

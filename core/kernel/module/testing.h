@@ -86,7 +86,7 @@ class Guest {
     std::uint32_t id() const { return instance_.id; }
 
     guest::Memory* memory = nullptr;
-    std::vector<dxi::Words> calls;   // of its routines
+    std::vector<dxi::Words> calls;  // of its routines
     std::function<void()> on_call;  // runs in the routine
 
     static std::int32_t serve(const dxi::Request& request) {

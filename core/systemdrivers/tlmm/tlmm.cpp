@@ -104,7 +104,8 @@ int TLMM_GetGpioId(DalDeviceHandle* handle, const char* name, std::uint16_t* id)
     const char* variant = handle->client->device->name;
     if (name == nullptr) return kDalFailure;
     const TlmmPinSetting* setting = named_pin(variant != nullptr ? variant : g.board->device, name);
-    return setting != nullptr ? allocate(__func__, tlmm_config(setting->word).pin, id) : kDalFailure;
+    return setting != nullptr ? allocate(__func__, tlmm_config(setting->word).pin, id)
+                              : kDalFailure;
 }
 
 int release_id(DalDeviceHandle*, std::uint16_t id, std::uint32_t pin) {
@@ -139,9 +140,10 @@ int TLMM_InitPlatformIO(DalDeviceHandle*) {
     if (const TlmmPlatformGroup* group = group_of_this_board()) {
         g.board = group;
     } else {
-        ulog_print(g.log,
-                   "TLMM_InitPlatformIO: No associated platform found.  Using default configs of %s.",
-                   g.board->device);
+        ulog_print(
+            g.log,
+            "TLMM_InitPlatformIO: No associated platform found.  Using default configs of %s.",
+            g.board->device);
     }
     Lock lock(g.mutex);
     for (const char* name : std::span(g.board->pins, g.board->pin_count)) {
@@ -164,7 +166,8 @@ int TLMM_DeviceInit(DalDeviceHandle*) {
 
     ULogFront_CreateLog(&g.log, "TLMM Log", kLogSize, 0, 0);
     ulog_header(g.log, "Content-Type: text/tagged-log-1.0;");
-    if (DalPropVar ports; DalSys_GetPropertyValue(g.properties, "tlmm_ports", 0, &ports) != kDalOk) {
+    if (DalPropVar ports;
+        DalSys_GetPropertyValue(g.properties, "tlmm_ports", 0, &ports) != kDalOk) {
         ulog_print(g.log, "TLMM_DeviceInit:  No TLMM port configurations found on this device.");
     }
     kron_pimutex_init(&g.mutex);

@@ -6,6 +6,7 @@
 // The network's calls are those of start/dxi_net.h, socket/dxi_socket.h and dns/dxi_dns.h in
 // dataservices/netservice, and of region.h here.
 // Objects of the secure world are reached by the calls of core/securemsm/trix/requests.h.
+// Pins and their interrupts are in core/systemdrivers: tlmm/dxi_tlmm.h and gpioint/dxi_gpioint.h.
 // The platform's files and buses are in core/storage/dxi_fs/dxi_fs.h, core/buses/uart/dxi_uart.h
 // and core/buses/spi/dxi_spi.h, as far as these name requests for them. Of the C library there are
 // the functions of memory.cpp; format.h makes texts.

@@ -38,8 +38,9 @@ TEST(BoardSteps, SetWhatIsMeasured) {
 }
 
 TEST(BoardSteps, RefuseWhatTheBoardLacks) {
-    for (const char* line : {"pin 80 high", "pin 5", "pin 5 up", "wire 5 5", "wire 5 80", "watch -1",
-                             "adc VBAT 1", "adc VBATT -1", "temperature 5 20", "temperature 0 126"}) {
+    for (const char* line :
+         {"pin 80 high", "pin 5", "pin 5 up", "wire 5 5", "wire 5 80", "watch -1", "adc VBAT 1",
+          "adc VBATT -1", "temperature 5 20", "temperature 0 126"}) {
         EXPECT_FALSE(step(line)) << line;
     }
 }
