@@ -8,6 +8,8 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <csignal>
+#include <cstdio>
 #include <filesystem>
 #include <functional>
 #include <initializer_list>
@@ -111,8 +113,14 @@ struct Start {
 class Module {
   public:
     explicit Module(const Folder& folder, const Start& start = {})
-        : folder_(folder.path), program_(words(start)), line_(port()) {}
-    ~Module() { std::filesystem::remove(port()); }
+        : folder_(folder.path), program_(words(start), {.log = folder_ / "log"}), line_(port()) {}
+    // Its log joins the test's output, where a sanitiser's report belongs.
+    ~Module() {
+        program_.end(SIGTERM);
+        std::fputs(log().c_str(), stderr);
+        std::filesystem::remove(folder_ / "log");
+        std::filesystem::remove(port());
+    }
 
     Program& program() { return program_; }
     Line& line() { return line_; }
@@ -129,7 +137,7 @@ class Module {
     std::string file(const char* path) const {
         return testing_host::read_file(folder_ / "flash/files" / path);
     }
-    std::string log() const { return testing_host::read_file(folder_ / "flash/log"); }
+    std::string log() const { return testing_host::read_file(folder_ / "log"); }
     [[nodiscard]] bool logs(std::string_view text) const {  // now or soon
         return testing_host::eventually([&] { return log().find(text) != std::string::npos; });
     }
