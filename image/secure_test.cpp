@@ -23,53 +23,36 @@ namespace {
 
 namespace fs = std::filesystem;
 
-std::string read(const fs::path& path) {
-    return (std::ostringstream() << std::ifstream(path).rdbuf()).str();
-}
-
-bool eventually(const std::function<bool()>& holds,
-                std::chrono::seconds longest = testing_image::kLongest) {
-    const auto end = testing_image::Clock::now() + longest;
-    while (!holds() && testing_image::Clock::now() < end) ::usleep(20'000);
-    return holds();
-}
+using testing_host::eventually;
+using testing_host::read_file;
 
 // What nobody has waited for yet is gone, too.
 bool is_gone(pid_t process) {
-    const std::string status = read("/proc/" + std::to_string(process) + "/status");
+    const std::string status = read_file("/proc/" + std::to_string(process) + "/status");
     return status.empty() || status.find("zombie") != status.npos;
 }
 
 class SecureWorld : public testing::Test {
   protected:
-    // With its standard error, the log, in a file.
     void start() {
-        module.reset();
-        const int own = ::dup(STDERR_FILENO);
-        const int log = ::open(log_path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_APPEND, 0644);
-        ::dup2(log, STDERR_FILENO);
         module.emplace(folder);
-        ::dup2(own, STDERR_FILENO);
-        ::close(own);
-        ::close(log);
-        ASSERT_TRUE(answers()) << read(log_path);
+        ASSERT_TRUE(answers());
     }
     bool answers() { return module->talk("AT\r", 9) == "AT\r\r\nOK\r\n"; }
 
     int lines(std::string_view text) const {
-        const std::string log = read(log_path);
+        const std::string log = module->log();
         int count = 0;
         for (auto at = log.find(text); at != log.npos; at = log.find(text, at + 1)) ++count;
         return count;
     }
     pid_t world() const {
         const std::string id = std::to_string(module->id());
-        return std::atoi(read("/proc/" + id + "/task/" + id + "/children").c_str());
+        return std::atoi(read_file("/proc/" + id + "/task/" + id + "/children").c_str());
     }
 
     void put(const std::string& path, const std::string& content) {
-        fs::create_directories((files / path).parent_path());
-        std::ofstream(files / path) << content;
+        testing_image::put(folder, path, content);
     }
     void trust(const fs::path& file) {
         const std::string command =
@@ -82,23 +65,22 @@ class SecureWorld : public testing::Test {
         start();
         module.reset();
         const std::string probe = secure::built_folder() + "/probe.mbn";
-        put("firmware/image/keyrix32.mbn", read(probe));
+        put("firmware/image/keyrix32.mbn", read_file(probe));
         trust(probe);
         put("nv/item_files/dnt/err/err_fatal_action", action);
-        put("mod/computer.bin", read(SECURE_COMPUTER_IMAGE));
-        put("mod/rebooter.bin", read(SECURE_REBOOTER_IMAGE));
+        put("mod/computer.bin", read_file(SECURE_COMPUTER_IMAGE));
+        put("mod/rebooter.bin", read_file(SECURE_REBOOTER_IMAGE));
         put("mod/appcfg.ini", std::string("[m2m]\nrun=1\n[exe]\nname=computer.bin\nrun=1\n") +
                                   (with_rebooter ? "[exe]\nname=rebooter.bin\nrun=1\n" : ""));
         start();
         if (with_rebooter) return;
-        ASSERT_TRUE(eventually([&] { return fs::exists(files / "mod/began"); })) << read(log_path);
+        ASSERT_TRUE(eventually([&] { return fs::exists(files / "mod/began"); }));
         ::usleep(200'000);
     }
 
     const testing_image::Folder folder;
     const fs::path flash = folder.path / "flash";
     const fs::path files = flash / "files";
-    const fs::path log_path = folder.path / "log";
     std::optional<testing_image::Module> module;
 };
 
@@ -127,7 +109,7 @@ TEST_F(SecureWorld, LoadsTheKeymasterUnlessItsImageIsChangedOrGone) {
     const fs::path image = files / "firmware/image/keyrix32.mbn";
 
     module.reset();
-    std::string changed = read(image);
+    std::string changed = read_file(image);
     changed.at(changed.size() / 2) ^= 1;
     std::ofstream(image) << changed;
     start();
@@ -141,7 +123,7 @@ TEST_F(SecureWorld, LoadsTheKeymasterUnlessItsImageIsChangedOrGone) {
 
 TEST_F(SecureWorld, ABareModuleRunsOnlyWithItsDigestInTheList) {
     const fs::path built = fs::path(HELLO_IMAGE).replace_extension("elf");
-    std::string hello = read(built);
+    std::string hello = read_file(built);
     const auto starts = [&] {
         module.reset();
         put("datatx/hello.elf", hello);
@@ -175,7 +157,7 @@ TEST_F(SecureWorld, ItsEndCostsOneLine) {
 TEST_F(SecureWorld, AnOrderlyResetClearsTheCookieAndReplacesIt) {
     start_computing("1", true);
     const pid_t old = world();
-    EXPECT_TRUE(eventually([&] { return lines("tabase is loaded") == 2; })) << read(log_path);
+    EXPECT_TRUE(eventually([&] { return lines("tabase is loaded") == 2; }));
     EXPECT_FALSE(fs::exists(flash / "ram_dump"));
     EXPECT_TRUE(is_gone(old));
 }

@@ -72,8 +72,8 @@ void give_up(const std::string& why) {
     std::abort();
 }
 
-bool eventually(const std::function<bool()>& condition) {
-    const auto end = Clock::now() + kLongest;
+bool eventually(const std::function<bool()>& condition, std::chrono::seconds longest) {
+    const auto end = Clock::now() + longest;
     while (!condition()) {
         if (Clock::now() > end) return false;
         std::this_thread::sleep_for(std::chrono::milliseconds(10));

@@ -21,8 +21,9 @@ constexpr auto kLongest = std::chrono::seconds(60);  // for anything, on a slow 
 
 [[noreturn]] void give_up(const std::string& why);
 
-// Asks again and again, in real time. False when it has not come true within `kLongest`.
-[[nodiscard]] bool eventually(const std::function<bool()>& condition);
+// Asks again and again, in real time. False when it has not come true in that time.
+[[nodiscard]] bool eventually(const std::function<bool()>& condition,
+                              std::chrono::seconds longest = kLongest);
 
 // A new folder that is removed with this object.
 struct Folder {
