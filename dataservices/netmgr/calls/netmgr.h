@@ -3,7 +3,7 @@
 //
 // The way through the folder: a client's thread sets parameters (parameters.cpp) and sends the
 // start or stop (service.cpp, links.cpp). The modem's answers and indications become commands
-// (modem.cpp) for the thread "netmgr_cmdq" and its state machines (exec.cpp). There they change the
+// (modem_*.cpp) for the thread "netmgr_cmdq" and its state machines (exec.cpp). There they change the
 // call (responses.cpp, indications.cpp) and the interface (interfaces.cpp), and the clients hear of
 // it (events.cpp). What all of them share stands in state.h.
 //
@@ -13,6 +13,7 @@
 #include <cstdint>
 
 #include "core/kernel/dxi/dxi.h"
+#include "core/mproc/pcx/pcx.h"
 #include "dataservices/netmgr/calls/records.h"
 
 // The body of the start-up task `netmgr_dss`. It registers `requests` for the data-call requests of
@@ -83,3 +84,11 @@ int netmgr_service_set_data_transfer_status(dss_handle handle, unsigned status);
 inline constexpr int kNetmgrFlowSuspended = -2;
 int netmgr_service_nipd_send(dss_handle handle, const void* data, std::uint32_t length,
                              unsigned exception);
+
+// ---- For other users of the modem's packet-data service
+
+// A client that is bound to the port's channel of the multiplexer; a `pcx_result`.
+std::int32_t pcx_client_wds_init_instance(const char* port, pcx_service_object service,
+                                          std::uint32_t instance, pcx_client_ind_cb indication,
+                                          void* data, pcx_os_params* params,
+                                          std::uint32_t timeout_ms, pcx_client_handle* out);

@@ -89,4 +89,14 @@ extern Hooks hooks;
 
 inline std::uint32_t random_word() { return hooks.random != nullptr ? hooks.random() : 0; }
 
+// A random word that is neither 0 nor taken. 0 after 100 draws: a source that fails gives only 0.
+template <class IsTaken>
+std::uint32_t draw_handle(IsTaken is_taken) {
+    for (int draws = 0; draws < 100; ++draws) {
+        const std::uint32_t drawn = random_word();
+        if (drawn != 0 && !is_taken(drawn)) return drawn;
+    }
+    return 0;
+}
+
 }  // namespace net

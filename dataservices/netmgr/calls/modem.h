@@ -1,0 +1,75 @@
+// The manager's side of five modem services: WDS (calls), NIPD (non-IP data), DFS (filters), WDA (the
+// links' data format) and DPM (the data port). A request that fails is logged here and answers false.
+// Indications and the answers to a start or stop come back as commands (exec.h).
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+
+#include "core/mproc/pcx/pcx.h"
+#include "dataservices/netmgr/calls/records.h"
+#include "platform/modem/idl/wda.h"
+#include "platform/modem/idl/wds.h"
+
+struct netmgr_link_info;
+
+int netmgr_dpm_init();  // returns when the port is open
+int netmgr_pcx_init();
+
+namespace netmgr {
+
+struct Call;
+using Link = netmgr_link_info;
+
+// ---- Clients; null when one cannot be opened. Closing takes null too.
+
+pcx_client_handle open_wds_client(Link& link);
+pcx_client_handle open_dfs_client(Link& link);
+pcx_client_handle open_nipd_client(Link& link);
+void close_client(pcx_client_handle client, int link);
+void close_dfs_client(pcx_client_handle client, int link);
+
+// ---- Calls
+
+// Both note their transaction in the call.
+bool send_start(Link& link, Call& call, wds_start_req& request);
+bool send_stop(Link& link, Call& call);
+enum class Abort { kTaken, kTooLate, kFailed };
+Abort abort_start(const Link& link, pcx_client_handle wds, std::uint32_t transaction);
+
+bool query_statistics(const Link& link, pcx_client_handle wds, dss_statistics* out);
+bool reset_statistics(const Link& link, pcx_client_handle wds);
+bool query_bearer(const Link& link, pcx_client_handle wds, std::uint32_t* number);
+bool query_ipv6_address(const Link& link, pcx_client_handle wds,
+                        std::optional<wds_ipv6_address>* first);
+bool send_transfer_status(const Link& link, pcx_client_handle wds, unsigned status);
+
+// Of a report or an answer; what it lacks is 0.
+template <class Message>
+dss_statistics statistics_of(const Message& in) {
+    return {in.packets_sent,   in.packets_received, in.bytes_sent,
+            in.bytes_received, in.sent_dropped,     in.received_dropped};
+}
+
+// ---- Filters and non-IP data
+
+bool bind_dfs(const Link& link, pcx_client_handle dfs, std::uint32_t version);
+bool add_filters(const Link& link, pcx_client_handle dfs, const dss_add_filters& request,
+                 dss_added_filters* response);
+bool remove_filters(const Link& link, pcx_client_handle dfs, const dss_remove_filters& request);
+
+bool register_for_downlink(const Link& link);
+bool bind_nipd(const Link& link);
+std::uint32_t query_non_ip_size(const Link& link);  // what a message holds, when the modem is silent
+// 0, -1 or `kNetmgrFlowSuspended`.
+int send_uplink(const Link& link, std::span<const std::uint8_t> data, bool is_exception);
+
+// ---- The format of the links' data
+
+bool set_data_format(const char* port);
+// The uplink's limits, 0 where the modem names none. Without `endpoint` those of the multiplexer.
+bool get_data_format(const char* port, const pcx_endpoint* endpoint, wda_limits* uplink);
+bool set_aggregation(const char* port, std::optional<std::uint8_t> flow_control);
+
+}  // namespace netmgr

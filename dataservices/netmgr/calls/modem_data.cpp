@@ -1,0 +1,117 @@
+// The services for filters and for non-IP data.
+#include <algorithm>
+#include <cstddef>
+
+#include "dataservices/netmgr/calls/asking.h"
+#include "platform/modem/idl/dfs.h"
+
+namespace netmgr {
+namespace {
+
+// The clients' records are the modem's messages.
+static_assert(offsetof(dss_add_filters, filters) == offsetof(dfs_add_filters_req, filters));
+static_assert(offsetof(dss_remove_filters, filters) == offsetof(dfs_remove_filters_req, filters));
+static_assert(offsetof(dss_added_filters, accepted) == offsetof(dfs_add_filters_resp, accepted));
+
+void on_dfs_indication(pcx_client_handle, std::uint32_t, void*, std::uint32_t, void* data) {
+    MSG(kMsgHigh, "Received DFS indication callback on link[%d]\n", static_cast<Link*>(data)->id);
+    MSG(kMsgHigh, "Handling of DFS indication callback not supported");
+}
+
+void on_nipd_indication(pcx_client_handle client, std::uint32_t message, void* buffer,
+                        std::uint32_t length, void* data) {
+    Link& link = *static_cast<Link*>(data);
+    if (message != kNipdDownlink) {
+        return MSG(kMsgHigh, "Ignoring NIPD indication[%d] received for link info[%p]", message, data);
+    }
+    Command command = new_message(netmgr_cmd::kNipdIndication, link, client, message);
+    if (command == nullptr) return;
+    const Owner<nipd_downlink_ind> decoded(make<nipd_downlink_ind>());
+    if (decoded == nullptr) {
+        return MSG(kMsgError, "Net manager NIPD allocating memory for decoding the DL data failed[%p]",
+                   decoded.get());
+    }
+    if (pcx::decode(client, message, buffer, length, decoded.get()) != kPcxOk) {
+        return MSG(kMsgError, "Decoding NIPD indication, msg[0x%x] handle[%p] failed!", message,
+                   client);
+    }
+    // Only the data waits in the queue: a burst of whole messages would take the heap.
+    command->downlink = {static_cast<std::uint8_t*>(allocate(decoded->data_count)),
+                         decoded->data_count};
+    if (command->downlink.data == nullptr) {
+        return MSG(kMsgError, "Net manager NIPD DL data allocation failed for link id[%d]", link.id);
+    }
+    std::copy_n(decoded->data, decoded->data_count, command->downlink.data);
+    if (!post(std::move(command))) {
+        MSG(kMsgError, "Posting NIPD indication, msg[0x%x] link info[%p] handle[%p] failed!", message,
+            data, client);
+    }
+}
+
+}  // namespace
+
+pcx_client_handle open_dfs_client(Link& link) {
+    return open_client(kDfsService, on_dfs_indication, &link);
+}
+
+pcx_client_handle open_nipd_client(Link& link) {
+    return open_client(kNipdService, on_nipd_indication, &link);
+}
+
+void close_dfs_client(pcx_client_handle client, int link) {
+    if (client == nullptr) return;
+    if (const std::int32_t status = pcx_client_release(client); status != kPcxOk) {
+        MSG(kMsgError, "Failed to release DFS clnt_hndl[%p] on link[%d] with error[%d]", client, link,
+            status);
+    }
+}
+
+bool bind_dfs(const Link& link, pcx_client_handle dfs, std::uint32_t version) {
+    dfs_bind_req request{};
+    request.family_present = 1;
+    request.family = version;
+    address_to(request, link.id);
+    return succeeded(ask(dfs, kDfsBind, request), "bind the DFS client", link.id);
+}
+
+bool add_filters(const Link& link, pcx_client_handle dfs, const dss_add_filters& request,
+                 dss_added_filters* response) {
+    return succeeded(ask(dfs, kDfsAddFilters, request, *response), "add filters", link.id);
+}
+
+bool remove_filters(const Link& link, pcx_client_handle dfs, const dss_remove_filters& request) {
+    return succeeded(ask(dfs, kDfsRemoveFilters, request), "remove filters", link.id);
+}
+
+bool register_for_downlink(const Link& link) {
+    return succeeded(ask(link.nipd, kNipdRegisterIndications, nipd_indication_register_req{1, 1}),
+                     "register for downlink data", link.id);
+}
+
+bool bind_nipd(const Link& link) {
+    nipd_bind_req request{};
+    address_to(request, link.id);
+    return succeeded(ask(link.nipd, kNipdBind, request), "bind the NIPD client", link.id);
+}
+
+std::uint32_t query_non_ip_size(const Link& link) {
+    constexpr std::uint32_t kMost = sizeof nipd_uplink_req::data;
+    nipd_capability_resp response{};
+    const bool told = succeeded(ask(link.nipd, kNipdGetCapability, NoRequest{}, response),
+                                "get the NIPD capability", link.id);
+    return told && response.interconnect_size_present ? std::min(response.interconnect_size, kMost)
+                                                      : kMost;
+}
+
+int send_uplink(const Link& link, std::span<const std::uint8_t> data, bool is_exception) {
+    const Owner<nipd_uplink_req> request(make<nipd_uplink_req>());
+    if (request == nullptr) return -1;
+    request->data_count = data.size();
+    std::ranges::copy(data, request->data);
+    request->mo_exception_present = request->mo_exception = is_exception;
+    const Answer answer = ask(link.nipd, kNipdUplink, *request);
+    if (succeeded(answer, "send non-IP data", link.id)) return 0;
+    return answer.error == kPcxErrorFlowSuspended ? kNetmgrFlowSuspended : -1;
+}
+
+}  // namespace netmgr

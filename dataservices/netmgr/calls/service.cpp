@@ -1,0 +1,147 @@
+// Start-up, handles, and the start and stop of their calls.
+#include <algorithm>
+
+#include "dataservices/netmgr/calls/exec.h"
+#include "dataservices/netservice/port/hooks.h"
+
+using namespace netmgr;
+
+namespace {
+
+bool start_parts() {
+    if (netmgr_dpm_init() != 0) {
+        MSG(kMsgError, "Failed to initialize the DPM module!");
+        return false;
+    }
+    if (netmgr_pcx_init() != 0) {
+        MSG(kMsgError, "Failed to initialize the net manager PCX module!");
+        return false;
+    }
+    if (netmgr_exec_init() != 0) {
+        MSG(kMsgError, "Failed to initialize the net manager executive control module!");
+        return false;
+    }
+    return true;
+}
+
+bool is_taken(dss_handle value) {
+    return std::ranges::any_of(netmgr_store_table, [=](const netmgr_hndl* handle) {
+        return handle != nullptr && handle->value == value;
+    });
+}
+
+bool may_start(const netmgr_hndl& handle) {
+    const wds_start_req& start = handle.start;
+    if (start.mo_exception_present && handle.exception == kDssNonIpException &&
+        start.extended_technology_present && start.extended_technology != kNonIpTechnology) {
+        MSG(kMsgError, "Invalid MO exception Non-IP data configuration for netmgr_hndl[%p]",
+            &handle);
+        return false;
+    }
+    if (handle.is_non_ip() && netmgr_nipd_is_match_link_up(&handle)) {
+        MSG(kMsgError, "Match NIPD link already up, no further NIPD call allowed");
+        return false;
+    }
+    return true;
+}
+
+// A release cannot fail: a family that the modem cannot be asked to stop, or has not answered about,
+// is ended here, and at the modem when its client goes.
+void let_go(netmgr_hndl& handle) {
+    netmgr_link_info* link = handle.link;
+    if (link == nullptr) return free_handle(&handle);
+    handle.release_pending = true;
+    for (const Family family : kFamilies) {
+        if (!link->is_called(family)) continue;
+        const Call& call = link->calls[family];
+        if (call.stop.pending || !stop_call(*link, family) || call.stop_wanted) {
+            end_call(*link, family);
+        }
+    }
+}
+
+}  // namespace
+
+void netmgr_dss(kron_dxi_handler requests, void (*ready)()) {
+    if (initialised) return MSG(kMsgHigh, "Net manager module is already initialized");
+    kron_dxi_register(dxi::kDataCallIds, requests);
+    create_lock();
+    start_events();
+    Locked locked;
+    ready();
+    initialised = start_parts();
+}
+
+int netmgr_service_get_data_srvc_hndl(netmgr_handle_request* request) {
+    if (!initialised) {
+        MSG(kMsgError, "Net manager module is not initialized yet");
+        return -1;
+    }
+    if (request == nullptr || request->client == nullptr) return -1;
+    Locked locked;
+    const auto slot = std::ranges::find(netmgr_store_table, nullptr);
+    if (slot == netmgr_store_table.end()) {
+        MSG(kMsgError, "Couldn't find a free store table slot.");
+        return -1;
+    }
+    const dss_handle value = net::draw_handle(is_taken);
+    if (value == 0) {
+        MSG(kMsgError, "No random number for a new handle");
+        return -1;
+    }
+    auto* handle = make<netmgr_hndl>();
+    if (handle == nullptr) {
+        MSG(kMsgError, "Net manager store object allocation failed.");
+        return -1;
+    }
+    handle->value = request->handle = request->client->handle = value;
+    handle->client = request->client;
+    *slot = handle;
+    return 0;
+}
+
+int netmgr_service_rel_data_srvc_hndl(dss_handle value) {
+    const int result = with_handle(value, [](netmgr_hndl& handle) {
+        let_go(handle);
+        return 0;
+    });
+    if (result == 0) wait_for_callback(value);
+    return result;
+}
+
+int netmgr_service_start_data_call(dss_handle value) {
+    return with_handle(value, [](netmgr_hndl& handle) {
+        if (handle.link != nullptr) {
+            MSG(kMsgHigh, "Link id[%d] already attached the netmgr_hndl[%p], call in progress",
+                handle.link->id, &handle);
+            return 0;
+        }
+        if (!may_start(handle)) return -1;
+        if (!start_calls(handle)) {
+            MSG(kMsgError, "Call bring up failed for netmgr_hndl[%p]", &handle);
+            return -1;
+        }
+        MSG(kMsgHigh, "Call bring up success for netmgr_hndl[%p]", &handle);
+        return 0;
+    });
+}
+
+int netmgr_service_stop_data_call(dss_handle value) {
+    return with_handle(value, [](netmgr_hndl& handle) {
+        if (!is_attached(handle)) return -1;
+        int result = 0;
+        for (const Family family : kFamilies) {
+            if (handle.link->is_called(family) && !stop_call(*handle.link, family)) result = -1;
+        }
+        return result;
+    });
+}
+
+int netmgr_nipd_register_callback(dss_handle value, dss_callback callback, void* user_data) {
+    return with_handle(value, [=](netmgr_hndl& handle) {
+        handle.client->nipd_callback = callback;
+        handle.client->nipd_user_data = user_data;
+        MSG(kMsgHigh, "Register NIPD callback success");
+        return 0;
+    });
+}

@@ -1,0 +1,79 @@
+#include "dataservices/netmgr/calls/state.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "core/memory/heap.h"
+
+std::array<netmgr_hndl*, kNetmgrHandles> netmgr_store_table;
+std::array<std::array<unsigned, 3>, netmgr::kLinks> netmgr_link_refs;
+
+int netmgr_nipd_is_match_link_up(const netmgr_hndl* handle) {
+    return std::ranges::any_of(netmgr::links(), [=](const netmgr_link_info* link) {
+        return link->owner != handle && link->is_up(netmgr::kNonIp) &&
+               std::strcmp(link->owner->start.apn, handle->start.apn) == 0;
+    });
+}
+
+namespace netmgr {
+namespace {
+
+kron_mutex_t service_lock;
+
+}  // namespace
+
+bool initialised;
+
+void create_lock() { kron_pimutex_init(&service_lock); }
+
+void lock() {
+    MSG(kMsgLow, "LOCK MUTEX %p", &service_lock);
+    kron_pimutex_lock(&service_lock);
+}
+
+void unlock() {
+    MSG(kMsgLow, "UNLOCK MUTEX %p", &service_lock);
+    kron_pimutex_unlock(&service_lock);
+}
+
+void* allocate(std::size_t size) {
+    void* block = heap::malloc(size);
+    MSG(kMsgLow, "Allocated memory at location[%p] of size[%d]", block, size);
+    return block;
+}
+
+void release(void* block) {
+    if (block == nullptr) return MSG(kMsgError, "Attempt to free NULL pointer");
+    MSG(kMsgLow, "Freeing memory at location[%p]", block);
+    heap::free(block);
+}
+
+netmgr_hndl* find_handle(dss_handle value) {
+    for (netmgr_hndl* handle : netmgr_store_table) {
+        if (handle != nullptr && handle->value == value && !handle->release_pending) return handle;
+    }
+    return nullptr;
+}
+
+void free_handle(netmgr_hndl* handle) {
+    *std::ranges::find(netmgr_store_table, handle) = nullptr;
+    handle->start = {};  // it holds the password
+    release(handle->client);
+    release(handle);
+}
+
+bool is_attached(const netmgr_hndl& handle) {
+    if (handle.link != nullptr) return true;
+    MSG(kMsgError, "Net manager handle[%p] attached to invalid link id[%d]", &handle, kNoLink);
+    return false;
+}
+
+bool is_connected(const netmgr_hndl& handle) {
+    if (!is_attached(handle)) return false;
+    const netmgr_link_info& link = *handle.link;
+    if (std::ranges::any_of(kFamilies, [&](Family each) { return link.is_up(each); })) return true;
+    MSG(kMsgError, "Net manager data call is not connected for link id[%d]", link.id);
+    return false;
+}
+
+}  // namespace netmgr

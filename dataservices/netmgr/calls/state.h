@@ -1,0 +1,204 @@
+// The records of the data-call manager. The service lock guards all of them; every function here and
+// in the other private headers is called with it held, unless it says otherwise.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <new>
+#include <ranges>
+#include <utility>
+
+#include "core/kernel/mutexes.h"
+#include "core/services/msg/msg.h"
+#include "dataservices/netmgr/calls/netmgr.h"
+#include "dataservices/netmgr/calls/modem.h"
+#include "platform/modem/idl/wds.h"
+
+struct netmgr_link_info;
+
+namespace netmgr {
+
+inline constexpr int kLinks = 4;
+inline constexpr int kNoLink = -1;
+inline constexpr const char* kDeviceNames[kLinks] = {"rmnet_data0", "rmnet_data1", "rmnet_data2",
+                                                     "rmnet_data3"};
+inline constexpr const auto& kPortNames = kDeviceNames;
+
+enum Family : std::uint8_t { kIpv4 = kDssIpv4Index, kIpv6 = kDssIpv6Index, kNonIp = kDssNonIpIndex };
+inline constexpr Family kFamilies[] = {kIpv4, kIpv6, kNonIp};
+inline constexpr Family kIpFamilies[] = {kIpv4, kIpv6};
+inline constexpr const char* kFamilyNames[] = {"IPv4", "IPv6", "Non IP"};
+inline constexpr std::uint8_t kVersions[] = {kDssIpv4, kDssIpv6, kDssNonIp};  // the modem's too
+
+// The second family of a dual-stack call. A non-IP call has none, and that of IPv4 is idle there.
+constexpr Family other(Family family) { return family == kIpv4 ? kIpv6 : kIpv4; }
+
+inline constexpr std::uint16_t kNonIpTechnology = 0x8884;
+inline constexpr std::uint32_t kUnknownTechnology = 0x7FFFFFFF;
+inline constexpr dss_end_reason kNoReason{-2, -1};
+
+struct Transaction {
+    static constexpr std::uint32_t kNone = 0xFFFFFFFF;
+    std::uint32_t id = kNone;
+    bool pending = false;
+};
+
+// One family of a link object.
+struct Call {
+    enum State : std::uint8_t { kIdle, kComingUp, kUp, kGoingDown };
+
+    pcx_client_handle wds = nullptr;
+    pcx_client_handle dfs = nullptr;  // of the IP families
+    State state = kIdle;
+    bool counted = false;      // it is one of the references in `netmgr_link_refs`
+    bool stop_wanted = false;  // as soon as the answer to the start tells what to stop
+    bool ending = false;       // the command that takes it down is on its way
+    Transaction start, stop;
+    // Where the framework puts the answers; their commands get copies.
+    wds_start_resp start_response{};
+    pcx_result_resp stop_response{};
+    std::uint32_t modem_handle = 0;
+    int result = 0;  // of the last start or stop: 0 or `kModemError`
+    std::uint32_t mtu = 0;
+    netmgr_addr_info addresses{};
+};
+inline constexpr int kModemError = -2;
+
+}  // namespace netmgr
+
+struct netmgr_hndl {
+    dss_handle value = 0;
+    dss_client_rec* client = nullptr;
+    netmgr_link_info* link = nullptr;  // from the start until the last family is down
+    std::uint8_t preference = 0;       // a `dss_ip_version`, from the first start on
+    std::uint8_t exception = kDssNoException;
+    std::int32_t technology = 0;
+    bool release_pending = false;  // its client has let go; it ends with its link object
+    wds_start_req start{};
+    std::array<dss_end_reason, 3> reasons{netmgr::kNoReason, netmgr::kNoReason, netmgr::kNoReason};
+
+    bool covers(netmgr::Family family) const {
+        return preference == netmgr::kVersions[family] ||
+               (preference == kDssDualStack && family != netmgr::kNonIp);
+    }
+    bool is_non_ip() const {
+        return (start.extended_technology_present &&
+                start.extended_technology == netmgr::kNonIpTechnology) ||
+               (start.family_present && start.family == kWdsNonIp);
+    }
+};
+
+// A handle's share in a link. Handles that use the same call have an object each.
+struct netmgr_link_info {
+    netmgr_hndl* owner = nullptr;
+    std::uint32_t serial = 0;  // tells it from an earlier one at the same address
+    int id = netmgr::kNoLink;  // until the modem has named it
+    const char* device_name = netmgr::kDeviceNames[0];
+    const char* port_name = netmgr::kPortNames[0];
+    bool non_ip = false;
+    std::uint8_t call_mode = 0;  // a bit for each family that is started and has not ended
+    std::uint32_t technology = netmgr::kUnknownTechnology;
+    std::array<netmgr::Call, 3> calls;
+    pcx_client_handle nipd = nullptr;
+
+    bool is_called(netmgr::Family family) const { return (call_mode >> family & 1) != 0; }
+    bool is_up(netmgr::Family family) const { return calls[family].state == netmgr::Call::kUp; }
+};
+
+// Null where a slot is free.
+extern std::array<netmgr_hndl*, kNetmgrHandles> netmgr_store_table;
+// By link and family: how many handles use that call.
+extern std::array<std::array<unsigned, 3>, netmgr::kLinks> netmgr_link_refs;
+
+// 1 when another handle has a non-IP call to the same APN up.
+int netmgr_nipd_is_match_link_up(const netmgr_hndl* handle);
+
+namespace netmgr {
+
+// ---- The service lock and memory; these need no lock
+
+void create_lock();
+void lock();
+void unlock();
+struct Locked {
+    Locked() { lock(); }
+    ~Locked() { unlock(); }
+    Locked(const Locked&) = delete;
+};
+struct Unlocked {
+    Unlocked() { unlock(); }
+    ~Unlocked() { lock(); }
+    Unlocked(const Unlocked&) = delete;
+};
+
+void* allocate(std::size_t size);  // null without memory
+void release(void* block);
+
+template <class T>
+T* make() {
+    void* block = allocate(sizeof(T));
+    return block == nullptr ? nullptr : new (block) T{};
+}
+struct Release {
+    void operator()(void* block) const { release(block); }
+};
+template <class T>
+using Owner = std::unique_ptr<T, Release>;
+
+// ---- Handles and link objects
+
+extern bool initialised;
+
+netmgr_hndl* find_handle(dss_handle value);  // null when there is none, or it was released
+void free_handle(netmgr_hndl* handle);
+
+inline auto links() {
+    return netmgr_store_table |
+           std::views::filter([](netmgr_hndl* handle) { return handle && handle->link; }) |
+           std::views::transform([](netmgr_hndl* handle) { return handle->link; });
+}
+
+// The frame of every client operation: takes the lock and gives `work` the handle.
+template <class Work>
+int with_handle(dss_handle value, Work work) {
+    if (!initialised) {
+        MSG(kMsgError, "Net manager module is not initialized yet");
+        return -1;
+    }
+    Locked locked;
+    if (netmgr_hndl* handle = find_handle(value)) return work(*handle);
+    MSG(kMsgError, "Invalid params, netmgr_hndl[%p]", reinterpret_cast<void*>(value));
+    return -1;
+}
+
+// Both log why not.
+bool is_attached(const netmgr_hndl& handle);
+bool is_connected(const netmgr_hndl& handle);
+
+// Makes the handle's link object with its modem clients, and sends the start requests.
+bool start_calls(netmgr_hndl& handle);
+bool stop_call(netmgr_link_info& link, Family family);
+
+// Gives the family's reference back and posts the command that takes it down.
+bool end_call(netmgr_link_info& link, Family family);
+// The family is idle again. When it was the last, the link object is freed, and a released handle
+// with it.
+void forget_call(netmgr_link_info& link, Family family);
+
+// ---- Packet counts by APN (statistics.cpp)
+
+void note_link_of_apn(const char* apn, int link);
+void note_link_gone(int link);
+void save_statistics(const netmgr_link_info& link, Family family, const dss_statistics& counts);
+
+// ---- Events (events.cpp)
+
+// In the command thread. Takes `data` over.
+void queue_event(const netmgr_link_info& link, dss_event event, dss_payload data = {});
+// These need no lock, and the last two must not hold it.
+void start_events();
+void deliver_events();
+void wait_for_callback(dss_handle handle);
+
+}  // namespace netmgr
