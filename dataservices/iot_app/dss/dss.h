@@ -57,7 +57,7 @@ int dxi_DSS_Add_MO_Exception_IPdata_Filters(dss_handle handle, const dss_add_fil
                                             dss_added_filters* response);
 int dxi_DSS_Remove_MO_Exception_IPdata_Filters(dss_handle handle,
                                                const dss_remove_filters* request);
-int dxi_DSS_Set_Data_Transfer_Status(dss_handle handle, std::uint8_t status);  // 0 to 2
+int dxi_DSS_Set_Data_Transfer_Status(dss_handle handle, std::uint32_t status);  // 0 to 2
 
 // ---- For the firmware only
 

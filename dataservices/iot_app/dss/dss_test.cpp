@@ -1,0 +1,381 @@
+// Data calls from the client's side, through the manager to the modem and the stack's interfaces.
+#include <gtest/gtest.h>
+
+#include <memory>
+
+#include "core/services/msg/testing.h"
+#include "dataservices/iot_app/dss/testing.h"
+#include "dataservices/netservice/start/dxi_net.h"
+
+namespace {
+
+using namespace testing_dss;
+using testing_kernel::sleep_ms;
+using testing_net::address_on;
+
+using Reason = std::pair<int, int>;
+
+ip_addr interface_address(int link = 0) { return net_if_get_by_index(link)->address; }
+
+ip_addr ipv4_of(const dss_address& address) {
+    const auto* b = address.bytes;
+    return address.valid ? net::ipv4(b[0], b[1], b[2], b[3]) : 0;
+}
+
+Reason reason_of(dss_handle call, std::uint8_t family = kDssIpv4Index) {
+    dss_end_reason reason{};
+    EXPECT_EQ(dxi_DSS_Get_Call_End_Reason(call, &reason, family), 0);
+    return {reason.type, reason.code};
+}
+
+std::uint32_t packets_sent(dss_handle call) {
+    dss_statistics counts{};
+    EXPECT_EQ(dxi_DSS_Get_Pkt_Stats(call, &counts), 0);
+    return counts.packets_sent;
+}
+
+// What the first call of all leaves for good is left out of the measure.
+std::uint32_t heap_at_rest() {
+    Call("internet").start();
+    settle();
+    return heap_used();
+}
+
+// The modem gives link 0 to the next call only when the earlier one has ended there.
+void expect_nothing_left(std::uint32_t heap_before) {
+    settle();
+    EXPECT_EQ(heap_used(), heap_before);
+    EXPECT_EQ(interface_address(), 0u);
+    Call next("ims");
+    EXPECT_EQ(next.start(), Events{1});
+    EXPECT_EQ(next.device(), "rmnet_data0");
+}
+
+TEST(DataCall, BringsAnInterfaceUpAndDown) {
+    run([] {
+        Call call("internet");
+        EXPECT_EQ(call.device(), "");
+        EXPECT_EQ(dxi_DSS_Stop_Data_Call(call), -1);
+        ASSERT_EQ(call.start(), Events{1});
+        EXPECT_EQ(call.start(), Events{}) << "it is attached already";
+        EXPECT_EQ(call.device(), "rmnet_data0");
+        EXPECT_EQ(interface_address(), address_on(0, 15));
+
+        std::uint8_t record[112];
+        ASSERT_EQ(dxi_DSS_Get_IP_Addr(call, reinterpret_cast<netmgr_addr_info*>(record), 1), 0);
+        const auto word = [&](int at) { return ByteReader(record + at, 4).be32(); };
+        EXPECT_TRUE(record[0] && record[32] && record[64] && !record[88]);
+        EXPECT_EQ(word(8), 0x0A00020Fu);
+        EXPECT_EQ(word(24), 0xFFFFFF00u);
+        EXPECT_EQ(word(40), 0x0A000202u);
+        EXPECT_EQ(word(72), 0x0A000203u);
+
+        std::uint32_t mtu = 0;
+        EXPECT_EQ(dxi_DSS_Get_Link_Mtu(call, &mtu), 0);
+        EXPECT_EQ(mtu, 1500u);
+        EXPECT_EQ(dxi_DSS_Get_Link_Mtu_per_family(call, kDssIpv6, &mtu), -1);
+        EXPECT_EQ(dss_wrap_get_bearer_tech(call), 14);
+        script("fail wds 0x91 94");
+        EXPECT_EQ(dxi_DSS_Get_Current_Data_Bearer_Tech(call, &mtu), 0) << "by the plain question";
+        EXPECT_EQ(dxi_DSS_Set_Data_Transfer_Status(call, 2), 0);
+        EXPECT_EQ(dxi_DSS_Set_Data_Transfer_Status(call, 3), -2);
+
+        EXPECT_EQ(call.stop(), Events{2});
+        EXPECT_EQ(interface_address(), 0u);
+        EXPECT_EQ(dss_wrap_get_ip_addr_count(call), 0u);
+    });
+}
+
+TEST(DataCall, TellsOfEachFamilyOfADualStackCall) {
+    run([] {
+        Call call("internet", kDssDualStack);
+        ASSERT_EQ(call.start(), (Events{1, 4}));
+        netmgr_addr_info records[3];
+        ASSERT_EQ(dxi_DSS_Get_IP_Addr(call, records, 3), 0);
+        EXPECT_EQ(ipv4_of(records[0].interface), address_on(0, 15));
+        EXPECT_EQ(records[1].interface.bytes[15], 0x15);
+        EXPECT_EQ(records[1].mask, 64u);
+        EXPECT_FALSE(records[2].interface.valid);
+        EXPECT_NE(net_if_find_ip6(testing_net::kModule6), nullptr);
+
+        script("send wds 0x22 010200010011010006");
+        EXPECT_EQ(call.events(), Events{5});
+        EXPECT_EQ(net_if_find_ip6(testing_net::kModule6), nullptr);
+        EXPECT_EQ(dss_wrap_get_ip_addr_count(call), 1u);
+        EXPECT_EQ(call.stop(), Events{2});
+
+        EXPECT_EQ(call.start(), (Events{1, 4}));
+        EXPECT_EQ(call.stop(), (Events{5, 2}));
+
+        script("call refuse 27");
+        EXPECT_EQ(call.start(), Events{1}) << "one family is enough";
+        EXPECT_EQ(reason_of(call), Reason(6, 27));
+        EXPECT_EQ(call.stop(), Events{2});
+    });
+}
+
+TEST(DataCall, IsSharedByTheHandlesOfOneApn) {
+    run([] {
+        const std::uint32_t before = heap_at_rest();
+        {
+            Call first("internet"), second("internet"), app("app");
+            ASSERT_EQ(first.start(), Events{1});
+            net_if_get_by_index(0)->mtu = 1400;
+            ASSERT_EQ(second.start(), Events{1});
+            EXPECT_EQ(net_if_get_by_index(0)->mtu, 1400u) << "not configured again";
+            EXPECT_EQ(ipv4_of(second.addresses().interface), address_on(0, 15));
+
+            EXPECT_EQ(first.stop(), Events{2});
+            EXPECT_EQ(interface_address(), address_on(0, 15));
+            EXPECT_EQ(first.start(), Events{1});
+            EXPECT_EQ(second.events(), Events{});
+
+            script("call drop 0 36");
+            for (Call* each : {&first, &second}) {
+                EXPECT_EQ(each->events(), Events{2});
+                EXPECT_EQ(reason_of(*each), Reason(6, 36));
+            }
+        }
+        expect_nothing_left(before);
+    });
+}
+
+TEST(DataCall, ASecondHandleMayJoinWhileTheFirstIsComingUp) {
+    run([] {
+        Call busy("app"), first("internet"), second("internet");
+        busy.hears = [](dss_event) { sleep_ms(1000); };  // the modem's answers pile up meanwhile
+        busy.start();
+        dxi_DSS_Start_Data_Call(first);
+        dxi_DSS_Start_Data_Call(second);
+        sleep_ms(1000);
+        EXPECT_EQ(first.events(), Events{1});
+        EXPECT_EQ(second.events(), Events{1});
+        EXPECT_EQ(second.device(), "rmnet_data1");
+        EXPECT_EQ(ipv4_of(second.addresses().interface), address_on(1, 15));
+        EXPECT_EQ(interface_address(0), address_on(0, 15));
+        EXPECT_EQ(interface_address(1), address_on(1, 15));
+    });
+}
+
+TEST(DataCall, AFailedStartIsToldOnlyToItsHandle) {
+    run([] {
+        const std::uint32_t before = heap_at_rest();
+        {
+            Call idle("internet"), single("nowhere"), dual("nowhere", kDssDualStack);
+            EXPECT_EQ(single.start(), Events{2});
+            EXPECT_EQ(reason_of(single), Reason(6, 33));
+            EXPECT_EQ(reason_of(single, kDssNonIpIndex), Reason(6, 33));
+            EXPECT_EQ(dual.start(), Events{2});
+            EXPECT_EQ(reason_of(dual, kDssIpv6Index), Reason(6, 33));
+            EXPECT_EQ(idle.events(), Events{});
+
+            script("fail wds 0xA2 48");
+            EXPECT_EQ(dxi_DSS_Start_Data_Call(idle), -1);
+            script("down dfs");
+            EXPECT_EQ(dxi_DSS_Start_Data_Call(idle), -1);
+            script("up dfs");
+        }
+        expect_nothing_left(before);
+    });
+}
+
+TEST(DataCall, CanBeStoppedBeforeItIsUp) {
+    run([] {
+        const std::uint32_t before = heap_at_rest();
+        {
+            Call call("internet");
+            script("late wds 0x20 5000");
+            EXPECT_EQ(call.start(), Events{});
+            EXPECT_EQ(call.stop(), Events{2}) << "aborted";
+            sleep_ms(6000);
+            EXPECT_EQ(call.events(), Events{});
+
+            // The modem has answered, but the manager's thread has not come to it yet.
+            Call busy("nowhere");
+            busy.hears = [](dss_event) { sleep_ms(2000); };
+            busy.start();
+            call.start();
+            EXPECT_EQ(call.stop(), Events{});
+            sleep_ms(2000);
+            EXPECT_EQ(call.events(), (Events{1, 2}));
+        }
+        expect_nothing_left(before);
+    });
+}
+
+class Release : public testing::TestWithParam<std::pair<const char*, const char*>> {};
+
+TEST_P(Release, EndsTheCallWhateverTheModemDoes) {
+    run([] {
+        const std::uint32_t before = heap_at_rest();
+        Call call("internet", kDssDualStack);
+        script(GetParam().first);
+        call.start();
+        script(GetParam().second);
+        EXPECT_EQ(call.release(), 0);
+        EXPECT_EQ(call.release(), -1);
+        EXPECT_EQ(call.events(), Events{});
+        expect_nothing_left(before);
+    });
+}
+INSTANTIATE_TEST_SUITE_P(DataCall, Release,
+                         testing::Values(std::pair("", ""), std::pair("", "fail wds 0x21 48"),
+                                         std::pair("lose wds 0x20", ""),
+                                         std::pair("fail dfs 0x21 48", ""),
+                                         std::pair("", "down wds\nup wds")));
+
+TEST(DataCall, ClientsMayStartStopAndReleaseInTheirCallback) {
+    run([] {
+        Call call("internet"), other("internet");
+        int ups = 0;
+        call.hears = [&](dss_event event) {
+            if (event == DSS_EVT_NET_NO_NET) dxi_DSS_Start_Data_Call(call);
+            if (event == DSS_EVT_NET_IS_CONN && ++ups == 1) dxi_DSS_Stop_Data_Call(call);
+        };
+        call.start();
+        settle();
+        EXPECT_EQ(ups, 2);
+
+        other.start();
+        call.hears = [&](dss_event) { other.release(); };
+        script("send wds 0x22 010200020111010004");
+        EXPECT_EQ(other.events(), Events{}) << "its event was waiting already";
+
+        bool returned = false;
+        call.hears = [&](dss_event) {
+            sleep_ms(1000);
+            returned = true;
+        };
+        script("call drop 0 36");
+        call.release();
+        EXPECT_TRUE(returned);
+    });
+}
+
+TEST(DataCall, FollowsAChangedAddress) {
+    run([] {
+        Call call("internet");
+        call.start();
+        script("send wds 0x22 010200020013040000010000140400C0000207");
+        EXPECT_EQ(call.events(), Events{3});
+        EXPECT_EQ(interface_address(), net::ipv4(192, 0, 2, 7));
+        EXPECT_EQ(ipv4_of(call.addresses().primary_dns), address_on(0, 3));
+
+        script("send wds 0x22 01020002001304000001000014040000000000");
+        EXPECT_EQ(call.events(), Events{2}) << "no interface can have that address";
+        EXPECT_EQ(call.start(), Events{1});
+    });
+}
+
+TEST(DataCall, CountsPacketsOverTheCallsOfAnApn) {
+    run([] {
+        Call call("internet"), watcher("internet");
+        for (std::uint32_t round = 1; round <= 2; ++round) {
+            call.start();
+            dxi_Net_Ping(testing_net::kGateway, 8);
+            EXPECT_EQ(packets_sent(call), round);
+            EXPECT_EQ(packets_sent(watcher), round);
+            call.stop();
+            EXPECT_EQ(packets_sent(call), round);
+        }
+        call.start();
+        EXPECT_EQ(dxi_DSS_Reset_Pkt_Stats(call), 0);
+        EXPECT_EQ(packets_sent(call), 0u);
+    });
+}
+
+TEST(DataCall, CarriesNonIpDataBesideTheNextLinksCall) {
+    run([] {
+        Call call("nidd", kDssNonIp), second("nidd", kDssNonIp), ip("internet");
+        ASSERT_EQ(call.start(), Events{1});
+        EXPECT_EQ(ip.start(), Events{1});
+        EXPECT_EQ(dxi_DSS_Start_Data_Call(second), -1);
+
+        const std::string data(1359, 'x');
+        EXPECT_EQ(dxi_DSS_Nipd_Send(call, data.data(), 1359, 0), -1);
+        EXPECT_EQ(dxi_DSS_Nipd_Send(ip, data.data(), 1, 0), -1);
+        EXPECT_EQ(dxi_DSS_Nipd_Send(call, data.data(), 1358, kDssNonIpException), 0);
+        EXPECT_EQ(call.events(), Events{6});
+        EXPECT_EQ(call.received, std::vector{data.substr(1)});
+        script("fail nipd 0x24 44");
+        EXPECT_EQ(dxi_DSS_Nipd_Send(call, data.data(), 1, 0), -20027);
+        EXPECT_EQ(call.stop(), Events{2});
+        EXPECT_EQ(interface_address(1), address_on(1, 15));
+    });
+}
+
+TEST(DataCall, PassesFiltersToTheModem) {
+    run([] {
+        Call call("internet");
+        call.start();
+        const auto add = std::make_unique<dss_add_filters>();
+        const auto added = std::make_unique<dss_added_filters>();
+        add->length = sizeof add->filters;
+        EXPECT_EQ(dxi_DSS_Add_MO_Exception_IPdata_Filters(call, add.get(), added.get()), 0);
+        EXPECT_EQ(added->accepted, 1u);
+        dss_remove_filters remove{.length = 4, .filters = {}};
+        EXPECT_EQ(dxi_DSS_Remove_MO_Exception_IPdata_Filters(call, &remove), 0);
+        remove.length = 1021;
+        EXPECT_EQ(dxi_DSS_Remove_MO_Exception_IPdata_Filters(call, &remove), -1);
+    });
+}
+
+TEST(DataCall, ChecksItsParametersAndNeverLogsThePassword) {
+    run([] {
+        const std::string longer(200, 'p'), longest_apn(150, 'a');
+        const struct {
+            int parameter, number;
+            const char* text;
+            int result;
+        } kCases[] = {
+            {0, 1, nullptr, -1},         {11, 1, nullptr, -1},
+            {2, 150, longer.data(), 0},  {2, 151, longer.data(), -1},
+            {2, 0, "", -1},              {2, 151, longest_apn.data(), 0},
+            {3, 128, longer.data(), -1}, {4, 127, longer.data(), 0},
+            {5, 4, nullptr, -1},         {7, 16, nullptr, 0},
+            {8, 2, nullptr, -1},         {9, 2, nullptr, -1},
+            {10, 3, nullptr, -1},        {2, 3, "application", 0},
+        };
+        std::string log;
+        testing_msg::capture(&log);
+        Call call("internet");
+        for (const auto& each : kCases) {
+            EXPECT_EQ(call.set(each.parameter, each.number, each.text), each.result)
+                << each.parameter << ", " << each.number;
+        }
+        EXPECT_EQ(call.start(), Events{1});
+        testing_msg::capture(nullptr);
+        EXPECT_NE(log.find("Add entry for APN name [app]"), std::string::npos);
+        EXPECT_EQ(log.find("pppp"), std::string::npos);
+    });
+}
+
+TEST(DataCall, HasTwentyHandlesAndNoneWithoutRandomNumbers) {
+    run([] {
+        const auto another = [] {
+            return dss_wrap_get_data_srvc_hndl([](dss_handle, void*, dss_event, dss_payload*) {}, nullptr);
+        };
+        dss_handle last = 0;
+        for (int i = 0; i < 20; ++i) ASSERT_NE(last = another(), 0u);
+        EXPECT_EQ(another(), 0u);
+        dxi_DSS_Rel_Data_Srvc_Hndl(last);
+        const auto random = std::exchange(net::hooks.random, nullptr);
+        EXPECT_EQ(another(), 0u);
+        net::hooks.random = random;
+        EXPECT_NE(another(), 0u);
+    });
+}
+
+TEST(DataCall, AHundredCallsLeaveNothingBehind) {
+    run([] {
+        const std::uint32_t before = heap_at_rest();
+        for (int i = 0; i < 100; ++i) {
+            Call call("internet", i % 4 == 0 ? kDssDualStack : kDssIpv4);
+            ASSERT_EQ(call.start().front(), 1) << i;
+            if (i % 2 == 0) call.stop();
+        }
+        expect_nothing_left(before);
+    });
+}
+
+}  // namespace
