@@ -32,6 +32,7 @@ void iotapp_pcx_wms_release();
 struct iotapp_pcx_listeners_type {
     void (*nas_status)(int has_service);                // `iot_dss`
     void (*notify)(const device_info_record& changed);  // device information
+    void (*notify_network)(bool has_service);           // likewise
     void (*sms_arrived)();                              // the LwM2M client, as the next one
     // The length of the payload, which is allocated for the caller, or -1.
     int (*sms_decode_msg)(const std::uint8_t* data, std::uint32_t length, std::uint8_t** payload,
@@ -105,7 +106,7 @@ int pcx_nas_get_network_time(std::uint8_t* daylight_saving);  // the time zone i
 char* iotapp_pcx_nas_get_mdn_info();
 // "RCCS", "EMMS", "TADV", "SERVING_PCI", "SERVING_EARFCN"
 std::int64_t iotapp_pcx_get_cell_loc_info(const char* name);
-// "RSRP" and "RSRQ" in tenths, "PCI", "EARFCN": of the first neighbour on the own LTE frequency.
+// "RSRP" and "RSRQ" in tenths, "PCI", "EARFCN": of the first cell measured on the own frequency.
 int nas_get_neighbour_intra_cell_measurement_info(const char* name);
 
 int iotapp_pcx_get_service_status();  // 1 with packet service, else 0

@@ -1,0 +1,87 @@
+// Network access: the client, and what its indications tell the listeners.
+#include "dataservices/iot_app/pcx/nas.h"
+
+IOTAPP_LOG_SOURCE("iotapp_pcx_nas");
+
+using namespace iotapp;
+
+namespace {
+
+void roaming_reported(const nas_system& system) {
+    if (!system.roaming_present) return IOTAPP_LOG(HIGH, "nas-ind: Roaming value is not set\n");
+    const bool roaming = static_cast<std::int8_t>(system.roaming) > 0;
+    if (!roaming && (system.roaming != 0 || !network.roaming)) return;
+    if (roaming) IOTAPP_LOG(HIGH, "In Roaming\n");
+    network.roaming = roaming;
+    notify_boolean(kInfoRoaming, roaming);
+}
+
+void system_reported(const nas_system_info_ind& in) {
+    const bool has_service = note_service(in);
+    const nas_system* system = system_of(in, network.serving_rat);
+    if (in.lte_mode_present) notify_text(kInfoLteMode, "%hd", static_cast<short>(in.lte_mode));
+    if (!in.lte_status_present && !in.gsm_status_present && !in.utran_status_present) {
+        return IOTAPP_LOG(HIGH, "No Valid service \n");
+    }
+    if (!has_service) return notify_service(false);
+
+    IOTAPP_LOG(HIGH, " Full Service : %d , Service domain :%d\n", kNasFullService, system->domain);
+    roaming_reported(*system);
+    if (system->plmn_present) {
+        notify_text(kInfoMcc, "%.3s", system->mcc);
+        notify_text(kInfoMnc, "%.*s", static_cast<int>(mnc_of(*system).size()), system->mnc);
+    }
+    if (system->cell_present) notify_text(kInfoCellId, "%u", system->cell);
+}
+
+void signal_reported(const nas_signal_info_ind& in) {
+    if (network.serving_rat == kRatLte && in.lte_present) {
+        notify_text(kInfoSignalStrength, "%hd", in.lte.rssi);
+        notify_text(kInfoSignalQuality, "%hd", in.lte.rsrq);
+    } else if (network.serving_rat == kRatGsm && in.gsm_rssi_present) {
+        notify_text(kInfoSignalStrength, "%hd", in.gsm_rssi);
+    } else if (network.serving_rat == kRatWcdma && in.utran_present) {
+        notify_text(kInfoSignalStrength, "%hd", in.utran.rssi);
+    }
+}
+
+void errors_reported(const nas_error_rate_ind& in) {
+    if (network.serving_rat != kRatGsm || !in.gsm_bit_errors_present) return;
+    notify_text(kInfoSignalQuality, "%d", in.gsm_bit_errors / kHundredths);
+}
+
+void on_indication(pcx_client_handle client, std::uint32_t message, void* buffer,
+                   std::uint32_t length, void*) {
+    const auto hand_to = [&]<class Indication>(void (*handler)(const Indication&)) {
+        if (const auto in = decode<Indication>(client, message, buffer, length)) handler(*in);
+    };
+    if (message == kNasSystemInfo) hand_to(system_reported);
+    if (message == kNasSignalInfo) hand_to(signal_reported);
+    if (message == kNasErrorRate) hand_to(errors_reported);
+}
+
+void ask_for_reports() {
+    constexpr std::uint16_t kSignalSetting = 10;
+    const nas_indication_register_req all{1, 1, 1, 1, 1, 1, 1, 1};
+    if (const int error = nas.ask(kNasRegisterIndications, all).error()) {
+        IOTAPP_LOG(ERROR, " Indication register request failed :%d", error);
+    } else {
+        IOTAPP_LOG(HIGH, "IOT_COMMON: Indication register request is success....!!!!\n");
+    }
+    if (const int error = nas.ask(kNasSetSignalReport, nas_signal_report_req{1, kSignalSetting}).error()) {
+        IOTAPP_LOG(ERROR, " Config_Sig_Info2 failed :%d", error);
+    } else {
+        IOTAPP_LOG(HIGH, "IOT_COMMON: Config_Sig_Info2 is success....!!!!\n");
+    }
+    // Indications tell only of changes, and a signal can be read only for the right technology.
+    network.serving_rat = kRatLte;
+    iotapp_pcx_get_service_status();
+}
+
+}  // namespace
+
+constinit Service iotapp::nas("NAS", kIotappLogName, on_indication, ask_for_reports);
+
+int iotapp_pcx_nas_init() { return nas.acquire(kNasService); }
+
+void iotapp_pcx_nas_release() { nas.release(); }

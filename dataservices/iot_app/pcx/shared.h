@@ -1,0 +1,106 @@
+// What the six clients have in common. Their state is changed without a lock, between two waits.
+#pragma once
+
+#include <new>
+#include <string_view>
+#include <type_traits>
+
+#include "core/memory/heap.h"
+#include "core/mproc/pcx/client.h"
+#include "dataservices/iot_app/log/log.h"
+#include "dataservices/iot_app/pcx/clients.h"
+
+namespace iotapp {
+
+inline constexpr std::uint32_t kModemWaitMs = 10'000;
+
+extern iotapp_network network;
+
+struct NoRequest {};
+
+// A response in the heap: some are larger than the caller's stack.
+template <class Response>
+class Answer {
+  public:
+    explicit operator bool() const { return status == kPcxOk && response->result == 0; }
+    const Response* operator->() const { return response.get(); }
+    const Response& operator*() const { return *response; }
+    // 0, the modem's error, or -1 when it has not answered.
+    int error() const { return *this ? 0 : status == kPcxOk ? static_cast<int>(response->error) : -1; }
+    int outcome() const { return *this ? 0 : -1; }
+
+    heap::Ptr<Response> response{static_cast<Response*>(heap::calloc(1, sizeof(Response)))};
+    std::int32_t status = kPcxNoMemory;
+};
+
+// One client, open while it has users.
+class Service {
+  public:
+    using Open = std::int32_t (*)(pcx_service_object service, std::uint32_t instance,
+                                  pcx_client_ind_cb indication, void* data, pcx_os_params* params,
+                                  std::uint32_t timeout_ms, pcx_client_handle* out);
+
+    // `opened` runs each time that the client has been opened.
+    constexpr Service(const char* name, const char* source, pcx_client_ind_cb indication,
+                      void (*opened)() = nullptr, Open open = pcx_client_init_instance)
+        : name_(name), source_(source), indication_(indication), opened_(opened), open_(open) {}
+
+    int acquire(pcx_service_object service, const char* caller = __builtin_FUNCTION());
+    void release();
+    void close();  // whoever uses it
+    pcx_client_handle handle() const { return handle_; }
+
+    template <class Response = pcx_result_resp, class Request = NoRequest>
+    Answer<Response> ask(std::uint32_t message, const Request& request = {},
+                         const char* caller = __builtin_FUNCTION()) const {
+        constexpr bool kEmpty = std::is_empty_v<Request>;
+        Answer<Response> answer;
+        answer.status = send(message, kEmpty ? nullptr : &request, kEmpty ? 0 : sizeof request,
+                             answer.response.get(), sizeof(Response), caller);
+        return answer;
+    }
+
+  private:
+    std::int32_t send(std::uint32_t message, const void* request, std::uint32_t request_size,
+                      void* response, std::uint32_t response_size, const char* caller) const;
+
+    const char* const name_;
+    const char* const source_;  // of its log lines
+    const pcx_client_ind_cb indication_;
+    void (*const opened_)();
+    const Open open_;
+    pcx_client_handle handle_ = nullptr;
+    unsigned users_ = 0;
+};
+
+// Null when it cannot be decoded.
+template <class Indication>
+heap::Ptr<Indication> decode(pcx_client_handle client, std::uint32_t message, const void* buffer,
+                             std::uint32_t length) {
+    heap::Ptr<Indication> decoded(static_cast<Indication*>(heap::malloc(sizeof(Indication))));
+    if (decoded && pcx::decode(client, message, buffer, length, decoded.get()) != kPcxOk) {
+        decoded.reset();
+    }
+    return decoded;
+}
+
+char* new_text(std::string_view text);  // null without memory
+
+// Sets an optional text of a request; false when it is null or too long.
+template <std::size_t Size>
+bool put_text(std::uint8_t& present, char (&to)[Size], const char* text) {
+    if (text == nullptr || std::string_view(text).size() >= Size) return false;
+    to[std::string_view(text).copy(to, Size)] = '\0';
+    present = 1;
+    return true;
+}
+
+inline bool is(const char* name, std::string_view wanted) { return name != nullptr && name == wanted; }
+
+// ---- To the listeners
+
+[[gnu::format(printf, 2, 3)]] void notify_text(device_info_id id, const char* format, ...);
+void notify_boolean(device_info_id id, bool value);
+void notify_service(bool has_service);
+
+}  // namespace iotapp

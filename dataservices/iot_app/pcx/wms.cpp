@@ -1,0 +1,121 @@
+// Short messages, for the LwM2M client's binding.
+#include "platform/modem/idl/wms.h"
+
+#include <algorithm>
+#include <optional>
+#include <utility>
+
+#include "dataservices/iot_app/pcx/shared.h"
+#include "platform/bytes/bytes.h"
+
+IOTAPP_LOG_SOURCE("iotapp_pcx_wms");
+
+using namespace iotapp;
+
+namespace {
+
+constexpr std::uint8_t kNoAcknowledgementDue = 1;
+constexpr std::size_t kLongestCentreRead = 20;
+
+iotapp_sms passed{false, kNoAcknowledgementDue, 0, 0, 0, {}};
+std::optional<wms_place> stored;
+
+// The coding refuses a message that is too long; this finds its length all the same.
+void log_if_too_long(ByteReader in) {
+    constexpr std::uint8_t kPassedTag = 0x11;
+    constexpr std::size_t kBeforeData = 7;
+    while (in.left() != 0 && in.ok()) {
+        const std::uint8_t tag = in.u8();
+        const std::size_t size = in.bytes(in.le16()).size();
+        if (tag != kPassedTag || size <= kBeforeData + sizeof passed.data) continue;
+        IOTAPP_LOG(ERROR, " trans_msg_ind.data_len cannot be > 255 : Current value is %d\n",
+                   static_cast<int>(size - kBeforeData));
+    }
+}
+
+void on_indication(pcx_client_handle client, std::uint32_t message, void* buffer,
+                   std::uint32_t length, void*) {
+    if (message != kWmsEventReport) return;
+    const auto in = decode<wms_event_report_ind>(client, message, buffer, length);
+    if (in == nullptr) return log_if_too_long({buffer, length});
+    if (!in->stored_present && !in->passed_present) return;
+    if (in->stored_present) stored = in->stored;
+    if (in->passed_present) {
+        const wms_passed_message& sms = in->passed;
+        passed = {true, sms.acknowledge, sms.transaction, sms.format,
+                  static_cast<std::uint8_t>(sms.data_count), {}};
+        std::copy_n(sms.data, sms.data_count, passed.data);
+    } else if (!passed.held) {
+        passed.acknowledge = kNoAcknowledgementDue;
+    }
+    if (iotapp_pcx_listeners.sms_arrived != nullptr) iotapp_pcx_listeners.sms_arrived();
+}
+
+constinit Service wms("WMS", kIotappLogName, on_indication);
+
+}  // namespace
+
+int iotapp_pcx_wms_init() { return wms.acquire(kWmsService); }
+
+void iotapp_pcx_wms_release() { wms.close(); }
+
+iotapp_sms iotapp_pcx_take_sms() {
+    const iotapp_sms copy = passed;
+    passed.held = false;
+    return copy;
+}
+
+int wms_set_mt_report() {
+    wms_event_report_req request{};
+    request.incoming_present = request.incoming = 1;
+    return wms.ask(kWmsEventReport, request).outcome();
+}
+
+int wms_send_mt_ack() {
+    constexpr std::uint8_t k3gppProtocol = 1;
+    if (wms.handle() == nullptr) {
+        IOTAPP_LOG(ERROR, "WMS Handle is not valid.\n");
+        return -1;
+    }
+    wms_acknowledge_req request{};
+    request.acknowledgement = {passed.transaction, k3gppProtocol, 1};
+    if (!wms.ask<wms_acknowledge_resp>(kWmsAcknowledge, request)) return -1;
+    IOTAPP_LOG(HIGH, "LWM2M_LOG: WMS mt_message ack sent.\n");
+    return 0;
+}
+
+int pcx_wms_raw_read_msg(std::uint8_t** payload) {
+    if (!stored) return -1;
+    wms_raw_read_req request{};
+    request.place = *stored;
+    request.message_mode_present = 1;
+    request.message_mode = kWmsMode3gpp;
+    const auto answer = wms.ask<wms_raw_read_resp>(kWmsRawRead, request);
+    const auto decode_sms = iotapp_pcx_listeners.sms_decode_msg;
+    if (!answer || decode_sms == nullptr) return -1;
+    // What is stored begins with the service centre's address, whatever is held meanwhile.
+    std::uint8_t* decoded = nullptr;
+    const int length = decode_sms(answer->message.data, answer->message.data_count, &decoded, false);
+    if (payload != nullptr) *payload = std::exchange(decoded, nullptr);
+    heap::free(decoded);
+    return length;
+}
+
+int wms_set_smsc_address(const char* text) {
+    if (text == nullptr) {
+        IOTAPP_LOG(ERROR, "No data available to request for setting the smsc address.");
+        return -1;
+    }
+    wms_set_centre_req request{};
+    if (std::uint8_t present; !put_text(present, request.digits, text)) {
+        IOTAPP_LOG(ERROR, "Too large SMSC address.");
+        return -1;
+    }
+    return wms.ask(kWmsSetCentre, request).outcome();
+}
+
+char* wms_get_smsc_address() {
+    const auto answer = wms.ask<wms_get_centre_resp>(kWmsGetCentre, wms_get_centre_req{});
+    if (!answer) return nullptr;
+    return new_text(std::string_view(answer->centre.digits).substr(0, kLongestCentreRead));
+}
