@@ -57,4 +57,12 @@ void device_info_notify_apps_record(const device_info_record* record);
 void device_info_notify_value(bool value);
 void device_info_notify_apps_value(bool value);
 
+// The battery's two values, -1 when they cannot be read. Whoever measures the battery fills this;
+// until then their ids answer -1.
+struct device_info_battery_type {
+    int (*status)();
+    int (*percent)();
+};
+extern device_info_battery_type device_info_battery;
+
 int register_dxi_device_info_txm2();  // init function

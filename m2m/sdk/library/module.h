@@ -5,6 +5,8 @@
 // backup and appmng, except what starts or joins these parts in the firmware: that does not link.
 // The network's calls are those of start/dxi_net.h, socket/dxi_socket.h and dns/dxi_dns.h in
 // dataservices/netservice, and of region.h here.
+// Data calls and device information are in dataservices/iot_app: dss/dss.h and
+// device_info/device_info.h.
 // Objects of the secure world are reached by the calls of core/securemsm/trix/requests.h.
 // Pins and their interrupts are in core/systemdrivers: tlmm/dxi_tlmm.h and gpioint/dxi_gpioint.h.
 // The platform's files and buses are in core/storage/dxi_fs/dxi_fs.h, core/buses/uart/dxi_uart.h
