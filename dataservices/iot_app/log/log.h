@@ -21,6 +21,12 @@ enum iotapp_log_level : std::uint32_t {
 #define IOTAPP_LOG(level, ...) \
     iotapp_log_msg(kIotappLogName, __LINE__, IOTAPP_LOG_##level, __VA_ARGS__)
 
+// The same for the platform's LwM2M client and what serves it: its lines begin with "LWM2M_LOG: ".
+#define LWM2M_LOG(level, ...) \
+    lwm2m_log_msg(kIotappLogName, __LINE__, IOTAPP_LOG_##level, __VA_ARGS__)
+
 // One debug message, cut at 511 characters.
 [[gnu::format(printf, 4, 5)]] void iotapp_log_msg(const char* file, std::uint32_t line,
                                                   std::uint32_t level, const char* format, ...);
+[[gnu::format(printf, 4, 5)]] void lwm2m_log_msg(const char* file, std::uint32_t line,
+                                                 std::uint32_t level, const char* format, ...);
