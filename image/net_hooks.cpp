@@ -2,9 +2,11 @@
 
 #include "core/securemsm/random/random.h"
 #include "dataservices/netservice/inet/inet.h"
+#include "dataservices/netservice/nonip/nonip.h"
 #include "dataservices/netservice/port/hooks.h"
 
 void net_hooks_install() {
     net::hooks.random = secure_random_u32;
     net::connect_sockets();
+    net_proto_register(nonip_protocol);
 }

@@ -48,12 +48,17 @@
 #include "core/systemdrivers/pm/rtc.h"
 #include "core/systemdrivers/tlmm/tlmm.h"
 #include "core/systemdrivers/vcs/vcs.h"
+#include "dataservices/iot_app/device_info/device_info.h"
+#include "dataservices/iot_app/dss/requests.h"
 #include "dataservices/iot_app/iot_app.h"
+#include "dataservices/netmgr/calls/netmgr.h"
 #include "dataservices/netservice/start/start.h"
 #include "image/serial_drivers.h"
 #include "m2m/m2mb/app/app.h"
 
 namespace {
+
+void data_calls_task() { netmgr_dss(dxi_DSS_Handler, rcinit_task_ready); }
 
 // One line a row.
 // clang-format off
@@ -184,7 +189,7 @@ constexpr rcinit_info kGroup3[] = {
     rcinit_function<"hbx_bridge", m2m_vsd_join_modem>(),
     rcinit_task<"hbx_bridge_task">(49, 8192),
     rcinit_task<"mqtt">(50, 16384),
-    rcinit_task<"netmgr_dss">(149, 8192),
+    rcinit_task<"netmgr_dss", data_calls_task>(149, 8192),
     rcinit_function<"dflog_app_start">(),
 };
 
@@ -192,7 +197,7 @@ constexpr rcinit_info kGroup4[] = {
     rcinit_function<"lwm2m_client_start">(),
     rcinit_function<"register_dxi_version_handler_txm", register_dxi_version_handler_txm>(),
     rcinit_task<"lwm2m_cmdq_task">(51, 16384),
-    rcinit_function<"register_dxi_device_info_txm2">(),
+    rcinit_function<"register_dxi_device_info_txm2", register_dxi_device_info_txm2>(),
 };
 
 constexpr rcinit_info kGroup6[] = {

@@ -51,12 +51,18 @@ bool any_open() {
 
 bool notifies(std::uint8_t id) {
     constexpr std::uint8_t kIds[] = {
-        kInfoSignalStrength,   kInfoMcc,
-        kInfoMnc,              kInfoCellId,
-        kInfoNetwork,          kInfoRoaming,
-        kInfoNetworkBearer,    kInfoSignalQuality,
-        kInfoFirstDataService, kInfoSecondDataService,
-        kInfoThirdDataService, kInfoLteMode,
+        kInfoSignalStrength,
+        kInfoMcc,
+        kInfoMnc,
+        kInfoCellId,
+        kInfoNetwork,
+        kInfoRoaming,
+        kInfoNetworkBearer,
+        kInfoSignalQuality,
+        kInfoFirstDataService,
+        kInfoSecondDataService,
+        kInfoThirdDataService,
+        kInfoLteMode,
     };
     return std::ranges::count(kIds, id) != 0;
 }
@@ -105,7 +111,8 @@ bool free_slot(device_info_handle handle) {
 }
 
 heap::Ptr<device_info_record> copy_of(const device_info_record& record) {
-    heap::Ptr<device_info_record> copy(static_cast<device_info_record*>(heap::malloc(sizeof record)));
+    heap::Ptr<device_info_record> copy(
+        static_cast<device_info_record*>(heap::malloc(sizeof record)));
     if (copy != nullptr) {
         *copy = record;
     } else {
@@ -223,8 +230,9 @@ int dxi_Device_Info_Get(std::uint8_t id, device_info_record* record) {
 int dxi_Device_Info_Set_Callback(std::uint8_t id, device_info_callback callback) {
     if (!notifies(id)) return kInfoOk;
     if (callback == nullptr) return kInfoFailed;
-    const auto place = std::ranges::find_if(
-        g.functions, [=](device_info_callback each) { return each == callback || each == nullptr; });
+    const auto place = std::ranges::find_if(g.functions, [=](device_info_callback each) {
+        return each == callback || each == nullptr;
+    });
     if (place == g.functions.end()) return kInfoFailed;
     *place = callback;
     return kInfoOk;
@@ -242,7 +250,8 @@ void device_info_notify_record(const device_info_record* record) {
 void device_info_notify_apps_record(const device_info_record* record) {
     for (const Slot slot : g.slots) {
         if (slot.callback == nullptr) continue;
-        if (const auto module = kron_module_of_callable(reinterpret_cast<std::uint32_t>(slot.callback))) {
+        if (const auto module =
+                kron_module_of_callable(reinterpret_cast<std::uint32_t>(slot.callback))) {
             tell_module(slot, module, *record);
         } else {
             tell_firmware(slot, *record);

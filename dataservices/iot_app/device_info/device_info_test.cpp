@@ -23,7 +23,8 @@ std::string read(std::uint8_t id) {
     if (record.type == kInfoText) return '"' + std::string(record.text, record.length) + '"';
     if (record.type == kInfoInteger) return std::to_string(record.integer);
     std::string list;
-    for (unsigned i = 0; i < record.list.count; ++i) list += std::to_string(record.list.values[i]) + ";";
+    for (unsigned i = 0; i < record.list.count; ++i)
+        list += std::to_string(record.list.values[i]) + ";";
     return list;
 }
 
@@ -32,11 +33,31 @@ TEST(DeviceInfo, ReadsWhatTheModemKnows) {
         EXPECT_EQ(read(1), "error -1") << "the clients are not open";
         device_info_clients_init();
         const std::pair<int, const char*> kValues[] = {
-            {1, R"("490154203237518")"}, {2, R"("001010123456789")"}, {4, R"("Brant")"},
-            {5, R"("NX510")"}, {6, "error -1"}, {8, "0"}, {9, R"("89882110000001234567")"},
-            {10, "-65"}, {11, "27447297"}, {13, R"("01")"}, {14, "1"}, {15, R"("15550001111")"},
-            {16, "1"}, {20, "error -2"}, {21, "101"}, {22, "-9"}, {23, "6300"}, {29, "1"}, {30, "0"},
-            {34, "7"}, {35, "6"}, {36, "error -2"}, {45, "error -2"}, {49, "2"}, {50, "error -1"},
+            {1, R"("490154203237518")"},
+            {2, R"("001010123456789")"},
+            {4, R"("Brant")"},
+            {5, R"("NX510")"},
+            {6, "error -1"},
+            {8, "0"},
+            {9, R"("89882110000001234567")"},
+            {10, "-65"},
+            {11, "27447297"},
+            {13, R"("01")"},
+            {14, "1"},
+            {15, R"("15550001111")"},
+            {16, "1"},
+            {20, "error -2"},
+            {21, "101"},
+            {22, "-9"},
+            {23, "6300"},
+            {29, "1"},
+            {30, "0"},
+            {34, "7"},
+            {35, "6"},
+            {36, "error -2"},
+            {45, "error -2"},
+            {49, "2"},
+            {50, "error -1"},
         };
         for (const auto& [id, value] : kValues) EXPECT_EQ(read(id), value) << id;
         for (const int id : {0, 3, 18, 19, 40, 41, 42, 43, 44, 47, 48}) {
@@ -91,13 +112,15 @@ TEST(DeviceInfo, TellsEachListenerOnce) {
         device_info_handle deaf, once;
         dxi_Device_Info_Init2(&deaf);
         dxi_Device_Info_Init2(&once);
-        const device_info_callback2 leave = [](device_info_handle own, const device_info_record* record) {
+        const device_info_callback2 leave = [](device_info_handle own,
+                                               const device_info_record* record) {
             listen<'h'>(record);
             if (record->id == kInfoNetwork) dxi_Device_Info_Release2(own);
         };
         EXPECT_EQ(dxi_Device_Info_Set_Callback2(deaf, 11, leave), 0);
         EXPECT_EQ(dxi_Device_Info_Set_Callback2(once, 10, leave), 0);
-        for (const auto each : {listen<'a'>, listen<'a'>, listen<'b'>, listen<'c'>, listen<'d'>, listen<'e'>}) {
+        for (const auto each :
+             {listen<'a'>, listen<'a'>, listen<'b'>, listen<'c'>, listen<'d'>, listen<'e'>}) {
             EXPECT_EQ(dxi_Device_Info_Set_Callback(17, each), 0);
         }
         EXPECT_EQ(dxi_Device_Info_Set_Callback(17, listen<'f'>), -1);
@@ -113,7 +136,8 @@ TEST(DeviceInfo, OpensAndReleasesWhileTheNetworkComesAndGoes) {
         for (int i = 0; i < 100; ++i) {
             device_info_handle handle;
             ASSERT_EQ(dxi_Device_Info_Init2(&handle), 0);
-            dxi_Device_Info_Set_Callback2(handle, 29, [](auto, const device_info_record*) { sleep_ms(20); });
+            dxi_Device_Info_Set_Callback2(handle, 29,
+                                          [](auto, const device_info_record*) { sleep_ms(20); });
             testing_modem::run(i % 2 == 0 ? "net none" : "net home");
             sleep_ms(i % 3 * 10);
             ASSERT_EQ(dxi_Device_Info_Release2(handle), 0);
@@ -129,7 +153,8 @@ bool is_through;
 std::int32_t serve_module(const dxi::Request& request) {
     static char of_the_firmware[2048];
     const std::uint32_t wish = request.words[0];
-    if (wish == caller::kFailedLine) ADD_FAILURE_AT("caller.cpp", static_cast<int>(request.words[1]));
+    if (wish == caller::kFailedLine)
+        ADD_FAILURE_AT("caller.cpp", static_cast<int>(request.words[1]));
     if (wish == caller::kRoam) testing_modem::run(request.words[1] ? "net roaming" : "net home");
     is_through |= wish == caller::kThrough;
     return wish == caller::kForeignCall ? firmwares_call : dxi::to_word(of_the_firmware);
@@ -145,7 +170,8 @@ TEST(DeviceInfo, AModuleCallsAndReadsAndLeavesAllToTheNext) {
         firmwares_call = of_the_firmware;
         std::ifstream file(CALLER_IMAGE, std::ios::binary);
         const std::vector<char> image(std::istreambuf_iterator<char>(file), {});
-        ASSERT_EQ(flash::replace(flash::Path("/caller.bin"), image.data(), image.size(), {.missing = true}),
+        ASSERT_EQ(flash::replace(flash::Path("/caller.bin"), image.data(), image.size(),
+                                 {.missing = true}),
                   fs_error::kNone);
         for (int life = 0; life < 2; ++life) {
             static modules::Instance instance;

@@ -1,6 +1,5 @@
 #include "dataservices/iot_app/device_info/requests.h"
 
-
 #include "core/kernel/dxi/block.h"
 #include "dataservices/iot_app/device_info/device_info.h"
 #include "dataservices/netservice/regions/regions.h"

@@ -1,5 +1,5 @@
-// The device-information requests of customer modules. Their arguments are those of the calls with a
-// handle in device_info.h.
+// The device-information requests of customer modules. Their arguments are those of the calls with
+// a handle in device_info.h.
 #pragma once
 
 #include <cstdint>

@@ -109,9 +109,11 @@ constexpr struct IntegerSource {
     const char* legend = nullptr;
 } kIntegers[] = {
     {kInfoBatteryStatus, battery<&device_info_battery_type::status>, nullptr, "Battery status",
-     "<Battery status value: 0- Over voltage   1- Low voltage   2- Battery missing   3-Good battery "
+     "<Battery status value: 0- Over voltage   1- Low voltage   2- Battery missing   3-Good "
+     "battery "
      "voltage> \n"},
-    {kInfoBatteryPercent, battery<&device_info_battery_type::percent>, nullptr, "Battery percentage"},
+    {kInfoBatteryPercent, battery<&device_info_battery_type::percent>, nullptr,
+     "Battery percentage"},
     {kInfoTimeZone, time_zone, nullptr, "Time zone"},
     {kInfoSignalStrength, signal, "4G Signal Strength", "4G signal strength"},
     {kInfoBaseStation, nas_get_ue_info, "Base Station ID", "Base station id"},
@@ -173,7 +175,9 @@ int read_profile_index(device_info_record& record) {
     if (record.type != kInfoText) return kInfoFailed;
     char apn[sizeof record.text + 1] = {};
     std::ranges::copy(record.text, apn);
-    const auto read = [](const char* key) -> std::int64_t { return iotapp_pcx_wds_get_profile_id(key); };
+    const auto read = [](const char* key) -> std::int64_t {
+        return iotapp_pcx_wds_get_profile_id(key);
+    };
     return read_integer({kInfoProfileIndex, read, apn, "Profile index"}, record);
 }
 
@@ -217,7 +221,8 @@ int device_info_read(std::uint8_t id, device_info_record* record) {
 
 int device_info_write(std::uint8_t id, std::uint32_t count, const std::uint32_t* values) {
     if (values == nullptr) return kInfoFailed;
-    if (id >= kInfoCiotMode && id <= kInfoAttach) return pcx_nas_set_sys_sel_pref(id, count, values);
+    if (id >= kInfoCiotMode && id <= kInfoAttach)
+        return pcx_nas_set_sys_sel_pref(id, count, values);
     if (id == kInfoPsmTimer || id == kInfoActiveTimer) return write_psm_timer(id, values[0]);
     return kInfoBadParameter;
 }

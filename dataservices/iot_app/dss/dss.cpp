@@ -132,7 +132,8 @@ int dxi_DSS_Get_IP_Addr_per_family(dss_handle handle, netmgr_addr_info* record,
 
 int dxi_DSS_Get_Link_Mtu(dss_handle handle, std::uint32_t* out) {
     if (handle == 0 || out == nullptr) return kDssBadParameter;
-    return outcome(netmgr_service_get_link_mtu(handle, out), "netmgr_service_get_link_mtu() failed");
+    return outcome(netmgr_service_get_link_mtu(handle, out),
+                   "netmgr_service_get_link_mtu() failed");
 }
 
 int dxi_DSS_Get_Link_Mtu_per_family(dss_handle handle, std::uint8_t family, std::uint32_t* out) {

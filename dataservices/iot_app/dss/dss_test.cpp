@@ -328,13 +328,20 @@ TEST(DataCall, ChecksItsParametersAndNeverLogsThePassword) {
             const char* text;
             int result;
         } kCases[] = {
-            {0, 1, nullptr, -1},         {11, 1, nullptr, -1},
-            {2, 150, longer.data(), 0},  {2, 151, longer.data(), -1},
-            {2, 0, "", -1},              {2, 151, longest_apn.data(), 0},
-            {3, 128, longer.data(), -1}, {4, 127, longer.data(), 0},
-            {5, 4, nullptr, -1},         {7, 16, nullptr, 0},
-            {8, 2, nullptr, -1},         {9, 2, nullptr, -1},
-            {10, 3, nullptr, -1},        {2, 3, "application", 0},
+            {0, 1, nullptr, -1},
+            {11, 1, nullptr, -1},
+            {2, 150, longer.data(), 0},
+            {2, 151, longer.data(), -1},
+            {2, 0, "", -1},
+            {2, 151, longest_apn.data(), 0},
+            {3, 128, longer.data(), -1},
+            {4, 127, longer.data(), 0},
+            {5, 4, nullptr, -1},
+            {7, 16, nullptr, 0},
+            {8, 2, nullptr, -1},
+            {9, 2, nullptr, -1},
+            {10, 3, nullptr, -1},
+            {2, 3, "application", 0},
         };
         std::string log;
         testing_msg::capture(&log);
@@ -353,7 +360,8 @@ TEST(DataCall, ChecksItsParametersAndNeverLogsThePassword) {
 TEST(DataCall, HasTwentyHandlesAndNoneWithoutRandomNumbers) {
     run([] {
         const auto another = [] {
-            return dss_wrap_get_data_srvc_hndl([](dss_handle, void*, dss_event, dss_payload*) {}, nullptr);
+            return dss_wrap_get_data_srvc_hndl([](dss_handle, void*, dss_event, dss_payload*) {},
+                                               nullptr);
         };
         dss_handle last = 0;
         for (int i = 0; i < 20; ++i) ASSERT_NE(last = another(), 0u);

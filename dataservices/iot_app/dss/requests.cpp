@@ -32,8 +32,10 @@ int release_handle(dss_handle handle) {
 }
 
 int set_parameter(dss_handle handle, std::uint8_t parameter, const dss_value* value) {
-    const bool is_text = parameter == kDssApn || parameter == kDssUserName || parameter == kDssPassword;
-    if (!is_text || value->number <= 0) return dxi_DSS_Set_Data_Call_Param(handle, parameter, value);
+    const bool is_text =
+        parameter == kDssApn || parameter == kDssUserName || parameter == kDssPassword;
+    if (!is_text || value->number <= 0)
+        return dxi_DSS_Set_Data_Call_Param(handle, parameter, value);
     if (!dxi_module_may_read(value->text, value->number)) return kDssBadParameter;
     char text[151];  // a longer one is refused by its length alone
     std::memcpy(text, value->text, std::min<std::size_t>(value->number, sizeof text));

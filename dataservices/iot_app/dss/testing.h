@@ -35,7 +35,9 @@ inline void script(const std::string& steps) {
 }
 
 // In the kernel, with the stack and the way to the modem started.
-inline void start_manager() { netmgr_dss(dxi_DSS_Handler, [] {}); }
+inline void start_manager() {
+    netmgr_dss(dxi_DSS_Handler, [] {});
+}
 
 inline void run(const std::function<void()>& body, hw::ClockMode clock = hw::ClockMode::kVirtual) {
     if (net::hooks.random == nullptr) {

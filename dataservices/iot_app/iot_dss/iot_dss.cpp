@@ -56,12 +56,14 @@ bool fill(iot_dss_call& call, const iot_dss_params& params) {
 }
 
 void clear(iot_dss_call& call) {
-    if (call.password != nullptr) std::fill_n(call.password.get(), std::strlen(call.password.get()), 0);
+    if (call.password != nullptr)
+        std::fill_n(call.password.get(), std::strlen(call.password.get()), 0);
     // The copies are freed behind the record's change: freeing may let others run.
     const iot_dss_call old = std::exchange(call, {});
 }
 
-bool set(const iot_dss_call& call, dss_parameter parameter, int number, const char* text = nullptr) {
+bool set(const iot_dss_call& call, dss_parameter parameter, int number,
+         const char* text = nullptr) {
     const dss_value value{text, number};
     return dxi_DSS_Set_Data_Call_Param(call.handle, parameter, &value) == kDssOk;
 }
@@ -84,7 +86,8 @@ void set_credentials(const iot_dss_call& call) {
     if (call.authentication != 0) {
         LWM2M_LOG(HIGH, "iot_dss : Setting authentication to %d\n", call.authentication);
         if (!set(call, kDssAuthentication, call.authentication)) {
-            IOTAPP_LOG(ERROR, "iot_dss : Setting authentication to %d failed\n", call.authentication);
+            IOTAPP_LOG(ERROR, "iot_dss : Setting authentication to %d failed\n",
+                       call.authentication);
         }
     }
     if (const char* user = call.user_name.get()) {
@@ -130,7 +133,8 @@ netmgr_addr_info* addresses_of(dss_handle handle, std::uint32_t* count) {
 dss_handle handle_of_apn(const char* apn, std::uint8_t family) {
     Lock lock(table.mutex);
     for (iot_dss_call& call : table.calls) {
-        if (!call.in_use || call.family != family || std::strcmp(call.apn.get(), apn) != 0) continue;
+        if (!call.in_use || call.family != family || std::strcmp(call.apn.get(), apn) != 0)
+            continue;
         LWM2M_LOG(HIGH, "iot_dss : APN matched with one of the existing contexts[0x%x]",
                   reinterpret_cast<std::uint32_t>(&call));
         return call.handle;
@@ -142,10 +146,12 @@ iot_dss_status note_event(iot_dss_call& call, dss_event event) {
     const char* name = event == DSS_EVT_NET_IS_CONN  ? "CONN"
                        : event == DSS_EVT_NET_NO_NET ? "NO_NET"
                                                      : "RECONFIG";
-    LWM2M_LOG(HIGH, "iot_dss : %s event received - APN(%s), hndl(%p), dss_hndl(%p), ip_family(%d)\n",
+    LWM2M_LOG(HIGH,
+              "iot_dss : %s event received - APN(%s), hndl(%p), dss_hndl(%p), ip_family(%d)\n",
               name, call.apn.get(), &call, as_pointer(call.handle), call.family);
     call.last_event = event;
-    if (event == DSS_EVT_NET_NO_NET) return call.stopped_on_request ? kIotDssStopped : kIotDssFailed;
+    if (event == DSS_EVT_NET_NO_NET)
+        return call.stopped_on_request ? kIotDssStopped : kIotDssFailed;
     if (event == DSS_EVT_NET_IS_CONN) {
         call.retry_timeout_s = call.last_retry_s = call.attempts = 0;
         call.stopped_on_request = false;
@@ -159,7 +165,8 @@ iot_dss_status note_event(iot_dss_call& call, dss_event event) {
 Table& iot_dss::table = storage.table;
 
 void iot_dss::report(iot_dss_call& call, std::uint32_t registration, iot_dss_status status) {
-    if (call.in_use && call.registration == registration) call.callback(&call, call.user_data, status);
+    if (call.in_use && call.registration == registration)
+        call.callback(&call, call.user_data, status);
 }
 
 void iot_dss_net_event_cb(dss_handle handle, void* record, dss_event event, dss_payload*) {

@@ -94,8 +94,8 @@ class Visit {
             return false;
         }
         LWM2M_LOG(HIGH,
-                  "iot_dss : Start Data Call - APN(%s), family(%d), hndl(0x%x), dss_hndl(%p)\n", apn,
-                  call_.family, reinterpret_cast<std::uint32_t>(&call_), as_pointer(handle_));
+                  "iot_dss : Start Data Call - APN(%s), family(%d), hndl(0x%x), dss_hndl(%p)\n",
+                  apn, call_.family, reinterpret_cast<std::uint32_t>(&call_), as_pointer(handle_));
         call_.start_requested = false;
         call_.last_retry_s = now;
         LWM2M_LOG(HIGH, "iot_dss : Last retry(%d) - APN(%s), family(%d), hndl(%p), dss_hndl(%p)\n",
@@ -164,7 +164,8 @@ std::uint32_t pass() {
 
 void work(void*) {
     timer_type timer{};
-    timer_def_osal(&timer, &timer_non_deferrable_group, kTimerNotifySignal, &table.signal, kTimeOver);
+    timer_def_osal(&timer, &timer_non_deferrable_group, kTimerNotifySignal, &table.signal,
+                   kTimeOver);
     for (std::uint32_t wait_s = kNoDeadline;; wait_s = pass()) {
         LWM2M_LOG(HIGH, "iot_dss : Signal wait for %u secs\n", wait_s);
         if (wait_s == 0) continue;

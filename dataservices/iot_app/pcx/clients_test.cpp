@@ -25,10 +25,16 @@ void run(const std::function<void()>& body) {
                                 iotapp_pcx_wds_init, iotapp_pcx_dsd_init, iotapp_pcx_wms_init}) {
             ASSERT_EQ(init(), 0);
         }
-        iotapp_pcx_listeners.nas_status = [](int status) { status ? told_by_dsd += "service " : told += "none "; };
+        iotapp_pcx_listeners.nas_status = [](int status) {
+            status ? told_by_dsd += "service " : told += "none ";
+        };
         iotapp_pcx_listeners.notify = [](const device_info_record& record) {
-            (record.id == kInfoNetworkBearer ? told_by_dsd : told) += std::to_string(record.id) + "=" +
-                    (record.type == kInfoText ? record.text : record.boolean ? "yes" : "no") + " ";
+            (record.id == kInfoNetworkBearer ? told_by_dsd : told) +=
+                std::to_string(record.id) + "=" +
+                (record.type == kInfoText ? record.text
+                 : record.boolean         ? "yes"
+                                          : "no") +
+                " ";
         };
         body();
     });
@@ -78,8 +84,8 @@ TEST(Clients, FollowTheServingTechnology) {
         script("set mnc 123\nset zone -4\nrat nb1");
         m2m_get_connectivity_info(&record, &missing);
         EXPECT_EQ(missing, 0u);
-        EXPECT_EQ(std::tuple(record.signal_strength, record.link_quality, record.cell_id, record.mcc,
-                             record.mnc),
+        EXPECT_EQ(std::tuple(record.signal_strength, record.link_quality, record.cell_id,
+                             record.mcc, record.mnc),
                   std::tuple(-65, -9, 27447297u, 1, 123));
         EXPECT_EQ(iotapp_pcx_network().lte_mode, kBearerNbIot);
         std::uint8_t summer;

@@ -68,7 +68,8 @@ void ask_for_reports() {
     } else {
         IOTAPP_LOG(HIGH, "IOT_COMMON: Indication register request is success....!!!!\n");
     }
-    if (const int error = nas.ask(kNasSetSignalReport, nas_signal_report_req{1, kSignalSetting}).error()) {
+    if (const int error =
+            nas.ask(kNasSetSignalReport, nas_signal_report_req{1, kSignalSetting}).error()) {
         IOTAPP_LOG(ERROR, " Config_Sig_Info2 failed :%d", error);
     } else {
         IOTAPP_LOG(HIGH, "IOT_COMMON: Config_Sig_Info2 is success....!!!!\n");

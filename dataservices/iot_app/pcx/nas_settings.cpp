@@ -116,14 +116,16 @@ int nas_set_edrx_params(std::uint8_t value) {
     request.paging_window = value >> 4;
     const int error = nas.ask(kNasSetEdrx, request).error();
     if (error == 0) return 0;
-    IOTAPP_LOG(ERROR, "Failed to get the response of setting the smsc address from pcx pcx_err = %d.",
+    IOTAPP_LOG(ERROR,
+               "Failed to get the response of setting the smsc address from pcx pcx_err = %d.",
                error);
     return -1;
 }
 
 int nas_get_edrx_params(std::uint8_t* value) {
     if (value == nullptr) return -1;
-    const auto answer = nas.ask<nas_get_edrx_resp>(kNasGetEdrx, for_current_mode<nas_get_edrx_req>());
+    const auto answer =
+        nas.ask<nas_get_edrx_resp>(kNasGetEdrx, for_current_mode<nas_get_edrx_req>());
     if (!answer) {
         IOTAPP_LOG(ERROR, "PCX error while fetching EDRX Parameters. error = %d", answer.error());
         return -1;

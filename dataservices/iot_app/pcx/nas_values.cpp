@@ -62,7 +62,8 @@ std::int64_t if_present(bool present, std::int64_t value) { return present ? val
 
 int nas_get_rxqual_gsm() {
     const auto answer = nas.ask<nas_error_rate_resp>(kNasGetErrorRate);
-    return answer && answer->gsm_bit_errors_present ? answer->gsm_bit_errors / kHundredths : kAbsent;
+    return answer && answer->gsm_bit_errors_present ? answer->gsm_bit_errors / kHundredths
+                                                    : kAbsent;
 }
 
 int nas_get_signal_strength(const char* name) {

@@ -26,7 +26,9 @@ class Answer {
     const Response* operator->() const { return response.get(); }
     const Response& operator*() const { return *response; }
     // 0, the modem's error, or -1 when it has not answered.
-    int error() const { return *this ? 0 : status == kPcxOk ? static_cast<int>(response->error) : -1; }
+    int error() const {
+        return *this ? 0 : status == kPcxOk ? static_cast<int>(response->error) : -1;
+    }
     int outcome() const { return *this ? 0 : -1; }
 
     heap::Ptr<Response> response{static_cast<Response*>(heap::calloc(1, sizeof(Response)))};
@@ -95,7 +97,9 @@ bool put_text(std::uint8_t& present, char (&to)[Size], const char* text) {
     return true;
 }
 
-inline bool is(const char* name, std::string_view wanted) { return name != nullptr && name == wanted; }
+inline bool is(const char* name, std::string_view wanted) {
+    return name != nullptr && name == wanted;
+}
 
 // ---- To the listeners
 

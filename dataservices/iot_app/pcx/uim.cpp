@@ -55,7 +55,8 @@ char* get_iccid_frm_physical_slot() {
 char* get_imsi_frm_physical_slot() {
     const auto file = read_file(kImsiFile, kApplicationPath);
     if (!file || file->content_count < 2) return nullptr;
-    const Bytes packed(file->content + 1, std::min<std::size_t>(file->content[0], file->content_count - 1));
+    const Bytes packed(file->content + 1,
+                       std::min<std::size_t>(file->content[0], file->content_count - 1));
     char digits[kLongestImsi];
     const std::string_view imsi = unpack(packed, 1, digits);
     return imsi.empty() ? nullptr : new_text(imsi.substr(0, imsi.find('F')));

@@ -28,8 +28,8 @@ constinit Service wds("WDS", kIotappLogName, on_indication, nullptr, [](auto... 
 // The index of the first profile that `matches`, or -1.
 template <class Matches>
 int find_profile(Matches matches, const char* caller = __builtin_FUNCTION()) {
-    const auto list =
-        wds.ask<wds_list_profiles_resp>(kWdsListProfiles, wds_list_profiles_req{1, k3gppProfile}, caller);
+    const auto list = wds.ask<wds_list_profiles_resp>(
+        kWdsListProfiles, wds_list_profiles_req{1, k3gppProfile}, caller);
     if (!list) return -1;
     for (const wds_listed_profile& listed : std::span(list->profiles, list->profiles_count)) {
         const auto profile = wds.ask<wds_read_profile_resp>(
@@ -69,7 +69,8 @@ void iotapp_pcx_wds_release() { wds.release(); }
 pcx_client_handle iotapp_pcx_wds_client() { return wds.handle(); }
 
 int iotapp_pcx_wds_get_profile_id(const char* apn) {
-    return find_profile([=](const auto& profile) { return profile.apn_present && is(apn, profile.apn); });
+    return find_profile(
+        [=](const auto& profile) { return profile.apn_present && is(apn, profile.apn); });
 }
 
 int wds_get_profile_by_apn(std::uint8_t apn_class) {

@@ -42,8 +42,12 @@ void on_indication(pcx_client_handle client, std::uint32_t message, void* buffer
     if (in->stored_present) stored = in->stored;
     if (in->passed_present) {
         const wms_passed_message& sms = in->passed;
-        passed = {true, sms.acknowledge, sms.transaction, sms.format,
-                  static_cast<std::uint8_t>(sms.data_count), {}};
+        passed = {true,
+                  sms.acknowledge,
+                  sms.transaction,
+                  sms.format,
+                  static_cast<std::uint8_t>(sms.data_count),
+                  {}};
         std::copy_n(sms.data, sms.data_count, passed.data);
     } else if (!passed.held) {
         passed.acknowledge = kNoAcknowledgementDue;
@@ -95,7 +99,8 @@ int pcx_wms_raw_read_msg(std::uint8_t** payload) {
     if (!answer || decode_sms == nullptr) return -1;
     // What is stored begins with the service centre's address, whatever is held meanwhile.
     std::uint8_t* decoded = nullptr;
-    const int length = decode_sms(answer->message.data, answer->message.data_count, &decoded, false);
+    const int length =
+        decode_sms(answer->message.data, answer->message.data_count, &decoded, false);
     if (payload != nullptr) *payload = std::exchange(decoded, nullptr);
     heap::free(decoded);
     return length;

@@ -23,9 +23,9 @@ template <class Request, class Response = pcx_result_resp>
 Answer ask(pcx_client_handle client, std::uint32_t message, const Request& request,
            Response&& response = {}) {
     constexpr bool kEmpty = std::is_empty_v<Request>;
-    const std::int32_t status =
-        pcx_client_send_msg_sync(client, message, kEmpty ? nullptr : &request,
-                                 kEmpty ? 0 : sizeof request, &response, sizeof response, kModemWaitMs);
+    const std::int32_t status = pcx_client_send_msg_sync(
+        client, message, kEmpty ? nullptr : &request, kEmpty ? 0 : sizeof request, &response,
+        sizeof response, kModemWaitMs);
     return {status, response.result, response.error};
 }
 

@@ -24,7 +24,7 @@ constexpr struct {
 constexpr struct {
     std::uint32_t rat_mask, options, number;
 } kPlain[] = {
-    {1, 0, 1}, {2, 0, 2}, {4, 8, 5},  {4, 0, 3},  {8, 8, 5},
+    {1, 0, 1},  {2, 0, 2}, {4, 8, 5},  {4, 0, 3},  {8, 8, 5},
     {8, 32, 5}, {8, 0, 4}, {16, 0, 5}, {32, 0, 6},
 };
 
@@ -45,7 +45,8 @@ std::uint32_t bearer_number(const wds_extended_bearer& bearer) {
 std::uint32_t bearer_number(const wds_current_bearer& bearer) {
     if (bearer.network != k3gpp2) return 0;
     for (const auto& row : kPlain) {
-        if (row.rat_mask == bearer.rat_mask && (row.options == 0 || row.options == bearer.so_mask)) {
+        if (row.rat_mask == bearer.rat_mask &&
+            (row.options == 0 || row.options == bearer.so_mask)) {
             return row.number;
         }
     }

@@ -15,7 +15,8 @@ TEST(Bearers, TheBestServiceOptionDecides) {
     for (const auto& [bearer, number] : extended) EXPECT_EQ(bearer_number(bearer), number);
 
     const std::pair<wds_current_bearer, std::uint32_t> plain[] = {
-        {{1, 4, 8}, 5}, {{1, 4, 9}, 3}, {{1, 8, 32}, 5}, {{1, 8, 0}, 4}, {{1, 3, 0}, 0}, {{0, 4, 0}, 0},
+        {{1, 4, 8}, 5}, {{1, 4, 9}, 3}, {{1, 8, 32}, 5},
+        {{1, 8, 0}, 4}, {{1, 3, 0}, 0}, {{0, 4, 0}, 0},
     };
     for (const auto& [bearer, number] : plain) EXPECT_EQ(bearer_number(bearer), number);
 }

@@ -1,4 +1,5 @@
-// Events wait until the command that caused them has run, and reach their clients with no lock held.
+// Events wait until the command that caused them has run, and reach their clients with no lock
+// held.
 #include <cstring>
 
 #include "core/kernel/module/module.h"
@@ -35,8 +36,8 @@ struct Receiver {
     void* user_data;
 };
 
-// Nothing between this look-up and the call lets another thread run, so no callback begins after its
-// handle's release.
+// Nothing between this look-up and the call lets another thread run, so no callback begins after
+// its handle's release.
 bool call(const Event& event, const Receiver& receiver, dss_payload* payload) {
     Lock calling(g.calling);
     if (find_handle(event.handle) == nullptr) return false;

@@ -113,8 +113,9 @@ constexpr stm2_machine kMachine{
 };
 
 constexpr const char* kInstanceNames[kInstances] = {
-    "NETMGR_SM[0]", "NETMGR_SM[1]", "NETMGR_SM[2]", "NETMGR_SM[3]", "NETMGR_SM[4]",  "NETMGR_SM[5]",
-    "NETMGR_SM[6]", "NETMGR_SM[7]", "NETMGR_SM[8]", "NETMGR_SM[9]", "NETMGR_SM[10]", "NETMGR_SM[11]"};
+    "NETMGR_SM[0]", "NETMGR_SM[1]", "NETMGR_SM[2]",  "NETMGR_SM[3]",
+    "NETMGR_SM[4]", "NETMGR_SM[5]", "NETMGR_SM[6]",  "NETMGR_SM[7]",
+    "NETMGR_SM[8]", "NETMGR_SM[9]", "NETMGR_SM[10]", "NETMGR_SM[11]"};
 
 constexpr auto kInstanceData = [] {
     std::array<stm2_instance_const, kInstances> all{};
@@ -154,7 +155,8 @@ void feed(netmgr_cmd& command) {
     const bool is_alive = std::ranges::any_of(links(), [&](const netmgr_link_info* link) {
         return link == command.link && link->serial == command.link_serial;
     });
-    if (!is_alive) return MSG(kMsgHigh, "Dropping command for released link info[%p]", command.link);
+    if (!is_alive)
+        return MSG(kMsgHigh, "Dropping command for released link info[%p]", command.link);
 
     const char* name = kEventNames[command.event];
     MSG_TEXT(kMsgMedium,
@@ -234,7 +236,8 @@ int netmgr_exec_put_cmd(netmgr_cmd* command) {
              "Enqueuing command with event name[%s] for link_id[%d] in v4state[%d]/v6state[%d]",
              name, link, state_of(link, kIpv4), state_of(link, kIpv6));
     if (ds_cmdq_enq(&queue, &command->header) == 0) return 0;
-    MSG_TEXT(kMsgError, "Enqueuing command with event name[%s] for link_id[%d] failed!", name, link);
+    MSG_TEXT(kMsgError, "Enqueuing command with event name[%s] for link_id[%d] failed!", name,
+             link);
     return -1;
 }
 

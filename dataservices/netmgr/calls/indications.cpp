@@ -29,7 +29,8 @@ bool take_address(netmgr_addr_info& to, Family family, const wds_packet_service_
 }
 
 bool take_gateway(netmgr_addr_info& to, Family family, const wds_packet_service_ind& in) {
-    if (family == kIpv6) return take(to.gateway, to.gateway_prefix, in.gateway6_present, in.gateway6);
+    if (family == kIpv6)
+        return take(to.gateway, to.gateway_prefix, in.gateway6_present, in.gateway6);
     if (in.mask_present) std::memcpy(&to.mask, in.mask, sizeof to.mask);
     return take(to.gateway, in.gateway_present, in.gateway);
 }

@@ -50,7 +50,8 @@ bool configure(const netmgr_link_info& link, Family family, bool again) {
         return true;
     }
     if (again) {
-        MSG(kMsgError, "Failed to re-configure link[%d] to bring-up IP family[%d]", link.id, family);
+        MSG(kMsgError, "Failed to re-configure link[%d] to bring-up IP family[%d]", link.id,
+            family);
     } else {
         MSG(kMsgError, "Failed to configure link[%d] to bring-up IP family[%d]", link.id, family);
     }

@@ -175,8 +175,8 @@ void forget_call(netmgr_link_info& link, Family family) {
     link.call_mode &= ~(1 << family);
     if (link.call_mode != 0) return;
 
-    MSG(kMsgHigh, "Releasing the link[%d], link_info[%p], as there are no calls associated", link.id,
-        &link);
+    MSG(kMsgHigh, "Releasing the link[%d], link_info[%p], as there are no calls associated",
+        link.id, &link);
     netmgr_hndl* handle = link.owner;
     if (link.id != kNoLink && netmgr_link_refs[link.id] == std::array<unsigned, 3>{}) {
         note_link_gone(link.id);

@@ -1,6 +1,6 @@
-// The manager's side of five modem services: WDS (calls), NIPD (non-IP data), DFS (filters), WDA (the
-// links' data format) and DPM (the data port). A request that fails is logged here and answers false.
-// Indications and the answers to a start or stop come back as commands (exec.h).
+// The manager's side of five modem services: WDS (calls), NIPD (non-IP data), DFS (filters), WDA
+// (the links' data format) and DPM (the data port). A request that fails is logged here and answers
+// false. Indications and the answers to a start or stop come back as commands (exec.h).
 #pragma once
 
 #include <cstdint>
@@ -61,7 +61,8 @@ bool remove_filters(const Link& link, pcx_client_handle dfs, const dss_remove_fi
 
 bool register_for_downlink(const Link& link);
 bool bind_nipd(const Link& link);
-std::uint32_t query_non_ip_size(const Link& link);  // what a message holds, when the modem is silent
+std::uint32_t query_non_ip_size(
+    const Link& link);  // what a message holds, when the modem is silent
 // 0, -1 or `kNetmgrFlowSuspended`.
 int send_uplink(const Link& link, std::span<const std::uint8_t> data, bool is_exception);
 

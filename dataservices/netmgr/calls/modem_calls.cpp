@@ -1,5 +1,5 @@
-// The packet-data service. Its callbacks run in the framework's thread and only post commands; their
-// link object is there as long as their client is.
+// The packet-data service. Its callbacks run in the framework's thread and only post commands;
+// their link object is there as long as their client is.
 #include <cstring>
 
 #include "dataservices/netmgr/calls/asking.h"
@@ -19,8 +19,8 @@ void discard(std::uint32_t message, const Link& link, pcx_client_handle client) 
         client);
 }
 
-void on_response(pcx_client_handle client, std::uint32_t message, void* response, std::uint32_t size,
-                 void* data, std::int32_t error) {
+void on_response(pcx_client_handle client, std::uint32_t message, void* response,
+                 std::uint32_t size, void* data, std::int32_t error) {
     if (error != kPcxOk || response == nullptr || data == nullptr) {
         return MSG(kMsgError, "Discarding async response, msg[0x%x], handle[%p]", message, client);
     }
@@ -127,8 +127,8 @@ template <class Request, class Response>
 std::int32_t send_async(Link& link, pcx_client_handle wds, std::uint32_t message,
                         const Request& request, Response& response, Transaction& transaction) {
     const std::int32_t status =
-        pcx_client_send_msg_async(wds, message, &request, sizeof request, &response, sizeof response,
-                                  on_response, &link, &transaction.id);
+        pcx_client_send_msg_async(wds, message, &request, sizeof request, &response,
+                                  sizeof response, on_response, &link, &transaction.id);
     transaction.pending = status == kPcxOk;
     if (!transaction.pending) transaction.id = Transaction::kNone;
     return status;
@@ -157,7 +157,8 @@ void close_client(pcx_client_handle client, int link) {
 
 bool send_start(Link& link, Call& call, wds_start_req& request) {
     add_defaults(request);
-    const auto status = send_async(link, call.wds, kWdsStart, request, call.start_response, call.start);
+    const auto status =
+        send_async(link, call.wds, kWdsStart, request, call.start_response, call.start);
     if (status == kPcxOk) return true;
     MSG(kMsgError,
         "Failed to start network interface for link info[%p] with error[%d] and response[%d/%d]",
@@ -166,26 +167,29 @@ bool send_start(Link& link, Call& call, wds_start_req& request) {
 }
 
 bool send_stop(Link& link, Call& call) {
-    const auto status =
-        send_async(link, call.wds, kWdsStop, wds_stop_req{call.modem_handle}, call.stop_response, call.stop);
+    const auto status = send_async(link, call.wds, kWdsStop, wds_stop_req{call.modem_handle},
+                                   call.stop_response, call.stop);
     return succeeded({status, 0, 0}, "stop network interface", link.id);
 }
 
 Abort abort_start(const Link& link, pcx_client_handle wds, std::uint32_t transaction) {
-    const Answer answer = ask(wds, kWdsAbort, wds_abort_req{static_cast<std::uint16_t>(transaction)});
+    const Answer answer =
+        ask(wds, kWdsAbort, wds_abort_req{static_cast<std::uint16_t>(transaction)});
     if (answer.status == kPcxOk && answer.error == kPcxErrorNothingToAbort) return Abort::kTooLate;
     return succeeded(answer, "abort the start", link.id) ? Abort::kTaken : Abort::kFailed;
 }
 
 bool query_statistics(const Link& link, pcx_client_handle wds, dss_statistics* out) {
     wds_get_statistics_resp response{};
-    const Answer answer = ask(wds, kWdsGetStatistics, wds_get_statistics_req{kAllCounters}, response);
+    const Answer answer =
+        ask(wds, kWdsGetStatistics, wds_get_statistics_req{kAllCounters}, response);
     *out = statistics_of(response);
     return succeeded(answer, "get packet statistics", link.id);
 }
 
 bool reset_statistics(const Link& link, pcx_client_handle wds) {
-    return succeeded(ask(wds, kWdsResetStatistics, NoRequest{}), "reset packet statistics", link.id);
+    return succeeded(ask(wds, kWdsResetStatistics, NoRequest{}), "reset packet statistics",
+                     link.id);
 }
 
 bool query_bearer(const Link& link, pcx_client_handle wds, std::uint32_t* number) {

@@ -22,13 +22,15 @@ void on_nipd_indication(pcx_client_handle client, std::uint32_t message, void* b
                         std::uint32_t length, void* data) {
     Link& link = *static_cast<Link*>(data);
     if (message != kNipdDownlink) {
-        return MSG(kMsgHigh, "Ignoring NIPD indication[%d] received for link info[%p]", message, data);
+        return MSG(kMsgHigh, "Ignoring NIPD indication[%d] received for link info[%p]", message,
+                   data);
     }
     Command command = new_message(netmgr_cmd::kNipdIndication, link, client, message);
     if (command == nullptr) return;
     const Owner<nipd_downlink_ind> decoded(make<nipd_downlink_ind>());
     if (decoded == nullptr) {
-        return MSG(kMsgError, "Net manager NIPD allocating memory for decoding the DL data failed[%p]",
+        return MSG(kMsgError,
+                   "Net manager NIPD allocating memory for decoding the DL data failed[%p]",
                    decoded.get());
     }
     if (pcx::decode(client, message, buffer, length, decoded.get()) != kPcxOk) {
@@ -39,12 +41,13 @@ void on_nipd_indication(pcx_client_handle client, std::uint32_t message, void* b
     command->downlink = {static_cast<std::uint8_t*>(allocate(decoded->data_count)),
                          decoded->data_count};
     if (command->downlink.data == nullptr) {
-        return MSG(kMsgError, "Net manager NIPD DL data allocation failed for link id[%d]", link.id);
+        return MSG(kMsgError, "Net manager NIPD DL data allocation failed for link id[%d]",
+                   link.id);
     }
     std::copy_n(decoded->data, decoded->data_count, command->downlink.data);
     if (!post(std::move(command))) {
-        MSG(kMsgError, "Posting NIPD indication, msg[0x%x] link info[%p] handle[%p] failed!", message,
-            data, client);
+        MSG(kMsgError, "Posting NIPD indication, msg[0x%x] link info[%p] handle[%p] failed!",
+            message, data, client);
     }
 }
 
@@ -61,8 +64,8 @@ pcx_client_handle open_nipd_client(Link& link) {
 void close_dfs_client(pcx_client_handle client, int link) {
     if (client == nullptr) return;
     if (const std::int32_t status = pcx_client_release(client); status != kPcxOk) {
-        MSG(kMsgError, "Failed to release DFS clnt_hndl[%p] on link[%d] with error[%d]", client, link,
-            status);
+        MSG(kMsgError, "Failed to release DFS clnt_hndl[%p] on link[%d] with error[%d]", client,
+            link, status);
     }
 }
 

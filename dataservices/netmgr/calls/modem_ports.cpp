@@ -113,8 +113,8 @@ bool get_data_format(const char* port, const pcx_endpoint* endpoint, wda_limits*
     wda_data_format_resp response{};
     if (!exchange(kWdaGetDataFormat, request, response, "get the data format")) return false;
     MSG_TEXT(kMsgHigh,
-             "Modem responded with WDA data format : dev=%s, ll_prot=%d, qos=%d, ul=%d, dl=%d\n", port,
-             response.link_protocol, response.qos_format, response.uplink_aggregation,
+             "Modem responded with WDA data format : dev=%s, ll_prot=%d, qos=%d, ul=%d, dl=%d\n",
+             port, response.link_protocol, response.qos_format, response.uplink_aggregation,
              response.downlink_aggregation);
     *uplink = response.uplink;
     return true;
@@ -125,7 +125,8 @@ bool set_aggregation(const char* port, std::optional<std::uint8_t> flow_control)
                                           kMultiplexer};
     wda_aggregation_resp response{};
     if (!exchange(kWdaSetAggregation, request, response, "set the aggregation")) return false;
-    if (!flow_control || (response.flow_control_present && response.flow_control == *flow_control)) {
+    if (!flow_control ||
+        (response.flow_control_present && response.flow_control == *flow_control)) {
         return true;
     }
     MSG_TEXT(kMsgError, "Modem rejected MUXAG settings and responded with dev=%s, ibfc=%d", port,

@@ -3,9 +3,9 @@
 //
 // The way through the folder: a client's thread sets parameters (parameters.cpp) and sends the
 // start or stop (service.cpp, links.cpp). The modem's answers and indications become commands
-// (modem_*.cpp) for the thread "netmgr_cmdq" and its state machines (exec.cpp). There they change the
-// call (responses.cpp, indications.cpp) and the interface (interfaces.cpp), and the clients hear of
-// it (events.cpp). What all of them share stands in state.h.
+// (modem_*.cpp) for the thread "netmgr_cmdq" and its state machines (exec.cpp). There they change
+// the call (responses.cpp, indications.cpp) and the interface (interfaces.cpp), and the clients
+// hear of it (events.cpp). What all of them share stands in state.h.
 //
 // The calls answer 0 or -1. They may wait for the modem, up to ten seconds a request.
 #pragma once

@@ -17,7 +17,8 @@ int with_link(dss_handle value, Work work) {
 }
 
 pcx_client_handle client_of(const netmgr_link_info& link) {
-    return link.calls[*std::ranges::find_if(kFamilies, [&](Family f) { return link.is_up(f); })].wds;
+    return link.calls[*std::ranges::find_if(kFamilies, [&](Family f) { return link.is_up(f); })]
+        .wds;
 }
 
 bool has_address(const netmgr_link_info& link, Family family) {
@@ -133,7 +134,8 @@ int netmgr_service_get_link_mtu(dss_handle handle, std::uint32_t* out) {
     });
 }
 
-int netmgr_service_get_link_mtu_per_family(dss_handle handle, unsigned version, std::uint32_t* out) {
+int netmgr_service_get_link_mtu_per_family(dss_handle handle, unsigned version,
+                                           std::uint32_t* out) {
     return with_link(handle, [=](const netmgr_link_info& link) {
         const Family* family = family_of_version(version);
         return family != nullptr && give_mtu(mtu_of(link, *family), out);
@@ -174,7 +176,8 @@ int netmgr_service_nipd_send(dss_handle value, const void* data, std::uint32_t l
         const std::uint32_t mtu = mtu_of(link, kNonIp);
         if (mtu == 0 || length > mtu) {
             MSG(kMsgError,
-                "Net manager non-ip payload data size (%d) is greater than the allowed MTU size(%d) "
+                "Net manager non-ip payload data size (%d) is greater than the allowed MTU "
+                "size(%d) "
                 "for link id[%d]",
                 length, mtu, link.id);
             return -1;

@@ -45,19 +45,21 @@ bool bind(netmgr_link_info& link, Family family) {
     return false;
 }
 
-// The first user of a call has its interface configured. A later one is up at once, or together with
-// the first.
+// The first user of a call has its interface configured. A later one is up at once, or together
+// with the first.
 bool join_call(netmgr_link_info& link, Family family) {
     unsigned& users = netmgr_link_refs[link.id][family];
     if (users == 0 && !post(new_input(NETMGR_CALL_CONNECT_CMD, link, family))) {
-        MSG_TEXT(kMsgError, "Posting %s call connect command for link failed", kFamilyNames[family]);
+        MSG_TEXT(kMsgError, "Posting %s call connect command for link failed",
+                 kFamilyNames[family]);
         return false;
     }
     ++users;
     link.calls[family].counted = true;
     link.calls[family].state = Call::kComingUp;
     for (const netmgr_link_info* first : links()) {
-        if (first->id != link.id || !first->calls[family].counted || !first->is_up(family)) continue;
+        if (first->id != link.id || !first->calls[family].counted || !first->is_up(family))
+            continue;
         share_call(link, *first, family, false);
         break;
     }
@@ -89,14 +91,14 @@ bool start_answered(netmgr_link_info& link, Family family, const wds_start_resp&
     call.modem_handle = response.handle;
     call.result = has_started(link, response) ? 0 : kModemError;
     if (link.calls[other(family)].start.pending) {
-        MSG(kMsgHigh,
-            "Delay calling client callback until both IPv4 and IPv6 callbacks arrive");
+        MSG(kMsgHigh, "Delay calling client callback until both IPv4 and IPv6 callbacks arrive");
     }
     if (call.result != 0) {
         start_failed(link, family, response);
         return true;
     }
-    const bool joined = take_link_id(link, response) && bind(link, family) && join_call(link, family);
+    const bool joined =
+        take_link_id(link, response) && bind(link, family) && join_call(link, family);
     if (std::exchange(call.stop_wanted, false) && !stop_call(link, family)) end_call(link, family);
     return joined;
 }
@@ -106,7 +108,8 @@ bool stop_answered(netmgr_link_info& link, Family family, const pcx_result_resp&
     call.stop = {};
     call.result = response.result == 0 ? 0 : kModemError;
     if (call.result != 0) {
-        MSG(kMsgError, "Async stop response PCX error[%d] for link info[%p]", response.error, &link);
+        MSG(kMsgError, "Async stop response PCX error[%d] for link info[%p]", response.error,
+            &link);
         MSG(kMsgError,
             "Async stop network response failure for IPv4[%d]/IPv6[%d]/NonIP[%d] calls on link "
             "id[%d]",

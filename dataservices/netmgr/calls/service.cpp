@@ -45,8 +45,8 @@ bool may_start(const netmgr_hndl& handle) {
     return true;
 }
 
-// A release cannot fail: a family that the modem cannot be asked to stop, or has not answered about,
-// is ended here, and at the modem when its client goes.
+// A release cannot fail: a family that the modem cannot be asked to stop, or has not answered
+// about, is ended here, and at the modem when its client goes.
 void let_go(netmgr_hndl& handle) {
     netmgr_link_info* link = handle.link;
     if (link == nullptr) return free_handle(&handle);

@@ -1,5 +1,5 @@
-// The records of the data-call manager. The service lock guards all of them; every function here and
-// in the other private headers is called with it held, unless it says otherwise.
+// The records of the data-call manager. The service lock guards all of them; every function here
+// and in the other private headers is called with it held, unless it says otherwise.
 #pragma once
 
 #include <array>
@@ -11,8 +11,8 @@
 
 #include "core/kernel/mutexes.h"
 #include "core/services/msg/msg.h"
-#include "dataservices/netmgr/calls/netmgr.h"
 #include "dataservices/netmgr/calls/modem.h"
+#include "dataservices/netmgr/calls/netmgr.h"
 #include "platform/modem/idl/wds.h"
 
 struct netmgr_link_info;
@@ -25,7 +25,11 @@ inline constexpr const char* kDeviceNames[kLinks] = {"rmnet_data0", "rmnet_data1
                                                      "rmnet_data3"};
 inline constexpr const auto& kPortNames = kDeviceNames;
 
-enum Family : std::uint8_t { kIpv4 = kDssIpv4Index, kIpv6 = kDssIpv6Index, kNonIp = kDssNonIpIndex };
+enum Family : std::uint8_t {
+    kIpv4 = kDssIpv4Index,
+    kIpv6 = kDssIpv6Index,
+    kNonIp = kDssNonIpIndex
+};
 inline constexpr Family kFamilies[] = {kIpv4, kIpv6, kNonIp};
 inline constexpr Family kIpFamilies[] = {kIpv4, kIpv6};
 inline constexpr const char* kFamilyNames[] = {"IPv4", "IPv6", "Non IP"};

@@ -65,9 +65,10 @@ int receive_for_socket(net_pkt* packet, net_sock* so) {
 
 void _intr_nonip_data_rcv(dss_handle handle, void* socket, dss_event event, dss_payload* payload) {
     if (event != DSS_EVT_NIPD_DL_DATA_E || payload == nullptr || payload->data == nullptr) {
-        return MSG(kMsgError,
-                   "_intr_nonip_data_rcv: evt ! = DXI_DSS_EVT_NIPD_DL_DATA_E || (payload == NULL) || "
-                   "(payload->data == NULL)\n");
+        return MSG(
+            kMsgError,
+            "_intr_nonip_data_rcv: evt ! = DXI_DSS_EVT_NIPD_DL_DATA_E || (payload == NULL) || "
+            "(payload->data == NULL)\n");
     }
     const net::Locked locked;
     const Connection* connection = find(&Connection::handle, handle);

@@ -43,7 +43,9 @@ TEST(NonIpSocket, MovesWholeDatagramsUpToTheMtu) {
         EXPECT_EQ(socket.send("third"), 0);
         settle();
         std::string data(2000, 0);
-        const auto receive = [&](int most) { return data.substr(0, dxi_recv(socket, data.data(), most, 0)); };
+        const auto receive = [&](int most) {
+            return data.substr(0, dxi_recv(socket, data.data(), most, 0));
+        };
         EXPECT_EQ(receive(2000), longest);
         EXPECT_EQ(receive(3), "sec");
         EXPECT_EQ(receive(2000), "third");

@@ -60,7 +60,8 @@ void ip_call() {
     char name[16];
     std::uint32_t count = 0;
     netmgr_addr_info record;
-    CHECK(dxi_DSS_Get_Device_Name(call, name, sizeof name) == 0 && !std::strcmp(name, "rmnet_data0"));
+    CHECK(dxi_DSS_Get_Device_Name(call, name, sizeof name) == 0 &&
+          !std::strcmp(name, "rmnet_data0"));
     CHECK(dxi_DSS_Get_IP_Addr_Count(call, &count) == 0 && count == 1);
     CHECK(dxi_DSS_Get_IP_Addr(call, &record, 1) == 0);
     CHECK(std::memcmp(reinterpret_cast<char*>(&record) + 8, "\x0A\x00\x02\x0F", 4) == 0);
@@ -72,7 +73,8 @@ void ip_call() {
     CHECK(set(call, kDssApn, 8, foreign<char>()) == -2);
     CHECK(dxi_DSS_Remove_MO_Exception_IPdata_Filters(call, foreign<dss_remove_filters>()) == -2);
     CHECK(dxi_DSS_Stop_Data_Call(ask_test(kForeignCall)) == -1);
-    CHECK(dxi_DSS_Get_Data_Srvc_Hndl(foreign<std::remove_pointer_t<dss_callback>>(), 0, &count) == -1);
+    CHECK(dxi_DSS_Get_Data_Srvc_Hndl(foreign<std::remove_pointer_t<dss_callback>>(), 0, &count) ==
+          -1);
 
     dss_statistics counts;
     dxi_Net_Ping(net::ipv4(10, 0, 2, 2), 100);
@@ -123,7 +125,8 @@ void information() {
     CHECK(get(33) == -1);
 
     const std::uint32_t seconds = 600;
-    CHECK(dxi_Device_Info_Set(handles[0], 48, 1, &seconds) == 0 && get(48) == 0 && record.integer == 600);
+    CHECK(dxi_Device_Info_Set(handles[0], 48, 1, &seconds) == 0 && get(48) == 0 &&
+          record.integer == 600);
     CHECK(dxi_Device_Info_Set(handles[0], 45, 0, nullptr) == -1);
     CHECK(dxi_Device_Info_Set(handles[0], 44, 0x40000001, &seconds) == -2);
     CHECK(dxi_Device_Info_Get2(handles[0], 1, foreign<device_info_record>()) == -2);
