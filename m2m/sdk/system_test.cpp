@@ -3,7 +3,9 @@
 #include <string>
 #include <vector>
 
+#include "core/buses/spi/dxi_spi.h"
 #include "core/kernel/module/module.h"
+#include "core/storage/dxi_fs/requests.h"
 #include "core/storage/efs/efs.h"
 #include "core/storage/flash/flash_device.h"
 #include "m2m/m2mb/appmng/appmng.h"
@@ -54,6 +56,29 @@ TEST(SystemSample, IsStartedFromTheList) {
         };
         EXPECT_EQ(wanted, lines);
         EXPECT_EQ(0u, m2mb_appMng_deinit());
+    });
+}
+
+TEST(PlatformCalls, ReachFilesAndBusesUntilTheModuleStops) {
+    const testing_m2mb::Ground ground{
+        .modem = true,
+        .starts = {kron_txm_module_manager, m2mb_trace_register, m2mb_trace_enableAll},
+    };
+    testing_m2mb::run(ground, [&] {
+        testing_module::keep_lines();
+        kron_dxi_register(dxi::kFileIds, dxi_fs_request);
+        kron_dxi_register(dxi::kSpiIds, dxi_spi_request);
+        put("/mod/calls.bin", read_file(PLATFORM_CALLS_IMAGE));
+        static modules::Instance instance;
+        ASSERT_EQ(kernel::kSuccess, modules::load(instance, "calls", "/mod/calls.bin"));
+        ASSERT_EQ(kernel::kSuccess, modules::start(instance));
+        testing_kernel::sleep_ms(100);
+        EXPECT_EQ((std::vector<std::string>{"file: 45 at 4, into code -2", "bus: ab"}), lines);
+
+        ASSERT_EQ(kernel::kSuccess, modules::unload(instance));
+        dxi_spim_handle bus = 0;
+        dxi_SPIM_Open(1, &bus);
+        EXPECT_EQ(-1, dxi_SPIM_Power_Off(bus)) << "the module's vote has gone with it";
     });
 }
 
