@@ -12,7 +12,7 @@ void (*g_idle)() = kernel::wait_for_interrupt;
 void idle(void*) {
     for (;;) {
         kron_thread_reap();
-        g_idle();
+        if (!kernel::serve_at_idle()) g_idle();
     }
 }
 

@@ -51,15 +51,17 @@ void stop_signals() {
     host_ticks_stop();
 }
 
+void fire(Alarm& alarm) {
+    alarm_clear(alarm);
+    const InterruptContext context;
+    alarm.fire(alarm.context);
+}
+
 // The devices work up to now.
 void run_devices(std::uint64_t time) {
-    while (next_due() <= time) {
-        Alarm& alarm = *first;
-        alarm_clear(alarm);
-        const InterruptContext context;
-        alarm.fire(alarm.context);
-    }
-    if (!files_watched() || polled_tick == time / kTick) return;
+    while (next_due() <= time) fire(*first);
+    const bool announced = host_input_came();
+    if (!files_watched() || (!announced && polled_tick == time / kTick)) return;
     polled_tick = time / kTick;
     poll_files();
 }
@@ -175,9 +177,18 @@ void take_interrupts() {
     start_signals(clock_now());
 }
 
+bool fire_at_idle() {
+    if (processor.attention) return false;
+    Alarm* alarm = first;
+    while (alarm != nullptr && !alarm->at_idle) alarm = alarm->next;
+    if (alarm == nullptr) return false;
+    fire(*alarm);
+    return true;
+}
+
 bool wait_for_event() {
     const bool host = mode == ClockMode::kHost;
-    if (!processor.attention) {
+    if (!processor.attention && !fire_at_idle()) {
         ++waits;
         if (host) {
             sleep_until_due();

@@ -39,6 +39,7 @@ struct Alarm {
     void* context = nullptr;
     std::uint64_t due = kNever;
     Alarm* next = nullptr;
+    bool at_idle = false;  // it fires before its time when no thread is ready
 };
 void alarm_set(Alarm& alarm, std::uint64_t due);  // moves an alarm that is set
 void alarm_clear(Alarm& alarm);
@@ -54,6 +55,9 @@ void watch_input(int file, void (*ready)(void* context), void* context);
 void watch_output(int file, void (*ready)(void* context), void* context);
 void unwatch_input(int file);
 void unwatch_output(int file);
+// For network sockets: while threads run, what arrives is served at the next kernel call and also
+// interrupts a customer module. It holds until the file is closed; virtual time stays with ticks.
+void announce_input(int socket);
 // The same for a far end that closes the file. What it sent before can still be read.
 void watch_hang_up(int file, void (*gone)(void* context), void* context);
 void unwatch_hang_up(int file);

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "platform/hw/clock.h"
+#include "platform/hw/host_ticks.h"
 #include "platform/hw/processor.h"
 
 namespace hw {
@@ -81,6 +82,10 @@ void watch_hang_up(int file, void (*gone)(void* context), void* context) {
 void unwatch_input(int file) { remove(file, POLLIN); }
 void unwatch_output(int file) { remove(file, POLLOUT); }
 void unwatch_hang_up(int file) { remove(file, POLLRDHUP); }
+
+void announce_input(int socket) {
+    if (clock_mode() == ClockMode::kHost) host_signal_input(socket);
+}
 
 bool files_watched() { return !watches().empty(); }
 

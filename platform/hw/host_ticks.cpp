@@ -1,5 +1,6 @@
 #include "platform/hw/host_ticks.h"
 
+#include <fcntl.h>
 #include <signal.h>
 #include <unistd.h>
 
@@ -14,29 +15,37 @@ namespace hw {
 namespace {
 
 // Ignored by default, so that one on its way into the next image or a child does no harm.
-constexpr int kSignal = SIGURG;
+constexpr int kTickSignal = SIGURG;
+constexpr int kInputSignal = SIGWINCH;
 
 constexpr long kTickNanoseconds = 10'000'000;
 
-volatile std::sig_atomic_t came;
-void (*hook)(void* context);
+volatile std::sig_atomic_t tick_came, input_came;
+void (*hook)(void* context, bool is_tick);
 
 // Some emulators give a signal a stack without the alignment that vector instructions need.
-[[gnu::force_align_arg_pointer]] void tick(int, siginfo_t*, void* context) {
-    came = 1;
+[[gnu::force_align_arg_pointer]] void signalled(int signal, siginfo_t*, void* context) {
+    const bool is_tick = signal == kTickSignal;
+    (is_tick ? tick_came : input_came) = 1;
     processor.attention = 1;
-    if (hook != nullptr) hook(context);
+    if (hook != nullptr) hook(context, is_tick);
+}
+
+void handle(int signal) {
+    struct sigaction action {};
+    action.sa_sigaction = signalled;
+    action.sa_flags = SA_SIGINFO | SA_RESTART | SA_ONSTACK;
+    // The hook must see the code that was interrupted, not the other handler.
+    ::sigaddset(&action.sa_mask, kTickSignal);
+    ::sigaddset(&action.sa_mask, kInputSignal);
+    ::sigaction(signal, &action, nullptr);
 }
 
 timer_t create_timer() {
-    struct sigaction action {};
-    action.sa_sigaction = tick;
-    action.sa_flags = SA_SIGINFO | SA_RESTART | SA_ONSTACK;
-    ::sigaction(kSignal, &action, nullptr);
-
+    handle(kTickSignal);
     sigevent event{};
     event.sigev_notify = SIGEV_THREAD_ID;
-    event.sigev_signo = kSignal;
+    event.sigev_signo = kTickSignal;
     event._sigev_un._tid = ::gettid();
     timer_t timer{};
     if (::timer_create(CLOCK_MONOTONIC, &event, &timer) != 0) {
@@ -49,6 +58,12 @@ timer_t create_timer() {
 void set(const itimerspec& time) {
     static const timer_t timer = create_timer();
     ::timer_settime(timer, TIMER_ABSTIME, &time, nullptr);
+}
+
+bool take(volatile std::sig_atomic_t& came) {
+    if (!came) return false;
+    came = 0;
+    return true;
 }
 
 std::uint64_t counts(clockid_t clock) {
@@ -80,12 +95,20 @@ void host_ticks_start(std::uint64_t due) {
 
 void host_ticks_stop() { set({}); }
 
-void host_tick_hook(void (*wanted)(void* context)) { hook = wanted; }
+bool host_tick_came() { return take(tick_came); }
 
-bool host_tick_came() {
-    if (!came) return false;
-    came = 0;
-    return true;
+void host_signal_input(int socket) {
+    [[maybe_unused]] static const bool handled = (handle(kInputSignal), true);
+    const f_owner_ex owner{F_OWNER_TID, ::gettid()};
+    // The default signal would end the process. Where the host refuses, the tick has to do.
+    if (::fcntl(socket, F_SETSIG, kInputSignal) != 0 || ::fcntl(socket, F_SETOWN_EX, &owner) != 0) {
+        return;
+    }
+    ::fcntl(socket, F_SETFL, ::fcntl(socket, F_GETFL) | O_ASYNC);
 }
+
+bool host_input_came() { return take(input_came); }
+
+void host_tick_hook(void (*wanted)(void* context, bool is_tick)) { hook = wanted; }
 
 }  // namespace hw

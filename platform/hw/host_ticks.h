@@ -1,4 +1,5 @@
-// The host's timer signal: while threads run, it tells the next kernel call that time has passed.
+// The host's signals: while threads run, they tell the next kernel call that time has passed, or
+// that a socket has something.
 #pragma once
 
 #include <cstdint>
@@ -15,7 +16,11 @@ void host_ticks_stop();
 // True once after each signal.
 bool host_tick_came();
 
-// Called in each signal, with the host's context of the interrupted code.
-void host_tick_hook(void (*hook)(void* context));
+// From now on the socket's input gives a signal. The second is true once after such signals.
+void host_signal_input(int socket);
+bool host_input_came();
+
+// Called in each signal of either kind, with the host's context of the interrupted code.
+void host_tick_hook(void (*hook)(void* context, bool is_tick));
 
 }  // namespace hw

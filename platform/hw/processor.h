@@ -39,6 +39,10 @@ inline bool interrupts_open() { return !processor.masked && processor.depth == 0
 // Lets the devices work up to now and takes what they raised. Only while interrupts are open.
 void take_interrupts();
 
+// No thread is ready: fires the first alarm that waits for that. False when there is none, or when
+// something else wants attention first.
+bool fire_at_idle();
+
 // Waits until something is due, lets the devices work and takes what they raised, if interrupts are
 // open. False when nothing can ever come.
 [[nodiscard]] bool wait_for_event();

@@ -96,6 +96,9 @@ struct Hooks {
 int run(const Hooks& hooks);
 void stop(int status);
 
+// For the idle thread, before it prepares to sleep: lets a device go on that has waited until no
+// thread is ready. False: there was none.
+bool serve_at_idle();
 // For the idle thread: returns when an interrupt has been taken or a thread became ready. Without
 // an idle thread the kernel waits by itself.
 void wait_for_interrupt();

@@ -229,6 +229,11 @@ void stop(int status) {
     }
 }
 
+bool serve_at_idle() {
+    const KernelCall call;
+    return scheduler.ready.top() == ReadyThreads::kNone && hw::fire_at_idle();
+}
+
 void wait_for_interrupt() {
     if (scheduler.running != nullptr && scheduler.ready.top() <= scheduler.running->urgency) {
         yield();

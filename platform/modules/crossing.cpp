@@ -214,8 +214,8 @@ bool is_kind(std::uint32_t address, std::uint32_t size, Page kind) {
 volatile std::uint32_t ticks;
 
 // As if the module called the firmware where it stands. Not when it is at the border already.
-void tick(void* context) {
-    ticks = ticks + 1;
+void interrupt(void* context, bool is_tick) {
+    if (is_tick) ticks = ticks + 1;
     Side* side = module_side;
     greg_t* registers = registers_of(context);
     const auto pc = static_cast<std::uint32_t>(registers[REG_EIP]);
@@ -254,7 +254,7 @@ void catch_module_signals() {
     action.sa_sigaction = fault;
     action.sa_flags = SA_SIGINFO | SA_ONSTACK;
     for (const int signal : kFaults) ::sigaction(signal, &action, &before[signal]);
-    hw::host_tick_hook(tick);
+    hw::host_tick_hook(interrupt);
 }
 
 std::uint32_t host_ticks() { return ticks; }

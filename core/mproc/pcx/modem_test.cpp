@@ -71,6 +71,39 @@ TEST(WithModem, AClientClosesItself) {
     });
 }
 
+TEST(WithModem, AnswersAsFastAsItIsAsked) {
+    run([] {
+        pcx::Client dms;
+        ASSERT_EQ(kPcxOk, dms.open(kDmsService, 1000));
+        const std::uint64_t begin = now_ms();
+        dms_model_resp model;
+        for (int i = 0; i < 100; ++i) ASSERT_EQ(kPcxOk, dms.ask(kDmsGetModel, &model, 1000));
+        EXPECT_LT(now_ms() - begin, 10u);
+    });
+}
+
+TEST(WithModem, AReaderThatKeepsOnlyTheLatestSeesEveryIndication) {
+    run([] {
+        static kron_signal_t arrived;
+        kron_signal_init(&arrived);
+        const auto wake = [](pcx_client_handle, std::uint32_t, void*, std::uint32_t, void*) {
+            kron_signal_set(&arrived, 1);
+        };
+        pcx::Client dms;
+        ASSERT_EQ(kPcxOk, dms.open(kDmsService, 1000, wake));
+        dms_model_resp model;
+        ASSERT_EQ(kPcxOk, dms.ask(kDmsGetModel, &model, 1000));
+        int seen = 0;
+        const kron_thread_t reader = testing_kernel::spawn("slow reader", 250, [&] {
+            for (;; ++seen) kron_signal_wait(&arrived, 1, kSignalClear);
+        });
+        for (int i = 0; i < 50; ++i) script("send dms 98");
+        testing_kernel::sleep_ms(20);
+        EXPECT_EQ(50, seen);
+        kron_thread_delete(reader);
+    });
+}
+
 TEST(WithModem, AnswersThatAreLostLateOrRefused) {
     run([] {
         const pcx_client_handle client = open_client(kDmsService);

@@ -1,6 +1,7 @@
 // The module's packets on their way to programs of this computer, and back.
 #include <gtest/gtest.h>
 
+#include "platform/hw/processor.h"
 #include "platform/modem/data/ethernet.h"
 #include "platform/modem/data/links.h"
 #include "platform/modem/data/plain.h"
@@ -54,6 +55,22 @@ TEST_F(Links, DatagramReachesAProgramAndTheAnswerComesBack) {
             modem::link_close(link, family);
         }
     }
+}
+
+TEST_F(Links, DatagramsArriveAtTheNextKernelCall) {
+    Module module;
+    Program program;
+    modem::link_open(0, kWdsIpv4);
+    const Datagram ping{modem::kGatewayHost, program.port(), 5000, "ping"};
+    module.send(on_link(0, udp_packet(modem::subnet_of_link(0), ping)));
+    ASSERT_EQ("ping", program.receive());
+    hw::busy_wait(1);
+
+    for (int i = 0; i < 30; ++i) program.answer("pong");
+    ASSERT_TRUE(hw::processor.attention);
+    hw::take_interrupts();
+    EXPECT_EQ(30u, modem::link_traffic(0, kWdsIpv4).packets_received);
+    modem::link_close(0, kWdsIpv4);
 }
 
 // As much of TCP as one exchange needs.

@@ -37,6 +37,7 @@ PlainPeer::PlainPeer(Output output) : output_(std::move(output)), echoes_(port =
     if (echoes_) return;
     file_ = connected_socket();
     if (file_ < 0) return;
+    hw::announce_input(file_);
     hw::watch_input(
         file_, [](void* peer) { static_cast<PlainPeer*>(peer)->receive(); }, this);
 }

@@ -14,6 +14,8 @@ namespace modem {
 namespace {
 
 constexpr std::uint32_t kNothingToDo = UINT32_MAX;
+// The library reads one datagram of each socket in a turn. A flood must leave time for threads.
+constexpr int kMostTurns = 64;
 
 in_addr to_host(const Ipv4Address& address) {
     in_addr host;
@@ -68,6 +70,7 @@ struct UserNetwork::Callbacks {
         const int off = 0;
         ::setsockopt(file, SOL_IP, IP_RECVERR, &off, sizeof off);
         ::setsockopt(file, SOL_IPV6, IPV6_RECVERR, &off, sizeof off);
+        hw::announce_input(file);
     }
     static void forget_file(int, void*) {}
     static void notify(void* network) { from(network).work_.start(0); }
@@ -143,14 +146,21 @@ void UserNetwork::forward(const Forward& forward) {
     work_.start(0);
 }
 
-void UserNetwork::serve() {
+// Frames go in with every turn: what the library has read waits for our answer to its ARP request.
+bool UserNetwork::take_turn() {
     for (const auto& frame : std::exchange(arrived_, {})) {
         slirp_input(slirp_, frame.data(), static_cast<int>(frame.size()));
     }
     look_for_files();
     const int ready = ::poll(files_.data(), files_.size(), 0);
     slirp_pollfds_poll(slirp_, ready < 0, Callbacks::events_of, this);
+    return ready > 0;
+}
 
+void UserNetwork::serve() {
+    for (int turn = 0; turn < kMostTurns; ++turn) {
+        if (!take_turn()) break;
+    }
     const std::uint32_t ms = look_for_files();
     watch_files();
     if (!arrived_.empty()) {

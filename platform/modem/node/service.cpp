@@ -91,8 +91,10 @@ std::vector<Service::Outgoing>* Service::caused_ = nullptr;
 Service::Service(pcx_service_object object, std::uint32_t instance)
     : object_(object),
       server_{pcx_idl_service_id(object), instance},
+      gap_([this] { send_due(); }),
       departure_([this] { send_due(); }),
       entrance_(std::make_unique<Entrance>(*this)) {
+    gap_.end_at_idle();
     services().push_back(this);
 }
 
@@ -225,8 +227,22 @@ void Service::post(std::uint32_t client, Bytes message) {
 }
 
 void Service::queue(Outgoing outgoing) {
-    outgoing_.push_back(std::move(outgoing));
+    if (outgoing_.empty()) overflows_ = false;
+    if (outgoing_.size() < kMostWaiting || make_room()) outgoing_.push_back(std::move(outgoing));
     send_due();
+}
+
+bool Service::make_room() {
+    if (!std::exchange(overflows_, true)) {
+        log_line("modem: service %u: too many messages wait, some are lost",
+                 static_cast<unsigned>(id()));
+    }
+    const auto oldest = std::ranges::find_if(outgoing_, [](const Outgoing& waiting) {
+        return ByteReader(waiting.message).u8() == kPcxIndication;
+    });
+    if (oldest == outgoing_.end()) return false;
+    outgoing_.erase(oldest);
+    return true;
 }
 
 std::optional<Bytes> Service::take_back(const Client& client, std::uint16_t message,
@@ -245,19 +261,18 @@ std::optional<Bytes> Service::take_back(const Client& client, std::uint16_t mess
 }
 
 void Service::send_due() {
-    while (!outgoing_.empty()) {
+    while (!outgoing_.empty() && !gap_.running()) {
         const auto next = std::ranges::min_element(
             outgoing_, {}, [now = hw::clock_now()](const Outgoing& waiting) {
                 return std::max(waiting.due, now);
             });
-        const std::uint64_t due = std::max(next->due, next_departure_);
-        if (due > hw::clock_now()) return departure_.start_at(due);
+        if (next->due > hw::clock_now()) return departure_.start_at(next->due);
 
         Outgoing leaving = std::move(*next);
         outgoing_.erase(next);
         const auto client = clients_.find(leaving.client);
         if (client != clients_.end() && !leaving.message.empty()) {
-            next_departure_ = hw::clock_now() + kTick;
+            gap_.start_at(hw::clock_now() + kTick);
             client->second->deliver(leaving.message);
         }
         for (Outgoing& caused : leaving.caused) {

@@ -22,9 +22,10 @@
 // A request that is not described, or has no handler, is answered with error 94; one that does not
 // fit its description with error 1.
 //
-// A response leaves before anything that its handler caused, also in other services, and two
-// messages of one service are at least one kernel tick apart. Everything runs in interrupt context,
-// as the work of another processor: a handler never waits.
+// A response leaves before anything that its handler caused, also in other services. A service's
+// next message leaves when no thread of the firmware is ready, or one kernel tick after the last:
+// a client that keeps only its latest indication has had its turn by then. Everything runs in
+// interrupt context, as the work of another processor: a handler never waits.
 #pragma once
 
 #include <cstdint>
@@ -78,6 +79,9 @@ struct Mishap {
 
 class Service {
   public:
+    // Of messages that wait to leave. Beyond that the oldest indication is lost.
+    static constexpr std::size_t kMostWaiting = 1024;
+
     explicit Service(pcx_service_object object, std::uint32_t instance = 0);
     virtual ~Service();
     Service(const Service&) = delete;
@@ -192,6 +196,7 @@ class Service {
 
     void post(std::uint32_t client, Bytes message);
     void queue(Outgoing outgoing);
+    bool make_room();
     void send_due();
 
     static std::vector<Outgoing>* caused_;  // while a handler runs: what waits for its response
@@ -202,8 +207,9 @@ class Service {
     std::map<std::uint16_t, Mishap> mishaps_;
     std::map<std::uint32_t, Client*> clients_;
     std::deque<Outgoing> outgoing_;
-    std::uint64_t next_departure_ = 0;
-    Timer departure_;
+    bool overflows_ = false;
+    Timer gap_;        // behind the last message
+    Timer departure_;  // of an answer that is late
     std::unique_ptr<Entrance> entrance_;
 };
 

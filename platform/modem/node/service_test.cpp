@@ -117,6 +117,22 @@ TEST_F(ModemService, AnswersBeforeItReports) {
     EXPECT_EQ(All{kModeReport}, after(1));
 }
 
+TEST_F(ModemService, LosesTheOldestIndicationsOfAFlood) {
+    send(server_, kReportModes);
+    after(1);
+    for (std::size_t i = 0; i < Dms::kMostWaiting + 10; ++i) {
+        dms_.indicate_raw(1, Bytes{static_cast<std::uint8_t>(i)});
+    }
+    send(server_, kSetMode);
+    All all;
+    for (All next = after(kTick); !next.empty(); next = after(kTick)) all.push_back(next[0]);
+    ASSERT_GE(all.size(), Dms::kMostWaiting);
+    EXPECT_LE(all.size(), Dms::kMostWaiting + 1);
+    EXPECT_EQ(11, all.front().back());
+    EXPECT_EQ(kModeIsSet, all[all.size() - 2]);
+    EXPECT_EQ(kModeReport, all.back());
+}
+
 TEST_F(ModemService, RefusesWhatItDoesNotKnow) {
     const auto refused = [](std::uint8_t message, std::uint8_t error) {
         return Bytes{1, 1, 0, message, 0, 11, 0, 2, 8, 0, 1, 0, 0, 0, error, 0, 0, 0};

@@ -24,6 +24,8 @@ class Timer {
     // Once; starting again moves it.
     void start(std::uint32_t ms) { start_at(hw::clock_now() + ms * kCountsPerMs); }
     void start_at(std::uint64_t due) { hw::alarm_set(alarm_, due); }
+    // From now on it also ends as soon as no thread of the firmware is ready.
+    void end_at_idle() { alarm_.at_idle = true; }
     void stop() { hw::alarm_clear(alarm_); }
     bool running() const { return alarm_.due != hw::kNever; }
 

@@ -1,4 +1,5 @@
-// Synchronous requests to a modem that answers at once, against the plain datagrams under them.
+// Synchronous requests to a modem that answers at once, against the plain datagrams under them; and
+// to a service as the modem has them, with its gap between messages.
 #include <benchmark/benchmark.h>
 
 #include <cstring>
@@ -8,9 +9,9 @@
 #include "core/kernel/dxi/dxi.h"
 #include "core/mproc/ipc_router/nsocket.h"
 #include "core/mproc/ipc_router/router.h"
-#include "core/mproc/pcx/pcx.h"
+#include "core/mproc/pcx/client.h"
 #include "platform/modem/idl/dms.h"
-#include "platform/modem/node/node.h"
+#include "platform/modem/node/service.h"
 
 namespace {
 
@@ -71,5 +72,28 @@ void datagrams(benchmark::State& state) {
     nclose(socket);
 }
 BENCHMARK(datagrams);
+
+struct Dms : modem::Service {
+    Dms() : Service(kDmsService) {
+        on(kDmsGetOperatingMode, [](dms_get_operating_mode_resp& out) { out.mode = kDmsOnline; });
+        up();
+    }
+};
+
+void requests_to_a_service(benchmark::State& state) {
+    hw::clock_mode(hw::ClockMode::kHost);
+    start();
+    Dms service;
+    pcx::Client client;
+    if (client.open(kDmsService, 1000) != kPcxOk) return state.SkipWithError("no service");
+    dms_get_operating_mode_resp response;
+    for (auto _ : state) {
+        if (client.ask(kDmsGetOperatingMode, &response, 1000) != kPcxOk) {
+            state.SkipWithError("no answer");
+        }
+    }
+    state.SetItemsProcessed(state.iterations());
+}
+BENCHMARK(requests_to_a_service)->UseRealTime();
 
 }  // namespace
