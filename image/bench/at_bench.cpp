@@ -3,6 +3,7 @@
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
+#include <fstream>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -24,6 +25,7 @@ struct Echo {
     std::string talk(std::string_view typed, std::size_t expected) {
         return line.talk(typed, expected);
     }
+    pid_t id() const { return program.id(); }
 };
 
 // Echo off, and past the module's start.
@@ -38,6 +40,7 @@ struct Module {
     std::string talk(std::string_view typed, std::size_t expected) {
         return module.talk(typed, expected);
     }
+    pid_t id() const { return module.id(); }
 };
 
 template <typename Other>
@@ -72,15 +75,23 @@ BENCHMARK_CAPTURE(exchange_with_module, forwarded, "AT+CGMM\r", 15)
 
 constexpr std::size_t kData = 10'000'000;
 
+double processor_ms(pid_t program) {
+    double nanoseconds = 0;
+    std::ifstream("/proc/" + std::to_string(program) + "/schedstat") >> nanoseconds;
+    return nanoseconds / 1e6;
+}
+
 template <typename Other>
 void pass_data(benchmark::State& state, std::string_view start) {
     Other other;
     other.talk(start, start.empty() ? 0 : 11);  // "CONNECT"
     const std::string data(kData, 'x');
+    const double before = processor_ms(other.id());
     for (auto _ : state) {
         if (other.talk(data, kData).size() < kData) return state.SkipWithError("data lost");
     }
     state.SetBytesProcessed(std::int64_t(state.iterations() * kData));
+    state.counters["processor_ms_per_MB"] = (processor_ms(other.id()) - before) / (kData / 1e6);
 }
 
 void data_to_echo(benchmark::State& state) { pass_data<Echo>(state, ""); }

@@ -62,9 +62,9 @@ class Port {
 
     ByteRing<8192> to_host_;
     ByteRing<8192> from_host_;
-    std::array<std::uint8_t, 1024> outgoing_;  // in the hands of the device while `sending_`
+    std::array<std::uint8_t, 4096> outgoing_;  // in the hands of the device while `sending_`
     std::uint32_t outgoing_size_ = 0;
-    std::array<std::uint8_t, 1024> incoming_;
+    std::array<std::uint8_t, 4096> incoming_;
 
     bool sending_ = false;
     bool suspended_ = false;

@@ -298,14 +298,15 @@ class ChannelTerminal : public Terminal {
         if (data.empty()) return false;
         std::size_t used = 0;
         while (used < data.size() && text_ != kEscape) {
-            const char byte = data[used++];
-            if (byte == '+') {
-                text_ += byte;
+            if (data[used] == '+') {
+                text_ += data[used++];
                 continue;
             }
+            const std::size_t end = std::min(data.find('+', used), data.size());
             held_back_.stop();
             write(std::exchange(text_, {}));
-            output_ += byte;
+            write(data.substr(used, end - used));
+            used = end;
         }
         end_.drop(used);
         if (text_ == kEscape) {
