@@ -43,7 +43,7 @@ class UserNetwork {
     struct Callbacks;
 
     void serve();
-    bool take_turn();  // false: no socket was ready
+    bool take_turn();                // false: no socket was ready
     std::uint32_t look_for_files();  // how long nothing has to be done, ms
     void watch_files();
 
