@@ -66,14 +66,17 @@ void run_devices(std::uint64_t time) {
     poll_files();
 }
 
-// A handler may take its time, or set an alarm that is due at once.
-void serve() {
+// A handler may take its time, or set an alarm that is due at once. Takes and gives the time: under
+// an emulator each reading of the host's clock is a system call.
+std::uint64_t serve(std::uint64_t time) {
     do {
         processor.attention = 0;
-        run_devices(clock_now());
+        run_devices(time);
         if (interrupts_open()) take_lines();
-    } while (next_due() <= clock_now());
+        time = clock_now();
+    } while (next_due() <= time);
     if (lines_pending()) processor.attention = 1;
+    return time;
 }
 
 bool jump() {
@@ -159,7 +162,7 @@ void busy_wait(std::uint64_t counts) {
             serve_time(clock_now(), kNever);
             if (host_tick_came()) kernel_call_at = host_processor_time();
         }
-        serve();
+        serve(clock_now());
         if (processor.interrupted != nullptr) processor.interrupted();
         if (clock_now() >= end) return;
     }
@@ -167,14 +170,14 @@ void busy_wait(std::uint64_t counts) {
 
 void take_interrupts() {
     if (mode == ClockMode::kVirtual) {
-        if (interrupts_open()) serve();
+        if (interrupts_open()) serve(now);
         return;
     }
     if (host_tick_came()) kernel_call_at = host_processor_time();
     if (!interrupts_open()) return;
-    serve_time(clock_now(), kTick);
-    serve();
-    start_signals(clock_now());
+    const std::uint64_t time = clock_now();
+    serve_time(time, kTick);
+    start_signals(serve(time));
 }
 
 bool fire_at_idle() {
@@ -196,8 +199,8 @@ bool wait_for_event() {
             return false;
         }
     }
-    serve();
-    if (host) start_signals(clock_now());
+    const std::uint64_t time = serve(clock_now());
+    if (host) start_signals(time);
     return true;
 }
 
