@@ -8,6 +8,7 @@
 #include "core/buses/i2c/i2c.h"
 #include "core/services/timetick/system_timer.h"
 #include "core/storage/flash/flash_device.h"
+#include "core/systemdrivers/adc/adc.h"
 #include "core/systemdrivers/chip/chip_info.h"
 #include "core/systemdrivers/chip/chip_power.h"
 #include "core/systemdrivers/chip/interrupt_controller.h"
@@ -16,6 +17,7 @@
 #include "core/systemdrivers/clock/clock.h"
 #include "core/systemdrivers/gpioint/gpioint.h"
 #include "core/systemdrivers/tlmm/tlmm.h"
+#include "core/systemdrivers/tsens/tsens.h"
 #include "core/systemdrivers/vcs/vcs.h"
 
 namespace {
@@ -35,9 +37,9 @@ constexpr const DalDriverInfo* kDrivers[] = {
     kNone,  // trace: TMC
     kNone,  // trace: TPDA
     kNone,  // trace: TPDM
-    kNone,  // ADC
+    &adc_driver,
     kNone,  // VAdc
-    kNone,  // temperature sensors
+    &tsens_driver,
     &flash_driver,
     &gpioint_driver,
     &interrupt_controller_driver,

@@ -4,8 +4,10 @@
 #include "core/buses/uart/dxi_uart.h"
 #include "core/securemsm/trix/requests.h"
 #include "core/storage/dxi_fs/requests.h"
+#include "core/systemdrivers/adc/requests.h"
 #include "core/systemdrivers/gpioint/requests.h"
 #include "core/systemdrivers/tlmm/requests.h"
+#include "core/systemdrivers/tsens/requests.h"
 
 // A component puts its handler here when it comes; until then the block answers as unclaimed. Row
 // numbers are bits of `kron_dxi_failures`.
@@ -15,8 +17,8 @@ const kron_dxi_block kDxiBlocks[] = {
     {dxi::kFileIds, dxi_fs_request},
     {dxi::kPinIds, dxi_tlmm_request},
     {dxi::kGpioInterruptIds, dxi_gpioint_request},
-    {dxi::kAdcIds, nullptr},
-    {dxi::kSensorIds, nullptr},
+    {dxi::kAdcIds, dxi_adc_request},
+    {dxi::kSensorIds, dxi_tsens_request},
     {dxi::kUartIds, dxi_uart_request},
     {dxi::kSpiIds, dxi_spi_request},
     {dxi::kI2cIds, kron_dxi_unsupported},

@@ -222,6 +222,11 @@ class Call {
 
 }  // namespace
 
+std::int32_t fails_on_foreign_memory(Refusal why) {
+    if (why == Refusal::kPointer || why == Refusal::kCallback) return kFailed;
+    return why == Refusal::kTooMany || why == Refusal::kHeapFull ? kNoMemory : kBadParameter;
+}
+
 std::int32_t Block::operator()(const Request& request) const {
     const auto row = std::ranges::find(rows, request.id, &Row::id);
     return row != rows.end() ? Call(*this, *row, request.words).run() : unknown;

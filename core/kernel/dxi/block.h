@@ -156,6 +156,9 @@ struct Row {
 
 enum class Refusal { kPointer, kTooLong, kHandle, kTooMany, kCallback, kHeapFull };
 
+// An `answer`: -1 for what lies outside the module, -2 for a handle or a text, -3 for want of room.
+std::int32_t fails_on_foreign_memory(Refusal why);
+
 struct Block {
     std::span<const Row> rows;
     std::int32_t refused = kFailed;

@@ -26,6 +26,7 @@ namespace dxi {
 inline constexpr std::int32_t kFailed = -1;
 inline constexpr std::int32_t kBadParameter = -2;
 inline constexpr std::int32_t kNoMemory = -3;
+inline constexpr std::int32_t kBusy = -6;
 inline constexpr std::int32_t kUnsupported = -8;
 
 struct Request {

@@ -15,8 +15,11 @@
 
 inline constexpr int kDalOk = 0;
 inline constexpr int kDalFailure = -1;
+inline constexpr int kDalNotSupported = -42;
+inline constexpr int kDalNoMemory = -60;
 inline constexpr int kDalNoDevice = -82;  // no driver serves the id or the name
 inline constexpr int kDalBadVersion = -83;
+inline constexpr int kDalBusy = -120;
 
 struct DalClientCtx;
 struct DalDeviceInterface;
