@@ -1,8 +1,13 @@
 #include "core/kernel/dxi/module_access.h"
 
 #include <cstring>
+#include <utility>
+#include <vector>
 
 namespace {
+
+// Services that have started before the module manager.
+std::vector<void (*)(std::uint32_t)> g_early_listeners;
 
 dxi_module_access g_access = {
     .caller = [] { return 0u; },
@@ -13,12 +18,15 @@ dxi_module_access g_access = {
             std::memcpy(to, from, size);
             return true;
         },
-    .on_end = [](void (*)(std::uint32_t)) {},
+    .on_end = [](void (*ended)(std::uint32_t)) { g_early_listeners.push_back(ended); },
 };
 
 }  // namespace
 
-void dxi_set_module_access(const dxi_module_access& access) { g_access = access; }
+void dxi_set_module_access(const dxi_module_access& access) {
+    g_access = access;
+    for (const auto ended : std::exchange(g_early_listeners, {})) g_access.on_end(ended);
+}
 
 std::uint32_t dxi_calling_module() { return g_access.caller(); }
 
