@@ -84,6 +84,7 @@ struct Link {
     std::unique_ptr<LinkNetwork> network;
     std::unique_ptr<PlainPeer> peer;
     LinkTap* tap = nullptr;
+    LinkFilter* filter = nullptr;
 };
 
 class Links : public MuxChannel {
@@ -162,13 +163,17 @@ class Links : public MuxChannel {
         link.traffic[family].count_sent(packet.size(), passes);
         if (link.tap != nullptr) {
             link.tap->received(packet);
+        } else if (passes && link.filter != nullptr) {
+            link.filter->from_module(packet);
         } else if (passes) {
             link.network->send(packet);
         }
     }
 
     void arrive(unsigned number, Packet packet) {
-        if (links_[number].open.contains(family_of(packet))) deliver(number, packet);
+        const Link& link = links_[number];
+        if (!link.open.contains(family_of(packet))) return;
+        link.filter != nullptr ? link.filter->from_network(packet) : void(deliver(number, packet));
     }
 
     std::array<Link, kLinks> links_;
@@ -233,5 +238,12 @@ LinkTap::LinkTap(unsigned link) : link_(link) {
 }
 LinkTap::~LinkTap() { links().link(link_).tap = nullptr; }
 bool LinkTap::send(std::span<const std::uint8_t> packet) { return links().deliver(link_, packet); }
+
+LinkFilter::LinkFilter(unsigned link) : link_(link) { links().link(link).filter = this; }
+LinkFilter::~LinkFilter() { links().link(link_).filter = nullptr; }
+void LinkFilter::to_network(std::span<const std::uint8_t> packet) {
+    if (const auto& network = links().link(link_).network) network->send(packet);
+}
+void LinkFilter::to_module(std::span<const std::uint8_t> packet) { links().deliver(link_, packet); }
 
 }  // namespace modem

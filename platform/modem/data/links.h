@@ -71,4 +71,23 @@ class LinkTap {
     const unsigned link_;
 };
 
+// Stands between a link and its real network: a test sees every packet, and passes it on at once,
+// later or never.
+class LinkFilter {
+  public:
+    explicit LinkFilter(unsigned link);  // 0 to 3; one at a time
+    virtual ~LinkFilter();
+    LinkFilter(const LinkFilter&) = delete;
+    LinkFilter& operator=(const LinkFilter&) = delete;
+
+    void to_network(std::span<const std::uint8_t> packet);
+    void to_module(std::span<const std::uint8_t> packet);
+
+    virtual void from_module(std::span<const std::uint8_t> packet) { to_network(packet); }
+    virtual void from_network(std::span<const std::uint8_t> packet) { to_module(packet); }
+
+  private:
+    const unsigned link_;
+};
+
 }  // namespace modem
