@@ -162,6 +162,7 @@ class Input {
         } else if (!tp_->is(kAckLater)) {
             tp_->t_flags |= kAckLater;
             tp_->delack_left = tp_->t_delack;
+            watch(tp_);
         }
     }
 

@@ -227,6 +227,7 @@ int tcp_output(tcpcb* tp) {
         tp->t_rxtshift = 0;
         tp->t_timer[kPersist] = kPersistTime;
     }
+    watch(tp);
     return result;
 }
 

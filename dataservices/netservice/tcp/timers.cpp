@@ -1,6 +1,7 @@
 // The timer of 10 ms (delayed acknowledgments, expiry, retransmission) and that of 500 ms (the
 // rest).
 #include <algorithm>
+#include <utility>
 
 #include "core/services/msg/msg.h"
 #include "dataservices/netservice/tcp/control.h"
@@ -19,8 +20,20 @@ constexpr std::uint8_t kMostSilentProbes = 6;
 
 std::optional<std::uint64_t> g_timed_up_to;  // nothing while there is nothing to time
 std::uint32_t g_fast_count;
+bool g_dozes;
 
 bool is_timed(const tcpcb* tp) { return tp->t_state > State::kListen; }
+
+bool needs_fast_timer(const tcpcb* tp) {
+    return is_timed(tp) && (tp->t_rxtcnt != 0 || tp->is(kAckLater | kWaitsForBuffer) ||
+                            (tp->expire != 0 && tp->snd_una != tp->snd_max));
+}
+
+bool any_connection(bool (*is_such)(const tcpcb* tp)) {
+    const tcpcb* tp = connections;
+    while (tp != nullptr && !is_such(tp)) tp = tp->next;
+    return tp != nullptr;
+}
 
 void time_out(tcpcb* tp) {
     ++stats.timed_out;
@@ -177,7 +190,36 @@ void slow_step(tcpcb* tp) {
     if (so->so_pcb != nullptr && tp->t_state > State::kEstablished) tell_tls_of_fin(so);
 }
 
+// ---- The task
+
+// A task that comes late makes up for it, but for no more than a second.
+void catch_up(bool with_fast_steps) {
+    const std::uint64_t now = net::long_ticks();
+    if (!g_timed_up_to || now - *g_timed_up_to > net::kTicksPerSecond) g_timed_up_to = now;
+    for (; now - *g_timed_up_to >= kFastTicks; *g_timed_up_to += kFastTicks) {
+        if (with_fast_steps) for_each_timed(fast_step);
+        if (++g_fast_count % kFastPerSlow == 0) for_each_timed(slow_step);
+    }
+}
+
+// Connections that only stand open wake the processor twice a second, not a hundred times.
+void doze() {
+    const std::uint32_t steps = kFastPerSlow - g_fast_count % kFastPerSlow - 1;
+    if (steps == 0) return;
+    g_dozes = true;
+    {
+        const net::Unlocked unlocked;
+        net_sig_wait(net::signal_of(net::Signal::kTcpTick), steps * kFastTicks);
+    }
+    g_dozes = false;
+    catch_up(false);
+}
+
 }  // namespace
+
+void watch(const tcpcb* tp) {
+    if (needs_fast_timer(tp) && std::exchange(g_dozes, false)) net::wake(net::Signal::kTcpTick);
+}
 
 void timer_expired(tcpcb* tp, Timer timer) {
     switch (timer) {
@@ -216,16 +258,11 @@ int tcp_start(const net::TcpSettings& settings) {
 bool tcp_tick() {
     using namespace tcp;
     const net::Locked locked;
-    // A task that comes late makes up for it, but for no more than half a second.
-    const std::uint64_t now = net::long_ticks();
-    if (!g_timed_up_to || now - *g_timed_up_to > kFastPerSlow * kFastTicks) g_timed_up_to = now;
-    for (; now - *g_timed_up_to >= kFastTicks; *g_timed_up_to += kFastTicks) {
-        for_each_timed(fast_step);
-        if (++g_fast_count % kFastPerSlow == 0) for_each_timed(slow_step);
+    catch_up(true);
+    if (!any_connection(is_timed)) {
+        g_timed_up_to.reset();
+        return false;
     }
-    for (const tcpcb* tp = connections; tp != nullptr; tp = tp->next) {
-        if (is_timed(tp)) return true;
-    }
-    g_timed_up_to.reset();
-    return false;
+    if (!any_connection(needs_fast_timer)) doze();
+    return true;
 }
