@@ -168,6 +168,11 @@ ip_addr own_address(net_sock* so) {
     return (iface != nullptr ? iface : net_if_get_by_index(0))->address;
 }
 
+int take_error(net_sock* so) {
+    if (so->so_pending != 0) return translate(take_pending(so));
+    return so->so_error == kInProgress && so->is(kConnected) ? 0 : translate(so->so_error);
+}
+
 std::optional<std::uint32_t> get_ip_option(const net_sock* so, int name) {
     const ip_socopts options = so->so_ipopts != nullptr ? *so->so_ipopts : ip_socopts();
     if (name == kIpTos) return options.tos;
@@ -192,7 +197,7 @@ std::optional<std::uint32_t> get_general_option(net_sock* so, int name) {
         case kReceiveTimeout:
             return so->so_rcv.sb_timeo;
         case kPendingError:
-            return translate(so->so_pending != 0 ? take_pending(so) : so->so_error);
+            return take_error(so);
         case kSocketType:
             return so->so_type;
         case kBytesToReceive:

@@ -154,7 +154,9 @@ void soisconnected(net_sock* so) {
         net_sock_wakeup(head);
     }
     so->so_state = (so->so_state & ~kConnectionStates) | kConnected;
-    so->so_error = so->so_pending = 0;
+    so->so_pending = 0;
+    // A connect that did not wait may not yet have been asked why it answered -1.
+    if (so->so_error != kInProgress) so->so_error = 0;
     net_sock_wakeup(so);
 }
 

@@ -1,0 +1,250 @@
+#include "dataservices/netservice/udp/udp.h"
+
+#include "dataservices/netservice/inet/testing.h"
+
+namespace {
+
+using namespace sock;
+using namespace testing_net;
+using testing_inet::at;
+using testing_inet::loopback;
+using testing_inet::Socket;
+
+Socket bound(std::uint16_t port, Family family = kInet, bool shares = false) {
+    Socket socket(family, kDatagram);
+    socket.set<int>(kReuseAddress, shares);
+    socket.set(kNonBlocking);
+    EXPECT_EQ(socket.bind({{family}, port}), 0);
+    return socket;
+}
+
+Bytes datagram(ip_addr to, std::uint16_t port, const Bytes& payload, int length = -1, int checksum = 0) {
+    const Bytes header = join(be16(9), be16(port), be16(length < 0 ? 8 + payload.size() : length), be16(checksum));
+    return ip4_packet(kGateway, to, net::kUdp, join(header, payload));
+}
+
+TEST(Udp, ADatagramOnTheWire) {
+    testing_inet::run([] {
+        Tap network;
+        const Socket four = bound(5), six = bound(5, kInet6);
+        four.set(kIpTos, 0xB8, kIpLevel);
+        four.set(kIpTtl, 9, kIpLevel);
+        EXPECT_EQ(four.send_to(at(kGateway, 9), "hi!"), 0);
+        EXPECT_EQ(six.send_to(at(kGateway6, 9), "hi!"), 0);
+        const auto sent = network.take();
+        ASSERT_EQ(sent.size(), 2u);
+        EXPECT_EQ(std::tuple(header4(sent[0]).tos, header4(sent[0]).ttl), std::tuple(0xB8, 9));
+        EXPECT_EQ(part(sent[0], 20), (Bytes{0, 5, 0, 9, 0, 11, 0x5E, 0x50, 'h', 'i', '!'}));
+        EXPECT_EQ(checksum(join(part(sent[1], 8, 32), be32(11), be32(17), part(sent[1], 40))), 0);
+    });
+}
+
+TEST(Udp, DamagedDatagramsAreDroppedAndPaddingIsCutOff) {
+    testing_inet::run([] {
+        Tap network;
+        const Socket socket = bound(5);
+        const Bytes text = {'a', 'b'};
+        const std::pair<Bytes, const char*> kCases[] = {
+            {datagram(kModule, 5, text), "ab"},
+            {datagram(kModule, 5, text, 9), "a"},
+            {datagram(kModule, 5, {}), ""},
+            {datagram(kModule, 5, text, 7), "error 6"},
+            {datagram(kModule, 5, text, 11), "error 6"},
+            {datagram(kModule, 5, text, 10, 0x1234), "error 6"},
+            {ip4_packet(kGateway, kModule, net::kUdp, {0, 9, 0, 5}), "error 6"},
+        };
+        for (const auto& [packet, received] : kCases) {
+            network.send(packet);
+            EXPECT_TRUE(network.take().empty());
+            EXPECT_EQ(socket.receive(), received);
+        }
+        EXPECT_TRUE(pools_are_full());
+    });
+}
+
+TEST(Udp, AClosedPortIsAnsweredUnlessTheDatagramWasForAll) {
+    testing_inet::run([] {
+        Tap network;
+        const Bytes asked = datagram(kModule, 5, {1, 2});
+        network.send(asked);
+        const Bytes answer = network.take().at(0);
+        EXPECT_EQ(header4(answer).destination, kGateway);
+        EXPECT_EQ(part(answer, 20, 2), (Bytes{3, 3}));
+        EXPECT_EQ(part(answer, 28, 28), part(asked, 0, 28));
+        for (const ip_addr to : {net::kBroadcast, address_on(0, 255)}) network.send(datagram(to, 5, {1}));
+        EXPECT_TRUE(network.take().empty());
+    });
+}
+
+TEST(Udp, OnlyAConnectedSocketHearsOfIcmpErrorsAboutItsOwnDatagrams) {
+    testing_inet::run([] {
+        for (const Family family : {kInet, kInet6}) {
+            const Socket connected(family, kDatagram), loose = bound(5, family);
+            connected.connect(loopback(family, 9));
+            connected.send("x");
+            loose.send_to(loopback(family, 9), "x");
+            EXPECT_EQ(connected.receive(), "error 7");
+            EXPECT_EQ(loose.receive(), "error 6");
+        }
+        Tap network;
+        const Socket socket = bound(5);
+        socket.connect(at(kGateway, 9));
+        socket.send("x");
+        Bytes quoted = network.take().at(0);
+        const auto after = [&](std::uint8_t code) {
+            network.send(ip4_packet(address_on(0, 77), kModule, net::kIcmp, icmp(3, code, 0, quoted)));
+            settle();
+            return socket.receive();
+        };
+        EXPECT_EQ(after(1), "error 30");
+        EXPECT_EQ(after(4), "error 6");
+        ++quoted.at(23);
+        EXPECT_EQ(after(3), "error 6");
+    });
+}
+
+TEST(Udp, WhatIsRefused) {
+    testing_inet::run([] {
+        const Socket holder = bound(5), socket(kInet, kDatagram), six(kInet6, kDatagram);
+        EXPECT_EQ(socket.bind(loopback(kInet, 5)), kAddressInUse);
+        EXPECT_EQ(socket.bind(at(kGateway, 6)), kAddressNotAvailable);
+        EXPECT_EQ(socket.bind(loopback(kInet6, 6)), kInvalid);
+        EXPECT_EQ(six.bind(at(kGateway6, 6)), kOtherInternal);
+        EXPECT_EQ(socket.send("x"), kAddressRequired);
+        EXPECT_EQ(socket.send_to(loopback(kInet, 0), "x"), kInvalid);
+        EXPECT_EQ(socket.connect(at(kGateway, 9)), kUnreachable);
+        EXPECT_EQ(socket.send_to(at(kGateway, 9), "x"), kUnreachable);
+        for (const auto& [family, largest] : {std::pair{kInet, 1980}, {kInet6, 1956}}) {
+            const Socket own = bound(6, family);
+            const std::string data = testing_inet::pattern(largest);
+            EXPECT_EQ(own.send_to(loopback(family, 6), data + 'x'), kMessageTooLong);
+            EXPECT_EQ(own.send_to(loopback(family, 6), data), 0);
+            EXPECT_TRUE(own.receive() == data);
+        }
+    });
+}
+
+TEST(Udp, EveryMemberOfAGroupGetsItsOwnCopy) {
+    testing_inet::run([] {
+        Cable cable;
+        const ip_addr group = net::ipv4(239, 1, 2, 3);
+        const Socket first = bound(5, kInet, true), second = bound(5, kInet, true), outsider = bound(5, kInet, true);
+        for (const Socket* member : {&first, &second}) {
+            EXPECT_EQ(member->set(kAddMembership, dxi_ip_mreq{group, kModuleOnCable}), 0);
+        }
+        cable.send(net::kTypeIpv4, datagram(group, 5, {'g'}));
+        settle();
+        EXPECT_EQ(first.receive(), "g");
+        EXPECT_EQ(second.receive(), "g");
+        EXPECT_EQ(outsider.receive(), "error 6");
+
+        const ip6_addr group6 = net::ipv6({0xFF02, 0, 0, 0, 0, 0, 0, 0xFB});
+        dxi_ipv6_mreq membership{{}, net::kEcmIndex + 1};
+        std::ranges::copy(group6.bytes, membership.group);
+        const Socket six = bound(5, kInet6);
+        EXPECT_EQ(six.set(kJoinGroup6, membership), 0);
+        cable.send(net::kTypeIpv6, ip6_packet(kHost6, group6, net::kUdp, {0, 9, 0, 5, 0, 9, 0, 0, 'h'}));
+        settle();
+        EXPECT_EQ(six.receive(), "h");
+
+        cable.take();
+        six.set(kMulticastInterface6, net::kEcmIndex + 1);
+        EXPECT_EQ(six.send_to(at(group6, 9), "x"), 0);
+        EXPECT_EQ(outsider.send_to(at(net::kBroadcast, 9), "x"), 0);
+        const auto frames = cable.take();
+        ASSERT_EQ(frames.size(), 2u);
+        EXPECT_EQ(part(frames[0], 0, 6), (Bytes{0x33, 0x33, 0, 0, 0, 0xFB}));
+        EXPECT_EQ(header4(part(frames[1], 14)).source, kModuleOnCable);
+    });
+}
+
+TEST(Udp, ASocketThatNobodyReadsLeavesBuffersForTheOthers) {
+    testing_inet::run([] {
+        Tap network;
+        const Socket unread = bound(5), other = bound(6);
+        for (int i = 0; i < 200; ++i) network.send(datagram(kModule, 5, {1}));
+        network.send(datagram(kModule, 6, {'x'}));
+        settle();
+        EXPECT_EQ(other.receive(), "x");
+        EXPECT_GE(pk_free_count(), 7u);
+    });
+}
+
+TEST(Udp, ABoundSocketSendsThroughItsOwnLink) {
+    testing_inet::run([] {
+        Tap first(0), second(1);
+        const Socket four(kInet, kDatagram), six(kInet6, kDatagram);
+        ASSERT_EQ(four.bind(at(address_on(1, 15), 0)), 0);
+        ASSERT_EQ(six.bind(at(address6_on(1, 0x15), 0)), 0);
+        four.send_to(at(net::ipv4(192, 0, 2, 1), 9), "x");
+        six.send_to(at(net::ipv6({0x2001, 0xDB8, 0, 0, 0, 0, 0, 1}), 9), "x");
+        EXPECT_EQ(first.take().size(), 0u);
+        EXPECT_EQ(second.take().size(), 2u);
+    });
+}
+
+TEST(Udp, AServerOfTheFirmwareAnswersFromItsUpcall) {
+    testing_inet::run([] {
+        const udp_upcall echo = [](net_pkt* packet, void*, const udp_pseudo_header& header) {
+            EXPECT_FALSE(net::holds_lock(net::kStackLock));
+            packet->foreign_host = header.source.address.four();
+            udp_send(header.source.port, header.destination.port, packet);
+            return 0;
+        };
+        udp_conn* server = udp_open(0, 0, 67, echo, nullptr);
+        EXPECT_EQ(udp_open(0, 0, 67, echo, nullptr), nullptr);
+        const Socket client(kInet, kDatagram);
+        client.connect(loopback(kInet, 67));
+        client.send("ping");
+        EXPECT_EQ(client.receive(), "ping");
+        udp_close(server);
+        client.send("ping");
+        EXPECT_EQ(client.receive(), "error 7");
+        EXPECT_EQ(udp_send_on_if(9, 5, udp_alloc(1), 2), -1);
+        EXPECT_TRUE(pools_are_full());
+    });
+}
+
+TEST(RawSockets, GetWhatTheStackDoesNotServeAndSendTheirOwnHeaders) {
+    testing_inet::run([] {
+        Tap network;
+        const Socket socket(kInet, kRaw);
+        network.send(ip4_packet(kGateway, kModule, 89, {'o', 'k'}));
+        Endpoint from;
+        EXPECT_EQ(socket.receive(0, 100, &from), "ok");
+        EXPECT_EQ(from, at(kGateway, 0));
+
+        socket.set(kHeaderIncluded);
+        const Bytes packet = ip4_packet(kModule, kGateway, 89, {1, 2, 3});
+        EXPECT_EQ(socket.send_to(from, std::string(packet.begin(), packet.end())), 0);
+        EXPECT_EQ(network.take(), std::vector<Bytes>{packet});
+        EXPECT_EQ(socket.send_to(from, "short"), kInvalid);
+        socket.connect(from);
+        EXPECT_EQ(socket.send_to(from, "x"), kAlreadyConnected);
+    });
+}
+
+TEST(RawSockets, OneThatCapturesNeedsAnAddressAndLeavesTheListedSourcesAlone) {
+    testing_inet::run([] {
+        Tap network;
+        const Socket capture(kInet, kRaw, kAllProtocols), ordinary = bound(5);
+        dxi_fdset set{};
+        capture.set(kHeaderIncluded);
+        EXPECT_EQ(dxi_fd_set(capture, &set), -1);
+        capture.bind(at(kModule, 0));
+        EXPECT_EQ(dxi_fd_set(capture, &set), 0);
+
+        network.send(datagram(kModule, 5, {'x'}));
+        EXPECT_EQ(capture.receive().size(), 29u);
+        dxi_source source{};
+        write_sockaddr(at(net::kAllHosts, 0), source.address);
+        EXPECT_EQ(capture.set(kPassedSources, source), kInvalid);
+        write_sockaddr(at(kGateway, 0), source.address);
+        EXPECT_EQ(capture.set(kPassedSources, source), 0);
+        network.send(datagram(kModule, 5, {'y'}));
+        settle();
+        EXPECT_EQ(ordinary.receive(), "y");
+    });
+}
+
+}  // namespace
