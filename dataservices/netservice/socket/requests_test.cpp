@@ -27,7 +27,9 @@ TEST(SocketRequests, AModuleThatIsStoppedWhileItsTasksWaitEndsAtOnceAndLeavesNot
         firmware_socket = dxi_socket(sock::kInet, sock::kDatagram, 0);
 
         const std::string image = testing_host::read_file(SOCKET_USER_IMAGE);
-        ASSERT_EQ(flash::replace(flash::Path("/user.bin"), image.data(), image.size(), {.missing = true}), fs_error::kNone);
+        ASSERT_EQ(
+            flash::replace(flash::Path("/user.bin"), image.data(), image.size(), {.missing = true}),
+            fs_error::kNone);
         static modules::Instance instance;
         ASSERT_EQ(modules::load(instance, "user", "/user.bin"), kernel::kSuccess);
         ASSERT_EQ(modules::start(instance), kernel::kSuccess);

@@ -20,13 +20,16 @@ dxi_fdset set_of(std::initializer_list<int> descriptors) {
 
 TEST(Descriptors, TwelveOfThemEachWithItsFamilysFlag) {
     run([] {
-        for (const auto& [family, type, protocol] : {std::tuple{1, 1, 0}, {2, 0, 0}, {2, 5, 0}, {11, 1, 0}, {2, 1, 17}}) {
+        for (const auto& [family, type, protocol] :
+             {std::tuple{1, 1, 0}, {2, 0, 0}, {2, 5, 0}, {11, 1, 0}, {2, 1, 17}}) {
             EXPECT_EQ(dxi_socket(family, type, protocol), -1);
         }
         EXPECT_EQ(dxi_socket(kInet6, kStream, kTcp), 0x8001);
-        for (int index = 2; index <= 12; ++index) EXPECT_EQ(dxi_socket(kInet, kDatagram, 0), 0x4000 | index);
+        for (int index = 2; index <= 12; ++index)
+            EXPECT_EQ(dxi_socket(kInet, kDatagram, 0), 0x4000 | index);
         EXPECT_EQ(dxi_socket(kInet, kDatagram, 0), -1);
-        for (const int s : {0xC001, 0x4001, 0x8002, 0x4000, 0x400D, 2, -1, 0x14002}) EXPECT_EQ(dxi_errno(s), -1) << s;
+        for (const int s : {0xC001, 0x4001, 0x8002, 0x4000, 0x400D, 2, -1, 0x14002})
+            EXPECT_EQ(dxi_errno(s), -1) << s;
         EXPECT_EQ(live_sockets(), 12u);
     });
 }
@@ -87,7 +90,8 @@ TEST(Waiting, ACloseEndsTheCallsOfOtherTasks) {
         };
         sleep_ms(500);
         EXPECT_TRUE(std::ranges::none_of(tasks, &Task::done));
-        for (Socket* socket : {&listener, &datagrams, &client, &connecting}) EXPECT_EQ(socket->close(), 0);
+        for (Socket* socket : {&listener, &datagrams, &client, &connecting})
+            EXPECT_EQ(socket->close(), 0);
         sleep_ms(20);
         EXPECT_TRUE(std::ranges::all_of(tasks, &Task::done));
     });
@@ -100,7 +104,8 @@ TEST(Waiting, SelectsAndAReceiveOnOneSocketAreAllWoken) {
             dxi_fdset set = set_of({socket});
             EXPECT_EQ(dxi_select(&set, nullptr, nullptr, kForever), 1);
         };
-        const Task tasks[] = {Task(select), Task(select), Task([&] { EXPECT_EQ(socket.receive(kPeek), "x"); })};
+        const Task tasks[] = {Task(select), Task(select),
+                              Task([&] { EXPECT_EQ(socket.receive(kPeek), "x"); })};
         sleep_ms(100);
         socket.send_to(loopback(kInet, 5), "x");
         sleep_ms(30);
@@ -169,7 +174,8 @@ TEST(NonBlocking, ASendGivesWhatItCouldQueue) {
         client.set(kNonBlocking);
         const std::string data = pattern(100'000);
         std::size_t sent = 0;
-        for (int count; (count = dxi_send(client, data.data() + sent, data.size() - sent, 0)) > 0;) sent += count;
+        for (int count; (count = dxi_send(client, data.data() + sent, data.size() - sent, 0)) > 0;)
+            sent += count;
         EXPECT_EQ(dxi_errno(client), kNoBuffers);
         dxi_fdset writable = set_of({client}), failed = writable;
         EXPECT_EQ(dxi_select(nullptr, &writable, &failed, 100), 0);
@@ -199,11 +205,14 @@ TEST(Upcall, OwnsTheStreamsDataAndHearsOfItsEnd) {
     run([] {
         auto [client, server] = connected_pair();
         const auto upcall = +[](net_sock*, net_pkt* data, int event) {
-            heard += data != nullptr ? std::string(data->data, data->data + data->length) : '<' + std::to_string(event);
+            heard += data != nullptr ? std::string(data->data, data->data + data->length)
+                                     : '<' + std::to_string(event);
             pk_free(data);
             return 0;
         };
-        ASSERT_EQ(dxi_setsockopt(server, kSocketLevel, kTlsUpcall, reinterpret_cast<void*>(upcall), 4), 0);
+        ASSERT_EQ(
+            dxi_setsockopt(server, kSocketLevel, kTlsUpcall, reinterpret_cast<void*>(upcall), 4),
+            0);
         const std::uint8_t text[] = {'h', 'i'};
         EXPECT_EQ(dxi_send(server, net::make_packet(88, text), 2, 0), 2);
         EXPECT_EQ(client.receive(), "hi");

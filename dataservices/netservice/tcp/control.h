@@ -184,7 +184,7 @@ void send_keepalive(tcpcb* tp);
 // ---- timers.cpp
 
 extern std::uint32_t segment_lifetime;  // in half seconds
-void watch(const tcpcb* tp);  // after starting something that the timer of 10 ms counts
+void watch(const tcpcb* tp);            // after starting something that the timer of 10 ms counts
 void timer_expired(tcpcb* tp, Timer timer);
 void extend_expiry(tcpcb* tp);
 

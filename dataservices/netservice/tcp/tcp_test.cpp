@@ -27,14 +27,18 @@ struct Segment {
     double time = 0;
 
     Bytes packet() const {
-        const Bytes bytes = join(be16(kPeerPort), be16(kOwnPort), be32(kPeerStart + seq), be32(kOwnStart + ack),
-                                 Bytes{std::uint8_t((20 + options.size()) << 2), flags}, be16(window), be16(0),
-                                 be16(urgent), options, data);
-        const Bytes pseudo_header = join(bytes_of(kGateway), bytes_of(kModule), be16(6), be16(bytes.size()));
+        const Bytes bytes =
+            join(be16(kPeerPort), be16(kOwnPort), be32(kPeerStart + seq), be32(kOwnStart + ack),
+                 Bytes{std::uint8_t((20 + options.size()) << 2), flags}, be16(window), be16(0),
+                 be16(urgent), options, data);
+        const Bytes pseudo_header =
+            join(bytes_of(kGateway), bytes_of(kModule), be16(6), be16(bytes.size()));
         return ip4_packet(kGateway, kModule, net::kTcp, sealed(bytes, 16, pseudo_header));
     }
     static Segment of(const Bytes& packet) {
-        EXPECT_EQ(checksum(join(part(packet, 12, 8), be16(6), be16(packet.size() - 20), part(packet, 20))), 0);
+        EXPECT_EQ(checksum(join(part(packet, 12, 8), be16(6), be16(packet.size() - 20),
+                                part(packet, 20))),
+                  0);
         ByteReader in(packet);
         in.skip(24);
         Segment segment{0, in.be32() - kOwnStart, in.be32() - kPeerStart};
@@ -54,7 +58,9 @@ class Peer {
 
     Peer() {
         net::hooks.random = [] { return kOwnStart; };
-        network_.on_packet = [this](const Bytes& packet) { sent_.push_back(Segment::of(last_ = packet)); };
+        network_.on_packet = [this](const Bytes& packet) {
+            sent_.push_back(Segment::of(last_ = packet));
+        };
         EXPECT_EQ(socket.bind({{}, kOwnPort}), 0);
         socket.set(sock::kNonBlocking);
     }
@@ -67,14 +73,18 @@ class Peer {
         network_.send(packet);
         return take();
     }
-    std::vector<Segment> answer_to(const Segment& segment) { return answer_to_packet(segment.packet()); }
+    std::vector<Segment> answer_to(const Segment& segment) {
+        return answer_to_packet(segment.packet());
+    }
     const Bytes& last_packet() const { return last_; }
 
     void dial() { EXPECT_EQ(socket.connect(at(kGateway, kPeerPort)), sock::kInProgress); }
     void establish(const Bytes& options = {}, std::uint16_t window = 20000) {
         dial();
         take();
-        EXPECT_EQ(answer_to({.flags = kSyn | kAck, .seq = 0, .window = window, .options = options}).size(), 1u);
+        EXPECT_EQ(answer_to({.flags = kSyn | kAck, .seq = 0, .window = window, .options = options})
+                      .size(),
+                  1u);
     }
 
     // In whole seconds from now: what it sends to a silent peer, and last when it gives up.
@@ -122,8 +132,8 @@ TEST(TcpOpen, ASynOnTheWireAndItsRepetitions) {
         peer.dial();
         EXPECT_EQ(peer.times_until_time_out(), (Times{0, 3, 9, 21, 45, 75}));
         EXPECT_EQ(part(peer.last_packet(), 20),
-                  (Bytes{0, 5, 0, 80, 0xFF, 0xFF, 0xFF, 0xF0, 0, 0, 0, 0, 0x80, 2, 0x60, 0xF4, 0xF5, 0xCD, 0, 0,
-                         2, 4, 5, 0xB4, 1, 1, 4, 2, 1, 3, 3, 0}));
+                  (Bytes{0,    5,    0, 80, 0xFF, 0xFF, 0xFF, 0xF0, 0, 0, 0, 0, 0x80, 2, 0x60, 0xF4,
+                         0xF5, 0xCD, 0, 0,  2,    4,    5,    0xB4, 1, 1, 4, 2, 1,    3, 3,    0}));
     });
 }
 
@@ -140,7 +150,10 @@ TEST(TcpOpen, OnlyWhatConcernsTheAttemptEndsIt) {
         peer.dial();
         peer.take();
         const Bytes syn = peer.last_packet();
-        const auto complain = [&](int code) { peer.answer_to_packet(ip4_packet(kGateway, kModule, net::kIcmp, icmp(3, code, 0, part(syn, 0, 28)))); };
+        const auto complain = [&](int code) {
+            peer.answer_to_packet(
+                ip4_packet(kGateway, kModule, net::kIcmp, icmp(3, code, 0, part(syn, 0, 28))));
+        };
         EXPECT_EQ(peer.answer_to({.flags = kSyn | kAck, .ack = 2}).at(0).flags, kRst);
         peer.answer_to({.flags = kRst | kAck, .ack = 2});
         peer.answer_to({.flags = kRst});
@@ -166,8 +179,10 @@ TEST(TcpOpen, AListenerAnswersEachSynsOptionsSoundly) {
     with_peer([&](Peer& peer) {
         dxi_listen(peer.socket, 1);
         for (const auto& [offered, answered] : kCases) {
-            const Segment answer = peer.answer_to({.flags = kSyn, .seq = 0, .options = offered}).at(0);
-            EXPECT_EQ(std::tuple(answer.flags, answer.seq, answer.ack), std::tuple(kSyn | kAck, 0u, 1u));
+            const Segment answer =
+                peer.answer_to({.flags = kSyn, .seq = 0, .options = offered}).at(0);
+            EXPECT_EQ(std::tuple(answer.flags, answer.seq, answer.ack),
+                      std::tuple(kSyn | kAck, 0u, 1u));
             EXPECT_EQ(answer.options, answered);
             peer.answer_to({.flags = kRst});
         }
@@ -196,7 +211,8 @@ TEST(TcpTimers, DataIsRepeatedTwelveTimes) {
     with_peer([](Peer& peer) {
         peer.establish();
         peer.socket.send("x");
-        EXPECT_EQ(peer.times_until_time_out(), (Times{0, 1, 3, 7, 15, 31, 63, 127, 191, 255, 319, 383, 447, 511}));
+        EXPECT_EQ(peer.times_until_time_out(),
+                  (Times{0, 1, 3, 7, 15, 31, 63, 127, 191, 255, 319, 383, 447, 511}));
         EXPECT_EQ(peer.sent_in_silence().back().flags, kRst | kAck);
         EXPECT_TRUE(pools_are_full());
     });
@@ -240,13 +256,17 @@ TEST(TcpTimers, KeepaliveBeginsAfterTwoHours) {
     with_peer([](Peer& peer) {
         peer.socket.set(sock::kKeepAlive);
         peer.establish();
-        EXPECT_EQ(peer.times_until_time_out(), (Times{7200, 7275, 7350, 7425, 7500, 7575, 7650, 7725, 7800}));
+        EXPECT_EQ(peer.times_until_time_out(),
+                  (Times{7200, 7275, 7350, 7425, 7500, 7575, 7650, 7725, 7800}));
     });
 }
 
 TEST(TcpTimers, KeepaliveFollowsTheUsersTimesAndEveryAnswer) {
     with_peer([](Peer& peer) {
-        for (const auto& [name, value] : {std::pair{sock::kKeepAlive, 1}, {sock::kKeepIdle, 10}, {sock::kKeepInterval, 3}, {sock::kKeepCount, 2}}) {
+        for (const auto& [name, value] : {std::pair{sock::kKeepAlive, 1},
+                                          {sock::kKeepIdle, 10},
+                                          {sock::kKeepInterval, 3},
+                                          {sock::kKeepCount, 2}}) {
             peer.socket.set(name, value);
         }
         peer.establish();
@@ -281,10 +301,13 @@ TEST(TcpSend, HolesAreFilledOnceAndFalseBlocksIgnored) {
     with_peer([](Peer& peer) {
         peer.socket.set(sock::kSelectiveAck);
         send_five(peer, kPermitsBlocks);
-        EXPECT_TRUE(peer.answer_to({.window = 9000, .options = blocks(kOwnStart, {401, 601, 301, 201, -50u, 90})}).empty());
+        EXPECT_TRUE(peer.answer_to({.window = 9000,
+                                    .options = blocks(kOwnStart, {401, 601, 301, 201, -50u, 90})})
+                        .empty());
         const Bytes told = blocks(kOwnStart, {401, 501, 101, 201});
         std::vector<std::uint32_t> repeated;
-        for (const Segment& segment : peer.answer_to({.options = told})) repeated.push_back(segment.seq);
+        for (const Segment& segment : peer.answer_to({.options = told}))
+            repeated.push_back(segment.seq);
         EXPECT_EQ(repeated, (std::vector{1u, 201u, 301u}));
         EXPECT_TRUE(peer.answer_to({.options = told}).empty());
     });
@@ -331,9 +354,11 @@ TEST(TcpReceive, OverlappingPiecesInAnyOrderMakeOneStream) {
         peer.socket.set(sock::kSelectiveAck);
         peer.establish(kPermitsBlocks);
         peer.answer_to({.seq = 3, .data = "cd"});
-        EXPECT_EQ(peer.answer_to({.flags = kAck | kFin, .seq = 8, .data = "hij"}).at(0).options, blocks(kPeerStart, {8, 11, 3, 5}));
+        EXPECT_EQ(peer.answer_to({.flags = kAck | kFin, .seq = 8, .data = "hij"}).at(0).options,
+                  blocks(kPeerStart, {8, 11, 3, 5}));
         peer.answer_to({.seq = 4, .data = "d"});
-        EXPECT_EQ(peer.answer_to({.seq = 2, .data = "bcdefgh"}).at(0).options, blocks(kPeerStart, {2, 11}));
+        EXPECT_EQ(peer.answer_to({.seq = 2, .data = "bcdefgh"}).at(0).options,
+                  blocks(kPeerStart, {2, 11}));
         EXPECT_EQ(peer.answer_to({.data = "abc"}).at(0).ack, 12u);
         EXPECT_EQ(peer.socket.receive(), "abcdefghij");
         EXPECT_EQ(peer.socket.receive(), "");
@@ -406,11 +431,18 @@ TEST(TcpReceive, RandomSegmentsNeitherStopTheSystemNorLeak) {
                 if (below(3) == 0) peer.socket.send(std::string(1 + below(60), 'x'), below(2));
                 if (below(4) == 0) peer.socket.receive(below(3), 1 + below(30));
                 if (below(150) == 0) dxi_shutdown(peer.socket, below(3));
-                Segment segment{std::uint8_t(below(150) == 0 ? dice() : kAck | (dice() & (kUrg | kPsh))),
-                                seq + below(20) * below(2) - below(8) * below(2), ack + below(40) - 10,
-                                std::string(below(20) * below(2), 'y'), std::uint16_t(below(3) * 50), std::uint16_t(below(30))};
-                if (below(2) == 0) segment.options = blocks(kOwnStart + ack, {below(60), below(90), below(60), below(90)});
-                for (const Segment& answer : peer.answer_to(segment)) seq = answer.ack, ack = answer.seq;
+                Segment segment{
+                    std::uint8_t(below(150) == 0 ? dice() : kAck | (dice() & (kUrg | kPsh))),
+                    seq + below(20) * below(2) - below(8) * below(2),
+                    ack + below(40) - 10,
+                    std::string(below(20) * below(2), 'y'),
+                    std::uint16_t(below(3) * 50),
+                    std::uint16_t(below(30))};
+                if (below(2) == 0)
+                    segment.options =
+                        blocks(kOwnStart + ack, {below(60), below(90), below(60), below(90)});
+                for (const Segment& answer : peer.answer_to(segment))
+                    seq = answer.ack, ack = answer.seq;
                 if (below(20) == 0) sleep_ms(1000);
             }
             peer.socket.set(sock::kLinger, dxi_linger{1, 0});

@@ -18,8 +18,10 @@ Socket bound(std::uint16_t port, Family family = kInet, bool shares = false) {
     return socket;
 }
 
-Bytes datagram(ip_addr to, std::uint16_t port, const Bytes& payload, int length = -1, int checksum = 0) {
-    const Bytes header = join(be16(9), be16(port), be16(length < 0 ? 8 + payload.size() : length), be16(checksum));
+Bytes datagram(ip_addr to, std::uint16_t port, const Bytes& payload, int length = -1,
+               int checksum = 0) {
+    const Bytes header =
+        join(be16(9), be16(port), be16(length < 0 ? 8 + payload.size() : length), be16(checksum));
     return ip4_packet(kGateway, to, net::kUdp, join(header, payload));
 }
 
@@ -71,7 +73,8 @@ TEST(Udp, AClosedPortIsAnsweredUnlessTheDatagramWasForAll) {
         EXPECT_EQ(header4(answer).destination, kGateway);
         EXPECT_EQ(part(answer, 20, 2), (Bytes{3, 3}));
         EXPECT_EQ(part(answer, 28, 28), part(asked, 0, 28));
-        for (const ip_addr to : {net::kBroadcast, address_on(0, 255)}) network.send(datagram(to, 5, {1}));
+        for (const ip_addr to : {net::kBroadcast, address_on(0, 255)})
+            network.send(datagram(to, 5, {1}));
         EXPECT_TRUE(network.take().empty());
     });
 }
@@ -92,7 +95,8 @@ TEST(Udp, OnlyAConnectedSocketHearsOfIcmpErrorsAboutItsOwnDatagrams) {
         socket.send("x");
         Bytes quoted = network.take().at(0);
         const auto after = [&](std::uint8_t code) {
-            network.send(ip4_packet(address_on(0, 77), kModule, net::kIcmp, icmp(3, code, 0, quoted)));
+            network.send(
+                ip4_packet(address_on(0, 77), kModule, net::kIcmp, icmp(3, code, 0, quoted)));
             settle();
             return socket.receive();
         };
@@ -128,7 +132,8 @@ TEST(Udp, EveryMemberOfAGroupGetsItsOwnCopy) {
     testing_inet::run([] {
         Cable cable;
         const ip_addr group = net::ipv4(239, 1, 2, 3);
-        const Socket first = bound(5, kInet, true), second = bound(5, kInet, true), outsider = bound(5, kInet, true);
+        const Socket first = bound(5, kInet, true), second = bound(5, kInet, true),
+                     outsider = bound(5, kInet, true);
         for (const Socket* member : {&first, &second}) {
             EXPECT_EQ(member->set(kAddMembership, dxi_ip_mreq{group, kModuleOnCable}), 0);
         }
@@ -143,7 +148,8 @@ TEST(Udp, EveryMemberOfAGroupGetsItsOwnCopy) {
         std::ranges::copy(group6.bytes, membership.group);
         const Socket six = bound(5, kInet6);
         EXPECT_EQ(six.set(kJoinGroup6, membership), 0);
-        cable.send(net::kTypeIpv6, ip6_packet(kHost6, group6, net::kUdp, {0, 9, 0, 5, 0, 9, 0, 0, 'h'}));
+        cable.send(net::kTypeIpv6,
+                   ip6_packet(kHost6, group6, net::kUdp, {0, 9, 0, 5, 0, 9, 0, 0, 'h'}));
         settle();
         EXPECT_EQ(six.receive(), "h");
 

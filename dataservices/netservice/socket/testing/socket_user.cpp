@@ -4,9 +4,9 @@
 
 #include "dataservices/netservice/dns/dxi_dns.h"
 #include "dataservices/netservice/socket/dxi_socket.h"
+#include "dataservices/netservice/socket/requests.h"
 #include "m2m/sdk/library/module.h"
 #include "platform/kernel/kernel.h"
-#include "dataservices/netservice/socket/requests.h"
 
 namespace {
 
@@ -46,18 +46,21 @@ void converse() {
     datagrams = dxi_socket(kInet, kDatagram, 0);
     CHECK(dxi_bind(datagrams, &kHere, sizeof kHere) == 0);
     CHECK(dxi_sendto(datagrams, "hi", 3, 0, &kHere, sizeof kHere) == 3);
-    CHECK(dxi_recvfrom(datagrams, text, sizeof text, 0, &own, &length) == 3 && own.port == kHere.port);
+    CHECK(dxi_recvfrom(datagrams, text, sizeof text, 0, &own, &length) == 3 &&
+          own.port == kHere.port);
     CHECK(dxi_shutdown(datagrams, kStopSending) == -1 && dxi_errno(datagrams) == kNotSupported);
 }
 
 void names() {
     static dxi_hostent entry;
     CHECK(dxi_gethostbyname("10.1.2.3", &entry) == 0 && entry.name == entry.storage.name);
-    CHECK(entry.addresses[0][3] == 3 && entry.addresses[1] == nullptr && entry.aliases[0] == nullptr);
+    CHECK(entry.addresses[0][3] == 3 && entry.addresses[1] == nullptr &&
+          entry.aliases[0] == nullptr);
     CHECK(dxi_Net_DNSc_Command(dns::kStop) == 0 && dxi_Net_DNSc_Is_Started() == 1);
     CHECK(dxi_Net_DNSc_Command(dns::kStart) == 0 && dxi_Net_DNSc_Command(3) == -1);
     dxi_ip_address list[DNS_SLOTS];
-    CHECK(dxi_Net_DNSc_Add_Server("10.0.2.3", 3) == 0 && dxi_Net_DNSc_Set_Client_Timeout(60000) == 0);
+    CHECK(dxi_Net_DNSc_Add_Server("10.0.2.3", 3) == 0 &&
+          dxi_Net_DNSc_Set_Client_Timeout(60000) == 0);
     CHECK(dxi_Net_DNSc_Get_Server_List_on_iface(list, 0) == 0 && list[3].address[3] == 3);
 }
 
