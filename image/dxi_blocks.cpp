@@ -3,17 +3,19 @@
 #include "core/buses/spi/dxi_spi.h"
 #include "core/buses/uart/dxi_uart.h"
 #include "core/securemsm/trix/requests.h"
+#include "core/services/timer/requests/requests.h"
 #include "core/storage/dxi_fs/requests.h"
 #include "core/systemdrivers/adc/requests.h"
 #include "core/systemdrivers/gpioint/requests.h"
+#include "core/systemdrivers/pm/requests/requests.h"
 #include "core/systemdrivers/tlmm/requests.h"
 #include "core/systemdrivers/tsens/requests.h"
 
 // A component puts its handler here when it comes; until then the block answers as unclaimed. Row
 // numbers are bits of `kron_dxi_failures`.
 const kron_dxi_block kDxiBlocks[] = {
-    {dxi::kDiagnosticsIds, nullptr},
-    {dxi::kTimerIds, nullptr},
+    {dxi::kDiagnosticsIds, nullptr},  // has no requests: modules print through the trace family
+    {dxi::kTimerIds, dxi_timer_request},
     {dxi::kFileIds, dxi_fs_request},
     {dxi::kPinIds, dxi_tlmm_request},
     {dxi::kGpioInterruptIds, dxi_gpioint_request},
@@ -24,10 +26,10 @@ const kron_dxi_block kDxiBlocks[] = {
     {dxi::kI2cIds, kron_dxi_unsupported},
     {dxi::kReservedIds, kron_dxi_unsupported},
     {dxi::kUsbIds, nullptr},
-    {dxi::kPmicClockIds, nullptr},
-    {dxi::kPmicUtilityIds, nullptr},
-    {dxi::kSystemCounterIds, nullptr},
+    {dxi::kPmicClockIds, dxi_rtc_request},
+    {dxi::kPmicUtilityIds, nullptr},  // has no requests: the battery is device information
+    {dxi::kSystemCounterIds, dxi_counter_request},
     {dxi::kSecureObjectIds, dxi_trix_request},
-    {dxi::kPwmIds, nullptr},
+    {dxi::kPwmIds, nullptr},  // has no requests
     {},
 };

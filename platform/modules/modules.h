@@ -77,6 +77,9 @@ kernel::Status byte_allocate(std::uint32_t id, std::uint32_t pool, std::uint32_t
                              void** block);
 kernel::Status byte_release(std::uint32_t id, std::uint32_t block);
 
+// Sets or clears bits of its event flags, from any thread. False when they are not its own.
+bool change_flags(std::uint32_t id, std::uint32_t flags, std::uint32_t mask, bool sets);
+
 // ---- Calls into a module, in a thread of its own
 
 struct Callback {

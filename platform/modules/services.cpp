@@ -655,6 +655,17 @@ kernel::Status byte_release(std::uint32_t id, std::uint32_t block) {
     return kernel::byte_release(reinterpret_cast<void*>(block));
 }
 
+bool change_flags(std::uint32_t id, std::uint32_t flags, std::uint32_t mask, bool sets) {
+    const kernel::InterruptLock masked;  // nobody deletes them between the look and the change
+    if (!may_access(id, flags, sizeof(kernel::EventFlags), Access::kWrite)) return false;
+    const auto& items = running_module(id)->items;
+    const auto item = items.find(flags);
+    if (item == items.end() || item->second->kind != Kind::kFlags) return false;
+    return kernel::flags_set(reinterpret_cast<kernel::EventFlags*>(flags), sets ? mask : ~mask,
+                             sets ? kernel::SetOption::kOr : kernel::SetOption::kAnd) ==
+           kernel::kSuccess;
+}
+
 void delete_items(Module& module) {
     for (const auto& [block, item] : module.items) delete_object(*item);
     module.items.clear();

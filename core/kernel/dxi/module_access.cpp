@@ -69,4 +69,10 @@ bool dxi_copy_to_module(std::uint32_t module, void* to, const void* from, std::u
     return g_access.copy_to(module, to, from, size);
 }
 
+bool dxi_change_module_flags(std::uint32_t module, const void* flags, std::uint32_t mask,
+                             bool sets) {
+    return g_access.change_flags != nullptr &&
+           g_access.change_flags(module, reinterpret_cast<std::uint32_t>(flags), mask, sets);
+}
+
 void dxi_on_module_end(void (*ended)(std::uint32_t module)) { g_access.on_end(ended); }

@@ -18,6 +18,8 @@ struct dxi_module_access {
     // As `callable`, through a dispatcher of the module's.
     std::uint32_t (*dispatched)(std::uint32_t function, std::uint32_t callback_id,
                                 std::uint32_t dispatcher) = nullptr;
+    bool (*change_flags)(std::uint32_t module, std::uint32_t flags, std::uint32_t mask,
+                         bool sets) = nullptr;
 };
 void dxi_set_module_access(const dxi_module_access& access);
 
@@ -61,6 +63,11 @@ bool dxi_module_callable(Function** function) {
 // For services that answer later, from a thread of their own: copies, unless the module has ended
 // or the range is not its own.
 bool dxi_copy_to_module(std::uint32_t module, void* to, const void* from, std::uint32_t size);
+
+// Sets or clears bits of a module's event flags, from any thread. False when they are not, or no
+// longer, that module's.
+bool dxi_change_module_flags(std::uint32_t module, const void* flags, std::uint32_t mask,
+                             bool sets);
 
 // `ended` gives back what that module holds. It may be called twice for one module.
 void dxi_on_module_end(void (*ended)(std::uint32_t module));

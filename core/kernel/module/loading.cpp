@@ -160,6 +160,7 @@ int kron_txm_module_manager() {
                                               nullptr);
                 return made;
             },
+        .change_flags = modules::change_flags,
     });
     return kKronOk;
 }

@@ -3,9 +3,9 @@
 
 #include "core/debugtools/err.h"
 #include "core/services/msg/msg.h"
+#include "core/services/timer/expiry.h"
 #include "core/services/timer/match.h"
 #include "core/services/timer/schedule.h"
-#include "core/services/timer/slave.h"
 #include "core/services/timer/system_clock.h"
 
 namespace {
@@ -67,8 +67,7 @@ int arm(timer_type& timer, std::uint64_t now, std::uint64_t expiry, std::uint64_
     if (for_module && place == nullptr) return kTimerNoneFree;
     if (timer_entry* old = entry_of(timer)) release(*old);
     if (for_module && entries_free() == 0) return kTimerNoneFree;
-    slave_withdraw(timer);
-    if (type == kTimerNotifySignal) kron_signal_clear(timer.notify.sigs_obj, timer.notify.sigs);
+    expiry_prepare(timer);
 
     timer_entry& entry = entry_take(timer, place);
     entry.thread = kron_thread_get_id();
@@ -87,7 +86,7 @@ int arm(timer_type& timer, std::uint64_t now, std::uint64_t expiry, std::uint64_
 // The counts that were left, 0 when it was not running. An expiry whose callback has not begun has
 // not happened for the client. The caller holds the mutex.
 std::uint64_t stop(timer_type& timer) {
-    std::uint64_t remaining = slave_withdraw(timer) ? 1 : 0;
+    std::uint64_t remaining = expiry_withdraw(timer) ? 1 : 0;
     if (timer_entry* entry = entry_of(timer)) {
         if (is_running(*entry)) remaining = time_left(*entry);
         release(*entry);
@@ -125,9 +124,7 @@ int timer_try_set_64(timer_type* timer, std::uint64_t time, std::uint64_t reload
                      std::uint32_t unit) {
     check("timer_set", timer);
     Lock lock(timer_mutex);  // nobody takes the last entry before `timer_set_64` does
-    const bool has_room =
-        entry_of(*timer) != nullptr || place_of(*timer) != nullptr || entries_unpromised() != 0;
-    if (!has_room) return kTimerNoneFree;
+    if (!timer_has_room(*timer)) return kTimerNoneFree;
     return timer_set_64(timer, time, reload, unit);
 }
 

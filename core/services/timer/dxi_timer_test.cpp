@@ -53,6 +53,23 @@ TEST(DxiTimer, IsRefusedWhenAllOthersRun) {
         EXPECT_EQ(dxi_timer_start(timer, &times), 0);  // it has its place
         ASSERT_EQ(dxi_timer_define(&timer, &attr), 0);
         EXPECT_EQ(dxi_timer_start(timer, &times), kDxiTimerFailure);
+        EXPECT_EQ(dxi_timer_start_absolute(timer, 1), kDxiTimerFailure);
+    });
+}
+
+TEST(DxiTimer, StartsForACountOfTheCounter) {
+    testing_kernel::run([] {
+        testing_timer::start();
+        const dxi_timer_attr attr = {0, 2, reinterpret_cast<std::uint32_t>(&note), 5};
+        timer_type* timer = nullptr;
+        ASSERT_EQ(dxi_timer_define(&timer, &attr), 0);
+        ASSERT_EQ(dxi_timer_sleep(2, 3, true), 0);
+        EXPECT_EQ(dxi_timer_start_absolute(timer, 0), kDxiTimerBadArgument);
+        ASSERT_EQ(dxi_timer_start_absolute(timer, 3 * 19'200'000), 0);
+        testing_kernel::sleep_ms(900);
+        EXPECT_EQ(called, 0u);
+        testing_kernel::sleep_ms(200);
+        EXPECT_EQ(called, 5u);
     });
 }
 

@@ -23,7 +23,7 @@ DalDeviceHandle* interrupts;
 kron_thread_t thread;
 kron_signal_t signal;
 volatile std::uint64_t interrupt_time;
-timer_module_notifier module_notifier;
+const timer_module_notifier* module_notifier;
 
 // What an expired timer does, taken from its entry while the mutex is held.
 struct Expired {
@@ -122,8 +122,8 @@ void notify(const Expired& expired) {
     const std::uint64_t start = timer_now();
     if (image) {
         notify_image(expired);
-    } else if (module_notifier != nullptr) {
-        module_notifier(expired.process_id, expired.notify);
+    } else {
+        module_notifier->expired(*expired.timer);
     }
     const TimerHistory::Duration duration = {expired.timer, start, timer_now() - start};
     if (image) {
@@ -136,12 +136,12 @@ void notify(const Expired& expired) {
     }
 }
 
-// What goes to the slave is posted with the mutex held: a stop finds the timer either armed or
-// waiting there. All else may call anything.
+// What goes to the slave or to a module is posted with the mutex held: a stop finds the timer
+// either armed or waiting there. All else may call anything.
 void notify_held(const Expired& expired) {
     const std::uint32_t type = expired.notify.type;
     const bool calls = type == kTimerNotifyFunc1 || type == kTimerNotifyFunc2;
-    const bool posts = calls && expired.use_slave && expired.process_id == kTimerImageProcess;
+    const bool posts = (calls && expired.use_slave) || expired.process_id != kTimerImageProcess;
     if (posts) return notify(expired);
     kron_pimutex_unlock(&timer_mutex);
     notify(expired);
@@ -181,7 +181,21 @@ void check_latency() {
 
 }  // namespace
 
-void timer_notify_modules(timer_module_notifier notifier) { module_notifier = notifier; }
+void timer_notify_modules(const timer_module_notifier& notifier) { module_notifier = &notifier; }
+
+bool expiry_withdraw(const timer_type& timer) {
+    return timer.origin == kTimerOriginModule ? module_notifier->withdraw(timer)
+                                              : slave_withdraw(timer);
+}
+
+void expiry_prepare(const timer_type& timer) {
+    expiry_withdraw(timer);
+    if (timer.origin == kTimerOriginModule) {
+        module_notifier->armed(timer);
+    } else if (timer.notify.type == kTimerNotifySignal) {
+        kron_signal_clear(timer.notify.sigs_obj, timer.notify.sigs);
+    }
+}
 
 void expiry_init() {
     if (DalSys_DeviceAttach(kInterruptControllerId, &interrupts) != kDalOk) {

@@ -44,3 +44,7 @@ std::uint32_t entries_unpromised() {
     const std::uint32_t promised = count([](const timer_place& place) { return !place.armed; });
     return entries_free() - std::min(entries_free(), promised);
 }
+
+bool timer_has_room(const timer_type& timer) {
+    return entry_of(timer) != nullptr || place_of(timer) != nullptr || entries_unpromised() != 0;
+}

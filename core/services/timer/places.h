@@ -22,3 +22,6 @@ timer_place* place_for(const timer_type& timer);
 
 // Free entries that no place may come back for.
 std::uint32_t entries_unpromised();
+
+// Whether a start would find an entry.
+bool timer_has_room(const timer_type& timer);

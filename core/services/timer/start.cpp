@@ -2,6 +2,7 @@
 #include "core/kernel/rcinit/rcinit.h"
 #include "core/services/timer/expiry.h"
 #include "core/services/timer/match.h"
+#include "core/services/timer/module_queue.h"
 #include "core/services/timer/schedule.h"
 #include "core/services/timer/slave.h"
 #include "core/services/timer/system_clock.h"
@@ -14,6 +15,7 @@ void timer_init() {
     expiry_init();
     slave_init();
     match_init();
+    timer_notify_modules(kTimerModuleNotifier);
     dal_call(timer_device, &SystemTimerInterface::enable, 1);
 }
 

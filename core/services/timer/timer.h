@@ -200,8 +200,19 @@ inline constexpr std::uint32_t kTimerOriginImage = 0x0E3E3E30;
 inline constexpr std::uint32_t kTimerOriginModule = 0x0E3E3E31;
 inline constexpr std::uint32_t kTimerImageProcess = 0;
 
-using timer_module_notifier = void (*)(std::uint32_t process_id, const timer_notification& notify);
-void timer_notify_modules(timer_module_notifier notifier);
+// These run with the timers' mutex held, so that a stop finds an expiry either not yet come or with
+// the notifier. It must live on.
+struct timer_module_notifier {
+    void (*armed)(const timer_type& timer);
+    void (*expired)(const timer_type& timer);
+    bool (*withdraw)(const timer_type& timer);  // false when no expiry of it waited
+};
+void timer_notify_modules(const timer_module_notifier& notifier);
+
+// `timer_sleep` in a thread of that module. False when the module gets no more timers, or ends
+// meanwhile.
+[[nodiscard]] bool timer_sleep_for_module(std::uint32_t module, std::uint64_t time,
+                                          std::uint32_t unit, bool non_deferrable);
 
 // ---- Rows of the start-up table
 

@@ -344,9 +344,14 @@ TEST(Timer, SleepBlocksForThatLong) {
 
 TEST(Timer, ModuleTimerGoesToTheNotifier) {
     run([] {
-        timer_notify_modules([](std::uint32_t process, const timer_notification& notify) {
-            calls.push_back({process, notify.data});
-        });
+        static constexpr timer_module_notifier kNotifier{
+            .armed = [](const timer_type&) {},
+            .expired =
+                [](const timer_type& one) {
+                    calls.push_back({one.process_id, one.notify.data});
+                },
+            .withdraw = [](const timer_type&) { return false; }};
+        timer_notify_modules(kNotifier);
         timer_type timer{};
         timer.origin = kTimerOriginModule;
         timer.process_id = 7;

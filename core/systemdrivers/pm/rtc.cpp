@@ -51,18 +51,18 @@ void to_record(std::uint32_t secs, pm_rtc_julian* record) {
     record->day_of_week = 0;
 }
 
-pm_err_flag from_shown(const pm_rtc_julian& shown, std::uint32_t* secs) {
-    if (!valid(context.mode, shown)) return kPmBadRecord;
+pm_err_flag from_shown(std::uint8_t mode, const pm_rtc_julian& shown, std::uint32_t* secs) {
+    if (!valid(mode, shown)) return kPmBadRecord;
     pm_rtc_julian record = shown;
-    if (context.mode == kRtcAmPm) record.hour = from_half_days(record.hour);
+    if (mode == kRtcAmPm) record.hour = from_half_days(record.hour);
     if (!time_jul_has_secs(&record)) return kPmBadRecord;  // the first days of 1980
     *secs = time_jul_to_secs(&record);
     return kPmOk;
 }
 
-void to_shown(std::uint32_t secs, pm_rtc_julian* shown) {
+void to_shown(std::uint8_t mode, std::uint32_t secs, pm_rtc_julian* shown) {
     to_record(secs, shown);
-    if (context.mode == kRtcAmPm) shown->hour = to_half_days(shown->hour);
+    if (mode == kRtcAmPm) shown->hour = to_half_days(shown->hour);
 }
 
 // A time in the chip that is read or written as a record.
@@ -79,19 +79,20 @@ constexpr Clock kAlarm = {
     [](std::uint32_t secs) { return pm_rtc_alarm_write(kPmic, 0, secs); },
 };
 
-pm_err_flag read_or_write(const Clock& clock, std::uint32_t op, pm_rtc_julian* record) {
+pm_err_flag read_or_write(const Clock& clock, std::uint8_t mode, std::uint32_t op,
+                          pm_rtc_julian* record) {
     if (!context.initialised) return kPmNoDevice;
     if (op > kRtcRead) return kPmOutOfRange;
     if (record == nullptr) return kPmNullPointer;
-    if (context.mode == kRtcNoMode) return kPmNoDisplayMode;
+    if (mode == kRtcNoMode) return kPmNoDisplayMode;
 
     std::uint32_t secs;
     if (op == kRtcWrite) {
-        const pm_err_flag error = from_shown(*record, &secs);
+        const pm_err_flag error = from_shown(mode, *record, &secs);
         return error != kPmOk ? error : clock.write(secs);
     }
     const pm_err_flag error = clock.read(&secs);
-    if (error == kPmOk) to_shown(secs, record);
+    if (error == kPmOk) to_shown(mode, secs, record);
     return error;
 }
 
@@ -126,12 +127,22 @@ pm_err_flag pm_get_rtc_display_mode(std::uint8_t* mode) {
 }
 
 pm_err_flag pm_rtc_rw_cmd(std::uint32_t op, pm_rtc_julian* record) {
-    return checked(__func__, read_or_write(kTime, op, record));
+    return pm_rtc_rw_in_mode(context.mode, op, record);
 }
 
 pm_err_flag pm_rtc_alarm_rw_cmd(std::uint32_t op, std::uint32_t alarm, pm_rtc_julian* record) {
-    if (context.initialised && alarm != 1) return checked(__func__, kPmOutOfRange);
-    return checked(__func__, read_or_write(kAlarm, op, record));
+    return pm_rtc_alarm_rw_in_mode(context.mode, op, alarm, record);
+}
+
+pm_err_flag pm_rtc_rw_in_mode(std::uint8_t mode, std::uint32_t op, pm_rtc_julian* record) {
+    return checked("pm_rtc_rw_cmd", read_or_write(kTime, mode, op, record));
+}
+
+pm_err_flag pm_rtc_alarm_rw_in_mode(std::uint8_t mode, std::uint32_t op, std::uint32_t alarm,
+                                    pm_rtc_julian* record) {
+    const bool exists = alarm == 1 || !context.initialised;
+    return checked("pm_rtc_alarm_rw_cmd",
+                   exists ? read_or_write(kAlarm, mode, op, record) : kPmOutOfRange);
 }
 
 pm_err_flag pm_rtc_disable_alarm(std::uint32_t mask) {

@@ -27,6 +27,10 @@ pm_err_flag pm_get_rtc_display_mode(std::uint8_t* mode);
 pm_err_flag pm_rtc_rw_cmd(std::uint32_t op, pm_rtc_julian* record);
 // The only alarm is 1. It switches the module on when it is off.
 pm_err_flag pm_rtc_alarm_rw_cmd(std::uint32_t op, std::uint32_t alarm, pm_rtc_julian* record);
+// The same two with records in another mode than the one that is set.
+pm_err_flag pm_rtc_rw_in_mode(std::uint8_t mode, std::uint32_t op, pm_rtc_julian* record);
+pm_err_flag pm_rtc_alarm_rw_in_mode(std::uint8_t mode, std::uint32_t op, std::uint32_t alarm,
+                                    pm_rtc_julian* record);
 pm_err_flag pm_rtc_disable_alarm(std::uint32_t mask);  // bit 0: alarm 1
 pm_err_flag pm_rtc_disable_alarm1();
 pm_err_flag pm_rtc_get_alarm_status(std::uint8_t* expired);

@@ -8,7 +8,7 @@
 // Data calls and device information are in dataservices/iot_app: dss/dss.h and
 // device_info/device_info.h.
 // Objects of the secure world are reached by the calls of core/securemsm/trix/requests.h.
-// Pins and their interrupts are in core/systemdrivers: tlmm/dxi_tlmm.h and gpioint/dxi_gpioint.h.
+// Pins, sensors, timers and clocks have the headers that docs/devices.md lists.
 // The platform's files and buses are in core/storage/dxi_fs/dxi_fs.h, core/buses/uart/dxi_uart.h
 // and core/buses/spi/dxi_spi.h, as far as these name requests for them. Of the C library there are
 // the functions of memory.cpp; format.h makes texts.
