@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "core/services/msg/msg.h"
 #include "dataservices/netservice/socket/layer.h"
 
 namespace sock {
@@ -115,12 +116,16 @@ int change(Options& options, int name, ByteReader value) {
         case kMulticastLoop6:
             return set_byte(options.loop, value.le32(), 1);
         case kAddMembership:
+            MSG(kMsgLow, "IP_ADD_MEMBERSHIP");
             return join(options, Membership::read4(value));
         case kJoinGroup6:
+            MSG(kMsgLow, "IPV6_JOIN_GROUP");
             return join(options, Membership::read6(value));
         case kDropMembership:
+            MSG(kMsgLow, "IP_DROP_MEMBERSHIP");
             return drop(options, Membership::read4(value));
         default:
+            MSG(kMsgLow, "IPV6_LEAVE_GROUP");
             return drop(options, Membership::read6(value));
     }
 }
