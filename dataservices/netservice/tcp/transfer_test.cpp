@@ -1,4 +1,5 @@
 // Both ends of a connection on this stack, over the loopback.
+#include "core/memory/heap.h"
 #include "dataservices/netservice/inet/testing.h"
 #include "dataservices/netservice/tcp/tcp.h"
 
@@ -90,7 +91,13 @@ TEST(TcpTransfer, ConnectionsThatNobodyReadsLeaveBuffersForAnother) {
 }
 
 TEST(TcpTransfer, ACloseDeliversWhatWasSentAndThenFreesEverything) {
-    run([] {
+    const auto heap_used = [] {
+        memheap_stats_type stats;
+        memheap_get_stats(&heap::record(), &stats);
+        return stats.used;
+    };
+    run([&] {
+        const std::uint32_t before = heap_used();
         for (int round = 0; round < 500; ++round) {
             auto [client, server] = connected_pair();
             const std::string data = pattern(3000, round);
@@ -100,6 +107,7 @@ TEST(TcpTransfer, ACloseDeliversWhatWasSentAndThenFreesEverything) {
             if (round % 10 == 0) sleep_ms(500);
         }
         expect_nothing_left();
+        EXPECT_EQ(heap_used(), before);
     });
 }
 
