@@ -1,0 +1,37 @@
+// What a client makes of the server's certificate, and whom a certificate names.
+#pragma once
+
+#include <optional>
+#include <span>
+
+#include "dataservices/netservice/ssl/ssl.h"
+#include "platform/tls/tls.h"
+
+namespace ssl {
+
+struct Peer {
+    bool is_resumed;
+    std::span<const tls::Certificate> chain;  // its own first
+    bool has_ca_list;
+    bool is_trusted;  // by that list
+};
+
+struct Verdict {
+    Result result;
+    std::optional<tls::Alert::Description> alert = {};  // to be sent as a fatal one
+};
+
+bool is_address_literal(const char* name);
+
+}  // namespace ssl
+
+ssl::Verdict ssl_cert_verify(const ssl::Peer& peer, const ssl_verify_policy& policy);
+
+// Letter case is ignored. Only a common name can be a wildcard, and "*.b.c" also stands for "b.c".
+// Any common name matches an empty or missing `name`.
+bool ssl_cert_match_name(const tls::Certificate& certificate, const char* name);
+// By the time of day; the first and the last second count.
+bool ssl_cert_check_validity(const tls::Certificate& certificate);
+
+// Its DNS names, else its URIs, else its common name. 0; -1 when it has none of them.
+int ssl_cert_get_identifier(const tls::Certificate* certificate, ssl_identifier* identifier);
