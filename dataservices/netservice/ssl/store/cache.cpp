@@ -1,0 +1,132 @@
+#include <cstdio>
+#include <cstring>
+#include <new>
+
+#include "core/kernel/mutexes.h"
+#include "core/kernel/signals.h"
+#include "core/memory/heap.h"
+#include "dataservices/netservice/ssl/store/inner.h"
+
+using namespace ssl;
+
+namespace {
+
+constexpr std::uint32_t kReady = 1;
+
+struct Entry {
+    const char* name() const { return reinterpret_cast<const char*>(path.bytes().data()); }
+
+    Entry* next;
+    Secret path;
+    Secret data = {};  // empty when it is ready: the load has failed
+    unsigned references = 1;
+    kron_signal_t ready = {};
+};
+
+struct Cache {
+    bool exists;
+    kron_mutex_t mutex;
+    Entry* entries;
+};
+
+Cache g_caches[kDeviceIdentity + 1];
+
+Cache* cache_of(std::uint8_t type) {
+    if (type >= std::size(g_caches)) return nullptr;
+    Cache& cache = g_caches[type];
+    if (!cache.exists) cache.exists = kron_pimutex_init(&cache.mutex) == 0;
+    return cache.exists ? &cache : nullptr;
+}
+
+// ---- Under the cache's mutex
+
+template <typename Test>
+Entry** link_to(Cache& cache, Test is_it) {
+    Entry** link = &cache.entries;
+    while (*link != nullptr && !is_it(**link)) link = &(*link)->next;
+    return link;
+}
+
+Entry* add_entry(Cache& cache, const char* path) {
+    Secret copy(bytes_at(path, std::strlen(path) + 1));
+    void* block = copy ? heap::malloc(sizeof(Entry)) : nullptr;
+    if (block == nullptr) return nullptr;
+    Entry* entry = new (block) Entry{cache.entries, std::move(copy)};
+    kron_signal_init(&entry->ready);
+    return cache.entries = entry;
+}
+
+void drop_reference(Cache& cache, Entry* entry) {
+    if (--entry->references != 0) return;
+    *link_to(cache, [entry](const Entry& other) { return &other == entry; }) = entry->next;
+    kron_signal_destroy(&entry->ready);
+    entry->~Entry();
+    heap::free(entry);
+}
+
+}  // namespace
+
+int ssl_cache_get(std::uint8_t type, const char* path, const std::uint8_t** data,
+                  std::uint32_t* length) {
+    Cache* cache = cache_of(type);
+    if (cache == nullptr || path == nullptr || data == nullptr || length == nullptr) return kBadArgument;
+
+    Entry* entry;
+    bool is_first;
+    {
+        const Lock lock(cache->mutex);
+        entry = *link_to(*cache, [path](const Entry& one) { return std::strcmp(one.name(), path) == 0; });
+        is_first = entry == nullptr;
+        if (is_first) entry = add_entry(*cache, path);
+        if (entry == nullptr) return kNoMemory;
+        if (!is_first) ++entry->references;
+    }
+    if (is_first) {
+        if (Secret plain; ssl_store_read_decrypted(path, plain) == kOk) entry->data = std::move(plain);
+        kron_signal_set(&entry->ready, kReady);
+    } else {
+        kron_signal_wait(&entry->ready, kReady, 0);
+    }
+
+    if (!entry->data) {
+        const Lock lock(cache->mutex);
+        drop_reference(*cache, entry);
+        return is_first ? kUnavailable : kBadArgument;
+    }
+    *data = entry->data.bytes().data();
+    *length = entry->data.bytes().size();
+    return kOk;
+}
+
+int ssl_cache_release(std::uint8_t type, const void* data) {
+    Cache* cache = cache_of(type);
+    if (cache == nullptr || data == nullptr) return kBadArgument;
+    const Lock lock(cache->mutex);
+    Entry* entry = *link_to(*cache, [data](const Entry& one) { return one.data.bytes().data() == data; });
+    if (entry == nullptr) return kBadArgument;
+    drop_reference(*cache, entry);
+    return kOk;
+}
+
+Loaded& Loaded::operator=(Loaded&& other) {
+    release();
+    type_ = other.type_;
+    bytes_ = std::exchange(other.bytes_, {});
+    std::memcpy(path_, other.path_, sizeof path_);
+    return *this;
+}
+
+int Loaded::load(std::uint8_t type, const char* path) {
+    release();
+    const std::uint8_t* data;
+    std::uint32_t length;
+    if (const int failed = ssl_cache_get(type, path, &data, &length)) return failed;
+    type_ = type;
+    bytes_ = {data, length};
+    std::snprintf(path_, sizeof path_, "%s", path);
+    return kOk;
+}
+
+void Loaded::release() {
+    if (*this) ssl_cache_release(type_, std::exchange(bytes_, {}).data());
+}

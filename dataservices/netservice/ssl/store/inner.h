@@ -1,0 +1,19 @@
+// What the store's files share.
+#pragma once
+
+#include "core/services/msg/msg.h"
+#include "dataservices/netservice/ssl/store/store.h"
+
+// Logs the error, and is the result.
+#define SSL_STORE_FAIL(result, format, ...) \
+    (MSG_TEXT(kMsgError, format __VA_OPT__(, ) __VA_ARGS__), static_cast<int>(result))
+
+int ssl_store_read_decrypted(const char* path, ssl::Secret& plain);
+
+namespace ssl {
+
+inline constexpr int kFileMode = 0777;
+
+int fetch_key();  // makes it at the device's first start
+
+}  // namespace ssl
