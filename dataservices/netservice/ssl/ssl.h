@@ -131,3 +131,13 @@ struct ssl_identifier {
     char value[64];  // cut to fit, and then without a zero at its end
 };
 static_assert(sizeof(ssl_identifier) == 65);
+
+// ---- Buffers of the IP stack: a block of its heap, or with `ssl::kPacketBuffer` a packet with room
+// for headers, for a send with `sock::kPacketChain`. A module holds at most four of each kind, of
+// up to 4096 bytes, and reaches their content only by the last call.
+
+void* ssl_buf_alloc(std::uint32_t length, std::uint32_t flags);  // null on failure
+void ssl_buf_free(void* buffer, std::uint32_t flags);
+// The bytes that it took, or -1. The firmware itself sees to it that they fit into a block.
+int ssl_buf_copy_in(void* buffer, std::uint32_t offset, const void* data, std::uint32_t length,
+                    std::uint32_t flags);

@@ -1,0 +1,124 @@
+// Sessions: one in each object's cache, and a client's also in a file beside its credential.
+#include <cstdio>
+
+#include "core/services/time/calendar/calendar.h"
+#include "core/services/time/time.h"
+#include "dataservices/netservice/ssl/layer/inner.h"
+
+using namespace ssl;
+
+namespace {
+
+constexpr std::uint32_t kRecordBytes = 100;
+
+std::uint32_t now_s() { return time_get_secs() + kTimeEpochFrom1970; }
+std::uint32_t age_s(const tls::Session& session) { return now_s() - session.created; }
+
+void write_record(const tls::Session& session, ByteWriter out) {
+    out.bytes(session.id);
+    out.le16(session.suite);
+    out.bytes(session.master_secret);
+    out.le16(0);
+    out.le32(session.created);
+    out.le32(session.last_used);
+    out.le16(session.version);
+    out.le16(0);
+    out.le32(session.lifetime);
+}
+
+tls::Session read_record(ByteReader in) {
+    tls::Session session{};
+    in.copy(session.id.data(), session.id.size());
+    session.suite = in.le16();
+    in.copy(session.master_secret.data(), session.master_secret.size());
+    in.le16();
+    session.created = in.le32();
+    session.last_used = in.le32();
+    session.version = in.le16();
+    in.le16();
+    session.lifetime = in.le32();
+    return session;
+}
+
+bool SSL_session_file_name(Connection& con) {
+    const Object& object = *con.object;
+    const Loaded& credential = object.certificates != nullptr ? object.certificates->file
+                               : object.ca_list               ? object.ca_list
+                                                              : object.psk_table;
+    if (!credential) {
+        MSG(kMsgLow, "SSL_session_load: no file name got\n");
+        return false;
+    }
+    char whole[2 * sizeof(Path) + sizeof "_.session"];
+    std::snprintf(whole, sizeof whole, "%s_%s.session", credential.path(), con.session_name);
+    con.session_path[std::string_view(whole).copy(con.session_path, sizeof(Path) - 1)] = '\0';
+    return true;
+}
+
+void SSL_session_save(const Connection& con, const tls::Session& session) {
+    if (con.session_path[0] == '\0') return;
+    std::uint8_t record[kRecordBytes];
+    write_record(session, ByteWriter(record));
+    ssl_store_write_encrypted(con.session_path, record, sizeof record);
+    tls::wipe(record, sizeof record);
+}
+
+void SSL_session_load(Connection& con) {
+    Loaded file;
+    if (file.load(kSessionFile, con.session_path) != kOk) return;
+    if (file.bytes().size() != kRecordBytes) {
+        return MSG(kMsgError, "SSL_session_load: session files content length wrong:%d\n", file.bytes().size());
+    }
+    const tls::Session session = read_record(ByteReader(file.bytes()));
+    if (!tls::is_known_suite(session.suite)) {
+        return MSG(kMsgError, "SSL_session_load: invalid cipher-id(0x%x)\n", session.suite);
+    }
+    if (!con.kit->allows_suite(session.suite)) {
+        return MSG(kMsgHigh, "SSL_session_load: cipher-id(0x%x) is not configured in SSL config, will not load session\n",
+                   session.suite);
+    }
+    if (session.lifetime < age_s(session)) {
+        SharkSslCon_deleteSession(con);
+        return MSG(kMsgHigh, "SSL_session_load: delete expired session(lifetime:%d)", session.lifetime);
+    }
+    tls::Object& cache = con.object->kit;
+    if (cache.find_session(session.id) != nullptr) {
+        return MSG(kMsgHigh, "SSL_session_load, session was already in cache");
+    }
+    if (!cache.add_session(session)) {
+        return MSG(kMsgHigh, "SSL_session_load: can't new session because cache is full!\n");
+    }
+    con.kit->resume(session);
+    MSG(kMsgHigh, "SSL_session_load: success load session to cache\n");
+}
+
+}  // namespace
+
+void ssl::offer_session(Connection& con) {
+    if (con.session_lifetime_s == 0) return;
+    const bool has_file = con.object->is_client() && SSL_session_file_name(con);
+    const tls::Session* cached = con.object->kit.session();
+    if (cached != nullptr && age_s(*cached) < cached->lifetime && con.kit->resume(*cached)) return;
+    if (has_file) SSL_session_load(con);
+}
+
+void ssl::keep_session(Connection& con) {
+    std::optional<tls::Session> session = con.kit->session();
+    if (!session || con.kit->is_resumed() || con.session_lifetime_s == 0) return;
+    session->created = session->last_used = now_s();
+    session->lifetime = con.session_lifetime_s;
+    con.object->kit.delete_session();
+    con.object->kit.add_session(*session);
+    SSL_session_save(con, *session);
+}
+
+void ssl::forget_session(Connection& con) {
+    con.object->kit.delete_session();
+    SharkSslCon_deleteSession(con);
+}
+
+void SharkSslCon_deleteSession(Connection& con) {
+    if (con.session_path[0] == '\0') return;
+    MSG(kMsgHigh, "SharkSslCon_deleteSession: session delete\n");
+    ssl_store_delete_efs_file(con.session_path);
+}
