@@ -4,9 +4,11 @@
 #include "dataservices/netservice/inet/inet.h"
 #include "dataservices/netservice/nonip/nonip.h"
 #include "dataservices/netservice/port/hooks.h"
+#include "dataservices/netservice/ssl/requests/requests.h"
 
 void net_hooks_install() {
     net::hooks.random = secure_random_u32;
     net::connect_sockets();
     net_proto_register(nonip_protocol);
+    ssl::enter_hooks();
 }

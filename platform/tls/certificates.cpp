@@ -55,7 +55,8 @@ Time time_of(const mbedtls_x509_time& time) {
 Certificate describe_one(const mbedtls_x509_crt& parsed) {
     Certificate out{};
     for (const mbedtls_x509_name* part = &parsed.subject; part != nullptr; part = part->next) {
-        if (MBEDTLS_OID_CMP(MBEDTLS_OID_AT_CN, &part->oid) == 0) out.common_name = name_of(part->val);
+        if (MBEDTLS_OID_CMP(MBEDTLS_OID_AT_CN, &part->oid) == 0)
+            out.common_name = name_of(part->val);
     }
     for (const auto* entry = &parsed.subject_alt_names; entry != nullptr; entry = entry->next) {
         const auto name = name_of(entry->buf);

@@ -47,7 +47,8 @@ bool is_from_certificate(int error, int state) {
 // ---- Input
 
 Result Engine::process() {
-    if (has_failed_ || is_closed_) return is_handshake_complete() ? kInternalError : kHandshakeNotComplete;
+    if (has_failed_ || is_closed_)
+        return is_handshake_complete() ? kInternalError : kHandshakeNotComplete;
     if (const int error = has_started_ ? 0 : start()) return fail(error);
 
     for (bool has_alert = false;;) {
@@ -175,7 +176,8 @@ int Engine::refuse(Alert::Description why) {
 
 Result Engine::fail(int error) {
     has_failed_ = true;
-    if (error == MBEDTLS_ERR_SSL_FATAL_ALERT_MESSAGE || error == MBEDTLS_ERR_SSL_PEER_CLOSE_NOTIFY) {
+    if (error == MBEDTLS_ERR_SSL_FATAL_ALERT_MESSAGE ||
+        error == MBEDTLS_ERR_SSL_PEER_CLOSE_NOTIFY) {
         last_alert_ = {ssl_.in_msg[0], ssl_.in_msg[1]};
         is_closed_ = last_alert_.level == Alert::kFatal;
         return kAlertReceived;
@@ -244,7 +246,8 @@ Result Engine::encode_alert(Alert alert) {
     last_alert_ = alert;
     is_closed_ = alert.level == Alert::kFatal || alert.description == Alert::kCloseNotify;
     // For most faults the library has sent one of its own.
-    if (has_failed_ && has_new_output_ && ssl_.out_msgtype == MBEDTLS_SSL_MSG_ALERT) return kAlertReady;
+    if (has_failed_ && has_new_output_ && ssl_.out_msgtype == MBEDTLS_SSL_MSG_ALERT)
+        return kAlertReady;
     if (ssl_.major_ver == 0) {
         ssl_.major_ver = config_.min_major_ver;
         ssl_.minor_ver = config_.min_minor_ver;
@@ -278,8 +281,9 @@ std::vector<Certificate> Engine::peer_chain() const {
 
 bool Engine::is_peer_trusted() const {
     // The library judges times by the host's clock.
-    constexpr std::uint32_t kLeftToUser =
-        MBEDTLS_X509_BADCERT_EXPIRED | MBEDTLS_X509_BADCERT_FUTURE | MBEDTLS_X509_BADCERT_CN_MISMATCH;
+    constexpr std::uint32_t kLeftToUser = MBEDTLS_X509_BADCERT_EXPIRED |
+                                          MBEDTLS_X509_BADCERT_FUTURE |
+                                          MBEDTLS_X509_BADCERT_CN_MISMATCH;
     return credentials().authorities && mbedtls_ssl_get_peer_cert(&ssl_) != nullptr &&
            (mbedtls_ssl_get_verify_result(&ssl_) & ~kLeftToUser) == 0;
 }

@@ -46,7 +46,8 @@ Engine::Engine(Object& object, Transport transport, Random random)
 
 bool Engine::set_up() {
     const int role = is_client() ? MBEDTLS_SSL_IS_CLIENT : MBEDTLS_SSL_IS_SERVER;
-    const int transport = is_stream() ? MBEDTLS_SSL_TRANSPORT_STREAM : MBEDTLS_SSL_TRANSPORT_DATAGRAM;
+    const int transport =
+        is_stream() ? MBEDTLS_SSL_TRANSPORT_STREAM : MBEDTLS_SSL_TRANSPORT_DATAGRAM;
     if (mbedtls_ssl_config_defaults(&config_, role, transport, MBEDTLS_SSL_PRESET_DEFAULT) != 0) {
         return false;
     }
@@ -56,7 +57,9 @@ bool Engine::set_up() {
     mbedtls_ssl_conf_dtls_cookies(&config_, nullptr, nullptr, nullptr);
     mbedtls_ssl_conf_rng(
         &config_,
-        [](void* user, std::uint8_t* out, std::size_t size) { return engine_of(user).draw({out, size}); },
+        [](void* user, std::uint8_t* out, std::size_t size) {
+            return engine_of(user).draw({out, size});
+        },
         this);
     if (mbedtls_ssl_setup(&ssl_, &config_) != 0) return false;
 
@@ -65,7 +68,9 @@ bool Engine::set_up() {
         [](void* user, const std::uint8_t* bytes, std::size_t size) {
             return engine_of(user).send({bytes, size});
         },
-        [](void* user, std::uint8_t* out, std::size_t size) { return engine_of(user).receive({out, size}); },
+        [](void* user, std::uint8_t* out, std::size_t size) {
+            return engine_of(user).receive({out, size});
+        },
         nullptr);
     // The library's timer never runs out: the time for `retransmit` is the user's to keep.
     mbedtls_ssl_set_timer_cb(
@@ -93,7 +98,8 @@ bool Engine::set_server_name(const char* name) {
 }
 
 bool Engine::negotiate_fragment(std::uint32_t length) {
-    for (unsigned code = MBEDTLS_SSL_MAX_FRAG_LEN_512; code <= MBEDTLS_SSL_MAX_FRAG_LEN_4096; ++code) {
+    for (unsigned code = MBEDTLS_SSL_MAX_FRAG_LEN_512; code <= MBEDTLS_SSL_MAX_FRAG_LEN_4096;
+         ++code) {
         if (has_started_ || length != fragment_of_code(code)) continue;
         wanted_fragment_ = length;
         return !is_client() || mbedtls_ssl_conf_max_frag_len(&config_, code) == 0;
@@ -141,11 +147,12 @@ int Engine::start() {
 int Engine::use_certificates() {
     auto& authorities = credentials().authorities;
     const bool looks_at_peer = is_client() ? authorities.has_value() : peer_check_ != nullptr;
-    mbedtls_ssl_conf_authmode(&config_,
-                              looks_at_peer ? MBEDTLS_SSL_VERIFY_OPTIONAL : MBEDTLS_SSL_VERIFY_NONE);
+    mbedtls_ssl_conf_authmode(
+        &config_, looks_at_peer ? MBEDTLS_SSL_VERIFY_OPTIONAL : MBEDTLS_SSL_VERIFY_NONE);
     if (authorities) mbedtls_ssl_conf_ca_chain(&config_, &*authorities, nullptr);
     for (auto& own : credentials().own) {
-        if (const int error = mbedtls_ssl_conf_own_cert(&config_, &own.chain, &own.key)) return error;
+        if (const int error = mbedtls_ssl_conf_own_cert(&config_, &own.chain, &own.key))
+            return error;
     }
     return 0;
 }

@@ -65,7 +65,8 @@ inline Party make(const Wish& wish, const Party* issuer = nullptr) {
     must(mbedtls_pk_write_key_pem(&key, room.data(), room.size()));
     Party party{"O=tests" + (wish.name.empty() ? "" : ",CN=" + wish.name), "", text, ""};
     const Party& signer = issuer != nullptr ? *issuer : party;
-    must(mbedtls_pk_parse_key(&issuer_key, bytes(signer.key).data(), signer.key.size() + 1, nullptr, 0));
+    must(mbedtls_pk_parse_key(&issuer_key, bytes(signer.key).data(), signer.key.size() + 1, nullptr,
+                              0));
 
     mbedtls_x509write_cert out;
     mbedtls_x509write_crt_init(&out);

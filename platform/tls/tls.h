@@ -155,7 +155,7 @@ class Connection {
     // ---- Output. It must be sent in the order in which it is taken.
 
     virtual Buffer take_output() = 0;  // the next datagram, or all of a stream; empty: nothing
-    virtual Result encrypt(Bytes fragment) = 0;  // `kRecordReady`
+    virtual Result encrypt(Bytes fragment) = 0;    // `kRecordReady`
     virtual Result encode_alert(Alert alert) = 0;  // `kAlertReady`
 
     // DTLS: queues the last flight again, and doubles the interval, from 1 s up to 60 s.
@@ -169,9 +169,9 @@ class Connection {
     virtual bool is_handshake_complete() const = 0;
     virtual bool is_closed() const = 0;  // by a fatal alert, or by its own close_notify
     virtual bool is_resumed() const = 0;
-    virtual Alert last_alert() const = 0;            // sent or received
-    virtual std::uint16_t version() const = 0;       // 0 until it is negotiated
-    virtual std::uint32_t expansion() const = 0;     // what `encrypt` adds at most
+    virtual Alert last_alert() const = 0;             // sent or received
+    virtual std::uint16_t version() const = 0;        // 0 until it is negotiated
+    virtual std::uint32_t expansion() const = 0;      // what `encrypt` adds at most
     virtual std::uint32_t longest_write() const = 0;  // for `encrypt`
     virtual std::optional<std::uint32_t> negotiated_fragment() const = 0;
 

@@ -57,7 +57,8 @@ struct Pair {
     bool carry(End& from, End& to) {
         const Buffer piece = from->take_output();
         from.sent.insert(from.sent.end(), piece.begin(), piece.end());
-        for (Bytes rest = piece; !rest.empty(); rest = rest.subspan(std::min(rest.size(), segment))) {
+        for (Bytes rest = piece; !rest.empty();
+             rest = rest.subspan(std::min(rest.size(), segment))) {
             to.take(rest.first(std::min(rest.size(), segment)));
         }
         return !piece.empty();
@@ -79,7 +80,8 @@ struct Pair {
 
 std::size_t longest_record(Bytes stream) {
     std::size_t longest = 0;
-    for (ByteReader in(stream); in.skip(3);) longest = std::max(longest, in.bytes(in.be16()).size());
+    for (ByteReader in(stream); in.skip(3);)
+        longest = std::max(longest, in.bytes(in.be16()).size());
     return longest;
 }
 
@@ -257,7 +259,8 @@ TEST(Kit, CredentialsThatAreCutShortAreRefused) {
     }
     const Party party = make({.name = "leaf"});
     Buffer converted;
-    ASSERT_EQ(convert_certificate(bytes(party.certificate), bytes(party.key), nullptr, converted), 0);
+    ASSERT_EQ(convert_certificate(bytes(party.certificate), bytes(party.key), nullptr, converted),
+              0);
     for (std::size_t size = 0; size < converted.size(); ++size) {
         EXPECT_FALSE(object.add_certificate(Bytes(converted).first(size))) << size;
     }

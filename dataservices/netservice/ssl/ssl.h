@@ -132,9 +132,9 @@ struct ssl_identifier {
 };
 static_assert(sizeof(ssl_identifier) == 65);
 
-// ---- Buffers of the IP stack: a block of its heap, or with `ssl::kPacketBuffer` a packet with room
-// for headers, for a send with `sock::kPacketChain`. A module holds at most four of each kind, of
-// up to 4096 bytes, and reaches their content only by the last call.
+// ---- Buffers of the IP stack: a block of its heap, or with `ssl::kPacketBuffer` a packet with
+// room for headers, for a send with `sock::kPacketChain`. A module holds at most four of each kind,
+// of up to 4096 bytes, and reaches their content only by the last call.
 
 void* ssl_buf_alloc(std::uint32_t length, std::uint32_t flags);  // null on failure
 void ssl_buf_free(void* buffer, std::uint32_t flags);

@@ -22,7 +22,8 @@ constexpr std::uint16_t kNegotiableFragments[] = {512, 1024, 2048, 4096};
 int set_version(Connection& con, std::uint8_t code) {
     const VersionCode* row = std::ranges::find(kVersions, code, &VersionCode::code);
     if (row == std::end(kVersions) || row->protocol != con.protocol) {
-        MSG(kMsgError, "SSL: unsupported protocol[%d] and protocol version[0x%x]", con.protocol, code);
+        MSG(kMsgError, "SSL: unsupported protocol[%d] and protocol version[0x%x]", con.protocol,
+            code);
         return kBadArgument;
     }
     return con.kit->set_version(row->on_wire) ? kOk : kBadArgument;
@@ -106,7 +107,8 @@ int SSL_set_extended_option(ssl_con_hndl handle, std::uint8_t option, const void
     const net::Locked locked;
     const Shared<Connection> con = find_connection(handle);
     if (!con || value == nullptr) return kBadArgument;
-    if (option == kSessionName) return set_session_name(*con, static_cast<const char*>(value), length);
+    if (option == kSessionName)
+        return set_session_name(*con, static_cast<const char*>(value), length);
     std::uint32_t number;
     if (!ByteReader(value, length).copy(&number, sizeof number)) return kBadArgument;
     return set_number(*con, option, number);

@@ -11,7 +11,8 @@ namespace {
 bool is_in_use(const Object& object) { return object.kit.connections() != 0; }
 
 bool rules_out(const Object& object, std::uint8_t type) {
-    return type == kPskTable ? object.ca_list || object.certificates != nullptr : bool(object.psk_table);
+    return type == kPskTable ? object.ca_list || object.certificates != nullptr
+                             : bool(object.psk_table);
 }
 
 void release_earlier(Object& object, std::uint8_t type) {
@@ -56,7 +57,8 @@ Owner<Reference> make_reference(const tls::Certificate& certificate) {
     }
     reference->der = Secret(certificate.der);
     if (!reference->der) {
-        MSG(kMsgError, "SSL_cert_load_get_identifier: DI cert memory allocation failed and cert size:%d",
+        MSG(kMsgError,
+            "SSL_cert_load_get_identifier: DI cert memory allocation failed and cert size:%d",
             certificate.der.size());
         return nullptr;
     }
@@ -71,7 +73,9 @@ int take_references(Object& object, tls::Bytes file, ssl_identifier& last) {
     const std::vector<tls::Certificate> certificates = tls::read_certificates(file);
     if (certificates.empty()) {
         MSG(kMsgError, "SSL_cert_load_get_identifier: DI cert parsing error ");
-        MSG(kMsgError, "SSL_cert_load_get_identifier: Constructing DI Cert store from Certificate file failed");
+        MSG(kMsgError,
+            "SSL_cert_load_get_identifier: Constructing DI Cert store from Certificate file "
+            "failed");
         return kFailed;
     }
     for (const tls::Certificate& certificate : certificates) {
@@ -102,8 +106,8 @@ bool are_equal(tls::Bytes a, tls::Bytes b) {
 const Reference* find_reference(const Object& object, tls::Bytes presented) {
     for (const Reference* one = object.references.get(); one != nullptr; one = one->next.get()) {
         if (are_equal(one->der.bytes(), presented)) return one;
-        MSG(kMsgError, "SSL_DI_CERT: Ref Certlen:%d and Pres Certlen:%d \n", one->der.bytes().size(),
-            presented.size());
+        MSG(kMsgError, "SSL_DI_CERT: Ref Certlen:%d and Pres Certlen:%d \n",
+            one->der.bytes().size(), presented.size());
     }
     return nullptr;
 }
@@ -117,7 +121,8 @@ int SSL_cert_load(ssl_obj_hndl handle, std::uint8_t type, const char* name) {
     }
     Path path;
     if (SSL_cert_get_abs_path(name, type, path, sizeof path, false) != kOk) {
-        MSG_TEXT(kMsgError, "SSL_cert_load:Invalid abs path for the file name:%s type:%d", name, type);
+        MSG_TEXT(kMsgError, "SSL_cert_load:Invalid abs path for the file name:%s type:%d", name,
+                 type);
         return kFailed;
     }
     if (type == kDeviceIdentity) {
@@ -137,7 +142,8 @@ int SSL_cert_load(ssl_obj_hndl handle, std::uint8_t type, const char* name) {
     return kOk;
 }
 
-int SSL_cert_load_get_identifier(ssl_obj_hndl handle, ssl_identifier* identifier, const char* name) {
+int SSL_cert_load_get_identifier(ssl_obj_hndl handle, ssl_identifier* identifier,
+                                 const char* name) {
     if (handle == 0) {
         MSG(kMsgError, "SSL_cert_load_get_identifier: SSL handle is null");
         return kFailed;
@@ -148,18 +154,21 @@ int SSL_cert_load_get_identifier(ssl_obj_hndl handle, ssl_identifier* identifier
     }
     Path path;
     if (SSL_cert_get_abs_path(name, kDeviceIdentity, path, sizeof path, false) != kOk) {
-        MSG_TEXT(kMsgError, "SSL_cert_load_get_identifier:Invalid abs path for the file name:%s type:%d",
-                 name, kDeviceIdentity);
+        MSG_TEXT(kMsgError,
+                 "SSL_cert_load_get_identifier:Invalid abs path for the file name:%s type:%d", name,
+                 kDeviceIdentity);
         return kFailed;
     }
     const Shared<Object> object = find_object(handle);
     if (!object) {
-        MSG(kMsgError, "SSL_cert_load_get_identifier: Invalid SSL handle or already have a valid connection");
+        MSG(kMsgError,
+            "SSL_cert_load_get_identifier: Invalid SSL handle or already have a valid connection");
         return kBadArgument;
     }
     Loaded file;
     if (file.load(kDeviceIdentity, path) != kOk) {
-        MSG(kMsgError, "SSL_cert_load_get_identifier: Unable to retrive DI Cert from secure location");
+        MSG(kMsgError,
+            "SSL_cert_load_get_identifier: Unable to retrive DI Cert from secure location");
         return kNoMemory;
     }
     const int result = take_references(*object, file.bytes(), *identifier);
@@ -175,7 +184,8 @@ bool SSL_obj_holds(ssl_obj_hndl handle, std::uint8_t type) {
            (type == kDeviceIdentity && object->references != nullptr);
 }
 
-std::optional<tls::Alert::Description> ssl::check_identity(const Object& object, tls::Bytes presented) {
+std::optional<tls::Alert::Description> ssl::check_identity(const Object& object,
+                                                           tls::Bytes presented) {
     const Reference* reference = find_reference(object, presented);
     if (reference == nullptr) return tls::Alert::kBadCertificate;
     const std::vector<tls::Certificate> parsed = tls::read_certificates(presented);
@@ -186,7 +196,9 @@ std::optional<tls::Alert::Description> ssl::check_identity(const Object& object,
         return tls::Alert::kBadCertificate;
     }
     if (std::memcmp(&identifier, &reference->identifier, sizeof identifier) != 0) {
-        MSG(kMsgError, "SSL_DI_CERT: Presented certificate doesn't match the ref Certificates Sending bad certificate alert");
+        MSG(kMsgError,
+            "SSL_DI_CERT: Presented certificate doesn't match the ref Certificates Sending bad "
+            "certificate alert");
         return tls::Alert::kBadCertificate;
     }
     return std::nullopt;

@@ -38,7 +38,8 @@ int send_ready_alert(Connection& con) {
 
 int answer_alert(Connection& con) {
     const Alert alert = con.kit->last_alert();
-    MSG(kMsgHigh, "SSL: alert received, level %u, description %u\n", alert.level, alert.description);
+    MSG(kMsgHigh, "SSL: alert received, level %u, description %u\n", alert.level,
+        alert.description);
     if (alert.level == Alert::kFatal) {
         forget_session(con);
         return kClosing;
@@ -82,7 +83,8 @@ int judge_peer(Connection& con) {
     if (!object.is_client() || object.psk_table) return kAccepted;
     const std::vector<tls::Certificate> chain = con.kit->peer_chain();
     const Verdict verdict = ssl_cert_verify(
-        {con.kit->is_resumed(), chain, bool(object.ca_list), con.kit->is_peer_trusted()}, con.policy);
+        {con.kit->is_resumed(), chain, bool(object.ca_list), con.kit->is_peer_trusted()},
+        con.policy);
     if (!verdict.alert) return verdict.result;
     if (con.socket() == nullptr) return kFailed;
     ssl_send_alert(con, {Alert::kFatal, *verdict.alert});
@@ -110,7 +112,8 @@ int run_kit(Connection& con, Records& plaintext) {
         if (step == tls::kNeedsMore) return at_rest;
         if (step == tls::kOutputReady) {
             // A datagram that cannot leave is as good as lost, and is sent again like one.
-            if (!send_output(con) && !(con.is_dtls() && con.handshake_result)) return kInternalFailure;
+            if (!send_output(con) && !(con.is_dtls() && con.handshake_result))
+                return kInternalFailure;
             if (!con.kit->is_handshake_complete() || con.handshake_result) continue;
             con.handshake_result = at_rest = end_handshake(con);
             if (at_rest != kAccepted) return at_rest;
@@ -120,7 +123,8 @@ int run_kit(Connection& con, Records& plaintext) {
             if (con.spares.fill(*con.kit, plaintext)) continue;
             step = tls::kOutOfBuffers;
         }
-        if (const int result = ssl_con_result_map(con, step); result != kWarningReceived) return result;
+        if (const int result = ssl_con_result_map(con, step); result != kWarningReceived)
+            return result;
     }
 }
 
@@ -164,7 +168,8 @@ int ssl_send_alert(Connection& con, Alert alert) {
 
 int ssl_sock_send(net_sock* so, tls::Bytes record, int flags) {
     const bool takes_packets = so->so_ssl != nullptr || so->so_dtls != nullptr;
-    if (takes_packets && (flags & sock::kPacketChain) == 0) return send_as_packet(so, record, flags);
+    if (takes_packets && (flags & sock::kPacketChain) == 0)
+        return send_as_packet(so, record, flags);
     return net_sock_send(so, record.data(), record.size(), flags, nullptr, 0);
 }
 

@@ -78,7 +78,8 @@ int await(Connection& con, net_sock* so, std::uint8_t events, const sock::Deadli
     for (;;) {
         if (con.kit == nullptr) return kSocketClosed;
         if (con.handshake_result) return *con.handshake_result;
-        if (con.socket() != so || con.has_failed || so->is(sock::kCannotReceive)) return kSocketClosed;
+        if (con.socket() != so || con.has_failed || so->is(sock::kCannotReceive))
+            return kSocketClosed;
         if ((std::exchange(con.events, 0) & events) != 0) return kInProgress;
         if (deadline.passed()) return kTimedOut;
         if (!net_sock_sleep(so, deadline.left())) return kFailed;
@@ -156,7 +157,8 @@ int SSL_fd_set(ssl_con_hndl handle, int s) {
     const net::Locked locked;
     const Shared<Connection> con = find_connection(handle);
     net_sock* so = net_sock_of(s);
-    if (!con || so == nullptr || !net_sock_is_open(so) || so->is(sock::kDisconnecting)) return kBadArgument;
+    if (!con || so == nullptr || !net_sock_is_open(so) || so->is(sock::kDisconnecting))
+        return kBadArgument;
     if ((so->so_type == sock::kStream) == con->is_dtls()) return kBadArgument;
     unbind(*con);
     so->so_sslconn = &*con;
@@ -185,7 +187,8 @@ int SSL_shutdown(ssl_con_hndl handle) {
     if (!con) return kBadArgument;
     if (!con->sends_close_notify) MSG(kMsgHigh, "Close-Notify is disabled in the connection");
     if (net_sock* so = con->socket()) {
-        if (con->sends_close_notify && !con->kit->is_closed() && con->last_result != kSocketClosed) {
+        if (con->sends_close_notify && !con->kit->is_closed() &&
+            con->last_result != kSocketClosed) {
             ssl_send_alert(*con, {tls::Alert::kWarning, tls::Alert::kCloseNotify});
         }
         end_waiting_calls(*con, so);

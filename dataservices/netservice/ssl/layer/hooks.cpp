@@ -106,7 +106,8 @@ void ssl_sock_closed(net_sock* so) {
 }
 
 int ssl_udp_rx_hook(net_pkt* datagram, void* so, const udp_pseudo_header& source) {
-    if (connection_of(static_cast<net_sock*>(so)) == nullptr) return udp_sock_input(datagram, so, source);
+    if (connection_of(static_cast<net_sock*>(so)) == nullptr)
+        return udp_sock_input(datagram, so, source);
     net_pkt* packet = decipher(datagram, static_cast<net_sock*>(so));
     if (packet != nullptr && udp_sock_input(packet, so, source) != 0) pk_free(packet);
     return 0;

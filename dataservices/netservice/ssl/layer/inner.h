@@ -35,7 +35,8 @@ using Owner = std::unique_ptr<T, Destroy>;
 template <typename T, typename... Arguments>
 Owner<T> make(Arguments&&... arguments) {  // null without memory
     void* block = heap::malloc(sizeof(T));
-    return Owner<T>(block != nullptr ? new (block) T(std::forward<Arguments>(arguments)...) : nullptr);
+    return Owner<T>(block != nullptr ? new (block) T(std::forward<Arguments>(arguments)...)
+                                     : nullptr);
 }
 
 template <typename Element>
@@ -125,7 +126,7 @@ struct Connection {
     bool has_failed = false;  // nothing more is received or written
     bool got_close_notify = false;
     std::uint32_t send_fragment = 0;
-    bool is_sending = false;  // a writer has given the lock up with a record in its hands
+    bool is_sending = false;    // a writer has given the lock up with a record in its hands
     bool is_cut_short = false;  // a record has left in part: the peer can read nothing behind it
     unsigned readers = 0;
     Spares spares;

@@ -37,7 +37,8 @@ int SSL_last_result(ssl_con_hndl connection);  // of what it has received last
 
 // ---- The stack's hooks. They take what they are given, also for a socket without a connection.
 
-// Not 0: something was delivered, or the connection has failed. Under the stack lock, as the next two.
+// Not 0: something was delivered, or the connection has failed. Under the stack lock, as the next
+// two.
 int ssl_tcp_rx_hook(net_sock* so, mbuf* chain);
 std::uint32_t ssl_tcp_rcv_space(const net_sock* so);
 void ssl_sock_closed(net_sock* so);

@@ -26,7 +26,8 @@ struct Authority {
         store_certificate("srv", leaf.chain, leaf.key);
     }
     const Party root = make({.name = "root", .is_authority = true});
-    const Party leaf = make({.name = "srv.example", .dns_names = testing_tls::ballast(2000)}, &root);
+    const Party leaf =
+        make({.name = "srv.example", .dns_names = testing_tls::ballast(2000)}, &root);
 };
 
 bool exists(const std::string& path) { return testing_efs::content(path) != "(none)"; }
@@ -59,8 +60,10 @@ TEST(SslObjects, HoldKeysOrCertificatesAndChangeOnlyWithoutConnections) {
     run([] {
         const Authority authority;
         store_psk("keys", "id:01");
-        SSL_cert_store("raw", kCaList, authority.root.certificate.data(), authority.root.certificate.size());
-        for (const StoreType type : {kCertificate, kCaList, kPskTable}) SSL_cert_store("junk", type, "junk", 4);
+        SSL_cert_store("raw", kCaList, authority.root.certificate.data(),
+                       authority.root.certificate.size());
+        for (const StoreType type : {kCertificate, kCaList, kPskTable})
+            SSL_cert_store("junk", type, "junk", 4);
 
         const Object keys(kClient, {{kPskTable, "keys"}}), trusting(kClient, {{kCaList, "raw"}});
         const Object busy(kClient), empty(kClient);
@@ -120,7 +123,8 @@ TEST(SslSettings, AreCheckedByRoleAndProtocol) {
 
         const Link link(client, server);
         const std::tuple<int, std::uint32_t, int> options[] = {
-            {1, 86400, 0}, {1, 86401, -2}, {2, 0, -2}, {2, 60, 0}, {2, 61, -2}, {3, 1, 0}, {3, 2, -2}, {4, 0, -2},
+            {1, 86400, 0}, {1, 86401, -2}, {2, 0, -2}, {2, 60, 0},
+            {2, 61, -2},   {3, 1, 0},      {3, 2, -2}, {4, 0, -2},
         };
         for (const auto& [option, value, result] : options) {
             EXPECT_EQ(link.client.set(Option(option), value), result) << option << " " << value;
@@ -136,7 +140,8 @@ TEST(SslHandshake, ARefusedServerStaysRefused) {
     run([] {
         const Authority authority;
         store_ca("other", make({.name = "root", .is_authority = true}).certificate);
-        const Object client(kClient, {{kCaList, "other"}}), server(kServer, {{kCertificate, "srv"}});
+        const Object client(kClient, {{kCaList, "other"}}),
+            server(kServer, {{kCertificate, "srv"}});
         for (int attempt = 0; attempt < 2; ++attempt) {
             Link link(client, server);
             EXPECT_EQ(link.shake_hands(), -20010);
@@ -194,13 +199,16 @@ TEST(SslHandshake, FlightsLeaveAtGrowingIntervalsWhateverIsForged) {
         con.set(kHandshakeTimeout, 4);
         const double start = now_s();
         std::vector<long> flights_ms;
-        const Task listening([&, &peer = peer] {
-            for (int turn = 0; turn < 80; ++turn) {
-                while (peer.receive(sock::kDoNotWait) != "error 6") flights_ms.push_back(turn * 100);
-                peer.send("forged");
-                sleep_ms(turn == 0 ? 150 : 100);
-            }
-        }, 110);
+        const Task listening(
+            [&, &peer = peer] {
+                for (int turn = 0; turn < 80; ++turn) {
+                    while (peer.receive(sock::kDoNotWait) != "error 6")
+                        flights_ms.push_back(turn * 100);
+                    peer.send("forged");
+                    sleep_ms(turn == 0 ? 150 : 100);
+                }
+            },
+            110);
         EXPECT_EQ(SSL_connect(con), -9);
         EXPECT_NEAR(now_s() - start, 7, 0.1);
         EXPECT_EQ(flights_ms, (std::vector<long>{0, 1000, 3000}));
@@ -217,9 +225,12 @@ TEST(SslIdentity, ADtlsPeerMustPresentAReference) {
 
         for (const auto& [own, result] : {std::pair{"srv", kAccepted}, {"other", kClosing}}) {
             for (const Role pinning : {kClient, kServer}) {
-                const Object client(kClient, {{kCertificate, own}}), server(kServer, {{kCertificate, own}});
+                const Object client(kClient, {{kCertificate, own}}),
+                    server(kServer, {{kCertificate, own}});
                 ssl_identifier identifier;
-                ASSERT_EQ(SSL_cert_load_get_identifier(pinning == kClient ? client : server, &identifier, "di"), 0);
+                ASSERT_EQ(SSL_cert_load_get_identifier(pinning == kClient ? client : server,
+                                                       &identifier, "di"),
+                          0);
                 EXPECT_STREQ(identifier.value, "second");
                 Link link(client, server, kDtls);
                 EXPECT_EQ(link.shake_hands(), result) << own << pinning;
@@ -235,8 +246,9 @@ struct Sessions {
         store_psk("keys", "id:01");
         SSL_cert_load(server, kPskTable, "keys");
     }
-    bool resumes(const std::function<void(Link&)>& before = [](Link&) {},
-                 const std::function<void(Link&)>& after = [](Link&) {}) {
+    bool resumes(
+        const std::function<void(Link&)>& before = [](Link&) {},
+        const std::function<void(Link&)>& after = [](Link&) {}) {
         const std::string earlier = testing_efs::content(kSessionOfKeys);
         const Object client(kClient, {{kPskTable, "keys"}});
         Link link(client, server);
@@ -244,7 +256,8 @@ struct Sessions {
         link.client.set(kSessionLifetime, 60);
         before(link);
         EXPECT_EQ(link.shake_hands(), kAccepted);
-        const bool is_same = exists(kSessionOfKeys) && testing_efs::content(kSessionOfKeys) == earlier;
+        const bool is_same =
+            exists(kSessionOfKeys) && testing_efs::content(kSessionOfKeys) == earlier;
         after(link);
         return is_same;
     }
@@ -264,29 +277,35 @@ TEST(SslSessions, ResumeWithinTheirLifetimeAndTheirSuites) {
         file.release();
         ASSERT_EQ(record.size(), 100u);
         EXPECT_EQ(record[32] | record[33] << 8, 0x00A9);
-        const std::vector<std::uint8_t> tail = {0, 0, 0x00, 0x98, 0x3B, 0x68, 0x00, 0x98, 0x3B, 0x68, 3, 3, 0, 0, 60, 0, 0, 0};
+        const std::vector<std::uint8_t> tail = {0,    0, 0x00, 0x98, 0x3B, 0x68, 0x00, 0x98, 0x3B,
+                                                0x68, 3, 3,    0,    0,    60,   0,    0,    0};
         EXPECT_EQ(std::vector(record.begin() + 82, record.end()), tail);
 
         sleep_ms(58'000);
         EXPECT_TRUE(sessions.resumes());
         sleep_ms(3'000);
         EXPECT_FALSE(sessions.resumes());
-        EXPECT_FALSE(sessions.resumes([](Link& link) { link.client.configure({0, {0x008C}, {}, 0, 0, 0, nullptr}); }));
+        EXPECT_FALSE(sessions.resumes([](Link& link) {
+            link.client.configure({0, {0x008C}, {}, 0, 0, 0, nullptr});
+        }));
     });
 }
 
 TEST(SslSessions, EndWithAFatalAlertOrAnOldCloseNotify) {
     run([] {
         Sessions sessions;
-        sessions.resumes([](Link&) {},
-                         [](Link& link) {
-                             link.server.socket.send(std::string("\x17\3\3\0\x20", 5) + std::string(32, 'x'));
-                             EXPECT_EQ(link.client.read(), "error 5");
-                             EXPECT_FALSE(SSL_got_close_notify(link.client));
-                         });
+        sessions.resumes(
+            [](Link&) {},
+            [](Link& link) {
+                link.server.socket.send(std::string("\x17\3\3\0\x20", 5) + std::string(32, 'x'));
+                EXPECT_EQ(link.client.read(), "error 5");
+                EXPECT_FALSE(SSL_got_close_notify(link.client));
+            });
         EXPECT_FALSE(exists(kSessionOfKeys));
         for (const auto& [version, stays] : {std::pair{kTls10, false}, {kTls11, true}}) {
-            sessions.resumes([v = version](Link& link) { link.client.configure({v, {}, {}, 0, 0, 0, nullptr}); });
+            sessions.resumes([v = version](Link& link) {
+                link.client.configure({v, {}, {}, 0, 0, 0, nullptr});
+            });
             EXPECT_EQ(exists(kSessionOfKeys), stays);
         }
     });

@@ -27,9 +27,10 @@ void with_link(Protocol protocol, const std::function<void(Link&)>& body) {
 struct Peer {
     Peer() {
         object.take_psk_table(testing_tls::bytes(table));
-        kit = tls::Connection::create(object, tls::Transport::kStream, [](void* out, std::uint32_t size) {
-            return testing_tls::draw(nullptr, static_cast<std::uint8_t*>(out), size);
-        });
+        kit = tls::Connection::create(
+            object, tls::Transport::kStream, [](void* out, std::uint32_t size) {
+                return testing_tls::draw(nullptr, static_cast<std::uint8_t*>(out), size);
+            });
     }
     std::string take() {
         const tls::Buffer bytes = kit->take_output();
@@ -96,7 +97,8 @@ TEST(SslRecords, ArriveWholeHoweverTheyAreCut) {
             for (const std::size_t segment : {1460, 500, 127}) {
                 const std::string text = pattern(3 * record, segment);
                 std::string stream;
-                for (std::size_t at = 0; at < text.size(); at += record) stream += peer.record(text.substr(at, record));
+                for (std::size_t at = 0; at < text.size(); at += record)
+                    stream += peer.record(text.substr(at, record));
                 const Task sending([&] {
                     for (std::size_t at = 0; at < stream.size(); at += segment) {
                         far.send(stream.substr(at, segment));

@@ -67,19 +67,23 @@ void SSL_session_load(Connection& con) {
     Loaded file;
     if (file.load(kSessionFile, con.session_path) != kOk) return;
     if (file.bytes().size() != kRecordBytes) {
-        return MSG(kMsgError, "SSL_session_load: session files content length wrong:%d\n", file.bytes().size());
+        return MSG(kMsgError, "SSL_session_load: session files content length wrong:%d\n",
+                   file.bytes().size());
     }
     const tls::Session session = read_record(ByteReader(file.bytes()));
     if (!tls::is_known_suite(session.suite)) {
         return MSG(kMsgError, "SSL_session_load: invalid cipher-id(0x%x)\n", session.suite);
     }
     if (!con.kit->allows_suite(session.suite)) {
-        return MSG(kMsgHigh, "SSL_session_load: cipher-id(0x%x) is not configured in SSL config, will not load session\n",
+        return MSG(kMsgHigh,
+                   "SSL_session_load: cipher-id(0x%x) is not configured in SSL config, will not "
+                   "load session\n",
                    session.suite);
     }
     if (session.lifetime < age_s(session)) {
         SharkSslCon_deleteSession(con);
-        return MSG(kMsgHigh, "SSL_session_load: delete expired session(lifetime:%d)", session.lifetime);
+        return MSG(kMsgHigh, "SSL_session_load: delete expired session(lifetime:%d)",
+                   session.lifetime);
     }
     tls::Object& cache = con.object->kit;
     if (cache.find_session(session.id) != nullptr) {

@@ -13,11 +13,12 @@ constexpr int kNoRoom = 0;
 // How much of a fragment a non-blocking stream takes at once. A socket that select calls writable
 // always takes something.
 std::uint32_t room_for(const Connection& con, const net_sock* so, std::uint32_t fragment) {
-    constexpr std::uint32_t kLeastFreeBuffers = 5;  // what the socket spares, and two segments
+    constexpr std::uint32_t kLeastFreeBuffers = 5;   // what the socket spares, and two segments
     if (so->is(sock::kCannotSend)) return fragment;  // the send tells why
     const std::uint32_t space = so->so_snd.space();
     const std::uint32_t expansion = con.kit->expansion();
-    if (!sock::is_writable(so) || pk_free_count() <= kLeastFreeBuffers || space <= expansion) return 0;
+    if (!sock::is_writable(so) || pk_free_count() <= kLeastFreeBuffers || space <= expansion)
+        return 0;
     return std::min(fragment, space - expansion);
 }
 
@@ -52,12 +53,15 @@ int write_record(Connection& con, net_sock* so, tls::Bytes rest) {
     if (length == 0) return kNoRoom;
     if (con.kit->encrypt(rest.first(length)) != tls::kRecordReady) return kInternalFailure;
     const tls::Buffer record = con.kit->take_output();
-    MSG(kMsgLow, "SSL Write: pkt_len:%d frag_len:%d buf_len:%d\n", record.size(), length, rest.size());
+    MSG(kMsgLow, "SSL Write: pkt_len:%d frag_len:%d buf_len:%d\n", record.size(), length,
+        rest.size());
 
-    if (never_waits ? ssl_sock_send(so, record, 0) == std::ssize(record) : send_waiting(con, so, record)) {
+    if (never_waits ? ssl_sock_send(so, record, 0) == std::ssize(record)
+                    : send_waiting(con, so, record)) {
         return length;
     }
-    if (con.is_dtls()) return never_waits && so->so_error == sock::kNoBuffers ? kNoRoom : kSocketClosed;
+    if (con.is_dtls())
+        return never_waits && so->so_error == sock::kNoBuffers ? kNoRoom : kSocketClosed;
     con.is_cut_short = true;
     return kSocketClosed;
 }
@@ -66,8 +70,9 @@ int write_record(Connection& con, net_sock* so, tls::Bytes rest) {
 
 void ssl::set_send_fragment(Connection& con) {
     const std::uint32_t for_path =
-        con.is_dtls() ? path_default_fragment(con)
-                      : std::min<std::uint32_t>(con.max_fragment, kSegmentBytes - con.kit->expansion());
+        con.is_dtls()
+            ? path_default_fragment(con)
+            : std::min<std::uint32_t>(con.max_fragment, kSegmentBytes - con.kit->expansion());
     con.send_fragment = std::min(for_path, con.kit->longest_write());
 }
 

@@ -12,7 +12,8 @@ constexpr std::uint32_t kLongestBuffer = 4096;
 
 void* pointer(std::uint32_t handle) { return reinterpret_cast<void*>(handle); }
 
-constexpr dxi::Owned kModuleBlocks{[](std::uint32_t block) { ssl_buf_free(pointer(block), 0); }, kMostBuffers};
+constexpr dxi::Owned kModuleBlocks{[](std::uint32_t block) { ssl_buf_free(pointer(block), 0); },
+                                   kMostBuffers};
 
 // A module's block begins with its length, which no copy can reach.
 using Length = std::uint32_t;

@@ -3,29 +3,52 @@
 #include "dataservices/netservice/ssl/layer/layer.h"
 #include "dataservices/netservice/ssl/store/store.h"
 
-int dxi_Net_SSL_Cert_Convert_And_Store(const ssl_store_request* request, const char* name) { return SSL_cert_convert_and_store(request, name); }
+int dxi_Net_SSL_Cert_Convert_And_Store(const ssl_store_request* request, const char* name) {
+    return SSL_cert_convert_and_store(request, name);
+}
 
-int dxi_Net_SSL_Cert_Store(const char* name, std::uint8_t type, const void* data, std::uint32_t length) { return SSL_cert_store(name, type, data, length); }
+int dxi_Net_SSL_Cert_Store(const char* name, std::uint8_t type, const void* data,
+                           std::uint32_t length) {
+    return SSL_cert_store(name, type, data, length);
+}
 
-int dxi_Net_SSL_Cert_Delete(const char* name, std::uint8_t type) { return SSL_cert_store(name, type, nullptr, 0); }
+int dxi_Net_SSL_Cert_Delete(const char* name, std::uint8_t type) {
+    return SSL_cert_store(name, type, nullptr, 0);
+}
 
-int dxi_Net_SSL_Cert_List(std::uint8_t type, ssl_name_list* list) { return SSL_cert_list(type, list); }
+int dxi_Net_SSL_Cert_List(std::uint8_t type, ssl_name_list* list) {
+    return SSL_cert_list(type, list);
+}
 
-int dxi_Net_SSL_Cert_File_Exists(const char* name, std::uint8_t type) { return Is_SSL_cert_file_exist(name, type); }
+int dxi_Net_SSL_Cert_File_Exists(const char* name, std::uint8_t type) {
+    return Is_SSL_cert_file_exist(name, type);
+}
 
 ssl_obj_hndl dxi_Net_SSL_Obj_New(std::uint32_t role) { return SSL_obj_new(role); }
 
-int dxi_Net_SSL_Cert_Load(ssl_obj_hndl object, std::uint8_t type, const char* name) { return SSL_cert_load(object, type, name); }
+int dxi_Net_SSL_Cert_Load(ssl_obj_hndl object, std::uint8_t type, const char* name) {
+    return SSL_cert_load(object, type, name);
+}
 
-int dxi_Net_SSL_Cert_Load_Get_Identifier(ssl_obj_hndl object, ssl_identifier* identifier, const char* name) { return SSL_cert_load_get_identifier(object, identifier, name); }
+int dxi_Net_SSL_Cert_Load_Get_Identifier(ssl_obj_hndl object, ssl_identifier* identifier,
+                                         const char* name) {
+    return SSL_cert_load_get_identifier(object, identifier, name);
+}
 
 int dxi_Net_SSL_Obj_Free(ssl_obj_hndl object) { return SSL_obj_free(object); }
 
-ssl_con_hndl dxi_Net_SSL_Con_New(ssl_obj_hndl object, std::uint8_t protocol) { return SSL_con_new(object, protocol); }
+ssl_con_hndl dxi_Net_SSL_Con_New(ssl_obj_hndl object, std::uint8_t protocol) {
+    return SSL_con_new(object, protocol);
+}
 
-int dxi_Net_SSL_Configure(ssl_con_hndl connection, const ssl_config* config) { return SSL_configure(connection, config); }
+int dxi_Net_SSL_Configure(ssl_con_hndl connection, const ssl_config* config) {
+    return SSL_configure(connection, config);
+}
 
-int dxi_Net_SSL_Set_Extended_Option(ssl_con_hndl connection, std::uint8_t option, const void* value, std::uint32_t length) { return SSL_set_extended_option(connection, option, value, length); }
+int dxi_Net_SSL_Set_Extended_Option(ssl_con_hndl connection, std::uint8_t option, const void* value,
+                                    std::uint32_t length) {
+    return SSL_set_extended_option(connection, option, value, length);
+}
 
 int dxi_Net_SSL_Fd_Set(ssl_con_hndl connection, int s) { return SSL_fd_set(connection, s); }
 
@@ -33,12 +56,20 @@ int dxi_Net_SSL_Connect(ssl_con_hndl connection) { return SSL_connect(connection
 
 int dxi_Net_SSL_Accept(ssl_con_hndl connection) { return SSL_accept(connection); }
 
-int dxi_Net_SSL_Read(ssl_con_hndl connection, void* buffer, int length) { return SSL_read(connection, buffer, length); }
+int dxi_Net_SSL_Read(ssl_con_hndl connection, void* buffer, int length) {
+    return SSL_read(connection, buffer, length);
+}
 
-int dxi_Net_SSL_Write(ssl_con_hndl connection, const void* data, std::uint32_t length) { return SSL_write(connection, data, length); }
+int dxi_Net_SSL_Write(ssl_con_hndl connection, const void* data, std::uint32_t length) {
+    return SSL_write(connection, data, length);
+}
 
 int dxi_Net_SSL_Shutdown(ssl_con_hndl connection) { return SSL_shutdown(connection); }
 
-bool dxi_Net_SSL_Got_Close_Notify(ssl_con_hndl connection) { return SSL_got_close_notify(connection); }
+bool dxi_Net_SSL_Got_Close_Notify(ssl_con_hndl connection) {
+    return SSL_got_close_notify(connection);
+}
 
-bool dxi_Net_SSL_Obj_Holds(ssl_obj_hndl object, std::uint8_t type) { return SSL_obj_holds(object, type); }
+bool dxi_Net_SSL_Obj_Holds(ssl_obj_hndl object, std::uint8_t type) {
+    return SSL_obj_holds(object, type);
+}

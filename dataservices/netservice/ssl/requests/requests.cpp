@@ -43,7 +43,7 @@ class Copies {
     void text(const char*& pointer) {
         if (pointer == nullptr) return;
         const auto length = dxi_module_text_length(pointer, kLongestText + 1);
-        length && *length <= kLongestText ? bytes(pointer, *length, 1) : refuse(kBadArgument);
+        length&&* length <= kLongestText ? bytes(pointer, *length, 1) : refuse(kBadArgument);
     }
 
     template <typename Record>
@@ -68,7 +68,8 @@ int configure(ssl_con_hndl connection, const ssl_config* given) {
     return copies.result() != kOk ? copies.result() : dxi_Net_SSL_Configure(connection, &config);
 }
 
-int set_option(ssl_con_hndl connection, std::uint8_t option, const char* value, std::uint32_t length) {
+int set_option(ssl_con_hndl connection, std::uint8_t option, const char* value,
+               std::uint32_t length) {
     Copies copies;
     option == kSessionName ? copies.text(value) : copies.bytes(value, sizeof(std::uint32_t));
     if (copies.result() != kOk) return copies.result();
@@ -76,7 +77,8 @@ int set_option(ssl_con_hndl connection, std::uint8_t option, const char* value, 
 }
 
 int store_copies(const Copies& copies, ssl_store_request request, const char* name) {
-    return copies.result() != kOk ? copies.result() : dxi_Net_SSL_Cert_Convert_And_Store(&request, name);
+    return copies.result() != kOk ? copies.result()
+                                  : dxi_Net_SSL_Cert_Convert_And_Store(&request, name);
 }
 
 int store_certificate(const void* given, const char* name) {
@@ -132,7 +134,8 @@ int convert_and_store(const ssl_store_request* request, const char* name) {
 int store(const char* name, std::uint8_t type, const void* data, std::uint32_t length) {
     Copies copies;
     copies.bytes(data, length);
-    return copies.result() != kOk ? copies.result() : dxi_Net_SSL_Cert_Store(name, type, data, length);
+    return copies.result() != kOk ? copies.result()
+                                  : dxi_Net_SSL_Cert_Store(name, type, data, length);
 }
 
 // ---- The block

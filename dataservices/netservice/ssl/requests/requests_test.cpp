@@ -68,8 +68,11 @@ TEST(SslRequests, FollowNoPointerIntoTheFirmware) {
         EXPECT_EQ(convert(1, guest.put(ssl_certificate_input{own(), 5, own(), 5, kForeign})), -2);
         EXPECT_EQ(convert(1, guest.put(ssl_certificate_input{own(), 5, own(), 5, own()})), -2995);
         EXPECT_EQ(convert(2, guest.put(ssl_ca_list_input{1, {&foreign_entry}})), -2);
-        EXPECT_EQ(convert(2, guest.put(ssl_ca_list_input{1, {guest.put(ssl_ca_input{kForeign, 5})}})), -2);
-        EXPECT_EQ(convert(2, guest.put(ssl_ca_list_input{1, {guest.put(ssl_ca_input{own(), 5})}})), -1);
+        EXPECT_EQ(
+            convert(2, guest.put(ssl_ca_list_input{1, {guest.put(ssl_ca_input{kForeign, 5})}})),
+            -2);
+        EXPECT_EQ(convert(2, guest.put(ssl_ca_list_input{1, {guest.put(ssl_ca_input{own(), 5})}})),
+                  -1);
         EXPECT_EQ(guest.ask(66229, con, guest.put(ssl_config{0, {}, {}, 0, 0, 5, kForeign})), -2);
         EXPECT_EQ(guest.ask(66229, con, guest.put(ssl_config{0xED, {}, {}, 0, 0, 0, nullptr})), 0);
         EXPECT_EQ(guest.ask(66231, guest.put("n"), 2, &kForeign, 5), -2);

@@ -1,5 +1,5 @@
-// For tests of everything that uses TLS: the stack with sockets, the TLS layer, the secure world and
-// a time of day. Their build file says `TEST_APPLICATIONS keyrix32`.
+// For tests of everything that uses TLS: the stack with sockets, the TLS layer, the secure world
+// and a time of day. Their build file says `TEST_APPLICATIONS keyrix32`.
 //
 //     testing_ssl::run([] {
 //         store_psk("keys", "id1:0A0B");
@@ -52,7 +52,8 @@ void store(ssl::StoreType type, const char* name, const Input& input) {
     EXPECT_EQ(dxi_Net_SSL_Cert_Convert_And_Store(&request, name), 0) << name;
 }
 inline void store_certificate(const char* name, const std::string& chain, const std::string& key) {
-    store(ssl::kCertificate, name, ssl_certificate_input{chain.data(), chain.size(), key.data(), key.size(), nullptr});
+    store(ssl::kCertificate, name,
+          ssl_certificate_input{chain.data(), chain.size(), key.data(), key.size(), nullptr});
 }
 inline void store_ca(const char* name, const std::string& certificate) {
     const ssl_ca_input entry{certificate.data(), certificate.size()};
@@ -92,14 +93,19 @@ class Connection {
     ~Connection() { dxi_Net_SSL_Shutdown(handle_); }
     operator ssl_con_hndl() const { return handle_; }
 
-    int configure(const ssl_config& config) const { return dxi_Net_SSL_Configure(handle_, &config); }
+    int configure(const ssl_config& config) const {
+        return dxi_Net_SSL_Configure(handle_, &config);
+    }
     int set(ssl::Option option, std::uint32_t value) const {
         return dxi_Net_SSL_Set_Extended_Option(handle_, option, &value, sizeof value);
     }
     int name_session(const std::string& name) const {
-        return dxi_Net_SSL_Set_Extended_Option(handle_, ssl::kSessionName, name.c_str(), name.size());
+        return dxi_Net_SSL_Set_Extended_Option(handle_, ssl::kSessionName, name.c_str(),
+                                               name.size());
     }
-    int write(std::string_view data) const { return dxi_Net_SSL_Write(handle_, data.data(), data.size()); }
+    int write(std::string_view data) const {
+        return dxi_Net_SSL_Write(handle_, data.data(), data.size());
+    }
     // What one read gives, or "error N" with the socket's error.
     std::string read(int most = 4096) const {
         std::string data(most, 0);
@@ -124,7 +130,8 @@ class Connection {
 };
 
 inline std::pair<Socket, Socket> datagram_pair() {
-    std::pair<Socket, Socket> pair{Socket(sock::kInet, sock::kDatagram), Socket(sock::kInet, sock::kDatagram)};
+    std::pair<Socket, Socket> pair{Socket(sock::kInet, sock::kDatagram),
+                                   Socket(sock::kInet, sock::kDatagram)};
     const sock::Endpoint any = testing_inet::loopback(sock::kInet, 0);
     EXPECT_EQ(pair.first.bind(any) | pair.second.bind(any), 0);
     EXPECT_EQ(pair.first.connect(pair.second.name()) | pair.second.connect(pair.first.name()), 0);

@@ -69,20 +69,23 @@ void drop_reference(Cache& cache, Entry* entry) {
 int ssl_cache_get(std::uint8_t type, const char* path, const std::uint8_t** data,
                   std::uint32_t* length) {
     Cache* cache = cache_of(type);
-    if (cache == nullptr || path == nullptr || data == nullptr || length == nullptr) return kBadArgument;
+    if (cache == nullptr || path == nullptr || data == nullptr || length == nullptr)
+        return kBadArgument;
 
     Entry* entry;
     bool is_first;
     {
         const Lock lock(cache->mutex);
-        entry = *link_to(*cache, [path](const Entry& one) { return std::strcmp(one.name(), path) == 0; });
+        entry = *link_to(*cache,
+                         [path](const Entry& one) { return std::strcmp(one.name(), path) == 0; });
         is_first = entry == nullptr;
         if (is_first) entry = add_entry(*cache, path);
         if (entry == nullptr) return kNoMemory;
         if (!is_first) ++entry->references;
     }
     if (is_first) {
-        if (Secret plain; ssl_store_read_decrypted(path, plain) == kOk) entry->data = std::move(plain);
+        if (Secret plain; ssl_store_read_decrypted(path, plain) == kOk)
+            entry->data = std::move(plain);
         kron_signal_set(&entry->ready, kReady);
     } else {
         kron_signal_wait(&entry->ready, kReady, 0);
@@ -102,7 +105,8 @@ int ssl_cache_release(std::uint8_t type, const void* data) {
     Cache* cache = cache_of(type);
     if (cache == nullptr || data == nullptr) return kBadArgument;
     const Lock lock(cache->mutex);
-    Entry* entry = *link_to(*cache, [data](const Entry& one) { return one.data.bytes().data() == data; });
+    Entry* entry =
+        *link_to(*cache, [data](const Entry& one) { return one.data.bytes().data() == data; });
     if (entry == nullptr) return kBadArgument;
     drop_reference(*cache, entry);
     return kOk;

@@ -99,7 +99,8 @@ bool generate_blob(Secret& blob) {
 
 // The blob is written last: with it there, both files are taken for whole.
 int make_key(Secret& blob) {
-    if (!generate_blob(blob)) return SSL_STORE_FAIL(kFailed, "SSL_cert_store: Generating new Key blob");
+    if (!generate_blob(blob))
+        return SSL_STORE_FAIL(kFailed, "SSL_cert_store: Generating new Key blob");
     const Secret nonce(kNonceBytes);
     if (!nonce) return SSL_STORE_FAIL(kNoMemory, "Allocating memory for nonce buffer failed!");
     if (ssl_tz_prng_get(kNonceBytes, nonce.bytes().data()) != 0) {
@@ -128,7 +129,8 @@ int read_key(Secret& blob) {
 int lacks_key() { return SSL_STORE_FAIL(kFailed, "SSL_cert_store: Key blob is not available !"); }
 
 int is_empty(const char* path) {
-    return SSL_STORE_FAIL(kFailed, "SSL_cert_store: %s Certificate decryption buffer is empty !", path);
+    return SSL_STORE_FAIL(kFailed, "SSL_cert_store: %s Certificate decryption buffer is empty !",
+                          path);
 }
 
 }  // namespace
@@ -186,7 +188,8 @@ int ssl_store_write_encrypted(const char* path, const void* data, std::uint32_t 
     out.bytes(nonce);
     out.bytes(ciphertext.bytes());
     if (!write_file(path, file.bytes())) {
-        return SSL_STORE_FAIL(kFailed, "SSL_cert_store: storing Encrypted certificate in EFS failed!");
+        return SSL_STORE_FAIL(kFailed,
+                              "SSL_cert_store: storing Encrypted certificate in EFS failed!");
     }
     return plain.release() ? kOk : kFailed;
 }

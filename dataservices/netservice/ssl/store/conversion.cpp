@@ -57,7 +57,8 @@ int conversion_failed(tls::Conversion code) {
 int store_certificate(const ssl_certificate_input& input, const char* name) {
     const std::uint32_t chain_length = input.certificate_length & kLengthMask;
     const std::uint32_t key_length = input.key_length & kLengthMask;
-    if (input.certificate == nullptr || chain_length == 0 || input.key == nullptr || key_length == 0) {
+    if (input.certificate == nullptr || chain_length == 0 || input.key == nullptr ||
+        key_length == 0) {
         return invalid();
     }
     const Secret chain(bytes_at(input.certificate, chain_length));
@@ -66,7 +67,8 @@ int store_certificate(const ssl_certificate_input& input, const char* name) {
         return SSL_STORE_FAIL(kNoMemory, "Allocating memory for certificate/key buffer failed!");
     }
     tls::Buffer converted;
-    if (const auto code = tls::convert_certificate(chain.bytes(), key.bytes(), input.pass_phrase, converted)) {
+    if (const auto code =
+            tls::convert_certificate(chain.bytes(), key.bytes(), input.pass_phrase, converted)) {
         return conversion_failed(code);
     }
     while (converted.size() % kCertificateAlignment != 0) converted.push_back(kPadding);
@@ -89,7 +91,8 @@ int store_ca_list(const ssl_ca_list_input& input, const char* name) {
         if (certificates.empty()) {
             return SSL_STORE_FAIL(kFailed, "Converting to certificate authority list failed!\n");
         }
-        for (const auto& one : certificates) list.insert(list.end(), one.der.begin(), one.der.end());
+        for (const auto& one : certificates)
+            list.insert(list.end(), one.der.begin(), one.der.end());
     }
     return store(name, kCaList, list);
 }
@@ -178,6 +181,7 @@ int SSL_cert_convert_and_store(const ssl_store_request* request, const char* nam
         case kDeviceIdentity:
             return with_input(store_identity, request->input, name);
         default:
-            return SSL_STORE_FAIL(kNotSupported, "Certificate type %d not supported\n", request->type);
+            return SSL_STORE_FAIL(kNotSupported, "Certificate type %d not supported\n",
+                                  request->type);
     }
 }

@@ -27,7 +27,8 @@ struct Directory {
 constexpr Directory kDirectories[] = {
     {"/datatx/", COMPLAINT("Unable to create /datatx/ folder. efs_errno: %d")},
     {"/datatx/private/", COMPLAINT("Unable to create /datatx/private/ folder. efs_errno %d")},
-    {"/datatx/private/ssl/", COMPLAINT("Unable to create /datatx/private/ssl/ folder. efs_errno %d")},
+    {"/datatx/private/ssl/",
+     COMPLAINT("Unable to create /datatx/private/ssl/ folder. efs_errno %d")},
     {kByType[kCertificate], COMPLAINT("Unable to create private certs folder. efs_errno %d")},
     {kByType[kCaList], COMPLAINT("Unable to create private ca_lists folder. efs_errno %d")},
     {kByType[kDeviceIdentity], COMPLAINT("Unable to create private di_certs folder. efs_errno %d")},
@@ -68,7 +69,8 @@ int list_files(efs_dir* directory, std::uint8_t type, ssl_name_list& list) {
         if (SSL_cert_get_abs_path(entry->name, type, path, sizeof path, true) != kOk) {
             return SSL_STORE_FAIL(kBadArgument, "SSL_cert_load DXI_ERR_INVALID_PARAM ");
         }
-        std::snprintf(list.names[count++], kLongestName + 1, "%.*s", int{kLongestName}, entry->name);
+        std::snprintf(list.names[count++], kLongestName + 1, "%.*s", int{kLongestName},
+                      entry->name);
         MSG_TEXT(kMsgLow, "SSL_cert_load filepath %s num_files%d", path, count);
     }
     return count;
@@ -87,7 +89,8 @@ int ssl_store_init() {
     if (!fs_protected_paths_register(kGuarded, std::size(kGuarded), refuse)) return kFailed;
 
     for (const Directory& directory : kDirectories) {
-        if (efs_mkdir(directory.path, kFileMode) == 0 || *efs_errno_ptr() == fs_error::kExists) continue;
+        if (efs_mkdir(directory.path, kFileMode) == 0 || *efs_errno_ptr() == fs_error::kExists)
+            continue;
         directory.complain(*efs_errno_ptr());
         return kFailed;
     }
@@ -98,7 +101,8 @@ int ssl_store_init() {
 int SSL_cert_get_abs_path(const char* name, std::uint8_t type, char* out, std::uint32_t out_size,
                           bool long_names) {
     if (name == nullptr || out == nullptr || !is_plain_name(name)) {
-        return SSL_STORE_FAIL(kBadArgument, "SSL_cert_get_abs_path: Invalid EFS file name or path ");
+        return SSL_STORE_FAIL(kBadArgument,
+                              "SSL_cert_get_abs_path: Invalid EFS file name or path ");
     }
     const char* directory = directory_of(type);
     if (directory == nullptr) {
@@ -119,7 +123,8 @@ int SSL_cert_store(const char* name, std::uint8_t type, const void* data, std::u
     }
     Path path;
     if (SSL_cert_get_abs_path(name, type, path, sizeof path, false) != kOk) {
-        return SSL_STORE_FAIL(kFailed, "SSL_cert_store: Invalid abs path for the file name:%s type:%d", name, type);
+        return SSL_STORE_FAIL(
+            kFailed, "SSL_cert_store: Invalid abs path for the file name:%s type:%d", name, type);
     }
     const bool deletes = data == nullptr || length == 0;
     const int result =
@@ -130,11 +135,13 @@ int SSL_cert_store(const char* name, std::uint8_t type, const void* data, std::u
 
 int SSL_cert_list(std::uint8_t type, ssl_name_list* list) {
     if (list == nullptr) return SSL_STORE_FAIL(kBadArgument, "Cert List is Null.");
-    if (directory_of(type) == nullptr) return SSL_STORE_FAIL(kBadArgument, "Invalid Cert Type: %d", type);
+    if (directory_of(type) == nullptr)
+        return SSL_STORE_FAIL(kBadArgument, "Invalid Cert Type: %d", type);
     efs_dir* directory = efs_opendir(directory_of(type));
     if (directory == nullptr) return SSL_STORE_FAIL(kFailed, "Opening EFS folder failed");
     const int count = list_files(directory, type, *list);
-    return efs_closedir(directory) == 0 ? count : SSL_STORE_FAIL(kFailed, "closing EFS folder failed");
+    return efs_closedir(directory) == 0 ? count
+                                        : SSL_STORE_FAIL(kFailed, "closing EFS folder failed");
 }
 
 int Is_SSL_cert_file_exist(const char* name, std::uint8_t type) {

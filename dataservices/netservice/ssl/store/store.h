@@ -41,7 +41,8 @@ int ssl_store_write_encrypted(const char* path, const void* data, std::uint32_t 
 int ssl_store_delete_efs_file(const char* path);
 
 // The plain content of a file. It is read once for all who hold it, and stays the same for them
-// when the file is stored again. -4 when it cannot be read; -2 when another task has just failed to.
+// when the file is stored again. -4 when it cannot be read; -2 when another task has just failed
+// to.
 [[nodiscard]] int ssl_cache_get(std::uint8_t type, const char* path, const std::uint8_t** data,
                                 std::uint32_t* length);
 int ssl_cache_release(std::uint8_t type, const void* data);  // the last release wipes it

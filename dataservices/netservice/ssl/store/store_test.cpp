@@ -108,7 +108,8 @@ TEST(Store, ANameReachesOnlyItsOwnDirectory) {
 TEST(Store, ACredentialTakesItsSessionsAlong) {
     run([] {
         for (const char* again : {"new", ""}) {
-            for (const char* name : {"c", "c_.session", "c_srv.session", "c.session", "cc_x.session"}) {
+            for (const char* name :
+                 {"c", "c_.session", "c_srv.session", "c.session", "cc_x.session"}) {
                 overwrite(kCaFolder + name, "x");
             }
             EXPECT_EQ(put("c", again), 0);
@@ -128,7 +129,8 @@ TEST(Store, HoldersShareOneCopyThatOutlivesItsFile) {
         put("a", "old");
         const std::string path = kCaFolder + "a";
         Loaded first, second;
-        testing_kernel::spawn("other", 100, [&] { EXPECT_EQ(second.load(kCaList, path.c_str()), 0); });
+        testing_kernel::spawn("other", 100,
+                              [&] { EXPECT_EQ(second.load(kCaList, path.c_str()), 0); });
         ASSERT_EQ(first.load(kCaList, path.c_str()), 0);
         testing_kernel::sleep_ms(100);
         const void* copy = first.bytes().data();
@@ -161,14 +163,16 @@ TEST(Store, ConvertsPskText) {
         };
         for (const auto& [text, table] : cases) {
             put("c", "", kPskTable);
-            EXPECT_EQ(convert(kPskTable, ssl_bytes_input{text.size(), text.data()}), table.empty() ? -1 : 0);
+            EXPECT_EQ(convert(kPskTable, ssl_bytes_input{text.size(), text.data()}),
+                      table.empty() ? -1 : 0);
             EXPECT_EQ(get("c", kPskTable), table.empty() ? "-4" : table) << text;
         }
     });
 }
 
 TEST(Store, ConvertsCertificatesOrSaysWhyNot) {
-    const Party own = testing_tls::make({.name = "own"}), other = testing_tls::make({.name = "other"});
+    const Party own = testing_tls::make({.name = "own"}),
+                other = testing_tls::make({.name = "other"});
     const auto key_by = [&](const std::string& command) {
         return testing_host::shell("echo '" + own.key + "' | openssl " + command + " 2>/dev/null");
     };
@@ -190,7 +194,8 @@ TEST(Store, ConvertsCertificatesOrSaysWhyNot) {
     };
     run([&] {
         for (const auto& [chain, key, phrase, result] : cases) {
-            const ssl_certificate_input input{chain.data(), chain.size(), key.data(), key.size(), phrase};
+            const ssl_certificate_input input{chain.data(), chain.size(), key.data(), key.size(),
+                                              phrase};
             EXPECT_EQ(convert(kCertificate, input), result) << key;
         }
         EXPECT_EQ(get("c", kCertificate).size() % 8, 0u);
@@ -201,7 +206,8 @@ TEST(Store, ConvertsCertificatesOrSaysWhyNot) {
         EXPECT_EQ(convert(kCaList, ssl_ca_list_input{2, {&one, &junk}}), -1);
         EXPECT_EQ(convert(kCaList, ssl_ca_list_input{2, {&one}}), -2);
         EXPECT_EQ(convert(kCaList, ssl_ca_list_input{11, {&one}}), -2);
-        EXPECT_EQ(get("c"), std::string(der.begin(), der.end()) + std::string(der.begin(), der.end()));
+        EXPECT_EQ(get("c"),
+                  std::string(der.begin(), der.end()) + std::string(der.begin(), der.end()));
         EXPECT_EQ(convert(StoreType{5}, one), -8);
     });
 }

@@ -80,13 +80,16 @@ Verdict ssl_cert_verify(const Peer& peer, const ssl_verify_policy& policy) {
         MSG(kMsgError, "sslVal empty CI\n");
         return with_alert(kNotTrusted, true, policy);
     }
-    const std::string name(policy.match_name, ::strnlen(policy.match_name, sizeof policy.match_name));
+    const std::string name(policy.match_name,
+                           ::strnlen(policy.match_name, sizeof policy.match_name));
     const bool checks_time = policy.checks_time == 1;
     const bool is_trusted = !peer.has_ca_list || peer.is_trusted;
-    const bool is_named = !policy.checks_name || ssl_cert_match_name(peer.chain.front(), name.c_str());
+    const bool is_named =
+        !policy.checks_name || ssl_cert_match_name(peer.chain.front(), name.c_str());
     const bool is_valid = !checks_time || is_chain_valid(peer.chain);
 
-    constexpr Result kByNameAndValidity[2][2] = {{kNotTrusted, kBadName}, {kBadValidity, kAccepted}};
+    constexpr Result kByNameAndValidity[2][2] = {{kNotTrusted, kBadName},
+                                                 {kBadValidity, kAccepted}};
     const Result result = is_trusted ? kByNameAndValidity[is_named][is_valid] : kNotTrusted;
     MSG(kMsgHigh, "sslVal %d %c%d %c%d %c%d\n", result, peer.has_ca_list ? 'C' : ' ', is_trusted,
         policy.checks_name ? 'N' : ' ', is_named, checks_time ? 'T' : ' ', is_valid);
@@ -132,10 +135,12 @@ int ssl_cert_get_identifier(const tls::Certificate* certificate, ssl_identifier*
     };
     take(ssl_identifier::kDnsNames, certificate->dns_names);
     take(ssl_identifier::kUris, certificate->uris);
-    if (certificate->common_name) take(ssl_identifier::kCommonName, {&*certificate->common_name, 1});
+    if (certificate->common_name)
+        take(ssl_identifier::kCommonName, {&*certificate->common_name, 1});
 
     const int size = names.copy(identifier->value, sizeof identifier->value);
     const int status = size != 0 ? kOk : kFailed;
-    MSG(kMsgLow, "SSL: Get Idenitifer - Type:%d, size:%d, status: %d", identifier->kind, size, status);
+    MSG(kMsgLow, "SSL: Get Idenitifer - Type:%d, size:%d, status: %d", identifier->kind, size,
+        status);
     return status;
 }

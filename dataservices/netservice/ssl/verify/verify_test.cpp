@@ -15,7 +15,8 @@ constexpr tls::Time kBefore{1980, 1, 5, 23, 59, 59};
 constexpr tls::Time kNow{1980, 1, 6, 0, 0, 0};
 constexpr tls::Time kAfter{1980, 1, 6, 0, 0, 1};
 
-tls::Certificate named(std::optional<std::string> common_name, Names dns_names = {}, Names uris = {}) {
+tls::Certificate named(std::optional<std::string> common_name, Names dns_names = {},
+                       Names uris = {}) {
     return {common_name, dns_names, uris, kBefore, kAfter, {}, {}};
 }
 
@@ -49,7 +50,8 @@ TEST(Verify, MatchesNames) {
 
 TEST(Verify, AUriIsCutToItsBuffer) {
     char buffer[64];
-    EXPECT_EQ(connection_parse_uri(("coap://" + std::string(200, 'h')).c_str(), buffer), std::string(56, 'h'));
+    EXPECT_EQ(connection_parse_uri(("coap://" + std::string(200, 'h')).c_str(), buffer),
+              std::string(56, 'h'));
     for (const char* broken : {"coap://", "coaps://[::1", "coap:/host", ""}) {
         EXPECT_EQ(connection_parse_uri(broken, buffer), nullptr) << broken;
     }
@@ -64,7 +66,8 @@ TEST(Verify, TheFirstAndTheLastSecondCount) {
 
 TEST(Verify, GivesOneResultAndTheAlertForIt) {
     const tls::Certificate good[] = {valid(kNow, kNow), valid(kNow, kNow)};
-    const tls::Certificate expired[] = {valid(kNow, kNow), valid(kBefore, kBefore), valid(kNow, kNow)};
+    const tls::Certificate expired[] = {valid(kNow, kNow), valid(kBefore, kBefore),
+                                        valid(kNow, kNow)};
     const std::tuple<Peer, ssl_verify_policy, Result, int> cases[] = {
         {{false, good, true, true}, {1, 1, 1, "a.b"}, kAccepted, 0},
         {{false, good, false, false}, {1, 1, 1, "a.b"}, kAccepted, 0},

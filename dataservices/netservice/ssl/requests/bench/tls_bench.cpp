@@ -68,9 +68,11 @@ void through_the_layer(benchmark::State& state, Work work) {
 void library_alone(benchmark::State& state, Work work) {
     constexpr mbedtls_ecp_group_id kCurves[] = {MBEDTLS_ECP_DP_SECP256R1, MBEDTLS_ECP_DP_NONE};
     mbedtls_x509_crt root{};
-    mbedtls_x509_crt_parse(&root, testing_tls::bytes(g_root->certificate).data(), g_root->certificate.size() + 1);
+    mbedtls_x509_crt_parse(&root, testing_tls::bytes(g_root->certificate).data(),
+                           g_root->certificate.size() + 1);
     mbedtls_ssl_config config{};
-    mbedtls_ssl_config_defaults(&config, MBEDTLS_SSL_IS_CLIENT, MBEDTLS_SSL_TRANSPORT_STREAM, MBEDTLS_SSL_PRESET_DEFAULT);
+    mbedtls_ssl_config_defaults(&config, MBEDTLS_SSL_IS_CLIENT, MBEDTLS_SSL_TRANSPORT_STREAM,
+                                MBEDTLS_SSL_PRESET_DEFAULT);
     mbedtls_ssl_conf_rng(&config, testing_tls::draw, nullptr);
     mbedtls_ssl_conf_ca_chain(&config, &root, nullptr);
     mbedtls_ssl_conf_ciphersuites(&config, kSuite);
@@ -80,7 +82,8 @@ void library_alone(benchmark::State& state, Work work) {
 
     const auto once = [&] {
         mbedtls_net_context socket;
-        mbedtls_net_connect(&socket, "127.0.0.1", std::to_string(g_server->port(2)).c_str(), MBEDTLS_NET_PROTO_TCP);
+        mbedtls_net_connect(&socket, "127.0.0.1", std::to_string(g_server->port(2)).c_str(),
+                            MBEDTLS_NET_PROTO_TCP);
         mbedtls_ssl_context tls{};
         mbedtls_ssl_setup(&tls, &config);
         mbedtls_ssl_set_bio(&tls, &socket, mbedtls_net_send, mbedtls_net_recv, nullptr);
@@ -90,7 +93,8 @@ void library_alone(benchmark::State& state, Work work) {
             mbedtls_ssl_get_session(&tls, &session);
         } else if (work == Work::kDownload) {
             mbedtls_ssl_write(&tls, testing_tls::bytes(kRequest).data(), kRequest.size());
-            drain(state, [&](std::uint8_t* out, int size) { return mbedtls_ssl_read(&tls, out, size); });
+            drain(state,
+                  [&](std::uint8_t* out, int size) { return mbedtls_ssl_read(&tls, out, size); });
         }
         mbedtls_ssl_close_notify(&tls);
         mbedtls_ssl_free(&tls);
@@ -104,10 +108,16 @@ void library_alone(benchmark::State& state, Work work) {
 }
 
 constexpr auto kMs = benchmark::kMillisecond;
-BENCHMARK_CAPTURE(through_the_layer, full_handshake, Work::kFullHandshake)->Iterations(20)->Unit(kMs);
+BENCHMARK_CAPTURE(through_the_layer, full_handshake, Work::kFullHandshake)
+    ->Iterations(20)
+    ->Unit(kMs);
 BENCHMARK_CAPTURE(library_alone, full_handshake, Work::kFullHandshake)->Iterations(20)->Unit(kMs);
-BENCHMARK_CAPTURE(through_the_layer, resumed_handshake, Work::kResumedHandshake)->Iterations(100)->Unit(kMs);
-BENCHMARK_CAPTURE(library_alone, resumed_handshake, Work::kResumedHandshake)->Iterations(100)->Unit(kMs);
+BENCHMARK_CAPTURE(through_the_layer, resumed_handshake, Work::kResumedHandshake)
+    ->Iterations(100)
+    ->Unit(kMs);
+BENCHMARK_CAPTURE(library_alone, resumed_handshake, Work::kResumedHandshake)
+    ->Iterations(100)
+    ->Unit(kMs);
 BENCHMARK_CAPTURE(through_the_layer, download, Work::kDownload)->Iterations(3)->Unit(kMs);
 BENCHMARK_CAPTURE(library_alone, download, Work::kDownload)->Iterations(3)->Unit(kMs);
 BENCHMARK(plain_download)->Iterations(3)->Unit(kMs);
