@@ -6,6 +6,7 @@
 #include <mbedtls/ssl.h>
 
 #include "core/memory/heap.h"
+#include "core/securemsm/random/random.h"
 #include "dataservices/netservice/ssl/requests/testing.h"
 #include "platform/testing/server.h"
 
@@ -43,6 +44,21 @@ void plain_download(benchmark::State& state) {
         socket.send(kRequest);
         drain(state, [&](void* out, int size) { return dxi_recv(socket, out, size, 0); });
     }
+}
+
+// What a resumed handshake pays besides TLS: a connection with one exchange, and two draws from the
+// secure world, for the handle and for the hello.
+void plain_exchange(benchmark::State& state) {
+    for (auto _ : state) {
+        const Socket socket = connected(g_server->port());
+        socket.set(sock::kLinger, dxi_linger{1, 0});
+        socket.send("HEAD /file HTTP/1.0\r\n\r\n");
+        socket.receive();
+    }
+}
+
+void secure_draw(benchmark::State& state) {
+    for (auto _ : state) benchmark::DoNotOptimize(secure_random_u32());
 }
 
 void through_the_layer(benchmark::State& state, Work work) {
@@ -120,6 +136,8 @@ BENCHMARK_CAPTURE(library_alone, resumed_handshake, Work::kResumedHandshake)
     ->Unit(kMs);
 BENCHMARK_CAPTURE(through_the_layer, download, Work::kDownload)->Iterations(3)->Unit(kMs);
 BENCHMARK_CAPTURE(library_alone, download, Work::kDownload)->Iterations(3)->Unit(kMs);
+BENCHMARK(plain_exchange)->Iterations(100)->Unit(kMs);
+BENCHMARK(secure_draw)->Iterations(100)->Unit(kMs);
 BENCHMARK(plain_download)->Iterations(3)->Unit(kMs);
 
 }  // namespace
