@@ -65,19 +65,23 @@ void through_the_layer(benchmark::State& state, Work work) {
     const Object object(ssl::kClient, {{ssl::kCaList, "ca"}});
     const auto once = [&] {
         Socket socket = connected(g_server->port(2));
-        const double own_before = heap::record().used, kit_before = ::mallinfo2().uordblks;
+        const bool weighs = state.counters.empty();  // only once: asking the C library takes time
+        const double own_before = heap::record().used, kit_before = weighs ? ::mallinfo2().uordblks : 0;
         const Connection con(object, std::move(socket));
         con.configure({0, {kSuite[0]}, {}, 16384, 1, 0, nullptr});
         con.set(ssl::kSessionLifetime, work == Work::kResumedHandshake ? 3600 : 0);
         con.socket.set(sock::kLinger, dxi_linger{1, 0});
         if (dxi_Net_SSL_Connect(con) != ssl::kAccepted) state.SkipWithError("no handshake");
-        state.counters["own_heap"] = heap::record().used - own_before;
-        state.counters["kit_heap"] = ::mallinfo2().uordblks - kit_before;
+        if (weighs) {
+            state.counters["own_heap"] = heap::record().used - own_before;
+            state.counters["kit_heap"] = ::mallinfo2().uordblks - kit_before;
+        }
         if (work != Work::kDownload) return;
         con.write(kRequest);
         drain(state, [&](void* out, int size) { return dxi_Net_SSL_Read(con, out, size); });
     };
-    if (work == Work::kResumedHandshake) once();
+    once();  // makes the session, and what the network allocates for good
+    state.counters.clear();
     for (auto _ : state) once();
 }
 
