@@ -136,7 +136,9 @@ net_sock* Connection::socket() const {
 
 std::uint32_t ssl::path_default_fragment(const Connection& con) {
     const net_sock* so = con.socket();
-    return so != nullptr && so->so_domain == sock::kInet ? kSegmentBytes : kSmallPathBytes;
+    const bool is_ipv4 =
+        so != nullptr && so->so_domain == sock::kInet && so->so_type != sock::kNonIpData;
+    return is_ipv4 ? kSegmentBytes : kSmallPathBytes;
 }
 
 bool ssl::size_receive_buffer(Connection& con, std::uint32_t fragment) {

@@ -66,7 +66,8 @@ void through_the_layer(benchmark::State& state, Work work) {
     const auto once = [&] {
         Socket socket = connected(g_server->port(2));
         const bool weighs = state.counters.empty();  // only once: asking the C library takes time
-        const double own_before = heap::record().used, kit_before = weighs ? ::mallinfo2().uordblks : 0;
+        const double own_before = heap::record().used,
+                     kit_before = weighs ? ::mallinfo2().uordblks : 0;
         const Connection con(object, std::move(socket));
         con.configure({0, {kSuite[0]}, {}, 16384, 1, 0, nullptr});
         con.set(ssl::kSessionLifetime, work == Work::kResumedHandshake ? 3600 : 0);
