@@ -1,8 +1,8 @@
 // Datagrams of 1400 bytes to a program of this computer: over a link, and from another socket for
 // comparison. Then datagrams from such a program, beside a thread that computes.
 #include <benchmark/benchmark.h>
+#include <sys/wait.h>
 
-#include <atomic>
 #include <chrono>
 #include <thread>
 
@@ -61,26 +61,27 @@ void beside_a_computing_thread(benchmark::State& state) {
                                     {modem::kGatewayHost, program.port(), 5000, "start"})));
     program.receive();
 
-    std::array<std::atomic<Clock::time_point>, kSent> sent_at;
     std::vector<double> delays;
     for (auto _ : state) {
         const auto begin = Clock::now();
-        const std::jthread sender([&] {
+        const pid_t sender = ::fork();
+        if (sender == 0) {
             for (int i = 0; i < kSent; ++i) {
                 std::this_thread::sleep_until(begin + i * 1ms);
-                sent_at[i] = Clock::now();
                 program.answer(kText);
             }
-        });
+            ::_exit(0);
+        }
         hw::take_interrupts();
         while (Clock::now() < begin + kSent * 1ms + 50ms) {
             for (const auto end = Clock::now() + 100us; Clock::now() < end;) continue;
             if (hw::processor.attention) hw::take_interrupts();
             for (; !modem::mux_peek().empty(); modem::mux_drop()) {
-                const auto delay = Clock::now() - sent_at.at(delays.size()).load();
+                const auto delay = Clock::now() - (begin + delays.size() * 1ms);
                 delays.push_back(std::chrono::duration<double, std::micro>(delay).count());
             }
         }
+        ::waitpid(sender, nullptr, 0);
     }
     state.counters["arrived"] = static_cast<double>(delays.size());
     std::ranges::sort(delays);
