@@ -8,10 +8,26 @@
 //     #NETECHO: 1000,0                    how many came back unchanged, and the socket's error
 //     OK
 //
+//     AT#NETCALL="internet",4             brings a data call up, for IP version 4 or 6
+//     #NETCALL: 1,"rmnet_data0","10.0.2.15"   its first event, its device and its address
+//
+//     AT#NETGET="web.test",8080,"/file"   fetches a file over the call with HTTP
+//     #NETGET: 5,3610A686                 the size and the CRC-32 of the body
+//
+//     AT#NETSTOP                          ends the call
+//     #NETSTOP: 2                         the event
+//
+//     AT#NETINFO=1                        reads device information by its id
+//     #NETINFO: 0,"490154203237518"       the result, and after 0 the value
+//
 // It also sends back whatever arrives on its own port 7.
 #include <algorithm>
+#include <array>
 #include <cstring>
 
+#include "dataservices/iot_app/device_info/device_info.h"
+#include "dataservices/iot_app/dss/dss.h"
+#include "dataservices/netservice/dns/dxi_dns.h"
 #include "dataservices/netservice/socket/dxi_socket.h"
 #include "dataservices/netservice/start/dxi_net.h"
 #include "m2m/m2mb/atp/atp.h"
@@ -31,12 +47,19 @@ struct Address {
     ip6_addr ipv6;
 };
 
-bool read_address(const char* parameter, Address& address) {
-    char text[64] = "";
+template <std::size_t Size>
+bool read_text(const char* parameter, char (&text)[Size]) {
     const std::size_t length = std::strlen(parameter);
-    if (length < 2 || length > sizeof text) return false;
+    if (length < 2 || length > Size + 1) return false;
     if (parameter[0] != '"' || parameter[length - 1] != '"') return false;
     std::memcpy(text, parameter + 1, length - 2);
+    text[length - 2] = '\0';
+    return true;
+}
+
+bool read_address(const char* parameter, Address& address) {
+    char text[64];
+    if (!read_text(parameter, text)) return false;
     address.family = net::inet_pton(net::kIpv4, text, &address.ipv4) == 0 ? net::kIpv4 : net::kIpv6;
     return address.family == net::kIpv4 || net::inet_pton(net::kIpv6, text, &address.ipv6) == 0;
 }
@@ -199,9 +222,118 @@ class EchoClient {
     std::uint32_t sent_ = 0, matched_ = 0;
 };
 
-// ---- Commands. Each writes the line of its answer, or is false for wrong parameters.
+// ---- Downloads
+
+constexpr auto kCrcTable = [] {
+    std::array<std::uint32_t, 256> table{};
+    for (std::uint32_t i = 0; i < table.size(); ++i) {
+        table[i] = i;
+        for (int bit = 0; bit < 8; ++bit)
+            table[i] = table[i] >> 1 ^ (table[i] & 1 ? 0xEDB88320 : 0);
+    }
+    return table;
+}();
+
+// The answer to an HTTP/1.0 request: its body ends with the connection.
+class Download {
+  public:
+    // False unless the status is 200 and the server has ended the stream.
+    bool read(int s) {
+        static std::uint8_t buffer[8192];
+        int count;
+        while ((count = dxi_recv(s, buffer, sizeof buffer, 0)) > 0) {
+            for (int i = 0; i < count; ++i) in_body() ? take_body(buffer[i]) : take_head(buffer[i]);
+        }
+        return count == 0 && in_body() && std::memcmp(status_ + 8, " 200", 4) == 0;
+    }
+    std::uint32_t size() const { return size_; }
+    std::uint32_t crc() const { return ~crc_; }
+
+  private:
+    static constexpr std::uint32_t kEmptyLine = 0x0D0A0D0A;
+
+    bool in_body() const { return last_four_ == kEmptyLine; }
+    void take_head(std::uint8_t byte) {
+        if (head_size_ < sizeof status_) status_[head_size_++] = byte;
+        last_four_ = last_four_ << 8 | byte;
+    }
+    void take_body(std::uint8_t byte) {
+        crc_ = crc_ >> 8 ^ kCrcTable[(crc_ ^ byte) & 0xFF];
+        ++size_;
+    }
+
+    char status_[12] = {};  // "HTTP/1.1 200"
+    std::uint32_t head_size_ = 0, last_four_ = 0, size_ = 0, crc_ = ~0u;
+};
+
+// ---- The data call. Its events and the commands come to the one thread of the callbacks, so a
+// command cannot wait for an event: the event answers it.
 
 using Answer = char[200];
+
+struct Asker {
+    M2MB_ATP_T* parser;
+    std::uint32_t instance;
+
+    void finish(const char* line) const {  // null: ERROR
+        if (line != nullptr) m2mb_atp_msgout(parser, instance, line);
+        m2mb_atp_release(parser, instance, line != nullptr ? M2MB_ATP_OK : M2MB_ATP_ERROR, 0);
+    }
+} asker;  // of the command that runs
+
+struct {
+    dss_handle handle;
+    dss_ip_version version;
+    char device[16];  // empty while it is not up
+    enum { kNothing, kStart, kStop } awaited;
+    Asker waiting;
+
+    int family() const { return version == kDssIpv4 ? net::kIpv4 : net::kIpv6; }
+} call;
+
+// The name servers of a call reach the DNS client only through its owner.
+void take_call_up(char (&address)[48]) {
+    netmgr_addr_info given{};
+    dxi_DSS_Get_Device_Name(call.handle, call.device, sizeof call.device);
+    dxi_DSS_Get_IP_Addr_per_family(call.handle, &given, call.version);
+    net::inet_ntop(call.family(), given.interface.bytes, address, sizeof address);
+    dxi_Net_DNSc_Command(dns::kStart);
+    for (const dss_address* server : {&given.primary_dns, &given.secondary_dns}) {
+        char text[48];
+        if (server->valid && net::inet_ntop(call.family(), server->bytes, text, sizeof text)) {
+            dxi_Net_DNSc_Add_Server_on_iface(text, dns::kAnySlot, call.device);
+        }
+    }
+}
+
+void let_call_go() {
+    if (call.device[0] != '\0') dxi_Net_DNSc_Command(dns::kStop);
+    dxi_DSS_Rel_Data_Srvc_Hndl(call.handle);
+    call.handle = 0;
+    call.device[0] = '\0';
+}
+
+void on_call_event(dss_handle handle, void*, dss_event event, dss_payload*) {
+    if (handle != call.handle) return;
+    char address[48] = "";
+    if (event == DSS_EVT_NET_IS_CONN) take_call_up(address);
+    if (event == DSS_EVT_NET_NO_NET) let_call_go();
+
+    Answer answer;
+    if (call.awaited == call.kStart) {
+        module::print(answer, sizeof answer, "#NETCALL: %u,\"%s\",\"%s\"", event, call.device,
+                      address);
+    } else if (call.awaited == call.kStop && event == DSS_EVT_NET_NO_NET) {
+        module::print(answer, sizeof answer, "#NETSTOP: %u", event);
+    } else {
+        return;
+    }
+    call.awaited = call.kNothing;
+    call.waiting.finish(answer);
+}
+
+// ---- Commands. Each writes the line of its answer, or is false when it cannot be done. One that
+// writes none is answered by an event.
 
 bool ping(const M2MB_ATP_PARAM_T& input, Answer& answer) {
     Address to{};
@@ -241,26 +373,123 @@ bool echo(const M2MB_ATP_PARAM_T& input, Answer& answer) {
     return true;
 }
 
+bool start_call(const M2MB_ATP_PARAM_T& input, Answer&) {
+    char apn[151];
+    std::uint32_t version;
+    if (input.count != 2 || !read_text(input.parameters[0], apn) ||
+        !read_number(input.parameters[1], version) ||
+        (version != kDssIpv4 && version != kDssIpv6)) {
+        return false;
+    }
+    if (call.handle != 0 || dxi_DSS_Get_Data_Srvc_Hndl(on_call_event, nullptr, &call.handle) != 0) {
+        return false;
+    }
+    call.version = static_cast<dss_ip_version>(version);
+    const dss_value name{apn, static_cast<std::int32_t>(std::strlen(apn))},
+        family{nullptr, call.version};
+    if (dxi_DSS_Set_Data_Call_Param(call.handle, kDssApn, &name) != 0 ||
+        dxi_DSS_Set_Data_Call_Param(call.handle, kDssIpVersion, &family) != 0 ||
+        dxi_DSS_Start_Data_Call(call.handle) != 0) {
+        let_call_go();
+        return false;
+    }
+    call.awaited = call.kStart;
+    call.waiting = asker;
+    return true;
+}
+
+bool stop_call(const M2MB_ATP_PARAM_T&, Answer&) {
+    if (dxi_DSS_Stop_Data_Call(call.handle) != 0) return false;
+    call.awaited = call.kStop;
+    call.waiting = asker;
+    return true;
+}
+
+bool resolve(const char* name, Address& address) {
+    dxi_ip_address found{static_cast<std::uint16_t>(call.family()), 0, {}};
+    if (dxi_Net_DNSc_Reshost_on_iface(name, &found, call.device) != 0) return false;
+    address.family = call.family();
+    std::memcpy(&address.ipv4, found.address, sizeof address.ipv4);
+    std::memcpy(&address.ipv6, found.address, sizeof address.ipv6);
+    return true;
+}
+
+bool get(const M2MB_ATP_PARAM_T& input, Answer& answer) {
+    constexpr dxi_timeval kSilence{30, 0};
+    char host[128], path[128], request[300];
+    std::uint32_t port;
+    Address server{};
+    if (input.count != 3 || !read_text(input.parameters[0], host) ||
+        !read_number(input.parameters[1], port) || port > UINT16_MAX ||
+        !read_text(input.parameters[2], path) || call.device[0] == '\0' || !resolve(host, server)) {
+        return false;
+    }
+    const int s = dxi_socket(server.family, sock::kStream, 0);
+    if (s == -1) return false;
+    dxi_setsockopt(s, sock::kSocketLevel, sock::kReceiveTimeout, &kSilence, sizeof kSilence);
+    const int length =
+        module::print(request, sizeof request, "GET %s HTTP/1.0\r\nHost: %s\r\n\r\n", path, host);
+    Download download;
+    const bool has_come = with_address(dxi_connect, s, server, port) == 0 &&
+                          dxi_send(s, request, length, 0) == length && download.read(s);
+    dxi_socketclose(s);
+    module::print(answer, sizeof answer, "#NETGET: %u,%08X", download.size(), download.crc());
+    return has_come;
+}
+
+void print_value(const device_info_record& record, char* out, std::uint32_t room) {
+    if (record.type == kInfoText) {
+        char text[sizeof record.text + 1] = "";
+        std::memcpy(text, record.text, sizeof record.text);
+        module::print(out, room, ",\"%s\"", text);
+    } else if (record.type == kInfoInteger) {
+        module::print(out, room, ",%lld", record.integer);
+    } else {
+        for (std::uint32_t i = 0, used = 0; i < record.list.count; ++i) {
+            used += module::print(out + used, room - used, ",%u", record.list.values[i]);
+        }
+    }
+}
+
+bool information(const M2MB_ATP_PARAM_T& input, Answer& answer) {
+    std::uint32_t id;
+    device_info_handle handle;
+    if (input.count != 1 || !read_number(input.parameters[0], id) || id > UINT8_MAX ||
+        dxi_Device_Info_Init2(&handle) != 0) {
+        return false;
+    }
+    device_info_record record{};
+    const int result = dxi_Device_Info_Get2(handle, id, &record);
+    dxi_Device_Info_Release2(handle);
+    const int used = module::print(answer, sizeof answer, "#NETINFO: %d", result);
+    if (result == 0) print_value(record, answer + used, sizeof answer - used);
+    return true;
+}
+
 struct Command {
     const char* name;
     bool (*run)(const M2MB_ATP_PARAM_T& input, Answer& answer);
+    std::uint32_t form = M2MB_ATP_SET;
 };
 constexpr Command kCommands[] = {
     {"#NETPING", ping},
     {"#NETECHO", echo},
+    {"#NETCALL", start_call},
+    {"#NETGET", get},
+    {"#NETSTOP", stop_call, M2MB_ATP_EXECUTE},
+    {"#NETINFO", information},
 };
 
 void on_command(M2MB_ATP_T* parser, std::uint32_t event, std::uint32_t, const void* data,
                 void* row) {
     if (event != M2MB_ATP_COMMAND) return;
-    const std::uint32_t instance = *static_cast<const std::uint16_t*>(data);
+    asker = {parser, *static_cast<const std::uint16_t*>(data)};
+    const Command& command = *static_cast<const Command*>(row);
     M2MB_ATP_PARAM_T* input = nullptr;
-    Answer answer;
-    const bool is_done = m2mb_atp_get_input_data(parser, instance, &input) == 1 &&
-                         input->type == M2MB_ATP_SET &&
-                         static_cast<const Command*>(row)->run(*input, answer);
-    if (is_done) m2mb_atp_msgout(parser, instance, answer);
-    m2mb_atp_release(parser, instance, is_done ? M2MB_ATP_OK : M2MB_ATP_ERROR, 0);
+    Answer answer = "";
+    const bool is_done = m2mb_atp_get_input_data(parser, asker.instance, &input) == 1 &&
+                         input->type == command.form && command.run(*input, answer);
+    if (!is_done || answer[0] != '\0') asker.finish(is_done ? answer : nullptr);
 }
 
 }  // namespace

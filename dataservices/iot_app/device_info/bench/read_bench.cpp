@@ -56,7 +56,8 @@ int main(int argc, char** argv) {
         std::ifstream file(READER_IMAGE, std::ios::binary);
         const std::vector<char> image(std::istreambuf_iterator<char>(file), {});
         static modules::Instance instance;
-        ASSERT_EQ(flash::replace(flash::Path("/reader.bin"), image.data(), image.size(), {.missing = true}),
+        ASSERT_EQ(flash::replace(flash::Path("/reader.bin"), image.data(), image.size(),
+                                 {.missing = true}),
                   fs_error::kNone);
         ASSERT_EQ(modules::load(instance, "reader", "/reader.bin"), kernel::kSuccess);
         ASSERT_EQ(modules::start(instance), kernel::kSuccess);

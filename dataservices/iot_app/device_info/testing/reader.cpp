@@ -1,7 +1,7 @@
 // A module that reads the IMEI as often as the benchmark tells it to.
+#include "core/kernel/dxi/ids.h"
 #include "dataservices/iot_app/device_info/device_info.h"
 #include "m2m/sdk/library/module.h"
-#include "core/kernel/dxi/ids.h"
 
 void module_main() {
     device_info_handle handle;
