@@ -8,6 +8,7 @@
 #include "dataservices/iot_app/iot_app.h"
 #include "image/device_table.h"
 #include "image/dxi_blocks.h"
+#include "image/factory_files.h"
 #include "image/fatal_notices.h"
 #include "image/net_hooks.h"
 #include "image/options.h"
@@ -63,6 +64,7 @@ int main(int argc, char** argv) {
     if (!flash::open_store() || !modem::start() || !hw::uarts_start()) return kUsageStatus;
     secure::start_world();  // now, so that it is ready when the firmware first calls it
     secure::renew_images();
+    factory_files_provision();
     flash::settle_when_idle();
     hw::on_stop_request([] { kernel::stop(0); });
     // Devices put the host's side back (a terminal's mode) at a quick exit.

@@ -66,5 +66,7 @@ class Partition {
 // The partition with that name, compared without case and without "0:" in front. It stays open
 // until the process ends. Null when there is none or its file cannot be used, which is logged.
 Partition* open(std::string_view name);
+// Whether its file is there: it has been opened before, in this run or an earlier one.
+bool exists(std::string_view name);
 
 }  // namespace nand

@@ -138,4 +138,8 @@ Partition* open(std::string_view name) {
     return partition.get();
 }
 
+bool exists(std::string_view name) {
+    return ::faccessat(store().folder, plain_name(name).c_str(), F_OK, 0) == 0;
+}
+
 }  // namespace nand
