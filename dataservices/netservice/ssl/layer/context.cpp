@@ -75,7 +75,7 @@ Owner<Connection> make_connection(const Shared<Object>& object, Protocol protoco
     if (con == nullptr) return nullptr;
     con->object = object;
     con->protocol = protocol;
-    con->is_dtls() ? MSG(kMsgLow, "SharkSsl_DTLS_createCon") : MSG(kMsgLow, "SharkSsl_createCon ");
+    con->is_dtls() ? MSG(kMsgLow, "ssl_DTLS_createCon") : MSG(kMsgLow, "ssl_createCon ");
     const auto transport = con->is_dtls() ? tls::Transport::kDatagrams : tls::Transport::kStream;
     con->kit = tls::Connection::create(object->kit, transport, random_words);
     if (con->kit == nullptr) return nullptr;
@@ -139,7 +139,7 @@ ssl_obj_hndl SSL_obj_new(std::uint32_t role) {
         MSG(kMsgError, "SSL_obj_new failure, not get random object handle ");
         return 0;
     }
-    MSG(kMsgLow, "SharkSsl_constructor ");
+    MSG(kMsgLow, "ssl_constructor ");
     role &= kRoleBits;
     if (role != kServer && role != kClient) return 0;
     Owner<Object> object = make<Object>(static_cast<tls::Role>(role));

@@ -161,7 +161,7 @@ int ssl_send_alert(Connection& con, Alert alert) {
     const std::uint16_t version = con.kit->version();
     const bool resumes_after_close = version == tls::kTls11 || version == tls::kTls12;
     if (alert.description == Alert::kCloseNotify && !resumes_after_close) {
-        SharkSslCon_deleteSession(con);
+        ssl_delete_session(con);
     }
     return con.kit->encode_alert(alert) == tls::kAlertReady ? send_ready_alert(con) : kFailed;
 }

@@ -160,4 +160,4 @@ int ssl_con_process(ssl::Connection& con, mbuf* chain, ssl::Records& plaintext);
 int ssl_send_alert(ssl::Connection& con, tls::Alert alert);
 int ssl_sock_send(net_sock* so, tls::Bytes record, int flags);
 
-void SharkSslCon_deleteSession(ssl::Connection& con);  // its file
+void ssl_delete_session(ssl::Connection& con);  // its file

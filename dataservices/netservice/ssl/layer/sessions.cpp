@@ -81,7 +81,7 @@ void SSL_session_load(Connection& con) {
                    session.suite);
     }
     if (session.lifetime < age_s(session)) {
-        SharkSslCon_deleteSession(con);
+        ssl_delete_session(con);
         return MSG(kMsgHigh, "SSL_session_load: delete expired session(lifetime:%d)",
                    session.lifetime);
     }
@@ -118,11 +118,11 @@ void ssl::keep_session(Connection& con) {
 
 void ssl::forget_session(Connection& con) {
     con.object->kit.delete_session();
-    SharkSslCon_deleteSession(con);
+    ssl_delete_session(con);
 }
 
-void SharkSslCon_deleteSession(Connection& con) {
+void ssl_delete_session(Connection& con) {
     if (con.session_path[0] == '\0') return;
-    MSG(kMsgHigh, "SharkSslCon_deleteSession: session delete\n");
+    MSG(kMsgHigh, "ssl_delete_session: session delete\n");
     ssl_store_delete_efs_file(con.session_path);
 }
