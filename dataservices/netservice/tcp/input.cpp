@@ -172,6 +172,11 @@ class Input {
 
     bool drop_with_ack() {
         if (header_.has(kRst)) return false;
+        // Two half-open ends that a forged SYN has set on each other would answer for ever.
+        if (tp_->t_state == kSynReceived && header_.has(kAck) && !acks_our_syn()) {
+            tcp_respond(header_, length_);
+            return false;
+        }
         tp_->t_flags |= kAckNow;
         tcp_output(tp_);
         return false;

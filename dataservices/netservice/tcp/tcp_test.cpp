@@ -191,6 +191,24 @@ TEST(TcpOpen, AListenerAnswersEachSynsOptionsSoundly) {
     });
 }
 
+TEST(TcpOpen, ASynWithOurOwnAddressAsItsSenderStartsNoEndlessExchange) {
+    testing_inet::run([] {
+        Tap network;
+        const Socket listener = testing_inet::listening(kOwnPort);
+        int turns = 100;
+        network.on_packet = [&](const Bytes& packet) {
+            if (turns-- > 0) network.send(packet);  // the network routes it back
+        };
+        const Bytes syn = join(be16(kOwnPort), be16(kOwnPort), be32(1), be32(0), Bytes{0x50, kSyn},
+                               be16(1000), be32(0));
+        const Bytes pseudo_header = join(bytes_of(kModule), bytes_of(kModule), be16(6), be16(20));
+        network.send(ip4_packet(kModule, kModule, net::kTcp, sealed(syn, 16, pseudo_header)));
+        sleep_ms(1000);
+        EXPECT_EQ(tcp_mib_get().tcpInSegs, 3u) << "the SYN, its answer and a reset";
+        EXPECT_EQ(testing_inet::live_sockets(), 1u);
+    });
+}
+
 TEST(TcpOpen, APortIsSharedOnlyOnRequest) {
     with_peer([](Peer& peer) {
         const Socket other(sock::kInet, sock::kStream);
