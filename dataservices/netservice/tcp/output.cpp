@@ -62,7 +62,9 @@ std::optional<Plan> plan_repair(tcpcb* tp) {
 }
 
 std::uint32_t usable_window(tcpcb* tp) {
-    const std::uint32_t window = std::min(tp->snd_wnd, tp->snd_cwnd & ~3u);
+    // A multiple of four, unless nothing would be left of it.
+    const std::uint32_t allowed = tp->snd_cwnd < 4 ? tp->snd_cwnd : tp->snd_cwnd & ~3u;
+    const std::uint32_t window = std::min(tp->snd_wnd, allowed);
     if (tp->t_force && window == 0) return 1;
     if (tp->t_force) {
         tp->t_timer[kPersist] = 0;

@@ -245,6 +245,18 @@ TEST(TcpTimers, OrAsOftenAsTheUserSays) {
     });
 }
 
+TEST(TcpTimers, AlsoInSegmentsOfLessThanFourBytes) {
+    with_peer([](Peer& peer) {
+        peer.establish({2, 4, 0, 3});
+        peer.socket.send("abc");
+        peer.take();
+        sleep_ms(1500);
+        const auto again = peer.take();
+        ASSERT_EQ(again.size(), 1u);
+        EXPECT_EQ(again[0].data, "abc");
+    });
+}
+
 TEST(TcpTimers, TheExpiryCountsFromTheUnansweredData) {
     with_peer([](Peer& peer) {
         peer.socket.set(sock::kExpirySeconds, 5);
