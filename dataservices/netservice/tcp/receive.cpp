@@ -62,8 +62,9 @@ std::uint32_t receive_space(const tcpcb* tp) {
 }
 
 bool may_hold_more(const tcpcb* tp, bool in_order) {
-    if ((in_order && tp->so->so_rcv.sb_cc == 0) || pk_free_count() >= kFreeBuffersForBacklog)
-        return true;
+    const bool is_accepted = tp->so->so_head == nullptr;
+    const bool may_be_awaited = is_accepted && in_order && tp->so->so_rcv.sb_cc == 0;
+    if (may_be_awaited || pk_free_count() >= kFreeBuffersForBacklog) return true;
     ++stats.refused_for_buffers;
     return false;
 }

@@ -90,6 +90,31 @@ TEST(TcpTransfer, ConnectionsThatNobodyReadsLeaveBuffersForAnother) {
     });
 }
 
+TEST(TcpTransfer, ConnectionsThatNobodyAcceptsDoNotTakeTheLastBuffers) {
+    run([] {
+        const Socket listener = listening(80);
+        std::vector<Socket> clients;
+        for (int i = 0; i < 8; ++i) {
+            clients.emplace_back(sock::kInet, sock::kStream).connect(loopback(sock::kInet, 80));
+        }
+        // What the other users of the pool may take at most.
+        std::vector<net::Packet> taken;
+        while (pk_free_count() > 7) taken.emplace_back(pk_alloc(pk_largest_size()));
+        for (const Socket& client : clients) {
+            client.send(pattern(1000), sock::kDoNotWait);
+            sleep_ms(10);
+        }
+        std::uint32_t held = 0;
+        for (const net_sock* so = sock::first_socket(); so != nullptr; so = so->next) {
+            held += so->so_rcv.sb_cc != 0;
+        }
+        EXPECT_EQ(held, 0u);
+
+        taken.clear();
+        EXPECT_TRUE(listener.accept().receive() == pattern(1000));
+    });
+}
+
 TEST(TcpTransfer, ACloseDeliversWhatWasSentAndThenFreesEverything) {
     const auto heap_used = [] {
         memheap_stats_type stats;
