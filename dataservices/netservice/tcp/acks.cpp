@@ -53,7 +53,7 @@ void add_holes(tcpcb* tp, Range gap) {
 void take_ack(tcpcb* tp, Seq ack) {
     net_sock* so = tp->so;
     if (tp->t_rtt != 0 && ack > tp->t_rtseq) measure_round_trip(tp);
-    tp->t_rxtshift = 0;
+    tp->t_rxtshift = tp->stalled = 0;
     if (ack == tp->snd_max) {
         tp->t_rxtcnt = 0;
     } else if (tp->t_timer[kPersist] == 0) {

@@ -115,6 +115,7 @@ struct tcpcb {
     std::array<std::uint32_t, kTimers> t_timer;
     std::uint32_t t_idle;  // half seconds since the last segment came
     std::uint8_t t_tmrfires;
+    std::uint32_t stalled;  // half seconds of probing since the peer last took anything
 
     // The user's settings; 0: the default
     std::uint32_t t_max_rxtshift, t_ot, t_irt, keep_idle, keep_intvl, keep_cnt;

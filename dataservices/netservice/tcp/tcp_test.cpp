@@ -504,6 +504,31 @@ TEST(TcpClose, TimeWaitLastsFourSecondsOrUntilTheNextConnection) {
     });
 }
 
+TEST(TcpClose, APeerThatKeepsItsWindowClosedCannotKeepScarceBuffersForEver) {
+    with_peer([](Peer& peer) {
+        const auto stall = [&](int seconds) {
+            for (; seconds != 0 && testing_inet::live_sockets() != 0; --seconds) {
+                peer.answer_to({.window = 0});
+                sleep_ms(990);
+            }
+            return testing_inet::live_sockets();
+        };
+        peer.establish({}, 0);
+        peer.socket.send(testing_inet::pattern(3000));
+        peer.socket.close();
+        std::vector<net::Packet> others;
+        const auto exhaust = [&] {
+            while (pk_free_count() > 8) others.emplace_back(pk_alloc(pk_largest_size()));
+        };
+        exhaust();
+        EXPECT_EQ(stall(590), 1u);
+        others.clear();
+        EXPECT_EQ(stall(60), 1u) << "it is in nobody's way";
+        exhaust();
+        EXPECT_EQ(stall(3), 0u);
+    });
+}
+
 TEST(TcpClose, APeerThatNeverSendsItsFinIsForgotten) {
     with_peer([](Peer& peer) {
         peer.socket.set(sock::kKeepInterval, 1);

@@ -17,6 +17,7 @@ constexpr std::uint32_t kFastPerSlow = 50;
 constexpr std::uint32_t kBackOff[] = {1, 2, 4, 8, 16, 32, 64, 64, 64, 64, 64, 64, 64};
 constexpr std::uint32_t kLastShiftWithEstimate = 3;
 constexpr std::uint8_t kMostSilentProbes = 6;
+constexpr std::uint32_t kFewFreeBuffers = 10;
 
 std::optional<std::uint64_t> g_timed_up_to;  // nothing while there is nothing to time
 std::uint32_t g_fast_count;
@@ -124,10 +125,18 @@ void fast_step(tcpcb* tp) {
 
 // ---- Every 500 ms
 
+// Nobody can end a connection whose socket is closed, so a peer that answers the probes and takes
+// nothing would decide how long the others go without packet buffers.
+bool is_in_the_way(const tcpcb* tp) {
+    return tp->so->is(sock::kNoDescriptor) && tp->stalled >= tcp_maxidle &&
+           pk_free_count() <= kFewFreeBuffers;
+}
+
 void probe_window(tcpcb* tp) {
     if (tp->so->so_snd.sb_cc == 0) return;
     ++stats.persist_timeouts;
-    if (++tp->t_tmrfires >= kMostSilentProbes) {
+    tp->stalled += kPersistTime;
+    if (++tp->t_tmrfires >= kMostSilentProbes || is_in_the_way(tp)) {
         MSG(kMsgHigh, "TCP:Reached max Limit of Zero Window Probes Dropping Connection\n");
         return time_out(tp);
     }
