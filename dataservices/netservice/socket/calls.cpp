@@ -91,6 +91,7 @@ int soconnect(const Call& call, net_sock* so, const void* address, int length) {
         if (so->is(kNeverWaits) || !call.may_wait()) return kInProgress;
         if (!net_sock_sleep(so, net::kForever) || !call.open()) return kAborted;
     }
+    if (so->so_pending == 0 && so->is(kConnectEnded)) return kAborted;  // by a shutdown
     return take_pending(so);
 }
 

@@ -97,6 +97,17 @@ TEST(Waiting, ACloseEndsTheCallsOfOtherTasks) {
     });
 }
 
+TEST(Waiting, AConnectThatAnotherTaskShutsDownHasFailed) {
+    run([] {
+        const testing_net::Tap silent;
+        const Socket socket(kInet, kStream);
+        const Task dialler(
+            [&] { EXPECT_EQ(socket.connect(at(testing_net::kGateway, 80)), kAborted); });
+        sleep_ms(100);
+        EXPECT_EQ(dxi_shutdown(socket, kStopSending), 0);
+    });
+}
+
 TEST(Waiting, SelectsAndAReceiveOnOneSocketAreAllWoken) {
     run([] {
         const Socket socket = bound(5);
