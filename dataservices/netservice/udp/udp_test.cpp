@@ -41,6 +41,20 @@ TEST(Udp, ADatagramOnTheWire) {
     });
 }
 
+TEST(Udp, AReadyPacketIsTakenOnlyWhenItIsSent) {
+    testing_inet::run([] {
+        const Socket sender = bound(5), receiver = bound(6);
+        const std::uint8_t text[] = {'h', 'i'};
+        net_pkt* packet = net::make_packet(0, text);
+        EXPECT_EQ(sender.error_of(dxi_send(sender, packet, 2, kPacketChain)), kInvalid);
+        sender.connect(loopback(kInet, 6));
+        EXPECT_EQ(dxi_send(sender, packet, 2, kPacketChain), 2);
+        settle();
+        EXPECT_EQ(receiver.receive(), "hi");
+        EXPECT_TRUE(pools_are_full());
+    });
+}
+
 TEST(Udp, DamagedDatagramsAreDroppedAndPaddingIsCutOff) {
     testing_inet::run([] {
         Tap network;
@@ -227,6 +241,49 @@ TEST(RawSockets, GetWhatTheStackDoesNotServeAndSendTheirOwnHeaders) {
         EXPECT_EQ(socket.send_to(from, "short"), kInvalid);
         socket.connect(from);
         EXPECT_EQ(socket.send_to(from, "x"), kAlreadyConnected);
+    });
+}
+
+TEST(RawSockets, DoTheSameOverIpv6) {
+    testing_inet::run([] {
+        Tap network;
+        const Socket socket(kInet6, kRaw);
+        socket.set(kReceiveTimeout, dxi_timeval{1, 0});
+        network.send(ip6_packet(kGateway6, kModule6, 89, {'o', 'k'}));
+        Endpoint from;
+        EXPECT_EQ(socket.receive(0, 100, &from), "ok");
+        EXPECT_EQ(from, at(kGateway6, 0));
+
+        socket.set(kHeaderIncluded);
+        const Bytes packet = ip6_packet(kModule6, kGateway6, 89, {1, 2, 3});
+        EXPECT_EQ(socket.send_to(from, std::string(packet.begin(), packet.end())), 0);
+        EXPECT_EQ(network.take(), std::vector<Bytes>{packet});
+    });
+}
+
+TEST(RawSockets, NoHeaderOfTheCallersStopsTheSystemOrLeaks) {
+    testing_inet::run([] {
+        Tap network(0, 1280);
+        std::mt19937 dice;
+        const std::pair<Endpoint, Bytes> kCases[] = {
+            {at(kGateway, 0), ip4_packet(kModule, kGateway, 89, {})},
+            {at(kModule, 0), ip4_packet(kModule, kModule, 89, {})},
+            {at(kGateway6, 0), ip6_packet(kModule6, kGateway6, 0, {})},
+            {at(kModule6, 0), ip6_packet(kModule6, kModule6, 0, {})},
+        };
+        for (const auto& [to, header] : kCases) {
+            const Socket socket(to.address.family, kRaw);
+            socket.set(kHeaderIncluded);
+            for (int i = 0; i < 300; ++i) {
+                std::string packet(header.begin(), header.end());
+                packet += testing_inet::pattern(dice() % 2 == 0 ? dice() % 40 : 1900, i);
+                for (int spoiled = 0; spoiled < 2; ++spoiled) packet[dice() % 12] = dice();
+                socket.send_to(to, packet);
+                network.take();
+            }
+        }
+        testing_kernel::sleep_ms(130'000);  // for fragments that wait for their rest
+        EXPECT_TRUE(pools_are_full());
     });
 }
 
