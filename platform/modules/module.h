@@ -66,6 +66,8 @@ struct Thread final : Item, Side {
     std::uint32_t requests = 0;
     bool ends = false;
     bool suspends = false;
+    void (*wake)(void* context) = nullptr;  // ends the wait of its request
+    void* wake_context = nullptr;
     // In ticks of the host: when it last left time to less urgent threads, and when it masked
     // interrupts.
     std::uint32_t rested = 0;
@@ -131,6 +133,7 @@ Urgency urgency(const Thread& thread);
 void bring_forward(Thread& thread);
 
 bool has_ended(const Thread& thread);
+void ask_to_end(Thread& thread);  // with interrupts masked
 // Ends it at once, or when its request is done; waits for that. False: it had to be cut off.
 bool end_thread(Thread& thread);
 

@@ -135,7 +135,7 @@ std::vector<Thread*> end_idle_threads(const Module& module) {
     const kernel::InterruptLock masked;
     std::vector<Thread*> threads = threads_of(module);
     std::erase_if(threads, [](Thread* thread) {
-        thread->ends = true;
+        ask_to_end(*thread);
         if (thread->requests == 0) kernel::thread_terminate(&thread->control);
         return has_ended(*thread);
     });

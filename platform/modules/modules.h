@@ -60,6 +60,14 @@ void on_end(void (*ended)(std::uint32_t id));
 void on_thread_lost(void (*lost)(const kernel::Thread* thread));
 void on_unload(void (*unloaded)(const Instance& instance));
 
+// ---- Requests that wait long, in the module's thread
+
+// Whether the calling thread is to end as soon as its request returns: the module is being stopped,
+// or has terminated that thread.
+bool is_ending();
+// `wake` is called when that becomes so, with interrupts masked. Null: nothing is called.
+void set_waker(void (*wake)(void* context), void* context);
+
 // ---- Its memory. Nothing of a module that does not run may be used.
 
 std::uint32_t current();  // id of the calling module; 0 for a thread of the firmware

@@ -40,6 +40,7 @@ void thread_main(std::uint32_t input) {
     static_cast<Side&>(thread) = {};
     thread.requests = 0;
     thread.ends = thread.suspends = false;
+    thread.wake = nullptr;
     thread.rested = thread.masked = host_ticks();
     bring_forward(thread);
     thread.body(thread);
@@ -103,6 +104,18 @@ void bring_forward(Thread& thread) {
 void set_request_hook(RequestHook hook) { g_hook = hook; }
 
 void on_thread_lost(void (*lost)(const kernel::Thread* thread)) { g_lost = lost; }
+
+bool is_ending() {
+    const Thread* thread = thread_of(kernel::current());
+    return thread != nullptr && thread->ends;
+}
+
+void set_waker(void (*wake)(void* context), void* context) {
+    Thread* thread = thread_of(kernel::current());
+    if (thread == nullptr) return;
+    thread->wake = wake;
+    thread->wake_context = context;
+}
 
 Thread::~Thread() {
     threads().erase(&control);
@@ -177,11 +190,16 @@ bool has_ended(const Thread& thread) {
            info.state == kernel::ThreadState::kTerminated;
 }
 
+void ask_to_end(Thread& thread) {
+    thread.ends = true;
+    if (const auto wake = std::exchange(thread.wake, nullptr)) wake(thread.wake_context);
+}
+
 bool end_thread(Thread& thread) {
     // Only while this one sleeps, the module may delete it and make another one in its place.
     const kernel::InterruptLock masked;
     const kernel::Thread* control = &thread.control;
-    thread.ends = true;
+    ask_to_end(thread);
     for (kernel::Ticks i = 0; thread.requests != 0 && i < kPatience; ++i) {
         if (has_ended(thread)) return true;
         kernel::thread_sleep(1);

@@ -76,3 +76,9 @@ bool dxi_change_module_flags(std::uint32_t module, const void* flags, std::uint3
 }
 
 void dxi_on_module_end(void (*ended)(std::uint32_t module)) { g_access.on_end(ended); }
+
+bool dxi_caller_is_ending() { return g_access.is_ending != nullptr && g_access.is_ending(); }
+
+void dxi_set_caller_waker(void (*wake)(void* context), void* context) {
+    if (g_access.set_waker != nullptr) g_access.set_waker(wake, context);
+}

@@ -161,6 +161,8 @@ int kron_txm_module_manager() {
                 return made;
             },
         .change_flags = modules::change_flags,
+        .is_ending = modules::is_ending,
+        .set_waker = modules::set_waker,
     });
     return kKronOk;
 }

@@ -5,7 +5,6 @@
 #include <cstring>
 #include <new>
 
-#include "core/kernel/dxi/module_access.h"
 #include "core/services/msg/msg.h"
 #include "dataservices/netservice/iface/address.h"
 
@@ -21,12 +20,6 @@ constexpr const char* kInterfaces[kRows] = {"rmnet_data0", "rmnet_data1", "rmnet
 
 int g_starts;
 
-void on_module_end(std::uint32_t module) {
-    sock::note_module_end(module);
-    const net::Locked locked(net::kDnsLock);
-    wake_waiters();
-}
-
 bool dns_init() {
     void* memory = net_calloc(sizeof(Client));
     if (memory == nullptr) {
@@ -35,7 +28,6 @@ bool dns_init() {
     }
     client = new (memory) Client();
     udp_dns_hook = dns_upcall;
-    [[maybe_unused]] static const bool told = (dxi_on_module_end(on_module_end), true);
     MSG(kMsgHigh, "DNSC init : DNSC Initialized");
     return true;
 }

@@ -161,7 +161,7 @@ class Query {
         return udp_send_on_if(kServerPort, *port_, packet, row_) == 0;
     }
 
-    // False when the caller's module has ended.
+    // False when the caller is to end.
     bool wait(const sock::Deadline& deadline) const {
         net_sig* signal = net::signal_of(net::Signal::kDnsAnswer);
         while (is_pending() && !deadline.passed()) {

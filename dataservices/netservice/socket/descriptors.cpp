@@ -72,14 +72,6 @@ constexpr net_sock_ops kOperations = {
     .shutdown = by_descriptor<net_sock_shutdown>,
 };
 
-// Whatever the module's tasks wait for here, they look up and find that they must end.
-void wake_all(std::uint32_t ended_module) {
-    note_module_end(ended_module);
-    const net::Locked locked;
-    for (net_sock* so = first_socket(); so != nullptr; so = so->next) net_sock_wakeup(so);
-    wake_idle_selects();
-}
-
 }  // namespace
 
 namespace sock {
@@ -116,7 +108,6 @@ int close_descriptor(int s, bool may_linger) {
 int net_sock_tables_init(std::uint32_t sockets) {
     if (sockets > kDescriptors) return kFailed;
     g_entries = sockets;
-    dxi_on_module_end(wake_all);
     return 0;
 }
 

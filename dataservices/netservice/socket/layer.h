@@ -64,6 +64,5 @@ int close_descriptor(int s, bool may_linger);
 // -1 when one of the sets holds a socket that `may_use` refuses.
 int select_among(bool (*may_use)(int s), dxi_fdset* read, dxi_fdset* write, dxi_fdset* exceptions,
                  int timeout_ms);
-void wake_idle_selects();
 
 }  // namespace sock

@@ -2,14 +2,11 @@
 #include <algorithm>
 #include <memory>
 
+#include "core/kernel/dxi/module_access.h"
 #include "dataservices/netservice/socket/layer.h"
 
 namespace sock {
 namespace {
-
-// Calls that have no socket to wait for sleep here.
-Sleepers g_idle;
-net_sig* g_idle_signal;
 
 bool is_readable(net_sock* so) {
     const bool secured =
@@ -67,16 +64,15 @@ class Selection {
         return count;
     }
 
-    // False when the caller's module has ended.
+    // False when the caller is to end.
     bool sleep(std::int32_t timeout) {
-        bool any = false;
-        for_each_open([&](unsigned, net_sock*) { any = true; });
-        if (!any) return sleep_idle(timeout);
-
         if (!watch_all()) timeout = kPollTicks;
-        if (caller_has_ended()) return false;
-        const net::Unlocked unlocked;
-        signal_ != nullptr ? void(net_sig_wait(signal_, timeout)) : net_sleep_ms(kPollMs);
+        if (signal_ != nullptr) dxi_set_caller_waker(post, signal_);
+        if (!caller_has_ended()) {
+            const net::Unlocked unlocked;
+            signal_ != nullptr ? void(net_sig_wait(signal_, timeout)) : net_sleep_ms(kPollMs);
+        }
+        dxi_set_caller_waker(nullptr, nullptr);
         return !caller_has_ended();
     }
 
@@ -111,11 +107,7 @@ class Selection {
         so->so_snd.sb_flags &= ~kBufferSelected;
     }
 
-    static bool sleep_idle(std::int32_t timeout) {
-        static net_sig signal;
-        if (g_idle_signal == nullptr) net_sig_create(g_idle_signal = &signal, nullptr);
-        return g_idle.sleep(g_idle_signal, net::kStackLock, timeout);
-    }
+    static void post(void* signal) { net_sig_post(static_cast<net_sig*>(signal)); }
 
     Hold sockets_[kSets][kSetSize];
     net_sig* signal_ = nullptr;
@@ -148,7 +140,5 @@ int select_among(bool (*may_use)(int s), dxi_fdset* read, dxi_fdset* write, dxi_
     }
     return count;
 }
-
-void wake_idle_selects() { g_idle.wake(g_idle_signal); }
 
 }  // namespace sock

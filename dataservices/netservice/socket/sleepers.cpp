@@ -1,7 +1,6 @@
 #include "dataservices/netservice/socket/sleepers.h"
 
 #include <algorithm>
-#include <array>
 
 #include "core/kernel/dxi/module_access.h"
 #include "core/kernel/time_counts.h"
@@ -11,8 +10,15 @@ namespace {
 
 constexpr std::uint64_t kCountsPerTick = 1000;
 
-// The newest first. A module's stop waits for its requests, so only the last few matter.
-std::array<std::uint32_t, 8> g_ended;
+struct Sleeper {
+    net_sig* signal;
+    std::uint32_t bit;
+};
+
+void wake_one(void* context) {
+    const auto* sleeper = static_cast<const Sleeper*>(context);
+    net_sig_set(sleeper->signal, sleeper->bit);
+}
 
 }  // namespace
 
@@ -27,7 +33,9 @@ bool Sleepers::sleep(net_sig* signal, int lock, std::int32_t timeout) {
 
     bits_ |= bit;
     kron_signal_clear(signal, bit);
-    {
+    Sleeper sleeper{signal, bit};
+    dxi_set_caller_waker(wake_one, &sleeper);
+    if (!caller_has_ended()) {
         const net::Unlocked unlocked(lock);
         const std::uint64_t counts = timeout == net::kForever
                                          ? kKronForever
@@ -35,6 +43,7 @@ bool Sleepers::sleep(net_sig* signal, int lock, std::int32_t timeout) {
         std::uint32_t seen;
         kron_signal_wait_timed(signal, bit, kSignalClear, &seen, counts);
     }
+    dxi_set_caller_waker(nullptr, nullptr);
     bits_ &= ~bit;
     return !caller_has_ended();
 }
@@ -49,15 +58,6 @@ std::int32_t Deadline::left() const {
     return end_ > now ? std::min<std::uint64_t>(end_ - now, INT32_MAX) : 1;
 }
 
-void note_module_end(std::uint32_t module) {
-    if (std::ranges::count(g_ended, module) != 0) return;
-    std::shift_right(g_ended.begin(), g_ended.end(), 1);
-    g_ended.front() = module;
-}
-
-bool caller_has_ended() {
-    const std::uint32_t module = dxi_calling_module();
-    return module != 0 && std::ranges::count(g_ended, module) != 0;
-}
+bool caller_has_ended() { return dxi_caller_is_ending(); }
 
 }  // namespace sock

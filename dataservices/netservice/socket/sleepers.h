@@ -12,7 +12,7 @@ namespace sock {
 class Sleepers {
   public:
     // Gives the lock up meanwhile, and may return early. False, at once or on waking, when the
-    // caller's module has ended: its call must end then.
+    // caller is a module's task that is to end: its call must end then.
     bool sleep(net_sig* signal, int lock, std::int32_t timeout);
     void wake(net_sig* signal) const;
     bool any() const { return bits_ != 0; }
@@ -38,8 +38,6 @@ class Deadline {
 inline constexpr std::uint32_t kPollMs = 10;
 inline constexpr std::int32_t kPollTicks = net::ticks_of_ms(kPollMs);
 
-// For whoever hears of a module's end, before it wakes its sleepers.
-void note_module_end(std::uint32_t module);
 bool caller_has_ended();
 
 }  // namespace sock

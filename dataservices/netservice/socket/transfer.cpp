@@ -89,7 +89,7 @@ class Sender {
     }
 
     // Before the last buffers go, readers get a turn to give theirs back. False when the
-    // caller's module has ended meanwhile.
+    // caller is to end.
     bool hold_back() const {
         if (so_->so_snd.sb_cc != 0 || pk_free_count() > kFewFreeBuffers ||
             !may_wait(call_, so_, flags_)) {
