@@ -11,7 +11,6 @@ TRACE_SOURCE("m2mb_extatp", TC_ATI);
 namespace {
 
 constexpr std::uint32_t kTimeoutMs = 1000;
-constexpr std::uint32_t kNotAllowedNow = 52, kNotReady = 93;  // errors that come without a result
 
 M2MB_OS_MTX_T* mutex;  // one question at a time, from any task
 
@@ -24,8 +23,7 @@ bool ask(m2mb::ModemClient& client, std::uint32_t message, Response* response,
          const Request&... request) {
     const std::int32_t result = client.ask(message, request..., response, kTimeoutMs);
     if (result == kPcxNoServer) client.close();
-    return result == kPcxOk && response->result == 0 && response->error != kNotAllowedNow &&
-           response->error != kNotReady;
+    return result == kPcxOk && m2mb::is_success(*response);
 }
 
 constexpr bool asks_for_pin(std::uint8_t state) {

@@ -46,6 +46,13 @@ std::int32_t m2mb_pcx_send_msg_sync(pcx_client_handle client, std::uint32_t mess
 
 namespace m2mb {
 
+// Two errors come without a result.
+template <typename Response>
+bool is_success(const Response& response) {
+    constexpr std::uint32_t kNotAllowedNow = 52, kNotReady = 93;
+    return response.result == 0 && response.error != kNotAllowedNow && response.error != kNotReady;
+}
+
 // A `pcx::Client` with this layer's log lines, which counts the requests that are under way.
 class ModemClient {
   public:

@@ -1,0 +1,92 @@
+// For services whose handle is a client of the modem and a callback, and whose requests return at
+// once. The model is m2m/m2mb/psm/psm.cpp.
+//
+// What arrives for a handle that was closed calls nobody. A callback may close its own handle, so
+// nothing of a handle is used after its callback.
+#pragma once
+
+#include <cstdint>
+
+#include "m2m/m2mb/list/handles.h"
+#include "m2m/m2mb/modem/modem.h"
+#include "m2m/m2mb/os/owned.h"
+
+namespace m2mb {
+
+template <typename Callback>
+struct ModemHandle {
+    ModemClient client;
+    Callback callback;  // may be null
+    void* user_data;
+};
+
+// `Handle` is derived from a `ModemHandle`.
+template <typename Handle>
+class ModemHandles {
+  public:
+    // `response` is that of the message; null when it was lost.
+    using Answered = void (*)(Handle& handle, std::uint32_t message, const void* response);
+
+    // `indication` gets the handle as its data, and asks `has` first. Null: no service or memory.
+    Handle* open(M2MB_PCX_KIND kind, pcx_client_ind_cb indication,
+                 decltype(Handle::callback) callback, void* user_data) {
+        Ptr<Handle> handle = make<Handle>();
+        if (handle == nullptr) return nullptr;
+        handle->callback = callback;
+        handle->user_data = user_data;
+        if (!handle->client.open(kind, indication, handle.get())) return nullptr;
+        if (const ::Lock lock(open_.mutex); open_.add(handle.get())) return handle.release();
+        handle->client.close();
+        return nullptr;
+    }
+
+    // Waits for a callback that runs in another task. False: it is not open.
+    bool close(Handle* handle) {
+        if (const ::Lock lock(open_.mutex); !open_.remove(handle)) return false;
+        handle->client.close();
+        m2mb_os_free(handle);
+        return true;
+    }
+
+    bool has(const Handle* handle) {
+        const ::Lock lock(open_.mutex);
+        return open_.has(handle);
+    }
+
+    // False: the handle is not open, there is no memory, or it was not sent.
+    template <typename Response, typename... Request>
+    [[nodiscard]] bool send(Handle* handle, Answered answered, std::uint32_t message,
+                            const Request&... request) {
+        const ::Lock lock(open_.mutex);
+        Ptr<Pending<Response>> pending = make<Pending<Response>>();
+        if (pending == nullptr || !open_.has(handle)) return false;
+        *pending = {this, handle, answered, {}};
+        if (handle->client.send(on_answer<Response>, pending.get(), message, request...,
+                                &pending->response) != kPcxOk) {
+            return false;
+        }
+        pending.release();
+        return true;
+    }
+
+  private:
+    template <typename Response>
+    struct Pending {
+        ModemHandles* handles;
+        Handle* handle;
+        Answered answered;
+        Response response;
+    };
+
+    template <typename Response>
+    static void on_answer(pcx_client_handle, std::uint32_t message, void* response, std::uint32_t,
+                          void* data, std::int32_t) {
+        const Ptr<Pending<Response>> pending(static_cast<Pending<Response>*>(data));
+        if (!pending->handles->has(pending->handle)) return;
+        pending->answered(*pending->handle, message, response);
+    }
+
+    HandleList<Handle> open_;
+};
+
+}  // namespace m2mb
