@@ -19,8 +19,10 @@ struct Configuration {
 constexpr Configuration kStored[] = {
     {"generic", 0x02010100, "Generic"},
     {"test-network", 0x02010200, "Test network"},
+    {"laboratory", 0x02010000, "Laboratory"},
 };
 constexpr std::uint8_t kNone = std::size(kStored);
+constexpr std::uint8_t kUsualCount = 2;  // a script may change it, until the next restart
 
 std::string_view text(const pdc_configuration& configuration) {
     return {reinterpret_cast<const char*>(configuration.id), configuration.id_count};
@@ -37,11 +39,6 @@ pdc_configuration named(std::uint8_t index) {
     found.type = kPdcSoftware;
     put_id(found.id_count, found.id, index);
     return found;
-}
-
-std::uint8_t find(const pdc_configuration& wanted) {
-    const auto found = std::ranges::find(kStored, text(wanted), &Configuration::id);
-    return wanted.type != kPdcSoftware ? kNone : static_cast<std::uint8_t>(found - kStored);
 }
 
 class Pdc : public NamedService {
@@ -72,7 +69,7 @@ class Pdc : public NamedService {
         on(kPdcList, [this](Client& client, const pdc_type_req& in) {
             pdc_list_ind out{};
             out.configurations_present = 1;
-            for (std::uint8_t i = 0; in.type == kPdcSoftware && i < kNone; ++i) {
+            for (std::uint8_t i = 0; in.type == kPdcSoftware && i < count_; ++i) {
                 out.configurations[out.configurations_count++] = named(i);
             }
             indicate(client, kPdcList, out);
@@ -84,17 +81,26 @@ class Pdc : public NamedService {
             indicate(client, kPdcGetDefault, information(in.type == kPdcSoftware ? 0 : kNone));
         });
         on(kPdcDeactivate, [this](Client& client, const pdc_type_req& in) {
-            const bool any = in.type == kPdcSoftware && active_ != kNone;
-            const std::uint8_t was_active = active_;
-            const auto error = any ? change(kNone, pending_) : kPcxErrorNotProvisioned;
+            const bool any = in.type == kPdcSoftware && (active_ != kNone || pending_ != kNone);
+            const std::uint8_t concerned = active_ != kNone ? active_ : pending_;
+            const auto error = any ? change(kNone, kNone) : kPcxErrorNotProvisioned;
             indicate(client, kPdcDeactivate, pdc_done_ind{static_cast<std::uint16_t>(error)});
-            if (error == kPcxErrorNone) tell_change(was_active);
+            if (error == kPcxErrorNone) tell_change(concerned);
+        });
+        setting("packages", [this](Words& words) -> Action {
+            const auto count = static_cast<std::uint8_t>(words.number(0, std::size(kStored)));
+            return [this, count] { count_ = count; };
         });
     }
 
   private:
     static std::uint16_t error_unless(bool good, pcx_service_error error) {
         return static_cast<std::uint16_t>(good ? kPcxErrorNone : error);
+    }
+
+    std::uint8_t find(const pdc_configuration& wanted) const {
+        const auto index = std::ranges::find(kStored, text(wanted), &Configuration::id) - kStored;
+        return wanted.type == kPdcSoftware && index < count_ ? index : kNone;
     }
 
     pdc_selected_ind selected(const pdc_type_req& in) const {
@@ -136,15 +142,16 @@ class Pdc : public NamedService {
         ByteReader in{std::span(*bytes)};
         const std::uint8_t active = in.u8();
         const std::uint8_t pending = in.u8();
-        if (!in.ok() || active > kNone || pending > kNone) return;
-        active_ = pending == kNone ? active : pending;
-        if (pending != kNone) save(active_, pending_);
+        if (!in.ok()) return;
+        active_ = pending < count_ ? pending : active < count_ ? active : kNone;
+        if (pending < count_) save(active_, pending_);
     }
     static bool save(std::uint8_t active, std::uint8_t pending) {
         const std::uint8_t bytes[] = {active, pending};
         return keep("pdc", bytes);
     }
 
+    std::uint8_t count_ = kUsualCount;
     std::uint8_t active_ = 0;  // places in `kStored`
     std::uint8_t pending_ = kNone;
 };

@@ -1,0 +1,130 @@
+#include "m2m/m2mb/sys/sys.h"
+
+#include <cstdio>
+
+#include "m2m/m2mb/info/info.h"
+#include "m2m/m2mb/modem/handles.h"
+#include "m2m/m2mb/trace/trace.h"
+#include "platform/modem/idl/dms.h"
+
+TRACE_SOURCE("m2mb_sys", TC_SYS);
+
+struct M2MB_SYS_T : m2mb::ModemHandle<M2MB_SYS_CALLBACK> {};
+
+namespace {
+
+constexpr std::uint32_t kTimeoutMs = 2000;
+
+m2mb::ModemHandles<M2MB_SYS_T> g_handles;
+
+void tell(M2MB_SYS_T& sys, M2MB_SYS_EVENT event, const void* data = nullptr,
+          std::uint16_t size = 0) {
+    if (sys.callback != nullptr) sys.callback(&sys, event, size, data, sys.user_data);
+}
+
+// Modes 0 to 3 have the same numbers on both sides.
+std::uint16_t mode_of(std::uint32_t of_modem) {
+    if (of_modem == kDmsPersistentLowPower) return M2MB_SYS_PERSISTENT_LOW_POWER;
+    return of_modem <= kDmsOffline ? static_cast<M2MB_SYS_MODE>(of_modem) : M2MB_SYS_OTHER_MODE;
+}
+
+void tell_mode(M2MB_SYS_T& sys, const dms_get_operating_mode_resp& response) {
+    M2MB_SYS_GOT_T record{response.result != 0, 0};
+    if (response.result == 0 && response.error == 0) record.mode = mode_of(response.mode);
+    tell(sys, M2MB_SYS_GOT_MODE, &record, sizeof record);
+}
+
+void tell_set(M2MB_SYS_T& sys, const pcx_result_resp& response) {
+    const M2MB_SYS_SET_T record{response.result != 0, response.result == 0 && response.error == 0};
+    tell(sys, M2MB_SYS_SET_MODE, &record, sizeof record);
+}
+
+void m2mb_sys_async_resp(M2MB_SYS_T& sys, std::uint32_t message, const void* response) {
+    if (response == nullptr) return tell(sys, M2MB_SYS_NO_RESPONSE);
+    switch (message) {
+        case kDmsGetOperatingMode:
+            return tell_mode(sys, *static_cast<const dms_get_operating_mode_resp*>(response));
+        case kDmsSetOperatingMode:
+            return tell_set(sys, *static_cast<const pcx_result_resp*>(response));
+        default:
+            TRACE(ERROR, "%s@%d: default switch case! Unhandled msg_id = %#06x.", __func__,
+                  __LINE__, unsigned(message));
+            return tell(sys, M2MB_SYS_NO_RESPONSE);
+    }
+}
+
+void m2mb_sys_callback(pcx_client_handle client, std::uint32_t message, void* buffer,
+                       std::uint32_t length, void* data) {
+    auto* sys = static_cast<M2MB_SYS_T*>(data);
+    if (!g_handles.has(sys)) return;
+    if (message != kDmsEventReport) {
+        TRACE(DEBUG, "%s@%d: switch default case, msg_id = %d.", __func__, __LINE__, int(message));
+        return;
+    }
+    dms_event_report_ind report{};
+    if (pcx::decode(client, message, buffer, length, &report) != kPcxOk) return;
+    if (report.operating_mode_present == 0) return;
+    const std::uint16_t mode = mode_of(report.operating_mode);
+    tell(*sys, M2MB_SYS_MODE_CHANGED, &mode, sizeof mode);
+}
+
+bool setEventReport(M2MB_SYS_T& sys) {
+    dms_event_report_req request{};
+    request.operating_mode_present = request.operating_mode = 1;
+    pcx_result_resp response{};
+    return sys.client.ask(kDmsEventReport, request, &response, kTimeoutMs) == kPcxOk &&
+           response.result == 0 && response.error == 0;
+}
+
+}  // namespace
+
+int m2mb_sys_init(M2MB_SYS_T** out, M2MB_SYS_CALLBACK callback, void* user_data) {
+    if (out == nullptr) return m2mb::kFailed;
+    *out = nullptr;
+    M2MB_SYS_T* sys = g_handles.open(M2MB_PCX_DMS_8, m2mb_sys_callback, callback, user_data);
+    if (sys == nullptr) {
+        TRACE(ERROR, "Error: SYS not initialized.");
+        return m2mb::kFailed;
+    }
+    if (!setEventReport(*sys)) {
+        TRACE(ERROR, "Error: SYS event report not set");
+        g_handles.close(sys);
+        return m2mb::kFailed;
+    }
+    TRACE(LOG, "m2mb_pcx_client SYS initialized.");
+    *out = sys;
+    return m2mb::kDone;
+}
+
+int m2mb_sys_deinit(M2MB_SYS_T* handle) {
+    if (g_handles.close(handle)) return m2mb::kDone;
+    TRACE(ERROR, "%s@%d: can't delete handle from list", __func__, __LINE__);
+    return m2mb::kFailed;
+}
+
+int m2mb_sys_get_opmode(M2MB_SYS_T* handle) {
+    TRACE(DEBUG, "Sending PCX_DMS_GET_OPERATING_MODE_REQ_V01 async request...");
+    return m2mb::done_if(g_handles.send<dms_get_operating_mode_resp>(handle, m2mb_sys_async_resp,
+                                                                     kDmsGetOperatingMode));
+}
+
+int m2mb_sys_set_opmode(M2MB_SYS_T* handle, std::uint32_t mode, std::uint32_t persistent) {
+    const bool persists = persistent == 1;
+    if (mode > M2MB_SYS_OTHER_MODE) return m2mb::kInvalid;
+    if (persists && mode != M2MB_SYS_LOW_POWER) return m2mb::kInvalid;
+    if (mode == M2MB_SYS_OTHER_MODE) return m2mb::kFailed;
+    const dms_set_operating_mode_req request{persists ? kDmsPersistentLowPower : mode};
+    TRACE(DEBUG, "Sending PCX_DMS_SET_OPERATING_MODE_REQ_V01 async request...");
+    return m2mb::done_if(g_handles.send<pcx_result_resp>(handle, m2mb_sys_async_resp,
+                                                         kDmsSetOperatingMode, request));
+}
+
+int m2mb_info_get_tid(char (&out)[36]) {
+    M2MB_INFO_T* info = nullptr;
+    if (m2mb_info_init(&info) != m2mb::kDone) return m2mb::kFailed;
+    const char* text = nullptr;
+    const int result = m2mb_info_get(info, M2MB_INFO_TERMINAL_ID, &text);
+    if (result == m2mb::kDone) std::snprintf(out, sizeof out, "%s", text);
+    m2mb_info_deinit(info);
+    return result;
+}
