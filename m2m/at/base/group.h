@@ -1,4 +1,4 @@
-// What the three groups share.
+// What plain groups share.
 #pragma once
 
 #include "m2m/at/task/atptask.h"
