@@ -7,6 +7,7 @@
 #include "core/kernel/rcinit/rcinit.h"
 #include "core/kernel/time_counts.h"
 #include "m2m/at/base/base.h"
+#include "m2m/at/config/config.h"
 #include "m2m/m2mb/appmng/appmng.h"
 #include "m2m/m2mb/appmng/family/family.h"
 #include "m2m/m2mb/ati/ati.h"
@@ -16,11 +17,15 @@
 #include "m2m/m2mb/backup/family/family.h"
 #include "m2m/m2mb/fs/family/family.h"
 #include "m2m/m2mb/fs/fs.h"
+#include "m2m/m2mb/gpio/family/family.h"
+#include "m2m/m2mb/i2c/family/family.h"
+#include "m2m/m2mb/info/family/family.h"
 #include "m2m/m2mb/os/family/family.h"
 #include "m2m/m2mb/os/os.h"
 #include "m2m/m2mb/power/family/family.h"
 #include "m2m/m2mb/rm/rm.h"
 #include "m2m/m2mb/rtc/family/family.h"
+#include "m2m/m2mb/spi/family/family.h"
 #include "m2m/m2mb/trace/family/family.h"
 #include "m2m/m2mb/trace/trace.h"
 #include "m2m/m2mb/uart/family/family.h"
@@ -64,7 +69,8 @@ void make_modules_folder() {
 constexpr void (*kFamilies[])() = {
     m2mb_fs_register,    m2mb_os_register,     m2mb_hwTmr_register,  m2mb_atp_register_family,
     m2mb_uart_register,  m2mb_rtc_register,    m2mb_power_register,  m2mb_ati_register,
-    m2mb_trace_register, m2mb_backup_register, m2mb_appMng_register,
+    m2mb_trace_register, m2mb_backup_register, m2mb_appMng_register, m2mb_info_register,
+    m2mb_gpio_register,  m2mb_i2c_register,    m2mb_spi_register,
 };
 
 void start_applications() {
@@ -89,6 +95,7 @@ constexpr void (*kStartSteps[])() = {
     [] { app_init_atbase(g.parser); },
     [] { app_init_atamp(g.parser); },
     [] { app_init_atplus(g.parser); },
+    [] { app_init_atm2m(g.parser); },
     [] { m2mb_extatp_start(g.parser); },
     make_modules_folder,
     start_applications,

@@ -22,9 +22,13 @@ using namespace info;
 
 // By M2MB_INFO_ITEM.
 constexpr bool (*kItems[])(Clients& clients, Text& out) = {
-    getSerialNum, getFwVersion, getSwVersion, getManufacturer, getModel,
-    getHwRev,     getMSISDN,    getIMSI,      getSVN,          getVqlRev,
-    getSmsSent,   getTidAndType, getICCID,    getSerialNumFactory,
+    getSerialNum, getFwVersion,
+    getSwVersion, getManufacturer,
+    getModel,     getHwRev,
+    getMSISDN,    getIMSI,
+    getSVN,       getVqlRev,
+    getSmsSent,   getTidAndType,
+    getICCID,     getSerialNumFactory,
 };
 
 m2mb::HandleList<M2MB_INFO_T> g_handles;

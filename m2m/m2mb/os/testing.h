@@ -22,15 +22,17 @@ inline void start() {
     start_service();
 }
 
-// The same for tests with one device more.
-inline void start_with(const DalDriverInfo& driver) {
-    testing_dal::start({{"SystemTimer", &system_timer_driver},
-                        {nullptr, &interrupt_controller_driver},
-                        {nullptr, &register_mapping_driver},
-                        {nullptr, &driver}});
+// The same for tests with more devices.
+inline void start_with(const std::vector<const DalDriverInfo*>& drivers) {
+    std::vector<testing_dal::Device> all{{"SystemTimer", &system_timer_driver},
+                                         {nullptr, &interrupt_controller_driver},
+                                         {nullptr, &register_mapping_driver}};
+    for (const DalDriverInfo* driver : drivers) all.push_back({nullptr, driver});
+    testing_dal::start(all);
     testing_timer::start_service();
     start_service();
 }
+inline void start_with(const DalDriverInfo& driver) { start_with(std::vector{&driver}); }
 
 // A task of the module layer; null when it cannot be made.
 inline M2MB_OS_TASK_T* task(const char* name, std::uint32_t priority, void (*entry)(void* argument),

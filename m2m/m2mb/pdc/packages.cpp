@@ -92,7 +92,8 @@ void mark_selected(const pdc_selected_ind& selected) {
     const bool has_any = selected.error == 0;
     const Id pending(selected.pending,
                      has_any && selected.pending_present ? selected.pending_count : 0);
-    const Id active(selected.active, has_any && selected.active_present ? selected.active_count : 0);
+    const Id active(selected.active,
+                    has_any && selected.active_present ? selected.active_count : 0);
     if (g_list == nullptr && has_any) {
         trace_id("pending_config_id", pending);
         trace_id("active_config_id", active);

@@ -9,12 +9,12 @@
 struct M2MB_PSM_T;
 
 enum M2MB_PSM_EVENT : std::uint32_t {
-    M2MB_PSM_FAILED = 0,              // no record
-    M2MB_PSM_ENABLED = 1,             // M2MB_PSM_FLAG_T, as all that end in SET
+    M2MB_PSM_FAILED = 0,   // no record
+    M2MB_PSM_ENABLED = 1,  // M2MB_PSM_FLAG_T, as all that end in SET
     M2MB_PSM_ENABLED_SET = 2,
-    M2MB_PSM_ACTIVE_TIMER = 3,        // M2MB_PSM_TIMER_T
+    M2MB_PSM_ACTIVE_TIMER = 3,  // M2MB_PSM_TIMER_T
     M2MB_PSM_ACTIVE_TIMER_SET = 4,
-    M2MB_PSM_PERIODIC_TIMER = 5,      // M2MB_PSM_TIMER_T
+    M2MB_PSM_PERIODIC_TIMER = 5,  // M2MB_PSM_TIMER_T
     M2MB_PSM_PERIODIC_TIMER_SET = 6,
 };
 

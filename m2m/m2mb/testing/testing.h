@@ -32,7 +32,8 @@ namespace testing_m2mb {
 
 struct Ground {
     bool modem = false;  // the one that the image runs with; the router is there without it, too
-    const DalDriverInfo* device = nullptr;  // one more than the timers need
+    const DalDriverInfo* device = nullptr;           // one more than the timers need
+    std::vector<const DalDriverInfo*> devices = {};  // or several
     // Further services, then the families' registrations; the resource manager starts behind them.
     std::vector<std::function<void()>> starts = {};
 };
@@ -44,7 +45,8 @@ inline void run(const Ground& ground, const std::function<void()>& body) {
     testing_kernel::run([&] {
         constexpr kron_dxi_block kNone[] = {{0, 0, nullptr}};
         kron_dxi_init(kNone);
-        ground.device != nullptr ? testing_os::start_with(*ground.device) : testing_os::start();
+        const auto devices = ground.device != nullptr ? std::vector{ground.device} : ground.devices;
+        devices.empty() ? testing_os::start() : testing_os::start_with(devices);
         ASSERT_EQ(0, ipc_router_init());
         ASSERT_EQ(0, pcx_fw_init());
         modules::set_request_hook(dxi_module_request_hook);

@@ -2,7 +2,8 @@
 // initialisers of static objects; when it returns, the module's other tasks and callbacks go on.
 //
 // It may call what the headers of `m2m/m2mb` declare for os, fs, atp, ati, trace, uart, rtc, power,
-// backup and appmng, except what starts or joins these parts in the firmware: that does not link.
+// backup, appmng, info, gpio, spi and i2c, except what starts or joins these parts in the firmware:
+// that does not link.
 // The network's calls are those of start/dxi_net.h, socket/dxi_socket.h and dns/dxi_dns.h in
 // dataservices/netservice, and of region.h here.
 // Data calls and device information are in dataservices/iot_app: dss/dss.h and

@@ -1,0 +1,4 @@
+// I2C devices for customer modules. The requests are those of m2m/m2mb/device/records.h.
+#pragma once
+
+void m2mb_i2c_register();  // once, at start

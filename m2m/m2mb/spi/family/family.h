@@ -1,0 +1,4 @@
+// SPI buses for customer modules. The requests are those of m2m/m2mb/device/records.h.
+#pragma once
+
+void m2mb_spi_register();  // once, at start
