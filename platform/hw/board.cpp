@@ -11,6 +11,7 @@ void claim_board() {
     claim_clocks();
     claim_pins();
     claim_sensors();
+    claim_usb();
 }
 
 }  // namespace hw

@@ -52,5 +52,6 @@ void claim_buses();
 void claim_clocks();
 void claim_pins();
 void claim_sensors();
+void claim_usb();
 
 }  // namespace hw

@@ -5,6 +5,7 @@
 
 #include "platform/hw/reset.h"
 #include "platform/hw/rtc.h"
+#include "platform/hw/usb.h"
 #include "platform/log/log.h"
 
 namespace hw {
@@ -46,7 +47,8 @@ std::uint32_t key(std::uint32_t slave, std::uint16_t address) { return slave << 
 
 Peripherals& peripherals() {
     static Peripherals all = {{key(kPmicSlave, kPmicPowerOn), &power_on},
-                              {key(kPmicSlave, kPmicRtc), &rtc_peripheral()}};
+                              {key(kPmicSlave, kPmicRtc), &rtc_peripheral()},
+{key(kPmicSlave, kPmicVbus), &vbus_peripheral()}};
     return all;
 }
 

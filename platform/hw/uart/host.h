@@ -40,6 +40,13 @@ std::unique_ptr<UartHost> uart_tcp(const char* name, unsigned port);
 std::unique_ptr<UartHost> uart_socket(int file);  // connected already
 std::unique_ptr<UartHost> uart_loop();
 
+// A pseudo-terminal that ends with the object and at a reset: its program gets a hang-up, and the
+// link goes.
+std::unique_ptr<UartHost> uart_unpluggable_pty(const char* name, const char* link);
+
+// Reserves a file name for as long as this process lives. False: another module has it.
+bool claim_name(const char* path);
+
 int open_nowhere();  // takes everything, gives nothing
 
 void uart_attach(unsigned port, std::unique_ptr<UartHost> host);

@@ -8,6 +8,7 @@
 #include <termios.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
@@ -34,7 +35,7 @@ void start_afresh(int file) {
     ::tcsetattr(file, TCSAFLUSH, &mode);
 }
 
-class Pty final : public UartHost {
+class Pty : public UartHost {
   public:
     Pty(int file, int opened) {
         input = file;
@@ -61,9 +62,23 @@ class Pty final : public UartHost {
         output = had_host_ ? nowhere_ : -1;
     }
 
-  private:
+  protected:
     const int nowhere_ = open_nowhere();
+
+  private:
     bool had_host_ = false;
+};
+
+class UnpluggablePty final : public Pty {
+  public:
+    UnpluggablePty(int file, int opened, const char* link) : Pty(file, opened), link_(link) {}
+    ~UnpluggablePty() override {
+        ::unlink(link_.c_str());
+        for (const int file : {input, arrival, nowhere_}) ::close(file);
+    }
+
+  private:
+    const std::string link_;
 };
 
 int open_pty(const char* name) {
@@ -119,7 +134,10 @@ bool claim(const std::filesystem::path& link) {
 }
 
 bool make_link(const char* name, const char* target, const std::string& link) {
-    if (!claim(link)) {
+    // One that went with its terminal is still claimed.
+    const std::string whole = std::filesystem::absolute(link);
+    const bool is_ours = std::ranges::count(links(), whole) != 0 && ::access(link.c_str(), F_OK) != 0;
+    if (!is_ours && !claim(link)) {
         log_line("%s: %s: another module uses this link", name, link.c_str());
         return false;
     }
@@ -136,7 +154,7 @@ bool make_link(const char* name, const char* target, const std::string& link) {
         std::atexit(remove_links);
         std::at_quick_exit(remove_links);
     }
-    links().push_back(std::filesystem::absolute(link));
+    if (!is_ours) links().push_back(whole);
     return true;
 }
 
@@ -156,5 +174,18 @@ std::unique_ptr<UartHost> uart_pty(const char* name, const char* link) {
     keep_file(name, file);
     return std::make_unique<Pty>(file, watch_opening(path));
 }
+
+std::unique_ptr<UartHost> uart_unpluggable_pty(const char* name, const char* link) {
+    const int file = open_pty(name);
+    if (file < 0) return nullptr;
+    const char* path = ::ptsname(file);
+    const int opened = watch_opening(path);  // before a program can find it
+    if (make_link(name, path, link)) return std::make_unique<UnpluggablePty>(file, opened, link);
+    ::close(opened);
+    ::close(file);
+    return nullptr;
+}
+
+bool claim_name(const char* path) { return claim(path); }
 
 }  // namespace hw

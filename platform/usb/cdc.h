@@ -1,0 +1,35 @@
+// A function and its transfers. Everything completes in the core's task.
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "platform/usb/bus.h"
+
+struct cdc_function {
+    cdc_client* client = nullptr;  // null: only listed
+    cdc_attributes attributes{};
+    std::size_t place = 0;
+    std::size_t endpoint = 0;  // out; the next one is in
+    bool is_enabled = false;
+
+    std::span<std::uint8_t> read;  // empty: none
+    bool cancels_read = false;
+    std::vector<iovec> writes;
+    std::size_t written = 0;  // of the first
+    bool cancels_writes = false;
+    std::optional<std::uint16_t> notification;
+};
+
+namespace usb {
+
+void serve(cdc_function& function);
+void disable(cdc_function& function);  // cancels what is outstanding first
+pc::Answer answer(cdc_function& function, const bus::Request& request);
+
+// Of core.cpp.
+void wake_task();
+bool is_suspended();
+extern usb_transfer_counters counters;
+
+}  // namespace usb
