@@ -1,9 +1,11 @@
 #include <algorithm>
+#include <string_view>
 
 #include "core/power/coreutils/core_mutex.h"
 #include "core/power/coreutils/time_stamp.h"
 #include "core/power/sleep/logs.h"
 #include "core/power/sleep/registry.h"
+#include "core/power/sleep/sleep.h"
 
 using namespace sleeping;
 
@@ -20,6 +22,13 @@ void call(const sleep_lprm& mode, Call function) {
     if ((mode.attributes & kSleepModeUnlocked) != 0) return function();
     CoreLock lock(sleep_lock());
     function();
+}
+
+SleepCrystalCounts crystal_counts;
+
+bool includes(const SynthesizedMode& mode, std::string_view resource) {
+    return std::any_of(mode.parts.begin(), mode.parts.end(),
+                       [=](const sleep_lprm* part) { return part->lpr->name == resource; });
 }
 
 void count_entry(sleep_lprm& mode, std::uint64_t expected) {
@@ -90,8 +99,13 @@ bool SynthesizedMode::collapses() const {
 }
 
 void sleeping::enter(const SynthesizedMode& mode, std::uint64_t wakeup) {
+    if (includes(mode, "cxo")) {
+        ++(includes(mode, "vdd_dig") ? crystal_counts.at_minimum_voltage : crystal_counts.at_full_voltage);
+    }
     for (sleep_lprm* part : mode.parts) enter_part(*part, wakeup);
 }
+
+SleepCrystalCounts sleep_crystal_counts() { return crystal_counts; }
 
 void sleeping::exit(const SynthesizedMode& mode) {
     for (std::size_t i = mode.parts.size(); i > 0; --i) exit_part(*mode.parts[i - 1]);

@@ -32,4 +32,11 @@ enum SleepQuery : std::uint32_t {
     kSleepRegister = 4097,       // likewise: adds the one in the result
 };
 
+// How often the chip has slept without its crystal.
+struct SleepCrystalCounts {
+    std::uint32_t at_full_voltage;
+    std::uint32_t at_minimum_voltage;  // of "vdd_dig"
+};
+SleepCrystalCounts sleep_crystal_counts();
+
 void sleep_init();  // start-up row `sleep_init`
