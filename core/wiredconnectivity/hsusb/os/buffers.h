@@ -1,0 +1,53 @@
+// The pools that received data goes into, and work on chains of their items.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "core/memory/dsm/watermark.h"
+
+namespace hsu {
+
+// ---- Pools
+
+inline constexpr std::uint32_t kSerialItemSize = 1024;
+
+extern dsm_pool_mgmt_type serial_pool;         // 60 items
+extern dsm_pool_mgmt_type second_serial_pool;  // 8
+extern dsm_pool_mgmt_type network_pool;        // as the settings say
+
+void init_pools();
+
+// For as long as a port that uses it is open. Other pools than these three are never short.
+void register_pool(dsm_pool_mgmt_type* pool);
+void deregister_pool(dsm_pool_mgmt_type* pool);
+bool pool_is_short(const dsm_pool_mgmt_type* pool);
+
+// Called in the adaptation task, under the giant lock, when a short pool has many items again.
+enum class PoolUser { kSerial, kNetwork };
+void on_pool_refilled(PoolUser user, void (*callback)(dsm_pool_mgmt_type* pool));
+
+// ---- Chains
+
+dsm_item_type* allocate_chain(dsm_pool_mgmt_type* pool, std::uint32_t bytes);  // whole, or null
+std::uint32_t chain_capacity(const dsm_item_type* chain);
+dsm_item_type* peek(dsm_watermark_type* queue);
+
+[[nodiscard]] bool copy_to_chain(dsm_item_type* unused_chain, std::span<const std::uint8_t> data);
+std::uint32_t copy_from_chain(std::span<std::uint8_t> to, const dsm_item_type* chain);  // all of it
+
+// Leaves the whole items that fit into `bytes`, which the first one must. Returns the rest.
+[[nodiscard]] dsm_item_type* split_chain(dsm_item_type* chain, std::uint32_t bytes);
+
+// Frees empty items, and moves a few bytes out of a large item into a small one.
+void compact(dsm_item_type** chain);
+
+// ---- The one buffer in which a chain is gathered for a single transfer
+
+inline constexpr std::uint32_t kGatherSize = 2048;
+
+std::uint8_t* take_gather_buffer();  // null: it is in use
+void return_gather_buffer(const std::uint8_t* buffer);
+std::uint32_t free_gather_buffers();
+
+}  // namespace hsu
