@@ -29,6 +29,7 @@
 #include "m2m/m2mb/trace/family/family.h"
 #include "m2m/m2mb/trace/trace.h"
 #include "m2m/m2mb/uart/family/family.h"
+#include "m2m/m2mb/usb/family/family.h"
 
 TRACE_SOURCE("m2m_app", TC_GENERIC);
 
@@ -71,6 +72,7 @@ constexpr void (*kFamilies[])() = {
     m2mb_uart_register,  m2mb_rtc_register,    m2mb_power_register,  m2mb_ati_register,
     m2mb_trace_register, m2mb_backup_register, m2mb_appMng_register, m2mb_info_register,
     m2mb_gpio_register,  m2mb_i2c_register,    m2mb_spi_register,
+    m2mb_usb_register,
 };
 
 void start_applications() {

@@ -172,6 +172,24 @@ void hand_on(std::uint32_t internal, std::uint32_t event, std::uint32_t size, st
     indicate(copied->family, internal, event, size, size != 0 ? copied.get() + 1 : nullptr, client);
 }
 
+template <typename Defer>
+void send_event(std::uint32_t family, std::uint32_t internal, std::uint32_t event,
+                   std::uint32_t size, const void* data, void* client, Defer defer) {
+    if (data == nullptr) size = 0;
+    // With zeros behind: a service may tell a number's address and less than its size.
+    m2mb::Ptr<Event> copy(static_cast<Event*>(m2mb_os_calloc(sizeof(Event) + size + 4)));
+    if (copy == nullptr) return;
+    copy->family = family;
+    if (size != 0) std::memcpy(copy.get() + 1, data, size);
+    const Message message{internal,
+                          event,
+                          size,
+                          reinterpret_cast<std::uint32_t>(copy.get()),
+                          static_cast<Client*>(client),
+                          hand_on};
+    if (defer(message)) copy.release();
+}
+
 // ---- Late events
 
 void hand_on_late(std::uint32_t internal, std::uint32_t event, std::uint32_t run,
@@ -261,19 +279,19 @@ int m2mb_defer_to_client(const M2MB_RM_SUPP_MESSAGE_T* message) {
 
 void m2mb_rm_event(std::uint32_t family, std::uint32_t internal, std::uint32_t event,
                    std::uint32_t size, const void* data, void* client) {
-    if (data == nullptr) size = 0;
-    // With zeros behind: a service may tell a number's address and less than its size.
-    m2mb::Ptr<Event> copy(static_cast<Event*>(m2mb_os_calloc(sizeof(Event) + size + 4)));
-    if (copy == nullptr) return;
-    copy->family = family;
-    if (size != 0) std::memcpy(copy.get() + 1, data, size);
-    const Message message{internal,
-                          event,
-                          size,
-                          reinterpret_cast<std::uint32_t>(copy.get()),
-                          static_cast<Client*>(client),
-                          hand_on};
-    if (m2mb_rm_defer(message)) copy.release();
+    send_event(family, internal, event, size, data, client, m2mb_rm_defer);
+}
+
+bool m2mb_rm_try_event(std::uint32_t family, std::uint32_t internal, std::uint32_t event,
+                       std::uint32_t size, const void* data, void* client) {
+    bool has_room = true;
+    send_event(family, internal, event, size, data, client, [&](const Message& message) {
+        const std::uint32_t owner = rm::owner_of(message.client);
+        rm::Place* place = owner != 0 ? rm::try_place(owner, rm::Lane::kEvents) : nullptr;
+        has_room = owner == 0 || place != nullptr;
+        return place != nullptr && start(message, *place);
+    });
+    return has_room;
 }
 
 M2MB_RM_LATE_T m2mb_rm_late(std::uint32_t family, std::uint32_t internal, std::uint32_t event,
