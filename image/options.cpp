@@ -10,6 +10,7 @@
 #include "platform/hw/uart/uart.h"
 #include "platform/modem/modem.h"
 #include "platform/modem/udp/udp.h"
+#include "platform/usb/pc.h"
 
 namespace {
 
@@ -46,6 +47,12 @@ bool diag_udp(const char* value) {
     return error == std::errc{} && stop == end && modem::udp_client(port, {4097, 2});
 }
 
+bool usb_folder(const char* folder) {
+    if (*folder == '\0' || !usb::pc::use_folder(folder)) return false;
+    usb::pc::plug();
+    return true;
+}
+
 bool modem_script(const char* path) {
     modem::script_file(path);
     return *path != '\0';
@@ -57,6 +64,7 @@ constexpr Option kOptions[] = {
     {"--files", "MIB", "space for files (default: 64)", file_space},
     {"--uart1", "HOST", "first serial port: stdio (default), pty, pty:LINK or none", uart<0>},
     {"--uart2", "HOST", "second serial port, likewise (default: none)", uart<1>},
+    {"--usb", "DIR", "plugs the USB cable in; the ports appear in this folder", usb_folder},
     {"--gdb", "HOST", "port of the module debugger: pty, pty:LINK or tcp:PORT", uart<2>},
     {"--modem", "FILE", "script that tells what happens to the modem", modem_script},
     {"--diag-udp", "PORT", "UDP port of this host whose datagrams go to diagnostics", diag_udp},

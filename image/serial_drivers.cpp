@@ -4,8 +4,10 @@
 #include "core/buses/uart/dxi_uart.h"
 #include "core/buses/uart/uart.h"
 #include "core/buses/vsd/vsd.h"
+#include "core/wiredconnectivity/hsusb/serial/serial.h"
 #include "m2m/at/modem_at/modem_at.h"
 #include "m2m/m2mb/uart/uart.h"
+#include "m2m/m2mb/usb/usb.h"
 
 namespace {
 
@@ -25,5 +27,7 @@ void serial_drivers_init() {
     uart_init();
     m2m_vsd_init();
     m2mb_uart_init();
+    hsu_al_ser_register();
+    m2mb_usb_init();
     connect_level();
 }

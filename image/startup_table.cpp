@@ -48,6 +48,8 @@
 #include "core/systemdrivers/pm/rtc.h"
 #include "core/systemdrivers/tlmm/tlmm.h"
 #include "core/systemdrivers/vcs/vcs.h"
+#include "core/wiredconnectivity/hsusb/os/task.h"
+#include "core/wiredconnectivity/hsusb/start/start.h"
 #include "dataservices/iot_app/device_info/device_info.h"
 #include "dataservices/iot_app/dss/requests.h"
 #include "dataservices/iot_app/iot_app.h"
@@ -154,7 +156,7 @@ constexpr rcinit_info kGroup1[] = {
     rcinit_function<"pcx_fw_service", pcx_fw_service>(),
     rcinit_task<"diag", diag_task>(226, 16384),
     rcinit_task<"psm_client_cb">(148, 8192),
-    rcinit_task<"hsu_al_task">(44, 4096),
+    rcinit_task<"hsu_al_task", hsu_al_task>(44, 4096),
     rcinit_task<"psm_event_task">(148, 8192),
     rcinit_function<"sys_m_init", sys_m_init>(),
 };
@@ -165,7 +167,7 @@ constexpr rcinit_info kGroup2[] = {
     rcinit_function<"debugagentconfiginit">(),
     rcinit_function<"lwm2m_cmdq">(),
     rcinit_function<"pcx_time_client_init">(),
-    rcinit_function<"hsusb">(),
+    rcinit_function<"hsusb", hsusb>(),
     rcinit_function<"trix_invoke", trix_invoke_init>(),
     rcinit_function<"eic_rpm_init">(),
     rcinit_function<"tms_edl_init">(),

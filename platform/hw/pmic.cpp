@@ -48,7 +48,7 @@ std::uint32_t key(std::uint32_t slave, std::uint16_t address) { return slave << 
 Peripherals& peripherals() {
     static Peripherals all = {{key(kPmicSlave, kPmicPowerOn), &power_on},
                               {key(kPmicSlave, kPmicRtc), &rtc_peripheral()},
-{key(kPmicSlave, kPmicVbus), &vbus_peripheral()}};
+                              {key(kPmicSlave, kPmicVbus), &vbus_peripheral()}};
     return all;
 }
 

@@ -314,7 +314,8 @@ std::optional<Request> next_request() {
 void answer(pc::Answer answer) { g.answer = std::move(answer); }
 
 void forget_control_requests() {
-    std::erase_if(g.requests, [](const Request& one) { return one.kind >= Request::kForbidWakeup; });
+    std::erase_if(g.requests,
+                  [](const Request& one) { return one.kind >= Request::kForbidWakeup; });
 }
 
 std::size_t receive(std::size_t place, std::span<std::uint8_t> to) {

@@ -29,7 +29,9 @@ std::uint32_t bit_rate_of(int terminal) {
     return 0;
 }
 
-bool has_ended(ssize_t count) { return count == 0 || (count < 0 && errno != EAGAIN && errno != EINTR); }
+bool has_ended(ssize_t count) {
+    return count == 0 || (count < 0 && errno != EAGAIN && errno != EINTR);
+}
 
 }  // namespace
 

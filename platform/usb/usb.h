@@ -36,7 +36,8 @@ struct cdc_completion {
     std::uint32_t size;  // bytes moved
 };
 
-using cdc_line_coding = std::array<std::uint8_t, 7>;  // rate (32 bits), stop bits, parity, data bits
+using cdc_line_coding =
+    std::array<std::uint8_t, 7>;  // rate (32 bits), stop bits, parity, data bits
 
 // The driver of a function. No transfer is outstanding when `disabled` comes.
 class cdc_client {

@@ -100,7 +100,8 @@ bool SynthesizedMode::collapses() const {
 
 void sleeping::enter(const SynthesizedMode& mode, std::uint64_t wakeup) {
     if (includes(mode, "cxo")) {
-        ++(includes(mode, "vdd_dig") ? crystal_counts.at_minimum_voltage : crystal_counts.at_full_voltage);
+        ++(includes(mode, "vdd_dig") ? crystal_counts.at_minimum_voltage
+                                     : crystal_counts.at_full_voltage);
     }
     for (sleep_lprm* part : mode.parts) enter_part(*part, wakeup);
 }

@@ -71,8 +71,7 @@ constexpr void (*kFamilies[])() = {
     m2mb_fs_register,    m2mb_os_register,     m2mb_hwTmr_register,  m2mb_atp_register_family,
     m2mb_uart_register,  m2mb_rtc_register,    m2mb_power_register,  m2mb_ati_register,
     m2mb_trace_register, m2mb_backup_register, m2mb_appMng_register, m2mb_info_register,
-    m2mb_gpio_register,  m2mb_i2c_register,    m2mb_spi_register,
-    m2mb_usb_register,
+    m2mb_gpio_register,  m2mb_i2c_register,    m2mb_spi_register,    m2mb_usb_register,
 };
 
 void start_applications() {

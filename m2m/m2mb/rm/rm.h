@@ -119,8 +119,9 @@ void end_closing(M2MB_RM_CLIENT_T* client, const HandleKind& kind, std::uint32_t
 void m2mb_rm_event(std::uint32_t family, std::uint32_t internal, std::uint32_t event,
                    std::uint32_t size, const void* data, void* client);
 // The same without the wait. False: too many are on their way, and this one is not sent.
-[[nodiscard]] bool m2mb_rm_try_event(std::uint32_t family, std::uint32_t internal, std::uint32_t event,
-                   std::uint32_t size, const void* data, void* client);
+[[nodiscard]] bool m2mb_rm_try_event(std::uint32_t family, std::uint32_t internal,
+                                     std::uint32_t event, std::uint32_t size, const void* data,
+                                     void* client);
 
 // For callbacks that must not wait, and their one event without data. It is on its way once at a
 // time: what comes meanwhile, or finds no way, is remembered and follows as one event. The record

@@ -174,7 +174,7 @@ void hand_on(std::uint32_t internal, std::uint32_t event, std::uint32_t size, st
 
 template <typename Defer>
 void send_event(std::uint32_t family, std::uint32_t internal, std::uint32_t event,
-                   std::uint32_t size, const void* data, void* client, Defer defer) {
+                std::uint32_t size, const void* data, void* client, Defer defer) {
     if (data == nullptr) size = 0;
     // With zeros behind: a service may tell a number's address and less than its size.
     m2mb::Ptr<Event> copy(static_cast<Event*>(m2mb_os_calloc(sizeof(Event) + size + 4)));

@@ -11,7 +11,7 @@ class Device {
   public:
     // `has_room` is called with the driver's locks held: it only wakes somebody.
     [[nodiscard]] bool open(sio_port_id port, sio_receive_callback received, void (*has_room)());
-    void close();  // waits, without the lock
+    void close();                              // waits, without the lock
     bool is_open() const { return is_open_; }  // until a close has ended
     const sio_open_type& record() const { return record_; }
 

@@ -26,7 +26,8 @@ namespace {
 using hsu::GiantLock;
 using Bytes = std::span<const std::uint8_t>;
 
-constexpr std::array<sio_port_id, 8> kPorts = {0x201, 0x21B, 0x202, 0x203, 0x204, 0x20F, 0x214, 0x215};
+constexpr std::array<sio_port_id, 8> kPorts = {0x201, 0x21B, 0x202, 0x203,
+                                               0x204, 0x20F, 0x214, 0x215};
 
 // Room in the queue is told. That the host has left, or the pool has items again, is not.
 constexpr std::uint64_t kLookAgain = 20 * kKronCountsPerMs;
@@ -112,7 +113,8 @@ void receive(Slot& slot, dsm_item_type* chain) {
 constexpr auto kReceivers = []<std::size_t... kIndex>(std::index_sequence<kIndex...>) {
     return std::array<sio_receive_callback, kPorts.size()>{
         [](dsm_item_type* chain) { receive(g.slots[kIndex], chain); }...};
-}(std::make_index_sequence<kPorts.size()>());
+}
+(std::make_index_sequence<kPorts.size()>());
 
 // ---- Sending
 
@@ -182,7 +184,8 @@ int write(int handle, Bytes data) {
         std::uint32_t bits;
         kron_signal_wait_timed(&g.room, kRoom, 0, &bits, kLookAgain);
     }
-    return rest.size() < data.size() ? static_cast<int>(data.size() - rest.size()) : m2mb::kDeviceError;
+    return rest.size() < data.size() ? static_cast<int>(data.size() - rest.size())
+                                     : m2mb::kDeviceError;
 }
 
 // ---- Opening, closing and requests
@@ -193,7 +196,8 @@ int open(std::size_t index, std::uint32_t context) {
     if (slot.user.number == 0) {
         if (!slot.device.open(kPorts[index], kReceivers[index], on_room)) return m2mb::kDeviceError;
     } else {
-        if (slot.user.context != kTalIoLendable || slot.lender.number != 0) return m2mb::kDeviceError;
+        if (slot.user.context != kTalIoLendable || slot.lender.number != 0)
+            return m2mb::kDeviceError;
         slot.lender = slot.user;
     }
     g.last_number = g.last_number % INT_MAX + 1;
@@ -272,9 +276,11 @@ void m2mb_usb_init() {
     kron_timer_attr_t attr{};
     kron_timer_attr_set_type(&attr, kTimerNoReload | kTimerStopped);
     kron_timer_attr_set_duration(&attr, kLookAgain);
-    kron_timer_attr_set_callback(&attr, [](std::uint32_t) { g.sender.request(); }, 0);
+    kron_timer_attr_set_callback(
+        &attr, [](std::uint32_t) { g.sender.request(); }, 0);
     kron_signal_init(&g.room);
-    if (!g.sender.create(go_on_with_all, nullptr) || kron_timer_create(&g.reminder, &attr) != 0) return;
+    if (!g.sender.create(go_on_with_all, nullptr) || kron_timer_create(&g.reminder, &attr) != 0)
+        return;
     TalIoRegister(&kSerialLayer);
     m2mb_trace_register_devices(TC_USB, &kTrace);
 }

@@ -36,8 +36,9 @@ int configure(int handle, M2MB_USB_CFG_T wanted) {
     M2MB_USB_CFG_T& config = of(handle)->config;
     const M2MB_USB_CFG_T before = config;
     config = wanted;
-    const int result = ask(M2MB_USB_IOCTL, M2MB_USB_IOCTL_T{0, 0, static_cast<std::uint32_t>(handle),
-                                                            M2MB_USB_SET_CFG, 0, &wanted});
+    const int result = ask(
+        M2MB_USB_IOCTL,
+        M2MB_USB_IOCTL_T{0, 0, static_cast<std::uint32_t>(handle), M2MB_USB_SET_CFG, 0, &wanted});
     if (result != m2mb::kDeviceOk) config = before;
     return result;
 }
@@ -55,7 +56,8 @@ int m2mb_usb_open(const char* path, std::uint32_t context) {
     auto* usb = static_cast<Usb*>(m2mb_os_calloc(sizeof(Usb)));
     if (usb == nullptr) return m2mb::kDeviceError;
     const auto handle = reinterpret_cast<std::uint32_t>(usb);
-    if (ask(M2MB_USB_OPEN, M2MB_USB_OPEN_T{0, 0, handle, 0, path, context, 0}) == m2mb::kDeviceError) {
+    if (ask(M2MB_USB_OPEN, M2MB_USB_OPEN_T{0, 0, handle, 0, path, context, 0}) ==
+        m2mb::kDeviceError) {
         m2mb_os_free(usb);
         return m2mb::kDeviceError;
     }
@@ -65,7 +67,8 @@ int m2mb_usb_open(const char* path, std::uint32_t context) {
 }
 
 int m2mb_usb_close(int handle) {
-    if (ask(M2MB_USB_CLOSE, module::about(of(handle))) != m2mb::kDeviceOk) return m2mb::kDeviceError;
+    if (ask(M2MB_USB_CLOSE, module::about(of(handle))) != m2mb::kDeviceOk)
+        return m2mb::kDeviceError;
     module::ignore(of(handle)->listener);
     m2mb_os_free(of(handle));
     return m2mb::kDeviceOk;
@@ -79,7 +82,8 @@ int m2mb_usb_ioctl(int handle, std::uint32_t request, std::uint32_t argument) {
             if (argument == 0) return m2mb::kDeviceError;
             return configure(handle, *reinterpret_cast<const M2MB_USB_CFG_T*>(argument));
         case M2MB_USB_SET_CALLBACK:
-            return configure(handle, {reinterpret_cast<M2MB_USB_CALLBACK>(argument), config.user_data});
+            return configure(handle,
+                             {reinterpret_cast<M2MB_USB_CALLBACK>(argument), config.user_data});
         case M2MB_USB_SET_USER_DATA:
             config.user_data = reinterpret_cast<void*>(argument);
             return m2mb::kDeviceOk;

@@ -31,7 +31,9 @@ struct {
 
 std::uint32_t now_ms() { return static_cast<std::uint32_t>(hsu_os_time_ms()); }
 
-void report(std::uint16_t event, std::uint16_t flag) { event_report_payload(event, sizeof flag, &flag); }
+void report(std::uint16_t event, std::uint16_t flag) {
+    event_report_payload(event, sizeof flag, &flag);
+}
 
 // ---- Remote wake-up
 
@@ -55,9 +57,10 @@ std::uint32_t ms_since_suspend() {
     const std::uint32_t now = now_ms();
     if (now < g.suspended_at_ms) {
         g.suspended_at_ms = now;
-        HSU_LOG(kBus,
-                "%s, suspend_to_remote_wakeup_elapsed_time, xcp_tick_wrapped_around, time_stamp %ums",
-                now);
+        HSU_LOG(
+            kBus,
+            "%s, suspend_to_remote_wakeup_elapsed_time, xcp_tick_wrapped_around, time_stamp %ums",
+            now);
     }
     return now - g.suspended_at_ms;
 }
@@ -121,8 +124,8 @@ void call_controller(std::uint32_t core, Operation usb_controller_ops::*operatio
 int hsu_os_bus_init() {
     hal::init();
     init_schedule();
-    g.wakeup_timer = hsu_timer_init(kRemoteWakeupTimer, kHsuTimerLocked,
-                                    hsu_os_bus_rm_wakeup_timer_cb, nullptr);
+    g.wakeup_timer =
+        hsu_timer_init(kRemoteWakeupTimer, kHsuTimerLocked, hsu_os_bus_rm_wakeup_timer_cb, nullptr);
     g.has_resumed = false;
     if (hsu_platform_get_info()->vdd_logging_pin == 0) {
         HSU_LOG(kBus, "%s, gpio_vdd_logging_not_configured");

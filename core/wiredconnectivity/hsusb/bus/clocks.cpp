@@ -42,7 +42,8 @@ ClockNode* find_clock(const char* name) {
 }
 
 void run_clock(ClockNode* clock, bool on) {
-    const auto operation = on ? &ClockInterface::Clock_EnableClock : &ClockInterface::Clock_DisableClock;
+    const auto operation =
+        on ? &ClockInterface::Clock_EnableClock : &ClockInterface::Clock_DisableClock;
     HSU_ASSERT(dal_call(g.driver, operation, clock) == kClockOk);
 }
 
@@ -138,7 +139,9 @@ void hsu_clkmgr_bus_votes_off() {
 
 bool hsu_clkmgr_system_clocks_are_on() { return g.clocks_are_on; }
 
-bool hsu_clkmgr_bus_votes_are_on(std::uint32_t core) { return core == kPrimaryCore && g.votes_are_on; }
+bool hsu_clkmgr_bus_votes_are_on(std::uint32_t core) {
+    return core == kPrimaryCore && g.votes_are_on;
+}
 
 void hsu_clkmgr_set_ahb2ahb_bypass(std::uint32_t core, bool bypass) {
     if (is_emulated()) return;

@@ -60,7 +60,9 @@ std::uint32_t set_field(const Row& row, const Call& call) {
     return 0;
 }
 
-std::uint32_t set_always(const Row& row, const Call& call) { return set_flag(row, {call.core, 1, 0, 0}); }
+std::uint32_t set_always(const Row& row, const Call& call) {
+    return set_flag(row, {call.core, 1, 0, 0});
+}
 
 std::uint32_t store_mask(const Row& row, const Call& call) {
     write(call.core, row.offset, row.mask);
@@ -81,7 +83,8 @@ std::uint32_t query_pair(const Row& row, const Call& call) {
 
 // (n, upper field, lower field)
 std::uint32_t set_pair(const Row& row, const Call& call) {
-    write_field(call.core, row.offset + 4 * call.a, row.mask, (call.b << 16 | (call.c & 0x1F)) & row.mask);
+    write_field(call.core, row.offset + 4 * call.a, row.mask,
+                (call.b << 16 | (call.c & 0x1F)) & row.mask);
     return 0;
 }
 
@@ -189,7 +192,8 @@ constexpr Table revision_8() {
     table.field(97, 0x25C, 0xF << 9);
     table.flag(99, 0x25C, 8);
     std::uint32_t slot = 101;
-    for (const unsigned bit : {7, 6, 5, 3, 2, 1, 0}) table.slots[slot++] = {query, 0x25C, 1u << bit};
+    for (const unsigned bit : {7, 6, 5, 3, 2, 1, 0})
+        table.slots[slot++] = {query, 0x25C, 1u << bit};
     table.slots[108] = {set_always, 0x25C, 1};
     table.flag(109, 0x260, 4);
     table.field(111, 0x260, 0xF);
@@ -224,7 +228,9 @@ std::uint32_t call(std::uint32_t slot, std::uint32_t core, std::uint32_t a, std:
     return row.run(row, {core, a, b, c});
 }
 
-Result result(std::uint32_t core) { return core < kCores ? cores[core].result : Result::kNotSupported; }
+Result result(std::uint32_t core) {
+    return core < kCores ? cores[core].result : Result::kNotSupported;
+}
 
 std::uint32_t read(std::uint32_t core, std::uint32_t offset, std::uint32_t bytes) {
     return hw::read32(address_of(core, offset, bytes)) >> offset % 4 * 8 & mask_of(bytes);
@@ -248,7 +254,8 @@ void clear_bits(std::uint32_t core, std::uint32_t offset, std::uint32_t mask) {
     write_field(core, offset, mask, 0);
 }
 
-void write_field(std::uint32_t core, std::uint32_t offset, std::uint32_t mask, std::uint32_t value) {
+void write_field(std::uint32_t core, std::uint32_t offset, std::uint32_t mask,
+                 std::uint32_t value) {
     const BusLock lock;
     write(core, offset, (read(core, offset) & ~mask) | value);
 }

@@ -62,7 +62,8 @@ Line lines[] = {{hw::kUsbLine, common_isr},
 void remove_line(std::uint32_t number) {
     for (Line& line : lines) {
         if (line.number != number || !std::exchange(line.is_installed, false)) continue;
-        HSU_ASSERT(dal_call(g.controller, &InterruptControllerInterface::deregister, number) == kDalOk);
+        HSU_ASSERT(dal_call(g.controller, &InterruptControllerInterface::deregister, number) ==
+                   kDalOk);
     }
 }
 

@@ -90,7 +90,8 @@ void exit_disconnected(std::uint32_t core) {
 
 void exit_suspended(std::uint32_t core, std::uint32_t vote) {
     if (nv(Nv::kDisableA2PcForSuspend) != 0) return HSU_LOG(kRegisters, "%s, suspend, filtered");
-    HSU_ASSERT(vote == kUsbVoteBySoftware || vote == kUsbVoteByPowerEvent || vote == kExitForWakeup);
+    HSU_ASSERT(vote == kUsbVoteBySoftware || vote == kUsbVoteByPowerEvent ||
+               vote == kExitForWakeup);
     if (vote == kUsbVoteBySoftware) {
         hsu_lpm_snps_set_hs_phy_suspend_L2_transition(hsu_lpm_snps_get_curr_speed_from_hw() ==
                                                       kHsuSuperSpeed);

@@ -187,11 +187,15 @@ void hsu_lpm_snps_set_hs_phy_suspend_L2_transition(bool enable) {
     constexpr std::uint32_t kSuspendsPhy = 1 << 6, kSleepLpm = 1 << 8;
     lpm.l2_enabled = enable;
     if (enable) {
-        if (switch_l2_bit(kSuspendsPhy, true)) HSU_LOG(kRegisters, "%s, enable_L2_transition, suspendusb20 1");
-        if (switch_l2_bit(kSleepLpm, true)) HSU_LOG(kRegisters, "%s, enable_L2_transition, enblslpm 1");
+        if (switch_l2_bit(kSuspendsPhy, true))
+            HSU_LOG(kRegisters, "%s, enable_L2_transition, suspendusb20 1");
+        if (switch_l2_bit(kSleepLpm, true))
+            HSU_LOG(kRegisters, "%s, enable_L2_transition, enblslpm 1");
     } else {
-        if (switch_l2_bit(kSleepLpm, false)) HSU_LOG(kRegisters, "%s, disable_L2_transition, enblslpm 0");
-        if (switch_l2_bit(kSuspendsPhy, false)) HSU_LOG(kRegisters, "%s, disable_L2_transition, suspendusb20 0");
+        if (switch_l2_bit(kSleepLpm, false))
+            HSU_LOG(kRegisters, "%s, disable_L2_transition, enblslpm 0");
+        if (switch_l2_bit(kSuspendsPhy, false))
+            HSU_LOG(kRegisters, "%s, disable_L2_transition, suspendusb20 0");
     }
 }
 

@@ -9,7 +9,7 @@ void hsu_phy_utils_write(std::uint32_t core, std::uint8_t address, std::uint8_t 
 void hsu_phy_utils_modify(std::uint32_t core, std::uint8_t address, std::uint8_t kept,
                           std::uint8_t value);
 
-void hsu_phy_utils_tune(std::uint32_t core);  // as `phy_config` says
+void hsu_phy_utils_tune(std::uint32_t core);   // as `phy_config` says
 bool hsu_phy_utils_reset(std::uint32_t core);  // stops the port; false: the PHY did not answer
 void hsu_phy_utils_run(std::uint32_t core);
 
@@ -25,7 +25,13 @@ void hsu_conf_sel_usb_zizi_bu_init();
 void hsu_prepare_emulated_phy();  // nothing on a real board
 void hsu_init_snps_usb();
 
-enum hsu_speed : std::uint32_t { kHsuLowSpeed, kHsuFullSpeed, kHsuHighSpeed, kHsuSuperSpeed, kHsuNoSpeed };
+enum hsu_speed : std::uint32_t {
+    kHsuLowSpeed,
+    kHsuFullSpeed,
+    kHsuHighSpeed,
+    kHsuSuperSpeed,
+    kHsuNoSpeed
+};
 hsu_speed hsu_lpm_snps_get_curr_speed_from_hw();
 void hsu_lpm_snps_set_hs_phy_suspend_L2_transition(bool enable);
 bool hsu_lpm_snps_is_remote_wakeup_allowed();

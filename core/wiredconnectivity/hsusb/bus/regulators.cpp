@@ -40,9 +40,10 @@ void hsusb_vregmgr_vbus_callback_al_queued(void* argument) {
         return count_event(present ? kVbusHighAgain : kVbusLowAgain);
     }
     hsu_os_bus_lpm_exit_req(kPrimaryCore, kUsbVoteBySoftware);
-    HSU_LOG(kBus,
-            present ? "%s, high_pmic_usb_vbus, core_index %u" : "%s, low_pmic_usb_vbus, core_index %u",
-            kPrimaryCore);
+    HSU_LOG(
+        kBus,
+        present ? "%s, high_pmic_usb_vbus, core_index %u" : "%s, low_pmic_usb_vbus, core_index %u",
+        kPrimaryCore);
     g.vbus = present;
     inject_vbus_event(kPrimaryCore, present ? kUsbVbusPresent : kUsbVbusGone);
 }
@@ -51,7 +52,8 @@ void hsusb_vregmgr_vbus_callback_al_queued(void* argument) {
 
 void hsu_vregmgr_init() {
     if (hsu_platform_get_info()->kind == kZizi) return;
-    g.pmic = npa_create_sync_client("/pmic/client/usb_hs1", "hsusb", NPA_CLIENT_REQUIRED, 0, nullptr);
+    g.pmic =
+        npa_create_sync_client("/pmic/client/usb_hs1", "hsusb", NPA_CLIENT_REQUIRED, 0, nullptr);
     HSU_ASSERT(g.pmic != nullptr && DalSys_DeviceAttach(kTlmmId, &g.pins) == kDalOk);
 }
 
@@ -78,7 +80,8 @@ void hsu_vregmgr_pmic_vbus_register() {
 }
 
 void hsusb_vregmgr_vbus_callback(std::uint32_t present) {
-    hsu_al_task_enqueue_cmd(hsusb_vregmgr_vbus_callback_al_queued, reinterpret_cast<void*>(present));
+    hsu_al_task_enqueue_cmd(hsusb_vregmgr_vbus_callback_al_queued,
+                            reinterpret_cast<void*>(present));
 }
 
 bool hsu_vregmgr_vbus_is_present() { return g.vbus.value_or(false); }

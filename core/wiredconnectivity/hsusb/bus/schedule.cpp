@@ -40,12 +40,15 @@ class Awake {
 
 }  // namespace
 
-bool lpm_mode_is_suspend() { return lpm.is_in ? lpm.by_software_vote : hsu_vregmgr_vbus_is_present(); }
+bool lpm_mode_is_suspend() {
+    return lpm.is_in ? lpm.by_software_vote : hsu_vregmgr_vbus_is_present();
+}
 
 void init_schedule() {
     kron_pimutex_init(&lpm.mutex);
     lpm.entry_timer = hsu_timer_init(kLpmEntryTimer, kHsuTimerLocked, on_entry_timer, nullptr);
-    lpm.reentry_timer = hsu_timer_init(kLpmReentryTimer, kHsuTimerLocked, on_reentry_timer, nullptr);
+    lpm.reentry_timer =
+        hsu_timer_init(kLpmReentryTimer, kHsuTimerLocked, on_reentry_timer, nullptr);
 }
 
 void start_reentry_timer() {

@@ -22,7 +22,8 @@ struct {
 void on_time_out(void*) { ERR_FATAL(__FILE_NAME__, __LINE__, g.timeout_ms, g.raises, g.clears); }
 
 void drive(bool high) {
-    HSU_ASSERT(g.pins != nullptr && dal_call(g.pins, &TlmmInterface::drive, g.word, high) == kDalOk);
+    HSU_ASSERT(g.pins != nullptr &&
+               dal_call(g.pins, &TlmmInterface::drive, g.word, high) == kDalOk);
 }
 
 }  // namespace

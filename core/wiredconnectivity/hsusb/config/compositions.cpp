@@ -16,7 +16,8 @@ constexpr Composition row(std::uint8_t id, std::uint8_t nv_value, std::uint16_t 
                           std::uint8_t kind, Counts counts,
                           std::initializer_list<Function> functions) {
     Composition made = {
-        id, nv_value, product, kind, {0, counts.serial, counts.modem, counts.network}, {}, {}, true};
+        id, nv_value, product, kind, {0, counts.serial, counts.modem, counts.network},
+        {}, {},       true};
     std::ranges::copy(functions, made.functions.begin());
     return made;
 }

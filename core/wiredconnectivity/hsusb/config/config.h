@@ -20,7 +20,7 @@ struct Platform {
     std::uint8_t secondary_state = 0;
     bool supports_bam = true;
     std::uint32_t chip_version = 0;
-    std::uint32_t wakeup_pin = 53;  // in the low 10 bits
+    std::uint32_t wakeup_pin = 53;      // in the low 10 bits
     std::uint32_t vdd_logging_pin = 0;  // 0: none
     std::array<std::uint8_t, 4> phy = {};
     std::uint32_t unused = 0;
@@ -73,13 +73,40 @@ void use_nv_default(Nv item);  // for a value that its user cannot work with
 
 enum class Function : std::uint8_t {
     kNone = 0,
-    DIAG = 2, NMEA, SER3, SER4, SER5, SER6, DCI, DBGSS,
-    MDM = 11, CSVT, ACM3,
-    NET1 = 15, NET2, NET3, NET4, NET5, NET6, NET7, NET8, NETX1, NETX2, NET9, NET10, NET11,
+    DIAG = 2,
+    NMEA,
+    SER3,
+    SER4,
+    SER5,
+    SER6,
+    DCI,
+    DBGSS,
+    MDM = 11,
+    CSVT,
+    ACM3,
+    NET1 = 15,
+    NET2,
+    NET3,
+    NET4,
+    NET5,
+    NET6,
+    NET7,
+    NET8,
+    NETX1,
+    NETX2,
+    NET9,
+    NET10,
+    NET11,
 };
 
 // Also the indexes of a composition's counts.
-enum FunctionClass : std::uint8_t { kNoClass, kSerialClass, kModemClass, kNetworkClass, kFifthClass };
+enum FunctionClass : std::uint8_t {
+    kNoClass,
+    kSerialClass,
+    kModemClass,
+    kNetworkClass,
+    kFifthClass
+};
 
 const char* function_name(Function function);
 FunctionClass class_of(Function function);

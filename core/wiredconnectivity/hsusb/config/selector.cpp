@@ -17,12 +17,12 @@ struct FunctionRow {
     std::uint16_t port;  // 0: none
 };
 constexpr FunctionRow kFunctions[] = {
-    {DIAG, "DIAG", 0x202}, {NMEA, "NMEA", 0x203},   {SER3, "SER3", 0x204},   {SER4, "SER4", 0x20F},
-    {SER5, "SER5", 0x21C}, {SER6, "SER6", 0x21D},   {DCI, "DCI", 0x217},     {DBGSS, "DBGSS", 0x214},
-    {MDM, "MDM", 0x201},   {CSVT, "CSVT", 0x21B},   {ACM3, "ACM3", 0},       {NET1, "NET1", 0x307},
-    {NET2, "NET2", 0x308}, {NET3, "NET3", 0x309},   {NET4, "NET4", 0x30D},   {NET5, "NET5", 0x30E},
-    {NET6, "NET6", 0x311}, {NET7, "NET7", 0x312},   {NET8, "NET8", 0x313},   {NETX1, "NETX1", 0},
-    {NETX2, "NETX2", 0},   {NET9, "NET9", 0x316},   {NET10, "NET10", 0x318}, {NET11, "NET11", 0x319},
+    {DIAG, "DIAG", 0x202}, {NMEA, "NMEA", 0x203}, {SER3, "SER3", 0x204},   {SER4, "SER4", 0x20F},
+    {SER5, "SER5", 0x21C}, {SER6, "SER6", 0x21D}, {DCI, "DCI", 0x217},     {DBGSS, "DBGSS", 0x214},
+    {MDM, "MDM", 0x201},   {CSVT, "CSVT", 0x21B}, {ACM3, "ACM3", 0},       {NET1, "NET1", 0x307},
+    {NET2, "NET2", 0x308}, {NET3, "NET3", 0x309}, {NET4, "NET4", 0x30D},   {NET5, "NET5", 0x30E},
+    {NET6, "NET6", 0x311}, {NET7, "NET7", 0x312}, {NET8, "NET8", 0x313},   {NETX1, "NETX1", 0},
+    {NETX2, "NETX2", 0},   {NET9, "NET9", 0x316}, {NET10, "NET10", 0x318}, {NET11, "NET11", 0x319},
 };
 
 constexpr std::uint32_t kRefusedValues[] = {79, 84};
@@ -50,7 +50,8 @@ std::optional<SlotMap> map_slots(const Composition& composition) {
     slots.fill(kNoSlot);
     std::array<std::uint8_t, kFifthClass> next{};
     for (const Function function : composition.listed()) {
-        if (function != ACM3) slots[static_cast<std::size_t>(function)] = next[class_of(function)]++;
+        if (function != ACM3)
+            slots[static_cast<std::size_t>(function)] = next[class_of(function)]++;
     }
     if (!std::equal(next.begin(), next.end(), composition.counts.begin())) return {};
     return slots;
@@ -118,7 +119,9 @@ std::uint32_t network_instances() {
     return hsu_conf_sel_get_cur_comp()->counts[kNetworkClass] - has(NET9) - has(NET10);
 }
 
-bool is_netx2_or_net9_slot(std::uint8_t slot) { return has_slot(NETX2, slot) || has_slot(NET9, slot); }
+bool is_netx2_or_net9_slot(std::uint8_t slot) {
+    return has_slot(NETX2, slot) || has_slot(NET9, slot);
+}
 bool is_net11_slot(std::uint8_t slot) { return has_slot(NET11, slot); }
 bool has_trace_port() { return has(DBGSS); }
 

@@ -10,12 +10,12 @@ struct Kind {
     std::uint32_t bytes = 1024;
 };
 constexpr Kind kKinds[] = {
-    {"usb_pcx_if_0"},   {"usb_pcx_if_1"},  {"usb_pcx_if_2"},    {"usb_pcx_if_3"},
-    {"usb_pcx_if_4"},   {"usb_pcx_if_5"},  {"usb_pcx_if_6"},    {"usb_pcx_if_7"},
-    {"usb_pcx_if_8"},   {"usb_pcx_if_9"},  {"usb_pcx_if_10"},   {"usb_pcx_if_11"},
-    {"usb_pcx_if_12"},  {"usb_pcx_if_13"}, {"usb_pcx_if_14"},   {"usb_pcx_if_15"},
-    {"usb_bam", 2048},  {"usb_bus", 4096}, {"usb_data", 16384}, {"usb_snps_ctrl"},
-    {"usb_snps", 2048}, {"usb_ser4"},      {"usb_reg", 16384},  {"usb_audio", 16},
+    {"usb_pcx_if_0"},   {"usb_pcx_if_1"},   {"usb_pcx_if_2"},    {"usb_pcx_if_3"},
+    {"usb_pcx_if_4"},   {"usb_pcx_if_5"},   {"usb_pcx_if_6"},    {"usb_pcx_if_7"},
+    {"usb_pcx_if_8"},   {"usb_pcx_if_9"},   {"usb_pcx_if_10"},   {"usb_pcx_if_11"},
+    {"usb_pcx_if_12"},  {"usb_pcx_if_13"},  {"usb_pcx_if_14"},   {"usb_pcx_if_15"},
+    {"usb_bam", 2048},  {"usb_bus", 4096},  {"usb_data", 16384}, {"usb_snps_ctrl"},
+    {"usb_snps", 2048}, {"usb_ser4"},       {"usb_reg", 16384},  {"usb_audio", 16},
     {"usb_dbg_e"},      {"usb_eng", 16384},
 };
 
@@ -32,8 +32,8 @@ std::uint32_t index_of(Log type) {
 
 void start_text_logs() {
     using enum Log;
-    for (const Log type : {kBam, kBus, kData, kControl, kController, kSer4, kRegisters, kFailures,
-                           kEngineering}) {
+    for (const Log type :
+         {kBam, kBus, kData, kControl, kController, kSer4, kRegisters, kFailures, kEngineering}) {
         create_log(type);
     }
 }

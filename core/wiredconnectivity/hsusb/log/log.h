@@ -13,8 +13,8 @@
     hsu::log_line(hsu::Log::type, format, __func__ __VA_OPT__(, ) __VA_ARGS__)
 
 // For what only a fault of the firmware can make false.
-#define HSU_ASSERT(condition)                                            \
-    do {                                                                 \
+#define HSU_ASSERT(condition)                                          \
+    do {                                                               \
         if (!(condition)) ERR_FATAL(__FILE_NAME__, __LINE__, 0, 0, 0); \
     } while (false)
 

@@ -77,7 +77,8 @@ inline constexpr int kHsuTimedOut = -110;
 
 int hsu_os_event_alloc(std::uint32_t* index);  // `kUsbNoMemory`: none is left
 void hsu_os_event_free(std::uint32_t index);
-int hsu_os_event_wait(std::uint32_t index, std::uint32_t timeout_ms);  // 0: no limit. Four may wait.
+int hsu_os_event_wait(std::uint32_t index,
+                      std::uint32_t timeout_ms);  // 0: no limit. Four may wait.
 // From any thread. Wakes one waiter, or the next to come.
 void hsu_os_event_signal(std::uint32_t index);
 

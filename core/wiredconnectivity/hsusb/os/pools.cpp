@@ -74,7 +74,8 @@ bool make_network_pool() {
         return false;
     }
     // With fewer items it would be short for ever.
-    if (dsm_init_pool(&network_pool, area, size, item_size, 0, 0) >= entry_of(&network_pool)->many) {
+    if (dsm_init_pool(&network_pool, area, size, item_size, 0, 0) >=
+        entry_of(&network_pool)->many) {
         return true;
     }
     dsm_remove_pool(&network_pool);

@@ -71,7 +71,7 @@ struct Capture {
 static_assert(sizeof(Capture) == 24);
 
 void capture_modem_data(Direction direction, std::span<const std::uint8_t> data);
-std::span<const Capture> captures();       // a ring
+std::span<const Capture> captures();    // a ring
 bool captures_network(unsigned which);  // 0 or 1
 
 }  // namespace hsu

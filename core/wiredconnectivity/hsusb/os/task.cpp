@@ -89,8 +89,8 @@ void hsu_al_task() {
     start();
     rcinit_task_ready();
     for (;;) {
-        const std::uint32_t bits =
-            kron_signal_wait(&g.signal, kReport | kCommands | kReceived | kRemoteWakeup, kSignalClear);
+        const std::uint32_t bits = kron_signal_wait(
+            &g.signal, kReport | kCommands | kReceived | kRemoteWakeup, kSignalClear);
         if ((bits & kReport) != 0) report();
         if ((bits & kRemoteWakeup) != 0) wake_host();
         if ((bits & kCommands) != 0) run_commands();

@@ -42,7 +42,7 @@ hsu_timer hsu_timer_init(std::uint8_t id, std::uint32_t flags, void (*callback)(
 void hsu_timer_set(hsu_timer* timer, std::uint32_t ms);
 void hsu_timer_cancel(hsu_timer* timer);
 
-bool hsu_timer_is_running(const hsu_timer& timer);  // until its callback begins
+bool hsu_timer_is_running(const hsu_timer& timer);          // until its callback begins
 std::uint32_t hsu_timer_remaining(const hsu_timer& timer);  // in ms
 
 // ---- The core's timers. Their thread is the core's task.

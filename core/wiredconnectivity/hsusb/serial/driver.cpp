@@ -188,7 +188,8 @@ bool hsu_al_ser_has_host(sio_port_id id) {
 
 void hsu_al_ser_init() {
     set_delivery(Inbox::kSerial, {SerialPort::hsu_al_ser_base_forward_rx_to_app});
-    set_delivery(Inbox::kAcm, {SerialPort::hsu_al_ser_base_forward_rx_to_app, SerialPort::is_taken});
+    set_delivery(Inbox::kAcm,
+                 {SerialPort::hsu_al_ser_base_forward_rx_to_app, SerialPort::is_taken});
     on_pool_refilled(PoolUser::kSerial, resume_reads);
 }
 

@@ -47,7 +47,7 @@ class SerialPort : public cdc_client {
     virtual void transmit(dsm_item_type* chain);
     virtual bool ioctl(std::uint32_t command, void* parameter);  // false: not supported
     void flush(sio_done_callback done);
-    void close();                                 // drops what is not sent
+    void close();  // drops what is not sent
     void close_when_sent(sio_done_callback done);
 
     void pool_refilled(const dsm_pool_mgmt_type* pool);

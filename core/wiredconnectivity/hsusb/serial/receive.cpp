@@ -29,7 +29,9 @@ void log_ser4_packet(std::span<const std::uint8_t> packet) {
              words[1], words[2], words[3]);
 }
 
-SerialPort& port_of(const dsm_item_type* chain) { return *static_cast<SerialPort*>(chain->app_ptr); }
+SerialPort& port_of(const dsm_item_type* chain) {
+    return *static_cast<SerialPort*>(chain->app_ptr);
+}
 
 }  // namespace
 

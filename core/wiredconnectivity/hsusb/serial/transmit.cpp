@@ -128,7 +128,8 @@ std::span<const std::uint8_t> SerialPort::prepare(Write& write) {
 
 std::span<const std::uint8_t> SerialPort::application_buffer(const dsm_item_type& item) const {
     if (item.app_field == 0) HSU_LOG(kFailures, "%s, hsu_efs_sync_app_field_null");
-    if (item.app_ptr != nullptr) return {static_cast<const std::uint8_t*>(item.app_ptr), item.app_field};
+    if (item.app_ptr != nullptr)
+        return {static_cast<const std::uint8_t*>(item.app_ptr), item.app_field};
     HSU_LOG(kFailures, "%s, hsu_efs_sync_app_ptr_null");
     return {};
 }
@@ -205,7 +206,8 @@ void SerialPort::take_back(std::size_t completed, std::size_t reported) {
     ++statistics_.resent;
     DIAG_LOG("%s, CANCELLED_2, pending_chain_cnt %u", pending_count_);
     if (is_sending_all_) return;
-    HSU_LOG(kData, "%s, recover_dropped, al_ser_base_tx_check_complete, ser_if_data_ptr 0x%08X", this);
+    HSU_LOG(kData, "%s, recover_dropped, al_ser_base_tx_check_complete, ser_if_data_ptr 0x%08X",
+            this);
     hsu_al_task_enqueue_cmd([](void* self) { static_cast<SerialPort*>(self)->on_resume_timer(); },
                             this);
 }
@@ -231,7 +233,8 @@ void SerialPort::end_transfer_if_done() {
     if (pending_count_ != 0 || has_backlog()) return;
     is_transferring_ = false;
     if (!is_flushing_) return;
-    HSU_LOG(kData, "%s, hsu_al_ser_base_i_tx_done, cb_invote, flush_tx_complete_cb 0x%8X", flushed_);
+    HSU_LOG(kData, "%s, hsu_al_ser_base_i_tx_done, cb_invote, flush_tx_complete_cb 0x%8X",
+            flushed_);
     end_flush();
 }
 
@@ -254,7 +257,8 @@ void SerialPort::on_resume_timer() {
 // ---- Flushing
 
 void SerialPort::flush(sio_done_callback done) {
-    if (is_flushing_) HSU_LOG(kData, "%s, hsu_al_ser_base_flush_tx, already_called, cb 0x%8X", flushed_);
+    if (is_flushing_)
+        HSU_LOG(kData, "%s, hsu_al_ser_base_flush_tx, already_called, cb 0x%8X", flushed_);
     flushed_ = done;
     start_flush();
 }

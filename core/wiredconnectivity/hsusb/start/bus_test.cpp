@@ -29,7 +29,8 @@ constexpr Votes kOff = {};
 Votes votes() {
     Votes all;
     std::size_t next = 0;
-    for (const char* name : {"/clk/pcnoc", "/clk/bimc", "/xo/cxo", "/core/cpu/vdd", "/pmic/client/usb_hs1"}) {
+    for (const char* name :
+         {"/clk/pcnoc", "/clk/bimc", "/xo/cxo", "/core/cpu/vdd", "/pmic/client/usb_hs1"}) {
         npa_query_result result{};
         EXPECT_EQ(npa_query_by_name(name, kNpaRequestState, &result), kNpaQueryOk) << name;
         all[next++] = result.value;
@@ -143,7 +144,8 @@ TEST(UsbBus, SomeCompositionsWaitForTheNetworkPort) {
 
 TEST(UsbBus, TunesThePhyAndReachesItsRegisters) {
     run({.items = {{"phy_config", "\0\0\0\0"s}}}, [] {
-        for (const auto& [address, value] : {std::pair{0x80, 0x44}, {0x81, 0x68}, {0x82, 0x24}, {0x83, 0x13}}) {
+        for (const auto& [address, value] :
+             {std::pair{0x80, 0x44}, {0x81, 0x68}, {0x82, 0x24}, {0x83, 0x13}}) {
             EXPECT_EQ(hsu_phy_utils_read(0, address), value) << address;
         }
         EXPECT_EQ(hw::read8(0x6C074), 0x10);
@@ -151,8 +153,9 @@ TEST(UsbBus, TunesThePhyAndReachesItsRegisters) {
 
         const struct {
             std::uint32_t slot, a, b, offset, value;
-        } kWrites[] = {{21, 1, 0, 0x98, 1u << 31}, {17, 2, 0, 0x98, 1u << 31 | 8}, {43, 1, 0, 0x9C, 1 << 13},
-                       {73, 3, 1, 0x250, 1 << 19}, {91, 1, 0, 0x254, 1 << 4},      {98, 5, 0, 0x25C, 5 << 9}};
+        } kWrites[] = {{21, 1, 0, 0x98, 1u << 31}, {17, 2, 0, 0x98, 1u << 31 | 8},
+                       {43, 1, 0, 0x9C, 1 << 13},  {73, 3, 1, 0x250, 1 << 19},
+                       {91, 1, 0, 0x254, 1 << 4},  {98, 5, 0, 0x25C, 5 << 9}};
         for (const auto& write : kWrites) {
             hsu::hal::call(write.slot, 0, write.a, write.b);
             EXPECT_EQ(hw::read32(0x01A00000 + write.offset), write.value) << write.slot;
@@ -169,13 +172,14 @@ TEST(UsbBus, TunesThePhyAndReachesItsRegisters) {
 }
 
 TEST(UsbStart, TakesSettingsThatMakeNoPoolAsMissing) {
-    run({.items = {{"ecm_rx_dsm_item_cnt", "\xFF\xFF\xFF\xFF"}, {"device_composition", "\x1E"}}}, [] {
-        EXPECT_EQ(hsu::network_pool.item_count, 25);
-        EXPECT_EQ(hsu::network_pool.item_size, 16384);
-        EXPECT_NE(testing_host::read_file(folder / "device").find("name Brant Sparrow Modem\n"),
-                  std::string::npos);
-        EXPECT_EQ(hw::usb_hand_over().product_is_valid, 0u) << "not for this kind";
-    });
+    run({.items = {{"ecm_rx_dsm_item_cnt", "\xFF\xFF\xFF\xFF"}, {"device_composition", "\x1E"}}},
+        [] {
+            EXPECT_EQ(hsu::network_pool.item_count, 25);
+            EXPECT_EQ(hsu::network_pool.item_size, 16384);
+            EXPECT_NE(testing_host::read_file(folder / "device").find("name Brant Sparrow Modem\n"),
+                      std::string::npos);
+            EXPECT_EQ(hw::usb_hand_over().product_is_valid, 0u) << "not for this kind";
+        });
 }
 
 TEST(UsbStart, AnswersDiagnostics) {

@@ -58,11 +58,12 @@ TEST(UsbSerial, TellsWhyAPortDoesNotOpen) {
     EXPECT_EQ(hsu_al_ser_open(&record), 3);
     run({.cable = false, .items = {{"device_composition", "\x23"}}}, [&] {
         const User mdm;
-        for (const auto& [port, result, line] : {std::tuple{0x201, 2, "acm_slot_empty"},
-                                                 {0x21B, 2, "csvt_slot_empty"},
-                                                 {0x205, 1, "unknown, port_id"},
-                                                 {0x202, 1, "DIAG_slot_alloc_fail"},
-                                                 {0x203, 1, "port_id_not_present_in_comp, port_id 515"}}) {
+        for (const auto& [port, result, line] :
+             {std::tuple{0x201, 2, "acm_slot_empty"},
+              {0x21B, 2, "csvt_slot_empty"},
+              {0x205, 1, "unknown, port_id"},
+              {0x202, 1, "DIAG_slot_alloc_fail"},
+              {0x203, 1, "port_id_not_present_in_comp, port_id 515"}}) {
             record.port_id = port;
             EXPECT_EQ(hsu_al_ser_open(&record), result) << port;
             EXPECT_NE(testing_npa::log_text("usb_dbg_e").find(line), std::string::npos) << line;
@@ -252,7 +253,12 @@ TEST(UsbSerial, SurvivesAPcThatDoesAnythingInAnyOrder) {
     run({}, [] {
         const User mdm;
         const std::function<void()> kSteps[] = {
-            pc::plug, pc::plug, pc::unplug, pc::suspend, pc::resume, pc::reset,
+            pc::plug,
+            pc::plug,
+            pc::unplug,
+            pc::suspend,
+            pc::resume,
+            pc::reset,
             [] { pc::configure(0); },
             [] { pc::configure(1); },
             [] { pc::set_control_lines("MDM", std::rand()); },
@@ -283,7 +289,8 @@ TEST(UsbSerial, SlowsDownAFloodOfShortPacketsAndCapturesIt) {
         const User mdm;
         Program program("MDM");
         const auto is_throttled = [] {
-            return testing_npa::log_text("usb_data").find("DUN throttle, cnt 5") != std::string::npos;
+            return testing_npa::log_text("usb_data").find("DUN throttle, cnt 5") !=
+                   std::string::npos;
         };
         mdm.say("not captured");
         for (const std::size_t size : {1, 1, 1, 1, 200, 63}) program.send(numbers(size));
@@ -305,8 +312,8 @@ TEST(UsbSerial, KnowsTheEscapeByItsSilences) {
         sio_line_callback callback = counting(escapes);
         ASSERT_EQ(mdm.ioctl(kHsuEscapeNotify, &callback), 0);
         const std::pair<std::vector<const char*>, unsigned> kCases[] = {
-            {{"+++"}, 1},  {{"+", "++"}, 1},    {{"++"}, 0},
-            {{"++++"}, 0}, {{"+", "a", "+"}, 0}, {{"a", "+++"}, 0}, {{"+++", "a"}, 0}};
+            {{"+++"}, 1},         {{"+", "++"}, 1},  {{"++"}, 0},      {{"++++"}, 0},
+            {{"+", "a", "+"}, 0}, {{"a", "+++"}, 0}, {{"+++", "a"}, 0}};
         for (const auto& [chunks, expected] : kCases) {
             sleep_ms(2000);
             for (const char* chunk : chunks) program.send(chunk);

@@ -68,7 +68,8 @@ usb_device_info describe_device(const Composition& composition) {
         .vendor = static_cast<std::uint16_t>(property("vendor_id").number),
         .product = composition.product,
         .release = 0,
-        .device_class = composition.kind == kCommunicationsKind ? kCommunicationsClass : std::uint8_t{0},
+        .device_class =
+            composition.kind == kCommunicationsKind ? kCommunicationsClass : std::uint8_t{0},
         .subclass = 0,
         .protocol = 0,
         .manufacturer = "Brant",

@@ -29,7 +29,9 @@ using testing_kernel::sleep_ms;
 
 inline std::filesystem::path folder;  // the PC's
 
-inline constexpr rcinit_info kGroup1[] = {rcinit_task<"rcinit">(71, 6144), rcinit_task<"rcinit_worker">(70, 6144), rcinit_task<"hsu_al_task", hsu_al_task>(44, 4096)};
+inline constexpr rcinit_info kGroup1[] = {rcinit_task<"rcinit">(71, 6144),
+                                          rcinit_task<"rcinit_worker">(70, 6144),
+                                          rcinit_task<"hsu_al_task", hsu_al_task>(44, 4096)};
 inline constexpr rcinit_info kGroup2[] = {rcinit_function<"hsusb", hsusb>(),
                                           rcinit_task<"hs_usb_0">(40, 8192)};
 
@@ -37,7 +39,8 @@ inline void start_stack() {
     static constexpr auto kNames = rcinit_names(kGroup1, kGroup2);
     static constexpr auto kList1 = rcinit_list(kGroup1);
     static constexpr auto kList2 = rcinit_list(kGroup2);
-    static constexpr rcinit_policy kPolicies[] = {{"default", {nullptr, kList1.data(), kList2.data()}}};
+    static constexpr rcinit_policy kPolicies[] = {
+        {"default", {nullptr, kList1.data(), kList2.data()}}};
     static constexpr rcinit_table kTable = {kNames, kPolicies};
     rcinit_start(kTable);
     sleep_ms(100);
@@ -102,7 +105,8 @@ class Program {
         settle();
         std::string all;
         char part[4096];
-        for (ssize_t count; (count = ::read(file_, part, sizeof part)) > 0;) all.append(part, count);
+        for (ssize_t count; (count = ::read(file_, part, sizeof part)) > 0;)
+            all.append(part, count);
         return all;
     }
     bool is_hung_up() const {

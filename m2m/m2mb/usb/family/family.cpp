@@ -12,8 +12,8 @@
 
 namespace {
 
-// ---- Events. Nobody waits for a module: the adaptation task serves all ports, and a write may come
-// from the very callback that would have to return. While a module is behind, the bytes of its
+// ---- Events. Nobody waits for a module: the adaptation task serves all ports, and a write may
+// come from the very callback that would have to return. While a module is behind, the bytes of its
 // events add up, and it is told a moment later.
 
 struct Untold {
@@ -28,7 +28,8 @@ void tell(Untold& one) {
     for (const M2MB_USB_EVENT event : {M2MB_USB_RECEIVED, M2MB_USB_TRANSMITTED}) {
         const int usb = one.usb;
         const std::uint32_t count = std::exchange(one.bytes[event], 0);
-        if (count == 0 || m2mb_rm_try_event(M2MB_FAMILY_USB, usb, event, sizeof count, &count, one.client)) {
+        if (count == 0 ||
+            m2mb_rm_try_event(M2MB_FAMILY_USB, usb, event, sizeof count, &count, one.client)) {
             continue;
         }
         if (one.usb == usb) one.bytes[event] += count;
@@ -77,7 +78,8 @@ int listen(const rm::Call& call, int usb, bool wanted) {
 
 int control(rm::Call& call, const M2MB_USB_IOCTL_T& request) {
     const int usb = Handles::find(call, request.handle);
-    if (request.request == M2MB_USB_SET_CALLBACK) return listen(call, usb, request.argument != nullptr);
+    if (request.request == M2MB_USB_SET_CALLBACK)
+        return listen(call, usb, request.argument != nullptr);
     if (request.request != M2MB_USB_SET_CFG) return call.refuse(M2MB_RESULT_SUCCESS);
     if (request.argument == nullptr) return m2mb::kDeviceError;
     M2MB_USB_CFG_T wanted;
@@ -110,7 +112,8 @@ void m2mb_usb_register() {
     kron_timer_attr_t attr{};
     kron_timer_attr_set_type(&attr, kTimerNoReload | kTimerStopped);
     kron_timer_attr_set_duration(&attr, kernel::kCountsPerTick);
-    kron_timer_attr_set_callback(&attr, [](std::uint32_t) { std::ranges::for_each(untold, tell); }, 0);
+    kron_timer_attr_set_callback(
+        &attr, [](std::uint32_t) { std::ranges::for_each(untold, tell); }, 0);
     kron_timer_create(&reminder, &attr);
     rm::serve<m2mb_usb_dispatcher_req_priv>();
 }
