@@ -1,3 +1,4 @@
+#include "m2m/m2mb/os/making.h"
 #include "m2m/m2mb/rm/rm.h"
 
 #include <gtest/gtest.h>
@@ -253,7 +254,7 @@ TEST(Events, ReachTheReceiverWithACopyOfTheirData) {
 TEST(Events, GoThroughQueues) {
     run([] {
         Client client = listener();
-        static M2MB_RM_RECEIVER_T::Ends queue{rm::make_queue("events", 2, 80), nullptr};
+        static M2MB_RM_RECEIVER_T::Ends queue{m2mb::make_queue("events", 2, 80), nullptr};
         client.receiver = {11, M2MB_DELIVERY_QUEUE, 22, &queue, 0, nullptr};
         client.send(kFamily, 1, nullptr, nullptr);
         std::uint32_t sizes[3];

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <utility>
 
+#include "m2m/m2mb/os/making.h"
 #include "m2m/m2mb/os/owned.h"
 #include "m2m/m2mb/trace/trace.h"
 
@@ -82,10 +83,10 @@ bool m2mb_rm_supp_ctx_init(Context& context, std::uint8_t index, bool on_demand)
     const char* kind = on_demand ? "Dyn" : "";
     std::snprintf(context.queue_name, sizeof context.queue_name, "Qsupp%s%u", kind, index);
     std::snprintf(context.task_name, sizeof context.task_name, "Tsupp%s%u", kind, index);
-    context.queue = rm::make_queue(context.queue_name, kMessageWords, kQueueBytes);
+    context.queue = m2mb::make_queue(context.queue_name, kMessageWords, kQueueBytes);
     if (context.queue != nullptr) {
         context.task =
-            rm::make_task(context.task_name, kPriority, kStackSize, support_task, &context);
+            m2mb::make_task(context.task_name, kPriority, kStackSize, support_task, &context);
     }
     return context.task != nullptr;
 }
@@ -227,9 +228,9 @@ namespace rm {
 bool start_support() {
     g.mutex = m2mb::make_mutex("rmSuppMtx");
     const bool has_places = start_places();
-    g.over = make_queue("rmSuppQDelete", 1, 5 * sizeof(Context*));
+    g.over = m2mb::make_queue("rmSuppQDelete", 1, 5 * sizeof(Context*));
     const M2MB_OS_TASK_T* deletion =
-        make_task("rmSuppDelete", kDeletionPriority, 2048, delete_contexts, nullptr);
+        m2mb::make_task("rmSuppDelete", kDeletionPriority, 2048, delete_contexts, nullptr);
     for (std::uint8_t i = 0; i < kStatic; ++i) {
         // One that cannot be made is never handed out.
         if (!m2mb_rm_supp_ctx_init(g.contexts[i], i, false)) g.contexts[i].in_use = true;
@@ -238,32 +239,6 @@ bool start_support() {
 }
 
 std::uint32_t most_on_demand() { return g.most_on_demand; }
-
-M2MB_OS_Q_T* make_queue(const char* name, std::uint32_t message_words, std::uint32_t bytes) {
-    M2MB_OS_Q_ATTR_T* attr = nullptr;
-    m2mb_os_q_setAttrItem(&attr, 4, M2MB_OS_Q_SEL_CMD_CREATE_ATTR, M2MB_OS_Q_SEL_CMD_NAME,
-                          M2MB_OS_Q_SEL_CMD_MSG_WORDS, M2MB_OS_Q_SEL_CMD_SIZE, nullptr, name,
-                          message_words, bytes);
-    M2MB_OS_Q_T* made = nullptr;
-    if (m2mb_os_q_init(&made, &attr) != M2MB_OS_SUCCESS && attr != nullptr) {
-        m2mb_os_q_setAttrItem(&attr, 1, M2MB_OS_Q_SEL_CMD_DEL_ATTR, nullptr);
-    }
-    return made;
-}
-
-M2MB_OS_TASK_T* make_task(const char* name, std::uint32_t priority, std::uint32_t stack_size,
-                          void (*entry)(void* argument), void* argument) {
-    M2MB_OS_TASK_ATTR_T* attr = nullptr;
-    m2mb_os_taskSetAttrItem(&attr, 6, M2MB_OS_TASK_SEL_CMD_CREATE_ATTR, M2MB_OS_TASK_SEL_CMD_NAME,
-                            M2MB_OS_TASK_SEL_CMD_STACK_SIZE, M2MB_OS_TASK_SEL_CMD_PRIORITY,
-                            M2MB_OS_TASK_SEL_CMD_THRESHOLD, M2MB_OS_TASK_SEL_CMD_AUTO_START,
-                            nullptr, name, stack_size, priority, priority, 1);
-    M2MB_OS_TASK_T* made = nullptr;
-    if (m2mb_os_taskCreate(&made, &attr, entry, argument) != M2MB_OS_SUCCESS && attr != nullptr) {
-        m2mb_os_taskSetAttrItem(&attr, 1, M2MB_OS_TASK_SEL_CMD_DEL_ATTR, nullptr);
-    }
-    return made;
-}
 
 }  // namespace rm
 

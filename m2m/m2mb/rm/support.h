@@ -23,8 +23,4 @@ bool start_support();
 bool start_worker();
 std::uint32_t most_on_demand();  // tasks at a time, since the start
 
-M2MB_OS_Q_T* make_queue(const char* name, std::uint32_t message_words, std::uint32_t bytes);
-M2MB_OS_TASK_T* make_task(const char* name, std::uint32_t priority, std::uint32_t stack_size,
-                          void (*entry)(void* argument), void* argument);
-
 }  // namespace rm

@@ -1,6 +1,7 @@
 // Families whose operations take long share one task.
 #include <cstring>
 
+#include "m2m/m2mb/os/making.h"
 #include "m2m/m2mb/os/owned.h"
 #include "m2m/m2mb/rm/support.h"
 
@@ -59,10 +60,10 @@ namespace rm {
 
 bool start_worker() {
     g.mutex = m2mb::make_mutex("rmReqSuppMtx");
-    g.requests = make_queue("taskSupReq_Q", kMessageWords, kQueueBytes);
-    g.replies = make_queue("taskSupRBack_Q", kMessageWords, kQueueBytes);
+    g.requests = m2mb::make_queue("taskSupReq_Q", kMessageWords, kQueueBytes);
+    g.replies = m2mb::make_queue("taskSupRBack_Q", kMessageWords, kQueueBytes);
     return g.mutex != nullptr && g.requests != nullptr && g.replies != nullptr &&
-           make_task("TaskSuppReqInd", kPriority, kStackSize, work, nullptr) != nullptr;
+           m2mb::make_task("TaskSuppReqInd", kPriority, kStackSize, work, nullptr) != nullptr;
 }
 
 }  // namespace rm
