@@ -1,0 +1,21 @@
+// What contexts with and without IP do alike to start their data calls.
+#pragma once
+
+#include <cstdint>
+
+#include "dataservices/iot_app/dss/dss.h"
+
+int _m2mb_init_dss();  // before the first call of the data service; always 1
+
+namespace pdp {
+
+inline constexpr std::uint8_t kSlots = 20;  // one for each cid from 0
+
+// Between two attempts to get a handle of the data service.
+inline constexpr std::uint32_t kRetryTicks = 50;
+
+// False when the parameter is refused.
+bool set_number(dss_handle call, dss_parameter parameter, std::int32_t value);
+bool set_text(dss_handle call, dss_parameter parameter, const char* text);
+
+}  // namespace pdp

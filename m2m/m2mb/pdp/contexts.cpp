@@ -1,0 +1,309 @@
+// Who holds which context, and the data call of each.
+//
+// There is no lock: the state changes only in plain code, and callbacks may call back. After
+// anything that can switch tasks (a callback, a trace, the data service) handles and contexts are
+// looked up again.
+#include <algorithm>
+#include <array>
+#include <bitset>
+#include <cstring>
+#include <utility>
+
+#include "core/kernel/dxi/module_access.h"
+#include "m2m/m2mb/os/owned.h"
+#include "m2m/m2mb/pdp/calls.h"
+#include "m2m/m2mb/pdp/pdp.h"
+#include "m2m/m2mb/pdp/profiles.h"
+#include "m2m/m2mb/trace/trace.h"
+#include "platform/kernel/kernel.h"
+
+TRACE_SOURCE("m2mb_pdp", TC_PDP);
+
+struct M2MB_PDP_T {
+    M2MB_PDP_CALLBACK callback;
+    void* user_data;
+    M2MB_PDP_T* next;
+    // By cid: where it is listed, and which events it has yet to hear.
+    std::bitset<pdp::kSlots> holds, owed_up, owed_down;
+};
+
+namespace {
+
+using Handle = M2MB_PDP_T;
+
+struct Context {
+    std::uint32_t attempt = 0;  // tells one activation from the next; 0: nobody has asked for it
+    dss_handle call = 0;
+    bool is_active = false;
+};
+
+struct {
+    std::array<Context, pdp::kSlots> contexts;
+    Handle* handles = nullptr;  // the oldest first
+    std::uint32_t attempts = 0;
+} g;
+
+// ---- Handles
+
+// The place of the first one that `matches`, or the end of the chain.
+template <typename Matches>
+Handle** place_of(Matches matches) {
+    Handle** place = &g.handles;
+    while (*place != nullptr && !matches(**place)) place = &(*place)->next;
+    return place;
+}
+
+Handle** place_of(Handle* handle) {
+    return place_of([=](const Handle& one) { return &one == handle; });
+}
+
+bool is_live(Handle* handle) { return *place_of(handle) != nullptr; }
+
+unsigned holders(std::uint8_t cid) {
+    unsigned count = 0;
+    for (const Handle* one = g.handles; one != nullptr; one = one->next) count += one->holds[cid];
+    return count;
+}
+
+void tell(Handle& handle, M2MB_PDP_EVENT event, std::uint8_t cid) {
+    if (handle.callback != nullptr) handle.callback(&handle, event, cid, handle.user_data);
+}
+
+void tell_all(M2MB_PDP_EVENT event, std::uint8_t cid) {
+    const auto owed = event == M2MB_PDP_UP ? &Handle::owed_up : &Handle::owed_down;
+    while (Handle* next = *place_of([=](const Handle& one) { return (one.*owed).test(cid); })) {
+        (next->*owed).reset(cid);
+        tell(*next, event, cid);
+    }
+}
+
+// ---- Contexts
+
+Context context_of(std::uint8_t cid) { return cid < pdp::kSlots ? g.contexts[cid] : Context{}; }
+
+void come_up(std::uint8_t cid) {
+    g.contexts[cid].is_active = true;
+    for (Handle* one = g.handles; one != nullptr; one = one->next) {
+        one->owed_up[cid] = one->holds[cid];
+    }
+    tell_all(M2MB_PDP_UP, cid);
+}
+
+// The slot is free before anybody hears of it, so that a callback can activate the context again.
+void go_down(std::uint8_t cid) {
+    const dss_handle call = std::exchange(g.contexts[cid], {}).call;
+    for (Handle* one = g.handles; one != nullptr; one = one->next) {
+        if (one->holds[cid]) one->owed_down.set(cid);
+        one->holds[cid] = one->owed_up[cid] = false;
+    }
+    if (call != 0) dxi_DSS_Rel_Data_Srvc_Hndl(call);
+    tell_all(M2MB_PDP_DOWN, cid);
+}
+
+void m2mb_pdp_event_cb(dss_handle call, void*, dss_event event, dss_payload*) {
+    TRACE(LOG, "%s: event %u", __func__, unsigned(event));
+    const std::uint8_t cid =
+        std::ranges::find(g.contexts, call, &Context::call) - g.contexts.begin();
+    if (cid == pdp::kSlots) return;
+    if (event == DSS_EVT_NET_IS_CONN) come_up(cid);
+    if (event == DSS_EVT_NET_NO_NET || event == DSS_EVT_NET_DELADDR) go_down(cid);
+}
+
+// ---- Activation
+
+struct Activation {
+    std::uint8_t cid;
+    pdp::Changes changes;
+    dss_ip_version version;
+    std::optional<std::uint8_t> profile;
+    std::uint32_t attempt = 0;
+
+    // Another task may deactivate the context while this one waits.
+    bool is_wanted() const { return g.contexts[cid].attempt == attempt; }
+};
+
+Activation activation_of(std::uint8_t cid, const char* apn, const char* user, const char* password,
+                         std::uint8_t ip_type, std::optional<std::uint8_t> profile) {
+    constexpr std::pair<wds_pdp_type, dss_ip_version> kTypes[] = {
+        {kWdsPdpIpv4, kDssIpv4}, {kWdsPdpIpv6, kDssIpv6}, {kWdsPdpIpv4v6, kDssDualStack}};
+    const auto [type, version] = kTypes[ip_type < std::size(kTypes) ? ip_type : 0];
+    const auto given = [](const char* text) { return text != nullptr && *text ? text : nullptr; };
+    return {cid, {given(apn), given(user), given(password), type}, version, profile};
+}
+
+bool set_parameters(dss_handle call, const Activation& activation) {
+    wds_context entry{};
+    if (!activation.profile) _m2mb_cid2APNIP(activation.cid, &entry);
+    const bool has_own_apn = activation.profile && activation.changes.apn != nullptr;
+    const char* apn = has_own_apn ? activation.changes.apn : entry.apn;
+    TRACE(LOG, "cid %d is activated with APN %s", activation.cid, apn);
+    pdp::set_number(call, kDssTechnology, kDssAnyTechnology);
+    pdp::set_text(call, kDssApn, apn);
+    pdp::set_number(call, kDssIpVersion, activation.version);
+    return !activation.profile || pdp::set_number(call, kDssProfile, activation.cid);
+}
+
+// From here on the slot owns the handle. False when the context is no longer wanted.
+bool _m2mb_pdp_set_cid2dss(const Activation& activation, dss_handle call) {
+    if (activation.is_wanted()) {
+        g.contexts[activation.cid].call = call;
+        return true;
+    }
+    if (call != 0) dxi_DSS_Rel_Data_Srvc_Hndl(call);
+    return false;
+}
+
+bool start_call(Handle* handle, const Activation& activation) {
+    _m2mb_pdp_setProfileSetting(activation.profile.value_or(activation.cid), &activation.changes);
+    if (_m2mb_init_dss() != m2mb::kDone) return false;
+    dss_handle call = 0;
+    while (activation.is_wanted() &&
+           dxi_DSS_Get_Data_Srvc_Hndl(m2mb_pdp_event_cb, handle, &call) != kDssOk) {
+        if (dxi_caller_is_ending()) return false;
+        kernel::thread_sleep(pdp::kRetryTicks);
+    }
+    return _m2mb_pdp_set_cid2dss(activation, call) && set_parameters(call, activation) &&
+           dxi_DSS_Start_Data_Call(call) == kDssOk;
+}
+
+int activate(Handle* handle, Activation activation) {
+    const std::uint8_t cid = activation.cid;
+    if (!is_live(handle) || cid == 0 || cid >= pdp::kSlots || !activation.changes.fit()) {
+        TRACE(ERROR, "cid %d cannot be activated: bad argument", cid);
+        return m2mb::kFailed;
+    }
+    Context& context = g.contexts[cid];
+    handle->holds.set(cid);
+    if (context.attempt != 0) {
+        handle->owed_up.reset(cid);
+        if (context.is_active) tell(*handle, M2MB_PDP_UP, cid);
+        return m2mb::kDone;
+    }
+    context.attempt = activation.attempt = ++g.attempts;
+    if (start_call(handle, activation)) return m2mb::kDone;
+
+    // The caller learns it from the result, those who have joined meanwhile from their event.
+    if (activation.is_wanted()) {
+        if (is_live(handle)) handle->holds.reset(cid);
+        go_down(cid);
+    }
+    TRACE(ERROR, "the call of cid %d has not started", cid);
+    return m2mb::kFailed;
+}
+
+// ---- Deactivation
+
+void stop_call(std::uint8_t cid) {
+    const Context before = g.contexts[cid];
+    if (before.attempt == 0 || dxi_DSS_Stop_Data_Call(before.call) == kDssOk) return;
+    // No event follows for a call that has not been started yet.
+    const Context& now = g.contexts[cid];
+    if (now.attempt == before.attempt && !now.is_active) go_down(cid);
+}
+
+void leave(Handle& handle, std::uint8_t cid) {
+    const bool was_listed = handle.holds[cid];
+    handle.holds[cid] = handle.owed_up[cid] = false;
+    tell(handle, M2MB_PDP_DOWN, cid);
+    if (was_listed) {
+        TRACE(DEBUG, "PDP dequeuing %p ", static_cast<void*>(&handle));
+    } else {
+        TRACE(WARNING, "the handle does not hold cid %d", cid);
+    }
+}
+
+// ---- Addresses
+
+std::optional<netmgr_addr_info> addresses_of(std::uint8_t cid, std::uint8_t version) {
+    if (version != M2MB_PDP_IPV4 && version != M2MB_PDP_IPV6) {
+        TRACE(ERROR, " unknown pdpIPver:%d ", version);
+        return std::nullopt;
+    }
+    netmgr_addr_info record{};
+    const dss_ip_version family = version == M2MB_PDP_IPV4 ? kDssIpv4 : kDssIpv6;
+    if (dxi_DSS_Get_IP_Addr_per_family(context_of(cid).call, &record, family) != kDssOk) {
+        return std::nullopt;
+    }
+    return record;
+}
+
+void give(const dss_address& address, std::uint8_t version, void* out) {
+    const dss_address given = address.valid ? address : dss_address{};
+    std::memcpy(out, given.bytes, version == M2MB_PDP_IPV4 ? 4 : sizeof given.bytes);
+}
+
+}  // namespace
+
+int m2mb_pdp_init(Handle** out, M2MB_PDP_CALLBACK callback, void* user_data) {
+    if (out == nullptr) return m2mb::kFailed;
+    Handle* handle = *out = m2mb::make<Handle>().release();
+    if (handle == nullptr) return m2mb::kFailed;
+    handle->callback = callback;
+    handle->user_data = user_data;
+    *place_of(handle) = handle;
+    return m2mb::kDone;
+}
+
+int m2mb_pdp_deinit(Handle* handle) {
+    if (!is_live(handle)) return m2mb::kFailed;
+    *place_of(handle) = handle->next;
+    m2mb_os_free(handle);
+    return m2mb::kDone;
+}
+
+int m2mb_pdp_activate(Handle* handle, std::uint8_t cid, const char* apn, const char* user,
+                      const char* password, std::uint8_t ip_type) {
+    return activate(handle, activation_of(cid, apn, user, password, ip_type, std::nullopt));
+}
+
+int m2mb_pdp_activateProfile(Handle* handle, std::uint8_t cid, const char* apn, const char* user,
+                             const char* password, std::uint8_t ip_type, std::uint8_t profile) {
+    return activate(handle, activation_of(cid, apn, user, password, ip_type, profile));
+}
+
+int m2mb_pdp_deactivate(Handle* handle, std::uint8_t cid) {
+    TRACE(LOG, "%s: cid %d", __func__, cid);
+    if (!is_live(handle)) return m2mb::kFailed;
+    if (cid >= pdp::kSlots) return m2mb::kDone;
+    if (holders(cid) < 2) {
+        stop_call(cid);
+    } else if (g.contexts[cid].is_active) {
+        leave(*handle, cid);
+    }
+    return m2mb::kDone;
+}
+
+int m2mb_pdp_get_status(Handle*, std::uint8_t cid, std::uint8_t* is_active) {
+    if (is_active == nullptr) return m2mb::kFailed;
+    *is_active = context_of(cid).is_active;
+    return m2mb::kDone;
+}
+
+int m2mb_pdp_get_my_ip(Handle*, std::uint8_t cid, std::uint8_t version, void* address) {
+    const auto record = addresses_of(cid, version);
+    if (address == nullptr || !record || !record->interface.valid) return m2mb::kFailed;
+    give(record->interface, version, address);
+    return m2mb::kDone;
+}
+
+int m2mb_pdp_get_DNS(Handle*, std::uint8_t cid, std::uint8_t version, void* primary,
+                     void* secondary) {
+    const auto record = addresses_of(cid, version);
+    if (primary == nullptr || secondary == nullptr || !record) return m2mb::kFailed;
+    if (!record->primary_dns.valid && !record->secondary_dns.valid) return m2mb::kFailed;
+    give(record->primary_dns, version, primary);
+    give(record->secondary_dns, version, secondary);
+    return m2mb::kDone;
+}
+
+void m2mb_pdp_release(Handle* handle) {
+    for (std::uint8_t cid = 0; cid < pdp::kSlots; ++cid) {
+        if (is_live(handle) && handle->holds[cid]) m2mb_pdp_deactivate(handle, cid);
+    }
+    m2mb_pdp_deinit(handle);
+}
+
+int m2mb_pdp_get_iface_name(std::uint8_t cid, char* buffer, int length) {
+    if (cid == 0 || cid > pdp::kSlots) return kDssFailed;
+    return dxi_DSS_Get_Device_Name(context_of(cid).call, buffer, length);
+}

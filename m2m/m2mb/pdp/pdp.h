@@ -1,0 +1,78 @@
+// Packet data contexts: bringing them up and down, their addresses, and the modem's profiles behind
+// them. A context is named by its `cid`, 1 to 19.
+//
+// All calls answer 1 or 0 unless their line says otherwise. Only the first five look at the handle.
+// contexts.cpp keeps who holds which context; settings.cpp reads and writes through profiles.h.
+#pragma once
+
+#include <cstdint>
+
+#include "m2m/m2mb/result/result.h"
+
+enum M2MB_PDP_EVENT : std::uint32_t {
+    M2MB_PDP_UP = 0,
+    M2MB_PDP_DOWN = 1,  // or it did not come up, or this handle has left it to the others
+};
+
+enum M2MB_PDP_IP_TYPE : std::uint8_t {
+    M2MB_PDP_IPV4 = 0,
+    M2MB_PDP_IPV6 = 1,
+    M2MB_PDP_IPV4V6 = 2,
+};
+
+struct M2MB_PDP_T;
+// In the firmware it runs in the thread of the data-call manager, or in the caller's. It may call
+// anything here.
+using M2MB_PDP_CALLBACK = void (*)(M2MB_PDP_T* handle, std::uint32_t event, std::uint8_t cid,
+                                   void* user_data);
+
+int m2mb_pdp_init(M2MB_PDP_T** out, M2MB_PDP_CALLBACK callback, void* user_data);
+int m2mb_pdp_deinit(M2MB_PDP_T* handle);  // its contexts stay up
+
+// Writes the IP type and the texts that are not null or empty into the context's profile, and
+// starts the call. When the context has one already, the handle only joins it. An event follows.
+// An APN has at most 150 characters, the other two 127.
+int m2mb_pdp_activate(M2MB_PDP_T* handle, std::uint8_t cid, const char* apn, const char* user,
+                      const char* password, std::uint8_t ip_type);
+// The settings go into `profile`, and the call names `cid` as its profile.
+int m2mb_pdp_activateProfile(M2MB_PDP_T* handle, std::uint8_t cid, const char* apn,
+                             const char* user, const char* password, std::uint8_t ip_type,
+                             std::uint8_t profile);
+// Ends the call, unless two or more handles hold the context.
+int m2mb_pdp_deactivate(M2MB_PDP_T* handle, std::uint8_t cid);
+
+int m2mb_pdp_get_status(M2MB_PDP_T* handle, std::uint8_t cid, std::uint8_t* is_active);
+// `version` is M2MB_PDP_IPV4 or M2MB_PDP_IPV6: addresses have 4 or 16 bytes, in network order.
+int m2mb_pdp_get_my_ip(M2MB_PDP_T* handle, std::uint8_t cid, std::uint8_t version, void* address);
+// A server that the network has not named is all zeros; 0 when it has named none.
+int m2mb_pdp_get_DNS(M2MB_PDP_T* handle, std::uint8_t cid, std::uint8_t version, void* primary,
+                     void* secondary);
+
+// ---- Profiles. Their PDP types are the modem's: 0 IPv4, 1 PPP, 2 IPv6, 3 IPv4v6.
+
+int m2mb_pdp_APN_set(M2MB_PDP_T* handle, std::uint8_t cid, const char* apn);
+// An empty text when the profile has no APN, or cannot be read.
+int m2mb_pdp_APN_get(M2MB_PDP_T* handle, std::uint8_t cid, char* buffer, std::uint32_t length);
+int m2mb_pdp_type_set(M2MB_PDP_T* handle, std::uint8_t cid, std::uint8_t type);  // -1 for PPP
+int m2mb_pdp_type_get(M2MB_PDP_T* handle, std::uint8_t cid, std::uint8_t* type);
+int m2mb_pdp_authtype_set(M2MB_PDP_T* handle, std::uint8_t cid, std::uint32_t type);
+int m2mb_pdp_authtype_get(M2MB_PDP_T* handle, std::uint8_t cid, std::uint8_t* type);
+int m2mb_pdp_createProfile(M2MB_PDP_T* handle, std::uint8_t cid, std::uint8_t* profile);
+int m2mb_pdp_cid2Profile(M2MB_PDP_T* handle, std::uint8_t cid, std::uint8_t* profile);
+int m2mb_pdp_apnclass2cid(M2MB_PDP_T* handle, std::uint8_t apn_class, std::uint8_t* cid);
+
+// ---- Not available: they answer 0.
+
+int m2mb_pdp_profile_name_set(M2MB_PDP_T* handle, std::uint8_t cid, const char* name);
+int m2mb_pdp_profile_name_get(M2MB_PDP_T* handle, std::uint8_t cid, char* buffer,
+                              std::uint32_t length);
+int m2mb_pdp_datavol_get(M2MB_PDP_T* handle, std::uint8_t cid, void* total, void* sent,
+                         void* received);
+
+// ---- For the firmware only
+
+void m2mb_pdp_release(M2MB_PDP_T* handle);  // deactivates what it holds, then ends it
+
+// 0, or a negative result of the data service.
+int m2mb_pdp_get_iface_name(std::uint8_t cid, char* buffer, int length);
+int m2mb_pdp_get_attach_APN(M2MB_PDP_T* handle, char* buffer, std::uint32_t length);

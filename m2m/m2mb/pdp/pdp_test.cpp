@@ -1,0 +1,140 @@
+#include "m2m/m2mb/pdp/pdp.h"
+
+#include <deque>
+
+#include "m2m/m2mb/pdp/testing.h"
+#include "platform/modem/services/profiles.h"
+
+namespace {
+
+using testing_dss::script;
+using testing_pdp::Client;
+
+void run(const std::function<void()>& body) {
+    testing_m2mb::run({.modem = true, .starts = {testing_pdp::start}}, body);
+}
+
+bool is_active(std::uint8_t cid) {
+    std::uint8_t status = 9;
+    EXPECT_EQ(m2mb_pdp_get_status(nullptr, cid, &status), 1);
+    return status == 1;
+}
+
+TEST(Pdp, ACallThatDoesNotComeLeavesNothingBehind) {
+    run([] {
+        Client client;
+        for (int i = 0; i < 25; ++i) {
+            script("call refuse 33");
+            ASSERT_EQ(client.request(1), 1);
+            ASSERT_EQ(client.events(), "down");
+        }
+        script("down wds");
+        for (int i = 0; i < 25; ++i) ASSERT_EQ(client.request(1), 0);
+        EXPECT_EQ(client.events(), "");
+        script("up wds");
+        client.activate(1);
+    });
+}
+
+TEST(Pdp, CallbacksMayEndHandlesAndActivateAgain) {
+    run([] {
+        Client first, ended, last;
+        for (Client* client : {&first, &ended, &last}) ASSERT_EQ(client->request(1), 1);
+        for (Client* client : {&first, &ended, &last}) EXPECT_EQ(client->events(), "up");
+        first.hears = [&](std::uint32_t event) {
+            if (event != M2MB_PDP_DOWN) return;
+            EXPECT_EQ(m2mb_pdp_deinit(ended), 1);
+            EXPECT_EQ(first.request(1), 1);
+        };
+        script("call drop 0 36");
+        EXPECT_EQ(first.events(), "downup");
+        EXPECT_EQ(ended.events(), "");
+        EXPECT_EQ(last.events(), "down");
+        EXPECT_TRUE(is_active(1));
+    });
+}
+
+TEST(Pdp, AnActivationWaitsForAHandleUntilItIsCalledOff) {
+    run([] {
+        std::deque<testing_dss::Call> all;
+        for (int i = 0; i < 20; ++i) all.emplace_back("a");
+        Client client;
+        {
+            const testing_inet::Task waiting([&] { EXPECT_EQ(client.request(1), 0); });
+            testing_kernel::sleep_ms(5000);
+            EXPECT_FALSE(waiting.done());
+            EXPECT_EQ(m2mb_pdp_deactivate(client, 1), 1);
+        }
+        EXPECT_EQ(client.events(), "down");
+        const testing_inet::Task waiting([&] { EXPECT_EQ(client.request(1), 1); });
+        testing_kernel::sleep_ms(5000);
+        all.clear();
+        testing_kernel::sleep_ms(1000);
+        EXPECT_EQ(client.events(), "up");
+    });
+}
+
+TEST(Pdp, ActivationWritesTheProfileAndGivesAddresses) {
+    run([] {
+        Client client;
+        const std::string apn(151, 'a'), password(128, 'p');
+        EXPECT_EQ(m2mb_pdp_activate(client, 2, apn.c_str(), "", "", 0), 0);
+        EXPECT_EQ(m2mb_pdp_activate(client, 2, "", "", password.c_str(), 0), 0);
+        EXPECT_EQ(client.request(0) | client.request(20), 0);
+
+        ASSERT_EQ(m2mb_pdp_activateProfile(client, 2, "own", "me", "secret", M2MB_PDP_IPV6, 2), 1);
+        EXPECT_EQ(client.events(), "up");
+        const modem::Profile profile = modem::profiles().at(2);
+        EXPECT_EQ(std::tie(profile.apn, profile.user, profile.password, profile.pdp_type),
+                  std::tuple("own", "me", "secret", 2u));
+        ip6_addr address{};
+        EXPECT_EQ(m2mb_pdp_get_my_ip(client, 2, M2MB_PDP_IPV4, &address), 0);
+        EXPECT_EQ(m2mb_pdp_get_my_ip(client, 2, 2, &address), 0);
+        EXPECT_EQ(m2mb_pdp_get_my_ip(client, 2, M2MB_PDP_IPV6, &address), 1);
+        EXPECT_EQ(address, testing_net::kModule6);
+
+        client.activate(1);
+        ip_addr servers[2] = {1, 1};
+        EXPECT_EQ(m2mb_pdp_get_DNS(client, 1, M2MB_PDP_IPV4, &servers[0], &servers[1]), 1);
+        EXPECT_EQ(servers[0], testing_net::address_on(1, 3));
+        EXPECT_EQ(servers[1], 0u);
+    });
+}
+
+TEST(Pdp, ProfilesAreReadAndChanged) {
+    run([] {
+        char text[9] = "";
+        std::uint8_t byte = 9;
+        EXPECT_EQ(m2mb_pdp_APN_get(nullptr, 1, text, 8), 0);
+        EXPECT_EQ(m2mb_pdp_APN_get(nullptr, 1, text, 9), 1);
+        EXPECT_STREQ(text, "internet");
+        EXPECT_EQ(m2mb_pdp_APN_set(nullptr, 1, "internet"), 1);
+        EXPECT_EQ(m2mb_pdp_APN_set(nullptr, 1, "ims"), 0) << "that of context 2";
+        EXPECT_EQ(m2mb_pdp_APN_set(nullptr, 19, "other"), 0);
+        EXPECT_EQ(m2mb_pdp_APN_get(nullptr, 19, text, 9), 1);
+        EXPECT_STREQ(text, "");
+        EXPECT_EQ(m2mb_pdp_get_attach_APN(nullptr, text, 9), 1);
+        EXPECT_STREQ(text, "internet");
+
+        EXPECT_EQ(m2mb_pdp_type_set(nullptr, 3, 1), -1);
+        EXPECT_EQ(m2mb_pdp_type_set(nullptr, 3, 2) & m2mb_pdp_type_get(nullptr, 3, &byte), 1);
+        EXPECT_EQ(byte, 2);
+        EXPECT_EQ(m2mb_pdp_authtype_set(nullptr, 3, 0x501), 1);
+        EXPECT_EQ(m2mb_pdp_authtype_get(nullptr, 3, &byte), 1);
+        EXPECT_EQ(byte, 1);
+
+        EXPECT_EQ(m2mb_pdp_cid2Profile(nullptr, 6, &byte), 0);
+        EXPECT_EQ(byte, 0);
+        EXPECT_EQ(m2mb_pdp_createProfile(nullptr, 6, &byte), 1);
+        EXPECT_EQ(m2mb_pdp_cid2Profile(nullptr, 6, &byte), 1);
+        EXPECT_EQ(byte, 6);
+        EXPECT_EQ(m2mb_pdp_apnclass2cid(nullptr, 5, &byte), 0);
+        EXPECT_EQ(m2mb_pdp_apnclass2cid(nullptr, 6, &byte), 1);
+        EXPECT_EQ(byte, 5);
+
+        script("lose wds 241");
+        EXPECT_EQ(m2mb_pdp_type_get(nullptr, 3, &byte), 0);
+    });
+}
+
+}  // namespace
