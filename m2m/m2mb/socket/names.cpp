@@ -1,0 +1,117 @@
+// Addresses as texts, and host names.
+#include <algorithm>
+#include <cstring>
+#include <functional>
+
+#include "dataservices/netservice/dns/dxi_dns.h"
+#include "dataservices/netservice/iface/address.h"
+#include "m2m/m2mb/pdp/pdp.h"
+#include "m2m/m2mb/socket/socket.h"
+#include "m2m/m2mb/trace/trace.h"
+
+TRACE_SOURCE("m2mb_socket", TC_SOCKET);
+
+namespace {
+
+// Around the address in the caller's buffer: its list of two pointers, and the list of aliases.
+constexpr std::uint32_t kListBytes = 2 * sizeof(void*);
+constexpr std::uint32_t kAliasBytes = sizeof(void*);
+
+std::uint32_t size_of(const dxi_ip_address& address) {
+    return address.family == net::kIpv4 ? sizeof(ip_addr) : sizeof(ip6_addr);
+}
+
+// The secondary server only follows a primary one.
+void add_servers(std::uint8_t cid, M2MB_PDP_IP_TYPE version, const char* interface) {
+    ip6_addr servers[2];
+    if (m2mb_pdp_get_DNS(nullptr, cid, version, &servers[0], &servers[1]) != m2mb::kDone) return;
+    for (const ip6_addr& server : servers) {
+        char text[net::kIpv6TextSize] = "";
+        net::inet_ntop(version == M2MB_PDP_IPV4 ? net::kIpv4 : net::kIpv6, &server, text,
+                       sizeof text);
+        if (dxi_Net_DNSc_Add_Server_on_iface(text, dns::kAnySlot, interface) != 0) return;
+    }
+}
+
+M2MB_SOCKET_ERROR look_up(const char* name, std::uint8_t cid, dxi_ip_address& address) {
+    char interface[20] = "";
+    if (m2mb_pdp_get_iface_name(cid, interface, sizeof interface) != 0 || interface[0] == '\0') {
+        return M2MB_SOCKET_EADDRNOTAVAIL;
+    }
+    if (!dxi_Net_DNSc_Is_Started()) dxi_Net_DNSc_Command(dns::kStart);
+    add_servers(cid, M2MB_PDP_IPV4, interface);
+    add_servers(cid, M2MB_PDP_IPV6, interface);
+    const int result = dxi_Net_DNSc_Reshost_on_iface(name, &address, interface);
+    for (unsigned slot = 0; slot < DNS_SLOTS; ++slot) {
+        dxi_Net_DNSc_Del_Server_on_iface(slot, interface);
+    }
+    if (result == 0) return M2MB_SOCKET_NO_ERROR;
+    TRACE(ERROR, "M2MB_SOCKET_HOST_NOT_FOUND\n");
+    return M2MB_SOCKET_HOST_NOT_FOUND;
+}
+
+// `address` says which family is wanted.
+M2MB_SOCKET_ERROR find_address(const char* name, std::uint8_t cid, dxi_ip_address& address) {
+    for (const int family : {net::kIpv4, net::kIpv6}) {
+        if (net::inet_pton(family, name, address.address) != 0) continue;
+        if (family == address.family) return M2MB_SOCKET_NO_ERROR;
+        TRACE(ERROR, "wrong IP family\n");
+        return M2MB_SOCKET_EINVAL;
+    }
+    return look_up(name, cid, address);
+}
+
+M2MB_SOCKET_HOSTENT_T entry_in(char* buffer, const char* name, const dxi_ip_address& address) {
+    char* const bytes = buffer + kListBytes;
+    char* const aliases = bytes + size_of(address);
+    char* const copy = aliases + kAliasBytes;
+    char* const list[] = {bytes, nullptr};
+    std::memcpy(buffer, list, kListBytes);
+    std::memcpy(bytes, address.address, size_of(address));
+    std::memset(aliases, 0, kAliasBytes);
+    std::strcpy(copy, name);
+    return {copy, reinterpret_cast<char**>(aliases),
+            address.family == net::kIpv4 ? M2MB_SOCKET_INET : M2MB_SOCKET_INET6,
+            static_cast<std::int32_t>(size_of(address)), reinterpret_cast<std::uint8_t**>(buffer)};
+}
+
+M2MB_SOCKET_ERROR resolve(const char* name, int family, M2MB_SOCKET_HOSTENT_T& entry, char* buffer,
+                          std::uint32_t length, std::uint8_t cid) {
+    dxi_ip_address address{};
+    address.family = family == M2MB_SOCKET_INET ? net::kIpv4 : net::kIpv6;
+    if (length < kListBytes + size_of(address) + kAliasBytes + std::strlen(name) + 1) {
+        return M2MB_SOCKET_BUFFER_TOO_SMALL;
+    }
+    if (const M2MB_SOCKET_ERROR error = find_address(name, cid, address)) return error;
+    if (std::all_of(address.address, address.address + size_of(address), std::logical_not())) {
+        TRACE(ERROR, "void host!\n");
+        return M2MB_SOCKET_HOST_NOT_FOUND;
+    }
+    entry = entry_in(buffer, name, address);
+    return M2MB_SOCKET_NO_ERROR;
+}
+
+}  // namespace
+
+char* m2mb_socket_bsd_inet_ntop(int family, const void* address, char* buffer, std::uint32_t size) {
+    if (address == nullptr || buffer == nullptr) return nullptr;
+    return net::inet_ntop(family == M2MB_SOCKET_INET ? net::kIpv4 : net::kIpv6, address, buffer,
+                          size);
+}
+
+int m2mb_socket_bsd_inet_pton(int family, const char* text, void* address) {
+    if (family != M2MB_SOCKET_INET && family != M2MB_SOCKET_INET6) return -1;
+    return net::inet_pton(family == M2MB_SOCKET_INET ? net::kIpv4 : net::kIpv6, text, address) == 0;
+}
+
+int m2mb_socket_bsd_get_host_by_name_2_r_cid(const char* name, int family,
+                                             M2MB_SOCKET_HOSTENT_T* entry, char* buffer,
+                                             std::uint32_t length, M2MB_SOCKET_HOSTENT_T** result,
+                                             int* error, std::uint8_t cid) {
+    const bool has_all = result && name && entry && buffer;
+    const M2MB_SOCKET_ERROR outcome =
+        has_all ? resolve(name, family, *entry, buffer, length, cid) : M2MB_SOCKET_EINVAL;
+    if (result != nullptr) *result = outcome == M2MB_SOCKET_NO_ERROR ? entry : nullptr;
+    if (error != nullptr) *error = outcome;
+    return outcome == M2MB_SOCKET_NO_ERROR ? 0 : -1;
+}

@@ -1,0 +1,70 @@
+#include "m2m/m2mb/socket/socket.h"
+
+#include "m2m/m2mb/pdp/testing.h"
+
+namespace {
+
+void run(const std::function<void()>& body) {
+    testing_m2mb::run({.modem = true, .starts = {testing_pdp::start}}, body);
+}
+
+TEST(Socket, ConvertsAddressesAndKeepsAnErrorForEachTask) {
+    run([] {
+        const int s = m2mb_socket_bsd_socket(M2MB_SOCKET_INET6, M2MB_SOCKET_DGRAM, 0);
+        M2MB_SOCKADDR_IN6_T own{.port = m2mb_socket_bsd_htons(7)}, from{.family = 0};
+        ASSERT_EQ(m2mb_socket_bsd_inet_pton(M2MB_SOCKET_INET6, "::1", own.address), 1);
+        EXPECT_EQ(m2mb_socket_bsd_bind(s, &own, 20), -1);
+        testing_inet::Task([&] {
+            EXPECT_EQ(m2mb_socket_errno(), 0);
+            EXPECT_EQ(m2mb_socket_bsd_send(s, "x", 1, 0), -1);
+            EXPECT_EQ(m2mb_socket_errno(), 11);
+        });
+        const int on = 1;
+        EXPECT_EQ(m2mb_socket_bsd_set_sock_opt(s, 6, 4, &on, 4), -1);
+        EXPECT_EQ(m2mb_socket_bsd_set_sock_opt(s, 0xFFFF, 0x1001, &on, 4), -1);
+        EXPECT_EQ(m2mb_socket_errno(), 17);
+        EXPECT_EQ(m2mb_socket_bsd_set_sock_opt(s, 0xFFFF, 0x1006, &on, 4), -1);
+        EXPECT_EQ(m2mb_socket_bsd_set_sock_opt(s, 0xFFFF, 4, &on, 4), 0);
+        EXPECT_EQ(m2mb_socket_errno(), 0);
+
+        EXPECT_EQ(m2mb_socket_set_cid(s, 1), -1);
+        ASSERT_EQ(m2mb_socket_bsd_bind(s, &own, sizeof own), 0);
+        ASSERT_EQ(m2mb_socket_bsd_send_to(s, "x", 1, 0, &own, sizeof own), 1);
+        char byte;
+        int length = 0;
+        EXPECT_EQ(m2mb_socket_bsd_recv_from(s, &byte, 1, 0, &from, &length), 1);
+        EXPECT_EQ(length, 28);
+        EXPECT_EQ(std::memcmp(&from, "\0\12\0\7", 4), 0);
+    });
+}
+
+TEST(Socket, LookupsTellWhyTheyFail) {
+    constexpr struct {
+        const char* name;
+        int family;
+        std::uint32_t room;
+        std::uint8_t cid;
+        int error;
+    } kCases[] = {
+        {nullptr, 2, 99, 1, 17},  {"10.0.0.1", 2, 24, 1, 214}, {"::1", 10, 31, 1, 214},
+        {"::1", 10, 32, 1, 0},    {"::1", 2, 99, 1, 17},       {"0.0.0.0", 2, 99, 1, 210},
+        {"a.test", 2, 99, 2, 4},  {"a.test", 2, 99, 0, 4},     {"a.test", 2, 99, 1, 210},
+    };
+    run([&] {
+        testing_net::Tap silent;
+        testing_pdp::Client().activate(1);
+        for (const auto& one : kCases) {
+            M2MB_SOCKET_HOSTENT_T entry, *found = &entry;
+            std::vector<char> buffer(one.room);
+            int error = -1;
+            const int result = m2mb_socket_bsd_get_host_by_name_2_r_cid(
+                one.name, one.family, &entry, buffer.data(), one.room, &found, &error, one.cid);
+            EXPECT_EQ(error, one.error) << &one - kCases;
+            EXPECT_EQ(result, one.error == 0 ? 0 : -1);
+            EXPECT_EQ(found, one.error == 0 ? &entry : nullptr);
+            EXPECT_EQ(silent.take().empty(), &one != std::end(kCases) - 1) << &one - kCases;
+        }
+    });
+}
+
+}  // namespace
