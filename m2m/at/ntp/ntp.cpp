@@ -12,7 +12,8 @@
 #include "m2m/m2mb/rtc/rtc.h"
 #include "m2m/m2mb/trace/trace.h"
 
-#define GROUP_LOG(level, ...) easy_at_log(g.group, "ntp_at", __LINE__, M2MB_TRACE_##level, __VA_ARGS__)
+#define GROUP_LOG(level, ...) \
+    easy_at_log(g.group, "ntp_at", __LINE__, M2MB_TRACE_##level, __VA_ARGS__)
 
 namespace {
 

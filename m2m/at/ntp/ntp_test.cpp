@@ -22,7 +22,7 @@ void run(const std::function<void()>& body) {
         [&](M2MB_ATP_T* parser) {
             ASSERT_EQ(ntp_at_app_init(), 1);
             m2mb_atp_at_command_conf(parser, 0, "E0", 0, nullptr);
-host.talk("AT+CMEE=1\r");
+            host.talk("AT+CMEE=1\r");
             body();
         },
         {testing_pdp::start});
@@ -42,9 +42,28 @@ void send(Tap& network, const Bytes& request, const Bytes& answer) {
 
 TEST(NtpCommands, TakeOnlyWhatTheyKnow) {
     const std::string refused[] = {
-        "", "?", "=", "=s", "=,123", "=s,", "=s,0", "=s,65536", "=s,-1", "=s,123,2", "=s,123,1,0",
-        "=s,123,1,11", "=s,123,1,1,49", "=s,123,1,1,-48", "=" + std::string(128, 's') + ",123",
-        "CFG", "CFG=", "CFG=0", "CFG=7", "CFG=1,1", "CFG=1,3,u,p", "CFG=2,2,u",
+        "",
+        "?",
+        "=",
+        "=s",
+        "=,123",
+        "=s,",
+        "=s,0",
+        "=s,65536",
+        "=s,-1",
+        "=s,123,2",
+        "=s,123,1,0",
+        "=s,123,1,11",
+        "=s,123,1,1,49",
+        "=s,123,1,1,-48",
+        "=" + std::string(128, 's') + ",123",
+        "CFG",
+        "CFG=",
+        "CFG=0",
+        "CFG=7",
+        "CFG=1,1",
+        "CFG=1,3,u,p",
+        "CFG=2,2,u",
     };
     run([&] {
         for (const std::string& command : refused) EXPECT_EQ(ask(command), error("3")) << command;
@@ -63,8 +82,8 @@ TEST(NtpCommands, OnlyTheAnswerToTheRequestCounts) {
             Bytes wrong = answer_to(request);
             wrong[41] = 0;  // another day
             send(network, request, part(wrong, 0, 47));
-            const std::pair<int, int> faults[] = {
-                {0, 0x04}, {0, 0x23}, {1, 0}, {27, 1}, {31, wrong[31] ^ 1}, {44, 0}};
+            const std::pair<int, int> faults[] = {{0, 0x04}, {0, 0x23},           {1, 0},
+                                                  {27, 1},   {31, wrong[31] ^ 1}, {44, 0}};
             for (const auto& [at, value] : faults) {
                 Bytes forged = wrong;
                 forged[at] = value;

@@ -8,6 +8,8 @@
 #include "core/kernel/time_counts.h"
 #include "m2m/at/base/base.h"
 #include "m2m/at/config/config.h"
+#include "m2m/at/nipd/nipd.h"
+#include "m2m/at/ntp/ntp.h"
 #include "m2m/m2mb/appmng/appmng.h"
 #include "m2m/m2mb/appmng/family/family.h"
 #include "m2m/m2mb/ati/ati.h"
@@ -20,12 +22,17 @@
 #include "m2m/m2mb/gpio/family/family.h"
 #include "m2m/m2mb/i2c/family/family.h"
 #include "m2m/m2mb/info/family/family.h"
+#include "m2m/m2mb/ipraw/family/family.h"
+#include "m2m/m2mb/net/family/family.h"
 #include "m2m/m2mb/os/family/family.h"
 #include "m2m/m2mb/os/os.h"
+#include "m2m/m2mb/pdp/family/family.h"
 #include "m2m/m2mb/power/family/family.h"
 #include "m2m/m2mb/rm/rm.h"
 #include "m2m/m2mb/rtc/family/family.h"
+#include "m2m/m2mb/socket/family/family.h"
 #include "m2m/m2mb/spi/family/family.h"
+#include "m2m/m2mb/ssl/family/family.h"
 #include "m2m/m2mb/trace/family/family.h"
 #include "m2m/m2mb/trace/trace.h"
 #include "m2m/m2mb/uart/family/family.h"
@@ -72,6 +79,8 @@ constexpr void (*kFamilies[])() = {
     m2mb_uart_register,  m2mb_rtc_register,    m2mb_power_register,  m2mb_ati_register,
     m2mb_trace_register, m2mb_backup_register, m2mb_appMng_register, m2mb_info_register,
     m2mb_gpio_register,  m2mb_i2c_register,    m2mb_spi_register,    m2mb_usb_register,
+    m2mb_pdp_register,   m2mb_socket_register, m2mb_ssl_register,    m2mb_net_register,
+    m2mb_ipraw_register,
 };
 
 void start_applications() {
@@ -96,7 +105,9 @@ constexpr void (*kStartSteps[])() = {
     [] { app_init_atbase(g.parser); },
     [] { app_init_atamp(g.parser); },
     [] { app_init_atplus(g.parser); },
+    [] { app_init_NIPD(g.parser); },
     [] { app_init_atm2m(g.parser); },
+    [] { ntp_at_app_init(); },
     [] { m2mb_extatp_start(g.parser); },
     make_modules_folder,
     start_applications,

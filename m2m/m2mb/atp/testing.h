@@ -131,20 +131,22 @@ inline void start_services() {
     pcx_fs_service_start();
 }
 
+inline M2MB_ATP_T* start_parser() {
+    static const tal_io_driver uarts = Host::device("/dev/tty"), usb = Host::device("/dev/USB");
+    EXPECT_TRUE(TalIoRegister(&uarts) && TalIoRegister(&usb));
+    M2MB_ATP_T* parser = nullptr;
+    const M2MB_ATP_CALLBACK owner = [](M2MB_ATP_T*, std::uint32_t, std::uint32_t, const void*,
+                                       void*) {};
+    EXPECT_EQ(1, m2mb_atp_init(&parser, owner, nullptr));
+    m2mb_extatp_start(parser);
+    return parser;
+}
+
 // Runs `body` when the parser serves the ports; it knows no command yet. Once a process.
 inline void run(std::function<void(M2MB_ATP_T* parser)> body,
                 std::vector<std::function<void()>> families = {}) {
     families.insert(families.begin(), start_services);
-    testing_m2mb::run({.modem = true, .starts = families}, [&] {
-        static const tal_io_driver uarts = Host::device("/dev/tty"), usb = Host::device("/dev/USB");
-        ASSERT_TRUE(TalIoRegister(&uarts) && TalIoRegister(&usb));
-        M2MB_ATP_T* parser = nullptr;
-        const M2MB_ATP_CALLBACK owner = [](M2MB_ATP_T*, std::uint32_t, std::uint32_t, const void*,
-                                           void*) {};
-        ASSERT_EQ(1, m2mb_atp_init(&parser, owner, nullptr));
-        m2mb_extatp_start(parser);
-        body(parser);
-    });
+    testing_m2mb::run({.modem = true, .starts = families}, [&] { body(start_parser()); });
 }
 
 using testing_m2mb::script;

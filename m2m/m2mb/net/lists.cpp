@@ -62,8 +62,8 @@ void add(Cells& cells, M2MB_NET_RAT rat, M2MB_NET_CELL_TYPE type, const Record& 
     };
     Block* block = m2mb::make<Block>().release();
     if (block == nullptr) return cells.add(nullptr);
-    block->node = {type != M2MB_NET_SERVING, rat, type, sizeof record, &block->record, nullptr,
-                   is_idle};
+    block->node = {type != M2MB_NET_SERVING, rat,     type,   sizeof record,
+                   &block->record,           nullptr, is_idle};
     block->record = record;
     cells.add(&block->node);
 }

@@ -102,8 +102,10 @@ TEST(Net, ListsNeighboursAndScannedNetworks) {
         using Cells = std::vector<std::vector<int>>;
         nas_cell_location_resp lte{};
         lte.lte_present = lte.other_lte_present = lte.lte_gsm_present = lte.lte_utran_present = 1;
-        lte.lte = {1, {0x13, 0x00, 0x14}, 7, 99, 300, 5, 2,
-                   {{6, -100, -900, -600, 20}, {5, -110, -950, -650, 21}}};
+        lte.lte = {1,   {0x13, 0x00, 0x14},
+                   7,   99,
+                   300, 5,
+                   2,   {{6, -100, -900, -600, 20}, {5, -110, -950, -650, 21}}};
         lte.other_lte = {1, 1, {{301, 1, {{8, -120, -1000, -700, 22}}}}};
         lte.lte_gsm = {1, 1, {{1, {{50, 9, -800, 23}}}}};
         lte.lte_utran = {1, 1, {{400, 1, {{10, -850, -60, 24}}}}};

@@ -19,9 +19,9 @@ struct M2MB_NTP_TIME_T {
 };
 
 struct M2MB_NTP_QUERY_T {
-    std::uint32_t timeout_ms;  // of the first of three attempts; at least 1000
-    std::uint16_t port;        // 0: 123
-    const char* server;        // 1023 characters of it count
+    std::uint32_t timeout_ms;     // of the first of three attempts; at least 1000
+    std::uint16_t port;           // 0: 123
+    const char* server;           // 1023 characters of it count
     std::uint8_t authentication;  // not used
 };
 

@@ -34,7 +34,7 @@ inline M2MB_OS_Q_T* make_queue(const char* name, std::uint32_t message_words, st
 
 // It starts at once. Its preemption threshold is its priority.
 inline M2MB_OS_TASK_T* make_task(const char* name, std::uint32_t priority, std::uint32_t stack_size,
-                          void (*entry)(void* argument), void* argument) {
+                                 void (*entry)(void* argument), void* argument) {
     M2MB_OS_TASK_ATTR_T* attr = nullptr;
     m2mb_os_taskSetAttrItem(&attr, 6, M2MB_OS_TASK_SEL_CMD_CREATE_ATTR, M2MB_OS_TASK_SEL_CMD_NAME,
                             M2MB_OS_TASK_SEL_CMD_STACK_SIZE, M2MB_OS_TASK_SEL_CMD_PRIORITY,

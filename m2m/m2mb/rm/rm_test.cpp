@@ -1,5 +1,5 @@
-#include "m2m/m2mb/os/making.h"
 #include "m2m/m2mb/rm/rm.h"
+#include "m2m/m2mb/os/making.h"
 
 #include <gtest/gtest.h>
 

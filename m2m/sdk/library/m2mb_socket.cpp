@@ -75,7 +75,8 @@ int m2mb_socket_bsd_recv(int s, void* buffer, int length, int flags) {
 }
 int m2mb_socket_bsd_recv_from(int s, void* buffer, int length, int flags, void* address,
                               int* address_length) {
-    return ask(M2MB_SOCKET_RECV_FROM, transfer(s, buffer, length, flags, address, 0, address_length));
+    return ask(M2MB_SOCKET_RECV_FROM,
+               transfer(s, buffer, length, flags, address, 0, address_length));
 }
 int m2mb_socket_bsd_send(int s, const void* buffer, int length, int flags) {
     return ask(M2MB_SOCKET_SEND, transfer(s, buffer, length, flags), M2MB_SOCKET_TRANSFER_SIZE);

@@ -6,6 +6,7 @@
 // that does not link.
 // The network's calls are those of start/dxi_net.h, socket/dxi_socket.h and dns/dxi_dns.h in
 // dataservices/netservice, and of region.h here.
+// The module API has the network in net, pdp, socket, ssl and ipraw: see docs/network-families.md.
 // Data calls and device information are in dataservices/iot_app: dss/dss.h and
 // device_info/device_info.h.
 // TLS and DTLS are in dataservices/netservice/ssl/requests/dxi_ssl.h.

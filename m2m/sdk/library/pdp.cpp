@@ -104,5 +104,6 @@ int m2mb_pdp_profile_name_get(M2MB_PDP_T* handle, std::uint8_t cid, char* buffer
 }
 int m2mb_pdp_datavol_get(M2MB_PDP_T* handle, std::uint8_t cid, void* total, void* sent,
                          void* received) {
-    return ask(M2MB_PDP_DATAVOL_GET, M2MB_PDP_ITEMS_T{about(handle), cid, 0, total, sent, received});
+    return ask(M2MB_PDP_DATAVOL_GET,
+               M2MB_PDP_ITEMS_T{about(handle), cid, 0, total, sent, received});
 }

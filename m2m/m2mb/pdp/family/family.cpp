@@ -23,7 +23,7 @@ void m2mb_pdp_callback_priv(std::uint32_t internal, std::uint32_t event, std::ui
 
 void defer(M2MB_PDP_T* pdp, std::uint32_t event, std::uint8_t cid, void* client) {
     const M2MB_RM_SUPP_MESSAGE_T message{
-        rm::to_word(pdp), event, cid, 0, static_cast<M2MB_RM_CLIENT_T*>(client),
+        rm::to_word(pdp),      event, cid, 0, static_cast<M2MB_RM_CLIENT_T*>(client),
         m2mb_pdp_callback_priv};
     m2mb_defer_to_client(&message);
 }

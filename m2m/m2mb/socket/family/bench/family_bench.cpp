@@ -63,7 +63,8 @@ int main(int argc, char** argv) {
     web_port = web.port();
     hw::clock_mode(hw::ClockMode::kHost);
     testing_inet::fill_hooks();
-    testing_m2mb::run({.starts = {kron_txm_module_manager, testing_net::start_stack, m2mb_os_register, m2mb_socket_register}},
+    testing_m2mb::run({.starts = {kron_txm_module_manager, testing_net::start_stack,
+                                  m2mb_os_register, m2mb_socket_register}},
                       [] {
                           testing_net::open_link();
                           modules::set_request_hook(serve);

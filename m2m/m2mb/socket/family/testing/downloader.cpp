@@ -36,9 +36,9 @@ std::uint32_t download(std::uint32_t by_family, std::uint32_t port) {
 
 void idle(std::uint32_t of_sockets, std::uint32_t count) {
     while (count-- != 0) {
-        of_sockets ? void(m2mb_socket_errno())
-                   : void(module::ask(M2MB_FAMILY_OS, M2MB_OS_GET_TICK_DURATION, M2MB_REQUEST_T{},
-                                      0, 2));
+        of_sockets
+            ? void(m2mb_socket_errno())
+            : void(module::ask(M2MB_FAMILY_OS, M2MB_OS_GET_TICK_DURATION, M2MB_REQUEST_T{}, 0, 2));
     }
 }
 
