@@ -13,6 +13,7 @@
 #include <cstdint>
 
 inline constexpr std::uint32_t kHwAscPorts = 4;
+inline constexpr int kHwAscQueueSize = 8192;  // the room of a port that has nothing to send
 
 enum hw_asc_event : std::uint32_t {
     // Bytes wait; the value is their number. Comes once, and again only after a read or a

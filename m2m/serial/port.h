@@ -60,8 +60,8 @@ class Port {
     DsrRoutine routine_;
     kron_timer_t reminder_ = nullptr;
 
-    ByteRing<8192> to_host_;
-    ByteRing<8192> from_host_;
+    ByteRing<kHwAscQueueSize> to_host_;
+    ByteRing<kHwAscQueueSize> from_host_;
     std::array<std::uint8_t, 4096> outgoing_;  // in the hands of the device while `sending_`
     std::uint32_t outgoing_size_ = 0;
     std::array<std::uint8_t, 4096> incoming_;

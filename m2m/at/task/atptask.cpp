@@ -1,5 +1,7 @@
 #include "m2m/at/task/atptask.h"
 
+#include <utility>
+
 #include "m2m/at/task/group.h"
 #include "m2m/m2mb/os/owned.h"
 #include "m2m/m2mb/trace/trace.h"
@@ -11,6 +13,10 @@ namespace {
 constexpr std::uint32_t kMessages = 400;
 
 void handle(const at_group::Message& message) {
+    if (message.event == at_group::kJob) {
+        message.job->is_queued = false;
+        return message.job->run();
+    }
     const at_group::Command& command = *message.command;
     TRACE(DEBUG, "atptask_entry %d", message.event);
     if (message.event == M2MB_ATP_COMMAND) {
@@ -64,4 +70,15 @@ int atptask_cmd_register(M2MB_ATP_T* parser, const char* name, std::uint32_t fla
                          atptask_command command, atptask_delegation delegation,
                          const atptask_ctx* group) {
     return at_group::add(parser, name, flags, {*group, command, delegation, nullptr, nullptr});
+}
+
+void atptask_post(const atptask_ctx* group, atptask_job* job) {
+    if (std::exchange(job->is_queued, true)) return;
+    at_group::Message message{};
+    message.event = at_group::kJob;
+    message.job = job;
+    if (const int error = m2mb_os_q_tx(group->queue, &message, M2MB_OS_NO_WAIT, false)) {
+        job->is_queued = false;
+        TRACE(ERROR, "Send message to ATP queue failed; error %d", error);
+    }
 }

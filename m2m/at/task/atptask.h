@@ -33,3 +33,11 @@ int atptask_deinit(atptask_ctx* group);
 int atptask_cmd_register(M2MB_ATP_T* parser, const char* name, std::uint32_t flags,
                          atptask_command command, atptask_delegation delegation,
                          const atptask_ctx* group);
+
+// Work for a group's task that no command starts. It must live on.
+struct atptask_job {
+    void (*run)();
+    bool is_queued = false;
+};
+// Does not wait: for timers and drivers. A job that is queued already runs once.
+void atptask_post(const atptask_ctx* group, atptask_job* job);

@@ -60,8 +60,11 @@ bool post(const Command& command, M2MB_ATP_T* parser, std::uint32_t event, std::
     m2mb::Ptr<std::uint8_t[]> copy(static_cast<std::uint8_t*>(m2mb_os_malloc(size)));
     if (copy == nullptr) return false;
     std::memcpy(copy.get(), data, size);
-    const Message message = {parser, static_cast<std::uint8_t>(event),
-                             static_cast<std::uint16_t>(size), copy.get(), &command};
+    const Message message = {parser,
+                             static_cast<std::uint8_t>(event),
+                             static_cast<std::uint16_t>(size),
+                             copy.get(),
+                             {&command}};
     const M2MB_OS_RESULT_E error =
         m2mb_os_q_tx(command.group.queue, &message, M2MB_OS_NO_WAIT, false);
     if (error != M2MB_OS_SUCCESS) {

@@ -22,8 +22,12 @@ struct Message {
     std::uint8_t event;
     std::uint16_t size;
     void* data;  // the message's own copy
-    const Command* command;
+    union {
+        const Command* command;
+        atptask_job* job;  // for `kJob`
+    };
 };
+inline constexpr std::uint8_t kJob = 0xFF;  // an event that the parser does not have
 static_assert(sizeof(Message) == 16);
 
 struct Setup {

@@ -6,6 +6,7 @@
 
 #include "core/kernel/rcinit/rcinit.h"
 #include "core/kernel/time_counts.h"
+#include "m2m/at/apps/apps.h"
 #include "m2m/at/base/base.h"
 #include "m2m/at/config/config.h"
 #include "m2m/at/nipd/nipd.h"
@@ -111,6 +112,7 @@ constexpr void (*kStartSteps[])() = {
     [] { m2mb_extatp_start(g.parser); },
     make_modules_folder,
     start_applications,
+    [] { init_m2mapps_AT_cmd(); },
     m2mb_atp_clac_list_init,
     [] { sleep_ms(kSettleMs); },
 };

@@ -241,12 +241,12 @@ std::uint32_t ini_app_get_run_mode() { return g.settings.run_mode; }
 std::uint32_t ini_app_get_delay_mode() { return g.settings.delay; }
 M2MB_LIST_T* ini_app_get_list() { return g.settings.entries; }
 
-int ini_app_add(const char* name) {
+int ini_app_add(const char* name, bool run) {
     return ini_app_has_image(name) && change([=](Settings& settings) {
                Entry* entry = find(settings.entries, name);
                if (entry == nullptr) entry = add(settings.entries, name);
                if (entry == nullptr) return false;
-               entry->run = 1;
+               entry->run = run;
                sort(settings.entries);
                return save(settings);
            });

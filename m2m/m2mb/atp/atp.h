@@ -81,6 +81,8 @@ int m2mb_atp_get_input_data(M2MB_ATP_T* handle, std::uint32_t instance, M2MB_ATP
 
 // One line of the answer, without line ends. 0: the port has no room for it.
 int m2mb_atp_msgout(M2MB_ATP_T* handle, std::uint32_t instance, const char* text);
+// The same for a line that may hold any byte. Not in customer modules.
+int m2mb_atp_msgout_bytes(std::uint32_t instance, const char* bytes, std::size_t size);
 
 enum M2MB_ATP_RESULT : std::int32_t {
     M2MB_ATP_NO_RESULT = -1,  // with the code -1 the line goes on, else it ends here

@@ -124,12 +124,16 @@ void send_unsolicited(M2MB_ATP_INSTANCE_T& instance, std::string_view line) {
 }  // namespace atp
 
 int m2mb_atp_msgout(M2MB_ATP_T*, std::uint32_t number, const char* text) {
+    return m2mb_atp_msgout_bytes(number, text, text != nullptr ? std::strlen(text) : 0);
+}
+
+int m2mb_atp_msgout_bytes(std::uint32_t number, const char* bytes, std::size_t size) {
     atp::M2MB_ATP_INSTANCE_T* instance = atp::find_instance(number);
-    if (instance == nullptr || text == nullptr) {
+    if (instance == nullptr || bytes == nullptr) {
         TRACE(ERROR, "INVALID BUFFER");
         return m2mb::kInvalid;
     }
-    if (atp::m2mb_atp_send_string_on_instance(*instance, text)) return m2mb::kDone;
+    if (atp::m2mb_atp_send_string_on_instance(*instance, {bytes, size})) return m2mb::kDone;
     TRACE(ERROR, "OUTPUT BUFFER IS FULL");
     return m2mb::kFailed;
 }

@@ -89,6 +89,10 @@ hw_asc_callback callback_of(std::uint32_t user_port) { return kCallbacks[user_po
 
 }  // namespace vsd
 
+void VSD_Indicate(std::uint32_t user_port, std::uint32_t event, std::uint32_t value) {
+    if (vsd::is_user_port(user_port)) vsd::pass_on(user_port, event, value);
+}
+
 void VSD_RegisterCarrier(std::uint32_t first_port, const VSD_CARRIER_T* carrier) {
     if (first_port == VSD_LPORT_ATI0) vsd::interfaces = carrier;
     if (first_port == HW_ASC_CMUX1) vsd::multiplexer = carrier;

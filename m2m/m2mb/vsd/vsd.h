@@ -74,6 +74,8 @@ int VSD_Attach(std::uint32_t user_port, std::uint32_t lower_port);
 int VSD_Reattach(std::uint32_t user_port, std::uint32_t lower_port);
 std::uint32_t VSD_GetLowerPort(std::uint32_t user_port);  // HW_ASC_NULL: none
 int VSD_SetIndication(std::uint32_t user_port, VSD_INDICATION indication);
+// For whoever has borrowed the lower port: passes on an event of that port.
+void VSD_Indicate(std::uint32_t user_port, std::uint32_t event, std::uint32_t value);
 int VSD_SetInit(std::uint32_t user_port, VSD_INIT init);
 // How DTR is told, user ports 1 to 5 only: 0 as it is; 1 only its fall; 2 and 3 high as 2 and low
 // as 1; else not at all.

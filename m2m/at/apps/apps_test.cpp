@@ -1,0 +1,298 @@
+// Files and the list of applications, as a host manages them. Applications that really start are in
+// image/apps_test.cpp.
+#include "m2m/at/apps/apps.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+#include <vector>
+
+#include "m2m/m2mb/atp/testing.h"
+#include "m2m/m2mb/fs/fs.h"
+#include "m2m/m2mb/vsd/vsd.h"
+
+namespace {
+
+using testing_atp::host;
+using testing_atp::hosts;
+using testing_kernel::sleep_ms;
+using testing_m2mb::put;
+
+const std::string kOk = "\r\nOK\r\n", kError = "\r\nERROR\r\n", kPrompt = "\r\n>>>";
+constexpr char kList[] = "/mod/appcfg.ini";
+
+std::string line(const std::string& text) { return "\r\n" + text + "\r\n" + kOk; }
+
+std::string ask(const std::string& command, testing_atp::Host& at = host) {
+    return at.talk(command + '\r', 400);
+}
+
+struct Exchange {
+    std::string typed, received;
+};
+void expect(const std::vector<Exchange>& dialogue) {
+    for (const auto& [typed, received] : dialogue) EXPECT_EQ(received, ask(typed)) << typed;
+}
+
+std::string content(const char* path) {
+    const int file = m2mb_fs_open(path, M2MB_O_RDONLY);
+    if (file < 0) return "(none)";
+    std::string text(65536, '\0');
+    text.resize(m2mb_fs_read(file, text.data(), text.size()));
+    m2mb_fs_close(file);
+    return text;
+}
+
+void install(const std::string& name, int run = 1) {
+    EXPECT_EQ(kPrompt, ask("AT#M2MWRITE=\"" + name + "\",5," + std::to_string(run)));
+    EXPECT_EQ(kOk, host.talk("image"));
+}
+
+void leave_free(std::uint32_t blocks) {
+    M2MB_FS_STATVFS_T space;
+    ASSERT_EQ(0, m2mb_fs_statvfs("/", &space));
+    flash::file_capacity((space.blocks - space.free_blocks + blocks) * space.block_size);
+}
+
+void run(const std::function<void()>& body) {
+    testing_atp::run([&](M2MB_ATP_T* parser) {
+        ASSERT_EQ(0, m2mb_fs_mkdir("/mod", 0660));
+        ASSERT_EQ(1, init_m2mapps_AT_cmd());
+        for (const int instance : {0, 1})
+            m2mb_atp_at_command_conf(parser, instance, "E0", 0, nullptr);
+        body();
+    });
+}
+
+TEST(AppsGroup, RefusesWhatDoesNotFit) {
+    const std::string kRefused[] = {
+        "+M2M",
+        "+M2M=2",
+        "+M2M=-1",
+        "+M2M=4,5",
+        "+M2M=4,61",
+        "+M2M=04,10",
+        "+M2M=1,10",
+        "+M2M=4,10,1",
+        "#M2MRUN",
+        "#M2MRUN=",
+        "#M2MRUN=6",
+        "#M2MRUN=2",
+        "#M2MRUN=5",
+        "#M2MRUN=3",
+        "#M2MRUN=4",
+        "#M2MRUN=1,\"none.bin\"",
+        "#M2MRUN=0,\"\",61",
+        "#M2MWRITE=a",
+        "#M2MWRITE=a,x",
+        "#M2MWRITE=a,",
+        "#M2MWRITE=a,4294967296",
+        "#M2MWRITE=12-3,1",
+        "#M2MWRITE=\"\",1",
+        "#M2MWRITE=none/a,1",
+        "#M2MWRITE=/mod,1",
+        "#M2MWRITE=a.txt,1,1",
+        "#M2MWRITE=a.bin,1,2",
+        "#M2MWRITE=/a.bin,1,1",
+        "#M2MWRITE=/mod/../a.bin,1,1",
+        "#M2MWRITE=" + std::string(61, 'n') + ".bin,1,1",
+        "#M2MWRITE=" + std::string(123, 'n') + ",1",
+        "#M2MMKDIR=\"\"",
+        "#M2MMKDIR=a,b",
+        "#M2MCHDIR=none",
+        "#M2MDEL=none",
+        "#M2MDEL=/datatx/kept",
+        "#M2MDEL=../datatx/kept",
+        "#M2MLIST=none",
+        "#M2MLIST?",
+        "#M2MREAD=none",
+        "#M2MREAD=/mod",
+        "#M2MRAM=1",
+    };
+    run([&] {
+        put("/datatx/kept", "x");
+        for (const std::string& typed : kRefused) EXPECT_EQ(kError, ask("AT" + typed)) << typed;
+        EXPECT_EQ("(none)", content(kList));
+        expect({{"AT+M2M=?", line("+M2M: (0,1,4),(0,10-60)")},
+                {"AT#M2MRUN=?", line("#M2MRUN: (0-5),(...),(1-60)")},
+                {"AT#M2MWRITE=?", kOk},
+                {"AT#M2MRUN=0", kOk}});
+    });
+}
+
+TEST(Files, EachPortWalksThroughDirectories) {
+    run([] {
+        expect({{"AT#M2MMKDIR=\"logs\"", kOk},
+                {"AT#M2MMKDIR=logs", kError},
+                {"AT#M2MCHDIR=logs", kOk},
+                {"AT#M2MCHDIR=.", kOk},
+                {"AT#M2MCHDIR?", line("#M2MCHDIR: \"/mod/logs\"")}});
+        EXPECT_EQ(line("#M2MCHDIR: \"/mod\""), ask("AT#M2MCHDIR", hosts[1]));
+        put("/mod/logs/a", "123");
+        leave_free(0);
+        expect({{"AT#M2MLIST", line("#M2MLIST: <.>\r\n#M2MLIST: <..>\r\n#M2MLIST: \"a\",3\r\n"
+                                    "#M2MLIST: free bytes: 0")},
+                {"AT#M2MRMDIR=/mod/logs", kError},
+                {"AT#M2MDEL=a", kOk},
+                {"AT#M2MCHDIR=\"..\"", kOk},
+                {"AT#M2MRMDIR=logs", kOk},
+                {"AT#M2MCHDIR=\"..\"", kOk},
+                {"AT#M2MCHDIR=\"..\"", kError}});
+        const std::string root = ask("AT#M2MLIST");
+        EXPECT_NE(root.npos, root.find("#M2MLIST: <mod>\r\n"));
+        EXPECT_EQ(root.npos, root.find("<.>"));
+        EXPECT_EQ(root.npos, root.find("<..>"));
+        EXPECT_TRUE(ask("AT#M2MRAM").starts_with("\r\n#M2MRAM: "));
+    });
+}
+
+TEST(Files, ASlowHostLosesNoByteOfALongAnswer) {
+    run([] {
+        std::string file, answer = "\r\n";
+        for (int i = 0; i < 200; ++i) {
+            file += std::string(127, char(i));
+            answer += std::string(127, char(i)) + "\r\n";
+        }
+        put("/mod/long", file + "end");
+        host.stop_reading();
+        const std::string first = host.talk("AT#M2MREAD=long\r", 10'000);
+        host.go_on_reading();
+        EXPECT_TRUE(answer + "end\r\n" + kOk == first + host.talk("", 10'000));
+    });
+}
+
+TEST(Download, TakesExactlyTheAnnouncedBytes) {
+    run([] {
+        std::string file;
+        for (int i = 0; i < 20'000; ++i) file += char(i * 7);
+        for (testing_atp::Host& at : hosts) {
+            put("/mod/data", std::string(30'000, 'o'));
+            EXPECT_EQ("", at.talk("AT#M2MWRITE=data,20000\r", 50));
+            EXPECT_EQ(kPrompt, at.talk("\n", 400));
+            EXPECT_EQ(kOk + line("+M2M: 0"), at.talk(file + "AT+M2M?\r"));
+            EXPECT_TRUE(file == content("/mod/data"));
+        }
+        EXPECT_EQ(kPrompt + kOk, ask("AT#M2MWRITE=data,0"));
+        EXPECT_EQ("", content("/mod/data"));
+    });
+}
+
+TEST(Download, EndsOnlyWhenTheHostIsSilentFor20Seconds) {
+    run([] {
+        EXPECT_EQ(kPrompt, ask("AT#M2MWRITE=slow,9"));
+        for (int i = 0; i < 8; ++i) EXPECT_EQ("", host.talk("x", 15'000));
+        EXPECT_EQ(kError, ask("AT#M2MWRITE=other,1", hosts[1]));
+        EXPECT_EQ(kOk, ask("AT#M2MMKDIR=meanwhile", hosts[1]));
+        EXPECT_EQ(kOk, host.talk("x"));
+
+        EXPECT_EQ(kPrompt, ask("AT#M2MWRITE=a.bin,9,1"));
+        EXPECT_EQ("", host.talk("x", 19'800));
+        EXPECT_EQ(kError, host.talk("", 3000));
+        EXPECT_EQ(kOk, ask("AT"));
+        EXPECT_EQ("(none)", content(kList));
+    });
+}
+
+TEST(Download, NothingOfAFileThatDoesNotFitIsRun) {
+    run([] {
+        leave_free(2);
+        std::string file;
+        while (file.size() < 50'000) file += "AT+M2M?\r";
+        EXPECT_EQ(kPrompt, ask("AT#M2MWRITE=large," + std::to_string(file.size())));
+        EXPECT_EQ(kError, host.talk(file, 1000));
+        EXPECT_EQ(kOk, ask("AT"));
+    });
+}
+
+TEST(Download, NeedsASerialPort) {
+    run([] {
+        ASSERT_EQ(0, VSD_Attach(VSD_UPORT_AT2, HW_ASC_CMUX1));
+        m2mapps_port port;
+        for (const int instance : {2, 3})
+            EXPECT_FALSE(deactivate_VSD_switch(
+                instance, [] {}, &port));
+    });
+}
+
+TEST(Applications, AnImageIsListedAfterTwoSecondsOrByTheNextDownload) {
+    run([] {
+        put("/mod/a.bin", "a longer image");
+        install("a.bin", 0);
+        EXPECT_EQ("image", content("/mod/a.bin"));
+        sleep_ms(1600);
+        EXPECT_EQ("(none)", content(kList));
+        sleep_ms(400);
+        EXPECT_TRUE(
+            content(kList).ends_with("name=a.bin\r\naddress=0x0\r\nargs=\r\ndelay=0\r\n"
+                                     "run=0\r\n"));
+        install("b.bin");
+        install("/mod/c.bin");
+        EXPECT_EQ(line("#M2MRUN: <b.bin,0> "), ask("AT#M2MRUN?"));
+        sleep_ms(2000);
+        EXPECT_EQ(line("#M2MRUN: <b.bin,0> <c.bin,0> "), ask("AT#M2MRUN?"));
+    });
+}
+
+TEST(Applications, TheFileSaysWhatWasAnsweredOk) {
+    const struct {
+        std::string typed, answer, enabled;
+    } kSteps[] = {
+        {"#M2MRUN=1,\"b.bin\",7", kOk, "<a.bin,0> <b.bin,7> "},
+        {"#M2MRUN=1,\"b.bin\",61", kError, "<a.bin,0> <b.bin,7> "},
+        {"#M2MRUN=2,\"b.bin\"", kOk, "<b.bin,7> "},
+        {"#M2MRUN=1,a.bin", kError, "<b.bin,7> "},
+        {"#M2MRUN=0", kOk, ""},
+        {"#M2MRUN=3", kError, ""},
+        {"#M2MRUN=4,\"a.bin\"", kError, ""},
+        {"#M2MRUN=1,\"\",3", kOk, "<a.bin,3> <b.bin,3> "},
+        {"#M2MRUN=0,\"a.bin\"", kOk, "<b.bin,3> "},
+        {"#M2MDEL=\"appcfg.ini\"", kOk, ""},
+        {"#M2MRUN=2,\"a.bin\"", kError, ""},
+        {"#M2MRUN=1", kError, ""},
+        {"#M2MRUN=1,\"a.bin\"", kOk, "<a.bin,0> "},
+        {"#M2MRUN=1,\"b.bin\"", kOk, "<a.bin,0> <b.bin,0> "},
+        {"#M2MDEL=\"a.bin\"", kOk, "<b.bin,0> "},
+    };
+    run([&] {
+        install("a.bin");
+        put("/mod/b.bin", "image");
+        for (const auto& step : kSteps) {
+            EXPECT_EQ(step.answer, ask("AT" + step.typed)) << step.typed;
+            EXPECT_EQ(line("#M2MRUN: " + step.enabled), ask("AT#M2MRUN?")) << step.typed;
+        }
+    });
+}
+
+TEST(Applications, AListThatCannotBeWrittenIsAnError) {
+    run([] {
+        put("/mod/a.bin", "image");
+        leave_free(0);
+        expect({{"AT#M2MRUN=1,\"a.bin\"", kError},
+                {"AT+M2M=1", kError},
+                {"AT#M2MRUN?", line("#M2MRUN: ")},
+                {"AT+M2M?", line("+M2M: 0")}});
+    });
+}
+
+TEST(Applications, TellsOnlySettingsThatAreValidAndFit) {
+    run([] {
+        const Exchange kFiles[] = {{"run=1\ndelay=5\n", line("+M2M: 1,0")},
+                                   {"run=4\ndelay=60\n", line("+M2M: 4,60")},
+                                   {"run=4\ndelay=9\n", kError},
+                                   {"run=2\n", kError}};
+        for (const auto& [settings, answer] : kFiles) {
+            put(kList, "[m2m]\n" + settings);
+            EXPECT_EQ(answer, ask("AT+M2M?")) << settings;
+        }
+        const auto entry = [](const std::string& name) {
+            return "[exe]\nname=" + name + "\nrun=1\n";
+        };
+        const std::string a(117, 'a'), b(117, 'b');  // 253 characters
+        put(kList, entry(a) + entry(b));
+        EXPECT_EQ(line("#M2MRUN: <" + a + ",0> <" + b + ",0> "), ask("AT#M2MRUN?"));
+        put(kList, entry(a) + entry(b + 'b'));
+        EXPECT_EQ(kError, ask("AT#M2MRUN?"));
+    });
+}
+
+}  // namespace

@@ -1,0 +1,53 @@
+// Parameters and answers.
+#include <algorithm>
+#include <charconv>
+#include <cstdarg>
+#include <cstdio>
+#include <cstring>
+
+#include "m2m/at/apps/commands.h"
+#include "m2m/m2mb/os/os.h"
+
+namespace at_apps {
+
+void sleep_ms(std::uint32_t ms) { m2mb_os_taskSleep(m2mb_os_ms2ticks(ms)); }
+
+// The wait has an end because the other ports' commands need this task, too.
+bool send_line(const Call& call, std::string_view line) {
+    constexpr std::uint32_t kRetryDelayMs = 20, kPatienceMs = 60'000;
+    for (std::uint32_t waited = 0; waited < kPatienceMs; waited += kRetryDelayMs) {
+        const int result = m2mb_atp_msgout_bytes(call.instance, line.data(), line.size());
+        if (result != m2mb::kFailed) return result == m2mb::kDone;
+        if (m2mb_atp_tx(call.parser, call.instance, nullptr, -1) < 0) return false;  // no port
+        sleep_ms(kRetryDelayMs);
+    }
+    return false;
+}
+
+bool say(const Call& call, const char* format, ...) {
+    char line[160];
+    va_list values;
+    va_start(values, format);
+    std::vsnprintf(line, sizeof line, format, values);
+    va_end(values);
+    return send_line(call, line);
+}
+
+void finish(M2MB_ATP_T* parser, std::uint16_t instance, bool success) {
+    m2mb_atp_release(parser, instance, success ? M2MB_ATP_OK : M2MB_ATP_ERROR, 0);
+}
+
+std::optional<std::uint32_t> number(std::string_view text, std::uint32_t most) {
+    std::uint32_t value = 0;
+    const char* const end = text.data() + text.size();
+    const auto read = std::from_chars(text.data(), end, value);
+    if (read.ec != std::errc{} || read.ptr != end || value > most) return {};
+    return value;
+}
+
+char* delete_quote_from_file(char* name) {
+    *std::remove(name, name + std::strlen(name), '"') = '\0';
+    return name;
+}
+
+}  // namespace at_apps

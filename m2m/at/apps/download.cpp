@@ -1,0 +1,228 @@
+// #M2MWRITE: a file as raw bytes. The port and the timers only post jobs to the group's task.
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <utility>
+
+#include "m2m/at/apps/apps.h"
+#include "m2m/at/apps/commands.h"
+#include "m2m/at/param/param.h"
+#include "m2m/m2mb/appmng/app_ini.h"
+#include "m2m/m2mb/fs/fs.h"
+#include "m2m/m2mb/os/owned.h"
+#include "m2m/m2mb/trace/trace.h"
+#include "m2m/m2mb/vsd/vsd.h"
+#include "m2m/serial/hw_asc.h"
+
+TRACE_SOURCE("atp_write", TC_ATI);
+
+namespace at_apps {
+namespace {
+
+constexpr std::uint32_t kPieceSize = 2048;
+constexpr std::uint32_t kLongestPlainName = 64;  // of an image
+constexpr std::string_view kPrompt = "\r\n>>>";
+
+struct Image {
+    char name[kAppNameSize];
+    bool run;
+};
+
+struct atp_write_state {
+    char path[128];
+    std::uint32_t size;
+    int file = -1;
+    bool receiving;
+    std::uint32_t received;
+    std::uint8_t buffer[kPieceSize];
+    bool error;  // the rest is read all the same: the parser would take it for commands
+    M2MB_ATP_T* parser;
+    std::uint16_t instance;
+    std::optional<Image> image;
+    m2mapps_port port;
+};
+
+// One shot; made when it is first needed, and kept.
+class Timer {
+  public:
+    constexpr Timer(const char* name, std::uint32_t ms, void (*expired)())
+        : name_(name), ms_(ms), job_{expired} {}
+
+    [[nodiscard]] bool make() {
+        if (timer_ != nullptr) return true;
+        const M2MB_OS_TMR_CALLBACK post = [](M2MB_OS_TMR_T*, void* job) {
+            atptask_post(m2mapps_group(), static_cast<atptask_job*>(job));
+        };
+        M2MB_OS_TMR_ATTR_T* attr = nullptr;
+        m2mb_os_tmr_setAttrItem(&attr, 5, M2MB_OS_TMR_SEL_CMD_CREATE_ATTR, M2MB_OS_TMR_SEL_CMD_NAME,
+                                M2MB_OS_TMR_SEL_CMD_CALLBACK, M2MB_OS_TMR_SEL_CMD_ARGUMENT,
+                                M2MB_OS_TMR_SEL_CMD_TIME, nullptr, name_, post, &job_,
+                                m2mb_os_ms2ticks(ms_));
+        if (m2mb_os_tmr_init(&timer_, &attr) == M2MB_OS_SUCCESS) return true;
+        if (attr != nullptr)
+            m2mb_os_tmr_setAttrItem(&attr, 1, M2MB_OS_TMR_SEL_CMD_DEL_ATTR, nullptr);
+        return false;
+    }
+    void restart() {
+        stop();
+        m2mb_os_tmr_start(timer_);
+    }
+    void stop() { m2mb_os_tmr_stop(timer_); }
+    bool runs() const {
+        std::uint32_t state = M2MB_OS_TMR_STOPPED;
+        m2mb_os_tmr_getItem(timer_, M2MB_OS_TMR_SEL_CMD_STATE, &state, sizeof state);
+        return state == M2MB_OS_TMR_RUNNING;
+    }
+
+  private:
+    const char* name_;
+    std::uint32_t ms_;
+    atptask_job job_;
+    M2MB_OS_TMR_T* timer_ = nullptr;
+};
+
+void on_received();
+void on_stall();
+
+struct {
+    atp_write_state* download = nullptr;  // owned; null between two
+    std::optional<Image> not_entered;
+    atptask_job receive{on_received};
+    Timer stall{"m2m_write_tmr", 20'000, on_stall};
+    Timer enter{"ini_write_tmr", 2000, [] { enter_received_image(); }};
+} g;
+
+// ---- The destination
+
+std::optional<flash::Path> image_path(const Call& call, std::string_view name) {
+    if (!name.ends_with(".bin")) return {};
+    const bool is_plain = name.find('/') == name.npos;
+    if (is_plain && name.size() > kLongestPlainName) return {};
+    if (!is_plain && name.find(kAppFolder) == name.npos) return {};
+    const auto path = is_plain ? flash::Path(kAppFolder) / name : resolve(call, name);
+    // The list could not name any other.
+    if (!path || !is_among_applications(*path) || !ini_app_is_name(path->name().c_str())) return {};
+    return path;
+}
+
+bool read_parameters(const Call& call, atp_write_state& download) {
+    const std::size_t count = call.parameters.size();
+    if (count != 2 && count != 3) return false;
+    const char* name = delete_quote_from_file(call.parameters[0]);
+    const auto size = number(call.parameters[1]);
+    if (!size || at_param_is_digits_or_signs(name)) return false;
+    const auto path = count == 3 ? image_path(call, name) : resolve(call, name);
+    if (!path || !is_directory(path->parent()) || is_directory(*path)) return false;
+    std::snprintf(download.path, sizeof download.path, "%s", path->c_str());
+    download.size = *size;
+    if (count == 2) return true;
+    const auto run = number(call.parameters[2], 1);
+    if (!run) return false;
+    download.image = Image{"", *run == 1};
+    std::strcpy(download.image->name, path->name().c_str());
+    return true;
+}
+
+bool delete_old_file(const char* path) {
+    M2MB_FS_STAT_T status;
+    if (m2mb_fs_stat(path, &status) != 0) return true;
+    TRACE(LOG, "File exists-> delete it ");
+    return m2mb_fs_unlink(path) == 0;
+}
+
+// ---- The transfer
+
+void open_file(atp_write_state& download) {
+    constexpr std::uint32_t kFlags = M2MB_O_WRONLY | M2MB_O_CREAT | M2MB_O_TRUNC;
+    download.file = m2mb_fs_open(download.path, kFlags, 0777);
+    download.error = download.file < 0;
+    download.receiving = true;
+}
+
+void close_file(atp_write_state& download) {
+    if (download.file >= 0) download.error |= m2mb_fs_close(std::exchange(download.file, -1)) != 0;
+}
+
+bool take_piece(atp_write_state& download) {  // false: nothing waits, or nothing is missing
+    const std::uint32_t wanted = std::min(kPieceSize, download.size - download.received);
+    const int count = HW_ASC_Rx(download.port.lower_port, download.buffer, wanted);
+    if (count <= 0) return false;
+    if (!download.receiving) open_file(download);
+    download.received += count;
+    if (!download.error && m2mb_fs_write(download.file, download.buffer, count) != count) {
+        TRACE(ERROR, "%s was not written: error %u", download.path,
+              unsigned(m2mb_fs_get_errno_value()));
+        download.error = true;
+        close_file(download);
+    }
+    return true;
+}
+
+void end_download() {
+    const m2mb::Ptr<atp_write_state> download(std::exchange(g.download, nullptr));
+    g.stall.stop();
+    close_file(*download);
+    const bool is_complete = !download->error && download->received == download->size;
+    const bool success = reactivate_VSD_switch(download->port) && is_complete;
+    if (success && download->image) {
+        g.not_entered = download->image;
+        g.enter.restart();
+    }
+    finish(download->parser, download->instance, success);
+}
+
+// Then the other ports' commands have their turn; the port tells anew of what it still has.
+void on_received() {
+    constexpr int kMostPieces = kHwAscQueueSize / kPieceSize;
+    if (g.download == nullptr) return;
+    int pieces = 0;
+    while (pieces < kMostPieces && take_piece(*g.download)) ++pieces;
+    if (g.download->received == g.download->size) return end_download();
+    if (pieces != 0) g.stall.restart();
+}
+
+// While the task was busy with another command, bytes may have come or have been taken.
+void on_stall() {
+    on_received();
+    if (g.download != nullptr && !g.stall.runs()) end_download();
+}
+
+}  // namespace
+
+bool start_download(const Call& call) {
+    enter_received_image();
+    if (g.download != nullptr) return false;  // at another port
+    auto download = m2mb::make<atp_write_state>();
+    if (download == nullptr || !read_parameters(call, *download)) return false;
+    download->parser = call.parser;
+    download->instance = call.instance;
+    if (!g.stall.make() || (download->image && !g.enter.make())) return false;
+
+    // The port comes first, so that a command which cannot have it costs no file.
+    const auto post = [] { atptask_post(m2mapps_group(), &g.receive); };
+    if (!deactivate_VSD_switch(call.instance, post, &download->port)) return false;
+    const bool has_place = download->image || delete_old_file(download->path);
+    if (!has_place || HW_ASC_Tx(download->port.lower_port, kPrompt.data(), kPrompt.size()) !=
+                          std::ssize(kPrompt)) {
+        reactivate_VSD_switch(download->port);
+        return false;
+    }
+    g.download = download.release();
+    g.stall.restart();
+    if (g.download->size == 0) {
+        open_file(*g.download);
+        end_download();
+    }
+    return true;
+}
+
+bool enter_received_image() {
+    const std::optional<Image> image = std::exchange(g.not_entered, std::nullopt);
+    if (!image) return true;
+    g.enter.stop();
+    if (ini_app_add(image->name, image->run) == 1) return true;
+    TRACE(ERROR, "%s was not entered into the list of applications", image->name);
+    return false;
+}
+
+}  // namespace at_apps
