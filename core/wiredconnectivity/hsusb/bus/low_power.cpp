@@ -15,9 +15,7 @@ namespace {
 
 constexpr std::uint32_t kL2SettleUs = 125;
 
-#define LOG_MARKS(where)                                                                    \
-    HSU_LOG(kRegisters, "%s, " where ", lpm_vote_by_sw %u, pwr_event_L2 %u, pwr_evt_P3 %u", \
-            lpm.l2_enabled, lpm.l2_seen, lpm.p3)
+#define LOG_MARKS(format) HSU_LOG(kRegisters, format, lpm.l2_enabled, lpm.l2_seen, lpm.p3)
 
 std::uint32_t link_state() {
     return hal::read(kPrimaryCore, hw::kUsbStatus) >> hw::kUsbLinkShift & 0xF;
@@ -56,7 +54,7 @@ void enter_suspended(std::uint32_t core, std::uint32_t vote) {
     if (nv(Nv::kDisableA2PcForSuspend) != 0) return HSU_LOG(kRegisters, "%s, suspended, filtered");
     HSU_ASSERT(vote == kUsbVoteBySoftware || vote == kUsbVoteByPowerEvent);
     vote == kUsbVoteByPowerEvent ? note_power_event(speed) : note_software_vote(core);
-    LOG_MARKS("hsu_lpm_snps_enter, suspend");
+    LOG_MARKS("%s, hsu_lpm_snps_enter, suspend, lpm_vote_by_sw %u, pwr_event_L2 %u, pwr_evt_P3 %u");
     if (!lpm.l2_seen || !lpm.l2_enabled || link_state() != hw::kUsbLinkSuspended) return;
     switch_clocks_off();
     hsu_clkmgr_xo_vote(false);
@@ -66,7 +64,8 @@ void enter_disconnected(std::uint32_t core, std::uint32_t vote) {
     HSU_ASSERT(vote == kUsbVoteBySoftware || vote == kUsbVoteByPowerEvent);
     if (vote == kUsbVoteBySoftware) hsu_lpm_snps_set_hs_phy_suspend_L2_transition(true);
     if (vote == kUsbVoteByPowerEvent) lpm.l2_seen = true;
-    LOG_MARKS("hsu_lpm_snps_enter, disconnected");
+    LOG_MARKS(
+        "%s, hsu_lpm_snps_enter, disconnected, lpm_vote_by_sw %u, pwr_event_L2 %u, pwr_evt_P3 %u");
     if (!lpm.l2_seen || !lpm.l2_enabled) return;
     hw::write8(hw::kUsbPhyWakeUp, 0);
     switch_clocks_off();
@@ -80,7 +79,9 @@ void exit_disconnected(std::uint32_t core) {
         HSU_LOG(kRegisters, "%s, disconnected, lpm_exit_due_remote_wakeup %u",
                 lpm.exits_for_remote_wakeup);
         lpm.l2_seen = lpm.l2_enabled = false;
-        LOG_MARKS("hsu_lpm_snps_exit, disconnected");
+        LOG_MARKS(
+            "%s, hsu_lpm_snps_exit, disconnected, lpm_vote_by_sw %u, pwr_event_L2 %u, pwr_evt_P3 "
+            "%u");
     } else {
         HSU_LOG(kRegisters, "%s, disconnected, filtered, lpm_exit_due_remote_wakeup %u",
                 lpm.exits_for_remote_wakeup);
@@ -101,7 +102,7 @@ void exit_suspended(std::uint32_t core, std::uint32_t vote) {
         hsu_lpm_snps_set_hs_phy_suspend_L2_transition(false);
         hsu_os_bus_interrupt_init(core);
     }
-    LOG_MARKS("hsu_lpm_snps_exit, suspend");
+    LOG_MARKS("%s, hsu_lpm_snps_exit, suspend, lpm_vote_by_sw %u, pwr_event_L2 %u, pwr_evt_P3 %u");
 }
 
 }  // namespace
