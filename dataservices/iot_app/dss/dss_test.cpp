@@ -203,6 +203,26 @@ TEST(DataCall, CanBeStoppedBeforeItIsUp) {
     });
 }
 
+TEST(DataCall, PassesToAHandleThatStartedWhileItsLastUserStopped) {
+    run([] {
+        const std::uint32_t before = heap_at_rest();
+        {
+            Call leaving("internet"), coming("internet");
+            leaving.start();
+            script("late wds 0x20 2000");
+            EXPECT_EQ(coming.start(), Events{});
+            dxi_DSS_Stop_Data_Call(leaving);
+            sleep_ms(2000);
+            EXPECT_EQ(leaving.events(), Events{2});
+            EXPECT_EQ(coming.events(), Events{1});
+            EXPECT_EQ(ipv4_of(coming.addresses().interface), address_on(0, 15));
+            EXPECT_EQ(interface_address(), address_on(0, 15));
+            EXPECT_EQ(coming.stop(), Events{2});
+        }
+        expect_nothing_left(before);
+    });
+}
+
 class Release : public testing::TestWithParam<std::pair<const char*, const char*>> {};
 
 TEST_P(Release, EndsTheCallWhateverTheModemDoes) {

@@ -87,7 +87,9 @@ std::optional<Family> family_of(const netmgr_link_info& link, pcx_client_handle 
 // Keeps the modem's reason for the handle, unless it is of an unknown type.
 void store_reason(netmgr_hndl& handle, Family family, const wds_end_reason& reason);
 
-// `link` takes over what `source` knows of their common call, and its client hears that it is up.
+// `link` takes over what `source` knows of their common call.
+void take_settings_of(netmgr_link_info& link, const netmgr_link_info& source, Family family);
+// The same, and its client hears that the call is up.
 void share_call(netmgr_link_info& link, const netmgr_link_info& source, Family family,
                 bool reconfigured);
 

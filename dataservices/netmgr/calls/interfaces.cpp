@@ -97,12 +97,17 @@ int bring_up(pcx_client_handle client, netmgr_link_info& link, bool again) {
 
 }  // namespace
 
+void netmgr::take_settings_of(netmgr_link_info& link, const netmgr_link_info& source,
+                              Family family) {
+    link.calls[family].mtu = source.calls[family].mtu;
+    link.calls[family].addresses = source.calls[family].addresses;
+    link.technology = source.technology;
+}
+
 void netmgr::share_call(netmgr_link_info& link, const netmgr_link_info& source, Family family,
                         bool reconfigured) {
+    take_settings_of(link, source, family);
     Call& call = link.calls[family];
-    call.mtu = source.calls[family].mtu;
-    call.addresses = source.calls[family].addresses;
-    link.technology = source.technology;
     if (call.state != Call::kGoingDown) call.state = Call::kUp;
     queue_event(link, reconfigured                ? DSS_EVT_NET_RECONFIGURED
                       : link.is_up(other(family)) ? DSS_EVT_NET_NEWADDR

@@ -45,9 +45,27 @@ bool bind(netmgr_link_info& link, Family family) {
     return false;
 }
 
+// The user that has stopped this link's call and waits for its end, or null.
+netmgr_link_info* leaving_user(int id, Family family) {
+    for (netmgr_link_info* link : links()) {
+        const Call& call = link->calls[family];
+        if (link->id == id && call.counted && call.state == Call::kGoingDown) return link;
+    }
+    return nullptr;
+}
+
+// The call has outlived the stop of its last user, so the modem tells neither of an end nor of the
+// addresses.
+bool take_over(netmgr_link_info& link, const netmgr_link_info& leaving, Family family) {
+    take_settings_of(link, leaving, family);
+    return post(new_input(NETMGR_WDS_CONNECTED_EV, link, family));
+}
+
 // The first user of a call has its interface configured. A later one is up at once, or together
 // with the first.
-bool join_call(netmgr_link_info& link, Family family) {
+bool join_call(netmgr_link_info& link, Family family, bool was_active) {
+    netmgr_link_info* leaving = leaving_user(link.id, family);
+    if (leaving != nullptr && !end_call(*leaving, family)) return false;
     unsigned& users = netmgr_link_refs[link.id][family];
     if (users == 0 && !post(new_input(NETMGR_CALL_CONNECT_CMD, link, family))) {
         MSG_TEXT(kMsgError, "Posting %s call connect command for link failed",
@@ -57,6 +75,7 @@ bool join_call(netmgr_link_info& link, Family family) {
     ++users;
     link.calls[family].counted = true;
     link.calls[family].state = Call::kComingUp;
+    if (leaving != nullptr && was_active) return take_over(link, *leaving, family);
     for (const netmgr_link_info* first : links()) {
         if (first->id != link.id || !first->calls[family].counted || !first->is_up(family))
             continue;
@@ -97,8 +116,9 @@ bool start_answered(netmgr_link_info& link, Family family, const wds_start_resp&
         start_failed(link, family, response);
         return true;
     }
+    const bool was_active = response.result != 0;
     const bool joined =
-        take_link_id(link, response) && bind(link, family) && join_call(link, family);
+        take_link_id(link, response) && bind(link, family) && join_call(link, family, was_active);
     if (std::exchange(call.stop_wanted, false) && !stop_call(link, family)) end_call(link, family);
     return joined;
 }
