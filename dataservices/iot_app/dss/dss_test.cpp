@@ -223,6 +223,24 @@ TEST(DataCall, PassesToAHandleThatStartedWhileItsLastUserStopped) {
     });
 }
 
+TEST(DataCall, EndsAfterAStopEvenWhenTheModemReportsNoEnd) {
+    run([] {
+        const std::uint32_t before = heap_at_rest();
+        {
+            // The end is reported to the second, but the first has the last answer.
+            Call first("internet"), second("internet");
+            first.start();
+            second.start();
+            script("late wds 0x21 2000");
+            EXPECT_EQ(first.stop(), Events{});
+            EXPECT_EQ(second.stop(), Events{2});
+            sleep_ms(13'000);
+            EXPECT_EQ(first.events(), Events{2});
+        }
+        expect_nothing_left(before);
+    });
+}
+
 class Release : public testing::TestWithParam<std::pair<const char*, const char*>> {};
 
 TEST_P(Release, EndsTheCallWhateverTheModemDoes) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/services/timer/timer.h"
 #include "dataservices/netmgr/util/stm2.h"
 
 using namespace netmgr;
@@ -196,6 +197,24 @@ Command new_command(netmgr_link_info& link, pcx_client_handle client) {
     return command;
 }
 
+// ---- Ends that the modem does not report
+
+timer_type end_timer;
+
+void end_stopped_calls(ds_cmd*, void*) {
+    Locked locked;
+    for (netmgr_link_info* link : links()) {
+        for (const Family family : kFamilies) {
+            if (link->calls[family].state == Call::kGoingDown) end_call(*link, family);
+        }
+    }
+}
+
+void on_end_overdue(std::uint32_t) {
+    static ds_cmd command{end_stopped_calls, nullptr, nullptr};
+    ds_cmdq_enq(&queue, &command);
+}
+
 }  // namespace
 
 int netmgr_exec_init() {
@@ -209,6 +228,7 @@ int netmgr_exec_init() {
             "Failed to initialize the net manager command queue for async command processing");
         return -1;
     }
+    timer_def_osal(&end_timer, nullptr, kTimerNotifyFunc1, on_end_overdue, 0);
     MSG(kMsgHigh, "Net manager executive control module successfully initialized!");
     return 0;
 }
@@ -247,6 +267,7 @@ void netmgr_exec_release_cmd(netmgr_cmd* command) {
 }
 
 int netmgr_exec_deinit() {
+    timer_undef(&end_timer);
     if (ds_cmdq_flush(&queue) != 0) {
         MSG(kMsgError, "Failed to flush the net manager command queue");
         return -1;
@@ -288,6 +309,11 @@ bool post(Command command) {
     if (command == nullptr || netmgr_exec_put_cmd(command.get()) != 0) return false;
     static_cast<void>(command.release());
     return true;
+}
+
+void limit_wait_for_end() {
+    constexpr std::uint32_t kEndWaitSeconds = 10, kUnitSeconds = 3;
+    timer_try_set_64(&end_timer, kEndWaitSeconds, 0, kUnitSeconds);
 }
 
 std::optional<Family> family_of(const netmgr_link_info& link, pcx_client_handle client) {

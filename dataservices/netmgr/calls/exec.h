@@ -81,6 +81,10 @@ Command new_message(netmgr_cmd::Type type, netmgr_link_info& link, pcx_client_ha
 Command new_input(netmgr_event event, netmgr_link_info& link, Family family);
 bool post(Command command);
 
+// Calls that are still going down in ten seconds are ended without the modem's word. It says none
+// when it has told another user of the call, or keeps the call for a client of which we know nothing.
+void limit_wait_for_end();
+
 // The family that this WDS client serves, while it is called.
 std::optional<Family> family_of(const netmgr_link_info& link, pcx_client_handle client);
 

@@ -144,6 +144,7 @@ bool stop_answered(netmgr_link_info& link, Family family, const pcx_result_resp&
         return false;
     }
     call.state = Call::kGoingDown;
+    limit_wait_for_end();
     return true;
 }
 
