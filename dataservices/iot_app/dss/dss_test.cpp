@@ -241,6 +241,18 @@ TEST(DataCall, EndsAfterAStopEvenWhenTheModemReportsNoEnd) {
     });
 }
 
+TEST(DataCall, FailsForAJoinerWhenItsStarterLeavesWithTheAddresses) {
+    run([] {
+        Call starter("internet"), joiner("internet");
+        script("late wds 0x20 5000");
+        starter.start();
+        EXPECT_EQ(joiner.start(), Events{});
+        EXPECT_EQ(starter.stop(), Events{2});
+        EXPECT_EQ(joiner.events(), Events{2});
+        EXPECT_EQ(joiner.start(), Events{1});
+    });
+}
+
 class Release : public testing::TestWithParam<std::pair<const char*, const char*>> {};
 
 TEST_P(Release, EndsTheCallWhateverTheModemDoes) {

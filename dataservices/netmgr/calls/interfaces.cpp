@@ -95,6 +95,26 @@ int bring_up(pcx_client_handle client, netmgr_link_info& link, bool again) {
     return NETMGR_STATE_INITED;
 }
 
+bool will_come_up(int id, Family family) {
+    return std::ranges::any_of(links(), [=](const netmgr_link_info* user) {
+        const Call& call = user->calls[family];
+        return user->id == id && call.counted && (!call.joined || user->is_up(family));
+    });
+}
+
+// The modem tells the addresses only to the handle that has started a call. When that one leaves
+// before it has them, those that have joined would wait for ever.
+void stop_joiners_of(const netmgr_link_info& leaving, Family family) {
+    if (leaving.calls[family].joined) return;
+    for (netmgr_link_info* user : links()) {
+        const Call& call = user->calls[family];
+        const bool waits = call.counted && call.state == Call::kComingUp && !call.stop.pending;
+        const bool may_share = leaving.id == user->id || leaving.id == kNoLink;
+        if (!waits || !may_share || will_come_up(user->id, family)) continue;
+        if (!stop_call(*user, family)) end_call(*user, family);
+    }
+}
+
 }  // namespace
 
 void netmgr::take_settings_of(netmgr_link_info& link, const netmgr_link_info& source,
@@ -125,7 +145,11 @@ int netmgr_iface_reconfig_bringup(pcx_client_handle client, netmgr_link_info* li
 int netmgr_iface_config_bringdown(pcx_client_handle client, netmgr_link_info* link, bool clear) {
     const auto family = called_family(*link, client);
     if (!family) return NETMGR_STATE_INITED;
-    if (clear) clear_interface(*link, *family);
+    if (clear) {
+        clear_interface(*link, *family);
+    } else {
+        stop_joiners_of(*link, *family);
+    }
 
     // The client hears "no network" once, when its handle can be started again.
     const Call& second = link->calls[other(*family)];

@@ -76,6 +76,7 @@ bool join_call(netmgr_link_info& link, Family family, bool was_active) {
     link.calls[family].counted = true;
     link.calls[family].state = Call::kComingUp;
     if (leaving != nullptr && was_active) return take_over(link, *leaving, family);
+    link.calls[family].joined = was_active;
     for (const netmgr_link_info* first : links()) {
         if (first->id != link.id || !first->calls[family].counted || !first->is_up(family))
             continue;

@@ -56,6 +56,7 @@ struct Call {
     pcx_client_handle dfs = nullptr;  // of the IP families
     State state = kIdle;
     bool counted = false;      // it is one of the references in `netmgr_link_refs`
+    bool joined = false;       // the call was active already: its starter is told the addresses
     bool stop_wanted = false;  // as soon as the answer to the start tells what to stop
     bool ending = false;       // the command that takes it down is on its way
     Transaction start, stop;
