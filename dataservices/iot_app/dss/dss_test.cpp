@@ -354,6 +354,25 @@ TEST(DataCall, CarriesNonIpDataBesideTheNextLinksCall) {
     });
 }
 
+TEST(DataCall, DropsNonIpDataThatASlowClientLetsPileUp) {
+    run([] {
+        Call call("nidd", kDssNonIp);
+        call.start();
+        call.hears = [](dss_event) { sleep_ms(1500); };
+        const std::string data(1358, 'x');
+        const std::uint32_t before = heap_used();
+        for (int i = 0; i < 100; ++i) dxi_DSS_Nipd_Send(call, data.data(), data.size(), 0);
+        settle();
+        EXPECT_LT(heap_used() - before, 80'000u);
+
+        sleep_ms(150'000);
+        EXPECT_GT(call.events().size(), 20u);
+        dxi_DSS_Nipd_Send(call, data.data(), data.size(), 0);
+        sleep_ms(1500);
+        EXPECT_EQ(call.events(), Events{6}) << "there is room again";
+    });
+}
+
 TEST(DataCall, PassesFiltersToTheModem) {
     run([] {
         Call call("internet");

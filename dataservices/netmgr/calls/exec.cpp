@@ -131,6 +131,7 @@ constinit auto NETMGR_SM = [] {
 }();
 
 ds_cmdq queue;
+std::uint32_t waiting_downlink_bytes;
 
 int state_of(int link, Family family) {
     return stm2_get_state(&NETMGR_SM[instance_of(link, family)]);
@@ -181,6 +182,7 @@ void execute(ds_cmd* header, void* data) {
 void free_command(ds_cmd* header, void* data) {
     netmgr_cmd* command = checked(header, data);
     if (command == nullptr) return;
+    waiting_downlink_bytes -= command->charged_bytes;
     if (command->downlink.data != nullptr) release(command->downlink.data);
     release(command);
 }
@@ -303,6 +305,15 @@ Command new_input(netmgr_event event, netmgr_link_info& link, Family family) {
     command->link_id = link.id;
     command->instance = instance_of(link.id, family);
     return command;
+}
+
+bool make_room_for_downlink(netmgr_cmd& command, std::uint32_t length) {
+    constexpr std::uint32_t kMostBytes = 64 * 1024;
+    const std::uint32_t bytes = sizeof command + length;
+    if (waiting_downlink_bytes + bytes > kMostBytes) return false;
+    waiting_downlink_bytes += bytes;
+    command.charged_bytes = bytes;
+    return true;
 }
 
 bool post(Command command) {

@@ -48,6 +48,7 @@ struct netmgr_cmd {
         pcx_result_resp answered;
     };
     dss_payload downlink;  // non-IP data; freed with the command
+    std::uint32_t charged_bytes;  // its share of the room for waiting non-IP data
 };
 
 // These answer 0 or -1, and need no lock.
@@ -80,6 +81,9 @@ Command new_message(netmgr_cmd::Type type, netmgr_link_info& link, pcx_client_ha
                     std::uint32_t message);
 Command new_input(netmgr_event event, netmgr_link_info& link, Family family);
 bool post(Command command);
+
+// False when too much non-IP data waits: the network may send faster than a client takes it.
+bool make_room_for_downlink(netmgr_cmd& command, std::uint32_t length);
 
 // Calls that are still going down in ten seconds are ended without the modem's word. It says none
 // when it has told another user of the call, or keeps the call for a client of which we know nothing.

@@ -37,6 +37,9 @@ void on_nipd_indication(pcx_client_handle client, std::uint32_t message, void* b
         return MSG(kMsgError, "Decoding NIPD indication, msg[0x%x] handle[%p] failed!", message,
                    client);
     }
+    if (!make_room_for_downlink(*command, decoded->data_count)) {
+        return MSG(kMsgError, "Too much NIPD DL data waits, dropping some for link id[%d]", link.id);
+    }
     // Only the data waits in the queue: a burst of whole messages would take the heap.
     command->downlink = {static_cast<std::uint8_t*>(allocate(decoded->data_count)),
                          decoded->data_count};
