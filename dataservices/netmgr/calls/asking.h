@@ -1,8 +1,6 @@
 // What the manager's requests to all five services have in common.
 #pragma once
 
-#include <type_traits>
-
 #include "core/mproc/pcx/client.h"
 #include "dataservices/netmgr/calls/exec.h"
 
@@ -11,8 +9,6 @@ namespace netmgr {
 inline constexpr std::uint32_t kModemWaitMs = 10'000;
 inline constexpr pcx_endpoint kMultiplexer{5, 0};
 
-struct NoRequest {};
-
 struct Answer {
     std::int32_t status;  // the framework's
     std::uint32_t result, error;
@@ -20,12 +16,16 @@ struct Answer {
 };
 
 template <class Request, class Response = pcx_result_resp>
-Answer ask(pcx_client_handle client, std::uint32_t message, const Request& request,
+Answer ask(const pcx::Client& client, std::uint32_t message, const Request& request,
            Response&& response = {}) {
-    constexpr bool kEmpty = std::is_empty_v<Request>;
-    const std::int32_t status = pcx_client_send_msg_sync(
-        client, message, kEmpty ? nullptr : &request, kEmpty ? 0 : sizeof request, &response,
-        sizeof response, kModemWaitMs);
+    const std::int32_t status = client.ask(message, request, &response, kModemWaitMs);
+    return {status, response.result, response.error};
+}
+
+// With a request that has no elements.
+template <class Response = pcx_result_resp>
+Answer query(const pcx::Client& client, std::uint32_t message, Response&& response = {}) {
+    const std::int32_t status = client.ask(message, &response, kModemWaitMs);
     return {status, response.result, response.error};
 }
 
@@ -35,14 +35,6 @@ inline bool succeeded(const Answer& answer, const char* what, int link) {
     MSG_TEXT(kMsgError, "Failed to %s for link[%d] with error[%d] and response[%d/%d]", what, link,
              answer.status, answer.result, answer.error);
     return false;
-}
-
-inline pcx_client_handle open_client(pcx_service_object service, pcx_client_ind_cb indication,
-                                     void* data) {
-    pcx_client_handle client = nullptr;
-    pcx_client_init_instance(service, kPcxAnyInstance, indication, data, nullptr, kModemWaitMs,
-                             &client);
-    return client;
 }
 
 template <class Request>

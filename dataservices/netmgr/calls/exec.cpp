@@ -299,7 +299,7 @@ Command new_message(netmgr_cmd::Type type, netmgr_link_info& link, pcx_client_ha
 }
 
 Command new_input(netmgr_event event, netmgr_link_info& link, Family family) {
-    Command command = new_command(link, link.calls[family].wds);
+    Command command = new_command(link, link.calls[family].wds.handle());
     if (command == nullptr) return nullptr;
     command->event = event;
     command->link_id = link.id;
@@ -329,7 +329,7 @@ void limit_wait_for_end() {
 
 std::optional<Family> family_of(const netmgr_link_info& link, pcx_client_handle client) {
     for (const Family family : kFamilies) {
-        if (link.is_called(family) && link.calls[family].wds == client) return family;
+        if (link.is_called(family) && link.calls[family].wds.handle() == client) return family;
     }
     return std::nullopt;
 }

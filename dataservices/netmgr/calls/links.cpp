@@ -22,8 +22,7 @@ void free_link(netmgr_link_info* link) {
 }
 
 bool open_wds(netmgr_link_info& link, Family family) {
-    link.calls[family].wds = open_wds_client(link);
-    if (link.calls[family].wds != nullptr) return true;
+    if (open_wds_client(link, link.calls[family])) return true;
     if (family == kIpv6) {
         MSG(kMsgError, "IPv6 PCX WDS client initialization failed for link id[%d]", link.id);
     } else {
@@ -33,16 +32,14 @@ bool open_wds(netmgr_link_info& link, Family family) {
 }
 
 bool open_dfs(netmgr_link_info& link, Family family) {
-    link.calls[family].dfs = open_dfs_client(link);
-    if (link.calls[family].dfs != nullptr) return true;
+    if (open_dfs_client(link, link.calls[family])) return true;
     MSG_TEXT(kMsgError, "%s PCX DFS client initialization failed for link id[%d]",
              kFamilyNames[family], link.id);
     return false;
 }
 
 bool open_nipd(netmgr_link_info& link) {
-    link.nipd = open_nipd_client(link);
-    if (link.nipd == nullptr) {
+    if (!open_nipd_client(link)) {
         MSG(kMsgError, "PCX NIPD client initialization failed for link id[%d]", link.id);
         return false;
     }
@@ -158,9 +155,9 @@ bool end_call(netmgr_link_info& link, Family family) {
     if (call.ending) return true;
     const bool is_last = call.counted && netmgr_link_refs[link.id][family] == 1;
     if (!post(is_last ? new_input(NETMGR_WDS_DISCONNECTED_EV, link, family)
-                      : new_message(netmgr_cmd::kLeave, link, call.wds, 0))) {
+                      : new_message(netmgr_cmd::kLeave, link, call.wds.handle(), 0))) {
         MSG(kMsgError, "Posting disconnected event for link[%d] with handle [%p] failed", link.id,
-            call.wds);
+            call.wds.handle());
         return false;
     }
     if (std::exchange(call.counted, false)) --netmgr_link_refs[link.id][family];
@@ -171,7 +168,7 @@ bool end_call(netmgr_link_info& link, Family family) {
 void forget_call(netmgr_link_info& link, Family family) {
     Call& call = link.calls[family];
     if (call.counted) --netmgr_link_refs[link.id][family];
-    call = {.wds = call.wds, .dfs = call.dfs, .start = {}, .stop = {}, .result = call.result};
+    call = {.wds = std::move(call.wds), .dfs = std::move(call.dfs), .start = {}, .stop = {}, .result = call.result};
     link.call_mode &= ~(1 << family);
     if (link.call_mode != 0) return;
 

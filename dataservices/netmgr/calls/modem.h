@@ -7,7 +7,7 @@
 #include <optional>
 #include <span>
 
-#include "core/mproc/pcx/pcx.h"
+#include "core/mproc/pcx/client.h"
 #include "dataservices/netmgr/calls/records.h"
 #include "platform/modem/idl/wda.h"
 #include "platform/modem/idl/wds.h"
@@ -22,13 +22,13 @@ namespace netmgr {
 struct Call;
 using Link = netmgr_link_info;
 
-// ---- Clients; null when one cannot be opened. Closing takes null too.
+// ---- Clients. Closing takes one that is not open too.
 
-pcx_client_handle open_wds_client(Link& link);
-pcx_client_handle open_dfs_client(Link& link);
-pcx_client_handle open_nipd_client(Link& link);
-void close_client(pcx_client_handle client, int link);
-void close_dfs_client(pcx_client_handle client, int link);
+bool open_wds_client(Link& link, Call& call);
+bool open_dfs_client(Link& link, Call& call);
+bool open_nipd_client(Link& link);
+void close_client(pcx::Client& client, int link);
+void close_dfs_client(pcx::Client& client, int link);
 
 // ---- Calls
 
@@ -36,14 +36,14 @@ void close_dfs_client(pcx_client_handle client, int link);
 bool send_start(Link& link, Call& call, wds_start_req& request);
 bool send_stop(Link& link, Call& call);
 enum class Abort { kTaken, kTooLate, kFailed };
-Abort abort_start(const Link& link, pcx_client_handle wds, std::uint32_t transaction);
+Abort abort_start(const Link& link, const pcx::Client& wds, std::uint32_t transaction);
 
-bool query_statistics(const Link& link, pcx_client_handle wds, dss_statistics* out);
-bool reset_statistics(const Link& link, pcx_client_handle wds);
-bool query_bearer(const Link& link, pcx_client_handle wds, std::uint32_t* number);
-bool query_ipv6_address(const Link& link, pcx_client_handle wds,
+bool query_statistics(const Link& link, const pcx::Client& wds, dss_statistics* out);
+bool reset_statistics(const Link& link, const pcx::Client& wds);
+bool query_bearer(const Link& link, const pcx::Client& wds, std::uint32_t* number);
+bool query_ipv6_address(const Link& link, const pcx::Client& wds,
                         std::optional<wds_ipv6_address>* first);
-bool send_transfer_status(const Link& link, pcx_client_handle wds, unsigned status);
+bool send_transfer_status(const Link& link, const pcx::Client& wds, unsigned status);
 
 // Of a report or an answer; what it lacks is 0.
 template <class Message>
@@ -54,10 +54,10 @@ dss_statistics statistics_of(const Message& in) {
 
 // ---- Filters and non-IP data
 
-bool bind_dfs(const Link& link, pcx_client_handle dfs, std::uint32_t version);
-bool add_filters(const Link& link, pcx_client_handle dfs, const dss_add_filters& request,
+bool bind_dfs(const Link& link, const pcx::Client& dfs, std::uint32_t version);
+bool add_filters(const Link& link, const pcx::Client& dfs, const dss_add_filters& request,
                  dss_added_filters* response);
-bool remove_filters(const Link& link, pcx_client_handle dfs, const dss_remove_filters& request);
+bool remove_filters(const Link& link, const pcx::Client& dfs, const dss_remove_filters& request);
 
 bool register_for_downlink(const Link& link);
 bool bind_nipd(const Link& link);

@@ -91,7 +91,7 @@ void watch_service(pcx_service_object service, pcx_client_handle first) {
         nullptr);
 }
 
-std::int32_t bind_to_port(pcx_client_handle client, const char* port) {
+std::int32_t bind_to_port(const pcx::Client& client, const char* port) {
     ds_device_address address;
     if (ds_get_device_address(port, &address) != 0) {
         MSG_TEXT(kMsgError, "Dev to conn_id translation failed: dev %s", port);
@@ -124,11 +124,10 @@ void add_defaults(wds_start_req& request) {
 }
 
 template <class Request, class Response>
-std::int32_t send_async(Link& link, pcx_client_handle wds, std::uint32_t message,
+std::int32_t send_async(Link& link, const pcx::Client& wds, std::uint32_t message,
                         const Request& request, Response& response, Transaction& transaction) {
     const std::int32_t status =
-        pcx_client_send_msg_async(wds, message, &request, sizeof request, &response,
-                                  sizeof response, on_response, &link, &transaction.id);
+        wds.send(message, request, &response, on_response, &link, &transaction.id);
     transaction.pending = status == kPcxOk;
     if (!transaction.pending) transaction.id = Transaction::kNone;
     return status;
@@ -136,21 +135,23 @@ std::int32_t send_async(Link& link, pcx_client_handle wds, std::uint32_t message
 
 }  // namespace
 
-pcx_client_handle open_wds_client(Link& link) {
+bool open_wds_client(Link& link, Call& call) {
     const pcx_service_object service = kWdsService;
     pcx_client_handle client = nullptr;
     if (pcx_client_wds_init_instance(link.port_name, service, kPcxAnyInstance, on_indication, &link,
                                      nullptr, kModemWaitMs, &client) != kPcxOk) {
-        return nullptr;
+        return false;
     }
+    call.wds = pcx::Client(client);
     if (!std::exchange(is_watched, true)) watch_service(service, client);
-    return client;
+    return true;
 }
 
-void close_client(pcx_client_handle client, int link) {
-    if (client == nullptr) return;
-    if (const std::int32_t status = pcx_client_release(client); status != kPcxOk) {
-        MSG(kMsgError, "Failed to release clnt_hndl[%p] on link[%d] with error[%d]", client, link,
+void close_client(pcx::Client& client, int link) {
+    const pcx_client_handle handle = client.give_up();
+    if (handle == nullptr) return;
+    if (const std::int32_t status = pcx_client_release(handle); status != kPcxOk) {
+        MSG(kMsgError, "Failed to release clnt_hndl[%p] on link[%d] with error[%d]", handle, link,
             status);
     }
 }
@@ -172,14 +173,14 @@ bool send_stop(Link& link, Call& call) {
     return succeeded({status, 0, 0}, "stop network interface", link.id);
 }
 
-Abort abort_start(const Link& link, pcx_client_handle wds, std::uint32_t transaction) {
+Abort abort_start(const Link& link, const pcx::Client& wds, std::uint32_t transaction) {
     const Answer answer =
         ask(wds, kWdsAbort, wds_abort_req{static_cast<std::uint16_t>(transaction)});
     if (answer.status == kPcxOk && answer.error == kPcxErrorNothingToAbort) return Abort::kTooLate;
     return succeeded(answer, "abort the start", link.id) ? Abort::kTaken : Abort::kFailed;
 }
 
-bool query_statistics(const Link& link, pcx_client_handle wds, dss_statistics* out) {
+bool query_statistics(const Link& link, const pcx::Client& wds, dss_statistics* out) {
     wds_get_statistics_resp response{};
     const Answer answer =
         ask(wds, kWdsGetStatistics, wds_get_statistics_req{kAllCounters}, response);
@@ -187,21 +188,21 @@ bool query_statistics(const Link& link, pcx_client_handle wds, dss_statistics* o
     return succeeded(answer, "get packet statistics", link.id);
 }
 
-bool reset_statistics(const Link& link, pcx_client_handle wds) {
-    return succeeded(ask(wds, kWdsResetStatistics, NoRequest{}), "reset packet statistics",
+bool reset_statistics(const Link& link, const pcx::Client& wds) {
+    return succeeded(query(wds, kWdsResetStatistics), "reset packet statistics",
                      link.id);
 }
 
-bool query_bearer(const Link& link, pcx_client_handle wds, std::uint32_t* number) {
+bool query_bearer(const Link& link, const pcx::Client& wds, std::uint32_t* number) {
     wds_extended_bearer_resp extended{};
-    if (succeeded(ask(wds, kWdsGetExtendedBearer, NoRequest{}, extended),
+    if (succeeded(query(wds, kWdsGetExtendedBearer, extended),
                   "get extended data bearer technology", link.id) &&
         extended.bearer_present) {
         *number = bearer_number(extended.bearer);
         return true;
     }
     wds_current_bearer_resp plain{};
-    if (!succeeded(ask(wds, kWdsGetCurrentBearer, NoRequest{}, plain), "get data bearer technology",
+    if (!succeeded(query(wds, kWdsGetCurrentBearer, plain), "get data bearer technology",
                    link.id)) {
         return false;
     }
@@ -209,10 +210,10 @@ bool query_bearer(const Link& link, pcx_client_handle wds, std::uint32_t* number
     return true;
 }
 
-bool query_ipv6_address(const Link& link, pcx_client_handle wds,
+bool query_ipv6_address(const Link& link, const pcx::Client& wds,
                         std::optional<wds_ipv6_address>* first) {
     wds_ipv6_addresses_resp response{};
-    if (!succeeded(ask(wds, kWdsGetIpv6Addresses, NoRequest{}, response),
+    if (!succeeded(query(wds, kWdsGetIpv6Addresses, response),
                    "get extended IPv6 address information", link.id)) {
         return false;
     }
@@ -220,7 +221,7 @@ bool query_ipv6_address(const Link& link, pcx_client_handle wds,
     return true;
 }
 
-bool send_transfer_status(const Link& link, pcx_client_handle wds, unsigned status) {
+bool send_transfer_status(const Link& link, const pcx::Client& wds, unsigned status) {
     return succeeded(ask(wds, kWdsSetDataTransfer, wds_data_transfer_req{status}),
                      "set data transfer status", link.id);
 }
@@ -237,15 +238,12 @@ std::int32_t pcx_client_wds_init_instance(const char* port, pcx_service_object s
                                           void* data, pcx_os_params* params,
                                           std::uint32_t timeout_ms, pcx_client_handle* out) {
     MSG(kMsgMedium, "pcx_client_wds_init_instance(): Entry()");
-    pcx_client_handle client = nullptr;
+    pcx_client_handle handle = nullptr;
     std::int32_t status =
-        pcx_client_init_instance(service, instance, indication, data, params, timeout_ms, &client);
+        pcx_client_init_instance(service, instance, indication, data, params, timeout_ms, &handle);
     if (status != kPcxOk) return status;
+    pcx::Client client(handle);
     status = netmgr::bind_to_port(client, port);
-    if (status == kPcxOk) {
-        *out = client;
-    } else {
-        pcx_client_release(client);
-    }
+    if (status == kPcxOk) *out = client.give_up();
     return status;
 }

@@ -8,7 +8,14 @@
 namespace netmgr {
 namespace {
 
-// The clients' records are the modem's messages.
+// The clients' records are the modem's messages, so they are sent as they are.
+template <class Request, class Response = pcx_result_resp>
+Answer pass_on(const pcx::Client& dfs, std::uint32_t message, const Request& request,
+               Response&& response = {}) {
+    const std::int32_t status = pcx_client_send_msg_sync(
+        dfs.handle(), message, &request, sizeof request, &response, sizeof response, kModemWaitMs);
+    return {status, response.result, response.error};
+}
 static_assert(offsetof(dss_add_filters, filters) == offsetof(dfs_add_filters_req, filters));
 static_assert(offsetof(dss_remove_filters, filters) == offsetof(dfs_remove_filters_req, filters));
 static_assert(offsetof(dss_added_filters, accepted) == offsetof(dfs_add_filters_resp, accepted));
@@ -56,23 +63,24 @@ void on_nipd_indication(pcx_client_handle client, std::uint32_t message, void* b
 
 }  // namespace
 
-pcx_client_handle open_dfs_client(Link& link) {
-    return open_client(kDfsService, on_dfs_indication, &link);
+bool open_dfs_client(Link& link, Call& call) {
+    return call.dfs.open(kDfsService, kModemWaitMs, on_dfs_indication, &link) == kPcxOk;
 }
 
-pcx_client_handle open_nipd_client(Link& link) {
-    return open_client(kNipdService, on_nipd_indication, &link);
+bool open_nipd_client(Link& link) {
+    return link.nipd.open(kNipdService, kModemWaitMs, on_nipd_indication, &link) == kPcxOk;
 }
 
-void close_dfs_client(pcx_client_handle client, int link) {
-    if (client == nullptr) return;
-    if (const std::int32_t status = pcx_client_release(client); status != kPcxOk) {
-        MSG(kMsgError, "Failed to release DFS clnt_hndl[%p] on link[%d] with error[%d]", client,
+void close_dfs_client(pcx::Client& client, int link) {
+    const pcx_client_handle handle = client.give_up();
+    if (handle == nullptr) return;
+    if (const std::int32_t status = pcx_client_release(handle); status != kPcxOk) {
+        MSG(kMsgError, "Failed to release DFS clnt_hndl[%p] on link[%d] with error[%d]", handle,
             link, status);
     }
 }
 
-bool bind_dfs(const Link& link, pcx_client_handle dfs, std::uint32_t version) {
+bool bind_dfs(const Link& link, const pcx::Client& dfs, std::uint32_t version) {
     dfs_bind_req request{};
     request.family_present = 1;
     request.family = version;
@@ -80,13 +88,13 @@ bool bind_dfs(const Link& link, pcx_client_handle dfs, std::uint32_t version) {
     return succeeded(ask(dfs, kDfsBind, request), "bind the DFS client", link.id);
 }
 
-bool add_filters(const Link& link, pcx_client_handle dfs, const dss_add_filters& request,
+bool add_filters(const Link& link, const pcx::Client& dfs, const dss_add_filters& request,
                  dss_added_filters* response) {
-    return succeeded(ask(dfs, kDfsAddFilters, request, *response), "add filters", link.id);
+    return succeeded(pass_on(dfs, kDfsAddFilters, request, *response), "add filters", link.id);
 }
 
-bool remove_filters(const Link& link, pcx_client_handle dfs, const dss_remove_filters& request) {
-    return succeeded(ask(dfs, kDfsRemoveFilters, request), "remove filters", link.id);
+bool remove_filters(const Link& link, const pcx::Client& dfs, const dss_remove_filters& request) {
+    return succeeded(pass_on(dfs, kDfsRemoveFilters, request), "remove filters", link.id);
 }
 
 bool register_for_downlink(const Link& link) {
@@ -103,7 +111,7 @@ bool bind_nipd(const Link& link) {
 std::uint32_t query_non_ip_size(const Link& link) {
     constexpr std::uint32_t kMost = sizeof nipd_uplink_req::data;
     nipd_capability_resp response{};
-    const bool told = succeeded(ask(link.nipd, kNipdGetCapability, NoRequest{}, response),
+    const bool told = succeeded(query(link.nipd, kNipdGetCapability, response),
                                 "get the NIPD capability", link.id);
     return told && response.interconnect_size_present ? std::min(response.interconnect_size, kMost)
                                                       : kMost;

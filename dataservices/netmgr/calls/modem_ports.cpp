@@ -35,7 +35,7 @@ void on_port_service(pcx_client_handle, void* data, std::uint32_t event) {
     }
 }
 
-bool open_port(pcx_client_handle client) {
+bool open_port(const pcx::Client& client) {
     if (std::exchange(port_is_open, false)) {
         MSG(kMsgHigh, "Handling of DPM port close operation is not supported");
     }
@@ -55,18 +55,19 @@ bool open_port(pcx_client_handle client) {
 
 // The client that has opened the port stays for good.
 bool try_port(pcx_service_object service) {
-    pcx_client_handle client = nullptr;
-    const std::int32_t status = pcx_client_init_instance(service, kPcxAnyInstance, nullptr, nullptr,
-                                                         nullptr, kModemWaitMs, &client);
+    pcx::Client client;
+    const std::int32_t status = client.open(service, kModemWaitMs);
     if (status != kPcxOk) {
         MSG(kMsgError, "PCX DPM client initialization failed with error[%d]", status);
         MSG(kMsgError, "DPM client initialization failed!");
         return false;
     }
-    if (open_port(client)) return true;
-    MSG(kMsgError, "DPM port open failed!");
-    pcx_client_release(client);
-    return false;
+    if (!open_port(client)) {
+        MSG(kMsgError, "DPM port open failed!");
+        return false;
+    }
+    client.give_up();
+    return true;
 }
 
 // ---- The format
@@ -74,10 +75,9 @@ bool try_port(pcx_service_object service) {
 // With a client of its own.
 template <class Request, class Response>
 bool exchange(std::uint32_t message, const Request& request, Response& response, const char* what) {
-    pcx_client_handle client = open_client(kWdaService, nullptr, nullptr);
-    const bool done = succeeded(ask(client, message, request, response), what, 0);
-    close_client(client, 0);
-    return done;
+    pcx::Client client;
+    const std::int32_t status = client.open(kWdaService, kModemWaitMs);
+    return succeeded(status == kPcxOk ? ask(client, message, request, response) : Answer{status, 0, 0}, what, 0);
 }
 
 bool is_echo(const wda_set_data_format_req& sent, const wda_data_format_resp& got) {

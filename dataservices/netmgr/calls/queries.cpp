@@ -16,7 +16,7 @@ int with_link(dss_handle value, Work work) {
     });
 }
 
-pcx_client_handle client_of(const netmgr_link_info& link) {
+const pcx::Client& client_of(const netmgr_link_info& link) {
     return link.calls[*std::ranges::find_if(kFamilies, [&](Family f) { return link.is_up(f); })]
         .wds;
 }
@@ -147,7 +147,7 @@ int netmgr_service_add_mo_exception_ipdata_filters(dss_handle handle,
                                                    dss_added_filters* response) {
     return with_link(handle, [=](const netmgr_link_info& link) {
         return request != nullptr && response != nullptr &&
-               ask_filter_clients(link, [&](pcx_client_handle dfs) {
+               ask_filter_clients(link, [&](const pcx::Client& dfs) {
                    return add_filters(link, dfs, *request, response);
                });
     });
@@ -156,7 +156,7 @@ int netmgr_service_add_mo_exception_ipdata_filters(dss_handle handle,
 int netmgr_service_remove_mo_exception_ipdata_filters(dss_handle handle,
                                                       const dss_remove_filters* request) {
     return with_link(handle, [=](const netmgr_link_info& link) {
-        return request != nullptr && ask_filter_clients(link, [&](pcx_client_handle dfs) {
+        return request != nullptr && ask_filter_clients(link, [&](const pcx::Client& dfs) {
                    return remove_filters(link, dfs, *request);
                });
     });

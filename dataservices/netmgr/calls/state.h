@@ -52,8 +52,8 @@ struct Transaction {
 struct Call {
     enum State : std::uint8_t { kIdle, kComingUp, kUp, kGoingDown };
 
-    pcx_client_handle wds = nullptr;
-    pcx_client_handle dfs = nullptr;  // of the IP families
+    pcx::Client wds;
+    pcx::Client dfs;  // of the IP families
     State state = kIdle;
     bool counted = false;      // it is one of the references in `netmgr_link_refs`
     bool joined = false;       // the call was active already: its starter is told the addresses
@@ -105,7 +105,7 @@ struct netmgr_link_info {
     std::uint8_t call_mode = 0;  // a bit for each family that is started and has not ended
     std::uint32_t technology = netmgr::kUnknownTechnology;
     std::array<netmgr::Call, 3> calls;
-    pcx_client_handle nipd = nullptr;
+    pcx::Client nipd;
 
     bool is_called(netmgr::Family family) const { return (call_mode >> family & 1) != 0; }
     bool is_up(netmgr::Family family) const { return calls[family].state == netmgr::Call::kUp; }
