@@ -150,8 +150,12 @@ iot_dss_status note_event(iot_dss_call& call, dss_event event) {
               "iot_dss : %s event received - APN(%s), hndl(%p), dss_hndl(%p), ip_family(%d)\n",
               name, call.apn.get(), &call, as_pointer(call.handle), call.family);
     call.last_event = event;
-    if (event == DSS_EVT_NET_NO_NET)
-        return call.stopped_on_request ? kIotDssStopped : kIotDssFailed;
+    if (event == DSS_EVT_NET_NO_NET) {
+        if (!call.stopped_on_request) return kIotDssFailed;
+        // A start that was asked for behind the stop has waited for this.
+        if (call.start_requested) kron_signal_set(&table.signal, kStartRequest);
+        return kIotDssStopped;
+    }
     if (event == DSS_EVT_NET_IS_CONN) {
         call.retry_timeout_s = call.last_retry_s = call.attempts = 0;
         call.stopped_on_request = false;
@@ -229,6 +233,8 @@ void iot_dss_stop(iot_dss_call* call) {
     if (call == nullptr) return;
     Lock lock(table.mutex);
     if (!call->in_use) return;
+    // A start that found the call up would bring it back at the worker's next pass.
+    if (call->is_up()) call->start_requested = false;
     call->stop_requested = true;
     kron_signal_set(&table.signal, kStopRequest);
 }

@@ -115,6 +115,28 @@ TEST(IotDss, TellsAStopFromALoss) {
     });
 }
 
+TEST(IotDss, FollowsTheLaterOfAStartAndAStop) {
+    run([] {
+        Client client("internet"), other("app");
+        iot_dss_start(client.call);
+        EXPECT_EQ(client.take(), Events{1});
+        Client slow("nowhere");  // holds the manager's thread, and with it the end of the call
+        slow.hears = [](iot_dss_status) { sleep_ms(3000); };
+        iot_dss_start(slow.call);
+        slow.take();
+        iot_dss_stop(client.call);
+        iot_dss_start(client.call);
+        EXPECT_EQ(client.take(4000), (Events{2, 1}));
+
+        iot_dss_start(client.call);
+        client.take();
+        iot_dss_stop(client.call);
+        EXPECT_EQ(client.take(), Events{2});
+        iot_dss_start(other.call);
+        EXPECT_EQ(client.take(), Events{});
+    });
+}
+
 TEST(IotDss, FindsAddressesByApnAndFamily) {
     run([] {
         Client usual(""), app("app", {}, kIotDssIpv6), plain("nidd", {}, kIotDssNonIp);
