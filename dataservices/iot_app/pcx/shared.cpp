@@ -23,26 +23,24 @@ iotapp_network network{kRatLte, false, kBearerLteFdd, kBearerLteFdd, false};
 
 int Service::acquire(pcx_service_object service, const char* caller) {
     ++users_;
-    if (handle_ != nullptr) return 0;
+    if (client_.is_open()) return 0;
     if (service == nullptr) {
         iotapp_log_msg(source_, __LINE__, IOTAPP_LOG_ERROR, "%s(): %s service object not available",
                        caller, name_);
         return -1;
     }
-    pcx_client_handle client = nullptr;
+    pcx_client_handle handle = nullptr;
     const std::int32_t status =
-        open_(service, kPcxAnyInstance, indication_, nullptr, nullptr, kModemWaitMs, &client);
+        open_(service, kPcxAnyInstance, indication_, nullptr, nullptr, kModemWaitMs, &handle);
     if (status != kPcxOk) {
         iotapp_log_msg(source_, __LINE__, IOTAPP_LOG_ERROR, "\n %s() :  failed, err %d\n", caller,
                        status);
         return -1;
     }
+    pcx::Client opened(handle);
     // During the wait another user may have opened it, or the last one may have gone.
-    if (handle_ != nullptr || users_ == 0) {
-        pcx_client_release(client);
-        return 0;
-    }
-    handle_ = client;
+    if (client_.is_open() || users_ == 0) return 0;
+    client_ = std::move(opened);
     if (opened_ != nullptr) opened_();
     return 0;
 }
@@ -53,23 +51,18 @@ void Service::release() {
 
 void Service::close() {
     users_ = 0;
-    if (handle_ == nullptr || pcx_client_release(std::exchange(handle_, nullptr)) != kPcxOk) return;
+    if (!client_.is_open()) return;
+    client_.close();
     iotapp_log_msg(source_, __LINE__, IOTAPP_LOG_HIGH, "IOT_COMMON: %s release success \n", name_);
 }
 
-std::int32_t Service::send(std::uint32_t message, const void* request, std::uint32_t request_size,
-                           void* response, std::uint32_t response_size, const char* caller) const {
-    if (response == nullptr) {
-        iotapp_log_msg(source_, __LINE__, IOTAPP_LOG_ERROR, "Memory allocation failure\n");
-        return kPcxNoMemory;
-    }
-    const std::int32_t status = pcx_client_send_msg_sync(handle_, message, request, request_size,
-                                                         response, response_size, kModemWaitMs);
-    if (status != kPcxOk) {
-        iotapp_log_msg(source_, __LINE__, IOTAPP_LOG_ERROR,
-                       "\n %s() : pcx_client_send_msg_sync failed, err %d\n", caller, status);
-    }
-    return status;
+void Service::log_no_memory() const {
+    iotapp_log_msg(source_, __LINE__, IOTAPP_LOG_ERROR, "Memory allocation failure\n");
+}
+
+void Service::log_not_sent(std::int32_t status, const char* caller) const {
+    iotapp_log_msg(source_, __LINE__, IOTAPP_LOG_ERROR,
+                   "\n %s() : pcx_client_send_msg_sync failed, err %d\n", caller, status);
 }
 
 char* new_text(std::string_view text) {

@@ -46,32 +46,42 @@ class Service {
     constexpr Service(const char* name, const char* source, pcx_client_ind_cb indication,
                       void (*opened)() = nullptr, Open open = pcx_client_init_instance)
         : name_(name), source_(source), indication_(indication), opened_(opened), open_(open) {}
+    ~Service() {}  // leaves the client alone: the kernel has stopped by then
 
     int acquire(pcx_service_object service, const char* caller = __builtin_FUNCTION());
     void release();
     void close();  // whoever uses it
-    pcx_client_handle handle() const { return handle_; }
+    pcx_client_handle handle() const { return client_.handle(); }
 
     template <class Response = pcx_result_resp, class Request = NoRequest>
     Answer<Response> ask(std::uint32_t message, const Request& request = {},
                          const char* caller = __builtin_FUNCTION()) const {
-        constexpr bool kEmpty = std::is_empty_v<Request>;
         Answer<Response> answer;
-        answer.status = send(message, kEmpty ? nullptr : &request, kEmpty ? 0 : sizeof request,
-                             answer.response.get(), sizeof(Response), caller);
+        if (answer.response == nullptr) {
+            log_no_memory();
+            return answer;
+        }
+        if constexpr (std::is_same_v<Request, NoRequest>) {
+            answer.status = client_.ask(message, answer.response.get(), kModemWaitMs);
+        } else {
+            answer.status = client_.ask(message, request, answer.response.get(), kModemWaitMs);
+        }
+        if (answer.status != kPcxOk) log_not_sent(answer.status, caller);
         return answer;
     }
 
   private:
-    std::int32_t send(std::uint32_t message, const void* request, std::uint32_t request_size,
-                      void* response, std::uint32_t response_size, const char* caller) const;
+    void log_no_memory() const;
+    void log_not_sent(std::int32_t status, const char* caller) const;
 
     const char* const name_;
     const char* const source_;  // of its log lines
     const pcx_client_ind_cb indication_;
     void (*const opened_)();
     const Open open_;
-    pcx_client_handle handle_ = nullptr;
+    union {
+        pcx::Client client_{};
+    };
     unsigned users_ = 0;
 };
 

@@ -47,7 +47,7 @@ struct netmgr_cmd {
         wds_start_resp started;
         pcx_result_resp answered;
     };
-    dss_payload downlink;  // non-IP data; freed with the command
+    dss_payload downlink;         // non-IP data; freed with the command
     std::uint32_t charged_bytes;  // its share of the room for waiting non-IP data
 };
 
@@ -86,7 +86,8 @@ bool post(Command command);
 bool make_room_for_downlink(netmgr_cmd& command, std::uint32_t length);
 
 // Calls that are still going down in ten seconds are ended without the modem's word. It says none
-// when it has told another user of the call, or keeps the call for a client of which we know nothing.
+// when it has told another user of the call, or keeps the call for a client of which we know
+// nothing.
 void limit_wait_for_end();
 
 // The family that this WDS client serves, while it is called.

@@ -168,7 +168,11 @@ bool end_call(netmgr_link_info& link, Family family) {
 void forget_call(netmgr_link_info& link, Family family) {
     Call& call = link.calls[family];
     if (call.counted) --netmgr_link_refs[link.id][family];
-    call = {.wds = std::move(call.wds), .dfs = std::move(call.dfs), .start = {}, .stop = {}, .result = call.result};
+    call = {.wds = std::move(call.wds),
+            .dfs = std::move(call.dfs),
+            .start = {},
+            .stop = {},
+            .result = call.result};
     link.call_mode &= ~(1 << family);
     if (link.call_mode != 0) return;
 

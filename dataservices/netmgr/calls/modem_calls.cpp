@@ -189,8 +189,7 @@ bool query_statistics(const Link& link, const pcx::Client& wds, dss_statistics* 
 }
 
 bool reset_statistics(const Link& link, const pcx::Client& wds) {
-    return succeeded(query(wds, kWdsResetStatistics), "reset packet statistics",
-                     link.id);
+    return succeeded(query(wds, kWdsResetStatistics), "reset packet statistics", link.id);
 }
 
 bool query_bearer(const Link& link, const pcx::Client& wds, std::uint32_t* number) {

@@ -45,7 +45,8 @@ void on_nipd_indication(pcx_client_handle client, std::uint32_t message, void* b
                    client);
     }
     if (!make_room_for_downlink(*command, decoded->data_count)) {
-        return MSG(kMsgError, "Too much NIPD DL data waits, dropping some for link id[%d]", link.id);
+        return MSG(kMsgError, "Too much NIPD DL data waits, dropping some for link id[%d]",
+                   link.id);
     }
     // Only the data waits in the queue: a burst of whole messages would take the heap.
     command->downlink = {static_cast<std::uint8_t*>(allocate(decoded->data_count)),

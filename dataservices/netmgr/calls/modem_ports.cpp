@@ -77,7 +77,8 @@ template <class Request, class Response>
 bool exchange(std::uint32_t message, const Request& request, Response& response, const char* what) {
     pcx::Client client;
     const std::int32_t status = client.open(kWdaService, kModemWaitMs);
-    return succeeded(status == kPcxOk ? ask(client, message, request, response) : Answer{status, 0, 0}, what, 0);
+    return succeeded(
+        status == kPcxOk ? ask(client, message, request, response) : Answer{status, 0, 0}, what, 0);
 }
 
 bool is_echo(const wda_set_data_format_req& sent, const wda_data_format_resp& got) {
