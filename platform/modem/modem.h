@@ -31,7 +31,8 @@
 //     late SERVICE MESSAGE MS        ... comes late
 //     fail SERVICE MESSAGE ERROR     ... refuses the request
 //     send SERVICE MESSAGE [HEX]     an indication with these elements, to every client
-//     request SERVICE MESSAGE [HEX]  a request to a service of the firmware: at_parser, rtc, fs
+//     request SERVICE MESSAGE [HEX]  a request to a service of the firmware: at_parser, rtc, fs;
+//                                    its answer and later indications go to the log
 #pragma once
 
 namespace modem {

@@ -4,40 +4,24 @@
 #include <string>
 #include <vector>
 
-#include "core/kernel/dxi/dxi.h"
 #include "core/kernel/testing.h"
-#include "core/mproc/ipc_router/router.h"
 #include "core/mproc/pcx/client.h"
 #include "core/mproc/pcx/csi.h"
 #include "core/mproc/pcx/pcx.h"
+#include "core/mproc/pcx/testing.h"
 #include "core/mproc/pcx_fs_svc/fs_svc.h"
 #include "platform/hw/clock.h"
 #include "platform/modem/channels/channels.h"
 #include "platform/modem/idl/dms.h"
 #include "platform/modem/idl/nas.h"
 #include "platform/modem/idl/wms.h"
-#include "platform/modem/modem.h"
-#include "platform/modem/script/script.h"
 
 namespace {
 
 std::uint64_t now_ms() { return hw::clock_now() / 19'200; }
 
-void run(std::function<void()> body) {
-    ASSERT_TRUE(modem::start());
-    testing_kernel::run([&] {
-        constexpr kron_dxi_block kNone[] = {{0, 0, nullptr}};
-        kron_dxi_init(kNone);
-        ASSERT_EQ(0, ipc_router_init());
-        ASSERT_EQ(0, pcx_fw_init());
-        body();
-    });
-}
-
-void script(const char* text) {
-    std::string fault;
-    EXPECT_TRUE(modem::run_script(text, &fault)) << fault;
-}
+using testing_pcx::run;
+using testing_pcx::script;
 
 pcx_client_handle open_client(pcx_service_object service, pcx_client_ind_cb indication = nullptr,
                               void* data = nullptr) {

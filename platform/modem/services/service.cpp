@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/log/log.h"
 #include "platform/modem/idl/at_parser.h"
 #include "platform/modem/idl/fs.h"
 #include "platform/modem/idl/rtc.h"
@@ -75,6 +76,27 @@ struct FirmwareService {
     std::unique_ptr<Caller> caller = std::make_unique<Caller>(object);
 };
 
+using Elements = std::span<const std::uint8_t>;
+
+void log_elements(std::string_view service, const char* verb, std::uint16_t message,
+                  Elements elements) {
+    constexpr char kDigits[] = "0123456789abcdef";
+    std::string hex;
+    for (const std::uint8_t byte : elements) hex += {kDigits[byte >> 4], kDigits[byte & 15]};
+    log_line("modem: %s %s 0x%02x: %s", service.data(), verb, message, hex.c_str());
+}
+
+void request(const FirmwareService& service, std::uint16_t message, Elements elements) {
+    const std::string_view name = service.name;
+    service.caller->indicated = [=](std::uint16_t indication, Elements told) {
+        log_elements(name, "indicates", indication, told);
+    };
+    service.caller->request_raw(message, elements, [=](const Elements* answer) {
+        if (answer != nullptr) return log_elements(name, "answers", message, *answer);
+        log_line("modem: %s does not answer 0x%02x", name.data(), message);
+    });
+}
+
 Action read_request(Words& words) {
     static FirmwareService offered[] = {
         {"at_parser", kAtParserService},
@@ -86,9 +108,7 @@ Action read_request(Words& words) {
     const Bytes elements = words.at_end() ? Bytes{} : words.hex();
     for (FirmwareService& service : offered) {
         if (service.name != name) continue;
-        return [=, caller = service.caller.get()] {
-            caller->request_raw(message, elements, [](const std::span<const std::uint8_t>*) {});
-        };
+        return [=, to = &service] { request(*to, message, elements); };
     }
     return nullptr;
 }

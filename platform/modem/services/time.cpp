@@ -30,8 +30,12 @@ class TimeBases : public NamedService {
             return answer_kept(set(in.base.base, in.base.offset));
         });
         on(kTimeRegisterIndications,
-           [](Client& client, const time_register_req& in, time_register_resp&) {
+           [this](Client& client, const time_register_req& in, time_register_resp&) {
                for (const std::uint16_t message : kBaseChanged) client.want(message, in.one != 0);
+               // The firmware does not store what it was told here.
+               if (in.one != 0 && offsets_[kTimeOfDay] != 0) {
+                   indicate(client, kTimeBaseChanged1, time_of_day());
+               }
            });
         on(kTimeGetLeapSeconds,
            [](time_leap_seconds_resp& out) { out.leap_seconds = kLeapSeconds; });
@@ -43,14 +47,18 @@ class TimeBases : public NamedService {
     }
     bool change_offset(std::chrono::milliseconds offset) {
         if (!set(kTimeOfDay, offset.count())) return false;
-        time_base_ind change{};
-        change.base = kTimeOfDay;
-        change.offset = offset.count();
-        indicate(kTimeBaseChanged1, change);
+        indicate(kTimeBaseChanged1, time_of_day());
         return true;
     }
 
   private:
+    time_base_ind time_of_day() const {
+        time_base_ind base{};
+        base.base = kTimeOfDay;
+        base.offset = offsets_[kTimeOfDay];
+        return base;
+    }
+
     bool set(std::uint32_t base, std::int64_t offset) {
         auto wanted = offsets_;
         wanted[base] = offset;

@@ -1,8 +1,11 @@
 // What the remote processors do against their heat: levels are taken, nothing gets cooler.
 #include "platform/modem/idl/tmd.h"
+#include "platform/log/log.h"
 
 #include <algorithm>
+#include <array>
 #include <string_view>
+#include <utility>
 
 #include "platform/modem/services/service.h"
 
@@ -23,13 +26,26 @@ class Tmd : public NamedService {
                 listed.levels = kLevels;
             }
         });
-        on(kTmdSetLevel, [](const tmd_set_level_req& in) {
+        on(kTmdSetLevel, [this, name](const tmd_set_level_req& in) {
             const std::string_view padded(in.device.name, sizeof in.device.name);
             const std::string_view device = padded.substr(0, padded.find('\0'));
-            const bool known = std::ranges::count(kDevices, device) != 0;
-            return known && in.device.level < kLevels ? kPcxErrorNone : kPcxErrorBadArgument;
+            const auto known = std::ranges::find(kDevices, device);
+            const std::uint8_t level = in.device.level;
+            if (known == std::end(kDevices) || level >= kLevels) return kPcxErrorBadArgument;
+            if (std::exchange(levels_[known - kDevices], level) != level) {
+                log_line("%s: %s at level %u", name, known->data(), level);
+            }
+            return kPcxErrorNone;
         });
     }
+
+  private:
+    // A processor that restarts has forgotten its levels.
+    void client_gone(Client&) override {
+        if (!is_up()) levels_ = {};
+    }
+
+    std::array<std::uint8_t, std::size(kDevices)> levels_{};
 };
 
 }  // namespace
