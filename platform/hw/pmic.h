@@ -29,6 +29,9 @@ void pmic_attach(std::uint32_t slave, std::uint16_t base, PmicPeripheral& periph
 // The board's first chip.
 inline constexpr std::uint32_t kPmicSlave = 0;
 
+// Its model code: one byte, which nobody but a test writes.
+inline constexpr std::uint16_t kPmicModel = 0x0105;
+
 // Why the chip switched the processor on: one byte, read only.
 inline constexpr std::uint16_t kPmicPowerOn = 0x0800;
 inline constexpr std::uint8_t kPowerOnReason = 0x08;  // offset

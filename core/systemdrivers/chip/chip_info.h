@@ -17,3 +17,13 @@ static_assert(offsetof(ChipInfoInterface, id) == 11 * sizeof(void*));
 static_assert(offsetof(ChipInfoInterface, family) == 14 * sizeof(void*));
 
 extern const DalDriverInfo chip_info_driver;
+
+// One number of the chip, for those who keep no handle. False when it cannot be had.
+inline bool chip_info_read(int (*ChipInfoInterface::*what)(DalDeviceHandle*, std::uint32_t*),
+                           std::uint32_t* value) {
+    DalDeviceHandle* chip;
+    if (DalSys_DeviceAttach(kChipInfoId, &chip) != kDalOk) return false;
+    const int result = dal_call(chip, what, value);
+    DalSys_DeviceDetach(chip);
+    return result == kDalOk;
+}

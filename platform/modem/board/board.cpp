@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/hw/i2c/charger.h"
 #include "platform/hw/pins.h"
 #include "platform/hw/sensors.h"
 #include "platform/modem/script/script.h"
@@ -45,6 +46,14 @@ Action temperature(Words& words) {
     return [=] { hw::temperature_set(sensor, degrees); };
 }
 
+Action charger(Words& words) {
+    if (words.is("none")) return [] { hw::charger_fit(false); };
+    const std::uint8_t number = words.number(0, UINT8_MAX);
+    const std::uint8_t value = words.number(0, UINT8_MAX);
+    if (!hw::charger_has_register(number)) return {};
+    return [=] { hw::charger_register(number) = value; };
+}
+
 }  // namespace
 
 void add_board_steps() {
@@ -53,6 +62,7 @@ void add_board_steps() {
     add_step("watch", watch);
     add_step("adc", adc);
     add_step("temperature", temperature);
+    add_step("charger", charger);
 }
 
 }  // namespace modem

@@ -5,6 +5,8 @@
 //     watch N                      each change is a line in the log: "pin N: high"
 //     adc NAME VALUE               microvolts for VBATT, else the physical value
 //     temperature SENSOR DEGREES
+//     charger none                 takes the charger off its bus
+//     charger REGISTER VALUE
 #pragma once
 
 namespace modem {
