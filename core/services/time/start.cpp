@@ -79,6 +79,7 @@ void time_init_conf() {
         }
         base_initialise(*base);
     }
+    if (time_outlet.bases_ready != nullptr) time_outlet.bases_ready();
     err_set_clock(time_get_ts);
     rcecb_register("termgroups", save_all, nullptr);
 

@@ -125,6 +125,8 @@ struct time_outlets {
     void (*items_wait)();
     // A base was set here: for the time service of the modem processor.
     void (*base_set)(std::uint32_t base_id, std::int64_t offset_ms);
+    // The bases have read their item files.
+    void (*bases_ready)();
     // The time of day was set: the body of diagnostic log 0x15A8.
     void (*log_change)(const std::uint8_t* record, std::uint32_t size);
 };

@@ -1,0 +1,97 @@
+#include "core/services/time/ipc/ipc.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+#include "core/mproc/pcx/testing.h"
+#include "core/services/time/ipc/client.h"
+#include "core/services/time/time.h"
+#include "core/services/timer/testing.h"
+#include "core/systemdrivers/pm/rtc.h"
+#include "platform/modem/services/clock.h"
+#include "platform/modem/services/state.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using testing_kernel::sleep_ms;
+using testing_pcx::script;
+
+int files_written;
+
+void start() {
+    testing_timer::start();
+    pm_init();
+    time_init();
+    time_outlet.put_file = [](const char*, const void*, std::uint32_t) {
+        ++files_written;
+        return 0;
+    };
+    kron_signal_t* signal = &time_client::start();
+    testing_kernel::spawn("time_ipc", 140, [=] {
+        for (;;) time_client::serve(kron_signal_wait(signal, ~0u, kSignalClear));
+    });
+    EXPECT_EQ(pcx_time_client_init(), 0);
+    sleep_ms(50);
+    time_init_conf();
+}
+
+auto modem_ahead() { return modem::module_time() - modem::network_time(); }
+
+void set_ahead(std::uint64_t ms) {
+    ms += time_get_ms_u64();
+    time_genoff_args args{};
+    args.base_id = kTimeBaseTod;
+    args.value = &ms;
+    args.unit = kTimeUnitMs;
+    args.operation = kTimeSet;
+    time_genoff_opr(&args);
+    sleep_ms(50);
+}
+
+TEST(TimeIpc, TheModemsChangeIsAppliedAndNotSentBack) {
+    testing_pcx::run([] {
+        start();
+        script("fail time 0x20 1");  // stays until such a request comes
+        ASSERT_TRUE(modem::set_module_time(modem::module_time() + 1h));
+        sleep_ms(50);
+        EXPECT_EQ(time_genoff_get_offset(kTimeBaseTod), 3'600'000);
+        EXPECT_EQ(files_written, 0);
+        set_ahead(60'000);
+        EXPECT_EQ(modem_ahead(), 1h) << "this was the first request";
+        set_ahead(60'000);
+        EXPECT_LT(abs(modem_ahead() - 62min), 10ms);
+        EXPECT_EQ(files_written, 2);
+    });
+}
+
+TEST(TimeIpc, TheModemsOffsetHoldsOverTheItemFile) {
+    testing_pcx::run([] {
+        time_outlet.get_file = [](const char*, void* data, std::uint32_t size) {
+            std::memcpy(data, "\x05\0\0\0\0\0\0", size);
+            return 0;
+        };
+        ASSERT_TRUE(modem::set_module_time(modem::module_time() + 1h));
+        start();
+        EXPECT_EQ(time_genoff_get_offset(kTimeBaseTod), 3'600'000);
+    });
+}
+
+TEST(TimeIpc, ALateServiceGetsWhatWasSetMeanwhile) {
+    testing_pcx::run([] {
+        ASSERT_TRUE(modem::set_module_time(modem::module_time() + 1h));
+        script("down time");
+        sleep_ms(50);
+        start();
+        set_ahead(60'000);
+        script("up time");
+        sleep_ms(50);
+        EXPECT_LT(abs(modem_ahead() - 1min), 10ms);
+        script("send time 0x27 0104000d0000000208000100000000000000");  // base 13
+        sleep_ms(50);
+        EXPECT_NEAR(time_genoff_get_offset(kTimeBaseTod), 60'000, 10);
+    });
+}
+
+}  // namespace
