@@ -6,6 +6,7 @@
 #include "core/kernel/start.h"
 #include "core/systemdrivers/properties/properties.h"
 #include "dataservices/iot_app/iot_app.h"
+#include "image/battery_hooks.h"
 #include "image/device_table.h"
 #include "image/dxi_blocks.h"
 #include "image/factory_files.h"
@@ -18,6 +19,7 @@
 #include "m2m/m2mb/fs/fs.h"
 #include "platform/flash/files.h"
 #include "platform/hw/clock.h"
+#include "platform/hw/i2c/charger.h"
 #include "platform/hw/reset.h"
 #include "platform/hw/stop_request.h"
 #include "platform/hw/uart/uart.h"
@@ -48,6 +50,7 @@ void start() {
     modules::set_request_hook(dxi_module_request_hook);
     m2mb_fs_protect_areas();
     device_table_install();
+    battery_hooks_install();
     net_hooks_install();
     pcx_services_install();
     time_files_install();
@@ -61,6 +64,7 @@ int main(int argc, char** argv) {
     if (!options_apply(argc, argv)) return kUsageStatus;
     hw::clock_mode(hw::ClockMode::kHost);
     hw::reset_in_place(argc, argv);
+    hw::charger_fit(true);
     if (!flash::open_store() || !modem::start() || !hw::uarts_start()) return kUsageStatus;
     secure::start_world();  // now, so that it is ready when the firmware first calls it
     secure::renew_images();

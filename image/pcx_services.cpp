@@ -2,11 +2,13 @@
 
 #include "core/mproc/pcx/csi.h"
 #include "core/mproc/pcx_fs_svc/fs_svc.h"
+#include "core/services/time/alarm/alarm.h"
 
 void pcx_services_install() {
     // One row a service.
     for (const auto start : {
              pcx_fs_service_start,
+             pcx_rtc_service_start,
          }) {
         pcx_fw_add_service(start);
     }

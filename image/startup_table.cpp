@@ -36,6 +36,7 @@
 #include "core/services/diag/f3_trace/f3_trace.h"
 #include "core/services/diag/task/diag.h"
 #include "core/services/diag/version/version.h"
+#include "core/services/time/ipc/ipc.h"
 #include "core/services/time/time.h"
 #include "core/services/timer/timer.h"
 #include "core/services/timetick/busywait.h"
@@ -130,7 +131,7 @@ constexpr rcinit_info kGroup0[] = {
     rcinit_function<"dog_init", dog_init>(),
     rcinit_task<"timer">(11, 4096),  // by its owner
     rcinit_function<"init_location_hal_test">(),
-    rcinit_task<"time_ipc">(140, 4096),
+    rcinit_task<"time_ipc", time_ipc>(140, 4096),
     rcinit_function<"lldb_driver">(),
     rcinit_function<"glink_sio">(),
     rcinit_function<"sys_m_gpio_init">(),
@@ -166,7 +167,7 @@ constexpr rcinit_info kGroup2[] = {
     rcinit_function<"coap_init">(),
     rcinit_function<"debugagentconfiginit">(),
     rcinit_function<"lwm2m_cmdq">(),
-    rcinit_function<"pcx_time_client_init">(),
+    rcinit_function<"pcx_time_client_init", pcx_time_client_init>(),
     rcinit_function<"hsusb", hsusb>(),
     rcinit_function<"trix_invoke", trix_invoke_init>(),
     rcinit_function<"eic_rpm_init">(),
