@@ -17,8 +17,9 @@ inline const std::vector<testing_dal::Device> kDevices = {{"VCS", &vcs_driver},
                                                           {nullptr, &platform_info_driver},
                                                           {nullptr, &register_mapping_driver}};
 
-// `testing_rpm::run` with the rails and the clocks started.
-inline void run(std::function<void()> body) {
+// `testing_rpm::run` with the rails and the clocks started, and with more drivers if need be.
+inline void run(std::function<void()> body, std::vector<testing_dal::Device> drivers = {}) {
+    drivers.insert(drivers.begin(), kDevices.begin(), kDevices.end());
     testing_rpm::run(
         [body = std::move(body)] {
             if (busywait_init() != 0) std::abort();
@@ -26,7 +27,7 @@ inline void run(std::function<void()> body) {
             clk_regime_init();
             body();
         },
-        kDevices);
+        std::move(drivers));
 }
 
 }  // namespace testing_clock
