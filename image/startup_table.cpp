@@ -25,10 +25,12 @@
 #include "core/mproc/smem/smem_log.h"
 #include "core/mproc/smem/smp2p.h"
 #include "core/mproc/smem/smsm.h"
+#include "core/power/dcvs/dcvs.h"
 #include "core/power/icb/icbarb.h"
 #include "core/power/npa/npa.h"
 #include "core/power/rpm/rpm.h"
 #include "core/power/sleep/sleep.h"
+#include "core/power/thermal/thermal.h"
 #include "core/securemsm/listeners/listeners.h"
 #include "core/securemsm/log/log.h"
 #include "core/securemsm/scm/scm.h"
@@ -96,7 +98,7 @@ constexpr rcinit_info kGroup0[] = {
     rcinit_task<"dsr_isr_0">(4, 2048),  // by its owner
     rcinit_function<"icbarb", icbarb_init>(),
     rcinit_task<"dsr_isr_1">(4, 2048),  // by its owner
-    rcinit_function<"core_cpu">(),
+    rcinit_function<"core_cpu", core_cpu_init>(),
     rcinit_task<"sys_m_pcx">(20, 4096),
     rcinit_function<"gpioint", gpioint_init>(),
     rcinit_function<"sio", serial_drivers_init>(),
@@ -147,7 +149,7 @@ constexpr rcinit_info kGroup1[] = {
     rcinit_function<"dbgss_err">(),
     rcinit_function<"vaultcom_init", vaultcom_init>(),
     rcinit_task<"psmd">(148, 8192),
-    rcinit_task<"thermal">(110, 8192),
+    rcinit_task<"thermal", thermal_task>(110, 8192),
     rcinit_function<"diag_f3_trace_devcfg", f3_trace_devcfg_init>(),
     rcinit_function<"diag_f3_trace_nvcfg", f3_trace_nv_init>(),
     rcinit_function<"diag_f3_trace", f3_trace_init>(),
@@ -204,7 +206,7 @@ constexpr rcinit_info kGroup4[] = {
 };
 
 constexpr rcinit_info kGroup6[] = {
-    rcinit_function<"dcvs">(),
+    rcinit_function<"dcvs", dcvs_init>(),
 };
 
 constexpr rcinit_info kGroup7[] = {

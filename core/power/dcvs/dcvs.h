@@ -1,5 +1,5 @@
-// Lets the processor's clock follow its load. Who needs a least speed votes on "/core/cpu", in MIPS;
-// required votes add up. Until the row `dcvs` has run, the clock is at its highest level.
+// Lets the processor's clock follow its load. Who needs a least speed votes on "/core/cpu", in
+// MIPS; required votes add up. Until the row `dcvs` has run, the clock is at its highest level.
 //
 // node.cpp has the resource, whose plugin asks the algorithm that parameters.cpp names; classic.cpp
 // is the one that measures. monitor.cpp only logs the load.

@@ -59,7 +59,8 @@ TEST(Dcvs, ByDefaultTheClockStaysAtItsHighest) {
         EXPECT_EQ(get("CoreAll/Startup/Algorithm.txt", 6), "Disabl");
         EXPECT_EQ(get("CoreAll/Classic/SamplePeriod.uint", 4), "\x32\0\0\0"s);
         EXPECT_EQ(get("Default/Monitor/LogSize.uint", 4), "\0\x40\0\0"s);
-        EXPECT_NE(testing_npa::log_text("CPUMon0").find("(clock state: 1305600)"), std::string::npos);
+        EXPECT_NE(testing_npa::log_text("CPUMon0").find("(clock state: 1305600)"),
+                  std::string::npos);
     });
 }
 
@@ -67,7 +68,8 @@ TEST(Dcvs, ClassicFollowsTheLoadLevelByLevel) {
     run([] {
         put("CoreAll/Startup/Algorithm.txt", "Classic\n");
         dcvs_init();
-        for (const std::uint32_t level : {1190, 1094, 800, 400, 200}) EXPECT_EQ(next_level(0), level);
+        for (const std::uint32_t level : {1190, 1094, 800, 400, 200})
+            EXPECT_EQ(next_level(0), level);
         EXPECT_EQ(next_level(95), 400u);
         EXPECT_EQ(next_level(85), 400u);
         EXPECT_EQ(next_level(45), 400u);

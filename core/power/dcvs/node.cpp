@@ -164,8 +164,10 @@ void node_created(void*, std::uint32_t, void*, std::uint32_t) {
     g.startup = make_client("DCVS_Startup_Client", NPA_CLIENT_REQUIRED);
     g.sample_due = make_client("DCVS_Sample", kSampleDue);
     g.clock_changed = make_client("DCVS_Clock_Change", kClockChanged);
-    npa_create_event(kCpu, "CPU_Dynamics_Mips_Changed", NPA_TRIGGER_CHANGE_EVENT, log_mips, nullptr);
-    npa_create_event(kClock, "Clock_Change_Event", NPA_TRIGGER_CHANGE_EVENT, clock_changed, nullptr);
+    npa_create_event(kCpu, "CPU_Dynamics_Mips_Changed", NPA_TRIGGER_CHANGE_EVENT, log_mips,
+                     nullptr);
+    npa_create_event(kClock, "Clock_Change_Event", NPA_TRIGGER_CHANGE_EVENT, clock_changed,
+                     nullptr);
     if (!g.has_one_speed) npa_issue_scalar_request(g.startup, highest_mips());
     npa_resource_available_cb(kStartMarker, start, nullptr);
 }

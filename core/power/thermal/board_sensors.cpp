@@ -107,7 +107,8 @@ std::optional<std::int32_t> adc_read(const sensor_info& sensor) {
 
 constexpr SensorDriver kTsens = {tsens_setup, [](const sensor_info&) { tsens.leave(); }, tsens_read,
                                  tsens_update};
-constexpr SensorDriver kAdc = {adc_setup, [](const sensor_info&) { adc.leave(); }, adc_read, nullptr};
+constexpr SensorDriver kAdc = {adc_setup, [](const sensor_info&) { adc.leave(); }, adc_read,
+                               nullptr};
 
 constexpr sensor_info kSensors[] = {
     {"tsens_tz_sensor0", &kTsens, 0}, {"tsens_tz_sensor1", &kTsens, 1},

@@ -19,8 +19,8 @@ inline constexpr std::size_t kNameLength = 32;
 
 enum LogLevel : unsigned { kError, kInfo, kDebug, kStats };
 
-void create_logs();                // without buffers
-int enable_logs(unsigned up_to);   // a level above `kStats` is refused
+void create_logs();               // without buffers
+int enable_logs(unsigned up_to);  // a level above `kStats` is refused
 ULogHandle log_of(LogLevel level);
 
 // Texts must live on.

@@ -23,8 +23,20 @@ struct BuiltIn {
     Action action;
 };
 constexpr BuiltIn kBuiltIns[] = {
-    {"VDD_RSTR_MONITOR-TSENS0", "tsens_tz_sensor0", 1000, true, 5000, 10000, {"vdd_restriction", 1}},
-    {"VDD_RSTR_MONITOR-TSENS2", "tsens_tz_sensor2", 1000, true, 5000, 10000, {"vdd_restriction", 1}},
+    {"VDD_RSTR_MONITOR-TSENS0",
+     "tsens_tz_sensor0",
+     1000,
+     true,
+     5000,
+     10000,
+     {"vdd_restriction", 1}},
+    {"VDD_RSTR_MONITOR-TSENS2",
+     "tsens_tz_sensor2",
+     1000,
+     true,
+     5000,
+     10000,
+     {"vdd_restriction", 1}},
     {"CPU-MONITOR0", "tsens_tz_sensor4", 100, false, 95000, 93000, {"cpu", 1190400}},
     {"CPU-MONITOR1", "tsens_tz_sensor4", 100, false, 97000, 94000, {"cpu", 1094400}},
     {"CPU-MONITOR2", "tsens_tz_sensor4", 100, false, 99000, 96000, {"cpu", 800000}},

@@ -133,7 +133,8 @@ void clear_all(Instance& instance, std::int32_t reading) {
     for (const Action& action : actions_of(instance.section->thresholds[0])) {
         const Slot* slot = slot_of(instance, action.device);
         if (slot == nullptr || slot->device->type != DeviceType::kDirect) continue;
-        devices_manager_set_direct_action(slot->client, {instance.section->sensor, reading, 1, false});
+        devices_manager_set_direct_action(slot->client,
+                                          {instance.section->sensor, reading, 1, false});
         return;
     }
 }
@@ -164,7 +165,8 @@ void evaluate(Instance& instance) {
 void add_device(Instance& instance, const char* name) {
     if (slot_of(instance, name) != nullptr) return;
     Slot* slot = std::ranges::find(instance.slots, nullptr, &Slot::device);
-    if (slot == std::end(instance.slots)) return log(kError, "%s: No room for device %s", __func__, name);
+    if (slot == std::end(instance.slots))
+        return log(kError, "%s: No room for device %s", __func__, name);
     slot->client = devices_manager_reg_clnt(name);
     slot->device = devices_manager_get_info(name);
 }
@@ -175,9 +177,11 @@ void import(const setting_info& section) {
         return log(kError, "%s: No room for section %s", __func__, section.desc);
     }
     SensorClient* sensor = sensors_manager_reg_clnt(section.sensor);
-    if (sensor == nullptr) return log(kError, "%s: Can't create client for %s.\n", __func__, section.sensor);
+    if (sensor == nullptr)
+        return log(kError, "%s: Can't create client for %s.\n", __func__, section.sensor);
     Instance& instance = g.instances[g.count++] = {&section, sensor, {}, 0};
-    for (const Threshold& threshold : std::span(section.thresholds).first(section.threshold_count)) {
+    for (const Threshold& threshold :
+         std::span(section.thresholds).first(section.threshold_count)) {
         for (const Action& action : actions_of(threshold)) add_device(instance, action.device);
     }
 }
@@ -222,7 +226,8 @@ void start() {
 
     add_built_in_sections(g.root);
     load_configuration(g.root);
-    for (const setting_info* each = g.root.sections; each != nullptr; each = each->next) import(*each);
+    for (const setting_info* each = g.root.sections; each != nullptr; each = each->next)
+        import(*each);
     if (g.count == 0) log(kError, "Failed to setup at least one sensor for monitoring");
     if (g.count == 0 || start_thread(&g.thread, "thermMon", kPriority, kStackBytes, monitor) != 0) {
         let_rails_go();

@@ -48,7 +48,8 @@ bool refuse(const char* format, Arguments... arguments) {
 const char* known_sensor(Text name) {
     const char* names[16] = {};
     sensors_manager_get_list(names);
-    const auto found = std::ranges::find_if(names, [&](auto* each) { return each && name == each; });
+    const auto found =
+        std::ranges::find_if(names, [&](auto* each) { return each && name == each; });
     return found != std::end(names) ? *found : nullptr;
 }
 
@@ -242,7 +243,8 @@ bool read_global_key(Configuration& root, Text key, Text values) {
 
 bool read_algorithm(setting_info& section, Text key, Text values) {
     static constexpr Text kNames[] = {"monitor", "pid", "ss"};
-    if (key != "algo_type") return refuse("%s: algo_type field not first field in section", __func__);
+    if (key != "algo_type")
+        return refuse("%s: algo_type field not first field in section", __func__);
     const Text name = take_word(values);
     const auto found = std::ranges::find(kNames, name);
     if (found == std::end(kNames)) {
@@ -294,7 +296,8 @@ bool parse(Configuration& root, Text text) {
         const Text name = take_until(text, "]").substr(1);
         if (text.empty()) return refuse("Error in file");
         setting_info* section = section_named(root, name);
-        if (section == nullptr || !read_section(*section, take_until(text, "[").substr(1))) return false;
+        if (section == nullptr || !read_section(*section, take_until(text, "[").substr(1)))
+            return false;
     }
     return true;
 }

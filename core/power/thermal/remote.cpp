@@ -52,7 +52,8 @@ Remote remotes[] = {{"MODEM", "mdmTMDPcx", 0, kRemoteAmplifier},
 
 bool supports(const Remote& remote, int device) {
     if (remote.supported[device]) return true;
-    log(kDebug, "%s: %s not supported for clnt %s", __func__, kKinds[device].name.data(), remote.name);
+    log(kDebug, "%s: %s not supported for clnt %s", __func__, kKinds[device].name.data(),
+        remote.name);
     return false;
 }
 
@@ -74,8 +75,8 @@ void send_recorded_levels(const Remote& remote) {
         const char* name = kKinds[device].name.data();
         const int level = remote.levels[device];
         if (const int failure = send_level(remote, device)) {
-            log(kError, "(%s) %s mitigation failed with %d for level %d", remote.name, name, failure,
-                level);
+            log(kError, "(%s) %s mitigation failed with %d for level %d", remote.name, name,
+                failure, level);
         } else {
             log(kInfo, "ACTION: %s - Pending request: %s mitigation succeeded for level %d.",
                 remote.name, name, level);
@@ -84,10 +85,11 @@ void send_recorded_levels(const Remote& remote) {
 }
 
 bool lists(const tmd_devices_resp& list, std::string_view name) {
-    return std::any_of(list.devices, list.devices + list.devices_count, [&](const tmd_device& each) {
-        const std::string_view padded(each.name, sizeof each.name);
-        return padded.substr(0, padded.find('\0')) == name;
-    });
+    return std::any_of(list.devices, list.devices + list.devices_count,
+                       [&](const tmd_device& each) {
+                           const std::string_view padded(each.name, sizeof each.name);
+                           return padded.substr(0, padded.find('\0')) == name;
+                       });
 }
 
 void lost(pcx_client_handle, std::int32_t error, void* data) {
@@ -101,7 +103,8 @@ bool take_devices(Remote& remote, const pcx::Client& client) {
     tmd_devices_resp list;
     const int result = client.ask(kTmdGetDevices, &list, kTimeoutMs);
     if (result != kPcxOk || list.result != 0) {
-        log(kError, "%s: PCX send_msg_sync to %s failed with error %d", __func__, remote.name, result);
+        log(kError, "%s: PCX send_msg_sync to %s failed with error %d", __func__, remote.name,
+            result);
         return false;
     }
     const Lock lock(remote.mutex);
@@ -119,7 +122,8 @@ void keep_registered(void* argument) {
     Remote& remote = *static_cast<Remote*>(argument);
     for (;;) {
         pcx::Client client;
-        if (const int failure = client.open(kTmdService, kForever, nullptr, nullptr, remote.instance)) {
+        if (const int failure =
+                client.open(kTmdService, kForever, nullptr, nullptr, remote.instance)) {
             if (failure == kPcxNoMemory) log(kError, "pcx: pcx_client_notifier_init failed.");
             return log(kError, "%s thermal mitigation not available.", remote.name);
         }
@@ -140,9 +144,10 @@ void set_level(Remote& remote, RemoteDevice device, int level) {
     const Lock lock(remote.mutex);
     remote.levels[device] = level;
     if (remote.client == nullptr) {
-        return log(kInfo,
-                   "%s: Requested level(%d) is recorded and waiting for completing PCX registration",
-                   remote.name, level);
+        return log(
+            kInfo,
+            "%s: Requested level(%d) is recorded and waiting for completing PCX registration",
+            remote.name, level);
     }
     if (!supports(remote, device)) return;
     if (const int failure = send_level(remote, device)) {
@@ -164,7 +169,8 @@ void start_remotes() {
 
 void set_remote_level(RemoteDevice device, std::int32_t level) {
     for (Remote& remote : remotes) {
-        if (device >= remote.first) set_level(remote, device, std::clamp(level, 0, kKinds[device].highest));
+        if (device >= remote.first)
+            set_level(remote, device, std::clamp(level, 0, kKinds[device].highest));
     }
 }
 

@@ -47,8 +47,8 @@ std::optional<std::int32_t> read(const Sensor& sensor) {
     const sensor_info& info = *sensor.info;
     const auto reading = info.driver->read(info);
     if (reading) {
-        log(kStats, "%s read ss_id %d %s, sensor_id %d, TEMP %d C", __func__, int(&sensor - sensors),
-            info.name, info.channel, *reading / 1000);
+        log(kStats, "%s read ss_id %d %s, sensor_id %d, TEMP %d C", __func__,
+            int(&sensor - sensors), info.name, info.channel, *reading / 1000);
     }
     return reading;
 }
@@ -195,7 +195,8 @@ int sensors_manager_set_thresh_lvl(SensorClient* client, const ThresholdRequest*
         return 0;
     }
     const Window& window = request->window;
-    if (request->callback == nullptr || (window.low && window.high && *window.low >= *window.high) ||
+    if (request->callback == nullptr ||
+        (window.low && window.high && *window.low >= *window.high) ||
         window.interval_ms.value_or(1) < 1) {
         return kBadValue;
     }

@@ -56,6 +56,7 @@ std::size_t sensors_manager_get_list(std::span<const char*> names);
 SensorClient* sensors_manager_reg_clnt(const char* name);  // null when there is no such sensor
 void sensors_manager_dereg_clnt(SensorClient* client);
 std::optional<std::int32_t> sensors_manager_read(SensorClient* client);
-int sensors_manager_set_thresh_lvl(SensorClient* client, const ThresholdRequest* request);  // null ends
+int sensors_manager_set_thresh_lvl(SensorClient* client,
+                                   const ThresholdRequest* request);  // null ends
 
 }  // namespace thermal

@@ -102,9 +102,11 @@ TEST(Thermal, NoRuleMakesItSpin) {
     run(rule("60500 70000 80000 130000", "65000 40000 78000 0", "cpu cpu cpu cpu",
              "1190400 1094400 800000 200000"),
         [] {
-            constexpr std::uint32_t kSteps[][2] = {{60, kNoLimit}, {61, 1'190'400}, {125, 800'000},
-                                                   {50, kNoLimit}, {62, 1'190'400}, {71, 1'094'400}};
-            for (const auto& [degrees, khz] : kSteps) EXPECT_EQ(limit_at(1, degrees), khz) << degrees;
+            constexpr std::uint32_t kSteps[][2] = {{60, kNoLimit},  {61, 1'190'400},
+                                                   {125, 800'000},  {50, kNoLimit},
+                                                   {62, 1'190'400}, {71, 1'094'400}};
+            for (const auto& [degrees, khz] : kSteps)
+                EXPECT_EQ(limit_at(1, degrees), khz) << degrees;
         });
 }
 
@@ -114,7 +116,8 @@ TEST(Thermal, OfFortySectionsThirtyTwoRun) {
         rules += '[' + std::to_string(i) + "]algo_type monitor\nsensor XO_THERM\nthresholds 1\n";
     }
     rules += rule("50000", "40000", "fan+cpu", "1+400000");
-    for (int i = 26; i < 34; ++i) rules += '[' + std::to_string(i) + "]algo_type monitor\nthresholds 1\n";
+    for (int i = 26; i < 34; ++i)
+        rules += '[' + std::to_string(i) + "]algo_type monitor\nthresholds 1\n";
     run(rules, [] {
         EXPECT_EQ(limit_at(1, 50), 400'000u);
         EXPECT_TRUE(has(log_text("therm WarningError"), "Unknown action 'fan'"));
