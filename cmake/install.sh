@@ -4,8 +4,9 @@ build_packages="cmake ninja-build ccache g++-multilib libboost-context-dev:i386 
 test_packages="libgtest-dev:i386 libbenchmark-dev:i386 liblwip-dev:i386 gdb-multiarch socat openssl dnsmasq-base"
 # Installing these would start services, and some exclude each other. They are only unpacked; the
 # libraries that they need are installed.
-test_servers="chrony nginx"
+test_servers="chrony gsm0710muxd nginx"
 test_packages="$test_packages libpcre2-8-0 libcap2 libedit2 libgnutls30 libnettle8 libseccomp2 curl"
+test_packages="$test_packages dbus-daemon dbus-bin libdbus-glib-1-2"
 
 jobs=${JOBS:-$(nproc)}
 

@@ -41,6 +41,14 @@ class Line {
     Line(Line&& other) : file_(std::exchange(other.file_, -1)) {}
     ~Line() { ::close(file_); }
 
+    // Reads nothing meanwhile: for no more than the line and the module can hold.
+    void send(std::string_view bytes) {
+        while (!bytes.empty()) {
+            const ssize_t count = ::write(file_, bytes.data(), bytes.size());
+            if (count < 0) testing_host::give_up("the line takes nothing");
+            bytes.remove_prefix(std::size_t(count));
+        }
+    }
     // Sends all and returns what comes back, as much as is expected.
     std::string talk(std::string_view typed, std::size_t expected) {
         return talk_until(typed, [=](const std::string& text) { return text.size() >= expected; });

@@ -125,6 +125,10 @@ int HW_ASC_SetLineState(std::uint32_t number, std::uint32_t dsr, std::uint32_t c
     return 0;
 }
 
+int HW_ASC_GetDtr(std::uint32_t number) {
+    return find_open(number) == nullptr ? -1 : serial::dtr_is_on(number);
+}
+
 int HW_ASC_Ioctl(std::uint32_t number, std::uint32_t request, std::uint32_t count,
                  std::uint32_t* value) {
     Port* port = find_open(number);

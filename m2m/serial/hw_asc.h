@@ -74,6 +74,7 @@ int HW_ASC_SetPrompt(std::uint32_t port, std::uint32_t open);
 // DSR, CTS, CD and RI as the host sees them: 0 off, 1 on, else unchanged.
 int HW_ASC_SetLineState(std::uint32_t port, std::uint32_t dsr, std::uint32_t cts, std::uint32_t cd,
                         std::uint32_t ri);
+int HW_ASC_GetDtr(std::uint32_t port);  // 1: on
 
 // Of UARTs only.
 enum hw_asc_request : std::uint32_t {

@@ -8,6 +8,7 @@
 #include "core/kernel/time_counts.h"
 #include "m2m/at/apps/apps.h"
 #include "m2m/at/base/base.h"
+#include "m2m/at/cmux/cmux.h"
 #include "m2m/at/config/config.h"
 #include "m2m/at/nipd/nipd.h"
 #include "m2m/at/ntp/ntp.h"
@@ -108,6 +109,7 @@ constexpr void (*kStartSteps[])() = {
     [] { app_init_atplus(g.parser); },
     [] { app_init_NIPD(g.parser); },
     [] { app_init_atm2m(g.parser); },
+    atcmux_app_init,
     [] { ntp_at_app_init(); },
     [] { m2mb_extatp_start(g.parser); },
     make_modules_folder,

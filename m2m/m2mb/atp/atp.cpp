@@ -110,12 +110,14 @@ int m2mb_atp_instance_init(std::uint32_t number, std::uint32_t user_port,
                            std::uint32_t lower_port) {
     M2MB_ATP_INSTANCE_T* instance = find_instance(number);
     if (instance == nullptr) return m2mb::kFailed;
-    static_cast<Progress&>(*instance) = {};
+    instance->restarts = parser != nullptr;  // else this is its first start
     instance->number = number;
     instance->user_port = user_port;
     VSD_SetInit(user_port, m2mb_atp_instance_init);
     VSD_SetIndication(user_port, m2mb_atp_data_indication);
-    if (VSD_Attach(user_port, lower_port) >= 0) return m2mb::kDone;
+    const bool is_attached = VSD_Attach(user_port, lower_port) >= 0;
+    if (instance->restarts) tell(number, M2MB_ATP_CHAR_IND);
+    if (is_attached) return m2mb::kDone;
     TRACE(WARNING, "AT instance %u has no port: %u does not open", unsigned(number),
           unsigned(lower_port));
     return m2mb::kFailed;
@@ -167,6 +169,11 @@ int m2mb_atp_get_port_map(M2MB_ATP_T*, std::uint32_t instance, std::uint32_t* us
 
 std::uint32_t m2mb_atp_get_user_port(std::uint32_t instance) {
     return instance < kAtpInstances ? instances[instance].user_port : VSD_UPORT_NULL;
+}
+
+int activate_instance_port(std::uint32_t instance, std::uint32_t user_port,
+                           std::uint32_t lower_port) {
+    return atp::m2mb_atp_instance_init(instance, user_port, lower_port);
 }
 
 int deactivate_instance_port(std::uint32_t instance, std::uint32_t user_port) {

@@ -134,7 +134,10 @@ int m2mb_atp_get_flow_ctrl(M2MB_ATP_T* handle, std::uint32_t instance, std::uint
 int m2mb_atp_get_port_map(M2MB_ATP_T* handle, std::uint32_t instance, std::uint32_t* user_port,
                           std::uint32_t* lower_port);
 std::uint32_t m2mb_atp_get_user_port(std::uint32_t instance);  // 0: no such instance
-// Starts the instance anew at that user port, without a lower one.
+// Start the instance anew at that user port, with or without a lower one. A command that still runs
+// ends unheard, and so does data mode. 1: attached.
+int activate_instance_port(std::uint32_t instance, std::uint32_t user_port,
+                           std::uint32_t lower_port);
 int deactivate_instance_port(std::uint32_t instance, std::uint32_t user_port);
 
 // ---- For the main task

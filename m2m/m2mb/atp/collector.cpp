@@ -138,7 +138,13 @@ void offer_data(const M2MB_ATP_INSTANCE_T& instance) {
 // ---- States
 
 void restore_echo(const M2MB_ATP_INSTANCE_T& instance) {
-    if (instance.echo) VSD_Configure(instance.user_port, {.echo = VSD_ECHO_ON});
+    if (instance.echo && !instance.restarts)
+        VSD_Configure(instance.user_port, {.echo = VSD_ECHO_ON});
+}
+
+// What is left of the data must not run as commands. After a move the input is the next host's.
+void drop_data(const M2MB_ATP_INSTANCE_T& instance) {
+    if (instance.state == State::kOnline && !instance.restarts) VSD_RxFlush(instance.user_port);
 }
 
 void go_online(M2MB_ATP_INSTANCE_T& instance) {
@@ -159,19 +165,20 @@ void end_line(M2MB_ATP_INSTANCE_T& instance) {
     restore_echo(instance);
     instance.response_started = instance.suppress_final = false;
     if (std::exchange(instance.state, State::kIdle) == State::kIdle) return;
-    VSD_SetRunning(instance.user_port, false);
+    if (!instance.restarts) VSD_SetRunning(instance.user_port, false);
     flush_unsolicited(instance);
     instance.look_at_port = true;
 }
 
 void abort_line(M2MB_ATP_INSTANCE_T& instance) {
-    if (instance.state == State::kOnline) VSD_RxFlush(instance.user_port);
+    drop_data(instance);
     end_line(instance);
 }
 
 }  // namespace
 
 void take_input(M2MB_ATP_INSTANCE_T& instance) {
+    if (instance.restarts) return;
     const bool is_for_modem = instance.input_mode == M2MB_ATP_INPUT_LINES;
     if (instance.state == State::kOnline) {
         if (is_for_modem) return take_data_for_modem(instance);
@@ -189,6 +196,7 @@ void ATP_SetState(M2MB_ATP_INSTANCE_T& instance, Answer answer) {
     instance.old_state = instance.state;
     switch (answer) {
         case Answer::kNext:
+            if (instance.restarts) return end_line(instance);
             leave_online(instance);
             instance.state = State::kRunning;
             answer = start_next_command(instance);
@@ -207,7 +215,7 @@ void ATP_SetState(M2MB_ATP_INSTANCE_T& instance, Answer answer) {
         case Answer::kEndWithoutResult:
             return end_line(instance);
         case Answer::kCommandMode:
-            if (instance.state == State::kOnline) VSD_RxFlush(instance.user_port);
+            drop_data(instance);
             restore_echo(instance);
             return ATP_SetState(instance, Answer::kNext);
     }

@@ -90,7 +90,8 @@ int m2mb_atp_rx(M2MB_ATP_T*, std::uint32_t number, void* buffer, std::int32_t si
 
 int m2mb_atp_tx(M2MB_ATP_T*, std::uint32_t number, const void* buffer, std::int32_t size) {
     const std::uint32_t port = m2mb_atp_get_user_port(number);
-    if (buffer != nullptr && size >= 0) return VSD_Tx(port, buffer, size);
+    const bool is_unheard = number < kAtpInstances && atp::instances[number].restarts;
+    if (buffer != nullptr && size >= 0) return is_unheard ? size : VSD_Tx(port, buffer, size);
     if (buffer == nullptr && size == kAskForCount) return VSD_TxFreeSpace(port);
     TRACE(ERROR, "ERROR: Input buffer is NULL");
     return -1;

@@ -8,6 +8,7 @@
 //       handler.cpp       ... one that is registered: what its handler calls, in a task of its own
 //       modem_parser.cpp  ... every other one: there, and what comes back
 //     results.cpp         writes to the port
+//     restart.cpp         ends all this when the instance has moved to another port
 #pragma once
 
 #include <array>
@@ -69,6 +70,9 @@ struct Progress {
 
     bool look_at_port = false;    // input may wait there
     bool waits_for_room = false;  // input or output waits until there is room for it
+
+    bool restarts = false;  // see restart.h
+    bool dtr_swing = false;
 };
 
 struct M2MB_ATP_INSTANCE_T : Progress {

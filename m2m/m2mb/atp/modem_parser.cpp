@@ -170,7 +170,7 @@ void forward_data(std::uint32_t instance, std::string_view data) {
 bool _extatp_tx_data(M2MB_ATP_INSTANCE_T& instance) {
     static std::array<char, 1024> buffer;  // the parser's task relays for all
     const std::uint32_t port = instance.user_port;
-    const bool has_reader = VSD_TxFreeSpace(port) >= 0;
+    const bool has_reader = !instance.restarts && VSD_TxFreeSpace(port) >= 0;
     std::uint32_t is_held = 0;
     if (has_reader) VSD_TxIsSuspended(port, &is_held);
     for (;;) {

@@ -52,9 +52,10 @@ void add_cms(Composer& out, std::int32_t code, const char* text) {
 
 bool write(const M2MB_ATP_INSTANCE_T& instance, std::string_view text) {
     const auto size = static_cast<int>(text.size());
-    return VSD_Tx(instance.user_port, text.data(), size) == size;
+    return instance.restarts || VSD_Tx(instance.user_port, text.data(), size) == size;
 }
 void write_and_tell(const M2MB_ATP_INSTANCE_T& instance, std::string_view text) {
+    if (instance.restarts) return;
     VSD_TxCompletion(instance.user_port, text.data(), static_cast<std::uint32_t>(text.size()));
 }
 
@@ -106,6 +107,7 @@ bool m2mb_atp_send_string_on_instance(M2MB_ATP_INSTANCE_T& instance, std::string
 }
 
 bool m2mb_atp_send_string(M2MB_ATP_INSTANCE_T& instance, std::string_view text) {
+    if (instance.restarts) return true;
     if (!has_room(instance, text.size())) return false;
     start_response(instance);
     instance.text_sent = true;

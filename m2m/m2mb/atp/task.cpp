@@ -6,6 +6,7 @@
 #include "m2m/m2mb/atp/collector.h"
 #include "m2m/m2mb/atp/modem_parser.h"
 #include "m2m/m2mb/atp/power.h"
+#include "m2m/m2mb/atp/restart.h"
 #include "m2m/m2mb/atp/results.h"
 #include "m2m/m2mb/atp/unsolicited.h"
 #include "m2m/m2mb/os/os.h"
@@ -119,7 +120,7 @@ std::uint32_t longest_wait() {
     std::uint32_t ticks = M2MB_OS_WAIT_FOREVER;
     for (const M2MB_ATP_INSTANCE_T& instance : instances) {
         if (instance.look_at_port) return M2MB_OS_NO_WAIT;
-        if (instance.waits_for_room) ticks = 1;
+        if (instance.waits_for_room || instance.restarts) ticks = 1;
     }
     return ticks;
 }
@@ -131,6 +132,7 @@ void look_at_ports() {
             pass_on_output(instance);
             flush_unsolicited(instance);
         }
+        if (instance.restarts) go_on_restarting(instance);
         if (std::exchange(instance.look_at_port, false) || may_have_room) take_input(instance);
     }
 }

@@ -73,7 +73,7 @@ bool make_unsolicited_queue() {
 }
 
 void flush_unsolicited(M2MB_ATP_INSTANCE_T& instance) {
-    if (instance.state != State::kIdle) return;
+    if (instance.state != State::kIdle || instance.restarts) return;
     const bool has_reader = VSD_TxFreeSpace(instance.user_port) >= 0;
     for (int index; (index = find_first(instance)) >= 0;) {
         const auto* waiting = static_cast<const Line*>(m2mb_GetItemFromList(queue, index));

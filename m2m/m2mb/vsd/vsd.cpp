@@ -141,7 +141,6 @@ int VSD_RxFlush(std::uint32_t user_port) {
                 [=](void* to, std::uint32_t size) { return HW_ASC_Rx(lower, to, size); });
         },
         [&](const VSD_CARRIER_T& carrier, std::uint32_t lower) {
-            if (vsd::kind_of(lower) == Kind::kChannel) return 0;
             return read_all(
                 [&](void* to, std::uint32_t size) { return carrier.receive(lower, to, size); });
         });
@@ -177,7 +176,7 @@ int VSD_GetConfig(std::uint32_t user_port, VSD_CONFIG_T* config) {
             *config = {.flow = serial.flow, .rate = serial.rate};
             return 0;
         },
-        0, VSD_NOT_AVAILABLE);
+        0, 0);
     if (result < 0) return result;
     config->echo = user_ports[user_port].echo == Echo::kOff ? VSD_ECHO_OFF : VSD_ECHO_ON;
     return result;

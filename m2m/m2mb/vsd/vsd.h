@@ -97,8 +97,10 @@ int VSID_Rx_Activate(std::uint32_t user_port);  // bytes that still wait are rep
 enum VSD_ECHO : std::uint32_t { VSD_ECHO_KEEP = 0, VSD_ECHO_OFF = 1, VSD_ECHO_ON = 2 };
 struct VSD_CONFIG_T {
     std::uint32_t echo = VSD_ECHO_KEEP;
-    std::uint32_t flow = 9;  // a hw_asc_flow; 9: as it is
-    std::uint32_t rate = 0;  // only read, for serial ports
+    std::uint32_t flow = 9;        // a hw_asc_flow; 9: as it is
+    std::uint32_t rate = 0;        // only read, for serial ports
+    std::uint32_t format = 0;      // of the characters; no lower port has a choice
+    bool sent_indication = false;  // on a channel every transmission ends in VSD_SENT
 };
 int VSD_Configure(std::uint32_t user_port, const VSD_CONFIG_T& config);
 int VSD_GetConfig(std::uint32_t user_port, VSD_CONFIG_T* config);

@@ -1,0 +1,78 @@
+// The multiplexer on the running image.
+#include <gtest/gtest.h>
+
+#include <sstream>
+
+#include "image/testing/module.h"
+#include "m2m/at/cmux/testing.h"
+
+namespace {
+
+using namespace testing_cmux;
+
+// Leaves channel 1 in data mode.
+void multiplex_and_hang_up(testing_image::Line line) {
+    ASSERT_EQ("AT+CMUX=0\r\r\nOK\r\n", line.ask("AT+CMUX=0"));
+    const std::string answer = line.talk_until(
+        sabm(0) + sabm(1) + msc(1, kReady) + uih(1, "ATD*99#\r"),
+        [](const std::string& text) { return text.find("CONNECT") != std::string::npos; });
+    EXPECT_TRUE(answer.starts_with(hex("f9 03 73 01 d7 f9 f9 07 73 01 15 f9")));
+}
+
+TEST(ImageCmux, LeavesAPlainPortWhenItsHostHangsUp) {
+    const testing_image::Folder folder;
+    testing_image::Module module(folder, {.options = {"--usb", folder.path / "usb"}});
+    ASSERT_TRUE(module.knows("AT+CMUX=?"));
+    { const testing_image::Line closed = std::move(module.line()); }
+    for (const char* name : {"usb/MDM", "port"}) {
+        multiplex_and_hang_up(testing_image::Line(folder.path / name));
+        ::sleep(1);  // a terminal that is opened again at once was never seen closed
+        EXPECT_EQ("AT\r\r\nOK\r\n", testing_image::Line(folder.path / name).ask("AT")) << name;
+    }
+}
+
+TEST(ImageCmux, ServesAHostsMultiplexer) {
+    const testing_image::Folder folder;
+    testing_image::Module module(folder);
+    ASSERT_TRUE(module.knows("AT+CMUX=?"));
+    const std::string bus = "unix:path=" + (folder.path / "bus").string();
+    const testing_image::Program bus_daemon({"dbus-daemon", "--session", "--address=" + bus});
+    ASSERT_TRUE(testing_host::eventually([&] { return exists(folder.path / "bus"); }));
+    ::setenv("DBUS_SYSTEM_BUS_ADDRESS", bus.c_str(), 1);
+    const testing_image::Program daemon(
+        {"gsm0710muxd", "-m", "basic", "-f", "127", "-s", folder.path / "port"});
+
+    // The reply; empty for a failure.
+    const auto call = [&](const std::string& method, std::vector<std::string> words) {
+        const std::filesystem::path reply = folder.path / "reply";
+        std::filesystem::remove(reply);
+        words.insert(words.begin(),
+                     {"dbus-send", "--system", "--print-reply=literal", "--dest=org.pyneo.mux",
+                      "/org/pyneo/Muxer", "org.pyneo.Powered." + method, "string:test"});
+        const bool is_done = testing_image::Program(words, {.log = reply}).end() == 0;
+        return is_done ? testing_host::read_file(reply) + " " : "";
+    };
+    ASSERT_TRUE(
+        testing_host::eventually([&] { return !call("SetPower", {"boolean:true"}).empty(); }));
+    std::vector<testing_image::Line> lines;
+    for (int i = 0; i < 2; ++i) {
+        std::filesystem::path terminal;
+        ASSERT_TRUE(testing_host::eventually([&] {
+            constexpr std::string_view kScheme = "file://";  // alone until it multiplexes
+            std::string url;
+            std::istringstream(call("GetDevice", {})) >> url;
+            if (url.starts_with(kScheme)) terminal = url.substr(kScheme.size());
+            return terminal.is_absolute();
+        }));
+        EXPECT_TRUE(lines.emplace_back(terminal).ask("AT&K0").ends_with("OK\r\n"));
+    }
+    // There is no signal: the daemon has switched the radio off.
+    for (auto& line : lines) line.send("AT+CSQ\r");
+    for (auto& line : lines) {
+        const std::string answer =
+            line.talk_until("", [](const std::string& text) { return text.ends_with("OK\r\n"); });
+        EXPECT_TRUE(answer.ends_with("\r\n+CSQ: 99,99\r\n\r\nOK\r\n")) << answer;
+    }
+}
+
+}  // namespace

@@ -1,0 +1,84 @@
+// From the channels' rings to the port. No frame is written unless all of it fits.
+#include <algorithm>
+#include <utility>
+
+#include "m2m/at/cmux/engine.h"
+#include "m2m/serial/hw_asc.h"
+
+namespace cmux {
+namespace {
+
+constexpr std::uint32_t cmuxn1 = 100;   // the most data in a frame
+constexpr std::uint32_t kBudget = 120;  // and in a pass
+constexpr std::uint32_t kRoomForStatus = 12;
+// Data leaves this much of the port's queue free, so that it never holds up the receiver.
+constexpr std::uint32_t kReserve = 2 * kLongestFrame;
+
+std::uint32_t turn = 1;
+
+void send_changed_statuses() {
+    for (cmux_dlc& channel : engine.data_channels()) {
+        const bool is_due = channel.msc_pending || channel.status != channel.status_sent;
+        if (channel.open && is_due && port_has_room(kRoomForStatus)) send_status(channel);
+    }
+}
+
+void report_if_empty(cmux_dlc& channel) {
+    if (channel.to_send.used() != 0) return;
+    if (std::exchange(channel.space_wanted, false)) channel.report(CMUX_SPACE);
+    if (std::exchange(channel.completion_wanted, false)) channel.report(CMUX_COMPLETE);
+}
+
+// At most one frame; the number of data octets in it.
+std::uint32_t serve(cmux_dlc& channel, std::uint32_t budget) {
+    if (channel.is_blocked()) return 0;
+    const std::uint32_t count =
+        std::min({channel.to_send.used(), cmuxn1, budget, engine.MaxInfolen});
+    if (count != 0) {
+        if (!port_has_room(count + kMostFraming + kReserve)) return 0;
+        std::array<std::uint8_t, cmuxn1> buffer;
+        const auto data = std::span(buffer).first(count);
+        channel.to_send.drop(channel.to_send.peek(data));
+        send({address_of(channel.dlci), kUih, data});
+    }
+    report_if_empty(channel);
+    return count;
+}
+
+// True: there may be more, for a pass with a new budget.
+bool CMuxProcessTx() {
+    send_changed_statuses();
+    std::uint32_t budget = kBudget;
+    for (std::uint32_t skipped = 0; skipped < kLastDlci;) {
+        cmux_dlc& channel = engine.channels[turn];
+        turn = turn % kLastDlci + 1;
+        const std::uint32_t count = serve(channel, budget);
+        budget -= count;
+        if (count != 0 && (budget == 0 || channel.to_send.used() != 0)) return true;
+        skipped = count == 0 ? skipped + 1 : 0;
+    }
+    return false;
+}
+
+}  // namespace
+
+bool port_has_room(std::uint32_t octets) {
+    if (HW_ASC_TxFreeSpace(engine.port) >= static_cast<int>(octets)) return true;
+    HW_ASC_Write(engine.port, "", 0);  // tells when all has left
+    return false;
+}
+
+bool has_room_for_answers() { return port_has_room(kLongestFrame); }
+
+void send(const Frame& frame) {
+    static std::array<std::uint8_t, kLongestFrame> buffer;
+    const Bytes octets = encode(frame, buffer);
+    HW_ASC_Tx(engine.port, octets.data(), octets.size());
+}
+
+void transmit() {
+    while (CMuxProcessTx()) {
+    }
+}
+
+}  // namespace cmux

@@ -1,0 +1,57 @@
+#include "m2m/m2mb/atp/restart.h"
+
+#include <utility>
+
+#include "core/buses/vsd/vsd.h"
+#include "m2m/m2mb/atp/modem_parser.h"
+#include "m2m/m2mb/atp/settings.h"
+#include "m2m/m2mb/atp/unsolicited.h"
+#include "m2m/m2mb/vsd/vsd.h"
+#include "m2m/serial/hw_asc.h"
+
+namespace atp {
+namespace {
+
+bool stored(const M2MB_ATP_INSTANCE_T& instance, const char* name, bool otherwise) {
+    std::uint8_t value;
+    const int result =
+        m2mb_atp_profile_param_get(nullptr, instance.number, name, &value, sizeof value);
+    return result == m2mb::kDone ? value != 0 : otherwise;
+}
+
+void urge_modem(M2MB_ATP_INSTANCE_T& instance) {
+    constexpr std::string_view kEscape = "\x1b";
+    if (std::exchange(instance.prompt_open, false)) forward_data(instance.number, kEscape);
+    if (instance.state != State::kOnline) return;
+    // Data mode ends when DTR falls. It may have been low before, so it swings until then.
+    instance.dtr_swing = !instance.dtr_swing;
+    m2m_vsd_set_dtr(instance.number, !instance.dtr_swing);
+}
+
+// A channel keeps its own flow mode, and counts as ready until its host says otherwise.
+void settle_at_port(const M2MB_ATP_INSTANCE_T& instance) {
+    const std::uint32_t port = VSD_GetLowerPort(instance.user_port);
+    const bool is_serial = port >= HW_ASC0 && port <= HW_ASC_USB1;
+    m2m_vsd_set_dtr(instance.number, is_serial ? HW_ASC_GetDtr(port) == 1 : port != HW_ASC_NULL);
+    if (port == HW_ASC_NULL) return;
+    VSD_SetOnline(instance.user_port, false);
+    set_echo(instance.number, stored(instance, "Eset", instance.echo));
+    if (is_serial) set_flow_control(instance.number, stored(instance, "nKset", false));
+}
+
+}  // namespace
+
+void go_on_restarting(M2MB_ATP_INSTANCE_T& instance) {
+    // A handler that waits for the former host's input would wait for ever.
+    const bool awaits_input =
+        instance.input_mode != M2MB_ATP_INPUT_LINES && instance.input_mode != M2MB_ATP_INPUT_SCRIPT;
+    const bool is_busy = instance.state >= State::kRunning || instance.modem_leaves_data;
+    if (is_busy && !awaits_input) return urge_modem(instance);
+    _extatp_tx_data(instance);  // drops the last of the modem's output
+    static_cast<Progress&>(instance) = {
+        .echo = instance.echo, .flow_control = instance.flow_control, .look_at_port = true};
+    settle_at_port(instance);
+    flush_unsolicited(instance);
+}
+
+}  // namespace atp
