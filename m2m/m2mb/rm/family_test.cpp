@@ -62,7 +62,13 @@ int close_lamp(rm::Call& call, const Numbered& request) {
     return Lamps::close(call, request.handle, end, 0);
 }
 
-int fill(rm::Call&, const Fill&) { return -2; }
+const char* latest_name;
+int fill(rm::Call&, const Fill& request) {
+    latest_name = request.name;
+    return -2;
+}
+
+[[gnu::no_sanitize_address]] char peek(const char* freed) { return *freed; }
 
 int refuse(rm::Call& call, const M2MB_REQUEST_T&) { return call.refuse(M2MB_REQIND_NO_RESPONSE); }
 
@@ -145,6 +151,17 @@ TEST(Family, StoresOnlyTheResultThatThereIs) {
             EXPECT_EQ(response[1], 0xBBBBBBBB) << c.subfunction;
         }
         EXPECT_EQ(client.send(kFamily, kFill, nullptr, nullptr), 11);
+    });
+}
+
+TEST(Family, LeavesNoTextInTheHeap) {
+    run([] {
+        const std::string password(64, 'p');
+        Fill request{{sizeof request, 0, 0}, 0, password.c_str(), nullptr, nullptr};
+        std::uint32_t response[2] = {8};
+        ASSERT_EQ(client.send(kFamily, kFill, &request, response), 0);
+        ASSERT_NE(latest_name, password.c_str());
+        EXPECT_EQ(peek(latest_name + password.size() / 2), '\0');
     });
 }
 
