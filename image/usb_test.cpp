@@ -125,6 +125,10 @@ TEST(Usb, LendsItsPortToAModule) {
     EXPECT_EQ(mdm.talk("x", 3000), answer);
     EXPECT_TRUE(module.ask("AT#BORROW").ends_with("ERROR\r\n"));
     EXPECT_EQ(mdm.ask("qAT"), kOk);
+
+    ASSERT_TRUE(module.ask("AT#BORROW").ends_with(kOk));
+    ASSERT_TRUE(module.ask("AT#M2MRUN=3").ends_with(kOk));
+    EXPECT_EQ(mdm.ask("AT"), kOk) << "a stopped module gives it back";
 }
 
 }  // namespace

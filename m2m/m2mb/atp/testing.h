@@ -121,14 +121,18 @@ inline tal_io_driver Host::device(const char* prefix) {
     };
 }
 
-inline void start_services() {
-    dsm_init();
+inline void join_modem() {
     sio::byte_ports_init();
     smd_register();
     m2m_vsd_init();
     testing_kernel::spawn("smdtask", 47, [] { sio::serve_byte_ports(); });
     m2m_vsd_join_modem();
     pcx_fs_service_start();
+}
+
+inline void start_services() {
+    dsm_init();
+    join_modem();
 }
 
 inline M2MB_ATP_T* start_parser() {
