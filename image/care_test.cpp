@@ -5,6 +5,26 @@
 
 namespace {
 
+bool shows_noon(testing_image::Module& module) {
+    return testing_host::eventually(
+        [&] { return module.ask("AT+CCLK?").find("30/02/28,12:0") != std::string::npos; });
+}
+
+TEST(Care, TheTimeThatAModuleSetsReachesTheModemAndOutlastsAKill) {
+    const testing_image::Folder folder;
+    testing_image::install(folder, {CLOCK_SETTER_IMAGE});
+    {
+        testing_image::Module module(folder);
+        EXPECT_TRUE(shows_noon(module));
+        const std::string offset = module.file("nvm/alpha/item_file/time/ats_1");
+        EXPECT_EQ(offset.size(), 8u);
+        EXPECT_NE(offset, std::string(8, '\0'));
+        module.program().end(SIGKILL);
+    }
+    testing_image::Module module(folder);
+    EXPECT_TRUE(shows_noon(module));
+}
+
 TEST(Care, TheModemArmsAnAlarm) {
     const testing_image::Folder folder;
     const testing_image::Module module(folder, {"at 5 request rtc 0x20 01040001000000\n"});

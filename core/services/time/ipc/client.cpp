@@ -135,6 +135,8 @@ void serve(std::uint32_t bits) {
     if ((bits & kTimeOfDayChanged) != 0) ask_leap_seconds();
 }
 
+std::optional<std::uint8_t> leap_seconds() { return g.leap_seconds; }
+
 }  // namespace time_client
 
 int pcx_time_client_init() {

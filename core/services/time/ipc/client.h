@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "core/kernel/signals.h"
 
@@ -19,5 +20,8 @@ enum Signal : std::uint32_t {
 // Fills the outlets of the time services, and gives the signal for the task to wait on.
 kron_signal_t& start();
 void serve(std::uint32_t bits);
+
+// As the modem told them after it last changed the time of day.
+std::optional<std::uint8_t> leap_seconds();
 
 }  // namespace time_client

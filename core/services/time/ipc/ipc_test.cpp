@@ -56,6 +56,7 @@ TEST(TimeIpc, TheModemsChangeIsAppliedAndNotSentBack) {
         script("fail time 0x20 1");  // stays until such a request comes
         ASSERT_TRUE(modem::set_module_time(modem::module_time() + 1h));
         sleep_ms(50);
+        EXPECT_EQ(time_client::leap_seconds(), 18);
         EXPECT_EQ(time_genoff_get_offset(kTimeBaseTod), 3'600'000);
         EXPECT_EQ(files_written, 0);
         set_ahead(60'000);
