@@ -66,4 +66,15 @@ TEST(Calls, TheSampleReadsDeviceInformation) {
     EXPECT_TRUE(ask("INFO=32").starts_with("\r\n#NETINFO: 0,\"")) << "the chip's name";
 }
 
+TEST(Calls, TheSampleReadsTheBatteryOnlyBehindACharger) {
+    {
+        Online ask("adc VBATT 3700000\n");
+        EXPECT_EQ(ask("INFO=6"), answer("#NETINFO: 0,3"));
+        EXPECT_EQ(ask("INFO=7"), answer("#NETINFO: 0,50"));
+    }
+    Online ask("charger none\n");
+    EXPECT_EQ(ask("INFO=6"), answer("#NETINFO: 0,2"));
+    EXPECT_EQ(ask("INFO=7"), answer("#NETINFO: -1"));
+}
+
 }  // namespace
