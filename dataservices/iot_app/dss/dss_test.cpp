@@ -253,7 +253,8 @@ TEST(DataCall, FailsForAJoinerWhenItsStarterLeavesWithTheAddresses) {
     });
 }
 
-class Release : public testing::TestWithParam<std::pair<const char*, const char*>> {};
+using Steps = std::pair<std::string, std::string>;  // before the start, and before the release
+class Release : public testing::TestWithParam<Steps> {};
 
 TEST_P(Release, EndsTheCallWhateverTheModemDoes) {
     run([] {
@@ -269,10 +270,9 @@ TEST_P(Release, EndsTheCallWhateverTheModemDoes) {
     });
 }
 INSTANTIATE_TEST_SUITE_P(DataCall, Release,
-                         testing::Values(std::pair("", ""), std::pair("", "fail wds 0x21 48"),
-                                         std::pair("lose wds 0x20", ""),
-                                         std::pair("fail dfs 0x21 48", ""),
-                                         std::pair("", "down wds\nup wds")));
+                         testing::Values(Steps("", ""), Steps("", "fail wds 0x21 48"),
+                                         Steps("lose wds 0x20", ""), Steps("fail dfs 0x21 48", ""),
+                                         Steps("", "down wds\nup wds")));
 
 TEST(DataCall, ClientsMayStartStopAndReleaseInTheirCallback) {
     run([] {
