@@ -62,16 +62,18 @@ void claim_usb() {
     constexpr std::uint32_t kCoreSize = 0xD000;
     constexpr std::uint32_t kWrapper = 0xF8800;
     // Never destroyed: threads may still run when the process ends.
-    auto& boot = *new Words;
-    auto& serial = *new Words;
-    auto& wrapper = *new Words;
+    static auto& boot = *new Words;
+    static auto& serial = *new Words;
+    static auto& wrapper = *new Words;
+    static auto& phy = *new Words;
+    static auto& controller = *new Controller;
     serial.write(0, kSerialNumber);
     wrapper.write(kUsbUtmiKhz - kWrapper, kUtmiKhz);
     claim(kBootConfiguration, 4, boot);
     claim(kChipSerial, 4, serial);
-    claim(kUsbWindow, kCoreSize, *new Controller);
+    claim(kUsbWindow, kCoreSize, controller);
     claim(kUsbWindow + kWrapper, 0x100, wrapper);
-    claim(kUsbPhyFirst, kUsbPhyWakeUp + 4 - kUsbPhyFirst, *new Words);
+    claim(kUsbPhyFirst, kUsbPhyWakeUp + 4 - kUsbPhyFirst, phy);
 }
 
 void usb_suspend_link(bool suspended) { link_is_suspended = suspended; }
