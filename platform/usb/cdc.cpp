@@ -6,8 +6,6 @@
 namespace usb {
 namespace {
 
-constexpr std::size_t kMostWrites = 16;
-
 int admit(const cdc_function* function, bool is_sound) {
     int result = kUsbOk;
     if (function == nullptr || !function->is_enabled || !is_sound) {
@@ -31,13 +29,14 @@ void end_read(cdc_function& function, int status, std::size_t size) {
 
 void end_writes(cdc_function& function, int status, std::size_t number) {
     if (number == 0) return;
-    std::array<cdc_completion, kMostWrites> ended;
+    std::array<cdc_completion, cdc_function::kMostWrites> ended;
     for (std::size_t i = 0; i < number; ++i) {
         const iovec& write = function.writes[i];
         ended[i] = {status, write.iov_base, status == kCdcDone ? write.iov_len : 0};
         count(function.endpoint + 1, counters.writes, status);
     }
-    function.writes.erase(function.writes.begin(), function.writes.begin() + number);
+    std::shift_left(function.writes.begin(), function.writes.end(), number);
+    function.write_count -= number;
     function.client->write_done(std::span(ended).first(number));
 }
 
@@ -47,20 +46,19 @@ void cancel_what_was_aborted(cdc_function& function) {
     }
     if (std::exchange(function.cancels_writes, false)) {
         function.written = 0;
-        end_writes(function, kCdcCancelled, function.writes.size());
+        end_writes(function, kCdcCancelled, function.write_count);
     }
 }
 
 void move_writes(cdc_function& function) {
-    if (function.writes.empty() || function.cancels_writes) return;
-    std::array<iovec, kMostWrites> rest;
-    std::ranges::copy(function.writes, rest.begin());
+    if (function.write_count == 0 || function.cancels_writes) return;
+    auto rest = function.writes;
     rest[0].iov_base = static_cast<char*>(rest[0].iov_base) + function.written;
     rest[0].iov_len -= function.written;
-    function.written += bus::send(function.place, std::span(rest).first(function.writes.size()));
+    function.written += bus::send(function.place, std::span(rest).first(function.write_count));
 
     std::size_t whole = 0;
-    while (whole < function.writes.size() && function.written >= function.writes[whole].iov_len) {
+    while (whole < function.write_count && function.written >= function.writes[whole].iov_len) {
         function.written -= function.writes[whole++].iov_len;
     }
     end_writes(function, kCdcDone, whole);
@@ -88,7 +86,7 @@ void serve(cdc_function& function) {
 void disable(cdc_function& function) {
     if (!function.is_enabled) return;
     // A completion may start another transfer.
-    while (!function.read.empty() || !function.writes.empty() || function.notification) {
+    while (!function.read.empty() || function.write_count != 0 || function.notification) {
         function.cancels_read = function.cancels_writes = true;
         cancel_what_was_aborted(function);
         if (std::exchange(function.notification, {})) {
@@ -134,10 +132,10 @@ int cdc_read(cdc_function* function, void* buffer, std::uint32_t size) {
 }
 
 int cdc_write(cdc_function* function, const void* data, std::uint32_t size) {
-    const int result =
-        usb::admit(function, size != 0 && function && function->writes.size() < usb::kMostWrites);
+    const int result = usb::admit(
+        function, size != 0 && function && function->write_count < cdc_function::kMostWrites);
     if (result != kUsbOk) return result;
-    function->writes.push_back({const_cast<void*>(data), size});
+    function->writes[function->write_count++] = {const_cast<void*>(data), size};
     usb::wake_task();
     return kUsbOk;
 }
@@ -157,7 +155,7 @@ int cdc_send_encap_response(cdc_function* function, std::span<const std::uint8_t
 }
 
 void cdc_handle_tx_completion(cdc_function* function) {
-    if (!function->writes.empty()) usb::wake_task();
+    if (function->write_count != 0) usb::wake_task();
 }
 
 void cdc_abort_read(cdc_function* function) {
@@ -166,6 +164,6 @@ void cdc_abort_read(cdc_function* function) {
 }
 
 void cdc_abort_write(cdc_function* function) {
-    function->cancels_writes = !function->writes.empty();
+    function->cancels_writes = function->write_count != 0;
     usb::wake_task();
 }

@@ -1,12 +1,15 @@
 // A function and its transfers. Everything completes in the core's task.
 #pragma once
 
+#include <array>
 #include <optional>
-#include <vector>
 
 #include "platform/usb/bus.h"
 
+// It lies in the memory that the stack was given, and owns no other.
 struct cdc_function {
+    static constexpr std::size_t kMostWrites = 16;
+
     cdc_client* client = nullptr;  // null: only listed
     cdc_attributes attributes{};
     std::size_t place = 0;
@@ -15,7 +18,8 @@ struct cdc_function {
 
     std::span<std::uint8_t> read;  // empty: none
     bool cancels_read = false;
-    std::vector<iovec> writes;
+    std::array<iovec, kMostWrites> writes{};
+    std::size_t write_count = 0;
     std::size_t written = 0;  // of the first
     bool cancels_writes = false;
     std::optional<std::uint16_t> notification;
