@@ -22,11 +22,13 @@ TEST(Packets, TheSmallestFreeBufferIsTaken) {
     make_pools();
     EXPECT_EQ(pk_init(64, 1), -1);
     EXPECT_STREQ(pk_pool(0).name, "Q0128");
+    std::vector<net_pkt*> taken;
     for (const std::uint32_t size : {128, 512, 2020, 2020}) {
-        EXPECT_EQ(sizes_of(pk_alloc(128)), std::vector{size});
+        EXPECT_EQ(sizes_of(taken.emplace_back(pk_alloc(128))), std::vector{size});
     }
     EXPECT_EQ(pk_alloc(1), nullptr);
     EXPECT_EQ(pk_failures(), 1u);
+    for (net_pkt* packet : taken) pk_free(packet);
 }
 
 TEST(Packets, AChainIsWholeOrTakesNothing) {
