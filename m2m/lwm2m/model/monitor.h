@@ -1,0 +1,25 @@
+// The objects whose changes the host wants to hear of. One list for the whole module, under the
+// agents' common mutex.
+#pragma once
+
+#include "m2m/lwm2m/base/agent.h"
+
+namespace lwm2m {
+
+enum MonitorAction : int {
+    kMonitorOff = 0,
+    kMonitorOn = 1,
+};
+inline constexpr int kNotMonitored = -3;
+
+}  // namespace lwm2m
+
+// An object is monitored by the entry (object, 0, 0, 0). One that is there already is success.
+int brant_lwm2m_set_monitor_status(const lwm2m::ResourcePath* path, int action, int maximum);
+// Puts the object of each entry into consecutive items, and answers how many. -1 also when nothing
+// was ever monitored.
+int brant_lwm2m_list_monitored(lwm2m::ResourcePath* items, int capacity);
+
+// After a value was written: sends a copy of the path as `kMonitorInd` to the module maker's agent.
+// `kNotMonitored` also when the caller is another agent.
+int brant_lwm2m_monitor_notify(const lwm2m::ResourcePath* path);

@@ -1,0 +1,41 @@
+// CoAP messages that come by SMS. Each agent opens a descriptor and lists its servers' numbers; the
+// SMS task adds what they send, and the agent's task reads it. All under the agents' common mutex.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+namespace lwm2m {
+
+inline constexpr int kPushDescriptors = 8;
+inline constexpr std::size_t kPushNumberSize = 30;  // with the terminator
+inline constexpr std::size_t kPushSenderSize = 31;  // a sender may have a "+" more
+
+enum PushFormat : int {
+    kPushBinary = 2,
+    kPushHex = 3,
+};
+
+// The calling task's descriptor, or -1; and making one the task's. Neither opens or closes it.
+int task_push_descriptor();
+int set_task_push_descriptor(int descriptor);
+
+}  // namespace lwm2m
+
+// 0 or -1, unless a call says otherwise. 0 is a descriptor like the others.
+int brant_lwm2m_sms_push_open(int* descriptor);
+int brant_lwm2m_sms_push_close(int descriptor);  // drops its numbers and messages
+
+// Six at most. One that is there already is success.
+int brant_lwm2m_sms_push_add_number(int descriptor, const char* number);
+// The descriptors that list the sender; `*count` is their room, and then how many there are. A
+// number also matches the same with one more character in front.
+bool brant_lwm2m_sms_push_is_whitelisted(const char* sender, int* descriptors, int* count);
+
+// `sender` may be null.
+int SMS_push_add(int descriptor, int format, const void* data, int length, const char* sender);
+// Takes the oldest message, and answers how many bytes were copied; the rest is dropped. `sender`,
+// unless null, has room for `kPushSenderSize`.
+int brant_lwm2m_sms_push_read(int descriptor, void* buffer, std::size_t size,
+                              char* sender = nullptr);
+std::uint8_t brant_lwm2m_sms_push_count(int descriptor);  // 255 and more are 255
