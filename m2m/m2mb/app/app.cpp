@@ -32,6 +32,7 @@
 #include "m2m/m2mb/power/family/family.h"
 #include "m2m/m2mb/rm/rm.h"
 #include "m2m/m2mb/rtc/family/family.h"
+#include "m2m/m2mb/sms/family/family.h"
 #include "m2m/m2mb/socket/family/family.h"
 #include "m2m/m2mb/spi/family/family.h"
 #include "m2m/m2mb/ssl/family/family.h"
@@ -82,7 +83,7 @@ constexpr void (*kFamilies[])() = {
     m2mb_trace_register, m2mb_backup_register, m2mb_appMng_register, m2mb_info_register,
     m2mb_gpio_register,  m2mb_i2c_register,    m2mb_spi_register,    m2mb_usb_register,
     m2mb_pdp_register,   m2mb_socket_register, m2mb_ssl_register,    m2mb_net_register,
-    m2mb_ipraw_register,
+    m2mb_ipraw_register, m2mb_sms_register,
 };
 
 void start_applications() {

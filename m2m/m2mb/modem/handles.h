@@ -24,9 +24,6 @@ struct ModemHandle {
 template <typename Handle>
 class ModemHandles {
   public:
-    // `response` is that of the message; null when it was lost.
-    using Answered = void (*)(Handle& handle, std::uint32_t message, const void* response);
-
     // `indication` gets the handle as its data, and asks `has` first. Null: no service or memory.
     Handle* open(M2MB_PCX_KIND kind, pcx_client_ind_cb indication,
                  decltype(Handle::callback) callback, void* user_data) {
@@ -42,7 +39,14 @@ class ModemHandles {
 
     // Waits for a callback that runs in another task. False: it is not open.
     bool close(Handle* handle) {
-        if (const ::Lock lock(open_.mutex); !open_.remove(handle)) return false;
+        return close_if(handle, [](const Handle&) { return true; });
+    }
+
+    template <typename MayClose>
+    bool close_if(Handle* handle, MayClose may_close) {
+        if (!use(handle, [&](Handle& open) { return may_close(open) && open_.remove(handle); })) {
+            return false;
+        }
         handle->client.close();
         m2mb_os_free(handle);
         return true;
@@ -53,15 +57,25 @@ class ModemHandles {
         return open_.has(handle);
     }
 
-    // False: the handle is not open, there is no memory, or it was not sent.
-    template <typename Response, typename... Request>
+    // Answers what `work(*handle)` does, which must not wait; false when the handle is not open.
+    template <typename Work>
+    bool use(Handle* handle, Work work) {
+        const ::Lock lock(open_.mutex);
+        return open_.has(handle) && work(*handle);
+    }
+
+    // `answered(handle, message, response)` gets null for a response that was lost. False: the
+    // handle is not open, its count of requests is full, there is no memory, or it was not sent.
+    template <typename Response, typename Answered, typename... Request>
     [[nodiscard]] bool send(Handle* handle, Answered answered, std::uint32_t message,
                             const Request&... request) {
+        using Awaited = Pending<Response, Answered>;
         const ::Lock lock(open_.mutex);
-        Ptr<Pending<Response>> pending = make<Pending<Response>>();
-        if (pending == nullptr || !open_.has(handle)) return false;
+        if (!open_.has(handle) || handle->client.is_full()) return false;
+        Ptr<Awaited> pending = make<Awaited>();
+        if (pending == nullptr) return false;
         *pending = {this, handle, answered, {}};
-        if (handle->client.send(on_answer<Response>, pending.get(), message, request...,
+        if (handle->client.send(on_answer<Awaited>, pending.get(), message, request...,
                                 &pending->response) != kPcxOk) {
             return false;
         }
@@ -70,7 +84,7 @@ class ModemHandles {
     }
 
   private:
-    template <typename Response>
+    template <typename Response, typename Answered>
     struct Pending {
         ModemHandles* handles;
         Handle* handle;
@@ -78,10 +92,10 @@ class ModemHandles {
         Response response;
     };
 
-    template <typename Response>
+    template <typename Awaited>
     static void on_answer(pcx_client_handle, std::uint32_t message, void* response, std::uint32_t,
                           void* data, std::int32_t) {
-        const Ptr<Pending<Response>> pending(static_cast<Pending<Response>*>(data));
+        const Ptr<Awaited> pending(static_cast<Awaited*>(data));
         if (!pending->handles->has(pending->handle)) return;
         pending->answered(*pending->handle, message, response);
     }

@@ -70,6 +70,7 @@ class ModemClient {
     pcx_client_handle handle() const { return client_.handle(); }
     // A request counts until `ask` returns, or until its callback begins.
     std::uint8_t in_flight() const { return in_flight_; }
+    bool is_full() const { return in_flight_ == UINT8_MAX; }  // one more could not be counted
 
     // (message, request if there is one, response, time-out in ms)
     template <typename... Arguments>

@@ -34,6 +34,12 @@ inline void start_with(const std::vector<const DalDriverInfo*>& drivers) {
 }
 inline void start_with(const DalDriverInfo& driver) { start_with(std::vector{&driver}); }
 
+inline std::uint32_t heap_in_use() {
+    std::uint32_t free = 0;
+    m2mb_os_getMemInfo(M2MB_OS_MEMPOOL_FREE_BYTES, &free);
+    return M2MB_OS_HEAP_SIZE - free;
+}
+
 // A task of the module layer; null when it cannot be made.
 inline M2MB_OS_TASK_T* task(const char* name, std::uint32_t priority, void (*entry)(void* argument),
                             void* argument = nullptr) {

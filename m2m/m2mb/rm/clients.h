@@ -12,13 +12,25 @@ struct M2MB_RM_PAIR_T {
 
 namespace rm {
 
+// What the first half of an event has copied. The record follows, then what it points to.
+struct EventCopy {
+    EventCopy* older;
+    std::uint32_t family, event;
+    bool is_kept;
+};
+
 struct Handle {
     Handle* older;
     const HandleKind* kind;  // null: the family's row releases it
     std::uint32_t user, internal;
     std::uint8_t family;
     bool is_closing;
+    EventCopy* kept;  // one of each event
 };
+
+// Takes the copy over, and frees the one that it replaces. Without such a handle it is freed
+// itself.
+void keep_event(M2MB_RM_CLIENT_T* client, std::uint32_t internal, EventCopy* copy);
 
 }  // namespace rm
 

@@ -8,6 +8,17 @@ using Client = M2MB_RM_CLIENT_T;
 using rm::Handle;
 using rm::HandleKind;
 
+struct FreeHandle {
+    void operator()(Handle* handle) const {
+        while (rm::EventCopy* copy = handle->kept) {
+            handle->kept = copy->older;
+            m2mb_os_free(copy);
+        }
+        m2mb_os_free(handle);
+    }
+};
+using HandlePtr = std::unique_ptr<Handle, FreeHandle>;
+
 // With the mutex held. The place of the first one that `matches`, or the end of the list.
 template <typename Matches>
 Handle** place_of(Client& client, std::uint32_t family, Matches matches) {
@@ -32,10 +43,10 @@ Handle* usable(Client& client, const HandleKind& kind, std::uint32_t user) {
     return handle != nullptr && handle->kind == &kind && !handle->is_closing ? handle : nullptr;
 }
 
-m2mb::Ptr<Handle> take_out(Handle** place) {
+HandlePtr take_out(Handle** place) {
     Handle* handle = *place;
     if (handle != nullptr) *place = handle->older;
-    return m2mb::Ptr<Handle>(handle);
+    return HandlePtr(handle);
 }
 
 bool add(Client& client, std::uint32_t family, const HandleKind* kind, std::uint32_t user,
@@ -43,12 +54,13 @@ bool add(Client& client, std::uint32_t family, const HandleKind* kind, std::uint
     if (*by_user(client, family, user) != nullptr) return false;
     auto handle = m2mb::make<Handle>();
     if (handle == nullptr) return false;
-    *handle = {client.handles, kind, user, internal, static_cast<std::uint8_t>(family), false};
+    *handle = {client.handles, kind,   user, internal, static_cast<std::uint8_t>(family),
+               false,          nullptr};
     client.handles = handle.release();
     return true;
 }
 
-m2mb::Ptr<Handle> take_newest(Client& client) {
+HandlePtr take_newest(Client& client) {
     const m2mb::Lock lock(rm::clients_mutex);
     return take_out(&client.handles);
 }
@@ -57,7 +69,7 @@ m2mb::Ptr<Handle> take_newest(Client& client) {
 
 // They are taken out one by one: to release one may need a while, and other locks.
 void m2mb_rm_handle_destroyAll(Client& client) {
-    while (const m2mb::Ptr<Handle> handle = take_newest(client)) {
+    while (const HandlePtr handle = take_newest(client)) {
         const M2MB_RM_FAMILY_T* row = rm::row(handle->family);
         if (handle->kind != nullptr) {
             handle->kind->release(handle->internal);
@@ -94,6 +106,17 @@ int m2mb_rm_handle_remove(Client* client, std::uint32_t family, std::uint32_t ke
 }
 
 namespace rm {
+
+void keep_event(Client* client, std::uint32_t internal, EventCopy* copy) {
+    const m2mb::Lock lock(clients_mutex);
+    Handle* handle = *by_internal(*client, copy->family, internal);
+    if (handle == nullptr) return void(m2mb_os_free(copy));
+    EventCopy** place = &handle->kept;
+    while (*place != nullptr && (*place)->event != copy->event) place = &(*place)->older;
+    const m2mb::Ptr<EventCopy> replaced(*place);
+    copy->older = replaced != nullptr ? replaced->older : nullptr;
+    *place = copy;
+}
 
 bool adopt_handle(Client* client, const HandleKind& kind, std::uint32_t user,
                   std::uint32_t internal) {

@@ -118,7 +118,18 @@ void end_closing(M2MB_RM_CLIENT_T* client, const HandleKind& kind, std::uint32_t
 // as user data; it may have ended.
 void m2mb_rm_event(std::uint32_t family, std::uint32_t internal, std::uint32_t event,
                    std::uint32_t size, const void* data, void* client);
-// The same without the wait. False: too many are on their way, and this one is not sent.
+// The same for a record that the module may use after its callback: the copy stays until the
+// object's next event of that number has been delivered, or its handle goes. What the record points
+// to is copied with it. False: the event is not sent, since the client has gone or there is no
+// memory.
+struct M2MB_RM_TARGET_T {
+    std::uint32_t offset;  // of the record's pointer, which may be null; 0: it has none
+    std::uint32_t size;
+};
+bool m2mb_rm_kept_event(std::uint32_t family, std::uint32_t internal, std::uint32_t event,
+                        std::uint32_t size, const void* data, M2MB_RM_TARGET_T target,
+                        void* client);
+// As `m2mb_rm_event`, without the wait. False: too many are on their way, and this one is not sent.
 [[nodiscard]] bool m2mb_rm_try_event(std::uint32_t family, std::uint32_t internal,
                                      std::uint32_t event, std::uint32_t size, const void* data,
                                      void* client);

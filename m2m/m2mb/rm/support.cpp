@@ -16,6 +16,7 @@ namespace {
 using Client = M2MB_RM_CLIENT_T;
 using Context = M2MB_RM_SUPP_CTX_T;
 using Message = M2MB_RM_SUPP_MESSAGE_T;
+using rm::EventCopy;
 
 constexpr std::uint32_t kMessageWords = sizeof(Message) / sizeof(std::uint32_t);
 constexpr std::uint32_t kQueueBytes = 2 * sizeof(Message);
@@ -162,33 +163,55 @@ void indicate(std::uint32_t family, std::uint32_t internal, std::uint32_t event,
     m2mb_rm_ind(family, event, &payload, sizeof payload, nullptr, 0, client);
 }
 
-// What the first half has copied; the data follows.
-struct Event {
-    std::uint32_t family;
-};
-
 void hand_on(std::uint32_t internal, std::uint32_t event, std::uint32_t size, std::uint32_t copy,
              Client* client) {
-    const m2mb::Ptr<Event> copied(reinterpret_cast<Event*>(copy));
+    m2mb::Ptr<EventCopy> copied(reinterpret_cast<EventCopy*>(copy));
     indicate(copied->family, internal, event, size, size != 0 ? copied.get() + 1 : nullptr, client);
+    if (copied->is_kept) rm::keep_event(client, internal, copied.release());
+}
+
+// ---- The first half: in the service's thread
+
+// With zeros behind the record and its target: a service may tell a number's address and less than
+// its size, and a text is ended.
+m2mb::Ptr<EventCopy> copy_event(std::uint32_t size, const void* data,
+                                const M2MB_RM_TARGET_T* target) {
+    constexpr std::uint32_t kZeros = 4;
+    const std::uint32_t record_room = (size + 3) / 4 * 4 + kZeros;
+    const std::uint32_t target_room = target != nullptr ? target->size + kZeros : 0;
+    m2mb::Ptr<EventCopy> copy(
+        static_cast<EventCopy*>(m2mb_os_calloc(sizeof(EventCopy) + record_room + target_room)));
+    if (copy == nullptr || size == 0) return copy;
+    auto* record = reinterpret_cast<std::uint8_t*>(copy.get() + 1);
+    std::memcpy(record, data, size);
+    if (target == nullptr) return copy;
+    copy->is_kept = true;
+    if (target->offset == 0) return copy;
+    void* bytes = nullptr;
+    std::memcpy(&bytes, record + target->offset, sizeof bytes);
+    if (bytes != nullptr) bytes = std::memcpy(record + record_room, bytes, target->size);
+    std::memcpy(record + target->offset, &bytes, sizeof bytes);
+    return copy;
 }
 
 template <typename Defer>
-void send_event(std::uint32_t family, std::uint32_t internal, std::uint32_t event,
-                std::uint32_t size, const void* data, void* client, Defer defer) {
+bool send_event(std::uint32_t family, std::uint32_t internal, std::uint32_t event,
+                std::uint32_t size, const void* data, void* client, Defer defer,
+                const M2MB_RM_TARGET_T* target = nullptr) {
     if (data == nullptr) size = 0;
-    // With zeros behind: a service may tell a number's address and less than its size.
-    m2mb::Ptr<Event> copy(static_cast<Event*>(m2mb_os_calloc(sizeof(Event) + size + 4)));
-    if (copy == nullptr) return;
+    m2mb::Ptr<EventCopy> copy = copy_event(size, data, target);
+    if (copy == nullptr) return false;
     copy->family = family;
-    if (size != 0) std::memcpy(copy.get() + 1, data, size);
+    copy->event = event;
     const Message message{internal,
                           event,
                           size,
                           reinterpret_cast<std::uint32_t>(copy.get()),
                           static_cast<Client*>(client),
                           hand_on};
-    if (defer(message)) copy.release();
+    if (!defer(message)) return false;
+    copy.release();
+    return true;
 }
 
 // ---- Late events
@@ -255,6 +278,12 @@ int m2mb_defer_to_client(const M2MB_RM_SUPP_MESSAGE_T* message) {
 void m2mb_rm_event(std::uint32_t family, std::uint32_t internal, std::uint32_t event,
                    std::uint32_t size, const void* data, void* client) {
     send_event(family, internal, event, size, data, client, m2mb_rm_defer);
+}
+
+bool m2mb_rm_kept_event(std::uint32_t family, std::uint32_t internal, std::uint32_t event,
+                        std::uint32_t size, const void* data, M2MB_RM_TARGET_T target,
+                        void* client) {
+    return send_event(family, internal, event, size, data, client, m2mb_rm_defer, &target);
 }
 
 bool m2mb_rm_try_event(std::uint32_t family, std::uint32_t internal, std::uint32_t event,
