@@ -1,0 +1,71 @@
+// Values that the host keeps for resources. A resource on the white list is read from here, not
+// from its object. The list has a part for each agent and a common one (`kAgentCommon`, and every
+// id above it), each with a directory "custom/" of raw values. Items are never removed. Any task
+// may call; the calls that need a client are in `client/host.h`.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "m2m/lwm2m/base/agent.h"
+#include "m2m/lwm2m/base/buffer.h"
+#include "m2m/lwm2m/model/definitions.h"
+
+namespace lwm2m {
+
+struct WhiteListItem;
+
+enum class ValueSlot : std::uint8_t { kDefault, kCurrent };
+
+enum StoreMode : std::uint8_t {
+    kInMemory = 0,
+    kInFileToo = 2,
+};
+
+enum StoreResult : int {
+    kStored = 0,
+    kWrongSize = 2,
+    kNotInMemory = 3,  // but in the file
+    kNotInFile = 4,    // but in memory
+    kNoDirectory = 5,
+    kNoItem = 6,
+};
+
+inline constexpr int kNoCustomValue = -3;
+inline constexpr int kDefaultTaken = -100;
+
+inline constexpr char kWhiteListFile[] = "white_listed";
+inline constexpr char kDefaultFilePrefix[] = "def_";
+inline constexpr std::size_t kCustomDirSize = 33;
+
+// "lwm2m/BRN/custom/"
+void custom_directory(int agent, char (&out)[kCustomDirSize]);
+// "3303_0_5700_0" behind `prefix`
+void custom_file_name(const char* prefix, const ResourcePath& path, char* out, std::size_t size);
+
+// Puts a copy of the value that the agent's servers see into `out`. Answers like
+// `brant_lwm2m_get_custom`, but 0 for an item without bytes.
+int copy_custom_value(int agent, const ResourcePath& path, Buffer* out);
+
+}  // namespace lwm2m
+
+bool checkResourseTypeForNewValue(lwm2m::ResourceType type, std::size_t size);
+
+// The value becomes the item's default, and the current value of a new item, unless that has one in
+// its file. A null `data` changes no value. Answers a `StoreResult`.
+int brant_lwm2m_whitelist_add(int agent, const lwm2m::ResourcePath* path, const void* data,
+                              std::size_t length, lwm2m::ResourceType type, lwm2m::StoreMode mode);
+// The agent's own item, else the common one. A resource instance of `kNoId` also finds instance 0.
+lwm2m::WhiteListItem* brant_lwm2m_whitelist_find(int agent, const lwm2m::ResourcePath* path);
+int brant_lwm2m_is_whitelisted(int agent, const lwm2m::ResourcePath* path);  // 0, or `kNoItem`
+
+// Answers a `StoreResult`; a value that is refused leaves the old one. Length 0 is an empty value,
+// a null `data` none.
+int brant_lwm2m_obj_if_store_value(lwm2m::WhiteListItem* item, const void* data, std::size_t length,
+                                   lwm2m::ValueSlot slot, lwm2m::StoreMode mode);
+int brant_lwm2m_obj_if_read_value(lwm2m::WhiteListItem* item, lwm2m::ValueSlot slot);  // its file
+
+// The common item, else that of the module maker's agent. 0, or `kDefaultTaken` when the default
+// has just become the current value; `kNoCustomValue`, -2 or -1. The bytes stay the item's, and are
+// good until it is set.
+int brant_lwm2m_get_custom(const lwm2m::ResourcePath* path, const void** data, std::size_t* length);
