@@ -7,6 +7,8 @@ test_packages="libgtest-dev:i386 libbenchmark-dev:i386 liblwip-dev:i386 gdb-mult
 test_servers="chrony gsm0710muxd nginx"
 test_packages="$test_packages libpcre2-8-0 libcap2 libedit2 libgnutls30 libnettle8 libseccomp2 curl"
 test_packages="$test_packages dbus-daemon dbus-bin libdbus-glib-1-2"
+peer_packages="libcoap3-dev:i386" # for the small LwM2M server
+test_packages="$test_packages $peer_packages libcoap3-bin"
 
 jobs=${JOBS:-$(nproc)}
 
