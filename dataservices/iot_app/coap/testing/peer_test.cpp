@@ -74,11 +74,19 @@ TEST(Peer, ARealClientRegistersPlainAndWithAKey) {
 TEST(Peer, AnswersTheDeviceAsItIsTold) {
     Peer peer;
     Device device(peer);
-    const std::string created = "\x82rd\x02" "5a";
+    const std::string created =
+        "\x82rd\x02"
+        "5a";
     EXPECT_EQ(device.exchange("\x40\x02\x00\x01\xb2rd"s), "\x60\x41\x00\x01"s + created);
-    EXPECT_EQ(device.exchange("\x40\x02\x00\x02\xb2rd\x02" "5a\xff\x01"s), "\x60\x44\x00\x02"s);
-    EXPECT_EQ(device.exchange("\x40\x04\x00\x03\xb2rd\x02" "5a"s), "\x60\x42\x00\x03"s);
-    EXPECT_EQ(device.exchange("\x40\x02\x00\x04\xb2" "bs"s), "\x60\x44\x00\x04"s);
+    EXPECT_EQ(device.exchange("\x40\x02\x00\x02\xb2rd\x02"
+                              "5a\xff\x01"s),
+              "\x60\x44\x00\x02"s);
+    EXPECT_EQ(device.exchange("\x40\x04\x00\x03\xb2rd\x02"
+                              "5a"s),
+              "\x60\x42\x00\x03"s);
+    EXPECT_EQ(device.exchange("\x40\x02\x00\x04\xb2"
+                              "bs"s),
+              "\x60\x44\x00\x04"s);
     EXPECT_EQ(peer.take_lines(), (std::vector{"device POST /rd"s, "device POST /rd/5a 0x01"s,
                                               "device DELETE /rd/5a"s, "device POST /bs"s}));
 
@@ -101,15 +109,33 @@ TEST(Peer, EachCommandReachesTheDevice) {
     Device device(peer);
     device.register_itself();
     const std::pair<std::string, std::string> cases[] = {
-        {"get /1/0", "\x01\xb1" "1\x01" "0"},
-        {"get /3 11542", "\x01\xb1" "3\x62\x2d\x16"},
-        {"observe /3 0", "\x01\x60\x51" "3\x60"},
-        {"cancel /3", "\x01\x61\x01\x51" "3"},
+        {"get /1/0",
+         "\x01\xb1"
+         "1\x01"
+         "0"},
+        {"get /3 11542",
+         "\x01\xb1"
+         "3\x62\x2d\x16"},
+        {"observe /3 0",
+         "\x01\x60\x51"
+         "3\x60"},
+        {"cancel /3",
+         "\x01\x61\x01\x51"
+         "3"},
         {"delete /", "\x04"},
-        {"put /3?pmin=1&gt", "\x03\xb1" "3\x46pmin=1\x02gt"},
-        {"put /3 0 two words", "\x03\xb1" "3\x10\xfftwo words"},
-        {"post /3 42 0x00Ff", "\x02\xb1" "3\x11\x2a\xff\x00\xff"s},
-        {"post /3 42 @" + (folder.path / "value").string(), "\x02\xb1" "3\x11\x2a\xff" "a\nb"},
+        {"put /3?pmin=1&gt",
+         "\x03\xb1"
+         "3\x46pmin=1\x02gt"},
+        {"put /3 0 two words",
+         "\x03\xb1"
+         "3\x10\xfftwo words"},
+        {"post /3 42 0x00Ff",
+         "\x02\xb1"
+         "3\x11\x2a\xff\x00\xff"s},
+        {"post /3 42 @" + (folder.path / "value").string(),
+         "\x02\xb1"
+         "3\x11\x2a\xff"
+         "a\nb"},
     };
     for (const auto& [command, bytes] : cases) {
         peer.say(command);
@@ -117,7 +143,8 @@ TEST(Peer, EachCommandReachesTheDevice) {
         device.answer(0x45, "\xffUQS");
         EXPECT_EQ(peer.next_line("answer"), "answer 2.05 UQS");
     }
-    for (const std::string line : {"fetch /3", "get 3", "put /3 0 0x1", "block 100", "reply 9.99"}) {
+    for (const std::string line :
+         {"fetch /3", "get 3", "put /3 0 0x1", "block 100", "reply 9.99"}) {
         EXPECT_EQ(peer.ask(line), "not understood: " + line);
     }
     peer.say("help");
@@ -129,15 +156,24 @@ TEST(Peer, SendsAndJoinsBlocks) {
     Device device(peer);
     device.register_itself();
     peer.say("block 16\nput /5 42 0123456789abcdefXY\nget /5");
-    EXPECT_EQ(device.request(), "\x03\xb1" "5\x11\x2a\xd1\x02\x08\xd1\x14\x12\xff" "0123456789abcdef");
+    EXPECT_EQ(device.request(),
+              "\x03\xb1"
+              "5\x11\x2a\xd1\x02\x08\xd1\x14\x12\xff"
+              "0123456789abcdef");
     device.answer(0x5f, "\xd1\x0e\x08");
-    EXPECT_EQ(device.request(), "\x03\xb1" "5\x11\x2a\xd1\x02\x10\xd1\x14\x12\xffXY");
+    EXPECT_EQ(device.request(),
+              "\x03\xb1"
+              "5\x11\x2a\xd1\x02\x10\xd1\x14\x12\xffXY");
     device.answer(0x44);
     EXPECT_EQ(peer.next_line("answer"), "answer 2.04");
 
     device.request();
-    device.answer(0x45, "\xd1\x0a\x08\xff" "0123456789abcdef");
-    EXPECT_EQ(device.request(), "\x01\xb1" "5\xc1\x10");
+    device.answer(0x45,
+                  "\xd1\x0a\x08\xff"
+                  "0123456789abcdef");
+    EXPECT_EQ(device.request(),
+              "\x01\xb1"
+              "5\xc1\x10");
     device.answer(0x45, "\xd1\x0a\x10\xffXY");
     EXPECT_EQ(peer.next_line("answer"), "answer 2.05 0123456789abcdefXY");
 }
@@ -149,11 +185,15 @@ TEST(Peer, PrintsNotificationsAndResetsOne) {
     peer.say("observe /1/0/5");
     device.request();
     const std::string token = device.token();
-    device.answer(0x45, "\x61\x01\xff" "12");
+    device.answer(0x45,
+                  "\x61\x01\xff"
+                  "12");
     EXPECT_EQ(peer.next_line("answer"), "answer 2.05 12");
 
     const auto notification = [&](char type, char id) {
-        return std::string{char(type | 4), 0x45, 0, id} + token + "\x61\x02\xff" "13";
+        return std::string{char(type | 4), 0x45, 0, id} + token +
+               "\x61\x02\xff"
+               "13";
     };
     peer.say("reset");
     EXPECT_EQ(device.exchange(notification(kNonConfirmable, 7)), "\x70\x00\x00\x07"s);
@@ -169,17 +209,23 @@ TEST(Peer, GoesOnWithoutAnAnswerAndFollowsTheDeviceToANewPort) {
     peer.say("get /1");
     Device first(peer), second(peer);
     first.register_itself();
-    EXPECT_EQ(first.request(), "\x01\xb1" "1");
+    EXPECT_EQ(first.request(),
+              "\x01\xb1"
+              "1");
     EXPECT_EQ(peer.next_line("no"), "no answer");
     peer.say("get /2");
-    EXPECT_EQ(first.request(), "\x01\xb1" "2");
+    EXPECT_EQ(first.request(),
+              "\x01\xb1"
+              "2");
     EXPECT_EQ(peer.next_line("no"), "no answer");
     first.answer(0x45, "\xfflate");
     EXPECT_EQ(peer.next_line("answer"), "answer 2.05 late");
 
     second.register_itself();
     peer.say("get /3");
-    EXPECT_EQ(second.request(), "\x01\xb1" "3");
+    EXPECT_EQ(second.request(),
+              "\x01\xb1"
+              "3");
 }
 
 TEST(Peer, BootstrapsFromTheFileOnceTheDeviceAsks) {
@@ -187,8 +233,18 @@ TEST(Peer, BootstrapsFromTheFileOnceTheDeviceAsks) {
     peer.say(testing_coap::bootstrap_commands());
     Device device(peer);
     device.register_itself();
-    EXPECT_EQ(device.exchange("\x40\x02\x00\x04\xb2" "bs"s), "\x60\x44\x00\x04"s);
-    for (const std::string start : {"\x04", "\x03\xb1" "0\x01" "1", "\x03\xb1" "1\x01" "0", "\x02\xb2" "bs"}) {
+    EXPECT_EQ(device.exchange("\x40\x02\x00\x04\xb2"
+                              "bs"s),
+              "\x60\x44\x00\x04"s);
+    for (const std::string start : {"\x04",
+                                    "\x03\xb1"
+                                    "0\x01"
+                                    "1",
+                                    "\x03\xb1"
+                                    "1\x01"
+                                    "0",
+                                    "\x02\xb2"
+                                    "bs"}) {
         EXPECT_EQ(device.request().substr(0, start.size()), start);
         device.answer(0x44);
     }

@@ -20,7 +20,8 @@ Peer::Peer(const std::vector<std::string>& options)
     input_ = ::open(pipe.c_str(), O_RDWR | O_CLOEXEC);
 
     std::vector<std::string> words{
-        "sh", "-c", R"(exec "$@" <"$0/input" >"$0/output")", folder_.path, LWM2M_PEER, "--port", "0"};
+        "sh",     "-c", R"(exec "$@" <"$0/input" >"$0/output")", folder_.path, LWM2M_PEER,
+        "--port", "0"};
     words.insert(words.end(), options.begin(), options.end());
     program_.emplace(words, Program::Files{.log = folder_.path / "errors"});
 

@@ -168,7 +168,8 @@ class Input {
             wake = std::min(wake, due.value_or(wake));
         }
         const auto pause = std::chrono::ceil<std::chrono::milliseconds>(wake - Clock::now());
-        pollfd files[] = {{input.file(), POLLIN, 0}, {coap_context_get_coap_fd(context), POLLIN, 0}};
+        pollfd files[] = {{input.file(), POLLIN, 0},
+                          {coap_context_get_coap_fd(context), POLLIN, 0}};
         ::poll(files, 2, std::max<int>(pause.count(), 0));
         // A line holds for the datagrams that were sent after it.
         files[0].revents != 0 ? input.read() : void(coap_io_process(context, COAP_IO_NO_WAIT));

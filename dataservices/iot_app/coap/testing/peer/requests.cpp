@@ -169,7 +169,8 @@ void hear_answers(coap_context_t* context, std::chrono::seconds longest) {
 }
 
 bool set_block_size(std::uint32_t bytes) {
-    if (!std::has_single_bit(bytes) || bytes < kSmallestBlock || bytes > kLargestBlock) return false;
+    if (!std::has_single_bit(bytes) || bytes < kSmallestBlock || bytes > kLargestBlock)
+        return false;
     block_size = bytes;
     return true;
 }
