@@ -113,3 +113,18 @@ int SSL_set_extended_option(ssl_con_hndl handle, std::uint8_t option, const void
     if (!ByteReader(value, length).copy(&number, sizeof number)) return kBadArgument;
     return set_number(*con, option, number);
 }
+
+int SSL_expect_host(ssl_con_hndl handle, const char* host) {
+    const net::Locked locked;
+    const Shared<Connection> con = find_connection(handle);
+    if (!con || host == nullptr) return kBadArgument;
+    ssl_verify_policy& policy = con->policy;
+    if (policy.checks_name || !con->object->ca_list || is_address_literal(host)) return kOk;
+    const std::string_view name(host);
+    if (name.empty() || name.size() > sizeof policy.match_name) return kBadArgument;
+    policy.checks_name = 1;
+    std::ranges::fill(policy.match_name, '\0');
+    name.copy(policy.match_name, name.size());
+    con->resumes_own_name_only = true;
+    return set_session_name(*con, host, name.size());
+}

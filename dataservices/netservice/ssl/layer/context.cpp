@@ -3,6 +3,7 @@
 #include <array>
 
 #include "core/debugtools/err.h"
+#include "core/kernel/dxi/module_access.h"
 #include "core/securemsm/random/random.h"
 #include "dataservices/netservice/ssl/layer/inner.h"
 
@@ -13,18 +14,25 @@ namespace {
 constexpr std::uint16_t kClientFragment = 1024;
 constexpr std::uint32_t kRoleBits = 3;
 
+// Whichever service it goes through, a module's request runs in its own thread.
+bool module_asks() { return dxi_calling_module() != 0; }
+
 template <typename T, unsigned Size>
 struct Table {
     struct Slot {
         std::uint32_t handle = 0;  // 0: free
         Shared<T> record;
+        bool is_of_module = false;
     };
 
     Slot* slot_of(std::uint32_t handle) {
         const auto found = std::ranges::find(slots, handle, &Slot::handle);
         return found != slots.end() ? &*found : nullptr;
     }
-    Slot* free_slot() { return slot_of(0); }
+    Slot* free_slot() {
+        const unsigned of_modules = std::ranges::count(slots, true, &Slot::is_of_module);
+        return module_asks() && of_modules + kKeptForFirmware >= Size ? nullptr : slot_of(0);
+    }
     Shared<T> find(std::uint32_t handle) {
         const Slot* slot = slot_of(handle);
         return slot != nullptr ? slot->record : nullptr;
@@ -144,7 +152,7 @@ ssl_obj_hndl SSL_obj_new(std::uint32_t role) {
     if (role != kServer && role != kClient) return 0;
     Owner<Object> object = make<Object>(static_cast<tls::Role>(role));
     if (object == nullptr) return 0;
-    *slot = {handle, object.release()};
+    *slot = {handle, object.release(), module_asks()};
     return handle;
 }
 
@@ -171,6 +179,6 @@ ssl_con_hndl SSL_con_new(ssl_obj_hndl object_handle, std::uint8_t protocol) {
     }
     Owner<Connection> con = make_connection(object, static_cast<Protocol>(protocol));
     if (con == nullptr) return 0;
-    *slot = {handle, con.release()};
+    *slot = {handle, con.release(), module_asks()};
     return handle;
 }

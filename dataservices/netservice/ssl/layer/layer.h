@@ -26,6 +26,7 @@ ssl_con_hndl SSL_con_new(ssl_obj_hndl object, std::uint8_t protocol);
 int SSL_configure(ssl_con_hndl connection, const ssl_config* config);
 int SSL_set_extended_option(ssl_con_hndl connection, std::uint8_t option, const void* value,
                             std::uint32_t length);
+int SSL_expect_host(ssl_con_hndl connection, const char* host);
 int SSL_fd_set(ssl_con_hndl connection, int s);
 int SSL_connect(ssl_con_hndl connection);
 int SSL_accept(ssl_con_hndl connection);

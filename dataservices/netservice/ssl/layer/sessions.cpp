@@ -1,5 +1,6 @@
 // Sessions: one in each object's cache, and a client's also in a file beside its credential.
 #include <cstdio>
+#include <cstring>
 
 #include "core/services/time/calendar/calendar.h"
 #include "core/services/time/time.h"
@@ -92,6 +93,7 @@ void SSL_session_load(Connection& con) {
     if (!cache.add_session(session)) {
         return MSG(kMsgHigh, "SSL_session_load: can't new session because cache is full!\n");
     }
+    std::strcpy(con.object->cached_name, con.session_name);
     con.kit->resume(session);
     MSG(kMsgHigh, "SSL_session_load: success load session to cache\n");
 }
@@ -101,6 +103,9 @@ void SSL_session_load(Connection& con) {
 void ssl::offer_session(Connection& con) {
     if (con.session_lifetime_s == 0) return;
     const bool has_file = con.object->is_client() && SSL_session_file_name(con);
+    if (con.resumes_own_name_only && std::strcmp(con.object->cached_name, con.session_name) != 0) {
+        con.object->kit.delete_session();
+    }
     const tls::Session* cached = con.object->kit.session();
     if (cached != nullptr && age_s(*cached) < cached->lifetime && con.kit->resume(*cached)) return;
     if (has_file) SSL_session_load(con);
@@ -113,6 +118,7 @@ void ssl::keep_session(Connection& con) {
     session->lifetime = con.session_lifetime_s;
     con.object->kit.delete_session();
     con.object->kit.add_session(*session);
+    std::strcpy(con.object->cached_name, con.session_name);
     SSL_session_save(con, *session);
 }
 

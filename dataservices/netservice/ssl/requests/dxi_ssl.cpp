@@ -73,3 +73,7 @@ bool dxi_Net_SSL_Got_Close_Notify(ssl_con_hndl connection) {
 bool dxi_Net_SSL_Obj_Holds(ssl_obj_hndl object, std::uint8_t type) {
     return SSL_obj_holds(object, type);
 }
+
+int dxi_Net_SSL_Expect_Host(ssl_con_hndl connection, const char* host) {
+    return SSL_expect_host(connection, host);
+}

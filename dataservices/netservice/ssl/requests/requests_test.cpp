@@ -85,6 +85,23 @@ TEST(SslRequests, FollowNoPointerIntoTheFirmware) {
     });
 }
 
+TEST(SslRequests, ModulesLeaveTwoObjectsAndTwoConnectionsToTheFirmware) {
+    run_with_modules([] {
+        Guest greedy, late;
+        const int own = late.ask(66227, 2);
+        int object = 0;
+        for (int i = 0; i < 7; ++i) EXPECT_NE(object = greedy.ask(66227, 2), 0);
+        for (int i = 0; i < 8; ++i) EXPECT_NE(greedy.ask(66228, object, 1), 0);
+        EXPECT_EQ(late.ask(66227, 2), 0);
+        EXPECT_EQ(late.ask(66228, own, 1), 0);
+        for (int i = 0; i < 2; ++i) {
+            EXPECT_NE(dxi_Net_SSL_Con_New(dxi_Net_SSL_Obj_New(kClient), kTls), 0u);
+        }
+        greedy.stop();
+        EXPECT_NE(late.ask(66228, own, 1), 0);
+    });
+}
+
 TEST(SslRequests, AModuleNamesOnlyWhatItMade) {
     run_with_modules([] {
         Guest owner, thief;
@@ -99,15 +116,14 @@ TEST(SslRequests, AModuleNamesOnlyWhatItMade) {
     });
 }
 
-TEST(SslRequests, AStopEndsTheHandshakeAndFreesAllTen) {
+TEST(SslRequests, AStopEndsTheHandshakeAndFreesAllItsConnections) {
     run_with_modules([] {
         const Socket silent = bound_socket();
         const Object of_firmware(kClient);
         Guest guest;
         const int object = guest.ask(66227, 2);
         int con = 0;
-        for (int i = 0; i < 10; ++i) con = guest.ask(66228, object, 2);
-        ASSERT_EQ(dxi_Net_SSL_Con_New(of_firmware, kTls), 0u);
+        for (int i = 0; i < 8; ++i) con = guest.ask(66228, object, 2);
         ASSERT_EQ(guest.ask(66234, con, socket_to(guest, silent)), 0);
 
         int result = 0;
