@@ -1,6 +1,7 @@
 #include "image/net_hooks.h"
 
 #include "core/securemsm/random/random.h"
+#include "dataservices/netservice/httpc/httpc.h"
 #include "dataservices/netservice/inet/inet.h"
 #include "dataservices/netservice/nonip/nonip.h"
 #include "dataservices/netservice/port/hooks.h"
@@ -11,4 +12,5 @@ void net_hooks_install() {
     net::connect_sockets();
     net_proto_register(nonip_protocol);
     ssl::enter_hooks();
+    net::hooks.httpc_init = httpc_init;
 }

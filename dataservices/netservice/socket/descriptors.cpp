@@ -16,6 +16,7 @@ constexpr unsigned kKeptForFirmware = 2;
 
 // Entry 0 is never used. Changed under the descriptor lock, each entry in one step.
 std::array<net_sock*, kDescriptors + 1> net_sock_desc;
+std::array<bool, kDescriptors + 1> g_serves_module;  // opened by a service in a module's name
 unsigned g_entries;
 
 unsigned index_of(int s) { return s & ~(kIpv4Flag | kIpv6Flag); }
@@ -29,6 +30,7 @@ int open_descriptor(int type, int protocol, net_sock* existing) {
     net_sock* so = existing != nullptr ? existing : net_sock_create(kFamily, type, protocol);
     if (so == nullptr) return kFailed;
     so->so_descriptor = (entry - entries.begin() + 1) | (kFamily == kInet ? kIpv4Flag : kIpv6Flag);
+    g_serves_module[index_of(so->so_descriptor)] = false;
     *entry = so;
     return so->so_descriptor;
 }
@@ -80,9 +82,16 @@ const dxi::Owned kModuleSockets{[](std::uint32_t s) { close_descriptor(s, false)
 
 bool module_may_open() {
     const auto of_modules = std::ranges::count_if(net_sock_desc, [](const net_sock* so) {
-        return so != nullptr && kModuleSockets.owner(so->so_descriptor).value_or(0) != 0;
+        return so != nullptr && (g_serves_module[index_of(so->so_descriptor)] ||
+ kModuleSockets.owner(so->so_descriptor).value_or(0) != 0);
     });
     return dxi_calling_module() == 0 || of_modules + kKeptForFirmware < g_entries;
+}
+
+int open_for_caller(Family family) {
+    const int s = module_may_open() ? dxi_socket(family, kStream, 0) : kFailed;
+    if (s != kFailed) g_serves_module[index_of(s)] = dxi_calling_module() != 0;
+    return s;
 }
 
 const net_sock_ops* operations_of(int domain) {

@@ -119,6 +119,11 @@ enum Option : int {
     kNonIpException = 0x20000,  // a byte
 };
 
+// The options that are not for modules.
+constexpr bool carries_pointer(int option) {
+    return option == kPassedSources || option == kTlsUpcall || option == kDtlsHook;
+}
+
 inline constexpr int kForever = -1;  // as the time-out of `dxi_select`
 inline constexpr unsigned kSetSize = 16;
 

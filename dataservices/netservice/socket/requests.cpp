@@ -13,7 +13,7 @@ std::int32_t not_all_protocols(std::uint32_t protocol) {
 }
 
 std::int32_t carries_no_pointer(std::uint32_t name) {
-    return name == kPassedSources || name == kTlsUpcall || name == kDtlsHook ? kFailed : 0;
+    return carries_pointer(name) ? kFailed : 0;
 }
 
 std::int32_t leaves_reserve(std::uint32_t) { return module_may_open() ? 0 : kFailed; }

@@ -1,0 +1,187 @@
+// Against a scripted server, in virtual time.
+#include "core/memory/heap.h"
+#include "dataservices/netservice/httpc/testing.h"
+#include "dataservices/netservice/inet/testing.h"
+
+namespace {
+
+using namespace httpc;
+using namespace std::string_literals;
+using testing_http::Response;
+using testing_http::Session;
+using testing_inet::Socket;
+using testing_inet::Task;
+
+constexpr char kEmpty[] = "HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n";
+
+void run(const std::function<void(const Socket& listener)>& body) {
+    net::hooks.httpc_init = httpc_init;
+    testing_inet::run([&] { body(testing_inet::listening(8080)); });
+}
+
+Socket connect(const Session& session, const Socket& listener) {
+    EXPECT_EQ(dxi_Net_HTTPc_Connect(session, "127.0.0.1", 8080), 0);
+    return listener.accept();
+}
+
+// The request as the server gets it.
+std::string text_of(Session& session, const Socket& server, Command command, const char* url) {
+    std::string text;
+    const Task serving([&] {
+        while (text.find("\r\n\r\n") == text.npos) text += server.receive();
+        server.send(kEmpty);
+    });
+    EXPECT_EQ(session.fetch(url, command).state, kComplete);
+    return text;
+}
+
+TEST(Http, WritesItsRequests) {
+    run([](const Socket& listener) {
+        Session session;
+        const Socket server = connect(session, listener);
+        const std::string host = " HTTP/1.1\r\nHost: 127.0.0.1:8080\r\n";
+        const std::string usual =
+            "Accept: text/html, */*\r\nUser-Agent: UVK Client\r\n"
+            "Content-Type: application/x-www-form-urlencoded\r\n";
+        const std::string end = "Connection: keep-alive\r\nCache-control: no-cache\r\n\r\n";
+
+        dxi_Net_HTTPc_Set_Param(session, "q", "a b/c");
+        dxi_Net_HTTPc_Set_Param(session, "k", "1");
+        EXPECT_EQ(text_of(session, server, kGet, "/x"),
+                  "GET /x?q=a+b%2fc&k=1" + host + usual + end);
+        EXPECT_EQ(text_of(session, server, kGet, "a b"),
+                  "GET /a%20b" + host + usual + "Content-length: 0\r\n" + end);
+        dxi_Net_HTTPc_Set_Body(session, "a\0b", 3);
+        dxi_Net_HTTPc_Add_Header_Field(session, "X", "y");
+        EXPECT_EQ(text_of(session, server, kPatch, "http://h/p"),
+                  "PATCH http://h/p" + host + "Content-length: 3\r\nX: y\r\n\r\na\0b"s);
+        EXPECT_EQ(text_of(session, server, kHead, "/"), "HEAD /" + host + usual + end);
+        EXPECT_EQ(text_of(session, server, kConnect, "far.test"),
+                  "CONNECT far.test:443 HTTP/1.1\r\nHost: far.test:443\r\n" + usual + end);
+        EXPECT_TRUE(
+            text_of(session, server, kConnect, "far.test:1").starts_with("CONNECT far.test:1 "));
+    });
+}
+
+TEST(Http, RefusesWhatItCannotSend) {
+    run([](const Socket& listener) {
+        EXPECT_EQ(Session(0, 2999), 0u);
+        const Session session(0, 3000), b, c, d;
+        EXPECT_NE(d, 0u);
+        EXPECT_EQ(Session(), 0u);
+        EXPECT_EQ(dxi_Net_HTTPc_Request(session, kGet, "/"), -3);
+        EXPECT_EQ(dxi_Net_HTTPc_Connect(session, "127.0.0.1", 9), -3);
+        EXPECT_EQ(dxi_Net_HTTPc_Proxy_Connect(session, "127.0.0.1", 8080, 1), -7);
+        const Socket server = connect(session, listener);
+        EXPECT_EQ(dxi_Net_HTTPc_Connect(session, "127.0.0.1", 8080), -6);
+        EXPECT_EQ(dxi_Net_HTTPc_Request(session, 7, "/"), -7);
+        EXPECT_EQ(dxi_Net_HTTPc_Request(session, kGet, "/\r\nX: y"), -7);
+        EXPECT_EQ(dxi_Net_HTTPc_Request(session, kPost, std::string(1000, 'a').c_str()), -5);
+        EXPECT_EQ(dxi_Net_HTTPc_Request(session, kGet, std::string(130, ' ').c_str()), -5);
+        EXPECT_EQ(dxi_Net_HTTPc_Set_Body(session, "", 5001), -7);
+        EXPECT_EQ(dxi_Net_HTTPc_Add_Header_Field(session, "X", "a\nb"), -7);
+        EXPECT_EQ(dxi_Net_HTTPc_Add_Header_Field(session, "X", std::string(59, 'a').c_str()), -7);
+        EXPECT_EQ(dxi_Net_HTTPc_Add_Header_Field(session, "X", std::string(58, 'a').c_str()), 0);
+        EXPECT_EQ(server.receive(sock::kDoNotWait), "error 6");
+        EXPECT_EQ(dxi_Net_HTTPc_Request(session, kGet, "/"), 0);
+        EXPECT_EQ(dxi_Net_HTTPc_Request(session, kGet, "/"), -6);
+
+        EXPECT_EQ(dxi_Net_HTTPc_Start(), 0);
+        EXPECT_EQ(dxi_Net_HTTPc_Stop(), 0);
+        EXPECT_EQ(dxi_Net_HTTPc_Stop(), -1);
+        EXPECT_EQ(Session(), 0u);
+        EXPECT_EQ(dxi_Net_HTTPc_Start(), 0);
+        EXPECT_EQ(dxi_Net_HTTPc_Disconnect(session), -2);
+        Session again;
+        text_of(again, connect(again, listener), kGet, "/");
+    });
+}
+
+TEST(Http, ReadsAnswersHoweverTheyAreDivided) {
+    const std::string ok = "HTTP/1.1 200 OK\r\n", chunked = ok + "transfer-encoding: chunked\r\n\r\n";
+    const struct {
+        std::string answer;
+        int state;
+        std::string body;
+    } cases[] = {
+        {ok + "content-length:  5\r\n\r\nhello", 0, "hello"},
+        {chunked + "2\r\nhe\r\nA;x=1\r\nllo\r\n01234\r\n0\r\n\r\n", 0, "hello\r\n01234"},
+        {ok + "X-Content-Length: 1\r\nY: Transfer-Encoding: a\r\n\r\nto the end", 0, "to the end"},
+        {"HTTP/1.1 100 Continue\r\n\r\n" + ok + "Content-Length: 1\r\n\r\nab", 0, "a"},
+        {"HTTP/1.1 304 Same\r\nContent-Length: 9\r\n\r\n", 0, ""},
+        {ok + "Content-Length: 6\r\n\r\nhello", -8, "hello"},
+        {chunked + "2\r\nhe\r\n", -8, "he"},
+        {"HTTP/1.1 99 Low\r\n\r\n", -5, ""},
+        {"no\r\n\r\n", -5, ""},
+        {ok + std::string(8400, 'x'), -6, ""},
+        {ok + "Content-Length: -1\r\n\r\n", -7, ""},
+        {ok + "Content-Length: 2147483648\r\n\r\n", -7, ""},
+        {chunked + "80000000\r\n", -7, ""},
+        {chunked + "zz\r\n", -7, ""},
+        {chunked + std::string(16, '0'), -7, ""},
+        {chunked + "1\r\nabc", -7, "a"},
+    };
+    run([&](const Socket& listener) {
+        const auto try_all = [&](std::size_t step) {
+            for (const auto& one : cases) {
+                Session session;
+                Socket server = connect(session, listener);
+                const std::size_t size = one.answer.size() > 200 ? 2000 : step;
+                const Task serving([&] {
+                    server.receive();
+                    server.set(sock::kNoDelay);
+                    for (std::size_t at = 0; at < one.answer.size(); at += size) {
+                        server.send(one.answer.substr(at, size));
+                        testing_net::settle();
+                    }
+                    server.close();
+                });
+                const Response response = session.fetch("/");
+                EXPECT_EQ(response.state, one.state) << one.answer.substr(0, 99);
+                EXPECT_EQ(response.body, one.body);
+                if (one.state != 0) continue;
+                EXPECT_EQ(response.headers.find("\r\n\r\n") + 4, response.headers.size());
+            }
+            testing_kernel::sleep_ms(10000);
+        };
+        try_all(2000);
+        const std::uint32_t used = heap::record().used;
+        for (const std::size_t step : {1, 2, 3, 7, 20, 50, 2000}) try_all(step);
+        EXPECT_EQ(heap::record().used, used);
+        EXPECT_EQ(testing_inet::live_sockets(), 1u);
+        EXPECT_TRUE(testing_net::pools_are_full());
+    });
+}
+
+TEST(Http, GivesASilentServerUp) {
+    run([](const Socket& listener) {
+        Session session(0, 10000);
+        const Socket server = connect(session, listener);
+        testing_kernel::sleep_ms(20000);
+        const double start = testing_inet::now_s();
+        EXPECT_EQ(session.fetch("/").state, -4);
+        EXPECT_NEAR(testing_inet::now_s() - start, 10.36, 0.36);
+        EXPECT_EQ(dxi_Net_HTTPc_Request(session, kGet, "/"), -3);
+    });
+}
+
+TEST(Http, ConnectsAgainWithWhatWasPreparedAndSendsItInChunks) {
+    run([](const Socket& listener) {
+        Session session;
+        text_of(session, connect(session, listener), kGet, "/");
+        testing_net::settle();
+        const std::string body(4500, 'b');
+        dxi_Net_HTTPc_Set_Body(session, body.data(), body.size());
+        const Task serving([&] {
+            const Socket server = listener.accept();
+            std::string text = server.receive();
+            const double start = testing_inet::now_s();
+            while (!text.ends_with(body)) text += server.receive();
+            EXPECT_NEAR(testing_inet::now_s() - start, 0.8, 0.25);
+            server.send(kEmpty);
+        });
+        EXPECT_EQ(session.fetch("/", kPut).status, 200u);
+    });
+}
+
+}  // namespace

@@ -1,0 +1,80 @@
+// Through a loaded module.
+#include "dataservices/netservice/httpc/testing.h"
+#include "dataservices/netservice/inet/testing.h"
+#include "core/kernel/module/testing.h"
+#include "dataservices/netservice/socket/requests.h"
+
+namespace {
+
+using testing_inet::Socket;
+using testing_module::Guest;
+
+void run(const std::function<void(Guest&, const Socket& listener)>& body) {
+    net::hooks.httpc_init = httpc_init;
+    testing_inet::fill_hooks();
+    testing_kernel::run([&] {
+        testing_module::start({});
+        testing_timer::start();
+        testing_net::start_stack();
+        Guest guest;
+        body(guest, testing_inet::listening(80));
+    });
+}
+
+int new_session(Guest& guest) { return guest.ask(66269, 0, 0, guest.memory->routine, 7, 64, 64, 0); }
+
+TEST(HttpRequests, FollowNoPointerIntoTheFirmwareAndServeOnlyTheOwner) {
+    run([](Guest& guest, const Socket&) {
+        static const net_socket_option kForeign{-1, sock::kKeepAlive, "1234", 4};
+        const int session = new_session(guest);
+        const auto configure = [&](const net_socket_option* options) {
+            return guest.ask(66280, session, guest.put(httpc_config{0, 1, options, 0, 0, 0, 0, 0}));
+        };
+        EXPECT_EQ(configure(&kForeign), -7);
+        EXPECT_EQ(configure(guest.put(kForeign)), -7);
+        EXPECT_EQ(configure(guest.put(net_socket_option{-1, sock::kTlsUpcall, guest.put(1), 4})), -7);
+        EXPECT_EQ(configure(guest.put(net_socket_option{-1, sock::kKeepAlive, guest.put(1), 4})), 0);
+        EXPECT_EQ(guest.ask(66278, session, guest.put(ssl_config{0, {}, {}, 0, 0, 4, "name"})), -7);
+        EXPECT_EQ(guest.ask(66274, session, &kForeign, 4), -1);
+        EXPECT_EQ(guest.ask(66271, session, 0, 80), -1);
+        EXPECT_EQ(guest.ask(66269, 0, 0, &kForeign, 7, 64, 64, 0), -1);
+        EXPECT_EQ(guest.ask(66269, 0, 1234, guest.memory->routine, 7, 64, 64, 0), 0);
+
+        Guest other;
+        EXPECT_EQ(other.ask(66270, session), -2);
+        EXPECT_EQ(other.ask(66268), 0);
+        EXPECT_EQ(guest.ask(66277, session), 0);
+        EXPECT_EQ(guest.ask(66268), 0);
+        EXPECT_EQ(guest.ask(66268), -1);
+    });
+}
+
+TEST(HttpRequests, AResponseWithoutAPoolEndsAsOutOfMemory) {
+    run([](Guest& guest, const Socket& listener) {
+        const int session = new_session(guest);
+        ASSERT_EQ(guest.ask(66271, session, guest.put("127.0.0.1"), 0), 0);
+        ASSERT_EQ(guest.ask(66273, session, 1, guest.put("/")), 0);
+        const Socket server = listener.accept();
+        server.send("HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nhi");
+        EXPECT_TRUE(server.receive_all().starts_with("GET / HTTP/1.1\r\nHost: 127.0.0.1\r\n"));
+        ASSERT_EQ(guest.calls.size(), 1u);
+        EXPECT_EQ(guest.calls[0][0], 7u);
+        EXPECT_EQ(static_cast<int>(guest.calls[0][1]), -3);
+    });
+}
+
+TEST(HttpRequests, AModuleKeepsToItsSocketsAndIsDisconnectedAtItsEnd) {
+    run([](Guest& guest, const Socket& listener) {
+        const int first = new_session(guest), second = new_session(guest);
+        for (int i = 0; i < 9; ++i) ASSERT_NE(guest.ask(kDxiSocket, 2, 2, 0), -1);
+        ASSERT_EQ(guest.ask(66271, first, guest.put("127.0.0.1"), 80), 0);
+        EXPECT_EQ(guest.ask(66271, second, guest.put("127.0.0.1"), 80), -9);
+        const Socket server = listener.accept();
+        guest.stop();
+        EXPECT_EQ(server.receive_all(), "");
+        const testing_http::Session a, b, c, d;
+        EXPECT_NE(d, 0u);
+    });
+}
+
+}  // namespace
