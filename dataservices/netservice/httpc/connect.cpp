@@ -92,8 +92,9 @@ int httpc_sock_connect(Session& session) {
     if (const int failed = open_socket(session, server.address)) return failed;
 
     int error = session.stream.connect(server);
-    for (unsigned polls = session.config.connect_polls; error == sock::kInProgress && polls != 0 &&
-                                                        client::pause_ms(session.config.connect_poll_ms);
+    for (unsigned polls = session.config.connect_polls;
+         error == sock::kInProgress && polls != 0 &&
+         client::pause_ms(session.config.connect_poll_ms);
          --polls) {
         error = session.stream.connect(server);
     }

@@ -2,7 +2,8 @@
 //
 // The way through this folder: requests.cpp checks what a module asks; sessions.cpp keeps the
 // client and its sessions; connect.cpp connects them; request.cpp prepares and sends. The task of
-// responses.cpp reads what comes back, parser.cpp cuts it into pieces, and these go to the callback.
+// responses.cpp reads what comes back, parser.cpp cuts it into pieces, and these go to the
+// callback.
 #pragma once
 
 #include "core/kernel/dxi/dxi.h"

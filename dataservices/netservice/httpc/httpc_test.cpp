@@ -98,7 +98,8 @@ TEST(Http, RefusesWhatItCannotSend) {
 }
 
 TEST(Http, ReadsAnswersHoweverTheyAreDivided) {
-    const std::string ok = "HTTP/1.1 200 OK\r\n", chunked = ok + "transfer-encoding: chunked\r\n\r\n";
+    const std::string ok = "HTTP/1.1 200 OK\r\n",
+                      chunked = ok + "transfer-encoding: chunked\r\n\r\n";
     const struct {
         std::string answer;
         int state;

@@ -26,7 +26,8 @@ void httpc_url_encode(Prepared& out, std::string_view text) {
     for (const char& character : text) {
         const auto byte = static_cast<std::uint8_t>(character);
         const char escaped[] = {'%', kDigits[byte >> 4], kDigits[byte & 15]};
-        const bool stays = std::isalnum(byte) || std::string_view("-._~").find(character) != text.npos;
+        const bool stays =
+            std::isalnum(byte) || std::string_view("-._~").find(character) != text.npos;
         out.append(stays              ? std::string_view(&character, 1)
                    : character == ' ' ? "+"
                                       : std::string_view(escaped, sizeof escaped));
@@ -110,8 +111,8 @@ int httpc_send(const Session& session, std::span<const std::uint8_t> rest) {
     const httpc_config& config = session.config;
     unsigned retries = config.send_retries;
     while (!rest.empty()) {
-        const auto sent =
-            session.stream.write(rest.data(), std::min<std::size_t>(rest.size(), config.chunk_bytes));
+        const auto sent = session.stream.write(
+            rest.data(), std::min<std::size_t>(rest.size(), config.chunk_bytes));
         if (sent.status == Status::kMoved) {
             MSG(kMsgLow, "HTTP session[%d] - sent [%d] data bytes to the server successfully\n",
                 session.index, sent.count);
@@ -152,7 +153,8 @@ int httpc_send_request(Session& session, Command command, std::string_view targe
         return kNoRoom;
     }
     if (const int failed = httpc_send(session, out.written())) {
-        MSG(kMsgError, "HTTP session[%d] - sending the request packet[%d] failed\n", index, command);
+        MSG(kMsgError, "HTTP session[%d] - sending the request packet[%d] failed\n", index,
+            command);
         // The server would take the next request for the rest of this one.
         session.reconnects = session.proxy == Session::Proxy::kNone;
         disconnect(session);
@@ -186,7 +188,8 @@ int make_ready(Session& session) {
         session.reconnects ? close_connection(session) : disconnect(session);
     }
     if (session.reconnects && session.phase == Session::kIdle) connect(session);
-    if (session.phase == Session::kConnected || session.proxy == Session::Proxy::kSecure) return kOk;
+    if (session.phase == Session::kConnected || session.proxy == Session::Proxy::kSecure)
+        return kOk;
     MSG(kMsgError, "HTTP session[%d] - invalid state[%d]\n", session.index, session.phase);
     return kNotConnected;
 }
@@ -204,7 +207,8 @@ int request(Session& session, Command command, std::string_view url) {
     ByteWriter out(target.bytes());
     command == kConnect ? write_authority(out, url) : write_path(out, url);
     if (!out.ok()) {
-        MSG(kMsgError, "HTTP session[%d] - send request failure (no memory to encode URL)\n", index);
+        MSG(kMsgError, "HTTP session[%d] - send request failure (no memory to encode URL)\n",
+            index);
         return kNoRoom;
     }
     // A query, or a login in front of the host, may hold a password.

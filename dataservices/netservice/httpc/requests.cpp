@@ -1,9 +1,9 @@
 // The HTTP requests of customer modules.
+#include "dataservices/netservice/ssl/requests/requests.h"
 #include "core/kernel/dxi/block.h"
 #include "core/kernel/module/module.h"
 #include "dataservices/netservice/httpc/inner.h"
 #include "dataservices/netservice/regions/regions.h"
-#include "dataservices/netservice/ssl/requests/requests.h"
 
 namespace httpc {
 namespace {

@@ -1,8 +1,8 @@
 // Through a loaded module.
+#include "dataservices/netservice/socket/requests.h"
+#include "core/kernel/module/testing.h"
 #include "dataservices/netservice/httpc/testing.h"
 #include "dataservices/netservice/inet/testing.h"
-#include "core/kernel/module/testing.h"
-#include "dataservices/netservice/socket/requests.h"
 
 namespace {
 
@@ -21,7 +21,9 @@ void run(const std::function<void(Guest&, const Socket& listener)>& body) {
     });
 }
 
-int new_session(Guest& guest) { return guest.ask(66269, 0, 0, guest.memory->routine, 7, 64, 64, 0); }
+int new_session(Guest& guest) {
+    return guest.ask(66269, 0, 0, guest.memory->routine, 7, 64, 64, 0);
+}
 
 TEST(HttpRequests, FollowNoPointerIntoTheFirmwareAndServeOnlyTheOwner) {
     run([](Guest& guest, const Socket&) {
@@ -32,8 +34,10 @@ TEST(HttpRequests, FollowNoPointerIntoTheFirmwareAndServeOnlyTheOwner) {
         };
         EXPECT_EQ(configure(&kForeign), -7);
         EXPECT_EQ(configure(guest.put(kForeign)), -7);
-        EXPECT_EQ(configure(guest.put(net_socket_option{-1, sock::kTlsUpcall, guest.put(1), 4})), -7);
-        EXPECT_EQ(configure(guest.put(net_socket_option{-1, sock::kKeepAlive, guest.put(1), 4})), 0);
+        EXPECT_EQ(configure(guest.put(net_socket_option{-1, sock::kTlsUpcall, guest.put(1), 4})),
+                  -7);
+        EXPECT_EQ(configure(guest.put(net_socket_option{-1, sock::kKeepAlive, guest.put(1), 4})),
+                  0);
         EXPECT_EQ(guest.ask(66278, session, guest.put(ssl_config{0, {}, {}, 0, 0, 4, "name"})), -7);
         EXPECT_EQ(guest.ask(66274, session, &kForeign, 4), -1);
         EXPECT_EQ(guest.ask(66271, session, 0, 80), -1);

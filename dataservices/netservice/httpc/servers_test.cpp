@@ -37,7 +37,7 @@ class HttpServers : public testing::Test {
         testing_ssl::run(
             [&] {
                 std::string fault;
-ASSERT_TRUE(modem::run_script("set dns " + std::to_string(names.port()), &fault));
+                ASSERT_TRUE(modem::run_script("set dns " + std::to_string(names.port()), &fault));
                 testing_net::open_link();
                 dxi_Net_DNSc_Command(dns::kStart);
                 dxi_Net_DNSc_Add_Server("10.0.2.3", dns::kAnySlot);

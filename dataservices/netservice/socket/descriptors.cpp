@@ -83,7 +83,7 @@ const dxi::Owned kModuleSockets{[](std::uint32_t s) { close_descriptor(s, false)
 bool module_may_open() {
     const auto of_modules = std::ranges::count_if(net_sock_desc, [](const net_sock* so) {
         return so != nullptr && (g_serves_module[index_of(so->so_descriptor)] ||
- kModuleSockets.owner(so->so_descriptor).value_or(0) != 0);
+                                 kModuleSockets.owner(so->so_descriptor).value_or(0) != 0);
     });
     return dxi_calling_module() == 0 || of_modules + kKeptForFirmware < g_entries;
 }

@@ -12,9 +12,7 @@ std::int32_t not_all_protocols(std::uint32_t protocol) {
     return protocol == kAllProtocols ? kFailed : 0;
 }
 
-std::int32_t carries_no_pointer(std::uint32_t name) {
-    return carries_pointer(name) ? kFailed : 0;
-}
+std::int32_t carries_no_pointer(std::uint32_t name) { return carries_pointer(name) ? kFailed : 0; }
 
 std::int32_t leaves_reserve(std::uint32_t) { return module_may_open() ? 0 : kFailed; }
 

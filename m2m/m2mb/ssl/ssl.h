@@ -64,6 +64,10 @@ int m2mb_ssl_write(M2MB_SSL_CONNECTION connection, const void* data, std::uint32
 int m2mb_ssl_read(M2MB_SSL_CONNECTION connection, void* buffer, std::uint32_t length);
 int m2mb_ssl_shutdown(M2MB_SSL_CONNECTION connection);
 
+// For the firmware only: as `dxi_Net_SSL_Expect_Host` (0 or -1) and `..._Got_Close_Notify`.
+int m2mb_ssl_expect_host(M2MB_SSL_CONNECTION connection, const char* host);
+bool m2mb_ssl_got_close_notify(M2MB_SSL_CONNECTION connection);
+
 // ---- Stored credentials, shared by name. The calls answer 0 or -1.
 
 enum M2MB_SSL_CERT_TYPE : std::uint8_t {
