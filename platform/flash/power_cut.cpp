@@ -25,8 +25,10 @@ void watch_writes(void (*about_to_write)(std::size_t size)) { write_watcher = ab
 std::size_t power_lasts(std::size_t size) {
     write_watcher(size);
     if (writes_left == 0 || --writes_left != 0) return size;
-    return how_torn == TornWrite::kHalf ? size / 2 : 0;
+    return how_torn == TornWrite::kNothing ? 0 : size / 2;
 }
+
+bool tears_unreadably() { return how_torn == TornWrite::kUnreadable; }
 
 void power_lost() {
     log_line("the power is cut");

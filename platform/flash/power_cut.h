@@ -13,6 +13,8 @@ namespace flash {
 enum class TornWrite {
     kHalf,     // the first half of it is done
     kNothing,  // none of it
+    // As kHalf; a page or block of raw flash cannot be read afterwards, until the block is erased.
+    kUnreadable,
 };
 
 // Cuts at the `count`th write or erase from now on, 1 being the next; 0: never.
@@ -24,6 +26,8 @@ void watch_writes(void (*about_to_write)(std::size_t size));
 // How much of the next write gets done: less than `size` when the power goes. `size` is at least 1;
 // what has no halves (an erase mark, a rename) has the size 1.
 std::size_t power_lasts(std::size_t size);
+
+bool tears_unreadably();  // whether the cut is a `kUnreadable`
 
 // Ends the process at once with `hw::kResetStatus`. The test starts the next life on the folder.
 [[noreturn]] void power_lost();

@@ -47,8 +47,8 @@ bool fitting(FlashBuffers data, FlashRanges pages) {
     std::uint64_t left = 0;
     for (const FlashRange& range : pages) left += range.count;
     for (const FlashBuffer& buffer : data) {
-        if (buffer.data == nullptr || buffer.size % nand::kPageSize != 0) return false;
-        left -= buffer.size / nand::kPageSize;
+        if (buffer.data == nullptr || buffer.size % nand::geometry.page_size != 0) return false;
+        left -= buffer.size / nand::geometry.page_size;
     }
     return left == 0;
 }
@@ -70,13 +70,13 @@ int transfer(DalDeviceHandle* handle, FlashBuffers data, FlashRanges pages, Move
                 used = 0;
                 continue;
             }
-            const std::uint32_t run = std::min(count, (buffer->size - used) / nand::kPageSize);
+            const std::uint32_t run = std::min(count, (buffer->size - used) / nand::geometry.page_size);
             const int moved = result(move(first, run, static_cast<char*>(buffer->data) + used));
             if (moved != kDalOk) all = moved;
             if (moved != kDalOk && moved != kFlashCorrected) return moved;
             first += run;
             count -= run;
-            used += run * nand::kPageSize;
+            used += run * nand::geometry.page_size;
         }
     }
     return all;
@@ -87,7 +87,7 @@ int open_partition(DalDeviceHandle* handle, const char* name) {
     if (name == nullptr || self.partition != nullptr) return kFlashRefused;
     self.partition = nand::open(name);
     if (self.partition == nullptr) return kFlashRefused;
-    self.information = {{}, {}, self.partition->blocks(), nand::kBlockPages, nand::kPageSize};
+    self.information = {{}, {}, self.partition->blocks(), nand::geometry.block_pages, nand::geometry.page_size};
     std::string_view(name).copy(self.information.name, sizeof self.information.name);
     return kDalOk;
 }

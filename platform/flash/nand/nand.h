@@ -11,13 +11,26 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 #include <string_view>
+#include <vector>
 
 namespace nand {
 
+// The board's.
 inline constexpr std::uint32_t kPageSize = 2048;
 inline constexpr std::uint32_t kBlockPages = 64;
 inline constexpr std::uint32_t kBlockSize = kPageSize * kBlockPages;
+
+// A test may choose another, before it opens the first partition.
+struct Geometry {
+    std::uint32_t page_size = kPageSize;      // whole kilobytes, up to `kLargestPage`
+    std::uint32_t block_pages = kBlockPages;  // 1 to 64
+
+    std::uint32_t block_size() const { return page_size * block_pages; }
+};
+inline constexpr std::uint32_t kLargestPage = 8192;
+inline Geometry geometry;
 
 struct BlockRecord {
     std::uint64_t programmed;  // a bit for each page; the others read as 0xFF
@@ -28,7 +41,7 @@ static_assert(sizeof(BlockRecord) == 16);
 enum class [[nodiscard]] Result{
     kDone,
     kCorrected,   // read, with bit errors that could be corrected
-    kFailed,      // the flash refused: the block is worn out
+    kFailed,      // the flash refused: the block is worn out, or the page was torn
     kDiskFailed,  // the host's disk failed; the block is as good as before
 };
 
@@ -36,12 +49,12 @@ enum class [[nodiscard]] Result{
 // done is on the host's disk when it returns.
 class Partition {
   public:
-    // The file has its full size on the disk; its records are mapped.
-    Partition(int file, BlockRecord* records, std::uint32_t blocks)
-        : file_(file), records_(records), blocks_(blocks) {}
+    // The file has its full size on the disk; its records are mapped. `torn_list` names a file
+    // that only a test's power cut makes: the numbers of the pages that cannot be read.
+    Partition(int file, BlockRecord* records, std::uint32_t blocks, std::string torn_list);
 
     std::uint32_t blocks() const { return blocks_; }
-    std::uint32_t pages() const { return blocks_ * kBlockPages; }
+    std::uint32_t pages() const { return blocks_ * geometry.block_pages; }
 
     bool good(std::uint32_t block) const { return records_[block].bad == 0; }
     Result set_good(std::uint32_t block, bool good);
@@ -57,10 +70,14 @@ class Partition {
     bool put(std::uint32_t page, const std::uint8_t* data, std::uint32_t size);
     bool clear(std::uint32_t block, std::uint32_t page_count);
     Result save(Result result) const;
+    [[noreturn]] void tear(std::uint32_t first_page, std::uint32_t count);
+    void save_torn_list() const;
 
     int file_;
     BlockRecord* records_;
     std::uint32_t blocks_;
+    std::string torn_list_;
+    std::vector<std::uint32_t> torn_;
 };
 
 // The partition with that name, compared without case and without "0:" in front. It stays open

@@ -147,6 +147,35 @@ TEST(Nand, PowerCutAtAnErase) {
               0);
 }
 
+TEST(Nand, WhatIsTornStaysUnreadableUntilItsBlockIsErased) {
+    const testing_flash::Folder folder;
+    nand::geometry = {.page_size = 1024, .block_pages = 2};
+    std::string pages(2048, 'x');
+    const auto cut = [&](unsigned at) {
+        return folder.start([&] {
+            flash::cut_power_at(at, flash::TornWrite::kUnreadable);
+            EXPECT_EQ(nand::open("ico")->erase(at), Result::kDone);
+            EXPECT_EQ(nand::open("ico")->program(2 * at, 2, pages.data()), Result::kDone);
+        });
+    };
+    const auto readable = [&] {
+        std::string marks;
+        for (std::uint32_t page = 0; page < 8; ++page) {
+            marks += nand::open("ico")->read(page, 1, pages.data()) == Result::kDone ? '+' : '-';
+        }
+        return marks;
+    };
+    EXPECT_EQ(cut(1), hw::kResetStatus);
+    EXPECT_EQ(cut(3), hw::kResetStatus);
+    EXPECT_EQ(folder.start([&] {
+        EXPECT_EQ(readable(), "++--+++-");
+        EXPECT_EQ(nand::open("ico")->erase(3), Result::kDone);
+    }),
+              0);
+    EXPECT_EQ(folder.start([&] { EXPECT_EQ(readable(), "++--++++"); }), 0);
+    EXPECT_EQ(host_file(folder.path() + "/nand/ico").size(), 12u * (2048 + 16));
+}
+
 TEST(Nand, FaultsOfTheFlash) {
     const testing_flash::Folder folder;
     Partition& ico = *nand::open("ico");

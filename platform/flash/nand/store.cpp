@@ -101,7 +101,7 @@ void mend(const std::string& name, std::span<BlockRecord> records) {
 
 std::unique_ptr<Partition> open_partition(const Store& nand, const std::string& name,
                                           std::uint32_t blocks) {
-    const off_t pages = blocks * kBlockSize;
+    const off_t pages = blocks * geometry.block_size();
     const off_t records = blocks * sizeof(BlockRecord);
     const int file = sized_file(nand, name, pages + records);
     if (file < 0) return nullptr;
@@ -121,7 +121,7 @@ std::unique_ptr<Partition> open_partition(const Store& nand, const std::string& 
     }
     auto* const all = static_cast<BlockRecord*>(mapped);
     mend(name, {all, blocks});
-    return std::make_unique<Partition>(file, all, blocks);
+    return std::make_unique<Partition>(file, all, blocks, nand.flash + "/nand/" + name + ".torn");
 }
 
 }  // namespace
