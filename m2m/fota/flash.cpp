@@ -68,7 +68,7 @@ int fota_flash_open(fota_flash* out, const char* name) {
         }
     }
     if (free == nullptr) return kFotaFlashFailure;
-    if (const int failed = free->attach(name)) return failed;
+    if (const int failed = free->fota_flash_attach(name)) return failed;
     free->users = 1;
     *out = free;
     return kFotaFlashOk;
@@ -78,7 +78,7 @@ int fota_flash_close(fota_flash* flash) {
     if (flash == nullptr) return kFotaFlashBadArgument;
     const Lock lock(g.mutex);
     if (const int wrong = check(*flash)) return wrong;
-    if (--(*flash)->users == 0) (*flash)->detach();
+    if (--(*flash)->users == 0) (*flash)->fota_flash_detach();
     *flash = nullptr;
     return kFotaFlashOk;
 }
@@ -108,7 +108,7 @@ int fota_flash_write_pages(fota_flash flash, std::uint32_t first, std::uint32_t 
 int fota_flash_erase_blocks(fota_flash flash, std::uint32_t first, std::uint32_t count) {
     const Lock lock(g.mutex);
     const int wrong = check(flash, flash, first, count, &fota_flash_info::usable_blocks);
-    return wrong ? wrong : flash->erase(first, count);
+    return wrong ? wrong : flash->fota_flash_erase_good_blocks(first, count);
 }
 
 int fota_flash_read_bytes(fota_flash flash, std::uint32_t offset, std::uint32_t length,

@@ -1,7 +1,7 @@
 // Flash partitions as runs of good blocks: pages and blocks are numbered as if no block were bad.
 //
-// Write in order. A block that fails is given up and everything from it on moves to the block
-// behind it, over what was there.
+// A block that fails is given up, and everything from it on moves up by one block: see move.cpp.
+// That needs two blocks of the partition's reserve; without them the operation answers -5.
 #pragma once
 
 #include <cstdint>

@@ -116,12 +116,13 @@ TEST(FotaFlash, MovesABlockThatFails) {
         EXPECT_FALSE(nand::open("scrub")->good(0));
         EXPECT_TRUE(nand::open("scrub")->good(1));
 
-        // The block that it moves to fails too.
+        // Another block fails on the way.
         nand::faults.program = 1;
         nand::faults.erase = 1;
         write(flash, 13, "d");
         EXPECT_EQ("0123456789abcd.", read(flash, 0, 15));
-        EXPECT_FALSE(nand::open("scrub")->good(2));
+        EXPECT_FALSE(nand::open("scrub")->good(1));
+        EXPECT_FALSE(nand::open("scrub")->good(255)) << "it was to hold the journal";
 
         nand::faults.erase = 1;
         EXPECT_EQ(0, fota_flash_erase_blocks(flash, 0, 2));
@@ -131,8 +132,8 @@ TEST(FotaFlash, MovesABlockThatFails) {
         ASSERT_EQ(0, fota_flash_open(&flash, "scrub"));
         write(flash, 0, "x");
         std::string raw(kPage, '\0');
-        EXPECT_EQ(nand::Result::kDone, nand::open("scrub")->read(4 * kBlock, 1, raw.data()));
-        EXPECT_EQ('x', raw[0]) << "blocks 0 to 3 are bad";
+        EXPECT_EQ(nand::Result::kDone, nand::open("scrub")->read(3 * kBlock, 1, raw.data()));
+        EXPECT_EQ('x', raw[0]) << "blocks 0 to 2 are bad";
         EXPECT_EQ(0, fota_flash_close(&flash));
     });
 }

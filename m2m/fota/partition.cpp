@@ -14,21 +14,22 @@ std::uint32_t usable_of(std::uint32_t blocks) {
 
 }  // namespace
 
-int fota_flash_partition::attach(const char* name) {
+int fota_flash_partition::fota_flash_attach(const char* name) {
     if (DalSys_DeviceAttach(kFlashId, &device) != kDalOk) return kFotaFlashFailure;
     int result = kFotaFlashFailure;
-    if (dal_call(device, &FlashInterface::open_partition, name) == kDalOk) result = scan();
-    if (result != kFotaFlashOk) detach();
+    if (dal_call(device, &FlashInterface::open_partition, name) == kDalOk) result = fota_flash_scan_bad_blocks();
+    if (result == kFotaFlashOk) result = finish_move();
+    if (result != kFotaFlashOk) fota_flash_detach();
     return result;
 }
 
-void fota_flash_partition::detach() {
+void fota_flash_partition::fota_flash_detach() {
     dal_call(device, &FlashInterface::close_partition);
     DalSys_DeviceDetach(device);
     *this = {};
 }
 
-int fota_flash_partition::scan() {
+int fota_flash_partition::fota_flash_scan_bad_blocks() {
     FlashPartition found;
     if (dal_call(device, &FlashInterface::information, &found) != kDalOk) return kFotaFlashFailure;
     blocks = found.block_count;
@@ -63,12 +64,13 @@ bool fota_flash_partition::is_bad(std::uint32_t block) const {
 }
 
 // From now on every logical block from this one on lies one good block further on.
-void fota_flash_partition::mark_bad(std::uint32_t block) {
+void fota_flash_partition::fota_flash_mark_bad(std::uint32_t block) {
     dal_call(device, &FlashInterface::set_block_state, block, kFlashBlockBad);
     bad.get()[block / 8] |= 1 << block % 8;
 }
 
-bool fota_flash_partition::map(std::uint32_t logical, std::uint32_t* physical) const {
+bool fota_flash_partition::fota_flash_map_block(std::uint32_t logical, std::uint32_t* physical) const {
+    if (is_moving) return false;
     for (std::uint32_t block = 0; block < blocks; ++block) {
         if (is_bad(block) || logical-- != 0) continue;
         *physical = block;
@@ -80,7 +82,7 @@ bool fota_flash_partition::map(std::uint32_t logical, std::uint32_t* physical) c
 int fota_flash_partition::read(std::uint32_t first, std::uint32_t count, std::uint8_t* buffer) {
     while (count != 0) {
         std::uint32_t block;
-        if (!map(first / block_pages, &block)) return kFotaFlashNoBlock;
+        if (!fota_flash_map_block(first / block_pages, &block)) return kFotaFlashNoBlock;
         const std::uint32_t in_block = first % block_pages;
         const std::uint32_t pages = std::min({count, block_pages - in_block, kMostPages});
         if (read_device(block * block_pages + in_block, pages, buffer) != kDalOk) {
@@ -96,14 +98,13 @@ int fota_flash_partition::read(std::uint32_t first, std::uint32_t count, std::ui
 int fota_flash_partition::write(std::uint32_t first, std::uint32_t count,
                                 const std::uint8_t* data) {
     while (count != 0) {
-        const std::uint32_t logical = first / block_pages;
         std::uint32_t block;
-        if (!map(logical, &block)) return kFotaFlashNoBlock;
+        if (!fota_flash_map_block(first / block_pages, &block)) return kFotaFlashNoBlock;
         const std::uint32_t in_block = first % block_pages;
         const std::uint32_t pages = std::min({count, block_pages - in_block, kMostPages});
         const int result = write_device(block * block_pages + in_block, pages, data);
         if (result == kFlashFailure) {
-            if (const int failed = relocate(logical, in_block)) return failed;
+            if (const int failed = fota_flash_relocate_block(block, {in_block, pages})) return failed;
             continue;  // the same pages, in the new block
         }
         if (result != kDalOk) return kFotaFlashFailure;
@@ -114,13 +115,13 @@ int fota_flash_partition::write(std::uint32_t first, std::uint32_t count,
     return kFotaFlashOk;
 }
 
-int fota_flash_partition::erase(std::uint32_t first, std::uint32_t count) {
+int fota_flash_partition::fota_flash_erase_good_blocks(std::uint32_t first, std::uint32_t count) {
     while (count != 0) {
         std::uint32_t block;
-        if (!map(first, &block)) return kFotaFlashNoBlock;
+        if (!fota_flash_map_block(first, &block)) return kFotaFlashNoBlock;
         const int result = erase_device(block);
         if (result == kFlashFailure) {
-            mark_bad(block);
+            if (const int failed = fota_flash_relocate_block(block, {0, block_pages})) return failed;
             continue;
         }
         if (result != kDalOk) return kFotaFlashFailure;
@@ -128,36 +129,6 @@ int fota_flash_partition::erase(std::uint32_t first, std::uint32_t count) {
         --count;
     }
     return kFotaFlashOk;
-}
-
-// A page behind the first `page_count` ones could not be written: these move to the next good
-// block.
-int fota_flash_partition::relocate(std::uint32_t logical, std::uint32_t page_count) {
-    const TransferBuffer buffer = transfer_buffer(page_size);
-    if (buffer == nullptr) return kFotaFlashNoMemory;
-    std::uint32_t failing, next;
-    if (!map(logical, &failing)) return kFotaFlashNoBlock;
-    while (map(logical + 1, &next)) {
-        int result = erase_device(next);
-        if (result == kDalOk) result = copy(failing, next, page_count, buffer.get());
-        if (result == kDalOk) {
-            mark_bad(failing);
-            return kFotaFlashOk;
-        }
-        if (result != kFlashFailure) return kFotaFlashFailure;
-        mark_bad(next);
-    }
-    return kFotaFlashNoBlock;
-}
-
-// `kFlashFailure`: the new block is to blame.
-int fota_flash_partition::copy(std::uint32_t from, std::uint32_t to, std::uint32_t page_count,
-                               std::uint8_t* buffer) {
-    for (std::uint32_t i = 0; i < page_count; ++i) {
-        if (read_device(from * block_pages + i, 1, buffer) != kDalOk) return kFlashRefused;
-        if (const int failed = write_device(to * block_pages + i, 1, buffer)) return failed;
-    }
-    return kDalOk;
 }
 
 int fota_flash_partition::read_device(std::uint32_t first, std::uint32_t count,

@@ -1,0 +1,142 @@
+// The program behind ./make_package.
+#include <algorithm>
+#include <cctype>
+#include <cerrno>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <map>
+
+#include "m2m/fota/make_package/package_writer.h"
+
+namespace {
+
+constexpr char kUsage[] = R"(Makes an update package. Images are installed in the order given.
+
+    make_package --raw apps=apps.bin --packed qdsp=qdsp.bin --out update.bin
+
+  --raw PARTITION=FILE      the partition's new contents, as they are
+  --packed PARTITION=FILE   the same, compressed
+  --source PARTITION=FILE   what the partition must begin with before the update
+  --erase-profiles N        empties the profiles N to 4 of the partition "ico"
+  --from TEXT, --to TEXT    the versions before and after, for the module's log
+  --out FILE                the package
+  --help
+
+Partitions:)";
+
+struct Order {
+    fota::Package package;
+    std::map<std::uint16_t, std::string> sources;
+    std::string out;
+};
+
+[[noreturn]] void refuse(const std::string& why) {
+    std::fprintf(stderr, "make_package: %s\n", why.c_str());
+    std::exit(2);
+}
+
+std::string plain(std::string_view name) {
+    std::string text(name.substr(name.starts_with("0:") ? 2 : 0));
+    for (char& letter : text) letter = std::tolower(static_cast<unsigned char>(letter));
+    return text;
+}
+
+void print_usage() {
+    std::fputs(kUsage, stdout);
+    for (const auto& [id, name] : fota::kPartitionNames) {
+        if (!fota::is_protected(id)) std::printf(" %s", plain(name).c_str());
+    }
+    std::puts("");
+}
+
+std::string read_file(const std::string& path) {
+    std::FILE* const file = std::fopen(path.c_str(), "rb");
+    if (file == nullptr) refuse(path + ": " + std::strerror(errno));
+    std::string content;
+    char piece[65536];
+    while (const std::size_t size = std::fread(piece, 1, sizeof piece, file)) {
+        content.append(piece, size);
+    }
+    if (std::ferror(file)) refuse(path + ": " + std::strerror(errno));
+    std::fclose(file);
+    if (content.empty()) refuse(path + " is empty");
+    return content;
+}
+
+void write_file(const std::string& path, const std::string& content) {
+    std::FILE* const file = std::fopen(path.c_str(), "wb");
+    if (file == nullptr || std::fwrite(content.data(), 1, content.size(), file) != content.size() ||
+        std::fclose(file) != 0) {
+        refuse(path + ": " + std::strerror(errno));
+    }
+}
+
+// "apps=apps.bin": the partition's number and the file's bytes.
+std::pair<std::uint16_t, std::string> read_pair(const std::string& value) {
+    const std::size_t sign = value.find('=');
+    if (sign == value.npos) refuse("\"" + value + "\" is not PARTITION=FILE");
+    const std::string wanted = value.substr(0, sign);
+    for (const auto& [id, name] : fota::kPartitionNames) {
+        if (fota::is_protected(id) || plain(name) != plain(wanted)) continue;
+        return {id, read_file(value.substr(sign + 1))};
+    }
+    refuse("\"" + wanted + "\" is no partition for an image; --help lists them");
+}
+
+void take_option(const std::string& option, const std::string& value, Order& order) {
+    auto& images = order.package.images;
+    if (option == "--raw" || option == "--packed") {
+        const auto [id, content] = read_pair(value);
+        images.push_back(option == "--raw" ? fota::raw_image(id, content)
+                                           : fota::packed_image(id, content));
+    } else if (option == "--source") {
+        order.sources.insert(read_pair(value));
+    } else if (option == "--erase-profiles") {
+        if (value.size() != 1 || value[0] < '0' || value[0] > '4') refuse("profiles are 0 to 4");
+        images.push_back(fota::profile_eraser(value[0] - '0'));
+    } else if (option == "--from") {
+        order.package.source_baseline = value;
+    } else if (option == "--to") {
+        order.package.target_baseline = value;
+    } else if (option == "--out") {
+        order.out = value;
+    } else {
+        refuse("no option " + option + "; --help lists them");
+    }
+}
+
+// Targets are checked when all images are installed: only a partition's last image can tell how.
+void set_checks(Order& order) {
+    auto& images = order.package.images;
+    const auto partition = [](const fota::PackageImage& image) { return image.header.partition; };
+    for (auto image = images.begin(); image != images.end(); ++image) {
+        const auto later = std::ranges::find(image + 1, images.end(), partition(*image), partition);
+        if (later != images.end()) image->header.check_target = 0;
+    }
+    for (const auto& [id, content] : order.sources) {
+        const auto image = std::ranges::find(images, id, partition);
+        if (image == images.end()) refuse("--source names a partition without an image");
+        image->from(content);
+    }
+}
+
+}  // namespace
+
+int main(int count, char** words) {
+    Order order;
+    for (int i = 1; i < count; i += 2) {
+        const std::string option = words[i];
+        if (option == "--help") {
+            print_usage();
+            return 0;
+        }
+        if (i + 1 == count) refuse(option + " needs a value");
+        take_option(option, words[i + 1], order);
+    }
+    if (order.package.images.empty() || order.out.empty()) {
+        refuse("an image and --out are needed; --help tells more");
+    }
+    set_checks(order);
+    write_file(order.out, order.package.bytes());
+}
