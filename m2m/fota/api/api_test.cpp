@@ -1,0 +1,211 @@
+#include "m2m/fota/api/area_writer.h"
+#include "m2m/fota/api/downloads.h"
+#include "m2m/fota/api/fota.h"
+#include "m2m/fota/make_package/package_writer.h"
+#include "m2m/fota/testing.h"
+
+namespace {
+
+using namespace testing_fota;
+using fota::kApps;
+using fota::Package;
+
+const std::string kOld = noise(3 * kBlock, 1), kApplication = noise(kBlock + 100, 2);
+const std::string kModem = noise(100, 3) + std::string(kBlock + 7, 'm');
+
+M2MB_FOTA_T* g_fota;
+
+void with_handle(const std::function<void()>& body, const std::string& layout = kSmallest) {
+    run(
+        [&] {
+            ASSERT_EQ(1, m2mb_fota_init(&g_fota, nullptr, nullptr));
+            fill(kApps, kOld);
+            body();
+            m2mb_fota_release(g_fota);
+        },
+        layout);
+}
+
+int code() {
+    std::uint8_t result = 99;
+    m2mb_fota_result_code_get(g_fota, &result);
+    return result;
+}
+
+int check(const std::string& package, std::uint8_t action = 0) {
+    fill(fota::kPackageArea, package + std::string(3 * kBlock, '\xFF'));
+    const int passed = m2mb_fota_update_package_check_setup(g_fota, action);
+    const int result = code();
+    EXPECT_EQ(passed, result == 1);
+    return result;
+}
+
+Package good() {
+    return {.images = {fota::raw_image(kApps, kApplication).from(kOld),
+                       fota::packed_image(kQdsp, kModem, kBlock)}};
+}
+
+TEST(FotaCheck, JudgesEachField) {
+    using Header = upd_pkg_header;
+    using Image = upd_pkg_image_header;
+    const auto header = [](void (*change)(Header&)) {
+        Package package = good();
+        package.last_word = change;
+        return package.bytes();
+    };
+    const auto image = [](int index, const std::function<void(Image&)>& change) {
+        Package package = good();
+        package.images[index].last_word = change;
+        return package.bytes();
+    };
+    const auto flipped = [](Package package, std::size_t at) {
+        std::string bytes = package.bytes();
+        bytes[at] ^= 1;
+        return bytes;
+    };
+    const std::string whole = good().bytes();
+    const std::size_t raw = 992, packed = raw + kApplication.size();
+    Package overwritten = good();
+    overwritten.images.push_back(fota::raw_image(kApps, "later"));
+
+    const struct {
+        const char* what;
+        std::string package;
+        int result;
+    } kCases[] = {
+        {"good", whole, 1},
+        {"no images", Package{}.bytes(), 1},
+        {"nothing", "", 10},
+        {"tag without an end", header([](Header& h) { h.tag[7] = 'X'; }), 10},
+        {"damaged image header", flipped(good(), 700), 21},
+        {"endless checked region", header([](Header& h) { h.checked_length = -400; }), 20},
+        {"more images than area", header([](Header& h) { h.image_count = 0xFFFF; }), 3},
+        {"other source", image(0, [](Image& i) { --i.source_length; }), 21},
+        {"other source, unchecked", image(0, [](Image& i) { i.source_length = i.check_source = 0; }), 1},
+        {"customisation", image(0, [](Image& i) { i.source_length = i.agent_type = 3; }), 1},
+        {"source too long", image(0, [](Image& i) { i.source_length = -1; }), 20},
+        {"damaged raw payload", flipped(good(), raw + kBlock + 99), 21},
+        {"damaged packed payload", flipped(good(), packed + 60), 21},
+        {"damaged magic", flipped(good(), packed + 10), 21},
+        {"cut off", whole.substr(0, whole.size() - 1), 21},
+        {"payload wraps", image(0, [](Image& i) { i.payload_offset = -100; }), 21},
+        {"chunk behind the payload", image(1, [](Image& i) { i.payload_length = 100; }), 21},
+        {"payload is a part of its target", image(0, [](Image& i) { ++i.target_length; }), 1},
+        {"damaged, but written again", flipped(overwritten, raw + 300), 1},
+        {"larger than its partition", Package{.images = {fota::raw_image(1, kOld + kOld)}}.bytes(), 21},
+        {"digest of memory", image(0, [](Image& i) { i.partition = 19, i.agent_type = 1000; }), 20},
+    };
+    with_handle([&] {
+        for (const auto& c : kCases) EXPECT_EQ(c.result, check(c.package)) << c.what;
+        for (const int id : {0, 2, 3, 4, 9, 19, 1000}) {
+            EXPECT_EQ(20, check(image(1, [=](Image& i) { i.partition = id; }))) << id;
+        }
+        EXPECT_EQ(13, check(whole, 2));
+        EXPECT_TRUE(content(fota::kAppsBackup, kOld.size()) == kOld);
+    });
+}
+
+TEST(FotaCheck, FailsWhenTheApplicationCannotBeBackedUp) {
+    with_handle([] { EXPECT_EQ(0, m2mb_fota_partition_copy(kApps, kQdsp)); },
+                "apps 7\nqdsp 6\nscrub 90\n");
+}
+
+TEST(FotaApi, StartsOnlyWhatWasCheckedSinceItWasWritten) {
+    with_handle([] {
+        const std::string package = good().bytes();
+        const std::function<void()> kSpoilers[] = {
+            [] { m2mb_fota_reset(g_fota); },
+            [&] { EXPECT_EQ(1, m2mb_fota_update_package_write(g_fota, 0, package.data())); },
+            [] {
+                const std::vector<std::uint8_t> page(kPage);
+                EXPECT_EQ(fota::AreaWriter::Result::kDone, fota::AreaWriter().write(page));
+            },
+        };
+        for (const auto& spoil : kSpoilers) {
+            ASSERT_EQ(1, check(package));
+            spoil();
+            EXPECT_EQ(0, m2mb_fota_start(g_fota));
+            EXPECT_EQ(4, code());
+            EXPECT_EQ(1, code());
+        }
+        EXPECT_EQ(1, check(Package{}.bytes(), 1));
+        EXPECT_EQ(0, m2mb_fota_start(g_fota)) << "that was the check of the targets";
+        EXPECT_EQ(0, m2mb_fota_update_package_write(g_fota, kPage, package.data()));
+        EXPECT_EQ(4, code());
+
+        ASSERT_EQ(1, check(package));
+        EXPECT_EQ(1, m2mb_fota_start(g_fota));
+        EXPECT_EQ(1, m2mb_fota_update_pending());
+        EXPECT_EQ(1, m2mb_fota_abort(g_fota));
+        EXPECT_EQ(0, m2mb_fota_update_pending());
+    });
+}
+
+TEST(FotaApi, ANewStateKeepsTheSettingsAndForgetsTheAgentsWords) {
+    with_handle([] {
+        EXPECT_EQ(1, m2mb_fota_config_set(g_fota, 2, 7));
+        EXPECT_EQ(1, m2mb_fota_config_set(g_fota, 4, 0));
+        EXPECT_EQ(0, m2mb_fota_config_set(g_fota, 0xFFFF, 1));
+        EXPECT_EQ(6, code());
+        EXPECT_EQ(0, m2mb_fota_config_set(g_fota, 1, 0xFFFF));
+        EXPECT_EQ(7, code());
+        EXPECT_EQ(3, m2mb_fota_agent_phase_set(1) + m2mb_fota_spare_a_set(2) + m2mb_fota_spare_b_set(3));
+        EXPECT_EQ(std::string("\1\0\xFF\xFF\2\0\3\0", 8), content(0, 8, 8));
+        EXPECT_EQ(1, m2mb_fota_stat_field_set(g_fota, 0xCCDD));
+        EXPECT_EQ(1, m2mb_fota_state_param_set(g_fota, 5, 0xAABB));
+        EXPECT_EQ(std::string("\5\0\xFA\xFF\2\0\7\0\xFF\xFF\xBB\xAA\0\0\xFF\xFF\xDD\xCC", 18),
+                  content(0, 18));
+    });
+}
+
+TEST(FotaApi, ADownloadKeepsOthersOutAndOutlivesItsClient) {
+    with_handle([] {
+        static const fota::Download* download;
+        fota::register_download(M2MB_FOTA_HTTP, [](const fota::Download& given, M2MB_OS_TASK_T**) {
+            download = &given;
+            return 1;
+        });
+        const std::uint32_t heap_before = testing_os::heap_in_use();
+        M2MB_FOTA_T* client;
+        const M2MB_FOTA_CALLBACK never = [](auto...) { ADD_FAILURE(); };
+        ASSERT_EQ(1, m2mb_fota_init(&client, never, nullptr));
+        std::uint8_t ciphers[] = {0x35, 0x3C};
+        M2MB_FOTA_TLS_T tls{0, 1, ciphers, 2};
+        M2MB_FOTA_HTTP_T where{1, "host", 0, "/p", 0, 1, &tls};
+        EXPECT_EQ(0, m2mb_fota_get_delta(client, 1, &where));
+        EXPECT_EQ(0, code());
+        ASSERT_EQ(1, m2mb_fota_get_delta(client, M2MB_FOTA_HTTP, &where));
+        ciphers[1] = tls.authenticate = where.cid = 0;
+        EXPECT_EQ(1, download->http.cid & download->http.tls->authenticate);
+        EXPECT_EQ(0x3C, download->http.tls->ciphers[1]);
+
+        EXPECT_EQ(0, m2mb_fota_reset(g_fota) + m2mb_fota_deinit(client));
+        m2mb_fota_release(client);
+        fota::end_download(M2MB_FOTA_HTTP_ENDED, M2MB_FOTA_DOWNLOADED);
+        EXPECT_EQ(22, code());
+        EXPECT_EQ(0, m2mb_fota_reset(client));
+        EXPECT_EQ(1, code()) << "an unknown handle stores nothing";
+        EXPECT_EQ(heap_before, testing_os::heap_in_use());
+    });
+}
+
+TEST(FotaAreaWriter, FillsTheLastPageAndStopsAtTheAreasEnd) {
+    with_handle([] {
+        using Result = fota::AreaWriter::Result;
+        const std::uint32_t size = fota::Partition(fota::kPackageArea).size();
+        fill(fota::kAgentBackup, "backup", 4 * kBlock + size);
+        const std::vector<std::uint8_t> data(size + 1, 'x');
+        fota::AreaWriter too_long;
+        EXPECT_EQ(Result::kDone, too_long.write(data));
+        EXPECT_EQ(Result::kNotErased, too_long.finish());
+        EXPECT_EQ("xbackup", content(fota::kAgentBackup, 7, 4 * kBlock + size - 1));
+
+        fota::AreaWriter writer;
+        EXPECT_EQ(Result::kDone, writer.write(std::vector<std::uint8_t>(kPage + 1, 'a')));
+        EXPECT_EQ(Result::kDone, writer.finish());
+        EXPECT_EQ(std::string(kPage + 1, 'a') + std::string(3 * kPage - 1, '\xFF'),
+                  content(fota::kPackageArea, kBlock));
+    });
+}
+
+}  // namespace

@@ -1,0 +1,33 @@
+// Stores a package as it arrives, from the beginning of the package area. Each block is erased
+// before its first page. What was checked before counts as checked no longer.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "m2m/fota/base.h"
+
+namespace fota {
+
+class AreaWriter {
+  public:
+    // Both of the last also mean that the area is full. After a fault nothing more is written.
+    enum class [[nodiscard]] Result { kDone, kNoBuffer, kNotErased, kNotWritten };
+
+    AreaWriter();
+
+    bool ok() const { return page_ != nullptr; }  // false: no area, or no memory
+    Result write(std::span<const std::uint8_t> data);
+    Result finish();  // the last page, filled up with 0xFF
+
+  private:
+    Result write_page();
+
+    const Partition area_{kPackageArea};
+    Buffer page_;
+    std::uint32_t used_ = 0;    // of the page
+    std::uint32_t offset_ = 0;  // of the page in the area
+    Result result_;
+};
+
+}  // namespace fota

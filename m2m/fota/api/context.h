@@ -1,0 +1,40 @@
+// What all handles share, and the frame around each of their operations.
+//
+//     context.cpp         handles, and downloads as far as they concern them
+//     operations.cpp      the status block and the package area
+//     check.cpp           the package check
+//     stored_package.cpp  headers, digests and copies
+//     payload.cpp         raw and packed payloads, block by block
+//     report.cpp          "#OTAUP" and "[OTA]" lines
+#pragma once
+
+#include "m2m/fota/api/fota.h"
+#include "m2m/m2mb/os/static_mutex.h"
+
+struct m2mb_fota_ctx {
+    m2mb::StaticMutex mutex;
+    bool checked = false;
+    M2MB_FOTA_RESULT result = M2MB_FOTA_SUCCESS;
+    bool busy = false;              // a download or a check runs, without the mutex
+    std::uint32_t area_writes = 0;  // tells a check that the package has changed under it
+};
+
+namespace fota {
+
+extern m2mb_fota_ctx context;
+
+// With the mutex held. False: the handle is unknown or the context busy, which is reported.
+[[nodiscard]] bool admit(const M2MB_FOTA_T* handle);
+// Stores the result, reports a failure, and gives 1 or 0.
+int conclude(M2MB_FOTA_RESULT result);
+
+int operate(const M2MB_FOTA_T* handle, const auto& operation) {
+    const Lock lock(context.mutex);
+    return admit(handle) ? conclude(operation()) : m2mb::kFailed;
+}
+
+void note_area_write();  // what was checked is not there any more
+
+M2MB_FOTA_RESULT back_up(std::uint8_t action);
+
+}  // namespace fota

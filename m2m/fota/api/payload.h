@@ -1,0 +1,56 @@
+// A raw or packed payload as the blocks that it makes of its partition. The check proves what the
+// agents install, so both read through this.
+#pragma once
+
+#include <cstdint>
+
+#include "m2m/fota/base.h"
+#include "m2m/fota/package/package.h"
+
+namespace fota {
+
+class Payload {
+  public:
+    enum class Fault {
+        kNone,
+        kEmpty,
+        kNoTarget,
+        kNoLibrary,
+        kMagicUnreadable,
+        kWrongMagic,
+        kChunkHeadUnreadable,  // also: it lies behind the payload's end, here and below
+        kUnreadable,
+        kNoChunkMemory,
+        kNoBlockMemory,
+        kNotUnpacked,  // also: it is more than a block
+        kNoPlace,      // behind the partition's end, or behind a chunk that was less than a block
+    };
+
+    struct Block {
+        const std::uint8_t* bytes;  // a whole block, filled up with 0xFF
+        std::uint32_t size;         // without these
+        std::uint32_t offset;       // in the image's partition
+        std::uint32_t source_offset, source_size;  // what was read of the package area
+    };
+
+    explicit Payload(const upd_pkg_image_header& image);
+
+    // False at the end, and after a fault. The block is good until the next call.
+    [[nodiscard]] bool next(Block* block);
+    Fault fault() const { return fault_; }
+    std::uint32_t block_size() const { return target_.block_size(); }
+
+  private:
+    Fault open();
+    Fault next_raw(Block* block);
+    Fault next_packed(Block* block);
+    bool take(void* out, std::uint32_t size);
+
+    const upd_pkg_image_header image_;
+    const Partition area_{kPackageArea}, target_;
+    Buffer block_;
+    std::uint32_t taken_ = 0, made_ = 0;
+    Fault fault_;
+};
+
+}  // namespace fota
