@@ -115,7 +115,8 @@ int m2mb_fota_base_partition_info_get(std::uint32_t id, std::uint32_t* block_siz
 
 int m2mb_fota_base_partition_info_get_extended(std::uint32_t id, std::uint32_t* block_size,
                                                std::uint32_t* size, std::uint32_t* page_size) {
-    if (block_size == nullptr || size == nullptr || page_size == nullptr) return fail(kNullArgument);
+    if (block_size == nullptr || size == nullptr || page_size == nullptr)
+        return fail(kNullArgument);
     const Partition partition(id);
     if (!partition.ok()) return fail(kNotOpen);
     *block_size = partition.block_size();

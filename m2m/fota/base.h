@@ -45,7 +45,7 @@ int m2mb_fota_base_led_init();
 int m2mb_fota_base_led_toggle();  // 0 before the init
 int m2mb_fota_base_led_blink();   // toggles at most once a second
 
-int m2mb_fota_base_disable_lpm();  // this board has no low-power mode to leave
+int m2mb_fota_base_disable_lpm();                      // this board has no low-power mode to leave
 inline constexpr char kFotaUpiVersion[] = "10.6.2.1";  // the installer's
 int m2mb_fota_base_upi_version_get(char* text);        // with room for that text
 

@@ -137,7 +137,8 @@ TEST(FotaStatus, HasItsLayoutTwice) {
 }
 
 TEST(FotaStatus, TheBootCheckNotesImagesThatWait) {
-    for (const auto& [word, is_pending] : {std::pair{0, 1}, {0xF000, 1}, {0xF001, 0}, {0xFF15, 0}}) {
+    for (const auto& [word, is_pending] :
+         {std::pair{0, 1}, {0xF000, 1}, {0xF001, 0}, {0xFF15, 0}}) {
         SmallFlash().settle([=] {
             write_state(word);
             EXPECT_EQ(1, m2mb_fota_base_partition_block_unlock(0, 0));

@@ -5,7 +5,8 @@
 
 #include "core/kernel/memory/memory.h"
 
-int ico_buf_alloc(kron_mem_region_t* region, std::uint8_t** buffer, std::uint32_t size);  // 0: zeroed
+int ico_buf_alloc(kron_mem_region_t* region, std::uint8_t** buffer,
+                  std::uint32_t size);  // 0: zeroed
 void ico_buf_free(kron_mem_region_t region, std::uint8_t* buffer);
 
 namespace fota {

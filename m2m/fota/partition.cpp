@@ -17,7 +17,8 @@ std::uint32_t usable_of(std::uint32_t blocks) {
 int fota_flash_partition::fota_flash_attach(const char* name) {
     if (DalSys_DeviceAttach(kFlashId, &device) != kDalOk) return kFotaFlashFailure;
     int result = kFotaFlashFailure;
-    if (dal_call(device, &FlashInterface::open_partition, name) == kDalOk) result = fota_flash_scan_bad_blocks();
+    if (dal_call(device, &FlashInterface::open_partition, name) == kDalOk)
+        result = fota_flash_scan_bad_blocks();
     if (result == kFotaFlashOk) result = finish_move();
     if (result != kFotaFlashOk) fota_flash_detach();
     return result;
@@ -69,7 +70,8 @@ void fota_flash_partition::fota_flash_mark_bad(std::uint32_t block) {
     bad.get()[block / 8] |= 1 << block % 8;
 }
 
-bool fota_flash_partition::fota_flash_map_block(std::uint32_t logical, std::uint32_t* physical) const {
+bool fota_flash_partition::fota_flash_map_block(std::uint32_t logical,
+                                                std::uint32_t* physical) const {
     if (is_moving) return false;
     for (std::uint32_t block = 0; block < blocks; ++block) {
         if (is_bad(block) || logical-- != 0) continue;
@@ -104,7 +106,8 @@ int fota_flash_partition::write(std::uint32_t first, std::uint32_t count,
         const std::uint32_t pages = std::min({count, block_pages - in_block, kMostPages});
         const int result = write_device(block * block_pages + in_block, pages, data);
         if (result == kFlashFailure) {
-            if (const int failed = fota_flash_relocate_block(block, {in_block, pages})) return failed;
+            if (const int failed = fota_flash_relocate_block(block, {in_block, pages}))
+                return failed;
             continue;  // the same pages, in the new block
         }
         if (result != kDalOk) return kFotaFlashFailure;
@@ -121,7 +124,8 @@ int fota_flash_partition::fota_flash_erase_good_blocks(std::uint32_t first, std:
         if (!fota_flash_map_block(first, &block)) return kFotaFlashNoBlock;
         const int result = erase_device(block);
         if (result == kFlashFailure) {
-            if (const int failed = fota_flash_relocate_block(block, {0, block_pages})) return failed;
+            if (const int failed = fota_flash_relocate_block(block, {0, block_pages}))
+                return failed;
             continue;
         }
         if (result != kDalOk) return kFotaFlashFailure;

@@ -15,7 +15,13 @@ namespace {
 constexpr std::uint32_t kSize = sizeof(t_fota_stat);
 constexpr int kBootTries = 10;
 
-enum Step : int { kBlockTooSmall = -1, kNotOpen = -2, kNoMemory = -3, kNotWritten = -4, kNotRead = -5 };
+enum Step : int {
+    kBlockTooSmall = -1,
+    kNotOpen = -2,
+    kNoMemory = -3,
+    kNotWritten = -4,
+    kNotRead = -5
+};
 
 struct {
     m2mb::StaticMutex mutex;  // nobody reads between the writes of the two copies

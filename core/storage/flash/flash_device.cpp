@@ -70,7 +70,8 @@ int transfer(DalDeviceHandle* handle, FlashBuffers data, FlashRanges pages, Move
                 used = 0;
                 continue;
             }
-            const std::uint32_t run = std::min(count, (buffer->size - used) / nand::geometry.page_size);
+            const std::uint32_t run =
+                std::min(count, (buffer->size - used) / nand::geometry.page_size);
             const int moved = result(move(first, run, static_cast<char*>(buffer->data) + used));
             if (moved != kDalOk) all = moved;
             if (moved != kDalOk && moved != kFlashCorrected) return moved;
@@ -87,7 +88,8 @@ int open_partition(DalDeviceHandle* handle, const char* name) {
     if (name == nullptr || self.partition != nullptr) return kFlashRefused;
     self.partition = nand::open(name);
     if (self.partition == nullptr) return kFlashRefused;
-    self.information = {{}, {}, self.partition->blocks(), nand::geometry.block_pages, nand::geometry.page_size};
+    self.information = {
+        {}, {}, self.partition->blocks(), nand::geometry.block_pages, nand::geometry.page_size};
     std::string_view(name).copy(self.information.name, sizeof self.information.name);
     return kDalOk;
 }

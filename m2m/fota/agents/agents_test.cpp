@@ -23,8 +23,8 @@ TEST(FotaAgents, RawPadsItsLastBlockAndRefusesTheUpdatesOwnPartitions) {
         fill(kQdsp, noise(3 * kBlock, 2));
         upd_pkg_image_header image = stored(fota::raw_image(kQdsp, bytes));
         EXPECT_EQ(0, fota_agent_start_raw(&image));
-        EXPECT_TRUE(content(kQdsp, 3 * kBlock) ==
-                    bytes + std::string(kBlock / 2, '\xFF') + noise(3 * kBlock, 2).substr(2 * kBlock));
+        EXPECT_TRUE(content(kQdsp, 3 * kBlock) == bytes + std::string(kBlock / 2, '\xFF') +
+                                                      noise(3 * kBlock, 2).substr(2 * kBlock));
         for (const int id : {0, 2, 3, 4, 9, 19}) {
             image.partition = id;
             EXPECT_EQ(-3, fota_agent_start_raw(&image)) << id;
@@ -150,7 +150,8 @@ TEST(Xkcf, ReadsTheOperatorsItems) {
             EXPECT_EQ(-4, XKCF_ico_oe_items_read(buffer, sizeof buffer, &count, &size));
             fill(kKcfStore, "\xEF\xBE\xA5\xA5\4\0\0\0........item"s, 0x100000);
             EXPECT_EQ(0, XKCF_ico_oe_items_read(buffer, sizeof buffer, &count, &size));
-            EXPECT_EQ(std::tuple(4u, 512u, "item"s), std::tuple(count, size, std::string(buffer + 16, 4)));
+            EXPECT_EQ(std::tuple(4u, 512u, "item"s),
+                      std::tuple(count, size, std::string(buffer + 16, 4)));
             EXPECT_EQ(-3, XKCF_ico_oe_items_read(buffer, 1 << 20, &count, &size));
         },
         "ico 280\n");

@@ -29,7 +29,8 @@ enum XKCF_RESULT : int {
 bool xkcf_item_check(std::uint32_t container, std::uint32_t id, std::uint32_t value);
 int xkcf_item_locate(std::uint8_t* base, std::uint32_t container, std::uint32_t id,
                      std::uint8_t** out);
-// For items of up to 32 bits. The header's magic and version can be set in a header that is damaged.
+// For items of up to 32 bits. The header's magic and version can be set in a header that is
+// damaged.
 int xkcf_item_set(std::uint8_t* base, std::uint32_t container, std::uint32_t id,
                   std::uint32_t value);
 

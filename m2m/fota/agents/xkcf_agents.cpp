@@ -85,7 +85,8 @@ bool erase_profiles(std::uint8_t* kcf, int first) {
     std::uint8_t* const base = kcf + kContainers[XKCF_PROFILES].offset;
     for (const std::uint32_t id : std::span(kProfileIds).subspan(first)) {
         std::uint8_t* data;
-        if (xkcf_item_locate(base, XKCF_PROFILES, id + kProfileData, &data) != XKCF_OK) return false;
+        if (xkcf_item_locate(base, XKCF_PROFILES, id + kProfileData, &data) != XKCF_OK)
+            return false;
         store(base, XKCF_PROFILES, id, 0);
         store(base, XKCF_PROFILES, id + kProfileLength, 0);
         std::fill_n(data, kProfileDataSize, 0);
@@ -112,7 +113,8 @@ bool customise(std::uint8_t* kcf, const upd_pkg_image_header& image) {
     std::fill_n(data, kProfileDataSize, fota::kErased);
     return m2mb_fota_base_partition_data_read(fota::kPackageArea, image.payload_offset, data,
                                               image.payload_length) &&
-           xkcf_item_set(base, XKCF_PROFILES, id + kProfileLength, image.payload_length) == XKCF_OK &&
+           xkcf_item_set(base, XKCF_PROFILES, id + kProfileLength, image.payload_length) ==
+               XKCF_OK &&
            xkcf_item_set(base, XKCF_PROFILES, id, kProfileMagic) == XKCF_OK && ask_for_restore(kcf);
 }
 
@@ -143,7 +145,8 @@ int run(Phase own_phase, const auto& update) {
             if (!update(blocks, block_size)) return fail(-6, "Error, UpdateData");
             phase = kEraseBackup;
         } else if (phase == kEraseBackup) {
-            if (!xkcf_backup_erase(blocks, block_size)) return fail(-7, "Error, EraseBackupSectors");
+            if (!xkcf_backup_erase(blocks, block_size))
+                return fail(-7, "Error, EraseBackupSectors");
             phase = kDone;
         } else {
             return fail(-8, "Error, state machine");

@@ -14,7 +14,8 @@ struct Container {
     std::uint32_t offset;
     std::uint32_t magic_id, magic;  // the next id is the count, the version or a length
 };
-inline constexpr Container kContainers[] = {  // by XKCF_CONTAINER
+inline constexpr Container kContainers[] = {
+    // by XKCF_CONTAINER
     {0, 0, 0xFEDC},
     {992, 4096, 0xDEADBEEF},
     {1024, 8192, 0xBACCBEEF},

@@ -81,7 +81,8 @@ TEST(FotaCheck, JudgesEachField) {
         {"endless checked region", header([](Header& h) { h.checked_length = -400; }), 20},
         {"more images than area", header([](Header& h) { h.image_count = 0xFFFF; }), 3},
         {"other source", image(0, [](Image& i) { --i.source_length; }), 21},
-        {"other source, unchecked", image(0, [](Image& i) { i.source_length = i.check_source = 0; }), 1},
+        {"other source, unchecked",
+         image(0, [](Image& i) { i.source_length = i.check_source = 0; }), 1},
         {"customisation", image(0, [](Image& i) { i.source_length = i.agent_type = 3; }), 1},
         {"source too long", image(0, [](Image& i) { i.source_length = -1; }), 20},
         {"damaged raw payload", flipped(good(), raw + kBlock + 99), 21},
@@ -92,7 +93,8 @@ TEST(FotaCheck, JudgesEachField) {
         {"chunk behind the payload", image(1, [](Image& i) { i.payload_length = 100; }), 21},
         {"payload is a part of its target", image(0, [](Image& i) { ++i.target_length; }), 1},
         {"damaged, but written again", flipped(overwritten, raw + 300), 1},
-        {"larger than its partition", Package{.images = {fota::raw_image(1, kOld + kOld)}}.bytes(), 21},
+        {"larger than its partition", Package{.images = {fota::raw_image(1, kOld + kOld)}}.bytes(),
+         21},
         {"digest of memory", image(0, [](Image& i) { i.partition = 19, i.agent_type = 1000; }), 20},
     };
     with_handle([&] {
@@ -149,7 +151,8 @@ TEST(FotaApi, ANewStateKeepsTheSettingsAndForgetsTheAgentsWords) {
         EXPECT_EQ(6, code());
         EXPECT_EQ(0, m2mb_fota_config_set(g_fota, 1, 0xFFFF));
         EXPECT_EQ(7, code());
-        EXPECT_EQ(3, m2mb_fota_agent_phase_set(1) + m2mb_fota_spare_a_set(2) + m2mb_fota_spare_b_set(3));
+        EXPECT_EQ(
+            3, m2mb_fota_agent_phase_set(1) + m2mb_fota_spare_a_set(2) + m2mb_fota_spare_b_set(3));
         EXPECT_EQ(std::string("\1\0\xFF\xFF\2\0\3\0", 8), content(0, 8, 8));
         EXPECT_EQ(1, m2mb_fota_stat_field_set(g_fota, 0xCCDD));
         EXPECT_EQ(1, m2mb_fota_state_param_set(g_fota, 5, 0xAABB));

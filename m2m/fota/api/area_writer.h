@@ -12,7 +12,7 @@ namespace fota {
 class AreaWriter {
   public:
     // Both of the last also mean that the area is full. After a fault nothing more is written.
-    enum class [[nodiscard]] Result { kDone, kNoBuffer, kNotErased, kNotWritten };
+    enum class [[nodiscard]] Result{kDone, kNoBuffer, kNotErased, kNotWritten};
 
     AreaWriter();
 

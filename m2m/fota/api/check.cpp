@@ -51,7 +51,8 @@ M2MB_FOTA_RESULT check_header(const upd_pkg_header& header) {
 
 M2MB_FOTA_RESULT image_failure(const Image& image, int index, M2MB_FOTA_RESULT result) {
     if (result == M2MB_FOTA_NO_DIGEST) {
-        TRACE(ERROR, "SHA256 Partition Calc Error, Index: %d, AgentType %d", index, image.agent_type);
+        TRACE(ERROR, "SHA256 Partition Calc Error, Index: %d, AgentType %d", index,
+              image.agent_type);
     } else if (result == M2MB_FOTA_WRONG_DIGEST) {
         TRACE(ERROR, "SHA256 Check Error, Index: %d, AgentType %d", index, image.agent_type);
     }

@@ -51,7 +51,8 @@ struct M2MB_FOTA_TLS_T {
     const std::uint8_t* ciphers;  // suites whose first byte is 0
     std::uint8_t cipher_count;
 };
-static_assert(offsetof(M2MB_FOTA_TLS_T, ciphers) == 4 && offsetof(M2MB_FOTA_TLS_T, cipher_count) == 8);
+static_assert(offsetof(M2MB_FOTA_TLS_T, ciphers) == 4 &&
+              offsetof(M2MB_FOTA_TLS_T, cipher_count) == 8);
 
 struct M2MB_FOTA_HTTP_T {
     std::uint8_t cid;  // of a context that is up
@@ -124,7 +125,7 @@ int m2mb_fota_update_package_check_setup(M2MB_FOTA_T* handle, std::uint8_t actio
 // Asks for the installation at the next start. The package must have passed the check of its
 // sources since it was last written.
 int m2mb_fota_start(M2MB_FOTA_T* handle);
-int m2mb_fota_abort(M2MB_FOTA_T* handle);  // takes that back
+int m2mb_fota_abort(M2MB_FOTA_T* handle);                            // takes that back
 int m2mb_fota_state_get(M2MB_FOTA_T* handle, std::uint16_t* state);  // m2m/fota/status.h
 
 // ---- For the firmware only

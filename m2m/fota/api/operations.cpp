@@ -170,9 +170,13 @@ int m2mb_fota_agent_phase_get(std::uint16_t* phase) {
 int m2mb_fota_agent_phase_set(std::uint16_t phase) {
     return answer(set(&t_fota_stat::agent_phase, phase));
 }
-int m2mb_fota_spare_a_get(std::uint16_t* value) { return answer(get(&t_fota_stat::spare_a, value)); }
+int m2mb_fota_spare_a_get(std::uint16_t* value) {
+    return answer(get(&t_fota_stat::spare_a, value));
+}
 int m2mb_fota_spare_a_set(std::uint16_t value) { return answer(set(&t_fota_stat::spare_a, value)); }
-int m2mb_fota_spare_b_get(std::uint16_t* value) { return answer(get(&t_fota_stat::spare_b, value)); }
+int m2mb_fota_spare_b_get(std::uint16_t* value) {
+    return answer(get(&t_fota_stat::spare_b, value));
+}
 int m2mb_fota_spare_b_set(std::uint16_t value) { return answer(set(&t_fota_stat::spare_b, value)); }
 
 int m2mb_fota_update_pending() {
@@ -181,8 +185,8 @@ int m2mb_fota_update_pending() {
 }
 
 int m2mb_fota_partition_erase(M2MB_FOTA_T* handle, std::uint32_t id) {
-    return operate(handle,
-                   [=] { return success_if(erase_blocks(id, UINT32_MAX), M2MB_FOTA_WRITE_FAILED); });
+    return operate(
+        handle, [=] { return success_if(erase_blocks(id, UINT32_MAX), M2MB_FOTA_WRITE_FAILED); });
 }
 
 int m2mb_fota_package_area_invalidate() {

@@ -37,7 +37,8 @@ bool Payload::take(void* out, std::uint32_t size) {
 
 bool Payload::next(Block* block) {
     if (fault_ != Fault::kNone) return false;
-    *block = {.bytes = block_.get(), .size = 0, .offset = made_, .source_offset = 0, .source_size = 0};
+    *block = {
+        .bytes = block_.get(), .size = 0, .offset = made_, .source_offset = 0, .source_size = 0};
     fault_ = image_.agent_type == kRawAgent ? next_raw(block) : next_packed(block);
     if (fault_ != Fault::kNone || block->size == 0) return false;
     if (made_ % block_size() != 0 || !target_.holds(made_, block_size())) {
@@ -67,7 +68,8 @@ Payload::Fault Payload::next_packed(Block* block) {
     if (packed == nullptr) return Fault::kNoChunkMemory;
     if (!take(packed.get(), packed_size)) return Fault::kUnreadable;
     lzo_uint made = size;
-    const int result = lzo1x_decompress_safe(packed.get(), packed_size, block_.get(), &made, nullptr);
+    const int result =
+        lzo1x_decompress_safe(packed.get(), packed_size, block_.get(), &made, nullptr);
     if (result != LZO_E_OK || made != size) return Fault::kNotUnpacked;
     block->size = size;
     block->source_size = packed_size;

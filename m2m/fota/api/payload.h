@@ -27,9 +27,9 @@ class Payload {
     };
 
     struct Block {
-        const std::uint8_t* bytes;  // a whole block, filled up with 0xFF
-        std::uint32_t size;         // without these
-        std::uint32_t offset;       // in the image's partition
+        const std::uint8_t* bytes;                 // a whole block, filled up with 0xFF
+        std::uint32_t size;                        // without these
+        std::uint32_t offset;                      // in the image's partition
         std::uint32_t source_offset, source_size;  // what was read of the package area
     };
 

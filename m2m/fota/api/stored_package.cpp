@@ -54,7 +54,8 @@ int check_fit(const Partition& from, const Partition& to) {
         return kOtherBlocks;
     }
     if (from.page_size() != to.page_size()) {
-        TRACE(ERROR, "Error FromLpaSize 0x%08X, ToLpaSize 0x%08X", from.page_size(), to.page_size());
+        TRACE(ERROR, "Error FromLpaSize 0x%08X, ToLpaSize 0x%08X", from.page_size(),
+              to.page_size());
         return kOtherPages;
     }
     if (from.size() > to.size()) {

@@ -21,12 +21,12 @@ struct PartitionName {
     const char* name;
 };
 inline constexpr PartitionName kPartitionNames[] = {
-    {0, "t_fota_stat"}, {1, "apps"},         {2, "scrub"},        {3, "scrub"},
-    {4, "scrub"},       {5, "ico"},          {6, "tz_backup"},    {7, "rpm_backup"},
-    {8, "0:BACKUP"},    {10, "sbl"},         {11, "mibib"},       {12, "tz"},
-    {13, "0:MBA"},      {14, "acdb"},        {15, "rpm"},         {16, "qdsp"},
-    {17, "secdata"},    {18, "0:DEVCFG"},    {19, "0:QDSP"},      {30, "qdsp_tiny"},
-    {31, "qdsp_paging"}, {32, "multi_image"}, {33, "tz_devcfg"},  {34, "tz_devcfg_backup"},
+    {0, "t_fota_stat"},  {1, "apps"},         {2, "scrub"},      {3, "scrub"},
+    {4, "scrub"},        {5, "ico"},          {6, "tz_backup"},  {7, "rpm_backup"},
+    {8, "0:BACKUP"},     {10, "sbl"},         {11, "mibib"},     {12, "tz"},
+    {13, "0:MBA"},       {14, "acdb"},        {15, "rpm"},       {16, "qdsp"},
+    {17, "secdata"},     {18, "0:DEVCFG"},    {19, "0:QDSP"},    {30, "qdsp_tiny"},
+    {31, "qdsp_paging"}, {32, "multi_image"}, {33, "tz_devcfg"}, {34, "tz_devcfg_backup"},
 };
 
 // No image may be written there: it would destroy the update's own state, or memory.

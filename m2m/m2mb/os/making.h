@@ -32,6 +32,21 @@ inline M2MB_OS_Q_T* make_queue(const char* name, std::uint32_t message_words, st
     return made;
 }
 
+// One shot; it is not started.
+inline M2MB_OS_TMR_T* make_timer(const char* name, std::uint32_t ms, M2MB_OS_TMR_CALLBACK callback,
+                                 void* argument) {
+    M2MB_OS_TMR_ATTR_T* attr = nullptr;
+    m2mb_os_tmr_setAttrItem(&attr, 5, M2MB_OS_TMR_SEL_CMD_CREATE_ATTR, M2MB_OS_TMR_SEL_CMD_NAME,
+                            M2MB_OS_TMR_SEL_CMD_CALLBACK, M2MB_OS_TMR_SEL_CMD_ARGUMENT,
+                            M2MB_OS_TMR_SEL_CMD_TIME, nullptr, name, callback, argument,
+                            m2mb_os_ms2ticks(ms));
+    M2MB_OS_TMR_T* made = nullptr;
+    if (m2mb_os_tmr_init(&made, &attr) != M2MB_OS_SUCCESS && attr != nullptr) {
+        m2mb_os_tmr_setAttrItem(&attr, 1, M2MB_OS_TMR_SEL_CMD_DEL_ATTR, nullptr);
+    }
+    return made;
+}
+
 // It starts at once. Its preemption threshold is its priority.
 inline M2MB_OS_TASK_T* make_task(const char* name, std::uint32_t priority, std::uint32_t stack_size,
                                  void (*entry)(void* argument), void* argument) {

@@ -18,7 +18,9 @@ constexpr std::uint8_t kErased = 0xFF;
 
 bool due(unsigned& countdown) { return countdown != 0 && --countdown == 0; }
 
-std::uint64_t page_bit(std::uint32_t page) { return std::uint64_t{1} << page % geometry.block_pages; }
+std::uint64_t page_bit(std::uint32_t page) {
+    return std::uint64_t{1} << page % geometry.block_pages;
+}
 
 }  // namespace
 
@@ -47,7 +49,8 @@ bool Partition::put(std::uint32_t page, const std::uint8_t* data, std::uint32_t 
     }
     for (std::uint32_t i = 0; i < size; ++i) cells[i] &= data[i];
     const ssize_t whole = geometry.page_size;
-    if (::pwrite(file_, cells, whole, static_cast<off_t>(geometry.page_size) * page) != whole) return false;
+    if (::pwrite(file_, cells, whole, static_cast<off_t>(geometry.page_size) * page) != whole)
+        return false;
     records_[page / geometry.block_pages].programmed |= page_bit(page);
     return true;
 }
@@ -59,7 +62,8 @@ bool Partition::clear(std::uint32_t block, std::uint32_t page_count) {
     std::uint64_t& map = records_[block].programmed;
     map = page_count == geometry.block_pages ? 0 : map & ~std::uint64_t{0} << page_count;
     const ssize_t size = page_count * geometry.page_size;
-    return ::pwrite(file_, erased.data(), size, static_cast<off_t>(geometry.block_size()) * block) == size;
+    return ::pwrite(file_, erased.data(), size,
+                    static_cast<off_t>(geometry.block_size()) * block) == size;
 }
 
 Result Partition::save(Result result) const {
@@ -89,17 +93,21 @@ Result Partition::erase(std::uint32_t block) {
     const std::size_t done = flash::power_lasts(geometry.block_pages);
     const bool cleared = clear(block, done);
     if (done != geometry.block_pages) tear(block * geometry.block_pages, geometry.block_pages);
-    const auto is_in_block = [=](std::uint32_t page) { return page / geometry.block_pages == block; };
+    const auto is_in_block = [=](std::uint32_t page) {
+        return page / geometry.block_pages == block;
+    };
     if (std::erase_if(torn_, is_in_block) != 0) save_torn_list();
     return cleared ? save(Result::kDone) : Result::kDiskFailed;
 }
 
 Result Partition::program(std::uint32_t first_page, std::uint32_t count, const void* data) {
     const auto* bytes = static_cast<const std::uint8_t*>(data);
-    for (std::uint32_t page = first_page; page != first_page + count; ++page, bytes += geometry.page_size) {
+    for (std::uint32_t page = first_page; page != first_page + count;
+         ++page, bytes += geometry.page_size) {
         if (!good(page / geometry.block_pages)) return save(Result::kFailed);
         const bool fails = due(faults.program);
-        const std::size_t done = fails ? geometry.page_size / 2 : flash::power_lasts(geometry.page_size);
+        const std::size_t done =
+            fails ? geometry.page_size / 2 : flash::power_lasts(geometry.page_size);
         if (done != 0 && !put(page, bytes, done)) return Result::kDiskFailed;
         if (fails) return save(Result::kFailed);
         if (done != geometry.page_size) tear(page, 1);
@@ -114,7 +122,8 @@ Result Partition::read(std::uint32_t first_page, std::uint32_t count, void* data
     while (count != 0) {
         // A run of pages in one block that all are programmed, or all are not.
         const std::uint32_t in_block = first_page % geometry.block_pages;
-        const std::uint64_t map = records_[first_page / geometry.block_pages].programmed >> in_block;
+        const std::uint64_t map =
+            records_[first_page / geometry.block_pages].programmed >> in_block;
         const bool filled = (map & 1) != 0;
         const std::uint32_t equal = filled ? std::countr_one(map) : std::countr_zero(map);
         const std::uint32_t run = std::min({equal, geometry.block_pages - in_block, count});

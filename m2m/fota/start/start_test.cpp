@@ -1,0 +1,139 @@
+// Each life is the main task's call of `fota_main_run`.
+#include "m2m/fota/start/start.h"
+
+#include "core/debugtools/sys_m/sys_m.h"
+#include "core/mproc/ipc_router/router.h"
+#include "core/mproc/pcx/pcx.h"
+#include "m2m/fota/api/fota.h"
+#include "m2m/fota/make_package/package_writer.h"
+#include "m2m/fota/status.h"
+#include "m2m/fota/testing.h"
+#include "m2m/m2mb/fs/fs.h"
+
+namespace {
+
+using namespace testing_fota;
+using namespace std::string_literals;
+using fota::kApps;
+using fota::kKcfStore;
+
+constexpr int kReset = hw::kResetStatus, kWaits = testing_flash::Folder::kPoweredOff;
+
+const std::string kApplication = noise(2 * kBlock - 5, 1);
+const std::string kModem = noise(100, 2) + std::string(2 * kBlock - 100, 'm');
+const std::string kFactoryRecord = "\xDC\xFE\4 and the serial number";
+constexpr std::uint32_t kLastProfile = 1032 + 4 * 30720;
+
+// A module that has waited an hour is switched off.
+int start_module() {
+    EXPECT_EQ(0, ipc_router_init() | pcx_fw_init());
+    testing_kernel::spawn("sys_m", 20, [] { sys_m_task(0); });
+    testing_kernel::spawn("patience", 30, [] {
+        testing_kernel::sleep_ms(3'600'000);
+        hw::power_off();
+    });
+    return fota_main_run();
+}
+void life() { EXPECT_EQ(0, start_module()); }
+
+fota::Package two_images() {
+    return {.images = {fota::raw_image(kApps, kApplication),
+                       fota::packed_image(kQdsp, kModem, kBlock)}};
+}
+
+void prepare(const SmallFlash& flash, const fota::Package& package, std::uint16_t state = 0) {
+    flash.settle([&] {
+        fill(kApps, noise(4 * kBlock, 3));
+        fill(kQdsp, noise(4 * kBlock, 4));
+        fill(kKcfStore, kFactoryRecord);
+        fill(fota::kPackageArea, package.bytes());
+        t_fota_stat block;
+        block.set_state(state);
+        EXPECT_EQ(1, m2mb_fota_stat_write(&block));
+    });
+}
+
+void expect_state(const SmallFlash& flash, std::uint16_t state,
+                  std::uint16_t t_fota_stat::*word = &t_fota_stat::state) {
+    flash.settle([=] {
+        t_fota_stat block;
+        EXPECT_EQ(1, m2mb_fota_stat_read(&block));
+        EXPECT_EQ(state, block.*word);
+    });
+}
+
+TEST(FotaStart, EachStateLeadsToTheNext) {
+    const struct {
+        std::uint16_t state, next;
+        int end, result = 0;
+    } kSteps[] = {
+        {0, 0xFF15, kReset},      {0xF800, 0, kReset},      {0xFF00, 0xFFFF, kReset},
+        {0xFF10, 0xFF33, kReset}, {0xFF15, 0xFF40, kReset}, {0xFF30, 0xFF33, kReset},
+        {0xFF33, 0xFF40, kReset}, {0xFF40, 0xFFFF, 0},      {0xFF50, 0xFFFF, 0},
+        {0xFF60, 0xFF60, 0},      {0xF123, 0xF123, 0, -6},  {5, 5, kWaits},  // nothing is installed
+    };
+    for (const auto& step : kSteps) {
+        SCOPED_TRACE(step.state);
+        const SmallFlash flash;
+        prepare(flash, two_images(), step.state);
+        EXPECT_EQ(step.end, flash.live([&] { EXPECT_EQ(step.result, start_module()); }));
+        expect_state(flash, step.next);
+    }
+}
+
+TEST(FotaStart, ARequestedCheckThatFailsEndsTheUpdate) {
+    const SmallFlash flash;
+    prepare(flash, {.images = {fota::raw_image(kApps, "new").from("other")}}, 0xF800);
+    EXPECT_EQ(kReset, flash.live(life));
+    expect_state(flash, 0xFFFF);
+}
+
+TEST(FotaStart, FollowsTheMarksOfItsImagesAndWaitsAtOneThatFails) {
+    for (const std::uint16_t failing_agent : {2, 4}) {
+        fota::Package package = two_images();
+        upd_pkg_image_header& first = package.images[0].header;
+        first.install = 0;
+        first.reboot_after = 1;
+        first.apps_marker = 0xAABB;
+        first.restore_marker = 0xCCDD;
+        package.images[1].header.agent_type = failing_agent;
+        const SmallFlash flash;
+        prepare(flash, package);
+        EXPECT_EQ(kReset, flash.live(life));
+        expect_state(flash, 0xAABB, &t_fota_stat::image_param);
+        expect_state(flash, 0xCCDD, &t_fota_stat::restore_mode);
+        EXPECT_EQ(kWaits, flash.live(life));
+        expect_state(flash, 1);
+        flash.settle([] { EXPECT_EQ(noise(8, 3), content(kApps, 8)); });
+    }
+}
+
+class FotaPowerCut : public testing::TestWithParam<Sweep> {};
+INSTANTIATE_TEST_SUITE_P(, FotaPowerCut, testing::ValuesIn(sweeps(4)));
+
+TEST_P(FotaPowerCut, EndsWithAllImagesInstalled) {
+    fota::Package package = two_images();
+    package.images.push_back(fota::profile_eraser(4));
+    const SmallFlash prepared;
+    prepare(prepared, package);
+    cut_everywhere(prepared, GetParam(), life, life, [] {
+        EXPECT_TRUE(content(kApps, 4 * kBlock) == kApplication + std::string(5, '\xFF') +
+                                                      noise(4 * kBlock, 3).substr(2 * kBlock));
+        EXPECT_TRUE(content(kQdsp, 4 * kBlock) == kModem + noise(4 * kBlock, 4).substr(2 * kBlock));
+        std::string store(0x40200, '\xFF');
+        store.replace(0, kFactoryRecord.size(), kFactoryRecord);
+        store.replace(1024, 8, "\xEF\xBE\xCC\xBA\1\0\0\0"s);
+        store.replace(kLastProfile, 8, 8, '\0').replace(kLastProfile + 12, 30708, 30708, '\0');
+        EXPECT_TRUE(content(kKcfStore, store.size()) == store);
+
+        M2MB_FS_STAT_T file;
+        EXPECT_EQ(0,
+                  m2mb_fs_stat("/FOTA_SUCCESS", &file) | m2mb_fs_stat("/lwm2m/fwUpdated", &file));
+        t_fota_stat block;
+        EXPECT_EQ(1, m2mb_fota_stat_read(&block));
+        EXPECT_EQ(0xFFFF, block.state);
+        EXPECT_EQ(std::string(8, '\xFF'), content(fota::kPackageArea, 8, 36));
+    });
+}
+
+}  // namespace
