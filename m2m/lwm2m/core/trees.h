@@ -12,10 +12,10 @@ namespace lwm2m {
 
 // Which resources a tree takes. Executable ones are never in an instance's.
 enum class Access : std::uint8_t {
-    kRead = 1,
-    kWrite = 2,
-    kReadWrite = 3,
-    kInternal = 5,  // all, but an instance leaves out those that are write-only
+    kReadable = 1,
+    kWritable = 2,
+    kReadableAndWritable = 3,
+    kAny = 5,  // all, but an instance leaves out those that are write-only
 };
 
 }  // namespace lwm2m
