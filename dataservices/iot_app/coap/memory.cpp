@@ -27,7 +27,8 @@ void* Memory::allocate(std::uint32_t size, const void* content) const {
     if (!is_pool()) {
         block = heap::malloc(size);
         if (block != nullptr && content != nullptr) std::memcpy(block, content, size);
-    } else if (!region_ || net::region_allocate(*region_, size, &block, content) != net::kRegionOk) {
+    } else if (!region_ ||
+               net::region_allocate(*region_, size, &block, content) != net::kRegionOk) {
         IOTAPP_LOG(ERROR, "COAP:Failed to Allocate User Space memory\n");
     }
     return block;

@@ -61,7 +61,8 @@ coap_option_node* new_node(std::string_view part, coap_option_node* next, const 
     return node;
 }
 
-// From the last part to the first, so that no node is written again once it lies in a module's pool.
+// From the last part to the first, so that no node is written again once it lies in a module's
+// pool.
 int set_list(coap_message* message, Option option, coap_option_node*& list, std::string_view text,
              char lead, char separator, const Memory& memory) {
     if (!parts_fit(text, separator)) return 0;
@@ -106,7 +107,8 @@ int get_text(const coap_message* message, Option option, const Text& text, const
 
 bool coap::parts_fit(std::string_view text, char separator) {
     for (unsigned count = 0; !text.empty(); ++count) {
-        if (take_part(text, separator).size() > kLongestSegment || count == kMostNodes) return false;
+        if (take_part(text, separator).size() > kLongestSegment || count == kMostNodes)
+            return false;
     }
     return true;
 }

@@ -2,7 +2,8 @@
 // RFC 7959). Modules read the record, so its layout is fixed; the calls are the firmware's.
 //
 // A record owns its three lists, its payload and, when it was parsed, a copy of its datagram, into
-// which its texts point. Calls that allocate or free take the `coap::Memory` in which all that lies.
+// which its texts point. Calls that allocate or free take the `coap::Memory` in which all that
+// lies.
 #pragma once
 
 #include <cstddef>
@@ -78,7 +79,8 @@ inline constexpr std::uint32_t kDefaultMaxAgeSeconds = 60;
 // A token or an ETag.
 struct Tag {
     std::string_view view() const {
-        return {reinterpret_cast<const char*>(bytes), length < kLongestToken ? length : kLongestToken};
+        return {reinterpret_cast<const char*>(bytes),
+                length < kLongestToken ? length : kLongestToken};
     }
 
     std::uint8_t length;
@@ -173,15 +175,15 @@ int coap_set_uri_host(coap_message* message, std::string_view host);
 int coap_set_proxy_uri(coap_message* message, std::string_view uri);
 int coap_set_location_query(coap_message* message, std::string_view query);
 int coap_set_payload(coap_message* message, const void* bytes, std::uint16_t length);
-// They replace the list by copies of the text's parts, behind one leading '/' or '?', and answer the
-// text's length. A part has at most 255 characters.
+// They replace the list by copies of the text's parts, behind one leading '/' or '?', and answer
+// the text's length. A part has at most 255 characters.
 int coap_set_uri_path(coap_message* message, std::string_view path, const coap::Memory& = {});
 int coap_set_location_path(coap_message* message, std::string_view path, const coap::Memory& = {});
 int coap_set_uri_query(coap_message* message, std::string_view query, const coap::Memory& = {});
 
 // ---- Getters answer the length, the count or 1, and 0 when the option is absent.
 
-int coap_get_content_format(const coap_message* message);  // the format, or -1
+int coap_get_content_format(const coap_message* message);                   // the format, or -1
 int coap_get_max_age(const coap_message* message, std::uint32_t* seconds);  // absent: 60
 int coap_get_observe(const coap_message* message, std::uint32_t* number);
 int coap_get_size1(const coap_message* message, std::uint32_t* size);

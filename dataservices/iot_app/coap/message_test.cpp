@@ -87,8 +87,9 @@ TEST(Message, ARealBlockWithOption292SetsNoOtherField) {
                     to_hex(std::string(512, 'a')));
         ASSERT_EQ(put.result, 0);
         EXPECT_EQ(path_of(put.uri_path), "/example_data");
-        EXPECT_EQ(std::tuple(put.block1.number, put.block1.more, put.block1.size, put.block1.offset),
-                  std::tuple(1u, 1, 512, 512u));
+        EXPECT_EQ(
+            std::tuple(put.block1.number, put.block1.more, put.block1.size, put.block1.offset),
+            std::tuple(1u, 1, 512, 512u));
         EXPECT_EQ(put.size1, 1500u);
         EXPECT_EQ(put.payload_length, 512);
         EXPECT_EQ(to_hex({reinterpret_cast<char*>(put.present), 8}), "0008080800000010");
@@ -188,7 +189,8 @@ TEST(Message, NoDamageLeadsOutOfTheDatagram) {
     run([] {
         std::mt19937 random(1);
         for (int turn = 0; turn < 5000; ++turn) {
-            std::string bytes = from_hex("42011234 0102 3168 5133 3161 0162 4178 5161 00 0162 ff61");
+            std::string bytes =
+                from_hex("42011234 0102 3168 5133 3161 0162 4178 5161 00 0162 ff61");
             for (int i = 0; i < 2; ++i) bytes[random() % bytes.size()] = random();
             Message message(to_hex(bytes.substr(0, 4 + random() % bytes.size())));
             EXPECT_TRUE(message.result != 0 || Message(message.digits()).result == 0);

@@ -12,7 +12,8 @@ inline constexpr std::uint8_t kVersion = 1;
 inline constexpr std::size_t kLongestSegment = 255;
 inline constexpr std::uint16_t kSmallestBlock = 16, kLargestBlock = 1024;
 
-// An option's delta or length: a nibble below 13 is the number, 13 and 14 announce one and two bytes.
+// An option's delta or length: a nibble below 13 is the number, 13 and 14 announce one and two
+// bytes.
 inline constexpr unsigned kOneByteNibble = 13, kTwoByteNibble = 14, kBadNibble = 15;
 inline constexpr unsigned kOneByteBase = 13, kTwoByteBase = 269;
 

@@ -84,7 +84,8 @@ bool is_too_long(Kind kind, Bytes value) {
 
 Verdict judge(Options& options, std::size_t& segments) {
     while (options.next()) {
-        if (options.number == kProxyUri) return {kNoProxy, "This is a constrained server (Contiki)"};
+        if (options.number == kProxyUri)
+            return {kNoProxy, "This is a constrained server (Contiki)"};
         const Kind kind = kind_of(options.number);
         const bool is_critical = options.number % 2 != 0;
         if (is_critical && (kind == Kind::kUnknown || is_too_long(kind, options.value))) {
