@@ -3,7 +3,8 @@
 #   add_customer_module(hello hello.cpp
 #       SETTINGS start_priority=200 start_stack=16384)
 #
-# gives hello.bin in the build folder of the caller, and hello.elf beside it for a debugger.
+# gives hello.bin in the build folder of the caller, and hello.elf beside it for a debugger. With the
+# word DEBUG it is built without optimisation, and stops at its entry when there is a debugger's port.
 
 # Modules are complete in themselves, whatever the firmware around them is built with.
 set(module_compile_options
@@ -15,7 +16,11 @@ set(module_compile_options
 add_custom_target(customer_modules)
 
 function(add_customer_module name)
-    cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "SETTINGS")
+    cmake_parse_arguments(PARSE_ARGV 1 arg DEBUG "" "SETTINGS")
+    if(arg_DEBUG)
+        list(APPEND module_compile_options -O0)
+        list(APPEND arg_SETTINGS debug)
+    endif()
     add_library(${name}_module SHARED ${arg_UNPARSED_ARGUMENTS})
     target_link_libraries(${name}_module PRIVATE module_library gcc)
     set_target_properties(${name}_module PROPERTIES

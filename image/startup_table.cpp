@@ -53,6 +53,7 @@
 #include "core/systemdrivers/vcs/vcs.h"
 #include "core/wiredconnectivity/hsusb/os/task.h"
 #include "core/wiredconnectivity/hsusb/start/start.h"
+#include "dataservices/iot_app/debug/debug.h"
 #include "dataservices/iot_app/device_info/device_info.h"
 #include "dataservices/iot_app/dss/requests.h"
 #include "dataservices/iot_app/iot_app.h"
@@ -134,7 +135,7 @@ constexpr rcinit_info kGroup0[] = {
     rcinit_task<"timer">(11, 4096),  // by its owner
     rcinit_function<"init_location_hal_test">(),
     rcinit_task<"time_ipc", time_ipc>(140, 4096),
-    rcinit_function<"lldb_driver">(),
+    rcinit_function<"lldb_driver", lldb_driver>(),
     rcinit_function<"glink_sio">(),
     rcinit_function<"sys_m_gpio_init">(),
     rcinit_function<"version_diagpkt", version_diagpkt_init>(),

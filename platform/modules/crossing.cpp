@@ -11,6 +11,17 @@
 
 using modules::Side;
 
+namespace {
+
+// Between the handler of a signal and ordinary code, in both directions. No thread is switched
+// while it is on its way.
+struct {
+    Side* side;
+    modules::Trap trap;
+} passing;
+
+}  // namespace
+
 extern "C" {
 
 // Whose module code runs; null while firmware code does.
@@ -21,6 +32,9 @@ extern "C" {
 [[gnu::visibility("hidden"), noreturn]] void module_abandon(Side* side);
 [[gnu::visibility("hidden")]] void module_call();
 [[gnu::visibility("hidden")]] void module_interrupted();
+[[gnu::visibility("hidden")]] void module_trapped();
+[[gnu::visibility("hidden")]] void module_goes_on();
+[[gnu::visibility("hidden")]] void module_return_trap();
 
 [[gnu::visibility("hidden")]] std::uint32_t module_serve(Side* side, std::uint32_t id,
                                                          std::uint32_t p0, std::uint32_t p1,
@@ -28,6 +42,12 @@ extern "C" {
     return modules::serve_call(*side, id, p0, p1, p2);
 }
 [[gnu::visibility("hidden")]] void module_pause(Side* side) { modules::pause_module(*side); }
+[[gnu::visibility("hidden")]] void module_stop() {
+    auto own = passing;
+    modules::serve_trap(*own.side, own.trap);
+    if (own.side->fault != nullptr) module_abandon(own.side);
+    passing = own;
+}
 
 }  // extern "C"
 
@@ -39,6 +59,9 @@ static_assert(offsetof(Side, firmware_sp) == 0 && offsetof(Side, module_sp) == 4
 //
 // Firmware code finds string instructions and arithmetic as it expects them, whatever the module
 // has changed or was in the middle of: threads are switched without that state.
+//
+// A trap keeps nothing on the module's stack, where a debugger builds its calls. Only the return
+// from a signal can set all registers at once, so the way back is one more trap.
 //
 // A module finds no address of the firmware in a register: stray code would write there.
 asm(R"(
@@ -162,6 +185,21 @@ module_interrupted:
     popfl
     ret
 
+module_trapped:
+    sub $512, %esp
+    and $-16, %esp
+    fxsave (%esp)
+    fninit
+    usual_arithmetic
+    call module_stop
+    fxrstor (%esp)
+    int3
+module_goes_on:
+
+module_return_trap:
+    int3
+    ud2
+
 .popsection
 )");
 
@@ -186,23 +224,64 @@ void hand_on(int signal, siginfo_t* info, void* context) {
 
 greg_t* registers_of(void* context) { return static_cast<ucontext_t*>(context)->uc_mcontext.gregs; }
 
-// The signal goes on as if the module's function had returned, with a stack that is sound.
+// The signal goes on there, with the firmware's stack and usual flags.
+void enter_firmware(const Side& side, greg_t* registers, void (*code)()) {
+    constexpr greg_t kNoFlags = 0x202;
+    registers[REG_EFL] = kNoFlags;
+    registers[REG_ESP] = static_cast<greg_t>(side.firmware_sp);
+    registers[REG_EIP] = static_cast<greg_t>(word(code));
+}
+
+// As if the module's function had returned.
 void leave_module(Side& side, greg_t* registers, const char* what, const void* address) {
     side.fault = what;
     side.fault_address = reinterpret_cast<std::uint32_t>(address);
     side.fault_pc = static_cast<std::uint32_t>(registers[REG_EIP]);
-    constexpr greg_t kNoFlags = 0x202;
-    registers[REG_EFL] = kNoFlags;
-    registers[REG_ESP] = static_cast<greg_t>(side.firmware_sp);
-    registers[REG_EIP] = static_cast<greg_t>(word(module_return));
+    enter_firmware(side, registers, module_return);
+}
+
+bool diverts_traps;
+
+// In the order of `Registers`. The host takes the stack pointer from REG_ESP, not REG_UESP.
+constexpr int kHostRegisters[kRegisterCount] = {
+    REG_EAX, REG_ECX, REG_EDX, REG_EBX, REG_ESI, REG_EDI, REG_EFL, REG_CS,
+    REG_SS,  REG_DS,  REG_ES,  REG_EBP, REG_FS,  REG_ESP, REG_GS,  REG_EIP,
+};
+constexpr bool is_segment(unsigned index) {
+    return (index >= kCs && index <= kEs) || index == kFs || index == kGs;
+}
+
+void divert(Side& side, greg_t* registers, const char* name, bool is_jump) {
+    passing = {&side, {{}, name, is_jump}};
+    for (unsigned i = 0; i < kRegisterCount; ++i) {
+        const auto value = static_cast<std::uint32_t>(registers[kHostRegisters[i]]);
+        passing.trap.registers[i] = is_segment(i) ? value & UINT16_MAX : value;
+    }
+    module_side = nullptr;
+    enter_firmware(side, registers, module_trapped);
+}
+
+void go_on(greg_t* registers) {
+    for (unsigned i = 0; i < kRegisterCount; ++i) {
+        if (is_segment(i)) continue;
+        registers[kHostRegisters[i]] = static_cast<greg_t>(passing.trap.registers[i]);
+    }
+    module_side = passing.side;
 }
 
 // Some emulators give a signal a stack without the alignment that vector instructions need.
 [[gnu::force_align_arg_pointer]] void fault(int signal, siginfo_t* info, void* context) {
-    if (Side* side = module_side) {
-        leave_module(*side, registers_of(context), kernel::fault_name(signal), info->si_addr);
+    greg_t* registers = registers_of(context);
+    const auto pc = static_cast<std::uint32_t>(registers[REG_EIP]);
+    const bool is_jump = signal == SIGSEGV && reinterpret_cast<std::uint32_t>(info->si_addr) == pc;
+    Side* side = module_side;
+    if (side == nullptr) {
+        signal == SIGTRAP&& pc == word(module_goes_on) ? go_on(registers)
+                                                       : hand_on(signal, info, context);
+    } else if (diverts_traps && (signal == SIGTRAP || is_jump)) {
+        divert(*side, registers, kernel::fault_name(signal), is_jump);
     } else {
-        hand_on(signal, info, context);
+        leave_module(*side, registers, kernel::fault_name(signal), info->si_addr);
     }
 }
 
@@ -220,6 +299,8 @@ void interrupt(void* context, bool is_tick) {
     greg_t* registers = registers_of(context);
     const auto pc = static_cast<std::uint32_t>(registers[REG_EIP]);
     if (side == nullptr || !is_kind(pc, 1, Page::kCode)) return;
+    // A step would go on in the firmware's code.
+    if ((registers[REG_EFL] & kTrapFlag) != 0) return;
 
     constexpr std::uint32_t kFrame = 11 * 4;  // the return address, flags and registers
     std::uint32_t sp = static_cast<std::uint32_t>(registers[REG_ESP]);
@@ -258,5 +339,9 @@ void catch_module_signals() {
 }
 
 std::uint32_t host_ticks() { return ticks; }
+
+void divert_traps() { diverts_traps = true; }
+
+std::uint32_t return_trap_address() { return word(module_return_trap); }
 
 }  // namespace modules

@@ -3,6 +3,8 @@
 
 #include <cstdint>
 
+#include "platform/modules/debug.h"
+
 namespace modules {
 
 // One for each thread that runs module code; the assembly knows the offsets.
@@ -13,6 +15,7 @@ struct Side {
     const char* fault = nullptr;
     std::uint32_t fault_address = 0;
     std::uint32_t fault_pc = 0;
+    std::uint32_t stepped_call = 0;  // where a kernel call returns to that a step has led into
 };
 
 // Jumps to `function` with the module's stack as `side.module_sp` tells: the return address is
@@ -32,11 +35,26 @@ std::uint32_t kernel_call_address();
 void catch_module_signals();
 std::uint32_t host_ticks();  // that have come since
 
+// From now on a trap in module code, and a jump to what is no code, goes to `serve_trap`.
+void divert_traps();
+
+struct Trap {
+    Registers registers;  // behind a trap instruction, the program counter has passed it
+    const char* name;     // as a fault
+    bool is_jump;
+};
+inline constexpr std::uint32_t kTrapFlag = 0x100;  // of the flags: a trap after each instruction
+
+// A trap instruction of the firmware's that module code may return to, and then has passed.
+std::uint32_t return_trap_address();
+
 // ---- By the manager, called from the border in the module's thread
 
 std::uint32_t serve_call(Side& side, std::uint32_t id, std::uint32_t p0, std::uint32_t p1,
                          std::uint32_t p2);
 // The host's tick interrupted module code.
 void pause_module(Side& side);
+// Module code goes on with the registers that this leaves in `trap`, unless it sets `side.fault`.
+void serve_trap(Side& side, Trap& trap);
 
 }  // namespace modules

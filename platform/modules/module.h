@@ -66,6 +66,7 @@ struct Thread final : Item, Side {
     std::uint32_t requests = 0;
     bool ends = false;
     bool suspends = false;
+    bool is_parked = false;                 // it waits for the debugger
     void (*wake)(void* context) = nullptr;  // ends the wait of its request
     void* wake_context = nullptr;
     // In ticks of the host: when it last left time to less urgent threads, and when it masked
@@ -108,6 +109,7 @@ struct Module {
 
 Module* find_module(std::uint32_t id);     // null: unloaded
 Module* running_module(std::uint32_t id);  // also while it ends
+std::span<const std::unique_ptr<Module>> all_modules();
 bool may_access(const Module& module, std::uint32_t address, std::uint32_t size, Access access);
 
 // ---- Threads
@@ -136,6 +138,17 @@ bool has_ended(const Thread& thread);
 void ask_to_end(Thread& thread);  // with interrupts masked
 // Ends it at once, or when its request is done; waits for that. False: it had to be cut off.
 bool end_thread(Thread& thread);
+
+// ---- For a debugger
+
+// Waits until `unpark_all`, or until it is asked to end. The caller has masked interrupts since it
+// has looked at what it waits for; they are open meanwhile.
+void park(Thread& thread);
+void unpark_all();
+
+void tell_debugger(Module& module);      // before its threads run
+void wait_while_held(Thread& thread);    // before it runs module code
+void forget_stop(const Thread& thread);  // it is deleted
 
 // ---- Calls back
 

@@ -169,6 +169,8 @@ Module* running_module(std::uint32_t id) {
     return module != nullptr && module->state != Module::State::kLoaded ? module : nullptr;
 }
 
+std::span<const std::unique_ptr<Module>> all_modules() { return all(); }
+
 kernel::Status load(Instance& instance, const char* name, const char* path) {
     if (name == nullptr || path == nullptr) return kernel::kNullArgument;
     if (module_of(instance) != nullptr) return kernel::kNotDone;
@@ -226,8 +228,9 @@ kernel::Status start(Instance& instance) {
         return status;
     }
     module->state = Module::State::kRunning;
-    log_line("module %s: started, add-symbol-file with 0x%08x", module->file_name.c_str(),
-             instance.memory + module->object.text);
+    log_line("module %s: started, add-symbol-file with -o 0x%08x", module->file_name.c_str(),
+             instance.memory);
+    tell_debugger(*module);
     kernel::thread_resume(&module->callback_thread->control);
     kernel::thread_resume(&module->start_thread->control);
     return kernel::kSuccess;

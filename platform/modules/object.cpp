@@ -171,7 +171,6 @@ std::optional<Object> read_object(std::span<const std::uint8_t> file) {
     }
     object.entry = header.e_entry;
     const Segment* code = segment_at(object, object.entry, 1);
-    if (code != nullptr) object.text = code->address;
     if (!found_dynamic || code == nullptr || code->kind != Page::kCode ||
         !read_relocations(object, dynamic) || !read_initialisers(object, dynamic.initialisers)) {
         return std::nullopt;

@@ -22,7 +22,6 @@ struct Segment {
 struct Object {
     std::vector<Segment> segments;  // in order, none shares a page
     std::uint32_t size = 0;         // whole pages
-    std::uint32_t text = 0;         // where its code section starts
     std::uint32_t entry = 0;
     std::uint32_t initialisers = 0;
     std::uint32_t initialiser_count = 0;

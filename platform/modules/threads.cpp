@@ -39,7 +39,7 @@ void thread_main(std::uint32_t input) {
     Thread& thread = *reinterpret_cast<Thread*>(input);
     static_cast<Side&>(thread) = {};
     thread.requests = 0;
-    thread.ends = thread.suspends = false;
+    thread.ends = thread.suspends = thread.is_parked = false;
     thread.wake = nullptr;
     thread.rested = thread.masked = host_ticks();
     bring_forward(thread);
@@ -55,6 +55,7 @@ bool takes_calls(const Thread& thread) { return &thread == thread.module.callbac
 
 // What others have asked of the thread while it was in the firmware.
 void obey(Thread& thread) {
+    wait_while_held(thread);
     if (thread.ends) {
         if (thread.requests != 0) abandon_module(thread);
         if (takes_calls(thread) && thread.module.state == Module::State::kRunning) {
@@ -65,6 +66,7 @@ void obey(Thread& thread) {
     if (!std::exchange(thread.suspends, false)) return;
     kernel::thread_suspend(&thread.control);
     thread.rested = thread.masked = host_ticks();
+    wait_while_held(thread);
 }
 
 // Looks at the time since the thread has waited.
@@ -118,6 +120,7 @@ void set_waker(void (*wake)(void* context), void* context) {
 }
 
 Thread::~Thread() {
+    forget_stop(*this);
     threads().erase(&control);
     if (stack != 0) module.window->release(stack);
 }
@@ -153,6 +156,7 @@ kernel::Status create_thread(Thread& thread, const ThreadPlan& plan) {
 
 std::optional<std::uint32_t> run(Thread& thread, std::uint32_t function,
                                  std::span<const std::uint32_t> words) {
+    wait_while_held(thread);
     const Side outer = thread;  // of the module code that led here, if any
     const std::uint32_t top =
         outer.module_sp != 0 ? outer.module_sp : thread.stack + thread.stack_size;
@@ -192,6 +196,7 @@ bool has_ended(const Thread& thread) {
 
 void ask_to_end(Thread& thread) {
     thread.ends = true;
+    if (thread.is_parked) kernel::thread_wait_abort(&thread.control);
     if (const auto wake = std::exchange(thread.wake, nullptr)) wake(thread.wake_context);
 }
 
@@ -209,6 +214,23 @@ bool end_thread(Thread& thread) {
     const bool in_time = thread.requests == 0;
     kernel::thread_terminate(&thread.control);
     return in_time;
+}
+
+void park(Thread& thread) {
+    static kernel::Semaphore never;
+    [[maybe_unused]] static const auto made =
+        kernel::semaphore_create(&never, "debugger", 0, sizeof never);
+    thread.is_parked = true;
+    kernel::semaphore_get(&never, kernel::kForever);
+    thread.is_parked = false;
+    thread.rested = thread.masked = host_ticks();
+}
+
+void unpark_all() {
+    const kernel::InterruptLock masked;
+    for (const auto& [control, thread] : threads()) {
+        if (thread->is_parked) kernel::thread_wait_abort(&thread->control);
+    }
 }
 
 std::uint32_t serve_call(Side& side, std::uint32_t id, std::uint32_t p0, std::uint32_t p1,

@@ -31,5 +31,7 @@ int rspcom_register_client(const rspcom_client* client, rspcom_handle* out);
 // Sends one packet. 0, or -1: not the client, too long, no debugger, or no memory.
 int rspcom_send(rspcom_handle client, std::uint32_t unused, const void* data, std::uint32_t length);
 
+bool rspcom_has_port();  // a debugger can come
+
 void rspcom_init();            // start-up row `rspcom`
 void rspcom_xport_sio_init();  // start-up row `rspcom_xport_sio`: does nothing without a debug port

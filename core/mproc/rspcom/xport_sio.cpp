@@ -18,7 +18,7 @@ constexpr std::uint32_t kStackSize = 4096;
 enum : std::uint32_t { kLine = 1, kData = 2 };
 kron_signal_t changed;
 
-std::int16_t stream;
+std::int16_t stream = SIO_NO_STREAM_ID;
 dsm_watermark_type in, out;
 q_type in_packets, out_packets;
 
@@ -79,6 +79,8 @@ bool open_port() {
 }
 
 }  // namespace
+
+bool rspcom_has_port() { return stream != SIO_NO_STREAM_ID; }
 
 void rspcom_xport_sio_init() {
     if (!kRspcomEnabled) return;

@@ -1,6 +1,6 @@
 // Makes a module's image from its object:
 //
-//     module_image OBJECT IMAGE [start_priority=240] [start_stack=8192] ...
+//     module_image OBJECT IMAGE [debug] [start_priority=240] [start_stack=8192] ...
 #include <charconv>
 #include <cstdio>
 #include <fstream>
@@ -28,6 +28,10 @@ constexpr Setting kSettings[] = {
 };
 
 bool apply(std::string_view text, modules::ImageSettings& settings) {
+    if (text == "debug") {
+        settings.flags |= modules::kStopsAtEntry;
+        return true;
+    }
     const auto equals = text.find('=');
     if (equals == text.npos) return false;
     const std::string_view value = text.substr(equals + 1);

@@ -12,6 +12,7 @@ extern "C" void module_start(const modules::StartRecord* record) {
     call = record->call;
     for (std::uint32_t i = 0; i < record->initialiser_count; ++i) record->initialisers[i]();
     module_main();
+    asm volatile("");  // a call, not a jump: a debugger shows this frame
 }
 
 // A module ends with its memory: nothing is destroyed before.
