@@ -8,8 +8,8 @@
 #include <utility>
 
 #include "core/storage/efs/efs.h"
-#include "m2m/m2mb/appmng/ini.h"
 #include "m2m/m2mb/fs/fs.h"
+#include "m2m/m2mb/ini/ini.h"
 #include "m2m/m2mb/os/owned.h"
 #include "m2m/m2mb/os/static_mutex.h"
 

@@ -17,7 +17,6 @@
 #include "core/storage/flash/flash_device.h"
 #include "m2m/m2mb/appmng/app_ini.h"
 #include "m2m/m2mb/appmng/arguments.h"
-#include "m2m/m2mb/appmng/ini.h"
 #include "m2m/m2mb/os/testing.h"
 #include "m2m/sdk/testing/probe.h"
 #include "platform/flash/testing.h"
@@ -78,39 +77,6 @@ std::uint32_t item(M2MB_APPMNG_HANDLE_T* application, std::uint32_t selector) {
 }
 
 // ---- The list
-
-std::string seen;
-
-TEST(Ini, UnderstandsLines) {
-    const auto parse = [](std::string_view text) {
-        seen.clear();
-        return m2mb_ini_parse_fd(
-            text,
-            [](void*, const char* section, const char* key, const char* value) {
-                seen += std::string(section) + "|" + key + "|" + value + "\n";
-                return std::string_view(key) != "bad";
-            },
-            nullptr);
-    };
-    const struct {
-        std::string text;
-        const char* seen;
-        int first_bad = 0;
-    } kCases[] = {
-        {"name = app.bin  ; remark", "|name|app.bin\n"},
-        {"\r\n# x\r\n ; y=1\r\n[exe]\r\na:b;c\r\n", "exe|a|b;c\n"},
-        {"[m2m\nx\ny=", "|y|\n", 1},
-        {"a=1\nbad=2\n=\n\nworse", "|a|1\n|bad|2\n||\n", 2},
-        {"[" + std::string(30, 's') + "]\n" + std::string(50, 'k') + "=v",
-         "sssssssssssssssssss|kkkkkkkkkkkkkkkkkkkkkkkkkkkkkkkkkkkkkkk|v\n"},
-    };
-    for (const auto& one : kCases) {
-        EXPECT_EQ(one.first_bad, parse(one.text)) << one.text;
-        EXPECT_EQ(one.seen, seen) << one.text;
-    }
-    parse("a=" + std::string(147, '1') + "b=2");
-    EXPECT_EQ("|a|" + std::string(147, '1') + "\n|b|2\n", seen) << "a line too long is two";
-}
 
 TEST(AppIni, WritesTheWholeFile) {
     run([] {

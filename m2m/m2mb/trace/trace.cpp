@@ -74,3 +74,7 @@ int m2mb_trace_enableAll() {
 int m2mb_trace_enable(std::uint32_t trace_class) { return switch_class(trace_class, true); }
 
 int m2mb_trace_disable(std::uint32_t trace_class) { return switch_class(trace_class, false); }
+
+bool m2mb_trace_is_disabled(std::uint32_t trace_class) {
+    return trace_class < trace::kClasses && !trace::classes[trace_class].enabled;
+}

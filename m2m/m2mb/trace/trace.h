@@ -72,6 +72,8 @@ void m2mb_trace_init();  // every class disabled, output to the log
 int m2mb_trace_enableAll();
 int m2mb_trace_enable(std::uint32_t trace_class);
 int m2mb_trace_disable(std::uint32_t trace_class);
+// Whether there is such a class and its lines are dropped: who works for a line can spare that.
+bool m2mb_trace_is_disabled(std::uint32_t trace_class);
 
 // ---- Output to a port: 0 the log, 1 and 2 the first USB serial ports, 3 the UART
 
