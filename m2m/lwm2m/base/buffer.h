@@ -1,6 +1,7 @@
 // Bytes that a record owns, 3000 at most.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 
 namespace lwm2m {
@@ -12,6 +13,10 @@ struct Buffer {
     std::uint32_t length = 0;
     std::uint8_t* data = nullptr;  // null while empty; else a zero follows the bytes
 };
+
+// For `m2mb_os_free`: the bytes, or zeros when `data` is null, and a zero behind them. Null without
+// memory.
+std::uint8_t* copy_bytes(const void* data, std::size_t length);
 
 }  // namespace lwm2m
 

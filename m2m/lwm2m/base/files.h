@@ -13,6 +13,7 @@
 namespace lwm2m {
 
 inline constexpr std::size_t kPathSize = 113;  // with the terminator
+inline constexpr std::uint32_t kFileMode = 0666;  // of directories, too
 inline constexpr char kCopyPrefix[] = "cp_";
 
 struct SplitPath {
@@ -33,7 +34,7 @@ struct FileContent {
 };
 FileContent read_whole_file(const char* path);
 // The directory must be there.
-[[nodiscard]] bool replace_file(const char* path, const void* data, std::size_t size);
+[[nodiscard]] bool replace_file(const char* path, const void* data, std::size_t size, std::uint32_t mode = kFileMode);
 
 }  // namespace lwm2m
 

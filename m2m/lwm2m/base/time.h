@@ -26,7 +26,7 @@ std::uint64_t Lwm2mCore_GetTickCountMs();
 void brant_lwm2m_time_now(lwm2m::TimeValue* out);
 std::uint32_t brant_lwm2m_time_seconds(std::uint32_t* out);  // `out` may be null
 
-// ---- The time of day, in milliseconds since 1970
+// ---- The time of day, in milliseconds since 1970. Opens the clock device, which needs the modem
 
 int brant_lwm2m_utils_rtc_now_ms(std::uint64_t* out);
 // 0 when the clock has been set back behind the start.

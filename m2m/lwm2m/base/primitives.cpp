@@ -1,0 +1,170 @@
+#include "m2m/lwm2m/base/primitives.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <span>
+
+#include "m2m/lwm2m/base/locks.h"
+#include "m2m/lwm2m/base/result.h"
+#include "m2m/lwm2m/base/tasks.h"
+#include "m2m/lwm2m/base/trace.h"
+#include "m2m/m2mb/os/making.h"
+#include "m2m/m2mb/os/owned.h"
+
+TRACE_SOURCE("lwm2m_primitives", TC_LWM2M);
+
+using namespace lwm2m;
+
+namespace {
+
+struct Message {
+    Primitive code;
+    void* record;
+    std::uint32_t unused[3];
+};
+static_assert(sizeof(Message) == 20);
+
+constexpr std::uint32_t kQueueBytes = 25 * sizeof(Message);
+constexpr std::uint32_t kReceiveBytes = 80;
+constexpr std::uint32_t kPauseAfterEnableMs = 400;
+
+// Made, used and deleted under the mutex of the task table.
+struct Queue {
+    const char* label;
+    M2MB_OS_Q_T* handle = nullptr;
+    std::uint16_t users = 0;
+    char name[16] = "";
+} g_queues[] = {{"BRANT"}, {"OPER"}};
+
+constexpr const char* kControlNames[] = {"MSG_NONE",        "ENABLE_REQ", "DISABLE_REQ",
+                                         "ENABLE_READ_REQ", "ACK_REQ",    "GET_STAT_REQ"};
+constexpr const char* kRequestNames[] = {"READ_REQ", "WRITE_REQ",    "EXEC_REQ",
+                                         "STS REQ",  "SET_REQ",      "GET_REQ",
+                                         "MON_REQ",  "NEW_INST_REQ", "GET_TYPE"};
+constexpr const char* kAnswerNames[] = {"ENABLE_RES", "DISABLE_RES",  "READ_RES",
+                                        "WRITE_RES",  "EXEC_RES",     "SET_RES",
+                                        "GET_RES",    "GET_STAT_RES", "STS_RES"};
+constexpr const char* kIndicationNames[] = {
+    "REGISTERING_IND", "REGISTERED_IND", "UPDATE_REG_IND", "SMS_PUSH_IND", "NOTIFY_IND",
+    "DEREGISTERED_IND", "RESET_TOUT_IND", "INFO_IND", "SRV_INFO_IND", "MONITOR_IND", "ERROR_IND"};
+constexpr const char* kLastNames[] = {"RING_IND", "SESSION_END_IND", "PRIMS_MAX"};
+constexpr struct {
+    Primitive first;
+    std::span<const char* const> names;
+} kNameBlocks[] = {
+    {kMsgNone, kControlNames},           {kReadReq, kRequestNames}, {kEnableRes, kAnswerNames},
+    {kRegisteringInd, kIndicationNames}, {kRingInd, kLastNames},
+};
+
+Queue* queue_of(int agent) {
+    const int index = brant_lwm2m_primitive_queue_index(agent);
+    return index >= 0 ? &g_queues[index] : nullptr;
+}
+
+std::uint32_t wake_bits(Primitive code) {
+    if (code == kEnableReq || code == kEnableReadReq) return kWakeForEnable;
+    const bool is_request =
+        (code >= kDisableReq && code <= kGetStatReq) || (code >= kReadReq && code <= kGetTypeReq);
+    return is_request || code == kMonitorInd ? kWakeForRequest : 0;
+}
+
+void destroy(Queue& queue) {
+    for (Message left; m2mb_os_q_rx(queue.handle, &left, M2MB_OS_NO_WAIT) == M2MB_OS_SUCCESS;) {
+        m2mb_os_free(left.record);
+    }
+    m2mb_os_q_deinit(queue.handle);
+    queue.handle = nullptr;
+}
+
+bool post(const Queue& queue, const Message& message) {
+    const Guard guard(brant_lwm2m_task_table_mutex());
+    return guard && m2mb_os_q_tx(queue.handle, &message, M2MB_OS_NO_WAIT, 0) == M2MB_OS_SUCCESS;
+}
+
+bool fetch(const Queue& queue, Message* message) {
+    const Guard guard(brant_lwm2m_task_table_mutex());
+    return guard && m2mb_os_q_rx(queue.handle, message, M2MB_OS_NO_WAIT) == M2MB_OS_SUCCESS;
+}
+
+}  // namespace
+
+int brant_lwm2m_primitive_queue_init(int agent) {
+    Queue* queue = queue_of(agent);
+    const Guard guard(brant_lwm2m_task_table_mutex());
+    if (queue == nullptr || !guard) return kFailed;
+    if (queue->handle == nullptr) {
+        std::snprintf(queue->name, sizeof queue->name, "LWM2M_Queue%d", queue != g_queues);
+        queue->handle = m2mb::make_queue(queue->name, sizeof(Message) / 4, kQueueBytes);
+        if (queue->handle == nullptr) return kFailed;
+    }
+    ++queue->users;
+    AGENT_TRACE(LOG, "Successfully initialized #%d instance of %s queue", queue->users,
+                queue->label);
+    return 0;
+}
+
+int brant_lwm2m_primitive_queue_deinit(int agent) {
+    Queue* queue = queue_of(agent);
+    const Guard guard(brant_lwm2m_task_table_mutex());
+    if (queue == nullptr || !guard || queue->users == 0) return 0;
+    if (--queue->users == 0) destroy(*queue);
+    AGENT_TRACE(LOG, "#%d instances remaining on %s queue", queue->users, queue->label);
+    return 0;
+}
+
+bool brant_lwm2m_primitive_queue_ready(int agent) {
+    const Queue* queue = queue_of(agent);
+    return queue != nullptr && queue->users != 0 && queue->handle != nullptr;
+}
+
+int brant_lwm2m_primitive_queue_index(int agent) {
+    if (!is_agent(agent)) return kFailed;
+    return agent == kAgentBrn ? 0 : 1;
+}
+
+int brant_lwm2m_primitive_send(int agent, Primitive code, void* record) {
+    const Queue* queue = queue_of(agent);
+    if (queue == nullptr) {
+        AGENT_TRACE(ERROR, "PRIM Sent failed. INVALID ARGS ");
+        return kFailed;
+    }
+    if (queue->handle == nullptr) {
+        AGENT_TRACE(ERROR, "PRIM Sent failed. INVALID HANDLE ");
+        return kFailed;
+    }
+    AGENT_TRACE(LOG, "PRIM Send to %s agent: 0x%08X", queue->label, word(record));
+    if (!post(*queue, {code, record, {}})) {
+        AGENT_TRACE(ERROR, "PRIM Sent failed.");
+        return kFailed;
+    }
+    if (const std::uint32_t bits = wake_bits(code)) brant_lwm2m_signal_all_tasks(bits);
+    if (code == kEnableReq) m2mb_os_taskSleep(m2mb_os_ms2ticks(kPauseAfterEnableMs));
+    return 0;
+}
+
+int brant_lwm2m_primitive_get(int agent, Primitive* code, void** record) {
+    if (record != nullptr) *record = nullptr;
+    const Queue* queue = queue_of(agent);
+    if (queue == nullptr || queue->handle == nullptr || code == nullptr || record == nullptr) {
+        return kFailed;
+    }
+    const m2mb::Ptr<Message> message(static_cast<Message*>(m2mb_os_calloc(kReceiveBytes)));
+    if (message == nullptr) {
+        AGENT_TRACE(ERROR, "PRIM Get fails. HEAP ERR");
+        return kFailed;
+    }
+    if (!fetch(*queue, message.get())) return kFailed;
+    *code = message->code;
+    *record = message->record;
+    AGENT_TRACE(LOG, "PRIM Get on %s agent: 0x%08X", queue->label, word(*record));
+    return 0;
+}
+
+const char* brant_lwm2m_primitive_name(int code) {
+    code = std::min<int>(code, kPrimsMax);
+    for (const auto& block : kNameBlocks) {
+        const auto index = static_cast<std::size_t>(code - block.first);
+        if (index < block.names.size()) return block.names[index];
+    }
+    return "";
+}
