@@ -1,5 +1,5 @@
-// The objects whose changes the host wants to hear of. One list for the whole module, under the
-// agents' common mutex.
+// The objects whose changes the host wants to hear of. One list for the whole module, changed under
+// the agents' common mutex.
 #pragma once
 
 #include "m2m/lwm2m/base/agent.h"
