@@ -44,8 +44,9 @@ int brant_lwm2m_utils_set_generic_data(Buffer* buffer, const void* data, std::ui
     const std::uint32_t kept = append ? buffer->length : 0;
     Buffer next;
     if (length > kBufferLimit || brant_lwm2m_utils_generic_resize(&next, kept + length) != 0) {
-        AGENT_TRACE(ERROR, kept != 0 ? "brant_lwm2m_utils_set_generic_data Error Resize Data of Copy"
-                                     : "brant_lwm2m_utils_set_generic_data Error Resize Data");
+        AGENT_TRACE(ERROR, kept != 0
+                               ? "brant_lwm2m_utils_set_generic_data Error Resize Data of Copy"
+                               : "brant_lwm2m_utils_set_generic_data Error Resize Data");
         AGENT_TRACE(ERROR, "brant_lwm2m_utils_set_generic_data Size  %d doesn't match %d",
                     buffer->length, kept + length);
         return kFailed;

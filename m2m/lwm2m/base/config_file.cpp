@@ -38,8 +38,11 @@ struct Key {
         return value;
     }
 };
-#define KEY(name, field) \
-    Key { name, offsetof(Config, field), sizeof(Config::field), std::is_array_v<decltype(Config::field)> }
+#define KEY(name, field)                                      \
+    Key {                                                     \
+        name, offsetof(Config, field), sizeof(Config::field), \
+            std::is_array_v<decltype(Config::field)>          \
+    }
 
 constexpr Key kGeneral[] = {
     KEY("AGENT_ID", agent_id),
@@ -105,7 +108,7 @@ constexpr struct Section {
     std::span<const Key> keys;
     bool is_written;
 } kSections[] = {
-    {"GENERAL", kGeneral, true},    {"SECURITY_OBJECT", kSecurity, true},
+    {"GENERAL", kGeneral, true},      {"SECURITY_OBJECT", kSecurity, true},
     {"SERVER_OBJECT", kServer, true}, {"MISC_OBJECTS", kMisc, false},
     {"POWER", kPower, false},
 };
@@ -192,9 +195,8 @@ void brant_lwm2m_appconfig_load(Config* config, const char* path) {
     if (config == nullptr) return;
     *config = kDefaults;
     Guard guard(brant_lwm2m_common_mutex());
-    const int result = path != nullptr
-                           ? m2mb_ini_parse_path(path, take_line, config, M2MB_INI_EXTENDED)
-                           : kFailed;
+    const int result =
+        path != nullptr ? m2mb_ini_parse_path(path, take_line, config, M2MB_INI_EXTENDED) : kFailed;
     guard.release();
     if (result < 0) {
         AGENT_TRACE(WARNING, "Can't load %s, default values will be used! (%d)",

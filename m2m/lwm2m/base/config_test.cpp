@@ -19,10 +19,10 @@ Config load(const std::string& text) {
 TEST(AgentConfig, IsWrittenBackAsItWasLoaded) {
     run([] {
         const std::string identity(128, 'i');
-        Config config = load("\xEF\xBB\xBF[GENERAL]\r\nOPERATOR=ATT\r\nCOLOUR=red\r\nIDENTITY = " +
-                             identity + "\r\nAPN_CLASS:4\r\nDTLS_ENABLED=0\r\n" +
-                             "[SECURITY_OBJECT]\nBOOT_SERVER_INST=300\n" +
-                             "[SERVER_OBJECT]\nDM_DEFAULT_MAX_PERIOD=-1\nDM_LIFETIME=300");
+        Config config = load(
+            "\xEF\xBB\xBF[GENERAL]\r\nOPERATOR=ATT\r\nCOLOUR=red\r\nIDENTITY = " + identity +
+            "\r\nAPN_CLASS:4\r\nDTLS_ENABLED=0\r\n" + "[SECURITY_OBJECT]\nBOOT_SERVER_INST=300\n" +
+            "[SERVER_OBJECT]\nDM_DEFAULT_MAX_PERIOD=-1\nDM_LIFETIME=300");
         EXPECT_EQ(kForAtt, config.customization);
         EXPECT_EQ(identity, config.identity);
 
@@ -48,7 +48,8 @@ TEST(AgentConfig, ConvertsValues) {
         const std::pair<const char*, int> kAlerts[] = {
             {"300", 44}, {"many", 12}, {"", 12}, {"010", 10}, {"4294967296", 12}, {"7 ; few", 7}};
         for (const auto& [text, value] : kAlerts) {
-            EXPECT_EQ(value, load(std::string("[GENERAL]\nDTLS_MAX_ALERTS=") + text).dtls_max_alerts)
+            EXPECT_EQ(value,
+                      load(std::string("[GENERAL]\nDTLS_MAX_ALERTS=") + text).dtls_max_alerts)
                 << text;
         }
         EXPECT_EQ(12, load("[POWER]\nDTLS_MAX_ALERTS=1").dtls_max_alerts);

@@ -36,8 +36,9 @@ bool status_of(const char* path, M2MB_FS_STAT_T* status) {
 class Joined {
   public:
     Joined(std::string_view directory, const char* name, const char* prefix = "") {
-        const std::size_t length = std::snprintf(text_, sizeof text_, "%.*s%s%s%s", int(directory.size()),
-                                directory.data(), directory.ends_with('/') ? "" : "/", prefix, name);
+        const std::size_t length =
+            std::snprintf(text_, sizeof text_, "%.*s%s%s%s", int(directory.size()),
+                          directory.data(), directory.ends_with('/') ? "" : "/", prefix, name);
         if (length >= sizeof text_) text_[0] = '\0';  // names no file, where a cut one might
     }
     operator const char*() const { return text_; }
@@ -72,7 +73,9 @@ bool read_into(const char* path, void* out, std::size_t size) {
     return is_read;
 }
 
-bool is_copy(const ScanEntry& entry) { return std::string_view(entry.path).starts_with(kCopyPrefix); }
+bool is_copy(const ScanEntry& entry) {
+    return std::string_view(entry.path).starts_with(kCopyPrefix);
+}
 
 bool make_copy(const char* directory, const char* name) {
     const FileContent content = read_whole_file(Joined(directory, name));
@@ -196,7 +199,8 @@ ListHead* brant_lwm2m_utils_files_scan(const char* directory, bool names_only) {
         if (entry == nullptr) break;
         const Joined path(directory, entry->name);
         if (is_dots(entry->name) || brant_lwm2m_utils_is_file(path) != 0) continue;
-        if (!add_entry(*list, names_only ? entry->name : static_cast<const char*>(path))) list.reset();
+        if (!add_entry(*list, names_only ? entry->name : static_cast<const char*>(path)))
+            list.reset();
     }
     m2mb_fs_closedir(open);
     return list.release();

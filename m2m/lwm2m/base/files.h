@@ -12,7 +12,7 @@
 
 namespace lwm2m {
 
-inline constexpr std::size_t kPathSize = 113;  // with the terminator
+inline constexpr std::size_t kPathSize = 113;     // with the terminator
 inline constexpr std::uint32_t kFileMode = 0666;  // of directories, too
 inline constexpr char kCopyPrefix[] = "cp_";
 
@@ -34,7 +34,8 @@ struct FileContent {
 };
 FileContent read_whole_file(const char* path);
 // The directory must be there.
-[[nodiscard]] bool replace_file(const char* path, const void* data, std::size_t size, std::uint32_t mode = kFileMode);
+[[nodiscard]] bool replace_file(const char* path, const void* data, std::size_t size,
+                                std::uint32_t mode = kFileMode);
 
 }  // namespace lwm2m
 

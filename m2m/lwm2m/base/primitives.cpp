@@ -44,9 +44,10 @@ constexpr const char* kRequestNames[] = {"READ_REQ", "WRITE_REQ",    "EXEC_REQ",
 constexpr const char* kAnswerNames[] = {"ENABLE_RES", "DISABLE_RES",  "READ_RES",
                                         "WRITE_RES",  "EXEC_RES",     "SET_RES",
                                         "GET_RES",    "GET_STAT_RES", "STS_RES"};
-constexpr const char* kIndicationNames[] = {
-    "REGISTERING_IND", "REGISTERED_IND", "UPDATE_REG_IND", "SMS_PUSH_IND", "NOTIFY_IND",
-    "DEREGISTERED_IND", "RESET_TOUT_IND", "INFO_IND", "SRV_INFO_IND", "MONITOR_IND", "ERROR_IND"};
+constexpr const char* kIndicationNames[] = {"REGISTERING_IND", "REGISTERED_IND", "UPDATE_REG_IND",
+                                            "SMS_PUSH_IND",    "NOTIFY_IND",     "DEREGISTERED_IND",
+                                            "RESET_TOUT_IND",  "INFO_IND",       "SRV_INFO_IND",
+                                            "MONITOR_IND",     "ERROR_IND"};
 constexpr const char* kLastNames[] = {"RING_IND", "SESSION_END_IND", "PRIMS_MAX"};
 constexpr struct {
     Primitive first;

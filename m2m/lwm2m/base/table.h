@@ -64,7 +64,8 @@ using Record = brant_lwm2m_task_record;
 
 std::span<Record, kTaskRecords> records();
 
-// None of these locks or claims. They make no kernel call while they read, so no task comes between.
+// None of these locks or claims. They make no kernel call while they read, so no task comes
+// between.
 Record* peek_record(Task task);
 Record* live_record_of(int agent);
 // The record itself while it is live, or when no live one has its agent id; else that one.

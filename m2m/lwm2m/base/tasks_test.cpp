@@ -253,11 +253,16 @@ TEST(AgentQueues, ASendWakesByItsCode) {
             const char* name;
             std::uint32_t bits, pause_ms = 0;
         } kCases[] = {
-            {1, "ENABLE_REQ", 0x20000, 400}, {2, "DISABLE_REQ", 0x10000},
-            {3, "ENABLE_READ_REQ", 0x20000}, {5, "GET_STAT_REQ", 0x10000},
-            {20, "READ_REQ", 0x10000},       {28, "GET_TYPE", 0x10000},
-            {48, "STS_RES", 0},              {68, "SRV_INFO_IND", 0},
-            {69, "MONITOR_IND", 0x10000},    {200, "PRIMS_MAX", 0},
+            {1, "ENABLE_REQ", 0x20000, 400},
+            {2, "DISABLE_REQ", 0x10000},
+            {3, "ENABLE_READ_REQ", 0x20000},
+            {5, "GET_STAT_REQ", 0x10000},
+            {20, "READ_REQ", 0x10000},
+            {28, "GET_TYPE", 0x10000},
+            {48, "STS_RES", 0},
+            {68, "SRV_INFO_IND", 0},
+            {69, "MONITOR_IND", 0x10000},
+            {200, "PRIMS_MAX", 0},
         };
         for (const auto& one : kCases) {
             const std::uint64_t start = Lwm2mCore_GetTickCountMs();

@@ -22,28 +22,32 @@ void set_clock(std::uint32_t seconds) {
 }
 
 TEST(AgentTime, TimeOutsGoOnWhenTheClockIsSetBack) {
-    run([] {
-        constexpr std::uint64_t kNoon = 1'700'000'000;
-        set_clock(kNoon);
-        EXPECT_EQ(kNoon, brant_lwm2m_time_seconds(nullptr));
-        set_clock(kNoon - 3600);
-        sleep_ms(2500);
-        TimeValue now;
-        brant_lwm2m_time_now(&now);
-        EXPECT_EQ(kNoon + 2, now.seconds);
-        EXPECT_NEAR(500, now.milliseconds, 50);
-        std::uint64_t ms = 0;
-        EXPECT_EQ(0, brant_lwm2m_utils_rtc_now_ms(&ms));
-        EXPECT_EQ(kNoon - 3598, ms / 1000);
-        EXPECT_EQ(0, brant_lwm2m_utils_rtc_elapsed_ms(kNoon * 1000, &ms));
-        EXPECT_EQ(0u, ms);
-    }, {.modem = true});
+    run(
+        [] {
+            constexpr std::uint64_t kNoon = 1'700'000'000;
+            set_clock(kNoon);
+            EXPECT_EQ(kNoon, brant_lwm2m_time_seconds(nullptr));
+            set_clock(kNoon - 3600);
+            sleep_ms(2500);
+            TimeValue now;
+            brant_lwm2m_time_now(&now);
+            EXPECT_EQ(kNoon + 2, now.seconds);
+            EXPECT_NEAR(500, now.milliseconds, 50);
+            std::uint64_t ms = 0;
+            EXPECT_EQ(0, brant_lwm2m_utils_rtc_now_ms(&ms));
+            EXPECT_EQ(kNoon - 3598, ms / 1000);
+            EXPECT_EQ(0, brant_lwm2m_utils_rtc_elapsed_ms(kNoon * 1000, &ms));
+            EXPECT_EQ(0u, ms);
+        },
+        {.modem = true});
 }
 
 TEST(AgentTimers, CallbacksMayWaitAndAreDroppedOnTheirWay) {
     run([] {
         static std::string calls;
-        constexpr TimerCallback kNote = [](Timer*, void* name) { calls += static_cast<char*>(name); };
+        constexpr TimerCallback kNote = [](Timer*, void* name) {
+            calls += static_cast<char*>(name);
+        };
         constexpr TimerCallback kSlow = [](Timer* timer, void*) {
             sleep_ms(1000);
             calls += "slow ";
@@ -94,7 +98,8 @@ TEST(AgentFiles, DirectoriesAreMadeCopiedAndRemoved) {
         EXPECT_EQ((Names{"a/b/big", "a/b/empty"}), scan("a/b", false));
 
         const std::uint32_t before = free_heap();
-        for (int twice = 0; twice < 2; ++twice) EXPECT_EQ(0, brant_lwm2m_utils_files_copy_dir("a/b/"));
+        for (int twice = 0; twice < 2; ++twice)
+            EXPECT_EQ(0, brant_lwm2m_utils_files_copy_dir("a/b/"));
         EXPECT_EQ((Names{"big", "cp_big", "empty"}), scan("a/b/", true));
         EXPECT_EQ(big, content("a/b/cp_big"));
         EXPECT_EQ(0, brant_lwm2m_utils_files_remove_copies("a/b/"));
@@ -214,7 +219,8 @@ TEST(AgentAddress, OrdersByHostThenPort) {
         {Address::of_ipv4({10, 0, 2, 9}, 1, false), -1},
         {Address::of_ipv6({}, 1, false), -1},
     };
-    for (const auto& [other, order] : kCases) EXPECT_EQ(order, Lwm2mCore_AddressOrder(&server, &other));
+    for (const auto& [other, order] : kCases)
+        EXPECT_EQ(order, Lwm2mCore_AddressOrder(&server, &other));
 }
 
 }  // namespace

@@ -95,15 +95,15 @@ int serdes_serialise_object(int format, const Lwm2mPathNode* node, int object, s
 int serdes_serialise_instance(int format, const Lwm2mPathNode* node, int object, int instance,
                               std::uint8_t* buffer, std::size_t size) {
     return serialise(format, &Codec::serialise_instance,
-                     "ObjectInstance Serialiser not found for type %d\n", node, object, instance, -1,
-                     buffer, size);
+                     "ObjectInstance Serialiser not found for type %d\n", node, object, instance,
+                     -1, buffer, size);
 }
 
 int serdes_serialise_resource(int format, const Lwm2mPathNode* node, int object, int instance,
                               int resource, std::uint8_t* buffer, std::size_t size) {
     return serialise(format, &Codec::serialise_resource,
-                     "Resource Serialiser not found for type %d\n", node, object, instance, resource,
-                     buffer, size);
+                     "Resource Serialiser not found for type %d\n", node, object, instance,
+                     resource, buffer, size);
 }
 
 int serdes_deserialise_object(int format, Lwm2mPathNode** out, const DefinitionRegistry* registry,

@@ -27,9 +27,15 @@ void run(const std::function<void()>& body) {
     testing_agent::run([&] {
         registry = definition_new_registry();
         definition_new_object(registry, "Test", kObject, -1, 0, nullptr);
-        for (const auto& [id, type] : {std::pair{kInt, kInteger}, {kText, kString}, {kFlag, kBoolean},
-                                       {kBlob, kOpaque}, {kLink, kObjectLink}, {kInts, kInteger},
-                                       {kAction, kNone}, {kWideText, kString}, {kReal, kFloat}}) {
+        for (const auto& [id, type] : {std::pair{kInt, kInteger},
+                                       {kText, kString},
+                                       {kFlag, kBoolean},
+                                       {kBlob, kOpaque},
+                                       {kLink, kObjectLink},
+                                       {kInts, kInteger},
+                                       {kAction, kNone},
+                                       {kWideText, kString},
+                                       {kReal, kFloat}}) {
             definition_define_resource(registry, "", kObject, id, type, id == kInts ? 9 : 1, 0,
                                        kReadWrite, nullptr);
         }
@@ -45,7 +51,8 @@ using Bytes = std::vector<std::uint8_t>;
 Bytes hex(std::string text) {
     std::erase(text, ' ');
     Bytes bytes(text.size() / 2);
-    for (std::size_t at = 0; at < bytes.size(); ++at) bytes[at] = std::stoi(text.substr(2 * at, 2), nullptr, 16);
+    for (std::size_t at = 0; at < bytes.size(); ++at)
+        bytes[at] = std::stoi(text.substr(2 * at, 2), nullptr, 16);
     return bytes;
 }
 
@@ -57,8 +64,9 @@ std::string raw(Value value) {
 NodePtr resource(int id, const std::vector<std::pair<int, std::string>>& values) {
     NodePtr node = make_node(kResourceNode, id, definition_lookup_resource(registry, kObject, id));
     for (const auto& [instance, value] : values) {
-        Lwm2mPathNode_SetValue(Lwm2mPathNode_FindOrAddChild(node.get(), instance, 0, nullptr, false),
-                               value.data(), value.size());
+        Lwm2mPathNode_SetValue(
+            Lwm2mPathNode_FindOrAddChild(node.get(), instance, 0, nullptr, false), value.data(),
+            value.size());
     }
     return node;
 }
@@ -75,10 +83,13 @@ Bytes written(int format, const NodePtr& node) {
 // By the depth of the path. Null: it was refused.
 NodePtr read(int format, const Bytes& bytes, int instance, int id) {
     auto* node = reinterpret_cast<Lwm2mPathNode*>(1);
-    const int used =
-        id != -1 ? serdes_get_deserialiser(format, &node, registry, kObject, instance, id, bytes.data(), bytes.size())
-        : instance != -1 ? serdes_deserialise_instance(format, &node, registry, kObject, instance, bytes.data(), bytes.size())
-        : serdes_deserialise_object(format, &node, registry, kObject, bytes.data(), bytes.size());
+    const int used = id != -1 ? serdes_get_deserialiser(format, &node, registry, kObject, instance,
+                                                        id, bytes.data(), bytes.size())
+                     : instance != -1
+                         ? serdes_deserialise_instance(format, &node, registry, kObject, instance,
+                                                       bytes.data(), bytes.size())
+                         : serdes_deserialise_object(format, &node, registry, kObject, bytes.data(),
+                                                     bytes.size());
     EXPECT_EQ(used < 0, node == nullptr);
     return NodePtr(node);
 }
@@ -139,7 +150,8 @@ TEST(Tlv, ObjectsWrapTheirInstancesAndNeedTheirRoom) {
         const Bytes payload = hex("07 00 e4 16 44 41 ac 00 00 07 02 e4 16 44 3f 00 00 00");
         for (std::size_t size = 1; size <= payload.size(); ++size) {
             Bytes out(size);
-            const int length = serdes_serialise_object(kTlv, object.get(), kObject, out.data(), size);
+            const int length =
+                serdes_serialise_object(kTlv, object.get(), kObject, out.data(), size);
             EXPECT_EQ(size == payload.size() ? 18 : -1, length);
             EXPECT_TRUE(length < 0 || out == payload);
         }
@@ -229,10 +241,18 @@ TEST(PlainText, ValuesGoInAndComeBack) {
         }
         expect_both_ways(kOctetStream, {kBlob, std::string("\0\1", 2), "opaque"}, {0, 1});
 
-        const std::pair<int, std::string> kRefused[] = {
-            {kFlag, "true"}, {kFlag, "10"},  {kFlag, ""},  {kInt, "abc"},       {kInt, ""},
-            {kReal, "warm"}, {kReal, "nan"}, {kLink, "3"}, {kLink, "65536:0"}, {kBlob, "a"},
-            {kInt, "9223372036854775808"}, {99, "1"}};
+        const std::pair<int, std::string> kRefused[] = {{kFlag, "true"},
+                                                        {kFlag, "10"},
+                                                        {kFlag, ""},
+                                                        {kInt, "abc"},
+                                                        {kInt, ""},
+                                                        {kReal, "warm"},
+                                                        {kReal, "nan"},
+                                                        {kLink, "3"},
+                                                        {kLink, "65536:0"},
+                                                        {kBlob, "a"},
+                                                        {kInt, "9223372036854775808"},
+                                                        {99, "1"}};
         for (const auto& [id, text] : kRefused) {
             EXPECT_EQ(nullptr, read(kOldPlainText, {text.begin(), text.end()}, 0, id)) << text;
         }
@@ -247,12 +267,18 @@ TEST(Formats, SayWhyTheyCannotCarryATree) {
             std::size_t room;
             int result;
         } kCases[] = {
-            {kPlainText, kText, 0, "abc", 4, 3},      {kPlainText, kText, 0, "abc", 3, -1},
-            {kPlainText, kInt, 0, raw(100), 3, -1},   {kPlainText, kInt, 0, "abc", 9, -1},
-            {kPlainText, kBlob, 0, "abc", 9, -2},     {kPlainText, kInts, 0, raw(1), 9, -2},
-            {kPlainText, kText, 1, "abc", 9, -3},     {kOldOpaque, kBlob, 0, "abc", 3, 3},
-            {kOldOpaque, kBlob, 0, "abc", 2, -1},     {kOldOpaque, kText, 0, "abc", 9, -2},
-            {kTlv, kInt, 0, "", 9, -1},               {kTlv, kReal, 0, "ab", 9, -1},
+            {kPlainText, kText, 0, "abc", 4, 3},
+            {kPlainText, kText, 0, "abc", 3, -1},
+            {kPlainText, kInt, 0, raw(100), 3, -1},
+            {kPlainText, kInt, 0, "abc", 9, -1},
+            {kPlainText, kBlob, 0, "abc", 9, -2},
+            {kPlainText, kInts, 0, raw(1), 9, -2},
+            {kPlainText, kText, 1, "abc", 9, -3},
+            {kOldOpaque, kBlob, 0, "abc", 3, 3},
+            {kOldOpaque, kBlob, 0, "abc", 2, -1},
+            {kOldOpaque, kText, 0, "abc", 9, -2},
+            {kTlv, kInt, 0, "", 9, -1},
+            {kTlv, kReal, 0, "ab", 9, -1},
             {11543, kText, 0, "abc", 9, -5},
         };
         for (const auto& one : kCases) {

@@ -94,7 +94,8 @@ int write_text(const Lwm2mPathNode* node, int, int, int, std::uint8_t* buffer, s
 int write_opaque(const Lwm2mPathNode* node, int, int, int, std::uint8_t* buffer, std::size_t size) {
     if (const int wrong = check_resource(node, buffer)) return wrong;
     if (resource_definition(node)->type != kOpaque) return refuse(kWrongFormat, kNotOpaque);
-    if (const int wrong = check_single(*node, "ERROR: opaque only works on singular resources!!\n")) {
+    if (const int wrong =
+            check_single(*node, "ERROR: opaque only works on singular resources!!\n")) {
         return wrong;
     }
     const Lwm2mPathNode& value = *Lwm2mPathNode_FirstChild(node);
@@ -132,8 +133,9 @@ bool scan_link(Lwm2mPathNode& resource, const char* text) {
     long long object, instance;
     return std::sscanf(text, "%10lld:%10lld", &object, &instance) == 2 &&
            std::in_range<std::uint16_t>(object) && std::in_range<std::uint16_t>(instance) &&
-           add_instance(resource, 0, ObjectLink{static_cast<std::uint16_t>(object),
-                                                static_cast<std::uint16_t>(instance)});
+           add_instance(resource, 0,
+                        ObjectLink{static_cast<std::uint16_t>(object),
+                                   static_cast<std::uint16_t>(instance)});
 }
 
 // These two answer 0, or why the payload is refused.

@@ -29,9 +29,9 @@ bool refuse(const char* why) {
 }
 
 bool refuse_as_malformed(const Element& element) {
-    AGENT_TRACE(ERROR,
-                "Malformed TLV, unexpected type 0x%X, ident 0x%X resource length %d header len %d\n",
-                element.holds, element.id, element.value.size(), element.header_length);
+    AGENT_TRACE(
+        ERROR, "Malformed TLV, unexpected type 0x%X, ident 0x%X resource length %d header len %d\n",
+        element.holds, element.id, element.value.size(), element.header_length);
     return false;
 }
 
@@ -65,7 +65,8 @@ std::optional<std::int64_t> read_integer(Bytes bytes) {
 
 bool add_float(Lwm2mPathNode& resource, int id, Bytes bytes) {
     ByteReader in(bytes);
-    if (bytes.size() == 4) return add_instance<double>(resource, id, std::bit_cast<float>(in.be32()));
+    if (bytes.size() == 4)
+        return add_instance<double>(resource, id, std::bit_cast<float>(in.be32()));
     if (bytes.size() == 8) return add_instance(resource, id, std::bit_cast<double>(in.be64()));
     AGENT_TRACE(ERROR, "Invalid size, should be either 4 or 8 bytes: received %d\n", bytes.size());
     return false;

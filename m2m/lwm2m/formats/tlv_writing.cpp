@@ -133,7 +133,8 @@ bool put_resource(ByteWriter& out, const Lwm2mPathNode* node, Path path) {
         if (!put_value(out, value, definition->type, path) ||
             !wrap(out, value_start, is_multiple ? kResourceInstance : kResource,
                   is_multiple ? value.id : definition->id)) {
-            AGENT_TRACE(ERROR, "Failed to serialise resource instance /%d/%d/%d/%d valueLength = %d\n",
+            AGENT_TRACE(ERROR,
+                        "Failed to serialise resource instance /%d/%d/%d/%d valueLength = %d\n",
                         path.object, path.instance, path.resource, value.id, value.length);
             return false;
         }
@@ -164,8 +165,8 @@ bool put_object(ByteWriter& out, const Lwm2mPathNode* node, Path path) {
     return true;
 }
 
-int write(bool (*put)(ByteWriter&, const Lwm2mPathNode*, Path), const Lwm2mPathNode* node, Path path,
-          std::uint8_t* buffer, std::size_t size) {
+int write(bool (*put)(ByteWriter&, const Lwm2mPathNode*, Path), const Lwm2mPathNode* node,
+          Path path, std::uint8_t* buffer, std::size_t size) {
     if (buffer == nullptr) {
         refuse("Output buffer cannot be NULL\n");
         return kFailed;

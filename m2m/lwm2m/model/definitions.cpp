@@ -159,7 +159,8 @@ DefinitionRegistry* definition_new_registry() { return m2mb::make<DefinitionRegi
 
 int definition_free_registry(DefinitionRegistry* registry) {
     if (registry == nullptr) return kFailed;
-    for (auto& object : entries<ObjectDefinition>(registry->objects)) definition_free_object(&object);
+    for (auto& object : entries<ObjectDefinition>(registry->objects))
+        definition_free_object(&object);
     m2mb_os_free(registry);
     return 0;
 }
@@ -251,7 +252,8 @@ ResourceDefinition* definition_lookup_resource_of_object(const ObjectDefinition*
 
 ResourceDefinition* definition_lookup_resource(const DefinitionRegistry* registry, int object,
                                                int resource) {
-    return definition_lookup_resource_of_object(definition_lookup_object(registry, object), resource);
+    return definition_lookup_resource_of_object(definition_lookup_object(registry, object),
+                                                resource);
 }
 
 int definition_next_object_id(const DefinitionRegistry* registry, int previous) {
@@ -313,7 +315,8 @@ int definition_get_default_value(const ResourceDefinition* definition, const voi
                                  std::size_t* length) {
     static constexpr std::int64_t kZeros = 0;
     const ResourceType type = definition != nullptr ? definition->type : kInvalidType;
-    if (type == kInvalidType || !is_type(type)) AGENT_TRACE(ERROR, "Invalid resource type %d\n", type);
+    if (type == kInvalidType || !is_type(type))
+        AGENT_TRACE(ERROR, "Invalid resource type %d\n", type);
     const bool has_default = is_type(type) && kTypes[type].default_length >= 0;
     *value = has_default ? &kZeros : nullptr;
     *length = has_default ? kTypes[type].default_length : 0;

@@ -48,9 +48,9 @@ TEST(Definitions, TheFirstStaysAndRefusalsComeInOrder) {
             {9, 7, kFloat, 1, kRead, 1000},     {8, 7, kInteger, 1, kRead, 404},
         };
         for (const auto& one : kCases) {
-            EXPECT_EQ(one.result,
-                      outcome(definition_define_resource(registry, "r", one.object, one.id, one.type,
-                                                         one.maximum, 0, one.operations, nullptr)))
+            EXPECT_EQ(one.result, outcome(definition_define_resource(registry, "r", one.object,
+                                                                     one.id, one.type, one.maximum,
+                                                                     0, one.operations, nullptr)))
                 << &one - kCases;
         }
         EXPECT_EQ(kInteger, definition_get_resource_type(registry, 9, 7));
@@ -84,10 +84,11 @@ TEST(Definitions, OwnTheirDefaultsAlsoWhenMemoryRunsOut) {
         add(defaults, 3, "three");
         DefinitionRegistry* registry = definition_new_registry();
         definition_new_object(registry, "Nine", 9, 1, 0, nullptr);
-        for (std::uint32_t left = 0; definition_lookup_resource(registry, 9, 0) == nullptr; left += 16) {
+        for (std::uint32_t left = 0; definition_lookup_resource(registry, 9, 0) == nullptr;
+             left += 16) {
             const testing_agent::ShortHeap heap(left);
-            const int result = outcome(definition_check_resource(
-                registry, "r", 9, 0, kString, 4, 0, kRead, nullptr, defaults.get()));
+            const int result = outcome(definition_check_resource(registry, "r", 9, 0, kString, 4, 0,
+                                                                 kRead, nullptr, defaults.get()));
             ASSERT_TRUE(result == 999 || result == kDone) << result;
         }
         ObjectDefinition* copy = definition_copy_object(definition_lookup_object(registry, 9));
@@ -167,9 +168,9 @@ TEST(ObjectStore, TakesValuesInPieces) {
         for (const auto& step : kSteps) {
             SCOPED_TRACE(&step - kSteps);
             bool changed = !step.changed;
-            EXPECT_EQ(step.result,
-                      outcome(object_store_set_value(store, 9, 0, 1, 0, step.total, step.piece.data(),
-                                                     step.offset, step.piece.size(), &changed)));
+            EXPECT_EQ(step.result, outcome(object_store_set_value(store, 9, 0, 1, 0, step.total,
+                                                                  step.piece.data(), step.offset,
+                                                                  step.piece.size(), &changed)));
             EXPECT_EQ(step.changed, changed);
             const void* value = nullptr;
             std::size_t length = 0;

@@ -54,7 +54,8 @@ int Lwm2mPathNode_SetId(Lwm2mPathNode* node, int id) { return set(node, &Lwm2mPa
 int Lwm2mPathNode_GetId(const Lwm2mPathNode* node) { return node != nullptr ? node->id : -1; }
 
 int Lwm2mPathNode_SetValue(Lwm2mPathNode* node, const void* value, std::size_t length) {
-    if (node == nullptr || length > kValueLimit || (value == nullptr && length != 0)) return kFailed;
+    if (node == nullptr || length > kValueLimit || (value == nullptr && length != 0))
+        return kFailed;
     if (node->value != nullptr && node->length == length) {
         if (length != 0) std::memmove(node->value, value, length);
         return 0;
@@ -150,7 +151,8 @@ Lwm2mPathNode* Lwm2mPathNode_FindOrAddChild(Lwm2mPathNode* node, int id, int kin
 Lwm2mPathNode* Lwm2mPathNode_Clone(const Lwm2mPathNode* node) {
     NodePtr copy = node != nullptr ? make_node(node->kind, node->id, node->definition) : nullptr;
     if (copy == nullptr) return nullptr;
-    if (node->value != nullptr && Lwm2mPathNode_SetValue(copy.get(), node->value, node->length) != 0) {
+    if (node->value != nullptr &&
+        Lwm2mPathNode_SetValue(copy.get(), node->value, node->length) != 0) {
         return nullptr;
     }
     for (const Lwm2mPathNode& child : children(*node)) {

@@ -27,8 +27,9 @@ int add_new(ObjectTree* tree, Ids ids) {
 
 int next_id(const Lwm2mPathNode* parent, int previous) {
     return Lwm2mPathNode_GetId(
-        previous == -1 ? Lwm2mPathNode_FirstChild(parent)
-                       : Lwm2mPathNode_NextChild(parent, Lwm2mPathNode_FindChild(parent, previous)));
+        previous == -1
+            ? Lwm2mPathNode_FirstChild(parent)
+            : Lwm2mPathNode_NextChild(parent, Lwm2mPathNode_FindChild(parent, previous)));
 }
 
 }  // namespace
@@ -66,7 +67,9 @@ bool object_tree_exists(const ObjectTree* tree, int object, int instance, int re
     return deepest_node(tree, {object, instance, resource, resource_instance}) != nullptr;
 }
 
-int object_tree_next_object(const ObjectTree* tree, int previous) { return next_id(tree, previous); }
+int object_tree_next_object(const ObjectTree* tree, int previous) {
+    return next_id(tree, previous);
+}
 
 int object_tree_next_instance(const ObjectTree* tree, int object, int previous) {
     return next_id(node_of(tree, {object}), previous);
@@ -83,7 +86,8 @@ int object_tree_next_resource_instance(const ObjectTree* tree, int object, int i
 
 int object_tree_count_instances(const ObjectTree* tree, int object) {
     if (const auto* node = node_of(tree, {object})) return Lwm2mPathNode_ChildCount(node);
-    AGENT_TRACE(ERROR, "Could not count object instances for object %d: the object does not exists.",
+    AGENT_TRACE(ERROR,
+                "Could not count object instances for object %d: the object does not exists.",
                 object);
     return 0;
 }
