@@ -1,14 +1,20 @@
-// Parameters and answers.
+#include "m2m/at/apps/call.h"
+
 #include <algorithm>
 #include <charconv>
 #include <cstdarg>
 #include <cstdio>
 #include <cstring>
 
-#include "m2m/at/apps/commands.h"
 #include "m2m/m2mb/os/os.h"
 
 namespace at_apps {
+
+const M2MB_ATP_PARAM_T* input_of(M2MB_ATP_T* parser, std::uint16_t instance, std::string_view name) {
+    M2MB_ATP_PARAM_T* input = nullptr;
+    if (m2mb_atp_get_input_data(parser, instance, &input) != m2mb::kDone) return nullptr;
+    return input->command == name ? input : nullptr;
+}
 
 void sleep_ms(std::uint32_t ms) { m2mb_os_taskSleep(m2mb_os_ms2ticks(ms)); }
 

@@ -1,33 +1,14 @@
-// The forms of the group's commands, and what they share. True is OK, false is ERROR.
+// The forms of the group's commands. True is OK, false is ERROR.
 #pragma once
 
 #include <cstdint>
 #include <optional>
-#include <span>
 #include <string_view>
 
-#include "m2m/m2mb/atp/atp.h"
+#include "m2m/at/apps/call.h"
 #include "platform/flash/path.h"
 
 namespace at_apps {
-
-struct Call {
-    M2MB_ATP_T* parser;
-    std::uint16_t instance;
-    std::span<char*> parameters;
-};
-
-// ---- call.cpp
-
-void sleep_ms(std::uint32_t ms);
-// One line of the answer; waits while the port has no room. False: the host has stopped reading.
-[[nodiscard]] bool send_line(const Call& call, std::string_view line);
-[[nodiscard, gnu::format(printf, 2, 3)]] bool say(const Call& call, const char* format, ...);
-void finish(M2MB_ATP_T* parser, std::uint16_t instance, bool success);
-
-// Decimal digits and nothing else.
-std::optional<std::uint32_t> number(std::string_view text, std::uint32_t most = UINT32_MAX);
-char* delete_quote_from_file(char* name);  // in place
 
 // ---- applications.cpp
 

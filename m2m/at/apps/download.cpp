@@ -6,6 +6,7 @@
 
 #include "m2m/at/apps/apps.h"
 #include "m2m/at/apps/commands.h"
+#include "m2m/at/apps/timer.h"
 #include "m2m/at/param/param.h"
 #include "m2m/m2mb/appmng/app_ini.h"
 #include "m2m/m2mb/fs/fs.h"
@@ -40,45 +41,6 @@ struct atp_write_state {
     std::uint16_t instance;
     std::optional<Image> image;
     m2mapps_port port;
-};
-
-// One shot; made when it is first needed, and kept.
-class Timer {
-  public:
-    constexpr Timer(const char* name, std::uint32_t ms, void (*expired)())
-        : name_(name), ms_(ms), job_{expired} {}
-
-    [[nodiscard]] bool make() {
-        if (timer_ != nullptr) return true;
-        const M2MB_OS_TMR_CALLBACK post = [](M2MB_OS_TMR_T*, void* job) {
-            atptask_post(m2mapps_group(), static_cast<atptask_job*>(job));
-        };
-        M2MB_OS_TMR_ATTR_T* attr = nullptr;
-        m2mb_os_tmr_setAttrItem(&attr, 5, M2MB_OS_TMR_SEL_CMD_CREATE_ATTR, M2MB_OS_TMR_SEL_CMD_NAME,
-                                M2MB_OS_TMR_SEL_CMD_CALLBACK, M2MB_OS_TMR_SEL_CMD_ARGUMENT,
-                                M2MB_OS_TMR_SEL_CMD_TIME, nullptr, name_, post, &job_,
-                                m2mb_os_ms2ticks(ms_));
-        if (m2mb_os_tmr_init(&timer_, &attr) == M2MB_OS_SUCCESS) return true;
-        if (attr != nullptr)
-            m2mb_os_tmr_setAttrItem(&attr, 1, M2MB_OS_TMR_SEL_CMD_DEL_ATTR, nullptr);
-        return false;
-    }
-    void restart() {
-        stop();
-        m2mb_os_tmr_start(timer_);
-    }
-    void stop() { m2mb_os_tmr_stop(timer_); }
-    bool runs() const {
-        std::uint32_t state = M2MB_OS_TMR_STOPPED;
-        m2mb_os_tmr_getItem(timer_, M2MB_OS_TMR_SEL_CMD_STATE, &state, sizeof state);
-        return state == M2MB_OS_TMR_RUNNING;
-    }
-
-  private:
-    const char* name_;
-    std::uint32_t ms_;
-    atptask_job job_;
-    M2MB_OS_TMR_T* timer_ = nullptr;
 };
 
 void on_received();

@@ -12,6 +12,9 @@
 #include "m2m/at/config/config.h"
 #include "m2m/at/nipd/nipd.h"
 #include "m2m/at/ntp/ntp.h"
+#include "m2m/at/update/update.h"
+#include "m2m/fota/autofwswitch/autofwswitch.h"
+#include "m2m/fota/start/start.h"
 #include "m2m/m2mb/appmng/appmng.h"
 #include "m2m/m2mb/appmng/family/family.h"
 #include "m2m/m2mb/ati/ati.h"
@@ -19,6 +22,7 @@
 #include "m2m/m2mb/atp/atp.h"
 #include "m2m/m2mb/atp/family/family.h"
 #include "m2m/m2mb/backup/family/family.h"
+#include "m2m/m2mb/fota/family/family.h"
 #include "m2m/m2mb/fs/family/family.h"
 #include "m2m/m2mb/fs/fs.h"
 #include "m2m/m2mb/gpio/family/family.h"
@@ -83,8 +87,15 @@ constexpr void (*kFamilies[])() = {
     m2mb_trace_register, m2mb_backup_register, m2mb_appMng_register, m2mb_info_register,
     m2mb_gpio_register,  m2mb_i2c_register,    m2mb_spi_register,    m2mb_usb_register,
     m2mb_pdp_register,   m2mb_socket_register, m2mb_ssl_register,    m2mb_net_register,
-    m2mb_ipraw_register, m2mb_sms_register,
+    m2mb_ipraw_register, m2mb_fota_register, m2mb_sms_register,
 };
+
+// Does not return when there are any: nothing else may start on half-installed firmware.
+void install_waiting_images() {
+    if (fota_main_urc_init() != 1) return;
+    m2mb_trace_enableAll();
+    fota_main_run();
+}
 
 void start_applications() {
     _m2mb_appMng_loadSpecified("core/file_load");
@@ -97,6 +108,7 @@ void start_applications() {
 constexpr void (*kStartSteps[])() = {
     prepare_library,
     [] { m2mb_os_init(); },
+    install_waiting_images,
     [] {
         for (const auto add : kFamilies) add();
     },
@@ -112,10 +124,12 @@ constexpr void (*kStartSteps[])() = {
     [] { app_init_atm2m(g.parser); },
     atcmux_app_init,
     [] { ntp_at_app_init(); },
+    [] { app_init_AUTOFWSWITCH(g.parser); },
+    [] { fota_main_run(); },
     [] { m2mb_extatp_start(g.parser); },
     make_modules_folder,
     start_applications,
-    [] { init_m2mapps_AT_cmd(); },
+    [] { init_m2mapps_AT_cmd({register_OTAUPW, register_OTAUP}); },
     m2mb_atp_clac_list_init,
     [] { sleep_ms(kSettleMs); },
 };

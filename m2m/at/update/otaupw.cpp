@@ -1,0 +1,164 @@
+// #OTAUPW[=<ack>]: a package as raw bytes, ended by a second of silence and "+++". The port and the
+// timers only post jobs to the group's task.
+#include <algorithm>
+#include <optional>
+#include <string_view>
+
+#include "m2m/at/apps/apps.h"
+#include "m2m/at/apps/call.h"
+#include "m2m/at/apps/timer.h"
+#include "m2m/at/update/update.h"
+#include "m2m/fota/api/area_writer.h"
+#include "m2m/m2mb/trace/trace.h"
+#include "m2m/serial/hw_asc.h"
+
+TRACE_SOURCE("atp_otaupw", TC_FOTA);
+
+namespace {
+
+using at_apps::Call;
+using Written = fota::AreaWriter::Result;
+
+constexpr std::uint32_t kPieceSize = 2048;
+constexpr int kAcknowledgedBytes = 4096;
+constexpr std::string_view kConnect = "\r\nCONNECT\r\n", kEscape = "+++";
+
+struct Transfer {
+    M2MB_ATP_T* parser = nullptr;
+    std::uint16_t instance = 0;
+    m2mapps_port port{};
+    bool acknowledges = false;
+    int countdown = kAcknowledgedBytes;
+    std::uint32_t written = 0;
+    bool has_failed = false;
+    bool has_paused = false;  // only the escape may follow
+    std::size_t plus_count = 0;
+    fota::AreaWriter writer;
+    std::uint8_t piece[kPieceSize];
+
+    std::span<const std::uint8_t> read() {
+        const int count = HW_ASC_Rx(port.lower_port, piece, sizeof piece);
+        return {piece, static_cast<std::size_t>(std::max(count, 0))};
+    }
+    bool send(std::string_view text) const {
+        return HW_ASC_Tx(port.lower_port, text.data(), text.size()) == std::ssize(text);
+    }
+};
+
+void write_OtaupW();
+void on_pause();
+void on_stall();
+
+struct State {
+    std::optional<Transfer> transfer;
+    atptask_job receive{write_OtaupW};
+    at_apps::Timer stall{"m2m_otaupw_tmr", 20'000, on_stall};
+    at_apps::Timer pause{"m2m_otaplus_tmr", 1000, on_pause};
+};
+State& g = *new State;
+
+void end_transfer(bool success) {
+    g.stall.stop();
+    g.pause.stop();
+    // What waits is the package's, not a command.
+    for (int i = 0; !success && i < kHwAscQueueSize / int{kPieceSize}; ++i) g.transfer->read();
+    success &= reactivate_VSD_switch(g.transfer->port);
+    M2MB_ATP_T* const parser = g.transfer->parser;
+    const std::uint16_t instance = g.transfer->instance;
+    TRACE(LOG, "%u bytes of a package were written", unsigned(g.transfer->written));
+    g.transfer.reset();
+    m2mb_atp_change_input_mode(parser, instance, M2MB_ATP_INPUT_LINES);
+    at_apps::finish(parser, instance, success);
+}
+
+bool m2mb_fota_atp_write_partition(Transfer& transfer, std::span<const std::uint8_t> piece) {
+    if (transfer.writer.write(piece) != Written::kDone) return false;
+    transfer.written += piece.size();
+    if (transfer.acknowledges && (transfer.countdown -= std::ssize(piece)) <= 0) {
+        transfer.send("#");
+        transfer.countdown = kAcknowledgedBytes;
+    }
+    return true;
+}
+
+bool m2mb_fota_atp_write_last_block(Transfer& transfer) {
+    return transfer.writer.finish() == Written::kDone;
+}
+
+// Then the other ports' commands have their turn; the port tells anew of what it still has.
+void take_data(Transfer& transfer) {
+    for (int i = 0; i < kHwAscQueueSize / int{kPieceSize}; ++i) {
+        const auto piece = transfer.read();
+        if (piece.empty()) return;
+        g.stall.stop();
+        g.pause.stop();
+        transfer.has_failed = !m2mb_fota_atp_write_partition(transfer, piece);
+        if (transfer.has_failed) return g.stall.restart();  // in case nothing more comes
+        g.pause.restart();
+    }
+}
+
+void take_escape(Transfer& transfer) {
+    const auto piece = transfer.read();
+    if (piece.empty()) return;
+    if (!std::ranges::equal(piece, kEscape.substr(0, piece.size()))) return end_transfer(false);
+    transfer.plus_count += piece.size();
+    if (transfer.plus_count < kEscape.size()) return g.stall.restart();
+    end_transfer(m2mb_fota_atp_write_last_block(transfer));
+}
+
+void write_OtaupW() {
+    if (!g.transfer) return;
+    if (g.transfer->has_failed) return end_transfer(false);
+    g.transfer->has_paused ? take_escape(*g.transfer) : take_data(*g.transfer);
+}
+
+// While the task was busy with another command, bytes may have come: a timer that runs again has
+// not expired, here and below.
+void on_pause() {
+    if (g.transfer && g.transfer->written != 0 && !g.pause.runs()) g.transfer->has_paused = true;
+}
+
+void on_stall() {
+    if (g.transfer && !g.stall.runs() && !g.pause.runs()) end_transfer(false);
+}
+
+bool OTAUPWCmdSetEXECallbk(const Call& call, bool acknowledges) {
+    if (g.transfer) end_transfer(false);  // at another port
+    Transfer& transfer = g.transfer.emplace();
+    transfer.parser = call.parser;
+    transfer.instance = call.instance;
+    transfer.acknowledges = acknowledges;
+    const auto post = [] { atptask_post(m2mapps_group(), &g.receive); };
+    if (transfer.writer.ok() && g.pause.make() && g.stall.make() &&
+        deactivate_VSD_switch(call.instance, post, &transfer.port)) {
+        if (transfer.send(kConnect)) {
+            g.stall.restart();
+            return true;
+        }
+        reactivate_VSD_switch(transfer.port);
+    }
+    g.transfer.reset();
+    return false;
+}
+
+void AppOTAUPWCallback(M2MB_ATP_T* parser, std::uint16_t instance) {
+    const M2MB_ATP_PARAM_T* input = at_apps::input_of(parser, instance, "#OTAUPW");
+    if (input == nullptr) return;
+    const bool is_test = input->type == M2MB_ATP_TEST;
+    std::optional<std::uint32_t> acknowledges;
+    if (input->type == M2MB_ATP_EXECUTE) acknowledges = 0;
+    if (input->type == M2MB_ATP_SET && input->count == 1) {
+        acknowledges = at_apps::number(input->parameters[0], 1);
+    }
+    if (acknowledges && OTAUPWCmdSetEXECallbk({parser, instance, {}}, *acknowledges == 1)) return;
+    at_apps::finish(parser, instance, is_test);
+}
+
+}  // namespace
+
+int register_OTAUPW(M2MB_ATP_T* parser, const atptask_ctx* group, std::uint32_t flags) {
+    if (m2mapps_port_mutex() == nullptr) return 0;
+    return atptask_cmd_register(parser, "#OTAUPW", flags | M2MB_ATP_HIDDEN, AppOTAUPWCallback,
+                                nullptr, group);
+}
