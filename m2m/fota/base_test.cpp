@@ -1,6 +1,7 @@
 // Logical partitions, blocks that move, and the status block.
 #include "m2m/fota/base.h"
 
+#include "core/systemdrivers/tlmm/tlmm.h"
 #include "m2m/fota/status.h"
 #include "m2m/fota/testing.h"
 #include "platform/flash/nand/faults.h"
@@ -44,6 +45,22 @@ TEST(FotaBase, ThePackageAreaOfTheBoardLiesBetweenTheBackups) {
         const auto address = reinterpret_cast<std::uint32_t>(memory.data());
         EXPECT_EQ(1, m2mb_fota_base_partition_block_write(fota::kRam, address, data.data()));
         EXPECT_EQ("x.", content(fota::kRam, 2, address + kSize - 1));
+    });
+}
+
+TEST(FotaBase, ThePinBlinksAtMostOnceASecond) {
+    testing_kernel::run([] {
+        testing_os::start_with(tlmm_driver);
+        ASSERT_EQ(1, dxi_tlmm());
+        EXPECT_EQ(0, m2mb_fota_base_led_toggle());
+        ASSERT_EQ(1, m2mb_fota_base_led_init());
+        std::string levels;
+        for (int i = 0; i < 6; ++i) {
+            testing_kernel::sleep_ms(600);
+            m2mb_fota_base_led_blink();
+            levels += std::to_string(dxi_TLMM_Read_Gpio(0, 76));
+        }
+        EXPECT_EQ("011001", levels);
     });
 }
 

@@ -10,10 +10,11 @@
 
 namespace {
 
-struct {
+struct Layer {
     m2mb::StaticMutex mutex;  // of all partitions and transfer buffers
     fota_flash_partition partitions[3];
-} g;
+};
+Layer& g = *new Layer;  // a partition may be open when the program ends
 
 bool is_open(const fota_flash_partition& partition) { return partition.users != 0; }
 

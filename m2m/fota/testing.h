@@ -8,6 +8,7 @@
 #include <filesystem>
 #include <functional>
 #include <random>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -51,6 +52,18 @@ class SmallFlash : public testing_flash::Folder {
         int result = hw::kResetStatus;
         for (int lives = 0; lives < 10 && result == hw::kResetStatus; ++lives) result = live(body);
         EXPECT_EQ(0, result);
+    }
+
+    // Of the partitions' contents, and the names of the files.
+    std::size_t fingerprint() const {
+        std::size_t sum = 0;
+        for (const auto& entry : std::filesystem::recursive_directory_iterator(path())) {
+            const std::string name = entry.path().string().substr(path().size());
+            const bool is_raw = name.starts_with("/nand/");
+            const std::string bytes = is_raw ? testing_host::read_file(entry.path()) : "";
+            if (!is_raw || !bytes.empty()) sum += std::hash<std::string>()(name + bytes);
+        }
+        return sum;
     }
 };
 
@@ -127,6 +140,7 @@ inline void cut_everywhere(const SmallFlash& prepared, const Sweep& sweep,
     };
 
     const SmallFlash uncut(prepared);
+    std::set<std::size_t> seen;
     unsigned cuts = 0;
     int result = hw::kResetStatus;
     for (int lives = 0; lives < 10 && result == hw::kResetStatus; ++lives) {
@@ -149,10 +163,17 @@ inline void cut_everywhere(const SmallFlash& prepared, const Sweep& sweep,
             if (is_thorough) {
                 ASSERT_NE(1, cut(flash, 1 + cuts * 7 % 23, later));
             }
-            flash.settle([&] {
-                later();
-                check();
-            });
+            // Lives can be repeated, so a flash that has been seen needs no further ones.
+            int end = hw::kResetStatus;
+            for (int more = 0; end == hw::kResetStatus; ++more) {
+                ASSERT_LT(more, 10);
+                if (!seen.insert(flash.fingerprint()).second && more != 0) break;
+                end = flash.live([&] {
+                    later();
+                    check();
+                });
+                ASSERT_TRUE(end == 0 || end == hw::kResetStatus);
+            }
         }
     }
     EXPECT_EQ(0, result);

@@ -10,7 +10,8 @@
 
 namespace at_apps {
 
-const M2MB_ATP_PARAM_T* input_of(M2MB_ATP_T* parser, std::uint16_t instance, std::string_view name) {
+const M2MB_ATP_PARAM_T* input_of(M2MB_ATP_T* parser, std::uint16_t instance,
+                                 std::string_view name) {
     M2MB_ATP_PARAM_T* input = nullptr;
     if (m2mb_atp_get_input_data(parser, instance, &input) != m2mb::kDone) return nullptr;
     return input->command == name ? input : nullptr;

@@ -25,7 +25,8 @@ Outcome run(const Call& call, Mode mode, std::uint16_t trace) {
     };
     const auto set_trace = [=] { return m2mb_fota_config_set(g_fota, trace, kTraceSpeed); };
     if (mode == kCheckSource || mode == kCheckTarget) {
-        const bool passes = check(mode == kCheckSource ? M2MB_FOTA_CHECK_SOURCE : M2MB_FOTA_CHECK_TARGET);
+        const bool passes =
+            check(mode == kCheckSource ? M2MB_FOTA_CHECK_SOURCE : M2MB_FOTA_CHECK_TARGET);
         return passes ? Outcome::kOk : Outcome::kError;
     }
     const bool is_requested =
@@ -48,7 +49,8 @@ Outcome serve(std::uint8_t type, const Call& call) {
 void AppOTAUPCallback(M2MB_ATP_T* parser, std::uint16_t instance) {
     const M2MB_ATP_PARAM_T* input = at_apps::input_of(parser, instance, "#OTAUP");
     if (input == nullptr) return;
-    const Outcome outcome = serve(input->type, {parser, instance, {input->parameters, input->count}});
+    const Outcome outcome =
+        serve(input->type, {parser, instance, {input->parameters, input->count}});
     at_apps::finish(parser, instance, outcome != Outcome::kError);
     if (outcome != Outcome::kOkAndRestart) return;
     at_apps::sleep_ms(kRestartDelayMs);
@@ -58,6 +60,6 @@ void AppOTAUPCallback(M2MB_ATP_T* parser, std::uint16_t instance) {
 }  // namespace
 
 int register_OTAUP(M2MB_ATP_T* parser, const atptask_ctx* group, std::uint32_t flags) {
-    return atptask_cmd_register(parser, "#OTAUP", flags | M2MB_ATP_HIDDEN, AppOTAUPCallback, nullptr,
-                                group);
+    return atptask_cmd_register(parser, "#OTAUP", flags | M2MB_ATP_HIDDEN, AppOTAUPCallback,
+                                nullptr, group);
 }

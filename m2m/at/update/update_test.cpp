@@ -27,7 +27,8 @@ void run(const std::function<void()>& body) {
     testing_m2mb::run(ground, [&] {
         M2MB_ATP_T* const parser = testing_atp::start_parser();
         ASSERT_EQ(1, init_m2mapps_AT_cmd({register_OTAUPW, register_OTAUP}));
-        for (const int instance : {0, 1}) m2mb_atp_at_command_conf(parser, instance, "E0", 0, nullptr);
+        for (const int instance : {0, 1})
+            m2mb_atp_at_command_conf(parser, instance, "E0", 0, nullptr);
         body();
     });
 }
@@ -36,13 +37,14 @@ TEST(UpdateCommands, AnswerWithoutAPackage) {
     const std::pair<std::string, std::string> kDialogue[] = {
         {"AT#OTAUP=1", line("#OTAUP: error 10") + kError},
         {"AT#OTAUP=0,1", line("#OTAUP: error 10") + kError},
-        {"AT#OTAUP=3,3", line("#OTAUP: partition [0x03], ret 10") + line("#OTAUP: error 10") + kError},
+        {"AT#OTAUP=3,3", line("#OTAUP: partition [0x03], ret 10\r\n#OTAUP: error 10") + kError},
         {"AT#OTAUP=?", kOk},
         {"AT#OTAUPW=?", kOk},
     };
     run([&] {
         for (const auto& [typed, received] : kDialogue) EXPECT_EQ(received, ask(typed)) << typed;
-        for (const char* rest : {"=1,4", "=4", "=x", "=,1", "=1,1,1", "", "?", "W=2", "W=1,1", "W?"}) {
+        for (const char* rest :
+             {"=1,4", "=4", "=x", "=,1", "=1,1,1", "", "?", "W=2", "W=1,1", "W?"}) {
             EXPECT_EQ(kError, ask(std::string("AT#OTAUP") + rest)) << rest;
         }
     });
@@ -64,10 +66,10 @@ TEST(UpdateCommands, StoreAPackageAndCheckIt) {
 
         const std::string answer = host.talk("AT#OTAUP=1,3\r", 5000);
         const std::string source =
-            line("#OTAUP: [0x01] A8100AE6AA1940D0B663BB31CD466142EBBDBD5187131B92D93818987832EB89");
+            "#OTAUP: [0x01] A8100AE6AA1940D0B663BB31CD466142EBBDBD5187131B92D93818987832EB89\r\n";
         EXPECT_TRUE(answer.starts_with("\r\n#OTAUP: [0x03] ")) << answer;
-        EXPECT_EQ(source + source + kOk, answer.substr(2 * source.size()));
-        EXPECT_EQ(line("#OTAUP: partition [0x01], ret 21") + line("#OTAUP: error 21") + kError,
+        EXPECT_EQ(source + source + kOk, answer.substr(2 + 2 * source.size()));
+        EXPECT_EQ(line("#OTAUP: partition [0x01], ret 21\r\n#OTAUP: error 21") + kError,
                   ask("AT#OTAUP=3,2"));
     });
 }

@@ -14,6 +14,7 @@
 #include "m2m/at/ntp/ntp.h"
 #include "m2m/at/update/update.h"
 #include "m2m/fota/autofwswitch/autofwswitch.h"
+#include "m2m/fota/download/download.h"
 #include "m2m/fota/start/start.h"
 #include "m2m/m2mb/appmng/appmng.h"
 #include "m2m/m2mb/appmng/family/family.h"
@@ -87,7 +88,7 @@ constexpr void (*kFamilies[])() = {
     m2mb_trace_register, m2mb_backup_register, m2mb_appMng_register, m2mb_info_register,
     m2mb_gpio_register,  m2mb_i2c_register,    m2mb_spi_register,    m2mb_usb_register,
     m2mb_pdp_register,   m2mb_socket_register, m2mb_ssl_register,    m2mb_net_register,
-    m2mb_ipraw_register, m2mb_fota_register, m2mb_sms_register,
+    m2mb_ipraw_register, m2mb_fota_register,   m2mb_sms_register,
 };
 
 // Does not return when there are any: nothing else may start on half-installed firmware.
@@ -109,6 +110,7 @@ constexpr void (*kStartSteps[])() = {
     prepare_library,
     [] { m2mb_os_init(); },
     install_waiting_images,
+    m2mb_fota_downloads_register,
     [] {
         for (const auto add : kFamilies) add();
     },
@@ -129,7 +131,9 @@ constexpr void (*kStartSteps[])() = {
     [] { m2mb_extatp_start(g.parser); },
     make_modules_folder,
     start_applications,
-    [] { init_m2mapps_AT_cmd({register_OTAUPW, register_OTAUP}); },
+    [] {
+        init_m2mapps_AT_cmd({register_OTAUPW, register_OTAUP});
+    },
     m2mb_atp_clac_list_init,
     [] { sleep_ms(kSettleMs); },
 };

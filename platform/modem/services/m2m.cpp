@@ -7,6 +7,7 @@
 #include <map>
 #include <utility>
 
+#include "platform/log/log.h"
 #include "platform/modem/services/selection.h"
 #include "platform/modem/services/service.h"
 #include "platform/modem/services/store.h"
@@ -153,6 +154,7 @@ class M2m : public NamedService {
                 if (line == "?") *answer = "#WS46: " + std::to_string(lte_mode());
                 return !answer->empty();
             case kSwitchFirmware:
+                log_line("modem: automatic firmware switch %.8s", std::string(line).c_str());
                 *answer = "OK";
                 return true;
             default:

@@ -25,7 +25,8 @@ TEST(FotaOfModule, CallsReachTheServiceAndADownloadOutlivesItsModule) {
     testing_m2mb::run(ground, [] {
         testing_module::keep_lines();
         for (const auto type : {M2MB_FOTA_HTTP, M2MB_FOTA_FTP}) {
-            fota::register_download(type, [](const fota::Download&, M2MB_OS_TASK_T**) { return 1; });
+            fota::register_download(type,
+                                    [](const fota::Download&, M2MB_OS_TASK_T**) { return 1; });
         }
         const Lines kBegun{"8 0: area 2048 296960, config 2 9, state FFFF, code 10",
                            "foreign 0, download 1, deinit 0"};

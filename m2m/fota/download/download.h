@@ -1,0 +1,13 @@
+// The downloads behind `m2mb_fota_get_delta`. Each runs in a task of its own and streams the
+// package into the package area.
+//
+//     http.cpp              one GET; the client's callback posts the pieces to the task
+//     https.cpp             its TLS settings, and the root certificate file
+//     root_certificate.cpp  what that file holds at first
+//     ftp.cpp               one RETR, and the context for it
+#pragma once
+
+void m2mb_fota_downloads_register();  // once, at start
+
+// A download leaves the HTTP client running. This stops it, with everybody's sessions.
+void m2mb_fota_http_stop();

@@ -1,0 +1,204 @@
+// Against scripted servers, in virtual time. Real ones, and TLS, are in image/update_test.cpp.
+#include "m2m/fota/download/download.h"
+
+#include "core/power/npa/resource.h"
+#include "dataservices/netservice/httpc/httpc.h"
+#include "m2m/fota/api/fota.h"
+#include "m2m/fota/download/protocols.h"
+#include "m2m/fota/testing.h"
+#include "m2m/ftpc/testing.h"
+#include "m2m/m2mb/pdp/testing.h"
+#include "platform/flash/nand/faults.h"
+
+namespace {
+
+using testing_fota::content;
+using testing_fota::noise;
+using testing_inet::Socket;
+
+constexpr std::uint32_t kAreaSize = 145 * 4096;
+const std::string kPackage = noise(300'001, 1);
+
+int download(M2MB_FOTA_DOWNLOAD type, const void* parameters) {
+    static int event, status;
+    status = -1;
+    const M2MB_FOTA_CALLBACK ended = [](M2MB_FOTA_T*, std::uint32_t which, std::uint16_t,
+                                        const void* data, void*) {
+        event = which;
+        status = static_cast<const M2MB_FOTA_ENDED_T*>(data)->status;
+    };
+    M2MB_FOTA_T* fota;
+    EXPECT_EQ(1, m2mb_fota_init(&fota, ended, nullptr));
+    EXPECT_EQ(1, m2mb_fota_get_delta(fota, type, parameters));
+    for (int i = 0; i < 1000 && status < 0; ++i) testing_kernel::sleep_ms(1000);
+    EXPECT_EQ(type == M2MB_FOTA_FTP, event);
+    EXPECT_EQ(1, m2mb_fota_deinit(fota));
+    return status;
+}
+
+bool holds_package() { return content(fota::kPackageArea, 300'002) == kPackage + '\xFF'; }
+
+void run(const std::function<void(testing_ftp::Server&)>& body) {
+    nand::geometry.block_pages = 2;
+    const auto start_clients = [] {
+        net::hooks.httpc_init = httpc_init;
+        m2mb_fota_downloads_register();
+    };
+    const testing_m2mb::Ground ground{.modem = true,
+                                      .device = &flash_driver,
+                                      .starts = {npa_init, start_clients, testing_pdp::start}};
+    testing_m2mb::run(ground, [&] {
+        testing_ftp::Server server;
+        body(server);
+    });
+}
+
+int over_http(const std::string& response,
+              M2MB_FOTA_HTTP_T where = {1, "10.0.2.2", 0, "/u", 9000, 0, nullptr}) {
+    static std::uint16_t port = 80;  // one that was used lingers
+    where.port = port == 80 ? 0 : port;
+    Socket listener = testing_inet::listening(port++);
+    const testing_inet::Task server([&] {
+        const int s = dxi_accept(listener, nullptr, nullptr);
+        if (s == -1) return;
+        const Socket peer(s);
+        const std::string request = peer.receive();
+        EXPECT_TRUE(request.empty() || request.starts_with("GET /u HTTP/1.1\r\n")) << request;
+        for (std::size_t at = 0; !request.empty() && at < response.size();) {
+            const int sent = dxi_send(s, &response[at], std::min(1000u, response.size() - at), 0);
+            if (sent <= 0) break;
+            at += sent;
+        }
+    });
+    const int status = download(M2MB_FOTA_HTTP, &where);
+    listener.close();
+    return status;
+}
+
+std::string answer(int code, const std::string& body) {
+    return "HTTP/1.1 " + std::to_string(code) +
+           " x\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body;
+}
+
+TEST(FotaHttp, StoresTheBodyOrTellsWhyNot) {
+    run([](auto&) {
+        EXPECT_EQ(7, over_http(answer(200, "x"))) << "the context is down";
+        testing_pdp::Client context;
+        context.activate(1);
+        EXPECT_EQ(7, over_http(answer(404, "not here")));
+        const std::uint32_t heap_before = testing_pdp::heaps_used().second;
+        EXPECT_EQ(0, over_http(answer(200, kPackage)));
+        EXPECT_TRUE(holds_package());
+
+        EXPECT_EQ(7, over_http(answer(200, "")));
+        EXPECT_EQ(4, over_http(answer(200, kPackage).substr(0, 5000)));
+        EXPECT_EQ(1, over_http("HTTP/1.1 200 x\r\nContent-Length: x\r\n\r\n"));
+        EXPECT_EQ(8, over_http(answer(200, std::string(kAreaSize + 200'000, 'x'))));
+        EXPECT_EQ(7, over_http("", {0, "10.0.2.2", 0, "/u", 0, 0, nullptr}));
+        EXPECT_EQ(2, over_http("", {1, "", 0, "/u", 0, 0, nullptr}));
+        M2MB_FOTA_HTTP_T endless{1, "10.0.2.2", 0, "", 0, 0, nullptr};
+        std::ranges::fill(endless.path, 'p');
+        EXPECT_EQ(2, over_http("", endless));
+        EXPECT_EQ(heap_before, testing_pdp::heaps_used().second);
+    });
+}
+
+TEST(FotaHttp, LosesNothingWhileItsTaskIsHeldUp) {
+    run([](auto&) {
+        testing_pdp::Client context;
+        context.activate(1);
+        static bool has_stalled;
+        flash::watch_writes([](std::size_t) {  // long enough for the queue to fill
+            if (!std::exchange(has_stalled, true)) testing_kernel::sleep_ms(60'000);
+        });
+        const std::string body = noise(kAreaSize, 2);
+        EXPECT_EQ(0, over_http(answer(200, body)));
+        EXPECT_TRUE(content(fota::kPackageArea, kAreaSize) == body);
+
+        has_stalled = false;
+        EXPECT_EQ(8, over_http(answer(200, body + body))) << "it ends while the callback waits";
+    });
+}
+
+TEST(FotaHttp, TheTlsRecordHoldsEightSuitesAtMost) {
+    using namespace std::string_literals;
+    const auto record = [](const M2MB_FOTA_TLS_T* options) {
+        ssl_config config{};
+        const bool is_made =
+            fota::m2mb_fota_http_set_ssl_config({1, "h", 0, "/", 0, 1, options}, 0, config);
+        return is_made ? std::string(reinterpret_cast<const char*>(&config), sizeof config) : "";
+    };
+    testing_fota::run([&] {
+        EXPECT_EQ("\x33\0\x3D\0\x23\xC0\x3C\0\x35\0"s + std::string(76, '\0') + "\xE8\xFD\1\0"s,
+                  record(nullptr).substr(0, 90));
+        const std::uint8_t suites[] = {1, 2, 3, 4, 5, 6, 7, 8};
+        M2MB_FOTA_TLS_T options{0, 0, suites, 8};
+        EXPECT_EQ("\7\0\x08\0\0\0\0"s, record(&options).substr(14, 7));
+        options.cipher_count = 9;
+        EXPECT_EQ("", record(&options));
+    });
+}
+
+int over_ftp(const std::string& url, bool is_context_up = true) {
+    M2MB_FOTA_FTP_T where{"", "me", "secret", {}, 1, is_context_up};
+    url.copy(where.url, sizeof where.url);
+    return download(M2MB_FOTA_FTP, &where);
+}
+
+bool is_context_up() {
+    const testing_pdp::Client asker;
+    std::uint8_t is_active = 0;
+    m2mb_pdp_get_status(asker, 1, &is_active);
+    return is_active;
+}
+
+TEST(FotaFtp, BringsTheContextUpForItsFileAndDownAgain) {
+    run([](testing_ftp::Server& server) {
+        server.files["u.bin"] = kPackage;
+        EXPECT_EQ(0, over_ftp("ftp://10.0.2.2:2121/a/b/u.bin", false));
+        EXPECT_TRUE(holds_package());
+        for (const char* command :
+             {"USER me", "PASS secret", "CWD a/b", "TYPE I", "RETR u.bin", "QUIT"}) {
+            EXPECT_NE(0, std::ranges::count(server.heard, command)) << command;
+        }
+        testing_dss::settle();
+        EXPECT_FALSE(is_context_up());
+    });
+}
+
+TEST(FotaFtp, TellsWhichStepHasFailed) {
+    run([](testing_ftp::Server& server) {
+        testing_pdp::Client context;
+        context.activate(1);
+        server.files = {{"u", noise(9000, 1)}, {"long", std::string(kAreaSize + 1, 'x')}};
+        const std::string at = "10.0.2.2:2121/";
+        EXPECT_EQ(0, over_ftp(at + "u", false));
+        const std::uint32_t heap_before = testing_pdp::heaps_used().second;
+        const std::pair<std::string, int> kUrls[] = {
+            {"ftp://host", 1}, {std::string(256, '/'), 1}, {"ftp:///u", 2},     {at + "a/", 2},
+            {at + "none", 1},  {at + "long", 7},           {"10.0.2.2:9/u", 5},
+        };
+        for (const auto& [url, status] : kUrls) EXPECT_EQ(status, over_ftp(url)) << url;
+        for (const auto& [command, status] : {std::pair{"PASS", 5}, {"CWD", 6}}) {
+            server.replies = {{command, "550 No"}};
+            EXPECT_EQ(status, over_ftp(at + "a/u")) << command;
+        }
+        server.replies.clear();
+        server.cut_after = 8000;
+        EXPECT_EQ(0, over_ftp(at + "u")) << "the rest is asked for again";
+        EXPECT_TRUE(content(fota::kPackageArea, 9000) == server.files["u"]);
+        server.cut_after = 100;
+        EXPECT_EQ(7, over_ftp(at + "u"));
+
+        server.cut_after = SIZE_MAX;
+        for (std::uint32_t block = 247; block < 256; ++block) {  // the whole reserve
+            ASSERT_EQ(nand::Result::kDone, nand::open("scrub")->set_good(block, false));
+        }
+        nand::faults.program = 2;
+        EXPECT_EQ(7, over_ftp(at + "u"));
+        EXPECT_TRUE(is_context_up());
+        EXPECT_EQ(heap_before, testing_pdp::heaps_used().second);
+    });
+}
+
+}  // namespace

@@ -1,0 +1,207 @@
+#include <memory>
+#include <string_view>
+
+#include "m2m/fota/api/area_writer.h"
+#include "m2m/fota/download/protocols.h"
+#include "m2m/ftpc/ftpc.h"
+#include "m2m/m2mb/os/making.h"
+#include "m2m/m2mb/pdp/pdp.h"
+#include "m2m/m2mb/trace/trace.h"
+
+TRACE_SOURCE("m2mb_fota_api.c", TC_FOTA);
+
+namespace fota {
+namespace {
+
+using Status = M2MB_FOTA_STATUS;
+using Written = AreaWriter::Result;
+
+constexpr std::uint32_t kStackSize = 16 * 1024;
+constexpr std::uint32_t kBufferSize = 8192;
+constexpr int kTries = 5;  // for the context, and for the connection
+constexpr std::uint32_t kRetryDelayMs = 5000, kSettleMs = 500;
+constexpr Status kGoOn = M2MB_FOTA_DOWNLOADED;  // of a step that has succeeded
+
+struct Place {
+    using Text = char[sizeof M2MB_FOTA_FTP_T::url];
+    Text host = "", folder = "", file = "";
+};
+
+struct Reception {
+    AreaWriter writer;
+    std::uint32_t total = 0;
+};
+
+// Its end takes down what it has brought up.
+using Context = std::unique_ptr<M2MB_PDP_T, decltype(&m2mb_pdp_release)>;
+
+Status m2mb_fota_ftp_url_parse(std::string_view url, Place& place) {
+    constexpr std::string_view kScheme = "ftp://";
+    if (url.starts_with(kScheme)) url.remove_prefix(kScheme.size());
+    const std::size_t first = url.find('/'), last = url.rfind('/');
+    if (first == url.npos) return M2MB_FOTA_CLIENT_FAILED;
+    if (first == 0 || last + 1 == url.size()) return M2MB_FOTA_BAD_ADDRESS;
+    url.copy(place.host, first);
+    if (last != first) url.copy(place.folder, last - first - 1, first + 1);
+    url.copy(place.file, url.npos, last + 1);
+    return kGoOn;
+}
+
+// An activation writes the type into the profile, which is to stay as it is.
+std::uint8_t ip_type_of(M2MB_PDP_T* pdp, std::uint8_t cid) {
+    enum : std::uint8_t { kIpv4 = 0, kIpv6 = 2, kBoth = 3 };
+    std::uint8_t type = kIpv4;
+    m2mb_pdp_type_get(pdp, cid, &type);
+    return type == kBoth ? M2MB_PDP_IPV4V6 : type == kIpv6 ? M2MB_PDP_IPV6 : M2MB_PDP_IPV4;
+}
+
+bool m2mb_fota_ftp_pdp_activate(Context& context, std::uint8_t cid) {
+    M2MB_PDP_T* pdp = nullptr;
+    if (m2mb_pdp_init(
+            &pdp, [](M2MB_PDP_T*, std::uint32_t, std::uint8_t, void*) {}, nullptr) != m2mb::kDone) {
+        TRACE(ERROR, "m2mb_pdp_init did not return M2MB_RESULT_SUCCESS\r\n");
+        return false;
+    }
+    context.reset(pdp);
+    char apn[151] = "";
+    if (m2mb_pdp_APN_get(pdp, cid, apn, sizeof apn) != m2mb::kDone) {
+        TRACE(ERROR, "m2mb_pdp_APN_get did not return M2MB_RESULT_SUCCESS\r\n");
+        return false;
+    }
+    TRACE(LOG, "m2mb_pdp_APN_get %s\r\n", apn);
+    for (int tries = 0;; ++tries) {
+        std::uint8_t is_active = 0;
+        if (m2mb_pdp_get_status(pdp, cid, &is_active) == m2mb::kDone && is_active) return true;
+        if (tries == kTries) break;
+        m2mb_pdp_activate(pdp, cid, apn, "", "", ip_type_of(pdp, cid));
+        sleep_for(kRetryDelayMs);
+    }
+    TRACE(ERROR, "Impossible to activate PDP\r\n");
+    return false;
+}
+
+// A failure stays in the writer, and comes out with the last page.
+void m2mb_fota_ftp_write_partition(Reception& reception, const void* data, std::uint32_t length) {
+    TRACE(DEBUG, "Writing...");
+    TRACE(DEBUG, "Copying 0x%x bytes", length);
+    const Written result = reception.writer.write({static_cast<const std::uint8_t*>(data), length});
+    if (result == Written::kNotErased) TRACE(ERROR, "Error in block unlock %d", m2mb::kFailed);
+    if (result == Written::kNotWritten) TRACE(ERROR, "Error in data write %d", m2mb::kFailed);
+    reception.total += length;
+}
+
+bool m2mb_fota_ftp_write_last_block(Reception& reception) {
+    TRACE(DEBUG, "Last Writing...");
+    return reception.writer.finish() == Written::kDone;
+}
+
+void m2mb_fota_ftp_cb(m2mb_ftpc_handle*, M2MB_FTPC_EVENT event, std::uint16_t length, void* data,
+                      void* argument) {
+    auto& reception = *static_cast<Reception*>(argument);
+    const int total = reception.total;
+    if (event == M2MB_FTPC_RX_START_EVT) {
+        TRACE(LOG, "######### M2MB_FTPC_RX_START_EVT %d - %d\r\n", length, total);
+    } else if (event == M2MB_FTPC_RX_EVT) {
+        TRACE(DEBUG, "######### M2MB_FTPC_RX_EVT %d - %d\r\n", length, total + length);
+        m2mb_fota_ftp_write_partition(reception, data, length);
+    } else if (event == M2MB_FTPC_RX_END_EVT) {
+        TRACE(LOG, "######### M2MB_FTPC_RX_END_EVT %d \r\n", total);
+    } else {
+        TRACE(LOG, "######### EVENT UKNOWN %d \r\n", event);
+    }
+}
+
+bool succeeds(const char* failure, int result) {
+    if (result != m2mb::kDone) TRACE(ERROR, failure, result);
+    return result == m2mb::kDone;
+}
+
+bool connect(m2mb_ftpc_handle* client, const char* host) {
+    for (int tries = 1;; ++tries) {
+        if (succeeds("m2mb_ftpc_connect returns %d", m2mb_ftpc_connect(client, host))) return true;
+        if (tries == kTries) return false;
+        sleep_for(kRetryDelayMs);
+    }
+}
+
+Status fetch(m2mb_ftpc_handle* client, const M2MB_FOTA_FTP_T& where, const Place& place,
+             Reception& reception) {
+    if (!succeeds("m2mb_ftpc_login returns %d",
+                  m2mb_ftpc_login(client, where.user, where.password))) {
+        return M2MB_FOTA_NO_LOGIN;
+    }
+    if (place.folder[0] != '\0' &&
+        !succeeds("m2mb_ftpc_chdir returns %d", m2mb_ftpc_chdir(client, place.folder))) {
+        return M2MB_FOTA_NO_FOLDER;
+    }
+    const Buffer buffer = erased_buffer(kBufferSize);
+    if (buffer == nullptr) {
+        TRACE(ERROR, "output.payload.buffInfo.buffer NULL");
+        return M2MB_FOTA_CLIENT_FAILED;
+    }
+    std::uint32_t size = 0;
+    if (!succeeds("m2mb_ftpc_size returns %d",
+                  m2mb_ftpc_size(client, place.file, &size, M2MB_FTPC_BINARY))) {
+        return M2MB_FOTA_CLIENT_FAILED;
+    }
+    if (size > Partition(kPackageArea).size()) return M2MB_FOTA_NO_PACKAGE;
+    ftpc_xfer_info into{M2MB_FTPC_BUFFER, nullptr, buffer.get(), kBufferSize, size};
+    const bool is_stored = succeeds("m2mb_ftpc_get returns %d",
+                                    m2mb_ftpc_get(client, &into, place.file, M2MB_FTPC_BINARY)) &&
+                           m2mb_fota_ftp_write_last_block(reception) && reception.total >= size;
+    if (is_stored) TRACE(LOG, "DOWNLOAD SUCCESS");
+    return is_stored ? M2MB_FOTA_DOWNLOADED : M2MB_FOTA_NO_PACKAGE;
+}
+
+Status visit_server(const M2MB_FOTA_FTP_T& where, const Place& place) {
+    Reception reception;
+    if (!reception.writer.ok()) {
+        TRACE(ERROR, "Error %d", m2mb::kFailed);
+        return M2MB_FOTA_CLIENT_FAILED;
+    }
+    m2mb_ftpc_handle* client = nullptr;
+    if (m2mb_ftpc_init(&client, m2mb_fota_ftp_cb, &reception) != m2mb::kDone) {
+        return M2MB_FOTA_CLIENT_FAILED;
+    }
+    const std::unique_ptr<m2mb_ftpc_handle, decltype(&m2mb_ftpc_deinit)> owner(client,
+                                                                               m2mb_ftpc_deinit);
+    if (m2mb_ftpc_conf(client, 2, M2MB_FTPC_CONF_CID, where.cid) != m2mb::kDone) {
+        return M2MB_FOTA_CLIENT_FAILED;
+    }
+    sleep_for(kSettleMs);
+    if (!connect(client, place.host)) return M2MB_FOTA_NO_LOGIN;
+    const Status status = fetch(client, where, place, reception);
+    m2mb_ftpc_quit(client);
+    return status;
+}
+
+Status download(const M2MB_FOTA_FTP_T& where) {
+    if (!has_end(where.url) || !has_end(where.user) || !has_end(where.password)) {
+        return M2MB_FOTA_CLIENT_FAILED;
+    }
+    Place place;
+    if (const Status wrong = m2mb_fota_ftp_url_parse(where.url, place)) return wrong;
+    Context context(nullptr, m2mb_pdp_release);
+    if (!where.is_context_up && !m2mb_fota_ftp_pdp_activate(context, where.cid)) {
+        return M2MB_FOTA_CLIENT_FAILED;
+    }
+    return visit_server(where, place);
+}
+
+void m2mb_fota_ftp_task(void* parameters) {
+    sleep_for(kStartDelayMs);
+    const Status status = download(*static_cast<const M2MB_FOTA_FTP_T*>(parameters));
+    TRACE(LOG, "_m2mb_ftpgetota status: %d", status);
+    end_download(M2MB_FOTA_FTP_ENDED, status);
+}
+
+}  // namespace
+
+int m2mb_fota_ftp_task_create(const Download& download, M2MB_OS_TASK_T** slot) {
+    *slot = m2mb::make_task("m2mbFotaFtpTask", kDownloadPriority, kStackSize, m2mb_fota_ftp_task,
+                            const_cast<M2MB_FOTA_FTP_T*>(&download.ftp));
+    if (*slot == nullptr) TRACE(ERROR, "Failed creating FTP task ");
+    return m2mb::done_if(*slot != nullptr);
+}
+
+}  // namespace fota

@@ -1,0 +1,338 @@
+#include <algorithm>
+#include <cstdio>
+
+#include "dataservices/netservice/httpc/dxi_httpc.h"
+#include "dataservices/netservice/ssl/requests/dxi_ssl.h"
+#include "dataservices/netservice/start/dxi_net.h"
+#include "m2m/fota/api/area_writer.h"
+#include "m2m/fota/download/download.h"
+#include "m2m/fota/download/protocols.h"
+#include "m2m/m2mb/os/making.h"
+#include "m2m/m2mb/pdp/pdp.h"
+#include "m2m/m2mb/socket/socket.h"
+#include "m2m/m2mb/trace/trace.h"
+
+TRACE_SOURCE("m2mb_fota_http.c", TC_FOTA);
+
+namespace fota {
+namespace {
+
+using Status = M2MB_FOTA_STATUS;
+using Written = AreaWriter::Result;
+
+constexpr std::uint32_t kStackSize = 32 * 1024;
+constexpr std::uint32_t kQueueLength = 50;
+constexpr std::uint32_t kRoomWaitMs = 10;
+constexpr std::uint16_t kBodySize = 2048, kHeaderSize = 350;
+constexpr ip_addr kHostMask = 0xFFFFFFFF;
+constexpr Status kGoOn = M2MB_FOTA_DOWNLOADED;  // of a step that has succeeded
+
+// A call of the client's callback; its bytes lie behind it. The queue holds pointers, and null for
+// one that found no memory.
+struct Piece {
+    int state;
+    std::uint32_t length;
+
+    std::uint8_t* bytes() { return reinterpret_cast<std::uint8_t*>(this + 1); }
+};
+
+struct {
+    M2MB_OS_Q_T* queue = nullptr;
+    bool is_receiving = false;
+} g;
+
+struct Session {
+    const M2MB_FOTA_HTTP_T& where;
+    ip_addr server = 0;
+    char server_text[16] = "";
+    char interface[24] = "";
+    bool has_own_route = false;
+    ssl_obj_hndl tls = 0;
+    ssl_config tls_config{};
+    httpc_sess client = 0;
+    std::uint32_t total = 0;
+    AreaWriter writer = {};
+};
+
+// ---- In the HTTP client's task
+
+bool is_queue_empty() {
+    std::uint32_t count = 0;
+    m2mb_os_q_getItem(g.queue, M2MB_OS_Q_SEL_CMD_QUEUED, &count, sizeof count);
+    return count == 0;
+}
+
+// The pieces that wait may be what fills the heap.
+m2mb::Ptr<Piece> make_piece(int state, const char* data, std::uint32_t length) {
+    for (;;) {
+        const bool can_get_no_better = !g.is_receiving || is_queue_empty();
+        m2mb::Ptr<Piece> piece(static_cast<Piece*>(m2mb_os_malloc(sizeof(Piece) + length)));
+        if (piece != nullptr) {
+            *piece = {state, length};
+            std::copy_n(data, length, piece->bytes());
+        }
+        if (piece != nullptr || can_get_no_better) return piece;
+        sleep_for(kRoomWaitMs);
+    }
+}
+
+// It waits for room only while the download goes on: it holds the lock that the end needs.
+void m2mb_fota_http_client_cb(void*, int state, const httpc_response* response) {
+    if (response == nullptr) TRACE(ERROR, "FotaHttpTask : http_resp is NULL");
+    const std::uint32_t code = response != nullptr ? response->status : 0;
+    const std::uint32_t length = code >= 200 && code <= 206 ? response->length : 0;
+    TRACE(DEBUG, "FotaHttpTask : SENDING MESSAGE (http resp %ld, size %ld)", long(code),
+          long(length));
+    m2mb::Ptr<Piece> piece = make_piece(state, length != 0 ? response->data : nullptr, length);
+    const Piece* const message = piece.get();
+    M2MB_OS_RESULT_E result = M2MB_OS_WAIT_ABORTED;
+    while (g.is_receiving && result != M2MB_OS_SUCCESS) {
+        result = m2mb_os_q_tx(g.queue, &message, m2mb_os_ms2ticks(kRoomWaitMs), 0);
+    }
+    if (result == M2MB_OS_SUCCESS) return static_cast<void>(piece.release());
+    TRACE(ERROR, "Send message to FotaHttpTask queue failed; error %d. MSG Len %d", int(result),
+          int(length));
+}
+
+// ---- The connection
+
+bool m2mb_fota_http_resolve_addr(Session& session) {
+    const M2MB_FOTA_HTTP_T& where = session.where;
+    M2MB_SOCKET_HOSTENT_T entry, *found = nullptr;
+    char work[sizeof where.host + 32];
+    int error;
+    if (!has_end(where.host) || where.host[0] == '\0' ||
+        m2mb_socket_bsd_get_host_by_name_2_r_cid(where.host, M2MB_SOCKET_INET, &entry, work,
+                                                 sizeof work, &found, &error, where.cid) != 0 ||
+        found == nullptr) {
+        return false;
+    }
+    const std::uint8_t* const address = found->addresses[0];
+    std::memcpy(&session.server, address, sizeof session.server);
+    std::snprintf(session.server_text, sizeof session.server_text, "%d.%d.%d.%d", address[0],
+                  address[1], address[2], address[3]);
+    return true;
+}
+
+struct AddressText {
+    explicit AddressText(ip_addr address) {
+        m2mb_socket_bsd_inet_ntop(M2MB_SOCKET_INET, &address, text, sizeof text);
+    }
+    char text[20] = "";
+};
+
+void log_routes(const dxi_net_ipv4_routes& routes) {
+    if (routes.count == 0) {
+        TRACE(LOG, "No Destination based route present");
+        return;
+    }
+    TRACE(LOG, " Interface         Destination         SubnetMask         Next Hop \n");
+    for (const dxi_net_ipv4_route& route : std::span(routes.entries, routes.count)) {
+        TRACE(LOG, " %-17s %-19s %-18s %s", route.name, AddressText(route.destination).text,
+              AddressText(route.mask).text, AddressText(route.gateway).text);
+    }
+}
+
+dxi_net_ipv4_routes list_routes() {
+    dxi_net_ipv4_routes routes{};
+    dxi_Net_IPv4_Route(nullptr, kDxiRouteList, nullptr, nullptr, nullptr, &routes);
+    return routes;
+}
+
+// So the connection goes over the context that was named, whichever is the default.
+int m2mb_fota_http_set_route(Session& session) {
+    ip_addr own, mask, gateway = 0;
+    if (m2mb_pdp_get_iface_name(session.where.cid, session.interface, sizeof session.interface) !=
+            0 ||
+        dxi_Net_IPv4_Config(session.interface, kDxiNetGet, &own, &mask, &gateway) != 0) {
+        return -1;
+    }
+    const dxi_net_ipv4_routes before = list_routes();
+    const bool is_there =
+        std::any_of(before.entries, before.entries + before.count, [&](auto& route) {
+            return route.destination == session.server && route.mask == kHostMask &&
+                   std::strcmp(route.name, session.interface) == 0;
+        });
+    if (!is_there) {
+        const int result = dxi_Net_IPv4_Route(session.interface, kDxiRouteAdd, &session.server,
+                                              &kHostMask, &gateway, nullptr);
+        if (result != 0) return result;
+        session.has_own_route = true;
+    }
+    log_routes(list_routes());
+    return 0;
+}
+
+bool make_client(Session& session) {
+    if (session.where.use_tls) {
+        session.tls = dxi_Net_SSL_Obj_New(ssl::kClient);
+        if (session.tls == 0) {
+            TRACE(ERROR, "ERROR: Unable to create SSL context");
+            return false;
+        }
+        if (!m2mb_fota_http_set_ssl_config(session.where, session.tls, session.tls_config)) {
+            return false;
+        }
+    }
+    session.client =
+        dxi_Net_HTTPc_New_sess(session.where.timeout_ms, session.tls, m2mb_fota_http_client_cb,
+                               nullptr, kBodySize, kHeaderSize);
+    if (session.client == 0) TRACE(ERROR, "No available http client session");
+    return session.client != 0;
+}
+
+bool m2mb_fota_http_connect(Session& session) {
+    if (const int failed = m2mb_fota_http_set_route(session)) {
+        TRACE(ERROR, "Set Route Command UnSuccessful");
+        TRACE(ERROR, "http set route %d", failed);
+        return false;
+    }
+    if (session.tls != 0) {
+        const int result = dxi_Net_HTTPc_Configure_SSL(session.client, &session.tls_config);
+        TRACE(LOG, "http configure SSL %d", result);
+        if (result != httpc::kOk) return false;
+    }
+    if (const int failed =
+            dxi_Net_HTTPc_Connect(session.client, session.server_text, session.where.port)) {
+        TRACE(ERROR, "http client connect failed %d", failed);
+        return false;
+    }
+    TRACE(LOG, "http client connect success");
+    return true;
+}
+
+Status m2mb_fota_http_request(const Session& session) {
+    if (!has_end(session.where.path) || session.where.path[0] == '\0') {
+        TRACE(ERROR, "Missing <url>");
+        return M2MB_FOTA_BAD_ADDRESS;
+    }
+    const int result = dxi_Net_HTTPc_Request(session.client, httpc::kGet, session.where.path);
+    return result == httpc::kOk ? kGoOn : M2MB_FOTA_NO_PACKAGE;
+}
+
+Status m2mb_fota_http_connection(Session& session) {
+    if (session.where.cid == 0) {
+        TRACE(ERROR, "WRONG CID %d", session.where.cid);
+        return M2MB_FOTA_NO_PACKAGE;
+    }
+    if (!m2mb_fota_http_resolve_addr(session)) {
+        TRACE(ERROR, "Can't resolve address");
+        return M2MB_FOTA_BAD_ADDRESS;
+    }
+    if (!make_client(session) || !m2mb_fota_http_connect(session)) return M2MB_FOTA_NO_PACKAGE;
+    return m2mb_fota_http_request(session);
+}
+
+// ---- The body
+
+Status status_of_error(int state) {
+    TRACE(ERROR, "HTTP Client Receive error: %lX,%ld", long(state), long(state));
+    constexpr int kBrokenOff[] = {httpc::kSocketError, -2, httpc::kTimedOut, httpc::kClosed};
+    if (state == httpc::kNoMemory) return M2MB_FOTA_NOT_STORED;
+    return std::ranges::count(kBrokenOff, state) != 0 ? M2MB_FOTA_BROKEN_OFF
+                                                      : M2MB_FOTA_CLIENT_FAILED;
+}
+
+bool m2mb_fota_http_write_partition(Session& session, Piece& piece) {
+    const Written result = session.writer.write({piece.bytes(), piece.length});
+    if (result == Written::kNotErased) TRACE(ERROR, "Error in block unlock %d", m2mb::kFailed);
+    if (result == Written::kNotWritten) TRACE(ERROR, "Error in block write %d", m2mb::kFailed);
+    return result == Written::kDone;
+}
+
+Status m2mb_fota_http_write_last_block(Session& session) {
+    if (session.writer.finish() != Written::kDone) {
+        TRACE(ERROR, "Error in data write %d", m2mb::kFailed);
+        return M2MB_FOTA_NOT_STORED;
+    }
+    TRACE(LOG, "=> end of http GET: total size %d\n", int(session.total));
+    return M2MB_FOTA_DOWNLOADED;
+}
+
+Status receive(Session& session) {
+    for (;;) {
+        Piece* message = nullptr;
+        m2mb_os_q_rx(g.queue, &message, M2MB_OS_WAIT_FOREVER);
+        const m2mb::Ptr<Piece> piece(message);
+        const int state = piece != nullptr ? piece->state : httpc::kNoMemory;
+        if (state < 0) return status_of_error(state);
+        if (!m2mb_fota_http_write_partition(session, *piece)) return M2MB_FOTA_NOT_STORED;
+        session.total += piece->length;
+        TRACE(DEBUG, "STATE: %ld, CURR LEN: %ld, TOTAL LEN: %ld\n\n", long(state),
+              long(piece->length), long(session.total));
+        if (state != httpc::kComplete) continue;
+        return session.total != 0 ? m2mb_fota_http_write_last_block(session) : M2MB_FOTA_NO_PACKAGE;
+    }
+}
+
+void m2mb_fota_http_disconnect(const Session& session) {
+    g.is_receiving = false;  // first: the callback may wait for room, with the client locked
+    if (session.client != 0) dxi_Net_HTTPc_Disconnect(session.client);
+}
+
+void m2mb_fota_http_free_session(const Session& session) {
+    if (session.client != 0) dxi_Net_HTTPc_Free_sess(session.client);
+    if (session.tls != 0) dxi_Net_SSL_Obj_Free(session.tls);
+    if (session.has_own_route) {
+        dxi_Net_IPv4_Route(session.interface, kDxiRouteDelete, &session.server, &kHostMask, nullptr,
+                           nullptr);
+    }
+    for (Piece* left; m2mb_os_q_rx(g.queue, &left, M2MB_OS_NO_WAIT) == M2MB_OS_SUCCESS;) {
+        if (left != nullptr) m2mb_os_free(left);
+    }
+}
+
+Status download(const M2MB_FOTA_HTTP_T& where) {
+    Session session{where};
+    g.is_receiving = true;
+    Status status = m2mb_fota_http_connection(session);
+    if (status == kGoOn) status = receive(session);
+    m2mb_fota_http_disconnect(session);
+    m2mb_fota_http_free_session(session);
+    return status;
+}
+
+void m2mb_fota_http_close_session(Status status) {
+    TRACE(LOG, "m2mb_fota_http_close_session result: %d", status);
+    end_download(M2MB_FOTA_HTTP_ENDED, status);
+}
+
+void m2mb_fota_http_task(void* parameters) {
+    sleep_for(kStartDelayMs);
+    m2mb_fota_http_close_session(download(*static_cast<const M2MB_FOTA_HTTP_T*>(parameters)));
+}
+
+bool m2mb_fota_http_task_queue_init() {
+    if (const int failed = dxi_Net_HTTPc_Start()) {
+        TRACE(ERROR, "HTTP Client already started, error %d\r\n", failed);
+    }
+    if (g.queue == nullptr) {
+        g.queue = m2mb::make_queue("FotaHttpTaskQueue", 1, kQueueLength * sizeof(Piece*));
+    }
+    if (g.queue == nullptr) {
+        TRACE(ERROR, "FotaHttpTask : Queue init failed; error %d", M2MB_OS_NO_MEMORY);
+        return false;
+    }
+    if (Partition(kPackageArea).ok()) return true;
+    TRACE(ERROR, "Error %d in m2mb_fota_base_partition_info_get_extended", m2mb::kFailed);
+    return false;
+}
+
+}  // namespace
+
+int m2mb_fota_http_start(const Download& download, M2MB_OS_TASK_T** slot) {
+    if (!m2mb_fota_http_task_queue_init()) return m2mb::kFailed;
+    *slot = m2mb::make_task("ChFotaHttp_Task", kDownloadPriority, kStackSize, m2mb_fota_http_task,
+                            const_cast<M2MB_FOTA_HTTP_T*>(&download.http));
+    if (*slot == nullptr) return m2mb::kFailed;
+    TRACE(LOG, "FotaHttpTask : creation OK");
+    TRACE(LOG, "HTTP MODULE Client start OK");
+    return m2mb::kDone;
+}
+
+}  // namespace fota
+
+void m2mb_fota_http_stop() {
+    if (const int failed = dxi_Net_HTTPc_Stop())
+        TRACE(ERROR, "HTTP Client stop failed %d\r\n", failed);
+}
