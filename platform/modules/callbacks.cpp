@@ -94,9 +94,9 @@ bool queue(Module* module, Call&& call) {
 std::optional<std::uint32_t> make_call(Thread& thread, const Call& call) {
     const Callback& callback = call.callback;
     if (callback.is_wanted != nullptr && !callback.is_wanted(call.words)) return 0;
-    if (callback.dispatcher == 0) return run(thread, callback.function, call.words);
-    std::uint32_t words[6] = {callback.function};
-    std::ranges::copy(call.words, words + 1);
+    std::uint32_t words[9] = {callback.function};
+    std::ranges::copy(call.further, std::ranges::copy(call.words, words + 1).out);
+    if (callback.dispatcher == 0) return run(thread, callback.function, std::span(words).subspan(1));
     return run(thread, callback.dispatcher, words);
 }
 
@@ -126,8 +126,8 @@ std::uint32_t module_of(std::uint32_t callable) {
     return callables[offset / kCallSize].module;
 }
 
-bool call(std::uint32_t id, std::uint32_t function, const std::uint32_t (&words)[5],
-          std::uint32_t* result) {
+bool call(std::uint32_t id, std::uint32_t function, const std::uint32_t (&words)[8],
+          std::uint32_t* result, bool (*is_wanted)(const std::uint32_t (&words)[5])) {
     if (!may_access(id, function, 1, Access::kExecute)) return false;
     std::optional<std::uint32_t> value;
     Thread* self = thread_of(kernel::current());
@@ -135,8 +135,9 @@ bool call(std::uint32_t id, std::uint32_t function, const std::uint32_t (&words)
         value = run(*self, function, words);
     } else {
         const auto reply = std::make_shared<Reply>();
-        Call wanted{{function, 0, nullptr}, {}, reply};
-        std::ranges::copy(words, wanted.words);
+        Call wanted{{function, 0, nullptr, nullptr, is_wanted}, {}, reply};
+        std::ranges::copy(std::span(words).first<5>(), wanted.words);
+        std::ranges::copy(std::span(words).last<3>(), wanted.further);
         if (!queue(find_module(id), std::move(wanted))) return false;
         kernel::semaphore_get(&reply->done, kernel::kForever);
         value = reply->result;

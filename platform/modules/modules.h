@@ -114,7 +114,8 @@ std::uint32_t module_of(std::uint32_t callable);  // 0: none
 
 // Calls a function of the module and waits for its result: in the calling thread when that is the
 // module's, else in its callback thread. False when the module, or the thread, ended before.
-bool call(std::uint32_t id, std::uint32_t function, const std::uint32_t (&words)[5],
-          std::uint32_t* result);
+// `is_wanted` is that of a `Callback`, and gets the first five words.
+bool call(std::uint32_t id, std::uint32_t function, const std::uint32_t (&words)[8],
+          std::uint32_t* result, bool (*is_wanted)(const std::uint32_t (&words)[5]) = nullptr);
 
 }  // namespace modules
