@@ -58,11 +58,14 @@
 #include "dataservices/iot_app/dss/requests.h"
 #include "dataservices/iot_app/iot_app.h"
 #include "dataservices/netmgr/calls/netmgr.h"
+#include "dataservices/netservice/mqtt/mqtt.h"
 #include "dataservices/netservice/start/start.h"
 #include "image/serial_drivers.h"
 #include "m2m/m2mb/app/app.h"
 
 namespace {
+
+void mqtt_row_task() { mqtt_task(rcinit_task_ready); }
 
 void data_calls_task() { netmgr_dss(dxi_DSS_Handler, rcinit_task_ready); }
 
@@ -190,11 +193,11 @@ constexpr rcinit_info kGroup2[] = {
 };
 
 constexpr rcinit_info kGroup3[] = {
-    rcinit_function<"mqtt_init">(),
+    rcinit_function<"mqtt_init", mqtt_init>(),
     rcinit_function<"efs_rcinit_group_3_func", efs_rcinit_group_3_func>(),
     rcinit_function<"hbx_bridge", m2m_vsd_join_modem>(),
     rcinit_task<"hbx_bridge_task">(49, 8192),
-    rcinit_task<"mqtt">(50, 16384),
+    rcinit_task<"mqtt", mqtt_row_task>(50, 16384),
     rcinit_task<"netmgr_dss", data_calls_task>(149, 8192),
     rcinit_function<"dflog_app_start">(),
 };

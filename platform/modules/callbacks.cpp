@@ -96,7 +96,8 @@ std::optional<std::uint32_t> make_call(Thread& thread, const Call& call) {
     if (callback.is_wanted != nullptr && !callback.is_wanted(call.words)) return 0;
     std::uint32_t words[9] = {callback.function};
     std::ranges::copy(call.further, std::ranges::copy(call.words, words + 1).out);
-    if (callback.dispatcher == 0) return run(thread, callback.function, std::span(words).subspan(1));
+    if (callback.dispatcher == 0)
+        return run(thread, callback.function, std::span(words).subspan(1));
     return run(thread, callback.dispatcher, words);
 }
 

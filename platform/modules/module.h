@@ -82,7 +82,7 @@ struct Reply;
 struct Call {
     Callback callback;
     std::uint32_t words[5];
-    std::shared_ptr<Reply> reply;  // null: nobody waits
+    std::shared_ptr<Reply> reply;   // null: nobody waits
     std::uint32_t further[3] = {};  // words behind the five, of a call that is waited for
 };
 

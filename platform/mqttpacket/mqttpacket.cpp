@@ -145,7 +145,8 @@ int decode(In bytes, Ack& packet) {
     ByteReader in(bytes);
     const std::uint8_t first = unframe(in);
     packet = {type_of(first), in.be16()};
-    const bool is_ack = (packet.type >= kPuback && packet.type <= kPubcomp) || packet.type == kUnsuback;
+    const bool is_ack =
+        (packet.type >= kPuback && packet.type <= kPubcomp) || packet.type == kUnsuback;
     return is_ack && (first & 0x0F) == flags_of(packet.type) && in.ok() && in.left() == 0;
 }
 

@@ -60,7 +60,8 @@ TEST(MqttPacket, DecodesOnlyWhatIsWhole) {
           "\x30\x80\x80\x80\x80\0"sv, "\x40\3\0\1\0"sv, "\x60\2\0\1"sv, "\x90\2\0\1"sv,
           "\x90\3\0\1\3"sv}) {
         const In in = bytes_of(bad);
-        EXPECT_EQ(decode(in, connack) + decode(in, publish) + decode(in, ack) + decode(in, suback), 0)
+        EXPECT_EQ(decode(in, connack) + decode(in, publish) + decode(in, ack) + decode(in, suback),
+                  0)
             << testing::PrintToString(bad);
     }
 }

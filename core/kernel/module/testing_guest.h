@@ -16,7 +16,7 @@ struct Memory {
     std::uint32_t flags;                   // event flags
     std::uint32_t delete_flags;            // a function
     std::uint32_t further[10];             // words of a request
-    alignas(8) std::uint8_t room[256];
+    alignas(8) std::uint8_t room[512];
 };
 
 }  // namespace guest

@@ -4,3 +4,9 @@
 // Start-up row `data_nichestackinit`, after the multiplexer's and after `net::hooks` is filled.
 // 0, or the result of the step that failed.
 int data_nichestackinit();
+
+namespace net {
+
+bool is_up();  // that has ended
+
+}  // namespace net

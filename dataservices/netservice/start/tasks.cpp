@@ -4,6 +4,7 @@
 #include "dataservices/netservice/ping/ping.h"
 #include "dataservices/netservice/port/hooks.h"
 #include "dataservices/netservice/start/inner.h"
+#include "dataservices/netservice/start/start.h"
 
 using net::hooks;
 using net::Signal;
@@ -108,4 +109,6 @@ void net::resume_tasks() {
 }
 
 void net::forget_tasks() { created = {}; }
+bool net::is_up() { return start_up_is_done; }
+
 void net::release_netmain() { start_up_is_done = true; }

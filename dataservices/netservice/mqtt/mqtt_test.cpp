@@ -1,0 +1,424 @@
+// Against a scripted broker, in virtual time.
+#include "dataservices/netservice/mqtt/mqtt.h"
+
+#include "core/kernel/module/testing.h"
+#include "core/memory/heap.h"
+#include "core/storage/efs/efs.h"
+#include "dataservices/netservice/mqtt/engine.h"
+#include "dataservices/netservice/ssl/requests/testing.h"
+
+namespace {
+
+using namespace std::string_literals;
+using testing_inet::Socket;
+using testing_inet::Task;
+using testing_kernel::sleep_ms;
+using testing_module::Guest;
+
+constexpr char kFile[] = "/datatx/mqtt/mqtt_restore_persist";
+const std::string kAccepted = "\x20\2\0\0"s, kResumed = "\x20\2\1\0"s;
+
+std::string g_heard;
+
+// What the callbacks have heard, a round from now.
+std::string heard() {
+    sleep_ms(600);
+    return std::exchange(g_heard, "");
+}
+
+mqtt_config config_of(const std::string& id, bool clean = true, std::uint16_t port = 1883) {
+    mqtt_config config{};
+    config.remote.family = sock::kInet;
+    config.remote.port = sock::swap16(port);
+    config.remote.ipv4 = net::kLoopback;
+    config.client_id_length = id.copy(config.client_id, id.size());
+    config.clean_session = clean;
+    config.connect_timeout_s = 5;
+    return config;
+}
+
+class Client {
+  public:
+    explicit Client(const Socket& listener) : listener_(listener) {
+        using std::to_string;
+        EXPECT_EQ(dxi_Net_MQTT_New(&client_), 0);
+        dxi_Net_MQTT_Set_Connect_Callback(client_, [](mqtt_client*, int reason) {
+            g_heard += "reason " + to_string(reason) + ";";
+        });
+        dxi_Net_MQTT_Set_Publish_Callback(client_, [](mqtt_client*, int type, int, std::uint32_t) {
+            g_heard += "ack " + to_string(type) + ";";
+        });
+        dxi_Net_MQTT_Set_Subscribe_Callback(client_, [](mqtt_client*, int granted,
+                                                        const char* topic, std::uint32_t length,
+                                                        int qos, std::uint32_t) {
+            g_heard += (granted ? "+" : "-") + std::string(topic, length) + to_string(qos) + ";";
+        });
+        dxi_Net_MQTT_Set_Message_Callback(
+            client_, [](mqtt_client*, int, const char* topic, std::uint32_t topic_length,
+                        const char* payload, std::uint32_t length, int, std::uint32_t) {
+                g_heard +=
+                    std::string(topic, topic_length) + "=" + std::string(payload, length) + ";";
+            });
+    }
+    ~Client() { dxi_Net_MQTT_Destroy(client_); }
+    operator mqtt_client*() const { return client_; }
+
+    int connect(const mqtt_config& config, const std::string& answer = kAccepted) {
+        const Task serving([&] {
+            broker.emplace(listener_.accept());
+            greeting = broker->receive();
+            broker->send(answer);
+        });
+        return dxi_Net_MQTT_Connect(client_, &config);
+    }
+    void connect_quietly(const mqtt_config& config = config_of("id")) {
+        ASSERT_EQ(connect(config), 0);
+        ASSERT_EQ(heard(), "reason 0;");
+    }
+    // What the broker has got by now.
+    std::string sent() const {
+        sleep_ms(250);  // a small segment waits for the acknowledgement of the one before
+        const std::string bytes = broker->receive(sock::kDoNotWait);
+        return bytes == "error 6" ? "" : bytes;
+    }
+    std::string subscribe(const char* filter, int qos, char code) const {
+        EXPECT_EQ(dxi_Net_MQTT_Subscribe(client_, filter, qos), 0);
+        id = broker->receive().substr(2, 2);
+        broker->send("\x90\3" + id + code);
+        return heard();
+    }
+    std::string after(const std::string& from_broker) const {
+        broker->send(from_broker);
+        return heard();
+    }
+
+    std::optional<Socket> broker;
+    std::string greeting;
+    mutable std::string id;  // of the last SUBSCRIBE
+
+  private:
+    const Socket& listener_;
+    mqtt_client* client_ = nullptr;
+};
+
+void start_task() {
+    ASSERT_EQ(mqtt_init(), 0);
+    testing_kernel::spawn("mqtt", 50, [] { mqtt_task([] {}); });
+    testing_net::settle();
+}
+
+void run(const std::function<void(const Socket& listener)>& body) {
+    testing_inet::run([&] {
+        start_task();
+        body(testing_inet::listening(1883));
+    });
+}
+
+TEST(Mqtt, MatchesTopics) {
+    constexpr struct {
+        const char *filter, *topic;
+        bool matches;
+    } kCases[] = {
+        {"a/+/c", "a/b/c", true}, {"a/+/c", "a/b/d/c", false}, {"a/+", "a/", true},
+        {"a/+", "a", false},      {"a/#", "a", true},          {"a/#", "a/", true},
+        {"a/#", "a/b/c", true},   {"a/#", "ab", false},        {"#", "x/y", true},
+        {"#/a", "#/a", false},    {"a", "a/", false},          {"+/+", "/a", true},
+    };
+    for (const auto& one : kCases) {
+        EXPECT_EQ(mqtt_topic_match(one.filter, one.topic), one.matches) << &one - kCases;
+    }
+}
+
+TEST(Mqtt, TellsHowAConnectEndsAndGivesAllBack) {
+    const struct {
+        std::string answer;
+        int result;
+        const char* reason;  // in the background; a refusal also tells a blocking connect
+    } cases[] = {
+        {kAccepted, 0, "reason 0;"},
+        {"\x20\2\0\1"s, -20031, "reason 4;"},
+        {"\x20\2\0\5"s, -20031, "reason 8;"},
+        {"\x20\2\0\6"s, -20031, "reason 3;"},
+        {"\x20\1\0"s, -20029, "reason 3;"},
+        {"\xD0\0"s, -20048, "reason 3;"},
+        {"\x20"s, -20048, ""},
+    };
+    run([&](const Socket& listener) {
+        std::uint32_t used = 0;
+        for (int round = 0; round < 8; ++round) {
+            for (const auto& one : cases) {
+                mqtt_config config = config_of("id");
+                EXPECT_EQ(Client(listener).connect(config, one.answer), one.result);
+                EXPECT_EQ(heard(), one.result == 0 || one.result == -20031 ? one.reason : "");
+                config.non_blocking = 1;
+                Client client(listener);
+                EXPECT_EQ(client.connect(config, one.answer), 0);
+                EXPECT_EQ(heard() + heard(), one.reason) << &one - cases;
+                EXPECT_EQ(client.greeting, "\x10\x0E\0\4MQTT\4\2\0\0\0\2id"s);
+            }
+            sleep_ms(70000);
+            if (round == 0) used = heap::record().used;
+        }
+        EXPECT_EQ(heap::record().used, used);
+        EXPECT_EQ(testing_inet::live_sockets(), 1u);
+        EXPECT_TRUE(testing_net::pools_are_full());
+
+        const Client client(listener);
+        mqtt_config nobody = config_of("id", true, 9);
+        EXPECT_EQ(dxi_Net_MQTT_Connect(client, &nobody), -20043);
+        const testing_net::Tap silent;
+        nobody.remote.ipv4 = testing_net::kGateway;
+        nobody.non_blocking = 1;
+        EXPECT_EQ(dxi_Net_MQTT_Connect(client, &nobody), 0);
+        sleep_ms(600'000);
+        EXPECT_EQ(heard(), "reason 1;");
+    });
+}
+
+TEST(Mqtt, SharesAConnectionUntilItsLastClientLeaves) {
+    run([](const Socket& listener) {
+        Client first(listener), second(listener);
+        first.connect_quietly();
+        const mqtt_config same = config_of("id");
+        EXPECT_EQ(dxi_Net_MQTT_Connect(second, &same), 0);
+        EXPECT_EQ(heard(), "reason 0;");
+        EXPECT_EQ(dxi_Net_MQTT_Disconnect(first), 0);
+        EXPECT_EQ(dxi_Net_MQTT_Disconnect(first), -1);
+        EXPECT_EQ(dxi_Net_MQTT_Publish(first, "t", "", 0, 0, 0), -20027);
+        EXPECT_EQ(first.sent(), "");
+        EXPECT_EQ(dxi_Net_MQTT_Disconnect(second), 0);
+        EXPECT_EQ(first.broker->receive_all(), "\xE0\0"s);
+    });
+}
+
+TEST(Mqtt, RepeatsAPublishThreeTimesAndAgainAfterALoss) {
+    run([](const Socket& listener) {
+        Client client(listener);
+        client.connect_quietly(config_of("id", false));
+        static auto numbers = net::hooks.random;
+        net::hooks.random = []() -> std::uint32_t { return numbers() << 16; };
+        std::uint16_t id = 0;
+        ASSERT_EQ(dxi_Net_MQTT_Publish_Get_Msg_Id(client, "t", "x", 1, 1, 0, &id), 0);
+        EXPECT_EQ(id, 1);
+        EXPECT_EQ(client.broker->receive(), "\x32\6\0\1t\0\1x"s);
+        for (int i = 0; i < 3; ++i) {
+            const double start = testing_inet::now_s();
+            EXPECT_EQ(client.broker->receive(), "\x3A\6\0\1t\0\1x"s);
+            EXPECT_NEAR(testing_inet::now_s() - start, 5.25, 0.3);
+        }
+        sleep_ms(60000);
+        EXPECT_EQ(client.sent(), "");
+
+        ASSERT_EQ(dxi_Net_MQTT_Publish(client, "t", "y", 1, 2, 1), 0);
+        EXPECT_EQ(client.sent(), "\x35\6\0\1t\0\2y"s);
+        EXPECT_EQ(client.after("\x50\2\0\2"s) + heard(), "reason 3;");
+
+        ASSERT_EQ(client.connect(config_of("id", false), kResumed), 0);
+        EXPECT_EQ(heard(), "reason 0;");
+        EXPECT_EQ(client.sent(), "\x3A\6\0\1t\0\1x\x3D\6\0\1t\0\2y"s);
+        EXPECT_EQ(client.after("\x40\2\0\1\x40\2\0\1\x50\2\0\2"s), "ack 4;ack 5;");
+        EXPECT_EQ(client.sent(), "\x62\2\0\2"s);
+        EXPECT_EQ(client.after("\x70\2\0\2"s), "ack 7;");
+        EXPECT_EQ(dxi_Net_MQTT_Disconnect(client), 0);
+        EXPECT_EQ(client.sent(), "\xE0\0"s);
+    });
+}
+
+TEST(Mqtt, KeepsPacketsWholeForASlowBrokerAndBoundsWhatWaits) {
+    run([](const Socket& listener) {
+        Client client(listener);
+        client.connect_quietly();
+        const std::string payload = testing_inet::pattern(16381);
+        std::string expected;
+        while (dxi_Net_MQTT_Publish(client, "t", payload.data(), payload.size(), 0, 0) == 0) {
+            expected += "\x30\x80\x80\1\0\1t"s + payload;
+        }
+        EXPECT_LT(expected.size(), 400'000u);
+        std::string got;
+        while (got.size() < expected.size() - 40'000) got += client.broker->receive();
+        EXPECT_EQ(dxi_Net_MQTT_Disconnect(client), 0);
+        EXPECT_TRUE(got + client.broker->receive_all() == expected + "\xE0\0"s);
+    });
+}
+
+TEST(Mqtt, GivesUpAfterTwoUnansweredPings) {
+    run([](const Socket& listener) {
+        Client client(listener);
+        mqtt_config config = config_of("id");
+        config.keep_alive_s = 10;
+        client.connect_quietly(config);
+        for (int ping = 0; ping < 3; ++ping) {
+            EXPECT_EQ(client.broker->receive(), "\xC0\0"s);
+            if (ping == 0) client.broker->send("\xD0\0"s);
+        }
+        sleep_ms(9000);
+        EXPECT_EQ(heard(), "");
+        sleep_ms(5000);
+        EXPECT_EQ(heard() + client.sent(), "reason 3;");
+    });
+}
+
+TEST(Mqtt, SubscribesAndDeliversEachMessageOnce) {
+    run([](const Socket& listener) {
+        Client client(listener);
+        client.connect_quietly();
+        EXPECT_EQ(client.subscribe("a/#", 1, 1), "+a/#1;");
+        EXPECT_EQ(client.subscribe("no", 0, '\x80'), "-no128;");
+        EXPECT_EQ(dxi_Net_MQTT_Subscribe(client, "a/#", 1), -20049);
+        EXPECT_EQ(dxi_Net_MQTT_Subscribe(client, "a/#", 0), 0);
+        EXPECT_EQ(heard() + client.sent(), "+a/#1;");
+        EXPECT_EQ(client.subscribe("a/#", 2, 2), "+a/#2;");
+
+        EXPECT_EQ(client.after("\x34\6\0\1a\0\7x\x3C\6\0\1a\0\7x\x30\4\0\2no\x32\6\0\1a"s), "a=x;");
+        EXPECT_EQ(client.after("\0\x08y\x62\2\0\7"s), "a=y;");
+        EXPECT_EQ(client.sent(), "\x50\2\0\7\x50\2\0\7\x40\2\0\x08\x70\2\0\7"s);
+
+        for (const char* filter : {"1", "2", "3", "4", "5", "6", "7", "8"})
+            client.subscribe(filter, 0, 0);
+        EXPECT_EQ(dxi_Net_MQTT_Subscribe(client, "9", 0), -20026);
+        EXPECT_EQ(dxi_Net_MQTT_Unsubscribe(client, "9"), -20046);
+        EXPECT_EQ(dxi_Net_MQTT_Unsubscribe(client, "a/#"), 0);
+        EXPECT_TRUE(client.sent().ends_with("\0\3a/#"s));
+        EXPECT_EQ(client.after("\x30\3\0\1a\x30\3\0\1"s + "8"), "8=;");
+    });
+}
+
+TEST(Mqtt, HandsOutWholePacketsAndStrangersOnRequest) {
+    run([](const Socket& listener) {
+        Client client(listener);
+        const std::uint32_t on = 1;
+        dxi_Net_MQTT_Allow_Unsubscribed_Publish(client);
+        dxi_Net_MQTT_Set_Extended_Config_Option(client, mqtt::kRawPublish, &on);
+        client.connect_quietly();
+        client.subscribe("a", 0, 0);
+        const std::string packet = "\x33\6\0\1b\0\7x"s;
+        EXPECT_EQ(client.after(packet), "b=" + packet + ";");
+        mqtt_text topic;
+        mqtt_publish_fields fields;
+        ASSERT_EQ(dxi_Net_MQTT_Decode_Publish(client, packet.data(), 8, &topic, &fields), 0);
+        EXPECT_TRUE(topic.data == &packet[4] && fields.payload.data == &packet[7]);
+        EXPECT_TRUE(fields.retain && fields.id == 7 && fields.remaining_length == 6);
+    });
+}
+
+TEST(Mqtt, EndsAConnectionOnWhatNoBrokerMaySend) {
+    run([](const Socket& listener) {
+        Client client(listener);
+        for (const std::string& bad :
+             {"\x30\xFF\xFF\xFF\x7F"s, "\x30\x80\x80\x80\x80"s, kAccepted, "\x36\5\0\1a\0\1"s,
+              "\x32\5\0\1a\0\0"s, "\x30\2\0\5"s, "two"s}) {
+            client.connect_quietly();
+            ASSERT_EQ(dxi_Net_MQTT_Subscribe(client, "a", 0), 0);
+            const std::string two_codes = "\x90\4" + client.sent().substr(2, 2) + "\0\0"s;
+            EXPECT_EQ(client.after(bad == "two" ? two_codes : bad) + heard(), "reason 3;");
+        }
+        client.connect_quietly();
+        client.broker.reset();
+        EXPECT_EQ(heard(), "reason 3;");
+    });
+}
+
+TEST(Mqtt, KeepsTheSubscriptionsOfEachIdInAFile) {
+    run([](const Socket& listener) {
+        const auto reconnect = [&](const char* id, const std::string& answer) {
+            EXPECT_EQ(Client(listener).connect(config_of(id, false), answer), 0);
+            return heard();
+        };
+        std::string packet_id;
+        for (const char* id : {"dev1", "dev10"}) {
+            Client client(listener);
+            client.connect_quietly(config_of(id, false));
+            client.subscribe(id, 2, 1);
+            if (packet_id.empty()) packet_id = client.id;
+        }
+        std::string file(2 * 20136, 0);
+        ASSERT_EQ(efs_get(kFile, file.data(), file.size()), std::ssize(file));
+        EXPECT_EQ(file.substr(0, 188),
+                  "dev1" + std::string(124, 0) + "\1\0\0\0\0\0\0\0\0\0\0\0\0\0\0\x34\0\0\0\1\0\0"s +
+                      packet_id +
+                      "\0\0\0\4dev1\0\0\0\0\0\0\0\2\0\0\0\1\0\0\0\1\0\0\0\0\0\0\0\0\0\0\0\3"s);
+        EXPECT_EQ(reconnect("dev1", kResumed), "+dev11;reason 0;");
+        EXPECT_EQ(reconnect("dev10", kAccepted), "-dev101;reason 0;");
+        EXPECT_EQ(reconnect("dev10", kResumed), "reason 0;");
+
+        for (std::size_t at = 128; at < 188; ++at) {
+            std::string altered = file.substr(0, 30000);
+            altered[at] = '\xFF';
+            ASSERT_EQ(
+                efs_put(kFile, altered.data(), altered.size(), kEfsCreate | kEfsTruncate, 0644), 0);
+            EXPECT_TRUE(reconnect("dev1", kResumed).ends_with("reason 0;"));
+        }
+        EXPECT_EQ(reconnect("dev10", kResumed), "reason 0;");
+    });
+}
+
+TEST(Mqtt, ThePortDecidesOnTlsAndAFailureInTheBackgroundIsToldOnce) {
+    testing_ssl::run([] {
+        start_task();
+        for (const auto& [port, version, first_byte] :
+             {std::tuple{8883, 0, 0x16}, {1883, 0x33, 0x10}, {1884, 0x33, 0x16}, {1885, 0, 0x10}}) {
+            const Socket listener = testing_inet::listening(port);
+            Client client(listener);
+            mqtt_config config = config_of("id", true, port);
+            config.tls.version = version;
+            config.non_blocking = 1;
+            ASSERT_EQ(client.connect(config, "no"), 0);
+            EXPECT_EQ(client.greeting.at(0), first_byte) << port;
+            client.broker.reset();
+            sleep_ms(5000);
+            EXPECT_EQ(heard(), "reason 3;");
+            config.ca_list = "missing";
+            EXPECT_EQ(dxi_Net_MQTT_Connect(client, &config), first_byte == 0x16 ? -20044 : 0);
+        }
+    });
+}
+
+TEST(MqttRequests, ServeOnlyTheOwnerAndEndWithIt) {
+    testing_inet::fill_hooks();
+    testing_kernel::run([] {
+        testing_module::start({});
+        testing_timer::start();
+        testing_net::start_stack();
+        start_task();
+        Guest guest, other;
+        mqtt_client* client = nullptr;
+        for (int i = 0; i < 6; ++i) {
+            mqtt_client** out = guest.put(client);
+            EXPECT_EQ(guest.ask(66287, out), i < 5 ? 0 : -1);
+            client = *out;
+        }
+        EXPECT_EQ(other.ask(66288, client), -1);
+        EXPECT_EQ(guest.ask(66299, client), -1);
+        EXPECT_EQ(guest.ask(66374, client), -1);
+        EXPECT_EQ(guest.ask(66296, client, kFile), -1);
+        EXPECT_EQ(guest.ask(66301, client, 1, kFile), -1);
+        EXPECT_EQ(guest.ask(66298, client, guest.put("t"), kFile, 4, 0, 0, 0), -20026);
+        EXPECT_EQ(guest.ask(66298, client, guest.put("t"), guest.put("x"), 1, 0, 0, 0), -20027);
+        static const char kPacket[] = "\x30\3\0\1a";
+        EXPECT_EQ(guest.ask(66373, client, kPacket, 5, guest.put(mqtt_text{}),
+                            guest.put(mqtt_publish_fields{})),
+                  -1);
+
+        const Socket listener = testing_inet::listening(1883);
+        const auto config = [&](const auto& change) {
+            mqtt_config made = config_of("id");
+            made.connect_timeout_s = 0;
+            change(made);
+            return guest.put(made);
+        };
+        EXPECT_EQ(guest.ask(66289, client, config([](auto& one) {
+                                one.password = {kFile, 4};
+                            })),
+                  -20026);
+        EXPECT_EQ(guest.ask(66289, client, config([](auto& one) { one.ca_list = kFile; })), -20026);
+        const mqtt_config* sound = config([](auto&) {});
+        guest.begin([&] { guest.request(66289, client, sound); });
+        const Socket broker = listener.accept();
+        broker.receive();
+        guest.stop();
+        EXPECT_EQ(broker.receive_all(), "");
+        for (int i = 0; i < 5; ++i) EXPECT_EQ(dxi_Net_MQTT_New(&client), 0);
+    });
+}
+
+}  // namespace

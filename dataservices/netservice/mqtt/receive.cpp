@@ -1,0 +1,185 @@
+// What comes in. The functions that take a packet answer false when it ends the connection.
+#include <algorithm>
+
+#include "dataservices/netservice/mqtt/engine.h"
+
+using namespace mqtt;
+using enum Transmission::Kind;
+using mqttpacket::Ack, mqttpacket::In;
+using Status = client::Stream::Status;
+
+namespace {
+
+constexpr std::uint32_t kLargestPacket = 256 * 1024;
+constexpr unsigned kMostPacketsInARound = 256;  // a broker must not keep the task from the others
+
+// ---- Reading
+
+Arrival mqtt_rd_sock(Connection& conn, std::span<std::uint8_t> room) {
+    const auto got = conn.stream.read(room.data(), room.size());
+    conn.reception.received += got.count;
+    if (got.status == Status::kMoved) return Arrival::kWhole;
+    if (got.status == Status::kWouldBlock) return Arrival::kNotYet;
+    MQTT_LOG(kMsgError, "%s: dxi_Net_SSL_Read()/dxi_recv() error: [ %d ] \n", got.error);
+    return Arrival::kFailed;
+}
+
+Arrival read_header(Connection& conn) {
+    Reception& rx = conn.reception;
+    auto progress = mqttpacket::Length::kMore;
+    while (progress == mqttpacket::Length::kMore) {
+        const auto byte = std::span(rx.header).subspan(rx.received, 1);
+        if (const Arrival got = mqtt_rd_sock(conn, byte); got != Arrival::kWhole) return got;
+        if (rx.received > 1) progress = rx.length.add(byte.front());
+    }
+    if (progress == mqttpacket::Length::kMalformed || rx.length.value > kLargestPacket ||
+        !rx.packet.allocate(rx.received + rx.length.value)) {
+        return Arrival::kFailed;
+    }
+    std::copy_n(rx.header.begin(), rx.received, rx.packet.bytes().begin());
+    return Arrival::kWhole;
+}
+
+// ---- Acknowledgements
+
+// False when nothing waits for it.
+bool remove_record(Connection& conn, Transmission::Kind kind, std::uint16_t id) {
+    Transmission* record = conn.queue.find(kind, id);
+    if (record == nullptr) {
+        const auto is_alike = [=](const Transmission& one) { return one.kind == kind; };
+        if (const Transmission* other = conn.queue.find_if(is_alike)) {
+            MQTT_LOG(kMsgHigh, "%s: mismatched packet ids (expected %u, rcvd %u)\n", other->id, id);
+        }
+        MQTT_LOG(kMsgError, "%s: No match found for pkd_id=%d\n", id);
+        ++g_engine.statistics.unmatched_acknowledgements;
+        return false;
+    }
+    if (record->is_partly_sent()) {
+        record->kind = kSendAndFree;  // a repetition that has begun must be finished
+    } else {
+        conn.queue.erase(record);
+    }
+    return true;
+}
+
+bool acknowledge(Connection& conn, mqttpacket::Type type, std::uint16_t id,
+                 Transmission::Kind kind) {
+    return counted(send(conn, Ack{type, id}, kind, id)) == kOk;
+}
+
+void tell_publisher(Connection& conn, const Ack& ack, int qos) {
+    const PublishCallback callback = conn.on_publish;
+    const Unlocked unlocked(conn.mutex);
+    if (callback != nullptr) callback(&conn, ack.type, qos, ack.id);
+}
+
+bool process_qos2_step(Connection& conn, const Ack& ack) {
+    const Transmission* oldest = conn.queue.first();
+    if (oldest != nullptr && !oldest->is_of_qos2()) return false;
+    if (ack.type == mqttpacket::kPubrel) {
+        remove_record(conn, kAwaitsPubrel, ack.id);
+        return acknowledge(conn, mqttpacket::kPubcomp, ack.id, kSendAndFree);
+    }
+    const bool is_pubrec = ack.type == mqttpacket::kPubrec;
+    if (!remove_record(conn, is_pubrec ? kAwaitsPubrec : kAwaitsPubcomp, ack.id)) return true;
+    if (is_pubrec && !acknowledge(conn, mqttpacket::kPubrel, ack.id, kAwaitsPubcomp)) return false;
+    tell_publisher(conn, ack, 2);
+    return true;
+}
+
+bool process_ack(Connection& conn, In packet) {
+    Ack ack;
+    if (!mqttpacket::decode(packet, ack)) return false;
+    if (ack.type == mqttpacket::kPuback) {
+        if (remove_record(conn, kAwaitsPuback, ack.id)) tell_publisher(conn, ack, 1);
+        return true;
+    }
+    if (ack.type != mqttpacket::kUnsuback) return process_qos2_step(conn, ack);
+    if (remove_record(conn, kAwaitsUnsuback, ack.id) && !conn.config.clean_session) {
+        mqtt_persist_save(conn);
+    }
+    return true;
+}
+
+// ---- The other packets
+
+bool mqtt_process_rxmsg_publish(Connection& conn, const Buffer& packet) {
+    mqttpacket::Publish message;
+    if (!mqttpacket::decode(packet.bytes(), message)) return false;
+    if (message.qos > mqttpacket::kHighestQos) {
+        MQTT_LOG(kMsgError, "%s: invalid QOS %d\n", message.qos);
+        return false;
+    }
+    if (message.qos != 0 && message.id == 0) {
+        MQTT_LOG(kMsgError, "%s: for qos > 0, the msg id should be non-zero\n");
+        return false;
+    }
+    MSG(kMsgLow, "\n dup = %d, retain = %d ", message.dup, message.retain);
+    const bool is_repeated = message.qos == 2 && conn.queue.find(kAwaitsPubrel, message.id);
+    if (message.qos != 0 &&
+        !acknowledge(conn, message.qos == 1 ? mqttpacket::kPuback : mqttpacket::kPubrec, message.id,
+                     message.qos == 1 || is_repeated ? kSendAndFree : kAwaitsPubrel)) {
+        return false;
+    }
+    if (!is_repeated) mqtt_deliver_publish(conn, message, packet.text());
+    return true;
+}
+
+bool mqtt_process_rxmsg_suback(Connection& conn, In packet) {
+    mqttpacket::Suback suback;
+    if (!mqttpacket::decode(packet, suback)) return false;
+    const Transmission* asked = conn.queue.find(kAwaitsSuback, suback.id);
+    if (asked != nullptr && asked->filters != suback.codes.size()) return false;
+    if (!remove_record(conn, kAwaitsSuback, suback.id) || !note_suback(conn, suback)) {
+        MQTT_LOG(kMsgError, "%s: failed to find MQTT_SubRxCB for pkt id %u\n", suback.id);
+        return true;
+    }
+    if (!conn.config.clean_session) mqtt_persist_save(conn);
+    announce(conn, conn.subscriptions);
+    return true;
+}
+
+bool dispatch(Connection& conn, const Buffer& packet) {
+    using namespace mqttpacket;
+    const Type type = type_of(packet.bytes().front());
+    if (type < kConnack || type > kPingresp) return true;
+    if ((type == kConnack) != (conn.state == State::kMqttConnecting)) return false;
+    switch (type) {
+        case kConnack:
+            counted(mqtt_process_rxmsg_connack(conn, packet.bytes()));
+            return true;  // it has told of a refusal itself
+        case kPublish:
+            return mqtt_process_rxmsg_publish(conn, packet);
+        case kSuback:
+            return mqtt_process_rxmsg_suback(conn, packet.bytes());
+        case kPingresp:
+            remove_record(conn, kAwaitsPingresp, 0);
+            conn.unanswered_pings = 0;
+            return true;
+        default:
+            return process_ack(conn, packet.bytes());
+    }
+}
+
+}  // namespace
+
+Arrival mqtt::read_packet(Connection& conn, Buffer& packet) {
+    Reception& rx = conn.reception;
+    Arrival got = rx.packet ? Arrival::kWhole : read_header(conn);
+    while (got == Arrival::kWhole && rx.received < rx.packet.size()) {
+        got = mqtt_rd_sock(conn, rx.packet.bytes().subspan(rx.received));
+    }
+    if (got != Arrival::kWhole) return got;
+    packet = std::exchange(rx, {}).packet;
+    g_engine.statistics.received.count(packet.bytes());
+    return got;
+}
+
+void mqtt_process_conn_rx(Connection& conn) {
+    for (unsigned i = 0; i < kMostPacketsInARound && conn.is_alive() && !conn.is_with_caller; ++i) {
+        Buffer packet;
+        const Arrival got = read_packet(conn, packet);
+        if (got == Arrival::kNotYet) return;
+        if (got == Arrival::kFailed || !dispatch(conn, packet)) return set_dying(conn);
+    }
+}

@@ -1,0 +1,183 @@
+// What goes out: the queue, retransmissions, the keep-alive, and publishing.
+#include <algorithm>
+#include <functional>
+#include <new>
+
+#include "core/memory/heap.h"
+#include "dataservices/netservice/mqtt/engine.h"
+#include "dataservices/netservice/port/hooks.h"
+
+using namespace mqtt;
+using Status = client::Stream::Status;
+
+namespace {
+
+constexpr std::uint32_t kMostQueuedBytes = 256 * 1024;  // with their records
+constexpr std::uint64_t kRetransmitTicks = net::ticks_of_ms(5000);
+constexpr unsigned kMostRetransmissions = 3;
+constexpr unsigned kMostUnansweredPings = 2;
+
+std::uint32_t weight_of(const Transmission& record) { return sizeof record + record.packet.size(); }
+
+// False when the rest has to wait, or the connection has died of it.
+bool mqtt_wr_sock(Connection& conn, Transmission& record) {
+    const auto rest = record.packet.bytes().subspan(record.sent);
+    const auto written = conn.stream.write(rest.data(), rest.size());
+    if (written.status == Status::kFailed) {
+        MQTT_LOG(kMsgError, "%s: dxi_Net_SSL_Write()/dxi_send() error %d", written.error);
+        MQTT_LOG(kMsgError, "%s: conn %p fatal error on socket\n", &conn);
+        set_dying(conn);
+    }
+    if (written.status != Status::kMoved) return false;
+    conn.last_write = net::long_ticks();
+    record.sent += written.count;
+    if (!record.is_sent()) return false;
+    g_engine.statistics.sent.count(record.packet.bytes());
+    return true;
+}
+
+void flush(Connection& conn) {
+    const auto finish = [&](Transmission* record) {
+        if (!mqtt_wr_sock(conn, *record)) return false;
+        if (record->kind == Transmission::kSendAndFree) conn.queue.erase(record);
+        return true;
+    };
+    // One that has begun to leave goes first, also before an older one that is due again.
+    Transmission* record = conn.queue.find_if(std::mem_fn(&Transmission::is_partly_sent));
+    if (record != nullptr && !finish(record)) return;
+    for (Transmission* next = conn.queue.first(); (record = next) != nullptr;) {
+        next = record->next;
+        if (!record->is_sent() && !finish(record)) return;
+    }
+}
+
+void renew_if_due(Transmission& record, std::uint64_t now) {
+    using enum Transmission::Kind;
+    const bool is_publish = record.kind == kAwaitsPuback || record.kind == kAwaitsPubrec;
+    if ((!is_publish && record.kind != kAwaitsPubcomp) || !record.is_sent()) return;
+    if (record.retransmissions == kMostRetransmissions || now - record.queued_at < kRetransmitTicks)
+        return;
+    if (is_publish) record.packet.bytes()[0] |= mqttpacket::kDupBit;
+    record.sent = 0;
+    record.queued_at = now;
+    ++record.retransmissions;
+    ++g_engine.statistics.retransmissions;
+    MSG(kMsgHigh, "Re-transmit Publish buf %p with qos %d count %d \n", record.packet.data(),
+        record.is_of_qos2() ? 2 : 1, record.retransmissions);
+}
+
+void mqtt_ping_server(Connection& conn) {
+    const std::uint64_t period = std::uint64_t{conn.config.keep_alive_s} * net::kTicksPerSecond;
+    if (period == 0 || net::long_ticks() - conn.last_write < period) return;
+    if (conn.unanswered_pings == kMostUnansweredPings) {
+        MQTT_LOG(kMsgError,
+                 "%s: reached PINGRESP failure threshold; conn %p MQTT_CONNECTED -> DYING\n",
+                 &conn);
+        return set_dying(conn);
+    }
+    const bool is_first = conn.unanswered_pings++ == 0;
+    conn.last_write = net::long_ticks();  // also when the socket takes nothing: the period is used
+    counted(send(conn, mqttpacket::kPingreq,
+                 is_first ? Transmission::kAwaitsPingresp : Transmission::kSendAndFree));
+}
+
+}  // namespace
+
+namespace mqtt {
+
+Transmission* Queue::find(Transmission::Kind kind, std::uint16_t id) const {
+    return find_if([=](const Transmission& one) { return one.kind == kind && one.id == id; });
+}
+
+bool Queue::append(Transmission&& record) {
+    if (bytes_ >= kMostQueuedBytes) return false;
+    void* block = heap::malloc(sizeof record);
+    if (block == nullptr) return false;
+    bytes_ += weight_of(record);
+    Transmission** link = &first_;
+    while (*link != nullptr) link = &(*link)->next;
+    *link = new (block) Transmission(std::move(record));
+    return true;
+}
+
+void Queue::erase(Transmission* record) {
+    Transmission** link = &first_;
+    while (*link != record) link = &(*link)->next;
+    *link = record->next;
+    bytes_ -= weight_of(*record);
+    record->~Transmission();
+    heap::free(record);
+}
+
+void Queue::clear() {
+    while (first_ != nullptr) erase(first_);
+}
+
+void Statistics::Traffic::count(mqttpacket::In packet) {
+    ByteReader in(packet);
+    const std::uint8_t first = in.u8();
+    ++by_type[mqttpacket::type_of(first)];
+    if (mqttpacket::type_of(first) == mqttpacket::kPublish) ++publish_by_qos[first >> 1 & 3];
+    mqttpacket::Length length;
+    while (length.add(in.u8()) == length.kMore) continue;
+    ++by_header_size[1 + length.bytes];
+}
+
+// The next free one behind a drawn number: that ends even when the generator fails.
+std::uint16_t draw_packet_id(const Connection& conn) {
+    auto id = static_cast<std::uint16_t>(net::random_word());
+    const auto has_it = [&](const Transmission& one) { return one.id == id; };
+    while (id == 0 || conn.queue.find_if(has_it) != nullptr) ++id;
+    return id;
+}
+
+Code enqueue(Connection& conn, Transmission&& record) {
+    record.queued_at = net::long_ticks();
+    if (conn.queue.first() == nullptr && mqtt_wr_sock(conn, record) &&
+        record.kind == Transmission::kSendAndFree) {
+        return kOk;
+    }
+    if (conn.state == State::kDying) return kSocketError;
+    const bool has_begun = record.sent != 0;
+    if (!conn.queue.append(std::move(record))) {
+        if (has_begun) set_dying(conn);
+        return kNoMemory;
+    }
+    flush(conn);
+    return conn.state == State::kDying ? kSocketError : kOk;
+}
+
+}  // namespace mqtt
+
+void mqtt_process_conn_tx(Connection& conn) {
+    if (conn.state == State::kMqttConnected) mqtt_ping_server(conn);
+    if (conn.state == State::kMqttConnected) {
+        const std::uint64_t now = net::long_ticks();
+        for (Transmission* one = conn.queue.first(); one != nullptr; one = one->next) {
+            renew_if_due(*one, now);
+        }
+    }
+    if (conn.is_alive() || conn.state == State::kMqttTerminating) flush(conn);
+}
+
+Code mqtt_publish2(Connection& conn, std::string_view topic, std::string_view payload,
+                   std::uint32_t qos, bool retain, PublishCallback callback, std::uint16_t& id) {
+    constexpr Transmission::Kind kKinds[] = {
+        Transmission::kSendAndFree, Transmission::kAwaitsPuback, Transmission::kAwaitsPubrec};
+    const Locked lock(conn.mutex);
+    if (conn.state != State::kMqttConnected) {
+        MQTT_LOG(kMsgError, "%s: rejected to publish in state %d[%s]\n",
+                 static_cast<int>(conn.state), name_of(conn.state));
+        return counted(kWrongState);
+    }
+    if (qos > mqttpacket::kHighestQos) return counted(kBadArgument);
+    conn.on_publish = callback;
+    id = qos != 0 ? draw_packet_id(conn) : 0;
+    MQTT_LOG(kMsgLow, "%s: Publish buf %p payload len %d and qos=%d\n", payload.data(),
+             payload.size(), qos);
+    const mqttpacket::Publish packet{false,  static_cast<std::uint8_t>(qos), retain, id, topic,
+                                     payload};
+    const Code code = send(conn, packet, kKinds[qos], id);
+    if (code == kNotEncoded) MQTT_LOG(kMsgError, "%s: failed to create PUBLISH\n");
+    return counted(code);
+}
