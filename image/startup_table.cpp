@@ -53,6 +53,7 @@
 #include "core/systemdrivers/vcs/vcs.h"
 #include "core/wiredconnectivity/hsusb/os/task.h"
 #include "core/wiredconnectivity/hsusb/start/start.h"
+#include "dataservices/iot_app/coap/coap.h"
 #include "dataservices/iot_app/debug/debug.h"
 #include "dataservices/iot_app/device_info/device_info.h"
 #include "dataservices/iot_app/dss/requests.h"
@@ -170,7 +171,7 @@ constexpr rcinit_info kGroup1[] = {
 
 constexpr rcinit_info kGroup2[] = {
     rcinit_function<"trix_log_driver", trix_log_driver_init>(),
-    rcinit_function<"coap_init">(),
+    rcinit_function<"coap_init", coap_init>(),
     rcinit_function<"debugagentconfiginit">(),
     rcinit_function<"lwm2m_cmdq">(),
     rcinit_function<"pcx_time_client_init", pcx_time_client_init>(),
@@ -180,7 +181,7 @@ constexpr rcinit_info kGroup2[] = {
     rcinit_function<"tms_edl_init">(),
     rcinit_function<"data_nichestackinit", data_nichestackinit>(),
     rcinit_function<"ulog_backend">(),
-    rcinit_task<"coap">(50, 8096),
+    rcinit_task<"coap", coap_task>(50, 8096),
     rcinit_function<"mobap">(),
     rcinit_task<"hbx_task">(48, 8192),
     rcinit_function<"timer_post_init", npa_timer_init>(),

@@ -47,6 +47,14 @@ bool Memory::holds(const void* from, std::uint32_t size) const {
                                               modules::Access::kRead));
 }
 
+std::optional<std::string_view> Memory::text(const void* from, std::uint32_t longest) const {
+    const char* const start = static_cast<const char*>(from);
+    for (std::uint32_t length = 0; length <= longest && holds(start + length, 1); ++length) {
+        if (start[length] == '\0') return std::string_view(start, length);
+    }
+    return {};
+}
+
 bool Memory::write(void* to, const void* from, std::uint32_t size) const {
     return kron_copy_to_module(module_, to, size, from, size) == 0;
 }

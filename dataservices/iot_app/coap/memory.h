@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <string_view>
 
 #include "dataservices/netservice/regions/regions.h"
 
@@ -27,6 +28,8 @@ class Memory {
 
     // True for no bytes.
     bool holds(const void* from, std::uint32_t size) const;
+    // A terminated text of at most so many characters. It holds until the next kernel call.
+    std::optional<std::string_view> text(const void* from, std::uint32_t longest) const;
 
     template <typename Record>
     Record* copy_of(const Record& record) const {

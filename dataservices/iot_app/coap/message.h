@@ -72,6 +72,7 @@ enum Option : std::uint16_t {
     kSize1 = 60,
 };
 
+inline constexpr std::uint32_t kHeaderSize = 4;
 inline constexpr std::uint32_t kLongestToken = 8;  // also of an ETag
 inline constexpr std::uint32_t kLongestDatagram = 1152;
 inline constexpr std::uint32_t kDefaultMaxAgeSeconds = 60;

@@ -7,7 +7,6 @@ using namespace coap;
 
 namespace {
 
-constexpr std::size_t kHeaderSize = 4;
 constexpr std::size_t kLongestOptionHeader = 5;
 constexpr std::uint8_t kPayloadMarker = 0xFF;
 

@@ -88,8 +88,8 @@ bool module_may_open() {
     return dxi_calling_module() == 0 || of_modules + kKeptForFirmware < g_entries;
 }
 
-int open_for_caller(Family family) {
-    const int s = module_may_open() ? dxi_socket(family, kStream, 0) : kFailed;
+int open_for_caller(Family family, Type type) {
+    const int s = module_may_open() ? dxi_socket(family, type, 0) : kFailed;
     if (s != kFailed) g_serves_module[index_of(s)] = dxi_calling_module() != 0;
     return s;
 }

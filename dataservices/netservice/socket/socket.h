@@ -212,9 +212,9 @@ extern TlsHooks tls;
 // The descriptors of modules, for every road by which these come; they are closed at the module's
 // end. Ask `module_may_open` before making one: the last two are kept for the firmware.
 extern const dxi::Owned kModuleSockets;
-// A stream socket for a service that acts for the calling thread, or -1. For a module it counts
+// A socket for a service that acts for the calling thread, or -1. For a module it counts
 // against what modules may hold, but the module cannot name it.
-int open_for_caller(Family family);
+int open_for_caller(Family family, Type type = kStream);
 bool module_may_open();
 
 }  // namespace sock

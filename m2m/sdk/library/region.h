@@ -28,6 +28,11 @@ class Region {
     int offer(std::uint32_t handle, std::uint32_t type) {
         return offer_region(pool_, area_, Bytes, handle, type);
     }
+    std::uint32_t free_bytes() const {
+        kernel::ObjectInfo info{};
+        kernel::byte_pool_info(&pool_.pool, &info);
+        return info.value;
+    }
 
   private:
     RegionPool pool_{};

@@ -1,12 +1,14 @@
 // Lends its threads and some memory to a test, which makes requests in its name.
 #include "core/kernel/module/testing_guest.h"
 #include "m2m/sdk/library/module.h"
+#include "m2m/sdk/library/region.h"
 #include "platform/kernel/kernel.h"
 
 namespace {
 
 guest::Memory memory;
 kernel::EventFlags flags;
+module::Region<4096> region;
 
 template <std::uint32_t Which>
 void routine(std::uint32_t a, std::uint32_t b, std::uint32_t c, std::uint32_t d, std::uint32_t e) {
@@ -14,6 +16,8 @@ void routine(std::uint32_t a, std::uint32_t b, std::uint32_t c, std::uint32_t d,
 }
 
 void delete_flags() { kernel::flags_delete(&flags); }
+int offer_region(std::uint32_t handle, std::uint32_t type) { return region.offer(handle, type); }
+std::uint32_t free_in_region() { return region.free_bytes(); }
 
 }  // namespace
 
@@ -23,5 +27,7 @@ void module_main() {
     memory.other_routine = reinterpret_cast<std::uint32_t>(routine<1>);
     memory.flags = reinterpret_cast<std::uint32_t>(&flags);
     memory.delete_flags = reinterpret_cast<std::uint32_t>(delete_flags);
+    memory.offer_region = reinterpret_cast<std::uint32_t>(offer_region);
+    memory.free_in_region = reinterpret_cast<std::uint32_t>(free_in_region);
     for (;;) module::request(guest::kHandOver, reinterpret_cast<std::uint32_t>(&memory), 0);
 }

@@ -1,0 +1,137 @@
+// One received datagram: who gets it, and what is answered at once.
+#include <cstring>
+
+#include "dataservices/iot_app/coap/transaction.h"
+
+IOTAPP_LOG_SOURCE("coap_transaction");
+
+using namespace coap;
+
+namespace {
+
+// A parsed datagram, freed unless somebody takes it.
+class Received {
+  public:
+    Received(const Memory& memory, std::span<const std::uint8_t> datagram)
+        : memory_(memory), datagram_(datagram) {
+        result = coap_message_parse(&message, datagram.data(), datagram.size(), memory, &error);
+    }
+    ~Received() { coap_message_release(&message, memory_); }
+    Received(const Received&) = delete;
+    Received& operator=(const Received&) = delete;
+
+    // Gives the message its record in the session's memory. False when there is no room.
+    bool place() {
+        if (result == 0) record_.reset(memory_.copy_of(message));
+        if (record_) return true;
+        if (memory_.is_pool()) {
+            IOTAPP_LOG(ERROR, "COAP: Uspace Memory Allocation Failed\n");
+        } else {
+            IOTAPP_LOG(ERROR, "COAP: Memory Allocation Failed\n");
+        }
+        return false;
+    }
+    coap_message* take() {
+        coap_message_init(&message, message.type, message.code, message.id);
+        return record_.release();
+    }
+    coap_message* second_copy() const {
+        Received again(memory_, datagram_);
+        return again.place() ? again.take() : nullptr;
+    }
+
+    coap_message message;
+    std::uint8_t result;
+    const char* error;
+
+  private:
+    struct Release {
+        void operator()(coap_message* record) const { memory->release(record); }
+        const Memory* memory;
+    };
+
+    const Memory& memory_;
+    const std::span<const std::uint8_t> datagram_;
+    std::unique_ptr<coap_message, Release> record_{nullptr, {&memory_}};
+};
+
+void refuse(Session& session, const Received& received) {
+    IOTAPP_LOG(ERROR, "COAP: Message parsing failed %u.%2u", received.result >> 5,
+               received.result & 31);
+    coap_message refusal;
+    coap_message_init(&refusal, kAcknowledgement,
+                      received.result == kOutOfMemory ? +kInternalError : received.result,
+                      received.message.id);
+    coap_set_payload(&refusal, received.error, std::strlen(received.error));
+    coap_send_message(session, refusal);
+}
+
+Callbacks with_transaction(Session& session, Transaction& transaction, Received& received) {
+    const coap_message& message = received.message;
+    Callbacks due;
+    if (message.type == kConfirmable && !transaction.awaits_separate) {
+        IOTAPP_LOG(HIGH, "COAP:CON Message Recieved before getting ACK with MID : %u \n",
+                   message.id);
+        return due;
+    }
+    if (message.type == kAcknowledgement && message.code == kEmpty && transaction.is_request &&
+        !transaction.awaits_separate) {
+        IOTAPP_LOG(HIGH, "COAP:TF Got an Empty ACK , Response pending\n");
+        await_separate_response(transaction);
+        return due;
+    }
+    if (message.type == kReset) {
+        IOTAPP_LOG(HIGH, "COAP:RST MESSAGE RECEIVED  \n");
+        // Each of the two callbacks frees what it gets.
+        if (session.config.callback != nullptr) due.request = received.second_copy();
+        due.is_reset = true;
+    }
+    if (transaction_handle_response(session, transaction, message, due) && due.info != nullptr) {
+        due.answer = received.take();
+    }
+    return due;
+}
+
+Callbacks without_transaction(Session& session, Received& received) {
+    const coap_message& message = received.message;
+    if (message.type == kAcknowledgement) {
+        IOTAPP_LOG(HIGH, "COAP: Dropping this ACK as TRANSACTION not found \n");
+        return {};
+    }
+    if (message.type == kConfirmable && message.code == kEmpty) {
+        IOTAPP_LOG(HIGH, "COAP: Received CON:NON request message type\n");
+        acknowledge(session, message.id);
+        IOTAPP_LOG(HIGH, "COAP: Sending ACK for CON message Request\n");
+        return {};
+    }
+    if (message.type == kNonConfirmable && message.code == kEmpty) {
+        IOTAPP_LOG(HIGH, "COAP: Empty message with NON CON is invalid \n");
+        return {};
+    }
+    if (message.type == kReset) IOTAPP_LOG(HIGH, "COAP: Received NON CON request message type\n");
+    return {.request = session.config.callback != nullptr ? received.take() : nullptr};
+}
+
+}  // namespace
+
+Callbacks coap_handle_packet(Session& session, std::span<const std::uint8_t> datagram) {
+    IOTAPP_LOG(HIGH, "COAP:COAP_HANDLE_PACKET");
+    const Memory memory = session.memory_to_allocate();
+    if (datagram.size() < kHeaderSize || !memory.is_there()) return {};
+
+    Received received(memory, datagram);
+    if (received.result != 0) {
+        refuse(session, received);
+        return {};
+    }
+    const coap_message& message = received.message;
+    LWM2M_LOG(HIGH, "Parsed: ver %u, type %u, tkl %u, code %u.%.2u, mid %u, Contenttype: %d",
+              message.version, message.type, message.token.length, message.code >> 5,
+              message.code & 31, message.id, message.content_format);
+    LWM2M_LOG(HIGH, "Payload: %u bytes", message.payload_length);  // a bootstrap writes keys
+    if (!received.place()) return {};
+
+    Transaction* const transaction = find_transaction(session, message);
+    return transaction != nullptr ? with_transaction(session, *transaction, received)
+                                  : without_transaction(session, received);
+}
