@@ -138,3 +138,5 @@ int dxi_VaultCom_start_app(VaultCom_handle** out, const char* path, const char* 
     *out = handle.release();
     return 0;
 }
+
+void dxi_VaultCom_shutdown_app(VaultCom_handle* handle) { const Handle closing(handle); }

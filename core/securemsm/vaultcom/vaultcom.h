@@ -45,3 +45,5 @@ int VaultCom_send_resp(VaultCom_handle* handle, const void* buffer, std::uint32_
 // threads of the firmware.
 [[nodiscard]] int dxi_VaultCom_start_app(VaultCom_handle** out, const char* path, const char* name,
                                          std::uint32_t buffer_size);
+// Frees the handle. The application ends with the last of its handles and objects.
+void dxi_VaultCom_shutdown_app(VaultCom_handle* handle);

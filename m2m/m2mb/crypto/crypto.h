@@ -128,6 +128,9 @@ int m2mb_crypto_cmac_deinit(M2MB_CRYPTO_CMAC_T* context);
 std::uint8_t* m2mb_crypto_cmac(std::uint32_t type, const void* key, std::uint32_t key_length,
                                const void* input, std::uint32_t length, void* output);
 
+// For the firmware: what the context's final writes; 0 for a key.
+std::uint32_t m2mb_crypto_final_length(const M2MB_CRYPTO_CTX_T& context);
+
 // ---- AES and DES
 //
 // ECB takes one block, CBC whole blocks; input and output may be the same. The vector has 16 bytes,

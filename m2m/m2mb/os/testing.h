@@ -23,10 +23,12 @@ inline void start() {
 }
 
 // The same for tests with more devices.
-inline void start_with(const std::vector<const DalDriverInfo*>& drivers) {
+inline void start_with(const std::vector<const DalDriverInfo*>& drivers,
+                       const std::vector<testing_dal::Device>& named = {}) {
     std::vector<testing_dal::Device> all{{"SystemTimer", &system_timer_driver},
                                          {nullptr, &interrupt_controller_driver},
                                          {nullptr, &register_mapping_driver}};
+    all.insert(all.end(), named.begin(), named.end());
     for (const DalDriverInfo* driver : drivers) all.push_back({nullptr, driver});
     testing_dal::start(all);
     testing_timer::start_service();

@@ -18,7 +18,7 @@ class Pointers {
   private:
     bool copy_text(std::uint32_t offset, Record& request);
 
-    static constexpr std::uint32_t kMostTexts = 4;
+    static constexpr std::uint32_t kMostTexts = 6;
     std::array<m2mb::Ptr<char[]>, kMostTexts> texts_;
     std::uint32_t count_ = 0;
 };
