@@ -146,3 +146,8 @@ int m2mb_secure_ms_crypto_import(M2MB_SECURE_MS_T* item, M2MB_CRYPTO_CTX_T* key,
 
 // The buffer's last error; with null as `m2mb_secure_ms_errno`.
 M2MB_SECURE_MS_ERROR_E m2mb_secure_ms_crypto_errno(M2MB_SECURE_MS_BUFFER_T* buffer);
+
+// ---- For the families
+
+void m2mb_secure_ms_set_errno(M2MB_SECURE_MS_ERROR_E error);  // of a call without a handle
+std::uint32_t m2mb_secure_ms_crypto_size(const M2MB_SECURE_MS_BUFFER_T& buffer);

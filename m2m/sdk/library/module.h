@@ -11,6 +11,7 @@
 // device_info/device_info.h.
 // TLS and DTLS are in dataservices/netservice/ssl/requests/dxi_ssl.h.
 // HTTP and MQTT are in httpc/dxi_httpc.h and mqtt/dxi_mqtt.h of dataservices/netservice.
+// Cryptography and secure storage are in crypto and secure_ms: see docs/cryptography.md.
 // Objects of the secure world are reached by the calls of core/securemsm/trix/requests.h.
 // Pins, sensors, timers and clocks have the headers that docs/devices.md lists.
 // The platform's files and buses are in core/storage/dxi_fs/dxi_fs.h, core/buses/uart/dxi_uart.h
