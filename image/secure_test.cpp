@@ -99,7 +99,7 @@ TEST_F(SecureWorld, StartsOnANewFolderAndOnOneOfAnotherBuild) {
 
     put("firmware/image/tabase.mbn", "damaged");
     start();
-    EXPECT_EQ(lines("failed to load tabase"), 1);
+    EXPECT_GE(lines("failed to load tabase"), 1);  // secure storage tries again
 }
 
 TEST_F(SecureWorld, LoadsTheKeymasterUnlessItsImageIsChangedOrGone) {

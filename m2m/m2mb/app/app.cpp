@@ -23,6 +23,7 @@
 #include "m2m/m2mb/atp/atp.h"
 #include "m2m/m2mb/atp/family/family.h"
 #include "m2m/m2mb/backup/family/family.h"
+#include "m2m/m2mb/crypto/family/family.h"
 #include "m2m/m2mb/fota/family/family.h"
 #include "m2m/m2mb/fs/family/family.h"
 #include "m2m/m2mb/fs/fs.h"
@@ -37,6 +38,8 @@
 #include "m2m/m2mb/power/family/family.h"
 #include "m2m/m2mb/rm/rm.h"
 #include "m2m/m2mb/rtc/family/family.h"
+#include "m2m/m2mb/secure_ms/family/family.h"
+#include "m2m/m2mb/secure_ms/secure_ms.h"
 #include "m2m/m2mb/sms/family/family.h"
 #include "m2m/m2mb/socket/family/family.h"
 #include "m2m/m2mb/spi/family/family.h"
@@ -83,12 +86,19 @@ void make_modules_folder() {
 
 // What customer modules may call.
 constexpr void (*kFamilies[])() = {
-    m2mb_fs_register,    m2mb_os_register,     m2mb_hwTmr_register,  m2mb_atp_register_family,
-    m2mb_uart_register,  m2mb_rtc_register,    m2mb_power_register,  m2mb_ati_register,
-    m2mb_trace_register, m2mb_backup_register, m2mb_appMng_register, m2mb_info_register,
-    m2mb_gpio_register,  m2mb_i2c_register,    m2mb_spi_register,    m2mb_usb_register,
-    m2mb_pdp_register,   m2mb_socket_register, m2mb_ssl_register,    m2mb_net_register,
-    m2mb_ipraw_register, m2mb_fota_register,   m2mb_sms_register,
+    m2mb_fs_register,        m2mb_os_register,
+    m2mb_hwTmr_register,     m2mb_atp_register_family,
+    m2mb_uart_register,      m2mb_rtc_register,
+    m2mb_power_register,     m2mb_ati_register,
+    m2mb_trace_register,     m2mb_backup_register,
+    m2mb_appMng_register,    m2mb_info_register,
+    m2mb_gpio_register,      m2mb_i2c_register,
+    m2mb_spi_register,       m2mb_usb_register,
+    m2mb_pdp_register,       m2mb_socket_register,
+    m2mb_ssl_register,       m2mb_net_register,
+    m2mb_ipraw_register,     m2mb_fota_register,
+    m2mb_sms_register,       m2mb_crypto_register,
+    m2mb_secure_ms_register, m2mb_secure_ms_crypto_register,
 };
 
 // Does not return when there are any: nothing else may start on half-installed firmware.
@@ -116,6 +126,7 @@ constexpr void (*kStartSteps[])() = {
     },
     [] { m2mb_rm_start(); },
     [] { m2mb_trace_enableAll(); },
+    [] { m2mb_secure_ms_init(); },
     [] { m2mb_atp_init(&g.parser, atpCallback_test, nullptr); },
     [] { m2mb_atp_register_activity(m2mb_appMng_hostIsActive); },
     m2mb_ati_start,

@@ -1,5 +1,6 @@
 // The factory has stored four files for the operator, and a backup of them outside the file system.
-// In the backup each is a head {type, size, CRC-32, path} of one unit, then its data in whole units.
+// In the backup each is a head {type, size, CRC-32, path} of one unit, then its data in whole
+// units.
 #include <algorithm>
 #include <array>
 #include <optional>
@@ -71,7 +72,8 @@ void check_operator_items() {
     std::uint32_t count = 0, unit = 0;
     if (!backup || XKCF_ico_oe_items_read(backup.data(), backup.size(), &count, &unit) != 0) return;
     const std::optional<Contents> contents = contents_of(backup.bytes(), count);
-    if (!contents || remove_files_except(0, is_operators) != kNoError || are_whole(*contents)) return;
+    if (!contents || remove_files_except(0, is_operators) != kNoError || are_whole(*contents))
+        return;
 
     for (std::size_t i = 0; i < contents->size(); ++i) {
         const Bytes content = (*contents)[i];

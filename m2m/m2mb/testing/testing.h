@@ -32,8 +32,8 @@ namespace testing_m2mb {
 
 struct Ground {
     bool modem = false;  // the one that the image runs with; the router is there without it, too
-    const DalDriverInfo* device = nullptr;           // one more than the timers need
-    std::vector<const DalDriverInfo*> devices = {};  // or several
+    const DalDriverInfo* device = nullptr;                // one more than the timers need
+    std::vector<const DalDriverInfo*> devices = {};       // or several
     std::vector<testing_dal::Device> named_devices = {};  // beside those
     // Further services, then the families' registrations; the resource manager starts behind them.
     std::vector<std::function<void()>> starts = {};
@@ -47,7 +47,8 @@ inline void run(const Ground& ground, const std::function<void()>& body) {
         constexpr kron_dxi_block kNone[] = {{0, 0, nullptr}};
         kron_dxi_init(kNone);
         const auto devices = ground.device != nullptr ? std::vector{ground.device} : ground.devices;
-        devices.empty() ? testing_os::start() : testing_os::start_with(devices, ground.named_devices);
+        devices.empty() ? testing_os::start()
+                        : testing_os::start_with(devices, ground.named_devices);
         ASSERT_EQ(0, ipc_router_init());
         ASSERT_EQ(0, pcx_fw_init());
         modules::set_request_hook(dxi_module_request_hook);
