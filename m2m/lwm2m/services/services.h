@@ -16,7 +16,7 @@ int brant_lwm2m_utils_psm_deinit();
 
 // An agent's task uses its own handles, any other those of `task`.
 int brant_lwm2m_utils_get_operating_mode(lwm2m::Task task, lwm2m::OperatingMode* out);
-// Asks nothing of the modem when that mode is in force.
+// Sends no change when that mode is in force.
 int brant_lwm2m_utils_set_operating_mode(lwm2m::Task task, std::uint8_t mode,
                                          std::uint8_t persistent);
 
