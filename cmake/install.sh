@@ -9,6 +9,7 @@ test_servers="$test_servers tinyproxy-bin mosquitto mosquitto-clients vsftpd"
 test_packages="$test_packages libmosquitto1 libcjson1 libdlt2 libwebsockets17 libwrap0"
 test_packages="$test_packages libpcre2-8-0 libcap2 libedit2 libgnutls30 libnettle8 libseccomp2 curl"
 test_packages="$test_packages dbus-daemon dbus-bin libdbus-glib-1-2"
+test_packages="$test_packages libxml2-utils libexpat1-dev:i386"
 peer_packages="libcoap3-dev:i386" # for the small LwM2M server
 test_packages="$test_packages $peer_packages libcoap3-bin"
 

@@ -56,15 +56,6 @@ bool add_entry(ListHead& list, std::string_view path) {
     return true;
 }
 
-bool read_all(int file, char* out, std::size_t size) {
-    for (std::size_t done = 0; done < size;) {
-        const int count = m2mb_fs_read(file, out + done, size - done);
-        if (count <= 0) return false;
-        done += count;
-    }
-    return true;
-}
-
 bool read_into(const char* path, void* out, std::size_t size) {
     const int file = m2mb_fs_open(path, M2MB_O_RDONLY);
     if (file < 0) return false;
@@ -85,6 +76,15 @@ bool make_copy(const char* directory, const char* name) {
 }
 
 }  // namespace
+
+bool lwm2m::read_all(int file, char* out, std::size_t size) {
+    for (std::size_t done = 0; done < size;) {
+        const int count = m2mb_fs_read(file, out + done, size - done);
+        if (count <= 0) return false;
+        done += count;
+    }
+    return true;
+}
 
 FileContent lwm2m::read_whole_file(const char* path) {
     const int size = brant_lwm2m_utils_file_size(path);

@@ -33,6 +33,7 @@ struct FileContent {
     std::string_view text() const { return {data.get(), size}; }
 };
 FileContent read_whole_file(const char* path);
+[[nodiscard]] bool read_all(int file, char* out, std::size_t size);  // from an open one
 // The directory must be there.
 [[nodiscard]] bool replace_file(const char* path, const void* data, std::size_t size,
                                 std::uint32_t mode = kFileMode);

@@ -1,7 +1,7 @@
 // Files that describe one LwM2M object and its resources: reading, writing and changing them.
 //
-// `scanner.cpp` cuts a file into tags and texts, `dom.cpp` makes a tree of them, `reading.cpp` a
-// description of the tree, and `writing.cpp` the file again.
+// `scanner.cpp` cuts a file into tags and texts, `parsing.cpp` makes a tree (`dom.h`) of them,
+// `reading.cpp` a description of the tree, and `writing.cpp` the file again.
 //
 // Calls answer 1, 0 for a failure, or -1 for a null handle. A path has at most 256 characters, and
 // at least one "/".
