@@ -11,8 +11,8 @@ set(layers platform core dataservices m2m keymaster image)
 set(standard
     algorithm any array atomic bit bitset cctype cerrno charconv climits clocale cmath compare
     concepts cstdarg cstddef cstdint cstdio cstdlib cstring ctime deque functional initializer_list
-    iterator limits list map memory new numeric optional ranges queue set source_location span string string_view tuple
-    type_traits unordered_map unordered_set utility variant vector)
+    iterator limits list map memory new numeric optional ranges queue set source_location span
+    string string_view tuple type_traits unordered_map unordered_set utility variant vector)
 set(kits lzo/.* mbedtls/.* psa/.* zlib\\.h)
 
 string(REGEX MATCH "^[^/]+" layer ${COMPONENT})

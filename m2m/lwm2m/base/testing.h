@@ -94,11 +94,7 @@ class Trace {
     std::string text;
 };
 
-inline std::uint32_t free_heap() {
-    std::uint32_t bytes = 0;
-    m2mb_os_getMemInfo(M2MB_OS_MEMPOOL_FREE_BYTES, &bytes);
-    return bytes;
-}
+inline std::uint32_t free_heap() { return M2MB_OS_HEAP_SIZE - testing_os::heap_in_use(); }
 
 // Takes all of the module layer's heap but one piece of about `left` bytes, while it lives.
 class ShortHeap {

@@ -24,23 +24,25 @@ ServiceFamily g_family = {
     .close_service = [](void* handle) { return m2mb_psm_deinit(static_cast<M2MB_PSM_T*>(handle)); },
     .get_last_result = getTaskLwm2mPSMHandleLastResult,
     .set_last_result = setTaskLwm2mPSMHandleLastResult,
-    .failures = {
-        .no_user_data = "brant_lwm2m_utils_psm_init failed - NULL data ptr",
-        .open = "m2mb_psm_init failed",
-        .no_handle = "m2mb_psm_init failed - Not well initialized",
-        .store_handle = "brant_lwm2m_utils_psm_init failed - Not able to store handle value",
-        .open_events = "psmOS init failed - Not well initialized",
-        .store_events = "psmOS init failed - Not able to store handle value",
-        .close = "m2mb_psm_deinit deinit failed!",
-        .clear_handle = "psm deinit failed - not able to reset stored handle value",
-        .close_events = "psmOS deinit failed!",
-        .clear_events = "psmOS deinit failed - not able to reset stored handle value",
-        .close_after_request = "%s failed to disable psm family",
-    },
+    .failures =
+        {
+            .no_user_data = "brant_lwm2m_utils_psm_init failed - NULL data ptr",
+            .open = "m2mb_psm_init failed",
+            .no_handle = "m2mb_psm_init failed - Not well initialized",
+            .store_handle = "brant_lwm2m_utils_psm_init failed - Not able to store handle value",
+            .open_events = "psmOS init failed - Not well initialized",
+            .store_events = "psmOS init failed - Not able to store handle value",
+            .close = "m2mb_psm_deinit deinit failed!",
+            .clear_handle = "psm deinit failed - not able to reset stored handle value",
+            .close_events = "psmOS deinit failed!",
+            .clear_events = "psmOS deinit failed - not able to reset stored handle value",
+            .close_after_request = "%s failed to disable psm family",
+        },
 };
 
 template <typename Answer>
-int keep(Task task, unsigned handle, const char* trace, PsmParameter parameter, const void* record) {
+int keep(Task task, unsigned handle, const char* trace, PsmParameter parameter,
+         const void* record) {
     const auto& answer = *static_cast<const Answer*>(record);
     AGENT_TRACE(DEBUG, trace, handle, answer.status, answer.value);
     if (answer.status != M2MB_PSM_SUCCESS) return kFailed;
@@ -66,8 +68,8 @@ int take_answer(Task task, unsigned handle, std::uint32_t event, const void* rec
         case M2MB_PSM_ACTIVE_TIMER_SET:
         case M2MB_PSM_PERIODIC_TIMER_SET: {
             const auto& answer = *static_cast<const M2MB_PSM_FLAG_T*>(record);
-            AGENT_TRACE(DEBUG, "H %x - PSM SET PSM CONFIG PARAM resp is err %d, response %d", handle,
-                        answer.status, answer.value);
+            AGENT_TRACE(DEBUG, "H %x - PSM SET PSM CONFIG PARAM resp is err %d, response %d",
+                        handle, answer.status, answer.value);
             return result_of_setting(answer.status != M2MB_PSM_SUCCESS, answer.value);
         }
         default:

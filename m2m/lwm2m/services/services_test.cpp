@@ -65,7 +65,8 @@ TEST(AgentServices, TheModeIsSetThroughTheAgentsHandles) {
         const Task task = agent.handle();
         for (const OperatingMode wanted : {OperatingMode{1, 0}, {1, 1}, {0, 0}}) {
             OperatingMode mode{};
-            EXPECT_EQ(0, brant_lwm2m_utils_set_operating_mode(task, wanted.mode, wanted.persistent));
+            EXPECT_EQ(0,
+                      brant_lwm2m_utils_set_operating_mode(task, wanted.mode, wanted.persistent));
             EXPECT_EQ(0, brant_lwm2m_utils_get_operating_mode(task, &mode));
             EXPECT_EQ(wanted, mode);
         }

@@ -11,8 +11,8 @@ using namespace lwm2m;
 
 namespace {
 
-void lwm2m_sysCallback(M2MB_SYS_T* handle, std::uint32_t event, std::uint16_t size, const void* data,
-                       void* user_data);
+void lwm2m_sysCallback(M2MB_SYS_T* handle, std::uint32_t event, std::uint16_t size,
+                       const void* data, void* user_data);
 
 ServiceFamily g_family = {
     .slot = kSysSlot,
@@ -25,19 +25,20 @@ ServiceFamily g_family = {
     .close_service = [](void* handle) { return m2mb_sys_deinit(static_cast<M2MB_SYS_T*>(handle)); },
     .get_last_result = getTaskLwm2mSysHandleLastResult,
     .set_last_result = setTaskLwm2mSysHandleLastResult,
-    .failures = {
-        .no_user_data = "brant_lwm2m_utils_sys_init failed - NULL data ptr",
-        .open = "m2mb_sys_init failed",
-        .no_handle = "m2mb_sys_init failed",
-        .store_handle = "setTaskLwm2mHandle failed!",
-        .open_events = "brant_lwm2m_utils_sys_init returned NULL sysOSHandle!",
-        .store_events = "setTaskLwm2mHandle failed!",
-        .close = "M2MB_SYS deinit failed!",
-        .clear_handle = "setTaskLwm2mHandle failed!",
-        .close_events = "M2MB_SYS OS deinit failed!",
-        .clear_events = "setTaskLwm2mHandle failed!",
-        .close_after_request = "%s failed to disable sys family",
-    },
+    .failures =
+        {
+            .no_user_data = "brant_lwm2m_utils_sys_init failed - NULL data ptr",
+            .open = "m2mb_sys_init failed",
+            .no_handle = "m2mb_sys_init failed",
+            .store_handle = "setTaskLwm2mHandle failed!",
+            .open_events = "brant_lwm2m_utils_sys_init returned NULL sysOSHandle!",
+            .store_events = "setTaskLwm2mHandle failed!",
+            .close = "M2MB_SYS deinit failed!",
+            .clear_handle = "setTaskLwm2mHandle failed!",
+            .close_events = "M2MB_SYS OS deinit failed!",
+            .clear_events = "setTaskLwm2mHandle failed!",
+            .close_after_request = "%s failed to disable sys family",
+        },
 };
 
 // The service has the persistent flag in the high byte.
@@ -83,9 +84,9 @@ void lwm2m_sysCallback(M2MB_SYS_T* handle, std::uint32_t event, std::uint16_t, c
 Task owner_of_handles(Task given) { return is_agent(peek_agent_id()) ? nullptr : given; }
 
 bool read_mode(ServiceUse& use, OperatingMode* out) {
-    return use.ask("LWM2M_SYS_GET_OPERATING_MODE SYSH %x SYSOSH %x",
-                   [](void* handle) { return m2mb_sys_get_opmode(static_cast<M2MB_SYS_T*>(handle)); }) &&
-           getTaskLwm2mSysHandleOperatingMode(nullptr, out) == 0;
+    return use.ask("LWM2M_SYS_GET_OPERATING_MODE SYSH %x SYSOSH %x", [](void* handle) {
+        return m2mb_sys_get_opmode(static_cast<M2MB_SYS_T*>(handle));
+    }) && getTaskLwm2mSysHandleOperatingMode(nullptr, out) == 0;
 }
 
 // A mode that is persistent also serves who did not ask for that.
@@ -116,10 +117,12 @@ int brant_lwm2m_utils_set_operating_mode(Task task, std::uint8_t mode, std::uint
     OperatingMode present;
     if (!read_mode(use, &present)) return kFailed;
     if (serves(present, {mode, persistent})) return 0;
-    const bool is_changed = use.ask("LWM2M_SYS_SET_OPERATING_MODE SYSH %x SYSOSH %x", [&](void* handle) {
-        return m2mb_sys_set_opmode(static_cast<M2MB_SYS_T*>(handle), mode, persistent);
-    });
-    return is_changed && read_mode(use, &present) && serves(present, {mode, persistent}) ? 0 : kFailed;
+    const bool is_changed =
+        use.ask("LWM2M_SYS_SET_OPERATING_MODE SYSH %x SYSOSH %x", [&](void* handle) {
+            return m2mb_sys_set_opmode(static_cast<M2MB_SYS_T*>(handle), mode, persistent);
+        });
+    return is_changed && read_mode(use, &present) && serves(present, {mode, persistent}) ? 0
+                                                                                         : kFailed;
 }
 
 int brant_lwm2m_utils_get_pon_reason_rtc(bool* out) {

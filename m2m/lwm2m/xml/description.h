@@ -14,8 +14,9 @@ using Resource = lwm2m_xml_resource_def;
 inline constexpr std::uint32_t kMode = 0660;  // of files and folders
 
 // An element's text for each value of a field.
-inline constexpr const char* kTypeTexts[] = {"String", "Integer", "Float",  "Boolean",          "Opaque",
-                                             "Time",   "Objlnk",  "Unsigned Integer", "Corelnk", ""};
+inline constexpr const char* kTypeTexts[] = {"String",  "Integer", "Float",  "Boolean",
+                                             "Opaque",  "Time",    "Objlnk", "Unsigned Integer",
+                                             "Corelnk", ""};
 inline constexpr const char* kOperationsTexts[] = {"R", "W", "RW", "E", ""};
 inline constexpr const char* kSingleInstanceTexts[] = {"Multiple", "Single"};
 inline constexpr const char* kMandatoryTexts[] = {"Optional", "Mandatory"};

@@ -37,7 +37,8 @@ bool is_named(const xml_node* node, const char* name) {
 }
 
 bool is_text(const xml_node* node) {
-    return node->text != nullptr && (node->kind == TAG_TEXT_NODE || node->kind == TAG_CDATA_SECTION);
+    return node->text != nullptr &&
+           (node->kind == TAG_TEXT_NODE || node->kind == TAG_CDATA_SECTION);
 }
 
 void free_if_any(void* block) {

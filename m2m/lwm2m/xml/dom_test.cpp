@@ -50,12 +50,14 @@ std::string text_of_root() {
 }
 
 constexpr char kAllKinds[] =
-    "<?xml v?>\n<!DOCTYPE a [<!ENTITY b>]><a x = 'y' z=w><!-- > -->t&lt;<![CDATA[&lt;>]]><b/></a>\n";
+    "<?xml v?>\n<!DOCTYPE a [<!ENTITY b>]><a x = 'y' z=w><!-- > "
+    "-->t&lt;<![CDATA[&lt;>]]><b/></a>\n";
 
 TEST(XmlParser, MakesTheTreeOrTellsWhyNot) {
     run([] {
         const std::pair<const char*, const char*> kCases[] = {
-            {kAllKinds, "(4<?xml v?>)(7 a [<!ENTITY b>)(2a x=y z=w(5<!-- > -->)(9't<')(6'&lt;>')(3b))"},
+            {kAllKinds,
+             "(4<?xml v?>)(7 a [<!ENTITY b>)(2a x=y z=w(5<!-- > -->)(9't<')(6'&lt;>')(3b))"},
             {"", ""},
             {"<a b=c/><d e=\"&amp;lt; &x; '\" f=/>", "(3a b=c)(3d e=&lt; &x; ' f=)"},
             {"<a>1 > 0</a >", "(2a(9'1 > 0'))"},

@@ -45,7 +45,8 @@ class TreeBuilder final : public Events {
 
     Error text(std::string_view text) override {
         if (current_ == nullptr) return is_white_space(text) ? kNoError : kTextOutsideNode;
-        return text_as_nodes_ ? add_text_node(TAG_TEXT_NODE, decoded_copy(text)) : append_text(text);
+        return text_as_nodes_ ? add_text_node(TAG_TEXT_NODE, decoded_copy(text))
+                              : append_text(text);
     }
 
   private:

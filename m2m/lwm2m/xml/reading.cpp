@@ -166,9 +166,10 @@ bool read_item(const xml_node& item, Version version, Resource& resource) {
     return read_item_id(item, resource.id) && read_text(item, "Name", resource.name) &&
            read_choice(item, "Operations", kOperationsTexts, resource.operations,
                        "Couldn't recognize node \"Operations\" text") &&
-           read_choice(item, "MultipleInstances", kSingleInstanceTexts, resource.single_instance,
-                       "Node \"MultipleInstances\" for this resource has an invalid value (expected "
-                       "Single or Mutiple)") &&
+           read_choice(
+               item, "MultipleInstances", kSingleInstanceTexts, resource.single_instance,
+               "Node \"MultipleInstances\" for this resource has an invalid value (expected "
+               "Single or Mutiple)") &&
            read_choice(item, "Mandatory", kMandatoryTexts, resource.mandatory,
                        "Node \"Mandatory\" for resource instance has an invalid value (expected "
                        "Mandatory or Optional)") &&
@@ -226,8 +227,9 @@ bool is_definition(const xml_node& node) {
         return refuse("Node \"Object\" does not contain the \"ObjectType\" attribute");
     }
     return std::strcmp(type, "MODefinition") == 0 ||
-           refuse("Attribute \"ObjectType\" of Node \"Object\"  is not recognized (Expected "
-                  "\"MODefinition\")");
+           refuse(
+               "Attribute \"ObjectType\" of Node \"Object\"  is not recognized (Expected "
+               "\"MODefinition\")");
 }
 
 }  // namespace

@@ -52,7 +52,8 @@ Error recognise_element(std::string_view whole, Tag* tag) {
     tag->attributes = rest;
     for (Attribute attribute; take_attribute(&rest, &attribute);) ++tag->attribute_count;
     if (rest != ">" && rest != "/>") {
-        TRACE(ERROR, "WE SHOULD NOT BE HERE! - [%.*s]", int(std::min(whole.size(), 200u)), whole.data());
+        TRACE(ERROR, "WE SHOULD NOT BE HERE! - [%.*s]", int(std::min(whole.size(), 200u)),
+              whole.data());
         return kSyntax;
     }
     tag->kind = rest == ">" ? TAG_OPEN : TAG_SELF_CLOSED;
@@ -62,8 +63,11 @@ Error recognise_element(std::string_view whole, Tag* tag) {
 }  // namespace
 
 const char* error_name(int error) {
-    constexpr const char* kNames[] = {"MEMORY", "UNEXPECTED_TAG_END", "SYNTAX",
-                                      "UNEXPECTED_END_OF_FILE", "TEXT_OUTSIDE_NODE",
+    constexpr const char* kNames[] = {"MEMORY",
+                                      "UNEXPECTED_TAG_END",
+                                      "SYNTAX",
+                                      "UNEXPECTED_END_OF_FILE",
+                                      "TEXT_OUTSIDE_NODE",
                                       "UNEXPECTED_NODE_END"};
     return error <= kMemory && error >= kUnexpectedNodeEnd ? kNames[kMemory - error] : "UNKNOWN";
 }

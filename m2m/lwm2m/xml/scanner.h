@@ -43,7 +43,8 @@ bool is_white_space(std::string_view text);
 
 struct Tag {
     xml_tag_kind kind = TAG_NONE;
-    // Of an instruction, a comment or a CDATA section all of it; of a DOCTYPE what follows the word.
+    // Of an instruction, a comment or a CDATA section all of it; of a DOCTYPE what follows the
+    // word.
     std::string_view name;
     std::string_view attributes;  // for `take_attribute`; they are well formed
     int attribute_count = 0;
@@ -56,7 +57,8 @@ struct Attribute {
 // `*rest` begins with what stands there instead.
 bool take_attribute(std::string_view* rest, Attribute* out);
 
-// An error ends the scan. A tag that is neither `TAG_OPEN` nor `TAG_CLOSE` starts, and ends at once.
+// An error ends the scan. A tag that is neither `TAG_OPEN` nor `TAG_CLOSE` starts, and ends at
+// once.
 class Events {
   public:
     virtual Error start(const Tag& tag) = 0;

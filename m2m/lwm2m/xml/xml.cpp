@@ -73,8 +73,9 @@ int index_of_id(const Object& object, std::uint16_t id) {
 
 bool add_resource(Object& object, const Resource& resource) {
     if (index_of_id(object, resource.id) != -1) return false;
-    return insert_resource(object, copy_of(resource),
-                           index_of(object, [&](const Resource& one) { return one.id > resource.id; }));
+    return insert_resource(object, copy_of(resource), index_of(object, [&](const Resource& one) {
+                               return one.id > resource.id;
+                           }));
 }
 
 bool apply(Object& object, int change, const Resource& resource) {
@@ -95,9 +96,9 @@ bool apply(Object& object, int change, const Resource& resource) {
 // Of a description that was loaded, and so has all its texts.
 void dump(const Object& object) {
     TRACE(DEBUG, "Object %d \"%s\" (%s), LwM2M %d.%d, version %d.%d, mandatory %d, single %d: %s",
-          object.id, object.name, object.urn, object.lwm2m_version.major, object.lwm2m_version.minor,
-          object.object_version.major, object.object_version.minor, object.mandatory,
-          object.single_instance, object.description);
+          object.id, object.name, object.urn, object.lwm2m_version.major,
+          object.lwm2m_version.minor, object.object_version.major, object.object_version.minor,
+          object.mandatory, object.single_instance, object.description);
     for_each_resource(object, [](const Resource& one) {
         TRACE(DEBUG,
               "Resource %d \"%s\", mandatory %d, single %d, type %d, operations %d, range \"%s\", "
@@ -136,7 +137,8 @@ bool names_a_file(const char* path) {
 }  // namespace
 
 void FreeResource::operator()(Resource* resource) const {
-    for (const char* text : {resource->name, resource->range, resource->units, resource->description}) {
+    for (const char* text :
+         {resource->name, resource->range, resource->units, resource->description}) {
         free_text(text);
     }
     m2mb_os_free(resource);
@@ -147,8 +149,9 @@ bool insert_resource(Object& object, ResourcePtr resource, int index) {
         object.resources = m2mb_CreateList(M2MB_LIST_OWNER, &g_resource_ops);
     }
     if (object.resources == nullptr || resource == nullptr) return false;
-    const int result = index == -1 ? m2mb_AddItemIntoList(object.resources, resource.get())
-                                   : m2mb_InsertItemIntoList(object.resources, resource.get(), index);
+    const int result = index == -1
+                           ? m2mb_AddItemIntoList(object.resources, resource.get())
+                           : m2mb_InsertItemIntoList(object.resources, resource.get(), index);
     if (result < 0) return false;
     resource.release();
     ++object.resource_count;
@@ -200,8 +203,8 @@ int m2mb_lwm2m_xml_obj_set(m2mb_lwm2m_xml_handle* handle, Object* object, std::u
     if (object == nullptr || name == nullptr || description == nullptr || urn == nullptr) {
         return kFailed;
     }
-    *object = {id, nullptr, nullptr, nullptr, lwm2m_version, object_version, mandatory,
-               single_instance, 0, nullptr};
+    *object = {id,        nullptr,         nullptr, nullptr, lwm2m_version, object_version,
+               mandatory, single_instance, 0,       nullptr};
     if (copy_into(object->name, name) && copy_into(object->description, description) &&
         copy_into(object->urn, urn)) {
         return kDone;
@@ -219,8 +222,8 @@ int m2mb_lwm2m_xml_res_add(m2mb_lwm2m_xml_handle* handle, Object* object, std::u
         description == nullptr) {
         return kFailed;
     }
-    return m2mb::done_if(add_resource(
-        *object, {id, name, mandatory, single_instance, type, operations, range, units, description}));
+    return m2mb::done_if(add_resource(*object, {id, name, mandatory, single_instance, type,
+                                                operations, range, units, description}));
 }
 
 int m2mb_lwm2m_xml_obj_free(m2mb_lwm2m_xml_handle* handle, Object* object) {
@@ -263,7 +266,8 @@ int m2mb_lwm2m_xml_add(m2mb_lwm2m_xml_handle* handle, const Object* object, cons
 int m2mb_lwm2m_xml_update(m2mb_lwm2m_xml_handle* handle, int change, const Resource* resource,
                           const char* path, std::uint32_t highest_version) {
     TRACE(DEBUG, "%s@%d: entering", __func__, __LINE__);
-    if (resource == nullptr || !is_usable(path, "Update of xml file on EFS root folder is denied. ")) {
+    if (resource == nullptr ||
+        !is_usable(path, "Update of xml file on EFS root folder is denied. ")) {
         return kFailed;
     }
     Object object{};

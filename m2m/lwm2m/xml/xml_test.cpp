@@ -61,9 +61,10 @@ std::string shown(const Object& object) {
     EXPECT_EQ(object.resource_count, m2mb_GetCountList(object.resources));
     for (int index = 0; index < object.resource_count; ++index) {
         const auto& one = *static_cast<Resource*>(m2mb_GetItemFromList(object.resources, index));
-        out << '\n' << one.id << '|' << one.name << '|' << +one.mandatory << '|'
-            << +one.single_instance << '|' << +one.type << '|' << +one.operations << '|' << one.range
-            << '|' << one.units << '|' << one.description;
+        out << '\n'
+            << one.id << '|' << one.name << '|' << +one.mandatory << '|' << +one.single_instance
+            << '|' << +one.type << '|' << +one.operations << '|' << one.range << '|' << one.units
+            << '|' << one.description;
     }
     return out.str();
 }
@@ -90,8 +91,9 @@ int update(int change, const Resource& resource, const char* path = kPath) {
     return m2mb_lwm2m_xml_update(handle, change, &resource, path, M2MB_LWM2M_XML_1_0);
 }
 
-constexpr Resource kUnits = {5701, "<Units>", 0, 1, M2MB_LWM2M_XML_STRING, M2MB_LWM2M_XML_RW,
-                             "a&lt;b", nullptr, "\"it's\" ]]>"};
+constexpr Resource kUnits = {
+    5701,    "<Units>",     0, 1, M2MB_LWM2M_XML_STRING, M2MB_LWM2M_XML_RW, "a&lt;b",
+    nullptr, "\"it's\" ]]>"};
 
 TEST(XmlFiles, AnUpdatedFileIsWellFormedAndLoadsTheSame) {
     run([] {
@@ -102,7 +104,8 @@ TEST(XmlFiles, AnUpdatedFileIsWellFormedAndLoadsTheSame) {
         const std::string file = content(kPath);
         const testing_host::Folder folder;
         testing_host::write_file(folder.path / "3303.xml", file);
-        EXPECT_EQ("", testing_host::shell("xmllint --noout " + (folder.path / "3303.xml").string() + " 2>&1"));
+        EXPECT_EQ("", testing_host::shell("xmllint --noout " + (folder.path / "3303.xml").string() +
+                                          " 2>&1"));
 
         Resource other = kUnits;
         other.id = 9;
@@ -126,11 +129,12 @@ TEST(XmlFiles, AnUpdatedFileIsWellFormedAndLoadsTheSame) {
 TEST(XmlFiles, AreWrittenInTheirFormWhereThePathSays) {
     run([] {
         Object object;
-        ASSERT_EQ(1, m2mb_lwm2m_xml_obj_set(handle, &object, 7, "N", "D", "U", {1, 1}, {2, 3}, true, false));
+        ASSERT_EQ(1, m2mb_lwm2m_xml_obj_set(handle, &object, 7, "N", "D", "U", {1, 1}, {2, 3}, true,
+                                            false));
         const auto add = [&](int id) {
             return m2mb_lwm2m_xml_res_add(handle, &object, id, "n", false, true,
-                                          M2MB_LWM2M_XML_TYPE(id), M2MB_LWM2M_XML_OPERATIONS(id % 5),
-                                          "r", "u", "d");
+                                          M2MB_LWM2M_XML_TYPE(id),
+                                          M2MB_LWM2M_XML_OPERATIONS(id % 5), "r", "u", "d");
         };
         add(6);
         ASSERT_EQ(1, m2mb_lwm2m_xml_add(handle, &object, "a/b/"));
@@ -157,7 +161,7 @@ TEST(XmlFiles, AreWrittenInTheirFormWhereThePathSays) {
             EXPECT_EQ(id, static_cast<Resource*>(m2mb_GetItemFromList(object.resources, id))->id);
         }
         const std::pair<const char*, const char*> kPaths[] = {
-            {"c/d/my.xml", "c/d/my.xml"}, {"c/d", "c/d/7.xml"}, {"/e.f/", "e.f/7.xml"},
+            {"c/d/my.xml", "c/d/my.xml"}, {"c/d", "c/d/7.xml"},    {"/e.f/", "e.f/7.xml"},
             {"g/missing", nullptr},       {"h.i/my.xml", nullptr}, {"my.xml", nullptr}};
         for (const auto& [path, written] : kPaths) {
             EXPECT_EQ(written != nullptr, m2mb_lwm2m_xml_add(handle, &object, path)) << path;

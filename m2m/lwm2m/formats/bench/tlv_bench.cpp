@@ -21,8 +21,8 @@ NodePtr full_instance(DefinitionRegistry* registry, int object) {
                                          definition_lookup_resource(registry, object, id), false);
         const std::int64_t value = id;
         Lwm2mPathNode_SetValue(
-            Lwm2mPathNode_FindOrAddChild(resource, 0, kResourceInstanceNode, nullptr, false), &value,
-            sizeof value);
+            Lwm2mPathNode_FindOrAddChild(resource, 0, kResourceInstanceNode, nullptr, false),
+            &value, sizeof value);
     }
     return instance;
 }
@@ -32,13 +32,16 @@ void round_trip(benchmark::State& state, const DefinitionRegistry* registry, int
                 const NodePtr& instance, double& fastest_us) {
     const auto start = std::chrono::steady_clock::now();
     std::uint8_t payload[4096];
-    const int length = serdes_serialise_instance(kTlv, instance.get(), object, 0, payload, sizeof payload);
+    const int length =
+        serdes_serialise_instance(kTlv, instance.get(), object, 0, payload, sizeof payload);
     Lwm2mPathNode* back = nullptr;
-    if (length < 0 || serdes_deserialise_instance(kTlv, &back, registry, object, 0, payload, length) < 0) {
+    if (length < 0 ||
+        serdes_deserialise_instance(kTlv, &back, registry, object, 0, payload, length) < 0) {
         state.SkipWithError("refused");
     }
     Lwm2mPathNode_Free(back);
-    const std::chrono::duration<double, std::micro> taken = std::chrono::steady_clock::now() - start;
+    const std::chrono::duration<double, std::micro> taken =
+        std::chrono::steady_clock::now() - start;
     fastest_us = std::min(fastest_us, taken.count());
 }
 

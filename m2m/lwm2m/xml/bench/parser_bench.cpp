@@ -1,5 +1,5 @@
-// A description of 64 KB into a tree and the tree freed, beside libexpat, which only reports what it
-// finds. The target is four times libexpat's time.
+// A description of 64 KB into a tree and the tree freed, beside libexpat, which only reports what
+// it finds. The target is four times libexpat's time.
 #include <benchmark/benchmark.h>
 #include <expat.h>
 
