@@ -1,28 +1,10 @@
-// For state that is there before anybody could make its mutex.
+// The kernel layer's mutex that makes itself, under this layer's name.
 #pragma once
 
-#include <utility>
-
-#include "core/kernel/mutexes.h"
+#include "core/kernel/static_mutex.h"
 
 namespace m2mb {
 
-// Made when it is first locked: `const ::Lock lock(g.mutex);`
-class StaticMutex {
-  public:
-    operator kron_mutex_t&() {
-        if (!is_made_) make();
-        return mutex_;
-    }
-
-  private:
-    void make() {
-        const kernel::InterruptLock first_user;
-        if (!std::exchange(is_made_, true)) kron_pimutex_init(&mutex_);
-    }
-
-    kron_mutex_t mutex_{};
-    bool is_made_ = false;
-};
+using ::StaticMutex;
 
 }  // namespace m2mb
