@@ -123,7 +123,7 @@ class Loc : public NamedService {
             start(std::move(session));
         });
         on(kLocStopSession, [this](Client& client, const loc_session_req& in) {
-            return stop(client, in) ? kPcxErrorNone : kPcxErrorBadArgument;
+            stop(client, in);  // one that does not run is stopped already
         });
         on(kLocStartTracking, [this](Client& client, const loc_start_tracking_req& in) {
             constexpr std::uint32_t kMostSeconds = 4'000'000;

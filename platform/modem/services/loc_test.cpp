@@ -56,7 +56,7 @@ TEST_F(Location, PeriodicReports) {
 
     EXPECT_EQ(kDone, loc.ask(35, {0x01, 1, 0, 9}));
     EXPECT_EQ(Bytes{}, loc.indication(0x24, 5000));
-    EXPECT_EQ(refused(kPcxErrorBadArgument), loc.ask(35, {0x01, 1, 0, 9}));
+    EXPECT_EQ(kDone, loc.ask(35, {0x01, 1, 0, 9})) << "it is stopped already";
 }
 
 TEST_F(Location, SingleFixWaitsForAPosition) {
