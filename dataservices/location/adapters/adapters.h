@@ -1,0 +1,150 @@
+// Adapters hold the state of all location clients. They turn the clients' commands into operations
+// of the engine, and its reports into callbacks. A command function runs in its caller's thread and
+// only posts; everything else runs in the context's task.
+//
+//     flp.h            tracking, single shots, batches and NMEA
+//     geofence.h       geofences
+//     pcid.h           tells the engine the device's pseudo client id
+//     clients.h        the callbacks
+//     system_status.h  what the engine says about itself in NMEA
+#pragma once
+
+#include <cstdint>
+#include <utility>
+
+#include "dataservices/location/adapters/clients.h"
+#include "dataservices/location/engine/engine.h"
+
+namespace geon_core {
+
+class GeonAdapterBase;
+
+// What the clients for assistance data and for terrestrial positions fill in, before the first
+// location client exists. Each may stay null. All but the last two run in the context's task.
+struct AssistanceHooks {
+    // In a message of its own, whenever an adapter registers.
+    void (*initOrbdIfNot)() = nullptr;
+    void (*setGnssEnabled)(bool enabled) = nullptr;
+    // While an integrity download is due now, new sessions wait for it.
+    bool (*isIntegrityDownloadDue)() = nullptr;
+    void (*requestIntegrityDownload)() = nullptr;
+
+    // In the thread of a client, with the API's mutex held.
+    GeonAdapterBase* (*makeTerraWwanAdapter)() = nullptr;  // by `GeonAdapterBase::create`
+    void (*lastClientDestroyed)() = nullptr;
+};
+extern AssistanceHooks assistance;
+
+// How long, and how often, new sessions wait for an integrity download.
+struct DelaySettings {
+    std::uint32_t waitSeconds = 0;
+    std::uint32_t retryLimit = 0;
+};
+
+class GeonAdapterBase : public GeonListener, public loc::Allocated {
+  public:
+    // Makes an adapter from the context and the arguments, and registers it with the engine once it
+    // is whole. From any thread. Null: no memory.
+    template <typename Adapter, typename... Arguments>
+    static Adapter* create(const char* contextName, const Arguments&... arguments) {
+        ContextBase* context = LocDualContext::getContext(contextName);
+        Adapter* adapter = context != nullptr ? new Adapter(*context, arguments...) : nullptr;
+        if (adapter != nullptr) adapter->attach();
+        return adapter;
+    }
+
+    // The adapter's last command. When `done` is called, in the task, the adapter has left the
+    // engine, its messages that are still on their way do nothing, and it may be deleted.
+    void cleanUpCommand(void (*done)(GeonAdapterBase& adapter));
+    bool isCleanedUp() const { return !exists(serial_); }
+
+    MsgTask& task() const { return task_; }
+
+    // From any thread. The function is left out when the adapter has been cleaned up by its turn.
+    template <typename Function>
+    bool post(const char* name, Function function) {
+        return task_.post(name, guarded(std::move(function)));
+    }
+    template <typename Function>
+    void postSurely(const char* name, Function function) {
+        task_.postSurely(name, guarded(std::move(function)));
+    }
+
+  protected:
+    // What a command is about. All geofences of a client have the id 0.
+    struct Key {
+        LocationAPI* client;
+        std::uint32_t id;
+        bool operator==(const Key&) const = default;
+    };
+    struct Client {
+        LocationAPI* api;
+        LocationCallbacks callbacks;
+    };
+
+    GeonAdapterBase(ContextBase& context, std::uint32_t mask, const char* cleanUpName,
+                    const DelaySettings& delay = {});
+
+    virtual void cleanUp() {}             // stops the adapter's work in the engine and its timers
+    void handleEngineUpEvent() override;  // a derived one posts its own work, then calls this
+
+    static std::uint32_t generateSessionId();  // never 0
+
+    // A client's command, which runs as `function(client)` unless the client is unknown by then.
+    // One that starts something has a `start` name for the log, and waits while the engine is away
+    // or an integrity download is due. Later commands about the same key wait behind it.
+    template <typename Function>
+    bool postCommand(const char* name, Key key, Function function, const char* start = nullptr) {
+        return post(name, [=, this, run = std::move(function)]() mutable {
+            auto command = [this, key, call = std::move(run)]() mutable {
+                if (const Client* client = findClient(key.client)) call(*client);
+            };
+            if (!mustHold(key, start)) return command();
+            LocMsg* held = new LocCall(name, std::move(command));
+            if (held != nullptr) return hold(key, held);
+            command();
+        });
+    }
+
+    void addClient(LocationAPI* api, const LocationCallbacks& callbacks);
+    void eraseClient(LocationAPI* api);  // with its commands that wait
+    const Client* findClient(LocationAPI* api) const;
+
+    GeonApiV02& engine_;
+    loc::List<Client> clients_;
+
+  private:
+    struct Held {
+        Key key;
+        LocMsg* message;
+    };
+
+    static bool exists(std::uint32_t serial);
+    template <typename Function>
+    auto guarded(Function function) const {
+        return [serial = serial_, run = std::move(function)]() mutable {
+            if (exists(serial)) run();
+        };
+    }
+
+    void attach();
+    bool mustHold(Key key, const char* start);
+    bool startDelay(const char* start);
+    void endDelay();
+    void hold(Key key, LocMsg* message);
+    void runHeld();
+
+    MsgTask& task_;
+    const std::uint32_t mask_;
+    const char* const cleanUpName_;
+    std::uint32_t serial_ = 0;  // no other adapter ever has it
+    GeonAdapterBase* next_ = nullptr;
+
+    const DelaySettings delay_;
+    loc::List<Held> held_;
+    LocUtilTimer pendingTimer_{"geon_adapter_pending_msg_timer"};
+    bool isDelaying_ = false;
+    std::uint32_t delays_ = 0;
+};
+
+}  // namespace geon_core
