@@ -1,0 +1,361 @@
+// The adapters, as their clients see them.
+#include "dataservices/location/api/api.h"
+
+#include <map>
+
+#include "core/memory/heap.h"
+#include "dataservices/location/adapters/pcid.h"
+#include "dataservices/location/api/loc_cfg.h"
+#include "dataservices/location/engine/testing.h"
+
+namespace {
+
+using namespace testing_location;
+using Numbers = std::vector<int>;
+
+struct Client {
+    LocationAPI* api;
+    Numbers responses, shots, breaches, batches, data;
+    int positions = 0;
+    std::string sentences;
+
+    static Client& of(LocationAPI* to) { return *all()[to]; }
+    static std::map<LocationAPI*, Client*>& all() {
+        static std::map<LocationAPI*, Client*> clients;
+        return clients;
+    }
+    static constexpr LocationCallbacks kCallbacks{
+        .capabilities = [](LocationAPI*, std::uint32_t) {},
+        .response = [](LocationAPI* to, LocationError error,
+                       std::uint32_t) { of(to).responses.push_back(int(error)); },
+        .collectiveResponse =
+            [](LocationAPI* to, auto errors, auto) {
+                for (const LocationError error : errors) of(to).responses.push_back(int(error));
+            },
+        .tracking = [](LocationAPI* to, const Location&) { ++of(to).positions; },
+        .batching = [](LocationAPI* to, auto batch) { of(to).batches.push_back(batch.size()); },
+        .geofenceBreach =
+            [](LocationAPI* to, const dxi_loc_breach& breach) {
+                of(to).breaches.push_back(breach.ids[0]);
+            },
+        .singleShot =
+            [](LocationAPI* to, const Location& position, LocationError error) {
+                of(to).shots.insert(of(to).shots.end(), {int(error), position.flags & 0x200});
+            },
+        .gnssData =
+            [](LocationAPI* to, const dxi_loc_gnss_data& data) {
+                of(to).data.assign(data.words, data.words + 7);
+            },
+        .nmea =
+            [](LocationAPI* to, const dxi_loc_nmea& line) {
+                of(to).sentences += std::string(line.text + 3, 3) + " ";
+            },
+    };
+
+    explicit Client(const LocationCallbacks& callbacks = kCallbacks)
+        : api(LocationAPI::createInstance(callbacks)) {
+        all()[api] = this;
+    }
+    ~Client() {
+        api->destroy();
+        sleep_ms(200);
+    }
+
+    std::uint32_t track(std::uint32_t interval, std::uint32_t distance = 0) {
+        return api->startTracking({16, interval, distance, 0});
+    }
+    std::uint32_t fence() {
+        const GeofenceOption option{.breach_mask = 3};
+        const GeofenceInfo area{.latitude = 45.5, .longitude = 9.25, .radius = 500};
+        return api->addGeofences(1, &option, &area)[0];
+    }
+    int positions_in(std::uint32_t seconds) {
+        sleep_ms(500);
+        positions = 0;
+        sleep_ms(seconds * 1000);
+        return positions;
+    }
+    Numbers answers() { return sleep_ms(500), std::exchange(responses, {}); }
+};
+
+TEST(Tracking, RunsAtTheShortestInterval) {
+    run([] {
+        Client client, other;
+        const std::uint32_t slow = client.track(5000), fast = client.track(1000);
+        EXPECT_EQ(client.positions_in(10), 10);
+        other.api->stopTracking(fast);
+        EXPECT_EQ(other.answers(), Numbers{5});
+        client.api->stopTracking(fast);
+        EXPECT_EQ(client.positions_in(10), 2);
+        client.api->updateTrackingOptions(slow, {16, 2000, 0, 0});
+        EXPECT_EQ(client.positions_in(10), 5);
+        script("fail loc 34 23");
+        client.api->updateTrackingOptions(slow, {16, 1000, 0, 0});
+        EXPECT_EQ(client.positions_in(10), 5) << "the old options stay";
+        client.api->updateTrackingOptions(slow, {16, 1000, 100, 0});
+        EXPECT_EQ(client.positions_in(10), 0) << "it does not move";
+        client.api->updateTrackingOptions(slow, {16, 1000, 0, 0});
+        EXPECT_EQ(client.positions_in(10), 10);
+        client.api->updateTrackingOptions(slow, {});
+        client.api->stopTracking(slow);
+        EXPECT_EQ(client.positions_in(10), 0);
+        EXPECT_EQ(client.answers(), (Numbers{0, 0, 0, 0, 1, 0, 0, 3, 0}));
+        EXPECT_EQ(other.positions, 0);
+    });
+}
+
+TEST(Tracking, DistanceAloneReportsEachMoveAlsoBeyondSession255) {
+    run([] {
+        Client client;
+        for (int i = 0; i < 255; ++i) client.api->getBackoffTime();
+        client.track(1000, 100);
+        script("at 20 fix 46 9 300");
+        sleep_ms(19'000);
+        EXPECT_EQ(client.positions, 1);
+        client.api->stopTracking(client.track(1000));
+        EXPECT_EQ(client.positions_in(5), 1);
+    });
+}
+
+TEST(Tracking, AFailedReportWritesTheEmptySetAndAnIntermediateOneOnlySentences) {
+    run([] {
+        Client client;
+        script("fix none");
+        client.track(10'000);
+        sleep_ms(5000);
+        EXPECT_EQ(std::exchange(client.sentences, ""), "GSA GSA GSA VTG RMC GGA ");
+        loc_position_ind report{};
+        report.status = report.latitude_present = report.longitude_present = 1;
+        send(kLocPosition, report);
+        sleep_ms(100);
+        EXPECT_EQ(client.sentences, "GSA VTG RMC GGA ");
+        EXPECT_EQ(client.positions, 0);
+    });
+}
+
+TEST(Tracking, GnssDataComesFromAWholeStatusSentence) {
+    run([] {
+        Client client;
+        const std::uint32_t id = client.api->startGnssData();
+        EXPECT_EQ(client.positions_in(3), 0);
+        std::string fields = "$PKZR1";
+        for (int i = 1; i <= 29; ++i) fields += i == 5 ? ",x" : "," + std::to_string(i);
+        send_sentence(fields + "*00,1");
+        sleep_ms(100);
+        EXPECT_EQ(client.data, Numbers{});
+        send_sentence(fields + ",-30*00");
+        sleep_ms(100);
+        EXPECT_EQ(client.data, (Numbers{0, 27, 0, 28, 0, 29, -30}));
+        client.api->stopGnssData(id);
+        client.track(1000);
+        EXPECT_EQ(client.positions_in(3), 3);
+    });
+}
+
+TEST(SingleShots, TakeTheSessionFromTrackingAndGiveItBack) {
+    run([] {
+        configure("SINGLESHOT_TIMEOUT=10000\n");
+        Client client;
+        client.track(1000);
+        client.api->getSingleShot(0);
+        client.api->getSingleShot(1);
+        EXPECT_EQ(client.positions_in(5), 5);
+        std::ranges::sort(client.shots);
+        EXPECT_EQ(std::exchange(client.shots, {}), (Numbers{0, 0, 0, 0x200}));
+
+        script("fix none");
+        client.answers();
+        const std::uint32_t first = client.api->getSingleShot(0),
+                            second = client.api->getSingleShot(0);
+        client.api->cancelSingleShot(first);
+        client.api->cancelSingleShot(first);
+        client.api->updateTrackingOptions(second, {});
+        EXPECT_EQ(client.answers(), (Numbers{0, 0, 1, 5}));
+        sleep_ms(9000);
+        EXPECT_EQ(client.shots, Numbers{});
+        sleep_ms(1000);
+        EXPECT_EQ(client.shots, (Numbers{9, 0}));
+        script("fix 1 2 3");
+        EXPECT_EQ(client.positions_in(5), 5);
+    });
+}
+
+TEST(SingleShots, OfLowPowerWaitForAGoodEnoughPosition) {
+    run([] {
+        configure("NO_ZPP_BEFORE_WWAN=1\nSINGLESHOT_TIMEOUT=7000\n");
+        Client client;
+        client.api->getSingleShot(1);
+        sleep_ms(500);
+        EXPECT_EQ(std::exchange(client.shots, {}), (Numbers{0, 0x200})) << "better than the cells'";
+        script("fix none\nat 3 fix 1 2 3");
+        client.api->getSingleShot(1);
+        sleep_ms(9000);
+        EXPECT_EQ(client.shots, Numbers{});
+        sleep_ms(2000);
+        EXPECT_EQ(client.shots, (Numbers{0, 0x200}));
+    });
+}
+
+TEST(Batching, GoesOnUntilItsLastSessionStops) {
+    run([] {
+        configure("BATCH_SIZE=8\n");
+        Client client, other;
+        const std::uint32_t id = client.api->startBatching({16, 1000, 0, 0});
+        other.api->stopBatching(other.api->startBatching({16, 60'000, 0, 0}));
+        sleep_ms(11'500);
+        client.api->getBatchedLocations(id, 0xFFFFFFFF);
+        sleep_ms(200);
+        EXPECT_EQ(std::exchange(client.batches, {}), (Numbers{8, 3}));
+        EXPECT_EQ(other.batches, Numbers{});
+
+        // Its own outcome comes late; before it, one with more than was asked for.
+        loc_read_batch_ind five{};
+        five.positions_present = 1, five.positions_count = 5;
+        script("late loc 63 500");
+        client.api->getBatchedLocations(id, 2);
+        send(kLocReadBatch, five);
+        sleep_ms(1000);
+        EXPECT_LE(client.batches.at(0), 2);
+        client.api->stopBatching(id);
+        client.api->getBatchedLocations(id, 1);
+        EXPECT_EQ(client.answers(), (Numbers{0, 0, 0, 0, 5}));
+    });
+}
+
+TEST(Geofences, ReachAClientThatHasNothingElseOnce) {
+    run([] {
+        const LocationCallbacks& all = Client::kCallbacks;
+        Client client({.capabilities = all.capabilities,
+                       .response = all.response,
+                       .collectiveResponse = all.collectiveResponse,
+                       .geofenceBreach = all.geofenceBreach});
+        const std::uint32_t kept = client.fence(), removed = client.fence();
+        client.api->removeGeofences(std::array{removed, removed});
+        EXPECT_EQ(client.answers(), (Numbers{0, 0, 0, 5}));
+        script("fix 46 9 300");
+        sleep_ms(100);
+        EXPECT_EQ(client.breaches, Numbers{int(kept)});
+        Client tracker;
+        script("at 1 fix 45.5 9.25 0");
+        sleep_ms(2000);
+        EXPECT_EQ(client.breaches, (Numbers{int(kept), int(kept)}));
+    });
+}
+
+TEST(EngineRestart, KeepsAllAndHoldsWhatBeginsMeanwhile) {
+    run([] {
+        Client client;
+        const std::uint32_t timed = client.track(1000),
+                            batch = client.api->startBatching({16, 4000, 0, 0});
+        const std::uint32_t moved = client.track(1000, 100), before = client.fence();
+        client.answers();
+        script("down loc");
+        sleep_ms(500);
+        const std::uint32_t meanwhile = client.fence();
+        client.api->stopTracking(client.track(1000, 5));
+        { Client().track(1000); }
+        EXPECT_EQ(client.positions_in(12), 0);
+        EXPECT_EQ(client.answers(), Numbers{});
+        script("up loc");
+        sleep_ms(10'000);
+        client.api->getBatchedLocations(batch, 1);
+        client.api->stopBatching(batch);
+        EXPECT_EQ(client.positions_in(5), 5);
+        client.api->stopTracking(timed);
+        script("at 2 fix 46 9 300");
+        EXPECT_EQ(client.positions_in(5), 1);
+        client.api->stopTracking(moved);
+        EXPECT_EQ(client.answers(), Numbers(7, 0));
+        EXPECT_EQ(client.batches, Numbers{1});
+        EXPECT_EQ(client.breaches, (Numbers{int(before), int(meanwhile)}));
+    });
+}
+
+TEST(Assistance, DelaysNewSessionsUpToItsLimit) {
+    static std::string calls;
+    geon_core::assistance = {
+        .initOrbdIfNot = [] { calls += "init "; },
+        .setGnssEnabled = [](bool on) { calls += on ? "on " : "off "; },
+        .isIntegrityDownloadDue = [] { return true; },
+        .requestIntegrityDownload = [] { calls += "download "; },
+        .makeTerraWwanAdapter = []() -> geon_core::GeonAdapterBase* {
+            return geon_pcid::GeonPcidAdapter::create();
+        },
+    };
+    run([] {
+        configure("ORBD_INT_DL_WAIT_TIME=3\nORBD_INT_DL_RETRY_LIMIT=2\n");
+        {
+            Client client;
+            for (const bool waits : {true, true, false}) {
+                client.api->stopTracking(client.track(1000));
+                client.api->getSingleShot(0);
+                sleep_ms(2000);
+                EXPECT_EQ(client.responses.empty(), waits);
+                sleep_ms(1000);
+                EXPECT_EQ(client.answers(), (Numbers{0, 0, 0}));
+            }
+        }
+        EXPECT_EQ(calls, "init on init init download download off ");
+    });
+}
+
+TEST(Control, LeavesTheAdapterToItsClients) {
+    static Numbers answers;
+    run([] {
+        Client client;
+        client.track(1000);
+        sleep_ms(100);
+        EXPECT_EQ(LocationControlAPI::createInstance({}), nullptr);
+        auto* control =
+            LocationControlAPI::createInstance({.response = [](LocationError error, std::uint32_t) {
+                answers.push_back(int(error));
+            }});
+        control->enableTerraWwan();
+        control->disable(LocationTechnologyType::kTerrestrial);
+        control->enable(LocationTechnologyType{2});
+        control->destroy();
+        EXPECT_EQ(client.positions_in(3), 3);
+        EXPECT_EQ(answers, (Numbers{0, 8, 3}));
+    });
+}
+
+// LOCATION_TEST_MINUTES=1440 makes it a day.
+TEST(Tracking, LeavesTheHeapAsItWas) {
+    const char* given = std::getenv("LOCATION_TEST_MINUTES");
+    run([minutes = given != nullptr ? std::atoi(given) : 10] {
+        const auto track = [](int seconds) {
+            Client client;
+            client.track(1000);
+            EXPECT_NEAR(client.positions_in(seconds), seconds, 1);
+        };
+        track(1);
+        const std::uint32_t used = heap::record().used;
+        track(minutes * 60);
+        EXPECT_EQ(heap::record().used, used);
+    });
+}
+
+TEST(Configuration, ReadsNumbersAndSkipsWhatIsNone) {
+    run([] {
+        configure("LOCATION_ENABLED = 0\n");
+        EXPECT_EQ(LocationAPI::createInstance(Client::kCallbacks), nullptr);
+        configure(
+            "#MODE=1\nMODE=\nMODE\n=3\nACCURACY=x\nbatch_size=1\nBATCH_ALL_POS=256\r\n "
+            "BATCH_SESSION_TIMEOUT = -3x\n#" +
+            std::string(158, '-') + "BATCH_SIZE=2\nNMEA_PROVIDER=1");
+        const Client client;
+        const LocationConfig& config = LocationAPI::config();
+        EXPECT_EQ((Numbers{int(config.mode), int(config.accuracy), int(config.batchSize),
+                           config.batchAllPositions, int(config.integrityWaitSeconds),
+                           int(config.batchSessionTimeout), config.nmeaProvider}),
+                  (Numbers{0, 0, 40, 0, 5, -3, 1}));
+
+        int a = 0, b = 0;
+        const loc_config_entry table[] = {loc_number_entry("A", a), loc_number_entry("B", b)};
+        EXPECT_EQ(loc_update_conf("A=1\nA=2\nB=3\n", table), 2);
+        EXPECT_EQ(std::pair(a, b), std::pair(2, 0));
+        EXPECT_EQ(loc_read_conf_r(77, table), -1);
+    });
+}
+
+}  // namespace
