@@ -19,6 +19,7 @@ struct Memory {
     std::uint32_t free_in_region;          // a function: the free bytes of that pool
     std::uint32_t further[10];             // words of a request
     alignas(8) std::uint8_t room[512];
+    alignas(8) std::uint8_t buffer[4096];  // for what a service keeps using
 };
 
 }  // namespace guest
