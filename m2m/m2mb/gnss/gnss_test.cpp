@@ -1,0 +1,104 @@
+#include "m2m/m2mb/gnss/gnss.h"
+
+#include "dataservices/location/engine/testing.h"
+#include "m2m/m2mb/testing/testing.h"
+
+namespace {
+
+using namespace testing_location;
+
+struct Handle {
+    explicit Handle(std::initializer_list<std::uint8_t> services) {
+        EXPECT_EQ(m2mb_gnss_init(&gnss, on_event, this), 1);
+        for (const std::uint8_t service : services) EXPECT_EQ(m2mb_gnss_enable(gnss, service), 1);
+    }
+    ~Handle() { m2mb_gnss_release(gnss); }
+
+    static void on_event(M2MB_GNSS_T* gnss, std::uint32_t event, std::uint32_t size,
+                         const void* data, void* user) {
+        Handle& self = *static_cast<Handle*>(user);
+        const auto* bytes = static_cast<const char*>(data);
+        (event == 0 ? self.positions : self.sentences).emplace_back(bytes, size);
+        EXPECT_TRUE(event == 0 || bytes[size] == '\0');
+        EXPECT_EQ(m2mb_gnss_disable(gnss, event) + m2mb_gnss_deinit(gnss), 0);
+    }
+
+    M2MB_GNSS_T* gnss = nullptr;
+    std::vector<std::string> positions, sentences;
+};
+
+void run_gnss(const std::function<void()>& body) {
+    testing_m2mb::run({.modem = true, .starts = {set_clock}}, body);
+}
+
+TEST(Gnss, EachHandleGetsEachReportOnce) {
+    run_gnss([] {
+        Handle both{0, 1}, second{0, 1};
+        EXPECT_EQ(m2mb_gnss_start(both.gnss) + m2mb_gnss_start(second.gnss), 2);
+        sleep_ms(500);
+        EXPECT_EQ(m2mb_gnss_start(both.gnss), 1);
+        sleep_ms(100);
+        both.positions.clear(), both.sentences.clear();
+        sleep_ms(6000);
+        EXPECT_EQ(both.sentences.size(), 24u);
+        ASSERT_EQ(both.positions.size(), 2u);
+        double fields[18];
+        ASSERT_EQ(both.positions[0].copy(reinterpret_cast<char*>(fields), 999), 144u);
+        EXPECT_EQ(std::tuple(fields[1], fields[3], fields[5], fields[7]),
+                  std::tuple(45.5, 9.25, 120.0, 5.0));
+        for (const int valid : {0, 16, 32, 48, 64, 96})
+            EXPECT_EQ(both.positions[0][valid], 1) << valid;
+
+        loc_position_ind foreign{};
+        foreign.session = 99;
+        send(kLocPosition, foreign);
+        send_sentence(std::string(400, 'x'));
+        sleep_ms(100);
+        EXPECT_EQ(both.positions.size(), 2u);
+        EXPECT_EQ(both.sentences.back(), std::string(299, 'x'));
+
+        EXPECT_EQ(m2mb_gnss_stop(both.gnss), 1);
+        EXPECT_EQ(m2mb_gnss_deinit(both.gnss) + m2mb_gnss_deinit(second.gnss), 2);
+        EXPECT_EQ(m2mb_gnss_deinit(both.gnss), 0);
+    });
+}
+
+TEST(Gnss, StartsThreeHundredTimesBesideASessionThatRuns) {
+    run_gnss([] {
+        Handle steady{0}, restarted{0};
+        m2mb_gnss_start(steady.gnss);
+        for (int i = 0; i < 300; ++i) {
+            ASSERT_EQ(m2mb_gnss_start(restarted.gnss), 1) << i;
+            loc_position_ind of_first_session{};
+            of_first_session.longitude_present = 1, of_first_session.longitude = 77;
+            if (i >= 255 && i <= 256) send(kLocPosition, of_first_session), sleep_ms(50);
+            ASSERT_EQ(m2mb_gnss_stop(restarted.gnss), 1) << i;
+        }
+        for (const std::string& position : restarted.positions) EXPECT_EQ(position[0], 1);
+        EXPECT_EQ(m2mb_gnss_disable(restarted.gnss, 0), 1);
+    });
+}
+
+TEST(Gnss, AFailedStartLeavesNothingRunning) {
+    run_gnss([] {
+        Handle handle{};
+        EXPECT_EQ(m2mb_gnss_start(handle.gnss), 0);
+        EXPECT_EQ(m2mb_gnss_enable(handle.gnss, 2), 0);
+        configure("LOCATION_ENABLED=0\n");
+        EXPECT_EQ(m2mb_gnss_enable(handle.gnss, 0) + m2mb_gnss_enable(handle.gnss, 1), 2);
+        EXPECT_EQ(m2mb_gnss_start(handle.gnss), 0);
+        handle.positions.clear();
+        sleep_ms(7000);
+        EXPECT_EQ(handle.positions.size(), 0u);
+
+        script("fail loc 35 23");
+        EXPECT_EQ(m2mb_gnss_deinit(handle.gnss), 0);
+        script("down loc\nat 1 up loc");
+        sleep_ms(2000);
+        EXPECT_EQ(m2mb_gnss_disable(handle.gnss, 1) + m2mb_gnss_start(handle.gnss), 2);
+        sleep_ms(500);
+        EXPECT_EQ(handle.positions.size(), 1u);
+    });
+}
+
+}  // namespace
