@@ -58,6 +58,7 @@
 #include "dataservices/iot_app/device_info/device_info.h"
 #include "dataservices/iot_app/dss/requests.h"
 #include "dataservices/iot_app/iot_app.h"
+#include "dataservices/location/dxi/dxi.h"
 #include "dataservices/netmgr/calls/netmgr.h"
 #include "dataservices/netservice/mqtt/mqtt.h"
 #include "dataservices/netservice/start/start.h"
@@ -137,7 +138,7 @@ constexpr rcinit_info kGroup0[] = {
     rcinit_task<"dog", dog_task>(10, 4096),
     rcinit_function<"dog_init", dog_init>(),
     rcinit_task<"timer">(11, 4096),  // by its owner
-    rcinit_function<"init_location_hal_test">(),
+    rcinit_function<"init_location_hal_test", init_location_hal_test>(),
     rcinit_task<"time_ipc", time_ipc>(140, 4096),
     rcinit_function<"lldb_driver", lldb_driver>(),
     rcinit_function<"glink_sio">(),

@@ -10,6 +10,7 @@
 #include "m2m/at/base/base.h"
 #include "m2m/at/cmux/cmux.h"
 #include "m2m/at/config/config.h"
+#include "m2m/at/gps/gps.h"
 #include "m2m/at/nipd/nipd.h"
 #include "m2m/at/ntp/ntp.h"
 #include "m2m/at/update/update.h"
@@ -27,6 +28,7 @@
 #include "m2m/m2mb/fota/family/family.h"
 #include "m2m/m2mb/fs/family/family.h"
 #include "m2m/m2mb/fs/fs.h"
+#include "m2m/m2mb/gnss/family/family.h"
 #include "m2m/m2mb/gpio/family/family.h"
 #include "m2m/m2mb/i2c/family/family.h"
 #include "m2m/m2mb/info/family/family.h"
@@ -99,6 +101,7 @@ constexpr void (*kFamilies[])() = {
     m2mb_ipraw_register,     m2mb_fota_register,
     m2mb_sms_register,       m2mb_crypto_register,
     m2mb_secure_ms_register, m2mb_secure_ms_crypto_register,
+    m2mb_gnss_register,
 };
 
 // Does not return when there are any: nothing else may start on half-installed firmware.
@@ -138,6 +141,7 @@ constexpr void (*kStartSteps[])() = {
     atcmux_app_init,
     [] { ntp_at_app_init(); },
     [] { app_init_AUTOFWSWITCH(g.parser); },
+    [] { app_init_atgps(g.parser); },
     [] { fota_main_run(); },
     [] { m2mb_extatp_start(g.parser); },
     make_modules_folder,
