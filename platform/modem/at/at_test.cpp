@@ -352,6 +352,30 @@ TEST_F(At, HandsRegisteredNamesToTheFirmware) {
     EXPECT_EQ("hello", host.read());
 }
 
+TEST_F(At, HandsOverOneCommandAtATime) {
+    testing_modem::Client firmware(kAtService);
+    Bytes names{0x01, 23, 0, 1, 0, '+', 'X'};
+    names.resize(names.size() + 19);
+    firmware.ask(0x25, names);
+    const auto asked_by = [](std::uint8_t port) {
+        return Bytes{0x01, 11, 0, port, 0, 0, 0, 1, 0, 0, 0, 2, '+', 'X'};
+    };
+
+    Host first(1035), second(1036);
+    first.type("AT+X\r");
+    EXPECT_EQ(asked_by(7), firmware.indication(0x26));
+    second.type("AT+X\r");
+    EXPECT_EQ("", second.read());
+    EXPECT_EQ(Bytes{}, firmware.indication(0x26));
+
+    // A first part without text is all.
+    firmware.ask(0x22, {0x01, 10, 0, 7, 0, 0, 0, 1, 0, 0, 0, kAtFirst, 0});
+    EXPECT_EQ(kOk, first.read());
+    EXPECT_EQ(asked_by(8), firmware.indication(0x26));
+    firmware.ask(0x22, {0x01, 10, 0, 8, 0, 0, 0, 0, 0, 0, 0, kAtWhole, 0});
+    EXPECT_EQ(kError, second.read());
+}
+
 TEST_F(At, AFirmwareThatGoesLeavesNoCommandOpen) {
     Host host;
     {

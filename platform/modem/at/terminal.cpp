@@ -123,7 +123,7 @@ class ChannelTerminal : public Terminal {
         text_.clear();
         output_.clear();
         unsolicited_.clear();
-        forwarded_ = false;
+        if (std::exchange(forwarded_, false)) withdraw_forwarded(port_);
         held_back_.stop();
         told_.stop();
         state_ = State::kIdle;

@@ -2,7 +2,9 @@
 #include "platform/modem/services/forwarding.h"
 
 #include <algorithm>
-#include <set>
+#include <deque>
+#include <optional>
+#include <utility>
 
 #include "platform/modem/services/service.h"
 
@@ -48,17 +50,16 @@ class At : public NamedService {
     bool knows(std::string_view name) const { return names_.contains(name); }
 
     void forward(const ForwardedCommand& command) {
-        const auto [client, extended] = names_.find(command.name)->second;
-        at_command_ind out{};
-        out.command.handle = command.port;
-        out.command.operation = command.operation;
-        put_text(out.command.name, command.name);
-        const bool fits =
-            extended ? put(command, out.extended_present, out.extended_count, out.extended)
-                     : put(command, out.parameters_present, out.parameters_count, out.parameters);
-        if (!fits) return parser_.done(command.port, false);
-        waiting_[command.port] = client;
-        indicate(*client, kAtCommand, out);
+        waiting_.push_back({command.port,
+                            command.operation,
+                            std::string(command.name),
+                            {command.parameters.begin(), command.parameters.end()}});
+        hand_over();
+    }
+
+    void withdraw(std::uint32_t port) {
+        std::erase_if(waiting_, [=](const Waiting& command) { return command.port == port; });
+        if (asked_ && asked_->port == port) asked_->is_wanted = false;
     }
 
     void listen(ForwardingAnswers answers) { parser_ = std::move(answers); }
@@ -68,10 +69,21 @@ class At : public NamedService {
         Client* client;
         bool extended;
     };
+    struct Waiting {
+        std::uint32_t port;
+        at_operation operation;
+        std::string name;
+        std::vector<std::string> parameters;
+    };
+    struct Asked {
+        std::uint32_t port;
+        Client* client;
+        bool is_wanted = true;  // false: its channel was closed
+    };
 
     // Each with a NUL behind it, then one more.
     template <std::size_t Size>
-    static bool put(const ForwardedCommand& command, std::uint8_t& present, std::uint32_t& count,
+    static bool put(const Waiting& command, std::uint8_t& present, std::uint32_t& count,
                     std::uint8_t (&to)[Size]) {
         if (command.operation != kAtSet) return true;
         ByteWriter out(to);
@@ -85,33 +97,58 @@ class At : public NamedService {
         return out.ok();
     }
 
+    // False: its name has gone meanwhile, or its parameters are too long.
+    bool ask(const Waiting& command) {
+        const auto owner = names_.find(command.name);
+        if (owner == names_.end()) return false;
+        const auto [client, extended] = owner->second;
+        at_command_ind out{};
+        out.command.handle = command.port;
+        out.command.operation = command.operation;
+        put_text(out.command.name, command.name);
+        const bool fits =
+            extended ? put(command, out.extended_present, out.extended_count, out.extended)
+                     : put(command, out.parameters_present, out.parameters_count, out.parameters);
+        if (!fits) return false;
+        asked_ = {command.port, client};
+        indicate(*client, kAtCommand, out);
+        return true;
+    }
+
+    // The firmware holds one command at a time.
+    void hand_over() {
+        while (!asked_ && !waiting_.empty()) {
+            const Waiting command = std::move(waiting_.front());
+            waiting_.pop_front();
+            if (!ask(command)) parser_.done(command.port, false);
+        }
+    }
+
+    void finish(bool success) {
+        const Asked asked = *std::exchange(asked_, std::nullopt);
+        if (asked.is_wanted) parser_.done(asked.port, success);
+        hand_over();
+    }
+
     pcx_service_error answered(const at_answer& in) {
-        const auto waiting = waiting_.find(in.handle);
-        if (waiting == waiting_.end()) return kPcxErrorBadArgument;
-        const bool last = in.part == kAtWhole || in.part == kAtLast;
-        if (last) waiting_.erase(waiting);
-        if (in.text_count != 0) {
+        if (!asked_ || asked_->port != in.handle) return kPcxErrorBadArgument;
+        if (in.text_count != 0 && asked_->is_wanted) {
             parser_.text(in.handle, {reinterpret_cast<const char*>(in.text), in.text_count});
         }
-        if (last) parser_.done(in.handle, in.success != 0);
+        const bool is_all = in.part == kAtWhole || (in.part == kAtFirst && in.text_count == 0);
+        if (is_all || in.part == kAtLast) finish(in.success != 0);
         return kPcxErrorNone;
     }
 
     // Nobody will answer what this client was asked.
     void client_gone(Client& client) override {
         std::erase_if(names_, [&](const auto& each) { return each.second.client == &client; });
-        std::vector<std::uint32_t> ports;
-        for (const auto& [port, asked] : waiting_) {
-            if (asked == &client) ports.push_back(port);
-        }
-        for (const std::uint32_t port : ports) {
-            waiting_.erase(port);
-            parser_.done(port, false);
-        }
+        if (asked_ && asked_->client == &client) finish(false);
     }
 
     std::map<std::string, Owner, std::less<>> names_;
-    std::map<std::uint32_t, Client*> waiting_;  // by port
+    std::deque<Waiting> waiting_;
+    std::optional<Asked> asked_;
     ForwardingAnswers parser_;
 };
 
@@ -126,6 +163,7 @@ NamedService& at_service() { return at(); }
 
 bool is_forwarded(std::string_view name) { return at().knows(name); }
 void forward(const ForwardedCommand& command) { at().forward(command); }
+void withdraw_forwarded(std::uint32_t port) { at().withdraw(port); }
 void listen_to_forwarding(ForwardingAnswers answers) { at().listen(std::move(answers)); }
 
 }  // namespace modem

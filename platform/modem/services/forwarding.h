@@ -19,7 +19,9 @@ struct ForwardedCommand {
 };
 
 bool is_forwarded(std::string_view name);
+// One is handed over at a time; those of other ports wait their turn.
 void forward(const ForwardedCommand& command);
+void withdraw_forwarded(std::uint32_t port);  // nobody waits for its answer any more
 
 // The parser's end. A text comes in pieces; `success` is only given with the last one.
 struct ForwardingAnswers {
