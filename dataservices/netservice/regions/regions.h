@@ -39,6 +39,7 @@ inline constexpr std::uint32_t kRegionDataCall = 0;
 inline constexpr std::uint32_t kRegionMqtt = 1;  // its record is a `mqtt_buffers`
 inline constexpr std::uint32_t kRegionLwm2m = 2;
 inline constexpr std::uint32_t kRegionHttp = 3;
+inline constexpr std::uint32_t kRegionAtForwarding = 7;
 inline constexpr std::uint32_t kRegionDeviceInfo = 8;
 inline constexpr std::uint32_t kRegionCoap = 10;
 inline constexpr std::uint32_t kLastRegionType = 10;

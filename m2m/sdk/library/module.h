@@ -10,6 +10,7 @@
 // Data calls and device information are in dataservices/iot_app: dss/dss.h and
 // device_info/device_info.h.
 // Positions are in dataservices/location/dxi/dxi_location.h and m2m/m2mb/gnss/gnss.h.
+// AT commands that the modem hands over are in dataservices/netmgr/atfwd/atfwd.h.
 // TLS and DTLS are in dataservices/netservice/ssl/requests/dxi_ssl.h.
 // HTTP and MQTT are in httpc/dxi_httpc.h and mqtt/dxi_mqtt.h of dataservices/netservice.
 // Cryptography and secure storage are in crypto and secure_ms: see docs/cryptography.md.
