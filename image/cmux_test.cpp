@@ -1,10 +1,9 @@
 // The multiplexer on the running image.
 #include <gtest/gtest.h>
 
-#include <sstream>
-
+#include "dataservices/tethering/cmux/testing.h"
 #include "image/testing/module.h"
-#include "m2m/at/cmux/testing.h"
+#include "image/testing/multiplexer_daemon.h"
 
 namespace {
 
@@ -35,36 +34,10 @@ TEST(ImageCmux, ServesAHostsMultiplexer) {
     const testing_image::Folder folder;
     testing_image::Module module(folder);
     ASSERT_TRUE(module.knows("AT+CMUX=?"));
-    const std::string bus = "unix:path=" + (folder.path / "bus").string();
-    const testing_image::Program bus_daemon({"dbus-daemon", "--session", "--address=" + bus});
-    ASSERT_TRUE(testing_host::eventually([&] { return exists(folder.path / "bus"); }));
-    ::setenv("DBUS_SYSTEM_BUS_ADDRESS", bus.c_str(), 1);
-    const testing_image::Program daemon(
-        {"gsm0710muxd", "-m", "basic", "-f", "127", "-s", folder.path / "port"});
-
-    // The reply; empty for a failure.
-    const auto call = [&](const std::string& method, std::vector<std::string> words) {
-        const std::filesystem::path reply = folder.path / "reply";
-        std::filesystem::remove(reply);
-        words.insert(words.begin(),
-                     {"dbus-send", "--system", "--print-reply=literal", "--dest=org.pyneo.mux",
-                      "/org/pyneo/Muxer", "org.pyneo.Powered." + method, "string:test"});
-        const bool is_done = testing_image::Program(words, {.log = reply}).end() == 0;
-        return is_done ? testing_host::read_file(reply) + " " : "";
-    };
-    ASSERT_TRUE(
-        testing_host::eventually([&] { return !call("SetPower", {"boolean:true"}).empty(); }));
+    const testing_image::MultiplexerDaemon daemon(folder);
     std::vector<testing_image::Line> lines;
     for (int i = 0; i < 2; ++i) {
-        std::filesystem::path terminal;
-        ASSERT_TRUE(testing_host::eventually([&] {
-            constexpr std::string_view kScheme = "file://";  // alone until it multiplexes
-            std::string url;
-            std::istringstream(call("GetDevice", {})) >> url;
-            if (url.starts_with(kScheme)) terminal = url.substr(kScheme.size());
-            return terminal.is_absolute();
-        }));
-        EXPECT_TRUE(lines.emplace_back(terminal).ask("AT&K0").ends_with("OK\r\n"));
+        EXPECT_TRUE(lines.emplace_back(daemon.open_channel()).ask("AT&K0").ends_with("OK\r\n"));
     }
     // There is no signal: the daemon has switched the radio off.
     for (auto& line : lines) line.send("AT+CSQ\r");

@@ -7,6 +7,7 @@
 #include "core/systemdrivers/properties/properties.h"
 #include "dataservices/iot_app/iot_app.h"
 #include "image/battery_hooks.h"
+#include "image/bridge_hooks.h"
 #include "image/device_table.h"
 #include "image/dxi_blocks.h"
 #include "image/factory_files.h"
@@ -51,6 +52,7 @@ void start() {
     m2mb_fs_protect_areas();
     device_table_install();
     battery_hooks_install();
+    bridge_hooks_install();
     net_hooks_install();
     pcx_services_install();
     time_files_install();

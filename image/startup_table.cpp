@@ -8,7 +8,6 @@
 #include "core/buses/dsr/dsr.h"
 #include "core/buses/rdm/rdm.h"
 #include "core/buses/smd_sio/smd_sio.h"
-#include "core/buses/vsd/direct/direct.h"
 #include "core/debugtools/dog/dog.h"
 #include "core/debugtools/err_init/err_init.h"
 #include "core/debugtools/sys_m/sys_m.h"
@@ -59,9 +58,11 @@
 #include "dataservices/iot_app/dss/requests.h"
 #include "dataservices/iot_app/iot_app.h"
 #include "dataservices/location/dxi/dxi.h"
+#include "dataservices/netmgr/atfwd/atfwd.h"
 #include "dataservices/netmgr/calls/netmgr.h"
 #include "dataservices/netservice/mqtt/mqtt.h"
 #include "dataservices/netservice/start/start.h"
+#include "dataservices/tethering/hbx_bridge/hbx_bridge.h"
 #include "image/serial_drivers.h"
 #include "m2m/m2mb/app/app.h"
 
@@ -187,7 +188,7 @@ constexpr rcinit_info kGroup2[] = {
     rcinit_task<"hbx_task">(48, 8192),
     rcinit_function<"timer_post_init", npa_timer_init>(),
     rcinit_function<"time_init_conf", time_init_conf>(),
-    rcinit_task<"atfwd_daemon">(148, 8192),
+    rcinit_task<"atfwd_daemon", atfwd_daemon>(148, 8192),
     rcinit_function<"err_inject_crash_init">(),
     rcinit_task<"hs_usb_0">(40, 8192),  // by its owner
     rcinit_task<"mobap_task">(60, 16384),
@@ -197,8 +198,8 @@ constexpr rcinit_info kGroup2[] = {
 constexpr rcinit_info kGroup3[] = {
     rcinit_function<"mqtt_init", mqtt_init>(),
     rcinit_function<"efs_rcinit_group_3_func", efs_rcinit_group_3_func>(),
-    rcinit_function<"hbx_bridge", m2m_vsd_join_modem>(),
-    rcinit_task<"hbx_bridge_task">(49, 8192),
+    rcinit_function<"hbx_bridge", hbx_bridge>(),
+    rcinit_task<"hbx_bridge_task", hbx_bridge_task>(49, 8192),
     rcinit_task<"mqtt", mqtt_row_task>(50, 16384),
     rcinit_task<"netmgr_dss", data_calls_task>(149, 8192),
     rcinit_function<"dflog_app_start">(),

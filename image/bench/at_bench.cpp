@@ -73,6 +73,8 @@ BENCHMARK_CAPTURE(exchange_with_module, forwarded, "AT+CGMM\r", 15)
     ->Iterations(1000)
     ->UseRealTime();
 
+BENCHMARK_CAPTURE(exchange_with_module, signal, "AT+CSQ\r", 21)->Iterations(1000)->UseRealTime();
+
 constexpr std::size_t kData = 10'000'000;
 
 double processor_ms(pid_t program) {

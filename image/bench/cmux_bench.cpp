@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <vector>
 
+#include "dataservices/tethering/cmux/testing.h"
 #include "image/testing/module.h"
-#include "m2m/at/cmux/testing.h"
 
 namespace {
 

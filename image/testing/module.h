@@ -49,6 +49,17 @@ class Line {
             bytes.remove_prefix(std::size_t(count));
         }
     }
+    // Reads nothing, and sends until the line has taken nothing for a while. How much it has taken.
+    std::size_t fill(std::string_view bytes) {
+        const int flags = ::fcntl(file_, F_GETFL);
+        ::fcntl(file_, F_SETFL, flags | O_NONBLOCK);
+        std::size_t taken = 0;
+        for (pollfd line{file_, POLLOUT, 0}; taken < bytes.size() && ::poll(&line, 1, 500) == 1;) {
+            taken += std::max<ssize_t>(::write(file_, &bytes[taken], bytes.size() - taken), 0);
+        }
+        ::fcntl(file_, F_SETFL, flags);
+        return taken;
+    }
     // Sends all and returns what comes back, as much as is expected.
     std::string talk(std::string_view typed, std::size_t expected) {
         return talk_until(typed, [=](const std::string& text) { return text.size() >= expected; });

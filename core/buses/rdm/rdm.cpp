@@ -135,6 +135,15 @@ void take_mapping(const rdm::Mapping& line) {
     device->mapped = line.service;
 }
 
+// Virtual port n must lie on bridge n, which may be needed otherwise: the USB modem ports take
+// bridges 1 and 2, the first UART bridge 0 and, for its multiplexer, the channels of 2 to 4.
+bool is_left_to_virtual_port(std::uint32_t bridge) {
+    const auto is_bridged = [](rdm_device id) { return find(id)->mapped == kRdmBridge; };
+    const std::uint32_t usb_ports = is_bridged(kRdmUsbModem1) + is_bridged(kRdmUsbModem2);
+    if (bridge >= 1 && bridge <= usb_ports) return false;
+    return bridge == 1 || !is_bridged(kRdmUart1);
+}
+
 }  // namespace
 
 int rdm_register_device(const rdm_device_type* device) {
@@ -241,6 +250,6 @@ void rdm_opens() {
     // No device stands for these ports and no notice follows.
     const Service& bridge = services[kRdmBridge];
     for (std::uint32_t i = 0; bridge.open != nullptr && i < std::size(kSioModemAt); ++i) {
-        bridge.open(kSioVirtual + i, bridge.data);
+        if (is_left_to_virtual_port(i)) bridge.open(kSioVirtual + i, bridge.data);
     }
 }

@@ -59,4 +59,5 @@ void rdm_reopen(std::uint32_t service);
 std::uint8_t rdm_get_portcfg();  // the stored port configuration, 255 when there is none
 
 void rdm_persistence();  // start-up row: reads the map
-void rdm_opens();        // start-up row: opens what it names, and the virtual ports for the bridge
+// Start-up row: opens what it names, and those virtual ports for which the bridge then has room.
+void rdm_opens();

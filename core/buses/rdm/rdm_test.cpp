@@ -79,14 +79,31 @@ TEST_F(Rdm, AServiceOpensItsDevicesOneAfterTheOther) {
     EXPECT_NE(log.find("\"nonsense\""), std::string::npos);
     EXPECT_NE(log.find("no device 99"), std::string::npos);
     EXPECT_NE(log.find("UART 2 stays closed"), std::string::npos) << "5 cannot use it";
-    EXPECT_EQ(happened(), (Lines{"open 0 101", "open 0 202", "open 0 1C00", "open 0 1C01",
-                                 "open 0 1C02", "open 0 1C03", "open 0 1C04"}));
+    EXPECT_EQ(happened(), (Lines{"open 0 101", "open 0 202"}));
     rdm_notify(kRdmBridge, 0);
     EXPECT_EQ(happened(), Lines{"open 0 201"});
     rdm_notify(kRdmBridge, -1);
     rdm_notify(kRdmBridge, 0);
     EXPECT_EQ(happened(), Lines{}) << "a failed open is not tried again";
     EXPECT_EQ(stored(), " 8 1 \r\n8 4\nnonsense\n0 99\n5 2\n\n0 3") << "nothing was assigned";
+}
+
+TEST_F(Rdm, VirtualPortsLeaveTheBridgesThatTheMapNeeds) {
+    register_bridge();
+    const std::pair<const char*, const char*> kCases[] = {
+        {"0 1\n0 4\n0 5", "01234"}, {"0 1\n0 4\n8 5", "0234"}, {"0 1\n8 4\n8 5", "034"},
+        {"8 1\n0 4\n0 5", "1"},     {"8 1\n8 4\n0 5", ""},
+    };
+    for (const auto& [map, expected] : kCases) {
+        store(map);
+        rdm_persistence();
+        rdm_opens();
+        std::string opened;
+        for (const std::string& event : happened()) {
+            if (event.starts_with("open 8 1C")) opened += event.back();
+        }
+        EXPECT_EQ(opened, expected) << map;
+    }
 }
 
 TEST_F(Rdm, ADeviceMovesBetweenServices) {

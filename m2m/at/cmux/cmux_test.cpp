@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "dataservices/tethering/cmux/testing.h"
 #include "m2m/at/base/base.h"
-#include "m2m/at/cmux/testing.h"
 #include "m2m/m2mb/atp/testing.h"
 
 namespace {

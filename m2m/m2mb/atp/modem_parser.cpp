@@ -140,6 +140,7 @@ bool forward_command(std::uint32_t instance, std::string_view text) {
     if (instance >= kAtpInstances || !channels[instance].is_open || !m2m_pcx_at_is_up()) {
         return false;
     }
+    if (std::uint32_t port; m2m_vsd_vsd2smd(instance, &port) == 0) return false;  // no bridge
     const std::uint32_t size = static_cast<std::uint32_t>(text.size()) + 3;
     const m2mb::Ptr<char> line(static_cast<char*>(m2mb_os_malloc(size)));
     if (line == nullptr) {

@@ -8,14 +8,12 @@
 #include <string_view>
 #include <utility>
 
-#include "core/buses/sio/byte_port.h"
-#include "core/buses/smd_sio/smd_sio.h"
-#include "core/buses/vsd/direct/direct.h"
 #include "core/buses/vsd/vsd.h"
 #include "core/kernel/testing.h"
 #include "core/mproc/pcx/csi.h"
 #include "core/mproc/pcx/pcx.h"
 #include "core/mproc/pcx_fs_svc/fs_svc.h"
+#include "dataservices/tethering/hbx_bridge/testing.h"
 #include "m2m/m2mb/atp/atp.h"
 #include "m2m/m2mb/testing/testing.h"
 #include "m2m/serial/hw_asc.h"
@@ -122,11 +120,8 @@ inline tal_io_driver Host::device(const char* prefix) {
 }
 
 inline void join_modem() {
-    sio::byte_ports_init();
-    smd_register();
-    m2m_vsd_init();
-    testing_kernel::spawn("smdtask", 47, [] { sio::serve_byte_ports(); });
-    m2m_vsd_join_modem();
+    testing_bridge::start_ports();
+    testing_bridge::start();
     pcx_fs_service_start();
 }
 
