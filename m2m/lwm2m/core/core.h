@@ -9,7 +9,7 @@
 //
 // All of it hangs from one `Lwm2mCoreContext` (`context.h`) and runs in the agent's task, without a
 // lock, unless a call says otherwise. What lies above (CoAP, registration, the session) is reached
-// through `hooks.h`. The tests are those of `m2m/lwm2m/testing`, which has a whole agent.
+// through `hooks.h`. For tests, `m2m/lwm2m/testing` has a whole agent.
 #pragma once
 
 #include "m2m/lwm2m/core/access_control.h"

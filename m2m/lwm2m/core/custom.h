@@ -6,6 +6,9 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
 
 #include "m2m/lwm2m/base/agent.h"
 #include "m2m/lwm2m/base/buffer.h"
@@ -27,9 +30,13 @@ enum StoreResult : int {
     kWrongSize = 2,
     kNotInMemory = 3,  // but in the file
     kNotInFile = 4,    // but in memory
-    kNoDirectory = 5,
+    kNoDirectory = 5,  // in neither
     kNoItem = 6,
 };
+
+constexpr bool has_taken_effect(int result) {
+    return result == kStored || result == kNotInMemory || result == kNotInFile;
+}
 
 inline constexpr int kNoCustomValue = -3;
 inline constexpr int kDefaultTaken = -100;
@@ -40,8 +47,12 @@ inline constexpr std::size_t kCustomDirSize = 33;
 
 // "lwm2m/BRN/custom/"
 void custom_directory(int agent, char (&out)[kCustomDirSize]);
-// "3303_0_5700_0" behind `prefix`
-void custom_file_name(const char* prefix, const ResourcePath& path, char* out, std::size_t size);
+std::string custom_file_name(const ResourcePath& path);  // "3303_0_5700_0"
+// The paths of a file `kWhiteListFile`, without the lines that are none.
+std::vector<ResourcePath> listed_custom_paths(std::string_view text);
+
+// The item that the host sets and gets: the common one, else that of the module maker's agent.
+WhiteListItem* find_hosts_item(const ResourcePath& path);
 
 // Puts a copy of the value that the agent's servers see into `out`. Answers like
 // `brant_lwm2m_get_custom`, but 0 for an item without bytes.
@@ -65,7 +76,7 @@ int brant_lwm2m_obj_if_store_value(lwm2m::WhiteListItem* item, const void* data,
                                    lwm2m::ValueSlot slot, lwm2m::StoreMode mode);
 int brant_lwm2m_obj_if_read_value(lwm2m::WhiteListItem* item, lwm2m::ValueSlot slot);  // its file
 
-// The common item, else that of the module maker's agent. 0, or `kDefaultTaken` when the default
+// Of the host's item. 0, or `kDefaultTaken` when the default
 // has just become the current value; `kNoCustomValue`, -2 or -1. The bytes stay the item's, and are
 // good until it is set.
 int brant_lwm2m_get_custom(const lwm2m::ResourcePath* path, const void** data, std::size_t* length);

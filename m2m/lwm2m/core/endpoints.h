@@ -24,6 +24,12 @@ struct Path {
     bool operator==(const Path&) const = default;
 };
 
+inline ResourcePath resource_path(const Path& path, int resource_instance) {
+    return {static_cast<std::uint16_t>(path.object), static_cast<std::uint16_t>(path.instance),
+            static_cast<std::uint16_t>(path.resource),
+            static_cast<std::uint16_t>(resource_instance)};
+}
+
 // "/" and up to three numbers of five digits at most. Nothing for any other text.
 std::optional<Path> parse_path(std::string_view text);
 

@@ -18,8 +18,8 @@ enum Resource : int {
     kMode = 2,
     kIdentity = 3,
     kServerKey = 4,
-    // Written as hexadecimal text, as the files have it, unless a bootstrap is required or there
-    // is no tree of files. Always read as bytes.
+    // Written as hexadecimal text, as the files have it, unless a bootstrap is required or under
+    // way, or there is no tree of files. Always read as bytes.
     kSecretKey = 5,
     kSmsMode = 6,
     kSmsKeyParameters = 7,

@@ -1,0 +1,267 @@
+// What the files say of a bootstrap before it begins, and what its end puts into them.
+#include <algorithm>
+
+#include "m2m/lwm2m/base/base.h"
+#include "m2m/lwm2m/core/core.h"
+#include "m2m/lwm2m/core/scan.h"
+#include "m2m/lwm2m/core/tree_files.h"
+#include "m2m/lwm2m/core/value_file.h"
+
+TRACE_SOURCE("lwm2m_core", TC_LWM2M);
+
+using namespace lwm2m;
+
+BootstrapDetails bootstrapDet[kAgentUnset + 1];
+
+namespace {
+
+struct Bootstrapped : ListHead {
+    Path path;
+};
+
+// ---- Where to bootstrap
+
+bool copy_word(std::optional<std::string_view> value, char* out, std::size_t size) {
+    const std::string_view word = trimmed(value.value_or(""));
+    if (word.empty() || word.size() >= size) return false;
+    copy_text(word, out, size);
+    return true;
+}
+
+std::optional<std::int64_t> bootstrap_flag_in(std::string_view text) {
+    return whole_number(find_value(text, security::kBootstrapServer).value_or(""));
+}
+
+std::string status_path(const Lwm2mCoreContext* context) {
+    return std::string(context->working_dir) + kStatusFile;
+}
+
+// What keeps the request's text from being a URI, a comma and a flag; or null. The URI becomes a
+// line of a file.
+const char* fault_of(std::string_view text) {
+    const auto commas = std::ranges::count(text, ',');
+    if (commas == 0) return "Malformed URL: no bootstrap data info";
+    if (commas > 1) return "Malformed URL: too much commas in the URL sequence";
+    const std::string_view uri = text.substr(0, text.find(','));
+    const bool is_word = !uri.empty() && uri.size() < kUriSize &&
+                         std::ranges::all_of(uri, [](unsigned char c) { return c > ' '; });
+    if (is_word && (text.ends_with(",0") || text.ends_with(",1"))) return nullptr;
+    return "## Matches (1) not correct; data possibly malformed!";
+}
+
+FileContent first_default_account(const char* directory) {
+    FileContent content;
+    ListHead* files = brant_lwm2m_utils_files_scan(path_in(directory, kDefaultTree).c_str(), true);
+    if (files == nullptr) return content;
+    const ScanEntry* file = find_entry<ScanEntry>(
+        *files, [](const ScanEntry& one) { return std::string_view(one.path).starts_with("0_"); });
+    if (file != nullptr) {
+        content = read_whole_file(path_in(directory, kDefaultTree, file->path).c_str());
+    }
+    brant_lwm2m_utils_files_deleteScanInfo(files);
+    return content;
+}
+
+std::string_view from_mode_on(std::string_view text) {
+    while (!text.empty() && !text.starts_with("2_0=")) take_line(&text);
+    return text;
+}
+
+// ---- The end of a bootstrap
+
+// The operator's diagnostics server is not the bootstrap server's to take away.
+bool outlives_delete(const Lwm2mCoreContext* context, const Path& path) {
+    return path.object <= kServerObject && path.instance == kDiagnosticsInstance &&
+           peek_agent_id() == kAgentVzw &&
+           !Lwm2mCore_InstanceExists(context, path.object, path.instance);
+}
+
+void tell_bootstrapped() {
+    session().brant_lwm2m_send_srv_info(nullptr, kBootstrappedEvent);
+    if (brant_lwm2m_appconfig_get_operator_profile() != kForBrant) return;
+    const bool was_on = brant_lwm2m_urc_get_forced();
+    if (!was_on) brant_lwm2m_urc_set_forced(true);
+    servers().brant_lwm2m_utils_urc_srv("BOOTSTRAPPED", 0);
+    if (!was_on) brant_lwm2m_urc_set_forced(false);
+}
+
+void save_bootstrap(Lwm2mCoreContext* context) {
+    tell_bootstrapped();
+    Lwm2mCore_WriteToFileEnable(context, false);
+    if (!Lwm2mCore_hasObjectBootstrappedFromServer(context, kAccessControlObject)) {
+        AGENT_TRACE(LOG, "##### ACL adding ##### %s", context->working_dir);
+        Lwm2mCore_LoadBootstrapObjects(context, context->working_dir, kAccessControlObject);
+    }
+    Lwm2mCore_saveBootstrappedValuesFromMemory(context);
+    complete_bootstrap_tree(context->working_dir);
+    Lwm2mCore_ResetBootstrapped(context);
+}
+
+bool reload(Lwm2mCoreContext* context) {
+    // Where no files hold the new accounts, memory is all that has them.
+    const TreeKind tree = Lwm2mCore_CheckWorkingDir(context->working_dir);
+    const bool is_saved = tree == kBootstrapTree || tree == kCurrentTree;
+    AGENT_TRACE(LOG, "Cleaning data...");
+    Lwm2m_RemoveAllObservers(context);
+    if (is_saved) {
+        Lwm2mServer_ObjectDeleteHandler(context);
+        Lwm2mACL_ObjectDeleteHandler(context);
+        Lwm2mSecurity_DestroyList(context);
+    }
+    Lwm2mCore_setBootstrapRequired(context, false);
+    AGENT_TRACE(LOG, "Loading info...");
+    if (is_saved) Lwm2mCore_CheckDirectoryStructure(context, context->working_dir, nullptr);
+    Lwm2mCore_WriteToFileEnable(context, true);
+    return is_saved;
+}
+
+}  // namespace
+
+int Lwm2mCore_LoadDefaultObjectList(char (&uri)[kUriSize], bool* has_bootstrap_server,
+                                    const char* directory) {
+    if (directory == nullptr || has_bootstrap_server == nullptr) return kFailed;
+    *has_bootstrap_server = false;
+    const auto list = read_object_list(directory, kDefaultTree);
+    if (!list) return kFailed;
+    int found = 0;
+    for (const Path& instance : *list) {
+        if (instance.object != kSecurityObject) continue;
+        const FileContent file =
+            read_whole_file(path_in(directory, kDefaultTree, file_name_of(instance)).c_str());
+        if (!file || bootstrap_flag_in(file.text()) != 1) continue;
+        ++found;
+        AGENT_TRACE(DEBUG, "-Incrementing bootstrap servers: %d", found);
+        if (found > 1) {
+            AGENT_TRACE(ERROR, "-ERROR: more than one bstrap server. Fail");
+            return kSeveralBootstrapServers;
+        }
+        if (!copy_word(find_value(file.text(), security::kUri), uri, kUriSize)) return kFailed;
+    }
+    *has_bootstrap_server = found != 0;
+    return 0;
+}
+
+int Lwm2mCore_ReadStsFile(const Lwm2mCoreContext* context, char (&uri)[kUriSize],
+                          bool* is_bootstrap_server) {
+    if (context == nullptr || is_bootstrap_server == nullptr) return kFailed;
+    const FileContent file = read_whole_file(status_path(context).c_str());
+    if (!file) return kFailed;
+    const auto flag = bootstrap_flag_in(file.text());
+    if (!flag || !copy_word(find_value(file.text(), security::kUri), uri, kUriSize)) return kFailed;
+    *is_bootstrap_server = *flag != 0;
+    return 0;
+}
+
+int Lwm2mCore_ReadBootstrapSecretKey(char (&key)[96], const char* directory) {
+    if (directory == nullptr) return kFailed;
+    const FileContent file = read_whole_file(path_in(directory, kBootstrapTree, "0_1").c_str());
+    if (!file || !copy_word(find_value(file.text(), security::kSecretKey), key, sizeof key)) {
+        return kFailed;
+    }
+    AGENT_TRACE(DEBUG, "--Got Resource 5");
+    return 0;
+}
+
+int Lwm2mCore_ParseBootstrapUrlList(Lwm2mCoreContext* context, const char* text,
+                                    std::size_t length) {
+    if (context == nullptr || text == nullptr) {
+        AGENT_TRACE(ERROR, "Invalid input data");
+        return kBadUrlRequest;
+    }
+    std::string_view request(text, length);
+    request = request.substr(0, request.find('\0'));
+    if (const char* fault = fault_of(request)) {
+        AGENT_TRACE(ERROR, "%s", fault);
+        return kBadUrlRequest;
+    }
+    // Nothing is removed before it is clear that there is something to go back to.
+    const char* directory = context->working_dir;
+    if (brant_lwm2m_utils_is_dir(path_in(directory, kDefaultTree).c_str()) != 0) {
+        AGENT_TRACE(ERROR, "**** Impossible case were directory selected does not exist");
+        return kNoTreeForUrl;
+    }
+    const FileContent account = first_default_account(directory);
+    if (!account) {
+        AGENT_TRACE(ERROR, "*** the file 0_X does not exist");
+        return kBadUrlRequest;
+    }
+    if (Lwm2mCore_RemoveTrees(directory) != kDefaultTree) return kBadUrlRequest;
+
+    const std::string uri(request.substr(0, request.find(',')));
+    const std::string status =
+        text_of("0_0=%s\r\n1_0=%c\r\n", uri.c_str(), request.back())
+            .append(from_mode_on(account.text()));
+    if (!replace_file(status_path(context).c_str(), status.data(), status.size())) {
+        AGENT_TRACE(ERROR, "open Dst fail");
+        return kBadUrlRequest;
+    }
+    AGENT_TRACE(LOG, "...copied %d bytes into destination file", static_cast<int>(status.size()));
+    return 0;
+}
+
+int Lwm2mCore_AddBootstrapped(Lwm2mCoreContext* context, int object, int instance) {
+    if (context == nullptr) return kFailed;
+    const Path path{object, instance};
+    if (find_entry<Bootstrapped>(context->bootstrapped,
+                                 [&](const auto& entry) { return entry.path == path; })) {
+        AGENT_TRACE(DEBUG, "This entry is already present");
+        return 0;
+    }
+    Bootstrapped* entry = m2mb::make<Bootstrapped>().release();
+    if (entry == nullptr) {
+        AGENT_TRACE(ERROR, "Bootstrap field requested are exceeding the allocated memory");
+        return kFailed;
+    }
+    entry->path = path;
+    ListHead_AddTail(entry, &context->bootstrapped);
+    return 0;
+}
+
+bool Lwm2mCore_hasObjectBootstrappedFromServer(const Lwm2mCoreContext* context, int object) {
+    return context != nullptr &&
+           find_entry<Bootstrapped>(context->bootstrapped, [&](const Bootstrapped& entry) {
+               return entry.path.object == object &&
+                      Lwm2mCore_InstanceExists(context, object, entry.path.instance);
+           }) != nullptr;
+}
+
+void Lwm2mCore_saveBootstrappedValuesFromMemory(Lwm2mCoreContext* context) {
+    // BST/ could not be made, and DEF/ is never written.
+    if (context == nullptr || Lwm2mCore_CheckWorkingDir(context->working_dir) == kDefaultTree) {
+        return;
+    }
+    // The new accounts are in their files before the old ones go.
+    for (const bool exists : {true, false}) {
+        for (const Bootstrapped& entry : entries<Bootstrapped>(context->bootstrapped)) {
+            const auto [object, instance, none] = entry.path;
+            if (Lwm2mCore_InstanceExists(context, object, instance) != exists ||
+                outlives_delete(context, entry.path)) {
+                continue;
+            }
+            AGENT_TRACE(DEBUG, "Lwm2mCore_saveBootstrappedValuesFromMemory: %d/%d", object,
+                        instance);
+            save_instance(context, entry.path);
+        }
+    }
+}
+
+void Lwm2mCore_ResetBootstrapped(Lwm2mCoreContext* context) {
+    if (context == nullptr) return;
+    for (Bootstrapped& entry : entries<Bootstrapped>(context->bootstrapped)) m2mb_os_free(&entry);
+    ListHead_Init(&context->bootstrapped);
+}
+
+void Lwm2mCore_MarkBootstrapped(Lwm2mCoreContext* context) {
+    if (context == nullptr) return;
+    if (context->finish_phase == kFinishSave) {
+        save_bootstrap(context);
+        context->finish_phase = kFinishReload;
+    } else if (context->finish_phase == kFinishReload) {
+        AGENT_TRACE(LOG, "Updating configuration after Bootstrap...");
+        if (!reload(context)) {
+            AGENT_TRACE(ERROR, "Loading info from files failed. Data could be compromised.");
+        }
+        context->finish_phase = kFinishIdle;
+        Lwm2mCore_UpdateAllServers(context, Lwm2mRegistrationState::kRegister);
+    }
+}

@@ -1,0 +1,235 @@
+// PUT with a payload, POST and DELETE. What they change goes to the files once, at their end.
+#include <vector>
+
+#include "m2m/lwm2m/base/base.h"
+#include "m2m/lwm2m/core/core.h"
+#include "m2m/lwm2m/core/methods.h"
+#include "m2m/lwm2m/core/scan.h"
+#include "m2m/lwm2m/core/writing.h"
+
+TRACE_SOURCE("lwm2m_core", TC_LWM2M);
+
+using namespace lwm2m;
+
+namespace {
+
+// Null when the payload is not understood.
+NodePtr tree_of(const Call& call) {
+    const Request& request = call.request;
+    // A request without a payload names no format; for a resource it is an empty text.
+    const bool is_bare = request.payload.empty() && request.content_format == kNoFormat;
+    const int format = is_bare ? kPlainText : request.content_format;
+    NodePtr tree;
+    if (Lwm2mCore_Deserialise(&tree, format, call.context, call.path, request.payload) >= 0) {
+        return tree;
+    }
+    AGENT_TRACE(ERROR, "Failed to deserialise content type %d, len %d\n", request.content_format,
+                static_cast<int>(request.payload.size()));
+    return nullptr;
+}
+
+bool comes_too_late_or_early(const Call& call) {
+    if (call.requester != kBootstrapServer || call.context->status == kBootstrapPending) {
+        return false;
+    }
+    AGENT_TRACE(ERROR, "Operation not allowed. BS Condition violated. ");
+    return true;
+}
+
+int check_node(const Call& call, Requester requester, const Lwm2mPathNode& tree) {
+    const auto [object, instance, resource] = call.path;
+    switch (tree.kind) {
+        case kResourceNode:
+            return check_resource_node(call.context, requester, object, instance, tree, false);
+        case kInstanceNode:
+            return check_instance_node(call.context, requester, object, tree, false);
+        case kObjectNode:
+            return check_object_node(call.context, requester, tree, false);
+        default:
+            AGENT_TRACE(ERROR, "Internal Error\n");
+            return kInternalError;
+    }
+}
+
+int persisted(const Call& call, int result) {
+    if (result == kChanged) {
+        Lwm2mCore_PersistInstance(call.context, call.path.object, call.path.instance);
+    }
+    return result;
+}
+
+int bootstrap_instance(const Call& call, const Lwm2mPathNode& node) {
+    int instance = -1;
+    const int result = write_instance_node(call.context, call.path.object, node, &instance);
+    if (instance >= 0) Lwm2mCore_PersistInstance(call.context, call.path.object, instance);
+    return result;
+}
+
+// ---- POST
+
+int execute(const Call& call) {
+    const auto [object, instance, resource] = call.path;
+    const int access = call.check_access(kMayExecute);
+    if (access != kOk) return access;
+    if (!Lwm2mCore_InstanceExists(call.context, object, instance, resource)) return kNotFound;
+    AGENT_TRACE(LOG, "EXECUTE: %s\n", call.path_text.c_str());
+    const auto payload = call.request.payload;
+    const int done =
+        Lwm2mCore_Execute(call.context, object, instance, resource, payload.data(), payload.size());
+    return done < 0 ? kNotAllowed : kChanged;
+}
+
+// All of them or none.
+int create_instances(const Call& call, const Lwm2mPathNode& tree, std::vector<int>* made) {
+    const int object = call.path.object;
+    for (const Lwm2mPathNode& node : children(tree)) {
+        int instance = -1;
+        const int result = write_instance_node(call.context, object, node, &instance);
+        if (instance >= 0) made->push_back(instance);
+        if (result == kChanged) continue;
+        for (const int id : *made) {
+            Lwm2mCore_Delete(call.context, kInternal, object, id, -1, -1, true);
+        }
+        return result;
+    }
+    return kCreated;
+}
+
+int create(const Call& call, const Lwm2mPathNode& tree) {
+    Lwm2mCoreContext* context = call.context;
+    const int object = call.path.object;
+    const int first = Lwm2mPathNode_GetId(Lwm2mPathNode_FirstChild(&tree));
+    if (first >= 0) {
+        AGENT_TRACE(LOG, "CREATE (Instance ID in payload): /%d/%d\n", object, first);
+    } else {
+        AGENT_TRACE(LOG, "CREATE (no Instance ID in payload): /%d\n", object);
+    }
+    int result = call.check_access(kMayCreate, first);
+    if (result == kOk) result = check_object_node(context, call.requester, tree, true);
+    if (result != kOk) return result;
+    std::vector<int> made;
+    result = create_instances(call, tree, &made);
+    if (result != kCreated) return result;
+
+    for (const int instance : made) {
+        // The rights go to their file first: no instance comes back from a restart without them.
+        if (call.requester == kManagementServer) {
+            const int record = Lwm2mACL_CreateInstance(context, object, instance, kInstanceRights,
+                                                       call.short_server_id);
+            if (record >= 0) Lwm2mCore_PersistInstance(context, kAccessControlObject, record);
+        }
+        Lwm2mCore_PersistInstance(context, object, instance);
+    }
+    call.answer_with(text_of("/%d/%d", object, made.front()));
+    Lwm2mServer_RequestUpdate(context, kNoServer, kUpdateObjects);
+    return kCreated;
+}
+
+int update(const Call& call, const Lwm2mPathNode& tree) {
+    const auto [object, instance, resource] = call.path;
+    AGENT_TRACE(LOG, "WRITE (partial update): %s\n", call.path_text.c_str());
+    int result = call.check_access(kMayWrite);
+    if (result == kOk) result = check_node(call, call.requester, tree);
+    if (result != kOk) return result;
+    if (!Lwm2mCore_InstanceExists(call.context, object, instance)) return kNotFound;
+    return persisted(call, update_instance(call.context, object, instance, tree));
+}
+
+// ---- DELETE
+
+// The instances that a delete of this path may take, or change.
+std::vector<Path> instances_at(const Call& call) {
+    std::vector<Path> found;
+    for (int object = -1; (object = Lwm2mCore_NextObjectId(call.context, object)) >= 0;) {
+        if (call.path.object >= 0 && object != call.path.object) continue;
+        for (int id = -1; (id = Lwm2mCore_NextInstanceId(call.context, object, id)) >= 0;) {
+            if (call.path.instance < 0 || id == call.path.instance) found.push_back({object, id});
+        }
+    }
+    return found;
+}
+
+void after_deleting(Lwm2mCoreContext* context, const Path& instance) {
+    Lwm2mCore_PersistInstance(context, instance.object, instance.instance);
+    const int record = Lwm2mACL_FindInstance(context, instance.object, instance.instance);
+    if (Lwm2mACL_RemoveInstance(context, instance.object, instance.instance) == kDeleted) {
+        Lwm2mCore_PersistInstance(context, kAccessControlObject, record);
+    }
+    Lwm2mServer_RequestUpdate(context, kNoServer, kUpdateObjects);
+}
+
+}  // namespace
+
+int Lwm2mCore_HandleWriteReplace(const Call& call) {
+    const auto [object, instance, resource] = call.path;
+    AGENT_TRACE(LOG, "WRITE (replace): %s\n", call.path_text.c_str());
+    const int access = call.check_access(kMayWrite);
+    if (access != kOk) return access;
+    if (instance < 0) {
+        AGENT_TRACE(ERROR, "Cannot replace a whole object using PUT\n");
+        return kBadRequest;
+    }
+    const NodePtr tree = tree_of(call);
+    if (tree == nullptr) return kBadRequest;
+    const int allowed = check_node(call, kManagementServer, *tree);
+    if (allowed != kOk) return allowed;
+    if (!Lwm2mCore_InstanceExists(call.context, object, instance, resource)) return kNotFound;
+    return persisted(call, tree->kind == kResourceNode
+                               ? update_instance(call.context, object, instance, *tree)
+                               : replace_instance(call.context, object, tree.get()));
+}
+
+int Lwm2mCore_HandleBootstrapWrite(const Call& call) {
+    if (call.context->status != kBootstrapPending) return kBadRequest;
+    AGENT_TRACE(LOG, "BOOTSTRAP WRITE: %s\n", call.path_text.c_str());
+    const NodePtr tree = tree_of(call);
+    if (tree == nullptr) return kBadRequest;
+    Lwm2mCore_SetBootstrapTime(call.context,
+                               static_cast<std::uint32_t>(Lwm2mCore_GetTickCountMs()));
+    const int allowed = check_node(call, kBootstrapServer, *tree);
+    if (allowed != kOk) return allowed;
+
+    if (tree->kind == kResourceNode) {
+        return persisted(
+            call, write_resource_node(call.context, call.path.object, call.path.instance, *tree));
+    }
+    if (tree->kind == kInstanceNode) return bootstrap_instance(call, *tree);
+    for (const Lwm2mPathNode& node : children(*tree)) {
+        const int result = bootstrap_instance(call, node);
+        if (result != kChanged) return result;
+    }
+    return kChanged;
+}
+
+int Lwm2mCore_HandlePost(const Call& call) {
+    if (comes_too_late_or_early(call)) return kBadRequest;
+    if (definition_is_executable(call.context->definitions, call.path.object, call.path.resource) ==
+        1) {
+        return execute(call);
+    }
+    const NodePtr tree = tree_of(call);
+    if (tree == nullptr) return kBadRequest;
+    return call.path.depth() == 1 ? create(call, *tree) : update(call, *tree);
+}
+
+int Lwm2mCore_HandleDelete(const Call& call) {
+    Lwm2mCoreContext* context = call.context;
+    const auto [object, instance, resource] = call.path;
+    AGENT_TRACE(LOG, "Issued DELETE of %s", call.path_text.c_str());
+    if (comes_too_late_or_early(call)) return kBadRequest;
+    const int access = call.check_access(kMayDelete);
+    if (access != kOk) return access;
+
+    const std::vector<Path> before = instances_at(call);
+    const int result =
+        Lwm2mCore_Delete(context, call.requester, object, instance, resource, -1, false);
+    for (const Path& one : before) {
+        if (!Lwm2mCore_InstanceExists(context, one.object, one.instance)) {
+            after_deleting(context, one);
+        } else if (result == kDeleted && resource >= 0) {
+            Lwm2mCore_PersistInstance(context, one.object, one.instance);
+        }
+    }
+    if (!Lwm2mCore_IsBootstrapping(context)) return result;
+    return result == kDeleted || result == kNotFound ? kDeleted : kBadRequest;
+}

@@ -1,0 +1,44 @@
+// One observation, and how it learns that its values have changed.
+#pragma once
+
+#include <cstdint>
+
+#include "m2m/lwm2m/base/text.h"
+#include "m2m/lwm2m/core/observe.h"
+
+namespace lwm2m {
+
+// A number as it was when it last passed the attributes.
+struct CachedValue : ListHead {
+    Path path;
+    int resource_instance = 0;
+    long double number = 0;  // holds every integer of 64 bits
+};
+
+struct Observation : ListHead {
+    std::uint64_t last_notified_ms = 0;
+    Path path;
+    int content_format = kNoFormat;
+    Address peer;
+    NotifyCallback callback = nullptr;
+    void* callback_context = nullptr;
+    bool is_changed = false;        // a notification is pending
+    bool is_below_minimum = false;  // the last change was less than the attributes ask for
+    std::uint8_t token[kTokenLimit] = {};
+    std::size_t token_length = 0;
+    int sequence = 0;
+    char fingerprint[kSha256TextSize] = "";
+    int message_id = -1;  // of the last notification
+    ListHead cached;      // of `CachedValue`
+    bool is_announced = false;
+};
+
+inline constexpr int kValueNotRead = 3;
+inline constexpr int kNotDefined = 19;
+
+// Of the values at `scope`. Their numbers are put to the attributes of the server, which decides
+// `is_below_minimum` and what is cached. 0, `kValueNotRead` or `kNotDefined`.
+int compute_fingerprint(Lwm2mCoreContext* context, Observation* observation, int short_server_id,
+                        const Path& scope, char (&out)[kSha256TextSize]);
+
+}  // namespace lwm2m

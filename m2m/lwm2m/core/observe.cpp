@@ -1,0 +1,285 @@
+#include "m2m/lwm2m/core/observe.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "m2m/lwm2m/base/base.h"
+#include "m2m/lwm2m/core/context.h"
+#include "m2m/lwm2m/core/hooks.h"
+#include "m2m/lwm2m/core/observation.h"
+#include "m2m/lwm2m/core/security.h"
+#include "m2m/lwm2m/core/servers.h"
+#include "m2m/m2mb/os/owned.h"
+
+TRACE_SOURCE("lwm2m_observers", TC_LWM2M);
+
+using namespace lwm2m;
+
+namespace {
+
+constexpr int kNoObservationList = 3;
+
+Entries<Observation> all(const Lwm2mCoreContext* context) {
+    return entries<Observation>(context->observations);
+}
+
+Observation* find(const Lwm2mCoreContext* context, const Address& peer, const Path& path) {
+    return find_entry<Observation>(context->observations, [&](const Observation& observation) {
+        return observation.peer == peer && observation.path == path;
+    });
+}
+
+int server_of(Lwm2mCoreContext* context, const Observation& observation) {
+    return Lwm2mSecurity_GetShortServerIdByAddress(context, &observation.peer, kPreferRegistered);
+}
+
+void forget_values(Observation* observation, const Path& path) {
+    for (CachedValue& cached : entries<CachedValue>(observation->cached)) {
+        if (!path.covers(cached.path)) continue;
+        ListHead_Remove(&cached);
+        m2mb_os_free(&cached);
+    }
+}
+
+void set_callback(Observation* observation, NotifyCallback callback, void* callback_context) {
+    void* old = std::exchange(observation->callback_context, callback_context);
+    if (old != nullptr && old != callback_context) m2mb_os_free(old);
+    observation->callback = callback;
+}
+
+void remove(Observation* observation) {
+    ListHead_Remove(observation);
+    forget_values(observation, observation->path);
+    set_callback(observation, nullptr, nullptr);
+    m2mb_os_free(observation);
+}
+
+// ---- Marks
+
+void mark(Lwm2mCoreContext* context, Observation* observation, const Path& changed,
+          bool is_activation) {
+    const auto [object, instance, resource] = changed;
+    const int server = server_of(context, *observation);
+    char fingerprint[kSha256TextSize] = "";
+    if (compute_fingerprint(context, observation, server, changed, fingerprint) != 0) {
+        observation->is_changed = false;
+        AGENT_TRACE(ERROR, "Lwm2m_MarkObserversChanged error.");
+        return;
+    }
+    if (std::strcmp(fingerprint, observation->fingerprint) != 0) {
+        if (changed.depth() == 3 && observation->is_below_minimum) {
+            AGENT_TRACE(DEBUG,
+                        "Value of /%d/%d/%d changed for server %d, but ignore notify until minimum "
+                        "requirements are reached.",
+                        object, instance, resource, server);
+        } else {
+            observation->is_changed = true;
+        }
+    }
+    if (!observation->is_changed) return;
+    std::strcpy(observation->fingerprint, fingerprint);
+    if (is_activation) {
+        observation->is_changed = false;
+        AGENT_TRACE(DEBUG,
+                    "Removing notification request since it is happening during the Observation "
+                    "activation");
+        return;
+    }
+    AGENT_TRACE(DEBUG,
+                "All attributes checked out for server %d, Will notify change to /%d/%d/%d when "
+                "possible.",
+                server, object, instance, resource);
+}
+
+// No kernel call in here, so no other task gets in between.
+void note(NotedChanges* noted, const Path& path) {
+    Path* end = noted->paths + noted->count;
+    if (std::find(noted->paths, end, path) != end) return;
+    if (noted->count == NotedChanges::kRoom) {
+        noted->has_lost_some = true;
+        return;
+    }
+    noted->paths[noted->count++] = path;
+}
+
+void carry_out_noted(Lwm2mCoreContext* context) {
+    const NotedChanges noted = std::exchange(context->noted, {});
+    for (const Path& path : std::span(noted.paths, noted.count)) {
+        Lwm2m_MarkObserversChanged(context, path.object, path.instance, path.resource, false);
+    }
+    if (noted.has_lost_some) Lwm2mCore_MarkAllChanged(context, nullptr);
+}
+
+// ---- The pass
+
+struct Periods {
+    std::int64_t minimum, maximum;
+};
+
+Periods periods_of(const Lwm2mCoreContext* context, int server, const Path& path) {
+    const auto [value, is_set] = Lwm2mAttributes_Collect(context->attributes, server, path, true);
+    return {is_set[kMinPeriod] ? static_cast<int>(value[kMinPeriod])
+                               : Lwm2mServer_GetDefaultMinPeriod(context, server),
+            is_set[kMaxPeriod] ? static_cast<int>(value[kMaxPeriod])
+                               : Lwm2mServer_GetDefaultMaxPeriod(context, server)};
+}
+
+// Tells the host ahead of time, so that it can acknowledge.
+void announce(Observation* observation, const Periods& periods, std::int64_t elapsed) {
+    int lead = 0;
+    if (observation->is_announced ||
+        session().brant_lwm2m_sm_get_param(kSessionLeadSeconds, &lead) != 0) {
+        return;
+    }
+    if ((observation->is_changed && elapsed > periods.minimum - lead) ||
+        (periods.maximum >= 0 && elapsed > periods.maximum - lead)) {
+        observation->is_announced = tell_session(kNotifyInd);
+    }
+}
+
+void notify_if_due(Lwm2mCoreContext* context, Observation* observation, std::uint64_t now_ms) {
+    const int server = server_of(context, *observation);
+    const Periods periods = periods_of(context, server, observation->path);
+    const auto elapsed = static_cast<std::int64_t>((now_ms - observation->last_notified_ms) / 1000);
+    announce(observation, periods, elapsed);
+
+    const bool is_due = (observation->is_changed && elapsed > periods.minimum) ||
+                        (periods.maximum > 0 && elapsed > periods.maximum);
+    if (!is_due || Lwm2mServer_IsDisabled(context, server) ||
+        !session().brant_lwm2m_sm_can_transmit()) {
+        return;
+    }
+    const Notification notification{observation->peer,
+                                    observation->path,
+                                    observation->content_format,
+                                    {observation->token, observation->token_length},
+                                    observation->sequence + 1};
+    if (!observation->callback(context, notification, observation->callback_context)) return;
+    observation->sequence = notification.sequence;
+    observation->is_changed = false;
+    observation->last_notified_ms = now_ms;
+    observation->is_announced = false;
+}
+
+}  // namespace
+
+int Lwm2m_AddObserver(Lwm2mCoreContext* context, const Address& peer,
+                      std::span<const std::uint8_t> token, const Path& path, int content_format,
+                      NotifyCallback callback, void* callback_context) {
+    if (context == nullptr || callback == nullptr || token.size() > kTokenLimit) return kFailed;
+    Observation* observation = find(context, peer, path);
+    if (observation == nullptr) {
+        observation = m2mb::make<Observation>().release();
+        if (observation == nullptr) {
+            AGENT_TRACE(ERROR, "Error allocating memory\n");
+            return kFailed;
+        }
+        observation->peer = peer;
+        observation->path = path;
+        ListHead_AddTail(observation, &context->observations);
+    }
+    observation->last_notified_ms = Lwm2mCore_GetTickCountMs();
+    set_callback(observation, callback, callback_context);
+    observation->content_format = content_format;
+    std::ranges::copy(token, observation->token);
+    observation->token_length = token.size();
+    observation->sequence = 1;
+    observation->is_changed = observation->is_announced = false;
+    observation->fingerprint[0] = '\0';
+    forget_values(observation, path);
+    // Only this one: what other peers are still to be told of the same path stays pending.
+    mark(context, observation, path, true);
+    return 0;
+}
+
+int Lwm2m_CancelObserve(Lwm2mCoreContext* context, const Address& peer, const Path& path) {
+    Observation* observation = context != nullptr ? find(context, peer, path) : nullptr;
+    if (observation == nullptr) {
+        AGENT_TRACE(LOG, "Cancel Observe /%d/%d/%d. Not Found.", path.object, path.instance,
+                    path.resource);
+        return kFailed;
+    }
+    remove(observation);
+    return 0;
+}
+
+int Lwm2m_SetObserveMid(Lwm2mCoreContext* context, const Address& peer, const Path& path,
+                        int message_id) {
+    Observation* observation = context != nullptr ? find(context, peer, path) : nullptr;
+    if (observation == nullptr) {
+        AGENT_TRACE(ERROR, "Error setting MID %d for Observe /%d/%d/%d. Not Found.", message_id,
+                    path.object, path.instance, path.resource);
+        return kFailed;
+    }
+    observation->message_id = message_id;
+    return 0;
+}
+
+int Lwm2m_ResetObserveByMid(Lwm2mCoreContext* context, const Address& peer, int message_id) {
+    if (context == nullptr) return kFailed;
+    for (Observation& observation : all(context)) {
+        if (observation.peer != peer || observation.message_id != message_id) continue;
+        remove(&observation);
+        return 0;
+    }
+    AGENT_TRACE(LOG, "Error resetting Observe by MID %d. Not Found.", message_id);
+    return kFailed;
+}
+
+void Lwm2m_RemoveObserversOfPath(Lwm2mCoreContext* context, const Path& path) {
+    if (context == nullptr) return;
+    for (Observation& observation : all(context)) {
+        path.covers(observation.path) ? remove(&observation) : forget_values(&observation, path);
+    }
+}
+
+void Lwm2m_RemoveAllObservers(Lwm2mCoreContext* context) {
+    if (context == nullptr) return;
+    for (Observation& observation : all(context)) remove(&observation);
+}
+
+int Lwm2m_MarkObserversChanged(Lwm2mCoreContext* context, int object, int instance, int resource,
+                               bool is_activation) {
+    if (context == nullptr) return kNoObservationList;
+    const Path changed{object, instance, resource};
+    for (Observation& observation : all(context)) {
+        if (!observation.path.covers(changed)) continue;
+        // No notification could show it.
+        if (resource >= 0 && definition_is_readable(context->definitions, object, resource) != 1) {
+            break;
+        }
+        mark(context, &observation, changed, is_activation);
+    }
+    return 0;
+}
+
+void Lwm2mCore_MarkAllChanged(Lwm2mCoreContext* context,
+                              bool (*is_skipped)(Lwm2mCoreContext* context, int object)) {
+    if (context == nullptr) return;
+    for (Observation& observation : all(context)) {
+        if (is_skipped != nullptr && is_skipped(context, observation.path.object)) continue;
+        mark(context, &observation, observation.path, false);
+    }
+}
+
+void Lwm2mCore_MarkChanged(Lwm2mCoreContext* context, const Path& path) {
+    if (!Lwm2mCore_IsObserved(context, path)) return;
+    if (m2mb_os_taskSelf() != context->task) return note(&context->noted, path);
+    Lwm2m_MarkObserversChanged(context, path.object, path.instance, path.resource, false);
+}
+
+bool Lwm2mCore_IsObserved(const Lwm2mCoreContext* context, const Path& path) {
+    return context != nullptr &&
+           find_entry<Observation>(context->observations, [&](const Observation& observation) {
+               return observation.path.covers(path);
+           }) != nullptr;
+}
+
+void Lwm2m_ObserverProcess(Lwm2mCoreContext* context) {
+    if (context == nullptr) return;
+    carry_out_noted(context);
+    if (!brant_lwm2m_get_network_ready()) return;
+    const std::uint64_t now_ms = Lwm2mCore_GetTickCountMs();
+    for (Observation& observation : all(context)) notify_if_due(context, &observation, now_ms);
+}

@@ -1,0 +1,213 @@
+#include "m2m/lwm2m/core/testing_objects.h"
+
+namespace {
+
+using namespace lwm2m;
+using namespace testing_lwm2m;
+
+// With default periods of 0 and 0.
+void with_observer(const std::function<void(Agent&)>& body) {
+    run([&] {
+        provision(kAgentAtt, "[SERVER_OBJECT]\r\nDM_DEFAULT_MAX_PERIOD=0\r\n");
+        Agent agent({.define = define_objects});
+        TarnStaticClient_WriteToFileEnable(agent.client, false);
+        body(agent);
+    });
+}
+
+// The payloads since the last call, once the agent has had the time to send them.
+std::string told(const Agent& agent) {
+    agent.run_for(2000);
+    std::string text;
+    for (const Notified& one : std::exchange(wire().notified, {})) text += one.payload + ';';
+    return text;
+}
+
+std::vector<int> seconds_since(std::uint64_t start_ms) {
+    std::vector<int> seconds;
+    for (const Notified& one : wire().notified) seconds.push_back((one.at_ms - start_ms) / 1000);
+    return seconds;
+}
+
+TEST(Observe, TheAttributesChooseAmongChanges) {
+    with_observer([](Agent& agent) {
+        const struct {
+            const char *path, *query;
+            std::vector<const char*> values;  // the first is there before the observation
+            const char* notified;
+        } kCases[] = {
+            {"/3/0/9", "?st", {"40", "40", "45", "45"}, "45;"},
+            {"/3/0/9", "?gt=50", {"40", "45", "60"}, "45;60;"},
+            {"/3/0/9", "?gt=50&st=10", {"40", "45", "52"}, "52;"},
+            {"/3/0/9", "?gt&st=10", {"40", "45", "49", "50"}, "50;"},
+            {"/3/0/9", "?lt=39&st=10", {"40", "38"}, "38;"},
+            {"/3/0/9", "?lt&st=10", {"3", "4294967299"}, "4294967299;"},
+            {"/3/0/9", "?st=10", {"5", "12"}, ""},
+            {"/3/0/12", "?st=0.5", {"20.0", "20.3", "20.9"}, "20.900000;"},
+        };
+        for (const auto& [path, query, values, notified] : kCases) {
+            EXPECT_EQ("204", agent.write(std::string(path) + query));
+            agent.write(path, values[0]);
+            ASSERT_EQ(205, agent.ask(Method::kObserve, path, kPlainText).code);
+            std::string all;
+            for (const char* value : std::span(values).subspan(1)) {
+                agent.write(path, value);
+                all += told(agent);
+            }
+            EXPECT_EQ(notified, all) << query;
+            agent.ask(Method::kCancelObserve, path, kPlainText);
+        }
+    });
+}
+
+TEST(Observe, ANarrowNumberKeepsItsSign) {
+    with_observer([](Agent& agent) {
+        g_device.signal = -80;
+        agent.write("/3/0/10?gt=-79&st=100");
+        EXPECT_EQ("205 -80", agent.observe("/3/0/10"));
+        g_device.signal = -78;
+        TarnStaticClient_MarkAllChanged(agent.client);
+        EXPECT_EQ("-78;", told(agent));
+    });
+}
+
+TEST(Observe, AChangeWaitsForTheMinimumPeriod) {
+    with_observer([](Agent& agent) {
+        agent.write("/3/0/9?pmin=10");
+        const std::uint64_t start = Lwm2mCore_GetTickCountMs();
+        agent.observe("/3/0/9");
+        agent.run_for(3000);
+        agent.write("/3/0/9", "7");
+        agent.run_for(30'000);
+        ASSERT_EQ(std::vector{11}, seconds_since(start));
+        const Notified& sent = wire().notified[0];
+        EXPECT_EQ("coap://10.0.2.2:5683/3/0/9", sent.uri);
+        EXPECT_EQ("tk", sent.token);
+        EXPECT_EQ(2, sent.sequence);
+    });
+}
+
+TEST(Observe, TheMaximumPeriodNotifiesWithoutAChange) {
+    with_observer([](Agent& agent) {
+        agent.write("/3?pmax=60");
+        std::uint64_t last = Lwm2mCore_GetTickCountMs();
+        agent.observe("/3/0/9");
+        agent.run_for(190'000);
+        ASSERT_EQ(3u, wire().notified.size());
+        for (const Notified& one : wire().notified) {
+            EXPECT_EQ(61u, (one.at_ms - std::exchange(last, one.at_ms)) / 1000);
+        }
+    });
+}
+
+TEST(Observe, WhatCannotBeSentStaysDueAndIsAnnouncedOnce) {
+    with_observer([](Agent& agent) {
+        static bool is_acknowledged;
+        register_session({.brant_lwm2m_sm_exists = answers<true>,
+                          .brant_lwm2m_sm_can_transmit = [] { return is_acknowledged; },
+                          .brant_lwm2m_sm_get_param = [](int, int* lead) { return *lead = 5, 0; }});
+        const auto announcements = [] {
+            int count = 0;
+            Primitive code;
+            for (void* record; brant_lwm2m_primitive_get(kAgentAtt, &code, &record) == 0;) {
+                count += code == kNotifyInd;
+            }
+            return count;
+        };
+        agent.write("/3/0/9?pmin=10&pmax=600");
+        agent.observe("/3/0/9");
+        agent.write("/3/0/9", "7");
+        agent.run_for(5000);
+        EXPECT_EQ(0, announcements());
+        agent.run_for(20'000);
+        EXPECT_EQ(1, announcements());
+        EXPECT_EQ("", told(agent));
+
+        is_acknowledged = wire().is_down = true;
+        EXPECT_EQ("", told(agent));
+        wire().is_down = false;
+        brant_lwm2m_set_net_registered(false);
+        EXPECT_EQ("", told(agent));
+        brant_lwm2m_set_net_registered(true);
+        EXPECT_EQ("7;", told(agent));
+        EXPECT_EQ(0, announcements());
+    });
+}
+
+TEST(Observe, AnObjectsObserverHearsOfValuesAndInstances) {
+    with_observer([](Agent& agent) {
+        agent.post("/9000", tlv_resource(kName, "a"));
+        agent.observe("/9000", kTlv);
+        // The same bytes in another resource are a change, too.
+        for (const char* path : {"/9000/0/0", "/9000/0/2"}) {
+            agent.post(path, "b", kPlainText);
+            EXPECT_NE("", told(agent)) << path;
+        }
+        agent.post("/9000", tlv_resource(kName, "c"));
+        EXPECT_NE("", told(agent));
+        agent.remove("/9000/0");
+        EXPECT_EQ(agent.get("/9000", kTlv).substr(4) + ';', told(agent));
+    });
+}
+
+TEST(Observe, EndsInFourWays) {
+    with_observer([](Agent& agent) {
+        const std::function<void()> kEnds[] = {
+            [&] { agent.ask(Method::kCancelObserve, "/9000/0/1"); },
+            [&] { agent.write("/9000/0/1?cancel"); },
+            [&] {
+                EXPECT_EQ(-1, Lwm2m_ResetObserveByMid(agent.core(), peer_at(9), 1));
+                EXPECT_EQ(0, Lwm2m_ResetObserveByMid(agent.core(), peer_at(kServerPort), 1));
+            },
+            [&] {
+                agent.remove("/9000/0");
+                agent.post("/9000", tlv_resource(kCount, 1));
+            },
+        };
+        agent.post("/9000", tlv_resource(kCount, 1));
+        for (const auto& end : kEnds) {
+            agent.observe("/9000/0/1");
+            agent.write("/9000/0/1", "2");
+            EXPECT_EQ("2;", told(agent));
+            end();
+            agent.write("/9000/0/1", "3");
+            EXPECT_EQ("", told(agent));
+        }
+    });
+}
+
+TEST(Observe, ASecondObserverLeavesTheFirstOnesNotificationPending) {
+    run([] {
+        provision(kAgentAtt, "ACL_ACTIVE=0\r\n");
+        put_server(kAgentAtt, 2, 102, 5690);
+        Agent agent({.define = define_objects});
+        agent.observe("/3/0/9");
+        agent.write("/3/0/9", "7");
+        agent.port = 5690;
+        agent.observe("/3/0/9");
+        EXPECT_EQ("7;", told(agent));
+    });
+}
+
+TEST(Observe, AnotherTasksMarkIsCarriedOutByTheAgent) {
+    with_observer([](Agent& agent) {
+        agent.observe("/3/0/9");
+        testing_agent::Task other;
+        g_device.level = 1;
+        other.run([] { EXPECT_EQ(0, TarnStaticClient_MarkChangedAllAgents(3, 0, 9)); });
+        // Had the other task read the value, this would be a change.
+        g_device.level = 0;
+        EXPECT_EQ("", told(agent));
+
+        // More marks than can be noted lose none.
+        agent.observe("/1");
+        g_device.level = 2;
+        other.run([&] {
+            for (int id = 0; id < 20; ++id) TarnStaticClient_MarkChanged(agent.client, 1, id, 99);
+            TarnStaticClient_MarkChanged(agent.client, 3, 0, 9);
+        });
+        EXPECT_EQ("2;", told(agent));
+    });
+}
+
+}  // namespace

@@ -1,0 +1,386 @@
+#include <filesystem>
+#include <map>
+
+#include "m2m/lwm2m/core/testing_objects.h"
+
+namespace {
+
+using namespace lwm2m;
+using namespace testing_lwm2m;
+using namespace std::string_literals;
+
+constexpr int kBootstrapPort = 5693;
+const std::string kKey = "\x00\x01\x02\x03\x04\x05\x06\x07\x08\x09\x0A\x0B\x0C\x0D\xFE\xFF"s;
+const Options kWithObjects{.define = define_objects};
+
+void put_bootstrap_account(AgentId id, const char* name = "0_0") {
+    put_default(id, name, "0_0=coap://10.0.2.2:5693\r\n1_0=1\r\n2_0=3\r\n");
+}
+
+// What the bootstrap's own steps would do.
+void begin_bootstrap(Agent& agent) {
+    Lwm2mCore_setBootstrapRequired(agent.core(), true);
+    Lwm2mCore_SetBootstrapStatus(agent.core(), kBootstrapPending);
+    agent.port = kBootstrapPort;
+}
+void finish_bootstrap(Agent& agent) {
+    Lwm2mCore_SetBootstrapStatus(agent.core(), kBootstrapped);
+    Lwm2mCore_SetPostBootstrapMark(agent.core());
+    agent.pass();
+    agent.pass();
+    agent.port = kServerPort;
+}
+
+std::string account(int short_server_id, const std::string& key = kKey) {
+    return tlv_resource(0, "coap://10.0.2.2:5683") + tlv_resource(1, 0) + tlv_resource(2, 0) +
+           tlv_resource(3, "device") + tlv_resource(5, key) + tlv_resource(10, short_server_id);
+}
+
+void give_server(const Agent& agent, int instance, int short_server_id) {
+    EXPECT_EQ("202", agent.remove("/"));
+    EXPECT_EQ("204", agent.write("/0", tlv_instance(instance, account(short_server_id)), kTlv));
+    EXPECT_EQ("204", agent.write("/1/" + std::to_string(instance),
+                                 tlv_resource(0, short_server_id) + tlv_resource(1, 300), kTlv));
+}
+
+// "identity:key", as DTLS gets them.
+std::string credentials(const Agent& agent, int short_server_id) {
+    char identity[65];
+    std::uint8_t key[64];
+    int length = 0;
+    if (Lwm2m_GetAllPSKInfo(agent.core(), short_server_id, identity, key, &length) != 0) return "";
+    return identity + ":"s + std::string(key, key + length);
+}
+
+TEST(Persistence, AChangeGoesToItsFileAndComesBack) {
+    run([] {
+        provision(kAgentAtt);
+        {
+            const Agent agent(kWithObjects);
+            EXPECT_EQ("204", agent.write("/1/1/1", "600"));
+            EXPECT_EQ("0_0=101\r\n1_0=600\r\n7_0=U\r\n", agent.file("CUR/1_1"));
+            EXPECT_EQ("0_0=101\r\n1_0=200\r\n7_0=U\r\n", agent.file("DEF/1_1"));
+            agent.post("/1/1", tlv_resource(3, -1));
+            agent.post("/1/1", tlv_resource(2, 90000));
+            agent.post("/3/0", tlv_multiple(6, tlv_element(1, tlv_number(-5))) +
+                                   tlv_resource(9, 5000000000) + tlv_resource(13, 77));
+            agent.write("/3/0/12", "-1.25");
+            EXPECT_EQ("6_0=0\r\n6_1=-5\r\n6_2=0\r\n9_0=5000000000\r\n10_0=0\r\n12_0=-1.250000\r\n",
+                      agent.file("CUR/3_0"));
+            agent.post("/9000", tlv_resource(kName, "gone"));
+            agent.post("/9000", tlv_resource(kName, "a\r\nb\n3=c") + tlv_resource(kFlag, 1) +
+                                    tlv_resource(kNote, "x\r\n6_0=forged") +
+                                    tlv_resource(kBlob, "up\0to"s));
+            agent.remove("/9000/0");
+            EXPECT_EQ("0_1\r\n1_1\r\n3_0\r\n2_2\r\n9000_1\r\n", agent.file("CUR/object_list"));
+            put("lwm2m/ATT/CUR/3_0", agent.file("CUR/3_0") + "13_0=77\r\n");
+        }
+        const Agent agent(kWithObjects);
+        const std::pair<const char*, const char*> kValues[] = {
+            {"/1/1/1", "205 600"},        {"/1/1/2", "205 90000"},
+            {"/3/0/9", "205 5000000000"}, {"/3/0/12", "205 -1.250000"},
+            {"/3/0/13", "205 0"},         {"/9000/1/0", "205 a\r\nb\n3=c"},
+            {"/9000/1/2", "205 x"},       {"/9000/1/5", "205 1"},
+            {"/9000/1/6", "404"},         {"/9000/0", "404"},
+            {"/2/2/3", "205 101"},
+        };
+        for (const auto& [path, value] : kValues) EXPECT_EQ(value, agent.get(path)) << path;
+        EXPECT_EQ("205 up", agent.get("/9000/1/4", kOctetStream));
+        EXPECT_EQ(-5, g_device.sources[1]);
+    });
+}
+
+TEST(Persistence, ABadLineEndsOrSkipsAndTheRestIsLoaded) {
+    run([] {
+        provision(kAgentAtt);
+        const std::string longest(2996, 'x');
+        const struct {
+            std::string file, name, count;
+        } kCases[] = {
+            {"0_0=one\n\n1_0=-7", "205 one", "205 -7"},
+            {"0_0=one\r\ntwo\r\n\r\n1_0=2\r\n", "205 one\r\ntwo", "205 2"},
+            {"0_0=" + longest + "\n1_0=2\n", "205 " + longest, "205 2"},
+            {"1_0=2\n0_0=" + longest + "1_0=3\n1_0=4\n", "205", "205 2"},
+            {"0_0=a\n" + longest + "\n1_0=2\n", "205 a\n" + longest.substr(0, 510), "205 2"},
+            {"0_0=a\n70000_0=b\n1_0=2\n", "205 a", "205 0"},
+            {"0_0=a\n3_65535=1\n1_0=2\n", "205 a", "205 0"},
+            {"99_0=a\n0_1=b\n1_0=2\n", "205", "205 2"},
+            {"1_0=99999999999999999999\n0_0=a\n", "205 a", "205 0"},
+            {"1_0=12x\n0_0=a\n", "205 a", "205 0"},
+            {"nonsense\n1_0=2\n", "205", "205 0"},
+            {"", "205", "205 0"},
+        };
+        for (const auto& [file, name, count] : kCases) {
+            put_default(kAgentAtt, "9000_0", file);
+            put_default(kAgentAtt, "3_0", "9_0=4\n");
+            const Agent agent(kWithObjects);
+            EXPECT_EQ(name, agent.get("/9000/0/0")) << file.substr(0, 30);
+            EXPECT_EQ(count, agent.get("/9000/0/1")) << file.substr(0, 30);
+            EXPECT_EQ(4, g_device.level);
+        }
+        put("lwm2m/ATT/DEF/object_list", "0_1\n7_7\n1_1\n3_70000\n3_0\n");
+        const Agent agent(kWithObjects);
+        EXPECT_EQ("205 0", agent.get("/3/0/9"));
+        agent.post("/9000", tlv_resource(kName, "a"));
+        EXPECT_EQ("0_1\r\n7_7\r\n1_1\r\n2_1\r\n9000_0\r\n3_70000\n3_0\n",
+                  agent.file("CUR/object_list"));
+    });
+}
+
+TEST(Persistence, ABootstrapIsSavedAtItsFinishEveryTime) {
+    run([] {
+        put_settings(kAgentAtt);
+        put_bootstrap_account(kAgentAtt);
+        put_default(kAgentAtt, "9000_0", "1_0=5\r\n");
+        {
+            Agent agent(kWithObjects);
+            ASSERT_TRUE(TarnStaticClient_isBootstrapRequired(agent.client));
+            agent.port = kBootstrapPort;
+            EXPECT_EQ("400", agent.remove("/"));
+            EXPECT_EQ("400", agent.write("/0/1", account(7), kTlv));
+            begin_bootstrap(agent);
+            give_server(agent, 1, 7);
+            for (int id = 0; id < 12; ++id) {
+                agent.write("/2/" + std::to_string(id), tlv_resource(0, 100 + id), kTlv);
+            }
+            EXPECT_EQ("202", agent.remove("/1/9"));
+            EXPECT_EQ("400", agent.remove("/3/0"));
+            EXPECT_EQ("205 lwm2m=\"1.0\",</0/0>,</0/1>;ssid=7", agent.discover("/0"));
+            EXPECT_TRUE(agent.discover("/").starts_with(
+                "205 lwm2m=\"1.0\",</0/0>,</0/1>;ssid=7,</1/1>;ssid=7,</2/0>,"));
+            EXPECT_EQ("(none)", agent.file("BST/0_1"));
+            finish_bootstrap(agent);
+
+            EXPECT_EQ(
+                "0_0=coap://10.0.2.2:5683\r\n1_0=0\r\n2_0=0\r\n3_0=device\r\n"
+                "5_0=000102030405060708090A0B0C0DFEFF\r\n10_0=7\r\n",
+                agent.file("BST/0_1"));
+            EXPECT_EQ(Lwm2mRegistrationState::kRegister, Lwm2mServer_Find(agent.core(), 7)->state);
+            EXPECT_EQ(16u, Lwm2mServer_Find(agent.core(), 7)->secret_key.length);
+            EXPECT_EQ("device:" + kKey, credentials(agent, 7));
+            EXPECT_EQ("205 111", agent.get("/2/11/0"));
+            EXPECT_EQ("205 5", agent.get("/9000/0/1"));
+            EXPECT_EQ("(none)", agent.file("CUR/object_list"));
+            EXPECT_EQ("204", agent.write("/1/1/1", "600"));
+            EXPECT_EQ(agent.file("BST/0_1"), agent.file("CUR/0_1"));
+
+            begin_bootstrap(agent);
+            agent.port = kServerPort;
+            EXPECT_EQ("405", agent.write("/1/1/1", "700"));
+            agent.port = kBootstrapPort;
+            give_server(agent, 3, 8);
+            finish_bootstrap(agent);
+        }
+        const Agent agent(kWithObjects);
+        EXPECT_FALSE(TarnStaticClient_isBootstrapRequired(agent.client));
+        EXPECT_EQ("device:" + kKey, credentials(agent, 8));
+        EXPECT_EQ("", credentials(agent, 7));
+        EXPECT_EQ("205 300", agent.get("/1/3/1"));
+        EXPECT_EQ("404", agent.get("/1/1"));
+    });
+}
+
+TEST(Persistence, TheFactorysRightsOutliveABootstrapThatGivesNone) {
+    run([] {
+        put_settings(kAgentAtt);
+        put_bootstrap_account(kAgentAtt);
+        put_default(kAgentAtt, "2_4", "0_0=3\r\n1_0=0\r\n3_0=7\r\n");
+        Agent agent;
+        begin_bootstrap(agent);
+        Lwm2mACL_WriteInstance(agent.core(), 4, 3, 0, 1, 7, 7);
+        give_server(agent, 1, 7);
+        finish_bootstrap(agent);
+        EXPECT_EQ("205 7", agent.get("/2/4/3"));
+    });
+}
+
+TEST(Persistence, OneCustomizationEnciphersCredentialsAndNoTraceShowsThem) {
+    run([] {
+        put_settings(kAgentBrn);
+        put_bootstrap_account(kAgentBrn);
+        static std::string line;
+        register_servers({.brant_lwm2m_utils_urc_srv = [](const char* text, int) {
+            return line = brant_lwm2m_urc_get_forced() ? text : "", 0;
+        }});
+        const Options brn{.id = kAgentBrn};
+        std::string file;
+        {
+            Agent agent(brn);
+            begin_bootstrap(agent);
+            EXPECT_EQ("400", agent.write("/0/1", account(7, "fifteen bytes.."), kTlv));
+            give_server(agent, 1, 7);
+            finish_bootstrap(agent);
+            EXPECT_EQ("BOOTSTRAPPED", line);
+            EXPECT_FALSE(brant_lwm2m_urc_get_forced());
+            file = agent.file("BST/0_1");
+        }
+        // From another implementation of AES-GCM.
+        EXPECT_EQ(
+            "0_0=coap://10.0.2.2:5683\r\n1_0=0\r\n2_0=0\r\n"
+            "3_0=4BF2E5B7B21423DCA8542C442CCF8723B2A76150F7ADF5E4C6629EE5EF31347E\r\n"
+            "5_0=2F9691DDD57425DBA05D264F20C279DC0332D21870210E91EB9302AABFFE0126\r\n10_0=7\r\n",
+            file);
+        testing_agent::Trace trace;
+        EXPECT_EQ("device:" + kKey, credentials(Agent(brn), 7));
+        for (const char* secret : {"device", "0A0B0C", "0123456789abcdef"}) {
+            EXPECT_EQ(trace.text.npos, trace.text.find(secret)) << secret;
+        }
+
+        file[file.find("5_0=") + 4] ^= 1;
+        put("lwm2m/BRN/BST/0_1", file);
+        EXPECT_EQ("", credentials(Agent(brn), 7));
+        EXPECT_TRUE(trace.had("ERROR! decrypt_and_tag"));
+    });
+}
+
+TEST(Persistence, TheOperatorsDiagnosticsAccountTakesItsKeysFromElsewhere) {
+    run([] {
+        put_settings(kAgentVzw);
+        put_bootstrap_account(kAgentVzw);
+        put_default(kAgentVzw, "0_2", "3_0=file\n5_0=00\n10_0=101\n");
+        savePskForDiagSrvVzw("6b6579", "imei");
+        const Options vzw{.id = kAgentVzw};
+        {
+            Agent agent(vzw);
+            begin_bootstrap(agent);
+            give_server(agent, 1, 102);
+            finish_bootstrap(agent);
+            EXPECT_EQ("imei:key", credentials(agent, 101));
+            EXPECT_EQ(0, TarnStaticClient_updateVZWRegistrationField(agent.client, 1, 1));
+            EXPECT_EQ("205 \xA6\x75\x30\x41\x00\x01\x41\x01\x1E"s, agent.get("/1/1/30000", kTlv));
+        }
+        const Agent agent(vzw);
+        EXPECT_TRUE(bootstrapDet[kAgentVzw].has_key);
+        EXPECT_STREQ("000102030405060708090A0B0C0DFEFF", bootstrapDet[kAgentVzw].key);
+    });
+}
+
+TEST(Persistence, AUrlRequestSendsTheNextStartToAnotherServer) {
+    run([] {
+        put_settings(kAgentAtt);
+        put_default(kAgentAtt, "10_0", "2_0=other\r\n");
+        put_server(kAgentAtt, 1, 101, kServerPort);
+        {
+            const Agent agent;
+            const auto request = [&](std::string_view text) {
+                return Lwm2mCore_ParseBootstrapUrlList(agent.core(), text.data(), text.size());
+            };
+            agent.write("/1/1/1", "600");
+            for (const char* text : {"coap://a", "coap://a,b,1", ",1", "coap://a,", "a\n5_0=00,1"}) {
+                EXPECT_EQ(255, request(text)) << text;
+            }
+            EXPECT_NE("(none)", agent.file("CUR/1_1"));
+            EXPECT_EQ(0, request("coap://10.0.2.2:5699,1"));
+            EXPECT_EQ("0_0=coap://10.0.2.2:5699\r\n1_0=1\r\n2_0=3\r\n10_0=101\r\n",
+                      agent.file("0_0_STS"));
+            EXPECT_EQ(kDefaultTree, Lwm2mCore_CheckWorkingDir("lwm2m/ATT/"));
+        }
+        const Agent agent;
+        EXPECT_TRUE(bootstrapDet[kAgentAtt].fromSTS);
+        char uri[256];
+        Lwm2m_GetServerURI(agent.core(), 0, uri, sizeof uri);
+        EXPECT_STREQ("coap://10.0.2.2:5699", uri);
+    });
+}
+
+TEST(Persistence, NoTreeOrTwoBootstrapServersGiveNoBootstrap) {
+    run([] {
+        put_settings(kAgentAtt);
+        ServerInformation information{};
+        {
+            const Agent agent;
+            EXPECT_EQ(-5, TarnStaticClient_CheckWorkingDir(agent.client, &information));
+            EXPECT_EQ(254, Lwm2mCore_ParseBootstrapUrlList(agent.core(), "a,1", 3));
+        }
+        put_bootstrap_account(kAgentAtt);
+        put_bootstrap_account(kAgentAtt, "0_5");
+        bool has_one = true;
+        EXPECT_EQ(-3, Lwm2mCore_LoadDefaultObjectList(information.uri, &has_one, "lwm2m/ATT/"));
+        EXPECT_FALSE(TarnStaticClient_isBootstrapRequired(Agent().client));
+    });
+}
+
+TEST(Persistence, AChangeWritesOneFileAndTheListOnlyForANewInstance) {
+    with_agent([](Agent& agent) {
+        static int writes;
+        const auto writes_of = [](const std::function<void()>& change) {
+            writes = 0;
+            flash::watch_writes([](std::size_t) { ++writes; });
+            change();
+            flash::watch_writes([](std::size_t) {});
+            return writes;
+        };
+        agent.write("/1/1/1", "600");
+        const auto write_one = [] { EXPECT_TRUE(replace_file("lwm2m/ATT/CUR/0_1", "0_0=", 4)); };
+        write_one();
+        const int of_one_file = writes_of(write_one);
+        const auto change = [&] { agent.post("/3/0", tlv_resource(9, 1) + tlv_resource(14, "z")); };
+        EXPECT_GE(writes_of(change), 2 * of_one_file);
+        EXPECT_EQ(of_one_file, writes_of(change));
+        EXPECT_EQ(0, writes_of([&] { agent.run_for(5000); }));
+    });
+}
+
+// The agents' files as the host's disk has them.
+std::map<std::string, std::string> files_in(const testing_flash::Folder& folder) {
+    std::map<std::string, std::string> files;
+    for (const auto& entry :
+         std::filesystem::recursive_directory_iterator(folder.path() + "/files/lwm2m")) {
+        files[entry.path()] = entry.is_directory() ? "" : testing_host::read_file(entry.path());
+    }
+    return files;
+}
+
+// `check` runs in a life of its own after a cut at each write of `change` that finds other files
+// than the one before, and after its end.
+void cut_everywhere(const std::function<void()>& prepare, const std::function<void()>& change,
+                    const std::function<void()>& check) {
+    const testing_flash::Folder folder;
+    ASSERT_EQ(0, folder.start([&] { live(prepare); }));
+    int cuts = 0;
+    auto last = files_in(folder);
+    const auto next_life = [&] {
+        const auto files = files_in(folder);
+        if (std::exchange(last, files) == files) return;
+        const testing_flash::Folder after;
+        std::filesystem::copy(folder.path(), after.path(), std::filesystem::copy_options::recursive);
+        ASSERT_EQ(0, after.start([&] { live(check); })) << "after cut " << cuts;
+        ++cuts;
+    };
+    EXPECT_EQ(0, folder.start_with_cuts([&] { live(change); }, next_life));
+    next_life();
+    EXPECT_GT(cuts, 4);
+}
+
+TEST(PowerCut, LeavesTheOldOrTheNewValueAndTheAccountWhole) {
+    cut_everywhere([] { provision(kAgentAtt); }, [] { Agent().write("/1/1/1", "600"); },
+                   [] {
+                       const Agent agent;
+                       const std::string value = agent.get("/1/1/1");
+                       EXPECT_TRUE(value == "205 200" || value == "205 600") << value;
+                       EXPECT_EQ("204", agent.write("/1/1/1", "700"));
+                       EXPECT_EQ(agent.file("DEF/0_1"), agent.file("CUR/0_1"));
+                   });
+}
+
+TEST(PowerCut, InABootstrapLeavesItToBeDoneOrDone) {
+    cut_everywhere(
+        [] {
+            put_settings(kAgentAtt);
+            put_bootstrap_account(kAgentAtt);
+        },
+        [] {
+            Agent agent;
+            begin_bootstrap(agent);
+            give_server(agent, 1, 7);
+            finish_bootstrap(agent);
+        },
+        [] {
+            const Agent agent;
+            if (TarnStaticClient_isBootstrapRequired(agent.client)) return;
+            EXPECT_EQ("device:" + kKey, credentials(agent, 7));
+            EXPECT_EQ("205 300", agent.get("/1/1/1"));
+        });
+}
+
+}  // namespace

@@ -1,0 +1,172 @@
+// From an instance to its value file.
+#include <algorithm>
+
+#include "m2m/lwm2m/base/base.h"
+#include "m2m/lwm2m/core/core.h"
+#include "m2m/lwm2m/core/fields.h"
+#include "m2m/lwm2m/core/scan.h"
+#include "m2m/lwm2m/core/tree_files.h"
+
+TRACE_SOURCE("lwm2m_core", TC_LWM2M);
+
+using namespace lwm2m;
+
+namespace {
+
+std::string enciphered(Bytes clear) {
+    std::uint8_t* out = nullptr;
+    std::size_t length = 0;
+    if (brant_lwm2m_crypto_encrypt(clear.data(), clear.size(), &out, &length) != 0) {
+        AGENT_TRACE(ERROR, "Secret ENCR Error");
+        return "";
+    }
+    const m2mb::Ptr<std::uint8_t[]> owner(out);
+    return hex_of({out, length});
+}
+
+// Up to its first zero, and to a line that the loader would take for another resource.
+std::string plain_text(Bytes value) {
+    std::string text(value.begin(), std::ranges::find(value, 0));
+    for (std::size_t end = 0; (end = text.find('\n', end)) != text.npos; ++end) {
+        if (!begins_resource(std::string_view(text).substr(end + 1))) continue;
+        AGENT_TRACE(WARNING, "Warning - resource value could be compromised for multiline values.");
+        text.resize(end > 0 && text[end - 1] == '\r' ? end - 1 : end);
+        break;
+    }
+    return text;
+}
+
+std::string opaque_text(const Path& path, Bytes value) {
+    const bool is_account = path.object == kSecurityObject;
+    const bool enciphers = is_account && brant_lwm2m_appconfig_get_operator_profile() == kForBrant;
+    if (is_account && path.resource == security::kSecretKey) {
+        AGENT_TRACE(DEBUG, enciphers ? "..... Opaque PSK Key " : "..... Opaque PSK");
+        return enciphers ? enciphered(value) : hex_of(value);
+    }
+    if (enciphers && path.resource == security::kIdentity) {
+        AGENT_TRACE(DEBUG, "..... Opaque PSK Identity");
+        std::vector padded(value.begin(), value.end());
+        padded.resize((value.size() + kCipherBlock - 1) / kCipherBlock * kCipherBlock);
+        return enciphered(padded);
+    }
+    AGENT_TRACE(DEBUG, "..... Opaque Normal case");
+    return plain_text(value);
+}
+
+std::string value_text(const Path& path, ResourceType type, Bytes value) {
+    std::int64_t number = 0;
+    switch (type) {
+        case kString:
+            return plain_text(value);
+        case kOpaque:
+            return opaque_text(path, value);
+        case kInteger:
+        case kTime:
+            if (brant_lwm2m_utils_widen(&number, value.data(), value.size()) != 0) return "";
+            return text_of("%lld", static_cast<long long>(number));
+        case kFloat:
+            if (const auto real = float_of(value)) return text_of("%.6f", *real);
+            return "";
+        case kBoolean:
+            return text_of("%d", is_true(value));
+        default:
+            AGENT_TRACE(WARNING, "..... Type %d not supported!!", type);
+            return "";
+    }
+}
+
+// Empty for a value that is not kept in this file.
+std::string line_of(Lwm2mCoreContext* context, const Path& path, int id,
+                    const ResourceDefinition& definition) {
+    const auto [object, instance, resource] = path;
+    const ResourcePath custom = resource_path(path, id);
+    if (id > kLastInstanceId || brant_lwm2m_is_whitelisted(peek_agent_id(), &custom) == 0) return "";
+
+    AGENT_TRACE(DEBUG, "Read  /%d/%d/%d-%d using %s handler.", object, instance, resource, id,
+                definition.handlers.read != nullptr ? "own" : "default");
+    const void* data = nullptr;
+    std::size_t length = 0;
+    if (Lwm2mCore_Read(context, object, instance, resource, id, &data, &length) < 0) {
+        AGENT_TRACE(ERROR, "Read on /%d/%d/%d-%d failed, handler returned %d", object, instance,
+                    resource, id, Lwm2m_GetLastError());
+    }
+    const Bytes value = bytes_of(data, length);
+    if (value.empty() || (definition.type == kString && value.front() == 0)) return "";
+
+    std::string line = text_of("%d_%d=", resource, id) + value_text(path, definition.type, value);
+    AGENT_TRACE(DEBUG, "/%d/%d/%d/%d size (%d) type (%d)", object, instance, resource, id,
+                static_cast<int>(length), definition.type);
+    line.resize(std::min(line.size(), kLineLimit));
+    return line + "\r\n";
+}
+
+std::string lines_of(Lwm2mCoreContext* context, Path path) {
+    const auto [object, instance, none] = path;
+    std::string text;
+    while ((path.resource = Lwm2mCore_NextResourceId(context, object, instance, path.resource)) >=
+           0) {
+        const ResourceDefinition* definition =
+            definition_lookup_resource(context->definitions, object, path.resource);
+        if (definition == nullptr || definition->operations == kExecute || !definition->is_stored) {
+            continue;
+        }
+        for (int id = -1; (id = Lwm2mCore_NextResourceInstanceId(context, object, instance,
+                                                                 path.resource, id)) >= 0;) {
+            text += line_of(context, path, id, *definition);
+        }
+    }
+    return text;
+}
+
+}  // namespace
+
+// The file comes before its line in the list, so that a power cut leaves no line without a file.
+void lwm2m::save_instance(Lwm2mCoreContext* context, const Path& path) {
+    const char* directory = context->working_dir;
+    if (!Lwm2mCore_InstanceExists(context, path.object, path.instance)) {
+        drop_instance(directory, path);
+    } else if (Lwm2mCore_storeObjResourceChange(directory, context, path.object, path.instance) ==
+               0) {
+        Lwm2mCore_UpdateObjectList(directory, path.object, path.instance);
+    }
+}
+
+void Lwm2mCore_PersistInstance(Lwm2mCoreContext* context, int object, int instance) {
+    if (context == nullptr) return;
+    if (context->status != kBootstrapPending) {
+        if (context->writes_to_file && make_current_tree(context)) {
+            save_instance(context, {object, instance});
+        }
+        return;
+    }
+    // A bootstrap server clears everything to replace the accounts; the module's own objects keep
+    // their files.
+    if (object > kAccessControlObject && !Lwm2mCore_InstanceExists(context, object, instance)) {
+        return;
+    }
+    begin_bootstrap_tree(context);
+    Lwm2mCore_AddBootstrapped(context, object, instance);
+}
+
+int Lwm2mCore_storeObjResourceChange(const char* directory, Lwm2mCoreContext* context, int object,
+                                     int instance) {
+    if (directory == nullptr || context == nullptr) {
+        AGENT_TRACE(ERROR, "Lwm2mCore_storeObjResourceChange. BAD ARGS. ");
+        return kFailed;
+    }
+    const TreeKind tree = Lwm2mCore_CheckWorkingDir(directory);
+    if (tree == kNoTree) {
+        AGENT_TRACE(ERROR, "Valid directory structure not found");
+        return kFailed;
+    }
+    if (definition_lookup_object(context->definitions, object) == nullptr) {
+        AGENT_TRACE(ERROR, "ERROR #2. Object not defined \n");
+        return kFailed;
+    }
+    const std::string path = path_in(directory, tree, file_name_of({object, instance}));
+    AGENT_TRACE(DEBUG, "Server cfg '%s' \n", path.c_str());
+    const std::string text = lines_of(context, {object, instance});
+    if (replace_file(path.c_str(), text.data(), text.size())) return 0;
+    AGENT_TRACE(ERROR, "Can't open file: %s \n", path.c_str());
+    return kFailed;
+}

@@ -1,0 +1,288 @@
+#include "m2m/lwm2m/core/tree_files.h"
+
+#include <algorithm>
+
+#include "m2m/lwm2m/base/base.h"
+#include "m2m/lwm2m/core/persistence.h"
+#include "m2m/lwm2m/core/scan.h"
+#include "m2m/m2mb/fs/fs.h"
+
+TRACE_SOURCE("lwm2m_core", TC_LWM2M);
+
+using namespace lwm2m;
+
+namespace {
+
+constexpr const char* kTreeNames[] = {"DEF", "BST", "CUR"};
+// A tree has this behind its name while it is being made or removed.
+constexpr char kScaffold[] = ".tmp";
+// Lies in BST/ until the accounts do.
+constexpr char kUnfinishedFile[] = "unfinished";
+constexpr std::uint32_t kDirectoryMode = 0666;
+
+std::string tree_path(std::string_view directory, TreeKind tree) {
+    return std::string(directory) + kTreeNames[tree];
+}
+
+bool is_directory(const std::string& path) { return brant_lwm2m_utils_is_dir(path.c_str()) == 0; }
+
+bool has_tree(const char* directory, TreeKind tree) {
+    return is_directory(tree_path(directory, tree));
+}
+
+bool is_unfinished(const char* directory) {
+    return brant_lwm2m_utils_is_file(path_in(directory, kBootstrapTree, kUnfinishedFile).c_str()) ==
+           0;
+}
+
+void remove_directory(const std::string& path) {
+    if (is_directory(path)) brant_lwm2m_utils_files_removeDirFromEfs(path.c_str());
+}
+
+void remove_tree(const char* directory, TreeKind tree) {
+    const std::string path = tree_path(directory, tree), scaffold = path + kScaffold;
+    if (!is_directory(path)) return;
+    remove_directory(scaffold);
+    remove_directory(m2mb_fs_rename(path.c_str(), scaffold.c_str()) == 0 ? scaffold : path);
+}
+
+// ---- Copies
+
+bool is_left_to_bootstrap(const char* name) {
+    const std::optional<Path> instance = instance_of_file(name);
+    if (!instance) {
+        AGENT_TRACE(DEBUG, "## Matches (%d): objectId and ObjectInstId not found", 0);
+        return false;
+    }
+    if (instance->object > kServerObject ||
+        (instance->instance == kDiagnosticsInstance && peek_agent_id() == kAgentVzw)) {
+        return false;
+    }
+    AGENT_TRACE(DEBUG, "skipping file '%s' from copy", name);
+    return true;
+}
+
+bool copy_file(const std::string& from, const std::string& to) {
+    const FileContent content = read_whole_file(from.c_str());
+    if (!content) {
+        const bool is_there = brant_lwm2m_utils_is_file(from.c_str()) == 0;
+        AGENT_TRACE(ERROR, is_there ? "not enough space for file stream alloc" : "open Src fail");
+        return false;
+    }
+    AGENT_TRACE(DEBUG, "...copying %d bytes", static_cast<int>(content.size));
+    if (replace_file(to.c_str(), content.data.get(), content.size)) return true;
+    AGENT_TRACE(ERROR, "open Dst fail");
+    return false;
+}
+
+bool copy_files(const std::string& from, const std::string& to, bool is_for_bootstrap) {
+    ListHead* files = brant_lwm2m_utils_files_scan(from.c_str(), true);
+    if (files == nullptr) {
+        AGENT_TRACE(ERROR, " directory could not be managed for FS problems");
+        return false;
+    }
+    bool is_whole = true;
+    for (const ScanEntry& file : entries<ScanEntry>(*files)) {
+        if (is_for_bootstrap && is_left_to_bootstrap(file.path)) continue;
+        is_whole &= copy_file(from + '/' + file.path, to + '/' + file.path);
+    }
+    brant_lwm2m_utils_files_deleteScanInfo(files);
+    return is_whole;
+}
+
+// A new tree is in use as soon as it has its name, so it gets that last.
+bool copy_tree(const char* directory, TreeKind source, TreeKind target) {
+    const std::string from = tree_path(directory, source), to = tree_path(directory, target);
+    const bool is_for_bootstrap = target == kBootstrapTree;
+    AGENT_TRACE(LOG, "Lwm2mCore_fileCopyToUltimateDirectory: %s -> %s", from.c_str(), to.c_str());
+    if (is_directory(to)) return copy_files(from, to, is_for_bootstrap);
+
+    const std::string scaffold = to + kScaffold;
+    remove_directory(scaffold);
+    if (m2mb_fs_mkdir(scaffold.c_str(), kDirectoryMode) == 0 &&
+        copy_files(from, scaffold, is_for_bootstrap) &&
+        (!is_for_bootstrap || replace_file((scaffold + '/' + kUnfinishedFile).c_str(), "", 0)) &&
+        m2mb_fs_rename(scaffold.c_str(), to.c_str()) == 0) {
+        return true;
+    }
+    remove_directory(scaffold);
+    return false;
+}
+
+bool make_tree(Lwm2mCoreContext* context, TreeKind tree) {
+    const char* directory = context->working_dir;
+    if (!has_tree(directory, tree)) {
+        if (Lwm2mCore_CheckWorkingDir(directory) == kNoTree) return false;
+        AGENT_TRACE(LOG, "Copying the files...");
+        if (Lwm2mCore_fileCopyToUltimateDirectory(directory, path_in("", tree).c_str()) != 0) {
+            AGENT_TRACE(ERROR, "...copy fails!");
+            return false;
+        }
+        AGENT_TRACE(LOG, "...done!");
+    }
+    context->tree_kind = tree;
+    return true;
+}
+
+// ---- The list
+
+// "3_0", with numbers in range. `matches` gets how many of the two there were.
+std::optional<Path> take_instance(std::string_view* text, int* matches) {
+    const auto object = take_number(text);
+    const auto instance = object && take(text, "_") ? take_number(text) : std::nullopt;
+    *matches = object.has_value() + instance.has_value();
+    if (!instance || *object < 0 || *object > kNoId || *instance < 0 ||
+        *instance > kLastInstanceId) {
+        return std::nullopt;
+    }
+    return Path{static_cast<int>(*object), static_cast<int>(*instance)};
+}
+
+struct ObjectList {
+    std::vector<Path> instances;
+    std::string rest;  // from the first malformed line on
+
+    static std::optional<ObjectList> read(const std::string& path) {
+        const FileContent file = read_whole_file(path.c_str());
+        if (!file) return std::nullopt;
+        ObjectList list;
+        for (std::string_view text = file.text(); !text.empty();) {
+            const std::string_view from_here = text;
+            std::string_view line = take_line(&text);
+            int matches = 0;
+            const std::optional<Path> instance = take_instance(&line, &matches);
+            if (!instance) {
+                AGENT_TRACE(ERROR, "## Matches (%d) not correct; file possibly malformed!", matches);
+                list.rest = from_here;
+                break;
+            }
+            list.instances.push_back(*instance);
+        }
+        return list;
+    }
+
+    void write(const std::string& path) const {
+        std::string text;
+        for (const Path& instance : instances) text += file_name_of(instance) + "\r\n";
+        text += rest;
+        if (replace_file(path.c_str(), text.data(), text.size())) return;
+        AGENT_TRACE(ERROR, "Can't open file: %s \n", path.c_str());
+    }
+};
+
+}  // namespace
+
+namespace lwm2m {
+
+std::string path_in(std::string_view directory, TreeKind tree, std::string_view name) {
+    return (tree_path(directory, tree) + '/').append(name);
+}
+
+std::string file_name_of(const Path& instance) {
+    return text_of("%d_%d", instance.object, instance.instance);
+}
+
+std::optional<Path> instance_of_file(std::string_view name) {
+    int matches = 0;
+    const std::optional<Path> instance = take_instance(&name, &matches);
+    return name.empty() ? instance : std::nullopt;
+}
+
+std::optional<std::vector<Path>> read_object_list(std::string_view directory, TreeKind tree) {
+    std::optional<ObjectList> list = ObjectList::read(path_in(directory, tree, kListFile));
+    if (!list) return std::nullopt;
+    return std::move(list->instances);
+}
+
+void drop_instance(const char* directory, const Path& instance) {
+    const TreeKind tree = Lwm2mCore_CheckWorkingDir(directory);
+    if (tree == kNoTree) return;
+    const std::string path = path_in(directory, tree, kListFile);
+    std::optional<ObjectList> list = ObjectList::read(path);
+    if (list && std::erase(list->instances, instance) != 0) list->write(path);
+    brant_lwm2m_utils_files_removeFileFromEfs(
+        path_in(directory, tree, file_name_of(instance)).c_str());
+}
+
+bool begins_resource(std::string_view line) {
+    const auto take_digits = [&] {
+        line = trimmed(line);
+        if (!take(&line, "-")) take(&line, "+");
+        const std::size_t digits = std::min(line.find_first_not_of("0123456789"), line.size());
+        line.remove_prefix(digits);
+        return digits != 0;
+    };
+    return take_digits() && take(&line, "_") && take_digits() && take(&line, "=");
+}
+
+void begin_bootstrap_tree(Lwm2mCoreContext* context) { make_tree(context, kBootstrapTree); }
+
+void complete_bootstrap_tree(const char* directory) {
+    brant_lwm2m_utils_files_removeFileFromEfs(
+        path_in(directory, kBootstrapTree, kUnfinishedFile).c_str());
+}
+
+bool make_current_tree(Lwm2mCoreContext* context) { return make_tree(context, kCurrentTree); }
+
+}  // namespace lwm2m
+
+TreeKind Lwm2mCore_CheckWorkingDir(const char* directory) {
+    if (directory == nullptr || std::string_view(directory).find("lwm2m/") == std::string::npos) {
+        return kNoTree;
+    }
+    for (const TreeKind tree : {kCurrentTree, kBootstrapTree, kDefaultTree}) {
+        if (has_tree(directory, tree)) return tree;
+    }
+    if (is_directory(directory)) {
+        AGENT_TRACE(WARNING, "Valid directory structure not find.\n");
+    } else {
+        AGENT_TRACE(WARNING, "dir \"%s\" not existent!", directory);
+    }
+    return kNoTree;
+}
+
+TreeKind Lwm2mCore_UseWorkingDir(Lwm2mCoreContext* context, const char* directory) {
+    if (context == nullptr) return kNoTree;
+    return context->tree_kind = Lwm2mCore_CheckWorkingDir(directory);
+}
+
+int Lwm2mCore_fileCopyToUltimateDirectory(const char* directory, const char* target) {
+    if (directory == nullptr || target == nullptr) return kFailed;
+    if (target == path_in("", kBootstrapTree)) {
+        AGENT_TRACE(DEBUG, "*** entering here only in bootstrap case");
+        return copy_tree(directory, kDefaultTree, kBootstrapTree) ? 0 : kFailed;
+    }
+    if (target != path_in("", kCurrentTree)) return kFailed;
+    AGENT_TRACE(DEBUG, "*** directory verify");
+    const bool is_bootstrapped = has_tree(directory, kBootstrapTree) && !is_unfinished(directory);
+    const TreeKind source = is_bootstrapped ? kBootstrapTree : kDefaultTree;
+    return copy_tree(directory, source, kCurrentTree) ? 0 : kFailed;
+}
+
+TreeKind Lwm2mCore_RemoveTrees(const char* directory) {
+    if (directory == nullptr) return kNoTree;
+    // In this order a power cut does not bring older values back.
+    remove_tree(directory, kBootstrapTree);
+    remove_tree(directory, kCurrentTree);
+    return Lwm2mCore_CheckWorkingDir(directory);
+}
+
+void Lwm2mCore_DropUnfinishedBootstrap(const char* directory) {
+    if (directory != nullptr && is_unfinished(directory)) remove_tree(directory, kBootstrapTree);
+}
+
+bool Lwm2mCore_UpdateObjectList(const char* directory, int object, int instance) {
+    if (directory == nullptr) {
+        AGENT_TRACE(ERROR, "UPDATE NOT POSSIBLE\n");
+        return false;
+    }
+    const TreeKind tree = Lwm2mCore_CheckWorkingDir(directory);
+    if (tree == kNoTree) return false;
+    const std::string path = path_in(directory, tree, kListFile);
+    std::optional<ObjectList> list = ObjectList::read(path);
+    if (!list) return false;
+    if (std::ranges::count(list->instances, Path{object, instance}) != 0) return true;
+    list->instances.push_back({object, instance});
+    list->write(path);
+    return false;
+}

@@ -1,0 +1,38 @@
+// The names in an agent's directory, and the lines of its files.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "m2m/lwm2m/core/context.h"
+
+namespace lwm2m {
+
+inline constexpr char kListFile[] = "object_list";
+inline constexpr std::size_t kLineLimit = 3000;  // of a value file, without the line's end
+// The account of the operator VZW's diagnostics server, and its Server instance.
+inline constexpr int kDiagnosticsInstance = 2;
+
+// "lwm2m/ATT/CUR/" and the name.
+std::string path_in(std::string_view directory, TreeKind tree, std::string_view name = {});
+std::string file_name_of(const Path& instance);  // "3_0"
+std::optional<Path> instance_of_file(std::string_view name);
+
+// Up to the first line that is malformed. Nothing when the tree has no list.
+std::optional<std::vector<Path>> read_object_list(std::string_view directory, TreeKind tree);
+// Into the tree in use: its file and its line, or out of it when the instance exists no more.
+void save_instance(Lwm2mCoreContext* context, const Path& instance);
+// The instance's line, then its file, from the tree in use.
+void drop_instance(const char* directory, const Path& instance);
+
+// Whether the line begins like "5_0=", whatever its numbers.
+bool begins_resource(std::string_view line);
+
+// The first write of a bootstrap makes BST/, and the finish declares it whole.
+void begin_bootstrap_tree(Lwm2mCoreContext* context);
+void complete_bootstrap_tree(const char* directory);
+bool make_current_tree(Lwm2mCoreContext* context);
+
+}  // namespace lwm2m
