@@ -44,7 +44,8 @@ int brant_lwm2m_exec(TarnStaticClient* client, const lwm2m::ResourcePath* path);
 int brant_lwm2m_get_type(TarnStaticClient* client, const lwm2m::ResourcePath* path,
                          lwm2m::ResourceType* type);
 
-// The same with the client of the request's agent, which the calling task counts as from now on.
+// The same with the client of the request's agent, which a task that is no agent counts as from now
+// on. Another agent's task is refused.
 // The write refuses what no server may write.
 int brant_lwm2m_obj_if_read(const lwm2m::host::Request* request, const void** value,
                             std::size_t* length, lwm2m::ResourceType* type);

@@ -1,0 +1,261 @@
+#include "m2m/lwm2m/client/dynamic.h"
+#include "m2m/lwm2m/testing/testing.h"
+
+namespace {
+
+using namespace lwm2m;
+using namespace testing_lwm2m;
+using namespace std::string_literals;
+
+constexpr ResourcePath kValue{3303, 0, 5700, 0}, kCommand{3303, 0, 5705, kNoId};
+
+void describe(TarnStaticClient* client) {
+    const DynamicObjectDescription object{3303, "Temperature", 0, 150};
+    ASSERT_EQ(0, Brant_DynamicObject_DefineObject(client, &object));
+    const DynamicResourceDescription kResources[] = {
+        {3303, 5700, kFloat, kRead, "Value"},        {3303, 5705, kString, kWrite, "Command"},
+        {3303, 1, kInteger, kReadWrite, "Offset"},   {3303, 2, kTime, kReadWrite, "Since"},
+        {3303, 3, kBoolean, kReadWrite, "On", 1, 2}, {3303, 4, kObjectLink, kReadWrite, "Link"},
+        {3303, 5, kNone, kExecute, "Reset"},
+    };
+    for (const auto& resource : kResources) {
+        ASSERT_EQ(0, Brant_DynamicObject_DefineResource(client, &resource));
+    }
+}
+const Options kDescribed{.id = kAgentBrn, .define = describe};
+
+void with_instance(const std::function<void(Agent&)>& body) {
+    run([&] {
+        provision(kAgentBrn);
+        Agent agent(kDescribed);
+        ASSERT_EQ(0, Brant_DynamicObject_CreateInstance(agent.client, 3303, 0));
+        body(agent);
+    });
+}
+
+template <typename Number>
+int set(const ResourcePath& path, Number number) {
+    return brant_lwm2m_set_custom(&path, &number, sizeof number);
+}
+
+std::string get(const ResourcePath& path) {
+    const void* data;
+    std::size_t length;
+    const int result = brant_lwm2m_get_custom(&path, &data, &length);
+    return std::to_string(result) + ' ' +
+           (length != 0 ? std::string(static_cast<const char*>(data), length) : "");
+}
+
+// Empty when there is none.
+template <typename Record>
+m2mb::Ptr<Record> take(Primitive expected) {
+    Primitive code;
+    void* record = nullptr;
+    while (brant_lwm2m_primitive_get(kAgentBrn, &code, &record) == 0 && code != expected) {
+        m2mb_os_free(record);
+    }
+    return m2mb::Ptr<Record>(static_cast<Record*>(record));
+}
+
+TEST(Host, AndServerMeetInCustomValuesAlsoAfterARestart) {
+    const testing_flash::Folder folder;
+    const auto life = [&](void (*body)()) { ASSERT_EQ(0, folder.start([&] { live(body); })); };
+    life([] {
+        provision(kAgentBrn);
+        const Agent agent(kDescribed);
+        ASSERT_EQ(0, Brant_DynamicObject_CreateInstance(agent.client, 3303, 0));
+        EXPECT_EQ("205 0.000000", agent.get("/3303/0/5700"));
+        EXPECT_EQ(0, set(kValue, 21.5));
+        EXPECT_EQ("205 21.500000", agent.get("/3303/0/5700"));
+        EXPECT_EQ("\0\0\0\0\0\x80\x35\x40"s, agent.file("custom/3303_0_5700_0"));
+        EXPECT_EQ("3303_0_5700_0\r\n3303_0_5705_0\r\n", agent.file("custom/white_listed"));
+        EXPECT_EQ("204", agent.write("/3303/0/5705", "on"));
+        EXPECT_EQ("0 on", get(kCommand));
+        EXPECT_EQ("404", agent.get("/3303/0/5705"));
+        EXPECT_EQ("204", agent.post("/3303/0", tlv_resource(1, -3) + tlv_resource(2, 1700000000) +
+                                                   tlv_multiple(3, tlv_element(1, "\1"))));
+    });
+    const auto has_all = [] {
+        const Agent agent(kDescribed);
+        EXPECT_EQ("205 21.500000", agent.get("/3303/0/5700"));
+        EXPECT_EQ("0 on", get(kCommand));
+        EXPECT_EQ("(none)", agent.file("custom/cp_3303_0_5700_0"));
+        if (agent.file("CUR/3303_0") == "(none)") return;
+        EXPECT_EQ("205 \xC1\x01\xFD\xC4\x02\x65\x53\xF1\x00\x86\x03\x41\x00\x00\x41\x01\x01"
+                  "\xC4\x04\x00\x00\x00\x00\xE4\x16\x44\x41\xAC\x00\x00"s,
+                  agent.get("/3303/0", kTlv));
+        EXPECT_EQ("205 \x83\x02\x41\x00\x03"s, agent.get("/2/1/2", kTlv));
+        Lwm2mCore_RemoveTrees("lwm2m/BRN/");
+    };
+    life(has_all);  // the instance comes from its value file
+    life(has_all);  // and from the white list alone
+}
+
+TEST(Host, AValueOfTheWrongSizeChangesNothingAndTellsNobody) {
+    with_instance([](Agent& agent) {
+        const ResourcePath object{3303, 9, 9, 9};
+        ASSERT_EQ(0, brant_lwm2m_obj_if_set_monitor(&object, kMonitorOn));
+        agent.observe("/3303/0/5700");
+        EXPECT_EQ(0, set(kValue, 1.5f));
+        EXPECT_EQ(kValue, *take<ResourcePath>(kMonitorInd));
+        agent.run_for(2000);
+        ASSERT_EQ(1u, wire().notified.size());
+
+        EXPECT_EQ(-1, set(kValue, std::int16_t{2}));
+        EXPECT_EQ(-1, set({3303, 0, 1, 0}, 2));
+        EXPECT_EQ(-5, brant_lwm2m_set_custom(nullptr, "", 0));
+        EXPECT_EQ("205 1.500000", agent.get("/3303/0/5700"));
+        EXPECT_EQ("\0\0\xC0\x3F"s, agent.file("custom/3303_0_5700_0"));
+        EXPECT_EQ(nullptr, take<ResourcePath>(kMonitorInd));
+
+        agent.write("/3303/0/5705", "on");
+        EXPECT_EQ((ResourcePath{3303, 0, 5705, 0}), *take<ResourcePath>(kMonitorInd));
+        agent.write("/3303/0/5705", "");
+        EXPECT_EQ("0 ", get(kCommand));
+    });
+}
+
+TEST(Host, ADefaultStandsInForAMissingValue) {
+    with_instance([](Agent& agent) {
+        const ResourcePath path{3303, 0, 1, 0};
+        EXPECT_EQ(0, brant_lwm2m_whitelist_add(9, &path, nullptr, 0, kInteger, kInMemory));
+        EXPECT_EQ("-3 ", get(path));
+        EXPECT_EQ("205 0", agent.get("/3303/0/1"));
+        EXPECT_EQ(0, brant_lwm2m_whitelist_add(kAgentCommon, &path, "d\0\0", 4, kInteger, kInFileToo));
+        EXPECT_EQ(2, brant_lwm2m_whitelist_add(kAgentCommon, &path, "text", 4, kString, kInFileToo));
+        EXPECT_EQ("d\0\0\0"s, content("lwm2m/custom/def_3303_0_1_0"));
+        EXPECT_EQ("-100 d\0\0\0"s, get(path));
+        EXPECT_EQ("0 d\0\0\0"s, get(path));
+        EXPECT_EQ("205 100", agent.get("/3303/0/1"));
+    });
+}
+
+TEST(Host, ForeignCustomFilesArePassedOver) {
+    run([] {
+        provision(kAgentBrn);
+        put("lwm2m/BRN/custom/white_listed",
+            "junk\n3303_0_9_0\n77_0_0_0\n3303_65535_5700_0\n3303_65537_5700_0\n3303_0_5700_0\n"
+            "3303_0_5705_0");
+        put("lwm2m/BRN/custom/3303_0_5700_0", "odd");
+        put("lwm2m/BRN/custom/3303_0_5705_0", std::string(3001, 'x'));
+        put("lwm2m/BRN/custom/notes.txt", "mine");
+        const Agent agent(kDescribed);
+        EXPECT_EQ(1, Lwm2mCore_GetObjectNumInstances(agent.core(), 3303));
+        EXPECT_EQ("205 0.000000", agent.get("/3303/0/5700"));
+        EXPECT_EQ("-3 ", get(kCommand));
+        EXPECT_EQ(2, brant_lwm2m_obj_if_restore_values(kAgentBrn, agent.client));
+    });
+}
+
+TEST(Host, ReadsWritesAndExecutesWhatIsOpenToIt) {
+    with_instance([](Agent& agent) {
+        const void* value;
+        std::size_t length;
+        ResourceType type;
+        const std::int32_t number = -600, lifetime = 600;
+        const auto read = [&](ResourcePath path) {
+            const host::Request request{kAgentBrn, path};
+            return brant_lwm2m_obj_if_read(&request, &value, &length, &type);
+        };
+        const auto write = [&](ResourcePath path, const std::int32_t& data) {
+            const host::Request request{kAgentBrn, path};
+            return brant_lwm2m_obj_if_write(&request, &data, sizeof data, nullptr);
+        };
+        const auto execute = [&](ResourcePath path) { return brant_lwm2m_exec(agent.client, &path); };
+
+        EXPECT_EQ(0, write({3303, 0, 1, kNoId}, number));
+        EXPECT_TRUE(agent.file("CUR/3303_0").starts_with("1_0=-600\r\n"));
+        EXPECT_EQ(0, read({3303, 0, 1, 0}));
+        EXPECT_EQ(8u, length);
+        EXPECT_EQ(3, write({3303, 0, 2, 0}, number));
+        EXPECT_EQ(3, write({3303, 1, 1, 0}, number));
+        EXPECT_EQ(3, write(kValue, number));
+        EXPECT_EQ(2, read({3303, 1, 1, 0}));
+        EXPECT_EQ(1, read(kCommand));
+        EXPECT_EQ(1, read({3303, 0, 5, 0}));
+        EXPECT_EQ(kNone, type);
+
+        EXPECT_EQ(4, execute({3303, 0, 1, 0}));
+        EXPECT_EQ(5, execute({3303, 0, 5, 0}));  // there is nobody to tell
+        register_session({.brant_lwm2m_sm_exists = answers<true>});
+        EXPECT_EQ("204", agent.post("/3303/0/5"));
+        const auto notice = take<InfoNotice>(kInfoInd);
+        EXPECT_EQ(2, notice->kind);
+        EXPECT_EQ((ResourcePath{3303, 0, 5, 0}), notice->path);
+
+        const ResourcePath closed{1, 1, 1, 0};
+        EXPECT_EQ(1, read({0, 1, 0, 0}));
+        EXPECT_EQ(3, write(closed, lifetime));
+        EXPECT_EQ(4, execute({1, 1, 8, 0}));
+        EXPECT_EQ(0, brant_lwm2m_write(agent.client, &closed, &lifetime, 4, true, &type));
+        brant_lwm2m_appconfig_get_config()->lwm2mw_test_active = 1;
+        EXPECT_EQ(0, read({0, 1, 0, 0}));
+        EXPECT_EQ(0, execute({1, 1, 8, 0}));
+    });
+}
+
+TEST(Dynamic, ADescriptionChangesNothingThatIsDefined) {
+    with_instance([](Agent& agent) {
+        DynamicResourceDescription again{3303, 1, kInteger, kRead, "Again"};
+        EXPECT_EQ(0, Brant_DynamicObject_DefineResource(agent.client, &again));
+        again.type = kFloat;
+        EXPECT_EQ(-2, Brant_DynamicObject_DefineResource(agent.client, &again));
+        again.object = 1;
+        EXPECT_EQ(-1, Brant_DynamicObject_DefineResource(agent.client, &again));
+        const DynamicObjectDescription server{1, "Server"}, nameless{7, ""};
+        EXPECT_EQ(-1, Brant_DynamicObject_DefineObject(agent.client, &server));
+        EXPECT_EQ(-1, Brant_DynamicObject_DefineObject(agent.client, &nameless));
+        EXPECT_EQ(-1, Brant_DynamicObject_CreateInstance(agent.client, 3303, 0));
+        EXPECT_EQ(-1, Brant_DynamicObject_CreateInstance(agent.client, 1, 5));
+        EXPECT_EQ("500", agent.write("/3303/0/5705", std::string(255, 'x')));
+    });
+}
+
+TEST(Dynamic, AHundredInstancesComeAndGoWithoutATrace) {
+    run([] {
+        provision(kAgentBrn);
+        const Agent agent({.id = kAgentBrn, .define = [](TarnStaticClient* client) {
+            const DynamicObjectDescription object{3303, "Temperature", 0, 150};
+            const DynamicResourceDescription resource{3303, 1, kString, kReadWrite, "Name"};
+            Brant_DynamicObject_DefineObject(client, &object);
+            Brant_DynamicObject_DefineResource(client, &resource);
+        }});
+        TarnStaticClient_WriteToFileEnable(agent.client, false);
+        const auto come_and_go = [&](int count) {
+            for (int id = 0; id < count; ++id) {
+                const std::string path = "/3303/" + std::to_string(id);
+                ASSERT_EQ("201 " + path, agent.post("/3303", tlv_resource(1, "name")));
+                agent.write(path + "?pmin=1");
+                agent.observe(path + "/1");
+            }
+            if (count == 100) {
+                EXPECT_EQ("405", agent.post("/3303", tlv_resource(1, "name")));
+                EXPECT_EQ(-1, Brant_DynamicObject_CreateInstance(agent.client, 3303, 100));
+            }
+            for (int id = 0; id < count; ++id) {
+                ASSERT_EQ("202", agent.remove("/3303/" + std::to_string(id)));
+            }
+        };
+        come_and_go(1);
+        const std::uint32_t before = testing_agent::free_heap();
+        come_and_go(100);
+        EXPECT_EQ(before, testing_agent::free_heap());
+    });
+}
+
+TEST(Dynamic, TenThousandRequestsLeaveTheHeapAsItWas) {
+    with_instance([](Agent& agent) {
+        TarnStaticClient_WriteToFileEnable(agent.client, false);
+        const std::uint32_t before = testing_agent::free_heap();
+        for (int i = 0; i < 2000; ++i) {
+            agent.get("/3303/0/5700");
+            agent.write("/3303/0/1", std::to_string(i));
+            agent.write("/1/1/1", "11");
+            agent.observe("/3303/0/1");
+            agent.write("/3303/0/1?cancel");
+        }
+        EXPECT_EQ(before, testing_agent::free_heap());
+    });
+}
+
+}  // namespace
