@@ -1,7 +1,12 @@
 #include "image/factory_files.h"
 
+#include <cctype>
+#include <optional>
+#include <set>
 #include <string>
 
+#include "m2m/lwm2m/base/factory.h"
+#include "m2m/m2mb/ini/ini.h"
 #include "platform/bytes/bytes.h"
 #include "platform/flash/files.h"
 #include "platform/flash/nand/nand.h"
@@ -22,9 +27,24 @@ bool has_file(const char* path) {
     return flash::status(flash::Path(path), &status) == fs_error::kNone;
 }
 
+std::optional<std::string> read_file(const char* path) {
+    flash::Status status;
+    flash::FilePtr file;
+    if (flash::status(flash::Path(path), &status) != fs_error::kNone ||
+        flash::open(flash::Path(path), {}, &file) != fs_error::kNone) {
+        return std::nullopt;
+    }
+    std::string content(status.size, '\0');
+    std::uint32_t done = 0;
+    if (flash::read(*file, 0, content.data(), content.size(), &done) != fs_error::kNone ||
+        done != content.size()) {
+        return std::nullopt;
+    }
+    return content;
+}
+
 bool write_file(const char* path, std::string content) {
-    constexpr flash::Create kNew{
-        .missing = true, .exclusive = true, .directories = true, .permissions = 0660};
+    constexpr flash::Create kNew{.missing = true, .directories = true, .permissions = 0660};
     return flash::replace(flash::Path(path), content.data(), content.size(), kNew) ==
            fs_error::kNone;
 }
@@ -37,7 +57,7 @@ bool write_partition(const char* name, std::string content) {
            partition->program(0, pages, content.data()) == nand::Result::kDone;
 }
 
-[[maybe_unused]] constexpr Place kFile{has_file, write_file};
+constexpr Place kFile{has_file, write_file};
 // Only one that was never used: an erased one may be in the middle of an update.
 constexpr Place kPartition{[](const char* name) { return nand::exists(name); }, write_partition};
 
@@ -58,22 +78,71 @@ std::string factory_record() {
     return record;
 }
 
+// Letters and digits.
+std::string random_text(std::size_t length) {
+    std::string text;
+    while (text.size() < length) {
+        for (const unsigned char byte : hw::random_bytes(4 * length)) {
+            if (byte < 0x80 && std::isalnum(byte)) text += static_cast<char>(byte);
+        }
+    }
+    return text.substr(0, length);
+}
+
+// The LwM2M agents' secrets. A file from an older build gets those that it lacks.
+struct Secret {
+    const char* key;
+    std::string (*value)();
+};
+constexpr Secret kAgentSecrets[] = {
+    {"STORAGE_CIPHER", [] { return random_text(35); }},
+};
+
+std::string missing_agent_secrets(std::string_view text) {
+    std::set<std::string> keys;
+    const auto note = [](void* found, const char*, const char* key, const char*) {
+        static_cast<std::set<std::string>*>(found)->insert(key);
+        return true;
+    };
+    m2mb_ini_parse_fd(text, note, &keys, M2MB_INI_EXTENDED);
+    std::string lines;
+    for (const auto& [key, value] : kAgentSecrets) {
+        if (!keys.contains(key)) lines += key + ('=' + value()) + '\n';
+    }
+    return lines;
+}
+
+std::string agent_secrets() {
+    std::string text = read_file(lwm2m::kFactoryFile).value_or("[LWM2M]");
+    if (!text.ends_with('\n')) text += '\n';
+    return text + missing_agent_secrets(text);
+}
+
+// A file that cannot be read is left alone: stored keys may depend on it.
+bool has_agent_secrets() {
+    const std::optional<std::string> text = read_file(lwm2m::kFactoryFile);
+    return !text || missing_agent_secrets(*text).empty();
+}
+
 // ---- The table. A file's row is {kFile, "/datatx/name.ini", content}.
 
 struct Row {
     Place place;
     const char* name;
     std::string (*content)();  // asked only when it is written, so it may draw at random
+    bool (*is_complete)() = [] { return true; };  // what is there already
 };
 constexpr Row kFactoryFiles[] = {
     {kPartition, "ico", factory_record},
+    {kFile, lwm2m::kFactoryFile, agent_secrets, has_agent_secrets},
 };
 
 }  // namespace
 
 void factory_files_provision() {
     for (const Row& row : kFactoryFiles) {
-        if (row.place.has(row.name) || row.place.write(row.name, row.content())) continue;
+        if (row.place.has(row.name) && row.is_complete()) continue;
+        if (row.place.write(row.name, row.content())) continue;
         log_line("factory data %s cannot be written", row.name);
     }
 }

@@ -2,8 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <regex>
+
+#include "platform/flash/files.h"
 #include "platform/flash/nand/nand.h"
 #include "platform/flash/testing.h"
+#include "platform/testing/host.h"
 
 namespace {
 
@@ -27,6 +31,26 @@ TEST(FactoryFiles, TheRecordIsWrittenOnlyIntoANewPartition) {
     ASSERT_EQ(nand::open("ico")->erase(0), nand::Result::kDone);
     factory_files_provision();
     EXPECT_EQ(first_page(), std::string(nand::kPageSize, '\xFF'));
+}
+
+TEST(FactoryFiles, TheAgentsSecretsAreAddedToAnOlderFileAndThenKept) {
+    const testing_flash::Folder folder;
+    const auto secrets = [&] {
+        factory_files_provision();
+        return testing_host::read_file(folder.path() + "/files/safe/lwm2m_factory.ini");
+    };
+    const std::string first = secrets();
+    EXPECT_TRUE(std::regex_search(first, std::regex("\nSTORAGE_CIPHER=[0-9A-Za-z]{35}\n")))
+        << first;
+    EXPECT_EQ(first, secrets());
+
+    const std::string older = "[LWM2M]\nMINE=1";
+    ASSERT_EQ(
+        flash::replace(flash::Path("/safe/lwm2m_factory.ini"), older.data(), older.size(), {}),
+        fs_error::kNone);
+    const std::string second = secrets();
+    EXPECT_TRUE(second.starts_with(older + "\nSTORAGE_CIPHER=")) << second;
+    EXPECT_EQ(second.find(first.substr(first.find('='), 36)), second.npos);
 }
 
 }  // namespace

@@ -334,7 +334,8 @@ int TarnStaticClient_GetDefaultFormat() {
 }
 
 int TarnStaticClient_SetDefaultFormat(int format) {
-    const int result = Lwm2mCore_SetDefaultContentType(TarnStaticClient_GetCore(own_client()), format);
+    const int result =
+        Lwm2mCore_SetDefaultContentType(TarnStaticClient_GetCore(own_client()), format);
     return result == 0 ? kSuccess : kNotStarted;
 }
 
@@ -446,6 +447,7 @@ bool TarnStaticClient_UpdateObjectList(const char* directory, int object, int in
 }
 
 int TarnStaticClient_LoadValuesFile(TarnStaticClient* client, const char* path) {
-    return Lwm2mCore_LoadObjectsFromFile(TarnStaticClient_GetCore(client), path, nullptr) ? kSuccess
-                                                                                          : kRefused;
+    return Lwm2mCore_LoadObjectsFromFile(TarnStaticClient_GetCore(client), path, nullptr)
+               ? kSuccess
+               : kRefused;
 }

@@ -151,7 +151,8 @@ TEST(Client, PlainMemoryIsNeverLeft) {
         static std::int64_t first, second;
         static void* pointers[] = {&first, &second};
         TarnStaticClient_AddObject(agent.client, 7, "Memory", 0, 1);
-        TarnStaticClient_AddResourceDefinition(agent.client, 7, 0, "pair", kInteger, 0, 2, kReadWrite);
+        TarnStaticClient_AddResourceDefinition(agent.client, 7, 0, "pair", kInteger, 0, 2,
+                                               kReadWrite);
         EXPECT_EQ(19, TarnStaticClient_BindResourcePointers(agent.client, 7, 0, pointers, 0));
         EXPECT_EQ(0, TarnStaticClient_BindResourcePointers(agent.client, 7, 0, pointers, 8));
         TarnStaticClient_AddInstance(agent.client, 7, 0);

@@ -102,7 +102,8 @@ bool complete_instance(TarnStaticClient* client, int object, ManagedInstance* in
             prepare_slot(client, {object, instance->id, resource.id}, values, index);
         }
     }
-    if (TarnStaticClient_AddInstance(client, object, instance->id) != client::kSuccess) return false;
+    if (TarnStaticClient_AddInstance(client, object, instance->id) != client::kSuccess)
+        return false;
     for (const DynamicValues& values : entries<DynamicValues>(instance->values)) {
         TarnStaticClient_AddResource(client, object, instance->id, values.id);
     }
@@ -171,7 +172,8 @@ int write_slot(TarnStaticClient* client, const Path& path, DynamicValues* values
         std::ranges::copy(*value, slot.data);
         return kChanged;
     }
-    const int result = brant_lwm2m_utils_set_generic_data(&slot, value->data(), value->size(), false);
+    const int result =
+        brant_lwm2m_utils_set_generic_data(&slot, value->data(), value->size(), false);
     return result == 0 ? kChanged : kInternalError;
 }
 
@@ -231,8 +233,8 @@ int Brant_DynamicObject_DefineResource(TarnStaticClient* client,
     const std::string short_name(name, strnlen(name, kNameLimit));
     // One that cannot be served must not be mandatory, or no instance could be read.
     if (TarnStaticClient_DefineResourceFull(client, short_name.c_str(), object, id, type,
-                                            is_servable(resource) ? minimum : 0, maximum, operations,
-                                            Brant_DynamicObject_Handler, {}) != 0) {
+                                            is_servable(resource) ? minimum : 0, maximum,
+                                            operations, Brant_DynamicObject_Handler, {}) != 0) {
         return kFailed;
     }
     if (MGMTData_DefineResource(client, object, resource, true) == nullptr) {
@@ -252,7 +254,8 @@ int Brant_DynamicObject_CreateInstance(TarnStaticClient* client, int object, int
         return kFailed;
     }
     Lwm2mCoreContext* core = TarnStaticClient_GetCore(client);
-    const int record = Lwm2mACL_CreateInstance(core, object, instance, kInstanceRights, kHostAsOwner);
+    const int record =
+        Lwm2mACL_CreateInstance(core, object, instance, kInstanceRights, kHostAsOwner);
     if (record < 0 ||
         Lwm2mACL_CreateInstance(core, object, instance, kMayRead | kMayWrite, kAnyServer) < 0) {
         return kFailed;

@@ -81,9 +81,10 @@ TEST(Host, AndServerMeetInCustomValuesAlsoAfterARestart) {
         EXPECT_EQ("0 on", get(kCommand));
         EXPECT_EQ("(none)", agent.file("custom/cp_3303_0_5700_0"));
         if (agent.file("CUR/3303_0") == "(none)") return;
-        EXPECT_EQ("205 \xC1\x01\xFD\xC4\x02\x65\x53\xF1\x00\x86\x03\x41\x00\x00\x41\x01\x01"
-                  "\xC4\x04\x00\x00\x00\x00\xE4\x16\x44\x41\xAC\x00\x00"s,
-                  agent.get("/3303/0", kTlv));
+        EXPECT_EQ(
+            "205 \xC1\x01\xFD\xC4\x02\x65\x53\xF1\x00\x86\x03\x41\x00\x00\x41\x01\x01"
+            "\xC4\x04\x00\x00\x00\x00\xE4\x16\x44\x41\xAC\x00\x00"s,
+            agent.get("/3303/0", kTlv));
         EXPECT_EQ("205 \x83\x02\x41\x00\x03"s, agent.get("/2/1/2", kTlv));
         Lwm2mCore_RemoveTrees("lwm2m/BRN/");
     };
@@ -121,8 +122,10 @@ TEST(Host, ADefaultStandsInForAMissingValue) {
         EXPECT_EQ(0, brant_lwm2m_whitelist_add(9, &path, nullptr, 0, kInteger, kInMemory));
         EXPECT_EQ("-3 ", get(path));
         EXPECT_EQ("205 0", agent.get("/3303/0/1"));
-        EXPECT_EQ(0, brant_lwm2m_whitelist_add(kAgentCommon, &path, "d\0\0", 4, kInteger, kInFileToo));
-        EXPECT_EQ(2, brant_lwm2m_whitelist_add(kAgentCommon, &path, "text", 4, kString, kInFileToo));
+        EXPECT_EQ(0,
+                  brant_lwm2m_whitelist_add(kAgentCommon, &path, "d\0\0", 4, kInteger, kInFileToo));
+        EXPECT_EQ(2,
+                  brant_lwm2m_whitelist_add(kAgentCommon, &path, "text", 4, kString, kInFileToo));
         EXPECT_EQ("d\0\0\0"s, content("lwm2m/custom/def_3303_0_1_0"));
         EXPECT_EQ("-100 d\0\0\0"s, get(path));
         EXPECT_EQ("0 d\0\0\0"s, get(path));
@@ -161,7 +164,9 @@ TEST(Host, ReadsWritesAndExecutesWhatIsOpenToIt) {
             const host::Request request{kAgentBrn, path};
             return brant_lwm2m_obj_if_write(&request, &data, sizeof data, nullptr);
         };
-        const auto execute = [&](ResourcePath path) { return brant_lwm2m_exec(agent.client, &path); };
+        const auto execute = [&](ResourcePath path) {
+            return brant_lwm2m_exec(agent.client, &path);
+        };
 
         EXPECT_EQ(0, write({3303, 0, 1, kNoId}, number));
         EXPECT_TRUE(agent.file("CUR/3303_0").starts_with("1_0=-600\r\n"));
@@ -214,12 +219,13 @@ TEST(Dynamic, ADescriptionChangesNothingThatIsDefined) {
 TEST(Dynamic, AHundredInstancesComeAndGoWithoutATrace) {
     run([] {
         provision(kAgentBrn);
-        const Agent agent({.id = kAgentBrn, .define = [](TarnStaticClient* client) {
-            const DynamicObjectDescription object{3303, "Temperature", 0, 150};
-            const DynamicResourceDescription resource{3303, 1, kString, kReadWrite, "Name"};
-            Brant_DynamicObject_DefineObject(client, &object);
-            Brant_DynamicObject_DefineResource(client, &resource);
-        }});
+        const Agent agent(
+            {.id = kAgentBrn, .define = [](TarnStaticClient* client) {
+                 const DynamicObjectDescription object{3303, "Temperature", 0, 150};
+                 const DynamicResourceDescription resource{3303, 1, kString, kReadWrite, "Name"};
+                 Brant_DynamicObject_DefineObject(client, &object);
+                 Brant_DynamicObject_DefineResource(client, &resource);
+             }});
         TarnStaticClient_WriteToFileEnable(agent.client, false);
         const auto come_and_go = [&](int count) {
             for (int id = 0; id < count; ++id) {

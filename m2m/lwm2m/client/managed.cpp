@@ -67,16 +67,17 @@ void set_limit(TarnStaticClient* client, ManagedObject* object, int limit) {
 void set_kind(ManagedObject* object, ObjectKind kind) {
     if (object->kind == kKindNotSet) object->kind = kind;
     if (object->kind == kind) return;
-    AGENT_TRACE(ERROR, "MGMTData: Failed to assing object type to %d, already defined as %d. ", kind,
-                object->kind);
+    AGENT_TRACE(ERROR, "MGMTData: Failed to assing object type to %d, already defined as %d. ",
+                kind, object->kind);
 }
 
 ManagedInstance* add_instance(TarnStaticClient* client, ManagedObject* object, int id) {
     const bool has_room = object->instance_count < object->instance_limit;
     ManagedInstance* instance = has_room ? append<ManagedInstance>(&object->instances) : nullptr;
     if (instance == nullptr) {
-        AGENT_TRACE(ERROR, "MGMTData: Failed to create instance %d on Object %d for client %x. %s. ",
-                    id, object->id, word(client), has_room ? "HEAP ERR" : "Instances limit reached");
+        AGENT_TRACE(ERROR,
+                    "MGMTData: Failed to create instance %d on Object %d for client %x. %s. ", id,
+                    object->id, word(client), has_room ? "HEAP ERR" : "Instances limit reached");
         return nullptr;
     }
     instance->id = id;
@@ -124,7 +125,8 @@ ManagedObject* MGMTData_DefineObject(TarnStaticClient* client, int object, bool 
         if (!create) return nullptr;
         record = append<ManagedObject>(&owner->objects);
         if (record == nullptr) {
-            AGENT_TRACE(ERROR, "MGMTData: Failed to create Object %d data for client %x. HEAP ERR. ",
+            AGENT_TRACE(ERROR,
+                        "MGMTData: Failed to create Object %d data for client %x. HEAP ERR. ",
                         object, word(client));
             return nullptr;
         }
@@ -166,7 +168,8 @@ ManagedInstance* MGMTData_CreateInstance(TarnStaticClient* client, int object, i
     return record;
 }
 
-int MGMTData_RemoveInstance(TarnStaticClient* client, TerminateFn remove, int object, int instance) {
+int MGMTData_RemoveInstance(TarnStaticClient* client, TerminateFn remove, int object,
+                            int instance) {
     client = or_own(client);
     Guard marking(brant_lwm2m_common_mutex());
     if (!marking) return kFailed;

@@ -12,7 +12,9 @@ using namespace lwm2m::client;
 
 namespace {
 
-Lwm2mCoreContext* core_of(const TarnStaticClient* client) { return TarnStaticClient_GetCore(client); }
+Lwm2mCoreContext* core_of(const TarnStaticClient* client) {
+    return TarnStaticClient_GetCore(client);
+}
 
 Status check_started(const TarnStaticClient* client) {
     if (client == nullptr) {
@@ -308,9 +310,9 @@ int TarnStaticClient_SetBootstrapCredentials(TarnStaticClient* client, const cha
     if (client == nullptr || !client->is_started || identity == nullptr || key == nullptr) {
         return kMissingArgument;
     }
-    const bool is_written = write_account(client, security::kIdentity, identity,
-                                          std::strlen(identity)) &&
-                            write_account(client, security::kSecretKey, key, key_length);
+    const bool is_written =
+        write_account(client, security::kIdentity, identity, std::strlen(identity)) &&
+        write_account(client, security::kSecretKey, key, key_length);
     return is_written ? kSuccess : kRefused;
 }
 

@@ -209,7 +209,8 @@ int Lwm2mACL_CreateInstance(Lwm2mCoreContext* context, int object, int instance,
     const int known = Lwm2mACL_FindInstance(context, object, instance);
     const int id = known >= 0 ? known : Lwm2mCore_FreeInstanceId(context, kAccessControlObject, 1);
     const int owner = known >= 0 ? find_record(context, known)->owner : short_server_id;
-    if (Lwm2mACL_WriteInstance(context, id, object, instance, rights, short_server_id, owner) == 0) {
+    if (Lwm2mACL_WriteInstance(context, id, object, instance, rights, short_server_id, owner) ==
+        0) {
         return id;
     }
     if (known < 0 && id >= 0) {
@@ -221,8 +222,8 @@ int Lwm2mACL_CreateInstance(Lwm2mCoreContext* context, int object, int instance,
 int Lwm2mACL_WriteInstance(Lwm2mCoreContext* context, int record_instance, int object, int instance,
                            int rights, int short_server_id, int owner) {
     const auto write = [&](int resource, std::int32_t value, int resource_instance = 0) {
-        return Lwm2mCore_WriteResourceValue(context, kAccessControlObject, record_instance, resource,
-                                            resource_instance, &value, sizeof value) == 0;
+        return Lwm2mCore_WriteResourceValue(context, kAccessControlObject, record_instance,
+                                            resource, resource_instance, &value, sizeof value) == 0;
     };
     const bool is_written =
         Lwm2mCore_CreateObjectInstance(context, kAccessControlObject, record_instance) >= 0 &&

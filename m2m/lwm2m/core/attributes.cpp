@@ -83,9 +83,9 @@ struct Wish {
 
 bool are_consistent(const Call& call, const AttributeValues& attributes) {
     const auto& [value, is_set] = attributes;
-    const double minimum = is_set[kMinPeriod]
-                               ? value[kMinPeriod]
-                               : Lwm2mServer_GetDefaultMinPeriod(call.context, call.short_server_id);
+    const double minimum =
+        is_set[kMinPeriod] ? value[kMinPeriod]
+                           : Lwm2mServer_GetDefaultMinPeriod(call.context, call.short_server_id);
     // A server's default of -1 is no maximum, like 0.
     const double maximum =
         is_set[kMaxPeriod]

@@ -188,9 +188,8 @@ int Lwm2mCore_ParseBootstrapUrlList(Lwm2mCoreContext* context, const char* text,
     if (Lwm2mCore_RemoveTrees(directory) != kDefaultTree) return kBadUrlRequest;
 
     const std::string uri(request.substr(0, request.find(',')));
-    const std::string status =
-        text_of("0_0=%s\r\n1_0=%c\r\n", uri.c_str(), request.back())
-            .append(from_mode_on(account.text()));
+    const std::string status = text_of("0_0=%s\r\n1_0=%c\r\n", uri.c_str(), request.back())
+                                   .append(from_mode_on(account.text()));
     if (!replace_file(status_path(context).c_str(), status.data(), status.size())) {
         AGENT_TRACE(ERROR, "open Dst fail");
         return kBadUrlRequest;

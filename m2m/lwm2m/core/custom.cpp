@@ -32,7 +32,9 @@ struct lwm2m::WhiteListItem : ListHead {
     bool is_loaded = false;  // the current value
     const Directory* directory = nullptr;
 
-    Buffer& at(ValueSlot slot) { return slot == ValueSlot::kDefault ? default_value : current_value; }
+    Buffer& at(ValueSlot slot) {
+        return slot == ValueSlot::kDefault ? default_value : current_value;
+    }
 };
 
 namespace {
@@ -186,9 +188,9 @@ StoreResult store(WhiteListItem* item, const void* data, std::size_t length, Val
         return kWrongSize;
     }
     Buffer& value = item->at(slot);
-    const bool is_set = (length == 0 ? brant_lwm2m_utils_generic_free(&value)
-                                     : brant_lwm2m_utils_set_generic_data(&value, data, length,
-                                                                          false)) == 0;
+    const bool is_set =
+        (length == 0 ? brant_lwm2m_utils_generic_free(&value)
+                     : brant_lwm2m_utils_set_generic_data(&value, data, length, false)) == 0;
     if (is_current) item->is_loaded = is_set && data != nullptr;
     const bool is_saved =
         mode == kInMemory || save(*item, slot, {static_cast<const char*>(data), length});

@@ -38,8 +38,9 @@ class Fingerprint {
         feed(bytes_of(exists));
         if (scope.depth() == 1) return traced("Object", Lwm2m_ComputeObjectValue(scope.object));
         if (!exists) return 0;
-        return scope.depth() == 2 ? traced("ObjectInstance", Lwm2m_ComputeObjectInstanceValue(scope))
-                                  : traced("Resource", Lwm2m_ComputeResourceValue(scope));
+        return scope.depth() == 2
+                   ? traced("ObjectInstance", Lwm2m_ComputeObjectInstanceValue(scope))
+                   : traced("Resource", Lwm2m_ComputeResourceValue(scope));
     }
 
   private:

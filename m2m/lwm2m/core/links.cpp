@@ -31,7 +31,8 @@ std::string link_of(const Path& path) {
 }
 
 std::string parameter_of(const AttributeCharacteristics& attribute, double value) {
-    if (attribute.type == kInteger) return text_of(";%s=%d", attribute.key, static_cast<int>(value));
+    if (attribute.type == kInteger)
+        return text_of(";%s=%d", attribute.key, static_cast<int>(value));
     std::string text = text_of(";%s=%f", attribute.key, value);
     text.erase(text.find_last_not_of('0') + 1);
     if (text.ends_with('.')) text.pop_back();
@@ -88,7 +89,8 @@ int Lwm2mCore_GetCoreLinkWithAttributes(const Lwm2mCoreContext* context, int sho
     const AttributeValues values =
         Lwm2mAttributes_Collect(context->attributes, short_server_id, path, inherit);
     for (int id = kMinPeriod; id < kCancel; ++id) {
-        if (values.is_set[id]) link += parameter_of(*Lwm2mAttributes_FindById(id), values.value[id]);
+        if (values.is_set[id])
+            link += parameter_of(*Lwm2mAttributes_FindById(id), values.value[id]);
     }
     *out = std::move(link);
     return kOk;
@@ -159,7 +161,8 @@ int Lwm2mCore_GetObjectLinks(const Lwm2mCoreContext* context, const char* prefix
                              std::size_t size, bool with_objects) {
     if (buffer == nullptr || size == 0) return 0;
     std::string list;
-    for (int object = -1; with_objects && (object = Lwm2mCore_NextObjectId(context, object)) >= 0;) {
+    for (int object = -1;
+         with_objects && (object = Lwm2mCore_NextObjectId(context, object)) >= 0;) {
         if (object == kSecurityObject) continue;
         Lwm2mCore_FormatLink(context, prefix != nullptr ? prefix : "/", object, &list);
     }

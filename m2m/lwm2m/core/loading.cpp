@@ -81,7 +81,8 @@ class Loader {
                                 ? brant_lwm2m_get_init_fn(nullptr, object_)
                                 : nullptr;
         if (init != nullptr) {
-            AGENT_TRACE(DEBUG, "## Creating cb managed object instance: /%d/%d", object_, instance_);
+            AGENT_TRACE(DEBUG, "## Creating cb managed object instance: /%d/%d", object_,
+                        instance_);
             MGMTData_CallInitFunction(context_->client, init, object_, instance_);
         } else if (Lwm2mCore_GetObjectNumInstances(context_, object_) <
                    definition_lookup_object(context_->definitions, object_)->maximum_instances) {

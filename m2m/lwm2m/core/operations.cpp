@@ -19,7 +19,9 @@ struct Target {
     Lwm2mCoreContext* context;
     int object, instance, resource, resource_instance;
 
-    ResourcePath path() const { return resource_path({object, instance, resource}, resource_instance); }
+    ResourcePath path() const {
+        return resource_path({object, instance, resource}, resource_instance);
+    }
     bool resource_exists() const {
         return Lwm2mCore_InstanceExists(context, object, instance, resource);
     }

@@ -77,12 +77,10 @@ TEST(Persistence, AChangeGoesToItsFileAndComesBack) {
         }
         const Agent agent(kWithObjects);
         const std::pair<const char*, const char*> kValues[] = {
-            {"/1/1/1", "205 600"},        {"/1/1/2", "205 90000"},
-            {"/3/0/9", "205 5000000000"}, {"/3/0/12", "205 -1.250000"},
-            {"/3/0/13", "205 0"},         {"/9000/1/0", "205 a\r\nb\n3=c"},
-            {"/9000/1/2", "205 x"},       {"/9000/1/5", "205 1"},
-            {"/9000/1/6", "404"},         {"/9000/0", "404"},
-            {"/2/2/3", "205 101"},
+            {"/1/1/1", "205 600"},        {"/1/1/2", "205 90000"}, {"/3/0/9", "205 5000000000"},
+            {"/3/0/12", "205 -1.250000"}, {"/3/0/13", "205 0"},    {"/9000/1/0", "205 a\r\nb\n3=c"},
+            {"/9000/1/2", "205 x"},       {"/9000/1/5", "205 1"},  {"/9000/1/6", "404"},
+            {"/9000/0", "404"},           {"/2/2/3", "205 101"},
         };
         for (const auto& [path, value] : kValues) EXPECT_EQ(value, agent.get(path)) << path;
         EXPECT_EQ("205 up", agent.get("/9000/1/4", kOctetStream));
@@ -266,7 +264,8 @@ TEST(Persistence, AUrlRequestSendsTheNextStartToAnotherServer) {
                 return Lwm2mCore_ParseBootstrapUrlList(agent.core(), text.data(), text.size());
             };
             agent.write("/1/1/1", "600");
-            for (const char* text : {"coap://a", "coap://a,b,1", ",1", "coap://a,", "a\n5_0=00,1"}) {
+            for (const char* text :
+                 {"coap://a", "coap://a,b,1", ",1", "coap://a,", "a\n5_0=00,1"}) {
                 EXPECT_EQ(255, request(text)) << text;
             }
             EXPECT_NE("(none)", agent.file("CUR/1_1"));
@@ -343,7 +342,8 @@ void cut_everywhere(const std::function<void()>& prepare, const std::function<vo
         const auto files = files_in(folder);
         if (std::exchange(last, files) == files) return;
         const testing_flash::Folder after;
-        std::filesystem::copy(folder.path(), after.path(), std::filesystem::copy_options::recursive);
+        std::filesystem::copy(folder.path(), after.path(),
+                              std::filesystem::copy_options::recursive);
         ASSERT_EQ(0, after.start([&] { live(check); })) << "after cut " << cuts;
         ++cuts;
     };

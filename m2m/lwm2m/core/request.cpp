@@ -121,10 +121,9 @@ int Lwm2mCore_HandleObjectRequest(const Request& request, Response* response) {
 
     const bool is_bootstrap_server = account->is_bootstrap_server &&
                                      !Lwm2mServer_IsRegistered(context, account->short_server_id);
-    const int code =
-        dispatch({request, response, context,
-                  is_bootstrap_server ? kBootstrapServer : kManagementServer,
-                  account->short_server_id, *path, std::string(request.path)});
+    const int code = dispatch({request, response, context,
+                               is_bootstrap_server ? kBootstrapServer : kManagementServer,
+                               account->short_server_id, *path, std::string(request.path)});
     brant_lwm2m_utils_generic_free(&context->custom_value);
     return answer(response, code);
 }

@@ -239,10 +239,10 @@ TEST(Request, AReplacedInstanceKeepsOnlyWhatThePayloadHas) {
                   agent.post("/9000", tlv_resource(kName, "old") + tlv_resource(kCount, 5) +
                                           tlv_resource(kNote, "note") + list +
                                           tlv_resource(kSerial, "s")));
-        EXPECT_EQ("204", agent.write("/9000/0",
-                                     tlv_resource(kName, "new") +
-                                         tlv_multiple(kList, tlv_element(7, "\3")),
-                                     kTlv));
+        EXPECT_EQ("204", agent.write(
+                             "/9000/0",
+                             tlv_resource(kName, "new") + tlv_multiple(kList, tlv_element(7, "\3")),
+                             kTlv));
         EXPECT_EQ("205 \xC3\x00new\xC1\x01\x00\x83\x03\x41\x07\x03\xC1\x06s"s,
                   agent.get("/9000/0", kTlv));
 
@@ -325,14 +325,18 @@ TEST(Request, NoShapeOfInputHarmsOrKeepsMemory) {
         const auto storm = [] {
             const Agent agent({.define = define_objects});
             TarnStaticClient_WriteToFileEnable(agent.client, false);
-            const char* const kUris[] = {"/",         "/9000",   "/9000/0", "/9000/0/3", "/9000/1/0",
-                                         "/3/0",      "/3/0/6",  "/2",      "/2/1",      "/2/1/2",
-                                         "/3/0?st=1", "/3/0/14", "/3//",    "/99999/1",  ""};
+            const char* const kUris[] = {
+                "/",    "/9000",  "/9000/0",   "/9000/0/3", "/9000/1/0", "/3/0",     "/3/0/6", "/2",
+                "/2/1", "/2/1/2", "/3/0?st=1", "/3/0/14",   "/3//",      "/99999/1", ""};
             const std::string resources =
                 tlv_resource(kName, "name") + tlv_multiple(kList, tlv_element(1, "\1")) +
                 tlv_multiple(6, tlv_element(2, "\1")) + tlv_multiple(2, tlv_element(9, "\1"));
-            const std::string kPayloads[] = {"", "12", resources.substr(0, 17), resources.substr(8, 9),
-                                             resources.substr(17, 9), resources.substr(26),
+            const std::string kPayloads[] = {"",
+                                             "12",
+                                             resources.substr(0, 17),
+                                             resources.substr(8, 9),
+                                             resources.substr(17, 9),
+                                             resources.substr(26),
                                              tlv_instance(0, resources.substr(0, 17))};
             std::uint32_t seed = 1;
             const auto pick = [&](std::size_t count) {
@@ -341,8 +345,10 @@ TEST(Request, NoShapeOfInputHarmsOrKeepsMemory) {
             for (int i = 0; i < 3000; ++i) {
                 std::string payload = kPayloads[pick(std::size(kPayloads))];
                 if (!payload.empty() && pick(2)) payload[pick(payload.size())] = char(pick(256));
-                const int code = agent.ask(Method(pick(6)), kUris[pick(std::size(kUris))],
-                                           pick(4) ? kTlv : kPlainText, payload).code;
+                const int code = agent
+                                     .ask(Method(pick(6)), kUris[pick(std::size(kUris))],
+                                          pick(4) ? kTlv : kPlainText, payload)
+                                     .code;
                 ASSERT_TRUE(code >= 201 && code <= 500) << code;
             }
         };

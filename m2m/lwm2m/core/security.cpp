@@ -45,8 +45,8 @@ bool is_for_vzw() { return brant_lwm2m_appconfig_get_operator_profile() == kForV
 
 Account* find_instance(const Lwm2mCoreContext* context, int instance) {
     if (context == nullptr) return nullptr;
-    return find_entry<Account>(context->accounts,
-                               [&](const Account& account) { return account.instance == instance; });
+    return find_entry<Account>(
+        context->accounts, [&](const Account& account) { return account.instance == instance; });
 }
 
 Account* find_server(const Lwm2mCoreContext* context, int short_server_id) {
@@ -427,8 +427,8 @@ bool Lwm2mSecurity_IsBootstrapAccount(const Lwm2mCoreContext* context, int insta
 
 const Account* Lwm2mSecurity_FindByAddress(Lwm2mCoreContext* context, const Address* address,
                                            int priority) {
-    const char* fault = context == nullptr                                  ? "context is NULL"
-                        : address == nullptr                                ? "address is NULL"
+    const char* fault = context == nullptr   ? "context is NULL"
+                        : address == nullptr ? "address is NULL"
                         : priority < kPreferRegistered || priority > kFirstAccount
                             ? "wrong priority argument"
                             : nullptr;

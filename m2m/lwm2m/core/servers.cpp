@@ -118,7 +118,8 @@ std::int32_t* field_for(Server* record, int resource, std::int32_t number) {
         case server::kLifetime:
             return number >= record->lifetime_lower_bound ? &record->lifetime : nullptr;
         case server::kDefaultMinPeriod:
-            if (record->default_max_period == kNoMaxPeriod || record->default_max_period >= number) {
+            if (record->default_max_period == kNoMaxPeriod ||
+                record->default_max_period >= number) {
                 return &record->default_min_period;
             }
             AGENT_TRACE(ERROR,

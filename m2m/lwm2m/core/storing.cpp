@@ -80,7 +80,8 @@ std::string line_of(Lwm2mCoreContext* context, const Path& path, int id,
                     const ResourceDefinition& definition) {
     const auto [object, instance, resource] = path;
     const ResourcePath custom = resource_path(path, id);
-    if (id > kLastInstanceId || brant_lwm2m_is_whitelisted(peek_agent_id(), &custom) == 0) return "";
+    if (id > kLastInstanceId || brant_lwm2m_is_whitelisted(peek_agent_id(), &custom) == 0)
+        return "";
 
     AGENT_TRACE(DEBUG, "Read  /%d/%d/%d-%d using %s handler.", object, instance, resource, id,
                 definition.handlers.read != nullptr ? "own" : "default");

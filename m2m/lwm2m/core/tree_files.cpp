@@ -152,7 +152,8 @@ struct ObjectList {
             int matches = 0;
             const std::optional<Path> instance = take_instance(&line, &matches);
             if (!instance) {
-                AGENT_TRACE(ERROR, "## Matches (%d) not correct; file possibly malformed!", matches);
+                AGENT_TRACE(ERROR, "## Matches (%d) not correct; file possibly malformed!",
+                            matches);
                 list.rest = from_here;
                 break;
             }

@@ -96,7 +96,8 @@ class Builder {
     }
 
     const ResourceDefinition* definition_of(int object, int resource) const {
-        const auto* definition = definition_lookup_resource(context_->definitions, object, resource);
+        const auto* definition =
+            definition_lookup_resource(context_->definitions, object, resource);
         if (definition == nullptr) {
             AGENT_TRACE(ERROR,
                         "ERROR: Failed to determine resource definition Object %d Resource %d\n",
@@ -244,7 +245,8 @@ int SerialiseOIR(const Lwm2mCoreContext* context, const Lwm2mPathNode* tree, int
     int length = serialise(tree, *format, path, buffer);
     for (int retry = 0; retry < kRetries; ++retry) {
         if (length != kWrongFormat && length != kNoSerialiser) break;
-        *format = retry == 0 && *format != usual ? usual : Lwm2mCore_GetFallbackContentType(context);
+        *format =
+            retry == 0 && *format != usual ? usual : Lwm2mCore_GetFallbackContentType(context);
         AGENT_TRACE(LOG, "Attempt to serialize for %d content-type.\n", *format);
         length = serialise(tree, *format, path, buffer);
     }

@@ -39,7 +39,8 @@ int check_resource_instances(const Lwm2mCoreContext* context, const Path& path,
                              const ResourceDefinition& definition, const Lwm2mPathNode& node) {
     const auto [object, instance, resource] = path;
     const bool keeps_old = !node.replace && has_resource(context, path);
-    int count = keeps_old ? Lwm2mCore_GetNumResourceInstances(context, object, instance, resource) : 0;
+    int count =
+        keeps_old ? Lwm2mCore_GetNumResourceInstances(context, object, instance, resource) : 0;
     int previous = -1;
     for (const Lwm2mPathNode& value : children(node)) {
         if (!definition.is_multiple() && value.id != 0) {

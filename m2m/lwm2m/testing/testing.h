@@ -168,7 +168,9 @@ struct Answer {
     std::string payload;
 
     // "205 200", or "404"
-    std::string text() const { return std::to_string(code) + (payload.empty() ? "" : ' ' + payload); }
+    std::string text() const {
+        return std::to_string(code) + (payload.empty() ? "" : ' ' + payload);
+    }
 };
 
 // The calling task is this agent while it lives, and is the only one to use it. Making another
@@ -230,10 +232,12 @@ class Agent {
         const std::string_view path = uri.substr(0, uri.find('?')), query = uri.substr(path.size());
         std::vector<std::uint8_t> buffer(lwm2m::kAnswerSize);
         lwm2m::Response response{.buffer = buffer};
-        Lwm2mCore_HandleCoapRequest({method, core(), peer_at(port), path, query.empty() ? "?" : query,
-                                     bytes(token), format, bytes(payload)},
-                                    &response);
-        return {response.code, response.content_format,
+        Lwm2mCore_HandleCoapRequest(
+            {method, core(), peer_at(port), path, query.empty() ? "?" : query, bytes(token), format,
+             bytes(payload)},
+            &response);
+        return {response.code,
+                response.content_format,
                 {buffer.begin(), buffer.begin() + response.length}};
     }
 
@@ -279,7 +283,8 @@ class Agent {
     void load(const Options& options) const {
         ListHead later;
         if (!TarnStaticClient_isBootstrapRequired(client)) {
-            Lwm2mCore_CheckDirectoryStructure(core(), TarnStaticClient_GetWorkingDir(client), &later);
+            Lwm2mCore_CheckDirectoryStructure(core(), TarnStaticClient_GetWorkingDir(client),
+                                              &later);
             TarnStaticClient_WriteToFileEnable(client, true);
         }
         if (options.define) options.define(client);
@@ -300,9 +305,13 @@ class Agent {
 inline std::string tlv(int kind, int id, const std::string& value) {
     return std::string{char(kind << 6 | 0x28), char(id >> 8), char(id), char(value.size())} + value;
 }
-inline std::string tlv_instance(int id, const std::string& resources) { return tlv(0, id, resources); }
+inline std::string tlv_instance(int id, const std::string& resources) {
+    return tlv(0, id, resources);
+}
 inline std::string tlv_element(int id, const std::string& value) { return tlv(1, id, value); }
-inline std::string tlv_multiple(int id, const std::string& elements) { return tlv(2, id, elements); }
+inline std::string tlv_multiple(int id, const std::string& elements) {
+    return tlv(2, id, elements);
+}
 inline std::string tlv_resource(int id, const std::string& value) { return tlv(3, id, value); }
 inline std::string tlv_number(std::int64_t number) {
     std::string bytes;

@@ -37,7 +37,8 @@ double loading_time(AgentId id, int instances) {
             std::chrono::steady_clock::now() - start;
         best = std::min(best, took.count());
     };
-    for (int start = 0; start < 30; ++start) const Agent agent({.id = id, .before_loading = measure});
+    for (int start = 0; start < 30; ++start)
+        const Agent agent({.id = id, .before_loading = measure});
     return best;
 }
 
