@@ -2,7 +2,7 @@
 
 #include "m2m/lwm2m/base/base.h"
 #include "m2m/lwm2m/services/family.h"
-#include "m2m/lwm2m/services/services.h"
+#include "m2m/lwm2m/services/modes.h"
 #include "m2m/m2mb/power/power.h"
 
 TRACE_SOURCE("lwm2m_utils_sys", TC_LWM2M);
