@@ -2,6 +2,7 @@
 // PACKAGE_KB in the environment asks for a package of another size.
 #include <gtest/gtest.h>
 
+#include <fstream>
 #include <optional>
 #include <random>
 #include <thread>
@@ -78,10 +79,12 @@ class Update : public testing::Test {
     }
     void expect_package() { EXPECT_EQ("\r\n#UPDCHECK: 1\r\n" + kOk, module->ask("AT#UPDCHECK")); }
 
-    bool is_installed() const {
-        return testing_host::read_file(folder.path / "flash/nand/qdsp").starts_with(qdsp) &&
-               testing_host::read_file(folder.path / "flash/nand/apps").starts_with(apps);
+    bool holds(const char* partition, const std::string& content) const {
+        std::ifstream file(folder.path / "flash/nand" / partition, std::ios::binary);
+        const std::istreambuf_iterator<char> first(file), end;
+        return std::mismatch(content.begin(), content.end(), first, end).first == content.end();
     }
+    bool is_installed() const { return holds("qdsp", qdsp) && holds("apps", apps); }
     void expect_installation(const std::string& command) {
         const std::string upgraded = "#OTAEV: Module Upgraded To New Fw";
         if (hear(command + '\r', {upgraded}) != upgraded) {  // on a slow machine

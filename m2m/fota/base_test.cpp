@@ -107,7 +107,7 @@ TEST(FotaMove, MovesNothingWithoutRoomForTheJournal) {
 }
 
 class FotaPowerCut : public testing::TestWithParam<Sweep> {};
-INSTANTIATE_TEST_SUITE_P(, FotaPowerCut, testing::ValuesIn(sweeps(1)));
+INSTANTIATE_TEST_SUITE_P(, FotaPowerCut, testing::ValuesIn(sweeps(4)));
 
 TEST_P(FotaPowerCut, InAMoveLosesNothing) {
     const SmallFlash prepared("apps 8\n");

@@ -6,6 +6,7 @@
 
 #include <cstdlib>
 #include <filesystem>
+#include <fstream>
 #include <functional>
 #include <random>
 #include <set>
@@ -54,14 +55,22 @@ class SmallFlash : public testing_flash::Folder {
         EXPECT_EQ(0, result);
     }
 
-    // Of the partitions' contents, and the names of the files.
+    // Of the partitions' contents, and the names of the files. Whole files on the heap would grow
+    // the test's process, and with it the cost of each life.
     std::size_t fingerprint() const {
+        const std::hash<std::string_view> hash;
         std::size_t sum = 0;
         for (const auto& entry : std::filesystem::recursive_directory_iterator(path())) {
             const std::string name = entry.path().string().substr(path().size());
-            const bool is_raw = name.starts_with("/nand/");
-            const std::string bytes = is_raw ? testing_host::read_file(entry.path()) : "";
-            if (!is_raw || !bytes.empty()) sum += std::hash<std::string>()(name + bytes);
+            std::size_t own = hash(name);
+            if (name.starts_with("/nand/")) {
+                if (entry.file_size() == 0) continue;
+                std::ifstream file(entry.path(), std::ios::binary);
+                for (char piece[16384]; file.read(piece, sizeof piece).gcount() != 0;) {
+                    own = own * 31 + hash({piece, static_cast<std::size_t>(file.gcount())});
+                }
+            }
+            sum += own;
         }
         return sum;
     }
@@ -139,6 +148,7 @@ inline void cut_everywhere(const SmallFlash& prepared, const Sweep& sweep,
         });
     };
 
+    ::setenv("TMPDIR", "/dev/shm", 0);  // a disk would be flushed some ten thousand times
     const SmallFlash uncut(prepared);
     std::set<std::size_t> seen;
     unsigned cuts = 0;

@@ -109,7 +109,7 @@ TEST(FotaStart, FollowsTheMarksOfItsImagesAndWaitsAtOneThatFails) {
 }
 
 class FotaPowerCut : public testing::TestWithParam<Sweep> {};
-INSTANTIATE_TEST_SUITE_P(, FotaPowerCut, testing::ValuesIn(sweeps(8)));
+INSTANTIATE_TEST_SUITE_P(, FotaPowerCut, testing::ValuesIn(sweeps(16)));
 
 TEST_P(FotaPowerCut, EndsWithAllImagesInstalled) {
     fota::Package package = two_images();
