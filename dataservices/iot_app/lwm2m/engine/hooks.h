@@ -1,0 +1,46 @@
+// What the engine and the objects call and do not hold themselves. While one is null, its step is
+// left out.
+#pragma once
+
+#include <cstdint>
+
+#include "dataservices/iot_app/lwm2m/engine/applications.h"
+#include "dataservices/iot_app/lwm2m/engine/instances.h"
+
+namespace lwm2m_client {
+
+// For each instance; and once, with `kNoId`, for an object that has none.
+using InstanceVisitor = void (*)(void* user, std::uint16_t object_id, std::uint16_t instance_id);
+
+struct Hooks {
+    // Connections.
+    int (*store_credentials)(security_instance* instance, std::uint16_t short_id);  // 0 or -1
+    bool (*has_profile_changed)(std::uint16_t short_id);
+
+    // Registration.
+    float (*stored_version)(std::uint16_t short_id);  // 0: none
+    void (*store_registration_status)(lwm2m_server* server);
+
+    // Observation and discovery.
+    void (*value_changed)(lwm2m_context* context, const lwm2m_uri* path);
+    void (*delete_observations)(lwm2m_context* context, const lwm2m_uri* path);
+    int (*object_link)(lwm2m_context* context, lwm2m_uri* path, std::uint8_t** out);  // its length
+
+    // Power saving; called only while it is enabled.
+    int (*psm_add_server)(lwm2m_context* context, std::uint16_t short_id);
+    int (*psm_update_server)(lwm2m_context* context, std::uint16_t short_id);
+
+    // Applications. The last three are called under `application_mutex`.
+    int (*send_to_applications)(lwm2m_info* message);  // 0 is success
+    void (*list_application_objects)(InstanceVisitor visit, void* user);
+    void (*forget_registering)(lwm2m_server* server);
+    int (*note_registering)(lwm2m_server* server, std::uint16_t object_id,
+                            std::uint16_t instance_id, bool has_instance);
+};
+
+extern Hooks hooks;
+
+// For an object whose resource has changed on the device.
+void report_change(std::uint16_t object_id, std::uint16_t instance_id, std::uint16_t resource_id);
+
+}  // namespace lwm2m_client

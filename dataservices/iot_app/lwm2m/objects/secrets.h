@@ -1,0 +1,22 @@
+// Passwords of objects at rest. They lie in the credential store, and the field of a record holds
+// the byte 1 and the item's name. A field that begins with a printable character is a password in
+// the clear, from an older record.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+namespace lwm2m_client {
+
+// An item is named by one of these and the instance id.
+inline constexpr char kApnSecretPrefix[] = "lwm2m_apn_";
+inline constexpr char kSoftwareSecretPrefix[] = "lwm2m_sw_";
+
+// Fills the whole field. It stays empty for an empty secret, and when the store fails.
+void store_secret(const char* prefix, std::uint16_t instance_id, const char* secret,
+                  std::span<std::uint8_t> field);
+// Terminated; empty when it cannot be had.
+void load_secret(std::span<const std::uint8_t> field, std::span<char> secret);
+void delete_secret(const char* prefix, std::uint16_t instance_id);
+
+}  // namespace lwm2m_client
