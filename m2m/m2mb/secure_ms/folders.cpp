@@ -155,12 +155,14 @@ Error remove_record(Folder folder, std::uint16_t id) {
     return is_gone ? kNoError : M2MB_SECURE_MS_FILE_FAILURE;
 }
 
-Error load_folder(Folder folder) {
+Error load_folder(Folder folder, Error& rejected) {
     drop_items(folder);
-    return for_each_name(folder, [=](const char* name) {
-        const Error error = load_item(folder, id_of(name));
-        if (error != kNoError) TRACE(ERROR, "%s is rejected: %d", Path(folder, name).text, error);
-        return error;
+    return for_each_name(folder, [&](const char* name) {
+        if (const Error error = load_item(folder, id_of(name))) {
+            TRACE(ERROR, "%s is rejected: %d", Path(folder, name).text, error);
+            rejected = error;
+        }
+        return kNoError;
     });
 }
 

@@ -40,8 +40,9 @@ void make_folder(Folder folder);  // when it is missing
 [[nodiscard]] Error write_record(Folder folder, const Record& record);  // in one step
 [[nodiscard]] Error remove_record(Folder folder, std::uint16_t id);     // there may be none
 
-// Replaces the list by what the files hold. The error is that of the last one that was rejected.
-[[nodiscard]] Error load_folder(Folder folder);
+// Replaces the list by what the files hold. The result tells whether the folder could be read;
+// `rejected` gets the error of a file that is left out.
+[[nodiscard]] Error load_folder(Folder folder, Error& rejected);
 // After a failure the list has the items whose files are left.
 [[nodiscard]] Error remove_folder(Folder folder);
 // Before the folder is loaded. Directories stay.

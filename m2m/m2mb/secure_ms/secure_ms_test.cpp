@@ -377,6 +377,20 @@ TEST(SecureStorage, TheActiveGenerationCanBeEmptied) {
     });
 }
 
+// A customer module that starts early can hold them all.
+TEST(SecureStorage, StaysLockedWhileNoDirectoryCanBeOpened) {
+    run([] {
+        store(kSystem, 3, "oldest");
+        manage(M2MB_SECURE_MS_LOCK_0);
+        std::vector<M2MB_FS_DIR_T*> held;
+        while (M2MB_FS_DIR_T* directory = m2mb_fs_opendir("/")) held.push_back(directory);
+        EXPECT_EQ(restart(), kFailed);
+        EXPECT_FALSE(modules_see_the_area());
+        for (M2MB_FS_DIR_T* directory : held) m2mb_fs_closedir(directory);
+        EXPECT_EQ(content(kSystem, 3), "oldest");
+    });
+}
+
 TEST(SecureStorage, AGenerationThatHasChangedCountsAsUnlocked) {
     run([] {
         store(kSystem, 3, "oldest");

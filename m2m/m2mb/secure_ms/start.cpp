@@ -4,6 +4,7 @@
 // generations, which so come back by themselves when it goes.
 #include <algorithm>
 
+#include "core/securemsm/clock_vote/clock_vote.h"
 #include "m2m/m2mb/fs/fs.h"
 #include "m2m/m2mb/os/static_mutex.h"
 #include "m2m/m2mb/secure_ms/storage.h"
@@ -82,7 +83,7 @@ bool digest_generation(Folder generation, std::span<std::uint8_t> digest) {
 // failure to tell; `rejected` gets the error of an item.
 Error load_generations(Error& rejected) {
     for (Folder& active = state().generation;; ++active) {
-        if (const Error error = load_folder(active)) rejected = error;
+        if (const Error error = load_folder(active, rejected)) return error;
         const Item* stored = find_item(active, kDigestItem);
         if (stored == nullptr || active == kGenerations - 1) return kNoError;
         std::uint8_t digest[kDigestSize];
@@ -142,6 +143,7 @@ bool tell_protection(bool* is_protected) {
 }
 
 Error start() {
+    const securemsm::ClockVote vote;  // else the clocks would go up and down twice for each item
     state().error = M2MB_SECURE_MS_NOT_INITIALISED;
     state().generation = 0;
     for (Folder folder = 0; folder < kFolders; ++folder) drop_items(folder);
@@ -154,7 +156,7 @@ Error start() {
     Error rejected = kNoError;
     if (const Error error = load_generations(rejected)) return error;
     for (Folder folder = kVolatileFolder + 1; folder < kFolders; ++folder) {
-        if (const Error error = load_folder(folder)) rejected = error;
+        if (const Error error = load_folder(folder, rejected)) return error;
     }
     state().transport_key = std::move(blob);
     state().error = kNoError;
