@@ -213,8 +213,13 @@ int create_instance(Lwm2mCoreContext* context, int object, int* instance) {
 
     // The handler may have come here for the same instance already.
     object_tree_add_instance(context->tree, object, *instance);
-    if (!Lwm2mCore_InstanceExists(context, object, *instance) ||
-        Lwm2mCore_AddEndpoint(context, text_of("/%d/%d", object, *instance).c_str(),
+    if (!Lwm2mCore_InstanceExists(context, object, *instance)) {
+        // No delete could find what the handler has made.
+        if (const auto remove = definition->handlers.remove)
+            remove(context, object, *instance, -1, -1);
+        return kOutOfMemory;
+    }
+    if (Lwm2mCore_AddEndpoint(context, text_of("/%d/%d", object, *instance).c_str(),
                               Lwm2mCore_HandleObjectRequest) != 0) {
         return kOutOfMemory;
     }

@@ -1,3 +1,5 @@
+#include <set>
+
 #include "m2m/lwm2m/core/testing_objects.h"
 
 namespace {
@@ -356,6 +358,31 @@ TEST(Request, NoShapeOfInputHarmsOrKeepsMemory) {
         const std::uint32_t before = testing_agent::free_heap();
         storm();
         EXPECT_EQ(before, testing_agent::free_heap());
+    });
+}
+
+TEST(Request, WithoutMemoryACreateIsWholeOrUndone) {
+    with_agent([](Agent& agent) {
+        TarnStaticClient_WriteToFileEnable(agent.client, false);
+        const std::string payload = tlv_resource(kName, "name") + tlv_resource(kNote, "note");
+        std::set<bool> outcomes;
+        for (std::uint32_t left = 0; left < 2400; left += 16) {
+            bool is_created = false;
+            {
+                const testing_agent::ShortHeap heap(left);
+                is_created = agent.post("/9000", payload).starts_with("201");
+                agent.observe("/1/1", kTlv);
+                agent.write("/1/1?pmin=1");
+                agent.write("/1/1", tlv_resource(1, 600), kTlv);
+                TarnStaticClient* another = TarnStaticClient_Create();
+                TarnStaticClient_Release(&another);
+            }
+            outcomes.insert(is_created);
+            EXPECT_EQ(is_created ? "205 note" : "404", agent.get("/9000/0/2")) << left;
+            EXPECT_EQ(is_created ? "202" : "404", agent.remove("/9000/0")) << left;
+            EXPECT_EQ(0, object_store_count_instances(agent.core()->store, 9000)) << left;
+        }
+        EXPECT_EQ(2u, outcomes.size());
     });
 }
 
