@@ -8,6 +8,9 @@
 //     applications.h  what applications are told, and the records in which they get and set values
 //     hooks.h         the engine's calls to what stands above it
 //
+// Beside these: step.h, the life of a context and its step; servers.h, the servers' sessions and
+// status; registration.h; and steps.h, what those three call in their turn.
+//
 // Results are `coap::Code`s; 0 is "no error". Whoever calls anything here or in an object holds the
 // `EngineLock`.
 #pragma once

@@ -1,0 +1,129 @@
+// The server records: their lists, their sessions and their status on flash; and what the
+// conversations with them have in common.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <memory>
+
+#include "dataservices/iot_app/lwm2m/engine/context.h"
+
+// ---- The lists
+
+// Drops the tagged records and makes those that are missing. -1 only without a context.
+int prv_refreshServerList(lwm2m_context* context);
+// Frees a record that is in no list, with its observations and access rights.
+void prv_deleteServer(lwm2m_server* server, lwm2m_context* context);
+// What the server owned goes to the one with the most rights, or is deleted.
+void update_acl_for_removed_server(lwm2m_context* context, std::uint16_t short_id);
+
+// ---- Sessions
+
+// Open requests are dropped: a server that waited for a reply is as if it had not asked, and an
+// update is sent again.
+void prv_closeServerSession(lwm2m_server* server);
+void lwm2m_close_servers_context(lwm2m_context* context);  // and deletes all observations
+// De-registers and closes all. 0, or 4.00 when there is a bootstrap server to turn to.
+std::uint8_t clear_servers_registration(lwm2m_context* context);
+
+inline constexpr std::size_t kLwm2mAddressTextSize = 48;
+
+// 0 and the module's own address on the server's data call, which is empty without IP; the record
+// learns the family. 4.00 while the call is not up.
+std::uint8_t lwm2m_server_connect_info(apn_cfg* apns, lwm2m_server* server, char* address);
+
+// ---- The status over a restart
+
+void lwm2m_carrier_update_regstatus(const lwm2m_server* server);
+// 0, or -1; the servers before the fault are restored.
+int lwm2m_carrier_read_regstatus(lwm2m_context* context);
+
+namespace lwm2m_client {
+
+inline constexpr char kStatusFile[] = "/datatx/lwm2m/m2m_regstatus";
+
+// Names a server across a wait, and in the user data of a request.
+class ServerKey {
+  public:
+    ServerKey(const lwm2m_context* context, const lwm2m_server* server);
+    explicit ServerKey(const void* user_data)
+        : word_(reinterpret_cast<std::uintptr_t>(user_data)) {}
+
+    void* user_data() const { return reinterpret_cast<void*>(word_); }
+    lwm2m_server* find(const lwm2m_context* context) const;  // null when either is gone
+
+  private:
+    std::uintptr_t word_;
+};
+
+// `visit(server)` may wait, and the list may change meanwhile.
+template <class Visit>
+void for_each_server(lwm2m_server* const& list, Visit visit) {
+    for (lwm2m_server* server = list; server != nullptr;) {
+        const std::uint16_t id = server->id;
+        visit(server);
+        for (server = list; server != nullptr && server->id <= id;) server = server->next;
+    }
+}
+
+const char* status_name(std::uint8_t status);
+bool has_address(lwm2m_context* context, lwm2m_server* server);  // its data call is up
+
+void persist_status(lwm2m_server* server);  // if the configuration says so
+// The server's window for power saving may have changed.
+void vote(lwm2m_context* context, const lwm2m_server* server);
+inline void note_activity() { lwm2m_client_data.last_activity = lwm2m_gettime(); }
+
+// ---- Times
+
+constexpr std::uint32_t later(std::uint32_t time, std::uint32_t seconds) {
+    return time + std::min(seconds, UINT32_MAX - time);
+}
+inline void lower(std::uint32_t* timeout_s, std::uint32_t seconds) {
+    *timeout_s = std::min(*timeout_s, seconds);
+}
+
+// Its expiry wakes the client's thread.
+void start_retry_timer(lwm2m_server* server, std::uint64_t ms);
+void stop_retry_timer(lwm2m_server* server);
+// Begins the next wait of the configured schedule. False when the schedule has ended.
+[[nodiscard]] bool schedule_retry(lwm2m_server* server, lwm2m_server_status waiting);
+// The next cycle begins after the configured time.
+void fail_server(lwm2m_server* server, lwm2m_server_status failed);
+
+// ---- Requests
+
+struct FreeMessage {
+    void operator()(coap_message* message) const { coap_message_free(message); }
+};
+using Message = std::unique_ptr<coap_message, FreeMessage>;
+
+// Gives the lock up. The record anew, whether it is connected or not; null when it is gone.
+[[nodiscard]] lwm2m_server* open_connection(lwm2m_context* context, lwm2m_server* server);
+
+// A confirmable request; null on failure.
+Message new_request(const lwm2m_server* server, coap::Code method);
+// The server is `pending` from now on, or as before when the request could not be sent. Sending may
+// take a handshake, so the stepping thread gives the lock up: find the server again afterwards.
+[[nodiscard]] bool send_request(lwm2m_context* context, lwm2m_server* server, Message request,
+                                lwm2m_server_status pending, coap_transaction_callback on_reply);
+
+// For the body of such a callback: holds the engine's lock, and frees both messages.
+class Reply {
+  public:
+    Reply(coap_session_id session, coap_transaction_info* info, coap_message* answer);
+
+    // Null when the server, or that session of it, is gone.
+    lwm2m_server* server() const { return server_; }
+    const coap_message* answer() const { return answer_.get(); }  // null: none came
+    bool is_invalid() const;  // one came, and its code is unknown or does not suit its type
+
+  private:
+    const EngineLock lock_;
+    const Message request_, answer_;
+    lwm2m_server* server_ = nullptr;
+};
+
+bool is_valid_message(const coap_message& message);
+
+}  // namespace lwm2m_client
