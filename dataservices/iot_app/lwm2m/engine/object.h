@@ -151,8 +151,8 @@ std::uint8_t object_execute(lwm2m_context* context, const lwm2m_uri* path,
 // The path gets the new instance. A bootstrap server's instance is the one that the path names.
 std::uint8_t object_create(lwm2m_context* context, lwm2m_uri* path, std::uint16_t format,
                            const void* payload, std::size_t length, bool is_bootstrap = false);
-// From a decoded instance, without an access check: under the path's instance id, else under the
-// lowest that is free.
+// From a decoded instance, without an access check, under the lowest free id. A bootstrap server's
+// keeps its own id, and is written (2.04) when it exists.
 std::uint8_t object_createInstance(lwm2m_context* context, lwm2m_uri* path,
                                    const lwm2m_value* instance, bool is_bootstrap = false);
 std::uint8_t object_delete(lwm2m_context* context, const lwm2m_uri* path);
