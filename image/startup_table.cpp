@@ -59,6 +59,9 @@
 #include "dataservices/iot_app/iot_app.h"
 #include "dataservices/location/dxi/dxi.h"
 #include "dataservices/netmgr/atfwd/atfwd.h"
+#include "dataservices/iot_app/psm/client/client.h"
+#include "dataservices/iot_app/psm/daemon/daemon.h"
+#include "dataservices/iot_app/psm/test_app/test_app.h"
 #include "dataservices/netmgr/calls/netmgr.h"
 #include "dataservices/netservice/mqtt/mqtt.h"
 #include "dataservices/netservice/start/start.h"
@@ -155,7 +158,7 @@ constexpr rcinit_info kGroup1[] = {
     rcinit_function<"err_init", err_init>(),
     rcinit_function<"dbgss_err">(),
     rcinit_function<"vaultcom_init", vaultcom_init>(),
-    rcinit_task<"psmd">(148, 8192),
+    rcinit_task<"psmd", psmd_task_entry>(148, 8192),
     rcinit_task<"thermal", thermal_task>(110, 8192),
     rcinit_function<"diag_f3_trace_devcfg", f3_trace_devcfg_init>(),
     rcinit_function<"diag_f3_trace_nvcfg", f3_trace_nv_init>(),
@@ -165,9 +168,9 @@ constexpr rcinit_info kGroup1[] = {
     rcinit_function<"dbgss_pcx_ctrl_client">(),
     rcinit_function<"pcx_fw_service", pcx_fw_service>(),
     rcinit_task<"diag", diag_task>(226, 16384),
-    rcinit_task<"psm_client_cb">(148, 8192),
+    rcinit_task<"psm_client_cb", psm_client_callback_entry>(148, 8192),
     rcinit_task<"hsu_al_task", hsu_al_task>(44, 4096),
-    rcinit_task<"psm_event_task">(148, 8192),
+    rcinit_task<"psm_event_task", psm_event_task_entry>(148, 8192),
     rcinit_function<"sys_m_init", sys_m_init>(),
 };
 
@@ -221,8 +224,8 @@ constexpr rcinit_info kGroup7[] = {
     rcinit_function<"rdm_opens", rdm_opens>(),
     rcinit_function<"oem_app_load", oem_app_load>(),
     rcinit_task<"m2m_app", m2m_app>(230, 32768),
-    rcinit_task<"psm_data_test_task">(148, 8192),
-    rcinit_task<"psm_test_app">(148, 8192),
+    rcinit_task<"psm_data_test_task", psm_data_test_task_entry>(148, 8192),
+    rcinit_task<"psm_test_app", psm_test_main>(148, 8192),
 };
 
 // clang-format on

@@ -5,6 +5,7 @@ namespace hw {
 void claim_board() {
     claim_chip();
     claim_download();
+    claim_boot();
     claim_timer();
     claim_watchdog();
     claim_buses();

@@ -20,6 +20,15 @@ inline constexpr std::uint32_t kMutexCount = 32;
 inline constexpr std::uint32_t kDownloadCookie = 0x0193D100;
 inline constexpr std::uint32_t kStayInDownload = 0x10;
 
+// What the boot loader leaves behind: why the chip started, whether it has started the modem (not 0;
+// a test may write it), and a page that begins with its cookie.
+inline constexpr std::uint32_t kBootReason = 0x0193D03C;
+inline constexpr std::uint32_t kBootAfterHibernation = 100, kBootAfterPowerSaving = 200;
+inline constexpr std::uint32_t kModemStarted = 0x0193D010;
+inline constexpr std::uint32_t kBootPage = 0x08628000;
+inline constexpr std::uint32_t kBootPageSize = 0x1000;
+inline constexpr std::uint32_t kBootCookieMagic = 0xC1F8DB40;
+
 // The timer: an access-control frame and one counter frame.
 inline constexpr std::uint32_t kTimerBase = 0x0B120000;
 inline constexpr std::uint32_t kTimerSize = 0x2000;
@@ -46,6 +55,7 @@ inline constexpr std::uint32_t kBusErrors = kControlBlock + 0x40000;
 void claim_board();
 void claim_chip();      // identity and mutexes
 void claim_download();  // the cookie
+void claim_boot();
 void claim_timer();
 void claim_watchdog();
 void claim_buses();

@@ -22,6 +22,8 @@ class PlainPeripheral : public PmicPeripheral {
 
 class PowerOn : public PmicPeripheral {
   public:
+    PowerOn() { triggers_.write(kPowerOnTriggers, kAllTriggers); }
+
     std::uint8_t read(std::uint8_t offset) override {
         if (offset != kPowerOnReason) return triggers_.read(offset);
         switch (reset_reason()) {
@@ -29,6 +31,10 @@ class PowerOn : public PmicPeripheral {
                 return kPonSupply;
             case ResetReason::kAlarm:
                 return kPonAlarm;
+            case ResetReason::kPowerKey:
+                return kPonKey;
+            case ResetReason::kCable:
+                return kPonCable;
             default:
                 return kPonReset;
         }

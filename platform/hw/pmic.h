@@ -38,8 +38,13 @@ inline constexpr std::uint8_t kPowerOnReason = 0x08;  // offset
 enum PowerOnReason : std::uint8_t {
     kPonReset = 1 << 0,
     kPonAlarm = 1 << 2,
+    kPonCable = 1 << 4,
     kPonSupply = 1 << 6,
+    kPonKey = 1 << 7,
 };
+// Which of the lower seven may switch it on: a byte, all of them at first.
+inline constexpr std::uint8_t kPowerOnTriggers = 0x80;  // offset
+inline constexpr std::uint8_t kAllTriggers = 0x7F;
 
 // The real-time clock: seconds since 1980-01-06, little-endian.
 inline constexpr std::uint16_t kPmicRtc = 0x6000;

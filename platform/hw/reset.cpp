@@ -7,16 +7,21 @@
 #include <sys/time.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <ctime>
 #include <filesystem>
+#include <fstream>
+#include <limits>
 #include <utility>
 #include <vector>
 
 #include "platform/hw/board.h"
+#include "platform/hw/clock.h"
+#include "platform/hw/pmic.h"
 #include "platform/hw/registers.h"
 #include "platform/hw/rtc.h"
 #include "platform/log/log.h"
@@ -30,13 +35,15 @@ namespace {
 // Names the file that carries the kept RAM into the next image.
 constexpr char kKeptVariable[] = "KEPT_RAM_FILE";
 
-constexpr const char* kReasons[] = {"power on", "watchdog", "requested", "alarm"};
+constexpr const char* kReasons[] = {"power on", "watchdog", "requested", "alarm", "power key", "cable"};
 
 // An alarm that became due while the firmware was shutting down still switches it on.
 constexpr std::int64_t kShutdownSeconds = 10;
 
 HW_KEPT ResetReason reason;
 HW_KEPT std::time_t off_until;  // the host's time; 0: not switched off
+HW_KEPT bool cable_wakes;
+HW_KEPT std::uint32_t boot_word;
 HW_KEPT std::uint32_t download_cookie;
 std::string folder;
 char** arguments;  // of `main`; null when this process must not start again
@@ -114,29 +121,73 @@ class DownloadCookie : public Device {
     void write(std::uint32_t, std::uint32_t value) override { download_cookie = value; }
 };
 
+void set_key_and_cable(void (*action)(int)) {
+    ::signal(SIGUSR1, action);
+    ::signal(SIGUSR2, action);
+}
+
 // The host's clock may be set, or the host sleep, so the wait is looked at again now and then.
-void stay_off() {
-    sigset_t stop;
-    ::sigemptyset(&stop);
-    ::sigaddset(&stop, SIGTERM);
-    ::sigaddset(&stop, SIGINT);
-    ::sigprocmask(SIG_BLOCK, &stop, nullptr);
+ResetReason wait_for(const sigset_t& signals) {
     while (std::time(nullptr) < off_until) {
         const timespec second{1, 0};
-        if (::sigtimedwait(&stop, nullptr, &second) >= 0) std::exit(EXIT_SUCCESS);
+        const int signal = ::sigtimedwait(&signals, nullptr, &second);
+        if (signal == SIGUSR1) return ResetReason::kPowerKey;
+        if (signal == SIGUSR2 && cable_wakes) return ResetReason::kCable;
+        if (signal == SIGTERM || signal == SIGINT) std::exit(EXIT_SUCCESS);
     }
-    ::sigprocmask(SIG_UNBLOCK, &stop, nullptr);
+    return ResetReason::kAlarm;
+}
+
+void stay_off() {
+    sigset_t signals;
+    ::sigemptyset(&signals);
+    for (const int signal : {SIGTERM, SIGINT, SIGUSR1, SIGUSR2}) ::sigaddset(&signals, signal);
+    ::sigprocmask(SIG_BLOCK, &signals, nullptr);
+    set_key_and_cable(SIG_DFL);
+    reason = wait_for(signals);
+    set_key_and_cable(SIG_IGN);
+    ::sigprocmask(SIG_UNBLOCK, &signals, nullptr);
     off_until = 0;
 }
 
-}  // namespace
+// In tests a file stands for the RAM that is kept over the wait.
+bool is_jump() { return clock_mode() != ClockMode::kHost && !folder.empty(); }
+std::string jump_file() { return folder + "/woken"; }
 
-void reset(ResetReason why) {
+void finish_jump() {
+    if (!is_jump() || !(std::ifstream(jump_file()) >> boot_word)) return;
+    reason = ResetReason::kAlarm;
+    std::filesystem::remove(jump_file());
+}
+
+[[noreturn]] void restart(ResetReason why) {
     log_line("reset: %s", kReasons[static_cast<std::size_t>(why)]);
     reason = why;
     restarting = arguments != nullptr && download_cookie != kStayInDownload;
     if (download_cookie == kStayInDownload) store_kept_ram();
     std::quick_exit(kResetStatus);
+}
+
+[[noreturn]] void sleep_for(std::int64_t seconds, std::uint32_t boot) {
+    std::uint8_t triggers = 0;
+    pm_comm_read_byte(kPmicSlave, kPmicPowerOn + kPowerOnTriggers, &triggers);
+    std::memset(__start_kept_ram, 0, kept_size());
+    off_until = std::min<std::int64_t>(std::time(nullptr) + seconds,
+                                       std::numeric_limits<std::time_t>::max());
+    cable_wakes = (triggers & kPonCable) != 0;
+    boot_word = boot;
+    if (is_jump()) {
+        rtc_jump(std::max<std::int64_t>(seconds, 0));
+        std::ofstream(jump_file()) << boot;
+    }
+    restart(ResetReason::kAlarm);
+}
+
+}  // namespace
+
+void reset(ResetReason why) {
+    boot_word = 0;
+    restart(why);
 }
 
 void claim_download() {
@@ -146,6 +197,7 @@ void claim_download() {
 
 void reset_in_place(int, char** argv) {
     arguments = argv;
+    set_key_and_cable(SIG_IGN);  // they only wake a module that is off
     // The next image is started by a link, which would become its name.
     ::prctl(PR_SET_NAME, std::filesystem::path(argv[0]).filename().c_str());
     // Registered before any device's, hence run after them.
@@ -159,12 +211,23 @@ void power_off() {
         std::quick_exit(EXIT_SUCCESS);
     }
     log_line("power off for %lld seconds", static_cast<long long>(*wait));
-    std::memset(__start_kept_ram, 0, kept_size());
-    off_until = std::time(nullptr) + *wait;
-    reset(ResetReason::kAlarm);
+    sleep_for(*wait, kBootAfterPowerSaving);
 }
 
-ResetReason reset_reason() { return reason; }
+void hibernate(std::uint64_t ms) {
+    log_line("hibernation for %llu ms", static_cast<unsigned long long>(ms));
+    sleep_for(static_cast<std::int64_t>((ms + 999) / 1000), kBootAfterHibernation);
+}
+
+ResetReason reset_reason() {
+    finish_jump();
+    return reason;
+}
+
+std::uint32_t boot_reason() {
+    finish_jump();
+    return boot_word;
+}
 
 void flash_folder(const std::string& path) {
     std::error_code error;

@@ -10,7 +10,9 @@ enum class ResetReason : std::uint32_t {
     kPowerOn = 0,
     kWatchdog = 1,   // the bite, also the one that ends a fatal error
     kRequested = 2,  // an orderly restart
-    kAlarm = 3,      // the real-time clock ended a power-off
+    kAlarm = 3,      // the real-time clock ended a power-off or a hibernation
+    kPowerKey = 4,   // these two did so before its time
+    kCable = 5,
 };
 
 // Ends this image and starts it again with the same options and flash folder. In tests, and
@@ -24,14 +26,21 @@ inline constexpr int kResetStatus = 86;
 void reset_in_place(int argc, char** argv);
 
 // Ends the process with status 0. While the real-time clock's alarm is armed the module stays off
-// until it is due, then starts as after a power-on; SIGTERM ends it meanwhile.
+// until it is due, then starts as after a power-on. Meanwhile SIGTERM ends it, SIGUSR1 is its power
+// key, and SIGUSR2 a USB cable, which wakes it unless that trigger was switched off.
+//
+// On the virtual clock the wait is a jump: the process ends as in a reset, and the next one on that
+// flash folder finds the time and the reason of the waking.
 [[noreturn]] void power_off();
+// The same wait, for that long whatever the alarm says.
+[[noreturn]] void hibernate(std::uint64_t ms);
 
 // What must be as it was before when the image ends or starts again (a terminal's mode) is put back
 // by a function given to `std::at_quick_exit`.
 
 // Why this image was started.
 ResetReason reset_reason();
+std::uint32_t boot_reason();  // the word at `kBootReason` of board.h
 
 // The flash folder, made if it does not exist; `--flash DIR` sets it. Empty in a test that set
 // none.

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
@@ -128,6 +129,17 @@ class Rtc : public PmicPeripheral {
         return std::int64_t{kept_.alarm} - count();
     }
 
+    void arm(std::uint32_t seconds) {
+        kept_.alarm = count() + std::min(seconds, UINT32_MAX - count());
+        kept_.armed = true;
+        file_.save(kept_);
+    }
+
+    void jump(std::uint32_t seconds) {
+        kept_.offset += static_cast<std::uint32_t>(reference_seconds() - kVirtualStart) + seconds;
+        file_.save(kept_);
+    }
+
   private:
     std::uint32_t count() const {
         if (!kept_.running) return kept_.stood;
@@ -157,5 +169,9 @@ Rtc& rtc() {
 PmicPeripheral& rtc_peripheral() { return rtc(); }
 
 std::optional<std::int64_t> rtc_until_alarm() { return rtc().until_alarm(); }
+
+void rtc_arm_alarm(std::uint32_t seconds_from_now) { rtc().arm(seconds_from_now); }
+
+void rtc_jump(std::uint32_t seconds) { rtc().jump(seconds); }
 
 }  // namespace hw

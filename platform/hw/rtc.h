@@ -15,4 +15,10 @@ PmicPeripheral& rtc_peripheral();
 // Seconds until the armed alarm is due, negative when it is past.
 std::optional<std::int64_t> rtc_until_alarm();
 
+void rtc_arm_alarm(std::uint32_t seconds_from_now);  // for the modem
+
+// On the virtual clock, as the last thing that a process does: the next one, whose virtual time
+// starts anew, finds the clock that much later than it stands now.
+void rtc_jump(std::uint32_t seconds);
+
 }  // namespace hw

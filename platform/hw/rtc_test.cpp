@@ -59,12 +59,10 @@ TEST(Rtc, SettingAndAlarmAreKeptInTheFlashFolder) {
     EXPECT_FATAL(first_start(), "power off for 600 seconds\nreset: alarm");
 
     hw::flash_folder(folder);
-    EXPECT_EQ(rtc_count(), 4'000'000'000);
+    EXPECT_EQ(rtc_count(), 4'000'000'600) << "the wait was a jump";
+    EXPECT_EQ(hw::reset_reason(), hw::ResetReason::kAlarm);
     EXPECT_EQ(word(hw::kPmicRtc + hw::kRtcAlarm), 4'000'000'600);
     std::uint8_t alarm;
-    pm_comm_read_byte(0, hw::kPmicRtc + hw::kRtcAlarmControl, &alarm);
-    EXPECT_EQ(alarm, 0x80);
-    hw::busy_wait(600 * kSecond);
     pm_comm_read_byte(0, hw::kPmicRtc + hw::kRtcAlarmControl, &alarm);
     EXPECT_EQ(alarm, 0x81);
     pm_comm_write_byte(0, hw::kPmicRtc + hw::kRtcAlarmClear, 0xFF);

@@ -6,7 +6,8 @@
 //
 //     set NAME VALUE                 imei svn model, imsi iccid msisdn, mcc mnc domain tac cell pci
 //                                    earfcn zone, rssi rsrq rsrp snr, psm psm_version
-//                                    psm_threshold, centre, sms (both, stored, passed)
+//                                    psm_threshold psm_window psm_boot, centre, sms (both, stored,
+//                                    passed)
 //     set nv ITEM HEX
 //     net home|roaming|limited|denied|none
 //     rat gsm|wcdma|lte|m1|nb1

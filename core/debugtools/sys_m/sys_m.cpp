@@ -19,10 +19,12 @@ constexpr std::uint32_t kAcknowledged = 2;
 // The groups end within 8.5 seconds, or are left behind. Longer, and start-up itself hangs.
 constexpr std::uint64_t kPatience = 10ull * hw::kCountsPerSecond;
 
-enum class Request { kNone, kReset, kShutdown };
+enum class Request { kNone, kReset, kShutdown, kHibernation };
+constexpr const char* kRequestNames[] = {"nothing", "reset", "shutdown", "hibernation"};
 
 kron_signal_t signal;
 volatile Request request = Request::kNone;
+std::uint64_t hibernation_ms;
 bool development_board = false;
 char failure_reason[kFailureReasonSize];
 std::uint32_t pon_reason;
@@ -61,6 +63,14 @@ void sys_m_request_reset() { ask(Request::kReset); }
 
 void sys_m_request_shutdown() { ask(Request::kShutdown); }
 
+int sys_m_hibernation(std::uint64_t ms) {
+    constexpr std::uint64_t kShortestMs = 1000;
+    if (ms < kShortestMs) return 1;
+    if (request == Request::kNone) hibernation_ms = ms;
+    ask(Request::kHibernation);
+    return 0;
+}
+
 int sys_m_get_pon_reason(std::uint32_t* reason) {
     if (reason == nullptr || !pon_reason_known) return -1;
     *reason = pon_reason;
@@ -85,9 +95,10 @@ void sys_m_task(std::uint32_t) {
     rcinit_task_ready();
 
     while (request == Request::kNone) kron_signal_wait(&signal, kRequested, kSignalClear);
-    log_line("sys_m: %s requested", request == Request::kReset ? "reset" : "shutdown");
+    log_line("sys_m: %s requested", kRequestNames[static_cast<int>(request)]);
     end_groups();
     if (request == Request::kShutdown) hw::power_off();
+    if (request == Request::kHibernation) hw::hibernate(hibernation_ms);
     // It may stand there in case of a crash. No long secure call holds this write up.
     tz_io_write_atomic(hw::kDownloadCookie, 0);
     hw::reset(hw::ResetReason::kRequested);

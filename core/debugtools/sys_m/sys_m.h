@@ -8,9 +8,11 @@
 // lasts until it is due.
 void sys_m_request_reset();
 void sys_m_request_shutdown();
+// A shutdown that lasts that long, and leaves the alarm alone. 0, or 1: less than a second.
+int sys_m_hibernation(std::uint64_t ms);
 
-// The power-management chip's word: bit 0 a reset, bit 2 the real-time clock, bit 6 the supply.
-// 0 on success, else -1.
+// The power-management chip's word: bit 0 a reset, bit 2 the real-time clock, bit 4 a USB cable,
+// bit 6 the supply, bit 7 the power key. 0 on success, else -1.
 int sys_m_get_pon_reason(std::uint32_t* reason);
 
 // Whether this is a development board, where every crash ends in download mode. Known once the task

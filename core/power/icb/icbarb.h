@@ -67,7 +67,8 @@ int icbarb_issue_request(npa_client* client, const icb_request* requests, std::u
 void icbarb_complete_request(npa_client* client);
 void icbarb_destroy_client(npa_client* client);
 
-// After a sleep in which the buses lost their settings.
+// After a sleep in which the buses lost their settings. Nobody calls it on this board, whose buses
+// keep them; power saving is a power-off, after which everything starts anew.
 void icbarb_restore();
 
 void icbarb_init();  // start-up row `icbarb`

@@ -92,6 +92,14 @@ PCX_MESSAGE(dms_enter_psm_req,
     optional(0x10, u32(duration_s)),  // only with `ready` 1
     optional(0x11, u8(ready)))
 
+enum dms_psm_status : std::uint32_t {
+    kDmsPsmEntered = 0,
+    kDmsPsmRejected = 1,
+    kDmsPsmReady = 2,
+    kDmsPsmOutOfService = 3,
+    kDmsPsmLimited = 4,
+    kDmsPsmAutoReady = 5,  // by its periodic timer
+};
 PCX_MESSAGE(dms_psm_status_ind,
     required(0x01, u32(status)),
     optional(0x10, u32(reject_reason)),

@@ -1,6 +1,8 @@
 // Device management: identity, operating mode, power saving mode.
 #include "platform/modem/idl/dms.h"
 
+#include "platform/hw/rtc.h"
+#include "platform/log/log.h"
 #include "platform/modem/services/at_settings.h"
 #include "platform/modem/services/mode.h"
 #include "platform/modem/services/service.h"
@@ -11,6 +13,7 @@ namespace {
 
 constexpr std::uint32_t kRadioStartMs = 1000;
 constexpr std::uint32_t kEnterPsmMs = 1000;
+constexpr std::uint32_t kModemDecides = 2;
 
 struct Psm {
     bool enabled = false;
@@ -18,6 +21,7 @@ struct Psm {
     std::uint32_t periodic_s = 3600;
     std::uint32_t threshold_s = 60;
     std::uint32_t version = 1;  // 1: the firmware decides, 2: the modem does
+    std::optional<std::uint32_t> window_s, boot_s;
 };
 
 // What +CFUN tells of a mode that was set without it.
@@ -118,8 +122,11 @@ class Dms : public NamedService {
         });
         on(kDmsGetPsmConfig, [this](dms_get_psm_config_resp& out) {
             out.enabled_present = out.threshold_s_present = out.out_of_service_s_present = 1;
-            out.randomisation_s_present = out.active_timer_s_present = 1;
-            out.periodic_timer_s_present = out.boot_adjustment_s_present = 1;
+            out.active_timer_s_present = out.periodic_timer_s_present = 1;
+            out.randomisation_s_present = psm_.window_s.has_value();
+            out.randomisation_s = psm_.window_s.value_or(0);
+            out.boot_adjustment_s_present = psm_.boot_s.has_value();
+            out.boot_adjustment_s = psm_.boot_s.value_or(0);
             out.enabled = psm_.enabled;
             out.threshold_s = psm_.threshold_s;
             out.out_of_service_s = 2 * psm_.threshold_s;
@@ -129,7 +136,11 @@ class Dms : public NamedService {
         on(kDmsEnterPsm, [this](const dms_enter_psm_req& in) {
             // Whoever is no longer ready before the second is over keeps the modem awake.
             enter_psm_.stop();
-            if (in.ready_present && in.ready != 0) enter_psm_.start(kEnterPsmMs);
+            if (!in.ready_present || in.ready == 0) return;
+            const std::uint32_t seconds = in.duration_s_present ? in.duration_s : psm_.periodic_s;
+            log_line("modem: power saving for %u seconds, active time %u", seconds, psm_.active_s);
+            if (psm_.version == kModemDecides) hw::rtc_arm_alarm(seconds);
+            enter_psm_.start(kEnterPsmMs);
         });
         on(kDmsSetPsmConfig, [this](const dms_set_psm_config_req& in) {
             Psm wanted = psm_;
@@ -159,13 +170,18 @@ class Dms : public NamedService {
         setting("psm_version", [this](Words& words) -> Action {
             return [this, version = words.number(1, 2)] { psm_.version = version; };
         });
+        setting("psm_window", [this](Words& words) -> Action {
+            return [this, seconds = words.number(0, 0x7FFFFFFF)] { psm_.window_s = seconds; };
+        });
+        setting("psm_boot", [this](Words& words) -> Action {
+            return [this, seconds = words.number(0, 0x7FFFFFFF)] { psm_.boot_s = seconds; };
+        });
         setting("psm_threshold", [this](Words& words) -> Action {
             return [this, seconds = words.number(0, 0x7FFFFFFF)] { psm_.threshold_s = seconds; };
         });
     }
 
     Action read_psm(Words& words) {
-        enum Status : std::uint32_t { kEntered, kRejected, kReady, kOut, kLimited, kAutoReady };
         constexpr std::uint32_t kMostReason = 3, kMostSeconds = 0x7FFFFFFF;
         dms_psm_status_ind status{};
         const auto seconds = [&] {
@@ -175,18 +191,18 @@ class Dms : public NamedService {
         if (words.is("entered")) {
             return [this] { entered_psm(); };
         } else if (words.is("rejected")) {
-            status.status = kRejected;
+            status.status = kDmsPsmRejected;
             status.reject_reason_present = 1;
             status.reject_reason = words.number(0, kMostReason);
         } else if (words.is("ready")) {
-            status.status = kReady;
+            status.status = kDmsPsmReady;
             seconds();
         } else if (words.is("out")) {
-            status.status = kOut;
+            status.status = kDmsPsmOutOfService;
         } else if (words.is("limited")) {
-            status.status = kLimited;
+            status.status = kDmsPsmLimited;
         } else if (words.is("auto")) {
-            status.status = kAutoReady;
+            status.status = kDmsPsmAutoReady;
             seconds();
         } else {
             return nullptr;

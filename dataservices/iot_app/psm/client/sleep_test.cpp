@@ -1,0 +1,283 @@
+// The daemon as its clients and the board see it.
+#include <gtest/gtest.h>
+
+#include <sstream>
+
+#include "dataservices/iot_app/psm/client/testing.h"
+#include "dataservices/iot_app/psm/rtc.h"
+#include "platform/hw/board.h"
+#include "platform/hw/pins.h"
+#include "platform/hw/pmic.h"
+#include "platform/hw/registers.h"
+
+namespace {
+
+using testing_kernel::sleep_ms;
+using testing_psm::script;
+
+bool answers_checks = true;
+
+void note(psm_daemon_status* message) {
+    if (message->status != kPsmHealthCheck) {
+        log_line("> %d:%u%s", message->client_id, message->status,
+                 message->reason != 0 ? ("/" + std::to_string(message->reason)).c_str() : "");
+    } else if (answers_checks) {
+        psm_client_health_check_ack(message->client_id);
+    }
+}
+
+std::int32_t join() {
+    std::int32_t id = -1;
+    psm_client_register(&id, note);
+    sleep_ms(10);
+    return id;
+}
+
+void vote(std::int32_t id, std::int32_t active_s, std::uint32_t start_s, std::uint32_t end_s = 0,
+          bool needs_modem = true) {
+    psm_vote_window window{active_s, psm_in(start_s), psm_in(std::max(start_s, end_s)), needs_modem};
+    psm_client_enter_psm_with_range(id, &window);
+    sleep_ms(10);
+}
+
+// Each "CLIENT:STATUS[/REASON]", then what the modem was asked for, and how the life ended.
+std::string life(const testing_flash::Folder& folder, const std::string& steps,
+                 const std::function<void()>& body) {
+    const std::string log = testing_psm::live(folder, steps, [&] {
+        body();
+        sleep_ms(40'000);
+    });
+    constexpr std::pair<std::string_view, const char*> kLines[] = {
+        {"> ", ""},
+        {"modem: power saving for ", "modem "},
+        {"power off for ", "off "},
+        {"hibernation for ", "hibernation "},
+    };
+    std::string story;
+    for (const auto& [start, word] : kLines) {
+        std::istringstream lines(log);
+        for (std::string line; std::getline(lines, line);) {
+            if (!line.starts_with(start)) continue;
+            line.erase(0, start.size());
+            story += (story.empty() ? "" : " ") + (word + line.substr(0, line.find(' ')));
+        }
+    }
+    return story;
+}
+
+std::string file(const testing_flash::Folder& folder, const char* name) {
+    return testing_host::read_file(folder.path() + "/files/ril/psm/" + name);
+}
+
+struct Case {
+    const char* name;
+    const char *steps, *config;
+    void (*body)();
+    const char* story;
+};
+
+constexpr Case kCases[] = {
+    {"Cancelled", "", "",
+     [] {
+         vote(join(), 30, 600);
+         sleep_ms(20'000);
+         psm_cancel_power_save(0);
+     },
+     "0:6 0:2 0:3"},
+    {"AfterTheActiveTime", "", "", [] { vote(join(), 30, 600); }, "0:6 0:2 0:4 modem 570 off 556"},
+    {"Refusals", "", "",
+     [] {
+         join();
+         vote(join(), 60, 30);
+         vote(1, 0, 0);
+         vote(1, 0, 10);
+         vote(1, 0, 20);
+         sleep_ms(11'000);
+         vote(1, 0, 20);
+         for (const std::uint16_t month : {0, 13}) {
+             const psm_vote_times times{0, 1, {kPsmCalendar, {2030, month, 1, 0, 0, 0, 0}, 0}};
+             psm_client_enter_power_save(0, &times);
+         }
+     },
+     "0:6 1:6 1:1/3 1:1/4 0:1/3 0:1/3"},
+    {"ByTheCalendar", "", "",
+     [] {
+         const psm_vote_times times{0, 1, {kPsmCalendar, {2024, 1, 1, 1, 0, 0, 0}, 0}};
+         psm_client_enter_power_save(join(), &times);
+     },
+     "0:6 0:2 0:4 modem 3600 off 3586"},
+    {"NotEnabled", "set psm 0", "INACTIVITY_TIMER=1",
+     [] {
+         answers_checks = false;
+         vote(join(), 0, 600);
+         sleep_ms(60'000);
+         psm_client_unregister(0);
+     },
+     "0:1/1 0:6 0:1/1"},
+    {"SwitchedOffAndOn", "", "",
+     [] {
+         join();
+         vote(join(), 0, 600);
+         script("set psm 0\nat 1 set psm 1");
+         sleep_ms(2000);
+         vote(0, 0, 600);
+     },
+     "0:6 1:6 1:12 0:12 1:11 0:11"},
+    {"Silent", "", "",
+     [] {
+         answers_checks = false;
+         join();
+     },
+     "0:6 0:2 0:4 modem 120 off 106"},
+    {"TheLastUndecidedLeaves", "", "",
+     [] {
+         join();
+         vote(join(), 0, 600);
+         psm_client_unregister(0);
+     },
+     "0:6 1:6 1:2 1:4 modem 600 off 586"},
+    {"PulledToTheWindowsEnd", "", "",
+     [] {
+         for (int i = 0; i < 3; ++i) join();
+         vote(0, 0, 100, 200), vote(1, 0, 150, 400), vote(2, 0, 500, 900);
+     },
+     "0:6 1:6 2:6 2:2 1:2 0:2 2:4 1:4 0:4 modem 200 off 186"},
+    {"NotPulled", "", "PSM_PULL_DEFAULT_DURATION=120",
+     [] {
+         join(), join();
+         vote(0, 0, 150, 200), vote(1, 0, 500, 900);
+     },
+     "0:6 1:6 1:2 0:2 1:4 0:4 modem 150 off 136"},
+    {"Hibernation", "", "HIBERNATION_THRESHOLD=586", [] { vote(join(), 0, 600); },
+     "0:6 0:2 0:4 modem 600 hibernation 586000"},
+    {"TooShortForTheBoot", "", "", [] { vote(join(), 0, 14); }, "0:6 0:2 0:4 modem 14"},
+    {"OwnBootDelay", "", "BOOTUP_DELAY=100", [] { vote(join(), 0, 600); },
+     "0:6 0:2 0:4 modem 600 off 499"},
+    // The clock begins at 1,388,102,400, which leaves 17 after a division by 53.
+    {"TheModemsDelayAndWindow", "set psm_boot 5\nset psm_window 53", "BOOTUP_DELAY=100",
+     [] { vote(join(), 0, 600); }, "0:6 0:2 0:4 modem 600 off 611"},
+    {"TheModemsShorterTimer", "", "", [] { vote(join(), 0, 9000); },
+     "0:6 0:2 0:4 modem 9000 off 3587"},
+    {"OutOfServiceWithClients", "", "",
+     [] {
+         join(), join();
+         script("psm out\npsm rejected 2\nsend dms 98 01040006000000\nsend dms 98 0104000000");
+         sleep_ms(10);
+         join();
+     },
+     "0:6 1:6 1:8 0:8 1:1/2 0:1/2 2:6 2:8"},
+    {"OutOfServiceAlone", "", "", [] { script("psm limited"); }, "modem 120 off 106"},
+    {"Inactive", "", "INACTIVITY_TIMER=30", [] {}, "modem 120 off 106"},
+    {"InactiveForLong", "", "INACTIVITY_TIMER=4294968", [] {}, ""},
+    {"AClientStopsTheInactivityTimer", "", "INACTIVITY_TIMER=30", [] { join(); }, "0:6"},
+    {"ReadyEndsTheActiveTime", "", "",
+     [] {
+         vote(join(), 120, 600);
+         script("psm ready 300");
+     },
+     "0:6 0:2 0:4 modem 300 off 286"},
+    {"AutoReadyWithoutATimer", "", "",
+     [] {
+         vote(join(), 120, 600);
+         script("send dms 98 01040005000000");
+     },
+     "0:6 0:2"},
+    {"TheModemSetsTheAlarm", "set psm_version 2", "",
+     [] {
+         vote(join(), 0, 600);
+         script("at 10 psm ready 3600");
+     },
+     "0:6 0:4 modem 590 off 589"},
+    {"TheModemAsksTooEarly", "set psm_version 2", "",
+     [] {
+         join();
+         script("psm ready 3600");
+     },
+     "0:6 0:3"},
+    {"NoModeMeansOnline", "fail dms 45 94", "", [] { vote(join(), 0, 600); },
+     "0:6 0:2 0:4 modem 600 off 586"},
+    {"AModemThatIsNotOnlineIsNotAsked", "", "",
+     [] {
+         script("send dms 1 14040001000000");
+         vote(join(), 0, 600);
+     },
+     "0:6 0:2 0:4 off 587"},
+};
+
+class Daemon : public testing::TestWithParam<Case> {};
+
+TEST_P(Daemon, Decides) {
+    const testing_flash::Folder folder;
+    testing_psm::put(folder, "server_config", GetParam().config);
+    EXPECT_EQ(life(folder, std::string("set psm 1\n") + GetParam().steps, GetParam().body),
+              GetParam().story);
+}
+void PrintTo(const Case& one, std::ostream* out) { *out << one.name; }
+INSTANTIATE_TEST_SUITE_P(, Daemon, testing::ValuesIn(kCases), testing::PrintToStringParamName());
+
+void tell_start() {
+    std::uint8_t reason = 0;
+    pm_comm_read_byte(hw::kPmicSlave, hw::kPmicPowerOn + hw::kPowerOnReason, &reason);
+    log_line("> at-%u,by-%x,boot-%u", psm::now() % 100'000, reason, hw::read32(hw::kBootReason));
+}
+
+TEST(Sleep, TheNextLifeBeginsAtTheAlarmAndNeedsNoModem) {
+    const testing_flash::Folder folder;
+    const auto one_vote = [] {
+        tell_start();
+        vote(join(), 0, 600);
+    };
+    EXPECT_EQ(life(folder, "set psm 1", one_vote), "at-2400,by-40,boot-0 0:6 0:2 0:4 modem 600 off 586");
+    EXPECT_EQ(file(folder, "modem_flag"), std::string("1\0", 2));
+    EXPECT_EQ(file(folder, "psm_nv_backup.txt"),
+              "PSM_ENABLED=1\nPSM_THRESHOLD=60\nPSM_OOS_DURATION=120\nPSM_RANDOMIZATION_WINDOW=0\n"
+              "PSM_PERIODIC_TAU_TIMER=0\nPSM_PERIODIC_TAU_RCVD_TIME=0\nPSM_APP_ACTIVE_TIME=0\n"
+              "PSM_BOOTUP_DELAY=-1\nPSM_MODEM_CAP_VERSION=1\n");
+
+    testing_psm::put(folder, "server_config", "HIBERNATION_THRESHOLD=700");
+    EXPECT_EQ(life(folder, "down dms",
+                   [] {
+                       tell_start();
+                       sleep_ms(11'000);
+                       vote(join(), 0, 600, 0, false);
+                   }),
+              "at-2987,by-4,boot-200 0:7 0:2 0:4 hibernation 587000");
+    EXPECT_EQ(file(folder, "modem_flag"), std::string("0\0", 2));
+    EXPECT_EQ(life(folder, "", tell_start), "at-3585,by-4,boot-100");
+}
+
+TEST(Sleep, AModemThatComesLateIsFoundOnRequest) {
+    const testing_flash::Folder folder;
+    testing_psm::put(folder, "psm_nv_backup.txt", "PSM_ENABLED=1\nPSM_THRESHOLD=50");
+    EXPECT_EQ(life(folder, "down dms\nset psm 1\nat 12 up dms",
+                   [] {
+                       sleep_ms(13'000);
+                       hw::write32(hw::kModemStarted, 0);
+                       psm_client_load_modem(join());
+                       sleep_ms(1000);
+                       log_line("> started");
+                       hw::write32(hw::kModemStarted, 1);
+                       psm_client_load_modem(0);
+                       psm_client_enter_backoff(0);
+                   }),
+              "0:7 started 0:6 0:2 0:4 modem 120 off 106");
+}
+
+TEST(Sleep, ThePinIsHighAndTheCableWakesUntilTheModuleGoesOff) {
+    const testing_flash::Folder folder;
+    testing_psm::put(folder, "server_config", "GPIO_ENABLED=1\nGPIO_PIN_NUMBER=-3\nPON_SUPPRESS=7");
+    static constexpr auto tell = [] {
+        std::uint8_t triggers = 0;
+        pm_comm_read_byte(hw::kPmicSlave, hw::kPmicPowerOn + hw::kPowerOnTriggers, &triggers);
+        log_line("> pin-%d,triggers-%x", hw::pin_is_high(10), triggers);
+    };
+    EXPECT_EQ(life(folder, "set psm 1",
+                   [] {
+                       tell();
+                       std::at_quick_exit([] { tell(); });
+                       vote(join(), 0, 600);
+                   }),
+              "pin-1,triggers-7f 0:6 0:2 0:4 pin-0,triggers-6f modem 600 off 586");
+}
+
+}  // namespace

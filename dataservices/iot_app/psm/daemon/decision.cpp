@@ -1,0 +1,227 @@
+// From "all are ready" to the power-off.
+#include <algorithm>
+
+#include "core/debugtools/sys_m/sys_m.h"
+#include "core/storage/efs/efs.h"
+#include "core/systemdrivers/chip/chip_power.h"
+#include "core/systemdrivers/pm/pon.h"
+#include "dataservices/iot_app/psm/daemon/core.h"
+#include "dataservices/iot_app/psm/daemon/list.h"
+#include "dataservices/iot_app/psm/daemon/modem.h"
+#include "dataservices/iot_app/psm/rtc.h"
+
+namespace {
+
+constexpr std::uint64_t kMsPerSecond = 1000;
+
+// An orderly shutdown takes next to no time, and the clients' tasks are no more urgent than ours.
+constexpr std::uint32_t kFarewellMs = 100;
+
+void psm_active_timer_expiry_cb(std::uint32_t) {
+    psm_os_timer_delete(&psm_core.active_timer);
+    PSM_WRITE("CORE %s: Active timer expired");
+    psm_queue_event(psm::kActiveTimeEvent, 0);
+}
+
+void psm_core_inactivity_timer_expiry_cb(std::uint32_t) {
+    PSM_WRITE("CORE %s: Inactivity timer expired");
+    psm_queue_event(psm::kInactivityEvent, 0);
+}
+
+// Both are false when no time is left.
+bool psm_core_adjust_psm_bootup_time(std::int64_t& seconds) {
+    std::int32_t delay = psm_pcx_get_nv_bootup_delay();
+    if (delay < 0) {
+        PSM_LOG("Bootup delay not in NV, fallback to EFS/Default values");
+        delay = psm_core.config.boot_delay_s;
+    }
+    PSM_LOG("PSM time: %u, Bootup delay: %u, Adjusted PSM time: %u", unsigned(seconds),
+            unsigned(delay), unsigned(seconds - delay));
+    return (seconds -= delay) > 0;
+}
+
+bool psm_core_adjust_psm_randomization_time(std::int64_t& seconds) {
+    const std::int32_t shift = psm_core.randomisation_s;
+    PSM_LOG("PSM time: %u, Randomization time: %u, Adjusted PSM time: %u", unsigned(seconds),
+            unsigned(shift), unsigned(seconds - shift));
+    return (seconds -= shift) > 0;
+}
+
+void note_modem_need() {
+    bool needs_modem = true;
+    psm_list_get_psm_time(nullptr, &needs_modem);
+    psm::log("psm_core_shutdown_device", "load modem at next boot  - %d", needs_modem);
+    const char flag[] = {needs_modem ? '1' : '0', '\0'};
+    efs_mkdir("/ril/psm", 0666);
+    efs_put("/ril/psm/modem_flag", flag, sizeof flag, kEfsCreate, 0666);
+}
+
+// False: nothing would switch the module on again.
+bool arrange_waking(std::uint32_t seconds) {
+    if (psm::modem_controls()) {
+        PSM_TELL("CORE", "Modem setting RTC:%d", int(seconds));
+        return true;
+    }
+    PSM_WRITE("CORE %s: Set PMIC Alarm for %d seconds", seconds);
+    if (psm_rtc_set_alarm(seconds) == 0) return true;
+    PSM_LOG("Failed to configure RTC alarm");
+    return false;
+}
+
+void switch_off() {
+    if (!psm_core.is_modem_loaded) {
+        PSM_WRITE("CORE %s: Dal Init and shutdown. No modem.");
+        if (DalDeviceHandle* chip = nullptr; DalSys_DeviceAttach(kChipPowerId, &chip) == kDalOk) {
+            return void(dal_call(chip, &ChipPowerInterface::power_off, 0));
+        }
+    }
+    PSM_WRITE("CORE %s: sys_m_shutdown Executed. PSMD exit");
+    sys_m_request_shutdown();
+}
+
+void psm_core_shutdown_device(std::uint32_t seconds) {
+    const psm::Call call;
+    note_modem_need();
+    PSM_LOG("Shutting down device");
+    if (psm_pcx_is_psm_supported()) {
+        psm_core_gpio_set(false);
+        psm::let_usb_wake(false);
+    }
+    psm_os_sleep_ms(kFarewellMs);
+    if (std::int64_t{seconds} <= psm_core.config.hibernation_threshold_s) {
+        PSM_TELL("CORE", "Within Hibernation threshold, Using RBSp");
+        sys_m_hibernation(seconds * kMsPerSecond);
+    } else {
+        PSM_TELL("CORE", "Normal PSM Shutdown");
+        if (!arrange_waking(seconds)) return;
+        switch_off();
+    }
+    PSM_WRITE("CORE %s: PSMD exit");
+}
+
+// 0 when the votes give none; the clients are told.
+std::uint32_t agreed_time(const char* function = __builtin_FUNCTION()) {
+    std::uint32_t seconds = 0;
+    if (psm_list_check_all_clients_ready() != 0) {
+        psm::log(function, "some apps psm time might have been expired.. Send not ready to clients.");
+    } else {
+        const int result = psm_list_get_psm_time(&seconds, nullptr);
+        PSM_WRITE("CORE %s: PSM Time: %u", seconds);
+        if (result != 0) psm::log(function, "Failed to retrieve psm time");
+    }
+    if (seconds == 0) psm_list_send_psmstatus_to_allclients(kPsmNotReady);
+    return seconds;
+}
+
+}  // namespace
+
+int psm_core_start_inactivity_timer() {
+    if (!psm_core.uses_inactivity_timer || psm::exists(psm_core.inactivity_timer)) return -1;
+    const std::int32_t seconds = psm_core.config.inactivity_s;
+    PSM_TELL("CORE", "Starting Inactivity timer for: %d", seconds);
+    const int error = psm_os_timer_start(&psm_core.inactivity_timer,
+                                         psm_core_inactivity_timer_expiry_cb, 0, seconds * kMsPerSecond);
+    return error == 0 ? 0 : -1;
+}
+
+int psm_core_stop_inactivity_timer() {
+    psm_list_remove_client(psm::kOutOfServiceVoter);
+    if (!psm::exists(psm_core.inactivity_timer)) return -1;
+    psm_os_timer_delete(&psm_core.inactivity_timer);
+    PSM_LOG("Stopped/Deleted Inactivity timer.");
+    PSM_WRITE("CORE %s: Stopped Inactivity timer");
+    return 0;
+}
+
+int psm_core_set_no_client_oos(bool needs_modem) {
+    psm_core_stop_inactivity_timer();
+    psm_list_add_oos_info(psm_pcx_get_oos_duration(), needs_modem);
+    return psm_core_set_psm_ready();
+}
+
+int psm_core_check_if_enter_psm_ready() {
+    psm::Call call;
+    if (psm_list_check_all_clients_ready() != 0) {
+        PSM_LOG("One of the client or modem is not ready to enter PSM mode");
+        return call.ends(-1);
+    }
+    PSM_WRITE("CORE %s: All clients ready to enter PSM");
+    if (psm_list_send_psmstatus_to_allclients(kPsmReady) != 0) {
+        PSM_LOG("Failed to send status to clients");
+    }
+    if (!psm_core.is_modem_loaded) {
+        psm_core_set_psm_state(psm::State::kEntered);
+        return call.ends(psm_core_check_if_ready_for_shutdown());
+    }
+
+    std::uint32_t active_s = 0;
+    if (psm_list_get_max_active_time(&active_s) != 0) PSM_LOG("Failed to retrieve max active time");
+    PSM_WRITE("CORE %s: Active timer: %d", active_s);
+    if (psm_pcx_set_psm_active_time(active_s) != 0) PSM_LOG("Failed to set active time");
+    if (active_s == 0 || psm_core.is_auto_ready) {
+        const int result = psm_core_set_psm_ready();
+        if (result != 0) PSM_LOG("Failed to send Ready to enter PSM mode request to modem");
+        return call.ends(result);
+    }
+    PSM_LOG("Start active timer");
+    const int error = psm_os_timer_start(&psm_core.active_timer, psm_active_timer_expiry_cb, 0,
+                                         active_s * kMsPerSecond);
+    PSM_WRITE("CORE %s: Active timer started");
+    return call.ends(error);
+}
+
+int psm_core_set_psm_ready() {
+    psm::Call call;
+    PSM_WRITE("CORE %s: Setting PSM ready");
+    const std::uint32_t seconds = agreed_time();
+    if (seconds == 0) {
+        if (psm_core.state != psm::State::kModemReady || !psm::modem_controls()) return call.ends(-1);
+        PSM_TELL("CORE", "Sending Enter PSM with reject");
+        psm_core_set_psm_state(psm::State::kRejected);
+        return call.ends(psm_pcx_set_psm_ready(0, false));
+    }
+    if (psm_pcx_set_psm_ready(seconds, true) != 0) {
+        PSM_LOG("Failed to send PSM READY to modem");
+        return call.ends(-1);
+    }
+    PSM_WRITE("CORE %s: Sent request to modem for entering PSM. Waiting for Complete indication: %d",
+              seconds);
+    return call.ends(0);
+}
+
+void psm_core_set_psm_state(psm::State state) {
+    if (std::exchange(psm_core.state, state) != state && state == psm::State::kEntered) {
+        psm_list_send_psmstatus_to_allclients(kPsmEntered);
+    }
+}
+
+int psm_core_check_if_ready_for_shutdown(std::uint32_t modem_time_s) {
+    psm::Call call;
+    PSM_WRITE("CORE %s: Ready for shutdown function called");
+    std::uint32_t voted_s = 0;
+    if (psm_list_get_psm_time(&voted_s, nullptr) != 0) {
+        PSM_LOG("Failed to retrieve psm time");
+        return call.ends(-1);
+    }
+    std::int64_t seconds = voted_s;
+    if (modem_time_s != 0 && modem_time_s < voted_s) {
+        PSM_LOG("Updating psm time received in complete indication");
+        seconds = modem_time_s;
+    }
+    if (!psm_core_adjust_psm_bootup_time(seconds)) {
+        PSM_LOG("Failed to adjust psm bootup time");
+        return call.ends(-1);
+    }
+    if (!psm_core_adjust_psm_randomization_time(seconds)) {
+        PSM_LOG("Failed to adjust psm randomization time");
+        return call.ends(-1);
+    }
+    psm_core_shutdown_device(std::min<std::int64_t>(seconds, UINT32_MAX));
+    return call.ends(0);
+}
+
+void psm::let_usb_wake(bool wakes) {
+    if (!psm_core.config.suppresses_usb) return PSM_LOG("USB PON Suppression set to FALSE. Skipping..");
+    pm_pon_trigger_enable(0, kPonTriggerUsb, wakes);
+    PSM_LOG("%s", wakes ? "Triggered USB PON api enable" : "Triggered USB PON api disable");
+}

@@ -1,0 +1,20 @@
+// The real-time clock in seconds. The calls answer 0, or the power chip's error.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "core/services/time/calendar/calendar.h"
+
+int psm_rtc_enable_rtc();  // also takes the alarm back
+int psm_rtc_get_time(std::uint32_t* seconds);
+int psm_rtc_set_alarm(std::uint32_t seconds_from_now);
+
+namespace psm {
+
+std::uint32_t now();  // 0 when the clock cannot be read
+
+// Nothing for a record that is no date, or lies before `now`.
+std::optional<std::uint32_t> seconds_until(const time_julian_type& moment, std::uint32_t now);
+
+}  // namespace psm
