@@ -20,8 +20,8 @@ inline constexpr std::uint32_t kMutexCount = 32;
 inline constexpr std::uint32_t kDownloadCookie = 0x0193D100;
 inline constexpr std::uint32_t kStayInDownload = 0x10;
 
-// What the boot loader leaves behind: why the chip started, whether it has started the modem (not 0;
-// a test may write it), and a page that begins with its cookie.
+// What the boot loader leaves behind: why the chip started, whether it has started the modem (not
+// 0; a test may write it), and a page that begins with its cookie.
 inline constexpr std::uint32_t kBootReason = 0x0193D03C;
 inline constexpr std::uint32_t kBootAfterHibernation = 100, kBootAfterPowerSaving = 200;
 inline constexpr std::uint32_t kModemStarted = 0x0193D010;

@@ -35,7 +35,8 @@ namespace {
 // Names the file that carries the kept RAM into the next image.
 constexpr char kKeptVariable[] = "KEPT_RAM_FILE";
 
-constexpr const char* kReasons[] = {"power on", "watchdog", "requested", "alarm", "power key", "cable"};
+constexpr const char* kReasons[] = {"power on", "watchdog",  "requested",
+                                    "alarm",    "power key", "cable"};
 
 // An alarm that became due while the firmware was shutting down still switches it on.
 constexpr std::int64_t kShutdownSeconds = 10;

@@ -15,6 +15,7 @@
 //     sms NUMBER TEXT                a message arrives
 //     push NUMBER HEX                the same with 8-bit data for the push port
 //     pdu HEX                        the same as AT commands show it: service-centre address first
+//     apdu HEX                       a command for the program that acts as the SIM
 //     fix LATITUDE LONGITUDE ALTITUDE, fix none
 //     call drop LINK CODE            the network ends the calls of link 0 to 3
 //     call refuse CODE               ... refuses the next one

@@ -15,7 +15,8 @@ bool are_sound(Intervals intervals, std::uint32_t now) {
         return moment.format != kPsmCalendar || psm::seconds_until(moment.calendar, now);
     };
     for (const psm_wake_interval& one : intervals) {
-        if (one.end.seconds >= one.start.seconds && is_known(one.start) && is_known(one.end)) continue;
+        if (one.end.seconds >= one.start.seconds && is_known(one.start) && is_known(one.end))
+            continue;
         psm::log("psm_client_optimal_interval",
                  "Interval number %d passed invalid interval. Start: %d, End: %d",
                  int(&one - intervals.data()), int(one.start.seconds), int(one.end.seconds));
@@ -35,7 +36,8 @@ void psm_client_convert_julian_sec(Intervals intervals, std::uint32_t now) {
 }
 
 void psm_client_sort_intervals(Intervals intervals) {
-    std::ranges::sort(intervals, {}, [](const psm_wake_interval& one) { return one.start.seconds; });
+    std::ranges::sort(intervals, {},
+                      [](const psm_wake_interval& one) { return one.start.seconds; });
     for (int number = 0; const psm_wake_interval& one : intervals) {
         PSM_LOG("Interval number %d Start: %d", number++, int(one.start.seconds));
     }

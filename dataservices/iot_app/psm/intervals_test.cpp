@@ -37,8 +37,10 @@ TEST(Intervals, ARefusedSetStaysAsItIs) {
     const auto on = [](std::uint16_t year, std::uint16_t month) {
         return psm_moment{kPsmCalendar, {year, month, 1, 1, 0, 0, 0}, 0};
     };
-    for (const psm_wake_interval& bad : {from_to(2, 1), {on(2024, 13), psm_in(9), 0},
-                                         {psm_in(0), on(2024, 0), 0}, {on(2023, 1), psm_in(9), 0}}) {
+    for (const psm_wake_interval& bad : {from_to(2, 1),
+                                         {on(2024, 13), psm_in(9), 0},
+                                         {psm_in(0), on(2024, 0), 0},
+                                         {on(2023, 1), psm_in(9), 0}}) {
         std::vector<psm_wake_interval> intervals{{on(2024, 1), psm_in(4000), 0}, bad};
         EXPECT_EQ(optimal(intervals), "7");
         EXPECT_EQ(intervals[0].start.format, kPsmCalendar);

@@ -92,7 +92,8 @@ static_assert(sizeof(psm_moment) == 20 && offsetof(psm_moment, calendar) == 2);
 constexpr psm_moment psm_in(std::uint32_t seconds) { return {kPsmSeconds, {}, seconds}; }
 
 // The active time is how long the client still needs to stay awake. Only what the network's timer
-// can carry will do: 0 to 62 in steps of 2, 120 to 1860 in steps of 60, 2160 to 11160 in steps of 360.
+// can carry will do: 0 to 62 in steps of 2, 120 to 1860 in steps of 60, 2160 to 11160 in steps of
+// 360.
 struct psm_vote_times {
     std::int32_t active_time;
     std::uint32_t needs_modem;  // 1: at the next wake-up

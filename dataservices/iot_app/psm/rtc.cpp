@@ -7,7 +7,8 @@
 
 int psm_rtc_enable_rtc() {
     const auto checked = [](pm_err_flag error) {
-        if (error != kPmOk) psm::log("psm_rtc_enable_rtc", "Failed to enable RTC alarm functionality");
+        if (error != kPmOk)
+            psm::log("psm_rtc_enable_rtc", "Failed to enable RTC alarm functionality");
         return error;
     };
     checked(pm_rtc_disable_alarm1());

@@ -13,6 +13,7 @@
 #include "m2m/at/gps/gps.h"
 #include "m2m/at/nipd/nipd.h"
 #include "m2m/at/ntp/ntp.h"
+#include "m2m/at/parser_service/parser_service.h"
 #include "m2m/at/update/update.h"
 #include "m2m/fota/autofwswitch/autofwswitch.h"
 #include "m2m/fota/download/download.h"
@@ -42,6 +43,7 @@
 #include "m2m/m2mb/rtc/family/family.h"
 #include "m2m/m2mb/secure_ms/family/family.h"
 #include "m2m/m2mb/secure_ms/secure_ms.h"
+#include "m2m/m2mb/sim/family/family.h"
 #include "m2m/m2mb/sms/family/family.h"
 #include "m2m/m2mb/socket/family/family.h"
 #include "m2m/m2mb/spi/family/family.h"
@@ -88,19 +90,15 @@ void make_modules_folder() {
 
 // What customer modules may call.
 constexpr void (*kFamilies[])() = {
-    m2mb_fs_register,        m2mb_os_register,
-    m2mb_hwTmr_register,     m2mb_atp_register_family,
-    m2mb_uart_register,      m2mb_rtc_register,
-    m2mb_power_register,     m2mb_ati_register,
-    m2mb_trace_register,     m2mb_backup_register,
-    m2mb_appMng_register,    m2mb_info_register,
-    m2mb_gpio_register,      m2mb_i2c_register,
-    m2mb_spi_register,       m2mb_usb_register,
-    m2mb_pdp_register,       m2mb_socket_register,
-    m2mb_ssl_register,       m2mb_net_register,
-    m2mb_ipraw_register,     m2mb_fota_register,
-    m2mb_sms_register,       m2mb_crypto_register,
-    m2mb_secure_ms_register, m2mb_secure_ms_crypto_register,
+    m2mb_fs_register,         m2mb_os_register,        m2mb_hwTmr_register,
+    m2mb_atp_register_family, m2mb_uart_register,      m2mb_rtc_register,
+    m2mb_power_register,      m2mb_ati_register,       m2mb_trace_register,
+    m2mb_backup_register,     m2mb_appMng_register,    m2mb_info_register,
+    m2mb_gpio_register,       m2mb_i2c_register,       m2mb_spi_register,
+    m2mb_usb_register,        m2mb_pdp_register,       m2mb_socket_register,
+    m2mb_ssl_register,        m2mb_net_register,       m2mb_ipraw_register,
+    m2mb_fota_register,       m2mb_sms_register,       m2mb_sim_register,
+    m2mb_crypto_register,     m2mb_secure_ms_register, m2mb_secure_ms_crypto_register,
     m2mb_gnss_register,
 };
 
@@ -130,6 +128,7 @@ constexpr void (*kStartSteps[])() = {
     [] { m2mb_rm_start(); },
     [] { m2mb_trace_enableAll(); },
     [] { m2mb_secure_ms_init(); },
+    at_parser::open,
     [] { m2mb_atp_init(&g.parser, atpCallback_test, nullptr); },
     [] { m2mb_atp_register_activity(m2mb_appMng_hostIsActive); },
     m2mb_ati_start,

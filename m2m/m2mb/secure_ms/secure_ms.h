@@ -7,6 +7,8 @@
 //   record.h            the bytes of one
 //   buffers.cpp         crypto buffers
 //   tee.cpp             the tagged command that all of them send
+//   owned.h             handles and contexts that end with their owners
+//   sealed_file.h       files that are enciphered with a stored key
 //   operator_items.cpp  restores what the factory has stored for the operator
 //
 // Calls answer `m2mb::kDone` or `kFailed`; the two `errno` calls tell why. Any task of the firmware

@@ -7,6 +7,7 @@
 #include "core/securemsm/clock_vote/clock_vote.h"
 #include "m2m/m2mb/fs/fs.h"
 #include "m2m/m2mb/os/static_mutex.h"
+#include "m2m/m2mb/secure_ms/owned.h"
 #include "m2m/m2mb/secure_ms/storage.h"
 
 namespace secure_ms {
@@ -16,14 +17,6 @@ constexpr std::uint32_t kTransportKeyBits = 256;
 constexpr std::uint32_t kDigestType = M2MB_CRYPTO_MD_SHA256;
 constexpr std::uint16_t kDigestSize = m2mb_crypto_md_digest_length(kDigestType);
 constexpr std::uint16_t kOwnAttributes = kGuarded | kWriteOnce | kUnreadable;
-
-template <typename Context, int (*kDeinit)(Context*)>
-struct Owner {
-    ~Owner() {
-        if (context != nullptr) kDeinit(context);
-    }
-    Context* context = nullptr;
-};
 
 // ---- The transport key
 
@@ -44,15 +37,15 @@ Error make_transport_key(M2MB_CRYPTO_AES_T* aes, Record* out) {
 
 // Only a missing record is replaced: with a new key no item could ever be read again.
 Error get_transport_key(crypto::Secret* blob) {
-    Owner<M2MB_CRYPTO_AES_T, m2mb_crypto_aes_deinit> aes;
-    if (m2mb_crypto_aes_init(&aes.context) != m2mb::kDone) return M2MB_SECURE_MS_CRYPTO_FAILURE;
+    const m2mb::Aes aes = m2mb::make_aes();
+    if (aes == nullptr) return M2MB_SECURE_MS_CRYPTO_FAILURE;
     Record record;
     Error error = read_record(0, kKeyItem, &record);
-    if (error == M2MB_SECURE_MS_NOT_FOUND) error = make_transport_key(aes.context, &record);
+    if (error == M2MB_SECURE_MS_NOT_FOUND) error = make_transport_key(aes.get(), &record);
     if (error != kNoError) return error;
 
     const Bytes data = record.data();
-    if (m2mb_crypto_aes_keyblob_import(aes.context, data.data(), data.size()) != m2mb::kDone) {
+    if (m2mb_crypto_aes_keyblob_import(aes.get(), data.data(), data.size()) != m2mb::kDone) {
         return M2MB_SECURE_MS_CRYPTO_FAILURE;
     }
     *blob = crypto::Secret(data.size());
@@ -64,19 +57,16 @@ Error get_transport_key(crypto::Secret* blob) {
 // ---- Generations
 
 bool digest_generation(Folder generation, std::span<std::uint8_t> digest) {
-    Owner<M2MB_CRYPTO_MD_T, m2mb_crypto_md_deinit> md;
-    if (m2mb_crypto_md_init(&md.context) != m2mb::kDone ||
-        m2mb_crypto_md_setup(md.context, kDigestType) != m2mb::kDone) {
-        return false;
-    }
+    const m2mb::Digest md = m2mb::make_digest(kDigestType);
+    if (md == nullptr) return false;
     for (const Item* item = first_item(generation); item != nullptr; item = item->next) {
         const Bytes bytes = item->record.bytes();
         if (item->record.id() != kDigestItem &&
-            m2mb_crypto_md_update(md.context, bytes.data(), bytes.size()) != m2mb::kDone) {
+            m2mb_crypto_md_update(md.get(), bytes.data(), bytes.size()) != m2mb::kDone) {
             return false;
         }
     }
-    return m2mb_crypto_md_final(md.context, digest.data()) == m2mb::kDone;
+    return m2mb_crypto_md_final(md.get(), digest.data()) == m2mb::kDone;
 }
 
 // Loads the active generation, and while that is locked goes on to the next. The result is a

@@ -9,7 +9,8 @@ std::int32_t client;
 psm_daemon_status message;
 
 void on_status(psm_daemon_status* status) {
-    static constexpr psm_vote_times kVote{.active_time = 10, .needs_modem = 1, .wake_up = psm_in(60)};
+    static constexpr psm_vote_times kVote{
+        .active_time = 10, .needs_modem = 1, .wake_up = psm_in(60)};
     switch (status->status) {
         case kPsmHealthCheck:
             dxi_PSM_Client_Hc_Ack(client);

@@ -43,7 +43,8 @@ psm_result send_plain(std::int32_t id, psm_request request, psm_result unknown =
 }
 
 template <typename Vote>
-psm_result check_vote(std::int32_t id, const Vote* vote, const char* function = __builtin_FUNCTION()) {
+psm_result check_vote(std::int32_t id, const Vote* vote,
+                      const char* function = __builtin_FUNCTION()) {
     if (find(id) == nullptr) return kPsmNotRegistered;
     if (vote == nullptr || vote->active_time < 0) {
         psm::log(function, "wrong arguments");
@@ -95,7 +96,8 @@ void on_module_end(std::uint32_t module) {
 }  // namespace
 
 bool psm::hand_over(const std::uint32_t (&words)[5]) {
-    const psm_daemon_status message{std::int32_t(words[1]), psm_status(words[2]), psm_reason(words[3])};
+    const psm_daemon_status message{std::int32_t(words[1]), psm_status(words[2]),
+                                    psm_reason(words[3])};
     const Slot* slot = find(message.client_id);
     return slot != nullptr && slot->module == modules::current() &&
            dxi::to_word(slot->message) == words[0] &&

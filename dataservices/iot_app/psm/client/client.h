@@ -8,7 +8,8 @@
 
 void psm_client_callback_entry();  // start-up row, after `psmd`
 
-// The callbacks of the firmware run in that task. Without a buffer the status is good during the call.
+// The callbacks of the firmware run in that task. Without a buffer the status is good during the
+// call.
 psm_result psm_client_register(std::int32_t* id, psm_client_callback callback);
 psm_result psm_client_register_with_msg(std::int32_t* id, psm_client_callback callback,
                                         psm_daemon_status* message);

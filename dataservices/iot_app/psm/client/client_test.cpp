@@ -73,8 +73,9 @@ TEST(PsmOfModule, WhatIsWrongIsRefused) {
 
         auto* times = other.put(psm_vote_times{});
         const std::pair<int, int> kActiveTimes[] = {
-            {62, 0},       {120, 0},       {1860, 0},      {2160, 0},       {11160, 0},   {63, -180006},
-            {64, -180006}, {119, -180006}, {2161, -180006}, {11520, -180006}, {-2, -180004},
+            {62, 0},         {120, 0},         {1860, 0},     {2160, 0},
+            {11160, 0},      {63, -180006},    {64, -180006}, {119, -180006},
+            {2161, -180006}, {11520, -180006}, {-2, -180004},
         };
         for (const auto& [seconds, result] : kActiveTimes) {
             times->active_time = seconds;
@@ -82,7 +83,8 @@ TEST(PsmOfModule, WhatIsWrongIsRefused) {
         }
         EXPECT_EQ(client.ask(kDxiPsmVote, 0, &foreign), -180001);
         EXPECT_EQ(client.ask(kDxiPsmVoteWindow, 0, &foreign), -180001);
-        EXPECT_EQ(other.ask(kDxiPsmVoteWindow, 0, other.put(psm_vote_window{0, psm_in(200), psm_in(100), 0})),
+        EXPECT_EQ(other.ask(kDxiPsmVoteWindow, 0,
+                            other.put(psm_vote_window{0, psm_in(200), psm_in(100), 0})),
                   -180007);
         EXPECT_EQ(client.ask(kDxiPsmBackOff, 25), -180004);
         EXPECT_EQ(client.ask(kDxiPsmCancel, -1), -180003);
@@ -118,8 +120,8 @@ TEST(PsmOfModule, GetsNoMoreClientsThanTimersAndKeepsThemWhenItEnds) {
         client.run([&] {
             // The daemon, which would refuse them and so end their timers, does not run meanwhile.
             kernel::thread_priority_change(kernel::current(), 100, nullptr);
-            while (client.request(kDxiPsmRegister, client.id, client.memory->routine, client.message,
-                                  client.memory->routine) == 0) {
+            while (client.request(kDxiPsmRegister, client.id, client.memory->routine,
+                                  client.message, client.memory->routine) == 0) {
                 ++joined;
             }
         });

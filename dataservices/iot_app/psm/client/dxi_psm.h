@@ -26,7 +26,8 @@ using psm_client_callback = void (*)(psm_daemon_status* status);
 
 // Each status is put into `message` just before the callback. There are twenty clients at most, and
 // one whose module ends stays: the daemon then votes for it.
-int dxi_PSM_Client_Register(std::int32_t* id, psm_client_callback callback, psm_daemon_status* message);
+int dxi_PSM_Client_Register(std::int32_t* id, psm_client_callback callback,
+                            psm_daemon_status* message);
 int dxi_PSM_Client_Unregister(std::int32_t id);
 
 // A vote holds until its start has passed, or until it is cancelled.

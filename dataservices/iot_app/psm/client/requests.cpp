@@ -15,10 +15,12 @@ constexpr int kForeign = psm_err_to_dxi(kPsmForeignMemory);
 
 int register_module(std::int32_t* id, std::uint32_t function, psm_daemon_status* message,
                     std::uint32_t dispatcher) {
-    const bool is_sound = function != 0 && dispatcher != 0 && dxi_module_may_write(id, sizeof *id) &&
+    const bool is_sound = function != 0 && dispatcher != 0 &&
+                          dxi_module_may_write(id, sizeof *id) &&
                           dxi_module_may_write(message, sizeof *message);
     const std::uint32_t callable =
-        is_sound ? kron_module_callable({function, dispatcher, nullptr, nullptr, psm::hand_over}) : 0;
+        is_sound ? kron_module_callable({function, dispatcher, nullptr, nullptr, psm::hand_over})
+                 : 0;
     if (callable == 0) {
         psm::log("dxi_PSM_Handler", "Invalid memory passed in Dxi call.");
         return kForeign;
@@ -48,8 +50,8 @@ int optimal_interval(std::int32_t id, const psm_wake_interval_set* set, psm_wake
     if (size > UINT32_MAX || !dxi_module_may_write(set->intervals, size)) return kForeign;
     // A set that nobody needs must not take the firmware's heap.
     constexpr std::int32_t kMostIntervals = 256;
-    const heap::Ptr<psm_wake_interval[]> intervals(
-        static_cast<psm_wake_interval*>(set->count <= kMostIntervals ? heap::malloc(size) : nullptr));
+    const heap::Ptr<psm_wake_interval[]> intervals(static_cast<psm_wake_interval*>(
+        set->count <= kMostIntervals ? heap::malloc(size) : nullptr));
     if (intervals == nullptr) return psm_err_to_dxi(kPsmNoRoom);
     if (kron_copy_from_user(intervals.get(), size, set->intervals, size) != 0) return kForeign;
 
@@ -99,7 +101,9 @@ int dxi_PSM_Client_Cancel_Power_Save(std::int32_t id) {
 }
 
 int dxi_PSM_Client_Load_Modem(std::int32_t id) { return psm_err_to_dxi(psm_client_load_modem(id)); }
-int dxi_PSM_Client_Hc_Ack(std::int32_t id) { return psm_err_to_dxi(psm_client_health_check_ack(id)); }
+int dxi_PSM_Client_Hc_Ack(std::int32_t id) {
+    return psm_err_to_dxi(psm_client_health_check_ack(id));
+}
 int dxi_PSM_Client_Get_Optimal_Interval(std::int32_t id, psm_wake_interval_set* set,
                                         psm_wake_interval* result) {
     return psm_err_to_dxi(psm_client_optimal_interval(id, set, result));

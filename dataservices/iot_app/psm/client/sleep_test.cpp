@@ -35,7 +35,8 @@ std::int32_t join() {
 
 void vote(std::int32_t id, std::int32_t active_s, std::uint32_t start_s, std::uint32_t end_s = 0,
           bool needs_modem = true) {
-    psm_vote_window window{active_s, psm_in(start_s), psm_in(std::max(start_s, end_s)), needs_modem};
+    psm_vote_window window{active_s, psm_in(start_s), psm_in(std::max(start_s, end_s)),
+                           needs_modem};
     psm_client_enter_psm_with_range(id, &window);
     sleep_ms(10);
 }
@@ -227,7 +228,8 @@ TEST(Sleep, TheNextLifeBeginsAtTheAlarmAndNeedsNoModem) {
         tell_start();
         vote(join(), 0, 600);
     };
-    EXPECT_EQ(life(folder, "set psm 1", one_vote), "at-2400,by-40,boot-0 0:6 0:2 0:4 modem 600 off 586");
+    EXPECT_EQ(life(folder, "set psm 1", one_vote),
+              "at-2400,by-40,boot-0 0:6 0:2 0:4 modem 600 off 586");
     EXPECT_EQ(file(folder, "modem_flag"), std::string("1\0", 2));
     EXPECT_EQ(file(folder, "psm_nv_backup.txt"),
               "PSM_ENABLED=1\nPSM_THRESHOLD=60\nPSM_OOS_DURATION=120\nPSM_RANDOMIZATION_WINDOW=0\n"

@@ -1,5 +1,5 @@
-// For tests of what votes for power saving. A life that sleeps ends its process; the next one on the
-// same flash folder finds the clock at the moment of waking.
+// For tests of what votes for power saving. A life that sleeps ends its process; the next one on
+// the same flash folder finds the clock at the moment of waking.
 //
 //     const testing_flash::Folder folder;
 //     const std::string log = testing_psm::live(folder, "set psm 1", [] { ... });
@@ -65,7 +65,8 @@ inline void start(const std::string& steps) {
     start_tasks();
 }
 
-inline void put(const testing_flash::Folder& folder, const std::string& name, std::string_view text) {
+inline void put(const testing_flash::Folder& folder, const std::string& name,
+                std::string_view text) {
     testing_host::write_file(folder.path() + "/files/ril/psm/" + name, text);
 }
 

@@ -10,10 +10,12 @@
 #include "dataservices/iot_app/psm/support/log.h"
 #include "dataservices/iot_app/psm/support/os.h"
 
-// A line of the ULog "PSM". Its text begins with "CORE %s: " or "PCX %s: ", for the function's name.
-#define PSM_WRITE(format, ...) ulog_print(psm_core.ulog, format, __func__ __VA_OPT__(, ) __VA_ARGS__)
+// A line of the ULog "PSM". Its text begins with "CORE %s: " or "PCX %s: ", for the function's
+// name.
+#define PSM_WRITE(format, ...) \
+    ulog_print(psm_core.ulog, format, __func__ __VA_OPT__(, ) __VA_ARGS__)
 // The same text there, behind "CORE" or "PCX", and as a debug message.
-#define PSM_TELL(source, format, ...)                \
+#define PSM_TELL(source, format, ...)            \
     (PSM_LOG(format __VA_OPT__(, ) __VA_ARGS__), \
      PSM_WRITE(source " %s: " format __VA_OPT__(, ) __VA_ARGS__))
 
@@ -77,10 +79,12 @@ struct psm_core_event {
 
 // ---- tasks.cpp
 
-// From any thread. The payload is copied; without memory, or room in the pipe, the event is dropped.
+// From any thread. The payload is copied; without memory, or room in the pipe, the event is
+// dropped.
 void psm_queue_event(psm::Event id, std::int32_t value, const void* payload = nullptr,
                      std::uint32_t length = 0);
-int psm_core_send_psm_status(std::int32_t client, psm_status status, psm_reason reason = kPsmNoReason);
+int psm_core_send_psm_status(std::int32_t client, psm_status status,
+                             psm_reason reason = kPsmNoReason);
 void psm_core_gpio_set(bool is_high);
 
 // ---- handlers.cpp

@@ -1,5 +1,5 @@
-// The power-saving daemon. When every client has voted it lets the longest active time run out, asks
-// the modem to enter power saving, and switches the module off when the modem has.
+// The power-saving daemon. When every client has voted it lets the longest active time run out,
+// asks the modem to enter power saving, and switches the module off when the modem has.
 //
 // The task `psmd` starts it and then turns requests into events. Timers and the modem's indications
 // are events too, and `psm_event_task` handles them one by one: nothing here needs a lock.

@@ -103,7 +103,8 @@ void psm_core_shutdown_device(std::uint32_t seconds) {
 std::uint32_t agreed_time(const char* function = __builtin_FUNCTION()) {
     std::uint32_t seconds = 0;
     if (psm_list_check_all_clients_ready() != 0) {
-        psm::log(function, "some apps psm time might have been expired.. Send not ready to clients.");
+        psm::log(function,
+                 "some apps psm time might have been expired.. Send not ready to clients.");
     } else {
         const int result = psm_list_get_psm_time(&seconds, nullptr);
         PSM_WRITE("CORE %s: PSM Time: %u", seconds);
@@ -119,8 +120,8 @@ int psm_core_start_inactivity_timer() {
     if (!psm_core.uses_inactivity_timer || psm::exists(psm_core.inactivity_timer)) return -1;
     const std::int32_t seconds = psm_core.config.inactivity_s;
     PSM_TELL("CORE", "Starting Inactivity timer for: %d", seconds);
-    const int error = psm_os_timer_start(&psm_core.inactivity_timer,
-                                         psm_core_inactivity_timer_expiry_cb, 0, seconds * kMsPerSecond);
+    const int error = psm_os_timer_start(
+        &psm_core.inactivity_timer, psm_core_inactivity_timer_expiry_cb, 0, seconds * kMsPerSecond);
     return error == 0 ? 0 : -1;
 }
 
@@ -175,7 +176,8 @@ int psm_core_set_psm_ready() {
     PSM_WRITE("CORE %s: Setting PSM ready");
     const std::uint32_t seconds = agreed_time();
     if (seconds == 0) {
-        if (psm_core.state != psm::State::kModemReady || !psm::modem_controls()) return call.ends(-1);
+        if (psm_core.state != psm::State::kModemReady || !psm::modem_controls())
+            return call.ends(-1);
         PSM_TELL("CORE", "Sending Enter PSM with reject");
         psm_core_set_psm_state(psm::State::kRejected);
         return call.ends(psm_pcx_set_psm_ready(0, false));
@@ -184,8 +186,9 @@ int psm_core_set_psm_ready() {
         PSM_LOG("Failed to send PSM READY to modem");
         return call.ends(-1);
     }
-    PSM_WRITE("CORE %s: Sent request to modem for entering PSM. Waiting for Complete indication: %d",
-              seconds);
+    PSM_WRITE(
+        "CORE %s: Sent request to modem for entering PSM. Waiting for Complete indication: %d",
+        seconds);
     return call.ends(0);
 }
 
@@ -221,7 +224,8 @@ int psm_core_check_if_ready_for_shutdown(std::uint32_t modem_time_s) {
 }
 
 void psm::let_usb_wake(bool wakes) {
-    if (!psm_core.config.suppresses_usb) return PSM_LOG("USB PON Suppression set to FALSE. Skipping..");
+    if (!psm_core.config.suppresses_usb)
+        return PSM_LOG("USB PON Suppression set to FALSE. Skipping..");
     pm_pon_trigger_enable(0, kPonTriggerUsb, wakes);
     PSM_LOG("%s", wakes ? "Triggered USB PON api enable" : "Triggered USB PON api disable");
 }

@@ -48,7 +48,8 @@ void psm_core_handle_register_request(const Event& event) {
         psm_core_stop_inactivity_timer();
     }
     if (!psm::exists(psm_core.health_timer)) {
-        psm_os_timer_start(&psm_core.health_timer, psm_core_healthcheck_timer_cb, 0, kHealthCheckMs);
+        psm_os_timer_start(&psm_core.health_timer, psm_core_healthcheck_timer_cb, 0,
+                           kHealthCheckMs);
     }
     if (!psm_pcx_is_psm_supported()) tell(client, kPsmReject, kPsmNotEnabled);
     if (!psm_core.is_modem_loaded) return tell(client, kPsmModemNotLoaded);
@@ -79,7 +80,8 @@ void psm_core_handle_ready_request(const Event& event) {
         PSM_TELL("CORE", "Client with fd: %d already voted with valid time. Exiting", client);
         return tell(client, kPsmReject, kPsmIncorrectUsage);
     }
-    if (psm_list_update_info(client, vote.active_time, vote.start, vote.end, vote.needs_modem) == 0) {
+    if (psm_list_update_info(client, vote.active_time, vote.start, vote.end, vote.needs_modem) ==
+        0) {
         decide();
     }
 }
@@ -140,7 +142,9 @@ void psm_core_handle_auto_ready(const Event& event) {
     check_asked(psm_core_set_psm_ready());
 }
 
-void psm_core_handle_event_active_timer_expiry(const Event&) { check_asked(psm_core_set_psm_ready()); }
+void psm_core_handle_event_active_timer_expiry(const Event&) {
+    check_asked(psm_core_set_psm_ready());
+}
 
 // A client may have come, or power saving have gone, while the event was on its way.
 void psm_core_handle_inactivity_timer_expiry(const Event&) {

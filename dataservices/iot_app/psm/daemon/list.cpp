@@ -83,7 +83,8 @@ psm_wake_interval_set psm_list_make_interval_group(psm_wake_interval (&room)[kMo
 }
 
 // The end of the window when the next voter wants to be woken soon after it, else its start.
-std::uint32_t moment_in(const psm_wake_interval& window, std::span<const psm_wake_interval> sorted) {
+std::uint32_t moment_in(const psm_wake_interval& window,
+                        std::span<const psm_wake_interval> sorted) {
     const auto next = std::ranges::find_if(
         sorted, [&](const auto& one) { return one.start.seconds > window.start.seconds; });
     if (next == sorted.end()) {

@@ -37,5 +37,5 @@ int psm_list_get_psm_time(std::uint32_t* seconds, bool* needs_modem);  // both m
 
 void psm_list_reset_healthcheck_flag();  // who has no vote owes an acknowledgement
 void psm_list_client_healthcheck(std::int32_t id);
-int psm_list_handle_healthcheck();  // -1: somebody still owes it, and was voted for
+int psm_list_handle_healthcheck();                  // -1: somebody still owes it, and was voted for
 int psm_list_healthcheck_failure(std::int32_t id);  // votes for the out-of-service time

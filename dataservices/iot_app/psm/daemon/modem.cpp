@@ -122,7 +122,8 @@ struct Indication {  // its elements follow
 
 void psm_pcx_unsol_ind_cb(pcx_client_handle client, std::uint32_t message, void* buffer,
                           std::uint32_t length, void*) {
-    const heap::Ptr<Indication> copy(static_cast<Indication*>(heap::malloc(sizeof(Indication) + length)));
+    const heap::Ptr<Indication> copy(
+        static_cast<Indication*>(heap::malloc(sizeof(Indication) + length)));
     if (copy == nullptr) return PSM_LOG("malloc failed");
     *copy = {client, message};
     if (length != 0) std::memcpy(copy.get() + 1, buffer, length);
@@ -173,7 +174,8 @@ void psm_pcx_handle_auto_ready(const dms_psm_status_ind& in) {
 }
 
 void psm_pcx_handle_dms_psm_status_ind(const dms_psm_status_ind& in) {
-    if (!psm_pcx_is_psm_supported()) return PSM_LOG("PSM not enabled. Skipping indication handling");
+    if (!psm_pcx_is_psm_supported())
+        return PSM_LOG("PSM not enabled. Skipping indication handling");
     const psm_reason reason =
         in.reject_reason_present ? psm_pcx_convert_reject_reason(in.reject_reason) : kPsmNoReason;
     PSM_WRITE("PCX %s: psm status DMS indication rcvd: %d", in.status);
@@ -268,7 +270,8 @@ int psm_pcx_client_init() {
     int attempts = 0;
     while (!g.dms.is_open() && attempts < kAttempts) {
         const std::int32_t error = g.dms.open(kDmsService, kWait, psm_pcx_unsol_ind_cb);
-        PSM_LOG("pcx_client_init_instance returned (%d) for DMS. Retry attempt - %d", error, attempts++);
+        PSM_LOG("pcx_client_init_instance returned (%d) for DMS. Retry attempt - %d", error,
+                attempts++);
         if (error != kPcxOk) psm_os_sleep_ms(kPauseMs);
     }
     PSM_TELL("PCX", "Client connecting to PCX FW completed: Attempts: %d", attempts);
@@ -334,7 +337,8 @@ int psm_pcx_set_psm_active_time(std::uint32_t seconds) {
     pcx_result_resp out{};
     PSM_LOG("update modem with active time - %d", int(seconds));
     const std::int32_t error = g.dms.ask(kDmsSetPsmConfig, request, &out, kAnswerMs);
-    PSM_TELL("PCX", "transport err - %d result - %d error - %d", error, int(out.result), int(out.error));
+    PSM_TELL("PCX", "transport err - %d result - %d error - %d", error, int(out.result),
+             int(out.error));
     if (error == kPcxOk && out.result == 0) {
         sent = seconds;
         psm_pcx_backup_configuration_info();

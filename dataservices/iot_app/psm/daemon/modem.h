@@ -1,5 +1,5 @@
-// The daemon's side of the modem, and of the boot loader. Unless a line says otherwise calls answer 0
-// or -1. Each request waits up to a second.
+// The daemon's side of the modem, and of the boot loader. Unless a line says otherwise calls answer
+// 0 or -1. Each request waits up to a second.
 #pragma once
 
 #include <cstdint>

@@ -36,7 +36,8 @@ struct cfg_list_node {
     cfg_list_node *previous, *next;
 };
 
-using cfg_list_order = bool (*)(const cfg_list_node* fresh, const cfg_list_node* listed);  // before it
+using cfg_list_order = bool (*)(const cfg_list_node* fresh,
+                                const cfg_list_node* listed);  // before it
 using cfg_list_release = void (*)(cfg_list_node* node);
 using cfg_list_match = bool (*)(const cfg_list_node* node, const void* key);
 

@@ -32,9 +32,9 @@ inline constexpr auto psm_os_pipe_create = kron_pipe_create;
 inline constexpr auto psm_os_pipe_receive = kron_pipe_receive;
 inline constexpr auto psm_os_pipe_try_send = kron_pipe_try_send;
 
-// Timers fire once, also in sleep, and exist from their start to their delete. A record is zeroed at
-// first. One that runs for a customer module keeps a place of the modules' share, and does not start
-// when there is none.
+// Timers fire once, also in sleep, and exist from their start to their delete. A record is zeroed
+// at first. One that runs for a customer module keeps a place of the modules' share, and does not
+// start when there is none.
 int psm_os_timer_start(timer_type* timer, timer_func1 callback, std::uint32_t argument,
                        std::uint64_t ms, std::uint32_t module = 0);
 int psm_os_timer_restart(timer_type* timer, std::uint64_t ms);

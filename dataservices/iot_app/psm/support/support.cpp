@@ -56,11 +56,12 @@ cfg_list* psm_cfg_read_file(const char* path) {
     const int file = efs_open(path, kEfsRead);
     if (file < 0) return nullptr;
     cfg_list* list = cfg_list_create(
-        nullptr, [](auto...) { return true; }, [](cfg_list_node* node) { heap::free(node->element); },
-        kCfgListOnHeap);
+        nullptr, [](auto...) { return true; },
+        [](cfg_list_node* node) { heap::free(node->element); }, kCfgListOnHeap);
     if (list != nullptr) {
         psm_os_snprintf(list->name, sizeof list->name, "%s", path);
-        for (std::optional<cfg_pair> pair; list->count < kMostPairs && psm_cfg_read_line(file, pair);) {
+        for (std::optional<cfg_pair> pair;
+             list->count < kMostPairs && psm_cfg_read_line(file, pair);) {
             if (pair && !add(list, *pair)) break;
         }
     }

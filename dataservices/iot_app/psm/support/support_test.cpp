@@ -20,10 +20,12 @@ TEST(PsmSettings, AreReadAsTheyStand) {
         ASSERT_EQ(efs_put("/f", text.data(), text.size(), kEfsCreate, 0666), 0);
         const psm::Settings settings("/f");
         const std::pair<std::string, int> kCases[] = {
-            {"A", 3}, {"B", 2},    {"a", -1},   {"C", -1},        {"C ", 5},
-            {"K", -12}, {"LAST", 7}, {"NO VALUE", -1}, {longest, INT32_MAX},
+            {"A", 3},    {"B", 2},         {"a", -1},
+            {"C", -1},   {"C ", 5},        {"K", -12},
+            {"LAST", 7}, {"NO VALUE", -1}, {longest, INT32_MAX},
         };
-        for (const auto& [key, value] : kCases) EXPECT_EQ(settings.number(key.c_str(), -1), value) << key;
+        for (const auto& [key, value] : kCases)
+            EXPECT_EQ(settings.number(key.c_str(), -1), value) << key;
 
         cfg_list* list = psm_cfg_read_file("/f");
         char value[128];
@@ -45,7 +47,8 @@ TEST(CfgList, KeepsItsOrder) {
         cfg_list list;
         cfg_list_create(
             &list, [](auto* fresh, auto* listed) { return letter(fresh) < letter(listed); },
-            [](cfg_list_node* node) { released += letter(node); }, kCfgListLocks | kCfgListHasSignal);
+            [](cfg_list_node* node) { released += letter(node); },
+            kCfgListLocks | kCfgListHasSignal);
         char letters[] = "cadb";
         for (int i = 0; i < 4; ++i) EXPECT_EQ(cfg_list_insert(&list, letters + i, nullptr, 0), 0);
         EXPECT_EQ(cfg_list_insert(&list, nullptr, nullptr, 0), 5);

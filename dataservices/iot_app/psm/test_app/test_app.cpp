@@ -21,17 +21,36 @@ constexpr std::uint32_t kAnswerMs = 5000;
 constexpr std::uint64_t kMsPerSecond = 1000;
 
 constexpr const char* kStatusTexts[] = {
-    "NONE", "REJECT", "READY TO ENTER PSM MODE", "NOT READY TO ENTER PSM MODE",
-    "ENTERED INTO PSM MODE", "COMMUNICATION WITH SERVER LOST", "MODEM LOADED", "MODEM NOT LOADED",
-    "NW OOS", "NW LIMITED SERVICE", "HEALT CHECK", "PSM FEATURE ENABLED", "PSM FEATURE DISABLED",
+    "NONE",
+    "REJECT",
+    "READY TO ENTER PSM MODE",
+    "NOT READY TO ENTER PSM MODE",
+    "ENTERED INTO PSM MODE",
+    "COMMUNICATION WITH SERVER LOST",
+    "MODEM LOADED",
+    "MODEM NOT LOADED",
+    "NW OOS",
+    "NW LIMITED SERVICE",
+    "HEALT CHECK",
+    "PSM FEATURE ENABLED",
+    "PSM FEATURE DISABLED",
 };
 constexpr const char* kReasonTexts[] = {
-    "NONE", "PSM FEATURE NOT ENABLED", "MODEM NOT READY FOR PSM",
-    "ENTERED PSM DURATION IS TOO SHORT", "INCORRECT PSM USAGE",
+    "NONE",
+    "PSM FEATURE NOT ENABLED",
+    "MODEM NOT READY FOR PSM",
+    "ENTERED PSM DURATION IS TOO SHORT",
+    "INCORRECT PSM USAGE",
 };
 constexpr const char* kResultTexts[] = {
-    "NONE", "FAIL", "GENERIC FAILURE", "APP NOT REGISTERED", "WRONG VALUES PASSED",
-    "FAILED TO COMMUNICATE WITH SERVER", "INVALID ACTIVE TIME PASSED", "",
+    "NONE",
+    "FAIL",
+    "GENERIC FAILURE",
+    "APP NOT REGISTERED",
+    "WRONG VALUES PASSED",
+    "FAILED TO COMMUNICATE WITH SERVER",
+    "INVALID ACTIVE TIME PASSED",
+    "",
 };
 
 struct Settings {
@@ -93,8 +112,8 @@ void start_module(const char* path) {
     }
     psm_test_log("Executing start module");
     const int error = modules::start(g.module);
-    psm_test_log(error != 0 ? "Exiting since module start return: %d" : "Return value for start: %d",
-                 error);
+    psm_test_log(
+        error != 0 ? "Exiting since module start return: %d" : "Return value for start: %d", error);
 }
 
 // ---- The network
@@ -129,7 +148,8 @@ void psm_test_fetch_network_state() {
     if (const std::int32_t error = g.nas.ask(kNasGetSystemInfo, &out, kAnswerMs)) {
         PSM_LOG("Failed to get sys info - %d", error);
     } else {
-        PSM_LOG("get sys info response: error - result: %d, error: %d", int(out.result), int(out.error));
+        PSM_LOG("get sys info response: error - result: %d, error: %d", int(out.result),
+                int(out.error));
     }
     look_for_service(out);
 }
@@ -178,7 +198,8 @@ void psm_test_app_call_back_func(psm_daemon_status* message) {
 }
 
 void psm_test_register_application() {
-    while (psm_client_register(&g.client, psm_test_app_call_back_func) != kPsmOk) psm_os_sleep_ms(10);
+    while (psm_client_register(&g.client, psm_test_app_call_back_func) != kPsmOk)
+        psm_os_sleep_ms(10);
     PSM_LOG("Result: %s", "SUCCESS");
     PSM_LOG("Application Id: %d", g.client);
     if (g.settings.delay_s > 0) {
@@ -228,8 +249,10 @@ void psm_test_main() {
     rcinit_task_ready();
     ULogFront_CreateLog(&g.ulog, "PSM_TEST", kLogBytes, 0, 0);
     const char* settings = first_of({"/ril/psm/enable_legacy_test", "/ril/psm/enable_auto_test"});
-    if (settings == nullptr) return psm_test_log("PSM Test application is not enabled in EFS. Exiting");
-    if (const char* module = first_of({"/ril/psm/dam_psmtest.bin", "/ril/psm/dam_psmtest_llvm.bin"})) {
+    if (settings == nullptr)
+        return psm_test_log("PSM Test application is not enabled in EFS. Exiting");
+    if (const char* module =
+            first_of({"/ril/psm/dam_psmtest.bin", "/ril/psm/dam_psmtest_llvm.bin"})) {
         psm_test_log("Auto damtest app enabled");
         return start_module(module);
     }
@@ -239,7 +262,8 @@ void psm_test_main() {
     psm_os_cond_init(&g.service_signal);
     for (;; ++g.cycles) {
         psm_test_auto(settings);
-        const std::int32_t pause_s = g.settings.sleep_s > 0 ? g.settings.sleep_s : Settings{}.sleep_s;
+        const std::int32_t pause_s =
+            g.settings.sleep_s > 0 ? g.settings.sleep_s : Settings{}.sleep_s;
         psm_os_sleep_ms(pause_s * kMsPerSecond);
         psm_cancel_power_save(g.client);
     }

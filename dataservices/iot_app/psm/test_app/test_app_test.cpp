@@ -25,8 +25,9 @@ TEST(PsmTestApp, VotesByItsFiles) {
     const std::string module = testing_host::read_file(SLEEPER_IMAGE);
     EXPECT_EQ(asked({{"dam_psmtest.bin", module}}), "");
     EXPECT_EQ(asked({{"enable_auto_test", ""}}), "150");
-    EXPECT_EQ(asked({{"enable_auto_test", "TIME_IN_PSM=600"}, {"enable_legacy_test", "TIME_IN_PSM=70"}}),
-              "70");
+    EXPECT_EQ(
+        asked({{"enable_auto_test", "TIME_IN_PSM=600"}, {"enable_legacy_test", "TIME_IN_PSM=70"}}),
+        "70");
     EXPECT_EQ(asked({{"enable_auto_test", "ACTIVE_TIMER=3"}}), "");
     EXPECT_EQ(asked({{"enable_auto_test", ""}, {"dam_psmtest_llvm.bin", module}}), "50");
     EXPECT_EQ(asked({{"enable_auto_test", ""}, {"dam_psmtest.bin", "damaged"}}), "");

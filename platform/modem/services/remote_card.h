@@ -1,0 +1,16 @@
+// What the modem has last heard of a program that acts as its SIM.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+namespace modem {
+
+struct RemoteCard {
+    std::uint8_t watchdog = 0;
+    std::uint32_t answered = 0;  // the id of a command APDU
+    std::vector<std::uint8_t> response;
+};
+const RemoteCard& remote_card();
+
+}  // namespace modem
