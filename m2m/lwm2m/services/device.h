@@ -75,7 +75,7 @@ int brant_lwm2m_utils_nv_read_sw_version(char* out, int host);
 int brant_lwm2m_utils_nv_write_sw_version(const char* text, int host);
 
 // A whole item and a terminator. `*buffer` is null or of the heap; it is replaced, and is the
-// caller's also after a failure.
+// stays the caller's.
 int brant_lwm2m_utils_nv_read(char** buffer, std::uint32_t item);
 int brant_lwm2m_utils_nv_write(char* buffer, std::uint32_t item);  // frees the buffer
 

@@ -95,7 +95,7 @@ ServiceUse::~ServiceUse() {
 // What the service has reported by itself before must not pass for the answer.
 bool ServiceUse::prepare(const char* trace) {
     if (handle_ == nullptr) return false;
-    AGENT_TRACE(DEBUG, trace, word(handle_), word(events_));
+    if (trace != nullptr) AGENT_TRACE(DEBUG, trace, word(handle_), word(events_));
     return brant_lwm2m_ev_clear(events_, family_.answered) == 0;
 }
 

@@ -45,8 +45,8 @@ class ServiceUse {
     ServiceUse(const ServiceUse&) = delete;
     ServiceUse& operator=(const ServiceUse&) = delete;
 
-    // `send` gets the service's handle and answers as the module layer does. `trace` is a format
-    // for the two handles. True: the answer has come, and tells of no error.
+    // `send` gets the service's handle and answers as the module layer does. `trace`, unless null,
+    // is a format for the two handles. True: the answer has come, and tells of no error.
     template <typename Send>
     bool ask(const char* trace, Send send) {
         return prepare(trace) && send(handle_) == m2mb::kDone && wait();

@@ -8,7 +8,6 @@
 #include "m2m/lwm2m/base/agent.h"
 #include "m2m/lwm2m/base/shared.h"
 
-// For the calling task. Opening what is open, or closing what is not, is success.
 int brant_lwm2m_utils_sys_init();
 int brant_lwm2m_utils_sys_deinit();
 int brant_lwm2m_utils_psm_init();

@@ -75,4 +75,7 @@ void m2mb_pdp_release(M2MB_PDP_T* handle);  // deactivates what it holds, then e
 
 // 0, or a negative result of the data service.
 int m2mb_pdp_get_iface_name(std::uint8_t cid, char* buffer, int length);
+
+// Bytes; 0 for a context that is down.
+int m2mb_pdp_get_traffic(std::uint8_t cid, std::uint64_t* sent, std::uint64_t* received);
 int m2mb_pdp_get_attach_APN(M2MB_PDP_T* handle, char* buffer, std::uint32_t length);
