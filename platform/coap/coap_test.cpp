@@ -1,0 +1,95 @@
+#include "platform/coap/coap.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+#include <vector>
+
+#include "platform/bytes/testing.h"
+
+namespace {
+
+using namespace coap_kit;
+using testing_bytes::from_hex;
+using testing_bytes::to_hex;
+
+std::vector<std::uint8_t> bytes_of(std::string_view hex) {
+    const std::string bytes = from_hex(hex);
+    return {bytes.begin(), bytes.end()};
+}
+
+std::string written(const Message& message) {
+    std::vector<std::uint8_t> buffer(room_for(message));
+    return {buffer.begin(), buffer.begin() + serialise(message, buffer)};
+}
+
+constexpr char kAllOptions[] =
+    "52 02 1234 abcd 62 0102 22 7264 01 35 31 33 01 30 11 28 33 613d31 "
+    "0d 01 6c6f6e673d313233343536373839 22 2d16 31 71 31 1d 40 ff 6869";
+
+TEST(CoapKit, ReadsAndWritesEveryOption) {
+    std::vector<std::uint8_t> bytes = bytes_of(kAllOptions);
+    Message message;
+    ASSERT_EQ(0, parse(bytes, &message).code);
+    EXPECT_EQ(std::tuple(kNonConfirmable, 2, 0x1234),
+              std::tuple(message.type, +message.code, +message.id));
+    EXPECT_EQ("rd/5", message.location_path);
+    EXPECT_EQ("3/0", message.uri_path);
+    EXPECT_EQ("a=1&long=123456789", message.uri_query);
+    EXPECT_EQ("q", message.location_query);
+    EXPECT_EQ(258u, message.observe);
+    EXPECT_EQ(40, message.content_format);
+    EXPECT_EQ(11542, message.accept);
+    EXPECT_EQ((Block{1, true, 512}), message.block2);
+    EXPECT_EQ((Block{0, false, 16}), message.block1);
+
+    message.uri_path = "/3//0/";
+    EXPECT_EQ(to_hex(from_hex(kAllOptions)), to_hex(written(message)));
+}
+
+TEST(CoapKit, RefusesWhatItCannotRead) {
+    const std::pair<const char*, int> kCases[] = {
+        {"40 01 12", kBadRequest},
+        {"80 01 1234", kBadRequest},
+        {"49 01 1234 010203040506070809", kBadRequest},
+        {"42 01 1234 01", kBadRequest},
+        {"40 00 1234 00", kBadRequest},
+        {"40 01 1234 bd ff", kBadRequest},
+        {"40 01 1234 f0", kBadRequest},
+        {"40 01 1234 e0 ffff", kBadRequest},
+        {"40 01 1234 ff", kBadRequest},
+        {"40 01 1234 c3 010203", kBadRequest},
+        {"40 01 1234 d1 0a 07", kBadRequest},  // a block of 2048 bytes
+        {"40 01 1234 90", kBadOption},
+        {"40 01 1234 d1 16 61", kNoProxying},
+        {"40 01 1234 31 68 11 00 e0 0100", kBadOption},
+        {"40 01 1234 31 68 11 00 e0 0101", 0},  // a host, an entity tag, an elective one
+    };
+    for (const auto& [hex, code] : kCases) {
+        std::vector<std::uint8_t> bytes = bytes_of(hex);
+        Message message;
+        EXPECT_EQ(code, parse(bytes, &message).code) << hex;
+    }
+}
+
+TEST(CoapKit, WritesNothingThatDoesNotFit) {
+    const std::string piece(256, 'p');
+    EXPECT_EQ("", written({.code = kGet, .uri_path = piece}));
+    std::uint8_t buffer[6];
+    EXPECT_EQ(0u, serialise({.code = kGet, .uri_path = "rd"}, buffer));
+}
+
+TEST(CoapKit, WhatSurvivesDamageCanBeWrittenAgain) {
+    std::minstd_rand random(1);
+    for (int round = 0; round < 5000; ++round) {
+        std::vector<std::uint8_t> bytes = bytes_of(kAllOptions);
+        for (int hit = 0; hit < 2; ++hit) bytes[random() % bytes.size()] = random();
+        bytes = {bytes.begin(), bytes.end() - random() % 8};
+        Message message;
+        if (parse(bytes, &message).code == 0) {
+            ASSERT_NE("", written(message));
+        }
+    }
+}
+
+}  // namespace
