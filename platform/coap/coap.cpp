@@ -81,20 +81,32 @@ Status take_block(std::optional<Block>* out, Bytes value) {
 
 Status take_option(Message* message, std::uint32_t option, Bytes value) {
     switch (option) {
-        case kUriPath: return join(&message->uri_path, '/', value);
-        case kUriQuery: return join(&message->uri_query, '&', value);
-        case kLocationPath: return join(&message->location_path, '/', value);
-        case kLocationQuery: return join(&message->location_query, '&', value);
-        case kObserve: return take_number(&message->observe, 3, value);
-        case kContentFormat: return take_number(&message->content_format, 2, value);
-        case kAccept: return take_number(&message->accept, 2, value);
-        case kBlock1: return take_block(&message->block1, value);
-        case kBlock2: return take_block(&message->block2, value);
+        case kUriPath:
+            return join(&message->uri_path, '/', value);
+        case kUriQuery:
+            return join(&message->uri_query, '&', value);
+        case kLocationPath:
+            return join(&message->location_path, '/', value);
+        case kLocationQuery:
+            return join(&message->location_query, '&', value);
+        case kObserve:
+            return take_number(&message->observe, 3, value);
+        case kContentFormat:
+            return take_number(&message->content_format, 2, value);
+        case kAccept:
+            return take_number(&message->accept, 2, value);
+        case kBlock1:
+            return take_block(&message->block1, value);
+        case kBlock2:
+            return take_block(&message->block2, value);
         case kUriHost:
-        case kUriPort: return {};
+        case kUriPort:
+            return {};
         case kProxyUri:
-        case kProxyScheme: return {kNoProxying, "This is no proxy"};
-        default: return option % 2 == 0 ? Status{} : Status{kBadOption, "Unknown critical option"};
+        case kProxyScheme:
+            return {kNoProxying, "This is no proxy"};
+        default:
+            return option % 2 == 0 ? Status{} : Status{kBadOption, "Unknown critical option"};
     }
 }
 

@@ -53,8 +53,11 @@ bool Engine::set_up() {
     }
     mbedtls_ssl_conf_curves(&config_, kCurves);
     mbedtls_ssl_conf_session_tickets(&config_, MBEDTLS_SSL_SESSION_TICKETS_DISABLED);
-    // A server has its one peer before the handshake begins: there is no address to prove.
-    mbedtls_ssl_conf_dtls_cookies(&config_, nullptr, nullptr, nullptr);
+    // A server has its one peer before the handshake begins. A user who wants its address proved
+    // has exchanged a cookie by then, and has checked it.
+    const auto any_cookie = [](void*, const std::uint8_t*, std::size_t, const std::uint8_t*,
+                               std::size_t) { return 0; };
+    mbedtls_ssl_conf_dtls_cookies(&config_, nullptr, any_cookie, nullptr);
     mbedtls_ssl_conf_rng(
         &config_,
         [](void* user, std::uint8_t* out, std::size_t size) {

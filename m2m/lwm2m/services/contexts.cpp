@@ -112,7 +112,8 @@ M2MB_PDP_IP_TYPE ip_type_of(int cid) {
     if (type == kProfileIpv4) return M2MB_PDP_IPV4;
     if (type == kProfileIpv6) return M2MB_PDP_IPV6;
     if (type != kProfileIpv4v6) {
-        AGENT_TRACE(WARNING, "m2mb_pdp_type_get got neither IPV4 nor IPV6, using IPV4V6 as default");
+        AGENT_TRACE(WARNING,
+                    "m2mb_pdp_type_get got neither IPV4 nor IPV6, using IPV4V6 as default");
     }
     return M2MB_PDP_IPV4V6;
 }
@@ -202,7 +203,8 @@ int brant_lwm2m_utils_pdp_activate(int apn_class) {
 
 int brant_lwm2m_utils_pdp_reset(int apn_class) {
     std::uint8_t cid = 0;
-    if (brant_lwm2m_utils_apnclass2cid(apn_class, &cid) != 0) return fail("error getting cid info.");
+    if (brant_lwm2m_utils_apnclass2cid(apn_class, &cid) != 0)
+        return fail("error getting cid info.");
     if (brant_lwm2m_utils_cid_active(cid)) {
         if (status_of(cid) != kPdpByAgent) return 0;
         AGENT_TRACE(LOG, "deactivating context...");
@@ -246,7 +248,8 @@ int brant_lwm2m_utils_set_pdp_action_time(int cid, int action, std::uint64_t tim
 }
 
 int brant_lwm2m_utils_get_pdp_action_time(int cid, int action, std::uint64_t* time_ms) {
-    if (const int refusal = check_action("get", time_ms != nullptr ? cid : 0, action)) return refusal;
+    if (const int refusal = check_action("get", time_ms != nullptr ? cid : 0, action))
+        return refusal;
     const ::Lock lock(g.mutex);
     *time_ms = g.action_ms[cid - 1][action];
     return 0;
@@ -284,7 +287,8 @@ int brant_lwm2m_utils_apnclass2cid(int apn_class, std::uint8_t* cid) {
 int brant_lwm2m_utils_class_cid_or_default(bool or_none) {
     const Config* config = brant_lwm2m_appconfig_get_config();
     std::uint8_t cid = 0;
-    if (config != nullptr && brant_lwm2m_utils_apnclass2cid(config->apn_class, &cid) == 0) return cid;
+    if (config != nullptr && brant_lwm2m_utils_apnclass2cid(config->apn_class, &cid) == 0)
+        return cid;
     return or_none ? 0 : kFallbackCid;
 }
 

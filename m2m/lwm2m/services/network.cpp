@@ -124,14 +124,22 @@ int take(Task task, const void* record) {
 
 int take_answer(Task task, std::uint32_t event, const void* record) {
     switch (event) {
-        case M2MB_NET_SIGNAL: return take<M2MB_NET_SIGNAL_T>(task, record);
-        case M2MB_NET_BER: return take<M2MB_NET_BER_T>(task, record);
-        case M2MB_NET_OPERATOR: return take<M2MB_NET_OPERATOR_T>(task, record);
-        case M2MB_NET_CELLS: return take<M2MB_NET_CELLS_T>(task, record);
-        case M2MB_NET_REGISTRATION: return take<M2MB_NET_REGISTRATION_T>(task, record);
-        case M2MB_NET_EDRX: return take<M2MB_NET_EDRX_T>(task, record);
-        case M2MB_NET_EDRX_SET: return take<M2MB_NET_OUTCOME_T>(task, record);
-        default: return kFailed;
+        case M2MB_NET_SIGNAL:
+            return take<M2MB_NET_SIGNAL_T>(task, record);
+        case M2MB_NET_BER:
+            return take<M2MB_NET_BER_T>(task, record);
+        case M2MB_NET_OPERATOR:
+            return take<M2MB_NET_OPERATOR_T>(task, record);
+        case M2MB_NET_CELLS:
+            return take<M2MB_NET_CELLS_T>(task, record);
+        case M2MB_NET_REGISTRATION:
+            return take<M2MB_NET_REGISTRATION_T>(task, record);
+        case M2MB_NET_EDRX:
+            return take<M2MB_NET_EDRX_T>(task, record);
+        case M2MB_NET_EDRX_SET:
+            return take<M2MB_NET_OUTCOME_T>(task, record);
+        default:
+            return kFailed;
     }
 }
 

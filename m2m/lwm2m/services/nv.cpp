@@ -214,7 +214,8 @@ int brant_lwm2m_utils_nv_write_section(const char* text, int host, int section) 
         AGENT_TRACE(ERROR, "m2mb_nv_write error %d SECTION %d", kFailed, section);
         return kFailed;
     }
-    AGENT_TRACE(DEBUG, "m2mb_nv_write item %d SECTION %d DATA %s", M2MB_NV_PORTFOLIO, section, text);
+    AGENT_TRACE(DEBUG, "m2mb_nv_write item %d SECTION %d DATA %s", M2MB_NV_PORTFOLIO, section,
+                text);
     return 0;
 }
 

@@ -130,7 +130,8 @@ TEST(AgentNetwork, ValuesFollowTheTechnology) {
         }
         EXPECT_EQ(262, number(brant_lwm2m_utils_get_smcc));
         EXPECT_EQ(7, number(brant_lwm2m_utils_get_smnc));
-        for (const auto& [state, expected] : {std::pair("net roaming", true), {"net none", false}}) {
+        for (const auto& [state, expected] :
+             {std::pair("net roaming", true), {"net none", false}}) {
             script(state);
             bool is_registered = !expected;
             EXPECT_EQ(0, brant_lwm2m_utils_get_net_status(&is_registered));
@@ -252,7 +253,8 @@ TEST(AgentMarkers, AnUpdateOrAResetLeavesTheDefaultTree) {
 
         put("FOTA_SUCCESS", "");
         put("FOTA_LWM2M_CAR", "");
-        for (const auto& [removed, stays] : {std::pair(kOwnUpdate, true), {kCarrierUpdate, false}}) {
+        for (const auto& [removed, stays] :
+             {std::pair(kOwnUpdate, true), {kCarrierUpdate, false}}) {
             bool has_succeeded = !stays;
             EXPECT_EQ(0, brant_lwm2m_utils_fota_success_remove(removed));
             EXPECT_EQ(0, brant_lwm2m_utils_fota_success_check(&has_succeeded, kCarrierUpdate));

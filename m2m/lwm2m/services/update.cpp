@@ -66,7 +66,8 @@ int remove_file(const char* path) {
 int remove_directory(const PathText& path) {
     if (!path.fits()) return kFailed;
     if (brant_lwm2m_utils_is_dir(path) == 0) return brant_lwm2m_utils_remove_dir_and_log(path);
-    AGENT_TRACE(LOG, "%s@%d: '%s' dir not present", __func__, __LINE__, static_cast<const char*>(path));
+    AGENT_TRACE(LOG, "%s@%d: '%s' dir not present", __func__, __LINE__,
+                static_cast<const char*>(path));
     return 0;
 }
 
@@ -149,7 +150,8 @@ void brant_lwm2m_utils_check_fw_updated(bool root_mode, const char* agent_name) 
     }
     const PathText marker(root_of(root_mode), kUpdatedMarker);
     if (exists(marker)) {
-        const int named = brant_lwm2m_utils_factory_reset_files(root_mode, agent_name, kAfterUpdate);
+        const int named =
+            brant_lwm2m_utils_factory_reset_files(root_mode, agent_name, kAfterUpdate);
         const int own = brant_lwm2m_utils_factory_reset_files(root_mode, kOwnAgent, kAfterUpdate);
         if (named == 0 && own == 0) remove_file(marker);
         return;

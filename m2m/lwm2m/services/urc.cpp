@@ -41,7 +41,8 @@ int brant_lwm2m_utils_urc(const char* text) {
 
 int brant_lwm2m_utils_urc_srv(const char* text, int short_server_id) {
     if (!is_in_agent_task()) return kFailed;
-    const Lwm2mCoreContext* core = TarnStaticClient_GetCore(brant_lwm2m_appconfig_get_client_info());
+    const Lwm2mCoreContext* core =
+        TarnStaticClient_GetCore(brant_lwm2m_appconfig_get_client_info());
     if (text == nullptr || !is_agent(peek_agent_id()) || core == nullptr) {
         AGENT_TRACE(ERROR, "invalid params");
         return kFailed;

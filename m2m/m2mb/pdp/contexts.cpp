@@ -311,7 +311,8 @@ int m2mb_pdp_get_iface_name(std::uint8_t cid, char* buffer, int length) {
 int m2mb_pdp_get_traffic(std::uint8_t cid, std::uint64_t* sent, std::uint64_t* received) {
     const Context context = context_of(cid);
     dss_statistics counts{};
-    if (context.is_active && dxi_DSS_Get_Pkt_Stats(context.call, &counts) != 0) return m2mb::kFailed;
+    if (context.is_active && dxi_DSS_Get_Pkt_Stats(context.call, &counts) != 0)
+        return m2mb::kFailed;
     *sent = counts.bytes_sent;
     *received = counts.bytes_received;
     return m2mb::kDone;

@@ -50,4 +50,3 @@ void libcoap_parses(benchmark::State& state) {
 BENCHMARK(libcoap_parses);
 
 }  // namespace
-

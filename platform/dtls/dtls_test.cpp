@@ -1,0 +1,104 @@
+#include <gtest/gtest.h>
+
+#include "platform/bytes/testing.h"
+#include "platform/dtls/testing.h"
+
+namespace {
+
+using testing_bytes::from_hex;
+using testing_bytes::to_hex;
+using testing_dtls::bytes;
+using testing_dtls::End;
+
+const std::string kPlainAlert = from_hex("15 fefd 0000 000000000009 0002 0228");
+
+bool carries_data(End& from, End& to) {
+    from.context.write(bytes("data"));
+    from.deliver_to(to);
+    return std::exchange(to.read, {}) == std::deque<std::string>{"data"};
+}
+
+TEST(DtlsKit, WhatDoesNotAuthenticateIsDropped) {
+    End client, server;
+    client.connect_to(server);
+    EXPECT_EQ(std::pair(1, 1), std::pair(client.connections, server.connections));
+    ASSERT_EQ(4, client.context.write(bytes("once")));
+    const std::string record = client.sent.front();
+    EXPECT_EQ(4 + dtls::kRecordOverhead, record.size());
+    client.deliver_to(server);
+    server.read.clear();
+
+    std::string forged = record, alert = record;
+    forged[10] += 5;
+    alert[0] = 21;
+    alert[10] += 6;
+    for (const std::string& bad :
+         {record, forged, alert, kPlainAlert, record.substr(0, 20), std::string(40, '\xff'),
+          from_hex("17 fefd 0001 0000000000f0 0000")}) {
+        EXPECT_EQ(0, server.context.handle(bytes(bad))) << to_hex(bad);
+    }
+    EXPECT_TRUE(server.read.empty());
+    EXPECT_EQ(0, server.context.alert_count());
+    EXPECT_TRUE(carries_data(client, server));
+    EXPECT_TRUE(carries_data(server, client));
+}
+
+TEST(DtlsKit, ANewHelloReplacesTheSessionOnlyWithItsCookie) {
+    End agent, old_peer, new_peer;
+    agent.connect_to(old_peer);
+    new_peer.context.connect();
+    new_peer.deliver_to(agent);
+    ASSERT_EQ(1u, agent.sent.size());
+    EXPECT_EQ("16feff0000000000000000001f030000130000000000000013feff10",
+              to_hex(agent.sent.front().substr(0, 28)));
+    agent.deliver_to(new_peer);
+    EXPECT_TRUE(carries_data(old_peer, agent));
+
+    const std::string hello_with_cookie = new_peer.sent.front();
+    new_peer.connect_to(agent);
+    EXPECT_TRUE(carries_data(new_peer, agent));
+    EXPECT_FALSE(carries_data(old_peer, agent));
+
+    EXPECT_EQ(0, agent.context.handle(bytes(hello_with_cookie)));
+    EXPECT_TRUE(carries_data(new_peer, agent)) << "a replay in its own session";
+    End third_peer;
+    third_peer.connect_to(agent);
+    EXPECT_EQ(0, agent.context.handle(bytes(hello_with_cookie)));
+    EXPECT_TRUE(carries_data(third_peer, agent)) << "and in a later one";
+}
+
+TEST(DtlsKit, WrongCredentialsNeverConnect) {
+    for (const std::string& key : {std::string("wrong"), std::string(33, 'k')}) {
+        End client("me", key), server;
+        client.connect_to(server);
+        EXPECT_EQ(0, client.connections + server.connections);
+    }
+    End stranger("you"), server;
+    stranger.context.connect();
+    for (int flight = 0; flight < 2; ++flight) {
+        stranger.deliver_to(server);
+        server.deliver_to(stranger);
+    }
+    stranger.deliver_to(server);
+    ASSERT_EQ(1u, server.sent.size());
+    EXPECT_EQ("022f", to_hex(server.sent.front().substr(13)));
+}
+
+TEST(DtlsKit, ThirteenAlertsWithoutDataBlockTheContext) {
+    End client, server;
+    for (int alerts = 1; alerts <= 13; ++alerts) {
+        client.context.connect();
+        EXPECT_EQ(alerts <= 12 ? -1 : 90, client.context.handle(bytes(kPlainAlert)));
+    }
+    client.sent.clear();
+    client.connect_to(server);
+    EXPECT_EQ(0, client.connections);
+
+    client.context.reset_peer();
+    client.context.set_alert_count(12);
+    client.connect_to(server);
+    EXPECT_TRUE(carries_data(server, client));
+    EXPECT_EQ(0, client.context.alert_count());
+}
+
+}  // namespace

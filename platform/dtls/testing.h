@@ -1,0 +1,67 @@
+// For tests: one end of a session, which keeps what it would send and what it has read.
+#pragma once
+
+#include <algorithm>
+#include <deque>
+#include <string>
+#include <string_view>
+#include <utility>
+
+#include "platform/dtls/dtls.h"
+
+namespace testing_dtls {
+
+inline dtls::Bytes bytes(std::string_view text) {
+    return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};
+}
+
+struct End {
+    explicit End(std::string own_identity = "me", std::string own_key = "secret")
+        : identity(std::move(own_identity)), key(std::move(own_key)) {}
+
+    // Hands all that it has sent to the other end; answers the last result.
+    int deliver_to(End& other) {
+        int result = 0;
+        for (const std::string& datagram : std::exchange(sent, {})) {
+            result = other.context.handle(bytes(datagram));
+        }
+        return result;
+    }
+    void connect_to(End& server) {
+        context.connect();
+        while (!sent.empty()) {
+            deliver_to(server);
+            server.deliver_to(*this);
+        }
+    }
+
+    std::string identity, key;
+    std::deque<std::string> sent, read;
+    int connections = 0;
+
+    dtls::Context context{
+        this,
+        {
+            .write = [](void* self, dtls::Bytes datagram) -> int {
+                static_cast<End*>(self)->sent.emplace_back(datagram.begin(), datagram.end());
+                return datagram.size();
+            },
+            .read = [](void* self, dtls::Bytes data) -> int {
+                static_cast<End*>(self)->read.emplace_back(data.begin(), data.end());
+                return data.size();
+            },
+            .event = [](void* self, int) { ++static_cast<End*>(self)->connections; },
+            .psk = [](void* self, dtls::PskQuestion question, dtls::Bytes given,
+                      std::span<std::uint8_t> out) -> int {
+                const End& end = *static_cast<End*>(self);
+                if (question == dtls::kKey && !std::ranges::equal(given, bytes(end.identity))) {
+                    return dtls::fatal_alert(dtls::kIllegalParameter);
+                }
+                const std::string& answer = question == dtls::kKey ? end.key : end.identity;
+                std::ranges::copy(answer, out.begin());
+                return answer.size();
+            },
+        }};
+};
+
+}  // namespace testing_dtls
