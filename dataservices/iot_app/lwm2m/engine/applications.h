@@ -6,7 +6,40 @@
 
 #include "dataservices/iot_app/lwm2m/engine/object.h"
 
-struct lwm2m_attributes;
+enum lwm2m_attribute : std::uint8_t {
+    LWM2M_ATTRIBUTE_PMIN = 1,
+    LWM2M_ATTRIBUTE_PMAX = 2,
+    LWM2M_ATTRIBUTE_GT = 4,
+    LWM2M_ATTRIBUTE_LT = 8,
+    LWM2M_ATTRIBUTE_ST = 16,
+};
+
+// When an observation notifies.
+struct lwm2m_attributes {
+    bool has(std::uint8_t attributes) const { return (set & attributes) != 0; }  // any of them
+
+    std::uint8_t set, clear;  // bits of `lwm2m_attribute`
+    std::uint32_t pmin, pmax;
+    alignas(8) double greater_than;
+    double less_than;
+    double step;
+};
+static_assert(sizeof(lwm2m_attributes) == 40);
+
+// The same for applications, with the path.
+struct lwm2m_write_attributes {
+    std::uint8_t obj_mask;
+    std::uint16_t object_id, instance_id, resource_id, resource_instance_id;
+    std::uint8_t set, clear;
+    alignas(8) std::uint32_t pmin;
+    std::uint32_t pmax;
+    double greater_than;
+    double less_than;
+    std::uint8_t unused[8];
+    double step;
+    lwm2m_write_attributes* next;  // in an application's own list
+};
+static_assert(sizeof(lwm2m_write_attributes) == 64 && offsetof(lwm2m_write_attributes, step) == 48);
 
 enum lwm2m_message_type : std::uint8_t {
     LWM2M_MSG_READ = 1,
@@ -54,7 +87,7 @@ struct lwm2m_info {
     std::uint16_t content_format;
     std::uint32_t payload_length;
     std::uint8_t* payload;
-    lwm2m_attributes* attributes;
+    lwm2m_write_attributes* attributes;
     std::uint8_t event;
 };
 static_assert(sizeof(lwm2m_info) == 44 && offsetof(lwm2m_info, coap_message_id) == 24);

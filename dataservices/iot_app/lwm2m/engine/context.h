@@ -191,6 +191,9 @@ struct lwm2m_client_data_type {
     std::uint8_t pending_changes = 0;
     std::uint16_t pending_short_id = 0;
 
+    // Of the write to object 5 or 9 that is being served: no further block of the package follows.
+    bool is_last_block = false;
+
     // Under `lwm2m_client::application_mutex`.
     struct {
         std::uint16_t next_id = 100;

@@ -11,6 +11,9 @@
 // Beside these: step.h, the life of a context and its step; servers.h, the servers' sessions and
 // status; registration.h; and steps.h, what those three call in their turn.
 //
+// What servers ask: management.h, with discover.h and observe.h; bootstrap.h. psm.h is the vote for
+// power saving.
+//
 // Results are `coap::Code`s; 0 is "no error". Whoever calls anything here or in an object holds the
 // `EngineLock`.
 #pragma once

@@ -30,6 +30,9 @@ struct Hooks {
     int (*psm_add_server)(lwm2m_context* context, std::uint16_t short_id);
     int (*psm_update_server)(lwm2m_context* context, std::uint16_t short_id);
 
+    // What a discover shows for an application's object; null for nothing.
+    const lwm2m_attributes* (*find_application_attributes)(const lwm2m_uri* path);
+
     // Applications. The last three are called under `application_mutex`.
     int (*send_to_applications)(lwm2m_info* message);  // 0 is success
     void (*list_application_objects)(InstanceVisitor visit, void* user);

@@ -128,6 +128,8 @@ struct lwm2m_object {
     lwm2m_notify_check_callback* notify_check;
     lwm2m_app_set_callback* app_set;
     lwm2m_app_get_callback* app_get;
+    // Takes a value that has changed on the device, and that no server may write. 2.04 or why not.
+    std::uint8_t (*change)(const lwm2m_value* value, lwm2m_object* object);
     int (*store)(lwm2m_instance* instance);  // after the engine has changed it; 0 or -1
     void (*clean)(lwm2m_object* object);     // frees the instances; flash stays as it is
 };
@@ -141,6 +143,9 @@ std::uint8_t object_read(lwm2m_context* context, lwm2m_uri* path, std::uint16_t*
 // Hands out nothing when it fails.
 std::uint8_t object_readData(lwm2m_context* context, const lwm2m_uri* path, int* count,
                              lwm2m_value** values, lwm2m_server* server);
+// The second half of `object_read`.
+std::uint8_t object_serialize(lwm2m_uri* path, int count, lwm2m_value* values,
+                              std::uint16_t* format, std::uint8_t** payload, std::size_t* length);
 // Of `request`, which may be null, only the block options count. A bootstrap write creates the
 // instance that is not there.
 std::uint8_t object_write(lwm2m_context* context, const lwm2m_uri* path, std::uint16_t format,

@@ -95,23 +95,6 @@ std::uint8_t read_object(lwm2m_context& context, lwm2m_object& object, lwm2m_ser
     return values.count != 0 ? coap::kContent : coap::kUnauthorized;
 }
 
-std::uint8_t serialize(lwm2m_uri& path, Values& values, std::uint16_t* format,
-                       std::uint8_t** payload, std::size_t* length) {
-    // On the wire an instance of a resource has its own id; objects know it by the resource's.
-    lwm2m_value* const single = values.count == 1 ? values.array : nullptr;
-    const bool is_renamed = single != nullptr && path.has(LWM2M_URI_RESOURCE_INSTANCE);
-    if (is_renamed) single->id = path.resource_instance_id;
-    const int size = value_serialize(&path, values.count, values.array, format, payload);
-    if (is_renamed) single->id = path.resource_id;
-
-    *length = size > 0 ? size : 0;
-    if (size > 0) return coap::kContent;
-    if (*format == LWM2M_CONTENT_OPAQUE) return coap::kNotAcceptable;
-    const bool is_empty_text = single != nullptr && single->type == LWM2M_TYPE_STRING &&
-                               single->value.buffer.length == 0 && *format == LWM2M_CONTENT_TEXT;
-    return is_empty_text ? coap::kContent : coap::kBadRequest;
-}
-
 std::uint8_t discover_object(lwm2m_object& object, lwm2m_server* server, Values& values) {
     if (!values.make(lwm2m_idlist_count(object.instances))) return coap::kInternalError;
     lwm2m_value* record = values.array;
@@ -276,7 +259,8 @@ std::uint8_t object_read(lwm2m_context* context, lwm2m_uri* path, std::uint16_t*
     *length = 0;
     Values read;
     std::uint8_t result = object_readData(context, path, &read.count, &read.array, server);
-    if (result == coap::kContent) result = serialize(*path, read, format, payload, length);
+    if (result == coap::kContent)
+        result = object_serialize(path, read.count, read.array, format, payload, length);
     if (values != nullptr && count != nullptr) read.hand_out(count, values);
     LWM2M_LOG(HIGH, " Sending Response %u.%2u for read on %s", result >> 5, result & 31,
               PathText(path).text);
@@ -300,6 +284,23 @@ std::uint8_t object_readData(lwm2m_context* context, const lwm2m_uri* path, int*
                                          : read_instance(*object, *path, server, read);
     if (result == coap::kContent) read.hand_out(count, values);
     return result;
+}
+
+std::uint8_t object_serialize(lwm2m_uri* path, int count, lwm2m_value* values,
+                              std::uint16_t* format, std::uint8_t** payload, std::size_t* length) {
+    // On the wire an instance of a resource has its own id; objects know it by the resource's.
+    lwm2m_value* const single = count == 1 ? values : nullptr;
+    const bool is_renamed = single != nullptr && path->has(LWM2M_URI_RESOURCE_INSTANCE);
+    if (is_renamed) single->id = path->resource_instance_id;
+    const int size = value_serialize(path, count, values, format, payload);
+    if (is_renamed) single->id = path->resource_id;
+
+    *length = size > 0 ? size : 0;
+    if (size > 0) return coap::kContent;
+    if (*format == LWM2M_CONTENT_OPAQUE) return coap::kNotAcceptable;
+    const bool is_empty_text = single != nullptr && single->type == LWM2M_TYPE_STRING &&
+                               single->value.buffer.length == 0 && *format == LWM2M_CONTENT_TEXT;
+    return is_empty_text ? coap::kContent : coap::kBadRequest;
 }
 
 std::uint8_t object_write(lwm2m_context* context, const lwm2m_uri* path, std::uint16_t format,

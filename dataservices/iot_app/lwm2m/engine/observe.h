@@ -1,0 +1,107 @@
+// What servers observe, and under which conditions they hear of it.
+//
+// observe.cpp keeps the list and serves the requests; notify.cpp decides in every step who is due,
+// and holds notifications back while they cannot be sent; observe_file.cpp keeps the list over a
+// restart.
+#pragma once
+
+#include <cstdint>
+
+#include "dataservices/iot_app/lwm2m/engine/applications.h"
+#include "dataservices/iot_app/lwm2m/engine/reading.h"
+
+// One for each server that observes a path, or has written attributes to it.
+struct lwm2m_watcher {
+    lwm2m_watcher* next;
+    bool is_active;  // a cancel leaves the watcher and its attributes
+    bool has_changed;
+    lwm2m_server* server;
+    lwm2m_attributes* attributes;  // owned; may be null
+    coap::Tag token;
+    std::uint16_t format;
+    std::uint32_t last_time;  // of the last notification, or of the request
+    std::uint32_t counter;    // the next Observe number
+    std::uint16_t last_message_id;
+    std::uint64_t last_value;      // the bits of an integer or a double
+    std::uint8_t pmin_wait_count;  // whole minimum periods without a notification
+    std::uint8_t stored_count;     // of its notifications that are held back
+};
+
+struct lwm2m_observed {
+    lwm2m_observed* next;
+    lwm2m_uri path;
+    lwm2m_watcher* watchers;
+    lwm2m_observed* enclosing[2];  // its instance and its object, where they are in the list
+};
+
+// It gets its message id when it is sent: the session may be another one by then.
+struct lwm2m_pending_notify {
+    lwm2m_pending_notify* next;
+    lwm2m_watcher* watcher;
+    std::uint32_t number;
+    std::uint16_t format;
+    std::uint16_t length;
+    std::uint8_t* payload;
+};
+
+// ---- Requests
+
+// Begins or ends an observation, after the path has been read.
+std::uint8_t observe_handleRequest(lwm2m_context* context, const lwm2m_uri* path,
+                                   lwm2m_server* server, int count, const lwm2m_value* values,
+                                   const coap_message* request, coap_message* response);
+// That session's observation of the path; without a path, the one that has sent that message.
+void observe_cancel(lwm2m_context* context, std::uint16_t message_id, coap_session_id session,
+                    const lwm2m_uri* path);
+std::uint8_t observe_setParameters(lwm2m_context* context, const lwm2m_uri* path,
+                                   lwm2m_server* server, const lwm2m_attributes* attributes);
+
+// ---- The list
+
+lwm2m_observed* observe_findByUri(lwm2m_context* context, const lwm2m_uri* path);
+// Made, inactive, when there is none; null without memory.
+lwm2m_watcher* prv_getWatcher(lwm2m_context* context, const lwm2m_uri* path, lwm2m_server* server);
+// That server's watcher of the nearest enclosing path which has the attribute, or null.
+const lwm2m_watcher* prv_findInheritedWatcher(const lwm2m_observed* observed,
+                                              const lwm2m_server* server, lwm2m_attribute which);
+
+void observe_delete(lwm2m_context* context, const lwm2m_uri* path);  // of an instance or object
+void remove_observed_for_server(lwm2m_context* context, lwm2m_server* server);
+
+// Only who observes that very resource hears of it. Numbers are compared at each step anyway.
+void lwm2m_resource_value_changed(lwm2m_context* context, const lwm2m_uri* path);
+
+// Sends what is due, and gives the engine's lock up for that.
+void observe_step(lwm2m_context* context, std::uint32_t now, std::uint32_t* timeout_s);
+
+// 0 or -1. What has not changed since the last time is not written again.
+int observe_store_persistent(lwm2m_context* context);
+int observe_restore_persistent(lwm2m_context* context);  // needs the server records
+
+namespace lwm2m_client {
+
+inline constexpr char kObservationFile[] = "/datatx/lwm2m/observation_pr";
+
+lwm2m_watcher* find_watcher(const lwm2m_observed* observed, const lwm2m_server* server);
+
+// Its own, else the inherited ones, else the server's.
+struct Periods {
+    std::uint32_t most() const { return pmax >= pmin ? pmax : 0; }  // 0: there is no maximum
+
+    std::uint32_t pmin, pmax;
+};
+Periods periods_of(const lwm2m_observed& observed, const lwm2m_watcher& watcher);
+
+// The server is about to get these values in this message, which gets the next Observe number.
+void note_notification(lwm2m_watcher& watcher, const Reading& reading, coap_message& message);
+
+// A response that is not confirmable and answers no message; null on failure.
+Message new_response(const lwm2m_server& server, std::uint8_t code, const coap::Tag& token);
+// Gives the engine's lock up. A failure costs the connection.
+bool send_response(lwm2m_context* context, coap_session_id session, Message response);
+
+void persist_observations(lwm2m_context* context);  // if the configuration says so
+void delete_all_observations(lwm2m_context* context);
+void free_observations(lwm2m_context* context);  // in memory only
+
+}  // namespace lwm2m_client

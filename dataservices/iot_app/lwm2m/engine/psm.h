@@ -1,0 +1,91 @@
+// The client's vote for power saving. Each server and each observation is a node with a window, in
+// which the client must be awake again; when all have one, the client votes for what the earliest
+// have in common. psm_windows.cpp computes a window, and psm.cpp keeps the nodes and the vote.
+//
+// The calls answer 0; -1; -2 without a PSM context; -3 without memory; -7 for an unknown node.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "dataservices/iot_app/lwm2m/engine/observe.h"
+#include "dataservices/iot_app/psm/psm.h"
+
+enum lwm2m_psm_node_type : std::uint8_t { LWM2M_PSM_SERVER = 1, LWM2M_PSM_OBSERVATION = 2 };
+
+enum lwm2m_psm_mode : std::uint8_t {
+    LWM2M_PSM_REFRESH = 1,      // time has passed; a vote stays
+    LWM2M_PSM_CHANGED = 2,      // the vote is cancelled
+    LWM2M_PSM_ALL_CHANGED = 4,  // likewise; the key does not count
+};
+
+struct lwm2m_psm_key {
+    bool operator==(const lwm2m_psm_key&) const = default;
+
+    lwm2m_psm_node_type type;
+    std::uint16_t short_id;
+    lwm2m_uri path = {};  // of an observation
+};
+
+struct lwm2m_psm_window {
+    bool operator==(const lwm2m_psm_window&) const = default;
+
+    bool is_valid = false;
+    std::uint32_t reference = 0;  // `start` and `end` count from this time
+    std::uint32_t start = 0, end = 0;
+    bool needs_modem = false;
+};
+
+struct lwm2m_psm_node {
+    lwm2m_psm_node* next;
+    lwm2m_psm_key key;
+    lwm2m_psm_window window;
+    bool is_active;  // the window is valid, and no vote is in force
+    std::uint8_t changes;
+    lwm2m_server_status status;  // of its server, when the window was computed
+};
+
+struct lwm2m_psm_context {
+    bool is_registered;  // with the PSM service, under `client_id`
+    std::int32_t client_id;
+    bool is_enabled;
+    bool has_voted;
+    std::uint32_t vote_time;
+    bool is_computed;  // the next three; they count from the vote
+    std::uint32_t start, end;
+    bool needs_modem;
+    bool waits_for_bootstrap;
+    lwm2m_psm_node* nodes;
+};
+
+int lwm2m_psm_init(lwm2m_context* context);
+void lwm2m_psm_deinit(lwm2m_context* context);
+
+lwm2m_psm_node* lwm2m_psm_find_node(lwm2m_context* context, const lwm2m_psm_key& key);
+int lwm2m_psm_node_add(lwm2m_context* context, const lwm2m_psm_key& key);  // or changes it
+int lwm2m_psm_node_update(lwm2m_context* context, const lwm2m_psm_key& key, lwm2m_psm_mode mode);
+int lwm2m_psm_node_remove(lwm2m_context* context, const lwm2m_psm_key& key);  // at the next step
+bool lwm2m_psm_nodes_changed(const lwm2m_context* context);
+void lwm2m_psm_compute(lwm2m_context* context, lwm2m_psm_node* node);
+
+// The step: computes the common window when it is due, and votes for it.
+void lwm2m_psm_expiry(lwm2m_context* context, std::uint32_t now, std::uint32_t* timeout_s);
+int lwm2m_psm_update(lwm2m_context* context);  // -1: there is no common window
+// These two may also answer the service's error. After a cancel the next step may vote again.
+int lwm2m_psm_vote(lwm2m_context* context);
+int lwm2m_psm_cancel_vote(lwm2m_context* context);
+
+void lwm2m_psm_handle_event(lwm2m_context* context, psm_status status, psm_reason reason);
+
+namespace lwm2m_client {
+
+// What it would be without a vote; none where the server's status says nothing about it.
+std::optional<lwm2m_psm_window> window_of(lwm2m_context* context, const lwm2m_psm_key& key);
+
+// These bring a node up to date: it is added or removed as needed, and a vote is cancelled only if
+// the window has changed. So they may be called at every step, and with power saving off.
+int vote_for_server(lwm2m_context* context, std::uint16_t short_id);
+void vote_for_watcher(lwm2m_context* context, const lwm2m_uri& path, const lwm2m_watcher& watcher);
+int vote_for_all(lwm2m_context* context);  // after traffic: this one always cancels
+
+}  // namespace lwm2m_client
