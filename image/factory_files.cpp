@@ -124,6 +124,23 @@ bool has_agent_secrets() {
     return !text || missing_agent_secrets(*text).empty();
 }
 
+// The platform's LwM2M client, for somebody who tries it by hand: it registers with this computer
+// at every start, tries again soon, and never falls asleep.
+std::string client_accounts() {
+    return R"({"bn":"/0/0/","e":[{"n":"0","sv":"coap://10.0.2.2:5683"},{"n":"1","bv":false},)"
+           R"({"n":"2","v":3},{"n":"10","v":101}]})"
+           "\n"
+           R"({"bn":"/1/0/","e":[{"n":"0","v":101},{"n":"1","v":200},{"n":"6","bv":true},)"
+           R"({"n":"7","sv":"UQ"}]})"
+           "\n";
+}
+
+std::string client_settings() {
+    return "{ACK_TIMEOUT=300;PER_REGSTATUS_FEAT=0;WAIT_TIME_TO_TRIGGER_NEXT_REG_CYCLE=30;"
+           "APN_SECRET=" +
+           random_text(8) + ";}\n";
+}
+
 // ---- The table. A file's row is {kFile, "/datatx/name.ini", content}.
 
 struct Row {
@@ -135,6 +152,8 @@ struct Row {
 constexpr Row kFactoryFiles[] = {
     {kPartition, "ico", factory_record},
     {kFile, lwm2m::kFactoryFile, agent_secrets, has_agent_secrets},
+    {kFile, "/datatx/bootstrap.ini", client_accounts},
+    {kFile, "/datatx/lwm2m_cfg", client_settings},
 };
 
 }  // namespace

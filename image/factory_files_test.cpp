@@ -53,4 +53,20 @@ TEST(FactoryFiles, TheAgentsSecretsAreAddedToAnOlderFileAndThenKept) {
     EXPECT_EQ(second.find(first.substr(first.find('='), 36)), second.npos);
 }
 
+TEST(FactoryFiles, TheLwm2mClientIsSetUpAndStaysOff) {
+    const testing_flash::Folder folder;
+    factory_files_provision();
+    const std::string datatx = folder.path() + "/files/datatx/";
+    EXPECT_EQ(
+        testing_host::read_file(datatx + "bootstrap.ini"),
+        R"({"bn":"/0/0/","e":[{"n":"0","sv":"coap://10.0.2.2:5683"},{"n":"1","bv":false},{"n":"2","v":3},{"n":"10","v":101}]}
+{"bn":"/1/0/","e":[{"n":"0","v":101},{"n":"1","v":200},{"n":"6","bv":true},{"n":"7","sv":"UQ"}]}
+)");
+    EXPECT_TRUE(std::regex_match(
+        testing_host::read_file(datatx + "lwm2m_cfg"),
+        std::regex("\\{ACK_TIMEOUT=300;PER_REGSTATUS_FEAT=0;WAIT_TIME_TO_TRIGGER_NEXT_REG_CYCLE=30;"
+                   "APN_SECRET=[0-9A-Za-z]{8};\\}\n")));
+    EXPECT_FALSE(std::filesystem::exists(datatx + "lwm2m_app_autostart"));
+}
+
 }  // namespace

@@ -18,5 +18,6 @@ void store_secret(const char* prefix, std::uint16_t instance_id, const char* sec
 // Terminated; empty when it cannot be had.
 void load_secret(std::span<const std::uint8_t> field, std::span<char> secret);
 void delete_secret(const char* prefix, std::uint16_t instance_id);
+void delete_secrets(const char* prefix);  // of all instances
 
 }  // namespace lwm2m_client
