@@ -75,6 +75,14 @@ bool add_derived_id(Clients& clients, const Part& identifier, Text& out) {
     return true;
 }
 
+// `count` digits, from the one at `first` on.
+template <typename Number>
+bool read_digits(const char* imei, std::size_t first, std::size_t count, Number* out) {
+    const std::size_t end = first + count;
+    if (imei == nullptr || out == nullptr || strnlen(imei, end) < end) return false;
+    return std::from_chars(imei + first, imei + end, *out).ptr == imei + end;
+}
+
 // As much of the item as fits.
 bool copy_item(M2MB_INFO_ITEM item, std::span<char> out) {
     M2MB_INFO_T* handle = nullptr;
@@ -134,9 +142,31 @@ int _m2mb_info_getImeiText(char (&out)[16]) {
 }
 
 int _m2mb_info_u24ToHex6(const char* imei, std::uint32_t* out) {
-    constexpr std::size_t kFirst = 2, kEnd = 8;
-    if (imei == nullptr || out == nullptr || strnlen(imei, kEnd) < kEnd) return m2mb::kFailed;
-    return m2mb::done_if(std::from_chars(imei + kFirst, imei + kEnd, *out).ptr == imei + kEnd);
+    return m2mb::done_if(info::read_digits(imei, 2, 6, out));
+}
+
+int _m2mb_info_u64ToText(const char* imei, std::uint64_t* out) {
+    return m2mb::done_if(info::read_digits(imei, 0, info::kImeiDigits, out));
+}
+
+int _m2mb_info_getPairs(const char* imei, std::uint16_t (&out)[2][2]) {
+    constexpr std::size_t kDigits = 3;
+    for (std::size_t i = 0; i < 4; ++i) {
+        if (!info::read_digits(imei, i * kDigits, kDigits, &out[i / 2][i % 2])) return m2mb::kFailed;
+    }
+    return m2mb::kDone;
+}
+
+int _m2mb_info_bothNotNull(const void* first, const void* second) {
+    return m2mb::done_if(first != nullptr && second != nullptr);
+}
+
+int _m2mb_info_packAndHash(std::uint64_t number, std::uint16_t value, std::uint8_t (&out)[32]) {
+    std::uint8_t block[9];
+    ByteWriter writer(block);
+    for (int shift = 48; shift >= 0; shift -= 8) writer.u8(static_cast<std::uint8_t>(number >> shift));
+    writer.be16(value);
+    return _m2mb_info_sha256(block, sizeof block, out);
 }
 
 int _m2mb_info_sha256(const void* data, std::uint32_t size, std::uint8_t (&out)[32]) {
