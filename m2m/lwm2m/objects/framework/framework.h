@@ -22,7 +22,7 @@
 
 namespace lwm2m::objects {
 
-inline constexpr std::size_t kValueLimit = 254;  // bytes of a write, unless the object has its own
+inline constexpr std::size_t kWriteLimit = 254;  // bytes of a write, unless the object has its own
 inline constexpr std::size_t kTextSize = 255;    // what a getter is given
 
 // The operator of the calling agent is one of these.
@@ -133,7 +133,7 @@ struct Object {
     int (*read)(Call& call);
     int (*write)(Call& call) = not_allowed;
     int (*execute)(Call& call) = not_allowed;
-    std::size_t value_limit = kValueLimit;  // a longer write fails before `write` is asked
+    std::size_t value_limit = kWriteLimit;  // a longer write fails before `write` is asked
     int without_instance = kInternalError;  // what a read answers then
     int write_without_instance = kInternalError;
 };
