@@ -1,0 +1,205 @@
+#include "m2m/lwm2m/objects/firmware/download.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "m2m/lwm2m/objects/firmware/firmware.h"
+#include "m2m/lwm2m/services/update.h"
+
+TRACE_SOURCE("brant_firmware_object", TC_LWM2M);
+
+namespace lwm2m::firmware {
+namespace {
+
+constexpr int kCheckAttempts = 5;
+constexpr std::uint8_t kSocketError = 3;  // a status of FTP downloads
+
+struct Failure {
+    std::uint8_t status;
+    const char* trace;
+    State state;
+    Outcome outcome;
+};
+constexpr char kBadUri[] = "FOTA result: invalid uri. ", kLost[] = "FOTA result: connection lost. ";
+constexpr Failure kFailures[] = {
+    {M2MB_FOTA_BAD_ADDRESS, kBadUri, kIdle, kInvalidUri},
+    {M2MB_FOTA_NO_FOLDER, kBadUri, kIdle, kInvalidUri},
+    {M2MB_FOTA_BROKEN_OFF, kLost, kIdle, kConnectionLost},
+    {M2MB_FOTA_NO_PACKAGE, kLost, kIdle, kConnectionLost},
+    {M2MB_FOTA_NOT_STORED, "FOTA result: noflash. ", kIdle, kNoFlash},
+};
+constexpr Failure kSocketFailure{kSocketError, "FOTA result: socket error. ", kIdle, kUpdateFailed};
+// Update cannot install what has not been checked, whatever the state says.
+constexpr Failure kOtherFailure{0, "FOTA result: generic error. ", kDownloaded, kUpdateFailed};
+
+// ---- The start
+
+void request(Download& download, M2MB_FOTA_DOWNLOAD type, const void* parameters) {
+    download.is_running = true;
+    download.set(kDownloading, kInitial);
+    if (brant_lwm2m_utils_fota_package_download(download.task, type, parameters) == m2mb::kDone) {
+        AGENT_TRACE(LOG, "Download manager. Download called with success.");
+        return;
+    }
+    AGENT_TRACE(ERROR, "Download manager. Something wrong happened, download not started.");
+    AGENT_TRACE(ERROR, "Download manager. Some Error occurs.");
+    download.is_running = false;
+    download.set(kIdle, kInvalidUri);
+}
+
+void start_http(Download& download, char secure) {
+    AGENT_TRACE(DEBUG, "Download manager. Protocol is valid.");
+    AGENT_TRACE(DEBUG, "HTTP URI Parser of %s ", download.current.text);
+    if (!parse_http(download.current.text, &download.http)) {
+        AGENT_TRACE(ERROR, "Failed Parsing HTTP%c URI ", secure);
+        return download.set(kIdle, kInvalidUri);
+    }
+    AGENT_TRACE(LOG, "Calling fota_pkg_download HTTP%c", secure);
+    download.http.cid = static_cast<std::uint8_t>(brant_lwm2m_task_cid(download.task));
+    request(download, M2MB_FOTA_HTTP, &download.http);
+}
+
+void start_ftp(Download& download) {
+    if (!parse_ftp(download.current.text, &download.ftp)) {
+        AGENT_TRACE(ERROR, "Failed Parsing FTP URI ");
+        return download.set(kIdle, kInvalidUri);
+    }
+    AGENT_TRACE(LOG, "Calling fota_pkg_download  FTP");
+    download.ftp.cid = static_cast<std::uint8_t>(brant_lwm2m_task_cid(download.task));
+    download.ftp.is_context_up = 1;
+    request(download, M2MB_FOTA_FTP, &download.ftp);
+}
+
+// ---- The end
+
+const Failure& failure_of(std::uint8_t status, bool is_ftp) {
+    if (is_ftp && status == kSocketError) return kSocketFailure;
+    const auto* found = std::ranges::find(kFailures, status, &Failure::status);
+    return found != std::end(kFailures) ? *found : kOtherFailure;
+}
+
+// True: the package is there, and is the caller's to check.
+bool take_result(Download& download, std::uint8_t status, bool is_ftp) {
+    download.is_running = false;
+    if (!download.pending.empty()) {
+        download.current = std::exchange(download.pending, {});
+        Brant_FirmwareObject_DownloadPackage(download);
+    } else if (download.current.empty()) {
+        AGENT_TRACE(LOG, "Current uri has been cleaned. Do nothing. ");
+    } else if (status != M2MB_FOTA_DOWNLOADED) {
+        const Failure& failure = failure_of(status, is_ftp);
+        AGENT_TRACE(ERROR, "%s", failure.trace);
+        download.set(failure.state, failure.outcome);
+    } else if (is_ftp) {
+        return true;
+    } else if (setTaskLwm2mDeltaPending(download.task, 1) == 0) {
+        download.is_running = true;
+    } else {
+        AGENT_TRACE(ERROR, "Error setting new delta availability");
+    }
+    return false;
+}
+
+bool is_package_sound(Task task) {
+    return brant_lwm2m_utils_fota_package_check_setup(task) == m2mb::kDone;
+}
+
+bool passes_in_some_attempt(Task task) {
+    for (int attempt = 1; attempt <= kCheckAttempts; ++attempt) {
+        if (is_package_sound(task)) {
+            AGENT_TRACE(LOG, "Integrity check OK!");
+            return true;
+        }
+        AGENT_TRACE(ERROR, "Integrity check failed  %d/%d.", attempt, kCheckAttempts);
+    }
+    return false;
+}
+
+void give_verdict(TarnStaticClient* client, bool is_sound) {
+    const Guard guard(brant_lwm2m_common_mutex());
+    Download* download = download_of(client);
+    if (download == nullptr) return;
+    is_sound ? download->set(kDownloaded) : download->set(kIdle, kCorrupt);
+}
+
+}  // namespace
+
+void Download::set(State now) {
+    state = now;
+    TarnStaticClient_MarkChangedIfListed(client, kObject, instance, kState);
+}
+
+void Download::set(Outcome now) {
+    outcome = now;
+    TarnStaticClient_MarkChangedIfListed(client, kObject, instance, kUpdateResult);
+}
+
+Download* download_of(TarnStaticClient* client) {
+    const auto instance = objects::only_instance(client, kObject);
+    return instance ? &instance->data<Download>() : nullptr;
+}
+
+void Brant_FirmwareObject_DownloadPackage(Download& download) {
+    AGENT_TRACE(DEBUG, "Download manager.");
+    if (getTaskLwm2mHandle(download.task, kFotaSlot) == nullptr) {
+        AGENT_TRACE(ERROR, "Brant_FirmwareObject_DownloadPackage: NULL FOTA HANDLE ");
+        return download.set(kIdle, kConnectionLost);
+    }
+    // The instance may be deleted before the result comes, so the callback only gets its client.
+    setTaskLwm2mHandleData(download.task, kFotaSlot, download.client);
+    const Protocol protocol = scheme_of(download.current.text).protocol;
+    if (protocol == kHttp || protocol == kHttps) {
+        return start_http(download, protocol == kHttps ? 'S' : ' ');
+    }
+    if (protocol == kFtp) return start_ftp(download);
+    AGENT_TRACE(ERROR, "Brant_FirmwareObject_DownloadPackage fails. Unsupported protocol %d.",
+                static_cast<int>(protocol));
+    download.set(kUnsupportedProtocol);
+}
+
+void forget_unchecked_package(Download& download) {
+    std::uint8_t is_waiting = 0;
+    if (getTaskLwm2mDeltaPending(download.task, &is_waiting) != 0 || is_waiting == 0) return;
+    setTaskLwm2mDeltaPending(download.task, 0);
+    download.is_running = false;
+}
+
+}  // namespace lwm2m::firmware
+
+using namespace lwm2m;
+using namespace lwm2m::firmware;
+
+void Brant_FirmwareObject_Callback(M2MB_FOTA_T*, std::uint32_t event, std::uint16_t,
+                                   const void* data, void* user_data) {
+    if ((event != M2MB_FOTA_HTTP_ENDED && event != M2MB_FOTA_FTP_ENDED) || data == nullptr) return;
+    const bool is_ftp = event == M2MB_FOTA_FTP_ENDED;
+    Guard guard(brant_lwm2m_common_mutex());
+    auto* client = user_data != nullptr ? *static_cast<TarnStaticClient**>(user_data) : nullptr;
+    Download* download = download_of(client);
+    if (download == nullptr) {
+        AGENT_TRACE(ERROR, is_ftp ? "INVALID FW CALLBACK USER DATA "
+                                  : "INVALID FW CALLBACK USER DATA FOR HTTP ");
+        return;
+    }
+    if (!take_result(*download, static_cast<const M2MB_FOTA_ENDED_T*>(data)->status, is_ftp)) return;
+    const Task task = download->task;
+    guard.release();
+    give_verdict(client, is_package_sound(task));
+}
+
+int Brant_Firmware_DeltaCheck() {
+    AGENT_TRACE(DEBUG, "Brant_Firmware_DeltaCheck entered!");
+    TarnStaticClient* client = brant_lwm2m_appconfig_get_client_info();
+    Guard guard(brant_lwm2m_common_mutex());
+    Download* download = download_of(client);
+    if (download == nullptr) {
+        AGENT_TRACE(ERROR, "Integrity check failed!");
+        return kFailed;
+    }
+    download->is_running = false;
+    guard.release();
+    give_verdict(client, passes_in_some_attempt(nullptr));
+    if (setTaskLwm2mDeltaPending(nullptr, 0) == 0) return 0;
+    AGENT_TRACE(ERROR, "Error resetting new delta availability ");
+    return kFailed;
+}

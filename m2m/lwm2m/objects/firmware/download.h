@@ -1,0 +1,79 @@
+// The instance's data, and the download from its address to a checked package. The agent's task and
+// the update's share it; both hold the common mutex, but not while a package is checked.
+#pragma once
+
+#include <cstdint>
+
+#include "m2m/lwm2m/objects/firmware/address.h"
+#include "m2m/lwm2m/objects/framework/framework.h"
+
+namespace lwm2m::firmware {
+
+inline constexpr int kObject = 5;
+
+enum : int {
+    kPackage = 0,
+    kPackageUri = 1,
+    kUpdate = 2,
+    kState = 3,
+    kUpdateSupportedObjects = 4,
+    kUpdateResult = 5,
+    kPackageName = 6,
+    kPackageVersion = 7,
+    kProtocolSupport = 8,
+    kDeliveryMethod = 9,
+};
+
+enum State : std::int32_t { kIdle = 0, kDownloading = 1, kDownloaded = 2, kUpdating = 3 };
+
+enum Outcome : std::int32_t {
+    kInitial = 0,
+    kSucceeded = 1,
+    kNoFlash = 2,
+    kConnectionLost = 4,
+    kCorrupt = 5,
+    kInvalidUri = 7,
+    kUpdateFailed = 8,
+    kUnsupportedProtocol = 9,
+};
+
+struct Uri {
+    char text[256] = "";
+    bool empty() const { return text[0] == '\0'; }
+};
+
+struct Download {
+    Uri current;
+    Uri shown;    // what the server has written last
+    Uri pending;  // waits for the end of a download that nobody wants any more
+    bool is_running = false;  // until the package has been checked
+    State state = kIdle;
+    Outcome outcome = kInitial;
+    M2MB_FOTA_HTTP_T http{.cid = 0,
+                          .host = "",
+                          .port = 8080,
+                          .path = "/pubfile/lwm2m/delta_B064.bin",
+                          .timeout_ms = 1'800'000,
+                          .use_tls = 0,
+                          .tls = nullptr};
+    M2MB_FOTA_FTP_T ftp{};
+    TarnStaticClient* client = nullptr;
+    int instance = 0;
+    Task task = nullptr;
+
+    // These tell the observers.
+    void set(State now);
+    void set(Outcome now);
+    void set(State new_state, Outcome new_outcome) {
+        set(new_state);
+        set(new_outcome);
+    }
+};
+
+Download* download_of(TarnStaticClient* client);  // null: it has been deleted
+
+void Brant_FirmwareObject_DownloadPackage(Download& download);  // from its current address
+// A package that waits for its check gets none.
+void forget_unchecked_package(Download& download);
+
+}  // namespace lwm2m::firmware
