@@ -89,6 +89,12 @@ std::string random_text(std::size_t length) {
     return text.substr(0, length);
 }
 
+std::string random_hex(std::size_t bytes) {
+    std::string text;
+    for (const unsigned char byte : hw::random_bytes(2 * bytes)) text += "0123456789abcdef"[byte % 16];
+    return text;
+}
+
 // The LwM2M agents' secrets. A file from an older build gets those that it lacks.
 struct Secret {
     const char* key;
@@ -96,6 +102,8 @@ struct Secret {
 };
 constexpr Secret kAgentSecrets[] = {
     {"STORAGE_CIPHER", [] { return random_text(35); }},
+    {"PSK_CONSTANT", [] { return random_hex(3); }},
+    {"SMS_CONSTANT", [] { return random_hex(5); }},
 };
 
 std::string missing_agent_secrets(std::string_view text) {
