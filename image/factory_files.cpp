@@ -91,7 +91,8 @@ std::string random_text(std::size_t length) {
 
 std::string random_hex(std::size_t bytes) {
     std::string text;
-    for (const unsigned char byte : hw::random_bytes(2 * bytes)) text += "0123456789abcdef"[byte % 16];
+    for (const unsigned char byte : hw::random_bytes(2 * bytes))
+        text += "0123456789abcdef"[byte % 16];
     return text;
 }
 

@@ -48,7 +48,8 @@ bool digest_imei(const IdentityRecord& identity, Pair pair, Wiped<kSha256Bytes>&
     std::uint16_t pairs[2][2];
     return _m2mb_info_u64ToText(identity.imei, &number) == m2mb::kDone &&
            _m2mb_info_getPairs(identity.imei, pairs) == m2mb::kDone &&
-           _m2mb_info_packAndHash(number, pairs[pair][0] ^ pairs[pair][1], out.bytes) == m2mb::kDone;
+           _m2mb_info_packAndHash(number, pairs[pair][0] ^ pairs[pair][1], out.bytes) ==
+               m2mb::kDone;
 }
 
 // MD5 of the block's SHA-256.
@@ -87,7 +88,9 @@ char* brant_lwm2m_factory_identity_get() {
     return for_module(nullptr, brant_lwm2m_factory_cred_derive1);
 }
 
-char* brant_lwm2m_factory_key_get() { return for_module(nullptr, brant_lwm2m_factory_cred_derive2); }
+char* brant_lwm2m_factory_key_get() {
+    return for_module(nullptr, brant_lwm2m_factory_cred_derive2);
+}
 
 char* brant_lwm2m_sms_key_get(const IdentityRecord* identity, bool as_text) {
     return for_module(identity, [&](const IdentityRecord* module, const FactoryBytes* factory) {

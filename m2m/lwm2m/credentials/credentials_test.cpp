@@ -34,7 +34,8 @@ TEST(Credentials, FollowFromTheImeiTheFactoryBytesAndTheConstants) {
         EXPECT_EQ(kIdentity, taken(brant_lwm2m_factory_identity_get()));
         EXPECT_EQ(kKey, taken(brant_lwm2m_factory_key_get()));
         EXPECT_EQ(kSmsKey, taken(brant_lwm2m_sms_key_get(nullptr, true)));
-        EXPECT_EQ(kSmsKey, testing_bytes::to_hex(taken(brant_lwm2m_sms_key_get(nullptr, false), 16)));
+        EXPECT_EQ(kSmsKey,
+                  testing_bytes::to_hex(taken(brant_lwm2m_sms_key_get(nullptr, false), 16)));
 
         testing_m2mb::script("set imei 356938035643809");
         EXPECT_NE(kIdentity, taken(brant_lwm2m_factory_identity_get()));

@@ -152,7 +152,8 @@ int _m2mb_info_u64ToText(const char* imei, std::uint64_t* out) {
 int _m2mb_info_getPairs(const char* imei, std::uint16_t (&out)[2][2]) {
     constexpr std::size_t kDigits = 3;
     for (std::size_t i = 0; i < 4; ++i) {
-        if (!info::read_digits(imei, i * kDigits, kDigits, &out[i / 2][i % 2])) return m2mb::kFailed;
+        if (!info::read_digits(imei, i * kDigits, kDigits, &out[i / 2][i % 2]))
+            return m2mb::kFailed;
     }
     return m2mb::kDone;
 }
@@ -164,7 +165,8 @@ int _m2mb_info_bothNotNull(const void* first, const void* second) {
 int _m2mb_info_packAndHash(std::uint64_t number, std::uint16_t value, std::uint8_t (&out)[32]) {
     std::uint8_t block[9];
     ByteWriter writer(block);
-    for (int shift = 48; shift >= 0; shift -= 8) writer.u8(static_cast<std::uint8_t>(number >> shift));
+    for (int shift = 48; shift >= 0; shift -= 8)
+        writer.u8(static_cast<std::uint8_t>(number >> shift));
     writer.be16(value);
     return _m2mb_info_sha256(block, sizeof block, out);
 }

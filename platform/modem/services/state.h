@@ -26,6 +26,7 @@ struct State {
     std::string imsi = "001010123456789";
     std::string iccid = "89882110000001234567";
     std::string msisdn = "15550001111";  // empty: the card holds none
+    std::uint8_t messages_sent = 0;      // as the card counts them: it wraps
 
     dms_operating_mode mode = kDmsOnline;
     std::uint8_t level = 1;  // of functionality, as +CFUN tells it

@@ -43,8 +43,8 @@ const struct {
     {0x6F07, kApplication, imsi_file},
     {0x6F43, kApplication,
      [] {
-         return Bytes{0x00, 0xFF};
-     }},  // messages sent; memory not full
+         return Bytes{state().messages_sent, 0xFF};  // the second: memory is not full
+     }},
 };
 
 void read_file(const uim_read_file_req& in, uim_read_file_resp& out) {

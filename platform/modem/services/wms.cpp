@@ -56,6 +56,7 @@ class Wms : public NamedService {
         const std::size_t centre = read_centre(data).value_or(Centre{}).size;
         const ShortMessage message = read_message(data.subspan(centre)).value_or(ShortMessage{});
         log_line("modem: message sent to %s, length %u", message.number.c_str(), message.length);
+        ++state().messages_sent;
         return ++last_reference_;
     }
 

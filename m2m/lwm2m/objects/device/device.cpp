@@ -120,7 +120,8 @@ int write_time(Call& call) {
     const Clock clock;
     if (!clock) return refuse(call, "Write of resource %d failed. INVALID HANDLE");
     M2MB_RTC_TIMEVAL_T time{static_cast<std::uint32_t>(*seconds), 0};
-    if (!clock.ask(M2MB_RTC_SET_TIMEVAL, &time)) return refuse(call, "Write of resource %d failed.");
+    if (!clock.ask(M2MB_RTC_SET_TIMEVAL, &time))
+        return refuse(call, "Write of resource %d failed.");
     return kChanged;
 }
 
@@ -131,8 +132,9 @@ int read_zone(Call& call) {
     if (!clock.ask(M2MB_RTC_GET_TIME, &now)) return fail("Error Reading RTC SYSTEM_TIME ");
     const int quarters = std::abs(now.time_zone);
     std::snprintf(call.scratch.text, kTextSize,
-                  is_for<kForVzw>() ? "UTC%c%02d:%02d" : "%c%02d:%02d", now.time_zone < 0 ? '-' : '+',
-                  quarters / kHourQuarters, quarters % kHourQuarters * kQuarterMinutes);
+                  is_for<kForVzw>() ? "UTC%c%02d:%02d" : "%c%02d:%02d",
+                  now.time_zone < 0 ? '-' : '+', quarters / kHourQuarters,
+                  quarters % kHourQuarters * kQuarterMinutes);
     return call.serve(call.scratch.text);
 }
 

@@ -1,9 +1,9 @@
 #include "m2m/lwm2m/objects/device/device.h"
 
 #include "core/debugtools/sys_m/sys_m.h"
+#include "m2m/lwm2m/objects/testing/testing.h"
 #include "m2m/m2mb/fs/fs.h"
 #include "platform/testing/fatal.h"
-#include "m2m/lwm2m/objects/testing/testing.h"
 
 namespace {
 
@@ -26,10 +26,14 @@ TEST(DeviceObject, TellsWhatTheModuleIs) {
             return "205 " + std::to_string(blocks * space.block_size / 1024);
         };
         const std::pair<const char*, std::string> cases[] = {
-            {"/3/0/0", "205 Brant"},           {"/3/0/1", "205 NX510"},
-            {"/3/0/2", "205 490154203237518"}, {"/3/0/18", "205 1.0"},
-            {"/3/0/16", "205 UQ"},             {"/3/0/17", "205 Cellular module"},
-            {"/3/0/10", kib(space.free_blocks)}, {"/3/0/21", kib(space.blocks)},
+            {"/3/0/0", "205 Brant"},
+            {"/3/0/1", "205 NX510"},
+            {"/3/0/2", "205 490154203237518"},
+            {"/3/0/18", "205 1.0"},
+            {"/3/0/16", "205 UQ"},
+            {"/3/0/17", "205 Cellular module"},
+            {"/3/0/10", kib(space.free_blocks)},
+            {"/3/0/21", kib(space.blocks)},
             {"/3/0/30000", "404"},
         };
         for (const auto& [path, answer] : cases) EXPECT_EQ(answer, agent.get(path)) << path;
@@ -117,7 +121,8 @@ TEST(DeviceObject, AFactoryResetLeavesTheNextStartTheDefaultTree) {
         const auto present = [] {
             std::string names;
             for (const std::string name : {"DEF", "CUR", "BST", "custom", "factoryReset"}) {
-                if (brant_lwm2m_utils_file_exists(("lwm2m/BRN/" + name).c_str()) == 0) names += name;
+                if (brant_lwm2m_utils_file_exists(("lwm2m/BRN/" + name).c_str()) == 0)
+                    names += name;
             }
             return names;
         };

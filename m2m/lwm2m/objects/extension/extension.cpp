@@ -102,5 +102,7 @@ constexpr Object kExtension{
 using namespace lwm2m::objects;
 
 void Brant_AttConnExtObject_Define(TarnStaticClient* client) { define<kExtension>(client); }
-void Brant_AttConnExtObject_Start(TarnStaticClient* client) { make_instance(client, kExtension, 0); }
+void Brant_AttConnExtObject_Start(TarnStaticClient* client) {
+    make_instance(client, kExtension, 0);
+}
 LWM2M_OBJECT_HANDLER(Brant_AttConnExtObject_Handler, kExtension)

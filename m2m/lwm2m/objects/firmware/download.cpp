@@ -181,7 +181,8 @@ void Brant_FirmwareObject_Callback(M2MB_FOTA_T*, std::uint32_t event, std::uint1
                                   : "INVALID FW CALLBACK USER DATA FOR HTTP ");
         return;
     }
-    if (!take_result(*download, static_cast<const M2MB_FOTA_ENDED_T*>(data)->status, is_ftp)) return;
+    if (!take_result(*download, static_cast<const M2MB_FOTA_ENDED_T*>(data)->status, is_ftp))
+        return;
     const Task task = download->task;
     guard.release();
     give_verdict(client, is_package_sound(task));

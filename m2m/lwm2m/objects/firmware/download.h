@@ -44,8 +44,8 @@ struct Uri {
 
 struct Download {
     Uri current;
-    Uri shown;    // what the server has written last
-    Uri pending;  // waits for the end of a download that nobody wants any more
+    Uri shown;                // what the server has written last
+    Uri pending;              // waits for the end of a download that nobody wants any more
     bool is_running = false;  // until the package has been checked
     State state = kIdle;
     Outcome outcome = kInitial;

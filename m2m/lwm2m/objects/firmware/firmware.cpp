@@ -184,7 +184,8 @@ int read(Call& call) {
         case kPackageName:
             return call.serve("");
         case kProtocolSupport:
-            if (call.resource_instance < 0 || call.resource_instance >= std::ssize(kSupported)) break;
+            if (call.resource_instance < 0 || call.resource_instance >= std::ssize(kSupported))
+                break;
             return call.serve(std::int32_t{kSupported[call.resource_instance]});
         case kDeliveryMethod:
             return call.serve(kPullOnly);

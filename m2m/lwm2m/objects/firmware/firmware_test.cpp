@@ -7,8 +7,8 @@
 #include "m2m/fota/make_package/package_writer.h"
 #include "m2m/fota/testing.h"
 #include "m2m/lwm2m/objects/firmware/address.h"
-#include "platform/testing/server.h"
 #include "m2m/lwm2m/objects/testing/testing.h"
+#include "platform/testing/server.h"
 
 namespace {
 
@@ -43,7 +43,8 @@ bool waits_for_check() {
 }
 
 struct Updater : Agent {
-    explicit Updater(const char* operator_name = "BRANT") : Agent({OBJECT(Firmware)}, operator_name) {
+    explicit Updater(const char* operator_name = "BRANT")
+        : Agent({OBJECT(Firmware)}, operator_name) {
         EXPECT_EQ(0, brant_lwm2m_utils_fota_init(Brant_FirmwareObject_Callback));
     }
     // "STATE RESULT"
@@ -77,8 +78,8 @@ TEST(FirmwareAddress, IsSplitAtTheFirstColonOrSlash) {
         M2MB_FOTA_HTTP_T to{};
         const bool is_parsed = lwm2m::firmware::parse_http(uri, &to);
         EXPECT_EQ(expected, !is_parsed ? ""
-                                       : std::string(to.host) + ' ' + std::to_string(to.port) + ' ' +
-                                             to.path + (to.use_tls ? " secure" : ""));
+                                       : std::string(to.host) + ' ' + std::to_string(to.port) +
+                                             ' ' + to.path + (to.use_tls ? " secure" : ""));
     }
     M2MB_FOTA_FTP_T to{};
     ASSERT_TRUE(lwm2m::firmware::parse_ftp("ftp://me:pass@host/a/b", &to));
@@ -121,8 +122,13 @@ TEST(FirmwareObject, AnAddressThatLeadsNowhereLeavesItIdle) {
 TEST(FirmwareObject, EachFailedDownloadHasItsResultAndTheNextOneStarts) {
     with_scripted_downloads([] {
         const Updater agent;
-        for (const auto& [ended, status] : {std::pair{2, "0 7"}, {6, "0 7"}, {4, "0 4"}, {7, "0 4"},
-                                            {1, "2 8"}, {3, "2 8"}, {8, "0 2"}}) {
+        for (const auto& [ended, status] : {std::pair{2, "0 7"},
+                                            {6, "0 7"},
+                                            {4, "0 4"},
+                                            {7, "0 4"},
+                                            {1, "2 8"},
+                                            {3, "2 8"},
+                                            {8, "0 2"}}) {
             EXPECT_EQ("204", agent.write("/5/0/1", "http://host/u"));
             EXPECT_EQ("host/u ", std::exchange(g_requests, ""));
             end_download(ended);
@@ -223,8 +229,8 @@ TEST(FirmwareObject, FetchesAPackageFromAWebServerAndTellsObservers) {
             }
             EXPECT_EQ(states, notified("/5/0/3"));
         };
-        EXPECT_EQ("204",
-                  agent.write("/5/0/1", "http://10.0.2.2:" + std::to_string(web.port()) + "/u.bin"));
+        EXPECT_EQ("204", agent.write("/5/0/1",
+                                     "http://10.0.2.2:" + std::to_string(web.port()) + "/u.bin"));
         await("1");
         await("1 2");
         EXPECT_EQ("2 0", agent.status());

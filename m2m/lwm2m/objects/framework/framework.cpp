@@ -155,8 +155,11 @@ int handle(const Object& object, const Request& request) {
     }
     if (record == nullptr) return answer_without_instance(object, request, count);
 
-    Call call{instance_of(request.client, object.id, *record), request.resource,
-              request.resource_instance, {}, application->tmp};
+    Call call{instance_of(request.client, object.id, *record),
+              request.resource,
+              request.resource_instance,
+              {},
+              application->tmp};
     switch (request.operation) {
         case kCreateInstance:
         case kCreateResource:

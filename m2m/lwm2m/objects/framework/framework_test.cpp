@@ -74,7 +74,8 @@ TEST(Objects, WhatIsMissingOrTooLongNeverReachesTheObject) {
         const void* value = nullptr;
         std::size_t length = 4;
         bool changed = false;
-        const Request good{agent.client, lwm2m::kReadValue, 900, 0, 0, 0, &value, &length, &changed};
+        const Request good{agent.client, lwm2m::kReadValue, 900,     0, 0, 0,
+                           &value,       &length,           &changed};
         const auto answer = [&](void (*change)(Request&)) {
             Request request = good;
             change(request);

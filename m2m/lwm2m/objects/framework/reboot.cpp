@@ -26,7 +26,8 @@ bool schedule_reboot(TarnStaticClient* client, void (*last_step)(TarnStaticClien
     if (reboot == nullptr) return false;
     *reboot = {client, last_step};
     Timer* timer = nullptr;
-    if (brant_lwm2m_utils_tmr_start(&timer, kRebootDelayMs, on_due, reboot.get()) != 0) return false;
+    if (brant_lwm2m_utils_tmr_start(&timer, kRebootDelayMs, on_due, reboot.get()) != 0)
+        return false;
     reboot.release();
     return true;
 }

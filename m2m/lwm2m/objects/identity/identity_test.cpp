@@ -1,7 +1,7 @@
 #include "m2m/lwm2m/objects/identity/identity.h"
 
-#include "m2m/m2mb/info/identity.h"
 #include "m2m/lwm2m/objects/testing/testing.h"
+#include "m2m/m2mb/info/identity.h"
 
 namespace {
 
@@ -47,7 +47,8 @@ TEST(HostObjects, EachOperatorHasItsOwnInstancesAndRights) {
         };
         for (const auto& [operator_name, settings, instances, identity, write] : cases) {
             const Agent agent({OBJECT(Portfolio)}, operator_name, settings);
-            EXPECT_EQ(instances, Lwm2mCore_GetObjectNumInstances(agent.core(), 16)) << operator_name;
+            EXPECT_EQ(instances, Lwm2mCore_GetObjectNumInstances(agent.core(), 16))
+                << operator_name;
             EXPECT_EQ(identity, agent.value(16, 0, 0, 1));
             EXPECT_EQ(write, agent.set(16, 0, 0, "Maker", 1));
         }

@@ -35,7 +35,8 @@ int read(Call& call) {
         case kSecondaryId:
             return call.serve("");
         case kFactoryImei:
-            return call.serve_text(brant_lwm2m_utils_get_factory_imei(call.scratch.text, kTextSize));
+            return call.serve_text(
+                brant_lwm2m_utils_get_factory_imei(call.scratch.text, kTextSize));
         case kChangedImei:
             return read_changed_imei(call);
     }

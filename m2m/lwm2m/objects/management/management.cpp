@@ -37,7 +37,8 @@ bool is_service(int id) { return id >= 0 && id < kServices; }
 std::optional<bool> is_enabled(const Call& call) {
     const int service = call.resource_instance;
     bool is_on = call.data<Settings>().is_on[service];
-    if (service != kContextByUser || brant_lwm2m_appconfig_get_pdp_by_user(&is_on) == 0) return is_on;
+    if (service != kContextByUser || brant_lwm2m_appconfig_get_pdp_by_user(&is_on) == 0)
+        return is_on;
     AGENT_TRACE(ERROR, "Could not read resource instance %d/%d/%d/%d", call.object, call.instance,
                 call.resource, service);
     return std::nullopt;

@@ -16,7 +16,8 @@
 #include "m2m/m2mb/info/testing.h"
 #include "m2m/m2mb/pdp/testing.h"
 
-#define OBJECT(name) testing_objects::Steps{Brant_##name##Object_Define, Brant_##name##Object_Start}
+#define OBJECT(name) \
+    testing_objects::Steps { Brant_##name##Object_Define, Brant_##name##Object_Start }
 
 namespace testing_objects {
 
@@ -103,8 +104,8 @@ class Agent : public testing_lwm2m::Agent {
 
     void expect_refusals(int object, int instance, const std::vector<Refusal>& cases) const {
         for (const auto& [resource, bytes, result, element] : cases) {
-            SCOPED_TRACE(testing::Message() << resource << '/' << element << " = "
-                                            << testing::PrintToString(bytes));
+            SCOPED_TRACE(testing::Message()
+                         << resource << '/' << element << " = " << testing::PrintToString(bytes));
             const std::string before = value(object, instance, resource, element);
             EXPECT_EQ(result, set(object, instance, resource, bytes, element));
             EXPECT_EQ(before, value(object, instance, resource, element));
@@ -126,8 +127,9 @@ class Agent : public testing_lwm2m::Agent {
     }
 
   private:
-    static testing_lwm2m::Options prepare(const std::vector<Steps>& objects, const std::string& operator_name,
-                           const std::string& settings) {
+    static testing_lwm2m::Options prepare(const std::vector<Steps>& objects,
+                                          const std::string& operator_name,
+                                          const std::string& settings) {
         using namespace testing_lwm2m;
         put(ini_path_of(lwm2m::kAgentBrn), "[GENERAL]\r\nAGENT_ID=0\r\nOPERATOR=" + operator_name +
                                                "\r\nDTLS_ENABLED=0\r\nAPN_CLASS=1\r\n" + settings);
