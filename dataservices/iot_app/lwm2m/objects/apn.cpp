@@ -330,6 +330,8 @@ std::uint8_t prv_apn_conn_write(std::uint16_t id, int count, lwm2m_value* values
     return write_in_use(*profile, Values(values, count), method);
 }
 
+constexpr lwm2m_app_get_callback* prv_apn_conn_app_get = get_for_application;
+
 int prv_apn_conn_app_set(const lwm2m_data* request, lwm2m_object* object) {
     std::uint16_t id;
     lwm2m_value value;
@@ -416,7 +418,7 @@ lwm2m_object* create_apn_conn_object() {
     object->execute = prv_apn_conn_execute;
     object->create = prv_apn_conn_create;
     object->remove = prv_apn_conn_delete;
-    object->app_get = get_for_application;
+    object->app_get = prv_apn_conn_app_get;
     object->app_set = prv_apn_conn_app_set;
     object->clean = clean_apn_conn_object;
     return object;

@@ -397,6 +397,8 @@ bool add_link(Device& device, const lwm2m_value& value) {
     return false;
 }
 
+constexpr lwm2m_app_get_callback* prv_device_app_get = get_for_application;
+
 int prv_device_app_set(const lwm2m_data* request, lwm2m_object* object) {
     std::uint16_t id;
     lwm2m_value value;
@@ -481,7 +483,7 @@ lwm2m_object* create_device_object() {
     object->write = prv_device_write;
     object->execute = prv_device_execute;
     object->create = prv_device_create;
-    object->app_get = get_for_application;
+    object->app_get = prv_device_app_get;
     object->app_set = prv_device_app_set;
     object->clean = clean;
     if (file_exists(kDeletedMarker)) return object;

@@ -1,5 +1,5 @@
-// For tests of objects: the modem, data calls and the credential store, and a context that holds
-// the objects but has no thread. Their build file is like this folder's.
+// For tests of objects: the modem, data calls, battery and credential store, and a context that
+// holds the objects but has no thread. Their build file is like this folder's.
 //
 //     testing_objects::run([] {
 //         testing_objects::Client client;
@@ -8,12 +8,16 @@
 //     });
 #pragma once
 
+#include "core/buses/i2c/i2c.h"
 #include "core/storage/efs/testing.h"
+#include "core/systemdrivers/adc/adc.h"
+#include "core/systemdrivers/pm/battery/battery.h"
 #include "dataservices/iot_app/dss/testing.h"
 #include "dataservices/iot_app/lwm2m/objects/objects.h"
 #include "dataservices/iot_app/lwm2m/values/testing.h"
 #include "dataservices/iot_app/pcx/clients.h"
 #include "dataservices/netservice/ssl/requests/testing.h"
+#include "platform/hw/i2c/charger.h"
 
 namespace testing_objects {
 
@@ -44,7 +48,10 @@ inline void run(const std::function<void()>& body) {
     const testing_flash::Folder folder;
     hw::clock_mode(hw::ClockMode::kVirtual);
     ASSERT_TRUE(modem::start());
-    testing_clock_vote::run([&] {
+    hw::charger_fit(true);
+    const auto start = [&] {
+        icbarb_init();
+        pm_utils_init();
         constexpr kron_dxi_block kNone[] = {{}};
         kron_dxi_init(kNone);
         testing_ssl::start();
@@ -57,7 +64,8 @@ inline void run(const std::function<void()>& body) {
         ASSERT_EQ(lwm2m_read_cfg(), 0);
         put_factory_file(account(0, 101));
         body();
-    });
+    };
+    testing_clock::run(start, {{nullptr, &i2c_driver}, {nullptr, &adc_driver}});
 }
 
 inline lwm2m_uri path(std::string_view text) {

@@ -1,0 +1,50 @@
+#include <gtest/gtest.h>
+
+#include "core/kernel/testing.h"
+#include "dataservices/iot_app/lwm2m/engine/engine.h"
+
+namespace {
+
+using namespace lwm2m_client;
+
+TEST(EngineLock, IsGivenUpWholeForAWaitAndComesBackWhole) {
+    testing_kernel::run([] {
+        static int turns = 0;
+        const auto another_thread_tries = [] {
+            testing_kernel::spawn("other", 50, [] {
+                const EngineLock lock;
+                ++turns;
+            });
+            testing_kernel::sleep_ms(20);
+        };
+        {
+            const EngineLock outer;
+            {
+                const EngineLock inner;
+                another_thread_tries();
+                EXPECT_EQ(turns, 0);
+                const EngineUnlock waiting;
+                EXPECT_EQ(turns, 1);
+            }
+            another_thread_tries();
+            EXPECT_EQ(turns, 1);
+        }
+        EXPECT_EQ(turns, 2);
+    });
+}
+
+TEST(ResourceInstances, TextsAreCutAndHeldOnce) {
+    testing_kernel::run([] {
+        const std::string longer(70, 'x');
+        lwm2m_resinst_str* list = nullptr;
+        EXPECT_EQ(lwm2m_resinst_list_set_str(&list, 1, "a"), 1);
+        for (int i = 0; i < 2; ++i) EXPECT_EQ(lwm2m_resinst_list_add_str(&list, longer.c_str()), 1);
+        EXPECT_EQ(lwm2m_idlist_count(list), 2);
+        EXPECT_EQ(lwm2m_resinst_list_find(list, 0)->value, longer.substr(0, 63));
+        EXPECT_EQ(lwm2m_resinst_list_remove_str(&list, "a"), 1);
+        EXPECT_EQ(lwm2m_resinst_list_remove(&list, 1), 0);
+        lwm2m_idlist_free(list);
+    });
+}
+
+}  // namespace
