@@ -13,5 +13,6 @@
 #include "m2m/lwm2m/services/modes.h"
 #include "m2m/lwm2m/services/network.h"
 #include "m2m/lwm2m/services/radio.h"
+#include "m2m/lwm2m/services/received_sms.h"
 #include "m2m/lwm2m/services/update.h"
 #include "m2m/lwm2m/services/urc.h"
