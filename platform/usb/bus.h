@@ -26,6 +26,8 @@ struct Request {
         kGetLineCoding,
         kCommand,
         kGetResponse,
+        kSetInterface,
+        kSetPacketFilter,
     };
     Kind kind;
     std::size_t place = 0;
@@ -33,8 +35,8 @@ struct Request {
     std::vector<std::uint8_t> data = {};
 };
 
-// `served` has a bit for each place with a driver.
-void connect(const usb_core_info& device, std::uint32_t served);
+// `served` has a bit for each place with a driver. `network` is null without such a function.
+void connect(const usb_core_info& device, std::uint32_t served, const cdc_attributes* network);
 void disconnect();
 
 // The causes of the controller's interrupts; each is true once.
@@ -49,6 +51,12 @@ void forget_control_requests();
 std::size_t receive(std::size_t place, std::span<std::uint8_t> to);
 std::size_t send(std::size_t place, std::span<const iovec> data);
 
+// The same for the network function, a frame at a time.
+std::optional<std::size_t> receive_frame(std::size_t place, std::span<std::uint8_t> to);
+bool send_frame(std::size_t place, std::span<const std::uint8_t> frame);
+
+void raise_news();  // from any thread or interrupt
+pc::NetworkNotices& network_notices();
 void send_serial_state(std::size_t place, std::uint16_t state);
 void wake_up();
 

@@ -45,12 +45,25 @@ int configure(std::uint32_t configuration) {
     unconfigure();
     g.configuration = configuration;
     for (cdc_function& function : g.functions) {
-        if (configuration == 0 || function.client == nullptr) continue;
-        function.is_enabled = true;
-        function.client->enabled();
+        if (configuration != 0 && function.client != nullptr && !function.is_network) {
+            enable(function);
+        }
     }
     notify(configuration != 0 ? kUsbConfigured : kUsbUnconfigured);
     return kUsbOk;
+}
+
+// The network function works only in the second setting of its interface.
+int set_interface(cdc_function& function, std::uint16_t setting) {
+    if (g.configuration == 0 || !function.is_network) return kUsbInvalid;
+    setting != 0 ? enable(function) : disable(function);
+    return kUsbOk;
+}
+
+void suspend() {
+    g.is_suspended = true;
+    for (cdc_function& function : g.functions) function.endless_pipe = {};
+    notify(kUsbSuspend);
 }
 
 void resume() {
@@ -74,10 +87,10 @@ pc::Answer control(const Request& request) {
         g.os->remote_wakeup_cleared();
         return {kUsbOk};
     }
-    if (request.place >= g.functions.size() || !g.functions[request.place].is_enabled) {
-        return {kUsbInvalid};
-    }
-    return answer(g.functions[request.place], request);
+    if (request.place >= g.functions.size()) return {kUsbInvalid};
+    cdc_function& function = g.functions[request.place];
+    if (request.kind == Request::kSetInterface) return {set_interface(function, request.value)};
+    return function.is_enabled ? answer(function, request) : pc::Answer{kUsbInvalid};
 }
 
 void serve(const Request& request) {
@@ -95,9 +108,7 @@ void serve(const Request& request) {
             notify(kUsbReset);
             return;
         case Request::kSuspend:
-            g.is_suspended = true;
-            notify(kUsbSuspend);
-            return;
+            return suspend();
         case Request::kResume:
             return resume();
         default:
@@ -145,6 +156,8 @@ void initialise_functions() {
             if (configuration.interfaces[function.place].type != kind.type) continue;
             if (index == kind.count || kind.initialise == nullptr) break;
             function.client = kind.initialise(index++, &function, &function.attributes);
+            function.is_network = kind.type == usb_function_type::kEcm && function.client;
+            if (function.is_network) break;
         }
     }
     std::size_t endpoint = 0;
@@ -155,10 +168,12 @@ void initialise_functions() {
 
 void connect() {
     std::uint32_t served = 0;
+    const cdc_attributes* network = nullptr;
     for (const cdc_function& function : g.functions) {
         if (function.client != nullptr) served |= 1u << function.place;
+        if (function.is_network) network = &function.attributes;
     }
-    if (g.runs) bus::connect(*g.info, served);
+    if (g.runs) bus::connect(*g.info, served, network);
 }
 
 int start() { return std::exchange(g.runs, true) ? kUsbInvalid : kUsbOk; }

@@ -15,6 +15,7 @@
 #include "platform/hw/usb.h"
 #include "platform/log/log.h"
 #include "platform/usb/bus.h"
+#include "platform/usb/cable.h"
 #include "platform/usb/terminal.h"
 
 namespace usb {
@@ -23,6 +24,8 @@ namespace {
 using bus::Request;
 
 constexpr std::uint16_t kDtrAndRts = 3;
+constexpr std::uint16_t kOwnAndGroupFrames = 0x0E;  // as a packet filter
+constexpr char kCableName[] = "NET1";
 constexpr std::size_t kStatesKept = 16;
 constexpr std::uint64_t kIdleUntilPowerEvent = hw::kCountsPerSecond / 1000 * 3;
 
@@ -31,6 +34,9 @@ struct Port {
     bool was_open = false;               // as the device was told, here and in the next
     std::uint32_t bit_rate = 0;
     std::vector<std::uint16_t> states;
+
+    std::unique_ptr<Cable> cable;  // in place of the terminal
+    std::uint32_t program = 0;     // at the cable, as the device was told
 };
 
 struct Pc {
@@ -38,6 +44,7 @@ struct Pc {
     bool has_cable = false;
     const usb_core_info* device = nullptr;  // while it pulls its line up
     std::uint32_t served = 0;
+    const cdc_attributes* network = nullptr;
 
     bool is_attached = false;
     bool is_configured = false;
@@ -46,6 +53,7 @@ struct Pc {
 
     std::deque<Request> requests;
     pc::Answer answer;
+    pc::NetworkNotices notices;
     bool has_news = false;
     bool has_power_event = false;
     hw::Alarm link_falls_asleep;
@@ -76,7 +84,11 @@ void suspend_link(bool suspended) {
     hw::alarm_set(g.link_falls_asleep, hw::clock_now() + kIdleUntilPowerEvent);
 }
 
-// ---- The terminals
+usb_function_type type_at(std::size_t place) {
+    return g.device->configuration.interfaces[place].type;
+}
+
+// ---- The terminals and the cable
 
 std::vector<std::uint8_t> line_coding(std::uint32_t rate) {
     constexpr std::uint8_t kDataBits = 8;
@@ -94,11 +106,27 @@ void tell_changes(std::size_t place, Port& port) {
     }
 }
 
+void tell_program(std::size_t place, Port& port) {
+    const std::uint32_t before = std::exchange(port.program, port.cable->program());
+    if (before == port.program) return;
+    if (before != 0) post({Request::kSetInterface, place, 0});
+    if (port.program == 0) return;
+    post({Request::kSetInterface, place, 1});
+    post({Request::kSetPacketFilter, place, kOwnAndGroupFrames});
+    if (g.network->subclass != kCdcEthernetSubclass) {
+        post({Request::kSetControlLines, place, kDtrAndRts});
+    }
+}
+
 // A bus that is suspended keeps its news until the resume.
-void on_terminal_news() {
+void on_news() {
     if (!g.is_configured || g.is_suspended) return;
     for (std::size_t place = 0; place < g.ports.size(); ++place) {
-        if (g.ports[place].terminal != nullptr) tell_changes(place, g.ports[place]);
+        Port& port = g.ports[place];
+        if (port.cable != nullptr) tell_program(place, port);
+        if (port.terminal != nullptr && type_at(place) == usb_function_type::kAcm) {
+            tell_changes(place, port);
+        }
     }
     interrupt();
 }
@@ -108,13 +136,25 @@ void make_terminal(std::size_t place) {
     auto host = hw::uart_unpluggable_pty(name, (g.folder / name).c_str());
     if (host == nullptr) return;
     Port& port = g.ports[place];
-    port.terminal = std::make_unique<Terminal>(std::move(host), on_terminal_news);
+    port.terminal = std::make_unique<Terminal>(std::move(host), on_news);
     port.bit_rate = port.terminal->bit_rate();
 }
 
+void make_port(std::size_t place) {
+    if (type_at(place) != usb_function_type::kEcm) return make_terminal(place);
+    g.ports[place].cable = Cable::make(g.folder / kCableName, on_news);
+}
+
+bool is_served(std::size_t place) {
+    return g.is_configured && !g.is_suspended && place < g.ports.size();
+}
+
 Terminal* terminal_at(std::size_t place) {
-    const bool is_served = g.is_configured && !g.is_suspended && place < g.ports.size();
-    return is_served ? g.ports[place].terminal.get() : nullptr;
+    return is_served(place) ? g.ports[place].terminal.get() : nullptr;
+}
+
+Cable* cable_at(std::size_t place) {
+    return is_served(place) ? g.ports[place].cable.get() : nullptr;
 }
 
 // Past the last one for a name that the device does not have.
@@ -141,7 +181,9 @@ void write_description() {
     const auto draft = g.folder / ".device";
     std::ofstream text(draft);
     text << ids << "manufacturer " << info.manufacturer << "\nname " << info.name << "\nserial "
-         << info.serial << "\nfunctions";
+         << info.serial;
+    if (g.network != nullptr) text << "\nmac " << g.network->mac.data();
+    text << "\nfunctions";
     for (const usb_interface& function : g.device->configuration.interfaces) {
         text << ' ' << function.name;
     }
@@ -153,7 +195,11 @@ void write_description() {
 }
 
 void remove_description() {
-    if (!g.folder.empty()) ::unlink((g.folder / "device").c_str());
+    if (g.folder.empty()) return;
+    ::unlink((g.folder / "device").c_str());
+    std::error_code error;
+    const auto socket = g.folder / kCableName;
+    if (std::filesystem::is_socket(socket, error)) ::unlink(socket.c_str());
 }
 
 // What an image has left that was ended by force.
@@ -178,7 +224,7 @@ void attach() {
     g.ports.resize(g.device->configuration.interfaces.size());
     if (!g.folder.empty()) {
         for (std::size_t place = 0; place < g.ports.size(); ++place) {
-            if ((g.served >> place & 1) != 0) make_terminal(place);
+            if ((g.served >> place & 1) != 0) make_port(place);
         }
         write_description();
     }
@@ -246,8 +292,11 @@ void configure(std::uint8_t configuration) {
     post({Request::kConfigure, 0, configuration});
     if (g.is_suspended || configuration > 1) return;  // the device refuses that
     g.is_configured = configuration != 0;
-    for (Port& port : g.ports) port.was_open = false;
-    on_terminal_news();
+    for (Port& port : g.ports) {
+        port.was_open = false;
+        port.program = 0;
+    }
+    on_news();
 }
 
 void suspend() {
@@ -260,7 +309,7 @@ void resume() {
     if (!g.is_suspended) return;
     suspend_link(false);
     post({Request::kResume});
-    on_terminal_news();
+    on_news();
 }
 
 void forbid_remote_wakeup() { ask(Request::kForbidWakeup, ""); }
@@ -270,6 +319,9 @@ void set_control_lines(std::string_view function, std::uint16_t lines) {
 }
 void set_line_coding(std::string_view function, std::vector<std::uint8_t> coding) {
     ask(Request::kSetLineCoding, function, 0, std::move(coding));
+}
+void set_packet_filter(std::string_view function, std::uint16_t filter) {
+    ask(Request::kSetPacketFilter, function, filter);
 }
 void get_line_coding(std::string_view function) { ask(Request::kGetLineCoding, function); }
 void send_encapsulated_command(std::string_view function, std::vector<std::uint8_t> command) {
@@ -284,13 +336,16 @@ std::vector<std::uint16_t> serial_states(std::string_view function) {
     return place < g.ports.size() ? g.ports[place].states : std::vector<std::uint16_t>();
 }
 
+const NetworkNotices& network_notices() { return g.notices; }
+
 std::optional<std::uint64_t> last_remote_wakeup() { return g.woken_at; }
 
 }  // namespace pc
 
 namespace bus {
 
-void connect(const usb_core_info& device, std::uint32_t served) {
+void connect(const usb_core_info& device, std::uint32_t served, const cdc_attributes* network) {
+    g.network = network;
     g.device = &device;
     g.served = served;
     settle();
@@ -327,6 +382,22 @@ std::size_t send(std::size_t place, std::span<const iovec> data) {
     Terminal* terminal = terminal_at(place);
     return terminal != nullptr ? terminal->write(data) : 0;
 }
+
+std::optional<std::size_t> receive_frame(std::size_t place, std::span<std::uint8_t> to) {
+    Cable* cable = cable_at(place);
+    return cable != nullptr ? cable->read(to) : std::nullopt;
+}
+
+bool send_frame(std::size_t place, std::span<const std::uint8_t> frame) {
+    Cable* cable = cable_at(place);
+    return cable != nullptr && cable->write(frame);
+}
+
+void raise_news() {
+    if (g.is_configured && !g.is_suspended) interrupt();
+}
+
+pc::NetworkNotices& network_notices() { return g.notices; }
 
 void send_serial_state(std::size_t place, std::uint16_t state) {
     if (place >= g.ports.size()) return;

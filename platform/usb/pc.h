@@ -4,7 +4,11 @@
 // While a device is there, the PC's folder holds the text file `device` and a link to a
 // pseudo-terminal for each serial function, named after it. A program that opens one sets the
 // control lines to 3, and the last close to 0. A write is complete when the program has room for
-// it; it waits for the first program, and goes nowhere between two.
+// it; it waits for the first program, and goes nowhere between two. Only the modem ports have
+// lines.
+//
+// The network function is the socket `NET1` (SOCK_SEQPACKET), where a message is an Ethernet frame.
+// It is enabled while a program is attached, which also sets the packet filter and the lines.
 #pragma once
 
 #include <cstdint>
@@ -31,6 +35,7 @@ void forbid_remote_wakeup();
 // A function is named as its link is.
 void set_control_lines(std::string_view function, std::uint16_t lines);
 void set_line_coding(std::string_view function, std::vector<std::uint8_t> coding);
+void set_packet_filter(std::string_view function, std::uint16_t filter);
 void get_line_coding(std::string_view function);
 void send_encapsulated_command(std::string_view function, std::vector<std::uint8_t> command);
 void get_encapsulated_response(std::string_view function);
@@ -43,6 +48,14 @@ const Answer& last_answer();  // to the latest request that the device has serve
 
 // The latest notifications of that function, oldest first.
 std::vector<std::uint16_t> serial_states(std::string_view function);
+
+struct NetworkNotices {
+    std::uint32_t responses_available = 0;  // how often that was said
+    std::optional<bool> is_connected;
+    std::uint32_t upstream = 0, downstream = 0;  // bits a second
+};
+const NetworkNotices& network_notices();
+
 std::optional<std::uint64_t> last_remote_wakeup();  // by `hw::clock_now`
 
 }  // namespace usb::pc

@@ -3,10 +3,11 @@
 //     core.cpp      the device's state, and the core's task
 //     cdc.cpp       the transfers of one function
 //     bus.h         what passes between the core and the PC
-//     pc.cpp        the PC (pc.h), whose programs sit at pseudo-terminals (terminal.cpp)
+//     pc.cpp        the PC (pc.h), whose programs sit at pseudo-terminals (terminal.cpp) and
+//                   at the socket of the network function (cable.cpp)
 //
-// Callers hold the giant lock. Callbacks come with it held, in the core's task and never from
-// within a call. A physical address is the address itself.
+// Callers hold the giant lock. Callbacks come with it held, in the core's task and, but for
+// `cdc_handle_tx_completion`, never from within a call. A physical address is the address itself.
 #pragma once
 
 #include <array>
@@ -19,6 +20,7 @@ inline constexpr int kUsbOk = 0;
 inline constexpr int kUsbFailed = -1;
 inline constexpr int kUsbTryAgain = -11;
 inline constexpr int kUsbNoMemory = -12;
+inline constexpr int kUsbBusy = -16;
 inline constexpr int kUsbInvalid = -22;
 inline constexpr int kUsbStackTooSmall = -30;
 inline constexpr int kUsbNotSupported = -95;
@@ -46,16 +48,18 @@ class cdc_client {
     virtual void disabled() = 0;
     virtual void uninitialised() = 0;
     virtual void resumed() = 0;
-    virtual void read_done(const cdc_completion& read) = 0;
+    virtual void read_done(const cdc_completion&) {}
+    virtual void reads_done(std::span<const cdc_completion>) {}  // of `cdc_read_multiple`, in order
     virtual void write_done(std::span<const cdc_completion> writes) = 0;  // oldest first
     virtual void notification_done(int) {}
+    virtual void response_done(int) {}
 
     // Requests of the PC.
     virtual int encapsulated_command(std::span<const std::uint8_t>) { return kUsbNotSupported; }
-    virtual int encapsulated_response() { return kUsbNotSupported; }
     virtual int set_line_coding(const cdc_line_coding&) { return kUsbNotSupported; }
     virtual int get_line_coding(cdc_line_coding&) { return kUsbNotSupported; }
     virtual int set_control_lines(std::uint16_t) { return kUsbNotSupported; }
+    virtual int set_packet_filter(std::uint16_t) { return kUsbNotSupported; }
 
   protected:
     ~cdc_client() = default;
@@ -66,9 +70,37 @@ class cdc_client {
 int cdc_read(cdc_function* function, void* buffer, std::uint32_t size);
 int cdc_write(cdc_function* function, const void* data, std::uint32_t size);
 int cdc_acm_notify_serial_state(cdc_function* function, std::uint16_t state);
-int cdc_send_encap_response(cdc_function* function, std::span<const std::uint8_t> response);
 
-void cdc_handle_tx_completion(cdc_function* function);  // looks for writes that can complete
+// For the network function, where a buffer is a frame. Writes begin with
+// `cdc_handle_tx_completion`. One batch of reads at a time, of at most 8;
+// it completes piece by piece. A frame that is too long fills its buffer and loses the rest.
+int cdc_read_multiple(cdc_function* function, void* const* buffers, const std::uint32_t* sizes,
+                      std::uint32_t count, std::uint32_t setting);
+int cdc_write_multiple(cdc_function* function, const void* const* frames,
+                       const std::uint32_t* sizes, std::uint32_t count, std::uint32_t setting);
+int cdc_ecm_notify_connection(cdc_function* function, bool is_connected);
+int cdc_ecm_notify_speed_change(cdc_function* function, std::uint32_t upstream,
+                                std::uint32_t downstream);
+
+// The PC is told of a response and fetches it. Until then the function is not ready for another
+// one: `kUsbBusy`.
+int cdc_send_encap_response(cdc_function* function, std::span<const std::uint8_t> response);
+int cdc_resend_response_available(cdc_function* function);
+bool cdc_is_ready(const cdc_function* function);
+
+// What comes into that pipe of the controller's BAM goes to the PC, until the bus is suspended, the
+// function is disabled or it is stopped. The other direction has no such transfer.
+int cdc_sps_read_write_infinite(cdc_function* function, std::uint8_t producer_pipe, bool reads,
+                                std::uint8_t consumer_pipe, bool writes);
+void cdc_sps_stop_infinite(cdc_function* function, std::uint8_t pipe);
+
+// Looks for writes that can complete. Those of the network function do so within the call.
+void cdc_handle_tx_completion(cdc_function* function);
+
+struct cdc_endpoints {
+    std::uint8_t interrupt, out, in;
+};
+cdc_endpoints cdc_get_endpoints(const cdc_function* function);  // their addresses
 
 // What is outstanding when the core's task next runs completes as cancelled, also on a bus that is
 // suspended or unplugged.
@@ -85,13 +117,16 @@ struct cdc_attributes {
     std::uint8_t subclass, protocol;
     std::uint32_t poll_ms;
     std::uint32_t read_size, write_size;
+    std::array<char, 13> mac = {};  // of a network function: the PC's address, in hexadecimal
 };
+// A network function of another subclass is the vendor's own, and has control lines.
+inline constexpr std::uint8_t kCdcEthernetSubclass = 6;
 
 struct usb_function_class {
     usb_function_type type;
     std::uint8_t count;
     // For each function of the class, in interface order. While there is none, or it answers null,
-    // the function is only listed.
+    // the function is only listed; so is every network function but the first.
     cdc_client* (*initialise)(std::uint32_t index, cdc_function* function,
                               cdc_attributes* attributes);
 };

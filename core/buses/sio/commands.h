@@ -33,7 +33,7 @@ enum sio_command : std::uint32_t {
     kSioDtrGetNow = 49,           // kSioDtrGet, read anew from the wire
     kSioNetworkConnected = 52,    // std::uint8_t; network ports, as the next four
     kSioNetworkSpeed = 53,        // two std::uint32_t: upstream, downstream
-    kSioPacketFilterNotify = 54,  // sio_line_callback
+    kSioPacketFilterNotify = 54,  // sio_filter_callback
     kSioHostMacGet = 55,          // 13 characters
     kSioIsEcmGet = 56,            // std::uint8_t
     kSioEndpointGet = 78,         // sio_endpoint
@@ -44,6 +44,11 @@ enum sio_command : std::uint32_t {
 // Called in a task at every change of the line.
 struct sio_line_callback {
     void (*function)(void* argument);
+    void* argument;
+};
+
+struct sio_filter_callback {
+    void (*function)(std::uint16_t filter, void* argument);
     void* argument;
 };
 

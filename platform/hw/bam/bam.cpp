@@ -15,6 +15,7 @@ constexpr const BamEngine* kEngines[] = {&kUsbBam, &kTraceBam};
 std::map<std::pair<std::uint32_t, unsigned>, BamPipe> pipes;  // by engine and number
 std::map<std::uint32_t, std::deque<std::uint8_t>> fifos;      // by address
 std::map<std::uint32_t, BamEvents> events;                    // by engine
+void (*on_offer)() = nullptr;
 
 void tell(const BamEngine& engine) {
     if (engine.line != 0) interrupt_raise(engine.line);
@@ -59,6 +60,7 @@ std::size_t bam_put(const BamEngine& engine, unsigned pipe, std::span<const std:
     const bool wakes = fifo.empty() && count != 0;
     fifo.insert(fifo.end(), data.begin(), data.begin() + count);
     if (wakes) wake_reader(end.fifo);
+    if (on_offer != nullptr) on_offer();
     return count;
 }
 
@@ -71,6 +73,8 @@ std::size_t bam_get(const BamEngine& engine, unsigned pipe, std::span<std::uint8
     fifo.erase(fifo.begin(), fifo.begin() + count);
     return count;
 }
+
+void bam_on_offer(void (*offered)()) { on_offer = offered; }
 
 void bam_fail(const BamEngine& engine) {
     events[engine.base].failed = true;

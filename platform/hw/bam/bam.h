@@ -43,6 +43,9 @@ BamEvents bam_take_events(const BamEngine& engine);
 std::size_t bam_put(const BamEngine& engine, unsigned pipe, std::span<const std::uint8_t> data);
 std::size_t bam_get(const BamEngine& engine, unsigned pipe, std::span<std::uint8_t> to);
 
+// For the peripheral that takes data out: called whenever data is offered to an enabled pipe.
+void bam_on_offer(void (*offered)());
+
 void bam_fail(const BamEngine& engine);  // for tests: the engine stops with an error
 
 }  // namespace hw

@@ -11,6 +11,7 @@ enum TimerId : std::uint8_t {
     kResumeTimer = 1,
     kFlushTimer = 2,
     kThrottleTimer = 3,
+    kTxCompleteTimer = 3,
     kEscapeTimer = 4,
     kWakeupPinTimer = 9,
     kRemoteWakeupTimer = 10,

@@ -4,6 +4,7 @@
 #include "core/wiredconnectivity/hsusb/os/buffers.h"
 #include "core/wiredconnectivity/hsusb/os/os.h"
 #include "core/wiredconnectivity/hsusb/serial/acm.h"
+#include "core/wiredconnectivity/hsusb/serial/obex.h"
 #include "core/wiredconnectivity/hsusb/serial/serial.h"
 
 using namespace hsu;
@@ -45,7 +46,7 @@ constexpr Kind kKinds[] = {
 };
 
 std::array<AcmPort, 2> modem_ports;
-std::array<SerialPort*, 8> serial_class_ports;
+std::array<ObexPort, 8> serial_class_ports;
 
 // Null: the composition lacks the function, or the function has no driver.
 SerialPort* instance_of(sio_port_id id) {
@@ -55,7 +56,7 @@ SerialPort* instance_of(sio_port_id id) {
     if (class_of(function) == kSerialClass) {
         const std::uint8_t slot = hsu_conf_sel_get_iface_slot(function);
         if (slot == kNoSlot) HSU_LOG(kFailures, "%s, port_id_not_present_in_comp, port_id %u", id);
-        if (slot < serial_class_ports.size()) port = serial_class_ports[slot];
+        if (slot < serial_class_ports.size()) port = &serial_class_ports[slot];
     }
     return port != nullptr && port->is_attached() ? port : nullptr;
 }
@@ -75,6 +76,9 @@ const char* open(SerialPort& port, const Kind& kind, const sio_open_type& record
         if (record.open_param == nullptr) return kind.no_parameters;
         pool = record.open_param->rx_pool;
         if (pool == nullptr) return kind.no_pool;
+    } else if (kind.function == SER3 && record.open_param != nullptr &&
+               record.open_param->rx_pool != nullptr) {
+        pool = record.open_param->rx_pool;
     }
     const SerialPort::Setup setup = {
         .pool = pool,
@@ -88,19 +92,13 @@ const char* open(SerialPort& port, const Kind& kind, const sio_open_type& record
 
 void resume_reads(dsm_pool_mgmt_type* pool) {
     for (AcmPort& port : modem_ports) port.pool_refilled(pool);
-    for (SerialPort* port : serial_class_ports) {
-        if (port != nullptr) port->pool_refilled(pool);
-    }
+    for (ObexPort& port : serial_class_ports) port.pool_refilled(pool);
 }
 
 }  // namespace
 
 AcmPort& hsu::acm_port(std::uint32_t index) { return modem_ports[index]; }
-
-void hsu::add_serial_class_port(std::uint32_t slot, SerialPort& port) {
-    HSU_ASSERT(slot < serial_class_ports.size());
-    serial_class_ports[slot] = &port;
-}
+ObexPort& hsu::obex_port(std::uint32_t slot) { return serial_class_ports[slot]; }
 
 void hsu_al_ser_register() {
     for (const sio_port_id port : kRegisteredPorts) {
@@ -175,8 +173,11 @@ void hsu_al_ser_flush_tx(sio_port_id id, sio_done_callback done) {
 }
 
 int hsu_al_ser_ioctl(sio_port_id id, std::uint32_t command, void* parameter) {
+    if (!stack_is_started()) return -1;
     const GiantLock lock;
-    if (open_instance(id).ioctl(command, parameter)) return 0;
+    SerialPort* port = instance_of(id);
+    if (port == nullptr || !port->is_open()) return -1;
+    if (port->ioctl(command, parameter)) return 0;
     HSU_LOG(kData, "%s, hsu_al_ser_ioctl, ioctl_not_supported, cmd 0x%8X", command);
     return -1;
 }
@@ -205,4 +206,20 @@ cdc_client* hsu_al_ser_acm_initialise(std::uint32_t index, cdc_function* functio
                    .write_size = kGatherSize};
     modem_ports[index].initialise(function);
     return &modem_ports[index];
+}
+
+cdc_client* hsu_al_ser_obex_initialise(std::uint32_t index, cdc_function* function,
+                                       cdc_attributes* attributes) {
+    constexpr std::uint32_t kFlags = 31, kHasBamEndpoints = 0x400;
+    HSU_ASSERT(index < serial_class_ports.size());
+    const bool is_trace = index == hsu_conf_sel_get_iface_slot(DBGSS);
+    *attributes = {.flags = is_trace ? kFlags | kHasBamEndpoints : kFlags,
+                   .requests = 1,
+                   .subclass = 255,
+                   .protocol = 255,
+                   .poll_ms = 0,
+                   .read_size = kSerialItemSize,
+                   .write_size = kGatherSize};
+    serial_class_ports[index].initialise(function, is_trace);
+    return &serial_class_ports[index];
 }

@@ -83,10 +83,15 @@ class SerialPort : public cdc_client {
     void start_flush();
     void set_inbound_flow(bool on);
     void stop_transfer_timers();
+    bool holds() const { return holds_; }
+    void drop_backlog();
+    bool has_pending_writes() const { return pending_count_ != 0; }
+    void abort_writes();  // what waits behind them is dropped too
 
     cdc_function* function_ = nullptr;
     sio_open_type record_;
     bool is_enabled_ = false;
+    bool is_bypassed_ = false;  // the hardware moves the data
     bool drops_while_suspended_ = false;
     std::uint32_t read_size_ = 0;
 
@@ -119,7 +124,6 @@ class SerialPort : public cdc_client {
     void note_completion(const cdc_completion& write);
     void take_back(std::size_t completed, std::size_t reported);
     void free_pending(std::size_t count);
-    void drop_backlog();
     void end_transfer_if_done();
     void end_flush();
     void arm_resume_timer();
@@ -157,8 +161,5 @@ class SerialPort : public cdc_client {
     sio_done_callback flushed_ = nullptr;
     hsu_timer flush_timer_;
 };
-
-// For the driver of the serial-class functions: its instance for that slot of the composition.
-void add_serial_class_port(std::uint32_t slot, SerialPort& port);
 
 }  // namespace hsu

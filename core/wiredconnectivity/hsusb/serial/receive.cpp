@@ -36,7 +36,7 @@ SerialPort& port_of(const dsm_item_type* chain) {
 }  // namespace
 
 void SerialPort::set_up_read() {
-    if (!is_active() || !takes_data_ || reading_ != nullptr) return;
+    if (!is_active() || is_bypassed_ || !takes_data_ || reading_ != nullptr) return;
     if (hsu_timer_is_running(throttle_timer_)) return;
     if (short_packets_ >= kMostShortPackets) {
         HSU_LOG(kData, "%s, DUN throttle, cnt %u", std::exchange(short_packets_, 0));

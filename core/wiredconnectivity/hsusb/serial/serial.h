@@ -3,8 +3,9 @@
 //     driver.cpp    the entries below, and which instance serves which port
 //     port.h        one instance: port.cpp opens and closes, receive.cpp and transmit.cpp move data
 //     acm.h         what the two modem ports have besides: lines, line coding, the escape
+//     obex.h        what the others have: a DTR that follows the function, and the trace's BAM mode
 //
-// No call may come from an interrupt. All but the open are fatal on a port that is not open.
+// No call may come from an interrupt. Close, transmit and flush are fatal on a port that is not open.
 // Receive functions run in the adaptation task; the other callbacks under the giant lock, where
 // they must not wait for the port.
 #pragma once
@@ -22,6 +23,7 @@ enum hsu_al_ser_open_result : int {
     kHsuNoModemPort = 2,  // the composition has none, or it is open
     kHsuNotStarted = 3,
 };
+// DIAG, SER4, DCI and DBGSS receive into the pool of the open parameters; SER3 does if it has one.
 int hsu_al_ser_open(sio_open_type* record);
 
 // With a callback, what waits is sent first. Without, it is dropped and the call waits.
@@ -55,3 +57,5 @@ enum hsu_al_ser_stream_mode : std::uint32_t {
 void hsu_al_ser_init();
 cdc_client* hsu_al_ser_acm_initialise(std::uint32_t index, cdc_function* function,
                                       cdc_attributes* attributes);
+cdc_client* hsu_al_ser_obex_initialise(std::uint32_t index, cdc_function* function,
+                                       cdc_attributes* attributes);

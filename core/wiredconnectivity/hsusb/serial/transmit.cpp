@@ -229,6 +229,11 @@ void SerialPort::drop_backlog() {
     if (record_.tx_queue != nullptr) dsm_empty_queue(record_.tx_queue);
 }
 
+void SerialPort::abort_writes() {
+    has_aborted_ = true;
+    cdc_abort_write(function_);
+}
+
 void SerialPort::end_transfer_if_done() {
     if (pending_count_ != 0 || has_backlog()) return;
     is_transferring_ = false;
@@ -284,8 +289,7 @@ void SerialPort::on_flush_timer() {
         return hsu_timer_set(&flush_timer_, kFlushStepMs);
     }
     HSU_LOG(kData, "%s, al_ser_base_flush_tx_timer_cb, aborting");
-    has_aborted_ = has_aborted_ || pending_count_ != 0;
-    if (has_aborted_) return cdc_abort_write(function_);
+    if (has_aborted_ || pending_count_ != 0) return abort_writes();
     drop_backlog();
     end_transfer_if_done();
 }

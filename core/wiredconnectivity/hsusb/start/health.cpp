@@ -6,11 +6,11 @@
 
 #include "core/services/diag/diagpkt/diagpkt.h"
 #include "core/services/msg/msg.h"
+#include "core/wiredconnectivity/hsusb/bam/bam.h"
 #include "core/wiredconnectivity/hsusb/bus/phy.h"
 #include "core/wiredconnectivity/hsusb/config/config.h"
 #include "core/wiredconnectivity/hsusb/os/os.h"
 #include "core/wiredconnectivity/hsusb/os/records.h"
-#include "core/wiredconnectivity/hsusb/start/start.h"
 #include "platform/bytes/bytes.h"
 
 namespace {
@@ -48,9 +48,7 @@ void* on_bam_event(const void* request, std::uint16_t length) {
     ByteReader in = parameters(request, length);
     const std::uint32_t event = in.le32();
     if (!in.ok()) return diagpkt_err_rsp(kDiagBadLength, request, length);
-    if (std::exchange(last_bam_event, event) != event && extensions.post_bam_event != nullptr) {
-        extensions.post_bam_event(event);
-    }
+    if (std::exchange(last_bam_event, event) != event) hsu_bam_sm_post_event(event);
     return done(kBamEvent);
 }
 

@@ -1,6 +1,6 @@
 #include "core/wiredconnectivity/hsusb/os/buffers.h"
 #include "core/wiredconnectivity/hsusb/os/records.h"
-#include "core/wiredconnectivity/hsusb/serial/port.h"
+#include "core/wiredconnectivity/hsusb/serial/obex.h"
 #include "core/wiredconnectivity/hsusb/start/testing.h"
 #include "platform/hw/clock.h"
 
@@ -62,7 +62,7 @@ TEST(UsbSerial, TellsWhyAPortDoesNotOpen) {
              {std::tuple{0x201, 2, "acm_slot_empty"},
               {0x21B, 2, "csvt_slot_empty"},
               {0x205, 1, "unknown, port_id"},
-              {0x202, 1, "DIAG_slot_alloc_fail"},
+              {0x202, 1, "DIAG_open_param_null"},
               {0x203, 1, "port_id_not_present_in_comp, port_id 515"}}) {
             record.port_id = port;
             EXPECT_EQ(hsu_al_ser_open(&record), result) << port;
@@ -232,7 +232,7 @@ TEST(UsbSerial, AnswersOrRefusesWhateverThePcAsks) {
         EXPECT_EQ(answer().status, -95);
         pc::get_encapsulated_response("CSVT");
         EXPECT_EQ(answer().status, -95);
-        pc::set_control_lines("DIAG", 0xFFFF);
+        pc::set_control_lines("NET1", 0xFFFF);
         EXPECT_EQ(answer().status, -22);
         pc::configure(9);
         EXPECT_EQ(answer().status, -22);
@@ -325,17 +325,7 @@ TEST(UsbSerial, KnowsTheEscapeByItsSilences) {
     });
 }
 
-// A serial-class function with nothing but the engine.
-struct PlainPort final : hsu::SerialPort {};
-PlainPort plain_ports[2];
-
 TEST(UsbSerial, GathersAChainAndSendsItsRestNext) {
-    hsu::extensions.serial_class = [](std::uint32_t slot, cdc_function* function,
-                                      cdc_attributes*) -> cdc_client* {
-        plain_ports[slot].attach(function);
-        hsu::add_serial_class_port(slot, plain_ports[slot]);
-        return &plain_ports[slot];
-    };
     run({.items = {{"device_composition", "\x20"}}}, [] {
         const User ser3(0x204);
         Program program("SER3");
@@ -344,7 +334,7 @@ TEST(UsbSerial, GathersAChainAndSendsItsRestNext) {
         dsm_pushdown_tail(&chain, text.data(), text.size(), &dsm_small_pool);
         sio_transmit(ser3.stream, chain);
         EXPECT_EQ(program.received(), text);
-        EXPECT_NE(plain_ports[1].statistics().gathered, 0u);
+        EXPECT_NE(hsu::obex_port(1).statistics().gathered, 0u);
         EXPECT_EQ(hsu::free_gather_buffers(), 1u);
 
         sio_open_type without_pool = {.port_id = kSioUsbDiag};
@@ -353,7 +343,7 @@ TEST(UsbSerial, GathersAChainAndSendsItsRestNext) {
         pc::suspend();
         sleep_ms(10);
         ser3.say("refused");
-        EXPECT_EQ(plain_ports[1].statistics().dropped_sent, 1u);
+        EXPECT_EQ(hsu::obex_port(1).statistics().dropped_sent, 1u);
     });
 }
 

@@ -5,10 +5,12 @@
 #include <utility>
 
 #include "core/systemdrivers/properties/properties.h"
+#include "core/wiredconnectivity/hsusb/bam/bam.h"
 #include "core/wiredconnectivity/hsusb/bus/bus.h"
 #include "core/wiredconnectivity/hsusb/bus/phy.h"
 #include "core/wiredconnectivity/hsusb/bus/power.h"
 #include "core/wiredconnectivity/hsusb/config/config.h"
+#include "core/wiredconnectivity/hsusb/ecm/ecm.h"
 #include "core/wiredconnectivity/hsusb/log/log.h"
 #include "core/wiredconnectivity/hsusb/os/buffers.h"
 #include "core/wiredconnectivity/hsusb/os/memory.h"
@@ -19,8 +21,6 @@
 #include "core/wiredconnectivity/hsusb/start/health.h"
 #include "platform/hw/registers.h"
 #include "platform/hw/usb.h"
-
-hsu::Extensions hsu::extensions;
 
 using namespace hsu;
 
@@ -81,7 +81,7 @@ usb_device_info describe_device(const Composition& composition) {
 
 usb_configuration describe_configuration(const Composition& composition) {
     const decltype(usb_function_class::initialise) drivers[] = {
-        extensions.serial_class, hsu_al_ser_acm_initialise, extensions.network, nullptr};
+        hsu_al_ser_obex_initialise, hsu_al_ser_acm_initialise, hsu_al_ecm_init, nullptr};
     std::size_t classes = 0;
     for (std::size_t i = 0; i < g.classes.size(); ++i) {
         const std::uint8_t count = composition.counts[kSerialClass + i];
@@ -159,7 +159,8 @@ void hsusb() {
     HSU_ASSERT(hsu_os_init(hsu_os_bus_init) == kUsbOk);
     hsu_os_bus_power_up();
     bring_up_controller();
-    if (extensions.start_bam != nullptr) extensions.start_bam();
+    hsu_al_bam_init();
+    hsu_no_ecm_bam_sm_init();
     hsu_conf_sel_stack_utils_setup_stack();
 
     hsu_vregmgr_pmic_vbus_register();

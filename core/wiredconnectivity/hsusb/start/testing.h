@@ -11,11 +11,13 @@
 
 #include "core/debugtools/dog/dog.h"
 #include "core/kernel/rcinit/table.h"
+#include "core/mproc/bam/bam.h"
 #include "core/power/sleep/sleep.h"
 #include "core/services/timer/testing.h"
 #include "core/storage/efs/efs.h"
 #include "core/systemdrivers/clock/testing.h"
 #include "core/systemdrivers/tlmm/tlmm.h"
+#include "core/wiredconnectivity/hsusb/ecm/ecm.h"
 #include "core/wiredconnectivity/hsusb/os/task.h"
 #include "core/wiredconnectivity/hsusb/serial/serial.h"
 #include "core/wiredconnectivity/hsusb/start/start.h"
@@ -42,6 +44,7 @@ inline void start_stack() {
     static constexpr rcinit_policy kPolicies[] = {
         {"default", {nullptr, kList1.data(), kList2.data()}}};
     static constexpr rcinit_table kTable = {kNames, kPolicies};
+    bam_drv_init();
     rcinit_start(kTable);
     sleep_ms(100);
 }
@@ -70,6 +73,7 @@ inline void run(const Start& start, const std::function<void()>& body) {
             dsm_init();
             dog_init();
             hsu_al_ser_register();
+            hsu_al_ecm_register();
             for (const auto& [name, value] : start.items) {
                 ASSERT_EQ(efs_put(("/nv/item_files/hsusb/" + name).c_str(), value.data(),
                                   value.size(), kEfsCreate | kEfsDirectories, 0777),
