@@ -10,6 +10,7 @@
 #include "core/systemdrivers/pm/requests/requests.h"
 #include "core/systemdrivers/tlmm/requests.h"
 #include "core/systemdrivers/tsens/requests.h"
+#include "core/wiredconnectivity/hsusb/dxi/dxi.h"
 
 // A component puts its handler here when it comes; until then the block answers as unclaimed. Row
 // numbers are bits of `kron_dxi_failures`.
@@ -25,7 +26,7 @@ const kron_dxi_block kDxiBlocks[] = {
     {dxi::kSpiIds, dxi_spi_request},
     {dxi::kI2cIds, kron_dxi_unsupported},
     {dxi::kReservedIds, kron_dxi_unsupported},
-    {dxi::kUsbIds, nullptr},
+    {dxi::kUsbIds, dxi_usb_request},
     {dxi::kPmicClockIds, dxi_rtc_request},
     {dxi::kPmicUtilityIds, nullptr},  // has no requests: the battery is device information
     {dxi::kSystemCounterIds, dxi_counter_request},

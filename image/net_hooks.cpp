@@ -1,6 +1,7 @@
 #include "image/net_hooks.h"
 
 #include "core/securemsm/random/random.h"
+#include "core/wiredconnectivity/hsusb/ecm/ecm.h"
 #include "dataservices/netservice/httpc/httpc.h"
 #include "dataservices/netservice/inet/inet.h"
 #include "dataservices/netservice/nonip/nonip.h"
@@ -13,4 +14,5 @@ void net_hooks_install() {
     net_proto_register(nonip_protocol);
     ssl::enter_hooks();
     net::hooks.httpc_init = httpc_init;
+    net::hooks.ecm_register = hsu_al_ecm_usb_iNiche_cb_reg;
 }

@@ -4,6 +4,7 @@
 #include "core/buses/uart/dxi_uart.h"
 #include "core/buses/uart/uart.h"
 #include "core/buses/vsd/vsd.h"
+#include "core/wiredconnectivity/hsusb/ecm/ecm.h"
 #include "core/wiredconnectivity/hsusb/serial/serial.h"
 #include "m2m/at/modem_at/modem_at.h"
 #include "m2m/m2mb/uart/uart.h"
@@ -28,6 +29,7 @@ void serial_drivers_init() {
     m2m_vsd_init();
     m2mb_uart_init();
     hsu_al_ser_register();
+    hsu_al_ecm_register();
     m2mb_usb_init();
     connect_level();
 }

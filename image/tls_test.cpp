@@ -8,6 +8,7 @@
 #include <optional>
 #include <regex>
 
+#include "image/testing/diag.h"
 #include "image/testing/module.h"
 #include "platform/tls/testing.h"
 #include "platform/tls/tls.h"
@@ -321,14 +322,7 @@ TEST_F(Tls, ServesAClientWhoseHelloHasComeBeforeTheCall) {
 // The error number of the diagnostic command that opens a file.
 std::uint32_t error_of_opening(testing_image::Line& line, const std::string& path) {
     std::string packet = std::string("\x4B\x3E\0\0\0\0\0\0\0\0\0\0", 12) + path + '\0';
-    std::uint16_t crc = 0xFFFF;
-    for (const std::uint8_t byte : packet) {
-        crc ^= byte;
-        for (int bit = 0; bit < 8; ++bit) crc = crc >> 1 ^ (crc & 1 ? 0x8408 : 0);
-    }
-    packet += {static_cast<char>(~crc), static_cast<char>(~crc >> 8), '\x7E'};
-    const std::string answer =
-        line.talk_until(packet, [](const std::string& text) { return text.ends_with('\x7E'); });
+    const std::string answer = testing_image::ask_diag(line, packet);
     return std::uint8_t(answer.at(4)) | std::uint8_t(answer.at(5)) << 8;
 }
 

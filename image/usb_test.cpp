@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "image/testing/diag.h"
 #include "image/testing/module.h"
 
 namespace {
@@ -28,7 +29,7 @@ TEST(Usb, AppearsAndAnswersOnEveryPortWithItsOwnSettings) {
         Module module(folder, with_usb(folder));
         EXPECT_EQ(device(folder),
                   "vendor 0x2E7B\nproduct 0x110A\nmanufacturer Brant\nname Brant NX510\n"
-                  "serial 1a2b3c4d\nfunctions DIAG MDM CSVT NET1\n");
+                  "serial 1a2b3c4d\nmac 0250f3000000\nfunctions DIAG MDM CSVT NET1\n");
         Line mdm(folder.path / "usb/MDM"), csvt(folder.path / "usb/CSVT");
         const std::string signal = "AT+CSQ\r\r\n+CSQ: 24,99\r\n\r\nOK\r\n";
         for (Line* line : {&mdm, &csvt, &module.line()}) EXPECT_EQ(line->ask("AT+CSQ"), signal);
@@ -129,6 +130,40 @@ TEST(Usb, LendsItsPortToAModule) {
     ASSERT_TRUE(module.ask("AT#BORROW").ends_with(kOk));
     ASSERT_TRUE(module.ask("AT#M2MRUN=3").ends_with(kOk));
     EXPECT_EQ(mdm.ask("AT"), kOk) << "a stopped module gives it back";
+}
+
+TEST(Usb, HasTheDiagnosticsFromTheFirstStart) {
+    using namespace std::string_literals;
+    const Folder folder;
+    testing_image::put(folder, "datatx/x", "open");
+    Module module(folder, with_usb(folder));
+    Line diag(folder.path / "usb/DIAG");
+    const std::string health = "\x4B\x4B\xD6\x08";
+    EXPECT_TRUE(testing_image::ask_diag(diag, health).starts_with(health + "\0\0\0\0"s));
+    const std::string open = "\x4B\x13\x02\0"s + std::string(8, 0) + "/datatx/x\0"s;
+    EXPECT_EQ(testing_image::ask_diag(diag, open).substr(8, 4), std::string(4, 0));
+
+    testing_image::ask_diag(diag, "\x7D\x05\0\0\xFF\xFF\xFF\xFF"s);
+    const std::string help = testing_image::diag_frame("\x4B\x4B\xD5\x08\0"s);
+    const auto has_messages = [](const std::string& text) {
+        return std::ranges::count(text, '\x7E') >= 5;
+    };
+    EXPECT_TRUE(has_messages(diag.talk_until(help, has_messages)));
+}
+
+TEST(Usb, GivesItsChannelToAModuleAtEachStart) {
+    const Folder folder;
+    testing_image::put(folder, kComposition, "\x20");
+    testing_image::install(folder, {SHOUTER_IMAGE});
+    Module module(folder, with_usb(folder));
+    Line channel(folder.path / "usb/SER3");
+    ASSERT_EQ(channel.talk("", 6), "READY\n");
+    EXPECT_EQ(channel.talk("one", 3), "ONE");
+    EXPECT_EQ(channel.talk("two", 3), "TWO");
+    ASSERT_TRUE(module.ask("AT#M2MRUN=3").ends_with(kOk));
+    ASSERT_TRUE(module.ask("AT#M2MRUN=4").ends_with(kOk));
+    ASSERT_EQ(channel.talk("", 6), "READY\n");
+    EXPECT_EQ(channel.talk("six", 3), "SIX");
 }
 
 }  // namespace

@@ -5,8 +5,9 @@
 //     peer.cpp     the trace block's BAM
 //     machine.cpp  the state machine that takes the pipes along with the bus
 //
-// Callers hold the giant lock, but for posting an event. A failure of the controller's BAM is fatal.
-// "Uplink" is from the host, through a producer pipe; "downlink" to it, through a consumer pipe.
+// Callers hold the giant lock, but for posting an event. A failure of the controller's BAM is
+// fatal. "Uplink" is from the host, through a producer pipe; "downlink" to it, through a consumer
+// pipe.
 #pragma once
 
 #include <cstdint>

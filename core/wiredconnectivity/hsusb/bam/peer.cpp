@@ -22,7 +22,8 @@ struct {
 
 int hsu_al_bam_peer_init() {
     if (g.bam != nullptr) return 0;
-    if (DalSys_MemRegionMap(hsu::kPeerBamBase, kWindowBytes, false, 0, &g.device.virtual_base) != 0) {
+    if (DalSys_MemRegionMap(hsu::kPeerBamBase, kWindowBytes, false, 0, &g.device.virtual_base) !=
+        0) {
         return kFailed;
     }
     g.bam = bam_init(&g.device, nullptr);

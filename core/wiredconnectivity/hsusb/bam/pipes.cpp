@@ -45,7 +45,8 @@ hsu_bam_connection* trace_connection() {
 }
 
 void hsu_al_bam_utils_bam_notification_cb(std::uint32_t event) {
-    if (event == kBamError) HSU_LOG(kFailures, "%s, bam_top_level_error, core_idx %u", kPrimaryCore);
+    if (event == kBamError)
+        HSU_LOG(kFailures, "%s, bam_top_level_error, core_idx %u", kPrimaryCore);
     HSU_ASSERT(false);
 }
 

@@ -114,7 +114,8 @@ T& as(void* parameter) {
 }
 
 bool report_dte_ready() {
-    const bool is_ready = (g.capabilities & kReadyWhenEnabled) != 0 ? g.is_enabled : g.host_is_ready;
+    const bool is_ready =
+        (g.capabilities & kReadyWhenEnabled) != 0 ? g.is_enabled : g.host_is_ready;
     count_event(is_ready ? kReadyEvent : kNotReadyEvent);
     is_ready ? ECM_LOG("%s, high_dte_ready, ctx_ptr 0x%08X", &g)
              : ECM_LOG("%s, low_dte_ready, ctx_ptr 0x%08X", &g);

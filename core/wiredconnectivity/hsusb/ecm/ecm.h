@@ -30,8 +30,8 @@ cdc_client* hsu_al_ecm_init(std::uint32_t index, cdc_function* function,
 bool hsu_al_ecm_is_configured();
 
 // For the local IP stack, at any time. A received frame is the stack's until it calls what it gets
-// in `receive_done`. A packet given to `transmit` comes back through `release`, sent or not, perhaps
-// within that call. Returns 1.
+// in `receive_done`. A packet given to `transmit` comes back through `release`, sent or not,
+// perhaps within that call. Returns 1.
 int hsu_al_ecm_usb_iNiche_cb_reg(void (*receive)(void* frame, std::uint32_t length),
                                  void (**receive_done)(void* frame),
                                  void (**transmit)(void* data, void* packet, std::uint32_t length),

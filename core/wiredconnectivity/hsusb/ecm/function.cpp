@@ -182,7 +182,8 @@ cdc_client* hsu_al_ecm_init(std::uint32_t index, cdc_function* function,
     g.capabilities = capabilities();
     if (g.is_local()) core_disallow_enumeration(kPrimaryCore);
     form_mac();
-    const auto segment = static_cast<std::uint16_t>(std::max(nv(Nv::kEcmRxItemSize), kLeastSegment));
+    const auto segment =
+        static_cast<std::uint16_t>(std::max(nv(Nv::kEcmRxItemSize), kLeastSegment));
     *attributes = {.flags = g.capabilities,
                    .requests = 1,
                    .subclass = g.is_local() ? kCdcEthernetSubclass : kVendorsOwn,
@@ -191,6 +192,7 @@ cdc_client* hsu_al_ecm_init(std::uint32_t index, cdc_function* function,
                    .read_size = segment,
                    .write_size = segment,
                    .mac = g.mac};
-    HSU_ASSERT(hsu_bus_mode_register_core_cb(kPrimaryCore, hsu_al_ecm_bus_mode_changed_cb, nullptr));
+    HSU_ASSERT(
+        hsu_bus_mode_register_core_cb(kPrimaryCore, hsu_al_ecm_bus_mode_changed_cb, nullptr));
     return &client;
 }

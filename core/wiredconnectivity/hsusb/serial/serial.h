@@ -5,9 +5,9 @@
 //     acm.h         what the two modem ports have besides: lines, line coding, the escape
 //     obex.h        what the others have: a DTR that follows the function, and the trace's BAM mode
 //
-// No call may come from an interrupt. Close, transmit and flush are fatal on a port that is not open.
-// Receive functions run in the adaptation task; the other callbacks under the giant lock, where
-// they must not wait for the port.
+// No call may come from an interrupt. Close, transmit and flush are fatal on a port that is not
+// open. Receive functions run in the adaptation task; the other callbacks under the giant lock,
+// where they must not wait for the port.
 #pragma once
 
 #include <cstdint>

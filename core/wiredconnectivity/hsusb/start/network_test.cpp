@@ -115,7 +115,8 @@ TEST(UsbNetwork, KeepsFiveFramesForTheHostAndHandsEveryOneBack) {
         send({1, 2, 3, 4, 5, 6});
         EXPECT_EQ(Stack::released, 1u);
         std::optional<Plug> plug(folder);
-        EXPECT_EQ(frames_at(*plug), (std::vector<Frame>{Frame(1), Frame(2), Frame(3), Frame(4), Frame(5)}));
+        EXPECT_EQ(frames_at(*plug),
+                  (std::vector<Frame>{Frame(1), Frame(2), Frame(3), Frame(4), Frame(5)}));
         send({0, 0x4000, 0x4001});
         EXPECT_EQ(frames_at(*plug), std::vector<Frame>{Frame(0x4000)});
 
@@ -196,7 +197,8 @@ TEST(UsbNetwork, CarriesCommandsAndResponsesInOrder) {
         respond(port, {1});
         const Plug plug(folder);
         settle();
-        for (const Frame& response : {Frame(8193), Frame(8192, 2), Frame{3}}) respond(port, response);
+        for (const Frame& response : {Frame(8193), Frame(8192, 2), Frame{3}})
+            respond(port, response);
         for (const Frame& expected : {Frame{1}, Frame(8192, 2), Frame{3}}) {
             EXPECT_EQ(fetch().data, expected);
         }
@@ -244,13 +246,13 @@ Frame hex(const char* digits) {
     return {bytes.begin(), bytes.end()};
 }
 
-const Frame kWhoHasTheGateway = hex(
-    "ffffffffffff0250f300000008060001080006040001"
-    "0250f30000000a00090f0000000000000a000902");
-const Frame kPing = hex(
-    "52550a0009020250f30000000800"
-    "4500001c00000000400154d10a00090f0a000902"
-    "0800f7ff00000000");
+const Frame kWhoHasTheGateway =
+    hex("ffffffffffff0250f300000008060001080006040001"
+        "0250f30000000a00090f0000000000000a000902");
+const Frame kPing =
+    hex("52550a0009020250f30000000800"
+        "4500001c00000000400154d10a00090f0a000902"
+        "0800f7ff00000000");
 
 std::uint32_t heap_blocks() {
     memheap_stats_type stats;

@@ -40,7 +40,9 @@ struct NetworkPort {
 
 // It sends each frame back from the buffer in which it came, unless it keeps them.
 struct EchoingStack {
-    static void start() { hsu_al_ecm_usb_iNiche_cb_reg(receive, &receive_done, &transmit, release); }
+    static void start() {
+        hsu_al_ecm_usb_iNiche_cb_reg(receive, &receive_done, &transmit, release);
+    }
 
     static void receive(void* frame, std::uint32_t length) {
         keeps ? kept.push_back(frame) : transmit(frame, frame, length);
