@@ -1,0 +1,225 @@
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <optional>
+#include <utility>
+
+#include "m2m/lwm2m/base/base.h"
+#include "m2m/lwm2m/net/net.h"
+#include "m2m/m2mb/socket/socket.h"
+#include "platform/tls/certificates.h"
+
+TRACE_SOURCE("network_abstraction_appfield", TC_LWM2M);
+
+using namespace lwm2m;
+
+namespace {
+
+constexpr int kCacheEntries = 5;
+constexpr std::size_t kHostSize = 256;
+constexpr std::uint32_t kPlainPort = 5683, kSecurePort = 5684;
+
+NetworkAddress* g_caches[kTaskRecords + 1][kCacheEntries];  // by the task's index
+
+std::span<NetworkAddress*> cache() { return g_caches[peek_task_index()]; }
+
+template <typename Test>
+AddressPtr find_cached(Test is_it) {
+    for (NetworkAddress* entry : cache()) {
+        if (entry != nullptr && is_it(*entry)) return hold(*entry);
+    }
+    return nullptr;
+}
+
+AddressPtr make_address(const Address& address) {
+    NetworkAddress* record = m2mb::make<NetworkAddress>().release();
+    if (record == nullptr) return nullptr;
+    record->address = address;
+    return hold(*record);
+}
+
+AddressPtr enter(const Address& peer, std::string_view authority) {
+    AddressPtr record = cached_address(peer);
+    const bool is_new = record == nullptr;
+    if (is_new && (record = make_address(peer)) == nullptr) return nullptr;
+    record->address.secure = peer.secure;
+    if (record->authority == nullptr && !authority.empty()) {
+        record->authority = reinterpret_cast<char*>(copy_bytes(authority.data(), authority.size()));
+    }
+    const auto place = std::ranges::find(cache(), nullptr);
+    if (!is_new || place == cache().end()) return record;
+    record->cache_entry = &*place;
+    *place = record.get();
+    if (record->authority != nullptr) {
+        AGENT_TRACE(DEBUG, "Address add: %s\n", record->authority);
+    } else {
+        AGENT_TRACE(DEBUG, "Address add (received)\n");
+    }
+    return record;
+}
+
+// ---- URIs
+
+struct Target {
+    std::string_view host;
+    bool is_literal;  // it stood in brackets
+    std::uint32_t port;
+    bool is_secure;
+};
+
+std::optional<Target> parse_authority(std::string_view text) {
+    const bool is_secure = text.starts_with("coaps://");
+    if (!is_secure && !text.starts_with("coap://")) return std::nullopt;
+    text.remove_prefix(text.find("//") + 2);
+
+    const bool is_literal = text.starts_with('[');
+    const std::size_t end = text.find(is_literal ? ']' : ':');
+    if (is_literal && end == text.npos) return std::nullopt;
+    Target target{text.substr(0, end).substr(is_literal), is_literal,
+                  is_secure ? kSecurePort : kPlainPort, is_secure};
+    if (const std::size_t colon = text.find(':', end); colon != text.npos) {
+        target.port = 0;
+        for (const char digit : text.substr(colon)) {
+            if (digit >= '0' && digit <= '9') target.port = target.port * 10 + (digit - '0');
+            if (target.port > UINT16_MAX) return std::nullopt;
+        }
+    }
+    if (target.host.empty() || target.host.size() >= kHostSize || target.port == 0) {
+        return std::nullopt;
+    }
+    return target;
+}
+
+std::optional<Address> literal(const char* text, std::uint16_t port) {
+    std::uint8_t four[4] = {}, six[16];
+    if (std::strcmp(text, "0.0.0.0") == 0 ||
+        m2mb_socket_bsd_inet_pton(M2MB_SOCKET_INET, text, four) > 0) {
+        return Address::of_ipv4(four, port, false);
+    }
+    if (m2mb_socket_bsd_inet_pton(M2MB_SOCKET_INET6, text, six) <= 0) return std::nullopt;
+    return Address::of_ipv6(six, port, false);
+}
+
+template <std::size_t kSize>
+bool look_up(const char* name, M2MB_SOCKET_FAMILY family, std::uint8_t (&out)[kSize]) {
+    M2MB_SOCKET_HOSTENT_T entry, *found = nullptr;
+    alignas(void*) char buffer[kHostSize + 32];
+    int error = 0;
+    m2mb_socket_bsd_get_host_by_name_2_r_cid(name, family, &entry, buffer, sizeof buffer, &found,
+                                             &error, brant_lwm2m_task_cid(nullptr));
+    if (found == nullptr || found->length != kSize) return false;
+    std::memcpy(out, found->addresses[0], kSize);
+    return true;
+}
+
+std::optional<Address> find_host(const Target& target) {
+    char name[kHostSize];
+    brant_lwm2m_utils_copy_n(name, target.host.data(), target.host.size());
+    if (target.is_literal) return literal(name, target.port);
+    if (std::uint8_t four[4]; look_up(name, M2MB_SOCKET_INET, four)) {
+        AGENT_TRACE(LOG, "Resolved address: %d.%d.%d.%d", four[0], four[1], four[2], four[3]);
+        return Address::of_ipv4(four, target.port, false);
+    }
+    if (std::uint8_t six[16]; look_up(name, M2MB_SOCKET_INET6, six)) {
+        return Address::of_ipv6(six, target.port, false);
+    }
+    return std::nullopt;
+}
+
+void format(char* out, std::size_t size, const char* scheme, const Address& address) {
+    char host[sizeof "ffff:ffff:ffff:ffff:ffff:ffff:255.255.255.255"];
+    if (address.family == kIpv4) {
+        m2mb_socket_bsd_inet_ntop(M2MB_SOCKET_INET, address.ipv4, host, sizeof host);
+        std::snprintf(out, size, "%s%s:%d", scheme, host, address.host_port());
+    } else if (address.family == kIpv6) {
+        m2mb_socket_bsd_inet_ntop(M2MB_SOCKET_INET6, address.ipv6, host, sizeof host);
+        std::snprintf(out, size, "%s[%s]:%d", scheme, host, address.host_port());
+    } else {
+        AGENT_TRACE(ERROR, "Unsupported address family: %d\n", address.family);
+        if (size != 0) out[0] = '\0';
+    }
+}
+
+}  // namespace
+
+void NetworkAddress_Release(NetworkAddress** reference) {
+    NetworkAddress* record = std::exchange(*reference, nullptr);
+    if (record == nullptr || --record->references != 0) return;
+    if (record->cache_entry != nullptr) {
+        *record->cache_entry = nullptr;
+        if (record->authority != nullptr) {
+            AGENT_TRACE(DEBUG, "Address free: %s\n", record->authority);
+        } else {
+            AGENT_TRACE(DEBUG, "Address free\n");
+        }
+    }
+    tls::wipe(record->key, sizeof record->key);
+    m2mb_os_free(record->authority);
+    m2mb_os_free(record);
+}
+
+namespace lwm2m {
+
+AddressPtr address_of(const Address& peer) { return enter(peer, {}); }
+
+AddressPtr cached_address(const Address& peer) {
+    return find_cached([&](const NetworkAddress& entry) {
+        return Lwm2mCore_AddressOrder(&entry.address, &peer) == 0;
+    });
+}
+
+std::string_view authority_of(std::string_view uri) {
+    const std::size_t slashes = uri.find("//");
+    return slashes == uri.npos ? uri : uri.substr(0, uri.find('/', slashes + 2));
+}
+
+}  // namespace lwm2m
+
+AddressPtr NetworkAddress_Resolve(std::string_view uri) {
+    const std::string_view authority = authority_of(uri);
+    const std::optional<Target> target = parse_authority(authority);
+    if (!target) return nullptr;
+    const AddressPtr known = find_cached([&](const NetworkAddress& entry) {
+        return entry.authority != nullptr && entry.authority == authority;
+    });
+    std::optional<Address> peer = known != nullptr ? known->address : find_host(*target);
+    if (!peer) return nullptr;
+    peer->secure = target->is_secure;
+    return enter(*peer, authority);
+}
+
+AddressPtr NetworkAddress_FromLiteral(const char* text, std::uint16_t port) {
+    const std::optional<Address> address = text != nullptr ? literal(text, port) : std::nullopt;
+    return address ? make_address(*address) : nullptr;
+}
+
+int NetworkAddress_Cmp(const NetworkAddress* a, const NetworkAddress* b) {
+    if (a == nullptr || b == nullptr) return kFailed;
+    return Lwm2mCore_AddressOrder(&a->address, &b->address);
+}
+
+void NetworkAddress_StorePSK(NetworkAddress* address, std::string_view identity,
+                             std::span<const std::uint8_t> key) {
+    if (address == nullptr) return;
+    if (!identity.empty() && identity.size() < NetworkAddress::kPskSize) {
+        brant_lwm2m_utils_copy_n(address->identity, identity.data(), identity.size());
+    }
+    if (!key.empty() && key.size() < NetworkAddress::kPskSize) {
+        std::ranges::copy(key, address->key);
+        address->key_length = key.size();
+    }
+}
+
+void NetworkAddress_ToSockAddr(const NetworkAddress* address, Address* out) {
+    if (address != nullptr && out != nullptr) *out = address->address;
+}
+
+void Lwm2mCore_FormatUriOfAddress(char* out, std::size_t size, const Address* address) {
+    format(out, size, address->secure != 0 ? "coaps://" : "coap://", *address);
+}
+
+const char* Lwm2mCore_FormatAddressText(const Address* address) {
+    auto& text = scratch().address_text;
+    format(text, sizeof text, "", *address);
+    return text;
+}

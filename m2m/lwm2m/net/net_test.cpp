@@ -1,0 +1,55 @@
+#include "m2m/lwm2m/net/net.h"
+
+#include "m2m/lwm2m/base/testing.h"
+
+namespace {
+
+using namespace lwm2m;
+
+std::string resolved(std::string_view uri) {
+    const AddressPtr record = NetworkAddress_Resolve(uri);
+    char text[64] = "none";
+    if (record != nullptr) Lwm2mCore_FormatUriOfAddress(text, sizeof text, &record->address);
+    return text;
+}
+
+TEST(AgentAddresses, AreReadFromUris) {
+    testing_agent::run([] {
+        const std::pair<const char*, const char*> kCases[] = {
+            {"coap://10.0.2.2", "coap://10.0.2.2:5683"},
+            {"coaps://10.0.2.2/rd?x=:7", "coaps://10.0.2.2:5684"},
+            {"coaps://[fd00::2]:5999/rd", "coaps://[FD00::2]:5999"},
+            {"coap://[fd00::2]", "coap://[FD00::2]:5683"},
+            {"coap://10.0.2.2:56x83", "coap://10.0.2.2:5683"},
+            {"http://10.0.2.2", "none"},
+            {"coap://", "none"},
+            {"coap://:5683", "none"},
+            {"coap://10.0.2.2:0", "none"},
+            {"coap://10.0.2.2:71219", "none"},
+            {"coap://[fd00::2", "none"},
+            {"", "none"},
+        };
+        for (const auto& [uri, expected] : kCases) EXPECT_EQ(expected, resolved(uri)) << uri;
+    });
+}
+
+TEST(AgentAddresses, FiveAreSharedWithinATaskAndAllGoWithTheirLastHolder) {
+    testing_agent::run([] {
+        testing_agent::Task other;
+        other.run([] { brant_lwm2m_task_index(nullptr); });
+        brant_lwm2m_task_index(nullptr);
+        const std::uint32_t before = testing_agent::free_heap();
+        {
+            std::vector<AddressPtr> held;
+            for (int port = 1; port <= 6; ++port) {
+                const std::string uri = "coap://[::1]:" + std::to_string(port);
+                held.push_back(NetworkAddress_Resolve(uri));
+                EXPECT_EQ(port <= 5, held.back() == NetworkAddress_Resolve(uri + "/rd"));
+            }
+            other.run([&] { EXPECT_EQ(nullptr, cached_address(held[0]->address)); });
+        }
+        EXPECT_EQ(before, testing_agent::free_heap());
+    });
+}
+
+}  // namespace
