@@ -105,7 +105,7 @@ int read_handler(Lwm2mCoreContext* context, int, int instance, int resource, int
 
 // Also while an update is on its way, which has left without the new value.
 void request_update(Server* record, int content) {
-    if (!record->is_registered()) return;
+    if (!record->is_registered() && record->state != State::kUpdateRetry) return;
     record->is_update_required = true;
     record->update_content |= content;
 }

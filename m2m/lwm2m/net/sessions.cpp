@@ -38,7 +38,8 @@ struct {
 int write_record(void* application, dtls::Bytes record) {
     Session& session = *static_cast<Session*>(application);
     if (session.socket != nullptr) {
-        const bool is_sent = g.raw_send != nullptr && g.raw_send(session.socket, session.peer, record);
+        const bool is_sent =
+            g.raw_send != nullptr && g.raw_send(session.socket, session.peer, record);
         AGENT_TRACE(DEBUG, "SSLSendCallBack!!! (result=%d)", is_sent ? int(record.size()) : 0);
         return is_sent ? record.size() : 0;
     }
@@ -186,7 +187,8 @@ bool DtlsLevel_Decrypt(NetworkAddress* peer, std::span<const std::uint8_t> datag
     Session* session = find_session(*peer);
     if (session == nullptr && peer->has_psk()) session = open_session(*peer);
     if (session == nullptr) return false;
-    // After an error the kit has no peer any more: the slot is as good as a new one, with its count.
+    // After an error the kit has no peer any more: the slot is as good as a new one, with its
+    // count.
     const auto handle = [=](dtls::Context& kit) { return kit.handle(datagram); };
     if (call_kit(*session, socket, out, handle) == 0) *length = session->length;
     return *length != 0;

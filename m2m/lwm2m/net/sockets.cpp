@@ -30,7 +30,8 @@ struct SocketAddress {
     void* data() { return is_ipv6 ? static_cast<void*>(&six) : &four; }
     int size() const { return is_ipv6 ? sizeof six : sizeof four; }
     Address address(bool is_secure) const {
-        if (is_ipv6) return Address::of_ipv6(six.address, m2mb_socket_bsd_ntohs(six.port), is_secure);
+        if (is_ipv6)
+            return Address::of_ipv6(six.address, m2mb_socket_bsd_ntohs(six.port), is_secure);
         std::uint8_t bytes[4];
         std::memcpy(bytes, &four.address, sizeof bytes);
         return Address::of_ipv4(bytes, m2mb_socket_bsd_ntohs(four.port), is_secure);
@@ -87,7 +88,8 @@ int read_datagram(const NetworkSocket& socket, AddressFamily family, std::span<s
 AddressPtr record_of(const NetworkSocket& socket, const Address& sender) {
     if (AddressPtr known = cached_address(sender)) return known;
     AddressPtr record = address_of(sender);
-    if (record != nullptr && socket.identify != nullptr) socket.identify(socket.owner, record.get());
+    if (record != nullptr && socket.identify != nullptr)
+        socket.identify(socket.owner, record.get());
     return record;
 }
 
@@ -213,7 +215,8 @@ bool sendUDP(NetworkSocket* socket, const NetworkAddress* destination,
     // No attempt can succeed through a socket of the other family.
     const bool has_family = (to.is_ipv6 ? socket->ipv6 : socket->ipv4) != kClosed;
     for (int retries = 0; !data.empty() && retries <= kMostRetries;) {
-        const int sent = m2mb_socket_bsd_send_to(s, data.data(), data.size(), 0, to.data(), to.size());
+        const int sent =
+            m2mb_socket_bsd_send_to(s, data.data(), data.size(), 0, to.data(), to.size());
         const int error = m2mb_socket_errno();
         AGENT_TRACE(DEBUG, "sendUDP: sentBytes %d, lastError %d\n", sent, error);
         if (sent > 0) {

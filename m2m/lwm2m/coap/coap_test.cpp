@@ -1,0 +1,215 @@
+#include "m2m/lwm2m/server/testing/testing.h"
+
+namespace {
+
+using namespace lwm2m;
+using namespace testing_servers;
+using coap_kit::Block;
+using testing_bytes::from_hex;
+using testing_bytes::to_hex;
+
+constexpr int kObject = 3300, kText = 1;
+constexpr int kOtherPort = 5700;
+constexpr char kSilence[] = "(silence)";
+
+char g_value[2000];
+
+// /3300/0/1 is a long text.
+void define_long_text(TarnStaticClient* client) {
+    for (std::size_t at = 0; at + 1 < sizeof g_value; ++at) g_value[at] = 'a' + at % 23;
+    TarnStaticClient_AddObject(client, kObject, "Long", 0, 1);
+    TarnStaticClient_AddResourceDefinition(client, kObject, kText, "Text", kString, 1, 1, kRead);
+    TarnStaticClient_BindResourceData(client, kObject, kText, g_value, sizeof g_value - 1, 0);
+    TarnStaticClient_AddInstance(client, kObject, 0);
+}
+
+struct Registered {
+    Registered() { network.accept_registration(agent); }
+
+    // The answer in hexadecimal digits.
+    std::string ask(const std::string& request, int port = kServerPort) {
+        network.send(request, port);
+        agent.run_for(1000);
+        return network.heard.empty() ? kSilence : network.take().hex();
+    }
+    Datagram ask(const Message& request) {
+        network.send(encoded(request));
+        return network.await(agent);
+    }
+    void push(const char* hex, const char* sender) {
+        const std::string message = from_hex(hex);
+        ASSERT_EQ(0, SMS_push_add(task_push_descriptor(), kPushBinary, message.data(),
+                                  message.size(), sender));
+    }
+
+    Network network;
+    Agent agent{{.define = define_long_text}};
+};
+
+void run_registered(const std::function<void(Registered&)>& body) {
+    run([&] {
+        testing_lwm2m::provision(kAgentAtt);
+        testing_lwm2m::put_default(
+            kAgentAtt, "0_1",
+            "0_0=coap://10.0.2.2:5683\r\n1_0=0\r\n2_0=3\r\n9_0=4917001\r\n10_0=101\r\n");
+        Registered registered;
+        body(registered);
+    });
+}
+
+TEST(AgentCoap, AnswersEachKindOfMessage) {
+    run_registered([](Registered& one) {
+        const auto hex = [](const char* digits, std::string_view text = "") {
+            return to_hex(from_hex(digits)) + to_hex(text);
+        };
+        const std::string lifetime = from_hex("41 01 1234 07 b131 0131 0131 60");
+        const struct {
+            const char* what;
+            std::string request, answer;
+        } kCases[] = {
+            {"ping", from_hex("40 00 1234"), hex("70 00 1234")},
+            {"too short", from_hex("40 01 12"), kSilence},
+            {"option past the end", from_hex("40 01 1234 bd ff"),
+             hex("60 80 1234 ff", "Malformed option")},
+            {"read", lifetime, hex("61 45 1234 07 c0 ff", "200")},
+            {"long token", from_hex("49 01 1234 010203040506070809"),
+             hex("60 80 1234 ff", "Bad token length")},
+            {"no path", from_hex("40 04 1234"), hex("60 80 1234")},
+            {"long path", from_hex("40 01 1234 bd32") + std::string(63, '1'), hex("60 80 1234")},
+            {"long query", from_hex("40 03 1234 b131 4d72") + std::string(127, 'q'),
+             hex("60 80 1234")},
+            {"too large", from_hex("40 03 1234 b131 0131 0131 10 ff") + std::string(1013, '7'),
+             hex("60 8d 1234 ff", "Message too large")},
+            {"a block of a write", from_hex("40 03 1234 b131 0131 0131 10 d102 08 ff 3737"),
+             hex("60 a1 1234 ff", "NoBlock1Support")},
+            {"neither has been written", lifetime, hex("61 45 1234 07 c0 ff", "200")},
+            {"an acknowledgement of nothing", from_hex("60 45 9999"), kSilence},
+            {"a response to nothing", from_hex("41 45 9999 07"), hex("70 00 9999")},
+        };
+        for (const auto& [what, request, answer] : kCases)
+            EXPECT_EQ(answer, one.ask(request)) << what;
+
+        EXPECT_EQ(hex("61 81 1234 07"), one.ask(lifetime, kOtherPort));
+        const Datagram unconfirmed = one.ask(
+            {.type = coap_kit::kNonConfirmable, .code = coap_kit::kGet, .uri_path = "1/1/1"});
+        EXPECT_EQ(coap_kit::kNonConfirmable, unconfirmed.message().type);
+        one.agent.server().state = Lwm2mRegistrationState::kNotRegistered;
+        EXPECT_EQ(kSilence, one.ask(lifetime));
+    });
+}
+
+TEST(AgentCoap, ALongValueGoesInBlocks) {
+    run_registered([](Registered& one) {
+        Message read{.code = coap_kit::kGet, .uri_path = "3300/0/1", .accept = 0};
+        std::string whole;
+        for (std::uint32_t number = 0; number < 4; ++number) {
+            if (number != 0) read.block2 = {number, false, 512};
+            const Datagram piece = one.ask(read);
+            EXPECT_EQ((Block{number, number < 3, 512}), piece.message().block2);
+            whole += piece.payload();
+        }
+        EXPECT_EQ(g_value, whole);
+
+        read.block2 = {1, false, 1024};
+        EXPECT_EQ((Block{2, true, 512}), one.ask(read).message().block2);
+        read.block2 = {4, false, 512};
+        EXPECT_EQ("BlockOutOfScope", one.ask(read).payload());
+
+        read.block2.reset();
+        read.observe = 0;
+        EXPECT_EQ(0u, one.ask(read).message().observe);
+        g_value[0] = '!';
+        TarnStaticClient_MarkChanged(one.agent.client, kObject, 0, kText);
+        const Datagram notification = one.network.await(one.agent);
+        EXPECT_EQ((Block{0, true, 512}), notification.message().block2);
+        EXPECT_EQ(std::string(g_value, 512), notification.payload());
+    });
+}
+
+TEST(AgentCoap, AResetByItsServerEndsAnObservation) {
+    run_registered([](Registered& one) {
+        const coap_kit::Token token(bytes("tk"));
+        one.ask({.code = coap_kit::kGet,
+                 .token = token,
+                 .uri_path = "1/1/5",
+                 .observe = 0,
+                 .accept = 0});
+        const auto change = [&](std::int32_t value) {
+            TarnStaticClient_WriteServerValue(one.agent.client, 1, 5, value);
+            one.agent.run_for(1500);
+        };
+        change(7);
+        const Datagram notification = one.network.take();
+        const Message message = notification.message();
+        EXPECT_EQ(std::tuple(coap_kit::kConfirmable, 69), std::tuple(message.type, +message.code));
+        EXPECT_EQ(token, message.token);
+        EXPECT_EQ("7", notification.payload());
+
+        const std::string reset = encoded({.type = coap_kit::kReset, .id = message.id});
+        one.network.send(reset, kOtherPort);
+        EXPECT_EQ(notification.data, one.network.await(one.agent).data) << "not a stranger's";
+        one.network.send(reset);
+        one.agent.run_for(1000);
+        change(8);
+        one.agent.run_for(30'000);
+        EXPECT_TRUE(one.network.heard.empty());
+    });
+}
+
+TEST(AgentCoap, ARequestBySmsIsItsServers) {
+    run_registered([](Registered& one) {
+        one.push("40 02 1234 b131 0131 0138", "+4917001");
+        EXPECT_EQ("60441234", one.network.await(one.agent).hex());
+        const Datagram update = one.network.await(one.agent);
+        EXPECT_EQ("rd/5a", update.path());
+        EXPECT_NE(0u, one.agent.server().last_wake_up_ms);
+        one.network.answer(update, 204);
+
+        one.agent.run_for(1000);
+        EXPECT_EQ("70000001", one.ask(from_hex("40 00 0001"), kOtherPort));
+        one.push("40 01 1235 b4 33333030 0130", "4917001");
+        const Datagram answer = one.network.await(one.agent);
+        EXPECT_EQ(std::pair(kServerPort, 69), std::pair(answer.port, +answer.message().code));
+        one.push("40 01 1236 b4 33333030 0130", "4917002");
+        one.agent.run_for(2000);
+        EXPECT_TRUE(one.network.heard.empty());
+    });
+}
+
+TEST(AgentCoap, ItsPortIsHeardAgainWhenTheContextIsBack) {
+    run_registered([](Registered& one) {
+        testing_m2mb::script("call drop 0 36");
+        one.agent.run_for(2000);
+        one.push("40 02 1234 b131 0131 0138", "4917001");
+        one.agent.run_for(2000);
+        one.agent.bring_context_up();
+        EXPECT_EQ("70001234", one.ask(from_hex("40 00 1234")));
+        EXPECT_TRUE(one.network.heard.empty()) << "the SMS was dropped";
+    });
+}
+
+TEST(AgentCoap, RequestsLeaveTheHeapAsItWas) {
+    run_registered([](Registered& one) {
+        const Message kRequests[] = {
+            {.code = coap_kit::kGet, .uri_path = "1/1/1"},
+            {.code = coap_kit::kGet, .uri_path = "1/1/5", .observe = 0},
+            {.code = coap_kit::kGet, .uri_path = "1/1/5", .observe = 1},
+            {.code = coap_kit::kGet, .uri_path = "9/9"},
+        };
+        std::uint32_t before = 0;
+        for (int count = 0; count < 10'005; ++count) {
+            if (count == 5) before = testing_agent::free_heap();
+            const bool is_stranger = count % 5 == 4;
+            one.network.send(encoded(kRequests[count % 5 % 4]),
+                             is_stranger ? 10'000 + count : kServerPort);
+            one.agent.turn();
+            if (count % 5 == 4) {
+                m2mb_os_taskSleep(1);
+                ASSERT_EQ(5u, std::exchange(one.network.heard, {}).size());
+            }
+        }
+        EXPECT_EQ(before, testing_agent::free_heap());
+    });
+}
+
+}  // namespace

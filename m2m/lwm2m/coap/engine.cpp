@@ -1,0 +1,193 @@
+// One message in, and what answers it.
+#include "m2m/lwm2m/coap/engine.h"
+
+#include <cstdio>
+#include <string>
+
+#include "m2m/lwm2m/core/context.h"
+#include "m2m/lwm2m/push/push.h"
+#include "m2m/lwm2m/services/contexts.h"
+
+TRACE_SOURCE("coap_engine", TC_LWM2M);
+
+namespace lwm2m {
+namespace {
+
+using coap_kit::Status;
+
+constexpr std::uint8_t kNotEncoded = 193, kPing = 195;  // statuses of our own
+constexpr std::size_t kHeaderRoom = 124;
+constexpr int kMostTransactions = 32;  // beyond them no request is taken
+
+struct Incoming {
+    std::span<std::uint8_t> bytes;
+    AddressPtr source;  // null: an SMS that no server has sent
+    bool is_by_sms = false;
+};
+
+Incoming read_message(CoapLayer& layer) {
+    Incoming in;
+    char number[kPushSenderSize] = "";
+    const int descriptor = task_push_descriptor();
+    const int pushed = descriptor < 0 ? 0
+                                      : brant_lwm2m_sms_push_read(descriptor, layer.received,
+                                                                  sizeof layer.received, number);
+    std::size_t length = 0;
+    if (pushed > 0) {
+        AGENT_TRACE(LOG, "SMS coap recv!");
+        in.is_by_sms = true;
+        in.source = peer_of_number(layer, number);
+        length = pushed;
+    } else {
+        NetworkSocket_Receive(layer.socket, layer.received, &in.source, &length);
+    }
+    in.bytes = std::span(layer.received).first(length);
+    return in;
+}
+
+// An SMS for a Server instance wakes the agent for that server.
+void take_wake_up(CoapLayer& layer, const Message& message, AddressPtr* source) {
+    int object = -1, instance = -1, resource = -1;
+    const int matches = std::sscanf(std::string(message.uri_path).c_str(), "%5d/%5d/%5d", &object,
+                                    &instance, &resource);
+    if (object != kServerObject) return;
+    AGENT_TRACE(DEBUG, "  Calling Handle SrcAddress: matches(%d) srvInstance %d ", matches,
+                instance);
+    coap_SetSmsServerAddress(layer, source, instance);
+    AGENT_TRACE(DEBUG, "  Calling Handle newWakeUpSMS: %5d/%5d/%5d ", object, instance, resource);
+    coap_UpdateWakeUp(layer, instance);
+}
+
+void send_now(CoapLayer& layer, NetworkAddress& peer, const Message& message) {
+    std::uint8_t bytes[kHeaderRoom];
+    er_coap_net_send(layer, &peer, std::span(bytes).first(serialise(message, bytes)));
+}
+
+// ---- Answers
+
+Status take_other(CoapLayer& layer, NetworkAddress& peer, const Message& message) {
+    if (message.type == coap_kit::kConfirmable && message.code == coap_kit::kEmpty) {
+        AGENT_TRACE(DEBUG, "Received Ping\n");
+        return {kPing};
+    }
+    if (message.type == coap_kit::kAcknowledgement) AGENT_TRACE(DEBUG, "Received ACK\n");
+    if (message.type == coap_kit::kReset) {
+        AGENT_TRACE(DEBUG, "Received RST\n");
+        coap_ResetObserveByMid(layer, peer, message.id);
+    }
+    const bool is_awaited = take_answer(layer, peer, message);
+    if (message.type == coap_kit::kConfirmable) {
+        const auto type = is_awaited ? coap_kit::kAcknowledgement : coap_kit::kReset;
+        send_now(layer, peer, {.type = type, .id = message.id});
+    } else if (message.type == coap_kit::kAcknowledgement && !is_awaited) {
+        AGENT_TRACE(WARNING, "Received ACK for a not existing transaction.");
+    }
+    return {};
+}
+
+// ---- Requests
+
+// The block that was asked for, or the first one of what is too long for one message.
+void cut_block(const Message& request, Message* response) {
+    const std::size_t whole = response->payload.size();
+    if (response->code != coap_kit::kContent || (!request.block2 && whole <= kBlockSize)) return;
+    const coap_kit::Block asked = request.block2.value_or(coap_kit::Block{0, false, kBlockSize});
+    const std::uint16_t size = std::min(asked.size, kBlockSize);
+    const std::uint32_t offset = asked.offset();
+    AGENT_TRACE(DEBUG, "Blockwise: block request %lu (%u/%u) @ %lu bytes\n",
+                static_cast<unsigned long>(asked.number), asked.size, kBlockSize,
+                static_cast<unsigned long>(offset));
+    AGENT_TRACE(DEBUG, "Blockwise: unaware resource with payload length %u/%u\n", whole, size);
+    if (offset != 0 && offset >= whole) {
+        AGENT_TRACE(ERROR, "handle_incoming_data(): block_offset >= response->payload_len\n");
+        response->code = coap_kit::kBadOption;
+        response->content_format.reset();
+        response->payload = bytes_of_text("BlockOutOfScope");
+        return;
+    }
+    const std::size_t left = whole - offset;
+    response->block2 = {offset / size, size < left, size};
+    response->payload = response->payload.subspan(offset, std::min<std::size_t>(left, size));
+}
+
+Status serve(CoapLayer& layer, NetworkAddress& peer, const Message& request) {
+    if (request.block1) {
+        AGENT_TRACE(ERROR, "Block1 NOT IMPLEMENTED\n");
+        return {coap_kit::kNotImplemented, "NoBlock1Support"};
+    }
+    // Taken first: what has been carried out must not be answered with a failure.
+    TransactionPtr transaction = ListHead_Count(&layer.transactions) < kMostTransactions
+                                     ? make_transaction(peer, kHeaderRoom + kBlockSize)
+                                     : nullptr;
+    if (transaction == nullptr) return {coap_kit::kUnavailable, "NoFreeTraBuffer"};
+
+    const bool is_confirmable = request.type == coap_kit::kConfirmable;
+    Message response{
+        .type = is_confirmable ? coap_kit::kAcknowledgement : coap_kit::kNonConfirmable,
+        .code = coap_kit::kContent,
+        .id = is_confirmable ? request.id : layer.next_id(),
+        .token = request.token,
+    };
+    coap_HandleRequest(layer, peer, request, &response);
+    if (response.no_response) {
+        AGENT_TRACE(DEBUG, "Clearing transaction for NO RESPONSE case");
+        return {};
+    }
+    if (request.code == coap_kit::kGet) observe_step(layer, peer, request, &response);
+    cut_block(request, &response);
+    if (!encode(*transaction, response)) return {kNotEncoded};
+    er_coap_send_trans(layer, std::move(transaction));
+    return {};
+}
+
+void refuse(CoapLayer& layer, NetworkAddress& peer, const Message& message, Status status) {
+    AGENT_TRACE(ERROR, "ERROR %u: %s\n", status.code, status.text);
+    if (status.code == kPing)
+        return send_now(layer, peer, {.type = coap_kit::kReset, .id = message.id});
+    if (status.code == kNotEncoded) status.code = coap_kit::kInternalError;
+    send_now(layer, peer,
+             {.type = coap_kit::kAcknowledgement,
+              .code = status.code,
+              .id = message.id,
+              .token = message.token,
+              .payload = bytes_of_text(status.text)});
+}
+
+}  // namespace
+
+int coap_receive(CoapLayer* layer) {
+    if (layer == nullptr || layer->socket == nullptr) {
+        AGENT_TRACE(ERROR, "BAD params for coap_receive");
+        return 0;
+    }
+    Incoming in = read_message(*layer);
+    if (in.bytes.size() < coap_kit::kHeaderSize) return 0;
+    if (!brant_lwm2m_utils_task_cid_active()) {
+        AGENT_TRACE(WARNING, "receiving UDP datagram But context is not Active. SKIP it. ");
+        return 0;
+    }
+    AGENT_TRACE(DEBUG, "receiving UDP datagram from: %s Length: %u\n",
+                in.source != nullptr ? Lwm2mCore_FormatAddressText(&in.source->address) : "",
+                in.bytes.size());
+
+    Message message;
+    Status status = parse(in.bytes, &message);
+    if (in.bytes.size() > kLongestMessage) status = {coap_kit::kTooLarge, "Message too large"};
+    if (status.code == 0) {
+        // The payload is not shown: a bootstrap server's holds keys.
+        AGENT_TRACE(DEBUG, "  Parsed: v %u, t %u, tkl %u, c %u, mid %u\n", 1u, message.type,
+                    message.token.bytes().size(), message.code, message.id);
+        AGENT_TRACE(DEBUG, "  URL: %s, payload: %u bytes\n", std::string(message.uri_path).c_str(),
+                    message.payload.size());
+        if (in.is_by_sms) take_wake_up(*layer, message, &in.source);
+    }
+    if (in.source == nullptr) return 0;
+    if (status.code == 0) {
+        status = message.is_request() ? serve(*layer, *in.source, message)
+                                      : take_other(*layer, *in.source, message);
+    }
+    if (status.code != 0) refuse(*layer, *in.source, message, status);
+    return status.code;
+}
+
+}  // namespace lwm2m

@@ -1,0 +1,120 @@
+// Inside `coap`: the layer, and what its files ask of each other.
+#pragma once
+
+#include "m2m/lwm2m/base/base.h"
+#include "m2m/lwm2m/coap/coap.h"
+#include "m2m/lwm2m/net/net.h"
+#include "platform/bytes/bytes.h"
+#include "platform/coap/coap.h"
+#include "platform/hw/entropy.h"
+
+namespace lwm2m {
+
+using coap_kit::Message;
+
+inline constexpr std::size_t kLongestMessage = 1024;  // that is taken
+inline constexpr std::uint16_t kBlockSize = 512;      // of what is sent
+// An unsent answer, or a request that the peer has only acknowledged, waits so long (RFC 7252).
+inline constexpr std::uint32_t kExchangeLifetimeS = 247;
+
+// A message of ours, until it has left or has been answered. Times are whole seconds.
+struct Transaction : ListHead {
+    coap_kit::Type type = coap_kit::kConfirmable;
+    std::uint16_t id = 0;
+    coap_kit::Token token;
+    AddressPtr peer;
+    m2mb::Ptr<std::uint8_t[]> bytes;
+    std::size_t room = 0, length = 0;
+
+    bool is_sent = false;
+    bool is_acknowledged = false;  // its answer will come by itself
+    std::uint32_t expiry = 0;      // 0: the timer does not run
+    std::uint32_t interval_ms = 0;
+    std::uint8_t retransmissions = 0;
+    std::uint8_t send_failures = 0;
+    std::uint32_t last_failure = 0;
+
+    // Of a request
+    AnswerCallback callback = nullptr;
+    int short_server_id = 0;
+    m2mb::Ptr<char[]> path;
+};
+
+// For what holds an address, and so needs its destructor.
+struct Destroy {
+    template <typename Record>
+    void operator()(Record* record) const {
+        ListHead_Remove(record);
+        record->~Record();
+        m2mb_os_free(record);
+    }
+};
+using TransactionPtr = std::unique_ptr<Transaction, Destroy>;
+
+struct CoapLayer {
+    std::uint16_t next_id() {
+        if (++last_id == 0) ++last_id;  // to the core, 0 means a failure
+        return last_id;
+    }
+
+    NetworkSocket* socket = nullptr;
+    Lwm2mCoreContext* context = nullptr;  // null once the core is gone
+    RequestHandler callback = nullptr;
+
+    std::uint16_t last_id = 0;
+    ListHead transactions;  // the oldest first
+    ListHead observers;
+
+    std::uint8_t received[2 * kLongestMessage];  // enough to see that one is too long
+    std::uint8_t answer[kAnswerSize];
+};
+
+// ---- engine.cpp
+
+int coap_receive(CoapLayer* layer);  // answers 0, or what went wrong
+
+// ---- transactions.cpp
+
+// With room for so many bytes; null without memory. It is listed when it is sent.
+TransactionPtr make_transaction(NetworkAddress& peer, std::size_t room);
+[[nodiscard]] bool encode(Transaction& transaction, const Message& message);
+void er_coap_send_trans(CoapLayer& layer, TransactionPtr transaction);
+int er_coap_net_send(CoapLayer& layer, NetworkAddress* peer, coap_kit::Bytes bytes);
+// An acknowledgement, a reset or a response. False: it belongs to nothing.
+bool take_answer(CoapLayer& layer, const NetworkAddress& peer, const Message& answer);
+void er_coap_expire_trans(CoapLayer& layer);
+void clear_transactions(CoapLayer& layer);
+
+// ---- observers.cpp. Which values are observed, and when they are sent, is the core's.
+
+void observe_step(CoapLayer& layer, NetworkAddress& peer, const Message& request,
+                  Message* response);
+void remove_first_observer(CoapLayer& layer, const NetworkAddress& peer);
+void clear_observers(CoapLayer& layer);
+
+// ---- adapter.cpp
+
+// The response's texts and payload lie in the layer's `answer`.
+void coap_HandleRequest(CoapLayer& layer, const NetworkAddress& peer, const Message& request,
+                        Message* response);
+// `response` is null after a time-out.
+void report_answer(CoapLayer& layer, const Transaction& request, const Message* response);
+int coap_ResetObserveByMid(CoapLayer& layer, const NetworkAddress& peer, int message_id);
+
+// ---- peers.cpp
+
+// With the credentials of that server, else of whichever has the address.
+AddressPtr peer_of_uri(CoapLayer& layer, std::string_view uri, int short_server_id = kNoId);
+void identify_sender(void* layer, NetworkAddress* sender);
+AddressPtr peer_of_number(CoapLayer& layer, std::string_view number);
+// Leaves the source as it is when that Server instance has no address.
+void coap_SetSmsServerAddress(CoapLayer& layer, AddressPtr* source, int server_instance);
+void coap_UpdateWakeUp(CoapLayer& layer, int server_instance);
+
+inline std::uint32_t random_word() { return ByteReader(hw::random_bytes(4)).le32(); }
+
+inline coap_kit::Bytes bytes_of_text(std::string_view text) {
+    return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};
+}
+
+}  // namespace lwm2m

@@ -1,0 +1,163 @@
+// From having no server that answers to having been given some.
+#include <algorithm>
+#include <string>
+
+#include "m2m/lwm2m/coap/coap.h"
+#include "m2m/lwm2m/server/requests.h"
+#include "m2m/lwm2m/server/server.h"
+#include "m2m/lwm2m/services/urc.h"
+
+TRACE_SOURCE("lwm2m_bootstrap", TC_LWM2M);
+
+using namespace lwm2m;
+
+namespace {
+
+constexpr int kBootstrapServerId = 0;
+constexpr std::uint32_t kBootstrapTimeoutS = 180;
+
+std::uint32_t now_ms() { return static_cast<std::uint32_t>(Lwm2mCore_GetTickCountMs()); }
+
+bool has_waited(const Lwm2mCoreContext* context, std::int64_t seconds) {
+    return now_ms() - Lwm2mCore_GetBootstrapTime(context) >= seconds * 1000;
+}
+
+bool is_hold_off_over(const Lwm2mCoreContext* context) {
+    return has_waited(context, Lwm2m_GetClientHoldOffTime(context, kBootstrapServerId)) &&
+           has_waited(context, kBootstrapTimeoutS) && brant_lwm2m_get_network_ready();
+}
+
+void enter_now(Lwm2mCoreContext* context, BootstrapStatus status) {
+    Lwm2mCore_SetBootstrapStatus(context, status);
+    Lwm2mCore_SetBootstrapTime(context, now_ms());
+}
+
+// ---- Messages
+
+void take_answer(Lwm2mCoreContext* context, int, const CoapAnswer& answer) {
+    if (context->status != kBootstrapRequested) return;  // stopped, or given up, meanwhile
+    if (answer.code == kChanged) {
+        AGENT_TRACE(LOG, "Waiting for bootstrap to finish\n");
+        enter_now(context, kBootstrapPending);
+    } else {
+        Lwm2mCore_SetBootstrapStatus(context, kBootstrapFailed);
+    }
+}
+
+void send_request(Lwm2mCoreContext* context, int short_server_id) {
+    char server_uri[kUriSize] = "";
+    Lwm2m_GetServerURI(context, short_server_id, server_uri, sizeof server_uri);
+    const std::string uri = std::string(server_uri) + "/bs?ep=" + context->endpoint_name;
+    AGENT_TRACE(LOG, "Bootstrap with %s", uri.c_str());
+    if (!IsNetworkAddressRevolved(context, short_server_id)) return;
+    coap_CloseSessionByUri(server_uri);
+    coap_CancelRequests(short_server_id);
+    coap_SendRequest({.method = Method::kPost,
+                      .uri = uri,
+                      .callback = take_answer,
+                      .short_server_id = short_server_id});
+}
+
+int finish_bootstrap(const Request& request) {
+    if (!Lwm2mSecurity_IsBootstrapServer(request.context, &request.source)) return kUnauthorized;
+    if (request.method != Method::kPost && request.method != Method::kPut) return kNotAllowed;
+    AGENT_TRACE(LOG, "POST to /bs\n");
+    if (request.context->status != kBootstrapPending) return kBadRequest;
+    AGENT_TRACE(LOG, "Bootstrap finished");
+    Lwm2mCore_SetBootstrapStatus(request.context, kBootstrapped);
+    Lwm2mCore_SetPostBootstrapMark(request.context);
+    return kChanged;
+}
+
+// ---- Steps
+
+void choose(Lwm2mCoreContext* context) {
+    const bool is_provided = Lwm2m_BootstrapFromSmartCard() || Lwm2m_BootstrapFromFactory(context);
+    if (!is_provided) AGENT_TRACE(LOG, "Try existing server entries\n");
+    Lwm2mCore_SetBootstrapStatus(context, is_provided ? kBootstrapped : kTryExistingServers);
+    Lwm2mCore_UpdateAllServers(context, State::kRegister);
+}
+
+// The host hears of it even while it wants no other line.
+void tell_host_of_bootstrap() {
+    const bool was_on = brant_lwm2m_urc_get_forced();
+    if (!was_on) brant_lwm2m_urc_set_forced(true);
+    brant_lwm2m_utils_urc_srv("BOOTSTRAPPING", kBootstrapServerId);
+    if (!was_on) brant_lwm2m_urc_set_forced(false);
+}
+
+void begin(Lwm2mCoreContext* context) {
+    if (!is_hold_off_over(context) || !session().brant_lwm2m_sm_can_transmit()) return;
+    AGENT_TRACE(LOG, "Hold Off expired - attempt client-initiated bootstrap");
+    Lwm2mCore_setBootstrapRequired(context, true);
+    enter_now(context, kBootstrapRequested);
+    send_request(context, kBootstrapServerId);
+    session().brant_lwm2m_send_srv_info(nullptr, kBootstrappingEvent);
+    if (is_for(kForBrant)) tell_host_of_bootstrap();
+}
+
+void recover(Lwm2mCoreContext* context) {
+    if (is_for(kForBrant)) {
+        Lwm2mServer_ObjectDeleteHandler(context);
+        Lwm2mACL_ObjectDeleteHandler(context);
+        Lwm2mSecurity_DestroyList(context);
+    }
+    if (!is_hold_off_over(context)) return;
+    AGENT_TRACE(LOG, "Hold Off Expired - Re-attempt bootstrap\n");
+    Lwm2mCore_SetBootstrapStatus(context, kNotBootstrapped);
+
+    const char* directory = getTaskLwm2mPersistencePath(nullptr);
+    if (directory == nullptr) return;
+    const std::string tree = std::string(directory) + "BST/";
+    AGENT_TRACE(LOG, "Removing dir %s", tree.c_str());
+    if (const int error = brant_lwm2m_utils_files_removeDirFromEfs(tree.c_str())) {
+        AGENT_TRACE(WARNING, "BootStrap Directory not deleted; error %d", error);
+    }
+}
+
+}  // namespace
+
+void Lwm2m_BootstrapProcess(Lwm2mCoreContext* context) {
+    if (context == nullptr) return;
+    switch (context->status) {
+        case kNotBootstrapped:
+            return choose(context);
+        case kBootstrapRequired:
+            return begin(context);
+        case kBootstrapRequested:
+            if (!has_waited(context, kBootstrapTimeoutS)) return;
+            AGENT_TRACE(WARNING, "No response to client initiated bootstrap\n");
+            return enter_now(context, kBootstrapFailed);
+        case kBootstrapPending:
+            if (!has_waited(context, kBootstrapTimeoutS)) return;
+            AGENT_TRACE(WARNING, "No bootstrap finished after %d seconds, retrying...",
+                        kBootstrapTimeoutS);
+            Lwm2mCore_SetBootstrapStatus(context, kBootstrapFailed);
+            return;
+        case kBootstrapFailed:
+            return recover(context);
+        case kTryExistingServers:
+        case kBootstrapped:
+        case kStopped:
+            return;
+    }
+    AGENT_TRACE(ERROR, "Unhandled bootstrap state %d\n", context->status);
+}
+
+bool Lwm2m_BootstrapFromSmartCard() {
+    AGENT_TRACE(DEBUG, "Lwm2m_BootstrapFromSmartCard\n");
+    return false;
+}
+
+bool Lwm2m_BootstrapFromFactory(const Lwm2mCoreContext* context) {
+    const bool is_provided = Lwm2mCore_GetFactoryBootstrapFlag(context);
+    AGENT_TRACE(DEBUG, "Lwm2m_BootstrapFromFactory: %s\n", is_provided ? "True" : "False");
+    return is_provided;
+}
+
+void Lwm2m_RegisterBootstrapEndpoint(Lwm2mCoreContext* context) {
+    Lwm2mCore_AddEndpoint(context, "/bs", [](const Request& request, Response* response) {
+        response->code = finish_bootstrap(request);
+        return kFailed;  // as for every code but 200
+    });
+}

@@ -1,0 +1,78 @@
+#include "m2m/lwm2m/server/testing/testing.h"
+
+namespace {
+
+using namespace lwm2m;
+using namespace testing_servers;
+
+constexpr int kBootstrapPort = 5700;
+
+void put_bootstrap_account(const std::string& uri = "coap://10.0.2.2:5700") {
+    testing_lwm2m::put_settings(kAgentAtt);
+    testing_lwm2m::put_default(kAgentAtt, "0_0", "0_0=" + uri + "\r\n1_0=1\r\n2_0=3\r\n");
+}
+
+TEST(AgentBootstrap, ASilentServerIsTriedAgainAfter180Seconds) {
+    run([] {
+        const std::string folder(200, 'f');
+        put_bootstrap_account("coap://10.0.2.2:5700/" + folder);
+        Network network;
+        Agent agent;
+        const Datagram first = network.await(agent);
+        EXPECT_EQ(folder + "/bs", first.path());
+        EXPECT_EQ("ep=module", first.query() + first.payload());
+        agent.run_for(40'000);
+        network.heard.clear();
+        EXPECT_EQ(kBootstrapFailed, agent.core()->status);
+
+        const Datagram second = network.await(agent, 150);
+        EXPECT_NEAR(181, second.at_s - first.at_s, 1.1);
+        network.answer(second, 204);
+        EXPECT_NEAR(182, network.await(agent, 190).at_s - second.at_s, 1.6) << "it never finished";
+    });
+}
+
+TEST(AgentBootstrap, OnlyTheBootstrapServerFinishesAndOnlyWhatIsPending) {
+    run([] {
+        put_bootstrap_account();
+        Network network;
+        Agent agent;
+        const Datagram request = network.await(agent);
+        agent.port = kBootstrapPort;
+        EXPECT_EQ("400", agent.post("/bs"));
+        network.answer(request, 204);
+        agent.run_for(1000);
+        using testing_lwm2m::tlv_resource;
+        const std::string account = tlv_resource(0, "coap://10.0.2.2:5683") + tlv_resource(10, 101);
+        EXPECT_EQ("204", agent.write("/0/1", account, kTlv));
+
+        EXPECT_EQ("405", agent.remove("/bs"));
+        agent.port = kServerPort;
+        EXPECT_EQ("401", agent.post("/bs"));
+        agent.port = kBootstrapPort;
+        EXPECT_EQ("204", agent.post("/bs"));
+        EXPECT_EQ(kBootstrapped, agent.core()->status);
+    });
+}
+
+TEST(AgentBootstrap, WithoutFilesTheFactoryRecordMakesTheNextAccountAndItsServer) {
+    run([] {
+        testing_lwm2m::put_settings(kAgentAtt);
+        Network network;
+        Agent agent({.before_loading = [](TarnStaticClient* client) {
+            for (const int id : {1, 2}) TarnStaticClient_AddInstance(client, kSecurityObject, id);
+            ServerInformation information{};
+            information.short_server_id = 101;
+            information.lifetime = 90;
+            std::strcpy(information.uri, "coap://10.0.2.2:5683");
+            std::strcpy(information.binding, "UQ");
+            EXPECT_EQ(0, TarnStaticClient_ApplyFactoryBootstrap(client, &information, nullptr));
+        }});
+        const Datagram request = network.await(agent);
+        EXPECT_EQ("ep=module&lt=90&b=UQ&lwm2m=1.0&sms=15550001111", request.query());
+        EXPECT_EQ("</1/3>,</2>", request.payload());
+        EXPECT_EQ(kBootstrapped, agent.core()->status);
+    });
+}
+
+}  // namespace

@@ -1,0 +1,214 @@
+#include "m2m/lwm2m/server/testing/testing.h"
+
+namespace {
+
+using namespace lwm2m;
+using namespace testing_servers;
+using testing_lwm2m::provision;
+using State = Lwm2mRegistrationState;
+
+Message acknowledgement_of(const Datagram& request) {
+    return {.type = coap_kit::kAcknowledgement, .id = request.message().id};
+}
+
+TEST(AgentRegistration, UpdatesFollowTheLifetime) {
+    run([] {
+        provision(kAgentAtt);
+        Network network;
+        Agent agent;
+        Datagram last = network.await(agent);
+        EXPECT_EQ("rd", last.path());
+        EXPECT_EQ("ep=module&lt=200&b=U&lwm2m=1.0&sms=15550001111", last.query());
+        EXPECT_EQ(40, last.message().content_format);
+        EXPECT_EQ("</1/1>,</2>", last.payload());
+        network.answer(last, 201);
+
+        for (const auto& [lifetime, seconds] :
+             {std::pair(200, 170), {200, 170}, {300, 276}, {60, 30}, {250, 220}}) {
+            agent.run_for(1000);
+            agent.server().lifetime = lifetime;
+            const Datagram update = network.await(agent, 300);
+            EXPECT_NEAR(seconds, update.at_s - last.at_s, 1.1);
+            EXPECT_EQ("rd/5a", update.path() + update.query() + update.payload());
+            EXPECT_EQ(std::nullopt, update.message().content_format);
+            network.answer(last = update, 204);
+        }
+        agent.run_for(1000);
+        agent.server().is_update_required = true;
+        network.answer(network.await(agent), 404);
+        EXPECT_EQ("rd", network.await(agent, 62).path());
+    });
+}
+
+TEST(AgentRegistration, ASilentServerIsTriedThreeTimesThrice) {
+    run([] {
+        provision(kAgentAtt, "[SERVER_OBJECT]\r\nDM_MAX_ATTEMPTS=3\r\n");
+        Network network;
+        Agent agent;
+        agent.core()->has_factory_bootstrap = true;
+        double last_s = 0;
+        for (const int wait_s : {0, 60, 150}) {
+            const Datagram first = network.await(agent, 160), second = network.await(agent, 6),
+                           third = network.await(agent, 11);
+            EXPECT_EQ(first.data, third.data);
+            EXPECT_NEAR(3.5, second.at_s - first.at_s, 1.1);
+            EXPECT_NEAR(7.5, third.at_s - second.at_s, 2.1);
+            EXPECT_NEAR(wait_s, wait_s != 0 ? first.at_s - last_s : 0, 1.1);
+            last_s = first.at_s;
+        }
+        while (agent.server().state != State::kRegisterFailed) agent.run_for(1);
+        EXPECT_TRUE(network.heard.empty());
+        agent.run_for(1);
+        EXPECT_EQ(std::pair(State::kRegister, 0),
+                  std::pair(agent.server().state, agent.server().attempts));
+    });
+}
+
+TEST(AgentRegistration, OnlyItsOwnServersAnswerCountsAndMayComeLater) {
+    run([] {
+        provision(kAgentAtt);
+        Network network;
+        Agent agent;
+        Datagram request = network.await(agent);
+        request.port = 5700;
+        network.answer(request, 201);
+        network.send(encoded(acknowledgement_of(request)));
+        agent.run_for(20'000);
+        EXPECT_EQ(State::kRegistering, agent.server().state);
+        EXPECT_TRUE(network.heard.empty());
+
+        Message created{.code = 65, .id = 0x7777, .token = coap_kit::Token(bytes("none"))};
+        network.send(encoded(created));
+        EXPECT_EQ("70007777", network.await(agent).hex());
+        const std::string longest(126, 'l');
+        created.token = request.message().token;
+        created.location_path = longest;
+        network.send(encoded(created));
+        EXPECT_EQ("60007777", network.await(agent).hex());
+        EXPECT_EQ('/' + longest, agent.server().location);
+
+        agent.server().state = State::kRegister;
+        created.token = network.await(agent).message().token;
+        const std::string too_long(127, 'l');
+        created.location_path = too_long;
+        network.send(encoded(created));
+        agent.run_for(1000);
+        EXPECT_EQ(State::kRegisterFailedRetry, agent.server().state);
+    });
+}
+
+TEST(AgentRegistration, FiveServersEachGetTheirAnswerUnlessTheyAreGone) {
+    run([] {
+        provision(kAgentAtt);
+        for (int more = 2; more <= 6; ++more) {
+            testing_lwm2m::put_server(kAgentAtt, more, 100 + more, 5700 + more);
+        }
+        Network network;
+        Agent agent;
+        agent.run_for(1500);
+        ASSERT_EQ(6u, network.heard.size());
+        TarnStaticClient_RemoveInstance(agent.client, kServerObject, 6);
+        for (const Datagram& request : std::exchange(network.heard, {}))
+            network.answer(request, 201);
+        agent.run_for(4000);
+        for (int id = 101; id <= 105; ++id) EXPECT_TRUE(agent.server(id).is_registered()) << id;
+    });
+}
+
+TEST(AgentRegistration, AnUpdateCarriesAChangeUntilItIsConfirmed) {
+    run([] {
+        provision(kAgentAtt);
+        Network network;
+        Agent agent;
+        network.accept_registration(agent);
+        EXPECT_EQ("204", agent.write("/1/1/1", "900"));
+        const Datagram lost = network.await(agent);
+        EXPECT_EQ("lt=900", lost.query());
+        network.send(encoded(acknowledgement_of(lost)));
+
+        const Datagram repeated = network.await(agent, 62);
+        EXPECT_EQ("lt=900", repeated.query());
+        EXPECT_EQ("204", agent.write("/1/1/7", "UQ"));
+        network.answer(repeated, 204);
+        const Datagram next = network.await(agent);
+        EXPECT_EQ("lt=900&b=UQ", next.query());
+        network.answer(next, 204);
+
+        agent.run_for(1000);
+        Lwm2mServer_RequestUpdate(agent.core(), 101, kUpdateObjects);
+        const Datagram full = network.await(agent);
+        EXPECT_EQ("</1/1>,</2>", full.query() + full.payload());
+    });
+}
+
+TEST(AgentRegistration, SuspendsAndLeavesAndTellsOfEachStep) {
+    static std::string events;
+    run([] {
+        register_session({
+            .brant_lwm2m_sm_exists = answers<true>,
+            .brant_lwm2m_sm_get_param = [](int, int* lead_s) { return (*lead_s = 0); },
+            .brant_lwm2m_send_srv_info =
+                [](const Server*, ServerEvent event) {
+                    events += std::to_string(event) + ' ';
+                    return 0;
+                },
+        });
+        provision(kAgentAtt);
+        Network network;
+        Agent agent;
+        network.accept_registration(agent);
+        agent.write("/1/1/5", "40");
+        EXPECT_EQ("204", agent.post("/1/1/4"));
+        const Datagram leaving = network.await(agent);
+        EXPECT_EQ(std::pair(4, std::string("rd/5a")),
+                  std::pair(+leaving.message().code, leaving.path()));
+        network.answer(leaving, 202);
+        const Datagram back = network.await(agent, 45);
+        EXPECT_NEAR(38.5, back.at_s - leaving.at_s, 1);
+        network.answer(back, 201);
+        agent.run_for(1000);
+
+        setTaskLwm2mCurrentAction(nullptr, kTerminate);
+        TarnStaticClient_Shutdown(agent.client);
+        network.answer(network.await(agent), 202);
+        agent.run_for(1500);
+        EXPECT_EQ("3 4 7 7 8 9 3 4 5 ", events) << "the Disable tells of 7, too";
+        EXPECT_EQ(kClientDestroyed, getTaskLwm2mCurrentAction(nullptr));
+
+        Primitive code = kMsgNone;
+        void* record = nullptr;
+        while (brant_lwm2m_primitive_get(kAgentAtt, &code, &record) == 0 &&
+               code != kDeregisteredInd) {
+            m2mb_os_free(record);
+        }
+        ASSERT_EQ(kDeregisteredInd, code);
+        EXPECT_EQ(101, static_cast<ServerNotice*>(record)->short_server_id);
+        m2mb_os_free(record);
+    });
+}
+
+TEST(AgentRegistration, FollowsTheRulesOfTheOperatorVzw) {
+    run([] {
+        testing_lwm2m::put_settings(kAgentVzw, "SKIP_VZW_REPO=1\r\nFORCE_DM_LIFETIME=1\r\n");
+        testing_lwm2m::put_server(kAgentVzw, 1, 102, kServerPort);
+        testing_lwm2m::put_server(kAgentVzw, 3, 1000, 5700);
+        testing_lwm2m::put_default(kAgentVzw, "1_1", "0_0=102\r\n1_0=2592000\r\n7_0=U\r\n");
+        Network network;
+        Agent agent({.id = kAgentVzw});
+        agent.run_for(1500);
+        network.answer(network.take(), 201);
+        network.answer(network.take(), 403);
+        const Datagram update = network.await(agent);
+        EXPECT_EQ("lt=300", update.query());
+        EXPECT_EQ(1, agent.server(102).vzw_is_registered);
+
+        Lwm2mServer_SetWakeUpTime(agent.core(), 1, Lwm2mCore_GetTickCountMs());
+        network.send(encoded(acknowledgement_of(update)));
+        const Datagram again = network.await(agent, 40);
+        EXPECT_EQ("rd", again.path());
+        EXPECT_NEAR(31, again.at_s - update.at_s, 1.1);
+        EXPECT_EQ(State::kNotRegistered, agent.server(1000).state);
+    });
+}
+
+}  // namespace
