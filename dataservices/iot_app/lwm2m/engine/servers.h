@@ -66,6 +66,7 @@ void for_each_server(lwm2m_server* const& list, Visit visit) {
     }
 }
 
+void free_server(lwm2m_server* server);  // once its session is closed and its timer stopped
 const char* status_name(std::uint8_t status);
 bool has_address(lwm2m_context* context, lwm2m_server* server);  // its data call is up
 
@@ -73,6 +74,9 @@ void persist_status(lwm2m_server* server);  // if the configuration says so
 // The server's window for power saving may have changed.
 void vote(lwm2m_context* context, const lwm2m_server* server);
 inline void note_activity() { lwm2m_client_data.last_activity = lwm2m_gettime(); }
+
+// For a log line that shows an address as a number.
+inline unsigned word(const void* address) { return reinterpret_cast<std::uintptr_t>(address); }
 
 // ---- Times
 

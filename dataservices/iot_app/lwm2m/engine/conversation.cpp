@@ -1,0 +1,176 @@
+// The way to a server: the module's own address, the connection, a request and its reply.
+#include <cstring>
+#include <optional>
+#include <utility>
+
+#include "core/memory/heap.h"
+#include "dataservices/iot_app/iot_dss/iot_dss.h"
+#include "dataservices/iot_app/lwm2m/engine/servers.h"
+#include "dataservices/iot_app/lwm2m/engine/step.h"
+#include "dataservices/iot_app/lwm2m/engine/steps.h"
+#include "dataservices/netservice/iface/address.h"
+
+IOTAPP_LOG_SOURCE("servers");
+
+using namespace lwm2m_client;
+
+namespace {
+
+struct Addresses {
+    explicit Addresses(iot_dss_call* call) : records(iot_dss_get_ip_addrs(call, &count)) {}
+
+    std::uint32_t count = 0;
+    heap::Ptr<netmgr_addr_info> records;
+};
+
+bool has_link(iot_dss_call* call) {
+    std::uint32_t mtu = 0;
+    return dxi_DSS_Get_Link_Mtu(iot_dss_get_dss_handle(call), &mtu) == kDssOk && mtu != 0;
+}
+
+// The family, or 0.
+std::uint16_t first_address(const Addresses& found, Family family, std::uint16_t short_id,
+                            char* text) {
+    if (found.count == 0 || found.records->interface.valid == 0) {
+        LWM2M_LOG(ERROR, "Valid address not found for SSID[%d]", short_id);
+        return 0;
+    }
+    if (net::inet_ntop(family, found.records->interface.bytes, text, kLwm2mAddressTextSize))
+        return family;
+    LWM2M_LOG(ERROR,
+              family == kIpv4 ? "Fetching IPv4 failed for SSID[%d]"
+                              : "Fetching IPv6 failed for SSID[%d]",
+              short_id);
+    return 0;
+}
+
+std::uint16_t dual_address(const apn_cfg& apn, const lwm2m_server& server, char* text) {
+    if (server.ipv6_failed) {
+        LWM2M_LOG(HIGH,
+                  "Dual-IP scenario IPv6 failed to connect to the server...re-try with IPv4 before "
+                  "giving-up");
+    } else if (const Addresses six(apn.ipv6_call); six.records) {
+        return first_address(six, kIpv6, server.id, text);
+    } else {
+        LWM2M_LOG(HIGH, "Retrieving IPv6 information for SSID[%d] failed... trying IPv4 (Dual-IP)",
+                  server.id);
+    }
+    const Addresses four(apn.ipv4_call);
+    if (four.records) return first_address(four, kIpv4, server.id, text);
+    LWM2M_LOG(ERROR, "Retrieving IPv4 information for SSID[%d] failed (Dual-IP)", server.id);
+    return 0;
+}
+
+std::uint16_t own_address(const apn_cfg& apn, const lwm2m_server& server, char* text) {
+    switch (apn.transport_family) {
+        case kNonIp:
+            return has_link(apn.ipv4_call) ? kNonIp : 0;
+        case kIpv4:
+            if (const Addresses four(apn.ipv4_call); four.records)
+                return first_address(four, kIpv4, server.id, text);
+            LWM2M_LOG(ERROR, "Retrieving IPv4 information for SSID[%d] failed", server.id);
+            return 0;
+        case kIpv6:
+            if (const Addresses six(apn.ipv6_call); six.records)
+                return first_address(six, kIpv6, server.id, text);
+            LWM2M_LOG(ERROR, "Retrieving IPv6 information for SSID[%d] failed", server.id);
+            return 0;
+        case kDualIp:
+            return dual_address(apn, server, text);
+        default:
+            LWM2M_LOG(ERROR, "Transport binding for SSID[%d] is not valid", server.id);
+            return 0;
+    }
+}
+
+constexpr bool is_known_response(std::uint8_t code) {
+    using namespace coap;
+    return (code >= kCreated && code <= kContent) || code == kContinue ||
+           (code >= kBadRequest && code <= kNotAcceptable) || code == kIncomplete ||
+           code == kPreconditionFailed || code == kTooLarge || code == kUnsupportedFormat ||
+           (code >= kInternalError && code <= kNoProxy);
+}
+
+}  // namespace
+
+std::uint8_t lwm2m_server_connect_info(apn_cfg* apns, lwm2m_server* server, char* address) {
+    if (apns == nullptr || server == nullptr || address == nullptr) {
+        LWM2M_LOG(ERROR,
+                  "Invalid params - server_info[0x%x], server_ip[0x%x], carrier_apn_cfg[0x%x]",
+                  word(server), word(address), word(apns));
+        return coap::kBadRequest;
+    }
+    const apn_cfg* apn = lwm2m_idlist_find(apns, server->id);
+    if (apn == nullptr) {
+        LWM2M_LOG(ERROR, "Unable to find the information associated with server[%d]", server->id);
+        return coap::kBadRequest;
+    }
+    address[0] = '\0';
+    const std::uint16_t family = own_address(*apn, *server, address);
+    if (family == 0) return coap::kBadRequest;
+    LWM2M_LOG(HIGH, "Found IP[%s] associated with APN[%s] for SSID[%d]", address, apn->apn,
+              server->id);
+    server->bootstrap_if_registration_fails = apn->bootstrap_if_registration_fails;
+    server->apn_family = apn->transport_family;
+    server->ip_family = family;
+    return 0;
+}
+
+namespace lwm2m_client {
+
+bool has_address(lwm2m_context* context, lwm2m_server* server) {
+    char address[kLwm2mAddressTextSize];
+    return lwm2m_server_connect_info(context->apns, server, address) == 0;
+}
+
+lwm2m_server* open_connection(lwm2m_context* context, lwm2m_server* server) {
+    const ServerKey key(context, server);
+    call(steps.connect_server, server, context);
+    return key.find(context);
+}
+
+Message new_request(const lwm2m_server* server, coap::Code method) {
+    coap_message* message = nullptr;
+    if (dxi_Coap_Init_Message(server->session, &message, coap::kConfirmable, method) != coap::kOk)
+        return nullptr;
+    return Message(message);
+}
+
+bool send_request(lwm2m_context* context, lwm2m_server* server, Message request,
+                  lwm2m_server_status pending, coap_transaction_callback on_reply) {
+    const ServerKey key(context, server);
+    const coap_session_id session = server->session;
+    const coap_send_parameters parameters{nullptr, nullptr, 0, on_reply, key.user_data()};
+    // The reply may be there before the call returns.
+    const lwm2m_server_status before = std::exchange(server->status, pending);
+
+    std::optional<EngineUnlock> unlocked;
+    if (is_stepping_thread()) unlocked.emplace();
+    const bool is_sent = dxi_Coap_Send_Message(session, request.get(), &parameters) == coap::kOk;
+    unlocked.reset();
+
+    if (is_sent) return request.release() != nullptr;
+    server = key.find(context);
+    if (server != nullptr && server->status == pending) server->status = before;
+    return false;
+}
+
+Reply::Reply(coap_session_id session, coap_transaction_info* info, coap_message* answer)
+    : request_(info != nullptr ? info->message : nullptr), answer_(answer) {
+    if (info == nullptr || session == 0) {
+        LWM2M_LOG(ERROR, "Invalid input params - transacP[0x%x], hdl[0x%x]", word(info), session);
+        return;
+    }
+    lwm2m_server* const named = ServerKey(info->user_data).find(context());
+    if (named != nullptr && named->session == session) server_ = named;
+}
+
+bool Reply::is_invalid() const { return answer_ != nullptr && !is_valid_message(*answer_); }
+
+bool is_valid_message(const coap_message& message) {
+    if (message.code == coap::kEmpty) return message.type != coap::kNonConfirmable;
+    if (message.code <= coap::kDelete) return message.type <= coap::kNonConfirmable;
+    return is_known_response(message.code) && message.type != coap::kReset;
+}
+
+}  // namespace lwm2m_client

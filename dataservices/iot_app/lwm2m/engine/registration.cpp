@@ -1,0 +1,409 @@
+// When a server is due for which request. The requests themselves are in messages.cpp.
+#include "dataservices/iot_app/lwm2m/engine/registration.h"
+
+#include "dataservices/iot_app/lwm2m/engine/engine.h"
+#include "dataservices/iot_app/lwm2m/engine/messages.h"
+#include "dataservices/iot_app/lwm2m/engine/servers.h"
+#include "dataservices/iot_app/lwm2m/engine/steps.h"
+
+IOTAPP_LOG_SOURCE("registration");
+
+using namespace lwm2m_client;
+
+namespace {
+
+constexpr std::uint8_t kNotItsTurn = 1;
+constexpr std::uint32_t kUsualDisableSeconds = 86400;
+// An update is due in the last tenth of the lifetime, and this long before its end at the latest.
+constexpr float kUpdateShare = 0.1f;
+constexpr std::uint32_t kUpdateMarginSeconds = 5;
+
+std::uint32_t retry_end(const lwm2m_server& server) {
+    return later(server.retry_start, server.retry_timeout);
+}
+
+bool is_to_be_registered(const lwm2m_server& server, std::uint32_t now) {
+    if (server.status == STATE_DEREGISTERED) return server.disable_time == 0;
+    return server.status == STATE_REG_CONN_RETRYING && server.connection_retry_pending &&
+           now >= retry_end(server);
+}
+
+std::uint8_t start_one(lwm2m_context* context, lwm2m_server* server, std::uint32_t* timeout_s) {
+    const std::uint32_t now = lwm2m_gettime();
+    const std::uint16_t id = server->id;
+    if (!is_to_be_registered(*server, now)) return kNotItsTurn;
+    if (server->hold_off_end > now) {
+        LWM2M_LOG(HIGH, "Initial hold off time didn't expire for short server id %d Waiting ", id);
+        lower(timeout_s, server->hold_off_end - now);
+        return kNotItsTurn;
+    }
+    if (!has_address(context, server)) {
+        LWM2M_LOG(HIGH, "No IP found yet for short id %d", id);
+        return kNotItsTurn;
+    }
+    LWM2M_LOG(HIGH, "Triggering the connection establishment request for SSID[%d] and server[%p]",
+              id, server);
+    const std::uint8_t result = send_registration(context, server);
+    server = lwm2m_idlist_find(context->servers, id);
+    if (result != 0 || server == nullptr) return result;
+    server->connection_retry_pending = false;
+    server->retry_timeout = 0;
+    LWM2M_LOG(HIGH, "Established connection successfully for SSID[%d]", id);
+    persist_status(server);
+    return 0;
+}
+
+// One server's part of a step. What waits finds `server_` anew, and it may then be null.
+class Turn {
+  public:
+    Turn(lwm2m_context* context, lwm2m_server* server, std::uint32_t now, std::uint32_t* timeout_s)
+        : context_(context), server_(server), id_(server->id), now_(now), timeout_s_(timeout_s) {}
+
+    // False when the client cannot go on.
+    bool take() {
+        // Whatever the status: without its call the server would never be reached again.
+        while (server_ != nullptr && has(kApnChanged) && !is_waiting_for_reply()) {
+            if (!change_apn()) return false;
+        }
+        if (server_ == nullptr) return true;
+        switch (server_->status) {
+            case STATE_DEREGISTERED:
+            case STATE_REG_FAILED:
+                while_unregistered();
+                break;
+            case STATE_REGISTERED:
+                while_registered();
+                break;
+            case STATE_REG_RETRYING:
+                while_retrying();
+                break;
+            default:
+                break;
+        }
+        return true;
+    }
+
+  private:
+    bool has(std::uint8_t change) const { return (server_->changes & change) != 0; }
+    bool is_waiting_for_reply() const {
+        return server_->status == STATE_REG_PENDING || server_->status == STATE_DEREG_PENDING ||
+               server_->status == STATE_REG_UPDATE_PENDING;
+    }
+    bool find_again() { return (server_ = lwm2m_idlist_find(context_->servers, id_)) != nullptr; }
+
+    // Else the step's time-out is lowered to it.
+    bool has_come(std::uint32_t time) const {
+        if (now_ < time) lower(timeout_s_, time - now_);
+        return now_ >= time;
+    }
+
+    std::uint32_t disable_seconds() const {
+        return server_->disable_timeout != 0 ? server_->disable_timeout : kUsualDisableSeconds;
+    }
+
+    void mirror(bool is_registered) const {
+        if (!is_carrier_mode() || server_->registered_mirror == is_registered) return;
+        update_isRegistered_for_server(lwm2m_idlist_find(context_->objects, kServerObject), id_,
+                                       is_registered);
+        server_->registered_mirror = is_registered;
+    }
+
+    bool change_apn() {
+        server_->changes &= ~kApnChanged;
+        const bool had_apn = lwm2m_idlist_find(context_->apns, id_) != nullptr;
+        if (server_->session != 0) dxi_Coap_Close_Connection(server_->session);
+        call(steps.stop_data_calls, context_, CallKind::kRegistration, id_, false);
+        if (steps.start_data_calls != nullptr &&
+            steps.start_data_calls(context_, CallKind::kRegistration, id_, true) != 0) {
+            return false;
+        }
+        apn_cfg* const apn = lwm2m_idlist_find(context_->apns, id_);
+        if (apn != nullptr) apn->profile_changed = true;
+        // A secondary call's event leads there from the main loop.
+        if (find_again() && had_apn && apn != nullptr && apn->apn_class == kPrimaryApnClass) {
+            call(steps.reconnect_server, context_, server_);
+            find_again();
+        }
+        return true;
+    }
+
+    // ---- Not registered
+
+    void while_unregistered() {
+        LWM2M_LOG(HIGH, "STATE_REG_FAILED/STATE_DEREGISTERED ShortID %d", id_);
+        call(steps.forget_registered, server_);
+        if (is_in_window()) {
+            return LWM2M_LOG(HIGH,
+                             "Timer is running to wait ExtObj create, no register action now");
+        }
+        mirror(false);
+        if (server_->is_connected) {
+            prv_closeServerSession(server_);
+            persist_status(server_);
+        }
+        if (has(kDisableRequested)) return while_disabled();
+        if (context_->state < STATE_REGISTER_REQUIRED) return;
+        if (server_->status == STATE_REG_FAILED) return while_failed();
+        start_one(context_, server_, timeout_s_);
+    }
+
+    void while_disabled() {
+        vote(context_, server_);
+        if (!has_come(later(server_->disable_time, disable_seconds()))) return;
+        stop_retry_timer(server_);
+        // With its time or its tag left, the server would not survive the next failure or refresh.
+        server_->changes &= ~kDisableRequested;
+        server_->disable_time = 0;
+        server_->is_tagged = false;
+        send_registration(context_, server_);
+        lwm2m_client_data.is_asleep = false;
+    }
+
+    void while_failed() {
+        vote(context_, server_);
+        if (server_->next_cycle_time == 0 || !has_come(server_->next_cycle_time)) return;
+        server_->status = STATE_DEREGISTERED;
+        server_->next_cycle_time = 0;  // first: an attempt that fails at once sets the next
+        start_one(context_, server_, timeout_s_);
+        if (find_again()) persist_status(server_);
+    }
+
+    void while_retrying() {
+        LWM2M_LOG(HIGH, "LWM2M_LOG; registration_step() STATE_REG_RETRYING ShortID %d", id_);
+        vote(context_, server_);
+        if (has_come(retry_end(*server_)) && has_address(context_, server_))
+            send_registration(context_, server_);
+    }
+
+    // ---- Registered
+
+    void while_registered() {
+        LWM2M_LOG(HIGH, "registration_step() STATE_REGISTERED ShortID %d", id_);
+        mirror(true);
+        if (has(kUpdateNeeded)) return tell_changes();
+        if (has(kDisableRequested)) return disable();
+        if (!server_->trigger_registration) return keep_alive();
+        mirror(false);
+        server_->trigger_registration = false;
+        LWM2M_LOG(HIGH, "Trigger registration for %d", id_);
+        send_registration(context_, server_);
+    }
+
+    // False when the server is gone, or no longer registered.
+    bool connect() {
+        if (!has_address(context_, server_)) {
+            LWM2M_LOG(HIGH, "No IP address for Server id so not connecting %d", id_);
+            return true;
+        }
+        server_ = open_connection(context_, server_);
+        if (server_ == nullptr) return false;
+        LWM2M_LOG(HIGH, "Registration step server session %p",
+                  reinterpret_cast<void*>(server_->session));
+        if (!server_->is_connected) LWM2M_LOG(ERROR, "Connect for %d Server id failed ", id_);
+        return server_->status == STATE_REGISTERED;
+    }
+
+    void tell_changes() {
+        if (!server_->is_connected && !connect()) return;
+        if (!server_->is_connected || !has_address(context_, server_)) return;
+        LWM2M_LOG(HIGH, "Sending a registration update for SSID %d", id_);
+        std::uint8_t told = server_->changes & (kLifetimeChanged | kBindingChanged);
+        if (told == 0) told = server_->changes & kUpdateWithObjects;
+        server_->changes &= ~(told | kUpdateNeeded);
+        send_update(context_, server_, told);
+    }
+
+    void disable() {
+        send_deregistration(context_, server_);
+        if (!find_again()) return;
+        // A server that cannot be told lets the registration expire.
+        if (server_->status == STATE_REGISTERED) server_->status = STATE_DEREGISTERED;
+        server_->is_tagged = true;
+        server_->disable_time = now_;
+        vote(context_, server_);
+        start_retry_timer(server_, disable_seconds() * 1000ull);
+    }
+
+    void keep_alive() {
+        if (!server_->is_connected) {
+            if (!connect()) return;
+            if (server_->is_connected && cfg_info.reg_update_on_reconnect)
+                registration_update(context_, id_, false);
+        }
+        vote(context_, server_);
+        const std::uint32_t end = later(server_->registration_time, server_->lifetime);
+        if (now_ >= end) return register_again();
+
+        const std::uint32_t left = end - now_;
+        const auto last_share =
+            static_cast<std::uint32_t>(static_cast<float>(server_->lifetime) * kUpdateShare);
+        if (left <= std::max(last_share, kUpdateMarginSeconds)) renew();
+        const std::uint32_t wake_s =
+            left <= kUpdateMarginSeconds ? left : left - kUpdateMarginSeconds;
+        if (wake_s >= *timeout_s_) return;
+        *timeout_s_ = wake_s;
+        LWM2M_LOG(HIGH, "timeout changed to :%d", wake_s);
+    }
+
+    // Once in a lifetime, even if it fails.
+    void renew() {
+        if (server_->update_sent || !server_->is_connected || !has_address(context_, server_))
+            return LWM2M_LOG(HIGH, "Not able to fetch IP for SSID : %d", id_);
+        LWM2M_LOG(HIGH, "Updating registration");
+        server_->update_sent = true;  // first: the reply clears it
+        send_update(context_, server_, 0);
+    }
+
+    void register_again() {
+        if (server_->lifetime == 0 || !has_address(context_, server_)) return;
+        LWM2M_LOG(HIGH, "Re-registration flag is true so registration triggered");
+        server_->update_sent = false;
+        send_registration(context_, server_);
+    }
+
+    lwm2m_context* const context_;
+    lwm2m_server* server_;
+    const std::uint16_t id_;
+    const std::uint32_t now_;
+    std::uint32_t* const timeout_s_;
+};
+
+std::uint8_t ask_for_update(lwm2m_context* context, std::uint16_t short_id, std::uint8_t changes) {
+    if (short_id == 0) {
+        for (lwm2m_server& server : each(context->servers)) {
+            if (server.status == STATE_REGISTERED) server.changes |= changes;
+        }
+        return 0;
+    }
+    lwm2m_server* const server = lwm2m_idlist_find(context->servers, short_id);
+    if (server == nullptr) {
+        LWM2M_LOG(ERROR, "Server instance associated with the SSID[%d] not found in the server list",
+                  short_id);
+        return coap::kNotFound;
+    }
+    if (server->status != STATE_REGISTERED) {
+        LWM2M_LOG(ERROR, "Register update request failed due to invalid server id[%d] -> state[%s]",
+                  short_id, status_name(server->status));
+        return coap::kBadRequest;
+    }
+    server->changes |= changes;
+    return 0;
+}
+
+bool is_registered(const lwm2m_server& server) {
+    return server.status == STATE_REGISTERED || server.status == STATE_REG_UPDATE_PENDING;
+}
+
+}  // namespace
+
+std::uint8_t registration_start(lwm2m_context* context, lwm2m_server* server,
+                                std::uint32_t* timeout_s) {
+    if (context == nullptr || timeout_s == nullptr)
+        return LWM2M_LOG_NULL_ARGUMENT(), coap::kInternalError;
+    if (server != nullptr) return start_one(context, server, timeout_s);
+    std::uint8_t result = kNotItsTurn;
+    for_each_server(context->servers,
+                    [&](lwm2m_server* one) { result = start_one(context, one, timeout_s); });
+    return result;
+}
+
+std::uint8_t registration_step(lwm2m_context* context, std::uint32_t now,
+                               std::uint32_t* timeout_s) {
+    if (context == nullptr || timeout_s == nullptr)
+        return LWM2M_LOG_NULL_ARGUMENT(), coap::kInternalError;
+    bool goes_on = true;
+    for_each_server(context->servers, [&](lwm2m_server* server) {
+        goes_on = goes_on && Turn(context, server, now, timeout_s).take();
+    });
+    return goes_on ? 0 : coap::kUnavailable;
+}
+
+std::uint8_t registration_update(lwm2m_context* context, std::uint16_t short_id,
+                                 bool with_objects) {
+    if (context == nullptr) return LWM2M_LOG_NULL_ARGUMENT(), coap::kNotFound;
+    if (is_in_window()) {
+        LWM2M_LOG(HIGH, "Timer is running to wait ExtObj create");
+        return 0;
+    }
+    if (context->servers == nullptr) object_update_lifetime(context);
+    if (context->servers == nullptr) {
+        LWM2M_LOG(ERROR, "Retrieving the updated server information failed from the server object");
+        return coap::kNotFound;
+    }
+    const std::uint8_t result =
+        ask_for_update(context, short_id, kUpdateNeeded | (with_objects ? kUpdateWithObjects : 0));
+    if (result == 0) raise(LWM2M_STEP_IND);
+    return result;
+}
+
+std::uint8_t lwm2m_update_registration_for_server(lwm2m_context* context, lwm2m_server* server,
+                                                  bool with_objects) {
+    if (context == nullptr || server == nullptr) {
+        LWM2M_LOG(ERROR, "In fun [%s] targetP is NULL", __func__);
+        return coap::kNotFound;
+    }
+    server->application_update = true;
+    if (server->status != STATE_REGISTERED) return coap::kBadRequest;
+    return send_update(context, server, with_objects ? kUpdateWithObjects : 0);
+}
+
+void registration_deregister(lwm2m_context* context) {
+    if (context == nullptr) return LWM2M_LOG_NULL_ARGUMENT();
+    call(steps.stop_window);
+    for_each_server(context->servers,
+                    [=](lwm2m_server* server) { send_deregistration(context, server); });
+}
+
+void lwm2m_deregister(lwm2m_context* context) {
+    if (context == nullptr) return LWM2M_LOG_NULL_ARGUMENT();
+    for_each_server(context->servers, [=](lwm2m_server* server) {
+        const std::uint16_t id = server->id;
+        send_deregistration(context, server);
+        if (lwm2m_server* still = lwm2m_idlist_find(context->servers, id)) persist_status(still);
+        LWM2M_LOG(HIGH, "Deregistering for server short ID %d", id);
+    });
+}
+
+lwm2m_server_status get_current_regstatus(const lwm2m_context* context) {
+    if (context == nullptr) {
+        LWM2M_LOG(ERROR, " Passed  Argument is NULL in function -> get_current_regstatus");
+        return STATE_REG_FAILED;
+    }
+    for (const lwm2m_server& server : each(context->servers)) {
+        if (is_registered(server)) return server.status;
+    }
+    return STATE_REG_FAILED;
+}
+
+lwm2m_server_status registration_getStatus(const lwm2m_context* context) {
+    if (context == nullptr) return LWM2M_LOG_NULL_ARGUMENT(), STATE_DEREGISTERED;
+    lwm2m_server_status all = STATE_DEREGISTERED;
+    for (const lwm2m_server& server : each(context->servers)) {
+        if (is_registered(server)) all = STATE_REGISTERED;
+        if (!server.bootstrap_if_registration_fails) continue;
+        switch (server.status) {
+            case STATE_DEREGISTERED:
+            case STATE_DEREG_PENDING:
+                all = STATE_DEREGISTERED;
+                break;
+            case STATE_REG_PENDING:
+            case STATE_REG_CONN_RETRYING:
+            case STATE_REG_RETRYING:
+                all = STATE_REG_PENDING;
+                break;
+            case STATE_REG_FAILED:
+                LWM2M_LOG(ERROR, "Registration failed for server id %d", server.id);
+                return STATE_REG_FAILED;
+            default:
+                break;
+        }
+    }
+    return all;
+}
+
+void lwm2m_client::retry_registration(lwm2m_context* context, lwm2m_server* server) {
+    server->registration_time = lwm2m_gettime();
+    if (!schedule_retry(server, STATE_REG_RETRYING)) fail_server(server, STATE_REG_FAILED);
+    persist_status(server);
+    vote(context, server);
+}

@@ -1,0 +1,251 @@
+// The lists of server records, their sessions and their waits.
+#include "dataservices/iot_app/lwm2m/engine/servers.h"
+
+#include <utility>
+
+#include "core/services/timetick/units.h"
+#include "dataservices/iot_app/lwm2m/engine/engine.h"
+#include "dataservices/iot_app/lwm2m/engine/registration.h"
+#include "dataservices/iot_app/lwm2m/engine/steps.h"
+
+IOTAPP_LOG_SOURCE("servers");
+
+using namespace lwm2m_client;
+
+Steps lwm2m_client::steps;
+
+namespace {
+
+// Of a `ServerKey`, above the short server id. One of them is set, so that its word is never null.
+constexpr std::uintptr_t kManagementKey = 0x10000, kBootstrapKey = 0x20000;
+
+bool has_retry_timer(const lwm2m_server* server) { return server->retry_timer.group != nullptr; }
+
+// Out of the list; null when none is left.
+lwm2m_server* take_tagged(lwm2m_server** link) {
+    while (*link != nullptr && !(*link)->is_tagged) link = &(*link)->next;
+    return *link != nullptr ? std::exchange(*link, (*link)->next) : nullptr;
+}
+
+void delete_object_instance(lwm2m_context* context, std::uint16_t object_id,
+                            std::uint16_t instance_id) {
+    const lwm2m_uri path = path_of(object_id, instance_id);
+    if (!is_client_object(object_id)) {
+        lwm2m_info message{};
+        message.msg_type = LWM2M_MSG_DELETE;
+        message.obj_mask = path.flags;
+        message.object_id = object_id;
+        message.instance_id = instance_id;
+        tell_applications(&message);
+    } else if (delete_instance(context, object_id, instance_id) == coap::kDeleted) {
+        call(hooks.delete_observations, context, &path);
+    }
+    LWM2M_LOG(HIGH, "REMOVED object\t%d instance %d", object_id, instance_id);
+}
+
+// The first of the entries with the most rights; null when none has any.
+const lwm2m_resinst_u16* find_heir(const acl_instance& instance) {
+    const lwm2m_resinst_u16* heir = nullptr;
+    int most = 0;
+    for (const lwm2m_resinst_u16& entry : each(instance.entries)) {
+        const int rights = acc_ctrl_count_rights(entry.value);
+        if (rights <= most) continue;
+        most = rights;
+        heir = &entry;
+    }
+    return heir;
+}
+
+void remove_from_acl(lwm2m_context* context, lwm2m_object& access, acl_instance& instance,
+                     std::uint16_t short_id) {
+    const bool had_entry = prv_remove_ac_val(&instance, short_id) != 0;
+    if (had_entry) LWM2M_LOG(HIGH, "REMOVED ACL resource instance %d", short_id);
+    const bool was_owner = instance.owner == short_id;
+    if (was_owner) {
+        const lwm2m_resinst_u16* heir = find_heir(instance);
+        if (heir == nullptr) {
+            const std::uint16_t id = instance.id;
+            delete_object_instance(context, instance.object_id, instance.object_instance_id);
+            return delete_object_instance(context, kAccessControlObject, id);
+        }
+        instance.owner = heir->id;
+    }
+    if (had_entry || was_owner) call(access.store, &instance);
+}
+
+}  // namespace
+
+int prv_refreshServerList(lwm2m_context* context) {
+    if (context == nullptr) {
+        LWM2M_LOG(ERROR, "Invalid input paramters - contextP[0x%x]", 0);
+        return -1;
+    }
+    while (lwm2m_server* server = take_tagged(&context->bootstrap_servers)) {
+        LWM2M_LOG(HIGH, "Deleting the boot strap server");
+        prv_deleteServer(server, context);
+    }
+    for (lwm2m_server& server : each(context->bootstrap_servers)) server.version = cfg_info.version;
+    while (lwm2m_server* server = take_tagged(&context->servers)) {
+        LWM2M_LOG(HIGH, "Deleting the server with short id -> %d", server->id);
+        prv_deleteServer(server, context);
+    }
+    // A Security instance that makes no record does not keep the others from their servers.
+    object_update_lifetime(context);
+    return 0;
+}
+
+void prv_deleteServer(lwm2m_server* server, lwm2m_context* context) {
+    if (server == nullptr || context == nullptr) return LWM2M_LOG_NULL_ARGUMENT();
+    LWM2M_LOG(HIGH, "GOT DELETE for SERVER ID %d", server->id);
+    prv_closeServerSession(server);
+    stop_retry_timer(server);
+    call(steps.remove_observed_for_server, context, server);
+    update_acl_for_removed_server(context, server->id);
+    if (cfg_info.enable_psm) call(steps.psm_remove_server, context, server->id);
+    if (context->current_server == server) context->current_server = nullptr;
+    free_server(server);
+}
+
+void update_acl_for_removed_server(lwm2m_context* context, std::uint16_t short_id) {
+    lwm2m_object* const access = lwm2m_idlist_find(context->objects, kAccessControlObject);
+    if (access == nullptr) return;
+    // By id, since any of them may be deleted on the way.
+    for (lwm2m_instance* instance = context->acl_instance_head; instance != nullptr;) {
+        const std::uint16_t id = instance->id;
+        remove_from_acl(context, *access, *static_cast<acl_instance*>(instance), short_id);
+        for (instance = access->instances; instance != nullptr && instance->id <= id;) {
+            instance = instance->next;
+        }
+    }
+    refresh_acl_shortcuts(context, access);
+}
+
+void prv_closeServerSession(lwm2m_server* server) {
+    if (server == nullptr) return LWM2M_LOG_NULL_ARGUMENT();
+    server->is_connected = false;
+    const coap_session_id session = std::exchange(server->session, 0);
+    if (session == 0) return;
+    dxi_Coap_Close_Connection(session);
+    dxi_Coap_Destroy_Session(session);
+
+    if (server->status == STATE_REG_PENDING || server->status == STATE_DEREG_PENDING) {
+        server->status = STATE_DEREGISTERED;
+    } else if (server->status == STATE_REG_UPDATE_PENDING) {
+        server->status = STATE_REGISTERED;
+        server->changes |= kUpdateNeeded | server->changes_on_the_way;
+    }
+}
+
+void lwm2m_close_servers_context(lwm2m_context* context) {
+    if (context == nullptr) return LWM2M_LOG_NULL_ARGUMENT();
+    for (lwm2m_server& server : each(context->servers)) {
+        if (!server.is_connected) continue;
+        LWM2M_LOG(HIGH, "Closing COAP connection to shortID %d", server.id);
+        prv_closeServerSession(&server);
+    }
+    call(steps.delete_all_observations, context);
+}
+
+std::uint8_t clear_servers_registration(lwm2m_context* context) {
+    if (context == nullptr) return LWM2M_LOG_NULL_ARGUMENT(), coap::kBadRequest;
+    for (lwm2m_server& server : each(context->servers)) {
+        if (server.status != STATE_REG_CONN_RETRYING && server.status != STATE_REG_RETRYING)
+            continue;
+        stop_retry_timer(&server);
+        server.status = STATE_REG_FAILED;
+    }
+    for (lwm2m_server& server : each(context->bootstrap_servers)) server.is_bootstrapped = false;
+    lwm2m_deregister(context);
+    lwm2m_close_servers_context(context);
+    if (context->bootstrap_servers == nullptr) return 0;
+    LWM2M_LOG(HIGH, "BOOT Servere list is NULL %s", __func__);
+    return coap::kBadRequest;
+}
+
+namespace lwm2m_client {
+
+ServerKey::ServerKey(const lwm2m_context* context, const lwm2m_server* server)
+    : word_(server->id | kManagementKey) {
+    for (const lwm2m_server& other : each(context->bootstrap_servers)) {
+        if (&other == server) word_ = server->id | kBootstrapKey;
+    }
+}
+
+lwm2m_server* ServerKey::find(const lwm2m_context* context) const {
+    if (context == nullptr) return nullptr;
+    return lwm2m_idlist_find(
+        (word_ & kBootstrapKey) != 0 ? context->bootstrap_servers : context->servers,
+        static_cast<std::uint16_t>(word_));
+}
+
+void free_server(lwm2m_server* server) {
+    call(steps.free_object_lists, server);
+    lwm2m_free(server->location);
+    lwm2m_free(server);
+}
+
+const char* status_name(std::uint8_t status) {
+    constexpr const char* kNames[] = {
+        "STATE_DEREGISTERED",
+        "STATE_REG_PENDING",
+        "STATE_REGISTERED",
+        "STATE_REG_FAILED",
+        "STATE_REG_UPDATE_PENDING",
+        "STATE_DEREG_PENDING",
+        "STATE_BS_HOLD_OFF",
+        "STATE_BS_INITIATED",
+        "STATE_BS_PENDING",
+        "STATE_BS_FINISHED",
+        "STATE_BS_FAILED",
+        "STATE_REG_CONN_RETRYING",
+        "Unknown",
+        "STATE_BS_CONN_RETRYING",
+    };
+    return status < std::size(kNames) ? kNames[status] : "Unknown";
+}
+
+void persist_status(lwm2m_server* server) {
+    if (cfg_info.per_regstatus_feat) lwm2m_carrier_update_regstatus(server);
+}
+
+void vote(lwm2m_context* context, const lwm2m_server* server) {
+    if (!cfg_info.enable_psm || hooks.psm_update_server == nullptr) return;
+    const int result = hooks.psm_update_server(context, server->id);
+    LWM2M_LOG(HIGH, "PSM result  %d", result);
+}
+
+// Without a free timer the next step, five seconds later at most, finds the time over.
+void start_retry_timer(lwm2m_server* server, std::uint64_t ms) {
+    if (!has_retry_timer(server)) {
+        timer_def_osal(&server->retry_timer, &timer_group, kTimerNotifySignal, lwm2m_client_sig(),
+                       LWM2M_DISABLE_IND);
+    }
+    timer_try_set_64(&server->retry_timer, ms, 0, units::kMilliseconds);
+}
+
+void stop_retry_timer(lwm2m_server* server) {
+    if (!has_retry_timer(server)) return;
+    timer_undef(&server->retry_timer);
+    server->retry_timer = {};
+}
+
+bool schedule_retry(lwm2m_server* server, lwm2m_server_status waiting) {
+    if (server->retry_timeout >= cfg_info.reg_retry_maxtimeout) return false;
+    const std::uint64_t next_s =
+        server->retry_timeout == 0
+            ? cfg_info.reg_retry_timeout
+            : std::uint64_t{server->retry_timeout} * cfg_info.reg_retry_exponent;
+    server->status = waiting;
+    server->retry_start = lwm2m_gettime();
+    server->retry_timeout = std::min<std::uint64_t>(next_s, UINT32_MAX);
+    start_retry_timer(server, server->retry_timeout * 1000ull);
+    return true;
+}
+
+void fail_server(lwm2m_server* server, lwm2m_server_status failed) {
+    server->status = failed;
+    server->retry_timeout = server->retry_start = 0;
+    server->next_cycle_time = later(lwm2m_gettime(), cfg_info.wait_time_to_trigger_next_reg_cycle);
+}
+
+}  // namespace lwm2m_client

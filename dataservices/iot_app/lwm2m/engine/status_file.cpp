@@ -1,0 +1,261 @@
+// The status of each server on flash: a count, and that many entries. And the versions that the
+// servers have accepted.
+#include <bit>
+#include <cstring>
+
+#include "core/memory/heap.h"
+#include "core/storage/efs/efs.h"
+#include "dataservices/iot_app/lwm2m/engine/files.h"
+#include "dataservices/iot_app/lwm2m/engine/registration.h"
+#include "dataservices/iot_app/lwm2m/engine/servers.h"
+
+IOTAPP_LOG_SOURCE("lwm2m_carrier");
+
+using namespace lwm2m_client;
+
+namespace {
+
+constexpr char kVersionFile[] = "/datatx/lwm2m/version_pr";
+constexpr std::size_t kVersionRecordSize = 8;
+
+constexpr std::size_t kCountSize = 4, kEntrySize = 160;
+constexpr std::uint8_t kRegisteredCode = 1, kDisabledCode = 2, kNothingCode = 5, kLastCode = 12;
+
+// What a status code stands for, and which field each of an entry's words holds.
+using Field = std::uint32_t lwm2m_server::*;
+using Words = std::array<Field, 7>;
+struct Meaning {
+    std::uint8_t code;
+    lwm2m_server_status status;
+    Words words = {};
+};
+
+constexpr Words kLifetimeWords{&lwm2m_server::registration_time, &lwm2m_server::lifetime};
+constexpr Words kRetryWords{nullptr,
+                            nullptr,
+                            nullptr,
+                            &lwm2m_server::next_cycle_time,
+                            &lwm2m_server::retry_start,
+                            &lwm2m_server::retry_timeout};
+constexpr Meaning kMeanings[] = {
+    {kRegisteredCode, STATE_REGISTERED, kLifetimeWords},
+    {kDisabledCode,
+     STATE_DEREGISTERED,
+     {&lwm2m_server::disable_time, nullptr, &lwm2m_server::disable_timeout}},
+    {3, STATE_REG_RETRYING, kRetryWords},
+    {4, STATE_REG_FAILED, kRetryWords},
+    {kNothingCode, STATE_DEREGISTERED},
+    {6, STATE_BS_HOLD_OFF, kLifetimeWords},
+    {7, STATE_BS_INITIATED, {nullptr, nullptr, nullptr, nullptr, &lwm2m_server::retry_start}},
+    {8,
+     STATE_BS_PENDING,
+     {nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, &lwm2m_server::acknowledgement_time}},
+    {9, STATE_BS_FINISHED},
+    {10, STATE_BS_FAILED, kRetryWords},
+    {11, STATE_BS_REG_RETRING, kRetryWords},
+    {kLastCode, STATE_DEREGISTERED},
+};
+
+struct Entry {
+    Entry() = default;
+    explicit Entry(std::span<const std::uint8_t> bytes) {
+        ByteReader in(bytes);
+        in.copy(location, sizeof location);
+        location[sizeof location - 1] = '\0';
+        for (std::uint32_t& value : words) value = in.le32();
+        short_id = in.le16();
+        code = in.u8();
+        is_bootstrapped = in.u8();
+    }
+
+    void write(std::span<std::uint8_t> bytes) const {
+        ByteWriter out(bytes);
+        out.bytes(location, sizeof location);
+        for (const std::uint32_t value : words) out.le32(value);
+        out.le16(short_id);
+        out.u8(code);
+        out.u8(is_bootstrapped);
+    }
+
+    char location[128] = "";
+    std::array<std::uint32_t, 7> words{};
+    std::uint16_t short_id = 0;
+    std::uint8_t code = 0;
+    std::uint8_t is_bootstrapped = 0;
+};
+
+std::string_view location_of(const lwm2m_server& server) {
+    return server.location != nullptr ? server.location : "";
+}
+
+std::uint8_t code_of(const lwm2m_server& server) {
+    if (server.status == STATE_DEREGISTERED) {
+        return (server.changes & kDisableRequested) != 0 ? kDisabledCode : kNothingCode;
+    }
+    // A location that is cut would lead elsewhere: after a restart the client registers anew.
+    if (server.status == STATE_REGISTERED && location_of(server).size() >= sizeof Entry::location) {
+        return kNothingCode;
+    }
+    const auto meaning = std::ranges::find(kMeanings, server.status, &Meaning::status);
+    return meaning != std::end(kMeanings) ? meaning->code : kNothingCode;
+}
+
+void note(const lwm2m_server& server, Entry& entry) {
+    entry.short_id = server.id;
+    entry.code = code_of(server);
+    entry.is_bootstrapped = server.is_bootstrapped;
+    const Words& fields = kMeanings[entry.code - 1].words;
+    for (std::size_t i = 0; i < fields.size(); ++i) {
+        if (fields[i] != nullptr) entry.words[i] = server.*fields[i];
+    }
+    if (entry.code != kRegisteredCode) return;
+    std::ranges::fill(entry.location, '\0');
+    location_of(server).copy(entry.location, sizeof entry.location - 1);
+}
+
+bool restore(const Entry& entry, lwm2m_server& server) {
+    server.is_bootstrapped = entry.is_bootstrapped == 1;
+    if (entry.code == 0 || entry.code > kLastCode) return false;
+    const Meaning& meaning = kMeanings[entry.code - 1];
+    server.status = meaning.status;
+    for (std::size_t i = 0; i < meaning.words.size(); ++i) {
+        if (meaning.words[i] != nullptr) server.*meaning.words[i] = entry.words[i];
+    }
+    if (entry.code == kDisabledCode) server.changes |= kDisableRequested;
+    if (entry.code == kRegisteredCode) {
+        lwm2m_free(server.location);
+        server.location = lwm2m_strdup(entry.location);
+    }
+    return true;
+}
+
+bool read_count(File& file, std::uint32_t* count) {
+    std::uint8_t bytes[kCountSize];
+    if (file.read(bytes) != File::Read::kWhole) return false;
+    *count = ByteReader(bytes).le32();
+    return true;
+}
+
+bool holds(const File& file, std::uint32_t count) {
+    efs_stat_buf status;
+    return count == 0 || (efs_fstat(file.descriptor(), &status) == 0 &&
+                          count <= (status.size - kCountSize) / kEntrySize);
+}
+
+// The file's bytes, with room for one more entry.
+struct Content {
+    std::span<std::uint8_t> entry(std::uint32_t index) const {
+        return {bytes.get() + kCountSize + index * kEntrySize, kEntrySize};
+    }
+    std::span<std::uint8_t> whole() const { return {bytes.get(), kCountSize + count * kEntrySize}; }
+
+    heap::Ptr<std::uint8_t> bytes;  // null on failure
+    std::uint32_t count = 0;
+};
+
+Content read_content() {
+    File file(kStatusFile, kEfsRead);
+    Content content;
+    if (!file.is_open() && file_exists(kStatusFile)) {
+        LWM2M_LOG(ERROR, "failed to open m2m_regstatus file \n");
+        return {};
+    }
+    if (file.is_open()) read_count(file, &content.count);
+    if (holds(file, content.count)) {
+        content.bytes.reset(
+            static_cast<std::uint8_t*>(heap::calloc(1, content.whole().size() + kEntrySize)));
+        if (!content.bytes) {
+            LWM2M_LOG(ERROR, "Failed to update regstatus\n");
+            return {};
+        }
+        const auto entries = content.whole().subspan(kCountSize);
+        if (entries.empty() || file.read(entries) == File::Read::kWhole) return content;
+    }
+    LWM2M_LOG(ERROR, "Failed to read regstatus cfg while updating\n");
+    return {};
+}
+
+}  // namespace
+
+void lwm2m_carrier_update_regstatus(const lwm2m_server* server) {
+    if (server == nullptr) return LWM2M_LOG(ERROR, "Passed null args\n");
+    Content content = read_content();
+    if (!content.bytes) return;
+
+    std::uint32_t index = 0;
+    while (index < content.count && Entry(content.entry(index)).short_id != server->id) ++index;
+    if (index == content.count) ++content.count;
+    Entry entry(content.entry(index));
+    note(*server, entry);
+    entry.write(content.entry(index));
+    ByteWriter(content.whole()).le32(content.count);
+    if (!replace_file(kStatusFile, content.whole()))
+        LWM2M_LOG(ERROR, "Failed to update regstatus\n");
+}
+
+int lwm2m_carrier_read_regstatus(lwm2m_context* context) {
+    if (context == nullptr) return LWM2M_LOG(ERROR, "Passed null args\n"), -1;
+    File file(kStatusFile, kEfsRead);
+    if (!file.is_open()) return LWM2M_LOG(ERROR, "failed to open m2m_regstatus file \n"), -1;
+    std::uint32_t count = 0;
+    if (!read_count(file, &count))
+        return LWM2M_LOG(ERROR, "Unabled to read count from regstatus cfg\n"), -1;
+
+    for (std::uint32_t index = 0; index < count; ++index) {
+        std::uint8_t bytes[kEntrySize];
+        if (file.read(bytes) != File::Read::kWhole)
+            return LWM2M_LOG(ERROR, "Failed to read regstatus for %u", index), -1;
+        const Entry entry(bytes);
+        lwm2m_server* server = lwm2m_idlist_find(context->bootstrap_servers, entry.short_id);
+        if (server == nullptr) server = lwm2m_idlist_find(context->servers, entry.short_id);
+        if (server == nullptr) {
+            LWM2M_LOG(ERROR, "Server not found \n");
+            continue;
+        }
+        if (!restore(entry, *server))
+            return LWM2M_LOG(ERROR, "regstatus cfg file is tainted\n"), -1;
+        vote(context, server);
+    }
+    return 0;
+}
+
+int lwm2m_store_version(std::uint16_t short_id, float version) {
+    if (short_id == 0 || version == 0) {
+        LWM2M_LOG(ERROR, "Invalid parameters - short_id[%d], version[%f]", short_id, version);
+        return 1;
+    }
+    File file(kVersionFile, kEfsWrite | kEfsCreate | kEfsAppend);
+    if (!file.is_open()) {
+        LWM2M_LOG(ERROR,
+                  "Opening LwM2M version file to persist the version[%f] failed for SSID[%d]",
+                  version, short_id);
+        return 1;
+    }
+    std::uint8_t record[kVersionRecordSize];
+    ByteWriter out(record);
+    out.le32(short_id);
+    out.le32(std::bit_cast<std::uint32_t>(version));
+    if (file.write(record)) return 0;
+    LWM2M_LOG(ERROR, "Persisting version in the LwM2M version[%f] failed for SSID[%d]", version,
+              short_id);
+    return 1;
+}
+
+int lwm2m_load_version(std::uint16_t short_id, float* version) {
+    if (short_id == 0 || version == nullptr) {
+        LWM2M_LOG(ERROR, "Invalid parameters - short_id[%d], version[0x%x]", short_id,
+                  word(version));
+        return 1;
+    }
+    File file(kVersionFile, kEfsRead);
+    if (!file.is_open()) {
+        LWM2M_LOG(ERROR, "Opening LwM2M version file to get the persisted failed for SSID[%d]",
+                  short_id);
+        return 1;
+    }
+    for (std::uint8_t record[kVersionRecordSize]; file.read(record) == File::Read::kWhole;) {
+        ByteReader in(record);
+        if (in.le16() == short_id && in.skip(2)) *version = std::bit_cast<float>(in.le32());
+    }
+    return 0;
+}
