@@ -1,0 +1,369 @@
+// Bringing data calls up and down.
+#include "dataservices/iot_app/lwm2m/connections/calls.h"
+
+#include <cstdio>
+#include <cstring>
+#include <utility>
+
+#include "dataservices/iot_app/pcx/clients.h"
+
+IOTAPP_LOG_SOURCE("lwm2mclient");
+
+using namespace lwm2m_client;
+
+ConnectionHooks lwm2m_client::connection_hooks;
+
+namespace {
+
+constexpr std::uint32_t kStopPauseMs = 2000;
+constexpr std::size_t kMostNbIotApns = 2;
+
+// ---- Callbacks. They take no lock, and make no kernel call between finding an entry and its change.
+
+void note_event(const Leg& leg, iot_dss_status status) {
+    switch (status) {
+        case kIotDssConnected: {
+            iot_dss_call* retiring = std::exchange(leg.retiring_call(), nullptr);
+            const std::uint32_t bit = leg.connected_bit();
+            leg.state() = kCallConnected;
+            end_call(retiring);
+            return raise(bit);
+        }
+        case kIotDssStopped:
+        case kIotDssFailed:
+            leg.state() = status == kIotDssStopped ? kCallDisconnected : kCallFailed;
+            return raise(leg.failed_bit());
+        case kIotDssRetriesUsedUp:
+            if (leg.is_primary()) raise(LWM2M_DATACALL_MAX_RETRY_IND);
+            return;
+        default:
+            return;
+    }
+}
+
+template <bool kIsPrimary, Family kVersion>
+void on_event(iot_dss_call* call, void* owner, iot_dss_status status) {
+    const std::uint16_t short_id = word(owner);
+    LWM2M_LOG(HIGH, "%s APN datacall callback event for %s called with status[%d] for SSID[%d]\n",
+              kIsPrimary ? "Primary" : "Secondary", kVersion == kIpv6 ? "IPv6" : "IPv4", status,
+              short_id);
+    if (status == kIotDssNoService) return raise(LWM2M_NO_SERVICE_IND);
+    apn_cfg* const entry =
+        context() != nullptr ? lwm2m_idlist_find(context()->apns, short_id) : nullptr;
+    if (entry == nullptr) return;
+    const Leg leg(entry, kVersion);
+    if (leg.call() == call) note_event(leg, status);
+}
+
+// ---- The table of APNs in use
+
+ActiveApn* slot_of(lwm2m_context* context, const apn_cfg& entry) {
+    for (ActiveApn& slot : context->active_apns) {
+        if (slot.uses != 0 && std::strcmp(slot.name, entry.apn) == 0) return &slot;
+    }
+    return nullptr;
+}
+
+// False when the network takes no further APN.
+bool take_slot(lwm2m_context* context, const apn_cfg& entry) {
+    ActiveApn* slot = slot_of(context, entry);
+    if (slot == nullptr) {
+        auto& slots = context->active_apns;
+        const std::size_t used = std::size(slots) - std::ranges::count(slots, 0, &ActiveApn::uses);
+        const bool is_nb_iot = iotapp_pcx_network().lte_mode == kBearerNbIot;
+        if (used >= (is_nb_iot ? kMostNbIotApns : std::size(slots))) return false;
+        slot = std::ranges::find(slots, 0, &ActiveApn::uses);
+        std::strcpy(slot->name, entry.apn);
+    }
+    ++slot->uses;
+    return true;
+}
+
+void leave_slot(lwm2m_context* context, const apn_cfg& entry) {
+    ActiveApn* const slot = slot_of(context, entry);
+    if (slot != nullptr && --slot->uses == 0) *slot = {};
+}
+
+// ---- Up
+
+bool is_meant(const apn_cfg& entry, CallKind kind, OnlyServer only) {
+    return (kind == CallKind::kBootstrap ? entry.is_bootstrap : entry.is_registration) &&
+           only.value_or(entry.id) == entry.id;
+}
+
+bool has_calls(const apn_cfg& entry) {
+    return entry.ipv4_call != nullptr || entry.ipv6_call != nullptr;
+}
+
+void log_outcome(const Leg& leg, Leg::Outcome outcome) {
+    const int id = leg.entry().id, family = leg.family();
+    if (outcome == Leg::Outcome::kConnected && leg.is_ipv6()) {
+        LWM2M_LOG(HIGH, "Primary IPv6 (Class-2) APN connected for SSID[%d]\n", id);
+    } else if (outcome == Leg::Outcome::kConnected) {
+        LWM2M_LOG(HIGH, "Primary IPv4/NON_IP (%d) APN connected for SSID[%d]\n", family, id);
+    } else if (leg.is_ipv6()) {
+        LWM2M_LOG(ERROR,
+                  "Primary IPv6 (class-2) APN failed to get connected - retry the data call "
+                  "bring-up for SSID[%d]\n",
+                  id);
+    } else {
+        LWM2M_LOG(ERROR,
+                  "Primary IPv4/NON_IP [%d] APN failed to get connected - retry the bring-up for "
+                  "SSID[%d]\n",
+                  family, id);
+    }
+}
+
+// Its bit stays for the main loop.
+void await_secondary(const Leg& leg) {
+    const EngineUnlock unlocked;
+    kron_signal_wait(lwm2m_client_sig(), leg.connected_bit() | leg.failed_bit(), 0);
+}
+
+enum class Result { kUp, kOpen, kExhausted };  // open: the main loop will hear of it
+
+Result bring_up(const Leg& leg, bool waits) {
+    const apn_cfg& entry = leg.entry();
+    LWM2M_LOG(HIGH, "Start datacall for APN (%s) and family (%d), associated with SSID[%d]\n",
+              entry.apn, leg.family(), entry.id);
+    if (!leg.register_call()) {
+        LWM2M_LOG(ERROR,
+                  leg.is_ipv6() ? "IPv6 DSS register error for SSID[%d]\n"
+                                : "IPv4 DSS register error for SSID[%d]\n",
+                  entry.id);
+        return Result::kOpen;
+    }
+    leg.tell_profile(kApnCallRegistered);
+    while (waits) {
+        leg.attempt();
+        if (!leg.is_primary()) return await_secondary(leg), Result::kOpen;
+        Leg::Outcome outcome = leg.await();
+        while (outcome == Leg::Outcome::kAttached && leg.is_ipv6()) outcome = leg.await();
+        if (outcome == Leg::Outcome::kAttached) break;
+        if (outcome == Leg::Outcome::kExhausted) return Result::kExhausted;
+        log_outcome(leg, outcome);
+        const bool is_up = outcome == Leg::Outcome::kConnected;
+        if (leg.state() == kCallConnected) leg.state() = kCallIdle;
+        leg.tell_profile(is_up ? kApnCallConnected : kApnCallFailed);
+        if (is_up) return Result::kUp;
+    }
+    return Result::kOpen;
+}
+
+// ---- Down
+
+bool stays_up(lwm2m_context* context, const apn_cfg& entry) {
+    if (!entry.is_bootstrap || entry.transport_family == kNonIp) return false;
+    const bool is_shared = transport_check_factory_apn(context, &entry);
+    LWM2M_LOG(HIGH,
+              is_shared ? "Match found for bootstrap APN[%s] with the registration server(s) - "
+                          "don't stop the data call\n"
+                        : "No match found for bootstrap APN[%s] with any registration server(s) - "
+                          "stopping the data call\n",
+              entry.apn);
+    return is_shared;
+}
+
+void take_down(const Leg& leg) {
+    end_call(leg.retiring_call());
+    if (leg.call() == nullptr) return;
+    LWM2M_LOG(HIGH, "Stop data call for APN[%s], ip_family[%d], handle[%u]\n", leg.entry().apn,
+              leg.family(), word(leg.call()));
+    leg.tell_profile(kApnCallStopped);
+    iot_dss_stop(leg.call());
+    pause_ms(kStopPauseMs);
+    leg.tell_profile(kApnCallReleased);
+    iot_dss_release(std::exchange(leg.call(), nullptr));
+    leg.state() = kCallIdle;
+}
+
+}  // namespace
+
+int lwm2m_start_data_calls(lwm2m_context* context, CallKind kind, OnlyServer only, bool waits) {
+    if (context == nullptr) return LWM2M_LOG(ERROR, "Invalid start datacall input params!\n"), -1;
+    call(connection_hooks.listen_to_network);
+    if (const std::uint32_t bits = has_service() ? 0 : await_service()) {
+        LWM2M_LOG(HIGH, "Got restart/request, exit start call\n");
+        raise(bits);
+        return -1;
+    }
+    LWM2M_LOG(HIGH, "Network service is available, starting data calls\n");
+    iot_dss_init();
+    apn_cfg* const selected = transport_select_bootstrap(context, only);
+    if (selected == nullptr)
+        return LWM2M_LOG(ERROR, "Updating APN connection configurating failed\n"), -1;
+    call(connection_hooks.refresh_apn_lists, context);
+
+    for (apn_cfg& entry : each(selected)) {
+        if (!is_meant(entry, kind, only)) continue;
+        if (!take_slot(context, entry)) break;
+        if (lwm2m_start_data_call(&entry, waits) != 0) {
+            lwm2m_stop_data_call(context, kind, std::nullopt, false);
+            return -1;
+        }
+        if (!has_calls(entry)) leave_slot(context, entry);
+    }
+    return 0;
+}
+
+int lwm2m_start_data_call(apn_cfg* entry, bool waits) {
+    if (entry == nullptr)
+        return LWM2M_LOG(ERROR, "LWM2M_ERROR : Invalid datacall bring-up input params!\n"), 0;
+    const std::uint8_t family = entry->transport_family;
+    const Leg six(entry, kIpv6), four(entry, kIpv4);
+
+    const Result first = family == kIpv6 || family == kDualIp ? bring_up(six, waits) : Result::kOpen;
+    if (first == Result::kExhausted && family == kIpv6) {
+        LWM2M_LOG(ERROR,
+                  "Shutting down LwM2M client as maximum re-tries reached in bringing-up Primary "
+                  "IPv6 (Class-2) APN for SSID[%d]\n",
+                  entry->id);
+        return 1;
+    }
+    if (first == Result::kExhausted) {
+        six.state() = kCallExhausted;
+        LWM2M_LOG(ERROR,
+                  "Maximum re-tries reached in bringing-up Dual-IP Primary IPv6 (Class-2) APN... "
+                  "trying IPv4 for SSID[%d]\n",
+                  entry->id);
+    }
+
+    const bool has_second = family == kIpv4 || family == kDualIp || family == kNonIp;
+    if (!has_second || bring_up(four, waits) != Result::kExhausted) return 0;
+    if (first != Result::kUp) {
+        LWM2M_LOG(ERROR,
+                  "Shutting LwM2M client as maximum re-tries reached in bringing-up Primary "
+                  "IPv4/NON_IP (%d) APN for SSID[%d]\n",
+                  four.family(), entry->id);
+        return 1;
+    }
+    four.state() = kCallExhausted;
+    LWM2M_LOG(ERROR,
+              "Maximum re-tries reached in bringing-up Dual Primary IPv4 APN... Primary IPv6 APN "
+              "successful for SSID[%d]\n",
+              entry->id);
+    return 0;
+}
+
+void lwm2m_stop_data_call(lwm2m_context* context, CallKind kind, OnlyServer only,
+                          bool keeps_shared) {
+    if (context == nullptr) return LWM2M_LOG_NULL_ARGUMENT();
+    for (apn_cfg& entry : each(context->apns)) {
+        if (!is_meant(entry, kind, only) || !has_calls(entry)) continue;
+        leave_slot(context, entry);
+        if (keeps_shared && stays_up(context, entry)) continue;
+        take_down(Leg(&entry, kIpv4));
+        take_down(Leg(&entry, kIpv6));
+    }
+}
+
+namespace lwm2m_client {
+
+void register_connections() {
+    hooks.store_credentials = lwm2m_ssl_security_store;
+    hooks.has_profile_changed = transport_detect_profile_change;
+    steps.start_data_calls = lwm2m_start_data_calls;
+    steps.stop_data_calls = lwm2m_stop_data_call;
+    steps.connect_server = lwm2m_connect_server;
+    steps.reconnect_server = lwm2m_reconnect_server;
+}
+
+void free_apns(lwm2m_context* context) {
+    free_active_apns(context);
+    lwm2m_idlist_free(std::exchange(context->carrier_apns, nullptr));  // they borrow their retries
+}
+
+std::uint32_t Leg::connected_bit() const {
+    if (is_primary()) return is_ipv6_ ? LWM2M_PRI_V6_CONNECTED : LWM2M_PRI_V4_CONNECTED;
+    return is_ipv6_ ? LWM2M_SEC_V6_CONNECTED : LWM2M_SEC_V4_CONNECTED;
+}
+
+std::uint32_t Leg::failed_bit() const {
+    if (is_primary()) return is_ipv6_ ? LWM2M_PRI_V6_FAILED : LWM2M_PRI_V4_FAILED;
+    return is_ipv6_ ? LWM2M_SEC_V6_FAILED : LWM2M_SEC_V4_FAILED;
+}
+
+bool Leg::register_call() const {
+    constexpr iot_dss_callback kCallbacks[2][2] = {{on_event<false, kIpv4>, on_event<false, kIpv6>},
+                                                   {on_event<true, kIpv4>, on_event<true, kIpv6>}};
+    const auto given = [](const char* text) { return text[0] != '\0' ? text : nullptr; };
+    const iot_dss_params params{.callback = kCallbacks[is_primary()][is_ipv6_],
+                                .apn = entry_.apn,
+                                .user_name = given(entry_.user_name),
+                                .password = given(entry_.password),
+                                .authentication = entry_.authentication,
+                                .client_byte = entry_.apn_class,
+                                .user_data = reinterpret_cast<void*>(std::uintptr_t{entry_.id}),
+                                .retry_timeouts_s = entry_.retry_list,
+                                .retry_count = entry_.retry_count,
+                                .family = family()};
+    state() = kCallIdle;
+    call() = iot_dss_register(&params);
+    return call() != nullptr;
+}
+
+void Leg::tell_profile(ApnEvent event) const {
+    const lwm2m_server* const server = find_server(entry_.id);
+    if (server == nullptr) {
+        return LWM2M_LOG(HIGH, "Server instance associated with the SSID[%d] is not found",
+                         entry_.id);
+    }
+    if (server->version == kVersion10) return;
+    apn_conn_event_cb(iot_dss_get_dss_handle(call()), entry_.apn_link, event, family());
+}
+
+void Leg::attempt() const {
+    if (is_primary()) kron_signal_clear(lwm2m_client_sig(), LWM2M_DATACALL_MAX_RETRY_IND);
+    tell_profile(kApnCallAttempted);
+    iot_dss_start(call());
+}
+
+// All primary calls of a family share their bits, so the state tells whose event it was. Another
+// call's state waits for the next pass of the main loop.
+Leg::Outcome Leg::await() const {
+    const std::uint32_t mask =
+        connected_bit() | failed_bit() | LWM2M_DATACALL_MAX_RETRY_IND | LWM2M_ATTACH_IND;
+    const EngineUnlock unlocked;
+    for (;;) {
+        const std::uint32_t bits = kron_signal_wait(lwm2m_client_sig(), mask, kSignalClear);
+        if ((bits & LWM2M_ATTACH_IND) != 0) attach();
+        if (state() == kCallConnected) return Outcome::kConnected;
+        if ((bits & LWM2M_DATACALL_MAX_RETRY_IND) != 0) return Outcome::kExhausted;
+        if (state() == kCallFailed || state() == kCallDisconnected) {
+            state() = kCallIdle;
+            return Outcome::kFailed;
+        }
+        if ((bits & LWM2M_ATTACH_IND) != 0) return Outcome::kAttached;
+    }
+}
+
+void end_call(iot_dss_call*& call) {
+    iot_dss_call* const ended = std::exchange(call, nullptr);
+    iot_dss_stop(ended);
+    iot_dss_release(ended);
+}
+
+void free_apn(apn_cfg* entry) {
+    for (const Leg leg : {Leg(entry, kIpv4), Leg(entry, kIpv6)}) {
+        end_call(leg.call());
+        end_call(leg.retiring_call());
+    }
+    lwm2m_free(entry->retry_list);
+    std::ranges::fill(entry->password, '\0');
+    lwm2m_free(entry);
+}
+
+void free_active_apns(lwm2m_context* context) {
+    for (apn_cfg* next = std::exchange(context->apns, nullptr); next != nullptr;) {
+        free_apn(std::exchange(next, next->next));
+    }
+    std::ranges::fill(context->active_apns, ActiveApn{});
+}
+
+void rename_apn(lwm2m_context* context, apn_cfg& entry, const char* name) {
+    leave_slot(context, entry);
+    std::snprintf(entry.apn, sizeof entry.apn, "%s", name);
+    take_slot(context, entry);
+}
+
+}  // namespace lwm2m_client

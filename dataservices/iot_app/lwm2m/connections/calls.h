@@ -1,0 +1,59 @@
+// What the files of this folder share about data calls.
+#pragma once
+
+#include <cstdint>
+
+#include "dataservices/iot_app/iot_dss/iot_dss.h"
+#include "dataservices/iot_app/lwm2m/connections/connections.h"
+#include "dataservices/iot_app/lwm2m/engine/servers.h"
+#include "dataservices/iot_app/lwm2m/objects/objects.h"
+
+// Registers and starts the entry's calls, IPv6 first. 0, or 1 when the client must end.
+int lwm2m_start_data_call(apn_cfg* entry, bool waits);
+
+namespace lwm2m_client {
+
+// One of an entry's two calls: IPv6, or IPv4, which also stands for that without IP. Only the
+// client's thread makes and frees entries, so they outlast its waits.
+class Leg {
+  public:
+    Leg(apn_cfg* entry, Family version) : entry_(*entry), is_ipv6_(version == kIpv6) {}
+
+    apn_cfg& entry() const { return entry_; }
+    bool is_ipv6() const { return is_ipv6_; }
+    bool is_primary() const { return entry_.apn_class == kPrimaryApnClass; }
+    bool is_dual() const { return entry_.transport_family == kDualIp; }
+    Leg other() const { return {&entry_, is_ipv6_ ? kIpv4 : kIpv6}; }
+    Family family() const {
+        return is_ipv6_ ? kIpv6 : entry_.transport_family == kNonIp ? kNonIp : kIpv4;
+    }
+
+    iot_dss_call*& call() const { return is_ipv6_ ? entry_.ipv6_call : entry_.ipv4_call; }
+    iot_dss_call*& retiring_call() const {
+        return is_ipv6_ ? entry_.retiring_ipv6_call : entry_.retiring_ipv4_call;
+    }
+    CallState& state() const { return is_ipv6_ ? entry_.ipv6_state : entry_.ipv4_state; }
+
+    [[nodiscard]] bool register_call() const;
+    void tell_profile(ApnEvent event) const;
+    void attempt() const;
+
+    // Of a primary call. What it answers has been taken, and the state is idle again; only the
+    // state of a call that is connected stays for its handling.
+    enum class Outcome { kConnected, kFailed, kExhausted, kAttached };
+    Outcome await() const;
+
+    std::uint32_t connected_bit() const;
+    std::uint32_t failed_bit() const;
+
+  private:
+    apn_cfg& entry_;
+    const bool is_ipv6_;
+};
+
+void end_call(iot_dss_call*& call);  // stops, releases and forgets it; null is ignored
+void free_apn(apn_cfg* entry);       // an active one that is in no list, with its calls
+void free_active_apns(lwm2m_context* context);
+void rename_apn(lwm2m_context* context, apn_cfg& entry, const char* name);  // in the table too
+
+}  // namespace lwm2m_client

@@ -1,0 +1,409 @@
+// A server's CoAP connection: its URI, its name, its security and the way back after a change.
+#include <array>
+#include <charconv>
+#include <cstdio>
+#include <cstring>
+
+#include "core/memory/heap.h"
+#include "dataservices/iot_app/coap/coap.h"
+#include "dataservices/iot_app/lwm2m/connections/calls.h"
+#include "dataservices/iot_app/lwm2m/engine/registration.h"
+#include "dataservices/netservice/dns/dxi_dns.h"
+#include "dataservices/netservice/iface/address.h"
+
+IOTAPP_LOG_SOURCE("lwm2mclient");
+
+using namespace lwm2m_client;
+
+namespace {
+
+constexpr std::size_t kInterfaceNameSize = 15;
+
+using AddressText = char[kLwm2mAddressTextSize];
+
+// ---- Texts
+
+char* new_text(std::string_view text) {
+    auto* const copy = static_cast<char*>(lwm2m_calloc(1, text.size() + 1));
+    if (copy != nullptr) text.copy(copy, text.size());
+    return copy;
+}
+
+std::uint16_t port_number(std::string_view text) {  // 0 when it is none
+    std::uint16_t port = 0;
+    const auto [end, error] = std::from_chars(text.begin(), text.end(), port);
+    return error == std::errc{} && end == text.end() ? port : 0;
+}
+
+bool split_uri(std::string_view uri, std::string_view* host, std::string_view* port) {
+    if (!uri.starts_with("coap://") && !uri.starts_with("coaps://")) return false;
+    uri.remove_prefix(uri.find('/') + 2);
+    const std::size_t colon = uri.rfind(':');
+    if (colon == uri.npos) return false;
+    *host = uri.substr(0, colon);
+    *port = uri.substr(colon + 1, uri.find('/', colon) - colon - 1);
+    if (host->starts_with('[')) {
+        if (!host->ends_with(']')) return false;
+        *host = host->substr(1, host->size() - 2);
+    }
+    return !host->empty() && port_number(*port) != 0;
+}
+
+bool is_literal(int family, const char* host) {
+    std::uint8_t bytes[16];
+    return net::inet_pton(family, host, bytes) == 0;
+}
+
+// As `lwm2m_server::address` keeps it; never all zeros.
+std::array<std::uint8_t, sizeof lwm2m_server::address> binary(std::uint16_t family,
+                                                              const char* text) {
+    std::array<std::uint8_t, sizeof lwm2m_server::address> address{std::uint8_t(family)};
+    if (family != kNonIp) net::inet_pton(family, text, &address[1]);
+    return address;
+}
+
+// ---- Names
+
+void add_name_server(const dss_address& server, int family, unsigned slot, const char* interface,
+                     std::uint16_t short_id) {
+    AddressText text;
+    if (server.valid == 0 || !net::inet_ntop(family, server.bytes, text, sizeof text)) return;
+    if (const int status = dxi_Net_DNSc_Add_Server_on_iface(text, slot, interface)) {
+        LWM2M_LOG(ERROR,
+                  slot == 0 ? "Adding primary DNS server failed for SSID[%d] with status[0x%x]\n"
+                            : "Adding secondary DNS server failed for SSID[%d] with status[0x%x]\n",
+                  short_id, status);
+    }
+}
+
+int resolve(const netmgr_addr_info& call, const char* interface, std::uint16_t family,
+            std::uint16_t short_id, const char* host, char* address) {
+    const EngineUnlock unlocked;
+    if (const int status = dxi_Net_DNSc_Command(dns::kStart))
+        return LWM2M_LOG(ERROR, "DNS client start failed with status[%d]\n", status), status;
+    add_name_server(call.primary_dns, family, 0, interface, short_id);
+    add_name_server(call.secondary_dns, family, 1, interface, short_id);
+
+    const char* const version = family == kIpv6 ? "IPv6" : "IPv4";
+    LWM2M_LOG(HIGH, "Trying DNS resolve for host[%s] on iface[%s] using %s server\n", host,
+              interface, version);
+    dxi_ip_address found{family, 0, {}};
+    const int status = dxi_Net_DNSc_Reshost_on_iface(host, &found, interface);
+    dxi_Net_DNSc_Command(dns::kStop);
+    if (status != 0) {
+        LWM2M_LOG(ERROR, "DNS client resolution using %s server failed with status[%d]\n", version,
+                  status);
+        return status;
+    }
+    net::inet_ntop(family, found.address, address, kLwm2mAddressTextSize);
+    LWM2M_LOG(HIGH, "LWM2M server URL [%s] resolved to [%s] using %s server\n", host, address,
+              version);
+    return 0;
+}
+
+// ---- Connecting
+
+std::uint8_t on_packet(coap_session_id session, coap_message* message, void* context) {
+    if (connection_hooks.on_packet != nullptr)
+        return connection_hooks.on_packet(session, message, context);
+    coap_message_free(message);
+    return 0;
+}
+
+security_instance* security_of(lwm2m_context* context, const lwm2m_server& server) {
+    const lwm2m_object* const security = lwm2m_idlist_find(context->objects, kSecurityObject);
+    return security != nullptr ? security->find<security_instance>(server.security_instance_id)
+                               : nullptr;
+}
+
+// Any server with a certificate of the authority would do, unless it must also have the name.
+bool expect_host(const char* host, ssl_verify_policy& verify) {
+    if (is_literal(kIpv4, host) || is_literal(kIpv6, host)) return true;
+    if (std::strlen(host) >= sizeof verify.match_name) return false;
+    std::strcpy(verify.match_name, host);
+    verify.checks_name = 1;
+    return true;
+}
+
+// It works on a copy of the record, which may be gone after each wait. A session that it does not
+// hand to the record is destroyed.
+class Connecting {
+  public:
+    Connecting(lwm2m_context* context, const lwm2m_server* server, apn_cfg* apn, const char* host,
+               const char* port)
+        : context_(context),
+          key_(context, server),
+          copy_(*server),
+          apn_(apn),
+          host_(host),
+          port_(port) {}
+    Connecting(const Connecting&) = delete;
+    ~Connecting() { drop_session(); }
+
+    bool run() {
+        LWM2M_LOG(HIGH, "Creating COAP connection to %s : %s for SSID[%d]\n", host_, port_,
+                  copy_.id);
+        for (;;) {
+            if (!prepare()) return false;
+            const bool is_resolved = copy_.ip_family == kNonIp ||
+                                     lwm2m_get_server_iface(context_->apns, &copy_, host_, peer_) == 0;
+            if (is_resolved && connect()) return hand_over();
+            if (apn_->transport_family != kDualIp || copy_.ip_family != kIpv6) break;
+            LWM2M_LOG(ERROR,
+                      is_resolved ? "Creating CoAP connection to %s : %s for SSID[%d] failed.. "
+                                    "retrying with IPv4 (Dual-IP)\n"
+                                  : "Resolving host address %s : %s for SSID[%d] using IPv6 server "
+                                    "failed.. retrying with IPv4 (Dual-IP)\n",
+                      host_, port_, copy_.id);
+            copy_.ipv6_failed = true;
+            drop_session();
+        }
+        LWM2M_LOG(ERROR, "Creating CoAP connection to %s : %s for SSID[%d] failed\n", host_, port_,
+                  copy_.id);
+        return false;
+    }
+
+  private:
+    bool prepare() {
+        if (lwm2m_server_connect_info(context_->apns, &copy_, own_) != 0) {
+            LWM2M_LOG(ERROR, "Retrieving IP address associated with SSID [%d] failed\n", copy_.id);
+            return false;
+        }
+        const coap_session_config config{.user_data = context_,
+                                         .max_retransmissions = 4,
+                                         .ack_timeout_s = 2,
+                                         .ack_random_factor = 1.5,
+                                         .max_latency_s = 100,
+                                         .unused = 60,
+                                         .callback = on_packet};
+        if (copy_.session != 0 || dxi_Coap_Create_Session(&copy_.session, &config) == coap::kOk)
+            return true;
+        LWM2M_LOG(ERROR, "CoAP session creation failed\n");
+        return false;
+    }
+
+    bool connect() {
+        security_instance* const security = security_of(context_, copy_);
+        if (security == nullptr) return false;
+        const Leg leg(apn_, Family(copy_.ip_family));
+        coap_connection_request request{};
+        request.security_mode = security->mode;
+        request.data_call = iot_dss_get_dss_handle(leg.call());
+        request.local_address = own_;
+        request.peer_address = peer_;
+        request.peer_port = port_number(port_);
+        request.family = copy_.ip_family;
+        request.resumption_timeout_s = cfg_info.session_timeout;
+        request.no_close_notify = !cfg_info.enable_dtls_close_notify;
+
+        int status;
+        if (security->mode == coap::kNoSecurity) {
+            status = create(request);
+            LWM2M_LOG(HIGH, "CoAP connection without security status[%d] for SSID[%d]\n", status,
+                      copy_.id);
+        } else {
+            status = create_secure(request, security);
+        }
+        note_activity();
+        return status == coap::kOk;
+    }
+
+    int create_secure(coap_connection_request request, security_instance* security) const {
+        LWM2M_LOG(HIGH, "Configuring SSL with security mode[%d] for SSID[%d]\n", security->mode,
+                  copy_.id);
+        ssl_config config;
+        lwm2m_credential_names names;
+        if (lwm2m_read_security_files(security, &config, &names, copy_.id) != 0 ||
+            (names.ca_list[0] != '\0' && !expect_host(host_, config.verify))) {
+            LWM2M_LOG(ERROR, "Configuring SSL failed for SSID[%d]\n", copy_.id);
+            return coap::kSecurityFailed;
+        }
+        const coap_credentials credentials{names.certificate, names.ca_list, names.pre_shared_key,
+                                           names.server_certificate};
+        request.security = &config;
+        request.credentials = &credentials;
+        const int status = create(request);
+        LWM2M_LOG(HIGH, "CoAP connection with security status[%d] for SSID[%d]\n", status, copy_.id);
+        return status;
+    }
+
+    int create(const coap_connection_request& request) const {
+        const EngineUnlock unlocked;
+        return dxi_Coap_Create_Connection(copy_.session, &request);
+    }
+
+    bool hand_over() {
+        lwm2m_server* const server = key_.find(context_);
+        if (server == nullptr || server->security_instance_id != copy_.security_instance_id ||
+            !coap_session_exists(copy_.session)) {
+            return false;
+        }
+        LWM2M_LOG(HIGH, "Created CoAP connection to %s : %s for SSID[%d] successfully\n", host_,
+                  port_, copy_.id);
+        server->session = std::exchange(copy_.session, 0);
+        server->is_connected = true;
+        server->ip_family = copy_.ip_family;
+        server->apn_family = copy_.apn_family;
+        server->ipv6_failed = copy_.ipv6_failed;
+        server->bootstrap_if_registration_fails = copy_.bootstrap_if_registration_fails;
+        std::ranges::copy(binary(copy_.ip_family, own_), server->address);
+        return true;
+    }
+
+    void drop_session() {
+        const coap_session_id session = std::exchange(copy_.session, 0);
+        if (session == 0) return;
+        lwm2m_server* const server = key_.find(context_);
+        if (server != nullptr && server->session == session) return prv_closeServerSession(server);
+        dxi_Coap_Destroy_Session(session);
+    }
+
+    lwm2m_context* const context_;
+    const ServerKey key_;
+    lwm2m_server copy_;
+    apn_cfg* const apn_;
+    const char *const host_, *const port_;
+    AddressText own_ = "", peer_ = "";
+};
+
+// ---- Connecting again
+
+// Null, with the reason in the log, when the server cannot be connected again.
+apn_cfg* apn_to_reconnect(lwm2m_context* context, const lwm2m_server& server) {
+    apn_cfg* const apn = lwm2m_idlist_find(context->apns, server.id);
+    if (apn != nullptr && apn->is_bootstrap) return apn;  // which has no Server instance
+    lwm2m_object* const instances = lwm2m_idlist_find(context->objects, kServerObject);
+    const char* const missing = apn == nullptr         ? "APN info"
+                                : instances == nullptr ? "Server instance list"
+                                : find_server_instance(instances, server.id) == nullptr
+                                    ? "Server instance"
+                                    : nullptr;
+    if (missing == nullptr) return apn;
+    LWM2M_LOG(ERROR, "%s not found resulting in failure to re-connect short ID [%d] with the server",
+              missing, server.id);
+    return nullptr;
+}
+
+// Without DTLS a server knows its client by the address alone.
+void announce_reconnection(lwm2m_context* context, lwm2m_server* server, apn_cfg* apn) {
+    if (server->status != STATE_REGISTERED) return;
+    const security_instance* const security = security_of(context, *server);
+    if (security != nullptr && security->mode == coap::kNoSecurity && !is_carrier_mode()) {
+        server->trigger_registration = true;
+        raise(LWM2M_STEP_IND);
+    } else if (std::exchange(apn->update_needed, false) || cfg_info.reg_update_on_reconnect) {
+        LWM2M_LOG(HIGH, "Sending the register update for SSID[%d]\n", server->id);
+        registration_update(context, server->id, false);
+    }
+}
+
+}  // namespace
+
+int lwm2m_connect_server(lwm2m_server* server, lwm2m_context* context) {
+    if (server == nullptr || context == nullptr) {
+        LWM2M_LOG(ERROR, "Invalid input parameters - server_info[0x%x], context[0x%x]\n",
+                  word(server), word(context));
+        return 0;
+    }
+    apn_cfg* const apn = lwm2m_idlist_find(context->apns, server->id);
+    if (apn == nullptr) return LWM2M_LOG(ERROR, "APN configuration is not valid\n"), 0;
+    char *host, *port;
+    if (lwm2m_parse_server_uri(lwm2m_idlist_find(context->objects, kSecurityObject),
+                               server->security_instance_id, &host, &port) != 0) {
+        LWM2M_LOG(ERROR, "Parsing the URI information for SSID [%d] failed\n", server->id);
+        return 0;
+    }
+    const heap::Ptr<char> owned_host(host), owned_port(port);
+    return Connecting(context, server, apn, host, port).run() ? 1 : 0;
+}
+
+void lwm2m_reconnect_servers(lwm2m_context* context) {
+    const auto reconnect = [=](lwm2m_server* server) { lwm2m_reconnect_server(context, server); };
+    if (context->state != STATE_READY) for_each_server(context->bootstrap_servers, reconnect);
+    for_each_server(context->servers, reconnect);
+}
+
+void lwm2m_reconnect_server(lwm2m_context* context, lwm2m_server* server) {
+    AddressText own;
+    if (server->session == 0 || lwm2m_server_connect_info(context->apns, server, own) != 0) return;
+    apn_cfg* const apn = apn_to_reconnect(context, *server);
+    if (apn == nullptr) return;
+    const bool has_ip = server->ip_family != kNonIp;
+    const bool has_moved =
+        has_ip && !std::ranges::equal(binary(server->ip_family, own), server->address);
+    if (!apn->profile_changed && !has_moved) return;
+
+    const ServerKey key(context, server);
+    dxi_Coap_Close_Connection(server->session);
+    const bool is_connected = lwm2m_connect_server(server, context) != 0;
+    server = key.find(context);
+    if (!is_connected) {
+        if (server != nullptr) prv_closeServerSession(server);
+        return LWM2M_LOG(ERROR, "CoAP re-connect failed for SSID[%d]\n", apn->id);
+    }
+    apn->profile_changed = false;
+    LWM2M_LOG(HIGH,
+              has_ip ? "Profile/Address change for SSID[%d] changed, re-connecting to server "
+                       "successful\n"
+                     : "Profile change for SSID[%d] changed, re-connecting to server successful\n",
+              server->id);
+    LWM2M_LOG(HIGH, "CoAP re-connect success for SSID[%d]\n", server->id);
+    announce_reconnection(context, server, apn);
+}
+
+int lwm2m_parse_server_uri(lwm2m_object* security, std::uint16_t instance_id, char** host,
+                           char** port) {
+    *host = *port = nullptr;
+    const heap::Ptr<char> uri(get_server_uri(security, instance_id));
+    std::string_view host_text, port_text;
+    if (!uri || !split_uri(uri.get(), &host_text, &port_text)) return 1;
+    heap::Ptr<char> new_host(new_text(host_text)), new_port(new_text(port_text));
+    if (!new_host || !new_port) return 1;
+    *host = new_host.release();
+    *port = new_port.release();
+    return 0;
+}
+
+int lwm2m_get_server_iface(apn_cfg* apns, const lwm2m_server* server, const char* host,
+                           char* address) {
+    if (apns == nullptr || server == nullptr || host == nullptr || address == nullptr) {
+        LWM2M_LOG(ERROR,
+                  "Invalid parameters - apn_cfg[0x%x], server_info[0x%x], host[0x%x], "
+                  "res_host[0x%x]",
+                  word(apns), word(server), word(host), word(address));
+        return -1;
+    }
+    const std::uint16_t id = server->id, family = server->ip_family;
+    apn_cfg* const apn = lwm2m_idlist_find(apns, id);
+    if (apn == nullptr) {
+        LWM2M_LOG(ERROR, "Cannot find the APN configuration associated with SSID[0x%x]", id);
+        return -1;
+    }
+    if (apn->transport_family == kNonIp) {
+        LWM2M_LOG(ERROR, "Non-IP family doesn't need any hostname resolution for SSID[0x%x]", id);
+        return -1;
+    }
+
+    iot_dss_call* const call = Leg(apn, Family(family)).call();
+    std::uint32_t count = 0;
+    const heap::Ptr<netmgr_addr_info> records(iot_dss_get_ip_addrs(call, &count));
+    if (!records || count == 0) {
+        LWM2M_LOG(ERROR,
+                  "Fetching IP address information failed for call handle[0x%x] associated with "
+                  "SSID[%d]\n",
+                  word(call), id);
+        return -1;
+    }
+    char interface[kInterfaceNameSize] = "";
+    if (iot_dss_get_device_name(call, interface, sizeof interface) != 0) {
+        LWM2M_LOG(ERROR,
+                  "Fetching iface name failed for call handle[0x%x] associated with SSID[%d]\n",
+                  word(call), id);
+        return -1;
+    }
+    LWM2M_LOG(HIGH, "iface name[%s] is associated with call handle[0x%x] and SSID[%d]\n", interface,
+              word(call), id);
+    if (!is_literal(family, host)) return resolve(*records, interface, family, id, host, address);
+    std::snprintf(address, kLwm2mAddressTextSize, "%s", host);
+    return 0;
+}

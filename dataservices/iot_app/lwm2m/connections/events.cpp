@@ -1,0 +1,207 @@
+// What the main loop does about data calls that have failed, have come up, or are to change.
+//
+// The entries' states count beside the bits: a wait for something else may have taken a bit.
+#include <cstdio>
+#include <utility>
+
+#include "dataservices/iot_app/lwm2m/connections/calls.h"
+#include "dataservices/iot_app/lwm2m/engine/registration.h"
+#include "dataservices/iot_app/pcx/clients.h"
+
+IOTAPP_LOG_SOURCE("lwm2mclient");
+
+using namespace lwm2m_client;
+
+namespace {
+
+constexpr std::uint32_t kPrimaryFailedBits = LWM2M_PRI_V4_FAILED | LWM2M_PRI_V6_FAILED;
+constexpr std::uint32_t kConnectedBits = LWM2M_PRI_V4_CONNECTED | LWM2M_SEC_V4_CONNECTED |
+                                         LWM2M_PRI_V6_CONNECTED | LWM2M_SEC_V6_CONNECTED;
+constexpr char kErrorCodePath[] = "/3/0/11", kIpConnectivityFailure[] = "7";
+constexpr std::uint8_t kSixthApnClass = 6, kSeventhApnClass = 7;
+
+// Each text of IPv4 also names the family.
+struct Line {
+    const char *ipv6, *ipv4;
+};
+
+void log(const Leg& leg, const Line& line) {
+    if (leg.is_ipv6()) return LWM2M_LOG(HIGH, line.ipv6, leg.entry().id);
+    LWM2M_LOG(HIGH, line.ipv4, leg.family(), leg.entry().id);
+}
+
+constexpr Line kDisconnected{
+    "Data call associated with IPv6 successfully disconnected for SSID[%d]\n",
+    "Data call associated with IPv4/NON_IP (%d) successfully disconnected for SSID[%d]\n"};
+constexpr Line kFailed{"Data call associated with IPv6 failed for SSID[%d]\n",
+                       "Data call associated with IPv4/NON_IP (%d) failed for SSID[%d]\n"};
+constexpr Line kConnected{
+    "Data call associated with IPv6 successfully connected for SSID[%d]\n",
+    "Data call associated with IPv4/NON_IP (%d) successfully connected for SSID[%d]\n"};
+constexpr Line kRetryFailed{
+    "Primary IPv6 (class-2) failed to get connected - retry the data call bring-up for SSID[%d]\n",
+    "Primary IPv4/NON_IP (%d) failed to get connected - retry the data call bring-up for "
+    "SSID[%d]\n"};
+constexpr Line kRetryConnected{"Primary IPv6 (class-2) connected for SSID[%d]\n",
+                               "Primary IPv4/NON_IP (%d) connected for SSID[%d]\n"};
+constexpr Line kOneExhausted{
+    "Maximum re-tries reached in bringing-up Dual Primary IPv6... waiting for Primary IPv4 status "
+    "for SSID[%d]\n",
+    "Maximum re-tries reached bringing Dual Primary IPv4/NON_IP (%d)... waiting for Primary IPv6 "
+    "status for SSID[%d]\n"};
+constexpr Line kOnlyExhausted{
+    "Shutting down LwM2M client as maximum re-tries reached bringing-up Primary IPv6 for "
+    "SSID[%d]\n",
+    "Shutting down LwM2M client as maximum re-tries reached in bringing-up Primary IPv4/NONIP (%d) "
+    "for SSID[%d]\n"};
+
+// False when no family is left.
+bool give_up(const Leg& leg) {
+    if (!leg.is_dual()) return log(leg, kOnlyExhausted), false;
+    if (leg.other().state() != kCallExhausted) {
+        leg.state() = kCallExhausted;
+        return log(leg, kOneExhausted), true;
+    }
+    LWM2M_LOG(ERROR,
+              leg.is_ipv6() ? "Shutting down LwM2M client as maximum re-tries reached in "
+                              "bringing-up Primary IPv4 and IPv6 for SSID[%d]\n"
+                            : "Shutting down LwM2M client as maximum re-tries reached in "
+                              "bringing-up DUAL-IP Primary IPv4/NON_IP and IPv6 for SSID[%d]\n",
+              leg.entry().id);
+    return false;
+}
+
+bool retry(const Leg& leg) {
+    leg.attempt();
+    while (leg.is_primary()) {
+        switch (leg.await()) {
+            case Leg::Outcome::kConnected:
+                return log(leg, kRetryConnected), true;
+            case Leg::Outcome::kExhausted:
+                return give_up(leg);
+            case Leg::Outcome::kFailed:
+                log(leg, kRetryFailed);
+                leg.tell_profile(kApnCallFailed);
+                leg.attempt();
+                break;
+            case Leg::Outcome::kAttached:
+                break;
+        }
+    }
+    return true;
+}
+
+// A connection does not outlive its call, even if the next call has the same address.
+void forget_address(lwm2m_context* context, const Leg& leg) {
+    const apn_cfg& entry = leg.entry();
+    lwm2m_server* const server = lwm2m_idlist_find(
+        entry.is_bootstrap ? context->bootstrap_servers : context->servers, entry.id);
+    if (server != nullptr && server->ip_family == leg.family()) std::ranges::fill(server->address, 0);
+}
+
+// False when the client must end.
+bool handle_loss(lwm2m_context* context, const Leg& leg) {
+    if (leg.state() != kCallDisconnected && leg.state() != kCallFailed) return true;
+    const bool has_failed = std::exchange(leg.state(), kCallIdle) == kCallFailed;
+    log(leg, has_failed ? kFailed : kDisconnected);
+    leg.tell_profile(has_failed ? kApnCallFailed : kApnCallDisconnected);
+    forget_address(context, leg);
+    if (!has_failed) return true;
+    if (!transport_detect_profile_change(leg.entry().id)) return retry(leg);
+    if (lwm2m_server* server = lwm2m_idlist_find(context->servers, leg.entry().id))
+        server->changes |= kApnChanged;
+    return true;
+}
+
+bool handle_connection(const Leg& leg) {
+    if (leg.state() != kCallConnected) return false;
+    leg.state() = kCallIdle;
+    log(leg, kConnected);
+    leg.tell_profile(kApnCallConnected);
+    return true;
+}
+
+void send_pending_update(lwm2m_context* context, lwm2m_server* server) {
+    const std::uint16_t id = server->id;
+    if (!server->application_update || !has_address(context, server)) return;
+    LWM2M_LOG(HIGH, "Found pending \"register update\" for SSID[%d]\n", id);
+    lwm2m_update_registration_for_server(context, server, false);
+    if (lwm2m_server* still = lwm2m_idlist_find(context->servers, id))
+        still->application_update = false;
+}
+
+void write_profile(std::uint8_t apn_class, const char* name) {
+    const EngineUnlock unlocked;
+    const int index = wds_get_profile_by_apn(apn_class);
+    if (index >= 0) wds_set_profile_apn(index, name);
+}
+
+struct ChangedApn {
+    explicit ChangedApn(std::uint8_t apn_class) {
+        const char* const given = connection_hooks.changed_apn(apn_class);
+        std::snprintf(name, sizeof name, "%s", given != nullptr ? given : "");
+    }
+    char name[kLongestApn + 1];
+};
+
+// False when no call can be had.
+bool change_secondary(lwm2m_context* context) {
+    const ChangedApn changed(kSecondaryApnClass);
+    LWM2M_LOG(HIGH, "LWM2M_CONN_MONI_SCND_APN_CHANGE %s\n", changed.name);
+    for (apn_cfg& entry : each(context->apns)) {
+        if (entry.apn_class != kSecondaryApnClass) continue;
+        const Leg leg(&entry, kIpv4);
+        end_call(leg.call());
+        forget_address(context, leg);
+        rename_apn(context, entry, changed.name);
+        write_profile(kSecondaryApnClass, changed.name);
+        if (!leg.register_call()) return LWM2M_LOG(ERROR, "DSS Registration failed\n"), false;
+        iot_dss_start(leg.call());
+        break;
+    }
+    raise(LWM2M_SEC_V4_FAILED);
+    return true;
+}
+
+}  // namespace
+
+bool lwm2m_datacall_event(lwm2m_context* context, std::uint32_t bits) {
+    if ((bits & kPrimaryFailedBits) != 0)
+        call(steps.set_resource_text, context, kErrorCodePath, kIpConnectivityFailure);
+    for (apn_cfg& entry : each(context->apns)) {
+        if (!handle_loss(context, Leg(&entry, kIpv6)) || !handle_loss(context, Leg(&entry, kIpv4)))
+            return false;
+    }
+
+    if ((bits & LWM2M_NO_SERVICE_IND) != 0 && !has_service()) {
+        if (const std::uint32_t request = await_service()) {
+            LWM2M_LOG(HIGH, "Got restart/request, exit\n");
+            raise(request);
+            return true;
+        }
+        LWM2M_LOG(HIGH, "Network service is available, proceeding...\n");
+    }
+
+    bool has_connected = (bits & kConnectedBits) != 0;
+    for (apn_cfg& entry : each(context->apns)) {
+        has_connected |= handle_connection(Leg(&entry, kIpv4));
+        has_connected |= handle_connection(Leg(&entry, kIpv6));
+    }
+    if (has_connected) lwm2m_reconnect_servers(context);
+
+    for_each_server(context->servers,
+                    [=](lwm2m_server* server) { send_pending_update(context, server); });
+    return true;
+}
+
+void lwm2m_conn_moni_apn_change(lwm2m_context* context, std::uint32_t bits) {
+    if (connection_hooks.changed_apn == nullptr) return;
+    if ((bits & LWM2M_CONN_MONI_SCND_APN_CHANGE) != 0 && !change_secondary(context)) return;
+    if ((bits & LWM2M_CONN_MONI_CLASS6_APN_CHANGE) != 0) {
+        const ChangedApn changed(kSixthApnClass);
+        LWM2M_LOG(HIGH, "LWM2M_CONN_MONI_CLASS6_APN_CHANGE %s \n", changed.name);
+        write_profile(kSixthApnClass, changed.name);
+    }
+    if ((bits & LWM2M_CONN_MONI_CLASS7_APN_CHANGE) != 0)
+        write_profile(kSeventhApnClass, ChangedApn(kSeventhApnClass).name);
+}
