@@ -57,6 +57,7 @@
 #include "dataservices/iot_app/device_info/device_info.h"
 #include "dataservices/iot_app/dss/requests.h"
 #include "dataservices/iot_app/iot_app.h"
+#include "dataservices/iot_app/lwm2m/client/client.h"
 #include "dataservices/iot_app/psm/client/client.h"
 #include "dataservices/iot_app/psm/daemon/daemon.h"
 #include "dataservices/iot_app/psm/test_app/test_app.h"
@@ -209,7 +210,7 @@ constexpr rcinit_info kGroup3[] = {
 };
 
 constexpr rcinit_info kGroup4[] = {
-    rcinit_function<"lwm2m_client_start">(),
+    rcinit_function<"lwm2m_client_start", lwm2m_client_start>(),
     rcinit_function<"register_dxi_version_handler_txm", register_dxi_version_handler_txm>(),
     rcinit_task<"lwm2m_cmdq_task">(51, 16384),
     rcinit_function<"register_dxi_device_info_txm2", register_dxi_device_info_txm2>(),

@@ -52,7 +52,7 @@ struct ClientHooks {
     int (*psm_init)(lwm2m_context* context);
     void (*psm_register)(lwm2m_context* context);  // before every step
     int (*psm_update_all)(lwm2m_context* context);
-    void (*psm_end)(lwm2m_context* context);  // also when it was not made
+    void (*psm_end)(lwm2m_context* context);  // once, when the context has its record
 
     // Applications.
     void (*claim_requests)();  // once, from `lwm2m_client_start`, without the lock

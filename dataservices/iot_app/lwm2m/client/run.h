@@ -16,6 +16,8 @@ void lwm2m_main_loop(lwm2m_context* context, std::uint32_t timeout_s);
 namespace lwm2m_client {
 
 inline constexpr std::uint8_t kStartByApplication = 1;  // a start-up mode
+inline constexpr std::uint32_t kEndingBits =
+    LWM2M_REBOOT_IND | LWM2M_RESTART_IND | LWM2M_FACTORY_RESET_IND;
 
 struct Run {
     bool exits;
@@ -27,7 +29,8 @@ struct Run {
 };
 extern Run run;
 
-void begin_factory_reset();            // it is carried out behind this pass of the main loop
+void begin_factory_reset();  // it is carried out behind this pass of the main loop
+void end_power_saving(lwm2m_context* context);
 void release(lwm2m_context* context);  // which may be null
 void log_build_time();
 

@@ -18,7 +18,8 @@ namespace {
 constexpr std::uint32_t kStopPauseMs = 2000;
 constexpr std::size_t kMostNbIotApns = 2;
 
-// ---- Callbacks. They take no lock, and make no kernel call between finding an entry and its change.
+// ---- Callbacks. They take no lock, and make no kernel call between finding an entry and its
+// change.
 
 void note_event(const Leg& leg, iot_dss_status status) {
     switch (status) {
@@ -212,7 +213,8 @@ int lwm2m_start_data_call(apn_cfg* entry, bool waits) {
     const std::uint8_t family = entry->transport_family;
     const Leg six(entry, kIpv6), four(entry, kIpv4);
 
-    const Result first = family == kIpv6 || family == kDualIp ? bring_up(six, waits) : Result::kOpen;
+    const Result first =
+        family == kIpv6 || family == kDualIp ? bring_up(six, waits) : Result::kOpen;
     if (first == Result::kExhausted && family == kIpv6) {
         LWM2M_LOG(ERROR,
                   "Shutting down LwM2M client as maximum re-tries reached in bringing-up Primary "

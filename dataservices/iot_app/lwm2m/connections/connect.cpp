@@ -145,8 +145,9 @@ class Connecting {
                   copy_.id);
         for (;;) {
             if (!prepare()) return false;
-            const bool is_resolved = copy_.ip_family == kNonIp ||
-                                     lwm2m_get_server_iface(context_->apns, &copy_, host_, peer_) == 0;
+            const bool is_resolved =
+                copy_.ip_family == kNonIp ||
+                lwm2m_get_server_iface(context_->apns, &copy_, host_, peer_) == 0;
             if (is_resolved && connect()) return hand_over();
             if (apn_->transport_family != kDualIp || copy_.ip_family != kIpv6) break;
             LWM2M_LOG(ERROR,
@@ -223,7 +224,8 @@ class Connecting {
         request.security = &config;
         request.credentials = &credentials;
         const int status = create(request);
-        LWM2M_LOG(HIGH, "CoAP connection with security status[%d] for SSID[%d]\n", status, copy_.id);
+        LWM2M_LOG(HIGH, "CoAP connection with security status[%d] for SSID[%d]\n", status,
+                  copy_.id);
         return status;
     }
 
@@ -279,7 +281,8 @@ apn_cfg* apn_to_reconnect(lwm2m_context* context, const lwm2m_server& server) {
                                     ? "Server instance"
                                     : nullptr;
     if (missing == nullptr) return apn;
-    LWM2M_LOG(ERROR, "%s not found resulting in failure to re-connect short ID [%d] with the server",
+    LWM2M_LOG(ERROR,
+              "%s not found resulting in failure to re-connect short ID [%d] with the server",
               missing, server.id);
     return nullptr;
 }

@@ -41,7 +41,9 @@ struct Item {
 
 Item psk_of(std::uint16_t id) { return {ssl::kPskTable, "%hu_psk", id}; }
 Item certificate_of(std::uint16_t id) { return {ssl::kCertificate, "%hu_cert", id}; }
-Item server_certificate_of(std::uint16_t id) { return {ssl::kDeviceIdentity, "%hu_server_cert", id}; }
+Item server_certificate_of(std::uint16_t id) {
+    return {ssl::kDeviceIdentity, "%hu_server_cert", id};
+}
 std::array<Item, 2> ca_lists_of(std::uint16_t id) {
     return {Item(ssl::kCaList, "%hu_ca_list", id), Item(ssl::kCaList, "lwm2m_ca_list")};
 }
@@ -133,7 +135,8 @@ bool import_preloaded(const Item& item) {
 // One line of a table, "|identity|:key". What would end the identity or the line early is refused.
 bool store_psk_table(const Item& item, Data identity, Data key) {
     const std::string_view name(reinterpret_cast<const char*>(identity.data()), identity.size());
-    if (name.empty() || name.find_first_of(std::string_view("|\r\n\0", 4)) != name.npos) return false;
+    if (name.empty() || name.find_first_of(std::string_view("|\r\n\0", 4)) != name.npos)
+        return false;
     const ssl::Secret table(identity.size() + 2 * key.size() + 4);
     ByteWriter out(table.bytes());
     out.text("|");

@@ -235,7 +235,8 @@ apn_cfg* select_for_bootstrap(lwm2m_context* context) {
     note_service(*entry);
     const bool is_without_ip = is_nb_iot() && entry->non_ip_allowed && !entry->ip_allowed;
     entry->transport_family = is_without_ip ? +kNonIp : entry->ip_family;
-    LWM2M_LOG(HIGH, "Selected transport mode for bootstrapping[0x%x] with current service type[0x%x]",
+    LWM2M_LOG(HIGH,
+              "Selected transport mode for bootstrapping[0x%x] with current service type[0x%x]",
               entry->transport_family, service_type());
     free_active_apns(context);
     return context->apns = entry.release();
@@ -269,7 +270,8 @@ struct Inheritance {
 lwm2m_object* server_instances(const lwm2m_context* context) {
     lwm2m_object* const instances = lwm2m_idlist_find(context->objects, kServerObject);
     if (instances == nullptr)
-        LWM2M_LOG(ERROR, "Server instance list not found resulting in failure to bring-up data calls");
+        LWM2M_LOG(ERROR,
+                  "Server instance list not found resulting in failure to bring-up data calls");
     return instances;
 }
 
@@ -293,8 +295,9 @@ apn_cfg* make_entries(lwm2m_context* context, OnlyServer only, Inheritance& inhe
             inheritance.leave_to(*entry);
             context->shared_apn_server_id = 0;
         }
-        if (uses_profile(instance, *server) ? fill_from_profile(*entry, context, instance, made)
-                                            : fill_from_factory(*entry, context, instance, *server)) {
+        if (uses_profile(instance, *server)
+                ? fill_from_profile(*entry, context, instance, made)
+                : fill_from_factory(*entry, context, instance, *server)) {
             made = lwm2m_idlist_add(made, entry.release());
         }
     }
@@ -316,8 +319,9 @@ bool changed(const char* format, Arguments... arguments) {
 
 bool differs(const apn_cfg& entry, const Profile& profile) {
     if (profile.has(kApnName) && !entry.has_apn) {
-        return changed("APN name (%s) in Object-11 differs from factory config (%s) - profile changed",
-                       profile.apn, entry.apn);
+        return changed(
+            "APN name (%s) in Object-11 differs from factory config (%s) - profile changed",
+            profile.apn, entry.apn);
     }
     if (profile.has(kApnName) && std::strcmp(entry.apn, profile.apn) != 0)
         return changed("APN names (%s) -> (%s) differ - profile changed", entry.apn, profile.apn);
@@ -332,7 +336,8 @@ bool differs(const apn_cfg& entry, const Profile& profile) {
     }
 
     if (profile.has(kApnUserName) && !entry.has_user_name)
-        return changed("Username (%s) is configured in Object-11 - profile changed", profile.user_name);
+        return changed("Username (%s) is configured in Object-11 - profile changed",
+                       profile.user_name);
     if (profile.has(kApnUserName) && std::strcmp(entry.user_name, profile.user_name) != 0) {
         return changed("Usernames (%s) -> (%s) differ - profile changed", entry.user_name,
                        profile.user_name);
@@ -348,8 +353,9 @@ bool differs(const apn_cfg& entry, const Profile& profile) {
         return changed("PDN types (%d) -> (%d) differ - profile changed", entry.pdn_type,
                        profile.family);
     }
-    return changed("PDN type (0x%x) in Object-11 differs from factory config (0x%x) - profile changed",
-                   profile.family, entry.pdn_type);
+    return changed(
+        "PDN type (0x%x) in Object-11 differs from factory config (0x%x) - profile changed",
+        profile.family, entry.pdn_type);
 }
 
 bool transport_differs(const apn_cfg& entry, const Profile& profile, const Wishes& wishes) {
@@ -361,7 +367,8 @@ bool transport_differs(const apn_cfg& entry, const Profile& profile, const Wishe
     }
     LWM2M_LOG(HIGH, "Bindings (0x%x), Pref transport (0x%x), PDN type (0x%x), Reg param (0x%x)",
               wishes.bindings, wishes.preferred, carried, wishes.asked_for);
-    const std::uint8_t now = entry.transport_family == kNonIp ? N : U, next = wishes.select(carried);
+    const std::uint8_t now = entry.transport_family == kNonIp ? N : U,
+                       next = wishes.select(carried);
     return concluded(now != next,
                      now == next ? "No change in transport bindings (0x%x) -> (0x%x)"
                                  : "Transport binding (0x%x) -> (0x%x) - profile changed",
@@ -379,8 +386,9 @@ bool unlike(const char* format, Arguments... arguments) {
 bool has_same_types(const apn_cfg& carrier, const apn_cfg& bootstrap) {
     if (carrier.ip_allowed != bootstrap.ip_allowed ||
         carrier.non_ip_allowed != bootstrap.non_ip_allowed) {
-        return unlike("Bootstrap APN [%s] PDN types doesn't match the factory config for SSID [%d] ",
-                      bootstrap.apn, carrier.id);
+        return unlike(
+            "Bootstrap APN [%s] PDN types doesn't match the factory config for SSID [%d] ",
+            bootstrap.apn, carrier.id);
     }
     return carrier.ip_family == bootstrap.ip_family ||
            unlike("Bootstrap APN [%s] IP family doesn't match the factory config for SSID [%d]",
@@ -402,7 +410,8 @@ bool factory_matches(const apn_cfg& carrier, const apn_cfg& bootstrap) {
 bool has_same_pdn_type(const Profile& profile, const apn_cfg& bootstrap, std::uint16_t id) {
     if (bootstrap.ip_allowed && bootstrap.non_ip_allowed) {
         return unlike(
-            "Bootstrap APN [%s] supports IP & NON_IP which is not possible using Object-11 for SSID "
+            "Bootstrap APN [%s] supports IP & NON_IP which is not possible using Object-11 for "
+            "SSID "
             "[%d]",
             bootstrap.apn, id);
     }
@@ -477,36 +486,40 @@ std::uint8_t transport_select(std::uint8_t bindings, std::uint8_t preferred, std
 bool transport_detect_profile_change(std::uint16_t short_id) {
     LWM2M_LOG(HIGH, "Detecting any profile changes associated with SSID[%d]", short_id);
     if (short_id == lwm2m_client_data.bootstrap_short_id) {
-        return concluded(false,
-                         "Bootstrap server doesn't have any APN profile associated - no profile change");
+        return concluded(
+            false, "Bootstrap server doesn't have any APN profile associated - no profile change");
     }
     const lwm2m_server* const server = find_server(short_id);
     if (server == nullptr) {
-        return changed("Server that existed before with SSID[%d] is no longer present - profile changed",
-                       short_id);
+        return changed(
+            "Server that existed before with SSID[%d] is no longer present - profile changed",
+            short_id);
     }
     if (server->version == kVersion10) {
-        return concluded(false,
-                         "LwM2Mv1.0 client doesn't have any APN profile associated - no profile change");
+        return concluded(
+            false, "LwM2Mv1.0 client doesn't have any APN profile associated - no profile change");
     }
     lwm2m_object* const instances = find_object(kServerObject);
     if (instances == nullptr)
-        return changed("Server instance list that existed before is no longer present - profile changed");
+        return changed(
+            "Server instance list that existed before is no longer present - profile changed");
     const server_instance* const instance = find_server_instance(instances, short_id);
     if (instance == nullptr)
-        return changed("Server instance that existed before is no longer present - profile changed");
+        return changed(
+            "Server instance that existed before is no longer present - profile changed");
     const apn_cfg* const entry = lwm2m_idlist_find(context()->apns, short_id);
     if (entry == nullptr) {
         return changed(
-            "APN information that existed in the APN config is no longer present - profile changed");
+            "APN information that existed in the APN config is no longer present - profile "
+            "changed");
     }
     if (entry->apn_link != link_of(*instance)) {
         return changed("APN links (0x%x) -> (0x%x) differ - profile changed", entry->apn_link,
                        link_of(*instance));
     }
     if (entry->service_type != service_type()) {
-        return changed("Service types (0x%x) -> (0x%x) differ - profile changed", entry->service_type,
-                       service_type());
+        return changed("Service types (0x%x) -> (0x%x) differ - profile changed",
+                       entry->service_type, service_type());
     }
     const Profile profile(instance->apn_link);
     return differs(*entry, profile) || transport_differs(*entry, profile, Wishes(*instance));

@@ -121,11 +121,11 @@ struct lwm2m_server {
     std::uint16_t ip_family;   // `lwm2m_client::Family`
 
     lwm2m_server_status status;
-    char* location;                 // owned
-    bool is_tagged;                 // goes at the next refresh of the lists
-    std::uint8_t changes;           // `lwm2m_client::Change`
+    char* location;                   // owned
+    bool is_tagged;                   // goes at the next refresh of the lists
+    std::uint8_t changes;             // `lwm2m_client::Change`
     std::uint8_t changes_on_the_way;  // those that the pending update tells
-    std::uint32_t disable_timeout;  // 0 means a day
+    std::uint32_t disable_timeout;    // 0 means a day
     std::uint32_t disable_time;
     bool stores_notifications;
     std::uint32_t retry_start;

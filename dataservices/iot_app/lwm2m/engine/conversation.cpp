@@ -37,10 +37,10 @@ std::uint16_t first_address(const Addresses& found, Family family, std::uint16_t
     }
     if (net::inet_ntop(family, found.records->interface.bytes, text, kLwm2mAddressTextSize))
         return family;
-    LWM2M_LOG(ERROR,
-              family == kIpv4 ? "Fetching IPv4 failed for SSID[%d]"
-                              : "Fetching IPv6 failed for SSID[%d]",
-              short_id);
+    LWM2M_LOG(
+        ERROR,
+        family == kIpv4 ? "Fetching IPv4 failed for SSID[%d]" : "Fetching IPv6 failed for SSID[%d]",
+        short_id);
     return 0;
 }
 

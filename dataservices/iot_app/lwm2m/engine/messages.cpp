@@ -104,14 +104,16 @@ class Draft {
             "Setting the content type in the CoAP header failed");
     }
     void payload(const char* text, int length, const char* failure) {
-        if (message_) check(dxi_Coap_Set_Payload(session_, message_.get(), text, length) == 0, failure);
+        if (message_)
+            check(dxi_Coap_Set_Payload(session_, message_.get(), text, length) == 0, failure);
     }
 
     Message take() { return std::move(message_); }
 
   private:
     void set(coap::Header kind, const void* value, const char* failure) {
-        if (message_) check(dxi_Coap_Set_Header(session_, message_.get(), kind, value, 0) == 0, failure);
+        if (message_)
+            check(dxi_Coap_Set_Header(session_, message_.get(), kind, value, 0) == 0, failure);
     }
     void check(bool has_worked, const char* failure) {
         if (has_worked) return;

@@ -277,7 +277,8 @@ std::uint8_t ask_for_update(lwm2m_context* context, std::uint16_t short_id, std:
     }
     lwm2m_server* const server = lwm2m_idlist_find(context->servers, short_id);
     if (server == nullptr) {
-        LWM2M_LOG(ERROR, "Server instance associated with the SSID[%d] not found in the server list",
+        LWM2M_LOG(ERROR,
+                  "Server instance associated with the SSID[%d] not found in the server list",
                   short_id);
         return coap::kNotFound;
     }

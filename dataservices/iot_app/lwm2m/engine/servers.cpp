@@ -231,10 +231,9 @@ void stop_retry_timer(lwm2m_server* server) {
 
 bool schedule_retry(lwm2m_server* server, lwm2m_server_status waiting) {
     if (server->retry_timeout >= cfg_info.reg_retry_maxtimeout) return false;
-    const std::uint64_t next_s =
-        server->retry_timeout == 0
-            ? cfg_info.reg_retry_timeout
-            : std::uint64_t{server->retry_timeout} * cfg_info.reg_retry_exponent;
+    const std::uint64_t next_s = server->retry_timeout == 0 ? cfg_info.reg_retry_timeout
+                                                            : std::uint64_t{server->retry_timeout} *
+                                                                  cfg_info.reg_retry_exponent;
     server->status = waiting;
     server->retry_start = lwm2m_gettime();
     server->retry_timeout = std::min<std::uint64_t>(next_s, UINT32_MAX);

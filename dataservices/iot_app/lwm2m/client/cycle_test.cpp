@@ -1,0 +1,311 @@
+// The client's start, its data calls and its ends, on the virtual clock.
+#include <gtest/gtest.h>
+
+#include "dataservices/iot_app/lwm2m/client/testing.h"
+#include "dataservices/iot_app/lwm2m/connections/connections.h"
+#include "dataservices/iot_app/lwm2m/engine/step.h"
+#include "dataservices/netservice/ssl/requests/dxi_ssl.h"
+
+namespace {
+
+using namespace testing_client;
+using lwm2m_client::raise;
+
+std::vector<int>& events() {
+    static auto& told = *new std::vector<int>;
+    lwm2m_client::hooks.send_to_applications = [](lwm2m_info* message) {
+        told.push_back(message->event);
+        return 0;
+    };
+    return told;
+}
+
+// The modem refuses each attempt until `is_over`. When they were made.
+std::vector<double> refuse_calls(const std::function<bool()>& is_over) {
+    std::vector<double> at_s;
+    testing_modem::run("call refuse 33");
+    EXPECT_TRUE(within(200, [&] {
+        const std::size_t line = log().find("iot_dss : NO_NET event");
+        if (line != std::string::npos) {
+            log().erase(0, line + 1);
+            at_s.push_back(now_s());
+            testing_modem::run("call refuse 33");
+        }
+        return is_over();
+    }));
+    return at_s;
+}
+
+TEST(Client, WithoutItsEnableFileNothingRemains) {
+    run([] {
+        const std::uint32_t threads = kernel::thread_count();
+        lwm2m_client_start();
+        sleep_s(1);
+        kron_thread_reap();
+        EXPECT_TRUE(has_logged("lwm2m client is not enabled through config file"));
+        EXPECT_EQ(kernel::thread_count(), threads);
+        EXPECT_FALSE(lwm2m_client::file_exists("/datatx/lwm2m"));
+    });
+}
+
+TEST(Client, ABadStartPurgesItsFilesAndEnds) {
+    run([] {
+        put("/datatx/lwm2m/version_pr", "x");
+        start({.config = "MAX_NO_RETRIES=0;"});
+        EXPECT_TRUE(within(5, has_ended));
+        EXPECT_FALSE(lwm2m_client::file_exists("/datatx/lwm2m/version_pr"));
+    });
+}
+
+TEST(Client, EndpointNamesFollowTheConfiguration) {
+    run([] {
+        Scripted server;
+        script("set imsi 001010123456789");
+        const std::pair<const char*, const char*> cases[] = {
+            {"REG_EP_NAME=7;USE_10_DIGIT_MSISDN=1;", "urn:imei-msisdn:490154203237518-5550001111&"},
+            {"REG_EP_NAME=8;", "urn:imei-imsi:490154203237518-001010123456789&"},
+            {"REG_EP_NAME=9;", "490154203237518;001010123456789&"},
+        };
+        for (const auto& [config, name] : cases) {
+            start({.config = config});
+            EXPECT_TRUE(server.serve().query.starts_with(std::string("?ep=") + name)) << config;
+            stop();
+            EXPECT_EQ(server.receive(1).method, coap::kDelete);
+        }
+    });
+}
+
+TEST(Client, FallsAsleepOnceAndWakesByItsUpdate) {
+    run([] {
+        Scripted server;
+        events();
+        start({.config = "ACK_TIMEOUT=20;APN_SECRET=hushhush;"});
+        server.serve();
+        sleep_s(19);
+        EXPECT_FALSE(lwm2m_client_data.is_asleep);
+        sleep_s(7);
+        EXPECT_TRUE(lwm2m_client_data.is_asleep);
+        server.serve();
+        EXPECT_FALSE(lwm2m_client_data.is_asleep);
+        EXPECT_EQ(events(), (std::vector{0, 12, 4, 11, 12, 15}));
+        EXPECT_FALSE(has_logged("hushhush"));
+    });
+}
+
+TEST(Client, EndsWhenItsCallHasUsedItsRetriesUp) {
+    run([] {
+        start({.config = "RETRY_TIMEOUT=10;MAX_NO_RETRIES=2;"});
+        const auto at_s = refuse_calls(has_ended);
+        ASSERT_EQ(at_s.size(), 3u);
+        EXPECT_NEAR(at_s[1] - at_s[0], 10, 1.1);
+        EXPECT_NEAR(at_s[2] - at_s[1], 20, 1.1);
+        EXPECT_TRUE(has_logged("Shutting LwM2M client as maximum re-tries reached"));
+    });
+}
+
+TEST(Client, RegistersAnewOnANewCallAndEndsWithoutOne) {
+    run([] {
+        Scripted server;
+        start({.config = "RETRY_TIMEOUT=2;MAX_NO_RETRIES=1;"});
+        server.serve();
+        script("call drop 0 36");
+        EXPECT_EQ(server.serve(5).path, "/rd");
+        testing_modem::run("call drop 0 36");
+        refuse_calls(has_ended);
+        EXPECT_TRUE(has_logged("Shutting down LwM2M client as maximum re-tries reached"));
+    });
+}
+
+TEST(Client, ADualCallGoesOnWithTheFamilyThatWorks) {
+    run([] {
+        Scripted server;
+        start({.config = "IP_FAMILY=v4v6;"});
+        // The server's address is of the second family only.
+        EXPECT_EQ(server.serve().path, "/rd");
+        EXPECT_TRUE(has_logged("retrying with IPv4 (Dual-IP)"));
+    });
+}
+
+TEST(Client, WaitsForTheNetworkAndForTheEndOfRoaming) {
+    run([] {
+        Scripted server;
+        script("net none");
+        start();
+        EXPECT_FALSE(server.receive(30));
+        script("net home");
+        EXPECT_EQ(server.serve(3).path, "/rd");
+
+        script("net roaming");
+        EXPECT_TRUE(lwm2m_client_data.is_roaming);
+        EXPECT_FALSE(server.receive(120));
+        script("net home");
+        EXPECT_EQ(server.serve(3).path, "/rd");
+    });
+}
+
+TEST(Client, DoesNotStartWhileItRoams) {
+    run([] {
+        Scripted server;
+        script("net roaming");
+        start();
+        EXPECT_FALSE(server.receive(30));
+        script("net home");
+        EXPECT_EQ(server.serve(3).path, "/rd");
+        EXPECT_EQ(server.serve().path, "/rd/5a");
+    });
+}
+
+TEST(Client, PassesTheModemsNewsOnInItsOwnThread) {
+    run([] {
+        static auto& told = *new std::vector<std::string>;
+        lwm2m_client::steps.set_resource_text = [](lwm2m_context*, const char* path,
+                                                   const char* text) {
+            EXPECT_EQ(kron_thread_get_id(), lwm2m_client::thread());
+            told.push_back(std::string(path) + "=" + text);
+        };
+        Scripted server;
+        start();
+        server.serve();
+        {
+            const lwm2m_client::EngineLock lock;
+            script("set cell 4711");
+        }
+        script("call drop 0 36");
+        EXPECT_EQ(std::ranges::count(told, "/3/0/11=7"), 1);
+        EXPECT_GE(std::ranges::count(told, "/4/0/8=4711"), 1);
+    });
+}
+
+TEST(Client, AProfileChoosesTheApnAndItsChangeMakesANewCall) {
+    run([] {
+        Scripted server;
+        start({.config = "VERSION=1.1;",
+               .binding = "U",
+               .server = R"(,{"n":"10","ov":"11:0"})",
+               .documents = R"({"bn":"/11/0/","e":[{"n":"0","sv":"p"},{"n":"1","sv":"admin"},)"
+                            R"({"n":"4","v":0},{"n":"6","sv":"hush-hush"}]})"});
+        EXPECT_EQ(server.serve().path, "/rd");
+        EXPECT_TRUE(has_logged("Start datacall for APN (admin) and family (2)"));
+        while (server.serve(6)) continue;
+        {
+            const lwm2m_client::EngineLock lock;
+            EXPECT_FALSE(transport_detect_profile_change(101));
+            const lwm2m_uri secret = lwm2m_client::path_of(11, 0, 6);
+            EXPECT_EQ(object_write(lwm2m_client::context(), &secret, LWM2M_CONTENT_TEXT, nullptr,
+                                   "new-hush", 8, coap::kPut, false),
+                      coap::kChanged);
+            EXPECT_TRUE(transport_detect_profile_change(101));
+        }
+        script("call drop 0 36");
+        EXPECT_EQ(server.serve(15).path, "/rd");
+        EXPECT_STREQ(lwm2m_client::active_apns()->password, "new-hush");
+        EXPECT_EQ(lwm2m_client::context()->active_apns[0].uses, 1);
+        EXPECT_FALSE(has_logged("-hush"));
+    });
+}
+
+TEST(Client, AFailedRegistrationCanEndInAFactoryReset) {
+    run([] {
+        Scripted server;
+        events();
+        put(lwm2m_client::kCarrierFile,
+            "APN_NAME=internet\nSHORT_SERVER_ID1=101\nAPN_CLASS=2\nBS_IF_REG_FAILS=1\n;");
+        start();
+        ASSERT_TRUE(server.receive());
+        server.answer(coap::kForbidden);
+        EXPECT_EQ(server.serve(20).path, "/rd");
+        EXPECT_EQ(events(), (std::vector{0, 12, 5, 8, 7, 0, 12, 4}));
+        EXPECT_EQ(content(lwm2m_client::kBootstrapWaitFile).size(), 4u);
+    });
+}
+
+TEST(Client, AFactoryResetDeregistersAndReadsTheFactorysFileAgain) {
+    run([] {
+        Scripted server;
+        start();
+        server.serve();
+        provision({.lifetime = 77});
+        raise(LWM2M_FACTORY_RESET_IND);
+        EXPECT_EQ(server.serve().method, coap::kDelete);
+        EXPECT_TRUE(server.serve().query.ends_with("&lt=77"));
+    });
+}
+
+struct Holdings {
+    static Holdings now() {
+        return {kernel::thread_count(), timer_armed_count(), testing_dss::heap_used(),
+                efs_free_descriptors()};
+    }
+    bool operator==(const Holdings&) const = default;
+    friend void PrintTo(const Holdings& it, std::ostream* out) {
+        *out << it.threads << " threads, " << it.timers << " timers, " << it.heap << " bytes";
+    }
+
+    std::uint32_t threads, timers, heap;
+    int descriptors;
+};
+
+// Sockets and sessions lie in the heap.
+void expect_no_growth(int restarts, const std::function<void()>& settle) {
+    Holdings first{};
+    for (int turn = 0; turn < restarts; ++turn) {
+        raise(LWM2M_RESTART_IND);
+        settle();
+        log().clear();
+        if (turn == 0) first = Holdings::now();
+    }
+    EXPECT_EQ(Holdings::now(), first);
+}
+
+TEST(Client, RestartsLeaveNothingBehind) {
+    run([] {
+        Scripted server;
+        start({.lifetime = 86400});
+        server.serve();
+        const char* const wanted = std::getenv("RESTARTS");
+        expect_no_growth(wanted != nullptr ? std::atoi(wanted) : 20, [] { sleep_s(8); });
+        EXPECT_EQ(status_of(), STATE_REGISTERED);
+        EXPECT_FALSE(server.receive(1));
+    });
+}
+
+TEST(Client, RestartsWhileItWaitsForItsStartLeaveNothingBehind) {
+    run([] {
+        start({.config = "STARTUP_MODE=1;"});
+        sleep_s(2);
+        expect_no_growth(3, [] {
+            sleep_s(4);
+            EXPECT_TRUE(has_logged("Waiting Client Config command"));
+        });
+    });
+}
+
+TEST(Client, FailedConnectionsLeaveNothingBehind) {
+    run([] {
+        start(
+            {.config = "WAIT_TIME_TO_TRIGGER_NEXT_REG_CYCLE=5;", .security = R"({"n":"2","v":0})"});
+        sleep_s(4);
+        const Holdings first = Holdings::now();
+        sleep_s(20);
+        EXPECT_TRUE(has_logged("Configuring SSL failed for SSID[101]"));
+        EXPECT_EQ(Holdings::now(), first);
+    });
+}
+
+TEST(Client, AnIdleHourWritesNothingAndTakesNothing) {
+    run([] {
+        Scripted server;
+        start({.lifetime = 86400});
+        server.serve();
+        server.send("\x40\x01\x12\x34");  // a request, which is not kept either
+        sleep_s(62);
+        testing_msg::capture(nullptr);
+        const Holdings first = Holdings::now();
+        flash::watch_writes([](std::size_t) { ADD_FAILURE() << "a write"; });
+        sleep_s(3600);
+        flash::watch_writes([](std::size_t) {});
+        EXPECT_EQ(Holdings::now(), first);
+    });
+}
+
+}  // namespace

@@ -1,0 +1,276 @@
+// The client against a scripted server, on the virtual clock.
+#include <gtest/gtest.h>
+
+#include "dataservices/iot_app/lwm2m/client/testing.h"
+#include "dataservices/iot_app/lwm2m/engine/registration.h"
+#include "dataservices/iot_app/lwm2m/engine/servers.h"
+
+namespace {
+
+using namespace testing_client;
+using namespace std::string_literals;
+using lwm2m_client::EngineLock;
+
+constexpr char kName[] = "?ep=urn:imei:490154203237518";
+
+void restart() {
+    lwm2m_client::raise(LWM2M_RESTART_IND);
+    sleep_s(10);
+}
+
+void change(std::uint8_t changes, const std::function<void(lwm2m_server&)>& edit) {
+    const EngineLock lock;
+    lwm2m_server& server = *lwm2m_client::find_server(101);
+    edit(server);
+    server.changes |= changes;
+    lwm2m_client::raise(LWM2M_STEP_IND);
+}
+
+TEST(Registration, TheFirstDatagramByteForByte) {
+    run([] {
+        Scripted server;
+        start();
+        const Request first = server.serve();
+        ASSERT_TRUE(first);
+        EXPECT_EQ(first.bytes.substr(0, 2), "\x44\x02");  // its id and token follow
+        EXPECT_EQ(first.bytes.substr(8),
+                  "\xB2rd\x11\x28\x3D\x0E"
+                  "ep=urn:imei:490154203237518"
+                  "\x09lwm2m=1.0\x0D\x02sms=15550001111\x04"
+                  "b=UQ\x06lt=100"
+                  "\xFF" +
+                      first.payload);
+        EXPECT_TRUE(first.payload.starts_with(R"(</>;rt="oma.lwm2m",</1/0>,</2>,</3/0>,)"));
+        EXPECT_EQ(lwm2m_client::engine_state(), STATE_READY);
+        EXPECT_EQ(content("/datatx/lwm2m/version_pr"), "\x65\0\0\0\0\0\x80\x3F"s);
+    });
+}
+
+TEST(Registration, UpdatesComeInTheLastTenthOfTheLifetime) {
+    run([] {
+        Scripted server;
+        start();
+        double last_s = server.serve().at_s;
+        for (int turn = 0; turn < 2; ++turn) {
+            const Request update = server.serve();
+            EXPECT_EQ(update.path + update.query + update.payload, "/rd/5a");
+            EXPECT_NEAR(update.at_s - std::exchange(last_s, update.at_s), 92.5, 3.5);
+        }
+    });
+}
+
+TEST(Registration, ARefusedUpdateIsNotRepeatedAndAnUnknownLocationRegistersAnew) {
+    run([] {
+        Scripted server;
+        start();
+        const double registered_s = server.serve().at_s;
+        EXPECT_EQ(server.receive().path, "/rd/5a");
+        server.answer(coap::kMethodNotAllowed);
+        EXPECT_EQ(status_of(), STATE_REGISTERED);
+        const Request again = server.serve();
+        EXPECT_EQ(again.path, "/rd");
+        EXPECT_NEAR(again.at_s - registered_s, 100, 1.5);
+
+        EXPECT_EQ(server.receive().path, "/rd/5a");
+        server.answer(coap::kNotFound);
+        EXPECT_EQ(server.serve(6).path, "/rd");
+    });
+}
+
+TEST(Registration, FallsBackToTheOlderVersionAndThenWaitsACycle) {
+    run([] {
+        Scripted server;
+        start({.config = "VERSION=1.1;WAIT_TIME_TO_TRIGGER_NEXT_REG_CYCLE=70;"});
+        EXPECT_EQ(server.receive().query, kName + "&lwm2m=1.1&sms=15550001111&b=UN&q=true&lt=100"s);
+        server.answer(coap::kPreconditionFailed);
+        const Request second = server.receive(3);
+        EXPECT_EQ(second.query, kName + "&lwm2m=1.0&sms=15550001111&b=UQ&lt=100"s);
+        server.answer(coap::kPreconditionFailed);
+        EXPECT_NEAR(server.serve().at_s - second.at_s, 70, 1.5);
+
+        // What the server has accepted holds over the configuration from now on.
+        efs_unlink(lwm2m_client::kStatusFile);
+        restart();
+        EXPECT_EQ(server.serve().query, second.query);
+    });
+}
+
+TEST(Registration, AnyOtherReplyFailsTheServer) {
+    run([] {
+        Scripted server;
+        start({.config = "WAIT_TIME_TO_TRIGGER_NEXT_REG_CYCLE=2;"});
+        const struct {
+            std::uint8_t code;
+            coap::Type type;
+            bool is_invalid;
+        } cases[] = {{coap::kChanged, coap::kAcknowledgement, false},
+                     {coap::kForbidden, coap::kNonConfirmable, false},
+                     {coap::kEmpty, coap::kReset, false},
+                     {0xE7, coap::kAcknowledgement, true},
+                     {coap::kCreated, coap::kReset, true}};
+        for (const auto& [code, type, is_invalid] : cases) {
+            ASSERT_EQ(server.receive().path, "/rd");
+            log().clear();
+            server.answer(code, "", type);
+            EXPECT_EQ(status_of(), STATE_REG_FAILED) << +code;
+            EXPECT_EQ(has_logged("recevied invalid packet"), is_invalid) << +code;
+        }
+    });
+}
+
+TEST(Registration, AFailedConnectionIsTriedByTheScheduleAndInEveryCycle) {
+    run([] {
+        start({.config = "REG_RETRY_TIMEOUT=10;REG_RETRY_EXPONENT=2;REG_RETRY_MAXTIMEOUT=20;"
+                         "WAIT_TIME_TO_TRIGGER_NEXT_REG_CYCLE=50;",
+               .uri = "coap://[fd00::1:5683"});
+        std::vector<double> at_s;
+        while (at_s.size() < 5 && within(60, [] { return has_logged("Parsing the URI"); })) {
+            at_s.push_back(now_s());
+            log().clear();
+        }
+        ASSERT_EQ(at_s.size(), 5u);
+        const int pauses_s[] = {10, 20, 50, 10};
+        for (int i = 0; i < 4; ++i) EXPECT_NEAR(at_s[i + 1] - at_s[i], pauses_s[i], 1.5);
+    });
+}
+
+TEST(Registration, WithoutRetriesEveryCycleIsTried) {
+    run([] {
+        start({.config = "WAIT_TIME_TO_TRIGGER_NEXT_REG_CYCLE=20;", .uri = "coap://10.0.2.2"});
+        for (int cycle = 0; cycle < 3; ++cycle, log().clear())
+            EXPECT_TRUE(within(22, [] { return has_logged("Parsing the URI"); })) << cycle;
+    });
+}
+
+TEST(Registration, AnUpdateTellsWhatHasChangedAndOutlivesItsSession) {
+    run([] {
+        Scripted server;
+        start();
+        const Request first = server.serve();
+        change(lwm2m_client::kUpdateNeeded | lwm2m_client::kLifetimeChanged,
+               [](lwm2m_server& record) { record.lifetime = 120; });
+        EXPECT_EQ(server.receive(1).bytes.substr(8),
+                  "\xB2rd\x02"
+                  "5a\x46lt=120");
+        change(0, [](lwm2m_server& record) { prv_closeServerSession(&record); });
+        EXPECT_EQ(server.serve(1).query, "?lt=120");
+
+        change(lwm2m_client::kUpdateNeeded | lwm2m_client::kBindingChanged,
+               [](lwm2m_server& record) { record.binding = 7; });
+        EXPECT_EQ(server.serve(1).query, "?b=UQS");
+        {
+            const EngineLock lock;
+            EXPECT_EQ(registration_update(lwm2m_client::context(), 7, true), coap::kNotFound);
+            EXPECT_EQ(registration_update(lwm2m_client::context(), 0, true), 0);
+        }
+        EXPECT_EQ(server.serve(1).payload, first.payload);
+    });
+}
+
+TEST(Registration, AReplyToAServerThatIsGoneDoesNothing) {
+    run([] {
+        Scripted server;
+        start();
+        ASSERT_TRUE(server.receive());
+        {
+            const EngineLock lock;  // the reply's handler waits for it
+            server.answer(coap::kCreated, "\x82rd");
+            lwm2m_client::find_server(101)->is_tagged = true;
+            prv_refreshServerList(lwm2m_client::context());
+        }
+        testing_kernel::sleep_ms(100);
+        EXPECT_EQ(status_of(), STATE_DEREGISTERED);
+        EXPECT_EQ(server.serve().path, "/rd");
+    });
+}
+
+TEST(Registration, ADisabledServerIsLeftAloneForItsTimeEvenOverARestart) {
+    run([] {
+        Scripted server;
+        start({.config = "WAIT_TIME_TO_TRIGGER_NEXT_REG_CYCLE=10;"});
+        server.serve();
+        change(lwm2m_client::kDisableRequested,
+               [](lwm2m_server& record) { record.disable_timeout = 60; });
+        const Request farewell = server.serve(1);
+        EXPECT_EQ(farewell.method, coap::kDelete);
+        sleep_s(6);
+        restart();
+        EXPECT_NEAR(server.receive().at_s - farewell.at_s, 60, 1.5);
+        server.answer(coap::kForbidden);
+        EXPECT_EQ(server.serve(12).path, "/rd");
+    });
+}
+
+TEST(Registration, ARestartGoesOnWithTheUpdateThatIsDue) {
+    run([] {
+        Scripted server;
+        start();
+        const double registered_s = server.serve().at_s;
+        const std::string stored = content(lwm2m_client::kStatusFile);
+        ASSERT_EQ(stored.size(), 164u);
+        EXPECT_EQ(stored.substr(0, 132), "\1\0\0\0/rd/5a"s + std::string(122, 0));
+        EXPECT_EQ(stored.substr(136), "\x64"s + std::string(23, 0) + "\x65\0\1\1"s);
+        restart();
+        const Request next = server.serve();
+        EXPECT_EQ(next.path, "/rd/5a");
+        EXPECT_NEAR(next.at_s - registered_s, 92.5, 3.5);
+    });
+}
+
+TEST(Registration, ALongLocationWorksUntilTheNextRestart) {
+    run([] {
+        Scripted server;
+        start({.lifetime = 20});
+        ASSERT_TRUE(server.receive());
+        const std::string segment(200, 'x');
+        server.answer(coap::kCreated, "\x8D\xBB" + segment);
+        EXPECT_EQ(server.serve().path, "/" + segment);
+        restart();
+        EXPECT_EQ(server.serve(1).path, "/rd");
+    });
+}
+
+TEST(Registration, ADamagedStatusFileMeansANewRegistration) {
+    run([] {
+        Scripted server;
+        start();
+        server.serve();
+        const std::string good = content(lwm2m_client::kStatusFile);
+        std::string tainted = good;
+        tainted[4 + 158] = 13;
+        const std::pair<std::string, const char*> cases[] = {
+            {"\1", "Unabled to read count"},
+            {tainted, "regstatus cfg file is tainted"},
+            {"\xFF\xFF\xFF\x7F" + good.substr(4, 100), "regstatus cfg while updating"},
+        };
+        for (const auto& [file, line] : cases) {
+            put(lwm2m_client::kStatusFile, file);
+            lwm2m_client::raise(LWM2M_RESTART_IND);
+            EXPECT_EQ(server.serve(10).path, "/rd") << line;
+            EXPECT_TRUE(has_logged(line)) << line;
+        }
+    });
+}
+
+TEST(Registration, TheOwnersRightsGoToTheServerWithTheMost) {
+    run([] {
+        start();
+        ASSERT_TRUE(within(5, [] { return status_of() >= 0; }));
+        const EngineLock lock;
+        lwm2m_object* const access = lwm2m_client::find_object(2);
+        acl_instance* const shared = acc_ctrl_add_instance(access, 0, 3, 0, 102, true, 15);
+        prv_add_ac_val(shared, 103, 1 | 16);
+        prv_add_ac_val(shared, 104, 1 | 2);
+        prv_add_ac_val(shared, 105, 4 | 8);
+        acc_ctrl_add_instance(access, 1, 1, 0, 102, true, 15);
+        lwm2m_client::refresh_acl_shortcuts(lwm2m_client::context(), access);
+
+        update_acl_for_removed_server(lwm2m_client::context(), 102);
+        EXPECT_EQ(shared->owner, 104);
+        EXPECT_EQ(shared->entries->id, 103);
+        EXPECT_EQ(access->find(1), nullptr);
+        EXPECT_EQ(lwm2m_client::find_object(1)->instances, nullptr);
+    });
+}
+
+}  // namespace

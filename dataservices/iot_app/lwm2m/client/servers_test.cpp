@@ -1,0 +1,168 @@
+// The client against real servers, on the host's clock.
+#include <gtest/gtest.h>
+
+#include "dataservices/iot_app/coap/testing/testing.h"
+#include "dataservices/iot_app/lwm2m/client/testing.h"
+
+namespace {
+
+using namespace testing_client;
+using testing_coap::Peer;
+using testing_host::Server;
+using testing_tls::make;
+using testing_tls::Party;
+
+constexpr char kKey[] = "0123456789abcdef";
+constexpr char kWithKey[] =
+    R"({"n":"2","v":0},{"n":"3","sv":"me"},{"n":"5","sv":"0123456789abcdef"})";
+constexpr char kWithCertificate[] = R"({"n":"2","v":2})";
+constexpr char kRegistration[] = "device POST /rd?ep=urn:imei:490154203237518&";
+
+void run_in_real_time(const std::function<void()>& body) { run(body, hw::ClockMode::kHost); }
+
+std::string uri(const std::string& start, int port) { return start + ":" + std::to_string(port); }
+
+bool registers() {
+    return within(60, [] { return status_of() >= STATE_REGISTERED; }) &&
+           status_of() == STATE_REGISTERED;
+}
+
+void let_the_kernel_run(Peer& peer) {
+    peer.pause = [] { testing_kernel::sleep_ms(10); };
+}
+
+void expect_key_nowhere(const std::string& folder) {
+    const auto holds_key = [](const std::string& text) {
+        return text.find(kKey) != text.npos || text.find("30313233343536373839616263") != text.npos;
+    };
+    EXPECT_FALSE(holds_key(log()));
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(folder)) {
+        if (!entry.is_regular_file()) continue;
+        EXPECT_EQ(holds_key(testing_host::read_file(entry)),
+                  entry.path().filename() == "bootstrap.ini")
+            << entry;
+    }
+}
+
+TEST(Servers, AResourceDirectoryRefusesTheUpdateAndTakesTheNextRegistration) {
+    const Server directory(testing_coap::server("coap-rd-notls -v 7"));
+    run_in_real_time([&] {
+        start({.uri = uri("coap://10.0.2.2", directory.port()), .lifetime = 12});
+        ASSERT_TRUE(registers());
+        EXPECT_TRUE(
+            within(60, [] { return has_logged("Registration update failed for SSID[101]"); }));
+        EXPECT_TRUE(within(60, [] { return content("/datatx/lwm2m/version_pr").size() == 16; }));
+    });
+    EXPECT_NE(directory.log().find(
+                  "[ Uri-Path:rd, Content-Format:application/link-format, "
+                  "Uri-Query:ep=urn:imei:490154203237518, Uri-Query:lwm2m=1.0, "
+                  "Uri-Query:sms=15550001111, Uri-Query:b=UQ, Uri-Query:lt=12 ] :: '</>;rt="),
+              std::string::npos)
+        << directory.log();
+}
+
+TEST(Servers, WithAKeyAtAResourceDirectory) {
+    const Server directory(testing_coap::server(std::string("coap-rd-openssl -k ") + kKey));
+    run_in_real_time([&] {
+        start({.uri = uri("coaps://10.0.2.2", directory.port() + 1), .security = kWithKey});
+        EXPECT_TRUE(registers());
+        expect_key_nowhere(hw::flash_folder() + "/files");
+    });
+}
+
+TEST(Servers, WithAKeyAtThePeerWhichTakesUpdates) {
+    Peer peer({"--psk", kKey});
+    let_the_kernel_run(peer);
+    run_in_real_time([&] {
+        start({.uri = uri("coaps://10.0.2.2", peer.secure_port()),
+               .lifetime = 12,
+               .security = kWithKey});
+        EXPECT_TRUE(peer.next_line("device").starts_with(kRegistration));
+        EXPECT_EQ(peer.next_line("device"), "device POST /rd/5a");
+    });
+}
+
+struct Certificates {
+    explicit Certificates(const testing_tls::Wish& server) : other(make(server, &root)) {
+        testing_host::write_file(both, other.certificate + other.key);
+        testing_host::write_file(authority, root.certificate);
+    }
+    void preload(const std::string& chain_file, const Party& chain) const {
+        put("/datatx/ssl/101_cert.pem", own.certificate);
+        put("/datatx/ssl/101_cert_key.pem", own.key);
+        put("/datatx/ssl/" + chain_file, chain.certificate);
+    }
+
+    const testing_host::Folder folder;
+    const std::string both = folder.path / "both.pem", authority = folder.path / "ca.pem";
+    const Party root = make({.name = "root", .is_authority = true});
+    const Party own = make({.name = "device"}, &root), other;
+};
+
+TEST(Servers, WithCertificatesThatAreGoneAfterwards) {
+    const Certificates made({.name = "server"});
+    const Server directory(
+        testing_coap::server("coap-rd-gnutls -c " + made.both + " -C " + made.authority));
+    run_in_real_time([&] {
+        made.preload("lwm2m_ca_list.pem", made.root);
+        start({.config = "ROOTCA_SUPPORT_MODE=2;",
+               .uri = uri("coaps://10.0.2.2", directory.port() + 1),
+               .security = kWithCertificate});
+        EXPECT_TRUE(registers());
+        for (const char* name : {"101_cert.pem", "101_cert_key.pem", "lwm2m_ca_list.pem"})
+            EXPECT_EQ(content(std::string("/datatx/ssl/") + name), "") << name;
+    });
+}
+
+struct NameCase {
+    const char *host, *config, *chain_file;
+    bool registers;
+};
+struct ByName : testing::TestWithParam<NameCase> {};
+
+TEST_P(ByName, TheCertificateMustBeThatOfTheNamedServer) {
+    const NameCase& given = GetParam();
+    const Certificates made({.name = "lwm2m.test", .uris = {"coaps://lwm2m.test:5684"}});
+    Peer peer({"--cert", made.both, "--ca", made.authority});
+    const Server names(testing_host::dnsmasq("--host-record=lwm2m.test,other.test,10.0.2.2"));
+    run_in_real_time([&] {
+        script("set dns " + std::to_string(names.port()));
+        made.preload(given.chain_file, given.config[0] != '\0' ? made.root : made.other);
+        start({.config = given.config,
+               .uri = uri(std::string("coaps://") + given.host, peer.secure_port()),
+               .security = kWithCertificate});
+        EXPECT_EQ(registers(), given.registers);
+        EXPECT_EQ(has_logged("the host name is not valid"), !given.registers);
+    });
+}
+INSTANTIATE_TEST_SUITE_P(
+    Servers, ByName,
+    testing::Values(NameCase{"lwm2m.test", "ROOTCA_SUPPORT_MODE=3;", "101_ca_list.pem", true},
+                    NameCase{"other.test", "ROOTCA_SUPPORT_MODE=3;", "101_ca_list.pem", false},
+                    NameCase{"lwm2m.test", "", "101_server_cert.pem", true}),
+    [](const auto& one) { return std::to_string(one.index); });
+
+TEST(Servers, OverIpv6) {
+    Peer peer;
+    let_the_kernel_run(peer);
+    run_in_real_time([&] {
+        start({.config = "IP_FAMILY=v6;", .uri = uri("coap://[fd00:0:0:2::2]", peer.port())});
+        EXPECT_TRUE(peer.next_line("device").starts_with(kRegistration));
+        EXPECT_TRUE(registers());
+    });
+}
+
+TEST(Servers, WithoutIp) {
+    Peer peer;
+    let_the_kernel_run(peer);
+    run_in_real_time([&] {
+        script("rat nb1\nset nonip " + std::to_string(peer.port()));
+        start({.config = "VERSION=1.1;BINDINGS=nonip;APN=nidd;",
+               .uri = "coap://10.0.2.2:9",
+               .binding = "UN"});
+        EXPECT_TRUE(peer.next_line("device").starts_with(kRegistration));
+        EXPECT_TRUE(registers());
+    });
+}
+
+}  // namespace

@@ -1,0 +1,193 @@
+// What a life of the client needs, and its release.
+#include <array>
+
+#include "core/storage/efs/efs.h"
+#include "dataservices/iot_app/device_info/device_info.h"
+#include "dataservices/iot_app/lwm2m/client/run.h"
+#include "dataservices/iot_app/lwm2m/connections/connections.h"
+#include "dataservices/iot_app/lwm2m/engine/servers.h"
+#include "dataservices/iot_app/lwm2m/engine/step.h"
+#include "dataservices/iot_app/lwm2m/objects/objects.h"
+#include "dataservices/iot_app/pcx/clients.h"
+
+IOTAPP_LOG_SOURCE("lwm2mclient");
+
+using namespace lwm2m_client;
+
+namespace {
+
+constexpr char kRegisteredObjectsFile[] = "/datatx/lwm2m/registed_ext_obj_pr";
+
+// The first four are what a bootstrap fills, in this order.
+constexpr struct ObjectKind {
+    const char* name;
+    lwm2m_object* (*create)();
+    const char* file = nullptr;  // it is loaded when this exists
+    int (*load)(lwm2m_object* object) = nullptr;
+} kObjects[] = {
+    {"security", create_security_object, kSecurityFile, load_security_persistent_info},
+    {"server", create_server_object, kServerFile, load_server_persistent_info},
+    {"access control", create_acl_object, kAccessControlFile, load_acl_persistent_info},
+    {"APN profile", create_apn_conn_object, kApnProfileFile, load_apn_conn_persistent_info},
+    {"device", create_device_object},
+};
+constexpr std::size_t kBootstrapObjects = 4;
+
+std::array<lwm2m_object*, std::size(kObjects)> objects;
+
+bool create(std::size_t index) {
+    objects[index] = kObjects[index].create();
+    if (objects[index] == nullptr)
+        LWM2M_LOG(ERROR, "Failed to create %s object\r\n", kObjects[index].name);
+    return objects[index] != nullptr;
+}
+
+void load(std::size_t index) {
+    const ObjectKind& kind = kObjects[index];
+    if (kind.file != nullptr && file_exists(kind.file)) kind.load(objects[index]);
+}
+
+bool take_from_factory() {
+    if (cfg_info.startup_mode == kStartByApplication) {
+        LWM2M_LOG(HIGH, "startup-mode=byApp, don't load bootstrap info from ini\n");
+    } else if (bootstrap_info_read(objects[0], objects[1], objects[2], objects[3]) == 0) {
+        return false;
+    }
+    LWM2M_LOG(HIGH, "after get bootstrap info calling api to make flag is true \n ");
+    update_security_isbootstrap_flag(objects[0]);
+    return true;
+}
+
+bool lwm2m_load_persisted_objects() {
+    for (std::size_t index = 0; index < kBootstrapObjects; ++index) {
+        if (!create(index)) return false;
+    }
+    lwm2m_client_data.security_object = objects[0];
+    load(0);
+    // Asked afterwards: a file of another format has just been removed, with all the others.
+    if (file_exists(kSecurityFile)) {
+        for (std::size_t index = 1; index < kBootstrapObjects; ++index) load(index);
+        LWM2M_LOG(HIGH, "successfully loaded Server/Security/ACL/APN persistent values\n");
+    } else if (!take_from_factory()) {
+        return false;
+    }
+    for (std::size_t index = kBootstrapObjects; index < objects.size(); ++index) {
+        if (!create(index)) return false;
+        load(index);
+    }
+    LWM2M_LOG(HIGH, "Objects Initialisation Successful\n");
+    return true;
+}
+
+void open_modem_clients() {
+    const EngineUnlock unlocked;
+    for (const auto open : {iotapp_pcx_dms_init, iotapp_pcx_nas_init, iotapp_pcx_dsd_init,
+                            iotapp_pcx_wms_init, iotapp_pcx_wds_init, iotapp_pcx_uim_init}) {
+        open();
+    }
+    device_info_clients_init();  // it passes their indications on
+    listen_to_device(kInfoThirdDataService);
+}
+
+bool read_configuration() {
+    if (lwm2m_read_cfg() != 0)
+        return LWM2M_LOG(ERROR, "Failed to fetch configuration from lwm2m_cfg config\n"), false;
+    LWM2M_LOG(HIGH, "reg_update_limit %d, factory_reset_limit %d\n",
+              cfg_info.max_no_of_reg_update_per_hour_by_sms,
+              cfg_info.max_no_of_factory_reset_per_hour_by_sms);
+    log_config();
+    return true;
+}
+
+void restore_status(lwm2m_context* context) {
+    if (lwm2m_carrier_read_regstatus(context) == 0)
+        return call(client_hooks.load_registered_objects, context);
+    LWM2M_LOG(ERROR, "Failed to initialize registration status from cfg\n");
+    efs_unlink(kRegisteredObjectsFile);
+}
+
+void restore_observations(lwm2m_context* context) {
+    if (client_hooks.restore_observations == nullptr) return;
+    if (client_hooks.restore_observations(context) != 0)
+        return LWM2M_LOG(ERROR, "Failed to restore observations");
+    LWM2M_LOG(HIGH, "Restored observations from persistence");
+    raise(LOCATION_PMIN_UPDATED);
+}
+
+bool fill(lwm2m_context* context) {
+    if (cfg_info.enable_psm) call(client_hooks.psm_init, context);
+    if (const int result = lwm2m_configure(context, nullptr, objects.size(), objects.data()))
+        return LWM2M_LOG(ERROR, "lwm2m_configure() failed: 0x%X\n", result), false;
+    call(client_hooks.start_location_thread);
+    if (prv_refreshServerList(context) != 0)
+        return LWM2M_LOG(ERROR, "prv_refreshServerList() failed\n"), false;
+    if (lwm2m_idlist_count(context->bootstrap_servers) > 1)
+        return LWM2M_LOG(ERROR, "Multi-bootstrap server configuration not supported\n"), false;
+    if (cfg_info.per_regstatus_feat) restore_status(context);
+    if (lwm2m_read_carrier_apn_cfg(context) != 0)
+        return LWM2M_LOG(ERROR, "Failed to initialize carrier apn from cfg\n"), false;
+    call(client_hooks.restore_apn_names, context);
+    if (cfg_info.per_regstatus_feat) restore_observations(context);
+    call(client_hooks.give_context, context);
+    return true;
+}
+
+void close(lwm2m_context* context) {
+    end_power_saving(context);
+    free_apns(context);
+    lwm2m_close(context);
+}
+
+}  // namespace
+
+lwm2m_context* lwm2m_log_cfg() {
+    lwm2m_client_data = {};
+    open_modem_clients();
+    if (!read_configuration()) return nullptr;
+    pause_ms(cfg_info.boot_up_sleep_time * 1000ull);
+    LWM2M_LOG(HIGH, "LWM2M Thread was in sleep for %d seconds\n", cfg_info.boot_up_sleep_time);
+    log_build_time();
+    LWM2M_LOG(HIGH, "carrier config value = [%d]\n", is_carrier_mode());
+
+    call(client_hooks.init_location_reads);
+    if (cfg_info.enable_location && !cfg_info.enable_location_after_lte)
+        call(client_hooks.start_location);
+    make_folder();
+    if (!lwm2m_load_persisted_objects())
+        return LWM2M_LOG(ERROR, "Failed to initialize objects\r\n"), nullptr;
+    lwm2m_context* const context = lwm2m_init(&lwm2m_client_data);
+    if (context == nullptr) return LWM2M_LOG(ERROR, "lwm2m_init() failed\r\n"), nullptr;
+    if (fill(context)) return context;
+    close(context);
+    return nullptr;
+}
+
+namespace lwm2m_client {
+
+void end_power_saving(lwm2m_context* context) {
+    if (cfg_info.enable_psm && context->psm != nullptr) call(client_hooks.psm_end, context);
+    context->psm = nullptr;
+}
+
+void release(lwm2m_context* context) {
+    if (context != nullptr) close(context);
+    free_retry_list();
+    lwm2m_client_data.security_object = nullptr;
+    lwm2m_client_data.state = 0;
+    for (lwm2m_object*& object : objects) free_object(std::exchange(object, nullptr));
+    call(client_hooks.give_context, nullptr);
+
+    device_info_clients_release();
+    iotapp_pcx_dms_release();
+    iotapp_pcx_nas_release();
+    call(client_hooks.stop_location_thread);
+    if (cfg_info.enable_location) call(client_hooks.stop_location);
+    iotapp_pcx_wds_release();
+    iotapp_pcx_dsd_release();
+    iotapp_pcx_wms_release();
+    iotapp_pcx_uim_release();
+}
+
+void log_build_time() { LWM2M_LOG(HIGH, "LWM2M client built %s %s\n", __DATE__, __TIME__); }
+
+}  // namespace lwm2m_client

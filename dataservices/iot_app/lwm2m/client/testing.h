@@ -1,0 +1,205 @@
+// For tests of the running client: the modem, the stack, TLS and CoAP, the client's files, and a
+// server that the test plays by hand. Their build file says `TEST_APPLICATIONS keyrix32`.
+//
+//     testing_client::run([] {
+//         Scripted server;
+//         start({.config = "VERSION=1.1;"});
+//         EXPECT_EQ(server.serve().path, "/rd");
+//     });
+#pragma once
+
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include "core/services/msg/testing.h"
+#include "core/storage/efs/efs.h"
+#include "dataservices/iot_app/coap/testing.h"
+#include "dataservices/iot_app/dss/testing.h"
+#include "dataservices/iot_app/lwm2m/client/run.h"
+#include "dataservices/netservice/nonip/nonip.h"
+
+namespace testing_client {
+
+using testing_dss::script;
+using testing_inet::now_s;
+
+inline std::string& log() {
+    static auto& text = *new std::string;
+    return text;
+}
+inline bool has_logged(std::string_view text) { return log().find(text) != std::string::npos; }
+
+inline void sleep_s(std::uint32_t seconds) { testing_kernel::sleep_ms(seconds * 1000); }
+
+[[nodiscard]] inline bool within(int seconds, const std::function<bool()>& condition) {
+    for (int turn = 0; turn < seconds * 10 && !condition(); ++turn) testing_kernel::sleep_ms(100);
+    return condition();
+}
+
+inline void put(const std::string& path, std::string_view content) {
+    EXPECT_EQ(
+        efs_put(path.c_str(), content.data(), content.size(), kEfsCreate | kEfsDirectories, 0644),
+        0);
+}
+inline std::string content(const std::string& path) {  // empty when it is missing
+    efs_stat_buf status{};
+    efs_stat(path.c_str(), &status);
+    std::string bytes(status.size, 0);
+    efs_get(path.c_str(), bytes.data(), bytes.size());
+    return bytes;
+}
+
+inline std::uint16_t scripted_port = 9;  // that of the last `Scripted`
+inline std::string scripted_uri() { return "coap://10.0.2.2:" + std::to_string(scripted_port); }
+
+// What the factory has left, for the server 101.
+struct Factory {
+    std::string config = "";  // items of lwm2m_cfg
+    std::string uri = scripted_uri();
+    int lifetime = 100;
+    std::string binding = "UQ";
+    std::string security = R"({"n":"2","v":3})";  // the mode and what goes with it
+    std::string server = "";                      // more resources, each behind a comma
+    std::string documents = "";                   // more lines of bootstrap.ini
+};
+
+inline void provision(const Factory& factory) {
+    put(lwm2m_client::kEnableFile, "");
+    put(lwm2m_client::kConfigFile, "{BOOT_UP_SLEEP_TIME=1;" + factory.config + "}");
+    put("/datatx/bootstrap.ini",
+        R"({"bn":"/0/0/","e":[{"n":"0","sv":")" + factory.uri + R"("},{"n":"1","bv":false},)" +
+            factory.security + R"(,{"n":"10","v":101}]})" + "\n" +
+            R"({"bn":"/1/0/","e":[{"n":"0","v":101},{"n":"1","v":)" +
+            std::to_string(factory.lifetime) + R"(},{"n":"6","bv":true},{"n":"7","sv":")" +
+            factory.binding + "\"}" + factory.server + "]}\n" + factory.documents);
+}
+
+inline void start(const Factory& factory = {}) {
+    provision(factory);
+    lwm2m_client_start();
+}
+
+inline bool has_ended() { return lwm2m_client::thread() == nullptr; }
+
+// As when its data calls have given up. One that waits for the network stays where it is.
+inline void stop() {
+    if (has_ended()) return;
+    lwm2m_client::run.exits = true;
+    cfg_info.startup_mode = 0;
+    lwm2m_client::raise(LWM2M_STEP_IND);
+    (void)within(20, has_ended);
+}
+
+// -1 without such a server.
+inline int status_of(std::uint16_t short_id = 101) {
+    const lwm2m_client::EngineLock lock;
+    const lwm2m_server* const server = lwm2m_client::find_server(short_id);
+    return server != nullptr ? server->status : -1;
+}
+
+struct Request {
+    explicit operator bool() const { return !bytes.empty(); }
+
+    std::string bytes;
+    int method = 0;
+    std::string path, query, payload;
+    double at_s = 0;
+};
+
+// A socket of the host's loopback, which delivers within the call that sends: time can be virtual.
+class Scripted {
+  public:
+    Scripted() : socket_(::socket(AF_INET, SOCK_DGRAM | SOCK_NONBLOCK, 0)) {
+        sockaddr_in own{AF_INET, 0, {htonl(INADDR_LOOPBACK)}, {}};
+        socklen_t size = sizeof own;
+        EXPECT_EQ(::bind(socket_, address(own), size), 0);
+        EXPECT_EQ(::getsockname(socket_, address(own), &size), 0);
+        scripted_port = ntohs(own.sin_port);
+    }
+    Scripted(const Scripted&) = delete;
+    ~Scripted() { ::close(socket_); }
+
+    // The next datagram; false when none comes in that time.
+    Request receive(int seconds = 300) {
+        Request request;
+        const auto has_come = [&] {
+            char bytes[2048];
+            socklen_t size = sizeof client_;
+            const ssize_t count =
+                request ? 0 : ::recvfrom(socket_, bytes, sizeof bytes, 0, address(client_), &size);
+            if (count > 0) last_ = request.bytes.assign(bytes, count);
+            return bool(request);
+        };
+        if (!within(seconds, has_come)) return {};
+        request.at_s = now_s();
+        coap_message message;
+        EXPECT_EQ(coap_message_parse(&message, last_.data(), last_.size()), 0);
+        request.method = message.code;
+        for (auto* part = message.uri_path; part != nullptr; part = part->next)
+            (request.path += '/') += part->view();
+        for (auto* item = message.uri_query; item != nullptr; item = item->next)
+            (request.query += item == message.uri_query ? '?' : '&') += item->view();
+        request.payload.assign(message.payload, message.payload + message.payload_length);
+        coap_message_release(&message);
+        return request;
+    }
+
+    // To where the last datagram came from. It returns when the client has had the time to read it.
+    void send(std::string_view datagram) {
+        EXPECT_GE(::sendto(socket_, datagram.data(), datagram.size(), 0, address(client_),
+                           sizeof client_),
+                  0);
+        testing_kernel::sleep_ms(600);  // the task `coap` notices a new socket within half a second
+    }
+    // With the last request's id and, unless the code is empty, its token.
+    void answer(std::uint8_t code, const std::string& options = "",
+                coap::Type type = coap::kAcknowledgement) {
+        const int token_length = code != coap::kEmpty ? last_[0] & 15 : 0;
+        send(std::string{char(0x40 | type << 4 | token_length), char(code)} +
+             last_.substr(2, 2 + token_length) + options);
+    }
+
+    // Receives a request and agrees to it; the location is "/rd/5a".
+    Request serve(int seconds = 300) {
+        const Request request = receive(seconds);
+        if (request.path == "/rd") {
+            answer(coap::kCreated,
+                   "\x82rd\x02"
+                   "5a");
+        } else if (request) {
+            answer(request.method == coap::kDelete ? coap::kDeleted : coap::kChanged);
+        }
+        return request;
+    }
+
+  private:
+    static sockaddr* address(sockaddr_in& it) { return reinterpret_cast<sockaddr*>(&it); }
+
+    const int socket_;
+    sockaddr_in client_{};
+    std::string last_;
+};
+
+inline void run(const std::function<void()>& body, hw::ClockMode clock = hw::ClockMode::kVirtual) {
+    const testing_flash::Folder folder;
+    hw::clock_mode(clock);
+    net_proto_register(nonip_protocol);
+    ASSERT_TRUE(modem::start());
+    testing_clock_vote::run([&] {
+        constexpr kron_dxi_block kNone[] = {{}};
+        kron_dxi_init(kNone);
+        testing_ssl::start();
+        ASSERT_EQ(ipc_router_init(), 0);
+        ASSERT_EQ(pcx_fw_init(), 0);
+        testing_dss::start_manager();
+        testing_coap::start();
+        testing_msg::capture(&log());
+        body();
+        if (testing::Test::HasFailure()) std::fputs(log().c_str(), stderr);
+        stop();
+        testing_msg::capture(nullptr);
+    });
+}
+
+}  // namespace testing_client
