@@ -1,7 +1,11 @@
 #include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <unistd.h>
 
 #include "platform/bytes/testing.h"
 #include "platform/dtls/testing.h"
+#include "platform/testing/host.h"
 
 namespace {
 
@@ -65,6 +69,31 @@ TEST(DtlsKit, ANewHelloReplacesTheSessionOnlyWithItsCookie) {
     third_peer.connect_to(agent);
     EXPECT_EQ(0, agent.context.handle(bytes(hello_with_cookie)));
     EXPECT_TRUE(carries_data(third_peer, agent)) << "and in a later one";
+}
+
+TEST(DtlsKit, ServesTheClientsOfOtherLibraries) {
+    for (const char* program : {"coap-client-openssl", "coap-client-gnutls"}) {
+        const std::uint16_t port = testing_host::free_port();
+        const int s = socket(AF_INET, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
+        sockaddr_in address{AF_INET, htons(port), {htonl(INADDR_LOOPBACK)}, {}};
+        auto* const peer = reinterpret_cast<sockaddr*>(&address);
+        socklen_t size = sizeof address;
+        ASSERT_EQ(0, bind(s, peer, size));
+        const testing_host::Program client(
+            {program, "-u", "me", "-k", "secret", "coaps://127.0.0.1:" + std::to_string(port) + "/hi"});
+
+        End server;
+        EXPECT_TRUE(testing_host::eventually([&] {
+            std::uint8_t datagram[2048];
+            const ssize_t length = recvfrom(s, datagram, sizeof datagram, 0, peer, &size);
+            if (length > 0) server.context.handle(std::span(datagram).first(length));
+            for (const std::string& answer : std::exchange(server.sent, {})) {
+                sendto(s, answer.data(), answer.size(), 0, peer, size);
+            }
+            return !server.read.empty() && server.read.front().ends_with("hi");
+        })) << program;
+        close(s);
+    }
 }
 
 TEST(DtlsKit, WrongCredentialsNeverConnect) {

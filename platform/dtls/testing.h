@@ -39,29 +39,29 @@ struct End {
     std::deque<std::string> sent, read;
     int connections = 0;
 
-    dtls::Context context{
-        this,
-        {
-            .write = [](void* self, dtls::Bytes datagram) -> int {
-                static_cast<End*>(self)->sent.emplace_back(datagram.begin(), datagram.end());
-                return datagram.size();
-            },
-            .read = [](void* self, dtls::Bytes data) -> int {
-                static_cast<End*>(self)->read.emplace_back(data.begin(), data.end());
-                return data.size();
-            },
-            .event = [](void* self, int) { ++static_cast<End*>(self)->connections; },
-            .psk = [](void* self, dtls::PskQuestion question, dtls::Bytes given,
-                      std::span<std::uint8_t> out) -> int {
-                const End& end = *static_cast<End*>(self);
-                if (question == dtls::kKey && !std::ranges::equal(given, bytes(end.identity))) {
-                    return dtls::fatal_alert(dtls::kIllegalParameter);
-                }
-                const std::string& answer = question == dtls::kKey ? end.key : end.identity;
-                std::ranges::copy(answer, out.begin());
-                return answer.size();
-            },
-        }};
+    dtls::Context context{this, kHandlers};
+
+  private:
+    static int on_write(void* self, dtls::Bytes datagram) {
+        static_cast<End*>(self)->sent.emplace_back(datagram.begin(), datagram.end());
+        return datagram.size();
+    }
+    static int on_read(void* self, dtls::Bytes data) {
+        static_cast<End*>(self)->read.emplace_back(data.begin(), data.end());
+        return data.size();
+    }
+    static void on_event(void* self, int) { ++static_cast<End*>(self)->connections; }
+    static int on_psk(void* self, dtls::PskQuestion question, dtls::Bytes given,
+                      std::span<std::uint8_t> out) {
+        const End& end = *static_cast<End*>(self);
+        if (question == dtls::kKey && !std::ranges::equal(given, bytes(end.identity))) {
+            return dtls::fatal_alert(dtls::kIllegalParameter);
+        }
+        const std::string& answer = question == dtls::kKey ? end.key : end.identity;
+        std::ranges::copy(answer, out.begin());
+        return answer.size();
+    }
+    static constexpr dtls::Handlers kHandlers = {on_write, on_read, on_event, on_psk};
 };
 
 }  // namespace testing_dtls
