@@ -137,6 +137,13 @@ TEST(AgentNetwork, ValuesFollowTheTechnology) {
             EXPECT_EQ(0, brant_lwm2m_utils_get_net_status(&is_registered));
             EXPECT_EQ(expected, is_registered);
         }
+        std::int32_t* bearers = nullptr;
+        int count = 0;
+        ASSERT_EQ(0, brant_lwm2m_utils_get_available_bearers(&bearers, &count));
+        EXPECT_EQ((std::vector<std::int32_t>{6}), std::vector(bearers, bearers + count));
+        EXPECT_EQ(-1, brant_lwm2m_utils_get_available_bearers(&bearers, &count));
+        m2mb_os_free(bearers);
+
         script("down nas");
         EXPECT_EQ(kNoValue, number(brant_lwm2m_utils_get_cell_id)) << "no stale value";
     });
