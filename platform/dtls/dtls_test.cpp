@@ -79,8 +79,8 @@ TEST(DtlsKit, ServesTheClientsOfOtherLibraries) {
         auto* const peer = reinterpret_cast<sockaddr*>(&address);
         socklen_t size = sizeof address;
         ASSERT_EQ(0, bind(s, peer, size));
-        const testing_host::Program client(
-            {program, "-u", "me", "-k", "secret", "coaps://127.0.0.1:" + std::to_string(port) + "/hi"});
+        const testing_host::Program client({program, "-u", "me", "-k", "secret",
+                                            "coaps://127.0.0.1:" + std::to_string(port) + "/hi"});
 
         End server;
         EXPECT_TRUE(testing_host::eventually([&] {

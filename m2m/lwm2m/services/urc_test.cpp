@@ -20,9 +20,10 @@ TEST(AgentLines, NameTheAgentAndTheServer) {
             EXPECT_EQ(0, brant_lwm2m_utils_urc_srv("REGISTERED", 101));
         });
         const std::string heard = testing_atp::host.talk("");
-        EXPECT_TRUE(heard.starts_with(
-            "\r\nLWM2M-BRN:\"ON\"\r\n"
-            "\r\nLWM2M-BRN:\"REGISTERED\",SSID=101,\"coap://10.0.2.2:5683\"\r\n")) << heard;
+        EXPECT_TRUE(
+            heard.starts_with("\r\nLWM2M-BRN:\"ON\"\r\n"
+                              "\r\nLWM2M-BRN:\"REGISTERED\",SSID=101,\"coap://10.0.2.2:5683\"\r\n"))
+            << heard;
     });
 }
 
