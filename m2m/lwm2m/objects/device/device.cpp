@@ -286,6 +286,7 @@ constexpr Object kDevice{
     .maximum = 1,
     .resources = kResources,
     .handler = Brant_DeviceObject_Handler,
+    .trace_source = "brant_device_object",
     .delete_trace = "Device Delete Instance %d Required.",
     .new_data = make_data<Errors>,
     .read = read,

@@ -7,7 +7,7 @@
 
 namespace {
 
-using namespace testing_objects;
+using namespace testing_agent_objects;
 
 int zone() {
     const int clock = m2mb_rtc_open("/dev/rtc0", 0);

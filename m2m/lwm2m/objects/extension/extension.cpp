@@ -90,6 +90,7 @@ constexpr Object kExtension{
     .maximum = 20,
     .resources = kResources,
     .handler = Brant_AttConnExtObject_Handler,
+    .trace_source = "brant_att_connectivity_extension_object",
     .delete_trace = "ATTConnectivityExtension Delete Instance %d Required.",
     .new_data = make_data<Retries>,
     .read = read,

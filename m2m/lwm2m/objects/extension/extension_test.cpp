@@ -4,7 +4,7 @@
 
 namespace {
 
-using namespace testing_objects;
+using namespace testing_agent_objects;
 
 TEST(ExtensionObject, TellsOfTheCardAndTheCell) {
     run([] {

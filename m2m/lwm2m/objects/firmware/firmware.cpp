@@ -213,6 +213,7 @@ constexpr Object kFirmware{
     .maximum = 1,
     .resources = kResources,
     .handler = Brant_FirmwareObject_Handler,
+    .trace_source = "brant_firmware_object",
     .delete_trace = "Firmware Delete Instance %d Required.",
     .new_data = make_data<Download>,
     .set_up = set_up,

@@ -12,7 +12,7 @@
 
 namespace {
 
-using namespace testing_objects;
+using namespace testing_agent_objects;
 
 const std::string kPackage =
     fota::Package{.images = {fota::raw_image(16, testing_fota::noise(3000, 1))}}.bytes();

@@ -117,6 +117,7 @@ struct Object {
     int minimum, maximum;  // instances
     std::span<const Resource> resources;
     Handler handler;
+    const char* trace_source;
     const char* delete_trace;  // a format for the instance's id
     bool is_permanent = false;
     bool is_made_by_servers = true;

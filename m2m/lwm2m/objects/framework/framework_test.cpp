@@ -4,7 +4,7 @@
 
 namespace {
 
-using namespace testing_objects;
+using namespace testing_agent_objects;
 using namespace lwm2m::objects;
 using lwm2m::kInteger, lwm2m::kReadWrite;
 
@@ -23,6 +23,7 @@ constexpr Object kCounter{
     .maximum = 2,
     .resources = kResources,
     .handler = Brant_CounterObject_Handler,
+    .trace_source = "brant_counter_object",
     .delete_trace = "Counter Delete Instance %d Required.",
     .new_data = make_data<std::int32_t>,
     .tear_down = [](const Instance&) { ++g_torn_down; },

@@ -50,6 +50,7 @@ constexpr Object host_object(int id, int minimum) {
         .maximum = kMostHosts,
         .resources = kResources,
         .handler = Brant_HostDevInfoObject_Handler,
+        .trace_source = "brant_host_device_info_object",
         .delete_trace = "HostDevInfo Delete Instance %d Required.",
         .read = read_host<kResources>,
     };
@@ -95,6 +96,7 @@ constexpr Object kPortfolio{
     .maximum = 4,
     .resources = kPortfolioResources,
     .handler = Brant_PortfolioObject_Handler,
+    .trace_source = "brant_portfolio_object",
     .delete_trace = "Portfolio Delete Instance %d Required.",
     .read = read_portfolio,
     .write = write_portfolio,

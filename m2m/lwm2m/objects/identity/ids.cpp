@@ -50,6 +50,7 @@ constexpr Object kIds{
     .maximum = 1,
     .resources = kResources,
     .handler = Brant_IDsObject_Handler,
+    .trace_source = "brant_ids_object",
     .delete_trace = "BrnIDs Delete Instance %d Required.",
     .is_permanent = true,
     .read = read,

@@ -195,6 +195,7 @@ constexpr Object kManagement{
     .maximum = 1,
     .resources = kResources,
     .handler = Brant_ServiceMgmtObject_Handler,
+    .trace_source = "brant_service_mgmt_object",
     .delete_trace = "Delete Instance %d Required.",
     .is_permanent = true,
     .new_data = make_data<Settings>,

@@ -5,7 +5,7 @@
 
 namespace {
 
-using namespace testing_objects;
+using namespace testing_agent_objects;
 
 TEST(ServicesObject, SwitchesTheAgentsServices) {
     run([] {

@@ -1,7 +1,7 @@
 // For tests of objects: the agent of `m2m/lwm2m/testing` with its services open, and the modem.
 //
-//     testing_objects::run([] {
-//         const testing_objects::Agent agent({OBJECT(Device)}, "VZW");
+//     testing_agent_objects::run([] {
+//         const testing_agent_objects::Agent agent({OBJECT(Device)}, "VZW");
 //         EXPECT_EQ("205 Brant", agent.get("/3/0/0"));
 //     });
 #pragma once
@@ -17,9 +17,9 @@
 #include "m2m/m2mb/pdp/testing.h"
 
 #define OBJECT(name) \
-    testing_objects::Steps { Brant_##name##Object_Define, Brant_##name##Object_Start }
+    testing_agent_objects::Steps { Brant_##name##Object_Define, Brant_##name##Object_Start }
 
-namespace testing_objects {
+namespace testing_agent_objects {
 
 using testing_lwm2m::content;
 using testing_lwm2m::put;
@@ -173,4 +173,4 @@ inline std::string next_notice() {
     return "(none)";
 }
 
-}  // namespace testing_objects
+}  // namespace testing_agent_objects
