@@ -152,7 +152,8 @@ int write_name(Call& call) {
 // Not that of the agent's own context, over which the server has come.
 int write_apn(Call& call) {
     const int cid = cid_of(call), own = own_cid();
-    if (cid == kNoContext || cid == own || own < 1 || own > kLastOwnCidForApns) return kInternalError;
+    if (cid == kNoContext || cid == own || own < 1 || own > kLastOwnCidForApns)
+        return kInternalError;
     return changed_if(brant_lwm2m_utils_set_apnname_by_cid(cid, call.text()) == 0);
 }
 
@@ -164,8 +165,9 @@ int switch_own_context(bool up) {
                    ? kChanged
                    : fail("Error activating context!");
     }
-    return brant_lwm2m_utils_pdp_reset(config->apn_class) == 0 ? kChanged
-                                                               : fail("Error deactivating context!");
+    return brant_lwm2m_utils_pdp_reset(config->apn_class) == 0
+               ? kChanged
+               : fail("Error deactivating context!");
 }
 
 int write_enable(Call& call) {
@@ -180,7 +182,8 @@ int write_enable(Call& call) {
         AGENT_TRACE(ERROR, "invalid data: size is %d", static_cast<int>(call.value.size()));
         return kInternalError;
     }
-    if (call.value[0] != 0 && call.value[0] != 1) return fail("Invalid data received: not a BOOLEAN");
+    if (call.value[0] != 0 && call.value[0] != 1)
+        return fail("Invalid data received: not a BOOLEAN");
     const bool up = call.value[0] == 1;
 
     const int own = own_cid();
@@ -252,7 +255,8 @@ LWM2M_OBJECT_HANDLER(Brant_ApnConnProfileObject_Handler, kProfiles)
 
 int Brant_ApnConnProfileObject_GetInstances(TarnStaticClient* client, int* out, int capacity,
                                             int* count) {
-    if (client == nullptr || count == nullptr || capacity < kMostApnProfiles) return client::kRefused;
+    if (client == nullptr || count == nullptr || capacity < kMostApnProfiles)
+        return client::kRefused;
     *count = 0;
     const ManagedObject* object = MGMTData_DefineObject(client, kApnProfileObject, false);
     if (object == nullptr || object->instance_count == 0) return 0;
@@ -266,8 +270,8 @@ int Brant_ApnConnProfileObject_GetEnableStatus(TarnStaticClient* client, int ins
     std::size_t length = 0;
     bool changed = false;
     if (out == nullptr ||
-        Brant_ApnConnProfileObject_Handler(client, kReadValue, kApnProfileObject, instance, kEnable, 0,
-                                           &value, &length, &changed) != kContent) {
+        Brant_ApnConnProfileObject_Handler(client, kReadValue, kApnProfileObject, instance, kEnable,
+                                           0, &value, &length, &changed) != kContent) {
         return client::kRefused;
     }
     *out = *static_cast<const std::uint8_t*>(value) != 0;

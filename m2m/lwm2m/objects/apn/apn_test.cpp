@@ -48,7 +48,8 @@ TEST(ApnObject, AnInstanceIsAContextsProfile) {
 TEST(ApnObject, ACreatedInstanceStandsForTheContextOfItsNumber) {
     run([] {
         const auto profile = [](int id) {
-            return tlv_instance(id, tlv_resource(0, "Sixth") + tlv_resource(1, "six") + tlv_resource(4, 1));
+            return tlv_instance(
+                id, tlv_resource(0, "Sixth") + tlv_resource(1, "six") + tlv_resource(4, 1));
         };
         {
             const Agent agent({OBJECT(ApnConnProfile)});

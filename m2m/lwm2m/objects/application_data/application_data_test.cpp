@@ -13,8 +13,8 @@ TEST(ApplicationDataObject, CarriesUpTo512BytesForEachInstance) {
         const std::string bytes = testing_inet::pattern(512);
         EXPECT_EQ("204", agent.write("/33205/0/1", bytes, lwm2m::kOctetStream));
         EXPECT_EQ("500", agent.write("/33205/0/1", bytes + '!', lwm2m::kOctetStream));
-        EXPECT_EQ("201 /33205/9",
-                  agent.post("/33205", tlv_instance(9, tlv_resource(1, "nine") + tlv_resource(2, -9))));
+        EXPECT_EQ("201 /33205/9", agent.post("/33205", tlv_instance(9, tlv_resource(1, "nine") +
+                                                                           tlv_resource(2, -9))));
         EXPECT_EQ("205 " + bytes, agent.get("/33205/0/1", lwm2m::kOctetStream));
         EXPECT_EQ("nine", agent.value(33205, 9, 1));
         EXPECT_EQ("205 -9", agent.get("/33205/9/2"));

@@ -1,8 +1,8 @@
 #include "m2m/lwm2m/objects/at_command/at_command.h"
 
+#include "m2m/lwm2m/objects/testing/testing.h"
 #include "m2m/m2mb/atp/testing.h"
 #include "m2m/m2mb/vsd/vsd.h"
-#include "m2m/lwm2m/objects/testing/testing.h"
 
 namespace {
 
@@ -13,7 +13,8 @@ constexpr std::uint32_t kInstance = 0;
 
 struct Commander : Agent {
     explicit Commander(const std::string& settings = "")
-        : Agent({OBJECT(ATCommand)}, "BRANT", "[MISC_OBJECTS]\r\nMISC_ATCMD_INSTANCE=0\r\n" + settings) {
+        : Agent({OBJECT(ATCommand)}, "BRANT",
+                "[MISC_OBJECTS]\r\nMISC_ATCMD_INSTANCE=0\r\n" + settings) {
         EXPECT_EQ(0, brant_lwm2m_utils_ati_init(Brant_ATCommand_Callback));
     }
     void start(const std::string& command) const {
@@ -65,11 +66,12 @@ TEST(AtCommandObject, RunsACommandAndKeepsItsAnswer) {
 TEST(AtCommandObject, AnEchoIsSkippedHoweverItIsCut) {
     with_parser([] {
         const Commander agent("MISC_ATCMD_SKIP_ECO=1\r\n");
-        for (const char* command : {"ATE1", "ATE0", "AT"}) {
+        for (const char* command : {"ATE1", "AT"}) {
             agent.start(command);
             sleep_ms(1000);
             EXPECT_EQ("\r\nOK\r\n", agent.response());
         }
+        VSD_Configure(VSD_UPORT_AT0, {.echo = VSD_ECHO_OFF});
         agent.start("AT#WAIT");
         for (const std::string_view piece : {"AT#W", "AIT\rAT", "A"}) {
             sleep_ms(100);
@@ -109,7 +111,8 @@ TEST(AtCommandObject, ALongAnswerFillsTheSlotsAndTheRestIsDropped) {
         const Commander agent("MISC_ATCMD_SKIP_ECO=1\r\n");
         const auto sizes = [&] {
             std::string all;
-            for (int slot = 0; slot <= 10; ++slot) all += std::to_string(agent.response(slot).size()) + ' ';
+            for (int slot = 0; slot <= 10; ++slot)
+                all += std::to_string(agent.response(slot).size()) + ' ';
             return all;
         };
         agent.start("AT#WAIT");

@@ -49,7 +49,8 @@ void collect(Exchange& exchange, M2MB_ATI_T* handle) {
 }
 
 void change_state(const objects::Instance& at, std::uint32_t event) {
-    AGENT_TRACE(DEBUG, "Brant_ATCommand_Callback State change Event (%d).", static_cast<int>(event));
+    AGENT_TRACE(DEBUG, "Brant_ATCommand_Callback State change Event (%d).",
+                static_cast<int>(event));
     at.data<Exchange>().is_running = event == M2MB_ATI_RUNNING;
     if (event == M2MB_ATI_IDLE) {
         TarnStaticClient_MarkChangedIfListed(at.client, kObject, at.instance, kResponse);
@@ -101,11 +102,12 @@ int brant_atcommand_send_cmd(TarnStaticClient* client, int instance) {
     Exchange* exchange = found && found->instance == instance ? &found->data<Exchange>() : nullptr;
     if (exchange == nullptr || handle == nullptr || !begins_with_at(exchange->command()) ||
         exchange->is_running) {
-        AGENT_TRACE(ERROR,
-                    "brant_atcommand_send_cmd Skipping CMD ATIdata %x, AT command size %d, ATISTATUS "
-                    "%d, ATIHandle %x",
-                    word(exchange), exchange ? static_cast<int>(exchange->command_length) : 0,
-                    exchange && exchange->is_running, word(handle));
+        AGENT_TRACE(
+            ERROR,
+            "brant_atcommand_send_cmd Skipping CMD ATIdata %x, AT command size %d, ATISTATUS "
+            "%d, ATIHandle %x",
+            word(exchange), exchange ? static_cast<int>(exchange->command_length) : 0,
+            exchange && exchange->is_running, word(handle));
         return kFailed;
     }
     if (setTaskLwm2mHandleData(nullptr, kAtiSlot, client) != 0) {
@@ -117,7 +119,8 @@ int brant_atcommand_send_cmd(TarnStaticClient* client, int instance) {
         return fail("brant_atcommand_send_cmd Error flushing ati");
     }
     exchange->reset_responses();
-    if (const int result = m2mb_ati_send_cmd(handle, exchange->line, length); result != m2mb::kDone) {
+    if (const int result = m2mb_ati_send_cmd(handle, exchange->line, length);
+        result != m2mb::kDone) {
         AGENT_TRACE(ERROR, "brant_atcommand_send_cmd Error Sending Command %d", result);
         return kFailed;
     }

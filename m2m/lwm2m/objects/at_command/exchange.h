@@ -18,7 +18,7 @@ inline constexpr std::size_t kSlotBytes = 512;
 struct Exchange {
     bool skips_echo;
     bool is_running;
-    bool is_wanted;  // what arrives is an answer to a Run
+    bool is_wanted;                       // what arrives is an answer to a Run
     char line[objects::kWriteLimit + 1];  // the command, and a CR once it has been sent
     std::size_t command_length;
     std::size_t echo_left;  // how much of the line may still come back

@@ -87,9 +87,9 @@ void Brant_CellNetConnObject_DisableRadioPeriod_cb(Timer* timer, void* client) {
     const Guard guard(brant_lwm2m_common_mutex());
     Cellular* cellular = cellular_of(client);
     if (cellular == nullptr || cellular->pause.delay != timer) {
-        AGENT_TRACE(ERROR,
-                    "Brant_CellNetConnObject_DisableRadioPeriod_cb parameters error: h: %x, arg: %x",
-                    word(timer), word(client));
+        AGENT_TRACE(
+            ERROR, "Brant_CellNetConnObject_DisableRadioPeriod_cb parameters error: h: %x, arg: %x",
+            word(timer), word(client));
         return;
     }
     Pause& pause = cellular->pause;
@@ -113,7 +113,8 @@ int write_pause(Call& call) {
     Pause& pause = call.data<Cellular>().pause;
     stop(pause.delay);
     pause = {nullptr, brant_lwm2m_task_self(), static_cast<std::uint16_t>(minutes)};
-    if (minutes == 0) return changed_if(brant_lwm2m_utils_set_disable_radio_period(pause.task, 0) == 0);
+    if (minutes == 0)
+        return changed_if(brant_lwm2m_utils_set_disable_radio_period(pause.task, 0) == 0);
     return changed_if(brant_lwm2m_utils_tmr_start(&pause.delay, kPauseDelayMs,
                                                   Brant_CellNetConnObject_DisableRadioPeriod_cb,
                                                   call.client) == 0);
@@ -164,8 +165,8 @@ int read_active_profile(Call& call) {
     const Guard guard(brant_lwm2m_common_mutex());
     ProfileList& list = call.data<Cellular>().profiles;
     const int index = call.resource_instance;
-    const int room =
-        TarnStaticClient_CountResourceInstances(call.client, kObject, call.instance, kActiveProfiles);
+    const int room = TarnStaticClient_CountResourceInstances(call.client, kObject, call.instance,
+                                                             kActiveProfiles);
     const bool is_fresh = index < list.count && has_unread(list);
     if (index < 0 || index >= room || !(is_fresh || build(list, call.client, room))) {
         if (!forget(list)) {
@@ -345,5 +346,7 @@ constexpr Object kCellular{
 using namespace lwm2m::objects;
 
 void Brant_CellNetConnObject_Define(TarnStaticClient* client) { define<kCellular>(client); }
-void Brant_CellNetConnObject_Start(TarnStaticClient* client) { make_instance(client, kCellular, 0); }
+void Brant_CellNetConnObject_Start(TarnStaticClient* client) {
+    make_instance(client, kCellular, 0);
+}
 LWM2M_OBJECT_HANDLER(genericCellNetConnInfoHandler, kCellular)

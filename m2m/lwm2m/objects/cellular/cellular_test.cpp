@@ -20,8 +20,10 @@ std::string link(std::uint16_t object, std::uint16_t instance) {
 TEST(CellularObject, TakesSettingsWithinTheirRanges) {
     run([] {
         const Agent agent({OBJECT(CellNetConn)});
-        for (const auto& [path, value] : {std::pair{"/10/0/4", "600"}, {"/10/0/4", "0"},
-                                          {"/10/0/5", "1860"}, {"/10/0/5", "2"},
+        for (const auto& [path, value] : {std::pair{"/10/0/4", "600"},
+                                          {"/10/0/4", "0"},
+                                          {"/10/0/5", "1860"},
+                                          {"/10/0/5", "2"},
                                           {"/10/0/0", "+491710760000"}}) {
             EXPECT_EQ("204", agent.write(path, value)) << path;
             EXPECT_EQ(std::string("205 ") + value, agent.get(path));

@@ -70,7 +70,7 @@ int create(const Object& object, const Request& request, int count) {
 
 int remove(const Object& object, const Instance& instance) {
     brant_lwm2m_debug_print(object.trace_source, __LINE__, kTraceClass, M2MB_TRACE_LOG,
- object.delete_trace, instance.instance);
+                            object.delete_trace, instance.instance);
     if (object.is_permanent) return kNotAllowed;
     const Guard guard(brant_lwm2m_common_mutex());
     if (object.tear_down != nullptr) object.tear_down(instance);

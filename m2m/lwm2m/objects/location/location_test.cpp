@@ -8,7 +8,9 @@ namespace {
 
 using namespace testing_agent_objects;
 
-void report(const M2MB_GNSS_POSITION_T& fix) { brant_lwm2m_utils_gnss_cb(nullptr, 0, sizeof fix, &fix); }
+void report(const M2MB_GNSS_POSITION_T& fix) {
+    brant_lwm2m_utils_gnss_cb(nullptr, 0, sizeof fix, &fix);
+}
 
 TEST(LocationObject, HasZerosUntilPositioningIsSwitchedOn) {
     const auto body = [] {
@@ -69,7 +71,8 @@ TEST(CellLocationObject, KeepsValuesOfBothWidths) {
             {14, raw(-1), raw(std::int64_t{-1})},
             {15, raw(60), raw(60)},
         };
-        for (const auto& one : cases) EXPECT_EQ(204, agent.set(33209, 0, one.resource, one.written));
+        for (const auto& one : cases)
+            EXPECT_EQ(204, agent.set(33209, 0, one.resource, one.written));
         for (const auto& one : cases) EXPECT_EQ(one.kept, agent.value(33209, 0, one.resource));
         agent.expect_refusals(33209, 0, {{10, "ab", 500}, {14, "ab", 500}, {12, "", 500}});
     });

@@ -76,7 +76,8 @@ int read(Call& call) {
         case kVelocity:
             return read_velocity(call, fix);
         case kTimestamp:
-            return call.serve(static_cast<std::int64_t>(fix.time_valid == 1 ? fix.utc_ms / 1000 : 0));
+            return call.serve(
+                static_cast<std::int64_t>(fix.time_valid == 1 ? fix.utc_ms / 1000 : 0));
         case kSpeed:
             return serve(fix.velocity_valid, fix.third_component);
     }

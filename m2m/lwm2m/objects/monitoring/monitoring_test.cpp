@@ -13,8 +13,9 @@ TEST(MonitoringObject, TellsWhatTheModemHasNow) {
         agent.bring_context_up();
         script("set rsrp -80\nset tac 4711\nset cell 99\nset mcc 262\nset mnc 03");
         const std::pair<const char*, const char*> cases[] = {
-            {"/4/0/0", "205 6"}, {"/4/0/2", "205 -80"},  {"/4/0/3", "205 165"},      {"/4/0/8", "205 99"},
-            {"/4/0/9", "205 3"}, {"/4/0/10", "205 262"}, {"/4/0/28000", "205 4711"}, {"/4/0/30000", "404"},
+            {"/4/0/0", "205 6"},        {"/4/0/2", "205 -80"}, {"/4/0/3", "205 165"},
+            {"/4/0/8", "205 99"},       {"/4/0/9", "205 3"},   {"/4/0/10", "205 262"},
+            {"/4/0/28000", "205 4711"}, {"/4/0/30000", "404"},
         };
         for (const auto& [path, answer] : cases) EXPECT_EQ(answer, agent.get(path)) << path;
         EXPECT_EQ("10.0.2.15", agent.value(4, 0, 4));
@@ -42,7 +43,8 @@ TEST(MonitoringObject, ALateAnswerIsAwaitedAndAFailedOneIsNoOldValue) {
 TEST(MonitoringObject, VzwHasAScaleAndWritesTwoOfItsThreeApns) {
     run([] {
         const Agent agent({OBJECT(ConnMon)}, "VZW");
-        for (const auto& [dbm, step] : {std::pair{-120, 0}, {-110, 1}, {-80, 31}, {-48, 63}, {-44, 64}}) {
+        for (const auto& [dbm, step] :
+             {std::pair{-120, 0}, {-110, 1}, {-80, 31}, {-48, 63}, {-44, 64}}) {
             script("set rsrp " + std::to_string(dbm));
             EXPECT_EQ(raw(step), agent.value(4, 0, 2)) << dbm;
         }

@@ -60,8 +60,8 @@ void sample_messages(Collection& collection) {
 void sample_bytes(Collection& collection, const char* failure) {
     auto& [previous, sum, has_failed] = collection.bytes;
     Volume now;
-    has_failed =
-        brant_lwm2m_utils_pdp_datavol_all_cids(collection.task, kLastCid, &now.sent, &now.received) != 0;
+    has_failed = brant_lwm2m_utils_pdp_datavol_all_cids(collection.task, kLastCid, &now.sent,
+                                                        &now.received) != 0;
     if (has_failed) {
         AGENT_TRACE(ERROR, "%s", failure);
         return;

@@ -1,8 +1,8 @@
 #include "m2m/lwm2m/objects/statistics/statistics.h"
 
+#include "m2m/lwm2m/objects/testing/testing.h"
 #include "platform/modem/services/messages.h"
 #include "platform/modem/services/state.h"
-#include "m2m/lwm2m/objects/testing/testing.h"
 
 namespace {
 
@@ -17,7 +17,8 @@ void send_messages(int count) {
 void send_packets(int count) {
     const testing_inet::Socket socket(sock::kInet, sock::kDatagram);
     for (int i = 0; i < count; ++i) {
-        EXPECT_EQ(0, socket.send_to(testing_inet::at(testing_net::kGateway, 9), std::string(972, 'x')));
+        EXPECT_EQ(
+            0, socket.send_to(testing_inet::at(testing_net::kGateway, 9), std::string(972, 'x')));
         sleep_ms(50);
     }
 }
