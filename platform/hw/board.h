@@ -28,6 +28,13 @@ inline constexpr std::uint32_t kModemStarted = 0x0193D010;
 inline constexpr std::uint32_t kBootPage = 0x08628000;
 inline constexpr std::uint32_t kBootPageSize = 0x1000;
 inline constexpr std::uint32_t kBootCookieMagic = 0xC1F8DB40;
+// In that page, what is to be traced from the start on: 0 unless a test writes it.
+inline constexpr std::uint32_t kTraceRequestOffset = 0x728;
+inline constexpr std::uint32_t kTraceRequestMarker = 0x71CE;  // in its upper half
+
+// How the pins of the card slot are driven and pulled.
+inline constexpr std::uint32_t kCardPinDrive = 0x0119E000;
+inline constexpr std::uint32_t kCardPinPull = 0x0119C000;
 
 // The timer: an access-control frame and one counter frame.
 inline constexpr std::uint32_t kTimerBase = 0x0B120000;

@@ -31,6 +31,9 @@ void claim_boot() {
     static BootReason reason;
     static Words<4> modem_started(1);
     static Words<kBootPageSize> page(kBootCookieMagic);
+    static Words<4> card_drive(0), card_pull(0);
+    claim(kCardPinDrive, 4, card_drive);
+    claim(kCardPinPull, 4, card_pull);
     claim(kBootReason, 4, reason);
     claim(kModemStarted, 4, modem_started);
     claim(kBootPage, kBootPageSize, page);

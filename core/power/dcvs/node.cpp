@@ -8,6 +8,7 @@
 #include "core/power/icb/icbarb.h"
 #include "core/power/npa/events.h"
 #include "core/systemdrivers/chip/chip_info.h"
+#include "core/debugtrace/writers/writers.h"
 
 namespace dcvs {
 namespace {
@@ -118,6 +119,7 @@ npa_node_dependency below[] = {{kClock, NPA_CLIENT_SUPPRESSIBLE}, {kBus, NPA_CLI
 std::uint32_t set_cpu(npa_resource*, npa_client*, std::uint32_t mips) {
     const auto enough = std::ranges::lower_bound(levels(), mips, {}, &Level::mips);
     const Level& level = enough != levels().end() ? *enough : levels().back();
+    tracer_swevent_data(kTracerCpuLevel, {level.khz, level.bus});
     npa_issue_scalar_request(below[0].handle, level.khz);
     npa_issue_scalar_request(below[1].handle, level.bus);
     return level.mips;

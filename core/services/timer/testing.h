@@ -19,11 +19,12 @@ inline void start_service() {
     testing_kernel::spawn("timer", 11, [] { expiry_serve(0); });
 }
 
-// The same with the device access layer, for tests that need no further device.
-inline void start() {
-    testing_dal::start({{"SystemTimer", &system_timer_driver},
+// The same with the device access layer, which gets these devices besides.
+inline void start(std::vector<testing_dal::Device> devices = {}) {
+    devices.insert(devices.end(), {{"SystemTimer", &system_timer_driver},
                         {nullptr, &interrupt_controller_driver},
                         {nullptr, &register_mapping_driver}});
+    testing_dal::start(devices);
     start_service();
 }
 

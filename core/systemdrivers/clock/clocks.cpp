@@ -4,6 +4,7 @@
 #include "core/services/timetick/busywait.h"
 #include "core/systemdrivers/clock/nodes.h"
 #include "core/systemdrivers/clock/selection.h"
+#include "core/debugtrace/writers/writers.h"
 
 namespace {
 
@@ -14,6 +15,9 @@ ClockNeed need_of(const ClockNode& clock) {
         (clock.flags & kClockSuppressible) != 0 || (clock.domain->flags & kDomainSuppressible) != 0;
     return suppressible ? ClockNeed::kSuppressible : ClockNeed::kRequired;
 }
+
+// Its place in the driver's table.
+std::uint32_t number_of(const ClockNode& clock) { return &clock - driver.all_clocks().data(); }
 
 void log_switch(const ClockNode& clock, const char* format) {
     clock_note((clock.flags & kClockLogEnable) != 0 || (driver.flags & kLogEnable) != 0, format,
@@ -46,6 +50,7 @@ int clock_enable(ClockNode& clock) {
         hal(clock.hal->control, &HalClockControl::enable, *clock.hal);
         wait_until_on(clock);
         log_switch(clock, "%s (Enabled: 1)");
+        tracer_swevent_data(kTracerClockSwitched, {number_of(clock), 1, 1});
     }
     ++clock.references;
     return kClockOk;
@@ -57,6 +62,7 @@ void clock_disable(ClockNode& clock) {
     if (!keep) {
         hal(clock.hal->control, &HalClockControl::disable, *clock.hal);
         log_switch(clock, "%s (Enabled: 0)");
+        tracer_swevent_data(kTracerClockSwitched, {number_of(clock), 0, 0});
     }
     clock_domain_disable(*clock.domain, need_of(clock), keep);
 }
@@ -79,5 +85,6 @@ int clock_set_frequency(ClockNode& clock, std::uint32_t frequency, std::uint32_t
     if (result != nullptr) *result = config->hz / wish.unit;
     clock_note((clock.flags & kClockLogFrequency) != 0 || (driver.flags & kLogFrequency) != 0,
                "%s (Freq: %lu)", clock.name, config->hz);
+    tracer_swevent_data(kTracerClockFrequency, {number_of(clock), config->hz});
     return kClockOk;
 }

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "core/systemdrivers/clock/nodes.h"
+#include "core/debugtrace/writers/writers.h"
 
 namespace {
 
@@ -66,12 +67,14 @@ void set_vote(ClockSourceNode& source, std::uint32_t corner, ClockNeed need) {
 void log_switch(const ClockSourceNode& source, const char* format) {
     const bool wanted = (source.flags & kSourceLogEnable) != 0 || (driver.flags & kLogSources) != 0;
     clock_note(wanted, format, source.name);
+    tracer_swevent_data(kTracerSourceSwitched, {source.id, source.runs, source.vote.corner});
 }
 
 void log_frequency(const ClockSourceNode& source) {
     constexpr std::uint32_t kAll = kLogFrequency | kLogSwitchedSources;
     const bool wanted = (source.flags & kSourceLogFrequency) != 0 || (driver.flags & kAll) != 0;
     clock_note(wanted, "%s (Freq: %lu)", source.name, source.config->hz);
+    tracer_swevent_data(kTracerSourceFrequency, {source.id, source.config->hz});
 }
 
 void take(ClockSourceNode& source, const ClockSourceFreqConfigType& config) {

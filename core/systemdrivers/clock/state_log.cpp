@@ -1,5 +1,6 @@
 // All clocks and power domains as rows of text.
 #include "core/systemdrivers/clock/nodes.h"
+#include "core/debugtrace/writers/writers.h"
 
 namespace {
 
@@ -21,6 +22,8 @@ int log_clock(ULogHandle log, const ClockNode& clock, bool measured) {
     const std::uint32_t is_reset = ask(*clock.hal, &HalClockControl::is_reset);
     const std::uint32_t corner = domain.vote.corner;
     const std::uint32_t source = domain.source != nullptr ? domain.source->id : kUnknown;
+    const std::uint32_t number = &clock - clock_driver_context.all_clocks().data();
+    tracer_swevent_data(kTracerClockState, {number, is_on, clock.references, hz});
     if (measured && clock.hal->debug_input != 0) {
         return ulog_print(log, ",%s,%d,%d,%d,%d,%u,%u,%d,%d", clock.name, is_on, is_enabled,
                           is_reset, clock.references, hz, hal_measure(*clock.hal), corner, source);
@@ -42,8 +45,10 @@ int clock_log_state(ULogHandle log, bool measured) {
     }
     for (const ClockPowerDomainNode& domain : clock_driver_context.all_power_domains()) {
         if (result != kULogOk) break;
-        result = ulog_print(
-            log, ",%s,%d,%d,%d", domain.name, ask(*domain.hal, &HalPowerDomainControl::is_on),
+        const std::uint32_t number = &domain - clock_driver_context.all_power_domains().data();
+        const std::uint32_t is_on = ask(*domain.hal, &HalPowerDomainControl::is_on);
+        tracer_swevent_data(kTracerPowerDomainState, {number, is_on, domain.references});
+        result = ulog_print(log, ",%s,%d,%d,%d", domain.name, is_on,
             ask(*domain.hal, &HalPowerDomainControl::is_enabled), domain.references);
     }
     return result == kULogOk ? kClockOk : kClockFailed;
