@@ -6,6 +6,7 @@
 #include <iterator>
 
 #include "core/buses/i2c/i2c.h"
+#include "core/debugtrace/blocks/blocks.h"
 #include "core/services/timetick/system_timer.h"
 #include "core/storage/flash/flash_device.h"
 #include "core/systemdrivers/adc/adc.h"
@@ -29,14 +30,14 @@ constexpr const DalDriverInfo* kDrivers[] = {
     &i2c_driver,
     kNone,  // UART ports: never attached, here for their properties
     kNone,  // SPI buses
-    kNone,  // trace: CTI
-    kNone,  // trace: hardware events
-    kNone,  // trace: STM
-    kNone,  // trace: STM ports
-    kNone,  // trace: funnels
-    kNone,  // trace: TMC
-    kNone,  // trace: TPDA
-    kNone,  // trace: TPDM
+    &cti_driver,
+    &hwevent_driver,
+    &trace_source_driver,
+    &trace_ports_driver,
+    &trace_funnel_driver,
+    &tmc_driver,
+    &tpda_driver,
+    &tpdm_driver,
     &adc_driver,
     kNone,  // VAdc
     &tsens_driver,
@@ -60,11 +61,11 @@ constexpr DalStringDevice kNames[] = {
     dal_named_device("DALDEVICEID_SPMI_DEVICE", kNone),
     dal_named_device("uart_build_props", kNone),
     dal_named_device("dxi_uart_props", kNone),
-    dal_named_device("DALDEVICEID_CTI", kNone),
-    dal_named_device("DALDEVICEID_HWEVENT", kNone),
-    dal_named_device("DALDEVICEID_TMC", kNone),
-    dal_named_device("DALDEVICEID_TPDA", kNone),
-    dal_named_device("DALDEVICEID_TPDM", kNone),
+    dal_named_device("DALDEVICEID_CTI", &cti_driver),
+    dal_named_device("DALDEVICEID_HWEVENT", &hwevent_driver),
+    dal_named_device("DALDEVICEID_TMC", &tmc_driver),
+    dal_named_device("DALDEVICEID_TPDA", &tpda_driver),
+    dal_named_device("DALDEVICEID_TPDM", &tpdm_driver),
     dal_named_device("DALDEVICEID_VADC", kNone),
     dal_named_device("/core/buses/icb/arb", kNone),
     dal_named_device("PWM_0", kNone),

@@ -5,6 +5,7 @@
 #include <set>
 #include <string>
 
+#include "core/debugtrace/agent/agent.h"
 #include "m2m/lwm2m/base/factory.h"
 #include "m2m/m2mb/ini/ini.h"
 #include "platform/bytes/bytes.h"
@@ -160,6 +161,7 @@ struct Row {
 };
 constexpr Row kFactoryFiles[] = {
     {kPartition, "ico", factory_record},
+    {kFile, kDebugAgentScript, [] { return std::string("# What to trace from the start on\n"); }},
     {kFile, lwm2m::kFactoryFile, agent_secrets, has_agent_secrets},
     {kFile, "/datatx/bootstrap.ini", client_accounts},
     {kFile, "/datatx/lwm2m_cfg", client_settings},

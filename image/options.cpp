@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "core/services/diag/task/diag.h"
 #include "platform/flash/files.h"
 #include "platform/hw/reset.h"
 #include "platform/hw/uart/uart.h"
@@ -44,6 +45,7 @@ bool diag_udp(const char* value) {
     std::uint16_t port = 0;
     const char* end = value + std::strlen(value);
     const auto [stop, error] = std::from_chars(value, end, port);
+    diag_use_socket();
     return error == std::errc{} && stop == end && modem::udp_client(port, {4097, 2});
 }
 

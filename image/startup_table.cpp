@@ -11,6 +11,10 @@
 #include "core/debugtools/dog/dog.h"
 #include "core/debugtools/err_init/err_init.h"
 #include "core/debugtools/sys_m/sys_m.h"
+#include "core/debugtrace/agent/agent.h"
+#include "core/debugtrace/control/control.h"
+#include "core/debugtrace/dump/dump.h"
+#include "core/debugtrace/tracer/tracer.h"
 #include "core/kernel/module/module.h"
 #include "core/kernel/rcinit/table.h"
 #include "core/memory/dsm/dsm.h"
@@ -132,9 +136,9 @@ constexpr rcinit_info kGroup0[] = {
     rcinit_function<"rspcom_xport_sio", rspcom_xport_sio_init>(),
     rcinit_task<"sys_m", sys_m_task>(20, 4096),
     rcinit_task<"dsr_workloop_0">(147, 2048),  // by its owner
-    rcinit_function<"dbgss">(),
+    rcinit_function<"dbgss", tracer_init>(),
     rcinit_task<"dsr_workloop_1">(147, 2048),  // by its owner
-    rcinit_function<"tracer_simple">(),
+    rcinit_function<"tracer_simple", tracer_start>(),
     rcinit_function<"smp2p", smp2p_init>(),
     rcinit_task<"dsr_isr_2">(4, 2048),  // by its owner
     rcinit_task<"dsr_isr_3">(4, 2048),  // by its owner
@@ -157,16 +161,16 @@ constexpr rcinit_info kGroup1[] = {
     rcinit_function<"kron_txm_module_manager", kron_txm_module_manager>(),
     rcinit_function<"core_module_start", boot_module_load>(),
     rcinit_function<"err_init", err_init>(),
-    rcinit_function<"dbgss_err">(),
+    rcinit_function<"dbgss_err", dbgss_dump_init>(),
     rcinit_function<"vaultcom_init", vaultcom_init>(),
     rcinit_task<"psmd", psmd_task_entry>(148, 8192),
     rcinit_task<"thermal", thermal_task>(110, 8192),
     rcinit_function<"diag_f3_trace_devcfg", f3_trace_devcfg_init>(),
     rcinit_function<"diag_f3_trace_nvcfg", f3_trace_nv_init>(),
     rcinit_function<"diag_f3_trace", f3_trace_init>(),
-    rcinit_function<"product_buffer_init">(),
-    rcinit_function<"dbgss_control">(),
-    rcinit_function<"dbgss_pcx_ctrl_client">(),
+    rcinit_function<"product_buffer_init", product_dump_init>(),
+    rcinit_function<"dbgss_control", dbgss_control_init>(),
+    rcinit_function<"dbgss_pcx_ctrl_client", dbgss_pcx_ctrl_client>(),
     rcinit_function<"pcx_fw_service", pcx_fw_service>(),
     rcinit_task<"diag", diag_task>(226, 16384),
     rcinit_task<"psm_client_cb", psm_client_callback_entry>(148, 8192),
@@ -178,7 +182,7 @@ constexpr rcinit_info kGroup1[] = {
 constexpr rcinit_info kGroup2[] = {
     rcinit_function<"trix_log_driver", trix_log_driver_init>(),
     rcinit_function<"coap_init", coap_init>(),
-    rcinit_function<"debugagentconfiginit">(),
+    rcinit_function<"debugagentconfiginit", debugagentconfiginit>(),
     rcinit_function<"lwm2m_cmdq">(),
     rcinit_function<"pcx_time_client_init", pcx_time_client_init>(),
     rcinit_function<"hsusb", hsusb>(),

@@ -8,6 +8,7 @@
 #include "platform/log/log.h"
 #include "platform/modem/at/at.h"
 #include "platform/modem/board/board.h"
+#include "platform/modem/diag/diag.h"
 #include "platform/modem/services/service.h"
 #include "platform/modem/smem/words.h"
 
@@ -38,6 +39,7 @@ bool start() {
     claim_interrupt();
     services_start();
     at_start();
+    diag_start();
     add_board_steps();
     return script.empty() || run_script_file();
 }

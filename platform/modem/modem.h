@@ -26,6 +26,7 @@
 //     psm entered|out|limited        power saving: what the modem reports
 //     psm rejected REASON, psm ready SECONDS, psm auto SECONDS
 //     text CHANNEL LINE              an unsolicited line on the AT channel 1025, 1045, 1035 ...
+//     debug TEXT                     a diagnostic message of subsystem 65 and level 8
 //     answer CODE TEXT               to the firmware's internal command of that number
 //
 //     down SERVICE, up SERVICE       dms, nas, wms ...: gone, and there again

@@ -5,9 +5,9 @@
 #include "core/debugtrace/control/testing.h"
 #include "core/kernel/time_counts.h"
 #include "core/mproc/pcx/testing.h"
+#include "core/services/timer/testing.h"
 #include "core/storage/efs/efs.h"
 #include "platform/flash/testing.h"
-#include "core/services/timer/testing.h"
 
 namespace {
 

@@ -103,7 +103,8 @@ Code reset(Instruction&) {
 
 // A source that cannot be opened is the reader's error.
 Code startup(Instruction& in) {
-    const std::size_t index = in.choice({"agent_cfg_buffer", "agent_cfg_def.txt", "agent_cfg1.txt"});
+    const std::size_t index =
+        in.choice({"agent_cfg_buffer", "agent_cfg_def.txt", "agent_cfg1.txt"});
     if (in.ok()) include(static_cast<std::uint8_t>(kDebugAgentBuiltIn + index));
     return in.code();
 }
@@ -258,11 +259,12 @@ Code hwe_ss_setreg(Instruction& in) {
 
 Code hwe(Instruction& in) {
     read_subsystem(in);
-    return match(in, {{"enable", [](Instruction& i) { return hwe_do(i, "enable", kTraceEnable); }},
-                      {"disable", [](Instruction& i) { return hwe_do(i, "disable", kTraceDisable); }},
-                      {"get", hwe_ss_get},
-                      {"set", hwe_ss_set},
-                      {"setreg", hwe_ss_setreg}});
+    return match(in,
+                 {{"enable", [](Instruction& i) { return hwe_do(i, "enable", kTraceEnable); }},
+                  {"disable", [](Instruction& i) { return hwe_do(i, "disable", kTraceDisable); }},
+                  {"get", hwe_ss_get},
+                  {"set", hwe_ss_set},
+                  {"setreg", hwe_ss_setreg}});
 }
 
 // ---- cti: "block NAME", then for all but a reset "type input|output trigger N", and to map or

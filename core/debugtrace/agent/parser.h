@@ -16,7 +16,13 @@ enum Level : std::uint8_t { kAlways, kError, kResult, kInformation, kTrace };
 
 // ---- Instructions
 
-enum Code : std::uint8_t { kDone = 0, kBadFormat = 2, kMissing = 3, kNotSupported = 4, kFailed = 5 };
+enum Code : std::uint8_t {
+    kDone = 0,
+    kBadFormat = 2,
+    kMissing = 3,
+    kNotSupported = 4,
+    kFailed = 5
+};
 
 // A line's words, taken from left to right. Once one is missing or wrong, `code` says so.
 class Instruction {
@@ -28,7 +34,7 @@ class Instruction {
     bool ok() const { return code_ == kDone; }
     Code code() const { return code_; }
 
-    const char* word();  // "" when there is none
+    const char* word();                                     // "" when there is none
     std::uint32_t number(std::uint32_t most = UINT32_MAX);  // 0x before a hexadecimal one
     std::size_t choice(std::initializer_list<std::string_view> keywords);
     void expect(std::string_view keyword) { choice({keyword}); }

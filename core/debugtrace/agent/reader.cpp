@@ -46,7 +46,8 @@ class Source {
             unread_ = {built_in.data(), built_in.size()};
             return true;
         }
-        file_ = efs_open(kind == kDebugAgentDefaultFile ? kDebugAgentScript : kOtherScript, kEfsRead);
+        file_ =
+            efs_open(kind == kDebugAgentDefaultFile ? kDebugAgentScript : kOtherScript, kEfsRead);
         return file_ >= 0;
     }
     void close() {

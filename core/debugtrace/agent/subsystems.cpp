@@ -123,7 +123,9 @@ std::optional<std::uint32_t> etm_get(std::uint32_t subsystem) {
 bool swt_set(std::uint32_t subsystem, bool on) {
     return set(
         subsystem, [=] { return is_done(tracer_set_output(on)); },
-        [=] { return tell(kTraceSetSoftware, trace_set_req{subsystem, on}); });
+        [=] {
+            return tell(kTraceSetSoftware, trace_set_req{subsystem, on});
+        });
 }
 std::optional<std::uint32_t> swt_get(std::uint32_t subsystem) {
     if (subsystem == kApps) return tracer_output_is_on();
@@ -133,7 +135,9 @@ std::optional<std::uint32_t> swt_get(std::uint32_t subsystem) {
 bool entity_set(std::uint32_t subsystem, std::uint8_t entity, bool on) {
     return set(
         subsystem, [=] { return is_done(tracer_set_entity(entity, on)); },
-        [=] { return tell(kTraceSetEntity, trace_numbered_req{subsystem, {entity, on}}); });
+        [=] {
+            return tell(kTraceSetEntity, trace_numbered_req{subsystem, {entity, on}});
+        });
 }
 std::optional<std::uint32_t> entity_get(std::uint32_t subsystem, std::uint8_t entity) {
     if (subsystem == kApps) return tracer_entity_is_on(entity);
@@ -143,7 +147,9 @@ std::optional<std::uint32_t> entity_get(std::uint32_t subsystem, std::uint8_t en
 bool swe_set(std::uint32_t subsystem, std::uint32_t event, std::uint32_t setting) {
     return set(
         subsystem, [=] { return is_done(tracer_set_swevent(event, setting != 0)); },
-        [=] { return tell(kTraceSetEvent, trace_numbered_req{subsystem, {event, setting}}); });
+        [=] {
+            return tell(kTraceSetEvent, trace_numbered_req{subsystem, {event, setting}});
+        });
 }
 
 bool hwe_set(std::uint32_t subsystem, std::uint32_t operation, std::uint32_t address,

@@ -85,12 +85,11 @@ dbgss_result dbgss_control_open_devices() {
     dbgss_clock_hold(dbgss_clock_holder::kDevices);
     if (!attach(devices.tmc, "DALDEVICEID_TMC")) return kDbgssNoDevice;
     dbgss_dump_init();
-    has_devices = attach(devices.funnel, kTraceFunnelId) &&
-                  attach(devices.source, kTraceSourceId) && source_answers() &&
-                  attach(devices.hwevent, "DALDEVICEID_HWEVENT") &&
-                  attach(devices.cti, "DALDEVICEID_CTI") &&
-                  attach(devices.tpda, "DALDEVICEID_TPDA") &&
-                  attach(devices.tpdm, "DALDEVICEID_TPDM");
+    has_devices =
+        attach(devices.funnel, kTraceFunnelId) && attach(devices.source, kTraceSourceId) &&
+        source_answers() && attach(devices.hwevent, "DALDEVICEID_HWEVENT") &&
+        attach(devices.cti, "DALDEVICEID_CTI") && attach(devices.tpda, "DALDEVICEID_TPDA") &&
+        attach(devices.tpdm, "DALDEVICEID_TPDM");
     return has_devices ? kDbgssDone : kDbgssNoDevice;
 }
 
@@ -110,7 +109,8 @@ dbgss_result dbgss_control_get_hw_event_state(std::uint8_t* on) {
 
 dbgss_result dbgss_hwevent_set_reg(std::uint32_t address, std::uint32_t value) {
     return dbgss::with_devices([=] {
-        const int result = dal_call(devices.hwevent, &HweventInterface::set_register, address, value);
+        const int result =
+            dal_call(devices.hwevent, &HweventInterface::set_register, address, value);
         if (result == kHweventUnaligned) return kDbgssFusedOff;
         if (result == kHweventForeignAddress) return kDbgssForeignAddress;
         return result == kDalOk ? kDbgssDone : kDbgssFailed;

@@ -1,26 +1,26 @@
 #include <gtest/gtest.h>
 
-
 #include "core/buses/sio/sio.h"
+#include "core/debugtools/err.h"
+#include "core/debugtools/fatal_path.h"
 #include "core/debugtrace/control/testing.h"
 #include "core/kernel/testing.h"
 #include "core/services/diag/heaps/diag_heaps.h"
 #include "core/services/diag/signals/diag_signals.h"
 #include "core/services/timer/testing.h"
+#include "core/systemdrivers/clock/testing.h"
+#include "platform/flash/testing.h"
 #include "platform/hw/board.h"
 #include "platform/hw/registers.h"
-#include "core/debugtools/err.h"
-#include "core/debugtools/fatal_path.h"
-#include "platform/flash/testing.h"
 #include "platform/testing/host.h"
-#include "core/systemdrivers/clock/testing.h"
 
 namespace {
 
 using namespace testing_trace;
 using hw::trace::controller;
 
-void run(void (*body)(), void (*before)() = [] {}) {
+void run(
+    void (*body)(), void (*before)() = [] {}) {
     testing_kernel::run([=] {
         testing_timer::start(kDevices);
         npa_init();
@@ -122,7 +122,8 @@ TEST(Tracer, TellsWhenAClockChanges) {
         ClockNode* crypto;
         DalSys_DeviceAttach(kClockDeviceId, &clocks);
         dal_call(clocks, &ClockInterface::Clock_GetClockId, "gcc_crypto_clk", &crypto);
-        dal_call(clocks, &ClockInterface::Clock_SetClockFrequency, crypto, 19'200'000, kClockExact, nullptr);
+        dal_call(clocks, &ClockInterface::Clock_SetClockFrequency, crypto, 19'200'000, kClockExact,
+                 nullptr);
         dal_call(clocks, &ClockInterface::Clock_EnableClock, crypto);
         const auto records = in_ram();
         ASSERT_GE(records.size(), 2u);
@@ -203,7 +204,8 @@ TEST(Control, SetsTheOtherBlocks) {
                 {"310100d1930110000000", "310104"},
                 {"3401" + cti0 + "010203", "340100"},
                 {"3401" + cti0 + "010803", "340106"},
-                {"3701" + cti0 + "01", "37010008" + std::string(23, '0') + "8" + std::string(232, '0')},
+                {"3701" + cti0 + "01",
+                 "37010008" + std::string(23, '0') + "8" + std::string(232, '0')},
                 {"3601" + std::string(128, '4'), "360106"},
                 {"390106", "3901ff"},
                 {"460102090501000000", "46010002090500"},
@@ -221,8 +223,8 @@ TEST(Control, SetsTheOtherBlocks) {
 
 TEST(Control, RefusesShortAndUnknownRequests) {
     run([] {
-        for (const std::string request : {"0101", "0b0101680000", "3101088003067856", "3601", "3901",
-                                          "4601020905010000", "4601041203010203040000"}) {
+        for (const std::string request : {"0101", "0b0101680000", "3101088003067856", "3601",
+                                          "3901", "4601020905010000", "4601041203010203040000"}) {
             const std::string whole = "4b5a" + request;
             EXPECT_EQ(ask(whole), "15" + whole);
         }
@@ -243,7 +245,9 @@ class Crash : public testing::TestWithParam<int> {};
 TEST_P(Crash, LeavesTheTraceAndItsRegistersInTheDump) {
     const testing_flash::Folder folder;
     const auto crash = [] {
-        err_notices.download_cookie = [](std::uint32_t value) { hw::write32(hw::kDownloadCookie, value); };
+        err_notices.download_cookie = [](std::uint32_t value) {
+            hw::write32(hw::kDownloadCookie, value);
+        };
         fatal_path::setup.action = fatal_path::Action{1};
         fatal_path::setup.ready = true;
         trace_all_to(GetParam());
@@ -254,7 +258,8 @@ TEST_P(Crash, LeavesTheTraceAndItsRegistersInTheDump) {
 
     using Words = std::vector<std::uint32_t>;
     const std::string dump = testing_host::read_file(hw::flash_folder() + "/ram_dump");
-    EXPECT_EQ(words(dump, 8, 10), (Words{3, 256, 0x1000, 0x3000, 257, 0x4000, 4096, 240, 0x5000, 20480}));
+    EXPECT_EQ(words(dump, 8, 10),
+              (Words{3, 256, 0x1000, 0x3000, 257, 0x4000, 4096, 240, 0x5000, 20480}));
     EXPECT_EQ(words(dump, 0x1000, 4), (Words{1, 0x42445953, 0x2000, 28}));
     EXPECT_EQ(words(dump, 0x5000, 4), (Words{1, 0x42445953, 0x6000, 16}));
     EXPECT_EQ(words(dump, 0x6000, 1), Words{1});
@@ -294,7 +299,8 @@ void plug() {
         .ioctl =
             [](sio_port_id, std::uint32_t command, void* parameter) {
                 if (command == kSioDtrGet) *static_cast<std::uint8_t*>(parameter) = usb.dtr;
-                if (command == kSioDtrNotify) usb.line = *static_cast<sio_line_callback*>(parameter);
+                if (command == kSioDtrNotify)
+                    usb.line = *static_cast<sio_line_callback*>(parameter);
                 return 0;
             },
         .transmit = [](sio_port_id,

@@ -48,7 +48,8 @@ void save_at_crash() {
     dal_call(devices.tmc, &TmcInterface::flush, kFlushAndStop);
     save(kControllerRegisters, devices.tmc, &TmcInterface::save_registers);
     save(kSourceRegisters, devices.source, &TraceSourceInterface::save_registers);
-    if (mode == kDbgssSinkInternal) save(kInternalBuffer, devices.tmc, &TmcInterface::save_internal);
+    if (mode == kDbgssSinkInternal)
+        save(kInternalBuffer, devices.tmc, &TmcInterface::save_internal);
     // What is written after this would not fit the saved registers.
     dal_call(devices.tmc, &TmcInterface::enable, false);
 }

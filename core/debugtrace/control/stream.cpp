@@ -32,7 +32,7 @@ std::uint32_t items_sent = 0, allocation_failures = 0;
 
 timer_type drain_timer;
 dsm_pool_mgmt_type pool;
-alignas(64) std::array<std::uint8_t, kItems * (kItemSize + 68) + 12> pool_area;
+alignas(64) std::array<std::uint8_t, kItems*(kItemSize + 68) + 12> pool_area;
 q_type sent_packets;
 dsm_watermark_type sent;
 

@@ -53,9 +53,10 @@ inline std::string ask(std::string_view request) {
     static std::string response;
     const std::string bytes = testing_bytes::from_hex(request);
     response.clear();
-    diagpkt_process(bytes.data(), bytes.size(), [](const void* data, std::size_t size, std::uint32_t) {
-        if (data != nullptr) response.assign(static_cast<const char*>(data), size);
-    });
+    diagpkt_process(bytes.data(), bytes.size(),
+                    [](const void* data, std::size_t size, std::uint32_t) {
+                        if (data != nullptr) response.assign(static_cast<const char*>(data), size);
+                    });
     diagpkt_rsp_q_drain();
     return testing_bytes::to_hex(response);
 }

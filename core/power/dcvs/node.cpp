@@ -2,13 +2,13 @@
 #include <algorithm>
 
 #include "core/debugtools/err.h"
+#include "core/debugtrace/writers/writers.h"
 #include "core/power/dcvs/classic.h"
 #include "core/power/dcvs/dcvs.h"
 #include "core/power/dcvs/monitor.h"
 #include "core/power/icb/icbarb.h"
 #include "core/power/npa/events.h"
 #include "core/systemdrivers/chip/chip_info.h"
-#include "core/debugtrace/writers/writers.h"
 
 namespace dcvs {
 namespace {

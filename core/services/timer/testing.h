@@ -22,8 +22,8 @@ inline void start_service() {
 // The same with the device access layer, which gets these devices besides.
 inline void start(std::vector<testing_dal::Device> devices = {}) {
     devices.insert(devices.end(), {{"SystemTimer", &system_timer_driver},
-                        {nullptr, &interrupt_controller_driver},
-                        {nullptr, &register_mapping_driver}});
+                                   {nullptr, &interrupt_controller_driver},
+                                   {nullptr, &register_mapping_driver}});
     testing_dal::start(devices);
     start_service();
 }

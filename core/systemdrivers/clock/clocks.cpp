@@ -1,10 +1,10 @@
 // The clocks themselves, as clients see them.
 #include <cstring>
 
+#include "core/debugtrace/writers/writers.h"
 #include "core/services/timetick/busywait.h"
 #include "core/systemdrivers/clock/nodes.h"
 #include "core/systemdrivers/clock/selection.h"
-#include "core/debugtrace/writers/writers.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 // The crystal and the PLLs: each runs while somebody needs it.
 #include <algorithm>
 
-#include "core/systemdrivers/clock/nodes.h"
 #include "core/debugtrace/writers/writers.h"
+#include "core/systemdrivers/clock/nodes.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 // All clocks and power domains as rows of text.
-#include "core/systemdrivers/clock/nodes.h"
 #include "core/debugtrace/writers/writers.h"
+#include "core/systemdrivers/clock/nodes.h"
 
 namespace {
 
@@ -48,8 +48,9 @@ int clock_log_state(ULogHandle log, bool measured) {
         const std::uint32_t number = &domain - clock_driver_context.all_power_domains().data();
         const std::uint32_t is_on = ask(*domain.hal, &HalPowerDomainControl::is_on);
         tracer_swevent_data(kTracerPowerDomainState, {number, is_on, domain.references});
-        result = ulog_print(log, ",%s,%d,%d,%d", domain.name, is_on,
-            ask(*domain.hal, &HalPowerDomainControl::is_enabled), domain.references);
+        result =
+            ulog_print(log, ",%s,%d,%d,%d", domain.name, is_on,
+                       ask(*domain.hal, &HalPowerDomainControl::is_enabled), domain.references);
     }
     return result == kULogOk ? kClockOk : kClockFailed;
 }

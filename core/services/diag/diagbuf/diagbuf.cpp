@@ -52,7 +52,7 @@ diagbuf_counts_type counts;
 
 diagbuf_drain_cb callbacks[256];
 diagbuf_encoder encoder(kDiagbufRing);
-diagbuf_packet packet;
+diagbuf_packet encoded;
 
 std::uint32_t distance(std::uint32_t from, std::uint32_t to) { return (to - from) % kPositions; }
 
@@ -140,7 +140,7 @@ void release(std::uint32_t size) {
     tail = (tail + size) % kPositions;
 }
 
-void make_packet(Header& item) {
+void make_packet(Header& item, diagbuf_packet& packet) {
     const std::uint8_t* payload = payload_of(item);
     packet.clear();
     if (item.wrapper == kWithWrapper) {
@@ -151,6 +151,31 @@ void make_packet(Header& item) {
     } else {
         packet.add(payload, item.length);
     }
+}
+
+// Whether the item has gone into the hardware trace.
+bool trace(Header& item) {
+    const auto outlet = diagbuf_trace_outlet.load();
+    if (outlet == nullptr || (item.streams & 1) == 0) return false;
+    diagbuf_packet packet;
+    make_packet(item, packet);
+    outlet(packet);
+    return true;
+}
+
+// An item that was committed before the trace was switched on must not hold up the ring.
+bool send(Header& item) {
+    const diagbuf_port* port = diagbuf_get_port();
+    const bool is_half_sent = encoder.busy() && port != nullptr && port->connected();
+    if (!is_half_sent && trace(item)) {
+        encoder.drop();
+        return true;
+    }
+    if (!encoder.busy()) {
+        make_packet(item, encoded);
+        encoder.begin(encoded);
+    }
+    return encoder.encode();
 }
 
 enum Result { kEmpty = 0, kMore = 1, kBlocked = 2 };
@@ -175,11 +200,7 @@ Result drain(std::uint32_t stop) {
             default:
                 ERR_FATAL("diagbuf", __LINE__, tail.load(), item.status, item.length);
         }
-        if (!encoder.busy()) {
-            make_packet(item);
-            encoder.begin(packet);
-        }
-        if (!encoder.encode()) return kBlocked;
+        if (!send(item)) return kBlocked;
         release(item_size(item.length));
         if (diag_signal_waits(stop)) break;
     }
@@ -189,6 +210,8 @@ Result drain(std::uint32_t stop) {
 }
 
 }  // namespace
+
+std::atomic<void (*)(const diagbuf_packet&)> diagbuf_trace_outlet = nullptr;
 
 void* diagbuf_alloc(std::uint8_t command, std::size_t length, std::size_t reserve,
                     diagbuf_type type) {
@@ -236,8 +259,9 @@ void diagbuf_commit(void* payload) {
     Header& item = place_of(payload).item;
     const std::uint32_t length = item.length;
     diagbuf_check_trailer(item, static_cast<std::uint8_t*>(payload));
-    if (length == 0) item.length = item_size(0) - sizeof item;
-    hand_over(item, length == 0 ? kHole : kCommitted);
+    const bool is_done = length == 0 || trace(item);
+    if (is_done) item.length = item_size(length) - sizeof item;
+    hand_over(item, is_done ? kHole : kCommitted);
 
     if (committed.fetch_add(length) + length < kDrainAt) return diag_request_drain_later();
     committed = 0;
@@ -264,7 +288,8 @@ int diagbuf_drain(std::uint32_t stop) {
     }
     const Result result = drain(stop);
     const diagbuf_port* port = diagbuf_get_port();
-    if (port == nullptr || !port->connected()) return result;
+    const bool has_host = port != nullptr && port->connected();
+    if (!has_host && diagbuf_trace_outlet == nullptr) return result;
     if (result == kMore) diag_request_drain();
     if (result == kBlocked) diag_request_drain_later();
     return result;

@@ -3,6 +3,7 @@
 // counted.
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <span>
@@ -37,6 +38,10 @@ void diagbuf_init();
 // Turns an item of the ring into what the host gets. Without one the item is sent as it is.
 using diagbuf_drain_cb = void (*)(std::span<const std::uint8_t> item, diagbuf_packet& out);
 void diagbuf_register_drain_cb(std::uint8_t command, diagbuf_drain_cb callback);
+
+// While it is set, it gets every packet in place of the host: at the commit, in its caller's
+// context.
+extern std::atomic<void (*)(const diagbuf_packet& packet)> diagbuf_trace_outlet;
 
 // Sends what is committed, until a signal of `stop` waits. 0: the ring is empty, 1: there is more
 // to do, 2: blocked by the port or by an item that is still being filled.

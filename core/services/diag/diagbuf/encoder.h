@@ -15,9 +15,16 @@
 #include "platform/bytes/bytes.h"
 
 // Each kind of data has buffers of its own, which leave when they end with a whole packet.
-enum diagbuf_lane : std::uint8_t { kDiagbufRing, kDiagbufResponses, kDiagbufEvents, kDiagbufLanes };
+enum diagbuf_lane : std::uint8_t {
+    kDiagbufRing,
+    kDiagbufResponses,
+    kDiagbufEvents,
+    kDiagbufForwarded,  // this one and the next are the forwarding task's
+    kDiagbufForwardedResponses,
+    kDiagbufLanes
+};
 
-// The transport below. For the diagnostic task only.
+// The transport below. A lane is used by one task only.
 class diagbuf_port {
   public:
     virtual bool connected() const = 0;  // the host is there

@@ -1,4 +1,4 @@
-// The serial port between the host's tool and the diagnostic service. For the diagnostic task.
+// The port between the host's tool and the diagnostic service. For the diagnostic task.
 #pragma once
 
 #include <cstdint>
@@ -11,11 +11,16 @@ void diagcomm_sio_init();
 
 // Tells the device mapper the outcome. A stream that is open is closed first.
 bool diagcomm_sio_open(sio_port_id port);
+// In its place: the server of service 4097, instance 2, of the message router.
+bool diagcomm_udp_open();
 // Waits up to 400 ms for what is on its way, and tells the device mapper.
 void diagcomm_sio_close();
 
 // The host came or went: frees what nobody reads any more. Returns whether it is there.
 bool diagcomm_sio_conn_changed();
+
+// For the forwarding task: frees its buffers that were meant for a host that has gone.
+void diagcomm_sio_drop_forwarded();
 
 // Received bytes, or null. The caller frees them.
 dsm_item_type* diagcomm_sio_get_rx();

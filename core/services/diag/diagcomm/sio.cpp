@@ -2,6 +2,7 @@
 #include <utility>
 
 #include "core/buses/rdm/rdm.h"
+#include "core/debugtrace/writers/writers.h"
 #include "core/services/diag/diagbuf/diagbuf.h"
 #include "core/services/diag/diagcomm/diagcomm.h"
 #include "core/services/diag/diagcomm/io.h"
@@ -15,13 +16,16 @@ namespace {
 constexpr std::uint32_t kDrainMs = 400;
 constexpr std::uint16_t kDropEvent = 2618;
 constexpr std::uint8_t kHostPort = 2;
-constexpr std::uint8_t kFrameEnd = 0x7E;
 
 // The host is held off below the first mark until the second one is reached.
 constexpr std::uint32_t kFlowOffLevel = 10, kFlowOffItems = 3;
 constexpr std::uint32_t kFlowOnLevel = 6, kFlowOnItems = 5;
 
-diagcomm_io_conn host;
+// The modem's data leaves so many items to the firmware's own, and goes on at the next mark.
+constexpr std::uint32_t kOwnItems = 7;
+constexpr std::uint32_t kForwardLevel = 3, kForwardItems = 9;
+
+diagcomm_io_conn& host = diagcomm_io_get(kDiagData, kDiagHostSide);
 
 class HostPort final : public diagbuf_port {
   public:
@@ -31,6 +35,8 @@ class HostPort final : public diagbuf_port {
     std::span<std::uint8_t> buffer(diagbuf_lane kind) override {
         Lane& lane = lanes_[kind];
         if (lane.session != session_) begin(lane);
+        if (kind == kDiagbufForwarded && pool().free_count <= kOwnItems) return {};
+        if (lane.first == nullptr) lane.framing = diagbuf_get_framing();
         dsm_item_type* item = flows_ ? dsm_new_buffer(&pool()) : nullptr;
         if (flow_stopped_.exchange(false)) diagcomm_report_drops(0, kHostPort);
         if (item == nullptr) {
@@ -47,28 +53,37 @@ class HostPort final : public diagbuf_port {
         Lane& lane = lanes_[kind];
         if (lane.session != session_) return begin(lane);
         if (lane.first == nullptr) return;
+        // The other task cannot know when the host has changed its framing.
+        if (kind >= kDiagbufForwarded && lane.framing != diagbuf_get_framing()) return begin(lane);
         lane.last->used = static_cast<std::uint16_t>(used);
         lane.last = nullptr;
         diagcomm_io_transmit(host, std::exchange(lane.first, nullptr));
     }
 
     // From the tasks of the serial ports and of whoever frees an item, as the next one.
-    void diagcomm_io_set_connected(bool is_there) {
-        if (host.connected.exchange(is_there) == is_there) return;
+    void connection_changed() {
+        if (host.connected && !std::exchange(had_host_, true)) tracer_swevent(kTracerDiagConnected);
         ++session_;
         diag_signal(kDiagPortEvent);
+        diag_fwd_signal(kDiagFwdHost);
     }
     void flow(bool on) {
         if (flows_.exchange(on) == on) return;
         if (on) {
             diag_signal(kDiagFlowOn);
+            diag_fwd_signal(kDiagFwdFlow);
         } else {
             flow_stopped_ = true;
         }
     }
 
     void drop_unsent() {
-        for (Lane& lane : lanes_) begin(lane);
+        for (Lane& lane : std::span(lanes_).first(kDiagbufForwarded)) begin(lane);
+    }
+    void drop_forwarded() {
+        for (Lane& lane : std::span(lanes_).subspan(kDiagbufForwarded)) {
+            if (lane.session != session_) begin(lane);
+        }
     }
     std::uint32_t drops(diagbuf_lane kind) const { return drops_[kind]; }
     void reset_counts() { drops_ = {}; }
@@ -81,6 +96,7 @@ class HostPort final : public diagbuf_port {
         dsm_item_type* first = nullptr;
         dsm_item_type* last = nullptr;
         std::uint32_t session = 0;
+        diagbuf_framing framing = diagbuf_framing::kHdlc;
     };
     void begin(Lane& lane) {
         dsm_free_packet(&lane.first);
@@ -91,42 +107,15 @@ class HostPort final : public diagbuf_port {
     std::array<Lane, kDiagbufLanes> lanes_;
     std::array<std::uint32_t, kDiagbufLanes> drops_{};
     std::atomic<std::uint32_t> session_ = 1;
+    bool had_host_ = false;
     std::atomic<bool> flows_ = true;
     std::atomic<bool> flow_stopped_ = false;  // and nobody has been told
 };
 HostPort port;
 
-void read_dtr(void*) {
-    std::uint8_t on = 0;
-    port.diagcomm_io_set_connected(diagcomm_io_ioctl(host, kSioDtrGet, &on) == 0 && on != 0);
-    MSG(kMsgMedium, "port type %u, connected %u, told by thread 0x%x", host.type,
-        unsigned{host.connected}, err_word(kron_thread_get_id()));
-}
-
 void close() {
-    port.diagcomm_io_set_connected(false);
     diagcomm_io_close(host);
     port.drop_unsent();
-}
-
-void diagcomm_io_notify_rx(dsm_item_type* packet) {
-    dsm_enqueue(&host.received, &packet);
-    diag_rx_notify();
-}
-
-void diagcomm_io_set_open_params(sio_open_type& record) {
-    record.stream_mode = 3;
-    record.rx_bitrate = record.tx_bitrate = 17;
-    record.tail_char_used = 1;
-    record.tail_char = kFrameEnd;
-    record.tx_flow = record.rx_flow = 1;
-    record.rx_func = diagcomm_io_notify_rx;
-}
-
-void diagcomm_io_conn_changed() {
-    sio_line_callback callback{read_dtr, nullptr};
-    diagcomm_io_ioctl(host, kSioDtrNotify, &callback);
-    read_dtr(nullptr);
 }
 
 void watch_pool() {
@@ -137,35 +126,48 @@ void watch_pool() {
                          [](dsm_pool_mgmt_type*, std::int8_t, std::uint32_t) { port.flow(false); });
     dsm_reg_mem_event_cb(pool, kFlowOnLevel, true,
                          [](dsm_pool_mgmt_type*, std::int8_t, std::uint32_t) { port.flow(true); });
+    dsm_reg_mem_event_level(pool, kForwardLevel, kForwardItems);
+    dsm_reg_mem_event_cb(
+        pool, kForwardLevel, true,
+        [](dsm_pool_mgmt_type*, std::int8_t, std::uint32_t) { diag_fwd_signal(kDiagFwdFlow); });
 }
 
 }  // namespace
 
 void diagcomm_sio_init() {
     diagdsm_init();
-    diagcomm_io_init(host, kDiagdsmHostReceive, kDiagdsmHostTransmit);
-    diagcomm_io_set_open_params(host.record);
+    diagcomm_io_init(kDiagData, kDiagHostSide, kDiagdsmHostReceive, kDiagdsmHostTransmit);
+    host.on_received = diag_rx_notify;
+    host.on_connection = [] { port.connection_changed(); };
+    host.on_lost = [] { diag_signal(kDiagLinksClose); };
     watch_pool();
     diagbuf_set_port(&port);
 }
 
 bool diagcomm_sio_open(sio_port_id id) {
     close();
-    host.record.port_id = id;
+    diagcomm_io_set_port(host, id);
     if (!diagcomm_io_open(host)) {
         MSG(kMsgHigh, "port 0x%04X cannot be opened", id);
         rdm_notify(kRdmDiag, -1);
         return false;
     }
-    diagcomm_io_conn_changed();
+    diagcomm_io_conn_changed(host);
     rdm_notify(kRdmDiag, 0);
     return true;
+}
+
+bool diagcomm_udp_open() {
+    close();
+    host.type = kDiagIoSocket;
+    host.socket.is_server = true;
+    return diagcomm_io_open(host);
 }
 
 void diagcomm_sio_close() {
     if (diagcomm_io_status(host)) diagcomm_io_flush_tx(host, kDrainMs);
     close();
-    rdm_notify(kRdmDiag, 0);
+    if (host.type == kDiagIoStream) rdm_notify(kRdmDiag, 0);
 }
 
 bool diagcomm_sio_conn_changed() {
@@ -174,6 +176,8 @@ bool diagcomm_sio_conn_changed() {
     if (host.is_open()) dsm_empty_queue(&host.sent);
     return false;
 }
+
+void diagcomm_sio_drop_forwarded() { port.drop_forwarded(); }
 
 dsm_item_type* diagcomm_sio_get_rx() { return diagcomm_io_dequeue(host); }
 

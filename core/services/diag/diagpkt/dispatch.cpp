@@ -8,6 +8,19 @@ namespace {
 
 bool (*is_allowed)(const void* request, std::size_t length) = nullptr;
 
+diagpkt_peer peer;
+
+// The two that ask for a version are the other processor's when it wants them.
+bool is_given_away(const diagpkt::Address& address) {
+    return address.subsystem == kDiagNone && (address.code == 0 || address.code == 124) &&
+           diagpkt::peer_serves(address);
+}
+
+void* forward(const void* request, std::size_t length) {
+    if (peer.forward != nullptr && peer.forward(request, length)) return nullptr;
+    return diagpkt_err_rsp(kDiagBadCommand, request, length);
+}
+
 bool is_subsystem(std::uint8_t command) {
     return command == kDiagSubsystem || command == kDiagSubsystem2;
 }
@@ -23,9 +36,16 @@ void* serve(const void* request, std::size_t length) {
     if (!in.ok()) return diagpkt_err_rsp(kDiagBadLength, request, length);
     if (is_allowed != nullptr && !is_allowed(request, length)) return nullptr;
 
-    const diagpkt_handler handler = diagpkt::find_handler(address);
+    const auto [table, handler] =
+        is_given_away(address) ? diagpkt::Match{} : diagpkt::find(address);
+    if (table == nullptr && diagpkt::peer_serves(address)) return forward(request, length);
     if (handler == nullptr) return diagpkt_err_rsp(kDiagBadCommand, request, length);
-    return handler(request, static_cast<std::uint16_t>(length));
+    if (table->port >= 0) return forward(request, length);
+    void* response = handler(request, static_cast<std::uint16_t>(length));
+    if (table->proc_id == kDiagEverywhere && peer.served_everywhere != nullptr) {
+        peer.served_everywhere(address.subsystem, address.code);
+    }
+    return response;
 }
 
 }  // namespace
@@ -38,6 +58,8 @@ void diagpkt_process(const void* request, std::size_t length, diagpkt_completion
     const auto left = std::exchange(diagpkt::next_completion, {});
     if (left.call != nullptr) left.call(nullptr, 0, left.parameter);
 }
+
+void diagpkt_set_peer(const diagpkt_peer& other) { peer = other; }
 
 void diagpkt_set_filter(bool (*allowed)(const void* request, std::size_t length)) {
     is_allowed = allowed;

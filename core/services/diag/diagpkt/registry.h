@@ -11,6 +11,11 @@ struct Address {
     std::uint16_t code;
 };
 
-diagpkt_handler find_handler(const Address& address);  // null when there is none
+struct Match {
+    const diagpkt_master_tbl* table = nullptr;  // null when there is none
+    diagpkt_handler handler = nullptr;
+};
+Match find(const Address& address);
+bool peer_serves(const Address& address);
 
 }  // namespace diagpkt

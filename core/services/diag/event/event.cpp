@@ -102,11 +102,18 @@ void make_packet() {
 
 }  // namespace
 
+std::atomic<event_outlet> event_trace_outlet = nullptr;
+
 int event_report_payload_ext(std::uint16_t id, std::uint8_t length, const void* payload,
                              std::uint32_t version, const std::uint32_t* parameter) {
     if (version > 1 || (version == 1 && parameter == nullptr)) return 0;
     if (!event_masks::is_wanted(id)) return 0;
     if (payload == nullptr) length = 0;
+    if (const event_outlet outlet = event_trace_outlet) {
+        outlet(id, {static_cast<const std::uint8_t*>(payload), length},
+               version == 1 ? parameter : nullptr);
+        return 1;
+    }
     const Event event{.time = time_get_ts(),
                       .parameter = version == 1 ? *parameter : 0,
                       .id = id,

@@ -5,7 +5,11 @@
 // interrupt.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
+#include <span>
+
+struct mask_set;
 
 int event_report_payload_ext(std::uint16_t id, std::uint8_t length, const void* payload,
                              std::uint32_t version, const std::uint32_t* parameter);
@@ -19,6 +23,11 @@ inline int event_report(std::uint16_t id) { return event_report_payload(id, 0, n
 void event_init();
 // Sends the queued events that are due; the results of `diagbuf_drain`.
 int event_drain();
+const mask_set& event_mask_set();
+// While it is set, it gets every wanted event in place of the host, in the reporter's context.
+using event_outlet = void (*)(std::uint16_t id, std::span<const std::uint8_t> payload,
+                              const std::uint32_t* parameter);
+extern std::atomic<event_outlet> event_trace_outlet;
 bool event_reporting();  // the host wants at least one
 
 // Command 96: one byte, 1 to switch all events on and 0 for off; answered by a report without

@@ -46,6 +46,7 @@ constexpr mask_set kMasks{
 
 bool event_masks::is_wanted(std::uint16_t id) { return id < kIds && wanted[id]; }
 
+const mask_set& event_mask_set() { return kMasks; }
 bool event_reporting() { return wanted.any(); }
 
 void* event_report_command(const void* request, std::uint16_t length) {

@@ -11,3 +11,5 @@ void* diag_rsp_malloc(std::size_t size);  // 16 KB: responses
 void diag_rsp_free(void* block);
 void* diag_aux_malloc(std::size_t size);  // 16 KB: other transports
 void diag_aux_free(void* block);
+void* diag_ctrl_heap_malloc(std::size_t size);  // 16 KB: control messages that wait
+void diag_ctrl_heap_free(void* block);

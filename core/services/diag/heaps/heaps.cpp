@@ -63,13 +63,14 @@ class Heap {
 };
 
 alignas(8) std::array<std::uint8_t, 1024> command_area;
-alignas(8) std::array<std::uint8_t, 16384> response_area, auxiliary_area;
-Heap command(command_area), response(response_area), auxiliary(auxiliary_area);
+alignas(8) std::array<std::uint8_t, 16384> response_area, auxiliary_area, control_area;
+Heap command(command_area), response(response_area), auxiliary(auxiliary_area),
+    control(control_area);
 
 }  // namespace
 
 void diag_heaps_init() {
-    for (Heap* heap : {&command, &response, &auxiliary}) heap->init();
+    for (Heap* heap : {&command, &response, &auxiliary, &control}) heap->init();
 }
 
 void* diag_cmd_malloc(std::size_t size) { return command.malloc(size); }
@@ -78,3 +79,5 @@ void* diag_rsp_malloc(std::size_t size) { return response.malloc(size); }
 void diag_rsp_free(void* block) { response.free(block); }
 void* diag_aux_malloc(std::size_t size) { return auxiliary.malloc(size); }
 void diag_aux_free(void* block) { auxiliary.free(block); }
+void* diag_ctrl_heap_malloc(std::size_t size) { return control.malloc(size); }
+void diag_ctrl_heap_free(void* block) { control.free(block); }

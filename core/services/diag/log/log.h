@@ -11,6 +11,8 @@
 
 #include <cstdint>
 
+struct mask_set;
+
 struct [[gnu::packed]] log_header {  // every record begins with it
     std::uint16_t length;            // of the whole record
     std::uint16_t code;              // bits 12 to 15 the equipment, below them the item
@@ -39,6 +41,7 @@ std::uint8_t log_status(std::uint16_t code);  // the streams that want it
 // ---- For the diagnostic task
 
 void log_init();
+const mask_set& log_mask_set();
 
 // Command 115, whose operations count from 0, and 98 of subsystem 18: masks of the codes
 // (mask_commands.h), where 0 is off and anything else on. Items above 3999 have none.

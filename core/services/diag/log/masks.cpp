@@ -49,6 +49,8 @@ constexpr mask_set kMasks{
 
 }  // namespace
 
+const mask_set& log_mask_set() { return kMasks; }
+
 std::uint8_t log_status(std::uint16_t code) {
     std::uint32_t mask;
     return get(code, &mask) && mask != 0;

@@ -16,6 +16,8 @@ constexpr mask_set kMasks{
 
 }  // namespace
 
+const mask_set& msg_mask_set() { return kMasks; }
+
 void* msg_config_command(const void* request, std::uint16_t length) {
     return mask_command(kMasks, request, length);
 }

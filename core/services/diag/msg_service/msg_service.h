@@ -4,7 +4,10 @@
 
 #include <cstdint>
 
+struct mask_set;
+
 void msg_init();  // messages reach the output ring from now on
+const mask_set& msg_mask_set();
 
 // Command 125, and of subsystem 18 command 97 and the codes of other processors (mask_commands.h).
 void* msg_config_command(const void* request, std::uint16_t length);

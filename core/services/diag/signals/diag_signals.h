@@ -16,13 +16,25 @@ enum : std::uint32_t {
     kDiagTaskTimer = 0x100,
     kDiagResponses = 0x200,
     kDiagPortOpen = 0x800,
+    kDiagLinksClose = 0x1000,  // the host's socket has failed
     kDiagPortClose = 0x10000,
     kDiagInternal = 0x20000,
     kDiagFlushed = 0x40000,
+    kDiagControlEvent = 0x80000,  // on the modem's control channel
     kDiagPeriodicDrain = 0x200000,
 };
 extern osal_thread diag_thread;
 void diag_signal(std::uint32_t bits);  // also from interrupts
+
+// The same for the task that forwards what the modem sends.
+enum : std::uint32_t {
+    kDiagFwdFlow = 0x10,
+    kDiagFwdCommand = 0x20,
+    kDiagFwdHost = 0x80000,  // came or went
+    kDiagFwdData = 0x800000,
+};
+extern osal_thread diag_fwd_thread;
+void diag_fwd_signal(std::uint32_t bits);
 
 // The output ring and the events, at once or after the drain period. Also from interrupts and with
 // interrupts masked; both are at once there, since a timer cannot be set.
@@ -37,7 +49,15 @@ enum diag_mask_kind : std::uint8_t { kDiagEventMasks = 1, kDiagLogMasks = 2, kDi
 void diag_masks_changed(diag_mask_kind kind);
 
 // A second word, whose bits the task serves one a turn. The first call returns the word before.
-enum : std::uint32_t { kDiagStartDrainTimer = 0x200, kDiagTellMaskChange = 0x400 };
+enum : std::uint32_t {
+    kDiagSendMasks = 0x2,  // to the modem, as the next
+    kDiagSendFeatures = 0x4,
+    kDiagMoreControl = 0x10,  // may have come from it
+    kDiagStartDrainTimer = 0x200,
+    kDiagTellMaskChange = 0x400,
+    kDiagSendControlState = 0x100000,
+    kDiagControlFlowOpen = 0x1000000,
+};
 std::uint32_t diag_set_internal_sigs(std::uint32_t bits);
 void diag_clear_internal_sigs(std::uint32_t bits);
 std::uint32_t diag_get_internal_sigs();

@@ -35,6 +35,7 @@ bool may_lock() { return !osal_in_interrupt_context() && !osal_is_interrupt_lock
 }  // namespace
 
 osal_thread diag_thread;
+osal_thread diag_fwd_thread;
 
 void diag_signals_init() {
     check(osal_register_thread(kron_thread_get_id(), &diag_thread));
@@ -53,6 +54,10 @@ void diag_signals_init() {
 
 void diag_signal(std::uint32_t bits) {
     if (started) check(osal_set_sigs(&diag_thread, bits));
+}
+
+void diag_fwd_signal(std::uint32_t bits) {
+    if (diag_fwd_thread.id != nullptr) check(osal_set_sigs(&diag_fwd_thread, bits));
 }
 
 void diag_request_drain() { diag_signal(kDiagDrain); }

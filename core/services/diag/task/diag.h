@@ -14,6 +14,10 @@
 
 #include "core/services/diag/diagpkt/dispatch.h"
 
+// Before the start: the host is reached through service 4097, instance 2, of the message router,
+// and no serial port is opened.
+void diag_use_socket();
+
 void diag_task();  // start-up row `diag`
 
 // Serves a request as if it came from the host; `completion` gets its response. From any thread.

@@ -1,5 +1,6 @@
 #include "core/services/diag/task/task.h"
 
+#include <algorithm>
 #include <atomic>
 
 #include "core/buses/rdm/rdm.h"
@@ -9,9 +10,11 @@
 #include "core/services/diag/diagbuf/diagbuf.h"
 #include "core/services/diag/diagcomm/diagcomm.h"
 #include "core/services/diag/event/event.h"
+#include "core/services/diag/forward/forward.h"
 #include "core/services/diag/heaps/diag_heaps.h"
 #include "core/services/diag/log/log.h"
 #include "core/services/diag/msg_service/msg_service.h"
+#include "core/services/diag/stm/stm.h"
 #include "core/services/diag/task/diag.h"
 #include "core/services/msg/msg.h"
 
@@ -25,6 +28,7 @@ constexpr std::uint8_t kOnlyPreset = 1;
 // A long drain ends for these.
 constexpr std::uint32_t kUrgent = kDiagReceived | kDiagPortEvent | kDiagFlowOn | kDiagResponses;
 
+bool uses_socket = false;
 std::atomic<sio_port_id> wanted_port = 0;
 timer_type reopen_timer;
 unsigned reopens = 0;
@@ -33,7 +37,8 @@ void (*release_host)() = [] {};
 // ---- One function a signal
 
 void open_port() {
-    if (diagcomm_sio_open(wanted_port)) {
+    diag_fwd_open();
+    if (uses_socket ? diagcomm_udp_open() : diagcomm_sio_open(wanted_port)) {
         reopens = 0;
         diag_signal(kDiagResponses | kDiagDrain);
     } else if (reopens < kReopens) {
@@ -47,9 +52,17 @@ void close_port() {
     diagcomm_sio_close();
 }
 
+void close_links() {
+    diag_fwd_close();
+    close_port();
+}
+
 // Without a host everything stays where it is, and nothing is held for it.
 void drain() {
-    if (!diagbuf_get_port()->connected()) return diag_sleep_vote(0, true);
+    if (!diagbuf_get_port()->connected()) {
+        if (diag_stm_is_enabled()) diagbuf_drain(kUrgent);
+        return diag_sleep_vote(0, true);
+    }
     diag_sleep_vote(0, false);
     const int ring = diagbuf_drain(kUrgent);
     const int events = event_drain();
@@ -106,23 +119,38 @@ void tell_mask_changes() {
     }
 }
 
-void serve_internal() {
-    const std::uint32_t bits = diag_get_internal_sigs();
-    const std::uint32_t bit = bits & -bits;
-    diag_clear_internal_sigs(bit);
-    if (bit == kDiagTellMaskChange) tell_mask_changes();
-    if (bit == kDiagStartDrainTimer) diag_start_drain_timer();
-    if (diag_get_internal_sigs() != 0) diag_signal(kDiagInternal);
-}
-
 struct Service {
     std::uint32_t signal;
     void (*serve)();
 };
+
+// As below.
+constexpr Service kInternalServices[] = {
+    {kDiagSendFeatures, diagcomm_ctrl_send_feature_mask},
+    {kDiagControlFlowOpen, diagcomm_ctrl_flow_opened},
+    {kDiagTellMaskChange, tell_mask_changes},
+    {kDiagStartDrainTimer, diag_start_drain_timer},
+    {kDiagSendControlState, diagcomm_ctrl_send_state},
+    {kDiagSendMasks, diagcomm_ctrl_send_masks},
+    {kDiagMoreControl, diagcomm_ctrl_rx},
+};
+
+void serve_internal() {
+    const std::uint32_t bits = diag_get_internal_sigs();
+    const auto first = std::ranges::find_if(
+        kInternalServices, [=](const Service& service) { return (bits & service.signal) != 0; });
+    const bool is_known = first != std::end(kInternalServices);
+    diag_clear_internal_sigs(is_known ? first->signal : bits);
+    if (is_known) first->serve();
+    if (diag_get_internal_sigs() != 0) diag_signal(kDiagInternal);
+}
+
 // The first one that waits is served in a turn.
 constexpr Service kServices[] = {
+    {kDiagLinksClose, close_links},
     {kDiagPortOpen, open_port},
     {kDiagPortEvent, host_came_or_went},
+    {kDiagControlEvent, diagcomm_ctrl_rx},
     {kDiagPortClose, close_port},
     {kDiagReceived, receive},
     {kDiagResponses, send_responses},
@@ -205,7 +233,8 @@ void diag_init() {
     diag_signals_init();
     diag_heaps_init();
     osal_def_timer_cb(
-        &reopen_timer, [](std::uint32_t) { rdm_reopen(kRdmDiag); }, 0);
+        &reopen_timer,
+        [](std::uint32_t) { uses_socket ? diag_signal(kDiagPortOpen) : rdm_reopen(kRdmDiag); }, 0);
     diag::receive_init();
     diag::sleep_vote_init();
     diag::idle_init();
@@ -214,6 +243,7 @@ void diag_init() {
         return !diag_is_security_locked() || diag_cmd_allowed_when_locked(request);
     });
     diag::commands_register();
+    diag_stm_init();
 
     diagbuf_init();
     msg_init();
@@ -221,6 +251,8 @@ void diag_init() {
     log_init();
     start_compress_task();
     diagcomm_sio_init();
+    diag_fwd_init();
+    if (uses_socket) return diag_signal(kDiagPortOpen);
     rdm_register_func_ext(kRdmDiag, want_port, give_port_up, 0);
 }
 
@@ -246,6 +278,8 @@ void diag::serve() {
     for (;;) diag_wait(0);
 }
 
+void diag_use_socket() { uses_socket = true; }
+
 void diag_task() {
     diag_init();
     rcinit_task_ready();
@@ -255,8 +289,11 @@ void diag_task() {
 void diag_on_host_left(void (*left)()) { release_host = left; }
 
 int diag_set_preset_id(std::uint8_t id) {
-    if (id == kOnlyPreset) return 0;
-    MSG(kMsgHigh, "there is no preset %u", id);
-    return 1;
+    if (id != kOnlyPreset) {
+        MSG(kMsgHigh, "there is no preset %u", id);
+        return 1;
+    }
+    diagcomm_ctrl_announce_preset();
+    return 0;
 }
 std::uint8_t diag_get_preset_id() { return kOnlyPreset; }

@@ -20,12 +20,14 @@ namespace testing_diag {
 using testing_diagbuf::hex;
 using testing_diagcomm::host;
 
+inline std::vector<testing_dal::Device> devices;  // further ones, set before the run
+
 // Runs the body as a thread beside the service, which opens UART 2 in between. `before` makes the
 // port.
 inline void run_on(std::function<void()> before, std::function<void()> body) {
     static testing_flash::Folder folder;
     testing_kernel::run([=] {
-        testing_timer::start();
+        testing_timer::start(devices);
         npa_init();
         dsm_init();
         dog_init();
