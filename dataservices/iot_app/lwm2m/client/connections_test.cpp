@@ -151,4 +151,23 @@ TEST(Connections, NbIotTakesOnlyTwoApns) {
     });
 }
 
+TEST(Connections, ACarrierHoldsTheRegistrationOffAndMayChangeTheSecondApn) {
+    run([] {
+        Scripted server;
+        put(lwm2m_client::kCarrierFile, "APN_NAME=admin\nSHORT_SERVER_ID1=101\nAPN_CLASS=3\n;");
+        const double started_s = now_s();
+        start({.config = "CARRIER_TYPE=1;REG_UPDATE_ON_RECONNECT=1;",
+               .server = R"(,{"n":"30000/1","v":20})"});
+        EXPECT_NEAR(server.serve().at_s - started_s, 21, 1.5);
+        const auto* const instance = lwm2m_client::find_object(1)->find<server_instance>(0);
+        EXPECT_EQ(instance->carrier->id, lwm2m_client::kServerRegisteredEntry);
+        EXPECT_EQ(instance->carrier->value, 1);
+
+        lwm2m_client::connection_hooks.changed_apn = [](std::uint8_t) { return "app"; };
+        lwm2m_client::raise(LWM2M_CONN_MONI_SCND_APN_CHANGE);
+        EXPECT_EQ(server.serve(40).path, "/rd/5a");
+        EXPECT_TRUE(has_logged("associated with APN[app]"));
+    });
+}
+
 }  // namespace

@@ -143,6 +143,24 @@ TEST(Client, WaitsForTheNetworkAndForTheEndOfRoaming) {
     });
 }
 
+TEST(Client, ARestartCallsTheWaitForItsDataCallsOff) {
+    run([] {
+        Scripted server;
+        // The network goes between the start conditions and the first step.
+        lwm2m_client::client_hooks.start_window = [](lwm2m_context*) {
+            lwm2m_client::client_hooks.start_window = nullptr;
+            script("net none");
+        };
+        start();
+        sleep_s(5);
+        raise(LWM2M_RESTART_IND);
+        sleep_s(5);
+        EXPECT_TRUE(has_logged("Got restart/request, exit start call"));
+        script("net home");
+        EXPECT_EQ(server.serve(5).path, "/rd");
+    });
+}
+
 TEST(Client, DoesNotStartWhileItRoams) {
     run([] {
         Scripted server;

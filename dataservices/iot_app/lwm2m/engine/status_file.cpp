@@ -18,6 +18,7 @@ namespace {
 constexpr char kVersionFile[] = "/datatx/lwm2m/version_pr";
 constexpr std::size_t kVersionRecordSize = 8;
 
+constexpr int kStatusFileMode = 0744;
 constexpr std::size_t kCountSize = 4, kEntrySize = 160;
 constexpr std::uint8_t kRegisteredCode = 1, kDisabledCode = 2, kNothingCode = 5, kLastCode = 12;
 
@@ -189,8 +190,10 @@ void lwm2m_carrier_update_regstatus(const lwm2m_server* server) {
     note(*server, entry);
     entry.write(content.entry(index));
     ByteWriter(content.whole()).le32(content.count);
-    if (!replace_file(kStatusFile, content.whole()))
+    if (efs_put(kStatusFile, content.bytes.get(), content.whole().size(),
+                kEfsCreate | kEfsDirectories, kStatusFileMode) != 0) {
         LWM2M_LOG(ERROR, "Failed to update regstatus\n");
+    }
 }
 
 int lwm2m_carrier_read_regstatus(lwm2m_context* context) {
