@@ -13,7 +13,7 @@ set(standard
     concepts cstdarg cstddef cstdint cstdio cstdlib cstring ctime deque functional initializer_list
     iterator limits list map memory new numeric optional ranges queue set source_location span
     string string_view tuple type_traits unordered_map unordered_set utility variant vector)
-set(kits lzo/.* mbedtls/.* psa/.* zlib\\.h)
+set(kits lzma/Lzma.* lzo/.* mbedtls/.* psa/.* zlib\\.h)
 
 string(REGEX MATCH "^[^/]+" layer ${COMPONENT})
 list(FIND layers ${layer} height)

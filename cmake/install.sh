@@ -1,6 +1,7 @@
 # Read by ./run and ./test: the Debian packages they need, and how both build.
 
 build_packages="cmake ninja-build ccache g++-multilib libboost-context-dev:i386 libmbedtls-dev:i386 libslirp-dev:i386 liblzo2-dev:i386 libstb-dev"
+build_packages="$build_packages lzma-dev zlib1g-dev:i386" # for deltas
 test_packages="libgtest-dev:i386 libbenchmark-dev:i386 liblwip-dev:i386 gdb-multiarch socat openssl dnsmasq-base"
 # Installing these would start services, and some exclude each other. They are only unpacked; the
 # libraries that they need are installed.

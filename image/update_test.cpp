@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "image/testing/module.h"
+#include "m2m/fota/make_package/delta_writer.h"
 #include "m2m/fota/make_package/package_writer.h"
 #include "platform/testing/server.h"
 
@@ -62,6 +63,17 @@ class Update : public testing::Test {
             heard += module->line().talk_until(minutes == 0 ? typed : "", has_one);
         }
         return found;
+    }
+
+    void send(const std::string& bytes) {
+        ASSERT_EQ("CONNECT", hear("AT#OTAUPW=1\r", {"CONNECT"}));
+        // The marks tell when all has been read, so the silence is one for the module, too.
+        const std::string sent = bytes + std::string(4096 - bytes.size() % 4096, '\xFF');
+        for (std::size_t at = 0; at < sent.size(); at += 4096) {
+            ASSERT_EQ("#", module->talk(sent.substr(at, 4096), 1)) << at;
+        }
+        std::this_thread::sleep_for(std::chrono::seconds(4));
+        ASSERT_EQ("OK", hear("+++", {"OK", "ERROR"}));
     }
 
     std::string download(const std::string& command) {  // "event,status"
@@ -120,14 +132,7 @@ class Update : public testing::Test {
 TEST_F(Update, APackageFromTheAtPortIsInstalledAndAnnounced) {
     module.emplace(folder);
     ASSERT_TRUE(module->knows("AT#OTAUP=?"));
-    ASSERT_EQ("CONNECT", hear("AT#OTAUPW=1\r", {"CONNECT"}));
-    // The marks tell when all has been read, so the silence is one for the module, too.
-    const std::string sent = package + std::string(4096 - package.size() % 4096, '\xFF');
-    for (std::size_t at = 0; at < sent.size(); at += 4096) {
-        ASSERT_EQ("#", module->talk(sent.substr(at, 4096), 1)) << at;
-    }
-    std::this_thread::sleep_for(std::chrono::seconds(4));
-    ASSERT_EQ("OK", hear("+++", {"OK", "ERROR"}));
+    ASSERT_NO_FATAL_FAILURE(send(package));
 
     heard.clear();
     expect_installation("AT#OTAUP=0,1");
@@ -137,6 +142,28 @@ TEST_F(Update, APackageFromTheAtPortIsInstalledAndAnnounced) {
         as_lines(heard));
     ASSERT_TRUE(module->knows("AT#OTAUP=?"));
     EXPECT_NE(heard.npos, module->ask("AT#OTAUP=1").find("#OTAUP: error 10"));
+}
+
+TEST_F(Update, ADeltaIsInstalledInPlaceThoughTheModuleIsKilled) {
+    std::string old_apps = apps;
+    old_apps.erase(1000, 77);
+    fota::Package both{.images = {fota::packed_image(16, qdsp), fota::raw_image(1, old_apps),
+                                  fota::delta_image(1, old_apps, apps,
+                                                    fota::write_delta(old_apps, apps, 128 << 10, 4))}};
+    both.images[1].header.check_target = both.images[2].header.check_source = 0;
+    module.emplace(folder);
+    ASSERT_TRUE(module->knows("AT#OTAUP=?"));
+    ASSERT_NO_FATAL_FAILURE(send(both.bytes()));
+
+    const std::string agent = "[OTA] Starting agent rb";
+    const std::string write = "[OTA] Wr  [0x01] Offset: 0x00020000, Size: 0x00020000\r\n";
+    heard = module->line().talk_until("AT#OTAUP=0,3\r", [&](const std::string& text) {
+        return text.find(write, text.find(agent)) != text.npos;
+    });
+    EXPECT_NE(heard.npos, heard.find("[OTA] Wbb [0x04]"));
+    module->program().end(SIGKILL);
+    module.emplace(folder);
+    expect_installation("");
 }
 
 TEST_F(Update, TheVersionIsToldAfterARestart) {

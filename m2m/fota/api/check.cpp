@@ -19,6 +19,8 @@ constexpr std::uint32_t kWholePackage = 1000;  // in a partition's place
 constexpr std::uint16_t kBlameLevel = 1;
 constexpr std::uint32_t kPauseMs = 10;
 
+bool (*g_can_install_delta)(const Image&) = [](const Image&) { return false; };
+
 M2MB_FOTA_RESULT blame(std::uint32_t partition, M2MB_FOTA_RESULT result) {
     m2mb_fota_urc(kBlameLevel, 0, "#OTAUP: partition [0x%02lX], ret %d",
                   static_cast<unsigned long>(partition), result);
@@ -106,6 +108,11 @@ M2MB_FOTA_RESULT prove_payload(const Image& image) {
     return is_right ? M2MB_FOTA_SUCCESS : M2MB_FOTA_WRONG_DIGEST;
 }
 
+// A delta that the installer refuses at the next start would stop the module for good.
+bool is_refused_delta(const Image& image) {
+    return image.agent_type == kDeltaAgent && image.install == 1 && !g_can_install_delta(image);
+}
+
 // For each partition, the index of the last image that writes it, or -1.
 using LastWriters = std::array<int, kPartitionIds>;
 
@@ -123,6 +130,9 @@ M2MB_FOTA_RESULT check_images(std::uint16_t count, std::uint8_t action) {
         if (!image) return blame(kWholePackage, M2MB_FOTA_READ_FAILED);
         const M2MB_FOTA_RESULT result = check_partition(*image, index, action);
         if (result != M2MB_FOTA_SUCCESS) return image_failure(*image, index, result);
+        if (action == M2MB_FOTA_CHECK_SOURCE && is_refused_delta(*image)) {
+            return image_failure(*image, index, M2MB_FOTA_WRONG_DIGEST);
+        }
         note_writer(*image, index, writers);
     }
     if (action != M2MB_FOTA_CHECK_SOURCE) return M2MB_FOTA_SUCCESS;
@@ -157,6 +167,9 @@ M2MB_FOTA_RESULT check(std::uint8_t action) {
 }
 
 }  // namespace
+
+void register_delta_check(bool (*can_install)(const Image&)) { g_can_install_delta = can_install; }
+
 }  // namespace fota
 
 int m2mb_fota_update_package_check(M2MB_FOTA_T* handle, std::uint8_t action) {

@@ -7,6 +7,7 @@
 #include <cstring>
 #include <map>
 
+#include "m2m/fota/make_package/delta_writer.h"
 #include "m2m/fota/make_package/package_writer.h"
 
 namespace {
@@ -17,6 +18,7 @@ constexpr char kUsage[] = R"(Makes an update package. Images are installed in th
 
   --raw PARTITION=FILE      the partition's new contents, as they are
   --packed PARTITION=FILE   the same, compressed
+  --delta PARTITION=OLD:NEW only what differs, for a partition that begins with the file OLD
   --source PARTITION=FILE   what the partition must begin with before the update
   --erase-profiles N        empties the profiles N to 4 of the partition "ico"
   --from TEXT, --to TEXT    the versions before and after, for the module's log
@@ -24,6 +26,8 @@ constexpr char kUsage[] = R"(Makes an update package. Images are installed in th
   --help
 
 Partitions:)";
+
+constexpr std::uint32_t kDeltaBuffers = 4;
 
 struct Order {
     fota::Package package;
@@ -72,16 +76,34 @@ void write_file(const std::string& path, const std::string& content) {
     }
 }
 
-// "apps=apps.bin": the partition's number and the file's bytes.
-std::pair<std::uint16_t, std::string> read_pair(const std::string& value) {
+// "apps=apps.bin": the partition's number, and what follows the sign.
+std::pair<std::uint16_t, std::string> split_pair(const std::string& value) {
     const std::size_t sign = value.find('=');
     if (sign == value.npos) refuse("\"" + value + "\" is not PARTITION=FILE");
     const std::string wanted = value.substr(0, sign);
     for (const auto& [id, name] : fota::kPartitionNames) {
         if (fota::is_protected(id) || plain(name) != plain(wanted)) continue;
-        return {id, read_file(value.substr(sign + 1))};
+        return {id, value.substr(sign + 1)};
     }
     refuse("\"" + wanted + "\" is no partition for an image; --help lists them");
+}
+
+std::pair<std::uint16_t, std::string> read_pair(const std::string& value) {
+    const auto [id, path] = split_pair(value);
+    return {id, read_file(path)};
+}
+
+std::pair<std::string, std::string> read_old_and_new(const std::string& paths) {
+    const std::size_t colon = paths.find(':');
+    if (colon == paths.npos) refuse("\"" + paths + "\" is not OLD:NEW");
+    return {read_file(paths.substr(0, colon)), read_file(paths.substr(colon + 1))};
+}
+
+fota::PackageImage make_delta(const std::string& value) {
+    const auto [id, paths] = split_pair(value);
+    const auto [before, after] = read_old_and_new(paths);
+    return fota::delta_image(id, before, after,
+                             fota::write_delta(before, after, fota::kBoardBlockSize, kDeltaBuffers));
 }
 
 void take_option(const std::string& option, const std::string& value, Order& order) {
@@ -90,6 +112,8 @@ void take_option(const std::string& option, const std::string& value, Order& ord
         const auto [id, content] = read_pair(value);
         images.push_back(option == "--raw" ? fota::raw_image(id, content)
                                            : fota::packed_image(id, content));
+    } else if (option == "--delta") {
+        images.push_back(make_delta(value));
     } else if (option == "--source") {
         order.sources.insert(read_pair(value));
     } else if (option == "--erase-profiles") {
@@ -106,13 +130,14 @@ void take_option(const std::string& option, const std::string& value, Order& ord
     }
 }
 
-// Targets are checked when all images are installed: only a partition's last image can tell how.
+// Sources are checked before the first image is installed, targets behind the last: only a
+// partition's first and last image can tell how.
 void set_checks(Order& order) {
     auto& images = order.package.images;
     const auto partition = [](const fota::PackageImage& image) { return image.header.partition; };
     for (auto image = images.begin(); image != images.end(); ++image) {
         const auto later = std::ranges::find(image + 1, images.end(), partition(*image), partition);
-        if (later != images.end()) image->header.check_target = 0;
+        if (later != images.end()) image->header.check_target = later->header.check_source = 0;
     }
     for (const auto& [id, content] : order.sources) {
         const auto image = std::ranges::find(images, id, partition);

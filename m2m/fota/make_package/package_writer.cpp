@@ -3,8 +3,11 @@
 #include <lzo/lzo1x.h>
 
 #include <algorithm>
+#include <bit>
 #include <cstdlib>
 
+#include "m2m/fota/make_package/delta_bytes.h"
+#include "m2m/fota/package/delta_header.h"
 #include "platform/bytes/bytes.h"
 
 namespace fota {
@@ -67,6 +70,24 @@ PackageImage packed_image(std::uint16_t partition, std::string_view content,
     PackageImage image = raw_image(partition, content);
     image.header.agent_type = kPackedAgent;
     image.payload = pack(content, block_size);
+    return image;
+}
+
+PackageImage delta_image(std::uint16_t partition, std::string_view old_content,
+                         std::string_view content, std::string_view delta,
+                         std::uint32_t block_size) {
+    ByteReader in(delta);
+    kv_delta_header::Words words;
+    for (std::uint32_t& word : words) word = in.le32();
+    const auto header = std::bit_cast<kv_delta_header>(words);
+
+    PackageImage image = raw_image(partition, content).from(old_content);
+    image.header.agent_type = kDeltaAgent;
+    delta::Output record;
+    record.le32(header.ram_size);
+    record.le32(block_size);
+    record.le32(header.numBuffers * (header.sector_size / block_size));
+    image.payload = record.bytes.append(delta);
     return image;
 }
 

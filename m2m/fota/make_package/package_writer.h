@@ -34,6 +34,10 @@ struct PackageImage {
 PackageImage raw_image(std::uint16_t partition, std::string_view content);
 PackageImage packed_image(std::uint16_t partition, std::string_view content,
                           std::uint32_t block_size = kBoardBlockSize);
+// `delta` is one of `write_delta` between the two contents. The old one is checked too.
+PackageImage delta_image(std::uint16_t partition, std::string_view old_content,
+                         std::string_view content, std::string_view delta,
+                         std::uint32_t block_size = kBoardBlockSize);
 PackageImage profile_eraser(std::int16_t first_profile);  // a special-case image
 
 struct Package {

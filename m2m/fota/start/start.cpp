@@ -5,6 +5,7 @@
 #include "m2m/fota/api/report.h"
 #include "m2m/fota/api/stored_package.h"
 #include "m2m/fota/base.h"
+#include "m2m/fota/installer/agent/agent.h"
 #include "m2m/fota/start/waits.h"
 #include "m2m/fota/status.h"
 #include "m2m/m2mb/fs/fs.h"
@@ -27,8 +28,6 @@ struct Update {
     M2MB_FOTA_T* handle;
     std::uint16_t state, verbose, speed;
 };
-
-int (*g_delta_agent)(const Image*) = [](const Image*) { return -1; };
 
 [[noreturn]] void fota_main_reboot() {
     sleep_ms(kRebootDelayMs);
@@ -78,8 +77,7 @@ void run_agent(const Image& image) {
         case kPackedAgent:
             return run(fota_agent_start_type1, "Agent Compressor Error %ld");
         case kDeltaAgent:
-            if (is_protected(image.partition)) stop("Agent RB Error %ld", -1L);
-            return run(g_delta_agent, "Agent RB Error %ld");
+            return run(fota_agent_start_rb, "Agent RB Error %ld");
         case kSpecialAgent:
             return run(fota_agent_special_cases, "Agent special case Error %ld");
         case kCustomisationAgent:
@@ -264,7 +262,3 @@ int fota_main_run() {
 
 int fota_main_urc_init() { return m2mb_fota_update_pending(); }
 int fota_main_pending() { return fota_pending_flag_get(); }
-
-void fota_main_register_delta_agent(int (*agent)(const upd_pkg_image_header*)) {
-    fota::g_delta_agent = agent;
-}

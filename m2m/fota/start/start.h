@@ -10,15 +10,9 @@
 // for ever, since half-installed firmware must not start; the next start tries again.
 #pragma once
 
-#include "m2m/fota/package/package.h"
-
 // In the main task. Returns unless the step restarts the module: 0, -1 to -4 when the status block
 // cannot be used, -6 for a state word that means nothing.
 int fota_main_run();
 
 int fota_main_urc_init();  // 1: images wait to be installed, before anything else may start
 int fota_main_pending();   // 1: `fota_stat_boot_check` has found so
-
-// For images of the type `fota::kDeltaAgent`; without one they fail. It answers 0, or a negative
-// number.
-void fota_main_register_delta_agent(int (*agent)(const upd_pkg_image_header* image));

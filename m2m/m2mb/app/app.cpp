@@ -17,6 +17,7 @@
 #include "m2m/at/update/update.h"
 #include "m2m/fota/autofwswitch/autofwswitch.h"
 #include "m2m/fota/download/download.h"
+#include "m2m/fota/installer/agent/agent.h"
 #include "m2m/fota/start/start.h"
 #include "m2m/m2mb/appmng/appmng.h"
 #include "m2m/m2mb/appmng/family/family.h"
@@ -122,6 +123,7 @@ constexpr void (*kStartSteps[])() = {
     [] { m2mb_os_init(); },
     install_waiting_images,
     m2mb_fota_downloads_register,
+    fota_agent_rb_register,
     [] {
         for (const auto add : kFamilies) add();
     },

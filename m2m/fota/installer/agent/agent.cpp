@@ -1,0 +1,183 @@
+#include "m2m/fota/installer/agent/agent.h"
+
+#include "m2m/fota/api/payload.h"
+#include "m2m/fota/api/report.h"
+#include "m2m/fota/base.h"
+#include "m2m/fota/installer/installer.h"
+#include "platform/bytes/bytes.h"
+
+namespace {
+
+using installer::Result;
+
+constexpr std::uint32_t kRecordSize = 12;
+constexpr std::uint32_t kMostBackupBlocks = 10;
+
+enum Failure : int {
+    kNoRecord = -1,
+    kTooManyBlocks = -2,
+    kNoBackupArea = -3,
+    kOtherBlockSize = -4,
+    kNoWindow = -5,
+    kRefused = -6,
+};
+
+// What the services get as their user. The partitions stay open for the run.
+struct Port {
+    const upd_pkg_image_header& image;
+    const fota::Partition target{image.partition};
+    const fota::Partition backups{fota::kAgentBackup};
+    std::uint32_t backup_base = 0;
+};
+
+const Port& port(void* user) { return *static_cast<const Port*>(user); }
+Result answer(int done) { return done == m2mb::kDone ? installer::kOk : installer::kFailure; }
+
+void trace_access(const char* what, std::uint32_t id, std::uint32_t offset, std::uint32_t size) {
+    m2mb_fota_trace(fota::kFlashAccess, 0, "%-3s [0x%02X] Offset: 0x%08X, Size: 0x%08X", what, id,
+                    offset, size);
+}
+
+Result read(const char* what, std::uint32_t id, std::uint32_t offset, void* buffer,
+            std::uint32_t size) {
+    trace_access(what, id, offset, size);
+    return answer(m2mb_fota_base_partition_data_read(id, offset, buffer, size));
+}
+
+Result write(const char* what, std::uint32_t id, std::uint32_t offset, const void* block,
+             std::uint32_t size) {
+    trace_access(what, id, offset, size);
+    return answer(m2mb_fota_base_partition_block_write(id, offset, block));
+}
+
+Result kv_port_read_backup(void* user, std::uint32_t offset, void* buffer, std::uint32_t size) {
+    return read("Rbb", fota::kAgentBackup, port(user).backup_base + offset, buffer, size);
+}
+
+Result kv_port_write_backup(void* user, std::uint32_t offset, const void* block,
+                            std::uint32_t size) {
+    return write("Wbb", fota::kAgentBackup, port(user).backup_base + offset, block, size);
+}
+
+Result kv_port_write_block(void* user, std::uint32_t offset, const void* block,
+                           std::uint32_t size) {
+    return write("Wr", port(user).image.partition, offset, block, size);
+}
+
+Result kv_port_read_image(void* user, std::uint32_t offset, void* buffer, std::uint32_t size) {
+    return read("Rb", port(user).image.partition, offset, buffer, size);
+}
+
+Result kv_port_block_size(void* user, std::uint32_t* size) {
+    *size = port(user).target.block_size();
+    return installer::kOk;
+}
+
+Result partition_size(void* user, std::uint32_t* size) {
+    *size = port(user).target.size();
+    return installer::kOk;
+}
+
+Result kv_port_read_delta(void* user, std::uint64_t offset, void* buffer, std::uint32_t size) {
+    const std::uint64_t start = std::uint64_t{port(user).image.payload_offset} + kRecordSize;
+    if (offset > UINT32_MAX || start + offset > UINT32_MAX) return installer::kFailure;
+    return read("Rdd", fota::kPackageArea, start + offset, buffer, size);
+}
+
+Result kv_port_progress(void*, std::uint32_t percent) {
+    m2mb_fota_progress(0, percent);
+    return installer::kOk;
+}
+
+Result kv_port_watchdog(void*) {
+    m2mb_fota_base_led_blink();
+    return installer::kOk;
+}
+
+[[gnu::format(printf, 2, 0)]] Result kv_port_trace(void*, const char* format, std::va_list values) {
+    return answer(m2mb_fota_progress_urc(fota::kSteps, 0, format, values));
+}
+
+constexpr installer::Services kServices = {
+    .read_backup = kv_port_read_backup,
+    .write_backup = kv_port_write_backup,
+    .write_block = kv_port_write_block,
+    .read_image = kv_port_read_image,
+    .read_target = kv_port_read_image,
+    .block_size = kv_port_block_size,
+    .partition_size = partition_size,
+    .read_delta = kv_port_read_delta,
+    .progress = kv_port_progress,
+    .watchdog = kv_port_watchdog,
+    .trace = kv_port_trace,
+};
+
+int run(const upd_pkg_image_header& image, installer::Operation operation) {
+    if (fota::is_protected(image.partition)) return kNoRecord;
+    Port own{image};
+    std::uint8_t record[kRecordSize];
+    if (!m2mb_fota_base_partition_data_read(fota::kPackageArea, image.payload_offset, record,
+                                            sizeof record)) {
+        return kNoRecord;
+    }
+    ByteReader in(record, sizeof record);
+    const std::uint32_t ram_size = in.le32(), block_size = in.le32(), backup_count = in.le32();
+    if (backup_count > kMostBackupBlocks) return kTooManyBlocks;
+    const std::uint32_t backup_size = backup_count * own.backups.block_size();
+    if (!own.backups.holds(0, backup_size)) return kNoBackupArea;
+    own.backup_base = own.backups.size() - backup_size;
+    if (!own.target.ok() || own.target.block_size() != block_size) return kOtherBlockSize;
+
+    std::uint32_t backup_blocks[kMostBackupBlocks];
+    for (std::uint32_t i = 0; i < backup_count; ++i) backup_blocks[i] = i * block_size;
+    const kv_partition_data partition{.name = own.target.name()};
+    kv_device_data data{
+        .operation = operation,
+        .ram_size = ram_size,
+        .backup_count = backup_count,
+        .backup_blocks = backup_blocks,
+        .partition_count = 1,
+        .partitions = &partition,
+        .device = {&kServices, &own},
+    };
+    kron_mem_region_t window;
+    if (fota_pool_create(&window, ram_size, &data.ram) != 0) return kNoWindow;
+    const Result result = kv_installer_start(&data);
+    fota_pool_delete(window);
+    return result == installer::kOk ? 0 : kRefused;
+}
+
+}  // namespace
+
+int fota_agent_start_rb(const upd_pkg_image_header* image) {
+    if (image == nullptr) return kNoRecord;
+    m2mb_fota_trace(fota::kSteps, 0, "Starting agent rb");
+    const int result = run(*image, installer::kUpdate);
+    if (result == 0) m2mb_fota_trace(fota::kSteps, 0, "Done");
+    return result;
+}
+
+void fota_agent_rb_register() {
+    fota::register_delta_check(
+        [](const upd_pkg_image_header& image) { return run(image, installer::kPlanOnly) == 0; });
+}
+
+int fota_pool_create(kron_mem_region_t* region, std::uint32_t size, std::uint8_t** address) {
+    if (size == 0) return -1;
+    if (region == nullptr || address == nullptr) return -2;
+    kron_mem_pool_t pool;
+    if (kron_mem_pool_attach("FOTA_POOL", &pool) != 0) return -3;
+    kron_mem_region_attr_t attributes;
+    kron_mem_region_attr_init(&attributes);
+    attributes.cache = kCacheUncached;
+    attributes.permissions = kPermitAll;
+    if (kron_mem_region_create(region, size, pool, &attributes) != 0) return -4;
+    if (kron_mem_region_attr_get(*region, &attributes) != 0) {
+        fota_pool_delete(*region);
+        return -5;
+    }
+    *address = reinterpret_cast<std::uint8_t*>(attributes.virtual_address);
+    return 0;
+}
+
+int fota_pool_delete(kron_mem_region_t region) { return kron_mem_region_delete(region); }

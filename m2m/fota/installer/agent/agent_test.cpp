@@ -1,0 +1,153 @@
+// The installer on the module's flash, with a process for each life. With EVERY_CUT in the
+// environment all pairs of cuts are made, and 200 chains of each case.
+#include "m2m/fota/installer/agent/agent.h"
+
+#include "m2m/fota/api/fota.h"
+#include "m2m/fota/api/stored_package.h"
+#include "m2m/fota/installer/testing.h"
+#include "m2m/fota/make_package/package_writer.h"
+#include "m2m/fota/testing.h"
+
+namespace {
+
+using namespace testing_fota;
+using testing_delta::Case;
+using testing_delta::Update;
+using testing_delta::with_word;
+
+const bool kIsThorough = std::getenv("EVERY_CUT") != nullptr;
+constexpr char kLayout[] = "apps 6\nqdsp 22\nscrub 28\n";
+
+fota::PackageImage image_of(const Update& update) {
+    return fota::delta_image(kQdsp, update.before, update.after, update.delta, kBlock);
+}
+
+upd_pkg_image_header stored(const fota::PackageImage& image) {
+    fill(fota::kPackageArea, fota::Package{.images = {image}}.bytes());
+    return *fota::read_image_header(0);
+}
+
+void prepare(const SmallFlash& flash, const Update& update) {
+    flash.settle([&] {
+        fill(kQdsp, update.before);
+        fill(fota::kAgentBackup, update.old_backups,
+             fota::Partition(fota::kAgentBackup).size() - update.old_backups.size());
+        stored(image_of(update));
+    });
+}
+
+void install() {
+    const upd_pkg_image_header image = *fota::read_image_header(0);
+    EXPECT_EQ(0, fota_agent_start_rb(&image));
+}
+
+void expect_installed(const Update& update) {
+    EXPECT_TRUE(content(kQdsp, update.after.size()) == update.after);
+}
+
+// Whether the cut has come. If not, the image must be the new one.
+bool live_until(const SmallFlash& flash, const Update& update, unsigned cut_at, bool is_unreadable) {
+    const int end = flash.live([&] {
+        flash::cut_power_at(cut_at,
+                            is_unreadable ? flash::TornWrite::kUnreadable : flash::TornWrite::kHalf);
+        install();
+        expect_installed(update);
+    });
+    EXPECT_TRUE(end == 0 || end == hw::kResetStatus);
+    return end == hw::kResetStatus;
+}
+
+TEST(DeltaAgent, WhatItWouldRefuseFailsThePackageCheck) {
+    const Update update({"plain"});
+    const auto with_record = [&](int word, std::uint32_t value) {
+        fota::PackageImage image = image_of(update);
+        std::memcpy(&image.payload[4 * word], &value, 4);
+        return image;
+    };
+    const auto with_delta = [&](const std::string& delta) {
+        return fota::delta_image(kQdsp, update.before, update.after, delta, kBlock);
+    };
+    const std::pair<fota::PackageImage, int> kCases[] = {
+        {with_record(2, 11), -2},
+        {with_record(1, 2 * kBlock), -4},
+        {with_record(0, 0), -5},
+        {with_record(0, 17 << 20), -5},
+        {with_record(0, 0x11000), -6},
+        {with_record(2, 1), -6},
+        {with_record(50, 0), -6},  // the delta's signature is wrong
+        {with_delta(with_word(update.delta, 2, 1)), -6},
+        {with_delta(with_word(update.delta, 5, 0x80)), -6},
+        {with_delta(with_word(update.delta, 5, 0x200)), -6},
+        {with_delta(with_word(update.delta, 26, 100)), -6},  // its plan does not fit its size
+        {image_of(update), 0},
+    };
+    run(
+        [&] {
+            fota_agent_rb_register();
+            M2MB_FOTA_T* client;
+            ASSERT_EQ(1, m2mb_fota_init(&client, nullptr, nullptr));
+            fill(kQdsp, update.before);
+            for (int number = 0; const auto& [image, result] : kCases) {
+                SCOPED_TRACE(number++);
+                const upd_pkg_image_header header = stored(image);
+                std::uint8_t code = 0;
+                m2mb_fota_update_package_check(client, M2MB_FOTA_CHECK_SOURCE);
+                m2mb_fota_result_code_get(client, &code);
+                EXPECT_EQ(result == 0 ? M2MB_FOTA_SUCCESS : M2MB_FOTA_WRONG_DIGEST, code);
+                EXPECT_TRUE(content(kQdsp, update.before.size()) == update.before);
+                EXPECT_EQ(result, fota_agent_start_rb(&header));
+            }
+            expect_installed(update);
+            m2mb_fota_deinit(client);
+        },
+        kLayout);
+}
+
+class DeltaAgentCut : public testing::TestWithParam<Sweep> {};
+
+TEST_P(DeltaAgentCut, AtEachWrite) {
+    const Update update({"plain"});
+    const SmallFlash flash(kLayout);
+    prepare(flash, update);
+    cut_everywhere(flash, GetParam(), install, install, [&] { expect_installed(update); });
+}
+INSTANTIATE_TEST_SUITE_P(Sweep, DeltaAgentCut, testing::ValuesIn(sweeps(4)));
+
+TEST(DeltaAgent, GoesOnAfterPairsOfCuts) {
+    ::setenv("TMPDIR", "/dev/shm", 0);
+    const Update update({"small", 2, 200, {}, 3});
+    const SmallFlash prepared(kLayout);
+    prepare(prepared, update);
+    const unsigned stride = kIsThorough ? 1 : 7;
+    for (unsigned first = 1; !HasFailure(); first += stride) {
+        const SmallFlash once(prepared);
+        if (!live_until(once, update, first, first % 2)) return;
+        for (unsigned second = 1 + first % stride; !HasFailure(); second += stride + !kIsThorough) {
+            SCOPED_TRACE(std::to_string(first) + ", " + std::to_string(second));
+            const SmallFlash twice(once);
+            if (!live_until(twice, update, second, second % 2)) break;
+            live_until(twice, update, 0, false);
+        }
+    }
+}
+
+class DeltaAgentChain : public testing::TestWithParam<Case> {};
+
+TEST_P(DeltaAgentChain, EndsWithTheNewImage) {
+    ::setenv("TMPDIR", "/dev/shm", 0);
+    const Update update(GetParam());
+    const SmallFlash prepared(kLayout);
+    prepare(prepared, update);
+    for (unsigned chain = 0; chain < (kIsThorough ? 200 : 3) && !HasFailure(); ++chain) {
+        SCOPED_TRACE(chain);
+        std::mt19937 random(chain);
+        const SmallFlash flash(prepared);
+        for (int cuts = 0; !HasFailure(); ++cuts) {
+            const unsigned at = cuts < 30 ? 1 + random() % 45 : 0;
+            if (!live_until(flash, update, at, random() % 2)) break;
+        }
+    }
+}
+INSTANTIATE_TEST_SUITE_P(Each, DeltaAgentChain, testing::ValuesIn(testing_delta::cases()));
+
+}  // namespace
