@@ -11,6 +11,7 @@ test_servers="$test_servers gpsd-clients"
 test_packages="$test_packages libmosquitto1 libcjson1 libdlt2 libwebsockets17 libwrap0"
 test_packages="$test_packages libpcre2-8-0 libcap2 libedit2 libgnutls30 libnettle8 libseccomp2 curl"
 test_packages="$test_packages dbus-daemon dbus-bin libdbus-glib-1-2"
+test_packages="$test_packages zopfli"
 test_packages="$test_packages libxml2-utils libexpat1-dev:i386"
 test_packages="$test_packages libbluetooth3 libusb-1.0-0"
 peer_packages="libcoap3-dev:i386" # for the small LwM2M server

@@ -147,9 +147,10 @@ TEST_F(Update, APackageFromTheAtPortIsInstalledAndAnnounced) {
 TEST_F(Update, ADeltaIsInstalledInPlaceThoughTheModuleIsKilled) {
     std::string old_apps = apps;
     old_apps.erase(1000, 77);
-    fota::Package both{.images = {fota::packed_image(16, qdsp), fota::raw_image(1, old_apps),
-                                  fota::delta_image(1, old_apps, apps,
-                                                    fota::write_delta(old_apps, apps, 128 << 10, 4))}};
+    fota::Package both{
+        .images = {
+            fota::packed_image(16, qdsp), fota::raw_image(1, old_apps),
+            fota::delta_image(1, old_apps, apps, fota::write_delta(old_apps, apps, 128 << 10, 4))}};
     both.images[1].header.check_target = both.images[2].header.check_source = 0;
     module.emplace(folder);
     ASSERT_TRUE(module->knows("AT#OTAUP=?"));

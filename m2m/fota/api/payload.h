@@ -53,7 +53,8 @@ class Payload {
     Fault fault_;
 };
 
-// A delta's payload is judged by its installer. Until that has registered, no delta passes the check.
+// A delta's payload is judged by its installer. Until that has registered, no delta passes the
+// check.
 void register_delta_check(bool (*can_install)(const upd_pkg_image_header& image));
 
 }  // namespace fota

@@ -39,7 +39,8 @@ bool check_signature(const kv_delta_header& header) {
     }
     std::uint32_t sig = 0;
     for (std::uint64_t at = sizeof header.delta_sig; at < header.size(); at += buffer.size()) {
-        const Bytes piece = buffer.first(std::min<std::uint64_t>(buffer.size(), header.size() - at));
+        const Bytes piece =
+            buffer.first(std::min<std::uint64_t>(buffer.size(), header.size() - at));
         if (!read_delta(at, piece)) return false;
         sig = kv_signature(piece, sig);
         trace_if(kTraceDeltaSignature, "Kivra: Delta signature at 0x%llx is 0x%08x\n",

@@ -323,7 +323,8 @@ bool Engine::scout_pass() {
         Plan plan(section);
         return findings_[vcmG.current_section].is_judged || (build(&plan) && judge(plan));
     };
-    if (!std::ranges::all_of(findings_, &Finding::is_judged) && !each_section("Scout", look_again)) {
+    if (!std::ranges::all_of(findings_, &Finding::is_judged) &&
+        !each_section("Scout", look_again)) {
         return false;
     }
     return !scout_.has_found_corruption() ||
@@ -332,11 +333,10 @@ bool Engine::scout_pass() {
 
 // No mark of another update may be found after a power cut.
 bool Engine::blank_buffers() const {
-    return is_set(kSkipBackupWrites) ||
-           (blank_backup_blocks(work_, most_buffers_) &&
-            each_section(nullptr, [&](const Section& section) {
-                return blank_internal_buffers(section, work_);
-            }));
+    return is_set(kSkipBackupWrites) || (blank_backup_blocks(work_, most_buffers_) &&
+                                         each_section(nullptr, [&](const Section& section) {
+                                             return blank_internal_buffers(section, work_);
+                                         }));
 }
 
 bool Engine::update(const Section& section) {

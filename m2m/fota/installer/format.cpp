@@ -17,10 +17,18 @@ constexpr struct {
     std::uint32_t type;
     const char* name;
 } kCompressionNames[] = {
-    {1, "lzo"},   {4, "core"},           {6, "pkzip"},
-    {7, "squashfs"}, {8, "zImage"},      {11, "lzma"},
-    {12, "yaffs2"}, {14, "lz4"},         {16, "viva"},
-    {17, "readfilecvecs"}, {18, "romfsreadfilecvecs"}, {19, "xz"},
+    {1, "lzo"},
+    {4, "core"},
+    {6, "pkzip"},
+    {7, "squashfs"},
+    {8, "zImage"},
+    {11, "lzma"},
+    {12, "yaffs2"},
+    {14, "lz4"},
+    {16, "viva"},
+    {17, "readfilecvecs"},
+    {18, "romfsreadfilecvecs"},
+    {19, "xz"},
 };
 
 const char* kv_compression_type_name(std::uint32_t type, std::span<char> room) {
@@ -79,9 +87,8 @@ bool decode_header(std::span<const std::uint8_t, Header::kSize> bytes, Header* o
     kv_delta_header::Words words;
     for (std::uint32_t& word : words) word = in.le32();
     const auto record = std::bit_cast<kv_delta_header>(words);
-    *out = record.scout_ver == 0
-               ? short_form(record)
-               : Header{record, in.le32(), in.le32(), in.le32(), in.le32(), Header::kSize};
+    *out = record.scout_ver == 0 ? short_form(record) : Header{record,    in.le32(), in.le32(),
+                                                               in.le32(), in.le32(), Header::kSize};
     if (out->numBuffers > kMostBuffers) return fail(kTooManyBuffers);
     vcmG.run_flags = (vcmG.run_flags & kDeviceBits) | out->flags;
     vcmG.delta_flags |= out->runtype_flags;

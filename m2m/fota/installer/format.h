@@ -67,7 +67,7 @@ struct Excluded {
     bool covers(Range whole) const {
         return each_outside(whole, [](Range) { return false; });
     }
-    std::uint32_t head() const;                      // how many bytes at the front are excluded
+    std::uint32_t head() const;                       // how many bytes at the front are excluded
     std::uint32_t trimmed(std::uint32_t size) const;  // without those at the end
 };
 

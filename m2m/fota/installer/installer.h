@@ -8,6 +8,7 @@
 //     plan.cpp      order, buffers and copy segments of a section, checked whole
 //     resume.cpp    where to go on, from the signatures of verify.cpp and the backup marks
 //     rebuild.cpp   saves buffers and makes sectors, with the filter of fixup.cpp
+//     blocks.cpp    the deflated blocks inside an image, which codec.cpp opens and closes
 //     storage.cpp   the way to the device's blocks
 //
 // The state is global: one call at a time.

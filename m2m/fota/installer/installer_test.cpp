@@ -59,9 +59,10 @@ TEST(DeltaInstaller, TheExampleIsInstalledAndWrittenAsItStands) {
                 device.percentages.end());
     EXPECT_GT(device.percentages.size(), 4u);
     EXPECT_EQ(100u, device.percentages.back());
-    EXPECT_EQ(to_hex(example.delta),
-              to_hex(fota::write_delta(example.before, example.after, 1024, 2,
-                                       {.coding = DeltaOptions::kStored, .verify_unchanged = false})));
+    EXPECT_EQ(
+        to_hex(example.delta),
+        to_hex(fota::write_delta(example.before, example.after, 1024, 2,
+                                 {.coding = DeltaOptions::kStored, .verify_unchanged = false})));
 }
 
 TEST(DeltaInstaller, EachOperationKnowsTheOldTheNewAndAHalfUpdatedImage) {
@@ -84,7 +85,8 @@ TEST(DeltaInstaller, EachOperationKnowsTheOldTheNewAndAHalfUpdatedImage) {
             MemoryDevice device = states[state];
             const Result result = device.run(operation);
             EXPECT_TRUE(result == results[state] || results[state] == kAny) << result;
-            EXPECT_EQ(operation == kUpdate && state != 1, device.writes() != states[state].writes());
+            EXPECT_EQ(operation == kUpdate && state != 1,
+                      device.writes() != states[state].writes());
             EXPECT_EQ(operation == kUpdate || state == 1, device.holds(update.after));
         }
     }
@@ -179,28 +181,19 @@ TEST(DeltaInstaller, ABufferMayHoldAPartOfALaterSector) {
               to_hex(device.backups.bytes.substr(1024, 1024)));
 }
 
-void change_each_byte(const MemoryDevice& prepared, std::size_t stride) {
-    for (std::size_t at = 4; at < prepared.delta.size(); at += stride) {
-        for (const int bits : {0x01, 0x80, 0xFF}) {
-            MemoryDevice device = prepared;
-            device.delta[at] ^= bits;
-            fota::sign_delta(device.delta);
-            const Result result = device.run();
-            EXPECT_TRUE(result == kOk || result >> 31 != 0);
-            EXPECT_TRUE(result != kBadFormat || device.writes() == 0) << at;
-        }
-    }
-}
-
 TEST(DeltaInstaller, AnyByteOfTheExampleMayBeHostile) { change_each_byte(Example().device(), 1); }
 
 // With EVERY_CUT in the environment no byte is left out.
 TEST(DeltaInstaller, SoMayThoseOfCodedStreams) {
-    const Update update({"all", 3, 300, {.coding = DeltaOptions::kIndexed,
-                                         .marks = true,
-                                         .internal_buffers = 1,
-                                         .section_starts = {2},
-                                         .excluded = {{5000, 100}}}, 4});
+    const Update update({"all",
+                         3,
+                         300,
+                         {.coding = DeltaOptions::kIndexed,
+                          .marks = true,
+                          .internal_buffers = 1,
+                          .section_starts = {2},
+                          .excluded = {{5000, 100}}},
+                         4});
     change_each_byte(update.device(), std::getenv("EVERY_CUT") != nullptr ? 1 : 29);
 }
 
@@ -259,7 +252,8 @@ TEST(DeltaInstaller, WithoutBackupsTheExcludedHeadAndTailStay) {
                                                    .excluded = {{0, 5000}, {16000, 384}},
                                                    .delta_flags = kNoBackups}));
     ASSERT_EQ(kOk, device.run());
-    EXPECT_TRUE(device.holds(before.substr(0, 5000) + after.substr(5000, 11000) + before.substr(16000)));
+    EXPECT_TRUE(
+        device.holds(before.substr(0, 5000) + after.substr(5000, 11000) + before.substr(16000)));
     EXPECT_EQ(3u, device.image.blocks_written);
 }
 
@@ -298,7 +292,8 @@ TEST(DeltaInstaller, ADeltaMaySwitchEveryTraceOn) {
           "Kivra: Starting update. version: 10.6.2.1\n", "bckbuffer <0x00000000, 0x00001000, ",
           "Read from source (check memory corruption) - address 0x0000000000001000, size 0x1014",
           "Kivra: Post-write to target check", "Kivra: signature failure for pos",
-          "Kivra: Write to backup", "Kivra: Read from backup", "Kivra: Updating delta 1 out of 1"}) {
+          "Kivra: Write to backup", "Kivra: Read from backup",
+          "Kivra: Updating delta 1 out of 1"}) {
         EXPECT_TRUE(has(device, line)) << line;
     }
 }
@@ -306,7 +301,9 @@ TEST(DeltaInstaller, ADeltaMaySwitchEveryTraceOn) {
 TEST(DeltaInstaller, TheBuffersMayLiveInAFile) {
     struct OneFile : FileDevice {
         std::string path, bytes;
-        Result open(Path name, Access, FileHandle* file) override { return path = name, *file = 3, kOk; }
+        Result open(Path name, Access, FileHandle* file) override {
+            return path = name, *file = 3, kOk;
+        }
         Result close(FileHandle) override { return kOk; }
         Result sync(FileHandle) override { return kOk; }
         Result remove(Path) override { return bytes.clear(), kOk; }
@@ -361,8 +358,8 @@ TEST(DeltaInstaller, QuestionsAreAnswered) {
     char name[7];
     EXPECT_EQ(kFailure, kv_delta_partition_name_get(device, name));
     memory.delta = with_word(with_word(std::string(100, 0), kSize, 100), kKinds, kFileTree) +
-                   with_word(std::string(48, 0), kKinds, kLastPart) + from_hex("01000000 06000000") +
-                   "system";
+                   with_word(std::string(48, 0), kKinds, kLastPart) +
+                   from_hex("01000000 06000000") + "system";
     EXPECT_EQ(kFailure, kv_delta_partition_name_get(device, {name, 6}));
     EXPECT_EQ(kOk, kv_delta_partition_name_get(device, name));
     EXPECT_STREQ("system", name);

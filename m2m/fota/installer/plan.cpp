@@ -121,22 +121,61 @@ Recipe::Place put_in_update_order(Plan& plan) {
     return running;
 }
 
+// They cannot lie in a block.
+bool lay_open_excluded(const Plan& plan, Excluded* excluded) {
+    const std::span<const Range> stored = plan.section.excluded.ranges;
+    std::span<Range> open;
+    if (!allocate(&open, stored.size())) return false;
+    for (std::size_t i = 0; i < stored.size(); ++i) {
+        const auto is_plain = [](Range, const Block* block) { return block == nullptr; };
+        if (!plan.new_blocks.each_piece(&Block::stored, stored[i], is_plain))
+            return fail(kBadFormat);
+        const std::uint32_t size = plan.section.new_size;
+        open[i] = plan.new_blocks.open_of(
+            {std::min(stored[i].begin, size), std::min(stored[i].end, size)}, nullptr);
+    }
+    *excluded = {open};
+    return true;
+}
+
 bool kv_copy_lists_build(Plan& plan, Stream& in, std::uint32_t segment_count) {
     const Section& section = plan.section;
     Recipe& recipe = plan.recipe;
     Recipe::Place place;
-    if (!recipe.load(in, segment_count, section.old_size, section.new_size, section.excluded,
-                     &place) ||
+    Excluded excluded;
+    if (!lay_open_excluded(plan, &excluded) ||
+        !recipe.load(in, segment_count, plan.old_blocks.open_size(), plan.new_blocks.open_size(),
+                     excluded, &place) ||
         !allocate(&plan.places, section.new_sectors() + 1)) {
         return false;
     }
     for (std::uint32_t sector = 0; sector < section.new_sectors(); ++sector) {
         plan.places[sector] = place;
-        recipe.kv_skip_streams(&place, section.new_bytes_of(sector).end);
+        recipe.kv_skip_streams(&place, plan.new_blocks.to_open(section.new_bytes_of(sector).end));
     }
     plan.places.back() = place;
     if (!is_set(kStreamsFrontToBack)) place = put_in_update_order(plan);
     return recipe.inserts.prove(place.insert) && recipe.diffs.prove(place.diff);
+}
+
+// Reads the block tables, which stand before the insert bytes.
+bool kv_compressed_section_prepare(Plan& plan) {
+    constexpr std::uint32_t kSupported[] = {4, 6, 7, 8, 13, 15, 17, 18}, kWrapped[] = {7, 17};
+    constexpr std::uint32_t kNoCheckpoints = 0xFFFFFFFF;
+    const std::uint32_t type = plan.section.compression_type();
+    trace_compression_type(type);
+    if (!std::ranges::binary_search(kSupported, type)) {
+        return fail(kUnsupportedCompression, "Kivra: Unsupported compression type %d\n", type);
+    }
+    if (!is_set(kStreamsFrontToBack)) return fail(kBadFormat);
+    Stream& in = plan.recipe.inserts;
+    const bool is_wrapped = std::ranges::binary_search(kWrapped, type);
+    if (plan.new_blocks.load(in, is_wrapped) && plan.old_blocks.load(in, is_wrapped) &&
+        plan.workshop.allocate_for(plan.old_blocks, plan.new_blocks)) {
+        return in.le32() == kNoCheckpoints || fail(kBadFormat);
+    }
+    if (vcmG.last_error == kNoRam) vcmG.last_error = kNoMemory;
+    return false;
 }
 
 bool kv_plan_build(Plan& plan) {
@@ -147,6 +186,7 @@ bool kv_plan_build(Plan& plan) {
         !recipe.inserts.open(streams[kInsertStream]) || !recipe.diffs.open(streams[kDiffStream])) {
         return false;
     }
+    if (plan.section.compression_type() != 0 && !kv_compressed_section_prepare(plan)) return false;
     const std::uint32_t segment_count = recipe.commands.le32();
     const std::uint32_t record_count = recipe.commands.le16();
     return ok() && kv_order_build(plan, in, record_count) && kv_sector_sigs_load(plan, in) &&
@@ -180,10 +220,19 @@ bool keeps_excluded_bytes(const Plan& plan, std::uint32_t position) {
 bool finds_its_sources(const Plan& plan, std::uint32_t position) {
     const std::uint32_t sector = plan.sector_by_order[position];
     const auto is_there = [&](Range source, Range) {
-        return plan.each_source(source, position, [](Range, const BackupRecord*) { return true; });
+        return plan.old_blocks.each_piece(
+            &Block::open, source, [&](Range open, const Block* block) {
+                return plan.each_source(plan.old_blocks.stored_of(open, block), position,
+                                        [](Range, const BackupRecord*) { return true; });
+            });
     };
-    return plan.recipe.each_copy(plan.places[sector], plan.section.new_bytes_of(sector).end,
-                                 is_there);
+    std::uint32_t end = 0;
+    plan.new_blocks.each_piece(&Block::stored, plan.section.new_bytes_of(sector),
+                               [&](Range piece, const Block* block) {
+                                   end = plan.new_blocks.open_of(piece, block).end;
+                                   return true;
+                               });
+    return plan.recipe.each_copy(plan.places[sector], end, is_there);
 }
 
 bool can_be_carried_out(const Plan& plan) {
@@ -247,10 +296,6 @@ const BackupRecord* Plan::keeper(std::uint32_t position) const {
 }
 
 bool kv_section_plan(Plan* plan) {
-    if (const std::uint32_t type = plan->section.compression_type()) {
-        trace_compression_type(type);
-        return fail(kUnsupportedCompression, "Kivra: Unsupported compression type %d\n", type);
-    }
     return kv_plan_build(*plan) && can_be_carried_out(*plan) && allocate_buffers(*plan);
 }
 

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <span>
 
+#include "m2m/fota/installer/blocks.h"
 #include "m2m/fota/installer/format.h"
 #include "m2m/fota/installer/recipe.h"
 
@@ -28,7 +29,10 @@ struct Plan {
     std::span<std::span<BackupRecord>> schedule;  // by buffer
     std::span<std::uint32_t> old_sigs, new_sigs;  // by sector
     Recipe recipe;
-    std::span<Recipe::Place> places;  // of each new sector's first byte
+    // Where the making of each new sector begins: at its first byte, or at that byte's block.
+    std::span<Recipe::Place> places;
+    BlockTable old_blocks{section.old_size}, new_blocks{section.new_size};
+    BlockWorkshop workshop;
 
     Bytes work;        // a sector
     Bytes spare;       // another, for excluded bytes and the fail-safe copy

@@ -85,6 +85,49 @@ bool read_old(const Plan& plan, std::uint32_t position, Range bytes, Bytes out) 
     });
 }
 
+bool open_old_block(Plan& plan, std::uint32_t position, const Block& block) {
+    BlockWorkshop& shop = plan.workshop;
+    if (std::exchange(shop.opened, &block) == &block) return true;
+    const Bytes stored = shop.old_stored.first(block.stored.size());
+    return read_old(plan, position, block.stored, stored) &&
+           (shop.codec.inflate_whole(block.type, stored, shop.old_open.first(block.open.size())) ||
+            fail(kBadBlock));
+}
+
+bool read_old_laid_open(Plan& plan, std::uint32_t position, Range bytes, Bytes out) {
+    return plan.old_blocks.each_piece(&Block::open, bytes, [&](Range piece, const Block* block) {
+        const Bytes place = slice(out, bytes.begin, piece);
+        if (block == nullptr) {
+            return read_old(plan, position, plan.old_blocks.stored_of(piece, nullptr), place);
+        }
+        if (!open_old_block(plan, position, *block)) return false;
+        std::ranges::copy(slice(plan.workshop.old_open, block->open.begin, piece), place.begin());
+        return true;
+    });
+}
+
+// The bytes of the new image, laid open, from `from` on.
+bool make_bytes(Plan& plan, std::uint32_t position, const Recipe::Place& from, Bytes out) {
+    const auto copy = [&](Range source, Range to) {
+        return read_old_laid_open(plan, position, source, slice(out, from.position, to));
+    };
+    return plan.recipe.each_copy(from, from.position + out.size(), copy) &&
+           plan.recipe.kv_apply_streams(from, out);
+}
+
+// Into the workshop. A block over several sectors is made once.
+bool kv_compressed_section_apply(Plan& plan, std::uint32_t position, const Recipe::Place& from,
+                                 const Block& block) {
+    BlockWorkshop& shop = plan.workshop;
+    if (std::exchange(shop.made, &block) == &block) return true;
+    const Bytes open = shop.new_open.first(block.open.size());
+    const Bytes stored = shop.new_stored.first(block.stored.size());
+    if (!make_bytes(plan, position, from, open)) return false;
+    if (!shop.codec.deflate_whole(block.type, open, stored)) return fail(kBadBlock);
+    plan.new_blocks.patch(block, stored);
+    return true;
+}
+
 bool fill_tail(const Plan& plan, std::uint32_t position, Range whole) {
     Range tail = whole & Range{plan.section.new_size, UINT32_MAX};
     if (tail.empty()) return true;
@@ -111,12 +154,16 @@ bool keep_excluded(const Plan& plan, std::uint32_t position, Range whole) {
 bool kv_sector_rebuild(Plan& plan, std::uint32_t position) {
     const std::uint32_t sector = plan.sector_by_order[position];
     const Range whole = plan.section.bytes_of(sector), bytes = plan.section.new_bytes_of(sector);
-    const Recipe::Place& place = plan.places[sector];
-    const auto copy = [&](Range source, Range to) {
-        return read_old(plan, position, source, slice(plan.work, whole.begin, to));
+    Recipe::Place place = plan.places[sector];
+    const auto make_piece = [&](Range piece, const Block* block) {
+        const Bytes out = slice(plan.work, whole.begin, piece);
+        plan.recipe.kv_skip_streams(&place, plan.new_blocks.to_open(piece.begin));
+        if (block == nullptr) return make_bytes(plan, position, place, out);
+        if (!kv_compressed_section_apply(plan, position, place, *block)) return false;
+        std::ranges::copy(slice(plan.workshop.new_stored, block->stored.begin, piece), out.begin());
+        return true;
     };
-    return plan.recipe.each_copy(place, bytes.end, copy) &&
-           plan.recipe.kv_apply_streams(place, plan.work.first(bytes.size())) &&
+    return plan.new_blocks.each_piece(&Block::stored, bytes, make_piece) &&
            fill_tail(plan, position, whole) && keep_excluded(plan, position, whole);
 }
 

@@ -15,6 +15,7 @@ inline constexpr Result kCorruptImage = 0x8000000e;
 inline constexpr Result kWrongByteOrder = 0x80000010;
 inline constexpr Result kNoRam = 0x8000001e;
 inline constexpr Result kBadRam = 0x8000001f;
+inline constexpr Result kNoMemory = 0x80000024;  // for blocks, or for a file of its own
 inline constexpr Result kNoCallback = 0x8000002b;
 inline constexpr Result kBackupUnaligned = 0x8000002c;
 inline constexpr Result kStartUnaligned = 0x8000002d;
@@ -36,5 +37,7 @@ inline constexpr Result kWrongScoutVersion = 0x80000142;
 inline constexpr Result kNoSuchPartition = 0x80000143;
 inline constexpr Result kNoBackupSpace = 0x80010015;
 inline constexpr Result kUnsupportedPartition = 0x800100f6;
+
+inline constexpr Result kBadBlock = 0xFFFFFFFF;  // compressed data do not give what was said
 
 }  // namespace installer

@@ -61,7 +61,8 @@ bool has_lost_bytes(const Plan& plan, Range whole) {
 std::optional<Resume> Scout::kv_resume_point(const Plan& plan) {
     if (!plan.has_signatures()) return Resume{};
 
-    if (const auto changed = is_set(kVerifyUnchanged) ? find_changed_bystander(plan) : std::nullopt) {
+    if (const auto changed =
+            is_set(kVerifyUnchanged) ? find_changed_bystander(plan) : std::nullopt) {
         const auto verdict = plan.has_marks() ? kv_backup_find(plan, true) : std::nullopt;
         if (verdict || !ok()) return unless_failed(verdict);
         trace(

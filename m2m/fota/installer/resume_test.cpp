@@ -86,8 +86,9 @@ TEST(DeltaCuts, ASectionThatOnlyGrowsIsNotDoneTwice) {
     const std::string growing = fota::write_delta(update.before, update.after, 4096, 1);
 
     const std::string other = random_bytes(4096, 2), changed = "x" + other.substr(1);
-    std::string both = fota::write_delta(std::string(4096, 0) + other, std::string(4096, 0) + changed,
-                                         4096, 1, {.section_starts = {1}});
+    std::string both =
+        fota::write_delta(std::string(4096, 0) + other, std::string(4096, 0) + changed, 4096, 1,
+                          {.section_starts = {1}});
     const auto padded = [](std::uint32_t size) { return (size + 3) / 4 * 4; };
     both.replace(116, padded(word_at(both, 120)),
                  growing + std::string(padded(growing.size()) - growing.size(), 0));

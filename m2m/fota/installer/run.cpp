@@ -50,8 +50,9 @@ void dump(const kv_delta_header& header) {
     };
     trace("FOTA partition delta dump\n");
     for (const auto& field : kFields) {
-        trace(field.form == kHex ? "Kivra: Delta Info: %s - 0x%x\n" : "Kivra: Delta Info: %s - %d\n",
-              field.name, header.*field.word);
+        trace(
+            field.form == kHex ? "Kivra: Delta Info: %s - 0x%x\n" : "Kivra: Delta Info: %s - %d\n",
+            field.name, header.*field.word);
     }
 }
 
@@ -92,8 +93,8 @@ bool update_image(kv_device_data data, const kv_partition_data& partition) {
     kv_image_update_start(data.device, partition.start_address, {data.ram, data.ram_size},
                           {data.backup_blocks, data.backup_count}, data.operation, file);
     // After a failure the next run needs the file.
-    return (file == kNoFile ||
-            (check(KV_CloseFile(file, Access::kReadWrite)) && ok() && check(KV_DeleteFile(path)))) &&
+    return (file == kNoFile || (check(KV_CloseFile(file, Access::kReadWrite)) && ok() &&
+                                check(KV_DeleteFile(path)))) &&
            ok();
 }
 
@@ -101,7 +102,8 @@ bool update_image(kv_device_data data, const kv_partition_data& partition) {
 bool kv_update_fs_partition(const kv_device_data& data, Header header) {
     if (!is_image_delta(header)) {
         if (data.temporary_path != nullptr) return fail(kFailure);
-        return fail(kBadParameter, "Kivra: Error - Temp path cannot be NULL in file system update\n");
+        return fail(kBadParameter,
+                    "Kivra: Error - Temp path cannot be NULL in file system update\n");
     }
     bool is_first = true;
     for (const kv_partition_data& partition : std::span(data.partitions, data.partition_count)) {

@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "m2m/fota/installer/installer.h"
+#include "m2m/fota/make_package/delta_bytes.h"
 #include "m2m/fota/make_package/delta_writer.h"
 
 namespace testing_delta {
@@ -37,6 +38,26 @@ inline std::string with_word(std::string delta, int number, std::uint32_t value)
     fota::sign_delta(delta);
     return delta;
 }
+
+// It can be compressed to about a third.
+inline std::string random_text(std::size_t size, unsigned seed) {
+    std::mt19937 random(seed);
+    std::string text;
+    while (text.size() < size) text += "word" + std::to_string(random() % 700) + ' ';
+    return text.substr(0, size);
+}
+
+// An image of plain code and deflated blocks.
+struct BlockImage {
+    void add(const std::string& stored) {
+        bytes += random_bytes(150, blocks.size());
+        blocks.push_back({bytes.size(), stored.size()});
+        bytes += stored;
+    }
+
+    std::string bytes;
+    std::vector<fota::DeltaOptions::Range> blocks;
+};
 
 // Flash with pages of 1 KB. After a power cut every service fails.
 class MemoryDevice {
@@ -159,7 +180,8 @@ class MemoryDevice {
                 std::memcpy(out, &of(user).delta[at], size);
                 return installer::kOk;
             },
-        .progress = [](void* user, U32 percent) { return of(user).percentages.push_back(percent), 0u; },
+        .progress = [](void* user,
+                       U32 percent) { return of(user).percentages.push_back(percent), 0u; },
         .watchdog = [](void* user) { return ++of(user).kicks, 0u; },
         .trace =
             [](void* user, const char* format, std::va_list values) {
@@ -176,6 +198,20 @@ class MemoryDevice {
     bool tears_unreadably_ = false, is_off_ = false;
 };
 
+// Each run with a changed byte under a right signature must come to an end.
+inline void change_each_byte(const MemoryDevice& prepared, std::size_t stride) {
+    for (std::size_t at = 4; at < prepared.delta.size(); at += stride) {
+        for (const int bits : {0x01, 0x80, 0xFF}) {
+            MemoryDevice device = prepared;
+            device.delta[at] ^= bits;
+            fota::sign_delta(device.delta);
+            const Result result = device.run();
+            EXPECT_TRUE(result == installer::kOk || result >> 31 != 0);
+            EXPECT_TRUE(result != installer::kBadFormat || device.writes() == 0) << at;
+        }
+    }
+}
+
 // ---- Updates, for blocks of 4 KB
 
 struct Case {
@@ -184,7 +220,7 @@ struct Case {
     int growth = 0;  // bytes
     fota::DeltaOptions options = {};
     std::uint32_t sectors = 8, sector_size = 4096;
-    bool finds_old_marks = false;
+    bool finds_old_marks = false, has_blocks = false;
 };
 inline void PrintTo(const Case& each, std::ostream* out) { *out << each.name; }
 
@@ -204,21 +240,43 @@ inline std::vector<Case> cases() {
         {"indexed", 2, 9000, {.coding = Options::kIndexed, .streams_front_to_back = true}},
         {"excluded", 2, 0, {.excluded = kExcluded}},
         {"fail_safe", 1, 2000, {.fail_safe = true}},
-        {"fail_safe_marks_excluded", 2, 0, {.marks = true, .fail_safe = true, .excluded = kExcluded}},
+        {"fail_safe_marks_excluded",
+         2,
+         0,
+         {.marks = true, .fail_safe = true, .excluded = kExcluded}},
         {"old_marks", 4, 0, {.marks = true, .section_starts = {3, 6}}, 9, 4096, true},
+        {"deflated_blocks", 4, 0, {}, 8, 4096, false, true},
     };
 }
 
 struct Update {
-    // Bytes are inserted, removed, changed and fetched from far away; one sector stays.
-    explicit Update(const Case& of) {
+    explicit Update(const Case& of) { of.has_blocks ? make_with_blocks(of) : make_plain(of); }
+
+    // The first block's contents change, and all behind it moves.
+    void make_with_blocks(const Case& of) {
+        BlockImage old_image, new_image;
+        for (int block = 0; old_image.bytes.size() < (of.sectors - 1) * of.sector_size; ++block) {
+            std::string text = random_text(block == 0 ? 24000 : 9000, block);
+            old_image.add(fota::delta::deflated(text, 9 - block % 9));
+            if (block == 0) text.insert(100, random_bytes(40, 1));
+            new_image.add(fota::delta::deflated(text, 9 - block % 9));
+        }
+        before = old_image.bytes;
+        after = new_image.bytes;
+        delta = fota::write_delta(before, after, of.sector_size, of.buffers,
+                                  {.old_blocks = old_image.blocks, .new_blocks = new_image.blocks});
+    }
+
+    // Bytes are inserted, removed, changed and fetched from far away.
+    void make_plain(const Case& of) {
         const std::uint32_t size = of.sector_size;
         before = random_bytes(of.sectors * size - 1500, 1);
         after = before;
         after.insert(size / 2, random_bytes(333, 2));
         after.replace(size + 100, 900, before, before.size() - 1000, 900);
         after.erase(of.sectors / 2 * size - 400, 333);
-        for (std::size_t at = (of.sectors / 2 + 1) * size; at < after.size(); at += 1777) ++after[at];
+        for (std::size_t at = (of.sectors / 2 + 1) * size; at < after.size(); at += 1777)
+            ++after[at];
         after.replace(after.size() - 1200, 500, before, 100, 500);
         after.replace(300, 20, random_bytes(20, 3));
         after = (after + random_bytes(5000, 4) + before).substr(0, before.size() + of.growth);

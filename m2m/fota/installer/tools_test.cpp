@@ -15,7 +15,9 @@ using fota::FixupRegion;
 using testing_bytes::from_hex;
 using testing_bytes::to_hex;
 
-Bytes bytes_of(std::string& text) { return {reinterpret_cast<std::uint8_t*>(text.data()), text.size()}; }
+Bytes bytes_of(std::string& text) {
+    return {reinterpret_cast<std::uint8_t*>(text.data()), text.size()};
+}
 
 class DeltaTools : public testing::Test {
   protected:
@@ -44,7 +46,8 @@ TEST_F(DeltaTools, TheArenaHandsOutFromBothEnds) {
     EXPECT_EQ(window + 32, mal_allocate_from_end(1));
     EXPECT_EQ(nullptr, mal_allocate(17));
     EXPECT_EQ(kNoRam, vcmG.last_error);
-    EXPECT_EQ("Kivra: mal_allocate, Not enough memory, missing 8 [Error 0x8000001e]\n", device.traced);
+    EXPECT_EQ("Kivra: mal_allocate, Not enough memory, missing 8 [Error 0x8000001e]\n",
+              device.traced);
     EXPECT_EQ(window + 16, mal_allocate(0));
     EXPECT_EQ(0, mal_set_free_start(window + 33));
     mal_free_start(window + 17);
@@ -59,7 +62,8 @@ TEST_F(DeltaTools, SignaturesAreTheStandardOnesAndChain) {
     std::string digits = "123456789", long_text(8193, 'x');
     for (const auto& [selector, value] : {std::pair{0x8000, 0xE3069283}, {0, 0xCBF43926}}) {
         kv_crc_select(selector);
-        EXPECT_EQ(value, kv_signature(bytes_of(digits).subspan(4), kv_crc(bytes_of(digits).first(4))));
+        EXPECT_EQ(value,
+                  kv_signature(bytes_of(digits).subspan(4), kv_crc(bytes_of(digits).first(4))));
     }
     vcmG.delta_flags = kKickWhileSigning;
     kv_crc(bytes_of(long_text));
@@ -82,10 +86,12 @@ TEST_F(DeltaTools, NumbersAreReadAsTheyAreWritten) {
 TEST_F(DeltaTools, AStreamIsCodedFromTwentyBytesOn) {
     EXPECT_EQ(0xE1, stream_of("e1" + std::string(36, '0'), StreamPlace::kLzma).u8());
     // 5000 times "a", from other encoders than the writer's.
-    const char* const lzma = "5d0010000088130000000000000030effbbffea3b15ee5f83fb2aa2655f868704170150f8dfd1e35"
-"d09080dffffd841000";
-    const char* const indexed = "8813000016000b00edc1010d000000c2a0acef5fc21e0e28000000e0dd004b4c1c05a360140c3400"
-"00";
+    const char* const lzma =
+        "5d0010000088130000000000000030effbbffea3b15ee5f83fb2aa2655f868704170150f8dfd1e35"
+        "d09080dffffd841000";
+    const char* const indexed =
+        "8813000016000b00edc1010d000000c2a0acef5fc21e0e28000000e0dd004b4c1c05a360140c3400"
+        "00";
     for (const auto& [hex, form] :
          {std::pair{lzma, StreamPlace::kLzma}, {indexed, StreamPlace::kIndexed}}) {
         Stream in = stream_of(hex, form);
@@ -97,9 +103,11 @@ TEST_F(DeltaTools, AStreamIsCodedFromTwentyBytesOn) {
     }
     std::span<const std::uint8_t> unpacked;
     stream_of(lzma);
-    EXPECT_EQ(kOk, kv_stream_to_ram(data.device, 0, device.delta.size(), {data.ram, 30000}, &unpacked));
+    EXPECT_EQ(kOk,
+              kv_stream_to_ram(data.device, 0, device.delta.size(), {data.ram, 30000}, &unpacked));
     EXPECT_EQ(5000, std::ranges::count(unpacked, 'a'));
-    EXPECT_EQ(kNoRam, kv_stream_to_ram(data.device, 0, device.delta.size(), {data.ram, 18000}, &unpacked));
+    EXPECT_EQ(kNoRam,
+              kv_stream_to_ram(data.device, 0, device.delta.size(), {data.ram, 18000}, &unpacked));
     EXPECT_TRUE(device.traced.ends_with("Kivra: Not enough RAM for decompressZ\n"));
     EXPECT_EQ(kBadFormat, kv_stream_to_ram(data.device, 0, 25, {data.ram, 30000}, &unpacked));
     device.delta[0] = 225;
@@ -163,18 +171,18 @@ TEST_F(DeltaTools, BranchesReachTheirMovedTargets) {
 }
 
 TEST(DeltaFixups, WriterAndInstallerAgreeOnEveryKind) {
-    for (const auto kind : {FixupRegion::kPointers, FixupRegion::kThumb, FixupRegion::kArm,
-                            FixupRegion::kX86}) {
+    for (const auto kind :
+         {FixupRegion::kPointers, FixupRegion::kThumb, FixupRegion::kArm, FixupRegion::kX86}) {
         // Every 64 bytes something refers to 0x3000, which moves on by 8.
         const auto image = [&](std::uint32_t target) {
             std::string bytes = random_bytes(0x4000, 1);
             for (std::uint32_t at = 32; at < 0x2000; at += 64) {
                 const std::uint32_t far = target - at - 4;
-                const std::uint32_t word =
-                    kind == FixupRegion::kPointers ? target
-                    : kind == FixupRegion::kArm    ? 0xEB000000 | (far - 4) >> 2
-                    : kind == FixupRegion::kX86    ? far + 4
-                                                   : 0xF800F000 | far >> 12 | (far & 0xFFE) << 15;
+                const std::uint32_t word = kind == FixupRegion::kPointers ? target
+                                           : kind == FixupRegion::kArm ? 0xEB000000 | (far - 4) >> 2
+                                           : kind == FixupRegion::kX86
+                                               ? far + 4
+                                               : 0xF800F000 | far >> 12 | (far & 0xFFE) << 15;
                 bytes[at - 1] = '\xE8';
                 std::memcpy(&bytes[at], &word, 4);
             }
@@ -183,7 +191,8 @@ TEST(DeltaFixups, WriterAndInstallerAgreeOnEveryKind) {
         const std::string before = image(0x3000), after = image(0x3008);
         fota::DeltaOptions options{.coding = fota::DeltaOptions::kStored};
         const std::size_t plain_size = fota::write_delta(before, after, 4096, 2, options).size();
-        options.fixups = {{kind, 0, 0x2000, {{kind == FixupRegion::kPointers ? -8 : 8, 0x2F00, 0x3100}}}};
+        options.fixups = {
+            {kind, 0, 0x2000, {{kind == FixupRegion::kPointers ? -8 : 8, 0x2F00, 0x3100}}}};
         MemoryDevice device(before, fota::write_delta(before, after, 4096, 2, options));
         EXPECT_EQ(kOk, device.run());
         EXPECT_TRUE(device.holds(after)) << int{kind};

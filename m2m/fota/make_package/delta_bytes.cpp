@@ -34,22 +34,6 @@ std::string as_lzma(std::string_view data) {
     return head.bytes + body.substr(0, size);
 }
 
-std::string deflated(std::string_view data, int level) {
-    z_stream stream{};
-    if (deflateInit2(&stream, level, Z_DEFLATED, -MAX_WBITS, 8, Z_DEFAULT_STRATEGY) != Z_OK) {
-        std::abort();
-    }
-    std::string packed(deflateBound(&stream, data.size()), '\0');
-    stream.next_in = const_cast<Byte*>(as_bytes(data));
-    stream.avail_in = data.size();
-    stream.next_out = room_in(packed);
-    stream.avail_out = packed.size();
-    if (deflate(&stream, Z_FINISH) != Z_STREAM_END) std::abort();
-    packed.resize(stream.total_out);
-    deflateEnd(&stream);
-    return packed;
-}
-
 std::string as_indexed(std::string_view data) {
     Output index;
     std::string blocks;
@@ -84,6 +68,22 @@ void Output::z(std::int32_t value) { u(value >= 0 ? 2u * value : 2u * -value - 1
 
 std::uint32_t crc(std::string_view bytes, std::uint32_t seed) {
     return bytes.empty() ? seed : crc32(seed, as_bytes(bytes), bytes.size());
+}
+
+std::string deflated(std::string_view data, int level) {
+    z_stream stream{};
+    if (deflateInit2(&stream, level, Z_DEFLATED, -MAX_WBITS, 8, Z_DEFAULT_STRATEGY) != Z_OK) {
+        std::abort();
+    }
+    std::string packed(deflateBound(&stream, data.size()), '\0');
+    stream.next_in = const_cast<Byte*>(as_bytes(data));
+    stream.avail_in = data.size();
+    stream.next_out = room_in(packed);
+    stream.avail_out = packed.size();
+    if (deflate(&stream, Z_FINISH) != Z_STREAM_END) std::abort();
+    packed.resize(stream.total_out);
+    deflateEnd(&stream);
+    return packed;
 }
 
 std::string coded(std::string_view data, DeltaOptions::Coding coding) {

@@ -20,6 +20,8 @@ struct Output {
 
 std::uint32_t crc(std::string_view bytes, std::uint32_t seed = 0);
 
+std::string deflated(std::string_view data, int level);  // raw
+
 inline constexpr std::uint32_t kLargestDictionary = 256 * 1024;
 std::string coded(std::string_view data, DeltaOptions::Coding coding);
 

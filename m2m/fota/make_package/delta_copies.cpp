@@ -105,9 +105,9 @@ std::uint32_t with_displacement(FixupRegion::Kind kind, std::uint32_t word, std:
 std::uint32_t fixed(const FixupRegion& region, Copy copy, std::string_view before,
                     std::uint32_t word) {
     const bool is_pointer = region.kind == FixupRegion::kPointers;
-    const auto reference = is_pointer ? Reference{word, word}
-                                      : branch_at(region.kind, before, word,
-                                                  copy.from + before.size());
+    const auto reference = is_pointer
+                               ? Reference{word, word}
+                               : branch_at(region.kind, before, word, copy.from + before.size());
     if (!reference) return word;
     const std::uint32_t target = reference->target;
     if (!is_pointer && target >= copy.from && target < copy.from + copy.length) return word;
@@ -147,7 +147,9 @@ std::string copied_bytes(std::string_view old_image, Copy copy,
     const auto region =
         std::ranges::find_if(regions, [&](const auto& each) { return each.end > copy.from; });
     if (region == regions.end() || copy.from + copy.length + 3 < region->start) return bytes;
-    const std::uint32_t step = region->kind == region->kX86 ? 1 : region->kind == region->kArm ? 4 : 2;
+    const std::uint32_t step = region->kind == region->kX86   ? 1
+                               : region->kind == region->kArm ? 4
+                                                              : 2;
     for (std::uint32_t at = 0; at + 4 <= bytes.size(); ++at) {
         if ((copy.from + at) % step != 0) continue;
         const std::uint32_t word = ByteReader(&bytes[at], 4).le32();

@@ -6,6 +6,7 @@
 #include <optional>
 #include <utility>
 
+#include "m2m/fota/make_package/delta_blocks.h"
 #include "m2m/fota/make_package/delta_bytes.h"
 #include "m2m/fota/make_package/delta_copies.h"
 #include "m2m/fota/make_package/delta_schedule.h"
@@ -18,7 +19,7 @@ using namespace delta;
 
 constexpr std::uint32_t kLeastRam = 0x20000;
 constexpr std::uint32_t kHeadSize = sizeof(kv_delta_header) + 16;
-constexpr std::uint32_t kSeveralSections = 0x40;
+constexpr std::uint32_t kSeveralSections = 0x40, kDeflatedBlocks = 6;
 constexpr std::uint32_t kRawRun = 0x80000000, kShortestRawRun = 8;
 
 std::uint32_t sectors_of(std::string_view image, std::uint32_t sector_size) {
@@ -38,6 +39,7 @@ kv_delta_header common_header(std::uint32_t sector_size, std::uint32_t buffers,
                    (options.streams_front_to_back ? 0x8000000 : 0) |
                    (options.verify_unchanged ? 0x10000000 : 0) |
                    (options.fail_safe ? 0x20000000 : 0);
+    if (!options.old_blocks.empty() || !options.new_blocks.empty()) header.flags |= kDeflatedBlocks;
     header.runtype_flags = options.delta_flags;
     header.numBuffers = buffers;
     header.numInternalBuffers = options.internal_buffers;
@@ -73,7 +75,8 @@ std::string fixup_tables(const std::vector<FixupRegion>& regions) {
         for (const auto& record : region.shifts) out.le32(record.end);
     }
     for (const FixupRegion& region : regions) {
-        for (const auto word : {region.end, region.start, region.end - region.start}) out.le32(word);
+        for (const auto word : {region.end, region.start, region.end - region.start})
+            out.le32(word);
     }
     return out.bytes;
 }
@@ -86,15 +89,15 @@ class SectionWriter {
         : old_(old_image), new_(new_image), header_(header), options_(options) {
         for (const auto& [start, length] : options.excluded) {
             const std::uint32_t begin = std::max(start, header.oldOffset);
-            const std::uint32_t end = std::min(
-                start + length,
-                header.oldOffset + std::max(count(old_), count(new_)) * header.sector_size);
+            const std::uint32_t end =
+                std::min(start + length, header.oldOffset + std::max(count(old_), count(new_)) *
+                                                                header.sector_size);
             if (begin < end) excluded_.push_back({begin - header.oldOffset, end - begin});
         }
     }
 
     std::string write(std::uint32_t first_internal_sector) {
-        const std::vector<Copy> pieces = cut(find_copies(old_, new_));
+        const std::vector<Copy> pieces = cut(find_copies(old_open_.bytes, new_open_.bytes));
         choose_order(pieces);
         join_possible(pieces);
         write_order();
@@ -106,6 +109,7 @@ class SectionWriter {
 
   private:
     std::uint32_t count(std::string_view image) const { return sectors_of(image, size_); }
+    bool has_blocks() const { return (header_.flags & 0x1F) != 0; }
     std::uint32_t buffers() const { return header_.numBuffers + header_.numInternalBuffers; }
 
     // How many bytes from `at` on are all excluded, or all not.
@@ -130,15 +134,15 @@ class SectionWriter {
         return included(image, sector * size_, (sector + 1) * size_);
     }
 
-    // Into pieces that lie in one old and one new sector, and have no excluded byte.
+    // Into pieces without an excluded byte, that lie in one block or sector of each image.
     std::vector<Copy> cut(const std::vector<Copy>& copies) const {
         std::vector<Copy> pieces;
         for (Copy rest : copies) {
             while (rest.length != 0) {
                 const auto source = stretch(rest.from), target = stretch(rest.to);
-                const std::uint32_t length =
-                    std::min({rest.length, size_ - rest.from % size_, size_ - rest.to % size_,
-                              source.second, target.second});
+                const std::uint32_t length = std::min(
+                    {rest.length, old_open_.unit_at(rest.from, size_).left,
+                     new_open_.unit_at(rest.to, size_).left, source.second, target.second});
                 if (!source.first && !target.first) pieces.push_back({rest.from, rest.to, length});
                 rest = {rest.from + length, rest.to + length, rest.length - length};
             }
@@ -146,9 +150,23 @@ class SectionWriter {
         return pieces;
     }
 
+    // Calls `visit(source, sector)` for each old sector that a new one needs for this piece.
+    template <typename Visit>
+    void each_need(const Copy& piece, const Visit& visit) const {
+        const auto from = old_open_.unit_at(piece.from, size_),
+                   to = new_open_.unit_at(piece.to, size_);
+        for (std::uint32_t sector = to.first_sector; sector <= to.last_sector; ++sector) {
+            for (auto source = from.first_sector; source <= from.last_sector; ++source)
+                visit(source, sector);
+        }
+    }
+
     void choose_order(const std::vector<Copy>& pieces) {
         Wishes wishes(count(new_));
-        for (const Copy& piece : pieces) wishes[piece.to / size_][piece.from / size_] += piece.length;
+        for (const Copy& piece : pieces) {
+            each_need(piece,
+                      [&](auto source, auto sector) { wishes[sector][source] += piece.length; });
+        }
         std::vector<std::uint32_t> changed;
         std::set<std::uint32_t> must_save;
         for (std::uint32_t sector = 0; sector < count(new_); ++sector) {
@@ -179,7 +197,11 @@ class SectionWriter {
     void join_possible(const std::vector<Copy>& pieces) {
         segments_ = {{0, 0, 0}};
         for (const Copy& piece : pieces) {
-            if (!schedule_->can_copy(piece.from / size_, piece.to / size_)) continue;
+            bool is_possible = true;
+            each_need(piece, [&](auto source, auto sector) {
+                is_possible &= schedule_->can_copy(source, sector);
+            });
+            if (!is_possible) continue;
             Copy& last = segments_.back();
             if (last.from + last.length == piece.from && last.to + last.length == piece.to) {
                 last.length += piece.length;
@@ -223,7 +245,7 @@ class SectionWriter {
     void insert(std::uint32_t begin, std::uint32_t end) {
         while (begin < end) {
             const std::uint32_t sector = begin / size_, stop = std::min(end, (sector + 1) * size_);
-            inserts_[sector] += included(new_, begin, stop);
+            inserts_[sector] += included(new_open_.bytes, begin, stop);
             begin = stop;
         }
     }
@@ -233,9 +255,11 @@ class SectionWriter {
         while (have.size() < segment.length) {
             const std::uint32_t done = have.size(), to = segment.to + done;
             const std::uint32_t length = std::min(segment.length - done, size_ - to % size_);
-            have += copied_bytes(old_, {segment.from + done, to, length}, options_.fixups);
+            have +=
+                copied_bytes(old_open_.bytes, {segment.from + done, to, length}, options_.fixups);
         }
-        const std::string_view want = new_.substr(segment.to, segment.length);
+        const std::string_view want =
+            std::string_view(new_open_.bytes).substr(segment.to, segment.length);
         std::uint32_t pairs = 0;
         for (std::uint32_t at = 0; at < want.size(); ++pairs) {
             std::uint32_t begin = at;
@@ -271,9 +295,10 @@ class SectionWriter {
             const Copy& segment = segments_[i];
             const std::uint32_t from = segment.from + segment.length;
             const std::uint32_t to = segment.to + segment.length;
-            const Copy next = i + 1 < segments_.size() ? segments_[i + 1] : Copy{from, new_.size(), 0};
+            const Copy next =
+                i + 1 < segments_.size() ? segments_[i + 1] : Copy{from, new_open_.bytes.size(), 0};
             write_runs(segment);
-            if (to < new_.size()) write_step(next.from - from, next.to - to);
+            if (to < new_open_.bytes.size()) write_step(next.from - from, next.to - to);
             insert(to, next.to);
         }
     }
@@ -299,11 +324,14 @@ class SectionWriter {
             if (options_.coding == options_.kStored) break;
             ram += kPerCodedStream + std::min(stream.size(), kLargestDictionary);
         }
+        if (has_blocks()) ram += 336 * 1024 + old_open_.ram() + new_open_.ram();
         return std::max(ram, kLeastRam);
     }
 
     std::string finish(std::uint32_t first_internal_sector) {
-        const std::string streams[4] = {in_stream_order(inserts_),
+        const std::string tables =
+            has_blocks() ? new_open_.table() + old_open_.table() + "\xFF\xFF\xFF\xFF" : "";
+        const std::string streams[4] = {tables + in_stream_order(inserts_),
                                         fixup_tables(options_.fixups) + in_stream_order(diffs_),
                                         commands_.bytes, plan_.bytes};
         header_.oldSize = old_.size();
@@ -322,7 +350,8 @@ class SectionWriter {
         std::string bodies;
         for (int i = 0; i < 4; ++i) {
             const bool has_no_index = options_.coding == options_.kIndexed && i >= 2;
-            const std::string body = coded(streams[i], has_no_index ? options_.kLzma : options_.coding);
+            const std::string body =
+                coded(streams[i], has_no_index ? options_.kLzma : options_.coding);
             tail.le32(body.size());
             bodies += body;
         }
@@ -334,6 +363,7 @@ class SectionWriter {
     kv_delta_header header_;
     const DeltaOptions& options_;
     const std::uint32_t size_ = header_.sector_size;
+    const OpenImage old_open_{old_, options_.old_blocks}, new_open_{new_, options_.new_blocks};
     std::vector<DeltaOptions::Range> excluded_;  // from the section's start
 
     std::optional<Schedule> schedule_;
@@ -346,8 +376,11 @@ class SectionWriter {
 }  // namespace
 
 std::string write_delta(std::string_view old_image, std::string_view new_image,
-                        std::uint32_t sector_size, std::uint32_t buffers,
-                        const DeltaOptions& options) {
+                        std::uint32_t sector_size, std::uint32_t buffers, DeltaOptions options) {
+    if (!options.old_blocks.empty() || !options.new_blocks.empty()) {
+        options.streams_front_to_back = true;
+        if (options.coding == options.kLzma) options.coding = options.kIndexed;
+    }
     const std::uint32_t sectors =
         std::max(sectors_of(old_image, sector_size), sectors_of(new_image, sector_size));
     const kv_delta_header common = common_header(sector_size, buffers, options);

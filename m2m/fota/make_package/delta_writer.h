@@ -33,17 +33,20 @@ struct DeltaOptions {
     bool verify_unchanged = true;
     bool marks = false;  // they take the last buffer
     bool fail_safe = false;
-    std::uint16_t internal_buffers = 0;            // in the sectors behind both images
+    std::uint16_t internal_buffers = 0;              // in the sectors behind both images
     std::vector<std::uint32_t> section_starts = {};  // the first sectors of all but the first
     // Sorted. A sector with excluded bytes must begin inside the old image, and needs a buffer.
     std::vector<Range> excluded = {};
-    std::vector<FixupRegion> fixups = {};           // sorted; for a delta of one section
+    std::vector<FixupRegion> fixups = {};  // sorted; for a delta of one section
+    // The raw deflate streams in the two images, sorted. With them a delta has one section, and
+    // neither excluded ranges, nor fix-ups, nor the fail-safe layout.
+    std::vector<Range> old_blocks = {}, new_blocks = {};
     std::uint32_t run_flags = 0, delta_flags = 0;  // further ones
 };
 
 std::string write_delta(std::string_view old_image, std::string_view new_image,
                         std::uint32_t sector_size, std::uint32_t buffers,
-                        const DeltaOptions& options = {});
+                        DeltaOptions options = {});
 
 void sign_delta(std::string& delta);  // again, after a test has changed it
 

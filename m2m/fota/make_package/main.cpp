@@ -19,6 +19,8 @@ constexpr char kUsage[] = R"(Makes an update package. Images are installed in th
   --raw PARTITION=FILE      the partition's new contents, as they are
   --packed PARTITION=FILE   the same, compressed
   --delta PARTITION=OLD:NEW only what differs, for a partition that begins with the file OLD
+  --blocks OLD:NEW          behind --delta: lists of the raw deflate blocks in its two files,
+                            a line for each with its offset and its size
   --source PARTITION=FILE   what the partition must begin with before the update
   --erase-profiles N        empties the profiles N to 4 of the partition "ico"
   --from TEXT, --to TEXT    the versions before and after, for the module's log
@@ -93,17 +95,43 @@ std::pair<std::uint16_t, std::string> read_pair(const std::string& value) {
     return {id, read_file(path)};
 }
 
-std::pair<std::string, std::string> read_old_and_new(const std::string& paths) {
+std::pair<std::string, std::string> old_and_new(const std::string& paths) {
     const std::size_t colon = paths.find(':');
     if (colon == paths.npos) refuse("\"" + paths + "\" is not OLD:NEW");
-    return {read_file(paths.substr(0, colon)), read_file(paths.substr(colon + 1))};
+    return {paths.substr(0, colon), paths.substr(colon + 1)};
 }
 
-fota::PackageImage make_delta(const std::string& value) {
+std::vector<fota::DeltaOptions::Range> read_blocks(const std::string& path,
+                                                   std::size_t image_size) {
+    const std::string list = read_file(path);
+    std::vector<fota::DeltaOptions::Range> blocks;
+    long long offset, size, end = 0;
+    int used;
+    const char* rest = list.c_str();
+    for (; std::sscanf(rest, "%lli %lli %n", &offset, &size, &used) == 2; rest += used) {
+        if (offset < end || size <= 0 || size > image_size || offset > image_size - size) {
+            refuse(path + ": blocks must follow each other inside their image");
+        }
+        blocks.push_back({std::uint32_t(offset), std::uint32_t(size)});
+        end = offset + size;
+    }
+    if (*rest != '\0') refuse(path + ": each line needs an offset and a size");
+    return blocks;
+}
+
+fota::PackageImage make_delta(const std::string& value, const std::string& lists) {
     const auto [id, paths] = split_pair(value);
-    const auto [before, after] = read_old_and_new(paths);
-    return fota::delta_image(id, before, after,
-                             fota::write_delta(before, after, fota::kBoardBlockSize, kDeltaBuffers));
+    const auto [old_path, new_path] = old_and_new(paths);
+    const std::string before = read_file(old_path), after = read_file(new_path);
+    fota::DeltaOptions options;
+    if (!lists.empty()) {
+        const auto [old_list, new_list] = old_and_new(lists);
+        options.old_blocks = read_blocks(old_list, before.size());
+        options.new_blocks = read_blocks(new_list, after.size());
+    }
+    return fota::delta_image(
+        id, before, after,
+        fota::write_delta(before, after, fota::kBoardBlockSize, kDeltaBuffers, options));
 }
 
 void take_option(const std::string& option, const std::string& value, Order& order) {
@@ -112,8 +140,8 @@ void take_option(const std::string& option, const std::string& value, Order& ord
         const auto [id, content] = read_pair(value);
         images.push_back(option == "--raw" ? fota::raw_image(id, content)
                                            : fota::packed_image(id, content));
-    } else if (option == "--delta") {
-        images.push_back(make_delta(value));
+    } else if (option == "--blocks") {
+        refuse("--blocks belongs right behind --delta");
     } else if (option == "--source") {
         order.sources.insert(read_pair(value));
     } else if (option == "--erase-profiles") {
@@ -157,7 +185,13 @@ int main(int count, char** words) {
             return 0;
         }
         if (i + 1 == count) refuse(option + " needs a value");
-        take_option(option, words[i + 1], order);
+        if (option != "--delta") {
+            take_option(option, words[i + 1], order);
+            continue;
+        }
+        const bool has_blocks = i + 3 < count && std::strcmp(words[i + 2], "--blocks") == 0;
+        order.package.images.push_back(make_delta(words[i + 1], has_blocks ? words[i + 3] : ""));
+        if (has_blocks) i += 2;
     }
     if (order.package.images.empty() || order.out.empty()) {
         refuse("an image and --out are needed; --help tells more");

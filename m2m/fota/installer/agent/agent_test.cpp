@@ -46,10 +46,11 @@ void expect_installed(const Update& update) {
 }
 
 // Whether the cut has come. If not, the image must be the new one.
-bool live_until(const SmallFlash& flash, const Update& update, unsigned cut_at, bool is_unreadable) {
+bool live_until(const SmallFlash& flash, const Update& update, unsigned cut_at,
+                bool is_unreadable) {
     const int end = flash.live([&] {
-        flash::cut_power_at(cut_at,
-                            is_unreadable ? flash::TornWrite::kUnreadable : flash::TornWrite::kHalf);
+        flash::cut_power_at(
+            cut_at, is_unreadable ? flash::TornWrite::kUnreadable : flash::TornWrite::kHalf);
         install();
         expect_installed(update);
     });
@@ -107,6 +108,12 @@ class DeltaAgentCut : public testing::TestWithParam<Sweep> {};
 
 TEST_P(DeltaAgentCut, AtEachWrite) {
     const Update update({"plain"});
+    const SmallFlash flash(kLayout);
+    prepare(flash, update);
+    cut_everywhere(flash, GetParam(), install, install, [&] { expect_installed(update); });
+}
+TEST_P(DeltaAgentCut, AtEachWriteOfAnImageWithDeflatedBlocks) {
+    const Update update(testing_delta::cases().back());
     const SmallFlash flash(kLayout);
     prepare(flash, update);
     cut_everywhere(flash, GetParam(), install, install, [&] { expect_installed(update); });
