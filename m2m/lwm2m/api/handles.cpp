@@ -1,0 +1,157 @@
+#include "m2m/lwm2m/api/handles.h"
+
+#include <cstring>
+
+#include "m2m/lwm2m/base/base.h"
+#include "m2m/m2mb/os/owned.h"
+
+TRACE_SOURCE("m2mb_lwm2m", TC_LWM2M);
+
+using namespace lwm2m;
+
+struct m2mb_lwm2m_handle : ListHead, api::Caller {
+    M2MB_LWM2M_CALLBACK callback;
+    void* user_data;
+    BufferCheck may_write;  // null in the firmware
+    Task claimed;           // whose record in the task table its calls have taken
+};
+
+namespace {
+
+using Handle = m2mb_lwm2m_handle;
+
+constexpr std::uint32_t kModuleBit = 1;  // of an `Asker`
+constexpr int kTargetAgents = 4;
+
+struct {
+    ListHead handles;  // the newest first, so by falling `asker`
+    std::uint32_t opened = 0;
+    int module_requests = 0;
+} g;
+
+template <typename Test>
+Handle* find_if(Test is_it) {
+    return find_entry<Handle>(g.handles, is_it);
+}
+Handle* find(const Handle* handle) {
+    return find_if([&](const Handle& one) { return &one == handle; });
+}
+Handle* find(Asker asker) {
+    return find_if([&](const Handle& one) { return one.asker == asker; });
+}
+
+bool is_module(Asker asker) { return static_cast<std::uint32_t>(asker) & kModuleBit; }
+
+bool is_agents_task(Task task) {
+    return peek_task_index(task) != kTaskRecords && getTaskLwm2mCurrentAction(task) != kNoAction;
+}
+
+}  // namespace
+
+int m2mb_lwm2m_init(Handle** out, M2MB_LWM2M_CALLBACK callback, void* user_data) {
+    return open_for_module(out, callback, user_data, nullptr);
+}
+
+int m2mb_lwm2m_deinit(Handle* handle) {
+    AGENT_TRACE(DEBUG, "%s@%d: entering", __func__, __LINE__);
+    if (handle == nullptr) return m2mb::kInvalid;
+    if (find(handle) == nullptr) return m2mb::kFailed;
+    ListHead_Remove(handle);
+    const Task claimed = handle->claimed;
+    m2mb_os_free(handle);
+    if (claimed != nullptr && !is_agents_task(claimed)) brant_lwm2m_reset_task(claimed);
+    return m2mb::kDone;
+}
+
+int m2mb_lwm2m_change_agent_id(Handle* handle, std::uint8_t agent) {
+    AGENT_TRACE(DEBUG, "%s@%d: entering", __func__, __LINE__);
+    if (find(handle) == nullptr) return m2mb::kInvalid;
+    handle->agent = agent;
+    return m2mb::kDone;
+}
+
+int m2mb_lwm2m_agent_config(Handle* handle, std::uint8_t agent) {
+    AGENT_TRACE(DEBUG, "%s@%d: entering for agent id %d", __func__, __LINE__, agent);
+    if (find(handle) == nullptr || agent >= kTargetAgents) {
+        AGENT_TRACE(ERROR, "%s@%d: invalid parameter", __func__, __LINE__);
+        return m2mb::kInvalid;
+    }
+    handle->target_agent = agent;
+    return m2mb::kDone;
+}
+
+namespace lwm2m {
+
+bool answer(Asker asker, M2MB_LWM2M_EVENT event, const void* record, std::uint16_t size) {
+    api::give_place_back(asker);
+    Handle* handle = find(asker);
+    if (handle == nullptr) return false;
+    handle->callback(handle, event, size, record, handle->user_data);
+    return true;
+}
+
+void broadcast(M2MB_LWM2M_EVENT event, const void* record, std::uint16_t size) {
+    AGENT_TRACE(LOG, "LWM2M Async Event: %d. Forward to %d handles", event,
+                ListHead_Count(&g.handles));
+    // Any handle may be closed during a callback.
+    Asker last{UINT32_MAX};
+    while (Handle* handle = find_if([&](const Handle& one) { return one.asker < last; })) {
+        last = handle->asker;
+        handle->callback(handle, event, size, record, handle->user_data);
+    }
+}
+
+bool fill_buffer(const ResourceRequest& request, const void* value, std::size_t length) {
+    const Handle* handle = find(request.asker);
+    if (handle == nullptr || length > request.size) return false;
+    if (length == 0) return true;
+    if (handle->may_write != nullptr &&
+        !handle->may_write(handle->user_data, request.data, length)) {
+        return false;
+    }
+    std::memcpy(request.data, value, length);
+    return true;
+}
+
+int open_for_module(Handle** out, M2MB_LWM2M_CALLBACK callback, void* user_data,
+                    BufferCheck may_write) {
+    AGENT_TRACE(DEBUG, "%s@%d: entering", "m2mb_lwm2m_init", __LINE__);
+    if (out == nullptr || callback == nullptr) return m2mb::kInvalid;
+    Handle* handle = *out = m2mb::make<Handle>().release();
+    if (handle == nullptr) {
+        AGENT_TRACE(ERROR, "%s@%d: not enough memory in heap for data management",
+                    "m2mb_lwm2m_init", __LINE__);
+        return m2mb::kFailed;
+    }
+    handle->asker = Asker{++g.opened << 1 | (may_write != nullptr ? kModuleBit : 0)};
+    handle->callback = callback;
+    handle->user_data = user_data;
+    handle->may_write = may_write;
+    ListHead_InsertAfter(handle, &g.handles);
+    AGENT_TRACE(DEBUG, "%s@%d: plClient is %lX", "m2mb_lwm2m_init", __LINE__, 0UL + word(handle));
+    return m2mb::kDone;
+}
+
+std::optional<api::Caller> api::caller_of(const Handle* handle) {
+    if (find(handle) == nullptr) return std::nullopt;
+    return *handle;
+}
+
+void api::serve_own_agent(Asker asker) {
+    const Task self = brant_lwm2m_task_self();
+    Handle* handle = find(asker);
+    if (handle == nullptr || is_agents_task(self)) return;
+    if (peek_task_index(self) == kTaskRecords) handle->claimed = self;
+    brant_lwm2m_task_set_agent(self, kAgentBrn);
+}
+
+bool api::take_place(Asker asker) {
+    if (!is_module(asker)) return true;
+    if (g.module_requests == kModuleRequests) return false;
+    ++g.module_requests;
+    return true;
+}
+
+void api::give_place_back(Asker asker) { g.module_requests -= is_module(asker); }
+
+}  // namespace lwm2m

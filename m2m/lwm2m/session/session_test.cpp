@@ -1,0 +1,200 @@
+#include "m2m/lwm2m/session/testing.h"
+
+#include "m2m/lwm2m/api/api.h"
+
+namespace {
+
+using namespace lwm2m;
+using testing_agent::content;
+using testing_session::kObject;
+
+// A handle, and its events as "EVENT:FIRST TWO BYTES".
+class Listener {
+  public:
+    Listener() { EXPECT_EQ(1, m2mb_lwm2m_init(&handle_, on_event, this)); }
+    ~Listener() { m2mb_lwm2m_deinit(handle_); }
+    operator m2mb_lwm2m_handle*() const { return handle_; }
+
+    std::string heard(std::uint32_t ms = 1000) {
+        testing_kernel::sleep_ms(ms);
+        return std::exchange(events_, "");
+    }
+    std::string enable(M2MB_LWM2M_SETTINGS_T settings, std::uint8_t action = M2MB_LWM2M_ENABLE) {
+        const M2MB_LWM2M_ENABLE_REQ_T request{settings, action};
+        EXPECT_EQ(1, m2mb_lwm2m_enable(handle_, &request));
+        return heard();
+    }
+    std::string ack() {
+        const M2MB_LWM2M_ACK_REQ_T request{1};
+        EXPECT_EQ(1, m2mb_lwm2m_ack(handle_, &request));
+        return heard();
+    }
+    std::string disable() { return m2mb_lwm2m_disable(handle_) == 1 ? heard() : "refused"; }
+    std::string after(Primitive code, ServerEvent event = kNoServerEvent) {
+        auto notice = m2mb::make<ServerNotice>();
+        *notice = {event, 101};
+        EXPECT_EQ(0, brant_lwm2m_primitive_send(kAgentBrn, code, notice.release()));
+        return heard();
+    }
+    int client_state() {
+        m2mb_lwm2m_get_stat(handle_);
+        heard();
+        return last[2];
+    }
+
+    std::string last;  // the whole record
+
+  private:
+    static void on_event(m2mb_lwm2m_handle*, std::uint32_t event, std::uint16_t size,
+                         const void* record, void* listener) {
+        auto& self = *static_cast<Listener*>(listener);
+        self.last.assign(static_cast<const char*>(record), size);
+        self.events_ += (self.events_.empty() ? "" : " ") + std::to_string(event) + ':' +
+                        std::to_string(self.last[0]);
+        if (size > 1 && event != M2MB_LWM2M_SRV_INFO_IND) {
+            self.events_ += ',' + std::to_string(self.last[1]);
+        }
+    }
+
+    m2mb_lwm2m_handle* handle_ = nullptr;
+    std::string events_;
+};
+
+void with_agent(const std::function<void(Listener&, testing_session::Agent&)>& body) {
+    testing_m2mb::run({}, [&] {
+        testing_session::Agent agent;
+        Listener host;
+        body(host, agent);
+    });
+}
+
+void fall_idle(Listener& host) {
+    EXPECT_EQ("2:0,3", host.ack());
+    EXPECT_EQ("61:0,4", host.heard(11000));
+}
+
+TEST(Session, WithoutAcknowledgementItIsActiveAtOnce) {
+    with_agent([](Listener& host, auto&) {
+        EXPECT_EQ("0:0,3", host.enable({0, 3, 0, 150}));
+        EXPECT_EQ("3,0,5,5", content("lwm2m_enabled"));
+        host.enable({}, M2MB_LWM2M_READ_ENABLE);
+        EXPECT_EQ(std::string("\0\3\0\3\5\5\"ACTIVE\"\0\0", 16), host.last);
+        EXPECT_EQ("0:4,3", host.enable({}));
+        EXPECT_EQ("2:4,3", host.ack());
+        EXPECT_EQ("", host.heard(60000));
+
+        EXPECT_EQ("63:4", host.after(kSrvInfoInd, kRegisteredEvent));
+        EXPECT_EQ(101, host.last[2]);
+        EXPECT_EQ(M2MB_LWM2M_CLIENT_REGISTERED, host.client_state());
+        EXPECT_EQ("1:0,6", host.disable());
+        EXPECT_EQ("(none)", content("lwm2m_enabled"));
+        EXPECT_EQ("63:0", host.after(kDeregisteredInd, kDeregisteredEvent));
+        EXPECT_EQ("1:0,1", host.disable());
+
+        host.enable({});
+        EXPECT_EQ("", host.after(kErrorInd));
+        EXPECT_EQ("0:0,3", host.enable({}));
+    });
+}
+
+TEST(Session, EachReasonToTalkRingsAnIdleSession) {
+    with_agent([](Listener& host, auto&) {
+        Listener other;
+        EXPECT_EQ("0:0,2 60:1,2", host.enable({1, 2, 5, 5}));
+        EXPECT_EQ("60:1,2", other.heard(0)) << "the ring, but not the answer";
+        EXPECT_EQ("2:0,3", host.ack());
+        EXPECT_EQ("", host.heard(6500)) << "the two guard times follow each other";
+        EXPECT_EQ("61:0,4", host.heard(2500));
+
+        const struct {
+            Primitive code;
+            ServerEvent event;
+            const char* heard;
+        } cases[] = {
+            {kSrvInfoInd, kUpdateDueEvent, "60:3,2"},
+            {kSrvInfoInd, kReregisterEvent, "60:2,2"},
+            {kSrvInfoInd, kRegisteringEvent, "63:3 60:1,2"},
+            {kSrvInfoInd, kBootstrappingEvent, "63:1 60:1,2"},
+            {kSrvInfoInd, kSuspendingEvent, "60:6,2"},
+            {kSmsPushInd, kNoServerEvent, "60:4,2"},
+            {kNotifyInd, kNoServerEvent, "60:5,2"},
+        };
+        for (const auto& one : cases) {
+            EXPECT_EQ(one.heard, host.after(one.code, one.event));
+            fall_idle(host);
+        }
+        EXPECT_EQ("63:6 61:0,4", host.after(kSrvInfoInd, kSuspendedEvent));
+        EXPECT_EQ(M2MB_LWM2M_CLIENT_SUSPENDED, host.client_state());
+
+        EXPECT_EQ("1:0,5 60:6,2", host.disable());
+        EXPECT_EQ("2:0,6", host.ack());
+        EXPECT_EQ("63:0 61:0,1", host.after(kDeregisteredInd, kDeregisteredEvent));
+    });
+}
+
+TEST(Session, TrafficKeepsItActive) {
+    with_agent([](Listener& host, auto&) {
+        host.enable({1, 1, 1, 3});
+        host.ack();
+        for (int second = 0; second < 10; ++second) EXPECT_EQ("", host.after(kResetToutInd));
+        EXPECT_EQ("61:0,4", host.heard(4000));
+    });
+}
+
+TEST(AgentApi, RefusesWhatCannotBeAsked) {
+    with_agent([](Listener& host, auto&) {
+        const m2mb_lwm2m_uri uri{3, kObject, 0, 2, 0}, instance{2, kObject, 0, 0, 0};
+        char buffer[4];
+        const M2MB_LWM2M_ACK_REQ_T defer{2};
+        EXPECT_EQ(-1, m2mb_lwm2m_ack(host, &defer));
+        EXPECT_EQ(-1, m2mb_lwm2m_exec(nullptr, &uri));
+        EXPECT_EQ(255, m2mb_lwm2m_read(host, &uri, buffer, 0));
+        EXPECT_EQ(255, m2mb_lwm2m_set(host, &uri, buffer, 0));
+        for (const auto& [request, result] : std::vector<std::pair<M2MB_LWM2M_STS_REQ_T, int>>{
+                 {{1, "http://a", 8, 0, 0}, 0},
+                 {{2, "coap://a", 8, 2, 0}, 255},
+                 {{3, "coap://a", 8, 0, 0}, 255},
+                 {{0, nullptr, 0, 0, 13}, 0}}) {
+            EXPECT_EQ(result, m2mb_lwm2m_sts(host, &request));
+        }
+        EXPECT_EQ(1, m2mb_lwm2m_agent_config(host, kAgentAtt));
+        EXPECT_EQ(-1, m2mb_lwm2m_agent_config(host, 4));
+        EXPECT_EQ(-2, m2mb_lwm2m_read(host, &uri, buffer, sizeof buffer));
+        m2mb_lwm2m_agent_config(host, kAgentBrn);
+        EXPECT_EQ("", host.heard());
+
+        m2mb_lwm2m_read(host, &instance, buffer, sizeof buffer);
+        m2mb_lwm2m_write(host, &instance, "x", 1);
+        m2mb_lwm2m_write(host, &uri, "longer", 6);
+        m2mb_lwm2m_read(host, &uri, buffer, sizeof buffer);
+        m2mb_lwm2m_get(host, &uri, buffer, sizeof buffer);
+        m2mb_lwm2m_write(host, &uri, "", 0);
+        m2mb_lwm2m_read(host, &uri, buffer, sizeof buffer);
+        EXPECT_EQ("3:4,0 4:6,0 4:0,0 3:5,0 7:4,0 4:0,0 3:0,0", host.heard(4000));
+    });
+}
+
+TEST(AgentApi, AClosedHandleLeavesNothingBehind) {
+    with_agent([](Listener& host, testing_session::Agent& agent) {
+        const m2mb_lwm2m_uri uri{3, kObject, 0, 2, 0};
+        const auto write = [&] {
+            m2mb_lwm2m_write(host, &uri, "abc", 3);
+            return host.heard();
+        };
+        EXPECT_EQ("4:0,0", write());
+        const std::uint32_t free = testing_agent::free_heap();
+        char buffer[4] = "";
+        agent.is_stuck = true;
+        EXPECT_EQ(1, m2mb_lwm2m_read(Listener(), &uri, buffer, sizeof buffer));
+        {
+            Listener at_the_same_address;
+            agent.is_stuck = false;
+            EXPECT_EQ("", at_the_same_address.heard());
+        }
+        EXPECT_STREQ("", buffer);
+        EXPECT_EQ("4:0,0", write());
+        EXPECT_NEAR(free, testing_agent::free_heap(), 16);
+    });
+}
+
+}  // namespace
