@@ -287,14 +287,15 @@ bool m2mb_rm_kept_event(std::uint32_t family, std::uint32_t internal, std::uint3
 }
 
 bool m2mb_rm_try_event(std::uint32_t family, std::uint32_t internal, std::uint32_t event,
-                       std::uint32_t size, const void* data, void* client) {
+                       std::uint32_t size, const void* data, void* client, const M2MB_RM_TARGET_T* target) {
     bool has_room = true;
-    send_event(family, internal, event, size, data, client, [&](const Message& message) {
+    const auto defer = [&](const Message& message) {
         const std::uint32_t owner = rm::owner_of(message.client);
         rm::Place* place = owner != 0 ? rm::try_place(owner, rm::Lane::kEvents) : nullptr;
         has_room = owner == 0 || place != nullptr;
         return place != nullptr && start(message, *place);
-    });
+    };
+    send_event(family, internal, event, size, data, client, defer, target);
     return has_room;
 }
 
