@@ -1,0 +1,82 @@
+#include "m2m/lwm2m/sms/waking.h"
+
+#include <utility>
+
+#include "m2m/lwm2m/api/api.h"
+#include "m2m/lwm2m/base/base.h"
+#include "m2m/lwm2m/sms/sms.h"
+#include "m2m/m2mb/pdp/pdp.h"
+
+TRACE_SOURCE("lwm2m_sms_manager", TC_LWM2M);
+
+namespace {
+
+constexpr std::uint8_t kGuardRequestSeconds = 15, kGuardReleaseSeconds = 20;
+constexpr std::size_t kApnSize = 151;
+constexpr std::uint8_t kProfileIpv4 = 0, kProfileIpv6 = 2;
+
+struct {
+    std::uint8_t apn_class = 0;
+    M2MB_PDP_T* pdp = nullptr;
+    m2mb_lwm2m_handle* agent = nullptr;
+    bool awaits_context = false;
+} g;
+
+// An enable sleeps, which the thread of the data calls must not.
+void lwm2m_sms_pdp_callback(M2MB_PDP_T*, std::uint32_t event, std::uint8_t, void*) {
+    if (!std::exchange(g.awaits_context, false) || event != M2MB_PDP_UP) return;
+    if (!lwm2m::defer([](void*) { lwm2m_sms_enable_agent(); }, nullptr)) {
+        AGENT_TRACE(ERROR, "m2mb_lwm2m_enable FAIL");
+    }
+}
+
+// An activation writes the type into the profile.
+M2MB_PDP_IP_TYPE present_ip_type(std::uint8_t cid) {
+    std::uint8_t type = 0;
+    if (m2mb_pdp_type_get(g.pdp, cid, &type) != m2mb::kDone) return M2MB_PDP_IPV4V6;
+    if (type == kProfileIpv4) return M2MB_PDP_IPV4;
+    return type == kProfileIpv6 ? M2MB_PDP_IPV6 : M2MB_PDP_IPV4V6;
+}
+
+}  // namespace
+
+void lwm2m::sms::prepare_waking(std::uint8_t apn_class) {
+    g.apn_class = apn_class;
+    if (m2mb_pdp_init(&g.pdp, lwm2m_sms_pdp_callback, nullptr) != m2mb::kDone) g.pdp = nullptr;
+    const M2MB_LWM2M_CALLBACK ignore = [](auto...) {};
+    m2mb_lwm2m_init(&g.agent, ignore, nullptr) == m2mb::kDone
+        ? AGENT_TRACE(LOG, "m2mb_lwm2m_init succeeded")
+        : AGENT_TRACE(ERROR, "m2mb_lwm2m_init FAIL");
+}
+
+void lwm2m_sms_activate_pdp() {
+    std::uint8_t cid = 0, is_active = 0;
+    if (g.pdp == nullptr || m2mb_pdp_apnclass2cid(g.pdp, g.apn_class, &cid) != m2mb::kDone) {
+        AGENT_TRACE(ERROR, "pdpHandle NOT VALID");
+        return;
+    }
+    m2mb_pdp_get_status(g.pdp, cid, &is_active);
+    AGENT_TRACE(LOG, "pdp_status for cid %d is: %d", cid, is_active);
+    if (is_active) return lwm2m_sms_enable_agent();
+
+    AGENT_TRACE(DEBUG, "pdpHandle %X", lwm2m::word(g.pdp));
+    char apn[kApnSize] = "";
+    m2mb_pdp_APN_get(g.pdp, cid, apn, sizeof apn);
+    AGENT_TRACE(LOG, "activating APN %s for cid %d", apn, cid);
+    const M2MB_PDP_IP_TYPE type = present_ip_type(cid);
+    g.awaits_context = true;
+    if (m2mb_pdp_activate(g.pdp, cid, apn, "", "", type) != m2mb::kDone) {
+        g.awaits_context = false;
+        AGENT_TRACE(ERROR, "m2mb_pdp_activate FAIL");
+    }
+}
+
+void lwm2m_sms_enable_agent() {
+    const M2MB_LWM2M_ENABLE_REQ_T request{
+        {0, g.apn_class, kGuardRequestSeconds, kGuardReleaseSeconds}, M2MB_LWM2M_ENABLE};
+    AGENT_TRACE(LOG, "ENABLE: apnclass=%d guardRequestEventSecs=%d guardReleaseEventSecs=%d mode=%d",
+                g.apn_class, kGuardRequestSeconds, kGuardReleaseSeconds, 0);
+    m2mb_lwm2m_enable(g.agent, &request) == m2mb::kDone
+        ? AGENT_TRACE(LOG, "m2mb_lwm2m_enable succeeded")
+        : AGENT_TRACE(ERROR, "m2mb_lwm2m_enable FAIL");
+}
