@@ -90,12 +90,15 @@ std::string random_text(std::size_t length) {
     return text.substr(0, length);
 }
 
-std::string random_hex(std::size_t bytes) {
+std::string random_digits(std::string_view digits, std::size_t length) {
     std::string text;
-    for (const unsigned char byte : hw::random_bytes(2 * bytes))
-        text += "0123456789abcdef"[byte % 16];
+    for (const unsigned char byte : hw::random_bytes(length)) text += digits[byte % digits.size()];
     return text;
 }
+
+std::string random_hex(std::size_t bytes) { return random_digits("0123456789abcdef", 2 * bytes); }
+std::string random_att_text() { return random_digits("0123456789ABCDEF", 16); }
+std::string secure_server() { return "coaps://10.0.2.2:5684"; }
 
 // The LwM2M agents' secrets. A file from an older build gets those that it lacks.
 struct Secret {
@@ -106,6 +109,21 @@ constexpr Secret kAgentSecrets[] = {
     {"STORAGE_CIPHER", [] { return random_text(35); }},
     {"PSK_CONSTANT", [] { return random_hex(3); }},
     {"SMS_CONSTANT", [] { return random_hex(5); }},
+    {"DEFAULT_PSK", [] { return random_hex(17).substr(1); }},
+    {"ATT_IDENTITY_0", random_att_text},
+    {"ATT_PSK_0", random_att_text},
+    {"ATT_IDENTITY_1", random_att_text},
+    {"ATT_PSK_1", random_att_text},
+    {"ATT_IDENTITY_2", random_att_text},
+    {"ATT_PSK_2", random_att_text},
+    {"VZW_PSK_PREFIX", [] { return random_text(5); }},
+    {"VZW_BOOTSTRAP_TEXT", [] { return random_text(10) + ".net"; }},
+    {"VZW_DIAG_SUFFIX", [] { return random_digits("0123456789", 3); }},
+    {"STS_SERVER_0", secure_server},
+    {"STS_SERVER_10", secure_server},
+    {"STS_SERVER_11", secure_server},
+    {"STS_SERVER_12", [] { return std::string("coap://10.0.2.2:5683"); }},
+    {"STS_SERVER_20", secure_server},
 };
 
 std::string missing_agent_secrets(std::string_view text) {

@@ -11,6 +11,7 @@
 #include "m2m/at/cmux/cmux.h"
 #include "m2m/at/config/config.h"
 #include "m2m/at/gps/gps.h"
+#include "m2m/at/lwm2m/lwm2m.h"
 #include "m2m/at/nipd/nipd.h"
 #include "m2m/at/ntp/ntp.h"
 #include "m2m/at/parser_service/parser_service.h"
@@ -19,6 +20,7 @@
 #include "m2m/fota/download/download.h"
 #include "m2m/fota/installer/agent/agent.h"
 #include "m2m/fota/start/start.h"
+#include "m2m/m2mb/app/agent.h"
 #include "m2m/m2mb/appmng/appmng.h"
 #include "m2m/m2mb/appmng/family/family.h"
 #include "m2m/m2mb/ati/ati.h"
@@ -35,6 +37,7 @@
 #include "m2m/m2mb/i2c/family/family.h"
 #include "m2m/m2mb/info/family/family.h"
 #include "m2m/m2mb/ipraw/family/family.h"
+#include "m2m/m2mb/lwm2m/family/family.h"
 #include "m2m/m2mb/net/family/family.h"
 #include "m2m/m2mb/os/family/family.h"
 #include "m2m/m2mb/os/os.h"
@@ -100,7 +103,7 @@ constexpr void (*kFamilies[])() = {
     m2mb_ssl_register,        m2mb_net_register,       m2mb_ipraw_register,
     m2mb_fota_register,       m2mb_sms_register,       m2mb_sim_register,
     m2mb_crypto_register,     m2mb_secure_ms_register, m2mb_secure_ms_crypto_register,
-    m2mb_gnss_register,
+    m2mb_gnss_register, m2mb_lwm2m_register,
 };
 
 // Does not return when there are any: nothing else may start on half-installed firmware.
@@ -139,6 +142,7 @@ constexpr void (*kStartSteps[])() = {
     [] { app_init_atplus(g.parser); },
     [] { app_init_NIPD(g.parser); },
     [] { app_init_atm2m(g.parser); },
+    [] { app_init_atlwm2m(g.parser); },
     atcmux_app_init,
     [] { ntp_at_app_init(); },
     [] { app_init_AUTOFWSWITCH(g.parser); },
@@ -161,8 +165,10 @@ void m2m_app() {
     for (const auto step : kStartSteps) step();
     TRACE(LOG, "M2M Main started...");
     if (g.has_no_modules_folder) TRACE(LOG, "Folder mod not created ");
+    m2m_main::start_agent();
     for (;;) {
         sleep_ms(1000);
         TRACE(DEBUG, "Cnt M2M main [%u]", unsigned(++g.seconds));
+        m2m_main::resume_agent_after_update(g.seconds);
     }
 }

@@ -99,6 +99,7 @@ struct Datagram {
     int port = 0;  // that it goes to
     std::string data = {};
     double at_s = 0;
+    int from_port = 0;
     mutable std::vector<std::uint8_t> joined = {};
     mutable Message parsed = {};
 };
@@ -108,7 +109,8 @@ class Network : modem::LinkTap {
   public:
     Network() : LinkTap(0) {}
 
-    void send(std::string_view data, int port = kServerPort) {
+    // Without `to_port` it goes to the calling agent.
+    void send(std::string_view data, int port = kServerPort, int to_port = 0) {
         std::vector<std::uint8_t> packet(kIpHeader + kUdpHeader + data.size());
         ByteWriter out(packet);
         out.be16(0x4500);
@@ -121,7 +123,7 @@ class Network : modem::LinkTap {
         for (ByteReader header(out.written()); header.left() != 0;) sum += header.be16();
         ByteWriter(&packet[10], 2).be16(~(sum + (sum >> 16)));
         out.be16(port);
-        out.be16(brant_lwm2m_appconfig_get_coap_port());
+        out.be16(to_port != 0 ? to_port : brant_lwm2m_appconfig_get_coap_port());
         out.be16(kUdpHeader + data.size());
         out.be16(0);  // no checksum
         out.text(data);
@@ -136,7 +138,7 @@ class Network : modem::LinkTap {
                       .id = asked.id,
                       .token = asked.token,
                       .location_path = code == 201 ? "rd/5a" : ""}),
-             request.port);
+             request.port, request.from_port);
     }
 
     Datagram take() {
@@ -173,7 +175,8 @@ class Network : modem::LinkTap {
         const auto data = packet.subspan(kIpHeader + kUdpHeader);
         heard.push_back({.port = ByteReader(packet.subspan(kIpHeader + 2)).be16(),
                          .data = {data.begin(), data.end()},
-                         .at_s = static_cast<double>(hw::clock_now()) / hw::kCountsPerSecond});
+                         .at_s = static_cast<double>(hw::clock_now()) / hw::kCountsPerSecond,
+ .from_port = ByteReader(packet.subspan(kIpHeader)).be16()});
     }
 };
 

@@ -1,0 +1,143 @@
+#include "m2m/lwm2m/base/base.h"
+#include "m2m/lwm2m/client/client.h"
+#include "m2m/lwm2m/services/services.h"
+#include "m2m/lwm2m/session/session.h"
+#include "m2m/lwm2m/start/task.h"
+
+TRACE_SOURCE("lwm2m_main_task", TC_LWM2M);
+
+using namespace lwm2m;
+
+namespace {
+
+constexpr int kMostAttempts = 20;
+
+bool fail(const char* why) {
+    AGENT_TRACE(ERROR, "%s", why);
+    return false;
+}
+
+// The context as one turn finds it. Each step answers whether all went well.
+struct Context {
+    Task task;
+    int apn_class;
+    bool is_brant;
+    bool verbose;
+    bool is_active;
+    std::uint8_t cid = 0;
+    bool is_by_user = false;
+    std::uint8_t status = kPdpNone;
+
+    void forget() const {
+        std::uint64_t now_ms = 0;
+        if (brant_lwm2m_utils_rtc_now_ms(&now_ms) != 0) fail("Error retrieving timestamp info");
+        if (setTaskLwm2mPdpActivated(task, cid, kPdpNone, now_ms) != 0) {
+            fail("Error resetting lwm2m pdp management option!");
+        }
+    }
+
+    bool release() const {
+        return brant_lwm2m_utils_pdp_reset(apn_class) == 0 || fail("Error deactivating context!");
+    }
+
+    bool keep_up(int& attempts) const {
+        if (brant_lwm2m_utils_check_disable_radio_state(task) == kRadioDisabled) return true;
+        if (is_active) return is_by_user && status == kPdpByAgent ? hand_to_user() : true;
+        if (!verbose) return true;
+        if (is_brant && is_by_user) {
+            AGENT_TRACE(LOG, "Waiting activation from CA...");
+            return true;
+        }
+        AGENT_TRACE(LOG, "Ctx down. It should be activated again!");
+        attempts += !is_brant;
+        return brant_lwm2m_utils_pdp_activate(apn_class) == 0 || fail("Error activating context!");
+    }
+
+    bool hand_to_user() const {
+        AGENT_TRACE(LOG, "Ctx is going to be managed by user...");
+        const bool is_released = release();
+        forget();
+        return is_released;
+    }
+
+    bool take_down() const {
+        if (!is_active) {
+            if (status != kPdpNone) forget();
+        } else if (verbose && is_brant && is_by_user) {
+            AGENT_TRACE(LOG, "Waiting deactivation from CA...");
+        } else if (verbose && status == kPdpByAgent) {
+            AGENT_TRACE(LOG, "Ctx is up! Should be deactivated...");
+            return release();
+        }
+        return true;
+    }
+
+    bool end_session() const {
+        if (!verbose || (is_brant && !brant_lwm2m_sm_may_run())) return true;
+        AGENT_TRACE(LOG, "Forcing deregistration");
+        if (brant_lwm2m_force_deregister(task) != 0) fail("Error forcing SM to deregistered.");
+        return is_brant || getTaskLwm2mRequiredAction(task) == kTerminate ||
+               setTaskLwm2mRequiredAction(task, kTerminate) == 0 ||
+               fail("Error deactivating LwM2M agent instance.");
+    }
+
+    // The flag also stays up while the context is down, so that no activation is missed.
+    void bind_sockets() const {
+        if (!is_active) {
+            setTaskLwm2mCidNotify(task, 1);
+        } else if (getTaskLwm2mCidNotify(task) && TarnStaticClient_SetCid(cid)) {
+            setTaskLwm2mCidNotify(task, 0);
+        }
+    }
+};
+
+bool is_talking(TarnStaticClient* client) {
+    bool is_so = false;
+    TarnStaticClient_IsRegistered(client, &is_so);
+    return is_so;
+}
+
+}  // namespace
+
+void lwm2m::take_over_context() {
+    bool is_by_user = false;
+    if (brant_lwm2m_appconfig_get_pdp_by_user(&is_by_user) != 0 || is_by_user) return;
+    // With the time 0 it does not count as a recent activation, which would hold up the next.
+    setTaskLwm2mPdpActivated(nullptr, brant_lwm2m_task_cid(nullptr), kPdpByAgent, 0);
+}
+
+int brant_lwm2m_pdp_manage(Task task, bool is_in_service, bool verbose, int* attempts) {
+    const Config* config = brant_lwm2m_appconfig_get_config();
+    if (task == nullptr || config == nullptr) {
+        return fail("checkClientSetup failure. Bad Arguments."), kBadArgument;
+    }
+    Context context{task, config->apn_class, config->customization == kForBrant, verbose,
+                    brant_lwm2m_utils_class_active(config->apn_class)};
+    if (brant_lwm2m_utils_apnclass2cid(context.apn_class, &context.cid) != 0) {
+        return fail("Bad class to cid conversion."), kFailed;
+    }
+    if (brant_lwm2m_appconfig_get_pdp_by_user(&context.is_by_user) != 0) {
+        return fail("Error retrieving pdp management option!"), 0;
+    }
+    if (getTaskLwm2mPdpActivated(task, context.cid, &context.status, nullptr) != 0) {
+        return fail("Error retrieving lwm2m pdp management option!"), 0;
+    }
+
+    bool is_well = !is_in_service || context.keep_up(*attempts);
+    TarnStaticClient* client = brant_lwm2m_appconfig_get_client_info();
+    if ((!is_in_service || TarnStaticClient_ClientRunOutState(client)) && !is_talking(client)) {
+        is_well &= context.take_down();
+        is_well &= context.end_session();
+    }
+    if (*attempts > kMostAttempts) {
+        AGENT_TRACE(ERROR,
+                    "!!!CLIENT-CONTEXT CRITICAL CONDITION!!! Give up and stop the client after %d "
+                    "attempts",
+                    *attempts);
+        is_well &= brant_lwm2m_force_exit(task) == 0 || fail("Error deactivating agent");
+        *attempts = 0;  // or it would give up again in every turn
+    }
+    if (context.is_active) *attempts = 0;
+    context.bind_sockets();
+    return is_well ? 0 : kFailed;
+}

@@ -1,0 +1,124 @@
+// Short messages, from the modem to the agent.
+#include <mbedtls/base64.h>
+#include <mbedtls/gcm.h>
+
+#include "m2m/fota/sms/sms.h"
+#include "m2m/lwm2m/credentials/credentials.h"
+#include "m2m/lwm2m/sms/cipher.h"
+#include "m2m/lwm2m/start/testing/testing.h"
+
+namespace {
+
+using namespace lwm2m;
+using namespace testing_start;
+
+std::string imei;
+
+// As a sender makes it.
+std::string sealed(const std::string& kind, std::string clear) {
+    const auto bytes = [](const std::string& text) { return testing_servers::bytes(text).data(); };
+    const m2mb::Ptr<char> key(brant_lwm2m_sms_key_get(nullptr, false));
+    const std::string header = "BRN:" + kind, vector = testing_bytes::from_hex(imei + imei.substr(0, 9));
+    clear.resize(96, '0');
+    std::uint8_t out[112], text[153];
+    mbedtls_gcm_context gcm;
+    mbedtls_gcm_init(&gcm);
+    mbedtls_gcm_setkey(&gcm, MBEDTLS_CIPHER_ID_AES, reinterpret_cast<std::uint8_t*>(key.get()), 128);
+    mbedtls_gcm_crypt_and_tag(&gcm, MBEDTLS_GCM_ENCRYPT, 96, bytes(vector), 12, bytes(header), 8,
+                              bytes(clear), out, 16, out + 96);
+    mbedtls_gcm_free(&gcm);
+    std::size_t length = 0;
+    mbedtls_base64_encode(text, sizeof text, &length, out, sizeof out);
+    return header + std::string(text, text + length);
+}
+
+bool has_stored() { return ask("+CMGL=4").find("+CMGL") != std::string::npos; }
+
+void with_agent(const std::function<void(Peer&)>& body) {
+    run([&](Peer& server) {
+        script("set sms stored");
+        provision(kAgentBrn);
+        testing_lwm2m::put_default(
+            kAgentBrn, "0_1", "0_0=coap://10.0.2.2:5683\n1_0=0\n2_0=3\n9_0=5551234\n10_0=101\n");
+        start();
+        testing_agent::Task().run([] {
+            char text[16] = "";
+            brant_lwm2m_utils_info_init();
+            brant_lwm2m_utils_get_factory_imei(text, sizeof text);
+            brant_lwm2m_utils_info_deinit();
+            imei = text;
+        });
+        body(server);
+    });
+}
+
+TEST(AgentMessages, OnlyASoundWakeUpEnablesIt) {
+    with_agent([](Peer& server) {
+        const std::string sound = sealed("F01,", imei + ",2.0,");
+        std::string changed = sound, foreign = sound, clear = imei + ",2.0,";
+        changed[20] = changed[20] == 'A' ? 'B' : 'A';
+        foreign[20] = '!';
+        const std::string start = testing_bytes::to_hex("FOTA_START:" + imei);
+        for (const std::string& text :
+             {changed, foreign, sealed("F01,", "111111111111119,2.0,"),
+              sealed("F01,", imei + ",1.0.0,"), sealed("F01,", clear + "1"),
+              sealed("F01,", clear + ","), sealed("F01,", clear + '\0'), start}) {
+            script("sms 777 " + text);
+            EXPECT_EQ("", server.serve(3)) << text;
+            EXPECT_FALSE(has_stored()) << text;
+        }
+        char own[153];
+        clear.resize(96, '0');
+        ASSERT_TRUE(smsEncrypt(imei, clear, "F01,", own));
+        EXPECT_EQ(sound.substr(8), own);
+
+        script("sms 777 " + sound);
+        EXPECT_EQ("POST rd", server.serve(4));
+        EXPECT_FALSE(has_stored());
+        EXPECT_EQ("#LWM2MENA: 1,1,0,15,20,\"ACTIVE\"|OK", ask("#LWM2MENA?"));
+    });
+}
+
+TEST(AgentMessages, AnUpdateIsStartedOnce) {
+    with_agent([](Peer&) {
+        testing_agent::Trace trace;
+        const auto send = [](const char* version) {
+            script("sms 777 " + sealed("FA1,", std::string("10.0.2.2,me,pw,u.bin,") + version + ','));
+            sleep_ms(1000);
+            EXPECT_FALSE(has_stored());
+        };
+        put("FOTA_LWM2M_BRN", "");
+        send("1.0.0");
+        EXPECT_TRUE(trace.had("target sw_version equal to current sw_version"));
+        sms_fota_state_set(1);
+        send("2.0");
+        EXPECT_TRUE(trace.had("FOTA process already ongoing"));
+        sms_fota_state_set(0);
+        send("2.0");
+        EXPECT_TRUE(trace.had("SMS COMPLEX CHECKED OK"));
+        EXPECT_EQ("(none)", content("FOTA_LWM2M_BRN"));
+        sleep_ms(120000);
+        EXPECT_EQ(0, sms_fota_state_get()) << "the download has failed";
+    });
+}
+
+TEST(AgentMessages, OnlyTheServersNumberReachesIt) {
+    with_agent([](Peer& server) {
+        // From 5551234, 8 bits: POST /1/1/8
+        const std::string update =
+            "pdu 000407815515" "32F4" "0004" "00000000000000" "0A" "50021234B13101310138";
+        script(update);
+        sleep_ms(60000);
+        EXPECT_EQ("OK", ask("#LWM2MENA=1"));
+        EXPECT_TRUE(server.serve(5).starts_with("POST rd"));
+        EXPECT_EQ("#LWM2MR: 100|OK", ask("#LWM2MR=0,3,0,9,", 520)) << "nothing has piled up";
+        script(update);
+        EXPECT_EQ("POST rd/5a", server.serve(5));
+        EXPECT_FALSE(has_stored());
+        script("sms 777 How are you?");
+        EXPECT_EQ("", server.serve(3));
+        EXPECT_TRUE(has_stored());
+    });
+}
+
+}  // namespace

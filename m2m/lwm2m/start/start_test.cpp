@@ -1,0 +1,317 @@
+#include <map>
+
+#include "core/debugtools/sys_m/sys_m.h"
+#include "m2m/lwm2m/start/testing/testing.h"
+
+namespace {
+
+using namespace lwm2m;
+using namespace testing_start;
+
+const std::string kDisabled = "#LWM2MGETSTAT: 0,\"DIS\"|OK";
+
+bool runs(AgentId agent) { return brant_lwm2m_agent_is_running(agent) == 0; }
+
+void register_own_agent(Peer& server) {
+    provision(kAgentBrn);
+    start();
+    ASSERT_EQ("OK", ask("#LWM2MENA=1"));
+    ASSERT_EQ("POST rd", server.serve(3));
+}
+
+// ---- Who starts
+
+struct Files {
+    const char* name;
+    std::vector<const char*> flags;
+    bool has_own, has_operators;
+};
+void PrintTo(const Files& files, std::ostream* out) { *out << files.name; }
+class AgentStart : public testing::TestWithParam<Files> {};
+
+TEST_P(AgentStart, FollowsTheFlagFiles) {
+    run([](Peer& server) {
+        script("set nv 50107 41545458");
+        provision(kAgentBrn);
+        provision(kAgentAtt);
+        for (const char* flag : GetParam().flags) put(flag, "");
+        start();
+        EXPECT_EQ(GetParam().has_own, runs(kAgentBrn));
+        EXPECT_EQ(GetParam().has_operators ? "POST rd" : "", server.serve(5));
+        if (!GetParam().has_operators) return;
+        const int operators_port = server.last.from_port;
+        EXPECT_EQ("#LWM2MR: \"Brant\"|OK", ask("#LWM2MR=2,3,0,0,"));
+        EXPECT_EQ("3", ask("#LWM2MR=2,16,0,0,0"));
+        EXPECT_EQ("OK", ask("#LWM2MENA=1"));
+        EXPECT_EQ("POST rd", server.serve(3));
+        EXPECT_NE(operators_port, server.last.from_port);
+    });
+}
+INSTANTIATE_TEST_SUITE_P(, AgentStart,
+                         testing::Values(Files{"Both", {"att_ag_flag"}, true, true},
+                                         Files{"NoFlag", {}, true, false},
+                                         Files{"None", {"att_ag_flag", "lwm2m_dont_start"}, 0, 0}),
+                         testing::PrintToStringParamName());
+
+TEST(AgentTask, IsOneForEachAgentAndEndsWhenItIsAskedTo) {
+    run([](Peer&) {
+        start();
+        provision(kAgentBrn);
+        Task first = nullptr, second = nullptr;
+        register_coap_transport();
+        lwm2m_m2m_create_agent_task("lwm2m/BRN/lwm2m_BRN.ini", "BRN", &first);
+        sleep_ms(1000);
+        testing_agent::Trace trace;
+        lwm2m_m2m_create_agent_task("lwm2m/BRN/lwm2m_BRN.ini", "BRN", &second);
+        sleep_ms(1000);
+        EXPECT_TRUE(trace.had("Error activating agent 0. Already running. "));
+        EXPECT_EQ(kDisabled, ask("#LWM2MSTAT"));
+        EXPECT_EQ(0, lwm2m_m2m_stop_agent_task(first));
+        EXPECT_EQ("3", ask("#LWM2MSTAT"));
+    });
+}
+
+// ---- Names and keys
+
+struct Identity {
+    const char* name;
+    const char *settings, *script, *endpoint, *identity;
+    std::string key;  // how it begins
+};
+void PrintTo(const Identity& one, std::ostream* out) { *out << one.name; }
+class AgentIdentity : public testing::TestWithParam<Identity> {};
+
+TEST_P(AgentIdentity, FollowsTheOperator) {
+    run([](Peer&) {
+        const Identity& one = GetParam();
+        script(std::string("set imei 490154203237518\nset imsi 310150123456789\n") + one.script);
+        put(kFactoryFile,
+            "[LWM2M]\nATT_IDENTITY_1=AA\nATT_PSK_1=0102\nVZW_BOOTSTRAP_TEXT=abc\nDEFAULT_PSK=c0def\n");
+        put("lwm2m/BRN/lwm2m_BRN.ini", std::string("[GENERAL]\n") + one.settings);
+        testing_lwm2m::put_default(kAgentBrn, "0_0", "0_0=coaps://10.0.2.2:5684\n1_0=1\n2_0=0\n");
+        start();
+        const brant_lwm2m_client_record* record = brant_lwm2m_agent_get_client(kAgentBrn);
+        ASSERT_NE(nullptr, record);
+        const ServerInformation& server = record->bootstrap_info;
+        EXPECT_STREQ(one.endpoint, record->client_info->core->endpoint_name);
+        EXPECT_STREQ("coaps://10.0.2.2:5684", server.uri);
+        if (one.identity != nullptr) {
+EXPECT_STREQ(one.identity, server.identity);
+}
+        const std::string key(server.secret_key, server.secret_key + server.secret_key_length);
+        EXPECT_EQ(one.key, key.substr(0, 4));
+    });
+}
+INSTANTIATE_TEST_SUITE_P(
+    , AgentIdentity,
+    testing::Values(Identity{"Vzw", "OPERATOR=VZW\n", "", "urn:imei:490154203237518",
+                             "urn:imei-msisdn:490154203237518-15550001111", "\xBA\x78\x16\xBF"},
+                    Identity{"AttModel", "OPERATOR=ATT\n", "set model NX510C1-WW",
+                             "490154203237518", "AA", "\1\2"},
+                    Identity{"AttOther", "OPERATOR=ATT\nEP_NAME=unused\n", "", "490154203237518",
+                             "490154203237518", "\x31\x01\x50\x12"},
+                    Identity{"Tmo", "OPERATOR=TMO\n", "", "Brant_Client", "Brant_Client", "\xC0\xDE"},
+                    Identity{"Custom", "OPERATOR=CUSTOM\nEP_NAME=e\nIDENTITY=i\nSECRET=6B6579\n", "",
+                             "e", "i", "key"},
+                    Identity{"NoConstant", "OPERATOR=BRANT\nEP_NAME=e\nEP_ID=1\n", "", "e", nullptr, ""}),
+    testing::PrintToStringParamName());
+
+// ---- The data call
+
+TEST(AgentLoop, BringsItsCallUpAndDownAndLeavesNothingBehind) {
+    run([](Peer& server) {
+        register_own_agent(server);
+        const auto round = [&] {
+            EXPECT_EQ("OK", ask("#LWM2MENA=0", 600));
+            EXPECT_EQ("DELETE rd/5a", server.serve(31));
+            EXPECT_FALSE(is_call_up());
+            EXPECT_EQ(kDisabled, ask("#LWM2MSTAT"));
+            EXPECT_EQ("OK", ask("#LWM2MENA=1"));
+            EXPECT_EQ("POST rd", server.serve(4));
+            return testing_pdp::heaps_used();
+        };
+        round();
+        const auto used = round();
+        const int rounds = std::getenv("LONG_RUN") != nullptr ? 100 : 3;
+        for (int count = 0; count < rounds; ++count) round();
+        EXPECT_NEAR(used.first, testing_pdp::heaps_used().first, 64);
+        EXPECT_NEAR(used.second, testing_pdp::heaps_used().second, 64);
+    });
+}
+
+TEST(AgentLoop, AnswersWithinATurnAndIdlesWithoutCost) {
+    run([](Peer& server) {
+        const std::uint32_t without = testing_os::heap_in_use();
+        register_own_agent(server);
+        const std::uint32_t used = testing_os::heap_in_use();
+        EXPECT_LT(used - without, 256 * 1024);
+        std::printf("a registered agent takes %u bytes\n", unsigned(used - without));
+        const bool is_long = std::getenv("LONG_RUN") != nullptr;
+        for (int count = 0; count < (is_long ? 1000 : 20); ++count) {
+            ASSERT_EQ("#LWM2MR: 100|OK", ask("#LWM2MR=0,3,0,9,", 520));
+            server.serve(0.25);
+        }
+        const auto files = [] {
+            std::map<std::string, std::filesystem::file_time_type> all;
+            for (const auto& one : std::filesystem::recursive_directory_iterator(hw::flash_folder())) {
+                if (one.path().filename() != "log") all[one.path()] = one.last_write_time();
+            }
+            return all;
+        };
+        const auto before = files();
+        EXPECT_TRUE(server.serve(is_long ? 3600 : 220).starts_with("POST rd/5a"));
+        EXPECT_TRUE(before == files());
+        EXPECT_NEAR(used, testing_os::heap_in_use(), 64);
+    });
+}
+
+TEST(AgentLoop, ADisabledAgentLeavesTheHostsCallAlone) {
+    run([](Peer& server) {
+        provision(kAgentBrn);
+        start();
+        testing_pdp::Client host;
+        host.activate(1);
+        EXPECT_EQ("#LWM2MENA: 0|OK", ask("#LWM2MENA?"));
+        EXPECT_EQ("", server.serve(65));
+        EXPECT_TRUE(is_call_up());
+        EXPECT_EQ("OK", ask("#LWM2MENA=1"));
+        EXPECT_EQ("POST rd", server.serve(3));
+    });
+}
+
+TEST(AgentLoop, LeavesTheCallToAUserWhoManagesIt) {
+    run([](Peer& server) {
+        provision(kAgentBrn);
+        start();
+        EXPECT_EQ("OK", ask("#LWM2MW=0,33211,0,0,2,1"));
+        EXPECT_EQ("OK", ask("#LWM2MENA=1"));
+        EXPECT_EQ("", server.serve(35));
+        testing_pdp::Client host;
+        host.activate(1);
+        EXPECT_EQ("POST rd", server.serve(3));
+        ask("#LWM2MENA=0");
+        EXPECT_EQ("DELETE rd/5a", server.serve(65));
+        EXPECT_TRUE(is_call_up());
+    });
+}
+
+TEST(AgentLoop, AnOperatorsGivesUpOnACallThatNeverComesUp) {
+    run([](Peer& server) {
+        script("set nv 50107 544D4F00\nnet none");
+        provision(kAgentTmo);
+        start();
+        sleep_ms(590000);
+        testing_agent::Trace trace;
+        sleep_ms(60000);
+        EXPECT_TRUE(trace.had("Give up and stop the client after 21 attempts"));
+        script("net home");
+        EXPECT_EQ("", server.serve(200));
+    });
+}
+
+TEST(AgentLoop, RegistersAgainOverANewCall) {
+    run([](Peer& server) {
+        register_own_agent(server);
+        script("call drop 0 36");
+        server.serve(130);
+        EXPECT_TRUE(is_call_up());
+        EXPECT_TRUE(server.serve(100).starts_with("POST rd"));
+    });
+}
+
+TEST(AgentLoop, IsDisabledWithoutANetwork) {
+    run([](Peer& server) {
+        register_own_agent(server);
+        script("net none");
+        server.serve(10);
+        EXPECT_EQ("OK", ask("#LWM2MENA=0"));
+        server.serve(150);
+        EXPECT_EQ(kDisabled, ask("#LWM2MSTAT"));
+    });
+}
+
+TEST(AgentLoop, GivesUpOnASilentBootstrapServer) {
+    run([](Peer& server) {
+        testing_lwm2m::put_settings(kAgentBrn, "APN_CLASS=1\r\n");
+        testing_lwm2m::put_default(kAgentBrn, "0_0", "0_0=coap://10.0.2.2:5693\n1_0=1\n2_0=3\n");
+        start();
+        server.is_silent = true;
+        ask("#LWM2MENA=1");
+        EXPECT_TRUE(server.serve(5).starts_with("POST bs"));
+        EXPECT_EQ(5693, server.last.port);
+        int seconds = 5;
+        for (; seconds < 600 && unasked().find("LWM2M-BRN:\"FORCE_EXIT\"") == std::string::npos;
+             seconds += 5) {
+            server.serve(5);
+        }
+        EXPECT_NEAR(390, seconds, 30);
+        server.serve(5);
+        EXPECT_EQ(kDisabled, ask("#LWM2MSTAT"));
+        EXPECT_FALSE(is_call_up());
+    });
+}
+
+// ---- Power saving
+
+struct Wake {
+    const char* name;
+    const char* script;
+    bool is_by_clock;
+    const char *requests, *file;
+};
+void PrintTo(const Wake& wake, std::ostream* out) { *out << wake.name; }
+class AgentWake : public testing::TestWithParam<Wake> {};
+
+TEST_P(AgentWake, GoesOnOnlyAfterTheClock) {
+    run([](Peer& server) {
+        script(GetParam().script);
+        if (GetParam().is_by_clock) {
+            const std::string folder = hw::flash_folder();
+            testing_host::write_file(folder + "/woken", "0");
+            hw::flash_folder(folder);
+        }
+        sys_m_init();
+        provision(kAgentBrn);
+        put("lwm2m_enabled", "1,0,9,9");
+        start();
+        EXPECT_EQ(GetParam().requests, server.serve(5));
+        EXPECT_EQ(GetParam().file, content("lwm2m_enabled"));
+    });
+}
+INSTANTIATE_TEST_SUITE_P(, AgentWake,
+                         testing::Values(Wake{"Clock", "set psm 1", true, "POST rd", "0,0,5,5"},
+                                         Wake{"Otherwise", "set psm 1", false, "", "1,0,9,9"},
+                                         Wake{"NoSaving", "set psm 0", true, "", "(none)"}),
+                         testing::PrintToStringParamName());
+
+// ---- Described objects
+
+TEST(AgentObjects, AreThoseThatTheListNames) {
+    run([](Peer& server) {
+        const auto describe = [](const std::string& folder, const std::string& id) {
+            put(folder + id + ".xml",
+                "<LWM2M><Object ObjectType=\"MODefinition\"><Name>n</Name><Description1/><ObjectID>" +
+                    id +
+                    "</ObjectID><ObjectURN/><MultipleInstances>Single</MultipleInstances>"
+                    "<Mandatory>Optional</Mandatory><Resources><Item ID=\"1\"><Name>r</Name>"
+                    "<Operations>E</Operations><MultipleInstances>Single</MultipleInstances>"
+                    "<Mandatory>Optional</Mandatory><Type/><RangeEnumeration/><Units/>"
+                    "<Description/></Item></Resources><Description2/></Object></LWM2M>");
+        };
+        describe("lwm2m/XML/", "9001");
+        put("lwm2m/XML/readme", "no XML");
+        describe("lwm2m/BRN/XML/", "9002");
+        describe("lwm2m/BRN/XML/", "9003");
+        put("lwm2m/BRN/XML/white_listed", "missing.xml\r\n\r\n  9003.xml ");
+        register_own_agent(server);
+        EXPECT_EQ("OK", ask("#LWM2MNEWINST=0,9001,0"));
+        EXPECT_EQ("3", ask("#LWM2MNEWINST=0,9001,1"));
+        EXPECT_EQ("3", ask("#LWM2MNEWINST=0,9002,0"));
+        EXPECT_EQ("OK", ask("#LWM2MNEWINST=0,9003,0"));
+        EXPECT_EQ("OK", ask("#LWM2ME=0,9003,0,1,"));
+        EXPECT_EQ("OK", ask("#LWM2MSET=0,3,0,9,0,55"));
+        EXPECT_EQ(std::string("7\0\0\0", 4), content("lwm2m/custom/3_0_9_0"));
+    });
+}
+
+}  // namespace

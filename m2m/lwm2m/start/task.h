@@ -1,0 +1,56 @@
+// Inside `start`. All calls belong to the agent's task, and answer 0 or -1 unless they say
+// otherwise.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "m2m/lwm2m/base/config.h"
+#include "m2m/lwm2m/base/list.h"
+#include "m2m/lwm2m/xml/xml.h"
+
+namespace lwm2m {
+
+// Whether the module may sleep; not when that cannot be found out.
+bool is_power_saving_on();
+
+// From now on the agent ends the task's context, also if somebody else has brought it up.
+void take_over_context();
+
+int open_xml_parser();
+
+// The key is hexadecimal text. Either is empty when there is none.
+struct PskInfo {
+    char identity[256];
+    char key[kPskSize];
+};
+
+inline constexpr int kCustomFailed = 251;
+
+}  // namespace lwm2m
+
+// ---- task.cpp
+
+void brant_lwm2m_main_task(void* ini_path);
+int brant_lwm2m_force_exit(lwm2m::Task task);
+// Ends the session as if the server had confirmed that.
+int brant_lwm2m_force_deregister(lwm2m::Task task);
+
+// ---- context.cpp
+
+// For each turn; it acts only in those that are `verbose`. `*attempts` counts the activations since
+// the context was last up. Also -2.
+int brant_lwm2m_pdp_manage(lwm2m::Task task, bool is_in_service, bool verbose, int* attempts);
+
+// ---- client.cpp and keys.cpp
+
+int brant_lwm2m_endpoint_name(char* out, std::size_t size);
+// `value_files` gets a `ScanEntry` for each file whose object is not defined yet.
+int brant_lwm2m_set_working_path(TarnStaticClient** out, const char* endpoint_name,
+                                 const char* directory, ListHead* value_files);
+void brant_get_psk_info(const char* default_identity, lwm2m::PskInfo* out);
+
+// ---- custom.cpp
+
+// Empties the list. 0 or `kCustomFailed`.
+int brant_lwm2m_load_custom_config(int agent, TarnStaticClient* client, ListHead* value_files);
