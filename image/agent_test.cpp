@@ -39,11 +39,12 @@ class Agent : public testing::Test {
             command.empty() ? "" : "AT" + command + '\r', [&](const std::string& text) {
                 const bool has_ended = command.empty() || text.find("\nOK\r\n") != text.npos ||
                                        text.find("ERROR") != text.npos;
-                return has_ended && text.find("\r\n", std::min(text.find(wanted), text.size()) + 2) !=
-                                        text.npos;
+                return has_ended &&
+                       text.find("\r\n", std::min(text.find(wanted), text.size()) + 2) != text.npos;
             });
         const std::size_t first = all.find(wanted);
-        return first == all.npos ? all : all.substr(first + 2, all.find('\r', first + 2) - first - 2);
+        return first == all.npos ? all
+                                 : all.substr(first + 2, all.find('\r', first + 2) - first - 2);
     }
 
     testing_coap::Peer peer{{"--psk", "secret"}};
@@ -97,7 +98,8 @@ TEST_F(Agent, BootstrapsWhereTheHostSays) {
     steps.replace(steps.find("c80014"), 6, digits.size() == 8 ? "c80014" : "c80015");
     first.say(steps.replace(steps.find("35363833"), 8, digits));
     start();
-    EXPECT_EQ(line("#LWM2MSTS=0,999,\"coap://10.0.2.2:" + std::to_string(first.port()) + "\",1"), "OK");
+    EXPECT_EQ(line("#LWM2MSTS=0,999,\"coap://10.0.2.2:" + std::to_string(first.port()) + "\",1"),
+              "OK");
     start();
     EXPECT_EQ(line("#LWM2MENA=1"), "OK");
     EXPECT_EQ(first.next_line("device"), "device POST /bs?ep=module");
@@ -150,12 +152,12 @@ TEST_F(Agent, DISABLED_InstallsAnUpdateAndReportsIt) {
     peer.next_line("device POST /rd?");
     EXPECT_EQ(peer.ask("put /5/0/1 0 http://10.0.2.2:" + std::to_string(web.port()) + "/u.bin"),
               "answer 2.04");
-    ASSERT_TRUE(testing_host::eventually([&] { return peer.ask("get /5/0/3 0") == "answer 2.05 2"; },
-                                         std::chrono::seconds(150)));
+    ASSERT_TRUE(testing_host::eventually(
+        [&] { return peer.ask("get /5/0/3 0") == "answer 2.05 2"; }, std::chrono::seconds(150)));
     EXPECT_EQ(peer.ask("post /5/0/2"), "answer 2.04");
     EXPECT_EQ(line("", "#LWM2MINFO"), "#LWM2MINFO: \"GEN\",\"FOTA REBOOT\"");
-    ASSERT_TRUE(testing_host::eventually([&] { return !peer.next_line("device POST /rd?").empty(); },
-                                         std::chrono::seconds(200)));
+    ASSERT_TRUE(testing_host::eventually(
+        [&] { return !peer.next_line("device POST /rd?").empty(); }, std::chrono::seconds(200)));
     EXPECT_EQ(peer.ask("get /5/0/5 0"), "answer 2.05 1");
     EXPECT_FALSE(fs::exists(files / "FOTA_SUCCESS") || fs::exists(files / "FOTA_LWM2M_BRN"));
 }

@@ -36,11 +36,13 @@ void Link::atlwm2mINDCallback(m2mb_lwm2m_handle*, std::uint32_t event, std::uint
     const bool is_awaited = !self.pending_.empty() && event == self.awaited_;
     if (record == nullptr) {
         if (is_awaited) m2mb_os_ev_set(self.events_, kNoRecord, M2MB_OS_EV_SET);
-        TRACE(ERROR, "*******ERROR: event (%d) has resp_struct or userdata set to NULL", int(event));
+        TRACE(ERROR, "*******ERROR: event (%d) has resp_struct or userdata set to NULL",
+              int(event));
         return;
     }
     if (is_awaited) {
-        std::memcpy(self.pending_.data(), record, std::min<std::size_t>(size, self.pending_.size()));
+        std::memcpy(self.pending_.data(), record,
+                    std::min<std::size_t>(size, self.pending_.size()));
         m2mb_os_ev_set(self.events_, kAnswered, M2MB_OS_EV_SET);
     } else if (event == M2MB_LWM2M_MON_INFO_IND && self.on_watched_change_ != nullptr) {
         self.on_watched_change_(*static_cast<const m2mb_lwm2m_uri*>(record));
@@ -61,9 +63,9 @@ bool Link::begin(M2MB_LWM2M_EVENT event, std::span<std::byte> answer) {
 bool Link::finish(int sent) {
     std::uint32_t flags = 0;
     const bool is_overdue =
-        sent == m2mb::kDone && m2mb_os_ev_get(events_, kNoRecord | kAnswered,
-                                              M2MB_OS_EV_GET_ANY_AND_CLEAR, &flags,
-                                              wait_ticks_) != M2MB_OS_SUCCESS;
+        sent == m2mb::kDone &&
+        m2mb_os_ev_get(events_, kNoRecord | kAnswered, M2MB_OS_EV_GET_ANY_AND_CLEAR, &flags,
+                       wait_ticks_) != M2MB_OS_SUCCESS;
     if (is_overdue) {
         // With a new handle the late answer reaches neither its buffer nor the next command.
         m2mb_lwm2m_deinit(handle_);

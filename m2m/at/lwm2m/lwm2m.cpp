@@ -43,16 +43,11 @@ constexpr struct Row {
     const char* name;
     Outcome (*run)(const Command& command);
 } kCommands[] = {
-    {"#LWM2MENA", atlwm2mENACallback},
-    {"#LWM2MACK", atlwm2mACKCallback},
-    {"#LWM2MSTAT", atlwm2mSTATCallback},
-    {"#LWM2MR", atlwm2mREADCallback},
-    {"#LWM2MW", atlwm2mWRITECallback},
-    {"#LWM2ME", atlwm2mEXECCallback},
-    {"#LWM2MSTS", atlwm2mSTSCallback},
-    {"#LWM2MSET", atlwm2mSETCallback},
-    {"#LWM2MGET", atlwm2mGETCallback},
-    {"#LWM2MMON", atlwm2mMONCallback},
+    {"#LWM2MENA", atlwm2mENACallback},         {"#LWM2MACK", atlwm2mACKCallback},
+    {"#LWM2MSTAT", atlwm2mSTATCallback},       {"#LWM2MR", atlwm2mREADCallback},
+    {"#LWM2MW", atlwm2mWRITECallback},         {"#LWM2ME", atlwm2mEXECCallback},
+    {"#LWM2MSTS", atlwm2mSTSCallback},         {"#LWM2MSET", atlwm2mSETCallback},
+    {"#LWM2MGET", atlwm2mGETCallback},         {"#LWM2MMON", atlwm2mMONCallback},
     {"#LWM2MNEWINST", atlwm2mNEWINSTCallback},
 };
 
@@ -120,8 +115,9 @@ std::optional<std::uint8_t> Command::digit(unsigned index) const {
 
 char* Command::unquoted(unsigned index) const {
     char* value = text(index);
-    const bool is_whole = value != nullptr && at_param_unquote_checked(
-                                                  value, value, AT_ESCAPE_ACCEPTED, AT_ESCAPE_PRINTABLE);
+    const bool is_whole =
+        value != nullptr &&
+        at_param_unquote_checked(value, value, AT_ESCAPE_ACCEPTED, AT_ESCAPE_PRINTABLE);
     return is_whole ? value : nullptr;
 }
 

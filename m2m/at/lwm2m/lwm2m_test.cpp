@@ -11,7 +11,8 @@ using testing_atlwm2m::ask;
 
 using Steps = std::initializer_list<std::pair<std::string, std::string>>;
 void expect(Steps steps) {
-    for (const auto& [command, answer] : steps) EXPECT_EQ(answer, ask("#LWM2M" + command)) << command;
+    for (const auto& [command, answer] : steps)
+        EXPECT_EQ(answer, ask("#LWM2M" + command)) << command;
 }
 
 void with_agent(const std::function<void(testing_session::Agent&)>& body) {
@@ -82,7 +83,8 @@ TEST(Lwm2mCommands, ReadAndWriteEachType) {
                 {"E=4,9000,0,20,", "3"}});
 
         m2mb_lwm2m_handle* other = nullptr;
-        m2mb_lwm2m_init(&other, [](auto...) {}, nullptr);
+        m2mb_lwm2m_init(
+            &other, [](auto...) {}, nullptr);
         const m2mb_lwm2m_uri uri{M2MB_LWM2M_RESOURCE, 9000, 0, 8, 0};
         m2mb_lwm2m_write(other, &uri, "\3\0\1\0", 4);
         expect({{"R=0,9000,0,8,", "#LWM2MR: /3/1|OK"}});

@@ -29,7 +29,8 @@ enum HostType : std::uint8_t { kInteger, kFloat, kString, kOpaque, kUnsupported 
 
 bool _RWEParametersParsing(const Command& command, m2mb_lwm2m_uri& uri) {
     uri = {command.has(4) ? M2MB_LWM2M_RESOURCE_INSTANCE : M2MB_LWM2M_RESOURCE, 0, 0, 0, 0};
-    std::uint16_t* const ids[] = {&uri.object, &uri.instance, &uri.resource, &uri.resource_instance};
+    std::uint16_t* const ids[] = {&uri.object, &uri.instance, &uri.resource,
+                                  &uri.resource_instance};
     for (unsigned index = 0; index < uri.level; ++index) {
         const auto id = command.number(index + 1, UINT16_MAX);
         if (!id) return false;
@@ -91,8 +92,9 @@ Outcome say_integer(const Command& command, Bytes value) {
 
 Outcome say_float(const Command& command, Bytes value) {
     if (value.size() != sizeof(float) && value.size() != sizeof(double)) return kNotAllowed;
-    return command.say("%s: %lf", command.name,
-                       value.size() == sizeof(float) ? read_as<float>(value) : read_as<double>(value));
+    return command.say(
+        "%s: %lf", command.name,
+        value.size() == sizeof(float) ? read_as<float>(value) : read_as<double>(value));
 }
 
 Outcome say_link(const Command& command, Bytes value) {
@@ -113,7 +115,8 @@ Outcome say_value(const Command& command, std::uint8_t type, Bytes value) {
         case M2MB_LWM2M_FLOAT:
             return say_float(command, value);
         case M2MB_LWM2M_BOOLEAN:
-            return value.empty() || value[0] > 1 ? kNotAllowed : say_integer(command, value.first(1));
+            return value.empty() || value[0] > 1 ? kNotAllowed
+                                                 : say_integer(command, value.first(1));
         case M2MB_LWM2M_OPAQUE:
             return say_hex(command, value);
         case M2MB_LWM2M_OBJECT_LINK:
@@ -246,6 +249,7 @@ Outcome atlwm2mGETCallback(const Command& command) {
     });
     if (!is_read) return kNotAllowed;
     const Bytes value(buffer, is_number && answer.length == 0 ? room : answer.length);
-    if (is_number) return type == kInteger ? say_integer(command, value) : say_float(command, value);
+    if (is_number)
+        return type == kInteger ? say_integer(command, value) : say_float(command, value);
     return type == kString ? say_text(command, value, "") : say_hex(command, value);
 }

@@ -70,7 +70,8 @@ Outcome tell_settings(const Command& command) {
 
 // What follows the agent.
 bool take_server(const Command& command, M2MB_LWM2M_STS_REQ_T& request) {
-    request.type = command.count() == 1 ? M2MB_LWM2M_STS_FACTORY_RESET : M2MB_LWM2M_STS_DEFAULT_SERVER;
+    request.type =
+        command.count() == 1 ? M2MB_LWM2M_STS_FACTORY_RESET : M2MB_LWM2M_STS_DEFAULT_SERVER;
     if (!command.has(1)) return true;
     const auto server = command.number(1, kOwnServer);
     if (server != kOwnServer) {
@@ -110,8 +111,8 @@ Outcome list_watched(const Command& command) {
     char lines[M2MB_LWM2M_MON_ENTRIES * sizeof "#LWM2MMON: \"65535\""];
     std::size_t used = 0;
     for (const m2mb_lwm2m_uri* entry = list.get(); entry->object != 0; ++entry) {
-        used += std::snprintf(lines + used, sizeof lines - used, "#LWM2MMON: \"%d\"\n",
-                              entry->object);
+        used +=
+            std::snprintf(lines + used, sizeof lines - used, "#LWM2MMON: \"%d\"\n", entry->object);
     }
     return used == 0 ? kOk : command.say_bytes({lines, used - 1});
 }

@@ -1,4 +1,5 @@
-// For tests that type the group's commands. Their TEST_NEEDS has `dataservices/tethering/hbx_bridge`.
+// For tests that type the group's commands. Their TEST_NEEDS has
+// `dataservices/tethering/hbx_bridge`.
 #pragma once
 
 #include <string>

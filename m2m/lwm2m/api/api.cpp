@@ -124,8 +124,12 @@ int send_server(const api::Caller& caller, std::string_view url, bool is_bootstr
     const std::uint16_t length = std::snprintf(payload, sizeof payload, "%.*s,%d", int(url.size()),
                                                url.data(), is_bootstrap_server);
     return m2mb_lwm2m_send_req(kStsReq,
-                               {caller.asker, {M2MB_LWM2M_RESOURCE, 0, 0, 0, 0}, nullptr, length,
-                                is_bootstrap_server, caller.target_agent},
+                               {caller.asker,
+                                {M2MB_LWM2M_RESOURCE, 0, 0, 0, 0},
+                                nullptr,
+                                length,
+                                is_bootstrap_server,
+                                caller.target_agent},
                                payload);
 }
 
@@ -201,8 +205,8 @@ int m2mb_lwm2m_write(m2mb_lwm2m_handle* handle, const m2mb_lwm2m_uri* uri, const
     ENTER(handle);
     if (uri == nullptr || data == nullptr) return M2MB_LWM2M_BAD_ARGUMENT;
     if (!runs(caller->target_agent)) return M2MB_LWM2M_NO_AGENT;
-    return m2mb_lwm2m_send_req(
-        kWriteReq, {caller->asker, *uri, nullptr, size, 0, caller->target_agent}, data);
+    return m2mb_lwm2m_send_req(kWriteReq,
+                               {caller->asker, *uri, nullptr, size, 0, caller->target_agent}, data);
 }
 
 int m2mb_lwm2m_exec(m2mb_lwm2m_handle* handle, const m2mb_lwm2m_uri* uri) {

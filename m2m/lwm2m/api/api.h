@@ -35,7 +35,8 @@ enum M2MB_LWM2M_ENABLE_ACTION : std::uint8_t {
 struct M2MB_LWM2M_SETTINGS_T {
     std::uint8_t ack_mode;   // 1: each session rings, and waits for `m2mb_lwm2m_ack`
     std::uint8_t apn_class;  // only told back; the data call follows the setting APN_CLASS
-    // Both 1 to 100, else 5: how long before a message it rings, and the silence that ends a session.
+    // Both 1 to 100, else 5: how long before a message it rings, and the silence that ends a
+    // session.
     std::uint8_t guard_request_seconds;
     std::uint8_t guard_release_seconds;
 };

@@ -99,7 +99,8 @@ class Serving {
         const void* value = nullptr;
         std::size_t length = 0;
         const int found = brant_lwm2m_get_custom(&at_.path, &value, &length);
-        if (found == kFailed || !fill_buffer(request_, value, length)) return M2MB_LWM2M_NOT_ALLOWED;
+        if (found == kFailed || !fill_buffer(request_, value, length))
+            return M2MB_LWM2M_NOT_ALLOWED;
         out.length = length;
         return M2MB_LWM2M_DONE;
     }

@@ -107,10 +107,10 @@ void enable(StateMachine& machine, const EnableRequest& request) {
     };
     if (machine.is_autonomous || machine.state != kDisabled) return respond(M2MB_LWM2M_NOT_ALLOWED);
 
-    const M2MB_LWM2M_SETTINGS_T& settings = machine.settings = {
-        request.settings.ack_mode != 0, request.settings.apn_class,
-        guard_time(request.settings.guard_request_seconds),
-        guard_time(request.settings.guard_release_seconds)};
+    const M2MB_LWM2M_SETTINGS_T& settings =
+        machine.settings = {request.settings.ack_mode != 0, request.settings.apn_class,
+                            guard_time(request.settings.guard_request_seconds),
+                            guard_time(request.settings.guard_release_seconds)};
     AGENT_TRACE(LOG, "apnclass=%d ackMode=%d expiration=%d release=%d", settings.apn_class,
                 settings.ack_mode, settings.guard_request_seconds, settings.guard_release_seconds);
     go_to(machine, settings.ack_mode ? kAckWait : kActive);
@@ -182,7 +182,8 @@ void on_update(StateMachine& machine, const std::uint8_t* record) {
     if (machine.state == kIdle || (record != nullptr && *record == 0)) {
         on_traffic(machine, M2MB_LWM2M_RING_UPDATE);
     }
-    const char *name = brant_lwm2m_primitive_name(kUpdateRegInd), *state = kStateNames[machine.state];
+    const char *name = brant_lwm2m_primitive_name(kUpdateRegInd),
+               *state = kStateNames[machine.state];
     record != nullptr ? AGENT_TRACE(LOG, "%s (%s)!!! (%d)", name, state, *record)
                       : AGENT_TRACE(LOG, "%s (%s)!!!", name, state);
 }

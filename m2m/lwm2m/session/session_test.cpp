@@ -150,11 +150,11 @@ TEST(AgentApi, RefusesWhatCannotBeAsked) {
         EXPECT_EQ(-1, m2mb_lwm2m_exec(nullptr, &uri));
         EXPECT_EQ(255, m2mb_lwm2m_read(host, &uri, buffer, 0));
         EXPECT_EQ(255, m2mb_lwm2m_set(host, &uri, buffer, 0));
-        for (const auto& [request, result] : std::vector<std::pair<M2MB_LWM2M_STS_REQ_T, int>>{
-                 {{1, "http://a", 8, 0, 0}, 0},
-                 {{2, "coap://a", 8, 2, 0}, 255},
-                 {{3, "coap://a", 8, 0, 0}, 255},
-                 {{0, nullptr, 0, 0, 13}, 0}}) {
+        for (const auto& [request, result] :
+             std::vector<std::pair<M2MB_LWM2M_STS_REQ_T, int>>{{{1, "http://a", 8, 0, 0}, 0},
+                                                               {{2, "coap://a", 8, 2, 0}, 255},
+                                                               {{3, "coap://a", 8, 0, 0}, 255},
+                                                               {{0, nullptr, 0, 0, 13}, 0}}) {
             EXPECT_EQ(result, m2mb_lwm2m_sts(host, &request));
         }
         EXPECT_EQ(1, m2mb_lwm2m_agent_config(host, kAgentAtt));

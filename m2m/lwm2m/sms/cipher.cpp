@@ -62,7 +62,8 @@ bool find_key(const char* caller, std::string_view imei, Key& key) {
     }
     IdentityRecord identity{};
     imei.copy(identity.imei, kImeiDigits);
-    if (take_credential(brant_lwm2m_sms_key_get(&identity, false), key, kCredentialBytes)) return true;
+    if (take_credential(brant_lwm2m_sms_key_get(&identity, false), key, kCredentialBytes))
+        return true;
     AGENT_TRACE(ERROR, "%s key allocation FAILED", caller);
     return false;
 }
@@ -80,13 +81,13 @@ class Cipher {
     bool set_key(const char* caller) {
         Wiped<Key> key;
         return find_key(caller, imei_, key.value) &&
-               mbedtls_gcm_setkey(&gcm_, MBEDTLS_CIPHER_ID_AES, key.value, 8 * kCredentialBytes) == 0;
+               mbedtls_gcm_setkey(&gcm_, MBEDTLS_CIPHER_ID_AES, key.value, 8 * kCredentialBytes) ==
+                   0;
     }
     bool seal(std::string_view clear, std::uint8_t (&sealed)[kSealedSize]) {
-        return mbedtls_gcm_crypt_and_tag(&gcm_, MBEDTLS_GCM_ENCRYPT, kClearSize, vector_,
-                                         kVectorSize, bytes_of(header_), header_.size(),
-                                         bytes_of(clear), sealed, kTagSize,
-                                         sealed + kClearSize) == 0;
+        return mbedtls_gcm_crypt_and_tag(
+                   &gcm_, MBEDTLS_GCM_ENCRYPT, kClearSize, vector_, kVectorSize, bytes_of(header_),
+                   header_.size(), bytes_of(clear), sealed, kTagSize, sealed + kClearSize) == 0;
     }
     bool open(const std::uint8_t (&sealed)[kSealedSize], char (&clear)[kClearSize + 1]) {
         return mbedtls_gcm_auth_decrypt(&gcm_, kClearSize, vector_, kVectorSize, bytes_of(header_),
@@ -121,7 +122,9 @@ bool is_padded(std::string_view clear, const char* kind, std::string_view paddin
     const bool is_whole = clear.size() == kClearSize;  // else a zero byte has ended it
     if (is_whole && padding.find_first_not_of('0') == padding.npos) return true;
     AGENT_TRACE(ERROR, "NOT %s Format Message%s", kind,
-                is_whole ? ": padding Error" : padding.empty() ? "" : ": len Error");
+                is_whole          ? ": padding Error"
+                : padding.empty() ? ""
+                                  : ": len Error");
     return false;
 }
 
@@ -212,9 +215,8 @@ int lwm2m_base64_encode(std::span<const std::uint8_t> bytes, std::span<char> out
 
 int lwm2m_base64_decode(std::string_view text, std::span<std::uint8_t> out) {
     std::string digits(text);
-    std::erase_if(digits, [](unsigned char one) {
-        return !std::isalnum(one) && one != '+' && one != '/';
-    });
+    std::erase_if(digits,
+                  [](unsigned char one) { return !std::isalnum(one) && one != '+' && one != '/'; });
     if (digits.size() % 4 == 1) digits.pop_back();  // less than a byte
     digits.append(-digits.size() % 4, '=');
     std::size_t length = 0;

@@ -1,5 +1,5 @@
-// The enciphered messages: 160 characters, of which the first eight are "BRN:" and the kind, and the
-// rest is the Base64 of 96 bytes of AES-128-GCM and their tag. The clear text is fields with a
+// The enciphered messages: 160 characters, of which the first eight are "BRN:" and the kind, and
+// the rest is the Base64 of 96 bytes of AES-128-GCM and their tag. The clear text is fields with a
 // comma behind each, and "0" up to its 96 characters:
 //
 //     F01,   IMEI, version

@@ -22,8 +22,9 @@ std::vector<std::uint8_t> bytes(const std::string& digits) {
 std::string decoded(const std::vector<std::uint8_t>& pdu) {
     lwm2m::sms::Message message{};
     if (!pduToPayload(pdu, &message)) return "refused";
-    return message.sender + (' ' + (message.is_wap_push ? "wap" : std::to_string(message.alphabet))) +
-           ' ' + std::string(message.data, message.data + message.length);
+    return message.sender +
+           (' ' + (message.is_wap_push ? "wap" : std::to_string(message.alphabet))) + ' ' +
+           std::string(message.data, message.data + message.length);
 }
 
 // From "12", with this coding scheme and then the length and the data.
@@ -31,7 +32,11 @@ std::string from_12(const char* first_octet, const char* scheme, const std::stri
     return std::string("00") + first_octet + "02812100" + scheme + "00000000000000" + rest;
 }
 
-std::string from(const std::string& address) { return "0004" + address + "0000" "0000000000000000"; }
+std::string from(const std::string& address) {
+    return "0004" + address +
+           "0000"
+           "0000000000000000";
+}
 
 const std::string kGreeting =
     "07911326040000F0040B911346610089F60000208062917314080CC8F71D14969741F977FD07";
@@ -46,8 +51,13 @@ TEST(SmsPdu, IsDecodedOrRefused) {
         {from_12("04", "44", "02E834"), "12 1 hi"},
         {from_12("44", "00", "09050003010201D069"), "12 1 hi"},
         {from_12("44", "04", "0C0605040B8423F00106006869"), "12 wap hi"},
-        {from_12("44", "84", "0600010203" "6869"), "12 2 \1\2\3hi"},
-        {from("07911AA2" "43FB"), "*12*+34# 1 "},
+        {from_12("44", "84",
+                 "0600010203"
+                 "6869"),
+         "12 2 \1\2\3hi"},
+        {from("07911AA2"
+              "43FB"),
+         "*12*+34# 1 "},
         {from("04911AB2"), "*12#+ 1 "},
         {from("03FF21F3"), "123 1 "},
         {from("2E81" + std::string(46, '1')), " 1 "},

@@ -74,7 +74,8 @@ void lwm2m_sms_activate_pdp() {
 void lwm2m_sms_enable_agent() {
     const M2MB_LWM2M_ENABLE_REQ_T request{
         {0, g.apn_class, kGuardRequestSeconds, kGuardReleaseSeconds}, M2MB_LWM2M_ENABLE};
-    AGENT_TRACE(LOG, "ENABLE: apnclass=%d guardRequestEventSecs=%d guardReleaseEventSecs=%d mode=%d",
+    AGENT_TRACE(LOG,
+                "ENABLE: apnclass=%d guardRequestEventSecs=%d guardReleaseEventSecs=%d mode=%d",
                 g.apn_class, kGuardRequestSeconds, kGuardReleaseSeconds, 0);
     m2mb_lwm2m_enable(g.agent, &request) == m2mb::kDone
         ? AGENT_TRACE(LOG, "m2mb_lwm2m_enable succeeded")

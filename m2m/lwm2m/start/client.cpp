@@ -14,14 +14,14 @@
 #include "m2m/lwm2m/objects/application_data/application_data.h"
 #include "m2m/lwm2m/objects/at_command/at_command.h"
 #include "m2m/lwm2m/objects/cellular/cellular.h"
-#include "m2m/lwm2m/objects/location/location.h"
-#include "m2m/lwm2m/objects/monitoring/monitoring.h"
-#include "m2m/lwm2m/objects/statistics/statistics.h"
 #include "m2m/lwm2m/objects/device/device.h"
 #include "m2m/lwm2m/objects/extension/extension.h"
 #include "m2m/lwm2m/objects/firmware/firmware.h"
 #include "m2m/lwm2m/objects/identity/identity.h"
+#include "m2m/lwm2m/objects/location/location.h"
 #include "m2m/lwm2m/objects/management/management.h"
+#include "m2m/lwm2m/objects/monitoring/monitoring.h"
+#include "m2m/lwm2m/objects/statistics/statistics.h"
 #include "m2m/lwm2m/services/device.h"
 #include "m2m/lwm2m/start/task.h"
 #include "m2m/m2mb/info/identity.h"
@@ -154,7 +154,8 @@ void give_accounts(TarnStaticClient* client, const Config& config, const ServerI
 
 bool start_client(TarnStaticClient* client, const char* endpoint_name, const char* directory,
                   brant_lwm2m_client_record& record) {
-    TarnStaticClient_SetTraceLevel(std::min<int>(record.config->lwm2m_debug_level, kHighestLogLevel));
+    TarnStaticClient_SetTraceLevel(
+        std::min<int>(record.config->lwm2m_debug_level, kHighestLogLevel));
     if (TarnStaticClient_SetEndpoint(client, endpoint_name) != client::kSuccess) return false;
     if (directory == nullptr || directory[0] == '\0' ||
         TarnStaticClient_SetWorkingDir(client, directory) != client::kSuccess) {

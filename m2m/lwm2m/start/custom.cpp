@@ -60,7 +60,8 @@ int brant_lwm2m_define_xml_object(TarnStaticClient* client, m2mb_lwm2m_xml_handl
         return kFailed;
     }
     AGENT_TRACE(LOG, "XML file of object %d parsed.", object.id);
-    const std::string name(std::string_view(object.name ? object.name : "").substr(0, kLongestName));
+    const std::string name(
+        std::string_view(object.name ? object.name : "").substr(0, kLongestName));
     const DynamicObjectDescription description{object.id, name.c_str(), object.mandatory,
                                                object.single_instance ? 1 : kMostInstances};
     const int result = Brant_DynamicObject_DefineObject(client, &description);
@@ -145,13 +146,19 @@ constexpr struct DefaultValue {
     const char* text = nullptr;  // instead
     bool is_common = true;
 } kDefaultValues[] = {
-    {{3, 0, 6, 0}},  {{3, 0, 6, 1}},      {{3, 0, 6, 2}},  // power sources
-    {{3, 0, 7, 0}},  {{3, 0, 7, 1}},      {{3, 0, 7, 2}},  // their voltages
-    {{3, 0, 8, 0}},  {{3, 0, 8, 1}},      {{3, 0, 8, 2}},  // and currents
-    {{3, 0, 9, 0}, 100},                                   // battery level
-    {{3, 0, 17, 0}, 0, "CellularModule"},                  // device type
-    {{3, 0, 20, 0}},                                       // battery status
-    {{33205, 0, 0, 0}, 0, "", false},                      // application data
+    {{3, 0, 6, 0}},
+    {{3, 0, 6, 1}},
+    {{3, 0, 6, 2}},  // power sources
+    {{3, 0, 7, 0}},
+    {{3, 0, 7, 1}},
+    {{3, 0, 7, 2}},  // their voltages
+    {{3, 0, 8, 0}},
+    {{3, 0, 8, 1}},
+    {{3, 0, 8, 2}},                        // and currents
+    {{3, 0, 9, 0}, 100},                   // battery level
+    {{3, 0, 17, 0}, 0, "CellularModule"},  // device type
+    {{3, 0, 20, 0}},                       // battery status
+    {{33205, 0, 0, 0}, 0, "", false},      // application data
 };
 
 bool add_default(int agent, const DefaultValue& value) {

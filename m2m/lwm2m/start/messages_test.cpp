@@ -18,12 +18,14 @@ std::string imei;
 std::string sealed(const std::string& kind, std::string clear) {
     const auto bytes = [](const std::string& text) { return testing_servers::bytes(text).data(); };
     const m2mb::Ptr<char> key(brant_lwm2m_sms_key_get(nullptr, false));
-    const std::string header = "BRN:" + kind, vector = testing_bytes::from_hex(imei + imei.substr(0, 9));
+    const std::string header = "BRN:" + kind,
+                      vector = testing_bytes::from_hex(imei + imei.substr(0, 9));
     clear.resize(96, '0');
     std::uint8_t out[112], text[153];
     mbedtls_gcm_context gcm;
     mbedtls_gcm_init(&gcm);
-    mbedtls_gcm_setkey(&gcm, MBEDTLS_CIPHER_ID_AES, reinterpret_cast<std::uint8_t*>(key.get()), 128);
+    mbedtls_gcm_setkey(&gcm, MBEDTLS_CIPHER_ID_AES, reinterpret_cast<std::uint8_t*>(key.get()),
+                       128);
     mbedtls_gcm_crypt_and_tag(&gcm, MBEDTLS_GCM_ENCRYPT, 96, bytes(vector), 12, bytes(header), 8,
                               bytes(clear), out, 16, out + 96);
     mbedtls_gcm_free(&gcm);
@@ -83,7 +85,8 @@ TEST(AgentMessages, AnUpdateIsStartedOnce) {
     with_agent([](Peer&) {
         testing_agent::Trace trace;
         const auto send = [](const char* version) {
-            script("sms 777 " + sealed("FA1,", std::string("10.0.2.2,me,pw,u.bin,") + version + ','));
+            script("sms 777 " +
+                   sealed("FA1,", std::string("10.0.2.2,me,pw,u.bin,") + version + ','));
             sleep_ms(1000);
             EXPECT_FALSE(has_stored());
         };
@@ -106,7 +109,12 @@ TEST(AgentMessages, OnlyTheServersNumberReachesIt) {
     with_agent([](Peer& server) {
         // From 5551234, 8 bits: POST /1/1/8
         const std::string update =
-            "pdu 000407815515" "32F4" "0004" "00000000000000" "0A" "50021234B13101310138";
+            "pdu 000407815515"
+            "32F4"
+            "0004"
+            "00000000000000"
+            "0A"
+            "50021234B13101310138";
         script(update);
         sleep_ms(60000);
         EXPECT_EQ("OK", ask("#LWM2MENA=1"));

@@ -112,7 +112,8 @@ void read_operator_name() {
 
 bool may_operator_start() {
     if (!exists(g.operator_ini)) return false;
-    if (brant_lwm2m_agent_of_name(g.operator_name) != kAgentAtt || exists(kAttFlagFile)) return true;
+    if (brant_lwm2m_agent_of_name(g.operator_name) != kAgentAtt || exists(kAttFlagFile))
+        return true;
     AGENT_TRACE(LOG, "\"att_ag_flag\" file check: special ATT agent skip!");
     return false;
 }
@@ -171,7 +172,8 @@ void lwm2m_m2m_main() {
     std::snprintf(g.operator_ini, sizeof g.operator_ini, "%s/%s/lwm2m_%s.ini", kFolder,
                   g.operator_name, g.operator_name);
     brant_lwm2m_utils_check_fw_updated(brant_lwm2m_utils_get_root_mode(), g.operator_name);
-    if (lwm2m_sms_manager_init(g.own_ini) != 0) AGENT_TRACE(ERROR, "lwm2m_sms_manager_init failed!");
+    if (lwm2m_sms_manager_init(g.own_ini) != 0)
+        AGENT_TRACE(ERROR, "lwm2m_sms_manager_init failed!");
     brant_lwm2m_reset_task(nullptr);  // the table is for those that stay
     start_agents();
 }
@@ -180,11 +182,12 @@ void lwm2m_m2m_create_agent_task(const char* ini_path, const char* name, Task* o
     M2MB_OS_TASK_ATTR_T* attr = nullptr;
     // It is resumed below: its first step asks for its name and its directory.
     const bool has_attributes =
-        m2mb_os_taskSetAttrItem(&attr, 7, M2MB_OS_TASK_SEL_CMD_CREATE_ATTR, M2MB_OS_TASK_SEL_CMD_NAME,
-                                M2MB_OS_TASK_SEL_CMD_USER_DATA, M2MB_OS_TASK_SEL_CMD_STACK_SIZE,
-                                M2MB_OS_TASK_SEL_CMD_PRIORITY, M2MB_OS_TASK_SEL_CMD_THRESHOLD,
-                                M2MB_OS_TASK_SEL_CMD_AUTO_START, nullptr, name, name, kStackSize,
-                                kPriority, kPriority, 0) == M2MB_OS_SUCCESS;
+        m2mb_os_taskSetAttrItem(&attr, 7, M2MB_OS_TASK_SEL_CMD_CREATE_ATTR,
+                                M2MB_OS_TASK_SEL_CMD_NAME, M2MB_OS_TASK_SEL_CMD_USER_DATA,
+                                M2MB_OS_TASK_SEL_CMD_STACK_SIZE, M2MB_OS_TASK_SEL_CMD_PRIORITY,
+                                M2MB_OS_TASK_SEL_CMD_THRESHOLD, M2MB_OS_TASK_SEL_CMD_AUTO_START,
+                                nullptr, name, name, kStackSize, kPriority, kPriority,
+                                0) == M2MB_OS_SUCCESS;
     Task task = nullptr;
     if (!has_attributes || m2mb_os_taskCreate(&task, &attr, brant_lwm2m_main_task,
                                               const_cast<char*>(ini_path)) != M2MB_OS_SUCCESS) {
@@ -192,7 +195,8 @@ void lwm2m_m2m_create_agent_task(const char* ini_path, const char* name, Task* o
                     has_attributes ? "Error Creating tasks. Agent%s!"
                                    : "Error Creating tasks attributes. Agent%s!",
                     name);
-        if (attr != nullptr) m2mb_os_taskSetAttrItem(&attr, 1, M2MB_OS_TASK_SEL_CMD_DEL_ATTR, nullptr);
+        if (attr != nullptr)
+            m2mb_os_taskSetAttrItem(&attr, 1, M2MB_OS_TASK_SEL_CMD_DEL_ATTR, nullptr);
         return;
     }
     *out = task;

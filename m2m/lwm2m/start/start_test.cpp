@@ -86,7 +86,8 @@ TEST_P(AgentIdentity, FollowsTheOperator) {
         const Identity& one = GetParam();
         script(std::string("set imei 490154203237518\nset imsi 310150123456789\n") + one.script);
         put(kFactoryFile,
-            "[LWM2M]\nATT_IDENTITY_1=AA\nATT_PSK_1=0102\nVZW_BOOTSTRAP_TEXT=abc\nDEFAULT_PSK=c0def\n");
+            "[LWM2M]\nATT_IDENTITY_1=AA\nATT_PSK_1=0102\nVZW_BOOTSTRAP_TEXT=abc\nDEFAULT_PSK="
+            "c0def\n");
         put("lwm2m/BRN/lwm2m_BRN.ini", std::string("[GENERAL]\n") + one.settings);
         testing_lwm2m::put_default(kAgentBrn, "0_0", "0_0=coaps://10.0.2.2:5684\n1_0=1\n2_0=0\n");
         start();
@@ -96,24 +97,25 @@ TEST_P(AgentIdentity, FollowsTheOperator) {
         EXPECT_STREQ(one.endpoint, record->client_info->core->endpoint_name);
         EXPECT_STREQ("coaps://10.0.2.2:5684", server.uri);
         if (one.identity != nullptr) {
-EXPECT_STREQ(one.identity, server.identity);
-}
+            EXPECT_STREQ(one.identity, server.identity);
+        }
         const std::string key(server.secret_key, server.secret_key + server.secret_key_length);
         EXPECT_EQ(one.key, key.substr(0, 4));
     });
 }
 INSTANTIATE_TEST_SUITE_P(
     , AgentIdentity,
-    testing::Values(Identity{"Vzw", "OPERATOR=VZW\n", "", "urn:imei:490154203237518",
-                             "urn:imei-msisdn:490154203237518-15550001111", "\xBA\x78\x16\xBF"},
-                    Identity{"AttModel", "OPERATOR=ATT\n", "set model NX510C1-WW",
-                             "490154203237518", "AA", "\1\2"},
-                    Identity{"AttOther", "OPERATOR=ATT\nEP_NAME=unused\n", "", "490154203237518",
-                             "490154203237518", "\x31\x01\x50\x12"},
-                    Identity{"Tmo", "OPERATOR=TMO\n", "", "Brant_Client", "Brant_Client", "\xC0\xDE"},
-                    Identity{"Custom", "OPERATOR=CUSTOM\nEP_NAME=e\nIDENTITY=i\nSECRET=6B6579\n", "",
-                             "e", "i", "key"},
-                    Identity{"NoConstant", "OPERATOR=BRANT\nEP_NAME=e\nEP_ID=1\n", "", "e", nullptr, ""}),
+    testing::Values(
+        Identity{"Vzw", "OPERATOR=VZW\n", "", "urn:imei:490154203237518",
+                 "urn:imei-msisdn:490154203237518-15550001111", "\xBA\x78\x16\xBF"},
+        Identity{"AttModel", "OPERATOR=ATT\n", "set model NX510C1-WW", "490154203237518", "AA",
+                 "\1\2"},
+        Identity{"AttOther", "OPERATOR=ATT\nEP_NAME=unused\n", "", "490154203237518",
+                 "490154203237518", "\x31\x01\x50\x12"},
+        Identity{"Tmo", "OPERATOR=TMO\n", "", "Brant_Client", "Brant_Client", "\xC0\xDE"},
+        Identity{"Custom", "OPERATOR=CUSTOM\nEP_NAME=e\nIDENTITY=i\nSECRET=6B6579\n", "", "e", "i",
+                 "key"},
+        Identity{"NoConstant", "OPERATOR=BRANT\nEP_NAME=e\nEP_ID=1\n", "", "e", nullptr, ""}),
     testing::PrintToStringParamName());
 
 // ---- The data call
@@ -153,7 +155,8 @@ TEST(AgentLoop, AnswersWithinATurnAndIdlesWithoutCost) {
         }
         const auto files = [] {
             std::map<std::string, std::filesystem::file_time_type> all;
-            for (const auto& one : std::filesystem::recursive_directory_iterator(hw::flash_folder())) {
+            for (const auto& one :
+                 std::filesystem::recursive_directory_iterator(hw::flash_folder())) {
                 if (one.path().filename() != "log") all[one.path()] = one.last_write_time();
             }
             return all;
@@ -290,7 +293,8 @@ TEST(AgentObjects, AreThoseThatTheListNames) {
     run([](Peer& server) {
         const auto describe = [](const std::string& folder, const std::string& id) {
             put(folder + id + ".xml",
-                "<LWM2M><Object ObjectType=\"MODefinition\"><Name>n</Name><Description1/><ObjectID>" +
+                "<LWM2M><Object "
+                "ObjectType=\"MODefinition\"><Name>n</Name><Description1/><ObjectID>" +
                     id +
                     "</ObjectID><ObjectURN/><MultipleInstances>Single</MultipleInstances>"
                     "<Mandatory>Optional</Mandatory><Resources><Item ID=\"1\"><Name>r</Name>"

@@ -147,8 +147,8 @@ TarnStaticClient* build_client(const Config& config) {
 bool was_enabled_before_sleep() {
     const bool may_sleep = is_power_saving_on();
     const bool was_enabled = brant_lwm2m_utils_file_exists(kEnabledFile) == 0;
-    AGENT_TRACE(LOG,
-                was_enabled ? "file lwm2m_enabled is present" : "file lwm2m_enabled is not present");
+    AGENT_TRACE(
+        LOG, was_enabled ? "file lwm2m_enabled is present" : "file lwm2m_enabled is not present");
     if (!may_sleep || !was_enabled) return false;
     AGENT_TRACE(LOG, "PSM is enabled and file lwm2m_enabled is present...");
     bool is_by_clock = false;
@@ -286,7 +286,8 @@ class Agent {
     }
 
     void give_up_if_run_out() {
-        if (!is_in_service_ || has_given_up_ || !TarnStaticClient_ClientRunOutState(client_)) return;
+        if (!is_in_service_ || has_given_up_ || !TarnStaticClient_ClientRunOutState(client_))
+            return;
         fail("!!!CLIENT CRITICAL CONDITION!!! Give up and stop the client");
         has_given_up_ = brant_lwm2m_force_exit(task_) == 0;
         if (!has_given_up_) fail("Error deactivating agent");
@@ -299,7 +300,8 @@ class Agent {
                 fail("Check srv bs finished failed.");
             }
             TarnStaticClient_Run(client_);
-            told_pushes_ = std::min(told_pushes_, brant_lwm2m_sms_push_count(task_push_descriptor()));
+            told_pushes_ =
+                std::min(told_pushes_, brant_lwm2m_sms_push_count(task_push_descriptor()));
         } else if (brant_lwm2m_sm_dereg_pending()) {
             TarnStaticClient_RegistrationStep(client_);
         }
@@ -323,8 +325,9 @@ class Agent {
 };
 
 int disable_own_agent() {
-    const int result = post(kAgentBrn, kDisableReq, ShortRequest{},
-                            "Error sending disable request. HEAP ERR", "Error sending disable request");
+    const int result =
+        post(kAgentBrn, kDisableReq, ShortRequest{}, "Error sending disable request. HEAP ERR",
+             "Error sending disable request");
     const bool was_on = brant_lwm2m_urc_get_forced();
     if (!was_on) brant_lwm2m_urc_set_forced(true);
     brant_lwm2m_utils_urc("FORCE_EXIT");

@@ -21,8 +21,9 @@ constexpr std::uint32_t kResumeSecond = 15;
 
 // By M2MB_LWM2M_RING, and by M2MB_LWM2M_CLIENT_STATE.
 constexpr const char* kRingTexts[] = {"BST", "REG", "REG", "UPD", "SMS", "NOT", "DRG"};
-constexpr const char* kServerTexts[] = {"DEREGISTERED", "BOOTSTRAPPING", "BOOTSTRAPPED", "REGISTERING",
-                                        "REGISTERED",   "DEREGISTERING", "SUSPENDED"};
+constexpr const char* kServerTexts[] = {"DEREGISTERED", "BOOTSTRAPPING", "BOOTSTRAPPED",
+                                        "REGISTERING",  "REGISTERED",    "DEREGISTERING",
+                                        "SUSPENDED"};
 
 struct {
     alignas(8) std::uint8_t stack[0x8000];
@@ -132,7 +133,8 @@ void m2m_main::start_agent() {
 }
 
 void m2m_main::resume_agent_after_update(std::uint32_t seconds) {
-    if (seconds != kResumeSecond || brant_lwm2m_utils_file_exists(lwm2m::kUpdateSuccessMarker) != 0 ||
+    if (seconds != kResumeSecond ||
+        brant_lwm2m_utils_file_exists(lwm2m::kUpdateSuccessMarker) != 0 ||
         brant_lwm2m_utils_file_exists(lwm2m::kOwnUpdateMarker) != 0) {
         return;
     }

@@ -103,7 +103,7 @@ constexpr void (*kFamilies[])() = {
     m2mb_ssl_register,        m2mb_net_register,       m2mb_ipraw_register,
     m2mb_fota_register,       m2mb_sms_register,       m2mb_sim_register,
     m2mb_crypto_register,     m2mb_secure_ms_register, m2mb_secure_ms_crypto_register,
-    m2mb_gnss_register, m2mb_lwm2m_register,
+    m2mb_gnss_register,       m2mb_lwm2m_register,
 };
 
 // Does not return when there are any: nothing else may start on half-installed firmware.

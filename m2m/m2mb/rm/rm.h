@@ -129,8 +129,8 @@ struct M2MB_RM_TARGET_T {
 bool m2mb_rm_kept_event(std::uint32_t family, std::uint32_t internal, std::uint32_t event,
                         std::uint32_t size, const void* data, M2MB_RM_TARGET_T target,
                         void* client);
-// As `m2mb_rm_event`, or with a target as `m2mb_rm_kept_event`, without the wait. False: too many are
-// on their way, and this one is not sent.
+// As `m2mb_rm_event`, or with a target as `m2mb_rm_kept_event`, without the wait. False: too many
+// are on their way, and this one is not sent.
 [[nodiscard]] bool m2mb_rm_try_event(std::uint32_t family, std::uint32_t internal,
                                      std::uint32_t event, std::uint32_t size, const void* data,
                                      void* client, const M2MB_RM_TARGET_T* target = nullptr);

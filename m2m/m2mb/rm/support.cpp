@@ -287,7 +287,8 @@ bool m2mb_rm_kept_event(std::uint32_t family, std::uint32_t internal, std::uint3
 }
 
 bool m2mb_rm_try_event(std::uint32_t family, std::uint32_t internal, std::uint32_t event,
-                       std::uint32_t size, const void* data, void* client, const M2MB_RM_TARGET_T* target) {
+                       std::uint32_t size, const void* data, void* client,
+                       const M2MB_RM_TARGET_T* target) {
     bool has_room = true;
     const auto defer = [&](const Message& message) {
         const std::uint32_t owner = rm::owner_of(message.client);

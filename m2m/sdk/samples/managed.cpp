@@ -83,8 +83,7 @@ bool read_uri(char** parameters, std::uint8_t count, m2mb_lwm2m_uri& uri) {
             return false;
         }
     }
-    uri = {count, std::uint16_t(ids[0]),
-           std::uint16_t(ids[1]), std::uint16_t(ids[2]), 0};
+    uri = {count, std::uint16_t(ids[0]), std::uint16_t(ids[1]), std::uint16_t(ids[2]), 0};
     return true;
 }
 

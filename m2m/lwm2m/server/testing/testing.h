@@ -176,7 +176,7 @@ class Network : modem::LinkTap {
         heard.push_back({.port = ByteReader(packet.subspan(kIpHeader + 2)).be16(),
                          .data = {data.begin(), data.end()},
                          .at_s = static_cast<double>(hw::clock_now()) / hw::kCountsPerSecond,
- .from_port = ByteReader(packet.subspan(kIpHeader)).be16()});
+                         .from_port = ByteReader(packet.subspan(kIpHeader)).be16()});
     }
 };
 

@@ -98,7 +98,8 @@ int sts(rm::Call& call, const M2MB_LWM2M_WITH_T<M2MB_LWM2M_STS_REQ_T>& request) 
     m2mb_lwm2m_handle* handle = Handles::find(call, request.about.handle);
     if (request.argument == nullptr) return m2mb_lwm2m_sts(handle, nullptr);
     const M2MB_LWM2M_STS_REQ_T copy = *request.argument;
-    const bool has_url = copy.type == M2MB_LWM2M_STS_URL || copy.type == M2MB_LWM2M_STS_URL_AND_FLAG;
+    const bool has_url =
+        copy.type == M2MB_LWM2M_STS_URL || copy.type == M2MB_LWM2M_STS_URL_AND_FLAG;
     if (has_url && copy.url != nullptr && !call.may_read(copy.url, copy.url_size)) {
         return call.refuse();
     }

@@ -29,16 +29,17 @@ Lines start_asker() {
 
 void with_agent(const std::function<void()>& body) {
     const auto trace = [] { m2mb_trace_enable(TC_M2M_USER); };
-    testing_m2mb::run({.starts = {m2mb_lwm2m_register, m2mb_hwTmr_register, m2mb_trace_register, trace}}, [&] {
-        testing_module::keep_lines();
-        const testing_session::Agent agent;
-        const M2MB_LWM2M_CALLBACK count = [](auto, std::uint32_t event, auto...) {
-            answers += event < M2MB_LWM2M_RING_IND;
-        };
-        m2mb_lwm2m_init(&host, count, nullptr);
-        body();
-        asker.reset();
-    });
+    testing_m2mb::run(
+        {.starts = {m2mb_lwm2m_register, m2mb_hwTmr_register, m2mb_trace_register, trace}}, [&] {
+            testing_module::keep_lines();
+            const testing_session::Agent agent;
+            const M2MB_LWM2M_CALLBACK count = [](auto, std::uint32_t event, auto...) {
+                answers += event < M2MB_LWM2M_RING_IND;
+            };
+            m2mb_lwm2m_init(&host, count, nullptr);
+            body();
+            asker.reset();
+        });
 }
 
 TEST(AgentOfModule, GetsCopiesAndLeavesRoomForTheHost) {
