@@ -6,6 +6,8 @@
 #include <vector>
 
 #include "keymaster/der/asn1.h"
+#include "platform/bytes/testing.h"
+#include "platform/testing/mutate/mutate.h"
 
 namespace {
 
@@ -107,6 +109,24 @@ TEST(Der, WritesNumbersPositiveAndShortest) {
 
     writer.add_bit_string({4, bits});
     EXPECT_EQ(writer.serialise({}, &length), Writer::kBadArgument);
+}
+
+TEST(Der, MutatedKeysAreRefusedOrLieInsideTheirBytes) {
+    using testing_bytes::from_hex;
+    std::string rsa = "020100";
+    for (int i = 0; i < 8; ++i) rsa += element("02", "00c1c3");
+    const std::vector samples = {from_hex(pkcs8(kP256Algorithm, ec_key("0007", "040a0b0c0d"))),
+                                 from_hex(pkcs8("06092a864886f70d0101010500", rsa))};
+    const auto parse = [](std::string_view input) {
+        AsymmetricKey key{};
+        if (pkcs8_parse({reinterpret_cast<const std::uint8_t*>(input.data()), input.size()},
+                        &key) != 0)
+            return;
+        std::size_t size = copy(key.scalar).size() + copy(key.x).size() + copy(key.y).size();
+        for (const Bytes number : key.rsa) size += copy(number).size();
+        EXPECT_LT(size, input.size());
+    };
+    testing_mutate::run(samples, parse, 20'000);
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "platform/bytes/testing.h"
+#include "platform/testing/mutate/mutate.h"
 
 namespace {
 
@@ -90,6 +91,25 @@ TEST(CoapKit, WhatSurvivesDamageCanBeWrittenAgain) {
             ASSERT_NE("", written(message));
         }
     }
+}
+
+TEST(CoapKit, MutatedMessagesAreRefusedOrCanBeWrittenAgain) {
+    using testing_bytes::from_hex;
+    const std::vector samples = {
+        from_hex("4402123401020304 b27264 1128 3465703d61 056c743d3630 ff3c2f333e"),
+        from_hex("410116334a 60 5133 0130 0131 622d16 610b"),
+        from_hex("614116334a 827264 0461626364 d1060e ff61")};
+    const auto parse = [](std::string_view input) {
+        std::vector<std::uint8_t> bytes(input.begin(), input.end());
+        coap_kit::Message message, again;
+        if (coap_kit::parse(bytes, &message).code != 0) return;
+        std::vector<std::uint8_t> written(coap_kit::room_for(message));
+        written.resize(coap_kit::serialise(message, written));
+        if (written.empty()) return;
+        ASSERT_EQ(coap_kit::parse(written, &again).code, 0);
+        EXPECT_TRUE(std::ranges::equal(again.payload, message.payload));
+    };
+    testing_mutate::run(samples, parse, 20'000);
 }
 
 }  // namespace

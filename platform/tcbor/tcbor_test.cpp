@@ -5,6 +5,8 @@
 #include <functional>
 #include <string>
 #include <vector>
+#include "platform/bytes/testing.h"
+#include "platform/testing/mutate/mutate.h"
 
 namespace {
 
@@ -202,6 +204,28 @@ TEST(Tcbor, StackedTagsBecomeBits) {
     TCBORDecode_Init(&in, bytes, sizeof bytes, Mode::kNormal);
     ASSERT_EQ(TCBORDecode_GetNext(&in, &item), kOk);
     EXPECT_EQ(item.tag_bits, 0xC000000000000020);
+}
+
+TEST(Tcbor, MutatedInputEndsAndItsStringsLieInsideIt) {
+    using testing_bytes::from_hex;
+    const std::vector samples = {
+        from_hex("a3 01 1901 00 6161 82 43 010203 f5 20 c1 1a 514b67b0"),
+        from_hex("84 c2 42 0102 c0 62 6869 fb 3ff199999999999a 81 81 a1 02 3b 7fffffffffffffff")};
+    const auto parse = [](std::string_view input) {
+        for (const auto mode : {tcbor::Mode::kNormal, tcbor::Mode::kMapsAsArrays}) {
+            TCBORDecodeContext in;
+            TCBORDecode_Init(&in, input.data(), input.size(), mode);
+            std::size_t items = 0;
+            for (TCBORItem item; TCBORDecode_GetNext(&in, &item) == tcbor::kOk;) {
+                ASSERT_LE(++items, input.size());
+                if (item.type < tcbor::kBytes || item.type > tcbor::kDateText) continue;
+                const auto* begin = reinterpret_cast<const char*>(item.value.string.data);
+                ASSERT_GE(begin, input.data());
+                ASSERT_LE(item.value.string.length, input.size() - (begin - input.data()));
+            }
+        }
+    };
+    testing_mutate::run(samples, parse, 20'000);
 }
 
 }  // namespace

@@ -9,6 +9,7 @@
 #include "core/buses/uart/uart.h"
 #include "core/kernel/testing.h"
 #include "platform/hw/uart/testing.h"
+#include "platform/testing/mutate/mutate.h"
 
 namespace {
 
@@ -132,6 +133,22 @@ TEST(Rspcom, WithoutADebugPort) {
         EXPECT_EQ(rspcom_register_client(&kClient, &client), 0);
         EXPECT_EQ(rspcom_send(client, 0, "OK", 2), -1);
         EXPECT_EQ(connections, 0);
+    });
+}
+
+TEST(Rspcom, MutatedPacketsCostNoLaterOne) {
+    with_debugger([](testing_uart::Host& debugger, rspcom_handle) {
+        testing_mutate::run(
+            {"+$g#67$m0,4#fd", "$X0,1:}\x03#9f-"},
+            [&](std::string_view input) {
+                debugger.send(std::string(input.substr(0, 2000)) + "##00$?#3f");
+                packets.clear();
+                sleep_ms(500);
+                debugger.received();
+                ASSERT_FALSE(packets.empty());
+                EXPECT_EQ(packets.back(), "?");
+            },
+            500);
     });
 }
 

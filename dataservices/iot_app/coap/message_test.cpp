@@ -8,6 +8,7 @@
 #include "core/kernel/testing.h"
 #include "core/memory/heap.h"
 #include "platform/bytes/testing.h"
+#include "platform/testing/mutate/mutate.h"
 
 namespace {
 
@@ -26,7 +27,7 @@ void run(const std::function<void()>& body) {
 struct Message : coap_message {
     Message() { coap_message_init(this, kConfirmable, kGet, 0x1234); }
     // The datagram is gone when this returns.
-    explicit Message(const std::string& digits) {
+    explicit Message(const std::string& digits) : coap_message{} {
         const std::string bytes = from_hex(digits);
         const std::vector<char> exact(bytes.begin(), bytes.end());
         result = coap_message_parse(this, exact.data(), exact.size());
@@ -195,6 +196,24 @@ TEST(Message, NoDamageLeadsOutOfTheDatagram) {
             Message message(to_hex(bytes.substr(0, 4 + random() % bytes.size())));
             EXPECT_TRUE(message.result != 0 || Message(message.digits()).result == 0);
         }
+    });
+}
+
+TEST(Message, MutatedOnesAreRefusedOrCanBeWrittenAgain) {
+    run([] {
+        const std::vector samples = {
+            from_hex("4402123401020304 b27264 1128 3465703d61 056c743d3630 ff3c2f333e"),
+            from_hex("6745409e020000000000024101d1061c5205dcff61"),
+            from_hex(
+                "40011234 1101 2161 1102 10 1109 121633 1161 6128 3128 3171 710b 8175 d10c10")};
+        testing_mutate::run(samples, [](std::string_view input) {
+            Message message(to_hex(input));
+            if (message.result != 0) return;
+            const std::string written = message.digits();
+            if (!written.empty()) {
+                EXPECT_EQ(Message(written).result, 0);
+            }
+        });
     });
 }
 

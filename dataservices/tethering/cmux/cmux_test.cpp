@@ -12,6 +12,7 @@
 #include "core/kernel/testing.h"
 #include "dataservices/tethering/cmux/pools.h"
 #include "dataservices/tethering/cmux/testing.h"
+#include "platform/testing/mutate/mutate.h"
 
 namespace {
 
@@ -353,6 +354,21 @@ TEST(DsMux, OutlastsRandomFrames) {
             write("data");
             port->read();
         }
+    });
+}
+
+TEST(DsMux, OutlastsMutatedBytes) {
+    run([] {
+        const std::vector samples = {
+            sabm(1) + msc(1, kReady) + uih(1, "AT\r") + disc(1),
+            message("83 11 01 00 07 0a 1f 00 03 02") + uih(2, std::string(200, 'x')),
+            message("23 05 01 02") + message("a3 01") + message("43 01")};
+        testing_mutate::run(samples, [](std::string_view input) {
+            if (!ds_mux_phys_is_open()) start();
+            if (!input.empty()) talk(input.substr(0, 2000));
+            write("data");
+            port->read();
+        });
     });
 }
 

@@ -5,6 +5,7 @@
 #include "dataservices/tethering/cmux/testing.h"
 #include "m2m/at/base/base.h"
 #include "m2m/m2mb/atp/testing.h"
+#include "platform/testing/mutate/mutate.h"
 
 namespace {
 
@@ -287,6 +288,22 @@ TEST(Cmux, TellsAChannelsUserWhatHappens) {
         deliver(disc(4));
         EXPECT_EQ(hex("e3 05 13 89"), heard(0));
         EXPECT_EQ("4:0 ", events);
+    });
+}
+
+TEST(Cmux, MutatedFramesAndLinesLeaveTheOtherPortAnswering) {
+    run([] {
+        const std::vector<std::string> samples = {
+            "AT+CMUX=0,0,5,64\r", "ATE1V1Q0S3?S7=30;&K3&D0&V\r", "AT+CMEE=2;+CGMI;+IFC=?\rA/",
+            sabm(0) + sabm(1) + msc(1, kReady) + uih(1, "AT\r") + disc(1),
+            uih(0, hex("83 11 01 00 07 0a 1f 00 03 02")) + uih(0, hex("23 05 01 02")) + kCloseDown};
+        testing_mutate::run(
+            samples,
+            [](std::string_view input) {
+                host.talk(input.substr(0, 2000), 50);
+                EXPECT_EQ("AT\r" + kOk, usb.talk("AT\r"));
+            },
+            500);
     });
 }
 

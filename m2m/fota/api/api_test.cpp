@@ -3,6 +3,7 @@
 #include "m2m/fota/api/fota.h"
 #include "m2m/fota/make_package/package_writer.h"
 #include "m2m/fota/testing.h"
+#include "platform/testing/mutate/mutate.h"
 
 namespace {
 
@@ -208,6 +209,21 @@ TEST(FotaAreaWriter, FillsTheLastPageAndStopsAtTheAreasEnd) {
         EXPECT_EQ(Result::kDone, writer.finish());
         EXPECT_EQ(std::string(kPage + 1, 'a') + std::string(3 * kPage - 1, '\xFF'),
                   content(fota::kPackageArea, kBlock));
+    });
+}
+
+TEST(FotaCheck, MutatedPackagesPassOnlyWithTheirImagesWhole) {
+    with_handle([] {
+        const std::string whole = good().bytes();
+        testing_mutate::run(
+            {whole},
+            [&](std::string_view input) {
+                const std::string package = std::string(input) + std::string(whole.size(), '\xFF');
+                constexpr std::size_t kFrom = upd_pkg_header::kCheckedFrom;
+                if (check(package) != 1) return;
+                EXPECT_EQ(package.compare(kFrom, whole.size() - kFrom, whole, kFrom), 0);
+            },
+            100);
     });
 }
 

@@ -1,6 +1,8 @@
 #include "m2m/lwm2m/formats/formats.h"
 
 #include "m2m/lwm2m/base/testing.h"
+#include "platform/bytes/testing.h"
+#include "platform/testing/mutate/mutate.h"
 
 namespace {
 
@@ -293,6 +295,31 @@ TEST(Formats, SayWhyTheyCannotCarryATree) {
         EXPECT_EQ(-4, serdes_serialise_resource(0, instance.get(), kObject, 0, 0, out.data(), 9));
         EXPECT_EQ(-5, serdes_serialise_instance(0, instance.get(), kObject, 0, out.data(), 9));
         EXPECT_EQ(nullptr, read(kPlainText, {'1'}, 0, -1));
+    });
+}
+
+TEST(Formats, MutatedPayloadsLeaveNothingBehind) {
+    run([] {
+        using testing_bytes::from_hex;
+        const std::vector<std::string> samples = {
+            from_hex("08 00 08 c1 01 7f 83 06 41 00 01 03 01 c1 02 61"),
+            from_hex("e4 16 44 41 ac 00 00 c1 03 01 c4 05 00 03 01 02 c2 04 00 ff"),
+            from_hex("86 06 41 00 01 41 01 05"),
+            "-21.5",
+            "3:258",
+            "1"};
+        testing_mutate::run(
+            samples,
+            [](std::string_view input) {
+                const Bytes payload(input.begin(), input.end());
+                read(kTlv, payload, -1, -1);
+                read(kTlv, payload, 0, -1);
+                for (const int id : {kInt, kText, kFlag, kBlob, kLink, kInts, kAction, kReal}) {
+                    for (const int format : {kTlv, kPlainText, kOctetStream})
+                        read(format, payload, 0, id);
+                }
+            },
+            1000);
     });
 }
 

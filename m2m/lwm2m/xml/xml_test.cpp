@@ -3,6 +3,7 @@
 #include <sstream>
 
 #include "m2m/lwm2m/base/testing.h"
+#include "platform/testing/mutate/mutate.h"
 
 namespace {
 
@@ -234,6 +235,16 @@ TEST(XmlFiles, AnUpdateWithoutMemoryLeavesTheFile) {
             result = update(M2MB_LWM2M_XML_ADD, kUnits);
         }
         EXPECT_TRUE(loaded().starts_with(kHead + kValue + kReset + "\n5701"));
+    });
+}
+
+TEST(XmlFiles, MutatedOnesLeaveNothingBehind) {
+    run([] {
+        const auto load = [](std::string_view input) {
+            put(kPath, std::string(input));
+            loaded(kPath, M2MB_LWM2M_XML_1_1);
+        };
+        testing_mutate::run({kTemperature}, load, 500);
     });
 }
 

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/modem/sms/alphabet.h"
+#include "platform/testing/mutate/mutate.h"
 
 namespace {
 
@@ -80,6 +81,22 @@ TEST(ShortMessage, CentreAddress) {
     EXPECT_EQ(Bytes{0}, modem::centre_field(""));
     EXPECT_EQ(1u, modem::read_centre(Bytes{0, 9})->size);
     EXPECT_FALSE(modem::read_centre(std::span(field).first(7)));
+}
+
+TEST(Pdu, MutatedMessagesAreReadWithinTheirBytes) {
+    std::vector<std::string> samples;
+    const std::uint8_t data[] = {1, 6, 3};
+    for (const auto& tpdu :
+         {modem::deliver_text("+4917", "hello {world}", {}), modem::deliver_push("123", data, {}),
+          modem::submit_text("555", "\xE2\x98\x83")}) {
+        samples.emplace_back(tpdu->begin(), tpdu->end());
+    }
+    const auto parse = [](std::string_view input) {
+        const std::span bytes(reinterpret_cast<const std::uint8_t*>(input.data()), input.size());
+        modem::read_message(bytes);
+        EXPECT_LE(modem::read_centre(bytes).value_or(modem::Centre{}).size, input.size());
+    };
+    testing_mutate::run(samples, parse, 10'000);
 }
 
 }  // namespace

@@ -15,6 +15,7 @@
 #include "platform/modem/diag/diag.h"
 #include "platform/modem/idl/diag.h"
 #include "platform/modem/script/script.h"
+#include "platform/testing/mutate/mutate.h"
 
 namespace {
 
@@ -236,6 +237,47 @@ TEST(DiagTrace, TakesMessagesEventsAndLogsInPlaceOfThePort) {
 TEST(DiagTrace, IsNotSupportedWithoutTheHardware) {
     run([] {
         EXPECT_EQ(answer(framed(bytes("4B 12 0D 02 01"))), framed(bytes("4B 12 0D 02 00")));
+    });
+}
+
+TEST(DiagModem, MutatedBytesOfTheModemStopNoAnswer) {
+    as_modem([] {
+        const auto take = [](std::string_view input) {
+            for (const std::uint16_t port : {kDiagLinkData, kDiagLinkControl, kDiagLinkCommand}) {
+                write(port, std::string(input));
+                read(port);
+            }
+            const std::string request = framed(bytes("4B 12 0D 02"));
+            EXPECT_NE(answer(request).find(framed(bytes("15 4B 12 0D 02"))), std::string::npos);
+        };
+        testing_mutate::run({kAnnouncement, link_frame("\x79 text") + link_frame("K")}, take, 150);
+    });
+}
+
+TEST(Diag, MutatedRequestsAreAnswered) {
+    devices = testing_trace::kDevices;
+    with_modem([] {
+        testing_trace::start();
+        std::vector<std::string> samples;
+        for (const char* request :
+             {"7D 04 41 00 41 00 00 00 08 00 00 00", "7D 03 00 00 10 00", "73 02 00 10 08 10",
+              "60 00", "4B 12 61 00 01 04 01 00 41 00 41 00 08 00 00 00",
+              "4B 12 08 02 00 00 04 00 01", "4B F0 07 00 AA", "4B 5A 01 01 01",
+              "4B 5A 0B 01 01 03 00 00 00", "4B 5A FF 01 0D AA",
+              "4B 5A 46 01 04 12 03 01 02 03 04 00 00 00 00 00"}) {
+            samples.push_back(bytes(request));
+        }
+        samples.push_back(bytes("4B 5A 34 01") + "cti0" + std::string(63, '\0'));
+        testing_mutate::run(
+            samples,
+            [](std::string_view input) {
+                if (input.empty()) return;
+                EXPECT_NE(answer(framed(std::string(input.substr(0, 1000)))), "");
+                // It may have been the one that changes the framing.
+                host.connect(false);
+                host.connect(true);
+            },
+            500);
     });
 }
 

@@ -8,6 +8,7 @@
 #include "dataservices/iot_app/lwm2m/values/testing.h"
 #include "dataservices/iot_app/lwm2m/values/tlv.h"
 #include "dataservices/iot_app/lwm2m/values/utils.h"
+#include "platform/testing/mutate/mutate.h"
 
 namespace {
 
@@ -320,6 +321,33 @@ TEST(Json, AnyFaultFailsTheWholeDocument) {
         for (std::size_t cut = 0; cut < whole.size(); ++cut) {
             EXPECT_EQ(decoded(whole.substr(0, cut)), "error") << cut;
         }
+    });
+}
+
+TEST(Values, MutatedPayloadsAndPathsLeaveNothingBehind) {
+    run([] {
+        const std::vector<std::string> samples = {
+            from_hex("c303312e30 8606410001410105 88070842000ed842011388 c40d5182428f"),
+            from_hex("08000e c10001 c10100 8302417f07 c1037f"),
+            R"({"bn":"/0/0/","e":[{"n":"0","sv":"a,\"b"},{"n":"1","bv":true}]})",
+            R"({"e":[{"n":"/1/0/7/1","t":5,"ov":"3:1"},{"n":"2/0/1","v":-2.5}],"bt":9})",
+            "/3303/0/5700/1",
+            "-21.3"};
+        testing_mutate::run(samples, [](std::string_view input) {
+            for (const std::uint16_t format :
+                 {std::uint16_t{0}, std::uint16_t{LWM2M_CONTENT_TLV}}) {
+                parsed(std::string(input), format, "/3/0/7");
+            }
+            for (const auto decode : {tlv_decode, json_decode}) {
+                lwm2m_value* records = nullptr;
+                const int count = decode(input.data(), input.size(), &records);
+                if (count > 0) show(count, records), value_array_free(count, records);
+            }
+            lwm2m_uri path;
+            uri_from_text(input.data(), input.size(), &path);
+            read(value_get_int, text(std::string(input).c_str()));
+            read(value_get_float, text(std::string(input).c_str()));
+        });
     });
 }
 
