@@ -25,9 +25,9 @@ class Agent : public testing::Test {
         testing_host::write_file(path, text.replace(text.find(from), from.size(), to));
     }
 
-    void start() {
+    void start(const std::string& script = "") {
         module.reset();
-        module.emplace(folder);
+        module.emplace(folder, testing_image::Start{script});
         ASSERT_TRUE(module->knows("AT+CMEE=1"));
         ASSERT_TRUE(module->knows("AT#LWM2MSTAT"));
     }
@@ -140,6 +140,31 @@ TEST_F(Agent, ObeysTheSample) {
     }
     EXPECT_EQ(line("#AGENTREAD=3,0,9;#LWM2MR=0,3,0,0,", "#AGENT: 3"), "#AGENT: 3,0,3,\"64000000\"");
     EXPECT_EQ(line("#AGENTEXEC=3,0,4", "#AGENT: 62"), "#AGENT: 62,1");
+}
+
+TEST_F(Agent, TellsOfItsConnectivityAndRunsAServersCommand) {
+    start("set rsrp -80\nset tac 4711\nfix 48.125 11.5 520");
+    line("#LWM2MENA=1");
+    peer.next_line("device POST /rd?");
+    const auto comes = [&](const std::string& request, const std::string& answer) {
+        return testing_host::eventually(
+            [&] { return peer.ask(request) == "answer 2.05 " + answer; });
+    };
+    EXPECT_EQ(peer.ask("get /4/0/2 0"), "answer 2.05 -80");
+    EXPECT_EQ(peer.ask("get /4/0/28000 0"), "answer 2.05 4711");
+    EXPECT_EQ(line("#LWM2MR=0,4,0,4,0", "#"), "#LWM2MR: \"10.0.2.15\"");
+
+    EXPECT_EQ(peer.ask("get /6/0/0 0"), "answer 2.05 0.000000");
+    EXPECT_EQ(line("#LWM2MW=0,33211,0,0,0,1"), "OK");
+    EXPECT_TRUE(comes("get /6/0/0 0", "48.125000"));
+
+    EXPECT_EQ(line("#LWM2MSET=3,33205,0,0,0,\"00FF\""), "OK");
+    EXPECT_EQ(peer.ask("get /33205/0/0 42"), "answer 2.05 0x00ff");
+
+    EXPECT_EQ(peer.ask("put /33206/0/0 0 AT+CGMI"), "answer 2.04");
+    EXPECT_EQ(peer.ask("post /33206/0/4"), "answer 2.04");
+    EXPECT_TRUE(comes("get /33206/0/2 0", "IDLE"));
+    EXPECT_EQ(line("#LWM2MR=0,33206,0,1,0", "Brant"), "Brant");
 }
 
 // It takes minutes: --gtest_also_run_disabled_tests
