@@ -7,19 +7,15 @@
 
 #include "m2m/lwm2m/base/testing.h"
 #include "m2m/lwm2m/sms/cipher.h"
+#include "platform/bytes/testing.h"
+#include "platform/testing/mutate/mutate.h"
 
 namespace {
 
-std::vector<std::uint8_t> bytes(const std::string& digits) {
-    std::vector<std::uint8_t> all;
-    for (std::size_t at = 0; at < digits.size(); at += 2) {
-        all.push_back(std::stoi(digits.substr(at, 2), nullptr, 16));
-    }
-    return all;
-}
-
 // "SENDER ALPHABET DATA", with "wap" for the alphabet of a push
-std::string decoded(const std::vector<std::uint8_t>& pdu) {
+std::string decoded(const std::string& digits) {
+    const std::string bytes = testing_bytes::from_hex(digits);
+    const std::vector<std::uint8_t> pdu(bytes.begin(), bytes.end());
     lwm2m::sms::Message message{};
     if (!pduToPayload(pdu, &message)) return "refused";
     return message.sender +
@@ -71,10 +67,29 @@ TEST(SmsPdu, IsDecodedOrRefused) {
         {"0004FF81", "refused"},
     };
     testing_agent::run([&] {
-        for (const auto& [pdu, expected] : cases) EXPECT_EQ(expected, decoded(bytes(pdu))) << pdu;
+        for (const auto& [pdu, expected] : cases) EXPECT_EQ(expected, decoded(pdu)) << pdu;
         for (std::size_t digits = 2; digits < kGreeting.size(); digits += 2) {
-            EXPECT_EQ("refused", decoded(bytes(kGreeting.substr(0, digits))));
+            EXPECT_EQ("refused", decoded(kGreeting.substr(0, digits)));
         }
+    });
+}
+
+TEST(SmsPdu, Mutated) {
+    std::vector<std::string> samples;
+    for (const std::string& pdu :
+         {kGreeting, from_12("44", "00", "09050003010201D069"),
+          from_12("44", "04", "0C0605040B8423F00106006869"), from("07911AA243FB")}) {
+        samples.push_back(testing_bytes::from_hex(pdu));
+    }
+    testing_agent::run([&] {
+        testing_mutate::run(samples, [](std::string_view input) {
+            lwm2m::sms::Message message{};
+            const std::span pdu(reinterpret_cast<const std::uint8_t*>(input.data()), input.size());
+            if (!pduToPayload(pdu, &message)) return;
+            ASSERT_LT(message.length, sizeof message.data);
+            EXPECT_EQ(0, message.data[message.length]);
+            EXPECT_EQ(0, message.sender[sizeof message.sender - 1]);
+        });
     });
 }
 

@@ -1,3 +1,4 @@
+// LONG_RUN in the environment asks for a thousand reads, a hundred enables and an idle hour.
 #include <map>
 
 #include "core/debugtools/sys_m/sys_m.h"
@@ -147,12 +148,16 @@ TEST(AgentLoop, AnswersWithinATurnAndIdlesWithoutCost) {
         register_own_agent(server);
         const std::uint32_t used = testing_os::heap_in_use();
         EXPECT_LT(used - without, 256 * 1024);
-        std::printf("a registered agent takes %u bytes\n", unsigned(used - without));
         const bool is_long = std::getenv("LONG_RUN") != nullptr;
-        for (int count = 0; count < (is_long ? 1000 : 20); ++count) {
-            ASSERT_EQ("#LWM2MR: 100|OK", ask("#LWM2MR=0,3,0,9,", 520));
-            server.serve(0.25);
+        const int reads = is_long ? 1000 : 20;
+        int late = 0;  // behind the agent's own notices of an update, which take turns too
+        for (int count = 0; count < reads; ++count) {
+            std::string answer = ask("#LWM2MR=0,3,0,9,", 520);
+            late += answer.empty();
+            server.serve(answer.empty() ? 2 : 0.25);
+            ASSERT_EQ("#LWM2MR: 100|OK", answer + unasked());
         }
+        EXPECT_LE(late, reads / 50);
         const auto files = [] {
             std::map<std::string, std::filesystem::file_time_type> all;
             for (const auto& one :

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "m2m/m2mb/os/family/family.h"
 #include "m2m/m2mb/testing/testing.h"
 #include "m2m/m2mb/trace/family/family.h"
 #include "m2m/m2mb/trace/trace.h"
@@ -25,7 +26,8 @@ void start_inbox() {
 void with_inbox(const std::function<void()>& body) {
     const testing_m2mb::Ground ground{
         .modem = true,
-        .starts = {m2mb_sms_register, m2mb_trace_register, m2mb_trace_enableAll},
+        .starts = {m2mb_sms_register, m2mb_hwTmr_register, m2mb_trace_register,
+                   m2mb_trace_enableAll},
     };
     testing_m2mb::run(ground, [&] {
         testing_module::keep_lines();
