@@ -10,8 +10,8 @@ using testing_usb::sleep_ms;
 
 constexpr char kAnswer[] = "\r\nOK\r\n";
 
-void run(const std::function<void()>& body) {
-    testing_usb::run({}, [&] {
+void run(const std::function<void()>& body, const testing_usb::Start& start = {}) {
+    testing_usb::run(start, [&] {
         ASSERT_TRUE(modem::start());
         constexpr kron_dxi_block kNone[] = {{0, 0, nullptr}};
         kron_dxi_init(kNone);
@@ -58,6 +58,22 @@ TEST(UsbParser, AnswersAfterAWriteWasRefusedOnTheSuspendedBus) {
         sleep_ms(10);
         EXPECT_EQ(ask(program), kAnswer);
     });
+}
+
+TEST(UsbParser, LeavesTheSerialClassPortsToWhoeverOpensThem) {
+    const auto body = [] {
+        for (const auto& [path, link] : {std::pair{"/dev/USB3", "NMEA"}, {"/dev/USB4", "SER3"}}) {
+            const int port = m2mb_usb_open(path, 0);
+            Program program(link);
+            EXPECT_EQ(ask(program), "");
+            char typed[4] = "";
+            EXPECT_EQ(m2mb_usb_read(port, typed, 3), 3);
+            EXPECT_EQ(m2mb_usb_write(port, typed, 3), 3);
+            EXPECT_EQ(program.received(), "AT\r");
+            m2mb_usb_close(port);
+        }
+    };
+    run(body, {.items = {{"device_composition", "\x0A"}}});
 }
 
 }  // namespace
