@@ -55,7 +55,8 @@ inline constexpr std::uint32_t kUpdateWaitMs = 10'000;
 int dns_upcall(net_pkt* packet, const udp_pseudo_header& header);
 void wake_waiters();  // under the lock
 bool has_servers(unsigned row);
-int query_once(const char* name, Type type, dns_record* out, unsigned row);  // does not wait
+int query_once(const char* name, Type type, dns_record* out, unsigned row,
+               unsigned attempt);  // does not wait
 
 // ---- messages.cpp
 

@@ -100,8 +100,10 @@ int dns_query(const char* name, dns::Type type, const dns::Update* update, unsig
               dns_record* out = nullptr);
 // The same for a name that may end with a dot; without client or server it gives `kNoSuchName`.
 int in46_reshost(const char* name, dns::Type type, dns_record* out, unsigned row);
-// Does not wait: unless the answer is at hand it sends one query and gives `kTimeout`.
-int in46_reshost_nowait(const char* name, dns::Type type, dns_record* out, unsigned row);
+// Does not wait: unless the answer is at hand it sends one query and gives `kTimeout`. The attempt
+// chooses the server, in turn.
+int in46_reshost_nowait(const char* name, dns::Type type, dns_record* out, unsigned row,
+                        unsigned attempt = 0);
 // Sends nothing: a copy of the newest record, whatever its status. False when there is none.
 bool dns_find(const char* name, dns::Type type, dns_record* out, unsigned row);
 
@@ -118,5 +120,6 @@ int dns_update(const char* name, const sock::Address& address, std::uint32_t ttl
 
 // ---- For the stack's table of hooks
 
+bool dns_port_in_use(std::uint16_t local_port);
 bool dns_cleanup();  // whether records are left
 extern const kron_dxi_handler dxi_dns_dispatch;

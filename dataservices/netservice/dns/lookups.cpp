@@ -118,10 +118,10 @@ int in46_reshost(const char* name, Type type, dns_record* out, unsigned row) {
                    [&](const char* bare) { return dns_query(bare, type, nullptr, row, out); });
 }
 
-int in46_reshost_nowait(const char* name, Type type, dns_record* out, unsigned row) {
+int in46_reshost_nowait(const char* name, Type type, dns_record* out, unsigned row, unsigned attempt) {
     *out = {};
     return resolve(name, row, out,
-                   [&](const char* bare) { return query_once(bare, type, out, row); });
+                   [&](const char* bare) { return query_once(bare, type, out, row, attempt); });
 }
 
 int dnsc_reshost(const char* name, dxi_ip_address* address, Type type, std::uint32_t* ttl_s,

@@ -53,7 +53,7 @@ bool make_room(Row& row) {
 
 std::optional<std::uint16_t> draw_port() {
     const net::Locked locked;
-    return sock::draw_free(kFirstOwnPort, UINT16_MAX,
+    return sock::draw_port(kFirstOwnPort, UINT16_MAX,
                            [](std::uint16_t port) { return !udp_port_in_use(port); });
 }
 
@@ -69,7 +69,7 @@ class Query {
           port_(draw_port()),
           locked_(net::kDnsLock) {}
 
-    int run(bool waits, dns_record* out) {
+    int run(bool waits, dns_record* out, unsigned attempt = 0) {
         if (client == nullptr || row_ >= kRows || client->rows[row_].servers() == 0)
             return kNoServer;
         if (!dns_validate_hostname(name_)) {
@@ -85,6 +85,7 @@ class Query {
         }
         if (!create()) return kNoRecord;
         if (waits) return ask_servers(out);
+        record()->attempt = attempt;
         send();
         return kTimeout;
     }
@@ -253,8 +254,8 @@ bool has_servers(unsigned row) {
     return client != nullptr && row < kRows && client->rows[row].servers() != 0;
 }
 
-int query_once(const char* name, Type type, dns_record* out, unsigned row) {
-    return Query(name, type, nullptr, row).run(false, out);
+int query_once(const char* name, Type type, dns_record* out, unsigned row, unsigned attempt) {
+    return Query(name, type, nullptr, row).run(false, out, attempt);
 }
 
 }  // namespace dns
@@ -271,4 +272,15 @@ bool dns_find(const char* name, dns::Type type, dns_record* out, unsigned row) {
     *out = *record;
     out->next = nullptr;
     return true;
+}
+
+bool dns_port_in_use(std::uint16_t local_port) {
+    const net::Locked locked(net::kDnsLock);
+    const auto awaits_answer = [=](const dns_record& one) {
+        return one.port == local_port && one.status == dns::kPending;
+    };
+    for (unsigned row = 0; row < dns::kRows; ++row) {
+        if (dns::find_record(row, awaits_answer) != nullptr) return true;
+    }
+    return false;
 }

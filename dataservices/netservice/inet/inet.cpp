@@ -14,6 +14,10 @@ void pass_on(const TransportError& error) {
     if (error.protocol == kUdp) udp_notify(error);
 }
 
+bool holds_port(std::uint8_t protocol, std::uint16_t port) {
+    return protocol == kTcp ? tcp_port_in_use(port) : udp_port_in_use(port) || dns_port_in_use(port);
+}
+
 }  // namespace
 
 void connect_sockets() {
@@ -26,6 +30,7 @@ void connect_sockets() {
     hooks.tcp6_input = tcp6_input;
     hooks.udp6_input = udp6_input;
     hooks.transport_error = pass_on;
+    hooks.holds_port = holds_port;
     hooks.tcp_start = tcp_start;
     hooks.tcp_tick = tcp_tick;
     hooks.socket_tables = net_sock_tables_init;

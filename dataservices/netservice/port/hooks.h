@@ -40,6 +40,9 @@ using Ip4Input = int (*)(net_pkt* packet);
 // `offset` is where the protocol's own header begins, behind the extension headers.
 using Ip6Input = int (*)(net_pkt* packet, const Ip6Header& header, std::uint32_t offset);
 
+// NAT draws its public ports from here on.
+inline constexpr std::uint16_t kFirstNatPort = 1054;
+
 struct Hooks {
     // ---- Sockets
     Ip4Input tcp_input;  // checks the checksum itself
@@ -55,6 +58,8 @@ struct Hooks {
     bool (*dns_tick)();  // every second, once `Signal::kDnsTick` was woken
     kron_dxi_handler socket_requests;
     kron_dxi_handler dns_requests;
+    // Whether a socket, a server or a name query of ours has that port. Under the stack lock.
+    bool (*holds_port)(std::uint8_t protocol, std::uint16_t port);
     std::uint32_t (*random)();
 
     // ---- TLS and HTTP
@@ -71,10 +76,11 @@ struct Hooks {
     void (*nat_age)();  // every second under the stack lock, once `Signal::kArpNatTick` was woken
     int (*nat_busy)();  // not 0 while there is something to age
     void (*nat_db_clear)();
+    bool (*nat_holds_port)(std::uint16_t port);  // under the stack lock
     bool (*dhcp_open)();  // the server's endpoint; false when it cannot be opened
     void (*dhcp_close)();
     int (*dns_proxy_start)();
-    void (*dns_proxy_poll)();  // each time that `Signal::kDnsProxy` is woken
+    void (*dns_proxy_task)();  // each time that `Signal::kDnsProxy` is woken
     // Not 0 when it is done.
     int (*ecm_register)(EcmReceive receive, EcmReceiveDone* receive_done, EcmTransmit* transmit,
                         EcmTransmitDone transmit_done);

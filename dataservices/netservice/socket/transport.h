@@ -46,6 +46,21 @@ std::optional<std::uint16_t> draw_free(std::uint32_t first, std::uint32_t last, 
     return std::nullopt;
 }
 
+// The same for a local port, which must not be one of NAT's either. Should a tethered host have
+// taken the range, one of the few below NAT's is left.
+template <typename IsFree>
+std::optional<std::uint16_t> draw_port(std::uint32_t first, std::uint32_t last, IsFree is_free) {
+    constexpr std::uint16_t kFirstUnreserved = 1024;
+    bool has_met_nat = false;
+    const auto suits = [&](std::uint16_t port) {
+        const bool is_nats = net::hooks.nat_holds_port != nullptr && net::hooks.nat_holds_port(port);
+        has_met_nat |= is_nats;
+        return !is_nats && is_free(port);
+    };
+    const auto drawn = draw_free(first, last, suits);
+    return drawn || !has_met_nat ? drawn : draw_free(kFirstUnreserved, net::kFirstNatPort - 1, suits);
+}
+
 // Over the pseudo-header and the packet from `offset` on; 0 when a right checksum was summed.
 std::uint16_t checksum(const Address& source, const Address& destination, std::uint8_t protocol,
                        const net_pkt* packet, std::uint32_t offset = 0);

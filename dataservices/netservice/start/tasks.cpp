@@ -61,7 +61,7 @@ bool arp_nat_step() {
 [[noreturn]] void dns_proxy() {
     for (;;) {
         wait_for(Signal::kDnsProxy);
-        if (hooks.dns_proxy_poll != nullptr) hooks.dns_proxy_poll();
+        if (hooks.dns_proxy_task != nullptr) hooks.dns_proxy_task();
     }
 }
 

@@ -102,7 +102,7 @@ int bind(tcpcb* tp, Endpoint wanted) {
     if (wanted.address.multicast()) return sock::kAddressNotAvailable;
     if (const int error = sock::check_local_address(tp->so, wanted.address)) return error;
     if (wanted.port == 0) {
-        const auto port = sock::draw_free(kFirstOwnPort, kLastOwnPort, [&](std::uint16_t one) {
+        const auto port = sock::draw_port(kFirstOwnPort, kLastOwnPort, [&](std::uint16_t one) {
             return !is_taken({wanted.address, one}, false);
         });
         if (!port) return sock::kAddressNotAvailable;
@@ -238,4 +238,8 @@ void tcp_notify(const net::TransportError& error) {
     }
     ++tcp::stats.complaints_delivered;
     tcp::tcp_drop(tp, sock::kRefused);
+}
+
+bool tcp_port_in_use(std::uint16_t local_port) {
+    return tcp::is_taken({{sock::kInet}, local_port}, false);
 }

@@ -37,6 +37,8 @@ struct tcp_statistics {
 };
 static_assert(sizeof(tcp_statistics) == 70 * 4);
 
+bool tcp_port_in_use(std::uint16_t local_port);  // under the stack lock
+
 tcp_mib_counters tcp_mib_get();
 tcp_statistics tcp_stats_get();
 

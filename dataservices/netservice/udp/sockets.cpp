@@ -13,7 +13,7 @@ udp_conn* connection_of(const net_sock* so) { return static_cast<udp_conn*>(so->
 
 int attach(net_sock* so) {
     soreserve(so, udp_max_payload(so->so_domain), kDatagramBufferBytes);
-    const auto port = draw_free(kFirstOwnPort, UINT16_MAX,
+    const auto port = draw_port(kFirstOwnPort, UINT16_MAX,
                                 [](std::uint16_t one) { return !udp_port_in_use(one); });
     if (!port) return kInvalid;
     const udp_upcall upcall = udp_rx_hook != nullptr ? udp_rx_hook : udp_sock_input;

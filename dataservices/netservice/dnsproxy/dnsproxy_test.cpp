@@ -1,0 +1,130 @@
+#include "dataservices/netservice/dnsproxy/dnsproxy.h"
+
+#include "dataservices/netservice/dns/dxi_dns.h"
+#include "dataservices/netservice/inet/testing.h"
+#include "dataservices/netservice/start/testing_transport.h"
+
+namespace {
+
+using namespace testing_net;
+using namespace std::string_view_literals;
+using testing_kernel::sleep_ms;
+using Packets = std::vector<Bytes>;
+
+constexpr ip_addr kFound = net::ipv4(198, 51, 100, 7);
+
+Bytes question(std::string_view labels, unsigned type = 1, unsigned flags = 0x100,
+               unsigned additional = 0) {
+    return join(be16(0x1234), be16(flags), be16(1), be32(0), be16(additional), text(labels), Bytes{0},
+                be16(type), be16(1));
+}
+
+// On link 1, the first server is silent or not; both know only names that begin with "web".
+struct Ends {
+    Ends() {
+        dxi_Net_DNSc_Add_Server_on_iface("10.0.3.3", 0, "rmnet_data1");
+        dxi_Net_DNSc_Add_Server_on_iface("10.0.3.4", 1, "rmnet_data1");
+        dns_proxy_enable(sock::kInet, 1);
+        network.on_packet = [this](const Bytes& query) {
+            ++queries;
+            const auto ip = header4(query);
+            if (first_is_silent && ip.destination == address_on(1, 3)) return;
+            const bool knows = part(query, 41, 3) == text("web");
+            const Bytes record = join(be32(0xC00C0001), be16(1), be32(60), be16(4), bytes_of(kFound));
+            const Bytes answer = join(part(query, 28, 2), be16(knows ? 0x8180 : 0x8183), be16(1),
+                                      be16(knows), be32(0), part(query, 40), knows ? record : Bytes());
+            const auto port = static_cast<std::uint16_t>(query[20] << 8 | query[21]);
+            network.send(udp4({ip.destination, 53}, {ip.source, port}, answer));
+        };
+    }
+    // The answer, or nothing.
+    Bytes ask(const Bytes& message, std::uint32_t wait_ms = 250) {
+        host.send(udp4({kHost, 4000}, {kModuleOnCable, 53}, message));
+        sleep_ms(wait_ms);
+        const Packets answers = host.take();
+        return answers.empty() ? Bytes() : part(answers.back(), 28);
+    }
+    Bytes address_of(std::string_view labels, unsigned type = 1) {
+        return part(ask(question(labels, type)), 12 + labels.size() + 5 + 12);
+    }
+
+    Tap first{0}, network{1};
+    Host host;
+    bool first_is_silent = false;
+    unsigned queries = 0;
+};
+
+void with_proxy(const std::function<void(Ends&)>& body) {
+    dns_proxy_enter_hooks();
+    testing_inet::run([&] {
+        Ends ends;
+        body(ends);
+        EXPECT_TRUE(pools_are_full());
+    });
+}
+
+TEST(DnsProxy, AnswersWhenTheClientHasTheAddressAndThenAtOnce) {
+    with_proxy([](Ends& ends) {
+        const Bytes expected = text(
+            "\x12\x34\x81\0\0\1\0\1\0\0\0\0\3web\4test\0\0\1\0\1"
+            "\xC0\x0C\0\1\0\1\0\0\1\x0F\0\4\xC6\x33\x64\7"sv);
+        EXPECT_EQ(ends.ask(question("\3web\4test")), expected);
+        EXPECT_EQ(ends.ask(question("\3web\4test"), 0), expected);
+        EXPECT_EQ(ends.queries, 1u);
+        EXPECT_EQ(ends.address_of("\5NX510"), bytes_of(kModule));
+
+        ends.first_is_silent = true;
+        EXPECT_EQ(ends.ask(question("\4web2"), 1500), Bytes());
+        sleep_ms(1200);
+        EXPECT_EQ(ends.host.take().size(), 1u) << "the second server";
+    });
+}
+
+TEST(DnsProxy, DropsWhatItDoesNotServe) {
+    with_proxy([](Ends& ends) {
+        std::string endless;
+        for (int i = 0; i < 5; ++i) endless += '\x3F' + std::string(63, 'w');
+        for (const Bytes& message :
+             {question("\3web", 28), question("\3web", 15), question("\3web", 1, 0x8100),
+              question("\3web", 1, 0x2800), question("\3web", 1, 0x100, 1), question("\x30web"),
+              question("\3web\xC0\x0C"), question(endless), question(""), question("\5web.a"),
+              part(question("\3web"), 0, 19), Bytes{1}}) {
+            EXPECT_EQ(ends.ask(message), Bytes());
+        }
+        ends.first.send(udp4({kGateway, 4000}, {kModule, 53}, question("\5nx510")));
+        EXPECT_EQ(ends.first.take(), Packets{});
+        EXPECT_EQ(ends.queries, 0u);
+    });
+}
+
+TEST(DnsProxy, ResolvesAgainAfterNamesThatDoNotExist) {
+    with_proxy([](Ends& ends) {
+        for (const char* name : {"\1g", "\1h", "\1i", "\1j", "\1k"}) ends.ask(question(name), 0);
+        EXPECT_EQ(ends.address_of("\3web"), Bytes()) << "three are pending";
+        sleep_ms(6500);
+        EXPECT_EQ(ends.address_of("\3web"), bytes_of(kFound));
+    });
+}
+
+TEST(DnsProxy, KnowsFiveLocalNamesWhole) {
+    with_proxy([](Ends& ends) {
+        dns_proxy_set_domain("lan");
+        dns_proxy_enable(sock::kInet6, 1);
+        std::uint8_t last = 20;
+        for (const std::string_view name : {"laptop", "lap", "g", "h", "i", "sixth"}) {
+            dns_proxy_learn(name.data(), name.size(), net::ipv4(192, 168, 225, last++));
+        }
+        EXPECT_EQ(ends.address_of("\6laptop"), (Bytes{192, 168, 225, 20}));
+        EXPECT_EQ(ends.address_of("\3LAP\3lan"), (Bytes{192, 168, 225, 21}));
+        EXPECT_EQ(ends.address_of("\5sixth"), Bytes());
+        EXPECT_EQ(ends.address_of("\3lap", 28), Bytes());
+
+        EXPECT_EQ(dns_proxy_set("sixth", kDnsProxyAdd, sock::kInet6, &kHost6), -1);
+        EXPECT_EQ(dns_proxy_set("lap", kDnsProxyAdd, sock::kInet6, &kHost6), 0);
+        EXPECT_EQ(ends.address_of("\3lap", 28), join(kHost6.bytes));
+        dns_proxy_set("g", kDnsProxyDelete, sock::kInet, nullptr);
+        EXPECT_EQ(dns_proxy_set("sixth", kDnsProxyAdd, sock::kInet6, &kHost6), 0);
+    });
+}
+
+}  // namespace

@@ -1,0 +1,14 @@
+#pragma once
+
+#include <optional>
+
+#include "dataservices/netservice/dnsproxy/dnsproxy.h"
+
+namespace dnsproxy {
+
+bool is_same(std::string_view a, std::string_view b);
+
+// A name with a dot is the whole name, one without is its host part.
+std::optional<sock::Address> find_local(std::string_view name, sock::Family family);
+
+}  // namespace dnsproxy

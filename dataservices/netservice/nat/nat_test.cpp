@@ -1,0 +1,264 @@
+#include "dataservices/netservice/nat/nat.h"
+
+#include "core/memory/heap.h"
+#include "dataservices/netservice/dns/dxi_dns.h"
+#include "dataservices/netservice/inet/testing.h"
+#include "dataservices/netservice/start/testing_transport.h"
+
+namespace {
+
+using namespace testing_net;
+using testing_inet::Socket;
+using testing_kernel::sleep_ms;
+using Packets = std::vector<Bytes>;
+
+constexpr ip_addr kFar = net::ipv4(198, 51, 100, 7), kOther = net::ipv4(198, 51, 100, 8);
+constexpr std::uint8_t kFin = 1, kSyn = 2, kAck = 16;
+constexpr At kInside{kHost, 5000}, kPublic{kModule, 1054}, kServer{kFar, 80};
+
+struct Ends {
+    Tap network;
+    Host host;
+
+    Packets out(const Bytes& packet) { return host.send(packet), network.take(); }
+    Packets in(const Bytes& packet) { return network.send(packet), host.take(); }
+};
+
+void with_nat(const std::function<void(Ends&)>& body) {
+    nat_enter_hooks();
+    testing_inet::run([&] {
+        Ends ends;
+        nat_config_ifaces(true, 5, 0);
+        body(ends);
+        nat_db_clear();
+        ends.host.take();
+        EXPECT_TRUE(pools_are_full());
+    });
+}
+
+Bytes echo(ip_addr from, ip_addr to, std::uint8_t type, std::uint16_t id = 9) {
+    return ip4_packet(from, to, net::kIcmp, icmp(type, 0, id << 16, pattern(8)));
+}
+
+Bytes unreachable(ip_addr from, ip_addr to, const Bytes& about, std::size_t quoted = 28) {
+    return ip4_packet(from, to, net::kIcmp, icmp(3, 3, 0, part(about, 0, quoted)));
+}
+
+Packets halves(const Bytes& packet) {
+    const auto ip = header4(packet);
+    return {ip4_packet(ip.source, ip.destination, ip.protocol, part(packet, 20, 800), {0x2000}),
+            ip4_packet(ip.source, ip.destination, ip.protocol, part(packet, 820), {100})};
+}
+
+TEST(Nat, TranslatesEachProtocolBothWaysAndNothingElse) {
+    with_nat([](Ends& ends) {
+        EXPECT_EQ(ends.out(tcp4(kInside, kServer, kSyn)), Packets{tcp4(kPublic, kServer, kSyn)});
+        EXPECT_EQ(ends.in(tcp4(kServer, kPublic, kSyn | kAck)),
+                  Packets{tcp4(kServer, kInside, kSyn | kAck)});
+        EXPECT_EQ(ends.in(udp4(kServer, kPublic)), Packets{}) << "the port is TCP's";
+        ends.network.take();
+
+        EXPECT_EQ(ends.out(udp4(kInside, kServer)), Packets{udp4({kModule, 1055}, kServer)});
+        EXPECT_EQ(ends.in(udp4({kOther, 80}, {kModule, 1055})), Packets{udp4({kOther, 80}, kInside)});
+        Bytes unchecked = udp4(kInside, kServer);
+        unchecked[26] = unchecked[27] = 0;
+        EXPECT_EQ(part(ends.out(unchecked).at(0), 26, 2), be16(0));
+
+        const ip_addr second = net::ipv4(192, 168, 225, 21);
+        EXPECT_EQ(ends.out(echo(kHost, kFar, 8)), Packets{echo(kModule, kFar, 8)});
+        ends.out(echo(second, kOther, 8));
+        EXPECT_EQ(ends.in(echo(kFar, kModule, 0)), Packets{echo(kFar, kHost, 0)});
+        EXPECT_EQ(ends.in(echo(kOther, kModule, 0)), Packets{echo(kOther, second, 0)});
+
+        EXPECT_EQ(ends.in(udp4(kServer, kInside)), Packets{});
+        EXPECT_EQ(nat_stats_get().aimed_inside, 1u);
+        ends.host.send(echo(kHost, kModuleOnCable, 8));
+        EXPECT_EQ(ends.host.take().size(), 1u);
+    });
+}
+
+TEST(Nat, RewritesWhatAnErrorQuotes) {
+    with_nat([](Ends& ends) {
+        for (const Bytes& sent :
+             {udp4(kInside, kServer), tcp4(kInside, kServer, kSyn), echo(kHost, kFar, 8)}) {
+            const Bytes seen = ends.out(sent).at(0);
+            for (const std::size_t quoted : {28, 40}) {
+                EXPECT_EQ(ends.in(unreachable(kOther, kModule, seen, quoted)),
+                          Packets{unreachable(kOther, kHost, sent, quoted)});
+            }
+        }
+        EXPECT_EQ(ends.out(unreachable(kHost, kFar, udp4(kServer, kInside))),
+                  Packets{unreachable(kModule, kFar, udp4(kServer, kPublic))});
+    });
+}
+
+TEST(Nat, TellsTheHostThePathsMtuOrFragments) {
+    with_nat([](Ends& ends) {
+        configure_link(0, 1000);
+        const Bytes big = udp4(kInside, kServer, pattern(1200), {.fragment = 0x4000});
+        EXPECT_EQ(ends.out(big), Packets{});
+        const Bytes error = ends.host.take().at(0);
+        EXPECT_EQ(part(error, 20, 2), (Bytes{3, 4}));
+        EXPECT_EQ(part(error, 26, 30), join(be16(1000), part(big, 0, 28)));
+        EXPECT_EQ(nat_stats_get().entries, 0u);
+        EXPECT_EQ(ends.out(udp4(kInside, kServer, pattern(1200))).size(), 2u);
+    });
+}
+
+TEST(Nat, HoldsAFragmentUntilTheFirstHasCome) {
+    with_nat([](Ends& ends) {
+        const Bytes data = pattern(1400);
+        ends.in(udp4(kServer, {kModule, 9}));
+        ends.network.take();
+        const Packets sent = halves(udp4(kInside, kServer, data));
+        EXPECT_EQ(ends.out(sent[1]), Packets{});
+        EXPECT_EQ(ends.out(sent[0]), halves(udp4(kPublic, kServer, data)));
+        ends.in(udp4(kServer, kPublic));  // the host's link address is known afterwards
+        const Packets answer = halves(udp4(kServer, kPublic, data));
+        EXPECT_EQ(ends.in(answer[1]), Packets{});
+        EXPECT_EQ(ends.in(answer[0]), halves(udp4(kServer, kInside, data)));
+
+        const Socket own(sock::kInet, sock::kDatagram);
+        own.bind({{sock::kInet}, 700});
+        const Packets for_module = halves(udp4(kServer, {kModule, 700}, data));
+        ends.in(for_module[1]);
+        ends.in(for_module[0]);
+        EXPECT_EQ(own.receive().size(), data.size());
+
+        for (std::uint16_t id = 0; id < 10; ++id) {
+            ends.in(ip4_packet(kFar, kModule, net::kUdp, data, {.fragment = 100, .id = id}));
+        }
+        EXPECT_EQ(nat_stats_get().fragments_dropped, 6u);
+        sleep_ms(122'000);
+        EXPECT_TRUE(pools_are_full());
+    });
+}
+
+constexpr At kFtp{kFar, 21};
+
+TEST(Nat, RewritesFtpsPortCommandAndLetsTheServerCallBack) {
+    with_nat([](Ends& ends) {
+        const auto command = tcp4(kInside, kFtp, kAck, 100, 1, "PORT 192,168,225,20,19,137\r\n");
+        const Packets rewritten = {tcp4(kPublic, kFtp, kAck, 100, 1, "PORT 10,0,2,15,4,31\r\n")};
+        EXPECT_EQ(ends.out(command), rewritten);
+        EXPECT_EQ(ends.in(tcp4(kFtp, kPublic, kAck, 1, 100)), Packets{tcp4(kFtp, kInside, kAck, 1, 100)});
+        EXPECT_EQ(ends.out(command), rewritten) << "sent again";
+        EXPECT_EQ(ends.in(tcp4(kFtp, kPublic, kAck, 1, 121)), Packets{tcp4(kFtp, kInside, kAck, 1, 128)});
+        EXPECT_EQ(ends.out(tcp4(kInside, kFtp, kAck, 128, 1, "LIST\r\n")),
+                  Packets{tcp4(kPublic, kFtp, kAck, 121, 1, "LIST\r\n")});
+
+        const At data{kFar, 20}, announced{kModule, 1055}, listener{kHost, 5001};
+        EXPECT_EQ(ends.in(tcp4(data, announced, kSyn)), Packets{tcp4(data, listener, kSyn)});
+        EXPECT_EQ(ends.out(tcp4(listener, data, kSyn | kAck)),
+                  Packets{tcp4(announced, data, kSyn | kAck)});
+
+        for (const char* bad : {"PORT 1,2,3,4,5,256\r\n", "PORT 1,2,3,4,5\r\n", "PORT 1,2,3,4,5,6",
+                                "PORT 1,2,3,4,5,", "PORT \r\n"}) {
+            EXPECT_EQ(ends.out(tcp4(kInside, kFtp, kAck, 134, 1, bad)), Packets{}) << bad;
+        }
+        EXPECT_EQ(ends.out(tcp4(kInside, kFtp, kAck, 134, 1, "PORT 1,2,3,4,5,6\r\n")),
+                  Packets{tcp4(kPublic, kFtp, kAck, 127, 1, "PORT 10,0,2,15,4,32\r\n")});
+    });
+}
+
+TEST(Nat, GivesTheDmzHostWhatIsNotTheModulesOwn) {
+    with_nat([](Ends& ends) {
+        nat_set_config(kHost, true);
+        const At client{kFar, 4000}, ftp{kModule, 21}, server{kHost, 21};
+        EXPECT_EQ(ends.in(tcp4(client, ftp, kSyn)), Packets{tcp4(client, server, kSyn)});
+        ends.in(tcp4(client, ftp, kAck, 2, 2, "PASV\r\n"));
+        EXPECT_EQ(ends.out(tcp4(server, client, kAck, 2, 8, "227 Ok (192,168,225,20,19,137)\r\n")),
+                  Packets{tcp4(ftp, client, kAck, 2, 8, "227 Ok (10,0,2,15,4,30)\r\n")});
+        EXPECT_EQ(ends.in(udp4(client, {kModule, 9})), Packets{udp4(client, {kHost, 9})});
+
+        const Socket listener = testing_inet::listening(23), own(sock::kInet, sock::kDatagram);
+        own.bind({{sock::kInet}, 700});
+        EXPECT_EQ(ends.in(udp4(client, {kModule, 700}, text("mine"))), Packets{});
+        EXPECT_EQ(own.receive(), "mine");
+        EXPECT_EQ(ends.in(tcp4(client, {kModule, 23}, kSyn)), Packets{});
+        EXPECT_EQ(ends.network.take().at(0).at(33), kSyn | kAck);
+        ends.in(tcp4(client, {kModule, 23}, 4, 2));
+        EXPECT_EQ(ends.in(echo(kFar, kModule, 0)), Packets{});
+
+        ends.network.on_packet = [&](const Bytes& query) {
+            const Bytes answer = join(part(query, 28, 2), be16(0x8180), be32(0x10001), be32(0),
+                                      part(query, 40), be32(0xC00C0001), be16(1), be32(60), be16(4),
+                                      bytes_of(kFar));
+            const auto port = static_cast<std::uint16_t>(query[20] << 8 | query[21]);
+            ends.network.send(udp4({kGateway, 53}, {kModule, port}, answer));
+        };
+        dxi_Net_DNSc_Add_Server("10.0.2.2", 0);
+        dxi_ip_address found{.family = 2, .reserved = 0, .address = {}};
+        EXPECT_EQ(dxi_Net_DNSc_Reshost("web.test", &found), 0);
+    });
+}
+
+TEST(Nat, ForgetsAMappingByItsProtocolAndState) {
+    with_nat([](Ends& ends) {
+        const std::pair<Bytes, unsigned> kCases[] = {{udp4(kInside, kServer), 120},
+                                                     {tcp4(kInside, kServer, kAck), 300},
+                                                     {tcp4(kInside, kServer, kFin | kAck), 9},
+                                                     {echo(kHost, kFar, 8), 30}};
+        for (const auto& [packet, seconds] : kCases) {
+            ends.out(packet);
+            sleep_ms((seconds - 1) * 1000);
+            EXPECT_EQ(nat_stats_get().entries, 1u) << seconds;
+            sleep_ms(3000 + seconds * 10);
+            EXPECT_EQ(nat_stats_get().entries, 0u) << seconds;
+        }
+    });
+}
+
+TEST(Nat, SharesThePortsWithTheModuleHoweverManyTheHostTakes) {
+    with_nat([](Ends& ends) {
+        const Socket listener = testing_inet::listening(1054);
+        EXPECT_EQ(ends.out(tcp4(kInside, kServer, kSyn)),
+                  Packets{tcp4({kModule, 1055}, kServer, kSyn)});
+        ends.network.on_packet = [](const Bytes&) {};
+        sleep_ms(400'000);
+        const std::uint32_t heap_before = heap::record().used;
+        for (std::uint16_t port = 1; port <= 4000; ++port) {
+            ends.host.send(udp4({kHost, port}, kServer));
+        }
+        for (int i = 0; i < 5; ++i) {
+            const Socket own = testing_inet::listening(0);
+            EXPECT_FALSE(nat_holds_port(own.name().port));
+        }
+
+        std::vector<heap::Ptr<void>> ballast;
+        while (heap::record().usable - heap::record().used > 1'000'000) {
+            ballast.emplace_back(heap::malloc(50'000));
+        }
+        ends.out(udp4({kHost, 9999}, kServer));
+        EXPECT_EQ(nat_stats_get().no_memory, 1u);
+        ballast.clear();
+        sleep_ms(130'000);
+        EXPECT_EQ(heap::record().used, heap_before);
+    });
+}
+
+TEST(Nat, SurvivesDamagedPackets) {
+    with_nat([](Ends& ends) {
+        nat_set_config(kHost, true);
+        const Bytes kSamples[] = {tcp4(kInside, kFtp, kAck, 1, 1, "PORT 1,2,3,4,5,6\r\n"),
+                                  udp4(kInside, kServer),
+                                  unreachable(kHost, kFar, tcp4(kServer, kInside, kSyn), 40),
+                                  unreachable(kFar, kModule, udp4(kPublic, kServer)),
+                                  tcp4(kFtp, kPublic, kAck, 1, 1, "PASV\r\n")};
+        std::mt19937 random;
+        for (int i = 0; i < 4000; ++i) {
+            const Bytes& sample = kSamples[i % std::size(kSamples)];
+            Bytes body = part(sample, 20);
+            for (int n = 0; n < 2; ++n) body[random() % body.size()] = random();
+            if (random() % 3 == 0) body.resize(random() % body.size());
+            const std::uint16_t fragment = random() % 4 == 0 ? random() & 0x2001 : 0;
+            const auto ip = header4(sample);
+            const Bytes packet = ip4_packet(ip.source, ip.destination, ip.protocol, body, {fragment});
+            ip.source == kHost ? ends.host.send(packet) : void(ends.network.send(packet));
+            if (i % 20 == 0) ends.host.take();
+        }
+        sleep_ms(5000);
+    });
+}
+
+}  // namespace

@@ -1,0 +1,178 @@
+// Each entry is in two hash tables: by its inside end for what goes out, by its public port for
+// what comes in.
+#include <array>
+#include <bitset>
+#include <utility>
+
+#include "core/memory/heap.h"
+#include "dataservices/netservice/nat/inner.h"
+#include "dataservices/netservice/port/hooks.h"
+
+namespace nat {
+namespace {
+
+constexpr std::uint32_t kTcpIdleS = 300, kUdpIdleS = 120, kIcmpIdleS = 30;
+constexpr std::uint32_t kHeapReserve = 1 << 20;
+constexpr unsigned kHashBits = 11;
+constexpr std::uint32_t kPorts = 0x10000;
+
+struct {
+    std::array<nat_entry*, 1 << kHashBits> by_inside, by_port;
+    std::bitset<kPorts> taken;  // by TCP or UDP entries
+    std::uint32_t clock;
+} g;
+std::uint16_t next_port = net::kFirstNatPort;
+
+nat_entry*& chain_of(End inside, ip_addr remote) {
+    const std::uint32_t key = inside.address ^ remote ^ inside.port;
+    return g.by_inside[key * 0x9E3779B1u >> (32 - kHashBits)];
+}
+
+nat_entry*& chain_of(std::uint16_t port) { return g.by_port[port % g.by_port.size()]; }
+
+// A mapping serves all remote ports of one of 16 groups.
+bool is_same_group(std::uint16_t a, std::uint16_t b) { return ((a + a / 256 - b - b / 256) & 15) == 0; }
+
+template <typename Matches>
+nat_entry* find(nat_entry* entry, nat_entry* nat_entry::*next, Matches matches) {
+    while (entry != nullptr && !matches(*entry)) entry = entry->*next;
+    return entry;
+}
+
+nat_entry* active(nat_entry* entry) {
+    if (entry != nullptr) entry->last_active = g.clock;
+    return entry;
+}
+
+void unlink(nat_entry** link, nat_entry* nat_entry::*next, const nat_entry* entry) {
+    while (*link != entry) link = &((*link)->*next);
+    *link = entry->*next;
+}
+
+void link_by_inside(nat_entry* entry) {
+    entry->next_by_inside = std::exchange(chain_of(entry->inside, entry->remote.address), entry);
+}
+
+void unlink_by_inside(nat_entry* entry) {
+    unlink(&chain_of(entry->inside, entry->remote.address), &nat_entry::next_by_inside, entry);
+}
+
+// 0: none is left.
+std::uint16_t draw_port(std::uint8_t protocol) {
+    for (std::uint32_t left = kPorts - net::kFirstNatPort; left != 0; --left) {
+        const std::uint16_t port = next_port;
+        next_port = port == UINT16_MAX ? net::kFirstNatPort : port + 1;
+        if (!g.taken[port] && !is_own_port(protocol, port)) return port;
+    }
+    return 0;
+}
+
+bool heap_is_short() {
+    const memheap_type& heap = heap::record();
+    return heap.used_with_overhead + kHeapReserve > heap.usable;
+}
+
+void destroy(nat_entry* entry) {
+    const std::uint16_t port = entry->outside.port;
+    forget_fragments_of(entry);
+    unlink_by_inside(entry);
+    unlink(&chain_of(port), &nat_entry::next_by_port, entry);
+    net_free(entry);
+    --stats.entries;
+    g.taken[port] = find(chain_of(port), &nat_entry::next_by_port, [=](const nat_entry& other) {
+        return other.outside.port == port && other.protocol != net::kIcmp;
+    });
+}
+
+template <typename Matches>
+void destroy_all(Matches matches) {
+    if (stats.entries == 0) return;
+    for (nat_entry* entry : g.by_port) {
+        while (entry != nullptr) {
+            nat_entry* one = std::exchange(entry, entry->next_by_port);
+            if (matches(*one)) destroy(one);
+        }
+    }
+}
+
+std::uint32_t idle_limit_s(const nat_entry& entry) {
+    // By the state: unknown, awaiting its peer, two of opening, open, and three of closing.
+    constexpr std::uint32_t kDivisors[] = {32, 4, 1, 1, 1, 4, 4, 32};
+    if (entry.protocol == net::kTcp) return kTcpIdleS / kDivisors[entry.tcp_state];
+    return entry.protocol == net::kUdp ? kUdpIdleS : kIcmpIdleS;
+}
+
+}  // namespace
+
+nat_entry* find_by_inside(std::uint8_t protocol, End inside, ip_addr outside, End remote) {
+    const auto matches = [&](const nat_entry& one) {
+        return one.inside == inside && one.protocol == protocol && one.kind == Kind::kNormal &&
+               one.outside.address == outside && one.remote.address == remote.address &&
+               is_same_group(one.remote.port, remote.port);
+    };
+    return active(find(chain_of(inside, remote.address), &nat_entry::next_by_inside, matches));
+}
+
+nat_entry* find_by_outside(std::uint8_t protocol, End outside, End remote) {
+    const auto matches = [&](const nat_entry& one) {
+        return one.outside == outside && one.protocol == protocol && one.kind == Kind::kNormal &&
+               (protocol == net::kIcmp ? one.remote.address == remote.address
+                                       : is_same_group(one.remote.port, remote.port));
+    };
+    return active(find(chain_of(outside.port), &nat_entry::next_by_port, matches));
+}
+
+nat_entry* claim_ftp_data(End outside, End remote) {
+    nat_entry* entry = find(chain_of(outside.port), &nat_entry::next_by_port, [&](const auto& one) {
+        return one.outside == outside && one.kind == Kind::kFtpData;
+    });
+    if (entry == nullptr) return nullptr;
+    unlink_by_inside(entry);
+    entry->kind = Kind::kNormal;
+    entry->remote = remote;
+    link_by_inside(entry);
+    return active(entry);
+}
+
+nat_entry* create(std::uint8_t protocol, End inside, End outside, End remote, Kind kind) {
+    const bool has_port = protocol != net::kIcmp;
+    const bool has_room = !heap_is_short();
+    if (has_room && has_port && outside.port == 0) outside.port = draw_port(protocol);
+    const bool can_be = has_room && (!has_port || outside.port != 0);
+    auto* entry = static_cast<nat_entry*>(can_be ? net_calloc(sizeof(nat_entry)) : nullptr);
+    if (entry == nullptr) {
+        ++stats.no_memory;
+        MSG(kMsgLow, "NAT: no memory for an entry");
+        return nullptr;
+    }
+    entry->inside = inside;
+    entry->outside = outside;
+    entry->remote = remote;
+    entry->protocol = protocol;
+    entry->kind = kind;
+    if (kind == Kind::kFtpData) entry->tcp_state = kAwaitsPeer;
+    link_by_inside(entry);
+    entry->next_by_port = std::exchange(chain_of(outside.port), entry);
+    if (has_port) g.taken[outside.port] = true;
+    if (stats.entries++ == 0) net::wake(net::Signal::kArpNatTick);
+    return active(entry);
+}
+
+bool is_own_port(std::uint8_t protocol, std::uint16_t port) {
+    return net::hooks.holds_port != nullptr && net::hooks.holds_port(protocol, port);
+}
+
+void age_entries() {
+    ++g.clock;
+    destroy_all([](const nat_entry& one) { return one.last_active + idle_limit_s(one) < g.clock; });
+}
+
+void clear_entries() {
+    destroy_all([](const nat_entry&) { return true; });
+    g.clock = 0;
+    next_port = net::kFirstNatPort;
+}
+
+}  // namespace nat
+
+bool nat_holds_port(std::uint16_t port) { return nat::g.taken[port]; }
