@@ -1,0 +1,124 @@
+#include "dataservices/mobileap/dhcp/dhcp.h"
+
+#include "dataservices/mobileap/dhcp/testing.h"
+#include "dataservices/netservice/dnsproxy/dnsproxy.h"
+#include "dataservices/netservice/inet/testing.h"
+#include "dataservices/netservice/start/testing_transport.h"
+
+namespace {
+
+using namespace testing_net;
+
+constexpr std::uint8_t kDiscover = 1, kRequest = 3, kRelease = 7, kAck = 5, kNak = 6;
+const Bytes kList = {55, 1, 3};
+
+constexpr ip_addr on_cable(std::uint8_t host) { return net::ipv4(192, 168, 225, host); }
+
+Bytes asking_for(std::uint8_t host) { return join(Bytes{50, 4}, bytes_of(on_cable(host))); }
+
+void set_pool(std::uint8_t first, std::uint8_t last) {
+    ASSERT_EQ(dhcps_set_range(on_cable(1), net::ipv4(255, 255, 255, 0), on_cable(first),
+                              on_cable(last), 43200),
+              0);
+}
+
+struct Client : Host {
+    Bytes ask(const Bytes& message) {
+        send(udp4({0, 68}, {net::kBroadcast, 67}, message));
+        const auto answers = take();
+        if (answers.empty()) return {};
+        EXPECT_EQ(part(answers[0], 16, 8), join(bytes_of(net::kBroadcast), be16(67), be16(68)));
+        return part(answers[0], 28);
+    }
+    int offer_to(std::uint8_t client) {
+        const Bytes offer = ask(dhcp_message(kDiscover, client));
+        return offer.empty() ? -1 : offer[19];
+    }
+    int verdict(std::uint8_t client, const Bytes& options, ip_addr own = 0) {
+        return ask(dhcp_message(kRequest, client, options, own)).at(242);
+    }
+};
+
+void with_server(const std::function<void(Client&)>& body) {
+    dhcps_enter_hooks();
+    dns_proxy_enter_hooks();
+    testing_inet::run([&] {
+        Client client;
+        EXPECT_EQ(client.offer_to(1), -1) << "it is off";
+        set_pool(20, 60);
+        body(client);
+        EXPECT_TRUE(pools_are_full());
+    });
+}
+
+TEST(Dhcp, OffersTheseBytes) {
+    with_server([](Client& client) {
+        const Bytes server = {192, 168, 225, 1};
+        EXPECT_EQ(client.ask(dhcp_message(kDiscover)),
+                  join(Bytes{2, 1, 6, 0, 0xAB, 0xCD, 0x12, 0x34, 0, 0, 0x80, 0, 0, 0, 0, 0},
+                       Bytes{192, 168, 225, 20}, server, Bytes{0, 0, 0, 0, 2, 0, 0, 0, 0, 1},
+                       Bytes(202), Bytes{99, 130, 83, 99, 53, 1, 2, 1, 4, 255, 255, 255, 0, 54, 4},
+                       server, Bytes{28, 4, 192, 168, 225, 255, 3, 4}, server,
+                       Bytes{51, 4, 0, 0, 0xA8, 0xC0, 6, 4}, server, Bytes{15, 0, 255}));
+        dns_proxy_set_domain("lan");
+        EXPECT_EQ(part(client.ask(dhcp_message(kDiscover)), 279), (Bytes{15, 3, 'l', 'a', 'n', 255}));
+    });
+}
+
+TEST(Dhcp, GrantsOnlyTheClientsOwnLease) {
+    with_server([](Client& client) {
+        EXPECT_EQ(client.verdict(1, join(asking_for(20), kList)), kNak);
+        EXPECT_EQ(client.offer_to(1), 20);
+        EXPECT_EQ(client.verdict(1, join(Bytes{0}, asking_for(20), Bytes{0, 0, 0}, kList)), kAck);
+        EXPECT_EQ(client.verdict(1, kList, on_cable(20)), kAck);
+        EXPECT_EQ(client.verdict(1, asking_for(20)), kNak);
+        EXPECT_EQ(client.verdict(1, join(asking_for(21), kList)), kNak);
+        EXPECT_EQ(client.verdict(1, join(asking_for(20), Bytes{12, 200}, kList)), kNak);
+
+        client.ask(dhcp_message(kRelease, 1, {}, on_cable(20)));
+        EXPECT_EQ(client.offer_to(1), 20);
+        client.verdict(1, kList, on_cable(20));
+        for (std::uint8_t n = 2; n <= 11; ++n) EXPECT_EQ(client.offer_to(n), 19 + n);
+        EXPECT_EQ(client.verdict(10, join(asking_for(29), kList)), kAck);
+        EXPECT_EQ(client.verdict(11, join(asking_for(30), kList)), kNak);
+
+        set_pool(100, 100);
+        EXPECT_EQ(client.offer_to(2), 100);
+        client.ask(dhcp_message(kRelease, 2, {}, on_cable(100)));
+        EXPECT_EQ(client.offer_to(3), -1) << "the search does not wrap";
+    });
+}
+
+TEST(Dhcp, IgnoresWhatIsNoRequestFromTheCable) {
+    with_server([](Client& client) {
+        const Bytes good = dhcp_message(kDiscover);
+        for (const auto& [at, value] : {std::pair{0, 2}, {236, 0}, {240, 61}, {241, 0}, {241, 9},
+                                        {242, 8}}) {
+            Bytes bad = good;
+            bad[at] = value;
+            EXPECT_EQ(client.ask(bad), Bytes()) << at;
+        }
+        for (const std::size_t size : {1, 240, 242}) EXPECT_EQ(client.ask(part(good, 0, size)), Bytes());
+        Tap network;
+        network.send(udp4({kGateway, 68}, {kModule, 67}, good));
+        EXPECT_TRUE(network.take().empty());
+    });
+}
+
+TEST(Dhcp, TellsTheProxyANameThatComesBeforeTheAddress) {
+    with_server([](Client& client) {
+        dns_proxy_enable(sock::kInet, 0);
+        for (const auto& [name, is_known] : {std::pair{"WPADx", false}, {"phone", true}}) {
+            client.offer_to(1);
+            client.verdict(1, join(Bytes{12, 5}, text(name), asking_for(20), kList));
+            client.send(udp4({kHost, 4000}, {kModuleOnCable, 53},
+                             join(be32(0x100), be16(1), Bytes(6), Bytes{5}, text(name), Bytes{0},
+                                  be32(0x10001))));
+            const auto answers = client.take();
+            ASSERT_EQ(answers.size(), is_known) << name;
+            EXPECT_TRUE(!is_known || part(answers[0], answers[0].size() - 4) == bytes_of(kHost));
+        }
+    });
+}
+
+}  // namespace
