@@ -13,6 +13,7 @@ test_packages="$test_packages libpcre2-8-0 libcap2 libedit2 libgnutls30 libnettl
 test_packages="$test_packages dbus-daemon dbus-bin libdbus-glib-1-2"
 test_packages="$test_packages zopfli"
 test_packages="$test_packages libxml2-utils libexpat1-dev:i386"
+test_packages="$test_packages iproute2 udhcpc iputils-ping bind9-dnsutils" # a host on the USB cable
 test_packages="$test_packages libbluetooth3 libusb-1.0-0"
 peer_packages="libcoap3-dev:i386" # for the small LwM2M server
 test_packages="$test_packages $peer_packages libcoap3-bin"

@@ -2,6 +2,7 @@
 
 #include "core/securemsm/random/random.h"
 #include "core/wiredconnectivity/hsusb/ecm/ecm.h"
+#include "dataservices/mobileap/manager/manager.h"
 #include "dataservices/netservice/httpc/httpc.h"
 #include "dataservices/netservice/inet/inet.h"
 #include "dataservices/netservice/nonip/nonip.h"
@@ -15,4 +16,5 @@ void net_hooks_install() {
     ssl::enter_hooks();
     net::hooks.httpc_init = httpc_init;
     net::hooks.ecm_register = hsu_al_ecm_usb_iNiche_cb_reg;
+    mobap_enter_hooks();
 }

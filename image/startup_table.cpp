@@ -66,11 +66,13 @@
 #include "dataservices/iot_app/psm/daemon/daemon.h"
 #include "dataservices/iot_app/psm/test_app/test_app.h"
 #include "dataservices/location/dxi/dxi.h"
+#include "dataservices/mobileap/manager/manager.h"
 #include "dataservices/netmgr/atfwd/atfwd.h"
 #include "dataservices/netmgr/calls/netmgr.h"
 #include "dataservices/netservice/mqtt/mqtt.h"
 #include "dataservices/netservice/start/start.h"
 #include "dataservices/tethering/hbx_bridge/hbx_bridge.h"
+#include "dataservices/tethering/hbx_rmnet/hbx_rmnet.h"
 #include "image/serial_drivers.h"
 #include "m2m/m2mb/app/app.h"
 
@@ -192,15 +194,15 @@ constexpr rcinit_info kGroup2[] = {
     rcinit_function<"data_nichestackinit", data_nichestackinit>(),
     rcinit_function<"ulog_backend">(),
     rcinit_task<"coap", coap_task>(50, 8096),
-    rcinit_function<"mobap">(),
-    rcinit_task<"hbx_task">(48, 8192),
+    rcinit_function<"mobap", mobap_task_init>(),
+    rcinit_task<"hbx_task", hbx_task_entry>(48, 8192),
     rcinit_function<"timer_post_init", npa_timer_init>(),
     rcinit_function<"time_init_conf", time_init_conf>(),
     rcinit_task<"atfwd_daemon", atfwd_daemon>(148, 8192),
     rcinit_function<"err_inject_crash_init">(),
     rcinit_task<"hs_usb_0">(40, 8192),  // by its owner
-    rcinit_task<"mobap_task">(60, 16384),
-    rcinit_function<"hbx">(),
+    rcinit_task<"mobap_task", mobap_task_entry>(60, 16384),
+    rcinit_function<"hbx", hbx_task_init>(),
 };
 
 constexpr rcinit_info kGroup3[] = {

@@ -66,8 +66,10 @@ char letter(const void* data) { return *static_cast<const char*>(data); }
 
 std::string both_ways(ds_ordered_list* list) {
     std::string text;
-    for (auto* one = ds_list_first(list); one; one = ds_list_next(list, one)) text += letter(one->data);
-    for (auto* one = ds_list_last(list); one; one = ds_list_prev(list, one)) text += letter(one->data);
+    for (auto* one = ds_list_first(list); one; one = ds_list_next(list, one))
+        text += letter(one->data);
+    for (auto* one = ds_list_last(list); one; one = ds_list_prev(list, one))
+        text += letter(one->data);
     return text;
 }
 
@@ -76,14 +78,16 @@ TEST(OrderedList, KeepsItsOrderAndReleasesOnlyWhatItShould) {
         static std::string released;
         char letters[] = "caebd";
         ds_ordered_list* list = ds_list_create(
-            nullptr, [](const void* fresh, const void* data) { return letter(data) > letter(fresh); },
+            nullptr,
+            [](const void* fresh, const void* data) { return letter(data) > letter(fresh); },
             [](void* data) { released += letter(data); },
             kDsListAllocated | kDsListLocked | kDsListCondition);
         for (int i = 0; i < 5; ++i) ASSERT_EQ(ds_list_insert(list, &letters[i], nullptr, 0), 0);
         EXPECT_EQ(both_ways(list), "abcdeedcba");
         ds_list_remove(list, &letters[2], nullptr);
         EXPECT_EQ(ds_list_pop_front(list), &letters[1]);
-        ds_list_for_each_remove(list, [](const ds_list_element* one) { return letter(one->data) == 'c'; });
+        ds_list_for_each_remove(
+            list, [](const ds_list_element* one) { return letter(one->data) == 'c'; });
         EXPECT_EQ(both_ways(list), "bddb");
 
         ds_list_lock(list);

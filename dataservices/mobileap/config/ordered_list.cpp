@@ -77,7 +77,8 @@ void ds_list_destroy(ds_ordered_list* list, ds_list_free free) {
     if (has(list, kDsListAllocated)) heap::free(list);
 }
 
-int ds_list_insert(ds_ordered_list* list, void* data, ds_list_compare compare, std::uint64_t flags) {
+int ds_list_insert(ds_ordered_list* list, void* data, ds_list_compare compare,
+                   std::uint64_t flags) {
     if (list != nullptr && compare == nullptr) compare = list->compare;
     if (list == nullptr || compare == nullptr) return kDsListFailed;
     auto* element = static_cast<ds_list_element*>(heap::malloc(sizeof(ds_list_element)));
@@ -85,7 +86,8 @@ int ds_list_insert(ds_ordered_list* list, void* data, ds_list_compare compare, s
     const Guard guard(list);
     ds_list_element* next =
         find(list, [=](const ds_list_element* one) { return compare(data, one->data); });
-    ds_list_element* previous = std::exchange(next != nullptr ? next->previous : list->tail, element);
+    ds_list_element* previous =
+        std::exchange(next != nullptr ? next->previous : list->tail, element);
     *element = {data, flags, previous, next};
     (previous != nullptr ? previous->next : list->head) = element;
     ++list->count;
@@ -167,7 +169,8 @@ bool ds_list_wait(ds_ordered_list* list, std::uint32_t timeout_ms) {
 }
 
 void ds_list_signal(ds_ordered_list* list) {
-    if (has(list, kDsListLocked | kDsListCondition)) kron_signal_set(&list->condition, kConditionBit);
+    if (has(list, kDsListLocked | kDsListCondition))
+        kron_signal_set(&list->condition, kConditionBit);
 }
 
 bool ds_cond_timed_wait(kron_signal_t* condition, kron_mutex_t* mutex, std::uint32_t timeout_ms) {

@@ -59,8 +59,10 @@ ds_list_element* ds_list_prev(ds_ordered_list* list, const ds_list_element* elem
 
 // The first two release the data, the others do not.
 void ds_list_remove(ds_ordered_list* list, const void* data, ds_list_free free);
-void ds_list_remove_element(ds_ordered_list* list, const ds_list_element* element, ds_list_free free);
-void ds_list_for_each_remove(ds_ordered_list* list, bool (*matches)(const ds_list_element* element));
+void ds_list_remove_element(ds_ordered_list* list, const ds_list_element* element,
+                            ds_list_free free);
+void ds_list_for_each_remove(ds_ordered_list* list,
+                             bool (*matches)(const ds_list_element* element));
 void* ds_list_pop_front(ds_ordered_list* list);
 
 // Without their flags these do nothing.

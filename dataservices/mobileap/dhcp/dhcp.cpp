@@ -105,7 +105,9 @@ void dhcps_lease_mark(std::uint32_t address, bool is_in_use) {
 std::optional<std::uint32_t> dhcps_next_free() {
     for (std::uint64_t address = std::uint64_t{g.first} + *g.next_offset; address <= g.last;
          ++address) {
-        const auto holds = [=](const Lease& one) { return one.is_in_use && one.address == address; };
+        const auto holds = [=](const Lease& one) {
+            return one.is_in_use && one.address == address;
+        };
         if (std::ranges::any_of(g.leases, holds)) continue;
         g.next_offset = address - g.first;
         return address;

@@ -61,7 +61,8 @@ TEST(Dhcp, OffersTheseBytes) {
                        server, Bytes{28, 4, 192, 168, 225, 255, 3, 4}, server,
                        Bytes{51, 4, 0, 0, 0xA8, 0xC0, 6, 4}, server, Bytes{15, 0, 255}));
         dns_proxy_set_domain("lan");
-        EXPECT_EQ(part(client.ask(dhcp_message(kDiscover)), 279), (Bytes{15, 3, 'l', 'a', 'n', 255}));
+        EXPECT_EQ(part(client.ask(dhcp_message(kDiscover)), 279),
+                  (Bytes{15, 3, 'l', 'a', 'n', 255}));
     });
 }
 
@@ -92,13 +93,14 @@ TEST(Dhcp, GrantsOnlyTheClientsOwnLease) {
 TEST(Dhcp, IgnoresWhatIsNoRequestFromTheCable) {
     with_server([](Client& client) {
         const Bytes good = dhcp_message(kDiscover);
-        for (const auto& [at, value] : {std::pair{0, 2}, {236, 0}, {240, 61}, {241, 0}, {241, 9},
-                                        {242, 8}}) {
+        for (const auto& [at, value] :
+             {std::pair{0, 2}, {236, 0}, {240, 61}, {241, 0}, {241, 9}, {242, 8}}) {
             Bytes bad = good;
             bad[at] = value;
             EXPECT_EQ(client.ask(bad), Bytes()) << at;
         }
-        for (const std::size_t size : {1, 240, 242}) EXPECT_EQ(client.ask(part(good, 0, size)), Bytes());
+        for (const std::size_t size : {1, 240, 242})
+            EXPECT_EQ(client.ask(part(good, 0, size)), Bytes());
         Tap network;
         network.send(udp4({kGateway, 68}, {kModule, 67}, good));
         EXPECT_TRUE(network.take().empty());

@@ -118,7 +118,8 @@ int in46_reshost(const char* name, Type type, dns_record* out, unsigned row) {
                    [&](const char* bare) { return dns_query(bare, type, nullptr, row, out); });
 }
 
-int in46_reshost_nowait(const char* name, Type type, dns_record* out, unsigned row, unsigned attempt) {
+int in46_reshost_nowait(const char* name, Type type, dns_record* out, unsigned row,
+                        unsigned attempt) {
     *out = {};
     return resolve(name, row, out,
                    [&](const char* bare) { return query_once(bare, type, out, row, attempt); });

@@ -15,8 +15,8 @@ constexpr ip_addr kFound = net::ipv4(198, 51, 100, 7);
 
 Bytes question(std::string_view labels, unsigned type = 1, unsigned flags = 0x100,
                unsigned additional = 0) {
-    return join(be16(0x1234), be16(flags), be16(1), be32(0), be16(additional), text(labels), Bytes{0},
-                be16(type), be16(1));
+    return join(be16(0x1234), be16(flags), be16(1), be32(0), be16(additional), text(labels),
+                Bytes{0}, be16(type), be16(1));
 }
 
 // On link 1, the first server is silent or not; both know only names that begin with "web".
@@ -30,9 +30,11 @@ struct Ends {
             const auto ip = header4(query);
             if (first_is_silent && ip.destination == address_on(1, 3)) return;
             const bool knows = part(query, 41, 3) == text("web");
-            const Bytes record = join(be32(0xC00C0001), be16(1), be32(60), be16(4), bytes_of(kFound));
-            const Bytes answer = join(part(query, 28, 2), be16(knows ? 0x8180 : 0x8183), be16(1),
-                                      be16(knows), be32(0), part(query, 40), knows ? record : Bytes());
+            const Bytes record =
+                join(be32(0xC00C0001), be16(1), be32(60), be16(4), bytes_of(kFound));
+            const Bytes answer =
+                join(part(query, 28, 2), be16(knows ? 0x8180 : 0x8183), be16(1), be16(knows),
+                     be32(0), part(query, 40), knows ? record : Bytes());
             const auto port = static_cast<std::uint16_t>(query[20] << 8 | query[21]);
             network.send(udp4({ip.destination, 53}, {ip.source, port}, answer));
         };

@@ -160,8 +160,9 @@ std::optional<sock::Address> own_address(sock::Family family) {
 }
 
 bool answer_from(const dns_record& record, const Question& question) {
-    const auto address = if_usable(question.type == dns::kA ? sock::Address::v4(record.addresses4[0])
-                                                            : sock::Address::v6(record.addresses6[0]));
+    const auto address =
+        if_usable(question.type == dns::kA ? sock::Address::v4(record.addresses4[0])
+                                           : sock::Address::v6(record.addresses6[0]));
     if (record.status != dns::kAnswered || !address) return false;
     answer(question, *address);
     return true;

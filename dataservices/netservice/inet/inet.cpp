@@ -15,7 +15,8 @@ void pass_on(const TransportError& error) {
 }
 
 bool holds_port(std::uint8_t protocol, std::uint16_t port) {
-    return protocol == kTcp ? tcp_port_in_use(port) : udp_port_in_use(port) || dns_port_in_use(port);
+    return protocol == kTcp ? tcp_port_in_use(port)
+                            : udp_port_in_use(port) || dns_port_in_use(port);
 }
 
 }  // namespace

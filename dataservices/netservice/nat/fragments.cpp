@@ -53,7 +53,8 @@ Holding* holding_for(const net::Ip4Header& header) {
             return one;
         }
     }
-    void* memory = bytes_in_use + kRecordBytes <= kMostBytes ? net_calloc(sizeof(Holding)) : nullptr;
+    void* memory =
+        bytes_in_use + kRecordBytes <= kMostBytes ? net_calloc(sizeof(Holding)) : nullptr;
     if (memory == nullptr) return nullptr;
     auto* made = new (memory) Holding();
     made->key = header;
@@ -97,7 +98,8 @@ void take_fragment(Direction direction, net_pkt* packet, net_q& local) {
     if (holding->total && holding->seen >= *holding->total) {
         destroy_all([=](const Holding& one) { return &one == holding; });
     }
-    for (; packet != nullptr; packet = net_q_get(&held)) carry_out(verdict, direction, packet, local);
+    for (; packet != nullptr; packet = net_q_get(&held))
+        carry_out(verdict, direction, packet, local);
 }
 
 void forget_fragments_of(const nat_entry* entry) {

@@ -47,12 +47,14 @@ Way classify(const Ip4Header& ip) {
     const bool is_known =
         ip.protocol == net::kIcmp || ip.protocol == net::kTcp || ip.protocol == net::kUdp;
     const bool is_from_nobody_else = ip.source == 0 || ip.source == net::kBroadcast ||
-                                     ip.source == g.inside.address || ip.source == g.outside.address;
+                                     ip.source == g.inside.address ||
+                                     ip.source == g.outside.address;
     if (ip.version() != 4 || !is_known || is_from_nobody_else || is_for_many(ip.destination)) {
         return Way::kUnchanged;
     }
     if (g.inside.covers(ip.source)) {
-        const bool stays = g.inside.covers(ip.destination) || net_if_find_by_address(ip.destination);
+        const bool stays =
+            g.inside.covers(ip.destination) || net_if_find_by_address(ip.destination);
         return stays ? Way::kUnchanged : Way::kOutbound;
     }
     if (g.inside.covers(ip.destination)) return Way::kForbidden;
@@ -158,11 +160,11 @@ Verdict judge_inbound(const Datagram& datagram) {
     const End outside = is_error ? about.source() : about.destination();
     const End remote = is_error ? about.destination() : about.source();
     const bool has_ports = protocol == net::kTcp || protocol == net::kUdp;
-    const bool is_answer =
-        !has_ports && (is_error || about.icmp_type() == net::kIcmpEchoReply ||
-                       about.icmp_type() == net::kIcmpTimestampReply);
+    const bool is_answer = !has_ports && (is_error || about.icmp_type() == net::kIcmpEchoReply ||
+                                          about.icmp_type() == net::kIcmpTimestampReply);
 
-    nat_entry* entry = has_ports || is_answer ? find_by_outside(protocol, outside, remote) : nullptr;
+    nat_entry* entry =
+        has_ports || is_answer ? find_by_outside(protocol, outside, remote) : nullptr;
     if (entry == nullptr && is_bare_syn(datagram)) entry = claim_ftp_data(outside, remote);
     if (entry != nullptr) return by_entry(entry, kIn);
 
@@ -190,7 +192,8 @@ void take(Direction direction, net_pkt* packet, net_q& local) {
         ++ip_mib.ipInDiscards;
         return pk_free(packet);
     }
-    if (direction == kOut && !is_ftp_control(datagram) && !can_go_out(packet)) return pk_free(packet);
+    if (direction == kOut && !is_ftp_control(datagram) && !can_go_out(packet))
+        return pk_free(packet);
     if (datagram.ip().is_fragment()) return take_fragment(direction, packet, local);
     carry_out(judge(direction, packet), direction, packet, local);
 }

@@ -59,7 +59,8 @@ TEST(Nat, TranslatesEachProtocolBothWaysAndNothingElse) {
         ends.network.take();
 
         EXPECT_EQ(ends.out(udp4(kInside, kServer)), Packets{udp4({kModule, 1055}, kServer)});
-        EXPECT_EQ(ends.in(udp4({kOther, 80}, {kModule, 1055})), Packets{udp4({kOther, 80}, kInside)});
+        EXPECT_EQ(ends.in(udp4({kOther, 80}, {kModule, 1055})),
+                  Packets{udp4({kOther, 80}, kInside)});
         Bytes unchecked = udp4(kInside, kServer);
         unchecked[26] = unchecked[27] = 0;
         EXPECT_EQ(part(ends.out(unchecked).at(0), 26, 2), be16(0));
@@ -141,9 +142,11 @@ TEST(Nat, RewritesFtpsPortCommandAndLetsTheServerCallBack) {
         const auto command = tcp4(kInside, kFtp, kAck, 100, 1, "PORT 192,168,225,20,19,137\r\n");
         const Packets rewritten = {tcp4(kPublic, kFtp, kAck, 100, 1, "PORT 10,0,2,15,4,31\r\n")};
         EXPECT_EQ(ends.out(command), rewritten);
-        EXPECT_EQ(ends.in(tcp4(kFtp, kPublic, kAck, 1, 100)), Packets{tcp4(kFtp, kInside, kAck, 1, 100)});
+        EXPECT_EQ(ends.in(tcp4(kFtp, kPublic, kAck, 1, 100)),
+                  Packets{tcp4(kFtp, kInside, kAck, 1, 100)});
         EXPECT_EQ(ends.out(command), rewritten) << "sent again";
-        EXPECT_EQ(ends.in(tcp4(kFtp, kPublic, kAck, 1, 121)), Packets{tcp4(kFtp, kInside, kAck, 1, 128)});
+        EXPECT_EQ(ends.in(tcp4(kFtp, kPublic, kAck, 1, 121)),
+                  Packets{tcp4(kFtp, kInside, kAck, 1, 128)});
         EXPECT_EQ(ends.out(tcp4(kInside, kFtp, kAck, 128, 1, "LIST\r\n")),
                   Packets{tcp4(kPublic, kFtp, kAck, 121, 1, "LIST\r\n")});
 
@@ -181,9 +184,9 @@ TEST(Nat, GivesTheDmzHostWhatIsNotTheModulesOwn) {
         EXPECT_EQ(ends.in(echo(kFar, kModule, 0)), Packets{});
 
         ends.network.on_packet = [&](const Bytes& query) {
-            const Bytes answer = join(part(query, 28, 2), be16(0x8180), be32(0x10001), be32(0),
-                                      part(query, 40), be32(0xC00C0001), be16(1), be32(60), be16(4),
-                                      bytes_of(kFar));
+            const Bytes answer =
+                join(part(query, 28, 2), be16(0x8180), be32(0x10001), be32(0), part(query, 40),
+                     be32(0xC00C0001), be16(1), be32(60), be16(4), bytes_of(kFar));
             const auto port = static_cast<std::uint16_t>(query[20] << 8 | query[21]);
             ends.network.send(udp4({kGateway, 53}, {kModule, port}, answer));
         };
@@ -253,7 +256,8 @@ TEST(Nat, SurvivesDamagedPackets) {
             if (random() % 3 == 0) body.resize(random() % body.size());
             const std::uint16_t fragment = random() % 4 == 0 ? random() & 0x2001 : 0;
             const auto ip = header4(sample);
-            const Bytes packet = ip4_packet(ip.source, ip.destination, ip.protocol, body, {fragment});
+            const Bytes packet =
+                ip4_packet(ip.source, ip.destination, ip.protocol, body, {fragment});
             ip.source == kHost ? ends.host.send(packet) : void(ends.network.send(packet));
             if (i % 20 == 0) ends.host.take();
         }

@@ -31,7 +31,9 @@ nat_entry*& chain_of(End inside, ip_addr remote) {
 nat_entry*& chain_of(std::uint16_t port) { return g.by_port[port % g.by_port.size()]; }
 
 // A mapping serves all remote ports of one of 16 groups.
-bool is_same_group(std::uint16_t a, std::uint16_t b) { return ((a + a / 256 - b - b / 256) & 15) == 0; }
+bool is_same_group(std::uint16_t a, std::uint16_t b) {
+    return ((a + a / 256 - b - b / 256) & 15) == 0;
+}
 
 template <typename Matches>
 nat_entry* find(nat_entry* entry, nat_entry* nat_entry::*next, Matches matches) {

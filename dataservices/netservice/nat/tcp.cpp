@@ -43,7 +43,8 @@ void note_segment(nat_entry& entry, Direction direction, const Datagram& datagra
     if ((flags & kSyn) != 0) entry.ftp = {};
 
     const std::uint32_t sequence = word_at(datagram, kSequence);
-    const bool repeats = std::exchange(entry.traffic[direction].last_sequence, sequence) == sequence;
+    const bool repeats =
+        std::exchange(entry.traffic[direction].last_sequence, sequence) == sequence;
     if (repeats && datagram.ip().total_length > net::Ip4Header::kSize + kTcpHeaderSize) {
         ++entry.retransmissions;
         ++stats.retransmissions;
@@ -62,7 +63,8 @@ void shift_numbers(const nat_entry& entry, Direction direction, Datagram datagra
     } else {
         const std::uint32_t number = word_at(datagram, kAcknowledgment);
         datagram.replace_in_tcp(
-            kAcknowledgment, number - (is_after(number, last_sequence + earlier) ? delta : earlier));
+            kAcknowledgment,
+            number - (is_after(number, last_sequence + earlier) ? delta : earlier));
     }
 }
 
@@ -139,10 +141,9 @@ net_pkt* rewrite_address(nat_entry& entry, const net_pkt* packet) {
         port = data->outside.port;
     }
     char text[sizeof "255,255,255,255,255,255"];
-    const int length =
-        std::snprintf(text, sizeof text, "%u,%u,%u,%u,%u,%u", net::octet(address, 0),
-                      net::octet(address, 1), net::octet(address, 2), net::octet(address, 3),
-                      port / 256u, port % 256u);
+    const int length = std::snprintf(text, sizeof text, "%u,%u,%u,%u,%u,%u", net::octet(address, 0),
+                                     net::octet(address, 1), net::octet(address, 2),
+                                     net::octet(address, 3), port / 256u, port % 256u);
     net_pkt* rewritten = with_text(packet, numbers->text, text);
     if (rewritten == nullptr || is_repeated) return rewritten;
     const std::int32_t change = length - numbers->text.size();
@@ -174,7 +175,8 @@ std::size_t tcp_header_size(const Datagram& datagram) {
 }
 
 bool is_bare_syn(const Datagram& datagram) {
-    return datagram.ip().protocol == net::kTcp && (datagram.transport()[kFlags] & kAllFlags) == kSyn;
+    return datagram.ip().protocol == net::kTcp &&
+           (datagram.transport()[kFlags] & kAllFlags) == kSyn;
 }
 
 bool is_ftp_control(const Datagram& datagram) {

@@ -53,12 +53,14 @@ std::optional<std::uint16_t> draw_port(std::uint32_t first, std::uint32_t last, 
     constexpr std::uint16_t kFirstUnreserved = 1024;
     bool has_met_nat = false;
     const auto suits = [&](std::uint16_t port) {
-        const bool is_nats = net::hooks.nat_holds_port != nullptr && net::hooks.nat_holds_port(port);
+        const bool is_nats =
+            net::hooks.nat_holds_port != nullptr && net::hooks.nat_holds_port(port);
         has_met_nat |= is_nats;
         return !is_nats && is_free(port);
     };
     const auto drawn = draw_free(first, last, suits);
-    return drawn || !has_met_nat ? drawn : draw_free(kFirstUnreserved, net::kFirstNatPort - 1, suits);
+    return drawn || !has_met_nat ? drawn
+                                 : draw_free(kFirstUnreserved, net::kFirstNatPort - 1, suits);
 }
 
 // Over the pseudo-header and the packet from `offset` on; 0 when a right checksum was summed.

@@ -1,0 +1,248 @@
+#include "core/storage/efs/efs.h"
+#include "dataservices/mobileap/config/config.h"
+#include "dataservices/mobileap/manager/testing.h"
+#include "dataservices/netservice/dns/dxi_dns.h"
+#include "dataservices/netservice/start/testing_transport.h"
+
+namespace {
+
+using namespace testing_net;
+using testing_dss::script;
+using testing_kernel::sleep_ms;
+using testing_mobap::UsbPort;
+using Numbers = std::vector<unsigned>;
+
+constexpr At kServer{net::ipv4(198, 51, 100, 7), 7};
+
+struct Heard {
+    mobap_message_id id;
+    mobap_message message;
+    double at_s;
+};
+std::vector<Heard> heard;
+
+// A second client, which only listens until it enables.
+struct Listener {
+    Listener() {
+        constexpr auto kHear = [](mobap_message_id id, const mobap_message& message,
+                                  std::uint32_t) {
+            heard.push_back({id, message, testing_inet::now_s()});
+        };
+        EXPECT_TRUE(mobap_client_reg_cb(kHear, &index));
+    }
+    // Since the last call: the calls' states, and 100 + the access point's.
+    Numbers news() const {
+        testing_dss::settle();
+        Numbers all;
+        for (const Heard& one : std::exchange(heard, {})) {
+            all.push_back(one.message.value + (one.id == kMobapStatus ? 100 : 0));
+        }
+        return all;
+    }
+    mobap_message ask(mobap_command_id id, std::uint32_t value = 0) {
+        heard.clear();
+        mobap_send_cmd(id, {handle, value}, index);
+        testing_dss::settle();
+        const auto response = std::ranges::find_if(heard, [](const Heard& one) {
+            return one.id != kMobapStatus && one.id != kMobapWwanStatus;
+        });
+        if (id == MOBAP_MOBILEAP_ENABLE_REQ_EVT && handle == 0) handle = response->message.value;
+        return response->message;
+    }
+
+    std::uint32_t index = 0, handle = 0;
+};
+
+// The settings are lines behind the defaults.
+void with_manager(const std::string& settings, const std::function<void(Listener&)>& body) {
+    testing_mobap::run([&] {
+        ASSERT_EQ(mobap_write_default_config(), 0);
+        const int file = efs_open("/datatx/mobap_config", kEfsWrite | kEfsAppend);
+        efs_write(file, settings.data(), settings.size());
+        efs_close(file);
+        sio_open_type record = {.port_id = kSioUsbControl};
+        ASSERT_TRUE(mobap_register_ecm_port(sio_control_open(&record)));
+        Listener listener;
+        body(listener);
+    });
+}
+
+Numbers sorted(Numbers numbers) { return std::ranges::sort(numbers), numbers; }
+
+ip_addr source_seen_outside(Host& host, Tap& network) {
+    network.take();
+    host.send(udp4({kHost, 5000}, kServer));
+    const auto sent = network.take();
+    return sent.empty() ? 0 : header4(sent[0]).source;
+}
+
+TEST(Mobap, FollowsTheCableAndDisablesOnlyAfterBothCallsHaveEnded) {
+    with_manager("Autoconnect=1\n", [](Listener& listener) {
+        for (int round = 0; round < 2; ++round) {
+            UsbPort::set_dtr(true);
+            EXPECT_EQ(listener.news(), (Numbers{101, 3, 9}));
+            UsbPort::set_dtr(false);
+            EXPECT_EQ(listener.news(), (Numbers{6, 12, 102}));
+        }
+        UsbPort::set_dtr(true);
+        listener.news();
+        script("late wds 0x21 200");
+        UsbPort::set_dtr(false);
+        sleep_ms(10);
+        UsbPort::set_dtr(true);
+        sleep_ms(1000);
+        EXPECT_EQ(listener.news(), (Numbers{12, 6, 102, 101, 3, 9})) << "back while the calls end";
+
+        script("call drop 0 36");
+        EXPECT_EQ(heard.at(0).message.reason.code, 36);
+        sleep_ms(1500);
+        EXPECT_EQ(sorted(listener.news()), (Numbers{3, 6, 9, 12}));
+    });
+}
+
+TEST(Mobap, RetriesEverMoreRarelyAndAtOnceWhenServiceIsBack) {
+    with_manager("Autoconnect=1\nProfile=9\n", [](Listener&) {
+        const auto gaps = [](unsigned status) {
+            Numbers seconds;
+            std::optional<double> last;
+            for (const Heard& one : heard) {
+                if (one.id != kMobapWwanStatus || one.message.value != status) continue;
+                if (last) seconds.push_back(one.at_s - *last + 0.3);
+                last = one.at_s;
+            }
+            return seconds;
+        };
+        UsbPort::set_dtr(true);
+        sleep_ms(390'000);
+        for (const unsigned failed : {2, 8}) {
+            EXPECT_EQ(gaps(failed), (Numbers{1, 2, 4, 8, 16, 32, 64, 128, 128}));
+        }
+        script("net none");
+        heard.clear();
+        sleep_ms(200'000);
+        EXPECT_TRUE(heard.empty());
+        script("net home");
+        EXPECT_EQ(heard.size(), 2u);
+        sleep_ms(4000);
+        EXPECT_EQ(gaps(2), (Numbers{1, 2}));
+
+        script("net roaming");
+        heard.clear();
+        sleep_ms(300'000);
+        EXPECT_TRUE(heard.empty());
+    });
+}
+
+TEST(Mobap, ConnectsWhenTheNetworkServiceComes) {
+    with_manager("Autoconnect=1\n", [](Listener& listener) {
+        script("net none");
+        UsbPort::set_dtr(true);
+        EXPECT_EQ(listener.news(), Numbers{101});
+        script("down nas\nnet home");
+        EXPECT_EQ(listener.news(), Numbers{});
+        script("up nas");
+        EXPECT_EQ(listener.news(), (Numbers{3, 9}));
+    });
+}
+
+TEST(Mobap, SharesItsOwnCallWhenTheFirstLinkIsTaken) {
+    with_manager("Autoconnect=1\n", [](Listener& listener) {
+        testing_dss::Call other("ims");
+        other.start();
+        ASSERT_EQ(dxi_Net_DNSc_Add_Server_on_iface("10.0.3.3", 0, "rmnet_data1"), 0);
+        UsbPort::set_dtr(true);
+        listener.news();
+        Tap network(1);
+        Host host;
+        EXPECT_EQ(source_seen_outside(host, network), address_on(1, 15));
+        host.send(udp4({kHost, 4000}, {kModuleOnCable, 53},
+                       join(be32(0x100), be16(1), Bytes(6), Bytes{1, 'a', 0}, be32(0x10001))));
+        EXPECT_EQ(header4(network.take().at(0)).destination, address_on(1, 3));
+    });
+}
+
+TEST(Mobap, PassesTheAdvertisementOnAndWithdrawsItsPrefix) {
+    with_manager("Autoconnect=1\n", [](Listener&) {
+        Tap network;
+        Cable cable;
+        UsbPort::set_dtr(true);
+        testing_dss::settle();
+        const auto solicits = [](const Bytes& packet) { return packet.at(40) == 133; };
+        EXPECT_TRUE(std::ranges::any_of(network.take(), solicits));
+        cable.take();
+
+        const ip6_addr prefix = net::ipv6({0x2001, 0xDB8});
+        network.send(icmp6(
+            net::ipv6({0xFE80, 0, 0, 0, 0, 0, 0, 2}), net::kAllNodes, 134, 0, 1800,
+            join(Bytes(8), Bytes{3, 4, 64, 0xC0}, be32(9000), be32(9000), be32(0), prefix.bytes)));
+        EXPECT_EQ(cable.take().at(0).at(14 + 40), 134);
+        script("call drop 0 36");
+        const Bytes withdrawal = cable.take().at(0);
+        EXPECT_EQ(withdrawal.at(14 + 40), 134);
+        EXPECT_EQ(part(withdrawal, withdrawal.size() - 28),
+                  join(be32(2), be32(1), be32(0), prefix.bytes));
+    });
+}
+
+TEST(Mobap, AnswersItsClientsRequests) {
+    with_manager("", [](Listener& client) {
+        EXPECT_EQ(client.ask(MOBAP_MOBILEAP_GET_ROAMING_REQ_EVT).error, 9u);
+        EXPECT_EQ(client.ask(MOBAP_MOBILEAP_ENABLE_REQ_EVT).result, 0u);
+        UsbPort::set_dtr(true);
+        script("net roaming");
+        const struct {
+            mobap_command_id id;
+            std::uint32_t value, error, answer;
+        } kSteps[] = {
+            {MOBAP_MOBILEAP_ENABLE_REQ_EVT, 0, 26, 0},
+            {MOBAP_MOBILEAP_BRING_UP_WWAN_REQ_EVT, 0, 13, 0},
+            {MOBAP_MOBILEAP_SET_ROAMING_REQ_EVT, 1, 0, 1},
+            {MOBAP_MOBILEAP_GET_ROAMING_REQ_EVT, 0, 0, 1},
+            {MOBAP_MOBILEAP_TEAR_DOWN_WWAN_REQ_EVT, 1, 26, 0},
+            {MOBAP_MOBILEAP_BRING_UP_WWAN_REQ_EVT, 3, 64, 0},
+            {MOBAP_MOBILEAP_BRING_UP_WWAN_REQ_EVT, 2, 0, 7},
+            {MOBAP_MOBILEAP_BRING_UP_WWAN_REQ_EVT, 2, 26, 6},
+            {MOBAP_MOBILEAP_TEAR_DOWN_WWAN_REQ_EVT, 2, 0, 10},
+            {MOBAP_MOBILEAP_SET_DMZIP_REQ_EVT, net::ipv4(10, 9, 9, 30), 3, 0},
+            {MOBAP_MOBILEAP_SET_DMZIP_REQ_EVT, kHost, 0, 0},
+            {MOBAP_MOBILEAP_DELETE_DMZIP_REQ_EVT, kModule, 3, 0},
+            {MOBAP_MOBILEAP_SET_AUTOCONNECT_REQ_EVT, 1, 0, 1},
+        };
+        for (const auto& [id, value, error, answer] : kSteps) {
+            const mobap_message response = client.ask(id, value);
+            EXPECT_EQ(std::pair(std::uint32_t{response.error}, response.value),
+                      std::pair(error, answer))
+                << int{id} << ' ' << value;
+        }
+        EXPECT_EQ(client.news(), (Numbers{1, 3, 9}));
+        mobap_config = {};
+        mobap_read_config_file();
+        EXPECT_TRUE(mobap_config.autoconnect && mobap_config.roaming);
+
+        Tap network;
+        Host host;
+        network.send(tcp4(kServer, {kModule, 22}, 2));
+        EXPECT_EQ(host.take(), std::vector<Bytes>{tcp4(kServer, {kHost, 22}, 2)});
+
+        const mobap_message left = client.ask(MOBAP_MOBILEAP_DISABLE_REQ_EVT);
+        EXPECT_TRUE(left.result == 0 && left.error == 26) << "the cable still needs it";
+        EXPECT_EQ(source_seen_outside(host, network), kModule);
+
+        std::uint32_t index;
+        constexpr auto kDeaf = [](mobap_message_id, const mobap_message&, std::uint32_t) {};
+        for (int i = 2; i < 6; ++i) EXPECT_EQ(mobap_client_reg_cb(kDeaf, &index), i < 5);
+    });
+}
+
+TEST(Mobap, TakesNoClientWhileAnAddressOfItsFileIsNone) {
+    testing_mobap::run([] {
+        const std::string text = "Gateway_IP=router\n";
+        efs_put("/datatx/mobap_config", text.data(), text.size(), kEfsCreate | kEfsDirectories,
+                0600);
+        std::uint32_t index;
+        EXPECT_FALSE(mobap_client_reg_cb(
+            [](mobap_message_id, const mobap_message&, std::uint32_t) {}, &index));
+    });
+}
+
+}  // namespace

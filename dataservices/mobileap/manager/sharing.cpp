@@ -1,0 +1,104 @@
+#include <algorithm>
+#include <array>
+#include <cstring>
+
+#include "dataservices/iot_app/dss/dss.h"
+#include "dataservices/mobileap/manager/inner.h"
+#include "dataservices/netservice/dns/dxi_dns.h"
+#include "dataservices/netservice/dnsproxy/dnsproxy.h"
+#include "dataservices/netservice/iface/address.h"
+#include "dataservices/netservice/ipv6/ipv6.h"
+#include "dataservices/netservice/nat/nat.h"
+
+namespace mobap {
+namespace {
+
+struct Server {
+    const net_if* link = nullptr;  // null: none
+    std::array<char, net::kIpv6TextSize + net::kNameSize> text{};
+
+    bool operator==(const Server&) const = default;
+    std::optional<std::uint32_t> slot() const {
+        std::uint32_t found;
+        if (link == nullptr ||
+            dxi_Net_DNSc_Get_Server_Index(text.data(), &found, link->name) != 0) {
+            return {};
+        }
+        return found;
+    }
+};
+using Servers = std::array<Server, 2>;
+
+std::array<Servers, 2> added;  // by us, and not by another client before; IPv4 first
+
+sock::Family stack_family(mobap_family family) {
+    return family == kMobapIpv4 ? sock::kInet : sock::kInet6;
+}
+
+net_if* link_of(mobap_family family) {
+    char name[net::kNameSize] = "";
+    dxi_DSS_Get_Device_Name(call_of(family), name, sizeof name);
+    net_if* link = net_if_find_by_name(name);
+    return link != nullptr ? link : net_if_find_by_name("rmnet_data0");
+}
+
+Server server_at(const dss_address& address, mobap_family family, const net_if* link) {
+    Server server;
+    char* text = server.text.data();
+    if (!address.valid ||
+        !net::inet_ntop(stack_family(family), address.bytes, text, net::kIpv6TextSize)) {
+        return {};
+    }
+    if (family == kMobapIpv6 && std::bit_cast<ip6_addr>(address.bytes).is_link_local()) {
+        std::strcat(std::strcat(text, "%"), link->name);
+    }
+    server.link = link;
+    return server;
+}
+
+// A link has room for two servers of a family. Ours stay after their call, since other clients may
+// have come to rely on them, and go when a later call brings others.
+bool mobap_add_dns_servers(mobap_family family, const net_if* link) {
+    netmgr_addr_info info{};
+    dxi_DSS_Get_IP_Addr_per_family(call_of(family), &info,
+                                   family == kMobapIpv4 ? kDssIpv4 : kDssIpv6);
+    const Servers wanted = {server_at(info.primary_dns, family, link),
+                            server_at(info.secondary_dns, family, link)};
+    Servers& ours = added[family == kMobapIpv6];
+    for (Server& old : ours) {
+        if (std::ranges::count(wanted, old) != 0) continue;
+        const auto slot = old.link == link ? old.slot() : std::nullopt;
+        if (slot) dxi_Net_DNSc_Del_Server_on_iface(*slot, link->name);
+        old = {};
+    }
+    for (const Server& server : wanted) {
+        if (server.link == nullptr ||
+            dxi_Net_DNSc_Add_Server_on_iface(server.text.data(), dns::kAnySlot, link->name) != 0) {
+            continue;
+        }
+        if (std::ranges::count(ours, server) == 0) *std::ranges::find(ours, Server{}) = server;
+    }
+    return std::ranges::any_of(wanted, [](const Server& one) { return one.slot().has_value(); });
+}
+
+}  // namespace
+
+void share(mobap_family family) {
+    net_if* link = link_of(family);
+    if (mobap_add_dns_servers(family, link)) dns_proxy_enable(stack_family(family), link->index());
+    if (family == kMobapIpv4) return nat_config_ifaces(true, net::kEcmIndex, link->index());
+    const net::Locked lock;
+    ip6_ecm_bridge_set_rmnet(true);
+    if (ip6_ecm_bridge_is_on()) ip6_send_router_solicit(net_if_find_by_name("rmnet_data0"));
+}
+
+void stop_sharing(mobap_family family) {
+    dns_proxy_disable(stack_family(family));
+    if (family == kMobapIpv4) return nat_db_clear();
+    const net::Locked lock;
+    ip6_ecm_bridge_set_rmnet(false);
+    if (ip6_ecm_bridge_is_on()) ip6_ecm_withdraw_prefix();
+    ip6_ecm_bridge_forget();
+}
+
+}  // namespace mobap

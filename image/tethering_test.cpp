@@ -1,0 +1,145 @@
+// A host on the USB cable of the running image, with real servers behind the modem.
+#include <gtest/gtest.h>
+
+#include <future>
+
+#include "dataservices/mobileap/dhcp/testing.h"
+#include "dataservices/netservice/start/testing_transport.h"
+#include "image/testing/linux_host.h"
+#include "platform/testing/server.h"
+#include "platform/usb/testing.h"
+
+namespace {
+
+using namespace testing_net;
+using testing_host::eventually;
+using testing_host::Server;
+using testing_image::on_linux_host;
+
+const std::string kSeven =
+    "Tech=Lte\nProfile=1\nGateway_IP=192.168.225.1\nSubnet=255.255.255.0\n"
+    "DHCP_Start=192.168.225.20\nDHCP_End=192.168.225.60\nDHCP_Lease=43200\n";
+
+class Tethering : public testing::Test {
+  protected:
+    void start(const char* composition, const std::string& script = "") {
+        module.reset();
+        testing_image::put(folder, "nv/item_files/hsusb/device_composition", composition);
+        module.emplace(
+            folder, testing_image::Start{"set dns " + std::to_string(names.port()) + '\n' + script,
+                                         {"--usb", folder.path / "usb"}});
+        ASSERT_TRUE(
+            eventually([&] { return std::filesystem::exists(folder.path / "usb/device"); }));
+    }
+    void start_with_autoconnect(const std::string& script = "") {
+        testing_image::put(folder, "datatx/mobap_config", kSeven + "Autoconnect=1\n");
+        start("\x83", script);
+    }
+    bool has_a_call() { return module->ask("AT+CGACT?").find(",1\r") != std::string::npos; }
+
+    const testing_image::Folder folder;
+    const Server names{testing_host::dnsmasq("--host-record=web.test,10.0.2.2")};
+    std::optional<testing_image::Module> module;
+};
+
+// Sends its frame again and again until one comes back that has `mark` at that offset.
+Bytes exchange(const testing_usb::Plug& plug, std::uint16_t type, const Bytes& packet,
+               std::size_t offset, const Bytes& mark) {
+    Bytes found;
+    EXPECT_TRUE(eventually([&] {
+        plug.send(frame(net::kLinkBroadcast, kHostMac, type, packet));
+        while (const auto back = plug.next(500)) {
+            if (part(*back, offset, mark.size()) == mark) return found = *back, true;
+        }
+        return false;
+    }));
+    return found;
+}
+
+TEST_F(Tethering, ServesAHostThatWritesItsOwnFrames) {
+    start_with_autoconnect();
+    for (int round = 0; round < 2; ++round) {
+        {
+            const testing_usb::Plug plug(folder.path / "usb");
+            const auto datagram = [&](At from, At to, const Bytes& payload) {
+                return exchange(plug, net::kTypeIpv4, udp4(from, to, payload), 34,
+                                join(be16(to.port), be16(from.port)));
+            };
+            const Bytes offer = datagram({0, 68}, {net::kBroadcast, 67}, dhcp_message(1));
+            EXPECT_EQ(part(offer, 42 + 16, 4), bytes_of(kHost));
+
+            const Bytes who = join(be32(0x10800), Bytes{6, 4}, be16(1), kHostMac, bytes_of(kHost),
+                                   Bytes(6), bytes_of(kModuleOnCable));
+            EXPECT_EQ(part(exchange(plug, net::kTypeArp, who, 20, be16(2)), 22, 6),
+                      (Bytes{0x02, 0xB7, 0xE4, 0xB3, 0xC4, 0xCF}));
+
+            const Bytes question =
+                join(be32(0x100), be16(1), Bytes(6), text("\3web\4test"), Bytes{0}, be32(0x10001));
+            for (const At server : {At{kModuleOnCable, 53}, At{kGateway, names.port()}}) {
+                const Bytes answer = datagram({kHost, 4000}, server, question);
+                EXPECT_EQ(part(answer, answer.size() - 4), bytes_of(kGateway));
+            }
+            EXPECT_TRUE(has_a_call());
+        }
+        EXPECT_TRUE(eventually([&] { return !has_a_call(); }));
+    }
+}
+
+class TetheringLinux : public Tethering {
+  protected:
+    void SetUp() override {
+        if (!testing_image::can_have_linux_host()) {
+            GTEST_SKIP() << "this machine grants no network namespace with a TAP device";
+        }
+        std::string data(4 << 20, 0);
+        std::uint32_t seed = 1;
+        for (char& byte : data)
+            byte = static_cast<char>((seed = seed * 1664525 + 1013904223) >> 24);
+        web.put("www/a", data);
+        testing_host::write_file(folder.path / "sent", data);
+    }
+    std::string fetch_from(const std::string& address) const {
+        return "curl -s --noproxy '*' --retry 20 --retry-delay 1 --retry-all-errors "
+               "--connect-timeout 5 -o got http://" +
+               address + ':' + std::to_string(web.port()) + "/a && cmp got sent && echo whole\n";
+    }
+
+    const Server web{testing_host::nginx()};
+};
+
+TEST_F(TetheringLinux, GetsAnAddressWithoutACall) {
+    start("\x83");
+    EXPECT_EQ(
+        on_linux_host(folder, "plug; cat lease; ping -qc1 -w30 192.168.225.1 >/dev/null; echo $?"),
+        "192.168.225.20 255.255.255.0 192.168.225.1 192.168.225.1 43200\n0\n");
+    EXPECT_EQ(module->file("datatx/mobap_config"), kSeven + "Autoconnect=0\nRoaming=0\n");
+    EXPECT_FALSE(has_a_call());
+}
+
+TEST_F(TetheringLinux, ResolvesAndDownloadsBesideTheModuleAndAgainAfterReplugging) {
+    testing_image::install(folder, {ONLINE_IMAGE});
+    start_with_autoconnect();
+    ASSERT_TRUE(module->knows("AT#NETCALL=\"internet\",4"));
+    const std::string dig =
+        "dig +noedns +noall +answer +tries=20 +time=1 @192.168.225.1 web.test | "
+        "awk '/^web/ {print $2, $5}'\n";
+    auto printed = std::async(std::launch::async, [&] {
+        const std::string round = "plug\n" + dig + fetch_from("10.0.2.2") + "pull\n";
+        return on_linux_host(folder, round + round);
+    });
+    web.put("www/b", "hello");
+    do {
+        const std::string own =
+            module->ask("AT#NETGET=\"web.test\"," + std::to_string(web.port()) + ",\"/b\"");
+        EXPECT_NE(own.find("#NETGET: 5,3610A686"), std::string::npos) << own;
+    } while (printed.wait_for(std::chrono::seconds(1)) != std::future_status::ready);
+    EXPECT_EQ(printed.get(), "271 10.0.2.2\nwhole\n271 10.0.2.2\nwhole\n");
+}
+
+TEST_F(TetheringLinux, UsesTheModemsOwnNetworkInTheDefaultComposition) {
+    start("\x80");
+    EXPECT_EQ(on_linux_host(folder, "plug; cut -c1-7 lease\n" + fetch_from("10.0.9.2")),
+              "10.0.9.\nwhole\n");
+}
+
+}  // namespace
