@@ -44,7 +44,7 @@ std::string read_address(ByteReader& in) {
         number += "0123456789*#P@^"[nibble];
     }
     if (!number.empty() && type != kNoAddressType && (type & kInternational) != 0) {
-        number.insert(place_of_plus(number), "+");
+        number.insert(place_of_plus(number), 1, '+');
     }
     return number;
 }
