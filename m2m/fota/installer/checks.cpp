@@ -7,6 +7,7 @@ namespace installer {
 namespace {
 
 constexpr std::uint32_t kSignedPiece = 0x10000;
+constexpr std::uint32_t kLeastRamToTest = 65792;
 
 // Memory with too few address lines shows the last write in its first word.
 bool check_memory() {
@@ -71,6 +72,15 @@ bool kv_check_versions(const kv_delta_header& header, bool may_test_ram, std::ui
     }
     if (may_test_ram && is_set(kDeviceBits) && !check_memory()) return false;
     return check_signature(header);
+}
+
+bool read_checked_header(std::uint32_t operation, Header* header) {
+    if (!read_header(0, header) || !refuse_file_system_image(*header)) return false;
+    if (!kv_check_versions(*header, free_memory().size() >= kLeastRamToTest, operation)) {
+        trace("Kivra: Delta is corrupted!\n");
+        return false;
+    }
+    return header->size() != 0 || fail(kCorruptDelta, "Kivra: Delta size is 0\n");
 }
 
 bool refuse_file_system_image(const kv_delta_header& header) {

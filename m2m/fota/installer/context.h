@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <span>
+#include <utility>
 
 #include "m2m/fota/installer/device.h"
 
@@ -34,6 +35,7 @@ enum RunFlag : std::uint32_t {
     kTraceBackupWrites = 0x100000,
     kTraceFiles = 0x200000,
     kTraceArena = 0x800000,
+    kTraceWorkers = 0x1000000,
     kVerifyBackups = 0x2000000,
     kDeviceBits = 0x7FFFF00,  // these stay from one header to the next
     kStreamsFrontToBack = 0x8000000,
@@ -84,6 +86,7 @@ inline bool ok() { return vcmG.last_error == kOk; }
 
 bool fail(Result code);
 [[gnu::format(printf, 2, 3)]] bool fail(Result code, const char* format, ...);  // and traces
+inline Result take_error() { return std::exchange(vcmG.last_error, kOk); }  // to try another way
 inline bool check(Result answer) { return answer == kOk || fail(answer); }
 
 [[gnu::format(printf, 1, 2)]] void trace(const char* format, ...);

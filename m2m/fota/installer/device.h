@@ -3,6 +3,7 @@
 
 #include <cstdarg>
 #include <cstdint>
+#include <span>
 
 #include "m2m/fota/installer/results.h"
 
@@ -10,6 +11,7 @@ namespace installer {
 
 using FileHandle = std::int32_t;
 inline constexpr FileHandle kNoFile = -1;
+using ProcessHandle = std::uint32_t;
 
 enum class Access : std::uint32_t {
     kRead = 0,
@@ -18,6 +20,11 @@ enum class Access : std::uint32_t {
 };
 
 // The device's side of the file services. As it stands, it supports nothing.
+//
+// One that does answers `kNoSuchFile` when nothing of the right kind has the name, and
+// `kAlreadyThere` for a folder or link that exists. It follows no link, since a delta can make
+// links that point anywhere. A write is whole or absent, and a file that is moved over another
+// takes on that one's attributes.
 class FileDevice {
   public:
     virtual ~FileDevice() = default;
@@ -40,6 +47,17 @@ class FileDevice {
     virtual Result set_attributes(Path, std::uint8_t /*kind*/, const char*) { return kFailure; }
     virtual Result free_space(Path, std::uint64_t*) { return kFailure; }
     virtual Result sync_all(Path) { return kFailure; }
+
+    // A worker is a process that calls `kv_fs_worker_request` with these arguments.
+    virtual std::uint32_t max_workers() { return 0; }
+    virtual std::uint32_t worker_ram() { return 0; }  // for all of them together
+    virtual Result run_process(std::span<const char* const>, ProcessHandle*) { return kFailure; }
+    // For the first of them to end, and what it has answered.
+    virtual Result wait_for_process(std::span<const ProcessHandle>, ProcessHandle*, Result*) {
+        return kFailure;
+    }
+    // It is the caller's until the next call.
+    virtual std::span<std::uint8_t> memory(std::uint32_t /*size*/) { return {}; }
 };
 
 // Each answers 0 or `kFailure`. A write erases and programs one whole block.
@@ -75,8 +93,9 @@ enum Operation : std::uint32_t {
     kUpdateWithoutScout = 3,  // for an image that is known to be the old one
     kReverseUpdate = 4,       // refused
     kPlanOnly = 5,            // builds and checks every plan; the image is not touched
+    kFinishBackground = 5,    // the same number, for a file tree
     kVerifyNew = 6,
-    kCheckRun = 100,
+    kCheckRun = 100,  // of a file tree: proves the data of every file, and changes nothing
     kVerifySource = 101,
     kDump = 300,
 };
@@ -88,7 +107,9 @@ enum PartitionKind : std::uint8_t { kRawImage = 0, kFileSystem = 1, kFileSystemI
 struct kv_partition_data {
     const char* name = nullptr;
     std::uint32_t start_address = 0;
-    std::uint32_t reserved[4] = {};
+    const char* source_root = nullptr;  // of a file system
+    const char* target_root = nullptr;  // null: the same
+    std::uint32_t reserved[2] = {};
     installer::PartitionKind kind = installer::kRawImage;
 };
 static_assert(sizeof(kv_partition_data) == 28);

@@ -9,6 +9,8 @@
 
 namespace installer {
 
+FileDevice& file_device();
+
 Result KV_OpenFile(const char* path, Access access, FileHandle* file);  // else `kNoFile`
 Result KV_CloseFile(FileHandle file, Access access);  // syncs one that was opened for writing
 Result KV_SyncFile(FileHandle file);
@@ -31,5 +33,26 @@ Result KV_GetAvailableFreeSpace(const char* partition, std::uint64_t* bytes);
 Result KV_SyncAll(const char* path);
 
 Result KV_ReadDeltaFile(std::uint64_t offset, Bytes out);
+
+// It closes itself; whoever has written closes it before, to hear whether that has worked.
+class File {
+  public:
+    File() = default;
+    File(const File&) = delete;
+    File& operator=(const File&) = delete;
+    ~File() { close(); }
+
+    Result open(const char* path, Access access) {
+        return KV_OpenFile(path, access_ = access, &handle_);
+    }
+    Result close() {
+        return handle_ == kNoFile ? kOk : KV_CloseFile(std::exchange(handle_, kNoFile), access_);
+    }
+    operator FileHandle() const { return handle_; }
+
+  private:
+    FileHandle handle_ = kNoFile;
+    Access access_ = Access::kRead;
+};
 
 }  // namespace installer

@@ -2,7 +2,7 @@
 // (docs/delta-format.md). Nothing but the flash outlives a run: after a power cut the same call
 // finds out how far it had come.
 //
-//     run.cpp       checks the delta's versions and signature, and hands each partition to
+//     run.cpp       checks versions and signature; partitions.cpp hands each image to
 //     engine.cpp    which goes over the sections twice: to scout, and to update
 //     format.cpp    reads headers and sections, and stream.cpp the streams in them
 //     plan.cpp      order, buffers and copy segments of a section, checked whole
@@ -10,6 +10,13 @@
 //     rebuild.cpp   saves buffers and makes sectors, with the filter of fixup.cpp
 //     blocks.cpp    the deflated blocks inside an image, which codec.cpp opens and closes
 //     storage.cpp   the way to the device's blocks
+//
+// It also updates trees of files, on a device that has the services of files.h:
+//
+//     tree.cpp         checks the tree and runs the phases, by tree_tables.cpp and tree_record.cpp
+//     file_update.cpp  one file, in the calling task or in one of workers.cpp
+//     file_engine.cpp  its regions: file_io.cpp keeps what is overwritten, control.cpp rebuilds
+//                      and data_stream.cpp reads and writes what is compressed
 //
 // The state is global: one call at a time.
 #pragma once
@@ -35,6 +42,33 @@ installer::Result kv_installer_entry(kv_device_data* data, std::uint8_t* ram, st
                                      kv_delta_report* report);
 // Checks versions and signature on the way. It can do without the RAM pointer.
 installer::Result kv_ram_size_required(std::uint32_t* size, kv_device_data* data);
+
+// ---- File trees
+
+struct kv_fs_roots {
+    const char* old_root;
+    const char* new_root;   // the same text for an update in place
+    const char* temporary;  // a folder for the records; its parent exists
+};
+
+struct kv_fs_options {
+    // In the background only files change, each in one move. That call ends well at a file that
+    // cannot be made, and `kFinishBackground` does the rest; it needs a device with workers.
+    enum Mode : std::uint32_t { kOrdinary = 0, kNoMirror = 2, kBackground = 3 };
+
+    Mode mode = kOrdinary;
+    const char* entry = nullptr;  // only this one
+    // Behind the updated file that the delta names.
+    installer::Result (*in_update)(void* user) = nullptr;
+};
+
+// `kDump` lists the actions. The delta's signature is not checked here.
+installer::Result kv_fs_update(const installer::Device& device, const kv_fs_roots& roots,
+                               std::span<std::uint8_t> ram, std::uint32_t operation,
+                               const kv_fs_options& options = {});
+// All that a worker process does.
+installer::Result kv_fs_worker_request(const installer::Device& device,
+                                       std::span<const char* const> arguments);
 
 // ---- Questions about a delta. None checks its signature.
 

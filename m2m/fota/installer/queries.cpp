@@ -12,8 +12,6 @@ using namespace installer;
 
 namespace {
 
-constexpr std::uint32_t kNameListOffset = 48;  // in the last part of a delta with several
-
 char g_backup_folder[1024];
 
 void begin(const Device& device, Bytes ram = {}) {

@@ -35,9 +35,14 @@ inline constexpr Result kNoBackupMark = 0x80000140;
 inline constexpr Result kWrongVersion = 0x80000141;
 inline constexpr Result kWrongScoutVersion = 0x80000142;
 inline constexpr Result kNoSuchPartition = 0x80000143;
+inline constexpr Result kNoRoom = 0x80000144;
+inline constexpr Result kNoSuchFile = 0x80000145;  // this and the next: of a `FileDevice`
+inline constexpr Result kAlreadyThere = 0x80000146;
+inline constexpr Result kNotInDelta = 0x80010098;
 inline constexpr Result kNoBackupSpace = 0x80010015;
 inline constexpr Result kUnsupportedPartition = 0x800100f6;
 
-inline constexpr Result kBadBlock = 0xFFFFFFFF;  // compressed data do not give what was said
+inline constexpr Result kGeneralFailure = 0xFFFFFFFF;
+inline constexpr Result kBadBlock = kGeneralFailure;  // compressed data do not give what was said
 
 }  // namespace installer

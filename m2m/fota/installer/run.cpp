@@ -3,18 +3,15 @@
 
 #include "m2m/fota/installer/arena.h"
 #include "m2m/fota/installer/checks.h"
-#include "m2m/fota/installer/engine.h"
-#include "m2m/fota/installer/files.h"
+#include "m2m/fota/installer/file_update.h"
 #include "m2m/fota/installer/installer.h"
-#include "m2m/fota/installer/progress.h"
+#include "m2m/fota/installer/partitions.h"
+#include "m2m/fota/installer/tree_tables.h"
 
 namespace installer {
 namespace {
 
 constexpr std::uint32_t kLeastRam = 65540;
-constexpr std::uint32_t kLeastRamToTest = 65792;
-
-// ---- The information pass
 
 void dump(const kv_delta_header& header) {
     using H = kv_delta_header;
@@ -61,74 +58,32 @@ std::uint32_t ram_for(const kv_delta_header& header, std::uint32_t operation) {
     return std::max(0x20000u, header.numBuffers + 0x10000);
 }
 
-bool read_checked_header(std::uint32_t operation, Header* header) {
-    if (!read_header(0, header) || !refuse_file_system_image(*header)) return false;
-    if (!kv_check_versions(*header, free_memory().size() >= kLeastRamToTest, operation)) {
-        trace("Kivra: Delta is corrupted!\n");
-        return false;
+bool report_part(kv_delta_report* report, const kv_device_data& data, const Header& header) {
+    std::uint64_t ram = 0;
+    if ((header.runtype_flags & kFileTree) != 0) {
+        TreeInfo info;
+        if (!read_tree_info(&info)) return false;
+        const bool verifies = data.operation == kVerifyOld || data.operation == kVerifyNew;
+        ram = info.ram_size + (verifies ? 0 : (info.min_alloc_ram_use + 1ull) * kRamUnit);
+        if (data.operation == kDump) {
+            kv_fs_update(data.device, {"", "", ""}, {data.ram, data.ram_size}, kDump);
+        }
+    } else if (!is_name_list(header)) {
+        ram = ram_for(header, data.operation);
+        if (data.operation == kDump) dump(header);
     }
-    return header->size() != 0 || fail(kCorruptDelta, "Kivra: Delta size is 0\n");
+    report->ram_size = std::clamp<std::uint64_t>(ram, report->ram_size, UINT32_MAX);
+    return ok();
 }
 
 bool kv_delta_info_report(kv_delta_report* report, const kv_device_data& data) {
-    Header header;
-    if (!read_checked_header(data.operation, &header)) return false;
-    if (!is_image_delta(header)) return fail(kFailure);
-    if (data.operation == kDump) dump(header);
-    report->ram_size = ram_for(header, data.operation);
-    return true;
-}
-
-// ---- The update pass
-
-bool update_image(kv_device_data data, const kv_partition_data& partition) {
-    const bool writes = data.operation == kUpdate || data.operation == kUpdateWithoutScout;
-    const char* path = nullptr;
-    FileHandle file = kNoFile;
-    if (writes && data.temporary_path != nullptr) {
-        path = kv_path_join(&data, data.temporary_path, "/fw_backup");
-        if (path == nullptr) return fail(kNoRam);
-        if (!check(KV_OpenFile(path, Access::kReadWrite, &file))) return false;
+    *report = {};
+    for (Header header;; delta_base += header.size()) {
+        if (!read_checked_header(data.operation, &header) || !report_part(report, data, header)) {
+            return false;
+        }
+        if (is_image_delta(header) || (header.runtype_flags & kLastPart) != 0) return true;
     }
-    kv_image_update_start(data.device, partition.start_address, {data.ram, data.ram_size},
-                          {data.backup_blocks, data.backup_count}, data.operation, file);
-    // After a failure the next run needs the file.
-    return (file == kNoFile || (check(KV_CloseFile(file, Access::kReadWrite)) && ok() &&
-                                check(KV_DeleteFile(path)))) &&
-           ok();
-}
-
-// The deltas of the raw partitions follow each other.
-bool kv_update_fs_partition(const kv_device_data& data, Header header) {
-    if (!is_image_delta(header)) {
-        if (data.temporary_path != nullptr) return fail(kFailure);
-        return fail(kBadParameter,
-                    "Kivra: Error - Temp path cannot be NULL in file system update\n");
-    }
-    bool is_first = true;
-    for (const kv_partition_data& partition : std::span(data.partitions, data.partition_count)) {
-        if (partition.kind == kFileSystem) continue;
-        if (!is_first && !read_checked_header(data.operation, &header)) return false;
-        if (!update_image(data, partition)) return false;
-        delta_base += header.size();
-        is_first = false;
-    }
-    return !is_first ||
-           fail(kNoSuchPartition,
-                "Kivra: Error - No FOTA/FS_IMAGE partition data specified in device data\n");
-}
-
-bool kv_update_partitions(const kv_device_data& data) {
-    kv_progress_reset_all();
-    Header header;
-    if (!read_header(0, &header)) return false;
-    if (!is_set(kLittleEndian)) {
-        return fail(kWrongByteOrder,
-                    "Kivra: Inconsistent endinanness between this computer, client and delta.\n");
-    }
-    if (!kv_update_fs_partition(data, header)) return false;
-    ++progress.sections_done;
-    return kv_progress_update();
 }
 
 }  // namespace
@@ -161,7 +116,9 @@ Result kv_installer_entry(kv_device_data* data, std::uint8_t* ram, std::uint32_t
     kv_device_data own = *data;
     own.ram = ram;
     own.ram_size = size;
+    const std::uint64_t base = delta_base;
     report != nullptr ? kv_delta_info_report(report, own) : kv_update_partitions(own);
+    delta_base = base;
     return vcmG.last_error;
 }
 

@@ -33,12 +33,12 @@ T* make() {
 // The decoder's dictionary is the stream's window, and is filled lap after lap.
 struct Stream::Lzma {
     CLzmaDec decoder;
-    std::uint32_t next_input;  // in the stored stream
+    std::uint32_t first_input, next_input;  // in the stored stream
     Bytes unread;
 
     void rewind() {
         LzmaDec_Init(&decoder);
-        next_input = kLzmaHeadSize;
+        next_input = first_input;
         unread = {};
     }
 };
@@ -64,22 +64,26 @@ void Stream::open(std::span<const std::uint8_t> bytes) {
 bool Stream::open(const StreamPlace& place, bool is_whole) {
     *this = {};
     place_ = place;
-    if (place.size <= place.kLongestUncoded) place_.form = place.kStored;
+    if (place.size <= place.kLongestUncoded && place.form != place.kOpenLzma)
+        place_.form = place.kStored;
     const bool is_stored = place_.form == place.kStored;
     if (!allocate(&input_, is_stored && is_whole ? place.size : std::min(place.size, kInputSize))) {
         return false;
     }
     if (is_stored) size_ = place.size;
-    return is_stored || (place.form == place.kLzma ? open_lzma(is_whole) : open_indexed());
+    return is_stored || (place.form == place.kIndexed ? open_indexed() : open_lzma(is_whole));
 }
 
 bool Stream::open_lzma(bool is_whole) {
-    std::uint8_t head[kLzmaHeadSize];
-    if (!read_delta(place_.offset, head)) return false;
+    const bool is_open = place_.form == place_.kOpenLzma;
+    const std::uint32_t head_size = is_open ? LZMA_PROPS_SIZE : kLzmaHeadSize;
+    std::uint8_t head[kLzmaHeadSize] = {};
+    if (place_.size < head_size) return fail(kBadFormat);
+    if (!read_delta(place_.offset, {head, head_size})) return false;
     if (head[0] > kLargestLzmaProperty) return fail(kBadFormat);
     ByteReader in(head, sizeof head);
     in.skip(LZMA_PROPS_SIZE);
-    size_ = in.le32();
+    size_ = is_open ? UINT32_MAX : in.le32();
 
     lzma_ = make<Lzma>();
     if (lzma_ == nullptr ||
@@ -90,6 +94,7 @@ bool Stream::open_lzma(bool is_whole) {
     decoder.dicBufSize = is_whole ? size_ : std::min(size_, decoder.prop.dicSize);
     decoder.dic = static_cast<Byte*>(mal_allocate(decoder.dicBufSize));
     if (decoder.dic == nullptr) return fail(kNoRam, "Kivra: Not enough RAM for decompressZ\n");
+    lzma_->first_input = head_size;
     lzma_->rewind();
     return true;
 }
@@ -157,7 +162,11 @@ bool Stream::fill_lzma() {
             ELzmaStatus status;
             const SRes result =
                 LzmaDec_DecodeToDic(&decoder, lap, unread.data(), &used, LZMA_FINISH_ANY, &status);
-            if (result != SZ_OK || (used == 0 && decoder.dicPos == before)) return fail(kBadFormat);
+            const bool has_ended = used == 0 && decoder.dicPos == before;
+            if (has_ended && place_.form == place_.kOpenLzma && position_ - window_start_ < before)
+                break;
+            if (result != SZ_OK || has_ended)
+                return fail(kBadFormat, "fail in LzmaDec_DecodeToBuf\n");
             unread = unread.subspan(used);
         }
     }

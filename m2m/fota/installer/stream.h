@@ -8,7 +8,8 @@
 namespace installer {
 
 struct StreamPlace {
-    enum Form { kStored, kLzma, kIndexed };
+    // An open one has only the property bytes before its data, and no size but its reader's need.
+    enum Form { kStored, kLzma, kIndexed, kOpenLzma };
     static constexpr std::uint32_t kLongestUncoded = 19;
 
     std::uint64_t offset = 0;

@@ -66,6 +66,13 @@ void Output::u(std::uint32_t value) {
 
 void Output::z(std::int32_t value) { u(value >= 0 ? 2u * value : 2u * -value - 1); }
 
+void Output::z64(std::int64_t value) {
+    if (std::llabs(value) < INT32_MAX) return le32(value >= 0 ? 2 * value : 1 - 2 * value);
+    le32(UINT32_MAX);
+    le32(value);
+    le32(value >> 32);
+}
+
 std::uint32_t crc(std::string_view bytes, std::uint32_t seed) {
     return bytes.empty() ? seed : crc32(seed, as_bytes(bytes), bytes.size());
 }

@@ -16,6 +16,7 @@ struct Output {
     void le32(std::uint32_t value);
     void u(std::uint32_t value);
     void z(std::int32_t value);
+    void z64(std::int64_t value);
 };
 
 std::uint32_t crc(std::string_view bytes, std::uint32_t seed = 0);
