@@ -4,6 +4,8 @@
 
 #include <string>
 
+#include "platform/testing/mutate/mutate.h"
+
 namespace {
 
 using namespace mqttpacket;
@@ -64,6 +66,28 @@ TEST(MqttPacket, DecodesOnlyWhatIsWhole) {
                   0)
             << testing::PrintToString(bad);
     }
+}
+
+TEST(MqttPacket, MutatedPacketsAreRefusedOrSurviveEncodingAgain) {
+    const auto parse = [](std::string_view input) {
+        Connack connack;
+        Publish publish, again;
+        Ack ack;
+        Suback suback;
+        const In in = bytes_of(input);
+        const bool is_publish = decode(in, publish), is_suback = decode(in, suback);
+        EXPECT_LE(decode(in, connack) + decode(in, ack) + is_publish + is_suback, 1);
+        if (is_suback) {
+            for (const int code : suback.codes) EXPECT_TRUE(code <= 2 || code == kRefused);
+        }
+        if (!is_publish || publish.qos > kHighestQos) return;
+        const std::string bytes = encoded(publish);
+        ASSERT_EQ(decode(bytes_of(bytes), again), 1);
+        EXPECT_TRUE(again.topic == publish.topic && again.payload == publish.payload);
+    };
+    testing_mutate::run({"\x20\2\1\5"s, "\x3D\7\0\1t\1\2hi"s, "\x62\2\0\7"s, "\x90\4\1\2\1\x80"s,
+                         "\x30\x83\1\0\1t"s + std::string(128, 'x')},
+                        parse, 20'000);
 }
 
 }  // namespace
