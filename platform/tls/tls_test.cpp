@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "platform/bytes/bytes.h"
+#include "platform/testing/mutate/mutate.h"
 #include "platform/tls/testing.h"
 
 namespace {
@@ -287,6 +288,21 @@ TEST(Kit, ReadsNamesAndTimesFromPemAndDer) {
     EXPECT_EQ(read[1].serial, (std::vector<std::uint8_t>{0x12, 0x34}));
     two.pop_back();
     EXPECT_TRUE(read_certificates(two).empty());
+}
+
+TEST(Certificates, MutatedListsGiveNoNameWithAZeroInside) {
+    const Party party = make({.name = "a.b", .dns_names = {"c.d", "e"}, .uris = {"coap://f"}});
+    const auto der = read_certificates(bytes(party.certificate)).at(0).der;
+    const std::string one(der.begin(), der.end());
+    const auto parse = [](std::string_view input) {
+        for (const Certificate& read : read_certificates(bytes(input))) {
+            std::string names = read.common_name.value_or("");
+            for (const std::string& name : read.dns_names) names += name;
+            for (const std::string& name : read.uris) names += name;
+            EXPECT_EQ(names.find('\0'), names.npos);
+        }
+    };
+    testing_mutate::run({one, one + one, party.certificate}, parse, 5000);
 }
 
 }  // namespace
