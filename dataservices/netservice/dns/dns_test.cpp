@@ -1,6 +1,7 @@
 #include "dataservices/netservice/dns/dns.h"
 
 #include "dataservices/netservice/inet/testing.h"
+#include "platform/testing/mutate/mutate.h"
 
 namespace {
 
@@ -309,6 +310,43 @@ TEST(Dns, AnUpdateGoesToTheZonesOwnServer) {
                   join(Bytes{0x28, 0, 0, 1, 0, 0, 0, 1, 0, 0}, zone,
                        resource(labels({"a", "test"}), 1, {10, 0, 2, 15}, 90)));
         network.send(update.answer({{}, 0, 0xA800, 1}));
+    });
+}
+
+// An input is the four numbers of a `Reply`, and then its records.
+TEST(Dns, MutatedResponsesGiveASoundRecordOrNone) {
+    const auto sample = [](unsigned answers, unsigned others, const Bytes& records) {
+        const Bytes all = join(be16(answers), be16(0x8180), be16(others), be16(others), records);
+        return std::string(all.begin(), all.end());
+    };
+    const Bytes real = labels({"real", "test"}), server = {2, 'n', 's', 0xC0, 14};
+    const std::vector<std::string> samples = {
+        sample(3, 0, join(resource(kAsked, 5, real), resource(real, 1, {1, 2, 3, 4}), address(2))),
+        sample(1, 1,
+               join(resource(kAsked, 28, pattern(16)), resource(kAsked, 2, server),
+                    resource(server, 1, {10, 0, 2, 9}))),
+        sample(2, 0, join(resource(kAsked, 12, server), resource(kAsked, 16, {1, 'a', 2, 'b', 0}))),
+        sample(8, 0,
+               join(address(1), address(2), address(3), address(4), address(5), address(6),
+                    resource(kAsked, 16, Bytes(256, 255)), resource(kAsked, 16, Bytes(256, 255)))),
+    };
+    with_server([&](Tap& network) {
+        const auto parse = [&](std::string_view input) {
+            const Bytes bytes = part(join(input), 0, 1400);
+            ByteReader in(bytes);
+            answer_all(network, {part(bytes, 8), in.be16(), in.be16(), in.be16(), in.be16()});
+            dns_record record{};
+            in46_reshost("a.test", dns::kAaaa, &record, 0);
+            EXPECT_LE(std::max(record.count4, record.count6), dns::kMostAddresses);
+            EXPECT_LT(std::string_view(record.canonical).size(), sizeof record.canonical);
+            dxi_hostent entry;
+            dns_gethostbyname("a.test", &entry);
+            dns::Texts texts{};
+            dns_gettxt("a.test", &texts);
+            EXPECT_LE(texts.size, sizeof texts.bytes);
+            dns_flush();
+        };
+        testing_mutate::run(samples, parse, 500);
     });
 }
 
