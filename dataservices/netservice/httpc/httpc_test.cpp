@@ -2,6 +2,8 @@
 #include "core/memory/heap.h"
 #include "dataservices/netservice/httpc/testing.h"
 #include "dataservices/netservice/inet/testing.h"
+#include "dataservices/netservice/httpc/parser.h"
+#include "platform/testing/mutate/mutate.h"
 
 namespace {
 
@@ -183,6 +185,35 @@ TEST(Http, ConnectsAgainWithWhatWasPreparedAndSendsItInChunks) {
         });
         EXPECT_EQ(session.fetch("/", kPut).status, 200u);
     });
+}
+
+// The last state and the body, when the answer comes in reads of that size.
+std::pair<int, std::string> parsed(std::string_view answer, std::size_t step) {
+    std::vector<char> room(200);
+    Parser parser(0, room, kGet);
+    std::string body;
+    for (std::size_t at = 0; at < answer.size(); at += step) {
+        std::string_view read = answer.substr(at, step);
+        while (const auto piece = parser.next(read)) {
+            body += piece->data;
+            if (piece->state != kMore) return {piece->state, body};
+        }
+    }
+    return {kMore, body};
+}
+
+TEST(Http, MutatedAnswersMeanTheSameHoweverTheyAreDivided) {
+    const std::vector<std::string> samples = {
+        "HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: 5\r\n\r\nhello",
+        "HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n2\r\nhe\r\nA;x=1\r\nllo4567890\r\n0\r\n\r\n",
+        "\r\nHTTP/1.1 100 Continue\r\n\r\nHTTP/1.0 404 No\r\n\r\nto the end",
+        "HTTP/1.1 304 Same\r\nContent-Length: 9\r\n\r\n",
+    };
+    const auto parse = [](std::string_view input) {
+        const auto at_once = parsed(input, input.size());
+        for (const std::size_t step : {1, 7}) EXPECT_EQ(parsed(input, step), at_once);
+    };
+    run([&](const Socket&) { testing_mutate::run(samples, parse, 3000); });
 }
 
 }  // namespace
