@@ -6,6 +6,7 @@
 #include "m2m/m2mb/fs/fs.h"
 #include "m2m/m2mb/pdp/testing.h"
 #include "m2m/m2mb/ssl/ssl.h"
+#include "platform/testing/mutate/mutate.h"
 
 namespace {
 
@@ -254,6 +255,47 @@ TEST(Ftp, HasTwoHandlesWithTheirOptionsAndOneVote) {
             EXPECT_EQ(cid, 127);
         }
         EXPECT_EQ(vote, 0u);
+    });
+}
+
+// An input is a command's name, and behind it the reply that this command gets.
+TEST(Ftp, MutatedRepliesLeaveNothingBehind) {
+    const std::vector<std::string> samples = {
+        "PASV227 At (10,0,2,2,195,80)",
+        "EPSV229 At (|||50000|)",
+        "SIZE213-One\r\n213x\r\n213 12345",
+        "SIZE213 5",
+        "MDTM213 20250601120000",
+        "PWD 257 \"/a \"\"b\"\"\" it is",
+    };
+    run([&](Server& server) {
+        server.files["a"] = "hello";
+        const auto ask = [&](const std::string& verb) {
+            Client client;
+            m2mb_ftpc_conf(client, 1, M2MB_FTPC_CONF_MODE, verb == "EPSV" ? 5 : 1);
+            m2mb_ftpc_conf(client, 1, M2MB_FTPC_CONF_PIPIGNO, 1);
+            ASSERT_EQ(m2mb_ftpc_connect(client, "10.0.2.2:2121"), 1);
+            std::uint32_t size;
+            std::vector<char> small(8), large(200);
+            if (verb == "SIZE") m2mb_ftpc_size(client, "a", &size, 'I');
+            if (verb == "MDTM") m2mb_ftpc_mod_date(client, "a", small.data(), small.size());
+            if (verb == "PWD") m2mb_ftpc_pwd(client, small.data(), small.size());
+            if (verb == "PWD") m2mb_ftpc_pwd_verbose(client, large.data());
+            if (verb.ends_with("SV")) client.download("a");
+        };
+        std::optional<decltype(testing_pdp::heaps_used())> used;
+        const auto parse = [&](std::string_view input) {
+            if (input.size() < 4) return;
+            const std::string verb(input.substr(0, input.starts_with("PWD") ? 3 : 4));
+            server.replies = {{verb, std::string(input.substr(4))}};
+            ask(verb);
+            server.heard.clear();
+            testing_kernel::sleep_ms(10000);
+            if (!used) used = testing_pdp::heaps_used();
+            EXPECT_EQ(testing_pdp::heaps_used(), used);
+            EXPECT_EQ(testing_inet::live_sockets(), 2u);
+        };
+        testing_mutate::run(samples, parse, 100);
     });
 }
 
