@@ -2,6 +2,7 @@
 #include "dataservices/netservice/tcp/tcp.h"
 
 #include "dataservices/netservice/inet/testing.h"
+#include "platform/testing/mutate/mutate.h"
 
 namespace {
 
@@ -540,6 +541,108 @@ TEST(TcpClose, APeerThatNeverSendsItsFinIsForgotten) {
         EXPECT_EQ(testing_inet::live_sockets(), 1u);
         sleep_ms(3000);
         EXPECT_EQ(testing_inet::live_sockets(), 0u);
+    });
+}
+
+// ---- Hostile input
+
+// A script is a row of these: a byte for the user's next deed, the length of the segment, and the
+// segment without its ports.
+std::string script(std::initializer_list<std::pair<char, Segment>> steps) {
+    Bytes all;
+    for (const auto& [deed, segment] : steps) {
+        const Bytes bytes = part(segment.packet(), 24);
+        all = join(all, Bytes{std::uint8_t(deed), std::uint8_t(bytes.size())}, bytes);
+    }
+    return {all.begin(), all.end()};
+}
+
+Bytes packet_of(std::span<const std::uint8_t> without_ports) {
+    Bytes bytes = join(be16(kPeerPort), be16(kOwnPort), without_ports);
+    if (bytes.size() >= 18) {
+        bytes[16] = bytes[17] = 0;
+        bytes = sealed(bytes, 16,
+                       join(bytes_of(kGateway), bytes_of(kModule), be16(6), be16(bytes.size())));
+    }
+    return ip4_packet(kGateway, kModule, net::kTcp, bytes);
+}
+
+void play(Tap& network, std::string_view input) {
+    ByteReader in(input.data(), input.size());
+    std::optional<Socket> listener, socket(std::in_place, sock::kInet, sock::kStream);
+    ASSERT_EQ(socket->bind({{}, kOwnPort}), 0);
+    socket->set(sock::kNonBlocking);
+    socket->set(sock::kSelectiveAck);
+    if (input.starts_with('l')) {
+        dxi_listen(listener.emplace(std::move(*socket)), 1);
+    } else {
+        socket->connect(at(kGateway, kPeerPort));
+    }
+    for (int steps = 0; in.left() != 0 && steps < 40; ++steps) {
+        const char deed = in.u8();
+        const std::size_t length = in.u8();
+        network.send(packet_of(in.bytes(std::min(length, in.left()))));
+        settle();
+        if (deed == 'a' && listener) socket.emplace(listener->accept()).set(sock::kNonBlocking);
+        if (deed == 'w') socket->send(std::string(400, 'w'));
+        if (deed == 'r') socket->receive();
+        if (deed == 'u') socket->receive(sock::kOutOfBand);
+        if (deed == 's') dxi_shutdown(*socket, sock::kStopSending);
+        if (deed == 'c') socket->close();
+        if (deed == 't') sleep_ms(4000);
+    }
+    socket->set(sock::kLinger, dxi_linger{1, 0});
+}
+
+TEST(TcpInput, MutatedExchangesLeaveNothingBehind) {
+    const Bytes offers = join(Bytes{2, 4, 0, 100, 1, 3, 3, 2}, kPermitsBlocks);
+    const Segment syn{.flags = kSyn, .seq = 0, .options = offers};
+    const Segment answer{.flags = kSyn | kAck, .seq = 0, .options = offers};
+    const Segment hole{.ack = 101, .options = blocks(kOwnStart, {201, 251, 301, 401})};
+    const std::vector<std::string> samples = {
+        script({{'l', syn},
+                {'a', {.data = "abc"}},
+                {'r', {.seq = 9, .data = "ijkl"}},
+                {'-', {.seq = 15, .data = "op"}},
+                {'r', {.seq = 3, .data = "cdefghij"}},
+                {'c', {.flags = kAck | kFin, .seq = 13, .data = "mnop"}},
+                {'-', {.seq = 18, .ack = 2}}}),
+        script({{'w', answer},
+                {'w', {.ack = 101}},
+                {'-', hole},
+                {'-', hole},
+                {'t', hole},
+                {'t', {.ack = 401, .window = 0}},
+                {'s', {.ack = 401}},
+                {'-', {.flags = kAck | kFin, .ack = 802}}}),
+        script({{'-', answer},
+                {'u', {.flags = kAck | kUrg, .data = "abc", .urgent = 2}},
+                {'r', {.flags = kAck | kUrg, .seq = 6, .data = "fgh", .urgent = 5}},
+                {'u', {.seq = 4, .data = "defghijk"}},
+                {'r', {.flags = kRst, .seq = 12}}}),
+        script({{'-', syn},
+                {'s', answer},
+                {'t', {.flags = kAck | kFin}},
+                {'c', {.seq = 2, .ack = 2}},
+                {'-', {.flags = kSyn, .seq = 99}}}),
+    };
+    testing_inet::run([&] {
+        net::hooks.random = [] { return kOwnStart; };
+        Tap network;
+        const auto reset = [&](const Bytes& packet) {
+            const Segment sent = Segment::of(packet);
+            if (!(sent.flags & kRst)) network.send(Segment{kRst, sent.ack}.packet());
+        };
+        const auto parse = [&](std::string_view input) {
+            network.on_packet = [](const Bytes& packet) { EXPECT_LE(packet.size(), 1500u); };
+            play(network, input);
+            network.on_packet = reset;  // the peer has forgotten the connection
+            settle();
+            for (int s = 0; s < 1000 && testing_inet::live_sockets() != 0; s += 10) sleep_ms(10'000);
+            EXPECT_EQ(testing_inet::live_sockets(), 0u);
+            EXPECT_TRUE(pools_are_full());
+        };
+        testing_mutate::run(samples, parse, 150);
     });
 }
 
