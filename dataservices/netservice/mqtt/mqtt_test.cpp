@@ -6,6 +6,7 @@
 #include "core/storage/efs/efs.h"
 #include "dataservices/netservice/mqtt/engine.h"
 #include "dataservices/netservice/ssl/requests/testing.h"
+#include "platform/testing/mutate/mutate.h"
 
 namespace {
 
@@ -418,6 +419,66 @@ TEST(MqttRequests, ServeOnlyTheOwnerAndEndWithIt) {
         guest.stop();
         EXPECT_EQ(broker.receive_all(), "");
         for (int i = 0; i < 5; ++i) EXPECT_EQ(dxi_Net_MQTT_New(&client), 0);
+    });
+}
+
+TEST(Mqtt, MutatedStreamsOfABrokerLeaveNothingBehind) {
+    // The client's packets have the ids 1 (SUBSCRIBE), 2 (QoS 2) and 3 (QoS 1).
+    const std::vector<std::string> samples = {
+        kAccepted + "\x90\3\0\1\2\x50\2\0\2\x40\2\0\3\x70\2\0\2\xD0\0"s,
+        kResumed + "\x90\3\0\1\1\x30\6\0\3a/bx\x32\6\0\1a\0\7y\x40\2\0\3\xB0\2\0\1"s,
+        kAccepted + "\x90\3\0\1\2\x34\6\0\1a\0\7x\x3C\6\0\1a\0\7x\x62\2\0\7\x31\x83\1\0\1a"s +
+            std::string(128, 'x'),
+    };
+    run([&](const Socket& listener) {
+        static auto numbers = net::hooks.random;
+        net::hooks.random = []() -> std::uint32_t { return numbers() << 16; };
+        const auto talk = [&](std::string_view input) {
+            Client client(listener);
+            if (client.connect(config_of("id"), std::string(input.substr(0, 4))) != 0) return;
+            dxi_Net_MQTT_Subscribe(client, "a/#", 2);
+            for (const int qos : {2, 1}) dxi_Net_MQTT_Publish(client, "t", "x", 1, qos, 0);
+            client.sent();
+            client.broker->send(input.substr(4), sock::kDoNotWait);
+            heard();
+        };
+        std::optional<std::uint32_t> used;
+        const auto parse = [&](std::string_view input) {
+            talk(input);
+            do heard();
+            while (testing_inet::live_sockets() != 1);
+            if (!used) used = heap::record().used;
+            EXPECT_EQ(heap::record().used, used);
+            EXPECT_TRUE(testing_net::pools_are_full());
+        };
+        testing_mutate::run(samples, parse, 300);
+    });
+}
+
+// An input is a record behind its id.
+TEST(Mqtt, MutatedFilesOfSubscriptionsDoNotHinderAConnect) {
+    run([](const Socket& listener) {
+        {
+            Client client(listener);
+            client.connect_quietly(config_of("id", false));
+            client.subscribe("a/+", 2, 1);
+        }
+        std::string file(20136, 0);
+        ASSERT_EQ(efs_get(kFile, file.data(), file.size()), std::ssize(file));
+        const std::string head = file.substr(128, 24), entry = file.substr(152, 32);
+        std::string two = head + entry + entry;
+        two[19] = 2;
+        two[28] = 'b';
+        const auto parse = [&](std::string_view input) {
+            std::string altered = file.substr(0, 128).append(input);
+            altered.resize(file.size());
+            ASSERT_EQ(efs_put(kFile, altered.data(), altered.size(), kEfsTruncate, 0644), 0);
+            Client client(listener);
+            EXPECT_EQ(client.connect(config_of("id", false), kResumed), 0);
+            const std::string told = client.after("\x30\5\0\3a/b"s);
+            EXPECT_NE(told.find("reason 0;"), told.npos);
+        };
+        testing_mutate::run({head + entry, two}, parse, 300);
     });
 }
 
