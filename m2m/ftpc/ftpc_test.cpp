@@ -261,12 +261,9 @@ TEST(Ftp, HasTwoHandlesWithTheirOptionsAndOneVote) {
 // An input is a command's name, and behind it the reply that this command gets.
 TEST(Ftp, MutatedRepliesLeaveNothingBehind) {
     const std::vector<std::string> samples = {
-        "PASV227 At (10,0,2,2,195,80)",
-        "EPSV229 At (|||50000|)",
-        "SIZE213-One\r\n213x\r\n213 12345",
-        "SIZE213 5",
-        "MDTM213 20250601120000",
-        "PWD 257 \"/a \"\"b\"\"\" it is",
+        "PASV227 At (10,0,2,2,195,80)",     "EPSV229 At (|||50000|)",
+        "SIZE213-One\r\n213x\r\n213 12345", "SIZE213 5",
+        "MDTM213 20250601120000",           "PWD 257 \"/a \"\"b\"\"\" it is",
     };
     run([&](Server& server) {
         server.files["a"] = "hello";

@@ -1,8 +1,8 @@
 // Against a scripted server, in virtual time.
 #include "core/memory/heap.h"
+#include "dataservices/netservice/httpc/parser.h"
 #include "dataservices/netservice/httpc/testing.h"
 #include "dataservices/netservice/inet/testing.h"
-#include "dataservices/netservice/httpc/parser.h"
 #include "platform/testing/mutate/mutate.h"
 
 namespace {
@@ -205,7 +205,8 @@ std::pair<int, std::string> parsed(std::string_view answer, std::size_t step) {
 TEST(Http, MutatedAnswersMeanTheSameHoweverTheyAreDivided) {
     const std::vector<std::string> samples = {
         "HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: 5\r\n\r\nhello",
-        "HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n2\r\nhe\r\nA;x=1\r\nllo4567890\r\n0\r\n\r\n",
+        "HTTP/1.1 200 OK\r\nTransfer-Encoding: "
+        "chunked\r\n\r\n2\r\nhe\r\nA;x=1\r\nllo4567890\r\n0\r\n\r\n",
         "\r\nHTTP/1.1 100 Continue\r\n\r\nHTTP/1.0 404 No\r\n\r\nto the end",
         "HTTP/1.1 304 Same\r\nContent-Length: 9\r\n\r\n",
     };

@@ -55,7 +55,8 @@ void mend4(Bytes& packet, bool fits_length) {
     if (fits_length) put16(packet, 2, packet.size());
     put16(packet, 10, 0);
     put16(packet, 10, checksum(part(packet, 0, header)));
-    if (!header4(packet).is_fragment()) mend_transport(packet, header, packet[9], part(packet, 12, 8));
+    if (!header4(packet).is_fragment())
+        mend_transport(packet, header, packet[9], part(packet, 12, 8));
 }
 
 void mend6(Bytes& packet, bool fits_length) {
@@ -127,16 +128,18 @@ TEST(Stack, MutatedIpv4PacketsLeaveNoBufferBehind) {
     with_options[0] = 0x47;
     const Bytes arp = join(Bytes{0, 1, 8, 0, 6, 4, 0, 1}, kHostMac, bytes_of(kHost), Bytes(6),
                            bytes_of(kModuleOnCable));
-    attack({row({to_us(net::kIcmp, echo), with_options, to_us(net::kIcmp, icmp(0, 0, 1, {}))}),
-            row({to_us(net::kUdp, udp(4)), to_us(89, pattern(4)), to_us(net::kTcp, syn())}),
-            row({to_us(net::kUdp, part(udp(32), 8, 16), kMore4 | 1),
-                 to_us(net::kUdp, part(udp(32), 16), 2),
-                 to_us(net::kUdp, part(udp(32), 0, 16), kMore4)}),
-            row({to_us(net::kIcmp, icmp(3, 4, 576, ip4_packet(kModule, kGateway, net::kTcp, syn()))),
-                 to_us(net::kIcmp, icmp(5, 1, 0x0A000209, ip4_packet(kModule, 9, net::kUdp, udp(0))))}),
-            row({ip4_packet(kGateway, kHost, net::kUdp, udp(4), {.ttl = 2}), arp,
-                 ip4_packet(kHost, net::kBroadcast, net::kUdp, udp(4))})},
-           sock::kInet);
+    attack(
+        {row({to_us(net::kIcmp, echo), with_options, to_us(net::kIcmp, icmp(0, 0, 1, {}))}),
+         row({to_us(net::kUdp, udp(4)), to_us(89, pattern(4)), to_us(net::kTcp, syn())}),
+         row({to_us(net::kUdp, part(udp(32), 8, 16), kMore4 | 1),
+              to_us(net::kUdp, part(udp(32), 16), 2),
+              to_us(net::kUdp, part(udp(32), 0, 16), kMore4)}),
+         row({to_us(net::kIcmp, icmp(3, 4, 576, ip4_packet(kModule, kGateway, net::kTcp, syn()))),
+              to_us(net::kIcmp,
+                    icmp(5, 1, 0x0A000209, ip4_packet(kModule, 9, net::kUdp, udp(0))))}),
+         row({ip4_packet(kGateway, kHost, net::kUdp, udp(4), {.ttl = 2}), arp,
+              ip4_packet(kHost, net::kBroadcast, net::kUdp, udp(4))})},
+        sock::kInet);
 }
 
 TEST(Stack, MutatedIpv6PacketsLeaveNoBufferBehind) {
@@ -148,23 +151,26 @@ TEST(Stack, MutatedIpv6PacketsLeaveNoBufferBehind) {
         return to_us(kFragment, join(Bytes{net::kIcmp6, 0}, be16(from | more), be32(9),
                                      part(echo, 40 + from, count)));
     };
-    const Bytes headers = {kRouting, 0, 5, 2, 0, 0, 1, 0, kOptions, 0, 0, 0, 0, 0, 0, 0,
-                           net::kUdp, 0, 0x1E, 4, 0, 0, 0, 0};
+    const Bytes headers = {kRouting, 0, 5, 2, 0,         0, 1,    0, kOptions, 0, 0, 0,
+                           0,        0, 0, 0, net::kUdp, 0, 0x1E, 4, 0,        0, 0, 0};
     const Bytes sender = join(Bytes{1, 1}, kHostMac), target = join(Bytes{2, 1}, kHostMac);
     const Bytes prefix = join(Bytes{3, 4, 64, 0xC0}, be32(30), be32(20), be32(0), kPrefix.bytes);
     const Bytes mtu = join(Bytes{5, 1, 0, 0}, be32(1400));
     const Bytes sent = ip6_packet(kModule6, kGateway6, net::kTcp, syn());
-    attack({row({echo, to_us(kTunnel, echo)}),
-            row({to_us(kHopByHop, join(headers, udp(4))), to_us(89, pattern(4)), to_us(net::kTcp, syn())}),
-            row({fragment(8, 16, true), fragment(16, 16, false), fragment(0, 16, true)}),
-            row({icmp6(kGateway6, kModule6, 2, 0, 1300, sent), icmp6(kGateway6, kModule6, 1, 4, 0, sent)}),
-            row({icmp6(kRouter, net::kAllNodes, 134, 0, 30, join(Bytes(8), sender, mtu, prefix)),
-                 icmp6(kRouter, kModuleOnCable6, 137, 0, 0, join(kHost6.bytes, kFar6.bytes, target)),
-                 ip6_packet(kHost6, kFar6, net::kUdp, udp(4), 2)}),
-            row({icmp6(kHost6, kModuleOnCable6, 135, 0, 0, join(kModuleOnCable6.bytes, sender)),
-                 icmp6(kHost6, kModuleOnCable6, 136, 0, 0x6000'0000, join(kHost6.bytes, target)),
-                 icmp6(kHost6, net::kAllRouters, 133, 0, 0, sender)})},
-           sock::kInet6);
+    attack(
+        {row({echo, to_us(kTunnel, echo)}),
+         row({to_us(kHopByHop, join(headers, udp(4))), to_us(89, pattern(4)),
+              to_us(net::kTcp, syn())}),
+         row({fragment(8, 16, true), fragment(16, 16, false), fragment(0, 16, true)}),
+         row({icmp6(kGateway6, kModule6, 2, 0, 1300, sent),
+              icmp6(kGateway6, kModule6, 1, 4, 0, sent)}),
+         row({icmp6(kRouter, net::kAllNodes, 134, 0, 30, join(Bytes(8), sender, mtu, prefix)),
+              icmp6(kRouter, kModuleOnCable6, 137, 0, 0, join(kHost6.bytes, kFar6.bytes, target)),
+              ip6_packet(kHost6, kFar6, net::kUdp, udp(4), 2)}),
+         row({icmp6(kHost6, kModuleOnCable6, 135, 0, 0, join(kModuleOnCable6.bytes, sender)),
+              icmp6(kHost6, kModuleOnCable6, 136, 0, 0x6000'0000, join(kHost6.bytes, target)),
+              icmp6(kHost6, net::kAllRouters, 133, 0, 0, sender)})},
+        sock::kInet6);
 }
 
 }  // namespace

@@ -638,7 +638,8 @@ TEST(TcpInput, MutatedExchangesLeaveNothingBehind) {
             play(network, input);
             network.on_packet = reset;  // the peer has forgotten the connection
             settle();
-            for (int s = 0; s < 1000 && testing_inet::live_sockets() != 0; s += 10) sleep_ms(10'000);
+            for (int s = 0; s < 1000 && testing_inet::live_sockets() != 0; s += 10)
+                sleep_ms(10'000);
             EXPECT_EQ(testing_inet::live_sockets(), 0u);
             EXPECT_TRUE(pools_are_full());
         };

@@ -3,6 +3,7 @@
 
 #include "dataservices/netservice/ssl/layer/layer.h"
 #include "dataservices/netservice/ssl/requests/testing.h"
+#include "platform/testing/mutate/mutate.h"
 
 namespace {
 
@@ -218,6 +219,111 @@ TEST(SslRecords, AClosedSocketsDescriptorIsLeftToItsNextOwner) {
         EXPECT_EQ(SSL_shutdown(link.client), 0);
         settle();
         EXPECT_EQ(far.receive(sock::kDoNotWait), "error 6");
+    });
+}
+
+// ---- Hostile input
+
+// An input is a row of steps with two bytes of argument each: a record of that length, an alert,
+// these very bytes, or a segment with that much of what has piled up.
+TEST(SslRecords, MutatedStreamsGiveOnlyWhatThePeerHasWritten) {
+    using namespace std::string_literals;
+    const auto talk = [](std::string_view input, const Connection& con, Peer& peer, Socket& far) {
+        std::string stream = peer.take(), written;
+        const Task reading([&] { EXPECT_TRUE(written.starts_with(con.read_all())); });
+        ByteReader in(testing_tls::bytes(input.substr(0, 60)));
+        while (in.left() >= 3) {
+            const char step = in.u8();
+            const std::uint8_t high = in.u8(), low = in.u8();
+            const std::size_t size = high << 8 | low;
+            const std::string text = pattern(step == 'r' ? size % 16384 + 1 : 0, size);
+            if (step == 'r' && peer.kit->encrypt(testing_tls::bytes(text)) == tls::kRecordReady) {
+                written += text;
+            }
+            if (step == 'a') peer.kit->encode_alert({high, low});
+            stream += peer.take();
+            if (step == 'b') stream += {char(high), char(low)};
+            if (step != 's') continue;
+            far.send(stream.substr(0, size), sock::kDoNotWait);
+            stream.erase(0, size);
+            settle();
+        }
+        far.send(stream, sock::kDoNotWait);
+        far.close();
+    };
+    run([&] {
+        store_psk("keys", "id:01");
+        const Object client(kClient, {{kPskTable, "keys"}});
+        const auto parse = [&](std::string_view input) {
+            {
+                auto [own, far] = testing_inet::connected_pair();
+                far.set(sock::kNoDelay);
+                const Connection con(client, std::move(own));
+                const Task connecting([&] { SSL_connect(con); });
+                Peer peer;
+                peer.shake_hands(far);
+                talk(input, con, peer, far);
+            }
+            sleep_ms(10'000);
+            EXPECT_TRUE(testing_net::pools_are_full());
+        };
+        testing_mutate::run(
+            {"r\0\5s\0\x40r\6\0s\0\3s\2\0a\1\x64r\0\1a\1\0"s,
+             "r\x20\0s\5\0s\0\1r\0\x09s\x10\0a\2\x28"s, "r\0\1s\1\0b\x17\3b\3\0b\2\0s\0\4b\0\0"s},
+            parse, 50);
+    });
+}
+
+// What a client and a server say to each other in a whole handshake, each piece behind its length.
+std::pair<std::string, std::string> overhear(ssl_obj_hndl client, ssl_obj_hndl server,
+                                             Protocol protocol) {
+    const auto make_pair = [=] {
+        return protocol == kTls ? testing_inet::connected_pair() : datagram_pair();
+    };
+    auto left = make_pair(), right = make_pair();
+    Link link(client, server, protocol, {std::move(left.first), std::move(right.first)});
+    const auto pass = [](const Socket& from, const Socket& to, std::string& said) {
+        const std::string piece = from.receive(sock::kDoNotWait);
+        if (piece.starts_with("error")) return;
+        said += std::string{char(piece.size() >> 8), char(piece.size())} + piece;
+        to.send(piece);
+    };
+    std::pair<std::string, std::string> said;
+    const Task shaking([&] { EXPECT_EQ(link.shake_hands(), kAccepted); });
+    for (; !shaking.done(); settle()) {
+        pass(left.second, right.second, said.first);
+        pass(right.second, left.second, said.second);
+    }
+    return said;
+}
+
+TEST(SslRecords, MutatedHandshakesEndWithAFailureAndLeaveNothingBehind) {
+    run([] {
+        store_psk("keys", "id:01");
+        const Object client(kClient, {{kPskTable, "keys"}}), server(kServer, {{kPskTable, "keys"}});
+        for (const Protocol protocol : {kTls, kDtls}) {
+            const auto replay = [&](const Object& object, std::string_view input) {
+                auto ends = protocol == kTls ? testing_inet::connected_pair() : datagram_pair();
+                const Connection con(object, std::move(ends.first), protocol);
+                const Task shaking([&] {
+                    EXPECT_NE(&object == &client ? SSL_connect(con) : SSL_accept(con), kAccepted);
+                });
+                for (ByteReader in(testing_tls::bytes(input)); in.left() > 2 && !shaking.done();) {
+                    const std::size_t size = in.be16();
+                    const auto piece = in.bytes(std::min(size, in.left()));
+                    dxi_send(ends.second, piece.data(), piece.size(), sock::kDoNotWait);
+                    settle();
+                }
+                ends.second.close();
+            };
+            const auto said = overhear(client, server, protocol);
+            const auto to_server = [&](std::string_view input) { replay(server, input); };
+            const auto to_client = [&](std::string_view input) { replay(client, input); };
+            testing_mutate::run({said.first}, to_server, 15);
+            testing_mutate::run({said.second}, to_client, 15);
+        }
+        sleep_ms(10'000);
+        EXPECT_TRUE(testing_net::pools_are_full());
     });
 }
 
