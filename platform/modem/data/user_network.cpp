@@ -148,6 +148,9 @@ void UserNetwork::forward(const Forward& forward) {
 
 // Frames go in with every turn: what the library has read waits for our answer to its ARP request.
 bool UserNetwork::take_turn() {
+    // The library reads the clock only in this call. After minutes without it, a new UDP flow would
+    // be born expired, and its first answer lost.
+    if (files_.empty()) slirp_pollfds_poll(slirp_, true, Callbacks::events_of, this);
     for (const auto& frame : std::exchange(arrived_, {})) {
         slirp_input(slirp_, frame.data(), static_cast<int>(frame.size()));
     }
