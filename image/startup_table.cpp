@@ -62,6 +62,7 @@
 #include "dataservices/iot_app/dss/requests.h"
 #include "dataservices/iot_app/iot_app.h"
 #include "dataservices/iot_app/lwm2m/client/client.h"
+#include "dataservices/iot_app/lwm2m/client/receive.h"
 #include "dataservices/iot_app/psm/client/client.h"
 #include "dataservices/iot_app/psm/daemon/daemon.h"
 #include "dataservices/iot_app/psm/test_app/test_app.h"
@@ -185,7 +186,7 @@ constexpr rcinit_info kGroup2[] = {
     rcinit_function<"trix_log_driver", trix_log_driver_init>(),
     rcinit_function<"coap_init", coap_init>(),
     rcinit_function<"debugagentconfiginit", debugagentconfiginit>(),
-    rcinit_function<"lwm2m_cmdq">(),
+    rcinit_function<"lwm2m_cmdq", lwm2m_pkt_task_init>(),
     rcinit_function<"pcx_time_client_init", pcx_time_client_init>(),
     rcinit_function<"hsusb", hsusb>(),
     rcinit_function<"trix_invoke", trix_invoke_init>(),
@@ -218,7 +219,7 @@ constexpr rcinit_info kGroup3[] = {
 constexpr rcinit_info kGroup4[] = {
     rcinit_function<"lwm2m_client_start", lwm2m_client_start>(),
     rcinit_function<"register_dxi_version_handler_txm", register_dxi_version_handler_txm>(),
-    rcinit_task<"lwm2m_cmdq_task">(51, 16384),
+    rcinit_task<"lwm2m_cmdq_task", lwm2m_rx_task_entry>(51, 16384),
     rcinit_function<"register_dxi_device_info_txm2", register_dxi_device_info_txm2>(),
 };
 

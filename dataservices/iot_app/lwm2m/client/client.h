@@ -3,7 +3,9 @@
 //
 // cycle.cpp is one life of the client, from its start conditions to its shutdown; setup.cpp makes
 // and releases what it needs, and main_loop.cpp is one wait with what follows from it.
-// network.cpp hears of the modem. docs/lwm2m-client.md tells how to use it.
+// network.cpp hears of the modem. receive.h is the way of a server's requests, sms.h that of
+// wake-up messages; positions.h gets fixes, and power.h joins power saving.
+// docs/lwm2m-client.md tells how to use it.
 #pragma once
 
 #include <cstdint>
@@ -28,33 +30,6 @@ std::uint8_t battery_level_threshold();
 // What the client's thread calls, with the engine's lock, and does not hold itself. While one is
 // null, its step is left out. What waits for long gives the lock up itself.
 struct ClientHooks {
-    // Wake-up messages. False ends the pass of the main loop.
-    bool (*handle_sms)(lwm2m_context* context);
-
-    // Positions.
-    void (*init_location_reads)();
-    void (*start_location)();  // the service, unless it runs
-    void (*start_location_thread)();
-    void (*stop_location_thread)();  // these two also when it was not started
-    void (*stop_location)();
-    void (*location_pending_read)();
-    void (*location_fetch)();
-    void (*location_interval)();
-
-    // Objects 4 and 10.
-    void (*restore_apn_names)(lwm2m_context* context);  // from flash, or from the carrier's entries
-    void (*give_context)(lwm2m_context* context);       // null at the end of a life
-    void (*detach)(lwm2m_context* context);
-
-    int (*restore_observations)(lwm2m_context* context);  // 0 is success
-
-    // Power saving; called only while it is enabled.
-    int (*psm_init)(lwm2m_context* context);
-    void (*psm_register)(lwm2m_context* context);  // before every step
-    int (*psm_update_all)(lwm2m_context* context);
-    void (*psm_end)(lwm2m_context* context);  // once, when the context has its record
-
-    // Applications.
     void (*claim_requests)();  // once, from `lwm2m_client_start`, without the lock
     int (*load_registered_objects)(lwm2m_context* context);
     int (*load_rebootstrap_request)(bool* is_requested);  // 0 is success

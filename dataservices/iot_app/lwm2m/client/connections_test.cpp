@@ -153,7 +153,7 @@ TEST(Connections, NbIotTakesOnlyTwoApns) {
 
 TEST(Connections, ACarrierHoldsTheRegistrationOffAndMayChangeTheSecondApn) {
     run([] {
-        Scripted server;
+        Manager server;
         put(lwm2m_client::kCarrierFile, "APN_NAME=admin\nSHORT_SERVER_ID1=101\nAPN_CLASS=3\n;");
         const double started_s = now_s();
         start({.config = "CARRIER_TYPE=1;REG_UPDATE_ON_RECONNECT=1;",
@@ -163,8 +163,7 @@ TEST(Connections, ACarrierHoldsTheRegistrationOffAndMayChangeTheSecondApn) {
         EXPECT_EQ(instance->carrier->id, lwm2m_client::kServerRegisteredEntry);
         EXPECT_EQ(instance->carrier->value, 1);
 
-        lwm2m_client::connection_hooks.changed_apn = [](std::uint8_t) { return "app"; };
-        lwm2m_client::raise(LWM2M_CONN_MONI_SCND_APN_CHANGE);
+        EXPECT_EQ(server.ask("put /4/0/30000/1 0 app"), "2.04");
         EXPECT_EQ(server.serve(40).path, "/rd/5a");
         EXPECT_TRUE(has_logged("associated with APN[app]"));
     });

@@ -2,6 +2,8 @@
 #include "core/debugtools/sys_m/sys_m.h"
 #include "core/kernel/start_thread.h"
 #include "core/storage/efs/efs.h"
+#include "dataservices/iot_app/lwm2m/client/power.h"
+#include "dataservices/iot_app/lwm2m/client/receive.h"
 #include "dataservices/iot_app/lwm2m/client/run.h"
 #include "dataservices/iot_app/lwm2m/connections/connections.h"
 #include "dataservices/iot_app/lwm2m/engine/registration.h"
@@ -118,7 +120,7 @@ void reset_to_factory(lwm2m_context* context) {
 }
 
 void take_turn(lwm2m_context* context) {
-    if (cfg_info.enable_psm) call(client_hooks.psm_register, context);
+    join_power_saving(context);
     std::uint32_t timeout_s = kUsualStepSeconds;
     if (lwm2m_step(context, &timeout_s) == coap::kUnavailable) {
         LWM2M_LOG(ERROR, "503 No service availbale - exiting LwM2M\n");
@@ -207,6 +209,7 @@ bool run_cycle() {
 int lwm2m_client_start() {
     call(client_hooks.claim_requests);
     register_connections();
+    connection_hooks.on_packet = lwm2m_handle_packet;
     connection_hooks.listen_to_network = [] { listen_to_device(kInfoNetwork); };
     if (start_thread(&client_thread, "LWM2M", kPriority, kStackSize, lwm2m_client_init) != 0)
         LWM2M_LOG(ERROR, " Thread failed\n");

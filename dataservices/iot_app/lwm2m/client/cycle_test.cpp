@@ -175,22 +175,19 @@ TEST(Client, DoesNotStartWhileItRoams) {
 
 TEST(Client, PassesTheModemsNewsOnInItsOwnThread) {
     run([] {
-        static auto& told = *new std::vector<std::string>;
-        lwm2m_client::steps.set_resource_text = [](lwm2m_context*, const char* path,
-                                                   const char* text) {
-            EXPECT_EQ(kron_thread_get_id(), lwm2m_client::thread());
-            told.push_back(std::string(path) + "=" + text);
-        };
         Scripted server;
-        start();
+        start({.config = "CARRIER_TYPE=1;"});
         server.serve();
+        const auto has_changed = [] { return has_logged(": value changed!"); };
         {
             const lwm2m_client::EngineLock lock;
             script("set cell 4711");
+            EXPECT_FALSE(has_logged("handle_value_changed!"));
         }
-        script("call drop 0 36");
-        EXPECT_EQ(std::ranges::count(told, "/3/0/11=7"), 1);
-        EXPECT_GE(std::ranges::count(told, "/4/0/8=4711"), 1);
+        EXPECT_TRUE(within(5, has_changed));
+        log().clear();
+        script("call drop 0 36");  // the Device object's error code
+        EXPECT_TRUE(within(5, has_changed));
     });
 }
 
@@ -306,7 +303,9 @@ TEST(Client, FailedConnectionsLeaveNothingBehind) {
         const Holdings first = Holdings::now();
         sleep_s(20);
         EXPECT_TRUE(has_logged("Configuring SSL failed for SSID[101]"));
-        EXPECT_EQ(Holdings::now(), first);
+        Holdings last = Holdings::now();
+        last.timers = std::max(last.timers, first.timers);  // those of the start run out
+        EXPECT_EQ(last, first);
     });
 }
 

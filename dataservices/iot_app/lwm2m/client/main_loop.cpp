@@ -4,9 +4,13 @@
 #include "core/kernel/time_counts.h"
 #include "core/services/timetick/units.h"
 #include "core/systemdrivers/pm/battery/battery.h"
+#include "dataservices/iot_app/lwm2m/client/positions.h"
 #include "dataservices/iot_app/lwm2m/client/run.h"
+#include "dataservices/iot_app/lwm2m/client/sms.h"
 #include "dataservices/iot_app/lwm2m/connections/connections.h"
+#include "dataservices/iot_app/lwm2m/engine/management.h"
 #include "dataservices/iot_app/lwm2m/engine/step.h"
+#include "dataservices/iot_app/lwm2m/objects/connectivity.h"
 
 IOTAPP_LOG_SOURCE("lwm2mclient");
 
@@ -20,6 +24,7 @@ constexpr std::uint32_t kMainBits = 0x7E7DFFF6;
 constexpr std::uint32_t kHomeBits =
     kMainBits & ~(NAS_IN_ROAMING_IND | LWM2M_DISABLE_IND | LWM2M_SMS_IND);
 constexpr std::uint32_t kDisablePauseMs = 1000;
+constexpr std::uint32_t kDetachPauseMs = 100;  // for the answer to get out
 
 std::uint32_t wait(std::uint32_t timeout_s) {
     const EngineUnlock unlocked;
@@ -48,32 +53,37 @@ bool takes_the_end(std::uint32_t bits) {
     return (bits & kEndingBits) != 0;
 }
 
-void report_battery(lwm2m_context* context) {
+void report_battery() {
     std::uint8_t percent = 0;
     if (dxi_pm_battery_level(&percent) != 0) LWM2M_LOG(ERROR, "battery_level fetch failed\n");
     LWM2M_LOG(HIGH, "battery_level: %d\n", percent);
     char text[4];
     std::snprintf(text, sizeof text, "%d", percent);
-    call(steps.set_resource_text, context, "/3/0/9", text);
+    lwm2m_set_resource_text("/3/0/9", text);
+}
+
+void detach() {
+    pause_ms(kDetachPauseMs);
+    cell_nw_detach(find_object(kCellularObject));
 }
 
 void at_home(lwm2m_context* context, std::uint32_t bits) {
     const auto has = [=](std::uint32_t bit) { return (bits & bit) != 0; };
     if (is_carrier_mode()) lwm2m_conn_moni_apn_change(context, bits);
-    if (has(LWM2M_BATTERY_LEVEL_IND)) report_battery(context);
+    if (has(LWM2M_BATTERY_LEVEL_IND)) report_battery();
     if (has(LWM2M_LOCATION_READ_IND)) {
         LWM2M_LOG(HIGH, "process pending location read\n");
-        call(client_hooks.location_pending_read);
+        lwm2m_location_pending_read();
     }
     if (has(LOCATION_FETCH)) {
         LWM2M_LOG(HIGH, "LOCATION_FETCH\n");
-        call(client_hooks.location_fetch);
+        lwm2m_location_fetch();
     }
     if (has(LOCATION_PMIN_UPDATED)) {
         LWM2M_LOG(HIGH, "LOCATION PMIN UPDATED\n");
-        call(client_hooks.location_interval);
+        lwm2m_location_interval();
     }
-    if (has(LWM2M_DETACH_IND)) call(client_hooks.detach, context);
+    if (has(LWM2M_DETACH_IND)) detach();
     if (has(LWM2M_ATTACH_IND)) attach();
     if (!lwm2m_datacall_event(context, bits)) run.exits = true;
 }
@@ -83,13 +93,13 @@ void at_home(lwm2m_context* context, std::uint32_t bits) {
 void lwm2m_main_loop(lwm2m_context* context, std::uint32_t timeout_s) {
     const std::uint32_t bits = wait(timeout_s);
     if (takes_the_end(bits)) return;
-    take_device_news(context);
+    take_device_news();
+    take_position_news(context);
     if ((bits & LWM2M_DISABLE_IND) != 0) {
         pause_ms(kDisablePauseMs);
         LWM2M_LOG(HIGH, "disable signal processing done , cleared the signal\n");
     }
-    if ((bits & LWM2M_SMS_IND) != 0 && client_hooks.handle_sms != nullptr &&
-        !client_hooks.handle_sms(context)) {
+    if ((bits & LWM2M_SMS_IND) != 0 && !handle_sms(context)) {
         // Anybody can send one: it must not cost what came with it.
         return raise(bits & (kHomeBits | NAS_IN_ROAMING_IND));
     }

@@ -4,8 +4,11 @@
 #include <utility>
 
 #include "dataservices/iot_app/device_info/device_info.h"
+#include "dataservices/iot_app/lwm2m/client/positions.h"
 #include "dataservices/iot_app/lwm2m/client/run.h"
 #include "dataservices/iot_app/lwm2m/connections/connections.h"
+#include "dataservices/iot_app/lwm2m/engine/management.h"
+#include "dataservices/iot_app/lwm2m/engine/psm.h"
 #include "dataservices/iot_app/lwm2m/engine/servers.h"
 #include "dataservices/iot_app/pcx/clients.h"
 
@@ -68,17 +71,17 @@ void on_device_info(const device_info_record* record) {
 
 void listen_to_device(std::uint8_t id) { dxi_Device_Info_Set_Callback(id, on_device_info); }
 
-void take_device_news(lwm2m_context* context) {
+void take_device_news() {
     for (const Route& route : kRoutes) {
         const Value value = std::exchange(news.values[&route - kRoutes], {});
         if (value[0] == '\0') continue;
         for (const char* path : {route.path, route.second_path}) {
-            if (path != nullptr) call(steps.set_resource_text, context, path, value.data());
+            if (path != nullptr) lwm2m_set_resource_text(path, value.data());
         }
     }
     if (std::exchange(news.has_service, false) && cfg_info.enable_location &&
         cfg_info.enable_location_after_lte) {
-        call(client_hooks.start_location);
+        start_location_service();
     }
 }
 
@@ -103,9 +106,7 @@ void sit_out_roaming(lwm2m_context* context) {
     LWM2M_LOG(HIGH, "NAS_OUT_OF_ROAMING_IND signal \n");
     lwm2m_client_data.is_roaming = false;
     note_activity();
-    if (!cfg_info.enable_psm || client_hooks.psm_update_all == nullptr) return;
-    const int result = client_hooks.psm_update_all(context);
-    LWM2M_LOG(HIGH, "PSM result  %d", result);
+    if (cfg_info.enable_psm) LWM2M_LOG(HIGH, "PSM result  %d", vote_for_all(context));
 }
 
 }  // namespace lwm2m_client

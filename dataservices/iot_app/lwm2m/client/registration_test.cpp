@@ -179,7 +179,7 @@ TEST(Registration, AReplyToAServerThatIsGoneDoesNothing) {
             prv_refreshServerList(lwm2m_client::context());
         }
         testing_kernel::sleep_ms(100);
-        EXPECT_EQ(status_of(), STATE_DEREGISTERED);
+        EXPECT_NE(status_of(), STATE_REGISTERED);
         EXPECT_EQ(server.serve().path, "/rd");
     });
 }

@@ -29,8 +29,7 @@ struct Run {
 };
 extern Run run;
 
-void begin_factory_reset();  // it is carried out behind this pass of the main loop
-void end_power_saving(lwm2m_context* context);
+void begin_factory_reset();            // it is carried out behind this pass of the main loop
 void release(lwm2m_context* context);  // which may be null
 void log_build_time();
 
@@ -38,7 +37,7 @@ void log_build_time();
 
 void listen_to_device(std::uint8_t id);
 // What has been told since the last call goes to the objects.
-void take_device_news(lwm2m_context* context);
+void take_device_news();
 void await_home_network();                     // at the start, if the module roams
 void sit_out_roaming(lwm2m_context* context);  // after `NAS_IN_ROAMING_IND`
 

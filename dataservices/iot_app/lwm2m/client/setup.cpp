@@ -3,10 +3,15 @@
 
 #include "core/storage/efs/efs.h"
 #include "dataservices/iot_app/device_info/device_info.h"
+#include "dataservices/iot_app/lwm2m/client/positions.h"
+#include "dataservices/iot_app/lwm2m/client/power.h"
 #include "dataservices/iot_app/lwm2m/client/run.h"
+#include "dataservices/iot_app/lwm2m/client/sms.h"
 #include "dataservices/iot_app/lwm2m/connections/connections.h"
+#include "dataservices/iot_app/lwm2m/engine/psm.h"
 #include "dataservices/iot_app/lwm2m/engine/servers.h"
 #include "dataservices/iot_app/lwm2m/engine/step.h"
+#include "dataservices/iot_app/lwm2m/objects/connectivity.h"
 #include "dataservices/iot_app/lwm2m/objects/objects.h"
 #include "dataservices/iot_app/pcx/clients.h"
 
@@ -30,6 +35,11 @@ constexpr struct ObjectKind {
     {"access control", create_acl_object, kAccessControlFile, load_acl_persistent_info},
     {"APN profile", create_apn_conn_object, kApnProfileFile, load_apn_conn_persistent_info},
     {"device", create_device_object},
+    {"connectivity monitoring", get_object_conn_m},
+    {"location", get_object_location},
+    {"connectivity statistics", get_object_conn_s},
+    {"cellular connectivity", get_object_cell_nw_conn, kCellularFile,
+     load_cell_nw_conn_persistent_info},
 };
 constexpr std::size_t kBootstrapObjects = 4;
 
@@ -106,19 +116,25 @@ void restore_status(lwm2m_context* context) {
     efs_unlink(kRegisteredObjectsFile);
 }
 
+void restore_apn_names(lwm2m_context* context) {
+    if (is_carrier_mode() && load_conn_mon_persistent_info(context) == 0)
+        return LWM2M_LOG(HIGH, "APN values are restored from persistence file\n");
+    if (conn_m_load_apn_list(context) != 0)
+        LWM2M_LOG(ERROR, "FAILED TO UPDATE THE APN CFG TO CONNECTION MONITORING OBJ \n");
+}
+
 void restore_observations(lwm2m_context* context) {
-    if (client_hooks.restore_observations == nullptr) return;
-    if (client_hooks.restore_observations(context) != 0)
+    if (observe_restore_persistent(context) != 0)
         return LWM2M_LOG(ERROR, "Failed to restore observations");
     LWM2M_LOG(HIGH, "Restored observations from persistence");
     raise(LOCATION_PMIN_UPDATED);
 }
 
 bool fill(lwm2m_context* context) {
-    if (cfg_info.enable_psm) call(client_hooks.psm_init, context);
+    if (cfg_info.enable_psm) lwm2m_psm_init(context);
     if (const int result = lwm2m_configure(context, nullptr, objects.size(), objects.data()))
         return LWM2M_LOG(ERROR, "lwm2m_configure() failed: 0x%X\n", result), false;
-    call(client_hooks.start_location_thread);
+    lwm2m_location_thread_start();
     if (prv_refreshServerList(context) != 0)
         return LWM2M_LOG(ERROR, "prv_refreshServerList() failed\n"), false;
     if (lwm2m_idlist_count(context->bootstrap_servers) > 1)
@@ -126,9 +142,10 @@ bool fill(lwm2m_context* context) {
     if (cfg_info.per_regstatus_feat) restore_status(context);
     if (lwm2m_read_carrier_apn_cfg(context) != 0)
         return LWM2M_LOG(ERROR, "Failed to initialize carrier apn from cfg\n"), false;
-    call(client_hooks.restore_apn_names, context);
+    restore_apn_names(context);
     if (cfg_info.per_regstatus_feat) restore_observations(context);
-    call(client_hooks.give_context, context);
+    conn_m_update_bearer(context);
+    listen_to_sms(true);
     return true;
 }
 
@@ -149,9 +166,8 @@ lwm2m_context* lwm2m_log_cfg() {
     log_build_time();
     LWM2M_LOG(HIGH, "carrier config value = [%d]\n", is_carrier_mode());
 
-    call(client_hooks.init_location_reads);
-    if (cfg_info.enable_location && !cfg_info.enable_location_after_lte)
-        call(client_hooks.start_location);
+    open_positions();
+    if (cfg_info.enable_location && !cfg_info.enable_location_after_lte) start_location_service();
     make_folder();
     if (!lwm2m_load_persisted_objects())
         return LWM2M_LOG(ERROR, "Failed to initialize objects\r\n"), nullptr;
@@ -164,24 +180,19 @@ lwm2m_context* lwm2m_log_cfg() {
 
 namespace lwm2m_client {
 
-void end_power_saving(lwm2m_context* context) {
-    if (cfg_info.enable_psm && context->psm != nullptr) call(client_hooks.psm_end, context);
-    context->psm = nullptr;
-}
-
 void release(lwm2m_context* context) {
     if (context != nullptr) close(context);
     free_retry_list();
     lwm2m_client_data.security_object = nullptr;
     lwm2m_client_data.state = 0;
     for (lwm2m_object*& object : objects) free_object(std::exchange(object, nullptr));
-    call(client_hooks.give_context, nullptr);
+    listen_to_sms(false);
 
     device_info_clients_release();
     iotapp_pcx_dms_release();
     iotapp_pcx_nas_release();
-    call(client_hooks.stop_location_thread);
-    if (cfg_info.enable_location) call(client_hooks.stop_location);
+    lwm2m_location_thread_stop();
+    close_positions();
     iotapp_pcx_wds_release();
     iotapp_pcx_dsd_release();
     iotapp_pcx_wms_release();

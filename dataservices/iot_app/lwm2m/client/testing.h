@@ -8,6 +8,9 @@
 //     });
 #pragma once
 
+#include <deque>
+#include <sstream>
+
 #include <netinet/in.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -16,8 +19,10 @@
 #include "core/storage/efs/efs.h"
 #include "dataservices/iot_app/coap/testing.h"
 #include "dataservices/iot_app/dss/testing.h"
+#include "dataservices/iot_app/lwm2m/client/receive.h"
 #include "dataservices/iot_app/lwm2m/client/run.h"
 #include "dataservices/netservice/nonip/nonip.h"
+#include "platform/bytes/testing.h"
 
 namespace testing_client {
 
@@ -63,6 +68,19 @@ struct Factory {
     std::string server = "";                      // more resources, each behind a comma
     std::string documents = "";                   // more lines of bootstrap.ini
 };
+
+// For `documents`: the server 102, whose Security instance may get more resources.
+inline std::string second_server(const std::string& uri, const std::string& more = "") {
+    return R"({"bn":"/0/1/","e":[{"n":"0","sv":")" + uri + R"("},{"n":"1","bv":false},)" +
+           R"({"n":"2","v":3},)" + more + R"({"n":"10","v":102}]})" + "\n" +
+           R"({"bn":"/1/1/","e":[{"n":"0","v":102},{"n":"1","v":86400},{"n":"6","bv":true},)" +
+           R"({"n":"7","sv":"U"}]})" + "\n";
+}
+// The bootstrap server 100, with a hold-off of one second.
+inline std::string bootstrap_server(const std::string& uri, int instance) {
+    return R"({"bn":"/0/)" + std::to_string(instance) + R"(/","e":[{"n":"0","sv":")" + uri +
+           R"("},{"n":"1","bv":true},{"n":"2","v":3},{"n":"10","v":100},{"n":"11","v":1}]})" + "\n";
+}
 
 inline void provision(const Factory& factory) {
     put(lwm2m_client::kEnableFile, "");
@@ -115,10 +133,12 @@ class Scripted {
         socklen_t size = sizeof own;
         EXPECT_EQ(::bind(socket_, address(own), size), 0);
         EXPECT_EQ(::getsockname(socket_, address(own), &size), 0);
-        scripted_port = ntohs(own.sin_port);
+        scripted_port = port_ = ntohs(own.sin_port);
     }
     Scripted(const Scripted&) = delete;
     ~Scripted() { ::close(socket_); }
+
+    std::string uri() const { return "coap://10.0.2.2:" + std::to_string(port_); }
 
     // The next datagram; false when none comes in that time.
     Request receive(int seconds = 300) {
@@ -147,10 +167,13 @@ class Scripted {
 
     // To where the last datagram came from. It returns when the client has had the time to read it.
     void send(std::string_view datagram) {
+        post(datagram);
+        testing_kernel::sleep_ms(600);  // the task `coap` notices a new socket within half a second
+    }
+    void post(std::string_view datagram) {  // and this one at once
         EXPECT_GE(::sendto(socket_, datagram.data(), datagram.size(), 0, address(client_),
                            sizeof client_),
                   0);
-        testing_kernel::sleep_ms(600);  // the task `coap` notices a new socket within half a second
     }
     // With the last request's id and, unless the code is empty, its token.
     void answer(std::uint8_t code, const std::string& options = "",
@@ -163,6 +186,10 @@ class Scripted {
     // Receives a request and agrees to it; the location is "/rd/5a".
     Request serve(int seconds = 300) {
         const Request request = receive(seconds);
+        agree(request);
+        return request;
+    }
+    void agree(const Request& request) {  // the last one
         if (request.path == "/rd") {
             answer(coap::kCreated,
                    "\x82rd\x02"
@@ -170,19 +197,19 @@ class Scripted {
         } else if (request) {
             answer(request.method == coap::kDelete ? coap::kDeleted : coap::kChanged);
         }
-        return request;
     }
 
   private:
     static sockaddr* address(sockaddr_in& it) { return reinterpret_cast<sockaddr*>(&it); }
 
     const int socket_;
+    std::uint16_t port_;
     sockaddr_in client_{};
     std::string last_;
 };
 
-inline void run(const std::function<void()>& body, hw::ClockMode clock = hw::ClockMode::kVirtual) {
-    const testing_flash::Folder folder;
+// One life of the module, on the flash folder that is there.
+inline void live(const std::function<void()>& body, hw::ClockMode clock = hw::ClockMode::kVirtual) {
     hw::clock_mode(clock);
     net_proto_register(nonip_protocol);
     ASSERT_TRUE(modem::start());
@@ -194,11 +221,129 @@ inline void run(const std::function<void()>& body, hw::ClockMode clock = hw::Clo
         ASSERT_EQ(pcx_fw_init(), 0);
         testing_dss::start_manager();
         testing_coap::start();
+        lwm2m_pkt_task_init();
+        testing_kernel::spawn("lwm2m_cmdq_task", 51, lwm2m_signal_wait);
         testing_msg::capture(&log());
         body();
         if (testing::Test::HasFailure()) std::fputs(log().c_str(), stderr);
         stop();
         testing_msg::capture(nullptr);
+    });
+}
+
+inline void run(const std::function<void()>& body, hw::ClockMode clock = hw::ClockMode::kVirtual) {
+    const testing_flash::Folder folder;
+    live(body, clock);
+}
+
+// A server that manages the client, with the commands of docs/lwm2m-server.md. It agrees to the
+// client's requests.
+//
+//     server.ask("get /1/0/1")  is "2.05 100"; a payload that is no text is "0x" and digits
+//     server.next()             is "POST /rd/5a?lt=120", or for a notification "2.05 #1 13"
+class Manager : public Scripted {
+  public:
+    using Change = std::function<void(coap_message&)>;
+
+    // The answer, with its options; "ack" for an empty one, and empty when none comes.
+    std::string ask(const std::string& command, const Change& change = {}) {
+        post(datagram(command, change));
+        while (const Request got = receive(3)) {
+            const bool is_ours = ByteReader(got.bytes.substr(2)).be16() == id_ && type_of(got) == 2;
+            if (is_ours) return show(got);
+            heard_.push_back(take(got));
+        }
+        return "";
+    }
+
+    // What the client sends of its own accord; empty when nothing comes in that time.
+    std::string next(int seconds = 10) {
+        if (heard_.empty()) {
+            const Request got = receive(seconds);
+            if (!got) return "";
+            heard_.push_back(take(got));
+        }
+        last = heard_.front();
+        heard_.pop_front();
+        if (!coap::is_request(last.method)) return show(last);
+        return (last.method == coap::kPost ? "POST " : "DELETE ") + last.path + last.query;
+    }
+
+    void reset() { send(std::string{'\x70', 0} + last.bytes.substr(2, 2)); }  // for `last`
+
+    Request last;  // of `next`
+
+  private:
+    static int type_of(const Request& got) { return got.bytes[0] >> 4 & 3; }
+
+    Request take(const Request& got) {
+        if (coap::is_request(got.method)) agree(got);
+        return got;
+    }
+
+    // The token is the path's text, so that each observation has its own.
+    std::string datagram(const std::string& command, const Change& change) {
+        std::string verb, target, value;
+        int format = -1;
+        std::istringstream words(command);
+        if (!(words >> verb >> target >> format)) format = -1;
+        words >> value;
+        if (value.starts_with("0x")) value = testing_bytes::from_hex(value.substr(2));
+        const std::size_t query = std::min(target.find('?'), target.size());
+        const coap::Code method = verb == "put"      ? coap::kPut
+                                  : verb == "post"   ? coap::kPost
+                                  : verb == "delete" ? coap::kDelete
+                                                     : coap::kGet;
+        coap_message message;
+        coap_message_init(&message, coap::kConfirmable, method, ++id_);
+        coap_set_token(&message, target.data(), query);
+        coap_set_uri_path(&message, target.substr(0, query));
+        if (query != target.size()) coap_set_uri_query(&message, target.substr(query));
+        if (verb == "observe" || verb == "cancel") coap_set_observe(&message, verb == "cancel");
+        if (format >= 0)
+            (method == coap::kGet ? coap_set_accept : coap_set_content_format)(&message, format);
+        coap_set_payload(&message, value.data(), value.size());
+        if (change) change(message);
+        std::uint8_t bytes[coap::kLongestDatagram];
+        const std::size_t length = coap_message_serialize(&message, bytes, sizeof bytes);
+        coap_free_option_lists(&message);
+        return {bytes, bytes + length};
+    }
+
+    static std::string show(const Request& got) {
+        if (got.method == coap::kEmpty) return got.bytes.size() == coap::kHeaderSize ? "ack" : "?";
+        coap_message message;
+        EXPECT_EQ(coap_message_parse(&message, got.bytes.data(), got.bytes.size()), 0);
+        std::ostringstream out;
+        out << (got.method >> 5) << ((got.method & 31) < 10 ? ".0" : ".") << (got.method & 31);
+        if (message.has(coap::kObserve)) out << " #" << message.observe;
+        for (const coap::Option option : {coap::kBlock1, coap::kBlock2}) {
+            const coap_block& block = option == coap::kBlock1 ? message.block1 : message.block2;
+            if (message.has(option))
+                out << ' ' << block.number << '/' << +block.more << '/' << block.size;
+        }
+        if (message.location_path != nullptr)
+            out << ' ' << heap::Ptr<char>(coap_path_text(message.location_path)).get();
+        const bool is_text = message.content_format <= LWM2M_CONTENT_LINK;
+        if (!got.payload.empty())
+            out << ' ' << (is_text ? got.payload : "0x" + testing_bytes::to_hex(got.payload));
+        coap_message_release(&message);
+        return out.str();
+    }
+
+    std::uint16_t id_ = 0;
+    std::deque<Request> heard_;
+};
+
+// The client, registered with that server for a day.
+inline void run_managed(const std::function<void(Manager&)>& body, Factory factory = {}) {
+    run([&] {
+        Manager server;
+        factory.uri = server.uri();
+        factory.lifetime = 86400;
+        start(factory);
+        ASSERT_TRUE(server.next(30).starts_with("POST /rd?"));
+        body(server);
     });
 }
 

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <utility>
 
+#include "dataservices/iot_app/lwm2m/objects/connectivity.h"
 #include "dataservices/iot_app/pcx/clients.h"
 
 IOTAPP_LOG_SOURCE("lwm2mclient");
@@ -193,7 +194,7 @@ int lwm2m_start_data_calls(lwm2m_context* context, CallKind kind, OnlyServer onl
     apn_cfg* const selected = transport_select_bootstrap(context, only);
     if (selected == nullptr)
         return LWM2M_LOG(ERROR, "Updating APN connection configurating failed\n"), -1;
-    call(connection_hooks.refresh_apn_lists, context);
+    conn_m_update_apn_list(context);
 
     for (apn_cfg& entry : each(selected)) {
         if (!is_meant(entry, kind, only)) continue;

@@ -79,10 +79,6 @@ namespace lwm2m_client {
 struct ConnectionHooks {
     // Takes what a server sends unasked; its user data is the context. Null: that is freed.
     coap_request_callback on_packet;
-    // Of the Connectivity Monitoring object.
-    void (*refresh_apn_lists)(lwm2m_context* context);
-    const char* (*changed_apn)(std::uint8_t apn_class);  // its new name; class 3, 6 or 7
-
     void (*listen_to_network)();  // so that `LWM2M_SERVICE_UP_IND` is raised
 };
 extern ConnectionHooks connection_hooks;

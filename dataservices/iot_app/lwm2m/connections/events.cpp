@@ -5,7 +5,9 @@
 #include <utility>
 
 #include "dataservices/iot_app/lwm2m/connections/calls.h"
+#include "dataservices/iot_app/lwm2m/engine/management.h"
 #include "dataservices/iot_app/lwm2m/engine/registration.h"
+#include "dataservices/iot_app/lwm2m/objects/connectivity.h"
 #include "dataservices/iot_app/pcx/clients.h"
 
 IOTAPP_LOG_SOURCE("lwm2mclient");
@@ -139,7 +141,7 @@ void write_profile(std::uint8_t apn_class, const char* name) {
 
 struct ChangedApn {
     explicit ChangedApn(std::uint8_t apn_class) {
-        const char* const given = connection_hooks.changed_apn(apn_class);
+        const char* const given = conn_m_changed_apn(apn_class);
         std::snprintf(name, sizeof name, "%s", given != nullptr ? given : "");
     }
     char name[kLongestApn + 1];
@@ -168,7 +170,7 @@ bool change_secondary(lwm2m_context* context) {
 
 bool lwm2m_datacall_event(lwm2m_context* context, std::uint32_t bits) {
     if ((bits & kPrimaryFailedBits) != 0)
-        call(steps.set_resource_text, context, kErrorCodePath, kIpConnectivityFailure);
+        lwm2m_set_resource_text(kErrorCodePath, kIpConnectivityFailure);
     for (apn_cfg& entry : each(context->apns)) {
         if (!handle_loss(context, Leg(&entry, kIpv6)) || !handle_loss(context, Leg(&entry, kIpv4)))
             return false;
@@ -196,7 +198,6 @@ bool lwm2m_datacall_event(lwm2m_context* context, std::uint32_t bits) {
 }
 
 void lwm2m_conn_moni_apn_change(lwm2m_context* context, std::uint32_t bits) {
-    if (connection_hooks.changed_apn == nullptr) return;
     if ((bits & LWM2M_CONN_MONI_SCND_APN_CHANGE) != 0 && !change_secondary(context)) return;
     if ((bits & LWM2M_CONN_MONI_CLASS6_APN_CHANGE) != 0) {
         const ChangedApn changed(kSixthApnClass);

@@ -165,10 +165,15 @@ struct lwm2m_context {
     lwm2m_object* objects;
     lwm2m_observed* observed;                     // the most recent first
     lwm2m_pending_notify* pending_notifications;  // the oldest first
-    acl_instance* acl_head;                       // see `lwm2m_client::refresh_acl_shortcuts`
-    acl_instance* acl_instance_head;              // the first that governs an instance
-    lwm2m_server* current_server;                 // whose request is being served, or null
-    std::uint16_t shared_apn_server_id;           // who uses the bootstrap APN too, or 0
+    struct {  // the file of the observations, as it was last written
+        bool is_known;
+        std::uint8_t* bytes;
+        std::size_t size;
+    } stored_observations;
+    acl_instance* acl_head;              // see `lwm2m_client::refresh_acl_shortcuts`
+    acl_instance* acl_instance_head;     // the first that governs an instance
+    lwm2m_server* current_server;        // whose request is being served, or null
+    std::uint16_t shared_apn_server_id;  // who uses the bootstrap APN too, or 0
     lwm2m_client::ActiveApn active_apns[4];
     apn_cfg* apns;  // the active ones
     apn_cfg* carrier_apns;

@@ -21,14 +21,9 @@ struct Hooks {
     float (*stored_version)(std::uint16_t short_id);  // 0: none
     void (*store_registration_status)(lwm2m_server* server);
 
-    // Observation and discovery.
+    // Observation.
     void (*value_changed)(lwm2m_context* context, const lwm2m_uri* path);
     void (*delete_observations)(lwm2m_context* context, const lwm2m_uri* path);
-    int (*object_link)(lwm2m_context* context, lwm2m_uri* path, std::uint8_t** out);  // its length
-
-    // Power saving; called only while it is enabled.
-    int (*psm_add_server)(lwm2m_context* context, std::uint16_t short_id);
-    int (*psm_update_server)(lwm2m_context* context, std::uint16_t short_id);
 
     // What a discover shows for an application's object; null for nothing.
     const lwm2m_attributes* (*find_application_attributes)(const lwm2m_uri* path);

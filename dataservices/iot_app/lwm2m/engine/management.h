@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string_view>
 
 #include "core/services/utils/queue.h"
 #include "dataservices/iot_app/lwm2m/engine/applications.h"
@@ -26,6 +27,10 @@ struct LocationRead {
 // Made by the client for each of its lives. Whoever takes a record frees it.
 extern q_type location_reads;
 
+inline bool asks_for_links(const coap_message& request) {
+    return request.accept_count != 0 && request.accept[0] == LWM2M_CONTENT_LINK;
+}
+
 // For applications: the request's path, token, format and payload, which it borrows.
 lwm2m_info describe_request(lwm2m_message_type type, const lwm2m_uri& path,
                             const lwm2m_server& server, const coap_message& request);
@@ -47,4 +52,4 @@ int dm_parseAttributes(const coap_option_node* query, lwm2m_attributes* out);
 std::uint8_t handle_value_changed(lwm2m_context* context, const lwm2m_uri* path, const char* text,
                                   std::size_t length);
 // The same by the path's text; 0 when that is none, or the client does not run.
-std::uint8_t lwm2m_set_resource_text(const char* path, const char* text, std::size_t length);
+std::uint8_t lwm2m_set_resource_text(const char* path, std::string_view text);

@@ -13,7 +13,6 @@ using namespace lwm2m_client;
 namespace {
 
 constexpr std::uint8_t kNotItsTurn = 1;
-constexpr std::uint32_t kUsualDisableSeconds = 86400;
 // An update is due in the last tenth of the lifetime, and this long before its end at the latest.
 constexpr float kUpdateShare = 0.1f;
 constexpr std::uint32_t kUpdateMarginSeconds = 5;
@@ -97,10 +96,6 @@ class Turn {
         return now_ >= time;
     }
 
-    std::uint32_t disable_seconds() const {
-        return server_->disable_timeout != 0 ? server_->disable_timeout : kUsualDisableSeconds;
-    }
-
     void mirror(bool is_registered) const {
         if (!is_carrier_mode() || server_->registered_mirror == is_registered) return;
         update_isRegistered_for_server(lwm2m_idlist_find(context_->objects, kServerObject), id_,
@@ -149,7 +144,7 @@ class Turn {
 
     void while_disabled() {
         vote(context_, server_);
-        if (!has_come(later(server_->disable_time, disable_seconds()))) return;
+        if (!has_come(later(server_->disable_time, disable_seconds(*server_)))) return;
         stop_retry_timer(server_);
         // With its time or its tag left, the server would not survive the next failure or refresh.
         server_->changes &= ~kDisableRequested;
@@ -221,7 +216,7 @@ class Turn {
         server_->is_tagged = true;
         server_->disable_time = now_;
         vote(context_, server_);
-        start_retry_timer(server_, disable_seconds() * 1000ull);
+        start_retry_timer(server_, disable_seconds(*server_) * 1000ull);
     }
 
     void keep_alive() {
@@ -289,10 +284,6 @@ std::uint8_t ask_for_update(lwm2m_context* context, std::uint16_t short_id, std:
     }
     server->changes |= changes;
     return 0;
-}
-
-bool is_registered(const lwm2m_server& server) {
-    return server.status == STATE_REGISTERED || server.status == STATE_REG_UPDATE_PENDING;
 }
 
 }  // namespace

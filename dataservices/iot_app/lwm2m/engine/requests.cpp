@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "dataservices/iot_app/lwm2m/engine/access.h"
+#include "dataservices/iot_app/lwm2m/engine/discover.h"
 #include "dataservices/iot_app/lwm2m/engine/hooks.h"
 
 IOTAPP_LOG_SOURCE("objects");
@@ -402,8 +403,7 @@ std::uint8_t object_discover(lwm2m_context* context, lwm2m_uri* path, std::uint8
     } else if (object->instances != nullptr) {
         result = discover_object(*object, server, values);
     } else {
-        if (hooks.object_link == nullptr) return coap::kInternalError;
-        return links_written(hooks.object_link(context, path, payload), length);
+        return links_written(discover_object_link(context, path, payload), length);
     }
     if (result != coap::kContent) return result;
     std::uint16_t format = LWM2M_CONTENT_LINK;

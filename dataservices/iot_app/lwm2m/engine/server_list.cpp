@@ -4,6 +4,7 @@
 
 #include "core/memory/heap.h"
 #include "dataservices/iot_app/lwm2m/engine/hooks.h"
+#include "dataservices/iot_app/lwm2m/engine/psm.h"
 #include "dataservices/iot_app/lwm2m/values/utils.h"
 
 IOTAPP_LOG_SOURCE("objects");
@@ -98,9 +99,7 @@ int object_update_lifetime(lwm2m_context* context) {
         }
         lwm2m_server*& list = account.is_bootstrap ? context->bootstrap_servers : context->servers;
         list = lwm2m_idlist_add(list, server.release());
-        if (cfg_info.enable_psm && hooks.psm_add_server != nullptr) {
-            hooks.psm_add_server(context, account.short_id);
-        }
+        lwm2m_psm_node_add(context, {LWM2M_PSM_SERVER, account.short_id});
     }
     return result;
 }
@@ -136,8 +135,8 @@ int object_UpdateServerList(lwm2m_context* context, std::uint16_t short_id) {
         has_changed = true;
         raise(LWM2M_STEP_IND);
     }
-    if (has_changed && cfg_info.enable_psm && hooks.psm_update_server != nullptr) {
-        const int result = hooks.psm_update_server(context, short_id);
+    if (has_changed && cfg_info.enable_psm) {
+        const int result = vote_for_server(context, short_id);
         LWM2M_LOG(HIGH, " PSM result  %d", result);
     }
     if (cfg_info.per_regstatus_feat && hooks.store_registration_status != nullptr) {

@@ -5,6 +5,7 @@
 
 #include "core/services/timetick/units.h"
 #include "dataservices/iot_app/lwm2m/engine/engine.h"
+#include "dataservices/iot_app/lwm2m/engine/psm.h"
 #include "dataservices/iot_app/lwm2m/engine/registration.h"
 #include "dataservices/iot_app/lwm2m/engine/steps.h"
 
@@ -99,9 +100,9 @@ void prv_deleteServer(lwm2m_server* server, lwm2m_context* context) {
     LWM2M_LOG(HIGH, "GOT DELETE for SERVER ID %d", server->id);
     prv_closeServerSession(server);
     stop_retry_timer(server);
-    call(steps.remove_observed_for_server, context, server);
+    remove_observed_for_server(context, server);
     update_acl_for_removed_server(context, server->id);
-    if (cfg_info.enable_psm) call(steps.psm_remove_server, context, server->id);
+    lwm2m_psm_node_remove(context, {LWM2M_PSM_SERVER, server->id});
     if (context->current_server == server) context->current_server = nullptr;
     free_server(server);
 }
@@ -143,7 +144,7 @@ void lwm2m_close_servers_context(lwm2m_context* context) {
         LWM2M_LOG(HIGH, "Closing COAP connection to shortID %d", server.id);
         prv_closeServerSession(&server);
     }
-    call(steps.delete_all_observations, context);
+    delete_all_observations(context);
 }
 
 std::uint8_t clear_servers_registration(lwm2m_context* context) {
@@ -209,8 +210,8 @@ void persist_status(lwm2m_server* server) {
 }
 
 void vote(lwm2m_context* context, const lwm2m_server* server) {
-    if (!cfg_info.enable_psm || hooks.psm_update_server == nullptr) return;
-    const int result = hooks.psm_update_server(context, server->id);
+    if (!cfg_info.enable_psm) return;
+    const int result = vote_for_server(context, server->id);
     LWM2M_LOG(HIGH, "PSM result  %d", result);
 }
 

@@ -67,6 +67,14 @@ void for_each_server(lwm2m_server* const& list, Visit visit) {
 }
 
 void free_server(lwm2m_server* server);  // once its session is closed and its timer stopped
+inline bool is_registered(const lwm2m_server& server) {
+    return server.status == STATE_REGISTERED || server.status == STATE_REG_UPDATE_PENDING;
+}
+inline std::uint32_t disable_seconds(const lwm2m_server& server) {
+    constexpr std::uint32_t kUsualSeconds = 86400;
+    return server.disable_timeout != 0 ? server.disable_timeout : kUsualSeconds;
+}
+
 const char* status_name(std::uint8_t status);
 bool has_address(lwm2m_context* context, lwm2m_server* server);  // its data call is up
 

@@ -7,7 +7,10 @@
 #include "core/kernel/threads.h"
 #include "core/memory/heap.h"
 #include "core/storage/efs/efs.h"
+#include "dataservices/iot_app/lwm2m/engine/bootstrap.h"
+#include "dataservices/iot_app/lwm2m/engine/discover.h"
 #include "dataservices/iot_app/lwm2m/engine/engine.h"
+#include "dataservices/iot_app/lwm2m/engine/psm.h"
 #include "dataservices/iot_app/lwm2m/engine/registration.h"
 #include "dataservices/iot_app/lwm2m/engine/servers.h"
 #include "dataservices/iot_app/lwm2m/engine/steps.h"
@@ -196,16 +199,16 @@ Next when_bootstrap_required(lwm2m_context* context, std::uint32_t now, std::uin
     }
     share_state(STATE_BOOTSTRAP_REQUIRED);
     lwm2m_notify_state(LWM2M_EVENT_BOOTSTRAP_REQUIRED);
-    call(steps.bootstrap_start, context);
+    bootstrap_start(context);
     set_state(context, STATE_BOOTSTRAPPING);
-    call(steps.bootstrap_step, context, now, timeout_s);
+    bootstrap_step(context, now, timeout_s);
     return kDone;
 }
 
 Next when_bootstrapping(lwm2m_context* context, std::uint32_t now, std::uint32_t* timeout_s) {
-    if (steps.bootstrap_status == nullptr || steps.bootstrap_status(context) != STATE_BS_FINISHED) {
+    if (bootstrap_getStatus(context) != STATE_BS_FINISHED) {
         LWM2M_LOG(HIGH, "default case, bootstrapping");
-        call(steps.bootstrap_step, context, now, timeout_s);
+        bootstrap_step(context, now, timeout_s);
         return kDone;
     }
     set_state(context, STATE_INITIAL);
@@ -300,6 +303,12 @@ lwm2m_context* lwm2m_init(void* user_data) {
     g.thread = kron_thread_get_id();
     hooks.stored_version = stored_version;
     hooks.store_registration_status = persist_status;
+    hooks.value_changed = lwm2m_resource_value_changed;
+    hooks.delete_observations = observe_delete;
+    value_link_serializer = [](lwm2m_uri* path, int count, const lwm2m_value* records,
+                               std::uint8_t** out) {
+        return discover_serialize(lwm2m_client::context(), path, count, records, out);
+    };
     LWM2M_LOG(HIGH, "lwm2m_init successful");
     return context;
 }
@@ -349,7 +358,7 @@ void lwm2m_close(lwm2m_context* context) {
     if (context == nullptr) return LWM2M_LOG_NULL_ARGUMENT();
     // First: callbacks that take no lock find their way through this pointer.
     if (lwm2m_client_data.context == context) lwm2m_client_data.context = nullptr;
-    call(steps.free_observations, context);
+    free_observations(context);
     close_all(context->servers);
     close_all(context->bootstrap_servers);
     for (char* text : {context->endpoint_name, context->bootstrap_endpoint_name, context->msisdn,
@@ -375,8 +384,8 @@ std::uint8_t lwm2m_step(lwm2m_context* context, std::uint32_t* timeout_s) {
     }
     if (const std::uint8_t result = registration_step(context, now, timeout_s)) return result;
     const std::uint32_t afterwards = lwm2m_gettime();
-    call(steps.observe_step, context, afterwards, timeout_s);
-    if (cfg_info.enable_psm) call(steps.psm_expiry, context, afterwards, timeout_s);
+    observe_step(context, afterwards, timeout_s);
+    if (cfg_info.enable_psm) lwm2m_psm_expiry(context, afterwards, timeout_s);
     LWM2M_LOG(HIGH, "Exiting lwm2m_step with timeoutP: %d", *timeout_s);
     return 0;
 }

@@ -20,24 +20,6 @@ struct Steps {
     int (*connect_server)(lwm2m_server* server, lwm2m_context* context);
     void (*reconnect_server)(lwm2m_context* context, lwm2m_server* server);
 
-    // Bootstrap.
-    void (*bootstrap_start)(lwm2m_context* context);
-    void (*bootstrap_step)(lwm2m_context* context, std::uint32_t now, std::uint32_t* timeout_s);
-    lwm2m_server_status (*bootstrap_status)(lwm2m_context* context);
-
-    // Observation.
-    void (*observe_step)(lwm2m_context* context, std::uint32_t now, std::uint32_t* timeout_s);
-    void (*remove_observed_for_server)(lwm2m_context* context, lwm2m_server* server);
-    void (*delete_all_observations)(lwm2m_context* context);
-    void (*free_observations)(lwm2m_context* context);  // and what is held back; in memory only
-
-    // A value that has changed on the device, as a text.
-    void (*set_resource_text)(lwm2m_context* context, const char* path, const char* text);
-
-    // Power saving; called only while it is enabled.
-    int (*psm_remove_server)(lwm2m_context* context, std::uint16_t short_id);
-    void (*psm_expiry)(lwm2m_context* context, std::uint32_t now, std::uint32_t* timeout_s);
-
     // The objects of applications, and the time that they are given to make them.
     bool (*is_in_window)();
     void (*stop_window)();

@@ -485,6 +485,7 @@ lwm2m_object* create_device_object() {
     object->create = prv_device_create;
     object->app_get = prv_device_app_get;
     object->app_set = prv_device_app_set;
+    object->change = device_change;
     object->clean = clean;
     if (file_exists(kDeletedMarker)) return object;
 

@@ -3,7 +3,8 @@
 // Stores and loads answer 0 or -1; a load that fails leaves the object empty. Callers hold the
 // engine's lock.
 //
-// Beside this file: parts.h, what an object is made of; secrets.h, passwords at rest.
+// Beside this file: connectivity.h, objects 4, 6, 7 and 10; parts.h, what an object is made of;
+// secrets.h, passwords at rest.
 #pragma once
 
 #include <cstdint>

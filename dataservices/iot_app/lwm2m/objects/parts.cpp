@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "core/storage/efs/efs.h"
+
 namespace lwm2m_client {
 namespace {
 
@@ -153,6 +155,15 @@ std::uint8_t take_carrier_list(const lwm2m_value& value, std::uint16_t resource_
 
 Ids with_carrier_list(Ids all, const lwm2m_resinst_u16* list) {
     return is_carrier_mode() && list != nullptr ? all : all.first(all.size() - 1);
+}
+
+std::uint8_t delete_and_mark(lwm2m_object& object, std::uint16_t instance_id, const char* marker) {
+    constexpr int kMarkerMode = 0744;
+    if (object.find(instance_id) == nullptr) return coap::kNotFound;
+    if (efs_put(marker, "", 0, kEfsCreate | kEfsDirectories, kMarkerMode) != 0)
+        return coap::kInternalError;
+    object.clean(&object);
+    return coap::kDeleted;
 }
 
 void put_text(ByteWriter& out, const char* text, std::size_t size) {

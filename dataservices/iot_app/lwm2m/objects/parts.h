@@ -131,6 +131,10 @@ Ids with_carrier_list(Ids all, const lwm2m_resinst_u16* list);
 
 // ---- Records
 
+// For an object with one instance: cleans it, and leaves an empty file so that the next start makes
+// none. 2.02, 4.04, or 5.00 with the instance left.
+std::uint8_t delete_and_mark(lwm2m_object& object, std::uint16_t instance_id, const char* marker);
+
 // A field of `size` bytes: the text, cut to leave room for its terminator, and zeros.
 void put_text(ByteWriter& out, const char* text, std::size_t size);
 std::string_view get_text(ByteReader& in, std::size_t size);  // at most `size` - 1 characters

@@ -1,0 +1,144 @@
+// The client and its bootstrap server.
+#include <gtest/gtest.h>
+
+#include "dataservices/iot_app/lwm2m/client/testing.h"
+
+namespace {
+
+using namespace testing_client;
+using testing_bytes::to_hex;
+
+constexpr char kRequest[] = "POST /bs?ep=urn:imei-msisdn:490154203237518-15550001111";
+
+// The two instances of the server 101.
+std::string account(const std::string& uri) {
+    return to_hex(std::string{'\xc8', 0, char(uri.size())} + uri) + "c10100c10203c10a65";
+}
+const std::string kServer = "c10065c20103e8c10601c10755";
+
+void start_unprovisioned(const Manager& bootstrap, const std::string& config,
+                         const std::string& documents = "") {
+    provision({.config = config});
+    put("/datatx/bootstrap.ini", bootstrap_server(bootstrap.uri(), 0) + documents);
+    lwm2m_client_start();
+}
+
+constexpr char kOldServer[] =
+    R"({"bn":"/0/1/","e":[{"n":"0","sv":"coap://10.0.2.2:1"},{"n":"1","bv":false},)"
+    R"({"n":"2","v":3},{"n":"10","v":101}]})"
+    "\n"
+    R"({"bn":"/1/0/","e":[{"n":"0","v":101},{"n":"1","v":50},{"n":"6","bv":true},{"n":"7","sv":"U"}]})";
+
+TEST(Bootstrap, LeadsToARegistrationAndIsNotRepeated) {
+    run([] {
+        Manager bootstrap, server;
+        start_unprovisioned(bootstrap, "PER_REGSTATUS_FEAT=0;");
+        ASSERT_EQ(bootstrap.next(30), kRequest);
+        EXPECT_EQ(bootstrap.ask("delete /"), "2.02");
+        EXPECT_EQ(bootstrap.ask("put /0/1 11542 0x" + account(server.uri())), "2.04");
+        EXPECT_EQ(bootstrap.ask("put /1/0 11542 0x" + kServer), "2.04");
+        EXPECT_EQ(bootstrap.ask("post /bs"), "2.04");
+        EXPECT_TRUE(server.next(30).ends_with("&b=U&lt=1000"));
+        for (const char* link : {"</1/0>", "</3/0>", "</4>", "</6>", "</7>", "</10>"})
+            EXPECT_NE(server.last.payload.find(link), std::string::npos) << link;
+        EXPECT_EQ(server.ask("get /1/0/1"), "2.05 1000");
+        EXPECT_EQ(bootstrap.ask("delete /"), "");
+
+        lwm2m_client::raise(LWM2M_RESTART_IND);
+        EXPECT_TRUE(server.next(30).starts_with("POST /rd?"));
+        EXPECT_EQ(bootstrap.next(1), "");
+    });
+}
+
+TEST(Bootstrap, EachCommandGetsItsAnswer) {
+    const std::pair<std::string, std::string> kCases[] = {
+        {"get /0 40", R"(2.05 lwm2m="1.0",</0/0>,</0/1>;ssid=101)"},
+        {"get /0", "4.00"},
+        {"get /0/1 40", "4.00"},
+        {"get /99 40", "4.04"},
+        {"get /", ""},
+        {"get /bs", ""},
+        {"post /3/0/4", "4.00"},
+        {"delete /0/0", "4.05"},
+        {"delete /0/7", "4.04"},
+        {"delete /1/0/1", "4.00"},
+        {"delete /0/1", "2.02"},
+        {"get /1 40", R"(2.05 lwm2m="1.0",</1>)"},
+        {"put /1/0 50 x", "4.15"},
+        {"put /1 11542", "4.00"},
+        {"put /1 11542 0xff", "5.00"},
+        {"put /1 11542 0x" + kServer, "4.00"},
+        {"put /1 11542 0x08040d" + kServer, "2.04"},
+        {"put /0/5 11542 0x" + account("coap://x:1"), "2.04"},
+        {"get /1 40", R"(2.05 lwm2m="1.0",</1/4>;ssid=101)"},
+        {"delete /0", "2.02"},
+        {"get /0 40", R"(2.05 lwm2m="1.0",</0/0>)"},
+    };
+    run([&] {
+        Manager bootstrap;
+        start_unprovisioned(bootstrap, "", kOldServer);
+        ASSERT_EQ(bootstrap.next(30), kRequest);
+        EXPECT_TRUE(
+            bootstrap.ask("get / 40")
+                .starts_with(
+                    R"(2.05 lwm2m="1.0",</0/0>,</0/1>;ssid=101,</1/0>;ssid=101,</2>,</3/0>)"));
+        for (const auto& [command, answer] : kCases)
+            EXPECT_EQ(bootstrap.ask(command), answer) << command;
+        EXPECT_EQ(status_of(101), -1);
+    });
+}
+
+TEST(Bootstrap, AnAccountThatIsWrittenOverInBlocksCounts) {
+    run([] {
+        Manager bootstrap, server;
+        start_unprovisioned(bootstrap, "", kOldServer);
+        ASSERT_EQ(bootstrap.next(30), kRequest);
+        for (const int number : {0, 1, 2}) {
+            const std::string answer = bootstrap.ask(
+                "put /0/1 11542 0x" + account(server.uri()).substr(number * 32, 32),
+                [=](coap_message& m) { coap_set_block1(&m, number, number < 2, 16); });
+            EXPECT_EQ(answer.substr(0, 4), number < 2 ? "2.31" : "2.04");
+        }
+        EXPECT_EQ(bootstrap.ask("put /1/0 11542 0x" + kServer), "2.04");
+        EXPECT_EQ(bootstrap.ask("post /bs"), "2.04");
+        EXPECT_TRUE(server.next(30).ends_with("&lt=1000"));
+        EXPECT_EQ(server.next(), "");
+    });
+}
+
+TEST(Bootstrap, ARefusalIsTriedAgainByTheSchedule) {
+    run([] {
+        Manager bootstrap;
+        start_unprovisioned(bootstrap,
+                            "REG_RETRY_TIMEOUT=10;REG_RETRY_EXPONENT=2;REG_RETRY_MAXTIMEOUT=40;"
+                            "WAIT_TIME_TO_TRIGGER_NEXT_REG_CYCLE=200;MAX_BOOTSTRAP_WAIT_TIME=30;");
+        double last_s = bootstrap.receive().at_s;
+        EXPECT_GT(last_s, 30);
+        for (const int wait_s : {10, 20, 40, 200}) {
+            bootstrap.answer(coap::kForbidden);
+            if (wait_s == 10) {
+                EXPECT_EQ(bootstrap.ask("delete /") + bootstrap.ask("post /bs"), "");
+            }
+            const double now = bootstrap.receive().at_s;
+            EXPECT_NEAR(now - std::exchange(last_s, now), wait_s, 2);
+        }
+        bootstrap.answer(coap::kNotFound);  // there is no retry after that
+        EXPECT_NEAR(bootstrap.receive().at_s - last_s, 200, 2);
+    });
+}
+
+TEST(Bootstrap, AServerThatFallsSilentIsAskedAgain) {
+    run([] {
+        Manager bootstrap;
+        start_unprovisioned(bootstrap,
+                            "REG_RETRY_TIMEOUT=10;REG_RETRY_EXPONENT=2;REG_RETRY_MAXTIMEOUT=40;");
+        ASSERT_EQ(bootstrap.next(30), kRequest);
+        sleep_s(50);
+        EXPECT_EQ(bootstrap.ask("delete /2"), "2.02");
+        const double heard_s = now_s();
+        EXPECT_EQ(bootstrap.next(400), kRequest);
+        EXPECT_NEAR(bootstrap.last.at_s - heard_s, 247 + 10, 2);  // an exchange's lifetime
+    });
+}
+
+}  // namespace

@@ -1,0 +1,262 @@
+// Observations, as their server sees them.
+#include <gtest/gtest.h>
+
+#include "dataservices/iot_app/lwm2m/client/testing.h"
+#include "dataservices/iot_app/lwm2m/engine/observe.h"
+
+namespace {
+
+using namespace testing_client;
+using lwm2m_client::kObservationFile;
+using testing_bytes::from_hex;
+using testing_bytes::to_hex;
+
+const Factory kWakeful{.config = "ACK_TIMEOUT=100000;SESSION_TIMEOUT=100000;"};
+
+void put_value(Manager& server, int value) {
+    EXPECT_EQ(server.ask("put /1/0/5 0 " + std::to_string(value)), "2.04");
+}
+
+void restart_client() {
+    lwm2m_client::raise(LWM2M_RESTART_IND);
+    sleep_s(15);
+}
+
+TEST(Observations, TheLastValueComesWhenTheMinimumPeriodIsOver) {
+    run_managed([](Manager& server) {
+        EXPECT_EQ(server.ask("put /1/0/5?pmin=5"), "2.04");
+        const double start_s = now_s();
+        EXPECT_EQ(server.ask("observe /1/0/5"), "2.05 #0 0");
+        for (const int value : {11, 12, 13}) put_value(server, value);
+        EXPECT_EQ(server.next(), "2.05 #1 13");
+        EXPECT_NEAR(server.last.at_s - start_s, 5, 1.2);
+        const std::string bytes = to_hex(server.last.bytes);
+        EXPECT_EQ(bytes.substr(0, 4) + bytes.substr(8), "5645" + to_hex("/1/0/5") + "610160ff3133");
+        EXPECT_EQ(server.next(20), "");
+    });
+}
+
+TEST(Observations, AResetOrACancelEndsOnlyThatOne) {
+    run_managed([](Manager& server) {
+        for (const char* path : {"/1/0/5", "/7/0/8"}) server.ask(std::string("observe ") + path);
+        put_value(server, 1);
+        EXPECT_EQ(server.next(), "2.05 #1 1");
+        server.reset();
+        put_value(server, 2);
+        server.ask("put /7/0/8 0 9");
+        EXPECT_EQ(server.next(), "2.05 #1 9");
+        EXPECT_EQ(server.ask("cancel /7/0/8"), "2.05 9");
+        server.ask("put /7/0/8 0 10");
+        EXPECT_EQ(server.next(), "");
+        EXPECT_EQ(server.ask("observe /7/0/8", [](coap_message& m) { m.observe = 2; }), "4.00");
+        EXPECT_EQ(server.ask("observe /7/0/8", [](coap_message& m) { m.token.length = 0; }),
+                  "4.00");
+    });
+}
+
+struct Condition {
+    const char* name;
+    const char* attributes;
+    std::vector<int> written, notified;  // it begins at 15
+};
+
+class Conditions : public testing::TestWithParam<Condition> {};
+
+TEST_P(Conditions, DecideWhichChangeIsTold) {
+    run_managed(
+        [](Manager& server) {
+            put_value(server, 15);
+            EXPECT_EQ(server.ask(std::string("put /1/0/5?") + GetParam().attributes), "2.04");
+            server.ask("observe /1/0/5");
+            std::vector<int> notified;
+            for (const int value : GetParam().written) {
+                put_value(server, value);
+                if (!server.next(3).empty()) notified.push_back(std::stoi(server.last.payload));
+            }
+            EXPECT_EQ(notified, GetParam().notified);
+        },
+        kWakeful);
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Observations, Conditions,
+    testing::Values(Condition{"None", "pmin", {15, 16, 16, 15}, {16, 15}},
+                    Condition{"Below", "lt=10", {12, 10, 9, 3, 11, 30}, {9, 11}},
+                    Condition{"Above", "gt=20", {20, 21, 40, 19}, {21, 19}},
+                    Condition{"Step", "st=5", {18, 20, 16, 15}, {20, 15}},
+                    Condition{"MaximumBelowMinimum", "pmin=2&pmax=1", {15, 15, 16}, {16}}),
+    [](const auto& one) { return one.param.name; });
+
+TEST(Observations, PeriodsAreInheritedAndAnInstanceGoesByItsMaximumAlone) {
+    run_managed(
+        [](Manager& server) {
+            server.ask("put /7?pmax=20");
+            EXPECT_EQ(server.ask("observe /7/0"), "2.05 #0 0xc10200c10300c10500c10800");
+            const double start_s = now_s();
+            server.ask("put /7/0/8 0 5");
+            EXPECT_EQ(server.next(30), "2.05 #1 0xc10200c10300c10500c10805");
+            EXPECT_NEAR(server.last.at_s - start_s, 20, 1.5);
+
+            server.ask("cancel /7/0");
+            server.ask("observe /7/0/8");
+            server.ask("put /7/0?pmax=7");
+            EXPECT_EQ(server.next(9), "2.05 #1 5");
+            EXPECT_EQ(server.ask("delete /7/0"), "2.02");
+            EXPECT_EQ(server.next(), "POST /rd/5a");
+            EXPECT_EQ(content(kObservationFile).size(), 96u) << "only the object's attributes stay";
+        },
+        kWakeful);
+}
+
+TEST(Observations, ATextIsToldWhenItIsWritten) {
+    run_managed([](Manager& server) {
+        server.ask("observe /10/0/0");
+        EXPECT_EQ(server.ask("put /10/0/0 0 4917"), "2.04");
+        EXPECT_TRUE(server.next().ends_with("4917"));
+        EXPECT_EQ(server.next(), "");
+    });
+}
+
+TEST(Observations, ASleepingClientUpdatesFirst) {
+    run_managed(
+        [](Manager& server) {
+            server.ask("put /1/0/5?pmax=15");
+            server.ask("observe /1/0/5");
+            for (const char* notification : {"2.05 #1 0", "2.05 #2 0"}) {
+                EXPECT_EQ(server.next(20), "POST /rd/5a");
+                EXPECT_EQ(server.next(2), notification);
+            }
+        },
+        {.config = "ACK_TIMEOUT=5;"});
+}
+
+TEST(Observations, ADisabledServerGetsTheLastFiveAfterwards) {
+    run_managed(
+        [](Manager& server) {
+            put_value(server, 75);
+            server.ask("put /7/0/8?pmax=10");
+            server.ask("observe /7/0/8");
+            EXPECT_EQ(server.ask("post /1/0/4"), "2.04");
+            EXPECT_EQ(server.next(), "DELETE /rd/5a");
+            EXPECT_TRUE(server.next(90).starts_with("POST /rd?"));
+            for (int number = 3; number <= 7; ++number)
+                EXPECT_EQ(server.next(2), "2.05 #" + std::to_string(number) + " 0");
+        },
+        kWakeful);
+}
+
+TEST(Observations, WhatIsHeldGoesWithItsWatcher) {
+    run_managed(
+        [](Manager& server) {
+            put_value(server, 30);
+            server.ask("put /7/0/8?pmax=10");
+            server.ask("observe /7/0/8");
+            server.ask("post /1/0/4");
+            server.next();
+            sleep_s(25);
+            {
+                const lwm2m_client::EngineLock lock;
+                ASSERT_NE(lwm2m_client::context()->pending_notifications, nullptr);
+                const lwm2m_uri instance = lwm2m_client::path_of(7, 0);
+                object_delete(lwm2m_client::context(), &instance);
+            }
+            EXPECT_TRUE(server.next(20).starts_with("POST /rd?"));
+            EXPECT_EQ(server.next(), "");
+        },
+        kWakeful);
+}
+
+TEST(Observations, OutlastARestartInTheirFile) {
+    run_managed(
+        [](Manager& server) {
+            put_value(server, 7);
+            server.ask("put /1/0/5?pmax=300&gt=2.5");
+            server.ask("observe /1/0/5 11542");
+            std::string record = content(kObservationFile);
+            ASSERT_EQ(record.size(), 96u);
+            EXPECT_NEAR(ByteReader(record.substr(76)).le32(), lwm2m_gettime(), 1);
+            EXPECT_EQ(
+                to_hex(record.replace(76, 4, "time")),
+                to_hex(from_hex("06000000 00000000 2c010000 00000000 0000000000000440"
+                                "0000000000000000 0000000000000000 07000000 0100 0000 0500 0000"
+                                "2f312f302f350000 00000000 0700000000000000 06000000 74696d65"
+                                "01000000 0000 6500 01 01 162d 00000000")));
+
+            // Behind it: an unknown server's, one whose token is too long, and half a record.
+            const std::string sound = content(kObservationFile);
+            std::string foreign = sound, damaged = sound;
+            foreign[86] = 9;
+            damaged[48] = 1, damaged[72] = 9;
+            put(kObservationFile, sound + foreign + damaged + sound.substr(0, 50));
+            restart_client();
+            EXPECT_EQ(server.next(300), "2.05 #1 0xc10507");
+            EXPECT_EQ(content(kObservationFile).size(), 96u);
+        },
+        kWakeful);
+}
+
+TEST(Observations, TheFileIsWrittenOnceForEachNotification) {
+    run_managed(
+        [](Manager& server) {
+            server.ask("put /1/0/5?pmax=100");
+            server.ask("observe /1/0/5");
+            for (int turn = 0; turn < 3; ++turn) {
+                efs_unlink(kObservationFile);
+                sleep_s(95);
+                EXPECT_EQ(content(kObservationFile), "");
+                EXPECT_NE(server.next(), "");
+                EXPECT_NE(content(kObservationFile), "");
+            }
+        },
+        kWakeful);
+}
+
+// ---- Positions
+
+TEST(Positions, AReadIsAcknowledgedAndAnsweredWithANewFix) {
+    run_managed([](Manager& server) {
+        script("fix 48.137 11.575 520");
+        EXPECT_EQ(server.ask("get /6/0/0"), "ack");
+        EXPECT_EQ(server.next(), "2.05 48.137");
+        EXPECT_EQ(to_hex(server.last.bytes.substr(0, 2)), "5645");
+        EXPECT_EQ(server.last.bytes.substr(4, 6), "/6/0/0");
+        for (const auto& [command, answer] :
+             {std::pair{"get /6/0 0", "4.06"}, {"get /6/0/7", "4.04"}}) {
+            EXPECT_EQ(server.ask(command), "ack");
+            EXPECT_EQ(server.next(), answer);
+        }
+    });
+}
+
+TEST(Positions, WithoutAFixTheLastOneIsAnswered) {
+    run_managed(
+        [](Manager& server) {
+            script("fix none");
+            EXPECT_EQ(server.ask("get /6/0/2"), "ack");
+            EXPECT_EQ(server.next(400), "2.05 0");
+        },
+        kWakeful);
+}
+
+TEST(Positions, AFixIsTakenShortlyBeforeAnObservationIsDue) {
+    run_managed(
+        [](Manager& server) {
+            script("fix 48.137 11.575 520");
+            server.ask("observe /6/0/0");  // without a period
+            EXPECT_EQ(server.next(), "2.05 #0 48.137");
+            server.ask("cancel /6/0/0");
+            server.ask("put /6/0/2?pmin=30");
+            EXPECT_EQ(server.ask("observe /6/0/2"), "ack");
+            EXPECT_EQ(server.next(), "2.05 #0 520");
+            const double start_s = server.last.at_s;
+            script("fix 48.137 11.575 600");
+            log().clear();
+            sleep_s(22);
+            EXPECT_FALSE(has_logged("Calling location single shot"));
+            EXPECT_EQ(server.next(), "2.05 #1 600");
+            EXPECT_NEAR(server.last.at_s - start_s, 30, 1.5);
+        },
+        kWakeful);
+}
+
+}  // namespace

@@ -1,0 +1,255 @@
+// One message of a server: its blocks, the handler that it goes to, and the answer.
+#include <cstring>
+
+#include "dataservices/iot_app/coap/coap.h"
+#include "dataservices/iot_app/lwm2m/client/receive.h"
+#include "dataservices/iot_app/lwm2m/engine/bootstrap.h"
+#include "dataservices/iot_app/lwm2m/engine/psm.h"
+
+IOTAPP_LOG_SOURCE("lwm2m_rx");
+
+using namespace lwm2m_client;
+
+namespace {
+
+constexpr std::uint16_t kLargestBlock = 512;
+constexpr std::uint16_t kLongestWholeAnswer = 1024;  // a longer one goes in blocks unasked
+constexpr std::uint16_t kFirmwarePackage = 0, kSoftwarePackage = 2;  // resources
+
+struct Exchange {
+    lwm2m_server* server() const { return utils_serverBySession(context, session); }
+    lwm2m_server* bootstrap_server() const {
+        return utils_bootstrapServerBySession(context, session);
+    }
+
+    lwm2m_context* const context;
+    const coap_session_id session;
+    coap_message& request;
+    coap_message& response;
+};
+
+std::uint8_t bad_request() {
+    LWM2M_LOG(ERROR, "COAP:LWM2M Error\n");
+    return coap::kBadRequest;
+}
+
+// A reset answers a notification: of an application, or of the client.
+void lwm2m_handle_reset(lwm2m_context* context, coap_session_id session,
+                        const coap_message& reset) {
+    LWM2M_LOG(HIGH, "COAP:LWM2M_LOG: Handling the RST message in application");
+    lwm2m_info message{};
+    message.msg_type = LWM2M_MSG_CANCEL_OBSERVE;
+    message.coap_message_id = reset.id;
+    tell_applications(&message);
+    observe_cancel(context, reset.id, session, nullptr);
+}
+
+// ---- Blocks
+
+bool is_package(const lwm2m_uri& path) {
+    return path.has(LWM2M_URI_RESOURCE) &&
+           ((path.object_id == kFirmwareObject && path.resource_id == kFirmwarePackage) ||
+            (path.object_id == kSoftwareObject && path.resource_id == kSoftwarePackage));
+}
+
+// Applications take their blocks one by one, and so do the packages that go on to them.
+bool is_joined(const lwm2m_uri& path) {
+    return is_client_object(path.object_id) && !is_package(path);
+}
+
+void confirm_block(const Exchange& exchange) {
+    const coap_block& block = exchange.request.block1;
+    LWM2M_LOG(HIGH, "COAP:Blockwise: block1 request NUM %u(SZX %u/ SZX Max%u) MORE %u",
+              block.number, block.size, kLargestBlock, block.more);
+    if (exchange.request.has(coap::kSize1))
+        LWM2M_LOG(HIGH, "Blockwise: size1 %u", exchange.request.size1);
+    coap_set_block1(&exchange.response, block.number, block.more,
+                    std::min(block.size, kLargestBlock));
+}
+
+// None when the request now has its whole payload; else the result.
+std::optional<std::uint8_t> join_blocks(const Exchange& exchange) {
+    coap_message& request = exchange.request;
+    std::span<const std::uint8_t> whole;
+    const std::uint8_t result = coap_join_block(exchange.session, request.block1,
+                                                {request.payload, request.payload_length}, &whole);
+    if (result == coap::kContinue) LWM2M_LOG(HIGH, "COAP:LWM2M  COAP_231_CONTINUE %d \n", result);
+    if (result != 0) return result;
+
+    void* const copy = lwm2m_malloc(whole.size());
+    if (copy == nullptr) return LWM2M_LOG(ERROR, "COAP:LWM2M Malloc failed Block1\n"), kNoAnswer;
+    lwm2m_free(const_cast<std::uint8_t*>(request.payload));
+    coap_set_payload(&request, std::memcpy(copy, whole.data(), whole.size()), whole.size());
+    LWM2M_LOG(HIGH, "COAP: Block1 : Complete Buffer Recieved\n");
+    return {};
+}
+
+// Leaves the block that is asked for. False, and nothing, when there is no such block.
+bool cut_block(const coap_message& request, coap_message& response) {
+    const bool is_asked = request.has(coap::kBlock2);
+    if (!is_asked && response.payload_length <= kLongestWholeAnswer) return true;
+    const coap_block asked = is_asked ? request.block2 : coap_block{0, 0, kLargestBlock, 0};
+    LWM2M_LOG(HIGH, "COAP:LWM2M:BLOCKWISE block request %u (%u/%u) @ %u bytes", asked.number,
+              asked.size, kLargestBlock, asked.offset);
+    if (asked.offset != 0 && asked.offset >= response.payload_length) return false;
+
+    const std::uint16_t size = std::min(asked.size, kLargestBlock);
+    const std::uint16_t rest = response.payload_length - asked.offset;
+    coap_set_block2(&response, asked.offset / size, rest > size, size);
+    response.payload_length = std::min(rest, size);
+    if (asked.offset != 0) {
+        std::memmove(const_cast<std::uint8_t*>(response.payload), response.payload + asked.offset,
+                     response.payload_length);
+    }
+    return true;
+}
+
+// ---- Routing
+
+std::uint8_t to_server(const Exchange& exchange, lwm2m_uri& path, lwm2m_server* server) {
+    const bool is_own = is_client_object(path.object_id);
+    LWM2M_LOG(HIGH, is_own ? "COAP:LWM2M URI Received for Standard Objects\n"
+                           : "COAP:LWM2M URI Received for Extensible Objects\n");
+    const std::uint8_t result = (is_own ? dm_handleRequest : dm_handleApplicationRequest)(
+        exchange.context, &path, server, &exchange.request, &exchange.response);
+    LWM2M_LOG(HIGH, "COAP:LWM2M Result %d\n", result);
+    return result;
+}
+
+std::uint8_t to_object(const Exchange& exchange, lwm2m_uri& path) {
+    LWM2M_LOG(HIGH, "COAP:LWM2M URI Received with DM Flag Set \n");
+    lwm2m_server* const server = exchange.server();
+    lwm2m_server* const bootstrap = exchange.bootstrap_server();
+    if (server == nullptr) {
+        LWM2M_LOG(HIGH, "COAP:LWM2M Message for Bootstrap Server\n");
+        if (bootstrap == nullptr)
+            return LWM2M_LOG(ERROR, "COAP:LWM2M Could not find BOOTSTRAP SERVER \n"),
+                   coap::kBadRequest;
+        if (const std::uint8_t refusal = prv_checkServerStatus(bootstrap)) return refusal;
+    }
+    if (exchange.request.has(coap::kBlock1) && is_joined(path)) {
+        if (const auto result = join_blocks(exchange)) return *result;
+    }
+    if (server != nullptr) return to_server(exchange, path, server);
+    LWM2M_LOG(HIGH, "COAP:LWM2M Bootstrap Handle Command\n");
+    return bootstrap_handleCommand(exchange.context, &path, bootstrap, &exchange.request,
+                                   &exchange.response);
+}
+
+std::uint8_t to_root(const Exchange& exchange) {
+    LWM2M_LOG(HIGH, "COAP:LWM2M_URI_FLAG_ALL_OBJECTS\n");
+    if (exchange.request.code == coap::kDelete) {
+        LWM2M_LOG(HIGH, "COAP:LWM2M Bootstrap Handle Delete ALL\n");
+        return bootstrap_handleDeleteAll(exchange.context, exchange.session);
+    }
+    if (exchange.request.code != coap::kGet) return bad_request();
+    LWM2M_LOG(HIGH, "COAP:LWM2M Bootstrap GET Message\n");
+    lwm2m_server* const bootstrap = exchange.bootstrap_server();
+    if (bootstrap == nullptr) return bad_request();
+    if (!asks_for_links(exchange.request) || prv_checkServerStatus(bootstrap) != 0)
+        return kNoAnswer;
+    bootstrap->acknowledgement_time = lwm2m_gettime();
+    persist_status(bootstrap);
+    return bootstrap_discover(exchange.context, kNoId, &exchange.response);
+}
+
+std::uint8_t route(const Exchange& exchange) {
+    const lwm2m_server* const server = exchange.server();
+    if (server != nullptr && !is_registered(*server)) return kNoAnswer;
+    const heap::Ptr<lwm2m_uri> path(
+        uri_decode(exchange.context->alternate_path, exchange.request.uri_path));
+    if (path == nullptr) return LWM2M_LOG(ERROR, "COAP:LWM2M NULL URI Received\n"), bad_request();
+    LWM2M_LOG(HIGH, "COAP: *********URI FLAG %d\n", path->flags);
+
+    if (path->has(LWM2M_URI_ROOT)) return to_root(exchange);
+    if (path->has(LWM2M_URI_BOOTSTRAP)) {
+        if (exchange.request.code != coap::kPost) return kNoAnswer;
+        LWM2M_LOG(HIGH, "COAP:LWM2M Bootstrap Handle Finish\n");
+        return bootstrap_handleFinish(exchange.context, exchange.session);
+    }
+    if (path->has(LWM2M_URI_REGISTRATION))
+        return LWM2M_LOG(HIGH, "COAP:LWM2M Default\n"), kNoAnswer;
+    return to_object(exchange, *path);
+}
+
+// ---- The answer
+
+Message prepare_response(coap_session_id session, const coap_message& request) {
+    const bool is_confirmable = request.type == coap::kConfirmable;
+    coap_message* response = nullptr;
+    if (dxi_Coap_Init_Message(session, &response,
+                              is_confirmable ? coap::kAcknowledgement : coap::kNonConfirmable,
+                              coap::kContent) != coap::kOk) {
+        return nullptr;
+    }
+    if (is_confirmable) response->id = request.id;
+    coap_set_token(response, request.token.bytes, request.token.length);
+    return Message(response);
+}
+
+// Only type and id stay.
+void strip(coap_message& response) {
+    const std::uint8_t type = response.type;
+    const std::uint16_t id = response.id;
+    coap_message_release(&response);
+    coap_message_init(&response, type, coap::kEmpty, id);
+}
+
+// False when nothing is to be sent.
+bool complete(const coap_message& request, coap_message& response, std::uint8_t result) {
+    LWM2M_LOG(HIGH, "COAP:LWM2M Setting the status of Response Message as %d\n", result);
+    if (request.has(coap::kBlock1) && request.block1.more && result != coap::kContinue) {
+        const bool is_taken = result == kAnswerLater;
+        if (is_taken) result = coap::kContinue;
+        LWM2M_LOG(HIGH, "COAP:LWM2M %s Setting the status of Response Message as %d\n",
+                  is_taken ? "BLOCK1 OBJECT" : "OBJECTBLOCK1", result);
+    }
+    if (result == kNoAnswer) return false;
+    if (result == kAnswerLater) {
+        strip(response);
+        return request.type == coap::kConfirmable;
+    }
+    if (result == coap::kContent && !cut_block(request, response)) result = coap::kBadOption;
+    if (result >= coap::kBadRequest) {
+        strip(response);  // with an Observe option the server would wait for notifications
+        coap_set_token(&response, request.token.bytes, request.token.length);
+    }
+    response.code = result;
+    return true;
+}
+
+void send(coap_session_id session, coap_message& response) {
+    LWM2M_LOG(HIGH, "Sending response to Server %u.%2u\n", response.code >> 5, response.code & 31);
+    LWM2M_LOG(HIGH, "COAP:LWM2M Application Sending CoAP Response %d \n", response.code);
+    constexpr coap_send_parameters kAsItIs{};
+    const int result = dxi_Coap_Send_Message(session, &response, &kAsItIs);
+    LWM2M_LOG(HIGH, "COAP:LWM2M Application Return Value of CoAP Response %d \n", result);
+}
+
+}  // namespace
+
+void lwm2m_client::serve_packet(lwm2m_context* context, coap_session_id session,
+                                coap_message& message) {
+    if (!is_valid_message(message))
+        return LWM2M_LOG(ERROR, "LWM2M: LWM2M Process Packet Received Corrupt Packet\n");
+    LWM2M_LOG(HIGH, "COAP:LWM2M Message Type %d Message Code %d and Message ID %d", message.type,
+              message.code, message.id);
+    LWM2M_LOG(HIGH, "COAP:LWM2M Begin Processing of COAP Packet\n");
+    if (lwm2m_client_data.is_roaming) return;
+    if (lwm2m_client_data.is_asleep)
+        return LWM2M_LOG(HIGH, "Client in\tSLEEP STATE ignoring the request in call back \n");
+    if (message.type == coap::kReset) {
+        LWM2M_LOG(HIGH, "COAP: Received the DXI COAP RST message \n");
+        return lwm2m_handle_reset(context, session, message);
+    }
+
+    const Message response = prepare_response(session, message);
+    if (!response)
+        return LWM2M_LOG(ERROR, "COAP:LWM2M: LWM2M Process Packet Received Corrupt Packet\n");
+    const Exchange exchange{context, session, message, *response};
+    if (message.has(coap::kBlock1)) confirm_block(exchange);
+    const bool is_answered = complete(message, *response, route(exchange));
+    note_activity();
+    vote_for_all(context);
+    if (is_answered) send(session, *response);
+}

@@ -1,0 +1,325 @@
+// Who is notified in this step, and how.
+#include <bit>
+#include <cmath>
+#include <utility>
+
+#include "dataservices/iot_app/lwm2m/engine/held.h"
+#include "dataservices/iot_app/lwm2m/engine/management.h"
+#include "dataservices/iot_app/lwm2m/engine/psm.h"
+#include "dataservices/iot_app/lwm2m/engine/registration.h"
+
+IOTAPP_LOG_SOURCE("observe");
+
+using namespace lwm2m_client;
+
+namespace {
+
+constexpr double kLeastChange = 1e-5;
+// Of a capability: the object says whether they are reported.
+constexpr std::uint16_t kAttachedResource = 3, kEnabledResource = 4;
+
+// Sending gives the engine's lock up, so it waits until the lists have been walked.
+class Outbox {
+  public:
+    Outbox() = default;
+    Outbox(const Outbox&) = delete;
+
+    // A new notification of that watcher, for the caller to fill; null on failure.
+    coap_message* add(const lwm2m_watcher& watcher) {
+        Message message = new_response(*watcher.server, coap::kContent, watcher.token);
+        if (!message) return LWM2M_LOG(ERROR, " dxi_coap_create_message failed"), nullptr;
+        auto* const entry = static_cast<Entry*>(lwm2m_malloc(sizeof(Entry)));
+        if (entry == nullptr) return LWM2M_LOG(ERROR, "Malloc failed"), nullptr;
+        *entry = {nullptr, watcher.server->session, message.release()};
+        *std::exchange(end_, &entry->next) = entry;
+        return entry->message;
+    }
+
+    void send(lwm2m_context* context) {
+        if (first_ == nullptr) return;
+        while (first_ != nullptr) {
+            const heap::Ptr<Entry> entry(std::exchange(first_, first_->next));
+            send_response(context, entry->session, Message(entry->message));
+        }
+        note_activity();
+        LWM2M_LOG(HIGH, "Last active time - %u", lwm2m_client_data.last_activity);
+        vote_for_all(context);
+    }
+
+  private:
+    struct Entry {
+        Entry* next;
+        coap_session_id session;
+        coap_message* message;
+    };
+
+    Entry* first_ = nullptr;
+    Entry** end_ = &first_;
+};
+
+bool is_disabled(const lwm2m_server& server) {
+    return server.status == STATE_DEREGISTERED && (server.changes & kDisableRequested) != 0;
+}
+
+void start_period(lwm2m_watcher& watcher) {
+    watcher.last_time = lwm2m_gettime();
+    watcher.has_changed = false;
+    watcher.pmin_wait_count = 0;
+}
+
+void remember(lwm2m_watcher& watcher, const Reading& reading) {
+    watcher.last_value =
+        number_in(reading.path, reading.count, reading.values).value_or(watcher.last_value);
+    start_period(watcher);
+}
+
+// False when it must wait on.
+bool release(lwm2m_pending_notify& held, Outbox& outbox) {
+    lwm2m_watcher& watcher = *held.watcher;
+    const lwm2m_server& server = *watcher.server;
+    if (is_disabled(server))
+        return LWM2M_LOG(HIGH, "server: %d is in disable timeout", server.id), false;
+    LWM2M_LOG(HIGH, "Sending pending notify for watcherP: %p to server : %d", &watcher, server.id);
+    coap_message* const message = server.status == STATE_REGISTERED ? outbox.add(watcher) : nullptr;
+    if (message == nullptr) return false;
+    coap_set_observe(message, held.number);
+    coap_set_content_format(message, held.format);
+    coap_set_payload(message, std::exchange(held.payload, nullptr), held.length);
+    watcher.last_message_id = message->id;
+    // A change since then is still to be told.
+    watcher.last_time = lwm2m_gettime();
+    watcher.pmin_wait_count = 0;
+    return true;
+}
+
+void release_held(lwm2m_context* context, Outbox& outbox) {
+    for (lwm2m_pending_notify** link = &context->pending_notifications; *link != nullptr;) {
+        if (release(**link, outbox)) {
+            remove_held(link);
+        } else {
+            link = &(*link)->next;
+        }
+    }
+}
+
+// The answer that begins its observation comes before any notification.
+bool awaits_position(lwm2m_uri path) {
+    const auto begins = [](void* item, void* wanted) -> int {
+        const auto& read = *static_cast<const LocationRead*>(item);
+        return read.is_observation && read.path == *static_cast<const lwm2m_uri*>(wanted);
+    };
+    return q_linear_search(&location_reads, begins, &path) != nullptr;
+}
+
+bool is_muted(lwm2m_context* context, const lwm2m_uri& path) {
+    if (path.object_id == kLocationObject) return awaits_position(path);
+    if (path.object_id != kCapabilityObject || !path.has(LWM2M_URI_RESOURCE)) return false;
+    if (path.resource_id != kAttachedResource && path.resource_id != kEnabledResource) return false;
+    lwm2m_object* const object = lwm2m_idlist_find(context->objects, kCapabilityObject);
+    bool is_enabled = false;
+    return object != nullptr && object->notify_check != nullptr &&
+           object->notify_check(path.instance_id, object, &is_enabled) == coap::kChanged &&
+           !is_enabled;
+}
+
+// A number as it was last notified, and as it is.
+struct Movement {
+    bool crosses_below(double line) const { return (from < line) != (to < line); }
+    bool crosses_above(double line) const { return (from > line) != (to > line); }
+
+    double from, to;
+};
+
+// One active watcher's part of a step.
+class Look {
+  public:
+    Look(lwm2m_context* context, const lwm2m_observed& observed, lwm2m_watcher& watcher,
+         std::uint32_t now)
+        : context_(context),
+          watcher_(watcher),
+          server_(*watcher.server),
+          serving_(context, &server_),
+          reading_(observed.path),
+          periods_(periods_of(observed, watcher)),
+          now_(now) {}
+
+    // False when the path cannot be read for anybody.
+    bool take(Outbox& outbox, std::uint32_t* timeout_s) {
+        watcher_.last_time =
+            std::min(watcher_.last_time, now_);  // the clock may have been set back
+        const bool is_resource = reading_.path.has(LWM2M_URI_RESOURCE);
+        if (is_resource && !fetch()) return is_refused_;
+        compare();
+        LWM2M_LOG(HIGH, "Max period is %d", periods_.most());
+
+        if (is_due_by_change() || is_due_by_time()) {
+            if (!is_resource && !fetch()) return is_refused_;
+            if (reading_.serialize(watcher_.format) == coap::kContent) notify(outbox);
+        } else if (!watcher_.has_changed) {
+            count_periods();
+        }
+        vote_for_watcher(context_, reading_.path, watcher_);
+
+        // Behind the minimum period, the value is looked at as often as the client steps at all.
+        LWM2M_LOG(HIGH, "Min period is %d", periods_.pmin);
+        const std::uint32_t rest_s = periods_.pmin - std::min(elapsed(), periods_.pmin);
+        if (rest_s < *timeout_s) LWM2M_LOG(HIGH, "Updating timeout to : %d", rest_s);
+        lower(timeout_s, rest_s);
+        return true;
+    }
+
+  private:
+    std::uint32_t elapsed() const { return now_ - std::min(watcher_.last_time, now_); }
+
+    bool fetch() {
+        const std::uint8_t result = reading_.fetch(context_, &server_);
+        is_refused_ = result == coap::kUnauthorized;
+        return result == coap::kContent;
+    }
+
+    void compare() {
+        if (!number_in(reading_.path, reading_.count, reading_.values)) return;
+        LWM2M_LOG(HIGH, "storeValue is true");
+        const lwm2m_value& read = *reading_.values;
+        const bool is_integer = read.type == LWM2M_TYPE_INTEGER;
+        if (is_integer) {
+            const auto last = static_cast<std::int64_t>(watcher_.last_value);
+            movement_ = {static_cast<double>(last), static_cast<double>(read.value.integer)};
+            watcher_.has_changed = last != read.value.integer;
+        } else {
+            movement_ = {std::bit_cast<double>(watcher_.last_value), read.value.number};
+            watcher_.has_changed = std::abs(movement_->to - movement_->from) >= kLeastChange;
+        }
+        LWM2M_LOG(HIGH, "%s value %s", is_integer ? "integer" : "float",
+                  watcher_.has_changed ? "changed" : "did not change");
+    }
+
+    bool because(const char* reason) const {
+        LWM2M_LOG(HIGH, "Notify %s for watcher :%p", reason, &watcher_);
+        return true;
+    }
+
+    bool meets_conditions() const {
+        const lwm2m_attributes* const wanted = watcher_.attributes;
+        if (wanted == nullptr || wanted->set == 0) return because("with no conditions");
+        if (!wanted->has(LWM2M_ATTRIBUTE_GT | LWM2M_ATTRIBUTE_LT | LWM2M_ATTRIBUTE_ST)) return true;
+        if (!movement_) return false;
+        if (wanted->has(LWM2M_ATTRIBUTE_LT) && movement_->crosses_below(wanted->less_than))
+            return because("on lower treshold crossing");
+        if (wanted->has(LWM2M_ATTRIBUTE_GT) && movement_->crosses_above(wanted->greater_than))
+            return because("on lower upper crossing");
+        return wanted->has(LWM2M_ATTRIBUTE_ST) &&
+               std::abs(movement_->to - movement_->from) >= wanted->step &&
+               because("on step condition");
+    }
+
+    bool is_due_by_change() const {
+        if (!watcher_.has_changed || (periods_.most() != 0 && periods_.most() == periods_.pmin))
+            return false;
+        return meets_conditions() && elapsed() >= periods_.pmin && because("on minimal period");
+    }
+
+    bool is_due_by_time() const {
+        return periods_.most() != 0 && elapsed() >= periods_.most() && because("on maximal period");
+    }
+
+    void count_periods() {
+        if (elapsed() == 0) return;
+        const std::uint32_t periods = periods_.pmin != 0 ? elapsed() / periods_.pmin : 0;
+        watcher_.pmin_wait_count = std::min<std::uint32_t>(periods, UINT8_MAX);
+        LWM2M_LOG(HIGH, "pmin_wait_count is %d", watcher_.pmin_wait_count);
+    }
+
+    // In any other status of its server, the watcher stays due.
+    void notify(Outbox& outbox) {
+        if (is_disabled(server_)) return hold_while_disabled();
+        if (lwm2m_client_data.is_asleep) return hold_while_asleep();
+        if (server_.status != STATE_REGISTERED) return;
+        coap_message* const message = outbox.add(watcher_);
+        if (message == nullptr) return;
+        LWM2M_LOG(HIGH, "Sending notify on watcher: %p to %d server", &watcher_, server_.id);
+        note_notification(watcher_, reading_, *message);
+        reading_.put_into(*message);
+    }
+
+    void hold_while_disabled() {
+        if (!server_.stores_notifications)
+            return LWM2M_LOG(HIGH, "Skip sending observe operation as device is disabled");
+        LWM2M_LOG(HIGH, "Adding notifications into pending list for disable timeout");
+        if (hold(context_, watcher_, reading_)) remember(watcher_, reading_);
+    }
+
+    // The update's reply wakes the client.
+    void hold_while_asleep() {
+        LWM2M_LOG(HIGH,
+                  "Adding notifications of watcher %p into pending list for sleep state and send "
+                  "Reg update",
+                  &watcher_);
+        if (hold(context_, watcher_, reading_)) remember(watcher_, reading_);
+        if (std::exchange(server_.updated_for_notifications, true)) return;
+        LWM2M_LOG(HIGH, "Sending Reg update");
+        registration_update(context_, server_.id, false);
+        vote(context_, &server_);
+    }
+
+    lwm2m_context* const context_;
+    lwm2m_watcher& watcher_;
+    lwm2m_server& server_;
+    const Serving serving_;
+    Reading reading_;
+    const Periods periods_;
+    const std::uint32_t now_;
+    std::optional<Movement> movement_;
+    bool is_refused_ = false;  // this server may not read the path
+};
+
+}  // namespace
+
+void observe_step(lwm2m_context* context, std::uint32_t now, std::uint32_t* timeout_s) {
+    if (context == nullptr || timeout_s == nullptr) return LWM2M_LOG_NULL_ARGUMENT();
+    LWM2M_LOG(HIGH, "observe_step: time %u, timeout %u, sleep state %d", now, *timeout_s,
+              lwm2m_client_data.is_asleep);
+    if (context->observed == nullptr) return;
+
+    Outbox outbox;
+    if (!lwm2m_client_data.is_asleep) release_held(context, outbox);
+    for (lwm2m_observed& observed : each(context->observed)) {
+        if (is_muted(context, observed.path)) continue;
+        for (lwm2m_watcher& watcher : each(observed.watchers)) {
+            if (!watcher.is_active) continue;
+            if (!Look(context, observed, watcher, now).take(outbox, timeout_s)) break;
+        }
+    }
+    // First: after a power cut no Observe number may come a second time.
+    persist_observations(context);
+    outbox.send(context);
+}
+
+namespace lwm2m_client {
+
+void note_notification(lwm2m_watcher& watcher, const Reading& reading, coap_message& message) {
+    coap_set_observe(&message, watcher.counter++);
+    watcher.last_message_id = message.id;
+    remember(watcher, reading);
+}
+
+Message new_response(const lwm2m_server& server, std::uint8_t code, const coap::Tag& token) {
+    coap_message* message = nullptr;
+    if (dxi_Coap_Init_Message(server.session, &message, coap::kNonConfirmable, code) != coap::kOk)
+        return nullptr;
+    coap_set_token(message, token.bytes, token.length);
+    return Message(message);
+}
+
+bool send_response(lwm2m_context* context, coap_session_id session, Message response) {
+    {
+        const EngineUnlock unlocked;  // after a long silence it takes a handshake
+        constexpr coap_send_parameters kAsItIs{};
+        if (dxi_Coap_Send_Message(session, response.get(), &kAsItIs) == coap::kOk) return true;
+    }
+    if (lwm2m_server* server = utils_serverBySession(context, session))
+        prv_closeServerSession(server);
+    return false;
+}
+
+}  // namespace lwm2m_client

@@ -1,0 +1,354 @@
+// The nodes, their common window and the vote.
+#include "dataservices/iot_app/lwm2m/engine/psm.h"
+
+#include <utility>
+
+#include "dataservices/iot_app/psm/client/dxi_psm.h"
+
+IOTAPP_LOG_SOURCE("lwm2m_psm");
+
+using namespace lwm2m_client;
+
+namespace {
+
+constexpr int kNoWindow = -1, kNoContext = -2, kNoMemory = -3, kNoNode = -7;
+enum NodeChange : std::uint8_t { kAdded = 1, kToBeRemoved = 2, kChanged = 4 };
+
+lwm2m_psm_context* psm_of(const lwm2m_context* context) {
+    return context != nullptr ? context->psm : nullptr;
+}
+
+const lwm2m_server* server_of(const lwm2m_context* context, const lwm2m_psm_key& key) {
+    if (key.type != LWM2M_PSM_SERVER) return nullptr;
+    const lwm2m_server* const bootstrap =
+        lwm2m_idlist_find(context->bootstrap_servers, key.short_id);
+    return bootstrap != nullptr ? bootstrap : lwm2m_idlist_find(context->servers, key.short_id);
+}
+
+lwm2m_server_status status_of(const lwm2m_context* context, const lwm2m_psm_key& key) {
+    const lwm2m_server* const server = server_of(context, key);
+    return server != nullptr ? server->status : STATE_DEREGISTERED;
+}
+
+// The window stays computed: no new vote follows until something changes.
+int withdraw_vote(lwm2m_psm_context& psm) {
+    if (!psm.has_voted) return LWM2M_LOG(HIGH, " LWM2M client didn't vote for PSM."), 0;
+    if (const int error = dxi_PSM_Client_Cancel_Power_Save(psm.client_id)) {
+        LWM2M_LOG(ERROR, " LWM2M PSM cancel vote returned with error %d .", error);
+        return error;
+    }
+    LWM2M_LOG(HIGH, " LWM2M vote for PSM cancelled successfully.");
+    psm.has_voted = false;
+    return 0;
+}
+
+void compute_all(lwm2m_context* context) {
+    for (lwm2m_psm_node& node : each(context->psm->nodes)) {
+        if ((node.changes & kToBeRemoved) == 0) lwm2m_psm_compute(context, &node);
+    }
+}
+
+int follow(lwm2m_context* context, const lwm2m_psm_key& key) {
+    const lwm2m_psm_node* const node = lwm2m_psm_find_node(context, key);
+    if (node == nullptr || (node->changes & kToBeRemoved) != 0)
+        return lwm2m_psm_node_add(context, key);
+    const bool is_same = status_of(context, key) == node->status &&
+                         window_of(context, key).value_or(node->window) == node->window;
+    return lwm2m_psm_node_update(context, key, is_same ? LWM2M_PSM_REFRESH : LWM2M_PSM_CHANGED);
+}
+
+// ---- The common window
+
+void remove_marked(lwm2m_psm_context& psm) {
+    for (lwm2m_psm_node** link = &psm.nodes; *link != nullptr;) {
+        if (((*link)->changes & kToBeRemoved) != 0) {
+            lwm2m_free(std::exchange(*link, (*link)->next));
+        } else {
+            link = &(*link)->next;
+        }
+    }
+}
+
+struct Census {
+    explicit Census(const lwm2m_psm_context& psm) {
+        for (const lwm2m_psm_node& node : each(psm.nodes)) ++total, active += node.is_active;
+    }
+
+    int total = 0, active = 0;
+};
+
+// From now; none when it has begun.
+std::optional<psm_wake_interval> interval_of(const lwm2m_psm_window& window, std::uint32_t now) {
+    const std::uint32_t start = later(window.reference, window.start);
+    const std::uint32_t end = later(window.reference, window.end);
+    if (start < now || end < start) return {};
+    LWM2M_LOG(HIGH, " PSM enter wakeup start time %lu end time %lu ", 0ul + start - now,
+              0ul + end - now);
+    return psm_wake_interval{psm_in(start - now), psm_in(end - now), window.needs_modem};
+}
+
+bool collect_intervals(lwm2m_psm_context& psm, psm_wake_interval* out) {
+    const std::uint32_t now = lwm2m_gettime();
+    for (lwm2m_psm_node& node : each(psm.nodes)) {
+        if (!node.is_active) continue;
+        const auto interval = interval_of(node.window, now);
+        if (!interval) {
+            node.is_active = false;
+            LWM2M_LOG(HIGH, " PSM node made inactive active count %p ", &node);
+            return false;
+        }
+        *out++ = *interval;
+    }
+    return true;
+}
+
+// The module wakes early by the time that the client takes to start.
+int adopt(lwm2m_psm_context& psm, const psm_wake_interval& common) {
+    const std::uint32_t start = common.start.seconds, end = common.end.seconds;
+    LWM2M_LOG(HIGH, " PSM dxi wakeup start time %lu end time %lu ", 0ul + start, 0ul + end);
+    if (start <= cfg_info.boot_up_sleep_time || end < start) {
+        LWM2M_LOG(HIGH, " PSM vote cancelled due to wrong interval ");
+        return kNoWindow;
+    }
+    psm.start = start - cfg_info.boot_up_sleep_time;
+    psm.end = end - cfg_info.boot_up_sleep_time;
+    psm.needs_modem = common.needs_modem;
+    psm.waits_for_bootstrap = false;
+    return 0;
+}
+
+// Whether the common window is to be computed now.
+bool is_outdated(lwm2m_context* context, std::uint32_t now, std::uint32_t* timeout_s) {
+    lwm2m_psm_context& psm = *context->psm;
+    if (!psm.is_computed) return true;
+    if (psm.has_voted) {
+        const std::uint32_t expiry = later(psm.vote_time, psm.start + cfg_info.boot_up_sleep_time);
+        if (now >= expiry) {
+            LWM2M_LOG(HIGH, " PSM unvote due to PSM time expiry.");
+            psm.has_voted = false;
+            psm.vote_time = 0;
+            return true;
+        }
+        lower(timeout_s, expiry - now);
+    }
+    if (!lwm2m_psm_nodes_changed(context)) return false;
+    // No node is active while the old vote is in force.
+    if (psm.has_voted && withdraw_vote(psm) == 0) compute_all(context);
+    return true;
+}
+
+}  // namespace
+
+int lwm2m_psm_init(lwm2m_context* context) {
+    if (context == nullptr) return kNoContext;
+    if (context->psm != nullptr) return 0;
+    context->psm = static_cast<lwm2m_psm_context*>(lwm2m_calloc(1, sizeof(lwm2m_psm_context)));
+    if (context->psm == nullptr) return kNoMemory;
+    context->psm->is_enabled = true;
+    return 0;
+}
+
+void lwm2m_psm_deinit(lwm2m_context* context) {
+    if (psm_of(context) == nullptr) return;
+    for (lwm2m_psm_node& node : each(context->psm->nodes)) node.changes = kToBeRemoved;
+    remove_marked(*context->psm);
+    lwm2m_free(std::exchange(context->psm, nullptr));
+}
+
+lwm2m_psm_node* lwm2m_psm_find_node(lwm2m_context* context, const lwm2m_psm_key& key) {
+    if (psm_of(context) == nullptr) return nullptr;
+    for (lwm2m_psm_node& node : each(context->psm->nodes)) {
+        if (node.key == key)
+            return LWM2M_LOG(HIGH, " PSM Found node with ssid %d", key.short_id), &node;
+    }
+    return nullptr;
+}
+
+int lwm2m_psm_node_add(lwm2m_context* context, const lwm2m_psm_key& key) {
+    if (psm_of(context) == nullptr) return kNoContext;
+    if (lwm2m_psm_node* const known = lwm2m_psm_find_node(context, key)) {
+        known->changes &= ~kToBeRemoved;
+        return lwm2m_psm_node_update(context, key, LWM2M_PSM_CHANGED);
+    }
+    auto* const node = static_cast<lwm2m_psm_node*>(lwm2m_calloc(1, sizeof(lwm2m_psm_node)));
+    if (node == nullptr) return kNoMemory;
+    node->key = key;
+    node->changes = kAdded;
+    lwm2m_psm_node** end = &context->psm->nodes;
+    while (*end != nullptr) end = &(*end)->next;
+    *end = node;
+    lwm2m_psm_compute(context, node);
+    return 0;
+}
+
+int lwm2m_psm_node_update(lwm2m_context* context, const lwm2m_psm_key& key, lwm2m_psm_mode mode) {
+    lwm2m_psm_context* const psm = psm_of(context);
+    if (psm == nullptr) return kNoContext;
+    if (mode == LWM2M_PSM_ALL_CHANGED) {
+        withdraw_vote(*psm);
+        for (lwm2m_psm_node& node : each(psm->nodes)) node.changes |= kChanged;
+        compute_all(context);
+        return psm->nodes != nullptr ? 0 : kNoWindow;
+    }
+    lwm2m_psm_node* const node = lwm2m_psm_find_node(context, key);
+    if (node == nullptr) return kNoNode;
+    if (mode == LWM2M_PSM_CHANGED) {
+        withdraw_vote(*psm);
+        node->changes |= kChanged;
+    }
+    lwm2m_psm_compute(context, node);
+    return 0;
+}
+
+int lwm2m_psm_node_remove(lwm2m_context* context, const lwm2m_psm_key& key) {
+    if (psm_of(context) == nullptr) return kNoContext;
+    lwm2m_psm_node* const node = lwm2m_psm_find_node(context, key);
+    if (node == nullptr) return kNoNode;
+    node->changes |= kToBeRemoved;
+    return 0;
+}
+
+bool lwm2m_psm_nodes_changed(const lwm2m_context* context) {
+    if (psm_of(context) == nullptr) return true;
+    for (const lwm2m_psm_node& node : each(context->psm->nodes)) {
+        if (node.changes != 0) return true;
+    }
+    return false;
+}
+
+void lwm2m_psm_compute(lwm2m_context* context, lwm2m_psm_node* node) {
+    lwm2m_psm_context& psm = *context->psm;
+    LWM2M_LOG(HIGH, " Node ssid %d node type %d node %p.", node->key.short_id, node->key.type,
+              node);
+    LWM2M_LOG(HIGH, " curr time %lu active time %lu timeout %lu.", 0ul + lwm2m_gettime(),
+              0ul + lwm2m_client_data.last_activity, 0ul + cfg_info.ack_timeout);
+    node->status = status_of(context, node->key);
+    const auto window = window_of(context, node->key);
+    if (!window) return;
+    node->window = *window;
+    node->is_active = window->is_valid && !psm.has_voted;
+    if (node->key.type == LWM2M_PSM_SERVER &&
+        lwm2m_idlist_find(context->bootstrap_servers, node->key.short_id) != nullptr) {
+        psm.waits_for_bootstrap = node->is_active && node->status == STATE_DEREGISTERED;
+    }
+}
+
+void lwm2m_psm_expiry(lwm2m_context* context, std::uint32_t now, std::uint32_t* timeout_s) {
+    lwm2m_psm_context* const psm = psm_of(context);
+    if (psm == nullptr) return LWM2M_LOG(ERROR, " PSM context is not defined.");
+    if (!psm->is_enabled) return LWM2M_LOG(HIGH, " PSM is not enabled.");
+
+    const bool computes = is_outdated(context, now, timeout_s);
+    if (computes) {
+        LWM2M_LOG(HIGH, " Going to PSM compute state.");
+        psm->is_computed = lwm2m_psm_update(context) == 0;
+    }
+    const std::uint32_t quiet_s = now - lwm2m_client_data.last_activity;
+    if (quiet_s < cfg_info.ack_timeout) lower(timeout_s, cfg_info.ack_timeout - quiet_s);
+    if (computes && psm->is_computed) lwm2m_psm_vote(context);
+}
+
+int lwm2m_psm_update(lwm2m_context* context) {
+    lwm2m_psm_context* const psm = psm_of(context);
+    if (psm == nullptr) return kNoContext;
+    remove_marked(*psm);
+    const Census nodes(*psm);
+    LWM2M_LOG(HIGH, " PSM total active count %d ", nodes.total);
+    LWM2M_LOG(HIGH, " PSM active count %d ", nodes.active);
+    // Around a bootstrap the other servers have nothing to wait for.
+    const bool is_alone =
+        nodes.active == 1 && (context->state == STATE_BOOTSTRAPPING || psm->waits_for_bootstrap);
+    if (nodes.active == 0 || (nodes.active != nodes.total && !is_alone)) return kNoWindow;
+
+    const heap::Ptr<psm_wake_interval> intervals(
+        static_cast<psm_wake_interval*>(lwm2m_calloc(nodes.active, sizeof(psm_wake_interval))));
+    if (intervals == nullptr) return kNoMemory;
+    if (!collect_intervals(*psm, intervals.get())) return kNoWindow;
+    psm_wake_interval_set set{nodes.active, intervals.get()};
+    psm_wake_interval common{};
+    if (const int error = dxi_PSM_Client_Get_Optimal_Interval(psm->client_id, &set, &common)) {
+        LWM2M_LOG(ERROR, " Optimal interval calculation failed with error %d ", error);
+        return kNoWindow;
+    }
+    return adopt(*psm, common);
+}
+
+int lwm2m_psm_vote(lwm2m_context* context) {
+    lwm2m_psm_context* const psm = psm_of(context);
+    if (psm == nullptr) return kNoContext;
+    if (const int error = psm->has_voted ? withdraw_vote(*psm) : 0)
+        return LWM2M_LOG(ERROR, " LWM2M cancel vote failed."), error;
+    LWM2M_LOG(HIGH, " PSM total active count %d ", Census(*psm).total);
+
+    psm_vote_window window{0, psm_in(psm->start), psm_in(psm->end), psm->needs_modem};
+    if (const int error = dxi_PSM_Client_Enter_Psm_With_Range(psm->client_id, &window))
+        return LWM2M_LOG(ERROR, " LWM2M PSM vote returned with error %d .", error), error;
+    LWM2M_LOG(HIGH, " LWM2M voted for PSM successfully.");
+    psm->has_voted = true;
+    psm->vote_time = lwm2m_gettime();
+    for (lwm2m_psm_node& node : each(psm->nodes)) {
+        if (std::exchange(node.changes, 0) != 0) node.is_active = false;
+    }
+    return 0;
+}
+
+int lwm2m_psm_cancel_vote(lwm2m_context* context) {
+    lwm2m_psm_context* const psm = psm_of(context);
+    if (psm == nullptr) return kNoContext;
+    const bool had_voted = psm->has_voted;
+    const int result = withdraw_vote(*psm);
+    if (had_voted && result == 0) psm->is_computed = false;
+    return result;
+}
+
+void lwm2m_psm_handle_event(lwm2m_context* context, psm_status status, psm_reason reason) {
+    lwm2m_psm_context* const psm = psm_of(context);
+    if (psm == nullptr) return;
+    if (status != kPsmNone && status != kPsmHealthCheck) {
+        LWM2M_LOG(HIGH, " PSM STATUS:    %d", status);
+        LWM2M_LOG(HIGH, " REJECT REASON: %d", reason);
+    }
+    switch (status) {
+        case kPsmReject:
+            if (reason == kPsmNotEnabled) psm->is_enabled = false;
+            if (reason == kPsmTooShort || reason == kPsmIncorrectUsage) withdraw_vote(*psm);
+            break;
+        case kPsmOutOfService:
+        case kPsmLimitedService:
+            dxi_PSM_Client_Enter_Backoff(psm->client_id);
+            break;
+        case kPsmHealthCheck:
+            dxi_PSM_Client_Hc_Ack(psm->client_id);
+            break;
+        case kPsmEnabled:
+        case kPsmDisabled:
+            psm->is_enabled = status == kPsmEnabled;
+            break;
+        default:
+            break;
+    }
+}
+
+namespace lwm2m_client {
+
+int vote_for_server(lwm2m_context* context, std::uint16_t short_id) {
+    if (psm_of(context) == nullptr) return kNoContext;
+    const lwm2m_psm_key key{LWM2M_PSM_SERVER, short_id};
+    // A bootstrap server that has done its work would keep the client awake for ever.
+    const lwm2m_server* const bootstrap = lwm2m_idlist_find(context->bootstrap_servers, short_id);
+    if (bootstrap != nullptr && bootstrap->is_bootstrapped && !context->is_bootstrapping())
+        return lwm2m_psm_node_remove(context, key);
+    return follow(context, key);
+}
+
+void vote_for_watcher(lwm2m_context* context, const lwm2m_uri& path, const lwm2m_watcher& watcher) {
+    if (psm_of(context) == nullptr) return;
+    const lwm2m_psm_key key{LWM2M_PSM_OBSERVATION, watcher.server->id, path};
+    watcher.is_active ? follow(context, key) : lwm2m_psm_node_remove(context, key);
+}
+
+int vote_for_all(lwm2m_context* context) {
+    return lwm2m_psm_node_update(context, {}, LWM2M_PSM_ALL_CHANGED);
+}
+
+}  // namespace lwm2m_client

@@ -1,0 +1,118 @@
+// When the client must be awake again for one server, or for one observation.
+#include "dataservices/iot_app/lwm2m/engine/psm.h"
+#include "dataservices/location/lwm2m/lwm2m.h"
+
+IOTAPP_LOG_SOURCE("lwm2m_psm");
+
+using namespace lwm2m_client;
+
+namespace {
+
+constexpr lwm2m_psm_window kNoWindow{};
+constexpr std::uint32_t kAbsolute = 0;  // as a reference
+constexpr std::int64_t kFixLeadSeconds = 65;
+
+std::int64_t percent(std::int64_t seconds, std::uint8_t share) { return seconds * share / 100; }
+
+lwm2m_psm_window between(std::uint32_t reference, std::int64_t start, std::int64_t end,
+                         bool needs_modem = true) {
+    if (start < 0 || end < 0) {
+        LWM2M_LOG(HIGH, " PSM node made inactive due to invalid timeout");
+        return kNoWindow;
+    }
+    const auto cut = [](std::int64_t seconds) {
+        return static_cast<std::uint32_t>(std::min<std::int64_t>(seconds, UINT32_MAX));
+    };
+    return {true, reference, cut(start), cut(end), needs_modem};
+}
+
+lwm2m_psm_window at(std::uint32_t reference, std::uint32_t seconds) {
+    return between(reference, seconds, seconds);
+}
+
+// A server may still be talking to us.
+bool is_busy() { return lwm2m_gettime() - lwm2m_client_data.last_activity < cfg_info.ack_timeout; }
+
+std::optional<lwm2m_psm_window> of_bootstrap_server(const lwm2m_context& context,
+                                                    const lwm2m_server& server) {
+    switch (server.status) {
+        case STATE_DEREGISTERED:
+            if (lwm2m_gettime() >= context.bootstrap_wait_until) return kNoWindow;
+            return at(kAbsolute, context.bootstrap_wait_until);
+        case STATE_BS_HOLD_OFF:
+        case STATE_BS_INITIATED:
+        case STATE_BS_PENDING:
+            return kNoWindow;
+        case STATE_BS_FAILED:
+            return at(kAbsolute, server.next_cycle_time);
+        case STATE_BS_REG_RETRING:
+            return at(server.retry_start, server.retry_timeout);
+        default:
+            return {};
+    }
+}
+
+std::optional<lwm2m_psm_window> of_server(const lwm2m_server& server) {
+    const std::int64_t lifetime = server.lifetime;
+    switch (server.status) {
+        case STATE_DEREGISTERED:
+            if ((server.changes & kDisableRequested) == 0) return {};
+            return at(server.disable_time, disable_seconds(server));
+        case STATE_REGISTERED:
+            // What waits to be sent would be lost with the power.
+            if (is_busy() || server.changes != 0 || server.updated_for_notifications)
+                return kNoWindow;
+            return between(server.registration_time,
+                           lifetime - percent(lifetime, cfg_info.lifetime_delta),
+                           lifetime - cfg_info.transport_guard);
+        case STATE_REG_FAILED:
+            return at(kAbsolute, server.next_cycle_time);
+        case STATE_REG_RETRYING:
+            return at(server.retry_start, server.retry_timeout);
+        default:
+            return {};
+    }
+}
+
+lwm2m_psm_window of_watcher(const lwm2m_observed& observed, const lwm2m_watcher& watcher) {
+    const bool is_location = observed.path.object_id == kLocationObject;
+    if (!watcher.is_active || is_busy()) return kNoWindow;
+    if (is_location && m2m_location_tracking_session() != 0) return kNoWindow;
+
+    const Periods periods = periods_of(observed, watcher);
+    const std::int64_t pmin = periods.pmin, pmax = periods.most();
+    const std::int64_t lead = is_location ? kFixLeadSeconds : 0;
+    const auto before_pmax = [&] {
+        return between(watcher.last_time, pmax - percent(pmax, cfg_info.pmax_delta) - lead,
+                       pmax - lead);
+    };
+    if (!observed.path.has(LWM2M_URI_RESOURCE)) return pmax > lead ? before_pmax() : kNoWindow;
+
+    if (cfg_info.awake_after_pmin && watcher.pmin_wait_count != 0) return kNoWindow;
+    const std::int64_t next_look = (watcher.pmin_wait_count + 1) * pmin;
+    if (pmax <= next_look) return before_pmax();
+    // Only to look at the value, the modem need not wake.
+    const std::int64_t margin = watcher.has_changed ? 0 : percent(pmin, cfg_info.pmin_delta);
+    return between(watcher.last_time, next_look - lead, next_look + margin - lead,
+                   watcher.has_changed);
+}
+
+}  // namespace
+
+std::optional<lwm2m_psm_window> lwm2m_client::window_of(lwm2m_context* context,
+                                                        const lwm2m_psm_key& key) {
+    const lwm2m_server* const bootstrap =
+        lwm2m_idlist_find(context->bootstrap_servers, key.short_id);
+    if (key.type == LWM2M_PSM_SERVER && bootstrap != nullptr)
+        return of_bootstrap_server(*context, *bootstrap);
+
+    const lwm2m_server* const server = lwm2m_idlist_find(context->servers, key.short_id);
+    if (server == nullptr)
+        return LWM2M_LOG(ERROR, " No node found for passed argument."), std::nullopt;
+    if (key.type == LWM2M_PSM_SERVER) return of_server(*server);
+
+    const lwm2m_observed* const observed = observe_findByUri(context, &key.path);
+    const lwm2m_watcher* const watcher = find_watcher(observed, server);
+    if (watcher == nullptr) return LWM2M_LOG(ERROR, " Watcher not found."), std::nullopt;
+    return of_watcher(*observed, *watcher);
+}
