@@ -4,6 +4,7 @@
 #include "dataservices/netservice/dnsproxy/dnsproxy.h"
 #include "dataservices/netservice/inet/testing.h"
 #include "dataservices/netservice/start/testing_transport.h"
+#include "platform/testing/mutate/mutate.h"
 
 namespace {
 
@@ -120,6 +121,33 @@ TEST(Dhcp, TellsTheProxyANameThatComesBeforeTheAddress) {
             ASSERT_EQ(answers.size(), is_known) << name;
             EXPECT_TRUE(!is_known || part(answers[0], answers[0].size() - 4) == bytes_of(kHost));
         }
+    });
+}
+
+// An input is a message without the zeros between the client's address and the options.
+TEST(Dhcp, MutatedRequestsGetOnlyAddressesOfThePool) {
+    const auto sample = [](const Bytes& message) {
+        const Bytes bytes = join(part(message, 0, 34), part(message, 236));
+        return std::string(bytes.begin(), bytes.end());
+    };
+    const std::vector<std::string> samples = {
+        sample(dhcp_message(kDiscover, 2, kList)),
+        sample(dhcp_message(kRequest, 1, join(Bytes{12, 5}, text("phone"), asking_for(20), kList))),
+        sample(dhcp_message(kRequest, 1, kList, on_cable(20))),
+        sample(dhcp_message(kRelease, 1, {}, on_cable(20))),
+    };
+    with_server([&](Client& client) {
+        dns_proxy_enable(sock::kInet, 0);
+        const auto parse = [&](std::string_view input) {
+            for (const int first : {21, 20}) set_pool(first, 60);  // the search begins anew
+            client.offer_to(1);
+            const Bytes bytes = join(input.substr(0, 1200));
+            const Bytes answer = client.ask(join(part(bytes, 0, 34), Bytes(202), part(bytes, 34)));
+            if (answer.empty() || answer.at(242) == kNak) return;
+            EXPECT_EQ(part(answer, 16, 3), (Bytes{192, 168, 225}));
+            EXPECT_TRUE(answer[19] >= 20 && answer[19] <= 60) << int{answer[19]};
+        };
+        testing_mutate::run(samples, parse, 1500);
     });
 }
 
