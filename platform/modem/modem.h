@@ -22,6 +22,10 @@
 //     forward tcp|udp HOST MODULE    a port of this computer leads to one of the module, on link 0
 //     set dns PORT, set nonip PORT   name queries, and data without IP, go to this port of the
 //                                    computer's loopback
+//     set port tcp|udp PORT HOSTPORT that port of the gateway leads to another of the loopback
+//     set assistance URL ...         up to three servers that the location engine names
+//     set timeservers NAME ...       likewise
+//     ask assistance|time|cells      the engine asks for it once, as soon as a client listens
 //     set nmea on|off                sentences with each position
 //     psm entered|out|limited        power saving: what the modem reports
 //     psm rejected REASON, psm ready SECONDS, psm auto SECONDS

@@ -26,28 +26,32 @@ void change(std::span<std::uint8_t> address, std::uint8_t host, std::span<std::u
 
 }  // namespace
 
-void Detour::port(std::uint16_t port) {
-    port_ = port;
-    askers_.clear();
-}
-
 void Detour::send(std::span<std::uint8_t> packet) {
-    if (port_ == 0) return;
+    if (detours_.name_server == 0 && detours_.gateway.empty()) return;
     const auto query = Segment::find(packet);
-    if (!query || number(query->target_port) != kNameServerPort) return;
-    if (!is_host(subnet_, kNameServerHost, query->target)) return;
-    askers_.emplace(query->protocol, number(query->source_port));
-    change(query->target, kGatewayHost, query->target_port, port_);
+    if (!query) return;
+    const Target meant{query->target.back(), number(query->target_port)};
+    std::uint16_t to = 0;
+    if (meant.port == kNameServerPort && is_host(subnet_, kNameServerHost, query->target)) {
+        to = detours_.name_server;
+    } else if (is_host(subnet_, kGatewayHost, query->target)) {
+        const auto found = detours_.gateway.find({query->protocol, meant.port});
+        if (found != detours_.gateway.end()) to = found->second;
+    }
+    if (to == 0) return;
+    taken_[{query->protocol, number(query->source_port), to}] = meant;
+    change(query->target, kGatewayHost, query->target_port, to);
     query->seal();
 }
 
 void Detour::receive(std::span<std::uint8_t> packet) const {
-    if (askers_.empty()) return;
+    if (taken_.empty()) return;
     const auto answer = Segment::find(packet);
-    if (!answer || number(answer->source_port) != port_) return;
-    if (!askers_.contains({answer->protocol, number(answer->target_port)})) return;
-    if (!is_host(subnet_, kGatewayHost, answer->source)) return;
-    change(answer->source, kNameServerHost, answer->source_port, kNameServerPort);
+    if (!answer || !is_host(subnet_, kGatewayHost, answer->source)) return;
+    const auto meant =
+        taken_.find({answer->protocol, number(answer->target_port), number(answer->source_port)});
+    if (meant == taken_.end()) return;
+    change(answer->source, meant->second.host, answer->source_port, meant->second.port);
     answer->seal();
 }
 

@@ -47,9 +47,9 @@ class LinkNetwork {
   public:
     using Output = std::function<void(Packet packet)>;
 
-    LinkNetwork(Subnet subnet, Output output)
+    LinkNetwork(Subnet subnet, const Detours& detours, Output output)
         : port_(subnet),
-          detour_(subnet),
+          detour_(subnet, detours),
           output_(std::move(output)),
           network_(subnet, false, [this](Packet frame) { receive(frame); }) {}
 
@@ -60,7 +60,6 @@ class LinkNetwork {
         if (!frame.empty()) network_.send(frame);
     }
     void forward(const Forward& forward) { network_.forward(forward); }
-    void name_server(std::uint16_t port) { detour_.port(port); }
 
   private:
     void receive(Packet frame) {
@@ -106,8 +105,7 @@ class Links : public MuxChannel {
         }
         if (link.network != nullptr || link.tap != nullptr) return;
         link.network = std::make_unique<LinkNetwork>(
-            subnet_of_link(number), [=, this](Packet packet) { arrive(number, packet); });
-        link.network->name_server(name_server_);
+            subnet_of_link(number), detours, [=, this](Packet packet) { arrive(number, packet); });
         if (number != 0) return;
         for (const Forward& forward : forwards_) link.network->forward(forward);
     }
@@ -128,12 +126,6 @@ class Links : public MuxChannel {
         forwards_.push_back(forward);
         if (links_[0].network != nullptr) links_[0].network->forward(forward);
     }
-    void name_server(std::uint16_t port) {
-        name_server_ = port;
-        for (Link& link : links_) {
-            if (link.network != nullptr) link.network->name_server(port);
-        }
-    }
 
     // To the module.
     bool deliver(unsigned number, Packet packet) {
@@ -149,6 +141,7 @@ class Links : public MuxChannel {
     }
 
     std::function<void(unsigned link, Packet data)> data_received;
+    Detours detours;
 
   private:
     void received(Packet frame) override {
@@ -178,7 +171,6 @@ class Links : public MuxChannel {
 
     std::array<Link, kLinks> links_;
     std::vector<Forward> forwards_;
-    std::uint16_t name_server_ = 0;
 };
 
 Links& links() {
@@ -230,7 +222,11 @@ void on_link_data(std::function<void(unsigned link, std::span<const std::uint8_t
 }
 
 void link_forward(const Forward& forward) { links().forward(forward); }
-void link_name_server(std::uint16_t port) { links().name_server(port); }
+void link_name_server(std::uint16_t port) { links().detours.name_server = port; }
+void link_gateway_port(bool is_udp, std::uint16_t port, std::uint16_t host_port) {
+    constexpr std::uint8_t kTcpProtocol = 6, kUdpProtocol = 17;
+    links().detours.gateway[{is_udp ? kUdpProtocol : kTcpProtocol, port}] = host_port;
+}
 
 LinkTap::LinkTap(unsigned link) : link_(link) {
     links().link(link).network.reset();

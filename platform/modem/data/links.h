@@ -46,6 +46,8 @@ void link_forward(const Forward& forward);
 
 // Name queries go to this port of the computer's loopback, not to its resolver. 0: to that again.
 void link_name_server(std::uint16_t port);
+// That port of the gateway leads to another one of the computer's loopback. 0: to its own again.
+void link_gateway_port(bool is_udp, std::uint16_t port, std::uint16_t host_port);
 
 // Takes the place of a link's network: a test reads the module's IP packets and writes its own. The
 // link need not be open. Whatever moves through a tap moves in virtual time.

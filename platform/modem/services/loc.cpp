@@ -4,12 +4,15 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdio>
 #include <deque>
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <utility>
 
+#include "platform/log/log.h"
 #include "platform/modem/services/bearer.h"
 #include "platform/modem/services/nmea.h"
 #include "platform/modem/services/service.h"
@@ -29,10 +32,13 @@ constexpr struct {
     std::uint64_t event;
     std::uint16_t indication;
 } kEvents[] = {
-    {kLocPositionEvent, kLocPosition},     {kLocNmeaEvent, kLocNmea},
-    {kLocTimeRequestEvent, 0x25},          {kLocAssistanceRequestEvent, 0x26},
-    {kLocGeofenceBreachEvent, kLocBreach}, {kLocBatchFullEvent, kLocBatchFull},
-    {kLocTerrestrialRequestEvent, 0x54},
+    {kLocPositionEvent, kLocPosition},
+    {kLocNmeaEvent, kLocNmea},
+    {kLocTimeRequestEvent, kLocTimeWanted},
+    {kLocAssistanceRequestEvent, kLocAssistanceWanted},
+    {kLocGeofenceBreachEvent, kLocBreach},
+    {kLocBatchFullEvent, kLocBatchFull},
+    {kLocTerrestrialRequestEvent, kLocTerrestrialWanted},
 };
 
 std::uint64_t utc_ms() {
@@ -94,6 +100,25 @@ bool moved(const std::optional<Position>& from, const Position& to, std::uint32_
     return !from || distance(*from, to) >= least;
 }
 
+using Servers = std::vector<std::string>;
+
+// False when there are none.
+bool put_servers(pcx_text<255> (&list)[3], auto& count, const Servers& servers) {
+    for (const std::string& name : servers) put_text(list[count++], name);
+    return count != 0;
+}
+
+void log_cells(const loc_terrestrial_result_req& result) {
+    std::string places;
+    for (const loc_located_cell& cell : std::span(result.cells, result.cells_count)) {
+        char place[80];
+        std::snprintf(place, sizeof place, ", %.5f %.5f within %.0f m", cell.latitude,
+                      cell.longitude, cell.uncertainty);
+        places += place;
+    }
+    log_line("location engine: cells, status %d%s", int(result.status), places.c_str());
+}
+
 class Loc : public NamedService {
   public:
     Loc() : NamedService("loc", kLocService) {
@@ -111,8 +136,9 @@ class Loc : public NamedService {
     // ---- Sessions
 
     void answer_sessions() {
-        on(kLocRegisterEvents, [](Client& client, const loc_register_events_req& in) {
+        on(kLocRegisterEvents, [this](Client& client, const loc_register_events_req& in) {
             for (const auto& row : kEvents) client.want(row.indication, (in.mask & row.event) != 0);
+            send_wishes();
         });
         on(kLocStartSession, [this](Client& client, const loc_start_session_req& in) {
             constexpr std::uint32_t kSingle = 2;
@@ -321,11 +347,15 @@ class Loc : public NamedService {
     void answer_helpers() {
         on(kLocGetAssistanceServers, [this](Client& client) {
             loc_assistance_servers_ind out{};
-            out.status = kNoData;
+            out.servers_present = put_servers(out.servers, out.servers_count, assistance_servers_);
+            out.status = out.servers_present ? kDone : kNoData;
             indicate(client, kLocGetAssistanceServers, out);
         });
-        on(kLocInjectTime,
-           [this](Client& client, const loc_inject_time_req&) { done(client, kLocInjectTime); });
+        on(kLocInjectTime, [this](Client& client, const loc_inject_time_req& in) {
+            log_line("location engine: time %llu ms, uncertainty %u ms", in.utc_ms,
+                     in.uncertainty_ms);
+            done(client, kLocInjectTime);
+        });
         on(kLocInjectPosition, [this](Client& client, const loc_inject_position_req& in) {
             if (!in.latitude_present || !in.longitude_present) return kPcxErrorBadArgument;
             done(client, kLocInjectPosition);
@@ -346,7 +376,13 @@ class Loc : public NamedService {
             out.part = in.part;
             if (in.part != assistance_parts_ + 1) return kPcxErrorBadArgument;
             assistance_parts_ = in.part;
-            if (in.part == in.parts) assisted_at_ = hw::clock_now();
+            if (in.part == 1) assistance_.clear();
+            assistance_.insert(assistance_.end(), in.data, in.data + in.data_count);
+            if (in.part == in.parts) {
+                if (!keep("assistance", std::exchange(assistance_, {}))) return kPcxErrorRefused;
+                log_line("location engine: assistance data, %u parts", in.parts);
+                assisted_at_ = hw::clock_now();
+            }
             indicate(client, kLocInjectAssistancePart, out);
             return kPcxErrorNone;
         });
@@ -360,6 +396,10 @@ class Loc : public NamedService {
         on(kLocAssistanceConfig, [this](Client& client, const loc_assistance_config_req&) {
             loc_assistance_config_ind out{};
             out.status = assisted_at_ ? kDone : kNoData;
+            out.time_servers_present =
+                put_servers(out.time_servers, out.time_servers_count, time_servers_);
+            out.assistance_servers_present = put_servers(
+                out.assistance_servers, out.assistance_servers_count, assistance_servers_);
             if (assisted_at_) {
                 constexpr std::uint64_t kHour = std::uint64_t{3600} * hw::kCountsPerSecond;
                 out.age_hours_present = 1;
@@ -368,6 +408,30 @@ class Loc : public NamedService {
             }
             indicate(client, kLocAssistanceConfig, out);
         });
+    }
+
+    // Each goes to the first client that listens for it.
+    void send_wishes() {
+        for (const auto& [number, client] : clients()) {
+            std::erase_if(wishes_, [&](std::uint16_t wish) {
+                if (client->wants(wish)) send_wish(*client, wish);
+                return client->wants(wish);
+            });
+        }
+    }
+
+    void send_wish(const Client& client, std::uint16_t wish) {
+        const auto send_with = [&](auto out, const Servers& servers) {
+            out.servers_present = put_servers(out.servers, out.servers_count, servers);
+            indicate(client, wish, out);
+        };
+        if (wish == kLocTimeWanted) return send_with(loc_time_request_ind{}, time_servers_);
+        if (wish == kLocAssistanceWanted)
+            return send_with(loc_assistance_request_ind{}, assistance_servers_);
+        loc_terrestrial_request_ind out{};
+        out.client_version = {1, 0};
+        put_text(out.modem_version, "engine 1.0");
+        indicate(client, wish, out);
     }
 
     void done(const Client& client, std::uint16_t message) {
@@ -420,6 +484,7 @@ class Loc : public NamedService {
                 std::span(in.cells, in.cells_count), [](const loc_located_cell& cell) {
                     return std::abs(cell.latitude) <= 90 && std::abs(cell.longitude) <= 180;
                 });
+            log_cells(in);
             loc_terrestrial_result_ind out{};
             out.status = !sound ? kBadArguments : in.status == 0 ? kDone : kFailed;
             indicate(client, kLocTerrestrialResult, out);
@@ -511,6 +576,33 @@ class Loc : public NamedService {
             if (!on && !words.is("off")) return nullptr;
             return [=, this] { nmea_ = on; };
         });
+        add_servers_setting("assistance", assistance_servers_);
+        add_servers_setting("timeservers", time_servers_);
+        step("ask", [this](Words& words) -> Action {
+            std::uint16_t wish = kLocAssistanceWanted;
+            if (words.is("time")) {
+                wish = kLocTimeWanted;
+            } else if (words.is("cells")) {
+                wish = kLocTerrestrialWanted;
+            } else if (!words.is("assistance")) {
+                return nullptr;
+            }
+            return [=, this] {
+                wishes_.insert(wish);
+                send_wishes();
+            };
+        });
+    }
+
+    void add_servers_setting(std::string_view name, Servers& servers) {
+        setting(name, [&servers](Words& words) -> Action {
+            constexpr std::size_t kMost = 3, kLongest = 255;
+            Servers named;
+            while (named.size() < kMost && !words.at_end()) {
+                if (named.emplace_back(words.word()).size() > kLongest) return nullptr;
+            }
+            return [&servers, named] { servers = named; };
+        });
     }
 
     void move_to(const Position& position) {
@@ -542,6 +634,9 @@ class Loc : public NamedService {
     std::optional<Position> batched_;
     Timer batching_{[this] { add_to_batch(); }};
 
+    Servers assistance_servers_, time_servers_;
+    std::set<std::uint16_t> wishes_;        // indications that nobody has listened for yet
+    std::vector<std::uint8_t> assistance_;  // the parts so far
     std::uint16_t assistance_parts_ = 0;
     std::optional<std::uint64_t> assisted_at_;
     bool terrestrial_ = true;

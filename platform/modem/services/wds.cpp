@@ -199,6 +199,13 @@ class Wds : public NamedService {
             forward.module = static_cast<std::uint16_t>(words.number(1, 0xFFFF));
             return [=] { link_forward(forward); };
         });
+        setting("port", [](Words& words) -> Action {
+            const bool is_udp = words.is("udp");
+            if (!is_udp && !words.is("tcp")) return nullptr;
+            const auto port = static_cast<std::uint16_t>(words.number(1, 0xFFFF));
+            const auto host_port = static_cast<std::uint16_t>(words.number(0, 0xFFFF));
+            return [=] { link_gateway_port(is_udp, port, host_port); };
+        });
         setting("dns", [](Words& words) -> Action {
             return [port = words.number(0, 0xFFFF)] {
                 link_name_server(static_cast<std::uint16_t>(port));
