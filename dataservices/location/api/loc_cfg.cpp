@@ -32,6 +32,18 @@ std::size_t apply(std::string_view line, Table table) {
         table, [&](const auto& entry) { return loc_set_config_entry(entry, parsed) == 0; });
 }
 
+int set_text(const loc_config_entry& entry, std::string_view text) {
+    if (text.size() >= entry.size) {
+        LOC_LOG(ERROR, "PARAM %s is longer than %u characters", entry.name, entry.size - 1);
+        return -1;
+    }
+    char* const value = static_cast<char*>(entry.value);
+    value[text.copy(value, text.size())] = '\0';
+    if (entry.is_set != nullptr) *entry.is_set = true;
+    LOC_LOG(MEDIUM, "loc_set_config_entry: PARAM %s = %s", entry.name, value);
+    return 0;
+}
+
 struct Line {
     // Up to a line feed. False at the end of the file.
     bool read(int file) {
@@ -92,8 +104,9 @@ int loc_update_conf(std::string_view text, Table table) {
 
 int loc_set_config_entry(const loc_config_entry& entry, const loc_config_line& line) {
     if (line.name != entry.name || entry.value == nullptr) return -1;
+    if (entry.type == 's') return set_text(entry, line.text);
     if (entry.type != 'n') {
-        LOC_LOG(ERROR, "%s: PARAM %s parameter type must be n", __func__, entry.name);
+        LOC_LOG(ERROR, "%s: PARAM %s parameter type must be n or s", __func__, entry.name);
         return -1;
     }
     const std::int64_t number = line.number;  // a narrower value takes the low bytes

@@ -11,7 +11,7 @@ struct loc_config_entry {
     void* value;
     std::uint32_t size;      // of the value, in bytes
     bool* is_set = nullptr;  // tells whether the file had it
-    char type = 'n';         // a decimal number; no other is understood
+    char type = 'n';         // 'n' a decimal number, 's' a text
 };
 
 template <typename Number>
@@ -19,6 +19,11 @@ requires std::is_integral_v<Number>
 constexpr loc_config_entry loc_number_entry(const char* name, Number& value,
                                             bool* is_set = nullptr) {
     return {name, &value, sizeof value, is_set};
+}
+
+// A text that does not fit, with its NUL, is logged and changes nothing.
+constexpr loc_config_entry loc_text_entry(const char* name, std::span<char> text) {
+    return {name, text.data(), text.size(), nullptr, 's'};
 }
 
 struct loc_config_line {
