@@ -130,6 +130,10 @@ bool join_adapters(Client& client, const LocationCallbacks& callbacks) {
     Data& data = *g.data;
     if (client.has_tracking || callbacks.tracking || callbacks.batching || callbacks.singleShot ||
         callbacks.gnssData || callbacks.metaData) {
+        // The control client keeps the adapter over the last client's end, so none registers now.
+        if (data.tracking != nullptr && assistance.initOrbdIfNot != nullptr) {
+            data.task.postSurely("OrbdInitMessage", assistance.initOrbdIfNot);
+        }
         if (!(client.has_tracking = make_tracking_adapter())) return false;
         data.tracking->addClientCommand(client.api, callbacks);
     }

@@ -1,0 +1,159 @@
+// The start, the engine's report of what it has, and the delays between retries.
+#include "dataservices/location/orbd/client.h"
+
+#include "dataservices/location/store/store.h"
+
+namespace geon_orbd {
+namespace {
+
+using geon_core::OrbdConfigInfo;
+
+constexpr std::uint32_t kBootDelaySeconds = 3;
+constexpr std::uint32_t kNoNetworkDelaySeconds = 300, kJitterSeconds = 60;
+constexpr std::uint32_t kSecondsPerHour = 3600, kLongestAgeHours = 168;
+
+std::uint32_t less_or_zero(std::uint32_t from, std::uint32_t amount) {
+    return from - std::min(from, amount);
+}
+
+}  // namespace
+
+OrbdClient::OrbdClient(geon_core::GeonAdapterBase& adapter, geon_core::GeonApiV02& engine,
+                       const ConcurrentOrbdInfoCache& cache)
+    : adapter_(adapter),
+      engine_(engine),
+      cache_(cache),
+      net_(
+          [](bool connected, void* data) {
+              auto* self = static_cast<OrbdClient*>(data);
+              self->adapter_.postSurely("OrbdCallStatus", [=] { self->onCallStatus(connected); });
+          },
+          this) {
+    const std::uint64_t uptime = LocOSIface::uptimeMs() / 1000,
+                        marker = items_.readNumber(kBootMarker, UINT64_MAX);
+    if (uptime < marker) items_.saveNumber(kBootMarker, uptime);
+    config_.bootMarker = std::min(uptime, marker);
+}
+
+void OrbdClient::onGnssChange() {
+    std::exchange(hasBooted_, true) ? applyGnssState() : bootTimer_.start(kBootDelaySeconds);
+}
+
+void OrbdClient::applyGnssState() {
+    if (!cache_.gnssEnabled) {
+        for (Activity* activity : {&assistance_, &integrity_, &time_}) {
+            activity->timer.stop();
+            // Nothing but its timer ends a hold.
+            if (activity->state != State::kHeldBack) activity->retryTimer.stop();
+        }
+        bootTimer_.stop();
+        timeDelayTimer_.stop();
+        return endIdleCall();
+    }
+    if (!isScheduleSet_ && assistance_.state == State::kIdle) return start();
+    if (integrity_.leave(State::kDeferred) && assistance_.state != State::kDeferred)
+        requestIntegrity(false, false);
+    if (assistance_.leave(State::kDeferred)) requestAssistance(false, kNoSource);
+}
+
+void OrbdClient::start() {
+    engine_.setOrbdVersionCheck(config_.versionCheck);
+    requestOrbdConfigInfo(OrbdConfig::kRequestMask, kStartSource);
+    const std::uint32_t last = items_.readTime(kDownloadTime);
+    const std::uint32_t age =
+        last != kLocNoTime ? less_or_zero(LocOSIface::timeOfDaySeconds(), last) : 0;
+    assistance_.timer.start(less_or_zero(config_.interval, age));
+    if (config_.asksForTimeItself()) time_.timer.start(config_.ntpInterval);
+}
+
+// ---- The engine's report
+
+void OrbdClient::requestOrbdConfigInfo(std::uint32_t mask, std::uint32_t source) {
+    if (!cache_.isOpen()) return;
+    adapter_.post("RequestOrbdConfigInfo",
+                  [=, this] { engine_.requestOrbdConfigInfo(mask, source); });
+}
+
+void OrbdClient::onRequestOrbdServersAndData(std::uint32_t source) {
+    adapter_.post("RequestOrbdServersAndDataMsg", [=, this] {
+        engine_.requestOrbdServers();
+        requestAssistance(false, source);
+    });
+}
+
+void OrbdClient::onReceiveOrbdConfigInfo(const OrbdConfigInfo& info) {
+    const auto has = [&](OrbdConfigInfo::Part part) { return (info.mask & part) != 0; };
+    if (has(OrbdConfigInfo::kAssistanceServers))
+        config_.setAssistanceServers(info.assistanceServers);
+    if (has(OrbdConfigInfo::kTimeServers)) config_.setTimeServers(info.timeServers);
+    reportedAgeHours_ = has(OrbdConfigInfo::kAge) ? info.ageHours : 0;
+    reportedTime_ = has(OrbdConfigInfo::kTimeInformation) ? info.timeInformation : 0;
+    if (has(OrbdConfigInfo::kPreferredHours) && info.preferredHours <= kLongestAgeHours) {
+        config_.ageThresholdHours = info.preferredHours;
+    }
+    adapter_.post("ReceiveOrbdConfigMsg",
+                  [this, status = info.status, source = info.source, mask = info.mask,
+                   flag = info.timeFlag] { followConfigInfo(status, source, mask, flag); });
+}
+
+void OrbdClient::followConfigInfo(std::uint32_t status, std::uint32_t source, std::uint32_t mask,
+                                  std::uint8_t timeFlag) {
+    if (status != OrbdConfigInfo::kAnswered) {
+        forgetReport();
+        if (status == OrbdConfigInfo::kNoData) {
+            isScheduleSet_ = true;
+        } else if (source == kStartSource) {
+            requestTime(false, kEngineSource);
+            onRequestOrbdServersAndData(kStartSource);
+        }
+        return;
+    }
+    const bool has_age = mask & OrbdConfigInfo::kAge,
+               has_time = mask & OrbdConfigInfo::kTimeInformation;
+    const bool wants_time =
+        (mask & OrbdConfigInfo::kTimeFlag) && timeFlag == 1 && source == kStartSource;
+    if (wants_time || (has_time && !has_age)) requestTime(false, timeSource_ = source);
+    if (has_age) return checkAge(source);
+    if (!has_time) requestAssistance(false, source);
+}
+
+void OrbdClient::checkAge(std::uint32_t source) {
+    if (config_.ageThresholdHours < reportedAgeHours_) {
+        requestAssistance(false, source);
+    } else {
+        assistance_.timer.restart(
+            less_or_zero(config_.interval / kSecondsPerHour, reportedAgeHours_) * kSecondsPerHour);
+        isScheduleSet_ = true;
+    }
+    forgetReport();
+}
+
+// ---- Retries
+
+void OrbdClient::Activity::begin(bool isRetry) {
+    if (!isRetry && retryTimer.isRunning()) {
+        retryTimer.stop();
+        retries = 0;
+    }
+    state = State::kInProgress;
+}
+
+std::uint32_t OrbdClient::shortDelay(std::uint32_t retries) {
+    return retries * (config_.retryBase + jitter_.below(kJitterSeconds));
+}
+
+// Counts the failure.
+std::uint32_t OrbdClient::retryDelay(Activity& activity, Status status, bool holdsBack) {
+    if (status <= Status::kNoConnection) {
+        return activity.retries++ < config_.retryCap ? kNoNetworkDelaySeconds : config_.retryLong;
+    }
+    if (holdsBack) {
+        activity.state = State::kHeldBack;
+    } else if (status != Status::kOverLimits && activity.retries < config_.retryCap) {
+        return shortDelay(++activity.retries);
+    }
+    activity.retries = 0;
+    return config_.retryLong;
+}
+
+}  // namespace geon_orbd

@@ -1,0 +1,31 @@
+// Fetches the assistance or the integrity file. It waits for the network, so it runs in the
+// download task, while the data call is up.
+#pragma once
+
+#include "dataservices/location/net/net.h"
+#include "dataservices/location/orbd/address.h"
+#include "dataservices/location/orbd/items.h"
+#include "dataservices/location/orbd/jitter.h"
+
+namespace geon_orbd {
+
+class OrbdDataRequest {
+  public:
+    OrbdDataRequest(const OrbdConfig& config, OrbdNvItems& items, LocNetIface& net);
+
+    // Tries the servers in a random order. `body` is empty unless it succeeds.
+    Status download(DownloadType type, const ServerNames& servers, loc::List<char>* body);
+
+  private:
+    bool isWithinLimit(const char* counter, std::uint32_t limit, DownloadType type) const;
+    Status downloadWithRedirects(const char* url, DownloadType type, Region region,
+                                 loc::List<char>* body);
+    Status get(const Address& address, loc::List<char>* body, Text* location);
+
+    const OrbdConfig& config_;
+    OrbdNvItems& items_;
+    LocNetIface& net_;
+    Jitter jitter_;
+};
+
+}  // namespace geon_orbd

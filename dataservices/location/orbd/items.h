@@ -1,0 +1,31 @@
+// What the assistance client keeps over a restart.
+#pragma once
+
+#include "dataservices/location/net/items.h"
+
+namespace geon_orbd {
+
+inline constexpr char kBootMarker[] = "orbd_modem_boot_time";
+inline constexpr char kImageVersion[] = "imageverions";
+inline constexpr char kDownloadTime[] = "orbddownloadtime";
+inline constexpr char kIntegrityTime[] = "orbdintdownloadtime";
+inline constexpr char kIntegrityCount[] = "orbd_int_dload_count";
+
+// Daily counters of successes and of attempts. A server's URL names one too.
+inline constexpr char kRequestRate[] = "orbd_request_rate";
+inline constexpr char kIntegrityRequestRate[] = "orbd_int_request_rate";
+inline constexpr char kRequestRetry[] = "orbd_request_retry";
+inline constexpr char kIntegrityRequestRetry[] = "orbd_int_request_retry";
+
+class OrbdNvItems : public LocNvItems {
+  public:
+    OrbdNvItems() : LocNvItems("/location/readonly/orbd_nv_items.db") {}
+
+    std::uint32_t readTime(const char* name) const { return readNumber(name, kLocNoTime); }
+
+    // A daily counter starts at 0 on every UTC day.
+    std::uint32_t countToday(const char* counter) const;
+    void incrementToday(const char* counter);
+};
+
+}  // namespace geon_orbd

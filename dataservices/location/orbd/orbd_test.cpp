@@ -1,0 +1,259 @@
+// From the engine's request to what it is given, in virtual time, with servers inside the module.
+#include "dataservices/location/orbd/orbd.h"
+
+#include <deque>
+
+#include "dataservices/location/net/testing.h"
+#include "dataservices/location/orbd/client.h"
+#include "dataservices/location/store/store.h"
+#include "platform/bytes/bytes.h"
+
+namespace {
+
+using namespace testing_downloads;
+using namespace geon_orbd;
+using testing_inet::Socket;
+
+constexpr unsigned kDay = 86'400;
+constexpr char kUrl[] = "http://10.0.2.2:8080/orbd3gr.bin";
+const std::string kOk = "HTTP/1.1 200 OK\r\ncontent-length: 5\r\n\r\nhello";
+
+std::string redirect(const std::string& to) {
+    return "HTTP/1.1 302 Found\r\nLocation: " + to + "\r\n\r\n";
+}
+
+// Gives its answers one after another, then `kOk`.
+struct Web {
+    Web() {
+        testing_kernel::spawn("web", 100, [this] {
+            for (Socket peer = listener.accept(); peer != -1;
+                 std::construct_at(&peer, listener.accept())) {
+                requests.push_back(peer.receive());
+                peer.send(answers.empty() ? kOk : answers.front());
+                if (!answers.empty()) answers.pop_front();
+                peer.close();
+            }
+        });
+    }
+    ~Web() {
+        listener.close();
+        sleep_ms(100);
+    }
+
+    Mirror mirror;
+    Socket listener = testing_inet::listening(8080);
+    std::deque<std::string> answers;
+    std::vector<std::string> requests;
+};
+
+int injections() { return count(log(), "location engine: assistance data"); }
+
+void ask(const std::string& what = "assistance") {
+    script("ask " + what);
+    sleep_ms(10'000);
+}
+
+void run_client(const std::string& settings, const std::function<void(Web&)>& body) {
+    run([&] {
+        put("/location/location.conf", settings + "\n");
+        script(std::string("set assistance ") + kUrl);
+        install();
+        Web web;
+        const Client client;
+        sleep_ms(5000);
+        body(web);
+    });
+}
+
+// Moves the time of day, but no timer.
+void next_day() {
+    time_julian_type day;
+    time_jul_from_secs(LocOSIface::timeOfDaySeconds() + kDay, &day);
+    ASSERT_TRUE(time_set_julian(&day));
+}
+
+TEST(Assistance, IsFetchedOnceADay) {
+    run_client("ORBD_TEST_ENABLED=1\nORBD_UA_MODEL=A/B X", [](Web& web) {
+        ask();
+        ask();
+        ASSERT_EQ(web.requests.size(), 1u);
+        EXPECT_TRUE(web.requests[0].starts_with(
+            "GET /orbd3gr_72h.bin HTTP/1.1\r\nHost: 10.0.2.2 \r\n"
+            "Accept: */*, application/vnd.wap.mms-message, application/vnd.wap.sic\r\n"));
+        EXPECT_EQ(count(web.requests[0], "/-/A%2FB#X/"), 1) << web.requests[0];
+        EXPECT_TRUE(web.requests[0].ends_with("/GEON.1.0\r\n\r\n"));
+        EXPECT_FALSE(has_call());
+        next_day();
+        ask();
+        EXPECT_EQ(injections(), 2);
+        EXPECT_TRUE(web.requests.back().ends_with("/-\r\n\r\n"));
+    });
+}
+
+TEST(Assistance, AFailureIsTriedAgainAfterFourToFiveMinutes) {
+    run_client("", [](Web& web) {
+        web.answers = {"HTTP/1.1 200 OK\r\n\r\nhello"};
+        ask();
+        sleep_ms(225'000);
+        EXPECT_EQ(web.requests.size(), 1u);
+        EXPECT_FALSE(has_call());
+        sleep_ms(75'000);
+        EXPECT_EQ(web.requests.size(), 2u);
+        EXPECT_EQ(injections(), 1);
+    });
+}
+
+TEST(Assistance, AClientErrorHoldsItBackAlsoWhileLocationIsOff) {
+    run([] {
+        put("/location/location.conf", "ORBD_TEST_ENABLED=1\nORBD_RETRY_LONG_INTERVAL=100\n");
+        script(std::string("set assistance ") + kUrl);
+        install();
+        Web web;
+        web.answers = {"HTTP/1.1 404 Not Found\r\n\r\n"};
+        {
+            const Client first;
+            ask();
+        }
+        const Client second;
+        ask();
+        EXPECT_EQ(web.requests.size(), 1u);
+        sleep_ms(100'000);
+        EXPECT_EQ(injections(), 1);
+    });
+}
+
+TEST(Assistance, ASessionWaitsForTheIntegrityFileThatIsDue) {
+    run_client("ORBD_INTEGRITY_DOWNLOAD_ENABLED=1", [](Web& web) {
+        ask();
+        next_day();
+        const Client tracker;
+        tracker.api->startTracking({});
+        sleep_ms(10'000);
+        ASSERT_EQ(web.requests.size(), 2u);
+        EXPECT_TRUE(web.requests[1].starts_with("GET /orbd3int.bin "));
+        EXPECT_EQ(injections(), 2);
+    });
+}
+
+TEST(Assistance, AHundredDownloadsLeaveTheHeapAsItWas) {
+    run_client("ORBD_TEST_ENABLED=1\nORBD_THROTTLE_ENABLED=0", [](Web&) {
+        const auto heap_after = [](int downloads) {
+            while (downloads-- != 0) ask();
+            sleep_ms(130'000);  // closed connections linger
+            return testing_dss::heap_used();
+        };
+        const std::uint32_t before = heap_after(5);
+        EXPECT_LE(heap_after(100), before + 512);
+        EXPECT_EQ(injections(), 105);
+    });
+}
+
+TEST(Assistance, EveryAnswerHasItsStatus) {
+    const std::string again = redirect("http://10.0.2.2:8080/x");
+    const struct {
+        std::deque<std::string> answers;
+        int status;
+    } cases[] = {
+        {{again, again, again, again, again, kOk}, 0},
+        {{again, again, again, again, again, again}, 6},
+        {{redirect("https://10.0.2.2/x")}, 10},
+        {{redirect("ftp://10.0.2.2/x")}, 1},
+        {{redirect("http:///x")}, 1},
+        {{redirect("")}, 6},
+        {{redirect("http://10.0.2.2:8080/orbd3c.bin"), ""}, 9},  // there is no CA list
+        {{redirect("http://10.0.2.2:9/x")}, 4},
+        {{""}, 6},
+        {{"HTTP/1.1 200 OK\r\nContent-Length: 0\r\n"}, 6},
+        {{"HTTP/1.1 200 OK\r\nContent-Length: 6\r\n\r\nhello"}, 6},
+        {{"HTTP/1.1 200 OK\r\nContent-Length: -1\r\n\r\nhello"}, 6},
+        {{"HTTP/1.1 200 OK\r\nContent-Length: 4294967301\r\n\r\nhello"}, 6},
+        {{"HTTP/1.1 200 OK\r\nX-Content-Length: 5\r\n\r\nhello"}, 6},
+        {{"HTTP/1.1 200 OK\r\n" + std::string(0x200000, 'x')}, 6},
+        {{"HTTP/1.1 401 No\r\n\r\n"}, 6},
+        {{"HTTP/1.0 404 No\r\n\r\n"}, 12},
+        {{"HTTP/1.1 503 No\r\n\r\n"}, 13},
+    };
+    run([&] {
+        Web web;
+        LocNetIface net([](bool, void*) {}, nullptr);
+        ASSERT_EQ(net.startDataCallBlocking(60), 0);
+        OrbdConfig config;
+        OrbdNvItems items;
+        OrbdDataRequest request(config, items, net);
+        ServerNames servers{};
+        std::strcpy(servers.names[0], kUrl);
+        loc::List<char> body;
+        for (const int status : {0, 0, 7}) {
+            EXPECT_EQ(int(request.download(DownloadType::kAssistance, servers, &body)), status);
+        }
+        config.throttle = 0;
+        for (const auto& one : cases) {
+            SCOPED_TRACE(one.answers[0].substr(0, 70));
+            web.answers = one.answers;
+            body = {};
+            EXPECT_EQ(int(request.download(DownloadType::kAssistance, servers, &body)), one.status);
+            EXPECT_EQ(loc::view(body), one.status == 0 ? "hello" : "");
+            sleep_ms(1000);
+        }
+    });
+}
+
+TEST(Assistance, TheIntegrityScheduleFollowsTheFile) {
+    constexpr std::uint32_t kNow = 1'400'000'000;
+    const struct {
+        std::uint32_t hours, age, integrity_time, count;
+        std::int32_t seconds;
+    } cases[] = {
+        {168, kDay * 7 / 2, kLocNoTime, 0, 0},
+        {168, kDay, kLocNoTime, 0, 2 * kDay},
+        {168, 4 * kDay, kNow - kDay, 1, kDay},
+        {168, 4 * kDay, kLocNoTime, 2, -1},
+        {168, 6 * kDay, kLocNoTime, 0, -1},
+        {24, 0, kLocNoTime, 0, -1},
+        {48, 0, kLocNoTime, 0, -1},
+    };
+    run([&] {
+        OrbdConfig config;
+        for (const auto& one : cases) {
+            config.durationHours = one.hours;
+            EXPECT_EQ(
+                timeToNextIntegrity(config, {kNow - one.age, one.integrity_time, one.count}, kNow),
+                one.seconds);
+        }
+    });
+}
+
+TEST(Assistance, TheTimeIsTheServersAndServesForADay) {
+    run_client("NTP_SERVER=10.0.2.2", [](Web&) {
+        const Socket server(sock::kInet, sock::kDatagram);
+        server.bind({{}, 123});
+        const auto answer = [&](std::size_t length) {
+            sock::Endpoint asker;
+            const std::string query = server.receive(0, 128, &asker);
+            EXPECT_EQ(query.substr(0, 40), "\x23" + std::string(39, 0));
+            std::string later = query.substr(40);
+            const std::span stamp(reinterpret_cast<std::uint8_t*>(later.data()), 4);
+            const std::uint32_t seconds = ByteReader(stamp).be32();
+            ByteWriter(stamp).be32(seconds + 3600);
+            server.send_to(
+                asker,
+                ("\x1C" + std::string(23, 0) + query.substr(40) + later + later).substr(0, length));
+        };
+        const auto lead_s = [](int times) {
+            EXPECT_TRUE(within(10, [&] { return count(log(), "engine: time ") == times; }));
+            return (std::atof(log().c_str() + log().rfind("engine: time ") + 13) -
+                    LocOSIface::unixTimeMs()) /
+                   1000;
+        };
+        script("ask time");
+        answer(47);
+        answer(48);
+        EXPECT_NEAR(lead_s(1), 3600, 1);
+        sleep_ms(60'000);
+        script("ask time");
+        EXPECT_NEAR(lead_s(2), 3600, 1);
+        EXPECT_EQ(server.receive(sock::kDoNotWait), "error 6");
+    });
+}
+
+}  // namespace

@@ -1,0 +1,94 @@
+#include "dataservices/location/orbd/sntp.h"
+
+#include "dataservices/location/store/store.h"
+#include "dataservices/location/task/log.h"
+#include "platform/bytes/bytes.h"
+
+IOTAPP_LOG_SOURCE("OrbdTimeRequest");
+
+namespace geon_orbd {
+namespace {
+
+constexpr std::uint16_t kPort = 123;
+constexpr int kWaitMs = 30'000;
+constexpr std::size_t kPacketBytes = 48, kOriginateOffset = 24, kTransmitOffset = 40;
+constexpr std::uint8_t kVersion = 4, kClientMode = 3, kServerMode = 4;
+constexpr std::uint32_t kSecondsFrom1900 = 2'208'988'800;
+
+void write_timestamp(ByteWriter out, std::uint64_t unixMs) {
+    out.be32(static_cast<std::uint32_t>(unixMs / 1000 + kSecondsFrom1900));
+    out.be32(static_cast<std::uint32_t>(((unixMs % 1000 << 32) + 500) / 1000));
+}
+
+// The difference wraps as the server's seconds do in 2036.
+std::int64_t read_timestamp(ByteReader& in) {
+    const std::uint32_t seconds = in.be32() - kSecondsFrom1900;
+    return seconds * 1000ll + (in.be32() * 1000ll >> 32);
+}
+
+bool send_query(int s, const sock::Endpoint& server, std::uint64_t unixMs) {
+    std::uint8_t packet[kPacketBytes] = {kVersion << 3 | kClientMode};
+    write_timestamp(ByteWriter(std::span(packet).subspan(kTransmitOffset)), unixMs);
+    std::uint8_t to[sizeof(dxi_sockaddr_in6)];
+    return dxi_sendto(s, packet, sizeof packet, 0, to, sock::write_sockaddr(server, to)) ==
+           sizeof packet;
+}
+
+// Empty without an answer from the server's port.
+std::span<const std::uint8_t> receive(int s, sock::Family family, std::span<std::uint8_t> buffer) {
+    dxi_fdset readable;
+    dxi_fd_zero(&readable);
+    dxi_fd_set(s, &readable);
+    if (dxi_select(&readable, nullptr, nullptr, kWaitMs) <= 0) return {};
+    std::uint8_t from[sizeof(dxi_sockaddr_in6)];
+    int from_length = sizeof from;
+    const int count =
+        dxi_recvfrom(s, buffer.data(), buffer.size(), sock::kDoNotWait, from, &from_length);
+    if (count <= 0) return {};
+    const auto sender = sock::read_sockaddr(family, std::span(from, from_length));
+    return buffer.first(sender && sender->port == kPort ? count : 0);
+}
+
+std::optional<KnownTime> exchange(int s, const sock::Endpoint& server) {
+    const std::uint64_t sent = LocOSIface::unixTimeMs(), sent_uptime = LocOSIface::uptimeMs();
+    if (!send_query(s, server, sent)) return std::nullopt;
+    std::uint8_t buffer[128];
+    const auto answer = receive(s, server.address.family, buffer);
+    // By the uptime: the network may set the time of day meanwhile.
+    const std::uint64_t now = LocOSIface::uptimeMs();
+    const std::int64_t round_trip = now - sent_uptime, arrived = sent + round_trip;
+    if (answer.size() < kPacketBytes) {
+        LOC_LOG(ERROR, "the time server has answered %zu bytes", answer.size());
+        return std::nullopt;
+    }
+    if (const int version = answer[0] >> 3 & 7, mode = answer[0] & 7;
+        version != kVersion || mode != kServerMode) {
+        LOC_LOG(HIGH, "the time server answers with version %d, mode %d", version, mode);
+    }
+    ByteReader in(answer.subspan(kOriginateOffset));
+    const std::int64_t originate = read_timestamp(in), received = read_timestamp(in),
+                       transmitted = read_timestamp(in);
+    const std::int64_t offset = ((received - originate) + (transmitted - arrived)) / 2;
+    const std::int64_t uncertainty = (round_trip - (transmitted - received)) / 2;
+    return KnownTime{
+        static_cast<std::uint64_t>(arrived + offset), now,
+        static_cast<std::uint32_t>(std::clamp<std::int64_t>(uncertainty, 0, UINT32_MAX))};
+}
+
+}  // namespace
+
+std::optional<KnownTime> OrbdTimeRequest::query(const char* server, LocNetIface& net) {
+    LOC_LOG(MEDIUM, "Resolving hostname for SNTP server %s.", server);
+    sock::Endpoint peer{.address = {}, .port = kPort};
+    if (net.LocNetIface_gethostbyname(server, &peer.address) != 0) {
+        LOC_LOG(ERROR, "DNS resolution on %s failed..", server);
+        return std::nullopt;
+    }
+    client::Stream stream;
+    const auto time =
+        net.open(stream, sock::kDatagram) ? exchange(stream.socket, peer) : std::nullopt;
+    stream.close();
+    return time;
+}
+
+}  // namespace geon_orbd
