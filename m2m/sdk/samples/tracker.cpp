@@ -48,6 +48,11 @@ void on_position(const dxi_loc_fix* report) {
         dxi_Loc_Add_Geofences(client, 1, &options, &area, &ids) == DXI_LOCATION_ERROR_SUCCESS;
 }
 
+// With this callback the firmware also serves the engine's requests for the positions of cells.
+void on_single_shot(const dxi_loc_fix* report, dxi_loc_error error) {
+    if (error == DXI_LOCATION_ERROR_SUCCESS) on_position(report);
+}
+
 void on_geofences(std::uint32_t count, const std::uint8_t* errors, const std::uint32_t*) {
     if (count == 1 && errors[0] == DXI_LOCATION_ERROR_SUCCESS) tell("#TRACKER: %s", "geofence set");
 }
@@ -68,7 +73,8 @@ void module_main() {
                                       .response = on_response,
                                       .collective_response = on_geofences,
                                       .tracking = on_position,
-                                      .geofence_breach = on_breach};
+                                      .geofence_breach = on_breach,
+                                      .single_shot = on_single_shot};
     const dxi_loc_track_options options{.min_interval_ms = 1000, .min_distance = 100};
     std::uint32_t session = 0;
     if (m2mb_atp_init(&parser, nullptr, nullptr) != m2mb::kDone) return;
