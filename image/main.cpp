@@ -6,6 +6,8 @@
 #include "core/kernel/start.h"
 #include "core/systemdrivers/properties/properties.h"
 #include "dataservices/iot_app/iot_app.h"
+#include "dataservices/location/orbd/orbd.h"
+#include "dataservices/location/terra/terra.h"
 #include "image/battery_hooks.h"
 #include "image/bridge_hooks.h"
 #include "image/device_table.h"
@@ -54,6 +56,8 @@ void start() {
     battery_hooks_install();
     bridge_hooks_install();
     net_hooks_install();
+    geon_orbd::install();
+    geon_terrawwan::install();
     pcx_services_install();
     time_files_install();
     rcinit_start(kStartupTable, termination_setting);

@@ -47,8 +47,9 @@ int main(int argc, char** argv) {
             config.throttle = 0;
             OrbdNvItems items;
             OrbdDataRequest request(config, items, net);
-            for (auto* one : {benchmark::RegisterBenchmark("download", download, &request, server.port()),
-                              benchmark::RegisterBenchmark("bare_loop", bare_loop, server.port())}) {
+            for (auto* one :
+                 {benchmark::RegisterBenchmark("download", download, &request, server.port()),
+                  benchmark::RegisterBenchmark("bare_loop", bare_loop, server.port())}) {
                 one->Iterations(5)->UseRealTime()->Unit(benchmark::kMillisecond);
             }
             benchmark::RunSpecifiedBenchmarks();
