@@ -1,5 +1,6 @@
 #include "dataservices/iot_app/lwm2m/engine/applications.h"
 
+#include <cstring>
 #include <span>
 #include <utility>
 
@@ -13,13 +14,19 @@ Hooks lwm2m_client::hooks;
 
 namespace {
 
-// It shares the resource's bytes and children.
-lwm2m_value as_value(const lwm2m_resource_info& resource) {
-    lwm2m_value value{};
-    value.type = resource.type;
-    value.id = resource.id;
-    value.value = resource.value;
-    return value;
+template <class To, class From>
+To convert(const From& from) {
+    To to;
+    std::memset(&to, 0, sizeof to);  // a module sees the gaps too
+    to.type = from.type;
+    to.id = from.id;
+    to.value = from.value;
+    to.block1_more = from.block1_more;
+    to.block1_number = from.block1_number;
+    to.block1_size = from.block1_size;
+    to.block1_offset = from.block1_offset;
+    to.size1 = from.size1;
+    return to;
 }
 
 // The records give up what they own.
@@ -93,6 +100,24 @@ bool lwm2m_client::value_to_set(const lwm2m_data* request, std::uint16_t* instan
     *instance_id = request->instances->id;
     *value = as_value(*request->instances->resources);
     return true;
+}
+
+void lwm2m_client::hand_to_observers(std::uint16_t object_id, std::uint16_t instance_id,
+                                     const lwm2m_value& value) {
+    if (hooks.tell_observers == nullptr) return;
+    lwm2m_resource_info resource = as_resource(value);
+    lwm2m_instance_info instance{nullptr, instance_id, 1, &resource};
+    const lwm2m_data data{nullptr, object_id, 1, &instance};
+    hooks.tell_observers(path_of(object_id, instance_id, value.id).flags, object_id, instance_id,
+                         value.id, &data);
+}
+
+lwm2m_value lwm2m_client::as_value(const lwm2m_resource_info& resource) {
+    return convert<lwm2m_value>(resource);
+}
+
+lwm2m_resource_info lwm2m_client::as_resource(const lwm2m_value& value) {
+    return convert<lwm2m_resource_info>(value);
 }
 
 void lwm2m_client::free_resources(lwm2m_resource_info* list) {

@@ -121,6 +121,33 @@ struct lwm2m_data {
 };
 static_assert(sizeof(lwm2m_instance_info) == 12 && sizeof(lwm2m_data) == 12);
 
+enum lwm2m_result : int {
+    LWM2M_OK = 0,
+    LWM2M_FAILED = -1,
+    LWM2M_BAD_PARAMETER = -2,
+    LWM2M_NO_MEMORY = -3,
+    LWM2M_UNKNOWN = -7,  // a handle, an object or a server
+    LWM2M_UNSUPPORTED = -8,
+    LWM2M_EXISTS = -12,
+    LWM2M_WRONG_STATE = -13,  // also: the client does not run
+    LWM2M_REMOVED = -14,      // the operation
+};
+
+enum lwm2m_config_type : std::uint8_t {
+    LWM2M_CONFIG_ACCOUNTS = 3,
+    LWM2M_CONFIG_START = 4,
+    LWM2M_CONFIG_RESTART = 5,
+    LWM2M_CONFIG_DEREGISTER = 6,  // and restart
+    LWM2M_CONFIG_FACTORY_RESET = 7,
+};
+
+struct lwm2m_config_data {
+    std::uint32_t unused;
+    std::uint8_t type;          // `lwm2m_config_type`
+    const lwm2m_data* objects;  // of the accounts: 0, 1, 2 and 11
+};
+static_assert(sizeof(lwm2m_config_data) == 12);
+
 // Tells all applications. 0, also while nobody serves them; else what the delivery answers.
 int lwm2m_notify_state(lwm2m_event event);
 
@@ -137,6 +164,15 @@ lwm2m_app_get_callback get_for_application;
 // nothing.
 [[nodiscard]] bool value_to_set(const lwm2m_data* request, std::uint16_t* instance_id,
                                 lwm2m_value* value);
+
+// For the applications that observe the resource. They may change the object, or delete the
+// instance.
+void hand_to_observers(std::uint16_t object_id, std::uint16_t instance_id,
+                       const lwm2m_value& value);
+
+// The same value in the other record. They share its bytes and children.
+lwm2m_value as_value(const lwm2m_resource_info& resource);
+lwm2m_resource_info as_resource(const lwm2m_value& value);
 
 void free_resources(lwm2m_resource_info* list);  // with their values, in the client's heap
 void free_data(lwm2m_data* list);                // and all below it

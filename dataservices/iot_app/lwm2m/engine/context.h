@@ -206,6 +206,9 @@ struct lwm2m_client_data_type {
         bool is_device_active = false;
         bool is_bootstrapping = false;
         bool is_rebootstrapping = false;
+        bool has_no_bootstrap_server = false;
+        bool has_begun_object_file = false;  // in this life, like the next
+        bool has_asked_for_rebootstrap = false;
         lwm2m_client_state engine_state = STATE_INITIAL;
     } applications;
 };

@@ -6,6 +6,7 @@
 //     resources.h     lists of resource instances
 //     files.h         the client's folder, files of records and of tagged values
 //     applications.h  what applications are told, and the records in which they get and set values
+//     ext_objects.h   which objects of applications each server has seen
 //     hooks.h         the engine's calls to what stands above it
 //
 // Beside these: step.h, the life of a context and its step; servers.h, the servers' sessions and

@@ -28,6 +28,10 @@ struct Hooks {
     // What a discover shows for an application's object; null for nothing.
     const lwm2m_attributes* (*find_application_attributes)(const lwm2m_uri* path);
 
+    // Those who observe a resource of objects 5, 9 and 15. 1 when the last of them has agreed.
+    int (*tell_observers)(std::uint8_t mask, std::uint16_t object_id, std::uint16_t instance_id,
+                          std::uint16_t resource_id, const lwm2m_data* data);
+
     // Applications. The last three are called under `application_mutex`.
     int (*send_to_applications)(lwm2m_info* message);  // 0 is success
     void (*list_application_objects)(InstanceVisitor visit, void* user);
