@@ -126,16 +126,6 @@ bool load_record(ByteReader& in, lwm2m_object& object) {
     return true;
 }
 
-// The place of the instance's record, or the one behind the last whole record.
-std::optional<std::uint32_t> find_place(File& file, std::uint16_t id) {
-    std::uint8_t record[kRecordSize];
-    for (std::uint32_t place = 0;; ++place) {
-        const File::Read got = file.read(record);
-        if (got == File::Read::kFailed) return std::nullopt;
-        if (got == File::Read::kEnd || ByteReader(record).le16() == id) return place;
-    }
-}
-
 int store_apn_conn_persistent_info(Profile& profile, bool in_use) {
     File file(kApnProfileFile, kEfsReadWrite | kEfsCreate);
     if (!file.is_open()) {
@@ -150,7 +140,7 @@ int store_apn_conn_persistent_info(Profile& profile, bool in_use) {
     }
     std::uint8_t record[kRecordSize];
     put_record(ByteWriter(record), profile, in_use);
-    const auto place = find_place(file, profile.id);
+    const auto place = find_place<kRecordSize>(file, profile.id);
     if (place && file.write_record(*place, record)) return 0;
     LWM2M_LOG(ERROR, " failed to store persistent value of apn conn instance");
     return -1;

@@ -5,6 +5,8 @@
 
 #include "core/storage/efs/efs.h"
 
+IOTAPP_LOG_SOURCE("objects");
+
 namespace lwm2m_client {
 namespace {
 
@@ -87,6 +89,26 @@ std::optional<std::uint16_t> first_missing(Values values,
     return std::nullopt;
 }
 
+bool are_writable(Values values, Ids writable) {
+    const auto refused = first_other(values, writable);
+    if (!refused) return true;
+    LWM2M_LOG(ERROR, "failed for resource id %d", *refused);
+    LWM2M_LOG(ERROR, "Write operation failed due to write on non-writable resource. ");
+    return false;
+}
+
+bool has_mandatory(Values values, std::initializer_list<std::uint16_t> ids) {
+    const auto missing = first_missing(values, ids);
+    if (missing) LWM2M_LOG(ERROR, "failed for mandatory resource id %d ", *missing);
+    return !missing;
+}
+
+lwm2m_value empty_value(std::uint16_t id) {
+    lwm2m_value value{};
+    value.id = id;
+    return value;
+}
+
 std::uint8_t take_bool(const lwm2m_value& value, bool& to) {
     bool flag;
     if (!value_get_bool(&value, &flag)) return coap::kBadRequest;
@@ -105,6 +127,15 @@ std::uint8_t take_text(const lwm2m_value& value, std::span<char> to, std::size_t
     const auto text = text_of(value);
     if (!text || text->size() < least || text->size() >= to.size()) return coap::kBadRequest;
     std::ranges::fill(to.subspan(text->copy(to.data(), to.size())), '\0');
+    return coap::kChanged;
+}
+
+std::uint8_t take_cut_text(const lwm2m_value& value, std::span<char> to) {
+    if (!value.has_buffer()) return coap::kBadRequest;
+    const std::string_view text(reinterpret_cast<const char*>(value.value.buffer.bytes),
+                                value.value.buffer.length);
+    std::ranges::fill(to, '\0');
+    text.substr(0, text.find('\0')).copy(to.data(), to.size() - 1);
     return coap::kChanged;
 }
 

@@ -94,6 +94,12 @@ std::uint8_t write_each(Values values, Write write, std::uint16_t* failed_id = n
 std::optional<std::uint16_t> first_other(Values values, Ids ids);
 std::optional<std::uint16_t> first_missing(Values values, std::initializer_list<std::uint16_t> ids);
 
+// The same as checks that log what is wrong.
+bool are_writable(Values values, Ids writable);
+bool has_mandatory(Values values, std::initializer_list<std::uint16_t> ids);
+
+lwm2m_value empty_value(std::uint16_t id);  // of no type
+
 template <class Number>
 std::uint8_t take_int(const lwm2m_value& value, Number& to, std::int64_t least = 0,
                       std::int64_t most = std::numeric_limits<Number>::max()) {
@@ -109,6 +115,8 @@ std::uint8_t take_bool(const lwm2m_value& value, bool& to);
 std::optional<std::string_view> text_of(const lwm2m_value& value);
 // One that is shorter than `least`, or does not fit with its terminator, is refused.
 std::uint8_t take_text(const lwm2m_value& value, std::span<char> to, std::size_t least = 1);
+// A string or opaque value, as far as it fits and has no zero.
+std::uint8_t take_cut_text(const lwm2m_value& value, std::span<char> to);
 std::uint8_t take_new_text(std::string_view text, char*& to);  // frees the old one
 
 struct ListRules {
@@ -147,6 +155,18 @@ void put_slots(ByteWriter& out, const lwm2m_resinst_u16* list, std::size_t count
 // Whether a stored record's id is that of an instance which is still to be made.
 inline bool is_new_id(const lwm2m_object& object, std::uint16_t id) {
     return id != kNoId && object.find(id) == nullptr;
+}
+
+// Among records that begin with their instance's id: the place of that instance's, or the one
+// behind the last whole record.
+template <std::size_t Size>
+std::optional<std::uint32_t> find_place(File& file, std::uint16_t id) {
+    std::uint8_t record[Size];
+    for (std::uint32_t place = 0;; ++place) {
+        const File::Read got = file.read(record);
+        if (got == File::Read::kFailed) return std::nullopt;
+        if (got == File::Read::kEnd || ByteReader(record).le16() == id) return place;
+    }
 }
 
 // Gives each whole record to `bool load(ByteReader&)`. When that or the file fails, the object is
