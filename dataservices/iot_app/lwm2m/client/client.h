@@ -31,10 +31,7 @@ std::uint8_t battery_level_threshold();
 // null, its step is left out. What waits for long gives the lock up itself.
 struct ClientHooks {
     void (*claim_requests)();  // once, from `lwm2m_client_start`, without the lock
-    int (*load_registered_objects)(lwm2m_context* context);
     int (*load_rebootstrap_request)(bool* is_requested);  // 0 is success
-    void (*apply_rebootstrap_request)(lwm2m_context* context, bool is_requested);
-    void (*start_window)(lwm2m_context* context);
 };
 extern ClientHooks client_hooks;
 

@@ -2,10 +2,12 @@
 #include "core/debugtools/sys_m/sys_m.h"
 #include "core/kernel/start_thread.h"
 #include "core/storage/efs/efs.h"
+#include "dataservices/iot_app/lwm2m/client/applications.h"
 #include "dataservices/iot_app/lwm2m/client/power.h"
 #include "dataservices/iot_app/lwm2m/client/receive.h"
 #include "dataservices/iot_app/lwm2m/client/run.h"
 #include "dataservices/iot_app/lwm2m/connections/connections.h"
+#include "dataservices/iot_app/lwm2m/engine/ext_objects.h"
 #include "dataservices/iot_app/lwm2m/engine/registration.h"
 #include "dataservices/iot_app/lwm2m/engine/servers.h"
 #include "dataservices/iot_app/lwm2m/engine/step.h"
@@ -63,7 +65,7 @@ void greet_applications(lwm2m_context* context) {
         const Lock lock(application_mutex);
         lwm2m_client_data.applications.is_device_active = true;
     }
-    call(client_hooks.apply_rebootstrap_request, context, is_requested);
+    lwm2m_apply_rebootstrap_request(context, is_requested);
     lwm2m_client_data.state = kInitialised;
     lwm2m_notify_state(LWM2M_EVENT_INITIAL);
     lwm2m_notify_state(LWM2M_EVENT_AWAKE);
@@ -90,7 +92,7 @@ bool await_start(lwm2m_context* context) {
         if (is_called_off(await_service())) return false;
         LWM2M_LOG(HIGH, "LWM2M_LOG : Network service is available...\n");
     }
-    if (cfg_info.startup_mode != kStartByApplication) call(client_hooks.start_window, context);
+    if (cfg_info.startup_mode != kStartByApplication) StartExtObjCreateWindow(context);
     return true;
 }
 
@@ -210,6 +212,7 @@ int lwm2m_client_start() {
     call(client_hooks.claim_requests);
     register_connections();
     connection_hooks.on_packet = lwm2m_handle_packet;
+    register_object_tracking();
     connection_hooks.listen_to_network = [] { listen_to_device(kInfoNetwork); };
     if (start_thread(&client_thread, "LWM2M", kPriority, kStackSize, lwm2m_client_init) != 0)
         LWM2M_LOG(ERROR, " Thread failed\n");

@@ -3,6 +3,7 @@
 
 #include "dataservices/iot_app/lwm2m/client/testing.h"
 #include "dataservices/iot_app/lwm2m/connections/connections.h"
+#include "dataservices/iot_app/lwm2m/connections/connections.h"
 #include "dataservices/iot_app/lwm2m/engine/step.h"
 #include "dataservices/netservice/ssl/requests/dxi_ssl.h"
 
@@ -146,12 +147,13 @@ TEST(Client, WaitsForTheNetworkAndForTheEndOfRoaming) {
 TEST(Client, ARestartCallsTheWaitForItsDataCallsOff) {
     run([] {
         Scripted server;
-        // The network goes between the start conditions and the first step.
-        lwm2m_client::client_hooks.start_window = [](lwm2m_context*) {
-            lwm2m_client::client_hooks.start_window = nullptr;
+        start();
+        // The network goes between the start conditions and the first data call.
+        static const auto listen = lwm2m_client::connection_hooks.listen_to_network;
+        lwm2m_client::connection_hooks.listen_to_network = [] {
+            (lwm2m_client::connection_hooks.listen_to_network = listen)();
             script("net none");
         };
-        start();
         sleep_s(5);
         raise(LWM2M_RESTART_IND);
         sleep_s(5);

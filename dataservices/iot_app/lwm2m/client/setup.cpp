@@ -8,6 +8,7 @@
 #include "dataservices/iot_app/lwm2m/client/run.h"
 #include "dataservices/iot_app/lwm2m/client/sms.h"
 #include "dataservices/iot_app/lwm2m/connections/connections.h"
+#include "dataservices/iot_app/lwm2m/engine/ext_objects.h"
 #include "dataservices/iot_app/lwm2m/engine/psm.h"
 #include "dataservices/iot_app/lwm2m/engine/servers.h"
 #include "dataservices/iot_app/lwm2m/engine/step.h"
@@ -20,8 +21,6 @@ IOTAPP_LOG_SOURCE("lwm2mclient");
 using namespace lwm2m_client;
 
 namespace {
-
-constexpr char kRegisteredObjectsFile[] = "/datatx/lwm2m/registed_ext_obj_pr";
 
 // The first four are what a bootstrap fills, in this order.
 constexpr struct ObjectKind {
@@ -40,6 +39,10 @@ constexpr struct ObjectKind {
     {"connectivity statistics", get_object_conn_s},
     {"cellular connectivity", get_object_cell_nw_conn, kCellularFile,
      load_cell_nw_conn_persistent_info},
+    {"firmware", create_firmware_object},
+    {"software management", get_object_softwaremgnt, kSoftwareFile,
+     load_software_mgnt_persistent_info},
+    {"device capability", get_object_devicecap, kCapabilityFile, load_devicecap_persistent_info},
 };
 constexpr std::size_t kBootstrapObjects = 4;
 
@@ -110,8 +113,7 @@ bool read_configuration() {
 }
 
 void restore_status(lwm2m_context* context) {
-    if (lwm2m_carrier_read_regstatus(context) == 0)
-        return call(client_hooks.load_registered_objects, context);
+    if (lwm2m_carrier_read_regstatus(context) == 0) return void(loadRegisterdExtObj(context));
     LWM2M_LOG(ERROR, "Failed to initialize registration status from cfg\n");
     efs_unlink(kRegisteredObjectsFile);
 }
@@ -150,6 +152,7 @@ bool fill(lwm2m_context* context) {
 }
 
 void close(lwm2m_context* context) {
+    StopExtObjCreateWindow();
     end_power_saving(context);
     free_apns(context);
     lwm2m_close(context);
