@@ -118,21 +118,25 @@ class Guest {
     std::uint32_t used_ = 0;
 };
 
+// For a test that has its flash folder and its registry of requests already; once.
+inline void admit() {
+    const std::string image = (std::ostringstream() << std::ifstream(GUEST_IMAGE).rdbuf()).str();
+    const flash::Path path("/guest.bin");
+    if (flash::replace(path, image.data(), image.size(), {.missing = true}) != 0) std::abort();
+    kron_dxi_register(dxi::kPwmIds, dxi::handler<Guest::serve>);
+    modules::set_request_hook(kron_dxi_dispatch);
+    kron_txm_module_manager();
+    kron_module_on_end(Guest::on_end);
+}
+
 // Inside `testing_kernel::run`, once.
 inline void start(std::vector<kron_dxi_block> blocks) {
     namespace fs = std::filesystem;
     hw::flash_folder(::mkdtemp((fs::temp_directory_path() / "guest-XXXXXX").string().data()));
     std::atexit([] { fs::remove_all(hw::flash_folder()); });
-    const std::string image = (std::ostringstream() << std::ifstream(GUEST_IMAGE).rdbuf()).str();
-    const flash::Path path("/guest.bin");
-    if (flash::replace(path, image.data(), image.size(), {.missing = true}) != 0) std::abort();
-
-    blocks.push_back({dxi::kPwmIds, dxi::handler<Guest::serve>});
     blocks.push_back({});
     kron_dxi_init(blocks.data());
-    modules::set_request_hook(kron_dxi_dispatch);
-    kron_txm_module_manager();
-    kron_module_on_end(Guest::on_end);
+    admit();
 }
 
 }  // namespace testing_module

@@ -1,0 +1,258 @@
+// The answers and notifications of applications, and what becomes of them.
+#include <cstdio>
+#include <cstring>
+
+#include "core/memory/heap.h"
+#include "dataservices/iot_app/lwm2m/engine/psm.h"
+#include "dataservices/iot_app/lwm2m/engine/servers.h"
+#include "dataservices/iot_app/lwm2m/service/registry.h"
+
+IOTAPP_LOG_SOURCE("dxi_lwm2m");
+
+using namespace lwm2m_client;
+using namespace lwm2m_service;
+
+namespace {
+
+constexpr std::uint8_t kShortIdSize = 2;
+constexpr std::uint32_t kMostOnTheWay = 64;  // of one module's handle
+
+// A confirmable message on its way. Its transaction knows only the id: a session that is destroyed
+// calls nobody, so these are kept where they can be found and freed.
+struct Sent {
+    Sent* next;
+    std::uint16_t id;
+    lwm2m_handle handle;
+    coap_session_id session;
+    std::uint16_t short_id;
+    lwm2m_obj_info path;
+};
+Sent* on_the_way;
+
+heap::Ptr<Sent> take_sent(std::uint16_t id) {
+    Sent* sent;
+    on_the_way = lwm2m_idlist_remove(on_the_way, id, &sent);
+    return heap::Ptr<Sent>(sent);
+}
+
+lwm2m_server* server_of(coap_session_id session) {
+    lwm2m_server* const server = utils_serverBySession(context(), session);
+    return server != nullptr ? server : utils_bootstrapServerBySession(context(), session);
+}
+
+// Frees those whose session is gone, and counts the handle's others.
+std::uint32_t sweep(lwm2m_handle handle) {
+    std::uint32_t count = 0;
+    for (Sent** link = &on_the_way; *link != nullptr;) {
+        if (server_of((*link)->session) == nullptr) {
+            lwm2m_free(std::exchange(*link, (*link)->next));
+        } else {
+            count += (*link)->handle == handle;
+            link = &(*link)->next;
+        }
+    }
+    return count;
+}
+
+lwm2m_info news_of(const Sent& sent, lwm2m_message_type type) {
+    lwm2m_info news;
+    std::memset(&news, 0, sizeof news);  // a module sees the gaps too
+    news.msg_type = type;
+    news.obj_mask = sent.path.obj_mask;
+    news.object_id = sent.path.object_id;
+    news.instance_id = sent.path.instance_id;
+    news.resource_id = sent.path.resource_id;
+    news.resource_instance_id = sent.path.resource_instance_id;
+    return news;
+}
+
+void tell_loss(const Sent& sent) {
+    SERVICE_LOG(HIGH,
+                " Maximum retry failure for application response/notification meesage to the "
+                "server[%d]",
+                sent.short_id);
+    lwm2m_info news = news_of(sent, LWM2M_MSG_EVENT);
+    news.event = LWM2M_EVENT_MESSAGE_LOST;
+    lwm2m_app_notify_all(&news);
+}
+
+void tell_acknowledgement(const Sent& sent, const coap_message& answer) {
+    lwm2m_info news = news_of(sent, LWM2M_MSG_ACKNOWLEDGEMENT);
+    ByteWriter id(news.msg_id);
+    id.text(answer.token.view());
+    id.le16(sent.short_id);
+    news.msg_id_len = id.size();
+    news.coap_message_id = answer.id;
+    SERVICE_LOG(HIGH, " ACK message with mid[%d]\n", answer.id);
+    SERVICE_LOG(HIGH, " Object information[%d/%d/%d/%d] - mask[0x%x]\n", news.object_id,
+                news.instance_id, news.resource_id, news.resource_instance_id, news.obj_mask);
+    lwm2m_app_notify_all(&news);
+}
+
+void lwm2m_application_response_handler(coap_session_id, coap_transaction_info* info,
+                                        coap_message* answer) {
+    const Message own_answer(answer), own_message(info != nullptr ? info->message : nullptr);
+    if (info == nullptr)
+        return SERVICE_LOG(ERROR, "Invalid input parameters - transaction[0x%x]\n", 0);
+    const Locks locks;
+    const heap::Ptr<Sent> sent = take_sent(to_word(info->user_data));
+    if (!is_initialised()) return;
+
+    if (answer != nullptr && !is_valid_message(*answer)) {
+        SERVICE_LOG(ERROR, "LWM2M: lwm2m_application_response_handler Received Corrupt Packet\n");
+    } else if (sent == nullptr) {
+        SERVICE_LOG(ERROR, "Server information invalid in the coap_msg[0x%x], transaction[0x%x]\n",
+                    to_word(answer), to_word(info));
+    } else if (answer == nullptr) {
+        tell_loss(*sent);
+    } else if (answer->type == coap::kReset) {
+        SERVICE_LOG(HIGH,
+                    " Reset message received from the server - handled in "
+                    "lwm2m_client_application_notification");
+    } else if (answer->type == coap::kAcknowledgement) {
+        SERVICE_LOG(HIGH,
+                    " ACK message received from the server for coap_msg[0x%x], transaction[0x%x]\n",
+                    to_word(answer), to_word(info));
+        tell_acknowledgement(*sent, *answer);
+    } else {
+        SERVICE_LOG(HIGH, " Scenario not supported - coap_msg[0x%x/0x%x], transaction[0x%x]\n",
+                    answer->type, answer->code, to_word(info));
+    }
+}
+
+// ---- Sending
+
+struct Outgoing {
+    coap_session_id session = 0;
+    Message message;
+    std::optional<std::uint16_t> sent_id;
+};
+
+bool fill(coap_session_id session, coap_message* message, const lwm2m_app_data& data) {
+    if (data.msg_type == LWM2M_APP_NOTIFICATION) coap_set_observe(message, data.observe_number);
+    coap_set_token(message, data.msg_id, data.msg_id_len - kShortIdSize);
+    if (data.msg_type == LWM2M_APP_CREATED) {
+        char location[13];
+        std::snprintf(location, sizeof location, "/%d/%d", data.object_id, data.instance_id);
+        if (coap_set_location_path(message, location) == 0) return false;
+    }
+    if (data.code != coap::kContent) return true;
+    coap_set_content_format(message, data.content_format);
+    return data.payload_length == 0 ||
+           dxi_Coap_Set_Payload(session, message, data.payload, data.payload_length) == coap::kOk;
+}
+
+int remember(const lwm2m_app_ctx& application, const lwm2m_app_data& data, std::uint16_t short_id,
+             Outgoing& out) {
+    static std::uint16_t last_id;
+    const bool has_room = sweep(application.handle) < kMostOnTheWay || application.module == 0;
+    auto* const sent = has_room ? static_cast<Sent*>(lwm2m_malloc(sizeof(Sent))) : nullptr;
+    if (sent == nullptr) {
+        return REFUSE(LWM2M_NO_MEMORY,
+                      "Failed to allocate memory for the user data for handle[0x%x]",
+                      application.handle);
+    }
+    *sent = {nullptr,
+             ++last_id,
+             application.handle,
+             out.session,
+             short_id,
+             {data.obj_mask, data.object_id, data.instance_id, data.resource_id,
+              data.resource_instance_id}};
+    on_the_way = lwm2m_idlist_add(on_the_way, sent);
+    out.sent_id = sent->id;
+    return LWM2M_OK;
+}
+
+int prepare(const lwm2m_app_ctx& application, const lwm2m_app_data& data, Outgoing& out) {
+    if (!lwm2m_client_data.applications.is_device_active) {
+        return REFUSE(LWM2M_WRONG_STATE,
+                      "Device state needs to be active prior to sending the message to server\n");
+    }
+    const std::uint16_t short_id =
+        ByteReader(std::span(data.msg_id).subspan(data.msg_id_len - kShortIdSize)).le16();
+    const lwm2m_server* server = find_server(short_id);
+    if (server == nullptr) server = lwm2m_idlist_find(context()->bootstrap_servers, short_id);
+    if (server == nullptr) {
+        return REFUSE(LWM2M_UNKNOWN,
+                      "Server[0x%x] invalid - failed to send LWM2M message status[0x%x] for handle "
+                      "[0x%x]",
+                      short_id, data.code, application.handle);
+    }
+    out.session = server->session;
+    coap_message* message = nullptr;
+    const coap::Type type = data.is_confirmable ? coap::kConfirmable : coap::kNonConfirmable;
+    const int made = dxi_Coap_Init_Message(out.session, &message, type, data.code);
+    out.message.reset(message);
+    if (made != coap::kOk || !fill(out.session, message, data)) {
+        return REFUSE(LWM2M_NO_MEMORY,
+                      "Creating LWM2M message/status[0x%x/0x%x] to server[0x%x] failed for handle "
+                      "[0x%x]",
+                      data.msg_type, data.code, short_id, application.handle);
+    }
+    return data.is_confirmable ? remember(application, data, short_id, out) : LWM2M_OK;
+}
+
+// Without the locks: it may take a handshake.
+bool transmit(Outgoing& out, lwm2m_app_data& data) {
+    coap_send_parameters parameters{};
+    if (out.sent_id) {
+        parameters.callback = lwm2m_application_response_handler;
+        parameters.user_data = reinterpret_cast<void*>(std::uintptr_t{*out.sent_id});
+    } else if (data.msg_type == LWM2M_APP_NOTIFICATION) {
+        parameters.message_id = &data.coap_message_id;
+    }
+    if (dxi_Coap_Send_Message(out.session, out.message.get(), &parameters) != coap::kOk)
+        return false;
+    if (out.sent_id) (void)out.message.release();  // to its transaction
+    return true;
+}
+
+int conclude(lwm2m_handle handle, const Outgoing& out, bool is_sent) {
+    const Locks locks;
+    if (is_sent) {
+        note_activity();
+        if (cfg_info.enable_psm && context() != nullptr) vote_for_all(context());
+        SERVICE_LOG(HIGH, "Last active time - %u\n", lwm2m_client_data.last_activity);
+        return LWM2M_OK;
+    }
+    if (out.sent_id) take_sent(*out.sent_id);
+    if (lwm2m_server* const server = context() != nullptr ? server_of(out.session) : nullptr) {
+        prv_closeServerSession(server);
+        raise(LWM2M_STEP_IND);
+    }
+    return REFUSE(LWM2M_FAILED, "Failed to send the LWM2M message for handle [0x%x]", handle);
+}
+
+bool is_sound(const lwm2m_app_data& data) {
+    const bool has_payload = data.code == coap::kContent && data.payload_length != 0;
+    return data.obj_mask != 0 && data.msg_id_len >= kShortIdSize &&
+           data.msg_id_len <= sizeof data.msg_id &&
+           (!has_payload ||
+            (data.payload != nullptr && data.payload_length <= kLwm2mLongestPayload));
+}
+
+}  // namespace
+
+void lwm2m_service::forget_messages() { lwm2m_idlist_free(std::exchange(on_the_way, nullptr)); }
+
+int dxi_Net_LWM2M_Send_Message(lwm2m_handle handle, lwm2m_app_data* data) {
+    if (!is_initialised()) return LWM2M_WRONG_STATE;
+    if (handle == 0 || data == nullptr || !is_sound(*data)) {
+        return REFUSE(LWM2M_BAD_PARAMETER,
+                      "Invalid input parameters - handle [0x%x], lwm2m_app_data[0x%x]\n", handle,
+                      to_word(data));
+    }
+    if (is_client_object(data->object_id) || data->msg_type < LWM2M_APP_RESPONSE ||
+        data->msg_type > LWM2M_APP_CREATED) {
+        return REFUSE(
+            LWM2M_UNSUPPORTED,
+            "Sending message[%d] for standard object ID[%d] not supported for handle [0x%x]",
+            data->msg_type, data->object_id, handle);
+    }
+    data->coap_message_id = 0;
+    Outgoing out;
+    const int refusal = with_application(
+        handle, [&](lwm2m_app_ctx& application) { return prepare(application, *data, out); });
+    return refusal != 0 ? refusal : conclude(handle, out, transmit(out, *data));
+}

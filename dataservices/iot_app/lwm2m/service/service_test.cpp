@@ -1,0 +1,242 @@
+// Applications inside the image.
+#include "dataservices/iot_app/lwm2m/service/service.h"
+
+#include "dataservices/iot_app/lwm2m/client/applications.h"
+#include "dataservices/iot_app/lwm2m/client/testing.h"
+#include "dataservices/iot_app/lwm2m/service/registry.h"
+
+namespace {
+
+using namespace lwm2m_client;
+using namespace testing_client;
+using testing_bytes::from_hex;
+using testing_bytes::to_hex;
+
+struct Application {
+    Application() {
+        const auto hear = [](lwm2m_handle, lwm2m_info* message, void* self) {
+            auto& it = *static_cast<Application*>(self);
+            it.last = *message;
+            it.heard += message->msg_type == LWM2M_MSG_EVENT
+                            ? "e" + std::to_string(message->event)
+                            : "m" + std::to_string(message->msg_type);
+            return 0;
+        };
+        EXPECT_EQ(dxi_Net_LWM2M_Register_App_Cb(&handle, this, hear), 0);
+    }
+    ~Application() { dxi_Net_LWM2M_DeRegister_App(handle); }
+
+    int create(std::uint16_t object, std::uint16_t instance) const {
+        lwm2m_instance_info one{nullptr, instance, 0, nullptr};
+        const lwm2m_data data{nullptr, object, 1, &one};
+        return dxi_Net_LWM2M_Create_Object_Instance_new(handle, &data);
+    }
+    int set(const lwm2m_uri& path, lwm2m_value_type type, std::int64_t number) const {
+        lwm2m_resource_info resource{};
+        resource.id = path.resource_id;
+        resource.type = type;
+        resource.value.integer = number;
+        lwm2m_instance_info one{nullptr, path.instance_id, 1, &resource};
+        const lwm2m_data data{nullptr, path.object_id, 1, &one};
+        return dxi_Net_LWM2M_Set_new(handle, &data);
+    }
+    lwm2m_app_data answer(std::uint8_t code) const {
+        lwm2m_app_data data{};
+        data.msg_type = LWM2M_APP_RESPONSE;
+        data.obj_mask = last.obj_mask;
+        data.object_id = last.object_id;
+        data.code = code;
+        data.msg_id_len = last.msg_id_len;
+        std::ranges::copy(last.msg_id, data.msg_id);
+        return data;
+    }
+    std::string news() { return std::exchange(heard, ""); }
+
+    lwm2m_handle handle = 0;
+    lwm2m_info last{};
+    std::string heard;
+};
+
+void run_served(const std::function<void(Manager&)>& body, const std::string& config = "") {
+    lwm2m_service_connect();
+    run_managed(body, {.config = "ACK_TIMEOUT=3000;" + config});
+}
+
+std::string list_end(Manager& server) {
+    EXPECT_EQ(server.next(), "POST /rd/5a");
+    return server.last.payload.substr(server.last.payload.find("</15>") + 5);
+}
+
+TEST(Applications, OwnTheirObjectsAndServersLearnOfThem) {
+    run_served([](Manager& server) {
+        Application one, other;
+        EXPECT_EQ(one.create(3303, 1), 0);
+        EXPECT_EQ(list_end(server), ",</3303/1>");
+        EXPECT_EQ(one.create(3303, 0), 0);
+        EXPECT_EQ(list_end(server), ",</3303/0>,</3303/1>");
+        EXPECT_EQ(to_hex(content(kRegisteredObjectsFile)), "650009e70c00000400000100");
+        EXPECT_EQ(one.create(3303, 0), -12);
+        EXPECT_EQ(other.create(3303, 2), -8);
+        EXPECT_EQ(other.create(7, 1), -8);
+        EXPECT_EQ(other.create(0xFFFF, 0), -1);
+        EXPECT_EQ(other.create(15, 0), -1);
+        EXPECT_EQ(other.set(path_of(3, 0, 22), LWM2M_TYPE_OBJECT_LINK, 3303 << 16), -8);
+        EXPECT_EQ(one.set(path_of(3, 0, 22), LWM2M_TYPE_OBJECT_LINK, 3303 << 16), 0);
+
+        const lwm2m_id_info links{nullptr, 6, 3, 0, 22};
+        const lwm2m_observe_info request{1, &links};
+        for (const auto& [who, link] : {std::pair(&one, 3303u << 16), {&other, 0xFFFFFFFF}}) {
+            lwm2m_data* data;
+            ASSERT_EQ(dxi_Net_LWM2M_Get_new(who->handle, &request, &data), 0);
+            const auto found = data->instances->resources->value.children;
+            EXPECT_EQ(std::pair(found.count, found.array->value.link), std::pair(1u, link));
+            free_data(data);
+        }
+        EXPECT_EQ(server.next(), "");
+        EXPECT_EQ(dxi_Net_LWM2M_DeRegister_App(one.handle), 0);
+        EXPECT_EQ(list_end(server), "");
+        EXPECT_EQ(server.ask("get /3303/0/1"), "4.04");
+        EXPECT_EQ(one.create(3303, 0), -7);
+    });
+}
+
+TEST(Applications, HearOfSleepOnceAndOfTheRestartLast) {
+    run_served([](Manager&) {
+        Application one;
+        for (const int event : {12, 11, 11, 12, 12, 14}) lwm2m_notify_state(lwm2m_event(event));
+        EXPECT_EQ(lwm2m_notify_state(lwm2m_event(17)), -8);
+        EXPECT_EQ(one.news(), "e11e12e14");
+
+        lwm2m_client_data.applications.has_no_bootstrap_server = false;
+        EXPECT_EQ(one.create(3303, 0), -13);
+        EXPECT_EQ(to_hex(content(kRebootstrapFile)), "01000000");
+        lwm2m_client_data.applications.engine_state = STATE_INITIAL;
+        EXPECT_EQ(one.create(3303, 1) + one.create(3304, 0), 0);
+        EXPECT_EQ(to_hex(content(kApplicationObjectsFile)), "e70c0100e80c0000");
+        lwm2m_client_data.applications.is_bootstrapping = true;
+        EXPECT_EQ(one.create(3303, 2), 0);
+        EXPECT_EQ(one.create(3305, 0), -13);
+
+        raise(LWM2M_RESTART_IND);
+        ASSERT_TRUE(within(20, [&] { return one.heard.ends_with("e13"); }));
+        ASSERT_TRUE(within(20, is_ready));
+        EXPECT_EQ(one.create(3303, 3), -7);
+        EXPECT_FALSE(file_exists(kRebootstrapFile) || file_exists(kApplicationObjectsFile));
+    });
+}
+
+TEST(Applications, AreToldWhatBecomesOfTheirAnswers) {
+    run_served([](Manager& server) {
+        Application one;
+        ASSERT_EQ(one.create(3303, 0), 0);
+        list_end(server);
+        ASSERT_EQ(server.ask("post /3303 11542 0xc10101"), "ack");
+        lwm2m_app_data data = one.answer(coap::kCreated);
+        data.msg_type = LWM2M_APP_CREATED;
+        data.instance_id = 7;
+        data.is_confirmable = true;
+        one.news();
+        ASSERT_EQ(dxi_Net_LWM2M_Send_Message(one.handle, &data), 0);
+        EXPECT_EQ(server.next(), "2.01 /3303/7");
+        server.answer(coap::kEmpty);
+        EXPECT_EQ(one.news(), "m10");
+
+        const double begin = now_s();
+        ASSERT_EQ(dxi_Net_LWM2M_Send_Message(one.handle, &data), 0);
+        ASSERT_TRUE(within(100, [&] { return one.heard == "e9"; }));
+        EXPECT_NEAR(now_s() - begin, 62, 2);
+
+        data.object_id = 3;
+        EXPECT_EQ(dxi_Net_LWM2M_Send_Message(one.handle, &data), -8);
+        data.object_id = 3303;
+        lwm2m_notify_state(LWM2M_EVENT_SLEEP);
+        EXPECT_EQ(dxi_Net_LWM2M_Send_Message(one.handle, &data), -13);
+    });
+}
+
+TEST(Applications, GetAPackagePieceByPiece) {
+    run_served([](Manager& server) {
+        static auto& pieces = *new std::string;
+        static auto& package = *new std::string;
+        const auto take = [](lwm2m_handle, const lwm2m_data* data, int*) {
+            const lwm2m_resource_info& it = *data->instances->resources;
+            pieces += std::to_string(it.id) + "#" + std::to_string(it.block1_number) + ":" +
+                      std::to_string(it.value.buffer.length) + " ";
+            package.append(it.value.buffer.bytes, it.value.buffer.bytes + it.value.buffer.length);
+        };
+        Application one;
+        const lwm2m_id_info update{nullptr, 6, 5, 0, 2}, bytes{&update, 7, 5, 0, 0};
+        const lwm2m_observe_info both{2, &bytes};
+        ASSERT_EQ(dxi_Net_LWM2M_Observe_new(one.handle, take, &both), 0);
+        const auto put_block = [&](const std::string& whole, int number) {
+            const bool more = (number + 1) * 512u < whole.size();
+            const auto answer =
+                server.ask("put /5/0/0 42 0x" + to_hex(whole.substr(number * 512, 512)),
+                           [&](coap_message& it) { coap_set_block1(&it, number, more, 512); });
+            return answer.substr(0, 4) + server.ask("get /5/0/3").substr(4);
+        };
+        const std::string small(1200, 'x');
+        EXPECT_EQ(put_block(small, 0), "2.31 1");
+        EXPECT_EQ(put_block(small, 1), "2.31 1");
+        EXPECT_EQ(put_block(small, 2), "2.04 2");
+        EXPECT_EQ(server.ask("post /5/0/2"), "2.04");
+        EXPECT_EQ(pieces, "0#0:512 0#1:512 0#2:176 2#0:0 ");
+
+        ASSERT_EQ(one.set(path_of(5, 0, 3), LWM2M_TYPE_INTEGER, 0), 0);
+        std::string large(16384, 0);
+        std::ranges::generate(large, std::rand);
+        package.clear();
+        const std::uint32_t used = heap::record().used;
+        for (int number = 0; number < 32; ++number)
+            ASSERT_EQ(put_block(large, number), number < 31 ? "2.31 1" : "2.04 2");
+        EXPECT_EQ(package, large);
+        EXPECT_EQ(heap::record().used, used);
+    });
+}
+
+TEST(ObjectTracking, TheFirstRegistrationWaitsForObjects) {
+    lwm2m_service_connect();
+    testing_client::run([] {
+        Manager server;
+        start({.config = "REG_UPDATE_ON_RECONNECT=0;MAX_BOOTSTRAP_WAIT_TIME=20;"});
+        EXPECT_EQ(server.next(10), "");
+        Application one;
+        EXPECT_EQ(one.create(33000, 0), 0);
+        EXPECT_TRUE(server.next(20).starts_with("POST /rd?"));
+        EXPECT_TRUE(server.last.payload.ends_with(",</33000/0>"));
+        EXPECT_EQ(server.next(), "");
+    });
+}
+
+TEST(ObjectTracking, ComparesWithWhatItsFileSays) {
+    run_served([](Manager& server) {
+        Application one;
+        ASSERT_EQ(one.create(33000, 0), 0);
+        list_end(server);
+        const std::tuple<const char*, int, bool> kFiles[] = {
+            {"6500 07 e8800000 02 0000", 0, false},
+            {"6600 05 e9800000 00  6500 07 e8800000 02 0000", 0, false},
+            {"6500 09 e8800000 04 0000 0100", 0, true},
+            {"6500 07 e8800000 02 0100", 0, true},
+            {"6500 0c e8800000 02 0000 e9800000 00", 0, true},
+            {"6500 07 e8800000 02 00", -1, true},
+            {"6500 07 e8800000 04 0000", -1, true},
+        };
+        for (const auto& [file, result, updates] : kFiles) {
+            put(kRegisteredObjectsFile, from_hex(file));
+            {
+                const EngineLock lock;
+                EXPECT_EQ(loadRegisterdExtObj(context()), result) << file;
+                EXPECT_EQ(file_exists(kRegisteredObjectsFile), result == 0) << file;
+                extObjRegUpdateCheck(context()->servers);
+            }
+            EXPECT_EQ(server.next(2), updates ? "POST /rd/5a" : "") << file;
+        }
+
+        for (int id = 100; id < 140; ++id) ASSERT_EQ(one.create(id, 0), 0);
+        while (!server.next(2).empty()) continue;
+        EXPECT_EQ(content(kRegisteredObjectsFile).size(), 3u + 36 * 7);
+    });
+}
+
+}  // namespace
