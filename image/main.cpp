@@ -14,6 +14,7 @@
 #include "image/dxi_blocks.h"
 #include "image/factory_files.h"
 #include "image/fatal_notices.h"
+#include "image/lwm2m_hooks.h"
 #include "image/net_hooks.h"
 #include "image/options.h"
 #include "image/pcx_services.h"
@@ -55,6 +56,7 @@ void start() {
     device_table_install();
     battery_hooks_install();
     bridge_hooks_install();
+    lwm2m_hooks_install();
     net_hooks_install();
     geon_orbd::install();
     geon_terrawwan::install();

@@ -3,7 +3,6 @@
 
 #include "dataservices/iot_app/lwm2m/client/testing.h"
 #include "dataservices/iot_app/lwm2m/connections/connections.h"
-#include "dataservices/iot_app/lwm2m/connections/connections.h"
 #include "dataservices/iot_app/lwm2m/engine/step.h"
 #include "dataservices/netservice/ssl/requests/dxi_ssl.h"
 

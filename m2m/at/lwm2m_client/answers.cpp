@@ -1,0 +1,328 @@
+// The requests that wait for the host, and the answer that it builds for one of them.
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "m2m/at/lwm2m_client/host.h"
+
+using namespace lwm2m_client;
+
+namespace lwm2m_at {
+namespace {
+
+constexpr std::uint8_t kCodes[] = {0,   65,  66,  68,  69,  128, 129, 130,
+                                   131, 132, 133, 134, 136, 141, 143, 160};
+constexpr std::uint32_t kAttributeText = 10;  // beside the types of values
+constexpr int kMostRequests = 64;
+constexpr int kMostItems = 256;  // of one answer; more would not fit into its datagram
+
+Request* requests;  // the newest first
+
+struct Draft {
+    std::optional<std::uint16_t> id;  // of its request
+    lwm2m_value object;               // with instances, resources and their instances below it
+    lwm2m_write_attributes* attributes;
+    int items;
+} draft;
+Pieces pieces;
+
+void drop_draft() {
+    pieces.drop();
+    value_clear(&draft.object);
+    while (draft.attributes != nullptr)
+        heap::free(std::exchange(draft.attributes, draft.attributes->next));
+    draft = {};
+}
+
+Request* find_request(std::uint32_t id) {
+    Request* request = requests;
+    while (request != nullptr && request->id != id) request = request->next;
+    return request;
+}
+
+bool is_observation(const Request& request) { return request.info.msg_type == LWM2M_MSG_OBSERVE; }
+bool is_discover(const Request& request) { return request.info.msg_type == LWM2M_MSG_DISCOVER; }
+bool wants_data(const Request& request) {
+    return request.info.msg_type == LWM2M_MSG_READ || is_discover(request) ||
+           is_observation(request);
+}
+
+// Requests that the host leaves unanswered must not fill the heap. Observations go last.
+void make_room() {
+    if (lwm2m_idlist_count(requests) < kMostRequests) return;
+    const Request* oldest = requests;
+    for (const Request& request : each(requests)) {
+        if (!is_observation(request) || is_observation(*oldest)) oldest = &request;
+    }
+    forget_request(oldest->id);
+}
+
+// ---- The draft
+
+std::span<lwm2m_value> children_of(const lwm2m_value& parent) {
+    if (!parent.is_container()) return {};
+    return {parent.value.children.array, parent.value.children.count};
+}
+
+// Made when it is not there; null without memory.
+lwm2m_value* child_of(lwm2m_value& parent, lwm2m_value_type type, std::uint16_t id) {
+    const std::span children = children_of(parent);
+    const auto found = std::ranges::find(children, id, &lwm2m_value::id);
+    if (found != children.end()) return &*found;
+    lwm2m_value* const larger = value_array_new(children.size() + 1);
+    if (larger == nullptr) return nullptr;
+    std::ranges::copy(children, larger);
+    parent.is_container() ? heap::free(children.data()) : value_clear(&parent);
+    parent.type = type;
+    parent.value.children = {children.size() + 1, larger};
+    larger[children.size()].id = id;
+    return &larger[children.size()];
+}
+
+lwm2m_value* node_at(const lwm2m_uri& path) {
+    lwm2m_value* node = &draft.object;
+    if (path.has(LWM2M_URI_INSTANCE)) {
+        node = child_of(*node, LWM2M_TYPE_OBJECT, path.instance_id);
+        if (node != nullptr) node->type = LWM2M_TYPE_OBJECT_INSTANCE;
+    }
+    if (node != nullptr && path.has(LWM2M_URI_RESOURCE))
+        node = child_of(*node, LWM2M_TYPE_OBJECT_INSTANCE, path.resource_id);
+    if (node != nullptr && path.has(LWM2M_URI_RESOURCE_INSTANCE))
+        node = child_of(*node, LWM2M_TYPE_MULTIPLE_RESOURCE, path.resource_instance_id);
+    return node;
+}
+
+bool is_inside(const lwm2m_uri& path, const lwm2m_uri& whole) {
+    return (path.flags & whole.flags) == whole.flags && path.object_id == whole.object_id &&
+           (!whole.has(LWM2M_URI_INSTANCE) || path.instance_id == whole.instance_id) &&
+           (!whole.has(LWM2M_URI_RESOURCE) || path.resource_id == whole.resource_id) &&
+           (!whole.has(LWM2M_URI_RESOURCE_INSTANCE) ||
+            path.resource_instance_id == whole.resource_instance_id);
+}
+
+bool take_attribute(std::string_view item, lwm2m_write_attributes& to, std::uint32_t& dimension) {
+    const std::string_view name = take_until(item, '=');
+    const auto take = [&](std::uint8_t which, auto& field, const auto& parsed) {
+        to.set |= which;
+        field = parsed.value_or(0);
+        return parsed.has_value();
+    };
+    if (name == "pmin") return take(LWM2M_ATTRIBUTE_PMIN, to.pmin, to_number(item));
+    if (name == "pmax") return take(LWM2M_ATTRIBUTE_PMAX, to.pmax, to_number(item));
+    if (name == "gt") return take(LWM2M_ATTRIBUTE_GT, to.greater_than, to_float(item));
+    if (name == "lt") return take(LWM2M_ATTRIBUTE_LT, to.less_than, to_float(item));
+    if (name == "st") return take(LWM2M_ATTRIBUTE_ST, to.step, to_float(item));
+    return name == "dim" && take(0, dimension, to_number(item, UINT8_MAX));
+}
+
+int add_attributes(const lwm2m_uri& path, std::string_view quoted) {
+    auto text = to_text(quoted);
+    if (!text) return kBadParameter;
+    lwm2m_write_attributes parsed{};
+    std::uint32_t dimension = 0;
+    while (!text->empty()) {
+        if (!take_attribute(take_until(*text, ';'), parsed, dimension)) return kBadParameter;
+    }
+    if (dimension != 0 && !path.has(LWM2M_URI_RESOURCE)) return kBadParameter;
+    lwm2m_value* const node = node_at(path);
+    if (node == nullptr) return kNoMemory;
+    if (dimension != 0) {
+        lwm2m_value* const instances = value_array_new(dimension);
+        if (instances == nullptr) return kNoMemory;
+        value_clear(node);
+        value_set_instances(instances, dimension, node);
+        draft.items += dimension / 8;
+    }
+    auto* const entry = static_cast<lwm2m_write_attributes*>(heap::malloc(sizeof parsed));
+    if (entry == nullptr) return kNoMemory;
+    *entry = parsed;
+    entry->obj_mask = path.flags;
+    entry->object_id = path.object_id;
+    entry->instance_id = path.instance_id;
+    entry->resource_id = path.resource_id;
+    entry->next = std::exchange(draft.attributes, entry);
+    return 0;
+}
+
+int add_value(const lwm2m_uri& path, std::uint32_t type, std::string_view text,
+              std::uint32_t remaining) {
+    if (!path.has(LWM2M_URI_RESOURCE)) return kBadPath;
+    if (const int error = pieces.add(path, type, text, remaining)) return error;
+    if (pieces.is_open()) return 0;
+    lwm2m_value value = pieces.take();
+    const bool fits = !value.has_buffer() || value.value.buffer.length <= kLwm2mLongestPayload;
+    lwm2m_value* const node = fits ? node_at(path) : nullptr;
+    if (node == nullptr) return discard(value), kNoMemory;
+    value.id = node->id;
+    value_clear(node);
+    *node = value;
+    return 0;
+}
+
+int add_item(const Parameters& given) {
+    if (const int error = check(given, 2, 5)) return error;
+    if (given.count == 3) return kBadCount;
+    const auto id = to_number(given[0], UINT16_MAX);
+    auto path = to_path(given[1]);
+    const auto type = given.count > 2 ? to_number(given[2], kAttributeText) : 0;
+    const auto remaining = given.count == 5 ? to_number(given[4]) : 0;
+    if (!id || !path || !type || !remaining) return kBadParameter;
+    const Request* const request = find_request(*id);
+    if (request == nullptr) return kUnknownMessage;
+    if (!wants_data(*request)) return kNoData;
+    if (const int error = lwm2m_id_map_uri(&*path, kToServer)) return error;
+    if (!is_inside(*path, request->path)) return kBadPath;
+
+    const bool is_value = given.count > 2 && *type != kAttributeText;
+    if (pieces.is_open() && (draft.id != id || !is_value)) return kNoContinuation;
+    if (draft.id != id) drop_draft();
+    draft.id = *id;
+    if (++draft.items > kMostItems) return kNoMemory;
+    if (is_value) return add_value(*path, *type, given[3], *remaining);
+    if (!is_discover(*request) || *remaining != 0) return kBadParameter;
+    if (given.count > 2) return add_attributes(*path, given[3]);
+    return node_at(*path) != nullptr ? 0 : kNoMemory;
+}
+
+// ---- Sending
+
+lwm2m_app_data message_for(const Request& request, std::uint8_t code) {
+    const lwm2m_info& info = request.info;
+    lwm2m_app_data data{};
+    data.msg_type = LWM2M_APP_RESPONSE;
+    data.obj_mask = info.obj_mask;
+    data.object_id = info.object_id;
+    data.instance_id = info.instance_id;
+    data.resource_id = info.resource_id;
+    data.resource_instance_id = info.resource_instance_id;
+    data.code = code;
+    data.is_confirmable = true;
+    data.msg_id_len = info.msg_id_len;
+    std::ranges::copy(info.msg_id, data.msg_id);
+    return data;
+}
+
+// The payload is the caller's.
+int encode_draft(const Request& request, lwm2m_app_data& data) {
+    if (draft.id != request.id) return kNoData;
+    if (pieces.is_open()) return kNoContinuation;
+    lwm2m_value* const top = node_at(request.path);
+    if (top == nullptr) return kNoMemory;
+    const bool is_resource = request.path.has(LWM2M_URI_RESOURCE);
+    const std::span<lwm2m_value> values = is_resource ? std::span(top, 1) : children_of(*top);
+
+    std::uint16_t format = is_discover(request) ? +LWM2M_CONTENT_LINK : request.info.content_format;
+    if ((format == LWM2M_CONTENT_TEXT || format == LWM2M_CONTENT_OPAQUE) &&
+        (!is_resource || top->is_container())) {
+        format = LWM2M_CONTENT_TLV;
+    }
+    const lwm2m_obj_info path{data.obj_mask, data.object_id, data.instance_id, data.resource_id,
+                              data.resource_instance_id};
+    std::uint8_t* payload = nullptr;
+    const int result =
+        dxi_Net_LWM2M_Encode_Data(host.handle, &path, values.data(), values.size(),
+                                  draft.attributes, format, &payload, &data.payload_length);
+    data.payload = payload;
+    data.content_format = format;
+    return refused_if(result);
+}
+
+int send_answer(Request& request, std::uint8_t code, std::optional<std::uint32_t> sequence) {
+    lwm2m_app_data data = message_for(request, code);
+    const bool goes_on = is_observation(request) && code == coap::kContent;
+    if (goes_on) data.msg_type = LWM2M_APP_NOTIFICATION;
+    if (request.info.msg_type == LWM2M_MSG_CREATE && code == coap::kCreated)
+        data.msg_type = LWM2M_APP_CREATED;
+    data.observe_number = sequence.value_or(request.notifications);
+    if (code == coap::kContent && wants_data(request)) {
+        if (const int error = encode_draft(request, data)) return error;
+    }
+    const heap::Ptr<std::uint8_t> payload(const_cast<std::uint8_t*>(data.payload));
+    if (dxi_Net_LWM2M_Send_Message(host.handle, &data) != 0) return kRefused;
+    request.notifications = data.observe_number + 1;
+    drop_draft();
+    if (!goes_on) forget_request(request.id);
+    return 0;
+}
+
+}  // namespace
+
+lwm2m_uri path_of_message(const lwm2m_info& message) {
+    return {message.obj_mask, message.object_id, message.instance_id, message.resource_id,
+            message.resource_instance_id};
+}
+
+Request* keep_request(const lwm2m_info& message) {
+    forget_request(message.coap_message_id);
+    if (message.msg_type == LWM2M_MSG_OBSERVE) end_observation(message);  // it replaces that
+    make_room();
+    auto* const request = static_cast<Request*>(heap::malloc(sizeof(Request)));
+    if (request == nullptr) return nullptr;
+    *request = {requests, message.coap_message_id, message, path_of_message(message), 0};
+    request->info.payload = nullptr;
+    request->info.attributes = nullptr;
+    return requests = request;
+}
+
+void forget_request(std::uint16_t id) {
+    if (draft.id == id) drop_draft();
+    Request** link = &requests;
+    while (*link != nullptr && (*link)->id != id) link = &(*link)->next;
+    if (*link != nullptr) heap::free(std::exchange(*link, (*link)->next));
+}
+
+void end_observation(const lwm2m_info& cancel) {
+    for (const Request& request : each(requests)) {
+        if (is_observation(request) && request.info.msg_id_len == cancel.msg_id_len &&
+            std::memcmp(request.info.msg_id, cancel.msg_id, cancel.msg_id_len) == 0) {
+            return forget_request(request.id);
+        }
+    }
+}
+
+void forget_requests() {
+    while (requests != nullptr) forget_request(requests->id);
+}
+
+void note_created(std::uint16_t object_id, std::uint16_t instance_id) {
+    for (Request& request : each(requests)) {
+        lwm2m_info& info = request.info;
+        if (info.msg_type != LWM2M_MSG_CREATE || info.object_id != object_id) continue;
+        if ((info.obj_mask & LWM2M_URI_INSTANCE) != 0) continue;
+        info.obj_mask |= LWM2M_URI_INSTANCE;
+        info.instance_id = instance_id;
+        return;
+    }
+}
+
+int refuse_request(const Request& request, std::uint8_t code) {
+    lwm2m_app_data data = message_for(request, code);
+    data.is_confirmable = false;  // the host would hear of an acknowledgement that is not its own
+    return refused_if(dxi_Net_LWM2M_Send_Message(host.handle, &data));
+}
+
+// A failure drops only the value that is being joined.
+int set_message_data(const char* name, const Parameters& given) {
+    const int error = add_item(given);
+    if (error == 0) return at_handler_ok(name);
+    pieces.drop();
+    if (!draft.object.is_container() && draft.attributes == nullptr) drop_draft();
+    return error;
+}
+
+int send_message(const char* name, const Parameters& given) {
+    if (const int error = check(given, 2, 3)) return error;
+    const auto id = to_number(given[0], UINT16_MAX);
+    const auto code = to_number(given[1], UINT8_MAX);
+    const auto sequence = to_number(given[2]);
+    if (!id || !code || std::ranges::count(kCodes, *code) == 0 || (given.count == 3 && !sequence))
+        return kBadParameter;
+    if (draft.id && draft.id != id) return kNoContinuation;
+    Request* const request = find_request(*id);
+    if (request == nullptr) return kUnknownMessage;
+    if (sequence && !is_observation(*request)) return kNoObservation;
+    const int error = send_answer(*request, *code, sequence);
+    return error != 0 ? error : at_handler_ok(name);
+}
+
+}  // namespace lwm2m_at

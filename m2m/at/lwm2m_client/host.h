@@ -1,0 +1,71 @@
+// What the files of this folder share.
+#pragma once
+
+#include "dataservices/iot_app/lwm2m/service/service.h"
+#include "m2m/at/lwm2m_client/id_map.h"
+#include "m2m/at/lwm2m_client/lines.h"
+#include "m2m/at/lwm2m_client/lwm2m_client.h"
+#include "m2m/at/lwm2m_client/parameters.h"
+
+namespace lwm2m_at {
+
+using Parameters = at_handler_params;
+
+struct Reporting {
+    bool is_on, is_verbose;
+};
+
+struct Host {
+    lwm2m_handle handle;  // 0: no application is registered
+    Reporting events, requests;
+};
+extern Host host;
+
+// 0 when there is an application, and the command has so many parameters.
+int check(const Parameters& given, int least, int most);
+inline int refused_if(int result) { return result != 0 ? kRefused : 0; }
+void end_application();  // frees all that it has left here
+
+// ---- events.cpp. The callbacks run with the client's locks: they copy and post.
+
+int at_handler_lwm2m_cb(lwm2m_handle handle, lwm2m_info* message, void* user_data);
+void on_change(lwm2m_handle handle, const lwm2m_data* data, int* status);
+
+// ---- objects.cpp
+
+int create_instances(const char* name, const Parameters& given);
+int delete_instances(const char* name, const Parameters& given);
+int get_values(const char* name, const Parameters& given);
+int subscribe(const char* name, const Parameters& given);
+
+// ---- records.cpp
+
+int set_value(const char* name, const Parameters& given);
+// From the last record of that object, which is used up. 0 or an `Error`.
+int create_from_record(std::uint16_t object_id, std::uint16_t instance_id);
+int hand_over_records();  // as the client's accounts, if there are any
+void drop_records();
+void drop_records(std::uint16_t object_id);
+
+// ---- answers.cpp
+
+// A server's request that waits for the host's answer. Its ids are the server's.
+struct Request {
+    Request* next;
+    std::uint16_t id;
+    lwm2m_info info;  // without its payload and attributes
+    lwm2m_uri path;
+    std::uint32_t notifications;
+};
+lwm2m_uri path_of_message(const lwm2m_info& message);
+Request* keep_request(const lwm2m_info& message);  // null without memory
+void forget_request(std::uint16_t id);
+void end_observation(const lwm2m_info& cancel);
+void forget_requests();
+void note_created(std::uint16_t object_id, std::uint16_t instance_id);  // for a create's answer
+int refuse_request(const Request& request, std::uint8_t code);
+
+int set_message_data(const char* name, const Parameters& given);
+int send_message(const char* name, const Parameters& given);
+
+}  // namespace lwm2m_at

@@ -1,0 +1,339 @@
+// The commands with the daemon and the running client. The test is the modem's parser.
+#include "m2m/at/lwm2m_client/lwm2m_client.h"
+
+#include <cstring>
+
+#include "dataservices/iot_app/lwm2m/client/testing.h"
+#include "dataservices/iot_app/lwm2m/service/service.h"
+#include "m2m/at/lwm2m_client/id_map.h"
+#include "m2m/m2mb/trace/trace.h"
+#include "platform/modem/idl/at.h"
+
+namespace {
+
+using namespace testing_client;
+
+class Host : public modem::Service {
+  public:
+    Host() : Service(kAtService) {
+        on(kAtAnswer, [this](const at_answer_req& in) {
+            answer_.append(in.answer.text, in.answer.text + in.answer.text_count);
+            if (in.answer.part % 2 == 1) answer_ += in.answer.success ? "OK" : "ERROR";
+        });
+        on(kAtSendLine, [this](const at_line_req& in) {
+            lines_.append(in.line.text, in.line.text + in.line.text_count);
+        });
+        on(kAtRegister,
+           [this](modem::Client& client, const at_register_req& in, at_register_resp&) {
+               groups.push_back(in.names_count);
+               client.want(kAtCommand);
+           });
+    }
+
+    // Without its "AT+M2M". A comma behind a backslash stays in its parameter.
+    std::string ask(std::string line) {
+        at_command_ind out{};
+        const std::size_t end = std::min(line.find_first_of("=?"), line.size());
+        ("+M2M" + line.substr(0, end)).copy(out.command.name, sizeof out.command.name - 1);
+        line.erase(0, end);
+        out.command.handle = 7;
+        out.command.operation = line.empty()   ? kAtNameOnly
+                                : line == "?"  ? kAtRead
+                                : line == "=?" ? kAtTest
+                                               : kAtSet;
+        out.extended_present = out.command.operation == kAtSet;
+        for (std::size_t i = 1; out.extended_present && i < line.size(); ++i)
+            out.extended[out.extended_count++] = line[i] == '\\'  ? line[++i]
+                                                 : line[i] == ',' ? 0
+                                                                  : line[i];
+        indicate(kAtCommand, out);
+        EXPECT_TRUE(
+            within(10, [&] { return answer_.ends_with("OK") || answer_.ends_with("ERROR"); }));
+        return plain(answer_);
+    }
+    void does(std::initializer_list<std::string> lines) {
+        for (const std::string& line : lines) EXPECT_TRUE(ask(line).ends_with("OK")) << line;
+    }
+    std::string heard() { return sleep_s(1), plain(lines_); }
+
+    // The message id of the request that the server then sends, and what the host reads behind it.
+    std::pair<std::string, std::string> gets(Manager& server, const std::string& request) {
+        heard();
+        EXPECT_EQ(server.ask(request), "ack") << request;
+        const std::string lines = heard();
+        const std::size_t id = lines.find(", ") + 2,
+                          end = std::min(lines.find(',', id), lines.size());
+        return {lines.substr(id, end - id), lines.substr(0, id - 2) + lines.substr(end)};
+    }
+
+    std::vector<int> groups;  // how many names each registration had
+
+  private:
+    static std::string plain(std::string& text) {
+        std::erase_if(text, [](char it) { return it == '\r' || it == '\n'; });
+        return std::exchange(text, "");
+    }
+
+    std::string answer_, lines_;
+};
+
+void run_host(const std::function<void(Host&, Manager&)>& body) {
+    lwm2m_service_connect();
+    at_handler_built_in = lwm2m_at_commands();
+    atfwd_handler_table = {at_handler_start, at_handler_dispatch, lwm2m_at_event_urc,
+                           lwm2m_at_req_urc, lwm2m_at_objchanges_urc};
+    testing_client::run([&] {
+        m2mb_trace_init();
+        m2mb_trace_enable(TC_LWM2M);
+        modem::find_service(pcx_idl_service_id(kAtService))->down();
+        static auto& host = *new Host;
+        host.up();
+        testing_kernel::spawn("atfwd_daemon", 148, atfwd_daemon);
+        Manager server;
+        start({.config = "STARTUP_MODE=1;ACK_TIMEOUT=3000;", .lifetime = 86400});
+        ASSERT_TRUE(within(20, lwm2m_client::is_ready));
+        body(host, server);
+    });
+}
+
+void begin(Host& host, Manager& server, const char* init = "INIT", const char* object = "3303") {
+    host.does({init, "REQ=1", "START"});
+    ASSERT_TRUE(server.next(30).starts_with("POST /rd?"));
+    host.does({std::string("CREATEOBJ=") + object + ",0"});
+    ASSERT_EQ(server.next(), "POST /rd/5a");
+}
+
+std::string acknowledged(Manager& server) {
+    const std::string answer = server.next();
+    server.answer(coap::kEmpty);
+    return answer;
+}
+
+TEST(HostCommands, FurtherTablesAreRegisteredInGroupsAndSearchedInTurn) {
+    static char names[25][20] = {"+M2MINIT"};
+    static at_handler_cmd rows[25];
+    for (int i = 0; i < 25; ++i) {
+        if (i != 0) std::snprintf(names[i], sizeof names[i], "+M2MX%d", i);
+        rows[i].name = names[i];
+        rows[i].read = [](const char* name, const at_handler_params&) {
+            return at_handler_ok(name, name);
+        };
+    }
+    static at_handler_cmd_list table{nullptr, 25, rows};
+    at_handler_cmd_list* node = &table;
+    ASSERT_TRUE(cmd_list_extend(&node));
+    run_host([](Host& host, Manager&) {
+        EXPECT_EQ(std::vector(host.groups.begin() + 1, host.groups.begin() + 3),
+                  (std::vector{20, 5}));
+        EXPECT_EQ(host.ask("X24?") + host.ask("INIT?") + host.ask("INIT"), "+M2MX24OK+M2MINITOKOK");
+    });
+}
+
+TEST(HostCommands, AnswerInTheShapeOfTheRequest) {
+    run_host([](Host& host, Manager& server) {
+        begin(host, server);
+        const struct {
+            const char *request, *line;
+            std::vector<const char*> data;
+            const char *code, *answer;
+        } kCases[] = {
+            {"get /3303/0/1",
+             R"(+M2MREQ:1,"/3303/0/1")",
+             {R"("/3303/0/1",4,"ab",1)", R"("/3303/0/1",4,"c",0)"},
+             "69",
+             "2.05 abc"},
+            {"get /3303/0/1 42",
+             R"(+M2MREQ:1,"/3303/0/1")",
+             {R"("/3303/0/1",5,"0x00fF")"},
+             "69",
+             "2.05 0x00ff"},
+            {"get /3303/0",
+             R"(+M2MREQ:1,"/3303/0")",
+             {R"("/3303/0/1",6,-2)", R"("/3303/0/2/5",8,1)"},
+             "69",
+             "2.05 0xc101fe8302410501"},
+            {"get /3303",
+             R"(+M2MREQ:1,"/3303")",
+             {R"("/3303/0/1",9,[3:0])"},
+             "69",
+             "2.05 0x0600c40100030000"},
+            {"get /3303/0 40",
+             R"(+M2MREQ:5,"/3303/0")",
+             {R"("/3303/0",10,"pmin=5")", R"("/3303/0/1")", R"("/3303/0/2",10,"dim=2;st=0.5")"},
+             "69",
+             "2.05 </3303/0>;pmin=5,</3303/0/1>,</3303/0/2>;dim=2;st=0.5"},
+            {"put /3303/0/1 0 on",
+             R"(+M2MREQ:2,"/3303/0/1"+M2MREQ:"/3303/0/1",4,"on")",
+             {},
+             "68",
+             "2.04"},
+            {"put /3303/0/1 0 0x220d4f4b",
+             R"(+M2MREQ:2,"/3303/0/1"+M2MREQ:"/3303/0/1",5,"0x220d4f4b")",
+             {},
+             "128",
+             "4.00"},
+            {"put /3303/0/1?pmin=3&gt=1.5&pmax",
+             R"(+M2MREQ:4,"/3303/0/1",pmin=3;pmax=;gt=1.5;)",
+             {},
+             "68",
+             "2.04"},
+            {"post /3303 11542 0x0304c10107",
+             R"(+M2MREQ:12,"/3303"+M2MREQ:"/3303/4/1",5,"0x07")",
+             {},
+             "65",
+             "2.01 /3303/4"},
+        };
+        for (const auto& row : kCases) {
+            const auto [id, line] = host.gets(server, row.request);
+            EXPECT_EQ(line, row.line);
+            for (const char* data : row.data) host.does({"SETMSGDATA=" + id + "," + data});
+            EXPECT_EQ(host.ask("SENDMSG=" + id + "," + row.code + ",1"), "ERROR");
+            host.does({"SENDMSG=" + id + "," + row.code});
+            EXPECT_EQ(acknowledged(server), row.answer) << row.request;
+            EXPECT_EQ(host.ask("SENDMSG=" + id + ",132"), "ERROR");
+        }
+    });
+}
+
+TEST(HostCommands, AHundredAnswersLeaveTheHeapAsItWas) {
+    run_host([](Host& host, Manager& server) {
+        begin(host, server);
+        std::uint32_t used = 0;
+        for (int turn = 0; turn <= 100; ++turn) {
+            const std::string id = host.gets(server, "get /3303/0/1").first;
+            host.does({"SETMSGDATA=" + id + R"(,"/3303/0/1",7,21.5)", "SENDMSG=" + id + ",69"});
+            ASSERT_EQ(acknowledged(server), "2.05 21.5");
+            if (turn == 0) used = heap::record().used;
+        }
+        EXPECT_EQ(heap::record().used, used);
+    });
+}
+
+TEST(HostCommands, TheHostUsesItsOwnIds) {
+    run_host([](Host& host, Manager& server) {
+        host.does({R"(IDMAPCFG="30000-3303:",1,1)", R"(IDMAPCFG="1-5700\,2-0x1645",0,1)",
+                   R"(IDMAPCFG="30000-3304",0)"});
+        EXPECT_EQ(content(lwm2m_at::kIdMapFile), "30000-3303:1-5700,2-0x1645\n30000-3304\n");
+        begin(host, server, "INIT=1", "30000");
+        EXPECT_TRUE(server.last.payload.ends_with("</3303/0>"));
+        EXPECT_EQ(host.ask("CREATEOBJ=3303,1"), "ERROR");
+        EXPECT_EQ(host.gets(server, "post /3303/0 11542 0xe1164507").second,
+                  R"(+M2MREQ:3,"/30000/0"+M2MREQ:"/30000/0/2",5,"0x07")");
+        const std::string id = host.gets(server, "get /3303/0").first;
+        host.does({"SETMSGDATA=" + id + R"(,"/30000/0/1",8,1)", "SENDMSG=" + id + ",69"});
+        EXPECT_EQ(acknowledged(server), "2.05 0xe1164401");
+
+        server.ask("get /3303/0/1");
+        EXPECT_EQ(server.next(), "4.04");
+        EXPECT_EQ(host.heard(), "");
+
+        host.does({"DEINIT"});
+        for (const std::string& file : std::initializer_list<std::string>{
+                 "3-300:1-1\n", "30000-30001:1-2,x-3\n", "30000-65536\n", "30000\n", "30000-30001",
+                 std::string("\0\xFF\n", 3), std::string(9000, '1')}) {
+            put(lwm2m_at::kIdMapFile, "20000-20001\n" + file);
+            EXPECT_EQ(host.ask("INIT=1"), "ERROR") << file;
+        }
+        put(lwm2m_at::kIdMapFile, "\r\n30000-30001\r\n");
+        host.does({"INIT=1"});
+    });
+}
+
+TEST(HostCommands, TheHostGivesTheAccounts) {
+    run_host([](Host& host, Manager& server) {
+        const std::string uri = server.uri();
+        put("/datatx/bootstrap.ini", "");
+        host.does({"INIT", R"(SET="/0/0/1",8,0,0)", R"(SET="/9/0/7",6,0,0)"});
+        EXPECT_EQ(host.ask("START"), "ERROR");
+        host.does({R"(SET="/0/0/0",4,")" + uri.substr(0, 9) + "\",1,1",
+                   R"(SET="/0/0/0",4,")" + uri.substr(9) + "\",0,1", R"(SET="/0/0/1",8,0,0,1)",
+                   R"(SET="/0/0/2",6,3,0,1)", R"(SET="/0/0/5",5,"0x5ec7e7",0,1)",
+                   R"(SET="/0/0/10",6,7,0)", R"(SET="/1/0/0",6,7,0,1)", R"(SET="/1/0/1",6,555,0,1)",
+                   R"(SET="/1/0/2",6,4,0,1)", R"(SET="/1/0/3",6,9,0,1)", R"(SET="/1/0/6",8,0,0,1)",
+                   R"(SET="/1/0/7",4,"U",0)", "START"});
+        EXPECT_TRUE(server.next(30).ends_with("lt=555"));
+        EXPECT_TRUE(has_logged(R"(prsd param0("/0/0/5"))"));
+        EXPECT_FALSE(has_logged("5ec7e7"));
+        EXPECT_EQ(host.ask("GETDEFATTR=7"), "+M2MGETDEFATTR: 4, 9OK");
+        EXPECT_EQ(host.ask("GETLIFETIME=\"" + uri + "/x\""), "+M2MGETLIFETIME: 555OK");
+
+        host.does(
+            {R"(SET="/15/0/0",4,"P",0,1)", R"(SET="/15/0/1",6,1,0,1)", R"(SET="/15/0/4",8,1,0)"});
+        EXPECT_EQ(host.ask("CREATEOBJ=15,0"), "+M2MCREATEOBJ: 0OK");
+        EXPECT_EQ(host.ask(R"(GET="/15/0/4")"), R"(+M2MGET:"/15/0/4",8,1OK)");
+        EXPECT_EQ(host.ask("CREATEOBJ=3303,1,2"), "+M2MCREATEOBJ: 1, 2OK");
+        EXPECT_EQ(host.ask("DELETEOBJ=3303,0,2"), "+M2MDELETEOBJ: 2OK");
+    });
+}
+
+TEST(HostCommands, WhatIsWrongEndsInErrorAndTheNextWorks) {
+    run_host([](Host& host, Manager& server) {
+        EXPECT_EQ(host.ask("START"), "ERROR");
+        begin(host, server);
+        const std::string id = host.gets(server, "get /3303/0").first;
+        const std::string data = "SETMSGDATA=" + id + ",", text = '"' + std::string(511, 'x') + '"';
+        for (const std::string& line :
+             std::initializer_list<std::string>{"START?",
+                                                "START",
+                                                "INIT=0",
+                                                "INIT=1,1",
+                                                "EVENT=2",
+                                                "EVENT=",
+                                                "EVENT=,1",
+                                                "EVENT=1,,1",
+                                                "REQ=1,1,1",
+                                                "CREATEOBJ=3,0",
+                                                "CREATEOBJ=3303",
+                                                "CREATEOBJ=3303,-1",
+                                                "CREATEOBJ=65536,0",
+                                                "CREATEOBJ=9,0",
+                                                "CREATEOBJ=20,1,2,3,4,5,6,7,8,9,10,11,12",
+                                                "DELETEOBJ=3303,9",
+                                                "GETDEFATTR=0",
+                                                "GETDEFATTR=5",
+                                                "SETLIFETIME=-1",
+                                                "SETLIFETIME=4294967296",
+                                                R"(SETLIFETIME=5,"coap://other")",
+                                                "GET=/3/0/0",
+                                                R"(GET="/3/0/0)",
+                                                R"(GET="")",
+                                                R"(GET="/3//0")",
+                                                R"(GET="/3/0/0/0")",
+                                                R"(GET="/3/0/0/0/0")",
+                                                R"(GET="/3303/0")",
+                                                R"(SET="/3/0/0",6,1,0)",
+                                                R"(SET="/3/0",4,"a",0)",
+                                                R"(SET="/3/0/0",4,"a")",
+                                                R"(SET="/3/0/0",3,"a",0)",
+                                                R"(SET="/9/0/7",6,1,1)",
+                                                R"(SET="/3/0/0",4,)" + text + ",0",
+                                                R"(SUBSCRIBE="/5/0/0",1)",
+                                                R"(SUBSCRIBE="/9/0/2",2)",
+                                                data + R"("/3303/1/1",6,1)",
+                                                data + R"("/3303/0/1",5,"0x123")",
+                                                data + R"("/3303/0/1",7,nan)",
+                                                data + R"("/3303/0/1",8,2)",
+                                                data + R"("/3303/0/1",9,[1])",
+                                                data + R"("/3303/0/1",6)",
+                                                data + R"("/3303/0/1",10,"pmin=1")",
+                                                R"(SETMSGDATA=999,"/3303/0/1",6,1)",
+                                                "SENDMSG=" + id + ",69",
+                                                "SENDMSG=" + id + ",67",
+                                                R"(IDMAPCFG="1-2",1)",
+                                                "IDMAPCFG=\"" + std::string(129, '1') + "\",0",
+                                                "STOP=3"}) {
+            EXPECT_EQ(host.ask(line), "ERROR") << line;
+        }
+        for (const std::string& piece :
+             {std::string(R"(SET="/3/0/0",4,"a",)"), data + R"("/3303/0/1",4,"a",)"}) {
+            host.does({piece + "2"});
+            EXPECT_EQ(host.ask(piece + "0"), "ERROR");
+            host.does({piece + "0"});
+        }
+        EXPECT_EQ(host.ask(R"(GET="/3/0/0")"), R"(+M2MGET:"/3/0/0",4,"a"OK)");
+        EXPECT_EQ(host.ask("REQ?") + host.ask("EVENT=?"),
+                  "+M2MREQ: 1, 0OK+M2MEVENT: (0,1), (0,1)OK");
+    });
+}
+
+}  // namespace
