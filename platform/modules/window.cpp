@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <memory>
 
+#include "platform/hw/board.h"
+#include "platform/hw/registers.h"
 #include "platform/log/log.h"
 
 namespace modules {
@@ -35,6 +37,7 @@ constexpr int kFresh = MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE;
 }  // namespace
 
 Window* Window::take() {
+    hw::read32(hw::kBootPage);  // it lies among the windows, and is claimed at its first use
     for (unsigned i = 0; i < kCount; ++i) {
         if (windows[i] != nullptr) continue;
         // The address is a wish: where something else lies there, the host gives another one.
