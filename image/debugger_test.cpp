@@ -17,10 +17,13 @@ class Debugged {
     void session(const std::string& commands, const std::vector<std::string>& texts,
                  const std::string& before = "") {
         const auto symbols = std::filesystem::path(COUNTER_IMAGE).replace_extension(".elf");
-        testing_host::write_file(
-            folder_.path / "commands",
-            "add-symbol-file " + symbols.string() + " " + offset_ + "\n" + before +
-                "set remotetimeout 60\ntarget remote 127.0.0.1:" + port_ + "\n" + commands);
+        // An object from the compiler's cache names the build folder of whoever made it.
+        const auto build = symbols.parent_path() / "../../..";
+        testing_host::write_file(folder_.path / "commands",
+                                 "directory " + build.string() + "\nadd-symbol-file " +
+                                     symbols.string() + " " + offset_ + "\n" + before +
+                                     "set remotetimeout 60\ntarget remote 127.0.0.1:" + port_ +
+                                     "\n" + commands);
         const std::string said =
             testing_host::shell("timeout 100 gdb-multiarch -nx -batch -x " +
                                 (folder_.path / "commands").string() + " 2>&1 || true");
