@@ -9,7 +9,8 @@
 namespace at_nipd {
 namespace {
 
-constexpr std::uint32_t kHeapReserveBytes = M2MB_OS_HEAP_SIZE / 2;
+constexpr std::uint32_t kMostWaitingBytes = M2MB_OS_HEAP_SIZE / 4;
+constexpr std::uint32_t kHeapReserveBytes = M2MB_OS_HEAP_SIZE / 8;
 
 // Its bytes follow it.
 struct Datagram {
@@ -24,6 +25,7 @@ struct {
     Datagram* first = nullptr;
     Datagram* last = nullptr;
     std::uint32_t offset = 0;  // what has been read of the first
+    std::uint32_t held = 0;    // of the heap
     Totals totals{};
 } g;
 
@@ -31,11 +33,12 @@ bool has_room(std::uint32_t size) {
     constexpr std::uint32_t kFreeBytes = 1;
     std::uint32_t free = 0;
     m2mb_os_getMemInfo(kFreeBytes, &free);
-    return free >= size + kHeapReserveBytes;
+    return g.held + size <= kMostWaitingBytes && free >= size + kHeapReserveBytes;
 }
 
 void drop_first() {
     g.offset = 0;
+    g.held -= sizeof(Datagram) + g.first->length;
     m2mb_os_free(std::exchange(g.first, g.first->next));
 }
 
@@ -50,6 +53,7 @@ bool keep(std::span<const std::uint8_t> datagram) {
     std::ranges::copy(datagram, kept->bytes());
     (g.first != nullptr ? g.last->next : g.first) = kept;
     g.last = kept;
+    g.held += size;
     g.totals.received += datagram.size();
     return true;
 }
