@@ -15,6 +15,8 @@ TRACE_SOURCE("m2mb_sim", TC_SIM);
 
 namespace {
 
+constexpr std::uint32_t kAnswerWaitMs = 20'000;
+
 // Lies on the stack of the task that waits. Who takes it out of `g_waiting` ends it.
 struct Request {
     const M2MB_SIM_T* context;
@@ -99,7 +101,11 @@ int m2mb_sim_sendCrypto(const char* file, std::uint32_t length, bool decrypt, st
     if (!sim::tell(context, M2MB_SIM_CRYPTO_IND, sizeof record, &record)) {
         sim::abandon_crypto(context);
     }
-    m2mb_os_sem_get(ended, M2MB_OS_WAIT_FOREVER);
+    // A module that is still opening its handle never hears of the request.
+    if (m2mb_os_sem_get(ended, m2mb_os_ms2ticks(kAnswerWaitMs)) != M2MB_OS_SUCCESS) {
+        sim::abandon_crypto(context);
+        m2mb_os_sem_get(ended, M2MB_OS_WAIT_FOREVER);
+    }
     m2mb_os_sem_deinit(ended);
     return request.result;
 }

@@ -64,7 +64,7 @@ int m2mb_sim_send_state_ind(std::uint32_t argument);  // 1 is "on". `kFailed`: t
 
 inline constexpr std::uint32_t M2MB_SIM_LONGEST_ANSWER = 255;
 // Hands the first bytes of a file to the program, deciphered with AES-CBC if so asked, and waits
-// for its answer without limit. Gives its result; `kFailed` also when the file is too short, or the
+// 20 seconds for its answer. Gives its result; `kFailed` also when the file is too short, or the
 // answer too long. Without an answer `*answer_length` stays as it is. One task at a time.
 int m2mb_sim_sendCrypto(const char* file, std::uint32_t length, bool decrypt, std::uint8_t* iv,
                         M2MB_CRYPTO_AES_T* key, std::uint8_t (&answer)[M2MB_SIM_LONGEST_ANSWER],

@@ -54,7 +54,7 @@ TEST(SimOfModule, ItsStopEndsTheRequestThatWaitsForIt) {
     with_card([] {
         static std::optional<int> result;
         testing_os::task("asker", 100, [](void*) { result = ask("?").first; });
-        testing_kernel::sleep_ms(3'600'000);
+        testing_kernel::sleep_ms(10'000);
         EXPECT_EQ(result, std::nullopt);
         card.reset();
         testing_kernel::sleep_ms(100);
