@@ -52,9 +52,9 @@ using Peripherals = std::unordered_map<std::uint32_t, PmicPeripheral*>;
 std::uint32_t key(std::uint32_t slave, std::uint16_t address) { return slave << 8 | address >> 8; }
 
 Peripherals& peripherals() {
-    static Peripherals all = {{key(kPmicSlave, kPmicPowerOn), &power_on},
-                              {key(kPmicSlave, kPmicRtc), &rtc_peripheral()},
-                              {key(kPmicSlave, kPmicVbus), &vbus_peripheral()}};
+    static auto& all = *new Peripherals{{key(kPmicSlave, kPmicPowerOn), &power_on},
+                                        {key(kPmicSlave, kPmicRtc), &rtc_peripheral()},
+                                        {key(kPmicSlave, kPmicVbus), &vbus_peripheral()}};
     return all;
 }
 
