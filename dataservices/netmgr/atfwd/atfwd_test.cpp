@@ -2,9 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstring>
 
 #include "core/kernel/module/module.h"
+#include "core/kernel/signals.h"
 #include "core/storage/efs/efs.h"
 #include "dataservices/iot_app/dss/testing.h"
 #include "platform/modem/idl/at.h"
@@ -17,6 +19,7 @@ using testing_kernel::sleep_ms;
 using Lines = std::vector<std::string>;
 
 Lines events;  // what the modem and the handler have got
+kron_signal_t line_sent;
 
 Lines happened(std::uint32_t ms = 200) {
     sleep_ms(ms);
@@ -36,6 +39,7 @@ class Modem : public modem::Service {
         on(kAtSendLine, [](const at_line_req& in) {
             events.push_back("line " + std::to_string(in.line.part) +
                              std::string(in.line.text, in.line.text + in.line.text_count));
+            kron_signal_set(&line_sent, 1);
         });
         on(kAtRegister, [](modem::Client& client, const at_register_req& in, at_register_resp&) {
             client.want(kAtCommand);
@@ -70,6 +74,7 @@ void put(const char* path, const std::string& text) {
 void run(const std::function<void(Modem&)>& body, const char* time_out = nullptr) {
     testing_dss::run([&] {
         if (time_out != nullptr) put("/datatx/atfwd_timeout_value", time_out);
+        kron_signal_init(&line_sent);
         modem::find_service(pcx_idl_service_id(kAtService))->down();
         static auto& modem = *new Modem;
         modem.up();
@@ -145,6 +150,21 @@ TEST(Atfwd, KeepsWholeNames) {
         modem.hand_over("+OWN");
         EXPECT_EQ(happened(), Lines{"7 error 3"});
         EXPECT_EQ(atfwd_send_resp("+OWNER", nullptr, 1), -8) << "it is still there";
+    });
+}
+
+TEST(Atfwd, TakesCommandsWhileSomebodyHasEndlessLines) {
+    run([](Modem& modem) {
+        testing_kernel::spawn("talker", 100, [] {
+            for (int i = 0; i < 300; ++i) {  // one more before the daemon is done with the last
+                atfwd_send_urc("+U", "x");
+                kron_signal_wait(&line_sent, 1, kSignalClear);
+            }
+        });
+        modem.hand_over("+OWN");
+        const Lines all = happened(1000);
+        EXPECT_EQ(all.size(), 301U);
+        EXPECT_LT(std::ranges::find(all, "1 +OWN 1 7 \0\0\0\0"s) - all.begin(), 10);
     });
 }
 

@@ -274,8 +274,11 @@ atfwd_cmd* next_command() {
     return g.running = static_cast<atfwd_cmd*>(q_get(&g.queue));
 }
 
+// What is posted meanwhile has its turn later: somebody who always has more would keep the modem's
+// commands waiting.
 void run_queue() {
-    while (const CommandPtr command{next_command()}) {
+    for (int left = q_cnt(&g.queue); left > 0; --left) {
+        const CommandPtr command{next_command()};
         run_and_tell(*command);
         take(g.running);
     }
