@@ -12,6 +12,7 @@
 #include "core/services/timer/testing.h"
 #include "core/storage/efs/efs.h"
 #include "dataservices/tethering/cmux/testing.h"
+#include "dataservices/tethering/hbx_bridge/internal.h"
 #include "platform/flash/testing.h"
 #include "platform/modem/channels/channels.h"
 #include "platform/modem/modem.h"
@@ -38,11 +39,13 @@ class Host final : public sio::Wire {
     bool is_open = false, reads = true;
     std::uint8_t own_lines = sio::kDtr | sio::kRts, module_lines = 0;
     std::uint16_t rate = sio_bit_rate_code(115200);
+    std::function<void()> heard;  // something from the module
 
   private:
     bool attach() override { return is_open = true; }
     void detach() override { is_open = false; }
     std::size_t write(std::span<const std::uint8_t> data) override {
+        if (heard) heard();
         if (reads) received_.append(data.begin(), data.end());
         return reads ? data.size() : 0;
     }
@@ -70,7 +73,7 @@ void put(const char* path, std::string_view text) {
     ASSERT_EQ(efs_put(path, text.data(), text.size(), kEfsCreate | kEfsDirectories, 0644), 0);
 }
 
-void run(const char* map, const std::function<void()>& body) {
+void run(const char* map, const std::function<void()>& body, const char* level = nullptr) {
     const testing_flash::Folder folder;
     ASSERT_TRUE(modem::start());
     testing_kernel::run([&] {
@@ -87,6 +90,7 @@ void run(const char* map, const std::function<void()>& body) {
             return told_modem = line, 0;
         };
         put("/nv/item_files/rdm_map", map);
+        if (level != nullptr) put("/datatx/hbx_bridge_dne_wm_config", level);
         rdm_persistence();
         testing_bridge::start();
         sleep_ms(200);
@@ -221,25 +225,25 @@ TEST(Bridge, StartsTheMultiplexerOnlyBehindAnAnswerOnTheUart) {
     });
 }
 
-TEST(Bridge, ChannelsLoseNothingInAPause) {
-    run("8 1", [] {
+void expect_nothing_lost(std::size_t size) {
+    run("8 1", [=] {
         const std::string data = pattern(70'000);
-        for (const std::size_t size : {7, 31, 1500}) {
-            Channels channels("0,0,1," + std::to_string(size));
-            std::string frames;
-            for (std::size_t i = 0; i < data.size(); i += size) {
-                for (const int dlci : {1, 2, 3}) frames += uih(dlci, data.substr(i, size));
-            }
-            for (const int dlci : {1, 2, 3}) EXPECT_EQ(channels.ask(dlci, "ATD*99#"), kConnect);
-            uart.reads = false;
-            channels.talk(frames, 1000);
-            uart.reads = true;
-            channels.talk("", 3000);
-            for (const int dlci : {1, 2, 3}) EXPECT_TRUE(channels.data[dlci] == data) << size;
-            uart.talk(disc(0));
+        Channels channels("0,0,1," + std::to_string(size));
+        std::string frames;
+        for (std::size_t i = 0; i < data.size(); i += size) {
+            for (const int dlci : {1, 2, 3}) frames += uih(dlci, data.substr(i, size));
         }
+        for (const int dlci : {1, 2, 3}) EXPECT_EQ(channels.ask(dlci, "ATD*99#"), kConnect);
+        uart.reads = false;
+        channels.talk(frames, 1000);
+        uart.reads = true;
+        channels.talk("", 3000);
+        for (const int dlci : {1, 2, 3}) EXPECT_TRUE(channels.data[dlci] == data);
     });
 }
+TEST(Bridge, ChannelsWithShortFramesLoseNothingInAPause) { expect_nothing_lost(7); }
+TEST(Bridge, ChannelsLoseNothingInAPause) { expect_nothing_lost(31); }
+TEST(Bridge, ChannelsWithLongFramesLoseNothingInAPause) { expect_nothing_lost(1500); }
 
 TEST(Bridge, AStoppedChannelHoldsNoOtherBack) {
     run("8 1", [] {
@@ -257,6 +261,18 @@ TEST(Bridge, AStoppedChannelHoldsNoOtherBack) {
         EXPECT_EQ(channels.ask(2, "AT"), kOk);
         channels.talk(msc(1, kReady));
         EXPECT_TRUE(channels.data[1] == sent);
+    });
+}
+
+TEST(Bridge, ServesChannelsBesideABusyPort) {
+    run("8 1\n8 4", [] {
+        Channels channels;
+        EXPECT_EQ(usb.ask("ATD*99#"), kConnect);
+        std::size_t left = 0;
+        uart.heard = [&] { left = std::max(left, usb.typed.size()); };
+        usb.typed = pattern(1'000'000);
+        EXPECT_EQ(channels.ask(2, "AT"), kOk);
+        EXPECT_GT(left, 500'000U) << "the answer came when the other port had nothing more to do";
     });
 }
 
@@ -287,6 +303,13 @@ TEST(Bridge, GivesAPortBackAndTakesItAgain) {
         EXPECT_EQ(results, "220000");
     });
 }
+
+void expect_level(const char* file, std::uint32_t level) {
+    run(
+        "8 1", [=] { EXPECT_EQ(hbx::hbx_bridge_dne_wm_level, level); }, file);
+}
+TEST(Bridge, TakesTheLimitOfItsQueuesFromAFile) { expect_level("50000\n", 50'000); }
+TEST(Bridge, HasAUsualLimit) { expect_level("0", 30'720); }
 
 TEST(Bridge, DropsDataWhenMemoryIsShort) {
     run("8 1", [] {

@@ -88,13 +88,15 @@ void run(const hbx_bridge_cmd& command) {
     MSG_ERROR("Command ID Range check failed");
 }
 
+// The rest comes after the multiplexer's signals, which a busy port would else keep waiting.
 void drain_commands() {
-    int count = 0;
-    while (
-        const heap::Ptr<hbx_bridge_cmd> command{static_cast<hbx_bridge_cmd*>(q_get(&commands))}) {
+    for (int i = 0; i < kCommandsBetweenPauses; ++i) {
+        const heap::Ptr<hbx_bridge_cmd> command{static_cast<hbx_bridge_cmd*>(q_get(&commands))};
+        if (command == nullptr) return;
         run(*command);
-        if (++count % kCommandsBetweenPauses == 0) timer_sleep(kPauseUs, kInMicroseconds, true);
     }
+    timer_sleep(kPauseUs, kInMicroseconds, true);
+    kron_signal_set(&ds_mux_signal(), kCommandBit);
 }
 
 void register_with_mapper() {
