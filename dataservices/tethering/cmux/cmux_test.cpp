@@ -10,6 +10,11 @@
 #include "core/buses/rdm/rdm.h"
 #include "core/buses/sio/testing.h"
 #include "core/kernel/testing.h"
+#include "core/services/diag/diagbuf/testing.h"
+#include "core/services/diag/diagpkt/diagpkt.h"
+#include "core/services/diag/heaps/diag_heaps.h"
+#include "core/services/diag/log/log.h"
+#include "core/services/timer/testing.h"
 #include "dataservices/tethering/cmux/pools.h"
 #include "dataservices/tethering/cmux/testing.h"
 #include "platform/testing/mutate/mutate.h"
@@ -338,6 +343,41 @@ TEST(DsMux, AsksABusyMapperTenTimesMore) {
         EXPECT_EQ(port->read(), "still open");
     };
     run(body, false);
+}
+
+// What the host's diagnostic tool gets, when it wants all codes.
+std::string record(std::uint16_t code, const std::string& content) {
+    const char length = char(12 + content.size());
+    const std::string text = std::string{16, 0, length, 0, length, 0, char(code), char(code >> 8)} +
+                             std::string(8, '\0') + content;
+    const auto packet = testing_diagbuf::framed({text.begin(), text.end()});
+    return {packet.begin(), packet.end()};
+}
+
+TEST(DsMux, WritesLogPackets) {
+    run([] {
+        connect();
+        testing_timer::start();
+        testing_diagbuf::start();
+        diag_heaps_init();
+        log_init();
+        diagpkt_free(log_mask_command("\x73\x04\0\0\x01\0\0\0", 8));
+
+        const std::string from_host = uih(1, std::string(120, 'a')), to_host = sent(1, "b");
+        talk(from_host);
+        write("b");
+        talk(msc(1, kReady));
+        diagbuf_drain(0);
+        const std::string head = hex("00 00 01 05 00 00 00"), zero(1, '\0');
+        EXPECT_EQ(testing_diagbuf::sent_text(),
+                  record(5331, zero + from_host.substr(0, 100)) +
+                      record(5333, head + std::string(100, 'a')) + record(5334, head + "b") +
+                      record(5332, zero + to_host) + record(5331, zero + msc(1, kReady)) +
+                      record(5332, zero + reply("e1 05 07 0d")) +
+                      record(6593, "\x01\x01" + std::string("PCX INTERNAL \0\0\0", 16) +
+                                       std::string("MSC REQ RECV\0\0\0\0", 16) +
+                                       "Result 0 Signal byte 13" + zero));
+    });
 }
 
 TEST(DsMux, OutlastsRandomFrames) {
