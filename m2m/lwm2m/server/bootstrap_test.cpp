@@ -75,4 +75,30 @@ TEST(AgentBootstrap, WithoutFilesTheFactoryRecordMakesTheNextAccountAndItsServer
     });
 }
 
+TEST(AgentBootstrap, AnAddressInPlaceOfTheFactorysIsForTheServerThatItNames) {
+    run([] {
+        testing_lwm2m::provision(kAgentAtt);
+        testing_lwm2m::put("lwm2m/ATT/CUR/object_list", "0_1\r\n");
+        testing_lwm2m::put("lwm2m/ATT/CUR/0_1", "0_0=coap://10.0.2.2:5683\r\n10_0=101\r\n");
+        const std::pair<const char*, const char*> kCases[] = {
+            {"1_0=0\r\n", "coap://10.0.2.2:5700"},
+            {"1_0=1\r\n", "coap://10.0.2.2:5683"},  // which the bootstrap server has given
+        };
+        for (const auto& [flag, expected] : kCases) {
+            testing_lwm2m::put("lwm2m/ATT/0_0_STS",
+                               std::string("0_0=coap://10.0.2.2:5700\r\n") + flag);
+            static std::string uri;
+            const Agent agent({.before_loading = [](TarnStaticClient* client) {
+                ServerInformation information{};
+                information.short_server_id = 101;
+                EXPECT_EQ(0, TarnStaticClient_ApplyFactoryBootstrap(client, &information, nullptr));
+                char text[kUriSize] = "";
+                Lwm2m_GetServerURI(client->core, 101, text, sizeof text);
+                uri = text;
+            }});
+            EXPECT_EQ(expected, uri) << flag;
+        }
+    });
+}
+
 }  // namespace

@@ -48,7 +48,9 @@ void complete_account(const Instance& account, const BootstrapInformation& infor
     }
     char uri[kUriSize] = "";
     bool is_bootstrap_server = false;
-    if (Lwm2mCore_ReadStsFile(account.context, uri, &is_bootstrap_server) == 0 && uri[0] != '\0') {
+    // The file stays when the bootstrap server that it names has given the accounts.
+    if (Lwm2mCore_ReadStsFile(account.context, uri, &is_bootstrap_server) == 0 &&
+        !is_bootstrap_server) {
         account.text(security::kUri, uri);
     }
     if (is_for(kForVzw)) {
