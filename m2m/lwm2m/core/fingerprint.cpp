@@ -87,7 +87,7 @@ class Fingerprint {
     int Lwm2m_ComputeResourceValue(const Path& path) {
         const ResourceDefinition* definition = definition_of(path);
         if (definition == nullptr) return kNotDefined;
-        observation_->is_below_minimum = false;
+        observation_->is_below_minimum = has_news_ = false;
         if (!definition->is_multiple()) {
             return traced("SingleInstanceResource", check_value(path, definition->type, 0));
         }
@@ -99,6 +99,8 @@ class Fingerprint {
             const int result = check_value(path, type, id);
             if (result != 0 && is_number) return traced("MultipleInstanceResource", result);
         }
+        // A small change of one number does not hold back another's.
+        if (has_news_) observation_->is_below_minimum = false;
         return 0;
     }
 
@@ -129,11 +131,14 @@ class Fingerprint {
             cached->path = path;
             cached->resource_instance = id;
             ListHead_AddTail(cached, &observation_->cached);
-        } else if (cached->number != number && !is_worth_telling(path, cached->number, number)) {
+        } else if (cached->number == number) {
+            return;
+        } else if (!is_worth_telling(path, cached->number, number)) {
             observation_->is_below_minimum = true;
             return;
         }
         cached->number = number;
+        has_news_ = true;
     }
 
     bool is_worth_telling(const Path& path, long double before, long double now) const {
@@ -161,6 +166,7 @@ class Fingerprint {
     Observation* observation_;
     int server_;
     Sha256* digest_;
+    bool has_news_ = false;  // a number of the resource that passes the attributes
 };
 
 }  // namespace

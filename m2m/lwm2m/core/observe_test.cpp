@@ -71,6 +71,22 @@ TEST(Observe, ANarrowNumberKeepsItsSign) {
     });
 }
 
+TEST(Observe, ASmallChangeDoesNotHoldBackItsNeighbours) {
+    with_observer([](Agent& agent) {
+        const auto set = [&](int id, int number) {
+            agent.post("/3/0", tlv_multiple(6, tlv_element(id, tlv_number(number))));
+        };
+        agent.write("/3/0/6?st=10");
+        agent.observe("/3/0/6", kTlv);
+        set(0, 5);
+        EXPECT_EQ("", told(agent));
+        set(1, 50);
+        EXPECT_NE("", told(agent));
+        set(0, 6);
+        EXPECT_EQ("", told(agent));
+    });
+}
+
 TEST(Observe, AChangeWaitsForTheMinimumPeriod) {
     with_observer([](Agent& agent) {
         agent.write("/3/0/9?pmin=10");
