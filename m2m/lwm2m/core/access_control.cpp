@@ -203,6 +203,17 @@ int Lwm2mACL_CheckAccess(const Lwm2mCoreContext* context, int short_server_id, i
     return result;
 }
 
+bool Lwm2mACL_MayAddRecord(const Lwm2mCoreContext* context, int short_server_id,
+                           int record_instance) {
+    const AccessRecord* added = find_record(context, record_instance);
+    if (added == nullptr || needs_no_right(context, kMayWrite, kAccessControlObject)) return true;
+    return find_entry<AccessRecord>(context->access_records, [&](const AccessRecord& record) {
+               return &record != added && record.owner != short_server_id &&
+                      record.object == added->object &&
+                      record.object_instance == added->object_instance;
+           }) == nullptr;
+}
+
 int Lwm2mACL_CreateInstance(Lwm2mCoreContext* context, int object, int instance, int rights,
                             int short_server_id) {
     if (context == nullptr) return kFailed;

@@ -42,6 +42,10 @@ void Lwm2mACL_Define(Lwm2mCoreContext* context);
 // `kOk` or `kUnauthorized`. An agent's only server may do everything.
 int Lwm2mACL_CheckAccess(const Lwm2mCoreContext* context, int short_server_id, int operation,
                          int object, int instance);
+// Whether the server may have made this record: not for what another server's record guards, since
+// all records of an instance count.
+bool Lwm2mACL_MayAddRecord(const Lwm2mCoreContext* context, int short_server_id,
+                           int record_instance);
 
 // Gives the server these rights. Where the instance has no record yet it gets one, which the server
 // owns. Answers the record's instance, or -1.

@@ -84,8 +84,12 @@ int create_instances(const Call& call, const Lwm2mPathNode& tree, std::vector<in
     const int object = call.path.object;
     for (const Lwm2mPathNode& node : children(tree)) {
         int instance = -1;
-        const int result = write_instance_node(call.context, object, node, &instance);
+        int result = write_instance_node(call.context, object, node, &instance);
         if (instance >= 0) made->push_back(instance);
+        if (result == kChanged && object == kAccessControlObject &&
+            !Lwm2mACL_MayAddRecord(call.context, call.short_server_id, instance)) {
+            result = kUnauthorized;
+        }
         if (result == kChanged) continue;
         for (const int id : *made) {
             Lwm2mCore_Delete(call.context, kInternal, object, id, -1, -1, true);

@@ -284,11 +284,18 @@ TEST(Request, RightsDecideWhenThereAreTwoServers) {
         EXPECT_EQ("401", agent.post("/9000", tlv_resource(kCount, 1)));
         const std::string grant = tlv_multiple(2, tlv_element(102, "\2"));
         EXPECT_EQ("401", agent.post("/2/0", grant));
+        const auto record = [](int object) {
+            return tlv_resource(0, object) + tlv_resource(1, 0) + tlv_resource(3, 102);
+        };
+        EXPECT_EQ("401", agent.post("/2", record(9000))) << "it guards another's instance";
+        EXPECT_EQ("404", agent.get("/2/1"));
         for (const Method method : {Method::kGet, Method::kObserve, Method::kCancelObserve}) {
             EXPECT_EQ("401", agent.ask(method, "/3/0/9").text());
         }
         EXPECT_EQ("401", agent.discover("/3/0/9"));
         EXPECT_EQ("401", agent.write("/3/0/9?pmin=1"));
+        EXPECT_EQ("201 /2/1", agent.post("/2", record(3))) << "nobody has it yet";
+        EXPECT_EQ("205 0", agent.get("/3/0/9"));
 
         EXPECT_EQ("204", from(kServerPort).write("/9000/0/1", "7"));
         EXPECT_EQ("205 7", agent.get("/9000/0/1"));
@@ -317,6 +324,29 @@ TEST(Request, TheRegisteredServerWinsAmongAccountsAtOneAddress) {
         EXPECT_EQ(102, found(kLastManagementServer));
         EXPECT_EQ(101, found(kFirstAccount));
         EXPECT_EQ(-1, found(3));
+    });
+}
+
+TEST(Request, AHostThatIsNotFoundIsLookedUpAgainOnlyForARequestToIt) {
+    run([] {
+        static int lookups;
+        TransportHooks hooks = recording_transport();
+        static const auto resolve = hooks.coap_ResolveUriAddress;
+        hooks.coap_ResolveUriAddress = [](const char* uri, Address* out) {
+            lookups += std::string_view(uri).ends_with("nowhere");
+            return resolve(uri, out);
+        };
+        register_transport(hooks);
+        provision(kAgentAtt);
+        put_default(kAgentAtt, "0_2", "0_0=coap://nowhere\n1_0=0\n10_0=102\n");
+        const Agent agent({.define = define_objects});
+        EXPECT_EQ(1, std::exchange(lookups, 0));
+        agent.observe("/3/0/9");
+        agent.write("/3/0/9", "7");
+        agent.run_for(5000);
+        EXPECT_EQ(0, lookups);
+        EXPECT_FALSE(IsNetworkAddressRevolved(agent.core(), 102));
+        EXPECT_EQ(1, lookups);
     });
 }
 
