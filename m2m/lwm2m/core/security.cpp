@@ -58,6 +58,7 @@ Account* find_server(const Lwm2mCoreContext* context, int short_server_id) {
 
 bool resolve(Account* account) {
     if (!account->is_resolved && std::strlen(account->uri) > 1) {
+        account->was_looked_up = true;
         account->is_resolved = transport().coap_ResolveUriAddress(account->uri, &account->address);
     }
     return account->is_resolved;
@@ -439,7 +440,8 @@ const Account* Lwm2mSecurity_FindByAddress(Lwm2mCoreContext* context, const Addr
     const Account* best = nullptr;
     int best_rank = -1;
     for (Account& account : entries<Account>(context->accounts)) {
-        if (!resolve(&account) || Lwm2mCore_AddressOrder(&account.address, address) != 0) continue;
+        const bool is_known = account.was_looked_up ? account.is_resolved : resolve(&account);
+        if (!is_known || Lwm2mCore_AddressOrder(&account.address, address) != 0) continue;
         const int rank = rank_of(context, account, priority);
         if (rank < best_rank || (rank == best_rank && rank <= 0)) continue;
         best = &account;

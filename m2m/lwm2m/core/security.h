@@ -45,6 +45,7 @@ struct Account : ListHead {
     char uri[kUriSize] = "";
     Address address;
     bool is_resolved = false;
+    bool was_looked_up = false;  // with or without success
     std::uint8_t is_bootstrap_server = 0;
     std::uint8_t mode = 0;
     Key identity;
@@ -108,7 +109,8 @@ int Lwm2mSecurity_GetShortServerId(const Lwm2mCoreContext* context,
 bool Lwm2mSecurity_IsBootstrapAccount(const Lwm2mCoreContext* context, int instance,
                                       bool* is_found = nullptr);
 
-// ---- By a peer's address. Accounts whose address is not known yet are resolved first.
+// ---- By a peer's address. A host that could not be found is not looked up again here, since every
+// packet and every notification asks; `IsNetworkAddressRevolved` does that, before each request.
 
 const lwm2m::Account* Lwm2mSecurity_FindByAddress(Lwm2mCoreContext* context,
                                                   const lwm2m::Address* address, int priority);
