@@ -211,8 +211,10 @@ void power_off() {
         log_line("power off");
         std::quick_exit(EXIT_SUCCESS);
     }
-    log_line("power off for %lld seconds", static_cast<long long>(*wait));
-    sleep_for(*wait, kBootAfterPowerSaving);
+    // The alarm may have gone off a moment ago, while the firmware was ending.
+    const std::int64_t seconds = std::max<std::int64_t>(*wait, 0);
+    log_line("power off for %lld seconds", static_cast<long long>(seconds));
+    sleep_for(seconds, kBootAfterPowerSaving);
 }
 
 void hibernate(std::uint64_t ms) {

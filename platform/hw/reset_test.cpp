@@ -11,6 +11,7 @@
 #include <iterator>
 #include <string>
 
+#include "platform/bytes/bytes.h"
 #include "platform/hw/board.h"
 #include "platform/hw/clock.h"
 #include "platform/hw/pmic.h"
@@ -25,10 +26,14 @@ constexpr int kDone = 40;
 
 HW_KEPT int starts;
 
-void arm_alarm_for_now() {
-    std::uint8_t now[4];
-    pm_comm_read_byte_array(0, hw::kPmicRtc + hw::kRtcRead, 4, now);
-    for (int i = 0; i < 4; ++i) pm_comm_write_byte(0, hw::kPmicRtc + hw::kRtcAlarm + i, now[i]);
+// The alarm goes off while the firmware is ending.
+void arm_alarm_for_a_second_ago() {
+    std::uint8_t word[4];
+    pm_comm_read_byte_array(0, hw::kPmicRtc + hw::kRtcRead, 4, word);
+    const std::uint32_t alarm = ByteReader(word).le32() - 1;
+    for (int i = 0; i < 4; ++i) {
+        pm_comm_write_byte(0, hw::kPmicRtc + hw::kRtcAlarm + i, alarm >> 8 * i);
+    }
     pm_comm_write_byte(0, hw::kPmicRtc + hw::kRtcAlarmControl, hw::kRtcEnable);
 }
 
@@ -53,7 +58,7 @@ void arm_alarm_for_now() {
         case 2:
             hw::reset(hw::ResetReason::kRequested);
         default:
-            arm_alarm_for_now();
+            arm_alarm_for_a_second_ago();
             hw::power_off();
     }
 }
