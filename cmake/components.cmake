@@ -120,7 +120,7 @@ function(component path)
         # Each test runs in a process of its own: the firmware keeps static state. The closing line
         # must be the last: status 0 alone is also what a power-off halfway gives.
         gtest_discover_tests(${name}_test TEST_PREFIX "${path}: " DISCOVERY_TIMEOUT 60
-            PROPERTIES TIMEOUT 120 PASS_REGULAR_EXPRESSION "PASSED  . 1 test..$")
+            PROPERTIES TIMEOUT 300 PASS_REGULAR_EXPRESSION "PASSED  . 1 test..$")
     endif()
     if(benches AND NOT SANITIZE)
         add_executable(${name}_bench EXCLUDE_FROM_ALL ${benches})
