@@ -171,6 +171,25 @@ TEST(LocationReports, WaitUntilTheModuleHasSeenTheOneBefore) {
     });
 }
 
+TEST(LocationReports, ComeAfterTheIdOfTheirRequest) {
+    run_with([](Recorder& module) {
+        module.open();
+        module.track(1000);
+        sleep_ms(200);
+        // The modem need not be asked for a slower one.
+        std::uint32_t* const session = module.put(0u);
+        std::uint32_t known = 0;
+        module.on_call = [&] {
+            if (module.called() == Module::kResponse) known = *session;
+        };
+        module.ask(kDxiLocStartTracking, module.client,
+                   module.put(dxi_loc_track_options{12, 5000, 0}), session);
+        sleep_ms(200);
+        EXPECT_NE(*session, 0u);
+        EXPECT_EQ(known, *session);
+    });
+}
+
 TEST(LocationReports, FitTheBufferOrAreDropped) {
     run_with([](Recorder& module) {
         module.init();

@@ -69,6 +69,23 @@ void Mailbox::returned(const std::uint32_t (&words)[5]) {
     deliver(*client);
 }
 
+Mailbox::Pause::Pause(std::uint32_t module, std::uint32_t id) {
+    const kernel::InterruptLock masked;
+    dxi_loc_client* client =
+        find_client([=](const auto& one) { return one.id == id && one.module == module; });
+    if (client == nullptr) return;
+    serial_ = client->serial;
+    ++client->mailbox.pauses_;
+}
+
+Mailbox::Pause::~Pause() {
+    const kernel::InterruptLock masked;
+    dxi_loc_client* client = find_client([this](const auto& one) { return one.serial == serial_; });
+    if (client == nullptr) return;
+    --client->mailbox.pauses_;
+    deliver(*client);
+}
+
 void Mailbox::release(Letter* first, const Letter* end) {
     while (first != end) loc_free(std::exchange(first, first->next));
 }
@@ -97,7 +114,7 @@ bool Mailbox::copy(const dxi_loc_client& client, Letter& letter) {
 
 void Mailbox::deliver(dxi_loc_client& client) {
     Mailbox& box = client.mailbox;
-    while (!box.is_called_ && box.waiting_ != nullptr) {
+    while (!box.is_called_ && box.pauses_ == 0 && box.waiting_ != nullptr) {
         Letter& letter = *std::exchange(box.waiting_, box.waiting_->next);
         if (!copy(client, letter)) continue;
         const auto word = [&](std::size_t index) {

@@ -42,6 +42,19 @@ class Mailbox {
     // The clean-up of a module's callbacks.
     static void returned(const std::uint32_t (&words)[5]);
 
+    // While a request of its module runs, a client gets no call: the request's id reaches the
+    // module only at the end, and the response would overtake it.
+    class Pause {
+      public:
+        Pause(std::uint32_t module, std::uint32_t client);
+        ~Pause();
+        Pause(const Pause&) = delete;
+        Pause& operator=(const Pause&) = delete;
+
+      private:
+        std::uint32_t serial_ = 0;
+    };
+
   private:
     struct Letter;
 
@@ -55,6 +68,7 @@ class Mailbox {
     Letter* first_ = nullptr;
     Letter* waiting_ = nullptr;
     bool is_called_ = false;  // a callback is queued or runs
+    std::uint32_t pauses_ = 0;
 };
 
 }  // namespace dxi_loc

@@ -114,6 +114,7 @@ std::int32_t dxi_loc_dispatcher(const dxi::Request& request) {
         if (dxi_caller_is_ending()) return DXI_LOCATION_ERROR_GENERAL_FAILURE;
         loc_sleep_ms(kLookAgainMs);
     }
+    const dxi_loc::Mailbox::Pause pause(kron_current_module().id, request.words[0]);
     return kBlock(request);
 }
 
