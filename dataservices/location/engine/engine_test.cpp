@@ -116,6 +116,30 @@ TEST(LocationEngine, TellsALateAdapterAloneAndAllOfARestart) {
     });
 }
 
+TEST(LocationEngine, LeavesNothingRunningWhenAnAnswerIsLost) {
+    run_open([](Adapter& adapter) {
+        in_task([&] {
+            constexpr std::uint32_t kNoSessionMs = 65'535'000;
+            LocationMetaData backoff;
+            script("lose loc 34\nlose loc 71\nlose loc 61\nlose loc 55");
+            EXPECT_EQ(engine().startTracking(2, {16, 1000, 0, 0}), kFailure);
+            EXPECT_EQ(engine().startDistanceBasedTracking(7, {16, 1000, 100, 0}), kFailure);
+            EXPECT_EQ(engine().getBackoffTime(&backoff), kSuccess);
+            EXPECT_EQ(backoff.backoffMs, kNoSessionMs);
+            engine().setBatchSize(8);
+            EXPECT_EQ(engine().startBatching(8, {16, 1000, 0, 0}, {}), kFailure);
+
+            std::uint32_t geofence = 0;
+            EXPECT_EQ(engine().addGeofence(1, {.radius = 500}, {}, 3, &geofence), kSuccess);
+            EXPECT_EQ(engine().removeGeofence(geofence, 2), kFailure);
+            EXPECT_EQ(engine().removeGeofence(geofence, 3), kSuccess);
+        });
+        adapter.positions.clear();
+        sleep_ms(3000);
+        EXPECT_EQ(adapter.positions.size(), 0u);
+    });
+}
+
 TEST(LocationEngine, InjectsWhatHelpsIt) {
     run_open([](Adapter& adapter) {
         in_task([&] {

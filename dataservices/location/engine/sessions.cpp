@@ -54,7 +54,11 @@ LocationError GeonApiV02::startSession(std::uint8_t accuracy, std::uint32_t inte
     const bool was_active = std::exchange(sessionActive_, true);
     LocationError error = registerEvents();
     if (error == kSuccess) error = toError(client_.sendRequest(kLocStartSession, &request));
-    if (error != kSuccess) sessionActive_ = was_active;
+    if (error == kSuccess) return kSuccess;
+    sessionActive_ = was_active;
+    // The receiver may run all the same: then only the answer was lost. A single shot goes on
+    // waiting for it.
+    if (!was_active && !isSingle) stopSession();
     return error;
 }
 
@@ -78,11 +82,10 @@ LocationError GeonApiV02::startDistanceBasedTracking(std::uint32_t id,
                                                      const LocationOptions& options) {
     const auto is_it = [=](const DistanceSession& one) { return one.id == id; };
     const DistanceSession* running = distanceSessions_.find(is_it);
-    const std::uint8_t number = running != nullptr ? running->number : freeSessionNumber();
-    if (running == nullptr &&
-        (number == kTimeBasedSession || !distanceSessions_.add({id, number}))) {
+    const bool is_new = running == nullptr;
+    const std::uint8_t number = is_new ? freeSessionNumber() : running->number;
+    if (is_new && (number == kTimeBasedSession || !distanceSessions_.add({id, number})))
         return kFailure;
-    }
 
     loc_start_tracking_req request{};
     request.session = number;
@@ -92,7 +95,10 @@ LocationError GeonApiV02::startDistanceBasedTracking(std::uint32_t id,
     LocationError error = registerEvents();
     if (error == kSuccess) error = ask(kLocStartTracking, &request, &outcome);
     if (error == kSuccess && outcome.session != number) error = kFailure;
-    if (error != kSuccess && running == nullptr) distanceSessions_.erase_if(is_it);
+    if (error != kSuccess && is_new) {
+        stopDistanceBasedTracking(id);  // as above, it may run
+        distanceSessions_.erase_if(is_it);
+    }
     return error;
 }
 
@@ -163,7 +169,9 @@ LocationError GeonApiV02::addGeofence(std::uint32_t transaction, const GeofenceI
 
 LocationError GeonApiV02::removeGeofence(std::uint32_t engineId, std::uint32_t transaction) {
     const loc_remove_geofence_req request{engineId, transaction};
-    return ask<loc_remove_geofence_ind>(kLocRemoveGeofence, &request);
+    const LocationError error = ask<loc_remove_geofence_ind>(kLocRemoveGeofence, &request);
+    // Refused like a session that was stopped before.
+    return error == kInvalidParameter ? kSuccess : error;
 }
 
 // ---- The batch
@@ -204,7 +212,8 @@ LocationError GeonApiV02::startBatching(std::uint32_t id, const LocationOptions&
     request.timeout_ms = settings.timeoutMs;
     request.batch_all = settings.batchAll;
     const LocationError error = ask<loc_start_batching_ind>(kLocStartBatching, &request);
-    if (error == kSuccess) batchingActive_ = true;
+    const bool was_active = std::exchange(batchingActive_, true);
+    if (error != kSuccess && !was_active) stopBatching(id);
     return error;
 }
 

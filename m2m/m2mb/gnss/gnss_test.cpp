@@ -1,5 +1,6 @@
 #include "m2m/m2mb/gnss/gnss.h"
 
+#include "core/mproc/pcx/client.h"
 #include "dataservices/location/engine/testing.h"
 #include "m2m/m2mb/testing/testing.h"
 
@@ -26,6 +27,22 @@ struct Handle {
     M2MB_GNSS_T* gnss = nullptr;
     std::vector<std::string> positions, sentences;
 };
+
+// Whether no session runs at the modem.
+bool receiver_rests() {
+    static std::uint32_t backoff_s;
+    const auto decode = [](pcx_client_handle from, std::uint32_t id, void* bytes,
+                           std::uint32_t length, void*) {
+        loc_backoff_ind answer{};
+        if (pcx::decode(from, id, bytes, length, &answer) == kPcxOk) backoff_s = answer.backoff_s;
+    };
+    pcx::Client client;
+    pcx_result_resp response;
+    EXPECT_EQ(client.open(kLocService, 1000, decode), kPcxOk);
+    EXPECT_EQ(client.ask(kLocGetBackoff, loc_transaction_req{}, &response, 1000), kPcxOk);
+    sleep_ms(100);
+    return backoff_s != 0;
+}
 
 void run_gnss(const std::function<void()>& body) {
     testing_m2mb::run({.modem = true, .starts = {set_clock}}, body);
@@ -90,6 +107,13 @@ TEST(Gnss, AFailedStartLeavesNothingRunning) {
         handle.positions.clear();
         sleep_ms(7000);
         EXPECT_EQ(handle.positions.size(), 0u);
+
+        EXPECT_EQ(m2mb_gnss_disable(handle.gnss, 1), 1);
+        script("lose loc 34");
+        EXPECT_EQ(m2mb_gnss_start(handle.gnss), 0);
+        EXPECT_TRUE(receiver_rests());
+        handle.positions.clear();
+        EXPECT_EQ(m2mb_gnss_enable(handle.gnss, 1), 1);
 
         script("fail loc 35 23");
         EXPECT_EQ(m2mb_gnss_deinit(handle.gnss), 0);

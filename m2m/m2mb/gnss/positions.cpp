@@ -130,6 +130,9 @@ bool start_positions(M2MB_GNSS_T& handle) {
     request.first_option_present = request.second_option_present = 1;
     request.first_option = request.second_option = 1;
     if (ask(handle, kLocStartSession, request)) return true;
+    // It may run all the same: then only the answer was lost.
+    if (!had_session && handle.client.is_open())
+        send(handle, kLocStopSession, loc_session_req{handle.session});
     handle.session_runs = had_session;
     return false;
 }
