@@ -6,15 +6,8 @@
 namespace {
 
 using namespace testing_client;
-using testing_bytes::to_hex;
 
 constexpr char kRequest[] = "POST /bs?ep=urn:imei-msisdn:490154203237518-15550001111";
-
-// The two instances of the server 101.
-std::string account(const std::string& uri) {
-    return to_hex(std::string{'\xc8', 0, char(uri.size())} + uri) + "c10100c10203c10a65";
-}
-const std::string kServer = "c10065c20103e8c10601c10755";
 
 void start_unprovisioned(const Manager& bootstrap, const std::string& config,
                          const std::string& documents = "") {
@@ -34,10 +27,7 @@ TEST(Bootstrap, LeadsToARegistrationAndIsNotRepeated) {
         Manager bootstrap, server;
         start_unprovisioned(bootstrap, "PER_REGSTATUS_FEAT=0;");
         ASSERT_EQ(bootstrap.next(30), kRequest);
-        EXPECT_EQ(bootstrap.ask("delete /"), "2.02");
-        EXPECT_EQ(bootstrap.ask("put /0/1 11542 0x" + account(server.uri())), "2.04");
-        EXPECT_EQ(bootstrap.ask("put /1/0 11542 0x" + kServer), "2.04");
-        EXPECT_EQ(bootstrap.ask("post /bs"), "2.04");
+        lead_to(server.uri(), bootstrap);
         EXPECT_TRUE(server.next(30).ends_with("&b=U&lt=1000"));
         for (const char* link : {"</1/0>", "</3/0>", "</4>", "</6>", "</7>", "</10>"})
             EXPECT_NE(server.last.payload.find(link), std::string::npos) << link;

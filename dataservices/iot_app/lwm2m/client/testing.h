@@ -335,6 +335,21 @@ class Manager : public Scripted {
     std::deque<Request> heard_;
 };
 
+// What a bootstrap server writes: the Security and the Server instance of the server 101.
+inline std::string account(const std::string& uri) {
+    return testing_bytes::to_hex(std::string{'\xc8', 0, char(uri.size())} + uri) +
+           "c10100c10203c10a65";
+}
+inline const std::string kServer = "c10065c20103e8c10601c10755";
+
+// The whole of a bootstrap, after the client's request.
+inline void lead_to(const std::string& uri, Manager& bootstrap) {
+    EXPECT_EQ(bootstrap.ask("delete /"), "2.02");
+    EXPECT_EQ(bootstrap.ask("put /0/1 11542 0x" + account(uri)), "2.04");
+    EXPECT_EQ(bootstrap.ask("put /1/0 11542 0x" + kServer), "2.04");
+    EXPECT_EQ(bootstrap.ask("post /bs"), "2.04");
+}
+
 // The client, registered with that server for a day.
 inline void run_managed(const std::function<void(Manager&)>& body, Factory factory = {}) {
     run([&] {

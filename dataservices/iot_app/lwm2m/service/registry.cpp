@@ -84,10 +84,13 @@ int deliver(lwm2m_app_ctx& application, const lwm2m_info& message) {
     return is_module ? LWM2M_OK : status;
 }
 
+// A customer module without a pool is passed over: else it would make every bootstrap fail.
 int broadcast(const lwm2m_info& message) {
     int last = LWM2M_OK;
     for_each_application([&](lwm2m_app_ctx& application) {
-        last = application.callback != nullptr ? deliver(application, message) : LWM2M_OK;
+        const bool is_module = application.module != 0;
+        const int result = application.callback != nullptr ? deliver(application, message) : 0;
+        last = is_module ? 0 : result;
         return true;
     });
     if (last == 0) return last;

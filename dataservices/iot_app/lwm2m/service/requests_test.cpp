@@ -126,6 +126,29 @@ TEST(ModuleApplication, OfTheSecondGeneration) {
     });
 }
 
+TEST(ModuleApplication, WithoutAPoolItStillLetsTheBootstrapEnd) {
+    lwm2m_service_connect();
+    testing_client::run([] {
+        Manager bootstrap, server;
+        provision({.config = "MAX_BOOTSTRAP_WAIT_TIME=20;"});
+        put("/datatx/bootstrap.ini", bootstrap_server(bootstrap.uri(), 0));
+        lwm2m_client_start();
+        ASSERT_TRUE(within(20, lwm2m_client::is_ready));
+        testing_module::admit();
+        Module module(false);
+        const auto create = [&](std::uint16_t object, std::uint8_t instance) {
+            return module.ask(66340, module.handle, module.tree(object, instance));
+        };
+        EXPECT_EQ(create(3303, 0), 0);
+        ASSERT_TRUE(bootstrap.next(30).starts_with("POST /bs?"));
+        lead_to(server.uri(), bootstrap);
+        ASSERT_TRUE(server.next(30).starts_with("POST /rd?"));
+        EXPECT_TRUE(server.last.payload.ends_with(",</3303/0>"));
+        EXPECT_EQ(create(3304, 0), -13) << "its rights are the bootstrap server's to give";
+        EXPECT_EQ(create(3303, 1), 0);
+    });
+}
+
 TEST(ModuleApplication, ItsStatusWordLastsForTheCall) {
     run_served([](Manager& server) {
         Module module;

@@ -141,6 +141,11 @@ TEST(Applications, AreToldWhatBecomesOfTheirAnswers) {
         server.answer(coap::kEmpty);
         EXPECT_EQ(one.news(), "m10");
 
+        ASSERT_EQ(dxi_Net_LWM2M_Send_Message(one.handle, &data), 0);
+        EXPECT_EQ(server.next(), "2.01 /3303/7");
+        server.reset();
+        EXPECT_EQ(one.news(), "m9");
+
         const double begin = now_s();
         ASSERT_EQ(dxi_Net_LWM2M_Send_Message(one.handle, &data), 0);
         ASSERT_TRUE(within(100, [&] { return one.heard == "e9"; }));
