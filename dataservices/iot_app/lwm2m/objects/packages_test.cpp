@@ -123,6 +123,12 @@ TEST(SoftwareObject, TakesAPackageOrItsAddress) {
         EXPECT_EQ(client.block("/9/1/2", "b", true), kChanged);
         EXPECT_EQ(client.block("/9/1/2", "c", true), kBadRequest);
         EXPECT_EQ(heard(), "3='u';2=0x61;2=0x62;7=2;");
+
+        ASSERT_EQ(client.set("/9/1/7", number(0)), 1);
+        EXPECT_EQ(client.put("/9/1/3", "u"), kChanged);
+        ASSERT_EQ(client.remove("/9/1"), kDeleted);
+        ASSERT_EQ(client.create("/9", kSoftwareOne), kCreated);
+        EXPECT_EQ(client.block("/9/1/2", "a", true), kChanged) << "nobody fetches one any more";
     });
 }
 

@@ -52,11 +52,14 @@ struct Software : lwm2m_instance {
     char status_reason[kTextSize];
 };
 
-bool is_uri_download_pending;  // of any instance
+// The instance whose application fetches a package by its URI. Until it reports, or the instance is
+// deleted, no instance takes a package.
+std::uint16_t uri_download = kNoId;
 
 bool is_known(std::uint16_t resource) { return std::ranges::count(kAll, resource) != 0; }
 
 void drop(lwm2m_object& object, std::uint16_t id) {
+    if (uri_download == id) uri_download = kNoId;
     auto* const software = object.take<Software>(id);
     tls::wipe(software, sizeof *software);
     lwm2m_free(software);
@@ -169,7 +172,7 @@ std::uint8_t wrong_state(const Software& software) {
 
 std::uint8_t write_package(lwm2m_object& object, Software* software, lwm2m_value value,
                            bool is_last) {
-    if (software->state > kDownloading || is_uri_download_pending) return wrong_state(*software);
+    if (software->state > kDownloading || uri_download != kNoId) return wrong_state(*software);
     if (!value.has_buffer()) return coap::kBadRequest;
     const std::uint16_t id = software->id;
     value.type = LWM2M_TYPE_OPAQUE;
@@ -189,7 +192,7 @@ std::uint8_t write_package(lwm2m_object& object, Software* software, lwm2m_value
 std::uint8_t write_uri(Software& software, const lwm2m_value& value) {
     if (software.state != kInitial) return wrong_state(software);
     if (take_cut_text(value, software.uri) != coap::kChanged) return coap::kBadRequest;
-    is_uri_download_pending = true;
+    uri_download = software.id;
     hand_to_observers(kSoftwareObject, software.id, value);
     return coap::kChanged;
 }
@@ -313,7 +316,7 @@ int prv_softwaremgnt_set(const lwm2m_data* request, lwm2m_object* object) {
     if (result != coap::kChanged) return 0;
 
     if (value.id == kState && (software->state == kInitial || software->state == kDelivered))
-        is_uri_download_pending = false;
+        uri_download = kNoId;
     if (value.id == kActive)
         LWM2M_LOG(HIGH, "LWM2M_INFO : ACTIVATION STATE GOT SET %d\n", software->is_active);
     report_change(kSoftwareObject, id, value.id);
@@ -337,7 +340,7 @@ lwm2m_object* get_object_softwaremgnt() {
     object->clean = [](lwm2m_object* self) {
         while (self->instances != nullptr) drop(*self, self->instances->id);
     };
-    is_uri_download_pending = false;
+    uri_download = kNoId;
     return object;
 }
 
