@@ -42,8 +42,10 @@ int init_with_map(const char* name, const Parameters& given) {
 int deinit(const char* name, const Parameters&) {
     if (host.handle == 0) {
         TRACE(LOG, "hdl already deinit");
-    } else if (dxi_Net_LWM2M_DeRegister_App(host.handle) != 0) {
-        return kRefused;
+    } else {
+        // It is unknown when there was no memory for the event that tells of the client's restart.
+        const int result = dxi_Net_LWM2M_DeRegister_App(host.handle);
+        if (result != 0 && result != LWM2M_UNKNOWN) return kRefused;
     }
     end_application();
     return at_handler_ok(name);

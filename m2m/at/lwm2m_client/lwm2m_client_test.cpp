@@ -5,7 +5,7 @@
 
 #include "dataservices/iot_app/lwm2m/client/testing.h"
 #include "dataservices/iot_app/lwm2m/service/service.h"
-#include "m2m/at/lwm2m_client/id_map.h"
+#include "m2m/at/lwm2m_client/host.h"
 #include "m2m/m2mb/trace/trace.h"
 #include "platform/modem/idl/at.h"
 
@@ -263,6 +263,16 @@ TEST(HostCommands, TheHostGivesTheAccounts) {
         EXPECT_EQ(host.ask(R"(GET="/15/0/4")"), R"(+M2MGET:"/15/0/4",8,1OK)");
         EXPECT_EQ(host.ask("CREATEOBJ=3303,1,2"), "+M2MCREATEOBJ: 1, 2OK");
         EXPECT_EQ(host.ask("DELETEOBJ=3303,0,2"), "+M2MDELETEOBJ: 2OK");
+    });
+}
+
+TEST(HostCommands, TheHostCanBeginAnewWhenTheClientHasForgottenIt) {
+    run_host([](Host& host, Manager& server) {
+        begin(host, server);
+        ASSERT_EQ(dxi_Net_LWM2M_DeRegister_App(lwm2m_at::host.handle), 0);
+        ASSERT_EQ(server.next(), "POST /rd/5a");
+        EXPECT_EQ(host.ask("CREATEOBJ=3303,0"), "ERROR");
+        host.does({"DEINIT", "INIT", "CREATEOBJ=3303,0"});
     });
 }
 
