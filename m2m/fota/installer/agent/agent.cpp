@@ -158,8 +158,11 @@ int fota_agent_start_rb(const upd_pkg_image_header* image) {
 }
 
 void fota_agent_rb_register() {
-    fota::register_delta_check(
-        [](const upd_pkg_image_header& image) { return run(image, installer::kPlanOnly) == 0; });
+    fota::register_delta_check([](const upd_pkg_image_header& image) {
+        // Without a digest of the source, the delta's own signatures tell whether it fits.
+        return run(image, installer::kPlanOnly) == 0 &&
+               (image.check_source == 1 || run(image, installer::kVerifyOld) == 0);
+    });
 }
 
 int fota_pool_create(kron_mem_region_t* region, std::uint32_t size, std::uint8_t** address) {

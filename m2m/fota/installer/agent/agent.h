@@ -13,7 +13,7 @@
 // than ten backup blocks, -3 no place for them, -4 another block size, -5 no RAM, -6 the installer.
 int fota_agent_start_rb(const upd_pkg_image_header* image);
 
-// From now on the package check rehearses each delta, without reading or writing its partition.
+// From now on the package check rehearses each delta, without writing its partition.
 void fota_agent_rb_register();
 
 // 0, or: -1 no size, -2 no place for the answer, -3 no pool, -4 no region, -5 no address.

@@ -104,6 +104,25 @@ TEST(DeltaAgent, WhatItWouldRefuseFailsThePackageCheck) {
         kLayout);
 }
 
+TEST(DeltaAgent, ADeltaForOtherFirmwareFailsAlsoWithoutADigestOfIt) {
+    const Update update({"plain"});
+    fota::PackageImage image = image_of(update);
+    image.header.check_source = 0;
+    run(
+        [&] {
+            fota_agent_rb_register();
+            M2MB_FOTA_T* client;
+            ASSERT_EQ(1, m2mb_fota_init(&client, nullptr, nullptr));
+            stored(image);
+            for (const bool fits : {false, true}) {
+                fill(kQdsp, fits ? update.before : noise(update.before.size(), 1));
+                EXPECT_EQ(fits, m2mb_fota_update_package_check(client, M2MB_FOTA_CHECK_SOURCE));
+            }
+            m2mb_fota_deinit(client);
+        },
+        kLayout);
+}
+
 class DeltaAgentCut : public testing::TestWithParam<Sweep> {};
 
 TEST_P(DeltaAgentCut, AtEachWrite) {
