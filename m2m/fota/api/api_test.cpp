@@ -136,11 +136,18 @@ TEST(FotaApi, StartsOnlyWhatWasCheckedSinceItWasWritten) {
         EXPECT_EQ(0, m2mb_fota_update_package_write(g_fota, kPage, package.data()));
         EXPECT_EQ(4, code());
 
-        ASSERT_EQ(1, check(package));
-        EXPECT_EQ(1, m2mb_fota_start(g_fota));
-        EXPECT_EQ(1, m2mb_fota_update_pending());
-        EXPECT_EQ(1, m2mb_fota_abort(g_fota));
-        EXPECT_EQ(0, m2mb_fota_update_pending());
+        const std::function<void()> kEnds[] = {
+            [] { EXPECT_EQ(1, m2mb_fota_abort(g_fota)); },
+            kSpoilers[1],
+            kSpoilers[2],
+        };
+        for (const auto& end : kEnds) {
+            ASSERT_EQ(1, check(package));
+            EXPECT_EQ(1, m2mb_fota_start(g_fota));
+            EXPECT_EQ(1, m2mb_fota_update_pending());
+            end();
+            EXPECT_EQ(0, m2mb_fota_update_pending());
+        }
     });
 }
 

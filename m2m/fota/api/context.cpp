@@ -85,7 +85,7 @@ M2MB_FOTA_RESULT start_download(M2MB_FOTA_T* handle, std::uint8_t type, const vo
     // The task cannot end before this: that needs the mutex.
     g.downloader = handle;
     context.busy = true;
-    note_area_write();
+    context.checked = false;
     return M2MB_FOTA_SUCCESS;
 }
 
@@ -108,12 +108,6 @@ int conclude(M2MB_FOTA_RESULT result) {
     context.result = result;
     if (result != M2MB_FOTA_SUCCESS) report_error(result);
     return m2mb::done_if(result == M2MB_FOTA_SUCCESS);
-}
-
-void note_area_write() {
-    const Lock lock(context.mutex);
-    context.checked = false;
-    ++context.area_writes;
 }
 
 void register_download(M2MB_FOTA_DOWNLOAD type, StartDownload start) {

@@ -14,6 +14,7 @@
 struct m2mb_fota_ctx {
     m2mb::StaticMutex mutex;
     bool checked = false;
+    bool is_started = false;  // the package is installed at the next start
     M2MB_FOTA_RESULT result = M2MB_FOTA_SUCCESS;
     bool busy = false;              // a download or a check runs, without the mutex
     std::uint32_t area_writes = 0;  // tells a check that the package has changed under it
@@ -33,7 +34,9 @@ int operate(const M2MB_FOTA_T* handle, const auto& operation) {
     return admit(handle) ? conclude(operation()) : m2mb::kFailed;
 }
 
-void note_area_write();  // what was checked is not there any more
+// Before each write: what was checked is not there any more, and what was to be installed must not
+// be. False: that cannot be taken back, so nothing may be written.
+[[nodiscard]] bool note_area_write();
 
 M2MB_FOTA_RESULT back_up(std::uint8_t action);
 

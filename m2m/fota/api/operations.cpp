@@ -47,7 +47,9 @@ int answer(M2MB_FOTA_RESULT result) { return m2mb::done_if(result == M2MB_FOTA_S
 bool erase_blocks(std::uint32_t id, std::uint32_t most) {
     const fota::Partition partition(id);
     if (!partition.ok() || id == fota::kRam) return false;
-    if (id >= fota::kAppsBackup && id <= fota::kAgentBackup) fota::note_area_write();
+    if (id >= fota::kAppsBackup && id <= fota::kAgentBackup && !fota::note_area_write()) {
+        return false;
+    }
     const std::uint32_t count = std::min(most, partition.size() / partition.block_size());
     for (std::uint32_t block = 0; block < count; ++block) {
         if (!m2mb_fota_base_partition_block_erase(id, block * partition.block_size())) return false;
@@ -56,6 +58,15 @@ bool erase_blocks(std::uint32_t id, std::uint32_t most) {
 }
 
 }  // namespace
+
+bool fota::note_area_write() {
+    const Lock lock(context.mutex);
+    context.checked = false;
+    ++context.area_writes;
+    if (context.is_started && set_state(kNoUpdate) != M2MB_FOTA_SUCCESS) return false;
+    context.is_started = false;
+    return true;
+}
 
 int m2mb_fota_reset(M2MB_FOTA_T* handle) {
     return operate(handle, [] {
@@ -107,8 +118,8 @@ int m2mb_fota_update_package_info_get(M2MB_FOTA_T* handle, std::uint32_t* block_
 
 int m2mb_fota_update_package_write(M2MB_FOTA_T* handle, std::uint32_t offset, const void* block) {
     return operate(handle, [=] {
-        fota::note_area_write();
-        return success_if(m2mb_fota_base_partition_block_write(fota::kPackageArea, offset, block),
+        return success_if(fota::note_area_write() && m2mb_fota_base_partition_block_write(
+                                                         fota::kPackageArea, offset, block),
                           M2MB_FOTA_WRITE_FAILED);
     });
 }
@@ -119,6 +130,7 @@ int m2mb_fota_start(M2MB_FOTA_T* handle) {
             TRACE(ERROR, "Can not start update");
             return M2MB_FOTA_WRITE_FAILED;
         }
+        context.is_started = true;  // a write that fails may have reached one copy
         if (set_state(fota::kFirstImage) != M2MB_FOTA_SUCCESS) return M2MB_FOTA_WRITE_FAILED;
         m2mb_fota_base_disable_lpm();
         return M2MB_FOTA_SUCCESS;
@@ -127,7 +139,9 @@ int m2mb_fota_start(M2MB_FOTA_T* handle) {
 
 int m2mb_fota_abort(M2MB_FOTA_T* handle) {
     return operate(handle, [] {
-        return success_if(set_state(fota::kNoUpdate) == M2MB_FOTA_SUCCESS, M2MB_FOTA_WRITE_FAILED);
+        if (set_state(fota::kNoUpdate) != M2MB_FOTA_SUCCESS) return M2MB_FOTA_WRITE_FAILED;
+        context.is_started = false;
+        return M2MB_FOTA_SUCCESS;
     });
 }
 

@@ -99,7 +99,7 @@ int m2mb_fota_partition_copy(std::uint32_t from, std::uint32_t to) {
     if (const int wrong = check_fit(source, target)) return fail(wrong);
     const fota::Buffer chunk = fota::erased_buffer(chunk_size(source));
     if (chunk == nullptr) return fail(kNoMemory);
-    if (to == fota::kPackageArea) fota::note_area_write();
+    if (to == fota::kPackageArea && !fota::note_area_write()) return fail(kNotWritten);
     for (std::uint32_t offset = 0, size; offset < source.size(); offset += size) {
         const std::uint32_t in_block = offset % source.block_size();
         size = std::min(chunk_size(source), source.block_size() - in_block);
