@@ -28,7 +28,8 @@ inline constexpr std::uint32_t kRestoreDoneId = 4098, kRestoreFlagId = 4099;
 
 // A profile has four items: its magic, its length, a word and its data.
 inline constexpr std::uint32_t kProfileIds[] = {8448, 8464, 8480, 8512, 8528};
-inline constexpr int kProfiles = std::size(kProfileIds);
+inline constexpr int kProfiles = fota::kKcfProfiles;
+static_assert(std::size(kProfileIds) == kProfiles);
 inline constexpr std::uint32_t kProfileLength = 1, kProfileData = 3;  // added to its id
 inline constexpr std::uint32_t kProfileMagic = 0xC5C5BEEF;
 inline constexpr std::uint32_t kProfileDataSize = 30708;

@@ -68,6 +68,8 @@ TEST(FotaCheck, JudgesEachField) {
     const std::size_t raw = 992, packed = raw + kApplication.size();
     Package overwritten = good();
     overwritten.images.push_back(fota::raw_image(kApps, "later"));
+    Package replaced = good();
+    replaced.images.push_back(fota::raw_image(kApps, kOld));
 
     const struct {
         const char* what;
@@ -96,6 +98,16 @@ TEST(FotaCheck, JudgesEachField) {
         {"damaged, but written again", flipped(overwritten, raw + 300), 1},
         {"larger than its partition", Package{.images = {fota::raw_image(1, kOld + kOld)}}.bytes(),
          21},
+        {"unknown agent", image(1, [](Image& i) { i.agent_type = 4; }), 20},
+        {"unknown agent, not used",
+         image(1, [](Image& i) { i.agent_type = 4, i.install = i.check_target = 0; }), 1},
+        {"profiles before the first", Package{.images = {fota::profile_eraser(-1)}}.bytes(), 20},
+        {"profiles behind the last", Package{.images = {fota::profile_eraser(6)}}.bytes(), 20},
+        {"no profiles", Package{.images = {fota::profile_eraser(5)}}.bytes(), 1},
+        {"payload that is cut off, target unchecked",
+         image(1, [](Image& i) { i.payload_length = 100, i.check_target = 0; }), 21},
+        {"target that nobody makes", image(0, [](Image& i) { i.install = 0; }), 21},
+        {"target that is made over", replaced.bytes(), 21},
         {"digest of memory", image(0, [](Image& i) { i.partition = 19, i.agent_type = 1000; }), 20},
     };
     with_handle([&] {

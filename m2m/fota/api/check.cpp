@@ -1,6 +1,7 @@
 // Proves the stored package whole, and the module's partitions what it says they are.
 #include <algorithm>
 #include <array>
+#include <optional>
 
 #include "m2m/fota/api/context.h"
 #include "m2m/fota/api/payload.h"
@@ -68,8 +69,26 @@ bool has_forbidden_target(const Image& image) {
     return image.install == 1 && !m2mb_fota_base_partition_name_get(image.partition, &name);
 }
 
+// Each start would stop at such an image.
+bool has_impossible_agent(const Image& image) {
+    if (image.install != 1) return false;
+    switch (image.agent_type) {
+        case kRawAgent:
+        case kPackedAgent:
+        case kDeltaAgent:
+        case kCustomisationAgent:
+        case kNoAgent:
+            return false;
+        case kSpecialAgent:
+            return image.keep_kcf == 0 &&
+                   (image.kcf_erase_from < 0 || image.kcf_erase_from > kKcfProfiles);
+        default:
+            return true;
+    }
+}
+
 M2MB_FOTA_RESULT check_partition(const Image& image, int index, std::uint8_t action) {
-    if (has_forbidden_target(image)) return M2MB_FOTA_NO_DIGEST;
+    if (has_forbidden_target(image) || has_impossible_agent(image)) return M2MB_FOTA_NO_DIGEST;
     const bool is_source = action == M2MB_FOTA_CHECK_SOURCE;
     if ((is_source ? image.check_source : image.check_target) != 1) {
         TRACE(LOG, "Skip FingerPrintCheck %d", index);
@@ -90,27 +109,26 @@ M2MB_FOTA_RESULT check_partition(const Image& image, int index, std::uint8_t act
                                                                : M2MB_FOTA_WRONG_DIGEST;
 }
 
-// The header's digest need not cover the payloads, and a damaged one would stop the module halfway
-// through its update. One that makes only a part of its target cannot be proved.
-M2MB_FOTA_RESULT prove_payload(const Image& image) {
+// ---- The rehearsal. An image that its agent refuses, and one that the check after the update
+// does, stops the module at each start. So both are found out before.
+
+// Reads the payload as its agent will. The digest is that of the first `length` bytes of the
+// partition then; it is none when the payload makes fewer.
+M2MB_FOTA_RESULT read_payload(const Image& image, std::uint32_t length,
+                              std::optional<Digest>* digest) {
     Payload payload(image);
     Sha256 hash;
-    std::uint32_t missing = image.target_length;
     for (Payload::Block block; payload.next(&block);) {
-        const std::uint32_t size = std::min(missing, block.size);
+        const std::uint32_t size = std::min(length, block.size);
         hash.add(block.bytes, size);
-        missing -= size;
+        length -= size;
         m2mb_os_taskSleep(m2mb_os_ms2ticks(kPauseMs));
     }
     if (payload.fault() == Payload::Fault::kNoBlockMemory) return M2MB_FOTA_NO_MEMORY;
-    const bool is_right = payload.fault() == Payload::Fault::kNone &&
-                          (missing != 0 || hash.finish() == image.target_sha256);
-    return is_right ? M2MB_FOTA_SUCCESS : M2MB_FOTA_WRONG_DIGEST;
-}
-
-// A delta that the installer refuses at the next start would stop the module for good.
-bool is_refused_delta(const Image& image) {
-    return image.agent_type == kDeltaAgent && image.install == 1 && !g_can_install_delta(image);
+    if (payload.fault() != Payload::Fault::kNone) return M2MB_FOTA_WRONG_DIGEST;
+    digest->reset();
+    if (length == 0) *digest = hash.finish();
+    return M2MB_FOTA_SUCCESS;
 }
 
 // For each partition, the index of the last image that writes it, or -1.
@@ -122,31 +140,65 @@ void note_writer(const Image& image, int index, LastWriters& writers) {
     if (image.agent_type == kSpecialAgent && image.keep_kcf == 0) writers[kKcfStore] = index;
 }
 
-M2MB_FOTA_RESULT check_images(std::uint16_t count, std::uint8_t action) {
-    LastWriters writers;
-    writers.fill(-1);
+// For an image that is not the last writer of its partition.
+M2MB_FOTA_RESULT foretell_target(const Image& image, int last_writer,
+                                 std::optional<Digest>* digest) {
+    digest->reset();
+    if (last_writer < 0) {  // the partition stays as it is
+        const bool is_done = m2mb_fota_partition_sha256(image.partition, image.target_length, 0,
+                                                        digest->emplace().data());
+        return is_done ? M2MB_FOTA_SUCCESS : M2MB_FOTA_NO_DIGEST;
+    }
+    const auto writer = read_image_header(last_writer);
+    if (!writer) return M2MB_FOTA_READ_FAILED;
+    if (writer->agent_type > kPackedAgent) return M2MB_FOTA_SUCCESS;
+    return read_payload(*writer, image.target_length, digest);
+}
+
+M2MB_FOTA_RESULT rehearse(const Image& image, int index, const LastWriters& writers) {
+    std::optional<Digest> target;
+    if (image.install == 1) {
+        if (image.agent_type == kDeltaAgent && !g_can_install_delta(image)) {
+            return M2MB_FOTA_WRONG_DIGEST;
+        }
+        if (image.agent_type <= kPackedAgent) {
+            const M2MB_FOTA_RESULT result = read_payload(image, image.target_length, &target);
+            if (result != M2MB_FOTA_SUCCESS) return result;
+        }
+    }
+    if (image.check_target != 1 || image.agent_type == kCustomisationAgent) {
+        return M2MB_FOTA_SUCCESS;
+    }
+    const int last_writer = image.partition < writers.size() ? writers[image.partition] : -1;
+    if (last_writer != index) {
+        const M2MB_FOTA_RESULT result = foretell_target(image, last_writer, &target);
+        if (result != M2MB_FOTA_SUCCESS) return result;
+    }
+    return !target || *target == image.target_sha256 ? M2MB_FOTA_SUCCESS : M2MB_FOTA_WRONG_DIGEST;
+}
+
+// `check_image(image, index)` for each, up to the first that fails.
+M2MB_FOTA_RESULT for_each_image(std::uint16_t count, const auto& check_image) {
     for (int index = 0; index < count; ++index) {
         const auto image = read_image_header(index);
         if (!image) return blame(kWholePackage, M2MB_FOTA_READ_FAILED);
-        const M2MB_FOTA_RESULT result = check_partition(*image, index, action);
-        if (result != M2MB_FOTA_SUCCESS) return image_failure(*image, index, result);
-        if (action == M2MB_FOTA_CHECK_SOURCE && is_refused_delta(*image)) {
-            return image_failure(*image, index, M2MB_FOTA_WRONG_DIGEST);
-        }
-        note_writer(*image, index, writers);
-    }
-    if (action != M2MB_FOTA_CHECK_SOURCE) return M2MB_FOTA_SUCCESS;
-
-    std::ranges::sort(writers);
-    for (const int index : writers) {
-        if (index < 0) continue;
-        const auto image = read_image_header(index);
-        if (!image) return blame(kWholePackage, M2MB_FOTA_READ_FAILED);
-        if (image->agent_type > kPackedAgent || image->check_target != 1) continue;
-        const M2MB_FOTA_RESULT result = prove_payload(*image);
+        const M2MB_FOTA_RESULT result = check_image(*image, index);
         if (result != M2MB_FOTA_SUCCESS) return image_failure(*image, index, result);
     }
     return M2MB_FOTA_SUCCESS;
+}
+
+M2MB_FOTA_RESULT check_images(std::uint16_t count, std::uint8_t action) {
+    LastWriters writers;
+    writers.fill(-1);
+    const M2MB_FOTA_RESULT result = for_each_image(count, [&](const Image& image, int index) {
+        const M2MB_FOTA_RESULT checked = check_partition(image, index, action);
+        if (checked == M2MB_FOTA_SUCCESS) note_writer(image, index, writers);
+        return checked;
+    });
+    if (result != M2MB_FOTA_SUCCESS || action != M2MB_FOTA_CHECK_SOURCE) return result;
+    return for_each_image(
+        count, [&](const Image& image, int index) { return rehearse(image, index, writers); });
 }
 
 M2MB_FOTA_RESULT check(std::uint8_t action) {

@@ -32,7 +32,7 @@ enum M2MB_FOTA_RESULT : std::uint8_t {
     M2MB_FOTA_BAD_ACTION = 13,
     M2MB_FOTA_BACKUP_FAILED = 14,
     M2MB_FOTA_UNKNOWN_HANDLE = 18,  // only reported, never stored
-    M2MB_FOTA_NO_DIGEST = 20,       // also: an image names a partition that it may not
+    M2MB_FOTA_NO_DIGEST = 20,       // also: an image names a partition or an agent that it may not
     M2MB_FOTA_WRONG_DIGEST = 21,
     M2MB_FOTA_BUSY = 22,
 };

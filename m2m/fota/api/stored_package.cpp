@@ -4,6 +4,7 @@
 
 #include "m2m/fota/api/context.h"
 #include "m2m/fota/base.h"
+#include "m2m/fota/status.h"
 #include "m2m/m2mb/trace/trace.h"
 
 TRACE_SOURCE("m2mb_fota_api.c", TC_FOTA);
@@ -73,6 +74,8 @@ namespace fota {
 std::optional<upd_pkg_header> read_package_header() { return read_header<upd_pkg_header>(0); }
 
 std::optional<upd_pkg_image_header> read_image_header(std::uint16_t index) {
+    // The index behind the last would be a state word of another meaning.
+    if (index >= kLastImage) return {};
     return read_header<upd_pkg_image_header>(upd_pkg_image_header::offset(index));
 }
 

@@ -19,6 +19,8 @@ enum AgentType : std::uint16_t {
     kNoAgent = 1000,
 };
 
+inline constexpr int kKcfProfiles = 5;
+
 inline constexpr char kPackageTag[8] = "UPD_PKG";
 inline constexpr std::uint16_t kLoadUpdatedApps = 0xAABB;
 inline constexpr std::uint16_t kSkipBackupRestore = 0xCCDD;
@@ -68,7 +70,7 @@ struct upd_pkg_image_header {
     std::uint16_t reboot_after;
     std::uint16_t keep_kcf;        // 0: the special-case agent erases profiles
     std::uint16_t apps_marker;     // fota::kLoadUpdatedApps
-    std::int16_t kcf_erase_from;   // the first of these profiles
+    std::int16_t kcf_erase_from;   // the first of these; fota::kKcfProfiles: none
     std::uint16_t restore_marker;  // fota::kSkipBackupRestore
 
     static upd_pkg_image_header decode(std::span<const std::uint8_t, kSize> bytes);

@@ -105,8 +105,7 @@ void note_installed(const Update& update, const Image& image, std::uint16_t next
 void install_image(const Update& update, std::uint16_t index) {
     m2mb_fota_trace(kSteps, 0, "Phase %d", index);
     m2mb_fota_trace(kFlashAccess, 0, "Read partition header");
-    // The index behind the last would be a state word of another meaning.
-    const auto image = index < kLastImage ? read_image_header(index) : std::nullopt;
+    const auto image = read_image_header(index);
     if (!image) stop("Error, read data %d", M2MB_FOTA_READ_FAILED);
     if (image->install == 1) {
         m2mb_fota_trace(kSteps, 0, "Updating partition 0x%02X, type 0x%02X", image->partition,
