@@ -117,7 +117,8 @@ NetworkSocket::Sent NetworkSocket_Send(NetworkSocket* socket, NetworkAddress* de
 bool sendUDP(NetworkSocket* socket, const NetworkAddress* destination,
              std::span<const std::uint8_t> data);  // as it is
 
-// ---- DTLS sessions: eight for each task
+// ---- DTLS sessions: eight for each task. A ninth takes the place of the one that has been idle
+// for longest.
 
 using DtlsRawSend = decltype(&sendUDP);
 

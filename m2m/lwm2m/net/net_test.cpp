@@ -52,4 +52,26 @@ TEST(AgentAddresses, FiveAreSharedWithinATaskAndAllGoWithTheirLastHolder) {
     });
 }
 
+TEST(AgentSessions, ANinthPeerTakesThePlaceOfTheOneThatIsIdleForLongest) {
+    static std::vector<int> begun;
+    testing_agent::run([] {
+        DtlsLevel_SetRawSend([](NetworkSocket*, const NetworkAddress* peer, auto) {
+            begun.push_back(peer->address.host_port());
+            return true;
+        });
+        NetworkSocket socket;
+        const auto send_to = [&](int port) {
+            const AddressPtr peer =
+                NetworkAddress_Resolve("coaps://10.0.2.2:" + std::to_string(port));
+            NetworkAddress_StorePSK(peer.get(), "me", std::array<std::uint8_t, 3>{1, 2, 3});
+            std::uint8_t record[64];
+            std::size_t length = 0;
+            DtlsLevel_Encrypt(peer.get(), std::array<std::uint8_t, 1>{}, record, &length, &socket);
+        };
+        for (const int port : {1, 2, 3, 4, 5, 6, 7, 8, 1, 9, 1, 2}) send_to(port);
+        EXPECT_EQ((std::vector{1, 2, 3, 4, 5, 6, 7, 8, 9, 2}), begun);
+        DtlsLevel_FreeTaskSessions();
+    });
+}
+
 }  // namespace

@@ -17,6 +17,7 @@ struct Session {
     dtls::Context* context = nullptr;  // owned; null: the slot is free
     NetworkAddress* peer = nullptr;    // held
     bool is_established = false;
+    std::uint32_t last_use = 0;
     // For the length of one call
     NetworkSocket* socket = nullptr;  // null: records go to `out`
     std::span<std::uint8_t> out = {};
@@ -31,6 +32,7 @@ struct TaskSessions {
 struct {
     TaskSessions tasks[kTaskRecords];  // taken under the DTLS mutex
     DtlsRawSend raw_send = nullptr;
+    std::uint32_t uses = 0;  // so far, of all sessions
 } g;
 
 // ---- The kit's handlers
@@ -144,26 +146,29 @@ Session* find_session(const NetworkAddress& peer) {
     return nullptr;
 }
 
-Session* open_session(NetworkAddress& peer) {
-    claim_sessions();
-    for (Session& session : own_sessions()) {
-        if (session.context != nullptr) continue;
-        session.context = new (std::nothrow) dtls::Context(&session, kHandlers);
-        if (session.context == nullptr) break;
-        session.peer = hold(peer).release();
-        return &session;
-    }
-    return nullptr;
-}
-
 void close_session(Session& session) {
     delete session.context;
     NetworkAddress_Release(&session.peer);
     session = {};
 }
 
+// A server that has moved, or is no longer ours, leaves its session behind. So without a free slot
+// the one goes whose last use is the longest ago; its peer can have another handshake.
+Session* open_session(NetworkAddress& peer) {
+    claim_sessions();
+    const std::span<Session> own = own_sessions();
+    if (own.empty()) return nullptr;
+    Session& session = *std::ranges::min_element(own, {}, &Session::last_use);
+    close_session(session);
+    session.context = new (std::nothrow) dtls::Context(&session, kHandlers);
+    if (session.context == nullptr) return nullptr;
+    session.peer = hold(peer).release();
+    return &session;
+}
+
 template <typename Call>
 int call_kit(Session& session, NetworkSocket* socket, std::span<std::uint8_t> out, Call call) {
+    session.last_use = ++g.uses;  // a free slot has 0
     session.socket = socket;
     session.out = out;
     session.length = 0;
