@@ -187,6 +187,33 @@ TEST(AgentRegistration, SuspendsAndLeavesAndTellsOfEachStep) {
     });
 }
 
+TEST(AgentRegistration, LateAnswersChangeNothingThatHasBegunSince) {
+    run([] {
+        provision(kAgentAtt);
+        Network network;
+        Agent agent;
+        const Datagram first = network.await(agent);
+        Lwm2mCore_DeregisterAllServers(agent.core());
+        agent.run_for(1000);
+        network.answer(first, 201);
+        agent.run_for(1000);
+        EXPECT_EQ(State::kNotRegistered, agent.server().state);
+
+        agent.server().state = State::kRegister;
+        network.accept_registration(agent);
+        Lwm2mCore_DeregisterAllServers(agent.core());
+        agent.run_for(12'000);
+        ASSERT_EQ(State::kNotRegistered, agent.server().state) << "nobody has answered";
+        network.heard.clear();
+        brant_lwm2m_set_net_registered(false);
+        agent.server().state = State::kRegister;
+        agent.run_for(25'000);
+        brant_lwm2m_set_net_registered(true);
+        network.heard.clear();
+        EXPECT_EQ("rd", network.await(agent).path()) << "the De-register has timed out meanwhile";
+    });
+}
+
 TEST(AgentRegistration, FollowsTheRulesOfTheOperatorVzw) {
     run([] {
         testing_lwm2m::put_settings(kAgentVzw, "SKIP_VZW_REPO=1\r\nFORCE_DM_LIFETIME=1\r\n");

@@ -34,8 +34,10 @@ bool is_agent_ending() {
     return required == kTerminate || required == kClientDestroyed;
 }
 
+// Or has been left, without a request when it had not answered the first Register yet.
 bool is_leaving(const Server& server) {
-    return server.state == State::kDeregister || server.state == State::kDeregistering;
+    return server.state == State::kNotRegistered || server.state == State::kDeregister ||
+           server.state == State::kDeregistering;
 }
 
 bool is_suspended(const Server& server) {
@@ -136,6 +138,7 @@ void HandleDeregisterResponse(Lwm2mCoreContext* context, int short_server_id,
     }
 
     if (server->state == State::kNotRegistered || server->state == State::kSuspended) return;
+    if (!is_leaving(*server) && !is_suspended(*server)) return;  // it is to be registered again
     if (is_suspending) {
         server->state = State::kSuspended;
         if (session().brant_lwm2m_sm_exists()) {
