@@ -74,8 +74,8 @@ int brant_lwm2m_utils_nv_write_model(const char* text, int host);
 int brant_lwm2m_utils_nv_read_sw_version(char* out, int host);
 int brant_lwm2m_utils_nv_write_sw_version(const char* text, int host);
 
-// A whole item and a terminator. `*buffer` is null or of the heap; it is replaced, and is the
-// stays the caller's.
+// A whole item and a terminator. `*buffer` is null or of the heap; it is freed, and replaced by one
+// that is the caller's, too.
 int brant_lwm2m_utils_nv_read(char** buffer, std::uint32_t item);
 int brant_lwm2m_utils_nv_write(char* buffer, std::uint32_t item);  // frees the buffer
 
