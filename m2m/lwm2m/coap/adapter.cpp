@@ -295,6 +295,7 @@ int coap_SendNotify(const char* uri, std::span<const std::uint8_t> token, int co
 bool coap_ResolveUriAddress(const char* uri, Address* out) {
     if (uri == nullptr || out == nullptr || std::strlen(uri) <= 1) return false;
     AGENT_TRACE(LOG, "resolve address from Uri: %s", uri);
+    NetworkAddress_ForgetName(uri);  // who asks here wants to know where the server is now
     const AddressPtr peer = NetworkAddress_Resolve(uri);
     NetworkAddress_ToSockAddr(peer.get(), out);
     return peer != nullptr;

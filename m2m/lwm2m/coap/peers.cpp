@@ -36,7 +36,7 @@ AddressPtr peer_of_server(CoapLayer& layer, int short_server_id) {
 
 }  // namespace
 
-// A name is not looked up again: with another answer the core would not know its server.
+// The account's address counts, not a new look-up: by that one the core knows its server.
 AddressPtr peer_of_uri(CoapLayer& layer, std::string_view uri, int short_server_id) {
     const Account* account = find_account(layer, [&](const Account& one) {
         return one.is_resolved && authority_of(one.uri) == authority_of(uri) &&

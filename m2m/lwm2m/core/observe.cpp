@@ -227,6 +227,12 @@ int Lwm2m_ResetObserveByMid(Lwm2mCoreContext* context, const Address& peer, int 
     return kFailed;
 }
 
+void Lwm2m_MoveObservers(Lwm2mCoreContext* context, const Address& from, const Address& to) {
+    for (Observation& observation : all(context)) {
+        if (observation.peer == from) observation.peer = to;
+    }
+}
+
 void Lwm2m_RemoveObserversOfPath(Lwm2mCoreContext* context, const Path& path) {
     if (context == nullptr) return;
     for (Observation& observation : all(context)) {

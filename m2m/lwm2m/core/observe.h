@@ -80,6 +80,9 @@ int Lwm2m_SetObserveMid(Lwm2mCoreContext* context, const lwm2m::Address& peer,
                         const lwm2m::Path& path, int message_id);
 // The peer has answered that notification with a reset.
 int Lwm2m_ResetObserveByMid(Lwm2mCoreContext* context, const lwm2m::Address& peer, int message_id);
+// A server has another address now.
+void Lwm2m_MoveObservers(Lwm2mCoreContext* context, const lwm2m::Address& from,
+                         const lwm2m::Address& to);
 void Lwm2m_RemoveObserversOfPath(Lwm2mCoreContext* context,
                                  const lwm2m::Path& path);  // and of all below it
 void Lwm2m_RemoveAllObservers(Lwm2mCoreContext* context);

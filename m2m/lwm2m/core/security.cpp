@@ -56,10 +56,14 @@ Account* find_server(const Lwm2mCoreContext* context, int short_server_id) {
     });
 }
 
-bool resolve(Account* account) {
-    if (!account->is_resolved && std::strlen(account->uri) > 1) {
-        account->was_looked_up = true;
-        account->is_resolved = transport().coap_ResolveUriAddress(account->uri, &account->address);
+// What is known stays when the name cannot be found now.
+bool look_up(Account* account) {
+    if (std::strlen(account->uri) <= 1) return false;
+    account->was_looked_up = true;
+    Address address;
+    if (transport().coap_ResolveUriAddress(account->uri, &address)) {
+        account->address = address;
+        account->is_resolved = true;
     }
     return account->is_resolved;
 }
@@ -127,7 +131,7 @@ int set_uri(Account* account, Bytes value) {
     std::ranges::fill(account->uri, '\0');
     std::ranges::copy(value, account->uri);
     account->is_resolved = false;
-    resolve(account);
+    look_up(account);
     return value.size();
 }
 
@@ -402,7 +406,13 @@ bool IsNetworkAddressRevolved(Lwm2mCoreContext* context, int short_server_id) {
         return false;
     }
     AGENT_TRACE(DEBUG, "IsNetworkAddressRevolved? %s", account->uri);
-    return resolve(account);
+    const Address before = account->address;
+    const bool was_resolved = account->is_resolved;
+    if (!look_up(account)) return false;
+    if (was_resolved && before != account->address) {
+        Lwm2m_MoveObservers(context, before, account->address);
+    }
+    return true;
 }
 
 const Account* Lwm2mSecurity_FindAccount(const Lwm2mCoreContext* context, int short_server_id) {
@@ -440,7 +450,7 @@ const Account* Lwm2mSecurity_FindByAddress(Lwm2mCoreContext* context, const Addr
     const Account* best = nullptr;
     int best_rank = -1;
     for (Account& account : entries<Account>(context->accounts)) {
-        const bool is_known = account.was_looked_up ? account.is_resolved : resolve(&account);
+        const bool is_known = account.was_looked_up ? account.is_resolved : look_up(&account);
         if (!is_known || Lwm2mCore_AddressOrder(&account.address, address) != 0) continue;
         const int rank = rank_of(context, account, priority);
         if (rank < best_rank || (rank == best_rank && rank <= 0)) continue;

@@ -97,7 +97,8 @@ int Lwm2m_GetClientHoldOffTime(const Lwm2mCoreContext* context, int short_server
 // 0, or -1 also for an empty key. `identity` has room for 65 bytes and `key` for 64.
 int Lwm2m_GetAllPSKInfo(const Lwm2mCoreContext* context, int short_server_id, char* identity,
                         std::uint8_t* key, int* key_length);
-// Tries again where the address is not known yet, which may take a while.
+// Before a registration or a bootstrap: looks the name up, which may take a while. Where that
+// fails, the address that was found before still counts.
 bool IsNetworkAddressRevolved(Lwm2mCoreContext* context, int short_server_id);
 const lwm2m::Account* Lwm2mSecurity_FindAccount(const Lwm2mCoreContext* context,
                                                 int short_server_id);

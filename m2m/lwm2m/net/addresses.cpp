@@ -31,6 +31,12 @@ AddressPtr find_cached(Test is_it) {
     return nullptr;
 }
 
+AddressPtr find_named(std::string_view authority) {
+    return find_cached([=](const NetworkAddress& entry) {
+        return entry.authority != nullptr && entry.authority == authority;
+    });
+}
+
 AddressPtr make_address(const Address& address) {
     NetworkAddress* record = m2mb::make<NetworkAddress>().release();
     if (record == nullptr) return nullptr;
@@ -179,13 +185,16 @@ AddressPtr NetworkAddress_Resolve(std::string_view uri) {
     const std::string_view authority = authority_of(uri);
     const std::optional<Target> target = parse_authority(authority);
     if (!target) return nullptr;
-    const AddressPtr known = find_cached([&](const NetworkAddress& entry) {
-        return entry.authority != nullptr && entry.authority == authority;
-    });
+    const AddressPtr known = find_named(authority);
     std::optional<Address> peer = known != nullptr ? known->address : find_host(*target);
     if (!peer) return nullptr;
     peer->secure = target->is_secure;
     return enter(*peer, authority);
+}
+
+void NetworkAddress_ForgetName(std::string_view uri) {
+    const AddressPtr known = find_named(authority_of(uri));
+    if (known != nullptr) m2mb_os_free(std::exchange(known->authority, nullptr));
 }
 
 AddressPtr NetworkAddress_FromLiteral(const char* text, std::uint16_t port) {

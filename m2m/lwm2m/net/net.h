@@ -56,6 +56,7 @@ std::string_view authority_of(std::string_view uri);
 // "coap://host" or "coaps://[fd00::2]:5999/path". A name is looked up through the task's context,
 // which may take a while. Null: no such URI or host, or no memory.
 lwm2m::AddressPtr NetworkAddress_Resolve(std::string_view uri);
+void NetworkAddress_ForgetName(std::string_view uri);  // the next call above looks it up again
 lwm2m::AddressPtr NetworkAddress_FromLiteral(const char* text, std::uint16_t port);  // not cached
 int NetworkAddress_Cmp(const NetworkAddress* a, const NetworkAddress* b);  // 0: the same peer
 // Each of the two is copied unless it is empty or too long.

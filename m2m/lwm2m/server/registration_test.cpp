@@ -214,6 +214,33 @@ TEST(AgentRegistration, LateAnswersChangeNothingThatHasBegunSince) {
     });
 }
 
+TEST(AgentRegistration, AServerThatHasMovedIsFoundByItsNameAgain) {
+    run([] {
+        provision(kAgentAtt);
+        testing_lwm2m::put_default(kAgentAtt, "0_1",
+                                   "0_0=coap://lwm2m.test\r\n1_0=0\r\n2_0=3\r\n10_0=101\r\n");
+        Network network;
+        Agent agent;
+        network.accept_registration(agent);
+        network.send(encoded({.code = coap_kit::kGet, .uri_path = "1/1/5", .observe = 0}));
+        EXPECT_EQ(69, network.await(agent).message().code);
+
+        network.host = 7;
+        agent.server().is_update_required = true;
+        agent.run_for(40'000);
+        EXPECT_EQ(2, network.take().host);
+        network.heard.clear();
+        const Datagram request = network.await(agent, 62);
+        EXPECT_EQ("rd", request.path());
+        EXPECT_EQ(7, request.host);
+        network.answer(request, 201);
+        agent.run_for(1000);
+        EXPECT_TRUE(agent.is_registered());
+        TarnStaticClient_WriteServerValue(agent.client, 1, 5, 77);
+        EXPECT_EQ(7, network.await(agent).host) << "the notification";
+    });
+}
+
 TEST(AgentRegistration, FollowsTheRulesOfTheOperatorVzw) {
     run([] {
         testing_lwm2m::put_settings(kAgentVzw, "SKIP_VZW_REPO=1\r\nFORCE_DM_LIFETIME=1\r\n");

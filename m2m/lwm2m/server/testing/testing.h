@@ -97,6 +97,7 @@ struct Datagram {
     }
 
     int port = 0;  // that it goes to
+    int host = 0;  // 10.0.2.HOST
     std::string data = {};
     double at_s = 0;
     int from_port = 0;
@@ -104,30 +105,15 @@ struct Datagram {
     mutable Message parsed = {};
 };
 
-// All UDP ports of 10.0.2.2.
+// All UDP ports of 10.0.2.2, or of another `host` there, whose address every name has.
 class Network : modem::LinkTap {
   public:
     Network() : LinkTap(0) {}
 
     // Without `to_port` it goes to the calling agent.
     void send(std::string_view data, int port = kServerPort, int to_port = 0) {
-        std::vector<std::uint8_t> packet(kIpHeader + kUdpHeader + data.size());
-        ByteWriter out(packet);
-        out.be16(0x4500);
-        out.be16(packet.size());
-        out.be32(0);
-        out.be32(64 << 24 | kUdp << 16);
-        out.be32(0x0A00'0202);
-        out.be32(0x0A00'020F);
-        std::uint32_t sum = 0;
-        for (ByteReader header(out.written()); header.left() != 0;) sum += header.be16();
-        ByteWriter(&packet[10], 2).be16(~(sum + (sum >> 16)));
-        out.be16(port);
-        out.be16(to_port != 0 ? to_port : brant_lwm2m_appconfig_get_coap_port());
-        out.be16(kUdpHeader + data.size());
-        out.be16(0);  // no checksum
-        out.text(data);
-        EXPECT_TRUE(LinkTap::send(packet));
+        if (to_port == 0) to_port = brant_lwm2m_appconfig_get_coap_port();
+        send_from(host, data, port, to_port);
     }
 
     // In an acknowledgement; 2.01 has the location "rd/5a".
@@ -164,19 +150,56 @@ class Network : modem::LinkTap {
     }
 
     std::deque<Datagram> heard;
+    int host = 2;
 
   private:
     static constexpr std::size_t kIpHeader = 20, kUdpHeader = 8;
     static constexpr std::uint8_t kUdp = 17;
+    static constexpr int kNamePort = 53;
+
+    void send_from(int sender, std::string_view data, int port, int to_port) {
+        std::vector<std::uint8_t> packet(kIpHeader + kUdpHeader + data.size());
+        ByteWriter out(packet);
+        out.be16(0x4500);
+        out.be16(packet.size());
+        out.be32(0);
+        out.be32(64 << 24 | kUdp << 16);
+        out.be32(0x0A00'0200 + sender);
+        out.be32(0x0A00'020F);
+        std::uint32_t sum = 0;
+        for (ByteReader header(out.written()); header.left() != 0;) sum += header.be16();
+        ByteWriter(&packet[10], 2).be16(~(sum + (sum >> 16)));
+        out.be16(port);
+        out.be16(to_port);
+        out.be16(kUdpHeader + data.size());
+        out.be16(0);  // no checksum
+        out.text(data);
+        EXPECT_TRUE(LinkTap::send(packet));
+    }
+
+    // Only for IPv4, and good for a second.
+    void answer_name(const Datagram& query) {
+        const std::string question = query.data.substr(12);
+        const bool is_ipv4 = question.at(question.size() - 3) == 1;
+        std::string answer = query.data.substr(0, 2) + testing_bytes::from_hex("8180 0001 00");
+        answer += std::string(1, is_ipv4) + std::string(4, '\0') + question;
+        if (is_ipv4) {
+            answer += testing_bytes::from_hex("c00c 0001 0001 00000001 0004 0a0002");
+            answer += static_cast<char>(host);
+        }
+        send_from(query.host, answer, kNamePort, query.from_port);
+    }
 
     void received(std::span<const std::uint8_t> packet) override {
         if (packet.size() < kIpHeader + kUdpHeader || packet[0] != 0x45 || packet[9] != kUdp)
             return;
         const auto data = packet.subspan(kIpHeader + kUdpHeader);
-        heard.push_back({.port = ByteReader(packet.subspan(kIpHeader + 2)).be16(),
-                         .data = {data.begin(), data.end()},
-                         .at_s = static_cast<double>(hw::clock_now()) / hw::kCountsPerSecond,
-                         .from_port = ByteReader(packet.subspan(kIpHeader)).be16()});
+        const Datagram datagram{.port = ByteReader(packet.subspan(kIpHeader + 2)).be16(),
+                                .host = packet[kIpHeader - 1],
+                                .data = {data.begin(), data.end()},
+                                .at_s = static_cast<double>(hw::clock_now()) / hw::kCountsPerSecond,
+                                .from_port = ByteReader(packet.subspan(kIpHeader)).be16()};
+        datagram.port == kNamePort ? answer_name(datagram) : heard.push_back(datagram);
     }
 };
 
