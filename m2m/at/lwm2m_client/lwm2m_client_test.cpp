@@ -266,6 +266,22 @@ TEST(HostCommands, TheHostGivesTheAccounts) {
     });
 }
 
+TEST(HostCommands, TheHostGivesTheBootstrapServer) {
+    run_host([](Host& host, Manager& server) {
+        Manager bootstrap;
+        put("/datatx/bootstrap.ini", "");
+        host.does({"INIT", R"(SET="/0/0/0",4,")" + bootstrap.uri() + "\",0,1",
+                   R"(SET="/0/0/1",8,1,0,1)", R"(SET="/0/0/2",6,3,0,1)",
+                   R"(SET="/0/0/10",6,100,0,1)", R"(SET="/0/0/11",6,20,0)", "START"});
+        host.heard();
+        host.does({"CREATEOBJ=3303,0"});
+        ASSERT_TRUE(bootstrap.next(100).starts_with("POST /bs?"));
+        lead_to(server.uri(), bootstrap);
+        EXPECT_TRUE(server.next(30).ends_with("&lt=1000"));
+        EXPECT_TRUE(server.last.payload.ends_with(",</3303/0>"));
+    });
+}
+
 TEST(HostCommands, TheHostCanBeginAnewWhenTheClientHasForgottenIt) {
     run_host([](Host& host, Manager& server) {
         begin(host, server);
