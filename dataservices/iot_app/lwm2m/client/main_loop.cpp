@@ -8,6 +8,7 @@
 #include "dataservices/iot_app/lwm2m/client/run.h"
 #include "dataservices/iot_app/lwm2m/client/sms.h"
 #include "dataservices/iot_app/lwm2m/connections/connections.h"
+#include "dataservices/iot_app/lwm2m/engine/ext_objects.h"
 #include "dataservices/iot_app/lwm2m/engine/management.h"
 #include "dataservices/iot_app/lwm2m/engine/step.h"
 #include "dataservices/iot_app/lwm2m/objects/connectivity.h"
@@ -95,6 +96,7 @@ void lwm2m_main_loop(lwm2m_context* context, std::uint32_t timeout_s) {
     if (takes_the_end(bits)) return;
     take_device_news();
     take_position_news(context);
+    take_window_end();
     if ((bits & LWM2M_DISABLE_IND) != 0) {
         pause_ms(kDisablePauseMs);
         LWM2M_LOG(HIGH, "disable signal processing done , cleared the signal\n");

@@ -22,15 +22,13 @@ constexpr std::size_t kBlockHeaderSize = 3, kLongestBlock = 255, kMostStoredInst
 
 timer_type window;
 bool is_window_defined;
+bool has_window_ended;  // news for the client's thread
 
+// In the task of all the firmware's timers, which must not wait for the engine's lock.
 void extObjCreateWindowTimercb(std::uint32_t) {
-    const EngineLock engine;
     if (context() == nullptr)
         return LWM2M_LOG(ERROR, "%s is called while context is not initilized", __func__);
-    const Lock lock(application_mutex);
-    for (lwm2m_server& server : each(context()->servers)) {
-        if (server.status == STATE_REGISTERED) extObjRegUpdateCheck(&server);
-    }
+    has_window_ended = true;
     raise(LWM2M_STEP_IND);
 }
 
@@ -281,6 +279,13 @@ bool lwm2m_client::is_listed(registered_extobj_info* list, std::uint16_t object_
                              std::uint16_t instance_id) {
     const registered_extobj_info* const object = lwm2m_idlist_find(list, object_id);
     return object != nullptr && lwm2m_idlist_find(object->instances, instance_id) != nullptr;
+}
+
+void lwm2m_client::take_window_end() {
+    if (!std::exchange(has_window_ended, false)) return;
+    for (lwm2m_server& server : each(context()->servers)) {
+        if (server.status == STATE_REGISTERED) extObjRegUpdateCheck(&server);
+    }
 }
 
 void lwm2m_client::register_object_tracking() {

@@ -44,4 +44,7 @@ bool is_listed(registered_extobj_info* list, std::uint16_t object_id, std::uint1
 
 void register_object_tracking();  // with the engine's hooks and steps
 
+// For the client's thread: a window that has run out means a check of the registered servers.
+void take_window_end();
+
 }  // namespace lwm2m_client

@@ -1,6 +1,7 @@
 // Applications inside the image.
 #include "dataservices/iot_app/lwm2m/service/service.h"
 
+#include "core/services/timetick/units.h"
 #include "dataservices/iot_app/lwm2m/client/applications.h"
 #include "dataservices/iot_app/lwm2m/client/testing.h"
 #include "dataservices/iot_app/lwm2m/service/registry.h"
@@ -210,6 +211,31 @@ TEST(ObjectTracking, TheFirstRegistrationWaitsForObjects) {
         EXPECT_TRUE(server.next(20).starts_with("POST /rd?"));
         EXPECT_TRUE(server.last.payload.ends_with(",</33000/0>"));
         EXPECT_EQ(server.next(), "");
+    });
+}
+
+TEST(ObjectTracking, TheWindowsEndTellsRegisteredServersAndHoldsNoTimerUp) {
+    lwm2m_service_connect();
+    testing_client::run([] {
+        Manager server;
+        start(
+            {.config = "REG_UPDATE_ON_RECONNECT=0;MAX_BOOTSTRAP_WAIT_TIME=20;", .lifetime = 86400});
+        ASSERT_TRUE(server.next(40).starts_with("POST /rd?"));
+        raise(LWM2M_RESTART_IND);
+        sleep_s(10);
+        Application one;
+        EXPECT_EQ(one.create(33000, 0), 0);
+        {
+            const EngineLock lock;
+            static bool has_run = false;
+            timer_type other{};
+            timer_def_osal(
+                &other, nullptr, kTimerNotifyFunc1, +[](std::uint32_t) { has_run = true; }, 0);
+            timer_set_64(&other, 20, 0, units::kSeconds);
+            sleep_s(21);
+            EXPECT_TRUE(has_run);
+        }
+        EXPECT_EQ(list_end(server), ",</33000/0>");
     });
 }
 
