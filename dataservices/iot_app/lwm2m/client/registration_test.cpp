@@ -155,9 +155,11 @@ TEST(Registration, AnUpdateTellsWhatHasChangedAndOutlivesItsSession) {
         change(0, [](lwm2m_server& record) { prv_closeServerSession(&record); });
         EXPECT_EQ(server.serve(1).query, "?lt=120");
 
-        change(lwm2m_client::kUpdateNeeded | lwm2m_client::kBindingChanged,
+        change(lwm2m_client::kUpdateNeeded | lwm2m_client::kBindingChanged |
+                   lwm2m_client::kUpdateWithObjects,
                [](lwm2m_server& record) { record.binding = 7; });
         EXPECT_EQ(server.serve(1).query, "?b=UQS");
+        EXPECT_EQ(server.serve(6).payload, first.payload);
         {
             const EngineLock lock;
             EXPECT_EQ(registration_update(lwm2m_client::context(), 7, true), coap::kNotFound);

@@ -204,7 +204,9 @@ class Turn {
         LWM2M_LOG(HIGH, "Sending a registration update for SSID %d", id_);
         std::uint8_t told = server_->changes & (kLifetimeChanged | kBindingChanged);
         if (told == 0) told = server_->changes & kUpdateWithObjects;
-        server_->changes &= ~(told | kUpdateNeeded);
+        server_->changes &= ~told;
+        // An update with parameters has no payload: the objects follow in one of their own.
+        if (!has(kUpdateWithObjects)) server_->changes &= ~kUpdateNeeded;
         send_update(context_, server_, told);
     }
 
