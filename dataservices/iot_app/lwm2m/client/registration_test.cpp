@@ -95,6 +95,18 @@ TEST(Registration, FallsBackToTheOlderVersionAndThenWaitsACycle) {
     });
 }
 
+TEST(Registration, FallsBackAtOnceAlsoAfterAnAttemptWithoutReply) {
+    run([] {
+        Scripted server;
+        start({.config = "VERSION=1.1;REG_RETRY_TIMEOUT=30;REG_RETRY_MAXTIMEOUT=30;"});
+        const Request first = server.receive();
+        Request second = server.receive();
+        while (second && second.bytes == first.bytes) second = server.receive();
+        server.answer(coap::kPreconditionFailed);
+        EXPECT_NE(server.receive(3).query.find("&lwm2m=1.0&"), std::string::npos);
+    });
+}
+
 TEST(Registration, AnyOtherReplyFailsTheServer) {
     run([] {
         Scripted server;

@@ -186,6 +186,7 @@ void fall_back(lwm2m_server* server) {
     server->version = kVersion10;
     server->status = STATE_REG_RETRYING;
     server->retry_start = server->registration_time;
+    server->retry_timeout = 0;  // that of an attempt without a reply would put this one off
     start_retry_timer(server, kFallbackDelayMs);
 }
 
