@@ -126,6 +126,18 @@ TEST(Client, ADualCallGoesOnWithTheFamilyThatWorks) {
     });
 }
 
+TEST(Client, ADualCallEndsTheClientOnlyWhenNeitherFamilyIsLeft) {
+    run([] {
+        Scripted server;
+        start({.config = "IP_FAMILY=v4v6;RETRY_TIMEOUT=2;MAX_NO_RETRIES=1;"});
+        refuse_calls([] { return has_logged("trying IPv4 for SSID[101]"); });
+        EXPECT_EQ(server.serve(20).path, "/rd");
+        testing_modem::run("call drop 0 36");
+        refuse_calls(has_ended);
+        EXPECT_TRUE(has_logged("bringing-up DUAL-IP Primary IPv4/NON_IP and IPv6 for SSID[101]"));
+    });
+}
+
 TEST(Client, WaitsForTheNetworkAndForTheEndOfRoaming) {
     run([] {
         Scripted server;
@@ -300,13 +312,11 @@ TEST(Client, FailedConnectionsLeaveNothingBehind) {
     run([] {
         start(
             {.config = "WAIT_TIME_TO_TRIGGER_NEXT_REG_CYCLE=5;", .security = R"({"n":"2","v":0})"});
-        sleep_s(4);
+        sleep_s(9);  // the service for power saving has checked its new client after five seconds
         const Holdings first = Holdings::now();
         sleep_s(20);
         EXPECT_TRUE(has_logged("Configuring SSL failed for SSID[101]"));
-        Holdings last = Holdings::now();
-        last.timers = std::max(last.timers, first.timers);  // those of the start run out
-        EXPECT_EQ(last, first);
+        EXPECT_EQ(Holdings::now(), first);
     });
 }
 

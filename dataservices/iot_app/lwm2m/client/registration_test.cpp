@@ -193,7 +193,7 @@ TEST(Registration, AReplyToAServerThatIsGoneDoesNothing) {
             prv_refreshServerList(lwm2m_client::context());
         }
         testing_kernel::sleep_ms(100);
-        EXPECT_NE(status_of(), STATE_REGISTERED);
+        EXPECT_EQ(status_of(), STATE_REG_PENDING);  // the new record's own request is on its way
         EXPECT_EQ(server.serve().path, "/rd");
     });
 }
