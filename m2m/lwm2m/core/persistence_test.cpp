@@ -330,6 +330,10 @@ std::map<std::string, std::string> files_in(const testing_flash::Folder& folder)
     return files;
 }
 
+// A life takes a second, and on a busy machine ten, so each cut belongs to one of two tests.
+class PowerCut : public testing::TestWithParam<int> {};
+INSTANTIATE_TEST_SUITE_P(EveryOther, PowerCut, testing::Values(0, 1));
+
 // `check` runs in a life of its own after a cut at each write of `change` that finds other files
 // than the one before, and after its end.
 void cut_everywhere(const std::function<void()>& prepare, const std::function<void()>& change,
@@ -340,19 +344,18 @@ void cut_everywhere(const std::function<void()>& prepare, const std::function<vo
     auto last = files_in(folder);
     const auto next_life = [&] {
         const auto files = files_in(folder);
-        if (std::exchange(last, files) == files) return;
+        if (std::exchange(last, files) == files || ++cuts % 2 != PowerCut::GetParam()) return;
         const testing_flash::Folder after;
         std::filesystem::copy(folder.path(), after.path(),
                               std::filesystem::copy_options::recursive);
         ASSERT_EQ(0, after.start([&] { live(check); })) << "after cut " << cuts;
-        ++cuts;
     };
     EXPECT_EQ(0, folder.start_with_cuts([&] { live(change); }, next_life));
     next_life();
     EXPECT_GT(cuts, 4);
 }
 
-TEST(PowerCut, LeavesTheOldOrTheNewValueAndTheAccountWhole) {
+TEST_P(PowerCut, LeavesTheOldOrTheNewValueAndTheAccountWhole) {
     cut_everywhere([] { provision(kAgentAtt); }, [] { Agent().write("/1/1/1", "600"); },
                    [] {
                        const Agent agent;
@@ -363,7 +366,7 @@ TEST(PowerCut, LeavesTheOldOrTheNewValueAndTheAccountWhole) {
                    });
 }
 
-TEST(PowerCut, InABootstrapLeavesItToBeDoneOrDone) {
+TEST_P(PowerCut, InABootstrapLeavesItToBeDoneOrDone) {
     cut_everywhere(
         [] {
             put_settings(kAgentAtt);
