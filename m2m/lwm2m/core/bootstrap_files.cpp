@@ -69,11 +69,24 @@ std::string_view from_mode_on(std::string_view text) {
 
 // ---- The end of a bootstrap
 
-// The operator's diagnostics server is not the bootstrap server's to take away.
+// A bootstrap server clears everything to replace the accounts; the module's own objects stay, and
+// so does the operator's diagnostics server.
 bool outlives_delete(const Lwm2mCoreContext* context, const Path& path) {
-    return path.object <= kServerObject && path.instance == kDiagnosticsInstance &&
-           peek_agent_id() == kAgentVzw &&
-           !Lwm2mCore_InstanceExists(context, path.object, path.instance);
+    if (Lwm2mCore_InstanceExists(context, path.object, path.instance)) return false;
+    return path.object > kAccessControlObject ||
+           (path.object <= kServerObject && path.instance == kDiagnosticsInstance &&
+            peek_agent_id() == kAgentVzw);
+}
+
+// Behind the loading, which has made those that have files.
+void bring_objects_back(Lwm2mCoreContext* context) {
+    for (const Bootstrapped& entry : entries<Bootstrapped>(context->bootstrapped)) {
+        const auto [object, instance, none] = entry.path;
+        if (object <= kAccessControlObject || !outlives_delete(context, entry.path)) continue;
+        MGMTData_CallInitFunction(context->client, brant_lwm2m_get_init_fn(nullptr, object), object,
+                                  instance);
+    }
+    Lwm2mCore_ResetBootstrapped(context);
 }
 
 void tell_bootstrapped() {
@@ -94,7 +107,6 @@ void save_bootstrap(Lwm2mCoreContext* context) {
     }
     Lwm2mCore_saveBootstrappedValuesFromMemory(context);
     complete_bootstrap_tree(context->working_dir);
-    Lwm2mCore_ResetBootstrapped(context);
 }
 
 bool reload(Lwm2mCoreContext* context) {
@@ -111,6 +123,7 @@ bool reload(Lwm2mCoreContext* context) {
     Lwm2mCore_setBootstrapRequired(context, false);
     AGENT_TRACE(LOG, "Loading info...");
     if (is_saved) Lwm2mCore_CheckDirectoryStructure(context, context->working_dir, nullptr);
+    bring_objects_back(context);
     Lwm2mCore_WriteToFileEnable(context, true);
     return is_saved;
 }

@@ -178,6 +178,27 @@ TEST(Persistence, ABootstrapIsSavedAtItsFinishEveryTime) {
     });
 }
 
+TEST(Persistence, AnObjectThatABootstrapClearsIsBackAfterItsFinish) {
+    run([] {
+        put_settings(kAgentAtt);
+        put_bootstrap_account(kAgentAtt);
+        Agent agent({.define = [](TarnStaticClient* client) {
+            define_objects(client);
+            const InitFn make = [](TarnStaticClient* owner, int object, int instance) {
+                TarnStaticClient_AddInstance(owner, object, instance);
+            };
+            addInitFn(nullptr, make, 9000);
+            make(client, 9000, 2);
+        }});
+        begin_bootstrap(agent);
+        give_server(agent, 1, 7);
+        EXPECT_EQ("404", agent.get("/9000/2/1"));
+        finish_bootstrap(agent);
+        EXPECT_EQ("205 0", agent.get("/9000/2/1"));
+        EXPECT_EQ("(none)", agent.file("BST/9000_2"));
+    });
+}
+
 TEST(Persistence, TheFactorysRightsOutliveABootstrapThatGivesNone) {
     run([] {
         put_settings(kAgentAtt);

@@ -140,12 +140,10 @@ void Lwm2mCore_PersistInstance(Lwm2mCoreContext* context, int object, int instan
         }
         return;
     }
-    // A bootstrap server clears everything to replace the accounts; the module's own objects keep
-    // their files.
-    if (object > kAccessControlObject && !Lwm2mCore_InstanceExists(context, object, instance)) {
-        return;
+    // The module's own objects only go until the finish, and keep their files.
+    if (object <= kAccessControlObject || Lwm2mCore_InstanceExists(context, object, instance)) {
+        begin_bootstrap_tree(context);
     }
-    begin_bootstrap_tree(context);
     Lwm2mCore_AddBootstrapped(context, object, instance);
 }
 
