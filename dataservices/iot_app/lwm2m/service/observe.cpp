@@ -148,6 +148,7 @@ int lwm2m_app_observe_notify(std::uint8_t mask, std::uint16_t object_id, std::ui
             *find(&application.observations[application.generation], wanted);
         if (found == nullptr) return true;
         const lwm2m_handle handle = application.handle;
+        const bool is_module = application.module != 0;
         Copier copier = Copier::for_application(application);
         const auto call =
             application.generation == lwm2m_app_ctx::kFirst ? call_first : call_second;
@@ -156,7 +157,7 @@ int lwm2m_app_observe_notify(std::uint8_t mask, std::uint16_t object_id, std::ui
             SERVICE_LOG(ERROR,
                         "Copying from kernel space to user space failed[%d] for handle[0x%x]\n",
                         copier.result(), handle);
-            return false;
+            return is_module;  // its pool is its own trouble: the others still hear
         }
         SERVICE_LOG(HIGH, " Observe callback status[%d] for object ID[%d] and handle[0x%x]\n",
                     *status, object_id, handle);

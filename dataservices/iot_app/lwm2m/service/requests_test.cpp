@@ -149,6 +149,22 @@ TEST(ModuleApplication, WithoutAPoolItStillLetsTheBootstrapEnd) {
     });
 }
 
+TEST(ModuleApplication, WithoutAPoolItKeepsNoChangeFromTheOthers) {
+    run_served([](Manager& server) {
+        Module poor(false), module;
+        ASSERT_EQ(server.ask("post /15 11542 0x080309c10050c10102c10400"), "2.01 /15/3");
+        for (Module* const it : {&poor, &module}) {
+            ASSERT_EQ(it->ask(66338, it->handle, it->memory->routine, it->path(15, 3, 5),
+                              it->memory->routine),
+                      0);
+        }
+        while (!server.next(2).empty()) continue;  // events come with the update
+        const std::size_t before = module.calls.size();
+        EXPECT_EQ(server.ask("post /15/3/5"), "2.04");
+        EXPECT_EQ(module.calls.size(), before + 1);
+    });
+}
+
 TEST(ModuleApplication, ItsStatusWordLastsForTheCall) {
     run_served([](Manager& server) {
         Module module;
