@@ -90,6 +90,7 @@ enable_32_bit_programs() {
         export ASAN_OPTIONS="${ASAN_OPTIONS:+$ASAN_OPTIONS:}detect_leaks=0"
         # With all 4 GB, a long run gets memory where the sanitiser keeps its own books.
         export QEMU_RESERVED_VA=0xC0000000
+        emulated=yes
     fi
 }
 
@@ -108,5 +109,8 @@ build() {
     mkdir -p "$folder"
     cmake -S . -B "$folder" -G Ninja $options >"$folder.log" 2>&1 || { cat "$folder.log"; return 1; }
     if [ -t 1 ]; then quiet=; else quiet=--quiet; fi
-    ninja -C "$folder" -j "$jobs" $quiet $targets
+    ninja -C "$folder" -j "$jobs" $quiet $targets || {
+        # Under the emulator a new test program now and then hangs while it lists its tests.
+        [ "${emulated:-}" = yes ] && ninja -C "$folder" -j "$jobs" $quiet $targets
+    }
 }
