@@ -59,6 +59,7 @@ TEST(XmlParser, MakesTheTreeOrTellsWhyNot) {
             {kAllKinds,
              "(4<?xml v?>)(7 a [<!ENTITY b>)(2a x=y z=w(5<!-- > -->)(9't<')(6'&lt;>')(3b))"},
             {"", ""},
+            {"\xEF\xBB\xBF<?xml v?><a/>", "(4<?xml v?>)(3a)"},
             {"<a b=c/><d e=\"&amp;lt; &x; '\" f=/>", "(3a b=c)(3d e=&lt; &x; ' f=)"},
             {"<a>1 > 0</a >", "(2a(9'1 > 0'))"},
             {"<!DOCTYPE a><!--->-->", "(7 a)(5<!--->-->)"},

@@ -12,6 +12,8 @@ TRACE_SOURCE("m2mb_lwm2m_xml", TC_LWM2M);
 namespace xml {
 namespace {
 
+constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
+
 class TreeBuilder final : public Events {
   public:
     TreeBuilder(xml_doc& doc, const Scanner& scanner, bool text_as_nodes)
@@ -139,6 +141,7 @@ int XMLDoc_parse_file_DOM_text_as_nodes(const char* path, xml_doc* doc, bool tex
 
 int xml_doc_parse(std::string_view text, xml_doc* doc, bool text_as_nodes) {
     if (xml_doc_free(doc) != m2mb::kDone) return xml::kMemory;
+    if (text.starts_with(xml::kByteOrderMark)) text.remove_prefix(xml::kByteOrderMark.size());
     xml::Scanner scanner(text);
     xml::TreeBuilder builder(*doc, scanner, text_as_nodes);
     const xml::Error error = scanner.scan(builder);
