@@ -83,6 +83,7 @@ bool apply(Object& object, int change, const Resource& resource) {
     const int index = index_of_id(object, resource.id);
     if (index == -1) return true;
     if (change == M2MB_LWM2M_XML_REMOVE) {
+        if (object.resource_count == 1) return false;  // the file could not be loaded again
         m2mb_DeleteItemFromList(object.resources, index);
         --object.resource_count;
     } else if (change == M2MB_LWM2M_XML_MODIFY) {

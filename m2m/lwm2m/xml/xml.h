@@ -111,7 +111,8 @@ int m2mb_lwm2m_xml_load_file(m2mb_lwm2m_xml_handle* handle, M2MB_LWM2M_XML_OBJEC
 // "ID.xml". Folders that a "/" follows are made. The file is replaced in one step.
 int m2mb_lwm2m_xml_add(m2mb_lwm2m_xml_handle* handle, const M2MB_LWM2M_XML_OBJECT_T* object,
                        const char* path);
-// Removing or modifying a resource that is not there is success. A text of `resource` may be null.
+// Removing or modifying a resource that is not there is success; removing the only one fails. A
+// text of `resource` may be null.
 int m2mb_lwm2m_xml_update(m2mb_lwm2m_xml_handle* handle, int change,
                           const lwm2m_xml_resource_def* resource, const char* path,
                           std::uint32_t highest_version);

@@ -120,6 +120,10 @@ TEST(XmlFiles, AnUpdatedFileIsWellFormedAndLoadsTheSame) {
         EXPECT_EQ(1, update(M2MB_LWM2M_XML_MODIFY, other));
         EXPECT_EQ(1, update(M2MB_LWM2M_XML_REMOVE, kUnits));
         EXPECT_EQ(kHead + with(units, "5701", "5700") + kReset, loaded());
+        EXPECT_EQ(1, update(M2MB_LWM2M_XML_REMOVE, other));
+        other.id = 5605;
+        EXPECT_EQ(0, update(M2MB_LWM2M_XML_REMOVE, other)) << "a file needs one";
+        EXPECT_EQ(kHead + kReset, loaded());
 
         put("v1.0/t.xml", kTemperature);
         EXPECT_EQ(1, update(M2MB_LWM2M_XML_ADD, kUnits, "v1.0/t.xml"));
