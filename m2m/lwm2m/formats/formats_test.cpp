@@ -243,6 +243,14 @@ TEST(PlainText, ValuesGoInAndComeBack) {
         }
         expect_both_ways(kOctetStream, {kBlob, std::string("\0\1", 2), "opaque"}, {0, 1});
 
+        const std::pair<std::string, std::int64_t> kNumbers[] = {
+            {"010", 10}, {"-08", -8}, {"0", 0}, {"-0x1F", -31}, {"+7 W", 7}};
+        for (const auto& [text, number] : kNumbers) {
+            const NodePtr node = read(kPlainText, {text.begin(), text.end()}, 0, kInt);
+            const NodePtr expected = resource(kInt, {{0, raw(number)}});
+            EXPECT_EQ(0, Lwm2mPathNode_Differs(expected.get(), node.get())) << text;
+        }
+
         const std::pair<int, std::string> kRefused[] = {{kFlag, "true"},
                                                         {kFlag, "10"},
                                                         {kFlag, ""},

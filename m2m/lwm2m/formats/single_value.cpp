@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <utility>
 
 #include "m2m/lwm2m/base/trace.h"
@@ -108,10 +109,13 @@ int write_opaque(const Lwm2mPathNode* node, int, int, int, std::uint8_t* buffer,
 
 // ---- Reading. What follows a number is ignored; a text that begins with none is refused.
 
+// "0x" begins a hexadecimal number, but a mere "0" no octal one.
 bool scan_integer(Lwm2mPathNode& resource, const char* text) {
+    const char* digits = text + std::strspn(text, " \t\n\v\f\r+-");
+    const int base = digits[0] == '0' && (digits[1] == 'x' || digits[1] == 'X') ? 16 : 10;
     char* end = nullptr;
     errno = 0;
-    const std::int64_t number = std::strtoll(text, &end, 0);
+    const std::int64_t number = std::strtoll(text, &end, base);
     return end != text && errno == 0 && add_instance(resource, 0, number);
 }
 
