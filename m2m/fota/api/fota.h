@@ -59,7 +59,7 @@ struct M2MB_FOTA_HTTP_T {
     char host[257];
     std::uint16_t port;  // 0: 80
     char path[768];
-    std::uint32_t timeout_ms;
+    std::uint32_t timeout_ms;  // of silence, at least 3000; 0: five minutes
     std::uint8_t use_tls;
     const M2MB_FOTA_TLS_T* tls;  // null: four usual suites, and any server is believed
 };

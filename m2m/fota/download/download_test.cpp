@@ -99,6 +99,10 @@ TEST(FotaHttp, StoresTheBodyOrTellsWhyNot) {
         M2MB_FOTA_HTTP_T endless{1, "10.0.2.2", 0, "", 0, 0, nullptr};
         std::ranges::fill(endless.path, 'p');
         EXPECT_EQ(2, over_http("", endless));
+
+        const Socket silent = testing_inet::listening(99);
+        const M2MB_FOTA_HTTP_T patient{1, "10.0.2.2", 99, "/u", 0, 0, nullptr};
+        EXPECT_EQ(4, download(M2MB_FOTA_HTTP, &patient));
         EXPECT_EQ(heap_before, testing_pdp::heaps_used().second);
     });
 }

@@ -23,6 +23,8 @@ using Written = AreaWriter::Result;
 constexpr std::uint32_t kStackSize = 32 * 1024;
 constexpr std::uint32_t kQueueLength = 50;
 constexpr std::uint32_t kRoomWaitMs = 10;
+// A server that falls silent must not keep all other updates out.
+constexpr std::uint32_t kUsualTimeoutMs = 300'000;
 constexpr std::uint16_t kBodySize = 2048, kHeaderSize = 350;
 constexpr ip_addr kHostMask = 0xFFFFFFFF;
 constexpr Status kGoOn = M2MB_FOTA_DOWNLOADED;  // of a step that has succeeded
@@ -174,9 +176,10 @@ bool make_client(Session& session) {
             return false;
         }
     }
+    const std::uint32_t timeout_ms = session.where.timeout_ms;
     session.client =
-        dxi_Net_HTTPc_New_sess(session.where.timeout_ms, session.tls, m2mb_fota_http_client_cb,
-                               nullptr, kBodySize, kHeaderSize);
+        dxi_Net_HTTPc_New_sess(timeout_ms != 0 ? timeout_ms : kUsualTimeoutMs, session.tls,
+                               m2mb_fota_http_client_cb, nullptr, kBodySize, kHeaderSize);
     if (session.client == 0) TRACE(ERROR, "No available http client session");
     return session.client != 0;
 }
