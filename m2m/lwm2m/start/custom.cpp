@@ -55,7 +55,7 @@ void define_resources(TarnStaticClient* client, const M2MB_LWM2M_XML_OBJECT_T& o
 int brant_lwm2m_define_xml_object(TarnStaticClient* client, m2mb_lwm2m_xml_handle* parser,
                                   const char* path) {
     M2MB_LWM2M_XML_OBJECT_T object{};
-    if (m2mb_lwm2m_xml_load_file(parser, &object, path, M2MB_LWM2M_XML_1_1) != m2mb::kDone) {
+    if (m2mb_lwm2m_xml_load_file(parser, &object, path, M2MB_LWM2M_XML_1_0) != m2mb::kDone) {
         AGENT_TRACE(ERROR, "Failed to parse XML file %s.", path);
         return kFailed;
     }

@@ -296,18 +296,20 @@ INSTANTIATE_TEST_SUITE_P(, AgentWake,
 
 TEST(AgentObjects, AreThoseThatTheListNames) {
     run([](Peer& server) {
-        const auto describe = [](const std::string& folder, const std::string& id) {
+        const auto describe = [](const std::string& folder, const std::string& id,
+                                 const std::string& version = "1.0") {
             put(folder + id + ".xml",
                 "<LWM2M><Object "
                 "ObjectType=\"MODefinition\"><Name>n</Name><Description1/><ObjectID>" +
-                    id +
-                    "</ObjectID><ObjectURN/><MultipleInstances>Single</MultipleInstances>"
+                    id + "</ObjectID><ObjectURN/><LWM2MVersion>" + version +
+                    "</LWM2MVersion><MultipleInstances>Single</MultipleInstances>"
                     "<Mandatory>Optional</Mandatory><Resources><Item ID=\"1\"><Name>r</Name>"
                     "<Operations>E</Operations><MultipleInstances>Single</MultipleInstances>"
                     "<Mandatory>Optional</Mandatory><Type/><RangeEnumeration/><Units/>"
                     "<Description/></Item></Resources><Description2/></Object></LWM2M>");
         };
         describe("lwm2m/XML/", "9001");
+        describe("lwm2m/XML/", "9004", "1.1");
         put("lwm2m/XML/readme", "no XML");
         describe("lwm2m/BRN/XML/", "9002");
         describe("lwm2m/BRN/XML/", "9003");
@@ -316,6 +318,7 @@ TEST(AgentObjects, AreThoseThatTheListNames) {
         EXPECT_EQ("OK", ask("#LWM2MNEWINST=0,9001,0"));
         EXPECT_EQ("3", ask("#LWM2MNEWINST=0,9001,1"));
         EXPECT_EQ("3", ask("#LWM2MNEWINST=0,9002,0"));
+        EXPECT_EQ("3", ask("#LWM2MNEWINST=0,9004,0")) << "this agent speaks LwM2M 1.0";
         EXPECT_EQ("OK", ask("#LWM2MNEWINST=0,9003,0"));
         EXPECT_EQ("OK", ask("#LWM2ME=0,9003,0,1,"));
         EXPECT_EQ("OK", ask("#LWM2MSET=0,3,0,9,0,55"));
