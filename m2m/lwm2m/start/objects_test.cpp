@@ -73,6 +73,48 @@ INSTANTIATE_TEST_SUITE_P(
         Operator{"TESTFEST", "3/0 4/0 5/0 6/0 10/0 16/0 10241/0 10241/1"},
         Operator{"CUSTOM", "3/0 4/0 5/0 6/0 10/0 10241/0 10241/1"}));
 
+TEST(AgentObjects, AreBackAfterABootstrapThatClearsThem) {
+    run([](Peer& server) {
+        using namespace testing_lwm2m;
+        constexpr int kBootstrapPort = 5700;
+        put_settings(lwm2m::kAgentBrn, "APN_CLASS=1\r\n");
+        put_default(lwm2m::kAgentBrn, "0_0", "0_0=coap://10.0.2.2:5700\r\n1_0=1\r\n2_0=3\r\n");
+        testing_start::start();
+        ask("#LWM2MENA=1");
+        ASSERT_TRUE(server.serve(5).starts_with("POST bs"));
+        const int agent_port = server.last.from_port;
+
+        const struct {
+            coap_kit::Code code;
+            const char* path;
+            std::string payload;
+        } kSteps[] = {
+            {coap_kit::kDelete, "", ""},
+            {coap_kit::kPut, "0/1",
+             tlv_resource(0, "coap://10.0.2.2:5683") + tlv_resource(2, 3) + tlv_resource(10, 101)},
+            {coap_kit::kPut, "1/1", tlv_resource(0, 101) + tlv_resource(1, 300)},
+            {coap_kit::kPost, "bs", ""},
+        };
+        std::uint16_t id = 0;
+        std::string requests;
+        for (const auto& [code, path, payload] : kSteps) {
+            coap_kit::Message message{
+                .type = coap_kit::kConfirmable, .code = code, .id = ++id, .uri_path = path};
+            if (!payload.empty()) {
+                message.content_format = lwm2m::kTlv;
+                message.payload = testing_servers::bytes(payload);
+            }
+            server.send(testing_servers::encoded(message), kBootstrapPort, agent_port);
+            requests = server.serve(2);
+        }
+        EXPECT_TRUE((requests + server.serve(5)).find("POST rd") != std::string::npos) << requests;
+        EXPECT_EQ(
+            "3/0 4/0 5/0 6/0 7/0 10/0 11/1 11/2 11/3 11/4 11/5 10308/0 33205/0 33206/0 33207/0 "
+            "33209/0 33211/0",
+            instances_in(server.last.payload()));
+    });
+}
+
 TEST(AgentCellular, IsReachableAgainAfterThePauseOfItsRadio) {
     run([](Peer& server) {
         provision(lwm2m::kAgentBrn);
