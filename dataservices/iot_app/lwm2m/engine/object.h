@@ -146,8 +146,8 @@ std::uint8_t object_readData(lwm2m_context* context, const lwm2m_uri* path, int*
 // The second half of `object_read`.
 std::uint8_t object_serialize(lwm2m_uri* path, int count, lwm2m_value* values,
                               std::uint16_t* format, std::uint8_t** payload, std::size_t* length);
-// Of `request`, which may be null, only the block options count. A bootstrap write creates the
-// instance that is not there.
+// Of `request`, which may be null, only the block options count. A bootstrap write needs no right,
+// and creates the instance that is not there.
 std::uint8_t object_write(lwm2m_context* context, const lwm2m_uri* path, std::uint16_t format,
                           const coap_message* request, const void* payload, std::size_t length,
                           std::uint8_t method, bool is_bootstrap);

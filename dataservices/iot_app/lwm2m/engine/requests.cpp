@@ -131,7 +131,7 @@ void note_blocks(const coap_message* request, lwm2m_value& first) {
 std::uint8_t write(lwm2m_context& context, const lwm2m_uri& path, std::uint16_t format,
                    const coap_message* request, const void* payload, std::size_t length,
                    std::uint8_t method, bool is_bootstrap) {
-    if (const std::uint8_t refusal = check_write(context, path)) return refusal;
+    if (const std::uint8_t refusal = is_bootstrap ? 0 : check_write(context, path)) return refusal;
     lwm2m_object* const object = object_of(context, path);
     if (const std::uint8_t refusal = lacks(object, &lwm2m_object::write)) return refusal;
     if (!path.has(LWM2M_URI_INSTANCE)) return coap::kMethodNotAllowed;
@@ -339,7 +339,7 @@ std::uint8_t object_create(lwm2m_context* context, lwm2m_uri* path, std::uint16_
     if (context == nullptr || path == nullptr) return missing_argument();
     LWM2M_LOG(HIGH, " Create operation on %s", PathText(path).text);
     if (payload == nullptr || length == 0) return coap::kBadRequest;
-    if (!may_create(*context, *path)) return coap::kUnauthorized;
+    if (!is_bootstrap && !may_create(*context, *path)) return coap::kUnauthorized;
     lwm2m_object* const object = object_of(*context, *path);
     if (const std::uint8_t refusal = lacks(object, &lwm2m_object::create)) return refusal;
 

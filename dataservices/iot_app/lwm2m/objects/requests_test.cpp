@@ -107,6 +107,22 @@ TEST(Access, CreatingNeedsAnOwnEntryAndDeletingTakesOwnedRightsAlong) {
     });
 }
 
+TEST(Access, ABootstrapServerNeedsNoRight) {
+    run_with_two_servers([](Client& client) {
+        ASSERT_EQ(client.create("/11", "c10041 c10403"), kCreated);
+        govern(11, 0, 101);
+        govern(11, kNoId, 101);
+        lwm2m_server bootstrap{};
+        bootstrap.id = bootstrap.security_instance_id = 5;
+        client.context.current_server = &bootstrap;
+        EXPECT_EQ(client.put("/11/0/0", "B"), kUnauthorized);
+        client.is_bootstrap = true;
+        EXPECT_EQ(client.put("/11/0/0", "B"), kChanged);
+        EXPECT_EQ(client.write("/11/3", "c10043 c10403"), kChanged);
+        EXPECT_EQ(client.put("/2/0/3", "102"), kChanged);
+    });
+}
+
 TEST(AccessControl, MergesOrReplacesEntriesAndKeepsFour) {
     run([] {
         {
