@@ -108,6 +108,16 @@ TEST(Connections, AFactoryResetKeepsOnlyPreloadedKeys) {
     }
 }
 
+TEST(Connections, TheFactorysKeysAreStoredBeforeTheFirstWait) {
+    run([] {
+        script("net roaming");
+        start({.security = R"({"n":"2","v":0},{"n":"3","sv":"me"},{"n":"5","sv":"k"})"});
+        EXPECT_TRUE(within(5, has_psk));
+        EXPECT_TRUE(lwm2m_client_data.is_roaming);
+        script("net home");
+    });
+}
+
 // The bootstrap itself is not played: its server is marked, and the engine is told that it is over.
 TEST(Connections, AServerOnTheBootstrapApnInheritsItsCall) {
     run([] {

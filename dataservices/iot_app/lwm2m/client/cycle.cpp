@@ -80,8 +80,9 @@ bool is_called_off(std::uint32_t bits) {
 
 // False when a new cycle is asked for first.
 bool await_start(lwm2m_context* context) {
-    if (cfg_info.roaming_feat) await_home_network();
+    // First: until then the factory's keys lie in memory only, and the wait may end with the power.
     update_security_credential(context);
+    if (cfg_info.roaming_feat) await_home_network();
     listen_to_device(kInfoNetwork);
     if (cfg_info.startup_mode == kStartByApplication) {
         LWM2M_LOG(HIGH, "Waiting Client Config command\n");
