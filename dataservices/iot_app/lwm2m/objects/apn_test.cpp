@@ -4,6 +4,7 @@
 #include "core/services/msg/testing.h"
 #include "dataservices/iot_app/lwm2m/objects/testing.h"
 #include "dataservices/netservice/ssl/store/store.h"
+#include "dataservices/netservice/start/dxi_net.h"
 #include "platform/modem/services/profiles.h"
 
 namespace {
@@ -227,6 +228,27 @@ TEST(ApnProfile, ShowsItsCallAndTheNewestAttempts) {
         tell(kApnCallReleased);
         EXPECT_EQ(client.get("/11/0/12/0").substr(0, 7), "1748736");
         EXPECT_EQ(client.get("/11/0/15"), "4.04");
+    });
+}
+
+TEST(ApnProfile, ShowsTheTrafficAndBothAddressesOfADualCall) {
+    run([] {
+        Client client;
+        client.create("/11", "c10041 c10403 c11803");
+        testing_dss::Call four("internet"), six("internet", kDssIpv6);
+        for (const auto& [call, family] :
+             {std::pair(&four, lwm2m_client::kIpv4), std::pair(&six, lwm2m_client::kIpv6)}) {
+            apn_conn_event_cb(*call, 0, kApnCallRegistered, family);
+            ASSERT_EQ(call->start(), testing_dss::Events{DSS_EVT_NET_IS_CONN});
+            apn_conn_event_cb(*call, 0, kApnCallConnected, family);
+        }
+        EXPECT_EQ(client.values("/11/0/16"), "16[0='' 1='64']");
+        EXPECT_EQ(client.values("/11/0/17"), "17[0='255.255.255.0' 1='']");
+        EXPECT_EQ(client.values("/11/0/15"), "15[0='10.0.2.15' 1='FD00::2:0:0:0:15']");
+        dxi_Net_Ping(testing_net::kGateway, 8);
+        EXPECT_EQ(client.get("/11/0/23") + " " + client.get("/11/0/13"), "1 36");
+        apn_conn_event_cb(six, 0, kApnCallStopped, lwm2m_client::kIpv6);
+        EXPECT_EQ(client.values("/11/0/16"), "16[0='']");
     });
 }
 
