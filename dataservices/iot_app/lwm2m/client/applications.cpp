@@ -6,6 +6,7 @@
 #include "core/storage/efs/efs.h"
 #include "dataservices/iot_app/lwm2m/client/run.h"
 #include "dataservices/iot_app/lwm2m/engine/registration.h"
+#include "dataservices/iot_app/lwm2m/engine/servers.h"
 #include "dataservices/iot_app/lwm2m/engine/steps.h"
 #include "dataservices/iot_app/lwm2m/objects/objects.h"
 
@@ -18,8 +19,6 @@ namespace {
 // What a bootstrap fills.
 constexpr std::uint16_t kAccountIds[] = {kSecurityObject, kServerObject, kAccessControlObject,
                                          kApnProfileObject};
-constexpr const char* kAccountFiles[] = {kSecurityFile, kServerFile, kAccessControlFile,
-                                         kApnProfileFile};
 
 bool has_context() {
     if (context() == nullptr) LWM2M_LOG(ERROR, "LwM2M context is NULL.\n");
@@ -102,8 +101,16 @@ int lwm2m_config_BootstrapInfo(const lwm2m_data* list) {
 }
 
 void forget_accounts() {
-    for (const std::uint16_t id : kAccountIds) find_object(id)->clean(find_object(id));
-    for (const char* const file : kAccountFiles) efs_unlink(file);
+    lwm2m_forget_accounts(find_object(kSecurityObject), find_object(kServerObject),
+                          find_object(kAccessControlObject), find_object(kApnProfileObject));
+}
+
+// Those that had been made: one would be taken for a later account's.
+void forget_servers() {
+    for (lwm2m_server* list : {context()->bootstrap_servers, context()->servers}) {
+        for (lwm2m_server& server : each(list)) server.is_tagged = true;
+    }
+    prv_refreshServerList(context());
 }
 
 int set_bootstrap_context() {
@@ -111,6 +118,7 @@ int set_bootstrap_context() {
     if (object_update_lifetime(context()) != 0) {
         LWM2M_LOG(ERROR, "server refresh failure, cleanup bootstrap-info!!");
         forget_accounts();
+        forget_servers();
         return -1;
     }
     LWM2M_LOG(HIGH, "set_bootstrap_context");

@@ -1,6 +1,7 @@
 // The client's start, its data calls and its ends, on the virtual clock.
 #include <gtest/gtest.h>
 
+#include "dataservices/iot_app/lwm2m/client/applications.h"
 #include "dataservices/iot_app/lwm2m/client/testing.h"
 #include "dataservices/iot_app/lwm2m/connections/connections.h"
 #include "dataservices/iot_app/lwm2m/engine/step.h"
@@ -305,6 +306,29 @@ TEST(Client, RestartsWhileItWaitsForItsStartLeaveNothingBehind) {
             sleep_s(4);
             EXPECT_TRUE(has_logged("Waiting Client Config command"));
         });
+    });
+}
+
+TEST(Client, AccountsThatFailAtItsStartLeaveNothingBehind) {
+    run([] {
+        Scripted server;
+        // The server 102 has no Server instance.
+        start({.config = "STARTUP_MODE=1;APN_SECRET=hushhush;",
+               .documents = R"({"bn":"/0/1/","e":[{"n":"10","v":102}]})"
+                            R"({"bn":"/11/0/","e":[{"n":"4","v":3}]})"});
+        ASSERT_TRUE(within(5, lwm2m_client::is_ready));
+        const auto begin = [] {
+            const lwm2m_client::EngineLock lock;
+            const lwm2m_config_data request{0, LWM2M_CONFIG_START, nullptr};
+            return lwm2m_app_config_bootstrap(&request);
+        };
+        EXPECT_EQ(begin(), LWM2M_BAD_PARAMETER);
+        EXPECT_EQ(status_of(101), -1);
+        EXPECT_FALSE(lwm2m_client::file_exists("/datatx/private/ssl/psk_table/lwm2m_apn_0"));
+
+        provision({.config = "STARTUP_MODE=1;", .lifetime = 200});
+        EXPECT_EQ(begin(), LWM2M_OK);
+        EXPECT_NE(server.serve(30).query.find("&lt=200"), std::string::npos);
     });
 }
 

@@ -17,7 +17,6 @@ constexpr std::string_view kDocumentEnd = "}]}";
 
 struct Target {
     lwm2m_object* object;
-    const char* file;
     const char* complaint;
 };
 
@@ -71,25 +70,16 @@ bool apply_document(std::string_view document, std::span<const Target> targets) 
     return is_applied;
 }
 
-// Instances are stored as they are made, and the next start would load them.
-void undo(std::span<const Target> targets) {
-    for (const Target& target : targets) {
-        target.object->clean(target.object);
-        efs_unlink(target.file);
-    }
-    delete_secrets(kApnSecretPrefix);
-}
-
 }  // namespace
 
 int bootstrap_info_read(lwm2m_object* security, lwm2m_object* servers, lwm2m_object* access,
                         lwm2m_object* profiles) {
     if (!security || !servers || !access || !profiles) return 0;
     const Target targets[] = {
-        {security, kSecurityFile, "failed to create SECURITY obj instance"},
-        {servers, kServerFile, "failed to create SERVER obj instance"},
-        {access, kAccessControlFile, "failed to create ACL obj instance"},
-        {profiles, kApnProfileFile, "failed to create APN CONN obj instance"},
+        {security, "failed to create SECURITY obj instance"},
+        {servers, "failed to create SERVER obj instance"},
+        {access, "failed to create ACL obj instance"},
+        {profiles, "failed to create APN CONN obj instance"},
     };
     int size = 0;
     const heap::Ptr<char> file = read_file(&size);
@@ -99,10 +89,21 @@ int bootstrap_info_read(lwm2m_object* security, lwm2m_object* servers, lwm2m_obj
     for (std::size_t end; (end = text.find(kDocumentEnd)) != text.npos;) {
         const std::string_view document = text.substr(0, end + kDocumentEnd.size());
         if (!apply_document(document, targets)) {
-            undo(targets);
+            // They were stored as they were made, and the next start would load them.
+            lwm2m_forget_accounts(security, servers, access, profiles);
             return 0;
         }
         text.remove_prefix(document.size());
     }
     return 1;
+}
+
+void lwm2m_forget_accounts(lwm2m_object* security, lwm2m_object* servers, lwm2m_object* access,
+                           lwm2m_object* profiles) {
+    for (lwm2m_object* const object : {security, servers, access, profiles}) object->clean(object);
+    for (const char* const file :
+         {kSecurityFile, kServerFile, kAccessControlFile, kApnProfileFile}) {
+        efs_unlink(file);
+    }
+    delete_secrets(kApnSecretPrefix);
 }

@@ -123,6 +123,9 @@ void free_object_devicecap(lwm2m_object* object);
 // Makes the instances that "/datatx/bootstrap.ini" describes. 1; or 0, and none of them is left.
 int bootstrap_info_read(lwm2m_object* security, lwm2m_object* servers, lwm2m_object* access,
                         lwm2m_object* profiles);
+// Takes all instances of the four from memory and flash, with the profiles' passwords.
+void lwm2m_forget_accounts(lwm2m_object* security, lwm2m_object* servers, lwm2m_object* access,
+                           lwm2m_object* profiles);
 
 // For a factory reset: the passwords that objects keep in the credential store.
 void lwm2m_delete_object_secrets();
