@@ -2,6 +2,7 @@
 #include <map>
 
 #include "core/debugtools/sys_m/sys_m.h"
+#include "m2m/lwm2m/push/push.h"
 #include "m2m/lwm2m/start/testing/testing.h"
 
 namespace {
@@ -67,8 +68,11 @@ TEST(AgentTask, IsOneForEachAgentAndEndsWhenItIsAskedTo) {
         sleep_ms(1000);
         EXPECT_TRUE(trace.had("Error activating agent 0. Already running. "));
         EXPECT_EQ(kDisabled, ask("#LWM2MSTAT"));
+        constexpr int kFirstPush = 0;
+        EXPECT_EQ(0, brant_lwm2m_sms_push_add_number(kFirstPush, "15550001111"));
         EXPECT_EQ(0, lwm2m_m2m_stop_agent_task(first));
         EXPECT_EQ("3", ask("#LWM2MSTAT"));
+        EXPECT_EQ(-1, brant_lwm2m_sms_push_add_number(kFirstPush, "15550001111"));
     });
 }
 

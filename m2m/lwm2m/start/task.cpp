@@ -360,7 +360,10 @@ void brant_lwm2m_main_task(void* argument) {
     }
     open_services();
     if (TarnStaticClient* client = build_client(*config)) Agent(*config, client).run();
-    // Its client and queue stay, but nobody is to wait for an answer from it.
+    // Its client and queue stay, but nobody is to wait for an answer from it, or to leave it
+    // messages.
+    brant_lwm2m_sms_push_close(task_push_descriptor());
+    set_task_push_descriptor(-1);
     brant_lwm2m_task_set_agent(nullptr, kAgentUnset);
 }
 
