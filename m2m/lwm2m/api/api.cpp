@@ -54,16 +54,16 @@ int post(int agent, Primitive code, m2mb::Ptr<Record> record) {
     // The operators' agents share a queue, and another one must not answer.
     if (!runs(agent)) return M2MB_LWM2M_NO_AGENT;
     const Asker asker = record->asker;
-    if (agent == kAgentBrn) api::serve_own_agent(asker);
+    const bool is_recorded = agent == kAgentBrn && api::serve_own_agent(asker);
     if (!api::take_place(asker)) return m2mb::kFailed;
 
-    const bool is_switch = code == kEnableReq || code == kDisableReq;
-    if (is_switch && agent == kAgentBrn) brant_lwm2m_appconfig_set_sm_cmd_available(false);
+    const bool is_switch = is_recorded && (code == kEnableReq || code == kDisableReq);
+    if (is_switch) brant_lwm2m_appconfig_set_sm_cmd_available(false);
     if (brant_lwm2m_primitive_send(agent, code, record.get()) == 0) {
         record.release();
         return m2mb::kDone;
     }
-    if (is_switch && agent == kAgentBrn) brant_lwm2m_appconfig_set_sm_cmd_available(true);
+    if (is_switch) brant_lwm2m_appconfig_set_sm_cmd_available(true);
     api::give_place_back(asker);
     return m2mb::kFailed;
 }

@@ -13,7 +13,6 @@ struct m2mb_lwm2m_handle : ListHead, api::Caller {
     M2MB_LWM2M_CALLBACK callback;
     void* user_data;
     BufferCheck may_write;  // null in the firmware
-    Task claimed;           // whose record in the task table its calls have taken
 };
 
 namespace {
@@ -57,9 +56,7 @@ int m2mb_lwm2m_deinit(Handle* handle) {
     if (handle == nullptr) return m2mb::kInvalid;
     if (find(handle) == nullptr) return m2mb::kFailed;
     ListHead_Remove(handle);
-    const Task claimed = handle->claimed;
     m2mb_os_free(handle);
-    if (claimed != nullptr && !is_agents_task(claimed)) brant_lwm2m_reset_task(claimed);
     return m2mb::kDone;
 }
 
@@ -137,12 +134,10 @@ std::optional<api::Caller> api::caller_of(const Handle* handle) {
     return *handle;
 }
 
-void api::serve_own_agent(Asker asker) {
+bool api::serve_own_agent(Asker asker) {
     const Task self = brant_lwm2m_task_self();
-    Handle* handle = find(asker);
-    if (handle == nullptr || is_agents_task(self)) return;
-    if (peek_task_index(self) == kTaskRecords) handle->claimed = self;
-    brant_lwm2m_task_set_agent(self, kAgentBrn);
+    if (is_module(asker)) return false;
+    return is_agents_task(self) || brant_lwm2m_task_set_agent(self, kAgentBrn) == 0;
 }
 
 bool api::take_place(Asker asker) {

@@ -18,8 +18,9 @@ struct Caller {
 };
 std::optional<Caller> caller_of(const m2mb_lwm2m_handle* handle);  // nothing: it is not open
 
-// Records the calling task as one of the module maker's agent, until the handle is closed.
-void serve_own_agent(Asker asker);
+// Records the calling task as one of the module maker's agent. False: it has no record. Customer
+// modules get none, since they could use up the task table.
+bool serve_own_agent(Asker asker);
 
 // A request takes a place until it is answered. False: the asker's share is used up.
 [[nodiscard]] bool take_place(Asker asker);

@@ -1,6 +1,6 @@
 #include "m2m/lwm2m/session/testing.h"
 
-#include "m2m/lwm2m/api/api.h"
+#include "m2m/lwm2m/api/requests.h"
 
 namespace {
 
@@ -171,6 +171,19 @@ TEST(AgentApi, RefusesWhatCannotBeAsked) {
         m2mb_lwm2m_write(host, &uri, "", 0);
         m2mb_lwm2m_read(host, &uri, buffer, sizeof buffer);
         EXPECT_EQ("3:4,0 4:6,0 4:0,0 3:5,0 7:4,0 4:0,0 3:0,0", host.heard(4000));
+    });
+}
+
+TEST(AgentApi, AModulesTasksLeaveTheTableToTheFirmwares) {
+    with_agent([](auto&, auto&) {
+        m2mb_lwm2m_handle* module = nullptr;
+        const M2MB_LWM2M_CALLBACK ignore = [](auto...) {};
+        open_for_module(&module, ignore, nullptr, [](auto...) { return true; });
+        testing_agent::Task tasks[kTaskRecords];
+        for (auto& task : tasks) {
+            task.run([&] { EXPECT_EQ(1, m2mb_lwm2m_get_stat(module)); });
+        }
+        EXPECT_NE(nullptr, brant_lwm2m_task_get_record(testing_agent::Task().handle()));
     });
 }
 
