@@ -226,6 +226,14 @@ void send(coap_session_id session, coap_message& response) {
     LWM2M_LOG(HIGH, "COAP:LWM2M Application Return Value of CoAP Response %d \n", result);
 }
 
+// An answer that nothing waits for any more. One to it could go back and forth for ever.
+void reject(coap_session_id session, const coap_message& late, coap_message& response) {
+    if (late.type != coap::kConfirmable) return;
+    strip(response);
+    response.type = coap::kReset;
+    send(session, response);
+}
+
 }  // namespace
 
 void lwm2m_client::serve_packet(lwm2m_context* context, coap_session_id session,
@@ -246,6 +254,7 @@ void lwm2m_client::serve_packet(lwm2m_context* context, coap_session_id session,
     const Message response = prepare_response(session, message);
     if (!response)
         return LWM2M_LOG(ERROR, "COAP:LWM2M: LWM2M Process Packet Received Corrupt Packet\n");
+    if (coap::is_response(message.code)) return reject(session, message, *response);
     const Exchange exchange{context, session, message, *response};
     if (message.has(coap::kBlock1)) confirm_block(exchange);
     const bool is_answered = complete(message, *response, route(exchange));

@@ -79,6 +79,15 @@ TEST(Requests, AnswersCarryIdAndToken) {
     });
 }
 
+TEST(Requests, AnAnswerThatComesTooLateGetsNone) {
+    run_managed([](Manager& server) {
+        server.send(from_hex("5141 1234 ee"));
+        EXPECT_FALSE(server.receive(5));
+        server.send(from_hex("4141 1235 ee"));
+        EXPECT_EQ(to_hex(server.receive().bytes), "70001235");
+    });
+}
+
 TEST(Requests, WhatChangesTheRegistrationBringsAnUpdate) {
     run_managed([](Manager& server) {
         EXPECT_EQ(server.ask("put /1/0/1 0 1200"), "2.04");
