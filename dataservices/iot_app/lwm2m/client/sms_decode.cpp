@@ -10,6 +10,7 @@ namespace {
 
 constexpr std::uint8_t kHasHeader = 0x40;
 constexpr std::uint8_t kFirstEightBitCoding = 4, kFirstOtherCoding = 8;
+constexpr std::uint8_t kKindOfNumber = 0x70, kName = 0x50;
 constexpr std::size_t kTimeStampSize = 7;
 constexpr std::size_t kLongestSender = 32;
 constexpr char kTooShort[] = "SMS_LOG :Buffer length is not enough.";
@@ -21,12 +22,13 @@ int refuse(const char* reason) {
     return -1;
 }
 
+// A sender may choose a name freely, and its packed letters could look like anybody's digits.
 void read_sender(ByteReader& in) {
     const std::size_t count = in.u8();
     LWM2M_LOG(HIGH, "SMS_LOG :SMS Number length : %d", count);
-    in.skip(1);  // its type
+    const bool is_name = (in.u8() & kKindOfNumber) == kName;
     const auto pairs = in.bytes((count + 1) / 2);
-    const std::size_t kept = in.ok() ? std::min(count, kLongestSender) : 0;
+    const std::size_t kept = in.ok() && !is_name ? std::min(count, kLongestSender) : 0;
     for (std::size_t i = 0; i < kept; ++i) sender[i] = '0' + (pairs[i / 2] >> i % 2 * 4 & 15);
     sender[kept] = '\0';
     LWM2M_LOG(HIGH, "SMS_LOG :SMS NUMBER : %s", sender);

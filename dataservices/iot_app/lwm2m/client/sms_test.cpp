@@ -59,6 +59,8 @@ TEST(Sms, IsDecoded) {
             EXPECT_EQ(decode(whole.substr(0, size), false), "refused") << size;
         EXPECT_EQ(decode(whole, false), "010203");
         EXPECT_STREQ(lwm2m_client::sms_sender(), "12345678901");
+        EXPECT_EQ(decode(from_hex("44 0bd02143658709f1 00 04" + stamp + "01 05")), "05");
+        EXPECT_STREQ(lwm2m_client::sms_sender(), "") << "a name is no number";
     });
 }
 
