@@ -35,12 +35,15 @@ void stay_on() {
               0);
 }
 
-void run_voting(const std::function<void(Manager&)>& body, int lifetime = 86400) {
+void run_voting(const std::function<void(Manager&)>& body, int lifetime = 86400,
+                const std::string& config = "") {
     testing_client::run([&] {
         start_daemon();
         stay_on();
         Manager server;
-        start(thrifty(lifetime));
+        Factory factory = thrifty(lifetime);
+        factory.config += config;
+        start(factory);
         ASSERT_TRUE(server.next(30).starts_with("POST /rd?"));
         body(server);
     });
@@ -95,6 +98,19 @@ TEST(PowerSaving, AnObservationNarrowsTheWindowUntilItIsCancelled) {
         sleep_s(65);
         EXPECT_GT(vote_in_force().start, 77000u);
     });
+}
+
+TEST(PowerSaving, AReadThatWaitsForAFixKeepsItAwake) {
+    run_voting(
+        [](Manager& server) {
+            script("fix none");
+            EXPECT_EQ(server.ask("get /6/0/0"), "ack");
+            sleep_s(50);
+            EXPECT_EQ(count_votes(), 0);
+            EXPECT_EQ(server.next(20), "2.05 0");
+            EXPECT_TRUE(within(20, [] { return count_votes() == 1; }));
+        },
+        86400, "ACK_TIMEOUT=10;");
 }
 
 TEST(PowerSaving, EachWatcherHasItsWindow) {

@@ -1,4 +1,5 @@
 // When the client must be awake again for one server, or for one observation.
+#include "dataservices/iot_app/lwm2m/engine/management.h"
 #include "dataservices/iot_app/lwm2m/engine/psm.h"
 #include "dataservices/location/lwm2m/lwm2m.h"
 
@@ -30,8 +31,11 @@ lwm2m_psm_window at(std::uint32_t reference, std::uint32_t seconds) {
     return between(reference, seconds, seconds);
 }
 
-// A server may still be talking to us.
-bool is_busy() { return lwm2m_gettime() - lwm2m_client_data.last_activity < cfg_info.ack_timeout; }
+// A server may still be talking to us, or wait for a position.
+bool is_busy() {
+    return lwm2m_gettime() - lwm2m_client_data.last_activity < cfg_info.ack_timeout ||
+           q_cnt(&location_reads) != 0;
+}
 
 std::optional<lwm2m_psm_window> of_bootstrap_server(const lwm2m_context& context,
                                                     const lwm2m_server& server) {
