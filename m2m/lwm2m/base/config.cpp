@@ -51,7 +51,7 @@ int coap_port() {
 
 // Never another task's record, which its owner still uses.
 brant_lwm2m_client_record* unbind_own_client() {
-    const Access record(nullptr);
+    const LockedRecord record(nullptr);
     return record ? std::exchange(record->client, nullptr) : nullptr;
 }
 

@@ -60,7 +60,7 @@ bool runs(const Record& record) {
 
 // Moves the terminate functions into `taken`, and answers the client that they are for.
 TarnStaticClient* take_terminate_functions(Task task, ListHead& taken) {
-    const Access record(task);
+    const LockedRecord record(task);
     if (!record) return nullptr;
     for (ListHead& entry : entries<ListHead>(record->terminate_functions)) {
         ListHead_Remove(&entry);
@@ -88,7 +88,8 @@ Record& serving_record(Record& record) {
     return live != nullptr ? *live : record;
 }
 
-Access::Access(Task task, std::source_location at) : guard_(brant_lwm2m_task_table_mutex(), at) {
+LockedRecord::LockedRecord(Task task, std::source_location at)
+    : guard_(brant_lwm2m_task_table_mutex(), at) {
     if (guard_) record_ = claim(or_self(task));
 }
 
@@ -154,7 +155,7 @@ bool brant_lwm2m_task_table_init_pending() { return g.is_pending; }
 
 int brant_lwm2m_reset_task(Task task) {
     TerminateTask(task);
-    const Access record(task);
+    const LockedRecord record(task);
     if (!record) {
         AGENT_TRACE(ERROR, "Error. Not able to retrieve task data. ");
         return kFailed;
@@ -185,10 +186,10 @@ Task brant_lwm2m_task_self() {
     return self != nullptr ? self : reinterpret_cast<Task>(kForeignThread);
 }
 
-int brant_lwm2m_task_index(Task task) { return Access(task).index(); }
+int brant_lwm2m_task_index(Task task) { return LockedRecord(task).index(); }
 
 Record* brant_lwm2m_task_get_record(Task task) {
-    const Access record(task);
+    const LockedRecord record(task);
     return record ? &*record : nullptr;
 }
 

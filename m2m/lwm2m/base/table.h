@@ -72,9 +72,9 @@ Record* live_record_of(int agent);
 Record& serving_record(Record& record);
 
 // A task's record for a scope, claimed if need be, with the table locked.
-class Access {
+class LockedRecord {
   public:
-    explicit Access(Task task, std::source_location at = std::source_location::current());
+    explicit LockedRecord(Task task, std::source_location at = std::source_location::current());
 
     explicit operator bool() const { return record_ != nullptr; }
     Record* operator->() const { return record_; }

@@ -52,7 +52,7 @@ bool add_function(ListHead& list, Function function, int object) {
     return true;
 }
 
-int refuse_nv_data(const Access& record) {
+int refuse_nv_data(const LockedRecord& record) {
     AGENT_TRACE(ERROR, "NVData update fails: taskIndex %d ", record.index());
     return kFailed;
 }
@@ -60,13 +60,13 @@ int refuse_nv_data(const Access& record) {
 }  // namespace
 
 brant_lwm2m_client_record* brant_lwm2m_task_get_client(Task task) {
-    if (const Access record{task}) return serving_record(*record).client;
+    if (const LockedRecord record{task}) return serving_record(*record).client;
     refuse("Error. Not able to retrieve task data. ");
     return nullptr;
 }
 
 int brant_lwm2m_task_set_client(Task task, brant_lwm2m_client_record* client) {
-    const Access record(task);
+    const LockedRecord record(task);
     if (!record) {
         AGENT_TRACE(ERROR, "Error. Not able to retrieve task data.taskIndex %d TaskHandle %x ",
                     record.index(), word(task));
@@ -79,12 +79,12 @@ int brant_lwm2m_task_set_client(Task task, brant_lwm2m_client_record* client) {
 // ---- Identity
 
 AgentId getTaskLwm2mAgentId(Task task) {
-    const Access record(task);
+    const LockedRecord record(task);
     return record ? record->agent : kAgentUnset;
 }
 
 int brant_lwm2m_task_set_agent(Task task, int agent) {
-    const Access record(task);
+    const LockedRecord record(task);
     if (!record) return refuse("Error. Not able to set task identifier. ");
     record->agent = static_cast<AgentId>(agent);
     AGENT_TRACE(LOG, "New task indentifier for task 0x%x: %d [idx %d - state %d] ",
@@ -97,19 +97,19 @@ const char* brant_lwm2m_task_agent_name(Task task) {
 }
 
 AgentId getTaskLwm2mAgentIdByName(Task task) {
-    const Access record(task);
+    const LockedRecord record(task);
     return record ? record->registering_agent : kAgentUnset;
 }
 
 int setTaskLwm2mAgentIdByName(Task task, const char* name) {
-    const Access record(task);
+    const LockedRecord record(task);
     if (!record) return kFailed;
     record->registering_agent = brant_lwm2m_agent_of_name(name);
     return 0;
 }
 
 int brant_lwm2m_create_dir(Task task, bool with_prefix) {
-    const Access record(task);
+    const LockedRecord record(task);
     if (!record || !is_agent(record->registering_agent)) return kFailed;
     std::snprintf(record->working_dir, sizeof record->working_dir, "%s%s/",
                   with_prefix ? "lwm2m/" : "", brant_lwm2m_agent_name(record->registering_agent));
@@ -121,14 +121,14 @@ int brant_lwm2m_create_dir(Task task, bool with_prefix) {
 }
 
 const char* getTaskLwm2mPersistencePath(Task task) {
-    const Access record(task);
+    const LockedRecord record(task);
     return record ? serving_record(*record).working_dir : nullptr;
 }
 
 // ---- Services
 
 void* getTaskLwm2mHandle(Task task, int slot) {
-    const Access record(task);
+    const LockedRecord record(task);
     if (record && is_slot(slot)) return record->handles[slot];
     AGENT_TRACE(ERROR,
                 has_mutex() ? "getTaskLwm2mHandle Fails to set  for index %d. TaskIdx %d "
@@ -138,7 +138,7 @@ void* getTaskLwm2mHandle(Task task, int slot) {
 }
 
 int setTaskLwm2mHandle(Task task, int slot, void* handle) {
-    const Access record(task);
+    const LockedRecord record(task);
     if (record && is_slot(slot)) {
         record->handles[slot] = handle;
         return 0;
@@ -151,7 +151,7 @@ int setTaskLwm2mHandle(Task task, int slot, void* handle) {
 }
 
 void** getTaskLwm2mHandleData(Task task, int slot) {
-    const Access record(task);
+    const LockedRecord record(task);
     if (record && is_slot(slot)) return &record->lasting.user_data[slot];
     AGENT_TRACE(ERROR,
                 has_mutex() ? "getTaskLwm2mHandleData fails for index %d "
@@ -161,7 +161,7 @@ void** getTaskLwm2mHandleData(Task task, int slot) {
 }
 
 int setTaskLwm2mHandleData(Task task, int slot, void* data) {
-    const Access record(task);
+    const LockedRecord record(task);
     if (record && is_slot(slot)) {
         record->lasting.user_data[slot] = data;
         return 0;
@@ -175,7 +175,7 @@ int setTaskLwm2mHandleData(Task task, int slot, void* data) {
 }
 
 int getTaskLwm2mNvData(Task task, char* out, std::size_t size) {
-    const Access record(task);
+    const LockedRecord record(task);
     if (!record || out == nullptr || record->nv_data == nullptr || record->nv_length >= size) {
         return refuse_nv_data(record);
     }
@@ -184,7 +184,7 @@ int getTaskLwm2mNvData(Task task, char* out, std::size_t size) {
 }
 
 int setTaskLwm2mNvData(Task task, const void* data, std::size_t length) {
-    const Access record(task);
+    const LockedRecord record(task);
     void* copy = record && data != nullptr ? copy_bytes(data, length) : nullptr;
     if (copy == nullptr) return refuse_nv_data(record);
     m2mb_os_free(record->nv_data);
@@ -194,12 +194,12 @@ int setTaskLwm2mNvData(Task task, const void* data, std::size_t length) {
 }
 
 int getTaskLwm2mNvResult(Task task) {
-    const Access record(task);
+    const LockedRecord record(task);
     return record ? record->nv_result : kFailed;
 }
 
 int setTaskLwm2mNvResult(Task task, int result) {
-    const Access record(task);
+    const LockedRecord record(task);
     if (!record) return kFailed;
     record->nv_result = result;
     return 0;
@@ -210,7 +210,7 @@ int setTaskLwm2mNvResult(Task task, int result) {
 int setTaskLwm2mRequiredAction(Task task, int action) {
     if (!is_action(action)) return kFailed;
     const std::uint64_t now = Lwm2mCore_GetTickCountMs();
-    const Access record(task);
+    const LockedRecord record(task);
     if (!record) return refuse("Error. Not able to set task action data. ");
     record->required_action = static_cast<Action>(action);
     record->required_action_ms = now;
@@ -222,7 +222,7 @@ int setTaskLwm2mRequiredAction(Task task, int action) {
 int setTaskLwm2mCurrentAction(Task task, int action) {
     if (!is_action(action)) return kFailed;
     const std::uint64_t now = Lwm2mCore_GetTickCountMs();
-    const Access record(task);
+    const LockedRecord record(task);
     if (!record) return refuse("Error. Not able to set task action data. ");
     record->current_action = static_cast<Action>(action);
     record->current_action_ms = now;
@@ -252,31 +252,31 @@ std::uint64_t getTaskLwm2mCurrentActionTime(Task task) {
 // ---- Data contexts and counters
 
 int brant_lwm2m_task_cid(Task task) {
-    const Access record(task);
+    const LockedRecord record(task);
     return record ? record->lasting.cid : 0;
 }
 
 int setTaskLwm2mCid(Task task, int cid) {
-    const Access record(task);
+    const LockedRecord record(task);
     if (!record) return refuse("Error. Not able to set context. ");
     record->lasting.cid = cid;
     return 0;
 }
 
 int getTaskLwm2mCidNotify(Task task) {
-    const Access record(task);
+    const LockedRecord record(task);
     return record ? record->lasting.cid_notify : 0;
 }
 
 int setTaskLwm2mCidNotify(Task task, int flag) {
-    const Access record(task);
+    const LockedRecord record(task);
     if (!record) return refuse("Error. Not able to set context notify. ");
     record->lasting.cid_notify = flag;
     return 0;
 }
 
 int setTaskLwm2mPdpActivated(Task task, int cid, std::uint8_t status, std::uint64_t time_ms) {
-    const Access record(task);
+    const LockedRecord record(task);
     if (!record || !is_cid(cid)) {
         return refuse(record.why_not("Error. Not able to set pdp LwM2M activated info. INVALID MTX",
                                      "Error. Not able to set pdp LwM2M activated info. MTX ERR",
@@ -294,7 +294,7 @@ int getTaskLwm2mPdpActivated(Task task, int cid, std::uint8_t* status, std::uint
         refuse("Error. Not able to get pdp LwM2M activated info. Invalid ARGS");
         return kBadArgument;
     }
-    const Access record(task);
+    const LockedRecord record(task);
     if (!record || !is_cid(cid)) {
         return refuse(record.why_not("Error. Not able to get pdp LwM2M activated info. INVALID MTX",
                                      "Error. Not able to get pdp LwM2M activated info. MTX ERR",
@@ -307,19 +307,19 @@ int getTaskLwm2mPdpActivated(Task task, int cid, std::uint8_t* status, std::uint
 }
 
 int getTaskLwm2mApnProfileFlag(Task task) {
-    const Access record(task);
+    const LockedRecord record(task);
     return record ? record->apn_updates : 0;
 }
 
 int setTaskLwm2mApnProfileFlag(Task task, bool increment) {
-    const Access record(task);
+    const LockedRecord record(task);
     if (!record) return refuse("Error. Not able to set apn updates. ");
     record->apn_updates = increment ? record->apn_updates + 1 : 0;
     return 0;
 }
 
 int brant_lwm2m_task_poll_cycle() {
-    if (const Access record{nullptr}) return static_cast<int>(record->lasting.poll_cycle++);
+    if (const LockedRecord record{nullptr}) return static_cast<int>(record->lasting.poll_cycle++);
     refuse("Error. Not able to retrieve current task polling cycle");
     return 0;
 }
@@ -329,7 +329,7 @@ int getTaskLwm2mDeltaPending(Task task, std::uint8_t* out) {
         refuse("Error. Not able to get delta info. NULL PTR");
         return kBadArgument;
     }
-    const Access record(task);
+    const LockedRecord record(task);
     if (!record) {
         return refuse(record.why_not("Error. Not able to get delta info. INVALID MTX",
                                      "Error. Not able to get delta info. MTX ERR",
@@ -340,7 +340,7 @@ int getTaskLwm2mDeltaPending(Task task, std::uint8_t* out) {
 }
 
 int setTaskLwm2mDeltaPending(Task task, std::uint8_t pending) {
-    const Access record(task);
+    const LockedRecord record(task);
     if (!record) {
         return refuse(record.why_not("Error. Not able to set delta info. INVALID MTX",
                                      "Error. Not able to set delta info. MTX ERR",
@@ -353,19 +353,19 @@ int setTaskLwm2mDeltaPending(Task task, std::uint8_t pending) {
 // ---- What the layers above leave here
 
 StateMachine* brant_lwm2m_get_task_state_machine() {
-    const Access record(nullptr);
+    const LockedRecord record(nullptr);
     return record ? record->lasting.state_machine : nullptr;
 }
 
 int brant_lwm2m_set_task_state_machine(StateMachine* machine) {
-    const Access record(nullptr);
+    const LockedRecord record(nullptr);
     if (!record) return kFailed;
     record->lasting.state_machine = machine;
     return 0;
 }
 
 int setDestroyCB(Task task, DestroyCallback callback) {
-    const Access record(task);
+    const LockedRecord record(task);
     if (!record) return refuse("setDestroyCB FAILS. ");
     record->lasting.destroy_callback = callback;
     return 0;
@@ -377,21 +377,21 @@ DestroyCallback getTaskLwm2mRegistrationHook(Task task) {
 }
 
 int addInitFn(Task task, InitFn function, int object) {
-    const Access record(task);
+    const LockedRecord record(task);
     if (record && add_function(record->init_functions, function, object)) return 0;
     AGENT_TRACE(ERROR, "addInitFn. ObjID %d. FAILS. ", object);
     return kFailed;
 }
 
 int addTerminateFn(Task task, TerminateFn function, int object) {
-    const Access record(task);
+    const LockedRecord record(task);
     if (record && add_function(record->terminate_functions, function, object)) return 0;
     AGENT_TRACE(ERROR, "addTerminateFn. ObjID %d. FAILS. ", object);
     return kFailed;
 }
 
 InitFn brant_lwm2m_get_init_fn(Task task, int object) {
-    const Access record(task);
+    const LockedRecord record(task);
     const auto* entry = record ? find_function<InitFn>(record->init_functions, object) : nullptr;
     return entry != nullptr ? entry->function : nullptr;
 }
