@@ -59,6 +59,18 @@ TEST(Registration, UpdatesComeInTheLastTenthOfTheLifetime) {
     });
 }
 
+TEST(Registration, IsRenewedWhenTheClockIsSetBack) {
+    run([] {
+        Manager server;
+        start();
+        ASSERT_TRUE(server.next(30).starts_with("POST /rd?"));
+        EXPECT_EQ(server.ask("put /3/0/13 0 1577836800"), "2.04");
+        EXPECT_EQ(server.next(10), "POST /rd/5a");
+        EXPECT_EQ(server.next(80), "");
+        EXPECT_EQ(server.next(20), "POST /rd/5a");
+    });
+}
+
 TEST(Registration, ARefusedUpdateIsNotRepeatedAndAnUnknownLocationRegistersAnew) {
     run([] {
         Scripted server;

@@ -227,6 +227,9 @@ class Turn {
             if (server_->is_connected && cfg_info.reg_update_on_reconnect)
                 registration_update(context_, id_, false);
         }
+        // After the clock was set back, nobody knows how old the registration is.
+        const bool is_age_unknown = lwm2m_gettime() < server_->registration_time;
+        if (is_age_unknown) server_->registration_time = now_;
         vote(context_, server_);
         const std::uint32_t end = later(server_->registration_time, server_->lifetime);
         if (now_ >= end) return register_again();
@@ -234,7 +237,7 @@ class Turn {
         const std::uint32_t left = end - now_;
         const auto last_share =
             static_cast<std::uint32_t>(static_cast<float>(server_->lifetime) * kUpdateShare);
-        if (left <= std::max(last_share, kUpdateMarginSeconds)) renew();
+        if (is_age_unknown || left <= std::max(last_share, kUpdateMarginSeconds)) renew();
         const std::uint32_t wake_s =
             left <= kUpdateMarginSeconds ? left : left - kUpdateMarginSeconds;
         if (wake_s >= *timeout_s_) return;
