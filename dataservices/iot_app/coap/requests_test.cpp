@@ -1,6 +1,7 @@
 // What a module may do wrong. Its good days are in image/coap_test.cpp.
 #include "core/kernel/module/testing.h"
 #include "dataservices/iot_app/coap/testing.h"
+#include "dataservices/iot_app/coap/transaction.h"
 
 namespace {
 
@@ -214,6 +215,21 @@ TEST(CoapRequests, AGreedyModuleLeavesRoomAndItsEndGivesAllBack) {
         testing_kernel::sleep_ms(1000);
         EXPECT_FALSE(coap_session_exists(first));
         EXPECT_EQ(testing_inet::live_sockets(), 1u);
+    });
+}
+
+TEST(CoapRequests, ASessionEndsWithAModuleThatMissedItsCallback) {
+    run([] {
+        Scripted peer;
+        Module module;
+        module.open(peer.port());
+        coap_message message{};
+        {
+            const Held session = find_session(module.session);
+            module.stop();
+            Callbacks{.request = &message}.make(*session);
+        }
+        EXPECT_FALSE(find_record(module.session));
     });
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "core/kernel/module/module.h"
 #include "core/kernel/threads.h"
 #include "core/services/time/time.h"
 #include "dataservices/iot_app/lwm2m/support/support.h"
@@ -87,6 +88,13 @@ bool is_answered_by(const Transaction& transaction, const coap_message& received
            transaction.token.view() == received.token.view();
 }
 
+// A module that ended meanwhile takes no call, and its function may be another's by now. It holds
+// until the next kernel call.
+template <typename Function>
+bool can_call(const Session& session, Function* function) {
+    return kron_module_of_callable(reinterpret_cast<std::uintptr_t>(function)) == session.module;
+}
+
 void let_go(coap_session_id id, const void* info) {
     const Held session = find_record(id);
     if (!session) return;
@@ -100,12 +108,13 @@ void let_go(coap_session_id id, const void* info) {
 void Callbacks::make(Session& session) const {
     const bool is_queued = session.module != 0;
     if (request != nullptr) {
-        session.holds += is_queued;
         if (is_reset) {
             IOTAPP_LOG(HIGH, "COAP: Client DL Request Callback Called for RESET MESAGE\n");
         } else {
             IOTAPP_LOG(HIGH, "COAP: Client DL Request Callback Called\n");
         }
+        if (!can_call(session, session.config.callback)) return;
+        session.holds += is_queued;
         const int status = session.config.callback(session.id, request, session.config.user_data);
         if (is_reset) {
             IOTAPP_LOG(HIGH, "COAP:TF Client DL Request Returned for RESET MESAGE\n");
@@ -120,6 +129,7 @@ void Callbacks::make(Session& session) const {
         return heap::free(info);
     }
     IOTAPP_LOG(HIGH, "COAP: Transaction callback Called in DAM Mode\n");
+    if (!can_call(session, callback)) return;
     ++session.holds;
     callback(session.id, info, answer);
     if (answer != nullptr) kron_thread_sleep_ticks(kModulePauseMs * kKronCountsPerMs);
