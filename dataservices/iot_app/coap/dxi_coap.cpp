@@ -168,8 +168,7 @@ int dxi_Coap_Set_Payload(coap_session_id id, coap_message* message, const void* 
         const void* const payload = length != 0 ? memory.allocate(length, bytes) : nullptr;
         if (payload == nullptr && length != 0) return kNoMemory;
         IOTAPP_LOG(HIGH, "COAP:dxi_Coap_Set_Payload for Packet Message ID  %d\n", copy.id);
-        memory.release(copy.payload);
-        coap_set_payload(&copy, payload, length);
+        coap_replace_payload(&copy, payload, length, memory);
         return put(memory, message, copy);
     };
     return with_session(id, [&](Session& session) { return with_message(session, message, set); });

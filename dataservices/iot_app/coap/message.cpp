@@ -341,16 +341,25 @@ void coap_free_option_lists(coap_message* message, const Memory& memory) {
     }
 }
 
+void coap_replace_payload(coap_message* message, const void* block, std::uint16_t length,
+                          const Memory& memory) {
+    const auto address = [](const void* at) { return reinterpret_cast<std::uintptr_t>(at); };
+    const std::uintptr_t offset = address(message->payload) - address(message->buffer);
+    if (offset >= message->datagram_length) memory.release(message->payload);
+    coap_set_payload(message, block, length);
+}
+
 void coap_message_release(coap_message* message, const Memory& memory) {
     coap_free_option_lists(message, memory);
-    memory.release(message->payload);
-    if (message->datagram_length != 0) memory.release(message->buffer);
+    coap_replace_payload(message, nullptr, 0, memory);
+    if (message->is_parsed()) memory.release(coap_parsed_record(*message));
     coap_message_init(message, message->type, message->code, message->id);
 }
 
 void coap_message_free(coap_message* message, const Memory& memory) {
     auto copy = memory.read(message);
     if (!copy) return;
-    coap_message_release(&*copy, memory);
+    coap_free_option_lists(&*copy, memory);
+    coap_replace_payload(&*copy, nullptr, 0, memory);
     memory.release(message);
 }

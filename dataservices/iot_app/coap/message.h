@@ -1,9 +1,9 @@
 // A CoAP message as a record, and its bytes (RFC 7252, with Observe of RFC 7641 and the blocks of
 // RFC 7959). Modules read the record, so its layout is fixed; the calls are the firmware's.
 //
-// A record owns its three lists, its payload and, when it was parsed, a copy of its datagram, into
-// which its texts point. Calls that allocate or free take the `coap::Memory` in which all that
-// lies.
+// A record owns its three lists and its payload. One that was parsed leads a block of its own, in
+// which a copy of its datagram follows; its texts and its payload point there. Calls that allocate
+// or free take the `coap::Memory` in which all that lies.
 #pragma once
 
 #include <cstddef>
@@ -118,8 +118,9 @@ static_assert(sizeof(coap_block) == 12);
 
 struct coap_message {
     bool has(coap::Option option) const { return (present[option / 8] >> option % 8 & 1) != 0; }
+    bool is_parsed() const { return datagram_length != 0; }
 
-    std::uint8_t* buffer;  // its datagram, or where it was serialised to
+    std::uint8_t* buffer;  // the copy of its datagram, or where it was serialised to
     std::uint8_t version;
     std::uint8_t type;
     std::uint8_t code;
@@ -145,7 +146,7 @@ struct coap_message {
     std::uint8_t if_none_match;
     std::uint16_t payload_length;
     const std::uint8_t* payload;
-    std::uint32_t datagram_length;  // not 0: the record owns `buffer`
+    std::uint32_t datagram_length;  // 0 unless it was parsed
 };
 static_assert(sizeof(coap_message) == 148 && offsetof(coap_message, etag) == 32 &&
               offsetof(coap_message, token) == 76 && offsetof(coap_message, if_match) == 90 &&
@@ -213,6 +214,8 @@ char* coap_path_text(const coap_option_node* segments, const coap::Memory& = {})
 [[nodiscard]] std::uint8_t coap_message_parse(coap_message* message, const void* datagram,
                                               std::size_t length, const coap::Memory& = {},
                                               const char** error = nullptr);
+// The same record as it leads the block. Whoever frees it does not release `message`.
+coap_message* coap_parsed_record(const coap_message& message);
 std::size_t coap_message_size_estimate(const coap_message* message);  // never too small
 // The number of bytes; 0 when they do not fit.
 std::size_t coap_message_serialize(coap_message* message, std::uint8_t* buffer, std::size_t size);
@@ -226,5 +229,10 @@ bool coap_message_can_be_freed(const coap_message* message, const coap::Memory& 
 bool coap_message_can_be_sent(const coap_message* message, const coap::Memory& memory);
 
 void coap_free_option_lists(coap_message* message, const coap::Memory& = {});
-void coap_message_release(coap_message* message, const coap::Memory& = {});  // all that it owns
-void coap_message_free(coap_message* message, const coap::Memory& = {});     // and the record
+// Takes a block, or null with 0, for the old payload.
+void coap_replace_payload(coap_message* message, const void* block, std::uint16_t length,
+                          const coap::Memory& = {});
+// All that a record of the caller's owns.
+void coap_message_release(coap_message* message, const coap::Memory& = {});
+// The same, and the record, which lies in that memory.
+void coap_message_free(coap_message* message, const coap::Memory& = {});

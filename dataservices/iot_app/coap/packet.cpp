@@ -20,24 +20,15 @@ class Received {
     Received(const Received&) = delete;
     Received& operator=(const Received&) = delete;
 
-    // Gives the message its record in the session's memory. False when there is no room.
-    bool place() {
-        if (result == 0) record_.reset(memory_.copy_of(message));
-        if (record_) return true;
-        if (memory_.is_pool()) {
-            IOTAPP_LOG(ERROR, "COAP: Uspace Memory Allocation Failed\n");
-        } else {
-            IOTAPP_LOG(ERROR, "COAP: Memory Allocation Failed\n");
-        }
-        return false;
-    }
+    // The record in the session's memory.
     coap_message* take() {
+        coap_message* const record = coap_parsed_record(message);
         coap_message_init(&message, message.type, message.code, message.id);
-        return record_.release();
+        return record;
     }
     coap_message* second_copy() const {
         Received again(memory_, datagram_);
-        return again.place() ? again.take() : nullptr;
+        return again.result == 0 ? again.take() : nullptr;
     }
 
     coap_message message;
@@ -45,23 +36,15 @@ class Received {
     const char* error;
 
   private:
-    struct Release {
-        void operator()(coap_message* record) const { memory->release(record); }
-        const Memory* memory;
-    };
-
     const Memory& memory_;
     const std::span<const std::uint8_t> datagram_;
-    std::unique_ptr<coap_message, Release> record_{nullptr, {&memory_}};
 };
 
 void refuse(Session& session, const Received& received) {
     IOTAPP_LOG(ERROR, "COAP: Message parsing failed %u.%2u", received.result >> 5,
                received.result & 31);
     coap_message refusal;
-    coap_message_init(&refusal, kAcknowledgement,
-                      received.result == kOutOfMemory ? +kInternalError : received.result,
-                      received.message.id);
+    coap_message_init(&refusal, kAcknowledgement, received.result, received.message.id);
     coap_set_payload(&refusal, received.error, std::strlen(received.error));
     coap_send_message(session, refusal);
 }
@@ -120,6 +103,14 @@ Callbacks coap_handle_packet(Session& session, std::span<const std::uint8_t> dat
     if (datagram.size() < kHeaderSize || !memory.is_there()) return {};
 
     Received received(memory, datagram);
+    if (received.result == kOutOfMemory) {  // the peer repeats what matters
+        if (memory.is_pool()) {
+            IOTAPP_LOG(ERROR, "COAP: Uspace Memory Allocation Failed\n");
+        } else {
+            IOTAPP_LOG(ERROR, "COAP: Memory Allocation Failed\n");
+        }
+        return {};
+    }
     if (received.result != 0) {
         refuse(session, received);
         return {};
@@ -129,7 +120,6 @@ Callbacks coap_handle_packet(Session& session, std::span<const std::uint8_t> dat
               message.version, message.type, message.token.length, message.code >> 5,
               message.code & 31, message.id, message.content_format);
     LWM2M_LOG(HIGH, "Payload: %u bytes", message.payload_length);  // a bootstrap writes keys
-    if (!received.place()) return {};
 
     Transaction* const transaction = find_transaction(session, message);
     return transaction != nullptr ? with_transaction(session, *transaction, received)

@@ -1,5 +1,6 @@
-// A datagram is read twice. The first walk judges it and counts; then its copy and the nodes of its
-// lists get one block, and the second walk fills the record without a kernel call.
+// A datagram is read twice. The first walk judges it and counts; then the record, the datagram's
+// copy and the nodes of its lists get one block, and the second walk fills it without a kernel
+// call.
 #include <span>
 
 #include "dataservices/iot_app/coap/options.h"
@@ -191,18 +192,12 @@ Verdict parse(coap_message& message, Bytes datagram, const Memory& memory) {
 
     constexpr std::size_t kAlignment = alignof(coap_option_node);
     const std::size_t nodes_at = (datagram.size() + kAlignment - 1) / kAlignment * kAlignment;
-    void* const payload_copy =
-        payload.empty() ? nullptr : memory.allocate(payload.size(), payload.data());
-    if (payload_copy == nullptr && !payload.empty()) return {kOutOfMemory};
-    message.buffer =
-        static_cast<std::uint8_t*>(memory.allocate(nodes_at + segments * sizeof(coap_option_node)));
-    if (message.buffer == nullptr) {
-        memory.release(payload_copy);
-        return {kOutOfMemory};
-    }
-    std::ranges::copy(datagram, message.buffer);
+    auto* const record = static_cast<coap_message*>(
+        memory.allocate(sizeof message + nodes_at + segments * sizeof(coap_option_node)));
+    if (record == nullptr) return {kOutOfMemory};
+    message.buffer = reinterpret_cast<std::uint8_t*>(record + 1);
     message.datagram_length = datagram.size();
-    coap_set_payload(&message, payload_copy, payload.size());
+    std::ranges::copy(datagram, message.buffer);
 
     Filler filler(message, datagram.data(),
                   reinterpret_cast<coap_option_node*>(message.buffer + nodes_at));
@@ -210,6 +205,11 @@ Verdict parse(coap_message& message, Bytes datagram, const Memory& memory) {
         if (is_too_long(kind_of(options.number), options.value)) continue;
         filler.store(options.number, options.value);
     }
+    if (!payload.empty()) {
+        coap_set_payload(&message, message.buffer + datagram.size() - payload.size(),
+                         payload.size());
+    }
+    *record = message;
     return {};
 }
 
@@ -223,4 +223,8 @@ std::uint8_t coap_message_parse(coap_message* message, const void* datagram, std
             : Verdict{kOutOfMemory};
     if (error != nullptr) *error = verdict.text;
     return verdict.code;
+}
+
+coap_message* coap_parsed_record(const coap_message& message) {
+    return reinterpret_cast<coap_message*>(message.buffer) - 1;
 }

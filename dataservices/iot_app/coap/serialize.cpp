@@ -99,6 +99,6 @@ std::size_t coap_message_serialize(coap_message* message, std::uint8_t* buffer, 
         out.u8(kPayloadMarker);
         out.bytes(message->payload, message->payload_length);
     }
-    if (message->datagram_length == 0) message->buffer = buffer;
+    if (!message->is_parsed()) message->buffer = buffer;
     return out.ok() ? out.size() : 0;
 }

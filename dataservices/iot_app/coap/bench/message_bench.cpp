@@ -25,13 +25,12 @@ namespace {
 
 void firmware_parses(benchmark::State& state) {
     const std::string bytes = registration::bytes();
-    const coap::Memory heap;
     for (auto _ : state) {
         coap_message parsed;
         if (coap_message_parse(&parsed, bytes.data(), bytes.size()) != 0) {
             state.SkipWithError("not parsed");
         }
-        coap_message_free(heap.copy_of(parsed));
+        coap_message_free(coap_parsed_record(parsed));
     }
 }
 BENCHMARK(firmware_parses);

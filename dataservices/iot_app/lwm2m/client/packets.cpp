@@ -78,8 +78,8 @@ std::optional<std::uint8_t> join_blocks(const Exchange& exchange) {
 
     void* const copy = lwm2m_malloc(whole.size());
     if (copy == nullptr) return LWM2M_LOG(ERROR, "COAP:LWM2M Malloc failed Block1\n"), kNoAnswer;
-    lwm2m_free(const_cast<std::uint8_t*>(request.payload));
-    coap_set_payload(&request, std::memcpy(copy, whole.data(), whole.size()), whole.size());
+    std::memcpy(copy, whole.data(), whole.size());
+    coap_replace_payload(&request, copy, whole.size());
     LWM2M_LOG(HIGH, "COAP: Block1 : Complete Buffer Recieved\n");
     return {};
 }

@@ -35,7 +35,7 @@ std::span<const std::uint8_t> body_of_push(std::span<const std::uint8_t> data) {
     return body;
 }
 
-std::optional<SmsCommand> command_of(coap_message& request) {
+std::optional<SmsCommand> command_of(const coap_message& request) {
     if (request.type != coap::kConfirmable)
         LWM2M_LOG(HIGH, " The message type recieved is NOT CON MSG TYPE \n ");
     if (request.code != coap::kPost)
@@ -43,9 +43,11 @@ std::optional<SmsCommand> command_of(coap_message& request) {
     const heap::Ptr<lwm2m_uri> path(uri_decode(nullptr, request.uri_path));
     if (path == nullptr) return {};
     SmsCommand command{*path};
-    if (path->resource_id == kUpdateTrigger) {
-        command.argument.reset(const_cast<std::uint8_t*>(std::exchange(request.payload, nullptr)));
+    if (path->resource_id == kUpdateTrigger && request.payload_length != 0) {
         command.length = request.payload_length;
+        command.argument.reset(static_cast<std::uint8_t*>(lwm2m_malloc(command.length)));
+        if (command.argument == nullptr) return {};
+        std::memcpy(command.argument.get(), request.payload, command.length);
     }
     return command;
 }
