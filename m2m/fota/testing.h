@@ -40,8 +40,12 @@ class SmallFlash : public testing_flash::Folder {
     }
 
     // One life in virtual time, with the flash device and the module layer's OS. As `start`.
+    // Inside a life it is a copy of that one, which goes on with `body` on this folder.
     int live(const std::function<void()>& body) const {
+        static bool is_alive = false;
+        if (is_alive) return start(body);
         return start([&] {
+            is_alive = true;
             testing_kernel::run([&] {
                 testing_os::start_with(flash_driver);
                 body();
@@ -109,6 +113,19 @@ inline std::string noise(std::size_t size, unsigned seed) {
 }
 
 // ---- Power cuts
+
+// Calls `test` in a life that has done `work` on a flash of its own. The lives that it starts are
+// copies of this one. Under an emulator that is five times as fast as to start each anew: most of a
+// short life is spent on translating its code. For work that returns and leaves nothing in RAM.
+inline void in_practised_life(const SmallFlash& prepared, const std::function<void()>& work,
+                              const std::function<void()>& test) {
+    ::setenv("TMPDIR", "/dev/shm", 0);
+    const SmallFlash own(prepared);
+    EXPECT_EQ(0, own.live([&] {
+        work();
+        test();
+    }));
+}
 
 struct Sweep {
     flash::TornWrite torn;

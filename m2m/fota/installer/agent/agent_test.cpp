@@ -125,30 +125,27 @@ TEST(DeltaAgent, ADeltaForOtherFirmwareFailsAlsoWithoutADigestOfIt) {
 
 class DeltaAgentCut : public testing::TestWithParam<Sweep> {};
 
-TEST_P(DeltaAgentCut, AtEachWrite) {
-    const Update update({"plain"});
+void cut_at_each_write(const Update& update, const Sweep& sweep) {
     const SmallFlash flash(kLayout);
     prepare(flash, update);
-    cut_everywhere(flash, GetParam(), install, install, [&] { expect_installed(update); });
+    in_practised_life(flash, install, [&] {
+        cut_everywhere(flash, sweep, install, install, [&] { expect_installed(update); });
+    });
 }
+
+TEST_P(DeltaAgentCut, AtEachWrite) { cut_at_each_write(Update({"plain"}), GetParam()); }
 TEST_P(DeltaAgentCut, AtEachWriteOfAnImageWithDeflatedBlocks) {
-    const Update update(testing_delta::cases().back());
-    const SmallFlash flash(kLayout);
-    prepare(flash, update);
-    cut_everywhere(flash, GetParam(), install, install, [&] { expect_installed(update); });
+    cut_at_each_write(Update(testing_delta::cases().back()), GetParam());
 }
 INSTANTIATE_TEST_SUITE_P(Sweep, DeltaAgentCut, testing::ValuesIn(sweeps(4)));
 
-TEST(DeltaAgent, GoesOnAfterPairsOfCuts) {
-    ::setenv("TMPDIR", "/dev/shm", 0);
-    const Update update({"small", 2, 200, {}, 3});
-    const SmallFlash prepared(kLayout);
-    prepare(prepared, update);
+void cut_in_pairs(const SmallFlash& prepared, const Update& update) {
     const unsigned stride = kIsThorough ? 1 : 7;
-    for (unsigned first = 1; !HasFailure(); first += stride) {
+    for (unsigned first = 1; !testing::Test::HasFailure(); first += stride) {
         const SmallFlash once(prepared);
         if (!live_until(once, update, first, first % 2)) return;
-        for (unsigned second = 1 + first % stride; !HasFailure(); second += stride + !kIsThorough) {
+        for (unsigned second = 1 + first % stride; !testing::Test::HasFailure();
+             second += stride + !kIsThorough) {
             SCOPED_TRACE(std::to_string(first) + ", " + std::to_string(second));
             const SmallFlash twice(once);
             if (!live_until(twice, update, second, second % 2)) break;
@@ -157,22 +154,33 @@ TEST(DeltaAgent, GoesOnAfterPairsOfCuts) {
     }
 }
 
-class DeltaAgentChain : public testing::TestWithParam<Case> {};
-
-TEST_P(DeltaAgentChain, EndsWithTheNewImage) {
-    ::setenv("TMPDIR", "/dev/shm", 0);
-    const Update update(GetParam());
+TEST(DeltaAgent, GoesOnAfterPairsOfCuts) {
+    const Update update({"small", 2, 200, {}, 3});
     const SmallFlash prepared(kLayout);
     prepare(prepared, update);
-    for (unsigned chain = 0; chain < (kIsThorough ? 200 : 3) && !HasFailure(); ++chain) {
+    in_practised_life(prepared, install, [&] { cut_in_pairs(prepared, update); });
+}
+
+class DeltaAgentChain : public testing::TestWithParam<Case> {};
+
+void cut_in_chains(const SmallFlash& prepared, const Update& update) {
+    for (unsigned chain = 0; chain < (kIsThorough ? 200 : 3) && !testing::Test::HasFailure();
+         ++chain) {
         SCOPED_TRACE(chain);
         std::mt19937 random(chain);
         const SmallFlash flash(prepared);
-        for (int cuts = 0; !HasFailure(); ++cuts) {
+        for (int cuts = 0; !testing::Test::HasFailure(); ++cuts) {
             const unsigned at = cuts < 30 ? 1 + random() % 45 : 0;
             if (!live_until(flash, update, at, random() % 2)) break;
         }
     }
+}
+
+TEST_P(DeltaAgentChain, EndsWithTheNewImage) {
+    const Update update(GetParam());
+    const SmallFlash prepared(kLayout);
+    prepare(prepared, update);
+    in_practised_life(prepared, install, [&] { cut_in_chains(prepared, update); });
 }
 INSTANTIATE_TEST_SUITE_P(Each, DeltaAgentChain, testing::ValuesIn(testing_delta::cases()));
 
