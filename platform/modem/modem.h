@@ -2,6 +2,7 @@
 // and follows a script that tells what happens to it. A script has one step a line:
 //
 //     at 5 net none                  five seconds later; any step
+//     follow PIPE                    the lines that are written into this named pipe, as they come
 //     # remark
 //
 //     set NAME VALUE                 imei svn model, imsi iccid msisdn, mcc mnc domain tac cell pci

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "platform/modem/node/timer.h"
+#include "platform/modem/script/follow.h"
 
 namespace modem {
 namespace {
@@ -40,7 +41,7 @@ Action read_setting(Words& words) {
 }
 
 Steps& steps() {
-    static Steps all{{"set", read_setting}};
+    static Steps all{{"set", read_setting}, {"follow", read_follow}};
     return all;
 }
 

@@ -2,7 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <fstream>
+
 #include "platform/hw/clock.h"
+#include "platform/testing/host.h"
 
 namespace {
 
@@ -64,6 +67,19 @@ TEST_F(Script, AWrongLineIsNamedAndNothingRuns) {
     };
     for (const auto& [text, expected] : kCases) EXPECT_EQ(expected, fault(text));
     EXPECT_EQ(Said{}, said);
+}
+
+TEST_F(Script, LinesOfAPipeRunAsTheyCome) {
+    const testing_host::Folder folder;
+    const std::string pipe = folder.path / "pipe";
+    EXPECT_EQ("", fault("follow " + pipe));
+    const auto write = [&](const char* text) { std::ofstream(pipe) << text; };
+    write("say one\nshout\nsay");
+    hw::busy_wait(hw::kCountsPerSecond);
+    EXPECT_EQ(Said{"one"}, said);
+    write(" two\n");
+    hw::busy_wait(hw::kCountsPerSecond);
+    EXPECT_EQ((Said{"one", "two"}), said);
 }
 
 }  // namespace
