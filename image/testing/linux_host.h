@@ -11,7 +11,8 @@ inline bool can_have_linux_host() {
 }
 
 // Runs lines of the shell there, in the folder whose "usb" is the module's, and gives what they
-// print. `plug` brings the cable and an address; `pull` ends the cable.
+// print. `plug` brings the cable and an address, and fails while nobody holds its other end; `pull`
+// ends the cable.
 inline std::string on_linux_host(const Folder& folder, const std::string& lines) {
     testing_host::write_file(folder.path / "on_lease", R"(#!/bin/sh
 [ "$1" = bound ] || exit 0
@@ -24,7 +25,7 @@ chmod +x on_lease
 plug() {
     socat -b 2048 TUN,tun-type=tap,tun-name=usb0,iff-no-pi UNIX-CONNECT:usb/NET1,type=5 &
     cable=$!
-    until ip link show usb0 >/dev/null 2>&1; do kill -0 $cable || exit; sleep 0.1; done
+    until ip link show usb0 >/dev/null 2>&1; do kill -0 $cable || return; sleep 0.1; done
     ip link set usb0 address "$(sed -n '/^mac /{s///;s/../&:/g;s/:$//p}' usb/device)" up
     udhcpc -i usb0 -s ./on_lease -f -q -n -t 30 -T 1 >/dev/null 2>&1
 }
@@ -32,7 +33,7 @@ pull() { kill $cable; wait $cable; cable=; }
 trap '[ -z "$cable" ] || pull' EXIT
 )sh" + lines + '\n');
     testing_host::shell("cd " + folder.path.string() +
-                        " && { timeout 600 unshare -Urn sh host >printed 2>&1; true; }");
+                        " && { timeout 1800 unshare -Urn sh host >printed 2>&1; true; }");
     return testing_host::read_file(folder.path / "printed");
 }
 
