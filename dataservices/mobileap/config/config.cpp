@@ -89,7 +89,8 @@ int mobap_write_default_config() {
         MSG_ERROR("Unable to create dir /datatx/ in Alt EFS ");
         return -1;
     }
-    if (write_file(true) != 0) {
+    // A file that could not be read holds what its user wrote.
+    if (efs_stat(kFile, &status) == 0 || write_file(true) != 0) {
         MSG_ERROR("Error in opening file to write default config ");
         return -1;
     }

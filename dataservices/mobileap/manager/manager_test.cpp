@@ -161,6 +161,21 @@ TEST(Mobap, SharesItsOwnCallWhenTheFirstLinkIsTaken) {
     });
 }
 
+TEST(Mobap, SharesTheNewAddressWhenTheNetworkChangesIt) {
+    with_manager("Autoconnect=1\n", [](Listener& listener) {
+        UsbPort::set_dtr(true);
+        listener.news();
+        Tap network;
+        Host host;
+        EXPECT_EQ(source_seen_outside(host, network), kModule);
+        script("send wds 0x22 010200020013040000010000140400C0000207");
+        EXPECT_EQ(listener.news(), Numbers{});
+        EXPECT_EQ(source_seen_outside(host, network), net::ipv4(192, 0, 2, 7));
+        network.send(udp4(kServer, {net::ipv4(192, 0, 2, 7), 1055}));
+        EXPECT_EQ(host.take(), std::vector<Bytes>{udp4(kServer, {kHost, 5000})});
+    });
+}
+
 TEST(Mobap, PassesTheAdvertisementOnAndWithdrawsItsPrefix) {
     with_manager("Autoconnect=1\n", [](Listener&) {
         Tap network;
@@ -234,14 +249,19 @@ TEST(Mobap, AnswersItsClientsRequests) {
     });
 }
 
-TEST(Mobap, TakesNoClientWhileAnAddressOfItsFileIsNone) {
+TEST(Mobap, TakesNoClientAndKeepsTheFileWhileAnAddressInItIsNone) {
     testing_mobap::run([] {
-        const std::string text = "Gateway_IP=router\n";
-        efs_put("/datatx/mobap_config", text.data(), text.size(), kEfsCreate | kEfsDirectories,
-                0600);
-        std::uint32_t index;
-        EXPECT_FALSE(mobap_client_reg_cb(
-            [](mobap_message_id, const mobap_message&, std::uint32_t) {}, &index));
+        for (const std::string& gateway : {std::string("router"), std::string(33, '1')}) {
+            const std::string text = "Gateway_IP=" + gateway + "\nAutoconnect=1\n";
+            efs_put("/datatx/mobap_config", text.data(), text.size(), kEfsCreate | kEfsDirectories,
+                    0600);
+            std::uint32_t index;
+            EXPECT_FALSE(mobap_client_reg_cb(
+                [](mobap_message_id, const mobap_message&, std::uint32_t) {}, &index));
+            mobap_config = {};
+            mobap_read_config_file();
+            EXPECT_EQ(mobap_config.gateway.text, gateway);
+        }
     });
 }
 
