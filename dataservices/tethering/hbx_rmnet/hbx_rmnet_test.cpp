@@ -143,4 +143,32 @@ TEST(RmnetBridge, HoldsTheModemBackWhileTheHostFetchesNothing) {
     });
 }
 
+TEST(RmnetBridge, DropsTheHostsMessagesOnlyWhileTheModemTakesNone) {
+    with_bridge([] {
+        UsbPort::set_dtr(true);
+        settle();
+        modem::ChannelEnd& end = modem::channel(1074).modem;
+        end.attach([](void*) {}, nullptr);
+        const auto taken = [&] {
+            std::string all;
+            std::uint8_t bytes[4096];
+            while (const std::size_t size = end.read(bytes)) {
+                all.append(bytes, bytes + size);
+                testing_kernel::sleep_ms(50);
+            }
+            return all;
+        };
+        const std::string question = message(3, 1, "106400" + std::string(200, '0'));
+        for (int i = 0; i < 1000; ++i) {
+            send(question);
+            if (i % 10 == 0) testing_kernel::sleep_ms(10);
+        }
+        const std::size_t bytes = taken().size();
+        EXPECT_EQ(bytes % question.size(), 0u);
+        EXPECT_LT(bytes, 500 * question.size());
+        EXPECT_EQ(ask(question), "");
+        EXPECT_EQ(taken(), question);
+    });
+}
+
 }  // namespace
