@@ -130,6 +130,26 @@ constexpr Case kCases[] = {
          join();
      },
      "0:6 0:2 0:4 modem 120 off 106"},
+    {"SilentAgainAfterACancelledVote", "", "",
+     [] {
+         answers_checks = false;
+         join(), join();
+         vote(1, 120, 600);
+         sleep_ms(30'000);
+         psm_cancel_power_save(1);
+         sleep_ms(150'000);
+     },
+     "0:6 1:6 1:2 0:2 1:3 0:3 1:2 0:2 1:4 0:4 modem 120 off 106"},
+    {"SilentWhileRequestsPileUp", "", "",
+     [] {
+         answers_checks = false;
+         join();
+         sleep_ms(9500);
+         script("lose dms 96\nset psm 0\nset psm 1");  // the daemon waits for the modem
+         sleep_ms(100);
+         for (int i = 0; i < 60; ++i) psm_client_health_check_ack(0);
+     },
+     "0:6 0:12 0:11 0:2 0:4 modem 120 off 106"},
     {"TheLastUndecidedLeaves", "", "",
      [] {
          join();
@@ -248,9 +268,28 @@ TEST(Sleep, TheNextLifeBeginsAtTheAlarmAndNeedsNoModem) {
     EXPECT_EQ(life(folder, "", tell_start), "at-3585,by-4,boot-100");
 }
 
+constexpr char kEnabled[] = "PSM_ENABLED=1\nPSM_THRESHOLD=50";
+
+TEST(Sleep, TwentyClientsHearAllStatuses) {
+    const testing_flash::Folder folder;
+    testing_psm::put(folder, "psm_nv_backup.txt", kEnabled);
+    std::string expected;
+    for (int i = 0; i < 20; ++i) expected += std::to_string(i) + ":7 ";
+    for (const char* status : {":2 ", ":4 "}) {
+        for (int i = 19; i >= 0; --i) expected += std::to_string(i) + status;
+    }
+    EXPECT_EQ(life(folder, "down dms",
+                   [] {
+                       sleep_ms(13'000);
+                       for (int i = 0; i < 20; ++i) join();
+                       for (int i = 0; i < 20; ++i) vote(i, 0, 600);
+                   }),
+              expected + "off 587");
+}
+
 TEST(Sleep, AModemThatComesLateIsFoundOnRequest) {
     const testing_flash::Folder folder;
-    testing_psm::put(folder, "psm_nv_backup.txt", "PSM_ENABLED=1\nPSM_THRESHOLD=50");
+    testing_psm::put(folder, "psm_nv_backup.txt", kEnabled);
     EXPECT_EQ(life(folder, "down dms\nset psm 1\nat 12 up dms",
                    [] {
                        sleep_ms(13'000);

@@ -79,10 +79,11 @@ struct psm_core_event {
 
 // ---- tasks.cpp
 
-// From any thread. The payload is copied; without memory, or room in the pipe, the event is
-// dropped.
-void psm_queue_event(psm::Event id, std::int32_t value, const void* payload = nullptr,
+// From any thread. The payload is copied. False: the event is dropped, for want of memory or of
+// room in the pipe.
+bool psm_queue_event(psm::Event id, std::int32_t value, const void* payload = nullptr,
                      std::uint32_t length = 0);
+// Waits a moment when the clients' pipe is full.
 int psm_core_send_psm_status(std::int32_t client, psm_status status,
                              psm_reason reason = kPsmNoReason);
 void psm_core_gpio_set(bool is_high);

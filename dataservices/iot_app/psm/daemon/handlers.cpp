@@ -114,11 +114,17 @@ void psm_core_handle_client_health_check_request(const Event& event) {
 
 // Without power saving nobody is voted for: a refused client is not even asked.
 void psm_core_handle_server_health_check_request(const Event&) {
+    std::uint64_t pause_ms = kHealthCheckMs;
     if (psm_pcx_is_psm_supported()) {
-        if (psm_list_handle_healthcheck() != 0 && decide()) return;
-        psm_list_reset_healthcheck_flag();
+        if (psm_list_handle_healthcheck() != 0 && decide()) {
+            // The module is about to sleep. A client or the modem may still prevent it; then the
+            // silent ones need another vote as soon as this one has expired.
+            pause_ms = std::uint64_t{1000} * psm_pcx_get_oos_duration();
+        } else {
+            psm_list_reset_healthcheck_flag();
+        }
     }
-    psm_os_timer_restart(&psm_core.health_timer, kHealthCheckMs);
+    psm_os_timer_restart(&psm_core.health_timer, pause_ms);
 }
 
 void psm_core_handle_auto_ready(const Event& event) {

@@ -205,6 +205,7 @@ void psm_pcx_handle_dms_psm_cfg_change_ind(const dms_psm_config_ind& in) {
     if (in.enabled_present && in.enabled <= 1 && modem_settings.enabled == 1u - in.enabled) {
         psm_list_send_psmstatus_to_allclients(in.enabled ? kPsmEnabled : kPsmDisabled);
         if (!in.enabled) psm_list_reset_all_clients_timeinfo();
+        modem_settings.enabled = in.enabled;  // in case the modem does not answer now
         psm_pcx_fetch_psm_configuration();
     }
     PSM_LOG("periodic_update_timer_valid - %d", in.periodic_timer_s_present);

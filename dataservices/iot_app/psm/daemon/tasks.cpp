@@ -16,11 +16,12 @@ namespace {
 
 constexpr std::uint32_t kPipeElements = 24;
 constexpr std::uint32_t kLogBytes = 16384;
-constexpr std::uint32_t kStarted = 1;
+constexpr std::uint32_t kStarted = 1, kHandled = 2;
+constexpr std::uint32_t kPauseMs = 10;  // before a second try to send
 
 struct {
     kron_pipe_t events;
-    kron_signal_t started;  // the handlers presume all of `psm_core_init`
+    kron_signal_t signal;
 } g;
 
 bool make_pipe(kron_pipe_t* pipe, std::uint32_t element_size) {
@@ -34,7 +35,7 @@ bool make_pipe(kron_pipe_t* pipe, std::uint32_t element_size) {
 int psm_core_server_init() {
     psm::Call call;
     ULogFront_CreateLog(&psm_core.ulog, "PSM", kLogBytes, 0, 0);
-    kron_signal_init(&g.started);
+    kron_signal_init(&g.signal);
     if (!make_pipe(&psm::status_pipe, sizeof(psm_daemon_status))) {
         PSM_LOG("Error creating server pipe");
     } else if (!make_pipe(&psm::request_pipe, sizeof(psm_daemon_request))) {
@@ -118,10 +119,19 @@ constexpr struct Translation {
     {kPsmBackOff, psm::kBackOffEvent},
 };
 
+bool is_request(std::uint32_t event) {
+    return std::ranges::find(kTranslations, event, &Translation::event) != std::end(kTranslations);
+}
+
+// Requests enter the events' pipe one at a time: a client that sends many must not shut out the
+// timers and the modem. Its others wait in their own pipe, and when that is full it is told.
 void psm_core_process_request_from_client(const psm_daemon_request& message) {
     const auto* known = std::ranges::find(kTranslations, message.request, &Translation::request);
     if (known == std::end(kTranslations)) return PSM_LOG("unhandled request - %d", message.request);
-    psm_queue_event(known->event, message.client_id, &message, sizeof message);
+    while (!psm_queue_event(known->event, message.client_id, &message, sizeof message)) {
+        psm_os_sleep_ms(kPauseMs);
+    }
+    kron_signal_wait(&g.signal, kHandled, kSignalClear);
 }
 
 }  // namespace
@@ -131,7 +141,7 @@ void psmd_task_entry() {
     rcinit_task_ready();
     if (!has_pipes) return PSM_LOG("Failed to create socket");
     psm_core_init();
-    kron_signal_set(&g.started, kStarted);
+    kron_signal_set(&g.signal, kStarted);
     for (psm_daemon_request message{}; psm_os_pipe_receive(psm::request_pipe, &message) == 0;) {
         psm_core_process_request_from_client(message);
     }
@@ -140,25 +150,32 @@ void psmd_task_entry() {
 void psm_event_task_entry() {
     rcinit_task_ready();
     if (g.events == nullptr) return;
-    kron_signal_wait(&g.started, kStarted, 0);
+    kron_signal_wait(&g.signal, kStarted, 0);  // the handlers presume all of `psm_core_init`
     for (psm_core_event event{}; psm_os_pipe_receive(g.events, &event) == 0;) {
         psm_core_process_event(event);
         heap::free(event.payload);
+        if (is_request(event.id)) kron_signal_set(&g.signal, kHandled);
     }
 }
 
-void psm_queue_event(psm::Event id, std::int32_t value, const void* payload, std::uint32_t length) {
+bool psm_queue_event(psm::Event id, std::int32_t value, const void* payload, std::uint32_t length) {
     psm_core_event event{id, value, nullptr, 0};
     if (payload != nullptr && length != 0) {
         event.payload = heap::malloc(length);
-        if (event.payload == nullptr) return;
+        if (event.payload == nullptr) return false;
         std::memcpy(event.payload, payload, event.length = length);
     }
-    if (psm_os_pipe_try_send(g.events, &event) != 0) heap::free(event.payload);
+    if (psm_os_pipe_try_send(g.events, &event) == 0) return true;
+    heap::free(event.payload);
+    return false;
 }
 
 int psm_core_send_psm_status(std::int32_t client, psm_status status, psm_reason reason) {
     const psm_daemon_status message{client, status, reason};
+    if (psm_os_pipe_try_send(psm::status_pipe, &message) == 0) return 0;
+    // Two statuses for twenty clients are more than the pipe holds, and the task that empties it is
+    // no more urgent than ours.
+    psm_os_sleep_ms(kPauseMs);
     return psm_os_pipe_try_send(psm::status_pipe, &message);
 }
 
