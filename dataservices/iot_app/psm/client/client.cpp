@@ -16,7 +16,7 @@ constexpr std::uint32_t kHealthCheckMs = 5000;
 
 // A slot is looked for and taken without a wait between, so the table needs no lock.
 struct Slot {
-    bool is_used;
+    enum { kFree, kUsed, kLeaving } state;  // leaving until the daemon has been told
     timer_type health_timer;
     psm_client_callback callback;  // null once its module has ended
     std::uint32_t module;          // 0: the firmware
@@ -25,7 +25,8 @@ struct Slot {
 Slot g_slots[20];
 
 Slot* find(std::int32_t id) {
-    return id >= 0 && id < std::ssize(g_slots) && g_slots[id].is_used ? &g_slots[id] : nullptr;
+    const bool is_known = id >= 0 && id < std::ssize(g_slots) && g_slots[id].state == Slot::kUsed;
+    return is_known ? &g_slots[id] : nullptr;
 }
 
 psm_result psm_client_send_msg(const psm_daemon_request& message) {
@@ -63,18 +64,32 @@ std::int32_t seconds_of(const psm_moment& moment, std::uint32_t now) {
 
 void psm_healthcheck_timer_cb(std::uint32_t id) {
     PSM_LOG("Health Check timer expired");
-    if (psm::status_pipe == nullptr) return;
+    if (find(id) == nullptr) return;
     const psm_daemon_status message{std::int32_t(id), kPsmHealthCheck, kPsmNoReason};
     psm_os_pipe_try_send(psm::status_pipe, &message);
     psm_os_timer_restart(&g_slots[id].health_timer, kHealthCheckMs);
 }
 
+bool start_health_check(Slot& slot) {
+    return psm_os_timer_start(&slot.health_timer, psm_healthcheck_timer_cb, &slot - g_slots,
+                              kHealthCheckMs, slot.module) == 0;
+}
+
+// Who was refused is asked again as soon as it can vote: the daemon votes for whoever is silent.
+void adapt_health_check(Slot& slot, const psm_daemon_status& message) {
+    if (message.status == kPsmReject && message.reason == kPsmNotEnabled) {
+        psm_os_timer_delete(&slot.health_timer);
+    } else if (message.status == kPsmEnabled && slot.callback != nullptr &&
+               !psm::exists(slot.health_timer)) {
+        start_health_check(slot);
+    }
+}
+
 void psm_client_handle_recv_msg(psm_daemon_status message) {
     Slot* slot = find(message.client_id);
-    if (slot != nullptr && message.status == kPsmReject && message.reason == kPsmNotEnabled) {
-        psm_os_timer_delete(&slot->health_timer);
-    }
-    if (slot == nullptr || slot->callback == nullptr) return;
+    if (slot == nullptr) return;
+    adapt_health_check(*slot, message);
+    if (slot->callback == nullptr) return;
     const psm_client_callback callback = slot->callback;
     if (slot->module != 0) {
         using Callable = void (*)(psm_daemon_status*, std::int32_t, psm_status, psm_reason);
@@ -126,13 +141,15 @@ psm_result psm_client_register_with_msg(std::int32_t* id, psm_client_callback ca
     if (id == nullptr || callback == nullptr || (is_module && message == nullptr)) {
         return call.ends(kPsmWrongValues);
     }
-    Slot* slot = std::ranges::find(g_slots, false, &Slot::is_used);
+    Slot* slot = std::ranges::find(g_slots, Slot::kFree, &Slot::state);
     if (slot == std::end(g_slots)) return call.ends(kPsmNoRoom);
     const std::int32_t index = slot - g_slots;
-    *slot = {true, {}, callback, is_module ? modules::current() : 0, message};
-    if (psm_os_timer_start(&slot->health_timer, psm_healthcheck_timer_cb, index, kHealthCheckMs,
-                           slot->module) != 0) {
-        slot->is_used = false;
+    slot->state = Slot::kUsed;
+    slot->callback = callback;
+    slot->module = is_module ? modules::current() : 0;
+    slot->message = message;
+    if (!start_health_check(*slot)) {
+        slot->state = Slot::kFree;
         return call.ends(kPsmNoRoom);
     }
     if (is_module) {
@@ -141,7 +158,11 @@ psm_result psm_client_register_with_msg(std::int32_t* id, psm_client_callback ca
         *id = index;
         if (message != nullptr) *message = {};
     }
-    psm_client_send_msg({index, kPsmRegister});
+    if (psm_client_send_msg({index, kPsmRegister}) != kPsmOk) {
+        psm_os_timer_delete(&slot->health_timer);
+        slot->state = Slot::kFree;
+        return call.ends(kPsmNoRoom);
+    }
     PSM_LOG("PSM Registered successfully. client_id - %d", index);
     return call.ends(kPsmOk);
 }
@@ -153,11 +174,13 @@ psm_result psm_client_unregister(std::int32_t id) {
         PSM_LOG("invalid client_id - %d", id);
         return call.ends(kPsmNotRegistered);
     }
+    slot->state = Slot::kLeaving;
     slot->callback = nullptr;
     psm_os_timer_delete(&slot->health_timer);
-    // The daemon must hear of this before it hears of the slot's next owner.
-    psm_client_send_msg({id, kPsmUnregister});
-    slot->is_used = false;
+    // The daemon must hear of this, and before it hears of the slot's next owner.
+    const psm_daemon_request message{id, kPsmUnregister};
+    if (psm::request_pipe != nullptr) psm_os_pipe_send(psm::request_pipe, &message);
+    slot->state = Slot::kFree;
     PSM_LOG("PSM Unregistered successfully..");
     return call.ends(kPsmOk);
 }

@@ -150,6 +150,12 @@ constexpr Case kCases[] = {
          for (int i = 0; i < 60; ++i) psm_client_health_check_ack(0);
      },
      "0:6 0:12 0:11 0:2 0:4 modem 120 off 106"},
+    {"AskedAgainWhenEnabled", "set psm 0", "",
+     [] {
+         join();
+         script("set psm 1");
+     },
+     "0:1/1 0:6 0:11"},
     {"TheLastUndecidedLeaves", "", "",
      [] {
          join();
@@ -285,6 +291,21 @@ TEST(Sleep, TwentyClientsHearAllStatuses) {
                        for (int i = 0; i < 20; ++i) vote(i, 0, 600);
                    }),
               expected + "off 587");
+}
+
+TEST(Sleep, WhatTheDaemonDoesNotHearOfIsNoSuccess) {
+    const testing_flash::Folder folder;
+    testing_psm::put(folder, "psm_nv_backup.txt", kEnabled);
+    const std::string story = life(folder, "down dms", [] {
+        // The daemon takes no requests yet: it is still looking for the modem.
+        std::int32_t id = 0;
+        while (psm_client_register(&id, note) == kPsmOk) psm_client_health_check_ack(id);
+        EXPECT_EQ(id, 12);
+        EXPECT_EQ(psm_client_unregister(0), kPsmOk);
+        sleep_ms(1000);
+        for (int i = 1; i < 12; ++i) vote(i, 0, 600);
+    });
+    EXPECT_TRUE(story.ends_with(" off 587")) << story;
 }
 
 TEST(Sleep, AModemThatComesLateIsFoundOnRequest) {

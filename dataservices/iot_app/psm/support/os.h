@@ -30,6 +30,7 @@ inline constexpr auto psm_os_pipe_attr_set_elements = kron_pipe_attr_set_element
 inline constexpr auto psm_os_pipe_attr_set_element_size = kron_pipe_attr_set_element_size;
 inline constexpr auto psm_os_pipe_create = kron_pipe_create;
 inline constexpr auto psm_os_pipe_receive = kron_pipe_receive;
+inline constexpr auto psm_os_pipe_send = kron_pipe_send;  // waits for room
 inline constexpr auto psm_os_pipe_try_send = kron_pipe_try_send;
 
 // Timers fire once, also in sleep, and exist from their start to their delete. A record is zeroed
