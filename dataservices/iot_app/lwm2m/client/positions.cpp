@@ -56,7 +56,7 @@ void for_each_period(Visit visit) {
         if (observed.path.object_id != kLocationObject) continue;
         const bool is_resource = observed.path.has(LWM2M_URI_RESOURCE);
         for (const lwm2m_watcher& watcher : each(observed.watchers)) {
-            if (!watcher.is_active) continue;
+            if (!watcher.is_served()) continue;
             const Periods periods = periods_of(observed, watcher);
             visit(watcher, is_resource ? "Pmin" : "Pmax",
                   is_resource ? periods.pmin : periods.pmax);

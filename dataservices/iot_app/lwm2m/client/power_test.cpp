@@ -113,6 +113,15 @@ TEST(PowerSaving, AReadThatWaitsForAFixKeepsItAwake) {
         86400, "ACK_TIMEOUT=10;");
 }
 
+TEST(PowerSaving, AnObservationThatWasRefusedDoesNotKeepItAwake) {
+    run_voting([](Manager& server) {
+        EXPECT_EQ(server.ask("put /7/0?pmax=30"), "2.04");
+        EXPECT_EQ(server.ask("observe /7/0 11543"), "4.06");
+        sleep_s(70);
+        EXPECT_EQ(count_votes(), 1);
+    });
+}
+
 TEST(PowerSaving, EachWatcherHasItsWindow) {
     constexpr struct {
         const char *path, *attributes;

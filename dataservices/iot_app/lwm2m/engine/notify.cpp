@@ -286,7 +286,7 @@ void observe_step(lwm2m_context* context, std::uint32_t now, std::uint32_t* time
     for (lwm2m_observed& observed : each(context->observed)) {
         if (is_muted(context, observed.path)) continue;
         for (lwm2m_watcher& watcher : each(observed.watchers)) {
-            if (!watcher.is_active) continue;
+            if (!watcher.is_served()) continue;
             if (!Look(context, observed, watcher, now).take(outbox, timeout_s)) break;
         }
     }

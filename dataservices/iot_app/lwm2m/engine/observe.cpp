@@ -103,10 +103,9 @@ std::uint8_t begin_observation(lwm2m_context* context, const lwm2m_uri& path, lw
     if (is_location) raise(LOCATION_PMIN_UPDATED);
     LWM2M_LOG(HIGH, "Made %p WatcherP active at %u time", watcher, watcher->last_time);
     raise(LWM2M_DISABLE_IND);
-    vote_for_watcher(context, path, *watcher);
-
     watcher->format = request.accept_count != 0 ? utils_acceptContentType(request.accept[0])
                                                 : +LWM2M_CONTENT_TEXT;
+    vote_for_watcher(context, path, *watcher);
     if (watcher->format == LWM2M_CONTENT_UNSUPPORTED) return coap::kNotAcceptable;
     if (number) watcher->last_value = *number;
     // A position is answered later, and gets its number then.

@@ -12,6 +12,9 @@
 
 // One for each server that observes a path, or has written attributes to it.
 struct lwm2m_watcher {
+    // An observe that was refused for its format leaves a watcher that can be told nothing.
+    bool is_served() const { return is_active && format != LWM2M_CONTENT_UNSUPPORTED; }
+
     lwm2m_watcher* next;
     bool is_active;  // a cancel leaves the watcher and its attributes
     bool has_changed;

@@ -344,7 +344,7 @@ int vote_for_server(lwm2m_context* context, std::uint16_t short_id) {
 void vote_for_watcher(lwm2m_context* context, const lwm2m_uri& path, const lwm2m_watcher& watcher) {
     if (psm_of(context) == nullptr) return;
     const lwm2m_psm_key key{LWM2M_PSM_OBSERVATION, watcher.server->id, path};
-    watcher.is_active ? follow(context, key) : lwm2m_psm_node_remove(context, key);
+    watcher.is_served() ? follow(context, key) : lwm2m_psm_node_remove(context, key);
 }
 
 int vote_for_all(lwm2m_context* context) {
