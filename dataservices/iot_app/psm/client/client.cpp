@@ -211,6 +211,10 @@ psm_result psm_client_enter_psm_with_range(std::int32_t id, psm_vote_window* win
         const std::uint32_t now = psm::now();
         start.seconds = seconds_of(start, now);
         end.seconds = seconds_of(end, now);
+        // Such a vote would keep everybody awake until it expires. A negative moment has passed, or
+        // is none; the daemon refuses it.
+        const std::int32_t first = start.seconds, last = end.seconds;
+        if (last >= 0 && last < first) return call.ends(kPsmBadInterval);
     }
     const std::uint8_t needs_modem = window->needs_modem;
     PSM_LOG("Req msg active time - %u start psm time - %u  end psm time %u wake up type - %u",

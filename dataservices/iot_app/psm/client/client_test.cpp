@@ -86,6 +86,12 @@ TEST(PsmOfModule, WhatIsWrongIsRefused) {
         EXPECT_EQ(other.ask(kDxiPsmVoteWindow, 0,
                             other.put(psm_vote_window{0, psm_in(200), psm_in(100), 0})),
                   -180007);
+        const auto in_year = [](std::uint16_t year) {
+            return psm_moment{kPsmCalendar, {year, 1, 1, 0, 0, 0, 0}, 0};
+        };
+        EXPECT_EQ(other.ask(kDxiPsmVoteWindow, 0,
+                            other.put(psm_vote_window{0, in_year(2031), in_year(2030), 0})),
+                  -180007);
         EXPECT_EQ(client.ask(kDxiPsmBackOff, 25), -180004);
         EXPECT_EQ(client.ask(kDxiPsmCancel, -1), -180003);
         EXPECT_EQ(client.ask(66600), 0);
