@@ -26,8 +26,7 @@ extern mobap_settings mobap_config;
 // What the file lacks keeps its value; of two lines with one key the later counts.
 int mobap_read_config_file();
 int mobap_write_config_file();     // replaces it in one step
-int mobap_write_default_config();  // and reads it; a file that is there stays as it is, and fails
-                                   // it
+int mobap_write_default_config();  // and reads it; -1 when there is a file, which stays as it is
 
 // ---- The lines of a file, by their keys
 
