@@ -5,6 +5,7 @@
 #include <iterator>
 
 #include "m2m/fota/flash.h"
+#include "m2m/fota/ico_buffer.h"
 #include "m2m/m2mb/os/os.h"
 #include "m2m/m2mb/os/static_mutex.h"
 #include "platform/bytes/bytes.h"
@@ -40,13 +41,12 @@ bool read_record(fota_flash flash) {
     if (m2mb_fota_base_flash_get_info(flash, &info) != 0 || info.page_kb == 0) return false;
     const std::uint32_t page_size = info.page_kb * 1024;
     const std::uint32_t pages = (kLeastRead + page_size - 1) / page_size;
-    auto* buffer = static_cast<std::uint8_t*>(m2mb_os_malloc(pages * page_size));
-    if (buffer == nullptr) return false;
-    const bool is_read = m2mb_fota_base_flash_read_pages(flash, 0, pages, buffer) == 0;
-    if (is_read) std::copy_n(buffer, kRecordSize, g.record.begin());
-    std::fill_n(buffer, pages * page_size, 0);  // customer modules can read this heap
-    m2mb_os_free(buffer);
-    return is_read;
+    // The serial bridge asks before this layer has its heap.
+    const fota::IcoBuffer buffer(pages * page_size);
+    if (buffer.get() == nullptr) return false;
+    if (m2mb_fota_base_flash_read_pages(flash, 0, pages, buffer.get()) != 0) return false;
+    std::copy_n(buffer.get(), kRecordSize, g.record.begin());
+    return true;
 }
 
 // With the mutex held. One without the mark is read again: an update may be rewriting it.

@@ -106,6 +106,15 @@ TEST(Info, AHandleIsClosedWhileAnItemIsAskedFor) {
     });
 }
 
+TEST(FactoryRecord, TheVariantIsKnownBeforeTheModuleLayerHasItsHeap) {
+    const testing_flash::Folder folder;
+    testing_kernel::run([] {
+        testing_dal::start({{nullptr, &register_mapping_driver}, {nullptr, &flash_driver}});
+        install(record(2, 0x24));
+        EXPECT_EQ(ico_get_hw_variant(), 0x24);
+    });
+}
+
 TEST(FactoryRecord, AMissingOneFailsAndIsLookedForAgain) {
     run([] {
         EXPECT_EQ(item(11), kFails);
