@@ -129,7 +129,8 @@ int TarnStaticClient_BindResourceData(TarnStaticClient* client, int object, int 
                                       void* base, std::size_t element_size, std::size_t stride);
 int TarnStaticClient_BindResourcePointers(TarnStaticClient* client, int object, int resource,
                                           void** pointers, std::size_t element_size);
-// For a resource whose write is an action: it is neither written to a file nor loaded from one.
+// The resource is neither written to a file nor loaded from one: its write is an action, or the
+// module keeps the value itself.
 int TarnStaticClient_SetResourceNotStored(TarnStaticClient* client, int object, int resource);
 
 // The handler of such memory, and of an object until it is given another.

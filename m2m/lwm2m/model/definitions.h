@@ -104,7 +104,7 @@ struct ResourceDefinition : lwm2m::Definition {
     lwm2m::Handler handler = nullptr;
     Lwm2mPathNode* default_value = nullptr;  // owned; its children are a new resource's instances
     lwm2m::DataBinding binding;
-    bool is_stored = true;  // false where a write is an action, which loading must not repeat
+    bool is_stored = true;  // false where loading the value must not write it again
 };
 
 struct ObjectDefinition : lwm2m::Definition {

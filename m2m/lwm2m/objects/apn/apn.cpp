@@ -29,14 +29,14 @@ constexpr int kLastOwnCidForApns = 5;
 
 constexpr Resource kResources[] = {
     {kName, "Profile name", kString, 1, 1, kReadWrite},
-    {kApn, "APN", kString, 0, 1, kReadWrite},
+    {kApn, "APN", kString, 0, 1, kReadWrite, always, kNotStored},
     {kEnable, "Enable status", kBoolean, 0, 1, kReadWrite},
-    {kAuthentication, "Authentication Type", kInteger, 1, 1, kReadWrite},
+    {kAuthentication, "Authentication Type", kInteger, 1, 1, kReadWrite, always, kNotStored},
     {kStartTime, "Connection establishment time", kTime, 2, 2, kRead, is_for<kForAtt>},
     {kStartResult, "Connection establishment result", kInteger, 2, 2, kRead, is_for<kForAtt>},
     {kRejectCause, "Connection establishment reject cause", kInteger, 2, 2, kRead, is_for<kForAtt>},
     {kEndTime, "Connection end time", kTime, 2, 2, kRead, is_for<kForAtt>},
-    {kPdnType, "PDN Type", kInteger, 0, 1, kReadWrite},
+    {kPdnType, "PDN Type", kInteger, 0, 1, kReadWrite, always, kNotStored},
 };
 
 struct Profile {

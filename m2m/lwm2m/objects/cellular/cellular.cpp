@@ -37,15 +37,18 @@ struct Range {
 constexpr Range kPeriodicRange{600, 600 + 85'708'200}, kActiveRange{2, 1860};
 
 constexpr Resource kResources[] = {
-    {kServiceCentre, "SMSC address", kString, 0, 1, kReadWrite},
+    {kServiceCentre, "SMSC address", kString, 0, 1, kReadWrite, always, kNotStored},
     {kRadioPause, "Disable radio period", kInteger, 0, 1, kReadWrite, always, kNotStored},
-    {kPeriodicTimer, "PSM Timer", kInteger, 0, 1, kReadWrite},
-    {kActiveTimer, "Active Timer", kInteger, 0, 1, kReadWrite},
-    {kEdrxWideband, "eDRX parameters for WB-S1 mode", kOpaque, 0, 1, kReadWrite},
-    {kEdrxNarrowband, "eDRX parameters for NB-S1 mode", kOpaque, 0, 1, kReadWrite},
+    {kPeriodicTimer, "PSM Timer", kInteger, 0, 1, kReadWrite, always, kNotStored},
+    {kActiveTimer, "Active Timer", kInteger, 0, 1, kReadWrite, always, kNotStored},
+    {kEdrxWideband, "eDRX parameters for WB-S1 mode", kOpaque, 0, 1, kReadWrite, always,
+     kNotStored},
+    {kEdrxNarrowband, "eDRX parameters for NB-S1 mode", kOpaque, 0, 1, kReadWrite, always,
+     kNotStored},
     {kActiveProfiles, "Activated Profile Names", kObjectLink, 1, kMostApnProfiles, kRead},
     {kSavingModes, "Power Saving Modes", kInteger, 0, 1, kRead},
-    {kActiveSavingModes, "Active Power Saving Modes", kInteger, 0, 1, kReadWrite},
+    {kActiveSavingModes, "Active Power Saving Modes", kInteger, 0, 1, kReadWrite, always,
+     kNotStored},
 };
 
 // One entry for each profile, the enabled ones first. It is kept until all have been read, so that

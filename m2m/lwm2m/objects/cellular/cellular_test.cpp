@@ -46,6 +46,23 @@ TEST(CellularObject, TakesSettingsWithinTheirRanges) {
     });
 }
 
+TEST(CellularObject, ARestartKeepsWhatTheHostHasChangedSinceTheServer) {
+    run([] {
+        {
+            const Agent agent({OBJECT(ApnConnProfile), OBJECT(CellNetConn)});
+            EXPECT_EQ("204", agent.write("/11/3/0", "Fleet"));
+            EXPECT_EQ("204", agent.write("/11/3/1", "servers"));
+            EXPECT_EQ("204", agent.write("/10/0/4", "600"));
+            EXPECT_EQ(0, brant_lwm2m_utils_set_apnname_by_cid(3, "hosts"));
+            EXPECT_EQ(0, brant_lwm2m_utils_psm_set_periodic_timer(1200));
+        }
+        const Agent agent({OBJECT(ApnConnProfile), OBJECT(CellNetConn)});
+        EXPECT_EQ("205 Fleet", agent.get("/11/3/0"));
+        EXPECT_EQ("205 hosts", agent.get("/11/3/1"));
+        EXPECT_EQ("205 1200", agent.get("/10/0/4"));
+    });
+}
+
 TEST(CellularObject, PowerSavingFollowsTheTechnology) {
     run([] {
         const Agent agent({OBJECT(CellNetConn)});

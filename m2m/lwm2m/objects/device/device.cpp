@@ -54,7 +54,7 @@ constexpr Resource kResources[] = {
     {kBatteryLevel, "BatteryLevel", kInteger, 0, 1, kRead},
     {kMemoryFree, "MemoryFree", kInteger, 0, 1, kRead},
     {kCurrentTime, "CurrentTime", kTime, 0, 1, kReadWrite, always, kNotStored},
-    {kUtcOffset, "UTCOffset", kString, 0, 1, kReadWrite},
+    {kUtcOffset, "UTCOffset", kString, 0, 1, kReadWrite, always, kNotStored},
     {kErrorCode, "ErrorCode", kInteger, 1, kErrorCodes, kRead},
     {kResetErrorCode, "ResetErrorCode", kNone, 0, 1, kExecute},
     {kBinding, "SupportedBindingandModes", kString, 1, 1, kRead},

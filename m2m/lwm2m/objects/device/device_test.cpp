@@ -9,13 +9,18 @@ namespace {
 
 using namespace testing_agent_objects;
 
-int zone() {
+int zone(std::optional<int> wanted = std::nullopt) {
     const int clock = m2mb_rtc_open("/dev/rtc0", 0);
     M2MB_RTC_TIME_T now{};
     EXPECT_EQ(0, m2mb_rtc_ioctl(clock, M2MB_RTC_GET_TIME, &now));
+    if (wanted) {
+        now.time_zone = static_cast<std::int16_t>(*wanted);
+        EXPECT_EQ(0, m2mb_rtc_ioctl(clock, M2MB_RTC_SET_TIME, &now));
+    }
     m2mb_rtc_close(clock);
     return now.time_zone;
 }
+void set_zone(int quarters) { zone(quarters); }
 
 TEST(DeviceObject, TellsWhatTheModuleIs) {
     run([] {
@@ -76,6 +81,7 @@ TEST(DeviceObject, SetsTheClockButNotAgainAtARestart) {
             EXPECT_EQ("205 +05:30", agent.get("/3/0/14"));
             EXPECT_EQ("400", agent.write("/3/0/14", "+05:20"));
             EXPECT_EQ("204", agent.write("/3/0/13", "1800000000"));
+            set_zone(4);
             agent.expect_refusals(3, 0,
                                   {{14, "*02:00", 400},
                                    {14, "+25:00", 400},
@@ -92,6 +98,7 @@ TEST(DeviceObject, SetsTheClockButNotAgainAtARestart) {
         }
         sleep_ms(100'000);
         EXPECT_EQ("205 1800000100", Agent({OBJECT(Device)}).get("/3/0/13"));
+        EXPECT_EQ(4, zone()) << "as the host has set it since";
     });
 }
 

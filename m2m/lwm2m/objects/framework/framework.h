@@ -32,8 +32,10 @@ bool is_for() {
 }
 inline bool always() { return true; }
 
+// Whether the instance's file has the value. Loading the file writes it again, at each start.
 enum Storage : bool {
-    kNotStored = false,  // a write is an action, which loading the instance's file must not repeat
+    kNotStored = false,  // the write is an action, or changes a setting that the module keeps
+                         // itself and that the host may have changed since
     kInFile = true,
 };
 

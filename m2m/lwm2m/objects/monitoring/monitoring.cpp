@@ -44,7 +44,7 @@ constexpr Resource kResources[] = {
     {kServingNetwork, "SMNC", kInteger, 0, 1, kRead},
     {kServingCountry, "SMCC", kInteger, 0, 1, kRead},
     {kArea, "LAC_TAC", kInteger, 0, 1, kRead, is_for<kForBrant>},
-    {kVzwApns, "APN", kString, 3, 3, kReadWrite, is_for<kForVzw>, kInFile,
+    {kVzwApns, "APN", kString, 3, 3, kReadWrite, is_for<kForVzw>, kNotStored,
      Brant_ConnMonObject_Write},
 };
 
