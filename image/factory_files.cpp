@@ -4,6 +4,7 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <string_view>
 
 #include "core/debugtrace/agent/agent.h"
 #include "m2m/lwm2m/base/factory.h"
@@ -54,8 +55,16 @@ bool write_partition(const char* name, std::string content) {
     const std::uint32_t pages = (content.size() + nand::kPageSize - 1) / nand::kPageSize;
     content.resize(pages * nand::kPageSize, '\xFF');
     nand::Partition* partition = nand::open(name);
-    return partition != nullptr && pages <= partition->pages() &&
-           partition->program(0, pages, content.data()) == nand::Result::kDone;
+    if (partition == nullptr || pages > partition->pages()) return false;
+
+    const std::string blank(nand::kPageSize, '\xFF');
+    for (std::uint32_t page = 0; page < pages; ++page) {
+        const char* data = content.data() + page * nand::kPageSize;
+        if (std::string_view(data, nand::kPageSize) != blank &&
+            partition->program(page, 1, data) != nand::Result::kDone)
+            return false;
+    }
+    return true;
 }
 
 constexpr Place kFile{has_file, write_file};
@@ -64,9 +73,12 @@ constexpr Place kPartition{[](const char* name) { return nand::exists(name); }, 
 
 // ---- What they hold
 
-// The items are those of m2m/m2mb/info/ico.h.
+// The items are those of m2m/m2mb/info/ico.h. Far behind them is the list of an operator's files,
+// which may not be empty: its one entry has no type.
 std::string factory_record() {
     constexpr std::size_t kSize = 992, kIdentifierAt = 7, kVariantAt = 37;
+    constexpr std::size_t kOperatorItemsAt = 0x100000;
+    constexpr std::uint32_t kOperatorItems = 0xA5A5BEEF;
     constexpr std::uint8_t kVersion = 2, kVariant = 1;
     std::string record(kSize, '\0');
     ByteWriter out(record.data(), record.size());
@@ -76,7 +88,13 @@ std::string factory_record() {
     out.text(hw::random_bytes(8));
     out.fill(0, kVariantAt - out.size());
     out.u8(kVariant);
-    return record;
+
+    record.resize(kOperatorItemsAt, '\xFF');
+    char list[nand::kPageSize] = {};
+    ByteWriter entries(list, sizeof list);
+    entries.le32(kOperatorItems);
+    entries.le32(1);
+    return record.append(list, sizeof list);
 }
 
 // Letters and digits.

@@ -11,26 +11,28 @@
 
 namespace {
 
-std::string first_page() {
+std::string record_page(std::uint32_t offset) {
     std::string page(nand::kPageSize, '\0');
-    EXPECT_EQ(nand::open("ico")->read(0, 1, page.data()), nand::Result::kDone);
+    EXPECT_EQ(nand::open("ico")->read(offset / nand::kPageSize, 1, page.data()),
+              nand::Result::kDone);
     return page;
 }
 
 TEST(FactoryFiles, TheRecordIsWrittenOnlyIntoANewPartition) {
     const testing_flash::Folder folder;
     factory_files_provision();
-    const std::string made = first_page();
+    const std::string made = record_page(0);
     EXPECT_EQ(made.substr(0, 3), "\xDC\xFE\x02");
     EXPECT_NE(made.substr(7, 8), std::string(8, '\0'));
     EXPECT_EQ(made[37], 1);
+    EXPECT_EQ(record_page(0x100000).substr(0, 8), std::string("\xEF\xBE\xA5\xA5\1\0\0\0", 8));
 
     factory_files_provision();
-    EXPECT_EQ(first_page(), made);
+    EXPECT_EQ(record_page(0), made);
 
     ASSERT_EQ(nand::open("ico")->erase(0), nand::Result::kDone);
     factory_files_provision();
-    EXPECT_EQ(first_page(), std::string(nand::kPageSize, '\xFF'));
+    EXPECT_EQ(record_page(0), std::string(nand::kPageSize, '\xFF'));
 }
 
 TEST(FactoryFiles, TheAgentsSecretsAreAddedToAnOlderFileAndThenKept) {

@@ -115,7 +115,8 @@ void install_waiting_images() {
 
 void start_applications() {
     _m2mb_appMng_loadSpecified("core/file_load");
-    if (m2mb_appMng_init() == M2MB_APPMNG_SUCCESS) return;
+    const std::uint32_t result = m2mb_appMng_init();
+    if (result == M2MB_APPMNG_SUCCESS || result == M2MB_APPMNG_NO_FILE) return;  // there are none
     TRACE(ERROR, "ERROR starting appfield applications");
 }
 
