@@ -1,6 +1,6 @@
 // Every driver, in the order in which a device id is looked up, and the devices attached by name.
 //
-// A row gets its driver once its component exists; until then attaching its devices fails.
+// A row without a driver keeps its place; attaching its devices fails.
 #include "image/device_table.h"
 
 #include <iterator>

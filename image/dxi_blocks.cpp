@@ -12,8 +12,7 @@
 #include "core/systemdrivers/tsens/requests.h"
 #include "core/wiredconnectivity/hsusb/dxi/dxi.h"
 
-// A component puts its handler here when it comes; until then the block answers as unclaimed. Row
-// numbers are bits of `kron_dxi_failures`.
+// A block without a handler answers as unclaimed. Row numbers are bits of `kron_dxi_failures`.
 const kron_dxi_block kDxiBlocks[] = {
     {dxi::kDiagnosticsIds, nullptr},  // has no requests: modules print through the trace family
     {dxi::kTimerIds, dxi_timer_request},

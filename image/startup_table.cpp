@@ -1,7 +1,7 @@
 // Everything that starts, in the order in which it starts.
 //
-// A row gets its function once its component exists; until then it has none and is skipped. Tasks
-// marked "by its owner" are started by an init function, through `rcinit_start_task`, or by the
+// A row without a function is only a name: here it has nothing to do, and is skipped. Tasks marked
+// "by its owner" are started by an init function, through `rcinit_start_task`, or by the
 // component's own code.
 #include "image/startup_table.h"
 

@@ -28,7 +28,7 @@ struct rcinit_info {
     const char* name;  // unique, compared without case
     std::uint32_t hash;
     std::uint32_t kind;
-    rcinit_entry entry;  // null: started by its owner, or its component does not exist yet
+    rcinit_entry entry;  // null: started by its owner, or with nothing to do
     std::uint32_t priority;
     std::uint32_t stack_size;
     std::uint8_t cpu;

@@ -206,7 +206,7 @@ void want_port(sio_port_id port, std::uint32_t) {
 }
 void give_port_up(sio_port_id, std::uint32_t) { diag_signal(kDiagPortClose); }
 
-// ---- The compressed form has no switch yet; its task waits for work.
+// ---- For a compressed form, which no command switches on: its task never gets work.
 
 osal_thread compress_thread;
 
