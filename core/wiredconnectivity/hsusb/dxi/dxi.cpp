@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <optional>
 #include <utility>
 
 #include "core/kernel/dxi/block.h"
@@ -81,6 +82,21 @@ void close_channel(std::uint32_t) {
 
 constexpr dxi::Owned kChannel{close_channel};
 
+// Holds the giant lock, when the channel is the caller's. The caller may be stopped, and its
+// channel closed, while it waits for the lock. Without a channel there may be no lock yet.
+class OwnChannel {
+  public:
+    OwnChannel() {
+        if (!kChannel.is_own(kPort)) return;
+        lock_.emplace();
+        if (!kChannel.is_own(kPort)) lock_.reset();
+    }
+    explicit operator bool() const { return lock_.has_value(); }
+
+  private:
+    std::optional<GiantLock> lock_;
+};
+
 void prepare_queues() {
     if (!std::exchange(g.has_pools, true)) {
         g.incoming.init();
@@ -126,11 +142,11 @@ int open_channel() {
 }
 
 int read_packet(void* const* place, std::uint16_t size) {
-    if (!kChannel.is_own(kPort)) {
+    const OwnChannel channel;
+    if (!channel) {
         HSU_LOG(kFailures, "%s, User called read without opening the channel");
         return kDxiUsbNotOpen;
     }
-    const GiantLock lock;
     auto* chain = static_cast<dsm_item_type*>(q_cnt(&g.held) != 0 ? q_check(&g.held) : nullptr);
     if (chain == nullptr) {
         HSU_LOG(kData, "%s, no_data");
@@ -151,12 +167,12 @@ int read_packet(void* const* place, std::uint16_t size) {
 }
 
 int write_packet(const std::uint8_t* data, std::uint16_t size) {
-    if (!kChannel.is_own(kPort)) {
+    const OwnChannel channel;
+    if (!channel) {
         HSU_LOG(kFailures, "%s, User called write without opening the channel");
         return kDxiUsbNotOpen;
     }
     if (data == nullptr) return kDxiUsbBadParameter;
-    const GiantLock lock;
     if (size > kDxiUsbLongestPacket || g.outgoing.items.free_count == 0) return kDxiUsbNoRoom;
     if (!dxi_module_may_read(data, size)) {
         HSU_LOG(kFailures, "%s, unable to copy data from user %d bytes", size);
@@ -175,12 +191,12 @@ int set_callback(std::uint8_t type, std::uint32_t function, std::uint32_t dispat
     if (is_known && !dxi_module_callable(&function, kFirstCallbackId + type, dispatcher)) {
         return dxi::kFailed;
     }
-    if (!kChannel.is_own(kPort)) {
+    const OwnChannel channel;
+    if (!channel) {
         HSU_LOG(kFailures, "%s, User called ioctl without opening the channel");
         return kDxiUsbNotOpen;
     }
     if (!is_known) return kDxiUsbBadParameter;
-    const GiantLock lock;
     g.callbacks[type] = reinterpret_cast<void (*)()>(function);
     return 0;
 }

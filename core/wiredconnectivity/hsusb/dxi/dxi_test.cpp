@@ -3,6 +3,7 @@
 #include "core/kernel/module/testing.h"
 #include "core/wiredconnectivity/hsusb/dxi/dxi_usb.h"
 #include "core/wiredconnectivity/hsusb/os/buffers.h"
+#include "core/wiredconnectivity/hsusb/os/os.h"
 #include "core/wiredconnectivity/hsusb/start/testing.h"
 
 namespace {
@@ -10,8 +11,9 @@ namespace {
 using namespace testing_usb;
 using testing_module::Guest;
 
-void with_channel(const std::function<void()>& body, const char* composition = "\x20") {
-    run({.items = {{"device_composition", composition}}}, [&] {
+void with_channel(const std::function<void()>& body, const char* composition = "\x20",
+                  bool cable = true) {
+    run({.cable = cable, .items = {{"device_composition", composition}}}, [&] {
         testing_module::start({{dxi::kUsbIds, dxi_usb_request}});
         body();
     });
@@ -94,6 +96,25 @@ TEST(UsbChannel, IsItsOwnersAloneAndPassesOnWhenThatStops) {
         EXPECT_EQ(second.ask(kDxiUsbWrite, &second.memory->buffer[0], 5), 0);
         EXPECT_EQ(pc.received().size(), 5u);
     });
+}
+
+TEST(UsbChannel, RefusesAWriteThatWaitedWhileItsModuleWasStopped) {
+    with_channel(
+        [] {
+            Guest guest;
+            ASSERT_EQ(guest.ask(kDxiUsbOpen), 0);
+            int result = 0;
+            {
+                const hsu::GiantLock lock;
+                guest.begin(
+                    [&] { result = guest.request(kDxiUsbWrite, &guest.memory->buffer[0], 1); });
+                sleep_ms(30);
+                testing_kernel::spawn("stops it", 10, [&] { guest.stop(); });
+            }
+            sleep_ms(1000);
+            EXPECT_EQ(result, -8);
+        },
+        "\x20", false);
 }
 
 TEST(UsbChannel, DoesNotOpenInACompositionWithoutIt) {
