@@ -271,8 +271,8 @@ void run(const Command& command) {
         case kDpmIsUp:
             if (dpm.is_open()) return;
             if (hbx_dpm_client_init()) return follow_dtr();
-            MSG_ERROR("Unable to init DPM Client");
-            ERR_FATAL("hbx", __LINE__, 0, 0, 0);
+            // The service has gone again. The notifier, which was kept, tells when it comes.
+            return MSG_ERROR("Unable to init DPM Client");
         case kDtrChanged:
             return follow_dtr();
         case kPacket:

@@ -121,6 +121,18 @@ TEST(RmnetBridge, OpensTheChannelForDtrOrAPacketAndTriesAgainAfterARefusal) {
     });
 }
 
+TEST(RmnetBridge, WaitsForAPortMapperThatWentAsSoonAsItHadCome) {
+    with_bridge([] {
+        script("down dpm");
+        UsbPort::set_dtr(true);
+        script("up dpm\ndown dpm");
+        testing_kernel::sleep_ms(15'000);
+        EXPECT_FALSE(channel_is_open());
+        script("up dpm");
+        EXPECT_TRUE(channel_is_open());
+    });
+}
+
 TEST(RmnetBridge, HoldsTheModemBackWhileTheHostFetchesNothing) {
     with_bridge([] {
         UsbPort::set_dtr(true);
