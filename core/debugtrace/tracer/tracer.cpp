@@ -25,9 +25,8 @@ DalDeviceHandle* timer = nullptr;
 std::uint32_t timer_khz = 0;
 bool has_commands = false;
 
-// A thread registers at its first debug message, whatever lock it holds then: so the records come
-// from here, not from a heap.
-std::array<tracer_client, 160> clients;
+// Whoever registers may hold any lock, so the records come from here, not from a heap.
+std::array<tracer_client, 16> clients;
 tracer_client* free_clients = nullptr;
 
 // ---- The start

@@ -6,7 +6,6 @@
 #include "core/services/diag/diagbuf/diagbuf.h"
 #include "core/services/diag/diagpkt/diagpkt.h"
 #include "core/services/diag/event/event.h"
-#include "core/services/diag/osal/osal.h"
 #include "core/services/diag/signals/diag_signals.h"
 #include "core/services/msg/msg.h"
 #include "core/services/time/time.h"
@@ -19,39 +18,16 @@ constexpr std::uint8_t kWrapCommand = 152;
 constexpr std::uint8_t kEventCommand = 96;
 constexpr unsigned kLengthPlace = 13;
 
-int client_key;
-tracer_client* interrupt_client = nullptr;  // there once the path is supported
-diag_stm_counts_type counts;
+// All writers share it, also interrupts. It is there once the path is supported.
+tracer_client* client = nullptr;
+std::uint32_t failed_writes = 0;  // for a debugger
 
 bool is_supported() {
-    if (interrupt_client != nullptr) return true;
-    if (tracer_register_client(&interrupt_client, kTracerEntityDiag, kOption) != 0) return false;
-    const auto give_back = [](void* client) {
-        tracer_unregister_client(static_cast<tracer_client*>(client));
-    };
-    if (!osal_tls_create_key(&client_key, give_back)) return true;
-    tracer_unregister_client(interrupt_client);
-    interrupt_client = nullptr;
-    return false;
-}
-
-const tracer_client* own_client() {
-    if (osal_in_interrupt_context() || osal_is_interrupt_locked()) return interrupt_client;
-    auto* client = reinterpret_cast<tracer_client*>(osal_tls_get(client_key));
-    if (client != nullptr) return client;
-    if (tracer_register_client(&client, kTracerEntityDiag, kOption) != 0) return nullptr;
-    if (!osal_tls_set(client_key, reinterpret_cast<std::uintptr_t>(client))) return client;
-    tracer_unregister_client(client);
-    return nullptr;
+    return client != nullptr || tracer_register_client(&client, kTracerEntityDiag, kOption) == 0;
 }
 
 void write_packet(const diagbuf_packet& packet) {
-    const tracer_client* client = own_client();
-    if (client == nullptr) {
-        ++counts.without_client;
-    } else if (!tracer_write_data(*client, kOption, packet.pieces())) {
-        ++counts.failed_writes;
-    }
+    if (!tracer_write_data(*client, kOption, packet.pieces())) ++failed_writes;
 }
 
 // A report of this event alone.
@@ -113,4 +89,3 @@ std::uint8_t diag_stm_enable(std::uint8_t state) {
 }
 
 bool diag_stm_is_enabled() { return diagbuf_trace_outlet != nullptr; }
-diag_stm_counts_type diag_stm_counts() { return counts; }

@@ -10,9 +10,3 @@ void diag_stm_init();
 // 1 switches it on and 0 off; any other state changes nothing. For the diagnostic task.
 std::uint8_t diag_stm_enable(std::uint8_t state);
 bool diag_stm_is_enabled();
-
-struct diag_stm_counts_type {
-    std::uint32_t without_client;
-    std::uint32_t failed_writes;
-};
-diag_stm_counts_type diag_stm_counts();

@@ -225,7 +225,11 @@ TEST(DiagTrace, TakesMessagesEventsAndLogsInPlaceOfThePort) {
             msg_send_1(&kSite, i);
             if (i % 1000 == 0) sleep_ms(10);
         }
-        EXPECT_EQ(testing_trace::in_ram().size(), 10'004u);
+        // ... from threads that come and go.
+        for (int i = 0; i < 200; ++i) {
+            testing_kernel::spawn("writer", 47, [] { msg_send_1(&kSite, 7); });
+        }
+        EXPECT_EQ(testing_trace::in_ram().size(), 10'204u);
         host.connect(true);
         EXPECT_EQ(answer(framed(bytes("4B 12 0D 02 00"))), framed(bytes("4B 12 0D 02 00")));
         msg_send_1(&kSite, 5);
