@@ -116,9 +116,11 @@ TEST_P(FotaPowerCut, InAMoveLosesNothing) {
         nand::faults.program = 3;
         EXPECT_EQ(1, rewrite_block_1());
     };
-    cut_everywhere(
-        prepared, GetParam(), failing, [] { EXPECT_EQ(1, rewrite_block_1()); },
-        [] { EXPECT_TRUE(content(kApps, kFull.size()) == kRewritten); });
+    in_practised_life(prepared, failing, [&] {
+        cut_everywhere(
+            prepared, GetParam(), failing, [] { EXPECT_EQ(1, rewrite_block_1()); },
+            [] { EXPECT_TRUE(content(kApps, kFull.size()) == kRewritten); });
+    });
 }
 
 // ---- The status block
@@ -177,7 +179,8 @@ TEST_P(FotaPowerCut, LeavesTheOldStatusOrTheNew) {
             write_state(now + 1);
         }
     };
-    cut_everywhere(prepared, GetParam(), advance, advance, [] {});
+    in_practised_life(prepared, advance,
+                      [&] { cut_everywhere(prepared, GetParam(), advance, advance, [] {}); });
 }
 
 }  // namespace

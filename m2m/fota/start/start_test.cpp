@@ -4,7 +4,9 @@
 #include "core/debugtools/sys_m/sys_m.h"
 #include "core/mproc/ipc_router/router.h"
 #include "core/mproc/pcx/pcx.h"
+#include "m2m/fota/agents/agents.h"
 #include "m2m/fota/api/fota.h"
+#include "m2m/fota/api/stored_package.h"
 #include "m2m/fota/make_package/package_writer.h"
 #include "m2m/fota/status.h"
 #include "m2m/fota/testing.h"
@@ -25,13 +27,16 @@ const std::string kFactoryRecord = "\xDC\xFE\4 and the serial number";
 constexpr std::uint32_t kLastProfile = 1032 + 4 * 30720;
 
 // A module that has waited an hour is switched off.
-int start_module() {
+void start_tasks() {
     EXPECT_EQ(0, ipc_router_init() | pcx_fw_init());
     testing_kernel::spawn("sys_m", 20, [] { sys_m_task(0); });
     testing_kernel::spawn("patience", 30, [] {
         testing_kernel::sleep_ms(3'600'000);
         hw::power_off();
     });
+}
+int start_module() {
+    start_tasks();
     return fota_main_run();
 }
 void life() { EXPECT_EQ(0, start_module()); }
@@ -111,12 +116,23 @@ TEST(FotaStart, FollowsTheMarksOfItsImagesAndWaitsAtOneThatFails) {
 class FotaPowerCut : public testing::TestWithParam<Sweep> {};
 INSTANTIATE_TEST_SUITE_P(, FotaPowerCut, testing::ValuesIn(sweeps(16)));
 
-TEST_P(FotaPowerCut, EndsWithAllImagesInstalled) {
-    fota::Package package = two_images();
-    package.images.push_back(fota::profile_eraser(4));
-    const SmallFlash prepared;
-    prepare(prepared, package);
-    cut_everywhere(prepared, GetParam(), life, life, [] {
+// The parts of an update that return. A whole one ends with a reset.
+void practise() {
+    start_tasks();
+    const auto image = [](std::uint32_t index) { return *fota::read_image_header(index); };
+    const upd_pkg_image_header raw = image(0), packed = image(1), special = image(2);
+    EXPECT_EQ(0, fota_agent_start_raw(&raw));
+    EXPECT_EQ(0, fota_agent_start_type1(&packed));
+    EXPECT_EQ(0, fota_agent_special_cases(&special));
+    t_fota_stat block;
+    block.set_state(0xFF40);
+    EXPECT_EQ(1, m2mb_fota_stat_write(&block));
+    EXPECT_EQ(0, fota_main_run());
+}
+
+void cut_everywhere(const SmallFlash& prepared, const Sweep& sweep) {
+    const auto go_on = [] { EXPECT_EQ(0, fota_main_run()); };
+    testing_fota::cut_everywhere(prepared, sweep, go_on, go_on, [] {
         EXPECT_TRUE(content(kApps, 4 * kBlock) == kApplication + std::string(5, '\xFF') +
                                                       noise(4 * kBlock, 3).substr(2 * kBlock));
         EXPECT_TRUE(content(kQdsp, 4 * kBlock) == kModem + noise(4 * kBlock, 4).substr(2 * kBlock));
@@ -134,6 +150,14 @@ TEST_P(FotaPowerCut, EndsWithAllImagesInstalled) {
         EXPECT_EQ(0xFFFF, block.state);
         EXPECT_EQ(std::string(8, '\xFF'), content(fota::kPackageArea, 8, 36));
     });
+}
+
+TEST_P(FotaPowerCut, EndsWithAllImagesInstalled) {
+    fota::Package package = two_images();
+    package.images.push_back(fota::profile_eraser(4));
+    const SmallFlash prepared;
+    prepare(prepared, package);
+    in_practised_life(prepared, practise, [&] { cut_everywhere(prepared, GetParam()); });
 }
 
 }  // namespace
