@@ -20,7 +20,7 @@ constexpr std::uint32_t kWholePackage = 1000;  // in a partition's place
 constexpr std::uint16_t kBlameLevel = 1;
 constexpr std::uint32_t kPauseMs = 10;
 
-bool (*g_can_install_delta)(const Image&) = [](const Image&) { return false; };
+DeltaCheck g_can_install_delta = [](const Image&, std::uint32_t, auto*) { return false; };
 
 M2MB_FOTA_RESULT blame(std::uint32_t partition, M2MB_FOTA_RESULT result) {
     m2mb_fota_urc(kBlameLevel, 0, "#OTAUP: partition [0x%02lX], ret %d",
@@ -131,6 +131,14 @@ M2MB_FOTA_RESULT read_payload(const Image& image, std::uint32_t length,
     return M2MB_FOTA_SUCCESS;
 }
 
+// The same for any image.
+M2MB_FOTA_RESULT foretell(const Image& image, std::uint32_t length, std::optional<Digest>* digest) {
+    if (image.agent_type <= kPackedAgent) return read_payload(image, length, digest);
+    const bool is_refused =
+        image.agent_type == kDeltaAgent && !g_can_install_delta(image, length, digest);
+    return is_refused ? M2MB_FOTA_WRONG_DIGEST : M2MB_FOTA_SUCCESS;
+}
+
 // For each partition, the index of the last image that writes it, or -1.
 using LastWriters = std::array<int, kPartitionIds>;
 
@@ -151,20 +159,14 @@ M2MB_FOTA_RESULT foretell_target(const Image& image, int last_writer,
     }
     const auto writer = read_image_header(last_writer);
     if (!writer) return M2MB_FOTA_READ_FAILED;
-    if (writer->agent_type > kPackedAgent) return M2MB_FOTA_SUCCESS;
-    return read_payload(*writer, image.target_length, digest);
+    return foretell(*writer, image.target_length, digest);
 }
 
 M2MB_FOTA_RESULT rehearse(const Image& image, int index, const LastWriters& writers) {
     std::optional<Digest> target;
     if (image.install == 1) {
-        if (image.agent_type == kDeltaAgent && !g_can_install_delta(image)) {
-            return M2MB_FOTA_WRONG_DIGEST;
-        }
-        if (image.agent_type <= kPackedAgent) {
-            const M2MB_FOTA_RESULT result = read_payload(image, image.target_length, &target);
-            if (result != M2MB_FOTA_SUCCESS) return result;
-        }
+        const M2MB_FOTA_RESULT result = foretell(image, image.target_length, &target);
+        if (result != M2MB_FOTA_SUCCESS) return result;
     }
     if (image.check_target != 1 || image.agent_type == kCustomisationAgent) {
         return M2MB_FOTA_SUCCESS;
@@ -220,7 +222,7 @@ M2MB_FOTA_RESULT check(std::uint8_t action) {
 
 }  // namespace
 
-void register_delta_check(bool (*can_install)(const Image&)) { g_can_install_delta = can_install; }
+void register_delta_check(DeltaCheck can_install) { g_can_install_delta = can_install; }
 
 }  // namespace fota
 

@@ -3,9 +3,11 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "m2m/fota/base.h"
 #include "m2m/fota/package/package.h"
+#include "m2m/fota/package/sha256.h"
 
 namespace fota {
 
@@ -53,8 +55,10 @@ class Payload {
     Fault fault_;
 };
 
-// A delta's payload is judged by its installer. Until that has registered, no delta passes the
-// check.
-void register_delta_check(bool (*can_install)(const upd_pkg_image_header& image));
+// A delta's payload is judged by its installer, which also foretells the digest of the partition's
+// first `length` bytes; none: it cannot. Until it has registered, no delta passes the check.
+using DeltaCheck = bool (*)(const upd_pkg_image_header& image, std::uint32_t length,
+                            std::optional<Digest>* target);
+void register_delta_check(DeltaCheck can_install);
 
 }  // namespace fota

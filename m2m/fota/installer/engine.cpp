@@ -68,6 +68,7 @@ class Engine {
     bool blank_buffers() const;
     bool update(const Section& section);
     bool update_pass();
+    bool rehearse() const;
 
     const std::uint32_t start_address_;
     const Bytes ram_;
@@ -359,6 +360,19 @@ bool Engine::update_pass() {
     });
 }
 
+// Proves every plan, and shows what comes of it.
+bool Engine::rehearse() const {
+    const bool has_preview = vcmG.device.services->preview != nullptr;
+    const auto make = [&](const Section& section) {
+        Plan plan(section);
+        return build(&plan) && (!has_preview || preview_section(plan));
+    };
+    const auto blank = [&](const Section& section) {
+        return blank_internal_buffers(section, work_);
+    };
+    return each_section("Scout", make) && (!has_preview || each_section(nullptr, blank));
+}
+
 bool Engine::run(std::uint32_t operation) {
     const bool wants_new = operation == kVerifyNew;
     if (wants_new || operation == kVerifySource) operation = kVerifyOld;
@@ -391,11 +405,11 @@ bool Engine::run(std::uint32_t operation) {
     if (operation == kVerifyOld) {
         return each_section("Scout", [&](const Section& each) { return verify(each, wants_new); });
     }
+    if (operation == kPlanOnly) return rehearse();
     const auto prove_plan = [&](const Section& section) {
         Plan plan(section);
         return build(&plan);
     };
-    if (operation == kPlanOnly) return each_section("Scout", prove_plan);
     if (operation != kUpdateWithoutScout && !scout_pass()) return false;
     if (is_untouched_ && vcmG.uses_backups) {
         const bool is_proved = operation == kUpdate && vcmG.num_sections > 1;  // by the scout

@@ -26,20 +26,19 @@ void read_what_is_there(const Section& section, Range bytes, Bytes out) {
     }
 }
 
-// `out` stands for the sector. What is not among `bytes` becomes blank.
-bool read_old_sector(const Section& section, std::uint32_t sector, Range bytes, Bytes out) {
-    const std::uint32_t origin = section.bytes_of(sector).begin;
+bool read_old_bytes(const Section& section, Range bytes, Bytes out) {
     const Range inside = bytes & Range{0, section.old_size};
     const Range behind = bytes & Range{section.old_size, UINT32_MAX};
-    std::ranges::fill(out, kBlank);
-    if (!behind.empty()) read_what_is_there(section, behind, slice(out, origin, behind));
-    return inside.empty() || read_source(section, inside.begin, slice(out, origin, inside)) ||
+    if (!behind.empty()) read_what_is_there(section, behind, slice(out, bytes.begin, behind));
+    return inside.empty() || read_source(section, inside.begin, slice(out, bytes.begin, inside)) ||
            fail(kFailure);
 }
 
 bool save(const Plan& plan, const BackupRecord& record) {
     const Bytes data = plan.ram_copies.empty() ? plan.work : ram_copy(plan, record.buffer);
-    return read_old_sector(plan.section, record.sector, record.bytes, data) &&
+    const std::uint32_t origin = plan.section.bytes_of(record.sector).begin;
+    std::ranges::fill(data, kBlank);
+    return read_old_bytes(plan.section, record.bytes, slice(data, origin, record.bytes)) &&
            write_backup(plan.section, record.buffer, data);
 }
 
@@ -68,6 +67,7 @@ bool kv_backups_to_ram(const Plan& plan, Resume resume) {
 
 bool read_saved(const Plan& plan, const BackupRecord& record, Range bytes, Bytes out) {
     const std::uint32_t offset = bytes.begin % vcmG.sector_size;
+    if (vcmG.operation == kPlanOnly) return read_old_bytes(plan.section, bytes, out);
     if (plan.ram_copies.empty()) {
         return read_backup(plan.section, record.buffer, offset, out) || fail(kFailure);
     }
@@ -246,6 +246,18 @@ bool kv_section_apply(Plan& plan, Resume resume) {
     if (!kv_progress_update()) return false;
     if (resume.step >= 2 * plan.count) return true;
     return kv_backups_to_ram(plan, resume) && kv_sector_loop(plan, resume);
+}
+
+bool preview_section(Plan& plan) {
+    if (is_set(kSkipTargetWrites)) return true;
+    for (std::uint32_t sector = 0; sector < plan.section.new_sectors(); ++sector) {
+        const std::uint32_t position = plan.order_by_sector[sector];
+        if (position < plan.count &&
+            !(kv_sector_rebuild(plan, position) && write_sector(plan.section, sector, plan.work))) {
+            return false;
+        }
+    }
+    return true;
 }
 
 }  // namespace installer

@@ -7,5 +7,7 @@
 namespace installer {
 
 [[nodiscard]] bool kv_section_apply(Plan& plan, Resume resume);
+// In the image's order, for the device's `preview`. The old image is still whole.
+[[nodiscard]] bool preview_section(Plan& plan);
 
 }  // namespace installer

@@ -10,6 +10,9 @@ namespace {
 
 const Services& services() { return *vcmG.device.services; }
 void* user() { return vcmG.device.user; }
+Services::Write image_writer() {
+    return vcmG.operation == kPlanOnly ? services().preview : services().write_block;
+}
 
 // A place in the space of all buffers, on the device.
 struct BackupAddress {
@@ -39,7 +42,7 @@ struct BackupAddress {
     }
     Result write(Bytes block) const {
         if (home == kFile) return KV_WriteFileSync(vcmG.backup_file, address, block);
-        const auto service = home == kImage ? services().write_block : services().write_backup;
+        const auto service = home == kImage ? image_writer() : services().write_backup;
         return service(user(), address, block.data(), block.size());
     }
 };
@@ -123,7 +126,7 @@ bool write_sector(const Section& section, std::uint32_t sector, Bytes data) {
     const Range bytes = section.new_bytes_of(sector);
     const std::uint32_t address = address_of(section, bytes.begin);
     for (std::uint32_t at = 0; at < bytes.size(); at += vcmG.block_size) {
-        if (!check(services().write_block(user(), address + at, &data[at], vcmG.block_size))) {
+        if (!check(image_writer()(user(), address + at, &data[at], vcmG.block_size))) {
             return false;
         }
     }

@@ -1,5 +1,8 @@
 #include "m2m/fota/installer/agent/agent.h"
 
+#include <algorithm>
+#include <optional>
+
 #include "m2m/fota/api/payload.h"
 #include "m2m/fota/api/report.h"
 #include "m2m/fota/base.h"
@@ -22,9 +25,52 @@ enum Failure : int {
     kRefused = -6,
 };
 
+// Of a partition's first `length` bytes, as an update would leave them.
+class Forecast {
+  public:
+    Forecast(std::uint32_t partition, std::uint32_t length)
+        : partition_(partition), length_(length) {}
+
+    Result add(std::uint32_t offset, const void* data, std::uint32_t size) {
+        if (offset < done_) {  // sections out of order
+            is_known_ = is_known_ && offset >= length_;
+            return installer::kOk;
+        }
+        if (!stay_up_to(offset)) return installer::kFailure;
+        const std::uint32_t end = std::min(offset + size, length_);
+        if (done_ < end) hash_.add(data, end - done_);
+        done_ = std::max(done_, offset + size);
+        return installer::kOk;
+    }
+    bool finish(std::optional<fota::Digest>* digest) {
+        if (!stay_up_to(length_)) return false;
+        digest->reset();
+        if (is_known_) *digest = hash_.finish();
+        return true;
+    }
+
+  private:
+    bool stay_up_to(std::uint32_t end) {
+        std::uint8_t piece[2048];
+        for (end = std::min(end, length_); done_ < end;) {
+            const std::uint32_t size = std::min<std::uint32_t>(sizeof piece, end - done_);
+            if (!m2mb_fota_base_partition_data_read(partition_, done_, piece, size)) return false;
+            hash_.add(piece, size);
+            done_ += size;
+        }
+        return true;
+    }
+
+    const std::uint32_t partition_, length_;
+    fota::Sha256 hash_;
+    std::uint32_t done_ = 0;
+    bool is_known_ = true;
+};
+
 // What the services get as their user. The partitions stay open for the run.
 struct Port {
     const upd_pkg_image_header& image;
+    Forecast* const forecast;
     const fota::Partition target{image.partition};
     const fota::Partition backups{fota::kAgentBackup};
     std::uint32_t backup_base = 0;
@@ -98,6 +144,11 @@ Result kv_port_watchdog(void*) {
     return answer(m2mb_fota_progress_urc(fota::kSteps, 0, format, values));
 }
 
+Result preview(void* user, std::uint32_t offset, const void* data, std::uint32_t size) {
+    Forecast* const forecast = port(user).forecast;
+    return forecast == nullptr ? installer::kOk : forecast->add(offset, data, size);
+}
+
 constexpr installer::Services kServices = {
     .read_backup = kv_port_read_backup,
     .write_backup = kv_port_write_backup,
@@ -110,11 +161,13 @@ constexpr installer::Services kServices = {
     .progress = kv_port_progress,
     .watchdog = kv_port_watchdog,
     .trace = kv_port_trace,
+    .preview = preview,
 };
 
-int run(const upd_pkg_image_header& image, installer::Operation operation) {
+int run(const upd_pkg_image_header& image, installer::Operation operation,
+        Forecast* forecast = nullptr) {
     if (fota::is_protected(image.partition)) return kNoRecord;
-    Port own{image};
+    Port own{image, forecast};
     std::uint8_t record[kRecordSize];
     if (!m2mb_fota_base_partition_data_read(fota::kPackageArea, image.payload_offset, record,
                                             sizeof record)) {
@@ -158,10 +211,12 @@ int fota_agent_start_rb(const upd_pkg_image_header* image) {
 }
 
 void fota_agent_rb_register() {
-    fota::register_delta_check([](const upd_pkg_image_header& image) {
+    fota::register_delta_check([](const upd_pkg_image_header& image, std::uint32_t length,
+                                  std::optional<fota::Digest>* target) {
         // Without a digest of the source, the delta's own signatures tell whether it fits.
-        return run(image, installer::kPlanOnly) == 0 &&
-               (image.check_source == 1 || run(image, installer::kVerifyOld) == 0);
+        if (image.check_source != 1 && run(image, installer::kVerifyOld) != 0) return false;
+        Forecast forecast(image.partition, length);
+        return run(image, installer::kPlanOnly, &forecast) == 0 && forecast.finish(target);
     });
 }
 

@@ -123,6 +123,29 @@ TEST(DeltaAgent, ADeltaForOtherFirmwareFailsAlsoWithoutADigestOfIt) {
         kLayout);
 }
 
+TEST(DeltaAgent, ADeltaThatWouldNotGiveItsTargetFailsThePackageCheck) {
+    std::vector<std::pair<std::string, Update>> updates;
+    for (const Case& each : testing_delta::cases()) updates.emplace_back(each.name, each);
+    run(
+        [&] {
+            fota_agent_rb_register();
+            M2MB_FOTA_T* client;
+            ASSERT_EQ(1, m2mb_fota_init(&client, nullptr, nullptr));
+            for (const auto& [name, update] : updates) {
+                SCOPED_TRACE(name);
+                fill(kQdsp, update.before);
+                fota::PackageImage image = image_of(update);
+                stored(image);
+                EXPECT_EQ(1, m2mb_fota_update_package_check(client, M2MB_FOTA_CHECK_SOURCE));
+                ++image.header.target_sha256[0];
+                stored(image);
+                EXPECT_EQ(0, m2mb_fota_update_package_check(client, M2MB_FOTA_CHECK_SOURCE));
+            }
+            m2mb_fota_deinit(client);
+        },
+        kLayout);
+}
+
 class DeltaAgentCut : public testing::TestWithParam<Sweep> {};
 
 void cut_at_each_write(const Update& update, const Sweep& sweep) {
