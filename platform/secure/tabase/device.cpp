@@ -18,8 +18,14 @@ constexpr std::string_view kDeviceKdfLabel = "crypto object: device key";
 
 tabase_bandwidth g_bandwidth;
 
+// What the key application asks for.
 std::map<std::string, std::uint32_t>& properties() {
-    static auto& all = *new std::map<std::string, std::uint32_t>;
+    static auto& all = *new std::map<std::string, std::uint32_t>{
+        {"enable_set_bandwidth", 1},
+        {"enable_spu_default", 0},
+        {"enable_throttle_iterations", 0},
+        {"use_128_256", 256},
+    };
     return all;
 }
 

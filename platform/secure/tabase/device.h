@@ -19,7 +19,7 @@ inline constexpr std::uint32_t kVaultSectors = 40;
 
 extern "C" {
 
-// `name_length` counts the terminating zero. This device has no property set.
+// `name_length` counts the terminating zero.
 int vault_cfg_getpropval(const char* name, std::uint32_t name_length, std::uint32_t id,
                          vault_property* property, std::uint32_t room, std::uint32_t* length);
 
