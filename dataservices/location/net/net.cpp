@@ -29,21 +29,18 @@ loc::List<char> setting(std::string_view key) {
 
 int text_family(sock::Family family) { return family == sock::kInet ? net::kIpv4 : net::kIpv6; }
 
-bool add_server(const char* rank, const dss_address& server, sock::Family family,
+// When others have taken the interface's places, their servers answer for it too.
+void add_server(const char* rank, const dss_address& server, sock::Family family,
                 const char* device) {
     char text[net::kIpv6TextSize];
     if (!server.valid || !net::inet_ntop(text_family(family), server.bytes, text, sizeof text))
-        return false;
+        return;
     std::uint32_t slot;
     if (dxi_Net_DNSc_Get_Server_Index(text, &slot, device) != 0) {
         const int result = dxi_Net_DNSc_Add_Server_on_iface(text, dns::kAnySlot, device);
-        if (result != 0 && result != dns::kAlreadyThere) {
-            LOC_LOG(ERROR, "DNS server %s is refused: %d", text, result);
-            return false;
-        }
+        if (result != 0) return LOC_LOG(ERROR, "DNS server %s is refused: %d", text, result);
     }
     LOC_LOG(MEDIUM, "Added %s DNS Server to DNSc [%s]", rank, text);
-    return true;
 }
 
 }  // namespace
@@ -114,13 +111,12 @@ int LocNetIface::stopDataCallBlocking(std::uint32_t timeoutSeconds) {
 int LocNetIface::LocNetIface_gethostbyname(const char* host, sock::Address* address) {
     netmgr_addr_info call{};
     char device[20] = "";
-    if (!getAddresses(&call) || dxi_DSS_Get_Device_Name(handle_, device, sizeof device) != kDssOk ||
+    if (!getAddresses(&call) || (!call.primary_dns.valid && !call.secondary_dns.valid) ||
+        dxi_DSS_Get_Device_Name(handle_, device, sizeof device) != kDssOk ||
         dxi_Net_DNSc_Command(dns::kStart) != 0) {
         return -1;
     }
-    const bool has_primary = add_server("Primary", call.primary_dns, family_, device);
-    const bool has_secondary = add_server("Secondary", call.secondary_dns, family_, device);
-    const int result = has_primary || has_secondary ? resolve(host, device, address) : -1;
+    const int result = resolve(host, call, device, address);
     dxi_Net_DNSc_Command(dns::kStop);
     return result;
 }
@@ -197,7 +193,8 @@ bool LocNetIface::getAddresses(netmgr_addr_info* addresses) const {
     return dxi_DSS_Get_IP_Addr(handle_, addresses, 1) == kDssOk && addresses->interface.valid;
 }
 
-int LocNetIface::resolve(const char* host, const char* device, sock::Address* address) const {
+int LocNetIface::resolve(const char* host, const netmgr_addr_info& call, const char* device,
+                         sock::Address* address) const {
     *address = {family_};
     if (net::inet_pton(text_family(family_), host, address->bytes.data()) == 0) return 0;
     const loc::List<char> count = setting("DNS_RETRY_COUNT");
@@ -205,6 +202,9 @@ int LocNetIface::resolve(const char* host, const char* device, sock::Address* ad
         count.empty() ? kDefaultDnsAttempts : loc_util_string_to_int(loc::view(count));
     for (std::int32_t attempt = 0; attempt < attempts && isConnected(); ++attempt) {
         if (attempt != 0) loc_sleep_ms(kDnsPauseMs);
+        // Each time: whoever else uses the interface may have taken them away.
+        add_server("Primary", call.primary_dns, family_, device);
+        add_server("Secondary", call.secondary_dns, family_, device);
         dxi_ip_address found{family_, 0, {}};
         if (dxi_Net_DNSc_Reshost_on_iface(host, &found, device) != 0) continue;
         *address = {family_};

@@ -45,7 +45,8 @@ class LocNetIface {
     void release();
     void waitWhile(State state, LocUtilTimer& timer, std::uint32_t seconds);
     bool getAddresses(netmgr_addr_info* addresses) const;
-    int resolve(const char* host, const char* device, sock::Address* address) const;
+    int resolve(const char* host, const netmgr_addr_info& call, const char* device,
+                sock::Address* address) const;
 
     const StatusCallback callback_;
     void* const argument_;

@@ -1,6 +1,7 @@
 #include "dataservices/location/net/net.h"
 
 #include "dataservices/location/net/testing.h"
+#include "dataservices/netservice/dns/dxi_dns.h"
 #include "platform/testing/server.h"
 
 namespace {
@@ -56,9 +57,15 @@ TEST(LocationCall, NamesAndSocketsUseItsOwnInterface) {
             Call call;
             ASSERT_EQ(call.iface.startDataCallBlocking(60), 0);
 
+            // Another client has taken every place for a server.
+            dxi_Net_DNSc_Command(dns::kStart);
+            for (const char* server : {"192.0.2.1", "192.0.2.2"})
+                dxi_Net_DNSc_Add_Server_on_iface(server, dns::kAnySlot, "rmnet_data1");
             sock::Address address;
             EXPECT_EQ(call.iface.LocNetIface_gethostbyname("192.0.2.9", &address), 0);
             EXPECT_EQ(count(names.log(), "192.0.2.9"), 0);
+            for (unsigned slot = 0; slot < DNS_SLOTS; ++slot)
+                dxi_Net_DNSc_Del_Server_on_iface(slot, "rmnet_data1");
             EXPECT_EQ(call.iface.LocNetIface_gethostbyname("web.test", &address), 0);
             EXPECT_STREQ(loc::AddressText(address).text, "192.0.2.7");
             const double begun = now_s();
