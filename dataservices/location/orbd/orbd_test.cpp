@@ -227,17 +227,17 @@ TEST(Assistance, TheTimeIsTheServersAndServesForADay) {
     run_client("NTP_SERVER=10.0.2.2", [](Web&) {
         const Socket server(sock::kInet, sock::kDatagram);
         server.bind({{}, 123});
-        const auto answer = [&](std::size_t length) {
+        const auto answer = [&](std::size_t length, std::uint8_t change = 0) {
             sock::Endpoint asker;
             const std::string query = server.receive(0, 128, &asker);
             EXPECT_EQ(query.substr(0, 40), "\x23" + std::string(39, 0));
-            std::string later = query.substr(40);
+            std::string asked = query.substr(40), later = asked;
+            asked[0] ^= change;
             const std::span stamp(reinterpret_cast<std::uint8_t*>(later.data()), 4);
             const std::uint32_t seconds = ByteReader(stamp).be32();
             ByteWriter(stamp).be32(seconds + 3600);
-            server.send_to(
-                asker,
-                ("\x1C" + std::string(23, 0) + query.substr(40) + later + later).substr(0, length));
+            server.send_to(asker,
+                           ("\x1C" + std::string(23, 0) + asked + later + later).substr(0, length));
         };
         const auto lead_s = [](int times) {
             EXPECT_TRUE(within(10, [&] { return count(log(), "engine: time ") == times; }));
@@ -247,6 +247,7 @@ TEST(Assistance, TheTimeIsTheServersAndServesForADay) {
         };
         script("ask time");
         answer(47);
+        answer(48, 1);  // to somebody else's query
         answer(48);
         EXPECT_NEAR(lead_s(1), 3600, 1);
         sleep_ms(60'000);

@@ -1,5 +1,8 @@
 #include "dataservices/location/orbd/sntp.h"
 
+#include <algorithm>
+#include <array>
+
 #include "dataservices/location/store/store.h"
 #include "dataservices/location/task/log.h"
 #include "platform/bytes/bytes.h"
@@ -15,9 +18,14 @@ constexpr std::size_t kPacketBytes = 48, kOriginateOffset = 24, kTransmitOffset 
 constexpr std::uint8_t kVersion = 4, kClientMode = 3, kServerMode = 4;
 constexpr std::uint32_t kSecondsFrom1900 = 2'208'988'800;
 
-void write_timestamp(ByteWriter out, std::uint64_t unixMs) {
+using Timestamp = std::array<std::uint8_t, 8>;
+
+Timestamp make_timestamp(std::uint64_t unixMs) {
+    Timestamp bytes;
+    ByteWriter out(bytes);
     out.be32(static_cast<std::uint32_t>(unixMs / 1000 + kSecondsFrom1900));
     out.be32(static_cast<std::uint32_t>(((unixMs % 1000 << 32) + 500) / 1000));
+    return bytes;
 }
 
 // The difference wraps as the server's seconds do in 2036.
@@ -26,9 +34,9 @@ std::int64_t read_timestamp(ByteReader& in) {
     return seconds * 1000ll + (in.be32() * 1000ll >> 32);
 }
 
-bool send_query(int s, const sock::Endpoint& server, std::uint64_t unixMs) {
+bool send_query(int s, const sock::Endpoint& server, const Timestamp& now) {
     std::uint8_t packet[kPacketBytes] = {kVersion << 3 | kClientMode};
-    write_timestamp(ByteWriter(std::span(packet).subspan(kTransmitOffset)), unixMs);
+    std::ranges::copy(now, packet + kTransmitOffset);
     std::uint8_t to[sizeof(dxi_sockaddr_in6)];
     return dxi_sendto(s, packet, sizeof packet, 0, to, sock::write_sockaddr(server, to)) ==
            sizeof packet;
@@ -51,7 +59,8 @@ std::span<const std::uint8_t> receive(int s, sock::Family family, std::span<std:
 
 std::optional<KnownTime> exchange(int s, const sock::Endpoint& server) {
     const std::uint64_t sent = LocOSIface::unixTimeMs(), sent_uptime = LocOSIface::uptimeMs();
-    if (!send_query(s, server, sent)) return std::nullopt;
+    const Timestamp mark = make_timestamp(sent);
+    if (!send_query(s, server, mark)) return std::nullopt;
     std::uint8_t buffer[128];
     const auto answer = receive(s, server.address.family, buffer);
     // By the uptime: the network may set the time of day meanwhile.
@@ -59,6 +68,11 @@ std::optional<KnownTime> exchange(int s, const sock::Endpoint& server) {
     const std::int64_t round_trip = now - sent_uptime, arrived = sent + round_trip;
     if (answer.size() < kPacketBytes) {
         LOC_LOG(ERROR, "the time server has answered %zu bytes", answer.size());
+        return std::nullopt;
+    }
+    // Anybody may send to this port, but an answer repeats the time in the query.
+    if (!std::ranges::equal(answer.subspan(kOriginateOffset, mark.size()), mark)) {
+        LOC_LOG(ERROR, "the time server answers another query");
         return std::nullopt;
     }
     if (const int version = answer[0] >> 3 & 7, mode = answer[0] & 7;
