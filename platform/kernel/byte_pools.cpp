@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "platform/kernel/pools.h"
 
 namespace kernel {
@@ -34,7 +36,6 @@ struct BytePoolRecord final : Record {
             size += next;
         }
         if (size != 0) at(offset)->size = size;
-        if (search > offset && search < offset + size) search = offset;
         return size;
     }
 
@@ -44,33 +45,34 @@ struct BytePoolRecord final : Record {
             size = wanted;
         }
         *at(offset) = {size | kUsed, pool_mark(*this)};
-        search = offset + size < bytes ? offset + size : 0;
         return at(offset) + 1;
     }
 
-    // The first piece that fits, from where the last search ended. Null when there is none.
+    // The first piece that fits, or null. So what is kept for long gathers at the area's beginning,
+    // and its end stays in one piece for large requests.
     void* allocate(std::uint32_t wanted) {
-        const std::uint32_t from = search;
-        bool wrapped = false;
-        for (std::uint32_t offset = from; !wrapped || offset < from;) {
+        for (std::uint32_t offset = first_free; offset < bytes;) {
             const bool used = at(offset)->size & kUsed;
             const std::uint32_t size = used ? size_at(offset) : join(offset);
             if (size == 0) return nullptr;
             if (!used && size >= wanted) return take(offset, size, wanted);
+            if (used && offset == first_free) first_free += size;
             offset += size;
-            if (offset < bytes) continue;
-            if (wrapped) break;
-            wrapped = true;
-            offset = 0;
         }
         return nullptr;
+    }
+
+    void release(std::uint32_t offset) {
+        at(offset)->size &= ~kUsed;
+        first_free = std::min(first_free, offset);
+        serve();
     }
 
     void serve();
 
     std::byte* area = nullptr;
     std::uint32_t bytes = 0;
-    std::uint32_t search = 0;
+    std::uint32_t first_free = 0;  // or a piece before it
     bool serving = false;
 };
 
@@ -145,8 +147,7 @@ Status byte_release(void* block) {
     const KernelCall call;
     BytePoolRecord* record = pool_of(block);
     if (record == nullptr) return not_found(block);
-    static_cast<Piece*>(block)[-1].size &= ~kUsed;
-    record->serve();
+    record->release(static_cast<std::byte*>(block) - sizeof(Piece) - record->area);
     return kSuccess;
 }
 

@@ -89,6 +89,24 @@ TEST(Kernel, HandsOverByFlags) {
     });
 }
 
+// As in a heap where each message leaves a small record behind.
+TEST(Kernel, KeepsABytePoolsFreeMemoryTogether) {
+    Status largest = kNoMemory;
+    run_with([&] {
+        alignas(8) static std::byte area[64 * 1024];
+        BytePool pool{};
+        byte_pool_create(&pool, "pool", area, sizeof area, sizeof pool);
+        void *message, *record, *rest;
+        for (int round = 0; round < 100; ++round) {
+            byte_allocate(&pool, &message, 1000, kNoWait);
+            byte_allocate(&pool, &record, 16, kNoWait);
+            byte_release(message);
+        }
+        largest = byte_allocate(&pool, &rest, 60 * 1000, kNoWait);
+    });
+    EXPECT_EQ(largest, kSuccess);
+}
+
 TEST(Kernel, HostMode) {
     hw::clock_mode(hw::ClockMode::kHost);
     run_with([&] {
