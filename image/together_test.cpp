@@ -13,6 +13,7 @@
 #include "dataservices/iot_app/coap/testing/testing.h"
 #include "image/testing/diag.h"
 #include "image/testing/linux_host.h"
+#include "m2m/fota/make_package/package_writer.h"
 
 namespace {
 
@@ -102,10 +103,10 @@ class Together : public testing::Test {
     }
     ~Together() override {
         write_file(folder.path / "ended", "");
-        if (has_host) std::fprintf(stderr, "host: %s\n", host.get().c_str());
+        const std::string printed = has_host ? host.get() : "";
         if (HasFailure()) {
-            std::fprintf(stderr, "broker: %s\nagent's server: %s\nclient's server: %s\n",
-                         broker.log().c_str(), agent_server.errors().c_str(),
+            std::fprintf(stderr, "host: %s\nbroker: %s\nagent's server: %s\nclient's server: %s\n",
+                         printed.c_str(), broker.log().c_str(), agent_server.errors().c_str(),
                          client_server.errors().c_str());
         }
     }
@@ -114,7 +115,7 @@ class Together : public testing::Test {
         testing_image::put(folder, path, content);
     }
     void install_reporter() {
-        testing_image::install(folder, {REPORTER_IMAGE});
+        testing_image::install(folder, {REPORTER_IMAGE, UPDATER_IMAGE});
         put("mod/broker.port", broker.port());
         put("mod/broker.pem", broker.authority());
     }
@@ -293,6 +294,28 @@ TEST_F(Together, TheCableIsPulledAndTheCustomersModulesRestart) {
     for (const char* command : {"AT#M2MRUN=3", "AT#M2MRUN=4"}) {
         EXPECT_NE(ask(module->line(), command, ""), "");
     }
+    expect_all();
+}
+
+TEST_F(Together, AnUpdateIsInstalledThoughTheModuleIsKilled) {
+    const std::string apps(1'000'000, 'a');
+    web.put("www/u.bin", fota::Package{.images = {fota::raw_image(1, apps)}}.bytes());
+    const std::string fetch =
+        "AT#UPDHTTP=\"10.0.2.2\"," + std::to_string(web.port()) + ",\"/u.bin\",0";
+    ASSERT_NE(ask(module->line(), "AT#UPDCALL=1", "#UPDCALL: 0"), "");
+    ASSERT_NE(ask(module->line(), fetch, "#UPDATE: 0,0"), "");
+    ASSERT_NE(ask(module->line(), "AT#UPDCHECK", "#UPDCHECK: 1"), "");
+    module->line().send("AT#UPDSTART\r");
+    const auto holds = [&](std::size_t bytes) {
+        std::string content(bytes, 0);
+        std::ifstream(folder.path / "flash/nand/apps", std::ios::binary).read(&content[0], bytes);
+        return content == apps.substr(0, bytes);
+    };
+    EXPECT_TRUE(eventually([&] { return holds(1000); }, kPatience));
+    module->program().end(SIGKILL);
+    start();
+    EXPECT_TRUE(eventually([&] { return holds(apps.size()); }, kPatience));
+    observe();
     expect_all();
 }
 

@@ -3,4 +3,5 @@ set_tests_properties(
     "image:Together.TheNetworkGoesAndReturns"
     "image:Together.TheModemsServicesGoAndReturn"
     "image:Together.TheCableIsPulledAndTheCustomersModulesRestart"
+    "image:Together.AnUpdateIsInstalledThoughTheModuleIsKilled"
     PROPERTIES TIMEOUT 900)
