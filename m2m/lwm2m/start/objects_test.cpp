@@ -44,19 +44,30 @@ TEST_P(AgentInstances, CanEachBeReadWhole) {
         const std::string instances = instances_in(server.last.payload());
         EXPECT_EQ(GetParam().instances, instances);
 
-        std::istringstream in(instances);
         std::uint16_t id = 0;
+        const auto request = [&](coap_kit::Message message) {
+            message.type = coap_kit::kConfirmable;
+            message.id = ++id;
+            server.send(testing_servers::encoded(message), testing_lwm2m::kServerPort, agent_port);
+            server.serve(2);
+            EXPECT_EQ(id, server.last.message().id) << message.uri_path;
+            return server.last.message();
+        };
+        constexpr std::uint8_t kChanged = 2 << 5 | 4, kContent = 2 << 5 | 5;
+        std::istringstream in(instances);
         for (std::string path; in >> path;) {
             if (name == "TESTFEST" && path == "16/0") continue;  // it has no resource
-            constexpr std::uint8_t kGet = 1, kContent = 2 << 5 | 5;
-            server.send(
-                testing_servers::encoded(
-                    {.type = coap_kit::kConfirmable, .code = kGet, .id = ++id, .uri_path = path}),
-                testing_lwm2m::kServerPort, agent_port);
-            server.serve(2);
-            EXPECT_EQ(id, server.last.message().id) << path;
-            EXPECT_EQ(kContent, server.last.message().code) << path;
+            EXPECT_EQ(kContent, request({.code = coap_kit::kGet, .uri_path = path}).code) << path;
         }
+        if (instances.find(" 5/0") == std::string::npos) return;
+        const std::string uri = "http://10.0.2.2/u";
+        EXPECT_EQ(kChanged, request({.code = coap_kit::kPut,
+                                     .uri_path = "5/0/1",
+                                     .content_format = 0,
+                                     .payload = testing_servers::bytes(uri)})
+                                .code);
+        const auto result = request({.code = coap_kit::kGet, .uri_path = "5/0/5"}).payload;
+        EXPECT_EQ(7, result.back()) << "the update's service, which has no downloads here, is open";
     });
 }
 

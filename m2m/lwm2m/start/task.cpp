@@ -45,6 +45,8 @@ int post(int agent, Primitive code, const Record& record, const char* no_memory,
 
 constexpr unsigned bit(Customization customization) { return 1u << customization; }
 constexpr unsigned kFromTmoOn = bit(kForTmo) | bit(kForBrant) | bit(kForTestfest) | bit(kForCustom);
+constexpr unsigned kWithFirmwareObject =
+    bit(kForVzw) | bit(kForBrant) | bit(kForTestfest) | bit(kForCustom);
 
 constexpr struct {
     unsigned customizations;
@@ -54,8 +56,7 @@ constexpr struct {
     {bit(kForBrant), [] { return brant_lwm2m_utils_ati_init(Brant_ATCommand_Callback); },
      brant_lwm2m_utils_ati_deinit},
     {bit(kForBrant), open_xml_parser, brant_lwm2m_utils_xml_deinit},
-    {bit(kForVzw) | bit(kForBrant),
-     [] { return brant_lwm2m_utils_fota_init(Brant_FirmwareObject_Callback); },
+    {kWithFirmwareObject, [] { return brant_lwm2m_utils_fota_init(Brant_FirmwareObject_Callback); },
      brant_lwm2m_utils_fota_deinit},
     {kFromTmoOn, brant_lwm2m_utils_sms_init, brant_lwm2m_utils_sms_deinit},
     {kFromTmoOn, brant_lwm2m_utils_psm_init, brant_lwm2m_utils_psm_deinit},
