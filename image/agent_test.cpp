@@ -167,6 +167,31 @@ TEST_F(Agent, TellsOfItsConnectivityAndRunsAServersCommand) {
     EXPECT_EQ(line("#LWM2MR=0,33206,0,1,0", "Brant"), "Brant");
 }
 
+TEST_F(Agent, FetchesAnUpdateOnlyFromAServerThatItsRootHasCertified) {
+    using testing_host::certified_by, testing_host::nginx, testing_host::Server;
+    const Server web(nginx(certified_by(folder.path / "root")));
+    const Server stranger(nginx(certified_by(folder.path / "other")));
+    for (const Server* server : {&web, &stranger}) server->put("www/u.bin", "package");
+    testing_image::put(folder, "nv/item_files/brant/ssl_cert/DigiCertGlobalRootCA.crt",
+                       testing_host::read_file(folder.path / "root.pem"));
+    start();
+    line("#LWM2MENA=1");
+    peer.next_line("device POST /rd?");
+    const auto fetch_from = [&](const Server& server) {
+        EXPECT_EQ(
+            peer.ask("put /5/0/1 0 https://10.0.2.2:" + std::to_string(server.port(2)) + "/u.bin"),
+            "answer 2.04");
+    };
+    const auto was_asked = [](const Server& server) {
+        return server.log().find("GET /u.bin") != std::string::npos;
+    };
+    fetch_from(stranger);
+    EXPECT_TRUE(testing_host::eventually([&] { return peer.ask("get /5/0/5 0").ends_with(" 4"); }));
+    EXPECT_FALSE(was_asked(stranger));
+    fetch_from(web);
+    EXPECT_TRUE(testing_host::eventually([&] { return was_asked(web); }));
+}
+
 // It takes minutes: --gtest_also_run_disabled_tests
 TEST_F(Agent, DISABLED_InstallsAnUpdateAndReportsIt) {
     const testing_host::Server web(testing_host::nginx());

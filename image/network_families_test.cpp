@@ -11,7 +11,7 @@
 namespace {
 
 using namespace std::string_literals;
-using testing_host::Server;
+using testing_host::certified_by, testing_host::Server;
 
 class NetworkFamilies : public testing::Test {
   protected:
@@ -31,26 +31,14 @@ class NetworkFamilies : public testing::Test {
     }
     std::string step(const std::string& name) { return ask("AT#TRY=" + name); }
 
-    // A root, and the settings for a web server with a certificate that it has signed.
-    std::string certified_by(const std::string& root) const {
-        const std::string at = folder.path / root;
-        const std::string request =
-            "openssl req -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes 2>/dev/null ";
-        testing_host::shell(request + "-x509 -subj /CN=" + root + " -keyout " + at + ".key -out " +
-                            at + ".pem && " + request + "-subj /CN=web.test -keyout " + at +
-                            "-web.key | openssl x509 -req -CA " + at + ".pem -CAkey " + at +
-                            ".key -out " + at + "-web.pem 2>/dev/null");
-        return "listen 127.0.0.1:{port2} ssl; ssl_certificate " + at +
-               "-web.pem; ssl_certificate_key " + at + "-web.key;";
-    }
-
     const testing_image::Folder folder;
     std::optional<testing_image::Module> module;
 };
 
 TEST_F(NetworkFamilies, TheSampleFetchesAPageFromAServerThatItTrusts) {
-    const Server web(testing_host::nginx(certified_by("root")));
-    const Server stranger(testing_host::nginx(certified_by("other")));
+    constexpr char kKey[] = "ec -pkeyopt ec_paramgen_curve:P-256";
+    const Server web(testing_host::nginx(certified_by(folder.path / "root", kKey)));
+    const Server stranger(testing_host::nginx(certified_by(folder.path / "other", kKey)));
     const Server names(testing_host::dnsmasq("--local=/test/ --host-record=web.test,10.0.2.2"));
     std::string page(1 << 20, 0);
     std::ranges::generate(page, std::minstd_rand());

@@ -14,7 +14,7 @@
 
 namespace {
 
-using testing_host::Server;
+using testing_host::certified_by, testing_host::Server;
 
 constexpr char kRootFile[] = "nv/item_files/brant/ssl_cert/DigiCertGlobalRootCA.crt";
 const std::string kOk = "\r\nOK\r\n";
@@ -107,18 +107,6 @@ class Update : public testing::Test {
             [&] { return std::filesystem::exists(folder.path / "flash/files/FOTA_SUCCESS"); }));
     }
 
-    // A root, and the settings for a web server with a certificate that it has signed.
-    std::string certified_by(const std::string& root) const {
-        const std::string at = folder.path / root;
-        const std::string request = "openssl req -newkey rsa:2048 -nodes 2>/dev/null ";
-        testing_host::shell(request + "-x509 -subj /CN=" + root + " -keyout " + at + ".key -out " +
-                            at + ".pem && " + request + "-subj /CN=web.test -keyout " + at +
-                            "-web.key | openssl x509 -req -CA " + at + ".pem -CAkey " + at +
-                            ".key -out " + at + "-web.pem 2>/dev/null");
-        return "listen 127.0.0.1:{port2} ssl; ssl_certificate " + at +
-               "-web.pem; ssl_certificate_key " + at + "-web.key;";
-    }
-
     const char* const size_kb = std::getenv("PACKAGE_KB");
     const std::string apps = noise(1024 * (size_kb != nullptr ? std::atoi(size_kb) : 300));
     const std::string qdsp = noise(1000) + std::string(200'000, 'q');
@@ -187,8 +175,8 @@ TEST_F(Update, TheSampleFetchesItsPackageOverHttpAndHasItInstalled) {
 }
 
 TEST_F(Update, OverHttpsOnlyTheServerThatWasMeantIsBelieved) {
-    const Server web(testing_host::nginx(certified_by("root")));
-    const Server stranger(testing_host::nginx(certified_by("other")));
+    const Server web(testing_host::nginx(certified_by(folder.path / "root")));
+    const Server stranger(testing_host::nginx(certified_by(folder.path / "other")));
     const Server names(
         testing_host::dnsmasq("--local=/test/ --host-record=web.test,alias.test,10.0.2.2"));
     for (const Server* server : {&web, &stranger}) server->put("www/u.bin", package);
@@ -211,7 +199,7 @@ TEST_F(Update, AMissingFileAndAnUnknownHostAreToldApart) {
 }
 
 TEST_F(Update, WithoutARootOfOnesOwnHttpsWorksOnlyUnchecked) {
-    const Server web(testing_host::nginx(certified_by("root")));
+    const Server web(testing_host::nginx(certified_by(folder.path / "root")));
     web.put("www/u.bin", "bytes");
     start_sample();
     bring_context_up();

@@ -47,6 +47,11 @@ class Server {
 // Serves the folder "www" on {port}, in both families. `more` stands in its block "server".
 Recipe nginx(const std::string& more = "");
 
+// Makes an authority, whose certificate becomes "AUTHORITY.pem". With the result as `more`, nginx
+// serves {port2} over TLS too, certified by it as "web.test".
+std::string certified_by(const std::filesystem::path& authority,
+                         const std::string& key = "rsa:2048");
+
 // Knows only the names that `options` give it, such as "--host-record=web.test,10.0.2.2".
 Recipe dnsmasq(const std::string& options);
 

@@ -49,7 +49,7 @@ struct M2MB_FOTA_TLS_T {
     std::uint8_t unused;
     std::uint8_t authenticate;    // the server, against the root certificate file
     const std::uint8_t* ciphers;  // suites whose first byte is 0
-    std::uint8_t cipher_count;
+    std::uint8_t cipher_count;    // 0: any suite that is known
 };
 static_assert(offsetof(M2MB_FOTA_TLS_T, ciphers) == 4 &&
               offsetof(M2MB_FOTA_TLS_T, cipher_count) == 8);

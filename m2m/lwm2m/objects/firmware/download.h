@@ -37,6 +37,10 @@ enum Outcome : std::int32_t {
     kUnsupportedProtocol = 9,
 };
 
+// Packages have no signature, so the server's certificate is all that tells who has made one.
+inline constexpr M2MB_FOTA_TLS_T kChecksServer{
+    .unused = 0, .authenticate = 1, .ciphers = nullptr, .cipher_count = 0};
+
 struct Uri {
     char text[256] = "";
     bool empty() const { return text[0] == '\0'; }
@@ -55,7 +59,7 @@ struct Download {
                           .path = "/pubfile/lwm2m/delta_B064.bin",
                           .timeout_ms = 1'800'000,
                           .use_tls = 0,
-                          .tls = nullptr};
+                          .tls = &kChecksServer};
     M2MB_FOTA_FTP_T ftp{};
     TarnStaticClient* client = nullptr;
     int instance = 0;

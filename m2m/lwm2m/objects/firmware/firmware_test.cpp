@@ -25,6 +25,8 @@ void with_scripted_downloads(const std::function<void()>& body) {
     run([&] {
         fota::register_download(M2MB_FOTA_HTTP, [](const fota::Download& asked, M2MB_OS_TASK_T**) {
             g_requests += std::string(asked.http.host) + asked.http.path + ' ';
+            EXPECT_TRUE(!asked.http.use_tls || asked.http.tls->authenticate)
+                << "anybody's package would be installed";
             return 1;
         });
         body();
@@ -153,7 +155,7 @@ TEST(FirmwareObject, ADownloadThatNobodyWantsAnyMoreIsIgnored) {
         EXPECT_EQ("204", agent.write("/5/0/1", "http://host/1"));
         EXPECT_EQ("400", agent.write("/5/0/1", "http://host/2"));
         EXPECT_EQ("204", agent.write("/5/0/1", ""));
-        EXPECT_EQ("204", agent.write("/5/0/1", "http://host/3"));
+        EXPECT_EQ("204", agent.write("/5/0/1", "https://host/3"));
         EXPECT_EQ("host/1 ", g_requests);
         end_download(M2MB_FOTA_DOWNLOADED);
         EXPECT_FALSE(waits_for_check());
