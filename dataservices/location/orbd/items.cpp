@@ -1,5 +1,6 @@
 #include "dataservices/location/orbd/items.h"
 
+#include <algorithm>
 #include <cstdio>
 
 #include "dataservices/location/store/store.h"
@@ -10,8 +11,9 @@ namespace {
 struct Key {
     Key(const char* counter, const char* suffix) {
         std::snprintf(text, sizeof text, "%s%s", counter, suffix);
+        std::ranges::replace(text, '=', '~');  // of a URL's query: it would end the key
     }
-    char text[288];
+    char text[288] = "";
 };
 
 std::uint64_t today() { return LocOSIface::timeOfDayMs() / 86'400'000; }

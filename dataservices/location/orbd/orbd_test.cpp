@@ -13,6 +13,7 @@ namespace {
 using namespace testing_downloads;
 using namespace geon_orbd;
 using testing_inet::Socket;
+using namespace std::string_literals;
 
 constexpr unsigned kDay = 86'400;
 constexpr char kUrl[] = "http://10.0.2.2:8080/orbd3gr.bin";
@@ -181,7 +182,7 @@ TEST(Assistance, EveryAnswerHasItsStatus) {
         OrbdNvItems items;
         OrbdDataRequest request(config, items, net);
         ServerNames servers{};
-        std::strcpy(servers.names[0], kUrl);
+        std::strcpy(servers.names[0], (kUrl + "?key=1"s).c_str());
         loc::List<char> body;
         for (const int status : {0, 0, 7}) {
             EXPECT_EQ(int(request.download(DownloadType::kAssistance, servers, &body)), status);
