@@ -97,7 +97,8 @@ TEST_F(Assistance, CellsAreLocatedUntilTheServerRejects) {
     install(folder, {TRACKER_IMAGE});
     put_file("datatx/ca_list.bin", read_file(keys.path / "cert"));
     put_file("location/location.conf", "TERRA_URL=https://web.test\n");
-    web.put("www/uds/v4", "\0\0\x81\0\0\x10\2\0\x40\0\0\x20\0\0\x40"s);
+    // It comes in several pieces.
+    web.put("www/uds/v4", "\0\0\x81\0\0\x10\2\0\x40\0\0\x20\0\0\x40"s + std::string(10'000, '\0'));
     std::string steps;
     for (int second = 1; second < 200; second += 3)
         steps += "at " + std::to_string(second) + " ask cells\n";

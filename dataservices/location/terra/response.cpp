@@ -73,7 +73,11 @@ void read_asked_cell(BitReader& in, const loc_cell& asked, Result& result) {
     const std::uint8_t mask = in.read(8);
     if (mask & kId) in.skip(32);
     if (mask & kPosition) read_position(in, 8, cell);
-    mask& kCause ? in.skip(8) : store(result, cell);
+    if (mask & kCause) {
+        in.skip(8);
+    } else {
+        store(result, cell);
+    }
     result.cells_present = 1;
 }
 
