@@ -131,9 +131,23 @@ M2MB_FOTA_RESULT read_payload(const Image& image, std::uint32_t length,
     return M2MB_FOTA_SUCCESS;
 }
 
+// A delta on top of an earlier image is for what that one leaves, which is not there yet.
+bool follows_another(const Image& image, int index) {
+    while (--index >= 0) {
+        const auto earlier = read_image_header(index);
+        if (earlier && earlier->install == 1 && earlier->writes_partition() &&
+            earlier->partition == image.partition) {
+            return true;
+        }
+    }
+    return false;
+}
+
 // The same for any image.
-M2MB_FOTA_RESULT foretell(const Image& image, std::uint32_t length, std::optional<Digest>* digest) {
+M2MB_FOTA_RESULT foretell(const Image& image, int index, std::uint32_t length,
+                          std::optional<Digest>* digest) {
     if (image.agent_type <= kPackedAgent) return read_payload(image, length, digest);
+    if (follows_another(image, index)) return M2MB_FOTA_SUCCESS;
     const bool is_refused =
         image.agent_type == kDeltaAgent && !g_can_install_delta(image, length, digest);
     return is_refused ? M2MB_FOTA_WRONG_DIGEST : M2MB_FOTA_SUCCESS;
@@ -159,13 +173,13 @@ M2MB_FOTA_RESULT foretell_target(const Image& image, int last_writer,
     }
     const auto writer = read_image_header(last_writer);
     if (!writer) return M2MB_FOTA_READ_FAILED;
-    return foretell(*writer, image.target_length, digest);
+    return foretell(*writer, last_writer, image.target_length, digest);
 }
 
 M2MB_FOTA_RESULT rehearse(const Image& image, int index, const LastWriters& writers) {
     std::optional<Digest> target;
     if (image.install == 1) {
-        const M2MB_FOTA_RESULT result = foretell(image, image.target_length, &target);
+        const M2MB_FOTA_RESULT result = foretell(image, index, image.target_length, &target);
         if (result != M2MB_FOTA_SUCCESS) return result;
     }
     if (image.check_target != 1 || image.agent_type == kCustomisationAgent) {
