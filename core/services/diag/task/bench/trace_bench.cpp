@@ -30,9 +30,10 @@ void event_off(benchmark::State& state) {
 }
 BENCHMARK(event_off);
 
-void let_them_leave() {
+// Gives the number of packets that the host has received.
+std::int64_t let_them_leave() {
     testing_kernel::sleep_ms(10);
-    host.received.clear();
+    return std::ranges::count(std::exchange(host.received, {}), kDiagLinkFlag);
 }
 
 void message_into_the_ring(benchmark::State& state) {
@@ -55,13 +56,14 @@ void event_on(benchmark::State& state) {
 BENCHMARK(event_on);
 
 void own_packets(benchmark::State& state) {
+    std::int64_t received = 0;
     for (auto _ : state) {
         for (int i = 0; i < kAtOnce; ++i) {
             if (void* record = log_alloc(0x1001, kPacket - 4)) log_commit(record);
         }
-        let_them_leave();
+        received += let_them_leave();
     }
-    state.SetItemsProcessed(state.iterations() * kAtOnce);
+    state.SetItemsProcessed(received);
 }
 BENCHMARK(own_packets);
 
@@ -72,11 +74,12 @@ void forwarded_packets(benchmark::State& state) {
         frames.insert(frames.end(), kPacket, 16);
         frames.push_back(kDiagLinkFlag);
     }
+    std::int64_t received = 0;
     for (auto _ : state) {
         modem::channel(kDiagLinkData).modem.write(frames);
-        let_them_leave();
+        received += let_them_leave();
     }
-    state.SetItemsProcessed(state.iterations() * kAtOnce);
+    state.SetItemsProcessed(received);
 }
 BENCHMARK(forwarded_packets);
 
