@@ -4,6 +4,7 @@
 #include "core/debugtools/err.h"
 #include "core/debugtools/fatal_path.h"
 #include "core/debugtrace/control/testing.h"
+#include "core/kernel/static_mutex.h"
 #include "core/kernel/testing.h"
 #include "core/services/diag/heaps/diag_heaps.h"
 #include "core/services/diag/signals/diag_signals.h"
@@ -276,6 +277,7 @@ INSTANTIATE_TEST_SUITE_P(Sinks, Crash, testing::Values(0, 1));
 // ---- The USB port
 
 struct {
+    StaticMutex mutex;  // the whole of USB has one, and calls back with it held
     bool dtr = true;
     bool reads = true;
     unsigned opens = 0;
@@ -283,6 +285,11 @@ struct {
     std::vector<dsm_item_type*> held;
     std::vector<std::uint32_t> lengths;
     std::vector<std::uint8_t> bytes;
+
+    void tell_dtr() {
+        const Lock lock(mutex);
+        line.function(line.argument);
+    }
 } usb;
 
 void take(dsm_item_type* item) {
@@ -298,13 +305,18 @@ void plug() {
         .close = [](sio_port_id, sio_done_callback) {},
         .ioctl =
             [](sio_port_id, std::uint32_t command, void* parameter) {
+                const Lock lock(usb.mutex);
                 if (command == kSioDtrGet) *static_cast<std::uint8_t*>(parameter) = usb.dtr;
-                if (command == kSioDtrNotify)
-                    usb.line = *static_cast<sio_line_callback*>(parameter);
+                if (command != kSioDtrNotify) return 0;
+                usb.line = *static_cast<sio_line_callback*>(parameter);
+                usb.tell_dtr();
                 return 0;
             },
-        .transmit = [](sio_port_id,
-                       dsm_item_type* item) { usb.reads ? take(item) : usb.held.push_back(item); },
+        .transmit =
+            [](sio_port_id, dsm_item_type* item) {
+                const Lock lock(usb.mutex);
+                usb.reads ? take(item) : usb.held.push_back(item);
+            },
         .port_id = 0x0214};
     sio_register_driver(&kPort);
 }
@@ -344,7 +356,7 @@ TEST(Streaming, SendsWhatIsNewEachSecondAlsoOverTheBuffersEnd) {
             EXPECT_EQ(usb.opens, 1u);
 
             usb.dtr = false;
-            usb.line.function(usb.line.argument);
+            usb.tell_dtr();
             EXPECT_FALSE(tracer_swevent(1));
         },
         plug);
@@ -363,6 +375,27 @@ TEST(Streaming, WritesOverNothingThatTheHostHasNotRead) {
             for (dsm_item_type* item : usb.held) take(item);
             expect_blocks(125);
             EXPECT_EQ(write_blocks(125, 100), 100u);
+        },
+        plug);
+}
+
+TEST(Streaming, TheHostMayGoWhileTheTimerSends) {
+    run(
+        [] {
+            trace_all_to(kDbgssSinkUsbStreaming);
+            tracer_swevent(1);
+            static bool has_gone = false;
+            testing_kernel::spawn("usb", 100, [] {
+                const Lock lock(usb.mutex);
+                testing_kernel::sleep_ms(1020);
+                usb.dtr = false;
+                usb.tell_dtr();
+                has_gone = true;
+            });
+            testing_kernel::sleep_ms(2000);
+            EXPECT_TRUE(has_gone);
+            EXPECT_FALSE(tracer_swevent(1));
+            EXPECT_EQ(usb.lengths.size(), 1u);
         },
         plug);
 }

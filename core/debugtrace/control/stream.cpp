@@ -23,7 +23,8 @@ constexpr std::uint32_t kPoolId = 0x44424753;
 
 enum Form : std::uint8_t { kBuffered = kDbgssSinkUsb, kStreaming = kDbgssSinkUsbStreaming };
 
-// Between the control's callers, the port's task and the timer's.
+// Between the control's callers, the port's task and the timer's. The port calls `follow_dtr` with
+// a lock of its own, so nobody who holds this one calls the port.
 StaticMutex mutex;
 std::int16_t stream = SIO_NO_STREAM_ID;
 Form form;
@@ -43,11 +44,12 @@ struct Lent {
 };
 std::array<Lent, kItems> lent;
 
-bool send(std::uint32_t length) {
+// The buffer's next bytes; null when no item is free.
+dsm_item_type* lend(std::uint32_t length) {
     dsm_item_type* item = dsm_new_buffer(&pool);
     if (item == nullptr) {
         ++allocation_failures;
-        return false;
+        return nullptr;
     }
     const auto buffer = dbgss::ram_buffer();
     *std::ranges::find(lent, nullptr, &Lent::item) = {item, length};
@@ -55,17 +57,26 @@ bool send(std::uint32_t length) {
     item->app_field = length;
     read_offset = (read_offset + length) % buffer.size();
     ++items_sent;
-    sio_transmit(stream, item);
-    return true;
+    return item;
 }
 
 void drain(std::uint32_t) {
-    const Lock lock(mutex);
-    if (stream == SIO_NO_STREAM_ID || form != kStreaming) return;
-    std::uint32_t written = read_offset;
-    dal_call(devices.tmc, &TmcInterface::get_write_offset, &written);
-    if (written < read_offset && !send(dbgss::ram_buffer().size() - read_offset)) return;
-    if (written > read_offset) send(written - read_offset);
+    dsm_item_type *to_the_end = nullptr, *rest = nullptr;
+    std::int16_t to;
+    {
+        const Lock lock(mutex);
+        to = stream;
+        if (to == SIO_NO_STREAM_ID || form != kStreaming) return;
+        std::uint32_t written = read_offset;
+        dal_call(devices.tmc, &TmcInterface::get_write_offset, &written);
+        if (written < read_offset) {
+            to_the_end = lend(dbgss::ram_buffer().size() - read_offset);
+            if (to_the_end == nullptr) return;
+        }
+        if (written > read_offset) rest = lend(written - read_offset);
+    }
+    sio_transmit(to, to_the_end);
+    sio_transmit(to, rest);
 }
 
 void transmit_done(void*, dsm_item_type* item) {
@@ -83,11 +94,11 @@ void run_sink(bool on) {
 }
 
 void follow_dtr(void*) {
-    const Lock lock(mutex);
-    if (stream == SIO_NO_STREAM_ID) return;
+    const std::int16_t asked = stream;
     std::uint8_t high = 0;
-    sio_ioctl(stream, kSioDtrGet, &high);
-    run_sink(high != 0);
+    sio_ioctl(asked, kSioDtrGet, &high);
+    const Lock lock(mutex);
+    if (asked != SIO_NO_STREAM_ID && asked == stream) run_sink(high != 0);
 }
 
 int connect_pipe(const bam_pipe_config* config, std::uint32_t* pipe_index) {
@@ -130,10 +141,10 @@ bool dbgss_sio_open(sio_port_id port, Form wanted) {
         stream = opened;
         form = wanted;
         read_offset = 0;
+        lent = {};
     }
     sio_line_callback callback{follow_dtr, nullptr};
-    sio_ioctl(opened, kSioDtrNotify, &callback);
-    follow_dtr(nullptr);
+    sio_ioctl(opened, kSioDtrNotify, &callback);  // calls it at once when DTR is high
     return true;
 }
 
