@@ -75,7 +75,9 @@ struct Session {
     std::uint16_t suite;
     std::array<std::uint8_t, 48> master_secret;
     std::uint16_t version;
-    std::uint32_t created, last_used, lifetime;  // in seconds; kept for the kit's user
+    // Kept for the kit's user: times in seconds, and whether nobody has asked who the peer is.
+    std::uint32_t created, last_used, lifetime;
+    bool has_unknown_peer;
 };
 
 // A role and its credentials. These change only while it has no connections: else the calls that

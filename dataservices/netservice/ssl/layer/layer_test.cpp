@@ -311,6 +311,42 @@ TEST(SslSessions, EndWithAFatalAlertOrAnOldCloseNotify) {
     });
 }
 
+// All of these use one own certificate, and so one file.
+TEST(SslSessions, AreNotResumedByWhoAsksMoreOfThePeer) {
+    run([] {
+        const Authority authority;
+        store_ca("ca2", make({.name = "another root", .is_authority = true}).certificate);
+        const std::string pinned = make({.name = "pinned"}).certificate;
+        store(kDeviceIdentity, "di", ssl_bytes_input{pinned.size(), pinned.data()});
+        const Object server(kServer, {{kCertificate, "srv"}});
+        const auto connect = [&](const char* ca_list, const char* identity, Protocol protocol) {
+            const Object client(kClient, {{kCertificate, "srv"}});
+            if (ca_list != nullptr) {
+                EXPECT_EQ(SSL_cert_load(client, kCaList, ca_list), 0);
+            }
+            ssl_identifier ignored;
+            if (identity != nullptr) {
+                EXPECT_EQ(SSL_cert_load_get_identifier(client, &ignored, identity), 0);
+            }
+            Link link(client, server, protocol);
+            link.client.set(kNoCloseNotify, 1);  // which would end a session of DTLS
+            link.server.set(kNoCloseNotify, 1);
+            return link.shake_hands();
+        };
+        const std::string path = "/datatx/private/ssl/certs/srv_.session";
+
+        EXPECT_EQ(connect(nullptr, nullptr, kTls), kAccepted);
+        EXPECT_EQ(connect("ca2", nullptr, kTls), kNotTrusted);
+        EXPECT_EQ(connect("ca1", nullptr, kTls), kAccepted);
+        const std::string checked = testing_efs::content(path);
+        EXPECT_EQ(connect("ca1", nullptr, kTls), kAccepted);
+        EXPECT_EQ(testing_efs::content(path), checked) << "it is resumed";
+
+        EXPECT_EQ(connect("ca1", nullptr, kDtls), kAccepted);
+        EXPECT_EQ(connect("ca1", "di", kDtls), kClosing);
+    });
+}
+
 TEST(SslLayer, AHundredConnectionsLeaveNothingBehind) {
     run([] {
         store_psk("keys", "id:01");

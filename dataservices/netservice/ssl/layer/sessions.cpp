@@ -23,7 +23,7 @@ void write_record(const tls::Session& session, ByteWriter out) {
     out.le32(session.created);
     out.le32(session.last_used);
     out.le16(session.version);
-    out.le16(0);
+    out.le16(session.has_unknown_peer);
     out.le32(session.lifetime);
 }
 
@@ -36,7 +36,7 @@ tls::Session read_record(ByteReader in) {
     session.created = in.le32();
     session.last_used = in.le32();
     session.version = in.le16();
-    in.le16();
+    session.has_unknown_peer = in.le16() != 0;
     session.lifetime = in.le32();
     return session;
 }
@@ -64,6 +64,13 @@ void SSL_session_save(const Connection& con, const tls::Session& session) {
     tls::wipe(record, sizeof record);
 }
 
+// A resumed session shows no certificate, and the file of an own certificate is shared by all
+// connections that use it, whatever else they ask of the peer.
+bool asks_for_more(const Connection& con, const tls::Session& session) {
+    const bool pins_identity = con.is_dtls() && con.object->references != nullptr;
+    return pins_identity || (con.object->ca_list && session.has_unknown_peer);
+}
+
 void SSL_session_load(Connection& con) {
     Loaded file;
     if (file.load(kSessionFile, con.session_path) != kOk) return;
@@ -85,6 +92,9 @@ void SSL_session_load(Connection& con) {
         ssl_delete_session(con);
         return MSG(kMsgHigh, "SSL_session_load: delete expired session(lifetime:%d)",
                    session.lifetime);
+    }
+    if (asks_for_more(con, session)) {
+        return MSG(kMsgHigh, "SSL_session_load: peer was not checked, will not load session\n");
     }
     tls::Object& cache = con.object->kit;
     if (cache.find_session(session.id) != nullptr) {
@@ -116,6 +126,7 @@ void ssl::keep_session(Connection& con) {
     if (!session || con.kit->is_resumed() || con.session_lifetime_s == 0) return;
     session->created = session->last_used = now_s();
     session->lifetime = con.session_lifetime_s;
+    session->has_unknown_peer = !con.object->ca_list && !con.object->psk_table;
     con.object->kit.delete_session();
     con.object->kit.add_session(*session);
     std::strcpy(con.object->cached_name, con.session_name);
