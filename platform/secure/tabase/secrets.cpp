@@ -43,7 +43,14 @@ std::optional<Secret> draw_secret() {
     return secret;
 }
 
-// The file appears whole or not at all, and never takes the place of another one.
+// Never takes the place of another file. NFS, among others, only does it the second way, which
+// leaves the old name.
+void rename_draft(const char* draft, const char* path) {
+    if (::renameat2(AT_FDCWD, draft, AT_FDCWD, path, RENAME_NOREPLACE) != 0 && errno == EINVAL)
+        ::link(draft, path);
+}
+
+// The file appears whole or not at all.
 void make_secret_file(const char* store, const std::string& path) {
     const auto secret = draw_secret();
     if (!secret) return;
@@ -54,7 +61,7 @@ void make_secret_file(const char* store, const std::string& path) {
     const bool written =
         ::write(file, secret->data(), secret->size()) == sizeof(Secret) && ::fsync(file) == 0;
     ::close(file);
-    if (written) ::renameat2(AT_FDCWD, draft.c_str(), AT_FDCWD, path.c_str(), RENAME_NOREPLACE);
+    if (written) rename_draft(draft.c_str(), path.c_str());
     ::unlink(draft.c_str());
 
     const int folder = ::open(store, O_RDONLY | O_DIRECTORY | O_CLOEXEC);

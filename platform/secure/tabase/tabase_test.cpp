@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cerrno>
+#include <cstdio>
 #include <filesystem>
 #include <fstream>
 #include <string>
@@ -9,6 +11,19 @@
 #include "platform/bytes/bytes.h"
 #include "platform/flash/testing.h"
 #include "platform/secure/tabase/host.h"
+
+namespace {
+
+bool lacks_renameat2 = false;  // as the file systems of some hosts do
+
+}  // namespace
+
+// The library finds this one before the host's.
+extern "C" int renameat2(int, const char* from, int, const char* to, unsigned) noexcept {
+    if (!lacks_renameat2) return std::rename(from, to);
+    errno = EINVAL;
+    return -1;
+}
 
 namespace {
 
@@ -60,7 +75,10 @@ TEST(Tabase, DrawsTheSecretOnceAndNeverReplacesIt) {
     const testing_flash::Folder folder;
     const std::string one = folder.path() + "/one";
     const std::uint64_t key = derive(one, "label", "");
-    EXPECT_NE(derive(folder.path() + "/other", "label", ""), key);
+    lacks_renameat2 = true;
+    const std::uint64_t other = derive(folder.path() + "/other", "label", "");
+    EXPECT_NE(other, 0u);
+    EXPECT_NE(other, key);
     EXPECT_EQ(derive(one, "label", ""), key);
 
     std::filesystem::resize_file(one + "/secret", 31);
