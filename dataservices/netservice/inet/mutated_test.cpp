@@ -1,30 +1,18 @@
-// Damaged packets for the whole stack, from the network and from the cable. An input is a row of
-// packets with a mark between them.
-#include <ranges>
-
+// Damaged packets for the whole stack, from the network and from the cable.
 #include "dataservices/netservice/inet/testing.h"
-#include "platform/testing/mutate/mutate.h"
+#include "dataservices/netservice/inet/testing_mutated.h"
 
 namespace {
 
 using namespace testing_net;
 using testing_inet::Socket;
 
-constexpr std::string_view kMark = "<>";
 constexpr std::uint16_t kPort = 5;
 constexpr std::uint16_t kMore4 = 0x2000;
-constexpr std::uint8_t kHopByHop = 0, kTunnel = 41, kRouting = 43, kFragment = 44, kOptions = 60;
+constexpr std::uint8_t kTunnel = 41, kFragment = 44;
 constexpr ip6_addr kRouter = net::ipv6({0xFE80, 0, 0, 0, 0, 0, 0, 2});
 constexpr ip6_addr kPrefix = net::ipv6({0x2001, 0xDB8});
 constexpr ip6_addr kFar6 = net::ipv6({0x2001, 0xDB8, 0xFFFF, 0, 0, 0, 0, 1});
-
-std::string row(std::initializer_list<Bytes> packets) {
-    std::string all;
-    for (const Bytes& packet : packets) {
-        all.append(all.empty() ? "" : kMark).append(packet.begin(), packet.end());
-    }
-    return all;
-}
 
 Bytes udp(std::size_t size) {
     return join(be16(9), be16(kPort), be16(8 + size), be16(0), pattern(size));
@@ -32,53 +20,6 @@ Bytes udp(std::size_t size) {
 Bytes syn() {
     return join(be16(kPort), be16(kPort), be32(1), be32(0), Bytes{0x60, 2}, be16(999), be32(0),
                 Bytes{2, 4, 5, 0});
-}
-
-// ---- Mending, so that the damage is not refused at the door
-
-void put16(Bytes& packet, std::size_t at, unsigned value) {
-    if (at + 2 <= packet.size()) std::ranges::copy(be16(value), packet.begin() + at);
-}
-
-void mend_transport(Bytes& packet, std::size_t at, std::uint8_t protocol, const Bytes& addresses) {
-    const std::size_t size = packet.size() - at;
-    const std::size_t field = at + (protocol == net::kTcp ? 16 : protocol == net::kUdp ? 6 : 2);
-    const Bytes pseudo_header =
-        protocol == net::kIcmp ? Bytes{} : join(addresses, be16(protocol), be16(size));
-    put16(packet, field, 0);
-    put16(packet, field, checksum(join(pseudo_header, part(packet, at))));
-}
-
-void mend4(Bytes& packet, bool fits_length) {
-    const std::size_t header = (packet[0] & 15) * 4;
-    if (packet.size() < std::max<std::size_t>(header, 20)) return;
-    if (fits_length) put16(packet, 2, packet.size());
-    put16(packet, 10, 0);
-    put16(packet, 10, checksum(part(packet, 0, header)));
-    if (!header4(packet).is_fragment())
-        mend_transport(packet, header, packet[9], part(packet, 12, 8));
-}
-
-void mend6(Bytes& packet, bool fits_length) {
-    if (packet.size() < 40) return;
-    if (fits_length) put16(packet, 4, packet.size() - 40);
-    std::size_t at = 40;
-    std::uint8_t next = packet[6];
-    while ((next == kHopByHop || next == kRouting || next == kOptions) && at + 2 <= packet.size()) {
-        next = packet[at];
-        at += 8 + 8 * packet[at + 1];
-    }
-    if (at <= packet.size() && (next == net::kIcmp6 || next == net::kUdp || next == net::kTcp)) {
-        mend_transport(packet, at, next, part(packet, 8, 32));
-    }
-}
-
-// Its link type.
-std::uint16_t mend(Bytes& packet, bool fits_length) {
-    if (packet[0] == 0) return net::kTypeArp;
-    const bool is_six = packet[0] >> 4 == 6;
-    (is_six ? mend6 : mend4)(packet, fits_length);
-    return is_six ? net::kTypeIpv6 : net::kTypeIpv4;
 }
 
 // ---- The target
@@ -98,10 +39,7 @@ void attack(const std::vector<std::string>& samples, sock::Family family) {
             }
         };
         const auto send = [&](std::string_view input, bool fits_length) {
-            for (const auto piece : std::views::split(input, kMark) | std::views::take(12)) {
-                Bytes packet = part(join(piece), 0, 1500);
-                if (packet.empty()) continue;
-                const std::uint16_t type = mend(packet, fits_length);
+            for (const auto& [type, packet] : mended_packets(input, fits_length)) {
                 network.send(packet);
                 cable.send(type, packet);
                 settle();

@@ -17,6 +17,8 @@ namespace {
 
 constexpr std::size_t kLongest = 20'000;
 constexpr unsigned kMostChanges = 4;
+constexpr std::string_view kMark = "<>";  // between the packets of a row
+constexpr std::size_t kMostPackets = 12;
 
 // What lengths, counts and separators are at their edges.
 using namespace std::string_view_literals;
@@ -144,6 +146,22 @@ void run(const std::vector<std::string>& samples,
         if (testing::Test::HasFailure()) tell_current();
         current = {};
     }
+}
+
+std::string row(std::initializer_list<std::string> packets) {
+    std::string all;
+    for (const std::string& packet : packets) all.append(all.empty() ? "" : kMark).append(packet);
+    return all;
+}
+
+std::vector<std::string_view> packets_of(std::string_view input) {
+    std::vector<std::string_view> packets;
+    while (!input.empty() && packets.size() < kMostPackets) {
+        const std::size_t end = std::min(input.find(kMark), input.size());
+        if (end != 0) packets.push_back(input.substr(0, end));
+        input.remove_prefix(std::min(end + kMark.size(), input.size()));
+    }
+    return packets;
 }
 
 }  // namespace testing_mutate

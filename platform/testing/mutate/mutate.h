@@ -22,4 +22,8 @@ namespace testing_mutate {
 void run(const std::vector<std::string>& samples,
          const std::function<void(std::string_view input)>& parse, unsigned count = 2000);
 
+// Where one packet prepares the next, an input is a row of them.
+std::string row(std::initializer_list<std::string> packets);
+std::vector<std::string_view> packets_of(std::string_view input);  // the first 12 with any bytes
+
 }  // namespace testing_mutate
