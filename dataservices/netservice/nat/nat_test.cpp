@@ -3,6 +3,7 @@
 #include "core/memory/heap.h"
 #include "dataservices/netservice/dns/dxi_dns.h"
 #include "dataservices/netservice/inet/testing.h"
+#include "dataservices/netservice/inet/testing_mutated.h"
 #include "dataservices/netservice/start/testing_transport.h"
 
 namespace {
@@ -240,28 +241,34 @@ TEST(Nat, SharesThePortsWithTheModuleHoweverManyTheHostTakes) {
     });
 }
 
-TEST(Nat, SurvivesDamagedPackets) {
+TEST(Nat, MutatedPacketsLeaveNoBufferBehind) {
     with_nat([](Ends& ends) {
         nat_set_config(kHost, true);
-        const Bytes kSamples[] = {tcp4(kInside, kFtp, kAck, 1, 1, "PORT 1,2,3,4,5,6\r\n"),
-                                  udp4(kInside, kServer),
-                                  unreachable(kHost, kFar, tcp4(kServer, kInside, kSyn), 40),
-                                  unreachable(kFar, kModule, udp4(kPublic, kServer)),
-                                  tcp4(kFtp, kPublic, kAck, 1, 1, "PASV\r\n")};
-        std::mt19937 random;
-        for (int i = 0; i < 4000; ++i) {
-            const Bytes& sample = kSamples[i % std::size(kSamples)];
-            Bytes body = part(sample, 20);
-            for (int n = 0; n < 2; ++n) body[random() % body.size()] = random();
-            if (random() % 3 == 0) body.resize(random() % body.size());
-            const std::uint16_t fragment = random() % 4 == 0 ? random() & 0x2001 : 0;
-            const auto ip = header4(sample);
-            const Bytes packet =
-                ip4_packet(ip.source, ip.destination, ip.protocol, body, {fragment});
-            ip.source == kHost ? ends.host.send(packet) : void(ends.network.send(packet));
-            if (i % 20 == 0) ends.host.take();
-        }
-        sleep_ms(5000);
+        const At data{kFar, 20}, announced{kModule, 1055}, client{kFar, 4000};
+        const Packets sent = halves(udp4(kInside, kServer, pattern(1400)));
+        const Packets answer = halves(udp4(kServer, kPublic, pattern(1400)));
+        const auto parse = [&](std::string_view input) {
+            for (const auto& [type, packet] : mended_packets(input, true)) {
+                ends.network.send(packet);
+                ends.host.cable.send(type, packet);
+                ends.network.take();
+                ends.host.take();
+            }
+            for (int s = 0; s < 200 && !pools_are_full(); ++s) sleep_ms(1000);
+            EXPECT_TRUE(pools_are_full());
+        };
+        testing_mutate::run(
+            {row({tcp4(kInside, kFtp, kSyn), tcp4(kFtp, kPublic, kSyn | kAck),
+                  tcp4(kInside, kFtp, kAck, 2, 2, "PORT 192,168,225,20,19,137\r\n"),
+                  tcp4(data, announced, kSyn), tcp4(kInside, kFtp, kAck, 30, 2, "LIST\r\n")}),
+             row({tcp4(client, {kModule, 21}, kSyn),
+                  tcp4(client, {kModule, 21}, kAck, 2, 2, "PASV\r\n"),
+                  tcp4({kHost, 21}, client, kAck, 2, 8, "227 Ok (192,168,225,20,19,137)\r\n")}),
+             row({udp4(kInside, kServer), unreachable(kFar, kModule, udp4(kPublic, kServer)),
+                  unreachable(kHost, kFar, tcp4(kServer, kInside, kSyn), 40)}),
+             row({echo(kHost, kFar, 8), echo(kFar, kModule, 0), echo(kFar, kModule, 8)}),
+             row({sent[1], sent[0], answer[1], answer[0]})},
+            parse, 500);
     });
 }
 
