@@ -3,6 +3,7 @@
 #include "dataservices/netservice/dns/dxi_dns.h"
 #include "dataservices/netservice/inet/testing.h"
 #include "dataservices/netservice/start/testing_transport.h"
+#include "platform/testing/mutate/mutate.h"
 
 namespace {
 
@@ -126,6 +127,23 @@ TEST(DnsProxy, KnowsFiveLocalNamesWhole) {
         EXPECT_EQ(ends.address_of("\3lap", 28), join(kHost6.bytes));
         dns_proxy_set("g", kDnsProxyDelete, sock::kInet, nullptr);
         EXPECT_EQ(dns_proxy_set("sixth", kDnsProxyAdd, sock::kInet6, &kHost6), 0);
+    });
+}
+
+TEST(DnsProxy, MutatedQuestionsAndHostNamesKeepNoLaterOneWaiting) {
+    with_proxy([](Ends& ends) {
+        dns_proxy_set_domain("lan");
+        std::vector<std::string> samples = {"laptop"};
+        for (const std::string_view labels : {"\3web\4test", "\6laptop\3lan", "\5NX510", "\1g"}) {
+            const Bytes message = question(labels);
+            samples.emplace_back(message.begin(), message.end());
+        }
+        const auto parse = [&](std::string_view input) {
+            dns_proxy_learn(input.data(), input.size(), kHost);
+            ends.ask(part(text(input), 0, 1400), 450);
+            EXPECT_EQ(ends.address_of("\5nx510"), bytes_of(kModule));
+        };
+        testing_mutate::run(samples, parse, 500);
     });
 }
 
