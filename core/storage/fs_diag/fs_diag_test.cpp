@@ -9,6 +9,7 @@
 #include "core/storage/efs/efs.h"
 #include "core/storage/efs/protected_paths.h"
 #include "platform/flash/testing.h"
+#include "platform/testing/mutate/mutate.h"
 
 namespace {
 
@@ -115,6 +116,36 @@ TEST(FsDiag, RefusesWhatIsProtected) {
     EXPECT_EQ(ask(5, "other"), kDone);
     fs_diag_set_lock([] { return true; });
     EXPECT_EQ(ask(7, "other"), kRefused);
+}
+
+TEST(FsDiag, MutatedRequestsAreAnsweredAndKeepNoDescriptor) {
+    testing_diag::run([] {
+        efs_rcinit_group_3_func();
+        const int free = efs_free_descriptors();
+        const auto request = [](char code, const std::string& rest) {
+            return "\x4B\x3E"s + code + '\0' + rest;
+        };
+        const std::string file = "\1\0\0\0"s, start = "\0\0\0\0"s;
+        const std::string open = request(0, "\x42\0\0\0\xFF\1\0\0/d/f\0"s);
+        const auto parse = [&](std::string_view input) {
+            for (const std::string_view packet : testing_mutate::packets_of(input)) {
+                const std::string sent(packet.substr(0, 1000));
+                EXPECT_NE(testing_diag::answer(testing_diag::framed(sent)), "");
+            }
+            testing_diag::host.connect(false);
+            testing_kernel::sleep_ms(100);
+            EXPECT_EQ(efs_free_descriptors(), free);
+            testing_diag::host.connect(true);
+        };
+        testing_mutate::run(
+            {testing_mutate::row({request(5, "/d"), open, request(3, file + start + "text"),
+                                  request(2, file + start + "\4\0\0\0"s), request(1, file)}),
+             testing_mutate::row({request(8, "/"), request(9, file), request(9, file),
+                                  request(7, "/d/f"), request(10, file)}),
+             testing_mutate::row(
+                 {open, request(4, "/d/f"), request(3, file + start + "text"), request(6, "/d")})},
+            parse, 500);
+    });
 }
 
 }  // namespace
