@@ -5,6 +5,7 @@
 #include "dataservices/iot_app/debug/testing/link.h"
 #include "platform/log/log.h"
 #include "platform/modules/debug.h"
+#include "platform/testing/mutate/mutate.h"
 
 namespace {
 
@@ -252,6 +253,30 @@ TEST(DebugServer, WithoutAPortAModuleJustRuns) {
     testing_debug::run(false, [](Debugger*) {
         const Module module(WAITING_WORKERS_IMAGE);
         EXPECT_NE(module.memory, nullptr);
+    });
+}
+
+TEST(DebugServer, MutatedPacketsCostNoLaterOne) {
+    with_module([](Debugger& gdb, Module& module, Memory& memory) {
+        stop_in(gdb, memory, kTask);
+        const std::string data = hex(address(&memory.results[kCallback])), code = hex(memory.echo);
+        const auto parse = [&](std::string_view input) {
+            for (const std::string_view packet : testing_mutate::packets_of(input)) {
+                // These would run the module, whose code may be anything by now.
+                if (std::string_view("csD").find(packet[0]) != packet.npos) continue;
+                gdb.ask(std::string(packet.substr(0, 2000)));
+            }
+            while (gdb.hear() != Debugger::kSilence) continue;
+            EXPECT_EQ(gdb.ask("H"), "OK");
+        };
+        testing_mutate::run(
+            {testing_mutate::row({"Z0," + code + ",1", "m" + code + ",4", "M" + code + ",2:90cc",
+                                  "X" + data + ",2:a}\x03"}),
+             testing_mutate::row({"S " + hex(address(&module.instance)), "m" + data + ",1bd",
+                                  "G" + gdb.ask("g"), "?", "T1"}),
+             testing_mutate::row({"qXfer:features:read:target.xml:2,3", "qRegisterInfob", "qC",
+                                  "qXfer:osdata:read:modules:0,ff", "QNonStop:0", "H"})},
+            parse, 200);
     });
 }
 
