@@ -4,6 +4,7 @@
 #include "dataservices/tethering/hbx_bridge/testing.h"
 #include "platform/bytes/testing.h"
 #include "platform/modem/channels/channels.h"
+#include "platform/testing/mutate/mutate.h"
 
 namespace {
 
@@ -180,6 +181,26 @@ TEST(RmnetBridge, DropsTheHostsMessagesOnlyWhileTheModemTakesNone) {
         EXPECT_LT(bytes, 500 * question.size());
         EXPECT_EQ(ask(question), "");
         EXPECT_EQ(taken(), question);
+    });
+}
+
+TEST(RmnetBridge, MutatedMessagesHoldNoLaterOneUp) {
+    with_bridge([] {
+        UsbPort::set_dtr(true);
+        settle();
+        const std::string question = message(26, 0x21, "");
+        const auto parse = [&](std::string_view input) {
+            for (const std::string_view packet : testing_mutate::packets_of(input)) {
+                ask(std::string(packet));
+            }
+            EXPECT_NE(ask(question), "");
+        };
+        testing_mutate::run(
+            {testing_mutate::row({message(26, 0x20, "7702001234" + ("14" + kHosts)), question}),
+             testing_mutate::row({message(1, 0xA2, "10" + kHosts), message(1, 0x20, "100100aa")}),
+             testing_mutate::row({message(26, 0x2B, "11" + kHosts), message(0, 0x22, "01010003"),
+                                  message(3, 1, "106400" + std::string(200, '0'))})},
+            parse, 500);
     });
 }
 
