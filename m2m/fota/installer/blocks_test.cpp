@@ -100,6 +100,7 @@ TEST(DeltaBlocks, AnyByteMayBeHostile) {
     after.add(deflated("new" + random_text(600, 1), 1));
     const MemoryDevice prepared = device_for(before, after, fota::DeltaOptions::kStored);
     change_each_byte(prepared, 1);
+    mutate_delta(prepared);
 
     // The new block's level becomes 0, so it gives more bytes; the old one is said to have one
     // more.

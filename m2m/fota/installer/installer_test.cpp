@@ -183,18 +183,24 @@ TEST(DeltaInstaller, ABufferMayHoldAPartOfALaterSector) {
 
 TEST(DeltaInstaller, AnyByteOfTheExampleMayBeHostile) { change_each_byte(Example().device(), 1); }
 
+const Case kCoded = {"all",
+                     3,
+                     300,
+                     {.coding = DeltaOptions::kIndexed,
+                      .marks = true,
+                      .internal_buffers = 1,
+                      .section_starts = {2},
+                      .excluded = {{5000, 100}}},
+                     4};
+
 // With EVERY_CUT in the environment no byte is left out.
 TEST(DeltaInstaller, SoMayThoseOfCodedStreams) {
-    const Update update({"all",
-                         3,
-                         300,
-                         {.coding = DeltaOptions::kIndexed,
-                          .marks = true,
-                          .internal_buffers = 1,
-                          .section_starts = {2},
-                          .excluded = {{5000, 100}}},
-                         4});
-    change_each_byte(update.device(), std::getenv("EVERY_CUT") != nullptr ? 1 : 29);
+    change_each_byte(Update(kCoded).device(), std::getenv("EVERY_CUT") != nullptr ? 1 : 29);
+}
+
+TEST(DeltaInstaller, MutatedDeltasComeToAnEnd) {
+    mutate_delta(Example().device());
+    mutate_delta(Update(kCoded).device(), 200);
 }
 
 TEST(DeltaInstaller, ASmallChangeCostsOneSectorAndOneBuffer) {

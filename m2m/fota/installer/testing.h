@@ -15,6 +15,7 @@
 #include "m2m/fota/installer/installer.h"
 #include "m2m/fota/make_package/delta_bytes.h"
 #include "m2m/fota/make_package/delta_writer.h"
+#include "platform/testing/mutate/mutate.h"
 
 namespace testing_delta {
 
@@ -198,18 +199,41 @@ class MemoryDevice {
     bool tears_unreadably_ = false, is_off_ = false;
 };
 
-// Each run with a changed byte under a right signature must come to an end.
+inline void come_to_an_end(MemoryDevice device, const std::string& delta) {
+    device.delta = delta;
+    const Result result = device.run();
+    EXPECT_TRUE(result == installer::kOk || result >> 31 != 0) << std::hex << result;
+    EXPECT_TRUE(result != installer::kBadFormat || device.writes() == 0);
+}
+
+// Changes a byte at a time, under a right signature.
 inline void change_each_byte(const MemoryDevice& prepared, std::size_t stride) {
     for (std::size_t at = 4; at < prepared.delta.size(); at += stride) {
         for (const int bits : {0x01, 0x80, 0xFF}) {
-            MemoryDevice device = prepared;
-            device.delta[at] ^= bits;
-            fota::sign_delta(device.delta);
-            const Result result = device.run();
-            EXPECT_TRUE(result == installer::kOk || result >> 31 != 0);
-            EXPECT_TRUE(result != installer::kBadFormat || device.writes() == 0) << at;
+            std::string delta = prepared.delta;
+            delta[at] ^= bits;
+            fota::sign_delta(delta);
+            come_to_an_end(prepared, delta);
         }
     }
+}
+
+// Under a right signature: with the length that its header now tells, and with the right one.
+inline void each_signed(std::string_view input, const std::function<void(std::string)>& use) {
+    std::string delta(input);
+    if (delta.size() < sizeof(kv_delta_header)) return;
+    fota::sign_delta(delta);
+    use(delta);
+    use(with_word(delta, offsetof(kv_delta_header, delta_size) / 4, delta.size()));
+}
+
+inline void mutate_delta(const MemoryDevice& prepared, unsigned count = 500) {
+    testing_mutate::run(
+        {prepared.delta},
+        [&](std::string_view input) {
+            each_signed(input, [&](std::string delta) { come_to_an_end(prepared, delta); });
+        },
+        count);
 }
 
 // ---- Updates, for blocks of 4 KB

@@ -62,6 +62,16 @@ class DeltaTree : public testing::Test {
         options.renamed = {{"bin/renamed", "old/renamed"}};
     }
 
+    void make_three_files() {
+        const std::string text = random_text(700, 1);
+        put("f", text, text.substr(300) + "x" + text.substr(0, 290));
+        put("z", deflated(text.substr(0, 200), 6), deflated("y" + text.substr(0, 200), 6));
+        put("n", kNone, "fresh");
+        options = {.chunk_size = 128, .stores_bodies = true, .deflated = {"z"}};
+        files.room = 50;
+        write();
+    }
+
     void write() {
         memory.delta = write_tree_delta(folder / "a", folder / "b", options);
         reset();
@@ -323,13 +333,7 @@ TEST_F(DeltaTree, NoNameLeadsOutOfTheTree) {
 }
 
 TEST_F(DeltaTree, AnyByteMayBeHostile) {
-    const std::string text = random_text(700, 1);
-    put("f", text, text.substr(300) + "x" + text.substr(0, 290));
-    put("z", deflated(text.substr(0, 200), 6), deflated("y" + text.substr(0, 200), 6));
-    put("n", kNone, "fresh");
-    options = {.chunk_size = 128, .stores_bodies = true, .deflated = {"z"}};
-    files.room = 50;
-    write();
+    make_three_files();
     const std::string sound = memory.delta;
     const kv_device_data all = data(kUpdate);
     for (std::size_t at = 4; at < sound.size(); ++at) {
@@ -343,6 +347,23 @@ TEST_F(DeltaTree, AnyByteMayBeHostile) {
             EXPECT_TRUE(result == kOk || result >> 31 != 0) << at;
         }
     }
+}
+
+TEST_F(DeltaTree, MutatedDeltasComeToAnEndWithinTheirFolders) {
+    make_three_files();
+    const kv_device_data all = data(kUpdate);
+    const auto install = [&](std::string delta) {
+        reset();
+        memory.delta = delta;
+        kv_device_data own = all;
+        const Result result = kv_installer_start(&own);
+        EXPECT_TRUE(result == kOk || result >> 31 != 0) << std::hex << result;
+        for (const auto& entry : fs::directory_iterator(folder / "device")) {
+            EXPECT_TRUE(entry == folder / "device/temp" || entry == tree) << entry;
+        }
+    };
+    testing_mutate::run(
+        {memory.delta}, [&](std::string_view input) { each_signed(input, install); }, 500);
 }
 
 // An image and a tree in one delta.
