@@ -9,10 +9,21 @@ namespace rm {
 namespace {
 
 constexpr int kKeptForOthers = 3;
-constexpr std::uint32_t kFreed = 1;  // event
+constexpr std::uint32_t kFreed = 1;        // event
+constexpr std::uint32_t kPatience = 1000;  // ticks
 
 std::array<Place, 8> g_places;
 M2MB_OS_EV_T* g_events;
+
+// Ticks in which the owner has taken none of the events that wait for it.
+std::uint32_t stuck_for(std::uint32_t owner, std::uint32_t now) {
+    std::uint32_t longest = 0;
+    for (const Place& place : g_places) {
+        if (place.owner != owner || place.lane != Lane::kEvents) continue;
+        longest = std::max(longest, now - place.since);
+    }
+    return longest;
+}
 
 }  // namespace
 
@@ -30,15 +41,18 @@ Place* try_place(std::uint32_t owner, Lane lane) {
         return nullptr;
     }
     Place& place = *std::ranges::find(g_places, 0u, &Place::owner);
-    place = {owner, lane, nullptr};
+    place = {owner, lane, nullptr, m2mb_os_getSysTicks()};
     return &place;
 }
 
 Place* wait_for_place(M2MB_RM_CLIENT_T* client) {
     constexpr std::uint32_t kLookAgain = 10;  // ticks
+    const std::uint32_t start = m2mb_os_getSysTicks();
     while (const std::uint32_t owner = owner_of(client)) {
         m2mb_os_ev_set(g_events, kFreed, M2MB_OS_EV_CLEAR);
         if (Place* place = try_place(owner, Lane::kEvents)) return place;
+        const std::uint32_t now = m2mb_os_getSysTicks();
+        if (std::max(now - start, stuck_for(owner, now)) >= kPatience) return nullptr;
         std::uint32_t events;
         m2mb_os_ev_get(g_events, kFreed, M2MB_OS_EV_GET_ANY, &events, kLookAgain);
     }
@@ -46,6 +60,10 @@ Place* wait_for_place(M2MB_RM_CLIENT_T* client) {
 }
 
 void give_back(Place& place) {
+    for (Place& next : g_places) {
+        if (next.owner == place.owner && next.lane == place.lane)
+            next.since = m2mb_os_getSysTicks();
+    }
     place = {};
     m2mb_os_ev_set(g_events, kFreed, M2MB_OS_EV_SET);
 }

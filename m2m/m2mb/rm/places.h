@@ -13,13 +13,15 @@ struct Place {
     std::uint32_t owner;  // a module, or a client of the firmware; 0: the place is free
     Lane lane;
     const M2MB_RM_LATE_T* late;  // whose event it carries, if any
+    std::uint32_t since;         // ticks: when it was taken, or the owner's event before this ended
 };
 
 bool start_places();
 
 // Null: there is none for that owner now. No other task runs meanwhile.
 Place* try_place(std::uint32_t owner, Lane lane);
-// Waits without limit, but no longer than there is the client.
+// Null: the client has ended, or none came free in ten seconds. Nor does anybody wait for a client
+// that has not taken an event for so long: the thread that brings the modem's events serves all.
 Place* wait_for_place(M2MB_RM_CLIENT_T* client);
 void give_back(Place& place);
 

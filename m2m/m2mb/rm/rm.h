@@ -114,14 +114,15 @@ void end_closing(M2MB_RM_CLIENT_T* client, const HandleKind& kind, std::uint32_t
 // ---- Events
 
 // From a service's callback, in its thread: the event reaches the module as an M2MB_RM_IND_T, and
-// the data is copied. Waits while too many are on their way. `client` is what the service got
-// as user data; it may have ended.
+// the data is copied. Waits while too many are on their way; an event for a module that has taken
+// none for ten seconds is then dropped. `client` is what the service got as user data; it may have
+// ended.
 void m2mb_rm_event(std::uint32_t family, std::uint32_t internal, std::uint32_t event,
                    std::uint32_t size, const void* data, void* client);
 // The same for a record that the module may use after its callback: the copy stays until the
 // object's next event of that number has been delivered, or its handle goes. What the record points
-// to is copied with it. False: the event is not sent, since the client has gone or there is no
-// memory.
+// to is copied with it. False: the event is not sent, since the client has gone or takes none, or
+// there is no memory.
 struct M2MB_RM_TARGET_T {
     std::uint32_t offset;  // of the record's pointer, which may be null; 0: it has none
     std::uint32_t size;
@@ -162,7 +163,7 @@ struct M2MB_RM_SUPP_MESSAGE_T {
 static_assert(sizeof(M2MB_RM_SUPP_MESSAGE_T) == 24);
 int m2mb_defer_to_client(const M2MB_RM_SUPP_MESSAGE_T* message);  // 0
 // The same for a message that owns its data. False: the function does not run, since the client has
-// gone or there is no memory.
+// gone or takes no events, or there is no memory.
 bool m2mb_rm_defer(const M2MB_RM_SUPP_MESSAGE_T& message);
 
 // Only there: sends an indication and waits until the module has taken it. The sizes are written

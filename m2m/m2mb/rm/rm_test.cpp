@@ -361,6 +361,28 @@ TEST(Events, OfOneClientLeaveRoomForItsTimersAndForOthers) {
     });
 }
 
+TEST(Events, OfAStuckClientHoldTheirServiceUpOnce) {
+    run([] {
+        Client stuck = listener();
+        stuck.send(kFamily, 1, nullptr, nullptr);
+        slow_ms = 60'000;
+        const auto send = [&](int count) {
+            const std::uint32_t start = m2mb_os_getSysTicks();
+            for (int i = 0; i < count; ++i)
+                m2mb_rm_event(kFamily, 0, 1, 0, nullptr, context(stuck));
+            return (m2mb_os_getSysTicks() - start) / 100;
+        };
+        EXPECT_EQ(send(10), 10u);
+        EXPECT_EQ(send(10), 0u);
+        testing_kernel::sleep_ms(60'000);
+        EXPECT_EQ(taken.size(), 5u);
+        slow_ms = 9'000;
+        EXPECT_EQ(send(15), 9 * 2u) << "slow, but it takes them";
+        testing_kernel::sleep_ms(60'000);
+        EXPECT_EQ(taken.size(), 20u);
+    });
+}
+
 // ---- Families that a client provides
 
 std::vector<m2mb_data> provided;

@@ -267,7 +267,10 @@ std::uint32_t most_on_demand() { return g.most_on_demand; }
 
 bool m2mb_rm_defer(const M2MB_RM_SUPP_MESSAGE_T& message) {
     rm::Place* place = rm::wait_for_place(message.client);
-    return place != nullptr && start(message, *place);
+    if (place != nullptr) return start(message, *place);
+    TRACE(ERROR, "event %u is dropped: its client has ended, or takes none",
+          unsigned(message.event));
+    return false;
 }
 
 int m2mb_defer_to_client(const M2MB_RM_SUPP_MESSAGE_T* message) {
