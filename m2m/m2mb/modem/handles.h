@@ -64,6 +64,19 @@ class ModemHandles {
         return open_.has(handle) && work(*handle);
     }
 
+    // As `ModemClient::ask`. Nobody who looks at `in_flight` closes the handle meanwhile.
+    template <typename... Arguments>
+    [[nodiscard]] std::int32_t ask(Handle* handle, std::uint32_t message,
+                                   const Arguments&... arguments) {
+        const auto begin = [](Handle& open) {
+            if (open.client.is_full()) return false;
+            open.client.begin_ask();
+            return true;
+        };
+        if (!use(handle, begin)) return kPcxBadHandle;
+        return handle->client.finish_ask(message, arguments...);
+    }
+
     // `answered(handle, message, response)` gets null for a response that was lost. False: the
     // handle is not open, its count of requests is full, there is no memory, or it was not sent.
     template <typename Response, typename Answered, typename... Request>

@@ -76,6 +76,12 @@ class ModemClient {
     template <typename... Arguments>
     [[nodiscard]] std::int32_t ask(std::uint32_t message, const Arguments&... arguments) {
         begin_ask();
+        return finish_ask(message, arguments...);
+    }
+    // The same in two steps: from the first on the request counts.
+    void begin_ask();
+    template <typename... Arguments>
+    [[nodiscard]] std::int32_t finish_ask(std::uint32_t message, const Arguments&... arguments) {
         return end_ask(client_.ask(message, arguments...));
     }
 
@@ -92,7 +98,6 @@ class ModemClient {
   private:
     struct Pending;
 
-    void begin_ask();
     std::int32_t end_ask(std::int32_t result);
     Pending* begin_send(pcx_client_recv_msg_async_cb answered, void* data);
     static std::int32_t end_send(Pending* pending, std::uint8_t count, std::int32_t result);

@@ -38,8 +38,7 @@ int send(M2MB_SMS_T* handle, std::uint32_t message, const Request& request, sms:
 
 template <typename Response, typename... Request>
 bool ask(M2MB_SMS_T* handle, std::uint32_t message, Response& response, const Request&... request) {
-    return settings_of(handle) &&
-           handle->client.ask(message, request..., &response, sms::kAnswerWaitMs) == kPcxOk &&
+    return handles.ask(handle, message, request..., &response, sms::kAnswerWaitMs) == kPcxOk &&
            response.result == 0;
 }
 
