@@ -153,13 +153,6 @@ void m2mb_sim_callback(pcx_client_handle client, std::uint32_t message, void* bu
     }
 }
 
-M2MB_SIM_T* m2mb_sim_init_internal(M2MB_SIM_CALLBACK callback, void* user_data) {
-    M2MB_SIM_T* context =
-        g.contexts.open(M2MB_PCX_UIM_REMOTE, m2mb_sim_callback, callback, user_data);
-    if (context == nullptr) TRACE(ERROR, "Error: SIM not initialized.");
-    return context;
-}
-
 }  // namespace
 
 M2MB_SIM_T* sim::current() { return g.current; }
@@ -176,11 +169,20 @@ bool sim::tell(M2MB_SIM_T* context, M2MB_SIM_EVENT event, std::uint16_t size, co
     return is_open;
 }
 
+M2MB_SIM_T* m2mb_sim_init_internal(M2MB_SIM_CALLBACK callback, void* user_data) {
+    M2MB_SIM_T* context =
+        g.contexts.open(M2MB_PCX_UIM_REMOTE, m2mb_sim_callback, callback, user_data);
+    if (context == nullptr) TRACE(ERROR, "Error: SIM not initialized.");
+    return context;
+}
+
+void m2mb_sim_make_current(M2MB_SIM_T* handle) { g.current = handle; }
+
 int m2mb_sim_init(M2MB_SIM_T** out, M2MB_SIM_CALLBACK callback, void* user_data) {
     if (out == nullptr || callback == nullptr) return m2mb::kFailed;
     *out = m2mb_sim_init_internal(callback, user_data);
     if (*out == nullptr) return m2mb::kFailed;
-    g.current = *out;
+    m2mb_sim_make_current(*out);
     return m2mb::kDone;
 }
 

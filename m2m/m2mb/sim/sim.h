@@ -57,6 +57,11 @@ int m2mb_sim_send_crypto_resp(std::uint8_t* answer, std::uint16_t length, std::i
 
 // ---- For the firmware
 
+// `m2mb_sim_init` in two steps: the second makes the context the current one, and must not come
+// before its callback knows whom to tell.
+M2MB_SIM_T* m2mb_sim_init_internal(M2MB_SIM_CALLBACK callback, void* user_data);  // null: failed
+void m2mb_sim_make_current(M2MB_SIM_T* handle);
+
 // Ends the context; a crypto request that waits for it fails.
 void m2mb_sim_release(M2MB_SIM_T* handle);
 

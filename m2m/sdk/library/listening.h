@@ -14,7 +14,8 @@ struct Listening {
     void* user_data;
 };
 
-// `init(request)` asks the firmware, and gives its result.
+// `init(request)` asks the firmware, and gives its result. The first event may be earlier than
+// that.
 template <typename Object, typename Callback, typename Init>
 int open_listening(Object** out, Callback callback, void* user_data,
                    void (*on_event)(std::uint32_t, const M2MB_RM_IND_T&), Init init) {
@@ -22,13 +23,12 @@ int open_listening(Object** out, Callback callback, void* user_data,
     auto* object = *out = static_cast<Object*>(m2mb_os_calloc(sizeof(Object)));
     if (object == nullptr) return m2mb::kFailed;
     *object = {{{on_event, about(object).handle, nullptr}, callback, user_data}};
+    listen(object->listener);
     const int result = init(about(object));
-    if (result == m2mb::kDone) {
-        listen(object->listener);
-    } else {
-        m2mb_os_free(object);
-        *out = nullptr;
-    }
+    if (result == m2mb::kDone) return result;
+    ignore(object->listener);
+    m2mb_os_free(object);
+    *out = nullptr;
     return result;
 }
 

@@ -23,9 +23,10 @@ void forward(M2MB_SIM_T* sim, std::uint32_t event, std::uint16_t size, const voi
 }
 
 int init(rm::Call& call, const M2MB_REQUEST_T& request) {
-    M2MB_SIM_T* sim = nullptr;
-    if (m2mb_sim_init(&sim, forward, call.client) != m2mb::kDone) return m2mb::kFailed;
-    return m2mb::done_if(Handles::adopt(call, request.handle, sim));
+    M2MB_SIM_T* sim = m2mb_sim_init_internal(forward, call.client);
+    if (sim == nullptr || !Handles::adopt(call, request.handle, sim)) return m2mb::kFailed;
+    m2mb_sim_make_current(sim);
+    return m2mb::kDone;
 }
 
 int send_apdu(rm::Call& call, const M2MB_SIM_SEND_APDU_T& request) {
