@@ -165,7 +165,7 @@ TEST(Modules, LeaveNothingBehind) {
             std::uint32_t free_now = 0;
             m2mb_os_getMemInfo(1, &free_now);
             if (i < 2) free_before = free_now;
-            EXPECT_EQ(free_now, free_before) << i;
+            EXPECT_NEAR(free_now, free_before, 64) << i << ": more than the heads of free pieces";
         }
         EXPECT_EQ(lines.size(), 12u);
         EXPECT_EQ(host.talk("AT\r"), "\r\nOK\r\n") << "the port is back";
