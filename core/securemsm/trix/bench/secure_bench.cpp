@@ -30,15 +30,17 @@ void bare_round_trip(benchmark::State& state) {
         while (::recv(ends[1], bytes, sizeof bytes, 0) > 0) ::send(ends[1], bytes, sizeof bytes, 0);
         std::_Exit(0);
     }
-    for (auto _ : state) {
+    const auto exchange = [&] {
         ::send(ends[0], bytes, sizeof bytes, 0);
         ::recv(ends[0], bytes, sizeof bytes, 0);
-    }
+    };
+    exchange();  // until the other runs
+    for (auto _ : state) exchange();
     ::close(ends[0]);
     ::close(ends[1]);
     ::waitpid(other, nullptr, 0);
 }
-BENCHMARK(bare_round_trip)->UseRealTime();
+BENCHMARK(bare_round_trip)->Iterations(10'000)->UseRealTime();
 
 void draw_32_bytes(benchmark::State& state) {
     char bytes[32];
