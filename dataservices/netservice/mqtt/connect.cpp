@@ -112,15 +112,7 @@ Code prepare_tls(Connection& conn) {
                   mqtt_ssl_cert_load(conn, ssl::kCertificate, config.certificate);
     if (!is_loaded) return kTlsFailed;
     conn.stream.tls = dxi_Net_SSL_Con_New(conn.tls_object, ssl::kTls);
-    if (dxi_Net_SSL_Configure(conn.stream.tls, &config.tls.get()) != ssl::kOk) return kTlsFailed;
-
-    // A resumed session shows no certificate: that of another broker must not be offered.
-    const ssl_verify_policy& policy = config.tls.get().verify;
-    if (!policy.checks_name) return kOk;
-    char name[sizeof policy.match_name + 1] = {};
-    std::memcpy(name, policy.match_name, sizeof policy.match_name);
-    dxi_Net_SSL_Set_Extended_Option(conn.stream.tls, ssl::kSessionName, name, sizeof name);
-    return kOk;
+    return dxi_Net_SSL_Configure(conn.stream.tls, &config.tls.get()) == ssl::kOk ? kOk : kTlsFailed;
 }
 
 bool mqtt_start_ssl_connection(Connection& conn) {

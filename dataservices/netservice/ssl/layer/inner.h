@@ -119,8 +119,7 @@ struct Connection {
     std::uint32_t handshake_timeout_ms = kLongestHandshakeS * 1000;
     std::uint32_t session_lifetime_s = kLongestLifetimeS;
     Path session_name = "";
-    bool resumes_own_name_only = false;  // a resumed session shows no certificate to compare
-    Path session_path = "";              // empty: it has no file
+    Path session_path = "";  // empty: it has no file
 
     int last_result = kOk;
     std::optional<int> handshake_result;

@@ -347,6 +347,22 @@ TEST(SslSessions, AreNotResumedByWhoAsksMoreOfThePeer) {
     });
 }
 
+TEST(SslSessions, BelongToTheHostWhoseNameIsChecked) {
+    run([] {
+        const Authority authority;
+        const Object server(kServer, {{kCertificate, "srv"}}), client(kClient, {{kCaList, "ca1"}});
+        for (const auto& [host, result] :
+             {std::pair{"srv.example", kAccepted}, {"other.example", kBadName}}) {
+            Link link(client, server);
+            ssl_config config{};
+            config.verify.checks_name = 1;
+            std::strcpy(config.verify.match_name, host);
+            link.client.configure(config);
+            EXPECT_EQ(link.shake_hands(), result) << host;
+        }
+    });
+}
+
 TEST(SslLayer, AHundredConnectionsLeaveNothingBehind) {
     run([] {
         store_psk("keys", "id:01");

@@ -1,4 +1,5 @@
 // Sessions: one in each object's cache, and a client's also in a file beside its credential.
+#include <algorithm>
 #include <cstdio>
 #include <cstring>
 
@@ -39,6 +40,15 @@ tls::Session read_record(ByteReader in) {
     session.has_unknown_peer = in.le16() != 0;
     session.lifetime = in.le32();
     return session;
+}
+
+// A resumed session shows no certificate to compare. So where a name is checked, a session belongs
+// to that host, unless the user has named it.
+void name_after_host(Connection& con) {
+    if (!con.policy.checks_name || con.session_name[0] != '\0') return;
+    const auto& host = con.policy.match_name;
+    std::memcpy(con.session_name, host, ::strnlen(host, sizeof host));
+    std::ranges::replace(con.session_name, '/', '_');
 }
 
 bool SSL_session_file_name(Connection& con) {
@@ -112,8 +122,9 @@ void SSL_session_load(Connection& con) {
 
 void ssl::offer_session(Connection& con) {
     if (con.session_lifetime_s == 0) return;
+    name_after_host(con);
     const bool has_file = con.object->is_client() && SSL_session_file_name(con);
-    if (con.resumes_own_name_only && std::strcmp(con.object->cached_name, con.session_name) != 0) {
+    if (con.policy.checks_name && std::strcmp(con.object->cached_name, con.session_name) != 0) {
         con.object->kit.delete_session();
     }
     const tls::Session* cached = con.object->kit.session();
