@@ -1,5 +1,4 @@
 // A connection's beginning and its end.
-#include <cstring>
 #include <new>
 
 #include "core/memory/heap.h"
