@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <array>
 
+#include "core/memory/owned.h"
 #include "core/securemsm/support/guard.h"
-#include "core/securemsm/support/records.h"
 
 namespace {
 
@@ -47,14 +47,14 @@ trix::Ref remove(drv_obj_entry& entry) { return trix::Ref(std::exchange(entry, {
 
 int drv_obj_table_init() {
     const Lock lock(g_guard.mutex());
-    if (g_table == nullptr) g_table = securemsm::make<Table>().release();
+    if (g_table == nullptr) g_table = heap::make<Table>().release();
     if (g_table == nullptr) return kTrixNoMemory;
     ++g_users;
     return kTrixOk;
 }
 
 void drv_obj_table_deinit() {
-    securemsm::Own<Table> table;
+    heap::Owner<Table> table;
     {
         const Lock lock(g_guard.mutex());
         if (g_users == 0 || --g_users != 0) return;

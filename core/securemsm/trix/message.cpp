@@ -3,8 +3,8 @@
 #include <array>
 
 #include "core/kernel/dxi/module_access.h"
+#include "core/memory/owned.h"
 #include "core/securemsm/objects/objects.h"
-#include "core/securemsm/support/records.h"
 #include "core/securemsm/support/scm_buffer.h"
 #include "core/securemsm/trix/driver.h"
 #include "core/securemsm/trix/internal.h"
@@ -51,12 +51,12 @@ void release_handle(std::uint32_t handle) {
 }
 
 // The record goes even when the secure world does not answer.
-void trix_invoke_release(securemsm::Own<trix_remote_obj> object) { release_handle(object->handle); }
+void trix_invoke_release(heap::Owner<trix_remote_obj> object) { release_handle(object->handle); }
 
 int get_id_from_tzhandle(std::uint32_t handle, std::uint32_t owner, std::int32_t* id) {
     *id = kTrixNullId;
     if (handle == secure::kNoHandle) return 0;
-    auto object = securemsm::make<trix_remote_obj>(handle);
+    auto object = heap::make<trix_remote_obj>(handle);
     if (object == nullptr) {
         MSG_ERROR("get_id_from_tzhandle:: malloc failed");
         return kTrixNoRecord;
@@ -187,7 +187,7 @@ std::int32_t trix_remote_obj_invoke(void* context, std::uint32_t op, trix_arg*, 
         kron_atomic_inc(&object->references);
         if (trix::release_later(*object)) return kTrixOk;
     }
-    trix_invoke_release(securemsm::Own<trix_remote_obj>(object));
+    trix_invoke_release(heap::Owner<trix_remote_obj>(object));
     return kTrixOk;
 }
 

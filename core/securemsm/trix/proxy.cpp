@@ -1,7 +1,7 @@
 // Ids of the driver as ordinary objects.
 #include <algorithm>
 
-#include "core/securemsm/support/records.h"
+#include "core/memory/owned.h"
 #include "core/securemsm/trix/internal.h"
 #include "core/securemsm/trix/trix.h"
 #include "core/services/msg/msg.h"
@@ -30,7 +30,7 @@ int count_reference(TRIXProxyObj* proxy, std::uint32_t op) {
     if (op != kTrixRelease) return kTrixReserved;
     if (kron_atomic_dec_return(&proxy->references) != 0) return kTrixOk;
     if (release_id(proxy->id) == 0) {
-        securemsm::Destroy()(proxy);
+        heap::Destroy()(proxy);
     } else {
         MSG_ERROR("Failed to delete TRIXProxyObj over dxi");
     }
@@ -116,7 +116,7 @@ std::int32_t TRIXProxyObj_invoke(void* context, std::uint32_t op, trix_arg* args
 }  // namespace
 
 trix_object TRIXProxyObj_new(std::int32_t id) {
-    TRIXProxyObj* proxy = securemsm::make<TRIXProxyObj>(id).release();
+    TRIXProxyObj* proxy = heap::make<TRIXProxyObj>(id).release();
     return proxy != nullptr ? trix_object{TRIXProxyObj_invoke, proxy} : trix_object{};
 }
 

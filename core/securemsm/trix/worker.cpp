@@ -8,18 +8,17 @@
 #include "core/kernel/dxi/module_access.h"
 #include "core/kernel/start_thread.h"
 #include "core/kernel/time_counts.h"
+#include "core/memory/owned.h"
 #include "core/securemsm/clock_vote/clock_vote.h"
 #include "core/securemsm/objects/objects.h"
 #include "core/securemsm/support/guard.h"
-#include "core/securemsm/support/records.h"
+#include "core/securemsm/support/list.h"
 #include "core/securemsm/support/scm_buffer.h"
 #include "core/securemsm/trix/internal.h"
 #include "platform/secure/protocol/protocol.h"
 
 namespace trix {
 namespace {
-
-using securemsm::Own;
 
 constexpr std::uint16_t kPriority = 175;
 constexpr std::uint32_t kStackSize = 8192;
@@ -66,7 +65,7 @@ void drop_reference(trix_remote_obj* object) {
     --g.releases_due;
 }
 
-void discard(Own<Job> job) {
+void discard(heap::Owner<Job> job) {
     const securemsm::Unlock unlocked(g_guard.mutex());
     if (job->done && job->status == 0) close_ids(job->invocation.outputs(), job->invocation.owner);
     job.reset();
@@ -90,7 +89,7 @@ void work(void*) {
         if (trix_remote_obj* object = g.releases.first()) {
             drop_reference(g.releases.remove(object));
         } else if (Job* left = g.jobs.find([](const Job& job) { return job.abandoned; })) {
-            discard(Own<Job>(g.jobs.remove(left)));
+            discard(heap::Owner<Job>(g.jobs.remove(left)));
         } else if (Job* waiting = g.jobs.find([](const Job& job) { return !job.done; })) {
             run(*waiting);
         } else {
@@ -174,7 +173,7 @@ int copy_out(Invocation& from, Invocation& to) {
 }
 
 // Gives the job back when it is done, and nothing when its module has ended.
-int hand_over(Own<Job>& job) {
+int hand_over(heap::Owner<Job>& job) {
     const Lock lock(g_guard.mutex());
     if (!have_worker()) return kTrixNoCopy;
     const std::uint32_t number = job->number = ++g.last_number;
@@ -192,7 +191,7 @@ int hand_over(Own<Job>& job) {
 }
 
 int invoke_by_worker(Invocation& invocation, std::uint32_t module) {
-    Own<Job> job = securemsm::make<Job>();
+    heap::Owner<Job> job = heap::make<Job>();
     if (job == nullptr) return kTrixNoCopy;
     job->module = module;
     job->invocation.target = std::move(invocation.target);

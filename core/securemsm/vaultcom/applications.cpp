@@ -3,8 +3,9 @@
 #include <cstring>
 #include <optional>
 
+#include "core/memory/owned.h"
 #include "core/securemsm/clock_vote/clock_vote.h"
-#include "core/securemsm/support/records.h"
+#include "core/securemsm/support/list.h"
 #include "core/securemsm/vaultcom/driver.h"
 #include "core/services/msg/msg.h"
 #include "core/storage/efs/efs.h"
@@ -127,7 +128,7 @@ int shut_down(const Client& client, std::uint32_t id) {
 int take(Client& client, std::uint32_t id, const Name& name, std::uint32_t architecture) {
     Application* application = find(id);
     if (application == nullptr) {
-        application = securemsm::make<Application>().release();
+        application = heap::make<Application>().release();
         if (application == nullptr) {
             shut_down(client, id);
             return kVaultcomNoMemory;
@@ -210,7 +211,7 @@ int vaultcom_unload_app(Client& client, void*) {
     --client.loads;
     if (--application->references != 0) return 0;
 
-    securemsm::Destroy()(g_applications.remove(application));  // first: the command may wait
+    heap::Destroy()(g_applications.remove(application));  // first: the command may wait
     const int result = shut_down(client, client.id);
     MSG(kMsgHigh, "App id %d now unloaded\n", client.id);
     return result;

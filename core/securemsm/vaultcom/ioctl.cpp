@@ -4,8 +4,8 @@
 #include <cstring>
 
 #include "core/kernel/module/module.h"
+#include "core/memory/owned.h"
 #include "core/securemsm/objects/objects.h"
-#include "core/securemsm/support/records.h"
 #include "core/securemsm/vaultcom/driver.h"
 #include "core/services/msg/msg.h"
 #include "core/storage/efs/efs.h"
@@ -46,7 +46,7 @@ std::int32_t count_references(void* context, std::uint32_t op, trix_arg*, trix_c
         kron_atomic_inc(&record->references);
     } else if (kron_atomic_dec_return(&record->references) == 0) {
         if constexpr (std::is_same_v<Record, Client>) vaultcom_close(*record);
-        securemsm::Destroy()(record);
+        heap::Destroy()(record);
     }
     return kTrixOk;
 }
@@ -59,7 +59,7 @@ Record* as(const trix::Ref& object) {
 
 // Its id, or an error.
 template <typename Record>
-int enter(securemsm::Own<Record> record) {
+int enter(heap::Owner<Record> record) {
     if (record == nullptr) return kVaultcomNoMemory;
     std::int32_t id;
     if (const int failed = drv_obj_open(count_references<Record>, record.get(), caller(), &id)) {
@@ -86,7 +86,7 @@ int allocate(const void* record) {
         MSG_ERROR("Invalid pool id: 0x%x", request.pool);
         return kVaultcomFailure;
     }
-    auto memory = securemsm::make<Memory>(request.size);
+    auto memory = heap::make<Memory>(request.size);
     if (memory == nullptr || create_scm_buffer(memory->buffer, pool) != 0) return kVaultcomNoMemory;
     return enter(std::move(memory));
 }
@@ -215,7 +215,7 @@ int copy_to_caller(void* to, std::uint32_t to_size, const void* from, std::uint3
 int vaultcom_ioctl(std::uint32_t request, std::int32_t id, void* record) {
     using namespace vaultcom;
     if (!driver.ready) return kVaultcomFailure;
-    if (request == kVaultcomOpen) return enter(securemsm::make<Client>());
+    if (request == kVaultcomOpen) return enter(heap::make<Client>());
     if (request == kVaultcomClose) return close<Client>(id);
     if (request == kVaultcomAllocate) return allocate(record);
     if (request == kVaultcomFree) return close<Memory>(id);

@@ -1,7 +1,7 @@
 #include <cstdio>
 #include <cstring>
 
-#include "core/securemsm/support/records.h"
+#include "core/memory/owned.h"
 #include "core/securemsm/vaultcom/ioctl.h"
 #include "core/securemsm/vaultcom/vaultcom.h"
 #include "core/services/msg/msg.h"
@@ -20,13 +20,13 @@ struct Close {
     void operator()(VaultCom_handle* handle) const {
         if (handle->memory > 0) vaultcom_ioctl(kVaultcomFree, handle->memory, nullptr);
         if (handle->client > 0) vaultcom_ioctl(kVaultcomClose, handle->client, nullptr);
-        securemsm::Destroy()(handle);
+        heap::Destroy()(handle);
     }
 };
 using Handle = std::unique_ptr<VaultCom_handle, Close>;
 
 Handle open_handle(std::uint32_t buffer_size) {
-    Handle handle(securemsm::make<VaultCom_handle>().release());
+    Handle handle(heap::make<VaultCom_handle>().release());
     if (handle == nullptr) return nullptr;
     handle->buffer_size = buffer_size;
     handle->client = vaultcom_ioctl(kVaultcomOpen, 0, nullptr);

@@ -4,8 +4,9 @@
 
 #include "core/kernel/threads.h"
 #include "core/kernel/time_counts.h"
+#include "core/memory/owned.h"
 #include "core/securemsm/clock_vote/clock_vote.h"
-#include "core/securemsm/support/records.h"
+#include "core/securemsm/support/list.h"
 #include "core/securemsm/vaultcom/driver.h"
 #include "core/services/msg/msg.h"
 
@@ -131,7 +132,7 @@ int vaultcom_register_listener(Client& client, void* record) {
     vaultcom_register_listener_req request;
     if (const int failed = copy_record(request, record)) return failed;
     if (find(request.listener) != nullptr) return kVaultcomListenerExists;
-    auto listener = securemsm::make<Listener>();
+    auto listener = heap::make<Listener>();
     if (listener == nullptr) return kVaultcomNoMemory;
     listener->memory = find_memory(request.memory);
     if (!listener->memory) return kVaultcomFailure;
@@ -163,7 +164,7 @@ int vaultcom_unregister_listener(Client& client, void*) {
     driver.guard.wake_all();
     while (client.calls > 1) driver.guard.wait();
 
-    securemsm::Destroy()(g_listeners.remove(find(client.id)));
+    heap::Destroy()(g_listeners.remove(find(client.id)));
     driver.guard.wake_all();
     if (status != 0) return status;
     return response.result == secure::kSuccess ? 0 : kVaultcomListenerRefused;

@@ -1,10 +1,10 @@
 #include <algorithm>
 
 #include "core/kernel/module/module.h"
+#include "core/memory/owned.h"
 #include "core/securemsm/clock_vote/clock_vote.h"
 #include "core/securemsm/log/log.h"
 #include "core/securemsm/objects/objects.h"
-#include "core/securemsm/support/records.h"
 #include "core/securemsm/trix/driver.h"
 #include "core/securemsm/vaultcom/driver.h"
 #include "core/securemsm/vaultcom/vaultcom.h"
@@ -47,7 +47,7 @@ int announce_region() {
 }
 
 int vaultcom_register_vault_log_buffer() {
-    auto ring = securemsm::make<scm_buffer>(secure::kLogRingSize);
+    auto ring = heap::make<scm_buffer>(secure::kLogRingSize);
     if (ring == nullptr || create_scm_buffer(*ring) != 0) return kVaultcomNoMemory;
     scm_resp response;
     if (const int failed = send({kRegisterLog, ring->physical, ring->size}, &response))

@@ -78,8 +78,8 @@ int random_words(void* buffer, std::uint32_t length) {
     return ssl_tz_prng_get(length, buffer);
 }
 
-Owner<Connection> make_connection(const Shared<Object>& object, Protocol protocol) {
-    Owner<Connection> con = make<Connection>();
+heap::Owner<Connection> make_connection(const Shared<Object>& object, Protocol protocol) {
+    heap::Owner<Connection> con = heap::make<Connection>();
     if (con == nullptr) return nullptr;
     con->object = object;
     con->protocol = protocol;
@@ -124,7 +124,7 @@ int SSL_init() {
         for (const auto& slot : g_context->objects.slots) SSL_obj_free(slot.handle);
         return kOk;
     }
-    Owner<Context> context = make<Context>();
+    heap::Owner<Context> context = heap::make<Context>();
     if (context == nullptr) {
         MSG(kMsgError, "SSL: obj context allocation failed\n");
         return init_failed();
@@ -150,7 +150,7 @@ ssl_obj_hndl SSL_obj_new(std::uint32_t role) {
     MSG(kMsgLow, "ssl_constructor ");
     role &= kRoleBits;
     if (role != kServer && role != kClient) return 0;
-    Owner<Object> object = make<Object>(static_cast<tls::Role>(role));
+    heap::Owner<Object> object = heap::make<Object>(static_cast<tls::Role>(role));
     if (object == nullptr) return 0;
     *slot = {handle, object.release(), module_asks()};
     return handle;
@@ -177,7 +177,7 @@ ssl_con_hndl SSL_con_new(ssl_obj_hndl object_handle, std::uint8_t protocol) {
         MSG(kMsgError, "SSL_con_new failure, not get random object handle ");
         return 0;
     }
-    Owner<Connection> con = make_connection(object, static_cast<Protocol>(protocol));
+    heap::Owner<Connection> con = make_connection(object, static_cast<Protocol>(protocol));
     if (con == nullptr) return 0;
     *slot = {handle, con.release(), module_asks()};
     return handle;

@@ -29,7 +29,7 @@ void release_earlier(Object& object, std::uint8_t type) {
 
 int take_certificate(Object& object, Loaded file) {
     if (is_in_use(object)) return kUnavailable;
-    Owner<OwnCertificate> element = make<OwnCertificate>();
+    heap::Owner<OwnCertificate> element = heap::make<OwnCertificate>();
     if (element == nullptr || !object.kit.add_certificate(file.bytes())) return kNoMemory;
     element->file = std::move(file);
     append(object.certificates, std::move(element));
@@ -49,8 +49,8 @@ int take(Object& object, std::uint8_t type, Loaded file) {
     return kOk;
 }
 
-Owner<Reference> make_reference(const tls::Certificate& certificate) {
-    Owner<Reference> reference = make<Reference>();
+heap::Owner<Reference> make_reference(const tls::Certificate& certificate) {
+    heap::Owner<Reference> reference = heap::make<Reference>();
     if (reference == nullptr) {
         MSG(kMsgError, "SSL_cert_load_get_identifier: DI cert allocation failed");
         return nullptr;
@@ -79,7 +79,7 @@ int take_references(Object& object, tls::Bytes file, ssl_identifier& last) {
         return kFailed;
     }
     for (const tls::Certificate& certificate : certificates) {
-        Owner<Reference> reference = make_reference(certificate);
+        heap::Owner<Reference> reference = make_reference(certificate);
         if (reference == nullptr) return kFailed;
         last = reference->identifier;
         const net::Locked locked(net::kSslLock);

@@ -2,11 +2,9 @@
 // object's credentials, under the SSL lock, which is taken inside the other and never around it.
 #pragma once
 
-#include <memory>
-#include <new>
 #include <optional>
 
-#include "core/memory/heap.h"
+#include "core/memory/owned.h"
 #include "dataservices/netservice/ssl/layer/layer.h"
 #include "dataservices/netservice/ssl/layer/spares.h"
 #include "dataservices/netservice/ssl/store/store.h"
@@ -22,26 +20,9 @@ inline constexpr std::uint32_t kLongestHandshakeS = 60;
 
 // ---- Records in the firmware's heap
 
-struct Destroy {
-    template <typename T>
-    void operator()(T* record) const {
-        record->~T();
-        heap::free(record);
-    }
-};
-template <typename T>
-using Owner = std::unique_ptr<T, Destroy>;
-
-template <typename T, typename... Arguments>
-Owner<T> make(Arguments&&... arguments) {  // null without memory
-    void* block = heap::malloc(sizeof(T));
-    return Owner<T>(block != nullptr ? new (block) T(std::forward<Arguments>(arguments)...)
-                                     : nullptr);
-}
-
 template <typename Element>
-void append(Owner<Element>& list, Owner<Element> element) {
-    Owner<Element>* end = &list;
+void append(heap::Owner<Element>& list, heap::Owner<Element> element) {
+    heap::Owner<Element>* end = &list;
     while (*end != nullptr) end = &(*end)->next;
     *end = std::move(element);
 }
@@ -59,7 +40,7 @@ class Shared {
         return *this;
     }
     ~Shared() {
-        if (record_ != nullptr && --record_->users == 0) Destroy()(record_);
+        if (record_ != nullptr && --record_->users == 0) heap::Destroy()(record_);
     }
 
     explicit operator bool() const { return record_ != nullptr; }
@@ -73,13 +54,13 @@ class Shared {
 // ---- Objects and connections
 
 struct OwnCertificate {
-    Owner<OwnCertificate> next;
+    heap::Owner<OwnCertificate> next;
     Loaded file;
 };
 
 // A certificate that a DTLS peer may present.
 struct Reference {
-    Owner<Reference> next;
+    heap::Owner<Reference> next;
     Secret der;
     ssl_identifier identifier;
 };
@@ -89,10 +70,10 @@ struct Object {
     bool is_client() const { return kit.role() == tls::Role::kClient; }
 
     unsigned users = 0;
-    Owner<OwnCertificate> certificates;
+    heap::Owner<OwnCertificate> certificates;
     Loaded ca_list;
     Loaded psk_table;
-    Owner<Reference> references;  // with any, the peer's identity is checked
+    heap::Owner<Reference> references;  // with any, the peer's identity is checked
     tls::Object kit;
     Path cached_name = "";  // of the session that the kit holds
 };

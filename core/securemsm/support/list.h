@@ -1,31 +1,7 @@
-// Records on the firmware's heap, and lists that need no memory of their own.
+// Lists that need no memory of their own.
 #pragma once
 
-#include <memory>
-#include <new>
-#include <utility>
-
-#include "core/memory/heap.h"
-
 namespace securemsm {
-
-struct Destroy {
-    template <typename T>
-    void operator()(T* record) const {
-        record->~T();
-        heap::free(record);
-    }
-};
-template <typename T>
-using Own = std::unique_ptr<T, Destroy>;
-
-// Null when the heap is full.
-template <typename T, typename... Arguments>
-Own<T> make(Arguments&&... arguments) {
-    void* memory = heap::malloc(sizeof(T));
-    return Own<T>(memory != nullptr ? new (memory) T(std::forward<Arguments>(arguments)...)
-                                    : nullptr);
-}
 
 // Of records with a member `T* next`, the oldest first.
 template <typename T>
