@@ -103,6 +103,12 @@ bool has_mandatory(Values values, std::initializer_list<std::uint16_t> ids) {
     return !missing;
 }
 
+bool begin_package_write(Values values, Ids writable, bool is_bootstrap) {
+    if (!is_bootstrap) return are_writable(values, writable);
+    lwm2m_client_data.is_last_block = values.empty() || !values[0].block1_more;
+    return true;
+}
+
 lwm2m_value empty_value(std::uint16_t id) {
     lwm2m_value value{};
     value.id = id;

@@ -98,6 +98,10 @@ std::optional<std::uint16_t> first_missing(Values values, std::initializer_list<
 bool are_writable(Values values, Ids writable);
 bool has_mandatory(Values values, std::initializer_list<std::uint16_t> ids);
 
+// Whether a package's object takes these. A bootstrap may write all, and its first value tells
+// whether this was the package's last block.
+bool begin_package_write(Values values, Ids writable, bool is_bootstrap);
+
 lwm2m_value empty_value(std::uint16_t id);  // of no type
 
 template <class Number>

@@ -208,11 +208,7 @@ std::uint8_t prv_softwaremgnt_write(std::uint16_t id, int count, lwm2m_value* va
                                     bool is_bootstrap) {
     if (object->find(id) == nullptr) return coap::kNotFound;
     const Values given(values, count);
-    if (is_bootstrap) {
-        lwm2m_client_data.is_last_block = given.empty() || !given[0].block1_more;
-    } else if (!are_writable(given, kWritable)) {
-        return coap::kMethodNotAllowed;
-    }
+    if (!begin_package_write(given, kWritable, is_bootstrap)) return coap::kMethodNotAllowed;
     const bool is_last = method == coap::kPut && lwm2m_client_data.is_last_block;
     const std::uint8_t result = write_each(given, [&](const lwm2m_value& value) -> std::uint8_t {
         auto* const software = object->find<Software>(id);
