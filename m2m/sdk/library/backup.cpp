@@ -1,14 +1,11 @@
 #include "m2m/m2mb/backup/backup.h"
 
 #include "m2m/m2mb/backup/family/records.h"
-#include "m2m/m2mb/os/os.h"
-#include "m2m/sdk/library/client.h"
+#include "m2m/sdk/library/listening.h"
 
-struct M2MB_BACKUP_T {
-    module::Listener listener;
-    M2MB_BACKUP_CALLBACK callback;
-    void* user_data;
-};
+using module::about;
+
+struct M2MB_BACKUP_T : module::Listening<M2MB_BACKUP_CALLBACK> {};
 
 namespace {
 
@@ -27,32 +24,22 @@ void on_event(std::uint32_t handle, const M2MB_RM_IND_T& event) {
 
 int m2mb_backup_init(M2MB_BACKUP_T** out, M2MB_BACKUP_CALLBACK callback, void* user_data) {
     if (out == nullptr) return m2mb::kInvalid;
-    auto* backup = static_cast<M2MB_BACKUP_T*>(m2mb_os_calloc(sizeof(M2MB_BACKUP_T)));
-    if (backup == nullptr) return m2mb::kFailed;
-    *backup = {{on_event, reinterpret_cast<std::uint32_t>(backup), nullptr}, callback, user_data};
-    const int result = ask(M2MB_BACKUP_INIT, module::about(backup));
-    if (result != m2mb::kDone) {
-        m2mb_os_free(backup);
-        return result;
-    }
-    module::listen(backup->listener);
-    *out = backup;
-    return m2mb::kDone;
+    M2MB_BACKUP_T* made;
+    const int result = module::open_listening(
+        &made, callback, user_data, on_event,
+        [](M2MB_REQUEST_T request) { return ask(M2MB_BACKUP_INIT, request); });
+    if (result == m2mb::kDone) *out = made;
+    return result;
 }
-
 int m2mb_backup_deinit(M2MB_BACKUP_T* handle) {
     if (handle == nullptr) return m2mb::kDone;
-    const int result = ask(M2MB_BACKUP_DEINIT, module::about(handle));
-    if (result != m2mb::kDone) return result;
-    module::ignore(handle->listener);
-    m2mb_os_free(handle);
-    return m2mb::kDone;
+    return module::close_listening(handle, ask(M2MB_BACKUP_DEINIT, about(handle)));
 }
 
 int m2mb_backup_get(M2MB_BACKUP_T* handle, std::uint8_t* out) {
-    return ask(M2MB_BACKUP_GET, M2MB_BACKUP_SWITCH_T{0, 0, module::about(handle).handle, out});
+    return ask(M2MB_BACKUP_GET, M2MB_BACKUP_SWITCH_T{0, 0, about(handle).handle, out});
 }
 
 int m2mb_backup_set(M2MB_BACKUP_T* handle, std::uint8_t value) {
-    return ask(M2MB_BACKUP_SET, M2MB_BACKUP_SWITCH_T{0, 0, module::about(handle).handle, &value});
+    return ask(M2MB_BACKUP_SET, M2MB_BACKUP_SWITCH_T{0, 0, about(handle).handle, &value});
 }

@@ -1,14 +1,11 @@
 #include "m2m/m2mb/power/power.h"
 
-#include "m2m/m2mb/os/os.h"
 #include "m2m/m2mb/power/family/records.h"
-#include "m2m/sdk/library/client.h"
+#include "m2m/sdk/library/listening.h"
 
-struct M2MB_POWER_T {
-    module::Listener listener;
-    M2MB_POWER_CALLBACK callback;
-    void* user_data;
-};
+using module::about;
+
+struct M2MB_POWER_T : module::Listening<M2MB_POWER_CALLBACK> {};
 
 namespace {
 
@@ -27,28 +24,14 @@ void on_event(std::uint32_t handle, const M2MB_RM_IND_T& event) {
 
 int m2mb_power_init(M2MB_POWER_T** out, M2MB_POWER_CALLBACK callback, void* user_data) {
     if (out == nullptr || *out != nullptr) return m2mb::kInvalid;
-    auto* power = static_cast<M2MB_POWER_T*>(m2mb_os_calloc(sizeof(M2MB_POWER_T)));
-    if (power == nullptr) return m2mb::kFailed;
-    *power = {{on_event, reinterpret_cast<std::uint32_t>(power), nullptr}, callback, user_data};
-    const int result = ask(M2MB_POWER_INIT, module::about(power));
-    if (result != m2mb::kDone) {
-        m2mb_os_free(power);
-        return result;
-    }
-    module::listen(power->listener);
-    *out = power;
-    return m2mb::kDone;
+    return module::open_listening(out, callback, user_data, on_event, [](M2MB_REQUEST_T request) {
+        return ask(M2MB_POWER_INIT, request);
+    });
 }
-
 int m2mb_power_deinit(M2MB_POWER_T* handle) {
-    const int result = ask(M2MB_POWER_DEINIT, module::about(handle));
-    if (result != m2mb::kDone) return result;
-    module::ignore(handle->listener);
-    m2mb_os_free(handle);
-    return m2mb::kDone;
+    return module::close_listening(handle, ask(M2MB_POWER_DEINIT, about(handle)));
 }
 
 int m2mb_power_turn_off(M2MB_POWER_T* handle, std::uint8_t mode) {
-    const M2MB_REQUEST_T about = module::about(handle);
-    return ask(M2MB_POWER_TURN_OFF, M2MB_POWER_TURN_OFF_T{0, 0, about.handle, mode});
+    return ask(M2MB_POWER_TURN_OFF, M2MB_POWER_TURN_OFF_T{0, 0, about(handle).handle, mode});
 }
