@@ -1,6 +1,7 @@
 // Publishes each position of the module to the topic "positions", by MQTT over TLS and over one
 // connection, which it makes again when it is lost. The broker is the computer's, at the port in
-// /mod/broker.port, and known by the authority in /mod/broker.pem.
+// /mod/broker.port, and known by the authority in /mod/broker.pem. A position comes every second,
+// or as many seconds apart as /mod/interval says.
 #include "dataservices/location/dxi/dxi_location.h"
 #include "dataservices/netservice/mqtt/dxi_mqtt.h"
 #include "m2m/m2mb/fs/fs.h"
@@ -29,7 +30,7 @@ M2MB_OS_Q_T* positions;
 M2MB_OS_SEM_T* events;  // the broker's acknowledgement, or the end of something
 M2MB_PDP_T* pdp;
 mqtt_client* client;
-std::uint32_t port;
+std::uint32_t port, interval_s = 1;
 bool is_connected, is_acknowledged;
 alignas(8) std::uint8_t report[256];
 
@@ -135,6 +136,8 @@ bool read_settings() {
     static char buffer[4096];
     buffer[read_file("/mod/broker.port", buffer, 9)] = '\0';
     if (!sample::read_number(buffer, port)) return false;
+    buffer[read_file("/mod/interval", buffer, 9)] = '\0';
+    if (buffer[0] != '\0' && !sample::read_number(buffer, interval_s)) return false;
     const M2MB_SSL_BYTES_T certificate{buffer, read_file("/mod/broker.pem", buffer, sizeof buffer)};
     return m2mb_ssl_cert_store(M2MB_SSL_CA_LIST, {.ca_list = {1, {&certificate}}}, kAuthorities) ==
            0;
@@ -146,7 +149,7 @@ bool track() {
         .response = [](dxi_loc_error, std::uint32_t) {},
         .collective_response = [](std::uint32_t, const std::uint8_t*, const std::uint32_t*) {},
         .tracking = on_position};
-    const dxi_loc_track_options options{.min_interval_ms = 1000};
+    const dxi_loc_track_options options{.min_interval_ms = interval_s * 1000};
     std::uint32_t locations = 0, session = 0;
     return dxi_Loc_Init(&locations, &callbacks) == DXI_LOCATION_ERROR_SUCCESS &&
            dxi_Loc_Set_User_Buffer(locations, report, sizeof report) ==

@@ -1,0 +1,302 @@
+// Peers on this computer's loopback that live in the test's own process. They are served in the
+// module's interrupts and answer at once, so time can be virtual.
+#pragma once
+
+#include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "platform/bytes/bytes.h"
+#include "platform/coap/coap.h"
+#include "platform/dtls/dtls.h"
+#include "platform/hw/clock.h"
+#include "platform/tls/testing.h"
+
+namespace scripted {
+
+using testing_tls::bytes;
+
+class Socket {
+  public:
+    explicit Socket(int file, std::function<void()> ready) : file_(file), ready_(std::move(ready)) {
+        hw::watch_input(
+            file_, [](void* self) { static_cast<Socket*>(self)->ready_(); }, this);
+    }
+    Socket(const Socket&) = delete;
+    Socket& operator=(const Socket&) = delete;
+    ~Socket() {
+        hw::unwatch_input(file_);
+        ::close(file_);
+    }
+    operator int() const { return file_; }
+
+  private:
+    const int file_;
+    const std::function<void()> ready_;
+};
+
+inline int open(int type) {
+    const int file = ::socket(AF_INET, type | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
+    const sockaddr_in own{AF_INET, 0, {htonl(INADDR_LOOPBACK)}, {}};
+    EXPECT_EQ(0, ::bind(file, reinterpret_cast<const sockaddr*>(&own), sizeof own));
+    EXPECT_EQ(type == SOCK_STREAM ? 0 : -1, ::listen(file, 8));
+    return file;
+}
+
+inline std::uint16_t port_of(int file) {
+    sockaddr_in own{};
+    socklen_t size = sizeof own;
+    ::getsockname(file, reinterpret_cast<sockaddr*>(&own), &size);
+    return ntohs(own.sin_port);
+}
+
+// An LwM2M server over DTLS for one device. It observes `path`, and writes the next value there
+// with each update of the registration.
+class Manager {
+  public:
+    Manager(std::string identity, std::string key, std::string path,
+            std::vector<std::string> values)
+        : identity_(std::move(identity)),
+          key_(std::move(key)),
+          path_(std::move(path)),
+          values_(std::move(values)) {}
+
+    std::uint16_t port() const { return port_of(socket_); }
+
+    int registrations = 0, updates = 0, notifications = 0, refusals = 0;
+
+  private:
+    using Message = coap_kit::Message;
+
+    void receive() {
+        std::uint8_t datagram[2048];
+        socklen_t size = sizeof device_;
+        ssize_t count;
+        while ((count = ::recvfrom(socket_, datagram, sizeof datagram, 0,
+                                   reinterpret_cast<sockaddr*>(&device_), &size)) > 0) {
+            dtls_.handle({datagram, std::size_t(count)});
+            for (auto& data : std::exchange(heard_, {})) take(data);
+        }
+    }
+
+    void take(std::vector<std::uint8_t>& data) {
+        Message message;
+        EXPECT_EQ(0, parse(data, &message).code);
+        if (message.is_request()) return agree(message);
+        if (message.observe) ++notifications;
+        if (message.code >= coap_kit::kBadRequest) ++refusals;
+        if (message.type == coap_kit::kConfirmable) {
+            send({.type = coap_kit::kAcknowledgement, .id = message.id});
+        }
+    }
+
+    void agree(const Message& request) {
+        constexpr std::uint8_t kCreated = 65, kDeleted = 66, kChanged = 68;
+        const bool is_new = request.uri_path == "rd";
+        const bool is_update = !is_new && request.code == coap_kit::kPost;
+        send({.type = coap_kit::kAcknowledgement,
+              .code = is_new      ? kCreated
+                      : is_update ? kChanged
+                                  : kDeleted,
+              .id = request.id,
+              .token = request.token,
+              .location_path = is_new ? "rd/5a" : ""});
+        if (is_new) {
+            ++registrations;
+            ask({.code = coap_kit::kGet, .observe = 0});
+        } else if (is_update) {
+            const std::string& value = values_[updates++ % values_.size()];
+            ask({.code = coap_kit::kPut, .content_format = 0, .payload = bytes(value)});
+        }
+    }
+
+    void ask(Message request) {
+        request.id = ++id_;
+        request.token = coap_kit::Token(bytes("me"));
+        request.uri_path = path_;
+        send(request);
+    }
+    void send(const Message& message) {
+        std::vector<std::uint8_t> buffer(room_for(message));
+        dtls_.write({buffer.data(), serialise(message, buffer)});
+    }
+
+    static int on_write(void* self, dtls::Bytes datagram) {
+        const Manager& it = *static_cast<Manager*>(self);
+        return ::sendto(it.socket_, datagram.data(), datagram.size(), 0,
+                        reinterpret_cast<const sockaddr*>(&it.device_), sizeof it.device_);
+    }
+    static int on_read(void* self, dtls::Bytes data) {
+        static_cast<Manager*>(self)->heard_.emplace_back(data.begin(), data.end());
+        return data.size();
+    }
+    static int on_psk(void* self, dtls::PskQuestion question, dtls::Bytes,
+                      std::span<std::uint8_t> out) {
+        const Manager& it = *static_cast<Manager*>(self);
+        const std::string& answer = question == dtls::kKey ? it.key_ : it.identity_;
+        std::ranges::copy(answer, out.begin());
+        return answer.size();
+    }
+    static constexpr dtls::Handlers kHandlers = {on_write, on_read, nullptr, on_psk};
+
+    const std::string identity_, key_, path_;
+    const std::vector<std::string> values_;
+    const Socket socket_{open(SOCK_DGRAM), [this] { receive(); }};
+    sockaddr_in device_{};
+    std::vector<std::vector<std::uint8_t>> heard_;
+    std::uint16_t id_ = 0;
+    dtls::Context dtls_{this, kHandlers};
+};
+
+// ---- What a TCP server answers to the bytes of one connection
+
+// Answers every request with the same page.
+struct Web {
+    static inline const std::string page = std::string(20'000, 'a');
+
+    std::string answer(std::string_view received) {
+        request += received;
+        if (!request.ends_with("\r\n\r\n")) return "";
+        request.clear();
+        ++served;
+        return "HTTP/1.1 200 OK\r\nContent-Length: " + std::to_string(page.size()) + "\r\n\r\n" +
+               page;
+    }
+
+    std::string request;
+    static inline int served = 0;
+};
+
+// An MQTT broker without subscribers, over TLS.
+class Broker {
+  public:
+    static inline const testing_tls::Party own = testing_tls::make({.name = "10.0.2.2"});
+    static inline int connections = 0, reports = 0;
+
+    std::string answer(std::string_view received) {
+        std::string out;
+        tls_->feed(bytes(received));
+        for (;;) {
+            switch (tls_->process()) {
+                case tls::kDataReady: {
+                    std::string plain(tls_->plaintext_left(), '\0');
+                    tls_->take_plaintext(
+                        {reinterpret_cast<std::uint8_t*>(plain.data()), plain.size()});
+                    received_ += plain;
+                    for (std::string_view packet; !(packet = next_packet()).empty();) {
+                        const std::string reply = answer_to(packet);
+                        if (!reply.empty()) tls_->encrypt(bytes(reply));
+                        received_.erase(0, packet.size());
+                    }
+                    break;
+                }
+                case tls::kOutputReady:
+                    break;
+                default:
+                    take_output(out);
+                    return out;
+            }
+            take_output(out);
+        }
+    }
+
+  private:
+    static int draw(void* buffer, std::uint32_t length) {
+        return testing_tls::draw(nullptr, static_cast<std::uint8_t*>(buffer), length);
+    }
+    static tls::Object& credentials() {
+        static tls::Object& object = *[] {
+            auto* const server = new tls::Object(tls::Role::kServer);
+            tls::Buffer converted;
+            EXPECT_EQ(tls::kConverted,
+                      tls::convert_certificate(bytes(own.certificate), bytes(own.key), nullptr,
+                                               converted));
+            EXPECT_TRUE(server->add_certificate(converted));
+            return server;
+        }();
+        return object;
+    }
+
+    void take_output(std::string& out) {
+        for (tls::Buffer part; !(part = tls_->take_output()).empty();) {
+            out.append(part.begin(), part.end());
+        }
+    }
+
+    // The first one that is whole. All here are shorter than 128 bytes.
+    std::string_view next_packet() const {
+        const std::string_view all = received_;
+        if (all.size() < 2) return {};
+        const std::size_t size = 2 + all[1];
+        return all.size() < size ? std::string_view() : all.substr(0, size);
+    }
+    static std::string answer_to(std::string_view packet) {
+        constexpr int kConnect = 1, kPublish = 3, kPing = 12;
+        switch (static_cast<std::uint8_t>(packet[0]) >> 4) {
+            case kConnect:
+                ++connections;
+                return {'\x20', 2, 0, 0};
+            case kPublish: {
+                ++reports;
+                const std::size_t topic = packet[3];
+                return std::string{'\x40', 2} + std::string(packet.substr(4 + topic, 2));
+            }
+            case kPing:
+                return {'\xD0', 0};
+            default:
+                return "";
+        }
+    }
+
+    std::string received_;
+    const std::unique_ptr<tls::Connection> tls_ =
+        tls::Connection::create(credentials(), tls::Transport::kStream, draw);
+};
+
+// Takes connections; each has a stream of its own.
+template <typename OneStream>
+class Listener {
+  public:
+    std::uint16_t port() const { return port_of(socket_); }
+
+  private:
+    struct Connection {
+        explicit Connection(int file, std::function<void()> ready)
+            : socket(file, std::move(ready)) {}
+        const Socket socket;
+        OneStream stream;
+    };
+
+    void accept() {
+        for (int file; (file = ::accept4(socket_, nullptr, nullptr, SOCK_NONBLOCK)) >= 0;) {
+            connections_.emplace(std::piecewise_construct, std::tuple(file),
+                                 std::tuple(file, [this, file] { receive(file); }));
+        }
+    }
+    void receive(int file) {
+        char part[4096];
+        ssize_t count;
+        OneStream& stream = connections_.at(file).stream;
+        while ((count = ::recv(file, part, sizeof part, 0)) > 0) {
+            const std::string answer = stream.answer({part, std::size_t(count)});
+            EXPECT_EQ(::send(file, answer.data(), answer.size(), MSG_NOSIGNAL), std::ssize(answer));
+        }
+        if (count == 0 || errno != EAGAIN) connections_.erase(file);
+    }
+
+    std::map<int, Connection> connections_;
+    const Socket socket_{open(SOCK_STREAM), [this] { accept(); }};
+};
+
+}  // namespace scripted
