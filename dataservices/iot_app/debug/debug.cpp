@@ -36,12 +36,14 @@ struct {
     kron_signal_t events;
     bool has_stopped, resumes, steps;
     bool is_reported;
+    bool awaits_stop;  // at any other time the debugger drops a stop reply
 } g;
 
 // ---- The link
 
 void lldb_connect_cb() {
     g.is_connected = true;
+    g.awaits_stop = false;
     lldb::space = kFirmwareSpace;
 }
 
@@ -87,8 +89,11 @@ void report_stop() {
     if (kron_module_debug_state() != kKronDebugStopped) return;
     kron_module_suspend_threads();
     lldb_bp_restore(kron_module_stop_address());
-    g.is_reported = true;
-    if (g.is_connected) lldb_send_stop_reply();
+    if (!g.is_connected) {
+        g.is_reported = true;  // the next debugger asks
+    } else if (std::exchange(g.awaits_stop, false)) {
+        lldb_send_stop_reply();
+    }
 }
 
 void lldb_brkpt_thread(void*) {
@@ -120,8 +125,16 @@ bool lldb::is_stop_reported() {
     return g.is_reported && kron_module_debug_state() == kKronDebugStopped;
 }
 
+void lldb::stop_is_told() { g.is_reported = kron_module_debug_state() == kKronDebugStopped; }
+
+void lldb::await_stop() {
+    g.awaits_stop = true;
+    on_stop();  // there may be one already
+}
+
 void lldb::resume(bool steps) {
     g.is_reported = false;
+    g.awaits_stop = true;
     g.resumes = true;
     g.steps = steps;
     kron_signal_set(&g.events, kResumeEvent);

@@ -41,6 +41,7 @@ void break_at(Debugger& gdb, std::uint32_t place) {
 
 void stop_in(Debugger& gdb, Memory& memory, Who who, std::uint32_t offset = kNop) {
     break_at(gdb, memory.echo + offset);
+    EXPECT_EQ(gdb.ask("c"), Debugger::kSilence);
     memory.calls[who] = 77;
     EXPECT_EQ(pc_of(gdb.hear()), memory.echo + offset);
 }
@@ -145,6 +146,18 @@ TEST(DebugServer, AStopHoldsItsModuleAndNoOtherForHours) {
     });
 }
 
+// gdb takes a module that it joins for stopped, and drops a stop reply until it has said "c".
+TEST(DebugServer, AStopBetweenBreakpointAndContinueIsToldThen) {
+    with_module([](Debugger& gdb, Module&, Memory& memory) {
+        break_at(gdb, memory.echo + kNop);
+        memory.calls[kTask] = 77;
+        EXPECT_EQ(gdb.hear(), Debugger::kSilence);
+        EXPECT_EQ(pc_of(gdb.ask("c")), memory.echo + kNop);
+        EXPECT_EQ(gdb.ask("c"), Debugger::kSilence);
+        EXPECT_EQ(memory.results[kTask], 77u);
+    });
+}
+
 TEST(DebugServer, ASecondThreadHitsAfterTheFirstStop) {
     with_module([](Debugger& gdb, Module&, Memory& memory) {
         stop_in(gdb, memory, kStartThread);
@@ -181,7 +194,7 @@ TEST(DebugServer, AStepOutOfACallbackGoesOn) {
             modules::callable(module.instance.id, {memory.echo, 0, nullptr}));
         break_at(gdb, memory.echo + kNop);
         echo(1);
-        EXPECT_EQ(pc_of(gdb.hear()), memory.echo + kNop);
+        EXPECT_EQ(pc_of(gdb.ask("c")), memory.echo + kNop);
         step(gdb);
         step(gdb);
         EXPECT_EQ(gdb.ask("s"), "OK");
@@ -239,7 +252,7 @@ TEST(DebugServer, AHeldModuleEndsAndStopsAtItsEntryAgain) {
         const std::uint32_t entry = modules::entry_of(module.instance);
         for (int run = 0; run < 2; ++run) {
             EXPECT_EQ(module.memory, nullptr);
-            EXPECT_EQ(pc_of(gdb->hear()), entry);
+            EXPECT_EQ(pc_of(gdb->ask("c")), entry);
             // A list that kept them would be full the second time.
             for (std::uint32_t i = 1; i < 60; ++i) break_at(*gdb, entry + 60 * run + i);
             EXPECT_EQ(modules::stop(module.instance), kernel::kSuccess);

@@ -117,9 +117,7 @@ void select_module(string_view text) {
 // ---- Running
 
 // A stop that the debugger has not heard of yet is the one that it now waits for.
-void go_on(string_view) {
-    if (lldb::is_stop_reported()) lldb::resume(false);
-}
+void go_on(string_view) { lldb::is_stop_reported() ? lldb::resume(false) : lldb::await_stop(); }
 
 void step(string_view) {
     const std::uint32_t pc = kron_module_registers[modules::kProgramCounter];
@@ -178,6 +176,7 @@ int lldb::hex_digit(char c) {
 }
 
 void lldb_send_stop_reply() {
+    lldb::stop_is_told();
     char text[48] = "T05";
     std::size_t length = 3;
     for (const unsigned number :

@@ -19,6 +19,8 @@ inline std::uint32_t space = kFirmwareSpace;
 std::uint32_t server_thread_id();
 
 bool is_stop_reported();  // and not over yet
+void stop_is_told();
+void await_stop();  // of a module that the debugger takes for running
 void resume(bool steps);
 void disconnect();
 
