@@ -241,7 +241,21 @@ TEST(Nat, SharesThePortsWithTheModuleHoweverManyTheHostTakes) {
     });
 }
 
-TEST(Nat, MutatedPacketsLeaveNoBufferBehind) {
+// Whether its checksums hold. A fragment has only the header's.
+bool is_sound(const Bytes& packet) {
+    if (packet.at(0) >> 4 == 6) return true;
+    const auto ip = header4(packet);
+    const Bytes segment = part(packet, ip.size());
+    if (checksum(part(packet, 0, ip.size())) != 0) return false;
+    if (ip.is_fragment()) return true;
+    if (ip.protocol == net::kIcmp) return checksum(segment) == 0;
+    const bool has_none = ip.protocol == net::kUdp && part(segment, 6, 2) == be16(0);
+    if (has_none || (ip.protocol != net::kUdp && ip.protocol != net::kTcp)) return true;
+    return checksum(join(part(packet, 12, 8), be16(ip.protocol), be16(segment.size()), segment)) ==
+           0;
+}
+
+TEST(Nat, MutatedPacketsComeOutSoundAndLeaveNoBufferBehind) {
     with_nat([](Ends& ends) {
         nat_set_config(kHost, true);
         const At data{kFar, 20}, announced{kModule, 1055}, client{kFar, 4000};
@@ -251,8 +265,12 @@ TEST(Nat, MutatedPacketsLeaveNoBufferBehind) {
             for (const auto& [type, packet] : mended_packets(input, true)) {
                 ends.network.send(packet);
                 ends.host.cable.send(type, packet);
-                ends.network.take();
-                ends.host.take();
+                Packets sent_on = ends.network.take();
+                std::ranges::copy(ends.host.take(), std::back_inserter(sent_on));
+                for (const Bytes& one : sent_on) {
+                    const bool is_routed = part(one, 12, 8) == part(packet, 12, 8);
+                    EXPECT_TRUE(is_routed || is_sound(one));
+                }
             }
             for (int s = 0; s < 200 && !pools_are_full(); ++s) sleep_ms(1000);
             EXPECT_TRUE(pools_are_full());
