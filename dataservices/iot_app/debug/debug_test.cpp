@@ -285,7 +285,7 @@ TEST(DebugServer, MutatedPacketsCostNoLaterOne) {
         testing_mutate::run(
             {testing_mutate::row({"Z0," + code + ",1", "m" + code + ",4", "M" + code + ",2:90cc",
                                   "X" + data + ",2:a}\x03"}),
-             testing_mutate::row({"S " + hex(address(&module.instance)), "m" + data + ",1bd",
+             testing_mutate::row({"S " + hex(address(&module.instance)), "m" + data + ",200",
                                   "G" + gdb.ask("g"), "?", "T1"}),
              testing_mutate::row({"qXfer:features:read:target.xml:2,3", "qRegisterInfob", "qC",
                                   "qXfer:osdata:read:modules:0,ff", "QNonStop:0", "H"})},
