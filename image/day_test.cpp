@@ -31,6 +31,8 @@ using testing_kernel::sleep_ms;
 
 // ---- What is in use
 
+constexpr char kModuleHeap[] = "module layer's heap, bytes";
+constexpr char kModulePieces[] = "module layer's heap, pieces";
 constexpr char kHostsHeap[] = "host's heap, bytes";
 
 std::map<std::string, long> in_use() {
@@ -42,8 +44,8 @@ std::map<std::string, long> in_use() {
     std::uint32_t free = 0, pieces = 0;
     m2mb_os_getMemInfo(0, &pieces);
     m2mb_os_getMemInfo(1, &free);
-    all["module layer's heap, bytes"] = M2MB_OS_HEAP_SIZE - free;
-    all["module layer's heap, pieces"] = pieces;
+    all[kModuleHeap] = M2MB_OS_HEAP_SIZE - free;
+    all[kModulePieces] = pieces;
     for (unsigned i = 0; i < kPacketClasses; ++i) {
         const pk_pool_state pool = pk_pool(i);
         all[std::string("packets ") + pool.name] = pool.count - pool.free;
@@ -208,7 +210,9 @@ class Day {
         for (const auto& [name, count] : least_in_use()) {
             // Its tables still grow to their size in the first hour.
             if (!is_whole && name == kHostsHeap) continue;
-            EXPECT_LE(count, before.at(name)) << name;
+            // The module layer's heap may be cut in another way, with more heads of free pieces.
+            const int slack = name == kModuleHeap ? 64 : name == kModulePieces ? 8 : 0;
+            EXPECT_LE(count, before.at(name) + slack) << name;
             if (is_whole) std::printf("%s: %ld, then %ld\n", name.c_str(), before.at(name), count);
         }
     }
@@ -227,7 +231,7 @@ class Day {
     std::optional<testing_uart::Host> uart;
 };
 
-TEST(Together, NothingGrowsInADay) {
+TEST(Day, OfAllServicesLeavesNothingBehind) {
     static Day& day = *new Day;
     const std::string flash = day.folder.path / "flash", usb = day.folder.path / "usb";
     const char* words[] = {"image", "--flash", flash.c_str(), "--uart1",

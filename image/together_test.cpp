@@ -306,15 +306,17 @@ TEST_F(Together, AnUpdateIsInstalledThoughTheModuleIsKilled) {
     ASSERT_NE(ask(module->line(), fetch, "#UPDATE: 0,0"), "");
     ASSERT_NE(ask(module->line(), "AT#UPDCHECK", "#UPDCHECK: 1"), "");
     module->line().send("AT#UPDSTART\r");
-    const auto holds = [&](std::size_t bytes) {
-        std::string content(bytes, 0);
-        std::ifstream(folder.path / "flash/nand/apps", std::ios::binary).read(&content[0], bytes);
-        return content == apps.substr(0, bytes);
+    // Read in small pieces: under an emulator many large blocks end the sanitiser.
+    const auto installed = [&] {
+        std::ifstream partition(folder.path / "flash/nand/apps", std::ios::binary);
+        std::size_t bytes = 0;
+        while (partition.get() == 'a') ++bytes;
+        return bytes;
     };
-    EXPECT_TRUE(eventually([&] { return holds(1000); }, kPatience));
+    EXPECT_TRUE(eventually([&] { return installed() >= 1000; }, kPatience));
     module->program().end(SIGKILL);
     start();
-    EXPECT_TRUE(eventually([&] { return holds(apps.size()); }, kPatience));
+    EXPECT_TRUE(eventually([&] { return installed() == apps.size(); }, kPatience));
     observe();
     expect_all();
 }

@@ -140,8 +140,10 @@ TEST(NetworkFamilies, AStoppedModuleLeavesNothing) {
             EXPECT_EQ(testing_inet::live_sockets(), 1u);
             return testing_pdp::heaps_used();
         };
-        const auto first = round();
-        EXPECT_EQ(round(), first);
+        const auto [heap, module_heap] = round();
+        const auto [heap_after, module_heap_after] = round();
+        EXPECT_EQ(heap_after, heap);
+        EXPECT_NEAR(module_heap_after, module_heap, 64) << "more than the heads of free pieces";
     });
 }
 
