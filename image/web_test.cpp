@@ -32,6 +32,7 @@ class Web : public testing::Test {
     // The first line of the answer.
     std::string ask(const std::string& command) {
         const std::string answer = module->ask(command);
+        if (answer.size() < 2) return {};  // none in time
         return answer.substr(2, answer.find('\r', 2) - 2);
     }
     // What the module's callbacks have heard, once this is among it.
@@ -39,7 +40,7 @@ class Web : public testing::Test {
         std::string all;
         EXPECT_TRUE(eventually([&] {
             const std::string line = ask("AT#HEARD");
-            all += line.substr(1, line.size() - 2);
+            if (line.size() >= 2) all += line.substr(1, line.size() - 2);
             return all.find(awaited) != all.npos;
         }));
         return all;
