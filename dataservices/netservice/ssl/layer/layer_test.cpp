@@ -360,6 +360,13 @@ TEST(SslSessions, BelongToTheHostWhoseNameIsChecked) {
             link.client.configure(config);
             EXPECT_EQ(link.shake_hands(), result) << host;
         }
+
+        Link renamed(client, server);
+        renamed.client.name_session("a.longer.name.of.its.own");
+        EXPECT_EQ(SSL_expect_host(renamed.client, "srv.example"), 0);
+        EXPECT_EQ(renamed.shake_hands(), kAccepted);
+        EXPECT_TRUE(exists("/datatx/private/ssl/ca_lists/ca1_srv.example.session"));
+        EXPECT_FALSE(exists("/datatx/private/ssl/ca_lists/ca1_srv.exampleme.of.its.own.session"));
     });
 }
 
