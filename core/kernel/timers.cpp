@@ -1,6 +1,7 @@
 #include "core/kernel/timers.h"
 
 #include <new>
+#include <utility>
 
 #include "core/buses/dsr/dsr.h"
 #include "core/debugtools/err.h"
@@ -13,6 +14,7 @@ struct kron_timer {
     kron_timer_attr_t attr;
     dsr_t work;
     kron_timer* next;
+    bool is_due;  // expired, and the function has not begun
 };
 
 namespace {
@@ -38,6 +40,7 @@ void expired(std::uint32_t input) {
     const kron_timer_attr_t& attr = timer->attr;
     switch (attr.notification) {
         case kCallFunction:
+            timer->is_due = true;
             dsr_enqueue(timer->work, 0);
             return;
         case kSetSignal:
@@ -50,9 +53,18 @@ void expired(std::uint32_t input) {
 
 // In a task. The function may delete the timer.
 void call_function(void* context, std::uint32_t) {
-    if (context == nullptr) ERR_FATAL("kron_timer", __LINE__, 0, 0, 0);
-    const kron_timer_attr_t& attr = static_cast<kron_timer*>(context)->attr;
+    auto* timer = static_cast<kron_timer*>(context);
+    if (timer == nullptr) ERR_FATAL("kron_timer", __LINE__, 0, 0, 0);
+    if (!std::exchange(timer->is_due, false)) return;
+    const kron_timer_attr_t& attr = timer->attr;
     reinterpret_cast<kron_timer_function>(attr.object)(attr.value);
+}
+
+// Afterwards no expiry of it is under way. The caller has masked the interrupts.
+kernel::Status stop(kron_timer& timer) {
+    const kernel::Status status = kernel::timer_deactivate(&timer.timer);
+    if (status == kernel::kSuccess) timer.is_due = false;
+    return status;
 }
 
 int result(kernel::Status status) {
@@ -130,25 +142,27 @@ int kron_timer_create(kron_timer_t* out, const kron_timer_attr_t* attr) {
 
     heap::Ptr<kron_timer> timer(static_cast<kron_timer*>(heap::malloc(sizeof(kron_timer))));
     if (timer == nullptr) return kKronNoMemory;
-    new (timer.get()) kron_timer{{}, *attr, nullptr, nullptr};
+    new (timer.get()) kron_timer{{}, *attr, nullptr, nullptr, false};
     if (dsr_create(&timer->work, call_function, timer.get(), kWorkPriority, kDsrInterruptLevel) ==
         0) {
         return kKronKernelFailure;
     }
 
-    // The timer may expire, and its function delete it, as soon as interrupts are open again.
-    kernel::InterruptLock masked;
-    const kernel::Status status = kernel::timer_create(
-        &timer->timer, "kron_timer", expired, reinterpret_cast<std::uint32_t>(timer.get()),
-        static_cast<kernel::Ticks>(attr->duration), static_cast<kernel::Ticks>(attr->expiry),
-        (attr->type & kTimerStopped) == 0, sizeof timer->timer);
-    if (status != kernel::kSuccess) {
-        dsr_destroy(timer->work);
-        return kKronKernelFailure;
+    {
+        // The timer may expire, and its function delete it, as soon as interrupts are open again.
+        kernel::InterruptLock masked;
+        const kernel::Status status = kernel::timer_create(
+            &timer->timer, "kron_timer", expired, reinterpret_cast<std::uint32_t>(timer.get()),
+            static_cast<kernel::Ticks>(attr->duration), static_cast<kernel::Ticks>(attr->expiry),
+            (attr->type & kTimerStopped) == 0, sizeof timer->timer);
+        if (status == kernel::kSuccess) {
+            timer->next = g_live;
+            g_live = *out = timer.release();
+            return kKronOk;
+        }
     }
-    timer->next = g_live;
-    g_live = *out = timer.release();
-    return kKronOk;
+    dsr_destroy(timer->work);
+    return kKronKernelFailure;
 }
 
 int kron_timer_start(kron_timer_t timer) {
@@ -156,13 +170,15 @@ int kron_timer_start(kron_timer_t timer) {
 }
 
 int kron_timer_stop(kron_timer_t timer) {
-    return timer == nullptr ? kKronBadArgument : result(kernel::timer_deactivate(&timer->timer));
+    if (timer == nullptr) return kKronBadArgument;
+    kernel::InterruptLock masked;
+    return result(stop(*timer));
 }
 
 int kron_timer_restart(kron_timer_t timer, std::uint64_t counts) {
     if (timer == nullptr) return kKronBadArgument;
     kernel::InterruptLock masked;
-    kernel::Status status = kernel::timer_deactivate(&timer->timer);
+    kernel::Status status = stop(*timer);
     if (status == kernel::kSuccess) {
         status = kernel::timer_change(&timer->timer, kron_counts_to_ticks(counts), 0);
     }

@@ -34,6 +34,7 @@ int kron_timer_attr_get_type(const kron_timer_attr_t* attr, std::uint32_t* type)
 
 int kron_timer_create(kron_timer_t* out, const kron_timer_attr_t* attr);
 int kron_timer_start(kron_timer_t timer);
+// Stop and restart also withdraw an expiry whose function has not begun.
 int kron_timer_stop(kron_timer_t timer);
 int kron_timer_restart(kron_timer_t timer, std::uint64_t counts);  // expires once
 int kron_timer_get_attr(kron_timer_t timer, kron_timer_attr_t* attr);

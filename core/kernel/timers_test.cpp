@@ -69,6 +69,24 @@ TEST(Timers, ReloadStopStartAndRestart) {
     });
 }
 
+// The caller is more urgent than the tasks that run the functions.
+TEST(Timers, AnExpiryOnItsWayEndsWithAStopOrARestart) {
+    run(
+        [] {
+            const kron_timer_attr_t attr = calling(kTick, 0);
+            kron_timer_t stopped = nullptr, restarted = nullptr, left = nullptr;
+            for (kron_timer_t* timer : {&stopped, &restarted, &left}) {
+                ASSERT_EQ(kron_timer_create(timer, &attr), 0);
+            }
+            hw::busy_wait(kTick);
+            EXPECT_EQ(kron_timer_stop(stopped), 0);
+            EXPECT_EQ(kron_timer_restart(restarted, 5 * kTick), 0);
+            sleep_ms(100);
+            EXPECT_EQ(g_expiries, (std::vector<kernel::Ticks>{1, 6}));
+        },
+        1);
+}
+
 TEST(Timers, SetsBitsOfASignalOnceStarted) {
     run([] {
         kron_signal_t signal;
