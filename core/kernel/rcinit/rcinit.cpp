@@ -68,9 +68,10 @@ void run(void*) {
     prepare();
     start_groups();
 
-    // Null when the request has come already.
+    // Null when the request has come already, or for want of memory.
     rcevt_event* shutdown = event("ssr:shutdown");
     const bool waits = rcevt_register(shutdown, 1, kRcevtSignal, on_shutdown) != nullptr;
+    if (!waits && rcevt_get_count(shutdown) == 0) RCINIT_FATAL(0, 0, 0);
     rcecb_run("initgroups");
     log_line("rcinit: initgroups");
     rcevt_signal_by_name("initgroups");

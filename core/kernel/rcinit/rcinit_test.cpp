@@ -8,6 +8,7 @@
 #include "core/kernel/rcinit/rcevt.h"
 #include "core/kernel/rcinit/table.h"
 #include "core/kernel/testing.h"
+#include "core/memory/heap.h"
 #include "platform/log/log.h"
 #include "platform/testing/fatal.h"
 
@@ -274,6 +275,16 @@ TEST(Rcinit, AGroupThatDoesNotEndIsFatalWhenSetSo) {
         });
     };
     EXPECT_FATAL(die(), "termination.cpp");
+}
+
+TEST(Rcinit, AFullHeapIsNoRequestForAShutdown) {
+    owner = [] {
+        rcevt_create("ssr:shutdown");
+        for (std::size_t size = heap::record().usable; size != 0; size /= 2) {
+            while (heap::malloc(size) != nullptr) continue;
+        }
+    };
+    EXPECT_FATAL(testing_kernel::run([] { start_and_wait(Table<kOwned>::kTable); }), "rcinit.cpp");
 }
 
 TEST(Rcinit, AShutdownRequestDuringStartUpIsNotLost) {
