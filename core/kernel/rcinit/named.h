@@ -1,27 +1,10 @@
-// What the named registries of this folder share.
+// Records of the named registries of this folder.
 #pragma once
 
 #include <cstring>
 #include <new>
 
-#include "core/kernel/mutexes.h"
 #include "core/memory/heap.h"
-#include "platform/kernel/kernel.h"
-
-// The lock of a registry that may be used before anybody has initialised it.
-class RegistryLock {
-  public:
-    kron_mutex_t& get() {
-        const kernel::InterruptLock once;
-        if (!ready_) kron_pimutex_init(&mutex_);
-        ready_ = true;
-        return mutex_;
-    }
-
-  private:
-    kron_mutex_t mutex_{};
-    bool ready_ = false;
-};
 
 // A record that starts with a copy of its name, in one block of the default heap. Null when memory
 // runs out.

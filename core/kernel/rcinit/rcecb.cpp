@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "core/kernel/rcinit/named.h"
+#include "core/kernel/static_mutex.h"
 
 namespace {
 
@@ -13,13 +14,13 @@ struct Registration {
     Registration* next;
 };
 
-RegistryLock registry_lock;
+StaticMutex registry_mutex;
 Registration* first = nullptr;
 Registration** end = &first;
 
 // The next one of that name from `link` on; registrations are never taken back.
 Registration* next_of(Registration* const* link, const char* name) {
-    Lock lock(registry_lock.get());
+    Lock lock(registry_mutex);
     Registration* registration = *link;
     while (registration != nullptr && std::strcmp(registration->name, name) != 0) {
         registration = registration->next;
@@ -35,7 +36,7 @@ bool rcecb_register(const char* name, rcecb_callback callback, void* context) {
     registration->callback = callback;
     registration->context = context;
 
-    Lock lock(registry_lock.get());
+    Lock lock(registry_mutex);
     *end = registration;
     end = &registration->next;
     return true;

@@ -4,6 +4,7 @@
 
 #include "core/kernel/rcinit/named.h"
 #include "core/kernel/rcinit/rcinit.h"
+#include "core/kernel/static_mutex.h"
 
 struct rcevt_registration {
     std::uint32_t kind;
@@ -25,7 +26,7 @@ namespace {
 
 constexpr std::uint32_t kReached = 1;  // on the signal of `rcevt_wait_count`
 
-RegistryLock registry_lock;
+StaticMutex registry_mutex;
 rcevt_event* buckets[32];
 
 // The link that points to the signal's registration, or the last one. Under the event's lock.
@@ -38,7 +39,7 @@ rcevt_registration** find(rcevt_event* event, const kron_signal_t* signal) {
 }  // namespace
 
 rcevt_event* rcevt_create(const char* name) {
-    Lock lock(registry_lock.get());
+    Lock lock(registry_mutex);
     rcevt_event*& bucket = buckets[rcinit_hash(name) % std::size(buckets)];
     for (rcevt_event* event = bucket; event != nullptr; event = event->next) {
         if (std::strcmp(event->name, name) == 0) return event;

@@ -1,6 +1,6 @@
 #include "core/kernel/dxi/block.h"
 #include "core/kernel/module/module.h"
-#include "core/kernel/mutexes.h"
+#include "core/kernel/static_mutex.h"
 #include "core/services/timer/module_queue.h"
 #include "core/services/timer/requests/dxi_clock.h"
 #include "core/services/timer/requests/requests.h"
@@ -15,13 +15,7 @@ using namespace dxi::arguments;
 constexpr std::uint64_t kShortestReload = hw::kCountsPerSecond / 1000;
 
 // Held while a handle is used: no other thread undefines it meanwhile.
-kron_mutex_t& mutex() {
-    static kron_mutex_t one;
-    static bool is_made;
-    const kernel::InterruptLock masked;
-    if (!std::exchange(is_made, true)) kron_pimutex_init(&one);
-    return one;
-}
+StaticMutex mutex;
 
 std::uint64_t counts(std::uint64_t time, std::uint32_t unit) {
     return units::to_counts(time, unit, hw::kCountsPerSecond);
@@ -32,7 +26,7 @@ bool is_reachable(std::uint64_t time, std::uint32_t unit) {
 }
 
 constexpr dxi::Owned kTimers{[](std::uint32_t timer) {
-                                 Lock lock(mutex());
+                                 Lock lock(mutex);
                                  dxi_timer_undefine(reinterpret_cast<timer_type*>(timer));
                              },
                              kMostTimersOfModule};
@@ -108,7 +102,7 @@ constexpr dxi::Block kBlock{.rows = kRows, .answer = refuse};
 
 std::int32_t serve(const dxi::Request& request) {
     if (request.id > kDxiTimerInformation) return kBlock(request);
-    Lock lock(mutex());
+    Lock lock(mutex);
     return kBlock(request);
 }
 
