@@ -89,6 +89,24 @@ TEST(Kernel, HandsOverByFlags) {
     });
 }
 
+TEST(Kernel, StartsAgainAfterAStopInTheMiddle) {
+    static Mutex mutex;
+    mutex_create(&mutex, "mutex", true, sizeof mutex);
+    run_with([] {
+        start(1, 90, [] {
+            thread_sleep(2);
+            mutex_get(&mutex, kForever);
+        });
+        start(2, 110, [] {
+            mutex_get(&mutex, kForever);
+            hw::busy_wait(5 * kCountsPerTick);  // and inherits from its waiter
+            stop(1);
+        });
+        thread_sleep(kForever);
+    });
+    EXPECT_EQ(run_with([] { thread_sleep(1); }), 7);
+}
+
 // As in a heap where each message leaves a small record behind.
 TEST(Kernel, KeepsABytePoolsFreeMemoryTogether) {
     Status largest = kNoMemory;

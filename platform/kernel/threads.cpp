@@ -67,11 +67,11 @@ bool prepare(ThreadRecord& thread) {
 }  // namespace
 
 void forget_threads() {
-    scheduler.ready = {};
     for (ThreadRecord* thread = first_created; thread != nullptr; thread = thread->created_after) {
         drop_wait(*thread);
         thread->state = ThreadState::kTerminated;
     }
+    scheduler.ready = {};  // the end of a wait may have made others ready, or moved them
     while (first_created != nullptr) {
         while (first_created->owned != nullptr) pass_on(*first_created->owned);
         records::remove(*first_created);
