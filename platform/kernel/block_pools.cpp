@@ -32,9 +32,10 @@ Status block_pool_create(BlockPool* pool, const char* name, std::uint32_t bytes,
     if (bytes == 0 || bytes > area_bytes) return kBadSize;
 
     auto record = std::make_unique<BlockPoolRecord>();
-    record->area = static_cast<std::uint32_t*>(area);
+    const auto words = whole_words(area, area_bytes);
+    record->area = words.data();
     record->words = (bytes + 3) / 4 + 1;
-    const std::uint32_t count = area_bytes / 4 / record->words;
+    const std::uint32_t count = words.size() / record->words;
     if (count == 0) return kBadSize;
     record->used.resize(count);
     for (std::uint32_t index = count; index-- > 0;) record->free.push_back(index);

@@ -109,13 +109,14 @@ Status byte_pool_create(BytePool* pool, const char* name, void* area, std::uint3
                         std::size_t block_size) {
     const KernelCall call;
     if (area == nullptr) return kNullArgument;
-    if (bytes < kSmallestRest) return kBadSize;
+    const auto words = whole_words(area, bytes);
+    const std::uint32_t size = words.size_bytes();
+    if (size < kSmallestRest) return kBadSize;
 
     auto record = std::make_unique<BytePoolRecord>();
-    record->area = static_cast<std::byte*>(area);
-    record->bytes = bytes & ~3u;
+    record->area = reinterpret_cast<std::byte*>(words.data());
+    record->bytes = size;
     Piece& whole = *record->at(0);
-    const std::uint32_t size = record->bytes;
     const Status status = enter(pool, std::move(record), name, block_size);
     if (status == kSuccess) whole = {size, 0};
     return status;
@@ -123,6 +124,8 @@ Status byte_pool_create(BytePool* pool, const char* name, void* area, std::uint3
 
 Status byte_pool_delete(BytePool* pool) {
     const KernelCall call;
+    // The end of one wait must not give the next waiter memory of this pool.
+    if (auto* record = find<BytePoolRecord>(pool)) record->serving = true;
     return remove_object<BytePoolRecord>(pool);
 }
 

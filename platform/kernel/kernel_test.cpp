@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cstring>
 #include <functional>
 #include <string>
 #include <vector>
@@ -123,6 +124,50 @@ TEST(Kernel, KeepsABytePoolsFreeMemoryTogether) {
         largest = byte_allocate(&pool, &rest, 60 * 1000, kNoWait);
     });
     EXPECT_EQ(largest, kSuccess);
+}
+
+TEST(Kernel, ADeletedBytePoolGivesItsWaitersNothing) {
+    alignas(8) static std::byte area[256];
+    static BytePool pool;
+    std::vector<Status> results;
+    const auto wait_for = [&](unsigned thread, std::uint32_t bytes) {
+        start(thread, 90, [&results, bytes] {
+            void* block;
+            results.push_back(byte_allocate(&pool, &block, bytes, kForever));
+        });
+    };
+    run_with([&] {
+        byte_pool_create(&pool, "pool", area, sizeof area, sizeof pool);
+        void *first, *second;
+        byte_allocate(&pool, &first, 100, kNoWait);
+        byte_allocate(&pool, &second, 100, kNoWait);
+        wait_for(1, 200);
+        wait_for(2, 90);
+        byte_release(first);  // enough for the second waiter, whose turn has not come
+        byte_pool_delete(&pool);
+    });
+    EXPECT_EQ(results, (std::vector<Status>{kDeleted, kDeleted}));
+}
+
+// The area and what lies before a block are the caller's to write.
+TEST(Kernel, PoolsWorkInWholeWords) {
+    alignas(8) static std::byte area[256];
+    run_with([] {
+        BytePool bytes{};
+        BlockPool blocks{};
+        void *block, *other;
+        ASSERT_EQ(byte_pool_create(&bytes, "bytes", area + 1, 127, sizeof bytes), kSuccess);
+        ASSERT_EQ(byte_allocate(&bytes, &block, 100, kNoWait), kSuccess);
+        ASSERT_EQ(block_pool_create(&blocks, "blocks", 100, area + 129, 127, sizeof blocks),
+                  kSuccess);
+        ASSERT_EQ(block_allocate(&blocks, &other, kNoWait), kSuccess);
+
+        auto* forged = static_cast<std::byte*>(block) + 9;
+        std::memcpy(forged - 8, static_cast<std::byte*>(block) - 8, 8);
+        EXPECT_EQ(byte_release(forged), kBadObject);
+        EXPECT_EQ(byte_release(block), kSuccess);
+        EXPECT_EQ(block_release(other), kSuccess);
+    });
 }
 
 TEST(Kernel, HostMode) {
