@@ -21,8 +21,8 @@ void dog_set_sleep_state(std::uint32_t sleeping);
 
 // For a debugger.
 struct dog_debug_type {
-    bool held_off = false;      // the debugger stops the hardware: it is neither petted nor stopped
-    bool startup_guard = true;  // a start that takes 40 seconds is fatal
+    bool held_off = false;  // the debugger stops the hardware: it is neither petted nor stopped
+    std::uint32_t startup_limit_ms = 40'000;  // a start that takes so long is fatal; 0: none is
 };
 extern dog_debug_type dog_debug;
 

@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
+#include <thread>
+
 #include "core/debugtools/dog_hw.h"
 #include "core/kernel/rcinit/rcecb.h"
 #include "core/kernel/rcinit/rcevt.h"
@@ -120,6 +123,23 @@ TEST(Dog, AStartOfFortySecondsIsFatal) {
     };
     EXPECT_EXIT(start_for(39'900), testing::ExitedWithCode(0), "");
     EXPECT_FATAL(start_for(40'100), "fatal error: dog.cpp");
+}
+
+// A thread without kernel calls stands for a process that the host has stopped.
+TEST(Dog, TimeThatTheHostTookIsNoPartOfTheStart) {
+    const auto start = [] {
+        hw::clock_mode(hw::ClockMode::kHost);
+        dog_debug.startup_limit_ms = 1000;
+        with_dog(
+            [] {
+                std::this_thread::sleep_for(std::chrono::milliseconds(1100));
+                sleep_ms(20);
+                rcevt_signal_by_name("initgroups");
+                _exit(0);
+            },
+            true);
+    };
+    EXPECT_EXIT(start(), testing::ExitedWithCode(0), "");
 }
 
 TEST(Dog, SleepsWithTheChip) {

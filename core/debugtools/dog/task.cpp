@@ -6,6 +6,7 @@
 #include "core/kernel/rcinit/rcevt.h"
 #include "core/kernel/rcinit/rcinit.h"
 #include "core/kernel/signals.h"
+#include "core/kernel/time_counts.h"
 #include "core/kernel/timers.h"
 #include "core/systemdrivers/chip/interrupt_controller.h"
 #include "platform/hw/clock.h"
@@ -20,7 +21,6 @@ constexpr std::uint32_t kStarted = 0x8000;
 constexpr std::uint32_t kStartTooLong = 0x10000;
 
 constexpr std::uint64_t kPetInterval = hw::kCountsPerSecond / 10;
-constexpr std::uint64_t kStartLimit = 40ull * hw::kCountsPerSecond;
 constexpr std::uint64_t kSettleTime = 120ull * hw::kCountsPerSecond / 1'000'000;
 constexpr unsigned kPetsPerSecond = 10;
 
@@ -76,18 +76,24 @@ void watch_start() {
     // Null: start-up is over already.
     const bool waiting =
         rcevt_register_by_name("initgroups", 1, kRcevtSignal, {&signal, kStarted}) != nullptr;
-    kron_timer_t limit = nullptr;
-    if (dog_debug.startup_guard) {
-        limit = create_timer(kStartTooLong);
-        kron_timer_restart(limit, kStartLimit);
+    const std::uint64_t limit = dog_debug.startup_limit_ms * kKronCountsPerMs;
+    const std::uint64_t began = hw::clock_served();
+    kron_timer_t guard = nullptr;
+    if (limit != 0) {
+        guard = create_timer(kStartTooLong);
+        kron_timer_restart(guard, limit);
     }
     while (waiting) {
         const std::uint32_t set = wait_and_pet(kPet | kStarted | kStartTooLong);
-        if ((set & kStartTooLong) != 0) ERR_FATAL("dog.cpp", __LINE__, 40, 0, 0);
         if ((set & kStarted) != 0) break;
+        if ((set & kStartTooLong) == 0) continue;
+        // The host may have stopped the process for some of the time.
+        const std::uint64_t took = hw::clock_served() - began;
+        if (took >= limit) ERR_FATAL("dog.cpp", __LINE__, took / kKronCountsPerMs, 0, 0);
+        kron_timer_restart(guard, limit - took);
     }
     rcevt_unregister_by_name("initgroups", kRcevtSignal, {&signal, kStarted});
-    kron_timer_delete(limit);
+    kron_timer_delete(guard);
 }
 
 }  // namespace
