@@ -2,9 +2,11 @@
 #pragma once
 
 #include <cstdint>
+#include <cstdio>
 #include <string_view>
 
 #include "core/debugtools/ulog/ulog.h"
+#include "platform/log/log.h"
 
 namespace thermal {
 
@@ -27,6 +29,14 @@ ULogHandle log_of(LogLevel level);
 template <typename... Arguments>
 void log(LogLevel level, const char* format, Arguments... arguments) {
     ulog_print(log_of(level), format, arguments...);
+}
+// What is wrong with the user's file stands in the host log too.
+template <typename... Arguments>
+void complain(const char* format, Arguments... arguments) {
+    log(kError, format, arguments...);
+    char line[200];
+    std::snprintf(line, sizeof line, format, arguments...);
+    log_line("thermal: %s", line);
 }
 // A copy of a word that lives on, for the logs; "?" when there is no more room.
 const char* kept(std::string_view word);

@@ -112,14 +112,15 @@ void add_built_in_sections(Configuration& root) {
 int load_configuration(Configuration& root, const char* path) {
     if (path == nullptr) path = kFile;
     efs_stat_buf status;
-    if (efs_stat(path, &status) != 0 || status.size > sizeof text ||
-        efs_get(path, text, status.size) < 0) {
+    const bool exists = efs_stat(path, &status) == 0;
+    if (!exists || status.size > sizeof text || efs_get(path, text, status.size) < 0) {
         log(kInfo, "Unable to open config file '%s'", path);
+        if (exists) log_line("thermal: %s is no file of at most %zu bytes", path, sizeof text);
         return kNotRead;
     }
     log(kDebug, "Config file read (%d bytes)", status.size);
     const bool parsed = parse(root, {text, status.size});
-    if (!parsed) log(kError, "Failed to parse config file '%s'", path);
+    if (!parsed) complain("Failed to parse config file '%s'", path);
     for (setting_info* section = root.sections; section != nullptr; section = section->next) {
         if (section->algorithm == Algorithm::kMonitor) finish(root, *section);
     }

@@ -166,7 +166,7 @@ void add_device(Instance& instance, const char* name) {
     if (slot_of(instance, name) != nullptr) return;
     Slot* slot = std::ranges::find(instance.slots, nullptr, &Slot::device);
     if (slot == std::end(instance.slots))
-        return log(kError, "%s: No room for device %s", __func__, name);
+        return complain("%s: No room for device %s", __func__, name);
     slot->client = devices_manager_reg_clnt(name);
     slot->device = devices_manager_get_info(name);
 }
@@ -174,7 +174,7 @@ void add_device(Instance& instance, const char* name) {
 void import(const setting_info& section) {
     if (section.algorithm != Algorithm::kMonitor || section.disabled) return;
     if (g.count == std::size(g.instances)) {
-        return log(kError, "%s: No room for section %s", __func__, section.desc);
+        return complain("%s: No room for section %s", __func__, section.desc);
     }
     SensorClient* sensor = sensors_manager_reg_clnt(section.sensor);
     if (sensor == nullptr)

@@ -40,7 +40,7 @@ std::optional<Number> take_number(Text& text, Text separators = kBlanks) {
 
 template <typename... Arguments>
 bool refuse(const char* format, Arguments... arguments) {
-    log(kError, format, arguments...);
+    complain(format, arguments...);
     return false;
 }
 
@@ -104,7 +104,7 @@ bool read_clears(setting_info& section, Text values) {
 const char* action_named(Text name) {
     if (name == kShutdown) return kShutdown;
     if (const char* device = known_device(name)) return device;
-    log(kError, "Unknown action '%s'", kept(name));
+    complain("Unknown action '%s'", kept(name));
     return "";
 }
 
@@ -182,7 +182,7 @@ bool read_window(setting_info& section, Text values) {
 
 bool read_time_constant(setting_info& section, Text values) {
     if (!read_integer<&setting_info::time_constant>(section, values)) return false;
-    if (section.time_constant < 0) log(kError, "Invalid TC specified %d ms", section.time_constant);
+    if (section.time_constant < 0) complain("Invalid TC specified %d ms", section.time_constant);
     return true;
 }
 
@@ -220,7 +220,7 @@ constexpr Key kKeys[] = {
 // ---- Lines and sections
 
 bool ignore(Text key) {
-    log(kError, "Ignoring unknown field '%s'", kept(key));
+    complain("Ignoring unknown field '%s'", kept(key));
     return true;
 }
 
@@ -248,7 +248,7 @@ bool read_algorithm(setting_info& section, Text key, Text values) {
     const Text name = take_word(values);
     const auto found = std::ranges::find(kNames, name);
     if (found == std::end(kNames)) {
-        log(kError, "Unknown algo '%s'", kept(name));
+        complain("Unknown algo '%s'", kept(name));
         return refuse("%s: Uknown algo type for section %s", __func__, section.desc);
     }
     log(kDebug, "Algo Type '%s'", found->data());

@@ -161,7 +161,11 @@ TEST(ThermalConfig, BadFiles) {
             put(text);
             Configuration root;
             add_built_in_sections(root);
+            std::string lines;
+            log_capture(&lines);
             EXPECT_EQ(load_configuration(root), result) << text;
+            log_capture(nullptr);
+            EXPECT_TRUE(result == 0 || lines.starts_with("thermal: ")) << text;
             EXPECT_EQ(root.sections->next->next->threshold_count, 1) << text;
         }
     });
