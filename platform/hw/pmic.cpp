@@ -46,13 +46,15 @@ class PowerOn : public PmicPeripheral {
 };
 
 PowerOn power_on;
+PlainPeripheral revision;
 
 using Peripherals = std::unordered_map<std::uint32_t, PmicPeripheral*>;
 
 std::uint32_t key(std::uint32_t slave, std::uint16_t address) { return slave << 8 | address >> 8; }
 
 Peripherals& peripherals() {
-    static auto& all = *new Peripherals{{key(kPmicSlave, kPmicPowerOn), &power_on},
+    static auto& all = *new Peripherals{{key(kPmicSlave, kPmicModel), &revision},
+                                        {key(kPmicSlave, kPmicPowerOn), &power_on},
                                         {key(kPmicSlave, kPmicRtc), &rtc_peripheral()},
                                         {key(kPmicSlave, kPmicVbus), &vbus_peripheral()}};
     return all;
