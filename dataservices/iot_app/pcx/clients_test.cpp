@@ -54,6 +54,28 @@ TEST(Clients, StayOpenUntilTheirLastUserHasGone) {
     });
 }
 
+TEST(Clients, OpenAgainWhenTheModemsServicesRestart) {
+    run([] {
+        ASSERT_EQ(register_psm_cfg_change() | wms_set_mt_report(), 0);
+        for (const std::string service : {"dms", "nas", "uim", "wds", "dsd", "wms"}) {
+            script("down " + service);
+            script("up " + service);
+        }
+        EXPECT_EQ(text(get_device_model_number()), "NX510");
+        EXPECT_EQ(uim_get_sim_state(), 7);
+        EXPECT_EQ(iotapp_pcx_wds_get_profile_id("app"), 2);
+        EXPECT_EQ(told_by_dsd, "service ") << "who waits for it may have missed the news";
+
+        script("send dms 103 1104003C000000120400100E0000\nset sms passed\nsms 123 hello");
+        EXPECT_EQ(told, "48=60 47=3600 ");
+        EXPECT_TRUE(iotapp_pcx_take_sms().held);
+        told = told_by_dsd = "";
+        script("rat gsm\nnet roaming");
+        EXPECT_NE(told.find("30=yes"), std::string::npos);
+        EXPECT_NE(told_by_dsd.find("35=0"), std::string::npos);
+    });
+}
+
 TEST(Clients, TurnIndicationsIntoNotices) {
     run([] {
         ASSERT_EQ(register_psm_cfg_change(), 0);

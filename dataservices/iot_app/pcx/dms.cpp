@@ -20,7 +20,13 @@ void on_indication(pcx_client_handle client, std::uint32_t message, void* buffer
     if (in->periodic_timer_s_present) notify_text(kInfoPsmTimer, "%u", in->periodic_timer_s);
 }
 
-constinit Service dms("DMS", kIotappLogName, on_indication);
+bool reports_wanted;
+
+void ask_for_reports(bool again) {
+    if (again && reports_wanted) register_psm_cfg_change();
+}
+
+constinit Service dms("DMS", kIotappLogName, on_indication, ask_for_reports);
 
 }  // namespace
 
@@ -89,5 +95,6 @@ dms_get_psm_config_resp* get_psm_params() {
 int register_psm_cfg_change() {
     dms_indication_register_req request{};
     request.psm_config_present = request.psm_config = 1;
+    reports_wanted = true;
     return dms.ask(kDmsRegisterIndications, request).outcome();
 }

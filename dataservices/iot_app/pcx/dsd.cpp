@@ -53,10 +53,10 @@ void on_indication(pcx_client_handle client, std::uint32_t message, void* buffer
     notify_service(true);
 }
 
-void ask_for_reports();
+void ask_for_reports(bool);
 constinit Service dsd("DSD", kIotappLogName, on_indication, ask_for_reports);
 
-void ask_for_reports() {
+void ask_for_reports(bool) {
     dsd.ask(kDsdRegister, dsd_register_req{1, 1});
     if (dsd_get_bearer_info() >= 0) told = network.bearer;
 }

@@ -60,7 +60,7 @@ void on_indication(pcx_client_handle client, std::uint32_t message, void* buffer
     if (message == kNasErrorRate) hand_to(errors_reported);
 }
 
-void ask_for_reports() {
+void ask_for_reports(bool again) {
     constexpr std::uint16_t kSignalSetting = 10;
     const nas_indication_register_req all{1, 1, 1, 1, 1, 1, 1, 1};
     if (const int error = nas.ask(kNasRegisterIndications, all).error()) {
@@ -76,7 +76,8 @@ void ask_for_reports() {
     }
     // Indications tell only of changes, and a signal can be read only for the right technology.
     network.serving_rat = kRatLte;
-    iotapp_pcx_get_service_status();
+    const bool has_service = iotapp_pcx_get_service_status() > 0;
+    if (again && has_service) notify_service(true);  // who waits for it may have missed the news
 }
 
 }  // namespace

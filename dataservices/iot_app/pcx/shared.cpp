@@ -29,20 +29,32 @@ int Service::acquire(pcx_service_object service, const char* caller) {
                        caller, name_);
         return -1;
     }
+    return connect(service, caller, false) ? 0 : -1;
+}
+
+bool Service::connect(pcx_service_object service, const char* caller, bool again) {
     pcx_client_handle handle = nullptr;
     const std::int32_t status =
         open_(service, kPcxAnyInstance, indication_, nullptr, nullptr, kModemWaitMs, &handle);
     if (status != kPcxOk) {
         iotapp_log_msg(source_, __LINE__, IOTAPP_LOG_ERROR, "\n %s() :  failed, err %d\n", caller,
                        status);
-        return -1;
+        return false;
     }
     pcx::Client opened(handle);
     // During the wait another user may have opened it, or the last one may have gone.
-    if (client_.is_open() || users_ == 0) return 0;
+    if ((client_.is_open() && !again) || users_ == 0) return true;
     client_ = std::move(opened);
-    if (opened_ != nullptr) opened_();
-    return 0;
+    service_ = service;
+    restart_.begin(
+        handle, service,
+        [](void* data) {
+            auto& self = *static_cast<Service*>(data);
+            self.connect(self.service_, self.name_, true);
+        },
+        this);
+    if (opened_ != nullptr) opened_(again);
+    return true;
 }
 
 void Service::release() {
@@ -53,6 +65,7 @@ void Service::close() {
     users_ = 0;
     if (!client_.is_open()) return;
     client_.close();
+    restart_.end();
     iotapp_log_msg(source_, __LINE__, IOTAPP_LOG_HIGH, "IOT_COMMON: %s release success \n", name_);
 }
 

@@ -7,6 +7,7 @@
 
 #include "core/memory/heap.h"
 #include "core/mproc/pcx/client.h"
+#include "core/mproc/pcx/restart.h"
 #include "dataservices/iot_app/log/log.h"
 #include "dataservices/iot_app/pcx/clients.h"
 
@@ -35,16 +36,16 @@ class Answer {
     std::int32_t status = kPcxNoMemory;
 };
 
-// One client, open while it has users.
+// One client, open while it has users. When the modem's service restarts, it is opened again.
 class Service {
   public:
     using Open = std::int32_t (*)(pcx_service_object service, std::uint32_t instance,
                                   pcx_client_ind_cb indication, void* data, pcx_os_params* params,
                                   std::uint32_t timeout_ms, pcx_client_handle* out);
 
-    // `opened` runs each time that the client has been opened.
+    // `opened` runs each time that the client has been opened, `again` after a restart.
     constexpr Service(const char* name, const char* source, pcx_client_ind_cb indication,
-                      void (*opened)() = nullptr, Open open = pcx_client_init_instance)
+                      void (*opened)(bool again) = nullptr, Open open = pcx_client_init_instance)
         : name_(name), source_(source), indication_(indication), opened_(opened), open_(open) {}
     ~Service() {}  // leaves the client alone: the kernel has stopped by then
 
@@ -71,18 +72,21 @@ class Service {
     }
 
   private:
+    bool connect(pcx_service_object service, const char* caller, bool again);
     void log_no_memory() const;
     void log_not_sent(std::int32_t status, const char* caller) const;
 
     const char* const name_;
     const char* const source_;  // of its log lines
     const pcx_client_ind_cb indication_;
-    void (*const opened_)();
+    void (*const opened_)(bool again);
     const Open open_;
     union {
         pcx::Client client_{};
     };
     unsigned users_ = 0;
+    pcx_service_object service_ = nullptr;
+    pcx::RestartWatch restart_;
 };
 
 // Null when it cannot be decoded.

@@ -55,7 +55,13 @@ void on_indication(pcx_client_handle client, std::uint32_t message, void* buffer
     if (iotapp_pcx_listeners.sms_arrived != nullptr) iotapp_pcx_listeners.sms_arrived();
 }
 
-constinit Service wms("WMS", kIotappLogName, on_indication);
+bool reports_wanted;
+
+void ask_for_reports(bool again) {
+    if (again && reports_wanted) wms_set_mt_report();
+}
+
+constinit Service wms("WMS", kIotappLogName, on_indication, ask_for_reports);
 
 }  // namespace
 
@@ -72,6 +78,7 @@ iotapp_sms iotapp_pcx_take_sms() {
 int wms_set_mt_report() {
     wms_event_report_req request{};
     request.incoming_present = request.incoming = 1;
+    reports_wanted = true;
     return wms.ask(kWmsEventReport, request).outcome();
 }
 
