@@ -241,6 +241,31 @@ TEST(DataCall, EndsAfterAStopEvenWhenTheModemReportsNoEnd) {
     });
 }
 
+TEST(DataCall, EndsWhenTheModemsServiceRestarts) {
+    run([] {
+        std::uint32_t used = 0;  // from the second round on it stays
+        {
+            Call first("internet"), second("internet"), dual("app", kDssDualStack);
+            Call plain("nidd", kDssNonIp), late("ims");
+            for (int round = 0; round < 3; ++round) {
+                for (Call* each : {&first, &second, &plain}) EXPECT_EQ(each->start(), Events{1});
+                EXPECT_EQ(dual.start(), (Events{1, 4}));
+                script("late wds 0x20 5000");
+                EXPECT_EQ(late.start(), Events{});
+                script("down wds");
+                for (Call* each : {&first, &second, &plain, &late}) {
+                    EXPECT_EQ(each->events(), Events{2});
+                }
+                EXPECT_EQ(dual.events(), (Events{5, 2}));
+                EXPECT_EQ(interface_address(), 0u);
+                script("up wds");
+                const std::uint32_t earlier = std::exchange(used, heap_used());
+                EXPECT_EQ(used, round > 1 ? earlier : used);
+            }
+        }
+    });
+}
+
 TEST(DataCall, FailsForAJoinerWhenItsStarterLeavesWithTheAddresses) {
     run([] {
         Call starter("internet"), joiner("internet");
@@ -263,6 +288,7 @@ TEST_P(Release, EndsTheCallWhateverTheModemDoes) {
         script(GetParam().first);
         call.start();
         script(GetParam().second);
+        call.events();
         EXPECT_EQ(call.release(), 0);
         EXPECT_EQ(call.release(), -1);
         EXPECT_EQ(call.events(), Events{});

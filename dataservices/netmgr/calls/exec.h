@@ -27,7 +27,8 @@ struct netmgr_cmd {
         kWdsIndication = 1,
         kResponse = 2,
         kNipdIndication = 3,
-        kLeave = 4,  // ends a family of this link object alone; the link's state stays
+        kLeave = 4,        // ends a family of this link object alone; the link's state stays
+        kServiceGone = 5,  // the client's server has gone, and the call with it
     };
 
     ds_cmd header;

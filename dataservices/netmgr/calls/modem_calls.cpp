@@ -72,15 +72,19 @@ void on_indication(pcx_client_handle client, std::uint32_t message, void* buffer
     }
 }
 
+// The modem forgets the calls of its service when that restarts, and tells nobody of their end.
+void on_service_gone(pcx_client_handle client, std::int32_t error, void* data) {
+    Link& link = *static_cast<Link*>(data);
+    MSG(kMsgError, "WDS service is gone with error[%d], ending the calls of link[%d] handle[%p]",
+        error, link.id, client);
+    if (!post(new_message(netmgr_cmd::kServiceGone, link, client, 0))) {
+        MSG(kMsgError, "Posting WDS service end, link[%d] handle[%p] failed!", link.id, client);
+    }
+}
+
 // The notifier stays for good.
-void watch_service(pcx_service_object service, pcx_client_handle first) {
+void watch_service(pcx_service_object service) {
     static pcx_os_params params;
-    pcx_client_register_error_cb(
-        first,
-        [](pcx_client_handle, std::int32_t, void*) {
-            MSG(kMsgError, "Handling of WDS error callback not supported");
-        },
-        nullptr);
     pcx_client_handle notifier = nullptr;
     if (pcx_client_notifier_init(service, &params, &notifier) != kPcxOk) return;
     pcx_client_register_notify_cb(
@@ -143,7 +147,8 @@ bool open_wds_client(Link& link, Call& call) {
         return false;
     }
     call.wds = pcx::Client(client);
-    if (!std::exchange(is_watched, true)) watch_service(service, client);
+    pcx_client_register_error_cb(client, on_service_gone, &link);
+    if (!std::exchange(is_watched, true)) watch_service(service);
     return true;
 }
 
