@@ -75,9 +75,9 @@ struct Session {
     std::uint16_t suite;
     std::array<std::uint8_t, 48> master_secret;
     std::uint16_t version;
-    // Kept for the kit's user: times in seconds, and whether nobody has asked who the peer is.
+    // Kept for the kit's user: times in seconds, and which CA list has vouched for the peer.
     std::uint32_t created, last_used, lifetime;
-    bool has_unknown_peer;
+    std::uint32_t authority;
 };
 
 // A role and its credentials. These change only while it has no connections: else the calls that

@@ -342,6 +342,8 @@ TEST(SslSessions, AreNotResumedByWhoAsksMoreOfThePeer) {
         EXPECT_EQ(connect("ca1", nullptr, kTls), kAccepted);
         EXPECT_EQ(testing_efs::content(path), checked) << "it is resumed";
 
+        EXPECT_EQ(connect("ca2", nullptr, kTls), kNotTrusted) << "another list has vouched for it";
+
         EXPECT_EQ(connect("ca1", nullptr, kDtls), kAccepted);
         EXPECT_EQ(connect("ca1", "di", kDtls), kClosing);
     });

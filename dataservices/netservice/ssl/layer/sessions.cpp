@@ -6,12 +6,21 @@
 #include "core/services/time/calendar/calendar.h"
 #include "core/services/time/time.h"
 #include "dataservices/netservice/ssl/layer/inner.h"
+#include "platform/bytes/crc.h"
 
 using namespace ssl;
 
 namespace {
 
 constexpr std::uint32_t kRecordBytes = 100;
+
+// Names the content of the object's CA list; 0: it has none.
+std::uint32_t authority_of(const Object& object) {
+    if (!object.ca_list) return 0;
+    using Crc32 = ReflectedCrc<std::uint32_t, 0xEDB88320>;
+    const std::span<const std::uint8_t> list = object.ca_list.bytes();
+    return Crc32::run(~0u, list.data(), list.size()) | 1;
+}
 
 std::uint32_t now_s() { return time_get_secs() + kTimeEpochFrom1970; }
 std::uint32_t age_s(const tls::Session& session) { return now_s() - session.created; }
@@ -20,11 +29,11 @@ void write_record(const tls::Session& session, ByteWriter out) {
     out.bytes(session.id);
     out.le16(session.suite);
     out.bytes(session.master_secret);
-    out.le16(0);
+    out.le16(session.authority >> 16);
     out.le32(session.created);
     out.le32(session.last_used);
     out.le16(session.version);
-    out.le16(session.has_unknown_peer);
+    out.le16(session.authority & 0xFFFF);
     out.le32(session.lifetime);
 }
 
@@ -33,11 +42,11 @@ tls::Session read_record(ByteReader in) {
     in.copy(session.id.data(), session.id.size());
     session.suite = in.le16();
     in.copy(session.master_secret.data(), session.master_secret.size());
-    in.le16();
+    session.authority = in.le16() << 16;
     session.created = in.le32();
     session.last_used = in.le32();
     session.version = in.le16();
-    session.has_unknown_peer = in.le16() != 0;
+    session.authority |= in.le16();
     session.lifetime = in.le32();
     return session;
 }
@@ -80,7 +89,7 @@ void SSL_session_save(const Connection& con, const tls::Session& session) {
 // connections that use it, whatever else they ask of the peer.
 bool asks_for_more(const Connection& con, const tls::Session& session) {
     const bool pins_identity = con.is_dtls() && con.object->references != nullptr;
-    return pins_identity || (con.object->ca_list && session.has_unknown_peer);
+    return pins_identity || (con.object->ca_list && session.authority != authority_of(*con.object));
 }
 
 void SSL_session_load(Connection& con) {
@@ -139,7 +148,7 @@ void ssl::keep_session(Connection& con) {
     if (!session || con.kit->is_resumed() || con.session_lifetime_s == 0) return;
     session->created = session->last_used = now_s();
     session->lifetime = con.session_lifetime_s;
-    session->has_unknown_peer = !con.object->ca_list && !con.object->psk_table;
+    session->authority = authority_of(*con.object);
     con.object->kit.delete_session();
     con.object->kit.add_session(*session);
     std::strcpy(con.object->cached_name, con.session_name);
