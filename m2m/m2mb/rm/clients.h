@@ -17,6 +17,7 @@ struct EventCopy {
     EventCopy* older;
     std::uint32_t family, event;
     bool is_kept;
+    std::uint16_t run;
 };
 
 struct Handle {

@@ -120,7 +120,9 @@ static_assert(sizeof(M2MB_REQUEST_T) == 8);
 
 struct M2MB_RM_IND_T {
     std::uint16_t size;
-    std::uint16_t run;     // of a timer: the number that its last start has brought
+    // Of a timer: the number that its last start has brought. Of a question to the module: its own,
+    // which the answer brings back.
+    std::uint16_t run;
     std::uint32_t handle;  // as the module knows it
     std::uint8_t event;
     std::uint16_t data_size;

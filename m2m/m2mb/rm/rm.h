@@ -126,6 +126,7 @@ void m2mb_rm_event(std::uint32_t family, std::uint32_t internal, std::uint32_t e
 struct M2MB_RM_TARGET_T {
     std::uint32_t offset;  // of the record's pointer, which may be null; 0: it has none
     std::uint32_t size;
+    std::uint16_t run = 0;  // see M2MB_RM_IND_T
 };
 bool m2mb_rm_kept_event(std::uint32_t family, std::uint32_t internal, std::uint32_t event,
                         std::uint32_t size, const void* data, M2MB_RM_TARGET_T target,

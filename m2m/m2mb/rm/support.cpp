@@ -166,7 +166,8 @@ void indicate(std::uint32_t family, std::uint32_t internal, std::uint32_t event,
 void hand_on(std::uint32_t internal, std::uint32_t event, std::uint32_t size, std::uint32_t copy,
              Client* client) {
     m2mb::Ptr<EventCopy> copied(reinterpret_cast<EventCopy*>(copy));
-    indicate(copied->family, internal, event, size, size != 0 ? copied.get() + 1 : nullptr, client);
+    indicate(copied->family, internal, event, size, size != 0 ? copied.get() + 1 : nullptr, client,
+             copied->run);
     if (copied->is_kept) rm::keep_event(client, internal, copied.release());
 }
 
@@ -182,6 +183,7 @@ m2mb::Ptr<EventCopy> copy_event(std::uint32_t size, const void* data,
     m2mb::Ptr<EventCopy> copy(
         static_cast<EventCopy*>(m2mb_os_calloc(sizeof(EventCopy) + record_room + target_room)));
     if (copy == nullptr || size == 0) return copy;
+    copy->run = target != nullptr ? target->run : 0;
     auto* record = reinterpret_cast<std::uint8_t*>(copy.get() + 1);
     std::memcpy(record, data, size);
     if (target == nullptr) return copy;

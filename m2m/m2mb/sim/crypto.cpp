@@ -26,6 +26,7 @@ struct Request {
     int result = m2mb::kFailed;
 };
 Request* g_waiting;
+std::uint16_t g_run;
 
 bool read_data(m2mb::File& file, std::span<std::uint8_t> data, M2MB_CRYPTO_AES_T* key,
                std::uint8_t* iv) {
@@ -67,9 +68,17 @@ void sim::abandon_crypto(const M2MB_SIM_T* context) {
     m2mb_os_sem_put(std::exchange(g_waiting, nullptr)->ended);
 }
 
+std::uint16_t m2mb_sim_crypto_run() { return g_run; }
+
 int m2mb_sim_send_crypto_resp(std::uint8_t* answer, std::uint16_t length, std::int8_t result) {
+    return m2mb_sim_answer_crypto(0, answer, length, result);
+}
+
+int m2mb_sim_answer_crypto(std::uint16_t run, std::uint8_t* answer, std::uint16_t length,
+                           std::int8_t result) {
     TRACE(DEBUG, "Private m2mb_sim_send_crypto_resp");
     if (answer != nullptr) answer[0] = static_cast<std::uint8_t>(length);
+    if (run != 0 && run != g_run) return m2mb::kDone;
     Request* request = std::exchange(g_waiting, nullptr);
     if (request == nullptr) return m2mb::kDone;
     if (answer == nullptr) {
@@ -97,6 +106,7 @@ int m2mb_sim_sendCrypto(const char* file, std::uint32_t length, bool decrypt, st
     M2MB_SIM_T* context = sim::current();
     Request request{context, ended, answer, answer_length};
     g_waiting = &request;
+    g_run = g_run % UINT16_MAX + 1;
     const M2MB_SIM_CRYPTO_T record{length, data.bytes().data()};
     if (!sim::tell(context, M2MB_SIM_CRYPTO_IND, sizeof record, &record)) {
         sim::abandon_crypto(context);

@@ -67,6 +67,12 @@ void m2mb_sim_release(M2MB_SIM_T* handle);
 
 int m2mb_sim_send_state_ind(std::uint32_t argument);  // 1 is "on". `kFailed`: there is no context
 
+// The number of the latest crypto request. An answer that names an earlier one comes too late, and
+// does nothing; 0 names the latest.
+std::uint16_t m2mb_sim_crypto_run();
+int m2mb_sim_answer_crypto(std::uint16_t run, std::uint8_t* answer, std::uint16_t length,
+                           std::int8_t result);
+
 inline constexpr std::uint32_t M2MB_SIM_LONGEST_ANSWER = 255;
 // Hands the first bytes of a file to the program, deciphered with AES-CBC if so asked, and waits
 // 20 seconds for its answer. Gives its result; `kFailed` also when the file is too short, or the

@@ -14,7 +14,10 @@ int ask(std::uint32_t subfunction, const Request& request, std::uint16_t size = 
     return module::ask(M2MB_FAMILY_SIM, subfunction, request, 0, size).byte;
 }
 
+std::uint16_t crypto_run;  // of the request that the application has heard of last
+
 void on_event(std::uint32_t handle, const M2MB_RM_IND_T& event) {
+    if (event.event == M2MB_SIM_CRYPTO_IND) crypto_run = event.run;
     auto* sim = reinterpret_cast<M2MB_SIM_T*>(handle);
     sim->callback(sim, event.event, event.data_size, event.data, sim->user_data);
 }
@@ -45,5 +48,6 @@ int m2mb_sim_send_watchdog_req(M2MB_SIM_T* handle, std::uint32_t value) {
     return ask(M2MB_SIM_REQ_WATCHDOG, M2MB_SIM_WATCHDOG_T{about(handle), value});
 }
 int m2mb_sim_send_crypto_resp(std::uint8_t* answer, std::uint16_t length, std::int8_t result) {
-    return ask(M2MB_SIM_REQ_CRYPTO_RESP, M2MB_SIM_CRYPTO_RESP_T{{}, answer, length, 0, result});
+    return ask(M2MB_SIM_REQ_CRYPTO_RESP,
+               M2MB_SIM_CRYPTO_RESP_T{{0, crypto_run, 0}, answer, length, 0, result});
 }

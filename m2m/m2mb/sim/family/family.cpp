@@ -14,7 +14,7 @@ void forward(M2MB_SIM_T* sim, std::uint32_t event, std::uint16_t size, const voi
     M2MB_RM_TARGET_T target{};
     if (is_crypto) {
         target = {offsetof(M2MB_SIM_CRYPTO_T, data),
-                  static_cast<const M2MB_SIM_CRYPTO_T*>(record)->length};
+                  static_cast<const M2MB_SIM_CRYPTO_T*>(record)->length, m2mb_sim_crypto_run()};
     }
     const bool is_sent =
         m2mb_rm_kept_event(M2MB_FAMILY_SIM, rm::to_word(sim), event, size, record, target, client);
@@ -52,7 +52,8 @@ int answer_crypto(rm::Call& call, const M2MB_SIM_CRYPTO_RESP_T& request) {
         !(call.may_write(request.answer, 1) && call.may_read(request.answer, 1 + request.length))) {
         return call.refuse();
     }
-    return m2mb_sim_send_crypto_resp(request.answer, request.length, request.result);
+    return m2mb_sim_answer_crypto(request.about.unused, request.answer, request.length,
+                                  request.result);
 }
 
 int watchdog(rm::Call& call, const M2MB_SIM_WATCHDOG_T& request) {

@@ -95,6 +95,13 @@ TEST(SimOfModule, ARequestWaitsTwentySecondsForItsAnswer) {
     });
 }
 
+TEST(SimOfModule, ALateAnswerIsNotTheNextRequests) {
+    with_card([] {
+        EXPECT_EQ(ask("~late").first, 0);
+        EXPECT_EQ(ask("abc"), std::pair(1, std::string("abc")));
+    });
+}
+
 TEST(SimOfModule, ItsStopEndsTheRequestThatWaitsForIt) {
     with_card([] {
         static std::optional<int> result;

@@ -36,7 +36,7 @@ struct M2MB_SIM_SELECT_T {
 };
 #pragma pack(pop)
 struct M2MB_SIM_CRYPTO_RESP_T {
-    M2MB_REQUEST_T about;  // without a handle
+    M2MB_REQUEST_T about;  // without a handle; `unused` is the event's `run`, or 0
     std::uint8_t* answer;
     std::uint16_t length;
     std::uint16_t unused;
