@@ -155,6 +155,15 @@ TEST(DxiFsRequests, ReachNothingThatIsProtected) {
 
 std::uint32_t g_begin, g_end;
 std::uint32_t g_caller = 1;
+TEST(DxiFsRequests, LeaveDescriptorsToTheFirmware) {
+    const Folder folder;
+    put("f", "1");
+    std::int32_t file = 0, result = 0;
+    while (result == 0) result = request(65837, "f", 1, &file);
+    EXPECT_EQ(result, -150008);
+    EXPECT_EQ(efs_free_descriptors(), 32);
+}
+
 void (*g_ended)(std::uint32_t module);
 
 TEST(DxiFsRequests, LeaveForeignMemoryAlone) {

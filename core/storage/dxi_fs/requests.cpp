@@ -2,6 +2,7 @@
 
 #include "core/kernel/dxi/block.h"
 #include "core/storage/dxi_fs/dxi_fs.h"
+#include "core/storage/efs/efs.h"
 #include "core/storage/efs/guard.h"
 
 namespace {
@@ -23,14 +24,18 @@ std::int32_t may_still_reach(std::uint32_t handle) {
     return result_of(Guard.check_handle(handle));
 }
 
+bool has_no_file() { return efs_free_descriptors() <= kEfsKeptDescriptors; }
+
 int open_with_mode(const char* path, std::uint32_t flags, std::uint32_t permissions,
                    std::int32_t* file) {
+    if (has_no_file()) return dxi_fs_failure(fs_error::kTooManyOpen);
     const int result = dxi_FS_Open_With_Mode(path, flags, permissions, file);
     if (result == 0) g_files.opened(*file, path);
     return result;
 }
 
 int open_file(const char* path, std::uint32_t flags, std::int32_t* file) {
+    if (has_no_file()) return dxi_fs_failure(fs_error::kTooManyOpen);
     const int result = dxi_FS_Open(path, flags, file);
     if (result == 0) g_files.opened(*file, path);
     return result;

@@ -30,6 +30,8 @@ efs_dir* efs_opendir(const char* path) {
     return free;
 }
 
+int efs_free_directories() { return std::ranges::count(g_directories, false, &efs_dir::is_open); }
+
 efs_dirent* efs_readdir(efs_dir* directory) {
     if (!is_open(directory)) {
         efs_fail(fs_error::kBadDescriptor);

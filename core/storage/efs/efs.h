@@ -32,6 +32,8 @@ int efs_get(const char* path, void* buffer, std::int32_t size);
 
 int efs_open(const char* path, std::uint32_t flags, int mode = 0);
 int efs_free_descriptors();  // how many more files can be open
+// Tools and customer modules leave as many to the firmware.
+inline constexpr int kEfsKeptDescriptors = 32, kEfsKeptDirectories = 2;
 int efs_close(int descriptor);
 int efs_read(int descriptor, void* buffer, std::int32_t count);
 int efs_write(int descriptor, const void* data, std::int32_t count);  // all of it, or -1
@@ -88,6 +90,7 @@ struct efs_dirent {
 };
 
 efs_dir* efs_opendir(const char* path);
+int efs_free_directories();
 // "." and ".." first, then the names in order. Null at the end; the entry is good until the next
 // call for the same directory.
 efs_dirent* efs_readdir(efs_dir* directory);

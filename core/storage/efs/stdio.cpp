@@ -122,6 +122,8 @@ efs_stream* efs_stdio_open(const char* path, const char* mode) {
     return free;
 }
 
+int efs_stdio_free() { return std::ranges::count(g_streams, 0, &efs_stream::file); }
+
 int efs_stdio_close(efs_stream* stream) {
     if (!is_open(stream)) return -1;
     const bool written = settle(*stream);

@@ -8,6 +8,8 @@ struct efs_stream;
 
 // Modes r, w and a, each with + for both ways; "b" is accepted.
 efs_stream* efs_stdio_open(const char* path, const char* mode);
+int efs_stdio_free();                      // how many more there can be
+inline constexpr int kEfsKeptStreams = 4;  // customer modules leave as many to the firmware
 int efs_stdio_close(efs_stream* stream);
 // Whole items read or written.
 std::uint32_t efs_stdio_read(void* buffer, std::uint32_t size, std::uint32_t count,

@@ -10,7 +10,6 @@ namespace {
 
 constexpr std::uint32_t kLargestRead = 1024;
 constexpr int kDirectoryMode = 0777;
-constexpr int kSpareDescriptors = 32;  // the tool never gets these last ones
 
 FsGuard g_files(FsCaller::kDiagnostics);
 FsGuard g_directories(FsCaller::kDiagnostics);
@@ -48,7 +47,7 @@ int open(ByteReader& in, ByteWriter& out) {
     const std::uint32_t mode = in.le32();
     PathText path;
     if (const int error = take_path(in, &path); error != 0) return error;
-    if (efs_free_descriptors() <= kSpareDescriptors) return fs_error::kTooManyOpen;
+    if (efs_free_descriptors() <= kEfsKeptDescriptors) return fs_error::kTooManyOpen;
     const int file = efs_open(path.text, flags, mode);
     if (file < 0) return error_of(file);
     g_files.opened(file, path.text);

@@ -3,6 +3,7 @@
 
 #include "core/storage/efs/efs.h"
 #include "core/storage/efs/protected_paths.h"
+#include "core/storage/efs/stdio.h"
 #include "m2m/m2mb/fs/fs.h"
 #include "platform/flash/path.h"
 
@@ -37,6 +38,17 @@ bool refused(const char* text, std::uint32_t trusted) {
     return true;
 }
 
+// What modules forget to close must not keep the firmware from its files.
+bool is_taken(std::uint32_t trusted, int free, int kept) {
+    if (trusted != 0 || free > kept) return false;
+    *efs_errno_ptr() = fs_error::kTooManyOpen;
+    return true;
+}
+
+bool has_no_file(std::uint32_t trusted) {
+    return is_taken(trusted, efs_free_descriptors(), kEfsKeptDescriptors);
+}
+
 int allow(const char* path, FsCaller caller) {
     return caller != FsCaller::kModule || !is_protected(path);
 }
@@ -49,7 +61,8 @@ void m2mb_fs_register_sda_query(m2mb_fs_sda_query query) { g_sda_query = query; 
 
 int _m2mb_fs_open_checked(const char* path, std::uint32_t flags, std::uint32_t mode,
                           std::uint32_t trusted) {
-    return refused(path, trusted) ? -1 : m2mb_fs_open(path, flags, mode);
+    if (refused(path, trusted) || has_no_file(trusted)) return -1;
+    return m2mb_fs_open(path, flags, mode);
 }
 
 int _m2mb_fs_unlink_checked(const char* path, std::uint32_t trusted) {
@@ -85,9 +98,16 @@ int _m2mb_fs_rename_checked(const char* from, const char* to, std::uint32_t trus
 }
 
 M2MB_FS_FILE_T* _m2mb_fs_fopen_checked(const char* path, const char* mode, std::uint32_t trusted) {
-    return refused(path, trusted) ? nullptr : m2mb_fs_fopen(path, mode);
+    if (refused(path, trusted) || has_no_file(trusted) ||
+        is_taken(trusted, efs_stdio_free(), kEfsKeptStreams)) {
+        return nullptr;
+    }
+    return m2mb_fs_fopen(path, mode);
 }
 
 M2MB_FS_DIR_T* _m2mb_fs_opendir_checked(const char* path, std::uint32_t trusted) {
-    return refused(path, trusted) ? nullptr : m2mb_fs_opendir(path);
+    if (refused(path, trusted) || is_taken(trusted, efs_free_directories(), kEfsKeptDirectories)) {
+        return nullptr;
+    }
+    return m2mb_fs_opendir(path);
 }

@@ -95,6 +95,23 @@ TEST(FilesOfModules, ShareAStreamsDescriptor) {
     });
 }
 
+TEST(FilesOfModules, LeaveSomeOfEachToTheFirmware) {
+    run([] {
+        Client client = testing_rm::new_client();
+        std::uint32_t handle = 0;
+        while (ask(client, M2MB_FS_OPENDIR, 16, {++handle, 0u, "/"}) != 0) continue;
+        EXPECT_EQ(ask(client, M2MB_FS_GET_ERRNO, 8, {0u}), 24);
+        while (ask(client, M2MB_FS_FOPEN, 24, {++handle, 0u, "/a", 0u, "w"}) != 0) continue;
+        EXPECT_EQ(ask(client, M2MB_FS_GET_ERRNO, 8, {0u}), 24);
+        while (ask(client, M2MB_FS_OPEN, 22, {0u, 0u, "/a", 0u, 0u}) > 0) continue;
+        EXPECT_EQ(ask(client, M2MB_FS_GET_ERRNO, 8, {0u}), 24);
+
+        EXPECT_NE(m2mb_fs_opendir("/"), nullptr);
+        EXPECT_NE(m2mb_fs_fopen("/a", "r"), nullptr);
+        EXPECT_GT(m2mb_fs_open("/a", M2MB_O_RDONLY), 0);
+    });
+}
+
 TEST(FilesOfModules, StayOpenWhileTheirDataHasNoRoom) {
     flash::file_capacity(64 * flash::kFileBlock);
     run([] {
