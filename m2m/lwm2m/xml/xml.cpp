@@ -258,6 +258,10 @@ int m2mb_lwm2m_xml_add(m2mb_lwm2m_xml_handle* handle, const Object* object, cons
         return kFailed;
     }
     if (handle == nullptr) return kInvalid;
+    if (object->resource_count == 0) {
+        TRACE(ERROR, "There must be at least one node \"Item\"");  // or no load would take it
+        return kFailed;
+    }
     char in_folder[kPathLimit + sizeof "/65535.xml"];
     std::snprintf(in_folder, sizeof in_folder, "%s/%d.xml", path, object->id);
     return m2mb::done_if(make_folders(path) &&

@@ -141,6 +141,8 @@ TEST(XmlFiles, AreWrittenInTheirFormWhereThePathSays) {
                                           M2MB_LWM2M_XML_TYPE(id),
                                           M2MB_LWM2M_XML_OPERATIONS(id % 5), "r", "u", "d");
         };
+        EXPECT_EQ(0, m2mb_lwm2m_xml_add(handle, &object, "a/b/")) << "a file needs a resource";
+        EXPECT_EQ("(none)", content("a/b/7.xml"));
         add(6);
         ASSERT_EQ(1, m2mb_lwm2m_xml_add(handle, &object, "a/b/"));
         const std::string file = content("a/b/7.xml");
