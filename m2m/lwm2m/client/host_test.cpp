@@ -92,6 +92,26 @@ TEST(Host, AndServerMeetInCustomValuesAlsoAfterARestart) {
     life(has_all);  // and from the white list alone
 }
 
+TEST(Host, ADeletedInstanceLeavesNoValuesAndStaysAwayAfterARestart) {
+    run([] {
+        provision(kAgentBrn);
+        {
+            const Agent agent(kDescribed);
+            for (const int id : {0, 1}) {
+                ASSERT_EQ(0, Brant_DynamicObject_CreateInstance(agent.client, 3303, id));
+                ASSERT_EQ(0, set({3303, std::uint16_t(id), 5700, 0}, 21.5));
+            }
+            EXPECT_EQ("202", agent.remove("/3303/0"));
+            EXPECT_EQ("201 /3303/0", agent.post("/3303", tlv_instance(0, tlv_resource(1, 7))));
+            EXPECT_EQ("205 0.000000", agent.get("/3303/0/5700"));
+            EXPECT_EQ("202", agent.remove("/3303/0"));
+        }
+        const Agent agent(kDescribed);
+        EXPECT_EQ("404", agent.get("/3303/0/5700"));
+        EXPECT_EQ("205 21.500000", agent.get("/3303/1/5700"));
+    });
+}
+
 TEST(Host, AValueOfTheWrongSizeChangesNothingAndTellsNobody) {
     with_instance([](Agent& agent) {
         const ResourcePath object{3303, 9, 9, 9};

@@ -159,6 +159,10 @@ void after_deleting(Lwm2mCoreContext* context, const Path& instance) {
     if (Lwm2mACL_RemoveInstance(context, instance.object, instance.instance) == kDeleted) {
         Lwm2mCore_PersistInstance(context, kAccessControlObject, record);
     }
+    // A bootstrap clears the module's own objects only until its finish.
+    if (!Lwm2mCore_IsBootstrapping(context)) {
+        forget_custom_values(peek_agent_id(context->task), instance.object, instance.instance);
+    }
     Lwm2mServer_RequestUpdate(context, kNoServer, kUpdateObjects);
 }
 

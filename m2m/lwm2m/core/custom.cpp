@@ -239,6 +239,42 @@ std::vector<ResourcePath> lwm2m::listed_custom_paths(std::string_view text) {
     return paths;
 }
 
+void lwm2m::forget_custom_values(int agent, int object, int instance) {
+    const Guard guard(brant_lwm2m_common_mutex());
+    if (!guard) return;
+    const auto is_its = [=](const ResourcePath& path) {
+        return path.object == object && path.instance == instance;
+    };
+    for (WhiteListItem& item : entries<WhiteListItem>(g_directories[kind_of(agent)].items)) {
+        if (!is_its(item.path)) continue;
+        const ValueLock lock;
+        brant_lwm2m_utils_generic_free(&item.current_value);
+        item.is_loaded = false;
+    }
+
+    char directory[kCustomDirSize];
+    custom_directory(agent, directory);
+    const std::string list = std::string(directory) + kWhiteListFile;
+    const FileContent file = read_whole_file(list.c_str());
+    std::string kept;
+    std::vector<ResourcePath> gone;
+    for (std::string_view rest = file ? file.text() : ""; !rest.empty();) {
+        const std::string_view line = take_line(&rest);
+        const std::vector<ResourcePath> path = listed_custom_paths(line);
+        if (!path.empty() && is_its(path[0])) {
+            gone.push_back(path[0]);
+        } else {
+            (kept += line) += "\r\n";
+        }
+    }
+    if (gone.empty() || !replace_file(list.c_str(), kept.data(), kept.size())) return;
+    for (const ResourcePath& path : gone) {
+        for (const char* prefix : {"", kDefaultFilePrefix}) {
+            brant_lwm2m_utils_files_removeFileFromEfs((directory + name_of(prefix, path)).c_str());
+        }
+    }
+}
+
 int lwm2m::copy_custom_value(int agent, const ResourcePath& path, Buffer* out) {
     WhiteListItem* item = find_either(kAgentCommon, agent, &path);
     if (item == nullptr) return kNoCustomValue;

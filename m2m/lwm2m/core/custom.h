@@ -51,6 +51,10 @@ std::string custom_file_name(const ResourcePath& path);  // "3303_0_5700_0"
 // The paths of a file `kWhiteListFile`, without the lines that are none.
 std::vector<ResourcePath> listed_custom_paths(std::string_view text);
 
+// Of an instance that has been deleted: with them it would come back at the next start, and one
+// that is created in its place must not show them. The items stay, with their defaults.
+void forget_custom_values(int agent, int object, int instance);
+
 // The item that the host sets and gets: the common one, else that of the module maker's agent.
 WhiteListItem* find_hosts_item(const ResourcePath& path);
 
