@@ -249,11 +249,11 @@ int Brant_DynamicObject_CreateInstance(TarnStaticClient* client, int object, int
         AGENT_TRACE(ERROR, "Create Instance /%d/%d failed. Already exist.", object, instance);
         return kFailed;
     }
-    if (!make_instance(client, object, instance)) {
+    Lwm2mCoreContext* core = TarnStaticClient_GetCore(client);
+    if (!Lwm2mACL_HasRoomForHost(core) || !make_instance(client, object, instance)) {
         AGENT_TRACE(ERROR, "Create Instance /%d/%d failed.", object, instance);
         return kFailed;
     }
-    Lwm2mCoreContext* core = TarnStaticClient_GetCore(client);
     const int record =
         Lwm2mACL_CreateInstance(core, object, instance, kInstanceRights, kHostAsOwner);
     if (record < 0 ||

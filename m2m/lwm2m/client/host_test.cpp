@@ -269,6 +269,20 @@ TEST(Dynamic, AHundredInstancesComeAndGoWithoutATrace) {
     });
 }
 
+TEST(Dynamic, TheHostLeavesRoomForTheRightsOfServers) {
+    with_instance([](Agent& agent) {
+        TarnStaticClient_WriteToFileEnable(agent.client, false);
+        int made = 1;
+        while (made < 100 && Brant_DynamicObject_CreateInstance(agent.client, 3303, made) == 0) {
+            ++made;
+        }
+        const std::string path = "/3303/" + std::to_string(made);
+        EXPECT_EQ("404", agent.get(path + "/1")) << "nothing is left of the refused one";
+        EXPECT_EQ("201 " + path, agent.post("/3303", tlv_resource(1, 7)));
+        EXPECT_LE(0, Lwm2mACL_FindInstance(agent.core(), 3303, made));
+    });
+}
+
 TEST(Dynamic, TenThousandRequestsLeaveTheHeapAsItWas) {
     with_instance([](Agent& agent) {
         TarnStaticClient_WriteToFileEnable(agent.client, false);

@@ -14,6 +14,7 @@ using namespace lwm2m;
 namespace {
 
 constexpr int kMostRecords = 100, kMostEntries = 100;
+constexpr int kServersShare = 20;  // of the records
 constexpr int kTestedObject = 16;  // the only other one that ACL_TEST_ACTIVE guards
 
 struct Entry : ListHead {
@@ -212,6 +213,11 @@ bool Lwm2mACL_MayAddRecord(const Lwm2mCoreContext* context, int short_server_id,
                       record.object == added->object &&
                       record.object_instance == added->object_instance;
            }) == nullptr;
+}
+
+bool Lwm2mACL_HasRoomForHost(const Lwm2mCoreContext* context) {
+    return context != nullptr &&
+           ListHead_Count(&context->access_records) < kMostRecords - kServersShare;
 }
 
 int Lwm2mACL_CreateInstance(Lwm2mCoreContext* context, int object, int instance, int rights,

@@ -47,6 +47,10 @@ int Lwm2mACL_CheckAccess(const Lwm2mCoreContext* context, int short_server_id, i
 bool Lwm2mACL_MayAddRecord(const Lwm2mCoreContext* context, int short_server_id,
                            int record_instance);
 
+// Whether the host, or a customer module, may still make an instance that needs a record. The last
+// records are for what servers create.
+bool Lwm2mACL_HasRoomForHost(const Lwm2mCoreContext* context);
+
 // Gives the server these rights. Where the instance has no record yet it gets one, which the server
 // owns. Answers the record's instance, or -1.
 int Lwm2mACL_CreateInstance(Lwm2mCoreContext* context, int object, int instance, int rights,
