@@ -78,6 +78,16 @@ bool outlives_delete(const Lwm2mCoreContext* context, const Path& path) {
             peek_agent_id() == kAgentVzw);
 }
 
+// That of the bootstrap server itself, which has no reason to write it. Without it in the tree the
+// agent could not bootstrap again after a restart.
+void save_bootstrap_accounts(Lwm2mCoreContext* context) {
+    for (const Account& account : entries<Account>(context->accounts)) {
+        if (account.is_bootstrap_server) {
+            save_instance(context, {kSecurityObject, account.instance});
+        }
+    }
+}
+
 // Behind the loading, which has made those that have files.
 void bring_objects_back(Lwm2mCoreContext* context) {
     for (const Bootstrapped& entry : entries<Bootstrapped>(context->bootstrapped)) {
@@ -242,6 +252,7 @@ void Lwm2mCore_saveBootstrappedValuesFromMemory(Lwm2mCoreContext* context) {
     if (context == nullptr || Lwm2mCore_CheckWorkingDir(context->working_dir) == kDefaultTree) {
         return;
     }
+    save_bootstrap_accounts(context);
     // The new accounts are in their files before the old ones go.
     for (const bool exists : {true, false}) {
         for (const Bootstrapped& entry : entries<Bootstrapped>(context->bootstrapped)) {

@@ -94,7 +94,7 @@ struct Lwm2mCoreContext {
     BrantApplicationContext* application = nullptr;  // the client's
 
     bool has_factory_bootstrap = false;
-    bool is_bootstrap_server = false;  // of the account that was loaded last
+    bool is_bootstrap_server = false;  // of one of the accounts
     bool is_bootstrap_required = false;
     lwm2m::FinishPhase finish_phase = lwm2m::kFinishIdle;
     ListHead bootstrapped;  // the instances that the bootstrap server has written or deleted

@@ -67,7 +67,7 @@ class Loader {
             is_last_taken_ = keeps;
         }
         if (object_ == kSecurityObject) {
-            context_->is_bootstrap_server = Lwm2mSecurity_IsBootstrapAccount(context_, instance_);
+            context_->is_bootstrap_server |= Lwm2mSecurity_IsBootstrapAccount(context_, instance_);
         }
         return is_whole && is_last_taken_;
     }

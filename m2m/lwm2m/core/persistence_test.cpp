@@ -173,6 +173,9 @@ TEST(Persistence, ABootstrapIsSavedAtItsFinishEveryTime) {
         EXPECT_FALSE(TarnStaticClient_isBootstrapRequired(agent.client));
         EXPECT_EQ("device:" + kKey, credentials(agent, 8));
         EXPECT_EQ("", credentials(agent, 7));
+        char uri[kUriSize] = "";
+        Lwm2m_GetServerURI(agent.core(), 0, uri, sizeof uri);
+        EXPECT_STREQ("coap://10.0.2.2:5693", uri) << "it could not bootstrap again";
         EXPECT_EQ("205 300", agent.get("/1/3/1"));
         EXPECT_EQ("404", agent.get("/1/1"));
     });

@@ -263,6 +263,26 @@ TEST(AgentLoop, GivesUpOnASilentBootstrapServer) {
     });
 }
 
+TEST(AgentLoop, BootstrapsAgainAfterARestartWhenNoServerAnswers) {
+    run([](Peer& server) {
+        testing_lwm2m::put_settings(kAgentBrn,
+                                    "APN_CLASS=1\r\n[SERVER_OBJECT]\r\nDM_MAX_ATTEMPTS=1\r\n");
+        put("lwm2m/BRN/BST/object_list", "0_0\r\n0_1\r\n1_1\r\n");
+        put("lwm2m/BRN/BST/0_0", "0_0=coap://10.0.2.2:5693\r\n1_0=1\r\n2_0=3\r\n10_0=0\r\n");
+        put("lwm2m/BRN/BST/0_1", "0_0=coap://10.0.2.2:5683\r\n1_0=0\r\n2_0=3\r\n10_0=101\r\n");
+        put("lwm2m/BRN/BST/1_1", "0_0=101\r\n1_0=200\r\n7_0=U\r\n");
+        start();
+        server.is_silent = true;
+        ask("#LWM2MENA=1");
+        std::string requests;
+        for (int minute = 0; minute < 10 && !requests.ends_with("POST bs"); ++minute) {
+            requests = server.serve(60);
+        }
+        EXPECT_TRUE(requests.ends_with("POST bs")) << requests;
+        EXPECT_EQ(5693, server.last.port);
+    });
+}
+
 // ---- Power saving
 
 struct Wake {
