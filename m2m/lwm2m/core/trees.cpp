@@ -52,6 +52,8 @@ class Builder {
             if (!belongs_into_instance(definition->operations)) continue;
             NodePtr child;
             const int result = resource_node(&child, {object, instance, id});
+            // A value that its object does not have now must not hide all the others.
+            if (result == kNotFound && Lwm2m_GetLastError() == kNotFound) continue;
             if (result != kOk) {
                 AGENT_TRACE(ERROR, "ERROR: Failed to create resource node: /%d/%d/%d\n", object,
                             instance, id);

@@ -76,20 +76,15 @@ void set_up(const Instance& instance, Origin origin) {
                                           : kNoContext;
 }
 
-// A value that can never be read would fail every read of the whole object.
-bool leaves_out(const Instance& instance, int resource) {
-    std::uint8_t type = 0;
-    return resource == kPdnType && kPdnTypeCode.get(cid_of(instance), &type) == 0 &&
-           kPdnTypeCode.to_object(type) < 0;
-}
-
 // ---- Reading
 
+// The host may have removed the context's profile, or given it a type that the object has no code
+// for.
 int read_coded(Call& call, const Coded& setting) {
     std::uint8_t code = 0;
-    if (setting.get(cid_of(call), &code) != 0) return kInternalError;
+    if (setting.get(cid_of(call), &code) != 0) return kNotFound;
     const std::int32_t value = setting.to_object(code);
-    return value >= 0 ? call.serve(value) : kInternalError;
+    return value >= 0 ? call.serve(value) : kNotFound;
 }
 
 int read_enable(Call& call) {
@@ -226,7 +221,6 @@ constexpr Object kProfiles{
     .delete_trace = "ApnConnProfile Delete Instance %d Required.",
     .new_data = make_data<Profile>,
     .set_up = set_up,
-    .leaves_out = leaves_out,
     .read = read,
     .write = write,
     .write_without_instance = kNotAllowed,

@@ -66,6 +66,18 @@ TEST(ApnObject, ACreatedInstanceStandsForTheContextOfItsNumber) {
     });
 }
 
+TEST(ApnObject, AContextWithoutAProfileDoesNotHideTheOthers) {
+    run([] {
+        const Agent agent({OBJECT(ApnConnProfile)});
+        const int length = agent.get("/11", lwm2m::kTlv).size();
+        ASSERT_EQ(0, TarnStaticClient_AddInstance(agent.client, 11, 6));
+        EXPECT_EQ("404", agent.get("/11/6/4"));
+        EXPECT_EQ(205, agent.read_whole("/11/6"));
+        EXPECT_EQ(205, agent.read_whole("/11"));
+        EXPECT_GT(agent.get("/11", lwm2m::kTlv).size(), length);
+    });
+}
+
 TEST(ApnObject, AttSwitchesTheAgentsOwnContextAndOnlyNotesTheOthers) {
     run([] {
         const Agent agent({OBJECT(ApnConnProfile)}, "ATT");

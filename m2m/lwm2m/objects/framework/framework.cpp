@@ -127,10 +127,7 @@ void make_instance(TarnStaticClient* client, const Object& object, int id, Origi
     const Instance instance = instance_of(client, object.id, *record);
     TarnStaticClient_AddInstance(client, object.id, id);
     for (const Resource& resource : object.resources) {
-        const bool is_left_out =
-            !resource.is_offered() ||
-            (object.leaves_out != nullptr && object.leaves_out(instance, resource.id));
-        if (!is_left_out) TarnStaticClient_AddResource(client, object.id, id, resource.id);
+        if (resource.is_offered()) TarnStaticClient_AddResource(client, object.id, id, resource.id);
     }
     if (object.finish != nullptr) object.finish(instance);
 }

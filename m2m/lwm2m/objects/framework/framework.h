@@ -128,11 +128,10 @@ struct Object {
     // With the data, and under the common mutex: before the core has the instance, and at its end.
     void (*set_up)(const Instance& instance, Origin origin) = nullptr;
     void (*tear_down)(const Instance& instance) = nullptr;
-    // Of `make_instance`: whether an optional resource is left out, and a last step.
-    bool (*leaves_out)(const Instance& instance, int resource) = nullptr;
-    void (*finish)(const Instance& instance) = nullptr;
+    void (*finish)(const Instance& instance) = nullptr;  // the last step of `make_instance`
 
-    // Each answers a `Result`. A write that answers `kChanged` is told to the observers.
+    // Each answers a `Result`. A write that answers `kChanged` is told to the observers. What a
+    // read answers `kNotFound` for is left out of its instance.
     int (*read)(Call& call);
     int (*write)(Call& call) = not_allowed;
     int (*execute)(Call& call) = not_allowed;
