@@ -36,6 +36,7 @@ constexpr Failure kOtherFailure{0, "FOTA result: generic error. ", kDownloaded, 
 
 void request(Download& download, M2MB_FOTA_DOWNLOAD type, const void* parameters) {
     download.is_running = true;
+    download.is_sound = false;
     download.set(kDownloading, kInitial);
     if (brant_lwm2m_utils_fota_package_download(download.task, type, parameters) == m2mb::kDone) {
         AGENT_TRACE(LOG, "Download manager. Download called with success.");
@@ -119,6 +120,7 @@ void give_verdict(TarnStaticClient* client, bool is_sound) {
     const Guard guard(brant_lwm2m_common_mutex());
     Download* download = download_of(client);
     if (download == nullptr) return;
+    download->is_sound = is_sound;
     is_sound ? download->set(kDownloaded) : download->set(kIdle, kCorrupt);
 }
 

@@ -51,6 +51,7 @@ struct Download {
     Uri shown;                // what the server has written last
     Uri pending;              // waits for the end of a download that nobody wants any more
     bool is_running = false;  // until the package has been checked
+    bool is_sound = false;    // the package has passed its check
     State state = kIdle;
     Outcome outcome = kInitial;
     M2MB_FOTA_HTTP_T http{.cid = 0,

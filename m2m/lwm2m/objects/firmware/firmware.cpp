@@ -135,6 +135,14 @@ void tell_host() {
     AGENT_TRACE(ERROR, "FW Update OBJ - error sending URC");
 }
 
+// The update service forgets a check when its last client closes, as the agent does out of service.
+bool start_update(const Download& download) {
+    if (brant_lwm2m_utils_fota_update_start() == m2mb::kDone) return true;
+    return download.is_sound &&
+           brant_lwm2m_utils_fota_package_check_setup(nullptr) == m2mb::kDone &&
+           brant_lwm2m_utils_fota_update_start() == m2mb::kDone;
+}
+
 int conclude(Download& download, bool is_under_way) {
     const Guard guard(brant_lwm2m_common_mutex());
     is_under_way ? download.set(kUpdating, kInitial) : download.set(kDownloaded, kUpdateFailed);
@@ -147,7 +155,7 @@ int update(Download& download) {
         return kBadRequest;
     }
     AGENT_TRACE(LOG, "Calling fota update.");
-    if (brant_lwm2m_utils_fota_update_start() != m2mb::kDone) return conclude(download, false);
+    if (!start_update(download)) return conclude(download, false);
 
     const bool is_scheduled = schedule_reboot(download.client, before_reboot);
     if (is_scheduled) tell_host();

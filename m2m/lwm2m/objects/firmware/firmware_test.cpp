@@ -211,6 +211,27 @@ TEST(FirmwareObject, OnlyASoundPackageIsInstalledAndTheNextStartTellsOfIt) {
     });
 }
 
+TEST(FirmwareObject, ACheckedPackageIsInstalledAlsoAfterTheAgentWasOutOfService) {
+    with_scripted_downloads([] {
+        pretend_session();
+        const Updater agent;
+        const auto go_out_of_service = [] {
+            EXPECT_EQ(0, brant_lwm2m_utils_fota_deinit());
+            EXPECT_EQ(0, brant_lwm2m_utils_fota_init(Brant_FirmwareObject_Callback));
+        };
+        agent.download(kPackage);
+        go_out_of_service();
+        testing_fota::fill(fota::kPackageArea, std::string(100, 'x'));
+        EXPECT_EQ("405", agent.post("/5/0/2")) << "it is not the same package any more";
+        EXPECT_EQ("2 8", agent.status());
+
+        agent.download(kPackage);
+        go_out_of_service();
+        EXPECT_EQ("204", agent.post("/5/0/2"));
+        EXPECT_EQ("3 0", agent.status());
+    });
+}
+
 TEST(FirmwareObject, FetchesAPackageFromAWebServerAndTellsObservers) {
     const testing_host::Server web(testing_host::nginx());
     web.put("www/u.bin", kPackage);
