@@ -13,6 +13,7 @@ namespace {
 
 constexpr std::uint8_t kGuardRequestSeconds = 15, kGuardReleaseSeconds = 20;
 constexpr std::size_t kApnSize = 151;
+constexpr std::uint32_t kRetryMs = 60'000;
 constexpr std::uint8_t kProfileIpv4 = 0, kProfileIpv6 = 2;
 
 struct {
@@ -20,11 +21,22 @@ struct {
     M2MB_PDP_T* pdp = nullptr;
     m2mb_lwm2m_handle* agent = nullptr;
     bool awaits_context = false;
+    lwm2m::Timer* retry = nullptr;
 } g;
+
+// Nobody else would bring the context up: a disabled agent leaves it alone.
+void try_again_later() {
+    const lwm2m::TimerCallback retry = [](lwm2m::Timer*, void*) {
+        brant_lwm2m_utils_tmr_stop(std::exchange(g.retry, nullptr));
+        lwm2m_sms_activate_pdp();
+    };
+    if (g.retry == nullptr) brant_lwm2m_utils_tmr_start(&g.retry, kRetryMs, retry, nullptr);
+}
 
 // An enable sleeps, which the thread of the data calls must not.
 void lwm2m_sms_pdp_callback(M2MB_PDP_T*, std::uint32_t event, std::uint8_t, void*) {
-    if (!std::exchange(g.awaits_context, false) || event != M2MB_PDP_UP) return;
+    if (!std::exchange(g.awaits_context, false)) return;
+    if (event != M2MB_PDP_UP) return try_again_later();
     if (!lwm2m::defer([](void*) { lwm2m_sms_enable_agent(); }, nullptr)) {
         AGENT_TRACE(ERROR, "m2mb_lwm2m_enable FAIL");
     }
@@ -68,6 +80,7 @@ void lwm2m_sms_activate_pdp() {
     if (m2mb_pdp_activate(g.pdp, cid, apn, "", "", type) != m2mb::kDone) {
         g.awaits_context = false;
         AGENT_TRACE(ERROR, "m2mb_pdp_activate FAIL");
+        try_again_later();
     }
 }
 

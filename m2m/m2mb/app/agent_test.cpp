@@ -52,4 +52,16 @@ TEST(MainTask, EnablesTheAgentAfterItsOwnUpdate) {
     });
 }
 
+TEST(MainTask, EnablesTheAgentAfterItsUpdateAsSoonAsThereIsANetwork) {
+    with_agent([](Peer& server) {
+        put("FOTA_SUCCESS", "");
+        put("FOTA_LWM2M_BRN", "");
+        script("net none");
+        m2m_main::resume_agent_after_update(15);
+        EXPECT_EQ("", server.serve(300));
+        script("net home");
+        EXPECT_EQ("POST rd", server.serve(100));
+    });
+}
+
 }  // namespace
