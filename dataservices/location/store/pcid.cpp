@@ -14,6 +14,7 @@ struct {
 } g;
 
 std::uint64_t load() {
+    if (LocFSIface::fileSize(kFile) < 0) return 0;  // as at the first start, which is no failure
     std::uint8_t bytes[8];
     if (LocFSIface::read(bytes, sizeof bytes, sizeof bytes, kFile) != sizeof bytes) return 0;
     return ByteReader(bytes).le64();

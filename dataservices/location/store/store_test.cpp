@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "core/kernel/testing.h"
+#include "core/services/msg/testing.h"
 #include "core/storage/efs/testing.h"
 #include "dataservices/location/store/loc_misc_utils.h"
 #include "dataservices/location/task/testing.h"
@@ -76,8 +77,12 @@ TEST(LocationPcid, IsReadLowByteFirst) {
 
 TEST(LocationPcid, IsMadeAndStoredOnce) {
     run([] {
+        std::string log;
+        testing_msg::capture(&log);
         const std::uint64_t pcid = loc_get_pcid();
+        testing_msg::capture(nullptr);
         EXPECT_NE(pcid, 0u);
+        EXPECT_EQ(log.find("failed"), log.npos) << log;
         EXPECT_EQ(content("/location/pcid.data"),
                   std::string(reinterpret_cast<const char*>(&pcid), 8));
         testing_kernel::sleep_ms(1000);
