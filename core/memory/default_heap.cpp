@@ -3,6 +3,7 @@
 #include "core/memory/calls.h"
 #include "core/memory/debug_table.h"
 #include "core/memory/heap.h"
+#include "core/memory/reserve.h"
 #include "platform/hw/memory.h"
 #include "platform/log/log.h"
 
@@ -35,6 +36,15 @@ void allocation_failed(memheap_type* heap, std::size_t size) {
     log_line("heap: no room for %u bytes, failure %u", unsigned(size), unsigned(g_failures.count));
 }
 
+bool (*g_serves_module)() = [] { return false; };
+
+// Asked of the module layer only when it matters.
+bool is_reserved(std::uint64_t size) {
+    if (size <= heap::kSmall) return false;
+    const std::uint32_t left = g_heap.usable + memheap::kHeader - g_heap.used_with_overhead;
+    return left < size + heap::kReserve && g_serves_module();
+}
+
 void create() {
     const auto region = hw::heap_region();
     memheap::create(&g_heap, region.data(), region.size(), nullptr, kKeys);
@@ -62,10 +72,12 @@ memheap_type& record() {
 }
 
 void* malloc(std::size_t size) {
+    if (is_reserved(size)) return nullptr;
     return memheap::allocate(&record(), size, __builtin_return_address(0));
 }
 
 void* calloc(std::size_t count, std::size_t size) {
+    if (is_reserved(std::uint64_t{count} * size)) return nullptr;
     return memheap::allocate_zeroed(&record(), count, size, __builtin_return_address(0));
 }
 
@@ -74,6 +86,8 @@ void* realloc(void* block, std::size_t size) {
 }
 
 void free(void* block) { memheap_free(&record(), block); }
+
+void keep_reserve(bool (*serves_module)()) { g_serves_module = serves_module; }
 
 void out_of_memory(std::size_t size) { ERR_FATAL("heap", __LINE__, size, 0, 0); }
 

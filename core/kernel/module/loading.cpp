@@ -7,6 +7,7 @@
 #include "core/kernel/memory/memory.h"
 #include "core/kernel/module/module.h"
 #include "core/kernel/results.h"
+#include "core/memory/reserve.h"
 #include "core/storage/efs/efs.h"
 
 namespace {
@@ -137,6 +138,7 @@ bool kron_module_mem_check(std::uint32_t address, std::uint32_t access, std::uin
 
 int kron_txm_module_manager() {
     modules::on_unload(release_space);
+    heap::keep_reserve([] { return modules::current() != 0; });
     dxi_set_module_access({
         .caller = modules::current,
         .may_use =

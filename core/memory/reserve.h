@@ -1,0 +1,14 @@
+// What the default heap keeps back from customer modules.
+#pragma once
+
+#include <cstddef>
+
+namespace heap {
+
+// Of the last `kReserve` bytes a customer module gets small blocks only: parts of the firmware
+// cannot go on without memory. `serves_module` tells whether the calling thread works for one.
+inline constexpr std::size_t kReserve = 1 << 20;
+inline constexpr std::size_t kSmall = 4096;
+void keep_reserve(bool (*serves_module)());
+
+}  // namespace heap
