@@ -71,10 +71,11 @@ int ULogFront_CreateLog(ULogHandle* log, const char* name, std::uint32_t bytes, 
     if (*log == nullptr) return kULogFailure;
     if (bytes < 4 || (*log)->records.has_buffer()) return kULogOk;
 
-    auto* words = static_cast<std::uint32_t*>(heap::malloc(bytes / 4 * 4));
+    heap::Ptr<std::uint32_t> words(static_cast<std::uint32_t*>(heap::malloc(bytes / 4 * 4)));
     if (words == nullptr) return kULogFailure;
     kernel::InterruptLock lock;
-    (*log)->records.use({words, bytes / 4});
+    if ((*log)->records.has_buffer()) return kULogOk;  // from another thread, meanwhile
+    (*log)->records.use({words.release(), bytes / 4});
     (*log)->enabled = true;
     return kULogOk;
 }

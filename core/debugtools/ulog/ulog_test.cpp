@@ -5,6 +5,7 @@
 #include <string>
 
 #include "core/kernel/testing.h"
+#include "core/memory/heap.h"
 
 namespace {
 
@@ -58,6 +59,23 @@ TEST(ULog, WithoutBufferNothingIsKept) {
         EXPECT_EQ(ULogCore_Enable(log), 0);
         EXPECT_EQ(ULogFront_Printf(log, 0, "kept"), 0);
         EXPECT_EQ(text_of(log), "kept\n");
+    });
+}
+
+TEST(ULog, TwoWhoGiveALogItsBufferAtOnceLeaveOne) {
+    testing_kernel::run([] {
+        static ULogHandle log;
+        ASSERT_EQ(ULogFront_CreateLog(&log, "Shared", 0, 0, 0), 0);
+        {
+            Lock busy(heap::record().mutex);  // both wait for their memory
+            for (const char* text : {"first", "second"}) {
+                testing_kernel::spawn("user", 50, [text] {
+                    ULogFront_CreateLog(&log, "Shared", 512, 0, 0);
+                    ULogFront_Printf(log, 0, text);
+                });
+            }
+        }
+        EXPECT_EQ(text_of(log), "first\nsecond\n");
     });
 }
 
