@@ -2,6 +2,9 @@
 
 #include <sys/mman.h>
 
+#include <algorithm>
+#include <cstring>
+#include <iterator>
 #include <map>
 
 namespace hw {
@@ -19,11 +22,31 @@ std::map<std::uintptr_t, Allocation>& allocations() {
     return all;
 }
 
+// The host takes long to map a page, and each call of the secure world needs one or two. So a few
+// released ones are kept, zeroed; for everybody else they are not mapped.
+void* spare[4];
+std::size_t spares;
+
+void* take(std::size_t size) {
+    if (size == kPageSize && spares != 0) return spare[--spares];
+    void* pages = ::mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    return pages != MAP_FAILED ? pages : nullptr;
+}
+
+void give_back(void* pages, std::size_t size) {
+    if (size != kPageSize || spares == std::size(spare)) {
+        ::munmap(pages, size);
+        return;
+    }
+    std::memset(pages, 0, size);
+    spare[spares++] = pages;
+}
+
 }  // namespace
 
 void* pages_allocate(std::size_t size) {
-    void* pages = ::mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-    if (pages == MAP_FAILED) return nullptr;
+    void* pages = take(size);
+    if (pages == nullptr) return nullptr;
     static std::uint32_t last_identity;
     if (++last_identity == 0) ++last_identity;
     allocations()[reinterpret_cast<std::uintptr_t>(pages)] = {size, last_identity};
@@ -32,7 +55,7 @@ void* pages_allocate(std::size_t size) {
 
 void pages_release(void* pages, std::size_t size) {
     allocations().erase(reinterpret_cast<std::uintptr_t>(pages));
-    ::munmap(pages, size);
+    give_back(pages, size);
 }
 
 std::uint32_t pages_identity(std::uint32_t address, std::uint32_t size) {
@@ -46,9 +69,10 @@ std::uint32_t pages_identity(std::uint32_t address, std::uint32_t size) {
 std::span<std::uint8_t> shared_memory() { return shared; }
 
 bool is_mapped(std::uint32_t address) {
+    void* page = reinterpret_cast<void*>(address & ~(kPageSize - 1));
+    if (std::find(spare, spare + spares, page) != spare + spares) return false;
     unsigned char resident;
-    return ::mincore(reinterpret_cast<void*>(address & ~(kPageSize - 1)), kPageSize, &resident) ==
-           0;
+    return ::mincore(page, kPageSize, &resident) == 0;
 }
 
 }  // namespace hw

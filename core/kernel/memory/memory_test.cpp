@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "core/kernel/testing.h"
 
 namespace {
@@ -35,6 +37,21 @@ TEST(MemoryRegions, AreWholeZeroedPages) {
         ASSERT_EQ(kron_mem_region_delete(region), 0);
         EXPECT_EQ(kron_lookup_physaddr(bytes), 0u);
         EXPECT_EQ(kron_lookup_physaddr(nullptr), 0u);
+    });
+}
+
+TEST(MemoryRegions, APageThatIsUsedAgainShowsNothingOfItsLastUse) {
+    testing_kernel::run([] {
+        for (int turn = 0; turn < 3; ++turn) {
+            kron_mem_region_t region = region_of("DEFAULT_PHYSPOOL", 4096);
+            kron_mem_region_attr_t attr;
+            ASSERT_EQ(kron_mem_region_attr_get(region, &attr), 0);
+            auto* bytes = reinterpret_cast<std::uint8_t*>(attr.virtual_address);
+            EXPECT_EQ(std::count(bytes, bytes + 4096, 0), 4096);
+            std::fill_n(bytes, 4096, 0xEE);
+            ASSERT_EQ(kron_mem_region_delete(region), 0);
+            EXPECT_EQ(kron_lookup_physaddr(bytes), 0u);
+        }
     });
 }
 
