@@ -60,9 +60,11 @@ class ClockController : public Device {
         const std::uint32_t address = kClockController + offset;
         word(address) = value & ~kStatus;
         if (address == kMeasureControl && (value & kCounterRuns) != 0) start_counter(value);
-        for (std::uint32_t source = 0; source < kClockSources; ++source) {
-            if (address == clock_source(source) + kSourceUpdate) take_words(source);
-            if (!source_runs(source)) take_words(source);
+        if (concerns_sources(address)) {
+            for (std::uint32_t source = 0; source < kClockSources; ++source) {
+                if (address == clock_source(source) + kSourceUpdate) take_words(source);
+                if (!source_runs(source)) take_words(source);
+            }
         }
         if (watcher != nullptr) watcher(address);
     }
@@ -77,6 +79,11 @@ class ClockController : public Device {
     }
 
     // ---- Sources
+
+    static bool concerns_sources(std::uint32_t address) {
+        return address == kSourceVotes ||
+               (address >= clock_source(0) && address < clock_source(kClockSources));
+    }
 
     void set_source(std::uint32_t source, std::uint32_t l, std::uint32_t m, std::uint32_t n) {
         word(clock_source(source) + kSourceL) = l;
