@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <utility>
 
 #include "platform/hw/host_ticks.h"
 #include "platform/hw/processor.h"
@@ -69,12 +70,14 @@ void run_devices(std::uint64_t time) {
 // A handler may take its time, or set an alarm that is due at once. Takes and gives the time: under
 // an emulator each reading of the host's clock is a system call.
 std::uint64_t serve(std::uint64_t time) {
+    const bool within_another = std::exchange(processor.serving, true);
     do {
         processor.attention = 0;
         run_devices(time);
         if (interrupts_open()) take_lines();
         time = clock_now();
     } while (next_due() <= time);
+    processor.serving = within_another;
     if (lines_pending()) processor.attention = 1;
     return time;
 }

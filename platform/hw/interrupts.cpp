@@ -35,7 +35,7 @@ void settle(unsigned number) {
     const std::uint32_t bit = 1u << number % kWordBits;
     if (line.enabled && pending(line)) {
         due[number / kWordBits] |= bit;
-        processor.attention = 1;
+        if (!processor.serving) processor.attention = 1;
     } else {
         due[number / kWordBits] &= ~bit;
     }

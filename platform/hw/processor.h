@@ -12,6 +12,7 @@ struct Processor {
     volatile std::sig_atomic_t attention = 0;
     bool masked = false;
     std::uint32_t depth = 0;          // handlers under way
+    bool serving = false;             // devices and lines are looked at until nothing is due
     void (*interrupted)() = nullptr;  // the kernel's: lets a more urgent thread run
 };
 extern Processor processor;
