@@ -56,6 +56,13 @@ bool kvp_put(kvp_buffer* buffer, std::uint32_t key, std::uint32_t length, const 
     return true;
 }
 
-std::span<const std::uint8_t> kvp_bytes(const kvp_buffer* buffer) {
-    return {buffer->bytes, buffer->used};
+KvpBytes kvp_bytes(const kvp_buffer* buffer) { return {buffer->bytes, buffer->used}; }
+
+std::array<std::uint8_t, 12> kvp_word(std::uint32_t key, std::uint32_t value) {
+    std::array<std::uint8_t, 12> pair;
+    ByteWriter out(pair);
+    out.le32(key);
+    out.le32(sizeof value);
+    out.le32(value);
+    return pair;
 }

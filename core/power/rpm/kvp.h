@@ -1,6 +1,7 @@
 // Buffers of key-value pairs, the contents of requests to the power manager.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <span>
 
@@ -13,4 +14,8 @@ void kvp_clear(kvp_buffer* buffer);
 bool kvp_put(kvp_buffer* buffer, std::uint32_t key, std::uint32_t length, const void* value);
 
 // A pair: the key, the length of the value, the value filled up to whole words; little-endian.
-std::span<const std::uint8_t> kvp_bytes(const kvp_buffer* buffer);
+using KvpBytes = std::span<const std::uint8_t>;
+KvpBytes kvp_bytes(const kvp_buffer* buffer);
+
+// One pair whose value is a word, without a buffer.
+std::array<std::uint8_t, 12> kvp_word(std::uint32_t key, std::uint32_t value);

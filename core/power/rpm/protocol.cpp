@@ -1,24 +1,14 @@
 // The resource "/protocol/rpm/rpm" and its driver, which sends what remote resources are set to.
 #include <algorithm>
-#include <memory>
 
-#include "core/debugtools/err.h"
 #include "core/power/npa/remote.h"
 #include "core/power/rpm/board.h"
 #include "core/power/rpm/rpm.h"
 
 namespace {
 
-struct Destroy {
-    void operator()(kvp_buffer* buffer) const { kvp_destroy(buffer); }
-};
-
 std::uint32_t post(std::uint32_t set, const rpm_remote& remote, std::uint32_t value) {
-    const std::unique_ptr<kvp_buffer, Destroy> pairs(kvp_create(16));
-    if (pairs == nullptr || !kvp_put(pairs.get(), remote.key, sizeof value, &value)) {
-        ERR_FATAL("rpm", __LINE__, remote.type, remote.id, value);
-    }
-    return rpm_post_request(set, remote.type, remote.id, pairs.get());
+    return rpm_post_pairs(set, remote.type, remote.id, kvp_word(remote.key, value));
 }
 
 // A set that asks for the same as the active one need not ask.

@@ -107,18 +107,20 @@ std::uint32_t take_number() {
 
 std::uint32_t rpm_post_request(std::uint32_t set, std::uint32_t type, std::uint32_t id,
                                const kvp_buffer* pairs) {
-    if (set >= hw::kRpmSets) ERR_FATAL("rpm", __LINE__, set, type, id);
-    std::span<const std::uint8_t> bytes;
-    if (pairs != nullptr) bytes = kvp_bytes(pairs);
+    return rpm_post_pairs(set, type, id, pairs != nullptr ? kvp_bytes(pairs) : KvpBytes{});
+}
 
+std::uint32_t rpm_post_pairs(std::uint32_t set, std::uint32_t type, std::uint32_t id,
+                             KvpBytes pairs) {
+    if (set >= hw::kRpmSets) ERR_FATAL("rpm", __LINE__, set, type, id);
     CoreLock guard(lock);
-    if (!note(set, type, id, !bytes.empty())) return 0;
+    if (!note(set, type, id, !pairs.empty())) return 0;
     std::uint32_t number = take_number();
     while (number == 0) {
         rpm_barrier(in_flight[0]);
         number = take_number();
     }
-    hw::rpm_send({number, set, type, id}, bytes);
+    hw::rpm_send({number, set, type, id}, pairs);
     return number;
 }
 
@@ -129,6 +131,10 @@ void rpm_barrier(std::uint32_t message) {
             take_acknowledgements();
         }
         return;
+    }
+    {
+        const kernel::InterruptLock masked;
+        if (!is_in_flight(message)) return;
     }
     Waiter waiter{message, nullptr, {}};
     kernel::semaphore_create(&waiter.acknowledged, "rpm", 0, sizeof waiter.acknowledged);

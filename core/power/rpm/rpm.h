@@ -28,6 +28,9 @@ constexpr std::uint32_t rpm_name(const char* text) {
 // resource's request in that set is withdrawn.
 std::uint32_t rpm_post_request(std::uint32_t set, std::uint32_t type, std::uint32_t id,
                                const kvp_buffer* pairs);
+// The same for pairs that need no buffer.
+std::uint32_t rpm_post_pairs(std::uint32_t set, std::uint32_t type, std::uint32_t id,
+                             KvpBytes pairs);
 
 // Returns when the power manager has acknowledged that message; at once for 0.
 void rpm_barrier(std::uint32_t message);
