@@ -20,7 +20,7 @@ using Values = std::map<std::uint32_t, std::uint64_t>;                     // by
 class PowerManager {
   public:
     PowerManager() {
-        alarm_.fire = [](void* manager) { static_cast<PowerManager*>(manager)->acknowledge(); };
+        alarm_.fire = [](void* manager) { static_cast<PowerManager*>(manager)->finish_due(); };
         alarm_.context = this;
     }
 
@@ -31,7 +31,8 @@ class PowerManager {
         } else {
             asked_[{request.set, request.type, request.id}] = values;
         }
-        under_way_.push_back({request.number, clock_now() + delay_});
+        if (delay() == 0 && under_way_.empty()) return acknowledge(request.number);
+        under_way_.push_back({request.number, clock_now() + delay()});
         if (under_way_.size() == 1) alarm_set(alarm_, under_way_.front().due);
     }
 
@@ -58,6 +59,10 @@ class PowerManager {
         std::uint64_t due;
     };
 
+    std::uint64_t delay() const {
+        return delay_.value_or(clock_mode() == ClockMode::kHost ? 0 : kSleepClockTick);
+    }
+
     static bool decode(std::span<const std::uint8_t> pairs, Values& values) {
         ByteReader in(pairs);
         while (in.left() != 0) {
@@ -75,11 +80,15 @@ class PowerManager {
         return true;
     }
 
-    void acknowledge() {
+    void acknowledge(std::uint32_t number) {
+        acknowledged_.push_back(number);
+        interrupt_raise(kRpmLine);
+    }
+
+    void finish_due() {
         while (!under_way_.empty() && under_way_.front().due <= clock_now()) {
-            acknowledged_.push_back(under_way_.front().number);
+            acknowledge(under_way_.front().number);
             under_way_.pop_front();
-            interrupt_raise(kRpmLine);
         }
         if (!under_way_.empty()) alarm_set(alarm_, under_way_.front().due);
     }
@@ -87,7 +96,7 @@ class PowerManager {
     std::map<Resource, Values> asked_;
     std::deque<UnderWay> under_way_;
     std::deque<std::uint32_t> acknowledged_;
-    std::uint64_t delay_ = kSleepClockTick;
+    std::optional<std::uint64_t> delay_;
     Alarm alarm_;
 };
 

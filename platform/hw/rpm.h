@@ -30,7 +30,8 @@ std::optional<std::uint32_t> rpm_read_acknowledgement();
 // What is asked for under that key, as a number; nothing when nobody asks.
 std::optional<std::uint64_t> rpm_value(std::uint32_t set, std::uint32_t type, std::uint32_t id,
                                        std::uint32_t key);
-// Counts of 19.2 MHz from a request to its acknowledgement; at first one tick of the sleep clock.
+// Counts of 19.2 MHz from a request to its acknowledgement. At first one tick of the sleep clock,
+// and none when the clock follows the host's: a wait that short costs the host several times more.
 void rpm_set_delay(std::uint64_t counts);
 
 }  // namespace hw

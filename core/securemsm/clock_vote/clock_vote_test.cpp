@@ -4,6 +4,7 @@
 
 #include "core/power/npa/query.h"
 #include "core/securemsm/clock_vote/testing.h"
+#include "platform/hw/clock.h"
 
 namespace {
 
@@ -33,6 +34,17 @@ TEST(ClockVote, TheFirstVoteAndTheLastDropDoTheWork) {
         EXPECT_EQ(crypto_clk_enable(0, false), 0);
         EXPECT_EQ(memory_bus_khz(), idle);
         EXPECT_EQ(clocks_enabled(), 0);
+    });
+}
+
+// Each call of the secure world has a vote, and a wait of the host costs more than the call.
+TEST(ClockVote, TheHostDoesNotWaitForThePowerManager) {
+    hw::clock_mode(hw::ClockMode::kHost);
+    testing_clock_vote::run([] {
+        const std::uint32_t before = hw::clock_waits();
+        EXPECT_EQ(crypto_clk_enable(0, true), 0);
+        EXPECT_EQ(crypto_clk_enable(0, false), 0);
+        EXPECT_EQ(hw::clock_waits(), before);
     });
 }
 
