@@ -106,10 +106,9 @@ int send_image(const Client& client, const vaultcom_load_app_req& request, std::
         MSG_ERROR("scm_call rsp.result is VAULTOS_RESULT_FAILURE\n");
         return kVaultcomLoadFailed;
     }
-    if (response.result == secure::kNeedsListener &&
-        process_incomplete_cmd(&client, &response) != 0) {
-        return kVaultcomLoadFailed;
-    }
+    const bool waits =
+        response.result == secure::kNeedsListener || response.result == secure::kBlocked;
+    if (waits && process_incomplete_cmd(&client, &response) != 0) return kVaultcomLoadFailed;
     if (response.result != secure::kSuccess) {
         MSG_ERROR("scm_call failed resp.result unknown, %d\n", response.result);
         return kVaultcomLoadFailed;

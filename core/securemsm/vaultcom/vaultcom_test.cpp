@@ -178,6 +178,20 @@ TEST(VaultCom, AnApplicationIsUnloadedWithItsLastClient) {
     });
 }
 
+TEST(VaultCom, AnApplicationWhoseStartIsBlockedGoesOnLater) {
+    run([] {
+        secure::script_monitor([](const secure::Call& call) -> std::optional<secure::Scripted> {
+            if (call.id == 0x32000101) return secure::Scripted{0, {2, 5, 10}};
+            if (call.id != 0x32000207) return std::nullopt;
+            EXPECT_EQ(call.args[0], 5u);
+            return secure::Scripted{0, {0, 0xEE01, 44}};
+        });
+        VaultCom_handle* handle = nullptr;
+        EXPECT_EQ(dxi_VaultCom_start_app(&handle, "/firmware/image", "probe", 0), 0);
+        secure::script_monitor(nullptr);
+    });
+}
+
 TEST(VaultCom, AnApplicationThatDoesNotStartLeavesNothingBehind) {
     run([] {
         efs_put("/firmware/image/forged.mbn", "\177ELF", 4, kEfsCreate, 0644);
