@@ -186,6 +186,8 @@ TEST(FileListener, RefusesWhatItCannotDoAndGoesOnUntilItIsEnded) {
         EXPECT_EQ(fs(541), 0);
         testing_kernel::sleep_ms(100);
         EXPECT_EQ(kernel::thread_count(), threads - 1);
+        std::uint8_t bytes[4] = {};
+        EXPECT_EQ(g_probe->ask({10, 0}, bytes, bytes), -124);
         vaultcom_listeners_stop();
     });
 }

@@ -28,7 +28,7 @@ Listener g_files, g_gp_files;
 
 template <std::size_t Size, bool Serve(std::uint32_t, ByteReader&, ByteWriter&)>
 void dispatch(void* argument) {
-    const Listener& listener = *static_cast<Listener*>(argument);
+    Listener& listener = *static_cast<Listener*>(argument);
     static std::array<std::uint8_t, Size> request, response;
     for (bool more = true; more;) {
         request.fill(0);
@@ -38,7 +38,7 @@ void dispatch(void* argument) {
             MSG(kMsgHigh, " VaultCom_rcv_req got restartsys, resending the request\n");
             continue;
         }
-        if (received != 0) return;
+        if (received != 0) break;
 
         ByteReader in(request);
         ByteWriter out(response);
@@ -46,6 +46,10 @@ void dispatch(void* argument) {
         out.le32(command);
         more = Serve(command, in, out);
         VaultCom_send_resp(listener.handle, response.data(), out.size());
+    }
+    // A request that came later would wait for ever. Nothing is left to do when `stop` was first.
+    if (VaultCom_handle* handle = std::exchange(listener.handle, nullptr)) {
+        VaultCom_unregister_listener(handle);
     }
 }
 constexpr auto fsdispatch = dispatch<kFileMessageSize, serve_file_command>;

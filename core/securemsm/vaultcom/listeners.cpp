@@ -158,10 +158,14 @@ int vaultcom_register_listener(Client& client, void* record) {
 
 // The listener goes whatever the secure world says: its thread must end, and its client may go.
 int vaultcom_unregister_listener(Client& client, void*) {
-    scm_resp response;
-    const int status = send({kDeregisterListener, client.id}, &response);
     client.aborted = true;
     driver.guard.wake_all();
+    // What it has answered still goes to the secure world, which takes it from the shared buffer.
+    const Listener& listener = *find(client.id);
+    while (listener.in_use && listener.response_sent) driver.guard.wait();
+
+    scm_resp response;
+    const int status = send({kDeregisterListener, client.id}, &response);
     while (client.calls > 1) driver.guard.wait();
 
     heap::Destroy()(g_listeners.remove(find(client.id)));
