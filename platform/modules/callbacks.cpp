@@ -44,6 +44,7 @@ struct Reply {
 
 namespace {
 
+constexpr kernel::Ticks kPatience = 1000;
 constexpr std::uint32_t kMostOfModule = 128;
 constexpr std::size_t kMostWaiting = 256;
 
@@ -128,7 +129,8 @@ std::uint32_t module_of(std::uint32_t callable) {
 }
 
 bool call(std::uint32_t id, std::uint32_t function, const std::uint32_t (&words)[8],
-          std::uint32_t* result, bool (*is_wanted)(const std::uint32_t (&words)[5])) {
+          std::uint32_t* result, bool (*is_wanted)(const std::uint32_t (&words)[5]),
+          const std::function<bool()>& gives_up) {
     if (!may_access(id, function, 1, Access::kExecute)) return false;
     std::optional<std::uint32_t> value;
     Thread* self = thread_of(kernel::current());
@@ -140,7 +142,10 @@ bool call(std::uint32_t id, std::uint32_t function, const std::uint32_t (&words)
         std::ranges::copy(std::span(words).first<5>(), wanted.words);
         std::ranges::copy(std::span(words).last<3>(), wanted.further);
         if (!queue(find_module(id), std::move(wanted))) return false;
-        kernel::semaphore_get(&reply->done, kernel::kForever);
+        const kernel::Ticks patience = gives_up != nullptr ? kPatience : kernel::kForever;
+        while (kernel::semaphore_get(&reply->done, patience) != kernel::kSuccess) {
+            if (gives_up()) return false;
+        }
         value = reply->result;
     }
     if (value && result != nullptr) *result = *value;

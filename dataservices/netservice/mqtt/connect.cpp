@@ -227,6 +227,7 @@ Code start(Connection& conn, Config&& config, std::optional<Subscriptions>&& per
     conn.subscriptions = {};
     conn.reception = {};
     conn.unanswered_pings = 0;
+    conn.is_unheard = false;
     conn.is_told = false;
 
     if (const Code failed = open_socket(conn)) return failed;

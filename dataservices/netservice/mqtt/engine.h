@@ -189,6 +189,8 @@ struct Connection {
     State state = State::kDormant;
     bool is_told = false;         // its callback knows that it is dying
     bool is_with_caller = false;  // a blocking connect runs: the task leaves it alone
+    bool is_unheard = false;      // its module has kept a callback for too long
+    Buffer unheard;               // the packet that this callback still looks at
 
     Config config;
     PublishCallback on_publish = nullptr;

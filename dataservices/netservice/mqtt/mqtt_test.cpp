@@ -422,6 +422,51 @@ TEST(MqttRequests, ServeOnlyTheOwnerAndEndWithIt) {
     });
 }
 
+TEST(MqttRequests, AModuleThatKeepsACallbackHoldsUpNobodyElse) {
+    testing_inet::fill_hooks();
+    testing_kernel::run([] {
+        testing_module::start({});
+        testing_timer::start();
+        testing_net::start_stack();
+        start_task();
+        const Socket listener = testing_inet::listening(1883);
+        Guest guest;
+        mqtt_client** made = guest.put<mqtt_client*>(nullptr);
+        ASSERT_EQ(guest.ask(66287, made), 0);
+        mqtt_client* const client = *made;
+        ASSERT_EQ(guest.ask(66296, client, guest.memory->routine), 0);
+        std::optional<Socket> broker;
+        {
+            const Task serving([&] {
+                broker.emplace(listener.accept());
+                broker->receive();
+                broker->send(kAccepted);
+            });
+            ASSERT_EQ(guest.ask(66289, client, guest.put(config_of("slow"))), 0);
+        }
+        ASSERT_EQ(guest.ask(66292, client, guest.put("t"), 0), 0);
+        broker->send("\x90\3" + broker->receive().substr(2, 2) + '\0');
+
+        guest.on_call = [] { sleep_ms(30'000); };
+        const std::string message = "\x30\3\0\1t"s;
+        broker->send(message);
+        sleep_ms(20'000);
+        EXPECT_EQ(guest.calls.size(), 1u);
+        broker->send(message);
+        sleep_ms(12'000);
+        EXPECT_EQ(guest.calls.size(), 2u) << "alone, it has all the time";
+
+        Client other(listener);
+        ASSERT_EQ(other.connect(config_of("other")), 0);
+        sleep_ms(12'000);
+        EXPECT_EQ(heard(), "reason 0;");
+        EXPECT_EQ(other.subscribe("t", 0, 0), "+t0;");
+        EXPECT_EQ(other.after(message), "t=;");
+        EXPECT_EQ(guest.ask(66293, client, guest.put("t")), -20027) << "its connection is lost";
+        sleep_ms(30'000);
+    });
+}
+
 TEST(Mqtt, MutatedStreamsOfABrokerLeaveNothingBehind) {
     // The client's packets have the ids 1 (SUBSCRIBE), 2 (QoS 2) and 3 (QoS 1).
     const std::vector<std::string> samples = {

@@ -181,5 +181,6 @@ void mqtt_process_conn_rx(Connection& conn) {
         const Arrival got = read_packet(conn, packet);
         if (got == Arrival::kNotYet) return;
         if (got == Arrival::kFailed || !dispatch(conn, packet)) return set_dying(conn);
+        if (conn.is_unheard) conn.unheard = std::move(packet);
     }
 }

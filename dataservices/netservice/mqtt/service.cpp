@@ -80,36 +80,57 @@ bool move_into_buffers(const mqtt_client& client, std::string_view& topic,
 
 bool is_still_there(const std::uint32_t (&words)[5]) {
     const auto* client = reinterpret_cast<const mqtt_client*>(words[0]);
-    return is_client(client) && client->module == modules::current();
+    return is_client(client) && client->module == modules::current() &&
+           words[2] == to_word(client->awaited);
+}
+
+// A module that keeps its callback must not hold up the connections of others. Its own one ends, so
+// that its other threads and the broker hear of it.
+bool give_up(Connection& conn) {
+    {
+        const Locked lock(g_engine.list_mutex);
+        const Connection* other = g_engine.first;
+        while (other != nullptr && other->config.owner == conn.config.owner) other = other->next;
+        if (other == nullptr) return false;
+    }
+    MQTT_LOG(kMsgError, "%s: conn %p: its module keeps a callback\n", &conn);
+    const Locked lock(conn.mutex);
+    conn.is_unheard = true;
+    set_dying(conn);
+    return true;
 }
 
 // Waits for a module's function: the next message would overwrite what it has not read yet.
 template <typename Callback, typename... Arguments>
-void call_and_wait(mqtt_client& client, Callback callback, Arguments... arguments) {
-    if (callback == nullptr) return;
-    if (client.module == 0) return callback(&client, arguments...);
-    modules::call(client.module, to_word(callback), {to_word(&client), to_word(arguments)...},
-                  nullptr, is_still_there);
+void call_and_wait(Connection& conn, mqtt_client& client, Callback callback, int reason,
+                   const char* topic, Arguments... arguments) {
+    if (callback == nullptr || conn.is_unheard) return;
+    if (client.module == 0) return callback(&client, reason, topic, arguments...);
+    client.awaited = topic;
+    modules::call(client.module, to_word(callback),
+                  {to_word(&client), to_word(reason), to_word(topic), to_word(arguments)...},
+                  nullptr, is_still_there, [&] { return give_up(conn); });
+    client.awaited = nullptr;
 }
 
-void deliver(mqtt_client& client, int reason, std::string_view topic, std::string_view payload,
-             int qos, std::uint32_t subscriber) {
+void deliver(Connection& conn, mqtt_client& client, int reason, std::string_view topic,
+             std::string_view payload, int qos, std::uint32_t subscriber) {
     const std::uint32_t serial = client.serial;
     if (!move_into_buffers(client, topic, payload) || client.serial != serial) return;
     if (reason != kMessage) {
-        return call_and_wait(client, client.on_subscribe, reason, topic.data(), topic.size(), qos,
-                             subscriber);
+        return call_and_wait(conn, client, client.on_subscribe, reason, topic.data(), topic.size(),
+                             qos, subscriber);
     }
     client.lent = payload;
-    call_and_wait(client, client.on_message, reason, topic.data(), topic.size(), payload.data(),
-                  payload.size(), qos, subscriber);
+    call_and_wait(conn, client, client.on_message, reason, topic.data(), topic.size(),
+                  payload.data(), payload.size(), qos, subscriber);
     client.lent = {};
 }
 
 void dispatch_message(Connection* conn, int reason, std::string_view topic,
                       std::string_view payload, int qos, std::uint32_t subscriber) {
     for_each_client_of(conn, [=](mqtt_client& client) {
-        deliver(client, reason, topic, payload, qos, subscriber);
+        deliver(*conn, client, reason, topic, payload, qos, subscriber);
     });
 }
 

@@ -23,7 +23,8 @@ struct mqtt_client {
     mqtt_publish_callback on_publish = nullptr;
     mqtt_subscribe_callback on_subscribe = nullptr;
     mqtt_message_callback on_message = nullptr;
-    std::string_view lent;  // the payload that its message callback is looking at
+    std::string_view lent;          // the payload that its message callback is looking at
+    const char* awaited = nullptr;  // the topic that a module's callback is being told
 };
 
 namespace mqtt {
