@@ -53,6 +53,16 @@ TEST(HttpRequests, FollowNoPointerIntoTheFirmwareAndServeOnlyTheOwner) {
     });
 }
 
+TEST(HttpRequests, LeaveASessionToTheFirmware) {
+    run([](Guest& guest, const Socket&) {
+        for (int i = 0; i < 3; ++i) EXPECT_NE(new_session(guest), 0);
+        Guest other;
+        EXPECT_EQ(new_session(other), 0);
+        const testing_http::Session own;
+        EXPECT_NE(own, 0u);
+    });
+}
+
 TEST(HttpRequests, AResponseWithoutAPoolEndsAsOutOfMemory) {
     run([](Guest& guest, const Socket& listener) {
         const int session = new_session(guest);

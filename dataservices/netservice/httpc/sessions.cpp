@@ -40,6 +40,12 @@ bool allocate_buffers(Session& session, std::uint32_t body_size, std::uint32_t h
     return static_cast<bool>(session.header);
 }
 
+unsigned sessions_of_modules() {
+    return std::ranges::count_if(the_client().sessions, [](const Session& one) {
+        return one.handle != 0 && one.module != 0;
+    });
+}
+
 // -1 is no handle either: that is how a module hears of a callback that was refused.
 httpc_sess draw_handle() {
     return net::draw_handle(
@@ -114,7 +120,8 @@ httpc_sess httpc_new_sess(std::uint32_t timeout_ms, ssl_obj_hndl object, httpc_c
     if (!client.is_started) return 0;
     const Lock lock(client.mutex);
     Session* entry = client.is_started ? find_session(0) : nullptr;
-    if (entry == nullptr) {
+    const bool is_refused = module != 0 && sessions_of_modules() >= kMostOfModules;
+    if (entry == nullptr || is_refused) {
         MSG(kMsgError, "HTTP client maximum session limit is reached\n");
         return 0;
     }
