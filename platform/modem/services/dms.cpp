@@ -207,7 +207,10 @@ class Dms : public NamedService {
         } else {
             return nullptr;
         }
-        return [this, status] { indicate(kDmsPsmStatus, status); };
+        return [this, status] {
+            if (status.status == kDmsPsmRejected) enter_psm_.stop();
+            indicate(kDmsPsmStatus, status);
+        };
     }
 
     void entered_psm() {

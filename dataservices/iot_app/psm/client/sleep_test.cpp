@@ -195,6 +195,13 @@ constexpr Case kCases[] = {
      "0:6 1:6 1:8 0:8 1:1/2 0:1/2 2:6 2:8"},
     {"OutOfServiceAlone", "", "", [] { script("psm limited"); }, "modem 120 off 106"},
     {"Inactive", "", "INACTIVITY_TIMER=30", [] {}, "modem 120 off 106"},
+    {"InactiveAgainAfterARejection", "", "INACTIVITY_TIMER=30",
+     [] {
+         sleep_ms(30'200);
+         script("psm rejected 2\nfail dms 97 23");
+         sleep_ms(60'000);
+     },
+     "modem 120 modem 120 off 106"},
     {"InactiveForLong", "", "INACTIVITY_TIMER=4294968", [] {}, ""},
     {"AClientStopsTheInactivityTimer", "", "INACTIVITY_TIMER=30", [] { join(); }, "0:6"},
     {"ReadyEndsTheActiveTime", "", "",

@@ -157,7 +157,9 @@ void psm_core_handle_inactivity_timer_expiry(const Event&) {
     if (psm_list_get_number_of_clients() != 0 || !psm_pcx_is_psm_supported()) {
         return void(psm_core_stop_inactivity_timer());
     }
-    check_asked(psm_core_set_no_client_oos(psm_core.is_modem_loaded));
+    const int result = psm_core_set_no_client_oos(psm_core.is_modem_loaded);
+    check_asked(result);
+    if (result != 0) psm_core_start_inactivity_timer();  // nobody else would ask again
 }
 
 constexpr struct Row {

@@ -185,6 +185,8 @@ void psm_pcx_handle_dms_psm_status_ind(const dms_psm_status_ind& in) {
         case kDmsPsmRejected:
             PSM_LOG("Modem rejected PSM mode");
             if (psm::modem_controls()) psm_list_reset_timeinfo(psm::kModemVoter);
+            // Without clients only this timer can ask again.
+            if (psm_list_get_number_of_clients() == 0) psm_core_start_inactivity_timer();
             return void(psm_list_send_psmstatus_to_allclients(kPsmReject, reason));
         case kDmsPsmOutOfService:
             return on_network_lost(kPsmOutOfService, reason);
