@@ -96,6 +96,20 @@ TEST(Gnss, StartsThreeHundredTimesBesideASessionThatRuns) {
     });
 }
 
+TEST(Gnss, SessionsGoOnWhenTheModemsServiceRestarts) {
+    run_gnss([] {
+        Handle first{0}, second{0}, idle{0};
+        EXPECT_EQ(m2mb_gnss_start(first.gnss) + m2mb_gnss_start(second.gnss), 2);
+        script("down loc\nat 1 up loc");
+        sleep_ms(2000);
+        for (Handle* each : {&first, &second}) each->positions.clear();
+        sleep_ms(6000);
+        EXPECT_EQ(first.positions.size(), 2u);
+        EXPECT_EQ(second.positions.size(), 2u);
+        EXPECT_EQ(idle.positions.size(), 0u);
+    });
+}
+
 TEST(Gnss, AFailedStartLeavesNothingRunning) {
     run_gnss([] {
         Handle handle{};

@@ -56,10 +56,12 @@ template <typename Buffer>
 }
 
 [[nodiscard]] bool open_client(M2MB_GNSS_T& handle);
+void on_reopened(void* handle);
 [[nodiscard]] bool enable_positions(M2MB_GNSS_T& handle);
 [[nodiscard]] bool disable_positions(M2MB_GNSS_T& handle);
 bool start_positions(M2MB_GNSS_T& handle);
 bool stop_positions(M2MB_GNSS_T& handle);
+bool resume_positions(M2MB_GNSS_T& handle);  // at a modem that has forgotten them
 
 }  // namespace gnss
 

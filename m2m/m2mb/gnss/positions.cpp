@@ -97,7 +97,7 @@ bool choose_session(M2MB_GNSS_T& handle) {
 }  // namespace
 
 bool open_client(M2MB_GNSS_T& handle) {
-    return handle.client.open(M2MB_PCX_LOC, on_indication, &handle);
+    return handle.client.open(M2MB_PCX_LOC, on_indication, &handle, on_reopened);
 }
 
 bool enable_positions(M2MB_GNSS_T& handle) {
@@ -141,6 +141,12 @@ bool stop_positions(M2MB_GNSS_T& handle) {
     if (!ask(handle, kLocStopSession, loc_session_req{handle.session})) return false;
     handle.session_runs = false;
     return true;
+}
+
+bool resume_positions(M2MB_GNSS_T& handle) {
+    if (handle.events == 0) return true;
+    return ask(handle, kLocRegisterEvents, events_of(handle)) &&
+           (!handle.session_runs || start_positions(handle));
 }
 
 }  // namespace gnss

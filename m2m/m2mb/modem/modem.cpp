@@ -180,12 +180,36 @@ struct ModemClient::Pending {
     void* data;
 };
 
-bool ModemClient::open(M2MB_PCX_KIND kind, pcx_client_ind_cb indication, void* data) {
-    if (!is_open()) client_ = pcx::Client(m2mb_pcx_client(kind, indication, data));
+bool ModemClient::open(M2MB_PCX_KIND kind, pcx_client_ind_cb indication, void* data,
+                       void (*reopened)(void* data)) {
+    if (is_open()) return true;
+    kind_ = kind;
+    indication_ = indication;
+    data_ = data;
+    reopened_ = reopened;
+    client_ = pcx::Client(m2mb_pcx_client(kind, indication, data));
+    if (is_open()) watch();
     return is_open();
 }
 
+void ModemClient::watch() { restart_.begin(handle(), kinds[kind_].service, reopen, this); }
+
+void ModemClient::reopen(void* self) {
+    auto& client = *static_cast<ModemClient*>(self);
+    const pcx_client_handle next = m2mb_pcx_client(client.kind_, client.indication_, client.data_);
+    if (next == nullptr) return;
+    client.client_ = pcx::Client(next);
+    client.watch();
+    if (client.reopened_ != nullptr) client.reopened_(client.data_);
+}
+
 void ModemClient::close() {
+    release();
+    restart_.end();
+    release();  // it may have been opened again meanwhile
+}
+
+void ModemClient::release() {
     if (is_open()) m2mb_pcx_deinit(client_.give_up());
 }
 

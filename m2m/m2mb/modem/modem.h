@@ -9,6 +9,7 @@
 #include <cstdint>
 
 #include "core/mproc/pcx/client.h"
+#include "core/mproc/pcx/restart.h"
 
 enum M2MB_PCX_KIND : std::uint32_t {
     M2MB_PCX_WDS = 0,  // wireless data; shared client only
@@ -53,7 +54,8 @@ bool is_success(const Response& response) {
     return response.result == 0 && response.error != kNotAllowedNow && response.error != kNotReady;
 }
 
-// A `pcx::Client` with this layer's log lines, which counts the requests that are under way.
+// A `pcx::Client` with this layer's log lines, which counts the requests that are under way. When
+// the modem's service restarts, it is opened again.
 class ModemClient {
   public:
     ModemClient() = default;
@@ -61,9 +63,10 @@ class ModemClient {
     ModemClient(const ModemClient&) = delete;
     ModemClient& operator=(const ModemClient&) = delete;
 
-    // As `m2mb_pcx_client`. One that is open stays as it is.
+    // As `m2mb_pcx_client`. One that is open stays as it is. `reopened` gets the data after each
+    // restart of the service, which has forgotten what it was asked for.
     [[nodiscard]] bool open(M2MB_PCX_KIND kind, pcx_client_ind_cb indication = nullptr,
-                            void* data = nullptr);
+                            void* data = nullptr, void (*reopened)(void* data) = nullptr);
     void close();  // requests that are under way are lost: their callbacks run here
 
     bool is_open() const { return client_.is_open(); }
@@ -98,6 +101,9 @@ class ModemClient {
   private:
     struct Pending;
 
+    void watch();
+    static void reopen(void* self);
+    void release();
     std::int32_t end_ask(std::int32_t result);
     Pending* begin_send(pcx_client_recv_msg_async_cb answered, void* data);
     static std::int32_t end_send(Pending* pending, std::uint8_t count, std::int32_t result);
@@ -106,6 +112,12 @@ class ModemClient {
 
     pcx::Client client_;
     std::uint8_t in_flight_ = 0;
+
+    M2MB_PCX_KIND kind_{};
+    pcx_client_ind_cb indication_ = nullptr;
+    void* data_ = nullptr;
+    void (*reopened_)(void* data) = nullptr;
+    pcx::RestartWatch restart_;
 };
 
 }  // namespace m2mb

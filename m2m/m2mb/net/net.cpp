@@ -217,6 +217,13 @@ bool enable_and_wait(Net& net, const nas_indication_register_req& request) {
     return true;
 }
 
+void enable_again(void* handle) {
+    Net& net = *static_cast<Net*>(handle);
+    nas_indication_register_req request{};
+    request.system_info_present = request.system_info = 1;
+    if (net.has_indications && !net.is_ending) enable_and_wait(net, request);
+}
+
 int configure(Net& net, std::uint32_t selector, std::va_list values) {
     if (selector == M2MB_NET_SET_ASYNC) {
         const auto value = va_arg(values, unsigned);
@@ -239,7 +246,7 @@ int m2mb_net_init(Net** out, M2MB_NET_CALLBACK callback, void* user_data) {
     if (net == nullptr) return m2mb::kFailed;
     net->callback = callback;
     net->user_data = user_data;
-    if (net->nas.open(M2MB_PCX_NAS, m2mb_net_callback, net) && m2m_pcx_at_clnt()) {
+    if (net->nas.open(M2MB_PCX_NAS, m2mb_net_callback, net, enable_again) && m2m_pcx_at_clnt()) {
         const Lock lock(g.mutex);
         if (m2mb_AddHandleIntoList(&g.handles, &g.keeping, net) == 1) *out = net;
     }

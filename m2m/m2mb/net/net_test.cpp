@@ -64,8 +64,11 @@ TEST(Net, IndicationsFollowOnlyWhatTheModemHasGranted) {
         EXPECT_EQ(after(m2mb_net_enable_ind(net, 7, 2)), (Bytes{10, 0, 1}));
         script("send nas 78");
         EXPECT_EQ(after(1), (Bytes{7, 0, 4, 255, 0}));
+        script("down nas");
+        script("up nas");
+        after(1);
         script("net limited");
-        EXPECT_EQ(after(1), (Bytes{7, 0, 2, 255, 0}));
+        EXPECT_EQ(after(1), (Bytes{7, 0, 2, 255, 0})) << "the modem was asked again";
     });
 }
 

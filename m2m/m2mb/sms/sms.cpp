@@ -41,13 +41,19 @@ bool m2mb_pcx_sms_set_event_report(M2MB_SMS_T& sms) {
     return subscribe(sms, kWmsEventReport, wms_event_report_req{1, 1, 1, 1, 1, 1});
 }
 
+bool ask_for_events(M2MB_SMS_T& sms) {
+    return register_indications(sms) && m2mb_pcx_sms_set_event_report(sms);
+}
+
 M2MB_SMS_T* m2mb_sms_init_internal(M2MB_SMS_CALLBACK callback, void* user_data) {
-    M2MB_SMS_T* sms = handles.open(M2MB_PCX_WMS, m2mb_sms_callback, callback, user_data);
+    const auto ask_again = [](void* handle) {
+        auto* sms = static_cast<M2MB_SMS_T*>(handle);
+        if (handles.has(sms)) ask_for_events(*sms);
+    };
+    M2MB_SMS_T* sms = handles.open(M2MB_PCX_WMS, m2mb_sms_callback, callback, user_data, ask_again);
     TRACE(DEBUG, "%s@%d: m2mb_sms_pcx_client is %lX", __func__, __LINE__,
           reinterpret_cast<unsigned long>(sms != nullptr ? sms->client.handle() : nullptr));
-    if (sms != nullptr && register_indications(*sms) && m2mb_pcx_sms_set_event_report(*sms)) {
-        return sms;
-    }
+    if (sms != nullptr && ask_for_events(*sms)) return sms;
     TRACE(ERROR, "Error: WMS group connection not initialized.");
     handles.close(sms);
     return nullptr;

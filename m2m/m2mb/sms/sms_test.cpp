@@ -115,6 +115,11 @@ TEST(Sms, WhatArrivesIsToldOnceItIsWanted) {
             script(one.step);
             EXPECT_EQ(heard(), one.events) << one.step;
         }
+        script("down wms");
+        script("up wms");
+        heard();
+        script("sms 123 hello");
+        EXPECT_TRUE(heard().starts_with("12:")) << "the modem was asked again";
         EXPECT_EQ(answer(m2mb_sms_ack(sms, 1, 1, 0, 0)), "4:0000;");
         EXPECT_EQ(answer(m2mb_sms_ack(sms, 0, 99, 1, 2)), "4:0103;");
     });

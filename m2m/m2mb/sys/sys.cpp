@@ -81,7 +81,12 @@ bool setEventReport(M2MB_SYS_T& sys) {
 int m2mb_sys_init(M2MB_SYS_T** out, M2MB_SYS_CALLBACK callback, void* user_data) {
     if (out == nullptr) return m2mb::kFailed;
     *out = nullptr;
-    M2MB_SYS_T* sys = g_handles.open(M2MB_PCX_DMS_8, m2mb_sys_callback, callback, user_data);
+    const auto report_again = [](void* handle) {
+        auto* reopened = static_cast<M2MB_SYS_T*>(handle);
+        if (g_handles.has(reopened)) setEventReport(*reopened);
+    };
+    M2MB_SYS_T* sys =
+        g_handles.open(M2MB_PCX_DMS_8, m2mb_sys_callback, callback, user_data, report_again);
     if (sys == nullptr) {
         TRACE(ERROR, "Error: SYS not initialized.");
         return m2mb::kFailed;
