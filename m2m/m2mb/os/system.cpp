@@ -1,5 +1,7 @@
 #include "m2m/m2mb/os/system.h"
 
+#include <algorithm>
+
 #include "core/kernel/module/module.h"
 #include "core/memory/heap.h"
 #include "platform/kernel/kernel.h"
@@ -22,7 +24,8 @@ void give_region(void* region) {
 SystemMemory system_memory() {
     const memheap_type& heap = heap::record();
     const kernel::InterruptLock masked;
-    return {heap.usable, heap.usable - heap.used_with_overhead};
+    // Headers count as used, but the first one not as usable.
+    return {heap.usable, heap.usable - std::min(heap.usable, heap.used_with_overhead)};
 }
 
 }  // namespace os

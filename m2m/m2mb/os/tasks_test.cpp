@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "core/memory/heap.h"
 #include "m2m/m2mb/os/hw_tmr.h"
 #include "m2m/m2mb/os/system.h"
 #include "m2m/m2mb/os/tasks.h"
@@ -32,6 +33,17 @@ TEST(Ticks, FollowTheModuleLayersLength) {
     const std::pair<std::uint32_t, std::uint32_t> cases[] = {
         {0, 0}, {1, 1}, {10, 1}, {11, 2}, {1000, 99}};
     for (const auto& [ms, ticks] : cases) EXPECT_EQ(m2mb_os_ms2ticks(ms), ticks) << ms;
+}
+
+TEST(Heap, AFullSystemHasNothingAvailable) {
+    testing_kernel::run([] {
+        for (std::size_t size = heap::record().usable; size != 0; size /= 2) {
+            while (heap::malloc(size) != nullptr) continue;
+        }
+        std::uint32_t total, available;
+        EXPECT_EQ(m2mb_os_getRamInfo(&total, &available), M2MB_OS_SUCCESS);
+        EXPECT_EQ(available, 0u);
+    });
 }
 
 TEST(Heap, TellsItsTaskWhyItGaveNothing) {
