@@ -30,7 +30,7 @@ TEST(PowerSaving, TheKeyWakesItButNotTheCable) {
     const testing_image::Folder folder;
     testing_image::put(folder, "ril/psm/enable_auto_test", "TIME_IN_PSM=3000\n");
     Module module(folder, {"set psm 1\n"});
-    ASSERT_TRUE(module.logs("reset: alarm"));
+    ASSERT_TRUE(module.logs("power off for "));
     EXPECT_FALSE(wakes(module, SIGUSR2, "power-on reason 0x10", 2));
     EXPECT_TRUE(wakes(module, SIGUSR1, "power-on reason 0x80"));
 }

@@ -162,7 +162,6 @@ void finish_jump() {
 }
 
 [[noreturn]] void restart(ResetReason why) {
-    log_line("reset: %s", kReasons[static_cast<std::size_t>(why)]);
     reason = why;
     restarting = arguments != nullptr && download_cookie != kStayInDownload;
     if (download_cookie == kStayInDownload) store_kept_ram();
@@ -187,6 +186,7 @@ void finish_jump() {
 }  // namespace
 
 void reset(ResetReason why) {
+    log_line("reset: %s", kReasons[static_cast<std::size_t>(why)]);
     boot_word = 0;
     restart(why);
 }

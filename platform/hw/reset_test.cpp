@@ -82,7 +82,7 @@ TEST(Reset, StartsAgainInPlace) {
     EXPECT_EQ(lines,
               "start 1 after 0\nreset: watchdog\n"
               "start 2 after 1\nreset: requested\n"
-              "start 3 after 2\npower off for 0 seconds\nreset: alarm\n"
+              "start 3 after 2\npower off for 0 seconds\n"
               "start 1 after 3\n");
 }
 

@@ -56,7 +56,7 @@ TEST(Rtc, SettingAndAlarmAreKeptInTheFlashFolder) {
         pm_comm_write_byte(0, hw::kPmicRtc + hw::kRtcAlarmControl, 0x80);
         hw::power_off();
     };
-    EXPECT_FATAL(first_start(), "power off for 600 seconds\nreset: alarm");
+    EXPECT_FATAL(first_start(), "power off for 600 seconds");
 
     hw::flash_folder(folder);
     EXPECT_EQ(rtc_count(), 4'000'000'600) << "the wait was a jump";

@@ -90,7 +90,7 @@ TEST(SysM, ShutdownEndsTheProcessUnlessAnAlarmIsArmed) {
         pm_comm_write_byte(0, hw::kPmicRtc + hw::kRtcAlarmControl, hw::kRtcEnable);
     };
     EXPECT_END(end_with(sys_m_request_shutdown, arm), hw::kResetStatus,
-               "ssr:ack\npower off for [0-9]+ seconds\nreset: alarm\n");
+               "ssr:ack\npower off for [0-9]+ seconds\n");
 }
 
 TEST(SysM, GroupsThatDoNotEndAreLeftBehind) {
