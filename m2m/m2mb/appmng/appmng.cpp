@@ -12,6 +12,7 @@
 #include "m2m/m2mb/fs/fs.h"
 #include "m2m/m2mb/os/owned.h"
 #include "m2m/m2mb/trace/trace.h"
+#include "platform/log/log.h"
 
 TRACE_SOURCE("m2mb_appMng", TC_GENERIC);
 
@@ -102,7 +103,9 @@ M2MB_APPMNG_RESULT start_by_mode(std::uint32_t run_mode, std::uint32_t delay) {
 bool check_image(const Application& application) {
     const int index = m2mb_getIndexHandleList(state.applications, &application);
     AppImage image;
-    if (check_crc_single_app(application.name, &image) != M2MB_APPMNG_SUCCESS) {
+    if (const std::uint32_t wrong = check_crc_single_app(application.name, &image)) {
+        log_line("module file %s: %s", image.path,
+                 wrong == M2MB_APPMNG_NO_IMAGE ? "not found" : "not a module's image, or damaged");
         verifyAndRestoreBackupApp(image, index);
         return false;
     }

@@ -21,6 +21,7 @@
 #include "m2m/sdk/testing/probe.h"
 #include "platform/flash/testing.h"
 #include "platform/hw/reset.h"
+#include "platform/log/log.h"
 
 namespace {
 
@@ -333,10 +334,19 @@ TEST(AppMng, RunsNoDamagedImage) {
     run([] {
         put("/mod/a.bin", damaged_image());
         put("/mod/b.bin", image().substr(0, 100));
-        put(kList, "[m2m]\nrun=1\n[exe]\nname=a.bin\nrun=1\n[exe]\nname=b.bin\nrun=1\n");
+        put(kList,
+            "[m2m]\nrun=1\n[exe]\nname=a.bin\nrun=1\n[exe]\nname=b.bin\nrun=1\n"
+            "[exe]\nname=none.bin\nrun=1\n");
+        std::string log;
+        log_capture(&log);
         ASSERT_EQ(0u, m2mb_appMng_init());
         testing_kernel::sleep_ms(1000);
-        for (int i = 0; i < 2; ++i) {
+        log_capture(nullptr);
+        EXPECT_EQ(log,
+                  "module file /mod/a.bin: not a module's image, or damaged\n"
+                  "module file /mod/b.bin: not a module's image, or damaged\n"
+                  "module file /mod/none.bin: not found\n");
+        for (int i = 0; i < 3; ++i) {
             EXPECT_EQ(19u, m2mb_appMng_start(m2mb_appMng_getHandle(i)));
         }
         put("/core/file_load", damaged_image());
