@@ -229,8 +229,9 @@ TEST_F(Services, RoutesAndCentreAddress) {
 
 TEST_F(Services, SendsWhileThereIsService) {
     Client wms(kWms);
-    const Bytes message{0x01, 3, 0, 6, 1, 0x01};
+    const Bytes message{0x01, 13, 0, 6, 11, 0, 1, 0, 3, 0x81, 0x21, 0xF3, 0, 0, 1, 'x'};
     EXPECT_EQ(done({0x01, 2, 0, 1, 0}), wms.ask(0x20, message));
+    EXPECT_EQ(refused(kPcxErrorRefused), wms.ask(0x20, {0x01, 4, 0, 6, 2, 0, 1}));  // cut short
     run("net none");
     EXPECT_EQ(refused(kPcxErrorRefused), wms.ask(0x20, message));
 }

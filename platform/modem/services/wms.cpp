@@ -53,9 +53,10 @@ class Wms : public NamedService {
 
     std::optional<std::uint16_t> send(std::span<const std::uint8_t> data) {
         if (!has_service() || data.empty()) return std::nullopt;
-        const std::size_t centre = read_centre(data).value_or(Centre{}).size;
-        const ShortMessage message = read_message(data.subspan(centre)).value_or(ShortMessage{});
-        log_line("modem: message sent to %s, length %u", message.number.c_str(), message.length);
+        const auto centre = read_centre(data);
+        const auto message = centre ? read_message(data.subspan(centre->size)) : std::nullopt;
+        if (!message) return std::nullopt;  // as the network would refuse it
+        log_line("modem: message sent to %s, length %u", message->number.c_str(), message->length);
         ++state().messages_sent;
         return ++last_reference_;
     }
