@@ -41,11 +41,14 @@ void info(const Numbers& in, Answer& answer) {
 // PIN,DIRECTION
 void pin_open(const Numbers& in, Answer& answer) {
     const M2MB_GPIO_CALLBACK count = [](int, void*) { ++interrupts; };
-    int result = open(m2mb_gpio_open, "GPIO", in[0]);
-    if (result != -1) {
-        pins[in[0]] = result;
-        result = m2mb_gpio_multi_ioctl(pins[in[0]], 2, M2MB_GPIO_IOCTL_SET_DIR, in[1],
-                                       M2MB_GPIO_IOCTL_SET_INTR_CB, count);
+    const int pin = open(m2mb_gpio_open, "GPIO", in[0]);
+    const int result = pin == -1 ? -1
+                                 : m2mb_gpio_multi_ioctl(pin, 2, M2MB_GPIO_IOCTL_SET_DIR, in[1],
+                                                         M2MB_GPIO_IOCTL_SET_INTR_CB, count);
+    if (result == 0) {
+        pins[in[0]] = pin;
+    } else {
+        m2mb_gpio_close(pin);
     }
     module::print(answer, sizeof answer, "#PINOPEN: %d", result);
 }

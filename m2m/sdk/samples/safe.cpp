@@ -30,6 +30,14 @@ bool tell_error(M2MB_SECURE_MS_T* item, Line& answer) {
     return false;
 }
 
+// An item's length can hardly change, so the old one makes way for the new one.
+void forget(std::uint16_t id) {
+    M2MB_SECURE_MS_T* item;
+    if (m2mb_secure_ms_open(&item, kFile, id, M2MB_SECURE_MS_WRITE) != kDone) return;
+    m2mb_secure_ms_delete(item);
+    m2mb_secure_ms_close(item);
+}
+
 bool keep(char** parameters, Line& answer) {
     std::uint32_t id;
     char text[200];
@@ -37,6 +45,7 @@ bool keep(char** parameters, Line& answer) {
         !sample::read_text(parameters[1], text)) {
         return false;
     }
+    forget(id);
     M2MB_SECURE_MS_T* item;
     if (m2mb_secure_ms_open(&item, kFile, id, M2MB_SECURE_MS_CREATE) != kDone) {
         return tell_error(nullptr, answer);
