@@ -281,7 +281,7 @@ TEST_F(Together, TheNetworkGoesAndReturns) {
 
 TEST_F(Together, TheModemsServicesGoAndReturn) {
     const char* const kServices[] = {"at",   "dfs", "dms",  "dpm", "dsd", "loc", "m2m", "nas",
-                                     "nipd", "pdc", "time", "tmd", "uim", "wda", "wms"};
+                                     "nipd", "pdc", "time", "tmd", "uim", "wda", "wds", "wms"};
     for (const std::string service : kServices) happens("down " + service);
     EXPECT_NE(ask(module->line(), "AT", ""), "");
     for (const std::string service : kServices) happens("up " + service);
