@@ -16,9 +16,10 @@ TEST(Care, TheTimeThatAModuleSetsReachesTheModemAndOutlastsAKill) {
     {
         testing_image::Module module(folder);
         EXPECT_TRUE(shows_noon(module));
-        const std::string offset = module.file("nvm/alpha/item_file/time/ats_1");
-        EXPECT_EQ(offset.size(), 8u);
-        EXPECT_NE(offset, std::string(8, '\0'));
+        EXPECT_TRUE(testing_host::eventually([&] {
+            const std::string offset = module.file("nvm/alpha/item_file/time/ats_1");
+            return offset.size() == 8 && offset != std::string(8, '\0');
+        }));
         module.program().end(SIGKILL);
     }
     testing_image::Module module(folder);
@@ -27,10 +28,18 @@ TEST(Care, TheTimeThatAModuleSetsReachesTheModemAndOutlastsAKill) {
 
 TEST(Care, TheModemArmsAnAlarm) {
     const testing_image::Folder folder;
-    const testing_image::Module module(folder, {"at 5 request rtc 0x20 01040001000000\n"});
+    // On a slow host the first requests come before the service, and the alarm goes off before the
+    // start has come to its last groups.
+    std::string script;
+    for (int second = 5; second < 60; second += 5) {
+        script += "at " + std::to_string(second) + " request rtc 0x20 01040001000000\n";
+    }
+    const testing_image::Module module(folder, {script});
     EXPECT_TRUE(module.logs("rtc indicates 0x02: 010c00000000000000000003000000"));
-    EXPECT_EQ(module.file("nv/item_files/apps_dcvs/CoreCpu/CoreAll/Startup/Algorithm.txt"),
-              "Disabl");
+    EXPECT_TRUE(testing_host::eventually([&] {
+        return module.file("nv/item_files/apps_dcvs/CoreCpu/CoreAll/Startup/Algorithm.txt") ==
+               "Disabl";
+    }));
 }
 
 TEST(Care, ARuleOfTheFileReachesTheModem) {
