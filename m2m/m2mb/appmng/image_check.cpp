@@ -9,6 +9,7 @@
 #include "m2m/m2mb/power/power.h"
 #include "m2m/m2mb/trace/trace.h"
 #include "platform/bytes/bytes.h"
+#include "platform/log/log.h"
 #include "platform/modules/image.h"
 
 TRACE_SOURCE("m2mb_appMng", TC_GENERIC);
@@ -152,6 +153,7 @@ void verifyAndRestoreBackupApp(const AppImage& image, int index) {
         return;
     }
     TRACE(LOG, "verifyAndRestoreBackupApp -- BACKUP restored");
+    log_line("module file %s: replaced by the safety copy", image.path);
     TRACE(LOG, "verifyAndRestoreBackupApp -- Rebooting...");
     m2mb_os_taskSleep(m2mb_os_ms2ticks(1000));
     m2mb_power_reboot(nullptr);
