@@ -284,11 +284,10 @@ void cdc_sps_stop_infinite(cdc_function* function, std::uint8_t pipe) {
     if (function->endless_pipe == pipe) function->endless_pipe = {};
 }
 
+// A serial port's writes complete with the bus's news. The network's senders are more urgent than
+// the core's task, and have few buffers.
 void cdc_handle_tx_completion(cdc_function* function) {
-    if (function->write_count == 0) return;
-    // The network's senders are more urgent than the core's task, and have few buffers.
-    if (!function->is_network) return usb::wake_task();
-    if (!usb::is_suspended()) usb::move_writes(*function);
+    if (function->is_network && !usb::is_suspended()) usb::move_writes(*function);
 }
 
 cdc_endpoints cdc_get_endpoints(const cdc_function* function) {

@@ -94,7 +94,7 @@ int cdc_sps_read_write_infinite(cdc_function* function, std::uint8_t producer_pi
                                 std::uint8_t consumer_pipe, bool writes);
 void cdc_sps_stop_infinite(cdc_function* function, std::uint8_t pipe);
 
-// Looks for writes that can complete. Those of the network function do so within the call.
+// Completes those writes of the network function that can. All others complete by themselves.
 void cdc_handle_tx_completion(cdc_function* function);
 
 struct cdc_endpoints {

@@ -3,6 +3,7 @@
 #include "core/wiredconnectivity/hsusb/serial/obex.h"
 #include "core/wiredconnectivity/hsusb/start/testing.h"
 #include "platform/hw/clock.h"
+#include "platform/kernel/kernel.h"
 
 namespace {
 
@@ -169,6 +170,36 @@ TEST(UsbSerial, FlushesAndClosesThoughNobodyReads) {
             sleep_ms(50);
         }
         EXPECT_EQ(hsu::serial_pool.free_count, 60);
+    });
+}
+
+std::uint32_t runs_of_the_core() {
+    for (kernel::Thread* thread = nullptr; (thread = kernel::thread_next(thread)) != nullptr;) {
+        kernel::ThreadInfo info;
+        kernel::thread_info(thread, &info);
+        if (info.name == "hs_usb_0"s) return info.run_count;
+    }
+    return 0;
+}
+
+TEST(UsbSerial, LeavesTheCoreAsleepWhileAProgramDoesNotRead) {
+    run({}, [] {
+        const User mdm;
+        Program program("MDM");
+        const std::string text = numbers(40'000);
+        mdm.say(text);
+        sleep_ms(100);
+        const std::uint32_t before = runs_of_the_core();
+        sleep_ms(1000);
+        EXPECT_NE(before, 0u);
+        EXPECT_EQ(runs_of_the_core(), before);
+        std::string received;
+        while (received.size() < text.size()) {
+            const std::string more = program.received();
+            ASSERT_NE(more, "") << received.size();
+            received += more;
+        }
+        EXPECT_EQ(received, text);
     });
 }
 
