@@ -20,7 +20,9 @@ constexpr std::uint32_t kWholePackage = 1000;  // in a partition's place
 constexpr std::uint16_t kBlameLevel = 1;
 constexpr std::uint32_t kPauseMs = 10;
 
-DeltaCheck g_can_install_delta = [](const Image&, std::uint32_t, auto*) { return false; };
+DeltaCheck g_can_install_delta = [](const Image&, FuturePartition&, std::uint32_t, auto*) {
+    return false;
+};
 
 M2MB_FOTA_RESULT blame(std::uint32_t partition, M2MB_FOTA_RESULT result) {
     m2mb_fota_urc(kBlameLevel, 0, "#OTAUP: partition [0x%02lX], ret %d",
@@ -131,26 +133,32 @@ M2MB_FOTA_RESULT read_payload(const Image& image, std::uint32_t length,
     return M2MB_FOTA_SUCCESS;
 }
 
-// A delta on top of an earlier image is for what that one leaves, which is not there yet.
-bool follows_another(const Image& image, int index) {
+// A delta on top of an earlier image is for what that one leaves, which is not there yet. One on
+// top of several, or of another delta, passes unseen.
+M2MB_FOTA_RESULT read_delta(const Image& image, int index, std::uint32_t length,
+                            std::optional<Digest>* digest) {
+    std::optional<Image> below;
     while (--index >= 0) {
         const auto earlier = read_image_header(index);
-        if (earlier && earlier->install == 1 && earlier->writes_partition() &&
-            earlier->partition == image.partition) {
-            return true;
+        if (!earlier) return M2MB_FOTA_READ_FAILED;
+        if (earlier->install != 1 || !earlier->writes_partition() ||
+            earlier->partition != image.partition) {
+            continue;
         }
+        if (below || earlier->agent_type > kPackedAgent) return M2MB_FOTA_SUCCESS;
+        below = earlier;
     }
-    return false;
+    FuturePartition content(image.partition, below);
+    return g_can_install_delta(image, content, length, digest) ? M2MB_FOTA_SUCCESS
+                                                               : M2MB_FOTA_WRONG_DIGEST;
 }
 
 // The same for any image.
 M2MB_FOTA_RESULT foretell(const Image& image, int index, std::uint32_t length,
                           std::optional<Digest>* digest) {
     if (image.agent_type <= kPackedAgent) return read_payload(image, length, digest);
-    if (follows_another(image, index)) return M2MB_FOTA_SUCCESS;
-    const bool is_refused =
-        image.agent_type == kDeltaAgent && !g_can_install_delta(image, length, digest);
-    return is_refused ? M2MB_FOTA_WRONG_DIGEST : M2MB_FOTA_SUCCESS;
+    if (image.agent_type == kDeltaAgent) return read_delta(image, index, length, digest);
+    return M2MB_FOTA_SUCCESS;
 }
 
 // For each partition, the index of the last image that writes it, or -1.

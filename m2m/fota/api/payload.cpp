@@ -76,4 +76,34 @@ Payload::Fault Payload::next_packed(Block* block) {
     return Fault::kNone;
 }
 
+// Going back means to begin again, since a packed payload can only be read from its front.
+const Payload::Block* FuturePartition::block_at(std::uint32_t offset) {
+    if (!image_) return nullptr;
+    if (!payload_ || offset < block_.offset) {
+        payload_.reset();
+        payload_.emplace(*image_);
+        if (!payload_->next(&block_)) return nullptr;
+    }
+    const std::uint32_t size = payload_->block_size();
+    for (Payload::Block next; offset - block_.offset >= size; block_ = next) {
+        if (!payload_->next(&next)) return nullptr;
+    }
+    return &block_;
+}
+
+bool FuturePartition::read(std::uint32_t offset, void* out, std::uint32_t size) {
+    for (auto* to = static_cast<std::uint8_t*>(out); size != 0;) {
+        const Payload::Block* const block = block_at(offset);
+        if (block == nullptr) {
+            return m2mb_fota_base_partition_data_read(partition_, offset, to, size);
+        }
+        const std::uint32_t from = offset - block->offset;
+        const std::uint32_t count = std::min(size, payload_->block_size() - from);
+        to = std::copy_n(block->bytes + from, count, to);
+        offset += count;
+        size -= count;
+    }
+    return true;
+}
+
 }  // namespace fota

@@ -55,10 +55,30 @@ class Payload {
     Fault fault_;
 };
 
+// A partition as it will be when `image`, a raw or packed one, has been installed. Without an image
+// it is the partition as it is.
+class FuturePartition {
+  public:
+    explicit FuturePartition(std::uint32_t partition,
+                             std::optional<upd_pkg_image_header> image = std::nullopt)
+        : partition_(partition), image_(std::move(image)) {}
+
+    [[nodiscard]] bool read(std::uint32_t offset, void* out, std::uint32_t size);
+    bool is_future() const { return image_.has_value(); }
+
+  private:
+    const Payload::Block* block_at(std::uint32_t offset);  // null: behind the payload
+
+    const std::uint32_t partition_;
+    const std::optional<upd_pkg_image_header> image_;
+    std::optional<Payload> payload_;
+    Payload::Block block_{};
+};
+
 // A delta's payload is judged by its installer, which also foretells the digest of the partition's
 // first `length` bytes; none: it cannot. Until it has registered, no delta passes the check.
-using DeltaCheck = bool (*)(const upd_pkg_image_header& image, std::uint32_t length,
-                            std::optional<Digest>* target);
+using DeltaCheck = bool (*)(const upd_pkg_image_header& image, FuturePartition& content,
+                            std::uint32_t length, std::optional<Digest>* target);
 void register_delta_check(DeltaCheck can_install);
 
 }  // namespace fota

@@ -78,7 +78,8 @@ struct Services {
     Result (*progress)(void* user, std::uint32_t percent);
     Result (*watchdog)(void* user);
     Result (*trace)(void* user, const char* format, std::va_list values);
-    // Told by `kPlanOnly` what an update would write to the image, each section from front to back.
+    // Told by `kPlanOnly` what an update would write to the partition, from front to back, and then
+    // which internal buffers it would blank.
     // Null: nobody wants to know.
     Write preview = nullptr;
 };

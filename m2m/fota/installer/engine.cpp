@@ -57,6 +57,9 @@ class Engine {
     bool read_section(std::uint64_t offset, Section* section) const;
     bool place_section(Section* section) const;
     template <typename Visit>
+    bool visit_section(const char* pass, std::uint32_t number, std::uint64_t* offset,
+                       const Visit& visit) const;
+    template <typename Visit>
     bool each_section(const char* pass, const Visit& visit) const;
     bool survey();
 
@@ -210,22 +213,27 @@ bool Engine::place_section(Section* section) const {
     return true;
 }
 
-// What a visit allocates is given back behind it.
+// What a visit allocates is given back behind it. `*offset` goes on to the next section.
+template <typename Visit>
+bool Engine::visit_section(const char* pass, std::uint32_t number, std::uint64_t* offset,
+                           const Visit& visit) const {
+    const ArenaScope scope;
+    vcmG.current_section = number;
+    if (pass != nullptr) {
+        trace_if(kVerbose, "Kivra: %s delta %d out of %d\n", pass, number + 1, vcmG.num_sections);
+    }
+    Section section{};
+    if (!read_section(*offset, &section)) return false;
+    if (pass != nullptr) trace_section(section);
+    *offset = section.next_offset();
+    return visit(section) && ok();
+}
+
 template <typename Visit>
 bool Engine::each_section(const char* pass, const Visit& visit) const {
     std::uint64_t offset = (main_.flags & kSeveralSections) != 0 ? Header::kSize : 0;
     for (std::uint32_t number = 0; number < vcmG.num_sections; ++number) {
-        const ArenaScope scope;
-        vcmG.current_section = number;
-        if (pass != nullptr) {
-            trace_if(kVerbose, "Kivra: %s delta %d out of %d\n", pass, number + 1,
-                     vcmG.num_sections);
-        }
-        Section section{};
-        if (!read_section(offset, &section)) return false;
-        if (pass != nullptr) trace_section(section);
-        if (!visit(section) || !ok()) return false;
-        offset = section.next_offset();
+        if (!visit_section(pass, number, &offset, visit)) return false;
     }
     return true;
 }
@@ -360,8 +368,21 @@ bool Engine::update_pass() {
     });
 }
 
-// Proves every plan, and shows what comes of it.
+// Proves every plan, and shows what comes of it, from the partition's front to its back.
 bool Engine::rehearse() const {
+    struct Place {
+        std::uint32_t start_sector, number, offset;
+    };
+    std::span<Place> places;
+    if (!allocate(&places, vcmG.num_sections)) return false;
+    const auto note_place = [&](const Section& section) {
+        places[vcmG.current_section] = {section.start_sector, vcmG.current_section,
+                                        static_cast<std::uint32_t>(section.offset)};
+        return section.offset <= UINT32_MAX || fail(kBadFormat);
+    };
+    if (!each_section(nullptr, note_place)) return false;
+    std::ranges::sort(places, {}, &Place::start_sector);
+
     const bool has_preview = vcmG.device.services->preview != nullptr;
     const auto make = [&](const Section& section) {
         Plan plan(section);
@@ -370,7 +391,11 @@ bool Engine::rehearse() const {
     const auto blank = [&](const Section& section) {
         return blank_internal_buffers(section, work_);
     };
-    return each_section("Scout", make) && (!has_preview || each_section(nullptr, blank));
+    for (const Place& place : places) {
+        std::uint64_t offset = place.offset;
+        if (!visit_section("Scout", place.number, &offset, make)) return false;
+    }
+    return !has_preview || each_section(nullptr, blank);
 }
 
 bool Engine::run(std::uint32_t operation) {
@@ -397,15 +422,13 @@ bool Engine::run(std::uint32_t operation) {
     }
     if ((main_.flags & kSeveralSections) != 0) vcmG.num_sections = main_.dwNumOfDeltas;
     if (vcmG.num_sections == 0 || vcmG.num_sections > kMostSections) return fail(kBadFormat);
-    if (!survey() || !allocate_buffer(&work_, vcmG.sector_size) ||
-        !allocate(&findings_, vcmG.num_sections)) {
-        return false;
-    }
+    if (!survey() || !allocate_buffer(&work_, vcmG.sector_size)) return false;
 
     if (operation == kVerifyOld) {
         return each_section("Scout", [&](const Section& each) { return verify(each, wants_new); });
     }
     if (operation == kPlanOnly) return rehearse();
+    if (!allocate(&findings_, vcmG.num_sections)) return false;
     const auto prove_plan = [&](const Section& section) {
         Plan plan(section);
         return build(&plan);

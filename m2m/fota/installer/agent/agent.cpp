@@ -28,11 +28,11 @@ enum Failure : int {
 // Of a partition's first `length` bytes, as an update would leave them.
 class Forecast {
   public:
-    Forecast(std::uint32_t partition, std::uint32_t length)
-        : partition_(partition), length_(length) {}
+    Forecast(fota::FuturePartition& content, std::uint32_t length)
+        : content_(content), length_(length) {}
 
     Result add(std::uint32_t offset, const void* data, std::uint32_t size) {
-        if (offset < done_) {  // sections out of order
+        if (offset < done_) {  // an internal buffer
             is_known_ = is_known_ && offset >= length_;
             return installer::kOk;
         }
@@ -54,14 +54,15 @@ class Forecast {
         std::uint8_t piece[2048];
         for (end = std::min(end, length_); done_ < end;) {
             const std::uint32_t size = std::min<std::uint32_t>(sizeof piece, end - done_);
-            if (!m2mb_fota_base_partition_data_read(partition_, done_, piece, size)) return false;
+            if (!content_.read(done_, piece, size)) return false;
             hash_.add(piece, size);
             done_ += size;
         }
         return true;
     }
 
-    const std::uint32_t partition_, length_;
+    fota::FuturePartition& content_;
+    const std::uint32_t length_;
     fota::Sha256 hash_;
     std::uint32_t done_ = 0;
     bool is_known_ = true;
@@ -70,6 +71,7 @@ class Forecast {
 // What the services get as their user. The partitions stay open for the run.
 struct Port {
     const upd_pkg_image_header& image;
+    fota::FuturePartition& content;
     Forecast* const forecast;
     const fota::Partition target{image.partition};
     const fota::Partition backups{fota::kAgentBackup};
@@ -111,7 +113,9 @@ Result kv_port_write_block(void* user, std::uint32_t offset, const void* block,
 }
 
 Result kv_port_read_image(void* user, std::uint32_t offset, void* buffer, std::uint32_t size) {
-    return read("Rb", port(user).image.partition, offset, buffer, size);
+    const Port& own = port(user);
+    trace_access("Rb", own.image.partition, offset, size);
+    return own.content.read(offset, buffer, size) ? installer::kOk : installer::kFailure;
 }
 
 Result kv_port_block_size(void* user, std::uint32_t* size) {
@@ -165,9 +169,9 @@ constexpr installer::Services kServices = {
 };
 
 int run(const upd_pkg_image_header& image, installer::Operation operation,
-        Forecast* forecast = nullptr) {
+        fota::FuturePartition& content, Forecast* forecast = nullptr) {
     if (fota::is_protected(image.partition)) return kNoRecord;
-    Port own{image, forecast};
+    Port own{image, content, forecast};
     std::uint8_t record[kRecordSize];
     if (!m2mb_fota_base_partition_data_read(fota::kPackageArea, image.payload_offset, record,
                                             sizeof record)) {
@@ -205,18 +209,20 @@ int run(const upd_pkg_image_header& image, installer::Operation operation,
 int fota_agent_start_rb(const upd_pkg_image_header* image) {
     if (image == nullptr) return kNoRecord;
     m2mb_fota_trace(fota::kSteps, 0, "Starting agent rb");
-    const int result = run(*image, installer::kUpdate);
+    fota::FuturePartition content(image->partition);
+    const int result = run(*image, installer::kUpdate, content);
     if (result == 0) m2mb_fota_trace(fota::kSteps, 0, "Done");
     return result;
 }
 
 void fota_agent_rb_register() {
-    fota::register_delta_check([](const upd_pkg_image_header& image, std::uint32_t length,
-                                  std::optional<fota::Digest>* target) {
+    fota::register_delta_check([](const upd_pkg_image_header& image, fota::FuturePartition& content,
+                                  std::uint32_t length, std::optional<fota::Digest>* target) {
         // Without a digest of the source, the delta's own signatures tell whether it fits.
-        if (image.check_source != 1 && run(image, installer::kVerifyOld) != 0) return false;
-        Forecast forecast(image.partition, length);
-        return run(image, installer::kPlanOnly, &forecast) == 0 && forecast.finish(target);
+        const bool is_proved = image.check_source == 1 && !content.is_future();
+        if (!is_proved && run(image, installer::kVerifyOld, content) != 0) return false;
+        Forecast forecast(content, length);
+        return run(image, installer::kPlanOnly, content, &forecast) == 0 && forecast.finish(target);
     });
 }
 

@@ -123,9 +123,26 @@ TEST(DeltaAgent, ADeltaForOtherFirmwareFailsAlsoWithoutADigestOfIt) {
         kLayout);
 }
 
+std::string with_last_section_first(const std::string& delta) {
+    constexpr std::size_t kHeader = 29 * 4;
+    std::uint32_t size;
+    std::size_t last = kHeader;
+    for (std::size_t at = kHeader; at < delta.size(); at += (size + 3) / 4 * 4) {
+        std::memcpy(&size, &delta[(last = at) + 4], 4);
+    }
+    std::string section = delta.substr(last);
+    section.resize((section.size() + 3) / 4 * 4);
+    std::string turned = delta.substr(0, kHeader) + section + delta.substr(kHeader, last - kHeader);
+    return with_word(turned, 1, turned.size());
+}
+
 TEST(DeltaAgent, ADeltaThatWouldNotGiveItsTargetFailsThePackageCheck) {
     std::vector<std::pair<std::string, Update>> updates;
     for (const Case& each : testing_delta::cases()) updates.emplace_back(each.name, each);
+    Update& turned =
+        updates.emplace_back("last section first", Case{"", 2, 9000, {.section_starts = {3, 8}}})
+            .second;
+    turned.delta = with_last_section_first(turned.delta);
     run(
         [&] {
             fota_agent_rb_register();
@@ -139,6 +156,39 @@ TEST(DeltaAgent, ADeltaThatWouldNotGiveItsTargetFailsThePackageCheck) {
                 EXPECT_EQ(1, m2mb_fota_update_package_check(client, M2MB_FOTA_CHECK_SOURCE));
                 ++image.header.target_sha256[0];
                 stored(image);
+                EXPECT_EQ(0, m2mb_fota_update_package_check(client, M2MB_FOTA_CHECK_SOURCE));
+            }
+            m2mb_fota_deinit(client);
+        },
+        kLayout);
+}
+
+TEST(DeltaAgent, ADeltaOnTopOfAnotherImageIsForWhatThatOneLeaves) {
+    const Update update({"plain"});
+    const std::string other = noise(update.before.size(), 1);
+    const struct {
+        const char* what;
+        fota::PackageImage below;
+        bool fits;
+    } kCases[] = {
+        {"raw", fota::raw_image(kQdsp, update.before), true},
+        {"packed", fota::packed_image(kQdsp, update.before, kBlock), true},
+        {"other", fota::raw_image(kQdsp, other), false},
+    };
+    run(
+        [&] {
+            fota_agent_rb_register();
+            M2MB_FOTA_T* client;
+            ASSERT_EQ(1, m2mb_fota_init(&client, nullptr, nullptr));
+            for (const auto& [what, below, fits] : kCases) {
+                SCOPED_TRACE(what);
+                fota::Package package{.images = {below, image_of(update)}};
+                package.images[0].header.check_target = package.images[1].header.check_source = 0;
+                fill(kQdsp, fits ? other : update.before);
+                fill(fota::kPackageArea, package.bytes());
+                EXPECT_EQ(fits, m2mb_fota_update_package_check(client, M2MB_FOTA_CHECK_SOURCE));
+                ++package.images[1].header.target_sha256[0];
+                fill(fota::kPackageArea, package.bytes());
                 EXPECT_EQ(0, m2mb_fota_update_package_check(client, M2MB_FOTA_CHECK_SOURCE));
             }
             m2mb_fota_deinit(client);
