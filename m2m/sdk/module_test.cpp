@@ -311,6 +311,24 @@ TEST(Modules, TellServicesThatTheyEnd) {
     });
 }
 
+// What is held for a request that never came back can only be given up in the second call.
+TEST(Modules, TellServicesTwiceWhenARequestWasCutOff) {
+    run([] {
+        static int told;
+        kron_module_on_end([](std::uint32_t) { ++told; });
+        g.in_module = [] { kernel::thread_sleep(kernel::kForever - 1); };
+        g.orders = {Order::kEndInReport};
+        ASSERT_EQ(modules::start(instance), kernel::kSuccess);
+        testing_kernel::sleep_ms(3000);
+        EXPECT_EQ(g.results, (std::vector<std::uint32_t>{0, 0}));
+        EXPECT_EQ(modules::stop(instance), kernel::kSuccess);
+        EXPECT_EQ(told, 2);
+        EXPECT_TRUE(obey({}).empty());
+        EXPECT_EQ(told, 3);
+        g.in_module = nullptr;
+    });
+}
+
 // Puts a word into the object of an image, whose checks are right again.
 Bytes changed(const Bytes& image, std::size_t offset, std::uint32_t word) {
     Bytes object(image.begin() + modules::kHeaderSize, image.end());

@@ -103,6 +103,8 @@ struct Module {
     std::unique_ptr<Thread> start_thread;
     std::unique_ptr<Thread> callback_thread;
 
+    bool has_lost_request = false;  // one of its threads was cut off in one since the start
+
     std::deque<Call> calls;
     std::optional<Call> current_call;
     kernel::Semaphore calls_waiting{};
@@ -138,7 +140,8 @@ void bring_forward(Thread& thread);
 bool has_ended(const Thread& thread);
 void ask_to_end(Thread& thread);  // with interrupts masked
 // Ends it at once, or when its request is done; waits for that. False: it had to be cut off.
-bool end_thread(Thread& thread);
+inline constexpr kernel::Ticks kRequestPatience = 200;
+bool end_thread(Thread& thread, kernel::Ticks patience = kRequestPatience);
 
 // ---- For a debugger
 

@@ -149,6 +149,7 @@ void remove_all(Module& module) {
     delete_items(module);
     kernel::semaphore_delete(&module.calls_waiting);
     module.window->release_all_but(module.instance->memory);
+    module.has_lost_request = false;
     module.state = Module::State::kLoaded;
 }
 
@@ -246,12 +247,16 @@ kernel::Status stop(Instance& instance) {
     module->state = Module::State::kEnding;
     const std::vector<Thread*> threads = end_idle_threads(*module);
     tell_services(*module);
+    // All were asked at once: when one does not come back, the others have had its time, too.
+    constexpr kernel::Ticks kForTheOthers = 5;
+    kernel::Ticks patience = kRequestPatience;
     for (Thread* thread : threads) {
-        if (end_thread(*thread)) continue;
+        if (end_thread(*thread, patience)) continue;
+        patience = kForTheOthers;
         log_line("module %s: thread %s was cut off in a request", module->file_name.c_str(),
                  thread->name.c_str());
     }
-    if (!threads.empty()) tell_services(*module);
+    if (!threads.empty() || module->has_lost_request) tell_services(*module);
     remove_all(*module);
     return kernel::kSuccess;
 }

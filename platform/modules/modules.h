@@ -54,7 +54,7 @@ void set_request_hook(RequestHook hook);
 
 // `ended` runs in the thread that stops a module. Services give back what the module holds and end
 // what they do in its memory. A second call for the same module follows when one of its requests
-// was still under way.
+// was still under way, or had been cut off.
 void on_end(void (*ended)(std::uint32_t id));
 // There is one `lost`. It runs in a thread that ends by an invalid access. A module's callback
 // thread is not lost by one: see `Callback::failed`.

@@ -13,8 +13,6 @@ namespace {
 // Host code needs more than the target's.
 constexpr std::uint32_t kSmallestStack = 64 * 1024;
 
-constexpr kernel::Ticks kPatience = 200;  // for a request to come back
-
 // Module code that was called from a request that module code has made, and so on.
 constexpr std::uint32_t kDeepest = 8;
 
@@ -200,18 +198,19 @@ void ask_to_end(Thread& thread) {
     if (const auto wake = std::exchange(thread.wake, nullptr)) wake(thread.wake_context);
 }
 
-bool end_thread(Thread& thread) {
+bool end_thread(Thread& thread, kernel::Ticks patience) {
     // Only while this one sleeps, the module may delete it and make another one in its place.
     const kernel::InterruptLock masked;
     const kernel::Thread* control = &thread.control;
     ask_to_end(thread);
-    for (kernel::Ticks i = 0; thread.requests != 0 && i < kPatience; ++i) {
+    for (kernel::Ticks i = 0; thread.requests != 0 && i < patience; ++i) {
         if (has_ended(thread)) return true;
         kernel::thread_sleep(1);
         const Thread* now = thread_of(control);
         if (now == nullptr || !now->ends) return true;
     }
     const bool in_time = thread.requests == 0;
+    if (!in_time) thread.module.has_lost_request = true;
     kernel::thread_terminate(&thread.control);
     return in_time;
 }

@@ -23,4 +23,25 @@ TEST(Module, ItsRequestsLeaveTheFirmwareMemory) {
     });
 }
 
+// However many of its threads are in requests that do not come back.
+TEST(Module, IsStoppedInTwoSeconds) {
+    testing_kernel::run([] {
+        testing_module::start({});
+        testing_module::Guest guest;
+        const auto hang = [] { kernel::thread_sleep(kernel::kForever - 1); };
+        guest.on_call = hang;
+        guest.run([&] {
+            std::uint32_t routine = guest.memory->routine;
+            ASSERT_TRUE(kron_module_make_callable(&routine));
+            reinterpret_cast<void (*)(int, int, int, int, int)>(routine)(0, 0, 0, 0, 0);
+        });
+        guest.begin(hang);
+        testing_kernel::sleep_ms(100);
+        ASSERT_EQ(guest.calls.size(), 1u);
+        const kernel::Ticks start = kernel::tick_get();
+        guest.stop();
+        EXPECT_LT(kernel::tick_get() - start, 250u);
+    });
+}
+
 }  // namespace

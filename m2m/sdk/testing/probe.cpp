@@ -251,6 +251,17 @@ std::uint32_t make_too_much() {
     return mutexes > 500 && mutexes < 10'000 ? 0 : 2;
 }
 
+std::uint32_t end_in_report() {
+    static kernel::Thread thread;
+    kernel::ThreadSetup setup;
+    setup.entry = count;
+    setup.stack = stack;
+    setup.stack_size = sizeof stack;
+    setup.priority = setup.threshold = 195;  // it reports before it is terminated
+    if (kernel::thread_create(&thread, setup, sizeof thread) != 0) return 1;
+    return kernel::thread_terminate(&thread);
+}
+
 std::uint32_t report_with_odd_arithmetic() {
     const std::uint32_t odd = 0x6000;  // cuts results
     const std::uint32_t usual = 0x1F80;
@@ -319,6 +330,8 @@ std::uint32_t obey(Order order) {
             return make_too_much();
         case Order::kUnknownService:
             return module::kernel_call(0xFFFF, 0, 0, 0) == kernel::kBadOption ? 0 : 1;
+        case Order::kEndInReport:
+            return end_in_report();
         case Order::kOddArithmetic:
             return report_with_odd_arithmetic();
         default:

@@ -33,6 +33,7 @@ enum class Order : std::uint32_t {
     kOverwriteBlocks,
     kMakeTooMuch,
     kUnknownService,
+    kEndInReport,    // a thread that reports, and is terminated while it does
     kReportMasked,   // a report while interrupts are masked; 0 when they still are
     kOddArithmetic,  // a report while strings run backwards and all exceptions are wanted
 };
