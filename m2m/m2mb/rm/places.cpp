@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "core/kernel/threads.h"
 #include "m2m/m2mb/os/owned.h"
 
 namespace rm {
@@ -14,6 +15,11 @@ constexpr std::uint32_t kPatience = 1000;  // ticks
 
 std::array<Place, 8> g_places;
 M2MB_OS_EV_T* g_events;
+
+// Ticks. The kernel's count of them is no measure: modules can set it.
+std::uint32_t time() {
+    return static_cast<std::uint32_t>(kron_sysclock_get_ticks() / kernel::kCountsPerTick);
+}
 
 // Ticks in which the owner has taken none of the events that wait for it.
 std::uint32_t stuck_for(std::uint32_t owner, std::uint32_t now) {
@@ -41,17 +47,17 @@ Place* try_place(std::uint32_t owner, Lane lane) {
         return nullptr;
     }
     Place& place = *std::ranges::find(g_places, 0u, &Place::owner);
-    place = {owner, lane, nullptr, m2mb_os_getSysTicks()};
+    place = {owner, lane, nullptr, time()};
     return &place;
 }
 
 Place* wait_for_place(M2MB_RM_CLIENT_T* client) {
     constexpr std::uint32_t kLookAgain = 10;  // ticks
-    const std::uint32_t start = m2mb_os_getSysTicks();
+    const std::uint32_t start = time();
     while (const std::uint32_t owner = owner_of(client)) {
         m2mb_os_ev_set(g_events, kFreed, M2MB_OS_EV_CLEAR);
         if (Place* place = try_place(owner, Lane::kEvents)) return place;
-        const std::uint32_t now = m2mb_os_getSysTicks();
+        const std::uint32_t now = time();
         if (std::max(now - start, stuck_for(owner, now)) >= kPatience) return nullptr;
         std::uint32_t events;
         m2mb_os_ev_get(g_events, kFreed, M2MB_OS_EV_GET_ANY, &events, kLookAgain);
@@ -61,8 +67,7 @@ Place* wait_for_place(M2MB_RM_CLIENT_T* client) {
 
 void give_back(Place& place) {
     for (Place& next : g_places) {
-        if (next.owner == place.owner && next.lane == place.lane)
-            next.since = m2mb_os_getSysTicks();
+        if (next.owner == place.owner && next.lane == place.lane) next.since = time();
     }
     place = {};
     m2mb_os_ev_set(g_events, kFreed, M2MB_OS_EV_SET);

@@ -383,6 +383,20 @@ TEST(Events, OfAStuckClientHoldTheirServiceUpOnce) {
     });
 }
 
+// As any module may.
+TEST(Events, WaitWhoeverSetsTheKernelsTicks) {
+    run([] {
+        Client client = listener();
+        client.send(kFamily, 1, nullptr, nullptr);
+        slow_ms = 1000;
+        for (int i = 0; i < 5; ++i) m2mb_rm_event(kFamily, 0, 1, 0, nullptr, context(client));
+        m2mb_os_setSysTicks(m2mb_os_getSysTicks() + 100'000);
+        m2mb_rm_event(kFamily, 0, 1, 0, nullptr, context(client));
+        testing_kernel::sleep_ms(2000);
+        EXPECT_EQ(taken.size(), 6u);
+    });
+}
+
 // ---- Families that a client provides
 
 std::vector<m2mb_data> provided;
