@@ -45,6 +45,7 @@ void free_if_unused(Client* client) {
         }
         m2mb_PullItemFromList(g_clients, index);
     }
+    forget_providers(*client);  // its last request may have added to them
     m2mb_rm_handle_destroyAll(*client);
     for (auto& family : client->families) m2mb_DestroyList(&family.askers);
     m2mb_os_free(client);

@@ -60,9 +60,10 @@ class Payload {
 
 // From the module's pool, or from the heap when that is null.
 void* allocate(std::uint32_t module, M2MB_OS_MEMPOOL_T* pool, std::uint32_t size) {
+    if (pool == nullptr) return m2mb_os_malloc(size);
     void* block = m2mb_os_memPool_malloc(pool, size);
     // The pool's record lies in the module: its blocks may be smaller than it says.
-    if (block != nullptr && pool != nullptr && !rm::may_use(module, block, size, true)) {
+    if (block != nullptr && !rm::may_use(module, block, size, true)) {
         m2mb_os_memPool_free(pool, block);
         return nullptr;
     }
