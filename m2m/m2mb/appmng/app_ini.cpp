@@ -19,6 +19,8 @@ using Entry = M2MB_APP_INI_ENTRY_T;
 
 constexpr char kPath[] = "/mod/appcfg.ini";
 constexpr std::uint32_t kLongestDelay = 60;
+// Modules can write the file, too: a long one must not take the heap at each start.
+constexpr int kMostEntries = 255;
 
 struct Settings {
     std::uint32_t run_mode;
@@ -53,8 +55,12 @@ Entry* find(M2MB_LIST_T* entries, const char* name) {
     return static_cast<Entry*>(m2mb_GetItemFromList(entries, index_of(entries, name)));
 }
 
+bool takes(M2MB_LIST_T* entries, const char* name) {
+    return ini_app_is_name(name) && m2mb_GetCountList(entries) < kMostEntries;
+}
+
 Entry* add(M2MB_LIST_T*& entries, const char* name) {
-    if (!ini_app_is_name(name)) return nullptr;
+    if (!takes(entries, name)) return nullptr;
     if (entries == nullptr) {
         entries = m2mb_CreateList(M2MB_LIST_OWNER | M2MB_LIST_UNIQUE, &g_by_name);
     }
@@ -103,7 +109,7 @@ bool read_application(Reading& reading, std::string_view key, const char* value)
     if (key == "name") {
         Entry* known = find(reading.settings.entries, value);
         reading.entry = known != nullptr ? known : add(reading.settings.entries, value);
-        reading.lacks_memory |= reading.entry == nullptr && ini_app_is_name(value);
+        reading.lacks_memory |= reading.entry == nullptr && takes(reading.settings.entries, value);
         return reading.entry != nullptr;
     }
     Entry* entry = reading.entry;

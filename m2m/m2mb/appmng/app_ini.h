@@ -34,7 +34,7 @@ std::uint32_t ini_app_get_delay_mode();  // seconds
 // when nothing is listed.
 M2MB_LIST_T* ini_app_get_list();
 
-int ini_app_add(const char* name, bool run = true);  // the image must exist
+int ini_app_add(const char* name, bool run = true);  // the image must exist; up to 255
 int ini_app_del(const char* name);                   // the last one takes the file with it
 int ini_app_mod_m2m_fields(std::uint32_t delay, std::uint32_t run_mode);  // delay up to 60
 

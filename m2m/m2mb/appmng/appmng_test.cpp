@@ -79,6 +79,22 @@ std::uint32_t item(M2MB_APPMNG_HANDLE_T* application, std::uint32_t selector) {
 
 // ---- The list
 
+TEST(AppIni, LeavesTheHeapToOthers) {
+    run([] {
+        std::string list;
+        for (int i = 0; i < 1400; ++i) list += "[exe]\nname=" + std::to_string(i) + "\n";
+        put(kList, list);
+        EXPECT_EQ(0u, m2mb_appMng_init());
+        EXPECT_EQ(255, m2mb_appMng_getCount());
+        EXPECT_EQ(0, ini_app_add("a.bin"));
+        EXPECT_EQ(1, ini_app_del("254"));
+        EXPECT_EQ(1, ini_app_add("a.bin"));
+        std::uint32_t free = 0;
+        m2mb_os_getMemInfo(M2MB_OS_MEMPOOL_FREE_BYTES, &free);
+        EXPECT_GT(free, M2MB_OS_HEAP_SIZE / 2);
+    });
+}
+
 TEST(AppIni, WritesTheWholeFile) {
     run([] {
         EXPECT_EQ(0, ini_app_load());
