@@ -7,7 +7,9 @@
 // the fatal path included.
 [[gnu::format(printf, 1, 2)]] void log_line(const char* format, ...);
 
-// Lines go to the file instead of standard error from now on.
+// Lines go to the file instead of standard error from now on. When it has 4 MB, it is renamed to
+// "PATH.old" in that one's place, and a new one begun: whoever can cause lines cannot fill the
+// disk.
 void log_to_file(const char* path);
 
 // For tests: lines are kept in `lines` (null: no longer) as well as written.
