@@ -6,17 +6,23 @@
 // LONG_RUN=1 makes it the whole day; without it, it is some minutes.
 #include <thread>
 
+#include "core/kernel/memory/memory.h"
 #include "core/kernel/start.h"
 #include "core/kernel/testing.h"
 #include "core/memory/dsm/dsm.h"
 #include "core/memory/heap.h"
+#include "core/securemsm/objects/testing.h"
 #include "core/services/timer/timer.h"
+#include "core/storage/efs/efs.h"
+#include "dataservices/netservice/mqtt/dxi_mqtt.h"
 #include "dataservices/netservice/socket/socket.h"
 #include "image/options.h"
 #include "image/start.h"
 #include "image/testing/diag.h"
+#include "image/testing/lwm2m.h"
 #include "image/testing/scripted.h"
 #include "m2m/m2mb/os/os.h"
+#include "m2m/m2mb/rm/testing.h"
 #include "platform/hw/uart/testing.h"
 #include "platform/kernel/kernel.h"
 #include "platform/packets/packets.h"
@@ -35,8 +41,30 @@ constexpr char kModuleHeap[] = "module layer's heap, bytes";
 constexpr char kModulePieces[] = "module layer's heap, pieces";
 constexpr char kHostsHeap[] = "host's heap, bytes";
 
-std::map<std::string, long> in_use() {
-    std::map<std::string, long> all;
+using Counts = std::map<std::string, long>;
+
+// A new pool leads to all others.
+void count_data_items(Counts& all) {
+    static std::uint8_t area[256];
+    static dsm_pool_mgmt_type newest;
+    dsm_init_pool(&newest, area, sizeof area, 0, 0, 0);
+    for (const auto* pool = newest.next; pool != nullptr; pool = pool->next) {
+        all["data items of " + std::string(pool->file) + ':' + std::to_string(pool->line)] +=
+            pool->item_count - pool->free_count;
+    }
+    dsm_remove_pool(&newest);
+}
+
+long free_mqtt_clients() {
+    std::vector<mqtt_client*> taken;
+    for (mqtt_client* one; dxi_Net_MQTT_New(&one) == 0;) taken.push_back(one);
+    for (mqtt_client* one : taken) dxi_Net_MQTT_Destroy(one);
+    return taken.size();
+}
+
+// The sessions of HTTP, TLS and CoAP, and those with the modem's services, are blocks of the heap.
+Counts in_use() {
+    Counts all;
     memheap_stats_type heap;
     memheap_get_stats(&heap::record(), &heap);
     all["heap, bytes"] = heap.used;
@@ -46,18 +74,23 @@ std::map<std::string, long> in_use() {
     m2mb_os_getMemInfo(1, &free);
     all[kModuleHeap] = M2MB_OS_HEAP_SIZE - free;
     all[kModulePieces] = pieces;
+    for (const char* name : {"DEFAULT_PHYSPOOL", "STATIC_POOL", "FOTA_POOL", "VAULTCOM_POOL"}) {
+        kron_mem_pool_t pool = nullptr;
+        kron_mem_pool_attach(name, &pool);
+        all[name] = -long(kron_mem_pool_free(pool));
+    }
     for (unsigned i = 0; i < kPacketClasses; ++i) {
         const pk_pool_state pool = pk_pool(i);
         all[std::string("packets ") + pool.name] = pool.count - pool.free;
     }
-    for (const auto& [name, pool] : {std::pair{"small", &dsm_small_pool},
-                                     {"large", &dsm_large_pool},
-                                     {"duplicate", &dsm_duplicate_pool}}) {
-        all[std::string("data items, ") + name] = pool->item_count - pool->free_count;
-    }
+    count_data_items(all);
     all["timers"] = -long(timer_free_count());
     all["sockets"] = 0;
     for (auto* so = sock::first_socket(); so != nullptr; so = so->next) ++all["sockets"];
+    all["MQTT clients"] = -free_mqtt_clients();
+    all["events on their way to modules"] = -long(testing_rm::free_places());
+    all["secure-world objects"] = testing_objects::entries();
+    all["open files"] = -efs_free_descriptors();
     all["threads"] = kernel::thread_count();
     // What lies outside the firmware's heaps: kernel objects, sessions of the kits, the modem.
     all[kHostsHeap] = __sanitizer_get_current_allocated_bytes();
@@ -66,7 +99,7 @@ std::map<std::string, long> in_use() {
 }
 
 // What is there at any time, whatever else is just being served.
-std::map<std::string, long> least_in_use() {
+Counts least_in_use() {
     auto least = in_use();
     for (int second = 0; second < 30; ++second) {
         sleep_ms(1000);
@@ -154,27 +187,8 @@ class Day {
         put("mod/broker.pem", scripted::Broker::own.certificate);
         put("mod/interval", std::to_string(kReportIntervalS));
 
-        const std::filesystem::path files = folder.path / "flash/files";
-        std::filesystem::create_directories(files);
-        std::filesystem::copy(AGENT_EXAMPLE, files / "lwm2m",
-                              std::filesystem::copy_options::recursive);
-        put("lwm2m/BRN/lwm2m_BRN.ini",
-            "[GENERAL]\nOPERATOR=CUSTOM\nDTLS_ENABLED=1\nAPN_CLASS=1\nEP_NAME=module\nEP_ID=1\n"
-            "[SERVER_OBJECT]\nDM_ATTEMPT_TIMEOUT=1\n");
-        put("lwm2m/BRN/DEF/1_1", "0_0=101\n1_0=60\n7_0=U\n");
-        put("lwm2m/BRN/DEF/0_1", "0_0=coaps://10.0.2.2:" + std::to_string(agent_server.port()) +
-                                     "\n1_0=0\n2_0=0\n5_0=736563726574\n10_0=101\n");
-
-        put("datatx/lwm2m_app_autostart", "");
-        put("datatx/lwm2m_cfg", "{ACK_TIMEOUT=300;PER_REGSTATUS_FEAT=0;}");
-        put("datatx/bootstrap.ini",
-            R"({"bn":"/0/0/","e":[{"n":"0","sv":"coaps://10.0.2.2:)" +
-                std::to_string(client_server.port()) +
-                R"("},{"n":"1","bv":false},{"n":"2","v":0},{"n":"3","sv":"me"},)"
-                R"({"n":"5","sv":"0123456789abcdef"},{"n":"10","v":101}]})"
-                "\n"
-                R"({"bn":"/1/0/","e":[{"n":"0","v":101},{"n":"1","v":40},{"n":"6","bv":true},)"
-                R"({"n":"7","sv":"UQ"}]})");
+        testing_image::install_agent(folder, agent_server.port(), 60);
+        testing_image::install_client(folder, client_server.port(), 40, "0123456789abcdef");
     }
 
     // A minute of it.
@@ -205,15 +219,19 @@ class Day {
         Reader reader(folder.path / "usb");
         ask(*uart, "AT#UP");
         for (int minute = 0; minute < first; ++minute) work(modem, reader);
-        const auto before = least_in_use();
-        for (int minute = first; minute < last; ++minute) work(modem, reader);
+        Counts before = in_use();  // a table that also lies in the host's heap at the end
+        before = least_in_use();
+        for (int minute = first; minute < last; ++minute) {
+            work(modem, reader);
+            if (is_whole && minute % 60 == 0) std::fprintf(stderr, "hour %d\n", minute / 60);
+        }
         for (const auto& [name, count] : least_in_use()) {
             // Its tables still grow to their size in the first hour.
             if (!is_whole && name == kHostsHeap) continue;
             // The module layer's heap may be cut in another way, with more heads of free pieces.
             const int slack = name == kModuleHeap ? 64 : name == kModulePieces ? 8 : 0;
-            EXPECT_LE(count, before.at(name) + slack) << name;
-            if (is_whole) std::printf("%s: %ld, then %ld\n", name.c_str(), before.at(name), count);
+            EXPECT_LE(count, before[name] + slack) << name;
+            if (is_whole) std::printf("%s: %ld, then %ld\n", name.c_str(), before[name], count);
         }
     }
 

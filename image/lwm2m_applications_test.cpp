@@ -5,6 +5,7 @@
 #include <regex>
 
 #include "dataservices/iot_app/coap/testing/testing.h"
+#include "image/testing/lwm2m.h"
 #include "image/testing/module.h"
 
 namespace {
@@ -15,15 +16,8 @@ using testing_image::put;
 class Lwm2mHost : public testing::Test {
   protected:
     Lwm2mHost() {
-        put(folder, "datatx/lwm2m_app_autostart", "");
-        put(folder, "datatx/lwm2m_cfg",
-            "{STARTUP_MODE=1;BOOT_UP_SLEEP_TIME=1;ACK_TIMEOUT=300;PER_REGSTATUS_FEAT=0;}");
-        put(folder, "datatx/bootstrap.ini",
-            R"({"bn":"/0/0/","e":[{"n":"0","sv":"coap://10.0.2.2:)" + std::to_string(peer.port()) +
-                R"("},{"n":"1","bv":false},{"n":"2","v":3},{"n":"10","v":101}]})"
-                "\n"
-                R"({"bn":"/1/0/","e":[{"n":"0","v":101},{"n":"1","v":200},{"n":"6","bv":true},)"
-                R"({"n":"7","sv":"UQ"}]})");
+        testing_image::install_client(folder, peer.port(), 200, "",
+                                      "STARTUP_MODE=1;BOOT_UP_SLEEP_TIME=1;");
         module.emplace(folder);
     }
 

@@ -13,6 +13,7 @@
 #include "dataservices/iot_app/coap/testing/testing.h"
 #include "image/testing/diag.h"
 #include "image/testing/linux_host.h"
+#include "image/testing/lwm2m.h"
 #include "m2m/fota/make_package/package_writer.h"
 
 namespace {
@@ -90,8 +91,10 @@ class Together : public testing::Test {
   protected:
     Together() {
         install_reporter();
-        install_agent();
-        install_client();
+        testing_image::install_agent(folder, agent_server.secure_port(), 20);  // an update in 10 s
+        testing_image::install_client(
+            folder, client_server.secure_port(), 200, "0123456789abcdef",
+            "WAIT_TIME_TO_TRIGGER_NEXT_REG_CYCLE=5;REG_UPDATE_ON_RECONNECT=1;");
         put("nv/item_files/hsusb/device_composition", "\x83");  // the module serves the cable
         put("datatx/mobap_config",
             "Tech=Lte\nProfile=1\nGateway_IP=192.168.225.1\nSubnet=255.255.255.0\n"
@@ -118,32 +121,6 @@ class Together : public testing::Test {
         testing_image::install(folder, {REPORTER_IMAGE, UPDATER_IMAGE});
         put("mod/broker.port", broker.port());
         put("mod/broker.pem", broker.authority());
-    }
-    void install_agent() {
-        const fs::path files = folder.path / "flash/files";
-        fs::create_directories(files);
-        fs::copy(AGENT_EXAMPLE, files / "lwm2m", fs::copy_options::recursive);
-        put("lwm2m/BRN/lwm2m_BRN.ini",
-            "[GENERAL]\nOPERATOR=CUSTOM\nDTLS_ENABLED=1\nAPN_CLASS=1\nEP_NAME=module\nEP_ID=1\n"
-            "[SERVER_OBJECT]\nDM_ATTEMPT_TIMEOUT=1\n");
-        put("lwm2m/BRN/DEF/1_1", "0_0=101\n1_0=20\n7_0=U\n");  // an update every 10 s
-        put("lwm2m/BRN/DEF/0_1",
-            "0_0=coaps://10.0.2.2:" + std::to_string(agent_server.secure_port()) +
-                "\n1_0=0\n2_0=0\n5_0=736563726574\n10_0=101\n");
-    }
-    void install_client() {
-        put("datatx/lwm2m_app_autostart", "");
-        put("datatx/lwm2m_cfg",
-            "{WAIT_TIME_TO_TRIGGER_NEXT_REG_CYCLE=5;ACK_TIMEOUT=300;PER_REGSTATUS_FEAT=0;REG_"
-            "UPDATE_ON_RECONNECT=1;}");
-        put("datatx/bootstrap.ini",
-            R"({"bn":"/0/0/","e":[{"n":"0","sv":"coaps://10.0.2.2:)" +
-                std::to_string(client_server.secure_port()) +
-                R"("},{"n":"1","bv":false},{"n":"2","v":0},{"n":"3","sv":"me"},)"
-                R"({"n":"5","sv":"0123456789abcdef"},{"n":"10","v":101}]})"
-                "\n"
-                R"({"bn":"/1/0/","e":[{"n":"0","v":101},{"n":"1","v":200},{"n":"6","bv":true},)"
-                R"({"n":"7","sv":"UQ"}]})");
     }
     void start() {
         module.emplace(folder, testing_image::Start{"follow " + (folder.path / "steps").string(),

@@ -1,9 +1,12 @@
 // For tests of a family: sends requests from firmware code, the way that a module's library does.
+// And for those of what modules leave behind.
 #pragma once
 
 #include <cstring>
+#include <vector>
 
 #include "m2m/m2mb/os/os.h"
+#include "m2m/m2mb/rm/places.h"
 #include "m2m/m2mb/rm/rm.h"
 
 namespace testing_rm {
@@ -43,6 +46,17 @@ inline Client new_client() {
     std::uint16_t request = sizeof request;
     client.context = client.ask(M2MB_FAMILY_RM, M2MB_RM_REGISTER, request).word;
     return client;
+}
+
+// How many more events can be on their way to modules now. Takes their places and gives them back,
+// while no other task runs.
+inline std::size_t free_places() {
+    std::vector<rm::Place*> taken;  // each for an owner that there is not
+    while (rm::Place* place = rm::try_place(~taken.size(), rm::Lane::kEvents)) {
+        taken.push_back(place);
+    }
+    for (rm::Place* place : taken) rm::give_back(*place);
+    return taken.size();
 }
 
 }  // namespace testing_rm

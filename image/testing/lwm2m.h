@@ -1,0 +1,43 @@
+// The settings with which the module's two LwM2M clients register at servers on this computer. The
+// tests are built with the path of the agent's example, AGENT_EXAMPLE.
+#pragma once
+
+#include <cstdint>
+
+#include "image/testing/module.h"
+
+namespace testing_image {
+
+// The LwM2M agent, with the example's files: over DTLS, as "module" with the key "secret".
+inline void install_agent(const Folder& folder, std::uint16_t port, int lifetime_s) {
+    const std::filesystem::path files = folder.path / "flash/files";
+    std::filesystem::create_directories(files);
+    std::filesystem::copy(AGENT_EXAMPLE, files / "lwm2m", std::filesystem::copy_options::recursive);
+    put(folder, "lwm2m/BRN/lwm2m_BRN.ini",
+        "[GENERAL]\nOPERATOR=CUSTOM\nDTLS_ENABLED=1\nAPN_CLASS=1\nEP_NAME=module\nEP_ID=1\n"
+        "[SERVER_OBJECT]\nDM_ATTEMPT_TIMEOUT=1\n");
+    put(folder, "lwm2m/BRN/DEF/1_1", "0_0=101\n1_0=" + std::to_string(lifetime_s) + "\n7_0=U\n");
+    put(folder, "lwm2m/BRN/DEF/0_1",
+        "0_0=coaps://10.0.2.2:" + std::to_string(port) +
+            "\n1_0=0\n2_0=0\n5_0=736563726574\n10_0=101\n");
+}
+
+// The platform's client; with a key over DTLS, as "me". `config` has more items of its lwm2m_cfg.
+inline void install_client(const Folder& folder, std::uint16_t port, int lifetime_s,
+                           const std::string& key = "", const std::string& config = "") {
+    const std::string scheme = key.empty() ? "coap" : "coaps";
+    const std::string security =
+        key.empty() ? R"({"n":"2","v":3})"
+                    : R"({"n":"2","v":0},{"n":"3","sv":"me"},{"n":"5","sv":")" + key + R"("})";
+    put(folder, "datatx/lwm2m_app_autostart", "");
+    put(folder, "datatx/lwm2m_cfg", "{ACK_TIMEOUT=300;PER_REGSTATUS_FEAT=0;" + config + "}");
+    put(folder, "datatx/bootstrap.ini",
+        R"({"bn":"/0/0/","e":[{"n":"0","sv":")" + scheme + "://10.0.2.2:" + std::to_string(port) +
+            R"("},{"n":"1","bv":false},)" + security +
+            R"(,{"n":"10","v":101}]})"
+            "\n"
+            R"({"bn":"/1/0/","e":[{"n":"0","v":101},{"n":"1","v":)" +
+            std::to_string(lifetime_s) + R"(},{"n":"6","bv":true},{"n":"7","sv":"UQ"}]})");
+}
+
+}  // namespace testing_image
