@@ -84,13 +84,18 @@ std::int32_t time_until(std::uint32_t wakeup) {
     return static_cast<std::int32_t>(wakeup - static_cast<std::uint32_t>(core_time_stamp()));
 }
 
-// The nearest one that has not come yet.
+// The nearest one that has not come yet; `client`, if any, counts with its new request. Votes that
+// have come are forgotten: half a round of the word later they would look like the future.
 std::uint32_t nearest_wakeup(npa_resource* resource, npa_client* client) {
     std::uint32_t nearest = kNoWakeup;
     for (npa_client* each = resource->clients; each != nullptr; each = each->following) {
-        const std::uint32_t wakeup = each == client ? each->next().value : each->current().value;
-        if (wakeup == 0 || wakeup == kNoWakeup || time_until(wakeup) < 0) continue;
-        if (nearest == kNoWakeup || time_until(wakeup) < time_until(nearest)) nearest = wakeup;
+        std::uint32_t& wakeup = each == client ? each->next().value : each->current().value;
+        if (wakeup == 0 || wakeup == kNoWakeup) continue;
+        if (time_until(wakeup) < 0) {
+            wakeup = 0;
+        } else if (nearest == kNoWakeup || time_until(wakeup) < time_until(nearest)) {
+            nearest = wakeup;
+        }
     }
     return nearest;
 }
@@ -135,15 +140,13 @@ std::uint64_t sleeping::hard_duration() {
 }
 
 std::uint64_t sleeping::soft_duration() {
-    const std::uint32_t requested = wakeup.handle->active_state;
-    const std::int32_t left = time_until(requested);
-    return requested == kNoWakeup || left < 0 ? kNever : left;
+    const std::uint32_t nearest = nearest_wakeup(wakeup.handle, nullptr);
+    return nearest != kNoWakeup ? time_until(nearest) : kNever;
 }
 
 void sleeping::complete_wakeup() {
-    const std::uint32_t requested = wakeup.handle->active_state;
-    if (requested == kNoWakeup || time_until(requested) > 0) return;
-    npa_assign_resource_state(wakeup.handle, kNoWakeup);
+    const std::uint32_t next = nearest_wakeup(wakeup.handle, nullptr);
+    if (next != wakeup.handle->active_state) npa_assign_resource_state(wakeup.handle, next);
 }
 
 void sleeping::start_demands() {

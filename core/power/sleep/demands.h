@@ -13,8 +13,8 @@ std::uint32_t latency_budget();  // in counts of 19.2 MHz
 // Until the next timer or time-out of a thread. Exact time-outs are left out: the kernel ends the
 // sleep for them by itself.
 std::uint64_t hard_duration();
-std::uint64_t soft_duration();  // until the wake-up requested on "/core/cpu/wakeup"
-void complete_wakeup();         // forgets the requested one once it has come
+std::uint64_t soft_duration();  // until the next wake-up requested on "/core/cpu/wakeup"
+void complete_wakeup();         // once it has come, the resource shows the next one
 
 void start_demands();  // the resources "/core/cpu/latency" and "/core/cpu/wakeup"
 

@@ -142,8 +142,17 @@ TEST(Sleep, ARequestedWakeUpLimitsTheSleep) {
         EXPECT_EQ(query("/core/cpu/wakeup", kSleepTimeToWakeup), 1 * kMs);
         npa_complete_request(sooner);
         EXPECT_EQ(query("/core/cpu/wakeup", kSleepTimeToWakeup), 90 * kMs);
+
+        // The next one counts when the first has come. In 112 s the counter's lower word goes half
+        // round: what has come must not look like the future then.
+        const std::uint32_t last = in_ms(500);
+        vote("/core/cpu/wakeup", last);
         sleep_ms(200);
-        EXPECT_EQ(query("/core/cpu/wakeup", kSleepTimeToWakeup), 0xFFFFFFFF);
+        EXPECT_EQ(query("/core/cpu/wakeup", kSleepTimeToWakeup), last - in_ms(0));
+        for (const std::uint32_t ms : {500, 120'000}) {
+            sleep_ms(ms);
+            EXPECT_EQ(query("/core/cpu/wakeup", kSleepTimeToWakeup), 0xFFFFFFFF) << ms;
+        }
     });
 }
 
