@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "m2m/m2mb/ati/ati.h"
 #include "m2m/m2mb/atp/testing.h"
 #include "m2m/m2mb/fs/fs.h"
 #include "m2m/m2mb/vsd/vsd.h"
@@ -200,6 +201,19 @@ TEST(Download, NothingOfAFileThatDoesNotFitIsRun) {
         while (file.size() < 50'000) file += "AT+M2M?\r";
         EXPECT_EQ(kPrompt, ask("AT#M2MWRITE=large," + std::to_string(file.size())));
         EXPECT_EQ(kError, host.talk(file, 1000));
+        EXPECT_EQ(kOk, ask("AT"));
+    });
+}
+
+TEST(Download, LeavesThePortToItsInstanceThoughAnApplicationHasThatNow) {
+    run([] {
+        m2mb_ati_start();
+        EXPECT_EQ(kPrompt, ask("AT#M2MWRITE=data,5"));
+        M2MB_ATI_T* ati = nullptr;
+        ASSERT_EQ(1, m2mb_ati_init(
+                         &ati, 0, [](auto...) {}, nullptr));
+        EXPECT_EQ("", host.talk("12345"));
+        EXPECT_EQ(1, m2mb_ati_deinit(ati));
         EXPECT_EQ(kOk, ask("AT"));
     });
 }

@@ -1,6 +1,7 @@
 // Takes a serial port from the parser, and gives it back.
 #include "m2m/at/apps/apps.h"
 #include "m2m/at/apps/commands.h"
+#include "m2m/m2mb/ati/ati.h"
 #include "m2m/m2mb/os/owned.h"
 #include "m2m/m2mb/vsd/vsd.h"
 #include "m2m/serial/hw_asc.h"
@@ -71,8 +72,9 @@ bool deactivate_VSD_switch(std::uint32_t instance, void (*received)(), m2mapps_p
 bool reactivate_VSD_switch(const m2mapps_port& port) {
     const m2mb::Lock lock(g.mutex);
     const std::uint32_t now = VSD_GetLowerPort(port.user_port);
-    if (now != HW_ASC_NULL && now != port.lower_port) {  // a channel has taken the instance
+    if (now != HW_ASC_NULL && now != port.lower_port) {  // a channel or an application has it
         HW_ASC_SetRxCallback(port.lower_port, nullptr);
+        m2mb_ati_way_back(port.user_port - VSD_UPORT_AT0, port.lower_port);
         return false;
     }
     return VSD_Reattach(port.user_port, port.lower_port) >= 0 &&

@@ -4,6 +4,7 @@
 
 #include "dataservices/tethering/cmux/testing.h"
 #include "m2m/at/base/base.h"
+#include "m2m/m2mb/ati/ati.h"
 #include "m2m/m2mb/atp/testing.h"
 #include "platform/testing/mutate/mutate.h"
 
@@ -179,6 +180,34 @@ TEST(Cmux, TakesInstancesFromTheirPortsAndBringsThemBack) {
         EXPECT_EQ(kUa0, host.talk(kCloseDown));
         EXPECT_EQ(kOk, usb.talk("AT\r"));
         EXPECT_EQ("AT\r" + kOk, host.talk("AT\r"));
+    });
+}
+
+TEST(Cmux, SharesInstancesWithApplications) {
+    run([] {
+        m2mb_ati_start();
+        const M2MB_ATI_CALLBACK ignore = [](auto...) {};
+        const auto has = [](M2MB_ATI_T* ati) { return m2mb_ati_send_cmd(ati, "AT\r", 3) == 1; };
+        M2MB_ATI_T *first = nullptr, *second = nullptr;
+        ASSERT_EQ(1, m2mb_ati_init(&second, 1, ignore, nullptr));
+        multiplex({1, 2});
+        EXPECT_FALSE(has(second)) << "its instance is on a channel";
+        ASSERT_EQ(1, m2mb_ati_init(&first, 0, ignore, nullptr));
+        EXPECT_EQ("", ask(1, "AT\r"));
+        EXPECT_EQ(kUa0, host.talk(kCloseDown));
+        EXPECT_TRUE(has(first) && has(second));
+        for (M2MB_ATI_T* ati : {first, second}) EXPECT_EQ(1, m2mb_ati_deinit(ati));
+        for (auto& any : testing_atp::hosts) EXPECT_EQ("AT\r" + kOk, any.talk("AT\r"));
+
+        ASSERT_EQ(1, m2mb_ati_init(&second, 1, ignore, nullptr));
+        multiplex({1, 2});
+        EXPECT_EQ(1, m2mb_ati_deinit(second));
+        EXPECT_EQ("AT\r" + kOk, ask(2, "AT\r")) << "the channel keeps the instance";
+        ASSERT_EQ(1, m2mb_ati_init(&first, 0, ignore, nullptr));
+        deliver(disc(1));
+        EXPECT_EQ(1, m2mb_ati_deinit(first));
+        EXPECT_EQ(kUa0, host.talk(kCloseDown));
+        for (auto& any : testing_atp::hosts) EXPECT_EQ("AT\r" + kOk, any.talk("AT\r"));
     });
 }
 

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "m2m/at/cmux/engine.h"
+#include "m2m/m2mb/ati/ati.h"
 #include "m2m/m2mb/atp/atp.h"
 #include "m2m/m2mb/trace/trace.h"
 
@@ -50,7 +51,7 @@ constexpr VSD_CARRIER_T kCarrier = {
 
 // ---- AT instances
 
-// The lower ports from which instances were taken.
+// The serial ports from which instances were taken.
 std::array<std::optional<std::uint32_t>, kAtpInstances> homes;
 
 constexpr std::uint32_t instance_of(std::uint32_t user_port) { return user_port - VSD_UPORT_AT0; }
@@ -62,7 +63,7 @@ void leave_port(std::uint32_t user_port) {
     const std::uint32_t port = VSD_GetLowerPort(user_port);
     if (is_instance(user_port) && !homes[instance_of(user_port)]) {
         std::uint32_t home = port;
-        if (port == HW_ASC_NULL || port >= HW_ASC_CMUX1) {
+        if (port < HW_ASC0 || port > HW_ASC_USB1) {
             m2mb_atp_get_port_map(nullptr, instance_of(user_port), nullptr, &home);
         }
         homes[instance_of(user_port)] = home;
@@ -102,14 +103,18 @@ void start_user(const cmux_dlc& channel) {
 
 void detach_user(const cmux_dlc& channel) { detach(channel.user_port, channel.lower_port()); }
 
-// An instance that an application has taken meanwhile stays with it.
+// An application may have an instance now, or has brought it back to a channel that was closed.
 void return_users() {
     detach_starter();
     for (std::uint32_t instance = 0; instance < kAtpInstances; ++instance) {
-        const std::uint32_t user_port = m2mb_atp_get_user_port(instance);
         const auto home = std::exchange(homes[instance], std::nullopt);
-        if (home && VSD_GetLowerPort(user_port) == HW_ASC_NULL) {
-            activate_instance_port(instance, user_port, *home);
+        if (!home) continue;
+        const std::uint32_t port = m2mb_ati_way_back(instance, *home);
+        const std::uint32_t user_port = m2mb_atp_get_user_port(instance);
+        const std::uint32_t now = VSD_GetLowerPort(user_port);
+        if (now >= HW_ASC_CMUX1) VSD_Attach(user_port, HW_ASC_NULL);
+        if (now == HW_ASC_NULL || now >= HW_ASC_CMUX1) {
+            activate_instance_port(instance, user_port, port);
         }
     }
 }

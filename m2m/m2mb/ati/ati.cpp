@@ -126,16 +126,30 @@ std::uint32_t user_port_of(std::int32_t instance) {
     return port;
 }
 
+std::uint32_t port_of(const M2MB_ATI_T& interface) { return VSD_LPORT_ATI0 + interface.instance; }
+
 int take_port(M2MB_ATI_T& interface) {
     interface.saved_port = VSD_GetLowerPort(interface.user_port);
     if (VSD_Attach(interface.user_port, HW_ASC_NULL) < 0) {
         TRACE(ERROR, "m2mb_ati_init: detach ERROR");
         return m2mb::kFailed;
     }
-    if (VSD_Attach(interface.user_port, VSD_LPORT_ATI0 + interface.instance) >= 0)
-        return m2mb::kDone;
+    if (move_instance(interface.instance, port_of(interface)) == m2mb::kDone) return m2mb::kDone;
     TRACE(ERROR, "m2mb_ati_init: attach ERROR");
-    VSD_Reattach(interface.user_port, interface.saved_port);
+    move_instance(interface.instance, interface.saved_port);
+    return m2mb::kFailed;
+}
+
+// A channel of the multiplexer may have taken the instance meanwhile; then it stays there.
+int give_port_back(const M2MB_ATI_T& interface) {
+    const std::uint32_t instance = interface.instance, saved_port = interface.saved_port;
+    if (VSD_GetLowerPort(interface.user_port) != port_of(interface)) return m2mb::kDone;
+    if (VSD_Attach(interface.user_port, HW_ASC_NULL) < 0) {
+        TRACE(ERROR, "m2mb_ati_deinit: detach ERROR");
+        return m2mb::kFailed;
+    }
+    if (move_instance(instance, saved_port) == m2mb::kDone) return m2mb::kDone;
+    TRACE(ERROR, "m2mb_ati_deinit: reattach ERROR");
     return m2mb::kFailed;
 }
 
@@ -178,16 +192,7 @@ int m2mb_ati_init(M2MB_ATI_T** out, std::int32_t instance, M2MB_ATI_CALLBACK cal
 
 int m2mb_ati_deinit(M2MB_ATI_T* handle) {
     if (!is_open(handle)) return m2mb::kInvalid;
-    const std::uint32_t user_port = handle->user_port;
-    const std::uint32_t saved_port = handle->saved_port;
-    if (VSD_Attach(user_port, HW_ASC_NULL) < 0) {
-        TRACE(ERROR, "m2mb_ati_deinit: detach ERROR");
-        return m2mb::kFailed;
-    }
-    if (VSD_Reattach(user_port, saved_port) < 0) {
-        TRACE(ERROR, "m2mb_ati_deinit: reattach ERROR");
-        return m2mb::kFailed;
-    }
+    if (give_port_back(*handle) != m2mb::kDone) return m2mb::kFailed;
     if (!is_open(handle)) return m2mb::kInvalid;  // another task was faster
     g_open[handle->instance] = nullptr;
     m2mb_os_free(handle);
@@ -198,6 +203,13 @@ void m2mb_ati_release(M2MB_ATI_T* handle) {
     if (m2mb_ati_deinit(handle) != m2mb::kFailed || !is_open(handle)) return;
     g_open[handle->instance] = nullptr;
     m2mb_os_free(handle);
+}
+
+std::uint32_t m2mb_ati_way_back(std::uint32_t instance, std::uint32_t port) {
+    M2MB_ATI_T* interface = instance < kInstances ? g_open[instance] : nullptr;
+    if (interface == nullptr) return port;
+    interface->saved_port = port;
+    return port_of(*interface);
 }
 
 int m2mb_ati_send_cmd(M2MB_ATI_T* handle, const void* data, std::uint32_t length) {

@@ -6,7 +6,9 @@
 //     ... at M2MB_ATI_RECEIVED:
 //     length = m2mb_ati_rcv_resp(ati, buffer, sizeof buffer);
 //
-// While it is open, the instance does not hear the serial port that it had.
+// While it is open, the instance does not hear the serial port that it had. What is half typed,
+// runs or is in data mode when the interface opens or closes ends there, and the other side hears
+// nothing of it.
 #pragma once
 
 #include <cstdint>
@@ -35,6 +37,9 @@ int m2mb_ati_init(M2MB_ATI_T** out, std::int32_t instance, M2MB_ATI_CALLBACK cal
 // Gives the port back. 1; 0: it could not; -1: a null or unknown handle.
 int m2mb_ati_deinit(M2MB_ATI_T* handle);
 void m2mb_ati_release(M2MB_ATI_T* handle);  // the firmware's own: it goes, with the port or without
+// For who has taken an instance from its port and now brings it back: where it belongs. That is the
+// interface that is open for it, which will give it `port` when it closes, or else `port` itself.
+std::uint32_t m2mb_ati_way_back(std::uint32_t instance, std::uint32_t port);
 // All or nothing. 1; 0: there is no room (4095 bytes at most wait), or the handle is unknown; -1:
 // no data.
 int m2mb_ati_send_cmd(M2MB_ATI_T* handle, const void* data, std::uint32_t length);

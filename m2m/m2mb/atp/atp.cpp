@@ -111,6 +111,7 @@ int m2mb_atp_instance_init(std::uint32_t number, std::uint32_t user_port,
     M2MB_ATP_INSTANCE_T* instance = find_instance(number);
     if (instance == nullptr) return m2mb::kFailed;
     instance->restarts = parser != nullptr;  // else this is its first start
+    instance->keeps_settings = false;
     instance->number = number;
     instance->user_port = user_port;
     VSD_SetInit(user_port, m2mb_atp_instance_init);
@@ -178,6 +179,16 @@ int activate_instance_port(std::uint32_t instance, std::uint32_t user_port,
 
 int deactivate_instance_port(std::uint32_t instance, std::uint32_t user_port) {
     return atp::m2mb_atp_instance_init(instance, user_port, HW_ASC_NULL);
+}
+
+int move_instance(std::uint32_t number, std::uint32_t lower_port) {
+    atp::M2MB_ATP_INSTANCE_T* instance = atp::find_instance(number);
+    if (instance == nullptr) return m2mb::kInvalid;
+    const bool is_started = parser != nullptr;
+    instance->restarts = instance->keeps_settings = is_started;
+    const bool is_attached = VSD_Attach(VSD_UPORT_AT0 + number, lower_port) >= 0;
+    if (is_started) atp::tell(number, M2MB_ATP_CHAR_IND);
+    return m2mb::done_if(is_attached);
 }
 
 void m2mb_atp_register_activity(void (*command_came)()) { atp::register_activity(command_came); }

@@ -139,6 +139,8 @@ std::uint32_t m2mb_atp_get_user_port(std::uint32_t instance);  // 0: no such ins
 int activate_instance_port(std::uint32_t instance, std::uint32_t user_port,
                            std::uint32_t lower_port);
 int deactivate_instance_port(std::uint32_t instance, std::uint32_t user_port);
+// The same for one that only visits another port: it keeps the settings that it has.
+int move_instance(std::uint32_t instance, std::uint32_t lower_port);
 
 // ---- For the main task
 

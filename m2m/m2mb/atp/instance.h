@@ -71,7 +71,8 @@ struct Progress {
     bool look_at_port = false;    // input may wait there
     bool waits_for_room = false;  // input or output waits until there is room for it
 
-    bool restarts = false;  // see restart.h
+    bool restarts = false;        // see restart.h
+    bool keeps_settings = false;  // then, too; else it gets the stored ones
     bool dtr_swing = false;
 };
 

@@ -29,14 +29,16 @@ void urge_modem(M2MB_ATP_INSTANCE_T& instance) {
 }
 
 // A channel keeps its own flow mode, and counts as ready until its host says otherwise.
-void settle_at_port(const M2MB_ATP_INSTANCE_T& instance) {
+void settle_at_port(const M2MB_ATP_INSTANCE_T& instance, bool keeps_settings) {
     const std::uint32_t port = VSD_GetLowerPort(instance.user_port);
     const bool is_serial = port >= HW_ASC0 && port <= HW_ASC_USB1;
     m2m_vsd_set_dtr(instance.number, is_serial ? HW_ASC_GetDtr(port) == 1 : port != HW_ASC_NULL);
     if (port == HW_ASC_NULL) return;
     VSD_SetOnline(instance.user_port, false);
-    set_echo(instance.number, stored(instance, "Eset", instance.echo));
-    if (is_serial) set_flow_control(instance.number, stored(instance, "nKset", false));
+    const bool echo = keeps_settings ? instance.echo : stored(instance, "Eset", instance.echo);
+    const bool flow = keeps_settings ? instance.flow_control : stored(instance, "nKset", false);
+    set_echo(instance.number, echo);  // data mode has switched it off
+    if (is_serial) set_flow_control(instance.number, flow);
 }
 
 }  // namespace
@@ -48,9 +50,10 @@ void go_on_restarting(M2MB_ATP_INSTANCE_T& instance) {
     const bool is_busy = instance.state >= State::kRunning || instance.modem_leaves_data;
     if (is_busy && !awaits_input) return urge_modem(instance);
     _extatp_tx_data(instance);  // drops the last of the modem's output
+    const bool keeps_settings = instance.keeps_settings;
     static_cast<Progress&>(instance) = {
         .echo = instance.echo, .flow_control = instance.flow_control, .look_at_port = true};
-    settle_at_port(instance);
+    settle_at_port(instance, keeps_settings);
     flush_unsolicited(instance);
 }
 

@@ -1,0 +1,60 @@
+// An interface and a host that take turns at an instance.
+#include <gtest/gtest.h>
+
+#include "m2m/m2mb/ati/ati.h"
+#include "m2m/m2mb/atp/testing.h"
+
+namespace {
+
+using testing_atp::host;
+using testing_kernel::sleep_ms;
+
+const std::string kOk = "\r\nOK\r\n";
+
+struct Interface {
+    Interface() {
+        const M2MB_ATI_CALLBACK ignore = [](auto...) {};
+        EXPECT_EQ(1, m2mb_ati_init(&ati, 0, ignore, nullptr));
+    }
+    ~Interface() { EXPECT_EQ(1, m2mb_ati_deinit(ati)); }
+
+    std::string talk(std::string_view text) const {
+        EXPECT_EQ(1, m2mb_ati_send_cmd(ati, text.data(), text.size()));
+        sleep_ms(200);
+        char answer[500];
+        return {answer, m2mb_ati_rcv_resp(ati, answer, sizeof answer)};
+    }
+
+    M2MB_ATI_T* ati = nullptr;
+};
+
+TEST(AtInterface, FindsAndLeavesAnInstanceThatDoesNothing) {
+    testing_atp::run([](M2MB_ATP_T* parser) {
+        m2mb_ati_start();
+        const M2MB_ATP_CALLBACK slow = [](auto...) {};
+        ASSERT_EQ(1, m2mb_atp_register(parser, "#SLOW", 3, slow, nullptr));
+        ASSERT_EQ(1, m2mb_atp_at_command_conf(parser, 0, "E0", 0, nullptr));
+        // What one of them leaves behind, and how its answer ends.
+        const std::pair<const char*, const char*> kLeft[] = {
+            {"AT+CS", ""}, {"AT+CMGF=1;+CMGS=\"123\"\r", "> "}, {"ATD*99#\r", "CONNECT\r\n"}};
+        for (const auto& [line, answer] : kLeft) {
+            SCOPED_TRACE(line);
+            EXPECT_TRUE(host.talk(line).ends_with(answer));
+            {
+                const Interface interface;
+                EXPECT_EQ(kOk, interface.talk("AT\r"));
+                EXPECT_TRUE(interface.talk(line).ends_with(answer));
+            }
+            EXPECT_EQ(kOk, host.talk("AT\r"));
+        }
+        {
+            const Interface interface;
+            EXPECT_EQ("", interface.talk("AT#SLOW\r"));
+        }
+        EXPECT_EQ("", host.talk("AT\r"));
+        m2mb_atp_release(parser, 0, M2MB_ATP_OK, 0);
+        EXPECT_EQ(kOk, host.talk("")) << "the host's own";
+    });
+}
+
+}  // namespace
