@@ -84,6 +84,48 @@ TEST(Diagbuf, AnItemThatIsStillBeingFilledHoldsUpTheOthers) {
     });
 }
 
+// As the port of the service does: the buffers of a host go with it.
+class PortWhoseHostChanges final : public diagbuf_port {
+  public:
+    bool connected() const override { return true; }
+    std::uint32_t session() const override { return number_; }
+    std::span<std::uint8_t> buffer(diagbuf_lane) override {
+        if (std::exchange(number_of_chain_, number_) != number_) chain_.clear();
+        chain_.emplace_back(300);
+        if (++buffers_ == 1) ++number_;  // while this call lasts
+        return chain_.back();
+    }
+    void send(diagbuf_lane, std::size_t used) override {
+        chain_.back().resize(used);
+        for (const Bytes& bytes : chain_) sent.insert(sent.end(), bytes.begin(), bytes.end());
+        chain_.clear();
+    }
+
+    Bytes sent;
+
+  private:
+    std::uint32_t number_ = 1, number_of_chain_ = 1;
+    unsigned buffers_ = 0;
+    std::deque<Bytes> chain_;
+};
+
+TEST(Diagbuf, AHostThatComesAmidAPacketGetsItWhole) {
+    run([] {
+        PortWhoseHostChanges changing;
+        diagbuf_set_port(&changing);
+        const Bytes packet(500, 7);
+        diagbuf_commit(put(packet));
+        diagbuf_drain(0);
+        diagbuf_commit(put({2}));
+        EXPECT_EQ(diagbuf_drain(0), 0);
+        Bytes expected = framed(packet);
+        const Bytes second = framed({2});
+        expected.insert(expected.end(), second.begin(), second.end());
+        EXPECT_EQ(changing.sent, expected);
+        diagbuf_set_port(&port);
+    });
+}
+
 TEST(Diagbuf, KeepsRoomAndCountsWhatIsLost) {
     run([] {
         EXPECT_EQ(diagbuf_alloc(1, 6177, 0, kDiagbufLog), nullptr);

@@ -51,6 +51,8 @@ bool diagbuf_encoder::encode() {
         buffer_ = {};
         used_ = buffers_ = 0;
         restart();
+    } else if (buffers_ == 0 && framing_ != the_framing) {
+        restart();  // nothing of it is written yet
     }
 
     const auto pieces = packet_->pieces();
@@ -77,6 +79,7 @@ void diagbuf_encoder::flush() {
 
 bool diagbuf_encoder::has_room(diagbuf_port& port) {
     if (used_ != buffer_.size()) return true;
+    if (port.session() != session_) return false;  // the next host gets the packet from its begin
     const auto next = port.buffer(lane_);
     if (next.empty()) return false;
     buffer_ = next;
