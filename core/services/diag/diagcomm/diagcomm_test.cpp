@@ -110,4 +110,18 @@ TEST(Diagcomm, WhatIsNotSentGoesWithTheHost) {
     });
 }
 
+TEST(Diagcomm, WhatWasBegunInAnotherFramingIsNotSent) {
+    run([] {
+        diagcomm_sio_open(0x102);
+        diagbuf_port& port = *diagbuf_get_port();
+        port.buffer(kDiagbufRing);
+        diagbuf_set_framing(diagbuf_framing::kVersion);
+        port.send(kDiagbufRing, 5);
+        EXPECT_EQ(host.received, "");
+        port.buffer(kDiagbufRing);
+        port.send(kDiagbufRing, 5);
+        EXPECT_EQ(host.received.size(), 5u);
+    });
+}
+
 }  // namespace

@@ -53,8 +53,8 @@ class HostPort final : public diagbuf_port {
         Lane& lane = lanes_[kind];
         if (lane.session != session_) return begin(lane);
         if (lane.first == nullptr) return;
-        // The other task cannot know when the host has changed its framing.
-        if (kind >= kDiagbufForwarded && lane.framing != diagbuf_get_framing()) return begin(lane);
+        // The host has changed its framing meanwhile, and would not find the packets' ends.
+        if (lane.framing != diagbuf_get_framing()) return begin(lane);
         lane.last->used = static_cast<std::uint16_t>(used);
         lane.last = nullptr;
         diagcomm_io_transmit(host, std::exchange(lane.first, nullptr));
