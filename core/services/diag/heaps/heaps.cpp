@@ -28,10 +28,13 @@ class Heap {
     void* malloc(std::size_t size) {
         if (!ready_ || (failed_ && !may_fit(size))) return nullptr;
         void* block = memheap_malloc(&heap_, size);
-        if (block == nullptr && !failed_) {
+        if (block != nullptr) {
+            failed_ = false;
+        } else if (!failed_) {
+            // In this order, since another thread may free the last block at any moment.
+            failed_ = true;
             memheap_get_largest_free(&heap_, largest_.size(), largest_.data());
         }
-        failed_ = block == nullptr;
         return block;
     }
 
