@@ -139,6 +139,7 @@ void* serve(const mask_set& masks, const Request& request, const Form& form,
 
     const ByteReader words = request.from(form.masks);
     if (words.left() / 4 < span.count()) return request.refuse(kDiagBadLength);
+    if (request.length > kDiagLongestResponse) return request.refuse(kDiagBadParameters);
     return echo(request, form.set_status, write_masks(masks, span, words));
 }
 

@@ -182,6 +182,12 @@ TEST(MsgService, MaskCommands) {
             EXPECT_EQ(hex(answer(msg_config_command, request)), hex(response));
         }
         EXPECT_EQ(answer(msg_config_command, text("\x7D\2\5\0\xC8\0"))[6], '\0');
+
+        // What could not be confirmed is not set either.
+        const std::string many = text("\x7D\4\0\0\xFF\x0F\0\0") + std::string(16384, '\1');
+        EXPECT_EQ(answer(msg_config_command, many)[0], '\x14');
+        EXPECT_EQ(answer(msg_config_command, text("\x7D\3\x81\0\x81\0")),
+                  text("\x7D\3\x81\0\x81\0\1\0\x04\0\0\0"));
     });
 }
 
