@@ -93,6 +93,7 @@ bool may_send(std::uint32_t signal) {
 
 diag_link::Staging<8192> staging;
 std::uint64_t staged_at = 0;
+timer_type rest_timer;  // looks whether the rest of a message has come
 
 // A modem that announces itself has started anew.
 void take_features(ByteReader in) {
@@ -145,6 +146,12 @@ void take_staged() {
     }
 }
 
+// The task may have been busy all the time, so this is only said when nothing more waits.
+void drop_late_rest() {
+    const std::uint64_t waited = kron_sysclock_get_ticks() - staged_at;
+    if (waited >= diag_link::kRestMs * kKronCountsPerMs) staging.clear();
+}
+
 void forget_peer() {
     peer.features = 0;
     diagpkt_peer_forget();
@@ -165,6 +172,7 @@ void diagcomm_ctrl_init() {
         connection_changed = true;
         diag_signal(kDiagControlEvent);
     };
+    osal_def_timer_grp(&rest_timer, &diag_thread, kDiagControlEvent);
     dsm_pool_set_free_cb(
         &pool(),
         [](void*, dsm_item_type*) {
@@ -182,13 +190,11 @@ bool diagcomm_ctrl_peer_has(std::uint16_t feature) { return (peer.features & fea
 
 void diagcomm_ctrl_rx() {
     if (connection_changed.exchange(false)) forget_peer();
-    const std::uint64_t now = kron_sysclock_get_ticks();
-    if (now - staged_at > diag_link::kRestMs * kKronCountsPerMs)
-        staging.drop(staging.bytes().size());
     // One piece a turn: a flood holds up no request.
-    if (!staging.fill(port)) return;
-    staged_at = now;
+    if (!staging.fill(port)) return drop_late_rest();
+    staged_at = kron_sysclock_get_ticks();
     take_staged();
+    if (!staging.bytes().empty()) osal_set_timer(&rest_timer, diag_link::kRestMs);
     diag_set_internal_sigs(kDiagMoreControl);
 }
 

@@ -149,6 +149,25 @@ TEST(DiagModem, OutlivesDamagedControlMessagesAndAModemThatGoes) {
     });
 }
 
+TEST(DiagModem, AControlMessageInTwoPiecesOutlivesASlowRequest) {
+    as_modem([] {
+        static constexpr diagpkt_user_tbl_entry kRows[] = {
+            {200, 200, [](const void*, std::uint16_t) -> void* {
+                 sleep_ms(700);
+                 return nullptr;
+             }}};
+        static constexpr diagpkt_master_tbl kTable{.count = 1, .table = kRows};
+        diagpkt_tbl_reg(&kTable);
+        write(kDiagLinkControl, kAnnouncement.substr(0, 17));
+        host.send(framed("\xC8"));
+        write(kDiagLinkControl, kAnnouncement.substr(17));
+        sleep_ms(1'000);
+        const std::string request = bytes("4B F0 07 00");
+        EXPECT_EQ(answer(framed(request)), "");
+        EXPECT_EQ(read(kDiagLinkCommand), link_frame(request));
+    });
+}
+
 TEST(DiagModem, AModemThatDoesNotReadGetsTheLatestMasksLater) {
     as_modem([] {
         write(kDiagLinkControl, kAnnouncement);
