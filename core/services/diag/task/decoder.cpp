@@ -26,6 +26,7 @@ constexpr std::uint32_t kFallBackBytes = 500;  // after more it does not wait fo
 
 std::span<const std::uint8_t> Decoder::next(std::span<const std::uint8_t>& in) {
     check_fall_back();
+    if (!in.empty()) fed_at_ = kron_sysclock_get_ticks();
     while (!in.empty()) {
         if (diagbuf_get_framing() == diagbuf_framing::kHdlc) return next_escaped(in);
         const auto packet = measured_part(in);
@@ -104,12 +105,17 @@ void Decoder::count_success() {
 }
 
 bool Decoder::check_fall_back() {
-    if (failed_bytes_ == 0) return false;
+    if (failed_bytes_ == 0) return place_ != 0;
     const std::uint64_t passed = kron_sysclock_get_ticks() - failed_since_;
     if (failed_bytes_ <= kFallBackBytes && passed < kFallBackMs * kKronCountsPerMs) return true;
     diagbuf_set_framing(diagbuf_framing::kHdlc);
     reset();
     return false;
+}
+
+void Decoder::drop_late_rest() {
+    const std::uint64_t waited = kron_sysclock_get_ticks() - fed_at_;
+    if (waited >= kFallBackMs * kKronCountsPerMs) place_ = 0;
 }
 
 void Decoder::reset() {

@@ -16,9 +16,12 @@ class Decoder {
     void reset();  // forgets what it has of a packet
 
     // When frames with a length have failed for so long, the host is taken to have gone back to the
-    // escaped form. Returns whether this may still come.
+    // escaped form. Returns whether this may still come, or a frame with a length is incomplete.
     static constexpr std::uint32_t kFallBackMs = 500;
     bool check_fall_back();
+    // When nothing more waits: after the same time the rest of such a frame is not expected any
+    // more, or it would swallow whatever comes next.
+    void drop_late_rest();
 
   private:
     std::span<const std::uint8_t> next_escaped(std::span<const std::uint8_t>& in);
@@ -33,6 +36,7 @@ class Decoder {
     // Frames with a length: after two good ones in a row a failure is forgotten.
     std::size_t place_ = 0;  // in the frame
     std::size_t length_ = 0;
+    std::uint64_t fed_at_ = 0;  // when the latest bytes came
     std::uint32_t failed_bytes_ = 0;
     std::uint64_t failed_since_ = 0;
     unsigned good_frames_ = 0;

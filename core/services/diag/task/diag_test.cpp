@@ -116,6 +116,14 @@ TEST(Diag, FramesByLength) {
         answer(framed(bytes("4B 12 18 02")));
         EXPECT_EQ(answer(bytes("7E 01 FF FF") + by_length), bytes("7E 01 03 00 13 01 05 7E"));
 
+        // A host that was cut off in a long frame does not spoil the requests of the next one.
+        answer(framed(bytes("4B 12 18 02")));
+        answer(bytes("7E 01 00 20 01"));
+        sleep_ms(200);
+        EXPECT_EQ(answer(by_length), bytes("7E 01 03 00 13 01 05 7E"));
+        EXPECT_EQ(answer(request(3)), "");
+        EXPECT_EQ(answer(request(4)), refusal(4));
+
         // Also when the host waits for an answer and sends nothing more.
         answer(framed(bytes("4B 12 18 02")));
         EXPECT_EQ(answer(request(6)), "");

@@ -78,6 +78,8 @@ void diag::receive() {
     if (!packet.empty()) {
         diag_rx_notify();  // there may be more
         serve_packet(packet);
+    } else {
+        decoder.drop_late_rest();
     }
     if (decoder.check_fall_back()) osal_set_timer(&fall_back_timer, Decoder::kFallBackMs);
     while (Queued* request = take_queued()) {
