@@ -273,6 +273,25 @@ TEST(Diag, GivesUpAPortWhoseHostDoesNotRead) {
     });
 }
 
+TEST(Diag, GivingUpItsFormerPortLeavesTheNextOneOpen) {
+    testing_diag::run([] {
+        static int status = -1;
+        sio_driver_ops second = testing_diagcomm::kPort;
+        second.port_id = kSioUart1;
+        sio_register_driver(&second);
+        rdm_assign_port_ext(kRdmDiag, kRdmUart1, nullptr);
+        sleep_ms(100);
+        EXPECT_EQ(answer(request(1)), refusal(1));
+        rdm_register_open_func(kRdmCmux,
+                               [](sio_port_id, std::uint32_t) { rdm_notify(kRdmCmux, 0); });
+        rdm_set_compatible(kRdmCmux, kRdmUart2);
+        rdm_assign_port_ext(kRdmCmux, kRdmUart2,
+                            [](int result, std::uint32_t, std::uint32_t) { status = result; });
+        EXPECT_EQ(answer(request(2)), refusal(2));
+        EXPECT_EQ(status, 0);
+    });
+}
+
 TEST(Diag, OtherThreadsAskToo) {
     testing_diag::run([] {
         static std::string got;

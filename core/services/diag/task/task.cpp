@@ -204,7 +204,10 @@ void want_port(sio_port_id port, std::uint32_t) {
     wanted_port = port;
     diag_signal(kDiagPortOpen);
 }
-void give_port_up(sio_port_id, std::uint32_t) { diag_signal(kDiagPortClose); }
+void give_port_up(sio_port_id port, std::uint32_t) {
+    if (port == wanted_port) return diag_signal(kDiagPortClose);
+    rdm_notify(kRdmDiag, 0);  // another one has taken its place long ago
+}
 
 // ---- For a compressed form, which no command switches on: its task never gets work.
 
