@@ -5,6 +5,7 @@
 
 #include "core/kernel/module/module.h"
 #include "m2m/m2mb/os/owned.h"
+#include "m2m/m2mb/os/static_mutex.h"
 #include "m2m/m2mb/rm/rm.h"
 #include "m2m/m2mb/trace/family/records.h"
 #include "m2m/m2mb/trace/trace.h"
@@ -13,6 +14,8 @@ namespace {
 
 constexpr std::uint32_t kLog = 0;
 constexpr std::uint32_t kLastPort = 3;  // the port's bits in a client's map
+
+m2mb::StaticMutex g_opening;  // or closing a port, which takes a while
 
 bool is_port(std::uint32_t port) { return port != kLog && port <= kLastPort; }
 
@@ -29,18 +32,21 @@ void count_opening(M2MB_RM_CLIENT_T* client, std::uint32_t port, int change) {
 }
 
 std::int8_t open_port(std::uint32_t port, M2MB_RM_CLIENT_T* client) {
+    const ::Lock lock(g_opening);
     const int result = _m2mb_trace_openPort(port);
     if (result == 1) count_opening(client, port, 1);
     return static_cast<std::int8_t>(result);
 }
 
 std::int8_t close_port(std::uint32_t port, M2MB_RM_CLIENT_T* client) {
+    const ::Lock lock(g_opening);
     const int result = _m2mb_trace_closePort(port);
     if (result == 1) count_opening(client, port, -1);
     return static_cast<std::int8_t>(result);
 }
 
 void release(std::uint32_t openings) {
+    const ::Lock lock(g_opening);
     const std::uint32_t port = openings & kLastPort;
     for (; openings > kLastPort; openings -= kLastPort + 1) _m2mb_trace_closePort(port);
 }
