@@ -102,5 +102,5 @@ void npa_set_client_type_suppressible(npa_client* client);
 void npa_init();        // start-up entry `npa`
 void npa_timer_init();  // start-up entry `timer_post_init`: defines the marker "/init/timer"
 
-// The state of "/npa/in_stm", which the sleep code looks at.
+// Whether somebody votes on "/npa/in_stm".
 bool npa_in_stm();
