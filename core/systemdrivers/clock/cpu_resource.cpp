@@ -53,12 +53,22 @@ void start_cpu() {
 
 // ---- Requests
 
+// Who limits the processor limits the test too.
+void switch_test_to(std::uint32_t khz) {
+    switch_to(clock_cpu_level_for(std::min(khz, resources[kCpu].handle->active_max)), khz);
+}
+
 std::uint32_t set_cpu(npa_client* client, std::uint32_t khz) {
     if (client->type == NPA_CLIENT_RESERVED2) {
         start_cpu();
         return present_khz();
     }
-    if ((image.flags & kCpuTestMode) != 0) return present_khz();
+    if ((image.flags & kCpuTestMode) != 0) {
+        if (client->type == NPA_CLIENT_LIMIT_MAX) {
+            switch_test_to(resources[kTest].handle->active_state);
+        }
+        return present_khz();
+    }
     const bool highest = image.flags != 0;
     switch_to(highest ? image.level(image.highest) : clock_cpu_level_for(khz), khz);
     return present_khz();
@@ -68,9 +78,7 @@ std::uint32_t set_test(npa_client* client, std::uint32_t khz) {
     if (client->type == NPA_CLIENT_RESERVED2) return khz;
     if (khz != 0) {
         image.flags |= kCpuTestMode;
-        // Who limits the processor limits the test too.
-        const std::uint32_t limit = resources[kCpu].handle->active_max;
-        switch_to(clock_cpu_level_for(std::min(khz, limit)), khz);
+        switch_test_to(khz);
         tell_present_level();
     } else {
         image.flags &= ~kCpuTestMode;

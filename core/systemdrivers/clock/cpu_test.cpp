@@ -82,6 +82,10 @@ TEST(Cpu, TestModeOverrulesUntilItIsWithdrawn) {
         EXPECT_EQ(khz(), 800'000u);
         npa_issue_scalar_request(test, 1'190'400);
         EXPECT_EQ(khz(), 800'000u);
+        npa_issue_limit_max_request(limit, 400'000);
+        EXPECT_EQ(khz(), 400'000u);
+        npa_complete_request(limit);
+        EXPECT_EQ(khz(), 1'190'400u);
     });
 }
 
