@@ -67,6 +67,20 @@ SerialPort& open_instance(sio_port_id id) {
     return *port;
 }
 
+// An open port, with the giant lock. Another task may close it while this one waits for the lock:
+// then there is none.
+class LockedPort {
+  public:
+    explicit LockedPort(sio_port_id id) : port_(open_instance(id)), opens_(port_.opens()) {}
+    explicit operator bool() const { return port_.is_open() && port_.opens() == opens_; }
+    SerialPort* operator->() const { return &port_; }
+
+  private:
+    SerialPort& port_;
+    const std::uint32_t opens_;
+    const GiantLock lock_;
+};
+
 // The line for the failure; null on success.
 const char* open(SerialPort& port, const Kind& kind, const sio_open_type& record) {
     const bool uses_second_pool =
@@ -162,14 +176,16 @@ void hsu_al_ser_close(sio_port_id id, sio_done_callback done) {
 
 void hsu_al_ser_transmit(sio_port_id id, dsm_item_type* chain) {
     HSU_ASSERT(chain != nullptr);
-    const GiantLock lock;
+    const LockedPort port(id);
+    if (!port) return dsm_free_packet(&chain);
     if (hsu_conf_sel_port_to_iface(id) == SER4) HSU_LOG(kSer4, "%s, ser4_transfer_initiated");
-    open_instance(id).transmit(chain);
+    port->transmit(chain);
 }
 
 void hsu_al_ser_flush_tx(sio_port_id id, sio_done_callback done) {
-    const GiantLock lock;
-    open_instance(id).flush(done);
+    const LockedPort port(id);
+    if (port) return port->flush(done);
+    if (done != nullptr) done();
 }
 
 int hsu_al_ser_ioctl(sio_port_id id, std::uint32_t command, void* parameter) {

@@ -1,4 +1,5 @@
 #include "core/wiredconnectivity/hsusb/os/buffers.h"
+#include "core/wiredconnectivity/hsusb/os/os.h"
 #include "core/wiredconnectivity/hsusb/os/records.h"
 #include "core/wiredconnectivity/hsusb/serial/obex.h"
 #include "core/wiredconnectivity/hsusb/start/testing.h"
@@ -170,6 +171,23 @@ TEST(UsbSerial, FlushesAndClosesThoughNobodyReads) {
             sleep_ms(50);
         }
         EXPECT_EQ(hsu::serial_pool.free_count, 60);
+    });
+}
+
+TEST(UsbSerial, DropsWhatMeetsAClose) {
+    run({}, [] {
+        const User mdm;
+        static unsigned done = 0;
+        {
+            const hsu::GiantLock lock;
+            testing_kernel::spawn("sender", 60, [&] { mdm.say("late"); });
+            testing_kernel::spawn("flusher", 60, [&] { sio_flush_tx(mdm.stream, [] { ++done; }); });
+            testing_kernel::spawn("closer", 50, [&] { sio_close(mdm.stream, nullptr); });
+            sleep_ms(10);
+        }
+        sleep_ms(200);
+        EXPECT_EQ(done, 1u);
+        EXPECT_EQ(dsm_large_pool.free_count, dsm_large_pool.item_count);
     });
 }
 
