@@ -107,6 +107,15 @@ TEST(Diagcomm, WhatIsNotSentGoesWithTheHost) {
         EXPECT_FALSE(diagcomm_sio_conn_changed());
         EXPECT_EQ(host.waiting.size(), 0u);
         EXPECT_EQ(diagdsm_get(kDiagdsmHostTransmit).free_count, 13);
+
+        // Also when the next one is there at once.
+        host.connect(true);
+        dsm_item_type* packet = dsm_new_buffer(&diagdsm_get(kDiagdsmHostTransmit));
+        dsm_enqueue(host.stream.tx_queue, &packet);
+        host.connect(false);
+        host.connect(true);
+        EXPECT_TRUE(diagcomm_sio_conn_changed());
+        EXPECT_EQ(diagdsm_get(kDiagdsmHostTransmit).free_count, 13);
     });
 }
 

@@ -171,9 +171,9 @@ void diagcomm_sio_close() {
 }
 
 bool diagcomm_sio_conn_changed() {
+    if (host.is_open()) dsm_empty_queue(&host.sent);
     if (diagcomm_io_status(host)) return true;
     port.drop_unsent();
-    if (host.is_open()) dsm_empty_queue(&host.sent);
     return false;
 }
 

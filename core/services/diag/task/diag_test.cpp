@@ -255,6 +255,17 @@ TEST(Diag, AFloodOfRequestsFromAHostThatDoesNotRead) {
     });
 }
 
+TEST(Diag, ATurnOfHostsLeavesNoAnswersToTheNextOne) {
+    testing_diag::run([] {
+        host.reads = false;
+        for (int i = 0; i < 30; ++i) answer(request(1));
+        host.connect(false);
+        host.connect(true);
+        host.read_on();
+        EXPECT_EQ(answer(request(2)), refusal(2));
+    });
+}
+
 TEST(Diag, GivesUpAPortWhoseHostDoesNotRead) {
     testing_diag::run([] {
         static int status = -1;

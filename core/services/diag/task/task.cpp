@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <utility>
 
 #include "core/buses/rdm/rdm.h"
 #include "core/debugtools/err.h"
@@ -89,7 +90,10 @@ void host_came_or_went() {
     // Also when one is there: it may be the next one.
     release_host();
     diag::begin_anew();
-    host_left = !diagcomm_sio_conn_changed();
+    const bool is_here = diagcomm_sio_conn_changed();
+    static bool was_here = false;
+    if (std::exchange(was_here, is_here)) diagpkt_rsp_q_drop();
+    host_left = !is_here;
     resume_sending();
 }
 
