@@ -1,5 +1,6 @@
 #include <iterator>
 
+#include "core/kernel/atomics.h"
 #include "core/memory/heap.h"
 #include "core/power/npa/names.h"
 #include "core/power/npa/processing.h"
@@ -162,20 +163,20 @@ void npa_destroy_client(npa_client* client) {
     log(gone.log,
         "npa_destroy_client (client: 0x%08x) (client_name: \"%s\") (resource_name: \"%s\")", client,
         gone.name, gone.resource_name);
-    client->issue = issue_now;
+    if (gone.async != nullptr) {
+        kron_atomic_inc(&gone.async->posted);
+        gone.async->destroyed = true;
+        client->issue = issue_last;
+    }
     npa_complete_request(client);
-
-    bool on_its_way = false;
     {
         CoreLock lock(gone.resource->node_lock);
         leave(*gone.resource, *client);
         if (gone.resource->plugin->destroy != nullptr) gone.resource->plugin->destroy(client);
-        if (gone.async != nullptr) {
-            gone.async->destroyed = true;
-            on_its_way = gone.async->posted != 0;
-        }
     }
-    if (!on_its_way) release_client(client);
+    if (gone.async == nullptr || kron_atomic_dec_return(&gone.async->posted) == 0) {
+        release_client(client);
+    }
     log(gone.log,
         "\tend npa_destroy_client (client: 0x%08x) (client_name: \"%s\") (resource_name: \"%s\")",
         client, gone.name, gone.resource_name);

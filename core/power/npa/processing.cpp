@@ -98,6 +98,14 @@ void advance(std::uint32_t& sequence) {
     if (sequence < kNpaSequenceStep) sequence += kNpaSequenceStep;
 }
 
+// A request of an asynchronous client, under the node lock: the one before it is through.
+void serve(npa_client& client, const npa_request& request, std::uint32_t attributes, bool always) {
+    client.attributes = attributes;
+    if (!counts(client, request, always)) return skip(client);
+    const Vote vote{&client, request};
+    process(*client.resource, {&vote, 1});
+}
+
 struct PostedRequest {
     npa_client* client;
     npa_request request;
@@ -153,15 +161,21 @@ void complete(npa_client& client) {
 }
 
 void issue_now(npa_client* client, bool always) {
-    if (client->async != nullptr) {
-        client->attributes |= std::exchange(client->async->attributes, 0);
-    }
     if (counts(*client, client->pending, always)) {
         CoreLock lock(client->resource->node_lock);
         const Vote vote{client, client->pending};
         process(*client->resource, {&vote, 1});
     } else {
         skip(*client);
+    }
+    complete(*client);
+}
+
+void issue_last(npa_client* client, bool always) {
+    const std::uint32_t attributes = std::exchange(client->async->attributes, 0);
+    {
+        CoreLock lock(client->resource->node_lock);
+        serve(*client, client->pending, attributes, always);
     }
     complete(*client);
 }
@@ -181,15 +195,7 @@ int run_posted_request(void* item) {
     npa_async& async = *client.async;
     {
         CoreLock lock(client.resource->node_lock);
-        if (!async.destroyed) {
-            client.attributes = posted.attributes;
-            if (counts(client, posted.request, posted.always)) {
-                const Vote vote{&client, posted.request};
-                process(*client.resource, {&vote, 1});
-            } else {
-                skip(client);
-            }
-        }
+        if (!async.destroyed) serve(client, posted.request, posted.attributes, posted.always);
     }
     if (!async.destroyed) complete(client);
     if (kron_atomic_dec_return(&async.posted) == 0 && async.destroyed) release_client(&client);

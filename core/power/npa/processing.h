@@ -10,8 +10,8 @@ struct npa_async {
     npa_callback callback;
     void* context;
     std::uint32_t attributes;       // for the next request posted
-    volatile std::uint32_t posted;  // requests on their way
-    bool destroyed;                 // the last of them frees the client
+    volatile std::uint32_t posted;  // requests on their way, and the client's destruction
+    bool destroyed;                 // what is posted is dropped; the last one frees the client
 };
 
 namespace npa {
@@ -36,6 +36,7 @@ void complete(npa_client& client);
 // What `npa_client::issue` may be.
 void issue_now(npa_client* client, bool always);
 void issue_later(npa_client* client, bool always);
+void issue_last(npa_client* client, bool always);  // like `issue_now`, once it is being destroyed
 
 int run_posted_request(void* item);  // the handler of the request queue
 void release_client(npa_client* client);

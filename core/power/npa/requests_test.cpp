@@ -273,6 +273,27 @@ TEST(AsyncRequests, OfADestroyedClientAreForgotten) {
     });
 }
 
+// The worker is at the first request when the client goes; a second one may be on its way.
+TEST(AsyncRequests, ADestroyedClientLeavesNoVote) {
+    run([] {
+        static Node node("/r");
+        node.node.driver = [](npa_resource* resource, npa_client* from, std::uint32_t state) {
+            testing_kernel::sleep_ms(20);
+            return note(resource, from, state);
+        };
+        for (const std::uint32_t requests : {1, 2}) {
+            npa_client* voter = npa_create_async_client("/r", "later", NPA_CLIENT_REQUIRED, nullptr,
+                                                        nullptr, 0, nullptr);
+            for (std::uint32_t i = 0; i < requests; ++i) npa_issue_scalar_request(voter, 5 + i);
+            testing_kernel::sleep_ms(10);
+            npa_destroy_client(voter);
+            testing_kernel::sleep_ms(100);
+            EXPECT_EQ(node.resource.handle->active_state, 0u) << requests;
+        }
+        EXPECT_EQ(g_asked, Asked({5, 0, 5, 0}));
+    });
+}
+
 // ---- Vectors
 
 TEST(VectorRequests, AreCopiedByType) {
