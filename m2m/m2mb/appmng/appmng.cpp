@@ -198,6 +198,7 @@ std::uint32_t m2mb_appMng_start(M2MB_APPMNG_HANDLE_T* application) {
             return M2MB_APPMNG_ERROR;
         }
         if (!check_image(*application)) return M2MB_APPMNG_BAD_IMAGE;
+        application->is_to_start = true;
         if (application->delay != 0) {
             return appmng::start_delay(*application) ? M2MB_APPMNG_SUCCESS : M2MB_APPMNG_ERROR;
         }
@@ -211,8 +212,9 @@ std::uint32_t m2mb_appMng_stop(M2MB_APPMNG_HANDLE_T* application) {
         const ::Lock lock(state.mutex);
         if (const auto wrong = appmng::check(application)) return wrong;
         if (!appmng::is_manager_running()) return M2MB_APPMNG_ERROR;
-        if (application->state != M2MB_APPMNG_STARTED) {
+        if (application->state != M2MB_APPMNG_STARTED && !application->is_changing) {
             appmng::delete_timer(application->timer);
+            application->is_to_start = false;
             TRACE(LOG, "appMngThread APP_UNLOAD pAppMngHandle is_running FALSE");
             return M2MB_APPMNG_NOT_RUNNING;
         }

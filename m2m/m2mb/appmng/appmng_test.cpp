@@ -206,6 +206,29 @@ TEST(AppMng, StartsWhatIsListed) {
     });
 }
 
+TEST(AppMng, StopsWhatHasNotQuiteStarted) {
+    run([] {
+        put(kList, "[m2m]\nrun=1\n[exe]\nname=a.bin\n");
+        ASSERT_EQ(0u, m2mb_appMng_init());
+        static M2MB_APPMNG_HANDLE_T* a;
+        a = m2mb_appMng_getHandle(0);
+        testing_kernel::sleep_ms(100);
+        EXPECT_EQ(0u, m2mb_appMng_start(a));
+        EXPECT_EQ(8u, m2mb_appMng_stop(a)) << "the manager has not seen it yet";
+        testing_kernel::sleep_ms(100);
+        EXPECT_EQ(M2MB_APPMNG_IDLE, item(a, M2MB_APPMNG_STATE));
+
+        // The module runs before the manager has noted it.
+        modules::set_request_hook([](std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t) {
+            EXPECT_EQ(0u, m2mb_appMng_stop(a));
+            return static_cast<std::int32_t>(probe::Order::kSleep);
+        });
+        EXPECT_EQ(0u, m2mb_appMng_start(a));
+        testing_kernel::sleep_ms(100);
+        EXPECT_EQ(M2MB_APPMNG_STOPPED, item(a, M2MB_APPMNG_STATE));
+    });
+}
+
 TEST(AppMng, AHostKeepsThemFromStarting) {
     const auto listed = [] {
         put(kList, "[m2m]\nrun=4\ndelay=10\n[exe]\nname=a.bin\nrun=1\n");

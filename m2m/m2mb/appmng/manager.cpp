@@ -96,11 +96,13 @@ void load(M2MB_APPMNG_HANDLE_T* application) {
             return;
         }
         delete_timer(application->timer);
+        const bool is_wanted = std::exchange(application->is_to_start, false);
         before = application->state;
         if (before == M2MB_APPMNG_STARTED) {
             TRACE(LOG, "appMngThread APP_LOAD pAppMngHandle is_running TRUE");
             return;
         }
+        if (!is_wanted) return;
         change = begin_change(*application);
     }
     if (app_mng_start(change.name, &change.module) != M2MB_APPMNG_SUCCESS) {

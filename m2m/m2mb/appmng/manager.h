@@ -15,6 +15,7 @@ struct M2MB_APPMNG_HANDLE_T {
     std::uint32_t tag;
     char name[kAppNameSize];
     M2MB_APPMNG_STATE_E state;
+    bool is_to_start;           // the task will load it, unless it is stopped before
     bool is_changing;           // the task works on its module
     modules::Instance* module;  // null until it is loaded
     M2MB_OS_TMR_T* timer;       // of its delay
