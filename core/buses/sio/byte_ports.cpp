@@ -115,10 +115,13 @@ void close(sio_port_id id, sio_done_callback done) {
     port->closed = done;
     if (kron_thread_get_id() == server) return release(*port);  // in a callback of the port
 
+    const std::uint32_t session = port->session;
     kron_signal_clear(&released, bit_of(*port));
     port->state = State::kClosing;
     byte_ports_changed();
-    if (done == nullptr) kron_signal_wait(&released, bit_of(*port), kSignalClear);
+    // By now its place may be free, and even somebody else's, who waits for the same bit.
+    const bool is_closing = port->state == State::kClosing && port->session == session;
+    if (done == nullptr && is_closing) kron_signal_wait(&released, bit_of(*port), kSignalClear);
 }
 
 int ioctl(sio_port_id id, std::uint32_t command, void* parameter) {

@@ -8,6 +8,7 @@
 #include "core/buses/sio/bit_rates.h"
 #include "core/buses/sio/byte_port.h"
 #include "core/buses/sio/testing.h"
+#include "core/kernel/signals.h"
 #include "core/kernel/testing.h"
 #include "core/memory/heap.h"
 
@@ -323,6 +324,26 @@ TEST(BytePort, ACloseIsNotTakenForTheOneBefore) {
         sio_close(stream.id(), [] { testing_kernel::sleep_ms(50); });
         testing_kernel::sleep_ms(100);
         EXPECT_EQ(next_user, "opened, closed");
+    });
+}
+
+TEST(BytePort, ACloseReturnsThoughTheNextUserIsFaster) {
+    static kron_signal_t released;
+    static bool is_closed = false;
+    kron_signal_init(&released);
+    on_byte_port([](QueuedStream& stream) {
+        testing_kernel::spawn("next user", 60, [] {
+            kron_signal_wait(&released, 1, 0);
+            QueuedStream(kPort).close();
+        });
+        wire.room = 0;
+        sio_transmit(stream.id(), packet_of("never sent"));
+        sio_flush_tx(stream.id(), [] { kron_signal_set(&released, 1); });
+        testing_kernel::spawn("user", 90, [&] {
+            stream.close();
+            is_closed = true;
+        });
+        EXPECT_TRUE(is_closed);
     });
 }
 
