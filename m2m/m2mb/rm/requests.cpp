@@ -23,12 +23,16 @@ constexpr std::int32_t kWidened = 10;         // a record of an older module lib
 
 std::uint32_t g_ready;
 
-// Keeps the calling module's client while its request runs.
+// Keeps the calling module's client while its request runs, and never another module's: that one's
+// end would wait for this module.
 class Caller {
   public:
-    explicit Caller(std::uint32_t context) : client_(reinterpret_cast<Client*>(context)) {
-        if (!rm::hold(client_, &Client::requests)) client_ = nullptr;
-        is_own_ = client_ != nullptr && client_->module == modules::current();
+    explicit Caller(std::uint32_t context) {
+        auto* client = reinterpret_cast<Client*>(context);
+        const m2mb::Lock lock(rm::clients_mutex);
+        if (!rm::is_live(client) || client->module != modules::current()) return;
+        client_ = client;
+        ++client_->requests;
     }
     ~Caller() {
         if (client_ != nullptr) rm::let_go(client_, &Client::requests);
@@ -37,11 +41,10 @@ class Caller {
     Caller& operator=(const Caller&) = delete;
 
     // Null for an unknown client, and for another module's.
-    Client* get() const { return is_own_ ? client_ : nullptr; }
+    Client* get() const { return client_; }
 
   private:
-    Client* client_;
-    bool is_own_;
+    Client* client_ = nullptr;
 };
 
 bool registers(const m2mb_data& record) {
