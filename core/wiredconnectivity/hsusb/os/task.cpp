@@ -72,9 +72,11 @@ void run_commands() {
     }
 }
 
+// What comes meanwhile has its turn after the commands and the other inboxes. A host that sends
+// faster than the task delivers would keep those waiting for ever.
 void drain(Queue& inbox) {
     const auto [deliver, is_taken] = inbox.delivery;
-    while (q_cnt(&inbox.chains) != 0) {
+    for (int waiting = q_cnt(&inbox.chains); waiting != 0; --waiting) {
         auto* chain = static_cast<dsm_item_type*>(q_check(&inbox.chains));
         if (is_taken != nullptr && !is_taken(chain)) return;
         q_get(&inbox.chains);

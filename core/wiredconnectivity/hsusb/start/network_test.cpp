@@ -80,6 +80,25 @@ TEST(UsbNetwork, PassesFramesEachWayAndSurvivesBadOnes) {
     });
 }
 
+TEST(UsbNetwork, LeavesTheModemPortsTheirTurnInAFlood) {
+    in_local_mode([](NetworkPort&) {
+        static unsigned frames_before = 0;
+        sio_open_type record = {.port_id = kSioUsbModem1, .rx_func = [](dsm_item_type* packet) {
+                                    frames_before = Stack::released;
+                                    dsm_free_packet(&packet);
+                                }};
+        ASSERT_NE(sio_open(&record), SIO_NO_STREAM_ID);
+        const Program program("MDM");
+        const Plug plug(folder);
+        settle();
+        ASSERT_EQ(::write(program.file(), "AT\r", 3), 3);
+        for (int i = 0; i < 100; ++i) ASSERT_TRUE(plug.send(Frame(60)));
+        settle();
+        EXPECT_EQ(Stack::released, 100u);
+        EXPECT_LE(frames_before, 16u);
+    });
+}
+
 TEST(UsbNetwork, ReadsAgainWhenTheLastBufferIsBackWhoeverIsAttached) {
     in_local_mode([](NetworkPort& port) {
         Stack::keeps = true;
