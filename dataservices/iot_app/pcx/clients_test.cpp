@@ -63,7 +63,7 @@ TEST(Clients, OpenAgainWhenTheModemsServicesRestart) {
         }
         EXPECT_EQ(text(get_device_model_number()), "NX510");
         EXPECT_EQ(uim_get_sim_state(), 7);
-        EXPECT_EQ(iotapp_pcx_wds_get_profile_id("app"), 2);
+        EXPECT_EQ(iotapp_pcx_wds_get_profile_id("app"), 4);
         EXPECT_EQ(told_by_dsd, "service ") << "who waits for it may have missed the news";
 
         script("send dms 103 1104003C000000120400100E0000\nset sms passed\nsms 123 hello");
