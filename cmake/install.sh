@@ -109,8 +109,10 @@ build() {
     mkdir -p "$folder"
     cmake -S . -B "$folder" -G Ninja $options >"$folder.log" 2>&1 || { cat "$folder.log"; return 1; }
     if [ -t 1 ]; then quiet=; else quiet=--quiet; fi
-    ninja -C "$folder" -j "$jobs" $quiet $targets || {
-        # Under the emulator a new test program now and then hangs while it lists its tests.
-        [ "${emulated:-}" = yes ] && ninja -C "$folder" -j "$jobs" $quiet $targets
-    }
+    # Under the emulator a new test program now and then hangs while it lists its tests.
+    if [ "${emulated:-}" = yes ]; then tries='1 2 3 4'; else tries=1; fi
+    for try in $tries; do
+        ninja -C "$folder" -j "$jobs" $quiet $targets && return
+    done
+    return 1
 }
