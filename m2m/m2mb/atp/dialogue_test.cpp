@@ -93,6 +93,12 @@ constexpr Handler kHandlers[] = {
      [](M2MB_ATP_T* parser, std::uint32_t instance, const M2MB_ATP_PARAM_T& input) {
          m2mb_atp_release(parser, instance, M2MB_ATP_NO_RESULT, input.count != 0 ? -1 : 0);
      }},
+    {"+TWICE", kAlways | M2MB_ATP_HIDDEN,
+     [](M2MB_ATP_T* parser, std::uint32_t instance, const M2MB_ATP_PARAM_T&) {
+         for (int i = 0; i < 2; ++i) m2mb_atp_release(parser, instance, M2MB_ATP_OK, 0);
+         testing_kernel::sleep_ms(50);
+         EXPECT_EQ(0, m2mb_atp_release(parser, instance, M2MB_ATP_ERROR, 0));
+     }},
     {"+SLOW", kAlways,
      [](M2MB_ATP_T* parser, std::uint32_t instance, const M2MB_ATP_PARAM_T&) {
          testing_kernel::sleep_ms(5000);
@@ -272,12 +278,13 @@ TEST(Dialogue, StartsNoLineBeforeTheModemHasLeftDataMode) {
     });
 }
 
-TEST(Dialogue, MayEndWithoutAResult) {
+TEST(Dialogue, EndsWithOneResultOrWithNone) {
     run([](M2MB_ATP_T*) {
         EXPECT_EQ(talk("AT+QUIET;+IFC?\r"), "");
         EXPECT_EQ(talk("AT\r"), kOk);
         EXPECT_EQ(talk("AT+QUIET=1\r"), "");
         EXPECT_EQ(talk("AT+QUIET=1;+IFC?\r"), "\r\n+IFC: 0,0\r\n\r\nOK\r\n");
+        EXPECT_EQ(talk("AT+TWICE\r"), kOk);
     });
 }
 

@@ -42,6 +42,10 @@ int m2mb_atp_release(M2MB_ATP_T* handle, std::uint32_t number, std::int32_t resu
         TRACE(ERROR, "optionalErrString parameter is too long");
         return m2mb::kInvalid;
     }
+    if (instance->state < atp::State::kRunning) {
+        TRACE(ERROR, "m2mb_atp_release: no command runs");
+        return m2mb::kFailed;
+    }
     m2mb_atp_change_input_mode(handle, number, M2MB_ATP_INPUT_LINES);
     if (result >= M2MB_ATP_ERROR && result <= M2MB_ATP_CMS_ERROR) {
         atp::m2mb_atp_send_message(*instance, result, code, text);

@@ -97,6 +97,7 @@ void handle(const M2MB_ATP_MESSAGE_T& message) {
             return;
         case M2MB_ATP_CHANGE_STATE_IND:
             if (message.value > kHighestAnswer || is_multiplexed(message.instance)) return;
+            if (instance->state < State::kRunning) return;  // its command was released twice
             return ATP_SetState(*instance, static_cast<Answer>(message.value));
         case M2MB_ATP_COMPLETE_IND:
             return flush_unsolicited(*instance);
