@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <cstring>
 
+#include "m2m/at/task/atptask.h"
 #include "m2m/m2mb/os/os.h"
 
 namespace at_apps {
@@ -19,17 +20,7 @@ const M2MB_ATP_PARAM_T* input_of(M2MB_ATP_T* parser, std::uint16_t instance,
 
 void sleep_ms(std::uint32_t ms) { m2mb_os_taskSleep(m2mb_os_ms2ticks(ms)); }
 
-// The wait has an end because the other ports' commands need this task, too.
-bool send_line(const Call& call, std::string_view line) {
-    constexpr std::uint32_t kRetryDelayMs = 20, kPatienceMs = 60'000;
-    for (std::uint32_t waited = 0; waited < kPatienceMs; waited += kRetryDelayMs) {
-        const int result = m2mb_atp_msgout_bytes(call.instance, line.data(), line.size());
-        if (result != m2mb::kFailed) return result == m2mb::kDone;
-        if (m2mb_atp_tx(call.parser, call.instance, nullptr, -1) < 0) return false;  // no port
-        sleep_ms(kRetryDelayMs);
-    }
-    return false;
-}
+bool send_line(const Call& call, std::string_view line) { return atptask_say(call.instance, line); }
 
 bool say(const Call& call, const char* format, ...) {
     char line[160];

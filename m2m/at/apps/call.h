@@ -21,7 +21,7 @@ struct Call {
 const M2MB_ATP_PARAM_T* input_of(M2MB_ATP_T* parser, std::uint16_t instance, std::string_view name);
 
 void sleep_ms(std::uint32_t ms);
-// One line of the answer; waits while the port has no room. False: the host has stopped reading.
+// As `atptask_say`.
 [[nodiscard]] bool send_line(const Call& call, std::string_view line);
 [[nodiscard, gnu::format(printf, 2, 3)]] bool say(const Call& call, const char* format, ...);
 void finish(M2MB_ATP_T* parser, std::uint16_t instance, bool success);

@@ -1,7 +1,7 @@
 // Handlers write the lines of their answer; config.cpp gives the final result.
 #pragma once
 
-#include "m2m/m2mb/atp/atp.h"
+#include "m2m/at/task/atptask.h"
 
 namespace at_config {
 
@@ -10,7 +10,7 @@ struct Command {
     std::uint16_t instance;
     const M2MB_ATP_PARAM_T& input;
 
-    void say(const char* line) const { m2mb_atp_msgout(parser, instance, line); }
+    bool say(const char* line) const { return atptask_say(instance, line); }
 };
 
 void prepare_packages(M2MB_ATP_T* parser);  // before the first command

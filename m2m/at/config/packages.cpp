@@ -52,13 +52,15 @@ const char* short_line(Line& line, int index, const M2MB_PDC_ENTRY_T& entry) {
     return line;
 }
 
-void show(const Command& command, decltype(list_line) make, std::uint32_t index) {
+bool show(const Command& command, decltype(list_line) make, std::uint32_t index) {
     Line line;
-    if (index < count()) command.say(make(line, int(index), g.list->entries[index]));
+    return index >= count() || command.say(make(line, int(index), g.list->entries[index]));
 }
 
 bool show_all(const Command& command, decltype(list_line) make) {
-    for (std::uint32_t i = 0; i < count(); ++i) show(command, make, i);
+    for (std::uint32_t i = 0; i < count(); ++i) {
+        if (!show(command, make, i)) return false;
+    }
     return true;
 }
 
@@ -183,8 +185,7 @@ bool test_selection(const M2MB_ATP_PARAM_T& input) {
 bool test_information(const Command& command) {
     if (count() == 0) return refuse("Missing MBN or empty cfg list!");
     for (std::uint32_t i = 0; i < count(); ++i) {
-        if (!ask(m2mb_pdc_get_config_info, i)) return false;
-        show(command, list_line, i);
+        if (!ask(m2mb_pdc_get_config_info, i) || !show(command, list_line, i)) return false;
     }
     return true;
 }

@@ -103,7 +103,7 @@ struct Command {
     const M2MB_ATP_PARAM_T& input;
     std::uint16_t instance;
 
-    bool say(const char* line) const { return m2mb_atp_msgout(g.parser, instance, line) == 1; }
+    bool say(const char* line) const { return atptask_say(instance, line); }
     template <typename... Values>
     bool say(const char* format, Values... values) const {
         char line[kLongestCredential + 32];

@@ -113,6 +113,26 @@ TEST(NipdCommands, UnreadDataLeavesRoomForCommands) {
     });
 }
 
+TEST(NipdCommands, LoseNoDataOfAHostThatReadsLate) {
+    run([] {
+        connect();
+        std::string answers;
+        host.stop_reading();
+        for (const char byte : {'1', '2', '3', '4', '5'}) {
+            ASSERT_TRUE(at_nipd::keep(std::vector<std::uint8_t>(1024, byte)));
+            std::string digits;
+            for (int i = 0; i < 1024; ++i) digits += {'3', byte};
+            answers += answer("RECV: 1024," + digits);
+        }
+        std::string received;
+        for (int i = 0; i < 5; ++i) {
+            if (i == 4) host.go_on_reading();
+            received += ask("RECV=1024,1", 1000);
+        }
+        EXPECT_TRUE(received == answers) << received.size();
+    });
+}
+
 TEST(NipdCommands, AThousandDatagramsLeaveTheHeapsAsTheyWere) {
     run([] {
         connect();

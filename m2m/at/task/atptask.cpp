@@ -72,6 +72,18 @@ int atptask_cmd_register(M2MB_ATP_T* parser, const char* name, std::uint32_t fla
     return at_group::add(parser, name, flags, {*group, command, delegation, nullptr, nullptr});
 }
 
+// The wait has an end because the other ports' commands need this task, too.
+bool atptask_say(std::uint16_t instance, std::string_view line) {
+    constexpr std::uint32_t kRetryDelayMs = 20, kPatienceMs = 60'000;
+    for (std::uint32_t waited = 0; waited < kPatienceMs; waited += kRetryDelayMs) {
+        const int result = m2mb_atp_msgout_bytes(instance, line.data(), line.size());
+        if (result != m2mb::kFailed) return result == m2mb::kDone;
+        if (m2mb_atp_tx(nullptr, instance, nullptr, -1) < 0) return false;  // no port
+        m2mb_os_taskSleep(m2mb_os_ms2ticks(kRetryDelayMs));
+    }
+    return false;
+}
+
 void atptask_post(const atptask_ctx* group, atptask_job* job) {
     if (std::exchange(job->is_queued, true)) return;
     at_group::Message message{};

@@ -10,6 +10,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string_view>
 
 #include "m2m/m2mb/atp/atp.h"
 #include "m2m/m2mb/os/os.h"
@@ -33,6 +34,10 @@ int atptask_deinit(atptask_ctx* group);
 int atptask_cmd_register(M2MB_ATP_T* parser, const char* name, std::uint32_t flags,
                          atptask_command command, atptask_delegation delegation,
                          const atptask_ctx* group);
+
+// One line of a command's answer, which may hold any byte. Waits while the port has no room. False:
+// the host has not read for a minute, or there is no port.
+[[nodiscard]] bool atptask_say(std::uint16_t instance, std::string_view line);
 
 // Work for a group's task that no command starts. It must live on.
 struct atptask_job {

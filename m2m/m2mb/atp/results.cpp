@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "m2m/m2mb/atp/questions.h"
+#include "m2m/m2mb/os/os.h"
 #include "m2m/m2mb/trace/trace.h"
 #include "m2m/m2mb/vsd/vsd.h"
 
@@ -65,6 +66,20 @@ std::size_t room_for_text(const M2MB_ATP_INSTANCE_T& instance) {
     return static_cast<std::size_t>(std::max(VSD_TxFreeSpace(instance.user_port) - kOthers, 0));
 }
 
+// In pieces, when the line is longer than what the port holds.
+bool write_text(const M2MB_ATP_INSTANCE_T& instance, std::string_view text) {
+    constexpr std::uint32_t kPatienceTicks = 6000;
+    for (std::uint32_t waited = 0; !instance.restarts; ++waited) {
+        const std::string_view piece = text.substr(0, room_for_text(instance));
+        if (!write(instance, piece)) return false;
+        text.remove_prefix(piece.size());
+        if (text.empty()) return true;
+        if (waited == kPatienceTicks) return false;
+        m2mb_os_taskSleep(1);
+    }
+    return true;
+}
+
 void start_response(M2MB_ATP_INSTANCE_T& instance) {
     if (!std::exchange(instance.response_started, true)) write(instance, kLineEnd);
 }
@@ -111,8 +126,7 @@ bool m2mb_atp_send_string(M2MB_ATP_INSTANCE_T& instance, std::string_view text) 
     if (!has_room(instance, text.size())) return false;
     start_response(instance);
     instance.text_sent = true;
-    const std::string_view part = text.substr(0, room_for_text(instance));
-    return write(instance, part) && part.size() == text.size();
+    return write_text(instance, text);
 }
 
 void m2mb_atp_send_crlf(M2MB_ATP_INSTANCE_T& instance) { write_and_tell(instance, kLineEnd); }
