@@ -6,7 +6,7 @@
 struct M2MB_ATP_T;
 struct M2MB_AUTOFWSWITCH_T;
 
-// No event is sent yet.
+// No event is sent.
 using M2MB_AUTOFWSWITCH_CALLBACK = void (*)(M2MB_AUTOFWSWITCH_T* handle, std::uint32_t event,
                                             std::uint32_t unused, std::uint32_t length,
                                             std::uint8_t cid);

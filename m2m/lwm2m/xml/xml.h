@@ -77,7 +77,7 @@ struct M2MB_LWM2M_XML_OBJECT_T {
 
 struct m2mb_lwm2m_xml_handle;
 
-// No event is sent yet.
+// No event is sent.
 using M2MB_LWM2M_XML_CALLBACK = void (*)(m2mb_lwm2m_xml_handle* handle, std::uint32_t event,
                                          std::uint16_t size, void* data, void* context);
 

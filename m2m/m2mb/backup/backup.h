@@ -12,7 +12,7 @@ struct M2MB_BACKUP_T;
 using M2MB_BACKUP_CALLBACK = void (*)(M2MB_BACKUP_T* handle, std::uint32_t event,
                                       std::uint16_t size, void* data, void* user_data);
 
-// 1, or 0 when there is a handle with this callback and user data already. No event is sent yet.
+// 1, or 0 when there is a handle with this callback and user data already. No event is sent.
 int m2mb_backup_init(M2MB_BACKUP_T** out, M2MB_BACKUP_CALLBACK callback, void* user_data);
 int m2mb_backup_deinit(M2MB_BACKUP_T* handle);  // 1, also for an unknown one
 
