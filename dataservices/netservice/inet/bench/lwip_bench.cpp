@@ -2,6 +2,8 @@
 #include <benchmark/benchmark.h>
 
 #include <csignal>
+#include <semaphore>
+#include <utility>
 
 extern "C" {
 #include <lwip/netif.h>
@@ -13,25 +15,32 @@ namespace {
 
 char buffer[8192];
 
-const sockaddr* own_address(std::uint16_t port) {
-    static sockaddr_in address{AF_INET, 0, {htonl(0x0A090001)}, {}};
+constexpr std::uint32_t kOwnAddress = 0x0A090001;
+
+// In lwIP's thread, which alone may do this.
+void add_interface(void* added) {
     static netif iface;
-    if (iface.input == nullptr) {
+    const ip4_addr_t own{htonl(kOwnAddress)}, mask{htonl(0xFFFFFF00)};
+    netif_add(
+        &iface, &own, &mask, &own, nullptr,
+        [](netif* made) { return made->mtu = 1500, err_t{ERR_OK}; }, tcpip_input);
+    netif_set_link_up(&iface);
+    netif_set_up(&iface);
+    static_cast<std::binary_semaphore*>(added)->release();
+}
+
+const sockaddr* own_address(std::uint16_t port) {
+    static sockaddr_in address{AF_INET, 0, {htonl(kOwnAddress)}, {}};
+    static bool is_started;
+    if (!std::exchange(is_started, true)) {
         // The kernel's signals are not for that thread.
         sigset_t all, before;
         sigfillset(&all);
         pthread_sigmask(SIG_SETMASK, &all, &before);
-        tcpip_init(nullptr, nullptr);
+        std::binary_semaphore added(0);
+        tcpip_init(add_interface, &added);
+        added.acquire();
         pthread_sigmask(SIG_SETMASK, &before, nullptr);
-
-        const ip4_addr_t own{address.sin_addr.s_addr}, mask{htonl(0xFFFFFF00)};
-        LOCK_TCPIP_CORE();
-        netif_add(
-            &iface, &own, &mask, &own, nullptr,
-            [](netif* made) { return made->mtu = 1500, err_t{ERR_OK}; }, tcpip_input);
-        netif_set_link_up(&iface);
-        netif_set_up(&iface);
-        UNLOCK_TCPIP_CORE();
     }
     address.sin_port = htons(port);
     return reinterpret_cast<const sockaddr*>(&address);
