@@ -2,8 +2,10 @@
 #pragma once
 
 #include <tuple>
+#include <utility>
 
 #include "core/kernel/dxi/dxi.h"
+#include "core/kernel/dxi/module_access.h"
 
 namespace testing_dxi {
 
@@ -12,6 +14,36 @@ template <typename... Arguments>
 std::int32_t request(kron_dxi_handler handler, std::uint32_t id, Arguments... arguments) {
     return std::apply([=](auto... words) { return handler(id, words...); },
                       dxi::to_words(arguments...));
+}
+
+// Every caller is module 1, whose requests come back at `end_callers`.
+inline struct {
+    bool is_ending;
+    void (*wake)(void* context);
+    void* context;
+} caller;
+
+inline void pretend_module() {
+    dxi_module_access access{};
+    access.caller = [] { return 1u; };
+    access.may_use = [](std::uint32_t, std::uint32_t, bool) { return true; };
+    access.callable = [](std::uint32_t function) { return function; };
+    access.copy_to = [](std::uint32_t, void* to, const void* from, std::uint32_t size) {
+        std::memcpy(to, from, size);
+        return true;
+    };
+    access.on_end = [](void (*)(std::uint32_t)) {};
+    access.is_ending = [] { return caller.is_ending; };
+    access.set_waker = [](void (*wake)(void*), void* context) {
+        caller.wake = wake;
+        caller.context = context;
+    };
+    dxi_set_module_access(access);
+}
+
+inline void end_callers() {
+    caller.is_ending = true;
+    if (const auto wake = std::exchange(caller.wake, nullptr)) wake(caller.context);
 }
 
 }  // namespace testing_dxi

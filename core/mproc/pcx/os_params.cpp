@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "core/kernel/dxi/waits.h"
 #include "core/kernel/threads.h"
-#include "core/kernel/time_counts.h"
 #include "core/mproc/pcx/framework.h"
 
 namespace pcx {
@@ -42,9 +42,8 @@ std::int32_t pcx_os_signal_wait(pcx_os_params* params, std::uint32_t ms) {
     if (params->deadline != 0) {
         left = std::min(left, params->deadline - std::min(now, params->deadline));
     }
-    std::uint32_t bits = 0;
-    kron_signal_wait_timed(params->signal, params->event_bits | params->timer_bits, 0, &bits, left);
-    params->timed_out = (bits & params->event_bits) == 0 ? 1 : 0;
+    params->timed_out =
+        dxi::wait(params->signal, params->event_bits, left, params->timer_bits) == 0 ? 1 : 0;
     return params->timed_out == 0 ? kPcxOk : kPcxTimeout;
 }
 

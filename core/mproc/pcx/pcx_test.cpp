@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "core/kernel/dxi/dxi.h"
+#include "core/kernel/dxi/testing.h"
 #include "core/kernel/testing.h"
 #include "core/mproc/ipc_router/router.h"
 #include "core/mproc/pcx/csi.h"
@@ -96,6 +97,40 @@ TEST(Client, LateAnswerIsNotTheNextOnes) {
         };
         EXPECT_EQ(kPcxOk, pcx_client_send_msg_sync(client, 45, nullptr, 0, &mode, sizeof mode, 0));
         EXPECT_EQ(3u, mode.mode);
+    });
+}
+
+TEST(Client, WaitsNoLongerThanItsCallerMay) {
+    run([] {
+        testing_dxi::pretend_module();
+        const auto end_after = [](std::uint32_t ms) {
+            testing_dxi::caller.is_ending = false;
+            testing_kernel::spawn("ends it", 99, [=] {
+                testing_kernel::sleep_ms(ms);
+                testing_dxi::end_callers();
+            });
+        };
+        end_after(100);
+        pcx_client_handle client = nullptr;
+        EXPECT_EQ(kPcxTimeout, pcx_client_init_instance(kDmsService, kPcxAnyInstance, nullptr,
+                                                        nullptr, nullptr, 60'000, &client));
+        EXPECT_EQ(100u, now_ms());
+
+        testing_dxi::caller.is_ending = false;
+        Modem modem;
+        modem.serve();
+        client = open_client();
+        Bytes asked;
+        modem.answer = [&](const Bytes& request) { asked = request; };
+        end_after(100);
+        EXPECT_EQ(kPcxTimeout, enter_psm(client, 60'000));
+        EXPECT_EQ(200u, now_ms());
+        modem.succeed(asked);
+        testing_kernel::sleep_ms(10);
+
+        testing_dxi::caller.is_ending = false;
+        modem.answer = [&](const Bytes& request) { modem.succeed(request); };
+        EXPECT_EQ(kPcxOk, enter_psm(client)) << "the late answer has met nobody";
     });
 }
 

@@ -1,8 +1,7 @@
 #include <algorithm>
 #include <new>
 
-#include "core/kernel/signals.h"
-#include "core/kernel/time_counts.h"
+#include "core/kernel/dxi/waits.h"
 #include "core/mproc/pcx/framework.h"
 #include "core/services/msg/msg.h"
 
@@ -188,7 +187,7 @@ std::int32_t pcx_client_send_msg_sync(pcx_client_handle client, std::uint32_t me
         const bool limited = timeout_ms != 0 && timeout_ms != 0xFFFFFFFF;
         const std::uint64_t counts =
             std::max<std::uint64_t>(timeout_ms * kKronCountsPerMs, kernel::kCountsPerTick);
-        kron_signal_wait_timed(&waiting.signal, 1, 0, nullptr, limited ? counts : kKronForever);
+        dxi::wait(&waiting.signal, 1, limited ? counts : kKronForever);
         // Whoever answers holds the mutex, so nobody touches `waiting` after this.
         const Lock lock(pcx::mutex());
         if (!waiting.done) close_request(client, &waiting);
