@@ -1,4 +1,4 @@
-// The thread that runs every callback, in order of arrival.
+// The thread that runs the callbacks for messages, in order of arrival.
 #include "core/kernel/signals.h"
 #include "core/kernel/start_thread.h"
 #include "core/mproc/pcx/framework.h"
@@ -8,9 +8,7 @@ namespace {
 
 struct {
     kron_signal_t signal;
-    kron_mutex_t running;  // held while a callback runs
-    kron_thread_t thread;
-    const pcx_client* client;  // whose callback runs
+    CallbackThread thread;
     pcx_job* first;
     pcx_job* last;
 } g;
@@ -18,7 +16,7 @@ struct {
 pcx_job* next_job() {
     const Lock lock(mutex());
     pcx_job* job = g.first;
-    g.client = job == nullptr ? nullptr : job->client;
+    g.thread.client = job == nullptr ? nullptr : job->client;
     if (job == nullptr) return nullptr;
     g.first = job->next;
     if (g.first == nullptr) g.last = nullptr;
@@ -29,7 +27,7 @@ void run_callbacks(void*) {
     for (;;) {
         kron_signal_wait(&g.signal, 1, kSignalClear);
         for (bool more = true; more;) {
-            const Lock running(g.running);
+            const Lock running(g.thread.running);
             pcx_job* job = next_job();
             more = job != nullptr;
             if (more) job->run(job, false);
@@ -41,8 +39,7 @@ void run_callbacks(void*) {
 
 int start_callbacks() {
     kron_signal_init(&g.signal);
-    kron_pimutex_init(&g.running);
-    return start_thread(&g.thread, "pcx_callbacks", 47, kStackSize, run_callbacks);
+    return g.thread.start("pcx_callbacks", 47, run_callbacks);
 }
 
 void queue(pcx_job* job) {
@@ -71,13 +68,20 @@ pcx_job* take_jobs(const pcx_client* client) {
     return taken;
 }
 
-void wait_for_callback(const pcx_client* client) {
-    if (kron_thread_get_id() == g.thread) return;
+void wait_for_callback(const pcx_client* client) { g.thread.wait_for(client); }
+
+int CallbackThread::start(const char* name, std::uint16_t priority, void (*entry)(void*)) {
+    kron_pimutex_init(&running);
+    return start_thread(&thread, name, priority, kStackSize, entry);
+}
+
+void CallbackThread::wait_for(const pcx_client* released) {
+    if (kron_thread_get_id() == thread) return;
     {
         const Lock lock(mutex());
-        if (g.client != client) return;
+        if (client != released) return;
     }
-    const Lock running(g.running);
+    const Lock ended(running);
 }
 
 }  // namespace pcx

@@ -66,16 +66,18 @@ class Client {
     template <Structure Request, Structure Response>
     [[nodiscard]] std::int32_t send(std::uint32_t message, const Request& request,
                                     Response* response, pcx_client_recv_msg_async_cb answered,
-                                    void* data, std::uint32_t* transaction = nullptr) const {
+                                    void* data, std::uint32_t* transaction = nullptr,
+                                    std::uint32_t timeout_ms = kPcxAnswerMs) const {
         return pcx_client_send_msg_async(handle_, message, &request, sizeof request, response,
-                                         sizeof *response, answered, data, transaction);
+                                         sizeof *response, answered, data, transaction, timeout_ms);
     }
     template <Structure Response>
     [[nodiscard]] std::int32_t send(std::uint32_t message, Response* response,
                                     pcx_client_recv_msg_async_cb answered, void* data,
-                                    std::uint32_t* transaction = nullptr) const {
+                                    std::uint32_t* transaction = nullptr,
+                                    std::uint32_t timeout_ms = kPcxAnswerMs) const {
         return pcx_client_send_msg_async(handle_, message, nullptr, 0, response, sizeof *response,
-                                         answered, data, transaction);
+                                         answered, data, transaction, timeout_ms);
     }
 
   private:

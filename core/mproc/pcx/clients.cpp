@@ -26,20 +26,20 @@ pcx_service_info info_of(const ipc::ServerRecord& server) {
             0};
 }
 
-pcx_client* make_client(pcx_service_object service) {
-    void* block = heap::malloc(sizeof(pcx_client));
-    if (block == nullptr) return nullptr;
-    auto* client = new (block) pcx_client{};
-    client->service = service;
-    return client;
-}
-
 void put_on_list(pcx_client* client) {
     const Lock lock(pcx::mutex());
     pcx::add_client(client);
 }
 
 }  // namespace
+
+pcx_client* pcx::make_client(pcx_service_object service) {
+    void* block = heap::malloc(sizeof(pcx_client));
+    if (block == nullptr) return nullptr;
+    auto* client = new (block) pcx_client{};
+    client->service = service;
+    return client;
+}
 
 std::int32_t pcx_client_get_service_list(pcx_service_object service, pcx_service_info* list,
                                          std::uint32_t* entries, std::uint32_t* services) {
@@ -67,7 +67,7 @@ std::int32_t pcx_client_get_any_service(pcx_service_object service, std::uint32_
 std::int32_t pcx_client_notifier_init(pcx_service_object service, pcx_os_params* params,
                                       pcx_client_handle* out) {
     if (service == nullptr || out == nullptr) return kPcxBadArgument;
-    pcx_client* notifier = make_client(service);
+    pcx_client* notifier = pcx::make_client(service);
     if (notifier == nullptr) return kPcxNoMemory;
     pcx::open_params(params);
     notifier->params = params;
@@ -98,7 +98,7 @@ std::int32_t pcx_client_init(const pcx_service_info* info, pcx_service_object se
         info->service != pcx_idl_service_id(service)) {
         return kPcxBadArgument;
     }
-    pcx_client* client = make_client(service);
+    pcx_client* client = pcx::make_client(service);
     if (client == nullptr) return kPcxNoMemory;
     client->server = {info->node, info->port};
     client->indication = indication;
@@ -144,11 +144,13 @@ std::int32_t pcx_client_release(pcx_client_handle client) {
         const Lock lock(pcx::mutex());
         if (!pcx::is_client(client)) return kPcxBadHandle;
         pcx::remove_client(client);
+        pcx::drop_wishes(client);
         pcx::lose_requests(client);
         left = pcx::take_jobs(client);
     }
     client->port.close();
     pcx::wait_for_callback(client);
+    pcx::end_lasting(client);
     while (left != nullptr) {
         pcx_job* job = left;
         left = job->next;

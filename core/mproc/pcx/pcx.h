@@ -80,12 +80,15 @@ std::int32_t pcx_client_send_msg_sync(pcx_client_handle client, std::uint32_t me
                                       const void* request, std::uint32_t request_size,
                                       void* response, std::uint32_t response_size,
                                       std::uint32_t timeout_ms);
-// `response` belongs to the framework until `callback`. `transaction` may be null.
+inline constexpr std::uint32_t kPcxAnswerMs = 30'000;
+// `response` belongs to the framework until `callback`. `transaction` may be null. An answer that
+// comes later than the time-out reaches nobody: what takes long by nature needs a longer one.
 std::int32_t pcx_client_send_msg_async(pcx_client_handle client, std::uint32_t message,
                                        const void* request, std::uint32_t request_size,
                                        void* response, std::uint32_t response_size,
                                        pcx_client_recv_msg_async_cb callback, void* data,
-                                       std::uint32_t* transaction);
+                                       std::uint32_t* transaction,
+                                       std::uint32_t timeout_ms = kPcxAnswerMs);
 std::int32_t pcx_client_message_decode(pcx_client_handle client, std::uint32_t kind,
                                        std::uint32_t message, const void* buffer,
                                        std::uint32_t length, void* structure, std::uint32_t size);

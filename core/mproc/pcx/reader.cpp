@@ -109,6 +109,7 @@ void tell_notifier(pcx_client* notifier, std::uint32_t event) {
 void lose_server(pcx_client* client) {
     client->gone = true;
     pcx::lose_requests(client);
+    if (client->lasting != nullptr) pcx::look_at(0);
     if (client->error == nullptr) return;
     auto* job = make_job<pcx_job>(client, run_error);
     if (job != nullptr) pcx::queue(job);
@@ -121,6 +122,7 @@ void take_notice(ipc::DatagramPtr datagram) {
     const bool up = notice.event == ipc::Event::kServerUp;
     const bool closed = notice.event == ipc::Event::kPortClosed;
     const Lock lock(g.mutex);
+    if (up) pcx::look_at(0);
     for (pcx_client* client = g.clients; client != nullptr; client = client->next) {
         if (client->port.is_open()) {
             if (!up && !client->gone && client->server == notice.address) lose_server(client);
@@ -150,6 +152,8 @@ kron_mutex_t& mutex() { return g.mutex; }
 
 ipc::Inbox& inbox() { return g_inbox; }
 
+pcx_client* clients() { return g.clients; }
+
 bool is_client(pcx_client_handle handle) {
     const pcx_client* client = g.clients;
     while (client != nullptr && client != handle) client = client->next;
@@ -175,8 +179,8 @@ int pcx_fw_init() {
     g_notices.open(g_inbox);
     g_notices.watch(ipc::Port::kEverything);
     for (const dxi::Ids ids : kModuleRequests) kron_dxi_register(ids, kron_dxi_unsupported);
-    const int result = pcx::start_callbacks();
-    if (result != 0) return result;
+    if (const int result = pcx::start_callbacks()) return result;
+    if (const int result = pcx::start_lasting()) return result;
     kron_thread_t reader = nullptr;
     return start_thread(&reader, "pcx_reader", 46, pcx::kStackSize, read_messages);
 }

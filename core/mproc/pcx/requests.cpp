@@ -9,7 +9,7 @@ namespace {
 
 std::int32_t decode_answer(const pcx_client* client, const pcx_transaction& transaction,
                            ipc::Datagram* answer) {
-    if (answer == nullptr) return kPcxNoServer;
+    if (answer == nullptr) return transaction.loss;
     const auto elements = answer->bytes().subspan(pcx_header::kSize);
     return pcx_idl_message_decode(client->service, kPcxResponse, transaction.message,
                                   elements.data(), static_cast<std::uint32_t>(elements.size()),
@@ -109,6 +109,7 @@ Sending open_request(pcx_client_handle client, pcx_transaction* transaction, Byt
     transaction->id = next_id(client);
     transaction->next = client->open;
     client->open = transaction;
+    if (transaction->deadline != 0) pcx::look_at(transaction->deadline);
     pcx_header{kPcxRequest, transaction->id, transaction->message,
                static_cast<std::uint16_t>(length)}
         .write(header);
@@ -168,6 +169,22 @@ void lose_requests(pcx_client* client) {
     }
 }
 
+std::uint64_t lose_late_requests(pcx_client* client, std::uint64_t now) {
+    std::uint64_t next = kNever;
+    for (pcx_transaction** at = &client->open; *at != nullptr;) {
+        pcx_transaction* open = *at;
+        if (open->deadline == 0 || open->deadline > now) {
+            if (open->deadline != 0) next = std::min(next, open->deadline);
+            at = &open->next;
+            continue;
+        }
+        *at = open->next;
+        open->loss = kPcxTimeout;
+        open->answered(open, client, nullptr);
+    }
+    return next;
+}
+
 }  // namespace pcx
 
 std::int32_t pcx_client_send_msg_sync(pcx_client_handle client, std::uint32_t message,
@@ -201,7 +218,7 @@ std::int32_t pcx_client_send_msg_async(pcx_client_handle client, std::uint32_t m
                                        const void* request, std::uint32_t request_size,
                                        void* response, std::uint32_t response_size,
                                        pcx_client_recv_msg_async_cb callback, void* data,
-                                       std::uint32_t* transaction) {
+                                       std::uint32_t* transaction, std::uint32_t timeout_ms) {
     if (callback == nullptr) return kPcxBadArgument;
     void* block = heap::malloc(sizeof(Asynchronous));
     if (block == nullptr) return kPcxNoMemory;
@@ -214,6 +231,9 @@ std::int32_t pcx_client_send_msg_async(pcx_client_handle client, std::uint32_t m
     open->run = call_back;
     open->callback = callback;
     open->data = data;
+    if (timeout_ms != 0 && timeout_ms != 0xFFFFFFFF) {
+        open->deadline = kron_sysclock_get_ticks() + timeout_ms * kKronCountsPerMs;
+    }
 
     const std::int32_t result = send(client, request, request_size, open.get(), transaction);
     if (result == kPcxOk) open.release();

@@ -130,8 +130,9 @@ void add_defaults(wds_start_req& request) {
 template <class Request, class Response>
 std::int32_t send_async(Link& link, const pcx::Client& wds, std::uint32_t message,
                         const Request& request, Response& response, Transaction& transaction) {
+    constexpr std::uint32_t kNetworkMs = 180'000;  // it may have to be found first
     const std::int32_t status =
-        wds.send(message, request, &response, on_response, &link, &transaction.id);
+        wds.send(message, request, &response, on_response, &link, &transaction.id, kNetworkMs);
     transaction.pending = status == kPcxOk;
     if (!transaction.pending) transaction.id = Transaction::kNone;
     return status;
