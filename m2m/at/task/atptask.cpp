@@ -8,50 +8,19 @@
 
 TRACE_SOURCE("atptask", TC_ATI);
 
-namespace {
-
-constexpr std::uint32_t kMessages = 400;
-
-void handle(const at_group::Message& message) {
-    if (message.event == at_group::kJob) {
-        message.job->is_queued = false;
-        return message.job->run();
-    }
-    const at_group::Command& command = *message.command;
-    TRACE(DEBUG, "atptask_entry %d", message.event);
-    if (message.event == M2MB_ATP_COMMAND) {
-        command.command(message.parser, *static_cast<const std::uint16_t*>(message.data));
-    } else if (message.event == M2MB_ATP_DATA && command.delegation != nullptr) {
-        const auto& data = *static_cast<const M2MB_ATP_DATA_T*>(message.data);
-        command.delegation(message.parser, data.instance, data.value, data.value32);
-    }
-}
-
-void atptask_entry(void* group) {
-    at_group::serve(static_cast<atptask_ctx*>(group)->queue, handle);
-}
-
-}  // namespace
-
 int atptask_init(atptask_ctx** out, std::uint32_t priority, std::uint32_t stack_size) {
-    auto group = m2mb::make<atptask_ctx>();
-    if (group == nullptr) return 0;
+    constexpr std::uint32_t kMessages = 400;
     const at_group::Setup setup = {
         .name = "ATPTask",
         .label = "ATPTaskItem",
         .messages = kMessages,
         .priority = priority,
         .stack_size = stack_size,
-        .entry = atptask_entry,
-        .argument = group.get(),
     };
-    const at_group::Failure failure = at_group::create(setup, group.get());
-    if (failure.step != nullptr) {
-        TRACE(ERROR, "ATPTASK : %s failed; error %d", failure.step, failure.error);
-        return 0;
-    }
-    *out = group.release();
-    return 1;
+    const at_group::Failure failure = at_group::create(setup, out);
+    if (failure.step == nullptr) return 1;
+    TRACE(ERROR, "ATPTASK : %s failed; error %d", failure.step, failure.error);
+    return 0;
 }
 
 int atptask_deinit(atptask_ctx* group) {
@@ -69,7 +38,7 @@ int atptask_deinit(atptask_ctx* group) {
 int atptask_cmd_register(M2MB_ATP_T* parser, const char* name, std::uint32_t flags,
                          atptask_command command, atptask_delegation delegation,
                          const atptask_ctx* group) {
-    return at_group::add(parser, name, flags, {*group, command, delegation, nullptr, nullptr});
+    return at_group::add(parser, flags, {name, *group, command, delegation, nullptr, nullptr});
 }
 
 // The wait has an end because the other ports' commands need this task, too.

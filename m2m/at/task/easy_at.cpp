@@ -15,41 +15,16 @@ namespace {
 constexpr std::uint32_t kMessages = 100;
 constexpr std::uint16_t kNoInstance = 0xFFFF;
 
-void handle(const at_group::Message& message) {
-    const at_group::Command& command = *message.command;
-    easy_at_ctx* group = command.table;
-    easy_at_log(group, "easy_at_utils", __LINE__, M2MB_TRACE_DEBUG,
-                "task entry, message event type: %s\r\n",
-                message.event == M2MB_ATP_COMMAND ? "CMD" : "DELEG");
-    group->parser = message.parser;
-    if (message.event == M2MB_ATP_COMMAND) {
-        group->instance = *static_cast<const std::uint16_t*>(message.data);
-        command.command(message.parser, group->instance);
-    } else if (message.event == M2MB_ATP_DATA) {
-        const auto& data = *static_cast<const M2MB_ATP_DATA_T*>(message.data);
-        group->instance = data.instance;
-        if (command.easy_delegation == nullptr) return;
-        command.easy_delegation(message.parser, data.instance, data.value, data.value16,
-                                data.value32);
-    }
-}
-
 // The task and its context live on, whatever fails afterwards.
-const atptask_ctx* _atptask_init(easy_at_ctx* group) {
-    auto task = m2mb::make<atptask_ctx>();
-    if (task == nullptr) return nullptr;
-    const at_group::Setup setup = {
-        .name = group->name,
-        .label = group->name,
-        .messages = kMessages,
-        .entry = [](void* own) { at_group::serve(static_cast<atptask_ctx*>(own)->queue, handle); },
-        .argument = task.get(),
-    };
-    const at_group::Failure failure = at_group::create(setup, task.get());
-    if (failure.step == nullptr) return task.release();
-    easy_at_log(group, "easy_at_utils", __LINE__, M2MB_TRACE_ERROR,
-                "ATPTASK : %s failed; error %d\r\n", failure.step, failure.error);
-    return nullptr;
+const atptask_ctx* _atptask_init(const easy_at_ctx* group) {
+    atptask_ctx* task = nullptr;
+    const at_group::Failure failure =
+        at_group::create({.name = group->name, .label = group->name, .messages = kMessages}, &task);
+    if (failure.step != nullptr) {
+        easy_at_log(group, "easy_at_utils", __LINE__, M2MB_TRACE_ERROR,
+                    "ATPTASK : %s failed; error %d\r\n", failure.step, failure.error);
+    }
+    return task;
 }
 
 int _easy_at_registerAllCommands(easy_at_ctx* group, const easy_at_cmd* rows, std::uint32_t count,
@@ -59,8 +34,9 @@ int _easy_at_registerAllCommands(easy_at_ctx* group, const easy_at_cmd* rows, st
             easy_at_log(group, "easy_at_utils", __LINE__, M2MB_TRACE_DEBUG, "register AT%s \r\n",
                         row.name);
         }
-        const int result = at_group::add(group->parser, row.name, row.flags,
-                                         {task, row.command, nullptr, row.delegation, group});
+        const int result =
+            at_group::add(group->parser, row.flags,
+                          {row.name, task, row.command, nullptr, row.delegation, group});
         if (result != 1) {
             easy_at_log(group, "easy_at_utils", __LINE__, M2MB_TRACE_ERROR,
                         "Cannot register! error: %d\r\n", result);

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <utility>
 
 #include "m2m/m2mb/os/owned.h"
 #include "m2m/m2mb/trace/trace.h"
@@ -34,7 +33,57 @@ Failure create_queue(const Setup& setup, M2MB_OS_Q_T** out) {
     return {step, int(error)};
 }
 
-Failure create_task(const Setup& setup, M2MB_OS_TASK_T** out) {
+// ---- In the group's task
+
+// A channel of the multiplexer may have started the instance anew. What it runs now is not ours.
+bool still_runs(const Command& command, M2MB_ATP_T* parser, std::uint16_t instance) {
+    M2MB_ATP_PARAM_T* input = nullptr;
+    return m2mb_atp_get_input_data(parser, instance, &input) == m2mb::kDone &&
+           input->command != nullptr && strcasecmp(input->command, command.name) == 0;
+}
+
+void note_in_table(easy_at_ctx* table, M2MB_ATP_T* parser, std::uint16_t instance) {
+    if (table == nullptr) return;
+    table->parser = parser;
+    table->instance = instance;
+}
+
+void handle(const Message& message) {
+    if (message.event == kJob) {
+        message.job->is_queued = false;
+        return message.job->run();
+    }
+    TRACE(DEBUG, "atptask_entry %d", message.event);
+    const Command& command = *message.command;
+    if (message.event == M2MB_ATP_COMMAND) {
+        const auto instance = *static_cast<const std::uint16_t*>(message.data);
+        if (!still_runs(command, message.parser, instance)) return;
+        note_in_table(command.table, message.parser, instance);
+        command.command(message.parser, instance);
+    } else if (message.event == M2MB_ATP_DATA) {
+        const auto& data = *static_cast<const M2MB_ATP_DATA_T*>(message.data);
+        note_in_table(command.table, message.parser, data.instance);
+        if (command.delegation != nullptr) {
+            command.delegation(message.parser, data.instance, data.value, data.value32);
+        }
+        if (command.easy_delegation != nullptr) {
+            command.easy_delegation(message.parser, data.instance, data.value, data.value16,
+                                    data.value32);
+        }
+    }
+}
+
+void atptask_entry(void* group) {
+    for (;;) {
+        Message message;
+        M2MB_OS_Q_T* const queue = static_cast<atptask_ctx*>(group)->queue;
+        if (m2mb_os_q_rx(queue, &message, M2MB_OS_WAIT_FOREVER) != M2MB_OS_SUCCESS) continue;
+        const m2mb::Ptr<void> data(message.data);
+        handle(message);
+    }
+}
+
+Failure create_task(const Setup& setup, atptask_ctx* group) {
     const std::uint32_t priority = setup.priority != 0 ? setup.priority : kPriority;
     M2MB_OS_TASK_ATTR_T* attr = nullptr;
     M2MB_OS_RESULT_E error = m2mb_os_taskSetAttrItem(
@@ -45,7 +94,7 @@ Failure create_task(const Setup& setup, M2MB_OS_TASK_T** out) {
         setup.stack_size != 0 ? setup.stack_size : kStackSize, priority,
         std::min(priority, kPriority), 1);
     if (error == M2MB_OS_SUCCESS) {
-        error = m2mb_os_taskCreate(out, &attr, setup.entry, setup.argument);
+        error = m2mb_os_taskCreate(&group->thread, &attr, atptask_entry, group);
     }
     if (error == M2MB_OS_SUCCESS) return {};
     if (attr != nullptr) {
@@ -54,7 +103,9 @@ Failure create_task(const Setup& setup, M2MB_OS_TASK_T** out) {
     return {"Thread creation", int(error)};
 }
 
-// For the command's task; the parser is not held up.
+// ---- In the parser's task
+
+// It is not held up.
 bool post(const Command& command, M2MB_ATP_T* parser, std::uint32_t event, std::uint32_t size,
           const void* data) {
     m2mb::Ptr<std::uint8_t[]> copy(static_cast<std::uint8_t*>(m2mb_os_malloc(size)));
@@ -75,7 +126,7 @@ bool post(const Command& command, M2MB_ATP_T* parser, std::uint32_t event, std::
     return true;
 }
 
-// In the parser's task. A command that cannot run must end, or its port would wait for ever.
+// A command that cannot run must end, or its port would wait for ever.
 void on_event(M2MB_ATP_T* parser, std::uint32_t event, std::uint32_t size, const void* data,
               void* command) {
     if (post(*static_cast<const Command*>(command), parser, event, size, data)) return;
@@ -86,29 +137,25 @@ void on_event(M2MB_ATP_T* parser, std::uint32_t event, std::uint32_t size, const
 
 }  // namespace
 
-Failure create(const Setup& setup, atptask_ctx* out) {
-    if (const Failure failure = create_queue(setup, &out->queue); failure.step != nullptr) {
-        return failure;
+Failure create(const Setup& setup, atptask_ctx** out) {
+    auto group = m2mb::make<atptask_ctx>();
+    if (group == nullptr) return {"Allocation", M2MB_OS_NO_MEMORY};
+    Failure failure = create_queue(setup, &group->queue);
+    if (failure.step != nullptr) return failure;
+    failure = create_task(setup, group.get());
+    if (failure.step != nullptr) {
+        m2mb_os_q_deinit(group->queue);
+    } else {
+        *out = group.release();
     }
-    const Failure failure = create_task(setup, &out->thread);
-    if (failure.step != nullptr) m2mb_os_q_deinit(std::exchange(out->queue, nullptr));
     return failure;
 }
 
-void serve(M2MB_OS_Q_T* queue, void (*handle)(const Message& message)) {
-    for (;;) {
-        Message message;
-        if (m2mb_os_q_rx(queue, &message, M2MB_OS_WAIT_FOREVER) != M2MB_OS_SUCCESS) continue;
-        const m2mb::Ptr<void> data(message.data);
-        handle(message);
-    }
-}
-
-int add(M2MB_ATP_T* parser, const char* name, std::uint32_t flags, const Command& command) {
+int add(M2MB_ATP_T* parser, std::uint32_t flags, const Command& command) {
     auto kept = m2mb::make<Command>();
     if (kept == nullptr) return 0;
     *kept = command;
-    const int result = m2mb_atp_register(parser, name, flags, on_event, kept.get());
+    const int result = m2mb_atp_register(parser, command.name, flags, on_event, kept.get());
     if (result == 1) kept.release();
     return result;
 }

@@ -10,6 +10,7 @@ namespace at_group {
 
 // A registered name. The parser hands it back with each event.
 struct Command {
+    const char* name;  // it must live on
     atptask_ctx group;
     atptask_command command;
     atptask_delegation delegation;       // of a plain group
@@ -36,8 +37,6 @@ struct Setup {
     std::uint32_t messages;
     std::uint32_t priority = 0;  // 0: the usual, also for the stack
     std::uint32_t stack_size = 0;
-    void (*entry)(void* argument);
-    void* argument;
 };
 
 // What went wrong, for the caller's log: "ATPTASK : %s failed; error %d".
@@ -45,12 +44,9 @@ struct Failure {
     const char* step = nullptr;  // null: nothing
     int error = 0;
 };
-Failure create(const Setup& setup, atptask_ctx* out);
-
-// In the group's task: runs `handle` for each message, for ever.
-[[noreturn]] void serve(M2MB_OS_Q_T* queue, void (*handle)(const Message& message));
+Failure create(const Setup& setup, atptask_ctx** out);
 
 // Gives `command` to the parser, which keeps a copy in the heap. As `m2mb_atp_register`.
-int add(M2MB_ATP_T* parser, const char* name, std::uint32_t flags, const Command& command);
+int add(M2MB_ATP_T* parser, std::uint32_t flags, const Command& command);
 
 }  // namespace at_group

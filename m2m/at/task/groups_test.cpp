@@ -4,8 +4,7 @@
 #include <iterator>
 #include <string>
 
-#include "m2m/at/task/atptask.h"
-#include "m2m/at/task/easy_at.h"
+#include "m2m/at/task/command.h"
 #include "m2m/at/task/group.h"
 #include "m2m/m2mb/atp/testing.h"
 
@@ -72,6 +71,70 @@ TEST(Groups, ACommandThatCannotBeQueuedEnds) {
         sleep_ms(1000);
         EXPECT_EQ(kOk, hosts[0].received());
         EXPECT_EQ(kOk, hosts[1].talk("AT#SLOW\r", 1200)) << "the port works on";
+    });
+}
+
+// ---- One command
+
+struct Parameter {
+    std::optional<std::uint8_t> digit;
+    std::optional<bool> choice;
+    std::optional<std::uint32_t> number;
+    bool operator==(const Parameter&) const = default;
+} parameter;
+
+at_task::Answer read_parameters(const at_task::Command& command) {
+    parameter = {command.digit(0), command.choice(0), command.number(0, 300)};
+    return at_task::kNotAllowed;
+}
+bool answer_much(const at_task::Command& command) {
+    const std::string line(1000, 'x');
+    for (int i = 0; i < 30; ++i) {
+        if (!command.say("%d%s", i, line.c_str())) return false;
+    }
+    return command.input.type != M2MB_ATP_EXECUTE;
+}
+constexpr easy_at_cmd kOwnCommands[] = {
+    {"#READ", kAlways, at_task::serve<read_parameters>},
+    {"#MUCH", kAlways, at_task::serve<answer_much, at_task::kNotSupported>},
+};
+
+TEST(Command, ReadsItsParameters) {
+    static constexpr struct {
+        const char* typed;
+        Parameter expected;
+    } kCases[] = {
+        {"", {{}, false, {}}},
+        {"=,1", {{}, false, {}}},
+        {"=0", {0, false, 0}},
+        {"=1", {1, true, 1}},
+        {"=2", {2, {}, 2}},
+        {"=01", {{}, {}, 1}},
+        {"=300", {{}, {}, 300}},
+        {"=301", {}},
+        {"=+1", {}},
+        {"=4294967297", {}},
+    };
+    run([](M2MB_ATP_T* parser) {
+        ASSERT_NE(nullptr, at_task::start_group(parser, kOwnCommands));
+        for (const auto& one : kCases) {
+            EXPECT_EQ("\r\nERROR\r\n", hosts[0].talk(std::string("AT#READ") + one.typed + '\r'));
+            EXPECT_TRUE(one.expected == parameter) << one.typed;
+        }
+    });
+}
+
+TEST(Command, WaitsForASlowHost) {
+    run([](M2MB_ATP_T* parser) {
+        ASSERT_NE(nullptr, at_task::start_group(parser, kOwnCommands));
+        std::string lines;
+        for (int i = 0; i < 30; ++i) lines += "\r\n" + std::to_string(i) + std::string(1000, 'x');
+        hosts[0].stop_reading();
+        hosts[0].send("AT#MUCH?\r");
+        sleep_ms(30'000);
+        hosts[0].go_on_reading();
+        sleep_ms(2000);
+        EXPECT_EQ(lines + "\r\n" + kOk, hosts[0].received());
     });
 }
 
