@@ -1,14 +1,17 @@
 // E and &K: one digit switches a setting of the instance on or off.
 #include "m2m/at/base/base.h"
-#include "m2m/at/base/group.h"
-#include "m2m/at/param/param.h"
+#include "m2m/at/base/flow.h"
+#include "m2m/at/task/command.h"
 #include "m2m/m2mb/trace/trace.h"
 #include "m2m/m2mb/vsd/vsd.h"
 
 TRACE_SOURCE("atbase", TC_ATI);
 
+using namespace at_task;
+
 namespace {
 
+constexpr std::uint8_t kNoValue = 0xFF;
 constexpr std::uint32_t kRestoredInstances = 3;
 
 struct Setting {
@@ -29,46 +32,16 @@ constexpr Setting kFlow = {
     at_base::kFlowParameter, at_base::kFlowOff, at_base::kFlowOn, false, "&K0", "&K1"};
 
 // No digit is a 0.
-bool read_value(const M2MB_ATP_PARAM_T& input, std::uint8_t* out) {
-    if (input.type != M2MB_ATP_EXECUTE || input.count > 1) return false;
-    const char* text = input.count == 1 ? input.parameters[0] : "";
-    if (!at_param_is_digit_or_empty(text)) return false;
-    *out = at_param_is_present(text) ? static_cast<std::uint8_t>(text[0] - '0') : 0;
-    return true;
+template <const Setting& kSetting>
+bool change(const Command& command) {
+    TRACE(DEBUG, "%s: %d %d", kSetting.parameter, command.input.type, command.count());
+    if (command.input.type != M2MB_ATP_EXECUTE || command.count() > 1) return false;
+    const std::uint8_t value = command.has(0) ? command.digit(0).value_or(kNoValue) : 0;
+    return (value == 0 || value == kSetting.on) &&
+           kSetting.apply(command.parser, command.instance, value != 0) &&
+           m2mb_atp_profile_param_set(command.parser, command.instance, kSetting.parameter, &value,
+                                      sizeof value) == m2mb::kDone;
 }
-
-bool change(const Setting& setting, M2MB_ATP_T* parser, std::uint16_t instance,
-            const M2MB_ATP_PARAM_T& input) {
-    std::uint8_t value;
-    if (!read_value(input, &value) || (value != 0 && value != setting.on)) return false;
-    return setting.apply(parser, instance, value != 0) &&
-           m2mb_atp_profile_param_set(parser, instance, setting.parameter, &value, sizeof value) ==
-               m2mb::kDone;
-}
-
-void on_echo(M2MB_ATP_T* parser, std::uint16_t instance) {
-    const M2MB_ATP_PARAM_T* input = at_base::input_of(parser, instance);
-    if (input == nullptr) return;
-    TRACE(DEBUG, "atbaseECallback %d %d", input->type, input->count);
-    const bool changed = change(kEcho, parser, instance, *input);
-    if (changed) TRACE(DEBUG, "atbaseECallback successful ECHO configuration");
-    at_base::finish(parser, instance, changed);
-}
-
-namespace amp {
-
-TRACE_SOURCE("atamp", TC_ATI);
-
-void on_flow_control(M2MB_ATP_T* parser, std::uint16_t instance) {
-    const M2MB_ATP_PARAM_T* input = at_base::input_of(parser, instance);
-    if (input == nullptr) return;
-    TRACE(DEBUG, "atampKCallback %d %d", input->type, input->count);
-    const bool changed = change(kFlow, parser, instance, *input);
-    if (changed) TRACE(DEBUG, "atampKCallback successfull FLOW CTRL configuration");
-    at_base::finish(parser, instance, changed);
-}
-
-}  // namespace amp
 
 void restore(const Setting& setting, M2MB_ATP_T* parser) {
     m2mb_atp_profile_param_register(parser, setting.parameter, M2MB_ATP_PARAM_PER_INSTANCE,
@@ -87,14 +60,17 @@ void restore(const Setting& setting, M2MB_ATP_T* parser) {
     }
 }
 
+constexpr easy_at_cmd kEchoCommand[] = {{"E", kAlways, serve<change<kEcho>, kNotSupported>}};
+constexpr easy_at_cmd kFlowCommand[] = {{"&K", kAlways, serve<change<kFlow>, kNotSupported>}};
+
 }  // namespace
 
 void app_init_atbase(M2MB_ATP_T* parser) {
-    at_base::start_group(parser, "E", on_echo);
+    start_group(parser, kEchoCommand);
     restore(kEcho, parser);
 }
 
 void app_init_atamp(M2MB_ATP_T* parser) {
-    at_base::start_group(parser, "&K", amp::on_flow_control);
+    start_group(parser, kFlowCommand);
     restore(kFlow, parser);
 }

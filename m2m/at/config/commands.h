@@ -1,17 +1,11 @@
-// Handlers write the lines of their answer; config.cpp gives the final result.
+// The commands for the modem's configuration packages.
 #pragma once
 
-#include "m2m/at/task/atptask.h"
+#include "m2m/at/task/command.h"
 
 namespace at_config {
 
-struct Command {
-    M2MB_ATP_T* parser;
-    std::uint16_t instance;
-    const M2MB_ATP_PARAM_T& input;
-
-    bool say(const char* line) const { return atptask_say(instance, line); }
-};
+using at_task::Command;
 
 void prepare_packages(M2MB_ATP_T* parser);  // before the first command
 

@@ -4,7 +4,6 @@
 
 #include "m2m/at/config/commands.h"
 #include "m2m/at/param/param.h"
-#include "m2m/at/task/easy_at.h"
 #include "m2m/m2mb/os/os.h"
 #include "m2m/m2mb/pdc/pdc.h"
 #include "m2m/m2mb/trace/trace.h"
@@ -54,7 +53,7 @@ const char* short_line(Line& line, int index, const M2MB_PDC_ENTRY_T& entry) {
 
 bool show(const Command& command, decltype(list_line) make, std::uint32_t index) {
     Line line;
-    return index >= count() || command.say(make(line, int(index), g.list->entries[index]));
+    return index >= count() || command.say_bytes(make(line, int(index), g.list->entries[index]));
 }
 
 bool show_all(const Command& command, decltype(list_line) make) {
@@ -132,14 +131,11 @@ bool refuse(const char* why) {
     return false;
 }
 
-bool read_number(const char* text, std::uint32_t* out) {
-    return at_param_is_present(text) && at_param_is_unsigned(text) &&
-           easy_at_str_to_uint(text, out) == 0;
-}
-
-bool read_index(const char* text, std::uint32_t* out) {
-    if (!read_number(text, out)) return false;
-    return *out < count() || refuse("The MBN MCFG index is out of range!");
+bool read_index(const Command& command, unsigned parameter, std::uint32_t* out) {
+    const auto index = command.number(parameter);
+    if (!index) return false;
+    *out = *index;
+    return *index < count() || refuse("The MBN MCFG index is out of range!");
 }
 
 bool activate(std::uint32_t index) {
@@ -158,28 +154,25 @@ bool deactivate(std::uint32_t index) {
     return false;
 }
 
-bool choose(const M2MB_ATP_PARAM_T& input) {
-    std::uint32_t index = 0, is_on = 0;
-    if (input.count != 2 || !read_index(input.parameters[0], &index)) return false;
-    if (!read_number(input.parameters[1], &is_on)) return false;
-    if (is_on > 1) return refuse("Only 0 and 1 are available for activate param!");
-    return is_on == 1 ? activate(index) : deactivate(index);
+bool choose(const Command& command) {
+    std::uint32_t index = 0;
+    if (command.count() != 2 || !read_index(command, 0, &index)) return false;
+    const auto is_on = command.number(1, 1);
+    if (!is_on) return refuse("Only 0 and 1 are available for activate param!");
+    return *is_on == 1 ? activate(index) : deactivate(index);
 }
 
 bool show_range(const Command& command) {
-    char range[40];
-    std::snprintf(range, sizeof range, "#MBNMCFG: (0-%d),(0,1)", int(count() - 1));
-    command.say(count() == 1   ? "#MBNMCFG: (0),(0,1)"
-                : count() == 2 ? "#MBNMCFG: (0,1),(0,1)"
-                               : range);
-    return true;
+    if (count() == 1) return command.say("#MBNMCFG: (0),(0,1)");
+    if (count() == 2) return command.say("#MBNMCFG: (0,1),(0,1)");
+    return command.say("#MBNMCFG: (0-%d),(0,1)", int(count() - 1));
 }
 
-bool test_selection(const M2MB_ATP_PARAM_T& input) {
-    if (input.count < 2) return ask(m2mb_pdc_get_selected_config);
+bool test_selection(const Command& command) {
+    if (command.count() < 2) return ask(m2mb_pdc_get_selected_config);
     if (count() == 0) return refuse("The MBN list is empty!");
     std::uint32_t index = 0;
-    return read_index(input.parameters[1], &index) && ask(m2mb_pdc_set_selected_config, index);
+    return read_index(command, 1, &index) && ask(m2mb_pdc_set_selected_config, index);
 }
 
 bool test_information(const Command& command) {
@@ -215,7 +208,7 @@ void prepare_packages(M2MB_ATP_T* parser) {
 bool mbnmcfg(const Command& command) {
     switch (command.input.type) {
         case M2MB_ATP_SET:
-            return refresh() && choose(command.input);
+            return refresh() && choose(command);
         case M2MB_ATP_READ:
             return refresh() && show_all(command, short_line);
         case M2MB_ATP_TEST:
@@ -231,11 +224,10 @@ bool mbnmcfg_list(const Command& command) {
 }
 
 bool mbnmcfg_test(const Command& command) {
-    const M2MB_ATP_PARAM_T& input = command.input;
-    if (input.type != M2MB_ATP_SET) return input.type == M2MB_ATP_TEST;
-    std::uint32_t action = 0;
-    if (input.count == 0 || !read_number(input.parameters[0], &action)) return false;
-    switch (static_cast<Action>(action & 0xFF)) {
+    if (command.input.type != M2MB_ATP_SET) return command.input.type == M2MB_ATP_TEST;
+    const auto action = command.number(0);
+    if (!action) return false;
+    switch (static_cast<Action>(*action & 0xFF)) {
         case Action::kReset:
             return ask(m2mb_pdc_reset);
         case Action::kSupportedMessages:
@@ -243,7 +235,7 @@ bool mbnmcfg_test(const Command& command) {
         case Action::kRegister:
             return ask(m2mb_pdc_register_indications);
         case Action::kSelection:
-            return test_selection(input);
+            return test_selection(command);
         case Action::kList:
             return ask(m2mb_pdc_list_configs) && show_all(command, list_line);
         case Action::kInformation:
