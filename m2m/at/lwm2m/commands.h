@@ -1,39 +1,20 @@
 // Inside the group: what its commands share.
 #pragma once
 
-#include <cstdint>
-#include <optional>
-#include <string_view>
-
 #include "m2m/at/lwm2m/link.h"
-#include "m2m/m2mb/atp/atp.h"
+#include "m2m/at/task/command.h"
 
 namespace at_lwm2m {
 
-// The final result: OK, or the code of +CME ERROR.
-enum Outcome : std::int32_t { kOk = 0, kNotAllowed = 3, kNotSupported = 4 };
+using at_task::kNotAllowed, at_task::kNotSupported, at_task::kOk;
+using Outcome = at_task::Answer;
 constexpr Outcome ok_if(bool success) { return success ? kOk : kNotAllowed; }
 
-inline constexpr std::size_t kLineSize = 1025;
-
-struct Command {
-    M2MB_ATP_T* parser;
-    std::uint16_t instance;
-    const char* name;
-    const M2MB_ATP_PARAM_T& input;  // not behind a wait: the port may have been started anew
+struct Command : at_task::Command {
     Link& link;
 
-    unsigned count() const { return input.count; }
-    bool has(unsigned index) const;  // and it is not empty
-    char* text(unsigned index) const { return index < count() ? input.parameters[index] : nullptr; }
-    // Decimal digits, and nothing else. Zeros in front do not count.
-    std::optional<std::uint32_t> number(unsigned index, std::uint32_t most) const;
-    std::optional<std::uint8_t> digit(unsigned index) const;  // one character
     // In place. Null: a quote or an escape is not whole.
     char* unquoted(unsigned index) const;
-
-    Outcome say_bytes(std::string_view line) const;
-    [[gnu::format(printf, 2, 3)]] Outcome say(const char* format, ...) const;
     Outcome unserved() const;  // a form that the command does not have
 };
 

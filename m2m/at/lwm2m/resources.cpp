@@ -70,7 +70,7 @@ Number read_as(Bytes value) {
 }
 
 Outcome say_text(const Command& command, Bytes value, const char* quote) {
-    char line[kLineSize];
+    char line[at_task::kLineSize];
     char* end = line + std::snprintf(line, sizeof line, "%s: %s", command.name, quote);
     end = std::ranges::copy(value, end).out;
     end = std::ranges::copy(std::string_view(quote), end).out;

@@ -3,17 +3,17 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
-#include <optional>
 
 #include "m2m/at/nipd/inbox.h"
 #include "m2m/at/param/param.h"
-#include "m2m/at/task/atptask.h"
-#include "m2m/at/task/easy_at.h"
+#include "m2m/at/task/command.h"
 #include "m2m/m2mb/nipd/nipd.h"
 #include "m2m/m2mb/os/owned.h"
 #include "m2m/m2mb/trace/trace.h"
 
 TRACE_SOURCE("atnipd", TC_NIPD);
+
+using namespace at_task;
 
 namespace {
 
@@ -72,21 +72,6 @@ bool connect() {
     return status();
 }
 
-// ---- Parameters
-
-std::optional<std::uint8_t> digit_of(char* text) {
-    if (!at_param_is_present(text) || !at_param_check_number(text, AT_PARAM_UNSIGNED, 1)) {
-        return std::nullopt;
-    }
-    return text[0] - '0';
-}
-
-std::optional<std::uint32_t> number_of(const char* text) {
-    std::uint32_t number = 0;
-    if (!at_param_is_unsigned(text) || easy_at_str_to_uint(text, &number) != 0) return std::nullopt;
-    return number;
-}
-
 // False when the text does not fit, or its quotes are not a pair around it.
 template <std::size_t kSize>
 bool unquote(const char* text, char (&out)[kSize]) {
@@ -97,36 +82,19 @@ bool unquote(const char* text, char (&out)[kSize]) {
     return true;
 }
 
-// ---- Commands. Each is true for OK.
+// ---- Commands
 
-struct Command {
-    const M2MB_ATP_PARAM_T& input;
-    std::uint16_t instance;
-
-    bool say(const char* line) const { return atptask_say(instance, line); }
-    template <typename... Values>
-    bool say(const char* format, Values... values) const {
-        char line[kLongestCredential + 32];
-        std::snprintf(line, sizeof line, format, values...);
-        return say(static_cast<const char*>(line));
-    }
-};
-
-bool set_configuration(const M2MB_ATP_PARAM_T& input) {
-    if (input.count < 2 || input.count > 6) return false;
-    const auto mo_exception = digit_of(input.parameters[0]), cid = digit_of(input.parameters[1]);
+bool set_configuration(const Command& command) {
+    if (command.count() < 2 || command.count() > 6) return false;
+    const auto mo_exception = command.number(0, 9), cid = command.number(1, 9);
     if (!mo_exception || !cid) return false;
     Credential user = "", password = "";
-    if (input.count > 2 && at_param_is_present(input.parameters[2])) {
-        if (input.count < 4 || !at_param_is_present(input.parameters[3])) return false;
-        if (!unquote(input.parameters[2], user) || !unquote(input.parameters[3], password)) {
-            return false;
-        }
+    if (command.has(2)) {
+        if (!command.has(3)) return false;
+        if (!unquote(command.text(2), user) || !unquote(command.text(3), password)) return false;
     }
-    for (unsigned i = 4; i < input.count; ++i) {
-        if (at_param_is_present(input.parameters[i]) && digit_of(input.parameters[i]) != 0) {
-            return false;
-        }
+    for (const unsigned i : {4, 5}) {
+        if (command.has(i) && command.number(i) != 0) return false;
     }
     g.mo_exception = *mo_exception;
     g.cid = *cid;
@@ -140,7 +108,7 @@ bool set_configuration(const M2MB_ATP_PARAM_T& input) {
 bool configuration(const Command& command) {
     switch (command.input.type) {
         case M2MB_ATP_SET:
-            return set_configuration(command.input);
+            return set_configuration(command);
         case M2MB_ATP_READ:
             return command.say("#NIPDCFG: %d,%d,\"%s\",0,0", g.mo_exception, g.cid, g.user);
         case M2MB_ATP_TEST:
@@ -152,24 +120,21 @@ bool configuration(const Command& command) {
 }
 
 bool connection(const Command& command) {
-    const M2MB_ATP_PARAM_T& input = command.input;
-    if (input.type == M2MB_ATP_READ) return command.say("#NIPDCONN: %d", status());
-    if (input.type == M2MB_ATP_TEST) return command.say("#NIPDCONN: (0,1)");
-    if (input.type != M2MB_ATP_SET || input.count != 1) return false;
-    const auto mode = digit_of(input.parameters[0]);
+    if (command.input.type == M2MB_ATP_READ) return command.say("#NIPDCONN: %d", status());
+    if (command.input.type == M2MB_ATP_TEST) return command.say("#NIPDCONN: (0,1)");
+    if (command.input.type != M2MB_ATP_SET || command.count() != 1) return false;
+    const auto mode = command.number(0);
     if (mode != 0) return mode == 1 && connect();
     disconnect(g.cid);
     return true;
 }
 
 bool send(const Command& command) {
-    const M2MB_ATP_PARAM_T& input = command.input;
-    if (input.type == M2MB_ATP_TEST) return command.say("#NIPDSEND: (0,1),100");
-    if (input.type != M2MB_ATP_SET || input.count != 2) return false;
-    const auto format = digit_of(input.parameters[0]);
+    if (command.input.type == M2MB_ATP_TEST) return command.say("#NIPDSEND: (0,1),100");
+    if (command.input.type != M2MB_ATP_SET || command.count() != 2) return false;
+    const auto format = command.number(0, 9);
     char data[kLongestData + 1];
-    if (!format || !at_param_is_present(input.parameters[1])) return false;
-    if (!unquote(input.parameters[1], data)) return false;
+    if (!format || !command.has(1) || !unquote(command.text(1), data)) return false;
     auto length = static_cast<std::uint16_t>(std::strlen(data));
     if (format == kHexFormat) {
         if (length % 2 != 0 || !at_param_is_hex(data)) return false;
@@ -193,48 +158,31 @@ bool hand_over(const Command& command, std::uint32_t wanted, bool as_hex) {
     } else {
         std::memcpy(data, buffers->bytes, count);
     }
-    return command.say(static_cast<const char*>(buffers->line));
+    return command.say_bytes(buffers->line);
 }
 
 bool receive(const Command& command) {
-    const M2MB_ATP_PARAM_T& input = command.input;
-    if (input.type == M2MB_ATP_TEST) return command.say("#NIPDRECV: (0-%d)", kLongestRead);
-    if (input.type != M2MB_ATP_SET || input.count < 1 || input.count > 2) return false;
-    const bool has_format = input.count == 2 && at_param_is_present(input.parameters[1]);
-    const auto length = number_of(input.parameters[0]);
-    const auto format = has_format ? number_of(input.parameters[1]) : 0;
-    if (!length || !format || *length > kLongestRead) return false;
+    if (command.input.type == M2MB_ATP_TEST) return command.say("#NIPDRECV: (0-%d)", kLongestRead);
+    if (command.input.type != M2MB_ATP_SET || command.count() > 2) return false;
+    const auto length = command.number(0, kLongestRead);
+    const auto format = command.has(1) ? command.number(1) : 0;
+    if (!length || !format) return false;
     if (*length != 0) return hand_over(command, *length, format == kHexFormat);
     const auto [received, read] = at_nipd::totals();
     return command.say("#NIPDRECV: %d,%d,%d", int(received), int(read), int(received - read));
 }
 
-template <bool (*kRun)(const Command&)>
-void handle(M2MB_ATP_T* parser, std::uint16_t instance) {
-    M2MB_ATP_PARAM_T* input = nullptr;
-    if (m2mb_atp_get_input_data(parser, instance, &input) != m2mb::kDone) return;
-    m2mb_atp_release(parser, instance, kRun({*input, instance}) ? M2MB_ATP_OK : M2MB_ATP_ERROR, 0);
-}
-
-constexpr struct {
-    const char* name;
-    std::uint32_t flags;
-    atptask_command command;
-} kCommands[] = {
-    {"#NIPDCFG", M2MB_ATP_WITHOUT_PIN | M2MB_ATP_WITHOUT_SIM, handle<configuration>},
-    {"#NIPDCONN", 0, handle<connection>},
-    {"#NIPDSEND", 0, handle<send>},
-    {"#NIPDRECV", 0, handle<receive>},
+constexpr easy_at_cmd kCommands[] = {
+    {"#NIPDCFG", kAlways, serve<configuration>},
+    {"#NIPDCONN", 0, serve<connection>},
+    {"#NIPDSEND", 0, serve<send>},
+    {"#NIPDRECV", 0, serve<receive>},
 };
 
 }  // namespace
 
 void app_init_NIPD(M2MB_ATP_T* parser) {
-    atptask_ctx* group = nullptr;
-    if (atptask_init(&group) != m2mb::kDone) return;
     g.parser = parser;
-    for (const auto& row : kCommands) {
-        atptask_cmd_register(parser, row.name, row.flags, row.command, nullptr, group);
-    }
-    if (g.nipd == nullptr) m2mb_nipd_init(&g.nipd, on_event, group);
+    start_group(parser, kCommands);
+    if (g.nipd == nullptr) m2mb_nipd_init(&g.nipd, on_event, &g);
 }

@@ -6,7 +6,7 @@
 
 #include "m2m/at/ntp/network.h"
 #include "m2m/at/param/param.h"
-#include "m2m/at/task/easy_at.h"
+#include "m2m/at/task/command.h"
 #include "m2m/m2mb/ntp/ntp.h"
 #include "m2m/m2mb/os/making.h"
 #include "m2m/m2mb/rtc/rtc.h"
@@ -15,9 +15,9 @@
 #define GROUP_LOG(level, ...) \
     easy_at_log(g.group, "ntp_at", __LINE__, M2MB_TRACE_##level, __VA_ARGS__)
 
-namespace {
+using namespace at_task;
 
-constexpr std::int32_t kNotAllowed = 3, kNotSupported = 4, kTimedOut = 400;  // of +CME ERROR
+namespace {
 
 constexpr int kShortestTimeoutS = 1, kLongestTimeoutS = 10;
 constexpr int kFirstZone = -47, kLastZone = 48;
@@ -36,30 +36,10 @@ struct {
     char server[128] = "";
 } g;
 
-struct Command : easy_at_command {
-    const M2MB_ATP_PARAM_T& input;
-
-    // An empty parameter is given, and wrong.
-    bool has(unsigned index) const { return index < input.count; }
-    const char* operator[](unsigned index) const {
-        return input.parameters[index] != nullptr ? input.parameters[index] : "";
-    }
-
-    // The line's first value is the command's name.
-    template <typename... Values>
-    void say(const char* format, Values... values) const {
-        char line[64];
-        std::snprintf(line, sizeof line, format, input.command, values...);
-        m2mb_atp_msgout(parser, instance, line);
-    }
-    void finish() const { m2mb_atp_release(parser, instance, M2MB_ATP_OK, 0); }
-    void refuse(std::int32_t code = kNotAllowed) const {
-        easy_at_release_cme(g.group, this, code, nullptr);
-    }
-    void refuse(std::int32_t code, const char* text) const {
-        easy_at_release_cme(g.group, this, code, "%s", text);
-    }
-};
+Answer refuse(const Command& command, const char* why, int code = kNotAllowed.code) {
+    easy_at_release_cme(g.group, &command, code, "%s", why);
+    return kAnswered;
+}
 
 // ---- Parameters. Each is stored as soon as it has passed.
 
@@ -109,26 +89,27 @@ bool take_zone(const char* text) {
     return true;
 }
 
+// An empty parameter is given, and wrong.
 bool take_query(const Command& command) {
-    if (!command.has(1) || !take_server(command[0])) return false;
-    if (!take_number(command[1], 1, UINT16_MAX, "port out of range", g.port)) return false;
-    if (command.has(2) && !take_clock_switch(command[2])) return false;
-    if (command.has(3) && !take_number(command[3], kShortestTimeoutS, kLongestTimeoutS,
-                                       "timeout out of range", g.timeout_s)) {
-        return false;
-    }
-    return !command.has(4) || take_zone(command[4]);
+    const unsigned count = command.count();
+    return count > 1 && take_server(command.text(0)) &&
+           take_number(command.text(1), 1, UINT16_MAX, "port out of range", g.port) &&
+           (count <= 2 || take_clock_switch(command.text(2))) &&
+           (count <= 3 || take_number(command.text(3), kShortestTimeoutS, kLongestTimeoutS,
+                                      "timeout out of range", g.timeout_s)) &&
+           (count <= 4 || take_zone(command.text(4)));
 }
 
 bool take_configuration(const Command& command) {
-    if (!command.has(0)) return false;
-    if (!take_number(command[0], at_ntp::kFirstCid, at_ntp::kLastCid, "CID of range", g.cid)) {
+    const unsigned count = command.count();
+    if (!take_number(command.text(0), at_ntp::kFirstCid, at_ntp::kLastCid, "CID of range", g.cid)) {
         return false;
     }
-    if (!command.has(1)) return true;
-    const std::uint32_t most = command.has(2) ? kLastAuthentication : 0;
-    if (!take_number(command[1], 0, most, "auth type of range", g.authentication)) return false;
-    return g.authentication == 0 || command.has(3) || wrong("Operation not allowed!");
+    if (count == 1) return true;
+    const std::uint32_t most = count > 2 ? kLastAuthentication : 0;
+    if (!take_number(command.text(1), 0, most, "auth type of range", g.authentication))
+        return false;
+    return g.authentication == 0 || count > 3 || wrong("Operation not allowed!");
 }
 
 // ---- The answer
@@ -164,12 +145,12 @@ const char* set_clock(M2MB_RTC_TIME_T time) {
     return result == m2mb::kDeviceError ? "Failed setting system time.\r\n" : nullptr;
 }
 
-void tell_time(const Command& command, std::uint32_t unix_seconds) {
+Answer tell_time(const Command& command, std::uint32_t unix_seconds) {
     const M2MB_RTC_TIME_T time = local_time_of(unix_seconds);
-    command.say("%s: %02d/%02d/%02d, %02d:%02d:%02d+%02d", time.year - 2000, time.month, time.day,
+    command.say("#NTP: %02d/%02d/%02d, %02d:%02d:%02d+%02d", time.year - 2000, time.month, time.day,
                 time.hour, time.minute, time.second, time.time_zone);
     const char* failure = g.sets_clock ? set_clock(time) : nullptr;
-    failure != nullptr ? command.refuse(kNotAllowed, failure) : command.finish();
+    return failure != nullptr ? refuse(command, failure) : kOk;
 }
 
 // ---- The query. Only the group's task answers the command, so a late result cannot do it again.
@@ -201,14 +182,15 @@ bool start_query(M2MB_NTP_T* client) {
     return m2mb_ntp_query(client, &query) == m2mb::kDone || wrong("query failed.");
 }
 
-void answer(const Command& command, const Result& result) {
+Answer answer(const Command& command, const Result& result) {
+    constexpr int kTimedOut = 400;
     if (m2mb_os_sem_get(result.has_come, kResultWaitTicks) != M2MB_OS_SUCCESS) {
-        command.refuse(kTimedOut, "NTP - Timeout");
-    } else if (result.error != M2MB_NTP_OK) {
-        easy_at_release_cme(g.group, &command, kNotAllowed, "ntp error %d\r\n", int(result.error));
-    } else {
-        tell_time(command, result.seconds);
+        return refuse(command, "NTP - Timeout", kTimedOut);
     }
+    if (result.error == M2MB_NTP_OK) return tell_time(command, result.seconds);
+    char why[32];
+    std::snprintf(why, sizeof why, "ntp error %d\r\n", int(result.error));
+    return refuse(command, why);
 }
 
 void log_heap() {
@@ -219,52 +201,48 @@ void log_heap() {
     GROUP_LOG(DEBUG, "heap: %u of %u bytes are free", unsigned(free), unsigned(total));
 }
 
-void run_query(const Command& command) {
+Answer run_query(const Command& command) {
     log_heap();
     Result result{m2mb::make_semaphore("NPTSem")};
     M2MB_NTP_T* client = nullptr;
     const bool is_asked = result.has_come != nullptr &&
                           m2mb_ntp_init(&client, on_result, &result) == m2mb::kDone &&
                           start_query(client);
-    is_asked ? answer(command, result) : command.refuse(kNotSupported);
+    const Answer told = is_asked ? answer(command, result) : kNotSupported;
     m2mb_ntp_deinit(client);
     m2mb_os_sem_deinit(result.has_come);
     log_heap();
+    return told;
 }
 
 // ---- Commands
 
-void query_time(const Command& command) {
+Answer query_time(const Command& command) {
     if (command.input.type == M2MB_ATP_TEST) {
-        command.say("%s: 64,(1-65535),(0-1),(%d-%d),(-47-48)", kShortestTimeoutS, kLongestTimeoutS);
-        return command.finish();
+        return command.say("#NTP: 64,(1-65535),(0-1),(%d-%d),(-47-48)", kShortestTimeoutS,
+                           kLongestTimeoutS);
     }
-    if (command.input.type != M2MB_ATP_SET || !take_query(command)) return command.refuse();
-    run_query(command);
+    if (command.input.type != M2MB_ATP_SET || !take_query(command)) return kNotAllowed;
+    return run_query(command);
 }
 
-void configure(const Command& command) {
-    if (command.input.type == M2MB_ATP_READ) {
-        command.say("%s: %u,%u", unsigned{g.cid}, unsigned{g.authentication});
-    } else if (command.input.type == M2MB_ATP_TEST) {
-        command.say("%s: (%d-%d),(%d)", int{at_ntp::kFirstCid}, int{at_ntp::kLastCid}, 0);
-    } else if (command.input.type != M2MB_ATP_SET || !take_configuration(command)) {
-        return command.refuse();
+Answer configure(const Command& command) {
+    switch (command.input.type) {
+        case M2MB_ATP_SET:
+            return take_configuration(command) ? kOk : kNotAllowed;
+        case M2MB_ATP_READ:
+            return command.say("#NTPCFG: %u,%u", unsigned{g.cid}, unsigned{g.authentication});
+        case M2MB_ATP_TEST:
+            return command.say("#NTPCFG: (%d-%d),(0)", int{at_ntp::kFirstCid},
+                               int{at_ntp::kLastCid});
+        default:
+            return kNotAllowed;
     }
-    command.finish();
 }
 
-template <void (*kRun)(const Command&)>
-void handle(M2MB_ATP_T* parser, std::uint16_t instance) {
-    M2MB_ATP_PARAM_T* input = nullptr;
-    if (m2mb_atp_get_input_data(parser, instance, &input) != m2mb::kDone) return;
-    kRun({{parser, instance}, *input});
-}
-
-constexpr std::uint16_t kAlways = M2MB_ATP_WITHOUT_PIN | M2MB_ATP_WITHOUT_SIM;
 constexpr easy_at_cmd kCommands[] = {
-    {"#NTP", kAlways, handle<query_time>},
-    {"#NTPCFG", kAlways, handle<configure>},
+    {"#NTP", kAlways, serve<query_time>},
+    {"#NTPCFG", kAlways, serve<configure>},
 };
 
 }  // namespace
