@@ -1,6 +1,7 @@
 // +M2M: whether and when applications start. #M2MRUN: which of them, at the next start or now.
 #include <cstdio>
 
+#include "m2m/at/apps/apps.h"
 #include "m2m/at/apps/commands.h"
 #include "m2m/at/param/param.h"
 #include "m2m/m2mb/appmng/app_ini.h"
@@ -153,53 +154,55 @@ bool update_list() {
 
 }  // namespace
 
-bool set_M2M(const Call& call) {
-    const std::size_t count = call.parameters.size();
+Answer set_M2M(const Command& command) {
+    const std::size_t count = command.count();
     if (count != 1 && count != 2) return false;
-    const auto mode = number(call.parameters[0]);
+    const auto mode = command.number(0);
     if (!mode) return false;
     Delay delay = *mode == M2MB_APP_RUN_DELAYED ? kShortestCommonDelay : 0;
     if (count == 2) {
-        if (std::string_view(call.parameters[0]) != "4") return false;
-        delay = number(call.parameters[1], kLongestDelay);
+        if (std::string_view(command.text(0)) != "4") return false;
+        delay = command.number(1, kLongestDelay);
         if (!delay || *delay < kShortestCommonDelay) return false;
     }
-    return enter_received_image() && ini_app_mod_m2m_fields(*delay, *mode) == 1 &&
-           ini_app_load() == 1;
+    const bool is_stored =
+        enter_received_image() && ini_app_mod_m2m_fields(*delay, *mode) == 1 && ini_app_load() == 1;
+    constexpr std::uint32_t kRestartDelayMs = 1000;
+    return is_stored ? end_and_restart(command, kRestartDelayMs) : at_task::kError;
 }
 
-bool read_M2M(const Call& call) {
+Answer read_M2M(const Command& command) {
     const std::uint32_t mode = ini_app_load() == 1 ? ini_app_get_run_mode() : M2MB_APP_RUN_NONE;
     const std::uint32_t delay = ini_app_get_delay_mode();
     switch (mode) {
         case M2MB_APP_RUN_NONE:
-            return send_line(call, "+M2M: 0");
+            return command.say("+M2M: 0");
         case M2MB_APP_RUN_AT_ONCE:
-            return send_line(call, "+M2M: 1,0");
+            return command.say("+M2M: 1,0");
         case M2MB_APP_RUN_DELAYED:
             return delay >= kShortestCommonDelay && delay <= kLongestDelay &&
-                   say(call, "+M2M: 4,%d", int(delay));
+                   command.say("+M2M: 4,%d", int(delay));
         default:
             return false;
     }
 }
 
-bool set_M2MRUN(const Call& call) {
-    const std::size_t count = call.parameters.size();
+Answer set_M2MRUN(const Command& command) {
+    const std::size_t count = command.count();
     if (!update_list() || count < 1 || count > 3) return false;
-    const auto mode = number(call.parameters[0], kStartOnly);
+    const auto mode = command.number(0, kStartOnly);
     if (!mode) return false;
     if (count == 1) return set_M2MRUN_all_apps(Mode(*mode), {});
 
-    if (!at_param_is_quoted(call.parameters[1], false)) return false;
-    const char* name = delete_quote_from_file(call.parameters[1]);
-    const Delay delay = count == 3 ? number(call.parameters[2], kLongestDelay) : std::nullopt;
+    if (!at_param_is_quoted(command.text(1), false)) return false;
+    const char* name = delete_quote_from_file(command.text(1));
+    const Delay delay = count == 3 ? command.number(2, kLongestDelay) : std::nullopt;
     if (count == 3 && !delay) return false;
     if (at_param_is_present(name)) return set_M2MRUN_single_app(Mode(*mode), name, delay);
     return delay && set_M2MRUN_all_apps(Mode(*mode), delay);
 }
 
-bool read_M2MRUN(const Call& call) {
+Answer read_M2MRUN(const Command& command) {
     char line[254] = "#M2MRUN: ";
     std::size_t length = std::string_view(line).size();
     ini_app_load();
@@ -213,7 +216,7 @@ bool read_M2MRUN(const Call& call) {
             return false;
         }
     }
-    return send_line(call, line);
+    return command.say_bytes(line);
 }
 
 }  // namespace at_apps

@@ -1,5 +1,5 @@
 // The AT group with which a host manages the module's files and the customers' applications. All
-// of it runs in the group's one task.
+// of it runs in the group's one task, but #M2MLIST and #M2MREAD, whose answers may take long.
 //
 //     apps.cpp          the names, and which function serves which form
 //     applications.cpp  +M2M and #M2MRUN
@@ -11,7 +11,7 @@
 #include <cstdint>
 #include <initializer_list>
 
-#include "m2m/at/task/atptask.h"
+#include "m2m/at/task/command.h"
 #include "m2m/m2mb/os/os.h"
 
 // Registers further names on the group's task; `flags` are those of its own. 1: done.
@@ -21,6 +21,14 @@ using m2mapps_more_names = int (*)(M2MB_ATP_T* parser, const atptask_ctx* group,
 // Once, when the parser runs. 1, or 0 when the group or one of the names is missing.
 int init_m2mapps_AT_cmd(std::initializer_list<m2mapps_more_names> more = {});
 const atptask_ctx* m2mapps_group();  // null before that
+
+namespace at_apps {
+
+void sleep_ms(std::uint32_t ms);
+// OK for the host, and a restart of the module after the delay.
+at_task::Answer end_and_restart(const at_task::Command& command, std::uint32_t delay_ms);
+
+}  // namespace at_apps
 
 // ---- Raw bytes from the port of a command that runs
 

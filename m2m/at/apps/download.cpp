@@ -37,8 +37,7 @@ struct atp_write_state {
     std::uint32_t received;
     std::uint8_t buffer[kPieceSize];
     bool error;  // the rest is read all the same: the parser would take it for commands
-    M2MB_ATP_T* parser;
-    std::uint16_t instance;
+    easy_at_command command;
     std::optional<Image> image;
     m2mapps_port port;
 };
@@ -56,29 +55,29 @@ struct {
 
 // ---- The destination
 
-std::optional<flash::Path> image_path(const Call& call, std::string_view name) {
+std::optional<flash::Path> image_path(const Command& command, std::string_view name) {
     if (!name.ends_with(".bin")) return {};
     const bool is_plain = name.find('/') == name.npos;
     if (is_plain && name.size() > kLongestPlainName) return {};
     if (!is_plain && name.find(kAppFolder) == name.npos) return {};
-    const auto path = is_plain ? flash::Path(kAppFolder) / name : resolve(call, name);
+    const auto path = is_plain ? flash::Path(kAppFolder) / name : resolve(command, name);
     // The list could not name any other.
     if (!path || !is_among_applications(*path) || !ini_app_is_name(path->name().c_str())) return {};
     return path;
 }
 
-bool read_parameters(const Call& call, atp_write_state& download) {
-    const std::size_t count = call.parameters.size();
+bool read_parameters(const Command& command, atp_write_state& download) {
+    const std::size_t count = command.count();
     if (count != 2 && count != 3) return false;
-    const char* name = delete_quote_from_file(call.parameters[0]);
-    const auto size = number(call.parameters[1]);
+    const char* name = delete_quote_from_file(command.text(0));
+    const auto size = command.number(1);
     if (!size || at_param_is_digits_or_signs(name)) return false;
-    const auto path = count == 3 ? image_path(call, name) : resolve(call, name);
+    const auto path = count == 3 ? image_path(command, name) : resolve(command, name);
     if (!path || !is_directory(path->parent()) || is_directory(*path)) return false;
     std::snprintf(download.path, sizeof download.path, "%s", path->c_str());
     download.size = *size;
     if (count == 2) return true;
-    const auto run = number(call.parameters[2], 1);
+    const auto run = command.number(2, 1);
     if (!run) return false;
     download.image = Image{"", *run == 1};
     std::strcpy(download.image->name, path->name().c_str());
@@ -130,7 +129,7 @@ void end_download() {
         g.not_entered = download->image;
         g.enter.restart();
     }
-    finish(download->parser, download->instance, success);
+    at_task::end(download->command, success);
 }
 
 // Then the other ports' commands have their turn; the port tells anew of what it still has.
@@ -151,18 +150,17 @@ void on_stall() {
 
 }  // namespace
 
-bool start_download(const Call& call) {
+Answer start_download(const Command& command) {
     enter_received_image();
     if (g.download != nullptr) return false;  // at another port
     auto download = m2mb::make<atp_write_state>();
-    if (download == nullptr || !read_parameters(call, *download)) return false;
-    download->parser = call.parser;
-    download->instance = call.instance;
+    if (download == nullptr || !read_parameters(command, *download)) return false;
+    download->command = command;
     if (!g.stall.make() || (download->image && !g.enter.make())) return false;
 
     // The port comes first, so that a command which cannot have it costs no file.
     const auto post = [] { atptask_post(m2mapps_group(), &g.receive); };
-    if (!deactivate_VSD_switch(call.instance, post, &download->port)) return false;
+    if (!deactivate_VSD_switch(command.instance, post, &download->port)) return false;
     const bool has_place = download->image || delete_old_file(download->path);
     if (!has_place || HW_ASC_Tx(download->port.lower_port, kPrompt.data(), kPrompt.size()) !=
                           std::ssize(kPrompt)) {
@@ -175,7 +173,7 @@ bool start_download(const Call& call) {
         open_file(*g.download);
         end_download();
     }
-    return true;
+    return at_task::kAnswered;
 }
 
 bool enter_received_image() {

@@ -1,7 +1,10 @@
 // A small shell on the module's file system.
+#include <algorithm>
 #include <array>
+#include <cstring>
 #include <memory>
 
+#include "m2m/at/apps/apps.h"
 #include "m2m/at/apps/commands.h"
 #include "m2m/m2mb/appmng/app_ini.h"
 #include "m2m/m2mb/appmng/appmng.h"
@@ -21,12 +24,12 @@ constexpr std::size_t kLongestListedName = 63;
 
 std::array<std::optional<Path>, kAtpInstances> g_directories;  // none: it was never changed
 
-Path current_directory(const Call& call) {
-    return g_directories[call.instance].value_or(Path(kAppFolder));
+Path current_directory(const Command& command) {
+    return g_directories[command.instance].value_or(Path(kAppFolder));
 }
 
-std::string_view only_name(const Call& call) {  // empty: there is none, or more
-    return call.parameters.size() == 1 ? delete_quote_from_file(call.parameters[0]) : "";
+std::string_view only_name(const Command& command) {  // empty: there is none, or more
+    return command.count() == 1 ? delete_quote_from_file(command.text(0)) : "";
 }
 
 bool is_listed(const char* name) {
@@ -43,25 +46,25 @@ bool check_delete_app_from_ini(const char* name) {
     return is_gone || !is_listed(name);
 }
 
-bool list_entry(const Call& call, const Path& directory, const char* name) {
+bool list_entry(const Command& command, const Path& directory, const char* name) {
     const std::string_view text = name;
     if (text.size() > kLongestListedName) return false;
     if (text == "." || text == "..")
-        return directory.is_root() || say(call, "#M2MLIST: <%s>", name);
+        return directory.is_root() || command.say("#M2MLIST: <%s>", name);
     M2MB_FS_STAT_T status;
     if (m2mb_fs_stat((directory / text).c_str(), &status) != 0) return true;  // deleted meanwhile
-    return status.is_directory() ? say(call, "#M2MLIST: <%s>", name)
-                                 : say(call, "#M2MLIST: \"%s\",%d", name, int(status.size));
+    return status.is_directory() ? command.say("#M2MLIST: <%s>", name)
+                                 : command.say("#M2MLIST: \"%s\",%d", name, int(status.size));
 }
 
-bool send_content(const Call& call, int file) {
+bool send_content(const Command& command, int file) {
     constexpr std::uint32_t kPauseMs = 20;
     M2MB_FS_STAT_T status;
     if (m2mb_fs_fstat(file, &status) != 0) return false;
     for (std::uint32_t sent = 0; sent < status.size;) {
         char piece[127];
         const int count = m2mb_fs_read(file, piece, sizeof piece);
-        if (count <= 0 || !send_line(call, {piece, std::size_t(count)})) return false;
+        if (count <= 0 || !command.say_bytes({piece, std::size_t(count)})) return false;
         sent += count;
         sleep_ms(kPauseMs);
     }
@@ -70,9 +73,14 @@ bool send_content(const Call& call, int file) {
 
 }  // namespace
 
-std::optional<Path> resolve(const Call& call, std::string_view name) {
+char* delete_quote_from_file(char* name) {
+    *std::remove(name, name + std::strlen(name), '"') = '\0';
+    return name;
+}
+
+std::optional<Path> resolve(const Command& command, std::string_view name) {
     if (name.empty() || name.size() > kLongestPath) return {};
-    std::string whole(name.starts_with('/') ? "" : current_directory(call).text());
+    std::string whole(name.starts_with('/') ? "" : current_directory(command).text());
     const Path path(whole.append("/").append(name));
     if (path.text().size() > kLongestPath) return {};
     return path;
@@ -87,23 +95,23 @@ bool is_among_applications(const Path& path) {
     return path.parent().text() == Path(kAppFolder).text();
 }
 
-bool change_directory(const Call& call) {
-    const std::string_view name = only_name(call);
+Answer change_directory(const Command& command) {
+    const std::string_view name = only_name(command);
     const bool goes_up = name == "..";
     if (name == ".") return true;
-    if (goes_up && current_directory(call).is_root()) return false;
-    const auto path = resolve(call, name);
+    if (goes_up && current_directory(command).is_root()) return false;
+    const auto path = resolve(command, name);
     if (!path || !(goes_up || is_directory(*path))) return false;
-    g_directories[call.instance] = path;
+    g_directories[command.instance] = path;
     return true;
 }
 
-bool tell_directory(const Call& call) {
-    return say(call, "#M2MCHDIR: \"%s\"", current_directory(call).c_str());
+Answer tell_directory(const Command& command) {
+    return command.say("#M2MCHDIR: \"%s\"", current_directory(command).c_str());
 }
 
-bool delete_file(const Call& call) {
-    const auto path = resolve(call, only_name(call));
+Answer delete_file(const Command& command) {
+    const auto path = resolve(command, only_name(command));
     if (!path) return false;
     enter_received_image();
     const std::string name = path->name();
@@ -114,44 +122,44 @@ bool delete_file(const Call& call) {
     return is_off_list || check_delete_app_from_ini(name.c_str());
 }
 
-bool make_directory(const Call& call) {
-    const auto path = resolve(call, only_name(call));
+Answer make_directory(const Command& command) {
+    const auto path = resolve(command, only_name(command));
     return path && m2mb_fs_mkdir(path->c_str(), 0660) == 0;
 }
 
-bool remove_directory(const Call& call) {
-    const auto path = resolve(call, only_name(call));
+Answer remove_directory(const Command& command) {
+    const auto path = resolve(command, only_name(command));
     return path && m2mb_fs_rmdir(path->c_str()) == 0;
 }
 
-bool list_directory(const Call& call) {
-    const auto path = resolve(call, call.parameters.empty() ? "." : only_name(call));
+Answer list_directory(const Command& command) {
+    const auto path = resolve(command, command.count() == 0 ? "." : only_name(command));
     if (!path) return false;
     const std::unique_ptr<M2MB_FS_DIR_T, decltype(&m2mb_fs_closedir)> directory(
         m2mb_fs_opendir(path->c_str()), m2mb_fs_closedir);
     if (directory == nullptr) return false;
     while (const M2MB_FS_DIRENT_T* entry = m2mb_fs_readdir(directory.get())) {
-        if (!list_entry(call, *path, entry->name)) return false;
+        if (!list_entry(command, *path, entry->name)) return false;
     }
     M2MB_FS_STATVFS_T space;
     return m2mb_fs_statvfs("/", &space) == 0 &&
-           say(call, "#M2MLIST: free bytes: %d", int(space.free_blocks * space.block_size));
+           command.say("#M2MLIST: free bytes: %d", int(space.free_blocks * space.block_size));
 }
 
-bool read_file(const Call& call) {
-    const auto path = resolve(call, only_name(call));
+Answer read_file(const Command& command) {
+    const auto path = resolve(command, only_name(command));
     if (!path || is_directory(*path)) return false;
     const int file = m2mb_fs_open(path->c_str(), M2MB_O_RDONLY);
     if (file < 0) return false;
-    const bool is_sent = send_content(call, file);
+    const bool is_sent = send_content(command, file);
     m2mb_fs_close(file);
     return is_sent;
 }
 
-bool tell_memory(const Call& call) {
+Answer tell_memory(const Command& command) {
     std::uint32_t total = 0, available = 0;
     return m2mb_os_getRamInfo(&total, &available) == M2MB_OS_SUCCESS &&
-           say(call, "#M2MRAM: %d,%d", int(total), int(available));
+           command.say("#M2MRAM: %d,%d", int(total), int(available));
 }
 
 }  // namespace at_apps

@@ -5,7 +5,6 @@
 #include <string_view>
 
 #include "m2m/at/apps/apps.h"
-#include "m2m/at/apps/call.h"
 #include "m2m/at/apps/timer.h"
 #include "m2m/at/update/update.h"
 #include "m2m/fota/api/area_writer.h"
@@ -16,7 +15,7 @@ TRACE_SOURCE("atp_otaupw", TC_FOTA);
 
 namespace {
 
-using at_apps::Call;
+using at_task::Answer, at_task::Command;
 using Written = fota::AreaWriter::Result;
 
 constexpr std::uint32_t kPieceSize = 2048;
@@ -24,8 +23,7 @@ constexpr int kAcknowledgedBytes = 4096;
 constexpr std::string_view kConnect = "\r\nCONNECT\r\n", kEscape = "+++";
 
 struct Transfer {
-    M2MB_ATP_T* parser = nullptr;
-    std::uint16_t instance = 0;
+    easy_at_command command{};
     m2mapps_port port{};
     bool acknowledges = false;
     int countdown = kAcknowledgedBytes;
@@ -63,12 +61,10 @@ void end_transfer(bool success) {
     // What waits is the package's, not a command.
     for (int i = 0; !success && i < kHwAscQueueSize / int{kPieceSize}; ++i) g.transfer->read();
     success &= reactivate_VSD_switch(g.transfer->port);
-    M2MB_ATP_T* const parser = g.transfer->parser;
-    const std::uint16_t instance = g.transfer->instance;
+    const easy_at_command command = g.transfer->command;
     TRACE(LOG, "%u bytes of a package were written", unsigned(g.transfer->written));
     g.transfer.reset();
-    m2mb_atp_change_input_mode(parser, instance, M2MB_ATP_INPUT_LINES);
-    at_apps::finish(parser, instance, success);
+    at_task::end(command, success);
 }
 
 bool m2mb_fota_atp_write_partition(Transfer& transfer, std::span<const std::uint8_t> piece) {
@@ -123,18 +119,17 @@ void on_stall() {
     if (g.transfer && !g.stall.runs() && !g.pause.runs()) end_transfer(false);
 }
 
-bool OTAUPWCmdSetEXECallbk(const Call& call, bool acknowledges) {
+Answer OTAUPWCmdSetEXECallbk(const Command& command, bool acknowledges) {
     if (g.transfer) end_transfer(false);  // at another port
     Transfer& transfer = g.transfer.emplace();
-    transfer.parser = call.parser;
-    transfer.instance = call.instance;
+    transfer.command = command;
     transfer.acknowledges = acknowledges;
     const auto post = [] { atptask_post(m2mapps_group(), &g.receive); };
     if (transfer.writer.ok() && g.pause.make() && g.stall.make() &&
-        deactivate_VSD_switch(call.instance, post, &transfer.port)) {
+        deactivate_VSD_switch(command.instance, post, &transfer.port)) {
         if (transfer.send(kConnect)) {
             g.stall.restart();
-            return true;
+            return at_task::kAnswered;
         }
         reactivate_VSD_switch(transfer.port);
     }
@@ -142,23 +137,18 @@ bool OTAUPWCmdSetEXECallbk(const Call& call, bool acknowledges) {
     return false;
 }
 
-void AppOTAUPWCallback(M2MB_ATP_T* parser, std::uint16_t instance) {
-    const M2MB_ATP_PARAM_T* input = at_apps::input_of(parser, instance, "#OTAUPW");
-    if (input == nullptr) return;
-    const bool is_test = input->type == M2MB_ATP_TEST;
-    std::optional<std::uint32_t> acknowledges;
-    if (input->type == M2MB_ATP_EXECUTE) acknowledges = 0;
-    if (input->type == M2MB_ATP_SET && input->count == 1) {
-        acknowledges = at_apps::number(input->parameters[0], 1);
-    }
-    if (acknowledges && OTAUPWCmdSetEXECallbk({parser, instance, {}}, *acknowledges == 1)) return;
-    at_apps::finish(parser, instance, is_test);
+Answer AppOTAUPWCallback(const Command& command) {
+    const std::uint8_t type = command.input.type;
+    if (type == M2MB_ATP_EXECUTE) return OTAUPWCmdSetEXECallbk(command, false);
+    if (type != M2MB_ATP_SET || command.count() != 1) return type == M2MB_ATP_TEST;
+    const auto acknowledges = command.number(0, 1);
+    return acknowledges ? OTAUPWCmdSetEXECallbk(command, *acknowledges == 1) : at_task::kError;
 }
 
 }  // namespace
 
 int register_OTAUPW(M2MB_ATP_T* parser, const atptask_ctx* group, std::uint32_t flags) {
     if (m2mapps_port_mutex() == nullptr) return 0;
-    return atptask_cmd_register(parser, "#OTAUPW", flags | M2MB_ATP_HIDDEN, AppOTAUPWCallback,
-                                nullptr, group);
+    return atptask_cmd_register(parser, "#OTAUPW", flags | M2MB_ATP_HIDDEN,
+                                at_task::serve<AppOTAUPWCallback>, nullptr, group);
 }
