@@ -90,7 +90,7 @@ Reading Classic::close_window() {
 void Classic::begin_period() {
     work_ = time_ = 0;
     period_start_ = window_start_.time;
-    timer_set(&timer_, period_ms_, 0, kMilliseconds);
+    timer_set(&timer_, period_ms_, 0, units::kMilliseconds);
 }
 
 }  // namespace dcvs

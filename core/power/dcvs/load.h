@@ -10,7 +10,6 @@
 namespace dcvs {
 
 inline constexpr char kClock[] = "/clk/cpu";
-inline constexpr std::uint32_t kMilliseconds = 2;  // as a timer's unit
 
 struct Level {
     std::uint32_t mips, khz, bus;

@@ -44,7 +44,8 @@ void start_monitor(const Parameters& parameters) {
                    parameters.monitor_log_bytes);
     last = read_counters();
     timer_def_osal(&timer, nullptr, kTimerNotifyFunc1, sample, 0);  // deferrable
-    timer_set(&timer, parameters.monitor_period_ms, parameters.monitor_period_ms, kMilliseconds);
+    timer_set(&timer, parameters.monitor_period_ms, parameters.monitor_period_ms,
+              units::kMilliseconds);
 }
 
 }  // namespace dcvs

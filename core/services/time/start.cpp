@@ -85,5 +85,5 @@ void time_init_conf() {
 
     ULogFront_CreateLog(&statistics, "Time Services", kStatisticsBytes, 0, 0);
     timer_def_osal(&statistics_timer, nullptr, kTimerNotifyFunc1, log_statistics, 0);
-    timer_set(&statistics_timer, 1, 1, 3);
+    timer_set(&statistics_timer, 1, 1, units::kSeconds);
 }

@@ -12,7 +12,6 @@ namespace {
 
 constexpr std::uint32_t kInvalidType = 0xFF;
 constexpr std::uint32_t kTypes[] = {kTimerNotifyNone, kTimerNotifySignal, kTimerNotifyFunc1};
-constexpr std::uint32_t kLastUnit = 5;
 
 std::int32_t define(std::uint32_t origin, std::uint32_t module, timer_type** out,
                     const dxi_timer_attr* attr) {
@@ -40,7 +39,7 @@ std::int32_t dxi_timer_define(timer_type** out, const dxi_timer_attr* attr) {
 }
 
 std::int32_t dxi_timer_start(timer_type* timer, const dxi_timer_times* times) {
-    if (timer == nullptr || times == nullptr || times->unit > kLastUnit)
+    if (timer == nullptr || times == nullptr || times->unit > units::kHours)
         return kDxiTimerBadArgument;
     return timer_try_set_64(timer, times->time, times->reload, times->unit) == kTimerOk
                ? 0
@@ -70,14 +69,14 @@ std::int32_t dxi_timer_get_info(timer_type* timer, std::uint32_t selector, std::
         *out = timer_get_expiry_64(timer, 0);
         return 0;
     }
-    if (unit > kLastUnit) return kDxiTimerBadArgument;
+    if (unit > units::kHours) return kDxiTimerBadArgument;
     *out = selector == kDxiTimerDuration ? timer_get_duration(timer, unit)
                                          : timer_get_remaining_64(timer, unit);
     return 0;
 }
 
 std::int32_t dxi_timer_sleep(std::uint64_t time, std::uint32_t unit, bool non_deferrable) {
-    if (unit > kLastUnit) return kDxiTimerBadArgument;
+    if (unit > units::kHours) return kDxiTimerBadArgument;
     if (const std::uint32_t module = dxi_calling_module()) {
         return timer_sleep_for_module(module, time, unit, non_deferrable) ? 0 : kDxiTimerFailure;
     }

@@ -120,7 +120,7 @@ void timer_sleep(std::uint64_t time, std::uint32_t unit, bool non_deferrable) {
     tell_exiting(time, unit);
 }
 
-void timer_sleep_ms(std::uint32_t ms) { timer_sleep(ms, 2, true); }
+void timer_sleep_ms(std::uint32_t ms) { timer_sleep(ms, units::kMilliseconds, true); }
 
 bool timer_sleep_for_module(std::uint32_t module, std::uint64_t time, std::uint32_t unit,
                             bool non_deferrable) {

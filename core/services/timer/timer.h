@@ -1,8 +1,8 @@
 // Service timers: one-shot and periodic, for every task and driver. Up to 64 run at once.
 //
-// Times are given in a unit: 0 ticks, 1 microseconds, 2 milliseconds, 3 seconds, 4 minutes,
-// 5 hours. A tick is a count of the 19.2 MHz counter, but in the 32-bit forms of the calls (those
-// with a twin in _64) one of the 32.768 kHz sleep clock.
+// Times are given in a unit (`units::kMilliseconds` ...). A tick is a count of the 19.2 MHz
+// counter, but in the 32-bit forms of the calls (those with a twin in _64) one of the 32.768 kHz
+// sleep clock.
 //
 // Callbacks may call every function here; while one runs or sleeps, the others of its task wait.
 // One expiry of a timer waits for its callback at a time, and a stop or a new start withdraws it.
@@ -13,6 +13,7 @@
 
 #include "core/kernel/signals.h"
 #include "core/kernel/threads.h"
+#include "core/services/timetick/units.h"
 
 inline constexpr int kTimerOk = 0;
 inline constexpr int kTimerBadArgument = 6;
@@ -21,10 +22,12 @@ inline constexpr int kTimerNoneFree = 9;
 inline constexpr int kTimerNotArmed = 14;
 
 // What expiry does.
-inline constexpr std::uint32_t kTimerNotifyNone = 0;
-inline constexpr std::uint32_t kTimerNotifySignal = 1;  // sets `value` in a Kron signal
-inline constexpr std::uint32_t kTimerNotifyFunc1 = 4;   // calls (value)
-inline constexpr std::uint32_t kTimerNotifyFunc2 = 8;   // calls (elapsed milliseconds, value)
+enum timer_notify_type : std::uint32_t {
+    kTimerNotifyNone = 0,
+    kTimerNotifySignal = 1,  // sets `value` in a Kron signal
+    kTimerNotifyFunc1 = 4,   // calls (value)
+    kTimerNotifyFunc2 = 8,   // calls (elapsed milliseconds, value)
+};
 
 using timer_func1 = void (*)(std::uint32_t data);
 using timer_func2 = void (*)(std::uint32_t elapsed_ms, std::uint32_t data);

@@ -15,7 +15,6 @@ namespace {
 constexpr std::uint32_t kNoDeadline = 0xFFFFFFFF;
 constexpr std::uint32_t kAskAgainSeconds = 1;
 constexpr std::uint32_t kPauseMs = 100;
-constexpr std::uint32_t kTimerSeconds = 3;
 
 enum class Next { kPause, kGoOn, kEndPass };
 
@@ -169,9 +168,9 @@ void work(void*) {
     for (std::uint32_t wait_s = kNoDeadline;; wait_s = pass()) {
         LWM2M_LOG(HIGH, "iot_dss : Signal wait for %u secs\n", wait_s);
         if (wait_s == 0) continue;
-        if (wait_s != kNoDeadline) timer_set_64(&timer, wait_s, 0, kTimerSeconds);
+        if (wait_s != kNoDeadline) timer_set_64(&timer, wait_s, 0, units::kSeconds);
         kron_signal_wait(&table.signal, kStartRequest | kStopRequest | kTimeOver, kSignalClear);
-        timer_clr_64(&timer, kTimerSeconds);
+        timer_clr_64(&timer, units::kSeconds);
     }
 }
 

@@ -10,8 +10,6 @@ IOTAPP_LOG_SOURCE("LocTimer");
 
 namespace {
 
-constexpr std::uint32_t kMilliseconds = 2;  // the timer service's unit
-
 struct {
     StaticMutex mutex;  // also held while a callback runs
     timer_group_type group{};
@@ -46,7 +44,7 @@ bool LocTimer::start(std::uint32_t ms) {
     }
     g.last_run = g.last_run % UINT32_MAX + 1;
     timer_def_osal(&timer_, &g.group, kTimerNotifyFunc1, expired, g.last_run);
-    if (!make_task() || timer_try_set_64(&timer_, ms, ms, kMilliseconds) != kTimerOk) {
+    if (!make_task() || timer_try_set_64(&timer_, ms, ms, units::kMilliseconds) != kTimerOk) {
         LOC_LOG(ERROR, "timer %p cannot be started", static_cast<void*>(this));
         timer_undef(&timer_);
         return false;

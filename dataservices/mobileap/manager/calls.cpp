@@ -14,7 +14,6 @@ Policy policy;
 
 namespace {
 
-constexpr std::uint32_t kSeconds = 3;  // the timer service's unit
 constexpr std::int32_t kFirstDelayS = 1;
 constexpr std::int32_t kDoublesBelowS = 120;
 constexpr std::int32_t kLast3gppProfile = 1000;
@@ -67,12 +66,12 @@ void start_timer(Call& call) {
         ? MSG(kMsgHigh, "V4 New Connect to backhaul request with start after %d sec ", call.delay_s)
         : MSG(kMsgHigh, "V6 New Connect to backhaul request with start after %d sec ",
               call.delay_s);
-    timer_set(&call.timer, call.delay_s, 0, kSeconds);
+    timer_set(&call.timer, call.delay_s, 0, units::kSeconds);
     if (call.delay_s < kDoublesBelowS) call.delay_s *= 2;
 }
 
 void stop_timer(Call& call) {
-    if (std::exchange(call.is_retrying, false)) timer_clr(&call.timer, kSeconds);
+    if (std::exchange(call.is_retrying, false)) timer_clr(&call.timer, units::kSeconds);
     call.delay_s = kFirstDelayS;
 }
 

@@ -327,8 +327,8 @@ bool post(Command command) {
 }
 
 void limit_wait_for_end() {
-    constexpr std::uint32_t kEndWaitSeconds = 10, kUnitSeconds = 3;
-    timer_try_set_64(&end_timer, kEndWaitSeconds, 0, kUnitSeconds);
+    constexpr std::uint32_t kEndWaitSeconds = 10;
+    timer_try_set_64(&end_timer, kEndWaitSeconds, 0, units::kSeconds);
 }
 
 std::optional<Family> family_of(const netmgr_link_info& link, pcx_client_handle client) {

@@ -25,7 +25,7 @@ constexpr std::uint32_t kUsualLevel = 30720;
 
 constexpr std::uint32_t kCommandBit = 1;
 constexpr int kCommandsBetweenPauses = 30;
-constexpr std::uint32_t kPauseUs = 200, kInMicroseconds = 1;
+constexpr std::uint32_t kPauseUs = 200;
 
 q_type commands;
 
@@ -95,7 +95,7 @@ void drain_commands() {
         if (command == nullptr) return;
         run(*command);
     }
-    timer_sleep(kPauseUs, kInMicroseconds, true);
+    timer_sleep(kPauseUs, units::kMicroseconds, true);
     kron_signal_set(&ds_mux_signal(), kCommandBit);
 }
 

@@ -127,7 +127,7 @@ int osal_def_timer_grp_cb(timer_type* timer, timer_func1 callback, std::uint32_t
 int osal_set_timer(timer_type* timer, std::uint32_t ms) {
     if (timer == nullptr) return kNullArgument;
     Lock lock(g.timer_mutex);
-    return timer_result(timer_try_set_64(timer, ms, 0, 2));
+    return timer_result(timer_try_set_64(timer, ms, 0, units::kMilliseconds));
 }
 int osal_reset_timer(timer_type* timer) {
     if (timer == nullptr) return kNullArgument;

@@ -7,7 +7,6 @@
 namespace {
 
 constexpr std::uint32_t kWatchdogTimeoutMs = 60'000;
-constexpr std::uint32_t kMilliseconds = 2;
 
 timer_type report_timer;
 
@@ -23,13 +22,13 @@ void time_ipc() {
     const std::uint32_t period_ms = dog_report_get_period(dog);
     if (period_ms != 0) {
         timer_def_osal(&report_timer, nullptr, kTimerNotifySignal, &signal, kReportToWatchdog);
-        timer_set(&report_timer, period_ms, 0, kMilliseconds);
+        timer_set(&report_timer, period_ms, 0, units::kMilliseconds);
     }
     for (;;) {
         const std::uint32_t bits = kron_signal_wait(&signal, ~0u, kSignalClear);
         if ((bits & kReportToWatchdog) != 0) {
             dog_report(dog);
-            timer_set(&report_timer, period_ms, 0, kMilliseconds);
+            timer_set(&report_timer, period_ms, 0, units::kMilliseconds);
         }
         serve(bits);
     }

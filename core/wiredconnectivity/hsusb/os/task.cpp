@@ -15,7 +15,6 @@ namespace {
 enum : std::uint32_t { kReport = 1, kCommands = 2, kReceived = 4, kRemoteWakeup = 8 };
 
 constexpr std::uint32_t kWatchdogMs = 60'000;
-constexpr std::uint32_t kMilliseconds = 2;  // the timer service's unit
 
 struct Command {
     void (*function)(void* argument);
@@ -43,7 +42,7 @@ std::uint32_t after(std::uint32_t index) { return (index + 1) % g.commands.size(
 
 void report() {
     dog_report(g.dog);
-    if (g.report_ms != 0) timer_set(&g.report_timer, g.report_ms, 0, kMilliseconds);
+    if (g.report_ms != 0) timer_set(&g.report_timer, g.report_ms, 0, units::kMilliseconds);
 }
 
 void start() {

@@ -9,8 +9,6 @@
 
 namespace {
 
-constexpr std::uint32_t kMilliseconds = 2;  // the timer service's unit
-
 struct Slot {
     std::uint8_t id;
     std::uint32_t flags;
@@ -44,7 +42,7 @@ void hsu_timer_expired(std::uint32_t index) {
         return call(&slot);
     }
     if (hsu_al_task_enqueue_cmd(call, &slot, (slot.flags & kHsuTimerLocked) != 0)) return;
-    timer_set(&slot.timer, 1, 0, kMilliseconds);  // until the queue has room
+    timer_set(&slot.timer, 1, 0, units::kMilliseconds);  // until the queue has room
 }
 
 }  // namespace
@@ -74,14 +72,14 @@ void hsu_timer_set(hsu_timer* timer, std::uint32_t ms) {
     timer->period = ms;
     slot.is_running = true;
     slot.has_expired = false;
-    timer_set(&slot.timer, ms, 0, kMilliseconds);
+    timer_set(&slot.timer, ms, 0, units::kMilliseconds);
 }
 
 void hsu_timer_cancel(hsu_timer* timer) {
     if (timer->slot == 0) return HSU_LOG(kFailures, "%s, uninitialized_handle");
     Slot& slot = slot_of(*timer);
     if (!std::exchange(slot.is_running, false)) return;
-    timer_clr(&slot.timer, kMilliseconds);
+    timer_clr(&slot.timer, units::kMilliseconds);
     slot.has_expired = false;
     timer->period = 0;
 }
@@ -89,5 +87,5 @@ void hsu_timer_cancel(hsu_timer* timer) {
 bool hsu_timer_is_running(const hsu_timer& timer) { return slot_of(timer).is_running; }
 
 std::uint32_t hsu_timer_remaining(const hsu_timer& timer) {
-    return timer_get_remaining(&slot_of(timer).timer, kMilliseconds);
+    return timer_get_remaining(&slot_of(timer).timer, units::kMilliseconds);
 }

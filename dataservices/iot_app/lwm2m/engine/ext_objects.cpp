@@ -17,7 +17,6 @@ using namespace lwm2m_client;
 
 namespace {
 
-constexpr std::uint32_t kSeconds = 3;  // the timers' unit
 constexpr std::size_t kBlockHeaderSize = 3, kLongestBlock = 255, kMostStoredInstances = 50;
 
 timer_type window;
@@ -161,8 +160,8 @@ void StartExtObjCreateWindow(lwm2m_context* context) {
         is_window_defined = timer_def_osal(&window, &timer_group, kTimerNotifyFunc1,
                                            extObjCreateWindowTimercb, 0) == kTimerOk;
     }
-    if (!is_window_defined ||
-        timer_try_set_64(&window, cfg_info.max_bootstrap_wait_time, 0, kSeconds) != kTimerOk) {
+    if (!is_window_defined || timer_try_set_64(&window, cfg_info.max_bootstrap_wait_time, 0,
+                                               units::kSeconds) != kTimerOk) {
         LWM2M_LOG(ERROR, "%s failure", __func__);
     }
 }
@@ -174,7 +173,7 @@ bool IsInExtObjCreateWindow() {
 }
 
 void StopExtObjCreateWindow() {
-    if (is_window_defined && timer_clr(&window, kSeconds) != 0)
+    if (is_window_defined && timer_clr(&window, units::kSeconds) != 0)
         LWM2M_LOG(HIGH, "StopExtObjCreateWindow");
 }
 

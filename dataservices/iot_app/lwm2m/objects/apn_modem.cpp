@@ -17,7 +17,6 @@ namespace lwm2m_client::apn {
 namespace {
 
 constexpr std::uint32_t kDelayMs = 10;
-constexpr std::uint32_t kMilliseconds = 2;  // the timers' unit
 constexpr std::uint32_t kModemWaitMs = 10'000;
 constexpr std::uint32_t kWorkPriority = 2;
 
@@ -140,7 +139,8 @@ void start(Change* change) {
     change->is_due = false;
     timer_def_osal(&change->timer, &timer_group, kTimerNotifyFunc1, on_timer, id);
     g.changes = lwm2m_idlist_add(g.changes, change);
-    if (timer_try_set_64(&change->timer, kDelayMs, 0, kMilliseconds) != kTimerOk) on_timer(id);
+    if (timer_try_set_64(&change->timer, kDelayMs, 0, units::kMilliseconds) != kTimerOk)
+        on_timer(id);
 }
 
 Change* plan_change(const Profile& profile) {

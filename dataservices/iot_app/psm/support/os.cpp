@@ -10,7 +10,6 @@
 namespace {
 
 constexpr std::uint32_t kCondition = 1;
-constexpr std::uint32_t kMilliseconds = 2;  // as a timer's unit
 
 timer_group_type g_timers;  // not deferrable
 
@@ -36,7 +35,7 @@ int psm_os_snprintf(char* buffer, int size, const char* format, ...) {
     return 0;
 }
 
-void psm_os_sleep_ms(std::uint64_t ms) { timer_sleep(ms, kMilliseconds, true); }
+void psm_os_sleep_ms(std::uint64_t ms) { timer_sleep(ms, units::kMilliseconds, true); }
 
 int psm_os_mutex_init(kron_mutex_t* mutex) { return kron_pimutex_init(mutex); }
 int psm_os_mutex_destroy(kron_mutex_t* mutex) {
@@ -76,11 +75,12 @@ int psm_os_timer_start(timer_type* timer, timer_func1 callback, std::uint32_t ar
 }
 
 int psm_os_timer_restart(timer_type* timer, std::uint64_t ms) {
-    return psm::exists(*timer) ? timer_try_set_64(timer, ms, 0, kMilliseconds) : kTimerBadArgument;
+    return psm::exists(*timer) ? timer_try_set_64(timer, ms, 0, units::kMilliseconds)
+                               : kTimerBadArgument;
 }
 
 int psm_os_timer_stop(timer_type* timer) {
-    if (psm::exists(*timer)) timer_clr(timer, kMilliseconds);
+    if (psm::exists(*timer)) timer_clr(timer, units::kMilliseconds);
     return 0;
 }
 
