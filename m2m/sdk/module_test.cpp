@@ -311,18 +311,34 @@ TEST(Modules, TellServicesThatTheyEnd) {
     });
 }
 
-// What is held for a request that never came back can only be given up in the second call.
-TEST(Modules, TellServicesTwiceWhenARequestWasCutOff) {
+TEST(Modules, ARequestThatLastsIsNotCutOff) {
     run([] {
-        static int told;
+        static int told, done;
         kron_module_on_end([](std::uint32_t) { ++told; });
-        g.in_module = [] { kernel::thread_sleep(kernel::kForever - 1); };
+        g.in_module = [] {
+            kernel::thread_sleep(1000);
+            ++done;
+        };
+        std::string log;
+        log_capture(&log);
         g.orders = {Order::kEndInReport};
         ASSERT_EQ(modules::start(instance), kernel::kSuccess);
         testing_kernel::sleep_ms(3000);
-        EXPECT_EQ(g.results, (std::vector<std::uint32_t>{0, 0}));
-        EXPECT_EQ(modules::stop(instance), kernel::kSuccess);
+        EXPECT_EQ(g.results, (std::vector<std::uint32_t>{0, 0})) << "ended and deleted";
+
+        EXPECT_EQ(modules::stop(instance), kernel::kNotDone);
+        log_capture(nullptr);
+        EXPECT_NE(log.find("thread reporter is still in request 0x10001"), log.npos) << log;
+        EXPECT_EQ(modules::start(instance), kernel::kNotDone);
+        EXPECT_EQ(modules::unload(instance), kernel::kNotDone);
+        EXPECT_TRUE(modules::is_late(instance));
+        EXPECT_EQ(told, 1);
+        EXPECT_EQ(done, 0);
+
+        testing_kernel::sleep_ms(6000);
+        EXPECT_FALSE(modules::is_running(instance));
         EXPECT_EQ(told, 2);
+        EXPECT_EQ(done, 1);
         EXPECT_TRUE(obey({}).empty());
         EXPECT_EQ(told, 3);
         g.in_module = nullptr;

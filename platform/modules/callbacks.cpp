@@ -178,6 +178,14 @@ void fail_calls(Module& module) {
     }
 }
 
+void give_up_calls(Module& module) {
+    std::optional<Call> runs = std::exchange(module.current_call, std::nullopt);
+    fail_calls(module);
+    if (!runs) return;
+    if (const auto reply = std::exchange(runs->reply, nullptr)) kernel::semaphore_put(&reply->done);
+    module.current_call = std::move(runs);
+}
+
 void end_calls(Module& module) {
     fail_calls(module);
     for (Callable& callable : callables) {

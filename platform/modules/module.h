@@ -64,6 +64,9 @@ struct Thread final : Item, Side {
     // While firmware code of a request is under way, the thread is neither ended nor suspended:
     // that waits until it is back at the module's border.
     std::uint32_t requests = 0;
+    std::uint32_t request = 0;  // the innermost one
+    std::uint32_t detail = 0;   // see `note_request`
+    bool is_served = false;     // by a service below id 0x10000, whose waits may be cut short
     bool ends = false;
     bool suspends = false;
     bool is_parked = false;                 // it waits for the debugger
@@ -103,7 +106,9 @@ struct Module {
     std::unique_ptr<Thread> start_thread;
     std::unique_ptr<Thread> callback_thread;
 
-    bool has_lost_request = false;  // one of its threads was cut off in one since the start
+    // Deleted by the module while they were in the firmware, where they still are.
+    std::vector<std::unique_ptr<Item>> leaving;
+    bool ends_late = false;  // its threads are waited for in the background
 
     std::deque<Call> calls;
     std::optional<Call> current_call;
@@ -113,6 +118,7 @@ struct Module {
 Module* find_module(std::uint32_t id);     // null: unloaded
 Module* running_module(std::uint32_t id);  // also while it ends
 std::span<const std::unique_ptr<Module>> all_modules();
+std::vector<Thread*> threads_of(const Module& module);
 bool may_access(const Module& module, std::uint32_t address, std::uint32_t size, Access access);
 
 // ---- Threads
@@ -139,7 +145,8 @@ void bring_forward(Thread& thread);
 
 bool has_ended(const Thread& thread);
 void ask_to_end(Thread& thread);  // with interrupts masked
-// Ends it at once, or when its request is done; waits for that. False: it had to be cut off.
+// Ends it at once, or when its request is done; waits for that. False: it will end by itself when
+// it comes back from the firmware.
 inline constexpr kernel::Ticks kRequestPatience = 200;
 bool end_thread(Thread& thread, kernel::Ticks patience = kRequestPatience);
 
@@ -157,7 +164,8 @@ void forget_stop(const Thread& thread);  // it is deleted
 // ---- Calls back
 
 void callback_body(Thread& thread);
-void fail_calls(Module& module);  // the one that runs, and those that wait
+void fail_calls(Module& module);     // the one that runs, and those that wait
+void give_up_calls(Module& module);  // nobody waits for the one that runs any more
 void end_calls(Module& module);
 
 // ---- Services below id 0x10000

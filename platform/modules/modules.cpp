@@ -116,14 +116,6 @@ void remove_thread(std::unique_ptr<Thread>& thread) {
     thread.reset();
 }
 
-std::vector<Thread*> threads_of(const Module& module) {
-    std::vector<Thread*> threads{module.start_thread.get(), module.callback_thread.get()};
-    for (const auto& [block, item] : module.items) {
-        if (item->kind == Kind::kThread) threads.push_back(static_cast<Thread*>(item.get()));
-    }
-    return threads;
-}
-
 void tell_services(const Module& module) {
     // A hook may wait, and a service register its own meanwhile.
     for (std::size_t i = 0; i < hooks<EndHook>().size(); ++i) hooks<EndHook>()[i](module.id);
@@ -149,8 +141,57 @@ void remove_all(Module& module) {
     delete_items(module);
     kernel::semaphore_delete(&module.calls_waiting);
     module.window->release_all_but(module.instance->memory);
-    module.has_lost_request = false;
     module.state = Module::State::kLoaded;
+}
+
+// ---- Modules that end late
+
+kernel::Thread g_undertaker;
+kernel::Semaphore g_late;
+
+Module* find_late(bool has_ended_now) {
+    const kernel::InterruptLock masked;  // nobody loads another one meanwhile
+    const auto fits = [=](const auto& module) {
+        return module->ends_late &&
+               (!has_ended_now || std::ranges::all_of(threads_of(*module), [](Thread* thread) {
+                   return has_ended(*thread);
+               }));
+    };
+    const auto found = std::ranges::find_if(all(), fits);
+    return found != all().end() ? found->get() : nullptr;
+}
+
+void end_late_modules(std::uint32_t) {
+    constexpr kernel::Ticks kPause = 10;
+    for (;;) {
+        if (Module* module = find_late(true)) {
+            tell_services(*module);
+            remove_all(*module);
+            module->ends_late = false;
+            log_line("module %s: has stopped now", module->file_name.c_str());
+        } else if (find_late(false) != nullptr) {
+            kernel::thread_sleep(kPause);
+        } else {
+            kernel::semaphore_get(&g_late, kernel::kForever);
+        }
+    }
+}
+
+void end_late(Module& module) {
+    give_up_calls(module);
+    module.ends_late = true;
+    if (g_undertaker.kernel[0] == 0) {
+        static std::uint32_t stack[256];  // reported only
+        kernel::ThreadSetup setup;
+        setup.name = "late modules";
+        setup.entry = end_late_modules;
+        setup.stack = stack;
+        setup.stack_size = sizeof stack;
+        setup.priority = setup.threshold = 200;
+        kernel::semaphore_create(&g_late, setup.name, 0, sizeof g_late);
+        kernel::thread_create(&g_undertaker, setup, sizeof g_undertaker);
+    }
+    kernel::semaphore_put(&g_late);
 }
 
 Module* module_of(const Instance& instance) {
@@ -171,6 +212,16 @@ Module* running_module(std::uint32_t id) {
 }
 
 std::span<const std::unique_ptr<Module>> all_modules() { return all(); }
+
+std::vector<Thread*> threads_of(const Module& module) {
+    std::vector<Thread*> threads{module.start_thread.get(), module.callback_thread.get()};
+    const auto add = [&](Item& item) {
+        if (item.kind == Kind::kThread) threads.push_back(static_cast<Thread*>(&item));
+    };
+    for (const auto& [block, item] : module.items) add(*item);
+    for (const auto& item : module.leaving) add(*item);
+    return threads;
+}
 
 kernel::Status load(Instance& instance, const char* name, const char* path) {
     if (name == nullptr || path == nullptr) return kernel::kNullArgument;
@@ -250,15 +301,32 @@ kernel::Status stop(Instance& instance) {
     // All were asked at once: when one does not come back, the others have had its time, too.
     constexpr kernel::Ticks kForTheOthers = 5;
     kernel::Ticks patience = kRequestPatience;
+    bool is_late = false;
     for (Thread* thread : threads) {
         if (end_thread(*thread, patience)) continue;
+        is_late = true;
         patience = kForTheOthers;
-        log_line("module %s: thread %s was cut off in a request", module->file_name.c_str(),
-                 thread->name.c_str());
+        log_line("module %s: cannot stop yet, thread %s is still in request 0x%x (0x%x)",
+                 module->file_name.c_str(), thread->name.c_str(), unsigned(thread->request),
+                 unsigned(thread->detail));
     }
-    if (!threads.empty() || module->has_lost_request) tell_services(*module);
+    if (is_late) {
+        end_late(*module);
+        return kernel::kNotDone;
+    }
+    if (!threads.empty()) tell_services(*module);
     remove_all(*module);
     return kernel::kSuccess;
+}
+
+bool is_running(const Instance& instance) {
+    const Module* module = module_of(instance);
+    return module != nullptr && module->state != Module::State::kLoaded;
+}
+
+bool is_late(const Instance& instance) {
+    const Module* module = module_of(instance);
+    return module != nullptr && module->ends_late;
 }
 
 kernel::Status unload(Instance& instance) {

@@ -42,9 +42,12 @@ std::span<const std::uint8_t> loaded_file(const Instance& instance);
 // nobody has vouched for it.
 kernel::Status start(Instance& instance);
 // Tells everybody (see `on_end`), then ends the module's threads and objects. Not from a thread of
-// the module itself.
+// the module itself. `kNotDone`: it is being stopped already, or one of its threads has not come
+// back from a request within two seconds. Then it ends by itself as soon as that thread does.
 kernel::Status stop(Instance& instance);
 kernel::Status unload(Instance& instance);  // stops it first
+bool is_running(const Instance& instance);  // also while it ends
+bool is_late(const Instance& instance);     // it waits for such a thread
 
 // Called for every kernel call from id 0x10000 on, with the id less 0x10000, in the module's
 // thread.
@@ -54,7 +57,7 @@ void set_request_hook(RequestHook hook);
 
 // `ended` runs in the thread that stops a module. Services give back what the module holds and end
 // what they do in its memory. A second call for the same module follows when one of its requests
-// was still under way, or had been cut off.
+// was still under way.
 void on_end(void (*ended)(std::uint32_t id));
 // There is one `lost`. It runs in a thread that ends by an invalid access. A module's callback
 // thread is not lost by one: see `Callback::failed`.
@@ -64,10 +67,12 @@ void on_unload(void (*unloaded)(const Instance& instance));
 // ---- Requests that wait long, in the module's thread
 
 // Whether the calling thread is to end as soon as its request returns: the module is being stopped,
-// or has terminated that thread.
+// or has terminated that thread. It is never cut off in the firmware.
 bool is_ending();
 // `wake` is called when that becomes so, with interrupts masked. Null: nothing is called.
 void set_waker(void (*wake)(void* context), void* context);
+// For the log, when the thread does not come back: more about its request than the id.
+void note_request(std::uint32_t detail);
 
 // ---- Its memory. Nothing of a module that does not run may be used.
 

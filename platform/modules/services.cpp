@@ -128,19 +128,40 @@ void delete_object(const Item& item) {
     }
 }
 
+void forget_those_who_left(Module& module) {
+    std::erase_if(module.leaving, [](const auto& item) {
+        if (!has_ended(static_cast<const Thread&>(*item))) return false;
+        delete_object(*item);
+        return true;
+    });
+}
+
+// Takes a thread that still is in the firmware, and ends there, from the module's objects.
+bool let_leave(Module& module, const Thread& thread) {
+    if (!thread.ends || thread.requests == 0 || has_ended(thread)) return false;
+    const auto found = module.items.find(thread.block);
+    module.leaving.push_back(std::move(found->second));
+    module.items.erase(found);
+    return true;
+}
+
 // Memory that was freed with an object in it is used again: the old object goes, unless it is a
 // thread that still runs.
 kernel::Status make_room(const Request& request) {
-    auto& items = request.module().items;
-    const auto old = items.find(request[0]);
-    if (old == items.end())
-        return items.size() < kMostObjects ? kernel::kSuccess : kernel::kNoMemory;
+    Module& module = request.module();
+    forget_those_who_left(module);
+    const auto old = module.items.find(request[0]);
+    if (old == module.items.end()) {
+        return module.items.size() + module.leaving.size() < kMostObjects ? kernel::kSuccess
+                                                                          : kernel::kNoMemory;
+    }
     Item& item = *old->second;
     if (item.kind == Kind::kThread && !has_ended(static_cast<Thread&>(item))) {
-        return kernel::kBadObject;
+        return let_leave(module, static_cast<Thread&>(item)) ? kernel::kSuccess
+                                                             : kernel::kBadObject;
     }
     delete_object(item);
-    items.erase(old);
+    module.items.erase(old);
     return kernel::kSuccess;
 }
 
@@ -302,6 +323,7 @@ std::uint32_t thread_terminate(const Request& request) {
 
 std::uint32_t thread_delete(const Request& request) {
     return with_thread(request, [&](Thread& thread) {
+        if (let_leave(request.module(), thread)) return kernel::kSuccess;
         const kernel::Status status = kernel::thread_delete(&thread.control);
         if (status == kernel::kSuccess) request.module().items.erase(request[0]);
         return status;
@@ -526,13 +548,9 @@ std::uint32_t memory_info(const Request& request) {
 
 std::uint32_t memory_give(const Request& request) {
     const Module& module = request.module();
-    const bool is_stack = std::ranges::any_of(module.items, [&](const auto& item) {
-        return item.second->kind == Kind::kThread &&
-               static_cast<const Thread&>(*item.second).stack == request[0];
-    });
-    const bool is_ours = is_stack || request[0] == module.instance->memory ||
-                         request[0] == module.start_thread->stack ||
-                         request[0] == module.callback_thread->stack;
+    const bool is_stack = std::ranges::any_of(
+        threads_of(module), [&](const Thread* thread) { return thread->stack == request[0]; });
+    const bool is_ours = is_stack || request[0] == module.instance->memory;
     const bool given = !is_ours && module.window->release(request[0]);
     return given ? kernel::kSuccess : kernel::kBadObject;
 }
@@ -668,7 +686,9 @@ bool change_flags(std::uint32_t id, std::uint32_t flags, std::uint32_t mask, boo
 
 void delete_items(Module& module) {
     for (const auto& [block, item] : module.items) delete_object(*item);
+    for (const auto& item : module.leaving) delete_object(*item);
     module.items.clear();
+    module.leaving.clear();
 }
 
 }  // namespace modules

@@ -37,7 +37,7 @@ void thread_main(std::uint32_t input) {
     Thread& thread = *reinterpret_cast<Thread*>(input);
     static_cast<Side&>(thread) = {};
     thread.requests = 0;
-    thread.ends = thread.suspends = thread.is_parked = false;
+    thread.ends = thread.suspends = thread.is_parked = thread.is_served = false;
     thread.wake = nullptr;
     thread.rested = thread.masked = host_ticks();
     bring_forward(thread);
@@ -117,6 +117,10 @@ void set_waker(void (*wake)(void* context), void* context) {
     thread->wake_context = context;
 }
 
+void note_request(std::uint32_t detail) {
+    if (Thread* thread = thread_of(kernel::current())) thread->detail = detail;
+}
+
 Thread::~Thread() {
     forget_stop(*this);
     threads().erase(&control);
@@ -194,7 +198,7 @@ bool has_ended(const Thread& thread) {
 
 void ask_to_end(Thread& thread) {
     thread.ends = true;
-    if (thread.is_parked) kernel::thread_wait_abort(&thread.control);
+    if (thread.is_parked || thread.is_served) kernel::thread_wait_abort(&thread.control);
     if (const auto wake = std::exchange(thread.wake, nullptr)) wake(thread.wake_context);
 }
 
@@ -203,16 +207,16 @@ bool end_thread(Thread& thread, kernel::Ticks patience) {
     const kernel::InterruptLock masked;
     const kernel::Thread* control = &thread.control;
     ask_to_end(thread);
-    for (kernel::Ticks i = 0; thread.requests != 0 && i < patience; ++i) {
+    for (kernel::Ticks i = 0; thread.requests != 0; ++i) {
         if (has_ended(thread)) return true;
+        if (i == patience) return false;
         kernel::thread_sleep(1);
         const Thread* now = thread_of(control);
         if (now == nullptr || !now->ends) return true;
+        ask_to_end(thread);  // it may have been on its way into a wait
     }
-    const bool in_time = thread.requests == 0;
-    if (!in_time) thread.module.has_lost_request = true;
     kernel::thread_terminate(&thread.control);
-    return in_time;
+    return true;
 }
 
 void park(Thread& thread) {
@@ -240,13 +244,19 @@ std::uint32_t serve_call(Side& side, std::uint32_t id, std::uint32_t p0, std::ui
     bring_forward(thread);
     std::uint32_t result;
     if (id < kFirstRequest) {
+        thread.is_served = true;
         result = serve(thread, id, p0, p1, p2);
+        thread.is_served = false;
     } else {
         ++thread.requests;
+        const std::uint32_t outer = std::exchange(thread.request, id);
+        const std::uint32_t outer_detail = std::exchange(thread.detail, 0);
         // The firmware's services wait, which is fatal with interrupts masked.
         const kernel::Posture posture = kernel::interrupts(kernel::Posture::kOpen);
         result = g_hook != nullptr ? g_hook(id - kFirstRequest, p0, p1, p2) : ~0u;
         kernel::interrupts(posture);
+        thread.request = outer;
+        thread.detail = outer_detail;
         --thread.requests;
     }
     note_rest(thread);

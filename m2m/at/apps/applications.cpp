@@ -64,14 +64,14 @@ bool runs(Application* application) {
 bool wait_until(Application* application, bool running) {
     constexpr std::uint32_t kStepMs = 10, kPatienceMs = 10'000;
     for (std::uint32_t waited = 0; runs(application) != running; waited += kStepMs) {
-        if (waited >= kPatienceMs) return false;
+        if (waited >= kPatienceMs || m2mb_appMng_isLate(application)) return false;
         sleep_ms(kStepMs);
     }
     return true;
 }
 
 bool start_unless_running(Application* application) {
-    if (runs(application)) return true;
+    if (runs(application)) return !m2mb_appMng_isLate(application);
     std::uint32_t delay = 0;
     m2mb_appMng_getItem(application, M2MB_APPMNG_DELAY, &delay);
     if (m2mb_appMng_start(application) != M2MB_APPMNG_SUCCESS) return false;

@@ -60,7 +60,8 @@ bool add_listed() {
 // Its module stays while it runs, or while the manager works on it.
 void remove(Application* application) {
     appmng::delete_timer(application->timer);
-    const bool is_idle = application->state != M2MB_APPMNG_STARTED && !application->is_changing;
+    const bool is_idle =
+        appmng::state_of(*application) != M2MB_APPMNG_STARTED && !application->is_changing;
     if (is_idle) app_mng_unload(application->module);
     m2mb_DeleteHandleFromList(state.applications,
                               m2mb_getIndexHandleList(state.applications, application));
@@ -212,7 +213,7 @@ std::uint32_t m2mb_appMng_stop(M2MB_APPMNG_HANDLE_T* application) {
         const ::Lock lock(state.mutex);
         if (const auto wrong = appmng::check(application)) return wrong;
         if (!appmng::is_manager_running()) return M2MB_APPMNG_ERROR;
-        if (application->state != M2MB_APPMNG_STARTED && !application->is_changing) {
+        if (appmng::state_of(*application) != M2MB_APPMNG_STARTED && !application->is_changing) {
             appmng::delete_timer(application->timer);
             application->is_to_start = false;
             TRACE(LOG, "appMngThread APP_UNLOAD pAppMngHandle is_running FALSE");
@@ -220,6 +221,12 @@ std::uint32_t m2mb_appMng_stop(M2MB_APPMNG_HANDLE_T* application) {
         }
     }
     return appmng::post(appmng::APP_UNLOAD, application);
+}
+
+bool m2mb_appMng_isLate(M2MB_APPMNG_HANDLE_T* application) {
+    const ::Lock lock(state.mutex);
+    return appmng::check(application) == M2MB_APPMNG_SUCCESS && application->module != nullptr &&
+           modules::is_late(*application->module);
 }
 
 int m2mb_appMng_add(const char* name) {
@@ -330,7 +337,7 @@ std::uint32_t m2mb_appMng_getItem(M2MB_APPMNG_HANDLE_T* application, std::uint32
         case M2MB_APPMNG_SAVED_RUN:
             return give(out, entry.run);
         case M2MB_APPMNG_STATE:
-            return give(out, application->state);
+            return give(out, appmng::state_of(*application));
         default:
             return M2MB_APPMNG_NO_SELECTOR;
     }

@@ -97,7 +97,7 @@ void load(M2MB_APPMNG_HANDLE_T* application) {
         }
         delete_timer(application->timer);
         const bool is_wanted = std::exchange(application->is_to_start, false);
-        before = application->state;
+        before = state_of(*application);
         if (before == M2MB_APPMNG_STARTED) {
             TRACE(LOG, "appMngThread APP_LOAD pAppMngHandle is_running TRUE");
             return;
@@ -121,7 +121,7 @@ void unload(M2MB_APPMNG_HANDLE_T* application) {
             TRACE(ERROR, "appMngThread APP_UNLOAD pAppMngHandle == NULL");
             return;
         }
-        if (application->state != M2MB_APPMNG_STARTED) {
+        if (state_of(*application) != M2MB_APPMNG_STARTED) {
             TRACE(LOG, "appMngThread APP_UNLOAD pAppMngHandle is_running FALSE");
             return;
         }
@@ -238,6 +238,13 @@ M2MB_APPMNG_RESULT check(const M2MB_APPMNG_HANDLE_T* application) {
     if (application == nullptr) return M2MB_APPMNG_NULL_ARGUMENT;
     const bool is_known = m2mb_getIndexHandleList(state.applications, application) >= 0;
     return is_known ? M2MB_APPMNG_SUCCESS : M2MB_APPMNG_INVALID;
+}
+
+M2MB_APPMNG_STATE_E state_of(const M2MB_APPMNG_HANDLE_T& application) {
+    const bool has_stopped = application.state == M2MB_APPMNG_STARTED && !application.is_changing &&
+                             application.module != nullptr &&
+                             !modules::is_running(*application.module);
+    return has_stopped ? M2MB_APPMNG_STOPPED : application.state;
 }
 
 void delete_timer(M2MB_OS_TMR_T*& timer) {

@@ -173,6 +173,7 @@ std::int32_t _m2mb_rm_request(std::uint32_t receiver, const void* of_module) {
     if (kron_copy_from_user(&record, sizeof record, of_module, sizeof record) != 0) {
         return M2MB_REQIND_ERROR_INVALID_PARAMETER;
     }
+    modules::note_request(record.family << 16 | record.subfunction);
     const Caller caller(record.client);
     if (caller.get() != nullptr && record.family < M2MB_FAMILIES) {
         caller.get()->families[record.family].receiver = receiver;

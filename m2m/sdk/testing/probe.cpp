@@ -254,12 +254,14 @@ std::uint32_t make_too_much() {
 std::uint32_t end_in_report() {
     static kernel::Thread thread;
     kernel::ThreadSetup setup;
+    setup.name = "reporter";
     setup.entry = count;
     setup.stack = stack;
     setup.stack_size = sizeof stack;
     setup.priority = setup.threshold = 195;  // it reports before it is terminated
     if (kernel::thread_create(&thread, setup, sizeof thread) != 0) return 1;
-    return kernel::thread_terminate(&thread);
+    if (kernel::thread_terminate(&thread) != 0) return 2;
+    return kernel::thread_delete(&thread);
 }
 
 std::uint32_t report_with_odd_arithmetic() {
