@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/kernel/dxi/module_access.h"
+#include "core/kernel/dxi/waits.h"
 #include "core/services/msg/msg.h"
 #include "core/services/timer/expiry.h"
 #include "core/services/timer/schedule.h"
@@ -33,65 +33,19 @@ void sleep_in_kernel(std::uint64_t time, std::uint32_t unit) {
     kron_thread_sleep_ticks((counts / kernel::kCountsPerTick + 2) * kernel::kCountsPerTick);
 }
 
-// ---- Modules. Their threads may be ended in the middle of a sleep, so nothing of it lies on the
-// stack. Each holds a place of the modules' share, so that one is always free.
-
-struct Sleeper {
-    std::uint32_t ticket;  // 0: free
-    timer_type timer;
-    kron_signal_t signal;
-};
-Sleeper g_sleepers[kTimerModuleShare + 1];
-std::uint32_t g_last_ticket;
-
-void release(Sleeper& sleeper) {
-    timer_undef(&sleeper.timer);
-    sleeper.ticket = 0;
-}
-
-void wake_sleepers_of(std::uint32_t module) {
-    Lock lock(timer_mutex);
-    for (Sleeper& sleeper : g_sleepers) {
-        if (sleeper.ticket == 0 || sleeper.timer.process_id != module) continue;
-        release(sleeper);
-        kron_signal_set(&sleeper.signal, kAwake);
-    }
-}
-
-// With the timer mutex held. Null when the module gets no timer.
-Sleeper* lie_down(std::uint32_t module, std::uint64_t time, std::uint32_t unit,
-                  timer_group_type& group) {
-    if (g_last_ticket == 0) {
-        for (Sleeper& sleeper : g_sleepers) kron_signal_init(&sleeper.signal);
-        dxi_on_module_end(wake_sleepers_of);
-    }
-    Sleeper& sleeper = *std::ranges::find(g_sleepers, 0u, &Sleeper::ticket);
-    g_last_ticket = g_last_ticket % UINT32_MAX + 1;
-    timer_def_osal(&sleeper.timer, &group, kTimerNotifySignal, &sleeper.signal, kAwake);
-    if (timer_reserve_for_module(&sleeper.timer, module) != kTimerOk ||
-        timer_try_set_64(&sleeper.timer, time, 0, unit) != kTimerOk) {
-        release(sleeper);
-        return nullptr;
-    }
-    sleeper.ticket = g_last_ticket;
-    return &sleeper;
-}
-
+// Of a module, in its thread. Its place among the modules' timers is taken before the sleep.
 bool sleep_as_module(std::uint32_t module, std::uint64_t time, std::uint32_t unit,
                      timer_group_type& group) {
-    Sleeper* sleeper;
-    std::uint32_t ticket;
-    {
-        Lock lock(timer_mutex);
-        sleeper = lie_down(module, time, unit, group);
-        if (sleeper == nullptr) return false;
-        ticket = sleeper->ticket;
-    }
-    kron_signal_wait(&sleeper->signal, kAwake, 0);
-    Lock lock(timer_mutex);
-    if (sleeper->ticket != ticket) return false;
-    release(*sleeper);
-    return true;
+    kron_signal_t signal{};
+    kron_signal_init(&signal);
+    timer_type timer{};
+    timer_def_osal(&timer, &group, kTimerNotifySignal, &signal, kAwake);
+    const bool has_slept = timer_reserve_for_module(&timer, module) == kTimerOk &&
+                           timer_try_set_64(&timer, time, 0, unit) == kTimerOk &&
+                           dxi::wait(&signal, kAwake) != 0;
+    timer_undef(&timer);
+    kron_signal_destroy(&signal);
+    return has_slept;
 }
 
 void tell_entering(std::uint64_t time, std::uint32_t unit) {
