@@ -1,11 +1,10 @@
-// A secure call can take seconds, and a module's thread does not get that long when the module is
-// stopped. Ended in the middle, it would leave buffers, references and the clock vote behind. So a
-// thread of the firmware makes its calls, on copies, and clears up when nobody waits any more.
+// A secure call can take seconds, and a module's thread does not get that long when it is to end.
+// So a thread of the firmware makes its calls, on copies, and clears up when nobody waits any more.
 #include <algorithm>
 #include <cstring>
 #include <optional>
 
-#include "core/kernel/dxi/module_access.h"
+#include "core/kernel/dxi/waits.h"
 #include "core/kernel/start_thread.h"
 #include "core/kernel/time_counts.h"
 #include "core/memory/owned.h"
@@ -20,6 +19,8 @@
 namespace trix {
 namespace {
 
+constexpr std::uint32_t kDone = 1;
+
 constexpr std::uint16_t kPriority = 175;
 constexpr std::uint32_t kStackSize = 8192;
 
@@ -28,10 +29,14 @@ constexpr int kReleasePauses = 50;
 constexpr std::uint64_t kReleasePauseMs = 10;
 
 struct Job {
-    std::uint32_t number = 0;
-    std::uint32_t module = 0;  // whose thread waits
+    Job() { kron_signal_init(&signal); }
+    ~Job() { kron_signal_destroy(&signal); }
+    Job(const Job&) = delete;
+    Job& operator=(const Job&) = delete;
+
+    kron_signal_t signal{};  // set when it is done
     bool done = false;
-    bool abandoned = false;
+    bool abandoned = false;  // the caller has left it to the worker
     int status = 0;
     Invocation invocation{};
     std::optional<scm_buffer> copies;
@@ -41,7 +46,6 @@ struct Job {
 constinit securemsm::Guard g_guard;
 struct {
     kron_thread_t thread;
-    std::uint32_t last_number;
     securemsm::List<Job> jobs;
     securemsm::List<trix_remote_obj> releases;
     std::uint32_t releases_due;  // with the one under way
@@ -79,7 +83,7 @@ void run(Job& job) {
     }
     g.invoking = false;
     job.done = true;
-    g_guard.wake_all();
+    kron_signal_set(&job.signal, kDone);
 }
 
 // Releases come first: what a module has released is gone before its next invocation.
@@ -100,17 +104,8 @@ void work(void*) {
 
 // ---- The thread that ends a module
 
-void abandon_jobs(std::uint32_t module) {
-    const Lock lock(g_guard.mutex());
-    for (Job* job = g.jobs.first(); job != nullptr; job = job->next) {
-        job->abandoned |= job->module == module;
-    }
-    g_guard.wake_all();
-}
-
 // The ids are free at once. The secure world hears of it before this returns, unless it is busy.
 void module_ended(std::uint32_t module) {
-    abandon_jobs(module);
     while (Ref object = drv_obj_take(module)) {
         trix_remote_obj* remote = remote_of(object.get());
         if (remote != nullptr && release_later(*remote)) object.release();
@@ -172,28 +167,29 @@ int copy_out(Invocation& from, Invocation& to) {
     return 0;
 }
 
-// Gives the job back when it is done, and nothing when its module has ended.
+// Gives the job back when it is done, and nothing when the caller is to end before.
 int hand_over(heap::Owner<Job>& job) {
-    const Lock lock(g_guard.mutex());
-    if (!have_worker()) return kTrixNoCopy;
-    const std::uint32_t number = job->number = ++g.last_number;
-    g.jobs.add(job.release());
-    g_guard.wake_all();
-    for (;;) {
-        Job* own = g.jobs.find([=](const Job& one) { return one.number == number; });
-        if (own == nullptr || own->abandoned) return kTrixNoModule;
-        if (own->done) {
-            job.reset(g.jobs.remove(own));
-            return 0;
-        }
-        g_guard.wait();
+    if (dxi_caller_is_ending()) return kTrixNoModule;
+    {
+        const Lock lock(g_guard.mutex());
+        if (!have_worker()) return kTrixNoCopy;
+        g.jobs.add(job.get());
+        g_guard.wake_all();
     }
+    dxi::wait(&job->signal, kDone);
+    const Lock lock(g_guard.mutex());
+    if (job->done) {
+        g.jobs.remove(job.get());
+        return 0;
+    }
+    job.release()->abandoned = true;
+    g_guard.wake_all();
+    return kTrixNoModule;
 }
 
-int invoke_by_worker(Invocation& invocation, std::uint32_t module) {
+int invoke_by_worker(Invocation& invocation) {
     heap::Owner<Job> job = heap::make<Job>();
     if (job == nullptr) return kTrixNoCopy;
-    job->module = module;
     job->invocation.target = std::move(invocation.target);
     job->invocation.owner = invocation.owner;
     job->invocation.request = invocation.request;
@@ -206,8 +202,7 @@ int invoke_by_worker(Invocation& invocation, std::uint32_t module) {
 }  // namespace
 
 int carry_out(Invocation& invocation) {
-    const std::uint32_t module = dxi_calling_module();
-    return module == 0 ? invoke_here(invocation) : invoke_by_worker(invocation, module);
+    return dxi_calling_module() == 0 ? invoke_here(invocation) : invoke_by_worker(invocation);
 }
 
 bool release_later(trix_remote_obj& object) {
