@@ -39,11 +39,12 @@ void allocation_failed(memheap_type* heap, std::size_t size) {
 bool (*g_serves_module)() = [] { return false; };
 
 // Asked of the module layer only when it matters.
-bool is_reserved(std::uint64_t size) {
-    if (size <= heap::kSmall) return false;
+bool meets_reserve(std::uint64_t size) {
     const std::uint32_t left = g_heap.usable + memheap::kHeader - g_heap.used_with_overhead;
     return left < size + heap::kReserve && g_serves_module();
 }
+
+bool is_reserved(std::uint64_t size) { return size > heap::kSmall && meets_reserve(size); }
 
 void create() {
     const auto region = hw::heap_region();
@@ -86,6 +87,11 @@ void* realloc(void* block, std::size_t size) {
 }
 
 void free(void* block) { memheap_free(&record(), block); }
+
+void* malloc_data(std::size_t size) {
+    if (meets_reserve(size)) return nullptr;
+    return memheap::allocate(&record(), size, __builtin_return_address(0));
+}
 
 void keep_reserve(bool (*serves_module)()) { g_serves_module = serves_module; }
 

@@ -11,4 +11,8 @@ inline constexpr std::size_t kReserve = 1 << 20;
 inline constexpr std::size_t kSmall = 4096;
 void keep_reserve(bool (*serves_module)());
 
+// For what only holds a module's data, like the copies that a waiting request keeps: in a module's
+// thread it leaves the whole reserve alone, however small the block is.
+void* malloc_data(std::size_t size);
+
 }  // namespace heap

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "core/memory/heap.h"
+#include "core/memory/reserve.h"
 
 namespace dxi {
 namespace {
@@ -33,7 +34,7 @@ class Scratch {
     void* take(std::uint32_t size) {
         if (size > sizeof near_ - used_) {
             heap::Ptr<void>& block = far_[far_count_++];
-            block.reset(heap::malloc(size));
+            block.reset(heap::malloc_data(size));
             return block.get();
         }
         return near_ + std::exchange(used_, used_ + (size + 7) / 8 * 8);
@@ -170,8 +171,9 @@ class Call {
         return std::nullopt;
     }
 
+    // A caller that is to end would not hear of it.
     static bool adopt(const Owned& kind, std::uint32_t handle) {
-        if (kind.adopt(handle)) return true;
+        if (!dxi_caller_is_ending() && kind.adopt(handle)) return true;
         kind.release(handle);
         return false;
     }

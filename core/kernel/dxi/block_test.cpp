@@ -167,4 +167,21 @@ TEST_F(DxiBlock, AHandleEndsOnlyWithACallThatSucceeds) {
     EXPECT_TRUE(g_released.empty());
 }
 
+TEST_F(DxiBlock, TheLastPlacesAreForModulesThatHaveNone) {
+    static constexpr dxi::Owned kFew{[](std::uint32_t) {}, 4, {.places = 5, .for_newcomers = 2}};
+    const auto takes = [](std::uint32_t module) {
+        g_caller = module;
+        int count = 0;
+        while (kFew.adopt(module * 10 + count)) ++count;
+        return count;
+    };
+    EXPECT_EQ(takes(1), 3);
+    EXPECT_EQ(takes(2), 1);
+    EXPECT_EQ(takes(3), 1);
+    EXPECT_EQ(takes(4), 0);
+    g_end(1);
+    EXPECT_EQ(takes(2), 1);
+    EXPECT_EQ(takes(4), 1);
+}
+
 }  // namespace

@@ -57,11 +57,13 @@ void release_all_of(std::uint32_t module) {
 bool Owned::has_room() const {
     [[maybe_unused]] static const bool told = (dxi_on_module_end(release_all_of), true);
     const std::uint32_t module = dxi_calling_module();
-    std::uint32_t held = 0;
+    std::uint32_t held = 0, by_all = 0;
     for (const Holding* one = g_holdings; one != nullptr; one = one->next) {
-        if (one->kind == this && one->module == module) ++held;
+        if (one->kind != this) continue;
+        ++by_all;
+        if (one->module == module) ++held;
     }
-    return held < most;
+    return held < most && by_all < of_all.places - (held != 0 ? of_all.for_newcomers : 0);
 }
 
 bool Owned::adopt(std::uint32_t handle) const {

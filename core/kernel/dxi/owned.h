@@ -3,6 +3,11 @@
 //
 //     constexpr dxi::Owned kFiles{[](std::uint32_t file) { dxi_FS_Close(file); }};
 //
+// A kind of which there are few also says how many all modules together get, which leaves some for
+// the firmware, and how many of these only go to modules that have none yet:
+//
+//     constexpr dxi::Owned kFiles{close, 48, {.places = 96, .for_newcomers = 8}};
+//
 // Rows do the bookkeeping (`opens`, `own` and `closes` in block.h); the calls are for what rows
 // cannot say. A handle may be held several times, also by several modules.
 #pragma once
@@ -15,6 +20,10 @@ namespace dxi {
 struct Owned {
     void (*release)(std::uint32_t handle);  // in the thread that ends the module; it may wait
     std::uint32_t most = 256;               // of one module
+    struct {
+        std::uint32_t places = UINT32_MAX;
+        std::uint32_t for_newcomers = 1;
+    } of_all = {};
 
     // ---- For the calling module
 

@@ -18,17 +18,18 @@ TEST(Module, ItsRequestsLeaveTheFirmwareMemory) {
                 while (heap::malloc(size) != nullptr) continue;
             }
             EXPECT_NE(heap::malloc(heap::kSmall), nullptr);
+            while (heap::malloc_data(16) != nullptr) continue;
         });
         EXPECT_NE(heap::malloc(heap::kReserve / 2), nullptr);
     });
 }
 
 // However many of its threads are in requests that do not come back.
-TEST(Module, IsStoppedInTwoSeconds) {
+TEST(Module, LetsItsStopReturnInTwoSeconds) {
     testing_kernel::run([] {
         testing_module::start({});
         testing_module::Guest guest;
-        const auto hang = [] { kernel::thread_sleep(kernel::kForever - 1); };
+        const auto hang = [] { kernel::thread_sleep(1000); };
         guest.on_call = hang;
         guest.run([&] {
             std::uint32_t routine = guest.memory->routine;
@@ -41,6 +42,10 @@ TEST(Module, IsStoppedInTwoSeconds) {
         const kernel::Ticks start = kernel::tick_get();
         guest.stop();
         EXPECT_LT(kernel::tick_get() - start, 250u);
+        testing_kernel::sleep_ms(10'000);
+        guest.on_call = nullptr;
+        guest.start();
+        EXPECT_EQ(guest.calls.size(), 1u);
     });
 }
 

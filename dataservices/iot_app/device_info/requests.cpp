@@ -13,7 +13,7 @@ int release(device_info_handle handle) {
     return dxi_Device_Info_Release2(handle);
 }
 
-constexpr dxi::Owned kHandles{[](std::uint32_t handle) { release(handle); }};
+constexpr dxi::Owned kHandles{[](std::uint32_t handle) { release(handle); }, 4, {.places = 5}};
 
 // Somebody else's handle is answered like one that does not exist, which depends on whether any is
 // open.
