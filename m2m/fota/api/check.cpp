@@ -3,6 +3,7 @@
 #include <array>
 #include <optional>
 
+#include "core/kernel/dxi/module_access.h"
 #include "m2m/fota/api/context.h"
 #include "m2m/fota/api/payload.h"
 #include "m2m/fota/api/report.h"
@@ -121,6 +122,7 @@ M2MB_FOTA_RESULT read_payload(const Image& image, std::uint32_t length,
     Payload payload(image);
     Sha256 hash;
     for (Payload::Block block; payload.next(&block);) {
+        if (dxi_caller_is_ending()) return M2MB_FOTA_READ_FAILED;
         const std::uint32_t size = std::min(length, block.size);
         hash.add(block.bytes, size);
         length -= size;

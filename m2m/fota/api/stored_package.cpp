@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/kernel/dxi/module_access.h"
 #include "m2m/fota/api/context.h"
 #include "m2m/fota/base.h"
 #include "m2m/fota/status.h"
@@ -25,6 +26,7 @@ enum Step : int {
     kNotErased = -6,
     kNotRead = -7,
     kNotWritten = -8,
+    kCallerEnds = -9,
 };
 
 int fail(int step) {
@@ -104,6 +106,7 @@ int m2mb_fota_partition_copy(std::uint32_t from, std::uint32_t to) {
     if (chunk == nullptr) return fail(kNoMemory);
     if (to == fota::kPackageArea && !fota::note_area_write()) return fail(kNotWritten);
     for (std::uint32_t offset = 0, size; offset < source.size(); offset += size) {
+        if (dxi_caller_is_ending()) return fail(kCallerEnds);
         const std::uint32_t in_block = offset % source.block_size();
         size = std::min(chunk_size(source), source.block_size() - in_block);
         if (in_block == 0 && !m2mb_fota_base_partition_block_unlock(to, offset)) {
@@ -129,6 +132,7 @@ int m2mb_fota_partition_sha256(std::uint32_t id, std::uint32_t length, std::uint
     if (chunk == nullptr) return fail(kNoMemory);
     fota::Sha256 hash;
     for (std::uint32_t count = 1; length != 0; ++count) {
+        if (dxi_caller_is_ending()) return fail(kCallerEnds);
         const std::uint32_t size = std::min(length, chunk_size(partition));
         if (!m2mb_fota_base_partition_data_read(id, offset, chunk.get(), size)) {
             return fail(kNotRead);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "core/kernel/dxi/module_access.h"
 #include "m2m/fota/api/payload.h"
 #include "m2m/fota/api/report.h"
 #include "m2m/fota/base.h"
@@ -139,9 +140,10 @@ Result kv_port_progress(void*, std::uint32_t percent) {
     return installer::kOk;
 }
 
+// Also ends the rehearsal of a customer module that is being stopped.
 Result kv_port_watchdog(void*) {
     m2mb_fota_base_led_blink();
-    return installer::kOk;
+    return dxi_caller_is_ending() ? installer::kFailure : installer::kOk;
 }
 
 [[gnu::format(printf, 2, 0)]] Result kv_port_trace(void*, const char* format, std::va_list values) {
