@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "core/kernel/dxi/module_access.h"
 #include "m2m/m2mb/trace/trace.h"
 #include "m2m/serial/tal_io.h"
 #include "platform/kernel/kernel.h"
@@ -12,7 +13,7 @@ TRACE_SOURCE("m2mb_uart", TC_UART);
 namespace uart_family {
 namespace {
 
-enum : std::uint32_t { kTransmitted = 1 << 1, kReceived = 1 << 2 };  // events
+enum : std::uint32_t { kTransmitted = 1 << 1, kReceived = 1 << 2, kCallerEnds = 1 << 3 };  // events
 
 Device& device_of(void* argument) { return *static_cast<Device*>(argument); }
 
@@ -141,12 +142,22 @@ void Device::tell(std::uint32_t event, std::uint16_t size, void* parameter) {
 
 Device::Waited Device::wait(std::uint32_t event, std::uint32_t timeout_ms) {
     const Watch watch(*this);
-    std::uint32_t actual;
-    const std::uint32_t result =
-        m2mb_os_ev_get(events_, event, M2MB_OS_EV_GET_ANY_AND_CLEAR, &actual,
-                       timeout_ms == 0 ? M2MB_OS_WAIT_FOREVER : m2mb_os_ms2ticks(timeout_ms));
+    struct Caller {
+        const Watch& watch;
+        M2MB_OS_EV_T* events;
+    } caller{watch, events_};
+    const auto wake = [](void* context) {
+        const auto& own = *static_cast<const Caller*>(context);
+        if (!own.watch.is_closed()) m2mb_os_ev_set(own.events, kCallerEnds, M2MB_OS_EV_SET);
+    };
+    dxi_set_caller_waker(wake, &caller);
+    std::uint32_t ticks = timeout_ms == 0 ? M2MB_OS_WAIT_FOREVER : m2mb_os_ms2ticks(timeout_ms);
+    if (dxi_caller_is_ending()) ticks = M2MB_OS_NO_WAIT;
+    std::uint32_t actual = 0;
+    m2mb_os_ev_get(events_, event | kCallerEnds, M2MB_OS_EV_GET_ANY_AND_CLEAR, &actual, ticks);
+    dxi_set_caller_waker(nullptr, nullptr);
     if (watch.is_closed()) return Waited::kClosed;
-    return result == kernel::kSuccess ? Waited::kCame : Waited::kNotInTime;
+    return (actual & event) != 0 ? Waited::kCame : Waited::kNotInTime;
 }
 
 int Device::read(std::span<std::uint8_t> to) {
