@@ -2,6 +2,7 @@
 #include <cstring>
 #include <new>
 
+#include "core/kernel/dxi/waits.h"
 #include "core/kernel/mutexes.h"
 #include "core/kernel/signals.h"
 #include "core/memory/heap.h"
@@ -20,6 +21,7 @@ struct Entry {
     Secret path;
     Secret data = {};  // empty when it is ready: the load has failed
     unsigned references = 1;
+    bool has_failed = false;  // who comes now tries again
     kron_signal_t ready = {};
 };
 
@@ -72,33 +74,35 @@ int ssl_cache_get(std::uint8_t type, const char* path, const std::uint8_t** data
     if (cache == nullptr || path == nullptr || data == nullptr || length == nullptr)
         return kBadArgument;
 
-    Entry* entry;
-    bool is_first;
-    {
-        const Lock lock(cache->mutex);
-        entry = *link_to(*cache,
-                         [path](const Entry& one) { return std::strcmp(one.name(), path) == 0; });
-        is_first = entry == nullptr;
-        if (is_first) entry = add_entry(*cache, path);
-        if (entry == nullptr) return kNoMemory;
-        if (!is_first) ++entry->references;
-    }
-    if (is_first) {
-        if (Secret plain; ssl_store_read_decrypted(path, plain) == kOk)
+    for (;;) {
+        Entry* entry;
+        bool is_first;
+        {
+            const Lock lock(cache->mutex);
+            entry = *link_to(*cache, [path](const Entry& one) {
+                return !one.has_failed && std::strcmp(one.name(), path) == 0;
+            });
+            is_first = entry == nullptr;
+            if (is_first) entry = add_entry(*cache, path);
+            if (entry == nullptr) return kNoMemory;
+            if (!is_first) ++entry->references;
+        }
+        if (is_first) {
+            Secret plain;
+            entry->has_failed = ssl_store_read_decrypted(path, plain) != kOk || !plain;
             entry->data = std::move(plain);
-        kron_signal_set(&entry->ready, kReady);
-    } else {
-        kron_signal_wait(&entry->ready, kReady, 0);
-    }
-
-    if (!entry->data) {
+            kron_signal_set(&entry->ready, kReady);
+        }
+        if (dxi::wait(&entry->ready, kReady) != 0 && !entry->has_failed) {
+            *data = entry->data.bytes().data();
+            *length = entry->data.bytes().size();
+            return kOk;
+        }
         const Lock lock(cache->mutex);
         drop_reference(*cache, entry);
-        return is_first ? kUnavailable : kBadArgument;
+        // The first one may have failed only because its caller had to end.
+        if (is_first || dxi_caller_is_ending()) return kUnavailable;
     }
-    *data = entry->data.bytes().data();
-    *length = entry->data.bytes().size();
-    return kOk;
 }
 
 int ssl_cache_release(std::uint8_t type, const void* data) {
