@@ -25,7 +25,7 @@ struct Slot {
 // The lock guards the handles. The modem is never asked, and no client of it ended, while it is
 // held: the thread of the modem's indications takes it too.
 struct {
-    std::array<Slot, 5> slots;
+    std::array<Slot, 25> slots;  // modules get 20
     std::array<device_info_callback, 5> functions;
     unsigned firmware_users;
 } g;

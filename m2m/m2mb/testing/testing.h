@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "core/kernel/dxi/dxi.h"
+#include "core/kernel/module/module.h"
 #include "core/kernel/testing.h"
 #include "core/mproc/ipc_router/router.h"
 #include "core/mproc/pcx/pcx.h"
@@ -51,6 +52,7 @@ inline void run(const Ground& ground, const std::function<void()>& body) {
                         : testing_os::start_with(devices, ground.named_devices);
         ASSERT_EQ(0, ipc_router_init());
         ASSERT_EQ(0, pcx_fw_init());
+        kron_txm_module_manager();
         modules::set_request_hook(dxi_module_request_hook);
         for (const auto& start : ground.starts) start();
         m2mb_rm_start();
