@@ -2,6 +2,7 @@
 
 #include "core/kernel/module/module.h"
 #include "m2m/m2mb/os/owned.h"
+#include "m2m/m2mb/rm/support.h"
 #include "platform/modules/modules.h"
 
 namespace {
@@ -74,6 +75,7 @@ void module_ended(std::uint32_t module) {
         if (client->ended) client->requests = 0;
         client->ended = true;
         ++client->events;  // it stays until its successor is known
+        rm::drop_waiting(*client);
         forget_providers(*client);
         if (client->works != 0) wait_for_worker();
         if (client->requests == 0) m2mb_rm_handle_destroyAll(*client);

@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "m2m/m2mb/list/list.h"
+#include "m2m/m2mb/os/owned.h"
 #include "m2m/m2mb/rm/rm.h"
 
 struct M2MB_RM_PAIR_T {
@@ -12,26 +13,36 @@ struct M2MB_RM_PAIR_T {
 
 namespace rm {
 
-// What the first half of an event has copied. The record follows, then what it points to.
-struct EventCopy {
-    EventCopy* older;
-    std::uint32_t family, event;
-    bool is_kept;
+// An event on its way. Its data follows, and what that points to.
+struct Event {
+    Event* next;  // in the list that it is in
+    // Without a function the event goes as an M2MB_RM_IND_T. With one, the family is M2MB_FAMILIES.
+    M2MB_RM_SUPP_MESSAGE_T message;
+    std::uint32_t family;
+    std::uint32_t owner;   // see Place
+    std::uint32_t handle;  // the number of the handle that it is for; 0: there was none yet
+    std::uint32_t room;    // bytes, with all that follows
     std::uint16_t run;
+    bool is_kept;
+
+    void* data() { return message.size != 0 ? this + 1 : nullptr; }
 };
 
 struct Handle {
     Handle* older;
     const HandleKind* kind;  // null: the family's row releases it
     std::uint32_t user, internal;
+    std::uint32_t number;  // never used again, unlike both addresses
     std::uint8_t family;
-    bool is_closing;
-    EventCopy* kept;  // one of each event
+    bool is_closing = false;
+    Event* kept = nullptr;  // one of each event
 };
 
-// Takes the copy over, and frees the one that it replaces. Without such a handle it is freed
-// itself.
-void keep_event(M2MB_RM_CLIENT_T* client, std::uint32_t internal, EventCopy* copy);
+// Until the next one of that number, or the handle's end.
+void keep_event(m2mb::Ptr<Event> event);
+// The number of the client's handle for that object; 0: there is none. In M2MB_FAMILIES, of any
+// family: the object is known by its address.
+std::uint32_t handle_number(M2MB_RM_CLIENT_T* client, std::uint32_t family, std::uint32_t internal);
 
 }  // namespace rm
 

@@ -140,6 +140,9 @@ struct Family {
     std::uint16_t response_size = sizeof(M2MB_RESPONSE_T);
     Runs runs = Runs::kAtOnce;
     void (*without_response)() = nullptr;  // for a log line, before such a request is refused
+    // Of a module that is far behind: see "Events" in rm.h.
+    bool can_miss_events = false;
+    std::uint32_t counted_events = 0;
 
     M2MB_RM_SIZES_T sizes(std::uint32_t subfunction) const;
     std::int32_t dispatch(std::uint32_t subfunction, void* request, void* response,
@@ -181,6 +184,8 @@ void serve() {
         .dispatch = [](auto... arguments) { return kFamily.dispatch(arguments...); },
         .one_by_one = kFamily.runs == Runs::kOneByOne,
         .on_worker = kFamily.runs == Runs::kOnWorker,
+        .can_miss_events = kFamily.can_miss_events,
+        .counted_events = kFamily.counted_events,
     };
     m2mb_rm_register_family(kFamily.id, kRow);
 }

@@ -10,9 +10,9 @@ using rm::HandleKind;
 
 struct FreeHandle {
     void operator()(Handle* handle) const {
-        while (rm::EventCopy* copy = handle->kept) {
-            handle->kept = copy->older;
-            m2mb_os_free(copy);
+        while (rm::Event* event = handle->kept) {
+            handle->kept = event->next;
+            m2mb_os_free(event);
         }
         m2mb_os_free(handle);
     }
@@ -54,8 +54,14 @@ bool add(Client& client, std::uint32_t family, const HandleKind* kind, std::uint
     if (*by_user(client, family, user) != nullptr) return false;
     auto handle = m2mb::make<Handle>();
     if (handle == nullptr) return false;
-    *handle = {client.handles, kind,   user, internal, static_cast<std::uint8_t>(family),
-               false,          nullptr};
+    static std::uint32_t last_number;
+    if (++last_number == 0) ++last_number;
+    *handle = {.older = client.handles,
+               .kind = kind,
+               .user = user,
+               .internal = internal,
+               .number = last_number,
+               .family = static_cast<std::uint8_t>(family)};
     client.handles = handle.release();
     return true;
 }
@@ -107,15 +113,26 @@ int m2mb_rm_handle_remove(Client* client, std::uint32_t family, std::uint32_t ke
 
 namespace rm {
 
-void keep_event(Client* client, std::uint32_t internal, EventCopy* copy) {
+void keep_event(m2mb::Ptr<Event> event) {
     const m2mb::Lock lock(clients_mutex);
-    Handle* handle = *by_internal(*client, copy->family, internal);
-    if (handle == nullptr) return void(m2mb_os_free(copy));
-    EventCopy** place = &handle->kept;
-    while (*place != nullptr && (*place)->event != copy->event) place = &(*place)->older;
-    const m2mb::Ptr<EventCopy> replaced(*place);
-    copy->older = replaced != nullptr ? replaced->older : nullptr;
-    *place = copy;
+    const M2MB_RM_SUPP_MESSAGE_T& message = event->message;
+    Handle* handle = *by_internal(*message.client, event->family, message.handle);
+    if (handle == nullptr) return;
+    Event** place = &handle->kept;
+    while (*place != nullptr && (*place)->message.event != message.event) place = &(*place)->next;
+    const m2mb::Ptr<Event> replaced(*place);
+    event->next = replaced != nullptr ? replaced->next : nullptr;
+    *place = event.release();
+}
+
+std::uint32_t handle_number(Client* client, std::uint32_t family, std::uint32_t internal) {
+    const m2mb::Lock lock(clients_mutex);
+    const Handle* handle = is_live(client) ? client->handles : nullptr;
+    while (handle != nullptr && !(handle->internal == internal &&
+                                  (family == M2MB_FAMILIES || handle->family == family))) {
+        handle = handle->older;
+    }
+    return handle != nullptr ? handle->number : 0;
 }
 
 bool adopt_handle(Client* client, const HandleKind& kind, std::uint32_t user,

@@ -1,9 +1,12 @@
-// Eight events can be on their way to modules at a time. Nobody gets all of these places: the last
-// three go only to those that have none yet. A module counts as two, since its timers must reach it
-// while one of its callbacks sleeps and its other events wait.
+// The events on their way to modules, a place for each. The first of each module and lane is always
+// its own, whatever the others do; what a module has beyond that comes from a common stock of four.
+// Timers have a lane, since they must reach a module while its callbacks sleep.
 #pragma once
 
-#include "m2m/m2mb/rm/clients.h"
+#include <array>
+#include <cstdint>
+
+#include "m2m/m2mb/rm/rm.h"
 
 namespace rm {
 
@@ -12,17 +15,14 @@ enum class Lane : std::uint8_t { kEvents, kTimers };
 struct Place {
     std::uint32_t owner;  // a module, or a client of the firmware; 0: the place is free
     Lane lane;
+    bool is_shared;              // out of the common stock
     const M2MB_RM_LATE_T* late;  // whose event it carries, if any
-    std::uint32_t since;         // ticks: when it was taken, or the owner's event before this ended
 };
 
-bool start_places();
+inline constexpr std::size_t kPlaces = 64;
 
-// Null: there is none for that owner now. No other task runs meanwhile.
+// No other task runs meanwhile. Null: there is none for that owner now.
 Place* try_place(std::uint32_t owner, Lane lane);
-// Null: the client has ended, or none came free in ten seconds. Nor does anybody wait for a client
-// that has not taken an event for so long: the thread that brings the modem's events serves all.
-Place* wait_for_place(M2MB_RM_CLIENT_T* client);
 void give_back(Place& place);
 
 Place* place_of(const M2MB_RM_LATE_T* late);       // null: no event of it is on its way

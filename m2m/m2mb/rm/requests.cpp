@@ -198,7 +198,9 @@ std::int32_t _m2mb_rm_query(const void* of_module) {
 }  // namespace
 
 int m2mb_rm_start() {
-    if (rm::start_clients() && rm::start_support() && rm::start_worker()) m2mb_rm_markReady();
+    if (rm::start_clients() && rm::start_waiting() && rm::start_support() && rm::start_worker()) {
+        m2mb_rm_markReady();
+    }
     dxi_set_module_api(m2mb_rm_entry);
     return 1;
 }

@@ -69,6 +69,9 @@ struct M2MB_RM_FAMILY_T {
     // that wait.
     bool one_by_one = false;
     bool on_worker = false;
+    // See "Events".
+    bool can_miss_events = false;
+    std::uint32_t counted_events = 0;
 };
 // The row must live on. Requests to a family without one answer M2MB_REQIND_NOT_SERVED.
 void m2mb_rm_register_family(std::uint32_t family, const M2MB_RM_FAMILY_T& row);
@@ -112,17 +115,23 @@ void end_closing(M2MB_RM_CLIENT_T* client, const HandleKind& kind, std::uint32_t
 }  // namespace rm
 
 // ---- Events
+//
+// From a service's callback, in its thread, which never waits for a module. An event that does not
+// find its way at once waits in a list, and follows in its order. When a module is so far behind
+// that the list is full, its new events are dropped, with a line in the log. For a family whose
+// events a module `can_miss` that is sooner. `counted_events`, a bit for each number, bring a
+// number of bytes: it is added to one that waits.
+//
+// `client` is what the service got as user data; it may have ended. No event reaches a handle that
+// was opened after it.
 
-// From a service's callback, in its thread: the event reaches the module as an M2MB_RM_IND_T, and
-// the data is copied. Waits while too many are on their way; an event for a module that has taken
-// none for ten seconds is then dropped. `client` is what the service got as user data; it may have
-// ended.
+// The event reaches the module as an M2MB_RM_IND_T, and the data is copied.
 void m2mb_rm_event(std::uint32_t family, std::uint32_t internal, std::uint32_t event,
                    std::uint32_t size, const void* data, void* client);
 // The same for a record that the module may use after its callback: the copy stays until the
 // object's next event of that number has been delivered, or its handle goes. What the record points
-// to is copied with it. False: the event is not sent, since the client has gone or takes none, or
-// there is no memory.
+// to is copied with it. False: the event is not sent, since the client has gone or is too far
+// behind, or there is no memory.
 struct M2MB_RM_TARGET_T {
     std::uint32_t offset;  // of the record's pointer, which may be null; 0: it has none
     std::uint32_t size;
@@ -131,15 +140,10 @@ struct M2MB_RM_TARGET_T {
 bool m2mb_rm_kept_event(std::uint32_t family, std::uint32_t internal, std::uint32_t event,
                         std::uint32_t size, const void* data, M2MB_RM_TARGET_T target,
                         void* client);
-// As `m2mb_rm_event`, or with a target as `m2mb_rm_kept_event`, without the wait. False: too many
-// are on their way, and this one is not sent.
-[[nodiscard]] bool m2mb_rm_try_event(std::uint32_t family, std::uint32_t internal,
-                                     std::uint32_t event, std::uint32_t size, const void* data,
-                                     void* client, const M2MB_RM_TARGET_T* target = nullptr);
 
-// For callbacks that must not wait, and their one event without data. It is on its way once at a
-// time: what comes meanwhile, or finds no way, is remembered and follows as one event. The record
-// belongs to the object.
+// For the one event, without data, of an object that may have it very often. It is on its way once
+// at a time: what comes meanwhile, or finds no way, is remembered and follows as one event. The
+// record belongs to the object.
 struct M2MB_RM_LATE_T {
     M2MB_RM_LATE_T* next = nullptr;
     bool waits = false;
@@ -154,7 +158,7 @@ void m2mb_rm_withdraw(M2MB_RM_LATE_T* late);  // what is remembered is not sent
 void m2mb_rm_forget(M2MB_RM_LATE_T* late);    // the same, before its object goes
 
 // For payloads of another layout: `function` runs on a support task with the five words, the last
-// of them the client.
+// of them the client. Of two that wait and say the same only the later one stays.
 struct M2MB_RM_SUPP_MESSAGE_T {
     std::uint32_t handle, event, size, data;
     M2MB_RM_CLIENT_T* client;
@@ -163,9 +167,6 @@ struct M2MB_RM_SUPP_MESSAGE_T {
 };
 static_assert(sizeof(M2MB_RM_SUPP_MESSAGE_T) == 24);
 int m2mb_defer_to_client(const M2MB_RM_SUPP_MESSAGE_T* message);  // 0
-// The same for a message that owns its data. False: the function does not run, since the client has
-// gone or takes no events, or there is no memory.
-bool m2mb_rm_defer(const M2MB_RM_SUPP_MESSAGE_T& message);
 
 // Only there: sends an indication and waits until the module has taken it. The sizes are written
 // into the first words of both records.

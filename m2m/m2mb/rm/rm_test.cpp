@@ -300,100 +300,133 @@ TEST(Events, TakeMoreTasksOnDemand) {
     });
 }
 
-TEST(Events, WaitWhileEightAreOnTheirWay) {
-    run([] {
-        Client client = listener();
-        client.send(kFamily, 1, nullptr, nullptr);
-        slow_ms = 1000;
-        for (std::uint32_t i = 0; i < 5; ++i) {
-            m2mb_rm_event(kFamily, 0, i, 0, nullptr, context(client));
-        }
-        static Client others[3] = {listener(), listener(), listener()};
-        for (Client& other : others) {
-            other.send(kFamily, 1, nullptr, nullptr);
-            m2mb_rm_event(kFamily, 0, 5, 0, nullptr, context(other));
-        }
-        EXPECT_EQ(taken.size(), 8u);
-        // These two do not wait, and one of them says it all.
-        M2MB_RM_LATE_T late = m2mb_rm_late(kFamily, 0, 20, context(client));
-        M2MB_RM_LATE_T forgotten = m2mb_rm_late(kFamily, 0, 30, context(client));
-        for (int i = 0; i < 2; ++i) {
-            m2mb_rm_event_without_wait(&late);
-            m2mb_rm_event_without_wait(&forgotten);
-        }
-        m2mb_rm_forget(&forgotten);
-        EXPECT_EQ(taken.size(), 8u);
-        m2mb_rm_event(kFamily, 0, 8, 0, nullptr, context(client));
-        EXPECT_GE(taken.size(), 9u);
-        testing_kernel::sleep_ms(2000);
-        ASSERT_EQ(taken.size(), 10u);
-        EXPECT_EQ(taken[8].event + taken[9].event, 28u);
-
-        // The tasks made on demand have gone: it goes on as before.
-        slow_ms = 0;
-        for (int i = 0; i < 300; ++i) m2mb_rm_event(kFamily, 0, 1, 0, nullptr, context(client));
-        testing_kernel::sleep_ms(10);
-        EXPECT_EQ(taken.size(), 310u);
-    });
+std::vector<std::uint32_t> numbers() {
+    std::vector<std::uint32_t> numbers;
+    for (const Taken& one : taken) numbers.push_back(one.event);
+    return numbers;
 }
 
-TEST(Events, OfOneClientLeaveRoomForItsTimersAndForOthers) {
+// Nobody waits: neither the service, nor another client, nor the client's own timers.
+TEST(Events, OfAClientThatIsBehindFollowInTheirOrder) {
     run([] {
-        static Client slow = listener();
+        Client slow = listener();
         Client other = listener();
         slow.send(kFamily, 1, nullptr, nullptr);
         other.send(kFamily, 1, nullptr, nullptr);
         slow_ms = 1000;
-        testing_kernel::spawn("service", 100, [] {
-            for (int i = 0; i < 8; ++i) m2mb_rm_event(kFamily, 0, 1, 0, nullptr, context(slow));
-        });
-        testing_kernel::sleep_ms(100);
-        EXPECT_EQ(taken.size(), 5u);
-
-        M2MB_RM_LATE_T timer = m2mb_rm_late(kFamily, 0, 2, context(slow));
-        for (int i = 0; i < 10; ++i) m2mb_rm_event_without_wait(&timer);
-        m2mb_rm_event(kFamily, 0, 3, 0, nullptr, context(other));
-        ASSERT_EQ(taken.size(), 7u);
-        EXPECT_EQ(taken[5].event, 2u);
-        EXPECT_EQ(taken[6].event, 3u);
-        testing_kernel::sleep_ms(5000);
-        EXPECT_EQ(taken.size(), 11u) << "the other three, and one expiry for nine";
+        const std::uint32_t start = m2mb_os_getSysTicks();
+        for (std::uint32_t i = 0; i < 12; ++i) {
+            m2mb_rm_event(kFamily, 0, i, 0, nullptr, context(slow));
+        }
+        M2MB_RM_LATE_T timer = m2mb_rm_late(kFamily, 0, 20, context(slow));
+        M2MB_RM_LATE_T forgotten = m2mb_rm_late(kFamily, 1, 30, context(slow));
+        for (int i = 0; i < 10; ++i) {
+            m2mb_rm_event_without_wait(&timer);
+            m2mb_rm_event_without_wait(&forgotten);
+        }
+        m2mb_rm_forget(&forgotten);
+        m2mb_rm_event(kFamily, 0, 40, 0, nullptr, context(other));
+        EXPECT_EQ(m2mb_os_getSysTicks(), start);
+        testing_kernel::sleep_ms(10);
+        EXPECT_EQ(numbers(), (std::vector<std::uint32_t>{0, 1, 2, 3, 4, 20, 40}));
+        slow_ms = 0;
+        testing_kernel::sleep_ms(1500);
+        EXPECT_EQ(numbers(), (std::vector<std::uint32_t>{0, 1, 2, 3, 4, 20, 40,  //
+                                                         5, 6, 7, 8, 9, 10, 11, 20}))
+            << "one expiry for nine";
     });
 }
 
-TEST(Events, OfAStuckClientHoldTheirServiceUpOnce) {
+TEST(Events, ReachAHealthyClientBesideManyThatHang) {
     run([] {
-        Client stuck = listener();
-        stuck.send(kFamily, 1, nullptr, nullptr);
-        slow_ms = 60'000;
-        const auto send = [&](int count) {
-            const std::uint32_t start = m2mb_os_getSysTicks();
-            for (int i = 0; i < count; ++i)
-                m2mb_rm_event(kFamily, 0, 1, 0, nullptr, context(stuck));
-            return (m2mb_os_getSysTicks() - start) / 100;
-        };
-        EXPECT_EQ(send(10), 10u);
-        EXPECT_EQ(send(10), 0u);
-        testing_kernel::sleep_ms(60'000);
-        EXPECT_EQ(taken.size(), 5u);
-        slow_ms = 9'000;
-        EXPECT_EQ(send(15), 9 * 2u) << "slow, but it takes them";
-        testing_kernel::sleep_ms(60'000);
-        EXPECT_EQ(taken.size(), 20u);
+        slow_ms = 1'000'000;
+        static M2MB_RM_LATE_T timers[20];
+        for (M2MB_RM_LATE_T& timer : timers) {
+            Client stuck = listener();
+            stuck.send(kFamily, 1, nullptr, nullptr);
+            for (int k = 0; k < 6; ++k) m2mb_rm_event(kFamily, 0, 1, 0, nullptr, context(stuck));
+            timer = m2mb_rm_late(kFamily, 0, 2, context(stuck));
+            m2mb_rm_event_without_wait(&timer);
+        }
+        testing_kernel::sleep_ms(10);
+        slow_ms = 0;
+        Client healthy = listener();
+        healthy.send(kFamily, 1, nullptr, nullptr);
+        M2MB_RM_LATE_T timer = m2mb_rm_late(kFamily, 0, 4, context(healthy));
+        for (int i = 0; i < 3; ++i) {
+            taken.clear();
+            m2mb_rm_event(kFamily, 0, 3, 0, nullptr, context(healthy));
+            m2mb_rm_event_without_wait(&timer);
+            testing_kernel::sleep_ms(10);
+            EXPECT_EQ(numbers(), (std::vector<std::uint32_t>{3, 4}));
+        }
     });
 }
 
-// As any module may.
-TEST(Events, WaitWhoeverSetsTheKernelsTicks) {
+// A list that is full, and what makes that rare.
+TEST(Events, OfAClientThatIsFarBehindAreCountedOrDropped) {
     run([] {
-        Client client = listener();
+        static M2MB_RM_FAMILY_T row = kRow;
+        row.counted_events = 1u << 9;
+        m2mb_rm_register_family(kFamily, row);
+        std::size_t kept[2];
+        for (const bool can_miss : {false, true}) {
+            row.can_miss_events = can_miss;
+            taken.clear();
+            Client client = listener();
+            client.send(kFamily, 1, nullptr, nullptr);
+            slow_ms = 1000;
+            const std::uint32_t bytes = 70'000;
+            for (int i = 0; i < 1000; ++i) {
+                m2mb_rm_event(kFamily, 0, 1, 0, nullptr, context(client));
+                m2mb_rm_event(kFamily, 0, 9, 2, &bytes, context(client));
+            }
+            testing_kernel::sleep_ms(10);
+            slow_ms = 0;
+            testing_kernel::sleep_ms(2000);
+            kept[can_miss] = taken.size();
+            EXPECT_EQ(std::ranges::count(numbers(), 9u), 3) << "two at once";
+        }
+        EXPECT_GT(kept[0], 200u);
+        EXPECT_GT(kept[1], 100u);
+        EXPECT_LT(kept[1], kept[0]);
+        EXPECT_LT(kept[0], 500u);
+    });
+}
+
+// The next object may lie at the same address.
+TEST(Events, NeverReachAHandleThatWasOpenedLater) {
+    run([] {
+        static Client client = listener();
         client.send(kFamily, 1, nullptr, nullptr);
+        const auto send = [](std::uint32_t event) {
+            m2mb_rm_event(kFamily, 10, event, 0, nullptr, context(client));
+            const M2MB_RM_SUPP_MESSAGE_T message{
+                10,
+                event,
+                0,
+                0,
+                context(client),
+                [](std::uint32_t, std::uint32_t number, std::uint32_t, std::uint32_t,
+                   M2MB_RM_CLIENT_T*) {
+                    taken.push_back({0, 100 + number, ""});
+                }};
+            m2mb_defer_to_client(&message);
+            m2mb_defer_to_client(&message);
+        };
         slow_ms = 1000;
-        for (int i = 0; i < 5; ++i) m2mb_rm_event(kFamily, 0, 1, 0, nullptr, context(client));
-        m2mb_os_setSysTicks(m2mb_os_getSysTicks() + 100'000);
-        m2mb_rm_event(kFamily, 0, 1, 0, nullptr, context(client));
+        for (int i = 0; i < 5; ++i) m2mb_rm_event(kFamily, 0, 0, 0, nullptr, context(client));
+        send(1);  // before its init has returned
+        m2mb_rm_handle_add(context(client), kFamily, 10, 1);
+        send(2);
+        m2mb_rm_handle_remove(context(client), kFamily, M2MB_RM_BY_INTERNAL, 10);
+        m2mb_rm_handle_add(context(client), kFamily, 10, 2);
+        send(3);
+        testing_kernel::sleep_ms(100);
+        taken.clear();
+        slow_ms = 0;
         testing_kernel::sleep_ms(2000);
-        EXPECT_EQ(taken.size(), 6u);
+        EXPECT_EQ(numbers(), (std::vector<std::uint32_t>{1, 101, 3, 103}));
     });
 }
 

@@ -39,6 +39,7 @@ constexpr rm::Family m2mb_ati_dispatcher_req_priv = {
     .id = M2MB_FAMILY_ATI,
     .operations = kOperations,
     .result = rm::Result::kByte,
+    .counted_events = 1u << M2MB_ATI_RECEIVED,
 };
 
 }  // namespace

@@ -1,6 +1,5 @@
 #include "m2m/m2mb/gnss/family/family.h"
 
-#include "m2m/m2mb/gnss/family/backlog.h"
 #include "m2m/m2mb/gnss/family/records.h"
 #include "m2m/m2mb/gnss/gnss.h"
 #include "m2m/m2mb/rm/family.h"
@@ -10,27 +9,16 @@ TRACE_SOURCE("m2mb_gnss", TC_GNSS);
 
 namespace {
 
-void release(M2MB_GNSS_T* handle) {
-    m2mb_gnss_release(handle);
-    gnss::drop_backlog(handle);
-}
-
-int close(M2MB_GNSS_T* handle) {
-    const int result = m2mb_gnss_deinit(handle);
-    if (result == m2mb::kDone) gnss::drop_backlog(handle);
-    return result;
-}
-
-using Handles = rm::Handles<M2MB_FAMILY_GNSS, M2MB_GNSS_T*, release>;
+using Handles = rm::Handles<M2MB_FAMILY_GNSS, M2MB_GNSS_T*, m2mb_gnss_release>;
 
 int init(rm::Call& call, const M2MB_REQUEST_T& request) {
     M2MB_GNSS_T* handle = nullptr;
-    if (m2mb_gnss_init(&handle, gnss::forward, call.client) != m2mb::kDone) return m2mb::kFailed;
+    if (m2mb_gnss_init(&handle, Handles::forward, call.client) != m2mb::kDone) return m2mb::kFailed;
     return m2mb::done_if(Handles::adopt(call, request.handle, handle));
 }
 
 int deinit(rm::Call& call, const M2MB_REQUEST_T& request) {
-    return Handles::close(call, request.handle, close, m2mb::kDone);
+    return Handles::close(call, request.handle, m2mb_gnss_deinit, m2mb::kDone);
 }
 
 template <int (*kSwitch)(M2MB_GNSS_T*, std::uint8_t)>
@@ -60,7 +48,8 @@ constexpr rm::Operation kOperations[] = {
 constexpr rm::Family m2mb_gnss_dispatcher_req_priv = {.id = M2MB_FAMILY_GNSS,
                                                       .operations = kOperations,
                                                       .result = rm::Result::kByte,
-                                                      .without_response = log_missing_response};
+                                                      .without_response = log_missing_response,
+                                                      .can_miss_events = true};
 
 }  // namespace
 

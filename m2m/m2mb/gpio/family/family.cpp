@@ -88,7 +88,8 @@ constexpr rm::Operation kOperations[] = {
     rm::operation<read>(M2MB_DEVICE_READ, rm::writes(&M2MB_DEVICE_LEVEL_T::out)),
     rm::operation<write>(M2MB_DEVICE_WRITE),
 };
-constexpr rm::Family m2mb_gpio_dispatcher_req_priv = {M2MB_FAMILY_GPIO, kOperations};
+constexpr rm::Family m2mb_gpio_dispatcher_req_priv = {
+    .id = M2MB_FAMILY_GPIO, .operations = kOperations, .can_miss_events = true};
 
 }  // namespace
 

@@ -12,12 +12,6 @@ namespace {
 
 using Handles = rm::Handles<M2MB_FAMILY_LWM2M, m2mb_lwm2m_handle*, m2mb_lwm2m_deinit>;
 
-// A module that takes no events must not stop the agent: after this the event is dropped.
-constexpr int kDeliveryTries = 20;
-constexpr std::uint32_t kDeliveryPauseMs = 10;
-
-const void* g_deaf_client;  // it is not waited for again, with each handle that it has opened
-
 template <typename Record>
 const Record& as(const void* record) {
     return *static_cast<const Record*>(record);
@@ -42,27 +36,10 @@ M2MB_RM_TARGET_T target_of(std::uint32_t event, const void* record) {
     }
 }
 
-bool deliver(m2mb_lwm2m_handle* handle, std::uint32_t event, std::uint16_t size, const void* record,
-             void* client) {
-    const M2MB_RM_TARGET_T target = target_of(event, record);
-    for (int tries = 1;; ++tries) {
-        if (m2mb_rm_try_event(M2MB_FAMILY_LWM2M, rm::to_word(handle), event, size, record, client,
-                              &target)) {
-            return true;
-        }
-        if (tries == kDeliveryTries || client == g_deaf_client) return false;
-        m2mb_os_taskSleep(m2mb_os_ms2ticks(kDeliveryPauseMs));
-    }
-}
-
 void forward(m2mb_lwm2m_handle* handle, std::uint32_t event, std::uint16_t size, const void* record,
              void* client) {
-    if (!deliver(handle, event, size, record, client)) {
-        g_deaf_client = client;
-        TRACE(ERROR, "event %u is dropped: the module takes none", unsigned{event});
-    } else if (client == g_deaf_client) {
-        g_deaf_client = nullptr;
-    }
+    m2mb_rm_kept_event(M2MB_FAMILY_LWM2M, rm::to_word(handle), event, size, record,
+                       target_of(event, record), client);
     if (event == M2MB_LWM2M_MON_RES) m2mb_os_free(as<M2MB_LWM2M_MON_RES_T>(record).list);
 }
 

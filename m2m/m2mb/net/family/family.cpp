@@ -83,6 +83,7 @@ constexpr rm::Family m2mb_net_dispatcher_req_priv = {
     .operations = kOperations,
     .result = rm::Result::kByte,
     .without_response = trace_missing_response,
+    .can_miss_events = true,
 };
 
 }  // namespace

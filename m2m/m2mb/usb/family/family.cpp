@@ -1,10 +1,6 @@
 #include "m2m/m2mb/usb/family/family.h"
 
-#include <algorithm>
-#include <utility>
-
 #include "core/kernel/module/module.h"
-#include "core/kernel/timers.h"
 #include "m2m/m2mb/rm/family.h"
 #include "m2m/m2mb/usb/family/records.h"
 #include "m2m/m2mb/usb/usb.h"
@@ -12,49 +8,7 @@
 
 namespace {
 
-// ---- Events. Nobody waits for a module: the adaptation task serves all ports, and a write may
-// come from the very callback that would have to return. While a module is behind, the bytes of its
-// events add up, and it is told a moment later.
-
-struct Untold {
-    int usb = 0;  // 0: the place is free
-    void* client = nullptr;
-    std::array<std::uint32_t, 2> bytes = {};  // by event
-};
-std::array<Untold, 8> untold;  // as many as there are devices
-kron_timer_t reminder;
-
-void tell(Untold& one) {
-    for (const M2MB_USB_EVENT event : {M2MB_USB_RECEIVED, M2MB_USB_TRANSMITTED}) {
-        const int usb = one.usb;
-        const std::uint32_t count = std::exchange(one.bytes[event], 0);
-        if (count == 0 ||
-            m2mb_rm_try_event(M2MB_FAMILY_USB, usb, event, sizeof count, &count, one.client)) {
-            continue;
-        }
-        if (one.usb == usb) one.bytes[event] += count;
-        kron_timer_restart(reminder, kernel::kCountsPerTick);
-    }
-}
-
-void forward(int usb, std::uint32_t event, std::uint16_t, void* count, void* client) {
-    Untold* one = std::ranges::find(untold, usb, &Untold::usb);
-    if (one == untold.end()) return;
-    one->client = client;
-    one->bytes[event] += *static_cast<std::uint32_t*>(count);
-    tell(*one);
-}
-
-int release(int usb) {
-    for (Untold& one : untold) {
-        if (one.usb == usb) one = {};
-    }
-    return m2mb_usb_close(usb);
-}
-
-// ---- Requests
-
-using Handles = rm::Handles<M2MB_FAMILY_USB, int, release>;
+using Handles = rm::Handles<M2MB_FAMILY_USB, int, m2mb_usb_close>;
 using Transfer = M2MB_USB_TRANSFER_T;
 
 int open(rm::Call& call, const M2MB_USB_OPEN_T& request) {
@@ -62,17 +16,18 @@ int open(rm::Call& call, const M2MB_USB_OPEN_T& request) {
     if (request.context == kTalIoLendable) return m2mb::kDeviceError;
     const int usb = m2mb_usb_open(request.path, request.context);
     if (usb == m2mb::kDeviceError) return usb;
-    std::ranges::find(untold, 0, &Untold::usb)->usb = usb;
     return Handles::adopt(call, request.handle, usb) ? usb : m2mb::kDeviceError;
 }
 
 int close(rm::Call& call, const M2MB_REQUEST_T& request) {
-    return Handles::close(call, request.handle, release, m2mb::kDeviceOk);
+    return Handles::close(call, request.handle, m2mb_usb_close, m2mb::kDeviceOk);
 }
 
 // The module's callback stays in the module: its library gets the events.
+constexpr M2MB_USB_CALLBACK kForward = Handles::forward;
+
 int listen(const rm::Call& call, int usb, bool wanted) {
-    const M2MB_USB_CFG_T listener = {wanted ? forward : nullptr, wanted ? call.client : nullptr};
+    const M2MB_USB_CFG_T listener = {wanted ? kForward : nullptr, wanted ? call.client : nullptr};
     return m2mb_usb_ioctl(usb, M2MB_USB_SET_CFG, rm::to_word(&listener));
 }
 
@@ -104,16 +59,12 @@ constexpr rm::Operation kOperations[] = {
     rm::operation<read>(M2MB_USB_READ, rm::writes(&Transfer::buffer, &Transfer::length)),
     rm::operation<write>(M2MB_USB_WRITE, rm::reads(&Transfer::buffer, &Transfer::length)),
 };
-constexpr rm::Family m2mb_usb_dispatcher_req_priv = {M2MB_FAMILY_USB, kOperations};
+constexpr rm::Family m2mb_usb_dispatcher_req_priv = {
+    .id = M2MB_FAMILY_USB,
+    .operations = kOperations,
+    .counted_events = 1u << M2MB_USB_RECEIVED | 1u << M2MB_USB_TRANSMITTED,
+};
 
 }  // namespace
 
-void m2mb_usb_register() {
-    kron_timer_attr_t attr{};
-    kron_timer_attr_set_type(&attr, kTimerNoReload | kTimerStopped);
-    kron_timer_attr_set_duration(&attr, kernel::kCountsPerTick);
-    kron_timer_attr_set_callback(
-        &attr, [](std::uint32_t) { std::ranges::for_each(untold, tell); }, 0);
-    kron_timer_create(&reminder, &attr);
-    rm::serve<m2mb_usb_dispatcher_req_priv>();
-}
+void m2mb_usb_register() { rm::serve<m2mb_usb_dispatcher_req_priv>(); }
