@@ -26,7 +26,8 @@ struct Wish {
 struct Lasting {
     LastingOwner owner;
     bool is_told_up;
-    kron_signal_t up;
+    kron_signal_t state;
+    std::uint32_t users;  // the client, and each task that waits for the service
     Wish* wishes;
 };
 
@@ -34,6 +35,7 @@ namespace {
 
 constexpr std::uint32_t kFirstPauseMs = 1000, kLongestPauseMs = 30'000;
 constexpr std::uint32_t kLeastAnswerMs = 5000;
+constexpr std::uint32_t kUp = 1, kEnded = 2;  // bits of a client's state
 
 struct {
     kron_signal_t signal;
@@ -118,6 +120,13 @@ void ask(Wish* wish) {
     if (error != kPcxOk) settle(wish, is_hopeless, error);
 }
 
+void let_go(Lasting* lasting) {
+    const Lock lock(mutex());
+    if (--lasting->users != 0) return;
+    kron_signal_destroy(&lasting->state);
+    heap::free(lasting);
+}
+
 // ---- The thread
 
 bool find_server(pcx_client* client) {
@@ -144,13 +153,13 @@ Step next_step(pcx_client* client, std::uint64_t now) {
     const LastingOwner& owner = lasting.owner;
     if (lasting.is_told_up && client->gone) {
         lasting.is_told_up = false;
-        kron_signal_clear(&lasting.up, 1);
+        kron_signal_clear(&lasting.state, kUp);
         return {client, owner.gone, owner.data, nullptr};
     }
     if (!lasting.is_told_up) {
         if (!find_server(client)) return {};
         lasting.is_told_up = true;
-        kron_signal_set(&lasting.up, 1);
+        kron_signal_set(&lasting.state, kUp);
         for (Wish* wish = lasting.wishes; wish != nullptr; wish = wish->next) {
             wish->due = wish->pause_ms = 0;
         }
@@ -229,8 +238,8 @@ void drop_wishes(pcx_client* client) {
 void end_lasting(pcx_client* client) {
     g.thread.wait_for(client);
     if (client->lasting == nullptr) return;
-    kron_signal_destroy(&client->lasting->up);
-    heap::free(client->lasting);
+    kron_signal_set(&client->lasting->state, kEnded);
+    let_go(client->lasting);
 }
 
 bool is_refused_for_now(std::uint32_t result, std::uint32_t error) {
@@ -250,7 +259,8 @@ std::int32_t LastingClient::open(pcx_service_object service, const LastingOwner&
     pcx_client* client = lasting != nullptr ? make_client(service) : nullptr;
     if (client == nullptr) return kPcxNoMemory;
     lasting->owner = owner;
-    kron_signal_init(&lasting->up);
+    lasting->users = 1;
+    kron_signal_init(&lasting->state);
     client->lasting = lasting.release();
     client->gone = true;
     client->indication = owner.indication;
@@ -269,13 +279,17 @@ bool LastingClient::is_up() const {
 }
 
 bool LastingClient::wait_until_up(std::uint32_t timeout_ms) const {
-    kron_signal_t* up = nullptr;
+    Lasting* lasting = nullptr;
     {
         const Lock lock(mutex());
         if (!is_client(handle())) return false;
-        up = &handle()->lasting->up;
+        lasting = handle()->lasting;
+        ++lasting->users;
     }
-    return dxi::wait(up, 1, timeout_ms * kKronCountsPerMs) != 0;
+    const bool is_there =
+        dxi::wait(&lasting->state, kUp | kEnded, timeout_ms * kKronCountsPerMs) == kUp;
+    let_go(lasting);
+    return is_there;
 }
 
 void LastingClient::keep(const Insistence& what) const {

@@ -59,7 +59,7 @@ class LastingClient : private Client {
     using Client::close;
 
     bool is_up() const;  // the service is there
-    // For the owner, who does not close the client meanwhile. False: not in time.
+    // False: not in time, or closed meanwhile.
     bool wait_until_up(std::uint32_t timeout_ms) const;
 
     using Client::ask;

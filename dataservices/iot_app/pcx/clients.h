@@ -1,7 +1,7 @@
 // The application framework's own clients of six modem services, and their answers as getters and
-// setters. Each call asks the modem and waits up to ten seconds; it fails while its client is not
-// open. Texts and records that are returned by pointer come from the default heap, and the caller
-// frees them; null and -1 mean that the value cannot be had.
+// setters. Each call asks the modem and waits, two seconds for a value and ten for a change; it
+// fails while the modem's service is not there. Texts and records that are returned by pointer come
+// from the default heap, and the caller frees them; null and -1 mean that the value cannot be had.
 #pragma once
 
 #include <cstdint>
@@ -11,7 +11,8 @@
 #include "dataservices/iot_app/pcx/info_record.h"
 #include "platform/modem/idl/dms.h"
 
-// ---- The clients count their users, but for WMS. The first six answer 0 or -1.
+// ---- The clients count their users, but for WMS. The first six wait for the service, up to ten
+// seconds; -1: it is not there yet. The client opens when it comes, and after each restart.
 
 int iotapp_pcx_dms_init();
 int iotapp_pcx_nas_init();

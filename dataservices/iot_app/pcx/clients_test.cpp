@@ -65,6 +65,7 @@ TEST(Clients, OpenAgainWhenTheModemsServicesRestart) {
         EXPECT_EQ(uim_get_sim_state(), 7);
         EXPECT_EQ(iotapp_pcx_wds_get_profile_id("app"), 4);
         EXPECT_EQ(told_by_dsd, "service ") << "who waits for it may have missed the news";
+        told = "";
 
         script("send dms 103 1104003C000000120400100E0000\nset sms passed\nsms 123 hello");
         EXPECT_EQ(told, "48=60 47=3600 ");
@@ -73,6 +74,48 @@ TEST(Clients, OpenAgainWhenTheModemsServicesRestart) {
         script("rat gsm\nnet roaming");
         EXPECT_NE(told.find("30=yes"), std::string::npos);
         EXPECT_NE(told_by_dsd.find("35=0"), std::string::npos);
+    });
+}
+
+TEST(Clients, TellWhatChangedWhileTheModemsServiceWasAway) {
+    run([] {
+        ASSERT_EQ(wms_set_mt_report(), 0);
+        const struct {
+            const char* steps;
+            const char* notice;
+        } kCases[] = {
+            {"down nas\nnet none\nup nas", "none "},
+            {"net roaming\ndown nas\nnet home\nup nas", "30=no "},
+            {"down dsd\nrat gsm\nup dsd", "35=0 "},
+            {"down nas\nfail nas 3 93\nup nas\nat 5 net none", "none "},
+            {"net home\ndown dsd\nlose dsd 37\nup dsd\nat 9 rat lte", "35=6 "},
+        };
+        for (const auto& [steps, notice] : kCases) {
+            told = told_by_dsd = "";
+            script(steps);
+            testing_kernel::sleep_ms(10'000);
+            EXPECT_NE((told + told_by_dsd).find(notice), std::string::npos) << steps << "\n"
+                                                                            << told << told_by_dsd;
+        }
+        script("down wms\nfail wms 1 93\nup wms\nat 5 set sms passed\nat 5 sms 123 hello");
+        testing_kernel::sleep_ms(6000);
+        EXPECT_TRUE(iotapp_pcx_take_sms().held);
+    });
+}
+
+TEST(Clients, OpenWhenTheModemsServiceComesLate) {
+    testing_dss::run([] {
+        static std::string heard;
+        iotapp_pcx_listeners.nas_status = [](int status) {
+            heard += status ? "service " : "none ";
+        };
+        script("down nas\ndown dms\nat 25 up nas\nat 30 up dms");
+        EXPECT_EQ(iotapp_pcx_nas_init(), -1);
+        EXPECT_EQ(iotapp_pcx_dms_init(), -1);
+        EXPECT_EQ(text(get_device_model_number()), "none");
+        testing_kernel::sleep_ms(15'000);
+        EXPECT_EQ(heard, "service ");
+        EXPECT_EQ(text(get_device_model_number()), "NX510");
     });
 }
 

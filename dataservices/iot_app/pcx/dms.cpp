@@ -21,12 +21,18 @@ void on_indication(pcx_client_handle client, std::uint32_t message, void* buffer
 }
 
 bool reports_wanted;
+constexpr dms_indication_register_req kReports = [] {
+    dms_indication_register_req request{};
+    request.psm_config_present = request.psm_config = 1;
+    return request;
+}();
 
-void ask_for_reports(bool again) {
-    if (again && reports_wanted) register_psm_cfg_change();
-}
-
+void ask_for_reports(void*);
 constinit Service dms("DMS", kIotappLogName, on_indication, ask_for_reports);
+
+void ask_for_reports(void*) {
+    if (reports_wanted) dms.insist(kDmsRegisterIndications, kReports);
+}
 
 }  // namespace
 
@@ -84,7 +90,7 @@ char* get_msisdn_frm_uim() {
 }
 
 int set_psm_params(const dms_set_psm_config_req* request) {
-    return request != nullptr ? dms.ask(kDmsSetPsmConfig, *request).outcome() : -1;
+    return request != nullptr ? dms.change(kDmsSetPsmConfig, *request).outcome() : -1;
 }
 
 dms_get_psm_config_resp* get_psm_params() {
@@ -93,8 +99,8 @@ dms_get_psm_config_resp* get_psm_params() {
 }
 
 int register_psm_cfg_change() {
-    dms_indication_register_req request{};
-    request.psm_config_present = request.psm_config = 1;
     reports_wanted = true;
-    return dms.ask(kDmsRegisterIndications, request).outcome();
+    const int outcome = dms.ask(kDmsRegisterIndications, kReports).outcome();
+    if (outcome != 0) dms.insist(kDmsRegisterIndications, kReports);
+    return outcome;
 }

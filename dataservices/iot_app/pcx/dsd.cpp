@@ -40,30 +40,43 @@ bool note_bearer(const dsd_system& preferred) {
 // What the listeners know; a question in between must not swallow the news of a change.
 iotapp_bearer told = kBearerLteFdd;
 
+void tell_bearer(const dsd_system& preferred) {
+    if (!note_bearer(preferred) || std::exchange(told, network.bearer) == network.bearer) return;
+    IOTAPP_LOG(HIGH, "Updated networkBearer to: %d\n", told);
+    notify_text(kInfoNetworkBearer, "%d", told);
+}
+
 void on_indication(pcx_client_handle client, std::uint32_t message, void* buffer,
                    std::uint32_t length, void*) {
     if (message != kDsdSystemStatus) return;
     const auto in = decode<dsd_system_status_ind>(client, message, buffer, length);
     // An empty list follows every loss of service.
     if (in == nullptr || in->systems_count == 0) return;
-    if (note_bearer(in->systems[0]) && std::exchange(told, network.bearer) != network.bearer) {
-        IOTAPP_LOG(HIGH, "Updated networkBearer to: %d\n", told);
-        notify_text(kInfoNetworkBearer, "%d", told);
-    }
+    tell_bearer(in->systems[0]);
     notify_service(true);
 }
 
-void ask_for_reports(bool);
+// What has changed while nobody told.
+bool catch_up(void*, const dsd_system_status_resp& answer) {
+    if (answer.result == 0 && answer.systems_count != 0) tell_bearer(answer.systems[0]);
+    return true;
+}
+
+void ask_for_reports(void*);
 constinit Service dsd("DSD", kIotappLogName, on_indication, ask_for_reports);
 
-void ask_for_reports(bool) {
-    dsd.ask(kDsdRegister, dsd_register_req{1, 1});
-    if (dsd_get_bearer_info() >= 0) told = network.bearer;
+void ask_for_reports(void*) {
+    dsd.insist(kDsdRegister, dsd_register_req{1, 1});
+    dsd.insist<dsd_system_status_resp>(kDsdGetSystemStatus, catch_up);
 }
 
 }  // namespace
 
-int iotapp_pcx_dsd_init() { return dsd.acquire(kDsdService); }
+int iotapp_pcx_dsd_init() {
+    if (dsd.acquire(kDsdService) != 0) return -1;
+    dsd_get_bearer_info();  // answered after what `ask_for_reports` has asked
+    return 0;
+}
 
 void iotapp_pcx_dsd_release() { dsd.release(); }
 

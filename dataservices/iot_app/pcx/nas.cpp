@@ -16,7 +16,9 @@ void roaming_reported(const nas_system& system) {
     notify_boolean(kInfoRoaming, roaming);
 }
 
-void system_reported(const nas_system_info_ind& in) {
+// Of an indication, or of the answer with the same elements.
+template <class Info>
+void system_reported(const Info& in) {
     const bool has_service = note_service(in);
     const nas_system* system = system_of(in, network.serving_rat);
     if (in.lte_mode_present) notify_text(kInfoLteMode, "%hd", static_cast<short>(in.lte_mode));
@@ -55,35 +57,55 @@ void on_indication(pcx_client_handle client, std::uint32_t message, void* buffer
     const auto hand_to = [&]<class Indication>(void (*handler)(const Indication&)) {
         if (const auto in = decode<Indication>(client, message, buffer, length)) handler(*in);
     };
-    if (message == kNasSystemInfo) hand_to(system_reported);
+    if (message == kNasSystemInfo) hand_to(system_reported<nas_system_info_ind>);
     if (message == kNasSignalInfo) hand_to(signal_reported);
     if (message == kNasErrorRate) hand_to(errors_reported);
 }
 
-void ask_for_reports(bool again) {
-    constexpr std::uint16_t kSignalSetting = 10;
-    const nas_indication_register_req all{1, 1, 1, 1, 1, 1, 1, 1};
-    if (const int error = nas.ask(kNasRegisterIndications, all).error()) {
-        IOTAPP_LOG(ERROR, " Indication register request failed :%d", error);
+bool registered(void*, const pcx_result_resp& answer) {
+    if (answer.result != 0) {
+        IOTAPP_LOG(ERROR, " Indication register request failed :%d",
+                   static_cast<int>(answer.error));
     } else {
         IOTAPP_LOG(HIGH, "IOT_COMMON: Indication register request is success....!!!!\n");
     }
-    if (const int error =
-            nas.ask(kNasSetSignalReport, nas_signal_report_req{1, kSignalSetting}).error()) {
-        IOTAPP_LOG(ERROR, " Config_Sig_Info2 failed :%d", error);
+    return true;
+}
+
+bool signal_set(void*, const pcx_result_resp& answer) {
+    if (answer.result != 0) {
+        IOTAPP_LOG(ERROR, " Config_Sig_Info2 failed :%d", static_cast<int>(answer.error));
     } else {
         IOTAPP_LOG(HIGH, "IOT_COMMON: Config_Sig_Info2 is success....!!!!\n");
     }
-    // Indications tell only of changes, and a signal can be read only for the right technology.
-    network.serving_rat = kRatLte;
-    const bool has_service = iotapp_pcx_get_service_status() > 0;
-    if (again && has_service) notify_service(true);  // who waits for it may have missed the news
+    return true;
+}
+
+// Indications tell only of changes, and who waits for service may have missed the news.
+bool catch_up(void*, const nas_system_info_resp& answer) {
+    if (answer.result != 0) return true;
+    system_reported(answer);
+    if (note_service(answer)) notify_service(true);
+    return true;
+}
+
+void ask_for_reports(void*) {
+    constexpr std::uint16_t kSignalSetting = 10;
+    network.serving_rat = kRatLte;  // a signal can be read only for the right technology
+    nas.insist(kNasRegisterIndications, nas_indication_register_req{1, 1, 1, 1, 1, 1, 1, 1},
+               registered);
+    nas.insist(kNasSetSignalReport, nas_signal_report_req{1, kSignalSetting}, signal_set);
+    nas.insist<nas_system_info_resp>(kNasGetSystemInfo, catch_up);
 }
 
 }  // namespace
 
 constinit Service iotapp::nas("NAS", kIotappLogName, on_indication, ask_for_reports);
 
-int iotapp_pcx_nas_init() { return nas.acquire(kNasService); }
+int iotapp_pcx_nas_init() {
+    if (nas.acquire(kNasService) != 0) return -1;
+    iotapp_pcx_get_service_status();  // answered after what `ask_for_reports` has asked
+    return 0;
+}
 
 void iotapp_pcx_nas_release() { nas.release(); }

@@ -102,7 +102,7 @@ int pcx_nas_set_sys_sel_pref(unsigned id, std::uint32_t count, const std::uint32
     } else if (values == nullptr || !put_preference(request, id, {values, count})) {
         return kCannotBeSet;
     }
-    const auto answer = nas.ask(kNasSetSelection, request);
+    const auto answer = nas.change(kNasSetSelection, request);
     if (!answer) return answer.error() == kPcxErrorSettingRefused ? kValueRefused : -1;
     IOTAPP_LOG(HIGH, "......successfully set the value.......  \n");
     return 0;
@@ -114,7 +114,7 @@ int nas_set_edrx_params(std::uint8_t value) {
     request.cycle_present = request.paging_window_present = 1;
     request.cycle = value & 0xF;
     request.paging_window = value >> 4;
-    const int error = nas.ask(kNasSetEdrx, request).error();
+    const int error = nas.change(kNasSetEdrx, request).error();
     if (error == 0) return 0;
     IOTAPP_LOG(ERROR,
                "Failed to get the response of setting the smsc address from pcx pcx_err = %d.",

@@ -22,39 +22,20 @@ void notify(const device_info_record& record) {
 iotapp_network network{kRatLte, false, kBearerLteFdd, kBearerLteFdd, false};
 
 int Service::acquire(pcx_service_object service, const char* caller) {
+    constexpr std::uint32_t kServiceWaitMs = 10'000;
     ++users_;
-    if (client_.is_open()) return 0;
+    if (client_.is_open()) return client_.is_up() ? 0 : -1;
     if (service == nullptr) {
         iotapp_log_msg(source_, __LINE__, IOTAPP_LOG_ERROR, "%s(): %s service object not available",
                        caller, name_);
         return -1;
     }
-    return connect(service, caller, false) ? 0 : -1;
-}
-
-bool Service::connect(pcx_service_object service, const char* caller, bool again) {
-    pcx_client_handle handle = nullptr;
-    const std::int32_t status =
-        open_(service, kPcxAnyInstance, indication_, nullptr, nullptr, kModemWaitMs, &handle);
-    if (status != kPcxOk) {
-        iotapp_log_msg(source_, __LINE__, IOTAPP_LOG_ERROR, "\n %s() :  failed, err %d\n", caller,
-                       status);
-        return false;
-    }
-    pcx::Client opened(handle);
-    // During the wait another user may have opened it, or the last one may have gone.
-    if ((client_.is_open() && !again) || users_ == 0) return true;
-    client_ = std::move(opened);
-    service_ = service;
-    restart_.begin(
-        handle, service,
-        [](void* data) {
-            auto& self = *static_cast<Service*>(data);
-            self.connect(self.service_, self.name_, true);
-        },
-        this);
-    if (opened_ != nullptr) opened_(again);
-    return true;
+    std::int32_t status = client_.open(service, {.opened = opened_, .indication = indication_});
+    if (status == kPcxOk && !client_.wait_until_up(kServiceWaitMs)) status = kPcxTimeout;
+    if (status == kPcxOk) return 0;
+    iotapp_log_msg(source_, __LINE__, IOTAPP_LOG_ERROR, "\n %s() :  failed, err %d\n", caller,
+                   status);
+    return -1;
 }
 
 void Service::release() {
@@ -65,7 +46,6 @@ void Service::close() {
     users_ = 0;
     if (!client_.is_open()) return;
     client_.close();
-    restart_.end();
     iotapp_log_msg(source_, __LINE__, IOTAPP_LOG_HIGH, "IOT_COMMON: %s release success \n", name_);
 }
 

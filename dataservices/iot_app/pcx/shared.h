@@ -6,14 +6,14 @@
 #include <type_traits>
 
 #include "core/memory/heap.h"
-#include "core/mproc/pcx/client.h"
-#include "core/mproc/pcx/restart.h"
+#include "core/mproc/pcx/lasting.h"
 #include "dataservices/iot_app/log/log.h"
 #include "dataservices/iot_app/pcx/clients.h"
 
 namespace iotapp {
 
-inline constexpr std::uint32_t kModemWaitMs = 10'000;
+// Questions are also asked for a server, while all other users of its client wait.
+inline constexpr std::uint32_t kQuestionMs = 2000, kChangeMs = 10'000;
 
 extern iotapp_network network;
 
@@ -36,57 +36,66 @@ class Answer {
     std::int32_t status = kPcxNoMemory;
 };
 
-// One client, open while it has users. When the modem's service restarts, it is opened again.
+// One client, open while it has users.
 class Service {
   public:
-    using Open = std::int32_t (*)(pcx_service_object service, std::uint32_t instance,
-                                  pcx_client_ind_cb indication, void* data, pcx_os_params* params,
-                                  std::uint32_t timeout_ms, pcx_client_handle* out);
-
-    // `opened` runs each time that the client has been opened, `again` after a restart.
+    // `opened` runs each time that the modem's service has come, and may only `insist`: see
+    // `pcx::LastingOwner`.
     constexpr Service(const char* name, const char* source, pcx_client_ind_cb indication,
-                      void (*opened)(bool again) = nullptr, Open open = pcx_client_init_instance)
-        : name_(name), source_(source), indication_(indication), opened_(opened), open_(open) {}
+                      void (*opened)(void*) = nullptr)
+        : name_(name), source_(source), indication_(indication), opened_(opened) {}
     ~Service() {}  // leaves the client alone: the kernel has stopped by then
 
+    // The first user waits for the service, up to ten seconds. -1: it is not there yet.
     int acquire(pcx_service_object service, const char* caller = __builtin_FUNCTION());
     void release();
     void close();  // whoever uses it
-    pcx_client_handle handle() const { return client_.handle(); }
+    pcx_client_handle handle() const { return client_.is_up() ? client_.handle() : nullptr; }
 
     template <class Response = pcx_result_resp, class Request = NoRequest>
     Answer<Response> ask(std::uint32_t message, const Request& request = {},
                          const char* caller = __builtin_FUNCTION()) const {
+        return ask_within<Response>(kQuestionMs, message, request, caller);
+    }
+    // For what the modem may take longer to do.
+    template <class Response = pcx_result_resp, class Request>
+    Answer<Response> change(std::uint32_t message, const Request& request,
+                            const char* caller = __builtin_FUNCTION()) const {
+        return ask_within<Response>(kChangeMs, message, request, caller);
+    }
+    template <class Response = pcx_result_resp, class... Arguments>
+    void insist(const Arguments&... arguments) const {
+        client_.insist<Response>(arguments...);
+    }
+
+  private:
+    template <class Response, class Request>
+    Answer<Response> ask_within(std::uint32_t timeout_ms, std::uint32_t message,
+                                const Request& request, const char* caller) const {
         Answer<Response> answer;
         if (answer.response == nullptr) {
             log_no_memory();
             return answer;
         }
         if constexpr (std::is_same_v<Request, NoRequest>) {
-            answer.status = client_.ask(message, answer.response.get(), kModemWaitMs);
+            answer.status = client_.ask(message, answer.response.get(), timeout_ms);
         } else {
-            answer.status = client_.ask(message, request, answer.response.get(), kModemWaitMs);
+            answer.status = client_.ask(message, request, answer.response.get(), timeout_ms);
         }
         if (answer.status != kPcxOk) log_not_sent(answer.status, caller);
         return answer;
     }
-
-  private:
-    bool connect(pcx_service_object service, const char* caller, bool again);
     void log_no_memory() const;
     void log_not_sent(std::int32_t status, const char* caller) const;
 
     const char* const name_;
     const char* const source_;  // of its log lines
     const pcx_client_ind_cb indication_;
-    void (*const opened_)(bool again);
-    const Open open_;
+    void (*const opened_)(void*);
     union {
-        pcx::Client client_{};
+        pcx::LastingClient client_{};
     };
     unsigned users_ = 0;
-    pcx_service_object service_ = nullptr;
-    pcx::RestartWatch restart_;
 };
 
 // Null when it cannot be decoded.

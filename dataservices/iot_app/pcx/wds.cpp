@@ -2,7 +2,7 @@
 #include "platform/modem/idl/wds.h"
 
 #include "dataservices/iot_app/pcx/shared.h"
-#include "dataservices/netmgr/calls/netmgr.h"
+#include "dataservices/netmgr/util/ds_util.h"
 
 IOTAPP_LOG_SOURCE("iotapp_pcx_wds");
 
@@ -21,9 +21,18 @@ void on_indication(pcx_client_handle client, std::uint32_t message, void* buffer
     if (in->second_data_service_present) notify_text(kInfoSecondDataService, "%u", 0u);
 }
 
-constinit Service wds("WDS", kIotappLogName, on_indication, nullptr, [](auto... arguments) {
-    return pcx_client_wds_init_instance("rmnet_data0", arguments...);
-});
+void bind_to_port(void*);
+constinit Service wds("WDS", kIotappLogName, on_indication, bind_to_port);
+
+void bind_to_port(void*) {
+    ds_device_address address;
+    if (ds_get_device_address("rmnet_data0", &address) != 0) return;
+    wds_bind_mux_req request{};
+    request.endpoint_present = request.mux_id_present = 1;
+    request.endpoint = {address.endpoint_type, address.endpoint_interface};
+    request.mux_id = address.mux_id;
+    wds.insist(kWdsBindMux, request);
+}
 
 // The index of the first profile that `matches`, or -1.
 template <class Matches>
@@ -55,7 +64,7 @@ bool put_profile(Request& to, const wds_profile_request& from) {
 template <class Request>
 int change_profile(std::uint32_t message, const Request& request,
                    const char* caller = __builtin_FUNCTION()) {
-    const int error = wds.ask<wds_profile_resp>(message, request, caller).error();
+    const int error = wds.change<wds_profile_resp>(message, request, caller).error();
     IOTAPP_LOG(HIGH, "%s() : response result %d\n", caller, error);
     return error;
 }

@@ -56,12 +56,18 @@ void on_indication(pcx_client_handle client, std::uint32_t message, void* buffer
 }
 
 bool reports_wanted;
+constexpr wms_event_report_req kReports = [] {
+    wms_event_report_req request{};
+    request.incoming_present = request.incoming = 1;
+    return request;
+}();
 
-void ask_for_reports(bool again) {
-    if (again && reports_wanted) wms_set_mt_report();
-}
-
+void ask_for_reports(void*);
 constinit Service wms("WMS", kIotappLogName, on_indication, ask_for_reports);
+
+void ask_for_reports(void*) {
+    if (reports_wanted) wms.insist(kWmsEventReport, kReports);
+}
 
 }  // namespace
 
@@ -76,10 +82,10 @@ iotapp_sms iotapp_pcx_take_sms() {
 }
 
 int wms_set_mt_report() {
-    wms_event_report_req request{};
-    request.incoming_present = request.incoming = 1;
     reports_wanted = true;
-    return wms.ask(kWmsEventReport, request).outcome();
+    const int outcome = wms.ask(kWmsEventReport, kReports).outcome();
+    if (outcome != 0) wms.insist(kWmsEventReport, kReports);
+    return outcome;
 }
 
 int wms_send_mt_ack() {
@@ -123,7 +129,7 @@ int wms_set_smsc_address(const char* text) {
         IOTAPP_LOG(ERROR, "Too large SMSC address.");
         return -1;
     }
-    return wms.ask(kWmsSetCentre, request).outcome();
+    return wms.change(kWmsSetCentre, request).outcome();
 }
 
 char* wms_get_smsc_address() {

@@ -3,11 +3,11 @@
 
 #include <cstdint>
 
-#include "core/mproc/pcx/client.h"
+#include "core/mproc/pcx/lasting.h"
 
 namespace modem_at {
 
-const pcx::Client& client();
+const pcx::LastingClient& client();
 
 // Hands what the modem tells to the registered functions; a `pcx_client_ind_cb`.
 void on_indication(pcx_client_handle client, std::uint32_t message, void* buffer,

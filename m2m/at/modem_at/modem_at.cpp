@@ -14,7 +14,8 @@ TRACE_SOURCE("m2m_pcx_at_clnt", TC_PCX);
 namespace {
 
 constexpr std::uint32_t kTimeoutMs = 1000;
-constexpr std::uint32_t kNoTimeout = 0xFFFFFFFF;
+constexpr std::uint32_t kAnswerMs = 30'000;
+constexpr std::uint32_t kNetworkMs = 180'000;  // the answer may come from a server
 
 enum : int { kRefused = -1, kNotRegistered = -2, kNoAnswer = -3 };
 
@@ -29,19 +30,19 @@ constexpr Command kCommands[] = {
     {"at#i2cwr=", 1},
     {"at#i2crd=", 2},
     {"at#adc=", 3},
-    {"at#scfg=", 4, kNoTimeout},
-    {"at#sgact=", 5, kNoTimeout},
-    {"at#ftpopen=", 6, kNoTimeout},
-    {"at#ftpclose", 7, kNoTimeout, false},
-    {"at#ftptype=", 8, kNoTimeout},
-    {"at#ftpcfg=", 9, kNoTimeout},
-    {"at#ftprest=", 10, kNoTimeout},
-    {"at#ftpcwd=", 11, kNoTimeout},
-    {"at#ftpsize=", 12, kNoTimeout},
-    {"at#ftpgetota=", 13, kNoTimeout},
-    {"at#gdatavol=", 19, kNoTimeout},
-    {"at+ws46", 21, kNoTimeout},
-    {"at#ws46", 22, kNoTimeout},
+    {"at#scfg=", 4, kAnswerMs},
+    {"at#sgact=", 5, kNetworkMs},
+    {"at#ftpopen=", 6, kNetworkMs},
+    {"at#ftpclose", 7, kNetworkMs, false},
+    {"at#ftptype=", 8, kAnswerMs},
+    {"at#ftpcfg=", 9, kAnswerMs},
+    {"at#ftprest=", 10, kAnswerMs},
+    {"at#ftpcwd=", 11, kNetworkMs},
+    {"at#ftpsize=", 12, kNetworkMs},
+    {"at#ftpgetota=", 13, kNetworkMs},
+    {"at#gdatavol=", 19, kAnswerMs},
+    {"at+ws46", 21, kAnswerMs},
+    {"at#ws46", 22, kAnswerMs},
     {"at#autofwswitch=", 23},
 };
 constexpr std::string_view kMultiplexerClosed = "cmux_closed_sig";
@@ -100,9 +101,7 @@ int m2m_pcx_at_send_ext(std::uint32_t kind, const char* text, char* answer, std:
 
 int m2m_pcx_at_send_text(const char* text) {
     const int result = run(kTextCode, text != nullptr ? text : "", kTimeoutMs, nullptr, 0);
-    if (result != kNoAnswer) return result;
-    m2m_pcx_at_clnt();
-    return kRefused;
+    return result == kNoAnswer ? kRefused : result;
 }
 
 int m2m_pcx_at_get_port_mode(std::uint32_t port, std::uint32_t* mode) {

@@ -7,8 +7,9 @@
 
 #include <cstdint>
 
-// Brings the client up, once; waits up to ten seconds for the service. False: it is not up. When
-// the service goes, the client comes up again with it.
+// Opens the client, once. Within ten seconds of that it waits until the client is up; after them it
+// answers at once. The client comes up whenever its service does, however late, and again after
+// each restart.
 bool m2m_pcx_at_clnt();
 bool m2m_pcx_at_is_up();
 

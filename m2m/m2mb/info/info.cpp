@@ -42,14 +42,13 @@ bool open(m2mb::ModemClient& client, M2MB_PCX_KIND kind, const char* opened, con
     return true;
 }
 
-// Without the SIM service only the SIM's items fail.
+// Until there is a SIM service only the SIM's items fail.
 bool open(Clients& clients) {
     if (!open(clients.device, M2MB_PCX_DMS, "m2mb_pcx_client INFO initialized.",
               "Error: INFO not initialized.")) {
         return false;
     }
-    open(clients.sim, M2MB_PCX_UIM, "m2mb_pcx_client INFO UIM initialized.",
-         "Error: INFO UIM not initialized.");
+    if (!clients.sim.open_early(M2MB_PCX_UIM)) TRACE(ERROR, "Error: INFO UIM not initialized.");
     return open(clients.nv, M2MB_PCX_M2M, "m2mb_pcx_client INFO NV initialized.",
                 "Error: INFO NV not initialized.");
 }

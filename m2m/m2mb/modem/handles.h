@@ -24,16 +24,16 @@ struct ModemHandle {
 template <typename Handle>
 class ModemHandles {
   public:
-    // `indication` gets the handle as its data, and asks `has` first, as `reopened` does (see
-    // `ModemClient`). Null: no service or memory.
+    // `indication` gets the handle as its data, and asks `has` first, as `opened` does (see
+    // `ModemClient`), so that it does nothing the first time. Null: no service or memory.
     Handle* open(M2MB_PCX_KIND kind, pcx_client_ind_cb indication,
                  decltype(Handle::callback) callback, void* user_data,
-                 void (*reopened)(void* handle) = nullptr) {
+                 ModemClient::Opened opened = nullptr) {
         Ptr<Handle> handle = make<Handle>();
         if (handle == nullptr) return nullptr;
         handle->callback = callback;
         handle->user_data = user_data;
-        if (!handle->client.open(kind, indication, handle.get(), reopened)) return nullptr;
+        if (!handle->client.open(kind, indication, handle.get(), opened)) return nullptr;
         if (const ::Lock lock(open_.mutex); open_.add(handle.get())) return handle.release();
         handle->client.close();
         return nullptr;

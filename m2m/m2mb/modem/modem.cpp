@@ -180,38 +180,25 @@ struct ModemClient::Pending {
     void* data;
 };
 
-bool ModemClient::open(M2MB_PCX_KIND kind, pcx_client_ind_cb indication, void* data,
-                       void (*reopened)(void* data)) {
+bool ModemClient::open_early(M2MB_PCX_KIND kind, pcx_client_ind_cb indication, void* data,
+                             Opened opened) {
     if (is_open()) return true;
-    kind_ = kind;
-    indication_ = indication;
-    data_ = data;
-    reopened_ = reopened;
-    client_ = pcx::Client(m2mb_pcx_client(kind, indication, data));
-    if (is_open()) watch();
-    return is_open();
+    if (kind >= std::size(kinds) || !kinds[kind].is_private) return false;
+    return client_.open(kinds[kind].service,
+                        {.opened = opened, .indication = indication, .data = data}) == kPcxOk;
 }
 
-void ModemClient::watch() { restart_.begin(handle(), kinds[kind_].service, reopen, this); }
-
-void ModemClient::reopen(void* self) {
-    auto& client = *static_cast<ModemClient*>(self);
-    const pcx_client_handle next = m2mb_pcx_client(client.kind_, client.indication_, client.data_);
-    if (next == nullptr) return;
-    client.client_ = pcx::Client(next);
-    client.watch();
-    if (client.reopened_ != nullptr) client.reopened_(client.data_);
+bool ModemClient::open(M2MB_PCX_KIND kind, pcx_client_ind_cb indication, void* data,
+                       Opened opened) {
+    if (is_open()) return true;
+    if (!open_early(kind, indication, data, opened)) return false;
+    if (client_.wait_until_up(kServiceWaitMs)) return true;
+    TRACE(ERROR, "no service for a client of kind %u", unsigned{kind});
+    close();
+    return false;
 }
 
-void ModemClient::close() {
-    release();
-    restart_.end();
-    release();  // it may have been opened again meanwhile
-}
-
-void ModemClient::release() {
-    if (is_open()) m2mb_pcx_deinit(client_.give_up());
-}
+void ModemClient::close() { client_.close(); }
 
 void ModemClient::begin_ask() { count_request(kSync, in_flight_); }
 

@@ -8,8 +8,7 @@
 
 #include <cstdint>
 
-#include "core/mproc/pcx/client.h"
-#include "core/mproc/pcx/restart.h"
+#include "core/mproc/pcx/lasting.h"
 
 enum M2MB_PCX_KIND : std::uint32_t {
     M2MB_PCX_WDS = 0,  // wireless data; shared client only
@@ -54,19 +53,25 @@ bool is_success(const Response& response) {
     return response.result == 0 && response.error != kNotAllowedNow && response.error != kNotReady;
 }
 
-// A `pcx::Client` with this layer's log lines, which counts the requests that are under way. When
-// the modem's service restarts, it is opened again.
+// A `pcx::LastingClient` with this layer's kinds and log lines, which counts the requests that are
+// under way.
 class ModemClient {
   public:
+    using Opened = void (*)(void* data);
+
     ModemClient() = default;
     ~ModemClient() { close(); }
     ModemClient(const ModemClient&) = delete;
     ModemClient& operator=(const ModemClient&) = delete;
 
-    // As `m2mb_pcx_client`. One that is open stays as it is. `reopened` gets the data after each
-    // restart of the service, which has forgotten what it was asked for.
+    // Waits for the service, up to two seconds; false: it is not open. One that is open stays as it
+    // is. `opened` gets the data now and after each restart of the service, which has forgotten
+    // what it was asked for. It runs as in `pcx::LastingOwner`, and may `insist`.
     [[nodiscard]] bool open(M2MB_PCX_KIND kind, pcx_client_ind_cb indication = nullptr,
-                            void* data = nullptr, void (*reopened)(void* data) = nullptr);
+                            void* data = nullptr, Opened opened = nullptr);
+    // The same without waiting: requests fail until the service is there.
+    [[nodiscard]] bool open_early(M2MB_PCX_KIND kind, pcx_client_ind_cb indication = nullptr,
+                                  void* data = nullptr, Opened opened = nullptr);
     void close();  // requests that are under way are lost: their callbacks run here
 
     bool is_open() const { return client_.is_open(); }
@@ -92,32 +97,38 @@ class ModemClient {
     template <typename... Arguments>
     [[nodiscard]] std::int32_t send(pcx_client_recv_msg_async_cb answered, void* data,
                                     std::uint32_t message, const Arguments&... arguments) {
+        return send_within(kPcxAnswerMs, answered, data, message, arguments...);
+    }
+    template <typename... Arguments>
+    [[nodiscard]] std::int32_t send_within(std::uint32_t timeout_ms,
+                                           pcx_client_recv_msg_async_cb answered, void* data,
+                                           std::uint32_t message, const Arguments&... arguments) {
         Pending* pending = begin_send(answered, data);
         if (pending == nullptr) return kPcxNoMemory;
         const std::uint8_t count = in_flight_;  // the callback may have ended this client by then
-        return end_send(pending, count, client_.send(message, arguments..., on_answer, pending));
+        return end_send(
+            pending, count,
+            client_.send(message, arguments..., on_answer, pending, nullptr, timeout_ms));
     }
+
+    // As `pcx::LastingClient::insist`; such requests are not counted.
+    template <typename Response = pcx_result_resp, typename... Arguments>
+    void insist(const Arguments&... arguments) const {
+        client_.insist<Response>(arguments...);
+    }
+    void forget(std::uint32_t message) const { client_.forget(message); }
 
   private:
     struct Pending;
 
-    void watch();
-    static void reopen(void* self);
-    void release();
     std::int32_t end_ask(std::int32_t result);
     Pending* begin_send(pcx_client_recv_msg_async_cb answered, void* data);
     static std::int32_t end_send(Pending* pending, std::uint8_t count, std::int32_t result);
     static void on_answer(pcx_client_handle client, std::uint32_t message, void* response,
                           std::uint32_t size, void* pending, std::int32_t error);
 
-    pcx::Client client_;
+    pcx::LastingClient client_;
     std::uint8_t in_flight_ = 0;
-
-    M2MB_PCX_KIND kind_{};
-    pcx_client_ind_cb indication_ = nullptr;
-    void* data_ = nullptr;
-    void (*reopened_)(void* data) = nullptr;
-    pcx::RestartWatch restart_;
 };
 
 }  // namespace m2mb

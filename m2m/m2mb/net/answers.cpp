@@ -72,6 +72,19 @@ std::uint16_t number_of(const char (&digits)[3]) {
     return number;
 }
 
+M2MB_NET_REGISTRATION_T told_by(const std::array<Report, 3>& reports) {
+    M2MB_NET_REGISTRATION_T record{0, M2MB_NET_UNKNOWN, M2MB_NET_NO_RAT, 0, 0, 0};
+    for (const Report& report : reports) {
+        if (!report.has_status) continue;
+        record.state = report.has_system ? state_of(report) : M2MB_NET_NOT_REGISTERED;
+        if (record.state == M2MB_NET_HOME || record.state == M2MB_NET_ROAMING) {
+            fill_place(record, report);
+        }
+        if (report.has_system) break;
+    }
+    return record;
+}
+
 }  // namespace
 
 void fill(M2MB_NET_SIGNAL_T& record, MoreSignal& more, const nas_signal_info_resp& answer) {
@@ -129,16 +142,11 @@ void fill(M2MB_NET_EDRX_T& record, const nas_get_edrx_resp& answer) {
 }
 
 M2MB_NET_REGISTRATION_T registration_of(const nas_system_info_ind& indication) {
-    M2MB_NET_REGISTRATION_T record{0, M2MB_NET_UNKNOWN, M2MB_NET_NO_RAT, 0, 0, 0};
-    for (const Report& report : reports_of(indication)) {
-        if (!report.has_status) continue;
-        record.state = report.has_system ? state_of(report) : M2MB_NET_NOT_REGISTERED;
-        if (record.state == M2MB_NET_HOME || record.state == M2MB_NET_ROAMING) {
-            fill_place(record, report);
-        }
-        if (report.has_system) break;
-    }
-    return record;
+    return told_by(reports_of(indication));
+}
+
+M2MB_NET_REGISTRATION_T registration_of(const nas_system_info_resp& answer) {
+    return told_by(reports_of(answer));
 }
 
 }  // namespace network

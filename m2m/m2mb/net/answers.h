@@ -23,7 +23,9 @@ void fill(M2MB_NET_BER_T& record, const nas_error_rate_resp& answer);
 void fill(M2MB_NET_OPERATOR_T& record, const nas_system_info_resp& answer);
 void fill(M2MB_NET_REGISTRATION_T& record, const nas_system_info_resp& answer);
 void fill(M2MB_NET_EDRX_T& record, const nas_get_edrx_resp& answer);
+// As it is told unasked.
 M2MB_NET_REGISTRATION_T registration_of(const nas_system_info_ind& indication);
+M2MB_NET_REGISTRATION_T registration_of(const nas_system_info_resp& answer);
 
 // Into an empty list. False, and it stays empty, without memory.
 [[nodiscard]] bool fill(M2MB_NET_CELLS_T& list, const nas_cell_location_resp& answer);

@@ -43,6 +43,7 @@ using Net = M2MB_NET_T;
 using Outcome = pcx_result_resp;
 
 constexpr std::uint32_t kAnswerWaitMs = 5000;
+constexpr std::uint32_t kScanMs = 300'000;
 
 struct {
     m2mb::StaticMutex mutex;
@@ -161,8 +162,9 @@ int send(Net& net, const Request&... request) {
     auto buffer = m2mb::make<Buffer>();
     if (buffer != nullptr) {
         buffer->net = &net;
-        if (net.nas.send(on_answer<kMessage, kTake>, buffer.get(), kMessage, request...,
-                         &buffer->response) == kPcxOk) {
+        if (net.nas.send_within(kMessage == kNasScanNetworks ? kScanMs : kPcxAnswerMs,
+                                on_answer<kMessage, kTake>, buffer.get(), kMessage, request...,
+                                &buffer->response) == kPcxOk) {
             buffer.release();
             return m2mb::kDone;
         }
@@ -176,6 +178,14 @@ int query(Net* net, const Request&... request) {
     return begin_request(net) ? send<kMessage, kTake>(*net, request...) : m2mb::kFailed;
 }
 
+void indicate(Net& net, const M2MB_NET_REGISTRATION_T& registration) {
+    if (!net.has_indications || net.is_ending) return;
+    net.is_indicating = true;
+    net.indicated = registration;
+    report(net, M2MB_NET_REGISTRATION_IND, net.indicated);
+    net.is_indicating = false;
+}
+
 void m2mb_net_callback(pcx_client_handle client, std::uint32_t message, void* buffer,
                        std::uint32_t length, void* handle) {
     Net& net = *static_cast<Net*>(handle);
@@ -185,11 +195,7 @@ void m2mb_net_callback(pcx_client_handle client, std::uint32_t message, void* bu
         TRACE(DEBUG, "%s: indication %u is ignored", __func__, unsigned(message));
         return;
     }
-    if (!net.has_indications || net.is_ending) return;
-    net.is_indicating = true;
-    net.indicated = network::registration_of(indication);
-    report(net, M2MB_NET_REGISTRATION_IND, net.indicated);
-    net.is_indicating = false;
+    indicate(net, network::registration_of(indication));
 }
 
 // ---- Requests
@@ -217,11 +223,21 @@ bool enable_and_wait(Net& net, const nas_indication_register_req& request) {
     return true;
 }
 
-void enable_again(void* handle) {
+// What has changed while the service was away.
+bool catch_up(void* handle, const nas_system_info_resp& answer) {
     Net& net = *static_cast<Net*>(handle);
+    const M2MB_NET_REGISTRATION_T now = network::registration_of(answer);
+    if (answer.result == 0 && now != net.indicated) indicate(net, now);
+    return true;
+}
+
+void enable_again(void* handle) {
+    const Net& net = *static_cast<const Net*>(handle);
+    if (!net.has_indications || net.is_ending) return;
     nas_indication_register_req request{};
     request.system_info_present = request.system_info = 1;
-    if (net.has_indications && !net.is_ending) enable_and_wait(net, request);
+    net.nas.insist(kNasRegisterIndications, request);
+    net.nas.insist<nas_system_info_resp>(kNasGetSystemInfo, catch_up);
 }
 
 int configure(Net& net, std::uint32_t selector, std::va_list values) {
@@ -312,6 +328,7 @@ int m2mb_net_enable_ind(Net* handle, std::uint8_t indication, std::uint8_t enabl
     nas_indication_register_req request{};
     request.system_info_present = 1;
     request.system_info = enable != 0;
+    if (enable == 0) handle->nas.forget(kNasRegisterIndications);
     bool is_done = false;
     if (handle->is_indicating) {
         TRACE(ERROR, "%s@%d: RegInUse", __func__, __LINE__);

@@ -82,6 +82,8 @@ struct M2MB_NET_REGISTRATION_T {
     std::uint8_t domain;  // 1 circuits, 2 packets, 3 both, 4 barred
     std::uint16_t area;   // LAC or TAC
     std::uint32_t cell;
+
+    bool operator==(const M2MB_NET_REGISTRATION_T&) const = default;
 };
 static_assert(sizeof(M2MB_NET_REGISTRATION_T) == 12);
 

@@ -33,23 +33,28 @@ bool subscribe(M2MB_SMS_T& sms, std::uint32_t message, const Request& request) {
 }
 
 // Every element is there, and says "on".
+constexpr wms_indication_register_req kAllIndications{1, 1, 1, 1, 1, 1, 1, 1, 1, 1};
+constexpr wms_event_report_req kAllEvents{1, 1, 1, 1, 1, 1};
+
 bool register_indications(M2MB_SMS_T& sms) {
-    return subscribe(sms, kWmsRegisterIndications,
-                     wms_indication_register_req{1, 1, 1, 1, 1, 1, 1, 1, 1, 1});
+    return subscribe(sms, kWmsRegisterIndications, kAllIndications);
 }
 bool m2mb_pcx_sms_set_event_report(M2MB_SMS_T& sms) {
-    return subscribe(sms, kWmsEventReport, wms_event_report_req{1, 1, 1, 1, 1, 1});
+    return subscribe(sms, kWmsEventReport, kAllEvents);
 }
 
 bool ask_for_events(M2MB_SMS_T& sms) {
     return register_indications(sms) && m2mb_pcx_sms_set_event_report(sms);
 }
 
+void ask_again(void* handle) {
+    const auto* sms = static_cast<const M2MB_SMS_T*>(handle);
+    if (!handles.has(sms)) return;
+    sms->client.insist(kWmsRegisterIndications, kAllIndications);
+    sms->client.insist(kWmsEventReport, kAllEvents);
+}
+
 M2MB_SMS_T* m2mb_sms_init_internal(M2MB_SMS_CALLBACK callback, void* user_data) {
-    const auto ask_again = [](void* handle) {
-        auto* sms = static_cast<M2MB_SMS_T*>(handle);
-        if (handles.has(sms)) ask_for_events(*sms);
-    };
     M2MB_SMS_T* sms = handles.open(M2MB_PCX_WMS, m2mb_sms_callback, callback, user_data, ask_again);
     TRACE(DEBUG, "%s@%d: m2mb_sms_pcx_client is %lX", __func__, __LINE__,
           reinterpret_cast<unsigned long>(sms != nullptr ? sms->client.handle() : nullptr));

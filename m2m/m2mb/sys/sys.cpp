@@ -68,12 +68,21 @@ void m2mb_sys_callback(pcx_client_handle client, std::uint32_t message, void* bu
     tell(*sys, M2MB_SYS_MODE_CHANGED, &mode, sizeof mode);
 }
 
-bool setEventReport(M2MB_SYS_T& sys) {
+dms_event_report_req mode_report() {
     dms_event_report_req request{};
     request.operating_mode_present = request.operating_mode = 1;
+    return request;
+}
+
+bool setEventReport(M2MB_SYS_T& sys) {
     pcx_result_resp response{};
-    return sys.client.ask(kDmsEventReport, request, &response, kTimeoutMs) == kPcxOk &&
+    return sys.client.ask(kDmsEventReport, mode_report(), &response, kTimeoutMs) == kPcxOk &&
            response.result == 0 && response.error == 0;
+}
+
+void report_again(void* handle) {
+    const auto* sys = static_cast<const M2MB_SYS_T*>(handle);
+    if (g_handles.has(sys)) sys->client.insist(kDmsEventReport, mode_report());
 }
 
 }  // namespace
@@ -81,10 +90,6 @@ bool setEventReport(M2MB_SYS_T& sys) {
 int m2mb_sys_init(M2MB_SYS_T** out, M2MB_SYS_CALLBACK callback, void* user_data) {
     if (out == nullptr) return m2mb::kFailed;
     *out = nullptr;
-    const auto report_again = [](void* handle) {
-        auto* reopened = static_cast<M2MB_SYS_T*>(handle);
-        if (g_handles.has(reopened)) setEventReport(*reopened);
-    };
     M2MB_SYS_T* sys =
         g_handles.open(M2MB_PCX_DMS_8, m2mb_sys_callback, callback, user_data, report_again);
     if (sys == nullptr) {
