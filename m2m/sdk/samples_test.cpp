@@ -11,7 +11,9 @@
 #include "m2m/m2mb/atp/family/family.h"
 #include "m2m/m2mb/atp/testing.h"
 #include "m2m/m2mb/fs/family/family.h"
+#include "m2m/m2mb/gnss/family/records.h"
 #include "m2m/m2mb/os/family/family.h"
+#include "m2m/m2mb/rm/family.h"
 #include "m2m/m2mb/rm/testing.h"
 #include "m2m/m2mb/testing/testing.h"
 #include "m2m/m2mb/trace/family/family.h"
@@ -175,6 +177,50 @@ TEST(Modules, LeaveNothingBehind) {
         ASSERT_EQ(lines.size(), 8u);
         EXPECT_EQ(lines[5], "timer: 0, 3 times, stopped 28, deleted 0");
     });
+}
+
+// A family whose objects all lie at one address, and bring three events at their start.
+namespace reborn {
+
+constexpr std::uint32_t kObject = 77;
+int close(std::uint32_t object) { return object == kObject; }
+using Handles = rm::Handles<M2MB_FAMILY_GNSS, std::uint32_t, close>;
+
+int init(rm::Call& call, const M2MB_REQUEST_T& request) {
+    return Handles::adopt(call, request.handle, kObject);
+}
+int deinit(rm::Call& call, const M2MB_REQUEST_T& request) {
+    return Handles::close(call, request.handle, close, 1);
+}
+int start(rm::Call& call, const M2MB_REQUEST_T& request) {
+    if (Handles::find(call, request.handle) == 0) return 0;
+    for (int event = 1; event <= 3; ++event) {
+        Handles::forward(kObject, event, 0, static_cast<void*>(nullptr), call.client);
+    }
+    return 1;
+}
+
+constexpr rm::Operation kOperations[] = {
+    rm::operation<init>(M2MB_GNSS_INIT),
+    rm::operation<deinit>(M2MB_GNSS_DEINIT),
+    rm::operation<start>(M2MB_GNSS_START),
+};
+constexpr rm::Family kFamily = {M2MB_FAMILY_GNSS, kOperations, rm::Result::kByte};
+
+}  // namespace reborn
+
+TEST(Modules, HearOfNoHandleThatTheyHaveClosed) {
+    run(
+        [] {
+            const Sample closer(CLOSER_IMAGE);
+            testing_kernel::sleep_ms(2000);
+            EXPECT_EQ(lines, (std::vector<std::string>{"first: 1", "first: over",  //
+                                                       "first: closed 1, then 0",  //
+                                                       "second: 1", "second: over",
+                                                       "second: closed 1, then 0",  //
+                                                       "itself: 1, closed 1"}));
+        },
+        rm::serve<reborn::kFamily>);
 }
 
 TEST(Modules, ServeAFamilyForOthers) {

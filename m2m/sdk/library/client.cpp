@@ -24,13 +24,15 @@ struct Events {
     const char* name;
     M2MB_RM_RECEIVER_T receiver;
     M2MB_RM_RECEIVER_T::Ends ends;
+    M2MB_OS_TASK_T* task;
+    std::uint32_t called;  // the number of the object whose call is under way; 0: none
 };
-Events events{"m2mbEvents", {}, {}};
-Events timers{"m2mbTimers", {}, {}};
+Events events{"m2mbEvents", {}, {}, nullptr, 0};
+Events timers{"m2mbTimers", {}, {}, nullptr, 0};
 M2MB_OS_MEMPOOL_T* pool;
 
 std::uint32_t context;  // 0: not started yet
-M2MB_OS_MTX_T* mutex;   // of the listeners
+M2MB_OS_MTX_T* mutex;   // of the listeners, and who is called
 Listener* listeners;
 
 M2MB_RM_RECEIVER_T& receiver_of(M2MB_FAMILY family) {
@@ -52,23 +54,53 @@ M2MB_REQIND_RESULT send(std::uint32_t client, std::uint32_t target, M2MB_FAMILY 
         reinterpret_cast<std::uint32_t>(&record)));
 }
 
-void hand_on(const M2MB_RM_IND_T& event) {
-    m2mb_os_mtx_lock(mutex, M2MB_OS_WAIT_FOREVER);
+class Lock {
+  public:
+    Lock() { m2mb_os_mtx_lock(mutex, M2MB_OS_WAIT_FOREVER); }
+    ~Lock() { m2mb_os_mtx_unlock(mutex); }
+    Lock(const Lock&) = delete;
+    Lock& operator=(const Lock&) = delete;
+};
+
+// With the lock, like the next one.
+Listener** place_of(const Listener* listener) {
+    Listener** place = &listeners;
+    while (*place != nullptr && *place != listener) place = &(*place)->next;
+    return place;
+}
+
+Listener find(std::uint32_t number) {
     const Listener* listener = listeners;
-    while (listener != nullptr && listener->handle != event.handle) listener = listener->next;
-    const auto call = listener != nullptr ? listener->event : nullptr;
-    m2mb_os_mtx_unlock(mutex);
-    if (call != nullptr) call(event.handle, event);
+    while (listener != nullptr && listener->number != number) listener = listener->next;
+    return listener != nullptr ? *listener : Listener{};
+}
+
+// The object may go during its call.
+void hand_on(Events& own, const M2MB_RM_IND_T& event) {
+    Listener listener;
+    {
+        const Lock lock;
+        listener = find(event.handle);
+        own.called = listener.number;
+    }
+    if (listener.event != nullptr) listener.event(listener.handle, event);
+    const Lock lock;
+    own.called = 0;
+}
+
+bool is_called(const Events& by, std::uint32_t number) {
+    const Lock lock;
+    return by.called == number && by.task != m2mb_os_taskSelf();
 }
 
 void receive(void* argument) {
-    const auto& own = *static_cast<const Events*>(argument);
+    auto& own = *static_cast<Events*>(argument);
     for (;;) {
         M2MB_RM_MESSAGE_T message;
         m2mb_os_q_rx(own.ends.queue, &message, M2MB_OS_WAIT_FOREVER);
         M2MB_RM_DELIVERY_T& delivery = *message.delivery;
         if (delivery.record->request != nullptr) {
-            hand_on(*static_cast<const M2MB_RM_IND_T*>(delivery.record->request));
+            hand_on(own, *static_cast<const M2MB_RM_IND_T*>(delivery.record->request));
         }
         delivery.result = M2MB_RESULT_SUCCESS;
         m2mb_os_q_tx(delivery.envelope->queues->reply, &message, M2MB_OS_WAIT_FOREVER, 0);
@@ -106,8 +138,7 @@ void start_events(Events& which) {
                             M2MB_OS_TASK_SEL_CMD_STACK_SIZE, M2MB_OS_TASK_SEL_CMD_PRIORITY,
                             M2MB_OS_TASK_SEL_CMD_AUTO_START, nullptr, which.name, kStackSize,
                             kPriority, 1);
-    M2MB_OS_TASK_T* task = nullptr;
-    m2mb_os_taskCreate(&task, &attr, receive, &which);
+    m2mb_os_taskCreate(&which.task, &attr, receive, &which);
 }
 
 // Modules that start with the system may be earlier than the module API.
@@ -174,18 +205,27 @@ M2MB_REQIND_RESULT request(M2MB_FAMILY family, std::uint32_t subfunction, void* 
 
 void listen(Listener& listener) {
     start();
-    m2mb_os_mtx_lock(mutex, M2MB_OS_WAIT_FOREVER);
+    if (listener.number == 0) listener.number = listener.handle;
+    const Lock lock;
     listener.next = listeners;
     listeners = &listener;
-    m2mb_os_mtx_unlock(mutex);
 }
 
 void ignore(Listener& listener) {
-    m2mb_os_mtx_lock(mutex, M2MB_OS_WAIT_FOREVER);
-    Listener** place = &listeners;
-    while (*place != nullptr && *place != &listener) place = &(*place)->next;
-    if (*place != nullptr) *place = listener.next;
-    m2mb_os_mtx_unlock(mutex);
+    {
+        const Lock lock;
+        Listener** place = place_of(&listener);
+        if (*place != nullptr) *place = listener.next;
+    }
+    while (is_called(events, listener.number) || is_called(timers, listener.number)) {
+        kernel::thread_sleep(1);
+    }
+}
+
+std::uint32_t number_of(const Listener* listener) {
+    if (listener == nullptr) return 0;
+    const Lock lock;
+    return *place_of(listener) != nullptr ? listener->number : UINT32_MAX;
 }
 
 }  // namespace module

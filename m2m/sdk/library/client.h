@@ -26,14 +26,18 @@ inline M2MB_REQUEST_T about(const void* object) {
     return {0, 0, reinterpret_cast<std::uint32_t>(object)};
 }
 
-// Part of an object that gets events; `handle` is what the firmware knows it by. The call runs in
-// the library's one task for events, which goes on when it returns.
+// Part of an object that gets events. The call, with `handle`, runs in a task of the library's,
+// which goes on when it returns.
 struct Listener {
     void (*event)(std::uint32_t handle, const M2MB_RM_IND_T& event);
     std::uint32_t handle;
     Listener* next;
+    std::uint32_t number = 0;  // by which the firmware knows the object; 0: by the handle
 };
 void listen(Listener& listener);
+// After this no call is under way, unless it is the caller itself.
 void ignore(Listener& listener);
+// 0 for null, and a number that the firmware does not know for an object that has gone.
+std::uint32_t number_of(const Listener* listener);
 
 }  // namespace module
