@@ -71,7 +71,7 @@ void drop_reference(trix_remote_obj* object) {
 
 void discard(heap::Owner<Job> job) {
     const securemsm::Unlock unlocked(g_guard.mutex());
-    if (job->done && job->status == 0) close_ids(job->invocation.outputs(), job->invocation.owner);
+    if (job->status == 0) close_ids(job->invocation.outputs(), job->invocation.owner);
     job.reset();
 }
 
@@ -92,7 +92,8 @@ void work(void*) {
     for (;;) {
         if (trix_remote_obj* object = g.releases.first()) {
             drop_reference(g.releases.remove(object));
-        } else if (Job* left = g.jobs.find([](const Job& job) { return job.abandoned; })) {
+        } else if (Job* left =
+                       g.jobs.find([](const Job& job) { return job.done && job.abandoned; })) {
             discard(heap::Owner<Job>(g.jobs.remove(left)));
         } else if (Job* waiting = g.jobs.find([](const Job& job) { return !job.done; })) {
             run(*waiting);
@@ -167,9 +168,9 @@ int copy_out(Invocation& from, Invocation& to) {
     return 0;
 }
 
-// Gives the job back when it is done, and nothing when the caller is to end before.
+// Gives the job back when it is done, and nothing when the caller is to end before. The call is
+// made even then: it may be one that gives something back.
 int hand_over(heap::Owner<Job>& job) {
-    if (dxi_caller_is_ending()) return kTrixNoModule;
     {
         const Lock lock(g_guard.mutex());
         if (!have_worker()) return kTrixNoCopy;

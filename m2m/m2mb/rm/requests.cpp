@@ -34,8 +34,11 @@ class Caller {
         client_ = client;
         ++client_->requests;
     }
+    // Whoever ends the module clears up after its last request: this thread's waits are short now.
     ~Caller() {
-        if (client_ != nullptr) rm::let_go(client_, &Client::requests);
+        if (client_ == nullptr) return;
+        const m2mb::Lock lock(rm::clients_mutex);
+        --client_->requests;
     }
     Caller(const Caller&) = delete;
     Caller& operator=(const Caller&) = delete;
