@@ -20,6 +20,7 @@ enum Number : int {
     kNoSpace = 1028,
     kNameTooLong = 1036,
     kNotEmpty = 1039,
+    kStale = 1116,  // the open file is no longer where it was
 };
 
 }  // namespace fs_error

@@ -120,6 +120,26 @@ TEST(LargeFile, IsADirectoryOfSectors) {
     });
 }
 
+TEST(LargeFile, ThatIsOpenLeavesTheNextOneOfItsNameAlone) {
+    const Folder folder;
+    run([] {
+        const std::string first = letters(50'000), second = letters(40'000);
+        for (const bool is_kept : {false, true}) {
+            const int writer = m2mb_fs_open("log", M2MB_O_RDWR | kNew, 0660);
+            EXPECT_EQ(m2mb_fs_write(writer, first.data(), first.size()), 50'000);
+            EXPECT_EQ(is_kept ? m2mb_fs_rename("log", "log.1") : m2mb_fs_unlink("log"), 0);
+            EXPECT_EQ(put("log", second), 40'000);
+            EXPECT_EQ(m2mb_fs_write(writer, "more", 4), -1);
+            EXPECT_EQ(m2mb_fs_get_errno_value(), 116u);
+            EXPECT_EQ(m2mb_fs_lseek(writer, 0, M2MB_SEEK_SET), -1);
+            EXPECT_EQ(m2mb_fs_close(writer), 0);
+            EXPECT_EQ(content("log"), second);
+            EXPECT_EQ(m2mb_fs_unlink("log"), 0);
+        }
+        EXPECT_EQ(content("log.1"), first);
+    });
+}
+
 TEST(LargeFile, EndsAtTwoMegabytes) {
     const Folder folder;
     run([] {

@@ -115,6 +115,19 @@ int commit(const char* path, int descriptor, const LargeFileHeader& before,
     return saved ? 0 : -1;
 }
 
+// Somebody may have deleted or renamed the file since it was opened: its path then names none, or
+// another one.
+bool load(const LargeFile& file, LargeFileHeader* header) {
+    efs_stat_buf open, named;
+    if (efs_fstat(file.header, &open) != 0) return false;
+    if (efs_stat(LargeFilePath(file.path, kLargeFileHeader).text, &named) != 0 ||
+        named.inode != open.inode) {
+        *efs_errno_ptr() = fs_error::kStale;
+        return false;
+    }
+    return header_load(file.header, header);
+}
+
 }  // namespace
 
 bool large_file_exists(const char* path) {
@@ -206,7 +219,7 @@ int large_file_read(LargeFile& file, void* buffer, std::uint32_t size) {
     if ((file.flags & kAccess) == M2MB_O_WRONLY) return fail(fs_error::kBadDescriptor);
     if (buffer == nullptr && size > 0) return fail(fs_error::kBadArgument);
     LargeFileHeader header;
-    if (!header_load(file.header, &header)) return -1;
+    if (!load(file, &header)) return -1;
     auto* to = static_cast<std::uint8_t*>(buffer);
     std::uint32_t done = 0;
     while (done < size) {
@@ -226,7 +239,7 @@ int large_file_write(LargeFile& file, const void* data, std::uint32_t size) {
     if (data == nullptr && size > 0) return fail(fs_error::kBadArgument);
     if (size == 0) return 0;
     LargeFileHeader before;
-    if (!header_load(file.header, &before)) return -1;
+    if (!load(file, &before)) return -1;
     const int end = file_size(file.path, before);
     if (end < 0) return -1;
     // Somebody may have cut the file since the last call.
@@ -244,7 +257,7 @@ int large_file_write(LargeFile& file, const void* data, std::uint32_t size) {
 
 int large_file_seek(LargeFile& file, std::int32_t offset, std::uint32_t origin) {
     LargeFileHeader header;
-    if (!header_load(file.header, &header)) return -1;
+    if (!load(file, &header)) return -1;
     const std::int64_t size = file_size(file.path, header);
     if (size < 0) return -1;
     std::int64_t position = offset;
@@ -257,7 +270,7 @@ int large_file_seek(LargeFile& file, std::int32_t offset, std::uint32_t origin) 
 
 int large_file_fstat(const LargeFile& file, efs_stat_buf* out) {
     LargeFileHeader header;
-    if (!header_load(file.header, &header)) return -1;
+    if (!load(file, &header)) return -1;
     const int size = file_size(file.path, header);
     if (size < 0 || efs_fstat(file.header, out) != 0) return -1;
     out->size = size;
