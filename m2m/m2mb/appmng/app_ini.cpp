@@ -287,11 +287,9 @@ int ini_app_get(const char* name, M2MB_APP_INI_ENTRY_T* out) {
     return 1;
 }
 
-int ini_app_change(const M2MB_APP_INI_ENTRY_T& changed) {
-    return change([&](Settings& settings) {
-        Entry* entry = find(settings.entries, changed.name);
-        if (entry == nullptr) return false;
-        *entry = changed;
-        return save(settings);
+int ini_app_edit(const char* name, bool (*edit)(Entry& entry, void* given), void* given) {
+    return change([=](Settings& settings) {
+        Entry* entry = find(settings.entries, name);
+        return entry != nullptr && edit(*entry, given) && save(settings);
     });
 }

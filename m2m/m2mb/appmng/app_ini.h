@@ -39,7 +39,16 @@ int ini_app_del(const char* name);                   // the last one takes the f
 int ini_app_mod_m2m_fields(std::uint32_t delay, std::uint32_t run_mode);  // delay up to 60
 
 int ini_app_get(const char* name, M2MB_APP_INI_ENTRY_T* out);
-int ini_app_change(const M2MB_APP_INI_ENTRY_T& entry);  // the one of that name
+int ini_app_edit(const char* name, bool (*edit)(M2MB_APP_INI_ENTRY_T& entry, void* given),
+                 void* given);
+// `edit(entry)` changes the one of that name, as the file has it now, or answers false.
+template <typename Edit>
+int ini_app_change(const char* name, Edit edit) {
+    const auto call = [](M2MB_APP_INI_ENTRY_T& entry, void* given) {
+        return (*static_cast<Edit*>(given))(entry);
+    };
+    return ini_app_edit(name, call, &edit);
+}
 
 // Whether the file gives back what is written: no control characters, nothing that begins a remark,
 // no white space at the ends. A name is no path.

@@ -116,20 +116,24 @@ bool check_image(const Application& application) {
 
 // ---- Items
 
-M2MB_APPMNG_RESULT save(const Entry& entry) {
-    return ini_app_change(entry) == 1 ? M2MB_APPMNG_SUCCESS : M2MB_APPMNG_NOT_SAVED;
+template <typename Edit>
+M2MB_APPMNG_RESULT save(const Application& application, Edit edit) {
+    return ini_app_change(application.name, edit) == 1 ? M2MB_APPMNG_SUCCESS
+                                                       : M2MB_APPMNG_NOT_SAVED;
 }
 
-M2MB_APPMNG_RESULT set_argument_item(const Application& application, Entry& entry, const char* text,
+M2MB_APPMNG_RESULT set_argument_item(const Application& application, const char* text,
                                      std::uint32_t index) {
     if (text == nullptr) return M2MB_APPMNG_NULL_ARGUMENT;
     const std::string_view argument(text, strnlen(text, kAppArgumentsSize));
-    if (argument.size() > application.longest_argument ||
-        !set_argument(entry.arguments, index, argument) ||
-        !ini_app_are_arguments(entry.arguments)) {
-        return M2MB_APPMNG_INVALID;
-    }
-    return save(entry);
+    if (argument.size() > application.longest_argument) return M2MB_APPMNG_INVALID;
+    bool fits = true;
+    const M2MB_APPMNG_RESULT saved = save(application, [&](Entry& entry) {
+        fits = set_argument(entry.arguments, index, argument) &&
+               ini_app_are_arguments(entry.arguments);
+        return fits;
+    });
+    return fits ? saved : M2MB_APPMNG_INVALID;
 }
 
 M2MB_APPMNG_RESULT give(void* out, std::uint32_t number) {
@@ -277,12 +281,10 @@ std::uint32_t m2mb_appMng_setItem(M2MB_APPMNG_HANDLE_T* application, std::uint32
                                   std::uint32_t value, std::uint32_t index) {
     const ::Lock lock(state.mutex);
     if (const auto wrong = appmng::check(application)) return wrong;
-    Entry entry;
-    if (ini_app_get(application->name, &entry) != 1) return M2MB_APPMNG_NOT_SAVED;
+    if (Entry listed; ini_app_get(application->name, &listed) != 1) return M2MB_APPMNG_NOT_SAVED;
     switch (selector) {
         case M2MB_APPMNG_ARGUMENT:
-            return set_argument_item(*application, entry, reinterpret_cast<const char*>(value),
-                                     index);
+            return set_argument_item(*application, reinterpret_cast<const char*>(value), index);
         case M2MB_APPMNG_ARGUMENT_LENGTH:
             application->longest_argument = value;
             return M2MB_APPMNG_SUCCESS;
@@ -290,14 +292,18 @@ std::uint32_t m2mb_appMng_setItem(M2MB_APPMNG_HANDLE_T* application, std::uint32
             application->delay = value;
             return M2MB_APPMNG_SUCCESS;
         case M2MB_APPMNG_SAVED_DELAY:
-            entry.delay = value;
-            return save(entry);
+            return save(*application, [=](Entry& entry) {
+                entry.delay = value;
+                return true;
+            });
         case M2MB_APPMNG_RUN:
             application->run = value;
             return M2MB_APPMNG_SUCCESS;
         case M2MB_APPMNG_SAVED_RUN:
-            entry.run = value;
-            return save(entry);
+            return save(*application, [=](Entry& entry) {
+                entry.run = value;
+                return true;
+            });
         default:
             return M2MB_APPMNG_NO_SELECTOR;
     }

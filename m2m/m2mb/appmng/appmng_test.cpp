@@ -105,10 +105,10 @@ TEST(AppIni, WritesTheWholeFile) {
         EXPECT_EQ(0, ini_app_mod_m2m_fields(10, 2));
         EXPECT_EQ(1, ini_app_add("a.bin"));
         EXPECT_EQ(1, ini_app_add("b.bin"));
-        M2MB_APP_INI_ENTRY_T entry;
-        ASSERT_EQ(1, ini_app_get("a.bin", &entry));
-        entry = {"a.bin", 0xABC0, "x,y z", 7, 0};
-        EXPECT_EQ(1, ini_app_change(entry));
+        EXPECT_EQ(1, ini_app_change("a.bin", [](M2MB_APP_INI_ENTRY_T& entry) {
+                      entry = {"a.bin", 0xABC0, "x,y z", 7, 0};
+                      return true;
+                  }));
         ASSERT_EQ(1, ini_app_load());
         EXPECT_EQ(1, ini_app_mod_m2m_fields(0, 1));
         EXPECT_EQ(
@@ -203,6 +203,26 @@ TEST(AppMng, StartsWhatIsListed) {
         EXPECT_EQ(3, started) << "the same module again";
         EXPECT_EQ(0u, m2mb_appMng_deinit());
         EXPECT_EQ(17u, m2mb_appMng_start(a));
+    });
+}
+
+// More than find room in the manager's queue.
+TEST(AppMng, StartsAllOfOneDelayAndLeavesTheirListAsItIs) {
+    run([] {
+        std::string list = "[m2m]\nrun=1\n";
+        for (int i = 0; i < 14; ++i) {
+            const std::string name = "many" + std::to_string(i) + ".bin";
+            put(("/mod/" + name).c_str(), image());
+            list += "[exe]\nname=" + name + "\nrun=1\ndelay=1\n";
+        }
+        put(kList, list);
+        ASSERT_EQ(0u, m2mb_appMng_init());
+        testing_kernel::sleep_ms(500);
+        list.replace(list.find("run=1\ndelay"), 11, "args=new\nrun=0\ndelay");
+        put(kList, list);
+        testing_kernel::sleep_ms(10'000);
+        EXPECT_EQ(14, started);
+        EXPECT_NE(std::string::npos, content(kList).find("args=new\r\ndelay=1\r\nrun=0"));
     });
 }
 
@@ -422,6 +442,12 @@ TEST(AppMng, RestartsWithTheSafetyCopy) {
               }));
     EXPECT_EQ(hw::kResetStatus, start_system([] { put("/mod/a.bin", damaged_image()); }));
     EXPECT_EQ(0, start_system([] { EXPECT_EQ(image(), content("/mod/a.bin")); }));
+    // It is the copy of that one alone.
+    EXPECT_EQ(0, start_system([] {
+                  put("/mod/new.bin", damaged_image());
+                  put(kList,
+                      "[m2m]\nrun=1\n[exe]\nname=new.bin\nrun=1\n[exe]\nname=a.bin\nrun=1\n");
+              }));
 }
 
 }  // namespace

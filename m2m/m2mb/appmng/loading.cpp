@@ -1,6 +1,7 @@
 #include "m2m/m2mb/appmng/loading.h"
 
 #include <cstdio>
+#include <utility>
 
 #include "core/kernel/memory/memory.h"
 #include "core/kernel/module/module.h"
@@ -53,10 +54,9 @@ bool map(const Wording& wording, const char* name, modules::Instance& module) {
 
 // Before the start: the module may ask for it at once.
 void keep_address(const char* name, const modules::Instance& module) {
-    M2MB_APP_INI_ENTRY_T entry;
-    if (ini_app_get(name, &entry) != 1 || entry.address == module.memory) return;
-    entry.address = module.memory;
-    ini_app_change(entry);
+    ini_app_change(name, [&](M2MB_APP_INI_ENTRY_T& entry) {
+        return std::exchange(entry.address, module.memory) != module.memory;
+    });
 }
 
 bool bring_up(const Wording& wording, const char* name, const char* path,

@@ -33,10 +33,15 @@ struct {
 
 // ---- Timers
 
-void post_at_once(const Message& message) {
+constexpr std::uint32_t kLookAgain = 10;  // ticks
+
+// From a timer, which comes again when the queue is full.
+void post_at_once(const Message& message, M2MB_OS_TMR_T* timer) {
     const M2MB_OS_RESULT_E error = m2mb_os_q_tx(g.queue, &message, M2MB_OS_NO_WAIT, 0);
     if (error == M2MB_OS_SUCCESS) return;
     TRACE(ERROR, "Send message to appHandle_Q queue failed; error %d", int(error));
+    m2mb_os_tmr_setItem(timer, M2MB_OS_TMR_SEL_CMD_TIME, kLookAgain);
+    m2mb_os_tmr_start(timer);
 }
 
 M2MB_OS_TMR_T* start_timer(const char* name, std::uint32_t seconds, M2MB_OS_TMR_CALLBACK expired,
@@ -175,8 +180,7 @@ void appMngThread(void*) {
 
 // In the timer's task, which must not wait for the manager.
 void common_delay_is_over(M2MB_OS_TMR_T* timer, void*) {
-    constexpr std::uint32_t kLookAgain = 10;  // ticks
-    if (!g.host_is_active) return post_at_once({START_ALL_APP, nullptr});
+    if (!g.host_is_active) return post_at_once({START_ALL_APP, nullptr}, timer);
     kron_mutex_t& working = g.working;
     if (kron_pimutex_try_lock(&working) == 0) {
         kill_apps_task();
@@ -255,8 +259,8 @@ bool start_delay(M2MB_APPMNG_HANDLE_T& application) {
     delete_timer(application.timer);
     application.timer = start_timer(
         application.name, application.delay,
-        [](M2MB_OS_TMR_T*, void* expired) {
-            post_at_once({APP_LOAD, static_cast<M2MB_APPMNG_HANDLE_T*>(expired)});
+        [](M2MB_OS_TMR_T* timer, void* expired) {
+            post_at_once({APP_LOAD, static_cast<M2MB_APPMNG_HANDLE_T*>(expired)}, timer);
         },
         &application);
     return application.timer != nullptr;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <string_view>
 
 #include "core/storage/efs/efs.h"
 #include "m2m/m2mb/backup/partition.h"
@@ -104,6 +105,11 @@ int run(const M2MB_BACKUP_T* handle, Operation operation) {
 
 using Preamble = std::array<std::uint8_t, modules::kHeaderSize>;
 
+// A copy goes back only to where it came from.
+std::uint32_t path_crc(std::string_view path) {
+    return modules::body_crc({reinterpret_cast<const std::uint8_t*>(path.data()), path.size()});
+}
+
 std::uint32_t word_at(const Preamble& preamble, std::size_t offset) {
     return ByteReader(std::span(preamble).subspan(offset)).le32();
 }
@@ -150,6 +156,7 @@ bool write_header(Writer& writer, const Header& header) {
     out.le32(header.size);
     out.le32(header.crc.header);
     out.le32(header.crc.code);
+    out.le32(header.path_crc);
     out.fill(0xFF, sizeof bytes - out.size());
     return writer.m2mb_backup_write_partition(bytes);
 }
@@ -198,6 +205,7 @@ bool restore(const char* path) {
     Header header;
     if (partition.size() == 0 || !partition.read_header(&header)) return false;
     if (header.size > partition.size() - backup::kHeaderSize) return false;  // there is no copy
+    if (header.path_crc != ~0u && header.path_crc != path_crc(path)) return false;
     m2mb_fs_unlink(path);
     const int file = m2mb_fs_open(path, M2MB_O_CREAT | M2MB_O_WRONLY, kMode);
     if (file < 0) {
@@ -257,7 +265,7 @@ int m2mb_backup_verify(M2MB_BACKUP_T* handle, std::uint32_t size, const M2MB_BAC
 int m2mb_backup_store(M2MB_BACKUP_T* handle, const char* path, const M2MB_BACKUP_CRC_T* crc,
                       std::uint32_t size) {
     if (path == nullptr || crc == nullptr) return m2mb::kInvalid;
-    return run(handle, [=] { return store(path, {size, *crc}); });
+    return run(handle, [=] { return store(path, {size, *crc, path_crc(path)}); });
 }
 
 int m2mb_backup_restore(M2MB_BACKUP_T* handle, const char* path) {

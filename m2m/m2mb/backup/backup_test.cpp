@@ -111,17 +111,21 @@ TEST(Backup, KeepsAnImage) {
                   EXPECT_EQ(0, matches);
 
                   const Bytes page = raw(0);
-                  Bytes header(12);
+                  Bytes header(16);
                   std::memcpy(&header[0], &size, 4);
                   std::memcpy(&header[4], &image[160], 4);
                   std::memcpy(&header[8], &image[124], 4);
-                  EXPECT_EQ(header, Bytes(page.begin(), page.begin() + 12));
+                  const std::uint32_t path = modules::body_crc(
+                      std::span(reinterpret_cast<const std::uint8_t*>("/mod/a.bin"), 10));
+                  std::memcpy(&header[12], &path, 4);
+                  EXPECT_EQ(header, Bytes(page.begin(), page.begin() + 16));
                   EXPECT_EQ(Bytes(image.begin(), image.begin() + 100),
                             Bytes(page.begin() + 64, page.begin() + 164));
               }));
     EXPECT_EQ(0, run(folder, [&] {
                   put("/mod/a.bin", {1, 2, 3});
                   M2MB_BACKUP_T* backup = open();
+                  EXPECT_EQ(0, m2mb_backup_restore(backup, "/mod/b.bin")) << "another one's";
                   EXPECT_EQ(1, m2mb_backup_restore(backup, "/mod/a.bin"));
                   EXPECT_EQ(std::string(image.begin(), image.end()), content("/mod/a.bin"));
 

@@ -37,6 +37,7 @@ bool Partition::read_header(Header* out) const {
     out->size = in.le32();
     out->crc.header = in.le32();
     out->crc.code = in.le32();
+    out->path_crc = in.le32();
     return true;
 }
 

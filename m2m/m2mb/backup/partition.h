@@ -15,6 +15,7 @@ inline constexpr std::uint32_t kHeaderSize = 64;
 struct Header {
     std::uint32_t size;  // of the image
     M2MB_BACKUP_CRC_T crc;
+    std::uint32_t path_crc;  // all ones in a copy of an older firmware
 };
 
 // Open for a scope.
