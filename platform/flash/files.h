@@ -24,6 +24,11 @@ constexpr std::uint32_t file_blocks(std::uint64_t size) {
 // How much the files may hold together; 64 MiB unless it is set before the first call.
 void file_capacity(std::uint32_t bytes);
 
+// The last `kFileReserve` bytes are the firmware's: files do not grow into them while
+// `serves_module` tells that the calling thread works for a customer module.
+inline constexpr std::uint32_t kFileReserve = 2 << 20;
+void keep_file_reserve(bool (*serves_module)());
+
 // Opens the store now. False, after a log line, when nothing can be written: the folder is not
 // writable, or another image uses it.
 [[nodiscard]] bool open_store();

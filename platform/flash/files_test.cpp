@@ -176,6 +176,19 @@ TEST(Files, NothingMovesWhereNobodyCanNameIt) {
     EXPECT_EQ(content((longer + deep.substr(2)).c_str()), "x");
 }
 
+TEST(Files, TheLastSpaceIsTheFirmwares) {
+    const Folder folder;
+    static bool serves_module = true;
+    flash::file_capacity(flash::kFileReserve + 2 * flash::kFileBlock);
+    flash::keep_file_reserve([] { return serves_module; });
+    const std::string block(flash::kFileBlock, 'x');
+    EXPECT_EQ(put("a", block + block), 0);
+    EXPECT_EQ(put("b", "x"), 1028);
+    EXPECT_EQ(put("a", block), 0);
+    serves_module = false;
+    EXPECT_EQ(put("b", std::string(flash::kFileReserve, 'x')), 0);
+}
+
 TEST(Files, CapacityEnds) {
     const Folder folder;
     flash::file_capacity(10 * flash::kFileBlock);

@@ -20,6 +20,12 @@ namespace {
 constexpr std::uint64_t kSettleDelay = hw::kCountsPerSecond / 2;
 
 std::uint32_t capacity = 64 << 20;
+bool (*serves_module)() = [] { return false; };
+
+std::int64_t blocks_for_caller() {
+    const std::uint32_t reserve = serves_module() ? std::min(capacity, kFileReserve) : 0;
+    return (capacity - reserve) / kFileBlock;
+}
 
 // No call of the store lets an interrupt in, so the alarm never finds one under way.
 hw::Alarm settle_alarm;
@@ -33,6 +39,8 @@ void settle_soon() {
 }  // namespace
 
 void file_capacity(std::uint32_t bytes) { capacity = bytes; }
+
+void keep_file_reserve(bool (*asked)()) { serves_module = asked; }
 
 bool open_store() { return Store::get().works(); }
 
@@ -181,7 +189,7 @@ void Store::undo(const Steps& steps) {
 
 Number Store::commit(const Steps& steps, std::int64_t growth) {
     if (!works_) return fs_error::kHostFault;
-    const auto fits = [&] { return growth <= 0 || used_blocks_ + growth <= capacity / kFileBlock; };
+    const auto fits = [&] { return growth <= 0 || used_blocks_ + growth <= blocks_for_caller(); };
     // Files may have been removed by hand.
     if (!fits()) usage();
     if (!fits() || !reserve(steps)) return fs_error::kNoSpace;

@@ -9,6 +9,7 @@
 #include "core/kernel/results.h"
 #include "core/memory/reserve.h"
 #include "core/storage/efs/efs.h"
+#include "platform/flash/files.h"
 
 namespace {
 
@@ -138,7 +139,9 @@ bool kron_module_mem_check(std::uint32_t address, std::uint32_t access, std::uin
 
 int kron_txm_module_manager() {
     modules::on_unload(release_space);
-    heap::keep_reserve([] { return modules::current() != 0; });
+    const auto serves_module = [] { return modules::current() != 0; };
+    heap::keep_reserve(serves_module);
+    flash::keep_file_reserve(serves_module);
     dxi_set_module_access({
         .caller = modules::current,
         .may_use =

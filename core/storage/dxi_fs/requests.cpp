@@ -58,8 +58,10 @@ int close_iterator(std::uint32_t iterator) {
     return dxi_FS_Iter_Close(iterator);
 }
 
-constexpr dxi::Owned kFiles{[](std::uint32_t file) { close_file(file); }};
-constexpr dxi::Owned kIterators{[](std::uint32_t iterator) { close_iterator(iterator); }};
+constexpr dxi::Owned kFiles{
+    [](std::uint32_t file) { close_file(file); }, 80, {.places = 96, .for_newcomers = 16}};
+constexpr dxi::Owned kIterators{
+    [](std::uint32_t iterator) { close_iterator(iterator); }, 16, {.places = 56}};
 
 constexpr auto kPath = text(flash::kLongestPath).checked(may_reach<FsAccess::kOne>);
 constexpr auto kTree = text(flash::kLongestPath).checked(may_reach<FsAccess::kTree>);
@@ -90,6 +92,8 @@ std::int32_t refuse(dxi::Refusal why) {
     switch (why) {
         case dxi::Refusal::kHandle:
             return dxi_fs_failure(fs_error::kBadDescriptor);
+        case dxi::Refusal::kTooMany:
+            return dxi_fs_failure(fs_error::kTooManyOpen);
         case dxi::Refusal::kTooLong:
             return dxi_fs_failure(fs_error::kNameTooLong);
         case dxi::Refusal::kHeapFull:
