@@ -44,6 +44,8 @@ struct {
 void lldb_connect_cb() {
     g.is_connected = true;
     g.awaits_stop = false;
+    // An earlier debugger's last stop would seem to be where the module stands.
+    if (kron_module_debug_state() != kKronDebugStopped) kron_module_registers = {};
     lldb::space = kFirmwareSpace;
 }
 

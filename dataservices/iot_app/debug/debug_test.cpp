@@ -243,6 +243,11 @@ TEST(DebugServer, ADetachLeavesNothingBehind) {
         EXPECT_EQ(gdb.ask("qC"), Debugger::kSilence);
         EXPECT_EQ(memory.results[kTask], 77u);
         EXPECT_EQ(moves(memory), std::pair(true, true));
+        gdb.hang_up();
+        Debugger next;
+        sleep_ms(100);
+        EXPECT_EQ(next.ask("g").find_first_not_of('0'), std::string::npos)
+            << "it would seem to stand where it did";
     });
 }
 

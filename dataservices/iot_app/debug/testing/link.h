@@ -50,6 +50,10 @@ class Debugger {
         host_.send('$' + packet + '#' + hex(sum, "%02x"));
         return hear();
     }
+    void hang_up() {
+        host_.hang_up();
+        testing_kernel::sleep_ms(100);
+    }
 
   private:
     testing_uart::Host host_{2};
