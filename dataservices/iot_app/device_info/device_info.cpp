@@ -93,11 +93,12 @@ void close_clients() {
 }
 
 int take_slot(device_info_handle* out) {
+    // Without the lock: random numbers may have to wait for the secure world.
+    const device_info_handle handle = net::draw_handle(is_open);
     TableLock lock;
     Slot* slot = find(0);
     if (slot == nullptr) return kInfoNoFreeHandle;
-    const device_info_handle handle = net::draw_handle([](auto drawn) { return find(drawn); });
-    if (handle == 0) return kInfoFailed;
+    if (handle == 0 || find(handle) != nullptr) return kInfoFailed;
     *slot = {handle, nullptr};
     *out = handle;
     return kInfoOk;
