@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "m2m/m2mb/os/os.h"
+#include "m2m/m2mb/rm/clients.h"
 #include "m2m/m2mb/rm/places.h"
 #include "m2m/m2mb/rm/rm.h"
 
@@ -46,6 +47,11 @@ inline Client new_client() {
     std::uint16_t request = sizeof request;
     client.context = client.ask(M2MB_FAMILY_RM, M2MB_RM_REGISTER, request).word;
     return client;
+}
+
+// Gives back all that the client holds, as its end does.
+inline void release_all(const Client& client) {
+    m2mb_rm_handle_destroyAll(*reinterpret_cast<M2MB_RM_CLIENT_T*>(client.context));
 }
 
 // How many more events can be on their way to modules now. Takes their places and gives them back,

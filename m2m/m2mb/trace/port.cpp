@@ -1,8 +1,10 @@
 // The serial port that a customer module may choose for the trace.
+#include <algorithm>
 #include <cstdio>
 #include <cstring>
 #include <iterator>
 
+#include "core/memory/heap.h"
 #include "m2m/m2mb/trace/classes.h"
 #include "m2m/m2mb/trace/trace.h"
 
@@ -32,7 +34,9 @@ struct {
     int handle = -1;
     std::uint32_t port = kLog;
     std::uint16_t opens = 0;
+    std::uint16_t opening = 0;
 } g;
+std::uint16_t g_last_opening;
 
 const M2MB_TRACE_DEVICES_T* devices(std::uint32_t port) {
     return kPorts[port].driver == TC_USB ? g_usb : g_uart;
@@ -52,6 +56,8 @@ int open(std::uint32_t port) {
     g.handle = open_device(port);
     if (g.handle != -1) {
         ++g.opens;
+        if (++g_last_opening == 0) ++g_last_opening;
+        g.opening = g_last_opening;
         return m2mb::kDone;
     }
     driver.enabled = enabled;
@@ -64,11 +70,6 @@ int open(std::uint32_t port) {
 int close_current() {
     g.opens = 1;
     return _m2mb_trace_closePort(g.port);
-}
-
-bool write(const char* text) {
-    const std::uint32_t size = std::strlen(text);
-    return devices(g.port)->write(g.handle, text, size) == static_cast<int>(size);
 }
 
 }  // namespace
@@ -108,6 +109,8 @@ int _m2mb_trace_closePort(std::uint32_t port) {
     return m2mb::kDone;
 }
 
+std::uint16_t m2mb_trace_opening() { return g.opening; }
+
 int _m2mb_trace_toPort(const char* file, std::uint32_t line, std::uint32_t trace_class,
                        std::uint32_t level, std::uint32_t port, const char* text) {
     if (trace_class >= trace::kClasses) return m2mb::kFailed;
@@ -118,8 +121,16 @@ int _m2mb_trace_toPort(const char* file, std::uint32_t line, std::uint32_t trace
         return m2mb::done_if(m2mb_trace_printf(file, line, trace_class, level, "%s", text) ==
                              m2mb::kDone);
     }
-    char prefix[64];
-    std::snprintf(prefix, sizeof prefix, "%s/%s [%s %d] ", trace::short_name(trace_class), name,
-                  file, static_cast<int>(line));
-    return m2mb::done_if(write(prefix) && write(text));
+    // In one piece, or lines of two tasks would mix.
+    constexpr std::uint32_t kPrefixRoom = 64;
+    const std::uint32_t room = kPrefixRoom + std::strlen(text) + 1;
+    const heap::Ptr<char> whole(static_cast<char*>(heap::malloc(room)));
+    if (whole == nullptr) return m2mb::kFailed;
+    const int prefix =
+        std::snprintf(whole.get(), kPrefixRoom, "%s/%s [%s %d] ", trace::short_name(trace_class),
+                      name, file, static_cast<int>(line));
+    char* end = whole.get() + std::min<std::uint32_t>(prefix, kPrefixRoom - 1);
+    const std::uint32_t size = end - whole.get() + std::strlen(std::strcpy(end, text));
+    return m2mb::done_if(devices(port)->write(g.handle, whole.get(), size) ==
+                         static_cast<int>(size));
 }

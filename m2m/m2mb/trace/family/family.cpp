@@ -1,5 +1,6 @@
 #include "m2m/m2mb/trace/family/family.h"
 
+#include <bit>
 #include <cstdio>
 #include <cstring>
 
@@ -13,42 +14,60 @@
 namespace {
 
 constexpr std::uint32_t kLog = 0;
-constexpr std::uint32_t kLastPort = 3;  // the port's bits in a client's map
+constexpr std::uint32_t kLastPort = 3;
+constexpr std::uint32_t kMostOpenings = 1000;
 
 m2mb::StaticMutex g_opening;  // or closing a port, which takes a while
 
 bool is_port(std::uint32_t port) { return port != kLog && port <= kLastPort; }
 
-// How often the client has the port open stands above the port's number in its map, so that the
-// port is given back when the module ends.
-void count_opening(M2MB_RM_CLIENT_T* client, std::uint32_t port, int change) {
-    const std::uint32_t before =
+// How often the client has the port open, in its map under the port's number, so that the port is
+// given back when the module ends. It counts only for the opening of the device that it was for.
+struct Openings {
+    std::uint32_t port : 2;
+    std::uint32_t count : 14;
+    std::uint32_t opening : 16;
+};
+
+Openings openings_of(M2MB_RM_CLIENT_T* client, std::uint32_t port) {
+    const std::uint32_t kept =
         m2mb_rm_handle_get(client, M2MB_FAMILY_TRACE, M2MB_RM_TO_INTERNAL, port);
-    if (before == 0 && change < 0) return;  // somebody else has opened it
-    const std::uint32_t openings = before / (kLastPort + 1) + change;
+    return std::bit_cast<Openings>(kept);
+}
+
+void keep(M2MB_RM_CLIENT_T* client, std::uint32_t port, std::uint32_t count) {
     m2mb_rm_handle_remove(client, M2MB_FAMILY_TRACE, M2MB_RM_BY_USER, port);
-    if (openings == 0) return;
-    m2mb_rm_handle_add(client, M2MB_FAMILY_TRACE, openings * (kLastPort + 1) + port, port);
+    if (count == 0) return;
+    const Openings openings{port, count, m2mb_trace_opening()};
+    m2mb_rm_handle_add(client, M2MB_FAMILY_TRACE, std::bit_cast<std::uint32_t>(openings), port);
 }
 
 std::int8_t open_port(std::uint32_t port, M2MB_RM_CLIENT_T* client) {
     const ::Lock lock(g_opening);
+    const Openings before = openings_of(client, port);
+    const bool is_current = before.opening == m2mb_trace_opening();
+    if (is_current && before.count == kMostOpenings) return m2mb::kFailed;
     const int result = _m2mb_trace_openPort(port);
-    if (result == 1) count_opening(client, port, 1);
+    if (result == m2mb::kDone) keep(client, port, is_current ? before.count + 1 : 1);
     return static_cast<std::int8_t>(result);
 }
 
+// Anybody may close what somebody else has opened.
 std::int8_t close_port(std::uint32_t port, M2MB_RM_CLIENT_T* client) {
     const ::Lock lock(g_opening);
+    const Openings before = openings_of(client, port);
+    const bool is_own = before.count != 0 && before.opening == m2mb_trace_opening();
     const int result = _m2mb_trace_closePort(port);
-    if (result == 1) count_opening(client, port, -1);
+    if (result == m2mb::kDone && is_own) keep(client, port, before.count - 1);
     return static_cast<std::int8_t>(result);
 }
 
-void release(std::uint32_t openings) {
+void release(std::uint32_t kept) {
     const ::Lock lock(g_opening);
-    const std::uint32_t port = openings & kLastPort;
-    for (; openings > kLastPort; openings -= kLastPort + 1) _m2mb_trace_closePort(port);
+    const auto openings = std::bit_cast<Openings>(kept);
+    for (std::uint32_t i = 0; i < openings.count; ++i) {
+        if (openings.opening == m2mb_trace_opening()) _m2mb_trace_closePort(openings.port);
+    }
 }
 
 // The module leaves room for the prefix, which tells whose line it is.

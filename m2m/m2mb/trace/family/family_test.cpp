@@ -54,4 +54,31 @@ TEST(TraceFamily, TakesTasksThatOpenAPortOneByOne) {
     });
 }
 
+// A module that has changed to another port keeps nothing of the first.
+TEST(TraceFamily, AModuleThatStopsLeavesTheOthersTheirPort) {
+    testing_kernel::run([] {
+        m2mb_os_init();
+        m2mb_trace_register();
+        m2mb_rm_start();
+        m2mb_trace_register_devices(TC_USB, &kDevices);
+        attempts = 1;
+        testing_rm::Client one = testing_rm::new_client(), other = testing_rm::new_client();
+        const auto ask = [](testing_rm::Client& client, std::uint32_t subfunction,
+                            std::uint32_t port) {
+            M2MB_TRACE_CLASS_T request{sizeof request, 0, TC_USB, port};
+            return int{client.ask(M2MB_FAMILY_TRACE, subfunction, request).byte};
+        };
+        EXPECT_EQ(ask(one, M2MB_TRACE_INIT, 1), 1);
+        EXPECT_EQ(ask(one, M2MB_TRACE_INIT, 2), 0) << "closes the first";
+        EXPECT_EQ(ask(one, M2MB_TRACE_INIT, 2), 1);
+        EXPECT_EQ(ask(one, M2MB_TRACE_DEINIT, 2), 1);
+        EXPECT_EQ(ask(other, M2MB_TRACE_INIT, 1), 1);
+        EXPECT_EQ(ask(other, M2MB_TRACE_INIT, 1), 1);
+        testing_rm::release_all(one);
+        EXPECT_EQ(devices, 1);
+        testing_rm::release_all(other);
+        EXPECT_EQ(devices, 0);
+    });
+}
+
 }  // namespace
