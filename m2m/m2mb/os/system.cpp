@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/kernel/module/module.h"
+#include "core/kernel/threads.h"
 #include "core/memory/heap.h"
 #include "platform/kernel/kernel.h"
 
@@ -20,6 +21,8 @@ void give_region(void* region) {
     kron_module_share(nullptr, 0);
     heap::free(region);
 }
+
+std::uint64_t counter() { return kron_sysclock_get_ticks(); }
 
 SystemMemory system_memory() {
     const memheap_type& heap = heap::record();

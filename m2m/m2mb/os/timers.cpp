@@ -1,6 +1,7 @@
 // Timers in ticks, each over a microsecond timer.
 #include "m2m/m2mb/os/handles.h"
 #include "m2m/m2mb/os/hw_tmr.h"
+#include "m2m/m2mb/os/system.h"
 
 struct M2MB_OS_TMR_ATTR_T : os::Attributes {
     static constexpr os::AttributeKind kKind = {
@@ -18,7 +19,7 @@ struct M2MB_OS_TMR_T {
     M2MB_OS_TMR_CALLBACK callback;
     void* argument;
     std::uint32_t time;     // ticks
-    std::uint64_t started;  // milliseconds, time of day
+    std::uint64_t started;  // milliseconds, by a clock that nobody sets
     M2MB_HWTMR_T* hw_timer;
     M2MB_OS_TMR_STATE state;
     bool periodic;
@@ -28,9 +29,8 @@ struct M2MB_OS_TMR_T {
 namespace {
 
 std::uint64_t now() {
-    std::uint64_t ms = 0;
-    m2mb_hwTmr_time(&ms);
-    return ms;
+    constexpr std::uint32_t kCountsPerMs = 19'200;
+    return os::counter() / kCountsPerMs;
 }
 
 void expired(M2MB_HWTMR_T*, void* argument) {

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "core/services/time/time.h"
 #include "m2m/m2mb/os/hw_tmr.h"
 #include "m2m/m2mb/os/testing.h"
 
@@ -33,6 +34,11 @@ TEST(Timer, ExpiresOnceOrAgainAndAgain) {
         M2MB_OS_TMR_T* once = make(count, 10, 0);
         EXPECT_EQ(m2mb_os_tmr_start(once), M2MB_OS_SUCCESS);
         testing_kernel::sleep_ms(50);
+        m2mb_os_setSysTicks(m2mb_os_getSysTicks() + 100'000);
+        time_julian_type now;
+        time_get_julian(&now);
+        ++now.year;
+        time_set_julian(&now);
         EXPECT_NEAR(item(once, M2MB_OS_TMR_SEL_CMD_TICKS_LEFT), 5, 1);
         testing_kernel::sleep_ms(500);
         EXPECT_EQ(calls, 1);

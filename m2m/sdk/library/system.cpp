@@ -1,6 +1,7 @@
 // What the OS layer asks of its surroundings: in a module, memory of its own range.
 #include "m2m/m2mb/os/system.h"
 
+#include "core/services/timer/requests/requests.h"
 #include "m2m/sdk/library/module.h"
 #include "platform/modules/services.h"
 
@@ -19,6 +20,12 @@ void* take_region(std::uint32_t bytes) {
 
 void give_region(void* region) {
     ask(modules::Service::kMemoryGive, reinterpret_cast<std::uint32_t>(region));
+}
+
+std::uint64_t counter() {
+    std::uint64_t ticks = 0;
+    module::request(kDxiCounterRead, &ticks);
+    return ticks;
 }
 
 SystemMemory system_memory() {
