@@ -13,6 +13,7 @@
 namespace {
 
 constexpr int kMostRegions = 51;
+constexpr int kMostOfAModule = 16;
 constexpr int kAdded = -2;
 constexpr int kBadType = -2;
 constexpr int kNotFound = -2;
@@ -35,6 +36,16 @@ long differs(const void* key, const void* data) {
 long is_of_another(const void* module, const void* data) {
     return static_cast<const net_shm_region*>(data)->module !=
            *static_cast<const std::uint32_t*>(module);
+}
+
+int count_of(std::uint32_t module) {
+    int count = 0;
+    for (const ds_dll_el* node = regions.head; node != nullptr; node = node->next) {
+        if (node != regions.head &&
+            static_cast<const net_shm_region*>(node->data)->module == module)
+            ++count;
+    }
+    return count;
 }
 
 bool remove(const void* key, ds_dll_predicate predicate) {
@@ -110,7 +121,8 @@ int net_utils_add_shm_region(std::uint32_t handle, std::uint32_t type, void* rec
 
     const net::Locked lock(net::kRegionLock);
     remove(region, differs);
-    if (net_utils_shm_add(regions, region) == kAdded) return net::kOk;
+    const bool has_room = region->module == 0 || count_of(region->module) < kMostOfAModule;
+    if (has_room && net_utils_shm_add(regions, region) == kAdded) return net::kOk;
     net_free(region);
     return net::kFailed;
 }
