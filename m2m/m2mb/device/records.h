@@ -28,27 +28,42 @@ struct M2MB_DEVICE_IOCTL_T {
     std::uint16_t unused;
     std::uint32_t handle;
     std::uint32_t command;
+    std::uint32_t unused_12;
     void* argument;  // where a pin's command sets one value: that value
 };
-static_assert(sizeof(M2MB_DEVICE_IOCTL_T) == 16);
+static_assert(sizeof(M2MB_DEVICE_IOCTL_T) == 20);
 
-// Of a bus; a read has no data, a write no buffer.
+// Of a bus: a read or a write.
 struct M2MB_DEVICE_TRANSFER_T {
     std::uint16_t size;
     std::uint16_t unused;
     std::uint32_t handle;
     std::uint32_t length;
-    const void* data;
     void* buffer;
 };
-static_assert(sizeof(M2MB_DEVICE_TRANSFER_T) == 20);
+static_assert(sizeof(M2MB_DEVICE_TRANSFER_T) == 16);
 
-// Of a pin.
-struct M2MB_DEVICE_LEVEL_T {
+struct M2MB_DEVICE_EXCHANGE_T {
     std::uint16_t size;
     std::uint16_t unused;
     std::uint32_t handle;
-    std::uint32_t level;  // to write
-    std::uint32_t* out;   // for a read
+    std::uint32_t length;  // of both
+    const void* data;
+    void* buffer;
 };
-static_assert(sizeof(M2MB_DEVICE_LEVEL_T) == 16);
+static_assert(sizeof(M2MB_DEVICE_EXCHANGE_T) == 20);
+
+// Of a pin.
+struct M2MB_DEVICE_GET_LEVEL_T {
+    std::uint16_t size;
+    std::uint16_t unused;
+    std::uint32_t handle;
+    std::uint32_t* out;
+};
+struct M2MB_DEVICE_SET_LEVEL_T {
+    std::uint16_t size;
+    std::uint16_t unused;
+    std::uint32_t handle;
+    std::uint32_t level;
+};
+static_assert(sizeof(M2MB_DEVICE_GET_LEVEL_T) == 12 && sizeof(M2MB_DEVICE_SET_LEVEL_T) == 12);

@@ -36,12 +36,15 @@ struct Device {
     }
 
     static int control(int handle, std::uint32_t command, void* argument) {
-        return ask<M2MB_DEVICE_IOCTL_T>(M2MB_DEVICE_IOCTL, handle, command, argument);
+        return ask<M2MB_DEVICE_IOCTL_T>(M2MB_DEVICE_IOCTL, handle, command, 0u, argument);
     }
 
-    static int transfer(M2MB_DEVICE_SUBFUNCTION subfunction, int handle, const void* data,
-                        void* buffer, std::uint32_t length) {
-        return ask<M2MB_DEVICE_TRANSFER_T>(subfunction, handle, length, data, buffer);
+    static int read(int handle, void* buffer, std::uint32_t length) {
+        return ask<M2MB_DEVICE_TRANSFER_T>(M2MB_DEVICE_READ, handle, length, buffer);
+    }
+    static int write(int handle, const void* data, std::uint32_t length) {
+        return ask<M2MB_DEVICE_TRANSFER_T>(M2MB_DEVICE_WRITE, handle, length,
+                                           const_cast<void*>(data));
     }
 };
 

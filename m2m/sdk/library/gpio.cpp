@@ -100,9 +100,9 @@ int m2mb_gpio_multi_ioctl(int handle, std::uint32_t count, ...) {
 }
 
 int m2mb_gpio_read(int handle, std::uint32_t* level) {
-    return Gpio::ask<M2MB_DEVICE_LEVEL_T>(M2MB_DEVICE_READ, handle, 0u, level);
+    return Gpio::ask<M2MB_DEVICE_GET_LEVEL_T>(M2MB_DEVICE_READ, handle, level);
 }
 
 int m2mb_gpio_write(int handle, std::uint32_t level) {
-    return Gpio::ask<M2MB_DEVICE_LEVEL_T>(M2MB_DEVICE_WRITE, handle, level, nullptr);
+    return Gpio::ask<M2MB_DEVICE_SET_LEVEL_T>(M2MB_DEVICE_WRITE, handle, level);
 }

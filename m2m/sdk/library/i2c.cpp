@@ -13,9 +13,9 @@ int m2mb_i2c_ioctl(int handle, std::uint32_t command, M2MB_I2C_CFG_T* configurat
 }
 
 int m2mb_i2c_read(int handle, void* buffer, std::uint32_t length) {
-    return I2c::transfer(M2MB_DEVICE_READ, handle, nullptr, buffer, length);
+    return I2c::read(handle, buffer, length);
 }
 
 int m2mb_i2c_write(int handle, const void* data, std::uint32_t length) {
-    return I2c::transfer(M2MB_DEVICE_WRITE, handle, data, nullptr, length);
+    return I2c::write(handle, data, length);
 }

@@ -13,13 +13,13 @@ int m2mb_spi_ioctl(int handle, std::uint32_t command, void* argument) {
 }
 
 int m2mb_spi_read(int handle, void* buffer, std::uint32_t length) {
-    return Spi::transfer(M2MB_DEVICE_READ, handle, nullptr, buffer, length);
+    return Spi::read(handle, buffer, length);
 }
 
 int m2mb_spi_write(int handle, const void* data, std::uint32_t length) {
-    return Spi::transfer(M2MB_DEVICE_WRITE, handle, data, nullptr, length);
+    return Spi::write(handle, data, length);
 }
 
 int m2mb_spi_write_read(int handle, const void* data, void* buffer, std::uint32_t length) {
-    return Spi::transfer(M2MB_DEVICE_WRITE_READ, handle, data, buffer, length);
+    return Spi::ask<M2MB_DEVICE_EXCHANGE_T>(M2MB_DEVICE_WRITE_READ, handle, length, data, buffer);
 }

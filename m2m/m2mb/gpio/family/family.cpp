@@ -73,11 +73,11 @@ int control(rm::Call& call, const M2MB_DEVICE_IOCTL_T& request) {
     return m2mb_gpio_ioctl(pin, request.command, to_word(request.argument));
 }
 
-int read(rm::Call& call, const M2MB_DEVICE_LEVEL_T& request) {
+int read(rm::Call& call, const M2MB_DEVICE_GET_LEVEL_T& request) {
     return m2mb_gpio_read(Handles::find(call, request.handle), request.out);
 }
 
-int write(rm::Call& call, const M2MB_DEVICE_LEVEL_T& request) {
+int write(rm::Call& call, const M2MB_DEVICE_SET_LEVEL_T& request) {
     return m2mb_gpio_write(Handles::find(call, request.handle), request.level);
 }
 
@@ -85,7 +85,7 @@ constexpr rm::Operation kOperations[] = {
     rm::operation<open>(M2MB_DEVICE_OPEN, rm::text(&M2MB_DEVICE_OPEN_T::name)),
     rm::operation<close>(M2MB_DEVICE_CLOSE),
     rm::operation<control>(M2MB_DEVICE_IOCTL),
-    rm::operation<read>(M2MB_DEVICE_READ, rm::writes(&M2MB_DEVICE_LEVEL_T::out)),
+    rm::operation<read>(M2MB_DEVICE_READ, rm::writes(&M2MB_DEVICE_GET_LEVEL_T::out)),
     rm::operation<write>(M2MB_DEVICE_WRITE),
 };
 constexpr rm::Family m2mb_gpio_dispatcher_req_priv = {

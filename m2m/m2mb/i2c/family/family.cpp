@@ -31,7 +31,7 @@ int read(rm::Call& call, const Transfer& request) {
 }
 
 int write(rm::Call& call, const Transfer& request) {
-    return m2mb_i2c_write(Handles::find(call, request.handle), request.data, request.length);
+    return m2mb_i2c_write(Handles::find(call, request.handle), request.buffer, request.length);
 }
 
 constexpr rm::Operation kOperations[] = {
@@ -40,7 +40,7 @@ constexpr rm::Operation kOperations[] = {
     rm::operation<control>(M2MB_DEVICE_IOCTL,
                            rm::reads(&M2MB_DEVICE_IOCTL_T::argument, sizeof(M2MB_I2C_CFG_T))),
     rm::operation<read>(M2MB_DEVICE_READ, rm::writes(&Transfer::buffer, &Transfer::length)),
-    rm::operation<write>(M2MB_DEVICE_WRITE, rm::reads(&Transfer::data, &Transfer::length)),
+    rm::operation<write>(M2MB_DEVICE_WRITE, rm::reads(&Transfer::buffer, &Transfer::length)),
 };
 constexpr rm::Family m2mb_i2c_dispatcher_req_priv = {M2MB_FAMILY_I2C, kOperations};
 

@@ -9,6 +9,7 @@ namespace {
 
 using Handles = rm::Handles<M2MB_FAMILY_SPI, int, m2mb_spi_close>;
 using Transfer = M2MB_DEVICE_TRANSFER_T;
+using Exchange = M2MB_DEVICE_EXCHANGE_T;
 
 int open(rm::Call& call, const M2MB_DEVICE_OPEN_T& request) {
     const int spi = m2mb_spi_open(request.name);
@@ -35,24 +36,22 @@ int read(rm::Call& call, const Transfer& request) {
 }
 
 int write(rm::Call& call, const Transfer& request) {
-    return m2mb_spi_write(Handles::find(call, request.handle), request.data, request.length);
+    return m2mb_spi_write(Handles::find(call, request.handle), request.buffer, request.length);
 }
 
-int write_read(rm::Call& call, const Transfer& request) {
+int write_read(rm::Call& call, const Exchange& request) {
     return m2mb_spi_write_read(Handles::find(call, request.handle), request.data, request.buffer,
                                request.length);
 }
-
-constexpr auto kData = rm::reads(&Transfer::data, &Transfer::length);
-constexpr auto kBuffer = rm::writes(&Transfer::buffer, &Transfer::length);
 
 constexpr rm::Operation kOperations[] = {
     rm::operation<open>(M2MB_DEVICE_OPEN, rm::text(&M2MB_DEVICE_OPEN_T::name)),
     rm::operation<close>(M2MB_DEVICE_CLOSE),
     rm::operation<control>(M2MB_DEVICE_IOCTL),
-    rm::operation<read>(M2MB_DEVICE_READ, kBuffer),
-    rm::operation<write>(M2MB_DEVICE_WRITE, kData),
-    rm::operation<write_read>(M2MB_DEVICE_WRITE_READ, kData, kBuffer),
+    rm::operation<read>(M2MB_DEVICE_READ, rm::writes(&Transfer::buffer, &Transfer::length)),
+    rm::operation<write>(M2MB_DEVICE_WRITE, rm::reads(&Transfer::buffer, &Transfer::length)),
+    rm::operation<write_read>(M2MB_DEVICE_WRITE_READ, rm::reads(&Exchange::data, &Exchange::length),
+                              rm::writes(&Exchange::buffer, &Exchange::length)),
 };
 constexpr rm::Family m2mb_spi_dispatcher_req_priv = {M2MB_FAMILY_SPI, kOperations};
 
