@@ -79,8 +79,8 @@ bool m2mb_trace_is_disabled(std::uint32_t trace_class);
 
 int _m2mb_trace_openPort(std::uint32_t port);  // 1 or 0; closes another port first, and answers 0
 int _m2mb_trace_closePort(std::uint32_t port);
-// Numbers each time that a port's device was opened; 0: none is open. Who closes a port for somebody
-// looks whether it is still the one that he has opened.
+// Numbers each time that a port's device was opened; 0: none is open. Who closes a port for
+// somebody looks whether it is still the one that he has opened.
 std::uint16_t m2mb_trace_opening();
 int _m2mb_trace_toPort(const char* file, std::uint32_t line, std::uint32_t trace_class,
                        std::uint32_t level, std::uint32_t port, const char* text);
