@@ -9,7 +9,6 @@ namespace {
 
 // Only the group's task changes them, and only they are shared: there is nothing to lock.
 struct {
-    M2MB_ATP_T* parser;
     M2MB_GNSS_T* gnss;
     bool is_powered;
     bool sends_sentences;
@@ -17,7 +16,10 @@ struct {
 
 void on_sentence(M2MB_GNSS_T*, std::uint32_t event, std::uint32_t, const void* text, void*) {
     if (event != M2MB_GNSS_SERVICE_NMEA_REPORT || !g.sends_sentences) return;
-    m2mb_atp_unsolicited_broadcast(g.parser, static_cast<const char*>(text), 0);
+    // A position is worth nothing later, when other lines have waited for their place.
+    constexpr std::uint32_t kMostWaiting = 10;
+    m2mb_atp_unsolicited_limited(M2MB_ATP_ALL_INSTANCES, static_cast<const char*>(text), 0,
+                                 kMostWaiting);
 }
 
 // ---- The receiver
@@ -73,7 +75,6 @@ constexpr easy_at_cmd kCommands[] = {
 }  // namespace
 
 int app_init_atgps(M2MB_ATP_T* parser) {
-    g.parser = parser;
     return m2mb::done_if(start_group(parser, kCommands) != nullptr &&
                          m2mb_gnss_init(&g.gnss, on_sentence, nullptr) == m2mb::kDone);
 }

@@ -164,7 +164,9 @@ void end_line(M2MB_ATP_INSTANCE_T& instance) {
     leave_online(instance);
     restore_echo(instance);
     instance.response_started = instance.suppress_final = false;
-    if (std::exchange(instance.state, State::kIdle) == State::kIdle) return;
+    instance.position = instance.length;  // what is left of the line never runs
+    const State typing = std::exchange(instance.interrupted, State::kIdle);
+    if (std::exchange(instance.state, typing) == State::kIdle) return;
     if (!instance.restarts) VSD_SetRunning(instance.user_port, false);
     flush_unsolicited(instance);
     instance.look_at_port = true;
@@ -203,6 +205,7 @@ void ATP_SetState(M2MB_ATP_INSTANCE_T& instance, Answer answer) {
             if (answer != Answer::kRunning) ATP_SetState(instance, answer);
             return;
         case Answer::kRunning:
+            if (instance.state < State::kRunning) instance.interrupted = instance.state;
             instance.state = State::kRunning;
             return;
         case Answer::kAbort:

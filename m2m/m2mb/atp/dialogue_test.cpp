@@ -451,13 +451,16 @@ TEST(Dialogue, FollowsTheModemsParser) {
     constexpr int kFirst = 6, kSecond = 11;
     constexpr int kIdle = 0, kRunning = 1, kMultiplexer = 6, kNoMultiplexer = 7;
     run([](M2MB_ATP_T*) {
-        // One that is idle ends the running state of all.
+        // What ends at one port ends nothing at another.
         tell_state(kFirst, kRunning);
         tell_state(kSecond, kRunning);
         EXPECT_EQ(talk("AT\r"), "");
         EXPECT_EQ(hosts[1].talk("AT\r"), "");
         tell_state(kSecond, kIdle);
-        EXPECT_EQ(host.received() + hosts[1].received(), "\r\nOK\r\n\r\nOK\r\n");
+        EXPECT_EQ(host.received(), "");
+        EXPECT_EQ(hosts[1].received(), kOk);
+        tell_state(kFirst, kIdle);
+        EXPECT_EQ(host.received(), kOk);
 
         // The other instance works on while this one's channel carries a multiplexer.
         tell_state(kFirst, kMultiplexer);

@@ -48,6 +48,8 @@ inline constexpr std::uint32_t kHighestAnswer = 8;
 struct Progress {
     State state = State::kIdle;
     State old_state = State::kIdle;  // for the log
+    State interrupted =
+        State::kIdle;  // half a line that goes on when the modem's command has ended
     bool after_backspace = false;
     std::uint32_t typed_length = 0;
 

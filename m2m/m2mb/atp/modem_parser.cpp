@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "core/buses/vsd/vsd.h"
 #include "core/mproc/pcx_fs_svc/fs_svc.h"
@@ -47,15 +48,6 @@ void mark(std::uint32_t instance, bool& what, bool now, std::uint32_t state) {
     post(instance, state);
 }
 
-// One that is idle again ends whatever any instance waits for.
-void end_all(bool failed) {
-    for (std::uint32_t instance = 0; instance < kAtpInstances; ++instance) {
-        if (instance == multiplexed || !channels[instance].running) continue;
-        channels[instance].running = false;
-        post(instance, kM2mIdle, failed);
-    }
-}
-
 // Data and text still pass; the service tells how they have ended when it is back.
 void give_up(std::uint32_t instance) {
     Channel& channel = channels[instance];
@@ -73,7 +65,7 @@ void _extatp_new_state_cb(std::uint32_t device, std::uint32_t state, std::uint32
     Channel& channel = channels[device];
     switch (state) {
         case kM2mIdle:
-            end_all(result != 0);
+            if (std::exchange(channel.running, false)) post(device, kM2mIdle, result != 0);
             return mark(device, channel.leaves_data, false, kModemTakesLines);
         case kM2mRunning:
             channel.asked = false;
@@ -103,13 +95,10 @@ void _extatp_new_state_cb(std::uint32_t device, std::uint32_t state, std::uint32
 
 void _extatp_new_data_cb(std::uint32_t device) { tell(device, M2MB_ATP_OUTPUT_IND); }
 
-// False: the modem's service is not there.
-bool open_channel(std::uint32_t device) {
-    if (!m2m_pcx_at_clnt()) return false;
+void open_channel(std::uint32_t device) {
     channels[device].is_open = true;
     m2m_vsd_register_tx_cb(device, _extatp_new_data_cb);
     m2m_pcx_at_cb_register(M2M_PCX_AT_PARSER + device, _extatp_new_state_cb);
-    return true;
 }
 
 // The modem sets the rate of a UART through the device.
@@ -202,8 +191,9 @@ void set_modem_flow_control(const M2MB_ATP_INSTANCE_T& instance) {
 void m2mb_extatp_start(M2MB_ATP_T* handle) {
     if (handle == nullptr) return;
     pcx_fs_register_profile_cb(_extatp_profile_cb);
+    m2m_pcx_at_clnt();  // it may come later
     for (std::uint32_t number = 0; number < kAtpInstances; ++number) {
-        if (!atp::open_channel(number)) return;
+        atp::open_channel(number);
         const auto& instance = atp::instances[number];
         atp::link_port(instance);
         atp::set_modem_flow_control(instance);

@@ -9,7 +9,7 @@ TRACE_SOURCE("m2mb_atp", TC_ATI);
 namespace atp {
 namespace {
 
-std::uint32_t requested;  // the power state that the parser has brought about
+std::uint32_t requested_of[2];  // the power state of each UART that the parser has brought about
 
 bool read(std::uint32_t user_port, hw_asc_request request, std::uint32_t* value) {
     return VSD_Ioctl(user_port, request, 1, value) == 0;
@@ -28,6 +28,7 @@ void _m2mb_atp_set_uart_power_state(const M2MB_ATP_INSTANCE_T& instance, std::ui
         TRACE(DEBUG, "+CFUN is not 5, do nothing");
         return;
     }
+    std::uint32_t& requested = requested_of[lower_port - HW_ASC0];
     std::uint32_t current;
     if (!read(instance.user_port, HW_ASC_GET_POWER, &current)) return;
     if (state == requested || state == current) return;

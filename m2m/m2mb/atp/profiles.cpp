@@ -37,8 +37,25 @@ int for_named(const char* name, Use use) {
     return m2mb::done_if(parameter != nullptr && use(*parameter));
 }
 
+// Calls `use(instance)` for the one that is meant, or for all that share the parameter.
+template <typename Use>
+bool for_sharers(const AtpParameter& parameter, std::uint32_t instance, Use use) {
+    if ((parameter.flags & M2MB_ATP_PARAM_PER_INSTANCE) != 0) return use(instance);
+    for (std::uint32_t one = 0; one < kAtpInstances; ++one) {
+        if (!use(one)) return false;
+    }
+    return true;
+}
+
 bool set_default(AtpParameter& parameter, std::uint32_t instance) {
-    return parameter_set(parameter, instance, parameter.default_value);
+    return for_sharers(parameter, instance, [&](std::uint32_t one) {
+        return parameter_set(parameter, one, parameter.default_value);
+    });
+}
+
+bool write_current(const AtpParameter& parameter, std::uint32_t instance) {
+    return for_sharers(parameter, instance,
+                       [&](std::uint32_t one) { return parameter_write_current(parameter, one); });
 }
 
 bool write_user_profile(const AtpParameter& parameter, std::uint32_t instance,
@@ -59,7 +76,7 @@ bool write_all(const AtpParameter& parameter, bool force) {
 
 bool restore(std::uint32_t instance, bool full) {
     bool done = for_each(full, [&](AtpParameter& parameter) {
-        return set_default(parameter, instance) && parameter_write_current(parameter, instance);
+        return set_default(parameter, instance) && write_current(parameter, instance);
     });
     for (std::uint32_t profile = 0; profile < kUserProfiles; ++profile) {
         const bool stored = for_each(full, [&](const AtpParameter& parameter) {
@@ -84,7 +101,7 @@ bool load(std::uint32_t instance, std::uint32_t profile, bool full) {
         const bool is_set = full || parameter.is_base()
                                 ? _m2mb_atp_profile_param_upgrade(parameter, instance, profile)
                                 : set_default(parameter, instance);
-        return is_set && parameter_write_current(parameter, instance);
+        return is_set && write_current(parameter, instance);
     });
 }
 
@@ -99,10 +116,19 @@ bool apply(std::uint32_t instance, const char* name, Setter setter) {
 
 }  // namespace
 
+bool m2mb_atp_profile_has_place(const char* name) {
+    constexpr int kMostOfModules = 64;
+    const m2mb::Lock held(parameters_mutex);
+    int count = 0;
+    for (const AtpParameter* one = parameters; one != nullptr; one = one->next) ++count;
+    return count < kMostOfModules || (name != nullptr && parameter_find(name) != nullptr);
+}
+
 int m2mb_atp_profile_param_register(M2MB_ATP_T*, const char* name, std::uint32_t flags,
                                     const void* default_value, std::uint32_t size) {
     const bool fits = parameter_name_fits(name) && default_value != nullptr && size != 0;
     if (!fits || size > UINT16_MAX) return m2mb::kInvalid;
+    if (size > StoredParameter::kMostBytes) return m2mb::kFailed;  // no file could hold it
     const m2mb::Lock held(parameters_mutex);
     AtpParameter* parameter = parameter_find(name);
     bool is_same = true;
@@ -131,14 +157,9 @@ int m2mb_atp_profile_param_set(M2MB_ATP_T*, std::uint32_t instance, const char* 
     AtpParameter* parameter = find(name, size);
     if (parameter == nullptr) return m2mb::kFailed;
     parameter->last_instance = instance;
-    const bool is_shared = (parameter->flags & M2MB_ATP_PARAM_PER_INSTANCE) == 0;
-    const std::uint32_t first = is_shared ? 0 : instance;
-    const std::uint32_t last = is_shared ? kAtpInstances - 1 : instance;
-    for (std::uint32_t one = first; one <= last; ++one) {
-        if (!parameter_set(*parameter, one, value)) return m2mb::kFailed;
-        if (!parameter_write_current(*parameter, one)) return m2mb::kFailed;
-    }
-    return m2mb::kDone;
+    return m2mb::done_if(for_sharers(*parameter, instance, [&](std::uint32_t one) {
+        return parameter_set(*parameter, one, value) && parameter_write_current(*parameter, one);
+    }));
 }
 
 int m2mb_atp_profile_param_get(M2MB_ATP_T*, std::uint32_t instance, const char* name, void* out,

@@ -40,6 +40,9 @@ int m2mb_atp_profile_set_active_profile(M2MB_ATP_T* handle, std::uint32_t instan
 int m2mb_atp_profile_get_active_profile(M2MB_ATP_T* handle, std::uint32_t instance,
                                         std::uint8_t* out);
 
+// For the family: whether a module may register that name. The files outlive the module.
+bool m2mb_atp_profile_has_place(const char* name);
+
 // ---- For the parser
 
 // At its start, before anything is registered: loads the values. 0; -1: no memory or no room for

@@ -127,7 +127,7 @@ TEST(Profiles, AreRefusedWhenTheyMakeNoSense) {
         EXPECT_EQ(m2mb_atp_profile_param_get(nullptr, 0, "shared", &wide, 2), 0);
         EXPECT_EQ(m2mb_atp_profile_param_restore(nullptr, 4, nullptr), 1);
         EXPECT_EQ(get(4, "shared"), 1);
-        EXPECT_EQ(get(2, "shared"), 9);
+        EXPECT_EQ(get(2, "shared"), 1);
         // Of another size it is another parameter.
         EXPECT_EQ(m2mb_atp_profile_param_register(nullptr, "shared", 0, "ab", 2), 1);
         EXPECT_EQ(get(2, "shared"), -1);

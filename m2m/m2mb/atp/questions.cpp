@@ -1,6 +1,6 @@
 #include "m2m/m2mb/atp/questions.h"
 
-#include "m2m/m2mb/modem/modem.h"
+#include "core/mproc/pcx/lasting.h"
 #include "m2m/m2mb/os/owned.h"
 #include "m2m/m2mb/trace/trace.h"
 #include "platform/modem/idl/dms.h"
@@ -10,21 +10,12 @@ TRACE_SOURCE("m2mb_extatp", TC_ATI);
 
 namespace {
 
+// All ports wait for the answer, so nobody waits for a service.
 constexpr std::uint32_t kTimeoutMs = 1000;
 
-M2MB_OS_MTX_T* mutex;  // one question at a time, from any task
-
-// Each is opened with its first question, and again when its service has gone meanwhile.
-m2mb::ModemClient& device = *new m2mb::ModemClient;
-m2mb::ModemClient& sim = *new m2mb::ModemClient;
-
-template <typename Response, typename... Request>
-bool ask(m2mb::ModemClient& client, std::uint32_t message, Response* response,
-         const Request&... request) {
-    const std::int32_t result = client.ask(message, request..., response, kTimeoutMs);
-    if (result == kPcxNoServer) client.close();
-    return result == kPcxOk && m2mb::is_success(*response);
-}
+pcx::LastingClient& device = *new pcx::LastingClient;
+pcx::LastingClient& sim = *new pcx::LastingClient;
+M2MB_OS_MTX_T* sim_mutex;
 
 constexpr bool asks_for_pin(std::uint8_t state) {
     return state == kUimPinNotVerified || state == kUimPinBlocked || state == kUimPinBlockedForGood;
@@ -33,32 +24,32 @@ constexpr bool asks_for_pin(std::uint8_t state) {
 }  // namespace
 
 std::int32_t m2mb_extatp_get_CMEE() {
-    const m2mb::Lock held(mutex);
-    if (!device.is_open()) {
-        const bool is_open = device.open(M2MB_PCX_DMS);
-        if (is_open) {
-            TRACE(LOG, "m2mb_extatp_init_internal initialized.");
-        } else {
-            TRACE(ERROR, "Error: m2mb_extatp_init_internal not initialized.");
-        }
-        if (!is_open) return -1;
-    }
+    static std::int32_t last_known = -1;
     dms_get_cmee_resp response{};
-    if (!ask(device, kDmsGetCmee, &response, dms_get_cmee_req{})) return -1;
-    return response.cmee_present != 0 ? response.cmee : -1;
+    if (device.ask(kDmsGetCmee, dms_get_cmee_req{}, &response, kTimeoutMs) == kPcxOk &&
+        response.result == 0 && response.cmee_present != 0) {
+        last_known = response.cmee;
+    }
+    return last_known;
 }
 
 namespace atp {
 
-void prepare_questions() { mutex = m2mb::make_mutex("atpQuestions"); }
+void prepare_questions() {
+    sim_mutex = m2mb::make_mutex("atpQuestions");
+    if (device.open(kDmsService, {}) != kPcxOk || sim.open(kUimService, {}) != kPcxOk) {
+        TRACE(ERROR, "Error: m2mb_extatp_init_internal not initialized.");
+    }
+}
 
 bool read_sim_state(SimState* out) {
-    const m2mb::Lock held(mutex);
+    const m2mb::Lock held(sim_mutex);
     *out = {};
-    if (!sim.open(M2MB_PCX_UIM)) return false;
     static uim_card_status_resp response;  // too large for a stack
     response = {};
-    if (!ask(sim, kUimGetCardStatus, &response)) return true;
+    const std::int32_t error = sim.ask(kUimGetCardStatus, &response, kTimeoutMs);
+    if (error == kPcxNoServer) return false;
+    if (error != kPcxOk || response.result != 0) return true;
     if (response.cards_present == 0 || response.cards_count == 0) return true;
     const uim_card& card = response.cards[0];
     out->present = card.state == kUimCardPresent;

@@ -47,12 +47,12 @@ int find_first(const M2MB_ATP_INSTANCE_T& instance) {
     return -1;
 }
 
-int add(std::uint32_t number, const char* text, std::uint32_t not_online) {
+int add(std::uint32_t number, const char* text, std::uint32_t not_online, std::uint32_t most) {
     M2MB_ATP_INSTANCE_T* instance = find_instance(number);
     if (instance == nullptr) return m2mb::kInvalid;
     if (text[0] == '\0') return m2mb::kFailed;
     if (instance->state == State::kOnline && not_online == 1) return m2mb::kDone;
-    if (instance->unsolicited >= kMostLines) return m2mb::kFailed;
+    if (instance->unsolicited >= most) return m2mb::kFailed;
     auto line = make_line(number, text);
     if (line == nullptr) return m2mb::kFailed;
     ++instance->unsolicited;  // first: the parser's task may write the line as soon as it is there
@@ -92,19 +92,23 @@ void flush_unsolicited(M2MB_ATP_INSTANCE_T& instance) {
 
 int m2mb_atp_unsolicited_instance(M2MB_ATP_T*, std::uint32_t instance, const char* text,
                                   std::uint32_t not_online) {
-    if (text != nullptr) return atp::add(instance, text, not_online);
-    TRACE(ERROR, "m2mb_atp_unsolicited_add String Error");
-    return m2mb::kFailed;
+    return m2mb_atp_unsolicited_limited(instance, text, not_online, atp::kMostLines);
 }
 
 int m2mb_atp_unsolicited_broadcast(M2MB_ATP_T*, const char* text, std::uint32_t not_online) {
+    return m2mb_atp_unsolicited_limited(M2MB_ATP_ALL_INSTANCES, text, not_online, atp::kMostLines);
+}
+
+int m2mb_atp_unsolicited_limited(std::uint32_t instance, const char* text, std::uint32_t not_online,
+                                 std::uint32_t most) {
     if (text == nullptr) {
-        TRACE(ERROR, "m2mb_atp_unsolicited_broadcast Msg Error");
+        TRACE(ERROR, "m2mb_atp_unsolicited_add String Error");
         return m2mb::kFailed;
     }
+    if (instance != M2MB_ATP_ALL_INSTANCES) return atp::add(instance, text, not_online, most);
     int result = m2mb::kDone;
-    for (std::uint32_t instance = 0; instance < kAtpInstances; ++instance) {
-        if (atp::add(instance, text, not_online) != m2mb::kDone) result = m2mb::kFailed;
+    for (std::uint32_t one = 0; one < kAtpInstances; ++one) {
+        if (atp::add(one, text, not_online, most) != m2mb::kDone) result = m2mb::kFailed;
     }
     return result;
 }

@@ -1,7 +1,9 @@
 #include "m2m/m2mb/atp/family/clients.h"
 
+#include <algorithm>
 #include <array>
 #include <cstring>
+#include <string_view>
 #include <utility>
 
 #include "m2m/m2mb/os/owned.h"
@@ -21,6 +23,12 @@ struct Command {
     bool is_orphaned = false;  // the module's task that served it has crashed
 };
 
+// A command as the module sees it, until it asks for the next one. It may hold a secret.
+struct Input {
+    M2MB_ATP_PARAM_T* record = nullptr;
+    std::uint32_t size = 0;
+};
+
 // The parser compares owners when a name is taken back, so the record stands for its handle.
 struct Client {
     Client* next;
@@ -28,10 +36,12 @@ struct Client {
     std::uint32_t handle;  // as the module knows it
     bool is_closed;
     Command* commands;
-    std::array<M2MB_ATP_PARAM_T*, kAtpInstances> inputs;
+    std::array<Input, kAtpInstances> inputs;
 };
 
 namespace {
+
+constexpr std::uint32_t kMostNames = 100;  // of a module
 
 Client* g_clients;
 std::uint32_t g_last_number;
@@ -41,6 +51,7 @@ struct Run {
     std::uint32_t command;  // its number; 0: none of a module
     std::uint32_t serial;
     const kernel::Thread* server;  // who has asked for its input
+    bool data_is_told = false;     // and the module has not looked yet
 };
 std::array<Run, kAtpInstances> g_running;
 std::uint32_t g_last_serial;
@@ -60,6 +71,19 @@ Command* find_command(std::uint32_t number) {
     return nullptr;
 }
 
+void forget(Input& input) {
+    if (input.record != nullptr) std::memset(input.record, 0, input.size);
+    m2mb_os_free(std::exchange(input.record, nullptr));
+}
+
+// The record, the parameters' addresses, then all texts.
+std::uint32_t size_of(const M2MB_ATP_PARAM_T& input) {
+    std::uint32_t size = sizeof input + input.count * sizeof(char*) + input.length + 1;
+    size += input.command != nullptr ? std::strlen(input.command) + 1 : 1;
+    for (std::uint32_t i = 0; i < input.count; ++i) size += std::strlen(input.parameters[i]) + 1;
+    return size;
+}
+
 M2MB_ATP_T* owner(Client& client) { return reinterpret_cast<M2MB_ATP_T*>(&client); }
 
 // In the parser's task. The data is copied, since the module's function runs later.
@@ -75,6 +99,7 @@ void on_event(M2MB_ATP_T*, std::uint32_t event, std::uint32_t size, const void* 
     }
     Run& run = g_running[instance];
     if (event == M2MB_ATP_COMMAND) run = {command->number, ++g_last_serial, nullptr};
+    if (event == M2MB_ATP_DATA && std::exchange(run.data_is_told, true)) return;
     *parcel = {instance, run.serial};
     const void* copy = std::memcpy(parcel.release() + 1, data, size);
     command->call(command->client->handle, event, size, copy, command->user_data);
@@ -85,6 +110,12 @@ Parcel* parcel_of(const std::uint32_t (&words)[5]) {
 }
 
 void free_data(const std::uint32_t (&words)[5]) { m2mb_os_free(parcel_of(words)); }
+
+// Its turn has come: what arrives from now on is told anew.
+bool begins(const std::uint32_t (&words)[5]) {
+    if (words[1] == M2MB_ATP_DATA) g_running[parcel_of(words)->instance].data_is_told = false;
+    return true;
+}
 
 // The handler may have ended its command before it crashed, and another one may run by now.
 void handler_failed(const std::uint32_t (&words)[5]) {
@@ -151,7 +182,7 @@ void close(Client& client, std::uint32_t handle) {
 
 void end(Client& client) {
     while (client.commands != nullptr) drop(client, &client.commands);
-    for (M2MB_ATP_PARAM_T* input : client.inputs) m2mb_os_free(input);
+    for (Input& input : client.inputs) forget(input);
     Client** place = &g_clients;
     while (*place != &client) place = &(*place)->next;
     *place = client.next;
@@ -161,8 +192,11 @@ void end(Client& client) {
 int add(Client& client, const char* name, std::uint32_t flags, std::uint32_t function,
         std::uint32_t user_data) {
     if (name == nullptr) return m2mb::kInvalid;
+    std::uint32_t held = 0;
+    for (const Command* one = client.commands; one != nullptr; one = one->next) ++held;
+    if (held >= kMostNames) return m2mb::kFailed;
     const std::uint32_t call =
-        modules::callable(modules::current(), {function, 0, free_data, handler_failed});
+        modules::callable(modules::current(), {function, 0, free_data, handler_failed, begins});
     if (call == 0) return m2mb::kFailed;
     const std::uint32_t size = std::strlen(name) + 1;
     auto* command = static_cast<Command*>(m2mb_os_malloc(sizeof(Command) + size));
@@ -193,6 +227,12 @@ int remove(Client& client, const char* name) {
     return m2mb::kDone;
 }
 
+bool serves(const Client& client, std::uint32_t instance) {
+    const Command* command =
+        instance < kAtpInstances ? find_command(g_running[instance].command) : nullptr;
+    return command != nullptr && command->client == &client;
+}
+
 int release(std::uint32_t instance, std::int32_t result, std::int32_t code, const char* text) {
     if (instance >= kAtpInstances) return -1;
     // The line's next command may run before the parser's call returns.
@@ -205,31 +245,31 @@ int release(std::uint32_t instance, std::int32_t result, std::int32_t code, cons
 M2MB_ATP_PARAM_T* copy_input(Client& client, std::uint32_t instance) {
     M2MB_ATP_PARAM_T* input = nullptr;
     if (m2mb_atp_get_input_data(owner(client), instance, &input) != m2mb::kDone) return nullptr;
-    g_running[instance].server = kernel::current();
-    // The record, the parameters' addresses, then all texts.
-    const std::uint32_t command_size =
-        input->command != nullptr ? std::strlen(input->command) + 1 : 1;
-    std::uint32_t size =
-        sizeof *input + input->count * sizeof(char*) + command_size + input->length + 1;
-    for (std::uint32_t i = 0; i < input->count; ++i) size += std::strlen(input->parameters[i]) + 1;
+    if (serves(client, instance)) g_running[instance].server = kernel::current();
+    // The parser may take the next command while memory is found.
+    Input copied;
+    do {
+        forget(copied);
+        copied.size = size_of(*input);
+        copied.record = static_cast<M2MB_ATP_PARAM_T*>(m2mb_os_calloc(copied.size));
+        if (copied.record == nullptr) return nullptr;
+    } while (size_of(*input) != copied.size);
 
-    auto* copy = static_cast<M2MB_ATP_PARAM_T*>(m2mb_os_calloc(size));
-    if (copy == nullptr) return nullptr;
+    M2MB_ATP_PARAM_T* copy = copied.record;
     *copy = *input;
     copy->parameters = reinterpret_cast<char**>(copy + 1);
     char* place = reinterpret_cast<char*>(copy->parameters + input->count);
-    const auto put = [&place](const char* text, std::uint32_t length) {
+    const auto put = [&place](std::string_view text) {
         char* start = place;
-        if (length != 0) std::memcpy(start, text, length);
-        place += length + 1;
+        place = std::ranges::copy(text, place).out + 1;
         return start;
     };
-    copy->command = put(input->command, command_size - 1);
-    copy->text = put(input->text, input->length);
-    for (std::uint32_t i = 0; i < input->count; ++i) {
-        copy->parameters[i] = put(input->parameters[i], std::strlen(input->parameters[i]));
-    }
-    m2mb_os_free(std::exchange(client.inputs[instance], copy));
+    copy->command = put(input->command != nullptr ? input->command : "");
+    copy->text = put({input->text, input->length});
+    for (std::uint32_t i = 0; i < input->count; ++i)
+        copy->parameters[i] = put(input->parameters[i]);
+    forget(client.inputs[instance]);
+    client.inputs[instance] = copied;
     return copy;
 }
 

@@ -10,7 +10,8 @@ namespace {
 
 using atp_family::Client;
 
-constexpr M2MB_ATP_T* kAny = nullptr;  // the parser does not look at its handle
+constexpr M2MB_ATP_T* kAny = nullptr;     // the parser does not look at its handle
+constexpr std::uint32_t kMostLines = 50;  // that wait for a port when a module adds one
 
 // The main task starts the parser soon after modules can ask for it.
 bool wait_for_parser() {
@@ -62,15 +63,24 @@ int msgout(rm::Call&, const M2MB_ATP_ADDRESS_T& request) {
     return m2mb_atp_msgout(kAny, request.instance, text);
 }
 
-int release(rm::Call&, const M2MB_ATP_RELEASE_T& request) {
+// A module that is late must not end, or read for, what somebody else runs there by now.
+bool serves(const rm::Call& call, std::uint32_t instance) {
+    const Client* client = atp_family::find(call.client);
+    return client != nullptr && atp_family::serves(*client, instance);
+}
+
+int release(rm::Call& call, const M2MB_ATP_RELEASE_T& request) {
+    if (!serves(call, request.instance)) return m2mb::kFailed;
     return atp_family::release(request.instance, request.result, request.code, request.text);
 }
 
-int input_mode(rm::Call&, const M2MB_ATP_BYTE_T& request) {
+int input_mode(rm::Call& call, const M2MB_ATP_BYTE_T& request) {
+    if (!serves(call, request.instance)) return m2mb::kFailed;
     return m2mb_atp_change_input_mode(kAny, request.instance, request.value);
 }
 
-int rx(rm::Call&, const M2MB_ATP_TRANSFER_T& request) {
+int rx(rm::Call& call, const M2MB_ATP_TRANSFER_T& request) {
+    if (!serves(call, request.instance)) return 0;
     return m2mb_atp_rx(kAny, request.instance, request.buffer, request.length);
 }
 
@@ -79,6 +89,7 @@ int tx(rm::Call&, const M2MB_ATP_TRANSFER_T& request) {
 }
 
 int param_register(rm::Call&, const M2MB_ATP_PARAM_REGISTER_T& request) {
+    if (!m2mb_atp_profile_has_place(request.name)) return m2mb::kFailed;
     return m2mb_atp_profile_param_register(kAny, request.name, request.flags, request.value,
                                            request.value_size);
 }
@@ -112,11 +123,12 @@ int get_active_profile(rm::Call&, const M2MB_ATP_ADDRESS_T& request) {
 }
 
 int unsolicited_instance(rm::Call&, const M2MB_ATP_TEXT_T& request) {
-    return m2mb_atp_unsolicited_instance(kAny, request.instance, request.text, request.value);
+    return m2mb_atp_unsolicited_limited(request.instance, request.text, request.value, kMostLines);
 }
 
 int unsolicited_broadcast(rm::Call&, const M2MB_ATP_BROADCAST_T& request) {
-    return m2mb_atp_unsolicited_broadcast(kAny, request.text, request.not_online);
+    return m2mb_atp_unsolicited_limited(M2MB_ATP_ALL_INSTANCES, request.text, request.not_online,
+                                        kMostLines);
 }
 
 int forward(rm::Call&, const M2MB_ATP_ADDRESS_T& request) {

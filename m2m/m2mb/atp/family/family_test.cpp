@@ -3,6 +3,7 @@
 
 #include "m2m/m2mb/atp/family/family.h"
 #include "m2m/m2mb/atp/testing.h"
+#include "m2m/m2mb/os/family/family.h"
 #include "m2m/m2mb/rm/rm.h"
 #include "m2m/m2mb/testing/testing.h"
 #include "platform/modules/modules.h"
@@ -25,6 +26,21 @@ TEST(CommandsOfModule, EndWithACrashOrWithItAlsoLaterInALine) {
         testing_kernel::sleep_ms(100);
         EXPECT_EQ(testing_atp::host.received(), "\r\nERROR\r\n");
     });
+}
+
+TEST(CommandsOfModule, WaitForOneThatIsSlowAtItsPrompt) {
+    testing_atp::run(
+        [](M2MB_ATP_T* parser) {
+            m2mb_atp_register_family();
+            m2mb_atp_at_command_conf(parser, 0, "E0", 0, nullptr);
+            const testing_m2mb::Module module(SLOW_PROMPT_IMAGE);
+            testing_kernel::sleep_ms(100);
+            EXPECT_EQ("\r\n> ", testing_atp::host.talk("AT#TEXT\r"));
+            EXPECT_EQ("<x>", testing_atp::host.talk("x"));
+            EXPECT_EQ("", testing_atp::host.talk("y", 3500));
+            EXPECT_EQ("<y>", testing_atp::host.talk("", 5000));
+        },
+        {m2mb_os_register});
 }
 
 }  // namespace

@@ -1,0 +1,124 @@
+// A line, a text and data belong to the port, the moment and the command that they were meant for.
+#include "m2m/m2mb/atp/testing.h"
+
+namespace {
+
+using testing_atp::Host;
+using testing_atp::host;
+using testing_atp::hosts;
+using testing_atp::script;
+
+constexpr char kOk[] = "\r\nOK\r\n", kError[] = "\r\nERROR\r\n";
+constexpr char kSignal[] = "\r\n+CSQ: 24,99\r\n\r\nOK\r\n";
+constexpr char kNever[] = "\r\n000\r\n\r\nOK\r\n", kNine[] = "\r\n009\r\n\r\nOK\r\n";  // S0
+
+void run(std::function<void(M2MB_ATP_T* parser)> body) {
+    testing_atp::run([&](M2MB_ATP_T* parser) {
+        for (const int instance : {0, 1}) {
+            EXPECT_EQ(1, m2mb_atp_at_command_conf(parser, instance, "E0", 0, nullptr));
+        }
+        body(parser);
+    });
+}
+
+TEST(Ports, KeepTheRestOfALineOutOfAMessage) {
+    run([](M2MB_ATP_T*) {
+        EXPECT_EQ(kOk, host.talk("AT+CMGF=1\r"));
+        EXPECT_EQ("\r\n> ", host.talk("AT+CMGW=\"123\";S0=9\r"));
+        EXPECT_EQ(kSignal, hosts[1].talk("AT+CSQ\r"));
+        EXPECT_EQ(kError, hosts[1].talk("AT+NOBODY\r"));
+        host.talk("text\x1A");
+        EXPECT_EQ(kNine, host.talk("ATS0?\r"));
+        const std::string stored = hosts[1].talk("AT+CMGR=0\r");
+        EXPECT_NE(std::string::npos, stored.find("\r\ntext\r\n")) << stored;
+    });
+}
+
+TEST(Ports, NeverRunTheRestOfALineThatFailed) {
+    run([](M2MB_ATP_T* parser) {
+        EXPECT_EQ(kError, host.talk("AT+NOBODY;S0=9\r"));
+        EXPECT_EQ(1, m2mb_atp_forward_parser(parser, 0, "+CSQ"));
+        EXPECT_EQ(kSignal, host.talk(""));
+        EXPECT_EQ(kNever, hosts[1].talk("ATS0?\r"));
+    });
+}
+
+TEST(Ports, KeepHalfALineWhileAModuleForwardsACommand) {
+    run([](M2MB_ATP_T* parser) {
+        EXPECT_EQ("", host.talk("AT+CS"));
+        EXPECT_EQ(1, m2mb_atp_forward_parser(parser, 0, "S0=9"));
+        EXPECT_EQ(kOk, host.talk(""));
+        EXPECT_EQ(kSignal, host.talk("Q\r"));
+        EXPECT_EQ(kNine, host.talk("ATS0?\r"));
+    });
+}
+
+void fail_with_data(M2MB_ATP_T* parser, std::uint32_t event, std::uint32_t, const void* data,
+                    void*) {
+    const std::uint16_t instance = *static_cast<const std::uint16_t*>(data);
+    testing_kernel::spawn("handler", 231, [=] {
+        if (event == M2MB_ATP_COMMAND) {
+            m2mb_atp_change_input_mode(parser, instance, M2MB_ATP_INPUT_ONLINE);
+            return;
+        }
+        char byte;
+        if (m2mb_atp_rx(parser, instance, &byte, 1) == 1 && byte == '!')
+            m2mb_atp_release(parser, instance, M2MB_ATP_CME_ERROR, 4);
+    });
+}
+
+TEST(Ports, NeverRunDataThatComeBeforeTheResult) {
+    run([](M2MB_ATP_T* parser) {
+        EXPECT_EQ(1, m2mb_atp_register(parser, "#DATA", 3, fail_with_data, nullptr));
+        EXPECT_EQ(kOk, host.talk("AT+CMEE=1\r"));
+        EXPECT_EQ("\r\nCONNECT\r\n", host.talk("AT#DATA\r"));
+        script("late dms 99 300");  // the answer to the question how to show an error
+        EXPECT_EQ("", host.talk("!", 50));
+        EXPECT_EQ("", host.talk("ATS0=9\r", 50));
+        EXPECT_EQ("\r\n+CME ERROR: 4\r\n", host.talk("", 1000));
+        EXPECT_EQ(kNever, hosts[1].talk("ATS0?\r"));
+    });
+}
+
+TEST(Ports, AnswerErrorsAsBeforeWhileTheModemIsAway) {
+    run([](M2MB_ATP_T* parser) {
+        const M2MB_ATP_CALLBACK refuse = [](M2MB_ATP_T* own, std::uint32_t, std::uint32_t,
+                                            const void* data, void*) {
+            const std::uint16_t instance = *static_cast<const std::uint16_t*>(data);
+            testing_kernel::spawn("handler", 231,
+                                  [=] { m2mb_atp_release(own, instance, M2MB_ATP_CME_ERROR, 4); });
+        };
+        EXPECT_EQ(1, m2mb_atp_register(parser, "#NO", 3, refuse, nullptr));
+        EXPECT_EQ(1, m2mb_atp_register(parser, "#SIM", 0, refuse, nullptr));
+        EXPECT_EQ(kOk, host.talk("AT+CMEE=1\r"));
+        EXPECT_EQ("\r\n+CME ERROR: 4\r\n", host.talk("AT#NO\r"));
+        script("down dms\ndown uim");
+        testing_kernel::sleep_ms(50);
+        for (int i = 0; i < 2; ++i) {
+            for (const char* line : {"AT#NO\r", "AT#SIM\r"})
+                EXPECT_EQ("\r\n+CME ERROR: 4\r\n", host.talk(line, 30)) << line;
+        }
+    });
+}
+
+TEST(Ports, HaveUartsThatAreWokenOneByOne) {
+    testing_m2mb::run({.modem = true, .starts = {testing_atp::start_services}}, [&] {
+        testing_m2mb::put("/nv/item_files/brant/portcfg", "\x03");
+        static tal_io_driver uarts = Host::device("/dev/tty");
+        uarts.open = [](const char* path, std::uint32_t) -> int { return path[8] - '0'; };
+        ASSERT_TRUE(TalIoRegister(&uarts));
+        M2MB_ATP_T* parser = nullptr;
+        ASSERT_EQ(1, m2mb_atp_init(
+                         &parser, [](auto...) {}, nullptr));
+        for (Host& one : hosts) one.level = 5, one.power = 0;
+        host.stop_reading();  // the first line is still on its way
+        for (const int instance : {0, 1})
+            EXPECT_EQ(1, m2mb_atp_unsolicited_instance(parser, instance, "#RING", 0));
+        testing_kernel::sleep_ms(20);
+        host.go_on_reading();
+        testing_kernel::sleep_ms(1000);
+        for (Host& one : hosts) EXPECT_EQ("\r\n#RING\r\n\r\n", one.received());
+    });
+}
+
+}  // namespace
