@@ -18,6 +18,7 @@ struct M2MB_ATI_T {
     std::uint32_t saved_port;  // which the instance had before
     bool running;
     bool online;
+    std::uint32_t last_read;       // in ticks; also when the output was empty
     ByteRing<kBufferSize> input;   // to the parser
     ByteRing<kBufferSize> output;  // from it
     PortCallback port_callback;
@@ -49,6 +50,14 @@ M2MB_ATI_T* at_port(std::uint32_t lower_port) {
     return instance < kInstances ? g_open[instance] : nullptr;
 }
 
+// Somebody who only sends commands may leave the answers unread. Then what has no room is lost, and
+// the commands run all the same.
+bool is_neglected(const M2MB_ATI_T& interface) {
+    constexpr std::uint32_t kPatienceTicks = 500;
+    return interface.output.used() != 0 &&
+           m2mb_os_getSysTicks() - interface.last_read > kPatienceTicks;
+}
+
 bool is_open(const M2MB_ATI_T* handle) {
     for (const M2MB_ATI_T* open : g_open) {
         if (handle != nullptr && handle == open) return true;
@@ -70,8 +79,10 @@ int set_callback(std::uint32_t lower_port, PortCallback callback) {
 int transmit(std::uint32_t lower_port, const void* data, std::uint32_t length, bool) {
     M2MB_ATI_T* interface = at_port(lower_port);
     if (interface == nullptr) return VSD_NOT_ATTACHED;
+    const bool loses_rest = is_neglected(*interface);
+    if (interface->output.used() == 0) interface->last_read = m2mb_os_getSysTicks();
     std::uint32_t count = put(interface->output, data, length);
-    const int taken = static_cast<int>(count);
+    const int taken = static_cast<int>(loses_rest ? length : count);
     if (count != 0) {
         interface->callback(interface, M2MB_ATI_RECEIVED, 2, &count, interface->user_data);
     }
@@ -80,7 +91,9 @@ int transmit(std::uint32_t lower_port, const void* data, std::uint32_t length, b
 
 int room(std::uint32_t lower_port) {
     const M2MB_ATI_T* interface = at_port(lower_port);
-    return interface != nullptr ? static_cast<int>(room_in(interface->output)) : VSD_NOT_ATTACHED;
+    if (interface == nullptr) return VSD_NOT_ATTACHED;
+    return is_neglected(*interface) ? kBufferSize - 1
+                                    : static_cast<int>(room_in(interface->output));
 }
 
 int receive(std::uint32_t lower_port, void* buffer, std::uint32_t length) {
@@ -225,6 +238,7 @@ int m2mb_ati_send_cmd(M2MB_ATI_T* handle, const void* data, std::uint32_t length
 std::uint32_t m2mb_ati_rcv_resp(M2MB_ATI_T* handle, void* buffer, std::uint32_t length) {
     if (buffer == nullptr || length == 0 || !is_open(handle)) return 0;
     const std::uint32_t count = take(handle->output, buffer, length);
+    handle->last_read = m2mb_os_getSysTicks();
     // Output may wait for the room.
     if (count != 0 && handle->port_callback != nullptr) handle->port_callback(VSD_SENT, 0);
     return count;

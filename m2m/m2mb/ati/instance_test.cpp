@@ -57,4 +57,51 @@ TEST(AtInterface, FindsAndLeavesAnInstanceThatDoesNothing) {
     });
 }
 
+int runs, ends;
+M2MB_ATI_T* open_counting() {
+    const M2MB_ATI_CALLBACK count = [](M2MB_ATI_T*, std::uint32_t event, auto...) {
+        runs += event == M2MB_ATI_RUNNING;
+        ends += event == M2MB_ATI_IDLE;
+    };
+    m2mb_ati_start();
+    M2MB_ATI_T* ati = nullptr;
+    EXPECT_EQ(1, m2mb_ati_init(&ati, 1, count, nullptr));
+    sleep_ms(50);
+    runs = ends = 0;
+    return ati;
+}
+void send(M2MB_ATI_T* ati, std::string_view text) {
+    EXPECT_EQ(1, m2mb_ati_send_cmd(ati, text.data(), text.size()));
+    sleep_ms(200);
+}
+
+TEST(AtInterface, HearsWhenItsOwnCommandHasEnded) {
+    testing_atp::run([](M2MB_ATP_T*) {
+        M2MB_ATI_T* ati = open_counting();
+        send(ati, "AT+CMGF=1\r");
+        send(ati, "AT+CMGS=\"123\"\r");
+        EXPECT_EQ(2, runs);
+        EXPECT_EQ(1, ends);
+        EXPECT_TRUE(host.talk("AT+CSQ\r").ends_with(kOk));
+        EXPECT_EQ(1, ends) << "it still asks for the text";
+        send(ati, "text\x1A");
+        EXPECT_EQ(2, ends);
+    });
+}
+
+TEST(AtInterface, RunsCommandsWhoseAnswersNobodyReads) {
+    testing_atp::run([](M2MB_ATP_T*) {
+        M2MB_ATI_T* ati = open_counting();
+        for (int i = 0; i < 600 && ends == i; ++i) send(ati, "ATS0=1\r");
+        EXPECT_EQ(600, ends);
+        std::string answers(5000, '\0');
+        answers.resize(m2mb_ati_rcv_resp(ati, answers.data(), answers.size()));
+        EXPECT_TRUE(answers.starts_with("ATS0=1\r" + kOk));
+        send(ati, "ATS0?\r");
+        char answer[100];
+        EXPECT_EQ("ATS0?\r\r\n001\r\n" + kOk,
+                  std::string(answer, m2mb_ati_rcv_resp(ati, answer, sizeof answer)));
+    });
+}
+
 }  // namespace
