@@ -70,8 +70,9 @@ bool wait_until(Application* application, bool running) {
     return true;
 }
 
-bool start_unless_running(Application* application) {
-    if (runs(application)) return !m2mb_appMng_isLate(application);
+// One that runs may be about to stop; the manager starts it again then, and else does nothing.
+bool start(Application* application) {
+    if (m2mb_appMng_isLate(application)) return false;
     std::uint32_t delay = 0;
     m2mb_appMng_getItem(application, M2MB_APPMNG_DELAY, &delay);
     if (m2mb_appMng_start(application) != M2MB_APPMNG_SUCCESS) return false;
@@ -81,9 +82,6 @@ bool start_unless_running(Application* application) {
 bool stop(Application* application) {
     return m2mb_appMng_stop(application) == M2MB_APPMNG_SUCCESS && wait_until(application, false);
 }
-
-// One that waits for its delay does not start any more.
-bool stop_if_running(Application* application) { return stop(application) || !runs(application); }
 
 // ---- The modes
 
@@ -113,8 +111,7 @@ bool set_M2MRUN_all_apps(Mode mode, Delay delay) {
                    });
         case kStart:
             return may_run() && for_all_listed([=](Application* one) {
-                       return save_run(one, true) && use_delay(one, delay) &&
-                              start_unless_running(one);
+                       return save_run(one, true) && use_delay(one, delay) && start(one);
                    });
         default:
             return false;
@@ -135,17 +132,16 @@ bool set_M2MRUN_single_app(Mode mode, const char* name, Delay delay) {
         case kStop:
             return use_delay(chosen, delay) && stop(chosen);
         case kStart:
-            return !runs(chosen) && use_delay(chosen, delay) && start_unless_running(chosen);
+            return !runs(chosen) && use_delay(chosen, delay) && start(chosen);
         case kStartOnly:
             return for_all_listed(
                        [=](Application* one) { return one == chosen || stop_if_running(one); }) &&
-                   use_delay(chosen, delay) && start_unless_running(chosen);
+                   use_delay(chosen, delay) && start(chosen);
     }
     return false;
 }
 
 bool update_list() {
-    enter_received_image();
     ini_app_load();
     const int result = m2mb_appMg_update();
     if (result != 0) TRACE(ERROR, "m2mb_appMg_update failed; error %d", result);
@@ -153,6 +149,9 @@ bool update_list() {
 }
 
 }  // namespace
+
+// One that waits for its delay does not start any more.
+bool stop_if_running(Application* application) { return stop(application) || !runs(application); }
 
 Answer set_M2M(const Command& command) {
     const std::size_t count = command.count();
@@ -165,8 +164,7 @@ Answer set_M2M(const Command& command) {
         delay = command.number(1, kLongestDelay);
         if (!delay || *delay < kShortestCommonDelay) return false;
     }
-    const bool is_stored =
-        enter_received_image() && ini_app_mod_m2m_fields(*delay, *mode) == 1 && ini_app_load() == 1;
+    const bool is_stored = ini_app_mod_m2m_fields(*delay, *mode) == 1 && ini_app_load() == 1;
     constexpr std::uint32_t kRestartDelayMs = 1000;
     return is_stored ? end_and_restart(command, kRestartDelayMs) : at_task::kError;
 }

@@ -80,6 +80,7 @@ int init_m2mapps_AT_cmd(std::initializer_list<m2mapps_more_names> more) {
         TRACE(ERROR, "no group for the applications' commands");
         return 0;
     }
+    drop_received_part();
     bool has_all = true;
     for (const Row& row : kRows) {
         const easy_at_cmd command[] = {{row.name, at_task::kAlways, at_task::serve<run>}};

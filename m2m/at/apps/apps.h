@@ -47,5 +47,8 @@ M2MB_OS_MTX_T* m2mapps_port_mutex();
 // False: the instance is not at a UART or USB port, or the host does not read.
 [[nodiscard]] bool deactivate_VSD_switch(std::uint32_t instance, void (*received)(),
                                          m2mapps_port* out);
+// The program that sent has closed the port, and another one has opened it.
+bool m2mapps_has_new_host(const m2mapps_port& port);
+bool m2mapps_has_port(std::uint32_t lower_port);  // taken, and not given back
 // What has not been read is the parser's. False: the instance does not have the port again.
 bool reactivate_VSD_switch(const m2mapps_port& port);

@@ -108,10 +108,14 @@ TEST(AppsGroup, RefusesWhatDoesNotFit) {
         "#M2MLIST?",
         "#M2MREAD=none",
         "#M2MREAD=/mod",
+        "#M2MREAD=/safe/keys",
+        "#M2MREAD=/datatx/private/key",
+        "#M2MWRITE=/SDA/TSD/2,1",
         "#M2MRAM=1",
     };
     run([&] {
-        put("/datatx/kept", "x");
+        for (const char* path : {"/datatx/kept", "/safe/keys", "/datatx/private/key", "/SDA/TSD/1"})
+            put(path, "x");
         for (const std::string& typed : kRefused) EXPECT_EQ(kError, ask("AT" + typed)) << typed;
         EXPECT_EQ("(none)", content(kList));
         expect({{"AT+M2M=?", line("+M2M: (0,1,4),(0,10-60)")},
@@ -205,6 +209,24 @@ TEST(Download, NothingOfAFileThatDoesNotFitIsRun) {
     });
 }
 
+TEST(Download, KeepsTheOldFileUntilTheNewOneIsWhole) {
+    run([] {
+        put("/mod/a.bin", "old");
+        EXPECT_EQ(kPrompt, ask("AT#M2MWRITE=a.bin,9,1"));
+        EXPECT_EQ("", host.talk("x"));
+        EXPECT_EQ("old", content("/mod/a.bin"));
+        EXPECT_EQ(kError, host.talk("", 21'000));
+        EXPECT_EQ("old", content("/mod/a.bin"));
+        EXPECT_EQ("(none)", content("/m2mwrite.part"));
+
+        leave_free(1);  // none for both: the old file goes first
+        EXPECT_EQ(kPrompt, ask("AT#M2MWRITE=a.bin,9"));
+        EXPECT_EQ("(none)", content("/mod/a.bin"));
+        EXPECT_EQ(kOk, host.talk("123456789"));
+        EXPECT_EQ("123456789", content("/mod/a.bin"));
+    });
+}
+
 TEST(Download, LeavesThePortToItsInstanceThoughAnApplicationHasThatNow) {
     run([] {
         m2mb_ati_start();
@@ -228,21 +250,16 @@ TEST(Download, NeedsASerialPort) {
     });
 }
 
-TEST(Applications, AnImageIsListedAfterTwoSecondsOrByTheNextDownload) {
+TEST(Applications, AnImageIsListedBeforeTheOk) {
     run([] {
         put("/mod/a.bin", "a longer image");
         install("a.bin", 0);
         EXPECT_EQ("image", content("/mod/a.bin"));
-        sleep_ms(1600);
-        EXPECT_EQ("(none)", content(kList));
-        sleep_ms(400);
         EXPECT_TRUE(
             content(kList).ends_with("name=a.bin\r\naddress=0x0\r\nargs=\r\ndelay=0\r\n"
                                      "run=0\r\n"));
         install("b.bin");
         install("/mod/c.bin");
-        EXPECT_EQ(line("#M2MRUN: <b.bin,0> "), ask("AT#M2MRUN?"));
-        sleep_ms(2000);
         EXPECT_EQ(line("#M2MRUN: <b.bin,0> <c.bin,0> "), ask("AT#M2MRUN?"));
     });
 }

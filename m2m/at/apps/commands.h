@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "m2m/at/task/command.h"
+#include "m2m/m2mb/appmng/appmng.h"
 #include "platform/flash/path.h"
 
 namespace at_apps {
@@ -21,12 +22,15 @@ Answer read_M2M(const Command& command);
 Answer set_M2MRUN(const Command& command);
 Answer read_M2MRUN(const Command& command);
 
+bool stop_if_running(M2MB_APPMNG_HANDLE_T* application);  // false: it runs on
+
 // ---- files.cpp
 
 // Against the instance's current directory. None for a name that is empty or too long.
 std::optional<flash::Path> resolve(const Command& command, std::string_view name);
 bool is_directory(const flash::Path& path);
 bool is_among_applications(const flash::Path& path);  // right in their folder
+bool holds_secrets(const flash::Path& path);          // then it is not for hosts
 
 Answer change_directory(const Command& command);
 Answer tell_directory(const Command& command);
@@ -40,8 +44,6 @@ Answer tell_memory(const Command& command);
 // ---- download.cpp
 
 Answer start_download(const Command& command);  // it ends the command itself
-// An image that was received is entered into the list two seconds later, or by this command. False:
-// one was waiting, and the list could not be written.
-bool enter_received_image();
+void drop_received_part();                      // of a transfer that the power has ended, for one
 
 }  // namespace at_apps

@@ -23,6 +23,8 @@ namespace {
 constexpr std::uint32_t kPieceSize = 2048;
 constexpr std::uint32_t kLongestPlainName = 64;  // of an image
 constexpr std::string_view kPrompt = "\r\n>>>";
+// The old file stays until the new one is whole, where there is room for both.
+constexpr char kPartFile[] = "/m2mwrite.part";
 
 struct Image {
     char name[kAppNameSize];
@@ -30,7 +32,10 @@ struct Image {
 };
 
 struct atp_write_state {
+    const char* target() const { return is_beside ? kPartFile : path; }
+
     char path[128];
+    bool is_beside;
     std::uint32_t size;
     int file = -1;
     bool receiving;
@@ -47,10 +52,8 @@ void on_stall();
 
 struct {
     atp_write_state* download = nullptr;  // owned; null between two
-    std::optional<Image> not_entered;
     atptask_job receive{on_received};
     Timer stall{"m2m_write_tmr", 20'000, on_stall};
-    Timer enter{"ini_write_tmr", 2000, [] { enter_received_image(); }};
 } g;
 
 // ---- The destination
@@ -73,7 +76,8 @@ bool read_parameters(const Command& command, atp_write_state& download) {
     const auto size = command.number(1);
     if (!size || at_param_is_digits_or_signs(name)) return false;
     const auto path = count == 3 ? image_path(command, name) : resolve(command, name);
-    if (!path || !is_directory(path->parent()) || is_directory(*path)) return false;
+    if (!path || holds_secrets(*path)) return false;
+    if (!is_directory(path->parent()) || is_directory(*path)) return false;
     std::snprintf(download.path, sizeof download.path, "%s", path->c_str());
     download.size = *size;
     if (count == 2) return true;
@@ -91,11 +95,32 @@ bool delete_old_file(const char* path) {
     return m2mb_fs_unlink(path) == 0;
 }
 
+bool make_room(atp_write_state& download) {
+    constexpr std::uint32_t kReserveBlocks = 4;  // for the names and the list of applications
+    drop_received_part();
+    M2MB_FS_STATVFS_T space;
+    download.is_beside = m2mb_fs_statvfs("/", &space) == 0 &&
+                         download.size / space.block_size + kReserveBlocks <= space.free_blocks;
+    return download.is_beside || delete_old_file(download.path);
+}
+
+bool keep_file(const atp_write_state& download) {
+    if (!download.is_beside || m2mb_fs_rename(kPartFile, download.path) == 0) return true;
+    // A large file consists of several.
+    return delete_old_file(download.path) && m2mb_fs_rename(kPartFile, download.path) == 0;
+}
+
+bool enter_image(const Image& image) {
+    if (ini_app_add(image.name, image.run) == 1) return true;
+    TRACE(ERROR, "%s was not entered into the list of applications", image.name);
+    return false;
+}
+
 // ---- The transfer
 
 void open_file(atp_write_state& download) {
     constexpr std::uint32_t kFlags = M2MB_O_WRONLY | M2MB_O_CREAT | M2MB_O_TRUNC;
-    download.file = m2mb_fs_open(download.path, kFlags, 0777);
+    download.file = m2mb_fs_open(download.target(), kFlags, 0777);
     download.error = download.file < 0;
     download.receiving = true;
 }
@@ -124,12 +149,10 @@ void end_download() {
     g.stall.stop();
     close_file(*download);
     const bool is_complete = !download->error && download->received == download->size;
-    const bool success = reactivate_VSD_switch(download->port) && is_complete;
-    if (success && download->image) {
-        g.not_entered = download->image;
-        g.enter.restart();
-    }
-    at_task::end(download->command, success);
+    const bool is_done =
+        is_complete && keep_file(*download) && (!download->image || enter_image(*download->image));
+    if (!is_done) drop_received_part();
+    at_task::end(download->command, reactivate_VSD_switch(download->port) && is_done);
 }
 
 // Then the other ports' commands have their turn; the port tells anew of what it still has.
@@ -138,7 +161,8 @@ void on_received() {
     if (g.download == nullptr) return;
     int pieces = 0;
     while (pieces < kMostPieces && take_piece(*g.download)) ++pieces;
-    if (g.download->received == g.download->size) return end_download();
+    const bool is_over = pieces < kMostPieces && m2mapps_has_new_host(g.download->port);
+    if (is_over || g.download->received == g.download->size) return end_download();
     if (pieces != 0) g.stall.restart();
 }
 
@@ -151,19 +175,17 @@ void on_stall() {
 }  // namespace
 
 Answer start_download(const Command& command) {
-    enter_received_image();
     if (g.download != nullptr) return false;  // at another port
     auto download = m2mb::make<atp_write_state>();
     if (download == nullptr || !read_parameters(command, *download)) return false;
     download->command = command;
-    if (!g.stall.make() || (download->image && !g.enter.make())) return false;
+    if (!g.stall.make()) return false;
 
     // The port comes first, so that a command which cannot have it costs no file.
     const auto post = [] { atptask_post(m2mapps_group(), &g.receive); };
     if (!deactivate_VSD_switch(command.instance, post, &download->port)) return false;
-    const bool has_place = download->image || delete_old_file(download->path);
-    if (!has_place || HW_ASC_Tx(download->port.lower_port, kPrompt.data(), kPrompt.size()) !=
-                          std::ssize(kPrompt)) {
+    if (!make_room(*download) || HW_ASC_Tx(download->port.lower_port, kPrompt.data(),
+                                           kPrompt.size()) != std::ssize(kPrompt)) {
         reactivate_VSD_switch(download->port);
         return false;
     }
@@ -176,13 +198,6 @@ Answer start_download(const Command& command) {
     return at_task::kAnswered;
 }
 
-bool enter_received_image() {
-    const std::optional<Image> image = std::exchange(g.not_entered, std::nullopt);
-    if (!image) return true;
-    g.enter.stop();
-    if (ini_app_add(image->name, image->run) == 1) return true;
-    TRACE(ERROR, "%s was not entered into the list of applications", image->name);
-    return false;
-}
+void drop_received_part() { m2mb_fs_unlink(kPartFile); }
 
 }  // namespace at_apps

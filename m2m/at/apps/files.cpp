@@ -39,6 +39,7 @@ bool is_listed(const char* name) {
 
 bool check_delete_app_from_ini(const char* name) {
     M2MB_APPMNG_HANDLE_T* application = m2mb_appMng_getHandleByName(name);
+    if (application != nullptr) stop_if_running(application);  // nobody could, once it is off
     const bool is_gone = application != nullptr
                              ? m2mb_appMng_del(application) == M2MB_APPMNG_SUCCESS
                              : ini_app_del(name) == 1;
@@ -95,6 +96,14 @@ bool is_among_applications(const Path& path) {
     return path.parent().text() == Path(kAppFolder).text();
 }
 
+bool holds_secrets(const Path& path) {
+    constexpr std::string_view kPlaces[] = {"/SDA", "/safe", "/.efs_private", "/datatx/private"};
+    return std::ranges::any_of(kPlaces, [text = path.text()](std::string_view place) {
+        return text.starts_with(place) &&
+               (text.size() == place.size() || text[place.size()] == '/');
+    });
+}
+
 Answer change_directory(const Command& command) {
     const std::string_view name = only_name(command);
     const bool goes_up = name == "..";
@@ -113,7 +122,6 @@ Answer tell_directory(const Command& command) {
 Answer delete_file(const Command& command) {
     const auto path = resolve(command, only_name(command));
     if (!path) return false;
-    enter_received_image();
     const std::string name = path->name();
     const bool is_image = is_among_applications(*path) && name.find(".bin") != name.npos;
     const bool is_off_list = !is_image || check_delete_app_from_ini(name.c_str());
@@ -148,7 +156,7 @@ Answer list_directory(const Command& command) {
 
 Answer read_file(const Command& command) {
     const auto path = resolve(command, only_name(command));
-    if (!path || is_directory(*path)) return false;
+    if (!path || holds_secrets(*path) || is_directory(*path)) return false;
     const int file = m2mb_fs_open(path->c_str(), M2MB_O_RDONLY);
     if (file < 0) return false;
     const bool is_sent = send_content(command, file);

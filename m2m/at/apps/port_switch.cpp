@@ -12,7 +12,8 @@ using at_apps::sleep_ms;
 
 struct Borrower {
     std::uint32_t user_port;
-    void (*received)();
+    void (*received)();  // null: the port is not taken
+    bool has_data, is_closed, has_new_host;
 };
 
 struct {
@@ -23,9 +24,16 @@ struct {
 // The parser must go on knowing whether a host is there.
 template <std::uint32_t kIndex>
 void on_port_event(std::uint32_t event, std::uint32_t value) {
-    const Borrower& borrower = g.borrowers[kIndex];
-    if (event == HW_ASC_RECEIVED) borrower.received();
-    if (event == HW_ASC_DTR) VSD_Indicate(borrower.user_port, VSD_DTR, value);
+    Borrower& borrower = g.borrowers[kIndex];
+    if (event == HW_ASC_DTR) {
+        // A program may open the port once more for the data, but not in their middle.
+        borrower.has_new_host |= borrower.is_closed && value != 0;
+        borrower.is_closed = borrower.has_data && value == 0;
+        VSD_Indicate(borrower.user_port, VSD_DTR, value);
+    }
+    borrower.has_data |= event == HW_ASC_RECEIVED;
+    const bool has_news = event == HW_ASC_RECEIVED || borrower.has_new_host;
+    if (has_news && borrower.received != nullptr) borrower.received();
 }
 constexpr hw_asc_callback kCallbacks[kHwAscPorts] = {on_port_event<0>, on_port_event<1>,
                                                      on_port_event<2>, on_port_event<3>};
@@ -60,7 +68,7 @@ bool deactivate_VSD_switch(std::uint32_t instance, void (*received)(), m2mapps_p
     if (VSD_GetLowerPort(user_port) != port) return false;  // a channel has taken the instance
     VSD_RxFlush(user_port);
     *out = {user_port, port, config.echo};
-    g.borrowers[port - HW_ASC0] = {user_port, received};
+    g.borrowers[port - HW_ASC0] = {user_port, received, false, false, false};
     if (VSD_Attach(user_port, HW_ASC_NULL) >= 0 &&
         HW_ASC_SetRxCallback(port, kCallbacks[port - HW_ASC0]) == 0) {
         return true;
@@ -69,8 +77,18 @@ bool deactivate_VSD_switch(std::uint32_t instance, void (*received)(), m2mapps_p
     return false;
 }
 
+bool m2mapps_has_new_host(const m2mapps_port& port) {
+    return g.borrowers[port.lower_port - HW_ASC0].has_new_host;
+}
+
+bool m2mapps_has_port(std::uint32_t lower_port) {
+    const std::uint32_t index = lower_port - HW_ASC0;
+    return index < kHwAscPorts && g.borrowers[index].received != nullptr;
+}
+
 bool reactivate_VSD_switch(const m2mapps_port& port) {
     const m2mb::Lock lock(g.mutex);
+    g.borrowers[port.lower_port - HW_ASC0].received = nullptr;
     const std::uint32_t now = VSD_GetLowerPort(port.user_port);
     if (now != HW_ASC_NULL && now != port.lower_port) {  // a channel or an application has it
         HW_ASC_SetRxCallback(port.lower_port, nullptr);
