@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "dataservices/tethering/cmux/testing.h"
+#include "m2m/at/apps/apps.h"
 #include "m2m/at/base/base.h"
 #include "m2m/m2mb/ati/ati.h"
 #include "m2m/m2mb/atp/testing.h"
@@ -284,6 +285,50 @@ TEST(Cmux, LosesNoAnswerToAHostThatReadsLate) {
         const std::string first = host.talk(tests, 15'000);
         host.go_on_reading();
         EXPECT_TRUE(first + host.talk("") == answers);
+    });
+}
+
+TEST(Cmux, NeverRunsLaterWhatAHostTypedAtASilentPort) {
+    run([] {
+        static int calls = 0;
+        const M2MB_ATP_CALLBACK count = [](M2MB_ATP_T* own, std::uint32_t, std::uint32_t,
+                                           const void* data, void*) {
+            ++calls;
+            m2mb_atp_release(own, *static_cast<const std::uint16_t*>(data), M2MB_ATP_OK, 0);
+        };
+        ASSERT_EQ(1, m2mb_atp_register(parser, "#COUNT", 3, count, nullptr));
+        multiplex({2});
+        EXPECT_EQ("", usb.talk("AT#COUNT\r", 10'000));
+        host.talk(disc(0));
+        EXPECT_EQ("", usb.talk("", 1000));
+        EXPECT_EQ(0, calls);
+        EXPECT_TRUE(usb.talk("AT#COUNT\r").ends_with(kOk));
+    });
+}
+
+TEST(Cmux, LeavesAPortToTheUploadThatHasIt) {
+    run([] {
+        static int heard_data = 0;
+        const auto read = [] {
+            ++heard_data;
+            char data[64];
+            HW_ASC_Rx(HW_ASC_USB0, data, sizeof data);
+        };
+        const M2MB_ATP_CALLBACK nothing = [](auto...) {};
+        ASSERT_EQ(1, m2mb_atp_register(parser, "#UPLOAD", 7, nothing, nullptr));
+        usb.talk("AT#UPLOAD\r");
+        m2mapps_port port;
+        ASSERT_TRUE(deactivate_VSD_switch(1, read, &port));
+        multiplex({2});
+        usb.talk("data");
+        EXPECT_EQ(1, heard_data);
+        host.talk(disc(0));
+        usb.talk("data");
+        EXPECT_EQ(2, heard_data);
+        EXPECT_TRUE(reactivate_VSD_switch(port));
+        m2mb_atp_release(parser, 1, M2MB_ATP_OK, 0);
+        usb.talk("");
+        EXPECT_EQ("AT\r" + kOk, usb.talk("AT\r"));
     });
 }
 

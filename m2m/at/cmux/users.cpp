@@ -2,10 +2,12 @@
 #include <optional>
 #include <utility>
 
+#include "m2m/at/apps/apps.h"
 #include "m2m/at/cmux/engine.h"
 #include "m2m/m2mb/ati/ati.h"
 #include "m2m/m2mb/atp/atp.h"
 #include "m2m/m2mb/trace/trace.h"
+#include "m2m/serial/hw_asc.h"
 
 TRACE_SOURCE("cmux", TC_ATI);
 
@@ -81,6 +83,13 @@ void detach(std::uint32_t user_port, std::uint32_t from) {
     if (is_instance(user_port)) deactivate_instance_port(instance_of(user_port), user_port);
 }
 
+// A host that got no answer has given up. Its commands must not run much later.
+void drop_input(std::uint32_t serial_port) {
+    std::array<std::uint8_t, 256> dropped;
+    while (HW_ASC_Rx(serial_port, dropped.data(), dropped.size()) > 0) {
+    }
+}
+
 }  // namespace
 
 void register_carrier() { VSD_RegisterCarrier(HW_ASC_CMUX1, &kCarrier); }
@@ -113,7 +122,9 @@ void return_users() {
         const std::uint32_t user_port = m2mb_atp_get_user_port(instance);
         const std::uint32_t now = VSD_GetLowerPort(user_port);
         if (now >= HW_ASC_CMUX1) VSD_Attach(user_port, HW_ASC_NULL);
+        if (m2mapps_has_port(port)) continue;  // an upload, which brings the instance back
         if (now == HW_ASC_NULL || now >= HW_ASC_CMUX1) {
+            if (port != engine.port) drop_input(port);
             activate_instance_port(instance, user_port, port);
         }
     }
