@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <array>
 #include <charconv>
 #include <cstring>
 #include <utility>
@@ -24,7 +25,10 @@ constexpr std::uint32_t kUsualTimeOutS = 60;
 constexpr int kMostQueuedOfModule = 32;
 constexpr int kTicksBeforeReset = 10;
 
-enum Signal : std::uint32_t { kWakeUp = 1, kTimedOut = 2 };
+constexpr std::uint32_t kFirstPort = 6, kPorts = 6;  // of the modem
+
+// One more bit for each port.
+enum Signal : std::uint32_t { kWakeUp = 1, kTimedOut = 2, kAll = (kTimedOut << kPorts) - 1 };
 
 struct FreeCommand {
     void operator()(atfwd_cmd* command) const {
@@ -40,13 +44,17 @@ struct FreeCommand {
 };
 using CommandPtr = std::unique_ptr<atfwd_cmd, FreeCommand>;
 
-// The forwarded command, from its handler's call to its answer.
-struct Current {
+// What a port has sent, and its command from the handler's call to the answer.
+struct Port {
+    std::uint32_t time_out_signal() const;
+
+    at_command_ind* arrived;
     bool is_pending;
     std::uint32_t serial;
     std::uint32_t module;
     bool is_orphan;
     at_command command;
+    kron_timer_t timer;
 };
 
 struct {
@@ -54,12 +62,11 @@ struct {
     kron_signal_t signal;
     q_type queue;
     atfwd_cmd* running;
-    at_command_ind* arrived;
-    Current current;
+    std::array<Port, kPorts> ports;
+    std::uint32_t last_serial;
+    std::uint32_t last_handle;
     bool service_came;
     bool module_ended;
-
-    kron_timer_t timer;
     std::uint32_t time_out_s;  // 0: none
 
     bool is_ready;
@@ -67,6 +74,8 @@ struct {
     void (*rate_answered)(std::uint32_t value);
     std::uint32_t rate_value;
 } g;
+
+std::uint32_t Port::time_out_signal() const { return kTimedOut << (this - g.ports.data()); }
 
 template <typename T>
 T take(T& flag) {
@@ -105,10 +114,7 @@ int post(atfwd_cmd content, const char* name, const char* text = nullptr) {
     return kAtfwdOk;
 }
 
-void on_service(pcx_client_handle, void*, std::uint32_t event) {
-    MSG(kMsgHigh, "Recvd PCX AT notify. service_evt: %d", event);
-    if (event == kPcxServiceDown) return;
-    if (event != kPcxServiceUp) return MSG_ERROR("unsupported service event %d", event);
+void on_service_up(void*) {
     const Lock lock(mutex);
     g.service_came = true;
     atfwd_signal_daemon();
@@ -127,8 +133,10 @@ void on_indication(pcx_client_handle client, std::uint32_t message, void* buffer
     if (const int error = pcx::decode(client, message, buffer, length, command.get())) {
         return MSG_ERROR("Pcx decode err %d", error);
     }
+    const std::uint32_t port = command->command.handle - kFirstPort;
+    if (port >= kPorts) return MSG_ERROR("no port %d", command->command.handle);
     const Lock lock(mutex);
-    heap::free(std::exchange(g.arrived, command.release()));
+    heap::free(std::exchange(g.ports[port].arrived, command.release()));
     atfwd_signal_daemon();
 }
 
@@ -137,28 +145,29 @@ void on_module_end(std::uint32_t module) {
     const Lock lock(mutex);
     for_queued_of(module, [](atfwd_cmd& command) { command.is_orphan = true; });
     if (g.running != nullptr && g.running->module == module) g.running->is_orphan = true;
-    if (g.current.module == module) g.current.is_orphan = true;
+    for (Port& port : g.ports) port.is_orphan |= port.module == module;
     orphan_names_of(module);
     g.module_ended = true;
     atfwd_signal_daemon();
 }
 
-// ---- The forwarded command
+// ---- The forwarded commands
 
 // False: none waits.
-bool end_pending() {
-    kron_timer_stop(g.timer);
-    kron_signal_clear(&g.signal, kTimedOut);
-    return take(g.current.is_pending);
+bool end_pending(Port& port) {
+    kron_timer_stop(port.timer);
+    kron_signal_clear(&g.signal, port.time_out_signal());
+    return take(port.is_pending);
 }
 
-Outcome fail_pending() {
-    return end_pending() ? send_record(g.current.command.handle, kAtfwdError, kAtWhole) : kDone;
+Outcome fail_pending(Port& port) {
+    return end_pending(port) ? send_record(port.command.handle, kAtfwdError, kAtWhole) : kDone;
 }
 
 Outcome respond(const atfwd_cmd& response) {
-    if (response.serial != g.current.serial || !end_pending()) return kBadInput;
-    const at_command& command = g.current.command;
+    const auto port = std::ranges::find(g.ports, response.serial, &Port::serial);
+    if (port == g.ports.end() || !end_pending(*port)) return kBadInput;
+    const at_command command = port->command;
     bool is_whole = false;
     const Outcome outcome =
         send_response(command.handle, response.result, response.text, &is_whole);
@@ -179,16 +188,20 @@ void reset(std::uint32_t at_handle) {
 }
 
 // False: nobody has its name.
-bool begin_pending(const at_command& command, Handler* handler) {
+bool begin_pending(Port& port, const at_command& command, Handler* handler) {
     const Lock lock(mutex);
     if (!find_handler(command.name, handler)) return false;
-    g.current = {true, g.current.serial + 1, handler->module, false, command};
-    if (g.time_out_s != 0) kron_timer_restart(g.timer, g.time_out_s * 1000 * kKronCountsPerMs);
+    port.is_pending = true;
+    port.serial = ++g.last_serial;
+    port.module = handler->module;
+    port.is_orphan = false;
+    port.command = command;
+    if (g.time_out_s != 0) kron_timer_restart(port.timer, g.time_out_s * 1000 * kKronCountsPerMs);
     return true;
 }
 
 // The modem fills the element that the name was registered for.
-void hand_over(const at_command_ind& request, const Handler& handler) {
+void hand_over(Port& port, const at_command_ind& request, const Handler& handler) {
     static char parameters[kLongParameters];
     const auto given = request.extended_present
                            ? std::span(request.extended)
@@ -199,13 +212,14 @@ void hand_over(const at_command_ind& request, const Handler& handler) {
     const at_command& command = request.command;
     if (!call(handler, kAtfwdCommand, command.name, {parameters, given.size()}, command.operation,
               command.handle)) {
-        fail_pending();
+        fail_pending(port);
     }
 }
 
-void process_request(const at_command_ind& request) {
+void process_request(Port& port, const at_command_ind& request) {
     const at_command& command = request.command;
-    end_pending();
+    g.last_handle = command.handle;
+    end_pending(port);
     Handler handler;
     if (command.name[0] == '\0') {
         MSG_ERROR("Cmd name NULL");
@@ -214,9 +228,9 @@ void process_request(const at_command_ind& request) {
     } else if (same_name(command.name, kPowerDown)) {
         MSG(kMsgHigh, "recvd +DVPWRDN");
         sys_m_request_shutdown();
-    } else if (begin_pending(command, &handler)) {
+    } else if (begin_pending(port, command, &handler)) {
         MSG(kMsgMedium, "The recvd cmd is reged");
-        hand_over(request, handler);
+        hand_over(port, request, handler);
     } else {
         MSG_TEXT(kMsgError, "cmd %s not regd : err resp", command.name);
         send_record(command.handle, kAtfwdError, kAtWhole);
@@ -243,7 +257,7 @@ int run_deferred(const atfwd_cmd& command) {
 int run(const atfwd_cmd& command) {
     switch (command.type) {
         case kAtfwdRegister:
-            return register_names(command, g.current.command.handle);
+            return register_names(command, g.last_handle);
         case kAtfwdDeregister:
             return deregister_names(command);
         case kAtfwdResponse:
@@ -251,7 +265,7 @@ int run(const atfwd_cmd& command) {
         case kAtfwdUrc:
             return send_urc(command.name, command.text);
         case kAtfwdTimeOut:
-            return fail_pending();
+            return fail_pending(g.ports[command.result]);
         case kAtfwdDispatch:
         case kAtfwdLwm2mEvent:
         case kAtfwdObjectChanges:
@@ -287,10 +301,9 @@ void run_queue() {
 // ---- The task
 
 void service_up() {
-    if (!open_client(on_indication)) return;
-    end_pending();
+    for (Port& port : g.ports) end_pending(port);
     const std::string_view built_in[] = {kReset, kPowerDown};
-    if (ask_to_register(built_in, false) != kDone) MSG_ERROR("PCX ATCOP cmd reg failed");
+    insist_on(built_in, false, kBuiltInNames);
     if (g.is_ready) return register_all_again();
     if (atfwd_handler_table.at_handler_start != nullptr) atfwd_handler_table.at_handler_start();
     g.is_ready = true;
@@ -308,15 +321,16 @@ std::uint32_t read_time_out_s() {
     return seconds;
 }
 
-void create_timer() {
-    kron_timer_attr_t attributes{};
-    kron_timer_attr_set_signal(&attributes, &g.signal, kTimedOut);
-    kron_timer_attr_set_type(&attributes, kTimerStopped);
-    kron_timer_attr_set_duration(&attributes, kUsualTimeOutS * 1000 * kKronCountsPerMs);
-    const int error = kron_timer_create(&g.timer, &attributes);
-    if (error == 0) return MSG(kMsgMedium, "create timer succ");
-    MSG_ERROR("create timer err %d", error);
-    MSG_ERROR("Memory Issue : can't create ATFWD Timer");
+void create_timers() {
+    for (Port& port : g.ports) {
+        kron_timer_attr_t attributes{};
+        kron_timer_attr_set_signal(&attributes, &g.signal, port.time_out_signal());
+        kron_timer_attr_set_type(&attributes, kTimerStopped);
+        kron_timer_attr_set_duration(&attributes, kUsualTimeOutS * 1000 * kKronCountsPerMs);
+        if (const int error = kron_timer_create(&port.timer, &attributes)) {
+            MSG_ERROR("create timer err %d", error);
+        }
+    }
 }
 
 // Later groups may use all of this as soon as the task has reported.
@@ -327,14 +341,6 @@ void prepare() {
     g.has_started = true;
     dxi_on_module_end(on_module_end);
     kron_dxi_register(dxi::kAtForwardingIds, dxi_handler);
-}
-
-void watch_service() {
-    pcx_client_handle notifier = nullptr;
-    if (const int error = pcx_client_notifier_init(kAtService, nullptr, &notifier)) {
-        return MSG_ERROR("no notifier for the AT service, err %d", error);
-    }
-    pcx_client_register_notify_cb(notifier, on_service, nullptr);
 }
 
 }  // namespace
@@ -363,14 +369,15 @@ int atfwd_send_resp(const char* name, const char* text, std::uint32_t result) {
         handler.module != dxi_calling_module()) {
         return kAtfwdNotRegistered;
     }
-    if (!g.current.is_pending || !same_name(name, g.current.command.name)) {
-        return kAtfwdNothingWaits;
-    }
+    const auto port = std::ranges::find_if(g.ports, [=](const Port& one) {
+        return one.is_pending && same_name(name, one.command.name);
+    });
+    if (port == g.ports.end()) return kAtfwdNothingWaits;
     if (result != kAtfwdError && result != kAtfwdSuccess) return kAtfwdBadArgument;
     atfwd_cmd command{};
     command.type = kAtfwdResponse;
     command.result = result;
-    command.serial = g.current.serial;
+    command.serial = port->serial;
     return post(command, name, text);
 }
 
@@ -402,24 +409,31 @@ void atfwd_daemon() {
     MSG(kMsgHigh, "Starting ATFWD-daemon");
     prepare();
     rcinit_task_ready();
-    watch_service();
     g.time_out_s = read_time_out_s();
-    create_timer();
+    create_timers();
+    open_client({.opened = on_service_up, .indication = on_indication});
 
     for (;;) {
-        kron_signal_wait(&g.signal, kWakeUp | kTimedOut, 0);
+        kron_signal_wait(&g.signal, kAll, 0);
         kron_signal_clear(&g.signal, kWakeUp);
         if (take(g.service_came)) service_up();
         run_queue();
-        if ((kron_signal_get(&g.signal) & kTimedOut) != 0) {
+        for (std::uint32_t i = 0; i < kPorts; ++i) {
+            if ((kron_signal_get(&g.signal) & g.ports[i].time_out_signal()) == 0) continue;
             atfwd_cmd time_out{};
             time_out.type = kAtfwdTimeOut;
+            time_out.result = i;
             run_and_tell(time_out);
         }
         if (take(g.module_ended)) {
             deregister_orphans();
-            if (g.current.is_orphan) fail_pending();
+            for (Port& port : g.ports) {
+                if (port.is_orphan) fail_pending(port);
+            }
         }
-        if (const heap::Ptr<at_command_ind> request{take(g.arrived)}) process_request(*request);
+        for (Port& port : g.ports) {
+            const heap::Ptr<at_command_ind> request{take(port.arrived)};
+            if (request != nullptr) process_request(port, *request);
+        }
     }
 }

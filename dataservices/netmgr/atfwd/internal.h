@@ -7,7 +7,7 @@
 
 #include "core/kernel/dxi/dxi.h"
 #include "core/kernel/mutexes.h"
-#include "core/mproc/pcx/client.h"
+#include "core/mproc/pcx/lasting.h"
 #include "core/services/msg/msg.h"
 #include "dataservices/netmgr/atfwd/atfwd.h"
 #include "platform/modem/idl/at.h"
@@ -33,6 +33,7 @@ enum Outcome : int {
     kBadInput = 205,
     kModemFailed = 233,
     kTimerFailed = 234,
+    kNotNow = 235,  // the modem may agree later
 };
 
 struct Handler {
@@ -63,8 +64,12 @@ void deregister_orphans();
 
 using Names = std::span<const std::string_view>;
 
-bool open_client(pcx_client_ind_cb indication);
+void open_client(const pcx::LastingOwner& owner);
 Outcome ask_to_register(Names names, bool wants_extended);
+// Until the modem agrees, or for a key that is forgotten. A modem that starts anew has none.
+inline constexpr std::uint32_t kBuiltInNames = 0;
+void insist_on(Names names, bool wants_extended, std::uint32_t key);
+void forget_names(std::uint32_t key);
 Outcome ask_to_deregister(Names names);
 
 Outcome send_record(std::uint32_t at_handle, std::uint32_t result, at_part part);  // without text

@@ -7,12 +7,22 @@
 namespace atfwd {
 namespace {
 
-constexpr std::uint32_t kOpenTimeOutMs = 1000, kTimeOutMs = 10'000;
+constexpr std::uint32_t kTimeOutMs = 10'000;
 constexpr std::string_view kBreak = "\n\r";
 
-pcx::Client& client() {
-    static auto& one = *new pcx::Client;
+pcx::LastingClient& client() {
+    static auto& one = *new pcx::LastingClient;
     return one;
+}
+
+at_register_req registration_of(Names names, bool wants_extended) {
+    at_register_req request{};
+    for (const std::string_view name : names) {
+        name.copy(request.names[request.names_count++].name, kLongestName);
+    }
+    request.extended_present = 1;
+    request.extended = wants_extended;
+    return request;
 }
 
 // A text that is given in pieces, and read in records that each leave room for a zero.
@@ -60,30 +70,33 @@ Outcome send(const at_answer_req& request) {
 
 }  // namespace
 
-bool open_client(pcx_client_ind_cb indication) {
-    const int error = client().open(kAtService, kOpenTimeOutMs, indication);
+void open_client(const pcx::LastingOwner& owner) {
+    const int error = client().open(kAtService, owner);
     if (error != kPcxOk) MSG_ERROR("Fail init PCX AT Client, err %d ", error);
-    return error == kPcxOk;
 }
 
 Outcome ask_to_register(Names names, bool wants_extended) {
-    at_register_req request{};
-    for (const std::string_view name : names) {
-        name.copy(request.names[request.names_count++].name, kLongestName);
-    }
-    request.extended_present = 1;
-    request.extended = wants_extended;
     at_register_resp response{};
-    if (const int error = client().ask(kAtRegister, request, &response, kTimeOutMs)) {
+    const int error =
+        client().ask(kAtRegister, registration_of(names, wants_extended), &response, kTimeOutMs);
+    if (error != kPcxOk) {
         MSG_ERROR("Cmd reg fail,  pcx err %d ", error);
-    } else if (response.result != 0) {
-        MSG_ERROR("Cmd reg fail, resp_err %d", response.error);
-    } else {
+        return kNotNow;
+    }
+    if (response.result == 0) {
         MSG(kMsgMedium, "Cmd reg succ");
         return kDone;
     }
-    return kModemFailed;
+    MSG_ERROR("Cmd reg fail, resp_err %d", response.error);
+    return pcx::is_refused_for_now(response.result, response.error) ? kNotNow : kModemFailed;
 }
+
+void insist_on(Names names, bool wants_extended, std::uint32_t key) {
+    client().insist<at_register_resp>(kAtRegister, registration_of(names, wants_extended), nullptr,
+                                      key);
+}
+
+void forget_names(std::uint32_t key) { client().forget(kAtRegister, key); }
 
 Outcome ask_to_deregister(Names names) {
     at_deregister_req request{};

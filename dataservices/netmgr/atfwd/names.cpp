@@ -16,11 +16,13 @@ struct Entry {
     ds_dll_el node;
     char name[kLongestName + 1];
     Handler handler;
+    std::uint32_t key;  // for `insist_on`
     bool is_extended;
     bool is_orphan;  // its module has ended, and the modem is not told yet
 };
 ds_dll_el head;
 bool has_had_entries;
+std::uint32_t last_key = kBuiltInNames;
 
 template <typename Test>
 Entry* find_if(Test test) {
@@ -41,6 +43,7 @@ Entry* find(std::string_view name) {
 }
 
 void remove(Entry* entry) {
+    forget_names(entry->key);
     const Lock lock(mutex);
     ds_dll_delete_node(&head, nullptr, &entry->node);
     heap::free(entry);
@@ -67,6 +70,11 @@ class NameList {
     std::size_t count_ = 0;
 };
 
+void insist_on(const Entry& entry) {
+    const std::string_view name = entry.name;
+    insist_on({&name, 1}, entry.is_extended, entry.key);
+}
+
 Outcome check_free(Names names, std::uint32_t module) {
     std::size_t held = 0;
     for_each([&](const Entry& entry) { held += entry.handler.module == module; });
@@ -88,16 +96,21 @@ Outcome add(Names names, const atfwd_cmd& command) {
         names[i].copy(made[i]->name, kLongestName);
     }
     const bool is_extended = takes_extended(command.module);
-    if (const Outcome outcome = ask_to_register(names, is_extended)) return outcome;
+    const Outcome outcome = ask_to_register(names, is_extended);
+    // A module is told, and may try again. The firmware registers once.
+    const bool is_asked_again = outcome == kNotNow && command.module == 0;
+    if (outcome != kDone && !is_asked_again) return outcome;
 
     const Lock lock(mutex);
     for (std::size_t i = 0; i < names.size(); ++i) {
         if (Entry* earlier = find(names[i])) remove(earlier);
         Entry* entry = made[i].release();
         entry->handler = {command.handler, command.module};
+        entry->key = ++last_key;
         entry->is_extended = is_extended;
         entry->is_orphan = command.is_orphan;
         ds_dll_enq(&head, &entry->node, entry);
+        if (is_asked_again) insist_on(*entry);
     }
     has_had_entries = true;
     return kDone;
@@ -168,10 +181,7 @@ Outcome deregister_names(const atfwd_cmd& command) {
 }
 
 void register_all_again() {
-    for_each([](const Entry& entry) {
-        const std::string_view name = entry.name;
-        ask_to_register({&name, 1}, entry.is_extended);
-    });
+    for_each([](const Entry& entry) { insist_on(entry); });
 }
 
 void deregister_orphans() {

@@ -14,17 +14,22 @@
 namespace hbx {
 namespace {
 
-enum Which : std::uint32_t { kCmux = 1, kIpr = 2 };
+enum Which : std::uint32_t { kCmux, kIpr };
 enum Step : std::uint32_t { kAnswerSent, kAnswerHasLeft };
 
 constexpr std::uint32_t kRateWithoutUart = 115200;
 
-// The modem hands over one command at a time.
-struct {
+// The modem hands over one command of each name at a time.
+struct Forwarded {
     std::uint32_t operation;
     std::uint32_t source;
     std::array<char, 500> parameters;
-} forwarded;
+
+    std::string_view all_parameters() const { return {parameters.data(), parameters.size()}; }
+};
+std::array<Forwarded, 2> forwarded;
+Forwarded& cmux = forwarded[kCmux];
+Forwarded& ipr = forwarded[kIpr];
 
 // Null is ERROR.
 using Answer = const char*;
@@ -35,10 +40,6 @@ std::string_view next_token(std::string_view& rest) {
     const std::string_view token = rest.substr(0, rest.find('\0'));
     rest.remove_prefix(std::min(token.size() + 1, rest.size()));
     return token;
-}
-
-std::string_view all_parameters() {
-    return {forwarded.parameters.data(), forwarded.parameters.size()};
 }
 
 // An empty token is 0. What is no number is one that nobody accepts.
@@ -96,9 +97,11 @@ Answer request_multiplexer() {
             bridge.smd_port);
         return kError;
     }
+    // The multiplexer takes the first bridge, so nobody else may ask for it.
+    const bool is_first = hbx_bridge_idx_to_modem_smd(cmux.source) == bridges[0].smd_port;
     ds_mux_config config;
-    if (!bridges[0].host.is_open() ||
-        !hbx_bridge_validate_cmux_params(hbx_bridge_tokenize_cmux_input(all_parameters()),
+    if (!is_first || !bridges[0].host.is_open() ||
+        !hbx_bridge_validate_cmux_params(hbx_bridge_tokenize_cmux_input(cmux.all_parameters()),
                                          &config) ||
         ds_mux_passive_init(&config) != kDsMuxOk) {
         return kError;
@@ -122,7 +125,7 @@ Answer hbx_bridge_get_supported_cmux_params() {
 }
 
 Answer hbx_bridge_validate_atfwd_cmux_params() {
-    switch (forwarded.operation) {
+    switch (cmux.operation) {
         case kAtfwdSet:
             return request_multiplexer();
         case kAtfwdRead:
@@ -167,7 +170,7 @@ Answer set_rate(hbx_bridge_port* bridge) {
         MSG_ERROR(" IPR Baud rate setting is not supported on USB");
         return kError;
     }
-    std::string_view rest = all_parameters();
+    std::string_view rest = ipr.all_parameters();
     const std::uint32_t rate = number_of(next_token(rest));
     if (sio_bit_rate_code(rate) == 0) {
         MSG_ERROR("Invalid Baud rate from modem for IPR %d", rate);
@@ -187,12 +190,12 @@ Answer list_rates() {
 }
 
 Answer hbx_bridge_process_ipr() {
-    const sio_port_id smd_port = hbx_bridge_idx_to_modem_smd(forwarded.source);
+    const sio_port_id smd_port = hbx_bridge_idx_to_modem_smd(ipr.source);
     if (smd_port == 0) {
-        MSG_ERROR("Incorrect SMD port from modem for IPR %d", forwarded.source);
+        MSG_ERROR("Incorrect SMD port from modem for IPR %d", ipr.source);
         return kError;
     }
-    switch (forwarded.operation) {
+    switch (ipr.operation) {
         case kAtfwdRead:
             return read_rate(find_uart(smd_port));
         case kAtfwdSet:
@@ -214,10 +217,11 @@ void post_or_drop(CommandId id, std::uint32_t parameter) {
 void hbx_bridge_at_cmd_handler_cb(std::uint32_t, const char* name, const char* parameters,
                                   std::uint32_t operation, std::uint32_t source) {
     if (parameters == nullptr) return MSG_TEXT(kMsgMedium, "Last registered AT Command %s ", name);
-    forwarded.operation = operation;
-    forwarded.source = source;
-    std::copy_n(parameters, forwarded.parameters.size() - 1, forwarded.parameters.begin());
     const Which which = std::string_view(name).starts_with("+CMUX") ? kCmux : kIpr;
+    Forwarded& command = forwarded[which];
+    command.operation = operation;
+    command.source = source;
+    std::copy_n(parameters, command.parameters.size() - 1, command.parameters.begin());
     if (!try_post({.id = kAtCommand, .index = which})) MSG_ERROR("Cannot obtain command buffer");
 }
 
@@ -240,7 +244,7 @@ void hbx_bridge_process_at_cmds(std::uint32_t which) {
         is_cmux ? hbx_bridge_validate_atfwd_cmux_params() : hbx_bridge_process_ipr();
     const int result = atfwd_send_resp(is_cmux ? "+CMUX" : "+IPR", answer,
                                        answer != kError ? kAtfwdSuccess : kAtfwdError);
-    if (result == kAtfwdOk || answer == kError || forwarded.operation != kAtfwdSet) return;
+    if (result == kAtfwdOk || answer == kError || forwarded[which].operation != kAtfwdSet) return;
 
     // The host gets no OK, so nothing may change.
     if (is_cmux) return stop_multiplexer();

@@ -114,6 +114,19 @@ int report_closed(std::uint32_t) {
     return 0;
 }
 
+// Other lines may come before the answer to +CMUX, and it may come in pieces.
+bool brings_ok(const dsm_item_type& item) {
+    constexpr std::string_view kOk = "OK\r\n";
+    static std::size_t seen = 0;
+    std::uint8_t byte;
+    for (std::uint32_t i = 0; dsm_peek_byte(&item, i, &byte) == 1 && seen < kOk.size(); ++i) {
+        seen = byte == kOk[seen] ? seen + 1 : byte == kOk[0];
+    }
+    if (seen < kOk.size()) return false;
+    seen = 0;
+    return true;
+}
+
 bool hbx_bridge_disconnect_port(std::uint32_t index) {
     if (index >= kBridges || !bridges[index].host.is_open()) return false;
     hbx_bridge_port& bridge = bridges[index];
@@ -157,9 +170,10 @@ void hbx_bridge_sio_forward(std::uint32_t index, Side from, dsm_item_type* item)
         return from == Side::kHost ? ds_mux_update_phys_rx_wmk(item) : dsm_free_packet(&item);
     }
     hbx_bridge_port& bridge = bridges[index];
+    const bool is_last_text =
+        index == 0 && from == Side::kModem && mux == Mux::kRequested && brings_ok(*item);
     (from == Side::kHost ? bridge.modem : bridge.host).transmit(item, bridge.is_control);
-    // That was the OK.
-    if (index == 0 && from == Side::kModem && mux == Mux::kRequested) start_multiplexer();
+    if (is_last_text) start_multiplexer();
 }
 
 void hbx_bridge_set_flow_ctl(std::uint32_t index, Side side, bool enable) {

@@ -216,12 +216,11 @@ TEST(Bridge, MultiplexesTheUartAndNothingElse) {
     });
 }
 
-TEST(Bridge, StartsTheMultiplexerOnlyBehindAnAnswerOnTheUart) {
+TEST(Bridge, LeavesTheUartAloneWhenAnotherPortAsksForTheMultiplexer) {
     run("8 1\n8 4", [] {
-        EXPECT_EQ(usb.ask("AT+CMUX=0"), kOk);
-        EXPECT_EQ(uart.talk("A"), "");
-        EXPECT_EQ(uart.ask("T"), kOk);
-        EXPECT_EQ(uart.talk(sabm(0)), hex("f9 03 73 01 d7 f9"));
+        EXPECT_EQ(usb.ask("AT+CMUX=0"), kError);
+        EXPECT_EQ(uart.ask("AT"), kOk);
+        EXPECT_EQ(uart.ask("AT"), kOk);
     });
 }
 

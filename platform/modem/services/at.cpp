@@ -3,8 +3,8 @@
 
 #include <algorithm>
 #include <deque>
-#include <optional>
 #include <utility>
+#include <vector>
 
 #include "platform/modem/services/service.h"
 
@@ -59,7 +59,7 @@ class At : public NamedService {
 
     void withdraw(std::uint32_t port) {
         std::erase_if(waiting_, [=](const Waiting& command) { return command.port == port; });
-        if (asked_ && asked_->port == port) asked_->is_wanted = false;
+        if (Asked* asked = find_asked(port)) asked->is_wanted = false;
     }
 
     void listen(ForwardingAnswers answers) { parser_ = std::move(answers); }
@@ -77,6 +77,7 @@ class At : public NamedService {
     };
     struct Asked {
         std::uint32_t port;
+        std::string name;
         Client* client;
         bool is_wanted = true;  // false: its channel was closed
     };
@@ -110,45 +111,66 @@ class At : public NamedService {
             extended ? put(command, out.extended_present, out.extended_count, out.extended)
                      : put(command, out.parameters_present, out.parameters_count, out.parameters);
         if (!fits) return false;
-        asked_ = {command.port, client};
+        asked_.push_back({command.port, command.name, client});
         indicate(*client, kAtCommand, out);
         return true;
     }
 
-    // The firmware holds one command at a time.
+    Asked* find_asked(std::uint32_t port) {
+        const auto asked = std::ranges::find(asked_, port, &Asked::port);
+        return asked != asked_.end() ? &*asked : nullptr;
+    }
+
+    // The firmware holds one command of each port, and one of each name, by which it is answered.
+    bool must_wait(const Waiting& command) const {
+        return std::ranges::any_of(asked_, [&](const Asked& asked) {
+            return asked.port == command.port || asked.name == command.name;
+        });
+    }
+
     void hand_over() {
-        while (!asked_ && !waiting_.empty()) {
-            const Waiting command = std::move(waiting_.front());
-            waiting_.pop_front();
+        for (;;) {
+            const auto next = std::ranges::find_if_not(
+                waiting_, [this](const Waiting& command) { return must_wait(command); });
+            if (next == waiting_.end()) return;
+            const Waiting command = std::move(*next);
+            waiting_.erase(next);
             if (!ask(command)) parser_.done(command.port, false);
         }
     }
 
-    void finish(bool success) {
-        const Asked asked = *std::exchange(asked_, std::nullopt);
-        if (asked.is_wanted) parser_.done(asked.port, success);
+    void finish(std::uint32_t port, bool success) {
+        const auto place = std::ranges::find(asked_, port, &Asked::port);
+        const bool is_wanted = place->is_wanted;
+        asked_.erase(place);
+        if (is_wanted) parser_.done(port, success);
         hand_over();
     }
 
     pcx_service_error answered(const at_answer& in) {
-        if (!asked_ || asked_->port != in.handle) return kPcxErrorBadArgument;
-        if (in.text_count != 0 && asked_->is_wanted) {
+        const Asked* asked = find_asked(in.handle);
+        if (asked == nullptr) return kPcxErrorBadArgument;
+        if (in.text_count != 0 && asked->is_wanted) {
             parser_.text(in.handle, {reinterpret_cast<const char*>(in.text), in.text_count});
         }
         const bool is_all = in.part == kAtWhole || (in.part == kAtFirst && in.text_count == 0);
-        if (is_all || in.part == kAtLast) finish(in.success != 0);
+        if (is_all || in.part == kAtLast) finish(in.handle, in.success != 0);
         return kPcxErrorNone;
     }
 
     // Nobody will answer what this client was asked.
     void client_gone(Client& client) override {
         std::erase_if(names_, [&](const auto& each) { return each.second.client == &client; });
-        if (asked_ && asked_->client == &client) finish(false);
+        for (;;) {
+            const auto lost = std::ranges::find(asked_, &client, &Asked::client);
+            if (lost == asked_.end()) return;
+            finish(lost->port, false);
+        }
     }
 
     std::map<std::string, Owner, std::less<>> names_;
     std::deque<Waiting> waiting_;
-    std::optional<Asked> asked_;
+    std::vector<Asked> asked_;
     ForwardingAnswers parser_;
 };
 
