@@ -31,7 +31,8 @@ TEST(AutoFwSwitch, KeepsZeroOrOneAndTellsTheModem) {
 
         testing_atp::script("answer 23 ERROR");
         EXPECT_EQ(0, m2mb_autofwswitch_set(nullptr, 0));
-        EXPECT_EQ(ok, ask("=0"));
+        EXPECT_EQ("\r\n+CME ERROR: 4\r\n", ask("=0"));
+        EXPECT_EQ("\r\n#AUTOFWSWITCH: 1\r\n" + ok, ask("?"));
     });
 }
 

@@ -34,8 +34,9 @@ void autofwswitch_ind_cb(M2MB_AUTOFWSWITCH_T*, std::uint32_t event, std::uint32_
 bool set(const Command& command) {
     const std::string_view value = command.count() == 1 ? command.text(0) : "";
     if (value != "0" && value != "1") return false;
-    g.setting = value == "1";
-    m2mb_autofwswitch_set(g.handle, g.setting);  // the host hears OK whatever the modem says
+    const bool is_on = value == "1";
+    if (m2mb_autofwswitch_set(g.handle, is_on) != m2mb::kDone) return false;
+    g.setting = is_on;
     return true;
 }
 

@@ -58,6 +58,7 @@ class Terminal {
     // Asks for a text: "> ", then everything up to Ctrl-Z. Escape ends it without a call.
     virtual void prompt(std::function<Result(Terminal&, std::string text)> take) = 0;
     virtual void connect() = 0;                   // data mode
+    virtual void end(Result result) = 0;          // of a command that waited for the firmware
     virtual void say(std::string_view line) = 0;  // one line of the answer
     virtual std::uint32_t device() const = 0;     // 0 to 4
 

@@ -6,6 +6,8 @@
 #include "platform/modem/idl/fs.h"
 #include "platform/modem/node/caller.h"
 #include "platform/modem/services/at_settings.h"
+#include "platform/modem/services/profiles.h"
+#include "platform/modem/services/state.h"
 
 namespace modem {
 
@@ -38,7 +40,8 @@ Result character_set(const Command& command) {
     return kOk;
 }
 
-// Kept, and of no effect here: the firmware speaks with the host.
+// Kept, and of no effect here: the firmware speaks with the host. Results are always sent, as
+// texts.
 Result plain_setting(const Command& command) {
     if (command.operation == kAtRead) {
         command.say("%03u", static_cast<unsigned>(at_setting(command.name)));
@@ -46,6 +49,7 @@ Result plain_setting(const Command& command) {
     }
     const auto value = command.number(0, 0, 255, 0);
     if (command.operation == kAtTest || !value) return kError;
+    if ((command.name == "V" && *value != 1) || (command.name == "Q" && *value != 0)) return kError;
     return ok_if_kept(set_at_setting(command.name, *value));
 }
 
@@ -58,8 +62,11 @@ Result reset_profile(const Command& command) {
                   command.name == "Z" ? "soft-reset" : "restore",
                   static_cast<unsigned>(command.terminal.device()),
                   static_cast<unsigned>(*profile));
-    files.request<pcx_result_resp>(kFsCommand, request, [](const pcx_result_resp*) {});
-    return kOk;
+    files.request<pcx_result_resp>(
+        kFsCommand, request, [&terminal = command.terminal](const pcx_result_resp* answer) {
+            terminal.end(answer != nullptr && answer->result == 0 ? kOk : kError);
+        });
+    return kLater;
 }
 
 // Only the packet service can be dialled: D*99# and D*99***CONTEXT#.
@@ -73,8 +80,11 @@ Result dial(const Command& command) {
         if (!number.starts_with(kContext)) return kError;
         number.remove_prefix(kContext.size());
         const Command context{command.terminal, kAtSet, command.name, {number}};
-        if (!context.number(0, 1, 16)) return kError;
+        const auto id = context.number(0, 1, 16);
+        if (!id) return kError;
+        if (!profiles().contains(static_cast<std::uint8_t>(*id))) return cme(kInvalidIndex);
     }
+    if (!has_packet_service()) return cme(kNoNetwork);
     command.terminal.connect();
     return kLater;
 }

@@ -93,6 +93,11 @@ class ChannelTerminal : public Terminal {
         end_.drive(kCd, true);
         tell_parser_state(port_, kM2mOnline);
     }
+    void end(Result result) override {
+        if (state_ != State::kRunning || forwarded_) return;  // the channel was closed meanwhile
+        go_on(result);
+        work();
+    }
     void say(std::string_view line) override {
         if (!std::exchange(has_said_, true)) write("\r\n");
         write(std::string(line) + "\r\n");
