@@ -91,7 +91,7 @@ TEST(ConfigCommands, SingleRequests) {
         {"AT#MBNMCFGTEST=13", "OK|"},
         {"AT#MBNMCFGTEST=13", kRefused},
         {"AT#MBNMCFGTEST=5,0", "OK|"},
-        {"AT#MBNMCFGTEST=0", kRefused, "lose pdc 0", 2'100'000},
+        {"AT#MBNMCFGTEST=0", kRefused, "lose pdc 0", 31'000},
     });
 }
 

@@ -14,7 +14,7 @@ namespace at_config {
 namespace {
 
 enum : std::uint32_t { kSucceeded = 1, kFailed = 2, kEither = kSucceeded | kFailed };
-constexpr std::uint32_t kTimeoutTicks = 200'000;
+constexpr std::uint32_t kTimeoutTicks = 3000;
 constexpr std::uint32_t kLongestId = 64;
 
 struct {
