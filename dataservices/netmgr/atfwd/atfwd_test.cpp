@@ -50,9 +50,9 @@ class Modem : public modem::Service {
            [](const at_deregister_req& in) { events.push_back("forget "s + in.names[0].text); });
     }
 
-    void hand_over(const char* name, const std::string& parameters = "") {
+    void hand_over(const char* name, const std::string& parameters = "", std::uint32_t port = 7) {
         at_command_ind out{};
-        out.command.handle = 7;
+        out.command.handle = port;
         out.command.operation = parameters.empty() ? kAtNameOnly : kAtSet;
         std::strcpy(out.command.name, name);
         out.extended_present = !parameters.empty();
@@ -137,7 +137,7 @@ TEST(Atfwd, KeepsWholeNames) {
             atfwd_reg_cmd(names.c_str(), handler);
             EXPECT_EQ(happened(), Lines{"0 " + names + " 1 0"});
         }
-        modem.next_answer(kAtRegister, {modem::Mishap::kRefused, 3});
+        modem.next_answer(kAtRegister, {modem::Mishap::kRefused, kPcxErrorBadArgument});
         atfwd_reg_cmd("+NO", handler);
         EXPECT_EQ(happened().back(), "0 +NO 1 0");
         atfwd_reg_cmd(twenty.c_str(), handler);
@@ -197,6 +197,33 @@ TEST(Atfwd, RunsDeferredCalls) {
         atfwd_signal_daemon();
         EXPECT_EQ(happened(), (Lines{"dispatch", "event", "request", "changes"}));
         EXPECT_EQ(testing_dss::heap_used(), before);
+    });
+}
+
+TEST(Atfwd, RegistersUntilTheModemAgrees) {
+    run([](Modem& modem) {
+        modem.next_answer(kAtRegister, {modem::Mishap::kRefused, 52});
+        atfwd_reg_cmd("+LATE", handler);
+        EXPECT_EQ(happened(), (Lines{"long +LATE", "1 +LATE 0 1"}));
+        modem.down();
+        happened();
+        modem.next_answer(kAtRegister, {modem::Mishap::kRefused, 93});
+        modem.up();
+        EXPECT_EQ(happened(), (Lines{"long +OWNER", "long +OWN", "long +LATE"}));
+        EXPECT_EQ(happened(5000), Lines{"short +CFUN $DVPWRDN"});
+    });
+}
+
+TEST(Atfwd, HoldsACommandOfEachPort) {
+    run([](Modem& modem) {
+        modem.hand_over("+OWN", "", 7);
+        modem.hand_over("+OWNER", "", 8);
+        EXPECT_EQ(happened(), (Lines{"1 +OWN 1 7 \0\0\0\0"s, "1 +OWNER 1 8 \0\0\0\0"s}));
+        EXPECT_EQ(atfwd_send_resp("+OWNER", nullptr, 1), 0);
+        EXPECT_EQ(happened(30'000), Lines{"8 ok 3"});
+        modem.hand_over("+OWNER", "", 8);
+        EXPECT_EQ(happened(31'000), (Lines{"1 +OWNER 1 8 \0\0\0\0"s, "7 error 3"}));
+        EXPECT_EQ(happened(30'000), Lines{"8 error 3"});
     });
 }
 

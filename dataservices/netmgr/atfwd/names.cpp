@@ -70,7 +70,7 @@ class NameList {
     std::size_t count_ = 0;
 };
 
-void insist_on(const Entry& entry) {
+void ask_until_agreed(const Entry& entry) {
     const std::string_view name = entry.name;
     insist_on({&name, 1}, entry.is_extended, entry.key);
 }
@@ -110,7 +110,7 @@ Outcome add(Names names, const atfwd_cmd& command) {
         entry->is_extended = is_extended;
         entry->is_orphan = command.is_orphan;
         ds_dll_enq(&head, &entry->node, entry);
-        if (is_asked_again) insist_on(*entry);
+        if (is_asked_again) ask_until_agreed(*entry);
     }
     has_had_entries = true;
     return kDone;
@@ -181,7 +181,7 @@ Outcome deregister_names(const atfwd_cmd& command) {
 }
 
 void register_all_again() {
-    for_each([](const Entry& entry) { insist_on(entry); });
+    for_each([](const Entry& entry) { ask_until_agreed(entry); });
 }
 
 void deregister_orphans() {
