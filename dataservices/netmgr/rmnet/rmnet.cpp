@@ -7,11 +7,12 @@
 #include "core/mproc/bam_dmux/bam_dmux.h"
 #include "dataservices/netmgr/rmnet/driver.h"
 #include "dataservices/netservice/port/port.h"
+#include "platform/modem/mux/packet.h"
 
 namespace {
 
 constexpr std::uint32_t kChannel = 0;
-constexpr std::uint32_t kHeaderSize = 4;
+constexpr std::uint32_t kHeaderSize = mux::LinkHeader::kSize;
 constexpr std::uint8_t kLastMuxId = net::kLoopbackIndex + 1;
 constexpr int kNoData = -3;
 static_assert(kHeaderSize + kBamDmuxHeadroom <= kPacketLinkRoom);
@@ -27,9 +28,9 @@ void encapsulate(net_pkt* packet) {
     rmnet::log_packet(rmnet::Direction::kSent, index, packet->bytes());
 
     ByteWriter out(packet->data - kHeaderSize, kHeaderSize);
-    out.u8(static_cast<std::uint8_t>(padding));
-    out.u8(static_cast<std::uint8_t>(index + 1));
-    out.be16(static_cast<std::uint16_t>(packet->length));
+    mux::LinkHeader{static_cast<std::uint8_t>(padding), static_cast<std::uint8_t>(index + 1),
+                    static_cast<std::uint16_t>(packet->length)}
+        .write(out);
     packet->data -= kHeaderSize;
     packet->total_length = packet->length += kHeaderSize;
 }
@@ -50,9 +51,9 @@ std::uint32_t classify(net_pkt* packet) {
 void receive(std::span<const std::uint8_t> frame) {
     if (frame.size() <= kHeaderSize || frame.size() - kHeaderSize > pk_largest_size()) return;
     ByteReader in(frame);
-    in.skip(1);  // the padding goes when IP trims the packet to its own length
-    const std::uint8_t mux_id = in.u8();
-    in.skip(2);
+    mux::LinkHeader header;
+    header.read(in);
+    const std::uint8_t mux_id = header.mux_id;
     if (mux_id < 1 || mux_id > kLastMuxId) return;
 
     net_pkt* packet = net::make_packet(0, in.rest());

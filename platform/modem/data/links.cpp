@@ -12,33 +12,12 @@
 #include "platform/modem/data/ip.h"
 #include "platform/modem/data/plain.h"
 #include "platform/modem/mux/mux.h"
+#include "platform/modem/mux/packet.h"
 
 namespace modem {
 namespace {
 
 using Packet = std::span<const std::uint8_t>;
-
-// In front of each packet on the data multiplexer.
-struct PacketHeader {
-    static constexpr std::size_t kSize = 4;
-    static constexpr std::uint8_t kPaddingBits = 0x3F;
-
-    std::uint8_t padding = 0;  // bytes behind the packet
-    std::uint8_t mux_id = 0;   // the link's number + 1
-    std::uint16_t length = 0;  // of the packet and its padding
-
-    void write(ByteWriter& out) const {
-        out.u8(padding);
-        out.u8(mux_id);
-        out.be16(length);
-    }
-    bool read(ByteReader& in) {
-        padding = in.u8() & kPaddingBits;
-        mux_id = in.u8();
-        length = in.be16();
-        return in.ok() && length <= in.left() && padding < length;
-    }
-};
 
 wds_ip_family family_of(Packet packet) { return ip_version(packet) == 6 ? kWdsIpv6 : kWdsIpv4; }
 
@@ -129,10 +108,10 @@ class Links : public MuxChannel {
 
     // To the module.
     bool deliver(unsigned number, Packet packet) {
-        std::vector<std::uint8_t> frame(PacketHeader::kSize + packet.size());
+        std::vector<std::uint8_t> frame(mux::LinkHeader::kSize + packet.size());
         ByteWriter out(frame);
-        PacketHeader{.mux_id = static_cast<std::uint8_t>(number + 1),
-                     .length = static_cast<std::uint16_t>(packet.size())}
+        mux::LinkHeader{.mux_id = static_cast<std::uint8_t>(number + 1),
+                        .length = static_cast<std::uint16_t>(packet.size())}
             .write(out);
         out.bytes(packet);
         const bool taken = packet.size() <= UINT16_MAX && send(frame);
@@ -146,8 +125,9 @@ class Links : public MuxChannel {
   private:
     void received(Packet frame) override {
         ByteReader in(frame);
-        PacketHeader header;
+        mux::LinkHeader header;
         if (!header.read(in) || header.mux_id == 0 || header.mux_id > kLinks) return;
+        if (header.length > in.left() || header.padding >= header.length) return;
         const Packet packet = in.bytes(std::size_t{header.length} - header.padding);
         Link& link = links_[header.mux_id - 1u];
         const wds_ip_family family = family_of(packet);

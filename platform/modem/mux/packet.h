@@ -42,4 +42,28 @@ struct Header {
     }
 };
 
+// In front of each IP packet, in the frames of the channel that carries the links.
+struct LinkHeader {
+    static constexpr std::size_t kSize = 4;
+    static constexpr std::uint8_t kPaddingBits = 0x3F;
+
+    std::uint8_t padding = 0;  // bytes behind the packet, to whole words
+    std::uint8_t mux_id = 0;   // the link's number + 1
+    std::uint16_t length = 0;  // of the packet and its padding
+
+    void write(ByteWriter& out) const {
+        out.u8(padding);
+        out.u8(mux_id);
+        out.be16(length);
+    }
+    // What the lengths are worth is the reader's matter: the module trims a packet to what its IP
+    // header says.
+    bool read(ByteReader& in) {
+        padding = in.u8() & kPaddingBits;
+        mux_id = in.u8();
+        length = in.be16();
+        return in.ok();
+    }
+};
+
 }  // namespace mux
