@@ -6,7 +6,8 @@
 //     dxi_DSS_Start_Data_Call(call);  // `on_event` hears DSS_EVT_NET_IS_CONN or DSS_EVT_NET_NO_NET
 //
 // The callbacks of the firmware run in the thread of the data-call manager and may call anything
-// here. Handles with the same APN and family share one call.
+// here. Handles with the same APN and family share one call, which ends with its last user. Every
+// start ends in one of the two events; `dataservices/netmgr/calls` has the rules.
 #pragma once
 
 #include <cstdint>

@@ -5,6 +5,7 @@
 
 #include "core/services/msg/testing.h"
 #include "dataservices/iot_app/dss/testing.h"
+#include "dataservices/netservice/inet/testing.h"
 #include "dataservices/netservice/start/dxi_net.h"
 
 namespace {
@@ -197,7 +198,7 @@ TEST(DataCall, CanBeStoppedBeforeItIsUp) {
             call.start();
             EXPECT_EQ(call.stop(), Events{});
             sleep_ms(2000);
-            EXPECT_EQ(call.events(), (Events{1, 2}));
+            EXPECT_EQ(call.events(), Events{2});
         }
         expect_nothing_left(before);
     });
@@ -266,15 +267,84 @@ TEST(DataCall, EndsWhenTheModemsServiceRestarts) {
     });
 }
 
-TEST(DataCall, FailsForAJoinerWhenItsStarterLeavesWithTheAddresses) {
+TEST(DataCall, IsTheJoinersAlsoWithoutItsStarter) {
     run([] {
         Call starter("internet"), joiner("internet");
         script("late wds 0x20 5000");
         starter.start();
-        EXPECT_EQ(joiner.start(), Events{});
-        EXPECT_EQ(starter.stop(), Events{2});
-        EXPECT_EQ(joiner.events(), Events{2});
         EXPECT_EQ(joiner.start(), Events{1});
+        EXPECT_EQ(starter.stop(), Events{2});
+        EXPECT_EQ(joiner.events(), Events{});
+        EXPECT_EQ(interface_address(), address_on(0, 15));
+    });
+}
+
+TEST(DataCall, StartsAgainBehindItsEnd) {
+    run([] {
+        const std::uint32_t before = heap_at_rest();
+        {
+            Call call("internet", kDssDualStack);
+            call.start();
+            dxi_DSS_Stop_Data_Call(call);
+            EXPECT_EQ(call.start(), (Events{5, 2, 1, 4}));
+            script("late wds 0x21 1000");
+            dxi_DSS_Stop_Data_Call(call);
+            dxi_DSS_Start_Data_Call(call);
+            dxi_DSS_Stop_Data_Call(call);
+            sleep_ms(1000);
+            EXPECT_EQ(call.events(), (Events{5, 2})) << "the last word counts";
+            call.start();
+            dxi_DSS_Stop_Data_Call(call);
+            dxi_DSS_Start_Data_Call(call);
+        }
+        expect_nothing_left(before);
+    });
+}
+
+TEST(DataCall, EndsInTimeWhenTheModemLosesItsAnswers) {
+    run([] {
+        const std::uint32_t before = heap_at_rest();
+        {
+            Call first("internet"), second("internet"), dual("internet", kDssDualStack);
+            script("lose wds 0x20");
+            EXPECT_EQ(first.start(), Events{});
+            EXPECT_EQ(second.start(), Events{1});
+            script("lose wds 0x20");
+            EXPECT_EQ(dual.start(), Events{1});
+            sleep_ms(118'000);
+            EXPECT_EQ(first.events(), Events{});
+            sleep_ms(5000);
+            EXPECT_EQ(first.events(), Events{2});
+            EXPECT_EQ(dual.events(), Events{}) << "one family is enough";
+
+            EXPECT_EQ(first.start(), Events{1});
+            script("lose wds 0x21");
+            EXPECT_EQ(first.stop(), Events{});
+            sleep_ms(11'000);
+            EXPECT_EQ(first.events(), Events{2});
+            EXPECT_EQ(second.events(), Events{});
+            script("fail wds 0x21 48");
+            EXPECT_EQ(second.stop(), Events{2});
+        }
+        expect_nothing_left(before);
+    });
+}
+
+TEST(DataCall, HoldsNobodyUpWhileAServiceIsMissing) {
+    run([] {
+        Call call("internet"), plain("nidd", kDssNonIp);
+        call.start();
+        plain.start();
+        script("down nipd");
+        EXPECT_EQ(plain.events(), Events{2});
+        const testing_inet::Task waiting([&] { dxi_DSS_Start_Data_Call(plain); });
+        sleep_ms(100);
+        const kernel::Ticks begin = kernel::tick_get();
+        std::uint32_t mtu = 0;
+        EXPECT_EQ(dxi_DSS_Get_Link_Mtu(call, &mtu), 0);
+        EXPECT_LT(kernel::tick_get() - begin, 10u);
+        script("up nipd");
+        EXPECT_EQ(plain.events(), Events{1});
     });
 }
 
@@ -330,10 +400,12 @@ TEST(DataCall, ClientsMayStartStopAndReleaseInTheirCallback) {
 
 TEST(DataCall, FollowsAChangedAddress) {
     run([] {
-        Call call("internet");
+        Call call("internet"), other("internet");
         call.start();
+        other.start();
         script("send wds 0x22 010200020013040000010000140400C0000207");
         EXPECT_EQ(call.events(), Events{3});
+        EXPECT_EQ(other.events(), Events{3});
         EXPECT_EQ(interface_address(), net::ipv4(192, 0, 2, 7));
         EXPECT_EQ(ipv4_of(call.addresses().primary_dns), address_on(0, 3));
 
@@ -353,6 +425,10 @@ TEST(DataCall, CountsPacketsOverTheCallsOfAnApn) {
             EXPECT_EQ(packets_sent(watcher), round);
             call.stop();
             EXPECT_EQ(packets_sent(call), round);
+            script("late wds 0x20 1000");
+            call.start();
+            EXPECT_EQ(packets_sent(call), round) << "while it comes up";
+            call.stop();
         }
         call.start();
         EXPECT_EQ(dxi_DSS_Reset_Pkt_Stats(call), 0);
@@ -408,6 +484,8 @@ TEST(DataCall, PassesFiltersToTheModem) {
         add->length = sizeof add->filters;
         EXPECT_EQ(dxi_DSS_Add_MO_Exception_IPdata_Filters(call, add.get(), added.get()), 0);
         EXPECT_EQ(added->accepted, 1u);
+        script("down dfs\nup dfs");
+        EXPECT_EQ(dxi_DSS_Add_MO_Exception_IPdata_Filters(call, add.get(), added.get()), 0);
         dss_remove_filters remove{.length = 4, .filters = {}};
         EXPECT_EQ(dxi_DSS_Remove_MO_Exception_IPdata_Filters(call, &remove), 0);
         remove.length = 1021;

@@ -5,28 +5,15 @@
 
 #include "core/kernel/dxi/block.h"
 #include "dataservices/iot_app/dss/dss.h"
-#include "dataservices/netmgr/calls/netmgr.h"
 #include "dataservices/netservice/regions/regions.h"
 
 namespace {
 
 constexpr std::uint8_t kCallbackId = 73;
-constexpr unsigned kKeptForFirmware = 4;
-
-unsigned held_by_modules;
-
-int get_handle(dss_callback callback, void* user_data, dss_handle* out) {
-    if (held_by_modules == kNetmgrHandles - kKeptForFirmware) return kDssFailed;
-    ++held_by_modules;
-    const int result = dxi_DSS_Get_Data_Srvc_Hndl(callback, user_data, out);
-    if (result != kDssOk) --held_by_modules;
-    return result;
-}
 
 int release_handle(dss_handle handle) {
     const int result = dxi_DSS_Rel_Data_Srvc_Hndl(handle);
     if (result != kDssOk) return result;
-    --held_by_modules;
     net_utils_del_shm_region(handle, net::kRegionDataCall);
     return kDssOk;
 }
@@ -52,7 +39,8 @@ constexpr dxi::Argument name = writes(2).copied();
 constexpr dxi::Row kRows[] = {
     dxi::row<dxi_DSS_Init>(kDxiDssInit, value),
     dxi::row<dxi_DSS_Release>(kDxiDssRelease, value),
-    dxi::row<get_handle>(kDxiDssGetHandle, callback_as(kCallbackId), opaque, opens(kHandles)),
+    dxi::row<dxi_DSS_Get_Data_Srvc_Hndl>(kDxiDssGetHandle, callback_as(kCallbackId), opaque,
+                                         opens(kHandles)),
     dxi::row<release_handle>(kDxiDssReleaseHandle, closes(kHandles).or_null()),
     dxi::row<set_parameter>(kDxiDssSetParameter, handle, value, in),
     dxi::row<dxi_DSS_Start_Data_Call>(kDxiDssStart, handle),

@@ -3,7 +3,6 @@
 #include <cstring>
 
 #include "core/kernel/module/module.h"
-#include "core/kernel/threads.h"
 #include "core/kernel/time_counts.h"
 #include "dataservices/netmgr/calls/state.h"
 #include "dataservices/netservice/regions/regions.h"
@@ -13,7 +12,6 @@ namespace {
 
 constexpr int kNoCallback = -3;
 constexpr int kBadEvent = -4;
-constexpr std::uint64_t kModulePauseMs = 1500;
 // A callback may be waiting for the very thread that releases its handle.
 constexpr std::uint64_t kCallbackWaitMs = 2000;
 
@@ -25,7 +23,8 @@ struct Event {
 };
 
 struct {
-    std::array<Event, kNetmgrHandles> waiting;  // a command has at most one for each handle
+    // A command has at most two for each handle: an end, and a start behind it that fails.
+    std::array<Event, 2 * kNetmgrHandles> waiting;
     unsigned count;
     kron_mutex_t calling;  // held while the callback of `called` runs
     dss_handle called;
@@ -60,7 +59,6 @@ int call_with_copy(const Event& event, const Receiver& receiver, const net_shm_r
         result = net::region_allocate(region, sizeof copy, &payload, &copy);
     }
     if (result == net::kRegionOk && call(event, receiver, static_cast<dss_payload*>(payload))) {
-        kron_thread_sleep_ticks(kModulePauseMs * kKronCountsPerMs);
         return 0;
     }
     net::region_release(region, payload);
@@ -101,8 +99,9 @@ int dss_netctrl(Event& event) {
 
 }  // namespace
 
-void queue_event(const netmgr_link_info& link, dss_event event, dss_payload data) {
-    g.waiting[g.count++] = {link.owner->value, link.id, event, data};
+void queue_event(const netmgr_hndl& handle, dss_event event, dss_payload data) {
+    const int link = handle.link != nullptr ? handle.link->id : kNoLink;
+    g.waiting[g.count++] = {handle.value, link, event, data};
 }
 
 void start_events() { kron_pimutex_init(&g.calling); }

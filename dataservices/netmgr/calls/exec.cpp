@@ -203,21 +203,48 @@ Command new_command(netmgr_link_info& link, pcx_client_handle client) {
     return command;
 }
 
-// ---- Ends that the modem does not report
+// ---- Starts and ends of which the modem does not tell
 
-timer_type end_timer;
+constexpr kernel::Ticks kTicksPerSecond = 100;
 
-void end_stopped_calls(ds_cmd*, void*) {
-    Locked locked;
-    for (netmgr_link_info* link : links()) {
-        for (const Family family : kFamilies) {
-            if (link->calls[family].state == Call::kGoingDown) end_call(*link, family);
-        }
-    }
+timer_type limit_timer;
+
+bool is_limited(const netmgr_link_info& link, Family family) {
+    return link.is_called(family) && link.calls[family].due != 0 &&
+           !link.calls[family].is_settled();
 }
 
-void on_end_overdue(std::uint32_t) {
-    static ds_cmd command{end_stopped_calls, nullptr, nullptr};
+// It may pass a little early or late: what counts is `due`.
+void set_limit_timer() {
+    const kernel::Ticks now = kernel::tick_get();
+    std::int32_t first = INT32_MAX;
+    for (const netmgr_link_info* link : links()) {
+        for (const Family family : kFamilies) {
+            if (!is_limited(*link, family)) continue;
+            first = std::min(first, static_cast<std::int32_t>(link->calls[family].due - now));
+        }
+    }
+    if (first == INT32_MAX) return;
+    timer_try_set_64(&limit_timer, std::max(first, 0) / kTicksPerSecond + 1, 0, units::kSeconds);
+}
+
+void end_overdue_calls(ds_cmd*, void*) {
+    Locked locked;
+    const kernel::Ticks now = kernel::tick_get();
+    for (netmgr_link_info* link : links()) {
+        for (const Family family : kFamilies) {
+            if (!is_limited(*link, family)) continue;
+            if (static_cast<std::int32_t>(link->calls[family].due - now) > 0) continue;
+            MSG_TEXT(kMsgError, "No word of the modem about the %s call of link[%d], ending it",
+                     kFamilyNames[family], link->id);
+            if (end_call(*link, family)) link->calls[family].due = 0;
+        }
+    }
+    set_limit_timer();
+}
+
+void on_limit(std::uint32_t) {
+    static ds_cmd command{end_overdue_calls, nullptr, nullptr};
     ds_cmdq_enq(&queue, &command);
 }
 
@@ -234,7 +261,7 @@ int netmgr_exec_init() {
             "Failed to initialize the net manager command queue for async command processing");
         return -1;
     }
-    timer_def_osal(&end_timer, nullptr, kTimerNotifyFunc1, on_end_overdue, 0);
+    timer_def_osal(&limit_timer, nullptr, kTimerNotifyFunc1, on_limit, 0);
     MSG(kMsgHigh, "Net manager executive control module successfully initialized!");
     return 0;
 }
@@ -273,7 +300,7 @@ void netmgr_exec_release_cmd(netmgr_cmd* command) {
 }
 
 int netmgr_exec_deinit() {
-    timer_undef(&end_timer);
+    timer_undef(&limit_timer);
     if (ds_cmdq_flush(&queue) != 0) {
         MSG(kMsgError, "Failed to flush the net manager command queue");
         return -1;
@@ -326,15 +353,16 @@ bool post(Command command) {
     return true;
 }
 
-void limit_wait_for_end() {
-    constexpr std::uint32_t kEndWaitSeconds = 10;
-    timer_try_set_64(&end_timer, kEndWaitSeconds, 0, units::kSeconds);
+void limit(Call& call, std::uint32_t seconds) {
+    call.due = std::max<kernel::Ticks>(kernel::tick_get() + seconds * kTicksPerSecond, 1);
+    set_limit_timer();
 }
 
 std::optional<Family> family_of(const netmgr_link_info& link, pcx_client_handle client) {
     for (const Family family : kFamilies) {
         if (link.is_called(family) && link.calls[family].wds.handle() == client) return family;
     }
+    if (link.is_called(kNonIp) && link.nipd.handle() == client) return kNonIp;
     return std::nullopt;
 }
 

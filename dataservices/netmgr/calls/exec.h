@@ -86,12 +86,10 @@ bool post(Command command);
 // False when too much non-IP data waits: the network may send faster than a client takes it.
 bool make_room_for_downlink(netmgr_cmd& command, std::uint32_t length);
 
-// Calls that are still going down in ten seconds are ended without the modem's word. It says none
-// when it has told another user of the call, or keeps the call for a client of which we know
-// nothing.
-void limit_wait_for_end();
+// A call that has not settled by then is ended without the modem's word.
+void limit(Call& call, std::uint32_t seconds);
 
-// The family that this WDS client serves, while it is called.
+// The family that this client of WDS or NIPD serves, while it is called.
 std::optional<Family> family_of(const netmgr_link_info& link, pcx_client_handle client);
 
 // Keeps the modem's reason for the handle, unless it is of an unknown type.

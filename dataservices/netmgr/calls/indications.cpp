@@ -51,14 +51,12 @@ bool has_changed(const wds_packet_service_ind& in, wds_changed what) {
     return in.changed_present && (in.changed & what) != 0;
 }
 
-bool take_settings(netmgr_link_info& link, Family family, wds_packet_service_ind& in) {
+bool take_settings(netmgr_link_info& link, Family family, const wds_packet_service_ind& in) {
     Call& call = link.calls[family];
     std::optional<wds_ipv6_address> queried;
     if (family == kIpv6 && !query_ipv6_address(link, call.wds, &queried)) {
         MSG(kMsgError, "Failed to query the modem information for link_id[%d]!", link.id);
     }
-    if (link.is_up(family)) in.connection.reconfigured = 1;
-
     if (has_changed(in, kWdsMtuChanged)) {
         call.mtu = in.mtu_present ? in.mtu : 0;
         if (!in.mtu_present) {
@@ -94,12 +92,25 @@ bool take_non_ip_mtu(netmgr_link_info& link, const wds_packet_service_ind& in) {
     return true;
 }
 
+// The modem tells every user of a call. Who knows it from another user already needs no command.
 bool connected(netmgr_link_info& link, Family family, wds_packet_service_ind& in) {
-    if (!link.calls[family].counted) return false;
+    Call& call = link.calls[family];
+    if (!call.counted) return false;
+    const auto [mtu, addresses] = std::pair(call.mtu, call.addresses);
     if (!(family == kNonIp ? take_non_ip_mtu(link, in) : take_settings(link, family, in))) {
         return false;
     }
     link.technology = in.technology_present ? in.technology : kUnknownTechnology;
+    if (link.is_up(family)) {
+        if (!in.connection.reconfigured && mtu == call.mtu && addresses == call.addresses) {
+            return true;
+        }
+        in.connection.reconfigured = 1;
+    }
+    for (netmgr_link_info* user : links()) {
+        if (user->id == link.id && user->calls[family].counted)
+            take_settings_of(*user, link, family);
+    }
     Command command = new_input(NETMGR_WDS_CONNECTED_EV, link, family);
     if (command != nullptr) command->status = in;
     return post(std::move(command));
@@ -160,6 +171,6 @@ int netmgr_pcx_nipd_ind(netmgr_cmd& command) {
             command.link);
         return 0;
     }
-    queue_event(*command.link, DSS_EVT_NIPD_DL_DATA_E, std::exchange(command.downlink, {}));
+    queue_event(*command.link->owner, DSS_EVT_NIPD_DL_DATA_E, std::exchange(command.downlink, {}));
     return 0;
 }

@@ -79,13 +79,14 @@ void for_users_of(int id, Family family, Visit visit) {
 int bring_up(pcx_client_handle client, netmgr_link_info& link, bool again) {
     const auto family = called_family(link, client);
     if (!family) return NETMGR_STATE_INITED;
+    if (!again && link.is_up(*family)) return NETMGR_STATE_UP;  // with another user of the call
     if (configure(link, *family, again)) {
         for_users_of(link.id, *family,
                      [&](netmgr_link_info& user) { share_call(user, link, *family, again); });
         return NETMGR_STATE_UP;
     }
     const auto fail = [&](netmgr_link_info& user) {
-        queue_event(user, DSS_EVT_NET_NO_NET);
+        queue_event(*user.owner, DSS_EVT_NET_NO_NET);
         forget_call(user, *family);
     };
     // `link` is named apart: it counts as a user no longer once its end has been reported.
@@ -93,26 +94,6 @@ int bring_up(pcx_client_handle client, netmgr_link_info& link, bool again) {
     fail(link);
     for_users_of(id, *family, fail);
     return NETMGR_STATE_INITED;
-}
-
-bool will_come_up(int id, Family family) {
-    return std::ranges::any_of(links(), [=](const netmgr_link_info* user) {
-        const Call& call = user->calls[family];
-        return user->id == id && call.counted && (!call.joined || user->is_up(family));
-    });
-}
-
-// The modem tells the addresses only to the handle that has started a call. When that one leaves
-// before it has them, those that have joined would wait for ever.
-void stop_joiners_of(const netmgr_link_info& leaving, Family family) {
-    if (leaving.calls[family].joined) return;
-    for (netmgr_link_info* user : links()) {
-        const Call& call = user->calls[family];
-        const bool waits = call.counted && call.state == Call::kComingUp && !call.stop.pending;
-        const bool may_share = leaving.id == user->id || leaving.id == kNoLink;
-        if (!waits || !may_share || will_come_up(user->id, family)) continue;
-        if (!stop_call(*user, family)) end_call(*user, family);
-    }
 }
 
 }  // namespace
@@ -129,9 +110,9 @@ void netmgr::share_call(netmgr_link_info& link, const netmgr_link_info& source, 
     take_settings_of(link, source, family);
     Call& call = link.calls[family];
     if (call.state != Call::kGoingDown) call.state = Call::kUp;
-    queue_event(link, reconfigured                ? DSS_EVT_NET_RECONFIGURED
-                      : link.is_up(other(family)) ? DSS_EVT_NET_NEWADDR
-                                                  : DSS_EVT_NET_IS_CONN);
+    queue_event(*link.owner, reconfigured                ? DSS_EVT_NET_RECONFIGURED
+                             : link.is_up(other(family)) ? DSS_EVT_NET_NEWADDR
+                                                         : DSS_EVT_NET_IS_CONN);
 }
 
 int netmgr_iface_config_bringup(pcx_client_handle client, netmgr_link_info* link) {
@@ -145,18 +126,17 @@ int netmgr_iface_reconfig_bringup(pcx_client_handle client, netmgr_link_info* li
 int netmgr_iface_config_bringdown(pcx_client_handle client, netmgr_link_info* link, bool clear) {
     const auto family = called_family(*link, client);
     if (!family) return NETMGR_STATE_INITED;
-    if (clear) {
-        clear_interface(*link, *family);
-    } else {
-        stop_joiners_of(*link, *family);
-    }
+    if (clear) clear_interface(*link, *family);
 
-    // The client hears "no network" once, when its handle can be started again.
+    // The client hears "no network" once, when its handle can be started again. Of a family that
+    // has not come up it hears nothing while the second one may.
     const Call& second = link->calls[other(*family)];
-    if (second.state == Call::kUp || second.state == Call::kGoingDown) {
-        queue_event(*link, DSS_EVT_NET_DELADDR);
-    } else if (!second.ending && !second.stop_wanted && !second.stop.pending) {
-        queue_event(*link, DSS_EVT_NET_NO_NET);
+    if (!link->is_called(other(*family))) {
+        queue_event(*link->owner, DSS_EVT_NET_NO_NET);
+    } else if (link->calls[*family].was_up() && second.was_up()) {
+        queue_event(*link->owner, DSS_EVT_NET_DELADDR);
+    } else if (link->calls[*family].was_up() && !second.is_going_down()) {
+        queue_event(*link->owner, DSS_EVT_NET_NO_NET);
     }
     forget_call(*link, *family);
     return NETMGR_STATE_INITED;

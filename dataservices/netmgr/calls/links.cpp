@@ -1,24 +1,24 @@
 // The life of a link object: made for a start, asked to stop, freed with its last family.
 #include <algorithm>
 
-#include "dataservices/netmgr/calls/exec.h"
+#include "dataservices/netmgr/calls/asking.h"
 
 namespace netmgr {
 namespace {
 
 constexpr dss_end_reason kNotSent{255, 201};
 
+constexpr std::uint32_t kStartSeconds = 120;
+// The modem tells of no end when it has told another user of the call, or keeps the call for a
+// client of which we know nothing.
+constexpr std::uint32_t kEndSeconds = 10;
+
 std::uint32_t last_serial;
 bool data_format_set;
 
-void free_link(netmgr_link_info* link) {
-    close_client(link->nipd, link->id);
-    for (Call& call : link->calls) {
-        close_client(call.wds, link->id);
-        close_dfs_client(call.dfs, link->id);
-    }
-    link->owner->link = nullptr;
-    release(link);
+void close_clients(Call& call, int link) {
+    close_client(call.wds, link);
+    close_dfs_client(call.dfs, link);
 }
 
 bool open_wds(netmgr_link_info& link, Family family) {
@@ -32,7 +32,7 @@ bool open_wds(netmgr_link_info& link, Family family) {
 }
 
 bool open_dfs(netmgr_link_info& link, Family family) {
-    if (open_dfs_client(link, link.calls[family])) return true;
+    if (open_dfs_client(link, link.calls[family], kModemWaitMs)) return true;
     MSG_TEXT(kMsgError, "%s PCX DFS client initialization failed for link id[%d]",
              kFamilyNames[family], link.id);
     return false;
@@ -61,21 +61,6 @@ bool set_data_format_once() {
     return data_format_set;
 }
 
-bool create_link(netmgr_hndl& handle) {
-    auto* link = make<netmgr_link_info>();
-    if (link == nullptr) {
-        MSG(kMsgError, "Link object allocation failed for link id[%d]", 0);
-        return false;
-    }
-    link->owner = &handle;
-    link->serial = ++last_serial;
-    link->non_ip = handle.is_non_ip();
-    handle.link = link;
-    if (open_clients(*link) && set_data_format_once()) return true;
-    free_link(link);
-    return false;
-}
-
 std::uint8_t preference_of(const netmgr_hndl& handle) {
     if (handle.is_non_ip()) {
         if (!handle.start.family_present) {
@@ -100,7 +85,7 @@ void start_family(netmgr_link_info& link, Family family) {
     request.family = kVersions[family];
     if (send_start(link, call, request)) {
         link.call_mode |= 1 << family;
-        return;
+        return limit(call, kStartSeconds);
     }
     handle.reasons[family] = kNotSent;
     MSG_TEXT(kMsgError,
@@ -108,43 +93,62 @@ void start_family(netmgr_link_info& link, Family family) {
              &link, kNotSent.code, kNotSent.type, kFamilyNames[family]);
 }
 
-bool abort_family(netmgr_link_info& link, Family family) {
-    Call& call = link.calls[family];
-    switch (abort_start(link, call.wds, call.start.id)) {
-        case Abort::kTaken:
-            call.start = {};
-            return end_call(link, family);
-        case Abort::kTooLate:
-            call.stop_wanted = true;
-            return true;
-        case Abort::kFailed:
-            break;
-    }
-    return false;
-}
-
 }  // namespace
 
-bool start_calls(netmgr_hndl& handle) {
-    if (!create_link(handle)) {
-        MSG(kMsgError, "Client interface initialization failed");
-        return false;
+void free_link(netmgr_link_info* link) {
+    close_client(link->nipd, link->id);
+    for (Call& call : link->calls) close_clients(call, link->id);
+    release(link);
+}
+
+LinkOwner open_link(bool non_ip) {
+    LinkOwner link(make<netmgr_link_info>());
+    if (link == nullptr) {
+        MSG(kMsgError, "Link object allocation failed for link id[%d]", 0);
+        return nullptr;
     }
+    link->serial = ++last_serial;
+    link->non_ip = non_ip;
+    if (open_clients(*link) && set_data_format_once()) return link;
+    MSG(kMsgError, "Client interface initialization failed");
+    return nullptr;
+}
+
+bool start_calls(netmgr_hndl& handle, LinkOwner link) {
+    link->owner = &handle;
+    if (handle.link != nullptr) {
+        MSG(kMsgHigh, "The start of netmgr_hndl[%p] waits for the end of link id[%d]", &handle,
+            handle.link->id);
+        handle.next = link.release();
+        return true;
+    }
+    handle.link = link.get();
     handle.preference = preference_of(handle);
     for (const Family family : kFamilies) {
-        if (handle.covers(family)) start_family(*handle.link, family);
+        if (handle.covers(family)) start_family(*link, family);
     }
-    if (handle.link->call_mode != 0) return true;
+    if (link->call_mode != 0) {
+        static_cast<void>(link.release());
+        return true;
+    }
     MSG(kMsgError, "Start network interface failed for IP version[%d]", handle.preference);
-    free_link(handle.link);
+    handle.link = nullptr;
     return false;
 }
 
 bool stop_call(netmgr_link_info& link, Family family) {
     Call& call = link.calls[family];
-    if (call.ending || call.state == Call::kGoingDown) return true;
+    if (call.is_going_down()) return true;
     link.owner->reasons[family] = kNoReason;
-    if (call.start.pending ? abort_family(link, family) : send_stop(link, call)) return true;
+    if (call.start.pending) {
+        // Its client's end takes the call back, should the answer be on the way.
+        abort_start(link, call);
+        return end_call(link, family);
+    }
+    if (send_stop(link, call)) {
+        limit(call, kEndSeconds);
+        return true;
+    }
     MSG_TEXT(kMsgError, "Failed to stop %s data call for link info[%p]", kFamilyNames[family],
              &link);
     return false;
@@ -168,11 +172,10 @@ bool end_call(netmgr_link_info& link, Family family) {
 void forget_call(netmgr_link_info& link, Family family) {
     Call& call = link.calls[family];
     if (call.counted) --netmgr_link_refs[link.id][family];
-    call = {.wds = std::move(call.wds),
-            .dfs = std::move(call.dfs),
-            .start = {},
-            .stop = {},
-            .result = call.result};
+    close_clients(call, link.id);
+    const int result = call.result;
+    call = {};
+    call.result = result;
     link.call_mode &= ~(1 << family);
     if (link.call_mode != 0) return;
 
@@ -182,7 +185,12 @@ void forget_call(netmgr_link_info& link, Family family) {
     if (link.id != kNoLink && netmgr_link_refs[link.id] == std::array<unsigned, 3>{}) {
         note_link_gone(link.id);
     }
+    handle->link = nullptr;
     free_link(&link);
+    if (LinkOwner next{std::exchange(handle->next, nullptr)}) {
+        if (!start_calls(*handle, std::move(next))) queue_event(*handle, DSS_EVT_NET_NO_NET);
+        return;
+    }
     if (!handle->release_pending) return;
     MSG(kMsgHigh, "Freeing up net manager store information[%p] located at[%p], call mode %d",
         reinterpret_cast<void*>(handle->value), handle, 0);

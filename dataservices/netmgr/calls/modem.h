@@ -25,8 +25,10 @@ using Link = netmgr_link_info;
 // ---- Clients. Closing takes one that is not open too.
 
 bool open_wds_client(Link& link, Call& call);
-bool open_dfs_client(Link& link, Call& call);
+bool open_dfs_client(Link& link, Call& call, std::uint32_t wait_ms);
 bool open_nipd_client(Link& link);
+// Without its service a client's call has ended; the modem tells nobody.
+void end_with_service(const pcx::Client& client, Link& link);
 void close_client(pcx::Client& client, int link);
 void close_dfs_client(pcx::Client& client, int link);
 
@@ -35,8 +37,7 @@ void close_dfs_client(pcx::Client& client, int link);
 // Both note their transaction in the call.
 bool send_start(Link& link, Call& call, wds_start_req& request);
 bool send_stop(Link& link, Call& call);
-enum class Abort { kTaken, kTooLate, kFailed };
-Abort abort_start(const Link& link, const pcx::Client& wds, std::uint32_t transaction);
+void abort_start(Link& link, Call& call);  // its answer counts no longer
 
 bool query_statistics(const Link& link, const pcx::Client& wds, dss_statistics* out);
 bool reset_statistics(const Link& link, const pcx::Client& wds);
@@ -54,10 +55,11 @@ dss_statistics statistics_of(const Message& in) {
 
 // ---- Filters and non-IP data
 
-bool bind_dfs(const Link& link, const pcx::Client& dfs, std::uint32_t version);
-bool add_filters(const Link& link, const pcx::Client& dfs, const dss_add_filters& request,
+bool bind_dfs(const Link& link, const Call& call, std::uint32_t version);
+// The service forgets them when it restarts.
+bool add_filters(Link& link, Call& call, const dss_add_filters& request,
                  dss_added_filters* response);
-bool remove_filters(const Link& link, const pcx::Client& dfs, const dss_remove_filters& request);
+bool remove_filters(Link& link, Call& call, const dss_remove_filters& request);
 
 bool register_for_downlink(const Link& link);
 bool bind_nipd(const Link& link);

@@ -25,9 +25,7 @@ void on_response(pcx_client_handle client, std::uint32_t message, void* response
         return MSG(kMsgError, "Discarding async response, msg[0x%x], handle[%p]", message, client);
     }
     Link& link = *static_cast<Link*>(data);
-    if (message != kWdsStart && message != kWdsStop && message != kWdsAbort) {
-        return discard(message, link, client);
-    }
+    if (message != kWdsStart && message != kWdsStop) return discard(message, link, client);
     Command command = new_message(netmgr_cmd::kResponse, link, client, message);
     if (command == nullptr) return;
     std::memcpy(&command->started, response, std::min(size, sizeof command->started));
@@ -75,10 +73,10 @@ void on_indication(pcx_client_handle client, std::uint32_t message, void* buffer
 // The modem forgets the calls of its service when that restarts, and tells nobody of their end.
 void on_service_gone(pcx_client_handle client, std::int32_t error, void* data) {
     Link& link = *static_cast<Link*>(data);
-    MSG(kMsgError, "WDS service is gone with error[%d], ending the calls of link[%d] handle[%p]",
-        error, link.id, client);
+    MSG(kMsgError, "Service is gone with error[%d], ending the calls of link[%d] handle[%p]", error,
+        link.id, client);
     if (!post(new_message(netmgr_cmd::kServiceGone, link, client, 0))) {
-        MSG(kMsgError, "Posting WDS service end, link[%d] handle[%p] failed!", link.id, client);
+        MSG(kMsgError, "Posting service end, link[%d] handle[%p] failed!", link.id, client);
     }
 }
 
@@ -148,9 +146,13 @@ bool open_wds_client(Link& link, Call& call) {
         return false;
     }
     call.wds = pcx::Client(client);
-    pcx_client_register_error_cb(client, on_service_gone, &link);
+    end_with_service(call.wds, link);
     if (!std::exchange(is_watched, true)) watch_service(service);
     return true;
+}
+
+void end_with_service(const pcx::Client& client, Link& link) {
+    pcx_client_register_error_cb(client.handle(), on_service_gone, &link);
 }
 
 void close_client(pcx::Client& client, int link) {
@@ -179,11 +181,10 @@ bool send_stop(Link& link, Call& call) {
     return succeeded({status, 0, 0}, "stop network interface", link.id);
 }
 
-Abort abort_start(const Link& link, const pcx::Client& wds, std::uint32_t transaction) {
-    const Answer answer =
-        ask(wds, kWdsAbort, wds_abort_req{static_cast<std::uint16_t>(transaction)});
-    if (answer.status == kPcxOk && answer.error == kPcxErrorNothingToAbort) return Abort::kTooLate;
-    return succeeded(answer, "abort the start", link.id) ? Abort::kTaken : Abort::kFailed;
+void abort_start(Link& link, Call& call) {
+    const wds_abort_req request{static_cast<std::uint16_t>(call.start.id)};
+    const auto status = call.wds.send(kWdsAbort, request, &call.stop_response, on_response, &link);
+    succeeded({status, 0, 0}, "abort the start", link.id);
 }
 
 bool query_statistics(const Link& link, const pcx::Client& wds, dss_statistics* out) {

@@ -10,10 +10,18 @@ namespace {
 
 // The clients' records are the modem's messages, so they are sent as they are.
 template <class Request, class Response = pcx_result_resp>
-Answer pass_on(const pcx::Client& dfs, std::uint32_t message, const Request& request,
+Answer pass_on(Link& link, Call& call, std::uint32_t message, const Request& request,
                Response&& response = {}) {
-    const std::int32_t status = pcx_client_send_msg_sync(
-        dfs.handle(), message, &request, sizeof request, &response, sizeof response, kModemWaitMs);
+    const auto send = [&] {
+        return pcx_client_send_msg_sync(call.dfs.handle(), message, &request, sizeof request,
+                                        &response, sizeof response, kModemWaitMs);
+    };
+    std::int32_t status = send();
+    // After a restart of the service a new client is needed. Nobody waits for it here.
+    if (status == kPcxNoServer && open_dfs_client(link, call, 1) &&
+        bind_dfs(link, call, kVersions[&call - link.calls.begin()])) {
+        status = send();
+    }
     return {status, response.result, response.error};
 }
 static_assert(offsetof(dss_add_filters, filters) == offsetof(dfs_add_filters_req, filters));
@@ -64,12 +72,16 @@ void on_nipd_indication(pcx_client_handle client, std::uint32_t message, void* b
 
 }  // namespace
 
-bool open_dfs_client(Link& link, Call& call) {
-    return call.dfs.open(kDfsService, kModemWaitMs, on_dfs_indication, &link) == kPcxOk;
+bool open_dfs_client(Link& link, Call& call, std::uint32_t wait_ms) {
+    return call.dfs.open(kDfsService, wait_ms, on_dfs_indication, &link) == kPcxOk;
 }
 
 bool open_nipd_client(Link& link) {
-    return link.nipd.open(kNipdService, kModemWaitMs, on_nipd_indication, &link) == kPcxOk;
+    if (link.nipd.open(kNipdService, kModemWaitMs, on_nipd_indication, &link) != kPcxOk) {
+        return false;
+    }
+    end_with_service(link.nipd, link);
+    return true;
 }
 
 void close_dfs_client(pcx::Client& client, int link) {
@@ -81,21 +93,22 @@ void close_dfs_client(pcx::Client& client, int link) {
     }
 }
 
-bool bind_dfs(const Link& link, const pcx::Client& dfs, std::uint32_t version) {
+bool bind_dfs(const Link& link, const Call& call, std::uint32_t version) {
     dfs_bind_req request{};
     request.family_present = 1;
     request.family = version;
     address_to(request, link.id);
-    return succeeded(ask(dfs, kDfsBind, request), "bind the DFS client", link.id);
+    return succeeded(ask(call.dfs, kDfsBind, request), "bind the DFS client", link.id);
 }
 
-bool add_filters(const Link& link, const pcx::Client& dfs, const dss_add_filters& request,
+bool add_filters(Link& link, Call& call, const dss_add_filters& request,
                  dss_added_filters* response) {
-    return succeeded(pass_on(dfs, kDfsAddFilters, request, *response), "add filters", link.id);
+    return succeeded(pass_on(link, call, kDfsAddFilters, request, *response), "add filters",
+                     link.id);
 }
 
-bool remove_filters(const Link& link, const pcx::Client& dfs, const dss_remove_filters& request) {
-    return succeeded(pass_on(dfs, kDfsRemoveFilters, request), "remove filters", link.id);
+bool remove_filters(Link& link, Call& call, const dss_remove_filters& request) {
+    return succeeded(pass_on(link, call, kDfsRemoveFilters, request), "remove filters", link.id);
 }
 
 bool register_for_downlink(const Link& link) {

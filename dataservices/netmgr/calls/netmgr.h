@@ -7,6 +7,11 @@
 // the call (responses.cpp, indications.cpp) and the interface (interfaces.cpp), and the clients
 // hear of it (events.cpp). What all of them share stands in state.h.
 //
+// Who uses a call holds it: handles with the same APN and family share one, and it ends with its
+// last user. A start ends in an event, up or down, within two minutes, and a stop within ten
+// seconds, whatever the modem does. A start while the handle's call goes down is carried out behind
+// that. Counts belong to an APN and family.
+//
 // The calls answer 0 or -1. They may wait for the modem, up to ten seconds a request.
 #pragma once
 
@@ -37,6 +42,7 @@ struct netmgr_handle_request {
 };
 
 inline constexpr unsigned kNetmgrHandles = 20;
+inline constexpr unsigned kNetmgrKeptForFirmware = 4;  // customer modules hold the others at most
 
 int netmgr_service_get_data_srvc_hndl(netmgr_handle_request* request);
 // Ends the handle's call. No event follows; a callback that runs is waited for, up to two seconds.

@@ -48,9 +48,9 @@ std::uint32_t mtu_of(const netmgr_link_info& link, Family family) {
 }
 
 template <class Ask>
-bool ask_filter_clients(const netmgr_link_info& link, Ask ask) {
+bool ask_filter_clients(netmgr_link_info& link, Ask ask) {
     return !link.non_ip && std::ranges::all_of(kIpFamilies, [&](Family family) {
-        return !link.is_up(family) || ask(link.calls[family].dfs);
+        return !link.is_up(family) || ask(link.calls[family]);
     });
 }
 
@@ -145,19 +145,18 @@ int netmgr_service_get_link_mtu_per_family(dss_handle handle, unsigned version,
 int netmgr_service_add_mo_exception_ipdata_filters(dss_handle handle,
                                                    const dss_add_filters* request,
                                                    dss_added_filters* response) {
-    return with_link(handle, [=](const netmgr_link_info& link) {
+    return with_link(handle, [=](netmgr_link_info& link) {
         return request != nullptr && response != nullptr &&
-               ask_filter_clients(link, [&](const pcx::Client& dfs) {
-                   return add_filters(link, dfs, *request, response);
-               });
+               ask_filter_clients(
+                   link, [&](Call& call) { return add_filters(link, call, *request, response); });
     });
 }
 
 int netmgr_service_remove_mo_exception_ipdata_filters(dss_handle handle,
                                                       const dss_remove_filters* request) {
-    return with_link(handle, [=](const netmgr_link_info& link) {
-        return request != nullptr && ask_filter_clients(link, [&](const pcx::Client& dfs) {
-                   return remove_filters(link, dfs, *request);
+    return with_link(handle, [=](netmgr_link_info& link) {
+        return request != nullptr && ask_filter_clients(link, [&](Call& call) {
+                   return remove_filters(link, call, *request);
                });
     });
 }

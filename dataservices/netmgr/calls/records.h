@@ -75,6 +75,8 @@ struct dss_end_reason {
 struct dss_address {
     std::uint32_t valid;
     alignas(8) std::uint8_t bytes[16];  // in network order; IPv4 uses the first four
+
+    bool operator==(const dss_address&) const = default;
 };
 
 struct netmgr_addr_info {
@@ -84,6 +86,8 @@ struct netmgr_addr_info {
     std::uint32_t gateway_prefix;
     dss_address primary_dns;
     dss_address secondary_dns;
+
+    bool operator==(const netmgr_addr_info&) const = default;
 };
 static_assert(sizeof(netmgr_addr_info) == 112 && offsetof(netmgr_addr_info, gateway) == 32 &&
               offsetof(netmgr_addr_info, secondary_dns) == 88);

@@ -40,7 +40,7 @@ bool bind(netmgr_link_info& link, Family family) {
         MSG(kMsgError, "Error in NIPD Bind client");
         return false;
     }
-    if (bind_dfs(link, link.calls[family].dfs, kVersions[family])) return true;
+    if (bind_dfs(link, link.calls[family], kVersions[family])) return true;
     MSG_TEXT(kMsgError, "Error in DFS %s Bind client", kFamilyNames[family]);
     return false;
 }
@@ -54,16 +54,10 @@ netmgr_link_info* leaving_user(int id, Family family) {
     return nullptr;
 }
 
-// The call has outlived the stop of its last user, so the modem tells neither of an end nor of the
-// addresses.
-bool take_over(netmgr_link_info& link, const netmgr_link_info& leaving, Family family) {
-    take_settings_of(link, leaving, family);
-    return post(new_input(NETMGR_WDS_CONNECTED_EV, link, family));
-}
-
-// The first user of a call has its interface configured. A later one is up at once, or together
-// with the first.
-bool join_call(netmgr_link_info& link, Family family, bool was_active) {
+// The modem tells each user the addresses. The first one to hear them has the interface configured,
+// and all are up with it; a later one is up at once.
+bool join_call(netmgr_link_info& link, Family family) {
+    // The call has outlived the stop of its last user, so no end is reported.
     netmgr_link_info* leaving = leaving_user(link.id, family);
     if (leaving != nullptr && !end_call(*leaving, family)) return false;
     unsigned& users = netmgr_link_refs[link.id][family];
@@ -75,8 +69,6 @@ bool join_call(netmgr_link_info& link, Family family, bool was_active) {
     ++users;
     link.calls[family].counted = true;
     link.calls[family].state = Call::kComingUp;
-    if (leaving != nullptr && was_active) return take_over(link, *leaving, family);
-    link.calls[family].joined = was_active;
     for (const netmgr_link_info* first : links()) {
         if (first->id != link.id || !first->calls[family].counted || !first->is_up(family))
             continue;
@@ -97,7 +89,7 @@ void start_failed(netmgr_link_info& link, Family family, const wds_start_resp& r
     }
     if (response.reason_present) store_reason(*link.owner, family, response.reason);
     // A dual-stack call has failed only when both of its families have.
-    if (!link.is_called(other(family))) queue_event(link, DSS_EVT_NET_NO_NET);
+    if (!link.is_called(other(family))) queue_event(*link.owner, DSS_EVT_NET_NO_NET);
     MSG_TEXT(kMsgHigh,
              "Masking %s call information for link id[%p], as there was an async response error",
              kFamilyNames[family], &link);
@@ -117,11 +109,9 @@ bool start_answered(netmgr_link_info& link, Family family, const wds_start_resp&
         start_failed(link, family, response);
         return true;
     }
-    const bool was_active = response.result != 0;
-    const bool joined =
-        take_link_id(link, response) && bind(link, family) && join_call(link, family, was_active);
-    if (std::exchange(call.stop_wanted, false) && !stop_call(link, family)) end_call(link, family);
-    return joined;
+    if (take_link_id(link, response) && bind(link, family) && join_call(link, family)) return true;
+    end_call(link, family);
+    return false;
 }
 
 bool stop_answered(netmgr_link_info& link, Family family, const pcx_result_resp& response) {
@@ -135,8 +125,7 @@ bool stop_answered(netmgr_link_info& link, Family family, const pcx_result_resp&
             "Async stop network response failure for IPv4[%d]/IPv6[%d]/NonIP[%d] calls on link "
             "id[%d]",
             link.calls[kIpv4].result, link.calls[kIpv6].result, link.calls[kNonIp].result, link.id);
-        if (link.owner->release_pending) end_call(link, family);
-        return false;
+        return end_call(link, family);  // and at the modem with its client
     }
     // The modem reports the end of a call only when its last user has stopped it.
     if (!call.counted || netmgr_link_refs[link.id][family] > 1) return end_call(link, family);
@@ -145,7 +134,6 @@ bool stop_answered(netmgr_link_info& link, Family family, const pcx_result_resp&
         return false;
     }
     call.state = Call::kGoingDown;
-    limit_wait_for_end();
     return true;
 }
 

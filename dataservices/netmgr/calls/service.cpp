@@ -1,6 +1,7 @@
 // Start-up, handles, and the start and stop of their calls.
 #include <algorithm>
 
+#include "core/kernel/dxi/module_access.h"
 #include "dataservices/netmgr/calls/exec.h"
 #include "dataservices/netservice/port/hooks.h"
 
@@ -30,6 +31,13 @@ bool is_taken(dss_handle value) {
     });
 }
 
+// A released handle counts until its call has ended.
+bool has_room_for_modules() {
+    return std::ranges::count_if(netmgr_store_table, [](const netmgr_hndl* handle) {
+               return handle != nullptr && handle->is_modules;
+           }) < int{kNetmgrHandles - kNetmgrKeptForFirmware};
+}
+
 bool may_start(const netmgr_hndl& handle) {
     const wds_start_req& start = handle.start;
     if (start.mo_exception_present && handle.exception == kDssNonIpException &&
@@ -45,18 +53,29 @@ bool may_start(const netmgr_hndl& handle) {
     return true;
 }
 
+void drop_waiting_start(netmgr_hndl& handle) {
+    const LinkOwner dropped(std::exchange(handle.next, nullptr));
+}
+
+// Then a start has nothing to do. Behind an end it is a new one.
+bool is_in_use(const netmgr_hndl& handle) {
+    return handle.next != nullptr ||
+           (handle.link != nullptr && std::ranges::any_of(kFamilies, [&](Family family) {
+                return handle.link->is_called(family) &&
+                       !handle.link->calls[family].is_going_down();
+            }));
+}
+
 // A release cannot fail: a family that the modem cannot be asked to stop, or has not answered
 // about, is ended here, and at the modem when its client goes.
 void let_go(netmgr_hndl& handle) {
+    drop_waiting_start(handle);
     netmgr_link_info* link = handle.link;
     if (link == nullptr) return free_handle(&handle);
     handle.release_pending = true;
     for (const Family family : kFamilies) {
         if (!link->is_called(family)) continue;
-        const Call& call = link->calls[family];
-        if (call.stop.pending || !stop_call(*link, family) || call.stop_wanted) {
-            end_call(*link, family);
-        }
+        if (link->calls[family].stop.pending || !stop_call(*link, family)) end_call(*link, family);
     }
 }
 
@@ -78,15 +97,18 @@ int netmgr_service_get_data_srvc_hndl(netmgr_handle_request* request) {
         return -1;
     }
     if (request == nullptr || request->client == nullptr) return -1;
-    Locked locked;
-    const auto slot = std::ranges::find(netmgr_store_table, nullptr);
-    if (slot == netmgr_store_table.end()) {
-        MSG(kMsgError, "Couldn't find a free store table slot.");
-        return -1;
-    }
+    // The source may keep it waiting: without the lock.
     const dss_handle value = net::draw_handle(is_taken);
     if (value == 0) {
         MSG(kMsgError, "No random number for a new handle");
+        return -1;
+    }
+    const bool is_modules = dxi_calling_module() != 0;
+    Locked locked;
+    const auto slot = std::ranges::find(netmgr_store_table, nullptr);
+    if (slot == netmgr_store_table.end() || is_taken(value) ||
+        (is_modules && !has_room_for_modules())) {
+        MSG(kMsgError, "Couldn't find a free store table slot.");
         return -1;
     }
     auto* handle = make<netmgr_hndl>();
@@ -96,6 +118,7 @@ int netmgr_service_get_data_srvc_hndl(netmgr_handle_request* request) {
     }
     handle->value = request->handle = request->client->handle = value;
     handle->client = request->client;
+    handle->is_modules = is_modules;
     *slot = handle;
     return 0;
 }
@@ -110,14 +133,19 @@ int netmgr_service_rel_data_srvc_hndl(dss_handle value) {
 }
 
 int netmgr_service_start_data_call(dss_handle value) {
-    return with_handle(value, [](netmgr_hndl& handle) {
-        if (handle.link != nullptr) {
-            MSG(kMsgHigh, "Link id[%d] already attached the netmgr_hndl[%p], call in progress",
-                handle.link->id, &handle);
-            return 0;
-        }
-        if (!may_start(handle)) return -1;
-        if (!start_calls(handle)) {
+    bool in_use = false, non_ip = false;
+    const int result = with_handle(value, [&](const netmgr_hndl& handle) {
+        in_use = is_in_use(handle);
+        non_ip = handle.is_non_ip();
+        return in_use || may_start(handle) ? 0 : -1;
+    });
+    if (result != 0 || in_use) return result;
+    // Others must not wait while a service of the modem is missing.
+    LinkOwner link = open_link(non_ip);
+    return with_handle(value, [&](netmgr_hndl& handle) {
+        if (is_in_use(handle)) return 0;
+        if (link == nullptr || handle.is_non_ip() != non_ip || !may_start(handle) ||
+            !start_calls(handle, std::move(link))) {
             MSG(kMsgError, "Call bring up failed for netmgr_hndl[%p]", &handle);
             return -1;
         }
@@ -129,6 +157,7 @@ int netmgr_service_start_data_call(dss_handle value) {
 int netmgr_service_stop_data_call(dss_handle value) {
     return with_handle(value, [](netmgr_hndl& handle) {
         if (!is_attached(handle)) return -1;
+        drop_waiting_start(handle);
         int result = 0;
         for (const Family family : kFamilies) {
             if (handle.link->is_called(family) && !stop_call(*handle.link, family)) result = -1;

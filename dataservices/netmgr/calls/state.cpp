@@ -10,7 +10,7 @@ std::array<std::array<unsigned, 3>, netmgr::kLinks> netmgr_link_refs;
 
 int netmgr_nipd_is_match_link_up(const netmgr_hndl* handle) {
     return std::ranges::any_of(netmgr::links(), [=](const netmgr_link_info* link) {
-        return link->owner != handle && link->is_up(netmgr::kNonIp) &&
+        return link->owner != handle && link->calls[netmgr::kNonIp].is_settled() &&
                std::strcmp(link->owner->start.apn, handle->start.apn) == 0;
     });
 }

@@ -13,6 +13,7 @@
 #include "core/services/msg/msg.h"
 #include "dataservices/netmgr/calls/modem.h"
 #include "dataservices/netmgr/calls/netmgr.h"
+#include "platform/kernel/kernel.h"
 #include "platform/modem/idl/wds.h"
 
 struct netmgr_link_info;
@@ -55,10 +56,9 @@ struct Call {
     pcx::Client wds;
     pcx::Client dfs;  // of the IP families
     State state = kIdle;
-    bool counted = false;      // it is one of the references in `netmgr_link_refs`
-    bool joined = false;       // the call was active already: its starter is told the addresses
-    bool stop_wanted = false;  // as soon as the answer to the start tells what to stop
-    bool ending = false;       // the command that takes it down is on its way
+    bool counted = false;   // it is one of the references in `netmgr_link_refs`
+    bool ending = false;    // the command that takes it down is on its way
+    kernel::Ticks due = 0;  // then it is up, or down after a stop, or it is ended; 0: no limit
     Transaction start, stop;
     // Where the framework puts the answers; their commands get copies.
     wds_start_resp start_response{};
@@ -67,6 +67,10 @@ struct Call {
     int result = 0;  // of the last start or stop: 0 or `kModemError`
     std::uint32_t mtu = 0;
     netmgr_addr_info addresses{};
+
+    bool was_up() const { return state == kUp || state == kGoingDown; }
+    bool is_going_down() const { return ending || stop.pending || state == kGoingDown; }
+    bool is_settled() const { return state == kUp && !is_going_down(); }
 };
 inline constexpr int kModemError = -2;
 
@@ -76,6 +80,8 @@ struct netmgr_hndl {
     dss_handle value = 0;
     dss_client_rec* client = nullptr;
     netmgr_link_info* link = nullptr;  // from the start until the last family is down
+    netmgr_link_info* next = nullptr;  // of a start that waits for that
+    bool is_modules = false;           // taken by a customer module
     std::uint8_t preference = 0;       // a `dss_ip_version`, from the first start on
     std::uint8_t exception = kDssNoException;
     std::int32_t technology = 0;
@@ -181,14 +187,24 @@ int with_handle(dss_handle value, Work work) {
 bool is_attached(const netmgr_hndl& handle);
 bool is_connected(const netmgr_hndl& handle);
 
-// Makes the handle's link object with its modem clients, and sends the start requests.
-bool start_calls(netmgr_hndl& handle);
+// Closes its modem clients, which ends at the modem what they still hold.
+void free_link(netmgr_link_info* link);
+struct FreeLink {
+    void operator()(netmgr_link_info* link) const { free_link(link); }
+};
+using LinkOwner = std::unique_ptr<netmgr_link_info, FreeLink>;
+
+// A link object with its modem clients, or null. It may wait for the modem: without the lock.
+LinkOwner open_link(bool non_ip);
+// Gives the handle its link object and sends the start requests. While an earlier call of the
+// handle goes down, that waits for its end.
+bool start_calls(netmgr_hndl& handle, LinkOwner link);
 bool stop_call(netmgr_link_info& link, Family family);
 
 // Gives the family's reference back and posts the command that takes it down.
 bool end_call(netmgr_link_info& link, Family family);
-// The family is idle again. When it was the last, the link object is freed, and a released handle
-// with it.
+// The family is idle again, and its modem clients are closed. When it was the last, the link object
+// is freed, and a released handle with it; or the start that has waited for this is sent.
 void forget_call(netmgr_link_info& link, Family family);
 
 // ---- Packet counts by APN (statistics.cpp)
@@ -200,7 +216,7 @@ void save_statistics(const netmgr_link_info& link, Family family, const dss_stat
 // ---- Events (events.cpp)
 
 // In the command thread. Takes `data` over.
-void queue_event(const netmgr_link_info& link, dss_event event, dss_payload data = {});
+void queue_event(const netmgr_hndl& handle, dss_event event, dss_payload data = {});
 // These need no lock, and the last two must not hold it.
 void start_events();
 void deliver_events();

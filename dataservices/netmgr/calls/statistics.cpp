@@ -42,9 +42,10 @@ bool counts(const netmgr_hndl& handle, Family family) {
            (handle.start.family == kWdsBothFamilies || handle.start.family == kVersions[family]);
 }
 
-// The link object through which the modem is asked: the handle's own, or one that uses its APN.
+// The link object through which the modem is asked: the handle's own while it is up, else one that
+// uses its APN.
 const netmgr_link_info* live_call(const netmgr_hndl& handle, Family family) {
-    if (handle.link != nullptr) return handle.link->is_up(family) ? handle.link : nullptr;
+    if (handle.link != nullptr && handle.link->is_up(family)) return handle.link;
     const netmgr_apn_stats* entry = entry_of(handle.start.apn);
     if (entry == nullptr) return nullptr;
     for (const netmgr_link_info* link : links()) {
@@ -81,7 +82,7 @@ void netmgr::save_statistics(const netmgr_link_info& link, Family family,
 
 int netmgr_service_get_pkt_stats(dss_handle value, dss_statistics* out) {
     return with_handle(value, [=](const netmgr_hndl& handle) {
-        if (out == nullptr || (handle.link != nullptr && !is_connected(handle))) return -1;
+        if (out == nullptr) return -1;
         const netmgr_apn_stats* entry = entry_of(handle.start.apn);
         dss_statistics sum{};
         for (const Family family : kFamilies) {

@@ -120,7 +120,7 @@ TEST_F(DataServices, SecondHolderKeepsTheCall) {
     EXPECT_EQ(236, joined.reason.code);
     EXPECT_EQ(1, joined.mux_id);
     EXPECT_NE(own.handle, joined.handle);
-    EXPECT_EQ(Bytes{}, second.indication(0x22, 100));
+    EXPECT_EQ(kWdsConnected, second.indication<wds_packet_service_ind>(0x22).connection.status);
 
     EXPECT_EQ(0u, stop(first, own.handle));
     EXPECT_EQ(Bytes{}, first.indication(0x22, 100)) << "still up";

@@ -227,11 +227,9 @@ class Wds : public NamedService {
         if (!refused) {
             for (const wds_ip_family family : families) {
                 const auto code = start_call(handle, client.number(), apn, family);
-                if (code) {
-                    refused = code;
-                    continue;
-                }
-                up = true;
+                if (code) refused = code;
+                if (code && code != kAlreadyUp) continue;
+                up = up || !code;
                 const Call* fresh = find_call([=](const Call& call) {
                     return call.family == family && call.holders.contains(handle);
                 });
