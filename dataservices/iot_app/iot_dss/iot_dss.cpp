@@ -142,6 +142,22 @@ dss_handle handle_of_apn(const char* apn, std::uint8_t family) {
     return 0;
 }
 
+// The service counts by APN and family, so one call of each is asked. 0 for the others.
+auto counted_handles() {
+    std::array<dss_handle, std::tuple_size_v<decltype(table.calls)>> handles{};
+    Lock lock(table.mutex);
+    for (const iot_dss_call& call : table.calls) {
+        const auto is_alike = [&](const iot_dss_call& other) {
+            return other.in_use && other.family == call.family &&
+                   std::strcmp(other.apn.get(), call.apn.get()) == 0;
+        };
+        if (call.in_use && &*std::ranges::find_if(table.calls, is_alike) == &call) {
+            handles[&call - table.calls.begin()] = call.handle;
+        }
+    }
+    return handles;
+}
+
 iot_dss_status note_event(iot_dss_call& call, dss_event event) {
     const char* name = event == DSS_EVT_NET_IS_CONN  ? "CONN"
                        : event == DSS_EVT_NET_NO_NET ? "NO_NET"
@@ -151,7 +167,9 @@ iot_dss_status note_event(iot_dss_call& call, dss_event event) {
               name, call.apn.get(), &call, as_pointer(call.handle), call.family);
     call.last_event = event;
     if (event == DSS_EVT_NET_NO_NET) {
-        if (!call.stopped_on_request) return kIotDssFailed;
+        // A stop that has waited for the worker is no longer needed.
+        const bool was_stopping = std::exchange(call.stop_requested, false);
+        if (!std::exchange(call.stopped_on_request, false) && !was_stopping) return kIotDssFailed;
         // A start that was asked for behind the stop has waited for this.
         if (call.start_requested) kron_signal_set(&table.signal, kStartRequest);
         return kIotDssStopped;
@@ -283,8 +301,7 @@ netmgr_addr_info* iot_dss_ip_info_by_apn(const char* apn, std::uint32_t* count,
 
 int iot_dss_get_pkt_stats(dss_statistics* totals) {
     if (!table.initialised || totals == nullptr) return -1;
-    for (iot_dss_call& call : table.calls) {
-        const dss_handle handle = iot_dss_get_dss_handle(&call);
+    for (const dss_handle handle : counted_handles()) {
         if (handle == 0) continue;
         dss_statistics counts;
         if (dxi_DSS_Get_Pkt_Stats(handle, &counts) != kDssOk) return -1;

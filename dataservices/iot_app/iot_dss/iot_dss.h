@@ -1,6 +1,7 @@
-// Up to twelve data calls for clients in the firmware, each for one APN and family. A worker starts
-// and stops them on request, spaces the attempts by the client's retry times and waits for network
-// service. It learns of the network from the framework's modem clients: call
+// Up to twelve data calls for clients in the firmware, each for one APN and family. A client holds
+// its call from its start until it stops or releases it; others with that APN may go on. A worker
+// starts and stops them on request, spaces the attempts by the client's retry times and waits for
+// network service. It learns of the network from the framework's modem clients: call
 // `device_info_clients_init` first.
 #pragma once
 
@@ -58,7 +59,8 @@ netmgr_addr_info* iot_dss_get_ip_addrs(iot_dss_call* call, std::uint32_t* count)
 netmgr_addr_info* iot_dss_ip_info_by_apn(const char* apn, std::uint32_t* count,
                                          std::uint8_t family);
 
-// Adds the packets and bytes of all calls to `totals`. These two answer 0 or -1.
+// Adds the packets and bytes of all registered APNs and families to `totals`, each counted once.
+// These two answer 0 or -1.
 int iot_dss_get_pkt_stats(dss_statistics* totals);
 int iot_dss_get_device_name(iot_dss_call* call, char* buffer, int length);
 

@@ -5,6 +5,7 @@
 #include "core/services/time/time.h"
 #include "dataservices/iot_app/device_info/device_info.h"
 #include "dataservices/iot_app/dss/testing.h"
+#include "dataservices/netservice/start/dxi_net.h"
 
 namespace {
 
@@ -112,6 +113,34 @@ TEST(IotDss, TellsAStopFromALoss) {
         script("call drop 0 36");
         EXPECT_EQ(client.take(), Events{16});
         EXPECT_EQ(iot_dss_start(client.call), -1);
+    });
+}
+
+TEST(IotDss, StopsACallWhoseAddressHasChanged) {
+    run([] {
+        Client client("internet");
+        iot_dss_start(client.call);
+        client.take();
+        script("send wds 0x22 010200020013040000010000140400C0000207");
+        EXPECT_EQ(client.take(), Events{1});
+        iot_dss_stop(client.call);
+        EXPECT_EQ(client.take(), Events{2});
+    });
+}
+
+TEST(IotDss, CountsEachPacketOnce) {
+    run([] {
+        Client first("internet"), second("internet"), other("app");
+        iot_dss_start(first.call);
+        iot_dss_start(second.call);
+        first.take();
+        dxi_Net_Ping(testing_net::kGateway, 8);
+        script("late wds 0x20 20000");
+        iot_dss_start(other.call);
+        other.take();
+        dss_statistics totals{};
+        EXPECT_EQ(iot_dss_get_pkt_stats(&totals), 0);
+        EXPECT_EQ(totals.packets_sent, 1u);
     });
 }
 

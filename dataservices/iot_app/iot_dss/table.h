@@ -31,7 +31,9 @@ struct iot_dss_call {
     std::uint32_t retry_timeout_s = 0;  // between the last attempt and the next
     std::uint32_t last_retry_s = 0;     // time of day
 
-    bool is_up() const { return last_event == DSS_EVT_NET_IS_CONN; }
+    bool is_up() const {
+        return last_event == DSS_EVT_NET_IS_CONN || last_event == DSS_EVT_NET_RECONFIGURED;
+    }
 };
 
 void iot_dss_net_event_cb(dss_handle handle, void* record, dss_event event, dss_payload* payload);
