@@ -11,9 +11,6 @@ namespace pdp {
 
 inline constexpr std::uint8_t kSlots = 20;  // one for each cid from 0
 
-// Between two attempts to get a handle of the data service.
-inline constexpr std::uint32_t kRetryTicks = 50;
-
 // False when the parameter is refused.
 bool set_number(dss_handle call, dss_parameter parameter, std::int32_t value);
 bool set_text(dss_handle call, dss_parameter parameter, const char* text);

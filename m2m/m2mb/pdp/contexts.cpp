@@ -9,13 +9,11 @@
 #include <cstring>
 #include <utility>
 
-#include "core/kernel/dxi/module_access.h"
 #include "m2m/m2mb/os/owned.h"
 #include "m2m/m2mb/pdp/calls.h"
 #include "m2m/m2mb/pdp/pdp.h"
 #include "m2m/m2mb/pdp/profiles.h"
 #include "m2m/m2mb/trace/trace.h"
-#include "platform/kernel/kernel.h"
 
 TRACE_SOURCE("m2mb_pdp", TC_PDP);
 
@@ -149,7 +147,7 @@ bool _m2mb_pdp_set_cid2dss(const Activation& activation, dss_handle call) {
         g.contexts[activation.cid].call = call;
         return true;
     }
-    if (call != 0) dxi_DSS_Rel_Data_Srvc_Hndl(call);
+    dxi_DSS_Rel_Data_Srvc_Hndl(call);
     return false;
 }
 
@@ -157,12 +155,8 @@ bool start_call(Handle* handle, const Activation& activation) {
     _m2mb_pdp_setProfileSetting(activation.profile.value_or(activation.cid), &activation.changes);
     if (_m2mb_init_dss() != m2mb::kDone) return false;
     dss_handle call = 0;
-    while (activation.is_wanted() &&
-           dxi_DSS_Get_Data_Srvc_Hndl(m2mb_pdp_event_cb, handle, &call) != kDssOk) {
-        if (dxi_caller_is_ending()) return false;
-        kernel::thread_sleep(pdp::kRetryTicks);
-    }
-    return _m2mb_pdp_set_cid2dss(activation, call) && set_parameters(call, activation) &&
+    return dxi_DSS_Get_Data_Srvc_Hndl(m2mb_pdp_event_cb, handle, &call) == kDssOk &&
+           _m2mb_pdp_set_cid2dss(activation, call) && set_parameters(call, activation) &&
            dxi_DSS_Start_Data_Call(call) == kDssOk;
 }
 
@@ -192,14 +186,6 @@ int activate(Handle* handle, Activation activation) {
 }
 
 // ---- Deactivation
-
-void stop_call(std::uint8_t cid) {
-    const Context before = g.contexts[cid];
-    if (before.attempt == 0 || dxi_DSS_Stop_Data_Call(before.call) == kDssOk) return;
-    // No event follows for a call that has not been started yet.
-    const Context& now = g.contexts[cid];
-    if (now.attempt == before.attempt && !now.is_active) go_down(cid);
-}
 
 void leave(Handle& handle, std::uint8_t cid) {
     const bool was_listed = handle.holds[cid];
@@ -265,10 +251,11 @@ int m2mb_pdp_deactivate(Handle* handle, std::uint8_t cid) {
     TRACE(LOG, "%s: cid %d", __func__, cid);
     if (!is_live(handle)) return m2mb::kFailed;
     if (cid >= pdp::kSlots) return m2mb::kDone;
-    if (holders(cid) < 2) {
-        stop_call(cid);
-    } else if (g.contexts[cid].is_active) {
-        leave(*handle, cid);
+    const bool is_holder = handle->holds[cid];
+    if (holders(cid) > is_holder) {
+        if (is_holder || g.contexts[cid].is_active) leave(*handle, cid);
+    } else if (g.contexts[cid].attempt != 0) {
+        go_down(cid);
     }
     return m2mb::kDone;
 }

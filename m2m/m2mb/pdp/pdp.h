@@ -1,6 +1,9 @@
 // Packet data contexts: bringing them up and down, their addresses, and the modem's profiles behind
 // them. A context is named by its `cid`, 1 to 19.
 //
+// Who uses a context holds it, by activating it also when it is up already: that only joins. It
+// ends when nobody holds it any more, and only its holders can end it.
+//
 // All calls answer 1 or 0 unless their line says otherwise. Only the first five look at the handle.
 // contexts.cpp keeps who holds which context; settings.cpp reads and writes through profiles.h.
 #pragma once
@@ -30,7 +33,8 @@ int m2mb_pdp_init(M2MB_PDP_T** out, M2MB_PDP_CALLBACK callback, void* user_data)
 int m2mb_pdp_deinit(M2MB_PDP_T* handle);  // its contexts stay up
 
 // Writes the IP type and the texts that are not null or empty into the context's profile, and
-// starts the call. When the context has one already, the handle only joins it. An event follows.
+// starts the call. When the context has one already, the handle only joins it. An event follows, in
+// two minutes at the latest.
 // An APN has at most 150 characters, the other two 127.
 int m2mb_pdp_activate(M2MB_PDP_T* handle, std::uint8_t cid, const char* apn, const char* user,
                       const char* password, std::uint8_t ip_type);
@@ -38,7 +42,7 @@ int m2mb_pdp_activate(M2MB_PDP_T* handle, std::uint8_t cid, const char* apn, con
 int m2mb_pdp_activateProfile(M2MB_PDP_T* handle, std::uint8_t cid, const char* apn,
                              const char* user, const char* password, std::uint8_t ip_type,
                              std::uint8_t profile);
-// Ends the call, unless two or more handles hold the context.
+// Leaves the context, and ends its call when nobody else holds it. The handle hears "down".
 int m2mb_pdp_deactivate(M2MB_PDP_T* handle, std::uint8_t cid);
 
 int m2mb_pdp_get_status(M2MB_PDP_T* handle, std::uint8_t cid, std::uint8_t* is_active);

@@ -54,23 +54,59 @@ TEST(Pdp, CallbacksMayEndHandlesAndActivateAgain) {
     });
 }
 
-TEST(Pdp, AnActivationWaitsForAHandleUntilItIsCalledOff) {
+TEST(Pdp, AnActivationFailsWithoutAFreeHandle) {
     run([] {
         std::deque<testing_dss::Call> all;
         for (int i = 0; i < 20; ++i) all.emplace_back("a");
         Client client;
-        {
-            const testing_inet::Task waiting([&] { EXPECT_EQ(client.request(1), 0); });
-            testing_kernel::sleep_ms(5000);
-            EXPECT_FALSE(waiting.done());
-            EXPECT_EQ(m2mb_pdp_deactivate(client, 1), 1);
-        }
-        EXPECT_EQ(client.events(), "down");
-        const testing_inet::Task waiting([&] { EXPECT_EQ(client.request(1), 1); });
-        testing_kernel::sleep_ms(5000);
+        EXPECT_EQ(client.request(1), 0);
+        EXPECT_EQ(client.events(), "");
         all.clear();
-        testing_kernel::sleep_ms(1000);
-        EXPECT_EQ(client.events(), "up");
+        client.activate(1);
+    });
+}
+
+TEST(Pdp, AContextIsItsHoldersAlone) {
+    run([] {
+        Client owner, other, stranger;
+        owner.activate(1);
+        EXPECT_EQ(m2mb_pdp_deactivate(stranger, 1), 1);
+        other.activate(1);
+        for (int i = 0; i < 2; ++i) EXPECT_EQ(m2mb_pdp_deactivate(other, 1), 1);
+        EXPECT_EQ(owner.events(), "");
+        EXPECT_TRUE(is_active(1));
+        EXPECT_EQ(m2mb_pdp_deactivate(owner, 1), 1);
+        EXPECT_EQ(owner.events(), "down");
+
+        owner.request(1);
+        other.request(1);
+        EXPECT_EQ(m2mb_pdp_deactivate(other, 1), 1);
+        other.events();
+        EXPECT_EQ(owner.events(), "up");
+        EXPECT_EQ(other.events(), "");
+        EXPECT_EQ(m2mb_pdp_deactivate(owner, 1), 1);
+        EXPECT_FALSE(is_active(1)) << "who left while it came up holds it no more";
+    });
+}
+
+TEST(Pdp, AContextCanBeActivatedWhileItsEndOrStartIsUnanswered) {
+    run([] {
+        Client first, second;
+        first.activate(1);
+        script("late wds 0x21 3000");
+        EXPECT_EQ(m2mb_pdp_deactivate(first, 1), 1);
+        EXPECT_EQ(first.events(), "down");
+        second.activate(1);
+        testing_kernel::sleep_ms(20'000);
+        EXPECT_EQ(second.events(), "");
+        EXPECT_EQ(m2mb_pdp_deactivate(second, 1), 1);
+        EXPECT_EQ(second.events(), "down");
+
+        script("lose wds 0x20");
+        EXPECT_EQ(first.request(1), 1);
+        EXPECT_EQ(m2mb_pdp_deactivate(first, 1), 1);
+        EXPECT_EQ(first.events(), "down");
+        second.activate(1);
     });
 }
 
@@ -131,6 +167,12 @@ TEST(Pdp, ProfilesAreReadAndChanged) {
         EXPECT_EQ(m2mb_pdp_apnclass2cid(nullptr, 5, &byte), 0);
         EXPECT_EQ(m2mb_pdp_apnclass2cid(nullptr, 6, &byte), 1);
         EXPECT_EQ(byte, 5);
+
+        modem::Profile plain;
+        plain.pdp_type = kWdsPdpIpv4;
+        ASSERT_TRUE(modem::set_profile(1, plain) && modem::remove_profile(3));
+        EXPECT_EQ(m2mb_pdp_APN_set(nullptr, 3, "my.apn"), 0) << "there is no context 3";
+        EXPECT_EQ(modem::profiles().at(1).apn, "");
 
         script("lose wds 241");
         EXPECT_EQ(m2mb_pdp_type_get(nullptr, 3, &byte), 0);

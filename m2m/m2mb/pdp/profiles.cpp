@@ -100,7 +100,13 @@ int _m2mb_cid2APNIP(std::uint8_t cid, wds_context* out) {
               int(list->contexts_count));
         return kBadArgument;
     }
-    *out = list->contexts[cid - 1];
+    const wds_context& entry = list->contexts[cid - 1];
+    // The list has such entries also for contexts that do not exist. Type and APN would then name
+    // the profile of another one.
+    if (entry.pdp_type == kWdsPdpIpv4 && entry.apn[0] == '\0' && _m2mb_pdp_cid2profile(cid) < 0) {
+        return kBadArgument;
+    }
+    *out = entry;
     return 0;
 }
 
