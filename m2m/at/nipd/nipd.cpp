@@ -37,11 +37,6 @@ struct {
 
 // ---- The context
 
-void disconnect(std::uint8_t cid) {
-    m2mb_nipd_deactivate(g.nipd, cid);
-    at_nipd::discard();
-}
-
 void announce(std::uint32_t length) {
     char line[32];
     std::snprintf(line, sizeof line, "#NIPDSRING: %d", int(length));
@@ -51,7 +46,7 @@ void announce(std::uint32_t length) {
 void on_event(M2MB_NIPD_T*, std::uint32_t event, std::uint32_t length, const void* data,
               std::uint8_t cid, void*) {
     TRACE(DEBUG, "event %u of cid %d, %u bytes", unsigned(event), cid, unsigned(length));
-    if (event == M2MB_NIPD_DOWN) disconnect(cid);
+    if (event == M2MB_NIPD_DOWN && cid == g.cid) at_nipd::discard();
     if (event != M2MB_NIPD_DATA) return;
     if (at_nipd::keep({static_cast<const std::uint8_t*>(data), length})) announce(length);
 }
@@ -125,7 +120,8 @@ bool connection(const Command& command) {
     if (command.input.type != M2MB_ATP_SET || command.count() != 1) return false;
     const auto mode = command.number(0);
     if (mode != 0) return mode == 1 && connect();
-    disconnect(g.cid);
+    m2mb_nipd_deactivate(g.nipd, g.cid);
+    at_nipd::discard();
     return true;
 }
 

@@ -1,8 +1,11 @@
 #include "m2m/at/nipd/nipd.h"
 
+#include <deque>
+
 #include "m2m/at/nipd/inbox.h"
 #include "m2m/m2mb/atp/testing.h"
 #include "m2m/m2mb/pdp/testing.h"
+#include "platform/modem/services/profiles.h"
 
 namespace {
 
@@ -98,6 +101,39 @@ TEST(NipdCommands, ADroppedContextTakesItsDataWithIt) {
         EXPECT_EQ(ask("CONN?"), answer("CONN: 0"));
         EXPECT_EQ(ask("RECV=0"), answer("RECV: 0,0,0"));
         EXPECT_EQ(ask("RECV=1"), kError);
+    });
+}
+
+TEST(NipdCommands, AnotherContextsEndLeavesTheDataOfThisOne) {
+    run([] {
+        modem::Profile second;
+        second.pdp_type = kWdsPdpNonIp;
+        second.apn = "other";
+        ASSERT_TRUE(modem::set_profile(6, second));
+        connect();
+        EXPECT_EQ(ask("CFG=0,6"), kOk);
+        EXPECT_EQ(ask("CONN=1", 4000), kOk);
+        ask("SEND=0,abcd");
+        testing_dss::script("call drop 0 36");
+        EXPECT_EQ(ask("RECV=0"), answer("RECV: 4,0,4"));
+    });
+}
+
+TEST(NipdCommands, AContextComesUpAgainBehindItsEnd) {
+    run([] {
+        connect();
+        EXPECT_EQ(ask("CONN=0"), kOk);
+        EXPECT_EQ(ask("CONN=1", 4000), kOk);
+        EXPECT_EQ(ask("CONN?"), answer("CONN: 1"));
+    });
+}
+
+TEST(NipdCommands, ConnectingFailsWithoutAFreeHandle) {
+    run([] {
+        std::deque<testing_dss::Call> all;
+        for (int i = 0; i < 20; ++i) all.emplace_back("a");
+        EXPECT_EQ(ask("CFG=0,5"), kOk);
+        EXPECT_EQ(ask("CONN=1", 32'000), kError);
     });
 }
 

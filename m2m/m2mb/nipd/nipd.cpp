@@ -7,7 +7,6 @@
 #include "m2m/m2mb/pdp/calls.h"
 #include "m2m/m2mb/pdp/profiles.h"
 #include "m2m/m2mb/trace/trace.h"
-#include "platform/kernel/kernel.h"
 
 TRACE_SOURCE("m2mb_nipd", TC_NIPD);
 
@@ -20,6 +19,7 @@ namespace {
 
 struct Context {
     dss_handle call = 0;
+    M2MB_NIPD_T* user = nullptr;
     bool is_active = false;
     dss_exception exception = kDssNoException;
 };
@@ -27,9 +27,19 @@ std::array<Context, pdp::kSlots> g_contexts;
 
 Context context_of(std::uint8_t cid) { return cid < pdp::kSlots ? g_contexts[cid] : Context{}; }
 
-void end_call(std::uint8_t cid, dss_handle call) {
-    if (g_contexts[cid].call == call) g_contexts[cid] = {};
+void tell(M2MB_NIPD_T* nipd, M2MB_NIPD_EVENT event, std::uint8_t cid,
+          const dss_payload& data = {}) {
+    if (nipd->callback == nullptr) return;
+    nipd->callback(nipd, event, data.length, data.data, cid, nipd->user_data);
+}
+
+// The slot is free at once, so that the context can be activated anew. False when it was no longer
+// that call's.
+bool end_call(std::uint8_t cid, dss_handle call) {
+    const bool is_current = g_contexts[cid].call == call;
+    if (is_current) g_contexts[cid] = {};
     dxi_DSS_Rel_Data_Srvc_Hndl(call);
+    return is_current;
 }
 
 void on_event(dss_handle call, void* handle, dss_event event, dss_payload* payload) {
@@ -37,18 +47,13 @@ void on_event(dss_handle call, void* handle, dss_event event, dss_payload* paylo
     const std::uint8_t cid =
         std::ranges::find(g_contexts, call, &Context::call) - g_contexts.begin();
     if (cid == pdp::kSlots) return;
-    const auto tell = [&](M2MB_NIPD_EVENT what, const dss_payload& data = {}) {
-        if (nipd->callback == nullptr) return;
-        nipd->callback(nipd, what, data.length, data.data, cid, nipd->user_data);
-    };
     if (event == DSS_EVT_NET_IS_CONN) {
         g_contexts[cid].is_active = true;
-        tell(M2MB_NIPD_UP);
+        tell(nipd, M2MB_NIPD_UP, cid);
     } else if (event == DSS_EVT_NET_NO_NET || event == DSS_EVT_NET_DELADDR) {
-        end_call(cid, call);
-        tell(M2MB_NIPD_DOWN);
+        if (end_call(cid, call)) tell(nipd, M2MB_NIPD_DOWN, cid);
     } else if (event == DSS_EVT_NIPD_DL_DATA_E && payload != nullptr && payload->length != 0) {
-        tell(M2MB_NIPD_DATA, *payload);
+        tell(nipd, M2MB_NIPD_DATA, cid, *payload);
     }
 }
 
@@ -56,15 +61,6 @@ void on_event(dss_handle call, void* handle, dss_event event, dss_payload* paylo
 bool _m2mb_nipd_getProfileSetting(std::uint8_t cid, wds_read_profile_resp& profile) {
     return pdp::read_profile(cid, &profile) && profile.apn_present && profile.apn[0] != '\0' &&
            profile.pdp_type_present && profile.pdp_type == kWdsPdpNonIp;
-}
-
-dss_handle wait_for_call(M2MB_NIPD_T* nipd) {
-    dss_handle call = 0;
-    while (dxi_DSS_Get_Data_Srvc_Hndl(on_event, nipd, &call) != kDssOk) {
-        TRACE(ERROR, "dxi_DSS_Get_Data_Srvc_Hndl ERR");
-        kernel::thread_sleep(pdp::kRetryTicks);
-    }
-    return call;
 }
 
 void set_credentials(dss_handle call, const char* user, const char* password) {
@@ -99,7 +95,11 @@ int m2mb_nipd_activate(M2MB_NIPD_T* handle, std::uint8_t cid, const char* user,
     }
     if (_m2mb_init_dss() != m2mb::kDone) return m2mb::kFailed;
 
-    const dss_handle call = wait_for_call(handle);
+    dss_handle call = 0;
+    if (dxi_DSS_Get_Data_Srvc_Hndl(on_event, handle, &call) != kDssOk) {
+        TRACE(ERROR, "dxi_DSS_Get_Data_Srvc_Hndl ERR");
+        return m2mb::kFailed;
+    }
     pdp::set_number(call, kDssTechnology, kDssAnyTechnology);
     pdp::set_number(call, kDssExtendedTechnology, kDssNonIpTechnology);
     const bool is_exceptional =
@@ -107,7 +107,8 @@ int m2mb_nipd_activate(M2MB_NIPD_T* handle, std::uint8_t cid, const char* user,
     pdp::set_text(call, kDssApn, profile.apn);
     set_credentials(call, user, password);
     if (pdp::set_number(call, kDssProfile, cid)) {
-        g_contexts[cid] = {call, false, is_exceptional ? kDssNonIpException : kDssNoException};
+        g_contexts[cid] = {call, handle, false,
+                           is_exceptional ? kDssNonIpException : kDssNoException};
         if (dxi_DSS_Start_Data_Call(call) == kDssOk) return m2mb::kDone;
     }
     end_call(cid, call);
@@ -115,7 +116,8 @@ int m2mb_nipd_activate(M2MB_NIPD_T* handle, std::uint8_t cid, const char* user,
 }
 
 int m2mb_nipd_deactivate(M2MB_NIPD_T*, std::uint8_t cid) {
-    if (const dss_handle call = context_of(cid).call) dxi_DSS_Stop_Data_Call(call);
+    const Context context = context_of(cid);
+    if (context.call != 0 && end_call(cid, context.call)) tell(context.user, M2MB_NIPD_DOWN, cid);
     return m2mb::kDone;
 }
 

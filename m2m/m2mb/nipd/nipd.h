@@ -13,7 +13,7 @@ enum M2MB_NIPD_EVENT : std::uint32_t {
 };
 
 struct M2MB_NIPD_T;
-// Runs in the thread of the data-call manager.
+// Runs in the thread of the data-call manager, or in that of who deactivates the context.
 using M2MB_NIPD_CALLBACK = void (*)(M2MB_NIPD_T* handle, std::uint32_t event, std::uint32_t length,
                                     const void* data, std::uint8_t cid, void* user_data);
 
@@ -24,7 +24,7 @@ int m2mb_nipd_init(M2MB_NIPD_T** out, M2MB_NIPD_CALLBACK callback, void* user_da
 // `mo_exception` all data is sent as exception data. A context that has a call keeps it.
 int m2mb_nipd_activate(M2MB_NIPD_T* handle, std::uint8_t cid, const char* user,
                        const char* password, std::uint8_t mo_exception);
-int m2mb_nipd_deactivate(M2MB_NIPD_T* handle, std::uint8_t cid);  // always 1; an event follows
+int m2mb_nipd_deactivate(M2MB_NIPD_T* handle, std::uint8_t cid);  // always 1; "down" comes first
 int m2mb_nipd_get_status(M2MB_NIPD_T* handle, std::uint8_t cid, std::uint8_t* is_active);
 
 // -1 when the context has no call.
