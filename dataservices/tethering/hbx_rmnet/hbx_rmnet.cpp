@@ -9,6 +9,7 @@
 #include "core/buses/sio/bit_rates.h"
 #include "core/kernel/rcinit/rcinit.h"
 #include "core/mproc/pcx/client.h"
+#include "core/services/timer/timer.h"
 #include "dataservices/mobileap/manager/manager.h"
 #include "dataservices/tethering/commands/commands.h"
 #include "dataservices/tethering/hbx_rmnet/endpoints.h"
@@ -201,6 +202,16 @@ bool open_channel() {
     return g.channel_is_open = true;
 }
 
+// A service that has restarted does not know the channel any more.
+void reopen_port() {
+    for (int attempt = 0; attempt < kDpmAttempts; ++attempt) {
+        const int error = ask_dpm<dpm_open_req>(kDpmOpenPorts);
+        if (error == 0) return MSG(kMsgHigh, "DPM port opened");
+        MSG_ERROR("the modem did not open its port: %d", error);
+        timer_sleep_ms(kDpmTimeoutMs);
+    }
+}
+
 void close_channel() {
     MSG(kMsgHigh, "Peripheral DTR Low signal");
     const int error = dpm.is_open() ? ask_dpm<dpm_close_req>(kDpmClosePorts) : -1;
@@ -270,7 +281,7 @@ void run(const Command& command) {
     switch (command.id) {
         case kDpmIsUp:
             if (dpm.is_open()) return;
-            if (hbx_dpm_client_init()) return follow_dtr();
+            if (hbx_dpm_client_init()) return g.modem.is_open() ? reopen_port() : follow_dtr();
             // The service has gone again. The notifier, which was kept, tells when it comes.
             return MSG_ERROR("Unable to init DPM Client");
         case kDtrChanged:
