@@ -100,6 +100,21 @@ TEST(Mobap, FollowsTheCableAndDisablesOnlyAfterBothCallsHaveEnded) {
     });
 }
 
+TEST(Mobap, OutlivesLostAnswers) {
+    with_manager("Autoconnect=1\n", [](Listener& listener) {
+        script("lose wds 0x20");
+        UsbPort::set_dtr(true);
+        EXPECT_EQ(listener.news(), (Numbers{101, 9}));
+        UsbPort::set_dtr(false);
+        EXPECT_EQ(listener.news().back(), 102u);
+        script("lose wds 0x20");
+        UsbPort::set_dtr(true);
+        listener.news();
+        sleep_ms(125'000);
+        EXPECT_EQ(listener.news().back(), 3u);
+    });
+}
+
 TEST(Mobap, RetriesEverMoreRarelyAndAtOnceWhenServiceIsBack) {
     with_manager("Autoconnect=1\nProfile=9\n", [](Listener&) {
         const auto gaps = [](unsigned status) {
