@@ -170,6 +170,19 @@ TEST(FotaFtp, BringsTheContextUpForItsFileAndDownAgain) {
     });
 }
 
+TEST(FotaFtp, KeepsTheContextThatAnotherUserLeaves) {
+    run([](testing_ftp::Server& server) {
+        server.files["u.bin"] = kPackage;
+        testing_pdp::Client other;
+        other.activate(1);
+        const testing_inet::Task leaving([&] {
+            testing_kernel::sleep_ms(15'000);
+            EXPECT_EQ(1, m2mb_pdp_deactivate(other, 1));
+        });
+        EXPECT_EQ(0, over_ftp("ftp://10.0.2.2:2121/u.bin", false));
+    });
+}
+
 TEST(FotaFtp, TellsWhichStepHasFailed) {
     run([](testing_ftp::Server& server) {
         testing_pdp::Client context;

@@ -69,11 +69,12 @@ bool m2mb_fota_ftp_pdp_activate(Context& context, std::uint8_t cid) {
         return false;
     }
     TRACE(LOG, "m2mb_pdp_APN_get %s\r\n", apn);
+    // Also one that is up already: it is to last as long as the download.
     for (int tries = 0;; ++tries) {
+        m2mb_pdp_activate(pdp, cid, apn, "", "", ip_type_of(pdp, cid));
         std::uint8_t is_active = 0;
         if (m2mb_pdp_get_status(pdp, cid, &is_active) == m2mb::kDone && is_active) return true;
         if (tries == kTries) break;
-        m2mb_pdp_activate(pdp, cid, apn, "", "", ip_type_of(pdp, cid));
         sleep_for(kRetryDelayMs);
     }
     TRACE(ERROR, "Impossible to activate PDP\r\n");

@@ -14,7 +14,6 @@
 #include "m2m/m2mb/nv/nv.h"
 #include "m2m/m2mb/os/making.h"
 #include "m2m/m2mb/os/owned.h"
-#include "m2m/m2mb/pdp/pdp.h"
 #include "m2m/m2mb/power/power.h"
 #include "m2m/m2mb/trace/trace.h"
 
@@ -28,7 +27,6 @@ constexpr std::uint8_t kUsualCid = 1, kVzwCid = 3, kLastCid = 6;
 // The password stays out of the module layer's heap, which customer modules can read.
 struct {
     M2MB_FOTA_T* fota = nullptr;
-    M2MB_PDP_T* pdp = nullptr;
     sms_fota_fields fields{};
     M2MB_FOTA_FTP_T* parameters = nullptr;  // owned, during a run
     M2MB_OS_TASK_T* download_task = nullptr;
@@ -186,18 +184,6 @@ void start_update_task() {
 
 // ---- The download
 
-bool is_context_up() {
-    std::uint8_t is_active = 0;
-    if (g.pdp == nullptr) {
-        TRACE(ERROR, "pdpHandle NOT VALID");
-    } else if (m2mb_pdp_get_status(g.pdp, g.cid, &is_active) == m2mb::kDone) {
-        TRACE(LOG, "pdp_status for cid %d is: %d", g.cid, is_active);
-    } else {
-        TRACE(ERROR, "pdpHandle %X", number_of(g.pdp));
-    }
-    return is_active != 0;
-}
-
 void sms_fota_fill_params(M2MB_FOTA_FTP_T& where) {
     TRACE(LOG, "InitFirmwareDataObj");
     const bool has_scheme = std::strstr(g.fields.server, "ftp://") != nullptr;
@@ -206,7 +192,7 @@ void sms_fota_fill_params(M2MB_FOTA_FTP_T& where) {
     std::strcpy(where.user, g.fields.user);
     std::strcpy(where.password, g.fields.password);
     where.cid = g.cid;
-    where.is_context_up = is_context_up();
+    where.is_context_up = 0;  // the download holds it itself
 }
 
 void ask_for_download(void*) {
@@ -254,17 +240,6 @@ void sms_fota_getdelta_cb(M2MB_FOTA_T* handle, std::uint32_t event, std::uint16_
     end_run();
 }
 
-void sms_fota_pdp_cb(M2MB_PDP_T*, std::uint32_t event, std::uint8_t cid, void*) {
-    TRACE(LOG, "PDPCallback entry pdp event %d, cid %d", int(event), cid);
-    if (event == M2MB_PDP_UP) {
-        TRACE(LOG, "PDPCallback event PDP is UP cid %d ", cid);
-    } else if (event == M2MB_PDP_DOWN) {
-        TRACE(LOG, "PDPCallback event PDP is DOWN cid %d ", cid);
-    } else {
-        TRACE(LOG, "PDPCallback unknown event %d cid %d ", int(event), cid);
-    }
-}
-
 bool prepare_run() {
     sms_fota_handle_free();
     g.parameters = static_cast<M2MB_FOTA_FTP_T*>(heap::calloc(1, sizeof *g.parameters));
@@ -284,7 +259,6 @@ bool prepare_run() {
 }  // namespace
 
 int sms_fota_init(sms_fota_fields fields) {
-    if (g.pdp == nullptr) m2mb_pdp_init(&g.pdp, sms_fota_pdp_cb, nullptr);
     sms_fota_read_operator();
     g.cid = is_operator("VZW") ? kVzwCid : kUsualCid;
     for (char* text : {fields.server, fields.user, fields.password, fields.path, fields.version}) {

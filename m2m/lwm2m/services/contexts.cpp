@@ -180,11 +180,12 @@ int brant_lwm2m_utils_pdp_activate(int apn_class) {
     setTaskLwm2mCid(nullptr, cid);
     char apn[kApnSize];
     if (call(m2mb_pdp_APN_get, cid, apn, sizeof apn) != 0) return fail("m2mb_pdp_APN_get fails.");
-    if (brant_lwm2m_utils_cid_active(cid)) {
+    const bool is_up = brant_lwm2m_utils_cid_active(cid);
+    if (is_up && status_of(cid) == kPdpByAgent) {
         AGENT_TRACE(LOG, "apn %d active.", cid);
         return 0;
     }
-    if (has_been_asked_for(cid)) {
+    if (!is_up && has_been_asked_for(cid)) {
         AGENT_TRACE(LOG, "Skip pdp activation. Already performed.");
         return 0;
     }
@@ -205,10 +206,11 @@ int brant_lwm2m_utils_pdp_reset(int apn_class) {
     std::uint8_t cid = 0;
     if (brant_lwm2m_utils_apnclass2cid(apn_class, &cid) != 0)
         return fail("error getting cid info.");
-    if (brant_lwm2m_utils_cid_active(cid)) {
-        if (status_of(cid) != kPdpByAgent) return 0;
+    if (status_of(cid) == kPdpByAgent) {
         AGENT_TRACE(LOG, "deactivating context...");
         if (call(m2mb_pdp_deactivate, cid) != 0) return fail("m2mb_pdp_deactivate fails.");
+    } else if (brant_lwm2m_utils_cid_active(cid)) {
+        return 0;
     }
     reset_record(nullptr, cid, now_or_zero());
     return 0;

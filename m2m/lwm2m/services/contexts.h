@@ -29,9 +29,10 @@ int brant_lwm2m_utils_pdp_deinit();  // its contexts stay up
 // ---- Up and down
 
 // Makes the class's context the task's, and asks for it; it is up when the task's `CidNotify` flag
-// is raised. Asks at most once in 90 s, and never for a context that somebody else manages.
+// is raised. Asks at most once in 90 s, and never for a context that somebody else manages. One
+// that is up already is joined.
 int brant_lwm2m_utils_pdp_activate(int apn_class);
-int brant_lwm2m_utils_pdp_reset(int apn_class);  // ends only what the agent has brought up
+int brant_lwm2m_utils_pdp_reset(int apn_class);  // leaves it; its other users keep it
 
 bool brant_lwm2m_utils_cid_active(int cid);
 bool brant_lwm2m_utils_task_cid_active();

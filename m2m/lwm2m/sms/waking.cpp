@@ -14,6 +14,7 @@ namespace {
 constexpr std::uint8_t kGuardRequestSeconds = 15, kGuardReleaseSeconds = 20;
 constexpr std::size_t kApnSize = 151;
 constexpr std::uint32_t kRetryMs = 60'000;
+constexpr std::uint32_t kLeaveMs = 60'000;  // the agent holds the context itself by then
 constexpr std::uint8_t kProfileIpv4 = 0, kProfileIpv6 = 2;
 
 struct {
@@ -22,6 +23,8 @@ struct {
     m2mb_lwm2m_handle* agent = nullptr;
     bool awaits_context = false;
     lwm2m::Timer* retry = nullptr;
+    std::uint8_t cid = 0;
+    lwm2m::Timer* leaving = nullptr;
 } g;
 
 // Nobody else would bring the context up: a disabled agent leaves it alone.
@@ -33,6 +36,14 @@ void try_again_later() {
     if (g.retry == nullptr) brant_lwm2m_utils_tmr_start(&g.retry, kRetryMs, retry, nullptr);
 }
 
+void leave_context_later() {
+    const lwm2m::TimerCallback leave = [](lwm2m::Timer*, void*) {
+        brant_lwm2m_utils_tmr_stop(std::exchange(g.leaving, nullptr));
+        m2mb_pdp_deactivate(g.pdp, g.cid);
+    };
+    if (g.leaving == nullptr) brant_lwm2m_utils_tmr_start(&g.leaving, kLeaveMs, leave, nullptr);
+}
+
 // An enable sleeps, which the thread of the data calls must not.
 void lwm2m_sms_pdp_callback(M2MB_PDP_T*, std::uint32_t event, std::uint8_t, void*) {
     if (!std::exchange(g.awaits_context, false)) return;
@@ -40,6 +51,7 @@ void lwm2m_sms_pdp_callback(M2MB_PDP_T*, std::uint32_t event, std::uint8_t, void
     if (!lwm2m::defer([](void*) { lwm2m_sms_enable_agent(); }, nullptr)) {
         AGENT_TRACE(ERROR, "m2mb_lwm2m_enable FAIL");
     }
+    leave_context_later();
 }
 
 // An activation writes the type into the profile.
@@ -77,6 +89,7 @@ void lwm2m_sms_activate_pdp() {
     AGENT_TRACE(LOG, "activating APN %s for cid %d", apn, cid);
     const M2MB_PDP_IP_TYPE type = present_ip_type(cid);
     g.awaits_context = true;
+    g.cid = cid;
     if (m2mb_pdp_activate(g.pdp, cid, apn, "", "", type) != m2mb::kDone) {
         g.awaits_context = false;
         AGENT_TRACE(ERROR, "m2mb_pdp_activate FAIL");

@@ -42,7 +42,8 @@ struct Context {
 
     bool keep_up(int& attempts) const {
         if (brant_lwm2m_utils_check_disable_radio_state(task) == kRadioDisabled) return true;
-        if (is_active) return is_by_user && status == kPdpByAgent ? hand_to_user() : true;
+        if (is_active && is_by_user) return status == kPdpByAgent ? hand_to_user() : true;
+        if (is_active) return status == kPdpByAgent || join();
         if (!verbose) return true;
         if (is_brant && is_by_user) {
             AGENT_TRACE(LOG, "Waiting activation from CA...");
@@ -51,6 +52,11 @@ struct Context {
         AGENT_TRACE(LOG, "Ctx down. It should be activated again!");
         attempts += !is_brant;
         return brant_lwm2m_utils_pdp_activate(apn_class) == 0 || fail("Error activating context!");
+    }
+
+    // Who has brought it up may leave it while the agent still talks.
+    bool join() const {
+        return brant_lwm2m_utils_pdp_activate(apn_class) == 0 || fail("Error joining context!");
     }
 
     bool hand_to_user() const {
@@ -62,7 +68,7 @@ struct Context {
 
     bool take_down() const {
         if (!is_active) {
-            if (status != kPdpNone) forget();
+            return status == kPdpNone || release();
         } else if (verbose && is_brant && is_by_user) {
             AGENT_TRACE(LOG, "Waiting deactivation from CA...");
         } else if (verbose && status == kPdpByAgent) {
@@ -98,13 +104,6 @@ bool is_talking(TarnStaticClient* client) {
 }
 
 }  // namespace
-
-void lwm2m::take_over_context() {
-    bool is_by_user = false;
-    if (brant_lwm2m_appconfig_get_pdp_by_user(&is_by_user) != 0 || is_by_user) return;
-    // With the time 0 it does not count as a recent activation, which would hold up the next.
-    setTaskLwm2mPdpActivated(nullptr, brant_lwm2m_task_cid(nullptr), kPdpByAgent, 0);
-}
 
 int brant_lwm2m_pdp_manage(Task task, bool is_in_service, bool verbose, int* attempts) {
     const Config* config = brant_lwm2m_appconfig_get_config();

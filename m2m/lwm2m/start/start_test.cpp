@@ -188,6 +188,14 @@ TEST(AgentLoop, ADisabledAgentLeavesTheHostsCallAlone) {
         EXPECT_TRUE(is_call_up());
         EXPECT_EQ("OK", ask("#LWM2MENA=1"));
         EXPECT_EQ("POST rd", server.serve(3));
+        ask("#LWM2MENA=0");
+        EXPECT_EQ("DELETE rd/5a", server.serve(65));
+        EXPECT_TRUE(is_call_up());
+        EXPECT_EQ("OK", ask("#LWM2MENA=1"));
+        EXPECT_EQ("POST rd", server.serve(3));
+        EXPECT_EQ(m2mb_pdp_deactivate(host, 1), 1);
+        server.serve(10);
+        EXPECT_TRUE(is_call_up()) << "the agent holds it as well";
     });
 }
 

@@ -218,7 +218,6 @@ class Agent {
             }
             serve_all();
         }
-        take_over_context();
         AGENT_TRACE(LOG, "Enable PRIM received (mask=0x%X)! Start the engine!", unsigned{bits});
         return true;
     }
@@ -283,7 +282,6 @@ class Agent {
         TarnStaticClient_ClearRunOutCounters(client_);
         turn_ = 0;
         has_given_up_ = false;
-        if (is_in_service) take_over_context();
     }
 
     void give_up_if_run_out() {

@@ -14,9 +14,6 @@ namespace lwm2m {
 // Whether the module may sleep; not when that cannot be found out.
 bool is_power_saving_on();
 
-// From now on the agent ends the task's context, also if somebody else has brought it up.
-void take_over_context();
-
 int open_xml_parser();
 
 // The key is hexadecimal text. Either is empty when there is none.
