@@ -2,7 +2,7 @@
 #include "dataservices/iot_app/coap/connection.h"
 #include "dataservices/iot_app/dss/dss.h"
 #include "dataservices/iot_app/log/log.h"
-#include "dataservices/netservice/dns/dxi_dns.h"
+#include "dataservices/netservice/dns/servers.h"
 #include "dataservices/netservice/iface/address.h"
 #include "dataservices/netservice/ssl/verify/uri.h"
 
@@ -11,14 +11,6 @@ IOTAPP_LOG_SOURCE("connection");
 namespace {
 
 constexpr int kFailed = -1;
-
-// 0 also for one that is not valid.
-int add_server(const dss_address& server, std::uint16_t family, unsigned slot,
-               const char* interface) {
-    if (!server.valid) return 0;
-    return dxi_Net_DNSc_Add_Server_on_iface(coap::text_of(family, server.bytes).data(), slot,
-                                            interface);
-}
 
 int resolve(const char* host, std::uint32_t data_call, std::uint16_t family) {
     netmgr_addr_info addresses{};
@@ -33,20 +25,11 @@ int resolve(const char* host, std::uint32_t data_call, std::uint16_t family) {
         LWM2M_LOG(ERROR, "LWM2M_LOG : Fetching iface name failed \n");
         return kFailed;
     }
-    if (const int error = dxi_Net_DNSc_Command(dns::kStart)) {
-        IOTAPP_LOG(ERROR, "COAP : DNS client start failed %d\n", error);
-        return kFailed;
-    }
-    if (const int error = add_server(addresses.primary_dns, family, 0, interface)) {
-        LWM2M_LOG(ERROR, "LWM2M_LOG : Addding Primary DNS Server failed %d\n", error);
-    }
-    if (const int error = add_server(addresses.secondary_dns, family, 1, interface)) {
-        LWM2M_LOG(ERROR, "LWM2M_LOG : Addding Secondary DNS Server failed %d\n", error);
-    }
+    const dns::Servers servers(sock::Family{family}, addresses.primary_dns,
+                               addresses.secondary_dns);
     IOTAPP_LOG(HIGH, "COAP : Trying DNS resolve for %s on %s\n", host, interface);
     dxi_ip_address address{family, 0, {}};
-    const int error = dxi_Net_DNSc_Reshost_on_iface(host, &address, interface);
-    dxi_Net_DNSc_Command(dns::kStop);
+    const int error = dns_resolve(host, &address, interface, servers);
     if (error != 0) {
         IOTAPP_LOG(ERROR, "COAP: DNS Server not resolved %d\n", error);
         return kFailed;

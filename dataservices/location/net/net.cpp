@@ -4,7 +4,7 @@
 #include "dataservices/location/store/loc_misc_utils.h"
 #include "dataservices/location/store/store.h"
 #include "dataservices/location/task/log.h"
-#include "dataservices/netservice/dns/dxi_dns.h"
+#include "dataservices/netservice/dns/servers.h"
 #include "dataservices/netservice/iface/address.h"
 
 IOTAPP_LOG_SOURCE("LocNetIface");
@@ -28,20 +28,6 @@ loc::List<char> setting(std::string_view key) {
 }
 
 int text_family(sock::Family family) { return family == sock::kInet ? net::kIpv4 : net::kIpv6; }
-
-// When others have taken the interface's places, their servers answer for it too.
-void add_server(const char* rank, const dss_address& server, sock::Family family,
-                const char* device) {
-    char text[net::kIpv6TextSize];
-    if (!server.valid || !net::inet_ntop(text_family(family), server.bytes, text, sizeof text))
-        return;
-    std::uint32_t slot;
-    if (dxi_Net_DNSc_Get_Server_Index(text, &slot, device) != 0) {
-        const int result = dxi_Net_DNSc_Add_Server_on_iface(text, dns::kAnySlot, device);
-        if (result != 0) return LOC_LOG(ERROR, "DNS server %s is refused: %d", text, result);
-    }
-    LOC_LOG(MEDIUM, "Added %s DNS Server to DNSc [%s]", rank, text);
-}
 
 }  // namespace
 
@@ -112,13 +98,10 @@ int LocNetIface::LocNetIface_gethostbyname(const char* host, sock::Address* addr
     netmgr_addr_info call{};
     char device[20] = "";
     if (!getAddresses(&call) || (!call.primary_dns.valid && !call.secondary_dns.valid) ||
-        dxi_DSS_Get_Device_Name(handle_, device, sizeof device) != kDssOk ||
-        dxi_Net_DNSc_Command(dns::kStart) != 0) {
+        dxi_DSS_Get_Device_Name(handle_, device, sizeof device) != kDssOk) {
         return -1;
     }
-    const int result = resolve(host, call, device, address);
-    dxi_Net_DNSc_Command(dns::kStop);
-    return result;
+    return resolve(host, call, device, address);
 }
 
 bool LocNetIface::open(client::Stream& stream, sock::Type type) const {
@@ -200,13 +183,11 @@ int LocNetIface::resolve(const char* host, const netmgr_addr_info& call, const c
     const loc::List<char> count = setting("DNS_RETRY_COUNT");
     const std::int32_t attempts =
         count.empty() ? kDefaultDnsAttempts : loc_util_string_to_int(loc::view(count));
+    const dns::Servers servers(family_, call.primary_dns, call.secondary_dns);
     for (std::int32_t attempt = 0; attempt < attempts && isConnected(); ++attempt) {
         if (attempt != 0) loc_sleep_ms(kDnsPauseMs);
-        // Each time: whoever else uses the interface may have taken them away.
-        add_server("Primary", call.primary_dns, family_, device);
-        add_server("Secondary", call.secondary_dns, family_, device);
         dxi_ip_address found{family_, 0, {}};
-        if (dxi_Net_DNSc_Reshost_on_iface(host, &found, device) != 0) continue;
+        if (dns_resolve(host, &found, device, servers) != 0) continue;
         *address = {family_};
         std::copy_n(found.address, address->used().size(), address->bytes.begin());
         LOC_LOG(MEDIUM, "DNS done, %s = %s", host, loc::AddressText(*address).text);

@@ -64,8 +64,6 @@ TEST(LocationCall, NamesAndSocketsUseItsOwnInterface) {
             sock::Address address;
             EXPECT_EQ(call.iface.LocNetIface_gethostbyname("192.0.2.9", &address), 0);
             EXPECT_EQ(count(names.log(), "192.0.2.9"), 0);
-            for (unsigned slot = 0; slot < DNS_SLOTS; ++slot)
-                dxi_Net_DNSc_Del_Server_on_iface(slot, "rmnet_data1");
             EXPECT_EQ(call.iface.LocNetIface_gethostbyname("web.test", &address), 0);
             EXPECT_STREQ(loc::AddressText(address).text, "192.0.2.7");
             const double begun = now_s();

@@ -19,6 +19,7 @@ constexpr const char* kInterfaces[kRows] = {"rmnet_data0", "rmnet_data1", "rmnet
                                             "rmnet_data3"};
 
 int g_starts;
+std::uint32_t g_last_server;
 
 bool dns_init() {
     void* memory = net_calloc(sizeof(Client));
@@ -92,6 +93,17 @@ std::optional<unsigned> row_of(const char* interface) {
     return std::nullopt;
 }
 
+std::uint32_t scope_of(unsigned row) {
+    const net_if* iface = net_if_find_by_name(kInterfaces[row]);
+    return iface != nullptr ? iface->mib.ifIndex : 0;
+}
+
+void Servers::add(sock::Family family, const void* address) {
+    sock::Address given{family};
+    std::memcpy(given.bytes.data(), address, given.used().size());
+    if (count_ < all_.size() && is_unicast(given)) all_[count_++] = given;
+}
+
 std::optional<sock::Address> parse_address(const char* text) {
     char bare[2 * net::kIpv6TextSize] = {};
     const std::size_t length = std::strcspn(text, "%");
@@ -150,7 +162,7 @@ int dnsc_add_server(const char* text, unsigned slot, unsigned row) {
     }
     const Server server{*address, scope_in(text)};
     if (const int refusal = check_server(client->rows[row], server)) return refusal;
-    client->rows[row].slots[slot] = server;
+    client->rows[row].slots[slot] = {*address, server.scope, ++g_last_server};
     return 0;
 }
 

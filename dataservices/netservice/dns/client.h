@@ -13,7 +13,8 @@ namespace dns {
 
 struct Server {
     sock::Address address;
-    std::uint32_t scope;  // of a link-local address: its interface, counted from 1
+    std::uint32_t scope;   // of a link-local address: its interface, counted from 1
+    std::uint32_t id = 0;  // by which its users hold it
 };
 
 struct Row {
@@ -37,6 +38,7 @@ extern dns_statistics stats;
 // ---- client.cpp
 
 std::optional<unsigned> row_of(const char* interface);
+std::uint32_t scope_of(unsigned row);
 std::optional<sock::Address> parse_address(const char* text);  // up to a "%"
 bool is_unicast(const sock::Address& address);
 
@@ -54,9 +56,10 @@ inline constexpr std::uint32_t kUpdateWaitMs = 10'000;
 
 int dns_upcall(net_pkt* packet, const udp_pseudo_header& header);
 void wake_waiters();  // under the lock
-bool has_servers(unsigned row);
-int query_once(const char* name, Type type, dns_record* out, unsigned row,
-               unsigned attempt);  // does not wait
+bool has_servers(unsigned row, const Servers& servers);
+int query(const char* name, Type type, dns_record* out, unsigned row, const Servers& servers);
+int query_once(const char* name, Type type, dns_record* out, unsigned row, unsigned attempt,
+               const Servers& servers);  // does not wait
 
 // ---- messages.cpp
 

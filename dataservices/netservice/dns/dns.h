@@ -8,7 +8,7 @@
 
 #include <cstdint>
 
-#include "dataservices/netservice/dns/dxi_dns.h"
+#include "dataservices/netservice/dns/servers.h"
 #include "dataservices/netservice/udp/udp.h"
 
 namespace dns {
@@ -40,6 +40,7 @@ enum class Fault : std::uint8_t {
 // Of a record: this, or the response code.
 inline constexpr std::uint8_t kAnswered = 0;
 inline constexpr std::uint8_t kNameError = 3;
+inline constexpr std::uint8_t kNoData = 254;  // the name has no record of that type
 inline constexpr std::uint8_t kPending = 255;
 
 // A time to live of 0 deletes the address; an address of zeros all of its family.
@@ -61,6 +62,7 @@ struct dns_record {
     dns_record* next;
     std::uint64_t sent, expiry;   // `net::long_ticks`
     std::uint64_t awaited_until;  // a task will look at it until then
+    bool has_waiter;              // which sleeps until it is answered
     std::uint16_t attempt, port, id, replies;
     std::uint32_t count4, count6;
     ip_addr addresses4[dns::kMostAddresses];
@@ -72,6 +74,7 @@ struct dns_record {
     char canonical[dns::kNameSize];  // the owner of the first answer; for PTR its target
     sock::Address authority;         // from the additional section; zeros without one
     sock::Address answered_by;
+    std::array<sock::Address, DNS_SLOTS> asked;
     std::uint32_t text_count;
 };
 
@@ -84,7 +87,8 @@ static_assert(sizeof(dns_statistics) == 24);
 
 int dnsc_start();  // 0 or -1
 int dnsc_stop();
-// 0, -1, `kAlreadyThere`, `kBadAddress`, `kNoScope` or `kFamilyFull`.
+// 0, -1, `kAlreadyThere`, `kBadAddress`, `kNoScope` or `kFamilyFull`. The server stays until the
+// client's end, unless somebody deletes it.
 int dnsc_add_server(const char* address, unsigned slot, unsigned row);
 void dns_flush();
 void dns_stats_get(dns_statistics* out);
@@ -99,17 +103,19 @@ bool dns_validate_hostname(const char* name);
 int dns_query(const char* name, dns::Type type, const dns::Update* update, unsigned row,
               dns_record* out = nullptr);
 // The same for a name that may end with a dot; without client or server it gives `kNoSuchName`.
-int in46_reshost(const char* name, dns::Type type, dns_record* out, unsigned row);
+int in46_reshost(const char* name, dns::Type type, dns_record* out, unsigned row,
+                 const dns::Servers& servers = {});
 // Does not wait: unless the answer is at hand it sends one query and gives `kTimeout`. The attempt
 // chooses the server, in turn.
 int in46_reshost_nowait(const char* name, dns::Type type, dns_record* out, unsigned row,
-                        unsigned attempt = 0);
-// Sends nothing: a copy of the newest record, whatever its status. False when there is none.
+                        unsigned attempt = 0, const dns::Servers& servers = {});
+// Sends nothing: a copy of the newest record, whatever its status. False when there is none. Once
+// it has been seen, the answer to a question that did not wait makes room for others.
 bool dns_find(const char* name, dns::Type type, dns_record* out, unsigned row);
 
 // The first address, for `kA` or `kAaaa`, and for how many seconds it holds (may be null).
 int dnsc_reshost(const char* name, dxi_ip_address* address, dns::Type type, std::uint32_t* ttl_s,
-                 unsigned row);
+                 unsigned row, const dns::Servers& servers = {});
 
 // These ask on row 0. The entry; null without an address.
 dxi_hostent* dns_gethostbyname(const char* name, dxi_hostent* entry);

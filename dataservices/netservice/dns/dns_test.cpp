@@ -168,7 +168,7 @@ TEST(Dns, BadResponsesAreFaultsOfTheRecord) {
         {"no such name", {{}, 0, 0x8183}, kServerError, -10},
         {"a query", {address(1), 1, 0x0100}, kNotAResponse},
         {"another opcode", {address(1), 1, 0xA800}, kWrongOpcode},
-        {"empty", {{}, 0}, kNoAnswer},
+        {"empty", {{}, 0}, kNoAnswer, -10},
         {"another class", {resource(kAsked, 1, {1, 2, 3, 4}, 60, 3)}, kWrongClass},
         {"short A", {resource(kAsked, 1, {1, 2, 3})}, kBadAddressSize},
         {"long AAAA", {resource(kAsked, 28, Bytes(17))}, kBadAddressSize},
@@ -233,6 +233,55 @@ TEST(Dns, ARowHoldsTwoServersOfEachFamily) {
                   std::tuple(2, 3, 0, 3));
         EXPECT_EQ(dxi_Net_DNSc_Set_Client_Timeout(499), -1);
         EXPECT_EQ(dxi_Net_DNSc_Set_Client_Timeout(500), 0);
+    });
+}
+
+TEST(Dns, ALookUpWithServersOfItsOwnTouchesNobodyElses) {
+    with_server([](Tap& network) {
+        const std::uint8_t own[] = {10, 0, 2, 4}, none[4] = {};
+        dns::Servers servers;
+        servers.add(sock::kInet, none);
+        servers.add(sock::kInet, own);
+        const Task asker([&] {
+            dxi_ip_address found{sock::kInet, 0, {}};
+            EXPECT_EQ(dns_resolve("a.test", &found, "rmnet_data0", servers), 0);
+        });
+        const Task other([] { EXPECT_EQ(resolve("b.test"), 2); });
+        const auto sent = network.take();
+        ASSERT_EQ(sent.size(), 2u);
+        EXPECT_EQ(Query{sent[0]}.server(), kSecond);
+        EXPECT_EQ(Query{sent[1]}.server(), kFirst);
+        network.send(Query{sent[0]}.answer({address(9)}, kFirst));
+        EXPECT_FALSE(asker.done()) << "it has not asked that one";
+        network.send(Query{sent[0]}.answer());
+        EXPECT_EQ(dxi_Net_DNSc_Del_Server(0), 0);
+        network.send(Query{sent[1]}.answer({address(2)}));
+    });
+}
+
+TEST(Dns, ANameWithoutSuchAnAddressIsKnownAtOnce) {
+    with_server([](Tap& network) {
+        ASSERT_EQ(dxi_Net_DNSc_Add_Server("10.0.2.4", 3), 0);
+        answer_all(network, {{}, 0});
+        for (int twice = 0; twice < 2; ++twice) {
+            const double start = now_s();
+            EXPECT_EQ(resolve("a.test"), -10);
+            EXPECT_LT(now_s() - start, 0.1);
+        }
+    });
+}
+
+TEST(Dns, QuestionsThatDoNotWaitLeaveRoomForThoseThatDo) {
+    with_server([](Tap& network) {
+        answer_all(network, {});
+        dns_record record;
+        for (int i = 0; i < 40; ++i) {
+            const std::string name = "h" + std::to_string(i) + ".test";
+            EXPECT_EQ(in46_reshost_nowait(name.c_str(), dns::kA, &record, 0), -24) << i;
+            settle();
+            EXPECT_TRUE(dns_find(name.c_str(), dns::kA, &record, 0)) << i;
+        }
+        EXPECT_EQ(resolve("own.test"), 1);
     });
 }
 

@@ -18,6 +18,42 @@ Row* row_named(const char* interface) {
     return row && client != nullptr ? &client->rows[*row] : nullptr;
 }
 
+void remove_unused(std::uint32_t id);
+
+// A server stays as long as one of those who have added it: each module, and the firmware as one.
+constexpr dxi::Owned kServers{remove_unused};
+
+void remove_unused(std::uint32_t id) {
+    const net::Locked locked(net::kDnsLock);
+    if (client == nullptr || kServers.owner(id)) return;
+    for (Row& row : client->rows) {
+        for (auto& slot : row.slots) {
+            if (slot && slot->id == id) slot.reset();
+        }
+    }
+}
+
+// Under the lock. False without memory to note it.
+bool hold(const Row& row, const char* address) {
+    const std::uint32_t id = row.slots[*row.slot_of(*parse_address(address))]->id;
+    if (kServers.is_own(id) || kServers.adopt(id)) return true;
+    remove_unused(id);
+    return false;
+}
+
+int resolve_on(const char* name, dxi_ip_address* address, const char* interface,
+               const Servers& servers) {
+    const auto row = row_of(interface);
+    if (name == nullptr || *name == '\0' || address == nullptr || !row) return kFailed;
+    if (address->family != sock::kInet && address->family != sock::kInet6) return kFailed;
+    if (client == nullptr) {
+        MSG(kMsgHigh, "DXI DNSC reshost : DNSC not started");
+        return kFailed;
+    }
+    return dnsc_reshost(name, address, address->family == sock::kInet ? kA : kAaaa, nullptr, *row,
+                        servers);
+}
+
 }  // namespace
 
 int dxi_Net_DNSc_Is_Started() { return client != nullptr; }
@@ -35,14 +71,15 @@ int dxi_Net_DNSc_Reshost(const char* name, dxi_ip_address* address) {
 
 int dxi_Net_DNSc_Reshost_on_iface(const char* name, dxi_ip_address* address,
                                   const char* interface) {
-    const auto row = row_of(interface);
-    if (name == nullptr || *name == '\0' || address == nullptr || !row) return kFailed;
-    if (address->family != sock::kInet && address->family != sock::kInet6) return kFailed;
-    if (client == nullptr) {
-        MSG(kMsgHigh, "DXI DNSC reshost : DNSC not started");
-        return kFailed;
-    }
-    return dnsc_reshost(name, address, address->family == sock::kInet ? kA : kAaaa, nullptr, *row);
+    return resolve_on(name, address, interface, {});
+}
+
+int dns_resolve(const char* name, dxi_ip_address* address, const char* interface,
+                const Servers& servers) {
+    if (dnsc_start() != 0) return kFailed;
+    const int result = resolve_on(name, address, interface, servers);
+    dnsc_stop();
+    return result;
 }
 
 int dxi_Net_DNSc_Get_Server_List_on_iface(dxi_ip_address* list, unsigned row) {
@@ -81,7 +118,9 @@ int dxi_Net_DNSc_Add_Server_on_iface(const char* address, unsigned slot, const c
         MSG(kMsgHigh, "DXI DNSC add server : Max server limit reached");
         return kFailed;
     }
-    return dnsc_add_server(address, slot, *row_of(interface));
+    const int result = dnsc_add_server(address, slot, *row_of(interface));
+    const bool is_there = result == 0 || result == kAlreadyThere;
+    return is_there && !hold(*row, address) ? kFailed : result;
 }
 
 int dxi_Net_DNSc_Del_Server(unsigned slot) {
@@ -92,7 +131,8 @@ int dxi_Net_DNSc_Del_Server_on_iface(unsigned slot, const char* interface) {
     const net::Locked locked(net::kDnsLock);
     Row* row = row_named(interface);
     if (row == nullptr || slot >= DNS_SLOTS) return kFailed;
-    row->slots[slot].reset();
+    const auto& server = row->slots[slot];
+    if (server && kServers.give_up(server->id)) remove_unused(server->id);
     return 0;
 }
 

@@ -1,8 +1,9 @@
 // Name resolution as the firmware's clients and customers' modules use it.
 //
 // Each of the interfaces "rmnet_data0" to "rmnet_data3" has servers of its own; whoever brings a
-// data call up adds them. The calls without an interface mean "rmnet_data0". A call answers -1 to
-// a bad parameter unless its line says otherwise.
+// data call up adds them. Clients that have a call of their own pass its servers instead
+// (servers.h). The calls without an interface mean "rmnet_data0". A call answers -1 to a bad
+// parameter unless its line says otherwise.
 #pragma once
 
 #include <cstdint>
@@ -59,7 +60,8 @@ struct dxi_hostent {
 static_assert(sizeof(dxi_hostent) == 384);
 
 int dxi_Net_DNSc_Is_Started();
-// Starts are counted; the last stop forgets servers and answers.
+// Starts are counted; the last stop forgets servers and answers. A module's last stop gives back
+// the servers that it has added.
 int dxi_Net_DNSc_Command(int command);
 
 // The family of `address` says which kind is asked for. They wait for the answer: one time-out
@@ -70,6 +72,7 @@ int dxi_Net_DNSc_Reshost_on_iface(const char* name, dxi_ip_address* address, con
 // `list` has `DNS_SLOTS` entries; `row` is the digit of the interface's name.
 int dxi_Net_DNSc_Get_Server_List_on_iface(dxi_ip_address* list, unsigned row);
 // Two servers of each family fit. A link-local address is followed by "%" and an interface's name.
+// One that others have added too stays when its caller deletes it; to delete theirs does nothing.
 int dxi_Net_DNSc_Add_Server(const char* address, unsigned slot);
 int dxi_Net_DNSc_Add_Server_on_iface(const char* address, unsigned slot, const char* interface);
 int dxi_Net_DNSc_Del_Server(unsigned slot);

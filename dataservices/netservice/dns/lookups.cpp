@@ -33,8 +33,9 @@ std::optional<Address> literal(const char* name, sock::Family family) {
 }
 
 template <typename Ask>
-int resolve(const char* name, unsigned row, const dns_record* record, Ask ask) {
-    if (!has_servers(row)) {
+int resolve(const char* name, unsigned row, const Servers& servers, const dns_record* record,
+            Ask ask) {
+    if (!has_servers(row, servers)) {
         MSG(kMsgHigh, "in46_reshost : DNSC not initialized or DNS servers not set");
         return kNoSuchName;
     }
@@ -112,23 +113,25 @@ bool dns_validate_hostname(const char* name) {
     return true;
 }
 
-int in46_reshost(const char* name, Type type, dns_record* out, unsigned row) {
+int in46_reshost(const char* name, Type type, dns_record* out, unsigned row,
+                 const Servers& servers) {
     *out = {};
-    return resolve(name, row, out,
-                   [&](const char* bare) { return dns_query(bare, type, nullptr, row, out); });
+    return resolve(name, row, servers, out,
+                   [&](const char* bare) { return query(bare, type, out, row, servers); });
 }
 
 int in46_reshost_nowait(const char* name, Type type, dns_record* out, unsigned row,
-                        unsigned attempt) {
+                        unsigned attempt, const Servers& servers) {
     *out = {};
-    return resolve(name, row, out,
-                   [&](const char* bare) { return query_once(bare, type, out, row, attempt); });
+    return resolve(name, row, servers, out, [&](const char* bare) {
+        return query_once(bare, type, out, row, attempt, servers);
+    });
 }
 
 int dnsc_reshost(const char* name, dxi_ip_address* address, Type type, std::uint32_t* ttl_s,
-                 unsigned row) {
+                 unsigned row, const Servers& servers) {
     dns_record record;
-    int result = in46_reshost(name, type, &record, row);
+    int result = in46_reshost(name, type, &record, row, servers);
     const Address first = address_of(record, type, 0);
     if (result == 0 && !is_unicast(first)) result = kBadAddress;
     if (result != 0) {

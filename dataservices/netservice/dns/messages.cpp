@@ -237,6 +237,7 @@ Fault read_response(Message message, dns_record& record, Texts& texts) {
     const Header header = Header::read(in);
     const Fault refusal = check(header, record);
     if (refusal == Fault::kServerError) record.status = header.code();
+    if (refusal == Fault::kNoAnswer) record.status = kNoData;
     if (refusal != Fault::kNone) return refusal;
     is_question(message, in, record);
 

@@ -61,17 +61,18 @@ std::optional<std::uint16_t> draw_port() {
 // after each: a flush or a stop may have freed it.
 class Query {
   public:
-    Query(const char* name, Type type, const Update* update, unsigned row)
+    Query(const char* name, Type type, const Update* update, unsigned row,
+          const Servers& servers = {})
         : name_(name),
           type_(type),
           update_(update),
           row_(row),
+          own_(servers),
           port_(draw_port()),
           locked_(net::kDnsLock) {}
 
     int run(bool waits, dns_record* out, unsigned attempt = 0) {
-        if (client == nullptr || row_ >= kRows || client->rows[row_].servers() == 0)
-            return kNoServer;
+        if (client == nullptr || row_ >= kRows || servers() == 0) return kNoServer;
         if (!dns_validate_hostname(name_)) {
             MSG(kMsgHigh, "Not valid hostname \n");
             return kNoSuchName;
@@ -79,11 +80,11 @@ class Query {
         if (const dns_record* known =
                 update_ == nullptr ? find_by_name(row_, name_, type_) : nullptr) {
             if (known->status == kAnswered) return result_of(*known, out);
-            if (known->status == kPending ? known->replies != 0 : known->status > kLastCommonCode) {
-                return kTimeout;
-            }
+            const bool was_refused = known->status > kLastCommonCode && known->status != kNoData;
+            if (known->status == kPending ? known->replies != 0 : was_refused) return kTimeout;
         }
         if (!create()) return kNoRecord;
+        record()->has_waiter = waits;
         if (waits) return ask_servers(out);
         record()->attempt = attempt;
         send();
@@ -93,7 +94,10 @@ class Query {
   private:
     dns_record* record() const { return find_by_id(row_, id_, *port_); }
     bool is_pending() const { return record() != nullptr && record()->status == kPending; }
-    unsigned servers() const { return update_ != nullptr ? 1 : client->rows[row_].servers(); }
+    unsigned servers() const {
+        if (update_ != nullptr) return 1;
+        return own_.empty() ? client->rows[row_].servers() : own_.all().size();
+    }
 
     std::uint64_t attempt_ticks() const {
         const bool for_update = update_ != nullptr || type_ == kSoa;
@@ -131,6 +135,7 @@ class Query {
 
     Server server_of(unsigned attempt) const {
         if (update_ != nullptr) return client->update_server;
+        if (!own_.empty()) return {own_.all()[attempt % servers()], scope_of(row_)};
         const auto& slots = client->rows[row_].slots;
         unsigned skipped = attempt % servers();
         return **std::ranges::find_if(slots,
@@ -141,13 +146,14 @@ class Query {
         dns_record& asked = *record();
         asked.sent = net::long_ticks();
         asked.expiry = asked.sent + attempt_ticks();
-        asked.awaited_until = asked.expiry + kTimeToLook;
+        asked.awaited_until = asked.expiry + (asked.has_waiter ? kTimeToLook : 0);
         net::wake(net::Signal::kDnsTick);
 
         std::uint8_t message[kMessageSize];
         ByteWriter out(message);
         if (!write_query(out, asked, update_)) return false;
         const Server server = server_of(asked.attempt);
+        asked.asked[asked.attempt % asked.asked.size()] = server.address;
         const bool four = server.address.family == sock::kInet;
 
         const net::Unlocked unlocked(net::kDnsLock);
@@ -198,14 +204,14 @@ class Query {
     const Type type_;
     const Update* const update_;
     const unsigned row_;
+    const Servers& own_;  // of the caller, which waits; empty: the row's are asked
     const std::optional<std::uint16_t> port_;  // drawn before the lock is taken
     const net::Locked locked_;
     std::uint16_t id_ = 0;
 };
 
-bool is_from_server(const dns_record& record, unsigned row, const sock::Address& sender) {
-    if (record.type == kUpdate) return sender == client->update_server.address;
-    return client->rows[row].slot_of(sender).has_value();
+bool was_asked(const dns_record& record, const sock::Address& sender) {
+    return !sender.any() && std::ranges::count(record.asked, sender) != 0;
 }
 
 void take_response(dns_record& record, std::span<const std::uint8_t> message,
@@ -236,7 +242,7 @@ int dns_upcall(net_pkt* packet, const udp_pseudo_header& header) {
         const std::span message(bytes, net_pkt_copy_out(packet, 0, bytes, sizeof bytes));
         const unsigned row = row_of(packet->iface->name).value_or(0);
         dns_record* record = find_by_id(row, id_of(message), header.destination.port);
-        if (record == nullptr || !is_from_server(*record, row, header.source.address) ||
+        if (record == nullptr || !was_asked(*record, header.source.address) ||
             !repeats_question(message, *record)) {
             return kUdpNotAwaited;
         }
@@ -247,15 +253,24 @@ int dns_upcall(net_pkt* packet, const udp_pseudo_header& header) {
     return 0;
 }
 
-void wake_waiters() { g_waiters.wake(net::signal_of(net::Signal::kDnsAnswer)); }
-
-bool has_servers(unsigned row) {
-    const net::Locked locked(net::kDnsLock);
-    return client != nullptr && row < kRows && client->rows[row].servers() != 0;
+void wake_waiters() {
+    g_waiters.wake(net::signal_of(net::Signal::kDnsAnswer));
+    net::wake(net::Signal::kDnsProxy);
 }
 
-int query_once(const char* name, Type type, dns_record* out, unsigned row, unsigned attempt) {
-    return Query(name, type, nullptr, row).run(false, out, attempt);
+bool has_servers(unsigned row, const Servers& servers) {
+    const net::Locked locked(net::kDnsLock);
+    return client != nullptr && row < kRows &&
+           (!servers.empty() || client->rows[row].servers() != 0);
+}
+
+int query(const char* name, Type type, dns_record* out, unsigned row, const Servers& servers) {
+    return Query(name, type, nullptr, row, servers).run(true, out);
+}
+
+int query_once(const char* name, Type type, dns_record* out, unsigned row, unsigned attempt,
+               const Servers& servers) {
+    return Query(name, type, nullptr, row, servers).run(false, out, attempt);
 }
 
 }  // namespace dns
@@ -267,8 +282,9 @@ int dns_query(const char* name, dns::Type type, const dns::Update* update, unsig
 
 bool dns_find(const char* name, dns::Type type, dns_record* out, unsigned row) {
     const net::Locked locked(net::kDnsLock);
-    const dns_record* record = dns::find_by_name(row, name, type);
+    dns_record* record = dns::find_by_name(row, name, type);
     if (record == nullptr) return false;
+    if (record->status != dns::kPending && !record->has_waiter) record->awaited_until = 0;
     *out = *record;
     out->next = nullptr;
     return true;

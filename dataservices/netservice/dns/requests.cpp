@@ -11,8 +11,20 @@ using namespace dxi::arguments;
 // A module's starts are all the same handle, held once for each.
 constexpr dxi::Owned kStarts{[](std::uint32_t) { dnsc_stop(); }};
 
+void delete_own_servers() {
+    for (const char* interface : {"rmnet_data0", "rmnet_data1", "rmnet_data2", "rmnet_data3"}) {
+        for (unsigned slot = 0; slot < DNS_SLOTS; ++slot) {
+            dxi_Net_DNSc_Del_Server_on_iface(slot, interface);
+        }
+    }
+}
+
 int command(int which) {
-    if (which == kStop) return kStarts.give_up(0) ? dnsc_stop() : 0;
+    if (which == kStop) {
+        if (!kStarts.give_up(0)) return 0;
+        if (!kStarts.is_own(0)) delete_own_servers();
+        return dnsc_stop();
+    }
     const int result = dxi_Net_DNSc_Command(which);
     if (result != 0 || kStarts.adopt(0)) return result;
     dnsc_stop();

@@ -3,7 +3,7 @@
 #include <cstring>
 #include <functional>
 
-#include "dataservices/netservice/dns/dxi_dns.h"
+#include "dataservices/netservice/dns/servers.h"
 #include "dataservices/netservice/iface/address.h"
 #include "m2m/m2mb/pdp/pdp.h"
 #include "m2m/m2mb/socket/socket.h"
@@ -21,16 +21,16 @@ std::uint32_t size_of(const dxi_ip_address& address) {
     return address.family == net::kIpv4 ? sizeof(ip_addr) : sizeof(ip6_addr);
 }
 
-// The secondary server only follows a primary one.
-void add_servers(std::uint8_t cid, M2MB_PDP_IP_TYPE version, const char* interface) {
-    ip6_addr servers[2];
-    if (m2mb_pdp_get_DNS(nullptr, cid, version, &servers[0], &servers[1]) != m2mb::kDone) return;
-    for (const ip6_addr& server : servers) {
-        char text[net::kIpv6TextSize] = "";
-        net::inet_ntop(version == M2MB_PDP_IPV4 ? net::kIpv4 : net::kIpv6, &server, text,
-                       sizeof text);
-        if (dxi_Net_DNSc_Add_Server_on_iface(text, dns::kAnySlot, interface) != 0) return;
+dns::Servers servers_of(std::uint8_t cid) {
+    dns::Servers servers;
+    for (const M2MB_PDP_IP_TYPE version : {M2MB_PDP_IPV4, M2MB_PDP_IPV6}) {
+        ip6_addr given[2];
+        if (m2mb_pdp_get_DNS(nullptr, cid, version, &given[0], &given[1]) != m2mb::kDone) continue;
+        for (const ip6_addr& one : given) {
+            servers.add(version == M2MB_PDP_IPV4 ? sock::kInet : sock::kInet6, &one);
+        }
     }
+    return servers;
 }
 
 M2MB_SOCKET_ERROR look_up(const char* name, std::uint8_t cid, dxi_ip_address& address) {
@@ -38,13 +38,7 @@ M2MB_SOCKET_ERROR look_up(const char* name, std::uint8_t cid, dxi_ip_address& ad
     if (m2mb_pdp_get_iface_name(cid, interface, sizeof interface) != 0 || interface[0] == '\0') {
         return M2MB_SOCKET_EADDRNOTAVAIL;
     }
-    if (!dxi_Net_DNSc_Is_Started()) dxi_Net_DNSc_Command(dns::kStart);
-    add_servers(cid, M2MB_PDP_IPV4, interface);
-    add_servers(cid, M2MB_PDP_IPV6, interface);
-    const int result = dxi_Net_DNSc_Reshost_on_iface(name, &address, interface);
-    for (unsigned slot = 0; slot < DNS_SLOTS; ++slot) {
-        dxi_Net_DNSc_Del_Server_on_iface(slot, interface);
-    }
+    const int result = dns_resolve(name, &address, interface, servers_of(cid));
     if (result == 0) return M2MB_SOCKET_NO_ERROR;
     TRACE(ERROR, "M2MB_SOCKET_HOST_NOT_FOUND\n");
     return M2MB_SOCKET_HOST_NOT_FOUND;

@@ -8,7 +8,7 @@
 #include "dataservices/iot_app/coap/coap.h"
 #include "dataservices/iot_app/lwm2m/connections/calls.h"
 #include "dataservices/iot_app/lwm2m/engine/registration.h"
-#include "dataservices/netservice/dns/dxi_dns.h"
+#include "dataservices/netservice/dns/servers.h"
 #include "dataservices/netservice/iface/address.h"
 
 IOTAPP_LOG_SOURCE("lwm2mclient");
@@ -64,32 +64,15 @@ std::array<std::uint8_t, sizeof lwm2m_server::address> binary(std::uint16_t fami
 
 // ---- Names
 
-void add_name_server(const dss_address& server, int family, unsigned slot, const char* interface,
-                     std::uint16_t short_id) {
-    AddressText text;
-    if (server.valid == 0 || !net::inet_ntop(family, server.bytes, text, sizeof text)) return;
-    if (const int status = dxi_Net_DNSc_Add_Server_on_iface(text, slot, interface)) {
-        LWM2M_LOG(ERROR,
-                  slot == 0 ? "Adding primary DNS server failed for SSID[%d] with status[0x%x]\n"
-                            : "Adding secondary DNS server failed for SSID[%d] with status[0x%x]\n",
-                  short_id, status);
-    }
-}
-
 int resolve(const netmgr_addr_info& call, const char* interface, std::uint16_t family,
-            std::uint16_t short_id, const char* host, char* address) {
+            const char* host, char* address) {
     const EngineUnlock unlocked;
-    if (const int status = dxi_Net_DNSc_Command(dns::kStart))
-        return LWM2M_LOG(ERROR, "DNS client start failed with status[%d]\n", status), status;
-    add_name_server(call.primary_dns, family, 0, interface, short_id);
-    add_name_server(call.secondary_dns, family, 1, interface, short_id);
-
+    const dns::Servers servers(sock::Family{family}, call.primary_dns, call.secondary_dns);
     const char* const version = family == kIpv6 ? "IPv6" : "IPv4";
     LWM2M_LOG(HIGH, "Trying DNS resolve for host[%s] on iface[%s] using %s server\n", host,
               interface, version);
     dxi_ip_address found{family, 0, {}};
-    const int status = dxi_Net_DNSc_Reshost_on_iface(host, &found, interface);
-    dxi_Net_DNSc_Command(dns::kStop);
+    const int status = dns_resolve(host, &found, interface, servers);
     if (status != 0) {
         LWM2M_LOG(ERROR, "DNS client resolution using %s server failed with status[%d]\n", version,
                   status);
@@ -406,7 +389,7 @@ int lwm2m_get_server_iface(apn_cfg* apns, const lwm2m_server* server, const char
     }
     LWM2M_LOG(HIGH, "iface name[%s] is associated with call handle[0x%x] and SSID[%d]\n", interface,
               word(call), id);
-    if (!is_literal(family, host)) return resolve(*records, interface, family, id, host, address);
+    if (!is_literal(family, host)) return resolve(*records, interface, family, host, address);
     std::snprintf(address, kLwm2mAddressTextSize, "%s", host);
     return 0;
 }
