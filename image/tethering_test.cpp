@@ -20,6 +20,13 @@ const std::string kSeven =
     "Tech=Lte\nProfile=1\nGateway_IP=192.168.225.1\nSubnet=255.255.255.0\n"
     "DHCP_Start=192.168.225.20\nDHCP_End=192.168.225.60\nDHCP_Lease=43200\n";
 
+// All without an IPv6 address.
+std::string all_names() {
+    std::string option = "--host-record=web.test";
+    for (int i = 1; i <= 20; ++i) option += ",host" + std::to_string(i) + ".test";
+    return option + ",10.0.2.2";
+}
+
 class Tethering : public testing::Test {
   protected:
     void start(const char* composition, const std::string& script = "") {
@@ -38,7 +45,7 @@ class Tethering : public testing::Test {
     bool has_a_call() { return module->ask("AT+CGACT?").find(",1\r") != std::string::npos; }
 
     const testing_image::Folder folder;
-    const Server names{testing_host::dnsmasq("--host-record=web.test,10.0.2.2")};
+    const Server names{testing_host::dnsmasq(all_names())};
     std::optional<testing_image::Module> module;
 };
 
@@ -121,7 +128,7 @@ TEST_F(TetheringLinux, ResolvesAndDownloadsBesideTheModuleAndAgainAfterRepluggin
     start_with_autoconnect();
     ASSERT_TRUE(module->knows("AT#NETCALL=\"internet\",4"));
     const std::string dig =
-        "dig +noedns +noall +answer +tries=20 +time=1 @192.168.225.1 web.test | "
+        "dig +noall +answer +tries=20 +time=1 @192.168.225.1 web.test | "
         "awk '/^web/ {print $2, $5}'\n";
     auto printed = std::async(std::launch::async, [&] {
         const std::string round = "plug\n" + dig + fetch_from("10.0.2.2") + "pull\n";
@@ -134,6 +141,34 @@ TEST_F(TetheringLinux, ResolvesAndDownloadsBesideTheModuleAndAgainAfterRepluggin
         EXPECT_NE(own.find("#NETGET: 5,3610A686"), std::string::npos) << own;
     } while (printed.wait_for(std::chrono::seconds(1)) != std::future_status::ready);
     EXPECT_EQ(printed.get(), "271 10.0.2.2\nwhole\n271 10.0.2.2\nwhole\n");
+}
+
+TEST_F(TetheringLinux, OpensTwentyNamesAtOnceWhileAModuleLooksUpItsOwn) {
+    testing_image::install(folder, {ONLINE_IMAGE});
+    start_with_autoconnect();
+    ASSERT_TRUE(module->knows("AT#NETCALL=\"internet\",4"));
+    web.put("www/b", "hello");
+    // A C library asks for both families, and again after five seconds.
+    auto printed = std::async(std::launch::async, [&] {
+        return on_linux_host(folder, R"(plug
+use_names 192.168.225.1
+until getent ahosts web.test >/dev/null; do sleep 0.1; done
+start=$(date +%s)
+for i in $(seq 20); do
+    getent ahosts host$i.test >found$i &
+    lookups="$lookups $!"
+done
+wait $lookups
+cat found* | grep -c '^10.0.2.2 *STREAM'
+[ $(($(date +%s) - start)) -ge 5 ] || echo fast
+)" + fetch_from("web.test"));
+    });
+    do {
+        const std::string own =
+            module->ask("AT#NETGET=\"web.test\"," + std::to_string(web.port()) + ",\"/b\"");
+        EXPECT_NE(own.find("#NETGET: 5,3610A686"), std::string::npos) << own;
+    } while (printed.wait_for(std::chrono::seconds(1)) != std::future_status::ready);
+    EXPECT_EQ(printed.get(), "20\nfast\nwhole\n");
 }
 
 TEST_F(TetheringLinux, UsesTheModemsOwnNetworkInTheDefaultComposition) {

@@ -12,7 +12,7 @@ inline bool can_have_linux_host() {
 
 // Runs lines of the shell there, in the folder whose "usb" is the module's, and gives what they
 // print. `plug` brings the cable and an address, and fails while nobody holds its other end; `pull`
-// ends the cable.
+// ends the cable; `use_names` sets the name server.
 inline std::string on_linux_host(const Folder& folder, const std::string& lines) {
     testing_host::write_file(folder.path / "on_lease", R"(#!/bin/sh
 [ "$1" = bound ] || exit 0
@@ -29,11 +29,12 @@ plug() {
     ip link set usb0 address "$(sed -n '/^mac /{s///;s/../&:/g;s/:$//p}' usb/device)" up
     udhcpc -i usb0 -s ./on_lease -f -q -n -t 30 -T 1 >/dev/null 2>&1
 }
+use_names() { echo "nameserver $1" >resolv.conf; mount --bind resolv.conf /etc/resolv.conf; }
 pull() { kill $cable; wait $cable; cable=; }
 trap '[ -z "$cable" ] || pull' EXIT
 )sh" + lines + '\n');
     testing_host::shell("cd " + folder.path.string() +
-                        " && { timeout 1800 unshare -Urn sh host >printed 2>&1; true; }");
+                        " && { timeout 1800 unshare -Urnm sh host >printed 2>&1; true; }");
     return testing_host::read_file(folder.path / "printed");
 }
 

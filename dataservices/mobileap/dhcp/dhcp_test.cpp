@@ -118,8 +118,8 @@ TEST(Dhcp, TellsTheProxyANameThatComesBeforeTheAddress) {
                              join(be32(0x100), be16(1), Bytes(6), Bytes{5}, text(name), Bytes{0},
                                   be32(0x10001))));
             const auto answers = client.take();
-            ASSERT_EQ(answers.size(), is_known) << name;
-            EXPECT_TRUE(!is_known || part(answers[0], answers[0].size() - 4) == bytes_of(kHost));
+            ASSERT_EQ(answers.size(), 1u) << name;
+            EXPECT_EQ(part(answers[0], answers[0].size() - 4) == bytes_of(kHost), is_known) << name;
         }
     });
 }

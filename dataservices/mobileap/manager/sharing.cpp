@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <utility>
 
 #include "dataservices/iot_app/dss/dss.h"
 #include "dataservices/mobileap/manager/inner.h"
@@ -18,18 +19,10 @@ struct Server {
     std::array<char, net::kIpv6TextSize + net::kNameSize> text{};
 
     bool operator==(const Server&) const = default;
-    std::optional<std::uint32_t> slot() const {
-        std::uint32_t found;
-        if (link == nullptr ||
-            dxi_Net_DNSc_Get_Server_Index(text.data(), &found, link->name) != 0) {
-            return {};
-        }
-        return found;
-    }
 };
 using Servers = std::array<Server, 2>;
 
-std::array<Servers, 2> added;  // by us, and not by another client before; IPv4 first
+std::array<Servers, 2> added;  // IPv4 first
 
 sock::Family stack_family(mobap_family family) {
     return family == kMobapIpv4 ? sock::kInet : sock::kInet6;
@@ -56,36 +49,57 @@ Server server_at(const dss_address& address, mobap_family family, const net_if* 
     return server;
 }
 
-// A link has room for two servers of a family. Ours stay after their call, since other clients may
-// have come to rely on them, and go when a later call brings others.
-bool mobap_add_dns_servers(mobap_family family, const net_if* link) {
+void delete_server(const Server& server) {
+    std::uint32_t slot;
+    if (server.link != nullptr &&
+        dxi_Net_DNSc_Get_Server_Index(server.text.data(), &slot, server.link->name) == 0) {
+        dxi_Net_DNSc_Del_Server_on_iface(slot, server.link->name);
+    }
+}
+
+// For clients that resolve names without servers of their own. They stay after their call, since
+// such clients may have come to rely on them, and go when a later call brings others.
+void mobap_add_dns_servers(mobap_family family, const net_if* link, const Servers& wanted) {
+    Servers& ours = added[family == kMobapIpv6];
+    for (Server& old : ours) {
+        if (std::ranges::count(wanted, old) == 0) delete_server(std::exchange(old, {}));
+    }
+    for (const Server& server : wanted) {
+        if (server.link == nullptr || std::ranges::count(ours, server) != 0) continue;
+        const int result =
+            dxi_Net_DNSc_Add_Server_on_iface(server.text.data(), dns::kAnySlot, link->name);
+        if (result == 0 || result == dns::kAlreadyThere) {
+            *std::ranges::find(ours, Server{}) = server;
+        }
+    }
+}
+
+bool has_servers(mobap_family family, const net_if* link) {
+    dxi_ip_address all[DNS_SLOTS] = {};
+    dxi_Net_DNSc_Get_Server_List_on_iface(all, link->index());
+    return std::ranges::count(all, stack_family(family), &dxi_ip_address::family) != 0;
+}
+
+// The host's names are looked up with the call's own servers, whatever others have set for the
+// link.
+void serve_names(mobap_family family, const net_if* link) {
     netmgr_addr_info info{};
     dxi_DSS_Get_IP_Addr_per_family(call_of(family), &info,
                                    family == kMobapIpv4 ? kDssIpv4 : kDssIpv6);
-    const Servers wanted = {server_at(info.primary_dns, family, link),
-                            server_at(info.secondary_dns, family, link)};
-    Servers& ours = added[family == kMobapIpv6];
-    for (Server& old : ours) {
-        if (std::ranges::count(wanted, old) != 0) continue;
-        const auto slot = old.link == link ? old.slot() : std::nullopt;
-        if (slot) dxi_Net_DNSc_Del_Server_on_iface(*slot, link->name);
-        old = {};
+    mobap_add_dns_servers(
+        family, link,
+        {server_at(info.primary_dns, family, link), server_at(info.secondary_dns, family, link)});
+    const dns::Servers servers(stack_family(family), info.primary_dns, info.secondary_dns);
+    if (!servers.empty() || has_servers(family, link)) {
+        dns_proxy_enable(stack_family(family), link->index(), servers);
     }
-    for (const Server& server : wanted) {
-        if (server.link == nullptr ||
-            dxi_Net_DNSc_Add_Server_on_iface(server.text.data(), dns::kAnySlot, link->name) != 0) {
-            continue;
-        }
-        if (std::ranges::count(ours, server) == 0) *std::ranges::find(ours, Server{}) = server;
-    }
-    return std::ranges::any_of(wanted, [](const Server& one) { return one.slot().has_value(); });
 }
 
 }  // namespace
 
 void share(mobap_family family) {
     net_if* link = link_of(family);
-    if (mobap_add_dns_servers(family, link)) dns_proxy_enable(stack_family(family), link->index());
+    serve_names(family, link);
     if (family == kMobapIpv4) return nat_config_ifaces(true, net::kEcmIndex, link->index());
     const net::Locked lock;
     ip6_ecm_bridge_set_rmnet(true);

@@ -1,6 +1,7 @@
 // The name server for the tethered host, on UDP port 53. It answers questions for one address: from
-// its own table (names.cpp), or when the DNS client has found it (proxy.cpp). Every other question,
-// and one for a name that does not exist, stays without an answer.
+// its own table (names.cpp), or when the DNS client has found it, or that there is none
+// (proxy.cpp). To other questions it says that it does not serve them, as a host would wait for
+// silence to end.
 //
 // Names are compared without regard to case. Any thread may call.
 #pragma once
@@ -8,13 +9,14 @@
 #include <cstdint>
 #include <string_view>
 
-#include "dataservices/netservice/socket/endpoint.h"
+#include "dataservices/netservice/dns/servers.h"
 
 inline constexpr std::string_view kDnsProxyOwnName = "nx510";
 
-// Questions for that family's addresses are answered from now on, by the servers of that row of the
-// DNS client; or no longer. Both are off at the start.
-void dns_proxy_enable(sock::Family family, unsigned row);
+// Questions for that family's addresses are answered from now on, by these servers on that row of
+// the DNS client, or by the row's own; or no longer. Both are off at the start. While only one is
+// on, names have no address of the other.
+void dns_proxy_enable(sock::Family family, unsigned row, const dns::Servers& servers = {});
 void dns_proxy_disable(sock::Family family);
 
 // ---- The table of five local names

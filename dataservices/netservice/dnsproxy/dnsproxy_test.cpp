@@ -30,12 +30,14 @@ struct Ends {
             ++queries;
             const auto ip = header4(query);
             if (first_is_silent && ip.destination == address_on(1, 3)) return;
+            last_server = ip.destination;
             const bool knows = part(query, 41, 3) == text("web");
+            const bool has_it = knows && !(knows_only_ipv4 && query.at(query.size() - 3) == 28);
             const Bytes record =
                 join(be32(0xC00C0001), be16(1), be32(60), be16(4), bytes_of(kFound));
             const Bytes answer =
-                join(part(query, 28, 2), be16(knows ? 0x8180 : 0x8183), be16(1), be16(knows),
-                     be32(0), part(query, 40), knows ? record : Bytes());
+                join(part(query, 28, 2), be16(knows ? 0x8180 : 0x8183), be16(1), be16(has_it),
+                     be32(0), part(query, 40), has_it ? record : Bytes());
             const auto port = static_cast<std::uint16_t>(query[20] << 8 | query[21]);
             network.send(udp4({ip.destination, 53}, {ip.source, port}, answer));
         };
@@ -53,7 +55,8 @@ struct Ends {
 
     Tap first{0}, network{1};
     Host host;
-    bool first_is_silent = false;
+    bool first_is_silent = false, knows_only_ipv4 = false;
+    ip_addr last_server = 0;
     unsigned queries = 0;
 };
 
@@ -83,15 +86,32 @@ TEST(DnsProxy, AnswersWhenTheClientHasTheAddressAndThenAtOnce) {
     });
 }
 
-TEST(DnsProxy, DropsWhatItDoesNotServe) {
+TEST(DnsProxy, SaysAtOnceWhatItHasNoAddressFor) {
+    with_proxy([](Ends& ends) {
+        const std::pair<Bytes, unsigned> kCases[] = {
+            {question("\3web", 28), 0x8180},  // IPv6 is off
+            {question("\4none"), 0x8183},      {question("\3web", 12), 0x8184},
+            {question("\5nx510", 28), 0x8180}, {question("\4w_eb"), 0x8182},
+        };
+        for (const auto& [asked, flags] : kCases) {
+            EXPECT_EQ(ends.ask(asked),
+                      join(part(asked, 0, 2), be16(flags), be16(1), Bytes(6), part(asked, 12)));
+        }
+        const Bytes offers_more =
+            join(question("\3web", 1, 0x100, 1), Bytes{0}, be16(41), Bytes(8));
+        EXPECT_EQ(part(ends.ask(offers_more), 33), bytes_of(kFound));
+    });
+}
+
+TEST(DnsProxy, DropsWhatIsNoQuestion) {
     with_proxy([](Ends& ends) {
         std::string endless;
         for (int i = 0; i < 5; ++i) endless += '\x3F' + std::string(63, 'w');
         for (const Bytes& message :
-             {question("\3web", 28), question("\3web", 15), question("\3web", 1, 0x8100),
-              question("\3web", 1, 0x2800), question("\3web", 1, 0x100, 1), question("\x30web"),
-              question("\3web\xC0\x0C"), question(endless), question(""), question("\5web.a"),
-              part(question("\3web"), 0, 19), Bytes{1}}) {
+             {question("\3web", 1, 0x8100), question("\3web", 1, 0x2800),
+              question("\3web", 1, 0x100, 2), question("\x30web"), question("\3web\xC0\x0C"),
+              question(endless), question(""), question("\5web.a"), part(question("\3web"), 0, 19),
+              Bytes{1}}) {
             EXPECT_EQ(ends.ask(message), Bytes());
         }
         ends.first.send(udp4({kGateway, 4000}, {kModule, 53}, question("\5nx510")));
@@ -100,12 +120,39 @@ TEST(DnsProxy, DropsWhatItDoesNotServe) {
     });
 }
 
-TEST(DnsProxy, ResolvesAgainAfterNamesThatDoNotExist) {
+// A C library asks for both families at once, and waits for both answers.
+TEST(DnsProxy, ThirtyNamesAtOnceAreAnsweredWithinASecond) {
     with_proxy([](Ends& ends) {
-        for (const char* name : {"\1g", "\1h", "\1i", "\1j", "\1k"}) ends.ask(question(name), 0);
-        EXPECT_EQ(ends.address_of("\3web"), Bytes()) << "three are pending";
-        sleep_ms(6500);
+        dns_proxy_enable(sock::kInet6, 1);
+        ends.knows_only_ipv4 = true;
+        ends.ask(question("\5nx510"));  // the host's link address is known afterwards
+        for (std::uint16_t number = 10; number < 40; ++number) {
+            const std::string labels = "\5web" + std::to_string(number);
+            for (const unsigned type : {1, 28}) {
+                ends.host.send(udp4({kHost, number}, {kModuleOnCable, 53}, question(labels, type)));
+            }
+        }
+        sleep_ms(1000);
+        const Packets answers = ends.host.take();
+        EXPECT_EQ(answers.size(), 60u);
+        EXPECT_EQ(std::ranges::count_if(answers, [](const Bytes& one) { return one.at(35) == 1; }),
+                  30);
+    });
+}
+
+TEST(DnsProxy, AsksTheCallsOwnServersWhateverOthersHaveSet) {
+    with_proxy([](Ends& ends) {
+        for (unsigned slot = 0; slot < 2; ++slot) {
+            dxi_Net_DNSc_Del_Server_on_iface(slot, "rmnet_data1");
+            dxi_Net_DNSc_Add_Server_on_iface(slot == 0 ? "192.0.2.1" : "192.0.2.2", slot,
+                                             "rmnet_data1");
+        }
+        dns::Servers servers;
+        const ip_addr own = address_on(1, 4);
+        servers.add(sock::kInet, &own);
+        dns_proxy_enable(sock::kInet, 1, servers);
         EXPECT_EQ(ends.address_of("\3web"), bytes_of(kFound));
+        EXPECT_EQ(ends.last_server, own);
     });
 }
 

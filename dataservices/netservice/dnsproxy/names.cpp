@@ -61,7 +61,7 @@ std::optional<sock::Address> find_local(std::string_view name, sock::Family fami
     Entry* entry = name.find('.') == name.npos
                        ? find_host(name)
                        : find([=](const Entry& one) { return is_same(one.name(), name); });
-    if (entry == nullptr || entry->address(family).any()) return {};
+    if (entry == nullptr) return {};
     return entry->address(family);
 }
 

@@ -8,7 +8,8 @@ namespace dnsproxy {
 
 bool is_same(std::string_view a, std::string_view b);
 
-// A name with a dot is the whole name, one without is its host part.
+// A name with a dot is the whole name, one without is its host part. Zeros: it has no address of
+// that family.
 std::optional<sock::Address> find_local(std::string_view name, sock::Family family);
 
 }  // namespace dnsproxy

@@ -1,7 +1,6 @@
-// `netmain` queues the questions; all else happens in the proxy's task.
+// `netmain` notes the questions; all else happens in the proxy's task.
 #include <algorithm>
 #include <array>
-#include <functional>
 #include <utility>
 
 #include "dataservices/netservice/dns/dns.h"
@@ -16,12 +15,16 @@ constexpr std::uint16_t kPort = 53;
 constexpr std::uint16_t kInternet = 1;  // the class
 constexpr std::uint16_t kResponseAndOpcode = 0xF800;
 constexpr std::uint16_t kAnswerFlags = 0x8100;
+constexpr std::uint16_t kCanRecurse = 0x0080;
 constexpr std::uint16_t kNameOfTheQuestion = 0xC00C;
 constexpr std::uint32_t kTtlS = 271;
 constexpr std::size_t kLongestLabel = 63;
 constexpr std::size_t kMessageSize = 512;
 constexpr std::uint32_t kPollTicks = net::ticks_of_ms(200);
-constexpr unsigned kMostTries = 30;
+constexpr std::uint64_t kPatienceTicks = net::ticks_of_ms(6000);
+constexpr unsigned kMostAsked = 16;  // the DNS client has places for 32 questions on a row
+
+enum Code : std::uint8_t { kServerFailure = 2, kNotImplemented = 4 };
 
 struct Question {
     char name[dns::kNameSize];
@@ -30,28 +33,40 @@ struct Question {
     sock::Endpoint client;
     net_if* iface;
 
-    sock::Family family() const { return type == dns::kA ? sock::kInet : sock::kInet6; }
+    bool asks_for_address() const { return type == dns::kA || type == dns::kAaaa; }
+    sock::Family family() const { return type == dns::kAaaa ? sock::kInet6 : sock::kInet; }
+    bool operator==(const Question&) const = default;
 };
 
-struct Pending {
+// `netmain` fills what is not open, the proxy's task has the others.
+struct Place {
+    bool is_open = false;
     Question question;
-    unsigned row;
-    unsigned tries = 0;
+    std::uint64_t end;
     unsigned queries = 0;
-    bool is_awaited = false;  // a query is out, and no answer of any kind was seen
+};
+
+struct Source {
+    unsigned row;
+    dns::Servers servers;
 };
 
 struct {
     std::array<udp_conn*, 2> connections;
-    std::array<std::optional<Pending>, 3> pending;
 
     // Under the proxy's lock.
-    std::array<std::optional<unsigned>, 2> rows;  // IPv4 first; nothing: that family is off
-    std::array<Question, 16> queue;
-    std::size_t first, count;
+    std::array<std::optional<Source>, 2> sources;  // IPv4 first; nothing: that family is off
+    std::array<Place, 64> places;
 } g;
 
-std::optional<unsigned>& row_of(sock::Family family) { return g.rows[family == sock::kInet6]; }
+std::optional<Source>& source_of(sock::Family family) { return g.sources[family == sock::kInet6]; }
+
+bool is_off() { return !g.sources[0] && !g.sources[1]; }
+
+std::optional<Source> copy_of_source(sock::Family family) {
+    const net::Locked locked(net::kDnsProxyLock);
+    return source_of(family);
+}
 
 // ---- The wire
 
@@ -68,21 +83,27 @@ bool read_name(ByteReader& in, char (&name)[dns::kNameSize]) {
     return out.ok() && out.size() != 0;
 }
 
+// An additional record, by which a client offers longer answers, is passed over.
 bool read_question(ByteReader& in, Question& question) {
     question.id = in.be16();
-    const std::uint16_t flags = in.be16();
-    const std::uint32_t records = in.be16() + in.be16() + in.be16() + in.be16();
-    if ((flags & kResponseAndOpcode) != 0 || records > 1 || !read_name(in, question.name)) {
+    const std::uint16_t flags = in.be16(), questions = in.be16();
+    const std::uint32_t others = in.be16() + in.be16();
+    const std::uint16_t additional = in.be16();
+    if ((flags & kResponseAndOpcode) != 0 || questions != 1 || others != 0 || additional > 1 ||
+        !read_name(in, question.name)) {
         return false;
     }
     question.type = dns::Type{in.be16()};
-    return in.be16() == kInternet && (question.type == dns::kA || question.type == dns::kAaaa);
+    return in.be16() == kInternet;
 }
 
-void write_answer(ByteWriter& out, const Question& question, const sock::Address& address) {
+// Without an address, the code says why. A C library would take an empty answer of a server that
+// cannot recurse for a hint to ask another one.
+void write_answer(ByteWriter& out, const Question& question, const sock::Address* address,
+                  std::uint8_t code) {
     out.be16(question.id);
-    out.be16(kAnswerFlags);
-    for (const std::uint16_t records : {1, 1, 0, 0}) out.be16(records);
+    out.be16(address != nullptr ? kAnswerFlags : kAnswerFlags | kCanRecurse | code);
+    for (const std::uint16_t records : {1, address != nullptr ? 1 : 0, 0, 0}) out.be16(records);
     for (std::string_view rest = question.name; !rest.empty();) {
         const std::string_view label = rest.substr(0, rest.find('.'));
         out.u8(label.size());
@@ -92,19 +113,20 @@ void write_answer(ByteWriter& out, const Question& question, const sock::Address
     out.u8(0);
     out.be16(question.type);
     out.be16(kInternet);
+    if (address == nullptr) return;
 
     out.be16(kNameOfTheQuestion);
     out.be16(question.type);
     out.be16(kInternet);
     out.be32(kTtlS);
-    out.be16(address.used().size());
-    out.bytes(address.used());
+    out.be16(address->used().size());
+    out.bytes(address->used());
 }
 
-void answer(const Question& question, const sock::Address& address) {
+void answer(const Question& question, const sock::Address* address, std::uint8_t code = 0) {
     std::uint8_t message[kMessageSize];
     ByteWriter out(message);
-    write_answer(out, question, address);
+    write_answer(out, question, address, code);
     const auto& [client, port] = question.client;
     const bool four = client.family == sock::kInet;
     net_pkt* packet = four ? udp_alloc(out.size()) : udp6_alloc(out.size());
@@ -116,7 +138,7 @@ void answer(const Question& question, const sock::Address& address) {
          : udp6_send(client.six(), question.iface->mib.ifIndex, port, kPort, packet);
 }
 
-// ---- The queue. What finds it full is dropped; the client asks again.
+// ---- What finds no place is dropped; the client asks again.
 
 int dns_proxy_upcall(net_pkt* packet, void*, const udp_pseudo_header& header) {
     const net::Packet owned(packet);
@@ -128,20 +150,16 @@ int dns_proxy_upcall(net_pkt* packet, void*, const udp_pseudo_header& header) {
         return 0;
     }
     const net::Locked locked(net::kDnsProxyLock);
-    if (!row_of(question.family()) || g.count == g.queue.size()) return 0;
-    g.queue[(g.first + g.count++) % g.queue.size()] = question;
+    if (is_off()) return 0;
+    Place* free = nullptr;
+    for (Place& one : g.places) {
+        if (one.is_open && one.question == question) return 0;
+        if (!one.is_open && free == nullptr) free = &one;
+    }
+    if (free == nullptr) return 0;
+    *free = {true, question, net::long_ticks() + kPatienceTicks};
     net::wake(net::Signal::kDnsProxy);
     return 0;
-}
-
-std::optional<Pending> next_question() {
-    const net::Locked locked(net::kDnsProxyLock);
-    while (g.count != 0) {
-        --g.count;
-        const Question& question = g.queue[std::exchange(g.first, (g.first + 1) % g.queue.size())];
-        if (const auto row = row_of(question.family())) return Pending{question, *row};
-    }
-    return {};
 }
 
 // ---- Finding the address
@@ -159,58 +177,60 @@ std::optional<sock::Address> own_address(sock::Family family) {
     return record != nullptr ? if_usable(sock::Address::v6(record->address)) : std::nullopt;
 }
 
-bool answer_from(const dns_record& record, const Question& question) {
+// Zeros: the name is known here, but has no address of that family.
+std::optional<sock::Address> find_known(const Question& question) {
+    if (!is_same(question.name, kDnsProxyOwnName)) {
+        return find_local(question.name, question.family());
+    }
+    return own_address(question.family()).value_or(sock::Address{});
+}
+
+void answer_from(const dns_record& record, const Question& question) {
     const auto address =
         if_usable(question.type == dns::kA ? sock::Address::v4(record.addresses4[0])
                                            : sock::Address::v6(record.addresses6[0]));
-    if (record.status != dns::kAnswered || !address) return false;
-    answer(question, *address);
-    return true;
+    if (record.status == dns::kAnswered && address) return answer(question, &*address);
+    answer(question, nullptr, record.status == dns::kNoData ? 0 : record.status);
 }
 
-// True: it is answered, here and in the next.
-bool ask(Pending& pending) {
-    const Question& question = pending.question;
-    dns_record record;
-    const int result =
-        in46_reshost_nowait(question.name, question.type, &record, pending.row, pending.queries++);
-    pending.is_awaited = result == dns::kTimeout;
-    return result == 0 && answer_from(record, question);
-}
-
-// The record of a query is gone when its time-out has passed.
-bool look_again(Pending& pending) {
-    const Question& question = pending.question;
-    dns_record record;
-    if (!dns_find(question.name, question.type, &record, pending.row)) {
-        return pending.is_awaited && ask(pending);
+// Whether the question is done with.
+bool serve(Place& place, bool may_ask) {
+    const Question& question = place.question;
+    if (!question.asks_for_address()) {
+        return answer(question, nullptr, kNotImplemented), true;
     }
-    pending.is_awaited = record.status == dns::kPending;
-    return answer_from(record, question);
-}
-
-void serve(const Pending& fresh) {
-    const Question& question = fresh.question;
-    const bool is_own = is_same(question.name, kDnsProxyOwnName);
-    const auto known =
-        is_own ? own_address(question.family()) : find_local(question.name, question.family());
-    if (known) return answer(question, *known);
-    if (is_own) return;
-
-    auto* place = std::ranges::find_if(g.pending, [&](const auto& one) {
-        return one && one->question.type == question.type &&
-               is_same(one->question.name, question.name);
-    });
-    if (place == g.pending.end()) place = std::ranges::find_if(g.pending, std::logical_not());
-    if (place == g.pending.end()) return;
-    *place = fresh;
-    if (ask(**place)) place->reset();
-}
-
-void dns_proxy_poll() {
-    for (auto& one : g.pending) {
-        if (one && (look_again(*one) || ++one->tries == kMostTries)) one.reset();
+    const auto source = copy_of_source(question.family());
+    if (!source) return answer(question, nullptr, is_off() ? kServerFailure : 0), true;
+    if (place.queries == 0) {
+        const auto known = find_known(question);
+        if (known) return answer(question, known->any() ? nullptr : &*known), true;
     }
+
+    dns_record record;
+    if (!dns_find(question.name, question.type, &record, source->row)) {  // or no longer
+        if (net::long_ticks() >= place.end) return true;
+        if (!may_ask) return false;
+        const int result = in46_reshost_nowait(question.name, question.type, &record, source->row,
+                                               place.queries++, source->servers);
+        if (result == dns::kNoSuchName) return answer(question, nullptr, kServerFailure), true;
+        if (result != 0) return false;
+    }
+    if (record.status == dns::kPending) return false;
+    return answer_from(record, question), true;
+}
+
+// Whether any question is left.
+bool dns_proxy_poll() {
+    const auto is_asked = [](const Place& one) { return one.is_open && one.queries != 0; };
+    bool any = false;
+    for (Place& one : g.places) {
+        if (!one.is_open) continue;
+        const bool may_ask =
+            is_asked(one) || std::ranges::count_if(g.places, is_asked) < int{kMostAsked};
+        one.is_open = !serve(one, may_ask);
+        any |= one.is_open;
+    }
+    return any;
 }
 
 }  // namespace
@@ -218,20 +238,20 @@ void dns_proxy_poll() {
 
 using namespace dnsproxy;
 
-void dns_proxy_enable(sock::Family family, unsigned row) {
+void dns_proxy_enable(sock::Family family, unsigned row, const dns::Servers& servers) {
     const net::Locked locked(net::kDnsProxyLock);
-    row_of(family) = row;
+    source_of(family) = Source{row, servers};
 }
 
 void dns_proxy_disable(sock::Family family) {
     const net::Locked locked(net::kDnsProxyLock);
-    row_of(family).reset();
+    source_of(family).reset();
 }
 
 int dns_proxy_start() {
     g.connections = {udp_open(0, 0, kPort, dns_proxy_upcall, nullptr),
                      udp6_open(nullptr, 0, kPort, dns_proxy_upcall, nullptr)};
-    g.pending = {};
+    for (Place& one : g.places) one.is_open = false;
     if (g.connections[0] != nullptr && g.connections[1] != nullptr) return 0;
     dns_proxy_stop();
     return net::kNoEntry;
@@ -244,17 +264,7 @@ void dns_proxy_stop() {
 }
 
 void dns_proxy_task() {
-    for (std::uint32_t due = net_cticks() + kPollTicks;;) {
-        while (const auto fresh = next_question()) serve(*fresh);
-        if (std::ranges::all_of(g.pending, std::logical_not())) return;
-        const std::uint32_t now = net_cticks();
-        if (net::is_due(due, now)) {
-            dns_proxy_poll();
-            due = now + kPollTicks;
-        } else {
-            net_sig_wait(net::signal_of(net::Signal::kDnsProxy), due - now);
-        }
-    }
+    while (dns_proxy_poll()) net_sig_wait(net::signal_of(net::Signal::kDnsProxy), kPollTicks);
 }
 
 void dns_proxy_enter_hooks() {
