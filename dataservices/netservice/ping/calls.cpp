@@ -1,8 +1,7 @@
 // The calls that wait for a ping, and the texts of their results.
 #include <cstdio>
-#include <memory>
 
-#include "core/kernel/dxi/module_access.h"
+#include "core/kernel/dxi/waits.h"
 #include "dataservices/netservice/iface/address.h"
 #include "dataservices/netservice/ipv4/ipv4.h"
 #include "dataservices/netservice/ipv6/ipv6.h"
@@ -81,18 +80,15 @@ Outcome failure(std::int32_t number, const char* text) {
     return outcome;
 }
 
-// The caller's record is not on its stack: a module's thread may be cut off while it waits.
 template <typename Start>
 Outcome run(Start start, int (*give_text)(dxi_ping_result& result)) {
-    const std::unique_ptr<ping_caller, decltype(&net_free)> caller(
-        static_cast<ping_caller*>(net_calloc(sizeof(ping_caller))), net_free);
-    if (caller == nullptr || net_sig_create(&caller->signal, nullptr) != 0) return {};
-    caller->module = dxi_calling_module();
-    const int id = start(caller.get());
+    ping_caller caller{};
+    if (net_sig_create(&caller.signal, nullptr) != 0) return {};
+    const int id = start(&caller);
     const std::uint32_t bits =
-        id < 0 ? 0
-               : kron_signal_wait(&caller->signal, ping_caller::kNoReply | ping_caller::kReply, 0);
-    net_sig_delete(&caller->signal);
+        id < 0 ? 0 : dxi::wait(&caller.signal, ping_caller::kNoReply | ping_caller::kReply);
+    ping_leave(&caller);
+    net_sig_delete(&caller.signal);
 
     if (id < 0) return id == kPingBadSource ? failure(kPingBadSource, "Bind Failure") : Outcome{};
     if (!(bits & ping_caller::kReply)) {
@@ -100,8 +96,8 @@ Outcome run(Start start, int (*give_text)(dxi_ping_result& result)) {
         outcome.timed_out = true;
         return outcome;
     }
-    const int status = give_text(caller->result);
-    return {status, false, caller->result};
+    const int status = give_text(caller.result);
+    return {status, false, caller.result};
 }
 
 Outcome ping4(const dxi_ping4& ping, std::uint32_t ttl) {

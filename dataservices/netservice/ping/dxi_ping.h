@@ -1,5 +1,5 @@
 // Pings, for the firmware and for customer modules. Each call sends one echo request and waits for
-// its outcome; pings of several tasks are served one after the other.
+// its outcome.
 #pragma once
 
 #include <cstdint>

@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "core/kernel/module/module.h"
+#include "core/kernel/time_counts.h"
 #include "dataservices/netservice/ipv4/ipv4.h"
 #include "dataservices/netservice/ipv6/ipv6.h"
 #include "dataservices/netservice/ping/ping.h"
@@ -29,6 +29,7 @@ struct ping_rec {
     std::uint32_t count, sent, received;
     std::uint16_t id;
     bool is_ipv6;
+    bool is_answered;  // its reply is in the queue, or was
     net_if* iface;
     ip_addr destination, source;
     ip6_addr destination6, source6;
@@ -36,7 +37,7 @@ struct ping_rec {
     ping_caller* caller;  // null once it has been told
 };
 
-// Under the stack lock. The first of the pending pings is the one under way.
+// Under the stack lock.
 ping_rec* pending;
 net_q replies;
 std::uint32_t lost;
@@ -75,7 +76,7 @@ int ping_enqueue(ping_rec* ping, ping_caller* caller) {
     ping_rec** link = &pending;
     while (*link != nullptr) link = &(*link)->next;
     *link = ping;
-    net::wake(net::Signal::kPingPending);
+    net_sig_set(net::signal_of(net::Signal::kPingReply), kReplyBit);
     return ping->id;
 }
 
@@ -127,49 +128,49 @@ void send_echo(ping_rec& ping) {
 }
 
 // Each reply keeps the offset of its message in its tag.
-void ping_check(ping_rec& ping) {
+void ping_check() {
     while (replies.length != 0) {
         const net::Packet reply(net_q_get(&replies));
         if (reply == nullptr) kron_abort_entry("ping_check: no pkt");
         IcmpHeader icmp;
         net::read_at(reply.get(), reply->tag, icmp);
-        const int ttl = ping.is_ipv6 ? net::Ip6Header::of(reply.get()).hop_limit
-                                     : net::Ip4Header::of(reply.get()).ttl;
-        ping.is_ipv6 ? MSG(kMsgLow, "Received ipv6 TTL value %d\n", ttl)
-                     : MSG(kMsgLow, "Received TTL value %d\n", ttl);
-        ++ping.received;
-        if (ping.caller == nullptr) continue;
-        ping.caller->result = {{icmp.type, icmp.code, ""}, static_cast<std::uint32_t>(ttl)};
+        ping_rec* ping = ping_find(icmp.echo_id());
+        if (ping == nullptr) continue;
+        const int ttl = ping->is_ipv6 ? net::Ip6Header::of(reply.get()).hop_limit
+                                      : net::Ip4Header::of(reply.get()).ttl;
+        ping->is_ipv6 ? MSG(kMsgLow, "Received ipv6 TTL value %d\n", ttl)
+                      : MSG(kMsgLow, "Received TTL value %d\n", ttl);
+        ++ping->received;
+        if (ping->caller == nullptr) continue;
+        ping->caller->result = {{icmp.type, icmp.code, ""}, static_cast<std::uint32_t>(ttl)};
     }
 }
 
-void await_reply(const ping_rec& ping) {
-    while (replies.length == 0 && ping.caller != nullptr) {
+bool is_over(const ping_rec& ping, std::uint64_t now) {
+    return ping.caller == nullptr || ping.received != 0 || now >= ping.deadline;
+}
+
+// Sends what is new and ends what is over. The result is how long the others may wait, in stack
+// ticks.
+std::uint64_t serve() {
+    ping_check();
+    std::uint64_t wait = kLongestWait;
+    for (ping_rec* ping = pending; ping != nullptr;) {
+        ping_rec* next = ping->next;
+        if (ping->deadline == 0) {
+            ping->deadline = net::long_ticks() + net::ticks_of_ms(ping->timeout_ms);
+            if (ping->caller != nullptr) send_echo(*ping);
+        }
         const std::uint64_t now = net::long_ticks();
-        if (now >= ping.deadline) return;
-        const std::uint64_t wait = std::clamp(ping.deadline - now, kShortestWait, kLongestWait);
-        const net::Unlocked open;
-        kron_signal_wait_timed(net::signal_of(net::Signal::kPingReply), kReplyBit, kSignalClear,
-                               nullptr, wait * kCountsPerTick);
+        if (is_over(*ping, now)) {
+            tell(*ping, ping->received != 0 ? ping_caller::kReply : ping_caller::kNoReply);
+            ping_free(ping);
+        } else {
+            wait = std::min(wait, ping->deadline - now);
+        }
+        ping = next;
     }
-}
-
-void serve(ping_rec& ping) {
-    ping.deadline = net::long_ticks() + net::ticks_of_ms(ping.timeout_ms);
-    if (ping.caller != nullptr) send_echo(ping);
-    await_reply(ping);
-    ping_check(ping);
-    tell(ping, ping.received != 0 ? ping_caller::kReply : ping_caller::kNoReply);
-    ping_free(&ping);
-}
-
-void module_ended(std::uint32_t module) {
-    const net::Locked lock;
-    for (ping_rec* ping = pending; ping != nullptr; ping = ping->next) {
-        if (ping->caller == nullptr || ping->caller->module != module) continue;
-        tell(*ping, ping_caller::kNoReply);
-        net_sig_set(net::signal_of(net::Signal::kPingReply), kReplyBit);
-    }
+    return std::max(wait, kShortestWait);
 }
 
 }  // namespace
@@ -215,13 +216,23 @@ int ping6_start(bool reserved, const ip6_addr& destination, const ip6_addr* sour
     return ping_enqueue(ping, caller);
 }
 
+void ping_leave(const ping_caller* caller) {
+    const net::Locked lock;
+    for (ping_rec* ping = pending; ping != nullptr; ping = ping->next) {
+        if (ping->caller != caller) continue;
+        ping->caller = nullptr;
+        net_sig_set(net::signal_of(net::Signal::kPingReply), kReplyBit);
+    }
+}
+
 void ping_serve() {
-    kron_module_on_end(module_ended);
     for (;;) {
-        net_sig_wait(net::signal_of(net::Signal::kPingPending), net::kForever);
         while (net_resource_lock(net::kStackLock, net::kNoWait) != 0) net_sleep_ms(kLockRetryMs);
-        while (pending != nullptr) serve(*pending);
+        const std::uint64_t wait = serve();
+        const bool is_idle = pending == nullptr;
         net_resource_unlock(net::kStackLock);
+        kron_signal_wait_timed(net::signal_of(net::Signal::kPingReply), kReplyBit, kSignalClear,
+                               nullptr, is_idle ? kKronForever : wait * kCountsPerTick);
     }
 }
 
@@ -229,14 +240,15 @@ int ping_echo_reply_input(net_pkt* packet, std::uint32_t offset) {
     IcmpHeader icmp;
     net::read_at(packet, offset, icmp);
     const bool is_ipv6 = icmp.type == net::kIcmp6EchoReply;
-    const ping_rec* ping = ping_find(icmp.echo_id());
+    ping_rec* ping = ping_find(icmp.echo_id());
     if (ping == nullptr || ping->sent == 0 || ping->is_ipv6 != is_ipv6) {
         MSG(kMsgHigh, "Ping response from unknown host=%lx\n",
             static_cast<unsigned long>(packet->foreign_host));
         return net::drop(packet, net::kFailed);
     }
-    if (net::long_ticks() > ping->deadline || replies.length != 0)
+    if (net::long_ticks() > ping->deadline || ping->is_answered)
         return net::drop(packet, net::kFailed);
+    ping->is_answered = true;
     packet->tag = offset;
     net_q_put(&replies, packet);
     net_sig_set(net::signal_of(net::Signal::kPingReply), kReplyBit);

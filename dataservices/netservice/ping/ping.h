@@ -1,4 +1,4 @@
-// The ping engine: the task "ping" sends one echo request at a time, and tells its caller what
+// The ping engine: the task "ping" sends each echo request at once, and tells its caller what
 // became of it. dxi_ping.h has the calls that wait for that.
 #pragma once
 
@@ -7,14 +7,14 @@
 #include "dataservices/netservice/ping/dxi_ping.h"
 #include "dataservices/netservice/port/port.h"
 
-// Who waits for a ping. The engine writes the result, sets one bit and then forgets the caller.
+// Who waits for a ping. The engine writes the result, sets one bit and then forgets the caller, who
+// must call `ping_leave` when it waits no longer.
 struct ping_caller {
     static constexpr std::uint32_t kNoReply = 1;
     static constexpr std::uint32_t kReply = 2;
 
     net_sig signal;
     dxi_ping_long_result result;  // type, code and TTL of a reply
-    std::uint32_t module;         // at its end the ping ends at once, without a reply
 };
 
 inline constexpr int kPingBadSource = -2;
@@ -27,6 +27,8 @@ int ping_start(bool reserved, ip_addr destination, ip_addr source, std::uint32_t
 int ping6_start(bool reserved, const ip6_addr& destination, const ip6_addr* source,
                 std::uint32_t scope_index, std::uint32_t count, std::uint32_t size,
                 std::uint32_t timeout_ms, std::uint32_t hop_limit, ping_caller* caller);
+
+void ping_leave(const ping_caller* caller);
 
 // Give the result the text for its type and code. 0 for an echo reply, else -1.
 int ping_reply_text(dxi_ping_result& result);

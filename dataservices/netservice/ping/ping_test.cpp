@@ -102,10 +102,12 @@ TEST(Ping, TasksThatPingAtOnceGetTheirOwnResults) {
                 seen[i] = ping({targets[i], 0, 0, 300});
             });
         }
-        sleep_ms(400);
-        EXPECT_EQ(seen[0], Seen(-1, -1, -1, "Request timeout", 0));
+        sleep_ms(50);
+        EXPECT_EQ(seen[0], Seen()) << "it waits alone";
         EXPECT_EQ(seen[1], Seen(0, 0, 0, "Ping Reply", 21));
         EXPECT_EQ(seen[2], Seen(0, 0, 0, "Ping Reply", 22));
+        sleep_ms(350);
+        EXPECT_EQ(seen[0], Seen(-1, -1, -1, "Request timeout", 0));
         EXPECT_TRUE(pools_are_full());
     });
 }

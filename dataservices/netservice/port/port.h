@@ -2,7 +2,9 @@
 // chains and console. The stack calls these and never the kernel layer itself.
 //
 // The way through `netservice`: a frame enters at `netmgr/rmnet`, waits in `rcvdq`, and `pktdemux`
-// (start) hands it to `ipv4` or `ipv6`. What lies above those is reached through hooks.h.
+// (start) hands it to `ipv4` or `ipv6`. What lies above those is reached through hooks.h. On its
+// way out, a socket's packet goes through its protocol (`udp`, `tcp`) and `socket/transport` to the
+// same two, and leaves by its interface's `packet_send`.
 #pragma once
 
 #include <algorithm>
@@ -210,7 +212,6 @@ enum class Signal {
     kFragmentTick,
     kArpNatTick,
     kDnsProxy,
-    kPingPending,
     kPingReply,
     kDnsTick,
     kDnsAnswer,
