@@ -9,6 +9,7 @@ constexpr std::uint32_t kInUseFor = net::kTicksPerSecond;
 constexpr std::uint32_t kRetryAfter = net::kTicksPerSecond;
 constexpr std::uint32_t kMostRequests = 3;
 constexpr std::uint32_t kSpareBuffers = 2;
+constexpr std::uint32_t kMostPending = 8;  // for all neighbours together
 
 struct Message {
     static constexpr std::uint32_t kSize = 28;
@@ -122,6 +123,16 @@ int send_request(arp_entry& entry) {
     return net::kQueued;
 }
 
+// What waits for a silent neighbour is missing to everybody: the one who keeps the most gives way.
+void make_room() {
+    std::uint32_t waiting = 0;
+    for (const arp_entry& entry : table) waiting += entry.pending.length;
+    if (waiting < kMostPending) return;
+    const auto longest = std::ranges::max_element(
+        table, {}, [](const arp_entry& entry) { return entry.pending.length; });
+    pk_free(net_q_get(&longest->pending));
+}
+
 bool is_for_all(ip_addr address, const net_if& iface) {
     return net::octet(address, 3) == 255 || address == iface.broadcast ||
            net::is_multicast(address);
@@ -152,6 +163,7 @@ int arp_resolve_send(net_pkt* packet, ip_addr next_hop) {
     if (entry.is_resolved) return et_send(packet, entry);
 
     if (pk_free_count() <= kSpareBuffers) net::free_all(entry.pending);
+    make_room();
     net_q_put(&entry.pending, packet);
     return known != nullptr ? net::kQueued : send_request(entry);
 }

@@ -80,7 +80,7 @@ int redirect(net_pkt* packet, const Ip4Header& ip, const IcmpHeader& icmp, std::
     Ip4Header quoted;
     if (!read_quotation(packet, offset, quoted)) return bad_message(packet, net::kDropped);
     ip_addr next_hop = 0;
-    if (ip_route_get_if(quoted.destination, &next_hop) != nullptr && next_hop == ip.source) {
+    if (ip_route_get_if(quoted.destination, &next_hop) == packet->iface && next_hop == ip.source) {
         const ip_addr gateway = __builtin_bswap32(icmp.word);
         ip_route_add(quoted.destination, net::kBroadcast, gateway, packet->iface->index(),
                      net::kRouteRedirect);

@@ -120,7 +120,11 @@ int ip_input(net_pkt* packet) {
     if (!net::read_at(packet, 0, header)) {
         return refuse(packet, ip_mib.ipInHdrErrors, net::kBadChecksum);
     }
-    if (header.total_length == 0 || header.source == net::kBroadcast) {
+    const bool is_loopback =
+        net::is_loopback(header.source) || net::is_loopback(header.destination);
+    const bool is_foreign = packet->iface->mib.ifType != net::kSoftwareLoopback;
+    if (header.total_length == 0 || header.source == net::kBroadcast ||
+        (is_loopback && is_foreign)) {
         return refuse(packet, ip_mib.ipInAddrErrors, net::kBadChecksum);
     }
     if (packet->total_length < header.total_length || header.version() != 4 ||

@@ -110,6 +110,8 @@ TEST(Ipv4, BadHeadersAreDroppedBeforeNat) {
             {"checksum", wrong_sum, ip_mib.ipInHdrErrors},
             {"length 0", with(2, {0, 0}), ip_mib.ipInAddrErrors},
             {"from all", with(12, bytes_of(kAllOnes)), ip_mib.ipInAddrErrors},
+            {"from a loopback", with(12, bytes_of(net::kLoopback)), ip_mib.ipInAddrErrors},
+            {"to the loopback", with(16, bytes_of(net::kLoopback)), ip_mib.ipInAddrErrors},
         };
         for (const auto& c : cases) {
             const std::uint32_t before = c.counter;
@@ -197,6 +199,20 @@ TEST(Ipv4, ABadFragmentEndsItsDatagramAtOnce) {
     });
 }
 
+TEST(Ipv4, LoneFragmentsLeaveBuffersForOthers) {
+    run([] {
+        Tap network;
+        for (std::uint16_t id = 100; id < 300; ++id) {
+            network.send(ip4_packet(kFar, kModule, net::kUdp, pattern(8), {kMf, 64, id}));
+            if (id % 10 != 0) continue;
+            network.send(ip4_packet(kGateway, kModule, net::kIcmp, echo(8)));
+            ASSERT_EQ(network.take().size(), 1u) << id;
+        }
+        sleep_ms(300);
+        EXPECT_TRUE(pools_are_full());
+    });
+}
+
 TEST(Ipv4, ForwardingKeepsToTheMtuAndTheTtl) {
     run([] {
         Tap wide(0), narrow(1, 1280);
@@ -263,6 +279,32 @@ TEST(Ipv4, OnlyTheNextHopMayRedirect) {
     });
 }
 
+TEST(Ipv4, ARedirectCountsOnlyForTheLinkThatItSpeaksFor) {
+    run([] {
+        Tap network, other(1);
+        Cable cable;
+        const auto way = [](ip_addr source) {
+            ip_addr next_hop = 0;
+            const net_if* iface = ip_route_get_if_from(kFar, source, &next_hop);
+            return std::pair(iface->index(), next_hop);
+        };
+        const auto redirect_to = [](ip_addr better) {
+            return icmp(5, 1, __builtin_bswap32(better),
+                        ip4_packet(kModule, kFar, net::kUdp, pattern(8)));
+        };
+        // The host on the cable writes the gateway's address on it.
+        cable.send(net::kTypeIpv4,
+                   ip4_packet(kGateway, kModuleOnCable, net::kIcmp, redirect_to(kHost)));
+        settle();
+        EXPECT_EQ(way(0), std::pair(0, kGateway));
+
+        network.send(ip4_packet(kGateway, kModule, net::kIcmp, redirect_to(address_on(0, 3))));
+        settle();
+        EXPECT_EQ(way(kModule), std::pair(0, address_on(0, 3)));
+        EXPECT_EQ(way(address_on(1, 15)), std::pair(1, address_on(1, 2)));
+    });
+}
+
 TEST(Ipv4, TheTcpChecksumIgnoresTheStoredField) {
     run([] {
         const Bytes pseudo_header =
@@ -319,6 +361,9 @@ TEST(Routes, TheLongestMaskOfAnInterfaceThatIsUpWins) {
         ip_route_add(net::ipv4(192, 0, 2, 0), net::ipv4(255, 255, 255, 0), address_on(1, 2), 1, 2);
         ip_route_add(net::ipv4(192, 0, 0, 0), net::ipv4(255, 255, 0, 0), address_on(0, 3), 0, 2);
         EXPECT_EQ(way(kFar), std::pair(1, address_on(1, 2)));
+        ip_route_add(net::ipv4(192, 0, 0, 0), net::ipv4(255, 255, 254, 0), address_on(1, 3), 1, 2);
+        EXPECT_EQ(way(net::ipv4(192, 0, 1, 1)), std::pair(1, address_on(1, 3)));
+        EXPECT_EQ(way(net::ipv4(192, 0, 9, 1)), std::pair(0, address_on(0, 3)));
 
         // The next call on that link has another subnet.
         net_if_clear_ipv4("rmnet_data1");
@@ -327,7 +372,7 @@ TEST(Routes, TheLongestMaskOfAnInterfaceThatIsUpWins) {
         EXPECT_EQ(way(address_on(1, 7)), std::pair(0, kGateway));
 
         EXPECT_EQ(ip_route_del(0, 0, 6), 0);
-        EXPECT_EQ(ip_route_del(0, 0, 1), 2);
+        EXPECT_EQ(ip_route_del(0, 0, 1), 3);
         EXPECT_EQ(way(kFar), std::pair(0, address_on(0, 3)));
     });
 }
@@ -411,6 +456,26 @@ TEST(Arp, PacketsWaitForTheReplyButNotForEver) {
         }
         sleep_ms(3000);
         EXPECT_EQ(arp_busy(), 0);
+    });
+}
+
+TEST(Arp, ASilentNeighbourLeavesBuffersForOthers) {
+    run([] {
+        Tap network;
+        Cable cable;
+        const auto send_to = [&](std::uint8_t host, int count) {
+            const Bytes packet =
+                ip4_packet(kFar, net::ipv4(192, 168, 225, host), net::kUdp, pattern(1000));
+            for (int i = 0; i < count; ++i) network.send(packet);
+            settle();
+        };
+        send_to(20, 30);
+        EXPECT_EQ(pk_free_count(), 32u - 8);
+        send_to(21, 2);
+        cable.take();
+        cable.send(net::kTypeArp,
+                   arp(2, kHostMac, net::ipv4(192, 168, 225, 21), kModuleMac, kModuleOnCable));
+        EXPECT_EQ(cable.take().size(), 2u) << "the silent one's gave way";
     });
 }
 

@@ -14,6 +14,7 @@ constexpr std::uint32_t kBudgetBytes = 0x60000;
 constexpr std::uint32_t kEntryBytes = 132;
 constexpr std::uint32_t kNodeBytes = 104;  // for every further 16 fragments
 constexpr std::uint32_t kFragmentsOfANode = 16;
+constexpr std::uint32_t kSpareBuffers = 8;  // for whole packets
 
 struct ip_reasm {
     ip_reasm* next = nullptr;
@@ -64,6 +65,15 @@ int give_up(ip_reasm* entry, int result) {
     return result;
 }
 
+// The oldest datagrams give way before everybody else runs out of buffers.
+void make_room() {
+    while (entries != nullptr && pk_free_count() < kSpareBuffers) {
+        ip_reasm* oldest = entries;
+        while (oldest->next != nullptr) oldest = oldest->next;
+        give_up(oldest, net::kNoEntry);
+    }
+}
+
 std::uint32_t bytes_in_use() {
     std::uint32_t bytes = 0;
     for (const ip_reasm* entry = entries; entry != nullptr; entry = entry->next) {
@@ -111,6 +121,7 @@ void expire(ip_reasm* entry) {
 }  // namespace
 
 int net::reassemble(net_pkt* packet, const Ip4Header& header) {
+    make_room();
     ip_reasm* entry = find(header);
     if (!is_sound(header)) return give_up(entry, drop(packet, kBadArgument));
     if (entry == nullptr) entry = create(header);

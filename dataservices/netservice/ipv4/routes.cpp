@@ -19,8 +19,16 @@ bool is_on_subnet(ip_addr destination, const net_if& iface) {
            (destination & iface.mask) == iface.network;
 }
 
-bool is_usable(const ip_route& route) {
+// A router speaks for its own link: a socket that is bound to another one's address keeps its way.
+bool is_anothers_redirect(const ip_route& route, ip_addr source) {
+    if (route.origin != net::kRouteRedirect || source == 0) return false;
+    const net_if* own = net_if_find_by_address(source);
+    return own != nullptr && own != route.iface;
+}
+
+bool is_usable(const ip_route& route, ip_addr source = 0) {
     if (route.next_hop == 0 || route.iface->mib.ifOperStatus == net::kDown) return false;
+    if (is_anothers_redirect(route, source)) return false;
     // What a look-up has noted ends with the subnet: the next call on that link has another.
     return route.origin != net::kRouteOther || is_on_subnet(route.destination, *route.iface);
 }
@@ -31,11 +39,23 @@ ip_route* use(ip_route* route) {
     return last_used = route;
 }
 
+ip_route* find_route(ip_addr destination, ip_addr source) {
+    ip_route* best = nullptr;
+    for (ip_route& route : table) {
+        if (((route.destination ^ destination) & route.mask) != 0 || !is_usable(route, source)) {
+            continue;
+        }
+        if (best == nullptr || std::popcount(route.mask) > std::popcount(best->mask)) best = &route;
+        if (route.mask == net::kBroadcast) break;
+    }
+    return use(best);
+}
+
 // Everything before the gateways.
-net_if* by_route_or_subnet(ip_addr destination, ip_addr* next_hop) {
-    const bool is_last =
-        last_used != nullptr && last_used->destination == destination && is_usable(*last_used);
-    if (const ip_route* route = is_last ? use(last_used) : ip_route_find(destination)) {
+net_if* by_route_or_subnet(ip_addr destination, ip_addr source, ip_addr* next_hop) {
+    const bool is_last = last_used != nullptr && last_used->mask == net::kBroadcast &&
+                         last_used->destination == destination && is_usable(*last_used, source);
+    if (const ip_route* route = is_last ? use(last_used) : find_route(destination, source)) {
         *next_hop = route->next_hop;
         return route->iface;
     }
@@ -58,16 +78,17 @@ net_if* first_with_gateway() {
 
 net_if* look_up(ip_addr destination, ip_addr source, ip_addr* next_hop) {
     if (destination == 0 || table.empty()) return nullptr;
-    if (net_if* iface = by_route_or_subnet(destination, next_hop)) return iface;
+    if (net_if* iface = by_route_or_subnet(destination, source, next_hop)) return iface;
     net_if* iface = net_if_find_by_address(source);
     if (iface == nullptr) iface = first_with_gateway();
     *next_hop = iface != nullptr && iface->gateway != 0 ? iface->gateway : destination;
     return iface;
 }
 
-ip_route* place_for(ip_addr destination, std::uint32_t origin) {
+ip_route* place_for(ip_addr destination, ip_addr mask, std::uint32_t origin) {
     for (ip_route& route : table) {
-        if (route.next_hop != 0 && route.destination == destination) return &route;
+        if (route.next_hop != 0 && route.destination == destination && route.mask == mask)
+            return &route;
     }
     const auto free = std::ranges::find(table, 0u, &ip_route::next_hop);
     if (free != table.end()) return &*free;
@@ -101,21 +122,14 @@ ip_addr ip_route_src_addr(ip_addr destination) {
     return iface != nullptr ? iface->address : 0;
 }
 
-ip_route* ip_route_find(ip_addr destination) {
-    ip_route* best = nullptr;
-    for (ip_route& route : table) {
-        if (((route.destination ^ destination) & route.mask) != 0 || !is_usable(route)) continue;
-        if (best == nullptr || std::popcount(route.mask) > std::popcount(best->mask)) best = &route;
-        if (route.mask == net::kBroadcast) break;
-    }
-    return use(best);
-}
+ip_route* ip_route_find(ip_addr destination) { return find_route(destination, 0); }
 
 ip_route* ip_route_add(ip_addr destination, ip_addr mask, ip_addr next_hop, int index,
                        std::uint32_t origin) {
     net_if* iface = net_if_get_by_index(index);
     if (iface == nullptr || destination == 0 || mask == 0 || next_hop == 0) return nullptr;
-    ip_route* route = origin <= net::kLastRouteOrigin ? place_for(destination, origin) : nullptr;
+    ip_route* route =
+        origin <= net::kLastRouteOrigin ? place_for(destination, mask, origin) : nullptr;
     if (route == nullptr) return nullptr;
     *route = {.destination = destination,
               .if_index = iface->mib.ifIndex,

@@ -294,7 +294,9 @@ bool router_advertisement(Received& in) {
     ip6::Link& link = ip6::link_of(in.iface);
     link.is_managed = (flags & kManaged) != 0;
     link.has_other_configuration = (flags & kOtherConfiguration) != 0;
-    if (hop_limit != 0) ip6::parameters.hop_limit = hop_limit;
+    // On the cable the module is the router. A host there may be one too, but not for the module.
+    const bool is_upstream = in.iface->mib.ifType != net::kEthernet;
+    if (hop_limit != 0 && is_upstream) ip6::parameters.hop_limit = hop_limit;
     if (retransmit_ms != 0) {
         ip6::parameters.retransmit_time =
             net::ticks_of_ms(std::min(retransmit_ms, kLongestRetransmitMs));
@@ -304,9 +306,10 @@ bool router_advertisement(Received& in) {
         ip6::draw_reachable_time(link);
     }
     if (options.mtu >= net::kSmallestMtu6 && options.mtu <= pk_largest_size()) {
-        in.iface->ipv6.mtu = ip6::parameters.link_mtu = options.mtu;
+        in.iface->ipv6.mtu = options.mtu;
+        if (is_upstream) ip6::parameters.link_mtu = options.mtu;
     }
-    take_router(in, options, flags, static_cast<std::uint16_t>(in.word));
+    if (is_upstream) take_router(in, options, flags, static_cast<std::uint16_t>(in.word));
     for_each_prefix(in.body, [&](const PrefixOption& option) { take_prefix(in.iface, option); });
     return true;
 }

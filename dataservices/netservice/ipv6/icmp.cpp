@@ -42,7 +42,7 @@ int answer_echo(net_pkt* packet, const Ip6Header& header, std::uint32_t offset) 
 
 void lower_mtu(net_if* iface, const ip6_addr& destination, std::uint32_t mtu) {
     const bool is_too_small = mtu < net::kSmallestMtu6;
-    ip6::parameters.always_fragments |= is_too_small;
+    if (is_too_small) ip6::parameters.small_path = destination;
     mtu = std::max(mtu, net::kSmallestMtu6);
     ip6::parameters.link_mtu = std::min(ip6::parameters.link_mtu, mtu);
     iface->ipv6.mtu = std::min(iface->ipv6.mtu, mtu);
@@ -56,7 +56,9 @@ int take_error(net_pkt* packet, const IcmpHeader& icmp, std::uint32_t offset) {
     ++ip6::stats_of(packet).errors_received[icmp.type];
     Ip6Header quoted;
     if (!net::read_at(packet, offset, quoted)) return bad_message(packet, net::kBadArgument);
-    if (icmp.type == net::kIcmp6TooBig) lower_mtu(packet->iface, quoted.destination, icmp.word);
+    if (icmp.type == net::kIcmp6TooBig && net_if_find_ip6(quoted.source) != nullptr) {
+        lower_mtu(packet->iface, quoted.destination, icmp.word);
+    }
 
     const auto upper = ip6::upper_layer(packet, ip6::Position::first(quoted, offset));
     if (!upper) return bad_message(packet, net::kBadArgument);

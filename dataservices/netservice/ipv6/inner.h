@@ -32,7 +32,7 @@ struct Parameters {
     bool forwards = true;
     std::uint8_t hop_limit = 255;
     std::uint32_t link_mtu = net::kSmallestMtu6;
-    bool always_fragments = false;  // a path has reported an MTU below 1280
+    ip6_addr small_path{};  // the last destination whose path has reported an MTU below 1280
     std::uint64_t base_reachable_time = 30 * kSecond;
     std::uint64_t retransmit_time = kSecond;
 };

@@ -148,14 +148,14 @@ TEST(Ipv6, ReassemblyHasItsLimits) {
     run([] {
         Tap network;
         const Bytes data = join(Bytes{128}, pattern(66000));
-        for (std::uint32_t id = 1; id <= 5; ++id)
-            network.send(fragment(data, id == 1 ? 0 : 8, 800, true, id));
+        for (std::uint32_t id = 1; id <= 5; ++id)  // the fifth takes the first one's place
+            network.send(fragment(data, id == 5 ? 0 : 8, 800, true, id));
         sleep_ms(450);
         EXPECT_EQ(pk_free_count(), 32u - 4);
         EXPECT_EQ(network.take(), Packets{});
         sleep_ms(200);
         EXPECT_EQ(only(network.take()),
-                  icmp6(kModule6, kGateway6, 3, 1, 0, fragment(data, 0, 800, true, 1)));
+                  icmp6(kModule6, kGateway6, 3, 1, 0, fragment(data, 0, 800, true, 5)));
 
         network.send(fragment(data, 0, 800));
         const Bytes too_far = fragment(data, 65528, 16, false);
@@ -164,6 +164,19 @@ TEST(Ipv6, ReassemblyHasItsLimits) {
         network.send(fragment(data, 0, 13));
         EXPECT_EQ(only(network.take()), icmp6(kModule6, kGateway6, 4, 0, 4, fragment(data, 0, 13)));
         EXPECT_TRUE(pools_are_full());
+    });
+}
+
+TEST(Ipv6, AnUnfinishedDatagramLeavesBuffersForOthers) {
+    run([] {
+        Tap network;
+        const Bytes data = pattern(8000);
+        for (std::size_t from = 16; from < 3200; from += 16) {
+            network.send(fragment(data, from, 8));
+            if (from % 160 != 0) continue;
+            network.send(echo(kGateway6, kModule6, 8));
+            ASSERT_EQ(network.take().size(), 1u) << from;
+        }
     });
 }
 
@@ -187,6 +200,12 @@ TEST(Ipv6, APathBelow1280GetsFragmentHeaders) {
         EXPECT_EQ(rmnet().ipv6.mtu, 1280u);
         send_to(kFar, nullptr, pattern(8));
         EXPECT_EQ(part(only(network.take()), 40), join(Bytes{17, 0, 0, 0, 0, 0, 0, 0}, pattern(8)));
+
+        // Others' packets have none, and nobody else's complaint counts.
+        const Bytes invented = ip6_packet(kFar, kGateway6, net::kUdp, pattern(8));
+        network.send(icmp6(kFar, kModule6, 2, 0, 1000, invented));
+        network.send(echo(kGateway6, kModule6, 8));
+        EXPECT_EQ(only(network.take()), reply(kModule6, kGateway6, 8));
     });
 }
 
@@ -313,6 +332,7 @@ TEST(Discovery, BadMessagesAreDroppedAndCounted) {
 
 TEST(Discovery, AnAdvertisementGivesARouterAndAnAddress) {
     run([] {
+        Tap network;
         Cable cable;
         const auto advertise = [&](std::uint16_t router_s, std::uint32_t prefix_s) {
             cable.send(0x86DD, advertisement(router_s,
@@ -324,12 +344,17 @@ TEST(Discovery, AnAdvertisementGivesARouterAndAnAddress) {
         };
         advertise(1800, 3 * 3600);
         ASSERT_NE(net_if_find_ip6(kModuleGlobal), nullptr);
-        send_to(kFar, nullptr, {1});
-        EXPECT_EQ(only(cable.take()), to_host(ip6_packet(kModuleGlobal, kFar, 17, {1})));
+        EXPECT_EQ(ecm().ipv6.addresses[net::kRouterSlot], nullptr) << "the module is the router";
 
+        network.send(advertisement(1800, {}));
+        settle();
+        send_to(kFar, nullptr, {1});
+        EXPECT_EQ(only(network.take()), ip6_packet(kModule6, kFar, 17, {1}));
+        network.send(advertisement(0, {}));
+        settle();
+        EXPECT_EQ(rmnet().ipv6.addresses[net::kRouterSlot], nullptr);
         advertise(0, 3600);
         EXPECT_EQ(seconds_left(), 2 * 3600 - 1u);
-        EXPECT_EQ(ecm().ipv6.addresses[net::kRouterSlot], nullptr);
 
         // Further ahead than 32 bits of the stack's clock can tell.
         advertise(0, 200000);

@@ -10,18 +10,21 @@ using net::Ip6Header;
 namespace {
 
 constexpr int kIcmpChecksumOffset = 2;
+constexpr std::uint8_t kHopLimitOfTcp = 64;
 
 bool stays_on_link(const ip6_addr& destination) {
     return destination.is_link_local() ||
            (destination.is_multicast() && (destination.bytes[1] & 0x0F) <= 2);
 }
 
-std::uint8_t hop_limit_for(const net_pkt* packet, const ip6_addr& destination) {
-    if (destination.is_multicast()) {
+std::uint8_t hop_limit_for(const net_pkt* packet, const Ip6Header& header) {
+    if (header.destination.is_multicast()) {
         return packet->multicast_options != nullptr ? packet->multicast_options->ttl : 1;
     }
     const ip_socopts* options = packet->ip_options;
-    if (options == nullptr || options->hop_limit < 1) return ip6::parameters.hop_limit;
+    if (options == nullptr || options->hop_limit < 1) {
+        return header.next_header == net::kTcp ? kHopLimitOfTcp : ip6::parameters.hop_limit;
+    }
     return static_cast<std::uint8_t>(std::min(options->hop_limit, 255));
 }
 
@@ -30,7 +33,7 @@ void fill(net_pkt* packet, Ip6Header& header, unsigned flags) {
     if (flags & net::kIp6FillLength) {
         header.payload_length = static_cast<std::uint16_t>(packet->total_length - Ip6Header::kSize);
     }
-    if (flags & net::kIp6FillHopLimit) header.hop_limit = hop_limit_for(packet, header.destination);
+    if (flags & net::kIp6FillHopLimit) header.hop_limit = hop_limit_for(packet, header);
     net::write_first(packet, header);
 }
 
@@ -124,10 +127,9 @@ std::uint32_t ip6_max_payload(bool header_included) {
 int ip6_build_header(net_pkt* packet, const ip6_addr& source, const ip6_addr& destination,
                      unsigned flags, std::uint8_t next_header) {
     if (packet->total_length > ip6::kLongestPayload) return net::drop(packet, net::kBadArgument);
-    packet = ip6::add_header(packet, {.next_header = next_header,
-                                      .hop_limit = hop_limit_for(packet, destination),
-                                      .source = source,
-                                      .destination = destination});
+    Ip6Header header{.next_header = next_header, .source = source, .destination = destination};
+    header.hop_limit = hop_limit_for(packet, header);
+    packet = ip6::add_header(packet, header);
     return packet != nullptr ? ip6_send(packet, flags) : net::kNoBuffer;
 }
 
@@ -145,7 +147,8 @@ int ip6_send(net_pkt* packet, unsigned flags) {
     if (header.destination.is_multicast() && !is_forwarded)
         loop_to_members(packet, header.destination);
 
-    if (ip6::parameters.always_fragments || packet->total_length > packet->iface->ipv6.mtu) {
+    if (header.destination == ip6::parameters.small_path ||
+        packet->total_length > packet->iface->ipv6.mtu) {
         const ip6::Position part = fragmentable_part(packet, header);
         if (part.type != ip6::kFragment) return send_fragments(packet, header, part, next_hop);
     }

@@ -12,6 +12,7 @@ namespace {
 constexpr std::uint32_t kSlots = 4;
 constexpr std::uint32_t kTimeout = net::kTicksPerSecond / 2;
 constexpr std::uint8_t kExceededInReassembly = 1;
+constexpr std::uint32_t kSpareBuffers = 8;  // for whole packets
 
 struct Slot {
     net_if* iface = nullptr;  // null: free
@@ -31,14 +32,6 @@ Slot* find(const Ip6Header& header, std::uint32_t id) {
     return found != slots.end() ? &*found : nullptr;
 }
 
-Slot* claim(net_if* iface, const Ip6Header& header, const FragmentHeader& fragment) {
-    const auto slot = std::ranges::find(slots, nullptr, &Slot::iface);
-    if (slot == slots.end()) return nullptr;
-    *slot = {iface, net_cticks() + kTimeout, header, fragment, {}};
-    net::wake(net::Signal::kFragmentTick);
-    return &*slot;
-}
-
 void release(Slot& slot) {
     slot.data.clear();
     slot = {};
@@ -47,6 +40,31 @@ void release(Slot& slot) {
 void give_up(Slot& slot) {
     ++slot.iface->ipv6.stats.reassembly_failures;
     release(slot);
+}
+
+// The one that was claimed first; null when all are free.
+Slot* oldest() {
+    Slot* first = nullptr;
+    for (Slot& slot : slots) {
+        if (slot.iface == nullptr) continue;
+        if (first == nullptr || static_cast<std::int32_t>(slot.expiry - first->expiry) < 0)
+            first = &slot;
+    }
+    return first;
+}
+
+Slot& claim(net_if* iface, const Ip6Header& header, const FragmentHeader& fragment) {
+    const auto free = std::ranges::find(slots, nullptr, &Slot::iface);
+    Slot& slot = free != slots.end() ? *free : *oldest();
+    if (slot.iface != nullptr) give_up(slot);
+    slot = {iface, net_cticks() + kTimeout, header, fragment, {}};
+    net::wake(net::Signal::kFragmentTick);
+    return slot;
+}
+
+// The oldest datagrams give way before everybody else runs out of buffers.
+void make_room() {
+    while (pk_free_count() < kSpareBuffers && oldest() != nullptr) give_up(*oldest());
 }
 
 // Null without a buffer, and for no packet.
@@ -72,12 +90,9 @@ void report_timeout(Slot& slot) {
 
 net_pkt* ip6::reassemble(net_pkt* packet, const Ip6Header& header, const FragmentHeader& fragment,
                          std::uint32_t fragment_offset, int* result) {
+    make_room();
     Slot* slot = find(header, fragment.id);
-    if (slot == nullptr) slot = claim(packet->iface, header, fragment);
-    if (slot == nullptr) {
-        *result = refuse(packet, &ip6_if_stats::reassembly_failures, net::kNoEntry);
-        return nullptr;
-    }
+    if (slot == nullptr) slot = &claim(packet->iface, header, fragment);
     if (fragment.offset == 0) {
         slot->header = header;
         slot->fragment = fragment;
