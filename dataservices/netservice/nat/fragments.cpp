@@ -46,6 +46,20 @@ void destroy_all(Matches matches) {
     }
 }
 
+// The oldest give way, but for `kept`. False when that is not enough.
+bool make_room(std::uint32_t bytes, const Holding* kept = nullptr) {
+    while (bytes_in_use + bytes > kMostBytes) {
+        const Holding* oldest = nullptr;
+        for (const Holding* one = holdings; one != nullptr; one = one->next) {
+            if (one != kept) oldest = one;
+        }
+        if (oldest == nullptr) return false;
+        stats.fragments_dropped += oldest->held.length;
+        destroy_all([=](const Holding& one) { return &one == oldest; });
+    }
+    return true;
+}
+
 Holding* holding_for(const net::Ip4Header& header) {
     for (Holding* one = holdings; one != nullptr; one = one->next) {
         if (one->key.id == header.id && one->key.protocol == header.protocol &&
@@ -53,8 +67,7 @@ Holding* holding_for(const net::Ip4Header& header) {
             return one;
         }
     }
-    void* memory =
-        bytes_in_use + kRecordBytes <= kMostBytes ? net_calloc(sizeof(Holding)) : nullptr;
+    void* memory = make_room(kRecordBytes) ? net_calloc(sizeof(Holding)) : nullptr;
     if (memory == nullptr) return nullptr;
     auto* made = new (memory) Holding();
     made->key = header;
@@ -70,7 +83,7 @@ bool hold(Holding& holding, net_pkt* packet) {
     for (const net_pkt* one = packet; one != nullptr; one = one->next_segment) {
         bytes += one->buffer_size;
     }
-    if (bytes_in_use + bytes > kMostBytes) return false;
+    if (!make_room(bytes, &holding)) return false;
     bytes_in_use += bytes;
     holding.held_bytes += bytes;
     net_q_put(&holding.held, packet);

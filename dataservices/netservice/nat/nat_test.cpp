@@ -131,6 +131,14 @@ TEST(Nat, HoldsAFragmentUntilTheFirstHasCome) {
             ends.in(ip4_packet(kFar, kModule, net::kUdp, data, {.fragment = 100, .id = id}));
         }
         EXPECT_EQ(nat_stats_get().fragments_dropped, 6u);
+        // Lone first fragments stop nobody else's datagrams.
+        for (std::uint16_t id = 0; id < 110; ++id) {
+            ends.in(ip4_packet(kFar, kModule, net::kUdp, data, {.fragment = 0x2000, .id = id}));
+        }
+        sleep_ms(300);
+        ends.network.take();  // the complaints about them
+        EXPECT_EQ(ends.out(sent[1]), Packets{});
+        EXPECT_EQ(ends.out(sent[0]).size(), 2u);
         sleep_ms(122'000);
         EXPECT_TRUE(pools_are_full());
     });
@@ -201,7 +209,7 @@ TEST(Nat, ForgetsAMappingByItsProtocolAndState) {
     with_nat([](Ends& ends) {
         const std::pair<Bytes, unsigned> kCases[] = {{udp4(kInside, kServer), 120},
                                                      {tcp4(kInside, kServer, kAck), 300},
-                                                     {tcp4(kInside, kServer, kFin | kAck), 9},
+                                                     {tcp4(kInside, kServer, kFin | kAck), 75},
                                                      {echo(kHost, kFar, 8), 30}};
         for (const auto& [packet, seconds] : kCases) {
             ends.out(packet);

@@ -12,7 +12,7 @@ namespace nat {
 namespace {
 
 constexpr std::uint32_t kTcpIdleS = 300, kUdpIdleS = 120, kIcmpIdleS = 30;
-constexpr std::uint32_t kHeapReserve = 1 << 20;
+constexpr std::uint32_t kHeapReserve = 2 << 20;  // customer modules get nothing of the last one
 constexpr unsigned kHashBits = 11;
 constexpr std::uint32_t kPorts = 0x10000;
 

@@ -21,7 +21,7 @@ enum State : std::uint8_t {
     kOpenedOutside = 3,
     kOpen = 4,
     kClosedOutside = 5,
-    kClosedAgain = 6,
+    kClosedInside = 6,
     kClosed = 7,
 };
 
@@ -37,8 +37,8 @@ void note_segment(nat_entry& entry, Direction direction, const Datagram& datagra
     if ((flags & kSyn) != 0) state = direction == kOut ? kOpenedInside : kOpenedOutside;
     if ((flags & kAck) != 0 && state < kOpen) state = kOpen;
     if ((flags & kFin) != 0 && direction == kIn) state = state > kOpen ? kClosed : kClosedOutside;
-    if ((flags & kFin) != 0 && direction == kOut) {
-        state = state > kClosedOutside ? kClosedAgain : kClosed;
+    if ((flags & kFin) != 0 && direction == kOut && state <= kClosedOutside) {
+        state = state == kClosedOutside ? kClosed : kClosedInside;
     }
     if ((flags & kSyn) != 0) entry.ftp = {};
 
