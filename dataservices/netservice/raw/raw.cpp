@@ -46,9 +46,17 @@ bool lets_pass(const ip_raw_ep& endpoint, const Key& key) {
     return false;
 }
 
-bool captures(const ip_raw_ep& endpoint, const Key& key) {
+bool wants_all(const ip_raw_ep& endpoint, const Key& key) {
     return endpoint.family == key.family && endpoint.protocol == net::kCaptureAll &&
            has_local(endpoint) && is_local(endpoint, key) && !lets_pass(endpoint, key);
+}
+
+bool captures(const ip_raw_ep& endpoint, const Key& key) {
+    return !endpoint.gets_copies && wants_all(endpoint, key);
+}
+
+bool listens(const ip_raw_ep& endpoint, const Key& key) {
+    return endpoint.gets_copies && wants_all(endpoint, key);
 }
 
 bool matches(const ip_raw_ep& endpoint, const Key& key) {
@@ -61,9 +69,10 @@ bool matches(const ip_raw_ep& endpoint, const Key& key) {
 }
 
 // The list may change during a callback, so the walk goes by serial numbers, not by pointers.
-const ip_raw_ep* next_match(const Key& key, std::uint32_t older_than) {
+const ip_raw_ep* next_match(const Key& key, std::uint32_t older_than,
+                            bool (*is_match)(const ip_raw_ep&, const Key&) = matches) {
     const ip_raw_ep* endpoint = endpoints;
-    while (endpoint != nullptr && (endpoint->serial >= older_than || !matches(*endpoint, key))) {
+    while (endpoint != nullptr && (endpoint->serial >= older_than || !is_match(*endpoint, key))) {
         endpoint = endpoint->next;
     }
     return endpoint;
@@ -98,6 +107,18 @@ Delivery distribute(net_pkt* packet, const Key& key) {
     return delivery;
 }
 
+// What a link has added behind the datagram is not the endpoint's.
+void copy_to_listeners(const net_pkt* packet, const Key& key, std::uint32_t length) {
+    std::uint32_t serial = UINT32_MAX;
+    while (const ip_raw_ep* endpoint = next_match(key, serial, listens)) {
+        serial = endpoint->serial;
+        net_pkt* copy = net::copy_packet(packet);
+        if (copy == nullptr) return;
+        if (length < copy->total_length) net_pkt_trim_tail(copy, copy->total_length - length);
+        if (call(*endpoint, copy) != net::kOk) pk_free(copy);
+    }
+}
+
 bool is_captured(const Key& key) {
     for (const ip_raw_ep* endpoint = endpoints; endpoint != nullptr; endpoint = endpoint->next) {
         if (captures(*endpoint, key)) return true;
@@ -120,14 +141,14 @@ ip_raw_ep* open(const ip_raw_ep& wanted) {
 ip_raw_ep* ip_raw_open(std::uint8_t protocol, ip_addr local, ip_addr remote,
                        ip_raw_callback callback, void* owner) {
     return open(
-        {nullptr, local, remote, {}, {}, callback, owner, net::kIpv4, protocol, 0, nullptr});
+        {nullptr, local, remote, {}, {}, callback, owner, net::kIpv4, protocol, 0, false, nullptr});
 }
 
 ip_raw_ep* ip6_raw_open(std::uint8_t protocol, const ip6_addr* local, const ip6_addr* remote,
                         ip_raw_callback callback, void* owner) {
     return open({nullptr, 0, 0, local != nullptr ? *local : ip6_addr{},
                  remote != nullptr ? *remote : ip6_addr{}, callback, owner, net::kIpv6, protocol, 0,
-                 nullptr});
+                 false, nullptr});
 }
 
 void ip_raw_close(ip_raw_ep* endpoint) {
@@ -188,6 +209,18 @@ int ip_raw_input(net_pkt* packet) {
 
 int ip6_raw_input(net_pkt* packet, std::uint8_t next_header) {
     return distribute(packet, key6(packet, next_header)).result;
+}
+
+void ip_raw_copy(const net_pkt* packet) {
+    if (endpoints == nullptr || packet->length < net::Ip4Header::kSize) return;
+    const std::uint32_t length = net::Ip4Header::of(packet).total_length;
+    if (length >= net::Ip4Header::kSize) copy_to_listeners(packet, key4(packet), length);
+}
+
+void ip6_raw_copy(const net_pkt* packet) {
+    if (endpoints == nullptr || packet->length < net::Ip6Header::kSize) return;
+    const std::uint32_t length = net::Ip6Header::kSize + net::Ip6Header::of(packet).payload_length;
+    copy_to_listeners(packet, key6(packet, 0), length);
 }
 
 bool ip_raw_captures(const net_pkt* packet) {

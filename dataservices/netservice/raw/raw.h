@@ -1,5 +1,6 @@
 // Raw endpoints of both families: they get the packets of protocols that the stack does not serve
-// itself, or, with protocol 255, everything for one local address.
+// itself, or, with protocol 255, everything for one local address, in place of the stack or beside
+// it.
 //
 // Open and close take the stack lock themselves; the rest is called under it.
 #pragma once
@@ -36,6 +37,7 @@ struct ip_raw_ep {
     int family;
     std::uint8_t protocol;
     std::uint32_t serial;         // rises with each endpoint
+    bool gets_copies;             // of everything, so that the stack has the packets as well
     ip_raw_source* pass_through;  // freed with the endpoint
 };
 
@@ -63,6 +65,10 @@ int ip6_raw_send_hdrincl(net_pkt* packet);
 
 int ip_raw_input(net_pkt* packet);
 int ip6_raw_input(net_pkt* packet, std::uint8_t next_header);
+
+// For the endpoints that get copies, before anybody else has the packet.
+void ip_raw_copy(const net_pkt* packet);
+void ip6_raw_copy(const net_pkt* packet);
 
 // Whether a capturing endpoint wants this packet before the stack sees it.
 bool ip_raw_captures(const net_pkt* packet);

@@ -83,6 +83,27 @@ TEST(Raw, CapturingTakesAllButWhatItLetsPass) {
     });
 }
 
+TEST(Raw, AListenerLeavesThePacketsToTheOthers) {
+    run([] {
+        Tap network;
+        Owner listener, listener6, other;
+        ip_raw_open(net::kCaptureAll, kModule, 0, take, &listener)->gets_copies = true;
+        ip6_raw_open(net::kCaptureAll, &kModule6, nullptr, take, &listener6)->gets_copies = true;
+        ip_raw_open(99, 0, 0, take, &other);
+        const Bytes echo = ip4_packet(kGateway, kModule, net::kIcmp, icmp(8, 0, 1, {1}));
+        const Bytes odd = ip4_packet(kGateway, kModule, 99, pattern(9));
+        const Bytes echo6 = icmp6(kGateway6, kModule6, 128, 0, 1, {1});
+        network.send(join(echo, Bytes(3)));
+        network.send(odd);
+        network.send(echo6);
+        EXPECT_EQ(network.take().size(), 2u) << "the answers";
+        EXPECT_EQ(listener.packets, (Packets{echo, odd}));
+        EXPECT_EQ(listener6.packets, Packets{echo6});
+        EXPECT_EQ(other.packets, Packets{odd});
+        EXPECT_TRUE(pools_are_full());
+    });
+}
+
 TEST(Raw, OutputFindsItsSource) {
     run([] {
         Tap network;

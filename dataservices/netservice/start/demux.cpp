@@ -29,6 +29,7 @@ void cut_padding(net_pkt* packet, std::uint32_t length, std::uint32_t least) {
 }
 
 void take_ipv4(net_pkt* packet) {
+    ip_raw_copy(packet);
     if (!ip_raw_captures(packet)) {
         ip_input(packet);
         return;
@@ -41,6 +42,7 @@ void take_ipv4(net_pkt* packet) {
 }
 
 void take_ipv6(net_pkt* packet) {
+    ip6_raw_copy(packet);
     if (!ip6_raw_captures(packet)) {
         ip6_rcv(packet);
         return;

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "core/kernel/dxi/module_access.h"
+#include "dataservices/netservice/raw/raw.h"
 #include "dataservices/netservice/socket/socket.h"
 #include "m2m/m2mb/list/list.h"
 #include "m2m/m2mb/os/making.h"
@@ -107,7 +108,12 @@ int open_socket(const Raw& raw) {
     if (!sock::module_may_open()) return Raw::kClosed;
     // With any other protocol the stack keeps ICMP, TCP and UDP to itself.
     const int s = dxi_socket(family, sock::kRaw, sock::kAllProtocols);
-    if (s == Raw::kClosed || raw.module == 0 || sock::kModuleSockets.adopt(s)) return s;
+    if (s == Raw::kClosed) return s;
+    {
+        const net::Locked locked;
+        ip_raw_find(net_sock_of(s))->gets_copies = true;
+    }
+    if (raw.module == 0 || sock::kModuleSockets.adopt(s)) return s;
     dxi_socketclose(s);
     return Raw::kClosed;
 }

@@ -1,5 +1,5 @@
 // Whole IP packets, headers included, at the address of a packet data context. While a handle is
-// open it gets what arrives there in place of the stack's sockets.
+// open it gets a copy of all that arrives there.
 #pragma once
 
 #include <cstdint>

@@ -66,6 +66,7 @@ constexpr rm::Family m2mb_ipraw_dispatcher_req_priv = {
     .id = M2MB_FAMILY_IPRAW,
     .operations = kOperations,
     .result = rm::Result::kByte,
+    .can_miss_events = true,  // the next second brings another
 };
 
 }  // namespace
