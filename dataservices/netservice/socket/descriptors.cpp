@@ -12,11 +12,11 @@ namespace {
 
 constexpr int kIpv4Flag = 0x4000;
 constexpr int kIpv6Flag = 0x8000;
-constexpr unsigned kKeptForFirmware = 2;
+constexpr unsigned kKeptForFirmware = 4;  // an agent and an update by FTP at once need three
 
 // Entry 0 is never used. Changed under the descriptor lock, each entry in one step.
 std::array<net_sock*, kDescriptors + 1> net_sock_desc;
-std::array<bool, kDescriptors + 1> g_serves_module;  // opened by a service in a module's name
+std::array<std::uint32_t, kDescriptors + 1> g_served_module;  // in whose name a service has it
 unsigned g_entries;
 
 unsigned index_of(int s) { return s & ~(kIpv4Flag | kIpv6Flag); }
@@ -30,7 +30,7 @@ int open_descriptor(int type, int protocol, net_sock* existing) {
     net_sock* so = existing != nullptr ? existing : net_sock_create(kFamily, type, protocol);
     if (so == nullptr) return kFailed;
     so->so_descriptor = (entry - entries.begin() + 1) | (kFamily == kInet ? kIpv4Flag : kIpv6Flag);
-    g_serves_module[index_of(so->so_descriptor)] = false;
+    g_served_module[index_of(so->so_descriptor)] = 0;
     *entry = so;
     return so->so_descriptor;
 }
@@ -81,16 +81,24 @@ namespace sock {
 const dxi::Owned kModuleSockets{[](std::uint32_t s) { close_descriptor(s, false); }};
 
 bool module_may_open() {
-    const auto of_modules = std::ranges::count_if(net_sock_desc, [](const net_sock* so) {
-        return so != nullptr && (g_serves_module[index_of(so->so_descriptor)] ||
-                                 kModuleSockets.owner(so->so_descriptor).value_or(0) != 0);
-    });
-    return dxi_calling_module() == 0 || of_modules + kKeptForFirmware < g_entries;
+    const std::uint32_t caller = dxi_calling_module();
+    if (caller == 0) return true;
+    unsigned kept = kKeptForFirmware;
+    bool has_one = false;
+    for (const net_sock* so : net_sock_desc) {
+        if (so == nullptr) continue;
+        const std::uint32_t served = g_served_module[index_of(so->so_descriptor)];
+        const std::uint32_t module =
+            served != 0 ? served : kModuleSockets.owner(so->so_descriptor).value_or(0);
+        kept += module != 0;
+        has_one |= module == caller;
+    }
+    return kept + has_one < g_entries;  // the last one is for a module that has none
 }
 
 int open_for_caller(Family family, Type type) {
     const int s = module_may_open() ? dxi_socket(family, type, 0) : kFailed;
-    if (s != kFailed) g_serves_module[index_of(s)] = dxi_calling_module() != 0;
+    if (s != kFailed) g_served_module[index_of(s)] = dxi_calling_module();
     return s;
 }
 

@@ -69,7 +69,8 @@ int dxi_errno(int s) { return forward<&net_sock_ops::last_error>(s); }
 int dxi_recvfrom(int s, void* buffer, int length, int flags, void* from, int* from_length) {
     const net_sock* so = usable_socket(s);
     if (buffer == nullptr || length < 1 || so == nullptr) return kFailed;
-    if (so->so_ssl != nullptr || so->so_dtls != nullptr) return kFailed;
+    if (so->so_ssl != nullptr || so->so_dtls != nullptr || so->so_sslconn != nullptr)
+        return kFailed;
     return forward<&net_sock_ops::recvfrom>(s, buffer, length, flags, from, from_length);
 }
 
@@ -78,7 +79,10 @@ int dxi_recv(int s, void* buffer, int length, int flags) {
 }
 
 int dxi_sendto(int s, const void* buffer, int length, int flags, const void* to, int to_length) {
-    if (buffer == nullptr || length < 1 || usable_socket(s) == nullptr) return kFailed;
+    const net_sock* so = usable_socket(s);
+    if (buffer == nullptr || length < 1 || so == nullptr || so->so_sslconn != nullptr) {
+        return kFailed;
+    }
     return forward<&net_sock_ops::sendto>(s, buffer, length, flags, to, to_length);
 }
 

@@ -163,7 +163,7 @@ struct net_sock {
     ip_socopts* so_ipopts;
     net_sig* so_wakeup;  // `so_sig`, or that of a select
     net_sig* so_sig;
-    void* so_sslconn;
+    void* so_sslconn;  // the TLS layer's; then plain calls would read or send between its records
     int (*so_dtls)(net_pkt* packet, net_sock* so);  // 0: it has taken the packet
 
     int so_descriptor;  // 0: none
@@ -210,7 +210,7 @@ struct TlsHooks {
 extern TlsHooks tls;
 
 // The descriptors of modules, for every road by which these come; they are closed at the module's
-// end. Ask `module_may_open` before making one: the last two are kept for the firmware.
+// end. Ask `module_may_open` before making one: the last four are kept for the firmware.
 extern const dxi::Owned kModuleSockets;
 // A socket for a service that acts for the calling thread, or -1. For a module it counts
 // against what modules may hold, but the module cannot name it.

@@ -114,7 +114,8 @@ int for_address(int (*call)(int, void*, int*), int s, void* address, int* length
 // TLS has taken over.
 bool moves_bytes(int s, int flags) {
     const net_sock* so = net_sock_of(s);
-    const bool is_secured = so != nullptr && (so->so_ssl != nullptr || so->so_dtls != nullptr);
+    const bool is_secured = so != nullptr && (so->so_ssl != nullptr || so->so_dtls != nullptr ||
+                                              so->so_sslconn != nullptr);
     return (flags & sock::kPacketChain) == 0 && !is_secured;
 }
 
