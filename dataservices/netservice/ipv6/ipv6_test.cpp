@@ -65,12 +65,13 @@ void introduce(Cable& cable, const ip6_addr& host) {
     cable.take();
 }
 
-int send_to(const ip6_addr& destination, net_if* iface, const Bytes& payload) {
+int send_to(const ip6_addr& destination, net_if* iface, const Bytes& payload,
+            std::uint8_t protocol = net::kUdp) {
     const net::Locked lock;
     net_pkt* packet = net::make_packet(40, payload);
     packet->iface = iface;
     const ip6_addr source = ip6_find_route_if(destination, iface)->address;
-    return ip6_build_header(packet, source, destination, net::kIp6All, net::kUdp);
+    return ip6_build_header(packet, source, destination, net::kIp6All, protocol);
 }
 
 TEST(Ipv6, ExtensionHeadersAreWalked) {
@@ -206,6 +207,16 @@ TEST(Ipv6, APathBelow1280GetsFragmentHeaders) {
         network.send(icmp6(kFar, kModule6, 2, 0, 1000, invented));
         network.send(echo(kGateway6, kModule6, 8));
         EXPECT_EQ(only(network.take()), reply(kModule6, kGateway6, 8));
+    });
+}
+
+TEST(Ipv6, EachProtocolHasItsHopLimit) {
+    run([] {
+        Tap network;
+        for (const auto& [protocol, hops] : {std::pair(net::kUdp, 255), {net::kTcp, 64}}) {
+            send_to(kGateway6, nullptr, pattern(20), protocol);
+            EXPECT_EQ(header6(only(network.take())).hop_limit, hops);
+        }
     });
 }
 

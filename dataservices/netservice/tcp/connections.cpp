@@ -232,7 +232,9 @@ void tcp_notify(const net::TransportError& error) {
     const sock::Complaint complaint(error);
     tcp::tcpcb* tp = tcp::find_exactly(complaint.local, complaint.remote);
     const bool refuses = complaint.kind == kPortClosed || complaint.kind == kProtocolUnknown;
-    if (!refuses || tp == nullptr || tp->t_state != tcp::State::kSynSent) {
+    // A stranger may guess the ports, but not the number of the SYN.
+    if (!refuses || tp == nullptr || tp->t_state != tcp::State::kSynSent ||
+        error.sequence != tp->iss.value) {
         ++tcp::stats.complaints_ignored;
         return;
     }

@@ -151,16 +151,19 @@ TEST(TcpOpen, OnlyWhatConcernsTheAttemptEndsIt) {
         peer.dial();
         peer.take();
         const Bytes syn = peer.last_packet();
-        const auto complain = [&](int code) {
+        Bytes guessed = syn;
+        ++guessed.at(20 + 7);  // of its number
+        const auto complain = [&](int code, const Bytes& about) {
             peer.answer_to_packet(
-                ip4_packet(kGateway, kModule, net::kIcmp, icmp(3, code, 0, part(syn, 0, 28))));
+                ip4_packet(kGateway, kModule, net::kIcmp, icmp(3, code, 0, part(about, 0, 28))));
         };
         EXPECT_EQ(peer.answer_to({.flags = kSyn | kAck, .ack = 2}).at(0).flags, kRst);
         peer.answer_to({.flags = kRst | kAck, .ack = 2});
         peer.answer_to({.flags = kRst});
-        complain(1);
+        complain(1, syn);
+        complain(3, guessed);
         peer.dial();  // still in progress
-        complain(3);
+        complain(3, syn);
         EXPECT_EQ(peer.socket.get(sock::kPendingError), sock::kRefused);
     });
 }

@@ -78,7 +78,7 @@ TEST(NtpCommands, OnlyTheAnswerToTheRequestCounts) {
         Tap network;
         testing_pdp::Client().activate(1);
         network.on_packet = [&](const Bytes& request) {
-            EXPECT_EQ(part(request, kHeaders, 44), join(Bytes{0x23}, Bytes(43)));
+            EXPECT_EQ(part(request, kHeaders, 40), join(Bytes{0x23}, Bytes(39)));
             Bytes wrong = answer_to(request);
             wrong[41] = 0;  // another day
             send(network, request, part(wrong, 0, 47));

@@ -9,6 +9,7 @@
 #include "m2m/m2mb/socket/socket.h"
 #include "m2m/m2mb/trace/trace.h"
 #include "platform/bytes/bytes.h"
+#include "platform/hw/entropy.h"
 
 TRACE_SOURCE("m2mb_ntp", TC_M2M_USER);
 
@@ -42,34 +43,33 @@ std::uint32_t now_ms() {
 // ---- Packets
 
 using Packet = std::array<std::uint8_t, 48>;
-constexpr std::size_t kOriginateOffset = 24, kTransmitOffset = 40;
+constexpr std::size_t kOriginateOffset = 24, kTransmitOffset = 40, kMarkSize = 8;
 
-// The server returns the transmit time, by which its answer is known.
-Packet request_of(std::uint32_t sent_ms) {
+// The server returns the transmit time, by which its answer is known. So it is no time, which
+// others could guess.
+Packet make_request() {
     constexpr std::uint8_t kClientOfVersion4 = 0x23;
     Packet packet{kClientOfVersion4};
-    ByteWriter transmit{std::span(packet).subspan(kTransmitOffset)};
-    transmit.be32(0);
-    transmit.be32(sent_ms);
+    std::ranges::copy(hw::random_bytes(kMarkSize), packet.begin() + kTransmitOffset);
     return packet;
 }
 
 std::optional<M2MB_NTP_TIME_T> time_in(std::span<const std::uint8_t> answer,
-                                       std::uint32_t sent_ms) {
+                                       const Packet& request) {
     constexpr unsigned kServer = 4, kBroadcast = 5;
     constexpr std::uint32_t kSecondsFrom1900To1970 = 2'208'988'800;
     ByteReader in(answer);
     const unsigned first = in.u8(), version = first >> 3 & 7, mode = first & 7;
     const unsigned stratum = in.u8();
     in.skip(kOriginateOffset - 2);
-    const std::uint32_t originate_seconds = in.be32(), originate_fraction = in.be32();
+    const auto mark = in.bytes(kMarkSize);
     in.skip(sizeof(std::uint64_t));  // when it was received
     const std::uint32_t seconds = in.be32(), fraction = in.be32();
 
     if (!in.ok() || version == 0 || stratum == 0) return std::nullopt;
     if (mode != kServer && mode != kBroadcast) return std::nullopt;
     if (seconds == 0 || fraction == 0) return std::nullopt;
-    if (originate_seconds != 0 || originate_fraction != sent_ms) return std::nullopt;
+    if (!std::ranges::equal(mark, std::span(request).subspan(kTransmitOffset))) return std::nullopt;
     return M2MB_NTP_TIME_T{seconds - kSecondsFrom1900To1970,
                            static_cast<std::uint32_t>(fraction * 1'000'000ull >> 32)};
 }
@@ -94,10 +94,10 @@ struct Server {
     M2MB_SOCKADDR_IN_T four = {};
     M2MB_SOCKADDR_IN6_T six = {};
 
-    int send(int s, const Packet& packet) const {
-        return family == M2MB_SOCKET_INET
-                   ? m2mb_socket_bsd_send_to(s, packet.data(), packet.size(), 0, &four, sizeof four)
-                   : m2mb_socket_bsd_send_to(s, packet.data(), packet.size(), 0, &six, sizeof six);
+    // Then the socket hears nobody else.
+    int connect(int s) const {
+        return family == M2MB_SOCKET_INET ? m2mb_socket_bsd_connect(s, &four, sizeof four)
+                                          : m2mb_socket_bsd_connect(s, &six, sizeof six);
     }
 };
 
@@ -139,7 +139,8 @@ Outcome outcome_of_send(int error) {
     }
 }
 
-Outcome await_answer(int s, std::uint32_t sent_ms, std::uint32_t wait_ms, M2MB_NTP_TIME_T& time) {
+Outcome await_answer(int s, const Packet& request, std::uint32_t wait_ms, M2MB_NTP_TIME_T& time) {
+    const std::uint32_t sent_ms = now_ms();
     for (std::uint32_t waited; (waited = now_ms() - sent_ms) < wait_ms;) {
         const std::uint32_t left_ms = wait_ms - waited;
         const M2MB_SOCKET_TIMEVAL_T left{left_ms / 1000, left_ms % 1000 * 1000};
@@ -153,7 +154,7 @@ Outcome await_answer(int s, std::uint32_t sent_ms, std::uint32_t wait_ms, M2MB_N
             const bool is_over = error == M2MB_SOCKET_ETIMEDOUT || error == M2MB_SOCKET_EWOULDBLOCK;
             return is_over ? kTimedOut : kReceiveFailed;
         }
-        if (const auto told = time_in(std::span(answer).first(count), sent_ms)) {
+        if (const auto told = time_in(std::span(answer).first(count), request)) {
             time = *told;
             return kDone;
         }
@@ -166,13 +167,14 @@ Outcome exchange(const Server& server, std::uint8_t cid, std::uint32_t wait_ms,
     if (wait_ms < kShortestWaitMs) return kOtherError;
     const Socket s(server.family, M2MB_SOCKET_DGRAM);
     if (m2mb_socket_set_cid(s, cid) != 0) return kOtherError;
+    if (server.connect(s) != 0) return outcome_of_send(m2mb_socket_errno());
     Outcome outcome = kOtherError;
     for (int attempt = 0; attempt < kAttempts && outcome != kDone; ++attempt) {
-        const std::uint32_t sent_ms = now_ms();
-        const int sent = server.send(s, request_of(sent_ms));
+        const Packet request = make_request();
+        const int sent = m2mb_socket_bsd_send(s, request.data(), request.size(), 0);
         if (sent < 0) return outcome_of_send(m2mb_socket_errno());
         if (sent != sizeof(Packet)) return kSentShort;
-        outcome = await_answer(s, sent_ms, wait_ms, time);
+        outcome = await_answer(s, request, wait_ms, time);
         wait_ms = 2 * std::min(wait_ms, kLongestRetryWaitMs / 2);
     }
     return outcome;
