@@ -3,6 +3,7 @@
 
 #include "core/power/npa/resource.h"
 #include "dataservices/netservice/httpc/httpc.h"
+#include "dataservices/netservice/start/dxi_net.h"
 #include "m2m/fota/api/fota.h"
 #include "m2m/fota/download/protocols.h"
 #include "m2m/fota/testing.h"
@@ -104,6 +105,26 @@ TEST(FotaHttp, StoresTheBodyOrTellsWhyNot) {
         const M2MB_FOTA_HTTP_T patient{1, "10.0.2.2", 99, "/u", 0, 0, nullptr};
         EXPECT_EQ(4, download(M2MB_FOTA_HTTP, &patient));
         EXPECT_EQ(heap_before, testing_pdp::heaps_used().second);
+    });
+}
+
+TEST(FotaHttp, LeavesTheRoutesOfOthers) {
+    run([](auto&) {
+        testing_pdp::Client first, second;
+        first.activate(1);
+        second.activate(2);
+        char interface[24];
+        ASSERT_EQ(0, m2mb_pdp_get_iface_name(2, interface, sizeof interface));
+        const ip_addr server = testing_net::kGateway, host = 0xFFFFFFFF;
+        const ip_addr gateway = testing_net::address_on(1, 2);
+        ASSERT_EQ(0,
+                  dxi_Net_IPv4_Route(interface, kDxiRouteAdd, &server, &host, &gateway, nullptr));
+        EXPECT_EQ(7, over_http(answer(404, "not here")));
+        dxi_net_ipv4_routes all{};
+        dxi_Net_IPv4_Route(nullptr, kDxiRouteList, nullptr, nullptr, nullptr, &all);
+        EXPECT_EQ(1, std::count_if(all.entries, all.entries + all.count, [&](auto& route) {
+                      return route.destination == server && route.name == std::string(interface);
+                  }));
     });
 }
 

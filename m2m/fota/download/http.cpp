@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cstdio>
+#include <optional>
 
 #include "dataservices/netservice/httpc/dxi_httpc.h"
 #include "dataservices/netservice/ssl/requests/dxi_ssl.h"
@@ -49,6 +50,7 @@ struct Session {
     char server_text[16] = "";
     char interface[24] = "";
     bool has_own_route = false;
+    std::optional<dxi_net_ipv4_route> replaced_route{};  // the table has one place for the server
     ssl_obj_hndl tls = 0;
     ssl_config tls_config{};
     httpc_sess client = 0;
@@ -150,16 +152,16 @@ int m2mb_fota_http_set_route(Session& session) {
         return -1;
     }
     const dxi_net_ipv4_routes before = list_routes();
-    const bool is_there =
-        std::any_of(before.entries, before.entries + before.count, [&](auto& route) {
-            return route.destination == session.server && route.mask == kHostMask &&
-                   std::strcmp(route.name, session.interface) == 0;
-        });
-    if (!is_there) {
+    const auto* const end = before.entries + before.count;
+    const auto* const known = std::find_if(before.entries, end, [&](auto& route) {
+        return route.destination == session.server && route.mask == kHostMask;
+    });
+    if (known == end || std::strcmp(known->name, session.interface) != 0) {
         const int result = dxi_Net_IPv4_Route(session.interface, kDxiRouteAdd, &session.server,
                                               &kHostMask, &gateway, nullptr);
         if (result != 0) return result;
         session.has_own_route = true;
+        if (known != end) session.replaced_route = *known;
     }
     log_routes(list_routes());
     return 0;
@@ -273,13 +275,23 @@ void m2mb_fota_http_disconnect(const Session& session) {
     if (session.client != 0) dxi_Net_HTTPc_Disconnect(session.client);
 }
 
+// When somebody else has taken the place meanwhile, it stays his.
+void give_route_back(const Session& session) {
+    if (!session.has_own_route ||
+        dxi_Net_IPv4_Route(session.interface, kDxiRouteDelete, &session.server, &kHostMask, nullptr,
+                           nullptr) != 0) {
+        return;
+    }
+    if (const auto& route = session.replaced_route) {
+        dxi_Net_IPv4_Route(route->name, kDxiRouteAdd, &route->destination, &route->mask,
+                           &route->gateway, nullptr);
+    }
+}
+
 void m2mb_fota_http_free_session(const Session& session) {
     if (session.client != 0) dxi_Net_HTTPc_Free_sess(session.client);
     if (session.tls != 0) dxi_Net_SSL_Obj_Free(session.tls);
-    if (session.has_own_route) {
-        dxi_Net_IPv4_Route(session.interface, kDxiRouteDelete, &session.server, &kHostMask, nullptr,
-                           nullptr);
-    }
+    give_route_back(session);
     for (Piece* left; m2mb_os_q_rx(g.queue, &left, M2MB_OS_NO_WAIT) == M2MB_OS_SUCCESS;) {
         if (left != nullptr) m2mb_os_free(left);
     }
