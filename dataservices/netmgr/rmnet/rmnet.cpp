@@ -75,6 +75,8 @@ int rmnet_transmit(net_pkt* packet) {
     ByteWriter(headroom, kBamDmuxHeadroom).le32(kBamDmuxHeadroomMark);
     const int result = bam_dmux_tx(channel, packet, headroom, packet->length);
     if (result == kBamDmuxOk) return result;
+    MSG(kMsgHigh, "the modem's data channel refuses a packet of interface %d: %d",
+        packet->iface->index(), result);
     ++packet->iface->mib.ifOutDiscards;
     return net::drop(packet, result);
 }

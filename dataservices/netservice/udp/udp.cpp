@@ -75,6 +75,7 @@ int output(const net_sock* so, Endpoint from, const Endpoint& to, net_pkt* packe
                             ? choose_source(so, to.address, packet->iface)
                             : from.address;
     if (!source || lacks_interface) {
+        MSG(kMsgHigh, "UDP: no address to send from, dropped the datagram to port %u", to.port);
         ++stats.out_no_source;
         pk_free(packet);
         return net::kNoSource;
@@ -83,6 +84,7 @@ int output(const net_sock* so, Endpoint from, const Endpoint& to, net_pkt* packe
 
     packet = net::prepend(packet, kHeaderSize);
     if (packet == nullptr) {
+        MSG(kMsgHigh, "UDP: no buffer, dropped the datagram to port %u", to.port);
         ++stats.out_no_buffer;
         return net::kNoBuffer;
     }
