@@ -27,9 +27,12 @@ drv_obj_entry* find(std::int32_t id) {
 
 drv_obj_entry* free_entry(std::uint32_t owner) {
     if (g_table == nullptr) return nullptr;
-    const std::uint32_t of_modules =
-        std::ranges::count_if(*g_table, [](const auto& entry) { return entry.owner != 0; });
-    if (owner != 0 && of_modules >= kDrvObjModuleSlots) return nullptr;
+    if (owner != 0) {
+        const std::uint32_t of_modules =
+            std::ranges::count_if(*g_table, [](const auto& entry) { return entry.owner != 0; });
+        const bool has_one = std::ranges::count(*g_table, owner, &drv_obj_entry::owner) != 0;
+        if (of_modules >= kDrvObjModuleSlots - (has_one ? kDrvObjKeptSlots : 0)) return nullptr;
+    }
     const auto found = std::ranges::find(*g_table, false, &drv_obj_entry::in_use);
     return found != g_table->end() ? &*found : nullptr;
 }

@@ -18,10 +18,11 @@ TEST(DriverObjects, The65thIsRefusedAndModulesLeaveRoomForTheFirmware) {
         ASSERT_EQ(drv_obj_table_init(), 0);
         std::int32_t id;
         for (int i = 0; i < 64; ++i) {
-            if (i == 48) {
-                EXPECT_EQ(drv_obj_open(count, nullptr, 3, &id), -93);
+            // One module gets 40, others one each, then none.
+            if (i == 40 || i == 48) {
+                EXPECT_EQ(drv_obj_open(count, nullptr, i == 40 ? 1 : 99, &id), -93);
             }
-            ASSERT_EQ(drv_obj_open(count, nullptr, i < 48 ? 1 + i % 2 : 0, &id), 0);
+            ASSERT_EQ(drv_obj_open(count, nullptr, i < 40 ? 1 : i < 48 ? i : 0, &id), 0);
             EXPECT_EQ(id, 100 + i);
         }
         EXPECT_EQ(drv_obj_open(count, nullptr, 0, &id), -93);
