@@ -54,6 +54,15 @@ void locate(Guest&) {
     m2mb_gnss_release(handle);
 }
 
+int free_calls() {
+    std::vector<dss_handle> taken;
+    while (const dss_handle one = dss_wrap_get_data_srvc_hndl([](auto...) {}, nullptr)) {
+        taken.push_back(one);
+    }
+    for (const dss_handle one : taken) dxi_DSS_Rel_Data_Srvc_Hndl(one);
+    return static_cast<int>(taken.size());
+}
+
 const struct Kind {
     const char* name;
     void (*request)(Guest& guest);
@@ -101,12 +110,13 @@ TEST(StoppedModule, LeavesNothingBehindWhateverItWaitsFor) {
         };
         const auto state = [] {
             sleep_ms(30'000);
-            return std::pair(testing_pdp::heaps_used(), timer_free_count());
+            return std::tuple(testing_pdp::heaps_used(), timer_free_count(), free_calls());
         };
         for (const Kind& kind : kKinds) round(kind);
         const auto before = state();
         for (int i = 0; i < 300; ++i) round(kKinds[random() % std::size(kKinds)]);
         EXPECT_EQ(state(), before);
+        testing_pdp::Client().activate(2);
     });
 }
 
