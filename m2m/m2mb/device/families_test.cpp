@@ -262,7 +262,7 @@ TEST(Info, ModulesGetItemsButNotEveryClient) {
 
         int more = 0;
         while (more < 100 && call(user->info_init, user->words) == 1) ++more;
-        EXPECT_EQ(more, 31);
+        EXPECT_EQ(more, 23);
         EXPECT_EQ(call(user->info_deinit, info), 1);
         EXPECT_EQ(call(user->info_init, user->words), 1);
     });

@@ -12,6 +12,7 @@ using Pair = M2MB_RM_PAIR_T;
 
 constexpr std::uint32_t kNewClient = 1;
 constexpr std::uint32_t kRegistrationKey = 3;
+constexpr int kMostClients = 16;  // of a module, whose library needs one
 
 const M2MB_RM_FAMILY_T* g_rows[M2MB_FAMILIES];
 M2MB_LIST_T* g_clients;
@@ -50,6 +51,20 @@ void free_if_unused(Client* client) {
     m2mb_rm_handle_destroyAll(*client);
     for (auto& family : client->families) m2mb_DestroyList(&family.askers);
     m2mb_os_free(client);
+}
+
+// With the mutex held.
+template <typename Use>
+void for_each_client(Use use) {
+    const auto* node = g_clients != nullptr ? g_clients->first : nullptr;
+    for (; node != nullptr; node = node->next) use(*item<Client>(node));
+}
+
+bool may_join(std::uint32_t module) {
+    const m2mb::Lock lock(rm::clients_mutex);
+    int count = 0;
+    for_each_client([&](const Client& one) { count += one.module == module; });
+    return module == 0 || count < kMostClients;
 }
 
 Client* next_of_module(std::uint32_t module, const Client* last) {
@@ -147,6 +162,18 @@ void let_go(Client* client, std::uint32_t Client::*count) {
     if (client->ended) free_if_unused(client);
 }
 
+Held count_handles(std::uint32_t module, const HandleKind& kind) {
+    Held held{};
+    for_each_client([&](const Client& client) {
+        for (const Handle* one = client.handles; one != nullptr; one = one->older) {
+            if (one->kind != &kind) continue;
+            ++held.by_all;
+            if (client.module == module) ++held.by_module;
+        }
+    });
+    return held;
+}
+
 bool may_use(std::uint32_t module, const void* address, std::uint32_t size, bool writes) {
     if (module == 0) return address != nullptr;
     return modules::may_access(module, reinterpret_cast<std::uint32_t>(address), size,
@@ -173,9 +200,10 @@ int m2mb_rm_clientAdd(Client* client) {
 Client* _m2mb_rm_clientRegister(std::uint32_t client, std::uint32_t key) {
     auto* const refused = reinterpret_cast<Client*>(kNewClient);
     if (client != kNewClient || key != kRegistrationKey) return refused;
-    auto made = m2mb::make<Client>();
+    const std::uint32_t module = modules::current();
+    auto made = may_join(module) ? m2mb::make<Client>() : nullptr;
     if (made == nullptr) return refused;
-    made->module = modules::current();
+    made->module = module;
     return m2mb_rm_clientAdd(made.get()) != 0 ? made.release() : refused;
 }
 

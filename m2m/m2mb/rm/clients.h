@@ -89,6 +89,12 @@ bool is_live(const M2MB_RM_CLIENT_T* client);  // under the mutex
 bool hold(M2MB_RM_CLIENT_T* client, std::uint32_t M2MB_RM_CLIENT_T::*count);
 void let_go(M2MB_RM_CLIENT_T* client, std::uint32_t M2MB_RM_CLIENT_T::*count);
 
+// How many handles of a kind a module has, and how many all modules have. With the mutex held.
+struct Held {
+    std::uint32_t by_module, by_all;
+};
+Held count_handles(std::uint32_t module, const HandleKind& kind);
+
 // ---- Providers
 
 // A request of `caller` to the family that `provider` provides, or the provider's own answer. The

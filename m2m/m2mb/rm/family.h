@@ -198,10 +198,14 @@ void serve() {
 //
 // `kRelease(object)` ends what a module has left when it stops, the newest object first. It must
 // not fail.
-template <M2MB_FAMILY kFamily, typename Object, auto kRelease>
+template <M2MB_FAMILY kFamily, typename Object, auto kRelease, Places kPlaces = Places{}>
 class Handles {
   public:
-    // False: the module uses that handle already, or there is no memory. The object is released.
+    // For objects that cost much: to ask before one is made.
+    static bool has_room(const Call& call) { return rm::has_room(call.client, kind); }
+
+    // False: the module uses that handle already or has too many, or there is no memory. The object
+    // is released.
     [[nodiscard]] static bool adopt(const Call& call, std::uint32_t handle, Object object) {
         if (adopt_handle(call.client, kind, handle, to_word(object))) return true;
         kRelease(object);
@@ -238,7 +242,7 @@ class Handles {
 
   private:
     static void release(std::uint32_t object) { kRelease(from_word<Object>(object)); }
-    static constexpr HandleKind kind = {kFamily, release};
+    static constexpr HandleKind kind = {kFamily, release, kPlaces};
 };
 
 }  // namespace rm

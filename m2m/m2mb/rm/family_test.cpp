@@ -189,6 +189,28 @@ TEST(Family, KeepsKindsOfHandlesApartAndReleasesTheNewestFirst) {
     });
 }
 
+TEST(Family, GivesTheLastPlacesOfAKindToNewcomers) {
+    run([] {
+        constexpr static rm::HandleKind kFew{
+            kFamily, [](std::uint32_t) {}, {.most = 4, .of_all = 8, .for_newcomers = 2}};
+        std::uint32_t next = 0;
+        const auto take_all = [&](std::uint32_t module) {
+            auto* own = reinterpret_cast<M2MB_RM_CLIENT_T*>(testing_rm::new_client().context);
+            own->module = module;
+            int count = 0;
+            while (++next, rm::adopt_handle(own, kFew, next, next)) ++count;
+            EXPECT_FALSE(rm::has_room(own, kFew));
+            return count;
+        };
+        EXPECT_EQ(take_all(1), 4);
+        EXPECT_EQ(take_all(1), 0) << "with another client";
+        EXPECT_EQ(take_all(2), 2);
+        EXPECT_EQ(take_all(3), 1);
+        EXPECT_EQ(take_all(4), 1);
+        EXPECT_EQ(take_all(5), 0);
+    });
+}
+
 TEST(Family, HidesAnObjectWhileItIsClosed) {
     run([] {
         ask(kOpenLamp, 1, 5);

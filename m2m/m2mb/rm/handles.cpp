@@ -66,6 +66,14 @@ bool add(Client& client, std::uint32_t family, const HandleKind* kind, std::uint
     return true;
 }
 
+// With the mutex held.
+bool may_have_more(const Client& client, const HandleKind& kind) {
+    const rm::Held held = rm::count_handles(client.module, kind);
+    const rm::Places& places = kind.places;
+    return held.by_module < places.most &&
+           held.by_all + (held.by_module != 0 ? places.for_newcomers : 0) < places.of_all;
+}
+
 HandlePtr take_newest(Client& client) {
     const m2mb::Lock lock(rm::clients_mutex);
     return take_out(&client.handles);
@@ -111,6 +119,13 @@ int m2mb_rm_handle_remove(Client* client, std::uint32_t family, std::uint32_t ke
     return key == M2MB_RM_BY_INTERNAL && take_out(by_internal(*client, family, handle)) != nullptr;
 }
 
+bool m2mb_rm_handle_any(Client* client, std::uint32_t family, std::uint32_t mask,
+                        std::uint32_t bits) {
+    const m2mb::Lock lock(rm::clients_mutex);
+    return *place_of(*client, family,
+                     [=](const Handle& one) { return (one.internal & mask) == bits; }) != nullptr;
+}
+
 namespace rm {
 
 void keep_event(m2mb::Ptr<Event> event) {
@@ -142,7 +157,12 @@ bool adopt_handle(Client* client, const HandleKind& kind, std::uint32_t user,
     take_out(place_of(*client, kind.family, [&](const Handle& one) {
         return one.kind == &kind && one.internal == internal;
     }));
-    return add(*client, kind.family, &kind, user, internal);
+    return may_have_more(*client, kind) && add(*client, kind.family, &kind, user, internal);
+}
+
+bool has_room(const Client* client, const HandleKind& kind) {
+    const m2mb::Lock lock(clients_mutex);
+    return may_have_more(*client, kind);
 }
 
 std::uint32_t find_handle(Client* client, const HandleKind& kind, std::uint32_t user) {

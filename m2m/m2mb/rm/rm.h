@@ -97,14 +97,26 @@ std::uint32_t m2mb_rm_handle_get(M2MB_RM_CLIENT_T* client, std::uint32_t family,
                                  std::uint32_t direction, std::uint32_t handle);  // 0: none
 int m2mb_rm_handle_remove(M2MB_RM_CLIENT_T* client, std::uint32_t family, std::uint32_t key,
                           std::uint32_t handle);  // 1 when there was one
+// Whether the client has an internal one with those bits under the mask.
+bool m2mb_rm_handle_any(M2MB_RM_CLIENT_T* client, std::uint32_t family, std::uint32_t mask,
+                        std::uint32_t bits);
 
 // For `rm::Handles` of family.h.
 namespace rm {
 
+// Of a kind of which there are few: how many one module gets, and how many all modules together,
+// which leaves some for the firmware. The last of these only go to modules that have none yet.
+struct Places {
+    std::uint32_t most = 256;
+    std::uint32_t of_all = UINT32_MAX;
+    std::uint32_t for_newcomers = 1;
+};
 struct HandleKind {
     M2MB_FAMILY family;
     void (*release)(std::uint32_t internal);
+    Places places;
 };
+bool has_room(const M2MB_RM_CLIENT_T* client, const HandleKind& kind);
 bool adopt_handle(M2MB_RM_CLIENT_T* client, const HandleKind& kind, std::uint32_t user,
                   std::uint32_t internal);
 std::uint32_t find_handle(M2MB_RM_CLIENT_T* client, const HandleKind& kind, std::uint32_t user);

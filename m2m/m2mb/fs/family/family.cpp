@@ -3,6 +3,8 @@
 #include <cstring>
 
 #include "core/kernel/module/module.h"
+#include "core/storage/efs/efs.h"
+#include "core/storage/efs/stdio.h"
 #include "m2m/m2mb/fs/family/records.h"
 #include "m2m/m2mb/fs/fs.h"
 #include "m2m/m2mb/rm/fields.h"
@@ -42,6 +44,7 @@ class Call {
     }
     const char* text(unsigned index = 0) const { return address<const char>(index); }
 
+    bool names_none() const { return request_.stream == 0; }
     // Null when the module has none under that handle.
     M2MB_FS_FILE_T* stream() const {
         return reinterpret_cast<M2MB_FS_FILE_T*>(find(request_.stream, kStream));
@@ -55,6 +58,14 @@ class Call {
     }
     bool has(Kind kind) const { return get(descriptor_word(word(0))) == (word(0) << 2 | kind); }
 
+    // The last places are for modules that have none yet. What the firmware keeps is not free.
+    bool finds_place(Kind kind, int free, int for_newcomers) const {
+        if (free > for_newcomers || !m2mb_rm_handle_any(client_, M2MB_FAMILY_FS, kKinds, kind)) {
+            return true;
+        }
+        *efs_errno_ptr() = fs_error::kTooManyOpen;
+        return false;
+    }
     bool keep(std::uint32_t internal, std::uint32_t user) const {
         return m2mb_rm_handle_add(client_, M2MB_FAMILY_FS, internal, user) == 1;
     }
@@ -97,6 +108,14 @@ std::uint32_t fclose(const Call& call) {
     return 0;
 }
 
+// A null stream flushes all.
+std::uint32_t fflush(const Call& call) {
+    M2MB_FS_FILE_T* stream = call.stream();
+    if (stream != nullptr || call.names_none()) return to_word(m2mb_fs_fflush(stream));
+    *efs_errno_ptr() = fs_error::kBadDescriptor;
+    return to_word(-1);
+}
+
 std::uint32_t fileno(const Call& call) {
     const int descriptor = m2mb_fs_fileno(call.stream());
     const std::uint32_t key = descriptor_word(to_word(descriptor));
@@ -110,7 +129,27 @@ std::uint32_t closedir(const Call& call) {
     return to_word(m2mb_fs_closedir(directory));
 }
 
+bool finds_descriptor(const Call& call) {
+    return call.finds_place(kDescriptor, efs_free_descriptors() - kEfsKeptDescriptors, 16);
+}
+
+std::uint32_t fopen(const Call& call) {
+    if (!finds_descriptor(call) ||
+        !call.finds_place(kStream, efs_stdio_free() - kEfsKeptStreams, 4)) {
+        return 0;
+    }
+    return call.keep_object(_m2mb_fs_fopen_checked(call.text(), call.text(1), kNotTrusted), kStream,
+                            m2mb_fs_fclose);
+}
+
+std::uint32_t opendir(const Call& call) {
+    if (!call.finds_place(kDirectory, efs_free_directories() - kEfsKeptDirectories, 1)) return 0;
+    return call.keep_object(_m2mb_fs_opendir_checked(call.text(), kNotTrusted), kDirectory,
+                            m2mb_fs_closedir);
+}
+
 std::uint32_t open(const Call& call) {
+    if (!finds_descriptor(call)) return to_word(-1);
     const std::uint32_t flags = call.word(1);
     const std::uint32_t mode = (flags & M2MB_O_CREAT) != 0 ? call.word(2) & 0xFFFF : 0;
     const int descriptor = _m2mb_fs_open_checked(call.text(), flags, mode, kNotTrusted);
@@ -129,10 +168,7 @@ std::uint32_t close(const Call& call) {
 
 // In the order of the subfunctions, up to READDIR and beyond it.
 constexpr std::uint32_t (*kCalls[])(const Call& call) = {
-    [](const Call& call) {
-        return call.keep_object(_m2mb_fs_fopen_checked(call.text(), call.text(1), kNotTrusted),
-                                kStream, m2mb_fs_fclose);
-    },
+    fopen,
     [](const Call& call) {
         return m2mb_fs_fread(call.address<void>(0), call.word(1), call.word(2), call.stream());
     },
@@ -144,7 +180,7 @@ constexpr std::uint32_t (*kCalls[])(const Call& call) = {
         return to_word(m2mb_fs_fseek(call.stream(), static_cast<int>(call.word(0)), call.word(1)));
     },
     [](const Call& call) { return to_word(m2mb_fs_ftell(call.stream())); },
-    [](const Call& call) { return to_word(m2mb_fs_fflush(call.stream())); },
+    fflush,
     fileno,
     [](const Call& call) { return to_word(m2mb_fs_fgetc(call.stream())); },
     [](const Call& call) {
@@ -187,10 +223,7 @@ constexpr std::uint32_t (*kCalls[])(const Call& call) = {
         return to_word(_m2mb_fs_mkdir_checked(call.text(), call.word(1) & 0xFFFF, kNotTrusted));
     },
     [](const Call& call) { return to_word(_m2mb_fs_rmdir_checked(call.text(), kNotTrusted)); },
-    [](const Call& call) {
-        return call.keep_object(_m2mb_fs_opendir_checked(call.text(), kNotTrusted), kDirectory,
-                                m2mb_fs_closedir);
-    },
+    opendir,
     nullptr,
     closedir,
     [](const Call& call) {

@@ -89,13 +89,15 @@ TEST(FilesOfModules, ShareAStreamsDescriptor) {
         EXPECT_EQ(look(other), -1);
         EXPECT_EQ(ask(client, M2MB_FS_CLOSE, 12, {0u, descriptor}), -1) << "the stream needs it";
         EXPECT_EQ(ask(client, M2MB_FS_FCLOSE, 8, {kStream}), 0);
+        EXPECT_EQ(ask(client, M2MB_FS_FFLUSH, 8, {kStream}), -1) << "not everybody's";
+        EXPECT_EQ(ask(client, M2MB_FS_FFLUSH, 8, {0u}), 0);
         // The number may be somebody else's now.
         EXPECT_EQ(m2mb_fs_open("/b", M2MB_O_CREAT), static_cast<int>(descriptor));
         EXPECT_EQ(look(client), -1);
     });
 }
 
-TEST(FilesOfModules, LeaveSomeOfEachToTheFirmware) {
+TEST(FilesOfModules, LeaveSomeOfEachToOthersAndToTheFirmware) {
     run([] {
         Client client = testing_rm::new_client();
         std::uint32_t handle = 0;
@@ -105,6 +107,11 @@ TEST(FilesOfModules, LeaveSomeOfEachToTheFirmware) {
         EXPECT_EQ(ask(client, M2MB_FS_GET_ERRNO, 8, {0u}), 24);
         while (ask(client, M2MB_FS_OPEN, 22, {0u, 0u, "/a", 0u, 0u}) > 0) continue;
         EXPECT_EQ(ask(client, M2MB_FS_GET_ERRNO, 8, {0u}), 24);
+
+        Client other = testing_rm::new_client();
+        EXPECT_NE(ask(other, M2MB_FS_OPENDIR, 16, {1u, 0u, "/"}), 0);
+        EXPECT_NE(ask(other, M2MB_FS_FOPEN, 24, {2u, 0u, "/a", 0u, "w"}), 0);
+        EXPECT_GT(ask(other, M2MB_FS_OPEN, 22, {0u, 0u, "/a", 0u, 0u}), 0);
 
         EXPECT_NE(m2mb_fs_opendir("/"), nullptr);
         EXPECT_NE(m2mb_fs_fopen("/a", "r"), nullptr);

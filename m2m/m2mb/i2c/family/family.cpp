@@ -6,7 +6,8 @@
 
 namespace {
 
-using Handles = rm::Handles<M2MB_FAMILY_I2C, int, m2mb_i2c_close>;
+using Handles = rm::Handles<M2MB_FAMILY_I2C, int, m2mb_i2c_close,
+                            rm::Places{.most = 128, .of_all = 128, .for_newcomers = 16}>;
 using Transfer = M2MB_DEVICE_TRANSFER_T;
 
 int open(rm::Call& call, const M2MB_DEVICE_OPEN_T& request) {

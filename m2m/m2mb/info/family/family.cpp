@@ -6,28 +6,18 @@
 
 namespace {
 
-// Of all modules together: each is three clients of the modem, which the firmware needs, too.
-constexpr std::uint32_t kMostHandles = 32;
-std::uint32_t g_handles;
-
-int release(M2MB_INFO_T* info) {
-    if (info != nullptr) --g_handles;
-    return m2mb_info_deinit(info);
-}
-
-using Handles = rm::Handles<M2MB_FAMILY_INFO, M2MB_INFO_T*, release>;
+// Each is three clients of the modem, which the firmware needs, too.
+constexpr rm::Places kPlaces = {.most = 32, .of_all = 32, .for_newcomers = 8};
+using Handles = rm::Handles<M2MB_FAMILY_INFO, M2MB_INFO_T*, m2mb_info_deinit, kPlaces>;
 
 int init(rm::Call& call, const M2MB_REQUEST_T& request) {
     M2MB_INFO_T* info = nullptr;
-    if (++g_handles > kMostHandles || m2mb_info_init(&info) != m2mb::kDone) {
-        --g_handles;
-        return m2mb::kFailed;
-    }
+    if (!Handles::has_room(call) || m2mb_info_init(&info) != m2mb::kDone) return m2mb::kFailed;
     return m2mb::done_if(Handles::adopt(call, request.handle, info));
 }
 
 int deinit(rm::Call& call, const M2MB_REQUEST_T& request) {
-    return release(Handles::take(call, request.handle));
+    return m2mb_info_deinit(Handles::take(call, request.handle));
 }
 
 int get(rm::Call& call, const M2MB_INFO_GET_T& request) {
