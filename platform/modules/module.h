@@ -172,6 +172,7 @@ void end_calls(Module& module);
 
 std::uint32_t serve(Thread& thread, std::uint32_t id, std::uint32_t p0, std::uint32_t p1,
                     std::uint32_t p2);
+void delete_all_but_threads(Module& module);
 void delete_items(Module& module);
 
 }  // namespace modules

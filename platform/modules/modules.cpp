@@ -177,8 +177,10 @@ void end_late_modules(std::uint32_t) {
     }
 }
 
+// Whoever waits for the module does not wait for that thread.
 void end_late(Module& module) {
     give_up_calls(module);
+    delete_all_but_threads(module);
     module.ends_late = true;
     if (g_undertaker.kernel[0] == 0) {
         static std::uint32_t stack[256];  // reported only

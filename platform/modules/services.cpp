@@ -684,7 +684,17 @@ bool change_flags(std::uint32_t id, std::uint32_t flags, std::uint32_t mask, boo
            kernel::kSuccess;
 }
 
+void delete_all_but_threads(Module& module) {
+    const kernel::InterruptLock masked;  // whom this wakes may delete others
+    std::erase_if(module.items, [](const auto& entry) {
+        if (entry.second->kind == Kind::kThread) return false;
+        delete_object(*entry.second);
+        return true;
+    });
+}
+
 void delete_items(Module& module) {
+    delete_all_but_threads(module);
     for (const auto& [block, item] : module.items) delete_object(*item);
     for (const auto& item : module.leaving) delete_object(*item);
     module.items.clear();

@@ -37,11 +37,18 @@ TEST(Module, LetsItsStopReturnInTwoSeconds) {
             reinterpret_cast<void (*)(int, int, int, int, int)>(routine)(0, 0, 0, 0, 0);
         });
         guest.begin(hang);
+        int refused = 0;
+        const auto ask = [&] {
+            refused += !modules::call(guest.id(), guest.memory->routine, {}, nullptr);
+        };
+        for (int i = 0; i < 2; ++i) testing_kernel::spawn("waits for it", 100, ask);
         testing_kernel::sleep_ms(100);
         ASSERT_EQ(guest.calls.size(), 1u);
         const kernel::Ticks start = kernel::tick_get();
         guest.stop();
         EXPECT_LT(kernel::tick_get() - start, 250u);
+        testing_kernel::sleep_ms(10);
+        EXPECT_EQ(refused, 2) << "whoever waits for it is let go";
         testing_kernel::sleep_ms(10'000);
         guest.on_call = nullptr;
         guest.start();
