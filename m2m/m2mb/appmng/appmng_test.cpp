@@ -249,6 +249,31 @@ TEST(AppMng, StopsWhatHasNotQuiteStarted) {
     });
 }
 
+TEST(AppMng, CountsOneAsStartedUntilItsRequestIsDone) {
+    run([] {
+        modules::set_request_hook([](auto...) {
+            if (started++ == 0) testing_kernel::sleep_ms(5000);
+            return static_cast<std::int32_t>(probe::Order::kSleep);
+        });
+        put(kList, "[m2m]\nrun=1\n[exe]\nname=a.bin\nrun=1\n");
+        ASSERT_EQ(0u, m2mb_appMng_init());
+        M2MB_APPMNG_HANDLE_T* a = m2mb_appMng_getHandle(0);
+        testing_kernel::sleep_ms(1000);
+        EXPECT_EQ(0u, m2mb_appMng_stop(a));
+        testing_kernel::sleep_ms(2500);
+        EXPECT_TRUE(m2mb_appMng_isLate(a));
+        EXPECT_EQ(M2MB_APPMNG_STARTED, item(a, M2MB_APPMNG_STATE));
+
+        testing_kernel::sleep_ms(3000);
+        EXPECT_FALSE(m2mb_appMng_isLate(a));
+        EXPECT_EQ(M2MB_APPMNG_STOPPED, item(a, M2MB_APPMNG_STATE));
+        EXPECT_EQ(0u, m2mb_appMng_start(a));
+        testing_kernel::sleep_ms(100);
+        EXPECT_EQ(M2MB_APPMNG_STARTED, item(a, M2MB_APPMNG_STATE));
+        EXPECT_EQ(2, started);
+    });
+}
+
 TEST(AppMng, AHostKeepsThemFromStarting) {
     const auto listed = [] {
         put(kList, "[m2m]\nrun=4\ndelay=10\n[exe]\nname=a.bin\nrun=1\n");
