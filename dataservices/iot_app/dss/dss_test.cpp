@@ -330,6 +330,19 @@ TEST(DataCall, EndsInTimeWhenTheModemLosesItsAnswers) {
     });
 }
 
+TEST(DataCall, WaitsForADataPortThatIsOpenedLate) {
+    run([] {
+        Call call("internet");
+        script("down dpm\nfail dpm 0x20 52");
+        const testing_inet::Task waiting([&] { EXPECT_EQ(dxi_DSS_Start_Data_Call(call), 0); });
+        EXPECT_EQ(call.events(), Events{});
+        script("up dpm");
+        EXPECT_EQ(call.events(), Events{}) << "the port was refused once";
+        sleep_ms(2000);
+        EXPECT_EQ(call.events(), Events{1});
+    });
+}
+
 TEST(DataCall, HoldsNobodyUpWhileAServiceIsMissing) {
     run([] {
         Call call("internet"), plain("nidd", kDssNonIp);

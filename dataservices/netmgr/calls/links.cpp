@@ -14,7 +14,6 @@ constexpr std::uint32_t kStartSeconds = 120;
 constexpr std::uint32_t kEndSeconds = 10;
 
 std::uint32_t last_serial;
-bool data_format_set;
 
 void close_clients(Call& call, int link) {
     close_client(call.wds, link);
@@ -53,12 +52,6 @@ bool open_clients(netmgr_link_info& link) {
     if (link.non_ip) return open_wds(link, kNonIp) && open_nipd(link);
     return open_wds(link, kIpv4) && open_wds(link, kIpv6) && open_dfs(link, kIpv4) &&
            open_dfs(link, kIpv6);
-}
-
-bool set_data_format_once() {
-    data_format_set = data_format_set || set_data_format(kPortNames[0]);
-    if (!data_format_set) MSG(kMsgError, "Link data format configuration failed");
-    return data_format_set;
 }
 
 std::uint8_t preference_of(const netmgr_hndl& handle) {
@@ -109,7 +102,7 @@ LinkOwner open_link(bool non_ip) {
     }
     link->serial = ++last_serial;
     link->non_ip = non_ip;
-    if (open_clients(*link) && set_data_format_once()) return link;
+    if (await_ports(kModemWaitMs) && open_clients(*link)) return link;
     MSG(kMsgError, "Client interface initialization failed");
     return nullptr;
 }

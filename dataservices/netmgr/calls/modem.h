@@ -14,7 +14,7 @@
 
 struct netmgr_link_info;
 
-int netmgr_dpm_init();  // returns when the port is open
+int netmgr_dpm_init();  // the port and its data format follow, also after each restart
 int netmgr_pcx_init();
 
 namespace netmgr {
@@ -70,7 +70,8 @@ int send_uplink(const Link& link, std::span<const std::uint8_t> data, bool is_ex
 
 // ---- The format of the links' data
 
-bool set_data_format(const char* port);
+// False when the modem has not opened the port, or not set its format, in time.
+bool await_ports(std::uint32_t timeout_ms);
 // The uplink's limits, 0 where the modem names none. Without `endpoint` those of the multiplexer.
 bool get_data_format(const char* port, const pcx_endpoint* endpoint, wda_limits* uplink);
 bool set_aggregation(const char* port, std::optional<std::uint8_t> flow_control);

@@ -1,6 +1,6 @@
 // The services that prepare the way for the links' data: the data port and the format on it.
-#include "core/kernel/conditions.h"
-#include "core/kernel/threads.h"
+#include "core/kernel/dxi/waits.h"
+#include "core/mproc/pcx/lasting.h"
 #include "dataservices/netmgr/calls/asking.h"
 #include "platform/modem/idl/dpm.h"
 
@@ -9,65 +9,62 @@ namespace {
 
 constexpr std::uint32_t kMultiplexedAggregation = 5;
 
-// ---- The data port
+// ---- The data port and the format on it. A service that has restarted knows neither any more.
 
-bool port_is_open;
+struct {
+    pcx::LastingClient& dpm = *new pcx::LastingClient;
+    pcx::LastingClient& wda = *new pcx::LastingClient;
+    bool port_is_open = false, format_is_set = false;
+} g;
 
-struct PortWait {
-    bool service_up;
-    kron_thread_t thread;
-    kron_mutex_t mutex;
-    kron_cond_t condition;
-};
-
-void on_port_service(pcx_client_handle, void* data, std::uint32_t event) {
-    auto& wait = *static_cast<PortWait*>(data);
-    if (event != kPcxServiceUp) {
-        return MSG(kMsgHigh, "DPM service event[%d] is not currently supported", event);
+bool on_port_answered(void*, const pcx_result_resp& response) {
+    g.port_is_open = response.result == 0;
+    if (!g.port_is_open) {
+        MSG(kMsgError, "DPM port open request message failed with error[%d]", response.error);
     }
-    Lock lock(wait.mutex);
-    if (std::exchange(wait.service_up, true)) {
-        MSG(kMsgHigh, "DPM service is UP prior to setting the status in the notification callback");
-    } else if (kron_thread_get_id() == wait.thread) {
-        MSG(kMsgHigh, "DPM service is already up!");
-    } else {
-        kron_cond_signal(&wait.condition);
-    }
+    return g.port_is_open;
 }
 
-bool open_port(const pcx::Client& client) {
-    if (std::exchange(port_is_open, false)) {
-        MSG(kMsgHigh, "Handling of DPM port close operation is not supported");
-    }
+void open_port(void*) {
     const Owner<dpm_open_req> request(make<dpm_open_req>());
-    if (request == nullptr) return false;
+    if (request == nullptr) return;
     request->data_present = 1;
     request->data_count = 1;
     request->data[0] = kMultiplexer;
-    const Answer answer = ask(client, kDpmOpenPorts, *request);
-    port_is_open = answer.ok();
-    if (!port_is_open) {
-        MSG(kMsgError, "DPM port open request message failed with error[%d]",
-            answer.status != kPcxOk ? answer.status : static_cast<int>(answer.error));
-    }
-    return port_is_open;
+    g.dpm.insist(kDpmOpenPorts, *request, on_port_answered);
 }
 
-// The client that has opened the port stays for good.
-bool try_port(pcx_service_object service) {
-    pcx::Client client;
-    const std::int32_t status = client.open(service, kModemWaitMs);
-    if (status != kPcxOk) {
-        MSG(kMsgError, "PCX DPM client initialization failed with error[%d]", status);
-        MSG(kMsgError, "DPM client initialization failed!");
-        return false;
+wda_set_data_format_req data_format() {
+    wda_set_data_format_req request{};
+    request.qos_format_present = request.endpoint_present = 1;
+    request.uplink_aggregation_present = request.downlink_aggregation_present = 1;
+    request.uplink_aggregation = request.downlink_aggregation = kMultiplexedAggregation;
+    request.endpoint = kMultiplexer;
+    return request;
+}
+
+bool is_echo(const wda_set_data_format_req& sent, const wda_data_format_resp& got) {
+    return got.qos_format_present && got.qos_format == sent.qos_format &&
+           got.uplink_aggregation_present && got.uplink_aggregation == sent.uplink_aggregation &&
+           got.downlink_aggregation_present &&
+           got.downlink_aggregation == sent.downlink_aggregation && got.endpoint_present &&
+           got.endpoint.type == sent.endpoint.type &&
+           got.endpoint.interface == sent.endpoint.interface;
+}
+
+bool on_format_answered(void*, const wda_data_format_resp& response) {
+    g.format_is_set = response.result == 0 && is_echo(data_format(), response);
+    if (!g.format_is_set) {
+        MSG(kMsgError,
+            "Modem rejected data format and responded with : ll_prot=%d, qos=%d, ul=%d, dl=%d\n",
+            response.link_protocol, response.qos_format, response.uplink_aggregation,
+            response.downlink_aggregation);
     }
-    if (!open_port(client)) {
-        MSG(kMsgError, "DPM port open failed!");
-        return false;
-    }
-    client.give_up();
-    return true;
+    return g.format_is_set;
+}
+
+void set_format(void*) {
+    g.wda.insist<wda_data_format_resp>(kWdaSetDataFormat, data_format(), on_format_answered);
 }
 
 // ---- The format
@@ -81,32 +78,14 @@ bool exchange(std::uint32_t message, const Request& request, Response& response,
         status == kPcxOk ? ask(client, message, request, response) : Answer{status, 0, 0}, what, 0);
 }
 
-bool is_echo(const wda_set_data_format_req& sent, const wda_data_format_resp& got) {
-    return got.qos_format_present && got.qos_format == sent.qos_format &&
-           got.uplink_aggregation_present && got.uplink_aggregation == sent.uplink_aggregation &&
-           got.downlink_aggregation_present &&
-           got.downlink_aggregation == sent.downlink_aggregation && got.endpoint_present &&
-           got.endpoint.type == sent.endpoint.type &&
-           got.endpoint.interface == sent.endpoint.interface;
-}
-
 }  // namespace
 
-bool set_data_format(const char* port) {
-    wda_set_data_format_req request{};
-    request.qos_format_present = request.endpoint_present = 1;
-    request.uplink_aggregation_present = request.downlink_aggregation_present = 1;
-    request.uplink_aggregation = request.downlink_aggregation = kMultiplexedAggregation;
-    request.endpoint = kMultiplexer;
-    wda_data_format_resp response{};
-    if (!exchange(kWdaSetDataFormat, request, response, "set the data format")) return false;
-    if (is_echo(request, response)) return true;
-    MSG_TEXT(kMsgError,
-             "Modem rejected data format and responded with : dev=%s, ll_prot=%d, qos=%d, ul=%d, "
-             "dl=%d\n",
-             port, response.link_protocol, response.qos_format, response.uplink_aggregation,
-             response.downlink_aggregation);
-    return false;
+bool await_ports(std::uint32_t timeout_ms) {
+    constexpr std::uint32_t kPauseMs = 50;
+    for (std::uint32_t waited_ms = 0; !g.port_is_open || !g.format_is_set; waited_ms += kPauseMs) {
+        if (waited_ms >= timeout_ms || !dxi::pause_ms(kPauseMs)) return false;
+    }
+    return true;
 }
 
 bool get_data_format(const char* port, const pcx_endpoint* endpoint, wda_limits* uplink) {
@@ -139,27 +118,11 @@ bool set_aggregation(const char* port, std::optional<std::uint8_t> flow_control)
 
 int netmgr_dpm_init() {
     using namespace netmgr;
-    const pcx_service_object service = kDpmService;
-    pcx_os_params params{};
-    pcx_client_handle notifier = nullptr;
-    if (pcx_client_notifier_init(service, &params, &notifier) != kPcxOk) {
-        MSG(kMsgError, "Failed to get the DPM service object[%p]", service);
-        return -1;
-    }
-    PortWait wait{};
-    wait.thread = kron_thread_get_id();
-    kron_pimutex_init(&wait.mutex);
-    kron_cond_init(&wait.condition);
-    pcx_client_register_notify_cb(notifier, on_port_service, &wait);
-    {
-        Lock lock(wait.mutex);
-        while (!wait.service_up) kron_cond_wait(&wait.condition, &wait.mutex);
-    }
-    while (!try_port(service)) {
-    }
-    pcx_client_release(notifier);
-    kron_cond_destroy(&wait.condition);
-    kron_pimutex_destroy(&wait.mutex);
-    MSG(kMsgHigh, "Net manager DPM module successfully initialized!");
-    return 0;
+    const bool is_open =
+        g.dpm.open(kDpmService, {.opened = open_port,
+                                 .gone = [](void*) { g.port_is_open = false; }}) == kPcxOk &&
+        g.wda.open(kWdaService, {.opened = set_format,
+                                 .gone = [](void*) { g.format_is_set = false; }}) == kPcxOk;
+    if (is_open) MSG(kMsgHigh, "Net manager DPM module successfully initialized!");
+    return is_open ? 0 : -1;
 }

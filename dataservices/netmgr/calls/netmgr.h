@@ -22,7 +22,7 @@
 #include "dataservices/netmgr/calls/records.h"
 
 // The body of the start-up task `netmgr_dss`. It registers `requests` for the data-call requests of
-// modules, calls `ready`, and returns when the modem has opened the data port.
+// modules and calls `ready`. A start waits for the modem's data port, ten seconds at most.
 void netmgr_dss(kron_dxi_handler requests, void (*ready)());
 
 // Callbacks run in the manager's thread, in the order of their events and with no lock held: they

@@ -86,9 +86,8 @@ void netmgr_dss(kron_dxi_handler requests, void (*ready)()) {
     kron_dxi_register(dxi::kDataCallIds, requests);
     create_lock();
     start_events();
-    Locked locked;
-    ready();
     initialised = start_parts();
+    ready();
 }
 
 int netmgr_service_get_data_srvc_hndl(netmgr_handle_request* request) {
