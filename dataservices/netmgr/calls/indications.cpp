@@ -125,7 +125,10 @@ bool disconnected(netmgr_link_info& link, Family family, const wds_packet_servic
 
 bool status_changed(netmgr_link_info& link, pcx_client_handle client, wds_packet_service_ind& in) {
     const auto family = family_of(link, client);
-    if (!family || link.calls[*family].start.pending ||
+    // A client serves one start, so an end that overtakes its answer is the end of that start.
+    const bool is_early =
+        family && link.calls[*family].start.pending && in.connection.status != kWdsDisconnected;
+    if (!family || is_early ||
         (*family != kNonIp && in.family_present && in.family != kVersions[*family])) {
         MSG(kMsgHigh, "Invalid handle in packet status indication for link[%d]/handle[%p]", link.id,
             client);
