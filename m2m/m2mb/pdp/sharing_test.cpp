@@ -156,9 +156,8 @@ class Watch {
         if (call == nullptr) return false;
         const unsigned link = call->link;
         if (dxi_Net_Ping(testing_net::address_on(link, 2), 8) == 0) return true;
-        const std::string device = "rmnet_data" + std::to_string(link);
-        const ip6_addr gateway = testing_net::address6_on(link, 2);
-        return user.takes_either && dxi_Net_Ping6(device.c_str(), &gateway, 8) == 0;
+        return user.takes_either &&
+               net_if_find_ip6(testing_net::address6_on(link, 0x15)) != nullptr;
     }
 
     const std::array<std::unique_ptr<User>, 5>& users_;
