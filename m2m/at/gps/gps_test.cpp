@@ -1,5 +1,7 @@
 #include "m2m/at/gps/gps.h"
 
+#include <algorithm>
+
 #include "dataservices/location/engine/testing.h"
 #include "m2m/m2mb/atp/testing.h"
 
@@ -49,6 +51,21 @@ TEST(GpsCommands, TakeOnlyWhatTheyKnow) {
             EXPECT_EQ(host.talk(std::string("AT$GPS") + command + "\r"), "\r\n" + answer + "\r\n")
                 << command;
         }
+    });
+}
+
+TEST(GpsCommands, LeaveRoomForOtherLinesAtABusyPort) {
+    run([] {
+        testing_location::configure("NMEA_PROVIDER=1\n");
+        testing_atp::script("set nmea on");
+        host.talk("AT$GPSP=1\r");
+        host.talk("AT$GPSNMUN=1\r");
+        host.talk("A", 60'000);  // half a line
+        EXPECT_EQ(1, m2mb_atp_unsolicited_instance(nullptr, 0, "#RING", 0));
+        host.talk("T$GPSNMUN=0\r", 0);
+        const std::string text = host.talk("");
+        EXPECT_LE(std::ranges::count(text, '$'), 10);
+        EXPECT_NE(text.npos, text.find("#RING"));
     });
 }
 

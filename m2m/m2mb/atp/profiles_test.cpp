@@ -108,6 +108,18 @@ TEST(Profiles, StartFromTheActiveOne) {
     life(folder, [] { EXPECT_EQ(get(2, "my_par"), 1); });
 }
 
+TEST(Profiles, KeepPlacesForTheFirmware) {
+    const Folder folder;
+    life(folder, [] {
+        int count = 0;
+        while (count < 100 && m2mb_atp_profile_has_place(("own_" + std::to_string(count)).c_str()))
+            EXPECT_EQ(add(("own_" + std::to_string(count++)).c_str(), 1), 1);
+        EXPECT_LE(count, 64);
+        EXPECT_TRUE(m2mb_atp_profile_has_place("own_0")) << "it has one";
+        EXPECT_EQ(add("firmware", 1), 1);
+    });
+}
+
 TEST(Profiles, AreRefusedWhenTheyMakeNoSense) {
     const Folder folder;
     life(folder, [] {

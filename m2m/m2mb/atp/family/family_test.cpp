@@ -28,6 +28,23 @@ TEST(CommandsOfModule, EndWithACrashOrWithItAlsoLaterInALine) {
     });
 }
 
+TEST(CommandsOfModule, EndNobodyElses) {
+    testing_atp::run(
+        [](M2MB_ATP_T* parser) {
+            m2mb_atp_register_family();
+            m2mb_atp_at_command_conf(parser, 0, "E0", 0, nullptr);
+            const testing_m2mb::Module module(TWO_COMMANDS_IMAGE);
+            const M2MB_ATP_CALLBACK nothing = [](auto...) {};
+            ASSERT_EQ(1, m2mb_atp_register(parser, "#OWN", 3, nothing, nullptr));
+            testing_kernel::sleep_ms(100);
+            EXPECT_EQ("\r\nOK\r\n", testing_atp::host.talk("AT#TWICE\r"));
+            EXPECT_EQ("", testing_atp::host.talk("AT#OWN\r", 1000));
+            m2mb_atp_release(parser, 0, M2MB_ATP_OK, 0);
+            EXPECT_EQ("\r\nOK\r\n", testing_atp::host.talk(""));
+        },
+        {m2mb_os_register});
+}
+
 TEST(CommandsOfModule, WaitForOneThatIsSlowAtItsPrompt) {
     testing_atp::run(
         [](M2MB_ATP_T* parser) {

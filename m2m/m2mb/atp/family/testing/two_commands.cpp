@@ -1,4 +1,4 @@
-// A command that ends at once, one that never does, and two that crash.
+// A command that ends at once, one that ends twice, one that never does, and two that crash.
 #include "m2m/m2mb/atp/atp.h"
 #include "m2m/m2mb/os/os.h"
 #include "m2m/sdk/library/module.h"
@@ -32,6 +32,15 @@ void module_main() {
         parser, "#DONE", kAlways,
         [](M2MB_ATP_T* handle, std::uint32_t, std::uint32_t, const void* instance, void*) {
             m2mb_atp_release(handle, *static_cast<const std::uint16_t*>(instance), M2MB_ATP_OK, 0);
+        },
+        nullptr);
+    m2mb_atp_register(
+        parser, "#TWICE", kAlways,
+        [](M2MB_ATP_T* handle, std::uint32_t, std::uint32_t, const void* instance, void*) {
+            const std::uint16_t own = *static_cast<const std::uint16_t*>(instance);
+            m2mb_atp_release(handle, own, M2MB_ATP_OK, 0);
+            m2mb_os_taskSleep(50);
+            m2mb_atp_release(handle, own, M2MB_ATP_ERROR, 0);
         },
         nullptr);
     m2mb_atp_register(
