@@ -4,13 +4,16 @@
 
 #include <gtest/gtest.h>
 
+#include <optional>
 #include <string>
 #include <vector>
 
+#include "core/buses/uart/uart.h"
 #include "m2m/m2mb/ati/ati.h"
 #include "m2m/m2mb/atp/testing.h"
 #include "m2m/m2mb/fs/fs.h"
 #include "m2m/m2mb/vsd/vsd.h"
+#include "platform/hw/uart/testing.h"
 
 namespace {
 
@@ -55,14 +58,15 @@ void leave_free(std::uint32_t blocks) {
     flash::file_capacity((space.blocks - space.free_blocks + blocks) * space.block_size);
 }
 
-void run(const std::function<void()>& body) {
-    testing_atp::run([&](M2MB_ATP_T* parser) {
+void run(const std::function<void()>& body, std::vector<std::function<void()>> starts = {}) {
+    const auto start = [&](M2MB_ATP_T* parser) {
         ASSERT_EQ(0, m2mb_fs_mkdir("/mod", 0660));
         ASSERT_EQ(1, init_m2mapps_AT_cmd());
         for (const int instance : {0, 1})
             m2mb_atp_at_command_conf(parser, instance, "E0", 0, nullptr);
         body();
-    });
+    };
+    testing_atp::run(start, starts);
 }
 
 TEST(AppsGroup, RefusesWhatDoesNotFit) {
@@ -207,6 +211,29 @@ TEST(Download, NothingOfAFileThatDoesNotFitIsRun) {
         EXPECT_EQ(kError, host.talk(file, 1000));
         EXPECT_EQ(kOk, ask("AT"));
     });
+}
+
+TEST(Download, EndsWhenAnotherProgramHasThePort) {
+    static std::optional<testing_uart::Host> line;  // for DTR
+    const auto open_anew = [] {
+        line->hang_up();
+        sleep_ms(100);
+        line.emplace(0);
+        sleep_ms(100);
+    };
+    run(
+        [=] {
+            EXPECT_EQ(kPrompt, ask("AT#M2MWRITE=data,9000"));
+            open_anew();  // for the data
+            EXPECT_EQ("", host.talk(std::string(5000, 'x')));
+            open_anew();
+            EXPECT_EQ(kError, host.received());
+            EXPECT_EQ(kOk, ask("AT"));
+        },
+        {[] {
+            line.emplace(0);
+            uart_init();
+        }});
 }
 
 TEST(Download, KeepsTheOldFileUntilTheNewOneIsWhole) {
