@@ -164,7 +164,9 @@ TEST(Files, ASlowHostLosesNoByteOfALongAnswer) {
         }
         put("/mod/long", file + "end");
         host.stop_reading();
-        const std::string first = host.talk("AT#M2MREAD=long\r", 10'000);
+        std::string first = host.talk("AT#M2MREAD=long\r", 5000);
+        EXPECT_TRUE(ask("AT#M2MRAM", hosts[1]).ends_with(kOk)) << "another port does not wait";
+        first += host.talk("", 5000);
         host.go_on_reading();
         EXPECT_TRUE(answer + "end\r\n" + kOk == first + host.talk("", 10'000));
     });

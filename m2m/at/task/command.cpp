@@ -5,14 +5,10 @@
 
 namespace at_task {
 
-std::optional<std::uint32_t> number_of(const char* text, std::uint32_t most) {
-    std::uint32_t value = 0;
-    if (easy_at_str_to_uint(text, &value) != 0 || value > most) return std::nullopt;
-    return value;
-}
-
 std::optional<std::uint32_t> Command::number(unsigned index, std::uint32_t most) const {
-    return number_of(text(index), most);
+    std::uint32_t value = 0;
+    if (easy_at_str_to_uint(text(index), &value) != 0 || value > most) return std::nullopt;
+    return value;
 }
 
 std::optional<std::uint8_t> Command::digit(unsigned index) const {

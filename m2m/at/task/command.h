@@ -79,6 +79,4 @@ inline constexpr std::uint16_t kAlways = M2MB_ATP_WITHOUT_PIN | M2MB_ATP_WITHOUT
 atptask_ctx* start_group(M2MB_ATP_T* parser, std::span<const easy_at_cmd> rows,
                          atptask_ctx* group = nullptr);
 
-std::optional<std::uint32_t> number_of(const char* text, std::uint32_t most = UINT32_MAX);
-
 }  // namespace at_task

@@ -101,6 +101,19 @@ TEST(Ports, AnswerErrorsAsBeforeWhileTheModemIsAway) {
     });
 }
 
+TEST(Ports, ReachAModemThatStartsLate) {
+    testing_m2mb::run({.modem = true, .starts = {testing_atp::start_services}}, [&] {
+        script("down m2m");
+        M2MB_ATP_T* parser = testing_atp::start_parser();
+        EXPECT_EQ(1, m2mb_atp_at_command_conf(parser, 0, "E0", 0, nullptr));
+        EXPECT_EQ(kError, host.talk("AT+CSQ\r"));
+        script("up m2m");
+        testing_kernel::sleep_ms(1000);
+        EXPECT_EQ(kSignal, host.talk("AT+CSQ\r"));
+        for (const char* line : {"ATZ\r", "AT&F\r", "AT&F1\r"}) EXPECT_EQ(kOk, host.talk(line));
+    });
+}
+
 TEST(Ports, HaveUartsThatAreWokenOneByOne) {
     testing_m2mb::run({.modem = true, .starts = {testing_atp::start_services}}, [&] {
         testing_m2mb::put("/nv/item_files/brant/portcfg", "\x03");
