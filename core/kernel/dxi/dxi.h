@@ -4,6 +4,7 @@
 //     block.h          a block as a table: a row checks a request's arguments and makes the call
 //     owned.h          the handles that a module holds, given back at its end
 //     module_access.h  the same checks by hand, for pointers inside records
+//     waits.h          waits that end when their caller is to end
 //     words.h          how arguments travel
 #pragma once
 

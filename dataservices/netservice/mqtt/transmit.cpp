@@ -4,6 +4,7 @@
 #include <new>
 
 #include "core/memory/heap.h"
+#include "core/memory/reserve.h"
 #include "dataservices/netservice/mqtt/engine.h"
 #include "dataservices/netservice/port/hooks.h"
 
@@ -91,7 +92,7 @@ Transmission* Queue::find(Transmission::Kind kind, std::uint16_t id) const {
 
 bool Queue::append(Transmission&& record) {
     if (bytes_ >= kMostQueuedBytes) return false;
-    void* block = heap::malloc(sizeof record);
+    void* block = heap::malloc_data(sizeof record);
     if (block == nullptr) return false;
     bytes_ += weight_of(record);
     Transmission** link = &first_;
