@@ -42,8 +42,10 @@ int for_each_instance(const char* name, const Parameters& given,
         if (!id) return kBadParameter;
         ids[place] = *id;
     }
-    if (ids[0] <= kConnectivityStatisticsObject) return kReservedObject;
-    if (is_client_object(ids[0]) && given.count != 2) return kBadCount;
+    if (is_client_object(ids[0])) {
+        if (!allows(ids[0], kCreatable)) return kReservedObject;
+        if (given.count != 2) return kBadCount;
+    }
     int error = lwm2m_id_map_object(&ids[0], kToServer);
     if (error != 0) return error;
 
@@ -92,10 +94,8 @@ int subscribe(const char* name, const Parameters& given) {
     const auto path = to_path(given[0]);
     const auto begins = to_flag(given[1]);
     if (!path || !begins) return kBadParameter;
-    if (path->has(LWM2M_URI_RESOURCE_INSTANCE) ||
-        (path->object_id != kSoftwareObject && path->object_id != kCapabilityObject)) {
+    if (path->has(LWM2M_URI_RESOURCE_INSTANCE) || !allows(path->object_id, kObservable))
         return kBadPath;
-    }
     const OnePath request(*path);
     const int result = *begins ? dxi_Net_LWM2M_Observe_new(host.handle, on_change, &request)
                                : dxi_Net_LWM2M_Cancel_Observe_new(host.handle, &request);

@@ -14,7 +14,6 @@ namespace {
 
 constexpr std::uint16_t kLargestBlock = 512;
 constexpr std::uint16_t kLongestWholeAnswer = 1024;  // a longer one goes in blocks unasked
-constexpr std::uint16_t kFirmwarePackage = 0, kSoftwarePackage = 2;  // resources
 
 struct Exchange {
     lwm2m_server* server() const { return utils_serverBySession(context, session); }
@@ -47,9 +46,8 @@ void lwm2m_handle_reset(lwm2m_context* context, coap_session_id session,
 // ---- Blocks
 
 bool is_package(const lwm2m_uri& path) {
-    return path.has(LWM2M_URI_RESOURCE) &&
-           ((path.object_id == kFirmwareObject && path.resource_id == kFirmwarePackage) ||
-            (path.object_id == kSoftwareObject && path.resource_id == kSoftwarePackage));
+    return path.has(LWM2M_URI_RESOURCE) && takes_packages(path.object_id) &&
+           kind_of(path.object_id)->package == path.resource_id;
 }
 
 // Applications take their blocks one by one, and so do the packages that go on to them.

@@ -23,27 +23,28 @@ using namespace lwm2m_client;
 namespace {
 
 // The first four are what a bootstrap fills, in this order.
-constexpr struct ObjectKind {
+constexpr struct Making {
+    ObjectId id;
     const char* name;
     lwm2m_object* (*create)();
-    const char* file = nullptr;  // it is loaded when this exists
-    int (*load)(lwm2m_object* object) = nullptr;
+    int (*load)(lwm2m_object* object) = nullptr;  // when its file exists
 } kObjects[] = {
-    {"security", create_security_object, kSecurityFile, load_security_persistent_info},
-    {"server", create_server_object, kServerFile, load_server_persistent_info},
-    {"access control", create_acl_object, kAccessControlFile, load_acl_persistent_info},
-    {"APN profile", create_apn_conn_object, kApnProfileFile, load_apn_conn_persistent_info},
-    {"device", create_device_object},
-    {"connectivity monitoring", get_object_conn_m},
-    {"location", get_object_location},
-    {"connectivity statistics", get_object_conn_s},
-    {"cellular connectivity", get_object_cell_nw_conn, kCellularFile,
+    {kSecurityObject, "security", create_security_object, load_security_persistent_info},
+    {kServerObject, "server", create_server_object, load_server_persistent_info},
+    {kAccessControlObject, "access control", create_acl_object, load_acl_persistent_info},
+    {kApnProfileObject, "APN profile", create_apn_conn_object, load_apn_conn_persistent_info},
+    {kDeviceObject, "device", create_device_object},
+    {kConnectivityMonitoringObject, "connectivity monitoring", get_object_conn_m},
+    {kLocationObject, "location", get_object_location},
+    {kConnectivityStatisticsObject, "connectivity statistics", get_object_conn_s},
+    {kCellularObject, "cellular connectivity", get_object_cell_nw_conn,
      load_cell_nw_conn_persistent_info},
-    {"firmware", create_firmware_object},
-    {"software management", get_object_softwaremgnt, kSoftwareFile,
+    {kFirmwareObject, "firmware", create_firmware_object},
+    {kSoftwareObject, "software management", get_object_softwaremgnt,
      load_software_mgnt_persistent_info},
-    {"device capability", get_object_devicecap, kCapabilityFile, load_devicecap_persistent_info},
+    {kCapabilityObject, "device capability", get_object_devicecap, load_devicecap_persistent_info},
 };
+static_assert(std::size(kObjects) == std::size(kObjectKinds));
 constexpr std::size_t kBootstrapObjects = 4;
 
 std::array<lwm2m_object*, std::size(kObjects)> objects;
@@ -56,8 +57,8 @@ bool create(std::size_t index) {
 }
 
 void load(std::size_t index) {
-    const ObjectKind& kind = kObjects[index];
-    if (kind.file != nullptr && file_exists(kind.file)) kind.load(objects[index]);
+    const Making& making = kObjects[index];
+    if (making.load != nullptr && file_exists(file_of(making.id))) making.load(objects[index]);
 }
 
 bool take_from_factory() {
@@ -78,7 +79,7 @@ bool lwm2m_load_persisted_objects() {
     lwm2m_client_data.security_object = objects[0];
     load(0);
     // Asked afterwards: a file of another format has just been removed, with all the others.
-    if (file_exists(kSecurityFile)) {
+    if (file_exists(file_of(kSecurityObject))) {
         for (std::size_t index = 1; index < kBootstrapObjects; ++index) load(index);
         LWM2M_LOG(HIGH, "successfully loaded Server/Security/ACL/APN persistent values\n");
     } else if (!take_from_factory()) {

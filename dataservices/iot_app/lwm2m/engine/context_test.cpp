@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
 
 #include "core/kernel/testing.h"
+#include "core/storage/efs/testing.h"
 #include "dataservices/iot_app/lwm2m/engine/engine.h"
+#include "platform/flash/testing.h"
 
 namespace {
 
@@ -44,6 +46,24 @@ TEST(ResourceInstances, TextsAreCutAndHeldOnce) {
         EXPECT_EQ(lwm2m_resinst_list_remove_str(&list, "a"), 1);
         EXPECT_EQ(lwm2m_resinst_list_remove(&list, 1), 0);
         lwm2m_idlist_free(list);
+    });
+}
+
+TEST(Files, ThePurgeKeepsWhatIsNotTheClientsToForget) {
+    const testing_flash::Folder folder;
+    testing_kernel::run([] {
+        const std::pair<std::string, const char*> files[] = {
+            {"version_pr", "(none)"}, {"registed_ext_obj_pr", "(none)"}, {"conn_mon_obj_pr", "x"},
+            {"m2m_bststus", "x"},     {"application_obj_pr", "x"},
+        };
+        for (const auto& [name, _] : files) {
+            const std::string path = "/datatx/lwm2m/" + name;
+            ASSERT_EQ(efs_put(path.c_str(), "x", 1, kEfsCreate | kEfsDirectories, 0644), 0);
+        }
+        lwm2m_remove_persistence_files();
+        for (const auto& [name, left] : files) {
+            EXPECT_EQ(testing_efs::content("/datatx/lwm2m/" + name), left) << name;
+        }
     });
 }
 

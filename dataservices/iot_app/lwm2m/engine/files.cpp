@@ -1,6 +1,10 @@
 #include "dataservices/iot_app/lwm2m/engine/files.h"
 
 #include "core/storage/efs/efs.h"
+#include "dataservices/iot_app/lwm2m/engine/ext_objects.h"
+#include "dataservices/iot_app/lwm2m/engine/kinds.h"
+#include "dataservices/iot_app/lwm2m/engine/observe.h"
+#include "dataservices/iot_app/lwm2m/engine/servers.h"
 #include "dataservices/iot_app/lwm2m/support/support.h"
 
 IOTAPP_LOG_SOURCE("liblwm2m");
@@ -106,4 +110,16 @@ int read_stringTlv_from_file(int descriptor, std::uint32_t* tag, std::uint8_t* l
     }
     *value = bytes;
     return 1;
+}
+
+void lwm2m_remove_persistence_files() {
+    efs_unlink(lwm2m_client::kVersionFile);
+    for (const lwm2m_client::ObjectKind& kind : lwm2m_client::kObjectKinds) {
+        if (kind.file != nullptr && !kind.outlives_reset) efs_unlink(kind.file);
+        if (kind.marker != nullptr) efs_unlink(kind.marker);
+    }
+    for (const char* path : {lwm2m_client::kStatusFile, lwm2m_client::kObservationFile,
+                             lwm2m_client::kRegisteredObjectsFile}) {
+        efs_unlink(path);
+    }
 }

@@ -9,11 +9,6 @@
 
 namespace lwm2m_client {
 
-inline constexpr char kSecurityFile[] = "/datatx/lwm2m/security_obj_pr";
-inline constexpr char kServerFile[] = "/datatx/lwm2m/server_obj_pr";
-inline constexpr char kAccessControlFile[] = "/datatx/lwm2m/acl_obj_pr";
-inline constexpr char kApnProfileFile[] = "/datatx/lwm2m/apn_conn_obj_pr";
-
 void make_folder();  // "/datatx/lwm2m"
 bool file_exists(const char* path);
 // In one step, so that a power cut leaves the old content or the new.
@@ -43,6 +38,10 @@ class File {
 inline constexpr std::size_t kTaggedHeaderSize = 5;
 
 }  // namespace lwm2m_client
+
+// What the client has learnt and stored. Its configuration, credentials, bootstrap status and the
+// files of applications stay.
+void lwm2m_remove_persistence_files();
 
 // A tagged value is a tag of four bytes, a length of one, and the bytes. Its file is put together
 // in memory, for `replace_file`. 1, or 0 when it does not fit.

@@ -192,7 +192,7 @@ std::uint8_t write(const Request& request) {
     const coap_message& message = request.message;
     const std::uint16_t format = request.format();
     if (format == LWM2M_CONTENT_UNSUPPORTED) return coap::kUnsupportedFormat;
-    if (request.path.object_id == kFirmwareObject || request.path.object_id == kSoftwareObject)
+    if (takes_packages(request.path.object_id))
         lwm2m_client_data.is_last_block = !message.has(coap::kBlock1) || !message.block1.more;
     const std::uint8_t result =
         object_write(request.context, &request.path, format, &message, message.payload,

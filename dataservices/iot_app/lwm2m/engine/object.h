@@ -6,32 +6,12 @@
 #include <cstdint>
 
 #include "dataservices/iot_app/lwm2m/engine/context.h"
+#include "dataservices/iot_app/lwm2m/engine/kinds.h"
 #include "dataservices/iot_app/lwm2m/values/values.h"
 
 struct lwm2m_data;
 
 namespace lwm2m_client {
-
-enum ObjectId : std::uint16_t {
-    kSecurityObject = 0,
-    kServerObject = 1,
-    kAccessControlObject = 2,
-    kDeviceObject = 3,
-    kConnectivityMonitoringObject = 4,
-    kFirmwareObject = 5,
-    kLocationObject = 6,
-    kConnectivityStatisticsObject = 7,
-    kSoftwareObject = 9,
-    kCellularObject = 10,
-    kApnProfileObject = 11,
-    kCapabilityObject = 15,
-};
-
-// Every other id belongs to applications.
-constexpr bool is_client_object(std::uint16_t id) {
-    return id <= kConnectivityStatisticsObject ||
-           (id >= kSoftwareObject && id <= kApnProfileObject) || id == kCapabilityObject;
-}
 
 // In place of a resource instance: the path names none.
 inline constexpr std::uint16_t kWholeResource = kNoId;

@@ -40,6 +40,7 @@ int lwm2m_carrier_read_regstatus(lwm2m_context* context);
 
 namespace lwm2m_client {
 
+inline constexpr char kVersionFile[] = "/datatx/lwm2m/version_pr";
 inline constexpr char kStatusFile[] = "/datatx/lwm2m/m2m_regstatus";
 
 // Names a server across a wait, and in the user data of a request.

@@ -15,7 +15,6 @@ using namespace lwm2m_client;
 
 namespace {
 
-constexpr char kVersionFile[] = "/datatx/lwm2m/version_pr";
 constexpr std::size_t kVersionRecordSize = 8;
 
 constexpr int kStatusFileMode = 0744;

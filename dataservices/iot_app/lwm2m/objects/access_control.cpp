@@ -226,7 +226,7 @@ int store_acl_persistent_info(acl_instance* instance, bool in_use) {
     }
     std::uint8_t record[kRecordSize];
     put_record(ByteWriter(record), *instance, in_use);
-    File file(kAccessControlFile, kEfsWrite | kEfsCreate);
+    File file(file_of(kAccessControlObject), kEfsWrite | kEfsCreate);
     if (file.is_open() && file.write_record(instance->id, record)) return 0;
     LWM2M_LOG(ERROR, "failed to store persistent value of acl instance %u", instance->id);
     return -1;
@@ -237,7 +237,7 @@ int load_acl_persistent_info(lwm2m_object* object) {
         LWM2M_LOG_NULL_ARGUMENT();
         return -1;
     }
-    File file(kAccessControlFile, kEfsRead);
+    File file(file_of(kAccessControlObject), kEfsRead);
     if (!file.is_open()) {
         LWM2M_LOG(ERROR, "failed to open acl persistence file");
         return -1;

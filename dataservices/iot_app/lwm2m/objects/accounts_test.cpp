@@ -32,11 +32,11 @@ TEST(Factory, MakesTheFirstServerWhichThenComesFromFlash) {
             EXPECT_EQ(client.get("/1/0", LWM2M_CONTENT_TLV), server);
             EXPECT_EQ(client.links(), R"(</>;rt="oma.lwm2m",</1/0>,</2>,</3/0>,</11>)");
         }
-        EXPECT_EQ(content(kServerFile),
+        EXPECT_EQ(content(file_of(kServerObject)),
                   from_hex("5551000000 000000 80510100 00000000 00000000 00000000 0000 6500 01 01 "
                            "0000 ffffffff 01 0000 00") +
                       zeros(60));
-        EXPECT_EQ(content(kSecurityFile),
+        EXPECT_EQ(content(file_of(kSecurityObject)),
                   "M2M_Pr_SObj_V12" + zeros(129) + "coap://10.0.2.2:5683" + zeros(108) +
                       from_hex("0000 6500 000000000000 1400 00 01 03") + zeros(99));
 
@@ -74,7 +74,8 @@ TEST(Factory, AppliesAWholeFileOrLeavesNothing) {
             EXPECT_EQ(client.factory_result, result);
             EXPECT_EQ(client.get("/0/0/10"), result ? "101" : "4.04");
             EXPECT_EQ(client.get("/1/0/0"), result ? "101" : "4.04");
-            EXPECT_EQ(file_exists(kSecurityFile) + file_exists(kServerFile), 2 * result);
+            EXPECT_EQ(file_exists(file_of(kSecurityObject)) + file_exists(file_of(kServerObject)),
+                      2 * result);
         }
         efs_unlink("/datatx/bootstrap.ini");
         EXPECT_EQ(Client().factory_result, 0);
@@ -84,14 +85,14 @@ TEST(Factory, AppliesAWholeFileOrLeavesNothing) {
 TEST(Security, RefusesWhatIsOutOfRangeAndPassesOverTheUnknownAmongSeveral) {
     run([] {
         Client client;
-        const std::string before = content(kSecurityFile);
+        const std::string before = content(file_of(kSecurityObject));
         const std::pair<const char*, int> kWrites[] = {
             {"c10204", kBadRequest},     {"c40a00010000", kBadRequest}, {"c10102", kBadRequest},
             {"8300410001", kBadRequest}, {"c10601", kChanged},          {"c16301", kNotFound},
             {"c16301 c10801", kChanged}, {"a3753041 0001", kNotFound},
         };
         for (const auto& [tlv, code] : kWrites) EXPECT_EQ(client.write("/0/0", tlv), code) << tlv;
-        EXPECT_EQ(content(kSecurityFile), before);
+        EXPECT_EQ(content(file_of(kSecurityObject)), before);
         EXPECT_EQ(client.put("/0/0/9", "+1555"), kChanged);
         EXPECT_EQ(client.get("/0/0/9"), "0");
     });
@@ -117,7 +118,7 @@ TEST(Security, HandsKeysOverOnceThereIsAContextAndKeepsNone) {
         answer = 0;
         update_security_credential(&client.context);
         EXPECT_EQ(client.values("/0/0/5"), "5=0x");
-        const std::string record = content(kSecurityFile);
+        const std::string record = content(file_of(kSecurityObject));
         EXPECT_STREQ(&record[16], "101_psk.bin");
         EXPECT_EQ(record[384], kFromNetwork);
         EXPECT_EQ(record.find("key"), record.npos);
@@ -129,7 +130,7 @@ TEST(Security, HandsKeysOverOnceThereIsAContextAndKeepsNone) {
 TEST(Security, TrustsNothingInItsFile) {
     run([] {
         EXPECT_EQ(Client().put("/0/0/0", std::string(200, 'u')), kChanged);
-        std::string record = content(kSecurityFile);
+        std::string record = content(file_of(kSecurityObject));
         EXPECT_EQ(Client().get("/0/0/0"), std::string(127, 'u'));
 
         record.replace(16, 256, 256, 'v');  // no text ends
@@ -137,7 +138,7 @@ TEST(Security, TrustsNothingInItsFile) {
         record.replace(290, 33, 33, '\xFF');
         std::string twin = record;
         twin[274] = 102;
-        put_file(kSecurityFile, record + twin + twin.substr(0, 300));
+        put_file(file_of(kSecurityObject), record + twin + twin.substr(0, 300));
         {
             Client client;
             EXPECT_EQ(client.get("/0/0/0"), std::string(127, 'v'));
@@ -146,9 +147,9 @@ TEST(Security, TrustsNothingInItsFile) {
         }
 
         twin[0] = 'X';
-        put_file(kSecurityFile, record + twin);
+        put_file(file_of(kSecurityObject), record + twin);
         EXPECT_EQ(Client().get("/0"), "4.04");
-        EXPECT_FALSE(file_exists(kSecurityFile) || file_exists(kServerFile));
+        EXPECT_FALSE(file_exists(file_of(kSecurityObject)) || file_exists(file_of(kServerObject)));
     });
 }
 
@@ -167,7 +168,8 @@ TEST(Accounts, KeepTheCarriersListsOfTenEntries) {
             }
             update_isRegistered_for_server(find_object(1), 101, false);
         }
-        EXPECT_EQ(to_hex(content(kServerFile).substr(40, 12)), "010000000000010001001e00");
+        EXPECT_EQ(to_hex(content(file_of(kServerObject)).substr(40, 12)),
+                  "010000000000010001001e00");
         Client client;
         EXPECT_EQ(client.values("/1/0/30000"), "30000[0=0 1=30 2=7 3=7 4=7 5=7 6=7 7=7 8=7 9=7]");
         EXPECT_EQ(client.get("/1/0/30000/1", LWM2M_CONTENT_TLV), "41011e");
@@ -259,7 +261,7 @@ TEST(Server, AnInstanceThatFlashHasNoRoomForLivesInMemory) {
         testing_msg::capture(nullptr);
         EXPECT_EQ(client.get("/1/65534/0"), "102");
         EXPECT_NE(log.find("failed to store persistent value of server instance 65534"), log.npos);
-        EXPECT_EQ(content(kServerFile).size(), 100u);
+        EXPECT_EQ(content(file_of(kServerObject)).size(), 100u);
     });
 }
 
@@ -267,10 +269,10 @@ TEST(Server, AFileThatCannotBeReadEmptiesOnlyTheMemory) {
     run([] {
         put_factory_file(account(0, 101) + account(1, 102));
         Client client;
-        const std::string before = content(kServerFile);
+        const std::string before = content(file_of(kServerObject));
         lwm2m_object* const servers = find_object(1);
         client.remove("/1/1");
-        put_file(kServerFile, before);
+        put_file(file_of(kServerObject), before);
         std::vector<void*> taken;
         for (std::size_t size = 1 << 24; size != 0; size /= 2) {
             while (void* const block = heap::malloc(size)) taken.push_back(block);
@@ -278,7 +280,7 @@ TEST(Server, AFileThatCannotBeReadEmptiesOnlyTheMemory) {
         EXPECT_EQ(load_server_persistent_info(servers), -1);
         for (void* const block : taken) heap::free(block);
         EXPECT_EQ(servers->instances, nullptr);
-        EXPECT_EQ(content(kServerFile), before);
+        EXPECT_EQ(content(file_of(kServerObject)), before);
     });
 }
 

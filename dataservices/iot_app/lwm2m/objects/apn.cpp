@@ -127,7 +127,7 @@ bool load_record(ByteReader& in, lwm2m_object& object) {
 }
 
 int store_apn_conn_persistent_info(Profile& profile, bool in_use) {
-    File file(kApnProfileFile, kEfsReadWrite | kEfsCreate);
+    File file(file_of(kApnProfileObject), kEfsReadWrite | kEfsCreate);
     if (!file.is_open()) {
         LWM2M_LOG(ERROR, " failed to open apn conn persistence file");
         return -1;
@@ -419,7 +419,7 @@ int load_apn_conn_persistent_info(lwm2m_object* object) {
         LWM2M_LOG_NULL_ARGUMENT();
         return -1;
     }
-    File file(kApnProfileFile, kEfsRead);
+    File file(file_of(kApnProfileObject), kEfsRead);
     if (!file.is_open()) {
         LWM2M_LOG(ERROR, " failed to open apn conn persistent storage");
         return -1;

@@ -77,10 +77,10 @@ TEST(ApnProfile, ReachesTheModemAndKeepsItsSecretOutOfTheFiles) {
         const auto field = [](std::string text, std::size_t size) {
             return text.resize(size), text;
         };
-        EXPECT_EQ(content(kApnProfileFile), field("", 2) + '\xBB' + field("A", 51) + '\1' +
-                                                field("meter", 151) + '\3' + field("me", 128) +
-                                                field("\1lwm2m_apn_0", 128) +
-                                                field("10,60,600,3600,86400", 256) + "\1\1\1");
+        EXPECT_EQ(content(file_of(kApnProfileObject)),
+                  field("", 2) + '\xBB' + field("A", 51) + '\1' + field("meter", 151) + '\3' +
+                      field("me", 128) + field("\1lwm2m_apn_0", 128) +
+                      field("10,60,600,3600,86400", 256) + "\1\1\1");
         EXPECT_TRUE(is_in_a_file("meter"));
         EXPECT_FALSE(is_in_a_file("hush-hush"));
         {
@@ -96,16 +96,18 @@ TEST(ApnProfile, ReachesTheModemAndKeepsItsSecretOutOfTheFiles) {
 TEST(ApnProfile, ReadsAnOldSecretButNoOtherKeyOfTheStore) {
     run([] {
         Client().create("/11", kNameAndAuthentication);
-        std::string record = content(kApnProfileFile);
+        std::string record = content(file_of(kApnProfileObject));
         ASSERT_EQ(SSL_cert_store("101_psk.bin", ssl::kPskTable, "key", 3), 0);
-        put_file(kApnProfileFile, std::string(record).replace(335, 12, "\001101_psk.bin"));
+        put_file(file_of(kApnProfileObject),
+                 std::string(record).replace(335, 12, "\001101_psk.bin"));
         EXPECT_EQ(Client().get("/11/0/6"), "");
 
         record.replace(3, 716, 716, 'x');
         record[719] = record[721] = 7;
-        put_file(kApnProfileFile, record.replace(54, 1, 1, '\0') + record.substr(0, 100));
+        put_file(file_of(kApnProfileObject),
+                 record.replace(54, 1, 1, '\0') + record.substr(0, 100));
         EXPECT_EQ(Client().put("/11/0/0", "B"), kChanged);
-        EXPECT_EQ(content(kApnProfileFile).substr(335, 12), "\1lwm2m_apn_0");
+        EXPECT_EQ(content(file_of(kApnProfileObject)).substr(335, 12), "\1lwm2m_apn_0");
         Client client;
         EXPECT_EQ(client.get("/11/0/6"), std::string(127, 'x'));
         EXPECT_EQ(client.get("/11/0/4") + client.get("/11/0/24"), "30");

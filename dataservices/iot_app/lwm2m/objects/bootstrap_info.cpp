@@ -101,8 +101,8 @@ int bootstrap_info_read(lwm2m_object* security, lwm2m_object* servers, lwm2m_obj
 void lwm2m_forget_accounts(lwm2m_object* security, lwm2m_object* servers, lwm2m_object* access,
                            lwm2m_object* profiles) {
     for (lwm2m_object* const object : {security, servers, access, profiles}) object->clean(object);
-    for (const char* const file :
-         {kSecurityFile, kServerFile, kAccessControlFile, kApnProfileFile}) {
+    for (const char* const file : {file_of(kSecurityObject), file_of(kServerObject),
+                                   file_of(kAccessControlObject), file_of(kApnProfileObject)}) {
         efs_unlink(file);
     }
     delete_secrets(kApnSecretPrefix);

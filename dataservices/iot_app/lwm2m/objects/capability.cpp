@@ -70,7 +70,7 @@ bool load_record(ByteReader& in, lwm2m_object& object) {
 }
 
 int store_devicecap_persistent_info(const Capability& capability, bool in_use) {
-    File file(kCapabilityFile, kEfsReadWrite | kEfsCreate);
+    File file(file_of(kCapabilityObject), kEfsReadWrite | kEfsCreate);
     if (!file.is_open()) {
         LWM2M_LOG(ERROR,
                   " device_cap_manangement_persistent_info : failed to open apn conn persistence "
@@ -275,7 +275,7 @@ lwm2m_object* get_object_devicecap() {
 
 int load_devicecap_persistent_info(lwm2m_object* object) {
     if (object == nullptr) return LWM2M_LOG_NULL_ARGUMENT(), -1;
-    File file(kCapabilityFile, kEfsRead);
+    File file(file_of(kCapabilityObject), kEfsRead);
     if (!file.is_open()) {
         LWM2M_LOG(ERROR,
                   " device_cap_manangement_persistent_info : failed to open apn conn persistent "

@@ -91,7 +91,7 @@ int store_cell_nw_conn_persistent_info(const Cellular& cellular, bool is_valid) 
     }
     out.u8(cellular.edrx);
     out.u8(is_valid);
-    File file(kCellularFile, kEfsWrite | kEfsCreate);
+    File file(file_of(kCellularObject), kEfsWrite | kEfsCreate);
     if (!file.is_open())
         return LWM2M_LOG(ERROR, "failed to open cell nw conn persistence file\n"), -1;
     if (file.write(record)) return 0;
@@ -359,13 +359,13 @@ lwm2m_object* get_object_cell_nw_conn() {
     object->app_set = prv_cell_nw_set;
     object->app_get = get_for_application;
     object->clean = clean;
-    if (file_exists(kCellularFile) || add_instance(object, 0) != nullptr) return object;
+    if (file_exists(file_of(kCellularObject)) || add_instance(object, 0) != nullptr) return object;
     free_object(object);
     return nullptr;
 }
 
 int load_cell_nw_conn_persistent_info(lwm2m_object* object) {
-    File file(kCellularFile, kEfsRead);
+    File file(file_of(kCellularObject), kEfsRead);
     if (!file.is_open())
         return LWM2M_LOG(ERROR, "failed to open cell nw conn persistent storage"), -1;
     std::uint8_t record[kRecordSize];

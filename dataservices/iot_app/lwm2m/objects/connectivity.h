@@ -33,11 +33,7 @@ lwm2m_object* get_object_conn_s();
 
 // ---- 10, Cellular Network Connectivity
 
-namespace lwm2m_client {
-inline constexpr char kCellularFile[] = "/datatx/lwm2m/cell_nw_conn_obj_pr";
-}
-
-lwm2m_object* get_object_cell_nw_conn();  // without its instance while that file exists
+lwm2m_object* get_object_cell_nw_conn();  // without its instance while its file exists
 int load_cell_nw_conn_persistent_info(lwm2m_object* object);
 // Takes the module off the network for the instance's period; `LWM2M_ATTACH_IND` tells its end.
 void cell_nw_detach(lwm2m_object* object);

@@ -27,7 +27,7 @@ struct Connected : Client {
         for (const auto make : {get_object_conn_m, get_object_location, get_object_conn_s})
             add(make());
         lwm2m_object* const cellular = add(get_object_cell_nw_conn());
-        if (file_exists(kCellularFile)) load_cell_nw_conn_persistent_info(cellular);
+        if (file_exists(file_of(kCellularObject))) load_cell_nw_conn_persistent_info(cellular);
         EXPECT_EQ(lwm2m_read_carrier_apn_cfg(&context), 0);
     }
 
@@ -206,7 +206,7 @@ TEST(Cellular, WritesReachTheModemAndTheFile) {
             client.is_bootstrap = true;
             EXPECT_EQ(client.put("/10/0/3", "1:2"), kChanged);
         }
-        EXPECT_EQ(to_hex(file(kCellularFile)),
+        EXPECT_EQ(to_hex(file(file_of(kCellularObject))),
                   "34393137" + std::string(40, '0') + "0200000002000100100e00001400000025010000");
         Connected client;
         EXPECT_EQ(client.values("/10/0"),

@@ -50,8 +50,8 @@ constexpr int kLowSignalDbm = -80;
 constexpr std::uint32_t kKilobyte = 1024;
 constexpr char kUnknown[] = " ";
 
-constexpr char kNamesFile[] = "/datatx/lwm2m/device_obj_pr";
-constexpr char kDeletedMarker[] = "/datatx/lwm2m/device_obj_delete_pr";
+constexpr const char* kNamesFile = file_of(kDeviceObject);
+constexpr const char* kDeletedMarker = marker_of(kDeviceObject);
 constexpr std::size_t kLongestName = 255;
 
 // In the order of the file.

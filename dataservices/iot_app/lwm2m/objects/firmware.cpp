@@ -33,7 +33,7 @@ constexpr std::uint8_t kHighestResult = 9, kHighestLocalResult = 8, kHighestDeli
 constexpr std::uint16_t kProtocolCount = 4;  // CoAP, CoAPS, HTTP, HTTPS
 constexpr std::size_t kTextSize = 128, kLongestFile = 512;
 
-constexpr char kDeletedFile[] = "/datatx/lwm2m/firmware_obj_delete_pr";
+constexpr const char* kDeletedMarker = marker_of(kFirmwareObject);
 
 struct Report {
     char uri[kTextSize];
@@ -96,9 +96,9 @@ void store_firmware_persistent_info(const Firmware& firmware) {
     write_stringTlv_to_file(&file, kResult, &firmware.result, 1);
     write_stringTlv_to_file(&file, kDeliveryMethod, &firmware.delivery_method, 1);
     put_protocols(file, firmware.protocols);
-    if (replace_file(kFirmwareFile, std::span(bytes, file.size())))
+    if (replace_file(file_of(kFirmwareObject), std::span(bytes, file.size())))
         return LWM2M_LOG(HIGH, "save firmware-object persistence file success");
-    efs_unlink(kFirmwareFile);
+    efs_unlink(file_of(kFirmwareObject));
     LWM2M_LOG(ERROR, "save firmware-object persistence file failed");
 }
 
@@ -142,7 +142,7 @@ bool load_item(Firmware& firmware, std::uint32_t tag, const char* value, std::ui
 }
 
 bool load_items(Firmware& firmware) {
-    const File file(kFirmwareFile, kEfsRead);
+    const File file(file_of(kFirmwareObject), kEfsRead);
     if (!file.is_open())
         return LWM2M_LOG(HIGH, "failed to open firmware-object persistence file"), true;
     for (;;) {
@@ -161,7 +161,7 @@ void load_firmware_persistent_info(Firmware& firmware) {
     LWM2M_LOG(HIGH, "load_firmware_persistent_info:");
     if (load_items(firmware)) return;
     reset(firmware);
-    efs_unlink(kFirmwareFile);
+    efs_unlink(file_of(kFirmwareObject));
 }
 
 // ---- Reading
@@ -301,13 +301,13 @@ std::uint8_t prv_firmware_create(std::uint16_t id, int count, lwm2m_value* value
         drop(object);
         return coap::kBadRequest;
     }
-    efs_unlink(kFirmwareFile);  // it tells of the deleted instance
-    efs_unlink(kDeletedFile);
+    efs_unlink(file_of(kFirmwareObject));  // it tells of the deleted instance
+    efs_unlink(kDeletedMarker);
     return coap::kCreated;
 }
 
 std::uint8_t prv_firmware_delete(std::uint16_t id, lwm2m_object* object) {
-    return delete_and_mark(*object, id, kDeletedFile);
+    return delete_and_mark(*object, id, kDeletedMarker);
 }
 
 // ---- What the device reports
@@ -376,7 +376,7 @@ lwm2m_object* create_firmware_object() {
     object->app_get = prv_firmware_app_get;
     object->change = firmware_change;
     object->clean = drop;
-    if (file_exists(kDeletedFile)) return object;
+    if (file_exists(kDeletedMarker)) return object;
 
     auto* const firmware = object->add<Firmware>(0);
     if (firmware == nullptr) return free_object_firmware(object), nullptr;

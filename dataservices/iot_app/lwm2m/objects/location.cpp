@@ -15,7 +15,7 @@ using namespace lwm2m_client;
 
 namespace {
 
-constexpr char kDeletedMarker[] = "/datatx/lwm2m/location_obj_delete_pr";
+constexpr const char* kDeletedMarker = marker_of(kLocationObject);
 
 enum Resource : std::uint16_t {
     kLatitude,

@@ -15,7 +15,7 @@ using namespace lwm2m_client::monitoring;
 
 namespace {
 
-constexpr char kDeletedMarker[] = "/datatx/lwm2m/conn_mon_obj_obj_delete_pr";
+constexpr const char* kDeletedMarker = marker_of(kConnectivityMonitoringObject);
 
 enum Resource : std::uint16_t {
     kBearer = 0,

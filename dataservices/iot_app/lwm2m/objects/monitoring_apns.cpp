@@ -13,7 +13,7 @@ using namespace lwm2m_client::monitoring;
 
 namespace {
 
-constexpr char kFile[] = "/datatx/lwm2m/conn_mon_obj_pr";
+constexpr const char* kFile = file_of(kConnectivityMonitoringObject);
 constexpr char kCannotOpen[] = "failed to open connectivity monitoring persistence file\n";
 constexpr std::size_t kSlotSize = 150;  // one for each id
 

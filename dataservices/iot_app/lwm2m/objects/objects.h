@@ -99,14 +99,6 @@ void apn_conn_event_cb(dss_handle call, std::uint16_t instance_id, std::uint8_t 
 // ---- 5, Firmware Update; 9, Software Management; 15, Device Capability Management. They keep
 // the state, and hand what a server writes or executes to the applications that observe it.
 
-namespace lwm2m_client {
-
-inline constexpr char kFirmwareFile[] = "/datatx/lwm2m/firmware_obj_pr";
-inline constexpr char kSoftwareFile[] = "/datatx/lwm2m/software_mgnt_obj_pr";
-inline constexpr char kCapabilityFile[] = "/datatx/lwm2m/device_cap_mgnt_obj_pr";
-
-}  // namespace lwm2m_client
-
 lwm2m_object* create_firmware_object();  // with its instance, unless that is marked as deleted
 void free_object_firmware(lwm2m_object* object);
 

@@ -78,14 +78,14 @@ TEST(FirmwareObject, KeepsWhatTheApplicationReports) {
             EXPECT_EQ(client.set("/5/0/5", number(10)), 0);
             EXPECT_EQ(client.set("/5/0/3", text_value("1")), 0);
         }
-        EXPECT_EQ(content(kFirmwareFile),
+        EXPECT_EQ(content(file_of(kFirmwareObject)),
                   from_hex("06000000016e 0100000000 0700000000 030000000100 050000000109"
                            "090000000100 080000000402000000"));
         EXPECT_EQ(Life().values("/5/0"), "1='' 3=0 5=9 6='n' 7='' 8[0=2] 9=0");
 
-        put_file(kFirmwareFile, from_hex("06000000016e 0300"));
+        put_file(file_of(kFirmwareObject), from_hex("06000000016e 0300"));
         EXPECT_EQ(Life().get("/5/0/6"), "");
-        EXPECT_FALSE(file_exists(kFirmwareFile));
+        EXPECT_FALSE(file_exists(file_of(kFirmwareObject)));
 
         EXPECT_EQ(Life().remove("/5/0"), kDeleted);
         EXPECT_EQ(Life().get("/5/0/3"), "4.04");
@@ -142,11 +142,11 @@ TEST(SoftwareObject, ItsRecordHasNoPasswordInTheClear) {
         std::string record(1284, '\0');
         record[0] = record[1282] = 1, record[2] = 'A', record[257] = '1', record[514] = '\xC8';
         record.replace(772, 11, "\1lwm2m_sw_1");
-        EXPECT_EQ(content(kSoftwareFile), record);
+        EXPECT_EQ(content(file_of(kSoftwareObject)), record);
 
         EXPECT_EQ(Life().remove("/9/1"), kDeleted);
         EXPECT_EQ(Life().get("/9/1/0"), "4.04");
-        EXPECT_EQ(content(kSoftwareFile).size(), record.size());
+        EXPECT_EQ(content(file_of(kSoftwareObject)).size(), record.size());
     });
 }
 
@@ -169,13 +169,13 @@ TEST(CapabilityObject, IsSwitchedOnceAndKeepsItsRecord) {
         }
         std::string record(390, '\0');
         record[0] = 3, record[2] = 'P', record[130] = 2, record[388] = record[389] = 1;
-        EXPECT_EQ(content(kCapabilityFile), record);
+        EXPECT_EQ(content(file_of(kCapabilityObject)), record);
 
         EXPECT_EQ(Life().set("/15/3/0", text_value(std::string(200, 'x'))), 1);
         EXPECT_EQ(Life().get("/15/3/0"), std::string(127, 'x'));
         EXPECT_EQ(Life().remove("/15/3"), kDeleted);
         EXPECT_EQ(Life().create("/15", kCapabilityThree), kCreated);
-        EXPECT_EQ(content(kCapabilityFile).size(), record.size());
+        EXPECT_EQ(content(file_of(kCapabilityObject)).size(), record.size());
     });
 }
 

@@ -147,7 +147,7 @@ TEST(AccessControl, MergesOrReplacesEntriesAndKeepsFour) {
             EXPECT_EQ(client.write("/2/2", "c10004 c4030000ffff"), kChanged);
         }
         const auto record = [] {
-            return to_hex(testing_efs::content(kAccessControlFile).substr(68));
+            return to_hex(testing_efs::content(file_of(kAccessControlObject)).substr(68));
         };
         EXPECT_EQ(record(), "020004000000ffff01000100650002000100ff000800" + std::string(24, '0'));
         Client client;
@@ -247,7 +247,7 @@ TEST(Bootstrap, WritesGoWhereThePathSaysAndAnAccountIsDeletedWhole) {
 
         EXPECT_EQ(client.remove("/0/3"), kDeleted);
         EXPECT_EQ(discover(1), R"(lwm2m="1.1",</1/0>;ssid=101)");
-        EXPECT_EQ(testing_efs::content(kSecurityFile)[1158 + 285], 0);
+        EXPECT_EQ(testing_efs::content(file_of(kSecurityObject))[1158 + 285], 0);
     });
 }
 

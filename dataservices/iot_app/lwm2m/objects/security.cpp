@@ -338,7 +338,7 @@ int store_security_persistent_info(security_instance* instance, bool in_use) {
         LWM2M_LOG_NULL_ARGUMENT();
         return -1;
     }
-    File file(kSecurityFile, kEfsWrite | kEfsCreate);
+    File file(file_of(kSecurityObject), kEfsWrite | kEfsCreate);
     if (!file.is_open()) {
         LWM2M_LOG(ERROR, "failed to open security persistence file");
         return -1;
@@ -361,7 +361,7 @@ int load_security_persistent_info(lwm2m_object* object) {
     }
     bool is_foreign = false;
     int result = -1;
-    if (File file(kSecurityFile, kEfsRead); file.is_open()) {
+    if (File file(file_of(kSecurityObject), kEfsRead); file.is_open()) {
         result = load_records<kRecordSize>(
             file, *object, [&](ByteReader& in) { return load_record(in, *object, &is_foreign); });
     } else {

@@ -449,7 +449,7 @@ int store_server_persistent_info(server_instance* instance, bool in_use) {
         LWM2M_LOG_NULL_ARGUMENT();
         return -1;
     }
-    File file(kServerFile, kEfsWrite | kEfsCreate);
+    File file(file_of(kServerObject), kEfsWrite | kEfsCreate);
     if (!file.is_open()) {
         LWM2M_LOG(ERROR, "failed to open server persistence file");
         return -1;
@@ -466,7 +466,7 @@ int load_server_persistent_info(lwm2m_object* object) {
         LWM2M_LOG_NULL_ARGUMENT();
         return -1;
     }
-    File file(kServerFile, kEfsRead);
+    File file(file_of(kServerObject), kEfsRead);
     if (!file.is_open()) {
         LWM2M_LOG(ERROR, "failed to open server persistence file");
         return -1;

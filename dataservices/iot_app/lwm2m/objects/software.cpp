@@ -105,7 +105,7 @@ bool load_record(ByteReader& in, lwm2m_object& object) {
 }
 
 int store_software_mgnt_persistent_info(Software& software, bool in_use) {
-    File file(kSoftwareFile, kEfsReadWrite | kEfsCreate);
+    File file(file_of(kSoftwareObject), kEfsReadWrite | kEfsCreate);
     if (!file.is_open()) {
         LWM2M_LOG(ERROR,
                   "soft_mgnt_debug : store_software_mgnt_persistent_info : failed to open software "
@@ -342,7 +342,7 @@ lwm2m_object* get_object_softwaremgnt() {
 
 int load_software_mgnt_persistent_info(lwm2m_object* object) {
     if (object == nullptr) return LWM2M_LOG_NULL_ARGUMENT(), -1;
-    File file(kSoftwareFile, kEfsRead);
+    File file(file_of(kSoftwareObject), kEfsRead);
     if (!file.is_open()) {
         LWM2M_LOG(ERROR, " soft_mgnt_debug : load_software_mgnt_persistent_info : EFAILURE == fd");
         return -1;

@@ -13,7 +13,7 @@ using namespace lwm2m_client;
 
 namespace {
 
-constexpr char kDeletedMarker[] = "/datatx/lwm2m/conn_stat_obj_delete_pr";
+constexpr const char* kDeletedMarker = marker_of(kConnectivityStatisticsObject);
 constexpr std::uint64_t kKilobyte = 1024;
 
 enum Resource : std::uint16_t {

@@ -84,7 +84,7 @@ class Client {
         lwm2m_object* const servers = add(create_server_object());
         lwm2m_object* const access = add(create_acl_object());
         lwm2m_object* const profiles = add(create_apn_conn_object());
-        if (lwm2m_client::file_exists(lwm2m_client::kSecurityFile)) {
+        if (lwm2m_client::file_exists(lwm2m_client::file_of(lwm2m_client::kSecurityObject))) {
             load_security_persistent_info(security);
             load_server_persistent_info(servers);
             load_acl_persistent_info(access);

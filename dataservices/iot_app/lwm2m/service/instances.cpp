@@ -18,7 +18,7 @@ namespace {
 constexpr std::uint32_t kAppend = kEfsWrite | kEfsCreate | kEfsAppend;
 
 bool is_reserved(std::uint16_t id) {
-    return id <= kConnectivityStatisticsObject && id != kFirmwareObject;
+    return is_client_object(id) && !allows(id, kFirmwareCreatable);
 }
 
 void unlist(registered_extobj_info& object, std::uint16_t instance_id) {

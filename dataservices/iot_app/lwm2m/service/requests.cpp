@@ -15,8 +15,6 @@ namespace {
 
 constexpr std::uint8_t kMessageCallbackId = 79, kFirstObserveId = 80, kSecondObserveId = 83;
 constexpr std::uint32_t kLongestUrl = 512;
-constexpr std::uint16_t kSettableObjects[] = {kDeviceObject, kSoftwareObject, kCellularObject,
-                                              kApnProfileObject, kCapabilityObject};
 constexpr std::uint16_t kSettableOfDevice[] = {0, 1, 22};
 
 // No handle, and a client that does not run, are the operation's to answer.
@@ -52,8 +50,7 @@ int check_observable(const char* operation, const lwm2m_id_list<Id>* paths, cons
     if (copier.result() != 0) return copier.result();
     if (paths == nullptr) return LWM2M_BAD_PARAMETER;
     for (const lwm2m_id_node<Id>& node : each(paths->ids)) {
-        if (node.object_id != kSoftwareObject && node.object_id != kCapabilityObject)
-            return refuse_object(operation, node.object_id);
+        if (!allows(node.object_id, kObservable)) return refuse_object(operation, node.object_id);
     }
     return LWM2M_OK;
 }
@@ -93,7 +90,7 @@ int create(lwm2m_handle handle, const Data* given) {
     Copier copier = Copier::from_calling_module();
     const Data* const data = copier.object<Data>(given);
     if (copier.result() != 0) return bad_data(copier);
-    if (data != nullptr && data->id <= kConnectivityStatisticsObject)
+    if (data != nullptr && is_client_object(data->id) && !allows(data->id, kCreatable))
         return refuse_object("Create operation", data->id);
     return Create(handle, data);
 }
@@ -103,8 +100,11 @@ int remove(lwm2m_handle handle, const lwm2m_id_list<Id>* given) {
     Copier copier = Copier::from_calling_module();
     const auto* const paths = copier.paths(given);
     if (copier.result() != 0) return copier.result();
-    if (paths && paths->ids && paths->ids->object_id <= kConnectivityStatisticsObject)
-        return refuse_object("Delete operation", paths->ids->object_id);
+    if (paths != nullptr && paths->ids != nullptr) {
+        const std::uint16_t id = paths->ids->object_id;
+        if (is_client_object(id) && !allows(id, kCreatable))
+            return refuse_object("Delete operation", id);
+    }
     return Delete(handle, paths);
 }
 
@@ -121,8 +121,7 @@ int set(lwm2m_handle handle, const Data* given) {
     const Data* const data = copier.object<Data>(given);
     if (copier.result() != 0) return bad_data(copier);
     if (data == nullptr || data->instances == nullptr) return LWM2M_BAD_PARAMETER;
-    if (std::ranges::count(kSettableObjects, data->id) == 0)
-        return refuse_object("Set operation", data->id);
+    if (!allows(data->id, kSettable)) return refuse_object("Set operation", data->id);
     for (const lwm2m_resource_info& resource : each(data->instances->resources)) {
         if (data->id != kDeviceObject || std::ranges::count(kSettableOfDevice, resource.id) != 0)
             continue;

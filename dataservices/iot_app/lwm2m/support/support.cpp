@@ -6,32 +6,10 @@
 
 #include "core/memory/heap.h"
 #include "core/services/time/time.h"
-#include "core/storage/efs/efs.h"
 
 namespace {
 
 constexpr std::uint32_t kPrintLine = 171;  // what the host's tools know these messages by
-
-constexpr const char* kPersistenceFiles[] = {
-    "/datatx/lwm2m/version_pr",
-    "/datatx/lwm2m/security_obj_pr",
-    "/datatx/lwm2m/server_obj_pr",
-    "/datatx/lwm2m/acl_obj_pr",
-    "/datatx/lwm2m/device_obj_pr",
-    "/datatx/lwm2m/firmware_obj_pr",
-    "/datatx/lwm2m/m2m_regstatus",
-    "/datatx/lwm2m/observation_pr",
-    "/datatx/lwm2m/apn_conn_obj_pr",
-    "/datatx/lwm2m/software_mgnt_obj_pr",
-    "/datatx/lwm2m/device_cap_mgnt_obj_pr",
-    "/datatx/lwm2m/cell_nw_conn_obj_pr",
-    "/datatx/lwm2m/location_obj_delete_pr",
-    "/datatx/lwm2m/device_obj_delete_pr",
-    "/datatx/lwm2m/conn_mon_obj_obj_delete_pr",
-    "/datatx/lwm2m/conn_stat_obj_delete_pr",
-    "/datatx/lwm2m/firmware_obj_delete_pr",
-    "/datatx/lwm2m/registed_ext_obj_pr",
-};
 
 char state_line[256];
 
@@ -83,7 +61,3 @@ int lwm2m_isspace(int character) {
 }
 
 std::uint32_t lwm2m_gettime() { return time_get_secs(); }
-
-void lwm2m_remove_persistence_files() {
-    for (const char* path : kPersistenceFiles) efs_unlink(path);
-}

@@ -91,9 +91,3 @@ std::uint16_t lwm2m_idlist_count(const Node* head) {
     for (; head != nullptr; head = head->next) ++count;
     return count;
 }
-
-// ---- Files
-
-// What the client has learnt and stored. Its configuration, credentials, bootstrap status and the
-// files of applications stay.
-void lwm2m_remove_persistence_files();

@@ -2,10 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "core/kernel/testing.h"
 #include "core/services/msg/testing.h"
-#include "core/storage/efs/testing.h"
-#include "platform/flash/testing.h"
 
 namespace {
 
@@ -56,24 +53,6 @@ TEST(Support, PrintsWithoutThePrefixAndRecordsOnlyWhenEnabled) {
     EXPECT_EQ(lwm2m_state_line(), std::string(255, ' '));
     testing_msg::capture(nullptr);
     EXPECT_EQ(log, "step 7\n");
-}
-
-TEST(Support, ThePurgeKeepsWhatIsNotTheClientsToForget) {
-    const testing_flash::Folder folder;
-    testing_kernel::run([] {
-        const std::pair<std::string, const char*> files[] = {
-            {"version_pr", "(none)"}, {"registed_ext_obj_pr", "(none)"}, {"conn_mon_obj_pr", "x"},
-            {"m2m_bststus", "x"},     {"application_obj_pr", "x"},
-        };
-        for (const auto& [name, _] : files) {
-            const std::string path = "/datatx/lwm2m/" + name;
-            ASSERT_EQ(efs_put(path.c_str(), "x", 1, kEfsCreate | kEfsDirectories, 0644), 0);
-        }
-        lwm2m_remove_persistence_files();
-        for (const auto& [name, left] : files) {
-            EXPECT_EQ(testing_efs::content("/datatx/lwm2m/" + name), left) << name;
-        }
-    });
 }
 
 }  // namespace
