@@ -41,6 +41,21 @@ struct iotapp_pcx_listeners_type {
 };
 extern iotapp_pcx_listeners_type iotapp_pcx_listeners;
 
+// For who holds a lock that others wait for: while it is in scope, all questions of this thread
+// together wait no longer than that. Only one thread at a time has one; an inner one changes
+// nothing.
+class ModemPatience {
+  public:
+    explicit ModemPatience(std::uint32_t ms);
+    ~ModemPatience();
+    ModemPatience(const ModemPatience&) = delete;
+    ModemPatience& operator=(const ModemPatience&) = delete;
+
+  private:
+    const bool is_outer_;
+};
+std::uint32_t iotapp_modem_wait_ms(std::uint32_t most);  // for the next question of this thread
+
 // ---- What the last answers and indications have said about the network
 
 enum iotapp_rat : std::uint8_t { kRatLte = 1, kRatGsm = 2, kRatWcdma = 3 };

@@ -1,8 +1,12 @@
 #include "dataservices/iot_app/pcx/shared.h"
 
+#include <algorithm>
 #include <cstdarg>
 #include <cstdio>
 #include <utility>
+
+#include "core/kernel/threads.h"
+#include "core/kernel/time_counts.h"
 
 iotapp_pcx_listeners_type iotapp_pcx_listeners;
 
@@ -12,6 +16,14 @@ namespace iotapp {
 namespace {
 
 constexpr std::uint32_t kNotifiedLength = 16;
+constexpr std::uint32_t kLeastWaitMs = 10;
+
+struct {
+    kron_thread_t thread;
+    std::uint64_t until_ms;
+} hurry;
+
+std::uint64_t now_ms() { return kron_sysclock_get_ticks() / kKronCountsPerMs; }
 
 void notify(const device_info_record& record) {
     if (iotapp_pcx_listeners.notify != nullptr) iotapp_pcx_listeners.notify(record);
@@ -91,3 +103,18 @@ void notify_service(bool has_service) {
 }
 
 }  // namespace iotapp
+
+ModemPatience::ModemPatience(std::uint32_t ms) : is_outer_(iotapp::hurry.thread == nullptr) {
+    if (is_outer_) iotapp::hurry = {kron_thread_get_id(), iotapp::now_ms() + ms};
+}
+
+ModemPatience::~ModemPatience() {
+    if (is_outer_) iotapp::hurry.thread = nullptr;
+}
+
+std::uint32_t iotapp_modem_wait_ms(std::uint32_t most) {
+    using namespace iotapp;
+    if (hurry.thread == nullptr || hurry.thread != kron_thread_get_id()) return most;
+    const std::uint64_t now = now_ms();
+    return std::min<std::uint64_t>(std::max(hurry.until_ms, now + kLeastWaitMs) - now, most);
+}

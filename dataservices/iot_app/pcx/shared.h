@@ -73,6 +73,7 @@ class Service {
     Answer<Response> ask_within(std::uint32_t timeout_ms, std::uint32_t message,
                                 const Request& request, const char* caller) const {
         Answer<Response> answer;
+        timeout_ms = iotapp_modem_wait_ms(timeout_ms);
         if (answer.response == nullptr) {
             log_no_memory();
             return answer;

@@ -13,6 +13,9 @@ struct lwm2m_data;
 
 namespace lwm2m_client {
 
+// Some values are the modem's, and everybody waits while they are read.
+inline constexpr std::uint32_t kModemPatienceMs = 2000;
+
 // In place of a resource instance: the path names none.
 inline constexpr std::uint16_t kWholeResource = kNoId;
 

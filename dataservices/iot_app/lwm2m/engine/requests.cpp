@@ -6,6 +6,7 @@
 #include "dataservices/iot_app/lwm2m/engine/access.h"
 #include "dataservices/iot_app/lwm2m/engine/discover.h"
 #include "dataservices/iot_app/lwm2m/engine/hooks.h"
+#include "dataservices/iot_app/pcx/clients.h"
 
 IOTAPP_LOG_SOURCE("objects");
 
@@ -271,6 +272,7 @@ std::uint8_t object_read(lwm2m_context* context, lwm2m_uri* path, std::uint16_t*
 std::uint8_t object_readData(lwm2m_context* context, const lwm2m_uri* path, int* count,
                              lwm2m_value** values, lwm2m_server* server) {
     if (!context || !path || !count || !values) return missing_argument();
+    const ModemPatience patience(kModemPatienceMs);
     *count = 0;
     *values = nullptr;
     lwm2m_object* const object = object_of(*context, *path);
@@ -394,6 +396,7 @@ std::uint8_t object_discover(lwm2m_context* context, lwm2m_uri* path, std::uint8
     lwm2m_object* const object = object_of(*context, *path);
     if (const std::uint8_t refusal = lacks(object, &lwm2m_object::discover)) return refusal;
 
+    const ModemPatience patience(kModemPatienceMs);
     Values values;
     std::uint8_t result;
     if (path->has(LWM2M_URI_INSTANCE)) {
