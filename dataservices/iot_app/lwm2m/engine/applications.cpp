@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "dataservices/iot_app/lwm2m/engine/hooks.h"
+#include "dataservices/iot_app/pcx/clients.h"
 
 IOTAPP_LOG_SOURCE("objects");
 
@@ -79,6 +80,7 @@ int lwm2m_client::get_for_application(std::uint8_t flags, std::uint32_t ids, lwm
         return -1;
     }
 
+    const ModemPatience patience(kModemPatienceMs);
     int count = is_resource ? 1 : 0;
     lwm2m_value* values = value_array_new(count);
     if (is_resource && values == nullptr) return -1;
@@ -102,14 +104,14 @@ bool lwm2m_client::value_to_set(const lwm2m_data* request, std::uint16_t* instan
     return true;
 }
 
-void lwm2m_client::hand_to_observers(std::uint16_t object_id, std::uint16_t instance_id,
+bool lwm2m_client::hand_to_observers(std::uint16_t object_id, std::uint16_t instance_id,
                                      const lwm2m_value& value) {
-    if (hooks.tell_observers == nullptr) return;
+    if (hooks.tell_observers == nullptr) return false;
     lwm2m_resource_info resource = as_resource(value);
     lwm2m_instance_info instance{nullptr, instance_id, 1, &resource};
     const lwm2m_data data{nullptr, object_id, 1, &instance};
-    hooks.tell_observers(path_of(object_id, instance_id, value.id).flags, object_id, instance_id,
-                         value.id, &data);
+    return hooks.tell_observers(path_of(object_id, instance_id, value.id).flags, object_id,
+                                instance_id, value.id, &data) == 1;
 }
 
 lwm2m_value lwm2m_client::as_value(const lwm2m_resource_info& resource) {

@@ -165,9 +165,9 @@ lwm2m_app_get_callback get_for_application;
 [[nodiscard]] bool value_to_set(const lwm2m_data* request, std::uint16_t* instance_id,
                                 lwm2m_value* value);
 
-// For the applications that observe the resource. They may change the object, or delete the
-// instance.
-void hand_to_observers(std::uint16_t object_id, std::uint16_t instance_id,
+// For the applications that observe the resource; whether one has taken it. They may change the
+// object, or delete the instance.
+bool hand_to_observers(std::uint16_t object_id, std::uint16_t instance_id,
                        const lwm2m_value& value);
 
 // The same value in the other record. They share its bytes and children.

@@ -28,7 +28,7 @@ struct Hooks {
     // What a discover shows for an application's object; null for nothing.
     const lwm2m_attributes* (*find_application_attributes)(const lwm2m_uri* path);
 
-    // Those who observe a resource of objects 5, 9 and 15. 1 when the last of them has agreed.
+    // Those who observe a resource of objects 5, 9 and 15. 1 when one of them has taken it.
     int (*tell_observers)(std::uint8_t mask, std::uint16_t object_id, std::uint16_t instance_id,
                           std::uint16_t resource_id, const lwm2m_data* data);
 

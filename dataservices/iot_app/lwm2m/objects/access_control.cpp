@@ -148,8 +148,8 @@ std::uint8_t prv_write_resources(std::uint16_t id, Values values, lwm2m_object& 
     const std::uint8_t result = write_each(
         values, [&](const lwm2m_value& value) { return set_value(value, *instance, write); });
     refresh_acl_shortcuts(context(), &object);
-    if (result == coap::kChanged) store_acl_persistent_info(instance, true);
-    return result;
+    if (result != coap::kChanged) return result;
+    return store_acl_persistent_info(instance, true) == 0 ? result : +coap::kInternalError;
 }
 
 bool prv_acl_check_write_access(Values values, bool is_bootstrap) {
@@ -186,12 +186,11 @@ std::uint8_t prv_create(std::uint16_t id, int count, lwm2m_value* values, lwm2m_
     }
     if (!is_new_id(*object, id)) return coap::kBadRequest;
     if (object->add<acl_instance>(id) == nullptr) return coap::kInternalError;
-    if (prv_write_resources(id, given, *object, {true, kWholeResource, coap::kPut}) ==
-        coap::kChanged) {
-        return coap::kCreated;
-    }
+    const std::uint8_t result =
+        prv_write_resources(id, given, *object, {true, kWholeResource, coap::kPut});
+    if (result == coap::kChanged) return coap::kCreated;
     drop(*object, id);
-    return coap::kBadRequest;
+    return refusal_of_create(result);
 }
 
 std::uint8_t prv_delete(std::uint16_t id, lwm2m_object* object) {

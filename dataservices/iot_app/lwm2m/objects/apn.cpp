@@ -76,11 +76,16 @@ Profile* add_profile(lwm2m_object& object, std::uint16_t id) {
 }
 
 void destroy(Profile* profile) {
-    cancel_modem_change(*profile);
     lwm2m_idlist_free(profile->attempts);
     for (lwm2m_resinst_str* list : profile->addresses) lwm2m_idlist_free(list);
     tls::wipe(profile->secret, sizeof profile->secret);
     lwm2m_free(profile);
+}
+
+// One in the clear moves into the store when the record is written next.
+void take_stored_secret(Profile& profile) {
+    load_secret(profile.secret_field, profile.secret);
+    profile.is_secret_stored = profile.secret_field[0] < ' ';
 }
 
 // ---- The file
@@ -119,10 +124,7 @@ bool load_record(ByteReader& in, lwm2m_object& object) {
     in.skip(kReservedField);
     if (const std::uint8_t type = in.u8(); type <= kHighestChoice) profile->pdn_type = type;
     profile->is_enabled = in.u8() != 0;
-
-    load_secret(profile->secret_field, profile->secret);
-    // One in the clear moves into the store when the record is written next.
-    profile->is_secret_stored = profile->secret_field[0] < ' ';
+    take_stored_secret(*profile);
     return true;
 }
 
@@ -135,13 +137,14 @@ int store_apn_conn_persistent_info(Profile& profile, bool in_use) {
     if (!in_use) {
         std::ranges::fill(profile.secret_field, 0);
     } else if (!profile.is_secret_stored) {
-        store_secret(kApnSecretPrefix, profile.id, profile.secret, profile.secret_field);
-        profile.is_secret_stored = profile.secret_field[0] != 0 || profile.secret[0] == '\0';
+        profile.is_secret_stored =
+            store_secret(kApnSecretPrefix, profile.id, profile.secret, profile.secret_field);
     }
     std::uint8_t record[kRecordSize];
     put_record(ByteWriter(record), profile, in_use);
     const auto place = find_place<kRecordSize>(file, profile.id);
-    if (place && file.write_record(*place, record)) return 0;
+    const bool has_secret = profile.is_secret_stored || !in_use;
+    if (place && file.write_record(*place, record) && has_secret) return 0;
     LWM2M_LOG(ERROR, " failed to store persistent value of apn conn instance");
     return -1;
 }
@@ -286,8 +289,10 @@ std::uint8_t prv_apn_conn_write_resources(Profile& profile, Values values, std::
         values, [&](const lwm2m_value& value) { return set_value(value, profile, method); });
     if (result != coap::kChanged) return result;
     if (profile.is_apn_written && !schedule_modem_change(profile)) return coap::kBadRequest;
-    store_apn_conn_persistent_info(profile, true);
-    return result;
+    if (store_apn_conn_persistent_info(profile, true) == 0) return result;
+    take_stored_secret(profile);
+    if (profile.is_apn_written) (void)schedule_modem_change(profile);
+    return coap::kInternalError;
 }
 
 // The servers that use a profile must connect anew when it is switched on or off.
@@ -354,11 +359,12 @@ std::uint8_t prv_apn_conn_create(std::uint16_t id, int count, lwm2m_value* value
     if (!is_new_id(*object, id)) return coap::kBadRequest;
     Profile* const profile = add_profile(*object, id);
     if (profile == nullptr) return coap::kInternalError;
-    if (prv_apn_conn_write_resources(*profile, given, coap::kPost) == coap::kChanged) {
-        return coap::kCreated;
-    }
+    const std::uint8_t result = prv_apn_conn_write_resources(*profile, given, coap::kPost);
+    if (result == coap::kChanged) return coap::kCreated;
+    cancel_modem_change(*profile);
     destroy(object->take<Profile>(id));
-    return coap::kBadRequest;
+    delete_secret(kApnSecretPrefix, id);
+    return refusal_of_create(result);
 }
 
 std::uint8_t prv_apn_conn_delete(std::uint16_t id, lwm2m_object* object) {
@@ -366,6 +372,7 @@ std::uint8_t prv_apn_conn_delete(std::uint16_t id, lwm2m_object* object) {
     if (profile == nullptr) return coap::kNotFound;
     store_apn_conn_persistent_info(*profile, false);
     delete_secret(kApnSecretPrefix, id);
+    cancel_modem_change(*profile);
     destroy(profile);
     return coap::kDeleted;
 }

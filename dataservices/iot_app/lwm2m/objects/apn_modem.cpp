@@ -1,6 +1,7 @@
 // A profile's counterpart in the modem. A change waits a moment on a timer, so that writes in quick
 // succession make one request; the timer hands it to a task that may wait for the modem. Neither
 // takes the engine's lock: the list of changes is edited between two kernel calls.
+#include <algorithm>
 #include <cstring>
 #include <utility>
 
@@ -16,7 +17,7 @@ IOTAPP_LOG_SOURCE("object_apn_connection");
 namespace lwm2m_client::apn {
 namespace {
 
-constexpr std::uint32_t kDelayMs = 10;
+constexpr std::uint32_t kDelayMs = 10, kFirstRetryMs = 5000, kLongestRetryMs = 3'600'000;
 constexpr std::uint32_t kModemWaitMs = 10'000;
 constexpr std::uint32_t kWorkPriority = 2;
 
@@ -24,6 +25,7 @@ struct Change {
     Change* next;
     std::uint16_t id;  // of the instance
     bool is_due;
+    std::uint32_t delay_ms;
     timer_type timer;
     wds_profile_request request;
 };
@@ -31,7 +33,8 @@ struct Change {
 struct {
     Change* changes = nullptr;
     dsr_t work = nullptr;
-    bool is_sending = false;  // two tasks run such work, and requests must keep their order
+    bool is_sending = false;        // two tasks run such work, and requests must keep their order
+    std::uint16_t sent_id = kNoId;  // of the change that the modem has, unless it was cancelled
 } g;
 
 std::uint32_t pdp_type_of(const Profile& profile) {
@@ -44,7 +47,8 @@ std::uint32_t pdp_type_of(const Profile& profile) {
 template <class Request, class Response>
 bool ask(std::uint32_t message, const Request& request, Response* response) {
     return pcx_client_send_msg_sync(iotapp_pcx_wds_client(), message, &request, sizeof request,
-                                    response, sizeof *response, kModemWaitMs) == kPcxOk &&
+                                    response, sizeof *response,
+                                    iotapp_modem_wait_ms(kModemWaitMs)) == kPcxOk &&
            response->result == 0;
 }
 
@@ -115,14 +119,26 @@ Change* take_due() {
     return nullptr;
 }
 
+void start(Change* change);
+
+// The server has been told that its change is made.
+void try_later(Change* change) {
+    const bool is_obsolete =
+        g.sent_id != change->id || lwm2m_idlist_find(g.changes, change->id) != nullptr;
+    if (is_obsolete) return discard(change);
+    change->delay_ms = std::clamp(change->delay_ms * 2, kFirstRetryMs, kLongestRetryMs);
+    start(change);
+}
+
 void apn_conn_profile_apply_cb(void*, std::uint32_t) {
     if (std::exchange(g.is_sending, true)) return;
     while (Change* const change = take_due()) {
+        g.sent_id = change->id;
         const wds_profile_request* const request = &change->request;
         const int result = request->action == kProfileCreate ? wds_set_profile_params(request)
                                                              : wds_profile_request_238(request);
         LWM2M_LOG(HIGH, "Profile action result %d", result);
-        discard(change);
+        result == 0 ? discard(change) : try_later(change);
     }
     g.is_sending = false;
 }
@@ -139,7 +155,7 @@ void start(Change* change) {
     change->is_due = false;
     timer_def_osal(&change->timer, &timer_group, kTimerNotifyFunc1, on_timer, id);
     g.changes = lwm2m_idlist_add(g.changes, change);
-    if (timer_try_set_64(&change->timer, kDelayMs, 0, units::kMilliseconds) != kTimerOk)
+    if (timer_try_set_64(&change->timer, change->delay_ms, 0, units::kMilliseconds) != kTimerOk)
         on_timer(id);
 }
 
@@ -153,6 +169,7 @@ Change* plan_change(const Profile& profile) {
     if (change == nullptr) return nullptr;
 
     wds_profile_request& request = change->request;
+    change->delay_ms = kDelayMs;
     change->id = request.instance = profile.id;
     request.action = static_cast<wds_profile_action>(action);
     request.pdp_type = pdp_type;
@@ -189,7 +206,10 @@ bool schedule_modem_change(const Profile& profile) {
     return newer != nullptr;
 }
 
-void cancel_modem_change(const Profile& profile) { discard(take(profile.id)); }
+void cancel_modem_change(const Profile& profile) {
+    discard(take(profile.id));
+    if (g.sent_id == profile.id) g.sent_id = kNoId;
+}
 
 void refresh_enable_status(Profile& profile) {
     if (lwm2m_idlist_find(g.changes, profile.id) != nullptr) return;  // the modem is behind

@@ -35,10 +35,11 @@ struct Capability : lwm2m_instance {
     bool notifies;
 };
 
-void tell_application(std::uint16_t id, std::uint16_t resource, bool flag) {
+// Whether one has taken it.
+bool tell_application(std::uint16_t id, std::uint16_t resource, bool flag) {
     lwm2m_value value = empty_value(resource);
     value_set_bool(flag, &value);
-    hand_to_observers(kCapabilityObject, id, value);
+    return hand_to_observers(kCapabilityObject, id, value);
 }
 
 // ---- The file
@@ -159,6 +160,7 @@ std::uint8_t write_notifies(const lwm2m_value& value, Capability& capability) {
     if (take_bool(value, capability.notifies) != coap::kChanged)
         return LWM2M_LOG(ERROR, "Failed to decode boolean value fror devcap\n"), coap::kBadRequest;
     LWM2M_LOG(HIGH, "Value Notifying to Application  %d\n", capability.notifies);
+    // It holds for the client's own notifications, with or without an application.
     tell_application(capability.id, kNotifies, capability.notifies);
     return coap::kChanged;
 }
@@ -176,8 +178,8 @@ std::uint8_t prv_devicecap_write(std::uint16_t id, int count, lwm2m_value* value
     });
     const auto* const capability = object->find<Capability>(id);
     if (capability == nullptr) return coap::kNotFound;
-    if (result == coap::kChanged) store_devicecap_persistent_info(*capability, true);
-    return result;
+    if (result != coap::kChanged) return result;
+    return store_devicecap_persistent_info(*capability, true) == 0 ? result : +coap::kInternalError;
 }
 
 std::uint8_t prv_devicecap_write_resources(Capability& capability, Values values) {
@@ -211,20 +213,24 @@ int prv_devicecap_set(const lwm2m_data* request, lwm2m_object* object) {
 
 // ---- The other operations
 
-// The new state is not stored.
-std::uint8_t prv_change_device_status(Capability& capability, std::uint16_t command) {
-    if (capability.is_enabled == (command == kEnable)) return coap::kNotAcceptable;
-    capability.is_enabled = command == kEnable;
-    tell_application(capability.id, command, capability.is_enabled);
+// The application switches; the new state is not stored.
+std::uint8_t prv_change_device_status(lwm2m_object& object, std::uint16_t id,
+                                      std::uint16_t command) {
+    const bool enables = command == kEnable;
+    if (object.find<Capability>(id)->is_enabled == enables) return coap::kNotAcceptable;
+    if (!tell_application(id, command, enables)) return coap::kUnavailable;
+    auto* const capability = object.find<Capability>(id);
+    if (capability == nullptr) return coap::kNotFound;
+    capability->is_enabled = enables;
+    report_change(kCapabilityObject, id, kEnabled);
     return coap::kChanged;
 }
 
 std::uint8_t prv_devicecap_execute(std::uint16_t id, std::uint16_t resource, const std::uint8_t*,
                                    std::size_t, lwm2m_object* object) {
-    auto* const capability = object->find<Capability>(id);
-    if (capability == nullptr || resource > kNotifies) return coap::kNotFound;
+    if (object->find(id) == nullptr || resource > kNotifies) return coap::kNotFound;
     if (resource != kEnable && resource != kDisable) return coap::kMethodNotAllowed;
-    return prv_change_device_status(*capability, resource);
+    return prv_change_device_status(*object, id, resource);
 }
 
 std::uint8_t prv_devicecap_create(std::uint16_t id, int count, lwm2m_value* values,
@@ -240,8 +246,9 @@ std::uint8_t prv_devicecap_create(std::uint16_t id, int count, lwm2m_value* valu
         lwm2m_free(object->take(id));
         return coap::kBadRequest;
     }
-    store_devicecap_persistent_info(*capability, true);
-    return coap::kCreated;
+    if (store_devicecap_persistent_info(*capability, true) == 0) return coap::kCreated;
+    lwm2m_free(object->take(id));
+    return coap::kInternalError;
 }
 
 std::uint8_t prv_devicecap_delete(std::uint16_t id, lwm2m_object* object) {

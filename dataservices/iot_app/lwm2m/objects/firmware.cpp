@@ -37,7 +37,6 @@ constexpr const char* kDeletedMarker = marker_of(kFirmwareObject);
 
 struct Report {
     char uri[kTextSize];
-    bool is_update_requested;
     std::uint8_t state;
     std::uint8_t result;
     char name[kTextSize];
@@ -46,7 +45,9 @@ struct Report {
     std::uint8_t delivery_method;
 };
 
-struct Firmware : lwm2m_instance, Report {};
+struct Firmware : lwm2m_instance, Report {
+    Transfer transfer;
+};
 
 bool is_known(std::uint16_t resource) { return std::ranges::count(kAll, resource) != 0; }
 
@@ -239,19 +240,23 @@ std::uint8_t prv_firmware_discover(std::uint16_t id, int* count, lwm2m_value** v
 
 // A block that is not the last has no code of its own: the transfer's handling answers it.
 std::uint8_t write_package(lwm2m_object& object, const lwm2m_value& value) {
-    if (object.find<Firmware>(0)->state > kDownloading) return coap::kMethodNotAllowed;
-    hand_to_observers(kFirmwareObject, 0, value);
-    Firmware* const firmware = object.find<Firmware>(0);
+    Firmware* firmware = object.find<Firmware>(0);
+    if (firmware->state > kDownloading) return coap::kMethodNotAllowed;
+    if (firmware->transfer.check(value) != coap::kChanged) return coap::kIncomplete;
+    if (!hand_to_observers(kFirmwareObject, 0, value)) return coap::kUnavailable;
+    firmware = object.find<Firmware>(0);
     if (firmware == nullptr) return coap::kNotFound;
+    firmware->transfer.note(value);
     firmware->state = lwm2m_client_data.is_last_block ? kDownloaded : kDownloading;
     return lwm2m_client_data.is_last_block ? coap::kChanged : coap::kEmpty;
 }
 
 std::uint8_t write_uri(lwm2m_object& object, const lwm2m_value& value) {
-    Firmware& firmware = *object.find<Firmware>(0);
-    if (firmware.state != kIdle) return coap::kMethodNotAllowed;
-    if (value.value.buffer.length != 0) take_cut_text(value, firmware.uri);
-    hand_to_observers(kFirmwareObject, 0, value);
+    Firmware* firmware = object.find<Firmware>(0);
+    if (firmware->state != kIdle) return coap::kMethodNotAllowed;
+    if (!hand_to_observers(kFirmwareObject, 0, value)) return coap::kUnavailable;
+    firmware = object.find<Firmware>(0);
+    if (firmware != nullptr && value.value.buffer.length != 0) take_cut_text(value, firmware->uri);
     return coap::kChanged;
 }
 
@@ -259,10 +264,9 @@ std::uint8_t prv_firmware_write_resources(lwm2m_object& object, Values values, b
     return write_each(values, [&](const lwm2m_value& value) -> std::uint8_t {
         if (value.id > kPackageUri || object.instances == nullptr) return coap::kNotFound;
         if (!value.has_buffer()) return coap::kBadRequest;
-        if (value.id == kPackageUri) return write_uri(object, value);
-        // A create must name the package; an empty one begins no download.
-        return creates && value.value.buffer.length == 0 ? +coap::kChanged
-                                                         : write_package(object, value);
+        // A create must name both; an empty one begins no download.
+        if (creates && value.value.buffer.length == 0) return coap::kChanged;
+        return value.id == kPackageUri ? write_uri(object, value) : write_package(object, value);
     });
 }
 
@@ -277,12 +281,11 @@ std::uint8_t prv_firmware_write(std::uint16_t id, int count, lwm2m_value* values
 
 std::uint8_t prv_firmware_execute(std::uint16_t id, std::uint16_t resource, const std::uint8_t*,
                                   std::size_t, lwm2m_object* object) {
-    auto* const firmware = object->find<Firmware>(id);
+    const auto* const firmware = object->find<Firmware>(id);
     if (firmware == nullptr || !is_known(resource)) return coap::kNotFound;
     if (resource != kUpdate || firmware->state != kDownloaded) return coap::kMethodNotAllowed;
-    firmware->is_update_requested = true;
-    hand_to_observers(kFirmwareObject, id, empty_value(kUpdate));
-    return coap::kChanged;
+    return hand_to_observers(kFirmwareObject, id, empty_value(kUpdate)) ? coap::kChanged
+                                                                        : coap::kUnavailable;
 }
 
 std::uint8_t prv_firmware_create(std::uint16_t id, int count, lwm2m_value* values,

@@ -13,6 +13,7 @@ std::string& handed() {
     return text;
 }
 std::string heard() { return std::exchange(handed(), ""); }
+bool has_application = true;
 
 std::string content(const char* file) {
     efs_stat_buf status{};
@@ -36,13 +37,24 @@ struct Life : Client {
         hooks.tell_observers = [](std::uint8_t, std::uint16_t, std::uint16_t, std::uint16_t,
                                   const lwm2m_data* data) {
             const lwm2m_value value = as_value(*data->instances->resources);
-            handed() += testing_values::show(1, &value) + ";";
-            return 1;
+            handed() += has_application ? testing_values::show(1, &value) + ";" : "";
+            return int{has_application};
         };
     }
     int block(const char* target, const char* bytes, bool is_last) {
         lwm2m_client_data.is_last_block = is_last;
         return put(target, bytes);
+    }
+    int block(std::uint16_t server, const char* target, int number, bool is_last) {
+        act_as(server);
+        lwm2m_client_data.is_last_block = is_last;
+        coap_message message;
+        coap_message_init(&message, kConfirmable, kPut, 1);
+        coap_set_block1(&message, number, !is_last, 16);
+        const lwm2m_uri uri = path(target);
+        const std::string bytes = std::to_string(server);
+        return object_write(&context, &uri, LWM2M_CONTENT_OPAQUE, &message, bytes.data(),
+                            bytes.size(), kPut, false);
     }
 };
 
@@ -63,6 +75,91 @@ TEST(FirmwareObject, TakesAPackageInItsStatesOnly) {
         EXPECT_EQ(client.put("/5/0/3", "0"), kMethodNotAllowed);
         EXPECT_EQ(heard(), "1='coap://x';0='a';0='b';2;");
         EXPECT_EQ(client.values("/5/0"), "1='coap://x' 3=2 5=0 6='' 7='' 9=0");
+    });
+}
+
+TEST(Packages, ComeWholeFromOneServer) {
+    run([] {
+        put_factory_file(account(0, 101) + account(1, 102));
+        Life client;
+        ASSERT_EQ(client.create("/9", kSoftwareOne), kCreated);
+        for (const char* target : {"/5/0/0", "/9/1/2"}) {
+            EXPECT_LT(client.block(101, target, 0, false), kBadRequest);
+            EXPECT_EQ(client.block(102, target, 1, false), kIncomplete);
+            EXPECT_LT(client.block(102, target, 0, false), kBadRequest);
+            EXPECT_EQ(client.block(101, target, 1, true), kIncomplete);
+            EXPECT_EQ(client.block(102, target, 2, true), kIncomplete);
+            EXPECT_EQ(client.block(102, target, 1, true), kChanged);
+        }
+        EXPECT_EQ(heard(),
+                  "0=0x313031;0=0x313032;0=0x313032;2=0x313031;2=0x313032;2=0x313032;7=2;");
+    });
+}
+
+TEST(Packages, AreRefusedWhenNobodyTakesThem) {
+    run([] {
+        Life client;
+        ASSERT_EQ(client.create("/9", kSoftwareOne), kCreated);
+        ASSERT_EQ(client.create("/15", kCapabilityThree), kCreated);
+        const auto refuses = [&](const auto& request) {
+            const std::string before =
+                client.values("/5/0") + client.values("/9/1") + client.values("/15/3");
+            has_application = false;
+            EXPECT_EQ(request(), kUnavailable);
+            has_application = true;
+            EXPECT_EQ(client.values("/5/0") + client.values("/9/1") + client.values("/15/3"),
+                      before);
+        };
+        for (const char* target : {"/5/0/0", "/5/0/1", "/9/1/2", "/9/1/3"})
+            refuses([&] { return client.block(target, "x", true); });
+        EXPECT_EQ(client.block("/5/0/0", "x", true), kChanged);
+        EXPECT_EQ(client.block("/9/1/2", "x", true), kChanged);
+        ASSERT_EQ(client.set("/9/1/7", number(3)), 1);
+        for (const char* command : {"/5/0/2", "/9/1/4", "/15/3/5"})
+            refuses([&] { return client.execute(command); });
+    });
+}
+
+TEST(Packages, AreNotTakenByAnInstanceThatFetchesOne) {
+    run([] {
+        Life client;
+        ASSERT_EQ(client.create("/9", kSoftwareOne), kCreated);
+        ASSERT_EQ(client.create("/9", "08020f c10041 c10131 c10700 c10900 c10c00"), kCreated);
+        EXPECT_EQ(client.put("/9/1/3", "u"), kChanged);
+        EXPECT_EQ(client.block("/9/1/2", "a", true), kBadRequest);
+        EXPECT_EQ(client.block("/9/2/2", "a", true), kChanged);
+    });
+}
+
+// On a full disk what exists can still be changed.
+TEST(Records, ThatCannotBeStoredAreRefused) {
+    constexpr struct {
+        const char *object, *tlv, *resource;
+    } kCreates[] = {
+        {"/2", "080009 c10003 c10100 c10365", "/2/0/0"},
+        {"/9", "08010f c10041 c10131 c10700 c10900 c10c00", "/9/1/0"},
+        {"/11", "080006 c10041 c10402", "/11/0/0"},
+        {"/15", "080309 c10050 c10102 c10400", "/15/3/0"},
+    };
+    run([&] {
+        ASSERT_EQ(Life().create("/11", "080706 c10041 c10402"), kCreated);
+        const std::string block(100'000, 'x');
+        int file = 0;
+        for (const std::size_t size : {100'000, 4000, 500, 50, 1}) {
+            while (efs_put(("/datatx/fill" + std::to_string(file)).c_str(), block.data(), size,
+                           kEfsCreate, 0644) == 0) {
+                ++file;
+            }
+        }
+        for (const auto& [object, tlv, resource] : kCreates) {
+            const int result = Life().create(object, tlv);
+            EXPECT_TRUE(result == kCreated || result == kInternalError) << object;
+            EXPECT_EQ(Life().get(resource) != "4.04", result == kCreated) << object;
+        }
+        const std::string secret = Life().get("/11/7/6");
+        EXPECT_EQ(Life().put("/11/7/6", "another"), kInternalError);
+        EXPECT_EQ(Life().get("/11/7/6"), secret);
+        EXPECT_EQ(Life().put("/11/7/0", "another"), kChanged);
     });
 }
 

@@ -14,6 +14,12 @@ std::uint8_t if_defined(const lwm2m_value& value) {
     return value.type != LWM2M_TYPE_UNDEFINED ? coap::kContent : coap::kInternalError;
 }
 
+// 0 for the firmware itself and for a bootstrap server.
+std::uint16_t current_server_id() {
+    const lwm2m_server* const server = context() != nullptr ? context()->current_server : nullptr;
+    return server != nullptr ? server->id : 0;
+}
+
 std::uint8_t take_entries(Values children, lwm2m_resinst_u16** list, const ListRules& rules) {
     for (const lwm2m_value& child : children) {
         std::uint16_t number;
@@ -107,6 +113,17 @@ bool begin_package_write(Values values, Ids writable, bool is_bootstrap) {
     if (!is_bootstrap) return are_writable(values, writable);
     lwm2m_client_data.is_last_block = values.empty() || !values[0].block1_more;
     return true;
+}
+
+std::uint8_t Transfer::check(const lwm2m_value& block) const {
+    const std::uint32_t offset = block.block1_offset;
+    const bool follows = offset == 0 || (offset == next_offset_ && server_ == current_server_id());
+    return follows ? coap::kChanged : coap::kIncomplete;
+}
+
+void Transfer::note(const lwm2m_value& block) {
+    server_ = current_server_id();
+    next_offset_ = block.block1_more ? block.block1_offset + block.block1_size : 0;
 }
 
 lwm2m_value empty_value(std::uint16_t id) {

@@ -77,6 +77,11 @@ std::uint8_t give_list(Node* list, std::uint16_t resource_instance, lwm2m_value&
 
 // ---- Writing. These answer 2.04, or why not, and then leave their target alone.
 
+// What a create answers when its values could not be written.
+inline std::uint8_t refusal_of_create(std::uint8_t result) {
+    return result == coap::kInternalError ? result : +coap::kBadRequest;
+}
+
 // `write(const lwm2m_value&)` for each until one fails. A resource that it does not know, 4.04, is
 // passed over among several. `failed_id`, if given, gets the id at which it stopped.
 template <class Write>
@@ -101,6 +106,18 @@ bool has_mandatory(Values values, std::initializer_list<std::uint16_t> ids);
 // Whether a package's object takes these. A bootstrap may write all, and its first value tells
 // whether this was the package's last block.
 bool begin_package_write(Values values, Ids writable, bool is_bootstrap);
+
+// The blocks of a package, which come from one server at a time.
+class Transfer {
+  public:
+    // 2.04; 4.08 for a block that does not follow the last one. The first one begins anew.
+    std::uint8_t check(const lwm2m_value& block) const;
+    void note(const lwm2m_value& block);  // when it has been taken
+
+  private:
+    std::uint16_t server_ = 0;
+    std::uint32_t next_offset_ = 0;
+};
 
 lwm2m_value empty_value(std::uint16_t id);  // of no type
 

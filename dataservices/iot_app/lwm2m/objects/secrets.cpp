@@ -38,18 +38,22 @@ void copy_text(std::span<const std::uint8_t> from, std::span<char> to) {
 
 }  // namespace
 
-void store_secret(const char* prefix, std::uint16_t instance_id, const char* secret,
+bool store_secret(const char* prefix, std::uint16_t instance_id, const char* secret,
                   std::span<std::uint8_t> field) {
-    std::ranges::fill(field, 0);
-    if (*secret == '\0') return delete_secret(prefix, instance_id);
+    if (*secret == '\0') {
+        std::ranges::fill(field, 0);
+        delete_secret(prefix, instance_id);
+        return true;
+    }
     const Name name(prefix, instance_id);
     if (SSL_cert_store(name.text, ssl::kPskTable, secret, std::strlen(secret)) != ssl::kOk) {
         LWM2M_LOG(ERROR, "failed to store the secret %s", name.text);
-        return;
+        return false;
     }
     ByteWriter out(field);
     out.u8(kInStore);
     put_text(out, name.text, out.left());
+    return true;
 }
 
 void load_secret(std::span<const std::uint8_t> field, std::span<char> secret) {

@@ -12,9 +12,10 @@ namespace lwm2m_client {
 inline constexpr char kApnSecretPrefix[] = "lwm2m_apn_";
 inline constexpr char kSoftwareSecretPrefix[] = "lwm2m_sw_";
 
-// Fills the whole field. It stays empty for an empty secret, and when the store fails.
-void store_secret(const char* prefix, std::uint16_t instance_id, const char* secret,
-                  std::span<std::uint8_t> field);
+// Fills the whole field, which is empty for an empty secret. False when the store fails: then the
+// field still leads to the older secret.
+[[nodiscard]] bool store_secret(const char* prefix, std::uint16_t instance_id, const char* secret,
+                                std::span<std::uint8_t> field);
 // Terminated; empty when it cannot be had.
 void load_secret(std::span<const std::uint8_t> field, std::span<char> secret);
 void delete_secret(const char* prefix, std::uint16_t instance_id);

@@ -287,12 +287,11 @@ std::uint8_t prv_security_write(std::uint16_t id, int count, lwm2m_value* values
         Values(values, count),
         [&](const lwm2m_value& value) { return set_value(value, *instance, resource_instance); },
         &failed_id);
-    if (result == coap::kChanged) {
-        store_security_persistent_info(instance, true);
-    } else {
+    if (result != coap::kChanged) {
         LWM2M_LOG(ERROR, "failed to write on resource id %d", failed_id);
+        return result;
     }
-    return result;
+    return store_security_persistent_info(instance, true) == 0 ? result : +coap::kInternalError;
 }
 
 std::uint8_t prv_security_delete(std::uint16_t id, lwm2m_object* object) {
@@ -307,13 +306,12 @@ std::uint8_t prv_security_create(std::uint16_t id, int count, lwm2m_value* value
                                  lwm2m_object* object, bool is_bootstrap) {
     if (!is_new_id(*object, id)) return coap::kBadRequest;
     if (object->add<security_instance>(id) == nullptr) return coap::kInternalError;
-    if (prv_security_write(id, count, values, object, kWholeResource, coap::kPut, is_bootstrap) ==
-        coap::kChanged) {
-        return coap::kCreated;
-    }
+    const std::uint8_t result =
+        prv_security_write(id, count, values, object, kWholeResource, coap::kPut, is_bootstrap);
+    if (result == coap::kChanged) return coap::kCreated;
     LWM2M_LOG(ERROR, "failed to create security  instance for id %d  so deleting instance ", id);
     destroy(object->take<security_instance>(id));
-    return coap::kBadRequest;
+    return refusal_of_create(result);
 }
 
 }  // namespace

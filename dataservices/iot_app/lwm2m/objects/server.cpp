@@ -333,8 +333,8 @@ std::uint8_t prv_server_write_resources(server_instance& instance, Values values
     const std::uint8_t result = write_each(values, [&](const lwm2m_value& value) {
         return set_value(value, instance, server, resource_instance);
     });
-    if (result == coap::kChanged) store_server_persistent_info(&instance, true);
-    return result;
+    if (result != coap::kChanged) return result;
+    return store_server_persistent_info(&instance, true) == 0 ? result : +coap::kInternalError;
 }
 
 bool prv_server_check_write_access(Values values, bool is_bootstrap) {
@@ -372,11 +372,10 @@ std::uint8_t prv_server_create(std::uint16_t id, int count, lwm2m_value* values,
     if (instance == nullptr) return coap::kInternalError;
     instance->apn_link = kNoLink;
     instance->trigger = true;
-    if (prv_server_write_resources(*instance, given, kWholeResource) == coap::kChanged) {
-        return coap::kCreated;
-    }
+    const std::uint8_t result = prv_server_write_resources(*instance, given, kWholeResource);
+    if (result == coap::kChanged) return coap::kCreated;
     destroy(object->take<server_instance>(id));
-    return coap::kBadRequest;
+    return refusal_of_create(result);
 }
 
 std::uint8_t prv_server_delete(std::uint16_t id, lwm2m_object* object) {

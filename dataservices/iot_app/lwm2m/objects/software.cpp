@@ -1,6 +1,7 @@
 // Object 9. The client checks each step against the package's state; an application carries it out
 // and reports the next state.
 #include <algorithm>
+#include <utility>
 
 #include "core/storage/efs/efs.h"
 #include "dataservices/iot_app/lwm2m/objects/objects.h"
@@ -50,19 +51,22 @@ struct Software : lwm2m_instance {
     std::uint8_t password_field[kTextSize];  // of the record; see secrets.h
     bool is_password_stored;
     char status_reason[kTextSize];
+    Transfer transfer;
+    bool is_fetching;  // its application, by the URI: until it reports, no package is taken
 };
-
-// The instance whose application fetches a package by its URI. Until it reports, or the instance is
-// deleted, no instance takes a package.
-std::uint16_t uri_download = kNoId;
 
 bool is_known(std::uint16_t resource) { return std::ranges::count(kAll, resource) != 0; }
 
 void drop(lwm2m_object& object, std::uint16_t id) {
-    if (uri_download == id) uri_download = kNoId;
     auto* const software = object.take<Software>(id);
     tls::wipe(software, sizeof *software);
     lwm2m_free(software);
+}
+
+// One in the clear moves into the store when the record is written next.
+void take_stored_password(Software& software) {
+    load_secret(software.password_field, software.password);
+    software.is_password_stored = software.password_field[0] < ' ';
 }
 
 // ---- The file
@@ -97,10 +101,7 @@ bool load_record(ByteReader& in, lwm2m_object& object) {
     get_text(in, software->user_name);
     in.copy(software->password_field, kTextSize);
     get_text(in, software->status_reason);
-
-    load_secret(software->password_field, software->password);
-    // One in the clear moves into the store when the record is written next.
-    software->is_password_stored = software->password_field[0] < ' ';
+    take_stored_password(*software);
     return true;
 }
 
@@ -113,14 +114,15 @@ int store_software_mgnt_persistent_info(Software& software, bool in_use) {
         return -1;
     }
     if (!in_use || !software.is_password_stored) {
-        store_secret(kSoftwareSecretPrefix, software.id, in_use ? software.password : "",
-                     software.password_field);
-        software.is_password_stored = software.password_field[0] != 0 || *software.password == '\0';
+        software.is_password_stored =
+            store_secret(kSoftwareSecretPrefix, software.id, in_use ? software.password : "",
+                         software.password_field);
     }
     std::uint8_t record[kRecordSize];
     put_record(ByteWriter(record), software, in_use);
     const auto place = find_place<kRecordSize>(file, software.id);
-    if (place && file.write_record(*place, record)) return 0;
+    const bool has_secret = software.is_password_stored || !in_use;
+    if (place && file.write_record(*place, record) && has_secret) return 0;
     LWM2M_LOG(ERROR,
               "soft_mgnt_debug : store_software_mgnt_persistent_info : failed to store persistent "
               "value of software management instance\n");
@@ -172,12 +174,14 @@ std::uint8_t wrong_state(const Software& software) {
 
 std::uint8_t write_package(lwm2m_object& object, Software* software, lwm2m_value value,
                            bool is_last) {
-    if (software->state > kDownloading || uri_download != kNoId) return wrong_state(*software);
+    if (software->state > kDownloading || software->is_fetching) return wrong_state(*software);
     if (!value.has_buffer()) return coap::kBadRequest;
+    if (software->transfer.check(value) != coap::kChanged) return coap::kIncomplete;
     const std::uint16_t id = software->id;
     value.type = LWM2M_TYPE_OPAQUE;
-    hand_to_observers(kSoftwareObject, id, value);
+    if (!hand_to_observers(kSoftwareObject, id, value)) return coap::kUnavailable;
     if ((software = object.find<Software>(id)) == nullptr) return coap::kNotFound;
+    software->transfer.note(value);
     software->state = is_last ? kDownloaded : kDownloading;
     software->result = is_last ? kResultNone : kResultDownloading;
     if (!is_last) return coap::kChanged;
@@ -189,12 +193,19 @@ std::uint8_t write_package(lwm2m_object& object, Software* software, lwm2m_value
     return coap::kChanged;
 }
 
-std::uint8_t write_uri(Software& software, const lwm2m_value& value) {
+// The application may report at once.
+std::uint8_t write_uri(lwm2m_object& object, Software& software, const lwm2m_value& value) {
     if (software.state != kInitial) return wrong_state(software);
-    if (take_cut_text(value, software.uri) != coap::kChanged) return coap::kBadRequest;
-    uri_download = software.id;
-    hand_to_observers(kSoftwareObject, software.id, value);
-    return coap::kChanged;
+    if (!value.has_buffer()) return coap::kBadRequest;
+    const std::uint16_t id = software.id;
+    const bool was_fetching = std::exchange(software.is_fetching, true);
+    const bool is_taken = hand_to_observers(kSoftwareObject, id, value);
+    auto* const left = object.find<Software>(id);
+    if (left != nullptr) {
+        if (is_taken) return take_cut_text(value, left->uri);
+        left->is_fetching = was_fetching;
+    }
+    return is_taken ? coap::kChanged : coap::kUnavailable;
 }
 
 std::uint8_t write_credential(Software& software, const lwm2m_value& value) {
@@ -214,15 +225,16 @@ std::uint8_t prv_softwaremgnt_write(std::uint16_t id, int count, lwm2m_value* va
         auto* const software = object->find<Software>(id);
         if (software == nullptr) return coap::kNotFound;
         if (value.id == kPackage) return write_package(*object, software, value, is_last);
-        if (value.id == kPackageUri) return write_uri(*software, value);
+        if (value.id == kPackageUri) return write_uri(*object, *software, value);
         if (value.id == kUserName || value.id == kPassword)
             return write_credential(*software, value);
         return is_known(value.id) && count == 1 ? coap::kMethodNotAllowed : coap::kNotFound;
     });
     auto* const software = object->find<Software>(id);
-    if (result == coap::kChanged && software != nullptr)
-        store_software_mgnt_persistent_info(*software, true);
-    return result;
+    if (result != coap::kChanged || software == nullptr) return result;
+    if (store_software_mgnt_persistent_info(*software, true) == 0) return result;
+    take_stored_password(*software);
+    return coap::kInternalError;
 }
 
 // ---- The other operations
@@ -247,8 +259,8 @@ std::uint8_t prv_softwaremgnt_execute(std::uint16_t id, std::uint16_t resource, 
     const auto* const software = object->find<Software>(id);
     if (software == nullptr || !is_known(resource)) return coap::kNotFound;
     if (!may_begin(resource, *software)) return coap::kMethodNotAllowed;
-    hand_to_observers(kSoftwareObject, id, empty_value(resource));
-    return coap::kChanged;
+    return hand_to_observers(kSoftwareObject, id, empty_value(resource)) ? coap::kChanged
+                                                                         : coap::kUnavailable;
 }
 
 // 4.04 for what is no part of the package's progress.
@@ -288,8 +300,9 @@ std::uint8_t prv_softwaremgnt_create(std::uint16_t id, int count, lwm2m_value* v
         drop(*object, id);
         return coap::kBadRequest;
     }
-    store_software_mgnt_persistent_info(*software, true);
-    return coap::kCreated;
+    if (store_software_mgnt_persistent_info(*software, true) == 0) return coap::kCreated;
+    drop(*object, id);
+    return coap::kInternalError;
 }
 
 std::uint8_t prv_softwaremgnt_delete(std::uint16_t id, lwm2m_object* object) {
@@ -312,7 +325,7 @@ int prv_softwaremgnt_set(const lwm2m_data* request, lwm2m_object* object) {
     if (result != coap::kChanged) return 0;
 
     if (value.id == kState && (software->state == kInitial || software->state == kDelivered))
-        uri_download = kNoId;
+        software->is_fetching = false;
     if (value.id == kActive)
         LWM2M_LOG(HIGH, "LWM2M_INFO : ACTIVATION STATE GOT SET %d\n", software->is_active);
     report_change(kSoftwareObject, id, value.id);
@@ -336,7 +349,6 @@ lwm2m_object* get_object_softwaremgnt() {
     object->clean = [](lwm2m_object* self) {
         while (self->instances != nullptr) drop(*self, self->instances->id);
     };
-    uri_download = kNoId;
     return object;
 }
 

@@ -142,7 +142,7 @@ int lwm2m_app_observe_notify(std::uint8_t mask, std::uint16_t object_id, std::ui
     if (data == nullptr) return REFUSE(0, "Invalid input parameters - obj_data[0x%x]\n", 0);
     const Locks locks;
     const Observation wanted = observation_of(mask, object_id, instance_id, resource_id);
-    std::optional<int> status;
+    bool is_taken = false;
     for_each_application([&](lwm2m_app_ctx& application) {
         const Observation* const found =
             *find(&application.observations[application.generation], wanted);
@@ -152,7 +152,7 @@ int lwm2m_app_observe_notify(std::uint8_t mask, std::uint16_t object_id, std::ui
         Copier copier = Copier::for_application(application);
         const auto call =
             application.generation == lwm2m_app_ctx::kFirst ? call_first : call_second;
-        status = call(application, found->callback, data, copier);
+        const std::optional<int> status = call(application, found->callback, data, copier);
         if (!status) {
             SERVICE_LOG(ERROR,
                         "Copying from kernel space to user space failed[%d] for handle[0x%x]\n",
@@ -161,10 +161,11 @@ int lwm2m_app_observe_notify(std::uint8_t mask, std::uint16_t object_id, std::ui
         }
         SERVICE_LOG(HIGH, " Observe callback status[%d] for object ID[%d] and handle[0x%x]\n",
                     *status, object_id, handle);
+        is_taken |= *status == 0;
         pause_after_callback();
         return true;
     });
-    return status == 0;
+    return is_taken;
 }
 
 int dxi_Net_LWM2M_Observe(lwm2m_handle handle, lwm2m_observe_callback_v1 callback,
