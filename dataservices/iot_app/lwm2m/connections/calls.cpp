@@ -329,14 +329,14 @@ Leg::Outcome Leg::await() const {
     const EngineUnlock unlocked;
     for (;;) {
         const std::uint32_t bits = kron_signal_wait(lwm2m_client_sig(), mask, kSignalClear);
-        if ((bits & LWM2M_ATTACH_IND) != 0) attach();
+        const bool is_attached = (bits & LWM2M_ATTACH_IND) != 0 && attach();
         if (state() == kCallConnected) return Outcome::kConnected;
         if ((bits & LWM2M_DATACALL_MAX_RETRY_IND) != 0) return Outcome::kExhausted;
         if (state() == kCallFailed || state() == kCallDisconnected) {
             state() = kCallIdle;
             return Outcome::kFailed;
         }
-        if ((bits & LWM2M_ATTACH_IND) != 0) return Outcome::kAttached;
+        if (is_attached) return Outcome::kAttached;
     }
 }
 

@@ -97,6 +97,6 @@ std::uint32_t await_bits(std::uint32_t bits);
 bool has_service();
 // After `has_service` has said no: 0 when it is there, or those of `kNewCycleBits` that came first.
 std::uint32_t await_service();
-void attach();
+bool attach();  // for `LWM2M_ATTACH_IND`; false when the modem has not agreed
 
 }  // namespace lwm2m_client

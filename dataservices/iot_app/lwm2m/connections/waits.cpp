@@ -1,6 +1,7 @@
 #include "core/kernel/threads.h"
 #include "core/kernel/time_counts.h"
 #include "dataservices/iot_app/lwm2m/connections/connections.h"
+#include "dataservices/iot_app/lwm2m/objects/connectivity.h"
 #include "dataservices/iot_app/pcx/clients.h"
 
 IOTAPP_LOG_SOURCE("lwm2mclient");
@@ -33,9 +34,9 @@ std::uint32_t await_service() {
     return await_bits(LWM2M_SERVICE_UP_IND | kNewCycleBits) & kNewCycleBits;
 }
 
-void attach() {
+bool attach() {
     const EngineUnlock unlocked;
-    pcx_nas_set_sys_sel_pref(kInfoAttach, 0, nullptr);
+    return cell_nw_attach();
 }
 
 }  // namespace lwm2m_client

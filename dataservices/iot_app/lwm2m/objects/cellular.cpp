@@ -39,8 +39,16 @@ struct Cellular : lwm2m_instance {
     std::uint32_t psm_timer_s, active_timer_s;
     std::uint8_t edrx;
     lwm2m_resinst_u32* active_profiles;
-    timer_type radio_timer;
 };
+
+// The pause outlives the instance and the client, or nothing would bring the module back: from its
+// end on the timer asks for an attach again and again, until the modem has accepted one.
+struct {
+    std::uint32_t pauses;
+    bool is_off;
+    timer_type timer;
+} radio;
+constexpr std::uint32_t kAttachRetrySeconds = 5;
 
 struct PowerTimer {
     std::uint32_t Cellular::*kept;
@@ -64,8 +72,6 @@ Cellular* add_instance(lwm2m_object* object, std::uint16_t id) {
     auto* const cellular = object->add<Cellular>(id);
     if (cellular == nullptr) return nullptr;
     cellular->vendor_link = kNoLink;
-    timer_def_osal(&cellular->radio_timer, &timer_group, kTimerNotifySignal, lwm2m_client_sig(),
-                   LWM2M_ATTACH_IND);
     return cellular;
 }
 
@@ -73,9 +79,7 @@ void clean(lwm2m_object* object) {
     Cellular* const cellular = instance_of(object);
     if (cellular == nullptr) return;
     object->instances = nullptr;
-    // Nothing else would ever bring the module back.
-    if (timer_is_running(&cellular->radio_timer)) pcx_nas_set_sys_sel_pref(kInfoAttach, 0, nullptr);
-    timer_undef(&cellular->radio_timer);
+    cell_nw_attach();
     lwm2m_idlist_free(cellular->active_profiles);
     lwm2m_free(cellular);
 }
@@ -272,8 +276,8 @@ bool prv_cell_nw_check_resources(Values values, bool is_bootstrap) {
 std::uint8_t prv_cell_nw_write_resources(Cellular& cellular, Values values, std::uint8_t method) {
     const std::uint8_t result =
         write_each(values, [&](const lwm2m_value& value) { return take(value, cellular, method); });
-    if (result == coap::kChanged) store_cell_nw_conn_persistent_info(cellular, true);
-    return result;
+    if (result != coap::kChanged) return result;
+    return store_cell_nw_conn_persistent_info(cellular, true) == 0 ? result : +coap::kInternalError;
 }
 
 std::uint8_t prv_cell_nw_write(std::uint16_t id, int count, lwm2m_value* values,
@@ -300,12 +304,12 @@ std::uint8_t prv_cell_nw_create(std::uint16_t id, int count, lwm2m_value* values
         return LWM2M_LOG(ERROR, "Cell N/W Conn object instance exist\n"), coap::kBadRequest;
     Cellular* const cellular = add_instance(object, id);
     if (cellular == nullptr) return coap::kInternalError;
-    if (prv_cell_nw_write_resources(*cellular, Values(values, count), coap::kPost) ==
-        coap::kChanged)
-        return coap::kCreated;
+    const std::uint8_t result =
+        prv_cell_nw_write_resources(*cellular, Values(values, count), coap::kPost);
+    if (result == coap::kChanged) return coap::kCreated;
     LWM2M_LOG(ERROR, "Creating instance failed \n");
     clean(object);
-    return coap::kBadRequest;
+    return refusal_of_create(result);
 }
 
 std::uint8_t prv_cell_nw_delete(std::uint16_t id, lwm2m_object* object) {
@@ -390,10 +394,31 @@ int load_cell_nw_conn_persistent_info(lwm2m_object* object) {
 void cell_nw_detach(lwm2m_object* object) {
     Cellular* const cellular = instance_of(object);
     if (cellular == nullptr) return;
-    LWM2M_LOG(HIGH, "Detaching for %d minute \n", cellular->radio_pause_minutes);
+    const std::uint32_t minutes = cellular->radio_pause_minutes;
+    LWM2M_LOG(HIGH, "Detaching for %d minute \n", minutes);
+    if (radio.pauses++ == 0) {
+        timer_def_osal(&radio.timer, &timer_group, kTimerNotifySignal, lwm2m_client_sig(),
+                       LWM2M_ATTACH_IND);
+    }
+    radio.is_off = true;
+    const bool has_timer =
+        minutes != 0 && timer_try_set_64(&radio.timer, minutes * std::uint64_t{60},
+                                         kAttachRetrySeconds, units::kSeconds) == kTimerOk;
     pcx_nas_set_sys_sel_pref(kInfoDetach, 0, nullptr);
-    if (timer_try_set_64(&cellular->radio_timer, cellular->radio_pause_minutes, 0,
-                         units::kMinutes) != kTimerOk) {
+    if (!has_timer) raise(LWM2M_ATTACH_IND);
+}
+
+bool cell_nw_attach() {
+    if (!radio.is_off) return true;
+    const std::uint32_t pause = radio.pauses;
+    const bool is_accepted = pcx_nas_set_sys_sel_pref(kInfoAttach, 0, nullptr) == 0;
+    if (pause != radio.pauses) return false;  // another one has begun meanwhile
+    timer_clr_64(&radio.timer, units::kSeconds);
+    if (is_accepted) {
+        radio.is_off = false;
+    } else if (timer_try_set_64(&radio.timer, kAttachRetrySeconds, kAttachRetrySeconds,
+                                units::kSeconds) != kTimerOk) {
         raise(LWM2M_ATTACH_IND);
     }
+    return is_accepted;
 }

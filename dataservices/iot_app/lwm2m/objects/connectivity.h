@@ -35,5 +35,7 @@ lwm2m_object* get_object_conn_s();
 
 lwm2m_object* get_object_cell_nw_conn();  // without its instance while its file exists
 int load_cell_nw_conn_persistent_info(lwm2m_object* object);
-// Takes the module off the network for the instance's period; `LWM2M_ATTACH_IND` tells its end.
+// Takes the module off the network for the instance's period. `LWM2M_ATTACH_IND` tells its end, and
+// comes again until the modem has accepted the attach.
 void cell_nw_detach(lwm2m_object* object);
+bool cell_nw_attach();  // ends the pause, if there is one; false when the modem has not agreed
