@@ -245,7 +245,7 @@ TEST(Requests, AHundredLeaveTheHeapAsItWas) {
     });
 }
 
-TEST(Requests, StatisticsCountFromTheirStartAndFreezeAtTheLastRead) {
+TEST(Requests, StatisticsCountFromTheirStartToTheirEnd) {
     run_managed([](Manager& server) {
         const std::string long_write = "put /3/0/0 0 " + std::string(1000, 'x');
         server.ask(long_write);
@@ -256,11 +256,12 @@ TEST(Requests, StatisticsCountFromTheirStartAndFreezeAtTheLastRead) {
         EXPECT_GT(std::stoi(server.ask("get /7/0/5").substr(5)), 200);
         server.ask(long_write);
         sleep_s(20);
-        EXPECT_EQ(server.ask("get /7/0/3"), "2.05 2");
+        server.ask(long_write);
+        EXPECT_EQ(server.ask("get /7/0/3"), "2.05 3");
         server.ask("post /7/0/6");
         server.ask("post /7/0/7");
         server.ask(long_write);
-        EXPECT_EQ(server.ask("get /7/0/5"), "2.05 0");
+        EXPECT_LT(std::stoi(server.ask("get /7/0/5").substr(5)), 200);
     });
 }
 

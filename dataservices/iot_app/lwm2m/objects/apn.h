@@ -27,6 +27,11 @@ struct Attempt {
     std::uint32_t facts[kFacts];
 };
 
+struct KnownCall {
+    dss_handle handle;  // 0: a free place
+    std::uint8_t family;
+};
+
 struct Profile : lwm2m_instance {
     char name[51];
     bool is_apn_written;
@@ -44,11 +49,10 @@ struct Profile : lwm2m_instance {
     std::uint8_t secret_field[128];  // what the record holds in its place
     bool is_secret_stored;
 
-    dss_handle ipv4_call;  // also without IP
-    dss_handle ipv6_call;
+    KnownCall calls[8];  // of all servers that use it, the newest first
     Attempt* attempts;
     std::uint64_t bytes_sent, packets_sent, bytes_received;
-    lwm2m_resinst_str* addresses[kAddressLists];  // entry 0 for the first call, 1 for IPv6
+    lwm2m_resinst_str* addresses[kAddressLists];  // entry 1 is for IPv6
 };
 
 std::uint8_t modem_authentication(const Profile& profile);

@@ -1,6 +1,8 @@
 // What a profile shows of the data calls that are made with it.
 #include <cstdio>
+#include <utility>
 
+#include "core/services/time/time.h"
 #include "dataservices/iot_app/lwm2m/objects/apn.h"
 #include "dataservices/netservice/iface/address.h"
 
@@ -14,15 +16,14 @@ namespace {
 enum : std::uint32_t { kSucceeded = 0, kFailed = 1 };
 constexpr std::int32_t kHighestCause = 111, kUnknownCause = 255;
 
-std::uint32_t unix_time() { return lwm2m_gettime() + kUnixTimeOffset; }
+std::uint32_t unix_time() { return time_get_secs() + kUnixTimeOffset; }
 void* for_log(dss_handle handle) { return reinterpret_cast<void*>(handle); }
+
+std::uint16_t entry_of(std::uint8_t family) { return family == lwm2m_client::kIpv6 ? 1 : 0; }
 
 // One data call of a profile.
 struct Call {
-    dss_handle& handle() const {
-        return family == lwm2m_client::kIpv6 ? profile.ipv6_call : profile.ipv4_call;
-    }
-    std::uint16_t entry() const { return family == lwm2m_client::kIpv6 ? 1 : 0; }
+    std::uint16_t entry() const { return entry_of(family); }
 
     // In its newest attempt.
     void note(Fact fact, std::uint32_t value) const {
@@ -44,6 +45,7 @@ struct Call {
     }
 
     Profile& profile;
+    dss_handle handle;
     std::uint8_t family;
 };
 
@@ -52,9 +54,11 @@ bool is_call_family(std::uint8_t family) {
 }
 
 Profile* find_holder(const lwm2m_object& object, dss_handle handle, std::uint8_t family) {
-    if (handle == 0 || !is_call_family(family)) return nullptr;
+    if (handle == 0) return nullptr;
     for (Profile& profile : object.all<Profile>()) {
-        if (Call{profile, family}.handle() == handle) return &profile;
+        for (const KnownCall& call : profile.calls) {
+            if (call.handle == handle && call.family == family) return &profile;
+        }
     }
     return nullptr;
 }
@@ -70,20 +74,19 @@ void on_attempt(const Call& call) {
     lwm2m_resinst_list_remove(&call.profile.attempts, cfg_info.connection_count);
 }
 
-void on_success(const Call& call) {
-    LWM2M_LOG(HIGH, "DXI_Data call successful .");
-    call.note(kResult, kSucceeded);
+// False for a call that has none.
+bool show_addresses(const Call& call) {
     if (call.family == kNonIp) {
         LWM2M_LOG(HIGH, "Non IP or dual IP family specified.");
         for (int list = 0; list < kAddressLists; ++list) call.show(AddressList(list), "");
-        return;
+        return true;
     }
     const bool is_ipv6 = call.family == lwm2m_client::kIpv6;
     netmgr_addr_info info{};
-    if (dxi_DSS_Get_IP_Addr_per_family(call.handle(), &info, is_ipv6 ? kDssIpv6 : kDssIpv4) != 0) {
+    if (dxi_DSS_Get_IP_Addr_per_family(call.handle, &info, is_ipv6 ? kDssIpv6 : kDssIpv4) != 0) {
         LWM2M_LOG(ERROR, "Failed to get the IP address statistics for hndl[%p]",
-                  for_log(call.handle()));
-        return;
+                  for_log(call.handle));
+        return false;
     }
     if (info.interface.valid) call.show_address(kAddress, info.interface.bytes);
     if (info.gateway.valid) call.show_address(kGateway, info.gateway.bytes);
@@ -98,26 +101,42 @@ void on_success(const Call& call) {
         call.show_address(kMask, &info.mask);
     }
     call.show(kPrefix, prefix);
+    return true;
+}
+
+void on_success(const Call& call) {
+    LWM2M_LOG(HIGH, "DXI_Data call successful .");
+    call.note(kResult, kSucceeded);
+    show_addresses(call);
+}
+
+// Another server may still have its call.
+void show_other_addresses(const Call& ended) {
+    ended.forget_addresses();
+    for (const auto& [handle, family] : ended.profile.calls) {
+        if (handle == 0 || handle == ended.handle || entry_of(family) != ended.entry()) continue;
+        if (show_addresses({ended.profile, handle, family})) return;
+    }
 }
 
 void on_stop(const Call& call) {
     LWM2M_LOG(HIGH, "DXI_Data call stopped .");
     call.note(kEndTime, unix_time());
     refresh_totals(call.profile);
-    call.forget_addresses();
+    show_other_addresses(call);
 }
 
 void on_failure(const Call& call) {
     LWM2M_LOG(HIGH, "DXI_Data call un-successful .");
     call.note(kResult, kFailed);
     call.note(kEndTime, unix_time());
-    call.forget_addresses();
+    show_other_addresses(call);
     const dss_family_index index = call.family == lwm2m_client::kIpv6 ? kDssIpv6Index
                                    : call.family == kNonIp            ? kDssNonIpIndex
                                                                       : kDssIpv4Index;
     dss_end_reason reason;
-    if (dxi_DSS_Get_Call_End_Reason(call.handle(), &reason, index) != 0) {
-        LWM2M_LOG(ERROR, "Failed to get the call end reason for hndl[%p]", for_log(call.handle()));
+    if (dxi_DSS_Get_Call_End_Reason(call.handle, &reason, index) != 0) {
+        LWM2M_LOG(ERROR, "Failed to get the call end reason for hndl[%p]", for_log(call.handle));
         return;
     }
     const bool is_known = reason.code >= 0 && reason.code <= kHighestCause;
@@ -125,20 +144,31 @@ void on_failure(const Call& call) {
 }
 
 void on_release(const Call& call) {
-    LWM2M_LOG(HIGH, "DXI_De-Register event received for handle [0x%x]", call.handle());
+    LWM2M_LOG(HIGH, "DXI_De-Register event received for handle [0x%x]", call.handle);
     on_stop(call);
-    call.handle() = 0;
+    for (KnownCall& known : call.profile.calls) {
+        if (known.handle == call.handle && known.family == call.family) known = {};
+    }
+}
+
+void add_call(Profile& profile, dss_handle handle, std::uint8_t family) {
+    KnownCall next{handle, family};
+    for (KnownCall& place : profile.calls) {
+        std::swap(place, next);
+        if (next.handle == 0) return;
+    }
 }
 
 void on_register(const lwm2m_object& object, dss_handle handle, std::uint16_t id,
                  std::uint8_t family) {
     LWM2M_LOG(HIGH, "DXI_Register event received for handle [0x%x]", handle);
-    if (Profile* const holder = find_holder(object, handle, family)) on_release({*holder, family});
+    if (Profile* const holder = find_holder(object, handle, family))
+        on_release({*holder, handle, family});
     Profile* const profile = object.find<Profile>(id);
     if (profile == nullptr) {
         LWM2M_LOG(ERROR, "DXI_Instance id %d not found ", id);
     } else if (is_call_family(family)) {
-        Call{*profile, family}.handle() = handle;
+        add_call(*profile, handle, family);
     } else {
         LWM2M_LOG(ERROR, "Dual IP family specified.");
     }
@@ -146,28 +176,26 @@ void on_register(const lwm2m_object& object, dss_handle handle, std::uint16_t id
 
 }  // namespace
 
+// All calls with one APN and family have the same counters.
 void apn::refresh_totals(Profile& profile) {
-    const bool has_first = profile.pdn_type != kPdnIpv6;
-    const bool has_ipv6 = profile.pdn_type == kPdnIpv6 || profile.pdn_type == kPdnIpv4v6;
-    const dss_handle calls[] = {has_first ? profile.ipv4_call : 0,
-                                has_ipv6 ? profile.ipv6_call : 0};
-    if (calls[0] == 0 && calls[1] == 0) return;
-
-    std::uint64_t bytes_sent = 0, packets_sent = 0, bytes_received = 0;
-    for (const dss_handle call : calls) {
-        if (call == 0) continue;
-        dss_statistics statistics;
-        if (dxi_DSS_Get_Pkt_Stats(call, &statistics) != 0) {
-            LWM2M_LOG(ERROR, "Failed to get the packet statistics for hndl[%p]", for_log(call));
-            return;
-        }
-        bytes_sent += statistics.bytes_sent;
-        packets_sent += statistics.packets_sent;
-        bytes_received += statistics.bytes_received;
+    const bool is_counted[] = {profile.pdn_type != kPdnIpv6,
+                               profile.pdn_type == kPdnIpv6 || profile.pdn_type == kPdnIpv4v6};
+    dss_statistics sums[2] = {};
+    bool has_call[2] = {}, is_told[2] = {};
+    for (const auto& [handle, family] : profile.calls) {
+        const std::uint16_t entry = entry_of(family);
+        if (handle == 0 || !is_counted[entry] || is_told[entry]) continue;
+        has_call[entry] = true;
+        is_told[entry] = dxi_DSS_Get_Pkt_Stats(handle, &sums[entry]) == 0;
+        if (!is_told[entry])
+            LWM2M_LOG(ERROR, "Failed to get the packet statistics for hndl[%p]", for_log(handle));
     }
-    profile.bytes_sent = bytes_sent;
-    profile.packets_sent = packets_sent;
-    profile.bytes_received = bytes_received;
+    if (!is_told[0] && !is_told[1]) return;
+    if (has_call[0] != is_told[0] || has_call[1] != is_told[1]) return;
+    const auto& [first, second] = sums;
+    profile.bytes_sent = first.bytes_sent + second.bytes_sent;
+    profile.packets_sent = std::uint64_t{first.packets_sent} + second.packets_sent;
+    profile.bytes_received = first.bytes_received + second.bytes_received;
 }
 
 void apn_conn_event_cb(dss_handle handle, std::uint16_t instance_id, std::uint8_t event,
@@ -188,7 +216,7 @@ void apn_conn_event_cb(dss_handle handle, std::uint16_t instance_id, std::uint8_
         LWM2M_LOG(ERROR, "DXI_Instance id not found ");
         return;
     }
-    switch (const Call call{*profile, family}; event) {
+    switch (const Call call{*profile, handle, family}; event) {
         case kApnCallReleased:
             return on_release(call);
         case kApnCallAttempted:

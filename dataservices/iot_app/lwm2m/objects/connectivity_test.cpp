@@ -126,6 +126,19 @@ TEST(Monitoring, ACarriersServerRenamesTheApnOfAClass) {
     });
 }
 
+TEST(Monitoring, ANewNameOutlastsTheNextStartOfTheCalls) {
+    run([] {
+        configure("CARRIER_TYPE=1;APN=primary;");
+        put_file(kCarrierFile, "APN_NAME=old\nSHORT_SERVER_ID1=101\nAPN_CLASS=7\n;");
+        Connected client;
+        conn_m_load_apn_list(&client.context);
+        EXPECT_EQ(client.get("/4/0/30000/3"), "old");
+        EXPECT_EQ(client.put("/4/0/30000/3", "new"), kChanged);
+        conn_m_update_apn_list(&client.context);
+        EXPECT_EQ(client.get("/4/0/30000/3"), "new");
+    });
+}
+
 TEST(Statistics, RefuseWhatTheyDoNotServe) {
     run([] {
         Connected client;

@@ -286,7 +286,7 @@ std::uint8_t prv_set_value(lwm2m_value& value, Device& device, std::uint16_t res
         case kErrorCode:
             return give_errors(device, resource_instance, value);
         case kCurrentTime:
-            return give_int(std::int64_t{lwm2m_gettime()} + kUnixTimeOffset, value);
+            return give_int(std::int64_t{time_get_secs()} + kUnixTimeOffset, value);
         case kUtcOffset:
             return give_text(ask_zone().offset, value);
         case kTimezone:

@@ -44,7 +44,7 @@ bool list(Monitor& monitor, const apn_cfg& entry) {
 }
 
 void rename_entries(lwm2m_context* context, std::uint16_t id, const char* name) {
-    if (context == nullptr || kClasses[id].number > kSecondaryApnClass) return;
+    if (context == nullptr) return;
     for (apn_cfg& entry : each(context->carrier_apns)) {
         if (entry.apn_class == kClasses[id].number)
             std::snprintf(entry.apn, sizeof entry.apn, "%s", name);

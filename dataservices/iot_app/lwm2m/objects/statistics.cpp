@@ -1,6 +1,8 @@
 // Object 7, Connectivity Statistics: what all data calls have moved since a server said "start".
 #include <algorithm>
+#include <utility>
 
+#include "core/buses/dsr/dsr.h"
 #include "core/services/timetick/units.h"
 #include "core/storage/efs/efs.h"
 #include "dataservices/iot_app/iot_dss/iot_dss.h"
@@ -15,6 +17,7 @@ namespace {
 
 constexpr const char* kDeletedMarker = marker_of(kConnectivityStatisticsObject);
 constexpr std::uint64_t kKilobyte = 1024;
+constexpr std::uint32_t kWorkPriority = 2;
 
 enum Resource : std::uint16_t {
     kSent = 2,
@@ -29,8 +32,10 @@ constexpr std::uint16_t kReadable[] = {kSent, kReceived, kAverageSize, kPeriod};
 constexpr std::uint16_t kWritable[] = {kPeriod};
 
 struct Counter {
-    // The calls' own counters begin anew when a call does.
-    void advance(std::uint64_t now) { total += now >= last ? now - last : now, last = now; }
+    // An APN's counters are missing while it has no call, and go on with the next one.
+    void advance(std::uint64_t now) {
+        if (now > last) total += now - std::exchange(last, now);
+    }
 
     std::uint64_t last, total;
 };
@@ -42,16 +47,29 @@ struct Statistics : lwm2m_instance {
     timer_type timer;
 };
 
-bool is_stopped;  // the figures stay as they were last read
-
-void conn_s_period_expired(std::uint32_t) { is_stopped = true; }
-
 std::optional<dss_statistics> query() {
     dss_statistics now{};
     if (iot_dss_get_pkt_stats(&now) == 0) return now;
     LWM2M_LOG(ERROR, "Failed to get Packet Stats\n");
     return {};
 }
+
+// What the calls had counted when a collection ended.
+struct {
+    dsr_t work;                // asks for it at the end of the period
+    std::uint32_t collection;  // the newest; an earlier one's end comes too late
+    bool is_stopped;
+    std::optional<dss_statistics> last;
+} ending;
+
+void take_last(void*, std::uint32_t collection) {
+    const auto last = query();  // without an answer the next read asks again
+    if (collection != ending.collection || ending.is_stopped) return;
+    ending.is_stopped = true;
+    ending.last = last;
+}
+
+void conn_s_period_expired(std::uint32_t) { dsr_enqueue(ending.work, ending.collection); }
 
 std::uint64_t packets(const dss_statistics& counts) {
     return std::uint64_t{counts.packets_sent} + counts.packets_received;
@@ -76,9 +94,10 @@ bool conn_s_reset_counters(Statistics& figures) {
 
 bool update(Statistics& figures) {
     if (!figures.is_collecting) return LWM2M_LOG(ERROR, "collectDataStarted is false\n"), true;
-    const auto now = query();
+    if (ending.is_stopped) LWM2M_LOG(HIGH, "collectDataStopped is true\n");
+    const auto now = ending.last ? ending.last : query();
     if (!now) return false;
-    if (is_stopped) return LWM2M_LOG(HIGH, "collectDataStopped is true\n"), true;
+    if (ending.is_stopped) ending.last = now;
     const auto before = static_cast<long>(figures.messages.last);
     figures.sent.advance(now->bytes_sent);
     figures.received.advance(now->bytes_received);
@@ -154,18 +173,29 @@ std::uint8_t prv_conn_s_write(std::uint16_t id, int count, lwm2m_value* values,
     return prv_conn_s_write_resources(*figures, Values(values, count));
 }
 
-void stop(Statistics& figures) {
+bool stop(Statistics& figures) {
+    if (ending.is_stopped) return true;
+    const auto last = query();
+    if (!last) return false;
     timer_clr_64(&figures.timer, units::kSeconds);
-    is_stopped = true;
+    ending.is_stopped = true;
+    ending.last = last;
+    return true;
 }
 
 bool start(Statistics& figures) {
     LWM2M_LOG(HIGH, "Exec start operation\n");
+    if (figures.period_s != 0 && ending.work == nullptr &&
+        !dsr_create(&ending.work, take_last, nullptr, kWorkPriority, kDsrWorkLoop)) {
+        return false;
+    }
     if (!conn_s_reset_counters(figures)) return false;
     timer_clr_64(&figures.timer, units::kSeconds);
-    is_stopped = figures.period_s != 0 &&
-                 timer_try_set_64(&figures.timer, figures.period_s, 0, units::kSeconds) != kTimerOk;
-    return !is_stopped;
+    ++ending.collection;
+    ending.last.reset();
+    ending.is_stopped = figures.period_s != 0 && timer_try_set_64(&figures.timer, figures.period_s,
+                                                                  0, units::kSeconds) != kTimerOk;
+    return !ending.is_stopped;
 }
 
 std::uint8_t prv_exec(std::uint16_t id, std::uint16_t resource, const std::uint8_t*, std::size_t,
@@ -173,9 +203,8 @@ std::uint8_t prv_exec(std::uint16_t id, std::uint16_t resource, const std::uint8
     auto* const figures = object->find<Statistics>(id);
     if (figures == nullptr) return coap::kNotFound;
     if (resource == kStart) return start(*figures) ? coap::kChanged : coap::kInternalError;
-    if (resource != kStop) return refusal(resource);
-    stop(*figures);
-    return coap::kChanged;
+    if (resource == kStop) return stop(*figures) ? coap::kChanged : coap::kInternalError;
+    return refusal(resource);
 }
 
 std::uint8_t conn_s_change(const lwm2m_value* value, lwm2m_object*) {
