@@ -258,6 +258,10 @@ void lwm2m_apply_rebootstrap_request(lwm2m_context* context, bool is_requested) 
 
     server->is_bootstrapped = false;
     LWM2M_LOG(HIGH, "Application requested re-bootstrap needs to be performed\n");
+    lwm2m_forget_application_files();
+}
+
+void lwm2m_forget_application_files() {
     if (efs_unlink(kRebootstrapFile) != 0)
         LWM2M_LOG(ERROR, "DXI_Removing the application re-bootstrap persistence file failed");
     if (efs_unlink(kApplicationObjectsFile) != 0)

@@ -22,6 +22,10 @@ int lwm2m_app_config_bootstrap(const lwm2m_config_data* request);
 // its work. On request it has to do it again.
 void lwm2m_apply_rebootstrap_request(lwm2m_context* context, bool is_requested);
 
+// Whose instances are whose, and the wish for a new bootstrap. They outlast a restart, but neither
+// a factory reset nor that bootstrap.
+void lwm2m_forget_application_files();
+
 namespace lwm2m_client {
 
 inline constexpr char kApplicationObjectsFile[] = "/datatx/lwm2m/application_obj_pr";

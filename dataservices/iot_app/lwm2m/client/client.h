@@ -24,7 +24,7 @@ kron_thread_t thread();  // null when it has ended
 // With the engine's lock.
 lwm2m_client_state engine_state();  // `STATE_INITIAL` without a context
 apn_cfg* active_apns();
-bool is_ready();  // for applications: it is initialised, and no factory reset is under way
+bool is_ready();  // for applications: it is initialised, and no end has been ordered
 std::uint8_t battery_level_threshold();
 
 // What the client's thread calls, with the engine's lock, and does not hold itself. While one is

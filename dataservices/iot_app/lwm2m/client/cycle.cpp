@@ -242,7 +242,11 @@ lwm2m_client_state engine_state() {
 
 apn_cfg* active_apns() { return context() != nullptr ? context()->apns : nullptr; }
 
-bool is_ready() { return lwm2m_client_data.state == kInitialised && !run.resets_to_factory; }
+bool is_ready() {
+    const bool is_ending = run.restarts || run.reboots || run.resets_to_factory ||
+                           (kron_signal_get(lwm2m_client_sig()) & kEndingBits) != 0;
+    return lwm2m_client_data.state == kInitialised && !is_ending;
+}
 
 std::uint8_t battery_level_threshold() {
     LWM2M_LOG(HIGH, "cfg_info.battery_level_threshold: %d\n", cfg_info.battery_level_threshold);

@@ -88,7 +88,7 @@ TEST(Client, FallsAsleepOnceAndWakesByItsUpdate) {
         EXPECT_TRUE(lwm2m_client_data.is_asleep);
         server.serve();
         EXPECT_FALSE(lwm2m_client_data.is_asleep);
-        EXPECT_EQ(events(), (std::vector{0, 12, 4, 11, 12, 15}));
+        EXPECT_EQ(events(), (std::vector{0, 12, 12, 4, 11, 12, 15}));
         EXPECT_FALSE(has_logged("hushhush"));
     });
 }
@@ -243,7 +243,7 @@ TEST(Client, AFailedRegistrationCanEndInAFactoryReset) {
         ASSERT_TRUE(server.receive());
         server.answer(coap::kForbidden);
         EXPECT_EQ(server.serve(20).path, "/rd");
-        EXPECT_EQ(events(), (std::vector{0, 12, 5, 8, 7, 0, 12, 4}));
+        EXPECT_EQ(events(), (std::vector{0, 12, 5, 8, 7, 0, 12, 12, 4}));
         EXPECT_EQ(content(lwm2m_client::kBootstrapWaitFile).size(), 4u);
     });
 }

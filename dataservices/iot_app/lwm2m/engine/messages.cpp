@@ -222,6 +222,7 @@ void on_registration_reply(coap_session_id session, coap_transaction_info* info,
     if (is_registered) call(steps.check_registered, server);
     note_activity();
     vote(context(), server);
+    if (is_registered) lwm2m_notify_state(LWM2M_EVENT_AWAKE);
 }
 
 void accept_update(lwm2m_server* server) {

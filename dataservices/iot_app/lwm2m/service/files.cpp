@@ -1,4 +1,7 @@
 // The instances that applications have created, and their wish for a new bootstrap.
+#include <span>
+
+#include "core/memory/heap.h"
 #include "core/storage/efs/efs.h"
 #include "dataservices/iot_app/lwm2m/client/applications.h"
 #include "dataservices/iot_app/lwm2m/service/registry.h"
@@ -34,9 +37,8 @@ int no_rebootstrap_file(int result) {
 
 }  // namespace
 
-int lwm2m_app_store_obj_persistence(std::uint16_t object_id, std::uint16_t instance_id,
-                                    std::uint32_t efs_flags) {
-    File file(kApplicationObjectsFile, efs_flags);
+int lwm2m_app_store_obj_persistence(std::uint16_t object_id, std::uint16_t instance_id) {
+    File file(kApplicationObjectsFile, kEfsWrite | kEfsCreate | kEfsAppend);
     if (!file.is_open()) {
         return REFUSE(LWM2M_FAILED, "Failed to open application object persistence [%s] file",
                       kApplicationObjectsFile);
@@ -51,6 +53,27 @@ int lwm2m_app_store_obj_persistence(std::uint16_t object_id, std::uint16_t insta
     }
     SERVICE_LOG(HIGH, "Successfully stored the application object[%d/%d]", object_id, instance_id);
     return LWM2M_OK;
+}
+
+int lwm2m_app_drop_obj_persistence(std::uint16_t object_id, std::uint16_t instance_id) {
+    efs_stat_buf status;
+    if (efs_stat(kApplicationObjectsFile, &status) != 0) return LWM2M_OK;
+    const heap::Ptr<std::uint8_t> bytes(static_cast<std::uint8_t*>(heap::malloc(status.size + 1)));
+    if (bytes == nullptr) return LWM2M_FAILED;
+    const int size = efs_get(kApplicationObjectsFile, bytes.get(), status.size);
+    if (size < 0) return LWM2M_FAILED;
+    ByteReader in(std::span(bytes.get(), size));
+    ByteWriter out(std::span(bytes.get(), size));  // it never overtakes the reader
+    while (in.left() >= kRecordSize) {
+        const std::uint16_t object = in.le16();
+        const std::uint16_t instance = in.le16();
+        const bool goes = object_id == kNoId ? !is_client_object(object)
+                                             : object == object_id && instance == instance_id;
+        if (goes) continue;
+        out.le16(object);
+        out.le16(instance);
+    }
+    return replace_file(kApplicationObjectsFile, out.written()) ? LWM2M_OK : LWM2M_FAILED;
 }
 
 int lwm2m_app_load_obj_persistence(registered_extobj_info** out) {

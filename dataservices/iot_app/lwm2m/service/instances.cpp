@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <span>
 
-#include "core/storage/efs/efs.h"
 #include "dataservices/iot_app/lwm2m/client/applications.h"
 #include "dataservices/iot_app/lwm2m/engine/registration.h"
 #include "dataservices/iot_app/lwm2m/objects/objects.h"
@@ -14,8 +13,6 @@ using namespace lwm2m_client;
 using namespace lwm2m_service;
 
 namespace {
-
-constexpr std::uint32_t kAppend = kEfsWrite | kEfsCreate | kEfsAppend;
 
 bool is_reserved(std::uint16_t id) {
     return is_client_object(id) && !allows(id, kFirmwareCreatable);
@@ -102,11 +99,10 @@ class Creation {
         return is_there;
     }
 
-    int store(std::uint32_t efs_flags) const {
+    int store() const {
         // Else an application that creates and deletes one instance would fill the flash.
-        if (efs_flags == kAppend && file_exists(kApplicationObjectsFile) && is_on_file(id_) == true)
-            return LWM2M_OK;
-        const int error = lwm2m_app_store_obj_persistence(object_id_, id_, efs_flags);
+        if (file_exists(kApplicationObjectsFile) && is_on_file(id_) == true) return LWM2M_OK;
+        const int error = lwm2m_app_store_obj_persistence(object_id_, id_);
         if (error == 0) return LWM2M_OK;
         return REFUSE(
             LWM2M_FAILED,
@@ -134,12 +130,12 @@ class Creation {
                           "Parsing object instance of object[%d] failed[%d] for handle[0x%x]\n",
                           object_id_, error, handle_);
         }
+        // The record comes first: without it the instance would belong to nobody.
+        const bool is_new = !lwm2m_instance_exists(object_id_, id_);
+        if (is_new && store() != LWM2M_OK) return LWM2M_FAILED;
         const int result = lwm2m_app_create_instance(values.array, values.count, object_id_, id_);
-        if (result == LWM2M_OK) {
-            if (store(kAppend) == 0) return LWM2M_OK;
-            lwm2m_app_delete_instance(object_id_, id_);  // nobody would own it
-            return LWM2M_FAILED;
-        }
+        if (result == LWM2M_OK) return LWM2M_OK;
+        if (is_new) lwm2m_app_drop_obj_persistence(object_id_, id_);
         if (result != LWM2M_EXISTS) {
             return REFUSE(LWM2M_FAILED,
                           "Creating object instance of object[%d/%d] for handle[0x%x] failed[%d]\n",
@@ -159,12 +155,13 @@ class Creation {
     }
 
     int create_before_bootstrap() const {
-        if (std::exchange(lwm2m_client_data.applications.has_begun_object_file, true))
-            return store(kAppend);
-        const int error = efs_unlink(kApplicationObjectsFile);
-        if (error != 0)
-            SERVICE_LOG(ERROR, "Removing the object persistence file failed[0x%x]", error);
-        return store(error == 0 ? kAppend : kAppend | kEfsTruncate);
+        bool& has_begun = lwm2m_client_data.applications.has_begun_object_file;
+        if (!has_begun) {
+            if (const int error = lwm2m_app_drop_obj_persistence(kNoId, kNoId))
+                return REFUSE(error, "Removing the object persistence file failed[0x%x]", error);
+        }
+        has_begun = true;
+        return store();
     }
 
     int create_after_bootstrap() const {

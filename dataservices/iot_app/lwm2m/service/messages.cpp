@@ -40,17 +40,9 @@ lwm2m_server* server_of(coap_session_id session) {
     return server != nullptr ? server : utils_bootstrapServerBySession(context(), session);
 }
 
-// Frees those whose session is gone, and counts the handle's others.
-std::uint32_t sweep(lwm2m_handle handle) {
+std::uint32_t count_sent(lwm2m_handle handle) {
     std::uint32_t count = 0;
-    for (Sent** link = &on_the_way; *link != nullptr;) {
-        if (server_of((*link)->session) == nullptr) {
-            lwm2m_free(std::exchange(*link, (*link)->next));
-        } else {
-            count += (*link)->handle == handle;
-            link = &(*link)->next;
-        }
-    }
+    for (const Sent& sent : each(on_the_way)) count += sent.handle == handle;
     return count;
 }
 
@@ -145,7 +137,7 @@ bool fill(coap_session_id session, coap_message* message, const lwm2m_app_data& 
 int remember(const lwm2m_app_ctx& application, const lwm2m_app_data& data, std::uint16_t short_id,
              Outgoing& out) {
     static std::uint16_t last_id;
-    const bool has_room = sweep(application.handle) < kMostOnTheWay || application.module == 0;
+    const bool has_room = application.module == 0 || count_sent(application.handle) < kMostOnTheWay;
     auto* const sent = has_room ? static_cast<Sent*>(lwm2m_malloc(sizeof(Sent))) : nullptr;
     if (sent == nullptr) {
         return REFUSE(LWM2M_NO_MEMORY,
@@ -194,7 +186,7 @@ int prepare(const lwm2m_app_ctx& application, const lwm2m_app_data& data, Outgoi
 }
 
 // Without the locks: it may take a handshake.
-bool transmit(Outgoing& out, lwm2m_app_data& data) {
+coap::Result transmit(Outgoing& out, lwm2m_app_data& data) {
     coap_send_parameters parameters{};
     if (out.sent_id) {
         parameters.callback = lwm2m_application_response_handler;
@@ -202,22 +194,23 @@ bool transmit(Outgoing& out, lwm2m_app_data& data) {
     } else if (data.msg_type == LWM2M_APP_NOTIFICATION) {
         parameters.message_id = &data.coap_message_id;
     }
-    if (dxi_Coap_Send_Message(out.session, out.message.get(), &parameters) != coap::kOk)
-        return false;
-    if (out.sent_id) (void)out.message.release();  // to its transaction
-    return true;
+    const int result = dxi_Coap_Send_Message(out.session, out.message.get(), &parameters);
+    if (result == coap::kOk && out.sent_id) (void)out.message.release();  // to its transaction
+    return coap::Result{result};
 }
 
-int conclude(lwm2m_handle handle, const Outgoing& out, bool is_sent) {
+int conclude(lwm2m_handle handle, const Outgoing& out, coap::Result result) {
     const Locks locks;
-    if (is_sent) {
+    if (result == coap::kOk) {
         note_activity();
         if (cfg_info.enable_psm && context() != nullptr) vote_for_all(context());
         SERVICE_LOG(HIGH, "Last active time - %u\n", lwm2m_client_data.last_activity);
         return LWM2M_OK;
     }
     if (out.sent_id) take_sent(*out.sent_id);
-    if (lwm2m_server* const server = context() != nullptr ? server_of(out.session) : nullptr) {
+    const bool is_connection_lost = result != coap::kInvalid && result != coap::kNoMemory;
+    lwm2m_server* const server = context() != nullptr ? server_of(out.session) : nullptr;
+    if (is_connection_lost && server != nullptr) {
         prv_closeServerSession(server);
         raise(LWM2M_STEP_IND);
     }
@@ -226,6 +219,7 @@ int conclude(lwm2m_handle handle, const Outgoing& out, bool is_sent) {
 
 bool is_sound(const lwm2m_app_data& data) {
     const bool has_payload = data.code == coap::kContent && data.payload_length != 0;
+    if (data.code == coap::kEmpty && !data.is_confirmable) return false;  // CoAP has no such one
     return data.obj_mask != 0 && data.msg_id_len >= kShortIdSize &&
            data.msg_id_len <= sizeof data.msg_id &&
            (!has_payload ||
@@ -233,6 +227,18 @@ bool is_sound(const lwm2m_app_data& data) {
 }
 
 }  // namespace
+
+void lwm2m_service::report_lost_messages() {
+    for (const Sent* sent = on_the_way; sent != nullptr;) {
+        if (server_of(sent->session) != nullptr) {
+            sent = sent->next;
+            continue;
+        }
+        const heap::Ptr<Sent> lost = take_sent(sent->id);
+        tell_loss(*lost);
+        sent = on_the_way;  // the application may have sent others, or ended
+    }
+}
 
 void lwm2m_service::forget_messages() { lwm2m_idlist_free(std::exchange(on_the_way, nullptr)); }
 

@@ -106,7 +106,11 @@ int route(const lwm2m_info& message) {
                       message.obj_mask);
     }
     for (lwm2m_app_ctx& application : each(applications)) {
-        if (lwm2m_idlist_find(application.objects, message.object_id) == nullptr) continue;
+        // Several applications may have instances of one object of the client.
+        const bool is_its =
+            is_client_own ? is_listed(application.objects, message.object_id, message.instance_id)
+                          : lwm2m_idlist_find(application.objects, message.object_id) != nullptr;
+        if (!is_its) continue;
         const lwm2m_handle handle = application.handle;
         const int status = deliver(application, message);
         if (status == 0) return status;
@@ -131,11 +135,7 @@ int end_all(const lwm2m_info& message) {
         destroy(applications);
     }
     forget_messages();
-    if (const int error = efs_unlink(kApplicationObjectsFile))
-        SERVICE_LOG(ERROR, "Removing the application object persistence file failed[0x%x]", error);
-    if (const int error = efs_unlink(kRebootstrapFile))
-        SERVICE_LOG(ERROR, "Removing the application re-bootstrap persistence file failed[0x%x]",
-                    error);
+    if (message.event == LWM2M_EVENT_FACTORY_RESET) lwm2m_forget_application_files();
     shared() = {};
     return result;
 }
@@ -148,6 +148,8 @@ int tell_event(const lwm2m_info& message) {
                       message.event);
     }
     if (ends_all(message)) return end_all(message);
+    // A closed connection calls nobody, but the client's next event follows soon.
+    if (message.event != LWM2M_EVENT_MESSAGE_LOST) report_lost_messages();
     switch (message.event) {
         case LWM2M_EVENT_MESSAGE_LOST:
         case LWM2M_EVENT_ACKNOWLEDGED:

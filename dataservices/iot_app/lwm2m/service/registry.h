@@ -39,15 +39,16 @@ struct lwm2m_app_ctx {
 
 // The client's entry for all its messages. 0; -7 when nobody has the object; or another failure.
 int lwm2m_app_notify_all(lwm2m_info* message);
-// 1 when the last observer has agreed.
+// 1 when an observer has taken it.
 int lwm2m_app_observe_notify(std::uint8_t mask, std::uint16_t object_id, std::uint16_t instance_id,
                              std::uint16_t resource_id, const lwm2m_data* data);
 // During an encoding in the link format; else null.
 const lwm2m_attributes* lwm2m_findByUri_extobj_attr(const lwm2m_uri* path);
 
 // 0 or -1; a load also -3. A file that is missing loads as nothing.
-int lwm2m_app_store_obj_persistence(std::uint16_t object_id, std::uint16_t instance_id,
-                                    std::uint32_t efs_flags);
+int lwm2m_app_store_obj_persistence(std::uint16_t object_id, std::uint16_t instance_id);
+// Removes the record; with `kNoId`, those of all objects that are not the client's.
+int lwm2m_app_drop_obj_persistence(std::uint16_t object_id, std::uint16_t instance_id);
 int lwm2m_app_load_obj_persistence(registered_extobj_info** out);
 int lwm2m_app_store_rebootstrap(std::uint32_t value);
 int lwm2m_app_load_rebootstrap(std::uint32_t* out);
@@ -106,7 +107,8 @@ void pause_after_callback();
 
 // From the record and, if it is of a client's object, from that. 0, or the client's failure.
 int remove_instance(registered_extobj_info& object, std::uint16_t instance_id);
-void forget_messages();  // those that wait for their acknowledgement
+void forget_messages();       // those that wait for their acknowledgement
+void report_lost_messages();  // of these, the ones whose connection has been closed
 
 // The word behind a module's second-generation callback, once that has run.
 void release_status_word(const std::uint32_t (&words)[5]);

@@ -1,4 +1,5 @@
 // What applications ask about the servers, and ask of the client.
+#include <cstring>
 #include <string_view>
 
 #include "dataservices/iot_app/lwm2m/client/applications.h"
@@ -14,17 +15,21 @@ namespace {
 
 constexpr std::uint16_t kLifetime = 1;  // a resource of the Server object
 
-lwm2m_server* server_at(const char* url) {
+// Of several that the URL begins with, the longest names its server.
+lwm2m_server* server_at(std::string_view url) {
+    const security_instance* found = nullptr;
     for (const auto& account : find_object(kSecurityObject)->all<security_instance>()) {
-        if (account.uri == nullptr || !std::string_view(url).starts_with(account.uri)) continue;
-        SERVICE_LOG(HIGH,
-                    " Multiple servers are present and URL info[%s] is mapped to short server "
-                    "ID[%d]\n",
-                    url, account.short_id);
         // The bootstrap server may have the same address.
-        if (!account.is_bootstrap) return find_server(account.short_id);
+        if (account.is_bootstrap || account.uri == nullptr || !url.starts_with(account.uri))
+            continue;
+        if (found == nullptr || std::strlen(account.uri) > std::strlen(found->uri))
+            found = &account;
     }
-    return nullptr;
+    if (found == nullptr) return nullptr;
+    SERVICE_LOG(HIGH,
+                " Multiple servers are present and URL info[%s] is mapped to short server ID[%d]\n",
+                url.data(), found->short_id);
+    return find_server(found->short_id);
 }
 
 int lwm2m_app_server_by_url(const lwm2m_app_ctx& application, const char* url, lwm2m_server** out) {

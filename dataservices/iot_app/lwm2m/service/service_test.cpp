@@ -2,9 +2,8 @@
 #include "dataservices/iot_app/lwm2m/service/service.h"
 
 #include "core/services/timetick/units.h"
-#include "dataservices/iot_app/lwm2m/client/applications.h"
-#include "dataservices/iot_app/lwm2m/client/testing.h"
 #include "dataservices/iot_app/lwm2m/service/registry.h"
+#include "dataservices/iot_app/lwm2m/service/testing.h"
 
 namespace {
 
@@ -12,56 +11,8 @@ using namespace lwm2m_client;
 using namespace testing_client;
 using testing_bytes::from_hex;
 using testing_bytes::to_hex;
-
-struct Application {
-    Application() {
-        const auto hear = [](lwm2m_handle, lwm2m_info* message, void* self) {
-            auto& it = *static_cast<Application*>(self);
-            it.last = *message;
-            it.heard += message->msg_type == LWM2M_MSG_EVENT
-                            ? "e" + std::to_string(message->event)
-                            : "m" + std::to_string(message->msg_type);
-            return 0;
-        };
-        EXPECT_EQ(dxi_Net_LWM2M_Register_App_Cb(&handle, this, hear), 0);
-    }
-    ~Application() { dxi_Net_LWM2M_DeRegister_App(handle); }
-
-    int create(std::uint16_t object, std::uint16_t instance) const {
-        lwm2m_instance_info one{nullptr, instance, 0, nullptr};
-        const lwm2m_data data{nullptr, object, 1, &one};
-        return dxi_Net_LWM2M_Create_Object_Instance_new(handle, &data);
-    }
-    int set(const lwm2m_uri& path, lwm2m_value_type type, std::int64_t number) const {
-        lwm2m_resource_info resource{};
-        resource.id = path.resource_id;
-        resource.type = type;
-        resource.value.integer = number;
-        lwm2m_instance_info one{nullptr, path.instance_id, 1, &resource};
-        const lwm2m_data data{nullptr, path.object_id, 1, &one};
-        return dxi_Net_LWM2M_Set_new(handle, &data);
-    }
-    lwm2m_app_data answer(std::uint8_t code) const {
-        lwm2m_app_data data{};
-        data.msg_type = LWM2M_APP_RESPONSE;
-        data.obj_mask = last.obj_mask;
-        data.object_id = last.object_id;
-        data.code = code;
-        data.msg_id_len = last.msg_id_len;
-        std::ranges::copy(last.msg_id, data.msg_id);
-        return data;
-    }
-    std::string news() { return std::exchange(heard, ""); }
-
-    lwm2m_handle handle = 0;
-    lwm2m_info last{};
-    std::string heard;
-};
-
-void run_served(const std::function<void(Manager&)>& body, const std::string& config = "") {
-    lwm2m_service_connect();
-    run_managed(body, {.config = "ACK_TIMEOUT=3000;" + config});
-}
+using testing_service::Application;
+using testing_service::run_served;
 
 std::string list_end(Manager& server) {
     EXPECT_EQ(server.next(), "POST /rd/5a");
@@ -122,7 +73,8 @@ TEST(Applications, HearOfSleepOnceAndOfTheRestartLast) {
         ASSERT_TRUE(within(20, [&] { return one.heard.ends_with("e13"); }));
         ASSERT_TRUE(within(20, is_ready));
         EXPECT_EQ(one.create(3303, 3), -7);
-        EXPECT_FALSE(file_exists(kRebootstrapFile) || file_exists(kApplicationObjectsFile));
+        EXPECT_TRUE(file_exists(kRebootstrapFile));
+        EXPECT_EQ(to_hex(content(kApplicationObjectsFile)), "e70c0100e80c0000");
     });
 }
 
@@ -157,6 +109,112 @@ TEST(Applications, AreToldWhatBecomesOfTheirAnswers) {
         data.object_id = 3303;
         lwm2m_notify_state(LWM2M_EVENT_SLEEP);
         EXPECT_EQ(dxi_Net_LWM2M_Send_Message(one.handle, &data), -13);
+    });
+}
+
+TEST(Applications, HaveTheirObjectsBackAfterARestart) {
+    lwm2m_service_connect();
+    testing_client::run([] {
+        Manager bootstrap, server;
+        provision({.config = "MAX_BOOTSTRAP_WAIT_TIME=20;ACK_TIMEOUT=3000;STARTUP_MODE=1;"});
+        put("/datatx/bootstrap.ini", bootstrap_server(bootstrap.uri(), 0));
+        lwm2m_client_start();
+        ASSERT_TRUE(within(20, is_ready));
+        Application one;
+        for (int life = 0; life < 3; ++life) {
+            EXPECT_EQ(one.order(LWM2M_CONFIG_START), 0);
+            EXPECT_EQ(one.create_software(1), life == 0 ? 0 : -12);
+            EXPECT_EQ(one.create(3303, 0), 0) << "after " << life << " restarts";
+            if (life == 0) {
+                ASSERT_TRUE(bootstrap.next(60).starts_with("POST /bs"));
+                EXPECT_EQ(bootstrap.ask("put /0/1 11542 0x" + account(server.uri())), "2.04");
+                EXPECT_EQ(bootstrap.ask("put /1/0 11542 0x" + kServer), "2.04");
+                EXPECT_EQ(bootstrap.ask("post /bs"), "2.04");
+            }
+            while (!server.next(20).empty()) continue;
+            one.see_restart();
+        }
+        EXPECT_EQ(one.create_software(1), -12);
+        EXPECT_EQ(one.remove(9, 1), 0) << "it is still its own";
+    });
+}
+
+TEST(Applications, HearOfTheirOwnInstancesOnly) {
+    run_served([](Manager& server) {
+        Application one, other;
+        EXPECT_EQ(one.create_software(1) + other.create_software(2), 0);
+        while (!server.next(5).empty()) continue;
+        one.news(), other.news();
+        EXPECT_EQ(server.ask("delete /9/2"), "2.02");
+        EXPECT_EQ(one.news() + "/" + other.news(), "/m7");
+    });
+}
+
+// 101 is at coap://10.0.2.2, 102 at coap://10.0.2.2:PORT.
+TEST(Applications, SetTheLifetimeOfTheServerThatTheyName) {
+    lwm2m_service_connect();
+    testing_client::run([] {
+        Manager server;
+        start({.config = "ACK_TIMEOUT=3000;",
+               .uri = "coap://10.0.2.2",
+               .lifetime = 300,
+               .documents = second_server(server.uri())});
+        ASSERT_NE(server.next(60), "");
+        const Application one;
+        EXPECT_EQ(dxi_Net_LWM2M_Set_Server_Lifetime(one.handle, server.uri().c_str(), 7200), 0);
+        EXPECT_EQ(server.ask("get /1/0/1") + server.ask("get /1/1/1"), "2.05 3002.05 7200");
+    });
+}
+
+// An empty message that is not confirmable is none that CoAP could send.
+TEST(Applications, LoseNothingByAnothersWrongMessage) {
+    run_served([](Manager& server) {
+        Application one, other;
+        EXPECT_EQ(one.create(3303, 0) + other.create(3304, 0), 0);
+        while (!server.next(5).empty()) continue;
+        EXPECT_EQ(server.ask("get /3303/0/1") + server.ask("get /3304/0/1"), "ackack");
+        EXPECT_EQ(one.send(coap::kChanged, true), 0);
+        EXPECT_EQ(other.send(coap::kEmpty, false), -2);
+        EXPECT_EQ(server.next() + server.next(), "2.042.04") << "the repetition comes as well";
+        EXPECT_EQ(server.ask("get /1/0/1"), "2.05 86400");
+        EXPECT_TRUE(one.hears(100, "e9"));
+    });
+}
+
+// The client closes the connection when it has to register again.
+TEST(Applications, HearOfAnAnswerThatIsLostWithItsConnection) {
+    run_served([](Manager& server) {
+        Application one;
+        EXPECT_EQ(one.create(3303, 0), 0);
+        while (!server.next(5).empty()) continue;
+        EXPECT_EQ(server.ask("get /3303/0/1"), "ack");
+        EXPECT_EQ(one.send(coap::kChanged, true), 0);
+        EXPECT_TRUE(server.receive(10));
+        EXPECT_EQ(one.create(3303, 1), 0);
+        EXPECT_EQ(server.receive(10).path, "/rd/5a");
+        server.answer(coap::kNotFound);
+        EXPECT_TRUE(server.next(10).starts_with("2.04"));
+        EXPECT_TRUE(server.next(20).starts_with("POST /rd?"));
+        EXPECT_TRUE(one.hears(5, "e9"));
+    });
+}
+
+TEST(Applications, AnswerAgainWhenTheClientWakesWithARegistration) {
+    lwm2m_service_connect();
+    testing_client::run([] {
+        Manager server;
+        start({.config = "ACK_TIMEOUT=60;", .uri = server.uri(), .lifetime = 1000});
+        ASSERT_TRUE(server.next(30).starts_with("POST /rd?"));
+        Application one;
+        EXPECT_EQ(one.create(3303, 0), 0);
+        EXPECT_EQ(server.next(), "POST /rd/5a");
+        ASSERT_TRUE(one.hears(200, "e11"));
+        EXPECT_EQ(server.receive(1000).path, "/rd/5a");
+        server.answer(coap::kNotFound);
+        EXPECT_TRUE(server.next(30).starts_with("POST /rd?"));
+        EXPECT_TRUE(one.hears(10, "e12"));
+        EXPECT_EQ(server.ask("get /3303/0/1"), "ack");
+        EXPECT_EQ(one.send(coap::kChanged, true), 0);
     });
 }
 
