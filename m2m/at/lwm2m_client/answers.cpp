@@ -3,6 +3,7 @@
 #include <cstring>
 #include <utility>
 
+#include "core/kernel/start_thread.h"
 #include "m2m/at/lwm2m_client/host.h"
 
 using namespace lwm2m_client;
@@ -38,6 +39,12 @@ Request* find_request(std::uint32_t id) {
     Request* request = requests;
     while (request != nullptr && request->id != id) request = request->next;
     return request;
+}
+
+// The same server, with the same token.
+bool has_same_sender(const Request& request, const lwm2m_info& message) {
+    return request.info.msg_id_len == message.msg_id_len &&
+           std::memcmp(request.info.msg_id, message.msg_id, message.msg_id_len) == 0;
 }
 
 bool is_observation(const Request& request) { return request.info.msg_type == LWM2M_MSG_OBSERVE; }
@@ -186,6 +193,52 @@ int add_item(const Parameters& given) {
 
 // ---- Sending
 
+constexpr std::uint16_t kSendingPriority = 180;
+constexpr std::uint32_t kSendingStack = 16384;
+
+// An answer on its way. It has a thread of its own, as it may have to shake hands with a server
+// that is silent for minutes; then it goes through the daemon's queue to `conclude_answer`.
+struct Sending {
+    const char* command;
+    lwm2m_handle handle;
+    std::uint16_t request;
+    bool goes_on;  // as an observation
+    lwm2m_app_data data;
+    int result;
+};
+bool is_sending;
+
+void send_in_thread(void* argument) {
+    auto* const sending = static_cast<Sending*>(argument);
+    sending->result = dxi_Net_LWM2M_Send_Message(sending->handle, &sending->data);
+    heap::free(const_cast<std::uint8_t*>(std::exchange(sending->data.payload, nullptr)));
+    const char* const command = sending->command;
+    const bool is_sent = sending->result == 0;
+    const atfwd_payload posted{kAnswerSent, nullptr, reinterpret_cast<char*>(sending), 0, 0};
+    if (at_handler_post(kAtfwdLwm2mEvent, posted) == 0) return;
+    is_sending = false;
+    atfwd_send_resp(command, nullptr, is_sent ? kAtfwdSuccess : kAtfwdError);
+}
+
+// Takes the payload over.
+int start_sending(const char* command, const Request& request, const lwm2m_app_data& data,
+                  bool goes_on) {
+    heap::Ptr<std::uint8_t> payload(const_cast<std::uint8_t*>(data.payload));
+    heap::Ptr<Sending> sending(static_cast<Sending*>(heap::malloc(sizeof(Sending))));
+    if (sending == nullptr) return kNoMemory;
+    *sending = {command, host.handle, request.id, goes_on, data, 0};
+    kron_thread_t thread;
+    is_sending = true;
+    if (start_thread(&thread, "M2MSENDMSG", kSendingPriority, kSendingStack, send_in_thread,
+                     sending.get()) != 0) {
+        is_sending = false;
+        return kNoMemory;
+    }
+    payload.release();
+    sending.release();
+    return 0;
+}
+
 lwm2m_app_data message_for(const Request& request, std::uint8_t code) {
     const lwm2m_info& info = request.info;
     lwm2m_app_data data{};
@@ -227,7 +280,8 @@ int encode_draft(const Request& request, lwm2m_app_data& data) {
     return refused_if(result);
 }
 
-int send_answer(Request& request, std::uint8_t code, std::optional<std::uint32_t> sequence) {
+int send_answer(const char* command, const Request& request, std::uint8_t code,
+                std::optional<std::uint32_t> sequence) {
     lwm2m_app_data data = message_for(request, code);
     const bool goes_on = is_observation(request) && code == coap::kContent;
     if (goes_on) data.msg_type = LWM2M_APP_NOTIFICATION;
@@ -237,12 +291,7 @@ int send_answer(Request& request, std::uint8_t code, std::optional<std::uint32_t
     if (code == coap::kContent && wants_data(request)) {
         if (const int error = encode_draft(request, data)) return error;
     }
-    const heap::Ptr<std::uint8_t> payload(const_cast<std::uint8_t*>(data.payload));
-    if (dxi_Net_LWM2M_Send_Message(host.handle, &data) != 0) return kRefused;
-    request.notifications = data.observe_number + 1;
-    drop_draft();
-    if (!goes_on) forget_request(request.id);
-    return 0;
+    return start_sending(command, request, data, goes_on);
 }
 
 }  // namespace
@@ -253,12 +302,15 @@ lwm2m_uri path_of_message(const lwm2m_info& message) {
 }
 
 Request* keep_request(const lwm2m_info& message) {
-    forget_request(message.coap_message_id);
     if (message.msg_type == LWM2M_MSG_OBSERVE) end_observation(message);  // it replaces that
+    std::uint16_t id = message.coap_message_id;
+    while (const Request* const other = find_request(id)) {
+        has_same_sender(*other, message) ? forget_request(id) : void(++id);
+    }
     make_room();
     auto* const request = static_cast<Request*>(heap::malloc(sizeof(Request)));
     if (request == nullptr) return nullptr;
-    *request = {requests, message.coap_message_id, message, path_of_message(message), 0};
+    *request = {requests, id, message, path_of_message(message), 0};
     request->info.payload = nullptr;
     request->info.attributes = nullptr;
     return requests = request;
@@ -273,10 +325,8 @@ void forget_request(std::uint16_t id) {
 
 void end_observation(const lwm2m_info& cancel) {
     for (const Request& request : each(requests)) {
-        if (is_observation(request) && request.info.msg_id_len == cancel.msg_id_len &&
-            std::memcmp(request.info.msg_id, cancel.msg_id, cancel.msg_id_len) == 0) {
+        if (is_observation(request) && has_same_sender(request, cancel))
             return forget_request(request.id);
-        }
     }
 }
 
@@ -317,12 +367,24 @@ int send_message(const char* name, const Parameters& given) {
     const auto sequence = to_number(given[2]);
     if (!id || !code || std::ranges::count(kCodes, *code) == 0 || (given.count == 3 && !sequence))
         return kBadParameter;
-    if (draft.id && draft.id != id) return kNoContinuation;
+    if ((draft.id && draft.id != id) || is_sending) return kNoContinuation;
     Request* const request = find_request(*id);
     if (request == nullptr) return kUnknownMessage;
     if (sequence && !is_observation(*request)) return kNoObservation;
-    const int error = send_answer(*request, *code, sequence);
-    return error != 0 ? error : at_handler_ok(name);
+    return send_answer(name, *request, *code, sequence);
+}
+
+int conclude_answer(const atfwd_payload& posted) {
+    const auto& sent = *reinterpret_cast<const Sending*>(posted.parameters);
+    is_sending = false;
+    if (sent.result != 0) return atfwd_send_resp(sent.command, nullptr, kAtfwdError);
+    Request* const request = sent.handle == host.handle ? find_request(sent.request) : nullptr;
+    if (request != nullptr) {
+        request->notifications = sent.data.observe_number + 1;
+        if (draft.id == sent.request) drop_draft();
+        if (!sent.goes_on) forget_request(sent.request);
+    }
+    return at_handler_ok(sent.command);
 }
 
 }  // namespace lwm2m_at

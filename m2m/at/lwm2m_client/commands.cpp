@@ -1,5 +1,6 @@
 #include <utility>
 
+#include "dataservices/iot_app/lwm2m/client/client.h"
 #include "m2m/at/lwm2m_client/host.h"
 #include "m2m/m2mb/trace/trace.h"
 
@@ -23,7 +24,13 @@ int ok_unless(int error, const char* name) { return error != 0 ? error : at_hand
 
 // ---- The application
 
+bool is_client_ready() {
+    const lwm2m_client::EngineLock lock;
+    return lwm2m_client::is_ready();
+}
+
 int register_application() {
+    if (!is_client_ready()) return kRefused;  // it forgets its applications when it begins anew
     if (host.handle != 0) return TRACE(LOG, "hdl already init"), 0;
     return refused_if(dxi_Net_LWM2M_Register_App_Cb(&host.handle, nullptr, at_handler_lwm2m_cb));
 }

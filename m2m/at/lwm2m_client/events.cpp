@@ -161,9 +161,9 @@ class Written {
     std::uint16_t instance_id_ = kNoId;  // of a create: the host is to choose
 };
 
-Text headline(const lwm2m_info& message) {
+Text headline(const lwm2m_info& message, std::uint16_t id) {
     Text line = named(host.requests, message.msg_type, kRequests[message.msg_type]);
-    line.add(", %d", message.coap_message_id);
+    line.add(", %d", id);
     return line;
 }
 
@@ -174,7 +174,7 @@ int present(const lwm2m_info& message, Request& request) {
     if (const int error = written.decode(message, request)) return error;
     if (!host.requests.is_on) return 0;
 
-    Text line = headline(message);
+    Text line = headline(message, request.id);
     line.add(",").add_path(path);
     if (message.attributes != nullptr) add_attributes(line, *message.attributes);
     if (const int error = tell("+M2MREQ", line.add("\n"))) return error;
@@ -218,13 +218,15 @@ int lwm2m_at_event_urc(const atfwd_payload& posted) {
 }
 
 int lwm2m_at_req_urc(const atfwd_payload& posted) {
+    if (posted.kind == kAnswerSent) return conclude_answer(posted);
     const Message* const message = unpack<Message>(posted);
     if (message == nullptr) return kNoApplication;
     const lwm2m_info& info = message->info;
     if (info.msg_type == LWM2M_MSG_CANCEL_OBSERVE) end_observation(info);
     // A bootstrap server's delete of all, and a reset: they name nothing, and need no answer.
     if (info.msg_type == LWM2M_MSG_DELETE_ALL || (info.obj_mask & LWM2M_URI_OBJECT) == 0)
-        return host.requests.is_on ? tell("+M2MREQ", headline(info).add("\n")) : 0;
+        return host.requests.is_on ? tell("+M2MREQ", headline(info, info.coap_message_id).add("\n"))
+                                   : 0;
 
     Request* const request = keep_request(info);
     if (request == nullptr) return kNoMemory;

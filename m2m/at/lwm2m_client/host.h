@@ -49,7 +49,8 @@ void drop_records(std::uint16_t object_id);
 
 // ---- answers.cpp
 
-// A server's request that waits for the host's answer. Its ids are the server's.
+// A server's request that waits for the host's answer. Its ids are the server's, but for the one
+// that the host answers to: two servers may count alike.
 struct Request {
     Request* next;
     std::uint16_t id;
@@ -67,5 +68,7 @@ int refuse_request(const Request& request, std::uint8_t code);
 
 int set_message_data(const char* name, const Parameters& given);
 int send_message(const char* name, const Parameters& given);
+inline constexpr std::uint32_t kAnswerSent = 0;  // the kind of what `conclude_answer` takes
+int conclude_answer(const atfwd_payload& posted);
 
 }  // namespace lwm2m_at

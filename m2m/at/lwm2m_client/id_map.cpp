@@ -22,9 +22,10 @@ using Entry = lwm2m_id_map_entry;
 
 constexpr std::size_t kLongestReadLine = 4096;
 constexpr int kFileMode = 0644;
+constexpr char kNewFile[] = "/datatx/lwm2m_id_map.new";
 
 Entry* table;
-int written_file = -1;
+int written_file = -1;  // kNewFile, which replaces the map with its last line
 
 std::uint16_t source_of(const Entry& entry, lwm2m_id_direction direction) {
     return direction == kToServer ? entry.a : entry.b;
@@ -78,7 +79,7 @@ int write_line(std::string_view line) {
     char bytes[kLongestMapLine + 1];
     bytes[line.copy(bytes, kLongestMapLine)] = '\n';
     if (written_file < 0)
-        written_file = efs_open(kIdMapFile, kEfsWrite | kEfsCreate | kEfsTruncate, kFileMode);
+        written_file = efs_open(kNewFile, kEfsWrite | kEfsCreate | kEfsTruncate, kFileMode);
     const int length = line.size() + 1;
     return written_file >= 0 && efs_write(written_file, bytes, length) == length ? 0 : kNotWritten;
 }
@@ -157,7 +158,10 @@ int lwm2m_id_map_resources(std::uint16_t object_id, lwm2m_id_direction direction
 }
 
 int lwm2m_id_map_write(std::string_view line, bool closes) {
-    const int error = write_line(line);
-    if ((closes || error != 0) && written_file >= 0) efs_close(std::exchange(written_file, -1));
+    int error = write_line(line);
+    if (written_file < 0 || (error == 0 && !closes)) return error;
+    efs_close(std::exchange(written_file, -1));
+    if (error == 0 && efs_rename(kNewFile, kIdMapFile) != 0) error = kNotWritten;
+    if (error != 0) efs_unlink(kNewFile);
     return error;
 }

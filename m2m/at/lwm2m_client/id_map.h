@@ -41,5 +41,6 @@ int lwm2m_id_map_uri(lwm2m_uri* path, lwm2m_id_direction direction);
 int lwm2m_id_map_resources(std::uint16_t object_id, lwm2m_id_direction direction,
                            std::span<lwm2m_value> values);
 
-// The first line after the file was closed begins a new file. A failure closes it.
+// The first line begins a new file, and the one that closes it puts it in place of the old one. A
+// failure leaves the old one.
 int lwm2m_id_map_write(std::string_view line, bool closes);

@@ -1,5 +1,6 @@
 // The +M2M commands, with which a host is an application of the platform's LwM2M client
-// (docs/lwm2m-applications.md). All but the client's two callbacks runs in the task of `atfwd`.
+// (docs/lwm2m-applications.md). All but the client's two callbacks, and the thread
+// that sends an answer, runs in the task of `atfwd`.
 //
 //     commands.cpp    the table, the application's life, and the commands about servers
 //     objects.cpp     instances and values; records.cpp, the values that +M2MSET collects
