@@ -87,6 +87,9 @@ TEST(Info, OnlyTheSimServiceMayBeMissing) {
         ASSERT_EQ(m2mb_info_init(&handle), 1);
         EXPECT_EQ(item(7), kFails);
         EXPECT_EQ(item(0), kImei);
+        script("up uim");
+        testing_kernel::sleep_ms(20);
+        EXPECT_NE(item(7), kFails);
         script("down m2m");
         EXPECT_EQ(m2mb_info_init(&handle), 0);
         EXPECT_EQ(handle, nullptr);

@@ -37,6 +37,14 @@ class HandleList {
     bool has(const Handle* handle) const {
         return find([=](const Handle& one) { return &one == handle; }) != nullptr;
     }
+    Handle* last() const {  // that was added; null: there is none
+        Handle* last = nullptr;
+        find([&](const Handle& one) {
+            last = const_cast<Handle*>(&one);
+            return false;
+        });
+        return last;
+    }
     bool is_empty() const { return list_ == nullptr; }
     int count() const { return m2mb_GetCountList(list_); }
 

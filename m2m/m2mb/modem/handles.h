@@ -59,6 +59,11 @@ class ModemHandles {
         return open_.has(handle);
     }
 
+    Handle* newest() {  // of the open ones; null: there is none
+        const ::Lock lock(open_.mutex);
+        return open_.last();
+    }
+
     // Answers what `work(*handle)` does, which must not wait; false when the handle is not open.
     template <typename Work>
     bool use(Handle* handle, Work work) {

@@ -65,10 +65,13 @@ TEST(Net, IndicationsFollowOnlyWhatTheModemHasGranted) {
         script("send nas 78");
         EXPECT_EQ(after(1), (Bytes{7, 0, 4, 255, 0}));
         script("down nas");
-        script("up nas");
+        script("net limited\nup nas");
+        EXPECT_EQ(after(1), (Bytes{7, 0, 2, 255, 0})) << "what changed meanwhile";
+        script("down nas\nfail nas 3 93\nup nas");
+        testing_kernel::sleep_ms(1100);
         after(1);
-        script("net limited");
-        EXPECT_EQ(after(1), (Bytes{7, 0, 2, 255, 0})) << "the modem was asked again";
+        script("net none");
+        EXPECT_EQ(after(1), (Bytes{7, 0, 0, 255, 0})) << "the modem was asked again";
     });
 }
 
@@ -77,8 +80,8 @@ TEST(Net, AHandleStaysWhileAQueryIsUnderWay) {
         script("lose nas 79");
         EXPECT_EQ(after(m2mb_net_get_signal_info(net)), Bytes{});
         EXPECT_EQ(m2mb_net_deinit(net), 0);
-        script("down nas");
-        EXPECT_EQ(after(1), Bytes{M2MB_NET_FAILURE});
+        testing_kernel::sleep_ms(30'000);
+        EXPECT_EQ(after(1), Bytes{M2MB_NET_FAILURE}) << "no query waits for ever";
         EXPECT_EQ(m2mb_net_deinit(net), 1);
         EXPECT_EQ(m2mb_net_get_ber(net), 0);
     });

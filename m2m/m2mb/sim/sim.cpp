@@ -2,8 +2,12 @@
 
 #include <algorithm>
 #include <span>
+#include <utility>
 
+#include "core/services/timer/timer.h"
+#include "core/services/timetick/units.h"
 #include "m2m/m2mb/fs/fs.h"
+#include "m2m/m2mb/os/static_mutex.h"
 #include "m2m/m2mb/sim/context.h"
 #include "m2m/m2mb/trace/trace.h"
 #include "platform/modem/idl/uim_remote.h"
@@ -20,6 +24,9 @@ struct {
     m2mb::ModemHandles<M2MB_SIM_T> contexts;
     M2MB_SIM_T* current = nullptr;
     std::uint32_t last_command = 0;  // the id of its APDU
+    timer_type connect_timer{};
+    bool is_connecting = false;    // the timer runs
+    m2mb::StaticMutex connecting;  // held while the timer's callback uses the current context
 } g;
 
 // ---- Requests
@@ -56,13 +63,34 @@ int _m2mb_sim_reset_sim(M2MB_SIM_T* context) {
     return send(context, kUimRemoteEvent, request);
 }
 
-int _m2mb_sim_select_sim(M2MB_SIM_T* context, bool is_available) {
+// The modem knows it by slot 0, and by what stands in place of the card's answer to a reset.
+uim_remote_event_req watchdog_request(std::uint32_t value) {
+    const std::uint8_t mark[] = {'W', 'D', 'O', 'G',
+                                 std::uint8_t(std::clamp<std::uint32_t>(value, 1, UINT8_MAX))};
     uim_remote_event_req request{};
-    request.happened = {is_available ? kUimRemoteAvailable : kUimRemoteUnavailable, kSlot};
+    request.atr_present = 1;
+    request.atr_count = sizeof mark;
+    std::ranges::copy(mark, request.atr);
+    return request;
+}
+
+void _m2mb_sim_select_sim(const M2MB_SIM_T& context) {
+    enum : std::uint32_t { kWatchdog, kAvailability };
+    uim_remote_event_req request{};
+    request.happened = {context.is_offered ? kUimRemoteAvailable : kUimRemoteUnavailable, kSlot};
     TRACE(DEBUG, "%s",
-          is_available ? "Sending UIM_REMOTE_CONNECTION_AVAILABLE_V01 event async request..."
-                       : "Sending UIM_REMOTE_CONNECTION_UNAVAILABLE_V01 event async request...");
-    return send(context, kUimRemoteEvent, request);
+          context.is_offered
+              ? "Sending UIM_REMOTE_CONNECTION_AVAILABLE_V01 event async request..."
+              : "Sending UIM_REMOTE_CONNECTION_UNAVAILABLE_V01 event async request...");
+    context.client.insist(kUimRemoteEvent, watchdog_request(context.watchdog), nullptr, kWatchdog);
+    context.client.insist(kUimRemoteEvent, request, nullptr, kAvailability);
+}
+
+void offer_again(void* data) {
+    g.contexts.use(static_cast<M2MB_SIM_T*>(data), [](const M2MB_SIM_T& context) {
+        if (context.is_offered) _m2mb_sim_select_sim(context);
+        return true;
+    });
 }
 
 int _m2mb_sim_send_apdu(M2MB_SIM_T* context, std::span<const std::uint8_t> response) {
@@ -111,10 +139,21 @@ void on_command(M2MB_SIM_T& context, const uim_remote_apdu_ind& in) {
     sim::tell(&context, M2MB_SIM_APDU_IND, sizeof context.command, &context.command);
 }
 
-void on_connect() {
-    m2mb_os_taskSleep(m2mb_os_ms2ticks(kConnectDelayMs));
+void connect(std::uint32_t) {
+    const ::Lock lock(g.connecting);
+    g.is_connecting = false;
     sim::tell(g.current, M2MB_SIM_CONNECT_IND);
     _m2mb_sim_reset_sim(g.current);
+}
+
+// One delay for all connections that come meanwhile.
+void on_connect() {
+    static timer_group_type group;
+    if (std::exchange(g.is_connecting, true)) return;
+    if (g.connect_timer.state == 0) {
+        timer_def_osal(&g.connect_timer, &group, kTimerNotifyFunc1, connect, 0);
+    }
+    timer_set(&g.connect_timer, kConnectDelayMs, 0, units::kMilliseconds);
 }
 
 constexpr struct SlotIndication {
@@ -171,7 +210,7 @@ bool sim::tell(M2MB_SIM_T* context, M2MB_SIM_EVENT event, std::uint16_t size, co
 
 M2MB_SIM_T* m2mb_sim_init_internal(M2MB_SIM_CALLBACK callback, void* user_data) {
     M2MB_SIM_T* context =
-        g.contexts.open(M2MB_PCX_UIM_REMOTE, m2mb_sim_callback, callback, user_data);
+        g.contexts.open(M2MB_PCX_UIM_REMOTE, m2mb_sim_callback, callback, user_data, offer_again);
     if (context == nullptr) TRACE(ERROR, "Error: SIM not initialized.");
     return context;
 }
@@ -198,27 +237,27 @@ int m2mb_sim_send_remote_apdu_resp(M2MB_SIM_T* handle, const std::uint8_t* data,
 }
 
 int m2mb_sim_select_sim(M2MB_SIM_T* handle, std::uint8_t available) {
-    m2mb_sim_send_watchdog_req(handle, stored_watchdog());
-    return _m2mb_sim_select_sim(handle, available == 1);
+    const std::uint32_t watchdog = stored_watchdog();
+    return m2mb::done_if(g.contexts.use(handle, [=](M2MB_SIM_T& context) {
+        context.is_offered = available == 1;
+        context.watchdog = watchdog;
+        _m2mb_sim_select_sim(context);
+        return true;
+    }));
 }
 
 int m2mb_sim_send_remote_reset_req(M2MB_SIM_T* handle) { return _m2mb_sim_reset_sim(handle); }
 
-// The modem knows it by slot 0, and by what stands in place of the card's answer to a reset.
 int m2mb_sim_send_watchdog_req(M2MB_SIM_T* handle, std::uint32_t value) {
-    const std::uint8_t mark[] = {'W', 'D', 'O', 'G',
-                                 std::uint8_t(std::clamp<std::uint32_t>(value, 1, UINT8_MAX))};
-    uim_remote_event_req request{};
-    request.atr_present = 1;
-    request.atr_count = sizeof mark;
-    std::ranges::copy(mark, request.atr);
-    return send(handle, kUimRemoteEvent, request);
+    g.contexts.use(handle, [=](M2MB_SIM_T& context) { return (context.watchdog = value) != 0; });
+    return send(handle, kUimRemoteEvent, watchdog_request(value));
 }
 
 void m2mb_sim_release(M2MB_SIM_T* handle) {
-    if (g.current == handle) g.current = nullptr;
+    const ::Lock lock(g.connecting);
     sim::abandon_crypto(handle);
     g.contexts.close(handle);
+    if (g.current == handle) g.current = g.contexts.newest();
 }
 
 int m2mb_sim_send_state_ind(std::uint32_t argument) {

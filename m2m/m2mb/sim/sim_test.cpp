@@ -46,6 +46,33 @@ TEST(Sim, TheModemConnectsAndResetsTheCard) {
     });
 }
 
+TEST(Sim, ARestartedModemGetsItsCardAgain) {
+    with_context([] {
+        EXPECT_EQ(m2mb_sim_select_sim(sim, 1), 1);
+        EXPECT_EQ(heard(), "a4;a3:7;");
+        for (const char* steps : {"down uim_remote\nup uim_remote",
+                                  "down uim_remote\nfail uim_remote 0x21 93\nup uim_remote",
+                                  "down uim_remote\nat 25 up uim_remote"}) {
+            script(steps);
+            EXPECT_EQ(heard(30'000), "a4;a3:7;") << steps;
+        }
+        EXPECT_EQ(m2mb_sim_select_sim(sim, 0), 1);
+        script("down uim_remote\nup uim_remote");
+        EXPECT_EQ(heard(30'000), "");
+    });
+}
+
+TEST(Sim, ConnectionsHoldNobodyUp) {
+    with_context([] {
+        for (int i = 0; i < 100; ++i) m2mb_sim_select_sim(sim, 1);
+        M2MB_SIM_T* other = nullptr;
+        EXPECT_EQ(m2mb_sim_init(&other, note, const_cast<char*>("b")), 1);
+        EXPECT_EQ(heard(100), "");
+        m2mb_sim_release(other);
+        EXPECT_EQ(heard(), "a4;a3:7;") << "the context that is left is the current one again";
+    });
+}
+
 TEST(Sim, TheWatchdogsValueComesFromItsFile) {
     with_context([] {
         const std::pair<const char*, int> kCases[] = {{nullptr, 130}, {"45", 45},   {"45\r\n", 45},
@@ -94,6 +121,9 @@ TEST(Sim, TheLastContextGetsSignalsAndRequests) {
         EXPECT_EQ(length, 9);
 
         m2mb_sim_release(second);
+        EXPECT_EQ(m2mb_sim_send_state_ind(1), 1);
+        EXPECT_EQ(heard(), "a5;");
+        m2mb_sim_release(sim);
         EXPECT_EQ(m2mb_sim_send_state_ind(1), 0);
     });
 }

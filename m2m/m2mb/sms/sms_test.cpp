@@ -116,7 +116,8 @@ TEST(Sms, WhatArrivesIsToldOnceItIsWanted) {
             EXPECT_EQ(heard(), one.events) << one.step;
         }
         script("down wms");
-        script("up wms");
+        script("fail wms 1 93\nup wms");
+        testing_kernel::sleep_ms(1100);
         heard();
         script("sms 123 hello");
         EXPECT_TRUE(heard().starts_with("12:")) << "the modem was asked again";

@@ -46,7 +46,8 @@ TEST(Sys, SetsReadsAndReportsTheMode) {
         script("lose dms 45\nat 1 down dms");
         EXPECT_EQ(m2mb_sys_get_opmode(sys), 1);
         EXPECT_EQ(soon(), (Events{{0}}));
-        script("up dms");
+        script("fail dms 1 93\nup dms");
+        testing_kernel::sleep_ms(1100);
         soon();
         testing_atp::host.talk("AT+CFUN=1\r");
         EXPECT_EQ(soon(), (Events{{3, 0, 0}})) << "the modem was asked again";
