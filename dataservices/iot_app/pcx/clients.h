@@ -141,21 +141,23 @@ int nas_get_edrx_params(std::uint8_t* value);
 
 // ---- Short messages
 
-// The last message that was passed through without being stored.
+// A message as it was passed through.
 struct iotapp_sms {
-    bool held;                 // cleared by the reader
+    bool held;                 // false: it was only stored, or there is none
     std::uint8_t acknowledge;  // 0: `wms_send_mt_ack` is due
     std::uint32_t transaction;
     std::uint8_t format;
     std::uint8_t length;
     std::uint8_t data[255];  // from the TPDU on
 };
-// A copy of it; it counts as held no longer.
+// The next one that has come; `sms_arrived` is called again when more wait. The calls below are
+// about the one that was taken last.
 iotapp_sms iotapp_pcx_take_sms();
 
 int wms_set_mt_report();
 int wms_send_mt_ack();
-// Reads the message that was stored last and answers what the decoder answers. Without `payload`
+int wms_delete_taken_sms();  // where the modem has stored it
+// Reads the message from the modem's store and answers what the decoder answers. Without `payload`
 // the decoded bytes are dropped.
 int pcx_wms_raw_read_msg(std::uint8_t** payload = nullptr);
 int wms_set_smsc_address(const char* text);

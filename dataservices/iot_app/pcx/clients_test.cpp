@@ -211,6 +211,16 @@ TEST(Clients, HoldOrReadAShortMessage) {
         EXPECT_EQ(iotapp_pcx_take_sms().acknowledge, 1);
         EXPECT_GT(pcx_wms_raw_read_msg(), sms.length) << "with the centre's address";
 
+        arrived = 0;
+        script("set sms passed\nsms 123 first\nsms 123 second");
+        const iotapp_sms first = iotapp_pcx_take_sms();
+        EXPECT_EQ(wms_send_mt_ack(), 0);
+        EXPECT_EQ(arrived, 3) << "one more waits";
+        EXPECT_GT(iotapp_pcx_take_sms().transaction, first.transaction);
+        EXPECT_EQ(wms_send_mt_ack(), 0);
+        EXPECT_FALSE(iotapp_pcx_take_sms().held);
+
+        arrived = 1;
         std::string log;
         testing_msg::capture(&log);
         script("send wms 1 110701000100000006FF" + std::string(512, '0'));

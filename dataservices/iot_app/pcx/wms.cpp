@@ -17,8 +17,13 @@ namespace {
 constexpr std::uint8_t kNoAcknowledgementDue = 1;
 constexpr std::size_t kLongestCentreRead = 20;
 
-iotapp_sms passed{false, kNoAcknowledgementDue, 0, 0, 0, {}};
-std::optional<wms_place> stored;
+struct Arrival {
+    iotapp_sms passed{false, kNoAcknowledgementDue, 0, 0, 0, {}};
+    std::optional<wms_place> stored;
+};
+Arrival waiting[8];  // in the order in which they came
+std::size_t waiting_count;
+Arrival taken;
 
 // The coding refuses a message that is too long; this finds its length all the same.
 void log_if_too_long(ByteReader in) {
@@ -27,7 +32,7 @@ void log_if_too_long(ByteReader in) {
     while (in.left() != 0 && in.ok()) {
         const std::uint8_t tag = in.u8();
         const std::size_t size = in.bytes(in.le16()).size();
-        if (tag != kPassedTag || size <= kBeforeData + sizeof passed.data) continue;
+        if (tag != kPassedTag || size <= kBeforeData + sizeof(iotapp_sms::data)) continue;
         IOTAPP_LOG(ERROR, " trans_msg_ind.data_len cannot be > 255 : Current value is %d\n",
                    static_cast<int>(size - kBeforeData));
     }
@@ -39,18 +44,20 @@ void on_indication(pcx_client_handle client, std::uint32_t message, void* buffer
     const auto in = decode<wms_event_report_ind>(client, message, buffer, length);
     if (in == nullptr) return log_if_too_long({buffer, length});
     if (!in->stored_present && !in->passed_present) return;
-    if (in->stored_present) stored = in->stored;
+    if (waiting_count == std::size(waiting)) {
+        return IOTAPP_LOG(ERROR, "too many short messages wait, one is dropped\n");
+    }
+    Arrival& arrival = waiting[waiting_count++] = {};
+    if (in->stored_present) arrival.stored = in->stored;
     if (in->passed_present) {
         const wms_passed_message& sms = in->passed;
-        passed = {true,
-                  sms.acknowledge,
-                  sms.transaction,
-                  sms.format,
-                  static_cast<std::uint8_t>(sms.data_count),
-                  {}};
-        std::copy_n(sms.data, sms.data_count, passed.data);
-    } else if (!passed.held) {
-        passed.acknowledge = kNoAcknowledgementDue;
+        arrival.passed = {true,
+                          sms.acknowledge,
+                          sms.transaction,
+                          sms.format,
+                          static_cast<std::uint8_t>(sms.data_count),
+                          {}};
+        std::copy_n(sms.data, sms.data_count, arrival.passed.data);
     }
     if (iotapp_pcx_listeners.sms_arrived != nullptr) iotapp_pcx_listeners.sms_arrived();
 }
@@ -76,9 +83,13 @@ int iotapp_pcx_wms_init() { return wms.acquire(kWmsService); }
 void iotapp_pcx_wms_release() { wms.close(); }
 
 iotapp_sms iotapp_pcx_take_sms() {
-    const iotapp_sms copy = passed;
-    passed.held = false;
-    return copy;
+    if (waiting_count == 0) return Arrival{}.passed;
+    taken = waiting[0];
+    std::copy(waiting + 1, waiting + waiting_count--, waiting);
+    if (waiting_count != 0 && iotapp_pcx_listeners.sms_arrived != nullptr) {
+        iotapp_pcx_listeners.sms_arrived();
+    }
+    return taken.passed;
 }
 
 int wms_set_mt_report() {
@@ -95,16 +106,26 @@ int wms_send_mt_ack() {
         return -1;
     }
     wms_acknowledge_req request{};
-    request.acknowledgement = {passed.transaction, k3gppProtocol, 1};
+    request.acknowledgement = {taken.passed.transaction, k3gppProtocol, 1};
     if (!wms.ask<wms_acknowledge_resp>(kWmsAcknowledge, request)) return -1;
     IOTAPP_LOG(HIGH, "LWM2M_LOG: WMS mt_message ack sent.\n");
     return 0;
 }
 
+int wms_delete_taken_sms() {
+    if (!taken.stored) return 0;
+    wms_delete_req request{};
+    request.storage = taken.stored->storage;
+    request.index_present = request.message_mode_present = 1;
+    request.index = taken.stored->index;
+    request.message_mode = kWmsMode3gpp;
+    return wms.change(kWmsDelete, request).outcome();
+}
+
 int pcx_wms_raw_read_msg(std::uint8_t** payload) {
-    if (!stored) return -1;
+    if (!taken.stored) return -1;
     wms_raw_read_req request{};
-    request.place = *stored;
+    request.place = *taken.stored;
     request.message_mode_present = 1;
     request.message_mode = kWmsMode3gpp;
     const auto answer = wms.ask<wms_raw_read_resp>(kWmsRawRead, request);

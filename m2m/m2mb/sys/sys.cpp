@@ -1,6 +1,7 @@
 #include "m2m/m2mb/sys/sys.h"
 
 #include <cstdio>
+#include <optional>
 
 #include "m2m/m2mb/info/info.h"
 #include "m2m/m2mb/modem/handles.h"
@@ -9,7 +10,9 @@
 
 TRACE_SOURCE("m2mb_sys", TC_SYS);
 
-struct M2MB_SYS_T : m2mb::ModemHandle<M2MB_SYS_CALLBACK> {};
+struct M2MB_SYS_T : m2mb::ModemHandle<M2MB_SYS_CALLBACK> {
+    std::optional<std::uint16_t> known_mode;  // what the callback was told last
+};
 
 namespace {
 
@@ -30,7 +33,10 @@ std::uint16_t mode_of(std::uint32_t of_modem) {
 
 void tell_mode(M2MB_SYS_T& sys, const dms_get_operating_mode_resp& response) {
     M2MB_SYS_GOT_T record{response.result != 0, 0};
-    if (response.result == 0 && response.error == 0) record.mode = mode_of(response.mode);
+    if (response.result == 0 && response.error == 0) {
+        sys.known_mode = mode_of(response.mode);
+        record.mode = *sys.known_mode;
+    }
     tell(sys, M2MB_SYS_GOT_MODE, &record, sizeof record);
 }
 
@@ -53,6 +59,11 @@ void m2mb_sys_async_resp(M2MB_SYS_T& sys, std::uint32_t message, const void* res
     }
 }
 
+void tell_changed(M2MB_SYS_T& sys, std::uint16_t mode) {
+    sys.known_mode = mode;
+    tell(sys, M2MB_SYS_MODE_CHANGED, &mode, sizeof mode);
+}
+
 void m2mb_sys_callback(pcx_client_handle client, std::uint32_t message, void* buffer,
                        std::uint32_t length, void* data) {
     auto* sys = static_cast<M2MB_SYS_T*>(data);
@@ -64,8 +75,7 @@ void m2mb_sys_callback(pcx_client_handle client, std::uint32_t message, void* bu
     dms_event_report_ind report{};
     if (pcx::decode(client, message, buffer, length, &report) != kPcxOk) return;
     if (report.operating_mode_present == 0) return;
-    const std::uint16_t mode = mode_of(report.operating_mode);
-    tell(*sys, M2MB_SYS_MODE_CHANGED, &mode, sizeof mode);
+    tell_changed(*sys, mode_of(report.operating_mode));
 }
 
 dms_event_report_req mode_report() {
@@ -80,9 +90,21 @@ bool setEventReport(M2MB_SYS_T& sys) {
            response.result == 0 && response.error == 0;
 }
 
+// The mode may have changed while the service was away.
+bool catch_up(void* handle, const dms_get_operating_mode_resp& answer) {
+    auto* sys = static_cast<M2MB_SYS_T*>(handle);
+    if (!g_handles.has(sys) || answer.result != 0 || !sys->known_mode) return true;
+    if (const std::uint16_t mode = mode_of(answer.mode); mode != *sys->known_mode) {
+        tell_changed(*sys, mode);
+    }
+    return true;
+}
+
 void report_again(void* handle) {
     const auto* sys = static_cast<const M2MB_SYS_T*>(handle);
-    if (g_handles.has(sys)) sys->client.insist(kDmsEventReport, mode_report());
+    if (!g_handles.has(sys)) return;
+    sys->client.insist(kDmsEventReport, mode_report());
+    sys->client.insist<dms_get_operating_mode_resp>(kDmsGetOperatingMode, catch_up);
 }
 
 }  // namespace

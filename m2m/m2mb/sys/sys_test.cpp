@@ -51,6 +51,10 @@ TEST(Sys, SetsReadsAndReportsTheMode) {
         soon();
         testing_atp::host.talk("AT+CFUN=1\r");
         EXPECT_EQ(soon(), (Events{{3, 0, 0}})) << "the modem was asked again";
+        script("down dms");
+        testing_atp::host.talk("AT+CFUN=4\r");
+        script("up dms");
+        EXPECT_EQ(soon(), (Events{{3, 1, 0}})) << "what changed meanwhile";
     });
 }
 

@@ -74,6 +74,7 @@ std::optional<SmsCommand> take_command() {
         LWM2M_LOG(ERROR, kNotDecoded);
     }
     if (sms.acknowledge == 0) wms_send_mt_ack();
+    if (command) wms_delete_taken_sms();  // the modem's store is small
     return command;
 }
 
