@@ -130,6 +130,10 @@ ip6_addr link_local_of(const net_if* iface) {
 
 // ---- Input. Each of these is false for a message that is not valid.
 
+// On the cable the module is the router. A host there may be one too, but not for the module: what
+// it advertises changes no way and no other link.
+bool is_upstream(const net_if* iface) { return iface->mib.ifType != net::kEthernet; }
+
 struct Received {
     net_if* iface;
     const Ip6Header& header;
@@ -257,7 +261,7 @@ void take_prefix(net_if* iface, const PrefixOption& option) {
     if (!(option.flags & PrefixOption::kOnLink) || option.length < 1 || option.length > 128) return;
     if (option.prefix.is_link_local() || option.preferred_s > option.valid_s) return;
     ip6::nd_prefix* entry = ip6::find_learnt_prefix(iface, option.prefix, option.length);
-    if (entry == nullptr && option.valid_s != 0) {
+    if (entry == nullptr && option.valid_s != 0 && is_upstream(iface)) {
         entry = &ip6::learn_prefix(iface, option.prefix, option.length);
     }
     if (entry != nullptr) {
@@ -294,9 +298,7 @@ bool router_advertisement(Received& in) {
     ip6::Link& link = ip6::link_of(in.iface);
     link.is_managed = (flags & kManaged) != 0;
     link.has_other_configuration = (flags & kOtherConfiguration) != 0;
-    // On the cable the module is the router. A host there may be one too, but not for the module.
-    const bool is_upstream = in.iface->mib.ifType != net::kEthernet;
-    if (hop_limit != 0 && is_upstream) ip6::parameters.hop_limit = hop_limit;
+    if (hop_limit != 0 && is_upstream(in.iface)) ip6::parameters.hop_limit = hop_limit;
     if (retransmit_ms != 0) {
         ip6::parameters.retransmit_time =
             net::ticks_of_ms(std::min(retransmit_ms, kLongestRetransmitMs));
@@ -307,9 +309,9 @@ bool router_advertisement(Received& in) {
     }
     if (options.mtu >= net::kSmallestMtu6 && options.mtu <= pk_largest_size()) {
         in.iface->ipv6.mtu = options.mtu;
-        if (is_upstream) ip6::parameters.link_mtu = options.mtu;
+        if (is_upstream(in.iface)) ip6::parameters.link_mtu = options.mtu;
     }
-    if (is_upstream) take_router(in, options, flags, static_cast<std::uint16_t>(in.word));
+    if (is_upstream(in.iface)) take_router(in, options, flags, static_cast<std::uint16_t>(in.word));
     for_each_prefix(in.body, [&](const PrefixOption& option) { take_prefix(in.iface, option); });
     return true;
 }

@@ -356,6 +356,7 @@ TEST(Discovery, AnAdvertisementGivesARouterAndAnAddress) {
         advertise(1800, 3 * 3600);
         ASSERT_NE(net_if_find_ip6(kModuleGlobal), nullptr);
         EXPECT_EQ(ecm().ipv6.addresses[net::kRouterSlot], nullptr) << "the module is the router";
+        EXPECT_EQ(net::interface_for(kHostGlobal)->index(), 0) << "also for that prefix";
 
         network.send(advertisement(1800, {}));
         settle();
