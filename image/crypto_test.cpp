@@ -36,7 +36,7 @@ TEST(ModuleSafe, ItemsOutliveARestartUnlessTheirFilesChange) {
     EXPECT_TRUE(safe->says("AT#KEEP=5,\"seventeen bytes..\"", "OK"));
     EXPECT_TRUE(safe->says("AT#KEEP=6,\"another\"", "OK"));
     std::string item = safe->file("SDA/USD1/5");
-    ASSERT_EQ(item.size(), 72u);
+    ASSERT_EQ(item.size(), 248u);
 
     safe.reset();
     item[50] ^= 1;

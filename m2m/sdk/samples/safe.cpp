@@ -30,28 +30,24 @@ bool tell_error(M2MB_SECURE_MS_T* item, Line& answer) {
     return false;
 }
 
-// An item's length can hardly change, so the old one makes way for the new one.
-void forget(std::uint16_t id) {
-    M2MB_SECURE_MS_T* item;
-    if (m2mb_secure_ms_open(&item, kFile, id, M2MB_SECURE_MS_WRITE) != kDone) return;
-    m2mb_secure_ms_delete(item);
-    m2mb_secure_ms_close(item);
+// All items have one length, so the new text replaces the old one in place: the close stores it
+// whole, or leaves the item as it was. Who deletes first loses both when the power goes.
+int open_to_write(M2MB_SECURE_MS_T** item, std::uint16_t id) {
+    if (m2mb_secure_ms_open(item, kFile, id, M2MB_SECURE_MS_WRITE) == kDone) return kDone;
+    return m2mb_secure_ms_open(item, kFile, id, M2MB_SECURE_MS_CREATE);
 }
 
 bool keep(char** parameters, Line& answer) {
     std::uint32_t id;
-    char text[200];
+    char text[200] = "";
     if (!sample::read_number(parameters[0], id) || id > UINT16_MAX ||
         !sample::read_text(parameters[1], text)) {
         return false;
     }
-    forget(id);
     M2MB_SECURE_MS_T* item;
-    if (m2mb_secure_ms_open(&item, kFile, id, M2MB_SECURE_MS_CREATE) != kDone) {
-        return tell_error(nullptr, answer);
-    }
+    if (open_to_write(&item, id) != kDone) return tell_error(nullptr, answer);
     const bool is_written =
-        m2mb_secure_ms_write(item, text, std::strlen(text)) == kDone || tell_error(item, answer);
+        m2mb_secure_ms_write(item, text, sizeof text) == kDone || tell_error(item, answer);
     return (m2mb_secure_ms_close(item) == kDone || tell_error(nullptr, answer)) && is_written;
 }
 
