@@ -4,6 +4,7 @@
 #include "core/debugtools/sys_m/sys_m.h"
 #include "m2m/lwm2m/push/push.h"
 #include "m2m/lwm2m/start/testing/testing.h"
+#include "m2m/m2mb/os/system.h"
 
 namespace {
 
@@ -73,6 +74,18 @@ TEST(AgentTask, IsOneForEachAgentAndEndsWhenItIsAskedTo) {
         EXPECT_EQ(0, lwm2m_m2m_stop_agent_task(first));
         EXPECT_EQ("3", ask("#LWM2MSTAT"));
         EXPECT_EQ(-1, brant_lwm2m_sms_push_add_number(kFirstPush, "15550001111"));
+    });
+}
+
+TEST(AgentTask, StartsWhenModulesHaveTakenAllThatTheyGet) {
+    run([](Peer& server) {
+        provision(kAgentBrn);
+        const auto serves_module = std::exchange(os::serves_module, [] { return true; });
+        while (m2mb_os_malloc(1000) != nullptr) continue;
+        os::serves_module = serves_module;
+        start();
+        EXPECT_EQ("OK", ask("#LWM2MENA=1"));
+        EXPECT_EQ("POST rd", server.serve(3));
     });
 }
 

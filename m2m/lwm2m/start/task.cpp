@@ -12,6 +12,7 @@
 #include "m2m/lwm2m/push/push.h"
 #include "m2m/lwm2m/services/services.h"
 #include "m2m/lwm2m/session/session.h"
+#include "m2m/m2mb/os/system.h"
 
 TRACE_SOURCE("lwm2m_main_task", TC_LWM2M);
 
@@ -358,7 +359,9 @@ void brant_lwm2m_main_task(void* argument) {
         return;
     }
     open_services();
-    if (TarnStaticClient* client = build_client(*config)) Agent(*config, client).run();
+    TarnStaticClient* client = build_client(*config);
+    os::heap_reserve = os::kHeapReserve;
+    if (client != nullptr) Agent(*config, client).run();
     // Its client and queue stay, but nobody is to wait for an answer from it, or to leave it
     // messages.
     brant_lwm2m_sms_push_close(task_push_descriptor());

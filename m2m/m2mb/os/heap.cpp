@@ -5,17 +5,18 @@
 
 namespace {
 
-// A module that takes and never gives back leaves so much to the firmware, which answers its host
-// with it.
-constexpr std::uint32_t kReserve = 64 * 1024;
+constexpr std::uint32_t kForRequests = 32 * 1024;
 
 void* g_region;
 
-bool may_take(std::uint32_t bytes) {
-    if (!os::serves_module()) return true;
+bool has_room(std::uint32_t bytes) {
     std::uint32_t free = 0;
     m2mb_os_getMemInfo(M2MB_OS_MEMPOOL_FREE_BYTES, &free);
-    if (free >= kReserve && bytes <= free - kReserve) return true;
+    return free >= os::heap_reserve && bytes <= free - os::heap_reserve;
+}
+
+bool may_take(std::uint32_t bytes) {
+    if (!os::serves_module() || has_room(bytes)) return true;
     if (M2MB_OS_TASK_T* self = m2mb_os_taskSelf()) self->error = M2MB_OS_NO_MEMORY;
     return false;
 }
@@ -28,6 +29,8 @@ void* checked(void* block) {
 }
 
 }  // namespace
+
+bool os::module_may_keep() { return !serves_module() || has_room(kForRequests); }
 
 M2MB_OS_RESULT_E m2mb_os_init() { return m2mb_os_memInit(M2MB_OS_HEAP_SIZE); }
 

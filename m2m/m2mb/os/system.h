@@ -11,6 +11,15 @@ void give_region(void* region);
 // Whether this thread serves a customer module. In a module, and before the heap: never.
 inline bool (*serves_module)() = [] { return false; };
 
+// Modules that take and never give back leave so much of the heap to the firmware, which answers
+// its host with it. Until the LwM2M agent has started, they leave it what that needs, too.
+inline constexpr std::uint32_t kHeapReserve = 64 * 1024;
+inline std::uint32_t heap_reserve = kHeapReserve + 160 * 1024;
+
+// Whether a module may have something more that lasts longer than its request. Of the heap's last
+// part beyond the firmware's reserve only requests live, so that those of other modules run.
+bool module_may_keep();
+
 // A counter of 19.2 MHz that nobody can set, unlike the kernel's ticks and the time of day.
 std::uint64_t counter();
 

@@ -2,6 +2,7 @@
 
 #include "core/kernel/module/module.h"
 #include "m2m/m2mb/os/owned.h"
+#include "m2m/m2mb/os/system.h"
 #include "m2m/m2mb/rm/support.h"
 #include "platform/modules/modules.h"
 
@@ -201,7 +202,7 @@ Client* _m2mb_rm_clientRegister(std::uint32_t client, std::uint32_t key) {
     auto* const refused = reinterpret_cast<Client*>(kNewClient);
     if (client != kNewClient || key != kRegistrationKey) return refused;
     const std::uint32_t module = modules::current();
-    auto made = may_join(module) ? m2mb::make<Client>() : nullptr;
+    auto made = may_join(module) && os::module_may_keep() ? m2mb::make<Client>() : nullptr;
     if (made == nullptr) return refused;
     made->module = module;
     return m2mb_rm_clientAdd(made.get()) != 0 ? made.release() : refused;

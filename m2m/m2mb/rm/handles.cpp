@@ -1,5 +1,6 @@
 // What a client holds: its own handles, and the firmware's objects behind them.
 #include "m2m/m2mb/os/owned.h"
+#include "m2m/m2mb/os/system.h"
 #include "m2m/m2mb/rm/clients.h"
 
 namespace {
@@ -51,7 +52,7 @@ HandlePtr take_out(Handle** place) {
 
 bool add(Client& client, std::uint32_t family, const HandleKind* kind, std::uint32_t user,
          std::uint32_t internal) {
-    if (*by_user(client, family, user) != nullptr) return false;
+    if (*by_user(client, family, user) != nullptr || !os::module_may_keep()) return false;
     auto handle = m2mb::make<Handle>();
     if (handle == nullptr) return false;
     static std::uint32_t last_number;

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "core/kernel/module/testing.h"
+#include "m2m/m2mb/os/system.h"
 #include "m2m/m2mb/rm/testing.h"
 
 namespace {
@@ -72,7 +73,6 @@ void run(const std::function<void()>& body) {
 TEST(ModuleRequests, LeaveTheFirmwareItsReserveOnTheirWayToAProvider) {
     run([] {
         constexpr std::uint16_t kSize = 3000;
-        constexpr std::uint32_t kReserve = 64 * 1024;
         Module module;
         module.join();
         std::memcpy(module.memory->buffer, &kSize, sizeof kSize);
@@ -81,7 +81,7 @@ TEST(ModuleRequests, LeaveTheFirmwareItsReserveOnTheirWayToAProvider) {
         // Enough for the firmware's own copy, but not for the provider's.
         std::uint32_t free = 0;
         m2mb_os_getMemInfo(M2MB_OS_MEMPOOL_FREE_BYTES, &free);
-        ASSERT_NE(m2mb_os_malloc(free - kReserve - 8000), nullptr);
+        ASSERT_NE(m2mb_os_malloc(free - os::heap_reserve - 8000), nullptr);
         EXPECT_EQ(module.send(kFamily, 0, module.memory->buffer), M2MB_REQIND_FAILED);
     });
 }
