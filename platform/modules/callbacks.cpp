@@ -94,7 +94,12 @@ bool queue(Module* module, Call&& call) {
 
 std::optional<std::uint32_t> make_call(Thread& thread, const Call& call) {
     const Callback& callback = call.callback;
-    if (callback.is_wanted != nullptr && !callback.is_wanted(call.words)) return 0;
+    bool is_wanted = true;
+    in_firmware(thread, [&] {
+        is_wanted = callback.is_wanted == nullptr || callback.is_wanted(call.words);
+    });
+    if (thread.ends) kernel::thread_terminate(&thread.control);
+    if (!is_wanted) return 0;
     std::uint32_t words[9] = {callback.function};
     std::ranges::copy(call.further, std::ranges::copy(call.words, words + 1).out);
     if (callback.dispatcher == 0)
@@ -160,10 +165,13 @@ void callback_body(Thread& thread) {
         module.calls.pop_front();
         const auto result = make_call(thread, *module.current_call);
         // A callback that failed has ended; the next one starts as if in a new thread.
-        thread.ends = false;
-        Call done = std::move(*module.current_call);
-        module.current_call.reset();
-        finish(done, result);
+        if (module.state == Module::State::kRunning) thread.ends = false;
+        in_firmware(thread, [&] {
+            Call done = std::move(*module.current_call);
+            module.current_call.reset();
+            finish(done, result);
+        });
+        if (thread.ends) kernel::thread_terminate(&thread.control);
     }
 }
 

@@ -143,6 +143,14 @@ Urgency urgency(const Thread& thread);
 // It is as urgent as before it ran for too long.
 void bring_forward(Thread& thread);
 
+// For firmware code that runs in it without a request: it is not ended meanwhile.
+template <typename Code>
+void in_firmware(Thread& thread, Code code) {
+    ++thread.requests;
+    code();
+    --thread.requests;
+}
+
 bool has_ended(const Thread& thread);
 void ask_to_end(Thread& thread);  // with interrupts masked
 // Ends it at once, or when its request is done; waits for that. False: it will end by itself when

@@ -57,7 +57,7 @@ void obey(Thread& thread) {
     if (thread.ends) {
         if (thread.requests != 0) abandon_module(thread);
         if (takes_calls(thread) && thread.module.state == Module::State::kRunning) {
-            fail_calls(thread.module);
+            in_firmware(thread, [&] { fail_calls(thread.module); });
         }
         kernel::thread_terminate(&thread.control);
     }
@@ -183,7 +183,9 @@ std::optional<std::uint32_t> run(Thread& thread, std::uint32_t function,
     if (inner.fault == nullptr) return result;
     if (!thread.ends) {
         report(thread, inner);
-        if (g_lost != nullptr && !takes_calls(thread)) g_lost(&thread.control);
+        if (g_lost != nullptr && !takes_calls(thread)) {
+            in_firmware(thread, [&] { g_lost(&thread.control); });
+        }
     }
     thread.ends = true;
     return std::nullopt;
