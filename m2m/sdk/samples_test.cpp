@@ -179,6 +179,27 @@ TEST(Modules, LeaveNothingBehind) {
     });
 }
 
+TEST(Modules, ThatTakeEverythingCostTheOthersNothing) {
+    run([] {
+        std::uint32_t free_before = 0, free_now = 0;
+        for (int i = 0; i < 3; ++i) {
+            lines.clear();
+            {
+                const Sample greedy(GREEDY_IMAGE);
+                for (int s = 0; s < 60 && lines.empty(); ++s) testing_kernel::sleep_ms(1000);
+                EXPECT_EQ(lines,
+                          std::vector<std::string>{"24 streams, 56 files, 2 folders, 256 timers"});
+                const Sample hello(HELLO_IMAGE);
+                testing_kernel::sleep_ms(100);
+                EXPECT_EQ(host.talk("AT#HELLO=1\r"), "\r\n#HELLO: 1,1\r\n\r\nOK\r\n");
+            }
+            m2mb_os_getMemInfo(M2MB_OS_MEMPOOL_FREE_BYTES, &free_now);
+            if (i < 2) free_before = free_now;
+        }
+        EXPECT_NEAR(free_now, free_before, 64);
+    });
+}
+
 // A family whose objects all lie at one address, and bring three events at their start.
 namespace reborn {
 
