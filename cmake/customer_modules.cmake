@@ -21,6 +21,11 @@ function(add_customer_module name)
         list(APPEND module_compile_options -O0)
         list(APPEND arg_SETTINGS debug)
     endif()
+    # A warning in a customer's own module must not keep the firmware from being built.
+    if(NOT CMAKE_CURRENT_SOURCE_DIR MATCHES "/m2m/sdk(/|$)" AND
+       NOT arg_UNPARSED_ARGUMENTS MATCHES "^testing/")
+        list(REMOVE_ITEM module_compile_options -Werror)
+    endif()
     add_library(${name}_module SHARED ${arg_UNPARSED_ARGUMENTS})
     target_link_libraries(${name}_module PRIVATE module_library gcc)
     set_target_properties(${name}_module PROPERTIES
