@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "m2m/lwm2m/base/result.h"
+#include "m2m/lwm2m/base/secrets.h"
 #include "m2m/lwm2m/base/table.h"
 #include "m2m/lwm2m/base/trace.h"
 #include "m2m/m2mb/os/owned.h"
@@ -72,8 +73,8 @@ brant_lwm2m_client_record* brant_lwm2m_appconfig_get_client_record() {
     brant_lwm2m_client_record* client = brant_lwm2m_task_get_client(nullptr);
     if (client != nullptr && client->config != nullptr) return client;
 
-    auto config = m2mb::make<Config>();
-    auto fresh = client == nullptr ? m2mb::make<brant_lwm2m_client_record>() : nullptr;
+    auto config = make_secret<Config>();
+    auto fresh = client == nullptr ? make_secret<brant_lwm2m_client_record>() : nullptr;
     if (client == nullptr) client = fresh.get();
     if (config == nullptr || client == nullptr) return nullptr;
     client->coap_port = coap_port();
@@ -86,10 +87,9 @@ brant_lwm2m_client_record* brant_lwm2m_appconfig_get_client_record() {
 int brant_lwm2m_appconfig_remove_client_record() {
     // The objects' terminate functions still need the client and its settings.
     TerminateTask(nullptr);
-    if (brant_lwm2m_client_record* client = unbind_own_client()) {
+    if (const SecretPtr<brant_lwm2m_client_record> client{unbind_own_client()}) {
         AGENT_TRACE(LOG, "Removing task data. ");
-        m2mb_os_free(client->config);
-        m2mb_os_free(client);
+        const SecretPtr<Config> config(client->config);
     }
     return brant_lwm2m_reset_task(nullptr);
 }
