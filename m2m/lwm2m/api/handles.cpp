@@ -19,7 +19,6 @@ namespace {
 
 using Handle = m2mb_lwm2m_handle;
 
-constexpr std::uint32_t kModuleBit = 1;  // of an `Asker`
 constexpr int kTargetAgents = 4;
 
 struct {
@@ -39,8 +38,6 @@ Handle* find(Asker asker) {
     return find_if([&](const Handle& one) { return one.asker == asker; });
 }
 
-bool is_module(Asker asker) { return static_cast<std::uint32_t>(asker) & kModuleBit; }
-
 bool is_agents_task(Task task) {
     return peek_task_index(task) != kTaskRecords && getTaskLwm2mCurrentAction(task) != kNoAction;
 }
@@ -55,8 +52,10 @@ int m2mb_lwm2m_deinit(Handle* handle) {
     AGENT_TRACE(DEBUG, "%s@%d: entering", __func__, __LINE__);
     if (handle == nullptr) return m2mb::kInvalid;
     if (find(handle) == nullptr) return m2mb::kFailed;
+    const Watcher watcher = watcher_of(handle->asker);
     ListHead_Remove(handle);
     m2mb_os_free(handle);
+    brant_lwm2m_forget_watcher(watcher);
     return m2mb::kDone;
 }
 

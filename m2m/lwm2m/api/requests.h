@@ -5,11 +5,20 @@
 #include <cstdint>
 
 #include "m2m/lwm2m/api/api.h"
+#include "m2m/lwm2m/model/monitor.h"
 
 namespace lwm2m {
 
 // Names a handle. Unlike its address it is not used again when the handle has been closed.
 enum class Asker : std::uint32_t { kNobody = 0 };
+inline constexpr std::uint32_t kModuleBit = 1;  // set for a customer module's
+
+constexpr bool is_module(Asker asker) {
+    return (static_cast<std::uint32_t>(asker) & kModuleBit) != 0;
+}
+constexpr Watcher watcher_of(Asker asker) {
+    return {static_cast<std::uint32_t>(asker), is_module(asker)};
+}
 
 // Of `kEnableReq` and `kEnableReadReq`.
 struct EnableRequest {

@@ -24,7 +24,9 @@ struct Message {
 };
 static_assert(sizeof(Message) == 20);
 
-constexpr std::uint32_t kQueueBytes = 25 * sizeof(Message);
+constexpr int kPlaces = 25;
+constexpr int kPlacesForEvents = 12;  // the others are for requests and the session's own messages
+constexpr std::uint32_t kQueueBytes = kPlaces * sizeof(Message);
 constexpr std::uint32_t kReceiveBytes = 80;
 constexpr std::uint32_t kPauseAfterEnableMs = 400;
 
@@ -33,6 +35,8 @@ struct Queue {
     const char* label;
     M2MB_OS_Q_T* handle = nullptr;
     std::uint16_t users = 0;
+    int waiting = 0;                // messages
+    bool is_reset_waiting = false;  // a `kResetToutInd`: a second one would say nothing new
     char name[16] = "";
 } g_queues[] = {{"BRANT"}, {"OPER"}};
 
@@ -75,16 +79,32 @@ void destroy(Queue& queue) {
     }
     m2mb_os_q_deinit(queue.handle);
     queue.handle = nullptr;
+    queue.waiting = 0;
+    queue.is_reset_waiting = false;
 }
 
-bool post(const Queue& queue, const Message& message) {
+bool post(Queue& queue, const Message& message) {
     const Guard guard(brant_lwm2m_task_table_mutex());
-    return guard && m2mb_os_q_tx(queue.handle, &message, M2MB_OS_NO_WAIT, 0) == M2MB_OS_SUCCESS;
+    if (!guard) return false;
+    const bool is_reset = message.code == kResetToutInd;
+    if (is_reset && queue.is_reset_waiting) return true;
+    if ((message.code == kMonitorInd && queue.waiting >= kPlacesForEvents) ||
+        m2mb_os_q_tx(queue.handle, &message, M2MB_OS_NO_WAIT, 0) != M2MB_OS_SUCCESS) {
+        return false;
+    }
+    ++queue.waiting;
+    queue.is_reset_waiting |= is_reset;
+    return true;
 }
 
-bool fetch(const Queue& queue, Message* message) {
+bool fetch(Queue& queue, Message* message) {
     const Guard guard(brant_lwm2m_task_table_mutex());
-    return guard && m2mb_os_q_rx(queue.handle, message, M2MB_OS_NO_WAIT) == M2MB_OS_SUCCESS;
+    if (!guard || m2mb_os_q_rx(queue.handle, message, M2MB_OS_NO_WAIT) != M2MB_OS_SUCCESS) {
+        return false;
+    }
+    --queue.waiting;
+    if (message->code == kResetToutInd) queue.is_reset_waiting = false;
+    return true;
 }
 
 }  // namespace
@@ -124,7 +144,7 @@ int brant_lwm2m_primitive_queue_index(int agent) {
 }
 
 int brant_lwm2m_primitive_send(int agent, Primitive code, void* record) {
-    const Queue* queue = queue_of(agent);
+    Queue* queue = queue_of(agent);
     if (queue == nullptr) {
         AGENT_TRACE(ERROR, "PRIM Sent failed. INVALID ARGS ");
         return kFailed;
@@ -145,7 +165,7 @@ int brant_lwm2m_primitive_send(int agent, Primitive code, void* record) {
 
 int brant_lwm2m_primitive_get(int agent, Primitive* code, void** record) {
     if (record != nullptr) *record = nullptr;
-    const Queue* queue = queue_of(agent);
+    Queue* queue = queue_of(agent);
     if (queue == nullptr || queue->handle == nullptr || code == nullptr || record == nullptr) {
         return kFailed;
     }

@@ -62,7 +62,8 @@ bool brant_lwm2m_primitive_queue_ready(int agent);
 int brant_lwm2m_primitive_queue_index(int agent);  // 0, 1, or -1 for no agent
 
 // Never waits for room, but sleeps 400 ms behind a `kEnableReq`. The record, which may be null, is
-// the receiver's to free; after a failure it is still the caller's.
+// the receiver's to free; after a failure it is still the caller's. `kMonitorInd` leaves half of
+// the places to others, and a second `kResetToutInd` takes none.
 int brant_lwm2m_primitive_send(int agent, lwm2m::Primitive code, void* record);
 // Never waits: an empty queue fails.
 int brant_lwm2m_primitive_get(int agent, lwm2m::Primitive* code, void** record);

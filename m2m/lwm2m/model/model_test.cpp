@@ -207,13 +207,21 @@ TEST(ObjectTree, IteratesByAscendingId) {
 TEST(Monitor, TellsTheOwnAgentOfListedObjects) {
     run([] {
         const ResourcePath listed{9, 0, 0, 0}, other{8, 0, 0, 0}, written{9, 1, 2, 3};
+        constexpr Watcher kHost{2, false}, kModule{3, true}, kSecond{5, true};
+        const auto watch = [](const ResourcePath& path, const Watcher& watcher, int action = 1) {
+            return brant_lwm2m_set_monitor_status(&path, action, 1, watcher);
+        };
         ResourcePath items[2] = {};
-        EXPECT_EQ(-1, brant_lwm2m_list_monitored(items, 2));
-        EXPECT_EQ(0, brant_lwm2m_set_monitor_status(&listed, kMonitorOn, 1));
-        EXPECT_EQ(0, brant_lwm2m_set_monitor_status(&listed, kMonitorOn, 1));
-        EXPECT_EQ(-1, brant_lwm2m_set_monitor_status(&other, kMonitorOn, 1));
-        EXPECT_EQ(-2, brant_lwm2m_set_monitor_status(&listed, 2, 1));
-        EXPECT_EQ(1, brant_lwm2m_list_monitored(items, 2));
+        EXPECT_EQ(-1, brant_lwm2m_list_monitored(items, 2, false));
+        for (const Watcher& one : {kModule, kModule, kSecond, kHost})
+            EXPECT_EQ(0, watch(listed, one));
+        EXPECT_EQ(-1, watch(other, kSecond));
+        EXPECT_EQ(-2, watch(listed, kHost, 2));
+        brant_lwm2m_forget_watcher(kSecond);
+        EXPECT_EQ(1, brant_lwm2m_list_monitored(items, 2, true));
+        EXPECT_EQ(0, watch(listed, kModule, kMonitorOff));
+        EXPECT_EQ(0, brant_lwm2m_list_monitored(items, 2, true));
+        EXPECT_EQ(1, brant_lwm2m_list_monitored(items, 2, false));
         EXPECT_EQ(9, items[0].object);
 
         brant_lwm2m_task_set_agent(nullptr, kAgentAtt);
@@ -222,9 +230,10 @@ TEST(Monitor, TellsTheOwnAgentOfListedObjects) {
         EXPECT_EQ(-1, brant_lwm2m_monitor_notify(&written)) << "no queue";
         brant_lwm2m_primitive_queue_init(kAgentBrn);
         EXPECT_EQ(-3, brant_lwm2m_monitor_notify(&other));
-        for (int sent = 0; sent < 26; ++sent) {
-            EXPECT_EQ(sent < 25 ? 0 : -1, brant_lwm2m_monitor_notify(&written));
+        for (int sent = 0; sent < 13; ++sent) {
+            EXPECT_EQ(sent < 12 ? 0 : -1, brant_lwm2m_monitor_notify(&written));
         }
+        EXPECT_EQ(0, brant_lwm2m_primitive_send(kAgentBrn, kGetStatReq, nullptr));
         Primitive code;
         void* record;
         ASSERT_EQ(0, brant_lwm2m_primitive_get(kAgentBrn, &code, &record));
@@ -232,8 +241,8 @@ TEST(Monitor, TellsTheOwnAgentOfListedObjects) {
         EXPECT_EQ(written, *static_cast<ResourcePath*>(record));
         m2mb_os_free(record);
 
-        EXPECT_EQ(0, brant_lwm2m_set_monitor_status(&listed, kMonitorOff, 1));
-        EXPECT_EQ(-1, brant_lwm2m_set_monitor_status(&listed, kMonitorOff, 1));
+        EXPECT_EQ(0, watch(listed, kHost, kMonitorOff));
+        EXPECT_EQ(-1, watch(listed, kHost, kMonitorOff));
         EXPECT_EQ(-3, brant_lwm2m_monitor_notify(&written));
         brant_lwm2m_primitive_queue_deinit(kAgentBrn);
     });

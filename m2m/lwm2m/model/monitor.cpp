@@ -1,5 +1,7 @@
 #include "m2m/lwm2m/model/monitor.h"
 
+#include <algorithm>
+
 #include "m2m/lwm2m/base/base.h"
 #include "m2m/m2mb/os/owned.h"
 
@@ -11,6 +13,7 @@ namespace {
 
 struct Monitored : ListHead {
     ResourcePath path;
+    Watcher watcher;
 };
 
 struct {
@@ -18,29 +21,52 @@ struct {
     bool was_used = false;
 } g;
 
-Monitored* find(const ResourcePath& path) {
-    return find_entry<Monitored>(g.entries, [&](const Monitored& one) { return one.path == path; });
+template <typename Test>
+Monitored* find(const ResourcePath& path, Test is_its) {
+    return find_entry<Monitored>(
+        g.entries, [&](const Monitored& one) { return one.path == path && is_its(one.watcher); });
 }
 
-bool add(const ResourcePath& path, int maximum) {
+Monitored* find(const ResourcePath& path, const Watcher& watcher) {
+    return find(path, [&](const Watcher& one) { return one == watcher; });
+}
+
+void remove(Monitored& entry) {
+    ListHead_Remove(&entry);
+    m2mb_os_free(&entry);
+}
+
+// Once for each path, however many watch it.
+template <typename Visit>
+int for_each_path(bool of_modules, Visit visit) {
+    const auto is_theirs = [=](const Watcher& one) { return one.is_module == of_modules; };
+    int count = 0;
+    for (const Monitored& entry : entries<Monitored>(g.entries)) {
+        if (find(entry.path, is_theirs) == &entry) visit(count++, entry.path);
+    }
+    return count;
+}
+
+bool add(const ResourcePath& path, int maximum, const Watcher& watcher) {
     g.was_used = true;
-    const bool is_new = find(path) == nullptr;
-    const int count = ListHead_Count(&g.entries);
-    if (!is_new || count >= maximum) {
-        AGENT_TRACE(LOG, "Unable to proceed: create option is(%d), list number is (%d) ", is_new,
-                    count);
-        return !is_new;
+    if (find(path, watcher) != nullptr) return true;
+    const auto is_theirs = [&](const Watcher& one) { return one.is_module == watcher.is_module; };
+    const int count = for_each_path(watcher.is_module, [](int, const ResourcePath&) {});
+    if (count >= maximum && find(path, is_theirs) == nullptr) {
+        AGENT_TRACE(LOG, "Unable to proceed: list number is (%d) ", count);
+        return false;
     }
     auto entry = m2mb::make<Monitored>();
     if (entry == nullptr) return false;
     entry->path = path;
+    entry->watcher = watcher;
     ListHead_AddTail(entry.release(), &g.entries);
     return true;
 }
 
-int switch_on(const ResourcePath& path, int maximum) {
+int switch_on(const ResourcePath& path, int maximum, const Watcher& watcher) {
     const Guard guard(brant_lwm2m_common_mutex());
-    if (guard && add(path, maximum)) {
+    if (guard && add(path, maximum, watcher)) {
         AGENT_TRACE(LOG, "addResourceToWhiteListMonitor succeeded");
         return 0;
     }
@@ -48,27 +74,35 @@ int switch_on(const ResourcePath& path, int maximum) {
     return kFailed;
 }
 
-int switch_off(const ResourcePath& path) {
+int switch_off(const ResourcePath& path, const Watcher& watcher) {
     const Guard guard(brant_lwm2m_common_mutex());
-    Monitored* entry = guard ? find(path) : nullptr;
+    Monitored* entry = guard ? find(path, watcher) : nullptr;
     if (entry == nullptr) return kFailed;
-    ListHead_Remove(entry);
-    m2mb_os_free(entry);
+    remove(*entry);
     return 0;
 }
 
 }  // namespace
 
-int brant_lwm2m_set_monitor_status(const ResourcePath* path, int action, int maximum) {
+int brant_lwm2m_set_monitor_status(const ResourcePath* path, int action, int maximum,
+                                   const Watcher& watcher) {
     int result = kBadArgument;
-    if (path != nullptr && action == kMonitorOn) result = switch_on(*path, maximum);
-    if (path != nullptr && action == kMonitorOff) result = switch_off(*path);
+    if (path != nullptr && action == kMonitorOn) result = switch_on(*path, maximum, watcher);
+    if (path != nullptr && action == kMonitorOff) result = switch_off(*path, watcher);
     AGENT_TRACE(LOG, "setActivatedMonStatus is returning (%d)", result);
     return result;
 }
 
+void brant_lwm2m_forget_watcher(const Watcher& watcher) {
+    const Guard guard(brant_lwm2m_common_mutex());
+    if (!guard) return;
+    for (Monitored& entry : entries<Monitored>(g.entries)) {
+        if (entry.watcher == watcher) remove(entry);
+    }
+}
+
 // Readers take no lock, here and below: they make no kernel call while they walk the list.
-int brant_lwm2m_list_monitored(ResourcePath* items, int capacity) {
+int brant_lwm2m_list_monitored(ResourcePath* items, int capacity, bool of_modules) {
     if (!g.was_used) {
         AGENT_TRACE(ERROR, "Ipossible to retrieve data from a non-existing list");
         return kFailed;
@@ -77,16 +111,16 @@ int brant_lwm2m_list_monitored(ResourcePath* items, int capacity) {
         AGENT_TRACE(ERROR, "Invalid parameter");
         return kFailed;
     }
-    int count = 0;
-    for (const Monitored& entry : entries<Monitored>(g.entries)) {
-        if (count < capacity) items[count++].object = entry.path.object;
-    }
-    return count;
+    const auto put = [=](int at, const ResourcePath& path) {
+        if (at < capacity) items[at].object = path.object;
+    };
+    return std::min(capacity, for_each_path(of_modules, put));
 }
 
 int brant_lwm2m_monitor_notify(const ResourcePath* path) {
     if (path == nullptr) return kFailed;
-    if (find({path->object, 0, 0, 0}) == nullptr || peek_agent_id() != kAgentBrn) {
+    if (find({path->object, 0, 0, 0}, [](const Watcher&) { return true; }) == nullptr ||
+        peek_agent_id() != kAgentBrn) {
         AGENT_TRACE(DEBUG, "Monitoring not active/client is not BRN");
         return kNotMonitored;
     }

@@ -113,7 +113,8 @@ class Serving {
         if (wish.mode == M2MB_LWM2M_MON_LIST) return list_monitored(out);
         if (wish.mode != M2MB_LWM2M_MON_SET) return REFUSED("Not valid Mode value");
         // Object 0 would end the list.
-        if (at_.path.object == 0 || brant_lwm2m_obj_if_set_monitor(&at_.path, wish.action) != 0) {
+        if (at_.path.object == 0 || brant_lwm2m_obj_if_set_monitor(
+                                        &at_.path, wish.action, watcher_of(request_.asker)) != 0) {
             return REFUSED("brant_lwm2m_monitor failed!");
         }
         return M2MB_LWM2M_DONE;
@@ -162,9 +163,10 @@ class Serving {
         return true;
     }
 
-    static M2MB_LWM2M_RESULT list_monitored(M2MB_LWM2M_MON_RES_T& out) {
+    M2MB_LWM2M_RESULT list_monitored(M2MB_LWM2M_MON_RES_T& out) const {
         ResourcePath objects[host::kMonitoredLimit];
-        const int count = brant_lwm2m_get_monitor_list(objects);
+        const int count =
+            brant_lwm2m_get_monitor_list(objects, watcher_of(request_.asker).is_module);
         if (count < 0) return REFUSED("brant_lwm2m_monitor failed!");
         out.list = static_cast<m2mb_lwm2m_uri*>(
             m2mb_os_calloc(M2MB_LWM2M_MON_ENTRIES * sizeof(m2mb_lwm2m_uri)));
