@@ -45,11 +45,6 @@ void drop(Message& message) {
     m2mb_os_free(&message);
 }
 
-bool are_same_number(std::string_view a, std::string_view b) {
-    if (a.size() < b.size()) std::swap(a, b);
-    return a.size() - b.size() <= 1 && a.ends_with(b);
-}
-
 Message* make_message(PushFormat format, const void* data, std::size_t length, const char* sender) {
     auto message = m2mb::make<Message>();
     if (message == nullptr) return nullptr;
@@ -66,6 +61,12 @@ Message* make_message(PushFormat format, const void* data, std::size_t length, c
 }
 
 }  // namespace
+
+bool lwm2m::are_same_number(std::string_view a, std::string_view b) {
+    if (a.starts_with('+')) a.remove_prefix(1);
+    if (b.starts_with('+')) b.remove_prefix(1);
+    return !a.empty() && a == b;
+}
 
 int lwm2m::task_push_descriptor() {
     return static_cast<int>(word(getTaskLwm2mHandle(nullptr, kPushSlot))) - 1;
@@ -111,6 +112,18 @@ int brant_lwm2m_sms_push_add_number(int descriptor, const char* number) {
     }
     std::strcpy(open->numbers[open->number_count++], number);
     return 0;
+}
+
+int brant_lwm2m_sms_push_remove_number(int descriptor, const char* number) {
+    const Guard guard(brant_lwm2m_common_mutex());
+    Descriptor* open = open_descriptor(descriptor);
+    if (!guard || open == nullptr || number == nullptr) return kFailed;
+    for (int at = 0; at < open->number_count; ++at) {
+        if (std::strcmp(open->numbers[at], number) != 0) continue;
+        std::swap(open->numbers[at], open->numbers[--open->number_count]);
+        return 0;
+    }
+    return kFailed;
 }
 
 bool brant_lwm2m_sms_push_is_whitelisted(const char* sender, int* descriptors, int* count) {

@@ -4,6 +4,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string_view>
 
 namespace lwm2m {
 
@@ -20,6 +21,9 @@ enum PushFormat : int {
 int task_push_descriptor();
 int set_task_push_descriptor(int descriptor);
 
+// Either may have a "+" that the other lacks. An empty one is nobody's.
+bool are_same_number(std::string_view a, std::string_view b);
+
 }  // namespace lwm2m
 
 // 0 or -1, unless a call says otherwise. 0 is a descriptor like the others.
@@ -28,8 +32,8 @@ int brant_lwm2m_sms_push_close(int descriptor);  // drops its numbers and messag
 
 // Six at most. One that is there already is success.
 int brant_lwm2m_sms_push_add_number(int descriptor, const char* number);
-// The descriptors that list the sender; `*count` is their room, and then how many there are. A
-// number also matches the same with one more character in front.
+int brant_lwm2m_sms_push_remove_number(int descriptor, const char* number);
+// The descriptors that list the sender; `*count` is their room, and then how many there are.
 bool brant_lwm2m_sms_push_is_whitelisted(const char* sender, int* descriptors, int* count);
 
 // `sender` may be null.
