@@ -4,10 +4,11 @@
 #include <optional>
 #include <utility>
 
+#include "core/kernel/start_thread.h"
 #include "m2m/lwm2m/base/base.h"
+#include "m2m/lwm2m/base/secrets.h"
 #include "m2m/lwm2m/net/net.h"
 #include "m2m/m2mb/socket/socket.h"
-#include "platform/tls/certificates.h"
 
 TRACE_SOURCE("network_abstraction_appfield", TC_LWM2M);
 
@@ -38,7 +39,7 @@ AddressPtr find_named(std::string_view authority) {
 }
 
 AddressPtr make_address(const Address& address) {
-    NetworkAddress* record = m2mb::make<NetworkAddress>().release();
+    NetworkAddress* record = make_secret<NetworkAddress>().release();
     if (record == nullptr) return nullptr;
     record->address = address;
     return hold(*record);
@@ -106,29 +107,93 @@ std::optional<Address> literal(const char* text, std::uint16_t port) {
     return Address::of_ipv6(six, port, false);
 }
 
+// ---- Names. A name server may be silent for long, and the agent has other servers.
+
+constexpr int kLookups = 8;
+constexpr std::uint32_t kLookupStack = 8192;
+constexpr std::uint16_t kLookupPriority = 220;
+constexpr std::uint64_t kFreshMs = 10'000;  // an answer is asked for anew afterwards
+
+// Changed without a kernel call in between, so it needs no lock.
+struct Lookup {
+    bool is_fresh() const { return Lwm2mCore_GetTickCountMs() - done_ms < kFreshMs; }
+
+    char name[kHostSize] = "";  // empty: it is unused
+    int cid = 0;
+    bool is_running = false;
+    std::uint64_t done_ms = 0;
+    AddressFamily family{};  // of what was found
+    std::uint8_t four[4], six[16];
+} g_lookups[kLookups];
+
 template <std::size_t kSize>
-bool look_up(const char* name, M2MB_SOCKET_FAMILY family, std::uint8_t (&out)[kSize]) {
+bool look_up(const Lookup& lookup, M2MB_SOCKET_FAMILY family, std::uint8_t (&out)[kSize]) {
     M2MB_SOCKET_HOSTENT_T entry, *found = nullptr;
     alignas(void*) char buffer[kHostSize + 32];
     int error = 0;
-    m2mb_socket_bsd_get_host_by_name_2_r_cid(name, family, &entry, buffer, sizeof buffer, &found,
-                                             &error, brant_lwm2m_task_cid(nullptr));
+    m2mb_socket_bsd_get_host_by_name_2_r_cid(lookup.name, family, &entry, buffer, sizeof buffer,
+                                             &found, &error, lookup.cid);
     if (found == nullptr || found->length != kSize) return false;
     std::memcpy(out, found->addresses[0], kSize);
     return true;
 }
 
+void look_up_name(void* argument) {
+    Lookup& lookup = *static_cast<Lookup*>(argument);
+    if (look_up(lookup, M2MB_SOCKET_INET, lookup.four)) {
+        lookup.family = kIpv4;
+    } else if (look_up(lookup, M2MB_SOCKET_INET6, lookup.six)) {
+        lookup.family = kIpv6;
+    }
+    lookup.done_ms = Lwm2mCore_GetTickCountMs();
+    lookup.is_running = false;
+}
+
+// The one that runs or has just ended, or a new one. Null: there is no place, or no memory.
+Lookup* lookup_of(const char* name) {
+    const int cid = brant_lwm2m_task_cid(nullptr);
+    const auto is_it = [&](const Lookup& one) {
+        return (one.is_running || one.is_fresh()) && one.cid == cid &&
+               std::strcmp(one.name, name) == 0;
+    };
+    if (Lookup* known = std::ranges::find_if(g_lookups, is_it); known != std::end(g_lookups)) {
+        return known;
+    }
+    Lookup* vacant = std::ranges::find_if(g_lookups, [](const Lookup& one) {
+        return !one.is_running && (one.name[0] == '\0' || !one.is_fresh());
+    });
+    if (vacant == std::end(g_lookups)) return nullptr;
+    *vacant = {};
+    std::strcpy(vacant->name, name);
+    vacant->cid = cid;
+    vacant->is_running = true;
+    kron_thread_t thread = nullptr;
+    if (start_thread(&thread, "LWM2M_Names", kLookupPriority, kLookupStack, look_up_name, vacant) ==
+        0) {
+        return vacant;
+    }
+    *vacant = {};
+    return nullptr;
+}
+
+void copy_name(const Target& target, char (&name)[kHostSize]) {
+    brant_lwm2m_utils_copy_n(name, target.host.data(), target.host.size());
+}
+
 std::optional<Address> find_host(const Target& target) {
     char name[kHostSize];
-    brant_lwm2m_utils_copy_n(name, target.host.data(), target.host.size());
-    if (target.is_literal) return literal(name, target.port);
-    if (std::uint8_t four[4]; look_up(name, M2MB_SOCKET_INET, four)) {
+    copy_name(target, name);
+    if (const auto address = literal(name, target.port); address || target.is_literal) {
+        return address;
+    }
+    const Lookup* lookup = lookup_of(name);
+    if (lookup == nullptr || lookup->is_running) return std::nullopt;
+    if (lookup->family == kIpv4) {
+        const auto& four = lookup->four;
         AGENT_TRACE(LOG, "Resolved address: %d.%d.%d.%d", four[0], four[1], four[2], four[3]);
         return Address::of_ipv4(four, target.port, false);
     }
-    if (std::uint8_t six[16]; look_up(name, M2MB_SOCKET_INET6, six)) {
-        return Address::of_ipv6(six, target.port, false);
-    }
+    if (lookup->family == kIpv6) return Address::of_ipv6(lookup->six, target.port, false);
     return std::nullopt;
 }
 
@@ -159,9 +224,8 @@ void NetworkAddress_Release(NetworkAddress** reference) {
             AGENT_TRACE(DEBUG, "Address free\n");
         }
     }
-    tls::wipe(record->key, sizeof record->key);
     m2mb_os_free(record->authority);
-    m2mb_os_free(record);
+    FreeSecret()(record);
 }
 
 namespace lwm2m {
@@ -190,6 +254,16 @@ AddressPtr NetworkAddress_Resolve(std::string_view uri) {
     if (!peer) return nullptr;
     peer->secure = target->is_secure;
     return enter(*peer, authority);
+}
+
+bool NetworkAddress_IsResolving(std::string_view uri) {
+    const std::optional<Target> target = parse_authority(authority_of(uri));
+    char name[kHostSize];
+    if (!target) return false;
+    copy_name(*target, name);
+    if (target->is_literal || literal(name, target->port)) return false;
+    const Lookup* lookup = lookup_of(name);
+    return lookup != nullptr && lookup->is_running;
 }
 
 void NetworkAddress_ForgetName(std::string_view uri) {

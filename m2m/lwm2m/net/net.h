@@ -54,8 +54,10 @@ std::string_view authority_of(std::string_view uri);
 }  // namespace lwm2m
 
 // "coap://host" or "coaps://[fd00::2]:5999/path". A name is looked up through the task's context,
-// which may take a while. Null: no such URI or host, or no memory.
+// in a thread of its own. Null: no such URI or host, no memory, or the answer has not come yet.
 lwm2m::AddressPtr NetworkAddress_Resolve(std::string_view uri);
+// True while the answer is awaited. Else the call above has it for the next seconds.
+bool NetworkAddress_IsResolving(std::string_view uri);
 void NetworkAddress_ForgetName(std::string_view uri);  // the next call above looks it up again
 lwm2m::AddressPtr NetworkAddress_FromLiteral(const char* text, std::uint16_t port);  // not cached
 int NetworkAddress_Cmp(const NetworkAddress* a, const NetworkAddress* b);  // 0: the same peer
