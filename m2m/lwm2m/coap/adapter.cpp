@@ -2,6 +2,7 @@
 #include <cstring>
 #include <string>
 
+#include "m2m/lwm2m/base/secrets.h"
 #include "m2m/lwm2m/client/client.h"
 #include "m2m/lwm2m/coap/engine.h"
 
@@ -13,6 +14,7 @@ namespace {
 
 constexpr std::size_t kLongestPath = 62, kLongestQuery = 126;
 constexpr std::size_t kTokenSize = 4;
+constexpr int kMostMessagesInATurn = 32;
 
 // By `Method`
 constexpr struct {
@@ -116,6 +118,8 @@ void register_coap_transport() {
         .coap_ClearTransactions = coap_ClearTransactions,
         .coap_SetCid = coap_SetCid,
         .coap_SendNotify = coap_SendNotify,
+        .coap_IsNotifying = coap_IsNotifying,
+        .coap_IsResolving = [](const char* uri) { return NetworkAddress_IsResolving(uri); },
         .coap_ResolveUriAddress = coap_ResolveUriAddress,
         .coap_AddEndpointPath = coap_AddEndpointPath,
         .coap_RemoveEndpointPath = coap_RemoveEndpointPath,
@@ -147,6 +151,10 @@ void coap_HandleRequest(CoapLayer& layer, const NetworkAddress& peer, const Mess
     fill_response(method, result, response);
 }
 
+void report_loss(CoapLayer& layer, const Transaction& notification) {
+    Lwm2m_LoseNotification(layer.context, notification.peer->address, notification.id);
+}
+
 void report_answer(CoapLayer& layer, const Transaction& request, const Message* response) {
     if (layer.context == nullptr) return;
     if (response == nullptr) return request.callback(layer.context, request.short_server_id, {});
@@ -175,7 +183,7 @@ int coap_ResetObserveByMid(CoapLayer& layer, const NetworkAddress& peer, int mes
 
 CoapLayer* coap_Init(const char* address, int port, bool is_secure) {
     if (CoapLayer* existing = own_layer()) return existing;
-    m2mb::Ptr<CoapLayer> layer = m2mb::make<CoapLayer>();
+    SecretPtr<CoapLayer> layer = make_secret<CoapLayer>();  // a bootstrap brings keys
     if (layer == nullptr) {
         AGENT_TRACE(ERROR, "Failed to allocate CoAP context");
         return nullptr;
@@ -206,7 +214,7 @@ void coap_Destroy(CoapLayer* layer) {
     NetworkSocket_Destroy(&layer->socket);
     clear_transactions(*layer);
     clear_observers(*layer);
-    m2mb_os_free(layer);
+    FreeSecret()(layer);
 }
 
 void coap_SetAgentContext(CoapLayer* layer, Lwm2mCoreContext* context) {
@@ -224,7 +232,7 @@ bool coap_SetCid(int cid) {
 
 int coap_RunOnce(int delay_ms) {
     CoapLayer* layer = own_layer();
-    coap_receive(layer);
+    for (int count = 0; count < kMostMessagesInATurn && coap_receive(layer);) ++count;
     if (layer != nullptr) er_coap_expire_trans(*layer);
     return delay_ms;
 }
@@ -288,6 +296,14 @@ int coap_SendNotify(const char* uri, std::span<const std::uint8_t> token, int co
     if (transaction == nullptr) return 0;
     er_coap_send_trans(*layer, std::move(transaction));
     return message.id;
+}
+
+bool coap_IsNotifying(int message_id) {
+    const CoapLayer* layer = own_layer();
+    return layer != nullptr &&
+           find_entry<Transaction>(layer->transactions, [=](const Transaction& one) {
+               return one.is_notification() && one.id == message_id;
+           }) != nullptr;
 }
 
 // ---- Peers

@@ -1,5 +1,5 @@
-// An agent's CoAP. It has no task and no timer: `coap_RunOnce` takes one message, from the SMS
-// store or from the socket, and then looks at what waits to be sent again.
+// An agent's CoAP. It has no task and no timer: `coap_RunOnce` takes what has come, from the SMS
+// store and from the socket, and then looks at what waits to be sent again.
 //
 // A message enters in `engine.cpp`. A request goes on to `coap_HandleRequest` (`adapter.cpp`),
 // which calls the core; an answer finds its request in `transactions.cpp`. `peers.cpp` says which
@@ -61,6 +61,8 @@ void coap_CancelRequests(int short_server_id);  // no callback follows
 // Of more than 512 bytes the first block. Answers the message id, or 0.
 int coap_SendNotify(const char* uri, std::span<const std::uint8_t> token, int content_format,
                     std::span<const std::uint8_t> payload, int sequence);
+
+bool coap_IsNotifying(int message_id);  // it is neither acknowledged nor given up
 
 // ---- Peers
 

@@ -170,7 +170,9 @@ TEST(AgentCoap, ARequestBySmsIsItsServers) {
         one.push("40 01 1235 b4 33333030 0130", "4917001");
         const Datagram answer = one.network.await(one.agent);
         EXPECT_EQ(std::pair(kServerPort, 69), std::pair(answer.port, +answer.message().code));
-        one.push("40 01 1236 b4 33333030 0130", "4917002");
+        for (const char* stranger : {"4917002", "84917001", "917001"}) {
+            one.push("40 01 1236 b4 33333030 0130", stranger);
+        }
         one.agent.run_for(2000);
         EXPECT_TRUE(one.network.heard.empty());
     });
@@ -209,6 +211,88 @@ TEST(AgentCoap, RequestsLeaveTheHeapAsItWas) {
             }
         }
         EXPECT_EQ(before, testing_agent::free_heap());
+    });
+}
+
+TEST(AgentCoap, ATextForAServersInstanceNeedsThatServersNumber) {
+    run([] {
+        for (const int server : {1, 2}) {
+            testing_lwm2m::put_server(kAgentAtt, server, 100 + server, 5682 + server);
+            testing_lwm2m::put_default(kAgentAtt, "0_" + std::to_string(server),
+                                       "0_0=coap://10.0.2.2:" + std::to_string(5682 + server) +
+                                           "\r\n1_0=0\r\n2_0=3\r\n" + "9_0=491700" +
+                                           std::to_string(server) + "\r\n10_0=10" +
+                                           std::to_string(server) + "\r\n");
+        }
+        testing_lwm2m::put_settings(kAgentAtt);
+        testing_lwm2m::put_default(kAgentAtt, "2_0", "0_0=1\r\n1_0=1\r\n3_0=101\r\n");
+        Network network;
+        const Agent agent;
+        agent.run_for(1500);
+        for (const Datagram& request : std::exchange(network.heard, {}))
+            network.answer(request, 201);
+        agent.run_for(1000);
+        const std::string write = from_hex("40 03 1234 b131 0131 0131 10 ff 373737");
+        for (const auto& [sender, lifetime] : {std::pair("4917002", 200), {"4917001", 777}}) {
+            SMS_push_add(task_push_descriptor(), kPushBinary, write.data(), write.size(), sender);
+            agent.run_for(1000);
+            EXPECT_EQ(lifetime, agent.server().lifetime) << sender;
+        }
+    });
+}
+
+TEST(AgentCoap, ARepeatedRequestIsAnsweredAgainAndNotCarriedOut) {
+    run_registered([](Registered& one) {
+        const std::string record = testing_lwm2m::tlv_resource(0, 3) +
+                                   testing_lwm2m::tlv_resource(1, 0) +
+                                   testing_lwm2m::tlv_resource(3, 101);
+        Message create{.code = coap_kit::kPost, .id = 5, .uri_path = "2"};
+        create.content_format = kTlv;
+        create.payload = bytes(record);
+        const auto records = [&] { return ListHead_Count(&one.agent.core()->access_records); };
+        const std::string answer = one.ask(encoded(create));
+        const int after_one = records();
+        one.network.heard.clear();  // an update
+        EXPECT_EQ(answer, one.ask(encoded(create)));
+        EXPECT_EQ(after_one, records());
+        create.id = 6;
+        one.ask(encoded(create));
+        EXPECT_LT(after_one, records());
+    });
+}
+
+TEST(AgentCoap, OneTurnServesAllThatHasCome) {
+    run_registered([](Registered& one) {
+        for (int stranger = 0; stranger < 10; ++stranger)
+            one.network.send("junk!", 9000 + stranger);
+        for (std::uint16_t id = 1; id <= 20; ++id) {
+            one.network.send(encoded({.code = coap_kit::kGet, .id = id, .uri_path = "1/1/1"}));
+        }
+        one.agent.run_for(1);
+        one.agent.run_for(1);
+        int answers = 0;
+        for (const Datagram& datagram : one.network.heard) answers += datagram.port == kServerPort;
+        EXPECT_EQ(20, answers);
+    });
+}
+
+// A server that is away for a while.
+TEST(AgentCoap, ALostNotificationIsToldAgainWhenItsServerIsBack) {
+    run_registered([](Registered& one) {
+        one.ask({.code = coap_kit::kGet, .uri_path = "1/1/5", .observe = 0, .accept = 0});
+        for (const int value : {6, 7, 8}) {
+            TarnStaticClient_WriteServerValue(one.agent.client, 1, 5, value);
+            one.agent.run_for(3000);
+        }
+        EXPECT_EQ("6", one.network.take().payload());
+        for (const Datagram& repeated : std::exchange(one.network.heard, {})) {
+            EXPECT_EQ("6", repeated.payload()) << "one at a time";
+        }
+        Datagram next = one.network.await(one.agent, 60);
+        while (next.message().code == coap_kit::kContent) next = one.network.await(one.agent, 60);
+        EXPECT_EQ("rd/5a", next.path()) << "whether the server is there";
+        one.network.answer(next, 204);
+        EXPECT_EQ("8", one.network.await(one.agent).payload());
     });
 }
 

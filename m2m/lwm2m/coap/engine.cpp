@@ -17,26 +17,26 @@ using coap_kit::Status;
 
 constexpr std::uint8_t kNotEncoded = 193, kPing = 195;  // statuses of our own
 constexpr std::size_t kHeaderRoom = 124;
-constexpr int kMostTransactions = 32;  // beyond them no request is taken
+constexpr int kMostAnswers = 32;  // that wait to be sent; beyond them no request is taken
 
 struct Incoming {
     std::span<std::uint8_t> bytes;
     AddressPtr source;  // null: an SMS that no server has sent
     bool is_by_sms = false;
+    char number[kPushSenderSize] = "";  // of an SMS
 };
 
 Incoming read_message(CoapLayer& layer) {
     Incoming in;
-    char number[kPushSenderSize] = "";
     const int descriptor = task_push_descriptor();
     const int pushed = descriptor < 0 ? 0
                                       : brant_lwm2m_sms_push_read(descriptor, layer.received,
-                                                                  sizeof layer.received, number);
+                                                                  sizeof layer.received, in.number);
     std::size_t length = 0;
     if (pushed > 0) {
         AGENT_TRACE(LOG, "SMS coap recv!");
         in.is_by_sms = true;
-        in.source = peer_of_number(layer, number);
+        in.source = peer_of_number(layer, in.number);
         length = pushed;
     } else {
         NetworkSocket_Receive(layer.socket, layer.received, &in.source, &length);
@@ -46,14 +46,14 @@ Incoming read_message(CoapLayer& layer) {
 }
 
 // An SMS for a Server instance wakes the agent for that server.
-void take_wake_up(CoapLayer& layer, const Message& message, AddressPtr* source) {
+void take_wake_up(CoapLayer& layer, const Message& message, Incoming* in) {
     int object = -1, instance = -1, resource = -1;
     const int matches = std::sscanf(std::string(message.uri_path).c_str(), "%5d/%5d/%5d", &object,
                                     &instance, &resource);
     if (object != kServerObject) return;
     AGENT_TRACE(DEBUG, "  Calling Handle SrcAddress: matches(%d) srvInstance %d ", matches,
                 instance);
-    coap_SetSmsServerAddress(layer, source, instance);
+    if (!coap_SetSmsServerAddress(layer, &in->source, instance, in->number)) return;
     AGENT_TRACE(DEBUG, "  Calling Handle newWakeUpSMS: %5d/%5d/%5d ", object, instance, resource);
     coap_UpdateWakeUp(layer, instance);
 }
@@ -110,13 +110,32 @@ void cut_block(const Message& request, Message* response) {
     response->payload = response->payload.subspan(offset, std::min<std::size_t>(left, size));
 }
 
-Status serve(CoapLayer& layer, NetworkAddress& peer, const Message& request) {
+int unsent_answers(const CoapLayer& layer) {
+    int count = 0;
+    for (const Transaction& one : entries<Transaction>(layer.transactions)) {
+        count += one.type != coap_kit::kConfirmable;
+    }
+    return count;
+}
+
+// `mark` is that of the datagram. Reading twice does no harm, and the values may be long.
+Status serve(CoapLayer& layer, NetworkAddress& peer, const Message& request, std::uint32_t mark) {
     if (request.block1) {
         AGENT_TRACE(ERROR, "Block1 NOT IMPLEMENTED\n");
         return {coap_kit::kNotImplemented, "NoBlock1Support"};
     }
+    const bool is_remembered =
+        request.type == coap_kit::kConfirmable && request.code != coap_kit::kGet;
+    const std::uint32_t now_s = brant_lwm2m_time_seconds(nullptr);
+    if (is_remembered) {
+        if (const auto answer = layer.answered.find(peer.address, mark, now_s)) {
+            AGENT_TRACE(LOG, "Request %u has been served: answer it again\n", request.id);
+            er_coap_net_send(layer, &peer, *answer);
+            return {};
+        }
+    }
     // Taken first: what has been carried out must not be answered with a failure.
-    TransactionPtr transaction = ListHead_Count(&layer.transactions) < kMostTransactions
+    TransactionPtr transaction = unsent_answers(layer) < kMostAnswers
                                      ? make_transaction(peer, kHeaderRoom + kBlockSize)
                                      : nullptr;
     if (transaction == nullptr) return {coap_kit::kUnavailable, "NoFreeTraBuffer"};
@@ -136,6 +155,10 @@ Status serve(CoapLayer& layer, NetworkAddress& peer, const Message& request) {
     if (request.code == coap_kit::kGet) observe_step(layer, peer, request, &response);
     cut_block(request, &response);
     if (!encode(*transaction, response)) return {kNotEncoded};
+    if (is_remembered) {
+        layer.answered.keep(peer.address, mark, {transaction->bytes.get(), transaction->length},
+                            now_s);
+    }
     er_coap_send_trans(layer, std::move(transaction));
     return {};
 }
@@ -155,21 +178,23 @@ void refuse(CoapLayer& layer, NetworkAddress& peer, const Message& message, Stat
 
 }  // namespace
 
-int coap_receive(CoapLayer* layer) {
+bool coap_receive(CoapLayer* layer) {
     if (layer == nullptr || layer->socket == nullptr) {
         AGENT_TRACE(ERROR, "BAD params for coap_receive");
-        return 0;
+        return false;
     }
     Incoming in = read_message(*layer);
-    if (in.bytes.size() < coap_kit::kHeaderSize) return 0;
+    // DTLS's own records have a source, and no length.
+    if (in.bytes.size() < coap_kit::kHeaderSize) return in.source != nullptr || !in.bytes.empty();
     if (!brant_lwm2m_utils_task_cid_active()) {
         AGENT_TRACE(WARNING, "receiving UDP datagram But context is not Active. SKIP it. ");
-        return 0;
+        return true;
     }
     AGENT_TRACE(DEBUG, "receiving UDP datagram from: %s Length: %u\n",
                 in.source != nullptr ? Lwm2mCore_FormatAddressText(&in.source->address) : "",
                 in.bytes.size());
 
+    const std::uint32_t mark = layer->answered.mark_of(in.bytes);
     Message message;
     Status status = parse(in.bytes, &message);
     if (in.bytes.size() > kLongestMessage) status = {coap_kit::kTooLarge, "Message too large"};
@@ -179,15 +204,15 @@ int coap_receive(CoapLayer* layer) {
                     message.token.bytes().size(), message.code, message.id);
         AGENT_TRACE(DEBUG, "  URL: %s, payload: %u bytes\n", std::string(message.uri_path).c_str(),
                     message.payload.size());
-        if (in.is_by_sms) take_wake_up(*layer, message, &in.source);
+        if (in.is_by_sms) take_wake_up(*layer, message, &in);
     }
-    if (in.source == nullptr) return 0;
+    if (in.source == nullptr) return true;
     if (status.code == 0) {
-        status = message.is_request() ? serve(*layer, *in.source, message)
+        status = message.is_request() ? serve(*layer, *in.source, message, mark)
                                       : take_other(*layer, *in.source, message);
     }
     if (status.code != 0) refuse(*layer, *in.source, message, status);
-    return status.code;
+    return true;
 }
 
 }  // namespace lwm2m

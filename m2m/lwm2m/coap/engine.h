@@ -5,6 +5,7 @@
 #include "m2m/lwm2m/coap/coap.h"
 #include "m2m/lwm2m/net/net.h"
 #include "platform/bytes/bytes.h"
+#include "platform/coap/answers.h"
 #include "platform/coap/coap.h"
 #include "platform/hw/entropy.h"
 
@@ -19,6 +20,8 @@ inline constexpr std::uint32_t kExchangeLifetimeS = 247;
 
 // A message of ours, until it has left or has been answered. Times are whole seconds.
 struct Transaction : ListHead {
+    bool is_notification() const { return type == coap_kit::kConfirmable && callback == nullptr; }
+
     coap_kit::Type type = coap_kit::kConfirmable;
     std::uint16_t id = 0;
     coap_kit::Token token;
@@ -64,6 +67,7 @@ struct CoapLayer {
     std::uint16_t last_id = 0;
     ListHead transactions;  // the oldest first
     ListHead observers;
+    coap_kit::AnswerMemory<Address> answered;
 
     std::uint8_t received[2 * kLongestMessage];  // enough to see that one is too long
     std::uint8_t answer[kAnswerSize];
@@ -71,7 +75,7 @@ struct CoapLayer {
 
 // ---- engine.cpp
 
-int coap_receive(CoapLayer* layer);  // answers 0, or what went wrong
+bool coap_receive(CoapLayer* layer);  // one message; false when there was none
 
 // ---- transactions.cpp
 
@@ -97,6 +101,8 @@ void clear_observers(CoapLayer& layer);
 // The response's texts and payload lie in the layer's `answer`.
 void coap_HandleRequest(CoapLayer& layer, const NetworkAddress& peer, const Message& request,
                         Message* response);
+// The notification will not reach its server.
+void report_loss(CoapLayer& layer, const Transaction& notification);
 // `response` is null after a time-out.
 void report_answer(CoapLayer& layer, const Transaction& request, const Message* response);
 int coap_ResetObserveByMid(CoapLayer& layer, const NetworkAddress& peer, int message_id);
@@ -107,8 +113,9 @@ int coap_ResetObserveByMid(CoapLayer& layer, const NetworkAddress& peer, int mes
 AddressPtr peer_of_uri(CoapLayer& layer, std::string_view uri, int short_server_id = kNoId);
 void identify_sender(void* layer, NetworkAddress* sender);
 AddressPtr peer_of_number(CoapLayer& layer, std::string_view number);
-// Leaves the source as it is when that Server instance has no address.
-void coap_SetSmsServerAddress(CoapLayer& layer, AddressPtr* source, int server_instance);
+// An SMS for a Server instance: false, with the source as it is, unless it comes from that server.
+bool coap_SetSmsServerAddress(CoapLayer& layer, AddressPtr* source, int server_instance,
+                              std::string_view number);
 void coap_UpdateWakeUp(CoapLayer& layer, int server_instance);
 
 inline std::uint32_t random_word() { return ByteReader(hw::random_bytes(4)).le32(); }

@@ -129,4 +129,21 @@ TEST(AgentDtls, EveryRegisterHasANewHandshakeAndRoomForAllLinks) {
     });
 }
 
+TEST(SecureAgent, AServerThatHasLostItsSessionsGetsANewOne) {
+    run([] {
+        provision("1");
+        Secure one;
+        one.accept_registration(14);
+        ASSERT_TRUE(one.agent.is_registered());
+        one.agent.server().lifetime = 86400;
+        one.server->context.write(bytes(encoded(
+            {.code = coap_kit::kGet, .id = 1000, .uri_path = "1/1/5", .observe = 0, .accept = 0})));
+        one.run_for(3);
+        one.server = std::make_unique<testing_dtls::End>();
+        TarnStaticClient_WriteServerValue(one.agent.client, 1, 5, 7);
+        one.run_for(60);
+        EXPECT_NE(0, one.server->connections);
+    });
+}
+
 }  // namespace

@@ -23,7 +23,11 @@ void free_transaction(Transaction& transaction) {
 
 void finish(CoapLayer& layer, Transaction& transaction, const Message* response) {
     ListHead_Remove(&transaction);
-    if (transaction.callback != nullptr) report_answer(layer, transaction, response);
+    if (transaction.callback != nullptr) {
+        report_answer(layer, transaction, response);
+    } else if (response == nullptr && transaction.is_notification()) {
+        report_loss(layer, transaction);
+    }
     free_transaction(transaction);
 }
 
@@ -95,6 +99,7 @@ void age(CoapLayer& layer, Transaction& transaction) {
                                     : coap_retransmit_transaction(layer, transaction);
     } else if (has_expired || transaction.send_failures >= kMostSendFailures) {
         AGENT_TRACE(ERROR, "transaction with MID %u failed: deleting it", transaction.id);
+        if (transaction.is_notification()) report_loss(layer, transaction);
         free_transaction(transaction);
     } else if (transaction.send_failures == 0 ||
                now_s() - transaction.last_failure >= kFailurePauseS) {
@@ -175,6 +180,7 @@ void er_coap_expire_trans(CoapLayer& layer) {
 void clear_transactions(CoapLayer& layer) {
     for (Transaction& transaction : entries<Transaction>(layer.transactions)) {
         AGENT_TRACE(DEBUG, "clearing transaction with MID %u", transaction.id);
+        if (transaction.is_notification()) report_loss(layer, transaction);
         free_transaction(transaction);
     }
 }
