@@ -139,7 +139,7 @@ TEST(Client, AnAccountsValuesHaveTheirLimits) {
         EXPECT_TRUE(
             brant_lwm2m_sms_push_is_whitelisted(std::string(29, '1').c_str(), &descriptor, &count));
         EXPECT_EQ(0, write(5, "aBCd"));
-        const Key& key = Lwm2mServer_Find(agent.core(), 101)->secret_key;
+        const Key& key = Lwm2mSecurity_FindAccount(agent.core(), 101)->secret_key;
         EXPECT_EQ("\xAB\xCD", std::string(key.bytes, key.bytes + key.length));
     });
 }

@@ -121,6 +121,16 @@ bool make_instance(TarnStaticClient* client, int object, int id) {
     return false;
 }
 
+// Before the instance is made: its custom values bring it back at a start, and it must not come
+// without rights.
+bool give_rights(Lwm2mCoreContext* core, int object, int instance) {
+    const int record =
+        Lwm2mACL_CreateInstance(core, object, instance, kInstanceRights, kHostAsOwner);
+    return record >= 0 &&
+           Lwm2mACL_CreateInstance(core, object, instance, kMayRead | kMayWrite, kAnyServer) >= 0 &&
+           Lwm2mCore_PersistInstance(core, kAccessControlObject, record);
+}
+
 void init_instance(TarnStaticClient* client, int object, int instance) {
     if (MGMTData_IsDynamic(client, object) == 0) make_instance(client, object, instance);
 }
@@ -164,7 +174,7 @@ int write_slot(TarnStaticClient* client, const Path& path, DynamicValues* values
         const ResourcePath custom = resource_path(path, index);
         const int stored = brant_lwm2m_obj_if_store_value(
             brant_lwm2m_whitelist_find(brant_lwm2m_appconfig_get_agent_kind(client), &custom),
-            value->data(), value->size(), ValueSlot::kCurrent, kInFileToo);
+            value->data(), value->size(), ValueSlot::kCurrent, kInFileFirst);
         if (!has_taken_effect(stored)) return kInternalError;
     }
     Buffer& slot = values->slots[index];
@@ -250,20 +260,15 @@ int Brant_DynamicObject_CreateInstance(TarnStaticClient* client, int object, int
         return kFailed;
     }
     Lwm2mCoreContext* core = TarnStaticClient_GetCore(client);
-    if (!Lwm2mACL_HasRoomForHost(core) || !make_instance(client, object, instance)) {
-        AGENT_TRACE(ERROR, "Create Instance /%d/%d failed.", object, instance);
-        return kFailed;
+    if (Lwm2mACL_HasRoomForHost(core) && give_rights(core, object, instance) &&
+        make_instance(client, object, instance) &&
+        Lwm2mCore_PersistInstance(core, object, instance)) {
+        return 0;
     }
-    const int record =
-        Lwm2mACL_CreateInstance(core, object, instance, kInstanceRights, kHostAsOwner);
-    if (record < 0 ||
-        Lwm2mACL_CreateInstance(core, object, instance, kMayRead | kMayWrite, kAnyServer) < 0) {
-        return kFailed;
-    }
-    // Its custom values bring the instance back at a start, and it must not come without rights.
-    Lwm2mCore_PersistInstance(core, kAccessControlObject, record);
-    Lwm2mCore_PersistInstance(core, object, instance);
-    return 0;
+    AGENT_TRACE(ERROR, "Create Instance /%d/%d failed.", object, instance);
+    TarnStaticClient_RemoveInstance(client, object, instance);
+    Lwm2mCore_AfterDeleting(core, object, instance);
+    return kFailed;
 }
 
 int Brant_DynamicObject_Handler(TarnStaticClient* client, HandlerOperation operation, int object,

@@ -1,5 +1,8 @@
 #include "m2m/lwm2m/client/host.h"
 
+#include <optional>
+#include <string>
+
 #include "m2m/lwm2m/base/base.h"
 #include "m2m/lwm2m/client/client.h"
 
@@ -29,6 +32,20 @@ bool is_closed(int object) {
 
 int index_of(const ResourcePath& path) {
     return path.resource_instance == kNoId ? 0 : path.resource_instance;
+}
+
+// Nothing for a value that is not there, or is only an action.
+std::optional<std::string> copy_of(TarnStaticClient* client, const ResourcePath& path) {
+    const auto* definition =
+        definition_lookup_resource(client->core->definitions, path.object, path.resource);
+    const void* value = nullptr;
+    std::size_t length = 0;
+    if (definition == nullptr || !definition->is_stored ||
+        TarnStaticClient_ReadValue(client, path.object, path.instance, path.resource,
+                                   index_of(path), &value, &length) < 0) {
+        return std::nullopt;
+    }
+    return std::string(static_cast<const char*>(value), length);
 }
 
 // A task that serves no agent yet finds the agent's client by its id from then on.
@@ -157,15 +174,21 @@ int brant_lwm2m_write(TarnStaticClient* client, const ResourcePath* path, const 
     }
     if (!is_internal && is_closed(object)) return host::kNotWritten;
 
-    const bool is_written = TarnStaticClient_WriteValue(client, object, instance, resource,
-                                                        index_of(*path), data, length) == 0;
-    const int result = is_written ? host::kDone : host::kNotWritten;
+    const auto write = [&](const void* value, std::size_t size) {
+        return TarnStaticClient_WriteValue(client, object, instance, resource, index_of(*path),
+                                           value, size) == 0;
+    };
+    const std::optional<std::string> before = copy_of(client, *path);
+    const bool is_written = write(data, length);
+    int result = is_written ? host::kDone : host::kNotWritten;
     if (object == kSecurityObject) {
         AGENT_TRACE(DEBUG, "TarnStaticClient_SetSecurityResourceValue returned (%d)", result);
     }
     if (type != nullptr) *type = TarnStaticClient_GetResourceType(client, object, resource);
-    if (is_written && TarnStaticClient_KeepsPersistence(client)) {
-        Lwm2mCore_PersistInstance(client->core, object, instance);
+    if (is_written && TarnStaticClient_KeepsPersistence(client) &&
+        !Lwm2mCore_PersistInstance(client->core, object, instance)) {
+        if (before) write(before->data(), before->size());
+        result = host::kNotWritten;
     }
     return result;
 }
@@ -242,14 +265,14 @@ int brant_lwm2m_obj_if_restore_values(int agent, TarnStaticClient* client) {
 
 // ---- Monitoring
 
-int brant_lwm2m_obj_if_set_monitor(const ResourcePath* path, int action) {
+int brant_lwm2m_obj_if_set_monitor(const ResourcePath* path, int action, const Watcher& watcher) {
     if (path == nullptr) return kBadArgument;
     const ResourcePath entry{path->object, 0, 0, 0};
-    return brant_lwm2m_set_monitor_status(&entry, action, host::kMonitoredLimit);
+    return brant_lwm2m_set_monitor_status(&entry, action, host::kMonitoredLimit, watcher);
 }
 
-int brant_lwm2m_get_monitor_list(ResourcePath (&items)[host::kMonitoredLimit]) {
-    const int count = brant_lwm2m_list_monitored(items, host::kMonitoredLimit);
+int brant_lwm2m_get_monitor_list(ResourcePath (&items)[host::kMonitoredLimit], bool of_modules) {
+    const int count = brant_lwm2m_list_monitored(items, host::kMonitoredLimit, of_modules);
     if (count < 0) AGENT_TRACE(ERROR, "brant_lwm2m_get_monitor_list: error in reporting data back");
     return count;
 }

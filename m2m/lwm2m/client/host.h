@@ -8,6 +8,7 @@
 
 #include "m2m/lwm2m/base/agent.h"
 #include "m2m/lwm2m/model/definitions.h"
+#include "m2m/lwm2m/model/monitor.h"
 
 namespace lwm2m::host {
 
@@ -22,7 +23,7 @@ enum Result : int {
 };
 
 inline constexpr int kNoPath = -5;
-inline constexpr int kMonitoredLimit = 6;  // objects
+inline constexpr int kMonitoredLimit = 6;  // objects, and as many for customer modules
 
 struct Request {
     AgentId agent;
@@ -65,6 +66,8 @@ int brant_lwm2m_obj_if_restore_values(int agent, TarnStaticClient* client);
 // ---- Monitoring: 0, -1 or -2
 
 // `action` is a `MonitorAction`; only the path's object counts.
-int brant_lwm2m_obj_if_set_monitor(const lwm2m::ResourcePath* path, int action);
-// Answers how many items got an object, or -1.
-int brant_lwm2m_get_monitor_list(lwm2m::ResourcePath (&items)[lwm2m::host::kMonitoredLimit]);
+int brant_lwm2m_obj_if_set_monitor(const lwm2m::ResourcePath* path, int action,
+                                   const lwm2m::Watcher& watcher);
+// What modules watch, or the others. Answers how many items got an object, or -1.
+int brant_lwm2m_get_monitor_list(lwm2m::ResourcePath (&items)[lwm2m::host::kMonitoredLimit],
+                                 bool of_modules);

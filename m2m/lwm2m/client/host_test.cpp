@@ -1,5 +1,5 @@
 #include "m2m/lwm2m/client/dynamic.h"
-#include "m2m/lwm2m/testing/testing.h"
+#include "m2m/lwm2m/testing/testing_cuts.h"
 
 namespace {
 
@@ -115,7 +115,7 @@ TEST(Host, ADeletedInstanceLeavesNoValuesAndStaysAwayAfterARestart) {
 TEST(Host, AValueOfTheWrongSizeChangesNothingAndTellsNobody) {
     with_instance([](Agent& agent) {
         const ResourcePath object{3303, 9, 9, 9};
-        ASSERT_EQ(0, brant_lwm2m_obj_if_set_monitor(&object, kMonitorOn));
+        ASSERT_EQ(0, brant_lwm2m_obj_if_set_monitor(&object, kMonitorOn, {2, false}));
         agent.observe("/3303/0/5700");
         EXPECT_EQ(0, set(kValue, 1.5f));
         EXPECT_EQ(kValue, *take<ResourcePath>(kMonitorInd));
@@ -296,6 +296,46 @@ TEST(Dynamic, TenThousandRequestsLeaveTheHeapAsItWas) {
         }
         EXPECT_EQ(before, testing_agent::free_heap());
     });
+}
+
+// An instance has its rights, or is not there and can be made.
+void check_instance() {
+    const Agent agent(kDescribed);
+    if (agent.get("/3303/0/1") != "404") {
+        EXPECT_EQ("205 0", agent.get("/3303/0/1"));
+        return;
+    }
+    EXPECT_EQ(0, Brant_DynamicObject_CreateInstance(agent.client, 3303, 0));
+    EXPECT_EQ("205 0", agent.get("/3303/0/1"));
+}
+void provision_two_servers() {
+    provision(kAgentBrn);
+    put_server(kAgentBrn, 2, 102, 5684);
+}
+
+INSTANTIATE_TEST_SUITE_P(EveryOther, PowerCut, testing::Values(0, 1));
+
+TEST_P(PowerCut, LeavesNoNewInstanceWithoutItsRights) {
+    cut_everywhere(
+        provision_two_servers,
+        [] {
+            const Agent agent(kDescribed);
+            Brant_DynamicObject_CreateInstance(agent.client, 3303, 0);
+        },
+        check_instance);
+}
+
+TEST_P(PowerCut, LeavesNoDeletedInstanceWithoutItsRights) {
+    cut_everywhere(
+        [] {
+            provision_two_servers();
+            const Agent agent(kDescribed);
+            Brant_DynamicObject_CreateInstance(agent.client, 3303, 0);
+            const int record = Lwm2mACL_FindInstance(agent.core(), 3303, 0);
+            Lwm2mACL_CreateInstance(agent.core(), 3303, 0, kInstanceRights, 101);
+            Lwm2mCore_PersistInstance(agent.core(), kAccessControlObject, record);
+        },
+        [] { EXPECT_EQ("202", Agent(kDescribed).remove("/3303/0")); }, check_instance);
 }
 
 }  // namespace

@@ -14,7 +14,8 @@ using namespace lwm2m;
 namespace {
 
 constexpr int kMostRecords = 100, kMostEntries = 100;
-constexpr int kServersShare = 20;  // of the records
+constexpr int kEntriesMeanwhile = 2 * kMostEntries;  // the new ones come before the old ones go
+constexpr int kServersShare = 20;                    // of the records
 constexpr int kTestedObject = 16;  // the only other one that ACL_TEST_ACTIVE guards
 
 struct Entry : ListHead {
@@ -111,7 +112,7 @@ int set_rights(AccessRecord* record, int short_server_id, Bytes value) {
     if (set_byte(&rights, value) < 0) return kFailed;
     Entry* entry = find_own_entry(*record, short_server_id);
     if (entry == nullptr) {
-        if (ListHead_Count(&record->entries) >= kMostEntries) return kFailed;
+        if (ListHead_Count(&record->entries) >= kEntriesMeanwhile) return kFailed;
         entry = m2mb::make<Entry>().release();
         if (entry == nullptr) return kFailed;
         entry->short_server_id = short_server_id;

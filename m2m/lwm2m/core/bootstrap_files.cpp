@@ -3,6 +3,7 @@
 
 #include "m2m/lwm2m/base/base.h"
 #include "m2m/lwm2m/core/core.h"
+#include "m2m/lwm2m/core/fields.h"
 #include "m2m/lwm2m/core/scan.h"
 #include "m2m/lwm2m/core/tree_files.h"
 #include "m2m/lwm2m/core/value_file.h"
@@ -80,12 +81,14 @@ bool outlives_delete(const Lwm2mCoreContext* context, const Path& path) {
 
 // That of the bootstrap server itself, which has no reason to write it. Without it in the tree the
 // agent could not bootstrap again after a restart.
-void save_bootstrap_accounts(Lwm2mCoreContext* context) {
+bool save_bootstrap_accounts(Lwm2mCoreContext* context) {
     for (const Account& account : entries<Account>(context->accounts)) {
-        if (account.is_bootstrap_server) {
-            save_instance(context, {kSecurityObject, account.instance});
+        if (account.is_bootstrap_server &&
+            !save_instance(context, {kSecurityObject, account.instance})) {
+            return false;
         }
     }
+    return true;
 }
 
 // Behind the loading, which has made those that have files.
@@ -115,14 +118,17 @@ void save_bootstrap(Lwm2mCoreContext* context) {
         AGENT_TRACE(LOG, "##### ACL adding ##### %s", context->working_dir);
         Lwm2mCore_LoadBootstrapObjects(context, context->working_dir, kAccessControlObject);
     }
-    Lwm2mCore_saveBootstrappedValuesFromMemory(context);
-    complete_bootstrap_tree(context->working_dir);
+    context->has_unsaved_accounts = !Lwm2mCore_saveBootstrappedValuesFromMemory(context);
+    if (context->has_unsaved_accounts) {
+        Lwm2mCore_DropUnfinishedBootstrap(context->working_dir);
+    } else {
+        complete_bootstrap_tree(context->working_dir);
+    }
 }
 
 bool reload(Lwm2mCoreContext* context) {
     // Where no files hold the new accounts, memory is all that has them.
-    const TreeKind tree = Lwm2mCore_CheckWorkingDir(context->working_dir);
-    const bool is_saved = tree == kBootstrapTree || tree == kCurrentTree;
+    const bool is_saved = !context->has_unsaved_accounts;
     AGENT_TRACE(LOG, "Cleaning data...");
     Lwm2m_RemoveAllObservers(context);
     if (is_saved) {
@@ -178,7 +184,11 @@ int Lwm2mCore_ReadStsFile(const Lwm2mCoreContext* context, char (&uri)[kUriSize]
 int Lwm2mCore_ReadBootstrapSecretKey(char (&key)[96], const char* directory) {
     if (directory == nullptr) return kFailed;
     const FileContent file = read_whole_file(path_in(directory, kBootstrapTree, "0_1").c_str());
-    if (!file || !copy_word(find_value(file.text(), security::kSecretKey), key, sizeof key)) {
+    const auto text = file ? find_value(file.text(), security::kSecretKey) : std::nullopt;
+    const std::string stored = load_key(trimmed(text.value_or("")));
+    const std::string digits = hex_of(bytes_of(stored.data(), stored.size()));
+    if (!copy_word(stored.empty() ? text : std::optional<std::string_view>(digits), key,
+                   sizeof key)) {
         return kFailed;
     }
     AGENT_TRACE(DEBUG, "--Got Resource 5");
@@ -208,8 +218,6 @@ int Lwm2mCore_ParseBootstrapUrlList(Lwm2mCoreContext* context, const char* text,
         AGENT_TRACE(ERROR, "*** the file 0_X does not exist");
         return kBadUrlRequest;
     }
-    if (Lwm2mCore_RemoveTrees(directory) != kDefaultTree) return kBadUrlRequest;
-
     const std::string uri(request.substr(0, request.find(',')));
     const std::string status = text_of("0_0=%s\r\n1_0=%c\r\n", uri.c_str(), request.back())
                                    .append(from_mode_on(account.text()));
@@ -218,6 +226,8 @@ int Lwm2mCore_ParseBootstrapUrlList(Lwm2mCoreContext* context, const char* text,
         return kBadUrlRequest;
     }
     AGENT_TRACE(LOG, "...copied %d bytes into destination file", static_cast<int>(status.size()));
+    if (Lwm2mCore_RemoveTrees(directory) != kDefaultTree) return kBadUrlRequest;
+    context->awaits_restart = true;
     return 0;
 }
 
@@ -247,12 +257,12 @@ bool Lwm2mCore_hasObjectBootstrappedFromServer(const Lwm2mCoreContext* context, 
            }) != nullptr;
 }
 
-void Lwm2mCore_saveBootstrappedValuesFromMemory(Lwm2mCoreContext* context) {
+bool Lwm2mCore_saveBootstrappedValuesFromMemory(Lwm2mCoreContext* context) {
+    if (context == nullptr || context->awaits_restart) return false;
+    const TreeKind tree = Lwm2mCore_CheckWorkingDir(context->working_dir);
     // BST/ could not be made, and DEF/ is never written.
-    if (context == nullptr || Lwm2mCore_CheckWorkingDir(context->working_dir) == kDefaultTree) {
-        return;
-    }
-    save_bootstrap_accounts(context);
+    if (tree == kNoTree || tree == kDefaultTree) return false;
+    if (!save_bootstrap_accounts(context)) return false;
     // The new accounts are in their files before the old ones go.
     for (const bool exists : {true, false}) {
         for (const Bootstrapped& entry : entries<Bootstrapped>(context->bootstrapped)) {
@@ -263,9 +273,10 @@ void Lwm2mCore_saveBootstrappedValuesFromMemory(Lwm2mCoreContext* context) {
             }
             AGENT_TRACE(DEBUG, "Lwm2mCore_saveBootstrappedValuesFromMemory: %d/%d", object,
                         instance);
-            save_instance(context, entry.path);
+            if (!save_instance(context, entry.path)) return false;
         }
     }
+    return true;
 }
 
 void Lwm2mCore_ResetBootstrapped(Lwm2mCoreContext* context) {

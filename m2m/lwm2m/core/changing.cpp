@@ -1,4 +1,5 @@
 // PUT with a payload, POST and DELETE. What they change goes to the files once, at their end.
+#include <algorithm>
 #include <vector>
 
 #include "m2m/lwm2m/base/base.h"
@@ -51,11 +52,10 @@ int check_node(const Call& call, Requester requester, const Lwm2mPathNode& tree)
     }
 }
 
-int persisted(const Call& call, int result) {
-    if (result == kChanged) {
-        Lwm2mCore_PersistInstance(call.context, call.path.object, call.path.instance);
-    }
-    return result;
+// A list that a PUT gives is the whole list.
+void mark_as_replacing(Lwm2mPathNode& node) {
+    if (node.kind == kResourceNode) node.replace = true;
+    for (Lwm2mPathNode& child : children(node)) mark_as_replacing(child);
 }
 
 int bootstrap_instance(const Call& call, const Lwm2mPathNode& node) {
@@ -99,6 +99,19 @@ int create_instances(const Call& call, const Lwm2mPathNode& tree, std::vector<in
     return kCreated;
 }
 
+// The rights go to their file first: no instance comes back from a restart without them.
+bool is_kept(const Call& call, int instance) {
+    const int object = call.path.object;
+    if (call.requester == kManagementServer) {
+        const int record = Lwm2mACL_CreateInstance(call.context, object, instance, kInstanceRights,
+                                                   call.short_server_id);
+        if (record >= 0 && !Lwm2mCore_PersistInstance(call.context, kAccessControlObject, record)) {
+            return false;
+        }
+    }
+    return Lwm2mCore_PersistInstance(call.context, object, instance);
+}
+
 int create(const Call& call, const Lwm2mPathNode& tree) {
     Lwm2mCoreContext* context = call.context;
     const int object = call.path.object;
@@ -115,14 +128,12 @@ int create(const Call& call, const Lwm2mPathNode& tree) {
     result = create_instances(call, tree, &made);
     if (result != kCreated) return result;
 
-    for (const int instance : made) {
-        // The rights go to their file first: no instance comes back from a restart without them.
-        if (call.requester == kManagementServer) {
-            const int record = Lwm2mACL_CreateInstance(context, object, instance, kInstanceRights,
-                                                       call.short_server_id);
-            if (record >= 0) Lwm2mCore_PersistInstance(context, kAccessControlObject, record);
+    if (!std::ranges::all_of(made, [&](int instance) { return is_kept(call, instance); })) {
+        for (const int instance : made) {
+            Lwm2mCore_Delete(context, kInternal, object, instance, -1, -1, true);
+            Lwm2mCore_AfterDeleting(context, object, instance);
         }
-        Lwm2mCore_PersistInstance(context, object, instance);
+        return kInternalError;
     }
     call.answer_with(text_of("/%d/%d", object, made.front()));
     Lwm2mServer_RequestUpdate(context, kNoServer, kUpdateObjects);
@@ -136,7 +147,7 @@ int update(const Call& call, const Lwm2mPathNode& tree) {
     if (result == kOk) result = check_node(call, call.requester, tree);
     if (result != kOk) return result;
     if (!Lwm2mCore_InstanceExists(call.context, object, instance)) return kNotFound;
-    return persisted(call, update_instance(call.context, object, instance, tree));
+    return update_instance(call.context, object, instance, tree);
 }
 
 // ---- DELETE
@@ -153,20 +164,22 @@ std::vector<Path> instances_at(const Call& call) {
     return found;
 }
 
-void after_deleting(Lwm2mCoreContext* context, const Path& instance) {
-    Lwm2mCore_PersistInstance(context, instance.object, instance.instance);
-    const int record = Lwm2mACL_FindInstance(context, instance.object, instance.instance);
-    if (Lwm2mACL_RemoveInstance(context, instance.object, instance.instance) == kDeleted) {
-        Lwm2mCore_PersistInstance(context, kAccessControlObject, record);
-    }
+}  // namespace
+
+// A power cut must not bring the instance back without its rights. Custom values do bring it back,
+// so they go first.
+void Lwm2mCore_AfterDeleting(Lwm2mCoreContext* context, int object, int instance) {
     // A bootstrap clears the module's own objects only until its finish.
     if (!Lwm2mCore_IsBootstrapping(context)) {
-        forget_custom_values(peek_agent_id(context->task), instance.object, instance.instance);
+        forget_custom_values(peek_agent_id(context->task), object, instance);
+    }
+    Lwm2mCore_PersistInstance(context, object, instance);
+    const int record = Lwm2mACL_FindInstance(context, object, instance);
+    if (Lwm2mACL_RemoveInstance(context, object, instance) == kDeleted) {
+        Lwm2mCore_PersistInstance(context, kAccessControlObject, record);
     }
     Lwm2mServer_RequestUpdate(context, kNoServer, kUpdateObjects);
 }
-
-}  // namespace
 
 int Lwm2mCore_HandleWriteReplace(const Call& call) {
     const auto [object, instance, resource] = call.path;
@@ -179,12 +192,12 @@ int Lwm2mCore_HandleWriteReplace(const Call& call) {
     }
     const NodePtr tree = tree_of(call);
     if (tree == nullptr) return kBadRequest;
+    mark_as_replacing(*tree);
     const int allowed = check_node(call, kManagementServer, *tree);
     if (allowed != kOk) return allowed;
     if (!Lwm2mCore_InstanceExists(call.context, object, instance, resource)) return kNotFound;
-    return persisted(call, tree->kind == kResourceNode
-                               ? update_instance(call.context, object, instance, *tree)
-                               : replace_instance(call.context, object, tree.get()));
+    return tree->kind == kResourceNode ? update_instance(call.context, object, instance, *tree)
+                                       : replace_instance(call.context, object, tree.get());
 }
 
 int Lwm2mCore_HandleBootstrapWrite(const Call& call) {
@@ -198,8 +211,10 @@ int Lwm2mCore_HandleBootstrapWrite(const Call& call) {
     if (allowed != kOk) return allowed;
 
     if (tree->kind == kResourceNode) {
-        return persisted(
-            call, write_resource_node(call.context, call.path.object, call.path.instance, *tree));
+        const auto [object, instance, resource] = call.path;
+        const int result = write_resource_node(call.context, object, instance, *tree);
+        if (result == kChanged) Lwm2mCore_PersistInstance(call.context, object, instance);
+        return result;
     }
     if (tree->kind == kInstanceNode) return bootstrap_instance(call, *tree);
     for (const Lwm2mPathNode& node : children(*tree)) {
@@ -233,7 +248,7 @@ int Lwm2mCore_HandleDelete(const Call& call) {
         Lwm2mCore_Delete(context, call.requester, object, instance, resource, -1, false);
     for (const Path& one : before) {
         if (!Lwm2mCore_InstanceExists(context, one.object, one.instance)) {
-            after_deleting(context, one);
+            Lwm2mCore_AfterDeleting(context, one.object, one.instance);
         } else if (result == kDeleted && resource >= 0) {
             Lwm2mCore_PersistInstance(context, one.object, one.instance);
         }

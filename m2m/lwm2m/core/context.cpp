@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "m2m/lwm2m/base/base.h"
+#include "m2m/lwm2m/base/secrets.h"
 #include "m2m/lwm2m/core/core.h"
 #include "m2m/lwm2m/core/scan.h"
 #include "m2m/lwm2m/core/store_handlers.h"
@@ -83,7 +84,7 @@ void Lwm2mCore_Destroy(Lwm2mCoreContext* context) {
     Lwm2mACL_ObjectDeleteHandler(context);
     Lwm2mServer_ObjectDeleteHandler(context);
     Lwm2mSecurity_DestroyList(context);
-    for (Account& of_bootstrap : entries<Account>(context->accounts)) m2mb_os_free(&of_bootstrap);
+    for (Account& of_bootstrap : entries<Account>(context->accounts)) FreeSecret()(&of_bootstrap);
     Lwm2mCore_ResetBootstrapped(context);
     Lwm2mEndpoint_FreeList(&context->endpoints);
     Lwm2mAttributes_FreeStore(context->attributes);

@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "m2m/lwm2m/base/address.h"
 #include "m2m/lwm2m/base/agent.h"
 #include "m2m/lwm2m/base/buffer.h"
 #include "m2m/lwm2m/base/list.h"
@@ -98,8 +99,13 @@ struct Lwm2mCoreContext {
     bool is_bootstrap_required = false;
     lwm2m::FinishPhase finish_phase = lwm2m::kFinishIdle;
     ListHead bootstrapped;  // the instances that the bootstrap server has written or deleted
+    // Whom the agent has asked. It stays the bootstrap server until the finish, whatever it writes
+    // about itself.
+    lwm2m::Address bootstrap_peer;
 
     bool writes_to_file = false;
+    bool awaits_restart = false;        // for another server: a new tree would hide that
+    bool has_unsaved_accounts = false;  // memory has others than the tree
     char working_dir[lwm2m::kCoreDirSize] = "";
     lwm2m::TreeKind tree_kind = lwm2m::kNoTree;
 };

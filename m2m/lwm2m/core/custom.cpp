@@ -187,13 +187,14 @@ StoreResult store(WhiteListItem* item, const void* data, std::size_t length, Val
     } else if (length > kBufferLimit || !checkResourseTypeForNewValue(item->type, length)) {
         return kWrongSize;
     }
+    const std::string_view bytes(static_cast<const char*>(data), length);
+    if (mode == kInFileFirst && !save(*item, slot, bytes)) return kNoDirectory;
     Buffer& value = item->at(slot);
     const bool is_set =
         (length == 0 ? brant_lwm2m_utils_generic_free(&value)
                      : brant_lwm2m_utils_set_generic_data(&value, data, length, false)) == 0;
     if (is_current) item->is_loaded = is_set && data != nullptr;
-    const bool is_saved =
-        mode == kInMemory || save(*item, slot, {static_cast<const char*>(data), length});
+    const bool is_saved = mode != kInFileToo || save(*item, slot, bytes);
     if (is_set) return is_saved ? kStored : kNotInFile;
     return is_saved ? kNotInMemory : kNoDirectory;
 }

@@ -22,7 +22,8 @@ enum class ValueSlot : std::uint8_t { kDefault, kCurrent };
 
 enum StoreMode : std::uint8_t {
     kInMemory = 0,
-    kInFileToo = 2,
+    kInFileToo = 2,    // where the file cannot be written, the value still changes
+    kInFileFirst = 3,  // then it does not
 };
 
 enum StoreResult : int {

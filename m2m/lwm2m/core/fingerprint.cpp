@@ -131,13 +131,16 @@ class Fingerprint {
             cached->path = path;
             cached->resource_instance = id;
             ListHead_AddTail(cached, &observation_->cached);
-        } else if (cached->number == number) {
+            cached->told = number;
+        } else if (cached->told == number) {
+            cached->latest = number;
             return;
-        } else if (!is_worth_telling(path, cached->number, number)) {
+        } else if (!is_worth_telling(path, cached->told, number)) {
+            cached->latest = number;
             observation_->is_below_minimum = true;
             return;
         }
-        cached->number = number;
+        cached->latest = number;
         has_news_ = true;
     }
 

@@ -6,6 +6,8 @@
 #include <cstddef>
 #include <cstdint>
 #include <span>
+#include <string>
+#include <vector>
 
 #include "m2m/lwm2m/base/address.h"
 #include "m2m/lwm2m/base/agent.h"
@@ -35,6 +37,11 @@ struct TransportHooks {
     // Answers the message id; 0: not sent, and the core tries again in its next pass.
     int (*coap_SendNotify)(const char* uri, std::span<const std::uint8_t> token, int content_format,
                            std::span<const std::uint8_t> payload, int sequence) = answers<0>;
+    // Whether that notification still waits for its acknowledgement.
+    bool (*coap_IsNotifying)(int message_id) = answers<false>;
+    // Whether the look-up of its name is still under way; it is begun if need be. Until then the
+    // next call answers false.
+    bool (*coap_IsResolving)(const char* uri) = answers<false>;
     bool (*coap_ResolveUriAddress)(const char* uri, Address* out) = answers<false>;
     int (*coap_AddEndpointPath)(const char* path) = answers<0>;
     int (*coap_RemoveEndpointPath)(const char* path) = answers<0>;
@@ -132,13 +139,28 @@ struct SessionHooks {
     int (*brant_lwm2m_send_srv_info)(const Server* server, ServerEvent event) = answers<kFailed>;
 };
 
+// Keeps the accounts' secret keys, so that their files only name them.
+struct KeyHooks {
+    // Answers the name, which begins with `prefix`; "" when it fails. Null: there is no store.
+    std::string (*store)(const std::string& prefix, std::span<const std::uint8_t> key) = nullptr;
+    std::string (*load)(const std::string& name) = [](const std::string&) {
+        return std::string();
+    };  // "": there is none
+    // Removes the others that begin with `prefix`.
+    void (*keep_only)(const std::string& prefix,
+                      const std::vector<std::string>& names) = does_nothing;
+};
+
 void register_transport(const TransportHooks& hooks);
 void register_servers(const ServerHooks& hooks);
 void register_session(const SessionHooks& hooks);
 
+void register_keys(const KeyHooks& hooks);
+
 const TransportHooks& transport();
 const ServerHooks& servers();
 const SessionHooks& session();
+const KeyHooks& keys();
 
 // Posts the primitive, without a record, to the calling agent. False also when that has no state
 // machine or no queue.

@@ -1,6 +1,8 @@
 #include "m2m/lwm2m/core/links.h"
 
 #include <algorithm>
+#include <utility>
+#include <vector>
 
 #include "m2m/lwm2m/core/context.h"
 #include "m2m/lwm2m/core/observe.h"
@@ -148,24 +150,65 @@ int Lwm2mCore_GetAllRegisterLinks(const Lwm2mCoreContext* context, const char* p
 }
 
 // One object's part of a registration.
-static void Lwm2mCore_FormatLink(const Lwm2mCoreContext* context, const char* prefix, int object,
-                                 std::string* list) {
-    int id = Lwm2mCore_NextInstanceId(context, object, -1);
-    if (id < 0) join(list, text_of("<%s%d>", prefix, object));
+static std::string Lwm2mCore_FormatLink(const Lwm2mCoreContext* context, const char* prefix,
+                                        int object, bool with_instances) {
+    std::string list;
+    int id = with_instances ? Lwm2mCore_NextInstanceId(context, object, -1) : -1;
+    if (id < 0) return text_of("<%s%d>", prefix, object);
     for (; id >= 0; id = Lwm2mCore_NextInstanceId(context, object, id)) {
-        join(list, text_of("<%s%d/%d>", prefix, object, id));
+        join(&list, text_of("<%s%d/%d>", prefix, object, id));
+    }
+    return list;
+}
+
+namespace {
+
+struct Part {
+    int object;
+    std::string links, name;  // with its instances, and without
+    std::size_t savings() const { return links.size() - name.size(); }
+};
+
+// A server has to know each object, and can ask for its instances. Those of the access records come
+// with every other instance, and tell least; of the other objects the longest lists end early.
+void shorten(std::vector<Part>& parts, std::size_t most) {
+    std::size_t length = 0;
+    for (const Part& part : parts) length += part.links.size() + 1;  // with a comma or the end
+    const auto rank = [](const Part& part) {
+        const std::size_t savings = part.savings();
+        return std::pair(savings != 0 && part.object == kAccessControlObject, savings);
+    };
+    while (length > most) {
+        const auto longest = std::ranges::max_element(parts, {}, rank);
+        if (longest == parts.end() || longest->savings() == 0) return;
+        const std::size_t before = longest->links.size(), excess = length - most;
+        const std::size_t comma =
+            excess < before ? longest->links.rfind(',', before - excess) : std::string::npos;
+        if (longest->object == kAccessControlObject || comma == std::string::npos) {
+            longest->links = longest->name;
+        } else {
+            longest->links.resize(comma);
+        }
+        length -= before - longest->links.size();
     }
 }
+
+}  // namespace
 
 int Lwm2mCore_GetObjectLinks(const Lwm2mCoreContext* context, const char* prefix, char* buffer,
                              std::size_t size, bool with_objects) {
     if (buffer == nullptr || size == 0) return 0;
-    std::string list;
+    if (prefix == nullptr) prefix = "/";
+    std::vector<Part> parts;
     for (int object = -1;
          with_objects && (object = Lwm2mCore_NextObjectId(context, object)) >= 0;) {
         if (object == kSecurityObject) continue;
-        Lwm2mCore_FormatLink(context, prefix != nullptr ? prefix : "/", object, &list);
+        parts.push_back({object, Lwm2mCore_FormatLink(context, prefix, object, true),
+                         Lwm2mCore_FormatLink(context, prefix, object, false)});
     }
+    shorten(parts, size);
+    std::string list;
+    for (const Part& part : parts) join(&list, part.links);
     if (list.size() >= size) {
         const std::size_t comma = list.rfind(',', size - 1);
         list.resize(comma == list.npos ? 0 : comma);

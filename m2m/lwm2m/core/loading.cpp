@@ -2,6 +2,7 @@
 #include <utility>
 
 #include "m2m/lwm2m/base/base.h"
+#include "m2m/lwm2m/base/secrets.h"
 #include "m2m/lwm2m/core/core.h"
 #include "m2m/lwm2m/core/fields.h"
 #include "m2m/lwm2m/core/scan.h"
@@ -42,7 +43,9 @@ std::optional<std::string> deciphered(std::string_view digits, const char* if_no
         return std::nullopt;
     }
     const m2mb::Ptr<std::uint8_t[]> owner(clear);
-    return std::string(clear, clear + length);
+    std::string text(clear, clear + length);
+    wipe(clear, length);
+    return text;
 }
 
 // One value file on its way into one instance.
@@ -130,10 +133,14 @@ class Loader {
         AGENT_TRACE(DEBUG, "Got %d type for /%d/%d/%d\n", definition->type, object_, instance_,
                     resource);
         const std::optional<std::string> value = value_of(*definition, text);
+        std::string_view line = text;
         is_last_taken_ = value && has_room_for(*definition, id) &&
                          Lwm2mCore_WriteResourceValue(context_, object_, instance_, resource, id,
                                                       value->data(), value->size()) == 0;
         has_refused_some_ |= !is_last_taken_;
+        if (is_last_taken_ && object_ == kSecurityObject && resource == security::kSecretKey) {
+            note_key(context_, instance_, take_line(&line));
+        }
     }
 
     bool has_room_for(const ResourceDefinition& definition, int id) const {
@@ -208,6 +215,10 @@ class Loader {
             getPskForDiagSrvVzw(key);
             return bytes_of_hex(key);
         }
+        if (digits.starts_with(kKeyInStore)) {
+            std::string key = load_key(digits);
+            return !key.empty() ? std::optional(std::move(key)) : std::nullopt;
+        }
         if (!is_enciphered()) return bytes_of_hex(digits);
         return deciphered(digits, "Secret decr hexstr_to_bytes Error");
     }
@@ -230,18 +241,6 @@ void note_failure(ListHead* failures, const std::string& path) {
     if (entry == nullptr) return;
     copy_text(path, entry->path, sizeof entry->path);
     ListHead_AddTail(entry, failures);
-}
-
-// The servers get their accounts' keys, whichever of the two was loaded first.
-void synchronise(Lwm2mCoreContext* context, const std::vector<Path>& loaded) {
-    for (const Path& path : loaded) {
-        if (path.object != kSecurityObject) continue;
-        const int server = Lwm2mSecurity_GetShortServerId(context, path.instance);
-        if (server == kNoServer) continue;
-        const bool is_done = Lwm2mServer_SyncInfo(context, server) == 0;
-        AGENT_TRACE(DEBUG, "Synchronizing info for %d: %s ", server,
-                    is_done ? "success" : "failed");
-    }
 }
 
 }  // namespace
@@ -273,15 +272,17 @@ bool Lwm2mCore_CheckDirectoryStructure(Lwm2mCoreContext* context, const char* di
         AGENT_TRACE(WARNING, "Valid directory structure not find. Old INI file system");
         return false;
     }
-    const auto list = read_object_list(directory, tree).value_or(std::vector<Path>{});
-    for (const Path& instance : list) {
+    const auto list = read_object_list(directory, tree);
+    if (!list) return true;
+    bool has_all_accounts = true;
+    for (const Path& instance : *list) {
         const std::string name = file_name_of(instance), path = path_in(directory, tree, name);
         AGENT_TRACE(DEBUG, "Resource row read is: %s", name.c_str());
-        if (!Lwm2mCore_LoadObjectsFromFile(context, path.c_str(), nullptr)) {
-            note_failure(failures, path);
-        }
+        if (Lwm2mCore_LoadObjectsFromFile(context, path.c_str(), nullptr)) continue;
+        note_failure(failures, path);
+        has_all_accounts &= instance.object != kSecurityObject;
     }
-    synchronise(context, list);
+    if (has_all_accounts) drop_unused_keys(context);
     return true;
 }
 
@@ -304,6 +305,5 @@ bool Lwm2mCore_LoadBootstrapObjects(Lwm2mCoreContext* context, const char* direc
         AGENT_TRACE(DEBUG, "## Object instance: /%d/%d\n", instance.object, instance.instance);
         Loader(context, instance, true).load(file.text());
     }
-    synchronise(context, *list);
     return true;
 }

@@ -8,11 +8,18 @@
 
 namespace lwm2m {
 
-// A number as it was when it last passed the attributes.
+// A number; the type holds every integer of 64 bits.
 struct CachedValue : ListHead {
     Path path;
     int resource_instance = 0;
-    long double number = 0;  // holds every integer of 64 bits
+    long double told = 0;  // to the server, from which the attributes count
+    long double latest = 0;
+};
+
+// What was read when this path was last marked.
+struct MarkedScope : ListHead {
+    Path path;
+    char fingerprint[kSha256TextSize] = "";
 };
 
 struct Observation : ListHead {
@@ -27,10 +34,16 @@ struct Observation : ListHead {
     std::uint8_t token[kTokenLimit] = {};
     std::size_t token_length = 0;
     int sequence = 0;
-    char fingerprint[kSha256TextSize] = "";
     int message_id = -1;  // of the last notification
     ListHead cached;      // of `CachedValue`
+    ListHead marked;      // of `MarkedScope`
     bool is_announced = false;
+    std::uint64_t pause_end_ms = 0;  // after values that could not be read
+    // The last notification was lost. It leaves again when the server is back, but only once of its
+    // own accord.
+    bool is_lost = false;
+    bool is_repetition_due = false;
+    bool is_repetition = false;
 };
 
 inline constexpr int kValueNotRead = 3;

@@ -19,6 +19,7 @@ using namespace lwm2m;
 namespace {
 
 constexpr int kNoObservationList = 3;
+constexpr int kPauseMs = 30'000;
 
 Entries<Observation> all(const Lwm2mCoreContext* context) {
     return entries<Observation>(context->observations);
@@ -42,6 +43,25 @@ void forget_values(Observation* observation, const Path& path) {
     }
 }
 
+void forget_marks(Observation* observation) {
+    for (MarkedScope& scope : entries<MarkedScope>(observation->marked)) {
+        ListHead_Remove(&scope);
+        m2mb_os_free(&scope);
+    }
+}
+
+// Null: no memory.
+MarkedScope* scope_of(Observation* observation, const Path& path) {
+    MarkedScope* scope = find_entry<MarkedScope>(
+        observation->marked, [&](const MarkedScope& one) { return one.path == path; });
+    if (scope != nullptr) return scope;
+    scope = m2mb::make<MarkedScope>().release();
+    if (scope == nullptr) return nullptr;
+    scope->path = path;
+    ListHead_AddTail(scope, &observation->marked);
+    return scope;
+}
+
 void set_callback(Observation* observation, NotifyCallback callback, void* callback_context) {
     void* old = std::exchange(observation->callback_context, callback_context);
     if (old != nullptr && old != callback_context) m2mb_os_free(old);
@@ -51,8 +71,15 @@ void set_callback(Observation* observation, NotifyCallback callback, void* callb
 void remove(Observation* observation) {
     ListHead_Remove(observation);
     forget_values(observation, observation->path);
+    forget_marks(observation);
     set_callback(observation, nullptr, nullptr);
     m2mb_os_free(observation);
+}
+
+void note_told(Observation* observation) {
+    for (CachedValue& cached : entries<CachedValue>(observation->cached)) {
+        cached.told = cached.latest;
+    }
 }
 
 // ---- Marks
@@ -62,12 +89,13 @@ void mark(Lwm2mCoreContext* context, Observation* observation, const Path& chang
     const auto [object, instance, resource] = changed;
     const int server = server_of(context, *observation);
     char fingerprint[kSha256TextSize] = "";
-    if (compute_fingerprint(context, observation, server, changed, fingerprint) != 0) {
-        observation->is_changed = false;
+    MarkedScope* scope = scope_of(observation, changed);
+    if (scope == nullptr ||
+        compute_fingerprint(context, observation, server, changed, fingerprint) != 0) {
         AGENT_TRACE(ERROR, "Lwm2m_MarkObserversChanged error.");
         return;
     }
-    if (std::strcmp(fingerprint, observation->fingerprint) != 0) {
+    if (std::strcmp(fingerprint, scope->fingerprint) != 0) {
         if (changed.depth() == 3 && observation->is_below_minimum) {
             AGENT_TRACE(DEBUG,
                         "Value of /%d/%d/%d changed for server %d, but ignore notify until minimum "
@@ -78,9 +106,10 @@ void mark(Lwm2mCoreContext* context, Observation* observation, const Path& chang
         }
     }
     if (!observation->is_changed) return;
-    std::strcpy(observation->fingerprint, fingerprint);
+    std::strcpy(scope->fingerprint, fingerprint);
     if (is_activation) {
         observation->is_changed = false;
+        note_told(observation);
         AGENT_TRACE(DEBUG,
                     "Removing notification request since it is happening during the Observation "
                     "activation");
@@ -146,7 +175,12 @@ void notify_if_due(Lwm2mCoreContext* context, Observation* observation, std::uin
 
     const bool is_due = (observation->is_changed && elapsed > periods.minimum) ||
                         (periods.maximum > 0 && elapsed > periods.maximum);
-    if (!is_due || Lwm2mServer_IsDisabled(context, server) ||
+    // The last one is still on its way, or waits for its server to come back. Then this one leaves
+    // with the newest values.
+    const bool is_held_back =
+        observation->is_lost || now_ms < observation->pause_end_ms ||
+        (observation->message_id > 0 && transport().coap_IsNotifying(observation->message_id));
+    if (!is_due || is_held_back || Lwm2mServer_IsDisabled(context, server) ||
         !session().brant_lwm2m_sm_can_transmit()) {
         return;
     }
@@ -155,7 +189,12 @@ void notify_if_due(Lwm2mCoreContext* context, Observation* observation, std::uin
                                     observation->content_format,
                                     {observation->token, observation->token_length},
                                     observation->sequence + 1};
-    if (!observation->callback(context, notification, observation->callback_context)) return;
+    const NotifyResult result =
+        observation->callback(context, notification, observation->callback_context);
+    if (result == NotifyResult::kNotRead) observation->pause_end_ms = now_ms + kPauseMs;
+    if (result != NotifyResult::kSent) return;
+    note_told(observation);
+    observation->is_repetition = std::exchange(observation->is_repetition_due, false);
     observation->sequence = notification.sequence;
     observation->is_changed = false;
     observation->last_notified_ms = now_ms;
@@ -186,8 +225,11 @@ int Lwm2m_AddObserver(Lwm2mCoreContext* context, const Address& peer,
     observation->token_length = token.size();
     observation->sequence = 1;
     observation->is_changed = observation->is_announced = false;
-    observation->fingerprint[0] = '\0';
+    observation->message_id = -1;
+    observation->pause_end_ms = 0;
+    observation->is_lost = observation->is_repetition_due = observation->is_repetition = false;
     forget_values(observation, path);
+    forget_marks(observation);
     // Only this one: what other peers are still to be told of the same path stays pending.
     mark(context, observation, path, true);
     return 0;
@@ -225,6 +267,26 @@ int Lwm2m_ResetObserveByMid(Lwm2mCoreContext* context, const Address& peer, int 
     }
     AGENT_TRACE(LOG, "Error resetting Observe by MID %d. Not Found.", message_id);
     return kFailed;
+}
+
+void Lwm2m_LoseNotification(Lwm2mCoreContext* context, const Address& peer, int message_id) {
+    if (context == nullptr) return;
+    for (Observation& observation : all(context)) {
+        if (observation.peer != peer || observation.message_id != message_id) continue;
+        const int server = server_of(context, observation);
+        if (Lwm2mServer_Find(context, server) == nullptr) return;
+        observation.is_lost = true;
+        if (!observation.is_repetition) Lwm2mServer_CheckSession(context, server);
+    }
+}
+
+void Lwm2m_TellLostAgain(Lwm2mCoreContext* context, int short_server_id) {
+    if (context == nullptr) return;
+    for (Observation& observation : all(context)) {
+        if (!observation.is_lost || server_of(context, observation) != short_server_id) continue;
+        observation.is_lost = false;
+        observation.is_changed = observation.is_repetition_due = true;
+    }
 }
 
 void Lwm2m_MoveObservers(Lwm2mCoreContext* context, const Address& from, const Address& to) {

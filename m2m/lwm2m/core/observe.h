@@ -47,9 +47,13 @@ struct Notification {
     std::span<const std::uint8_t> token;
     int sequence;
 };
-// False: it could not be sent, and stays due.
-using NotifyCallback = bool (*)(Lwm2mCoreContext* context, const Notification& notification,
-                                void* callback_context);
+enum class NotifyResult : std::uint8_t {
+    kSent,
+    kNotSent,  // it stays due
+    kNotRead,  // likewise, but for a while nobody asks for the values again
+};
+using NotifyCallback = NotifyResult (*)(Lwm2mCoreContext* context, const Notification& notification,
+                                        void* callback_context);
 
 }  // namespace lwm2m
 
@@ -80,6 +84,10 @@ int Lwm2m_SetObserveMid(Lwm2mCoreContext* context, const lwm2m::Address& peer,
                         const lwm2m::Path& path, int message_id);
 // The peer has answered that notification with a reset.
 int Lwm2m_ResetObserveByMid(Lwm2mCoreContext* context, const lwm2m::Address& peer, int message_id);
+// The peer has not answered it at all. Its server gets an update, and with the answer to that it is
+// told again.
+void Lwm2m_LoseNotification(Lwm2mCoreContext* context, const lwm2m::Address& peer, int message_id);
+void Lwm2m_TellLostAgain(Lwm2mCoreContext* context, int short_server_id);
 // A server has another address now.
 void Lwm2m_MoveObservers(Lwm2mCoreContext* context, const lwm2m::Address& from,
                          const lwm2m::Address& to);
@@ -103,5 +111,6 @@ bool Lwm2mCore_IsObserved(const Lwm2mCoreContext* context, const lwm2m::Path& pa
 // Sends what is due.
 void Lwm2m_ObserverProcess(Lwm2mCoreContext* context);
 // The callback of the observations that requests make.
-bool Lwm2mCore_SendNotify(Lwm2mCoreContext* context, const lwm2m::Notification& notification,
-                          void* callback_context);
+lwm2m::NotifyResult Lwm2mCore_SendNotify(Lwm2mCoreContext* context,
+                                         const lwm2m::Notification& notification,
+                                         void* callback_context);

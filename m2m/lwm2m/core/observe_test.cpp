@@ -226,4 +226,74 @@ TEST(Observe, AnotherTasksMarkIsCarriedOutByTheAgent) {
     });
 }
 
+TEST(Observe, TheStepCountsFromWhatTheServerWasTold) {
+    with_observer([](Agent& agent) {
+        agent.write("/3/0/9", "40");
+        agent.write("/3/0/9?pmin=5&st=10");
+        agent.observe("/3/0/9");
+        agent.write("/3/0/9", "60");
+        agent.write("/3/0/9", "51");
+        agent.run_for(8000);
+        EXPECT_EQ("51;", told(agent)) << "both within the minimum period";
+        agent.write("/3/0/9", "69");
+        agent.run_for(8000);
+        EXPECT_EQ("69;", told(agent));
+    });
+}
+
+TEST(Observe, MarksOfSeveralResourcesAreNoChanges) {
+    with_observer([](Agent& agent) {
+        agent.observe("/3/0", kTlv);
+        std::string all;
+        for (int round = 0; round < 10; ++round) {
+            for (const int resource : {9, 10}) {
+                TarnStaticClient_MarkChanged(agent.client, 3, 0, resource);
+                all += told(agent).empty() ? "" : "n";
+            }
+        }
+        EXPECT_LE(all.size(), 2u);
+    });
+}
+
+int g_reading;
+bool g_reads_fail;  // as while a service of the modem restarts
+
+void define_reading(TarnStaticClient* client) {
+    static constexpr ObjectHandlers kObject{nullptr,
+                                            [](Lwm2mCoreContext*, int, int id) { return id; }};
+    static constexpr ResourceHandlers kResource{
+        nullptr,
+        [](Lwm2mCoreContext*, int, int, int, int, const void** value, std::size_t* length) {
+            *value = &g_reading;
+            *length = sizeof g_reading;
+            return g_reads_fail ? -1 : 4;
+        },
+        nullptr, [](Lwm2mCoreContext*, int, int, int) { return 0; }};
+    Lwm2mCore_DefineObject(client->core, "Reading", 9100, 1, 0, &kObject);
+    Lwm2mCore_DefineResource(client->core, "v", 9100, 0, kInteger, 1, 1, kRead, &kResource);
+    EXPECT_EQ(0, Lwm2mCore_CreateObjectInstance(client->core, 9100, 0));
+}
+
+class FailedRead : public testing::TestWithParam<bool> {};
+INSTANTIATE_TEST_SUITE_P(AtItsSending, FailedRead, testing::Bool());
+
+TEST_P(FailedRead, LeavesTheChangeToBeTold) {
+    run([] {
+        provision(kAgentAtt);
+        g_reading = 40;
+        const Agent agent({.define = define_reading});
+        agent.write("/9100/0/0?pmin=10&pmax=0");
+        EXPECT_EQ("205 40", agent.observe("/9100/0/0"));
+        const auto mark = [&] { TarnStaticClient_MarkChanged(agent.client, 9100, 0, 0); };
+        g_reading = 60;
+        mark();
+        g_reads_fail = true;
+        if (!GetParam()) mark();
+        agent.run_for(GetParam() ? 20'000 : 1000);
+        g_reads_fail = false;
+        agent.run_for(60'000);
+        EXPECT_EQ("60;", told(agent));
+    });
+}
+
 }  // namespace

@@ -50,12 +50,18 @@ lwm2m::TreeKind Lwm2mCore_RemoveTrees(
     const char* directory);  // CUR/ and BST/; answers what is left
 // At the start: BST/ goes if the bootstrap that made it never came to its end.
 void Lwm2mCore_DropUnfinishedBootstrap(const char* directory);
+// After a failed bootstrap. What memory has of it goes into the next CUR/.
+void Lwm2mCore_RemoveBootstrapTree(Lwm2mCoreContext* context);
 
 // ---- Writing
 
 // The instance has been changed, created or deleted. While the bootstrap server is at work that is
-// noted for its finish; else it goes to CUR/ at once, if the context writes to files.
-void Lwm2mCore_PersistInstance(Lwm2mCoreContext* context, int object, int instance);
+// noted for its finish; else it goes to CUR/ at once, if the context writes to files. False: that
+// did not succeed, and the next start finds what was there before.
+bool Lwm2mCore_PersistInstance(Lwm2mCoreContext* context, int object, int instance);
+
+// Behind each delete of an instance: its files and its access record go, too.
+void Lwm2mCore_AfterDeleting(Lwm2mCoreContext* context, int object, int instance);
 
 // The instance's file in the tree that is in use. 0 or -1.
 int Lwm2mCore_storeObjResourceChange(const char* directory, Lwm2mCoreContext* context, int object,
@@ -85,8 +91,8 @@ int Lwm2mCore_ReadStsFile(const Lwm2mCoreContext* context, char (&uri)[lwm2m::kU
                           bool* is_bootstrap_server);
 int Lwm2mCore_ReadBootstrapSecretKey(char (&key)[96], const char* directory);
 // `text` is "coap://host:5683,1": the server for the next start, and whether it is a bootstrap
-// server. Removes CUR/ and BST/, and writes the status file. 0, `kBadUrlRequest` or
-// `kNoTreeForUrl`.
+// server. Writes the status file, and removes CUR/ and BST/; until the restart no other is made. 0,
+// `kBadUrlRequest` or `kNoTreeForUrl`.
 int Lwm2mCore_ParseBootstrapUrlList(Lwm2mCoreContext* context, const char* text,
                                     std::size_t length);
 
@@ -94,7 +100,8 @@ int Lwm2mCore_ParseBootstrapUrlList(Lwm2mCoreContext* context, const char* text,
 
 int Lwm2mCore_AddBootstrapped(Lwm2mCoreContext* context, int object, int instance);
 bool Lwm2mCore_hasObjectBootstrappedFromServer(const Lwm2mCoreContext* context, int object);
-void Lwm2mCore_saveBootstrappedValuesFromMemory(Lwm2mCoreContext* context);
+// False: not all of it lies in a tree.
+bool Lwm2mCore_saveBootstrappedValuesFromMemory(Lwm2mCoreContext* context);
 void Lwm2mCore_ResetBootstrapped(Lwm2mCoreContext* context);
 // For every turn of the agent. After `Lwm2mCore_SetPostBootstrapMark` one call saves what the
 // server gave; the next loads it, and starts the registrations.

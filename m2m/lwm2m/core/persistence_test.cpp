@@ -1,7 +1,9 @@
-#include <filesystem>
+#include <algorithm>
 #include <map>
 
 #include "m2m/lwm2m/core/testing_objects.h"
+#include "m2m/lwm2m/testing/testing_cuts.h"
+#include "platform/flash/files.h"
 
 namespace {
 
@@ -83,7 +85,7 @@ TEST(Persistence, AChangeGoesToItsFileAndComesBack) {
             {"/9000/0", "404"},           {"/2/2/3", "205 101"},
         };
         for (const auto& [path, value] : kValues) EXPECT_EQ(value, agent.get(path)) << path;
-        EXPECT_EQ("205 up", agent.get("/9000/1/4", kOctetStream));
+        EXPECT_EQ("404", agent.get("/9000/1/4", kOctetStream)) << "a part is another value";
         EXPECT_EQ(-5, g_device.sources[1]);
     });
 }
@@ -154,7 +156,6 @@ TEST(Persistence, ABootstrapIsSavedAtItsFinishEveryTime) {
                 "5_0=000102030405060708090A0B0C0DFEFF\r\n10_0=7\r\n",
                 agent.file("BST/0_1"));
             EXPECT_EQ(Lwm2mRegistrationState::kRegister, Lwm2mServer_Find(agent.core(), 7)->state);
-            EXPECT_EQ(16u, Lwm2mServer_Find(agent.core(), 7)->secret_key.length);
             EXPECT_EQ("device:" + kKey, credentials(agent, 7));
             EXPECT_EQ("205 111", agent.get("/2/11/0"));
             EXPECT_EQ("205 5", agent.get("/9000/0/1"));
@@ -255,6 +256,47 @@ TEST(Persistence, OneCustomizationEnciphersCredentialsAndNoTraceShowsThem) {
     });
 }
 
+TEST(Persistence, WithAKeyStoreTheFilesOnlyNameTheKeys) {
+    run([] {
+        static std::map<std::string, std::string> stored;
+        register_keys({
+            .store =
+                [](const std::string& prefix, std::span<const std::uint8_t> key) {
+                    const std::string name = prefix + std::to_string(stored.size());
+                    stored[name] = {key.begin(), key.end()};
+                    return name;
+                },
+            .load = [](const std::string& name) { return stored[name]; },
+            .keep_only =
+                [](const std::string&, const std::vector<std::string>& names) {
+                    std::erase_if(stored, [&](const auto& one) {
+                        return std::ranges::count(names, one.first) == 0;
+                    });
+                },
+        });
+        for (const AgentId id : {kAgentAtt, kAgentBrn}) {
+            put_settings(id);
+            put_bootstrap_account(id);
+            const std::string name = "lwm2m_"s + brant_lwm2m_agent_name(id) + "_";
+            {
+                Agent agent({.id = id});
+                begin_bootstrap(agent);
+                give_server(agent, 1, 7);
+                finish_bootstrap(agent);
+                EXPECT_NE(std::string::npos, agent.file("BST/0_1").find("\r\n5_0=key:" + name));
+                EXPECT_EQ(1u, stored.size());
+                EXPECT_EQ("204", agent.write("/1/1/1", "600"));
+            }
+            EXPECT_EQ("device:" + kKey, credentials(Agent({.id = id}), 7));
+            put("lwm2m/"s + brant_lwm2m_agent_name(id) + "/CUR/0_1",
+                "0_0=coap://10.0.2.2:5683\r\n3_0=x\r\n5_0=key:another\r\n10_0=7\r\n");
+            stored["another"] = "secret";
+            EXPECT_EQ("", credentials(Agent({.id = id}), 7)) << "not any key of the store";
+            stored.clear();
+        }
+    });
+}
+
 TEST(Persistence, TheOperatorsDiagnosticsAccountTakesItsKeysFromElsewhere) {
     run([] {
         put_settings(kAgentVzw);
@@ -344,40 +386,7 @@ TEST(Persistence, AChangeWritesOneFileAndTheListOnlyForANewInstance) {
     });
 }
 
-// The agents' files as the host's disk has them.
-std::map<std::string, std::string> files_in(const testing_flash::Folder& folder) {
-    std::map<std::string, std::string> files;
-    for (const auto& entry :
-         std::filesystem::recursive_directory_iterator(folder.path() + "/files/lwm2m")) {
-        files[entry.path()] = entry.is_directory() ? "" : testing_host::read_file(entry.path());
-    }
-    return files;
-}
-
-// A life takes a second, and on a busy machine ten, so each cut belongs to one of two tests.
-class PowerCut : public testing::TestWithParam<int> {};
 INSTANTIATE_TEST_SUITE_P(EveryOther, PowerCut, testing::Values(0, 1));
-
-// `check` runs in a life of its own after a cut at each write of `change` that finds other files
-// than the one before, and after its end.
-void cut_everywhere(const std::function<void()>& prepare, const std::function<void()>& change,
-                    const std::function<void()>& check) {
-    const testing_flash::Folder folder;
-    ASSERT_EQ(0, folder.start([&] { live(prepare); }));
-    int cuts = 0;
-    auto last = files_in(folder);
-    const auto next_life = [&] {
-        const auto files = files_in(folder);
-        if (std::exchange(last, files) == files || ++cuts % 2 != PowerCut::GetParam()) return;
-        const testing_flash::Folder after;
-        std::filesystem::copy(folder.path(), after.path(),
-                              std::filesystem::copy_options::recursive);
-        ASSERT_EQ(0, after.start([&] { live(check); })) << "after cut " << cuts;
-    };
-    EXPECT_EQ(0, folder.start_with_cuts([&] { live(change); }, next_life));
-    next_life();
-    EXPECT_GT(cuts, 4);
-}
 
 TEST_P(PowerCut, LeavesTheOldOrTheNewValueAndTheAccountWhole) {
     cut_everywhere([] { provision(kAgentAtt); }, [] { Agent().write("/1/1/1", "600"); },
@@ -408,6 +417,53 @@ TEST_P(PowerCut, InABootstrapLeavesItToBeDoneOrDone) {
             EXPECT_EQ("device:" + kKey, credentials(agent, 7));
             EXPECT_EQ("205 300", agent.get("/1/1/1"));
         });
+}
+
+TEST_P(PowerCut, BehindAFailedBootstrapLeavesAWayToAServer) {
+    cut_everywhere(
+        [] {
+            put_settings(kAgentAtt);
+            put_bootstrap_account(kAgentAtt);
+            Agent agent;
+            begin_bootstrap(agent);
+            give_server(agent, 1, 7);
+            finish_bootstrap(agent);
+        },
+        [] {
+            const Agent agent;
+            Lwm2mCore_RemoveBootstrapTree(agent.core());
+            EXPECT_EQ("204", agent.write("/1/1/1", "600"));
+        },
+        [] {
+            const Agent agent;
+            if (TarnStaticClient_isBootstrapRequired(agent.client)) return;
+            EXPECT_EQ("device:" + kKey, credentials(agent, 7));
+            EXPECT_NE("404", agent.get("/1/1/1"));
+        });
+}
+
+TEST(Persistence, AWriteThatCannotBeKeptIsRefused) {
+    flash::file_capacity(1 << 20);
+    run([] {
+        provision(kAgentAtt);
+        {
+            const Agent agent(kWithObjects);
+            int files = 0;
+            const auto name = [](int file) { return "fill" + std::to_string(file); };
+            for (const int size : {100'000, 10'000, 1}) {
+                const std::string data(size, 'x');
+                while (replace_file(name(files).c_str(), data.data(), size)) ++files;
+            }
+            EXPECT_EQ("500", agent.write("/1/1/1", "600"));
+            EXPECT_EQ("205 200", agent.get("/1/1/1"));
+            EXPECT_EQ("500", agent.post("/9000", tlv_resource(kName, "new")));
+            EXPECT_EQ("404", agent.get("/9000/0"));
+            EXPECT_EQ("204", agent.write("/3/0/13", "77")) << "that is not kept anyway";
+            while (files-- > 0) brant_lwm2m_utils_files_removeFileFromEfs(name(files).c_str());
+            EXPECT_EQ("204", agent.write("/1/1/1", "700"));
+        }
+        EXPECT_EQ("205 700", Agent(kWithObjects).get("/1/1/1"));
+    });
 }
 
 }  // namespace

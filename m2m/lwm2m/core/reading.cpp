@@ -121,21 +121,22 @@ int Lwm2mCore_HandleCancelObserve(const Call& call) {
     return access != kOk ? access : answer_with_values(call, kContent);
 }
 
-bool Lwm2mCore_SendNotify(Lwm2mCoreContext* context, const Notification& notification, void*) {
+NotifyResult Lwm2mCore_SendNotify(Lwm2mCoreContext* context, const Notification& notification,
+                                  void*) {
     const m2mb::Ptr<std::uint8_t[]> buffer(static_cast<std::uint8_t*>(m2mb_os_malloc(kAnswerSize)));
-    if (buffer == nullptr) return false;
-
-    // Values that cannot be had are not asked for again before the next change or period.
+    if (buffer == nullptr) return NotifyResult::kNotSent;
     const Path& path = notification.path;
     const Requester origin = Lwm2mSecurity_IsBootstrapServer(context, &notification.peer)
                                  ? kBootstrapServer
                                  : kManagementServer;
     NodePtr tree;
-    if (tree_builder_build_path(&tree, context, origin, path, Access::kAny) != kOk) return true;
+    if (tree_builder_build_path(&tree, context, origin, path, Access::kAny) != kOk) {
+        return NotifyResult::kNotRead;
+    }
     int format = kNoFormat;
     const int length = SerialiseOIR(context, tree.get(), notification.content_format, path, &format,
                                     {buffer.get(), kAnswerSize});
-    if (length < 0) return true;
+    if (length < 0) return NotifyResult::kNotRead;
 
     char server[64] = "";
     transport().Lwm2mCore_FormatUriOfAddress(server, sizeof server, &notification.peer);
@@ -145,7 +146,7 @@ bool Lwm2mCore_SendNotify(Lwm2mCoreContext* context, const Notification& notific
     const int message_id = transport().coap_SendNotify(
         uri.c_str(), notification.token, format, {buffer.get(), static_cast<std::size_t>(length)},
         notification.sequence);
-    if (message_id <= 0) return false;
+    if (message_id <= 0) return NotifyResult::kNotSent;
     Lwm2m_SetObserveMid(context, notification.peer, path, message_id);
-    return true;
+    return NotifyResult::kSent;
 }

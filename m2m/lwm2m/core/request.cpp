@@ -30,6 +30,13 @@ bool is_heard(const Lwm2mCoreContext* context, const Account& account) {
            !Lwm2mServer_IsNotRegistered(context, account.short_server_id);
 }
 
+// The bootstrap server is at work already: its answer to our request was lost.
+void take_as_answer(Lwm2mCoreContext* context) {
+    AGENT_TRACE(LOG, "The bootstrap has begun without an answer\n");
+    Lwm2mCore_SetBootstrapStatus(context, kBootstrapPending);
+    Lwm2mCore_SetBootstrapTime(context, static_cast<std::uint32_t>(Lwm2mCore_GetTickCountMs()));
+}
+
 const Endpoint* endpoint_of(const Request& request) {
     const EndpointList* endpoints = &request.context->endpoints;
     const std::string_view path = request.path.empty() ? "/" : request.path;
@@ -121,6 +128,7 @@ int Lwm2mCore_HandleObjectRequest(const Request& request, Response* response) {
 
     const bool is_bootstrap_server = account->is_bootstrap_server &&
                                      !Lwm2mServer_IsRegistered(context, account->short_server_id);
+    if (is_bootstrap_server && context->status == kBootstrapRequested) take_as_answer(context);
     const int code = dispatch({request, response, context,
                                is_bootstrap_server ? kBootstrapServer : kManagementServer,
                                account->short_server_id, *path, std::string(request.path)});

@@ -48,7 +48,9 @@ TEST(Request, ReadsInTheAcceptedFormatOrOneThatCanCarryTheValue) {
 TEST(Request, RefusesWithTheCodeOfTheFaultAndChangesNothing) {
     with_agent([](Agent& agent) {
         using enum Method;
-        const std::string too_many = tlv_multiple(6, tlv_element(3, "\1"));
+        std::string four;
+        for (int id = 0; id < 4; ++id) four += tlv_element(id, "\1");
+        const std::string too_many = tlv_multiple(6, four);
         const struct {
             Method method;
             const char* uri;
@@ -223,7 +225,7 @@ TEST(Request, CreatesUpToTheLimitAndDeletes) {
         EXPECT_EQ("</1/1>,</2/1>,</2/2>,</2/3>,</3/0>,</9000/0>,</9000/1>,</9000/2>", full);
         EXPECT_EQ("405", agent.post("/9000", tlv_resource(kName, "fourth")));
         EXPECT_EQ(full, registration(agent));
-        EXPECT_EQ("</1/1>,</2/1>", registration(agent, 20));
+        EXPECT_EQ("</1>,</2>,</3>", registration(agent, 20));
 
         EXPECT_EQ("202", agent.remove("/9000/0"));
         EXPECT_EQ("404", agent.get("/9000/0/0"));
@@ -413,6 +415,43 @@ TEST(Request, WithoutMemoryACreateIsWholeOrUndone) {
             EXPECT_EQ(0, object_store_count_instances(agent.core()->store, 9000)) << left;
         }
         EXPECT_EQ(2u, outcomes.size());
+    });
+}
+
+TEST(Request, APutOfAListReplacesIt) {
+    with_agent([](Agent& agent) {  // /9000/0/3 has room for three
+        const auto list = [](int first, int count = 3) {
+            std::string all;
+            for (int id = first; id < first + count; ++id) all += tlv_element(id, tlv_number(id));
+            return tlv_multiple(kList, all);
+        };
+        agent.post("/9000", tlv_resource(kName, "n") + list(0));
+        EXPECT_EQ("204", agent.write("/9000/0/3", list(3), kTlv));
+        EXPECT_EQ("204", agent.write("/9000/0", tlv_resource(kName, "n") + list(6), kTlv));
+        EXPECT_EQ("204", agent.write("/9000/0/3", list(7, 1), kTlv));
+        EXPECT_EQ(1, Lwm2mCore_GetNumResourceInstances(agent.core(), 9000, 0, kList));
+        EXPECT_EQ(7, Lwm2mCore_NextResourceInstanceId(agent.core(), 9000, 0, kList, -1));
+        EXPECT_EQ("204", agent.post("/9000/0", list(1, 1))) << "a POST adds to it";
+        EXPECT_EQ(2, Lwm2mCore_GetNumResourceInstances(agent.core(), 9000, 0, kList));
+    });
+}
+
+TEST(Request, ALongRegistrationStillNamesEachObject) {
+    with_agent([](Agent& agent) {
+        Lwm2mCore_DefineObject(agent.core(), "Many", 9001, 200, 0,
+                               &agent.core()->store_object_handlers);
+        for (int id = 0; id < 60; ++id) {
+            Lwm2mCore_CreateObjectInstance(agent.core(), 9001, id);
+            Lwm2mACL_CreateInstance(agent.core(), 9001, id, kMayRead, 101);
+        }
+        char links[1025];
+        Lwm2mCore_GetObjectLinks(agent.core(), nullptr, links, sizeof links, true);
+        const std::string all = links;
+        EXPECT_TRUE(all.starts_with("</1/1>,</2>,</3/0>,</9000>,</9001/0>,")) << all;
+        EXPECT_TRUE(all.ends_with("</9001/59>")) << all;
+        Lwm2mCore_GetObjectLinks(agent.core(), nullptr, links, 80, true);
+        EXPECT_STREQ("</1/1>,</2>,</3/0>,</9000>,</9001/0>,</9001/1>,</9001/2>,</9001/3>,</9001/4>",
+                     links);
     });
 }
 

@@ -2,8 +2,11 @@
 
 #include <algorithm>
 #include <cstring>
+#include <string>
+#include <vector>
 
 #include "m2m/lwm2m/base/base.h"
+#include "m2m/lwm2m/base/secrets.h"
 #include "m2m/lwm2m/core/core.h"
 #include "m2m/lwm2m/core/fields.h"
 #include "m2m/lwm2m/core/scan.h"
@@ -51,9 +54,14 @@ Account* find_instance(const Lwm2mCoreContext* context, int instance) {
 
 Account* find_server(const Lwm2mCoreContext* context, int short_server_id) {
     if (context == nullptr) return nullptr;
-    return find_entry<Account>(context->accounts, [&](const Account& account) {
-        return account.short_server_id == short_server_id;
+    const auto find = [&](auto is_it) { return find_entry<Account>(context->accounts, is_it); };
+    Account* account = find([=](const Account& one) {
+        return short_server_id == kBootstrapServerId
+                   ? one.is_bootstrap_server && one.uri[0] != '\0'
+                   : one.short_server_id == short_server_id && !one.is_bootstrap_server;
     });
+    if (account != nullptr) return account;
+    return find([=](const Account& one) { return one.short_server_id == short_server_id; });
 }
 
 // What is known stays when the name cannot be found now.
@@ -137,10 +145,9 @@ int set_uri(Account* account, Bytes value) {
 
 int set_key(Key* key, const char* name, Bytes value) {
     if (value.size() > Key::kLimit) return refuse_size(name);
-    Key next;
-    std::ranges::copy(value, next.bytes);
-    next.length = value.size();
-    *key = next;
+    if (!value.empty()) std::memmove(key->bytes, value.data(), value.size());
+    std::fill(key->bytes + value.size(), std::end(key->bytes), 0);
+    key->length = value.size();
     return value.size();
 }
 
@@ -151,23 +158,46 @@ bool would_be_lost(const Lwm2mCoreContext* context, std::size_t key_length) {
            brant_lwm2m_appconfig_get_operator_profile() == kForBrant;
 }
 
-int set_secret_key(const Lwm2mCoreContext* context, Account* account, Bytes value) {
+int take_secret_key(const Lwm2mCoreContext* context, Account* account, Bytes value) {
     const bool is_hex = takes_key_as_hex(context);
     const std::size_t length = is_hex ? value.size() / 2 : value.size();
     if (length > Key::kLimit) return refuse_size("SECRET_KEY");
     if (would_be_lost(context, length)) return kFailed;
     if (!is_hex) return set_key(&account->secret_key, "SECRET_KEY", value);
-    Key& key = account->secret_key = {.length = length};
+    Key& key = account->secret_key;
+    std::ranges::fill(key.bytes, 0);
+    key.length = length;
     for (std::size_t i = 0; i < length; ++i) {
         key.bytes[i] = brant_lwm2m_utils_hex_pair(value[2 * i], value[2 * i + 1]);
     }
     return 2 * length;
 }
 
-int set_sms_number(Account* account, Bytes value) {
+int set_secret_key(const Lwm2mCoreContext* context, Account* account, Bytes value) {
+    const Wiped<Key> before{account->secret_key};
+    const int taken = take_secret_key(context, account, value);
+    if (!std::ranges::equal(bytes_in(before.value), bytes_in(account->secret_key))) {
+        account->key_name[0] = '\0';
+    }
+    return taken;
+}
+
+std::string key_prefix() { return text_of("lwm2m_%s_", brant_lwm2m_agent_name(peek_agent_id())); }
+
+// Texts from a number that no account has any more are not taken.
+void drop_sms_number(const Lwm2mCoreContext* context, Account* account) {
+    const std::string number = account->sms_number;
+    std::ranges::fill(account->sms_number, '\0');
+    const auto has_it = [&](const Account& one) { return number == one.sms_number; };
+    if (!number.empty() && find_entry<Account>(context->accounts, has_it) == nullptr) {
+        brant_lwm2m_sms_push_remove_number(task_push_descriptor(), number.c_str());
+    }
+}
+
+int set_sms_number(const Lwm2mCoreContext* context, Account* account, Bytes value) {
     const Bytes number(value.begin(), std::ranges::find(value, 0));
     if (number.size() >= sizeof account->sms_number) return kFailed;
-    std::ranges::fill(account->sms_number, '\0');
+    drop_sms_number(context, account);
     std::ranges::copy(number, account->sms_number);
     if (!number.empty() &&
         brant_lwm2m_sms_push_add_number(task_push_descriptor(), account->sms_number) != 0) {
@@ -205,7 +235,7 @@ int set_field(const Lwm2mCoreContext* context, Account* account, int resource,
         case security::kSmsSecretKeys:
             return set_key(&account->sms_secret_keys, "SMS_BINDING_SECRET_KEY", value);
         case security::kSmsNumber:
-            return set_sms_number(account, value);
+            return set_sms_number(context, account, value);
         case security::kShortServerId:
             return set_word(&account->short_server_id, value);
         case security::kHoldOff:
@@ -225,12 +255,6 @@ int write_handler(Lwm2mCoreContext* context, int, int instance, int resource, in
     if (account == nullptr) return kFailed;
     const int taken =
         set_field(context, account, resource, resource_instance, bytes_of(value, length));
-    const bool is_credential = resource >= security::kIdentity && resource <= security::kSecretKey;
-    if (taken >= 0 && is_credential &&
-        Lwm2mServer_SyncInfo(context, account->short_server_id) != 0) {
-        AGENT_TRACE(DEBUG, "1.Server and security object cannot be synchronized for server %d\n",
-                    account->short_server_id);
-    }
     return report_taken(taken, changed);
 }
 
@@ -238,7 +262,7 @@ int write_handler(Lwm2mCoreContext* context, int, int instance, int resource, in
 
 int create_instance(Lwm2mCoreContext* context, int, int instance) {
     if (find_instance(context, instance) != nullptr) return instance;
-    Account* account = m2mb::make<Account>().release();
+    Account* account = make_secret<Account>().release();
     if (account == nullptr) {
         AGENT_TRACE(ERROR, "Failed to allocate memory for security object (instanceID %d)\n",
                     instance);
@@ -253,7 +277,8 @@ void remove_account(Lwm2mCoreContext* context, Account* account) {
     AGENT_TRACE(DEBUG, "Calling ObjectStore_Delete for %d/%d", kSecurityObject, account->instance);
     forget_path(context, {kSecurityObject, account->instance});
     ListHead_Remove(account);
-    m2mb_os_free(account);
+    drop_sms_number(context, account);
+    FreeSecret()(account);
 }
 
 // A resource that is deleted leaves an empty field.
@@ -398,6 +423,11 @@ int Lwm2m_GetAllPSKInfo(const Lwm2mCoreContext* context, int short_server_id, ch
     return kFailed;
 }
 
+bool Lwm2mSecurity_IsLookingUp(const Lwm2mCoreContext* context, int short_server_id) {
+    const Account* account = find_server(context, short_server_id);
+    return account != nullptr && transport().coap_IsResolving(account->uri);
+}
+
 bool IsNetworkAddressRevolved(Lwm2mCoreContext* context, int short_server_id) {
     Account* account = find_server(context, short_server_id);
     if (account == nullptr) {
@@ -434,6 +464,47 @@ bool Lwm2mSecurity_IsBootstrapAccount(const Lwm2mCoreContext* context, int insta
     return account != nullptr && account->is_bootstrap_server;
 }
 
+// ---- Secret keys in the key store
+
+namespace lwm2m {
+
+bool store_key(Lwm2mCoreContext* context, int instance) {
+    Account* account = find_instance(context, instance);
+    if (account == nullptr || account->secret_key.length == 0 || account->key_name[0] != '\0' ||
+        keys().store == nullptr) {
+        return true;
+    }
+    const std::string name = keys().store(key_prefix(), bytes_in(account->secret_key));
+    if (name.empty() || name.size() >= sizeof account->key_name) {
+        AGENT_TRACE(ERROR, "The key of account %d cannot be stored\n", instance);
+        return false;
+    }
+    copy_text(name, account->key_name, sizeof account->key_name);
+    return true;
+}
+
+// A file must not lead to other keys of the store.
+std::string load_key(std::string_view text) {
+    if (!take(&text, kKeyInStore) || !text.starts_with(key_prefix())) return "";
+    return keys().load(std::string(text));
+}
+
+void note_key(Lwm2mCoreContext* context, int instance, std::string_view text) {
+    Account* account = find_instance(context, instance);
+    if (account == nullptr || !take(&text, kKeyInStore)) return;
+    copy_text(text, account->key_name, sizeof account->key_name);
+}
+
+void drop_unused_keys(const Lwm2mCoreContext* context) {
+    std::vector<std::string> names;
+    for (const Account& account : entries<Account>(context->accounts)) {
+        names.push_back(account.key_name);
+    }
+    keys().keep_only(key_prefix(), names);
+}
+
+}  // namespace lwm2m
+
 // ---- By a peer's address
 
 const Account* Lwm2mSecurity_FindByAddress(Lwm2mCoreContext* context, const Address* address,
@@ -447,11 +518,18 @@ const Account* Lwm2mSecurity_FindByAddress(Lwm2mCoreContext* context, const Addr
         AGENT_TRACE(ERROR, "%s", fault);
         return nullptr;
     }
+    const Account* asked = Lwm2mCore_IsBootstrapping(context) &&
+                                   Lwm2mCore_AddressOrder(&context->bootstrap_peer, address) == 0
+                               ? find_server(context, kBootstrapServerId)
+                               : nullptr;
     const Account* best = nullptr;
     int best_rank = -1;
     for (Account& account : entries<Account>(context->accounts)) {
         const bool is_known = account.was_looked_up ? account.is_resolved : look_up(&account);
-        if (!is_known || Lwm2mCore_AddressOrder(&account.address, address) != 0) continue;
+        if (&account != asked &&
+            (!is_known || Lwm2mCore_AddressOrder(&account.address, address) != 0)) {
+            continue;
+        }
         const int rank = rank_of(context, account, priority);
         if (rank < best_rank || (rank == best_rank && rank <= 0)) continue;
         best = &account;

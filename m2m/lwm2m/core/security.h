@@ -3,6 +3,8 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string>
+#include <string_view>
 
 #include "m2m/lwm2m/base/address.h"
 #include "m2m/lwm2m/base/agent.h"
@@ -33,6 +35,8 @@ enum Resource : int {
 
 inline constexpr int kVzwResource = 30000;  // in the Security and the Server object
 inline constexpr int kNoServer = 0xFFFF;    // as a short server id
+// Stands for the bootstrap server, whatever number its account has been given.
+inline constexpr int kBootstrapServerId = 0;
 inline constexpr std::size_t kUriSize = 256;
 
 struct Key {
@@ -51,6 +55,7 @@ struct Account : ListHead {
     Key identity;
     Key server_key;
     Key secret_key;
+    char key_name[48] = "";  // of that key in the key store; empty: it is not there
     std::int32_t sms_mode = 0;
     Key sms_key_parameters;
     Key sms_secret_keys;
@@ -97,7 +102,9 @@ int Lwm2m_GetClientHoldOffTime(const Lwm2mCoreContext* context, int short_server
 // 0, or -1 also for an empty key. `identity` has room for 65 bytes and `key` for 64.
 int Lwm2m_GetAllPSKInfo(const Lwm2mCoreContext* context, int short_server_id, char* identity,
                         std::uint8_t* key, int* key_length);
-// Before a registration or a bootstrap: looks the name up, which may take a while. Where that
+// Before the next call: whether the name server has yet to answer.
+bool Lwm2mSecurity_IsLookingUp(const Lwm2mCoreContext* context, int short_server_id);
+// Before a registration or a bootstrap: looks the name up. Where that
 // fails, the address that was found before still counts.
 bool IsNetworkAddressRevolved(Lwm2mCoreContext* context, int short_server_id);
 const lwm2m::Account* Lwm2mSecurity_FindAccount(const Lwm2mCoreContext* context,
@@ -109,6 +116,23 @@ int Lwm2mSecurity_GetShortServerId(const Lwm2mCoreContext* context,
                                    int instance);  // or `kNoServer`
 bool Lwm2mSecurity_IsBootstrapAccount(const Lwm2mCoreContext* context, int instance,
                                       bool* is_found = nullptr);
+
+// ---- Secret keys in the key store. A file has this text and the name.
+
+namespace lwm2m {
+
+inline constexpr char kKeyInStore[] = "key:";
+
+// Before the account goes to its file. False: the key could not be stored.
+[[nodiscard]] bool store_key(Lwm2mCoreContext* context, int instance);
+// The key of such a text; "" for another one.
+std::string load_key(std::string_view text);
+// The account has just been given the key of that text.
+void note_key(Lwm2mCoreContext* context, int instance, std::string_view text);
+// Of keys that no account has any more.
+void drop_unused_keys(const Lwm2mCoreContext* context);
+
+}  // namespace lwm2m
 
 // ---- By a peer's address. A host that could not be found is not looked up again here, since every
 // packet and every notification asks; `IsNetworkAddressRevolved` does that, before each request.

@@ -371,14 +371,10 @@ bool Lwm2mServer_IsDisabled(const Lwm2mCoreContext* context, int short_server_id
     return true;
 }
 
-int Lwm2mServer_SyncInfo(Lwm2mCoreContext* context, int short_server_id) {
+void Lwm2mServer_CheckSession(Lwm2mCoreContext* context, int short_server_id) {
     Server* record = Lwm2mServer_Find(context, short_server_id);
-    const Account* account = Lwm2mSecurity_FindAccount(context, short_server_id);
-    if (record == nullptr || account == nullptr) return kFailed;
-    record->identity = account->identity;
-    record->server_key = account->server_key;
-    record->secret_key = account->secret_key;
-    return 0;
+    if (record == nullptr || record->state != State::kRegistered) return;
+    record->is_update_required = record->is_session_doubtful = true;
 }
 
 // ---- By instance

@@ -60,6 +60,7 @@ struct Server : ListHead {
     std::int32_t retry_wait_ms = 0;
     bool is_update_required = false;
     int update_content = 0;
+    bool is_session_doubtful = false;  // the next update begins with a handshake
     bool is_event_announced = false;
 
     std::int32_t lifetime_lower_bound = 0;
@@ -72,11 +73,6 @@ struct Server : ListHead {
     char binding[7] = "U";
     std::int32_t vzw_hold_off = 0;
     std::uint8_t vzw_is_registered = 0;
-
-    // Copies of its account's
-    Key identity;
-    Key server_key;
-    Key secret_key;
 
     Lwm2mCoreContext* context = nullptr;
 
@@ -109,8 +105,8 @@ bool Lwm2mServer_GetNotificationStoring(const Lwm2mCoreContext* context, int sho
 bool Lwm2mServer_IsRegistered(const Lwm2mCoreContext* context, int short_server_id);
 bool Lwm2mServer_IsNotRegistered(const Lwm2mCoreContext* context, int short_server_id);
 bool Lwm2mServer_IsDisabled(const Lwm2mCoreContext* context, int short_server_id);
-// Copies the account's identity and keys. -1 also without the account.
-int Lwm2mServer_SyncInfo(Lwm2mCoreContext* context, int short_server_id);
+// A server that may have lost its session gets an update at once, over a new one.
+void Lwm2mServer_CheckSession(Lwm2mCoreContext* context, int short_server_id);
 
 // ---- By instance: null or -1 when there is none
 

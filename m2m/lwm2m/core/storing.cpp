@@ -13,6 +13,8 @@ using namespace lwm2m;
 
 namespace {
 
+constexpr std::size_t kLineStart = sizeof "65535_65535=";
+
 std::string enciphered(Bytes clear) {
     std::uint8_t* out = nullptr;
     std::size_t length = 0;
@@ -36,8 +38,21 @@ std::string plain_text(Bytes value) {
     return text;
 }
 
-std::string opaque_text(const Path& path, Bytes value) {
+// The part of a binary value that fits a line would be another value.
+bool is_kept_whole(const Path& path, ResourceType type, Bytes value) {
+    return type != kOpaque || path.object == kSecurityObject ||
+           (value.size() < kLineLimit - kLineStart && plain_text(value).size() == value.size());
+}
+
+std::string opaque_text(const Lwm2mCoreContext* context, const Path& path, Bytes value) {
     const bool is_account = path.object == kSecurityObject;
+    if (is_account && path.resource == security::kSecretKey) {
+        const auto* account = find_entry<Account>(
+            context->accounts, [&](const Account& one) { return one.instance == path.instance; });
+        if (account != nullptr && account->key_name[0] != '\0') {
+            return std::string(kKeyInStore) + account->key_name;
+        }
+    }
     const bool enciphers = is_account && brant_lwm2m_appconfig_get_operator_profile() == kForBrant;
     if (is_account && path.resource == security::kSecretKey) {
         AGENT_TRACE(DEBUG, enciphers ? "..... Opaque PSK Key " : "..... Opaque PSK");
@@ -53,13 +68,14 @@ std::string opaque_text(const Path& path, Bytes value) {
     return plain_text(value);
 }
 
-std::string value_text(const Path& path, ResourceType type, Bytes value) {
+std::string value_text(const Lwm2mCoreContext* context, const Path& path, ResourceType type,
+                       Bytes value) {
     std::int64_t number = 0;
     switch (type) {
         case kString:
             return plain_text(value);
         case kOpaque:
-            return opaque_text(path, value);
+            return opaque_text(context, path, value);
         case kInteger:
         case kTime:
             if (brant_lwm2m_utils_widen(&number, value.data(), value.size()) != 0) return "";
@@ -93,8 +109,14 @@ std::string line_of(Lwm2mCoreContext* context, const Path& path, int id,
     }
     const Bytes value = bytes_of(data, length);
     if (value.empty() || (definition.type == kString && value.front() == 0)) return "";
+    if (!is_kept_whole(path, definition.type, value)) {
+        AGENT_TRACE(WARNING, "/%d/%d/%d/%d is no text, and is not kept", object, instance, resource,
+                    id);
+        return "";
+    }
 
-    std::string line = text_of("%d_%d=", resource, id) + value_text(path, definition.type, value);
+    std::string line =
+        text_of("%d_%d=", resource, id) + value_text(context, path, definition.type, value);
     AGENT_TRACE(DEBUG, "/%d/%d/%d/%d size (%d) type (%d)", object, instance, resource, id,
                 static_cast<int>(length), definition.type);
     line.resize(std::min(line.size(), kLineLimit));
@@ -122,29 +144,42 @@ std::string lines_of(Lwm2mCoreContext* context, Path path) {
 }  // namespace
 
 // The file comes before its line in the list, so that a power cut leaves no line without a file.
-void lwm2m::save_instance(Lwm2mCoreContext* context, const Path& path) {
+bool lwm2m::save_instance(Lwm2mCoreContext* context, const Path& path) {
     const char* directory = context->working_dir;
-    if (!Lwm2mCore_InstanceExists(context, path.object, path.instance)) {
-        drop_instance(directory, path);
-    } else if (Lwm2mCore_storeObjResourceChange(directory, context, path.object, path.instance) ==
-               0) {
-        Lwm2mCore_UpdateObjectList(directory, path.object, path.instance);
+    if (Lwm2mCore_InstanceExists(context, path.object, path.instance)) {
+        return Lwm2mCore_storeObjResourceChange(directory, context, path.object, path.instance) ==
+                   0 &&
+               list_instance(directory, path) != Listing::kNotWritten;
     }
+    drop_instance(directory, path);
+    return true;
 }
 
-void Lwm2mCore_PersistInstance(Lwm2mCoreContext* context, int object, int instance) {
-    if (context == nullptr) return;
+bool lwm2m::write_instance_file(Lwm2mCoreContext* context, const std::string& directory,
+                                const Path& instance) {
+    if (instance.object == kSecurityObject && !store_key(context, instance.instance)) return false;
+    const std::string path = directory + file_name_of(instance);
+    AGENT_TRACE(DEBUG, "Server cfg '%s' \n", path.c_str());
+    const std::string text = lines_of(context, instance);
+    if (replace_file(path.c_str(), text.data(), text.size())) return true;
+    AGENT_TRACE(ERROR, "Can't open file: %s \n", path.c_str());
+    return false;
+}
+
+bool Lwm2mCore_PersistInstance(Lwm2mCoreContext* context, int object, int instance) {
+    if (context == nullptr) return true;
     if (context->status != kBootstrapPending) {
-        if (context->writes_to_file && make_current_tree(context)) {
-            save_instance(context, {object, instance});
-        }
-        return;
+        if (!context->writes_to_file || context->awaits_restart) return true;
+        if (make_current_tree(context)) return save_instance(context, {object, instance});
+        return Lwm2mCore_CheckWorkingDir(context->working_dir) == kNoTree;  // it never has files
     }
     // The module's own objects only go until the finish, and keep their files.
-    if (object <= kAccessControlObject || Lwm2mCore_InstanceExists(context, object, instance)) {
+    if (!context->awaits_restart &&
+        (object <= kAccessControlObject || Lwm2mCore_InstanceExists(context, object, instance))) {
         begin_bootstrap_tree(context);
     }
     Lwm2mCore_AddBootstrapped(context, object, instance);
+    return true;
 }
 
 int Lwm2mCore_storeObjResourceChange(const char* directory, Lwm2mCoreContext* context, int object,
@@ -162,10 +197,5 @@ int Lwm2mCore_storeObjResourceChange(const char* directory, Lwm2mCoreContext* co
         AGENT_TRACE(ERROR, "ERROR #2. Object not defined \n");
         return kFailed;
     }
-    const std::string path = path_in(directory, tree, file_name_of({object, instance}));
-    AGENT_TRACE(DEBUG, "Server cfg '%s' \n", path.c_str());
-    const std::string text = lines_of(context, {object, instance});
-    if (replace_file(path.c_str(), text.data(), text.size())) return 0;
-    AGENT_TRACE(ERROR, "Can't open file: %s \n", path.c_str());
-    return kFailed;
+    return write_instance_file(context, path_in(directory, tree), {object, instance}) ? 0 : kFailed;
 }

@@ -1,6 +1,7 @@
 #include "m2m/lwm2m/core/tree_files.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "m2m/lwm2m/base/base.h"
 #include "m2m/lwm2m/core/persistence.h"
@@ -90,8 +91,10 @@ bool copy_files(const std::string& from, const std::string& to, bool is_for_boot
     return is_whole;
 }
 
-// A new tree is in use as soon as it has its name, so it gets that last.
-bool copy_tree(const char* directory, TreeKind source, TreeKind target) {
+// A new tree is in use as soon as it has its name, so it gets that last. `complete` adds to it
+// before.
+template <typename Complete>
+bool copy_tree(const char* directory, TreeKind source, TreeKind target, Complete complete) {
     const std::string from = tree_path(directory, source), to = tree_path(directory, target);
     const bool is_for_bootstrap = target == kBootstrapTree;
     AGENT_TRACE(LOG, "Lwm2mCore_fileCopyToUltimateDirectory: %s -> %s", from.c_str(), to.c_str());
@@ -100,28 +103,12 @@ bool copy_tree(const char* directory, TreeKind source, TreeKind target) {
     const std::string scaffold = to + kScaffold;
     remove_directory(scaffold);
     if (m2mb_fs_mkdir(scaffold.c_str(), kDirectoryMode) == 0 &&
-        copy_files(from, scaffold, is_for_bootstrap) &&
-        (!is_for_bootstrap || replace_file((scaffold + '/' + kUnfinishedFile).c_str(), "", 0)) &&
+        copy_files(from, scaffold, is_for_bootstrap) && complete(scaffold + '/') &&
         m2mb_fs_rename(scaffold.c_str(), to.c_str()) == 0) {
         return true;
     }
     remove_directory(scaffold);
     return false;
-}
-
-bool make_tree(Lwm2mCoreContext* context, TreeKind tree) {
-    const char* directory = context->working_dir;
-    if (!has_tree(directory, tree)) {
-        if (Lwm2mCore_CheckWorkingDir(directory) == kNoTree) return false;
-        AGENT_TRACE(LOG, "Copying the files...");
-        if (Lwm2mCore_fileCopyToUltimateDirectory(directory, path_in("", tree).c_str()) != 0) {
-            AGENT_TRACE(ERROR, "...copy fails!");
-            return false;
-        }
-        AGENT_TRACE(LOG, "...done!");
-    }
-    context->tree_kind = tree;
-    return true;
 }
 
 // ---- The list
@@ -162,14 +149,70 @@ struct ObjectList {
         return list;
     }
 
-    void write(const std::string& path) const {
+    bool write(const std::string& path) const {
         std::string text;
         for (const Path& instance : instances) text += file_name_of(instance) + "\r\n";
         text += rest;
-        if (replace_file(path.c_str(), text.data(), text.size())) return;
+        if (replace_file(path.c_str(), text.data(), text.size())) return true;
         AGENT_TRACE(ERROR, "Can't open file: %s \n", path.c_str());
+        return false;
     }
 };
+
+// ---- Making
+
+// In place of those that the tree has. The new files come before the list, and the old ones go
+// behind it.
+bool put_accounts(Lwm2mCoreContext* context, const std::string& tree) {
+    std::vector<Path> own;
+    for (const int object : {kSecurityObject, kServerObject, kAccessControlObject}) {
+        for (int id = -1; (id = Lwm2mCore_NextInstanceId(context, object, id)) >= 0;) {
+            if (!write_instance_file(context, tree, {object, id})) return false;
+            own.push_back({object, id});
+        }
+    }
+    ObjectList list = ObjectList::read(tree + kListFile).value_or(ObjectList{});
+    std::vector<Path> old = std::exchange(list.instances, own);
+    for (const Path& one : old) {
+        if (one.object > kAccessControlObject) list.instances.push_back(one);
+    }
+    if (!list.write(tree + kListFile)) return false;
+    for (const Path& one : old) {
+        if (std::ranges::count(list.instances, one) != 0) continue;
+        brant_lwm2m_utils_files_removeFileFromEfs((tree + file_name_of(one)).c_str());
+    }
+    return true;
+}
+
+bool copy_to_bootstrap_tree(const char* directory) {
+    return copy_tree(directory, kDefaultTree, kBootstrapTree, [](const std::string& tree) {
+        return replace_file((tree + kUnfinishedFile).c_str(), "", 0);
+    });
+}
+
+template <typename Complete>
+bool copy_to_current_tree(const char* directory, Complete complete) {
+    const bool is_bootstrapped = has_tree(directory, kBootstrapTree) && !is_unfinished(directory);
+    return copy_tree(directory, is_bootstrapped ? kBootstrapTree : kDefaultTree, kCurrentTree,
+                     complete);
+}
+
+// False: there is nothing to copy, or it did not succeed.
+template <typename Copy>
+bool make_tree(Lwm2mCoreContext* context, TreeKind tree, Copy copy) {
+    const char* directory = context->working_dir;
+    if (!has_tree(directory, tree)) {
+        if (Lwm2mCore_CheckWorkingDir(directory) == kNoTree) return false;
+        AGENT_TRACE(LOG, "Copying the files...");
+        if (!copy(directory)) {
+            AGENT_TRACE(ERROR, "...copy fails!");
+            return false;
+        }
+        AGENT_TRACE(LOG, "...done!");
+    }
+    context->tree_kind = tree;
+    return true;
+}
 
 }  // namespace
 
@@ -216,14 +259,35 @@ bool begins_resource(std::string_view line) {
     return take_digits() && take(&line, "_") && take_digits() && take(&line, "=");
 }
 
-void begin_bootstrap_tree(Lwm2mCoreContext* context) { make_tree(context, kBootstrapTree); }
+Listing list_instance(const char* directory, const Path& instance) {
+    const TreeKind tree = Lwm2mCore_CheckWorkingDir(directory);
+    if (tree == kNoTree) return Listing::kNotWritten;
+    const std::string path = path_in(directory, tree, kListFile);
+    std::optional<ObjectList> list = ObjectList::read(path);
+    if (!list || std::ranges::count(list->instances, instance) != 0) return Listing::kThere;
+    list->instances.push_back(instance);
+    return list->write(path) ? Listing::kAdded : Listing::kNotWritten;
+}
+
+void begin_bootstrap_tree(Lwm2mCoreContext* context) {
+    make_tree(context, kBootstrapTree, copy_to_bootstrap_tree);
+}
 
 void complete_bootstrap_tree(const char* directory) {
     brant_lwm2m_utils_files_removeFileFromEfs(
         path_in(directory, kBootstrapTree, kUnfinishedFile).c_str());
 }
 
-bool make_current_tree(Lwm2mCoreContext* context) { return make_tree(context, kCurrentTree); }
+bool make_current_tree(Lwm2mCoreContext* context) {
+    const auto put = [=](const std::string& tree) {
+        if (context->has_unsaved_accounts && !put_accounts(context, tree)) return false;
+        context->has_unsaved_accounts = false;
+        return true;
+    };
+    const auto copy = [&](const char* directory) { return copy_to_current_tree(directory, put); };
+    return make_tree(context, kCurrentTree, copy) &&
+           put(path_in(context->working_dir, kCurrentTree));
+}
 
 }  // namespace lwm2m
 
@@ -251,13 +315,11 @@ int Lwm2mCore_fileCopyToUltimateDirectory(const char* directory, const char* tar
     if (directory == nullptr || target == nullptr) return kFailed;
     if (target == path_in("", kBootstrapTree)) {
         AGENT_TRACE(DEBUG, "*** entering here only in bootstrap case");
-        return copy_tree(directory, kDefaultTree, kBootstrapTree) ? 0 : kFailed;
+        return copy_to_bootstrap_tree(directory) ? 0 : kFailed;
     }
     if (target != path_in("", kCurrentTree)) return kFailed;
     AGENT_TRACE(DEBUG, "*** directory verify");
-    const bool is_bootstrapped = has_tree(directory, kBootstrapTree) && !is_unfinished(directory);
-    const TreeKind source = is_bootstrapped ? kBootstrapTree : kDefaultTree;
-    return copy_tree(directory, source, kCurrentTree) ? 0 : kFailed;
+    return copy_to_current_tree(directory, [](const std::string&) { return true; }) ? 0 : kFailed;
 }
 
 TreeKind Lwm2mCore_RemoveTrees(const char* directory) {
@@ -272,18 +334,16 @@ void Lwm2mCore_DropUnfinishedBootstrap(const char* directory) {
     if (directory != nullptr && is_unfinished(directory)) remove_tree(directory, kBootstrapTree);
 }
 
+void Lwm2mCore_RemoveBootstrapTree(Lwm2mCoreContext* context) {
+    if (context == nullptr || !has_tree(context->working_dir, kBootstrapTree)) return;
+    context->has_unsaved_accounts |=
+        Lwm2mCore_CheckWorkingDir(context->working_dir) == kBootstrapTree;
+    remove_tree(context->working_dir, kBootstrapTree);
+}
+
 bool Lwm2mCore_UpdateObjectList(const char* directory, int object, int instance) {
-    if (directory == nullptr) {
-        AGENT_TRACE(ERROR, "UPDATE NOT POSSIBLE\n");
-        return false;
-    }
-    const TreeKind tree = Lwm2mCore_CheckWorkingDir(directory);
-    if (tree == kNoTree) return false;
-    const std::string path = path_in(directory, tree, kListFile);
-    std::optional<ObjectList> list = ObjectList::read(path);
-    if (!list) return false;
-    if (std::ranges::count(list->instances, Path{object, instance}) != 0) return true;
-    list->instances.push_back({object, instance});
-    list->write(path);
+    if (directory != nullptr)
+        return list_instance(directory, {object, instance}) == Listing::kThere;
+    AGENT_TRACE(ERROR, "UPDATE NOT POSSIBLE\n");
     return false;
 }

@@ -23,16 +23,24 @@ std::optional<Path> instance_of_file(std::string_view name);
 // Up to the first line that is malformed. Nothing when the tree has no list.
 std::optional<std::vector<Path>> read_object_list(std::string_view directory, TreeKind tree);
 // Into the tree in use: its file and its line, or out of it when the instance exists no more.
-void save_instance(Lwm2mCoreContext* context, const Path& instance);
+[[nodiscard]] bool save_instance(Lwm2mCoreContext* context, const Path& instance);
+// Only the file, in a directory that ends in "/".
+[[nodiscard]] bool write_instance_file(Lwm2mCoreContext* context, const std::string& directory,
+                                       const Path& instance);
 // The instance's line, then its file, from the tree in use.
 void drop_instance(const char* directory, const Path& instance);
 
 // Whether the line begins like "5_0=", whatever its numbers.
 bool begins_resource(std::string_view line);
 
+// The line that its tree's list needs. A tree without a list is left as it is.
+enum class Listing { kThere, kAdded, kNotWritten };
+Listing list_instance(const char* directory, const Path& instance);
+
 // The first write of a bootstrap makes BST/, and the finish declares it whole.
 void begin_bootstrap_tree(Lwm2mCoreContext* context);
 void complete_bootstrap_tree(const char* directory);
-bool make_current_tree(Lwm2mCoreContext* context);
+// With the accounts, servers and rights of memory, if the source has others.
+[[nodiscard]] bool make_current_tree(Lwm2mCoreContext* context);
 
 }  // namespace lwm2m

@@ -4,6 +4,7 @@
 
 #include "m2m/lwm2m/base/base.h"
 #include "m2m/lwm2m/core/context.h"
+#include "m2m/lwm2m/core/persistence.h"
 #include "m2m/lwm2m/core/trees.h"
 
 TRACE_SOURCE("lwm2m_core", TC_LWM2M);
@@ -105,8 +106,8 @@ class Backup {
         const int result = write_resource_node(context_, object_, instance_, node);
         // A single value that was refused has changed nothing, and writing it again may be an
         // action.
-        const bool is_untouched = result != kChanged && before.existed && !node.replace &&
-                                  Lwm2mPathNode_ChildCount(&node) == 1;
+        const bool is_untouched =
+            result != kChanged && before.existed && Lwm2mPathNode_ChildCount(&node) == 1;
         if (!is_untouched) steps_.push_back(std::move(before));
         return result;
     }
@@ -147,6 +148,7 @@ class Backup {
 NodePtr default_node(const ResourceDefinition& definition) {
     NodePtr node = make_node(kResourceNode, definition.id, &definition);
     if (node == nullptr) return nullptr;
+    node->replace = true;
     if (definition.default_value != nullptr) {
         for (const Lwm2mPathNode& value : children(*definition.default_value)) {
             if (Lwm2mPathNode_AttachChild(node.get(), Lwm2mPathNode_Clone(&value)) != 0) return {};
@@ -166,6 +168,15 @@ NodePtr default_node(const ResourceDefinition& definition) {
 bool is_left_out(const ResourceDefinition& resource, const Lwm2mPathNode* node) {
     return Operations_IsWritable(resource.operations) &&
            Lwm2mPathNode_FindChild(node, resource.id) == nullptr;
+}
+
+// Setting a clock, say, needs no file.
+bool has_stored_value(const Lwm2mPathNode& node) {
+    if (node.kind != kResourceNode) {
+        return find_entry<Lwm2mPathNode>(node.children, has_stored_value) != nullptr;
+    }
+    const ResourceDefinition* definition = resource_definition(&node);
+    return definition == nullptr || definition->is_stored;
 }
 
 }  // namespace
@@ -256,7 +267,6 @@ int check_object_node(const Lwm2mCoreContext* context, Requester requester,
 int write_resource_node(Lwm2mCoreContext* context, int object, int instance,
                         const Lwm2mPathNode& node) {
     const Path path{object, instance, node.id};
-    if (node.replace) delete_resource(context, path);
     if (!has_resource(context, path) &&
         Lwm2mCore_CreateResource(context, object, instance, node.id) != 0) {
         const int reason = Lwm2m_GetLastError();
@@ -278,6 +288,7 @@ int write_resource_node(Lwm2mCoreContext* context, int object, int instance,
                     value.id);
         return reason;
     }
+    if (node.replace) delete_others(context, path, node);
     return kChanged;
 }
 
@@ -307,18 +318,24 @@ int write_instance_node(Lwm2mCoreContext* context, int object, const Lwm2mPathNo
 int update_instance(Lwm2mCoreContext* context, int object, int instance,
                     const Lwm2mPathNode& node) {
     Backup backup(context, object, instance);
-    if (node.kind == kResourceNode) {
-        const int result = backup.write(node);
-        if (result != kChanged) backup.restore("resource", {object, instance, node.id});
-        return result;
+    const bool is_resource = node.kind == kResourceNode;
+    int result = kChanged;
+    if (is_resource) {
+        result = backup.write(node);
+    } else {
+        for (const Lwm2mPathNode& resource : children(node)) {
+            if (result == kChanged) result = backup.write(resource);
+        }
     }
-    for (const Lwm2mPathNode& resource : children(node)) {
-        const int result = backup.write(resource);
-        if (result == kChanged) continue;
-        backup.restore("object instance", {object, instance});
-        return result;
+    if (result == kChanged && has_stored_value(node) &&
+        !Lwm2mCore_PersistInstance(context, object, instance)) {
+        result = kInternalError;
     }
-    return kChanged;
+    if (result != kChanged) {
+        backup.restore(is_resource ? "resource" : "object instance",
+                       {object, instance, is_resource ? node.id : -1});
+    }
+    return result;
 }
 
 int replace_instance(Lwm2mCoreContext* context, int object, Lwm2mPathNode* node) {
@@ -333,14 +350,12 @@ int replace_instance(Lwm2mCoreContext* context, int object, Lwm2mPathNode* node)
     if (result != kChanged) return result;
 
     // Only now that nothing can be refused any more: a delete also ends observations.
+    bool has_deleted = false;
     for (const auto& resource : entries<ResourceDefinition>(resources)) {
         const Path path{object, node->id, resource.id};
-        if (is_left_out(resource, node)) {
-            delete_resource(context, path);
-        } else if (const Lwm2mPathNode* written = Lwm2mPathNode_FindChild(node, resource.id)) {
-            delete_others(context, path, *written);
-        }
+        if (is_left_out(resource, node)) has_deleted |= delete_resource(context, path) == kDeleted;
     }
+    if (has_deleted) Lwm2mCore_PersistInstance(context, object, node->id);
     return kChanged;
 }
 
