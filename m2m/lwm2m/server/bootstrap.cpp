@@ -13,7 +13,6 @@ using namespace lwm2m;
 
 namespace {
 
-constexpr int kBootstrapServerId = 0;
 constexpr std::uint32_t kBootstrapTimeoutS = 180;
 
 std::uint32_t now_ms() { return static_cast<std::uint32_t>(Lwm2mCore_GetTickCountMs()); }
@@ -50,6 +49,7 @@ void send_request(Lwm2mCoreContext* context, int short_server_id) {
     const std::string uri = std::string(server_uri) + "/bs?ep=" + context->endpoint_name;
     AGENT_TRACE(LOG, "Bootstrap with %s", uri.c_str());
     if (!IsNetworkAddressRevolved(context, short_server_id)) return;
+    context->bootstrap_peer = Lwm2mSecurity_FindAccount(context, short_server_id)->address;
     coap_CloseSessionByUri(server_uri);
     coap_CancelRequests(short_server_id);
     coap_SendRequest({.method = Method::kPost,
@@ -87,7 +87,10 @@ void tell_host_of_bootstrap() {
 }
 
 void begin(Lwm2mCoreContext* context) {
-    if (!is_hold_off_over(context) || !session().brant_lwm2m_sm_can_transmit()) return;
+    if (!is_hold_off_over(context) || !session().brant_lwm2m_sm_can_transmit() ||
+        Lwm2mSecurity_IsLookingUp(context, kBootstrapServerId)) {
+        return;
+    }
     AGENT_TRACE(LOG, "Hold Off expired - attempt client-initiated bootstrap");
     Lwm2mCore_setBootstrapRequired(context, true);
     enter_now(context, kBootstrapRequested);
@@ -105,14 +108,7 @@ void recover(Lwm2mCoreContext* context) {
     if (!is_hold_off_over(context)) return;
     AGENT_TRACE(LOG, "Hold Off Expired - Re-attempt bootstrap\n");
     Lwm2mCore_SetBootstrapStatus(context, kNotBootstrapped);
-
-    const char* directory = getTaskLwm2mPersistencePath(nullptr);
-    if (directory == nullptr) return;
-    const std::string tree = std::string(directory) + "BST/";
-    AGENT_TRACE(LOG, "Removing dir %s", tree.c_str());
-    if (const int error = brant_lwm2m_utils_files_removeDirFromEfs(tree.c_str())) {
-        AGENT_TRACE(WARNING, "BootStrap Directory not deleted; error %d", error);
-    }
+    Lwm2mCore_RemoveBootstrapTree(context);
 }
 
 }  // namespace

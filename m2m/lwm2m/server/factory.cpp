@@ -46,18 +46,31 @@ void complete_account(const Instance& account, const BootstrapInformation& infor
     } else {
         account.text(security::kIdentity, information.identity);
     }
-    char uri[kUriSize] = "";
-    bool is_bootstrap_server = false;
-    // The file stays when the bootstrap server that it names has given the accounts.
-    if (Lwm2mCore_ReadStsFile(account.context, uri, &is_bootstrap_server) == 0 &&
-        !is_bootstrap_server) {
-        account.text(security::kUri, uri);
-    }
     if (is_for(kForVzw)) {
         char key[kPskSize] = "";
         getPskForSpecificOperator(key);
         account.text(security::kSecretKey, key);
     }
+}
+
+// The file stays when the bootstrap server that it names has given the accounts.
+void switch_server(Lwm2mCoreContext* context) {
+    char uri[kUriSize] = "";
+    bool is_bootstrap_server = false;
+    if (Lwm2mCore_ReadStsFile(context, uri, &is_bootstrap_server) != 0 || is_bootstrap_server) {
+        return;
+    }
+    const auto* account = find_entry<Account>(
+        context->accounts, [](const Account& one) { return !one.is_bootstrap_server; });
+    if (account != nullptr) {
+        Instance{context, kSecurityObject, account->instance}.text(security::kUri, uri);
+    }
+}
+
+bool is_filled(const Instance& account) {
+    return find_entry<Account>(account.context->accounts, [&](const Account& one) {
+               return one.instance == account.id && one.uri[0] != '\0';
+           }) != nullptr;
 }
 
 void fill_account(const Instance& account, const BootstrapInformation& information) {
@@ -107,7 +120,13 @@ int BootstrapInformation_Apply(Lwm2mCoreContext* context, const BootstrapInforma
     }
     const Instance account{context, kSecurityObject, id};
     if (Lwm2mCore_CheckDirectoryStructure(context, Lwm2mCore_GetWorkingDir(context), failures)) {
-        complete_account(account, *information);
+        // Without a file of its own it is nobody's account, and would be taken for a server's.
+        if (is_filled(account)) {
+            complete_account(account, *information);
+        } else {
+            Lwm2mCore_Delete(context, kInternal, kSecurityObject, id, -1, -1, true);
+        }
+        switch_server(context);
     } else {
         fill_account(account, *information);
         make_server({context, kServerObject, id}, *information);

@@ -119,6 +119,12 @@ class Step {
                     server_.short_server_id, static_cast<int>(server_.state));
     }
 
+    // The server's name is looked up meanwhile.
+    bool may_transmit() const {
+        return session().brant_lwm2m_sm_can_transmit() &&
+               !Lwm2mSecurity_IsLookingUp(context_, server_.short_server_id);
+    }
+
     // The announcement has served then.
     bool may_send() {
         if (!session().brant_lwm2m_sm_can_transmit()) return false;
@@ -138,7 +144,7 @@ class Step {
     void begin_registration() {
         if (!brant_lwm2m_get_network_ready()) return;
         announce();
-        if (!may_send()) return;
+        if (!may_transmit() || !may_send()) return;
         send_register(context_, server_);
         const Milliseconds attempts = ++server_.attempts;
         server_.last_attempt_ms = now_;
@@ -219,7 +225,7 @@ class Step {
         }
         if (!brant_lwm2m_get_network_ready()) return;
         announce();
-        if (may_send()) update();
+        if (may_transmit() && may_send()) update();
     }
 
     void begin_leaving() {

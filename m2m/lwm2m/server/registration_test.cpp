@@ -230,6 +230,9 @@ TEST(AgentRegistration, AServerThatHasMovedIsFoundByItsNameAgain) {
         agent.run_for(40'000);
         EXPECT_EQ(2, network.take().host);
         network.heard.clear();
+        const Datagram update = network.await(agent, 62);
+        EXPECT_EQ(std::pair(std::string("rd/5a"), 7), std::pair(update.path(), update.host));
+        network.answer(update, 404);
         const Datagram request = network.await(agent, 62);
         EXPECT_EQ("rd", request.path());
         EXPECT_EQ(7, request.host);

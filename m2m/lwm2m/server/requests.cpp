@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <string>
+#include <utility>
 
 #include "m2m/lwm2m/client/client.h"
 #include "m2m/lwm2m/coap/coap.h"
@@ -71,6 +72,7 @@ void take_registration(Lwm2mCoreContext* context, Server& server, std::string_vi
                     transport().Lwm2mCore_FormatAddressText(&account->address));
     }
     server.last_attempt_ms = server.last_registration_ms = Lwm2mCore_GetTickCountMs();
+    Lwm2m_TellLostAgain(context, server.short_server_id);
     server.is_update_required = false;
     server.update_content = 0;
     enter(server, State::kRegistered);
@@ -113,11 +115,13 @@ void HandleRegisterUpdateResponse(Lwm2mCoreContext* context, int short_server_id
     Server* server = answered_server(context, short_server_id, __func__);
     if (server == nullptr || is_agent_ending() || is_leaving(*server) || is_suspended(*server))
         return;
+    if (answer.code == 0) return;  // the state's own time-outs repeat it
     if (answer.code != kChanged) {
         AGENT_TRACE(ERROR, "Registration Update Failed!\n");
         return enter_retry(*server);
     }
     server->last_registration_ms = Lwm2mCore_GetTickCountMs();
+    Lwm2m_TellLostAgain(context, short_server_id);
     // What has changed since this update left is for the next one.
     if (!server->is_update_required) server->update_content = 0;
     enter(*server, State::kRegistered);
@@ -230,10 +234,6 @@ void send_register(Lwm2mCoreContext* context, Server& server) {
         AGENT_TRACE(ERROR, "Registration: Server URI is not specified.");
         return enter(server, State::kRegisterFailed);
     }
-    if (Lwm2mServer_SyncInfo(context, id) != 0) {
-        AGENT_TRACE(ERROR, "Server and security object cannot be synchronized for server %d.", id);
-    }
-
     const std::string uri = server_uri + "/rd" + register_query(context, server);
     const std::string links = object_links(context);
     coap_CloseSessionByUri(server_uri.c_str());
@@ -250,8 +250,14 @@ void send_update(Lwm2mCoreContext* context, Server& server) {
     AGENT_TRACE(DEBUG, "Server %d will%s send full update.\n", server.short_server_id,
                 is_full ? "" : " not");
     const std::string links = is_full ? object_links(context) : "";
-    const std::string uri =
-        uri_of(context, server) + server.location + update_query(context, server);
+    const std::string server_uri = uri_of(context, server);
+    const std::string uri = server_uri + server.location + update_query(context, server);
+    // A server that has moved is not there, and one that has restarted cannot read the old session.
+    const bool is_repeated = server.state == State::kUpdateRetry;
+    if (is_repeated) IsNetworkAddressRevolved(context, server.short_server_id);
+    if (std::exchange(server.is_session_doubtful, false) || is_repeated) {
+        coap_CloseSessionByUri(server_uri.c_str());
+    }
     AGENT_TRACE(LOG, "Registration Update: PUT %s %s\n", uri.c_str(), links.c_str());
     send(server, Method::kPost, uri, HandleRegisterUpdateResponse, is_full ? &links : nullptr);
 }
