@@ -6,6 +6,7 @@
 #include "m2m/at/lwm2m/lwm2m.h"
 #include "m2m/lwm2m/api/api.h"
 #include "m2m/lwm2m/base/files.h"
+#include "m2m/lwm2m/credentials/key_store.h"
 #include "m2m/lwm2m/services/update.h"
 #include "m2m/lwm2m/sms/sms.h"
 #include "m2m/lwm2m/start/start.h"
@@ -103,6 +104,11 @@ void lwm2mCbk(m2mb_lwm2m_handle*, std::uint32_t event, std::uint16_t, const void
     }
 }
 
+void run_agents(void*) {
+    lwm2m::register_key_store();
+    lwm2m_m2m_main();
+}
+
 void start_task() {
     M2MB_OS_TASK_ATTR_T* attr = nullptr;
     M2MB_OS_RESULT_E error = m2mb_os_taskSetAttrItem(
@@ -113,8 +119,8 @@ void start_task() {
         kPriority, kPriority, 1);
     if (error != M2MB_OS_SUCCESS) {
         TRACE(DEBUG, "LWM2M not started ATTR error:%d", int(error));
-    } else if ((error = m2mb_os_taskCreate(
-                    &g.task, &attr, [](void*) { lwm2m_m2m_main(); }, nullptr)) != M2MB_OS_SUCCESS) {
+    } else if ((error = m2mb_os_taskCreate(&g.task, &attr, run_agents, nullptr)) !=
+               M2MB_OS_SUCCESS) {
         TRACE(DEBUG, "LWM2M not started INIT error:%d", int(error));
     } else {
         TRACE(DEBUG, "LWM2M INIT SUCCESS");
