@@ -1,0 +1,304 @@
+// The agent's way back to a server, from all that a power cut, a full file system, a switch of
+// servers or an outage can leave in its files.
+#include <filesystem>
+#include <map>
+
+#include "m2m/lwm2m/session/session.h"
+#include "m2m/lwm2m/start/testing/testing.h"
+#include "platform/flash/files.h"
+#include "platform/flash/power_cut.h"
+
+namespace {
+
+using namespace lwm2m;
+using namespace testing_start;
+using testing_lwm2m::tlv_resource;
+
+constexpr int kBootstrap = 5700, kManagement = 5683, kSecond = 5684;  // ports
+constexpr double kHour = 3600;
+
+double now() { return static_cast<double>(hw::clock_now()) / hw::kCountsPerSecond; }
+
+std::string account(int port, bool is_bootstrap_server, int number) {
+    return tlv_resource(0, "coap://10.0.2.2:" + std::to_string(port)) +
+           tlv_resource(1, is_bootstrap_server) + tlv_resource(2, 3) + tlv_resource(10, number);
+}
+
+// A bootstrap server and a management server.
+class Servers {
+  public:
+    explicit Servers(Peer& peer) : peer_(peer) {}
+
+    void serve(double seconds) {
+        for (const double end = now() + seconds; now() < end;) {
+            sleep_ms(250);
+            while (!peer_.heard.empty()) take(peer_.take());
+        }
+    }
+    void serve_until_registered(double seconds) {
+        registrations = 0;
+        for (const double end = now() + seconds; now() < end && registrations == 0;) serve(1);
+    }
+
+    // The agent's answer, as 204; -1 for none.
+    int ask_agent(int port, coap_kit::Code code, const std::string& path,
+                  const std::string& payload = "", int format = kTlv) {
+        coap_kit::Message message{.code = code, .id = ++last_id_, .uri_path = path};
+        if (!payload.empty()) {
+            message.content_format = format;
+            message.payload = testing_servers::bytes(payload);
+        }
+        answer_ = -1;
+        awaited_ = message.id;
+        peer_.send(testing_servers::encoded(message), port, agent_port_);
+        for (int turn = 0; turn < 20 && answer_ < 0; ++turn) serve(0.25);
+        return answer_;
+    }
+    int write_lifetime(int instance = 1) {
+        return ask_agent(kManagement, coap_kit::kPut, "1/" + std::to_string(instance) + "/1", "600",
+                         kPlainText);
+    }
+
+    void give_management_server(int instance = 1) {
+        const std::string at = std::to_string(instance);
+        EXPECT_EQ(204, ask_agent(kBootstrap, coap_kit::kPut, "0/" + at,
+                                 account(kManagement, false, 101)));
+        EXPECT_EQ(204, ask_agent(kBootstrap, coap_kit::kPut, "1/" + at,
+                                 tlv_resource(0, 101) + tlv_resource(1, 300)));
+    }
+    void finish() { EXPECT_EQ(204, ask_agent(kBootstrap, coap_kit::kPost, "bs")); }
+
+    std::function<void()> on_bootstrap = [this] {
+        EXPECT_EQ(202, ask_agent(kBootstrap, coap_kit::kDelete, ""));
+        give_management_server();
+        finish();
+    };
+    bool is_management_silent = false, is_bootstrap_silent = false;
+    int registrations = 0, bootstraps = 0;
+    int registered_at = 0;  // the port
+
+  private:
+    void take(const testing_servers::Datagram& datagram) {
+        const coap_kit::Message message = datagram.message();
+        if (!message.is_request()) {
+            if (message.id == awaited_) answer_ = message.code / 32 * 100 + message.code % 32;
+            return;
+        }
+        agent_port_ = datagram.from_port;
+        const std::string path = datagram.path();
+        if (path == "bs") {
+            ++bootstraps;
+            if (is_bootstrap_silent) return;
+            peer_.answer(datagram, 204);
+            on_bootstrap();
+        } else if (!is_management_silent) {
+            registrations += path == "rd";
+            if (path == "rd") registered_at = datagram.port;
+            peer_.answer(datagram, message.code == coap_kit::kDelete ? 202
+                                   : path == "rd"                    ? 201
+                                                                     : 204);
+        }
+    }
+
+    Peer& peer_;
+    std::uint16_t last_id_ = 0x100;
+    int agent_port_ = kFirstCoapPort, awaited_ = 0, answer_ = -1;
+};
+
+// At first it knows only its bootstrap server.
+class Agent {
+  public:
+    Agent() {
+        testing_start::start();  // the services, and no agent yet
+        register_coap_transport();
+        register_server_steps();
+        register_state_machine();
+        testing_lwm2m::put_settings(
+            kAgentBrn, "OPERATOR=CUSTOM\r\nAPN_CLASS=1\r\nEP_NAME=module\r\nEP_ID=1\r\n");
+        testing_lwm2m::put_default(kAgentBrn, "0_0",
+                                   "0_0=coap://10.0.2.2:5700\r\n1_0=1\r\n2_0=3\r\n");
+    }
+    void start() {
+        lwm2m_m2m_create_agent_task("lwm2m/BRN/lwm2m_BRN.ini", "BRN", &task_);
+        sleep_ms(500);
+    }
+    void stop() const { EXPECT_EQ(0, lwm2m_m2m_stop_agent_task(task_)); }
+    void restart() {
+        stop();
+        start();
+    }
+
+  private:
+    Task task_ = nullptr;
+};
+
+void in_task(const std::function<void()>& body) { testing_agent::Task().run(body); }
+
+// The management server moves, and only the bootstrap server knows.
+void lose_management_server(Agent& agent, Servers& servers) {
+    servers.serve(30);
+    EXPECT_EQ(1, servers.registrations);
+    servers.is_management_silent = true;
+    const auto usual = std::exchange(servers.on_bootstrap, [] {});
+    agent.restart();
+    servers.bootstraps = 0;
+    servers.serve(2 * kHour);
+    EXPECT_GT(servers.bootstraps, 0);
+    servers.is_management_silent = false;
+    servers.on_bootstrap = usual;
+}
+
+struct State {
+    const char* name;
+    void (*leave)(Agent& agent, Servers& servers);
+    int port = kManagement;  // where the agent registers in the end
+};
+void PrintTo(const State& state, std::ostream* out) { *out << state.name; }
+
+const State kStates[] = {
+    {"SwitchAndWrite",
+     [](Agent& agent, Servers& servers) {
+         agent.start();
+         servers.serve(30);
+         EXPECT_EQ("OK", ask("#LWM2MSTS=0,999,\"coap://10.0.2.2:5700\",1"));
+         EXPECT_EQ(204, servers.write_lifetime());
+         servers.bootstraps = 0;
+         agent.restart();
+         servers.serve(60);
+         EXPECT_EQ(1, servers.bootstraps) << "the switch holds";
+     }},
+    {"SwitchOfInstance2",
+     [](Agent& agent, Servers& servers) {
+         put("lwm2m/BRN/DEF/object_list", "0_2\r\n1_2\r\n");
+         put("lwm2m/BRN/DEF/0_2", "0_0=coap://10.0.2.2:5683\r\n1_0=0\r\n2_0=3\r\n10_0=101\r\n");
+         put("lwm2m/BRN/DEF/1_2", "0_0=101\r\n1_0=200\r\n7_0=U\r\n");
+         agent.start();
+         servers.serve(10);
+         EXPECT_EQ(kManagement, servers.registered_at);
+         EXPECT_EQ("OK", ask("#LWM2MSTS=0,999,\"coap://10.0.2.2:5684\",0"));
+     },
+     kSecond},
+    {"OutageAndWrite",
+     [](Agent& agent, Servers& servers) {
+         agent.start();
+         servers.serve(30);
+         servers.is_management_silent = servers.is_bootstrap_silent = true;
+         servers.serve(3 * kHour);
+         EXPECT_NE(0, servers.bootstraps);
+         servers.is_management_silent = servers.is_bootstrap_silent = false;
+         servers.serve(600);
+         EXPECT_EQ(204, servers.write_lifetime());
+     }},
+    {"ManagementServerAsInstance2",
+     [](Agent& agent, Servers& servers) {
+         servers.on_bootstrap = [&] { servers.give_management_server(2), servers.finish(); };
+         agent.start();
+         lose_management_server(agent, servers);
+     }},
+    {"BootstrapAccountWithANumber",
+     [](Agent& agent, Servers& servers) {
+         servers.on_bootstrap = [&] {
+             EXPECT_EQ(204, servers.ask_agent(kBootstrap, coap_kit::kPut, "0/0",
+                                              account(kBootstrap, true, 111)));
+             servers.give_management_server(), servers.finish();
+         };
+         agent.start();
+         lose_management_server(agent, servers);
+     }},
+    {"FullFlashAtTheFinish",
+     [](Agent& agent, Servers& servers) {
+         int files = 0;
+         const auto name = [](int file) { return "fill" + std::to_string(file); };
+         const auto usual = std::exchange(servers.on_bootstrap, [&] {
+             servers.give_management_server();
+             in_task([&] {
+                 for (const int size : {200'000, 20'000, 1}) {
+                     const std::string data(size, 'x');
+                     while (replace_file(name(files).c_str(), data.data(), size)) ++files;
+                 }
+             });
+             servers.finish();
+         });
+         agent.start();
+         servers.serve(60);
+         EXPECT_EQ(1, servers.registrations) << "memory has the account";
+         EXPECT_EQ(500, servers.write_lifetime()) << "it could not be kept";
+         in_task([&] {
+             while (files-- > 0) brant_lwm2m_utils_files_removeFileFromEfs(name(files).c_str());
+         });
+         EXPECT_EQ(204, servers.write_lifetime());
+         servers.on_bootstrap = usual;
+     }},
+};
+
+class Recovery : public testing::TestWithParam<State> {};
+
+TEST_P(Recovery, FindsAServerAfterARestart) {
+    flash::file_capacity(2 << 20);
+    run([](Peer& peer) {
+        Servers servers(peer);
+        Agent agent;
+        GetParam().leave(agent, servers);
+        agent.restart();
+        servers.serve_until_registered(2 * kHour);
+        EXPECT_EQ(1, servers.registrations) << servers.bootstraps << " bootstraps";
+        EXPECT_EQ(GetParam().port, servers.registered_at);
+    });
+}
+INSTANTIATE_TEST_SUITE_P(, Recovery, testing::ValuesIn(kStates), testing::PrintToStringParamName());
+
+// The agent's files as a power cut before each write would leave them.
+using Files = std::map<std::string, std::string>;
+std::vector<Files> g_cuts;
+
+void note_files(std::size_t) {
+    namespace fs = std::filesystem;
+    const fs::path root = fs::path(hw::flash_folder()) / "files";
+    Files files;
+    for (const auto& entry : fs::recursive_directory_iterator(root / "lwm2m/BRN")) {
+        if (entry.is_directory()) continue;
+        files[fs::relative(entry.path(), root)] = testing_host::read_file(entry.path());
+    }
+    if (g_cuts.empty() || g_cuts.back() != files) g_cuts.push_back(files);
+}
+
+void restore(const Files& files) {
+    in_task([] {
+        for (const char* tree : {"DEF", "BST", "CUR", "BST.tmp", "CUR.tmp"}) {
+            const std::string path = std::string("lwm2m/BRN/") + tree;
+            brant_lwm2m_utils_files_removeDirFromEfs(path.c_str());
+        }
+    });
+    for (const auto& [name, text] : files) put(name, text);
+}
+
+// A first bootstrap, a write, an outage in which another one fails, and a second bootstrap.
+TEST(Recovery, FindsAServerAfterACutAtAnyWrite) {
+    run([](Peer& peer) {
+        Servers servers(peer);
+        Agent agent;
+        flash::watch_writes(note_files);
+        agent.start();
+        servers.serve(30);
+        EXPECT_EQ(204, servers.write_lifetime());
+        servers.is_management_silent = servers.is_bootstrap_silent = true;
+        servers.serve(kHour);
+        servers.is_management_silent = servers.is_bootstrap_silent = false;
+        servers.serve(kHour / 2);
+        flash::watch_writes([](std::size_t) {});
+        EXPECT_GT(g_cuts.size(), 10u);
+
+        agent.stop();
+        int cut = 0;
+        for (const Files& files : g_cuts) {
+            restore(files);
+            agent.start();
+            servers.serve_until_registered(kHour);
+            EXPECT_NE(0, servers.registrations) << "after cut " << cut;
+            agent.stop();
+            ++cut;
+        }
+    });
+}
+
+}  // namespace
