@@ -35,9 +35,10 @@ class Servers {
             while (!peer_.heard.empty()) take(peer_.take());
         }
     }
-    void serve_until_registered(double seconds) {
-        registrations = 0;
-        for (const double end = now() + seconds; now() < end && registrations == 0;) serve(1);
+    // Until the count is above 0, but no longer.
+    void serve_until(int Servers::*count, double seconds = kHour) {
+        this->*count = 0;
+        for (const double end = now() + seconds; now() < end && this->*count == 0;) serve(1);
     }
 
     // The agent's answer, as 204; -1 for none.
@@ -114,7 +115,9 @@ class Agent {
         register_server_steps();
         register_state_machine();
         testing_lwm2m::put_settings(
-            kAgentBrn, "OPERATOR=CUSTOM\r\nAPN_CLASS=1\r\nEP_NAME=module\r\nEP_ID=1\r\n");
+            kAgentBrn,
+            "OPERATOR=CUSTOM\r\nAPN_CLASS=1\r\nEP_NAME=module\r\nEP_ID=1\r\n"
+            "[SERVER_OBJECT]\r\nDM_MAX_ATTEMPTS=1\r\n");
         testing_lwm2m::put_default(kAgentBrn, "0_0",
                                    "0_0=coap://10.0.2.2:5700\r\n1_0=1\r\n2_0=3\r\n");
     }
@@ -141,8 +144,7 @@ void lose_management_server(Agent& agent, Servers& servers) {
     servers.is_management_silent = true;
     const auto usual = std::exchange(servers.on_bootstrap, [] {});
     agent.restart();
-    servers.bootstraps = 0;
-    servers.serve(2 * kHour);
+    servers.serve_until(&Servers::bootstraps);
     EXPECT_GT(servers.bootstraps, 0);
     servers.is_management_silent = false;
     servers.on_bootstrap = usual;
@@ -183,10 +185,11 @@ const State kStates[] = {
          agent.start();
          servers.serve(30);
          servers.is_management_silent = servers.is_bootstrap_silent = true;
-         servers.serve(3 * kHour);
-         EXPECT_NE(0, servers.bootstraps);
-         servers.is_management_silent = servers.is_bootstrap_silent = false;
+         servers.serve_until(&Servers::bootstraps);
          servers.serve(600);
+         EXPECT_EQ("(none)", content("lwm2m/BRN/BST/object_list"));
+         servers.is_management_silent = servers.is_bootstrap_silent = false;
+         servers.serve_until(&Servers::registrations);
          EXPECT_EQ(204, servers.write_lifetime());
      }},
     {"ManagementServerAsInstance2",
@@ -240,7 +243,7 @@ TEST_P(Recovery, FindsAServerAfterARestart) {
         Agent agent;
         GetParam().leave(agent, servers);
         agent.restart();
-        servers.serve_until_registered(2 * kHour);
+        servers.serve_until(&Servers::registrations);
         EXPECT_EQ(1, servers.registrations) << servers.bootstraps << " bootstraps";
         EXPECT_EQ(GetParam().port, servers.registered_at);
     });
@@ -272,31 +275,36 @@ void restore(const Files& files) {
     for (const auto& [name, text] : files) put(name, text);
 }
 
-// A first bootstrap, a write, an outage in which another one fails, and a second bootstrap.
-TEST(Recovery, FindsAServerAfterACutAtAnyWrite) {
+// An agent that has ended keeps its socket, so a process has room for a few only.
+constexpr int kProcesses = 5;
+class Cuts : public testing::TestWithParam<int> {};
+INSTANTIATE_TEST_SUITE_P(EveryFifth, Cuts, testing::Range(0, kProcesses));
+
+// A first bootstrap, an outage in which another one fails, and a server's write.
+TEST_P(Cuts, LeaveAWayToAServer) {
     run([](Peer& peer) {
         Servers servers(peer);
         Agent agent;
         flash::watch_writes(note_files);
         agent.start();
         servers.serve(30);
-        EXPECT_EQ(204, servers.write_lifetime());
         servers.is_management_silent = servers.is_bootstrap_silent = true;
-        servers.serve(kHour);
+        servers.serve_until(&Servers::bootstraps);
+        servers.serve(600);
         servers.is_management_silent = servers.is_bootstrap_silent = false;
-        servers.serve(kHour / 2);
+        servers.serve_until(&Servers::registrations);
+        EXPECT_EQ(204, servers.write_lifetime());
         flash::watch_writes([](std::size_t) {});
-        EXPECT_GT(g_cuts.size(), 10u);
-
         agent.stop();
-        int cut = 0;
-        for (const Files& files : g_cuts) {
-            restore(files);
+
+        const int cuts = static_cast<int>(g_cuts.size());
+        EXPECT_GT(cuts, 20);
+        for (int cut = GetParam(); cut < cuts; cut += kProcesses) {
+            restore(g_cuts[cut]);
             agent.start();
-            servers.serve_until_registered(kHour);
-            EXPECT_NE(0, servers.registrations) << "after cut " << cut;
+            servers.serve_until(&Servers::registrations);
+            EXPECT_EQ(1, servers.registrations) << "after cut " << cut << " of " << cuts;
             agent.stop();
-            ++cut;
         }
     });
 }
