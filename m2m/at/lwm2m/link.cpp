@@ -67,9 +67,8 @@ bool Link::finish(int sent) {
         m2mb_os_ev_get(events_, kNoRecord | kAnswered, M2MB_OS_EV_GET_ANY_AND_CLEAR, &flags,
                        wait_ticks_) != M2MB_OS_SUCCESS;
     if (is_overdue) {
-        // With a new handle the late answer reaches neither its buffer nor the next command.
-        m2mb_lwm2m_deinit(handle_);
-        m2mb_lwm2m_init(&handle_, atlwm2mINDCallback, this);
+        // Or the late answer would reach its buffer, or the next command.
+        m2mb_lwm2m_give_up(handle_);
     }
     pending_ = {};
     m2mb_os_sem_put(turn_);

@@ -13,7 +13,7 @@ using namespace at_lwm2m;
 
 namespace {
 
-constexpr std::uint32_t kAnswerWaitTicks = 200000;
+constexpr std::uint32_t kAnswerWaitTicks = 3000;  // 30 s
 constexpr std::size_t kIndicationTextSize = 64;
 constexpr int kUnknownIndication = 255;
 

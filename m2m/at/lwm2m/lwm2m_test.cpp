@@ -53,7 +53,9 @@ TEST(Lwm2mCommands, SwitchTheAgent) {
 TEST(Lwm2mCommands, ReadAndWriteEachType) {
     with_agent([](testing_session::Agent&) {
         expect({{"W=0,9000,0,2,,\"a,\\22b\"", "OK"},
-                {"R=0,9000,0,2,", "#LWM2MR: \"a,\"b\"|OK"},
+                {"R=0,9000,0,2,", "#LWM2MR: 612C2262|OK"},
+                {"W=0,9000,0,2,,\"a,b\"", "OK"},
+                {"R=0,9000,0,2,", "#LWM2MR: \"a,b\"|OK"},
                 {"W=0,9000,0,3,0,-17", "OK"},
                 {"R=0,9000,0,3,0", "#LWM2MR: -17|OK"},
                 {"W=0,9000,0,4,,12", "4"},
@@ -161,7 +163,7 @@ TEST(Lwm2mCommands, ASilentAgentIsAnErrorAndItsLateAnswerNobodys) {
     with_agent([](testing_session::Agent& agent) {
         expect({{"W=0,9000,0,2,,late", "OK"}});
         agent.is_stuck = true;
-        EXPECT_EQ("3", ask("#LWM2MR=0,9000,0,2,", 2001000));
+        EXPECT_EQ("3", ask("#LWM2MR=0,9000,0,2,", 31000));
         agent.is_stuck = false;
         expect({{"R=0,9000,0,3,", "#LWM2MR: 0|OK"}});
         EXPECT_EQ(-1, atlwm2m_send_broadcast_ind(ATLWM2M_END, std::string(64, '0').c_str()));

@@ -69,19 +69,23 @@ Number read_as(Bytes value) {
     return number;
 }
 
-Outcome say_text(const Command& command, Bytes value, const char* quote) {
-    char line[at_task::kLineSize];
-    char* end = line + std::snprintf(line, sizeof line, "%s: %s", command.name, quote);
-    end = std::ranges::copy(value, end).out;
-    end = std::ranges::copy(std::string_view(quote), end).out;
-    return command.say_bytes({line, end});
-}
-
 Outcome say_hex(const Command& command, Bytes value) {
     char digits[2 * kLongestOpaqueRead + 1];
     if (value.size() > kLongestOpaqueRead) return kNotAllowed;
     at_bytes_to_hex(digits, value.data(), value.size());
     return command.say("%s: %s", command.name, digits);
+}
+
+// Any other would let a server end the text, or the line, and write results of its own.
+bool may_be_quoted(std::uint8_t byte) { return byte >= ' ' && byte != '"' && byte != 0x7F; }
+
+Outcome say_text(const Command& command, Bytes value, const char* quote) {
+    if (!std::ranges::all_of(value, may_be_quoted)) return say_hex(command, value);
+    char line[at_task::kLineSize];
+    char* end = line + std::snprintf(line, sizeof line, "%s: %s", command.name, quote);
+    end = std::ranges::copy(value, end).out;
+    end = std::ranges::copy(std::string_view(quote), end).out;
+    return command.say_bytes({line, end});
 }
 
 Outcome say_integer(const Command& command, Bytes value) {

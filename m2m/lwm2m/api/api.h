@@ -264,6 +264,8 @@ using M2MB_LWM2M_CALLBACK = void (*)(m2mb_lwm2m_handle* handle, std::uint32_t ev
 int m2mb_lwm2m_init(m2mb_lwm2m_handle** out, M2MB_LWM2M_CALLBACK callback, void* user_data);
 // What it has asked is still done, but nothing is written into its buffers and nobody is called.
 int m2mb_lwm2m_deinit(m2mb_lwm2m_handle* handle);
+// The same for what has been asked so far, and the handle goes on.
+int m2mb_lwm2m_give_up(m2mb_lwm2m_handle* handle);
 
 // Not in customer modules, whose handles stay with agent 0. The first chooses the agent for the
 // session and the host's values, the second (0 to 3) that for resources, servers and instances.

@@ -38,6 +38,8 @@ Handle* find(Asker asker) {
     return find_if([&](const Handle& one) { return one.asker == asker; });
 }
 
+Asker next_asker(bool for_module) { return Asker{++g.opened << 1 | (for_module ? kModuleBit : 0)}; }
+
 bool is_agents_task(Task task) {
     return peek_task_index(task) != kTaskRecords && getTaskLwm2mCurrentAction(task) != kNoAction;
 }
@@ -56,6 +58,16 @@ int m2mb_lwm2m_deinit(Handle* handle) {
     ListHead_Remove(handle);
     m2mb_os_free(handle);
     brant_lwm2m_forget_watcher(watcher);
+    return m2mb::kDone;
+}
+
+int m2mb_lwm2m_give_up(Handle* handle) {
+    if (find(handle) == nullptr) return m2mb::kInvalid;
+    const Asker before = handle->asker;
+    ListHead_Remove(handle);
+    handle->asker = next_asker(is_module(before));
+    ListHead_InsertAfter(handle, &g.handles);
+    brant_lwm2m_replace_watcher(watcher_of(before), watcher_of(handle->asker));
     return m2mb::kDone;
 }
 
@@ -119,7 +131,7 @@ int open_for_module(Handle** out, M2MB_LWM2M_CALLBACK callback, void* user_data,
                     "m2mb_lwm2m_init", __LINE__);
         return m2mb::kFailed;
     }
-    handle->asker = Asker{++g.opened << 1 | (may_write != nullptr ? kModuleBit : 0)};
+    handle->asker = next_asker(may_write != nullptr);
     handle->callback = callback;
     handle->user_data = user_data;
     handle->may_write = may_write;

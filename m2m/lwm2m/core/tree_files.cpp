@@ -280,13 +280,16 @@ void complete_bootstrap_tree(const char* directory) {
 
 bool make_current_tree(Lwm2mCoreContext* context) {
     const auto put = [=](const std::string& tree) {
-        if (context->has_unsaved_accounts && !put_accounts(context, tree)) return false;
-        context->has_unsaved_accounts = false;
-        return true;
+        return !context->has_unsaved_accounts || put_accounts(context, tree);
     };
     const auto copy = [&](const char* directory) { return copy_to_current_tree(directory, put); };
-    return make_tree(context, kCurrentTree, copy) &&
-           put(path_in(context->working_dir, kCurrentTree));
+    const bool is_there = has_tree(context->working_dir, kCurrentTree);
+    if (!make_tree(context, kCurrentTree, copy) ||
+        (is_there && !put(path_in(context->working_dir, kCurrentTree)))) {
+        return false;
+    }
+    context->has_unsaved_accounts = false;
+    return true;
 }
 
 }  // namespace lwm2m

@@ -1,5 +1,7 @@
 #include "m2m/lwm2m/credentials/key_store.h"
 
+#include <array>
+
 #include "core/securemsm/listeners/testing.h"
 #include "core/storage/efs/testing.h"
 #include "dataservices/netservice/port/port.h"
@@ -17,7 +19,7 @@ TEST(KeyStore, KeepsTheKeysThatAreStillNamed) {
         net::create_locks();
         ASSERT_EQ(0, ssl_store_init());
         register_key_store();
-        const std::uint8_t kKey[] = {0, 1, 0xFF};
+        constexpr std::array<std::uint8_t, 3> kKey{0, 1, 0xFF};
         const std::string first = keys().store("lwm2m_ATT_", kKey);
         const std::string second = keys().store("lwm2m_ATT_", kKey);
         const std::string others = keys().store("lwm2m_BRN_", kKey);

@@ -241,7 +241,8 @@ TEST(Monitor, TellsTheOwnAgentOfListedObjects) {
         EXPECT_EQ(written, *static_cast<ResourcePath*>(record));
         m2mb_os_free(record);
 
-        EXPECT_EQ(0, watch(listed, kHost, kMonitorOff));
+        brant_lwm2m_replace_watcher(kHost, {4, false});
+        EXPECT_EQ(0, watch(listed, {4, false}, kMonitorOff));
         EXPECT_EQ(-1, watch(listed, kHost, kMonitorOff));
         EXPECT_EQ(-3, brant_lwm2m_monitor_notify(&written));
         brant_lwm2m_primitive_queue_deinit(kAgentBrn);

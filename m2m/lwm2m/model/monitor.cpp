@@ -101,6 +101,12 @@ void brant_lwm2m_forget_watcher(const Watcher& watcher) {
     }
 }
 
+void brant_lwm2m_replace_watcher(const Watcher& from, const Watcher& to) {
+    for (Monitored& entry : entries<Monitored>(g.entries)) {
+        if (entry.watcher == from) entry.watcher = to;
+    }
+}
+
 // Readers take no lock, here and below: they make no kernel call while they walk the list.
 int brant_lwm2m_list_monitored(ResourcePath* items, int capacity, bool of_modules) {
     if (!g.was_used) {

@@ -27,6 +27,7 @@ struct Watcher {
 int brant_lwm2m_set_monitor_status(const lwm2m::ResourcePath* path, int action, int maximum,
                                    const lwm2m::Watcher& watcher);
 void brant_lwm2m_forget_watcher(const lwm2m::Watcher& watcher);
+void brant_lwm2m_replace_watcher(const lwm2m::Watcher& from, const lwm2m::Watcher& to);
 // Puts the objects that modules, or the others, watch into consecutive items, each once, and
 // answers how many. -1 also when nothing was ever monitored.
 int brant_lwm2m_list_monitored(lwm2m::ResourcePath* items, int capacity, bool of_modules);
