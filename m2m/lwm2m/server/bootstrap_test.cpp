@@ -55,6 +55,24 @@ TEST(AgentBootstrap, OnlyTheBootstrapServerFinishesAndOnlyWhatIsPending) {
     });
 }
 
+TEST(AgentBootstrap, WhoWasAskedIsHeardWithoutAnAnswerAndWithANewAddress) {
+    run([] {
+        using testing_lwm2m::tlv_resource;
+        put_bootstrap_account();
+        Network network;
+        Agent agent;
+        network.await(agent);  // its answer is lost
+        agent.port = kBootstrapPort;
+        const std::string moved = tlv_resource(0, "coap://10.0.2.2:5701") + tlv_resource(1, 1);
+        EXPECT_EQ("204", agent.write("/0/0", moved, kTlv));
+        const std::string account = tlv_resource(0, "coap://10.0.2.2:5683") + tlv_resource(10, 101);
+        EXPECT_EQ("204", agent.write("/0/1", account, kTlv));
+        EXPECT_EQ("204", agent.post("/bs"));
+        EXPECT_EQ(kBootstrapped, agent.core()->status);
+        EXPECT_EQ("401", agent.post("/bs")) << "from now on the new address counts";
+    });
+}
+
 TEST(AgentBootstrap, WithoutFilesTheFactoryRecordMakesTheNextAccountAndItsServer) {
     run([] {
         testing_lwm2m::put_settings(kAgentAtt);
