@@ -214,20 +214,6 @@ bool is_limited(const netmgr_link_info& link, Family family) {
            !link.calls[family].is_settled();
 }
 
-// It may pass a little early or late: what counts is `due`.
-void set_limit_timer() {
-    const kernel::Ticks now = kernel::tick_get();
-    std::int32_t first = INT32_MAX;
-    for (const netmgr_link_info* link : links()) {
-        for (const Family family : kFamilies) {
-            if (!is_limited(*link, family)) continue;
-            first = std::min(first, static_cast<std::int32_t>(link->calls[family].due - now));
-        }
-    }
-    if (first == INT32_MAX) return;
-    timer_try_set_64(&limit_timer, std::max(first, 0) / kTicksPerSecond + 1, 0, units::kSeconds);
-}
-
 void end_overdue_calls(ds_cmd*, void*) {
     Locked locked;
     const kernel::Ticks now = kernel::tick_get();
@@ -240,7 +226,7 @@ void end_overdue_calls(ds_cmd*, void*) {
             if (end_call(*link, family)) link->calls[family].due = 0;
         }
     }
-    set_limit_timer();
+    watch_limits();
 }
 
 void on_limit(std::uint32_t) {
@@ -353,9 +339,26 @@ bool post(Command command) {
     return true;
 }
 
+// The timer may come a little early or late: what counts is `due`.
+void watch_limits() {
+    const kernel::Ticks now = kernel::tick_get();
+    std::int32_t first = INT32_MAX;
+    for (const netmgr_link_info* link : links()) {
+        for (const Family family : kFamilies) {
+            if (!is_limited(*link, family)) continue;
+            first = std::min(first, static_cast<std::int32_t>(link->calls[family].due - now));
+        }
+    }
+    if (first == INT32_MAX) {
+        timer_clr_64(&limit_timer, units::kSeconds);
+        return;
+    }
+    timer_try_set_64(&limit_timer, std::max(first, 0) / kTicksPerSecond + 1, 0, units::kSeconds);
+}
+
 void limit(Call& call, std::uint32_t seconds) {
     call.due = std::max<kernel::Ticks>(kernel::tick_get() + seconds * kTicksPerSecond, 1);
-    set_limit_timer();
+    watch_limits();
 }
 
 std::optional<Family> family_of(const netmgr_link_info& link, pcx_client_handle client) {

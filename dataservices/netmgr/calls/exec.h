@@ -88,6 +88,7 @@ bool make_room_for_downlink(netmgr_cmd& command, std::uint32_t length);
 
 // A call that has not settled by then is ended without the modem's word.
 void limit(Call& call, std::uint32_t seconds);
+void watch_limits();  // after a call has settled
 
 // The family that this client of WDS or NIPD serves, while it is called.
 std::optional<Family> family_of(const netmgr_link_info& link, pcx_client_handle client);

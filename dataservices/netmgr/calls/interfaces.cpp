@@ -110,6 +110,7 @@ void netmgr::share_call(netmgr_link_info& link, const netmgr_link_info& source, 
     take_settings_of(link, source, family);
     Call& call = link.calls[family];
     if (call.state != Call::kGoingDown) call.state = Call::kUp;
+    watch_limits();
     queue_event(*link.owner, reconfigured                ? DSS_EVT_NET_RECONFIGURED
                              : link.is_up(other(family)) ? DSS_EVT_NET_NEWADDR
                                                          : DSS_EVT_NET_IS_CONN);

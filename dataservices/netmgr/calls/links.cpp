@@ -170,6 +170,7 @@ void forget_call(netmgr_link_info& link, Family family) {
     call = {};
     call.result = result;
     link.call_mode &= ~(1 << family);
+    watch_limits();
     if (link.call_mode != 0) return;
 
     MSG(kMsgHigh, "Releasing the link[%d], link_info[%p], as there are no calls associated",
