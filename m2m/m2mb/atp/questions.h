@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-// The +CMEE setting, 0 to 2. -1: no answer.
+// The +CMEE setting, 0 to 2; while the modem does not answer, the last one. -1: it has never told.
 std::int32_t m2mb_extatp_get_CMEE();
 
 namespace atp {
