@@ -195,6 +195,24 @@ TEST(HostCommands, AnswerInTheShapeOfTheRequest) {
     });
 }
 
+// Both count their messages from 1.
+TEST(HostCommands, AnObservationOutlivesAnotherServersRequest) {
+    run_host([](Host& host, Manager& one) {
+        Manager two;
+        provision({.config = "STARTUP_MODE=1;ACK_TIMEOUT=3000;",
+                   .uri = one.uri(),
+                   .lifetime = 86400,
+                   .documents = second_server(two.uri())});
+        begin(host, one);
+        while (!two.next(5).empty()) continue;
+        const std::string observation = host.gets(one, "observe /3303/0/1").first;
+        EXPECT_NE(host.gets(two, "get /3303/0/2").first, observation);
+        host.does({"SETMSGDATA=" + observation + R"(,"/3303/0/1",6,5)",
+                   "SENDMSG=" + observation + ",69"});
+        EXPECT_EQ(acknowledged(one), "2.05 #0 5");
+    });
+}
+
 TEST(HostCommands, AHundredAnswersLeaveTheHeapAsItWas) {
     run_host([](Host& host, Manager& server) {
         begin(host, server);
