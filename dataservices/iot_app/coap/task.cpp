@@ -44,9 +44,12 @@ void clear_resumed(Session& session) {
               session.id);
 }
 
+// Also from below DTLS, whose sockets refuse the plain calls.
 int receive(const Connection& connection, int flags) {
-    return dxi_recvfrom(connection.socket, datagram, sizeof datagram, flags | sock::kDoNotWait,
-                        nullptr, nullptr);
+    const sock::Hold socket(net_sock_of(connection.socket));
+    return socket.get() == nullptr ? -1
+                                   : net_sock_recv(socket.get(), datagram, sizeof datagram,
+                                                   flags | sock::kDoNotWait, nullptr, nullptr);
 }
 
 // A peer that has ended DTLS leaves the socket readable for good.
