@@ -46,9 +46,9 @@ int SSL_set_sni(Connection& con, const char* name, std::uint16_t length) {
     const heap::Ptr<char> copy(static_cast<char*>(heap::calloc(1, length + 1)));
     if (copy == nullptr) return kNoMemory;
     std::memcpy(copy.get(), name, ::strnlen(name, length));
-    if (is_address_literal(copy.get())) {
-        MSG_TEXT(kMsgError, "SNI name should not be IPv4/v6 literal %s\n", copy.get());
-        return kBadArgument;
+    if (is_address_literal(copy.get())) {  // it is left out
+        MSG_TEXT(kMsgHigh, "SNI name should not be IPv4/v6 literal %s\n", copy.get());
+        return kOk;
     }
     return con.kit->set_server_name(copy.get()) ? kOk : kFailed;
 }

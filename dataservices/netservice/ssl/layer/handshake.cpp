@@ -109,7 +109,7 @@ int await_with_retransmissions(Connection& con, net_sock* so) {
     }
 }
 
-int SSL_handshake_step(Connection& con) {
+int SSL_handshake_step(Connection& con, std::uint32_t patience_ms) {
     if (con.handshake_result) return *con.handshake_result;
     if (con.has_failed) return con.last_result;
     const sock::Hold hold(con.socket());
@@ -119,7 +119,7 @@ int SSL_handshake_step(Connection& con) {
         if (const int result = begin(con, so); result != kInProgress) return result;
     }
     if (con.is_dtls()) return await_with_retransmissions(con, so);
-    return await(con, so, Connection::kHandshakeEnded, in_ms(con.handshake_timeout_ms));
+    return await(con, so, Connection::kHandshakeEnded, in_ms(patience_ms));
 }
 
 void end_waiting_calls(Connection& con, net_sock* so) {
@@ -173,13 +173,21 @@ int SSL_connect(ssl_con_hndl handle) {
     const Shared<Connection> con = find_connection(handle);
     if (!con) return kBadArgument;
     MSG(kMsgHigh, "SSL_connect, session lifetime=%d", con->session_lifetime_s);
-    return SSL_handshake_step(*con);
+    return SSL_handshake_step(*con, con->handshake_timeout_ms);
+}
+
+int SSL_connect_step(ssl_con_hndl handle) {
+    const net::Locked locked;
+    const Shared<Connection> con = find_connection(handle);
+    if (!con || con->is_dtls()) return kBadArgument;
+    const int result = SSL_handshake_step(*con, 0);
+    return result == kTimedOut ? kInProgress : result;
 }
 
 int SSL_accept(ssl_con_hndl handle) {
     const net::Locked locked;
     const Shared<Connection> con = find_connection(handle);
-    return con ? SSL_handshake_step(*con) : kBadArgument;
+    return con ? SSL_handshake_step(*con, con->handshake_timeout_ms) : kBadArgument;
 }
 
 int SSL_shutdown(ssl_con_hndl handle) {

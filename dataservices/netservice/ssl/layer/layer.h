@@ -29,6 +29,8 @@ int SSL_set_extended_option(ssl_con_hndl connection, std::uint8_t option, const 
 int SSL_expect_host(ssl_con_hndl connection, const char* host);
 int SSL_fd_set(ssl_con_hndl connection, int s);
 int SSL_connect(ssl_con_hndl connection);
+// The same for TLS without the wait: `kInProgress` until the handshake has ended.
+int SSL_connect_step(ssl_con_hndl connection);
 int SSL_accept(ssl_con_hndl connection);
 int SSL_read(ssl_con_hndl connection, void* buffer, int length);
 int SSL_write(ssl_con_hndl connection, const void* data, std::uint32_t length);

@@ -109,8 +109,8 @@ TEST(SslSettings, AreCheckedByRoleAndProtocol) {
             {client, kTls, {0, {}, {}, 1000, 1, 0, nullptr}, 0},
             {server, kTls, with(&ssl_config::max_fragment, 1000), 0},
             {client, kTls, name("srv.example"), 0},
-            {client, kTls, name("10.0.0.1"), -2},
-            {client, kTls, name("::1"), -2},
+            {client, kTls, name("10.0.0.1"), 0},
+            {client, kTls, name("::1"), 0},
             {client, kTls, name(too_long.c_str()), -1},
             {server, kTls, name("srv.example"), -2},
         };
@@ -178,11 +178,17 @@ TEST(SslHandshake, EndsWhenTheSocketOrTheConnectionDoes) {
     });
 }
 
+// Past the TLS layer.
+void inject(const Connection& from, const std::string& bytes) {
+    const net::Locked locked;
+    net_sock_send(net_sock_of(from.socket), bytes.data(), bytes.size(), 0, nullptr, 0);
+}
+
 TEST(SslHandshake, WhatCameBeforeItIsNeverRead) {
     run([] {
         const Object client(kClient), server(kServer);
         const Link link(client, server);
-        link.server.socket.send("injected");
+        inject(link.server, "injected");
         testing_net::settle();
         char text[8];
         EXPECT_EQ(SSL_read(link.client, text, sizeof text), -20003);
@@ -294,13 +300,13 @@ TEST(SslSessions, ResumeWithinTheirLifetimeAndTheirSuites) {
 TEST(SslSessions, EndWithAFatalAlertOrAnOldCloseNotify) {
     run([] {
         Sessions sessions;
-        sessions.resumes(
-            [](Link&) {},
-            [](Link& link) {
-                link.server.socket.send(std::string("\x17\3\3\0\x20", 5) + std::string(32, 'x'));
-                EXPECT_EQ(link.client.read(), "error 5");
-                EXPECT_FALSE(SSL_got_close_notify(link.client));
-            });
+        sessions.resumes([](Link&) {},
+                         [](Link& link) {
+                             inject(link.server,
+                                    std::string("\x17\3\3\0\x20", 5) + std::string(32, 'x'));
+                             EXPECT_EQ(link.client.read(), "error 5");
+                             EXPECT_FALSE(SSL_got_close_notify(link.client));
+                         });
         EXPECT_FALSE(exists(kSessionOfKeys));
         for (const auto& [version, stays] : {std::pair{kTls10, false}, {kTls11, true}}) {
             sessions.resumes([v = version](Link& link) {

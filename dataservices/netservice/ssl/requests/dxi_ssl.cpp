@@ -53,6 +53,7 @@ int dxi_Net_SSL_Set_Extended_Option(ssl_con_hndl connection, std::uint8_t option
 int dxi_Net_SSL_Fd_Set(ssl_con_hndl connection, int s) { return SSL_fd_set(connection, s); }
 
 int dxi_Net_SSL_Connect(ssl_con_hndl connection) { return SSL_connect(connection); }
+int dxi_Net_SSL_Connect_Step(ssl_con_hndl connection) { return SSL_connect_step(connection); }
 
 int dxi_Net_SSL_Accept(ssl_con_hndl connection) { return SSL_accept(connection); }
 

@@ -72,6 +72,8 @@ int dxi_Net_SSL_Fd_Set(ssl_con_hndl connection,
 
 // They wait for the end of the handshake, on a non-blocking socket too. Success is `kAccepted`.
 int dxi_Net_SSL_Connect(ssl_con_hndl connection);
+// For tasks that serve others, too: the same for TLS without the wait. `kInProgress` until then.
+int dxi_Net_SSL_Connect_Step(ssl_con_hndl connection);
 int dxi_Net_SSL_Accept(ssl_con_hndl connection);
 
 // As `dxi_recv`: the plaintext lies in the socket's buffer, where select sees it. After an alert
