@@ -12,6 +12,7 @@ namespace {
 
 constexpr std::uint16_t kPlainPort = 1883, kSecurePort = 8883;
 constexpr int kHighestConnackCode = 5;
+constexpr std::uint32_t kLookAgainMs = 100;
 
 constexpr const char* kStateNames[] = {
     "DORMANT",         "TCP_CONNECTING",  "TCP_CONNECTED",  "SSL_CONNECTING",
@@ -114,16 +115,24 @@ Code prepare_tls(Connection& conn) {
     return dxi_Net_SSL_Configure(conn.stream.tls, &config.tls.get()) == ssl::kOk ? kOk : kTlsFailed;
 }
 
-bool mqtt_start_ssl_connection(Connection& conn) {
-    conn.state = kSslConnecting;
-    int result = dxi_Net_SSL_Fd_Set(conn.stream.tls, conn.stream.socket);
-    if (result == ssl::kOk) result = dxi_Net_SSL_Connect(conn.stream.tls);
+// In the background it takes several rounds, and answers `kInProgress` before the last one.
+int mqtt_start_ssl_connection(Connection& conn) {
+    int result = ssl::kOk;
+    if (conn.state != kSslConnecting) {
+        conn.state = kSslConnecting;
+        result = dxi_Net_SSL_Fd_Set(conn.stream.tls, conn.stream.socket);
+    }
+    if (result == ssl::kOk) {
+        result = conn.is_with_caller ? dxi_Net_SSL_Connect(conn.stream.tls)
+                                     : dxi_Net_SSL_Connect_Step(conn.stream.tls);
+    }
     if (result == ssl::kAccepted) {
         conn.state = kSslConnected;
-    } else if (result > ssl::kBadValidity || result < ssl::kNotTrusted) {
+    } else if (result != ssl::kInProgress &&
+               (result > ssl::kBadValidity || result < ssl::kNotTrusted)) {
         MQTT_LOG(kMsgError, "%s: SSL Connection Failed \n");
     }
-    return result == ssl::kAccepted;
+    return result;
 }
 
 // ---- CONNECT and its answer
@@ -150,9 +159,9 @@ Code mqtt_tx_connect(Connection& conn) {
 }
 
 Code greet_broker(Connection& conn) {
-    conn.state = kTcpConnected;
-    if (conn.stream.tls != 0 && !mqtt_start_ssl_connection(conn)) return kTlsFailed;
-    return mqtt_tx_connect(conn);
+    const int result = conn.stream.tls != 0 ? mqtt_start_ssl_connection(conn) : ssl::kAccepted;
+    if (result == ssl::kInProgress) return kOk;
+    return result == ssl::kAccepted ? mqtt_tx_connect(conn) : kTlsFailed;
 }
 
 Code await_connack(Connection& conn) {
@@ -182,7 +191,6 @@ void carry_over(Queue& from, Queue& to) {
         if (record.kind <= Transmission::kAwaitsPubrec)
             record.packet.bytes()[0] |= mqttpacket::kDupBit;
         if (record.kind == Transmission::kAwaitsPubrel) record.sent = record.packet.size();
-        record.queued_at = net::long_ticks();
         if (!to.append(std::move(record))) break;
     }
     from.clear();
@@ -237,10 +245,27 @@ Code start(Connection& conn, Config&& config, std::optional<Subscriptions>&& per
         MQTT_LOG(kMsgError, "%s: dxi_connect() failed for conn %p\n", &conn);
         return kConnectFailed;
     }
-    conn.state = kTcpConnecting;
+    conn.state = conn.config.non_blocking ? kTcpConnecting : kTcpConnected;
     if (conn.config.non_blocking) return kOk;
     if (const Code failed = greet_broker(conn)) return failed;
     return await_connack(conn);
+}
+
+// Another client's connect is under way. False: it has failed, or the caller is to end.
+bool await_other_connect(Connection& conn) {
+    while (conn.state < kMqttConnected) {
+        const Unlocked unlocked(conn.mutex);
+        if (!client::pause_ms(kLookAgainMs)) return false;
+    }
+    return conn.state == kMqttConnected;
+}
+
+void note_failed_connect(Connection& conn, int error) {
+    conn.state = kDying;
+    counted(kConnectFailed);
+    MQTT_LOG(kMsgError, "%s: conn %p TCP_CONNECTING -> DYING\n", &conn);
+    MQTT_LOG(kMsgError, "%s: errno for failed connect: %d for conn %p\n", error, &conn);
+    tell(conn, kTcpFailed);
 }
 
 }  // namespace
@@ -309,11 +334,16 @@ Code mqtt_connect(Config&& config, std::optional<Subscriptions>&& persisted, Hol
         return counted(kWrongState);
     }
     ++conn->users;
-    place = conn;
     if (conn->state != kDormant && conn->state != kDying) {
+        if (!config.non_blocking && !await_other_connect(*conn)) {
+            if (--conn->users == 0) destroy(*conn);
+            return counted(kNoConnack);
+        }
         is_shared = conn->state == kMqttConnected;
+        place = conn;
         return kOk;
     }
+    place = conn;
     conn->is_with_caller = true;
     const Code code = start(*conn, std::move(config), std::move(persisted));
     conn->is_with_caller = false;
@@ -334,7 +364,7 @@ Code mqtt_disconnect(Connection& conn) {
     if (conn.is_alive() && send(conn, mqttpacket::kDisconnect, Transmission::kSendAndFree) == kOk &&
         conn.queue.find_if([](const Transmission& one) { return !one.is_sent(); }) != nullptr) {
         conn.state = kMqttTerminating;
-        conn.terminating_since = net::long_ticks();
+        conn.last_write = net::long_ticks();
     } else {
         destroy(conn);
     }
@@ -342,17 +372,14 @@ Code mqtt_disconnect(Connection& conn) {
 }
 
 void mqtt_conn_establish(Connection& conn) {
-    const int error = conn.stream.connect(conn.config.remote, conn.config.remote_scope);
-    if (error == sock::kInProgress) return;
-    if (error == 0) {
-        if (counted(greet_broker(conn)) != kOk) set_dying(conn);
-        return;
+    if (conn.state == kTcpConnecting) {
+        const int error = conn.stream.connect(conn.config.remote, conn.config.remote_scope);
+        if (error == sock::kInProgress) return;
+        if (error != 0) return note_failed_connect(conn, error);
+        conn.state = kTcpConnected;
+        conn.last_write = net::long_ticks();
     }
-    conn.state = kDying;
-    counted(kConnectFailed);
-    MQTT_LOG(kMsgError, "%s: conn %p TCP_CONNECTING -> DYING\n", &conn);
-    MQTT_LOG(kMsgError, "%s: errno for failed connect: %d for conn %p\n", error, &conn);
-    tell(conn, kTcpFailed);
+    if (counted(greet_broker(conn)) != kOk) set_dying(conn);
 }
 
 Code mqtt_process_rxmsg_connack(Connection& conn, mqttpacket::In packet) {

@@ -139,7 +139,7 @@ struct Transmission {
     Buffer packet;
     std::uint32_t sent = 0;
     std::uint16_t retransmissions = 0;
-    std::uint64_t queued_at = 0;  // by the stack's clock, as all times here
+    std::uint64_t sent_at = 0;  // the whole of it; by the stack's clock, as all times here
 };
 
 // The oldest first.
@@ -158,7 +158,10 @@ class Queue {
     }
     Transmission* find(Transmission::Kind kind, std::uint16_t id) const;
 
-    [[nodiscard]] bool append(Transmission&& record);  // false: no memory, or too much waits
+    // False: no memory, or too much waits. Publishes leave room for what the broker must hear all
+    // the same.
+    [[nodiscard]] bool append(Transmission&& record);
+    bool is_stuffed() const;  // also answers must wait until some of it has been sent
     void erase(Transmission* record);
     void clear();
 
@@ -203,8 +206,7 @@ struct Connection {
     Subscriptions subscriptions;
     std::optional<Subscriptions> persisted;  // until the CONNACK
     unsigned unanswered_pings = 0;
-    std::uint64_t last_write = 0;
-    std::uint64_t terminating_since = 0;
+    std::uint64_t last_write = 0;  // or the beginning of a wait for the broker
 };
 
 class Hold {
@@ -288,7 +290,9 @@ void mqtt_process_conn_tx(mqtt::Connection& conn);
 void mqtt_deliver_publish(mqtt::Connection& conn, const mqttpacket::Publish& message,
                           std::string_view packet);
 bool mqtt_topic_match(std::string_view filter, std::string_view topic);
-void mqtt_persist_save(const mqtt::Connection& conn);
+// False: there is no room in the file.
+bool mqtt_persist_save(const mqtt::Connection& conn);
+bool mqtt_persist_reserve(const mqtt::Connection& conn);  // the next one will succeed
 
 // ---- For the service, without a lock
 
@@ -305,7 +309,7 @@ mqtt::Code mqtt_subscribe2(mqtt::Connection& conn, std::span<const std::string_v
                            std::uint32_t subscriber);
 mqtt::Code mqtt_unsubscribe2(mqtt::Connection& conn, std::span<const std::string_view> filters,
                              std::uint32_t subscriber);
-// Nothing when the file has no record for that id. Groups that are damaged are left out.
-std::optional<mqtt::Subscriptions> mqtt_persist_load(std::string_view client_id,
+// Nothing when the file has no record for its id. Groups that are damaged are left out.
+std::optional<mqtt::Subscriptions> mqtt_persist_load(const mqtt::Config& config,
                                                      mqtt::MessageCallback callback);
 void mqtt_engine_run();

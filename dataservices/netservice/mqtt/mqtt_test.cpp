@@ -212,12 +212,13 @@ TEST(Mqtt, RepeatsAPublishThreeTimesAndAgainAfterALoss) {
 
         ASSERT_EQ(dxi_Net_MQTT_Publish(client, "t", "y", 1, 2, 1), 0);
         EXPECT_EQ(client.sent(), "\x35\6\0\1t\0\2y"s);
-        EXPECT_EQ(client.after("\x50\2\0\2"s) + heard(), "reason 3;");
+        client.broker.reset();
+        EXPECT_EQ(heard() + heard(), "reason 3;");
 
         ASSERT_EQ(client.connect(config_of("id", false), kResumed), 0);
         EXPECT_EQ(heard(), "reason 0;");
         EXPECT_EQ(client.sent(), "\x3A\6\0\1t\0\1x\x3D\6\0\1t\0\2y"s);
-        EXPECT_EQ(client.after("\x40\2\0\1\x40\2\0\1\x50\2\0\2"s), "ack 4;ack 5;");
+        EXPECT_EQ(client.after("\x50\2\0\2\x40\2\0\1\x40\2\0\1"s), "ack 5;ack 4;");
         EXPECT_EQ(client.sent(), "\x62\2\0\2"s);
         EXPECT_EQ(client.after("\x70\2\0\2"s), "ack 7;");
         EXPECT_EQ(dxi_Net_MQTT_Disconnect(client), 0);
@@ -235,10 +236,9 @@ TEST(Mqtt, KeepsPacketsWholeForASlowBrokerAndBoundsWhatWaits) {
             expected += "\x30\x80\x80\1\0\1t"s + payload;
         }
         EXPECT_LT(expected.size(), 400'000u);
-        std::string got;
-        while (got.size() < expected.size() - 40'000) got += client.broker->receive();
+        EXPECT_EQ(client.after("\x32\5\0\1t\0\7"s) + heard(), "") << "a message is no loss";
         EXPECT_EQ(dxi_Net_MQTT_Disconnect(client), 0);
-        EXPECT_TRUE(got + client.broker->receive_all() == expected + "\xE0\0"s);
+        EXPECT_TRUE(client.broker->receive_all() == expected + "\x40\2\0\7\xE0\0"s);
     });
 }
 
@@ -335,8 +335,8 @@ TEST(Mqtt, KeepsTheSubscriptionsOfEachIdInAFile) {
         std::string file(2 * 20136, 0);
         ASSERT_EQ(efs_get(kFile, file.data(), file.size()), std::ssize(file));
         EXPECT_EQ(file.substr(0, 188),
-                  "dev1" + std::string(124, 0) + "\1\0\0\0\0\0\0\0\0\0\0\0\0\0\0\x34\0\0\0\1\0\0"s +
-                      packet_id +
+                  "dev1" + std::string(124, 0) +
+                      "\1\0\0\0\xCB\x33\1\0\0\0\0\0\0\0\0\x34\0\0\0\1\0\0"s + packet_id +
                       "\0\0\0\4dev1\0\0\0\0\0\0\0\2\0\0\0\1\0\0\0\1\0\0\0\0\0\0\0\0\0\0\0\3"s);
         EXPECT_EQ(reconnect("dev1", kResumed), "+dev11;reason 0;");
         EXPECT_EQ(reconnect("dev10", kAccepted), "-dev101;reason 0;");
@@ -350,6 +350,101 @@ TEST(Mqtt, KeepsTheSubscriptionsOfEachIdInAFile) {
             EXPECT_TRUE(reconnect("dev1", kResumed).ends_with("reason 0;"));
         }
         EXPECT_EQ(reconnect("dev10", kResumed), "reason 0;");
+    });
+}
+
+// Old files do not tell the broker.
+TEST(Mqtt, KeepsTheSubscriptionsOfABrokerFromAnother) {
+    run([](const Socket& listener) {
+        const Socket other = testing_inet::listening(1885);
+        {
+            Client client(listener);
+            client.connect_quietly(config_of("imei", false));
+            EXPECT_EQ(client.subscribe("t", 0, 0), "+t0;");
+        }
+        for (int i = 0; i < 3; ++i) {
+            Client client(other);
+            ASSERT_EQ(client.connect(config_of("imei", i != 1, 1885)), 0);
+            EXPECT_EQ(heard(), i == 1 ? "-t0;reason 0;" : "reason 0;") << "it may have moved";
+            if (i == 1) client.subscribe("u", 0, 0);
+        }
+        Client client(listener);
+        EXPECT_EQ(client.connect(config_of("imei", false), kResumed), 0);
+        EXPECT_EQ(heard(), "+t0;reason 0;");
+        efs_stat_buf status{};
+        ASSERT_EQ(efs_stat(kFile, &status), 0);
+        EXPECT_EQ(status.size, 2 * 20136u);
+
+        client.connect_quietly(config_of("new", false, 1883));
+        client.subscribe("v", 0, 0);
+        ASSERT_EQ(efs_stat(kFile, &status), 0);
+        EXPECT_EQ(status.size, 2 * 20136u) << "the other broker's has no subscriptions any more";
+    });
+}
+
+// A broker at the end of a slow link, which answers each packet as soon as it has it whole.
+TEST(Mqtt, DoesNotRepeatAPublishThatTakesLongToLeave) {
+    run([](const Socket& listener) {
+        Client client(listener);
+        client.connect_quietly();
+        const std::string large = testing_inet::pattern(100'000);
+        std::uint16_t one = 0, two = 0;
+        dxi_Net_MQTT_Publish_Get_Msg_Id(client, "t", large.data(), large.size(), 1, 0, &one);
+        ASSERT_EQ(dxi_Net_MQTT_Publish_Get_Msg_Id(client, "t", "x", 1, 2, 0, &two), 0);
+        const auto read_slowly = [&](std::size_t size) {
+            std::string got;
+            while (got.size() < size) {
+                got += client.broker->receive(0, std::min<std::size_t>(2400, size - got.size()));
+                sleep_ms(200);
+            }
+            return got;
+        };
+        const auto answer = [&](char type, std::uint16_t id) {
+            client.broker->send(std::string{type, 2, char(id >> 8), char(id)});
+        };
+        EXPECT_EQ(read_slowly(4 + 3 + 2 + large.size()).at(0), '\x32');
+        answer('\x40', one);
+        EXPECT_EQ(read_slowly(8).at(0), '\x34') << "the second message";
+        answer('\x50', two);
+        EXPECT_EQ(heard(), "ack 4;ack 5;");
+        EXPECT_EQ(client.broker->receive(0, 4).at(0), '\x62') << "a PUBREL, not the first again";
+    });
+}
+
+// One that takes TCP and says nothing: what a background connect, and others, hear of it.
+TEST(Mqtt, ASilentBrokerHoldsUpNobodyElse) {
+    testing_ssl::run([] {
+        start_task();
+        const Socket listener = testing_inet::listening(1883);
+        const Socket plain = testing_inet::listening(1884), secure = testing_inet::listening(8883);
+        Client sound(listener), first(plain), second(plain), other(secure);
+        mqtt_config config = config_of("sound");
+        config.keep_alive_s = 20;
+        sound.connect_quietly(config);
+        sound.subscribe("t", 0, 0);
+
+        config = config_of("id", true, 1884);
+        config.non_blocking = 1;
+        ASSERT_EQ(dxi_Net_MQTT_Connect(first, &config), 0);
+        config.non_blocking = 0;
+        EXPECT_EQ(dxi_Net_MQTT_Connect(second, &config), -20048) << "it joins the first's";
+        EXPECT_EQ(heard(), "reason 3;");
+
+        config = config_of("id", true, 8883);
+        config.non_blocking = 1;
+        const double start = testing_inet::now_s();
+        ASSERT_EQ(dxi_Net_MQTT_Connect(other, &config), 0);
+        sleep_ms(2000);
+        EXPECT_EQ(sound.after("\x30\3\0\1t"s) + heard(), "t=;");
+        EXPECT_EQ(sound.broker->receive(), "\xC0\0"s);
+        EXPECT_LT(testing_inet::now_s() - start, 20);
+        sleep_ms(45'000);
+        EXPECT_EQ(heard(), "reason 3;");
+        ASSERT_EQ(dxi_Net_MQTT_Connect(other, &config), 0);
+        sleep_ms(2000);
+        const double asked = testing_inet::now_s();
+        EXPECT_EQ(dxi_Net_MQTT_Disconnect(other), 0);
+        EXPECT_LT(testing_inet::now_s() - asked, 1);
     });
 }
 
@@ -447,8 +542,26 @@ TEST(MqttRequests, AModuleThatKeepsACallbackHoldsUpNobodyElse) {
         ASSERT_EQ(guest.ask(66292, client, guest.put("t"), 0), 0);
         broker->send("\x90\3" + broker->receive().substr(2, 2) + '\0');
 
-        guest.on_call = [] { sleep_ms(30'000); };
         const std::string message = "\x30\3\0\1t"s;
+        {
+            Client quick(listener);
+            mqtt_config pinging = config_of("quick");
+            pinging.keep_alive_s = 20;
+            quick.connect_quietly(pinging);
+            guest.on_call = [] { sleep_ms(5'000); };  // its good right, but not in a row
+            std::string burst;
+            for (int i = 0; i < 10; ++i) burst += message;
+            broker->send(burst);
+            const double start = testing_inet::now_s();
+            EXPECT_EQ(quick.broker->receive(), "\xC0\0"s);
+            EXPECT_LT(testing_inet::now_s() - start, 30);
+            sleep_ms(60'000);
+            EXPECT_EQ(guest.calls.size(), 10u);
+            guest.calls.clear();
+        }
+        g_heard.clear();
+
+        guest.on_call = [] { sleep_ms(30'000); };
         broker->send(message);
         sleep_ms(20'000);
         EXPECT_EQ(guest.calls.size(), 1u);

@@ -1,6 +1,9 @@
-// The file of subscriptions: one record of a fixed size for each client id.
+// The file of subscriptions: one record of a fixed size for each client id and broker. A broker may
+// have a new address each time, so without its own record a client gets the newest of its id. One
+// without groups is free for everybody.
 //
-//     record   id (128 bytes), number of groups (little-endian), 0, ten places of 2000 bytes
+//     record   id (128 bytes), number of groups, whose it is and its order among those of the id
+//              (little-endian, 4, 2 and 2 bytes; older files have 0), ten places of 2000 bytes
 //     group    0, its length, number of entries, packet id, the entries      (big-endian words)
 //     entry    filter's length, filter with 1 to 4 zeros, requested QoS, granted QoS, number of
 //              subscribers, and for each its id, 0 and its standing
@@ -9,6 +12,7 @@
 
 #include "core/storage/efs/efs.h"
 #include "dataservices/netservice/mqtt/engine.h"
+#include "platform/bytes/crc.h"
 
 using namespace mqtt;
 
@@ -21,10 +25,21 @@ constexpr std::uint32_t kIdBytes = 128;
 constexpr std::uint32_t kHeadBytes = kIdBytes + 8;
 constexpr std::uint32_t kGroupBytes = 2000;
 constexpr std::uint32_t kMostGroups = 10;
+constexpr unsigned kMostOfAnId = 4;  // the oldest gives way
 constexpr std::int32_t kRecordBytes = kHeadBytes + kMostGroups * kGroupBytes;
 static_assert(kRecordBytes == 20136);
 
 std::uint32_t padding_of(std::uint32_t length) { return 4 - length % 4; }
+
+// Broker and owner in a few bits; never 0.
+std::uint16_t number_of(const Config& config) {
+    std::uint8_t bytes[32];
+    ByteWriter out(bytes, sizeof bytes);
+    out.bytes(config.remote.address.used());
+    out.be16(config.remote.port);
+    out.be32(config.owner);
+    return ReflectedCrc<std::uint16_t, 0x8408>::run(0, bytes, out.size()) | 1;
+}
 
 class File {
   public:
@@ -34,31 +49,64 @@ class File {
         if (descriptor_ >= 0) efs_close(descriptor_);
     }
 
-    // False when it has none for the id: then the place is behind the last whole record.
-    bool find(std::string_view client_id) {
-        const int size = efs_lseek(descriptor_, 0, 2);
-        for (offset_ = 0; offset_ + kRecordBytes <= size; offset_ += kRecordBytes) {
-            char id[kIdBytes];
-            if (read(id, sizeof id) &&
-                client_id == std::string_view(id, ::strnlen(id, sizeof id))) {
-                return true;
-            }
-        }
-        return false;
+    int size() const { return efs_lseek(descriptor_, 0, 2); }
+    bool read(std::int32_t offset, void* out, int size) const {
+        return seek(offset) && efs_read(descriptor_, out, size) == size;
     }
-    bool read(void* out, int size) const {
-        return seek() && efs_read(descriptor_, out, size) == size;
-    }
-    bool write(const void* data, int size) const {
-        return seek() && efs_write(descriptor_, data, size) == size;
+    bool write(std::int32_t offset, const void* data, int size) const {
+        return seek(offset) && efs_write(descriptor_, data, size) == size;
     }
 
   private:
-    bool seek() const { return efs_lseek(descriptor_, offset_, 0) == offset_; }
+    bool seek(std::int32_t offset) const { return efs_lseek(descriptor_, offset, 0) == offset; }
 
     const int descriptor_;
-    std::int32_t offset_ = 0;
 };
+
+struct Place {
+    std::int32_t offset;
+    std::uint16_t order;
+
+    bool is_newer_than(const Place& other) const {
+        return static_cast<std::int16_t>(order - other.order) > 0;
+    }
+};
+
+// The records that a client may use.
+struct Places {
+    std::optional<Place> own, newest, oldest;  // the last two: of its id, with groups
+    unsigned count = 0;                        // of those
+    std::int32_t free = -1, end = 0;
+
+    Place to_write() const {
+        if (own) return *own;
+        const std::uint16_t order = newest ? newest->order + 1 : 1;
+        if (count >= kMostOfAnId) return {oldest->offset, order};
+        return {free >= 0 ? free : end, order};
+    }
+};
+
+Places find_places(const File& file, const Config& config) {
+    const std::uint16_t number = number_of(config);
+    const int size = file.size();
+    Places found;
+    for (std::int32_t& at = found.end; at + kRecordBytes <= size; at += kRecordBytes) {
+        char head[kHeadBytes];
+        if (!file.read(at, head, sizeof head)) continue;
+        ByteReader in(head + kIdBytes, sizeof head - kIdBytes);
+        const bool is_free = in.le32() == 0;
+        const std::uint16_t whose = in.le16();
+        const Place place{at, in.le16()};
+        if (is_free) found.free = at;
+        if (config.client_id.text() != std::string_view(head, ::strnlen(head, kIdBytes))) continue;
+        if (whose == number || (whose == 0 && !found.own)) found.own = place;
+        if (is_free) continue;
+        ++found.count;
+        if (!found.newest || place.is_newer_than(*found.newest)) found.newest = place;
+        if (!found.oldest || found.oldest->is_newer_than(place)) found.oldest = place;
+    }
+    return found;
+}
 
 // ---- Writing
 
@@ -85,7 +133,7 @@ void write_group(std::span<std::uint8_t> place, std::span<const Subscription> gr
     if (!out.ok()) std::ranges::fill(place, 0);
 }
 
-void write_record(std::span<std::uint8_t> record, const Connection& conn) {
+void write_record(std::span<std::uint8_t> record, const Connection& conn, std::uint16_t order) {
     std::uint32_t groups = 0;
     const Subscription* const end = conn.subscriptions.end();
     for (const Subscription* first = conn.subscriptions.begin(); first != end; ++groups) {
@@ -97,7 +145,25 @@ void write_record(std::span<std::uint8_t> record, const Connection& conn) {
         first = behind;
     }
     ByteWriter(record).text(conn.config.client_id.text());
-    ByteWriter(record.subspan(kIdBytes)).le32(groups);
+    ByteWriter head(record.subspan(kIdBytes));
+    head.le32(groups);
+    head.le16(number_of(conn.config));
+    head.le16(order);
+}
+
+bool save(const Connection& conn) {
+    for (const char* directory : kDirectories) efs_mkdir(directory, 0777);
+    const File file(kEfsReadWrite | kEfsCreate);
+    const Place place = find_places(file, conn.config).to_write();
+    Buffer record;
+    if (record.allocate(kRecordBytes)) write_record(record.bytes(), conn, place.order);
+    if (record && file.write(place.offset, record.data(), kRecordBytes)) return true;
+    MQTT_LOG(kMsgError, "%s: the subscriptions of conn %p are not kept\n", &conn);
+    return false;
+}
+
+bool has_record(const Config& config) {
+    return find_places(File(kEfsRead), config).own.has_value();
 }
 
 // ---- Reading
@@ -138,29 +204,26 @@ void read_group(ByteReader in, MessageCallback callback, Subscriptions& entries)
 
 }  // namespace
 
-// Under the list's mutex, as the next: two clients must not append at one place.
-void mqtt_persist_save(const Connection& conn) {
+// Under the list's mutex, as the next ones: two clients must not append at one place.
+bool mqtt_persist_save(const Connection& conn) {
     const Locked lock(g_engine.list_mutex);
-    const std::string_view id = conn.config.client_id.text();
     // No record says as much as an empty one, and ids that are used once would fill the flash.
-    if (conn.subscriptions.size() == 0 && !File(kEfsRead).find(id)) return;
-    for (const char* directory : kDirectories) efs_mkdir(directory, 0777);
-    File file(kEfsReadWrite | kEfsCreate);
-    file.find(id);
-    Buffer record;
-    if (record.allocate(kRecordBytes)) write_record(record.bytes(), conn);
-    if (!record || !file.write(record.data(), kRecordBytes)) {
-        MQTT_LOG(kMsgError, "%s: the subscriptions of conn %p are not kept\n", &conn);
-    }
+    return (conn.subscriptions.size() == 0 && !has_record(conn.config)) || save(conn);
 }
 
-std::optional<Subscriptions> mqtt_persist_load(std::string_view client_id,
-                                               MessageCallback callback) {
+bool mqtt_persist_reserve(const Connection& conn) {
     const Locked lock(g_engine.list_mutex);
-    File file(kEfsRead);
+    return has_record(conn.config) || save(conn);
+}
+
+std::optional<Subscriptions> mqtt_persist_load(const Config& config, MessageCallback callback) {
+    const Locked lock(g_engine.list_mutex);
+    const File file(kEfsRead);
+    const Places found = find_places(file, config);
+    const std::optional<Place>& place = found.own ? found.own : found.newest;
     Buffer record;
-    if (!file.find(client_id) || !record.allocate(kRecordBytes) ||
-        !file.read(record.data(), kRecordBytes)) {
+    if (!place || !record.allocate(kRecordBytes) ||
+        !file.read(place->offset, record.data(), kRecordBytes)) {
         return std::nullopt;
     }
     ByteReader in(record.bytes().subspan(kIdBytes));

@@ -11,7 +11,10 @@ using Status = client::Stream::Status;
 namespace {
 
 constexpr std::uint32_t kLargestPacket = 256 * 1024;
-constexpr unsigned kMostPacketsInARound = 256;  // a broker must not keep the task from the others
+// A broker, or a module that takes its time for each message, must not keep the task from the
+// others.
+constexpr unsigned kMostPacketsInARound = 256;
+constexpr std::uint64_t kLongestTurn = net::ticks_of_ms(1000);
 
 // ---- Reading
 
@@ -74,8 +77,6 @@ void tell_publisher(Connection& conn, const Ack& ack, int qos) {
 }
 
 bool process_qos2_step(Connection& conn, const Ack& ack) {
-    const Transmission* oldest = conn.queue.first();
-    if (oldest != nullptr && !oldest->is_of_qos2()) return false;
     if (ack.type == mqttpacket::kPubrel) {
         remove_record(conn, kAwaitsPubrel, ack.id);
         return acknowledge(conn, mqttpacket::kPubcomp, ack.id, kSendAndFree);
@@ -176,7 +177,9 @@ Arrival mqtt::read_packet(Connection& conn, Buffer& packet) {
 }
 
 void mqtt_process_conn_rx(Connection& conn) {
-    for (unsigned i = 0; i < kMostPacketsInARound && conn.is_alive() && !conn.is_with_caller; ++i) {
+    const std::uint64_t end = net::long_ticks() + kLongestTurn;
+    for (unsigned i = 0; i < kMostPacketsInARound && net::long_ticks() < end; ++i) {
+        if (!conn.is_alive() || conn.is_with_caller || conn.queue.is_stuffed()) return;
         Buffer packet;
         const Arrival got = read_packet(conn, packet);
         if (got == Arrival::kNotYet) return;

@@ -208,8 +208,7 @@ Code connect(mqtt_client& client, const mqtt_config& given, bool& is_shared) {
     Config config;
     if (const Code failed = make_config(config, client, given)) return failed;
     std::optional<Subscriptions> persisted;
-    if (!config.clean_session)
-        persisted = mqtt_persist_load(config.client_id.text(), dispatch_message);
+    if (!config.clean_session) persisted = mqtt_persist_load(config, dispatch_message);
     const Code code =
         mqtt_connect(std::move(config), std::move(persisted), client.next_connection, is_shared);
     if (code != kOk) return code;
@@ -272,8 +271,13 @@ int dxi_Net_MQTT_Connect(mqtt_client* client, const mqtt_config* config) {
     bool is_shared = false;
     const Code code = connect(*client, *config, is_shared);
     client->is_connecting = false;
+    const bool is_left = std::exchange(client->is_left, false);
     if (client->is_destroyed) {
         release(*client);
+        return kFailed;
+    }
+    if (is_left) {
+        dxi_Net_MQTT_Disconnect(client);
         return kFailed;
     }
     if (is_shared) tell_client(*client, kConnected);
@@ -282,6 +286,10 @@ int dxi_Net_MQTT_Connect(mqtt_client* client, const mqtt_config* config) {
 
 int dxi_Net_MQTT_Disconnect(mqtt_client* client) {
     if (!is_client(client)) return kFailed;
+    if (client->is_connecting) {
+        client->is_left = true;
+        return 0;
+    }
     const Hold conn = std::exchange(client->connection, {});
     if (!conn) return kFailed;
     const Code code = mqtt_disconnect(*conn);

@@ -11,6 +11,7 @@ struct mqtt_client {
     mqtt::Hold next_connection;  // while it is connecting
     bool is_connecting = false;
     bool is_destroyed = false;  // meanwhile: the connect frees the slot
+    bool is_left = false;       // meanwhile: the connect disconnects
 
     bool delivers_unmatched = false;
     bool raw_publish = false;

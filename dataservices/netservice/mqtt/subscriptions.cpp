@@ -215,6 +215,10 @@ Code mqtt_subscribe2(Connection& conn, Filters filters, mqttpacket::In qos,
     Subscriptions group;
     if (const Code failed = plan_group(conn, filters, qos, subscriber, group))
         return counted(failed);
+    // The broker would keep what a full disk forgets.
+    if (group.size() != 0 && !conn.config.clean_session && !mqtt_persist_reserve(conn)) {
+        return counted(kNoMemory);
+    }
     if (const Code failed = group.size() != 0 ? send_group(conn, group) : kOk)
         return counted(failed);
     commit_group(conn, group);

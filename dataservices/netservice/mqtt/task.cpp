@@ -15,6 +15,7 @@ constexpr std::uint32_t kStackPollMs = 10;
 constexpr std::uint32_t kRoundPauseMs = 500;
 constexpr int kSelectMs = 3000;
 constexpr std::int32_t kLockPatience = 10 * kKronCountsPerMs;
+constexpr std::uint32_t kGreetingPatienceS = 60;
 // For a broker that takes nothing more while the last packets wait.
 constexpr std::uint64_t kLongestTermination = net::ticks_of_ms(30000);
 
@@ -35,7 +36,16 @@ bool has_terminated(const Connection& conn) {
     if (conn.users != 0 || conn.state < State::kMqttTerminating) return false;
     return conn.state == State::kDying ||
            conn.queue.find_if(std::not_fn(&Transmission::is_sent)) == nullptr ||
-           net::long_ticks() - conn.terminating_since >= kLongestTermination;
+           net::long_ticks() - conn.last_write >= kLongestTermination;
+}
+
+// A broker that has taken a connect in the background, and does not go on with it.
+bool is_unanswered(const Connection& conn) {
+    const std::uint32_t given = conn.config.connect_timeout_s;
+    const std::uint32_t patience =
+        conn.state == State::kMqttConnecting && given != 0 ? given : kGreetingPatienceS;
+    return conn.state >= State::kSslConnecting && conn.state <= State::kMqttConnecting &&
+           net::long_ticks() - conn.last_write >= patience * net::kTicksPerSecond;
 }
 
 // Every step may call back, after which the connection may have ended or be a caller's.
@@ -45,7 +55,7 @@ void serve(Connection& conn, const Sets& ready) {
                dxi_fd_isset(conn.stream.socket, &set) == 1;
     };
     if (conn.is_with_caller || conn.state == State::kDormant) return;
-    if (conn.state == State::kTcpConnecting) {
+    if (conn.state < State::kMqttConnecting) {
         mqtt_conn_establish(conn);
     } else {
         announce(conn, conn.subscriptions);
@@ -56,6 +66,7 @@ void serve(Connection& conn, const Sets& ready) {
     }
     if (conn.is_with_caller) return;
     if (has_terminated(conn)) destroy(conn);
+    if (is_unanswered(conn)) set_dying(conn);
     if (conn.state == State::kDying) tell(conn, kLost);
 }
 

@@ -14,6 +14,7 @@ using Status = client::Stream::Status;
 namespace {
 
 constexpr std::uint32_t kMostQueuedBytes = 256 * 1024;  // with their records
+constexpr std::uint32_t kKeptForAnswers = 32 * 1024, kAnswersToAPacket = 1024;
 constexpr std::uint64_t kRetransmitTicks = net::ticks_of_ms(5000);
 constexpr unsigned kMostRetransmissions = 3;
 constexpr unsigned kMostUnansweredPings = 2;
@@ -33,6 +34,7 @@ bool mqtt_wr_sock(Connection& conn, Transmission& record) {
     conn.last_write = net::long_ticks();
     record.sent += written.count;
     if (!record.is_sent()) return false;
+    record.sent_at = conn.last_write;
     g_engine.statistics.sent.count(record.packet.bytes());
     return true;
 }
@@ -56,11 +58,10 @@ void renew_if_due(Transmission& record, std::uint64_t now) {
     using enum Transmission::Kind;
     const bool is_publish = record.kind == kAwaitsPuback || record.kind == kAwaitsPubrec;
     if ((!is_publish && record.kind != kAwaitsPubcomp) || !record.is_sent()) return;
-    if (record.retransmissions == kMostRetransmissions || now - record.queued_at < kRetransmitTicks)
+    if (record.retransmissions == kMostRetransmissions || now - record.sent_at < kRetransmitTicks)
         return;
     if (is_publish) record.packet.bytes()[0] |= mqttpacket::kDupBit;
     record.sent = 0;
-    record.queued_at = now;
     ++record.retransmissions;
     ++g_engine.statistics.retransmissions;
     MSG(kMsgHigh, "Re-transmit Publish buf %p with qos %d count %d \n", record.packet.data(),
@@ -91,14 +92,21 @@ Transmission* Queue::find(Transmission::Kind kind, std::uint16_t id) const {
 }
 
 bool Queue::append(Transmission&& record) {
-    if (bytes_ >= kMostQueuedBytes) return false;
-    void* block = heap::malloc_data(sizeof record);
+    const bool is_publish =
+        mqttpacket::type_of(record.packet.bytes().front()) == mqttpacket::kPublish;
+    if (bytes_ >= kMostQueuedBytes + (is_publish ? 0 : kKeptForAnswers)) return false;
+    void* block = is_publish ? heap::malloc_data(sizeof record) : heap::malloc(sizeof record);
     if (block == nullptr) return false;
     bytes_ += weight_of(record);
     Transmission** link = &first_;
     while (*link != nullptr) link = &(*link)->next;
     *link = new (block) Transmission(std::move(record));
     return true;
+}
+
+bool Queue::is_stuffed() const {
+    return bytes_ >= kMostQueuedBytes + kKeptForAnswers - kAnswersToAPacket &&
+           find_if(std::not_fn(&Transmission::is_sent)) != nullptr;
 }
 
 void Queue::erase(Transmission* record) {
@@ -133,7 +141,6 @@ std::uint16_t draw_packet_id(const Connection& conn) {
 }
 
 Code enqueue(Connection& conn, Transmission&& record) {
-    record.queued_at = net::long_ticks();
     if (conn.queue.first() == nullptr && mqtt_wr_sock(conn, record) &&
         record.kind == Transmission::kSendAndFree) {
         return kOk;
