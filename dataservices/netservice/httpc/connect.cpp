@@ -14,8 +14,10 @@ bool is_host(const char* host) {
     return std::strlen(host) < sizeof(Session::host) && !has_line_end(host);
 }
 
-void set_server(Session& session, const char* host, std::uint16_t port) {
+void set_server(Session& session, const char* host, std::uint16_t port,
+                std::optional<sock::Address> address = std::nullopt) {
     std::strcpy(session.host, host);
+    session.address = address;
     session.port = port != 0 ? port : kUsualPort;
 }
 
@@ -26,6 +28,10 @@ int refuse_as_busy(const Session& session) {
 }
 
 int httpc_resolve_host(const Session& session, sock::Address& address) {
+    if (session.address) {
+        address = *session.address;
+        return kOk;
+    }
     if (ip_addr four; net::inet_pton(net::kIpv4, session.host, &four) == 0) {
         MSG(kMsgLow, "HTTP session[%d] - IPv4 addr:%d\n", session.index, four);
         address = sock::Address::v4(four);
@@ -137,6 +143,16 @@ int connect_socket(Session& session) {
     return failed;
 }
 
+int connect_to(httpc_sess handle, const char* host, std::uint16_t port,
+               std::optional<sock::Address> address) {
+    return with_session(handle, [=](Session& session) -> int {
+        if (!is_host(host)) return kBadArgument;
+        if (session.phase != Session::kIdle) return refuse_as_busy(session);
+        set_server(session, host, port, address);
+        return connect(session);
+    });
+}
+
 int connect_to_proxy(Session& session, bool secure) {
     if (const int failed = connect_socket(session)) return failed;
     MSG(kMsgHigh, "HTTP session[%d] - Socket connect request successful with proxy\n",
@@ -200,12 +216,12 @@ void httpc::disconnect(Session& session) {
 }
 
 int httpc_connect(httpc_sess handle, const char* host, std::uint16_t port) {
-    return with_session(handle, [=](Session& session) -> int {
-        if (!is_host(host)) return kBadArgument;
-        if (session.phase != Session::kIdle) return refuse_as_busy(session);
-        set_server(session, host, port);
-        return connect(session);
-    });
+    return connect_to(handle, host, port, std::nullopt);
+}
+
+int httpc_connect_address(httpc_sess handle, const char* host, std::uint16_t port,
+                          ip_addr address) {
+    return connect_to(handle, host, port, sock::Address::v4(address));
 }
 
 int httpc_proxy_connect(httpc_sess handle, const char* host, std::uint16_t port, bool secure) {

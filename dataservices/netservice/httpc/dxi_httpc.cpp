@@ -27,6 +27,11 @@ int dxi_Net_HTTPc_Connect(httpc_sess session, const char* host, std::uint16_t po
     return host ? httpc_connect(session, host, port) : kFailed;
 }
 
+int dxi_Net_HTTPc_Connect_Address(httpc_sess session, const char* host, std::uint16_t port,
+                                  std::uint32_t address) {
+    return host ? httpc_connect_address(session, host, port, address) : kFailed;
+}
+
 int dxi_Net_HTTPc_Proxy_Connect(httpc_sess session, const char* host, std::uint16_t port,
                                 std::uint8_t secure) {
     return host ? httpc_proxy_connect(session, host, port, secure != 0) : kFailed;

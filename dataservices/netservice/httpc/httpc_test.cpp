@@ -3,6 +3,7 @@
 #include "dataservices/netservice/httpc/parser.h"
 #include "dataservices/netservice/httpc/testing.h"
 #include "dataservices/netservice/inet/testing.h"
+#include "dataservices/netservice/ssl/requests/testing.h"
 #include "platform/testing/mutate/mutate.h"
 
 namespace {
@@ -165,6 +166,38 @@ TEST(Http, GivesASilentServerUp) {
         EXPECT_EQ(session.fetch("/").state, -4);
         EXPECT_NEAR(testing_inet::now_s() - start, 10.36, 0.36);
         EXPECT_EQ(dxi_Net_HTTPc_Request(session, kGet, "/"), -3);
+    });
+}
+
+// Neither the request nor the stop of the client waits for ever, and others go on.
+TEST(Http, EndsARequestThatATlsServerDoesNotRead) {
+    net::hooks.httpc_init = httpc_init;
+    testing_ssl::run([] {
+        testing_ssl::store_psk("keys", "id1:0A0B");
+        const testing_ssl::Object client(ssl::kClient, {{ssl::kPskTable, "keys"}}),
+            server(ssl::kServer, {{ssl::kPskTable, "keys"}});
+        const Socket listener = testing_inet::listening(8443);
+        std::optional<testing_ssl::Connection> peer;
+        const Task serving([&] {
+            peer.emplace(server, listener.accept());
+            EXPECT_EQ(dxi_Net_SSL_Accept(*peer), ssl::kAccepted);
+        });
+        const httpc_sess session = dxi_Net_HTTPc_New_sess(
+            0, client, [](void*, int, const httpc_response*) {}, nullptr, 60'000, 64);
+        ssl_config config{};
+        config.version = ssl::kTls12;
+        config.ciphers[0] = 0x00A8;
+        EXPECT_EQ(dxi_Net_HTTPc_Configure_SSL(session, &config), 0);
+        ASSERT_EQ(dxi_Net_HTTPc_Connect(session, "127.0.0.1", 8443), 0);
+        const std::string body = testing_inet::pattern(60'000);
+        ASSERT_EQ(dxi_Net_HTTPc_Set_Body(session, body.data(), body.size()), 0);
+        const double start = testing_inet::now_s();
+        const Task stopping([&] {
+            testing_kernel::sleep_ms(20'000);
+            EXPECT_EQ(dxi_Net_HTTPc_Stop(), 0);
+        });
+        EXPECT_EQ(dxi_Net_HTTPc_Request(session, kPost, "/"), kSendFailed);
+        EXPECT_LT(testing_inet::now_s() - start, 90);
     });
 }
 

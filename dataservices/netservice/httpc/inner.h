@@ -4,6 +4,7 @@
 
 #include <array>
 #include <cstring>
+#include <optional>
 
 #include "core/kernel/mutexes.h"
 #include "dataservices/netservice/httpc/httpc.h"
@@ -52,6 +53,7 @@ struct Session {
     Proxy proxy = Proxy::kNone;
     bool reconnects = false;  // the server has closed: host and port are kept for the next request
     char host[256] = "";
+    std::optional<sock::Address> address;  // of the host, when the caller knows it
     std::uint16_t port = 0;
     client::Stream stream;
 
@@ -60,6 +62,7 @@ struct Session {
     bool is_pending = false;
     bool has_lost_a_piece = false;  // on its way to the module
     std::uint64_t last_activity = 0;
+    std::uint64_t last_delivery = 0;  // to a module
     client::Buffer header;
     Parser parser;
 };
@@ -70,7 +73,8 @@ struct Client {
     std::array<Session, kSessions> sessions;
 
     bool is_started = false;
-    std::uint32_t run = 0;  // counts the stops: a task serves only the run that has made it
+    bool is_stopping = false;  // there are no new sessions
+    std::uint32_t run = 0;     // counts the stops: a task serves only the run that has made it
     kron_signal_t event{};
     std::uint64_t last_scan = 0;
 };

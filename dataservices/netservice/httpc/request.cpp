@@ -12,7 +12,7 @@ namespace {
 
 constexpr std::uint32_t kTargetSlack = 258;    // beyond the URL's own length
 constexpr std::uint32_t kRequestSlack = 1024;  // beyond the body and the fields
-constexpr std::uint32_t kRetryDelayMs = 1000;
+constexpr std::uint32_t kRetryDelayMs = 1000, kLongestStallMs = 60'000;
 constexpr std::uint16_t kPlainPort = 80, kSecurePort = 443;
 
 constexpr std::string_view kMethods[] = {"GET", "POST", "PUT", "PATCH", "HEAD", "CONNECT"};
@@ -110,6 +110,7 @@ void write_request(ByteWriter& out, const Session& session, Command command,
 int httpc_send(const Session& session, std::span<const std::uint8_t> rest) {
     const httpc_config& config = session.config;
     unsigned retries = config.send_retries;
+    std::uint32_t stalled_ms = 0;  // the server does not read
     while (!rest.empty()) {
         const auto sent = session.stream.write(
             rest.data(), std::min<std::size_t>(rest.size(), config.chunk_bytes));
@@ -117,6 +118,7 @@ int httpc_send(const Session& session, std::span<const std::uint8_t> rest) {
             MSG(kMsgLow, "HTTP session[%d] - sent [%d] data bytes to the server successfully\n",
                 session.index, sent.count);
             retries = config.send_retries;
+            stalled_ms = 0;
             rest = rest.subspan(sent.count);
             if (!rest.empty() && !client::pause_ms(config.chunk_delay_ms)) return kSendFailed;
             continue;
@@ -125,7 +127,8 @@ int httpc_send(const Session& session, std::span<const std::uint8_t> rest) {
             sent.error);
         if (sent.status != Status::kWouldBlock) return kSendFailed;
         if (sent.error == sock::kNoBuffers && retries-- == 0) return kSendFailed;
-        if (!client::pause_ms(kRetryDelayMs)) return kSendFailed;
+        if (stalled_ms >= kLongestStallMs || !client::pause_ms(kRetryDelayMs)) return kSendFailed;
+        stalled_ms += kRetryDelayMs;
     }
     return kOk;
 }

@@ -71,6 +71,7 @@ TEST(HttpRequests, AResponseWithoutAPoolEndsAsOutOfMemory) {
         const Socket server = listener.accept();
         server.send("HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nhi");
         EXPECT_TRUE(server.receive_all().starts_with("GET / HTTP/1.1\r\nHost: 127.0.0.1\r\n"));
+        testing_kernel::sleep_ms(50);
         ASSERT_EQ(guest.calls.size(), 1u);
         EXPECT_EQ(guest.calls[0][0], 7u);
         EXPECT_EQ(static_cast<int>(guest.calls[0][1]), -3);
@@ -80,7 +81,7 @@ TEST(HttpRequests, AResponseWithoutAPoolEndsAsOutOfMemory) {
 TEST(HttpRequests, AModuleKeepsToItsSocketsAndIsDisconnectedAtItsEnd) {
     run([](Guest& guest, const Socket& listener) {
         const int first = new_session(guest), second = new_session(guest);
-        for (int i = 0; i < 9; ++i) ASSERT_NE(guest.ask(kDxiSocket, 2, 2, 0), -1);
+        for (int i = 0; i < 6; ++i) ASSERT_NE(guest.ask(kDxiSocket, 2, 2, 0), -1);
         ASSERT_EQ(guest.ask(66271, first, guest.put("127.0.0.1"), 80), 0);
         EXPECT_EQ(guest.ask(66271, second, guest.put("127.0.0.1"), 80), -9);
         const Socket server = listener.accept();

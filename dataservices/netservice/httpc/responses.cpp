@@ -11,7 +11,7 @@ namespace {
 constexpr int kSelectMs = 200;
 constexpr std::uint32_t kPollPauseMs = 5;
 constexpr std::uint32_t kScanMs = 500;
-constexpr std::uint32_t kModulePauseMs = 100;
+constexpr std::uint32_t kLongestRestMs = 100;
 
 // ---- Delivery
 
@@ -42,7 +42,7 @@ httpc_response* copy_into_pool(const Session& session, httpc_response response) 
     return static_cast<httpc_response*>(std::memcpy(block, &response, sizeof response));
 }
 
-State deliver_to_module(const Session& session, State state, const httpc_response& response) {
+State deliver_to_module(Session& session, State state, const httpc_response& response) {
     httpc_response* copy = session.has_lost_a_piece ? nullptr : copy_into_pool(session, response);
     if (copy == nullptr) {
         if (state >= kComplete) state = kNoMemory;
@@ -51,8 +51,24 @@ State deliver_to_module(const Session& session, State state, const httpc_respons
     using Call = void (*)(void*, int, httpc_response*, std::uint32_t module, httpc_sess);
     reinterpret_cast<Call>(reinterpret_cast<void (*)()>(session.callback))(
         session.argument, state, copy, session.module, session.handle);
-    net_sleep_ms(kModulePauseMs);
+    session.last_delivery = kron_sysclock_get_ticks();
     return state;
+}
+
+// A module that has no room for another piece gets some time to release the last one. The rest of
+// the response waits in the socket.
+bool may_read(const Session& session) {
+    if (session.module == 0 || session.last_delivery == 0 ||
+        kron_sysclock_get_ticks() - session.last_delivery >= kLongestRestMs * kKronCountsPerMs) {
+        return true;
+    }
+    const auto region = net_utils_find_shm_region(session.handle, net::kRegionHttp, session.module);
+    void* block = nullptr;
+    if (!region || net::region_allocate(*region, kLargestPiece, &block) != net::kRegionOk) {
+        return false;
+    }
+    net::region_release(*region, block);
+    return true;
 }
 
 // The state that the callback has got: a module without room hears of that instead.
@@ -144,7 +160,9 @@ void check_timeout(Session& session, std::uint64_t now) {
 void httpc_rsp_poll(Client& client) {
     const Lock lock(client.mutex);
     dxi_fdset readable{};
-    for_each_pending(client, [&](Session& one) { dxi_fd_set(one.stream.socket, &readable); });
+    for_each_pending(client, [&](Session& one) {
+        if (may_read(one)) dxi_fd_set(one.stream.socket, &readable);
+    });
     if (readable.count == 0) return;
     dxi_fdset failed = readable;  // the end of TLS shows as an error
     const std::uint64_t now = kron_sysclock_get_ticks();

@@ -93,10 +93,17 @@ int httpc_start() {
 
 int httpc_stop() {
     Client& client = the_client();
+    std::array<httpc_sess, kSessions> handles;
+    {
+        const Lock lock(client.mutex);
+        if (!client.is_started || client.is_stopping) return kFailed;
+        client.is_stopping = true;
+        std::ranges::transform(client.sessions, handles.begin(), &Session::handle);
+    }
+    // One may be waiting for its server, and others need the client meanwhile.
+    for (const httpc_sess handle : handles) httpc_free_sess(handle);
     const Lock lock(client.mutex);
-    if (!client.is_started) return kFailed;
-    for (const Session& session : client.sessions) httpc_free_sess(session.handle);
-    client.is_started = false;
+    client.is_started = client.is_stopping = false;
     client.last_scan = 0;
     ++client.run;
     kron_signal_destroy(&client.event);  // which wakes the task
@@ -119,7 +126,7 @@ httpc_sess httpc_new_sess(std::uint32_t timeout_ms, ssl_obj_hndl object, httpc_c
     Client& client = the_client();
     if (!client.is_started) return 0;
     const Lock lock(client.mutex);
-    Session* entry = client.is_started ? find_session(0) : nullptr;
+    Session* entry = client.is_started && !client.is_stopping ? find_session(0) : nullptr;
     const bool is_refused = module != 0 && sessions_of_modules() >= kMostOfModules;
     if (entry == nullptr || is_refused) {
         MSG(kMsgError, "HTTP client maximum session limit is reached\n");
