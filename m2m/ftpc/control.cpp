@@ -98,7 +98,9 @@ int ftpc_send_cmd(const char* command, int expected, ftpc_conn* nControl) {
         return 0;
     }
     FTPC_DEBUG("FtpSendCmd");
-    FTPC_DEBUG(text.starts_with("PASS ") ? "PASS ****" : command);
+    FTPC_DEBUG(text.starts_with("PASS ")   ? "PASS ****"
+               : text.starts_with("USER ") ? "USER ****"
+                                           : command);
     char line[kLongestCommand + sizeof "\r\n"];
     const int length = std::snprintf(line, sizeof line, "%s\r\n", command);
     ftpc_flush(nControl);

@@ -1,4 +1,5 @@
 // Data connections in the four modes: opening, reading, writing and closing.
+#include <algorithm>
 #include <cstdio>
 #include <cstring>
 #include <optional>
@@ -15,6 +16,7 @@ namespace {
 
 constexpr std::uint16_t kActivePort = 50099;  // or the next, when the control connection has it
 constexpr std::uint32_t kAcceptSeconds = 30;
+constexpr int kMostStrangers = 10;
 
 constexpr struct Transfer {
     const char* command;
@@ -190,16 +192,33 @@ ftpc_conn* ftpc_open_port_extended(ftpc_conn& control, char mode, Direction dire
     return open_data(control, mode, direction, {ask_epsv, tell_eprt});
 }
 
+// Anybody may connect to the port.
+bool is_server(const ftpc_conn& control, const Address& peer) {
+    const Address& server = control.server;
+    if (peer.four.family != server.four.family) return false;
+    return peer.four.family == M2MB_SOCKET_INET6
+               ? std::ranges::equal(peer.six.address, server.six.address)
+               : peer.four.address == server.four.address;
+}
+
 // The listening socket is closed in any case.
 bool ftpc_accept_connection(ftpc_conn& data, ftpc_conn& control) {
     const int listening = std::exchange(data.handle, -1);
-    M2MB_SOCKET_FD_SET_T readable{};
-    m2mb_socket_bsd_fd_set(listening, &readable);
-    m2mb_socket_bsd_fd_set(control.handle, &readable);
     const M2MB_SOCKET_TIMEVAL_T patience{kAcceptSeconds, 0};
-    const int ready = m2mb_socket_bsd_select(2, &readable, nullptr, nullptr, &patience);
-    const bool has_come = ready > 0 && m2mb_socket_bsd_fd_isset(listening, &readable);
-    if (has_come) data.handle = m2mb_socket_bsd_accept(listening, nullptr, nullptr);
+    int ready = 0;
+    bool has_come = false;
+    for (int strangers = 0; strangers < kMostStrangers; ++strangers) {
+        M2MB_SOCKET_FD_SET_T readable{};
+        m2mb_socket_bsd_fd_set(listening, &readable);
+        m2mb_socket_bsd_fd_set(control.handle, &readable);
+        ready = m2mb_socket_bsd_select(2, &readable, nullptr, nullptr, &patience);
+        has_come = ready > 0 && m2mb_socket_bsd_fd_isset(listening, &readable);
+        Address peer;
+        int size = sizeof peer;
+        if (has_come) data.handle = m2mb_socket_bsd_accept(listening, &peer, &size);
+        if (data.handle == -1 || is_server(control, peer)) break;
+        m2mb_socket_bsd_close(std::exchange(data.handle, -1));
+    }
     if (ready < 0 || (has_come && data.handle == -1)) set_reply_to_socket_error(control);
     if (ready == 0) set_reply(control, "timed out waiting for connection");
     m2mb_socket_bsd_close(listening);

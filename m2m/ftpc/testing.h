@@ -71,7 +71,12 @@ class Server {
         control.send("150 Here it comes\r\n");
         const Socket data =
             is_passive_ ? data_listener_.accept() : Socket(sock::kInet, sock::kStream);
-        if (!is_passive_) data.connect(testing_inet::at(testing_net::kGateway, 50099));
+        const Socket stranger(sock::kInet, sock::kStream);
+        if (!is_passive_) {
+            stranger.connect(testing_inet::loopback(sock::kInet, 50099));
+            stranger.send("not yours");
+            data.connect(testing_inet::at(testing_net::kGateway, 50099));
+        }
         if (uploads) {
             files[argument] = (verb == "APPE" ? files[argument] : "") + data.receive_all();
         } else if (verb == "RETR") {
