@@ -108,6 +108,41 @@ TEST(FotaHttp, StoresTheBodyOrTellsWhyNot) {
     });
 }
 
+// Answers every question with 10.0.2.2.
+void serve_names(const Socket& socket) {
+    using namespace std::string_literals;
+    for (;;) {
+        sock::Endpoint from;
+        const std::string question = socket.receive(0, 512, &from);
+        if (question.size() < 12 || question.starts_with("error")) return;
+        const std::size_t end = question.find('\0', 12) + 5;
+        socket.send_to(from, question.substr(0, 2) + "\x81\x80\0\1\0\1\0\0\0\0"s +
+                                 question.substr(12, end - 12) +
+                                 "\xC0\x0C\0\1\0\1\0\0\0\x3C\0\4\x0A\0\2\2"s);
+    }
+}
+
+TEST(FotaHttp, TellsTheServerItsName) {
+    run([](auto&) {
+        testing_pdp::Client context;
+        context.activate(1);
+        Socket names(sock::kInet, sock::kDatagram);
+        ASSERT_EQ(names.bind({{sock::kInet}, 53}), 0);
+        const testing_inet::Task resolving([&] { serve_names(names); });
+        const Socket listener = testing_inet::listening(80);
+        std::string request;
+        const testing_inet::Task server([&] {
+            const Socket peer = listener.accept();
+            request = peer.receive();
+            peer.send("HTTP/1.1 200 x\r\nContent-Length: 1\r\n\r\nx");
+        });
+        const M2MB_FOTA_HTTP_T where{1, "web.test", 0, "/u", 9000, 0, nullptr};
+        EXPECT_EQ(0, download(M2MB_FOTA_HTTP, &where));
+        EXPECT_NE(request.find("\r\nHost: web.test\r\n"), request.npos) << request;
+        names.close();
+    });
+}
+
 TEST(FotaHttp, LeavesTheRoutesOfOthers) {
     run([](auto&) {
         testing_pdp::Client first, second;
@@ -208,13 +243,14 @@ TEST(FotaFtp, TellsWhichStepHasFailed) {
     run([](testing_ftp::Server& server) {
         testing_pdp::Client context;
         context.activate(1);
-        server.files = {{"u", noise(9000, 1)}, {"long", std::string(kAreaSize + 1, 'x')}};
+        server.files = {
+            {"u", noise(9000, 1)}, {"empty", ""}, {"long", std::string(kAreaSize + 1, 'x')}};
         const std::string at = "10.0.2.2:2121/";
         EXPECT_EQ(0, over_ftp(at + "u", false));
         const std::uint32_t heap_before = testing_pdp::heaps_used().second;
         const std::pair<std::string, int> kUrls[] = {
-            {"ftp://host", 1}, {std::string(256, '/'), 1}, {"ftp:///u", 2},     {at + "a/", 2},
-            {at + "none", 1},  {at + "long", 7},           {"10.0.2.2:9/u", 5},
+            {"ftp://host", 1}, {std::string(256, '/'), 1}, {"ftp:///u", 2},   {at + "a/", 2},
+            {at + "none", 1},  {at + "long", 7},           {at + "empty", 7}, {"10.0.2.2:9/u", 5},
         };
         for (const auto& [url, status] : kUrls) EXPECT_EQ(status, over_ftp(url)) << url;
         for (const auto& [command, status] : {std::pair{"PASS", 5}, {"CWD", 6}}) {

@@ -145,7 +145,7 @@ Status fetch(m2mb_ftpc_handle* client, const M2MB_FOTA_FTP_T& where, const Place
                   m2mb_ftpc_size(client, place.file, &size, M2MB_FTPC_BINARY))) {
         return M2MB_FOTA_CLIENT_FAILED;
     }
-    if (size > Partition(kPackageArea).size()) return M2MB_FOTA_NO_PACKAGE;
+    if (size == 0 || size > Partition(kPackageArea).size()) return M2MB_FOTA_NO_PACKAGE;
     ftpc_xfer_info into{M2MB_FTPC_BUFFER, nullptr, buffer.get(), kBufferSize, size};
     const bool is_stored = succeeds("m2mb_ftpc_get returns %d",
                                     m2mb_ftpc_get(client, &into, place.file, M2MB_FTPC_BINARY)) &&

@@ -1,5 +1,5 @@
 #include <algorithm>
-#include <cstdio>
+#include <cstring>
 #include <optional>
 
 #include "dataservices/netservice/httpc/dxi_httpc.h"
@@ -47,7 +47,6 @@ struct {
 struct Session {
     const M2MB_FOTA_HTTP_T& where;
     ip_addr server = 0;
-    char server_text[16] = "";
     char interface[24] = "";
     bool has_own_route = false;
     std::optional<dxi_net_ipv4_route> replaced_route{};  // the table has one place for the server
@@ -111,10 +110,7 @@ bool m2mb_fota_http_resolve_addr(Session& session) {
         found == nullptr) {
         return false;
     }
-    const std::uint8_t* const address = found->addresses[0];
-    std::memcpy(&session.server, address, sizeof session.server);
-    std::snprintf(session.server_text, sizeof session.server_text, "%d.%d.%d.%d", address[0],
-                  address[1], address[2], address[3]);
+    std::memcpy(&session.server, found->addresses[0], sizeof session.server);
     return true;
 }
 
@@ -197,8 +193,9 @@ bool m2mb_fota_http_connect(Session& session) {
         TRACE(LOG, "http configure SSL %d", result);
         if (result != httpc::kOk) return false;
     }
+    const M2MB_FOTA_HTTP_T& where = session.where;
     if (const int failed =
-            dxi_Net_HTTPc_Connect(session.client, session.server_text, session.where.port)) {
+            dxi_Net_HTTPc_Connect_Address(session.client, where.host, where.port, session.server)) {
         TRACE(ERROR, "http client connect failed %d", failed);
         return false;
     }

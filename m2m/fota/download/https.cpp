@@ -1,11 +1,10 @@
 #include <algorithm>
-#include <string_view>
+#include <cstring>
 
 #include "dataservices/netservice/ssl/requests/dxi_ssl.h"
 #include "m2m/fota/download/protocols.h"
 #include "m2m/m2mb/fs/fs.h"
 #include "m2m/m2mb/os/owned.h"
-#include "m2m/m2mb/socket/socket.h"
 #include "m2m/m2mb/ssl/ssl.h"
 #include "m2m/m2mb/trace/trace.h"
 
@@ -82,15 +81,6 @@ bool m2mb_fota_http_cert_load(ssl_obj_hndl object) {
     return true;
 }
 
-// The client connects to the address, so it would not know whom to expect.
-bool expect_name(const char* host, ssl_verify_policy& policy) {
-    std::uint32_t address;
-    if (m2mb_socket_bsd_inet_pton(M2MB_SOCKET_INET, host, &address) != 0) return true;
-    const std::string_view name(host);
-    policy.checks_name = 1;
-    return name.copy(policy.match_name, sizeof policy.match_name) == name.size();
-}
-
 }  // namespace
 
 bool m2mb_fota_http_set_ssl_config(const M2MB_FOTA_HTTP_T& where, ssl_obj_hndl object,
@@ -98,6 +88,8 @@ bool m2mb_fota_http_set_ssl_config(const M2MB_FOTA_HTTP_T& where, ssl_obj_hndl o
     config.version = ssl::kTls12;
     config.max_fragment = kLargestFragment;
     config.no_fragment_negotiation = 1;
+    config.server_name = where.host;
+    config.server_name_length = std::strlen(where.host);
     const M2MB_FOTA_TLS_T* const options = where.tls;
     if (options == nullptr) {
         std::ranges::copy(kUsualCiphers, config.ciphers);
@@ -114,7 +106,7 @@ bool m2mb_fota_http_set_ssl_config(const M2MB_FOTA_HTTP_T& where, ssl_obj_hndl o
     }
     TRACE(LOG, "m2mb_fota_http_set_ssl_config auth enabled");
     config.verify.sends_alert = 1;
-    return expect_name(where.host, config.verify) && m2mb_fota_http_cert_load(object);
+    return m2mb_fota_http_cert_load(object);
 }
 
 }  // namespace fota
