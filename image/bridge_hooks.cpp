@@ -1,9 +1,9 @@
 #include "image/bridge_hooks.h"
 
 #include "dataservices/tethering/hbx_bridge/hbx_bridge.h"
-#include "m2m/at/modem_at/modem_at.h"
 #include "m2m/fota/status.h"
 #include "m2m/m2mb/info/ico.h"
+#include "m2m/m2mb/modem_at/modem_at.h"
 
 void bridge_hooks_install() {
     hbx_bridge_above.ico_get_hw_variant = ico_get_hw_variant;

@@ -3,7 +3,7 @@
 #include "core/mproc/pcx/csi.h"
 #include "core/mproc/pcx_fs_svc/fs_svc.h"
 #include "core/services/time/alarm/alarm.h"
-#include "m2m/at/parser_service/parser_service.h"
+#include "m2m/m2mb/parser_service/parser_service.h"
 
 void pcx_services_install() {
     // One row a service.

@@ -6,7 +6,7 @@
 #include "core/buses/vsd/vsd.h"
 #include "core/wiredconnectivity/hsusb/ecm/ecm.h"
 #include "core/wiredconnectivity/hsusb/serial/serial.h"
-#include "m2m/at/modem_at/modem_at.h"
+#include "m2m/m2mb/modem_at/modem_at.h"
 #include "m2m/m2mb/uart/uart.h"
 #include "m2m/m2mb/usb/usb.h"
 

@@ -75,7 +75,7 @@
 #include "dataservices/tethering/hbx_bridge/hbx_bridge.h"
 #include "dataservices/tethering/hbx_rmnet/hbx_rmnet.h"
 #include "image/serial_drivers.h"
-#include "m2m/m2mb/app/app.h"
+#include "m2m/app/app.h"
 
 namespace {
 

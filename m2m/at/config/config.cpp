@@ -2,7 +2,7 @@
 
 #include "m2m/at/config/commands.h"
 #include "m2m/m2mb/backup/backup.h"
-#include "m2m/m2mb/sys/sys.h"
+#include "m2m/m2mb/info/info.h"
 
 namespace {
 

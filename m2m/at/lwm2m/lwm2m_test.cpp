@@ -1,9 +1,9 @@
 #include "m2m/at/lwm2m/lwm2m.h"
 
 #include "m2m/at/lwm2m/testing.h"
-#include "m2m/at/parser_service/parser_service.h"
 #include "m2m/lwm2m/api/api.h"
 #include "m2m/lwm2m/session/testing.h"
+#include "m2m/m2mb/parser_service/parser_service.h"
 
 namespace {
 

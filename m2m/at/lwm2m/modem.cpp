@@ -1,5 +1,5 @@
 #include "m2m/at/lwm2m/commands.h"
-#include "m2m/at/parser_service/parser_service.h"
+#include "m2m/m2mb/parser_service/parser_service.h"
 
 namespace at_lwm2m {
 namespace {

@@ -3,8 +3,8 @@
 #include <cstdio>
 #include <string_view>
 
-#include "m2m/at/modem_at/modem_at.h"
 #include "m2m/m2mb/list/list.h"
+#include "m2m/m2mb/modem_at/modem_at.h"
 #include "m2m/m2mb/os/owned.h"
 #include "m2m/m2mb/trace/trace.h"
 

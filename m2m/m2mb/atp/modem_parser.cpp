@@ -6,9 +6,9 @@
 
 #include "core/buses/vsd/vsd.h"
 #include "core/mproc/pcx_fs_svc/fs_svc.h"
-#include "m2m/at/modem_at/modem_at.h"
 #include "m2m/m2mb/atp/results.h"
 #include "m2m/m2mb/atp/task.h"
+#include "m2m/m2mb/modem_at/modem_at.h"
 #include "m2m/m2mb/os/owned.h"
 #include "m2m/m2mb/trace/trace.h"
 #include "m2m/m2mb/vsd/vsd.h"

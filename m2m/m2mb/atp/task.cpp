@@ -2,13 +2,13 @@
 
 #include <utility>
 
-#include "m2m/at/modem_at/modem_at.h"
 #include "m2m/m2mb/atp/collector.h"
 #include "m2m/m2mb/atp/modem_parser.h"
 #include "m2m/m2mb/atp/power.h"
 #include "m2m/m2mb/atp/restart.h"
 #include "m2m/m2mb/atp/results.h"
 #include "m2m/m2mb/atp/unsolicited.h"
+#include "m2m/m2mb/modem_at/modem_at.h"
 #include "m2m/m2mb/os/os.h"
 #include "m2m/m2mb/trace/trace.h"
 #include "m2m/m2mb/vsd/vsd.h"

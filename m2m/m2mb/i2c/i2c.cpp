@@ -4,9 +4,9 @@
 #include <cstdio>
 #include <cstring>
 
-#include "m2m/at/modem_at/modem_at.h"
 #include "m2m/at/param/param.h"
 #include "m2m/m2mb/device/device.h"
+#include "m2m/m2mb/modem_at/modem_at.h"
 
 namespace {
 

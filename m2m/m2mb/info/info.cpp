@@ -1,5 +1,6 @@
 #include "m2m/m2mb/info/info.h"
 
+#include <cstdio>
 #include <iterator>
 
 #include "m2m/m2mb/info/items.h"
@@ -115,4 +116,14 @@ int m2mb_info_get(M2MB_INFO_T* handle, std::uint32_t item, const char** out) {
     const bool is_read = kItems[item](handle->clients, text) && keep(*handle, text.view(), out);
     let_go(handle);
     return m2mb::done_if(is_read);
+}
+
+int m2mb_info_get_tid(char (&out)[36]) {
+    M2MB_INFO_T* info = nullptr;
+    if (m2mb_info_init(&info) != m2mb::kDone) return m2mb::kFailed;
+    const char* text = nullptr;
+    const int result = m2mb_info_get(info, M2MB_INFO_TERMINAL_ID, &text);
+    if (result == m2mb::kDone) std::snprintf(out, sizeof out, "%s", text);
+    m2mb_info_deinit(info);
+    return result;
 }

@@ -33,3 +33,5 @@ int m2mb_info_init(M2MB_INFO_T** out);
 int m2mb_info_deinit(M2MB_INFO_T* handle);
 // The text belongs to the handle, and is good until its next item or its end.
 int m2mb_info_get(M2MB_INFO_T* handle, std::uint32_t item, const char** out);
+// The item M2MB_INFO_TERMINAL_ID, for callers without a handle.
+int m2mb_info_get_tid(char (&out)[36]);

@@ -4,9 +4,9 @@
 #include <type_traits>
 #include <utility>
 
-#include "m2m/at/modem_at/modem_at.h"
 #include "m2m/m2mb/list/list.h"
 #include "m2m/m2mb/modem/modem.h"
+#include "m2m/m2mb/modem_at/modem_at.h"
 #include "m2m/m2mb/net/answers.h"
 #include "m2m/m2mb/os/owned.h"
 #include "m2m/m2mb/os/static_mutex.h"

@@ -4,7 +4,7 @@
 #include <initializer_list>
 #include <optional>
 
-#include "m2m/at/modem_at/modem_at.h"
+#include "m2m/m2mb/modem_at/modem_at.h"
 #include "m2m/m2mb/net/net.h"
 
 namespace {

@@ -1,9 +1,7 @@
 #include "m2m/m2mb/sys/sys.h"
 
-#include <cstdio>
 #include <optional>
 
-#include "m2m/m2mb/info/info.h"
 #include "m2m/m2mb/modem/handles.h"
 #include "m2m/m2mb/trace/trace.h"
 #include "platform/modem/idl/dms.h"
@@ -149,14 +147,4 @@ int m2mb_sys_set_opmode(M2MB_SYS_T* handle, std::uint32_t mode, std::uint32_t pe
     TRACE(DEBUG, "Sending PCX_DMS_SET_OPERATING_MODE_REQ_V01 async request...");
     return m2mb::done_if(g_handles.send<pcx_result_resp>(handle, m2mb_sys_async_resp,
                                                          kDmsSetOperatingMode, request));
-}
-
-int m2mb_info_get_tid(char (&out)[36]) {
-    M2MB_INFO_T* info = nullptr;
-    if (m2mb_info_init(&info) != m2mb::kDone) return m2mb::kFailed;
-    const char* text = nullptr;
-    const int result = m2mb_info_get(info, M2MB_INFO_TERMINAL_ID, &text);
-    if (result == m2mb::kDone) std::snprintf(out, sizeof out, "%s", text);
-    m2mb_info_deinit(info);
-    return result;
 }

@@ -46,6 +46,3 @@ int m2mb_sys_deinit(M2MB_SYS_T* handle);  // what is still on its way calls nobo
 int m2mb_sys_get_opmode(M2MB_SYS_T* handle);
 // `persistent` 1 keeps low power over a restart. -1: with another mode, or a mode above 4.
 int m2mb_sys_set_opmode(M2MB_SYS_T* handle, std::uint32_t mode, std::uint32_t persistent);
-
-// The item M2MB_INFO_TERMINAL_ID, for callers without a handle.
-int m2mb_info_get_tid(char (&out)[36]);

@@ -8,7 +8,7 @@
 #include <utility>
 
 #include "core/kernel/mutexes.h"
-#include "m2m/at/modem_at/modem_at.h"
+#include "m2m/m2mb/modem_at/modem_at.h"
 #include "m2m/m2mb/trace/trace.h"
 #include "m2m/m2mb/uart/device.h"
 #include "m2m/m2mb/uart/settings.h"

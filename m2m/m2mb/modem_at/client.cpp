@@ -1,10 +1,10 @@
-#include "m2m/at/modem_at/client.h"
+#include "m2m/m2mb/modem_at/client.h"
 
 #include <algorithm>
 
 #include "core/kernel/dxi/waits.h"
 #include "core/kernel/threads.h"
-#include "m2m/at/modem_at/modem_at.h"
+#include "m2m/m2mb/modem_at/modem_at.h"
 #include "m2m/m2mb/os/static_mutex.h"
 #include "m2m/m2mb/trace/trace.h"
 #include "platform/modem/idl/m2m.h"

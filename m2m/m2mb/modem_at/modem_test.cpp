@@ -1,5 +1,5 @@
 // Requests to the modem's services, and what the modem tells.
-#include "m2m/at/modem_at/modem_at.h"
+#include "m2m/m2mb/modem_at/modem_at.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "m2m/at/parser_service/parser_service.h"
+#include "m2m/m2mb/parser_service/parser_service.h"
 
 #include <algorithm>
 #include <bit>
@@ -7,7 +7,7 @@
 
 #include "core/kernel/start_thread.h"
 #include "core/mproc/pcx/csi.h"
-#include "m2m/at/parser_service/commands.h"
+#include "m2m/m2mb/parser_service/commands.h"
 #include "m2m/m2mb/sim/sim.h"
 #include "m2m/m2mb/trace/trace.h"
 

@@ -1,4 +1,4 @@
-#include "m2m/m2mb/app/app.h"
+#include "m2m/app/app.h"
 
 #include <clocale>
 #include <cstdint>
@@ -6,6 +6,7 @@
 
 #include "core/kernel/rcinit/rcinit.h"
 #include "core/kernel/time_counts.h"
+#include "m2m/app/agent.h"
 #include "m2m/at/apps/apps.h"
 #include "m2m/at/base/base.h"
 #include "m2m/at/cmux/cmux.h"
@@ -14,13 +15,11 @@
 #include "m2m/at/lwm2m/lwm2m.h"
 #include "m2m/at/nipd/nipd.h"
 #include "m2m/at/ntp/ntp.h"
-#include "m2m/at/parser_service/parser_service.h"
 #include "m2m/at/update/update.h"
 #include "m2m/fota/autofwswitch/autofwswitch.h"
 #include "m2m/fota/download/download.h"
 #include "m2m/fota/installer/agent/agent.h"
 #include "m2m/fota/start/start.h"
-#include "m2m/m2mb/app/agent.h"
 #include "m2m/m2mb/appmng/appmng.h"
 #include "m2m/m2mb/appmng/family/family.h"
 #include "m2m/m2mb/ati/ati.h"
@@ -41,6 +40,7 @@
 #include "m2m/m2mb/net/family/family.h"
 #include "m2m/m2mb/os/family/family.h"
 #include "m2m/m2mb/os/os.h"
+#include "m2m/m2mb/parser_service/parser_service.h"
 #include "m2m/m2mb/pdp/family/family.h"
 #include "m2m/m2mb/power/family/family.h"
 #include "m2m/m2mb/rm/rm.h"

@@ -1,11 +1,11 @@
-#include "m2m/at/modem_at/modem_at.h"
+#include "m2m/m2mb/modem_at/modem_at.h"
 
 #include <algorithm>
 #include <iterator>
 #include <string_view>
 
 #include "core/mproc/pcx/pcx.h"
-#include "m2m/at/modem_at/client.h"
+#include "m2m/m2mb/modem_at/client.h"
 #include "m2m/m2mb/trace/trace.h"
 #include "platform/modem/idl/m2m.h"
 

@@ -2,9 +2,9 @@
 #include <algorithm>
 #include <string_view>
 
-#include "m2m/at/parser_service/commands.h"
 #include "m2m/m2mb/crypto/secret.h"
 #include "m2m/m2mb/fs/file.h"
+#include "m2m/m2mb/parser_service/commands.h"
 #include "m2m/m2mb/secure_ms/owned.h"
 
 namespace {

@@ -4,8 +4,8 @@
 #include <iterator>
 
 #include "core/buses/vsd/vsd.h"
-#include "m2m/at/modem_at/client.h"
-#include "m2m/at/modem_at/modem_at.h"
+#include "m2m/m2mb/modem_at/client.h"
+#include "m2m/m2mb/modem_at/modem_at.h"
 #include "m2m/m2mb/trace/trace.h"
 #include "platform/bytes/bytes.h"
 #include "platform/modem/idl/m2m.h"

@@ -1,4 +1,4 @@
-#include "m2m/m2mb/app/agent.h"
+#include "m2m/app/agent.h"
 
 #include "m2m/lwm2m/start/testing/testing.h"
 

@@ -2,8 +2,8 @@
 #include <algorithm>
 #include <utility>
 
-#include "m2m/at/parser_service/commands.h"
 #include "m2m/m2mb/fs/file.h"
+#include "m2m/m2mb/parser_service/commands.h"
 #include "m2m/m2mb/secure_ms/owned.h"
 #include "m2m/m2mb/secure_ms/sealed_file.h"
 #include "m2m/m2mb/trace/trace.h"

@@ -1,4 +1,4 @@
-#include "m2m/at/parser_service/parser_service.h"
+#include "m2m/m2mb/parser_service/parser_service.h"
 
 #include <gtest/gtest.h>
 
