@@ -30,7 +30,7 @@ struct AssistanceHooks {
     void (*requestIntegrityDownload)() = nullptr;
 
     // In the thread of a client, with the API's mutex held.
-    GeonAdapterBase* (*makeTerraWwanAdapter)() = nullptr;  // by `GeonAdapterBase::create`
+    void (*switchTerraWwan)(bool on) = nullptr;  // on while a client may take single shots
     void (*lastClientDestroyed)() = nullptr;
 };
 extern AssistanceHooks assistance;

@@ -30,7 +30,7 @@ struct Data : loc::Allocated {
     LocationControlAPI* control = nullptr;
     FlpLocationAdapter* tracking = nullptr;
     GeofenceAdapter* geofences = nullptr;
-    GeonAdapterBase* terrestrial = nullptr;
+    bool is_gnss_on = false, is_terrestrial_on = false;
     LocCondition cleaned_up;
 };
 
@@ -108,21 +108,34 @@ geon_core::FlpSettings tracking_settings() {
             .nmeaForIntermediate = c.nmeaForIntermediate != 0};
 }
 
+// What a control client changes meanwhile, it puts right when it goes.
+void switch_gnss(bool on) {
+    if (std::exchange(g.data->is_gnss_on, on) != on && assistance.setGnssEnabled != nullptr)
+        g.data->task.postSurely("MsgEnableGnss", [=] { assistance.setGnssEnabled(on); });
+}
+
+void switch_terrestrial(bool on) {
+    if (std::exchange(g.data->is_terrestrial_on, on) != on && assistance.switchTerraWwan != nullptr)
+        assistance.switchTerraWwan(on);
+}
+
 bool make_tracking_adapter() {
     FlpLocationAdapter*& adapter = g.data->tracking;
     if (adapter != nullptr) return true;
     adapter = GeonAdapterBase::create<FlpLocationAdapter>(kContextName, tracking_settings());
     if (adapter == nullptr) return false;
     adapter->initializeCommand(g.config.batchSize);
-    adapter->enableCommand(LocationTechnologyType::kGnss);
+    switch_gnss(true);
     return true;
 }
 
 bool make_geofence_adapter() {
     GeofenceAdapter*& adapter = g.data->geofences;
-    if (adapter == nullptr)
-        adapter = GeonAdapterBase::create<GeofenceAdapter>(kContextName, delay_settings());
-    return adapter != nullptr;
+    if (adapter != nullptr) return true;
+    adapter = GeonAdapterBase::create<GeofenceAdapter>(kContextName, delay_settings());
+    if (adapter == nullptr) return false;
+    switch_gnss(true);
+    return true;
 }
 
 // False when an adapter that it needs could not be made.
@@ -141,10 +154,7 @@ bool join_adapters(Client& client, const LocationCallbacks& callbacks) {
         if (!(client.has_geofences = make_geofence_adapter())) return false;
         data.geofences->addClientCommand(client.api, callbacks);
     }
-    if (callbacks.singleShot != nullptr && data.terrestrial == nullptr &&
-        assistance.makeTerraWwanAdapter != nullptr) {
-        data.terrestrial = assistance.makeTerraWwanAdapter();
-    }
+    if (callbacks.singleShot != nullptr) switch_terrestrial(true);
     return true;
 }
 
@@ -161,9 +171,9 @@ void remove_idle_adapters() {
     if (!data.clients.empty()) return;
     FlpLocationAdapter* tracking =
         data.control == nullptr ? std::exchange(data.tracking, nullptr) : nullptr;
-    if (tracking != nullptr) tracking->disableCommand(LocationTechnologyType::kGnss);
-    GeonAdapterBase* const idle[] = {tracking, std::exchange(data.geofences, nullptr),
-                                     std::exchange(data.terrestrial, nullptr)};
+    if (data.control == nullptr) switch_gnss(false);
+    switch_terrestrial(false);
+    GeonAdapterBase* const idle[] = {tracking, std::exchange(data.geofences, nullptr)};
     // A callback cannot wait for its own task.
     const bool can_wait = !data.task.isCurrent();
     for (GeonAdapterBase* adapter : idle) {

@@ -4,7 +4,7 @@
 #include <map>
 
 #include "core/memory/heap.h"
-#include "dataservices/location/adapters/pcid.h"
+#include "dataservices/location/adapters/adapters.h"
 #include "dataservices/location/api/loc_cfg.h"
 #include "dataservices/location/engine/testing.h"
 
@@ -278,9 +278,7 @@ TEST(Assistance, DelaysNewSessionsUpToItsLimit) {
         .setGnssEnabled = [](bool on) { calls += on ? "on " : "off "; },
         .isIntegrityDownloadDue = [] { return true; },
         .requestIntegrityDownload = [] { calls += "download "; },
-        .makeTerraWwanAdapter = []() -> geon_core::GeonAdapterBase* {
-            return geon_pcid::GeonPcidAdapter::create();
-        },
+        .switchTerraWwan = [](bool on) { calls += on ? "cells " : "no cells "; },
     };
     run([] {
         configure("ORBD_INT_DL_WAIT_TIME=3\nORBD_INT_DL_RETRY_LIMIT=2\n");
@@ -295,7 +293,7 @@ TEST(Assistance, DelaysNewSessionsUpToItsLimit) {
                 EXPECT_EQ(client.answers(), (Numbers{0, 0, 0}));
             }
         }
-        EXPECT_EQ(calls, "init on init init download download off ");
+        EXPECT_EQ(calls, "cells init on init download download no cells off ");
     });
 }
 

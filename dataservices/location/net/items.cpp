@@ -45,6 +45,6 @@ bool LocNvItems::saveItem(const char* name, const char* value) {
     return is_saved;
 }
 
-void LocNvItems::saveNumber(const char* name, std::uint64_t value) {
-    saveItem(name, loc_util_uint64_to_string(value).text);
+bool LocNvItems::saveNumber(const char* name, std::uint64_t value) {
+    return saveItem(name, loc_util_uint64_to_string(value).text);
 }

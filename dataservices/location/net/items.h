@@ -18,9 +18,9 @@ class LocNvItems {
 
     loc::List<char> readItem(const char* name) const;  // empty when it is missing
     std::uint64_t readNumber(const char* name, std::uint64_t missing) const;
-    // They pause for 50 ms, and a failure is only logged.
+    // They pause for 50 ms.
     bool saveItem(const char* name, const char* value);
-    void saveNumber(const char* name, std::uint64_t value);
+    bool saveNumber(const char* name, std::uint64_t value);
 
   private:
     const char* const file_;

@@ -57,12 +57,12 @@ struct Mirror : modem::LinkFilter {
 // A location client for single shots, which brings every adapter with it.
 class Client {
   public:
-    Client() {
+    explicit Client(decltype(LocationCallbacks::singleShot) heard = [](auto...) {}) {
         LocationCallbacks callbacks;
         callbacks.capabilities = [](auto...) {};
         callbacks.response = [](auto...) {};
         callbacks.collectiveResponse = [](auto...) {};
-        callbacks.singleShot = [](LocationAPI*, const Location&, LocationError) {};
+        callbacks.singleShot = heard;
         api = LocationAPI::createInstance(callbacks);
     }
     Client(const Client&) = delete;

@@ -20,16 +20,15 @@ void OrbdClient::requestAssistance(bool isRetry, std::uint32_t source) {
     if (assistance_.needsCall() || assistance_.state == State::kHeldBack) {
         return LOC_LOG(HIGH, "ORBD request dropped in state %d", int(assistance_.state));
     }
-    if (!cache_.orbdEnabled) return LOC_LOG(HIGH, "ORBD request dropped: no location client");
-    if (source != kEngineSource && !cache_.gnssEnabled) {
+    downloadSource_ = source;
+    isDownloadARetry_ = isRetry;
+    if (!cache_.isOpen()) {
         assistance_.state = State::kDeferred;
-        return LOC_LOG(HIGH, "ORBD request deferred until GNSS is enabled");
+        return LOC_LOG(HIGH, "ORBD request deferred until location is on");
     }
     if (!passesRateCheck()) return;
     if (isRetry && assistance_.retries >= config_.retryCap)
         return LOC_LOG(HIGH, "Max ORBD retries done, ignore this retry");
-    if (source != kNoSource) downloadSource_ = source;
-    isDownloadARetry_ = isRetry;
     assistance_.begin(isRetry);
     postDownload(assistance_, DownloadType::kAssistance);
 }
@@ -37,19 +36,29 @@ void OrbdClient::requestAssistance(bool isRetry, std::uint32_t source) {
 void OrbdClient::onOrbdDownloadResult(Status status, std::string_view data) {
     assistance_.state = State::kIdle;
     isScheduleSet_ = true;
-    forgetReport();
+    reportedAgeHours_ = 0;
+    if (status == Status::kSuccess && !isTaken(data)) status = Status::kFailed;
     if (status != Status::kSuccess) {
         LOC_LOG(ERROR, "the ORBD download has failed with status %d", int(status));
         return assistance_.retryTimer.start(
             retryDelay(assistance_, status, status == Status::kClientError));
     }
-    inject(data);
     items_.saveNumber(kDownloadTime, LocOSIface::timeOfDaySeconds());
     items_.incrementToday(kRequestRate);
     assistance_.timer.restart(config_.interval);
     assistance_.retries = 0;
     items_.saveNumber(kIntegrityCount, 0);
     scheduleIntegrity();
+}
+
+// An engine that refuses the file itself gets it once more; then it counts as the day's.
+bool OrbdClient::isTaken(std::string_view data) {
+    if (!inject(data) && !(engine_.isOpen() && isFileRefused_)) {
+        isFileRefused_ = engine_.isOpen();
+        return false;
+    }
+    isFileRefused_ = false;
+    return true;
 }
 
 bool OrbdClient::inject(std::string_view data) {
@@ -61,7 +70,9 @@ bool OrbdClient::inject(std::string_view data) {
 }
 
 void OrbdClient::onAssistanceTimer() {
-    if (passesRateCheck()) requestAssistance(false, kNoSource);
+    constexpr std::uint32_t kNextLookSeconds = 3600;
+    if (!config_.engineOnly && !passesRateCheck()) return assistance_.timer.start(kNextLookSeconds);
+    requestAssistance(false, kNoSource);
 }
 
 void OrbdClient::onAssistanceRetryTimer() {

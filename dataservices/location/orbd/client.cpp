@@ -40,30 +40,32 @@ void OrbdClient::onGnssChange() {
 }
 
 void OrbdClient::applyGnssState() {
-    if (!cache_.gnssEnabled) {
-        for (Activity* activity : {&assistance_, &integrity_, &time_}) {
-            activity->timer.stop();
-            // Nothing but its timer ends a hold.
-            if (activity->state != State::kHeldBack) activity->retryTimer.stop();
-        }
-        bootTimer_.stop();
-        timeDelayTimer_.stop();
-        return endIdleCall();
+    bootTimer_.stop();
+    if (!cache_.isOpen()) return endIdleCall();
+    if (!isScheduleSet_ && assistance_.state == State::kIdle) {
+        engine_.setOrbdVersionCheck(config_.versionCheck);
+        requestOrbdConfigInfo(OrbdConfig::kRequestMask, kStartSource);
     }
-    if (!isScheduleSet_ && assistance_.state == State::kIdle) return start();
-    if (integrity_.leave(State::kDeferred) && assistance_.state != State::kDeferred)
-        requestIntegrity(false, false);
-    if (assistance_.leave(State::kDeferred)) requestAssistance(false, kNoSource);
+    startTimers();
+    resumeDeferred();
 }
 
-void OrbdClient::start() {
-    engine_.setOrbdVersionCheck(config_.versionCheck);
-    requestOrbdConfigInfo(OrbdConfig::kRequestMask, kStartSource);
-    const std::uint32_t last = items_.readTime(kDownloadTime);
-    const std::uint32_t age =
-        last != kLocNoTime ? less_or_zero(LocOSIface::timeOfDaySeconds(), last) : 0;
-    assistance_.timer.start(less_or_zero(config_.interval, age));
+// Those that run stay as they are, also while location is off: what falls due then is deferred.
+void OrbdClient::startTimers() {
+    const std::uint32_t last = items_.readTime(kDownloadTime), now = LocOSIface::timeOfDaySeconds();
+    std::uint32_t wait = config_.interval;
+    // A file from the future is old: the clock was set back.
+    if (last != kLocNoTime) wait = last <= now ? less_or_zero(wait, now - last) : 0;
+    assistance_.timer.start(wait);
     if (config_.asksForTimeItself()) time_.timer.start(config_.ntpInterval);
+    startIntegrityTimer();
+}
+
+void OrbdClient::resumeDeferred() {
+    if (integrity_.leave(State::kDeferred) && assistance_.state != State::kDeferred)
+        requestIntegrity(false, false);
+    if (assistance_.leave(State::kDeferred)) requestAssistance(isDownloadARetry_, downloadSource_);
+    if (time_.leave(State::kDeferred)) requestTime(true, kNoSource);
 }
 
 // ---- The engine's report
@@ -87,7 +89,6 @@ void OrbdClient::onReceiveOrbdConfigInfo(const OrbdConfigInfo& info) {
         config_.setAssistanceServers(info.assistanceServers);
     if (has(OrbdConfigInfo::kTimeServers)) config_.setTimeServers(info.timeServers);
     reportedAgeHours_ = has(OrbdConfigInfo::kAge) ? info.ageHours : 0;
-    reportedTime_ = has(OrbdConfigInfo::kTimeInformation) ? info.timeInformation : 0;
     if (has(OrbdConfigInfo::kPreferredHours) && info.preferredHours <= kLongestAgeHours) {
         config_.ageThresholdHours = info.preferredHours;
     }
@@ -99,7 +100,7 @@ void OrbdClient::onReceiveOrbdConfigInfo(const OrbdConfigInfo& info) {
 void OrbdClient::followConfigInfo(std::uint32_t status, std::uint32_t source, std::uint32_t mask,
                                   std::uint8_t timeFlag) {
     if (status != OrbdConfigInfo::kAnswered) {
-        forgetReport();
+        reportedAgeHours_ = 0;
         if (status == OrbdConfigInfo::kNoData) {
             isScheduleSet_ = true;
         } else if (source == kStartSource) {
@@ -112,7 +113,7 @@ void OrbdClient::followConfigInfo(std::uint32_t status, std::uint32_t source, st
                has_time = mask & OrbdConfigInfo::kTimeInformation;
     const bool wants_time =
         (mask & OrbdConfigInfo::kTimeFlag) && timeFlag == 1 && source == kStartSource;
-    if (wants_time || (has_time && !has_age)) requestTime(false, timeSource_ = source);
+    if (wants_time || (has_time && !has_age)) requestTime(false, source);
     if (has_age) return checkAge(source);
     if (!has_time) requestAssistance(false, source);
 }
@@ -125,7 +126,7 @@ void OrbdClient::checkAge(std::uint32_t source) {
             less_or_zero(config_.interval / kSecondsPerHour, reportedAgeHours_) * kSecondsPerHour);
         isScheduleSet_ = true;
     }
-    forgetReport();
+    reportedAgeHours_ = 0;
 }
 
 // ---- Retries

@@ -50,7 +50,6 @@ class OrbdClient : public loc::Allocated {
     void requestAssistance(bool isRetry, std::uint32_t source);
 
     // ---- integrity.cpp
-    void onEngineUp();
     std::int32_t minimumTimeToIntegrity() const;
     // A blocking one does not wait for a session in the engine. True: a job was posted.
     bool requestIntegrity(bool isRetry, bool isBlocking);
@@ -83,13 +82,13 @@ class OrbdClient : public loc::Allocated {
 
     // ---- client.cpp
     void applyGnssState();
-    void start();
+    void startTimers();
+    void resumeDeferred();
     void requestOrbdConfigInfo(std::uint32_t mask, std::uint32_t source);
     void onRequestOrbdServersAndData(std::uint32_t source);
     void followConfigInfo(std::uint32_t status, std::uint32_t source, std::uint32_t mask,
                           std::uint8_t timeFlag);
     void checkAge(std::uint32_t source);
-    void forgetReport() { reportedAgeHours_ = 0, reportedTime_ = 0; }
     std::uint32_t shortDelay(std::uint32_t retries);
     std::uint32_t retryDelay(Activity& activity, Status status, bool holdsBack);
 
@@ -108,12 +107,14 @@ class OrbdClient : public loc::Allocated {
 
     // ---- assistance.cpp
     void onOrbdDownloadResult(Status status, std::string_view data);
+    bool isTaken(std::string_view data);
     bool inject(std::string_view data);
     void onAssistanceTimer();
     void onAssistanceRetryTimer();
 
     // ---- integrity.cpp
     void onOrbdIntegrityResult(Status status, std::string_view data);
+    void startIntegrityTimer();
     void scheduleIntegrity();
     bool engineHasSession();
     void onIntegrityTimer() { requestIntegrity(false, false); }
@@ -147,20 +148,18 @@ class OrbdClient : public loc::Allocated {
                    timer<&OrbdClient::onTimeRetryTimer>("ntp retry timer")};
     OrbdTimer timeDelayTimer_ = timer<&OrbdClient::onTimeDelayTimer>("ntp delay timer");
 
-    // Of the requests that are made again when the call is up.
-    std::uint32_t downloadSource_ = kNoSource, timeSource_ = kNoSource;
+    // Of the requests that are made again, when the call is up or location is on.
+    std::uint32_t downloadSource_ = kNoSource;
     bool isDownloadARetry_ = false;
 
     std::uint16_t reportedAgeHours_ = 0;
-    std::uint64_t reportedTime_ = 0;
     KnownTime serverTime_;
 
     // The download task's own: the server's last answer, and the time of day when it came.
     std::optional<KnownTime> answer_;
     std::uint32_t answerSeconds_ = 0;
 
-    bool isInjectionRetried_ = false;
-    bool wasEngineUp_ = false;
+    bool isFileRefused_ = false, isInjectionRetried_ = false;
     bool isScheduleSet_ = false;
     bool hasBooted_ = false;
 };

@@ -84,7 +84,10 @@ bool OrbdConfig::asksForTimeItself() const {
 }
 
 void OrbdConfig::setAssistanceServers(const ServerNames& servers) {
-    gather(servers, false, &assistanceServers);
+    ServerNames kept;
+    if (gather(servers, false, &kept) == 0)
+        return LOC_LOG(HIGH, "the engine names no assistance server");
+    assistanceServers = kept;
     LOC_LOG(MEDIUM, "ORBD server: %s %s %s", servers.names[0], servers.names[1], servers.names[2]);
 }
 

@@ -18,9 +18,9 @@ struct OrbdConfig {
     std::uint32_t fileDurationHours() const;
     bool asksForTimeItself() const;
 
-    // Both leave out empty entries.
+    // Both leave out empty entries, and without any name change nothing.
     void setAssistanceServers(const ServerNames& servers);
-    void setTimeServers(const ServerNames& servers);  // without repetitions; none changes nothing
+    void setTimeServers(const ServerNames& servers);  // without repetitions
 
     std::uint32_t capabilities = 0;
     std::uint32_t versionCheck = 0;

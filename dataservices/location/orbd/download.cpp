@@ -79,12 +79,15 @@ class Response {
         return kSuccess;
     }
 
-    Status readLocation(bool isSecure, Text* location) const {
+    Status readLocation(const Address& from, Text* location) const {
         const auto field = loc_util_http_header_value("Location:", header());
         if (!field || field->empty()) return kFailed;
+        const std::string_view scheme = from.isSecure ? kHttps : kHttp;
+        if (field->starts_with('/') && !field->starts_with("//"))  // a path alone
+            *location << scheme << from.host.view() << ":" << from.port;
         if (!(*location << *field).ok()) return kNoMemory;
         LOC_LOG(HIGH, "HTTP redirect %d, new location: %s", code_, location->c_str());
-        if (!field->starts_with(isSecure ? kHttp : kHttps)) return kRedirect;
+        if (!field->starts_with(from.isSecure ? kHttp : kHttps)) return kRedirect;
         LOC_LOG(ERROR,
                 "cross redirection between http and https not allowed. HTTP new location: %s",
                 location->c_str());
@@ -205,7 +208,7 @@ Status OrbdDataRequest::get(const Address& address, loc::List<char>* body, Text*
 
     Response response(connection);
     status = response.readHeader();
-    if (status == kRedirect) return response.readLocation(address.isSecure, location);
+    if (status == kRedirect) return response.readLocation(address, location);
     if (status == kSuccess) status = response.readBody(body);
     if (status == kSuccess && agent.carriesVersion)
         items_.saveItem(kImageVersion, loc::product::kSoftwareVersion);

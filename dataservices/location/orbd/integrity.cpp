@@ -53,8 +53,7 @@ std::int32_t OrbdClient::minimumTimeToIntegrity() const {
     return timeToNextIntegrity(config_, history, LocOSIface::timeOfDaySeconds());
 }
 
-void OrbdClient::onEngineUp() {
-    if (std::exchange(wasEngineUp_, true)) return;
+void OrbdClient::startIntegrityTimer() {
     const std::int32_t seconds = minimumTimeToIntegrity();
     if (seconds >= 0) integrity_.timer.start(seconds != 0 ? seconds : kFirstDelaySeconds);
 }
@@ -64,25 +63,24 @@ bool OrbdClient::requestIntegrity(bool isRetry, bool isBlocking) {
         LOC_LOG(HIGH, "ORBD INT DL not supported.");
         return false;
     }
-    if (const std::int32_t seconds = minimumTimeToIntegrity(); seconds > 0) {
+    if (const std::int32_t seconds = minimumTimeToIntegrity(); seconds != 0) {
         LOC_LOG(HIGH, "ORBD INT DL not required now.");
-        integrity_.timer.restart(seconds);
+        if (seconds > 0) integrity_.timer.restart(seconds);
         return false;
     }
-    if (integrity_.state == State::kInProgress) return false;
+    if (integrity_.needsCall() || integrity_.state == State::kHeldBack) {
+        LOC_LOG(HIGH, "ORBD INT request dropped in state %d", int(integrity_.state));
+        return false;
+    }
+    if (!cache_.isOpen()) {
+        integrity_.state = State::kDeferred;
+        return false;
+    }
     if (!isBlocking && !engineHasSession()) {
         LOC_LOG(HIGH, "No GNSS session on Modem, retry INT dl after %d sec",
                 int(config_.backoffRetryInterval));
         if (config_.backoffRetryInterval != 0)
             integrity_.timer.restart(config_.backoffRetryInterval);
-        return false;
-    }
-    if (integrity_.needsCall() || integrity_.state == State::kHeldBack || !cache_.orbdEnabled) {
-        LOC_LOG(HIGH, "ORBD INT request dropped in state %d", int(integrity_.state));
-        return false;
-    }
-    if (!cache_.gnssEnabled) {
-        integrity_.state = State::kDeferred;
         return false;
     }
     integrity_.begin(isRetry);
@@ -122,13 +120,8 @@ bool OrbdClient::engineHasSession() {
 }
 
 void OrbdClient::onIntegrityRetryTimer() {
-    integrity_.leave(State::kHeldBack);  // also without a client: nothing else would end the hold
-    if (!cache_.orbdEnabled) return;
-    if (cache_.gnssEnabled || integrity_.state == State::kInProgress) {
-        requestIntegrity(true, false);
-    } else {
-        integrity_.state = State::kDeferred;
-    }
+    integrity_.leave(State::kHeldBack);
+    requestIntegrity(true, false);
 }
 
 }  // namespace geon_orbd

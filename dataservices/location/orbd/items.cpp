@@ -2,8 +2,12 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <cstring>
 
 #include "dataservices/location/store/store.h"
+#include "dataservices/location/task/log.h"
+
+IOTAPP_LOG_SOURCE("OrbdNvItems");
 
 namespace geon_orbd {
 namespace {
@@ -21,16 +25,29 @@ std::uint64_t today() { return LocOSIface::timeOfDayMs() / 86'400'000; }
 }  // namespace
 
 std::uint32_t OrbdNvItems::countToday(const char* counter) const {
-    if (readTime(Key(counter, "_time").text) != today()) return 0;
-    return readNumber(Key(counter, "_num").text, 0);
+    const std::uint64_t now = today();
+    std::uint32_t count = 0;
+    if (readTime(Key(counter, "_time").text) == now)
+        count = readNumber(Key(counter, "_num").text, 0);
+    const Lock lock(mutex_);
+    const Unsaved* unsaved = unsaved_.find(
+        [=](const Unsaved& one) { return one.day == now && !std::strcmp(one.counter, counter); });
+    return unsaved != nullptr ? std::max(count, unsaved->count) : count;
 }
 
 void OrbdNvItems::incrementToday(const char* counter) {
     const Key day(counter, "_time"), number(counter, "_num");
-    const std::uint64_t now = today();
-    if (readTime(day.text) == now) return saveNumber(number.text, readNumber(number.text, 0) + 1);
-    saveNumber(day.text, now);
-    saveNumber(number.text, 1);
+    Unsaved entry{.counter = "", .day = today(), .count = countToday(counter) + 1};
+    if ((readTime(day.text) == entry.day || saveNumber(day.text, entry.day)) &&
+        saveNumber(number.text, entry.count)) {
+        return;
+    }
+    std::string_view(counter).copy(entry.counter, sizeof entry.counter - 1);
+    const Lock lock(mutex_);
+    unsaved_.erase_if([&](const Unsaved& one) {
+        return one.day != entry.day || !std::strcmp(one.counter, entry.counter);
+    });
+    if (!unsaved_.add(entry)) LOC_LOG(ERROR, "no memory to count %s", counter);
 }
 
 }  // namespace geon_orbd

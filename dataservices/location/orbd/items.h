@@ -23,9 +23,20 @@ class OrbdNvItems : public LocNvItems {
 
     std::uint32_t readTime(const char* name) const { return readNumber(name, kLocNoTime); }
 
-    // A daily counter starts at 0 on every UTC day.
+    // A daily counter starts at 0 on every UTC day. One that flash has no room for counts all the
+    // same, until the next start.
     std::uint32_t countToday(const char* counter) const;
     void incrementToday(const char* counter);
+
+  private:
+    struct Unsaved {
+        char counter[260];
+        std::uint64_t day;
+        std::uint32_t count;
+    };
+
+    mutable LocMutex mutex_;
+    loc::List<Unsaved> unsaved_;
 };
 
 }  // namespace geon_orbd

@@ -69,7 +69,8 @@ void OrbdClient::postTimeJob() {
 bool OrbdClient::hasCallFor(Activity& activity) {
     if (!cache_.isOpen()) {
         adapter_.postSurely("OrbdJobDropped", [this, &activity] {
-            activity.state = State::kIdle;
+            activity.state = State::kDeferred;
+            if (cache_.isOpen()) resumeDeferred();
             endIdleCall();
         });
         return false;
@@ -103,10 +104,8 @@ void OrbdClient::onConnected() {
     // A new assistance file needs no integrity file.
     if (integrity_.leave(State::kWaitingForCall) && assistance_.state != State::kWaitingForCall)
         requestIntegrity(false, true);
-    if (assistance_.leave(State::kWaitingForCall)) {
+    if (assistance_.leave(State::kWaitingForCall))
         requestAssistance(isDownloadARetry_, downloadSource_);
-        downloadSource_ = kNoSource;
-    }
     if (time_.leave(State::kWaitingForCall)) timeDelayTimer_.start(OrbdConfig::kNtpDelay);
     endIdleCall();
 }

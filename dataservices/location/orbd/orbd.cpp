@@ -16,9 +16,7 @@ class OrbdGeonAdapter final : public GeonAdapterBase {
   public:
     explicit OrbdGeonAdapter(ContextBase& context)
         : GeonAdapterBase(context, kAssistanceEvents, "OrbdCleanUp"),
-          client(*this, engine_, g_cache) {
-        handleEngineUpEvent();
-    }
+          client(*this, engine_, g_cache) {}
 
     bool requestTime() override {
         client.requestTime(false, kEngineSource);
@@ -37,9 +35,6 @@ class OrbdGeonAdapter final : public GeonAdapterBase {
         client.onReceiveOrbdServers(servers);
         return true;
     }
-    void handleEngineUpEvent() override {
-        post("HandleEngineUpEventMsg", [this] { client.onEngineUp(); });
-    }
 
     OrbdClient client;
 };
@@ -51,10 +46,13 @@ struct OrbdSystem {
 
 // What there was no memory for is made at the next registration.
 void initOrbdIfNot() {
-    g_cache.orbdEnabled = true;
+    const bool was_enabled = std::exchange(g_cache.orbdEnabled, true);
     if (g_system.adapter == nullptr)
         g_system.adapter = GeonAdapterBase::create<OrbdGeonAdapter>(kContextName);
     if (g_system.pcid == nullptr) g_system.pcid = geon_pcid::GeonPcidAdapter::create();
+    // A control client has kept GNSS enabled.
+    if (!was_enabled && g_cache.gnssEnabled && g_system.adapter != nullptr)
+        g_system.adapter->client.onGnssChange();
 }
 
 void setGnssEnabled(bool enabled) {

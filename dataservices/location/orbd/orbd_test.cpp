@@ -7,6 +7,7 @@
 #include "dataservices/location/orbd/client.h"
 #include "dataservices/location/store/store.h"
 #include "platform/bytes/bytes.h"
+#include "platform/tls/testing.h"
 
 namespace {
 
@@ -30,6 +31,7 @@ struct Web {
             for (Socket peer = listener.accept(); peer != -1;
                  std::construct_at(&peer, listener.accept())) {
                 requests.push_back(peer.receive());
+                sleep_ms(delay_ms);
                 peer.send(answers.empty() ? kOk : answers.front());
                 if (!answers.empty()) answers.pop_front();
                 peer.close();
@@ -45,6 +47,7 @@ struct Web {
     Socket listener = testing_inet::listening(8080);
     std::deque<std::string> answers;
     std::vector<std::string> requests;
+    unsigned delay_ms = 0;
 };
 
 int injections() { return count(log(), "location engine: assistance data"); }
@@ -54,12 +57,18 @@ void ask(const std::string& what = "assistance") {
     sleep_ms(10'000);
 }
 
-void run_client(const std::string& settings, const std::function<void(Web&)>& body) {
+void run_engine(const std::string& settings, const std::function<void(Web&)>& body) {
     run([&] {
         put("/location/location.conf", settings + "\n");
         script(std::string("set assistance ") + kUrl);
         install();
         Web web;
+        body(web);
+    });
+}
+
+void run_client(const std::string& settings, const std::function<void(Web&)>& body) {
+    run_engine(settings, [&](Web& web) {
         const Client client;
         sleep_ms(5000);
         body(web);
@@ -105,11 +114,7 @@ TEST(Assistance, AFailureIsTriedAgainAfterFourToFiveMinutes) {
 }
 
 TEST(Assistance, AClientErrorHoldsItBackAlsoWhileLocationIsOff) {
-    run([] {
-        put("/location/location.conf", "ORBD_TEST_ENABLED=1\nORBD_RETRY_LONG_INTERVAL=100\n");
-        script(std::string("set assistance ") + kUrl);
-        install();
-        Web web;
+    run_engine("ORBD_TEST_ENABLED=1\nORBD_RETRY_LONG_INTERVAL=100", [](Web& web) {
         web.answers = {"HTTP/1.1 404 Not Found\r\n\r\n"};
         {
             const Client first;
@@ -123,6 +128,112 @@ TEST(Assistance, AClientErrorHoldsItBackAlsoWhileLocationIsOff) {
     });
 }
 
+// A module that opens a client for each position.
+TEST(Assistance, KeepsComingToClientsThatStayAMoment) {
+    const std::string settings =
+        "ORBD_MP_ONLY=0\nNTP_MP_ONLY=0\nORBD_TEST_ENABLED=1\nORBD_THROTTLE_ENABLED=0\n"
+        "ORBD_INTERVAL=200\nNTP_INTERVAL=200\nNTP_SERVER=10.0.2.2";
+    run_engine(settings, [](Web& web) {
+        const Socket server(sock::kInet, sock::kDatagram);
+        server.bind({{}, 123});
+        int queries = 0;
+        for (int minute = 0; minute < 20; ++minute) {
+            {
+                const Client client;
+                sleep_ms(15'000);
+            }
+            while (server.receive(sock::kDoNotWait).size() == 48) ++queries;
+            sleep_ms(45'000);
+        }
+        EXPECT_GE(web.requests.size(), 4u);
+        EXPECT_GE(queries, 2);
+    });
+}
+
+TEST(Assistance, AFailureIsTriedAgainForTheNextClient) {
+    run_engine("", [](Web& web) {
+        web.answers = {"HTTP/1.1 503 Busy\r\n\r\n"};
+        {
+            const Client first;
+            ask();
+            EXPECT_EQ(web.requests.size(), 1u);
+        }
+        sleep_ms(600'000);
+        EXPECT_EQ(web.requests.size(), 1u);
+        const Client second;
+        sleep_ms(10'000);
+        EXPECT_EQ(injections(), 1);
+    });
+}
+
+TEST(Assistance, AFileCountsWhenTheEngineHasTakenIt) {
+    run_client("", [](Web& web) {
+        web.delay_ms = 3000;
+        script("ask assistance\nat 2 down loc\nat 6 up loc");
+        sleep_ms(20'000);
+        EXPECT_EQ(web.requests.size(), 1u);
+        EXPECT_EQ(injections(), 0);
+        ask();
+        EXPECT_EQ(injections(), 1);
+        ask();
+        EXPECT_EQ(web.requests.size(), 2u);
+    });
+}
+
+TEST(Assistance, ARequestOutlivesACallThatDropsWhileItWaits) {
+    run_client("NTP_SERVER=10.0.2.2", [](Web& web) {
+        script("ask assistance\nask time");  // nobody tells the time
+        sleep_ms(10'000);
+        EXPECT_EQ(web.requests.size(), 0u);
+        script("call drop 0 36");
+        sleep_ms(600'000);
+        EXPECT_EQ(injections(), 1);
+    });
+}
+
+TEST(Assistance, ComesForGeofencesAloneFromTheServersThatWereNamedLast) {
+    run_engine("ORBD_TEST_ENABLED=1\nORBD_THROTTLE_ENABLED=0", [](Web&) {
+        LocationAPI* api = LocationAPI::createInstance({.capabilities = [](auto...) {},
+                                                        .response = [](auto...) {},
+                                                        .collectiveResponse = [](auto...) {},
+                                                        .geofenceBreach = [](auto...) {}});
+        sleep_ms(5000);
+        ask();
+        script("set assistance");
+        ask();
+        EXPECT_EQ(injections(), 2);
+        api->destroy();
+    });
+}
+
+TEST(Assistance, ComesByTlsFromAnAddress) {
+    run_client("", [](Web&) {
+        put("/location/security/cacerts/ca_list.bin",
+            testing_tls::make({.name = "root", .is_authority = true}).certificate);
+        const Socket listener = testing_inet::listening(443);
+        script("set assistance https://10.0.2.2/x.bin\nask assistance");
+        const Socket peer = listener.accept();
+        EXPECT_TRUE(peer.receive().starts_with("\x16\x03")) << "the beginning of a handshake";
+    });
+}
+
+TEST(Assistance, KeepsItsLimitsWithoutRoomForTheCounters) {
+    run_engine("", [](Web& web) {
+        const std::string block(100'000, 'x');
+        int number = 0;
+        for (const std::size_t size : {100'000, 4000, 500, 50, 1}) {
+            while (efs_put(("/datatx/fill" + std::to_string(number)).c_str(), block.data(), size,
+                           kEfsCreate | kEfsDirectories, 0644) == 0) {
+                ++number;
+            }
+        }
+        const Client client;
+        sleep_ms(5000);
+        for (int time = 0; time < 3; ++time) ask();
+        EXPECT_EQ(web.requests.size(), 1u);
+    });
+}
+
 TEST(Assistance, ASessionWaitsForTheIntegrityFileThatIsDue) {
     run_client("ORBD_INTEGRITY_DOWNLOAD_ENABLED=1", [](Web& web) {
         ask();
@@ -133,6 +244,9 @@ TEST(Assistance, ASessionWaitsForTheIntegrityFileThatIsDue) {
         ASSERT_EQ(web.requests.size(), 2u);
         EXPECT_TRUE(web.requests[1].starts_with("GET /orbd3int.bin "));
         EXPECT_EQ(injections(), 2);
+        for (int day = 0; day < 4; ++day) next_day();
+        sleep_ms(kDay * 1000);
+        EXPECT_EQ(web.requests.size(), 2u) << "the orbits are too old";
     });
 }
 
@@ -157,6 +271,7 @@ TEST(Assistance, EveryAnswerHasItsStatus) {
     } cases[] = {
         {{again, again, again, again, again, kOk}, 0},
         {{again, again, again, again, again, again}, 6},
+        {{redirect("/x"), kOk}, 0},
         {{redirect("https://10.0.2.2/x")}, 10},
         {{redirect("ftp://10.0.2.2/x")}, 1},
         {{redirect("http:///x")}, 1},
@@ -228,17 +343,21 @@ TEST(Assistance, TheTimeIsTheServersAndServesForADay) {
     run_client("NTP_SERVER=10.0.2.2", [](Web&) {
         const Socket server(sock::kInet, sock::kDatagram);
         server.bind({{}, 123});
-        const auto answer = [&](std::size_t length, std::uint8_t change = 0) {
-            sock::Endpoint asker;
-            const std::string query = server.receive(0, 128, &asker);
+        sock::Endpoint asker;
+        std::string query;
+        const auto hear = [&] {
+            query = server.receive(0, 128, &asker);
             EXPECT_EQ(query.substr(0, 40), "\x23" + std::string(39, 0));
+        };
+        const auto answer = [&](const Socket& from, std::size_t length, std::uint8_t change = 0,
+                                const std::string& begin = "\x1C\x01") {
             std::string asked = query.substr(40), later = asked;
             asked[0] ^= change;
             const std::span stamp(reinterpret_cast<std::uint8_t*>(later.data()), 4);
             const std::uint32_t seconds = ByteReader(stamp).be32();
             ByteWriter(stamp).be32(seconds + 3600);
-            server.send_to(asker,
-                           ("\x1C" + std::string(23, 0) + asked + later + later).substr(0, length));
+            from.send_to(asker,
+                         (begin + std::string(22, 0) + asked + later + later).substr(0, length));
         };
         const auto lead_s = [](int times) {
             EXPECT_TRUE(within(10, [&] { return count(log(), "engine: time ") == times; }));
@@ -247,9 +366,17 @@ TEST(Assistance, TheTimeIsTheServersAndServesForADay) {
                    1000;
         };
         script("ask time");
-        answer(47);
-        answer(48, 1);  // to somebody else's query
-        answer(48);
+        hear();
+        answer(server, 48, 0, "\xE4\0"s);  // it refuses
+        sleep_ms(1000);
+        script("ask time");
+        hear();
+        answer(Socket(sock::kInet, sock::kDatagram), 48);
+        answer(server, 47);
+        answer(server, 48, 1);  // to somebody else's query
+        sleep_ms(1000);
+        EXPECT_EQ(count(log(), "engine: time "), 0);
+        answer(server, 48);
         EXPECT_NEAR(lead_s(1), 3600, 1);
         sleep_ms(60'000);
         script("ask time");

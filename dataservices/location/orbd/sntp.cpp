@@ -16,6 +16,7 @@ constexpr std::uint16_t kPort = 123;
 constexpr int kWaitMs = 30'000;
 constexpr std::size_t kPacketBytes = 48, kOriginateOffset = 24, kTransmitOffset = 40;
 constexpr std::uint8_t kVersion = 4, kClientMode = 3, kServerMode = 4;
+constexpr std::uint8_t kNotSynchronized = 3, kRefusalStratum = 0;
 constexpr std::uint32_t kSecondsFrom1900 = 2'208'988'800;
 
 using Timestamp = std::array<std::uint8_t, 8>;
@@ -34,45 +35,49 @@ std::int64_t read_timestamp(ByteReader& in) {
     return seconds * 1000ll + (in.be32() * 1000ll >> 32);
 }
 
-bool send_query(int s, const sock::Endpoint& server, const Timestamp& now) {
+bool send_query(int s, const Timestamp& now) {
     std::uint8_t packet[kPacketBytes] = {kVersion << 3 | kClientMode};
     std::ranges::copy(now, packet + kTransmitOffset);
-    std::uint8_t to[sizeof(dxi_sockaddr_in6)];
-    return dxi_sendto(s, packet, sizeof packet, 0, to, sock::write_sockaddr(server, to)) ==
-           sizeof packet;
+    return dxi_send(s, packet, sizeof packet, 0) == sizeof packet;
 }
 
-// Empty without an answer from the server's port.
-std::span<const std::uint8_t> receive(int s, sock::Family family, std::span<std::uint8_t> buffer) {
-    dxi_fdset readable;
-    dxi_fd_zero(&readable);
-    dxi_fd_set(s, &readable);
-    if (dxi_select(&readable, nullptr, nullptr, kWaitMs) <= 0) return {};
-    std::uint8_t from[sizeof(dxi_sockaddr_in6)];
-    int from_length = sizeof from;
-    const int count =
-        dxi_recvfrom(s, buffer.data(), buffer.size(), sock::kDoNotWait, from, &from_length);
-    if (count <= 0) return {};
-    const auto sender = sock::read_sockaddr(family, std::span(from, from_length));
-    return buffer.first(sender && sender->port == kPort ? count : 0);
+// An answer is whole and repeats the time in the query. Anything else is passed over.
+std::span<const std::uint8_t> await_answer(int s, const Timestamp& mark,
+                                           std::span<std::uint8_t> buffer) {
+    const std::uint64_t end = LocOSIface::uptimeMs() + kWaitMs;
+    for (std::uint64_t now; (now = LocOSIface::uptimeMs()) < end;) {
+        dxi_fdset readable;
+        dxi_fd_zero(&readable);
+        dxi_fd_set(s, &readable);
+        if (dxi_select(&readable, nullptr, nullptr, end - now) <= 0) break;
+        const int count = dxi_recv(s, buffer.data(), buffer.size(), sock::kDoNotWait);
+        if (count < 0) break;  // the server refuses, or the call has gone
+        const std::span<const std::uint8_t> answer = buffer.first(count);
+        if (answer.size() >= kPacketBytes &&
+            std::ranges::equal(answer.subspan(kOriginateOffset, mark.size()), mark)) {
+            return answer;
+        }
+        LOC_LOG(ERROR, "%d bytes are no answer to the query", count);
+    }
+    return {};
 }
 
-std::optional<KnownTime> exchange(int s, const sock::Endpoint& server) {
+// On a connected socket, so nobody but the server is heard.
+std::optional<KnownTime> exchange(int s) {
     const std::uint64_t sent = LocOSIface::unixTimeMs(), sent_uptime = LocOSIface::uptimeMs();
     const Timestamp mark = make_timestamp(sent);
-    if (!send_query(s, server, mark)) return std::nullopt;
+    if (!send_query(s, mark)) return std::nullopt;
     std::uint8_t buffer[128];
-    const auto answer = receive(s, server.address.family, buffer);
+    const auto answer = await_answer(s, mark, buffer);
     // By the uptime: the network may set the time of day meanwhile.
     const std::uint64_t now = LocOSIface::uptimeMs();
     const std::int64_t round_trip = now - sent_uptime, arrived = sent + round_trip;
-    if (answer.size() < kPacketBytes) {
-        LOC_LOG(ERROR, "the time server has answered %zu bytes", answer.size());
+    if (answer.empty()) {
+        LOC_LOG(ERROR, "the time server has not answered");
         return std::nullopt;
     }
-    // Anybody may send to this port, but an answer repeats the time in the query.
-    if (!std::ranges::equal(answer.subspan(kOriginateOffset, mark.size()), mark)) {
-        LOC_LOG(ERROR, "the time server answers another query");
+    if (answer[0] >> 6 == kNotSynchronized || answer[1] == kRefusalStratum) {
+        LOC_LOG(ERROR, "the time server does not know the time, or refuses");
         return std::nullopt;
     }
     if (const int version = answer[0] >> 3 & 7, mode = answer[0] & 7;
@@ -99,8 +104,8 @@ std::optional<KnownTime> OrbdTimeRequest::query(const char* server, LocNetIface&
         return std::nullopt;
     }
     client::Stream stream;
-    const auto time =
-        net.open(stream, sock::kDatagram) ? exchange(stream.socket, peer) : std::nullopt;
+    const bool is_open = net.open(stream, sock::kDatagram) && stream.connect(peer) == 0;
+    const auto time = is_open ? exchange(stream.socket) : std::nullopt;
     stream.close();
     return time;
 }

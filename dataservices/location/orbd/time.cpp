@@ -17,13 +17,12 @@ void OrbdClient::requestTime(bool isRetry, std::uint32_t source) {
     if (!isRetry && config_.ntpEngineOnly && source != kEngineSource && source != kStartSource) {
         return LOC_LOG(HIGH, "only MP requests allowed");
     }
-    if (source != kNoSource) timeSource_ = source;
     if (!isRetry && config_.systemTimeInject) injectCachedTime();
-    if (time_.needsCall() || !cache_.orbdEnabled)
+    if (time_.needsCall())
         return LOC_LOG(HIGH, "time request dropped in state %d", int(time_.state));
-    if (timeSource_ != kEngineSource && !cache_.gnssEnabled) {
-        if (reportedAgeHours_ == 0) reportedTime_ = 0;
-        return LOC_LOG(HIGH, "time request dropped: GNSS is not enabled");
+    if (!cache_.isOpen()) {
+        time_.state = State::kDeferred;
+        return LOC_LOG(HIGH, "time request deferred until location is on");
     }
     time_.begin(isRetry);
     postTimeJob();
@@ -67,8 +66,7 @@ void OrbdClient::injectTime(const KnownTime& time) {
 }
 
 void OrbdClient::onTimeDelayTimer() {
-    requestTime(true, timeSource_);
-    timeSource_ = kNoSource;
+    requestTime(true, kNoSource);
     endIdleCall();
 }
 

@@ -86,7 +86,7 @@ Status TerraWwanDataRequest::openSession(const char* host) {
     tls.ciphers[0] = kRsaWithAes128CbcSha;
     tls.verify.checks_time = 1;
     tls.max_fragment = kFragmentBytes;
-    object_ = loc::make_trusting_object("/datatx/ca_list.bin", "ca_list.bin");
+    object_ = loc::make_trusting_object("/datatx/ca_list.bin", "loc_terra_ca_list");
     if (object_ == 0 || !loc::expect_host(tls, host)) return kTlsFailed;
     session_ =
         dxi_Net_HTTPc_New_sess(kTimeoutMs, object_, http_client_cb, this, kBodyBytes, kHeaderBytes);

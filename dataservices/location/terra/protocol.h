@@ -31,7 +31,8 @@ struct TerraProtocol {
         std::uint32_t banSeconds = 0;  // of a reject
     };
 
-    // The length; 0 when it does not fit, or when the only observation has no position.
+    // The length; 0 when it does not fit, or when the only observation has no position. The last
+    // observations are left out when there is no room for all.
     static std::size_t encode(const Request& request,
                               std::span<std::uint8_t, kMostRequestBytes> out);
     // `asked` is the request's first cell. Nothing unless it is whole.

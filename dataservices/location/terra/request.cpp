@@ -212,16 +212,20 @@ std::uint8_t codeOf(float radius) {
 
 std::size_t TerraProtocol::encode(const Request& request,
                                   std::span<std::uint8_t, kMostRequestBytes> bytes) {
-    BitInserter out(bytes);
-    BitInserter length = out.reserve(16);
-    out.insert(8, kRequestCode);
-    if (!put_element(out, kClientInformationTag, [&] { return put_client(out, request); }) ||
-        !put_element(out, kRequestDataTag, [&] { return put_data(out, request); })) {
-        LOC_LOG(ERROR, "Failure in TERRA_FINAL_ENCODE encode");
-        return 0;
+    for (Request shorter = request;;) {
+        BitInserter out(bytes);
+        BitInserter length = out.reserve(16);
+        out.insert(8, kRequestCode);
+        if (put_element(out, kClientInformationTag, [&] { return put_client(out, shorter); }) &&
+            put_element(out, kRequestDataTag, [&] { return put_data(out, shorter); })) {
+            length.insert(16, out.used());
+            return out.used();
+        }
+        if (out.ok() || shorter.observations.empty()) break;
+        shorter.observations = shorter.observations.first(shorter.observations.size() - 1);
     }
-    length.insert(16, out.used());
-    return out.used();
+    LOC_LOG(ERROR, "Failure in TERRA_FINAL_ENCODE encode");
+    return 0;
 }
 
 }  // namespace geon_terrawwan

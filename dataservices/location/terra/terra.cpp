@@ -1,5 +1,6 @@
 // A session's state belongs to the adapters' task; the exchange and the end of the call, which wait
-// for the network, are posted to the download task.
+// for the network, are posted to the download task. That may be long after the last location client
+// has gone, so there is one client for cells, for ever.
 #include "dataservices/location/terra/terra.h"
 
 #include "dataservices/location/net/items.h"
@@ -21,6 +22,7 @@ using namespace geon_core;
 using TerraWwanTimer = LocAdapterTimer;
 
 constexpr char kBanTime[] = "blacklisttime";
+constexpr std::uint32_t kLongestBanSeconds = 31'536'000;
 constexpr std::uint32_t kCallStopSeconds = 1, kPauseAfterResultMs = 500;
 
 struct TerraWwanConfig {
@@ -49,13 +51,13 @@ class TerraWwanClient : public loc::Allocated {
   public:
     TerraWwanClient(GeonAdapterBase& adapter, GeonApiV02& engine)
         : adapter_(adapter), engine_(engine) {}
-    // The call ends first, so that the download task does not wait for it any longer.
-    ~TerraWwanClient() {
-        net_.stopDataCall(true);
-        downloadTask_.reset();
-    }
 
     void startSession(const loc_terrestrial_request_ind& request);
+    // Ends the call. The session follows as soon as the download task notices.
+    void giveUp() {
+        net_.stopDataCall(true);
+        onConnectionStatusChange(false);
+    }
 
   private:
     enum class Phase { kIdle, kCalling, kExchanging, kEnding };
@@ -87,7 +89,7 @@ class TerraWwanClient : public loc::Allocated {
     TerraWwanDataRequest exchange_{net_, onTerraWwanDataDownloadResult, this};
     TerraWwanTimer timer_{"timer", adapter_,
                           TerraWwanTimer::call<TerraWwanClient, &TerraWwanClient::onTimeout>, this};
-    std::unique_ptr<MsgTask> downloadTask_;
+    MsgTask* downloadTask_ = nullptr;
     std::unique_ptr<Session> session_;
     Phase phase_ = Phase::kIdle;
 };
@@ -120,7 +122,7 @@ void TerraWwanClient::onTerraWwanDataDownloadResult(Status status, void* data) {
 
 bool TerraWwanClient::initTerraWwanClient(const loc_terrestrial_request_ind& request) {
     if (downloadTask_ == nullptr)
-        downloadTask_.reset(MsgTask::create({.name = "TerraWwanDownloadMsgTask"}));
+        downloadTask_ = MsgTask::create({.name = "TerraWwanDownloadMsgTask"});
     if (downloadTask_ == nullptr) {
         LOC_LOG(ERROR, "%s:Failed to create new MsgTask for TerraWwan download", __func__);
         return false;
@@ -137,7 +139,8 @@ bool TerraWwanClient::initTerraWwanClient(const loc_terrestrial_request_ind& req
 bool TerraWwanClient::isBanned() const {
     const std::uint32_t until = items_.readNumber(kBanTime, kLocNoTime),
                         now = LocOSIface::timeOfDaySeconds();
-    if (until == kLocNoTime || now >= until) return false;
+    // One that ends later was written by a clock that was ahead.
+    if (until == kLocNoTime || now >= until || until - now > kLongestBanSeconds) return false;
     LOC_LOG(HIGH, "Device is blaclisted till %ld sec", long(until - now));
     return true;
 }
@@ -215,25 +218,34 @@ class TerraWwanGeonAdapter final : public GeonAdapterBase {
     explicit TerraWwanGeonAdapter(ContextBase& context)
         : GeonAdapterBase(context, kTerrestrialEvents, "TerraWwanCleanUp") {}
 
+    void switchTo(bool on) {
+        isOn_ = on;
+        if (!on && client_ != nullptr) client_->giveUp();
+    }
+
     bool requestTerraWwanData(const loc_terrestrial_request_ind& request) override {
-        if (client_ == nullptr) client_.reset(new TerraWwanClient(*this, engine_));
-        client_ != nullptr ? client_->startSession(request)
-                           : inject(engine_, {}, Status::kNotStarted);
+        if (isOn_ && client_ == nullptr) client_ = new TerraWwanClient(*this, engine_);
+        isOn_&& client_ != nullptr ? client_->startSession(request)
+                                   : inject(engine_, {}, Status::kNotStarted);
         return true;
     }
 
   private:
-    void cleanUp() override { client_.reset(); }
-
-    std::unique_ptr<TerraWwanClient> client_;
+    bool isOn_ = false;
+    TerraWwanClient* client_ = nullptr;
 };
+
+TerraWwanGeonAdapter* g_adapter;
+
+void switchTerraWwan(bool on) {
+    if (on && g_adapter == nullptr)
+        g_adapter = GeonAdapterBase::create<TerraWwanGeonAdapter>("terra-loc-api");
+    if (g_adapter != nullptr)
+        g_adapter->postSurely("TerraWwanSwitch", [on] { g_adapter->switchTo(on); });
+}
 
 }  // namespace
 
-void install() {
-    assistance.makeTerraWwanAdapter = []() -> GeonAdapterBase* {
-        return GeonAdapterBase::create<TerraWwanGeonAdapter>("terra-loc-api");
-    };
-}
+void install() { assistance.switchTerraWwan = switchTerraWwan; }
 
 }  // namespace geon_terrawwan

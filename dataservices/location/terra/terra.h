@@ -8,8 +8,8 @@
 
 namespace geon_terrawwan {
 
-// Before the first location client exists. The adapter comes with the first client that takes
-// single shots, and goes with the last client.
+// Before the first location client exists. Requests are served from the first client that takes
+// single shots until the last client goes.
 void install();
 
 }  // namespace geon_terrawwan

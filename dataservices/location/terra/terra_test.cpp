@@ -1,12 +1,16 @@
 #include "dataservices/location/terra/terra.h"
 
 #include "dataservices/location/net/testing.h"
+#include "dataservices/location/store/store.h"
 #include "dataservices/location/terra/protocol.h"
+#include "dataservices/netservice/ssl/store/store.h"
+#include "platform/tls/testing.h"
 
 namespace {
 
 using namespace testing_downloads;
 using namespace geon_terrawwan;
+using testing_inet::Socket;
 
 std::string packed(std::string hex) {
     std::erase(hex, ' ');
@@ -56,6 +60,13 @@ TEST(CellMessages, RequestsOnTheWire) {
         EXPECT_EQ(
             encoded({}, seen),
             packed("0064" + client + "0051 11 08 07 01 06 0001 0002 0003 02" + member + member));
+        // Where there is no room for all, the last ones are left out.
+        loc_cell many_cells[12];
+        loc_observation many_seen[10];
+        for (std::uint32_t i = 0; i < 12; ++i) many_cells[i] = {6, {1, 2, i, 4}};
+        for (std::uint32_t i = 0; i < 10; ++i) (many_seen[i] = seen[1]).id[2] = i;
+        EXPECT_EQ(encoded(many_cells, many_seen), encoded(many_cells, {many_seen, 8}));
+        EXPECT_NE(encoded(many_cells, {many_seen, 8}), "");
         seen[0].flags = 0x18;
         EXPECT_EQ(encoded({}, {seen, 1}), "");
     });
@@ -109,9 +120,47 @@ TEST(CellSessions, EveryFailureReachesTheEngineOnce) {
         }
         EXPECT_FALSE(has_call());
 
-        put("/location/readonly/terrawwan_nv_items.db", "blacklisttime=4000000000\n");
-        script("call refuse 33\nask cells");
-        EXPECT_TRUE(within(5, [] { return count(log(), "cells, status 1") == 1; }));
+        // The longest ban is a year. One that ends later was written by a clock that was ahead.
+        for (const auto& [days, status] : {std::pair(364, 1), {366, 4}}) {
+            put("/location/readonly/terrawwan_nv_items.db",
+                "blacklisttime=" + std::to_string(LocOSIface::timeOfDaySeconds() + days * 86'400) +
+                    "\n");
+            script("call refuse 33\nask cells");
+            const std::string expected = "cells, status " + std::to_string(status);
+            EXPECT_TRUE(within(5, [&] { return count(log(), expected) == 1; })) << days;
+            sleep_ms(5000);
+        }
+    });
+}
+
+TEST(CellSessions, ASilentServerHoldsUpNobody) {
+    run([] {
+        const Mirror mirror;
+        put("/location/location.conf", "TERRA_URL=https://10.0.2.2\n");
+        put("/datatx/ca_list.bin",
+            testing_tls::make({.name = "root", .is_authority = true}).certificate);
+        const std::string_view own = "a module's list";
+        ASSERT_EQ(dxi_Net_SSL_Cert_Store("ca_list.bin", ssl::kCaList, own.data(), own.size()), 0);
+        install();
+        const Socket listener = testing_inet::listening(443);
+        auto first = std::make_unique<Client>();
+        script("ask cells");
+        const Socket peer = listener.accept();
+        sleep_ms(2000);
+        const double begun = testing_inet::now_s();
+        first.reset();
+        static int shots;
+        const Client second([](auto...) { ++shots; });
+        second.api->getSingleShot(0);
+        EXPECT_TRUE(within(5, [] { return shots != 0; }));
+        EXPECT_LE(testing_inet::now_s() - begun, 5);
+        EXPECT_TRUE(within(120, [] { return count(log(), "cells, status") == 1; })) << log();
+        script("ask cells");
+        listener.accept();
+
+        ssl::Loaded list;
+        ASSERT_EQ(list.load(ssl::kCaList, "/datatx/private/ssl/ca_lists/ca_list.bin"), 0);
+        EXPECT_EQ(std::string(list.bytes().begin(), list.bytes().end()), own);
     });
 }
 
