@@ -21,23 +21,9 @@ constexpr unsigned kFirstOfTwo = 269;
 constexpr unsigned kSmallestBlock = 16;
 constexpr unsigned kMoreBlocks = 0x8, kBlockSizeBits = 0x7;
 
-// The odd ones are critical: who does not know one must refuse the message.
-enum Option : std::uint32_t {
-    kUriHost = 3,
-    kObserve = 6,
-    kUriPort = 7,
-    kLocationPath = 8,
-    kUriPath = 11,
-    kContentFormat = 12,
-    kUriQuery = 15,
-    kAccept = 17,
-    kLocationQuery = 20,
-    kBlock2 = 23,
-    kBlock1 = 27,
-    kProxyUri = 35,
-    kProxyScheme = 39,
-    kLastOption = 0xFFFF,
-};
+using coap_codes::Option;
+using enum coap_codes::Option;
+constexpr std::uint32_t kLastOption = 0xFFFF;
 
 constexpr Status kMalformedOption = {kBadRequest, "Malformed option"};
 
@@ -104,7 +90,7 @@ Status take_option(Message* message, std::uint32_t option, Bytes value) {
             return {};
         case kProxyUri:
         case kProxyScheme:
-            return {kNoProxying, "This is no proxy"};
+            return {kNoProxy, "This is no proxy"};
         default:
             return option % 2 == 0 ? Status{} : Status{kBadOption, "Unknown critical option"};
     }

@@ -15,36 +15,17 @@
 #include <span>
 #include <string_view>
 
+#include "platform/coap/codes.h"
+
 namespace coap_kit {
 
 using Bytes = std::span<const std::uint8_t>;
 
 inline constexpr std::size_t kHeaderSize = 4;
 
-enum Type : std::uint8_t {
-    kConfirmable = 0,
-    kNonConfirmable = 1,
-    kAcknowledgement = 2,
-    kReset = 3,
-};
-
-// Class * 32 + detail
-enum Code : std::uint8_t {
-    kEmpty = 0,
-    kGet = 1,
-    kPost = 2,
-    kPut = 3,
-    kDelete = 4,
-    kContent = 69,
-    kBadRequest = 128,
-    kBadOption = 130,
-    kNotFound = 132,
-    kTooLarge = 141,
-    kInternalError = 160,
-    kNotImplemented = 161,
-    kUnavailable = 163,
-    kNoProxying = 165,
-};
+using coap_codes::Code, coap_codes::Type;
+using enum coap_codes::Code;
+using enum coap_codes::Type;
 
 class Token {
   public:

@@ -62,7 +62,7 @@ TEST(CoapKit, RefusesWhatItCannotRead) {
         {"40 01 1234 c3 010203", kBadRequest},
         {"40 01 1234 d1 0a 07", kBadRequest},  // a block of 2048 bytes
         {"40 01 1234 90", kBadOption},
-        {"40 01 1234 d1 16 61", kNoProxying},
+        {"40 01 1234 d1 16 61", kNoProxy},
         {"40 01 1234 31 68 11 00 e0 0100", kBadOption},
         {"40 01 1234 31 68 11 00 e0 0101", 0},  // a host, an entity tag, an elective one
     };

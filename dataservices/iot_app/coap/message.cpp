@@ -168,7 +168,7 @@ int coap_set_block2(coap_message* message, std::uint32_t number, bool more, std:
 }
 
 int coap_set_token(coap_message* message, const void* bytes, std::size_t length) {
-    return set_tag(message, kToken, message->token, bytes, length);
+    return set_tag(message, Option{kToken}, message->token, bytes, length);
 }
 
 int coap_set_etag(coap_message* message, const void* bytes, std::size_t length) {
@@ -249,7 +249,7 @@ int coap_get_block2(const coap_message* message, coap_block* block) {
 }
 
 int coap_get_token(const coap_message* message, const std::uint8_t** bytes) {
-    return get_tag(message, kToken, message->token, bytes);
+    return get_tag(message, Option{kToken}, message->token, bytes);
 }
 
 int coap_get_etag(const coap_message* message, const std::uint8_t** bytes) {

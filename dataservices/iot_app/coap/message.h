@@ -11,66 +11,19 @@
 #include <string_view>
 
 #include "dataservices/iot_app/coap/memory.h"
+#include "platform/coap/codes.h"
 
 namespace coap {
 
-enum Type : std::uint8_t { kConfirmable, kNonConfirmable, kAcknowledgement, kReset };
-
-// The class in the high three bits, the detail in the low five.
-enum Code : std::uint8_t {
-    kEmpty = 0,
-    kGet = 1,
-    kPost = 2,
-    kPut = 3,
-    kDelete = 4,
-    kCreated = 65,
-    kDeleted = 66,
-    kValid = 67,
-    kChanged = 68,
-    kContent = 69,
-    kContinue = 95,
-    kBadRequest = 128,
-    kUnauthorized = 129,
-    kBadOption = 130,
-    kForbidden = 131,
-    kNotFound = 132,
-    kMethodNotAllowed = 133,
-    kNotAcceptable = 134,
-    kIncomplete = 136,
-    kPreconditionFailed = 140,
-    kTooLarge = 141,
-    kUnsupportedFormat = 143,
-    kInternalError = 160,
-    kNotImplemented = 161,
-    kUnavailable = 163,
-    kNoProxy = 165,
-    kOutOfMemory = 192,  // never on the wire
-};
+using coap_codes::Code, coap_codes::Option, coap_codes::Type;
+using enum coap_codes::Code;
+using enum coap_codes::Option;
+using enum coap_codes::Type;
+inline constexpr Code kOutOfMemory{192};  // never on the wire
+enum : std::uint16_t { kToken = 19 };     // likewise: only its presence bit is used
 
 constexpr bool is_request(std::uint8_t code) { return code != kEmpty && code >> 5 == 0; }
 constexpr bool is_response(std::uint8_t code) { return code >> 5 != 0; }
-
-enum Option : std::uint16_t {
-    kIfMatch = 1,
-    kUriHost = 3,
-    kEtag = 4,
-    kIfNoneMatch = 5,
-    kObserve = 6,
-    kUriPort = 7,
-    kLocationPath = 8,
-    kUriPath = 11,
-    kContentFormat = 12,
-    kMaxAge = 14,
-    kUriQuery = 15,
-    kAccept = 17,
-    kToken = 19,  // no option of the wire: only its presence bit is used
-    kLocationQuery = 20,
-    kBlock2 = 23,
-    kBlock1 = 27,
-    kSize2 = 28,
-    kProxyUri = 35,
-    kSize1 = 60,
-};
 
 inline constexpr std::uint32_t kHeaderSize = 4;
 inline constexpr std::uint32_t kLongestToken = 8;  // also of an ETag
