@@ -1,5 +1,5 @@
-// Requests that are kept in files and played once at the start: what the host had set, a script of
-// its own, and what came from the port meanwhile.
+// Requests that are kept in files and played at the start: what the host had set, and once only a
+// script of its own and what came from the port meanwhile.
 #include <array>
 
 #include "core/memory/dsm/dsm.h"
@@ -30,11 +30,11 @@ MaskFile record{".DIAGINTMP"};
 
 diag::Decoder decoder;  // of the first two; the last one goes on as the port does
 
-// A file is used once.
 void close(MaskFile& file) {
     if (efs_close(file.descriptor) != 0) MSG_ERROR("file %d stays open", file.descriptor);
     file.descriptor = -1;
-    if (efs_unlink(file.name) != 0) MSG_ERROR("a mask file stays, error %d", *efs_errno_ptr());
+    if (&file != &saved && efs_unlink(file.name) != 0)
+        MSG_ERROR("a mask file stays, error %d", *efs_errno_ptr());
 }
 
 // One packet; at the end of the file it is closed.
