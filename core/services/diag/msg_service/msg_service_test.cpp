@@ -109,11 +109,11 @@ TEST(MsgService, LimitsOfTextsAndArguments) {
         msg_send_var(&kSite, 12, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12);
         EXPECT_EQ(drained().substr(3 + 2, 1), "\x09");
 
-        // The text made here is cut, its file is not.
+        // A text made here has the same limit, and its file follows whole.
         const msg_const_rec print{1, 65, kMsgError, "%s", "x.c"};
         msg_sprintf(&print, long_text.c_str());
         const std::string cut = drained();
-        EXPECT_LT(cut.size(), 130u);
+        EXPECT_EQ(cut.size(), 4u + 20 + 513 + 4);
         EXPECT_EQ(cut.substr(cut.size() - 7), text("f\0x.c\0\x7E"));
     });
 }

@@ -103,18 +103,27 @@ std::uint64_t send(const msg::Call& call) {
     return packet.time;
 }
 
-// The whole packet is made here, the text cut to the room that the format lets expect.
+std::size_t text_length(const char* format, std::va_list arguments) {
+    std::va_list copy;
+    va_copy(copy, arguments);
+    const int length = std::vsnprintf(nullptr, 0, format, copy);
+    va_end(copy);
+    return std::clamp<int>(length, 0, kLongestText);
+}
+
+// The whole packet is made here. It may get shorter than it was measured, when another task changes
+// a text that it prints.
 std::uint64_t print(const msg::Call& call, std::va_list arguments) {
     if (!is_wanted(call)) return 0;
     const auto* site = static_cast<const msg_const_rec*>(call.site);
     const std::size_t file = strnlen(site->file, kLongestText);
-    const std::size_t size = (strnlen(site->fmt, kLongestText) + 101 + file + 8 + 3) / 4 * 4;
+    const std::size_t size = kHead + kSiteHead + text_length(site->fmt, arguments) + 1 + file + 1;
     Packet packet(call, kFull, size, full_drops);
     if (packet.memory == nullptr) return 0;
     packet.out.bytes(call.site, kSiteHead);
 
     char* text = reinterpret_cast<char*>(packet.out.written().data()) + packet.out.size();
-    const std::size_t room = std::min(packet.out.left() - file - 1, kLongestText + 1);
+    const std::size_t room = packet.out.left() - file - 1;
     const int length = std::vsnprintf(text, room, site->fmt, arguments);
     const std::size_t used = length < 0 ? 0 : std::min<std::size_t>(length, room - 1);
     text[used] = '\0';
