@@ -21,12 +21,16 @@ class FsGuard {
     void opened(std::uint32_t handle, const char* path);
     void closed(std::uint32_t handle);
     void close_all(void (*close)(std::uint32_t handle));
+    // Of those that are open beyond so many, the one that was opened first; 0: there are no more.
+    std::uint32_t oldest_beyond(std::size_t most) const;
 
   private:
     struct Open {
         bool is_open = false;
+        std::uint32_t number = 0;  // of all that were ever opened
         flash::Path path;
     };
     FsCaller caller_;
+    std::uint32_t last_number_ = 0;
     Open handles_[129];  // by handle: descriptors and listings run from 1
 };

@@ -11,13 +11,28 @@ namespace {
 constexpr std::uint32_t kLargestRead = 1024;
 constexpr int kDirectoryMode = 0777;
 
+// A tool may end unseen, with its files and directories open. The next one opens as many again, and
+// the oldest ones give way.
+constexpr std::uint32_t kMostFiles = 16;
+constexpr std::uint32_t kMostDirectories = 5;
+
 FsGuard g_files(FsCaller::kDiagnostics);
 FsGuard g_directories(FsCaller::kDiagnostics);
-EfsListings<5> g_listings;
+EfsListings<kMostDirectories + 1> g_listings;
 bool (*g_is_locked)() = [] { return false; };
 
 // What an efs call answered, as an error number.
 int error_of(int answer) { return answer < 0 ? *efs_errno_ptr() : 0; }
+
+int close_file(std::uint32_t file) {
+    g_files.closed(file);
+    return error_of(efs_close(file));
+}
+
+void close_listing(std::uint32_t handle) {
+    g_directories.closed(handle);
+    g_listings.close(handle);
+}
 
 struct PathText {
     char text[flash::kLongestPath + 2];  // one too long is seen as that
@@ -51,6 +66,7 @@ int open(ByteReader& in, ByteWriter& out) {
     const int file = efs_open(path.text, flags, mode);
     if (file < 0) return error_of(file);
     g_files.opened(file, path.text);
+    if (const auto oldest = g_files.oldest_beyond(kMostFiles)) close_file(oldest);
     out.le32(file);
     return 0;
 }
@@ -58,9 +74,7 @@ int open(ByteReader& in, ByteWriter& out) {
 int close(ByteReader& in, ByteWriter&) {
     const std::uint32_t file = in.le32();
     const int error = in.ok() ? g_files.check_handle(file) : fs_error::kBadArgument;
-    if (error != 0) return error;
-    g_files.closed(file);
-    return error_of(efs_close(file));
+    return error != 0 ? error : close_file(file);
 }
 
 int read(ByteReader& in, ByteWriter& out) {
@@ -108,6 +122,7 @@ int open_directory(ByteReader& in, ByteWriter& out) {
     if (error == 0) error = g_listings.open(path.text, &handle);
     if (error != 0) return error;
     g_directories.opened(handle, path.text);
+    if (const auto oldest = g_directories.oldest_beyond(kMostDirectories)) close_listing(oldest);
     out.le32(handle);
     return 0;
 }
@@ -130,10 +145,8 @@ int read_directory(ByteReader& in, ByteWriter& out) {
 int close_directory(ByteReader& in, ByteWriter&) {
     const std::uint32_t handle = in.le32();
     const int error = in.ok() ? g_directories.check_handle(handle) : fs_error::kBadArgument;
-    if (error != 0) return error;
-    g_directories.closed(handle);
-    g_listings.close(handle);
-    return 0;
+    if (error == 0) close_listing(handle);
+    return error;
 }
 
 template <int (*Serve)(ByteReader& in, ByteWriter& out)>

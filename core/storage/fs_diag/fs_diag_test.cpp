@@ -82,13 +82,19 @@ TEST(FsDiag, IsServedByTheDiagnosticTask) {
     });
 }
 
+// Tools that end without closing anything, while the cable stays in.
 TEST(FsDiag, AHostLeavesDescriptorsToOthersAndTakesNoneAway) {
     testing_diag::run([] {
         efs_rcinit_group_3_func();
         const int free = efs_free_descriptors();
-        while (ask(0, "\x42\0\0\0\xFF\1\0\0/f"s).starts_with(kDone)) continue;
-        while (ask(8, "/").starts_with(kDone)) continue;
-        EXPECT_EQ(efs_free_descriptors(), 32);
+        std::string newest;
+        for (int i = 0; i < 200; ++i) {
+            newest = ask(0, "\x42\0\0\0\xFF\1\0\0/f"s);
+            ASSERT_EQ(newest.substr(0, 4), kDone);
+            ASSERT_EQ(ask(8, "/").substr(0, 4), kDone);
+        }
+        EXPECT_EQ(efs_free_descriptors(), free - 16);
+        EXPECT_EQ(ask(2, newest.substr(4) + "\0\0\0\0\4\0\0\0"s), kDone);
 
         testing_diag::host.connect(false);
         testing_kernel::sleep_ms(100);
