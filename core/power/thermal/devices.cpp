@@ -153,6 +153,7 @@ int devices_manager_set_op_value(DeviceClient* client, std::int32_t value) {
         log(kError, "%s: dev_op invalid.", __func__);
         return kInvalid;
     }
+    if (value == 0) return request(*client, {});  // no limit, and it lifts that of no other client
     const device_info& info = *client->device->info;
     value = std::min(value, info.most);
     if (info.values.empty()) return request(*client, value);

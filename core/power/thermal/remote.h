@@ -15,6 +15,6 @@ enum RemoteDevice {
 };
 
 void start_remotes();
-void set_remote_level(RemoteDevice device, std::int32_t level);  // waits for the answer
+void set_remote_level(RemoteDevice device, std::int32_t level);  // returns at once
 
 }  // namespace thermal

@@ -24,13 +24,14 @@ void put(const std::string& text) {
               0);
 }
 
-void run(const std::string& rules, std::function<void()> body) {
+void run(const std::string& rules, std::function<void()> body, const char* script = "") {
     testing_flash::Folder folder;
     ASSERT_TRUE(modem::start());
     testing_clock::run(
         [&] {
             testing_pcx::start();
             if (!rules.empty()) put(rules);
+            log_of(script, 100);
             start();
             testing_kernel::sleep_ms(100);
             body();
@@ -95,6 +96,26 @@ TEST(Thermal, AThermistorIsPolledAndLevelsAreWithdrawnOnlyAtTheEnd) {
                   "tmd: cx_vdd_limit at level 0\ntmd: pa at level 0\n");
         EXPECT_TRUE(has(log_text("therm Info"), "55000, threshold level 1, is_trigger false"));
     });
+}
+
+TEST(Thermal, AnActionWithoutAValueLeavesTheLimitOfAnotherRule) {
+    run(rule("60000", "50000", "modem+cpu", "2"), [] {
+        EXPECT_EQ(limit_at(4, 99), 800'000u);
+        EXPECT_EQ(limit_at(1, 61), 800'000u) << "the processor is as hot as before";
+        EXPECT_EQ(limit_at(1, 49), 800'000u);
+    });
+}
+
+TEST(Thermal, AsksTheModemUntilItHasAnsweredAndAgreed) {
+    run(
+        rule("60000", "50000", "modem", "2"),
+        [] {
+            testing_kernel::sleep_ms(10'000);
+            EXPECT_EQ(log_of("temperature 1 61", 100), "tmd: pa at level 2\n");
+            EXPECT_EQ(log_of("fail tmd 33 93\ntemperature 1 49", 60'000), "tmd: pa at level 0\n");
+            EXPECT_EQ(log_of("lose tmd 33\ntemperature 1 61", 60'000), "tmd: pa at level 2\n");
+        },
+        "lose tmd 32");
 }
 
 // A monitor that spins lets no virtual time pass, so this would never end.
