@@ -137,12 +137,15 @@ TEST(DebugAgent, CannotHoldTheStartUp) {
 
         testing_pcx::script("down trace");
         testing_kernel::sleep_ms(10);
-        EXPECT_NE(log_of("etm modem enable").find("DA: SS2 ETM enabled failed"), std::string::npos);
-        EXPECT_FALSE(*hw::trace::funnel_port("port_mpss"));
+        EXPECT_TRUE(log_of("swt rpm enable\nswt modem enable\nswt modem disable\nstm enable")
+                        .ends_with("Config done.\n"));
+        EXPECT_TRUE(hw::trace::source.enabled);
         EXPECT_LT(now_ms() - begin, 11'500u);
         testing_pcx::script("up trace");
-        testing_kernel::sleep_ms(10);
-        EXPECT_TRUE(log_of("etm modem enable").ends_with("Config done.\n"));
+        testing_kernel::sleep_ms(1000);
+        const std::string log = log_of("swt rpm get state\nswt modem get state");
+        EXPECT_NE(log.find("DA: SS4 SWT=1"), log.npos) << "it has heard of both: " << log;
+        EXPECT_NE(log.find("DA: SS2 SWT=0"), log.npos) << log;
     });
 }
 

@@ -5,7 +5,8 @@
 #include "core/debugtrace/agent/parser.h"
 #include "core/debugtrace/control/control.h"
 #include "core/debugtrace/tracer/tracer.h"
-#include "core/mproc/pcx/client.h"
+#include "core/mproc/pcx/lasting.h"
+#include "core/services/msg/msg.h"
 #include "platform/modem/idl/trace.h"
 
 namespace debug_agent {
@@ -34,31 +35,38 @@ constexpr Subsystem kSubsystems[] = {
     {kAllSubsystems, "ALL   ", {"all"}},
 };
 
-pcx::Client* service = nullptr;
+pcx::LastingClient* service = nullptr;
 
-// A client that got no answer may belong to a modem that has started anew.
+// False: no answer.
 template <typename Request, typename Response>
 bool ask(trace_message_id message, const Request& request, Response* response) {
-    if (service == nullptr) return false;
-    if (!service->is_open() && service->open(kTraceService, kServiceWaitMs) != kPcxOk) return false;
-    if (service->ask(message, request, response, kAnswerWaitMs) == kPcxOk) {
-        return response->result == 0;
-    }
-    service->close();
-    return false;
+    return service != nullptr && service->wait_until_up(kServiceWaitMs) &&
+           service->ask(message, request, response, kAnswerWaitMs) == kPcxOk;
 }
 
+// A modem that does not answer yet gets the setting later: it must not end a start-up script. The
+// key is what the message sets.
 template <typename Request>
-bool tell(trace_message_id message, const Request& request) {
+bool tell(trace_message_id message, const Request& request, std::uint32_t key) {
+    if (service == nullptr) return false;
+    service->forget(message, key);
     pcx_result_resp response{};
-    return ask(message, request, &response);
+    if (ask(message, request, &response)) return response.result == 0;
+    service->insist(message, request, nullptr, key);
+    return true;
 }
 
 template <typename Request>
 std::optional<std::uint32_t> read(trace_message_id message, const Request& request) {
     trace_get_resp response{};
-    if (!ask(message, request, &response) || !response.setting_present) return std::nullopt;
+    if (!ask(message, request, &response) || response.result != 0 || !response.setting_present) {
+        return std::nullopt;
+    }
     return response.setting;
+}
+
+constexpr std::uint32_t key_of(std::uint32_t subsystem, std::uint32_t number) {
+    return subsystem << 24 ^ number;
 }
 
 // Does what concerns this processor, and what concerns the others.
@@ -105,7 +113,7 @@ bool etm_set_config(std::uint32_t subsystem, std::uint32_t config) {
     return set(
         subsystem, [=] { return dbgss_control_set_etm(config != 0) == kDbgssDone; },
         [=] {
-            return tell(kTraceSetProcessor, trace_set_req{subsystem, config}) &&
+            return tell(kTraceSetProcessor, trace_set_req{subsystem, config}, subsystem) &&
                    set_funnel_ports(subsystem, config != 0);
         });
 }
@@ -124,7 +132,7 @@ bool swt_set(std::uint32_t subsystem, bool on) {
     return set(
         subsystem, [=] { return is_done(tracer_set_output(on)); },
         [=] {
-            return tell(kTraceSetSoftware, trace_set_req{subsystem, on});
+            return tell(kTraceSetSoftware, trace_set_req{subsystem, on}, subsystem);
         });
 }
 std::optional<std::uint32_t> swt_get(std::uint32_t subsystem) {
@@ -136,7 +144,8 @@ bool entity_set(std::uint32_t subsystem, std::uint8_t entity, bool on) {
     return set(
         subsystem, [=] { return is_done(tracer_set_entity(entity, on)); },
         [=] {
-            return tell(kTraceSetEntity, trace_numbered_req{subsystem, {entity, on}});
+            return tell(kTraceSetEntity, trace_numbered_req{subsystem, {entity, on}},
+                        key_of(subsystem, entity));
         });
 }
 std::optional<std::uint32_t> entity_get(std::uint32_t subsystem, std::uint8_t entity) {
@@ -148,7 +157,8 @@ bool swe_set(std::uint32_t subsystem, std::uint32_t event, std::uint32_t setting
     return set(
         subsystem, [=] { return is_done(tracer_set_swevent(event, setting != 0)); },
         [=] {
-            return tell(kTraceSetEvent, trace_numbered_req{subsystem, {event, setting}});
+            return tell(kTraceSetEvent, trace_numbered_req{subsystem, {event, setting}},
+                        key_of(subsystem, event));
         });
 }
 
@@ -158,7 +168,8 @@ bool hwe_set(std::uint32_t subsystem, std::uint32_t operation, std::uint32_t add
         subsystem, [=] { return hwe_set_here(operation, address, value); },
         [=] {
             return tell(kTraceSetHardwareEvents,
-                        trace_hardware_req{subsystem, {operation, address, value}});
+                        trace_hardware_req{subsystem, {operation, address, value}},
+                        key_of(subsystem, operation << 20 ^ address));
         });
 }
 
@@ -172,5 +183,8 @@ std::optional<std::uint32_t> hwe_get(std::uint32_t subsystem) {
 }  // namespace debug_agent
 
 void dbgss_pcx_ctrl_client() {
-    if (debug_agent::service == nullptr) debug_agent::service = new pcx::Client;
+    using debug_agent::service;
+    if (service != nullptr) return;
+    service = new pcx::LastingClient;
+    if (service->open(kTraceService, {}) != kPcxOk) MSG_ERROR("no client of the trace service");
 }
