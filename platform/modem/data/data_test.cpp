@@ -57,6 +57,23 @@ TEST_F(Links, DatagramReachesAProgramAndTheAnswerComesBack) {
     }
 }
 
+// After 49.7 days the milliseconds no longer fit into 32 bits.
+TEST_F(Links, DatagramsAreAnsweredAfterSevenWeeks) {
+    hw::clock_mode(hw::ClockMode::kVirtual);
+    hw::busy_wait(((std::uint64_t{1} << 32) - 45'000) * (hw::kCountsPerSecond / 1000));
+    hw::clock_mode(hw::ClockMode::kHost);
+    Module module;
+    Program program;
+    modem::link_open(0, kWdsIpv4);
+    const Datagram ping{modem::kGatewayHost, program.port(), 5000, "ping"};
+    module.send(on_link(0, udp_packet(modem::subnet_of_link(0), ping)));
+    EXPECT_EQ("ping", program.receive());
+    hw::busy_wait(hw::kCountsPerSecond / 10);  // the library looks at its sockets' times meanwhile
+    program.answer("pong");
+    EXPECT_EQ((Datagram{modem::kGatewayHost, program.port(), 5000, "pong"}), received(module, 0));
+    modem::link_close(0, kWdsIpv4);
+}
+
 TEST_F(Links, DatagramsArriveAtTheNextKernelCall) {
     Module module;
     Program program;

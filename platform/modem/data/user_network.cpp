@@ -32,6 +32,14 @@ std::int64_t now_ns() {
     return static_cast<std::int64_t>(hw::clock_now() / 12 * 625 + hw::clock_now() % 12 * 625 / 12);
 }
 
+// The library counts its milliseconds in 32 bits. In the last minutes of a round it would take a
+// new datagram socket, whose time ends in the next one, for expired. So it never sees them: this is
+// how far its clock is ahead.
+std::int64_t ahead_ms() {
+    constexpr std::int64_t kRound = std::int64_t{1} << 32, kLeftOut = 5 * 60 * 1000;
+    return now_ns() / 1'000'000 / (kRound - kLeftOut) * kLeftOut;
+}
+
 constexpr struct {
     int library;
     short host;
@@ -50,7 +58,7 @@ struct UserNetwork::Callbacks {
         return static_cast<ssize_t>(size);
     }
     static void guest_error(const char* message, void*) { log_line("modem: %s", message); }
-    static std::int64_t clock(void*) { return now_ns(); }
+    static std::int64_t clock(void*) { return now_ns() + ahead_ms() * 1'000'000; }
 
     static void* timer_new(SlirpTimerId id, void* argument, void* network) {
         return new Timer(
@@ -58,7 +66,7 @@ struct UserNetwork::Callbacks {
     }
     static void timer_free(void* timer, void*) { delete static_cast<Timer*>(timer); }
     static void timer_mod(void* timer, std::int64_t ms, void*) {
-        const auto due = static_cast<std::uint64_t>(ms) * Timer::kCountsPerMs;
+        const auto due = static_cast<std::uint64_t>(ms - ahead_ms()) * Timer::kCountsPerMs;
         static_cast<Timer*>(timer)->start_at(due);
     }
 
