@@ -12,6 +12,14 @@ constexpr std::uint32_t kPatienceTicks = 200;
 }  // namespace
 
 bool Items::open() {
+    mutex_ = m2mb::make_mutex("m2mbRtc");
+    if (mutex_ == nullptr) return false;
+    if (open_client()) return true;
+    m2mb_os_mtx_deinit(mutex_);
+    return false;
+}
+
+bool Items::open_client() {
     M2MB_OS_EV_ATTR_T* attr = nullptr;
     m2mb_os_ev_setAttrItem(&attr, 2, M2MB_OS_EV_SEL_CMD_CREATE_ATTR, M2MB_OS_EV_SEL_CMD_NAME,
                            nullptr, "m2mbRtc");
@@ -27,10 +35,12 @@ bool Items::open() {
 void Items::close() {
     give_up();
     m2mb_os_ev_deinit(events_);
+    m2mb_os_mtx_deinit(mutex_);
     buffer_.reset();
 }
 
 bool Items::read(std::uint32_t item, std::span<std::uint8_t> out) {
+    const m2mb::Lock lock(mutex_);
     const std::uint32_t size = prepare(item, out.size());
     if (size == 0 || !wait(m2mb_nv_read(nv_, item, size, buffer_.get()))) return false;
     std::copy_n(buffer_.get(), out.size(), out.begin());
@@ -38,6 +48,7 @@ bool Items::read(std::uint32_t item, std::span<std::uint8_t> out) {
 }
 
 bool Items::write(std::uint32_t item, std::span<const std::uint8_t> data) {
+    const m2mb::Lock lock(mutex_);
     const std::uint32_t size = prepare(item, data.size());
     if (size == 0) return false;
     std::ranges::copy(data, buffer_.get());

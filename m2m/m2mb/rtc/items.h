@@ -9,7 +9,7 @@
 
 namespace rtc {
 
-// One operation at a time.
+// Operations of several tasks follow one another.
 class Items {
   public:
     bool open();
@@ -19,6 +19,7 @@ class Items {
     bool write(std::uint32_t item, std::span<const std::uint8_t> data);  // zeros follow
 
   private:
+    bool open_client();
     static void ended(M2MB_NV_T* nv, std::uint32_t event, std::uint32_t size, const void* record,
                       void* items);
     std::uint32_t prepare(std::uint32_t item, std::size_t wanted);
@@ -27,6 +28,7 @@ class Items {
 
     M2MB_NV_T* nv_ = nullptr;  // null from a lost answer to the next operation
     M2MB_OS_EV_T* events_ = nullptr;
+    M2MB_OS_MTX_T* mutex_ = nullptr;
     m2mb::Ptr<std::uint8_t[]> buffer_;  // the modem's client uses it while `is_pending_`
     bool is_pending_ = false;
     bool is_done_ = false;  // the last operation has succeeded

@@ -23,10 +23,17 @@ constexpr std::uint32_t kAlarmSize = 45;  // of its item
 constexpr std::uint32_t kAlarm1 = 1;
 constexpr std::uint8_t kNotGiven = 255;
 
-// One operation at a time, so that no handle goes while it is used.
+struct Clock {  // an open handle
+    Items items;
+    std::uint32_t users = 1;  // operations under way, and the list while it is open
+};
+
 struct {
-    m2mb::StaticMutex mutex;
+    m2mb::StaticMutex mutex;  // never held during a wait
     M2MB_LIST_T* handles;
+    std::uint32_t armed = 0;  // the alarm of this service, in the chip's time; 0: none
+
+    m2mb::StaticMutex alarm;  // of whoever changes it, also while the modem is asked
 } g;
 
 bool is_leap(std::uint32_t year) { return (year % 4 == 0 && year % 100 != 0) || year % 400 == 0; }
@@ -76,9 +83,15 @@ bool set_time(Items& items, const M2MB_RTC_TIME_T& time) {
            items.write(M2MB_NV_DAYLIGHT_SAVING, {&time.daylight_saving, 1});
 }
 
+bool disarm() {
+    const ::Lock lock(g.mutex);
+    g.armed = 0;
+    return pm_rtc_disable_alarm(kAlarm1) == kPmOk;
+}
+
 bool clear_alarm(Items& items) {
     constexpr std::uint8_t kNone[kAlarmSize] = {};
-    return items.write(M2MB_NV_ALARM, kNone) && pm_rtc_disable_alarm(kAlarm1) == kPmOk;
+    return items.write(M2MB_NV_ALARM, kNone) && disarm();
 }
 
 bool store_alarm(Items& items, std::uint32_t time, std::uint32_t seconds_left) {
@@ -92,25 +105,54 @@ bool store_alarm(Items& items, std::uint32_t time, std::uint32_t seconds_left) {
     return items.write(M2MB_NV_ALARM, alarm);
 }
 
-// The chip's clock need not show the time of day.
-bool arm(std::uint32_t seconds_left) {
+std::uint32_t seconds_until(std::uint32_t due) {
+    const std::uint32_t now = time_get_secs();
+    return due > now ? due - now : 0;
+}
+
+// 0: the chip does not tell.
+std::uint32_t chip_time() {
     pm_rtc_julian time;
-    if (pm_rtc_rw_cmd(kRtcRead, &time) != kPmOk) return false;
-    const std::uint32_t due = pm_rtc_app_rtc_julian_to_secs(&time) + seconds_left;
-    return pm_rtc_app_rtc_secs_to_julian(due, &time) == kPmOk &&
-           pm_rtc_alarm_rw_cmd(kRtcWrite, kAlarm1, &time) == kPmOk;
+    return pm_rtc_rw_cmd(kRtcRead, &time) == kPmOk ? pm_rtc_app_rtc_julian_to_secs(&time) : 0;
+}
+
+bool arm_at(std::uint32_t chip_time) {
+    pm_rtc_julian time;
+    const bool is_armed = pm_rtc_app_rtc_secs_to_julian(chip_time, &time) == kPmOk &&
+                          pm_rtc_alarm_rw_cmd(kRtcWrite, kAlarm1, &time) == kPmOk;
+    g.armed = is_armed ? chip_time : 0;
+    return is_armed;
+}
+
+// The chip's clock need not show the time of day.
+bool arm(std::uint32_t due) {
+    const ::Lock lock(g.mutex);
+    const std::uint32_t now = chip_time(), left = seconds_until(due);
+    return now != 0 && left != 0 && arm_at(now + left);
+}
+
+// The alarm is for a time of day, which comes sooner or later now. Others may have set the chip's
+// only alarm since.
+void time_of_day_changed(std::uint32_t, std::int64_t delta_ms) {
+    const ::Lock lock(g.mutex);
+    if (g.armed == 0) return;
+    const std::uint32_t now = chip_time();
+    pm_rtc_julian time;
+    if (g.armed <= now || pm_rtc_alarm_rw_cmd(kRtcRead, kAlarm1, &time) != kPmOk ||
+        pm_rtc_app_rtc_julian_to_secs(&time) != g.armed) {
+        return;
+    }
+    const std::int64_t due = g.armed - delta_ms / 1000;
+    arm_at(static_cast<std::uint32_t>(std::max<std::int64_t>(due, now + 1)));
 }
 
 bool set_alarm(Items& items, const M2MB_RTC_TIME_T& time) {
-    if (!is_valid(time) || !clear_alarm(items)) return false;
-    time_julian_type now;
-    time_get_julian(&now);
+    if (!is_valid(time)) return false;
     const time_julian_type wanted = to_julian(time);
     const std::uint32_t due = pm_rtc_app_rtc_julian_to_secs(&wanted);
-    const std::uint32_t current = pm_rtc_app_rtc_julian_to_secs(&now);
-    if (due <= current || !arm(due - current)) return false;
-    if (store_alarm(items, due, due - current)) return true;
-    pm_rtc_disable_alarm(kAlarm1);
+    if (seconds_until(due) == 0 || !clear_alarm(items) || !arm(due)) return false;
+    if (store_alarm(items, due, seconds_until(due))) return true;
+    disarm();
     return false;
 }
 
@@ -130,7 +172,10 @@ bool set_timeval(const M2MB_RTC_TIMEVAL_T& time) {
 }
 
 bool run(Items& items, std::uint32_t request, void* record, std::uint32_t flag) {
-    if (request == M2MB_RTC_CLEAR_ALARM) return flag == 1 && clear_alarm(items);
+    if (request == M2MB_RTC_CLEAR_ALARM) {
+        const ::Lock lock(g.alarm);
+        return flag == 1 && clear_alarm(items);
+    }
     if (record == nullptr) return false;
     auto& time = *static_cast<M2MB_RTC_TIME_T*>(record);
     auto& value = *static_cast<M2MB_RTC_TIMEVAL_T*>(record);
@@ -139,8 +184,10 @@ bool run(Items& items, std::uint32_t request, void* record, std::uint32_t flag) 
             return get_time(items, time);
         case M2MB_RTC_SET_TIME:
             return set_time(items, time);
-        case M2MB_RTC_SET_ALARM:
+        case M2MB_RTC_SET_ALARM: {
+            const ::Lock lock(g.alarm);
             return flag == 1 && set_alarm(items, time);
+        }
         case M2MB_RTC_GET_TIMEVAL:
             get_timeval(value);
             return true;
@@ -157,39 +204,66 @@ bool is_clock(std::string_view path) {
            path.find_first_not_of('0', kPrefix.size()) == std::string_view::npos;
 }
 
-// With the mutex held. Null: no such handle.
-Items* find(int handle) {
-    auto* items = reinterpret_cast<Items*>(handle);
-    return m2mb_getIndexHandleList(g.handles, items) >= 0 ? items : nullptr;
+void release(Clock* clock) {
+    {
+        const ::Lock lock(g.mutex);
+        if (--clock->users != 0) return;
+    }
+    clock->items.close();
+    m2mb_os_free(clock);
+}
+
+// With the mutex held: the place in the list; negative for no such handle.
+int place_of(int handle) {
+    return m2mb_getIndexHandleList(g.handles, reinterpret_cast<Clock*>(handle));
+}
+
+Clock* use(int handle) {
+    const ::Lock lock(g.mutex);
+    if (place_of(handle) < 0) return nullptr;
+    auto* clock = reinterpret_cast<Clock*>(handle);
+    ++clock->users;
+    return clock;
 }
 
 }  // namespace
 
-int m2mb_rtc_open(const char* path, std::uint32_t) {
-    if (path == nullptr || !is_clock(path)) return m2mb::kDeviceError;
-    auto items = m2mb::make<Items>();
-    if (items == nullptr || !items->open()) return m2mb::kDeviceError;
-    const ::Lock lock(g.mutex);
-    if (m2mb_AddHandleIntoList(&g.handles, nullptr, items.get()) != 1) {
-        items->close();
-        return m2mb::kDeviceError;
-    }
-    return reinterpret_cast<int>(items.release());
+void m2mb_rtc_init() {
+    time_genoff_add_update_cb(time_genoff_get_base(kTimeBaseTod), time_of_day_changed, 0);
 }
 
+int m2mb_rtc_open(const char* path, std::uint32_t) {
+    if (path == nullptr || !is_clock(path)) return m2mb::kDeviceError;
+    auto clock = m2mb::make<Clock>();
+    if (clock == nullptr || !clock->items.open()) return m2mb::kDeviceError;
+    {
+        const ::Lock lock(g.mutex);
+        if (m2mb_AddHandleIntoList(&g.handles, nullptr, clock.get()) == 1) {
+            return reinterpret_cast<int>(clock.release());
+        }
+    }
+    release(clock.release());
+    return m2mb::kDeviceError;
+}
+
+// An operation that is under way ends first, but nobody waits for it.
 int m2mb_rtc_close(int handle) {
-    const ::Lock lock(g.mutex);
-    Items* items = find(handle);
-    if (items == nullptr) return m2mb::kDeviceError;
-    items->close();
-    m2mb_DeleteHandleFromList(g.handles, m2mb_getIndexHandleList(g.handles, items));
-    m2mb_DestroyEmptyList(&g.handles);
+    Clock* clock;
+    {
+        const ::Lock lock(g.mutex);
+        const int place = place_of(handle);
+        if (place < 0) return m2mb::kDeviceError;
+        clock = static_cast<Clock*>(m2mb_PullItemFromList(g.handles, place));
+        m2mb_DestroyEmptyList(&g.handles);
+    }
+    release(clock);
     return m2mb::kDeviceOk;
 }
 
 int m2mb_rtc_ioctl(int handle, std::uint32_t request, void* record, std::uint32_t flag) {
-    const ::Lock lock(g.mutex);
-    Items* items = find(handle);
-    return items != nullptr && run(*items, request, record, flag) ? m2mb::kDeviceOk
-                                                                  : m2mb::kDeviceError;
+    Clock* clock = use(handle);
+    if (clock == nullptr) return m2mb::kDeviceError;
+    const bool is_done = run(clock->items, request, record, flag);
+    release(clock);
+    return is_done ? m2mb::kDeviceOk : m2mb::kDeviceError;
 }

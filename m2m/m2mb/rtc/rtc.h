@@ -35,6 +35,9 @@ enum M2MB_RTC_REQUEST : std::uint32_t {
     M2MB_RTC_SET_TIMEVAL = 5,  // not before 1980-01-06
 };
 
+// From here on a set alarm follows each change of the time of day, until a restart.
+void m2mb_rtc_init();
+
 // All answer -1 for a failure. The time zone, daylight saving and the alarm are kept by the modem.
 int m2mb_rtc_open(const char* path, std::uint32_t flags);  // a handle; there are no flags
 int m2mb_rtc_close(int handle);

@@ -22,7 +22,7 @@ bool ask(int clock, std::uint32_t request, M2MB_RTC_TIMEVAL_T& value) {
 }
 
 void run(const std::function<void(int clock)>& body) {
-    testing_m2mb::run({.modem = true}, [&] {
+    testing_m2mb::run({.modem = true, .starts = {m2mb_rtc_init}}, [&] {
         const int clock = m2mb_rtc_open("/dev/rtc0", 0);
         ASSERT_NE(-1, clock);
         body(clock);
@@ -116,6 +116,72 @@ TEST(Rtc, TheAlarmIsDueInTheChipsTime) {
         EXPECT_EQ(0, m2mb_rtc_ioctl(clock, M2MB_RTC_CLEAR_ALARM, nullptr, 1));
         testing_kernel::sleep_ms(200'000);
         EXPECT_FALSE(has_expired());
+    });
+}
+
+bool rings_after(std::uint32_t ms) {
+    std::uint8_t before = 0, after = 0;
+    testing_kernel::sleep_ms(ms - 2'000);
+    pm_rtc_get_alarm_status(&before);
+    testing_kernel::sleep_ms(4'000);
+    pm_rtc_get_alarm_status(&after);
+    return before == 0 && after != 0;
+}
+
+TEST(Rtc, TheAlarmFollowsTheTimeOfDay) {
+    run([](int clock) {
+        M2MB_RTC_TIME_T noon{0, 0, 12, 1, 6, 0, 2030, 0, 0};
+        M2MB_RTC_TIME_T time = noon;
+        ASSERT_TRUE(ask(clock, M2MB_RTC_SET_TIME, time));
+        time.minute = 30;
+        ASSERT_TRUE(ask(clock, M2MB_RTC_SET_ALARM, time));
+        M2MB_RTC_TIME_T past = noon;
+        past.hour = 11;
+        EXPECT_FALSE(ask(clock, M2MB_RTC_SET_ALARM, past)) << "and the other one stays";
+
+        M2MB_RTC_TIME_T corrected = noon;
+        corrected.minute = 20;
+        ASSERT_TRUE(ask(clock, M2MB_RTC_SET_TIME, corrected));
+        EXPECT_TRUE(rings_after(600'000));
+
+        time.hour = 13;
+        ASSERT_TRUE(ask(clock, M2MB_RTC_SET_ALARM, time));
+        corrected.hour = 14;
+        ASSERT_TRUE(ask(clock, M2MB_RTC_SET_TIME, corrected)) << "past the alarm";
+        EXPECT_TRUE(rings_after(2'000));
+
+        // Not what somebody else has set in the chip.
+        time.hour = 15;
+        ASSERT_TRUE(ask(clock, M2MB_RTC_SET_ALARM, time));
+        pm_rtc_julian other;
+        pm_rtc_rw_cmd(kRtcRead, &other);
+        pm_rtc_app_rtc_secs_to_julian(pm_rtc_app_rtc_julian_to_secs(&other) + 1'000, &other);
+        pm_rtc_alarm_rw_cmd(kRtcWrite, 1, &other);
+        ASSERT_TRUE(ask(clock, M2MB_RTC_SET_TIME, corrected));
+        EXPECT_TRUE(rings_after(1'000'000));
+    });
+}
+
+// Each answer of the modem takes 1.9 seconds.
+TEST(Rtc, TellsTheSecondsWhileOthersWaitForTheModem) {
+    run([](int clock) {
+        static int shared;
+        shared = clock;
+        testing_m2mb::script("late m2m 7 1900\nlate m2m 9 1900");
+        for (const char* name : {"one", "other"}) {
+            testing_kernel::spawn(name, 200, [] {
+                M2MB_RTC_TIME_T time;
+                ask(shared, M2MB_RTC_GET_TIME, time);
+            });
+        }
+        testing_kernel::sleep_ms(100);
+        const std::uint64_t start = kron_sysclock_get_ticks();
+        M2MB_RTC_TIMEVAL_T value;
+        EXPECT_TRUE(ask(clock, M2MB_RTC_GET_TIMEVAL, value));
+        const int second = m2mb_rtc_open("/dev/rtc0", 0);
+        EXPECT_TRUE(ask(second, M2MB_RTC_GET_TIMEVAL, value));
+        EXPECT_EQ(0, m2mb_rtc_close(second));
+        EXPECT_LT(kron_sysclock_get_ticks() - start, 19'200u * 100);
     });
 }
 

@@ -64,4 +64,7 @@ constexpr rm::Family m2mb_rtc_dispatcher_req_priv = {M2MB_FAMILY_RTC, kOperation
 
 }  // namespace
 
-void m2mb_rtc_register() { rm::serve<m2mb_rtc_dispatcher_req_priv>(); }
+void m2mb_rtc_register() {
+    m2mb_rtc_init();
+    rm::serve<m2mb_rtc_dispatcher_req_priv>();
+}
