@@ -111,6 +111,11 @@ M2MB_HWTMR_RESULT m2mb_hwTmr_start(M2MB_HWTMR_T* timer) {
     return started;
 }
 
+void hw_tmr_delay(M2MB_HWTMR_T& timer, std::uint32_t us) {
+    const dxi_timer_times times = {.time = us, .reload = 0, .unit = kMicroseconds};
+    if (timer.state == M2MB_HWTMR_RUNNING) dxi_timer_start(service(timer), &times);
+}
+
 M2MB_HWTMR_RESULT m2mb_hwTmr_stop(M2MB_HWTMR_T* timer) {
     if (const auto wrong = hw_tmr_check(timer)) return wrong;
     if (timer->state == M2MB_HWTMR_CREATED) return M2MB_HWTMR_NOT_STARTED;

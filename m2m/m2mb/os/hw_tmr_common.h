@@ -42,6 +42,9 @@ inline M2MB_HWTMR_RESULT hw_tmr_check(const M2MB_HWTMR_T* timer) {
     return timer->tag == kHwTmrTag ? M2MB_HWTMR_SUCCESS : M2MB_HWTMR_INVALID;
 }
 
+// For the firmware only: the next expiry of a timer that runs comes after that time.
+void hw_tmr_delay(M2MB_HWTMR_T& timer, std::uint32_t us);
+
 // Below them the two differ: each brings these itself.
 
 // A timer that does not run yet, from attributes with a period.

@@ -13,6 +13,7 @@
 #include "m2m/m2mb/rm/family.h"
 #include "m2m/m2mb/rm/testing.h"
 #include "m2m/m2mb/testing/testing.h"
+#include "platform/hw/clock.h"
 
 namespace {
 
@@ -95,6 +96,30 @@ TEST(TimersOfModules, AnswerEachStep) {
             EXPECT_EQ(expiries, step.expiries) << &step - steps;
         }
         EXPECT_EQ(client.send(M2MB_FAMILY_HWTMR, 6, nullptr, nullptr), 2);
+    });
+}
+
+TEST(TimersOfModules, AreNoFasterThanTheirModuleBears) {
+    run([] {
+        static constexpr auto slowly = [](std::uint32_t, M2MB_RM_RECEIVER_T*,
+                                          m2mb_data*) -> std::uint32_t {
+            testing_kernel::sleep_ms(50);
+            return 0;
+        };
+        M2MB_RM_RECEIVER_T::Ends ends{nullptr, slowly};
+        Client client = testing_rm::new_client();
+        client.receiver.delivery = M2MB_DELIVERY_CALL;
+        client.receiver.ends = &ends;
+        M2MB_HWTMR_T timer{};
+        const auto handle = reinterpret_cast<std::uint32_t>(&timer);
+        std::array<std::uint32_t, 6> request{24, handle, 100, 1, 0x101};  // again and again
+        M2MB_RESPONSE_T response{};
+        response.size = 12;
+        EXPECT_EQ(client.send(M2MB_FAMILY_HWTMR, 0, request.data(), &response), 0);
+        EXPECT_EQ(response.word, 0u);
+        const std::uint32_t before = hw::clock_waits();
+        testing_kernel::sleep_ms(1000);
+        EXPECT_LT(hw::clock_waits() - before, 3000u) << "10,000 expiries would be due";
     });
 }
 

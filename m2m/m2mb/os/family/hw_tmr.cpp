@@ -2,6 +2,7 @@
 
 #include "m2m/m2mb/os/family/family.h"
 #include "m2m/m2mb/os/family/records.h"
+#include "m2m/m2mb/os/hw_tmr_common.h"
 #include "m2m/m2mb/os/owned.h"
 #include "m2m/m2mb/rm/family.h"
 
@@ -14,9 +15,13 @@ struct Timer {
     M2MB_RM_LATE_T late;
 };
 
-// In the timer service's context: must not wait.
-void expired(M2MB_HWTMR_T*, void* argument) {
-    m2mb_rm_event_without_wait(&static_cast<Timer*>(argument)->late);
+// In the timer service's context: must not wait. A timer that is faster than its module would only
+// keep the others from running.
+void expired(M2MB_HWTMR_T* timer, void* argument) {
+    constexpr std::uint32_t kRestUs = 1000;
+    M2MB_RM_LATE_T& late = static_cast<Timer*>(argument)->late;
+    m2mb_rm_event_without_wait(&late);
+    if (late.waits && hw_tmr_load_period(*timer) < kRestUs) hw_tmr_delay(*timer, kRestUs);
 }
 
 M2MB_HWTMR_RESULT end(Timer* timer) {
