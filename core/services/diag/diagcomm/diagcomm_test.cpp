@@ -52,12 +52,12 @@ TEST(Diagcomm, OpensAndCloses) {
         EXPECT_FALSE(diagbuf_get_port()->connected());
         host.calls.clear();
         EXPECT_TRUE(diagcomm_sio_open(0x102));
-        EXPECT_EQ(host.calls, "open 8 0 10 4 6 12 ");
+        EXPECT_EQ(host.calls, "open 8 0 10 4 6 49 ");
         EXPECT_TRUE(diagbuf_get_port()->connected());
 
         host.calls.clear();
         EXPECT_TRUE(diagcomm_sio_open(0x102));
-        EXPECT_EQ(host.calls, "close open 8 0 10 4 6 12 ");
+        EXPECT_EQ(host.calls, "close open 8 0 10 4 6 49 ");
         host.calls.clear();
         diagcomm_sio_close();
         EXPECT_EQ(host.calls, "flush close ");

@@ -35,10 +35,16 @@ void diagcomm_io_set_open_params(sio_open_type& record, diagcomm_side side) {
     record.rx_flow = is_host ? 1 : 4;
 }
 
+// A USB port that holds data answers kSioDtrGet also without a host; others know only that.
+bool has_host(diagcomm_io_conn& port) {
+    std::uint8_t on = 0;
+    if (diagcomm_io_ioctl(port, kSioDtrGetNow, &on) != 0) diagcomm_io_ioctl(port, kSioDtrGet, &on);
+    return on != 0;
+}
+
 void read_dtr(void* argument) {
     auto& port = *static_cast<diagcomm_io_conn*>(argument);
-    std::uint8_t on = 0;
-    diagcomm_io_set_connected(port, diagcomm_io_ioctl(port, kSioDtrGet, &on) == 0 && on != 0);
+    diagcomm_io_set_connected(port, has_host(port));
     MSG(kMsgMedium, "port type %u, connected %u, told by thread 0x%x", port.type,
         unsigned{port.connected}, err_word(kron_thread_get_id()));
 }

@@ -174,6 +174,7 @@ bool diagcomm_sio_conn_changed() {
     if (host.is_open()) dsm_empty_queue(&host.sent);
     if (diagcomm_io_status(host)) return true;
     port.drop_unsent();
+    diagcomm_io_flush_tx(host, kDrainMs);  // what its driver has taken is not for the next one
     return false;
 }
 

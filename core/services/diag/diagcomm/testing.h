@@ -57,7 +57,7 @@ inline const sio_driver_ops kPort{
     .ioctl =
         [](sio_port_id, std::uint32_t command, void* parameter) {
             host.calls += std::to_string(command) + ' ';
-            if (command == kSioDtrGet) *static_cast<std::uint8_t*>(parameter) = host.here;
+            if (command == kSioDtrGetNow) *static_cast<std::uint8_t*>(parameter) = host.here;
             if (command == kSioDtrNotify) host.line = *static_cast<sio_line_callback*>(parameter);
             return 0;
         },

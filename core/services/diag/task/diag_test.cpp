@@ -133,12 +133,12 @@ TEST(Diag, FramesByLength) {
     });
 }
 
-TEST(Diag, StoredRequestsArePlayedOnce) {
+TEST(Diag, AStoredScriptIsPlayedOnceAndTheEventSwitchAtEachStart) {
     static std::string played;
     testing_diag::run(
         [] {
             EXPECT_EQ(played, "ab");
-            EXPECT_EQ(content(".DIAGIN") + content(".DIAGCFG"), "(none)(none)");
+            EXPECT_EQ(content(".DIAGIN") + content(".DIAGCFG"), "(none)" + framed(bytes("60 01")));
             EXPECT_TRUE(event_reporting());
 
             answer(framed(bytes("60 00")));
@@ -417,10 +417,15 @@ TEST(Diag, HoldsTheSupplyOnceAHostWasThere) {
             diag_sleep_vote(2, true);
             EXPECT_EQ(votes, "10");
 
-            // What waits for the next host holds nothing.
+            // What waits for a host that does not read, or for the next one, holds nothing.
             answer(framed(bytes("7D 04 41 00 41 00 00 00 08 00 00 00")));
-            host.connect(false);
             constexpr msg_const_rec site{77, 65, kMsgError, "%d", "a.c"};
+            host.reads = false;
+            for (int i = 0; i < 3000; ++i) msg_send(&site);
+            sleep_ms(1'000);
+            EXPECT_EQ(votes.back(), '0');
+            host.read_on();
+            host.connect(false);
             msg_send(&site);
             sleep_ms(1'000);
             EXPECT_EQ(votes.back(), '0');

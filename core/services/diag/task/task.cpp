@@ -58,16 +58,18 @@ void close_links() {
     close_port();
 }
 
-// Without a host everything stays where it is, and nothing is held for it.
+// Without a host everything stays where it is, and nothing is held for it. A port that takes no
+// more needs no processor either: a signal or the timer wakes this task.
 void drain() {
     if (!diagbuf_get_port()->connected()) {
         if (diag_stm_is_enabled()) diagbuf_drain(kUrgent);
         return diag_sleep_vote(0, true);
     }
     diag_sleep_vote(0, false);
+    constexpr int kMore = 1;
     const int ring = diagbuf_drain(kUrgent);
-    const int events = event_drain();
-    if (ring == 0 && events == 0) diag_sleep_vote(0, true);
+    event_drain();
+    if (ring != kMore) diag_sleep_vote(0, true);
 }
 
 // Answers wait for the first host, and none is kept for the one after it.

@@ -17,12 +17,7 @@ void ObexPort::initialise(cdc_function* function, bool is_trace) {
 
 bool ObexPort::open(const sio_open_type& record, const Setup& setup) {
     is_bypassed_ = bam_.is_in_bam_mode = is_trace_ && record.open_param->bam_mode == 1;
-    sio_open_type taken = record;
-    if (bam_.is_running) {
-        taken.rx_queue = taken.tx_queue = nullptr;
-        taken.rx_func = nullptr;
-    }
-    if (!SerialPort::open(taken, setup)) return is_bypassed_ = bam_.is_in_bam_mode = false;
+    if (!SerialPort::open(record, setup)) return is_bypassed_ = bam_.is_in_bam_mode = false;
     if (is_bypassed_ && is_enabled_) hsu_al_obex_enable_bam();
     return true;
 }
@@ -45,6 +40,10 @@ bool ObexPort::ioctl(std::uint32_t command, void* parameter) {
             if (parameter == nullptr) return false;
             *static_cast<std::uint8_t*>(parameter) = holds() || dtr_;
             return true;
+        case kSioDtrGetNow:
+            if (parameter == nullptr) return false;
+            *static_cast<std::uint8_t*>(parameter) = dtr_;
+            return true;
         case kSioCdOn:
         case kSioCdOff:
         case kSioRiOn:
@@ -59,7 +58,11 @@ bool ObexPort::ioctl(std::uint32_t command, void* parameter) {
     }
 }
 
-void ObexPort::on_closed() { dtr_changed_ = {}; }
+void ObexPort::on_closed() {
+    dtr_changed_ = {};
+    if (bam_.is_running) hsu_al_bam_stop_endless_transfer(&bam_);
+    is_bypassed_ = bam_.is_in_bam_mode = false;
+}
 
 void ObexPort::set_dtr(bool on) {
     if (std::exchange(dtr_, on) != on) tell_dtr();

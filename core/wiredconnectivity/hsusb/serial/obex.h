@@ -1,5 +1,6 @@
-// A serial-class port. It has no lines: DTR says whether the function is enabled. The trace port
-// can leave its data to the hardware.
+// A serial-class port. It has no lines: DTR says whether the function is enabled, but a port that
+// holds data for the next host answers kSioDtrGet as if one were there. The trace port can leave
+// its data to the hardware.
 #pragma once
 
 #include "core/wiredconnectivity/hsusb/bam/bam.h"
