@@ -1,4 +1,4 @@
-// The pools that received data goes into, and work on chains of their items.
+// Pools for what is sent and received, and work on chains of their items.
 #pragma once
 
 #include <cstdint>
@@ -12,20 +12,11 @@ namespace hsu {
 
 inline constexpr std::uint32_t kSerialItemSize = 1024;
 
-extern dsm_pool_mgmt_type serial_pool;         // 60 items
+extern dsm_pool_mgmt_type serial_pool;         // 60 items, for sending
 extern dsm_pool_mgmt_type second_serial_pool;  // 8
 extern dsm_pool_mgmt_type network_pool;        // as the settings say
 
 void init_pools();
-
-// For as long as a port that uses it is open. Other pools than these three are never short.
-void register_pool(dsm_pool_mgmt_type* pool);
-void deregister_pool(dsm_pool_mgmt_type* pool);
-bool pool_is_short(const dsm_pool_mgmt_type* pool);
-
-// Called in the adaptation task, under the giant lock, when a short pool has many items again.
-enum class PoolUser { kSerial, kNetwork };
-void on_pool_refilled(PoolUser user, void (*callback)(dsm_pool_mgmt_type* pool));
 
 // ---- Chains
 
@@ -38,9 +29,6 @@ std::uint32_t copy_from_chain(std::span<std::uint8_t> to, const dsm_item_type* c
 
 // Leaves the whole items that fit into `bytes`, which the first one must. Returns the rest.
 [[nodiscard]] dsm_item_type* split_chain(dsm_item_type* chain, std::uint32_t bytes);
-
-// Frees empty items, and moves a few bytes out of a large item into a small one.
-void compact(dsm_item_type** chain);
 
 // ---- The one buffer in which a chain is gathered for a single transfer
 

@@ -7,30 +7,11 @@
 namespace hsu {
 namespace {
 
-constexpr std::uint32_t kFewBytes = 10;
-constexpr std::uint32_t kSmallItemsLeft = 10;  // for the pool's other users
-
 struct {
     alignas(32) std::uint8_t bytes[kGatherSize];
     std::uint32_t free = 1;
     std::uint32_t lowest_free = 1;
 } gather;
-
-bool is_wasteful(const dsm_item_type& item) {
-    return item.pool == &serial_pool && item.used < kFewBytes &&
-           dsm_small_pool.free_count >= kSmallItemsLeft;
-}
-
-dsm_item_type* small_copy(const dsm_item_type& item) {
-    dsm_item_type* copy = dsm_new_buffer(&dsm_small_pool);
-    if (copy == nullptr) return nullptr;
-    std::copy_n(item.data_ptr, item.used, copy->data_ptr);
-    copy->used = item.used;
-    copy->kind = item.kind;
-    copy->app_field = item.app_field;
-    copy->app_ptr = item.app_ptr;
-    return copy;
-}
 
 }  // namespace
 
@@ -87,22 +68,6 @@ dsm_item_type* split_chain(dsm_item_type* chain, std::uint32_t bytes) {
         kept += chain->used;
     }
     return std::exchange(chain->pkt_ptr, nullptr);
-}
-
-void compact(dsm_item_type** link) {
-    while (dsm_item_type* item = *link) {
-        if (item->used == 0) {
-            *link = dsm_free_buffer(item);
-            continue;
-        }
-        if (is_wasteful(*item)) {
-            dsm_item_type* copy = small_copy(*item);
-            if (copy == nullptr) return;
-            copy->pkt_ptr = dsm_free_buffer(item);
-            *link = copy;
-        }
-        link = &(*link)->pkt_ptr;
-    }
 }
 
 std::uint8_t* take_gather_buffer() {

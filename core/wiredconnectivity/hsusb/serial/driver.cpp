@@ -45,6 +45,23 @@ constexpr Kind kKinds[] = {
      "%s, DBGSS_dsm_fail", true},
 };
 
+// A port whose user takes nothing must not stop the others.
+struct Pool {
+    static constexpr std::uint32_t kItems = 16;
+
+    dsm_pool_mgmt_type items;
+    alignas(64) std::uint8_t area[kItems * (kSerialItemSize + 68) + 31];
+};
+std::array<Pool, std::size(kKinds)> pools;
+
+dsm_pool_mgmt_type* own_pool(const Kind& kind) {
+    Pool& pool = pools[&kind - kKinds];
+    if (pool.items.item_count == 0) {
+        dsm_init_pool(&pool.items, pool.area, sizeof pool.area, kSerialItemSize, 0, 0);
+    }
+    return &pool.items;
+}
+
 std::array<AcmPort, 2> modem_ports;
 std::array<ObexPort, 8> serial_class_ports;
 
@@ -83,9 +100,7 @@ class LockedPort {
 
 // The line for the failure; null on success.
 const char* open(SerialPort& port, const Kind& kind, const sio_open_type& record) {
-    const bool uses_second_pool =
-        class_of(kind.function) == kModemClass && record.stream_mode == kHsuSecondPoolMode;
-    dsm_pool_mgmt_type* pool = uses_second_pool ? &second_serial_pool : &serial_pool;
+    dsm_pool_mgmt_type* pool = nullptr;
     if (kind.no_parameters != nullptr) {
         if (record.open_param == nullptr) return kind.no_parameters;
         pool = record.open_param->rx_pool;
@@ -94,19 +109,17 @@ const char* open(SerialPort& port, const Kind& kind, const sio_open_type& record
                record.open_param->rx_pool != nullptr) {
         pool = record.open_param->rx_pool;
     }
+    if (class_of(kind.function) == kModemClass && record.stream_mode == kHsuSecondPoolMode) {
+        pool = &second_serial_pool;
+    }
+    if (pool == nullptr) pool = own_pool(kind);
     const SerialPort::Setup setup = {
         .pool = pool,
-        .registers_pool = !uses_second_pool,
         .most_writes = kind.sends_application_buffers ? 1 : SerialPort::kMostWrites,
         .sends_application_buffers = kind.sends_application_buffers,
         .holds = kind.holds,
     };
     return port.open(record, setup) ? nullptr : kind.failed;
-}
-
-void resume_reads(dsm_pool_mgmt_type* pool) {
-    for (AcmPort& port : modem_ports) port.pool_refilled(pool);
-    for (ObexPort& port : serial_class_ports) port.pool_refilled(pool);
 }
 
 }  // namespace
@@ -207,7 +220,6 @@ void hsu_al_ser_init() {
     set_delivery(Inbox::kSerial, {SerialPort::hsu_al_ser_base_forward_rx_to_app});
     set_delivery(Inbox::kAcm,
                  {SerialPort::hsu_al_ser_base_forward_rx_to_app, SerialPort::is_taken});
-    on_pool_refilled(PoolUser::kSerial, resume_reads);
 }
 
 cdc_client* hsu_al_ser_acm_initialise(std::uint32_t index, cdc_function* function,

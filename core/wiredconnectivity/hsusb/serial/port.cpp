@@ -28,7 +28,6 @@ bool SerialPort::open(const sio_open_type& record, const Setup& setup) {
         flush_timer_ = make_timer<SerialPort, &SerialPort::on_flush_timer>(kFlushTimer);
         throttle_timer_ = make_timer<SerialPort, &SerialPort::on_throttle_timer>(kThrottleTimer);
     }
-    if (setup.registers_pool) register_pool(setup.pool);
     set_up_read();
     return true;
 }
@@ -83,7 +82,6 @@ void SerialPort::hsu_al_ser_base_i_internal_close() {
     hsu_timer_cancel(&flush_timer_);
     drop_backlog();
     if (record_.rx_queue != nullptr) dsm_empty_queue(record_.rx_queue);
-    if (setup_.registers_pool) deregister_pool(setup_.pool);
     on_closed();
     record_ = {.tx_flow = kFlowOfClosedPort, .rx_flow = kFlowOfClosedPort};
     is_closing_ = is_transferring_ = is_flushing_ = has_aborted_ = waits_for_pool_ = false;

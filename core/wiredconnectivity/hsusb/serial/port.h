@@ -1,7 +1,7 @@
 // The transfer engine: one serial function between its user and the device core. Everything but
 // `deliver` runs under the giant lock.
 //
-// One read is outstanding while the user takes data and the pool is not short. A chain to send
+// One read is outstanding while the user takes data and the pool has room for it. A chain to send
 // waits in the user's transmit queue, then perhaps as the held-back chain, then as a pending write.
 #pragma once
 
@@ -22,7 +22,6 @@ class SerialPort : public cdc_client {
 
     struct Setup {
         dsm_pool_mgmt_type* pool;
-        bool registers_pool;
         std::size_t most_writes;
         // An item to send holds an address in `app_ptr` and a length in `app_field`.
         bool sends_application_buffers;
@@ -49,8 +48,6 @@ class SerialPort : public cdc_client {
     void flush(sio_done_callback done);
     void close();  // drops what is not sent
     void close_when_sent(sio_done_callback done);
-
-    void pool_refilled(const dsm_pool_mgmt_type* pool);
 
     // For the adaptation task. A chain knows its port.
     static void hsu_al_ser_base_forward_rx_to_app(dsm_item_type* chain);

@@ -43,7 +43,7 @@ void SerialPort::set_up_read() {
         return hsu_timer_set(&throttle_timer_, kThrottleMs);
     }
     if (!is_enabled_) return;
-    if (!pool_is_short(setup_.pool)) reading_ = allocate_chain(setup_.pool, read_size_);
+    reading_ = allocate_chain(setup_.pool, read_size_);
     if (reading_ == nullptr) return wait_for_pool();
     waits_for_pool_ = false;
     invalidate(reading_->data_ptr, read_size_);
@@ -53,14 +53,7 @@ void SerialPort::set_up_read() {
 void SerialPort::wait_for_pool() {
     waits_for_pool_ = true;
     HSU_LOG(kData, "%s, dsm_pool_not_available, dsm_pool_id %u", setup_.pool);
-    // A pool that is empty without being known as short will not tell when it has items again.
-    if (!pool_is_short(setup_.pool)) arm_resume_timer();
-}
-
-void SerialPort::pool_refilled(const dsm_pool_mgmt_type* pool) {
-    if (!waits_for_pool_ || pool != setup_.pool) return;
-    HSU_LOG(kData, "%s, dsm_pool_many_cb_setup_read, dsm_pool_id %u", pool);
-    set_up_read();
+    arm_resume_timer();  // nobody tells when it has items again
 }
 
 void SerialPort::on_throttle_timer() {
@@ -115,8 +108,7 @@ void SerialPort::note_packet(std::span<const std::uint8_t> packet) {
 }
 
 void SerialPort::post_received(dsm_item_type* chain) {
-    compact(&chain);
-    if (chain == nullptr) return;
+    if (chain->used == 0) return dsm_free_packet(&chain);
     if (record_.rx_func == nullptr && record_.rx_queue == nullptr) {
         HSU_LOG(kData, "%s, no_rx_cb_and_no_rx_wmq, package_drop, data_ptr 0x%08X", chain);
         ++statistics_.dropped_received;

@@ -72,11 +72,17 @@ std::size_t trace(std::string_view text) {
 TEST(UsbSerialClass, OnlySer3FollowsTheFunctionAndDropsWhatNoHostTakes) {
     run({.cable = false, .items = {{"device_composition", "\x20"}}}, [] {
         const User diag(kSioUsbDiag), ser3(kSer3);
+        const auto sees_host = [&] {
+            std::uint8_t on = 9;
+            sio_ioctl(diag.stream, kSioDtrGetNow, &on);
+            return on;
+        };
         unsigned changes = 0;
         sio_line_callback count = {[](void* it) { ++*static_cast<unsigned*>(it); }, &changes};
         sio_ioctl(ser3.stream, kSioDtrNotify, &count);
         EXPECT_EQ(changes, 1u);
         EXPECT_EQ(diag.dtr(), 1);
+        EXPECT_EQ(sees_host(), 0);
         EXPECT_EQ(ser3.dtr(), 0);
         EXPECT_EQ(sio_ioctl(ser3.stream, kSioRiOn, nullptr), 0);
         EXPECT_NE(sio_ioctl(ser3.stream, kSioRtsGet, &changes), 0);
@@ -85,6 +91,7 @@ TEST(UsbSerialClass, OnlySer3FollowsTheFunctionAndDropsWhatNoHostTakes) {
 
         state_after(pc::plug);
         EXPECT_EQ(ser3.dtr(), 1);
+        EXPECT_EQ(sees_host(), 1);
         ser3.say("sent");
         EXPECT_EQ(Program("DIAG").received(), "kept");
         EXPECT_EQ(Program("SER3").received(), "sent");
@@ -165,6 +172,17 @@ TEST(UsbBam, TheTraceReachesThePcWholeAndAgainAfterEveryInterruption) {
             trace("again");
             EXPECT_EQ(program.received(), "again");
         }
+    });
+}
+
+TEST(UsbSerialClass, TheTracePortSendsAllInSoftwareModeAfterBamMode) {
+    run(kWithTrace, [] {
+        be_the_trace_driver();
+        state_after(pc::plug);
+        { const User port(kHsuTracePort, 1); }
+        const User port(kHsuTracePort);
+        for (const char* text : {"one ", "two ", "three"}) port.say(text);  // before the PC reads
+        EXPECT_EQ(Program("DBGSS").received(), "one two three");
     });
 }
 

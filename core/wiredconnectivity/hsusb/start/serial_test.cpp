@@ -242,7 +242,11 @@ TEST(UsbSerial, HoldsTheHostBackWhileItsUserTakesNothing) {
         const std::string text = numbers(100'000);
         std::size_t sent = 0;
         for (int i = 0; i < 20; ++i) sent += program.send(std::string_view(text).substr(sent));
-        EXPECT_EQ(hsu::serial_pool.free_count, 29);
+        {
+            const User csvt(0x21B);
+            Program("CSVT").send("hello");
+            EXPECT_EQ(std::exchange(heard, ""), "hello") << "its neighbour goes on";
+        }
         for (int i = 0; i < 100 && heard.size() < text.size(); ++i) {
             while (dsm_item_type* packet = dsm_dequeue(&incoming)) hear(packet);
             sent += program.send(std::string_view(text).substr(sent));
