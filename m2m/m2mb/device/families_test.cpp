@@ -90,8 +90,13 @@ TEST(Gpio, DrivesAndReads) {
         for (const std::uint32_t command : {1, 17, 18, 500}) {
             EXPECT_EQ(set(pin, command, foreign), -1) << command;
         }
+        EXPECT_EQ(call(user->gpio_write, pin, 1), 0);
         EXPECT_EQ(call(user->gpio_close, pin), 0);
         EXPECT_EQ(call(user->gpio_close, pin), -1);
+
+        hw::pin_hold(59, hw::PinHold::kLow);
+        EXPECT_EQ(call(user->gpio_read, open(user->gpio_open, "/dev/GPIO7"), user->words), 0);
+        EXPECT_EQ(user->words[0], 0u) << "an input again, which nobody drives here";
     });
 }
 

@@ -233,6 +233,8 @@ int m2mb_gpio_open(const char* name) {
     const Lock lock(g.pins.mutex());
     if (!start()) return kDeviceError;
     const int handle = open(number);
+    // Its last user may have left it as an output.
+    if (Pin* pin = g.pins.find(handle)) configure(*pin, {});
     end_if_unused();
     return handle;
 }
