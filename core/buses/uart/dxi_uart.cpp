@@ -210,6 +210,11 @@ int dxi_UART_Ioctl(dxi_uart_handle handle, std::uint32_t command, std::uint32_t*
     }
 }
 
+std::uint32_t dxi_uart_cancel_transmit(dxi_uart_handle handle) {
+    Session* session = find(handle);
+    return session != nullptr ? std::exchange(session->transmit, {}).moved : 0;
+}
+
 int dxi_UART_Get_Op_Mode(dxi_uart_handle handle, std::uint32_t* level) {
     if (find(handle) == nullptr || level == nullptr) return -1;
     if (functional.level < 0 && functional.query != nullptr) {

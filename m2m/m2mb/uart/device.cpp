@@ -107,6 +107,13 @@ void Device::tell_waiting() {
     if (received_ != 0) tell_received();
 }
 
+void Device::take_unread(const Device& other) {
+    const auto room = static_cast<std::uint32_t>(buffer_.size()) - received_;
+    const std::uint32_t count = std::min(other.received_ - other.read_, room);
+    std::copy_n(other.buffer_.begin() + other.read_, count, buffer_.begin() + received_);
+    received_ += count;
+}
+
 void Device::on_received(std::uint32_t count) {
     TRACE(DEBUG, "%s@%d: received %u Bytes", __func__, __LINE__, unsigned(count));
     received_ = count;
@@ -115,23 +122,20 @@ void Device::on_received(std::uint32_t count) {
     tell_received();
 }
 
+// A task may wait also when there is a callback by now.
 void Device::tell_received() {
     std::uint32_t count = received_ - read_;
-    if (config_.callback == nullptr) {
-        m2mb_os_ev_set(events_, kReceived, M2MB_OS_EV_SET);
-    } else {
-        tell(M2MB_UART_RECEIVED, sizeof count, &count);
-    }
+    const Watch watch(*this);
+    m2mb_os_ev_set(events_, kReceived, M2MB_OS_EV_SET);
+    if (!watch.is_closed()) tell(M2MB_UART_RECEIVED, sizeof count, &count);
 }
 
 void Device::on_transmitted(std::uint32_t count) {
-    TRACE(DEBUG, "%s@%d: transmitted %u Bytes", __func__, __LINE__, unsigned(count));
     transmitted_ = count;
-    if (config_.callback == nullptr) {
-        m2mb_os_ev_set(events_, kTransmitted, M2MB_OS_EV_SET);
-    } else {
-        tell(M2MB_UART_TRANSMITTED, sizeof count, &count);
-    }
+    const Watch watch(*this);
+    TRACE(DEBUG, "%s@%d: transmitted %u Bytes", __func__, __LINE__, unsigned(count));
+    if (!watch.is_closed()) m2mb_os_ev_set(events_, kTransmitted, M2MB_OS_EV_SET);
+    if (!watch.is_closed()) tell(M2MB_UART_TRANSMITTED, sizeof count, &count);
 }
 
 // The user may close the device in the callback.
@@ -170,7 +174,10 @@ int Device::read(std::span<std::uint8_t> to) {
     }
     const std::uint32_t waiting = received_ - read_;
     const std::uint32_t count = std::min<std::uint32_t>(to.size(), waiting);
-    std::copy_n(buffer_.begin() + read_, count, to.begin());
+    // Customer modules can see this memory, and a host types passwords.
+    const auto first = buffer_.begin() + read_;
+    std::copy_n(first, count, to.begin());
+    std::fill_n(first, count, 0);
     read_ += count;
     if (count == waiting && count != 0) {
         received_ = read_ = 0;
@@ -195,22 +202,9 @@ int Device::write(std::span<const std::uint8_t> data) {
     const Waited waited =
         watch.is_closed() ? Waited::kClosed : wait(kTransmitted, config_.write_timeout);
     if (waited == Waited::kClosed) return m2mb::kDeviceError;
-    return waited == Waited::kCame ? static_cast<int>(transmitted_) : cancel_write(watch);
-}
-
-// The caller's data must not stay in use. Answers as `write` does.
-int Device::cancel_write(const Watch& watch) {
-    const Lock lock(changing);
-    if (watch.is_closed()) return m2mb::kDeviceError;
-    const int transmitted = static_cast<int>(transmitted_);
-    std::uint32_t transmitting = 1;
-    dxi_UART_Ioctl(port_, DXI_UART_IS_TRANSMITTING, &transmitting);
-    if (transmitting == 0) return static_cast<int>(transmitted_);
-    std::uint32_t has_power = 1;
-    dxi_UART_Get_Power_State(port_, &has_power);
-    stop();
-    if (start() == 0 && has_power == 0) dxi_UART_Power_Off(port_);
-    return transmitted;
+    // The caller's data must not stay in use.
+    if (waited == Waited::kNotInTime) transmitted_ += dxi_uart_cancel_transmit(port_);
+    return static_cast<int>(transmitted_);
 }
 
 }  // namespace uart_family

@@ -48,6 +48,8 @@ class Device {
     void listen();
     // What came before there was a callback.
     void tell_waiting();
+    // What the other one has not read, and both have ended their transfers.
+    void take_unread(const Device& other);
     // What others may have changed at the port.
     const M2MB_UART_CFG_T& read_config();
     M2MB_UART_CFG_T& config() { return config_; }
@@ -62,7 +64,6 @@ class Device {
     void on_received(std::uint32_t count);
     void tell_received();
     void on_transmitted(std::uint32_t count);
-    int cancel_write(const Watch& watch);
     enum class Waited { kCame, kNotInTime, kClosed };  // closed: nothing here may be touched
     Waited wait(std::uint32_t event, std::uint32_t timeout_ms);
 

@@ -111,6 +111,8 @@ int close(Device* device) {
     TRACE(DEBUG, "m2mb_uart_close dev_id= %u uart_handle_backup[dev_id]= %d", unsigned(index),
           handle_of(lender));
     in_use[index] = lender;
+    device->stop();
+    if (lender != nullptr) lender->take_unread(*device);
     destroy(device);
     if (lender == nullptr) {
         TRACE(DEBUG, "m2mb_uart_close >>  NO backup >> dxi_UART_Power_Off");

@@ -83,11 +83,13 @@ TEST(UartFamily, ReadsAndWrites) {
         m2mb_uart_ioctl(handle, M2MB_UART_SET_WRITE_TIMEOUT, 100);
         {
             const std::string much(2'000'000, 'x');
-            EXPECT_EQ(0, m2mb_uart_write(handle, much.data(), much.size()));
+            const int left = m2mb_uart_write(handle, much.data(), much.size());
+            EXPECT_LT(left, 2'000'000);
+            std::string heard = host.received();
+            sleep_ms(50);
+            heard += host.received();
+            EXPECT_EQ(left, int(heard.size()));
         }
-        host.received();
-        sleep_ms(50);
-        host.received();
         EXPECT_EQ(3, m2mb_uart_write(handle, "end", 3));
         EXPECT_TRUE(host.received().ends_with("end"));
 
@@ -99,7 +101,7 @@ TEST(UartFamily, ReadsAndWrites) {
             m2mb_uart_ioctl(shared, M2MB_UART_SET_POWER, 0);
         });
         const std::string much(2'000'000, 'x');
-        EXPECT_EQ(0, m2mb_uart_write(handle, much.data(), much.size()));
+        EXPECT_GT(m2mb_uart_write(handle, much.data(), much.size()), 0);
         EXPECT_EQ(0U, get(handle, M2MB_UART_GET_POWER));
     });
 }
@@ -141,6 +143,40 @@ TEST(UartFamily, CallsBack) {
         host.send("on");
         sleep_ms(20);
         EXPECT_EQ((std::vector<Event>{{M2MB_UART_RECEIVED, 4, 2}}), events);
+    });
+}
+
+// One task waits in a read, then one in a write, and another task sets a callback.
+TEST(UartFamily, EndsTheWaitsOfOthersWhenThereIsACallback) {
+    with_host([](testing_uart::Host& host) {
+        static int handle, read_count = -2, written = -2, told;
+        static const std::string much(2'000'000, 'x');
+        const M2MB_UART_CALLBACK callback = [](auto...) { ++told; };
+        const auto listen = [&](M2MB_UART_CALLBACK listener) {
+            m2mb_uart_ioctl(handle, M2MB_UART_SET_CALLBACK,
+                            reinterpret_cast<std::uint32_t>(listener));
+        };
+        handle = m2mb_uart_open("/dev/tty0", kModule);
+        testing_os::task("reader", 100, [](void*) {
+            char text[10];
+            read_count = m2mb_uart_read(handle, text, sizeof text);
+        });
+        sleep_ms(20);
+        listen(callback);
+        host.send("hello");
+        sleep_ms(20);
+        EXPECT_EQ(5, read_count);
+        EXPECT_EQ(1, told);
+
+        listen(nullptr);
+        testing_os::task("writer", 100, [](void*) {
+            written = m2mb_uart_write(handle, much.data(), much.size());
+        });
+        sleep_ms(20);
+        listen(callback);
+        for (int i = 0; i < 1000 && written == -2; ++i) host.received(), sleep_ms(20);
+        EXPECT_EQ(2'000'000, written);
+        EXPECT_EQ(2, told);
     });
 }
 
@@ -213,9 +249,15 @@ TEST(UartFamily, TheSerialLayerLendsItsPort) {
         sleep_ms(20);
         EXPECT_EQ("for the module", read(module, 100));
         EXPECT_EQ(0, HW_ASC_RxPending(1));
+        host.send("AT+UNREAD\r");
+        sleep_ms(20);
         m2mb_uart_ioctl(module, M2MB_UART_SET_POWER, 0);
 
         EXPECT_EQ(0, m2mb_uart_close(module));
+        sleep_ms(20);
+        char left[20] = "";
+        EXPECT_EQ(10, HW_ASC_Rx(1, left, sizeof left)) << "the parser gets it";
+        EXPECT_STREQ("AT+UNREAD\r", left);
         EXPECT_EQ(0, HW_ASC_Ioctl(1, 25, 1, &line));
         HW_ASC_Tx(1, "AT", 2);
         host.send("for the parser");
