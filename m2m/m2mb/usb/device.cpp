@@ -45,24 +45,29 @@ bool Device::open(sio_port_id port, sio_receive_callback received, void (*has_ro
 
 void Device::close() {
     hsu_al_ser_close(record_.port_id, nullptr);
-    while (held() != 0) dsm_free_packet(&current_);
+    while (take_next()) dsm_free_packet(&current_);
+    held_ = 0;
     q_destroy(&incoming_);
     dsm_queue_destroy(&outgoing_);
     is_open_ = false;
 }
 
-void Device::hold(dsm_item_type* chain) { q_put(&incoming_, q_link(chain, &chain->link)); }
+void Device::hold(dsm_item_type* chain) {
+    held_ += dsm_length_packet(chain);
+    q_put(&incoming_, q_link(chain, &chain->link));
+}
 
-std::uint32_t Device::held() {
+bool Device::take_next() {
     if (current_ == nullptr) current_ = static_cast<dsm_item_type*>(q_get(&incoming_));
-    return current_ != nullptr ? current_->used : 0;
+    return current_ != nullptr;
 }
 
 std::uint32_t Device::read(std::span<std::uint8_t> to) {
     std::uint32_t count = 0;
-    while (count < to.size() && held() != 0) {
+    while (count < to.size() && take_next()) {
         count += dsm_pullup_ext(&current_, &to[count], to.size() - count);
     }
+    held_ -= count;
     return count;
 }
 
@@ -76,7 +81,7 @@ std::span<const std::uint8_t> Device::send(std::span<const std::uint8_t> data) {
 }
 
 // A piece joins the item that waits in the queue. With an item each, short lines that nobody reads
-// would empty the pool from which all ports receive.
+// would empty the pool that all ports share.
 bool Device::send_piece(std::span<const std::uint8_t> piece) {
     const bool may_wait = hsu_al_ser_has_host(record_.port_id);
     const bool fits = outgoing_.current + piece.size() <= kQueueBytes;

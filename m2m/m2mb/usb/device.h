@@ -16,13 +16,14 @@ class Device {
     const sio_open_type& record() const { return record_; }
 
     void hold(dsm_item_type* chain);
-    std::uint32_t held();  // bytes of the first packet
+    std::uint32_t held() const { return held_; }  // bytes
     std::uint32_t read(std::span<std::uint8_t> to);
 
     // Returns what has found no room.
     [[nodiscard]] std::span<const std::uint8_t> send(std::span<const std::uint8_t> data);
 
   private:
+    bool take_next();  // false: no packet is left to read
     bool send_piece(std::span<const std::uint8_t> piece);
 
     bool is_open_ = false;
@@ -32,6 +33,7 @@ class Device {
     q_type outgoing_packets_{};
     dsm_item_type* current_ = nullptr;  // what is left of the packet that is being read
     q_type incoming_{};
+    std::uint32_t held_ = 0;  // of all packets
 };
 
 }  // namespace usb_family

@@ -294,7 +294,17 @@ int m2mb_usb_open(const char* path, std::uint32_t context) {
 int m2mb_usb_close(int handle) { RETURN(close(handle)); }
 
 int m2mb_usb_ioctl(int handle, std::uint32_t request, std::uint32_t argument) {
-    RETURN(with(handle, [=](Slot& slot) { return control(slot, request, argument); }));
+    Handle listener;
+    std::uint32_t waiting = 0;
+    const int result = with(handle, [&](Slot& slot) {
+        const bool had_callback = slot.user.listener.callback != nullptr;
+        const int done = control(slot, request, argument);
+        listener = slot.user;
+        if (!had_callback && listener.listener.callback != nullptr) waiting = slot.device.held();
+        return done;
+    });
+    if (waiting != 0) listener.tell(M2MB_USB_RECEIVED, waiting);  // what came before the callback
+    RETURN(result);
 }
 
 int m2mb_usb_read(int handle, void* buffer, std::uint32_t size) {

@@ -17,6 +17,7 @@ void run(const testing_usb::Start& start, const std::function<void()>& body) {
     testing_usb::run(start, [&] {
         constexpr kron_dxi_block kNone[] = {{0, 0, nullptr}};
         kron_dxi_init(kNone);
+        kron_txm_module_manager();
         modules::set_request_hook(dxi_module_request_hook);
         m2mb_os_init();
         m2mb_usb_init();
@@ -99,6 +100,28 @@ TEST(UsbDevice, KeepsOneKilobyteWithoutAHostAndWaitsForNobody) {
         EXPECT_EQ(m2mb_usb_write(port, much.data(), much.size()), 200'000);
         EXPECT_TRUE(program.is_hung_up()) << "until then it has waited";
         EXPECT_EQ(m2mb_usb_close(port), 0);
+    });
+}
+
+TEST(UsbDevice, TellsWhatCameBeforeThereWasACallback) {
+    run({}, [] {
+        static std::string told;
+        Program program("CSVT");
+        const int port = m2mb_usb_open("/dev/USB1", 1);
+        program.send("hel");
+        program.send("lo");
+        const M2MB_USB_CFG_T listener = {
+            [](int handle, std::uint32_t, std::uint16_t, void* waiting, void*) {
+                char text[10];
+                const int count =
+                    m2mb_usb_read(handle, text, *static_cast<std::uint32_t*>(waiting));
+                told.append(text, std::max(count, 0)) += '|';
+            },
+            nullptr};
+        m2mb_usb_ioctl(port, M2MB_USB_SET_CFG, reinterpret_cast<std::uint32_t>(&listener));
+        EXPECT_EQ(told, "hello|");
+        program.send("more");
+        EXPECT_EQ(told, "hello|more|");
     });
 }
 
