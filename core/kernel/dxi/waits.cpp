@@ -1,5 +1,9 @@
 #include "core/kernel/dxi/waits.h"
 
+#include <algorithm>
+
+#include "core/kernel/threads.h"
+
 namespace dxi {
 namespace {
 
@@ -17,16 +21,19 @@ void wake(void* context) {
 
 std::uint32_t wait(kron_signal_t* signal, std::uint32_t bits, std::uint64_t time,
                    std::uint32_t end_bit) {
+    const std::uint64_t start = kron_sysclock_get_ticks();
+    std::uint64_t left = time;
     Waker waker{signal, end_bit};
     dxi_set_caller_waker(wake, &waker);
-    std::uint32_t seen = 0;
-    if (dxi_caller_is_ending()) {
-        seen = kron_signal_get(signal);
-    } else {
-        kron_signal_wait_timed(signal, bits | end_bit, 0, &seen, time);
+    std::uint32_t seen = kron_signal_get(signal);
+    while ((seen & bits) == 0 && !dxi_caller_is_ending()) {
+        if (kron_signal_wait_timed(signal, bits | end_bit, 0, &seen, left) != 0) break;
+        // Another task that waits here may be the one that ends.
+        if ((seen & end_bit) != 0) kron_signal_clear(signal, end_bit);
+        if (time != kKronForever) left = time - std::min(time, kron_sysclock_get_ticks() - start);
     }
     dxi_set_caller_waker(nullptr, nullptr);
-    if ((seen & end_bit) != 0) kron_signal_clear(signal, end_bit);
+    if (dxi_caller_is_ending()) kron_signal_clear(signal, end_bit);
     return seen & bits;
 }
 
