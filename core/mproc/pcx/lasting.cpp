@@ -225,7 +225,7 @@ int start_lasting() {
 }
 
 void look_at(std::uint64_t time) {
-    if (time >= g.wake) return;
+    if (time != 0 && time >= g.wake) return;
     g.wake = time;
     kron_signal_set(&g.signal, 1);
 }
