@@ -89,14 +89,19 @@ class ModemHandles {
     template <typename Response, typename Answered, typename... Request>
     [[nodiscard]] bool send(Handle* handle, Answered answered, std::uint32_t message,
                             const Request&... request) {
+        return send_within<Response>(kPcxAnswerMs, handle, answered, message, request...);
+    }
+    template <typename Response, typename Answered, typename... Request>
+    [[nodiscard]] bool send_within(std::uint32_t timeout_ms, Handle* handle, Answered answered,
+                                   std::uint32_t message, const Request&... request) {
         using Awaited = Pending<Response, Answered>;
         const ::Lock lock(open_.mutex);
         if (!open_.has(handle) || handle->client.is_full()) return false;
         Ptr<Awaited> pending = make<Awaited>();
         if (pending == nullptr) return false;
         *pending = {this, handle, answered, {}};
-        if (handle->client.send(on_answer<Awaited>, pending.get(), message, request...,
-                                &pending->response) != kPcxOk) {
+        if (handle->client.send_within(timeout_ms, on_answer<Awaited>, pending.get(), message,
+                                       request..., &pending->response) != kPcxOk) {
             return false;
         }
         pending.release();

@@ -17,6 +17,7 @@ using sms::to_modem;
 
 constexpr std::uint8_t kWmsFormat3gpp2 = 0;
 constexpr std::uint8_t kLinkHoldS = 5;
+constexpr std::uint32_t kNetworkMs = 180'000;  // until it has taken a message
 
 // Nothing: the handle is not open, or has as many requests under way as it can count.
 std::optional<Settings> settings_of(M2MB_SMS_T* handle) {
@@ -30,7 +31,9 @@ std::optional<Settings> settings_of(M2MB_SMS_T* handle) {
 
 template <typename Response, typename Request>
 int send(M2MB_SMS_T* handle, std::uint32_t message, const Request& request, sms::Asked asked = {}) {
-    const bool is_sent = handles.send<Response>(handle, asked, message, request);
+    const bool is_for_network = message == kWmsRawSend || message == kWmsSendStored;
+    const bool is_sent = handles.send_within<Response>(is_for_network ? kNetworkMs : kPcxAnswerMs,
+                                                       handle, asked, message, request);
     TRACE(DEBUG, "%s@%d: rc= %d (no error rc is %d), result= %d, error= %#06x", __func__, __LINE__,
           is_sent ? kPcxOk : -1, kPcxOk, 0, 0);
     return m2mb::done_if(is_sent);

@@ -54,6 +54,16 @@ void with_handle(const std::function<void()>& body) {
     });
 }
 
+TEST(Sms, WaitsForASlowNetwork) {
+    with_handle([] {
+        script("late wms 0x20 100000");
+        EXPECT_EQ(m2mb_sms_send(sms, sizeof kPdu, kPdu), 1);
+        testing_kernel::sleep_ms(99'000);
+        EXPECT_EQ(events, "");
+        EXPECT_TRUE(heard().starts_with(std::to_string(M2MB_SMS_SEND_RESP) + ":"));
+    });
+}
+
 TEST(Sms, AStoredMessageGoesItsWay) {
     with_handle([] {
         EXPECT_EQ(answer(m2mb_sms_write(sms, sizeof kPdu, kPdu)), "2:0000000000000000;");
