@@ -119,7 +119,7 @@ int m2mb_atp_unsolicited_instance(M2MB_ATP_T* handle, std::uint32_t instance, co
 int m2mb_atp_unsolicited_broadcast(M2MB_ATP_T* handle, const char* text, std::uint32_t not_online);
 // One that takes a place only while fewer than `most` lines wait for its port. Not in customer
 // modules.
-inline constexpr std::uint32_t M2MB_ATP_ALL_INSTANCES = 0xFFFF;
+inline constexpr std::uint32_t M2MB_ATP_ALL_INSTANCES = UINT32_MAX;
 int m2mb_atp_unsolicited_limited(std::uint32_t instance, const char* text, std::uint32_t not_online,
                                  std::uint32_t most);
 
