@@ -149,7 +149,7 @@ void hbx_bridge_sio_open(sio_port_id port) {
     tell_mapper(port, is_open);
     if (!is_open || port != kSioUart1) return;
     hbx_bridge_sio_save_stream(port);
-    if (hbx_bridge_above.m2m_pcx_at_clnt != nullptr) hbx_bridge_above.m2m_pcx_at_clnt();
+    if (hbx_bridge_above.m2m_pcx_at_open != nullptr) hbx_bridge_above.m2m_pcx_at_open();
 }
 
 void hbx_bridge_sio_close(sio_port_id port) {

@@ -17,7 +17,7 @@
 struct hbx_bridge_hooks {
     std::uint8_t (*ico_get_hw_variant)();
     int (*fota_stat_boot_check)();
-    bool (*m2m_pcx_at_clnt)();
+    bool (*m2m_pcx_at_open)();
     int (*m2m_pcx_at_send_cmd)(const char* line, char* answer, std::uint32_t size);
 };
 extern hbx_bridge_hooks hbx_bridge_above;

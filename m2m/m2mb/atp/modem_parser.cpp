@@ -191,7 +191,7 @@ void set_modem_flow_control(const M2MB_ATP_INSTANCE_T& instance) {
 void m2mb_extatp_start(M2MB_ATP_T* handle) {
     if (handle == nullptr) return;
     pcx_fs_register_profile_cb(_extatp_profile_cb);
-    m2m_pcx_at_clnt();  // it may come later
+    m2m_pcx_at_open();
     for (std::uint32_t number = 0; number < kAtpInstances; ++number) {
         atp::open_channel(number);
         const auto& instance = atp::instances[number];

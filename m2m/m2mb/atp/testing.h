@@ -138,6 +138,7 @@ inline M2MB_ATP_T* start_parser() {
                                        void*) {};
     EXPECT_EQ(1, m2mb_atp_init(&parser, owner, nullptr));
     m2mb_extatp_start(parser);
+    testing_kernel::sleep_ms(100);  // the modem's service hears of it
     return parser;
 }
 

@@ -47,7 +47,9 @@ void enroll(void*) {
     g.client.insist<m2m_register_resp>(kM2mRegister, m2m_register_req{8}, on_registered);
 }
 
-bool open_client() {
+}  // namespace
+
+bool m2m_pcx_at_open() {
     const Lock lock(g.opening);
     if (g.client.is_open()) return true;
     kron_signal_init(&g.state);
@@ -58,11 +60,9 @@ bool open_client() {
     return result == kPcxOk;
 }
 
-}  // namespace
-
 bool m2m_pcx_at_clnt() {
     if (g.registered) return true;
-    if (!open_client()) return false;
+    if (!m2m_pcx_at_open()) return false;
     const std::uint64_t now = kron_sysclock_get_ticks();
     return dxi::wait(&g.state, kRegistered, std::max(now, g.first_wait_ends) - now) != 0;
 }

@@ -1,15 +1,16 @@
 // The client of the module maker's service on the modem: internal commands, the ports' modes, and
 // what the modem's AT parser does.
 //
-// All calls but `m2m_pcx_at_clnt` and the registration answer -2 until the client is up, -3 when
+// All calls but the first two and the registration answer -2 until the client is up, -3 when
 // the message got no answer, -1 when the modem refused, and 0 for success.
 #pragma once
 
 #include <cstdint>
 
-// Opens the client, once. Within ten seconds of that it waits until the client is up; after them it
-// answers at once. The client comes up whenever its service does, however late, and again after
-// each restart.
+// Opens the client, once, without waiting. It comes up whenever its service does, however late, and
+// again after each restart. False: there is no memory.
+bool m2m_pcx_at_open();
+// The same, and waits until it is up: up to ten seconds after it was opened, and not at all later.
 bool m2m_pcx_at_clnt();
 bool m2m_pcx_at_is_up();
 
