@@ -38,18 +38,15 @@ bool refuse_as_malformed(const Element& element) {
 // Takes a whole element, or fails.
 bool take(ByteReader& in, Element* out) {
     const std::size_t before = in.left();
-    const std::uint8_t type = in.u8();
-    out->holds = static_cast<Holds>(type & kHoldsMask);
-    out->id = (type & kWideId) != 0 ? in.be16() : in.u8();
-    const int width = type >> kLengthWidthShift & 3;
-    std::size_t length = width == 0 ? type & kShortLengthMask : 0;
-    for (const std::uint8_t byte : in.bytes(width)) length = length << 8 | byte;
+    const auto head = tlv_kit::Head::read(in);
     if (!in.ok()) {
         refuse("Buffer length is too small\n");
         return refuse("Failed to decode TLV header\n");
     }
+    out->holds = head.holds;
+    out->id = head.id;
     out->header_length = static_cast<int>(before - in.left());
-    out->value = in.bytes(length);
+    out->value = in.bytes(head.length);
     return in.ok() || refuse("Cannot deserialise resource, buffer too short\n");
 }
 

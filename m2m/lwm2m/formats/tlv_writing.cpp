@@ -11,9 +11,6 @@ TRACE_SOURCE("lwm2m_tlv", TC_LWM2M);
 namespace lwm2m::tlv {
 namespace {
 
-constexpr std::size_t kLongestHeader = 6;
-constexpr std::size_t kLengthLimit = 0xFFFFFF;
-
 struct Path {
     int object, instance, resource;
 };
@@ -30,19 +27,15 @@ bool is_kind(const Lwm2mPathNode* node, NodeKind kind, const char* complaint) {
 }
 
 bool put_header(ByteWriter& out, Holds holds, int id, std::size_t length) {
-    if (length > kLengthLimit) return refuse("Length exceeds 24 bits\n");
+    if (length > tlv_kit::kLongestValue) return refuse("Length exceeds 24 bits\n");
     if (!std::in_range<std::uint16_t>(id)) return false;
-    const bool is_wide = id > UINT8_MAX;
-    const int width = length <= kShortLengthMask ? 0 : (std::bit_width(length) + 7) / 8;
-    out.u8(holds | (is_wide ? kWideId : 0) | (width != 0 ? width << kLengthWidthShift : length));
-    is_wide ? out.be16(id) : out.u8(id);
-    for (int byte = width - 1; byte >= 0; --byte) out.u8(length >> 8 * byte);
+    tlv_kit::Head{holds, static_cast<std::uint16_t>(id), length}.write(out);
     return true;
 }
 
 // Makes an element of what was written from `start` on, by moving that behind a header.
 bool wrap(ByteWriter& out, std::size_t start, Holds holds, int id) {
-    std::uint8_t bytes[kLongestHeader];
+    std::uint8_t bytes[tlv_kit::kLongestHead];
     ByteWriter header(bytes, sizeof bytes);
     const std::size_t length = out.size() - start;
     if (!put_header(header, holds, id, length)) return refuse("Failed to encode TLV header\n");

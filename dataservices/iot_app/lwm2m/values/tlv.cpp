@@ -7,26 +7,17 @@
 #include <utility>
 
 #include "dataservices/iot_app/lwm2m/values/inner.h"
-#include "platform/bytes/bytes.h"
+#include "platform/coap/tlv.h"
 
 IOTAPP_LOG_SOURCE("tlv");
 
 using namespace values;
+using namespace tlv_kit;
 
 namespace {
 
 using Bytes = std::span<const std::uint8_t>;
 
-// An entry's first byte.
-constexpr std::uint8_t kKindMask = 0xC0;
-constexpr std::uint8_t kObjectInstance = 0x00, kResourceInstance = 0x40, kMultiple = 0x80,
-                       kResource = 0xC0;
-constexpr std::uint8_t kWideId = 0x20;
-constexpr unsigned kLengthBytesShift = 3;
-constexpr std::uint8_t kShortLengthMask = 0x07;
-
-constexpr std::size_t kLongestValue = 0xFFFFFF;
-constexpr std::size_t kLongestHeader = 6;
 constexpr int kMostContainers = 2;  // a multiple resource in an object instance
 
 struct Entry {
@@ -35,10 +26,6 @@ struct Entry {
     Bytes value;
 };
 
-unsigned length_bytes(std::size_t length) {
-    return length <= kShortLengthMask ? 0 : length <= 0xFF ? 1 : length <= 0xFFFF ? 2 : 3;
-}
-
 void write_number(ByteWriter& out, std::uint64_t number, unsigned width) {
     while (width-- != 0) out.u8(number >> 8 * width);
 }
@@ -46,20 +33,16 @@ void write_number(ByteWriter& out, std::uint64_t number, unsigned width) {
 // ---- Decoding
 
 std::optional<Entry> read_entry(ByteReader& in) {
-    const std::uint8_t first = in.u8();
-    const std::uint16_t id = (first & kWideId) != 0 ? in.be16() : in.u8();
-    const unsigned width = first >> kLengthBytesShift & 3;
-    std::size_t length = width == 0 ? first & kShortLengthMask : 0;
-    for (const std::uint8_t byte : in.bytes(width)) length = length << 8 | byte;
-    const Bytes value = in.bytes(length);
+    const Head head = Head::read(in);
+    const Bytes value = in.bytes(head.length);
     if (!in.ok()) return {};
-    switch (first & kKindMask) {
-        case kObjectInstance:
-            return Entry{LWM2M_TYPE_OBJECT_INSTANCE, id, value};
-        case kMultiple:
-            return Entry{LWM2M_TYPE_MULTIPLE_RESOURCE, id, value};
+    switch (head.holds) {
+        case kInstance:
+            return Entry{LWM2M_TYPE_OBJECT_INSTANCE, head.id, value};
+        case kMultipleResource:
+            return Entry{LWM2M_TYPE_MULTIPLE_RESOURCE, head.id, value};
         default:
-            return Entry{LWM2M_TYPE_OPAQUE, id, value};
+            return Entry{LWM2M_TYPE_OPAQUE, head.id, value};
     }
 }
 
@@ -129,7 +112,7 @@ std::optional<std::size_t> value_length(const lwm2m_value& record) {
 
 void encode(ByteWriter& out, bool as_instances, std::span<const lwm2m_value> records) {
     for (const lwm2m_value& record : records) {
-        std::uint8_t header[kLongestHeader];
+        std::uint8_t header[kLongestHead];
         out.bytes(header, tlv_write_header(header, as_instances && !record.is_container(),
                                            record.type, record.id, *value_length(record)));
         if (record.is_container()) {
@@ -152,22 +135,19 @@ int missing_argument() {
 }  // namespace
 
 std::size_t tlv_header_size(std::uint16_t id, std::size_t length) {
-    return 2 + (id > 0xFF) + length_bytes(length);
+    return Head{kResource, id, length}.size();
 }
 
 std::size_t tlv_write_header(std::uint8_t* buffer, bool is_resource_instance, lwm2m_value_type type,
                              std::uint16_t id, std::size_t length) {
     if (buffer == nullptr) return missing_argument();
-    const std::uint8_t kind = is_resource_instance                   ? kResourceInstance
-                              : type == LWM2M_TYPE_OBJECT_INSTANCE   ? kObjectInstance
-                              : type == LWM2M_TYPE_MULTIPLE_RESOURCE ? kMultiple
-                                                                     : kResource;
-    const bool is_wide = id > 0xFF;
-    const unsigned width = length_bytes(length);
-    ByteWriter out(buffer, tlv_header_size(id, length));
-    out.u8(kind | (is_wide ? kWideId : 0) | (width == 0 ? length : width << kLengthBytesShift));
-    write_number(out, id, is_wide ? 2 : 1);
-    write_number(out, length, width);
+    const Head head{is_resource_instance                   ? kResourceInstance
+                    : type == LWM2M_TYPE_OBJECT_INSTANCE   ? kInstance
+                    : type == LWM2M_TYPE_MULTIPLE_RESOURCE ? kMultipleResource
+                                                           : kResource,
+                    id, length};
+    ByteWriter out(buffer, head.size());
+    head.write(out);
     return out.size();
 }
 
