@@ -1,22 +1,75 @@
 // The resource "/protocol/rpm/rpm" and its driver, which sends what remote resources are set to.
 #include <algorithm>
+#include <new>
+#include <span>
 
+#include "core/debugtools/err.h"
+#include "core/memory/heap.h"
+#include "core/power/coreutils/core_mutex.h"
 #include "core/power/npa/remote.h"
 #include "core/power/rpm/board.h"
 #include "core/power/rpm/rpm.h"
 
 namespace {
 
-std::uint32_t post(std::uint32_t set, const rpm_remote& remote, std::uint32_t value) {
-    return rpm_post_pairs(set, remote.type, remote.id, kvp_word(remote.key, value));
+// ---- All that remote resources ask of one thing there: a request replaces the one before, also
+// when that was about another key.
+
+enum Need { kAwake, kSemiActive, kAsleep, kNeeds };
+
+struct Thing {
+    static constexpr std::size_t kMostKeys = 4;
+    struct Pair {
+        std::uint32_t key;
+        std::uint32_t values[kNeeds];
+    };
+
+    Pair* find(std::uint32_t key) {
+        Pair* known =
+            std::find_if(pairs, pairs + count, [=](const Pair& one) { return one.key == key; });
+        if (known != pairs + count) return known;
+        if (count == kMostKeys) ERR_FATAL("rpm", __LINE__, type, id, key);
+        pairs[count] = {key, {}};
+        return &pairs[count++];
+    }
+
+    Thing* next;
+    std::uint32_t type, id;
+    std::size_t count;
+    Pair pairs[kMostKeys];
+};
+
+core_mutex* lock;
+Thing* things;
+
+Thing& find_thing(std::uint32_t type, std::uint32_t id) {
+    for (Thing* known = things; known != nullptr; known = known->next) {
+        if (known->type == type && known->id == id) return *known;
+    }
+    void* block = heap::malloc(sizeof(Thing));
+    if (block == nullptr) ERR_FATAL("rpm", __LINE__, type, id, 0);
+    things = new (block) Thing{things, type, id, 0, {}};
+    return *things;
+}
+
+std::uint32_t post(std::uint32_t set, const Thing& thing, Need need) {
+    std::uint8_t bytes[Thing::kMostKeys * sizeof kvp_word(0, 0)];
+    std::uint8_t* end = bytes;
+    for (const Thing::Pair& pair : std::span(thing.pairs, thing.count)) {
+        end = std::ranges::copy(kvp_word(pair.key, pair.values[need]), end).out;
+    }
+    return rpm_post_pairs(set, thing.type, thing.id, {bytes, end});
 }
 
 // A set that asks for the same as the active one need not ask.
-std::uint32_t post_if_different(std::uint32_t set, const rpm_remote& remote, std::uint32_t value,
-                                std::uint32_t active) {
-    if (value != active) return post(set, remote, value);
-    return rpm_post_request(set, remote.type, remote.id, nullptr);
+std::uint32_t post_if_different(std::uint32_t set, const Thing& thing, Need need) {
+    const bool differs = std::any_of(
+        thing.pairs, thing.pairs + thing.count,
+        [=](const Thing::Pair& pair) { return pair.values[need] != pair.values[kAwake]; });
+    return differs ? post(set, thing, need) : rpm_post_request(set, thing.type, thing.id, nullptr);
 }
+
+// ---- The driver
 
 std::uint32_t send_state(npa_resource* resource, npa_client* client, std::uint32_t state) {
     const auto* remote = static_cast<const rpm_remote*>(resource->definition->data);
@@ -29,11 +82,16 @@ std::uint32_t send_state(npa_resource* resource, npa_client* client, std::uint32
         semi_active = asleep = state;
     }
     const bool next = (client->attributes & kNpaNextActiveSet) != 0;
-    const std::uint32_t messages[] = {
-        post(next ? kRpmNextActiveSet : kRpmActiveSet, *remote, state),
-        post_if_different(kRpmSemiActiveSet, *remote, semi_active, state),
-        post_if_different(kRpmSleepSet, *remote, asleep, state),
-    };
+    std::uint32_t messages[kNeeds];
+    {
+        const CoreLock guard(lock);
+        Thing& thing = find_thing(remote->type, remote->id);
+        Thing::Pair& own = *thing.find(remote->key);
+        own = {remote->key, {state, semi_active, asleep}};
+        messages[kAwake] = post(next ? kRpmNextActiveSet : kRpmActiveSet, thing, kAwake);
+        messages[kSemiActive] = post_if_different(kRpmSemiActiveSet, thing, kSemiActive);
+        messages[kAsleep] = post_if_different(kRpmSleepSet, thing, kAsleep);
+    }
     if ((client->attributes & kNpaFireAndForget) != 0) return state;
     for (const std::uint32_t message : messages) rpm_barrier(message);
     return state;
@@ -50,6 +108,7 @@ npa_node_definition node = {
 }  // namespace
 
 void rpm_init() {
+    lock = core_mutex_create(kCoreMutexPlain, 0);
     npa_define_node(&node, nullptr, nullptr, nullptr);
     npa_define_marker("/init/rpm");
     rpm_define_board();

@@ -63,6 +63,27 @@ TEST(Vcs, CornersReachThePowerManagerAsLevels) {
     });
 }
 
+TEST(Vcs, ARailKeepsItsLevelAndItsFloor) {
+    run([] {
+        vcs_init();
+        const auto floor = [](std::uint32_t set) {
+            return hw::rpm_value(set, rpm_name("smpa"), 3, rpm_name("vfl"));
+        };
+        npa_issue_scalar_request(client("/vdd/cx"), kCornerNominal);
+        npa_client* cold = client("/vdd/cx/active_floor", NPA_CLIENT_SUPPRESSIBLE);
+        npa_issue_scalar_request(cold, 256);
+        EXPECT_EQ(level(), 256u);
+        EXPECT_EQ(floor(kRpmActiveSet), 256u);
+        EXPECT_EQ(level(kRpmSleepSet), 256u) << "that set has a request now";
+        EXPECT_EQ(floor(kRpmSleepSet), 0u);
+        npa_issue_scalar_request(client("/vdd/cx"), kCornerTurbo);
+        EXPECT_EQ(floor(kRpmActiveSet), 256u);
+        npa_complete_request(cold);
+        EXPECT_EQ(level(), 384u);
+        EXPECT_EQ(level(kRpmSleepSet), std::nullopt);
+    });
+}
+
 TEST(Vcs, DeviceVotesForItself) {
     run([] {
         DalDeviceHandle* vcs;
