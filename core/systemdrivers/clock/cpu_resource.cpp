@@ -53,10 +53,17 @@ void start_cpu() {
 
 // ---- Requests
 
-// Who limits the processor limits the test too.
-void switch_test_to(std::uint32_t khz) {
-    switch_to(clock_cpu_level_for(std::min(khz, resources[kCpu].handle->active_max)), khz);
+// The first level that is fast enough, but none above the limit, which may lie between two.
+const ClockMuxConfigType& level_for(std::uint32_t khz) {
+    const std::uint32_t most = resources[kCpu].handle->active_max;
+    const ClockMuxConfigType& wanted = clock_cpu_level_for(std::min(khz, most));
+    if (clock_khz(wanted) <= most) return wanted;
+    const ClockMuxConfigType* below = clock_cpu_level_at(kCornerCount - 1, most);
+    return below != nullptr ? *below : image.level(image.lowest);
 }
+
+// Who limits the processor limits the test too.
+void switch_test_to(std::uint32_t khz) { switch_to(level_for(khz), khz); }
 
 std::uint32_t set_cpu(npa_client* client, std::uint32_t khz) {
     if (client->type == NPA_CLIENT_RESERVED2) {
@@ -70,7 +77,7 @@ std::uint32_t set_cpu(npa_client* client, std::uint32_t khz) {
         return present_khz();
     }
     const bool highest = image.flags != 0;
-    switch_to(highest ? image.level(image.highest) : clock_cpu_level_for(khz), khz);
+    switch_to(highest ? image.level(image.highest) : level_for(khz), khz);
     return present_khz();
 }
 

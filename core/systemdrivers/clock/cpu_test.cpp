@@ -49,6 +49,19 @@ TEST(Cpu, TakesTheNextLevelUp) {
     });
 }
 
+TEST(Cpu, IsNeverFasterThanItsLimit) {
+    run([] {
+        npa_issue_scalar_request(client("/clk/cpu"), kNpaNoLimit);
+        npa_client* limit = client("/clk/cpu", NPA_CLIENT_LIMIT_MAX);
+        constexpr std::uint32_t kCases[][2] = {
+            {1'200'000, 1'190'400}, {1'000'000, 800'000}, {800'000, 800'000}, {100'000, 200'000}};
+        for (const auto& [most, level] : kCases) {
+            npa_issue_limit_max_request(limit, most);
+            EXPECT_EQ(khz(), level) << most;
+        }
+    });
+}
+
 TEST(Cpu, VoltageComesFirstAndGoesLast) {
     run([] {
         npa_client* user = client("/clk/cpu");
