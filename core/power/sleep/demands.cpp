@@ -141,7 +141,8 @@ std::uint64_t sleeping::hard_duration() {
 
 std::uint64_t sleeping::soft_duration() {
     const std::uint32_t nearest = nearest_wakeup(wakeup.handle, nullptr);
-    return nearest != kNoWakeup ? time_until(nearest) : kNever;
+    // It may fall due right here.
+    return nearest != kNoWakeup ? std::max<std::int32_t>(time_until(nearest), 0) : kNever;
 }
 
 void sleeping::complete_wakeup() {
