@@ -19,18 +19,24 @@ constexpr std::int32_t kNotSent = 3;
 
 enum Status : std::int32_t { kFailed = -1, kSet = 1, kDeleted = 2, kExpired = 3 };
 
+// The chip has one alarm, which others may write.
+struct Alarm {
+    std::uint32_t seconds;  // as it was asked for
+    std::int64_t due;       // on the real-time clock
+};
+
 struct {
     kron_signal_t signal;
-    kron_mutex_t mutex;  // for `expiration`
+    kron_mutex_t mutex;  // for `alarm`
     pcx_os_params params;
     kron_thread_t thread;
-    std::optional<std::uint32_t> expiration;
+    std::optional<Alarm> alarm;
     pcx_connection client;  // that armed the alarm; null when it has gone
 } g;
 
-void store(std::optional<std::uint32_t> expiration) {
+void store(std::optional<Alarm> alarm) {
     const Lock lock(g.mutex);
-    g.expiration = expiration;
+    g.alarm = alarm;
 }
 
 Status pcx_rtc_set_alarm_time(pcx_connection client, const rtc_set_alarm_req* request) {
@@ -54,7 +60,7 @@ Status pcx_rtc_set_alarm_time(pcx_connection client, const rtc_set_alarm_req* re
     time_jul_from_secs(static_cast<std::uint32_t>(now + request->seconds), &due);
     if (pm_rtc_alarm_rw_in_mode(kRtc24Hours, kRtcWrite, kAlarm, &due) != kPmOk) return kFailed;
     g.client = client;
-    store(request->seconds);
+    store(Alarm{request->seconds, now + request->seconds});
     return kSet;
 }
 
@@ -131,10 +137,8 @@ void pcx_rtc_service_thread(void*) {
         const std::uint64_t timeout = polls ? kPollCounts : kKronForever;
         if (kron_signal_wait_timed(&g.signal, kEvent, kSignalClear, &bits, timeout) == 0) {
             pcx_csi_handle_event(service, &g.params);
-            polls = true;
-        } else {
-            polls = poll();
         }
+        polls = poll();
     }
 }
 
@@ -148,20 +152,19 @@ void pcx_rtc_service_start() {
 
 int pcx_rtc_get_alarm_state(bool* armed, bool* expired) {
     const Lock lock(g.mutex);
-    *armed = g.expiration.has_value();
+    *armed = g.alarm.has_value();
     *expired = false;
     if (!*armed) return 0;
     const std::int64_t now = pcx_rtc_get_seconds();
-    const std::int64_t due = pcx_rtc_get_alarm_seconds();
-    if (now < 0 || due < 0) return -1;
-    *expired = now >= due;
+    if (now < 0) return -1;
+    *expired = now >= g.alarm->due;
     return 0;
 }
 
 int pcx_rtc_get_expiration(std::uint32_t* seconds) {
     const Lock lock(g.mutex);
-    if (!g.expiration) return 0;
-    *seconds = *g.expiration;
+    if (!g.alarm) return 0;
+    *seconds = g.alarm->seconds;
     return 1;
 }
 

@@ -31,6 +31,19 @@ TEST(Alarm, TheLastOneExpiresOnce) {
     });
 }
 
+TEST(Alarm, ExpiresWhileItsClientAsksOnAndTheChipHasAnother) {
+    run([] {
+        EXPECT_EQ(log_of("request rtc 0x20 01040003000000", 100), kSet);
+        pm_rtc_julian tomorrow;
+        EXPECT_EQ(pm_rtc_rw_in_mode(kRtc24Hours, kRtcRead, &tomorrow), kPmOk);
+        ++tomorrow.day;
+        EXPECT_EQ(pm_rtc_alarm_rw_in_mode(kRtc24Hours, kRtcWrite, 1, &tomorrow), kPmOk);
+        std::string log;
+        for (int i = 0; i < 10; ++i) log += log_of("request rtc 0x22", 500);
+        EXPECT_NE(log.find(kExpired), log.npos) << log;
+    });
+}
+
 TEST(Alarm, WhatIsRefusedOrDeletedDoesNotExpire) {
     run([] {
         EXPECT_EQ(log_of("request rtc 0x20 01040000000000", 3000), kRefused);
