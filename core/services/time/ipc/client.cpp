@@ -4,8 +4,7 @@
 #include <utility>
 
 #include "core/debugtools/err.h"
-#include "core/kernel/mutexes.h"
-#include "core/mproc/pcx/client.h"
+#include "core/mproc/pcx/lasting.h"
 #include "core/services/msg/msg.h"
 #include "core/services/time/ipc/ipc.h"
 #include "core/services/time/time.h"
@@ -14,19 +13,14 @@
 namespace time_client {
 namespace {
 
-constexpr std::uint32_t kTimeoutMs = 1000;
-constexpr std::uint32_t kLeapSecondsTimeoutMs = 5000;
 constexpr std::int64_t kLargestOffsetMs = std::int64_t{1} << 56;  // sums of these cannot overflow
-
-enum Connect { kConnected = 0, kNoInstance = -1, kNoClient = -2, kNotRegistered = -3 };
 
 struct {
     kron_signal_t signal;
-    kron_mutex_t connecting;
-    pcx_os_params params;
-    pcx_client_handle notifier;
-    pcx::Client* modem;
-    std::optional<std::int64_t> unsent[kTimeBases];
+    pcx::LastingClient& modem = *new pcx::LastingClient;
+    bool is_registered = false;
+    std::optional<std::int64_t> unsent[kTimeBases];  // until the modem has taken it
+    std::optional<time_base_offset> sending;
     // The client starts before the bases, whose item files would overwrite what the modem told.
     std::optional<std::int64_t> early[kTimeBases];
     std::optional<std::uint8_t> leap_seconds;
@@ -38,14 +32,15 @@ void note_set(std::uint32_t base, std::int64_t offset) {
     kron_signal_set(&g.signal, kBaseWasSet);
 }
 
+// What was set here is newer, and on its way to the modem.
 void apply(std::uint32_t id, std::int64_t offset) {
+    if (g.unsent[id]) return;
     time_genoff* base = time_genoff_get_base(id);
     if (base->initialised == 0) {
         g.early[id] = offset;
         return;
     }
     g.early[id].reset();
-    g.unsent[id].reset();
     time_genoff_apply_offset(base, offset);
     if (id == kTimeBaseTod) kron_signal_set(&g.signal, kTimeOfDayChanged);
 }
@@ -69,55 +64,41 @@ void indicated(pcx_client_handle client, std::uint32_t message, void* buffer, st
     apply(change.base, change.offset);
 }
 
-template <typename Response>
-bool succeeded(std::uint32_t message, std::int32_t result, const Response& response) {
-    if (result == kPcxOk && response.result == 0) return true;
-    MSG(kMsgError, "message %u to the time service failed: %d", message, result);
-    return false;
+void send(std::uint32_t id) {
+    g.sending = {id, *g.unsent[id]};
+    g.modem.insist(kTimeSetBase, time_set_base_req{*g.sending}, [](void*, const pcx_result_resp&) {
+        kron_signal_set(&g.signal, kSetWasTaken);
+        return true;
+    });
 }
 
-void send_sets() {
+// One after the other, and then the registration, or the modem would answer that with its older
+// offset.
+void go_on() {
+    if (g.sending) return;
     for (std::uint32_t id = 0; id < kTimeBases; ++id) {
-        const auto offset = std::exchange(g.unsent[id], {});
-        if (!offset) continue;
-        time_set_base_req request{};
-        request.base.base = id;
-        request.base.offset = *offset;
-        pcx_result_resp done;
-        succeeded(kTimeSetBase, g.modem->ask(kTimeSetBase, request, &done, kTimeoutMs), done);
+        if (g.unsent[id]) return send(id);
     }
+    if (std::exchange(g.is_registered, true)) return;
+    g.modem.insist<time_register_resp>(kTimeRegisterIndications, time_register_req{1});
+}
+
+void note_taken() {
+    const auto taken = std::exchange(g.sending, {});
+    if (taken && g.unsent[taken->base] == taken->offset) g.unsent[taken->base].reset();
 }
 
 void ask_leap_seconds() {
-    time_leap_seconds_resp answer;
-    const std::int32_t result = g.modem->ask(kTimeGetLeapSeconds, &answer, kLeapSecondsTimeoutMs);
-    if (succeeded(kTimeGetLeapSeconds, result, answer)) g.leap_seconds = answer.leap_seconds;
-}
-
-Connect connect() {
-    const Lock lock(g.connecting);
-    if (g.modem != nullptr) return kConnected;
-    pcx_service_info info;
-    if (pcx_client_get_any_service(kTimeService, kPcxAnyInstance, &info) != kPcxOk) {
-        return kNoInstance;
-    }
-    pcx_client_handle handle;
-    if (pcx_client_init(&info, kTimeService, indicated, nullptr, nullptr, &handle) != kPcxOk) {
-        return kNoClient;
-    }
-    g.modem = new pcx::Client(handle);
-    send_sets();  // first, or the modem would answer the registration with its older offset
-    time_register_resp answer;
-    const std::int32_t result =
-        g.modem->ask(kTimeRegisterIndications, time_register_req{1}, &answer, kTimeoutMs);
-    return succeeded(kTimeRegisterIndications, result, answer) ? kConnected : kNotRegistered;
+    g.modem.insist<time_leap_seconds_resp>(kTimeGetLeapSeconds, [](void*, const auto& answer) {
+        if (answer.result == 0) g.leap_seconds = answer.leap_seconds;
+        return true;
+    });
 }
 
 }  // namespace
 
 kron_signal_t& start() {
     if (kron_signal_init(&g.signal) != 0) ERR_FATAL("time_ipc.c", __LINE__, 0, 0, 0);
-    kron_pimutex_init(&g.connecting);
     time_outlet.items_wait = [] { kron_signal_set(&g.signal, kItemsWait); };
     time_outlet.base_set = note_set;
     time_outlet.bases_ready = apply_early;
@@ -127,11 +108,9 @@ kron_signal_t& start() {
 void serve(std::uint32_t bits) {
     if ((bits & kItemsWait) != 0) time_write_items();
     if ((bits & kUnserved) != 0) MSG(kMsgHigh, "nothing to do for signals 0x%x", bits & kUnserved);
-    if ((bits & kServiceIsUp) != 0) {
-        if (const int failure = connect()) MSG(kMsgError, "no time service: %d", failure);
-    }
-    if (g.modem == nullptr) return;
-    if ((bits & kBaseWasSet) != 0) send_sets();
+    if ((bits & kServiceIsUp) != 0) g.is_registered = false;
+    if ((bits & kSetWasTaken) != 0) note_taken();
+    if ((bits & (kServiceIsUp | kSetWasTaken | kBaseWasSet)) != 0) go_on();
     if ((bits & kTimeOfDayChanged) != 0) ask_leap_seconds();
 }
 
@@ -141,12 +120,9 @@ std::optional<std::uint8_t> leap_seconds() { return g.leap_seconds; }
 
 int pcx_time_client_init() {
     using namespace time_client;
-    g.params.signal = &g.signal;
-    g.params.event_bits = kServiceIsUp;
-    if (pcx_client_notifier_init(kTimeService, &g.params, &g.notifier) != kPcxOk) {
-        MSG(kMsgError, "no notifier for the time service");
-    }
-    const bool is_up =
-        pcx_client_get_service_list(kTimeService, nullptr, nullptr, nullptr) == kPcxOk;
-    return is_up ? connect() : 0;
+    const auto tell_task = [](void*) { kron_signal_set(&g.signal, kServiceIsUp); };
+    const std::int32_t result =
+        g.modem.open(kTimeService, {.opened = tell_task, .indication = indicated});
+    if (result != kPcxOk) MSG(kMsgError, "no client for the time service: %d", result);
+    return result == kPcxOk ? 0 : -1;
 }

@@ -95,4 +95,26 @@ TEST(TimeIpc, ALateServiceGetsWhatWasSetMeanwhile) {
     });
 }
 
+TEST(TimeIpc, BothKeepOneClockWhateverTheServiceDoes) {
+    testing_pcx::run([] {
+        start();
+        for (const char* steps : {"down time\nat 1 up time", "fail time 0x20 3\ndown time\nup time",
+                                  "fail time 0x21 93\ndown time\nup time"}) {
+            script(steps);
+            set_ahead(60'000);
+            sleep_ms(5000);
+            EXPECT_LT(abs(modem_ahead() -
+                          std::chrono::milliseconds(time_genoff_get_offset(kTimeBaseTod))),
+                      10ms)
+                << steps;
+            ASSERT_TRUE(modem::set_module_time(modem::module_time() + 1h));
+            sleep_ms(50);
+            EXPECT_LT(abs(modem_ahead() -
+                          std::chrono::milliseconds(time_genoff_get_offset(kTimeBaseTod))),
+                      10ms)
+                << steps;
+        }
+    });
+}
+
 }  // namespace
