@@ -159,6 +159,11 @@ pm_err_flag pm_rtc_get_alarm_status(std::uint8_t* expired) {
     return checked(__func__, pm_rtc_alarm_status(kPmic, expired));
 }
 
+pm_err_flag pm_rtc_get_armed_alarm(std::uint32_t* secs) {
+    if (const auto error = missing(secs)) return checked(__func__, error);
+    return checked(__func__, pm_rtc_alarm_armed(kPmic, secs));
+}
+
 // The register counts from 64 on for 0 to 63, and down from 64 for the rest.
 pm_err_flag pmapp_rtc_set_time_adjust(std::uint32_t value) {
     if (!context.initialised) return checked(__func__, kPmNoDevice);

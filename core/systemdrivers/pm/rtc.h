@@ -34,6 +34,8 @@ pm_err_flag pm_rtc_alarm_rw_in_mode(std::uint8_t mode, std::uint32_t op, std::ui
 pm_err_flag pm_rtc_disable_alarm(std::uint32_t mask);  // bit 0: alarm 1
 pm_err_flag pm_rtc_disable_alarm1();
 pm_err_flag pm_rtc_get_alarm_status(std::uint8_t* expired);
+// The clock's seconds at which it is due, also when that has passed; 0 while it is disabled.
+pm_err_flag pm_rtc_get_armed_alarm(std::uint32_t* secs);
 
 // Calibration, 0 to 127.
 pm_err_flag pmapp_rtc_set_time_adjust(std::uint32_t value);

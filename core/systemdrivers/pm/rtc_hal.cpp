@@ -136,6 +136,14 @@ pm_err_flag pm_rtc_alarm_disable(std::uint32_t pmic, std::uint32_t alarm) {
     return checked(__func__, error);
 }
 
+pm_err_flag pm_rtc_alarm_armed(std::uint32_t pmic, std::uint32_t* time) {
+    std::uint8_t control = 0;
+    *time = 0;
+    const int error = pm_comm_read_byte(kSlaves[pmic], at(hw::kRtcAlarmControl), &control);
+    if (error != 0 || (control & hw::kRtcEnable) == 0) return checked(__func__, error);
+    return pm_rtc_alarm_read(pmic, 0, time);
+}
+
 pm_err_flag pm_rtc_alarm_status(std::uint32_t pmic, std::uint8_t* expired) {
     if (expired == nullptr) return checked(__func__, kPmOutOfRange);
     if (pmic >= kSlaves.size()) return checked(__func__, kPmNoDevice);

@@ -17,4 +17,5 @@ pm_err_flag pm_rtc_get_time_adjust(std::uint32_t pmic, std::uint8_t* value);
 pm_err_flag pm_rtc_alarm_write(std::uint32_t pmic, std::uint32_t alarm, std::uint32_t time);
 pm_err_flag pm_rtc_alarm_read(std::uint32_t pmic, std::uint32_t alarm, std::uint32_t* time);
 pm_err_flag pm_rtc_alarm_disable(std::uint32_t pmic, std::uint32_t alarm);
+pm_err_flag pm_rtc_alarm_armed(std::uint32_t pmic, std::uint32_t* time);  // 0: disabled
 pm_err_flag pm_rtc_alarm_status(std::uint32_t pmic, std::uint8_t* expired);

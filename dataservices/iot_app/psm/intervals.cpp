@@ -10,13 +10,15 @@ namespace {
 
 using Intervals = std::span<psm_wake_interval>;
 
+std::optional<std::uint32_t> seconds_of(const psm_moment& moment, std::uint32_t now) {
+    return moment.format == kPsmCalendar ? psm::seconds_until(moment.calendar, now)
+                                         : std::optional(moment.seconds);
+}
+
 bool are_sound(Intervals intervals, std::uint32_t now) {
-    const auto is_known = [=](const psm_moment& moment) {
-        return moment.format != kPsmCalendar || psm::seconds_until(moment.calendar, now);
-    };
     for (const psm_wake_interval& one : intervals) {
-        if (one.end.seconds >= one.start.seconds && is_known(one.start) && is_known(one.end))
-            continue;
+        const auto start = seconds_of(one.start, now), end = seconds_of(one.end, now);
+        if (start && end && *end >= *start) continue;
         psm::log("psm_client_optimal_interval",
                  "Interval number %d passed invalid interval. Start: %d, End: %d",
                  int(&one - intervals.data()), int(one.start.seconds), int(one.end.seconds));
@@ -28,8 +30,7 @@ bool are_sound(Intervals intervals, std::uint32_t now) {
 void psm_client_convert_julian_sec(Intervals intervals, std::uint32_t now) {
     for (psm_wake_interval& one : intervals) {
         for (psm_moment* moment : {&one.start, &one.end}) {
-            if (moment->format != kPsmCalendar) continue;
-            moment->seconds = *psm::seconds_until(moment->calendar, now);
+            moment->seconds = *seconds_of(*moment, now);
             moment->format = kPsmSeconds;
         }
     }

@@ -40,6 +40,7 @@ TEST(Intervals, ARefusedSetStaysAsItIs) {
     for (const psm_wake_interval& bad : {from_to(2, 1),
                                          {on(2024, 13), psm_in(9), 0},
                                          {psm_in(0), on(2024, 0), 0},
+                                         {on(2031, 1), on(2030, 1), 0},
                                          {on(2023, 1), psm_in(9), 0}}) {
         std::vector<psm_wake_interval> intervals{{on(2024, 1), psm_in(4000), 0}, bad};
         EXPECT_EQ(optimal(intervals), "7");

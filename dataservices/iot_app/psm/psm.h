@@ -60,6 +60,10 @@ static_assert(sizeof(psm_daemon_status) == 12);
 
 // ---- From a client to the daemon
 
+// Between the clients' library and the daemon a client's number is its place, and above that what
+// is new with each registration: nobody gets the answers to whoever had the place before.
+inline constexpr std::int32_t kPsmPlaces = 32;  // a power of two
+
 enum psm_request : std::uint8_t {
     kPsmRegister = 1,
     kPsmVote = 2,

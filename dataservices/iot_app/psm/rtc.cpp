@@ -28,6 +28,11 @@ int psm_rtc_set_alarm(std::uint32_t seconds_from_now) {
     if (const int error = psm_rtc_get_time(&now)) return error;
     pm_rtc_julian record{};
     const std::uint32_t due = now + std::min(seconds_from_now, UINT32_MAX - now);
+    std::uint32_t other = 0;
+    if (pm_rtc_get_armed_alarm(&other) == kPmOk && other > now && other <= due) {
+        PSM_LOG("An alarm comes %u s earlier", unsigned(due - other));
+        return 0;
+    }
     if (const int error = pm_rtc_app_rtc_secs_to_julian(due, &record)) return error;
     return pm_rtc_alarm_rw_in_mode(kRtc24Hours, kRtcWrite, kAlarm, &record);
 }

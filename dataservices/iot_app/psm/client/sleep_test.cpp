@@ -101,6 +101,83 @@ constexpr Case kCases[] = {
          }
      },
      "0:6 1:6 1:1/3 1:1/4 0:1/3 0:1/3"},
+    {"CancelledOnTheWay", "", "",
+     [] {
+         vote(join(), 0, 600);
+         sleep_ms(500);
+         psm_cancel_power_save(0);
+     },
+     "0:6 0:2 0:3 modem 600"},
+    {"CancelledAtTheFarewell", "", "",
+     [] {
+         vote(join(), 0, 600);
+         sleep_ms(1050);
+         psm_cancel_power_save(0);
+     },
+     "0:6 0:2 0:4 0:3 modem 600"},
+    {"JoinedOnTheWay", "", "", [] { vote(join(), 0, 600), join(); },
+     "0:6 0:2 1:6 1:3 0:3 modem 600"},
+    {"AnnouncedAgain", "", "",
+     [] {
+         vote(join(), 0, 14);
+         sleep_ms(15'000);
+         vote(0, 0, 600);
+     },
+     "0:6 0:2 0:3 0:2 0:4 modem 14 modem 600 off 586"},
+    {"RefusedByTheModem", "fail dms 97 23", "",
+     [] {
+         vote(join(), 0, 600);
+         sleep_ms(60'000);
+     },
+     "0:6 0:2 0:4 modem 540 off 526"},
+    {"RejectedByTheModem", "", "",
+     [] {
+         vote(join(), 0, 600);
+         script("psm rejected 2");
+         sleep_ms(60'000);
+     },
+     "0:6 0:2 0:1/2 0:4 modem 600 modem 540 off 526"},
+    {"NotYetRegistered", "fail dms 3 93", "", [] { vote(join(), 30, 600); },
+     "0:6 0:2 0:4 modem 570 off 556"},
+    {"WhileItsServiceRestarts", "", "",
+     [] {
+         vote(join(), 30, 600);
+         script("down dms\nat 20 up dms");
+     },
+     "0:6 0:2 0:4 modem 570 off 556"},
+    {"ItsServiceForgetsTheRequest", "", "",
+     [] {
+         vote(join(), 0, 600);
+         script("down dms\nat 3 up dms");
+         sleep_ms(60'000);
+     },
+     "0:6 0:2 0:4 modem 600 modem 537 off 523"},
+    {"ReadyForOlderVotesOnly", "", "",
+     [] {
+         join();
+         script("psm ready 7200");
+         sleep_ms(1000);
+         vote(0, 60, 600);
+     },
+     "0:6 0:3 0:2"},
+    {"ActiveTimesRunFromTheirVotes", "", "",
+     [] {
+         join(), join();
+         vote(0, 1860, 86'400);
+         sleep_ms(1'850'000);
+         vote(1, 0, 86'400);
+     },
+     "0:6 1:6 1:2 0:2 1:4 0:4 modem 84540 off 3587"},
+    {"SilentDuringALongActiveTime", "", "",
+     [] {
+         answers_checks = false;
+         join();
+         vote(join(), 180, 86'400);
+         sleep_ms(200'000);
+     },
+     "0:6 1:6 1:2 0:2 1:2 0:2 1:4 0:4 modem 80 off 66"},
+    {"SwitchedOnLater", "set psm 0", "INACTIVITY_TIMER=30", [] { script("set psm 1"); },
+     "modem 120 off 106"},
     {"ByTheCalendar", "", "",
      [] {
          const psm_vote_times times{0, 1, {kPsmCalendar, {2024, 1, 1, 1, 0, 0, 0}, 0}};
@@ -177,7 +254,7 @@ constexpr Case kCases[] = {
      "0:6 1:6 1:2 0:2 1:4 0:4 modem 150 off 136"},
     {"Hibernation", "", "HIBERNATION_THRESHOLD=586", [] { vote(join(), 0, 600); },
      "0:6 0:2 0:4 modem 600 hibernation 586000"},
-    {"TooShortForTheBoot", "", "", [] { vote(join(), 0, 14); }, "0:6 0:2 0:4 modem 14"},
+    {"TooShortForTheBoot", "", "", [] { vote(join(), 0, 14); }, "0:6 0:2 0:3 modem 14"},
     {"OwnBootDelay", "", "BOOTUP_DELAY=100", [] { vote(join(), 0, 600); },
      "0:6 0:2 0:4 modem 600 off 499"},
     // The clock begins at 1,388,102,400, which leaves 17 after a division by 53.
@@ -315,21 +392,17 @@ TEST(Sleep, WhatTheDaemonDoesNotHearOfIsNoSuccess) {
     EXPECT_TRUE(story.ends_with(" off 587")) << story;
 }
 
-TEST(Sleep, AModemThatComesLateIsFoundOnRequest) {
+TEST(Sleep, AModemThatComesLateIsFound) {
     const testing_flash::Folder folder;
     testing_psm::put(folder, "psm_nv_backup.txt", kEnabled);
-    EXPECT_EQ(life(folder, "down dms\nset psm 1\nat 12 up dms",
+    EXPECT_EQ(life(folder, "down dms\nset psm 1\nat 25 up dms",
                    [] {
                        sleep_ms(13'000);
-                       hw::write32(hw::kModemStarted, 0);
                        psm_client_load_modem(join());
-                       sleep_ms(1000);
-                       log_line("> started");
-                       hw::write32(hw::kModemStarted, 1);
-                       psm_client_load_modem(0);
+                       sleep_ms(15'000);
                        psm_client_enter_backoff(0);
                    }),
-              "0:7 started 0:6 0:2 0:4 modem 120 off 106");
+              "0:7 0:6 0:2 0:4 modem 120 off 106");
 }
 
 TEST(Sleep, ThePinIsHighAndTheCableWakesUntilTheModuleGoesOff) {

@@ -41,7 +41,7 @@ int psm_pcx_check_is_fota(bool* is_update) {
 }  // namespace
 
 void psm::map_boot_words() {
-    for (const std::uint32_t word : {hw::kBootReason, hw::kModemStarted, hw::kBootPage}) {
+    for (const std::uint32_t word : {hw::kBootReason, hw::kBootPage}) {
         kron_mapping_create(word, word, kWord, kCacheDevice, kPermitReadWrite);
     }
 }
@@ -66,16 +66,4 @@ int psm_pcx_get_boot_type(psm::BootType* type) {
     }
     PSM_WRITE("PCX %s: PSM Boot Type: %d, Mem lookup call result: %d", int(*type), error);
     return call.ends(error);
-}
-
-int psm_pcx_start_modem_subsystem() {
-    psm::Call call;
-    std::uint32_t is_started = 0;
-    if (const int error = read_word(hw::kModemStarted, &is_started)) return call.ends(error);
-    if (is_started == 0) {
-        psm_core.is_modem_loaded = false;
-        return call.ends(0);
-    }
-    PSM_LOG("Modem already loaded by SBL");
-    return call.ends(psm_pcx_broadcast_and_pcx_init());
 }

@@ -47,6 +47,10 @@ enum Event : std::uint32_t {
     kActiveTimeEvent = 10,
     kBackOffEvent = 11,
     kInactivityEvent = 12,
+    kFarewellEvent = 13,
+    kModemUpEvent = 14,
+    kSettingsEvent = 15,  // dms_get_psm_config_resp
+    kVersionEvent = 16,
 };
 
 struct ModemReady {
@@ -60,13 +64,14 @@ struct ModemReady {
 struct psm_core_state {
     bool is_modem_loaded = false;
     psm::State state = psm::State::kIdle;
-    bool is_auto_ready = false;  // the modem has said so: no active time is waited for any more
     psm::Config config;
     bool uses_inactivity_timer = false;
     std::int32_t randomisation_s = 0;
     DalDeviceHandle* pins = nullptr;
     ULogHandle ulog = nullptr;
-    timer_type active_timer{}, inactivity_timer{}, health_timer{};
+    // The first runs until the modem is to be asked, the last until the power goes.
+    timer_type active_timer{}, inactivity_timer{}, health_timer{}, farewell_timer{};
+    std::uint32_t modem_time_s = 0;  // of the last check
 };
 inline psm_core_state psm_core;
 
@@ -94,15 +99,20 @@ void psm_core_process_event(const psm_core_event& event);
 
 // ---- decision.cpp
 
+void psm_core_follow_settings();  // the modem's; at the start, and when they are news
 int psm_core_start_inactivity_timer();
 int psm_core_stop_inactivity_timer();  // in any case the out-of-service vote goes
 int psm_core_set_no_client_oos(bool needs_modem = true);
 
 int psm_core_check_if_enter_psm_ready();
 int psm_core_set_psm_ready();
+void psm_core_ask_again_later();  // after a refusal, when all are still ready
 void psm_core_set_psm_state(psm::State state);
-// The modem's time counts when it is not 0, and shorter.
+// Tells the clients that the module goes off, and looks once more when they have had time to act on
+// it. When somebody is not ready, or no time is left, it stays on and they hear that. The modem's
+// time counts when it is not 0, and shorter.
 int psm_core_check_if_ready_for_shutdown(std::uint32_t modem_time_s = 0);
+void psm_core_end_farewell();
 
 namespace psm {
 

@@ -14,8 +14,9 @@ namespace {
 
 constexpr std::uint64_t kMsPerSecond = 1000;
 
-// An orderly shutdown takes next to no time, and the clients' tasks are no more urgent than ours.
-constexpr std::uint32_t kFarewellMs = 100;
+// An orderly shutdown takes next to no time, and the clients have something to save.
+constexpr std::uint64_t kFarewellMs = 100;
+constexpr std::uint64_t kAskAgainMs = 60'000;
 
 void psm_active_timer_expiry_cb(std::uint32_t) {
     psm_os_timer_delete(&psm_core.active_timer);
@@ -26,6 +27,12 @@ void psm_active_timer_expiry_cb(std::uint32_t) {
 void psm_core_inactivity_timer_expiry_cb(std::uint32_t) {
     PSM_WRITE("CORE %s: Inactivity timer expired");
     psm_queue_event(psm::kInactivityEvent, 0);
+}
+
+void psm_farewell_timer_expiry_cb(std::uint32_t) { psm_queue_event(psm::kFarewellEvent, 0); }
+
+int start_active_timer(std::uint64_t ms) {
+    return psm_os_timer_start(&psm_core.active_timer, psm_active_timer_expiry_cb, 0, ms);
 }
 
 // Both are false when no time is left.
@@ -79,42 +86,86 @@ void switch_off() {
     sys_m_request_shutdown();
 }
 
-void psm_core_shutdown_device(std::uint32_t seconds) {
+// False: the module stays on.
+bool psm_core_shutdown_device(std::uint32_t seconds) {
     const psm::Call call;
     note_modem_need();
     PSM_LOG("Shutting down device");
+    const bool hibernates = std::int64_t{seconds} <= psm_core.config.hibernation_threshold_s;
+    if (!hibernates && !arrange_waking(seconds)) return false;
     if (psm_pcx_is_psm_supported()) {
         psm_core_gpio_set(false);
         psm::let_usb_wake(false);
     }
-    psm_os_sleep_ms(kFarewellMs);
-    if (std::int64_t{seconds} <= psm_core.config.hibernation_threshold_s) {
+    if (hibernates) {
         PSM_TELL("CORE", "Within Hibernation threshold, Using RBSp");
         sys_m_hibernation(seconds * kMsPerSecond);
     } else {
         PSM_TELL("CORE", "Normal PSM Shutdown");
-        if (!arrange_waking(seconds)) return;
         switch_off();
     }
     PSM_WRITE("CORE %s: PSMD exit");
+    return true;
 }
 
-// 0 when the votes give none; the clients are told.
+// 0 when the votes give none.
 std::uint32_t agreed_time(const char* function = __builtin_FUNCTION()) {
     std::uint32_t seconds = 0;
     if (psm_list_check_all_clients_ready() != 0) {
-        psm::log(function,
-                 "some apps psm time might have been expired.. Send not ready to clients.");
+        psm::log(function, "some apps psm time might have been expired..");
     } else {
         const int result = psm_list_get_psm_time(&seconds, nullptr);
         PSM_WRITE("CORE %s: PSM Time: %u", seconds);
         if (result != 0) psm::log(function, "Failed to retrieve psm time");
     }
-    if (seconds == 0) psm_list_send_psmstatus_to_allclients(kPsmNotReady);
     return seconds;
 }
 
+// 0: it is to stay on.
+std::uint32_t time_off(std::uint32_t modem_time_s) {
+    if (psm_list_get_active_time_left() != 0) {
+        PSM_LOG("Somebody has voted anew");
+        return 0;
+    }
+    const std::uint32_t voted_s = agreed_time();
+    if (voted_s == 0) return 0;
+    std::int64_t seconds = voted_s;
+    if (modem_time_s != 0 && modem_time_s < voted_s) {
+        PSM_LOG("Updating psm time received in complete indication");
+        seconds = modem_time_s;
+    }
+    if (!psm_core_adjust_psm_bootup_time(seconds)) {
+        PSM_LOG("Failed to adjust psm bootup time");
+    } else if (!psm_core_adjust_psm_randomization_time(seconds)) {
+        PSM_LOG("Failed to adjust psm randomization time");
+    } else {
+        return std::min<std::int64_t>(seconds, UINT32_MAX);
+    }
+    return 0;
+}
+
+void stay_on() {
+    psm_core_set_psm_state(psm::State::kIdle);
+    psm_list_send_psmstatus_to_allclients(kPsmNotReady);
+    psm_core_ask_again_later();
+}
+
 }  // namespace
+
+void psm_core_follow_settings() {
+    psm_core.randomisation_s = psm_pcx_get_randomization_time();
+    PSM_LOG("randomization time - %d", psm_core.randomisation_s);
+    const bool is_on = psm_pcx_is_psm_supported();
+    psm_core.uses_inactivity_timer = psm_core.config.inactivity_s > 0 && !psm::modem_controls();
+    if (!is_on || psm::modem_controls()) {
+        psm_core_stop_inactivity_timer();
+    } else if (psm_list_get_number_of_clients() == 0) {
+        psm_core_start_inactivity_timer();
+    }
+    if (!is_on) return;
+    psm::let_usb_wake(true);
+    if (psm_core.is_modem_loaded) psm_core_gpio_set(true);
+}
 
 int psm_core_start_inactivity_timer() {
     if (!psm_core.uses_inactivity_timer || psm::exists(psm_core.inactivity_timer)) return -1;
@@ -150,23 +201,20 @@ int psm_core_check_if_enter_psm_ready() {
     if (psm_list_send_psmstatus_to_allclients(kPsmReady) != 0) {
         PSM_LOG("Failed to send status to clients");
     }
-    if (!psm_core.is_modem_loaded) {
-        psm_core_set_psm_state(psm::State::kEntered);
-        return call.ends(psm_core_check_if_ready_for_shutdown());
-    }
-
     std::uint32_t active_s = 0;
     if (psm_list_get_max_active_time(&active_s) != 0) PSM_LOG("Failed to retrieve max active time");
-    PSM_WRITE("CORE %s: Active timer: %d", active_s);
-    if (psm_pcx_set_psm_active_time(active_s) != 0) PSM_LOG("Failed to set active time");
-    if (active_s == 0 || psm_core.is_auto_ready) {
+    if (psm_core.is_modem_loaded && psm_pcx_set_psm_active_time(active_s) != 0) {
+        PSM_LOG("Failed to set active time");
+    }
+    const std::uint32_t left_s = psm_list_get_active_time_left();
+    PSM_WRITE("CORE %s: Active timer: %d", left_s);
+    if (left_s == 0) {
         const int result = psm_core_set_psm_ready();
         if (result != 0) PSM_LOG("Failed to send Ready to enter PSM mode request to modem");
         return call.ends(result);
     }
     PSM_LOG("Start active timer");
-    const int error = psm_os_timer_start(&psm_core.active_timer, psm_active_timer_expiry_cb, 0,
-                                         active_s * kMsPerSecond);
+    const int error = start_active_timer(left_s * kMsPerSecond);
     PSM_WRITE("CORE %s: Active timer started");
     return call.ends(error);
 }
@@ -174,22 +222,33 @@ int psm_core_check_if_enter_psm_ready() {
 int psm_core_set_psm_ready() {
     psm::Call call;
     PSM_WRITE("CORE %s: Setting PSM ready");
+    psm_os_timer_delete(&psm_core.active_timer);
     const std::uint32_t seconds = agreed_time();
     if (seconds == 0) {
+        psm_list_send_psmstatus_to_allclients(kPsmNotReady);
         if (psm_core.state != psm::State::kModemReady || !psm::modem_controls())
             return call.ends(-1);
         PSM_TELL("CORE", "Sending Enter PSM with reject");
         psm_core_set_psm_state(psm::State::kRejected);
         return call.ends(psm_pcx_set_psm_ready(0, false));
     }
+    if (!psm_core.is_modem_loaded) return call.ends(psm_core_check_if_ready_for_shutdown());
     if (psm_pcx_set_psm_ready(seconds, true) != 0) {
         PSM_LOG("Failed to send PSM READY to modem");
+        psm_core_ask_again_later();
         return call.ends(-1);
     }
     PSM_WRITE(
         "CORE %s: Sent request to modem for entering PSM. Waiting for Complete indication: %d",
         seconds);
     return call.ends(0);
+}
+
+void psm_core_ask_again_later() {
+    if (psm::exists(psm_core.active_timer)) return;
+    const bool is_alone = psm_list_get_number_of_clients() == 0;
+    if (is_alone && psm_core_start_inactivity_timer() == 0) return;
+    if (psm_list_check_all_clients_ready() == 0) start_active_timer(kAskAgainMs);
 }
 
 void psm_core_set_psm_state(psm::State state) {
@@ -201,26 +260,21 @@ void psm_core_set_psm_state(psm::State state) {
 int psm_core_check_if_ready_for_shutdown(std::uint32_t modem_time_s) {
     psm::Call call;
     PSM_WRITE("CORE %s: Ready for shutdown function called");
-    std::uint32_t voted_s = 0;
-    if (psm_list_get_psm_time(&voted_s, nullptr) != 0) {
-        PSM_LOG("Failed to retrieve psm time");
+    if (time_off(modem_time_s) == 0) {
+        stay_on();
         return call.ends(-1);
     }
-    std::int64_t seconds = voted_s;
-    if (modem_time_s != 0 && modem_time_s < voted_s) {
-        PSM_LOG("Updating psm time received in complete indication");
-        seconds = modem_time_s;
-    }
-    if (!psm_core_adjust_psm_bootup_time(seconds)) {
-        PSM_LOG("Failed to adjust psm bootup time");
-        return call.ends(-1);
-    }
-    if (!psm_core_adjust_psm_randomization_time(seconds)) {
-        PSM_LOG("Failed to adjust psm randomization time");
-        return call.ends(-1);
-    }
-    psm_core_shutdown_device(std::min<std::int64_t>(seconds, UINT32_MAX));
+    psm_core.modem_time_s = modem_time_s;
+    psm_core_set_psm_state(psm::State::kEntered);
+    const int error =
+        psm_os_timer_start(&psm_core.farewell_timer, psm_farewell_timer_expiry_cb, 0, kFarewellMs);
+    if (error != 0) psm_core_end_farewell();
     return call.ends(0);
+}
+
+void psm_core_end_farewell() {
+    const std::uint32_t seconds = time_off(psm_core.modem_time_s);
+    if (seconds == 0 || !psm_core_shutdown_device(seconds)) stay_on();
 }
 
 void psm::let_usb_wake(bool wakes) {

@@ -101,8 +101,8 @@ void psm_core_handle_load_modem_request(const Event& event) {
     PSM_LOG("client with fd - %d has requested for modem", event.value);
     psm::BootType type = psm::BootType::kAfterPowerSaving;
     psm_pcx_get_boot_type(&type);
-    psm_core.is_modem_loaded ? tell(event.value, kPsmModemLoaded)
-                             : void(psm_pcx_start_modem_subsystem());
+    // Only the boot loader can load it; when it comes, all are told.
+    if (psm_core.is_modem_loaded) tell(event.value, kPsmModemLoaded);
 }
 
 void psm_core_handle_client_health_check_request(const Event& event) {
@@ -135,7 +135,7 @@ void psm_core_handle_auto_ready(const Event& event) {
         return void(PSM_TELL("CORE", "Autoready recieved without Periodic Update Timer. Exiting"));
     }
     PSM_LOG("Deleting Inactivity Timer since READY/AUTOREADY Recieved");
-    psm_core.is_auto_ready = true;
+    psm_list_end_active_times();
     psm_core_stop_inactivity_timer();
     if (report.has_timer) {
         PSM_LOG("tau timer - %d", int(report.timer_s));
@@ -144,11 +144,12 @@ void psm_core_handle_auto_ready(const Event& event) {
         psm_pcx_update_periodic_timer_info(report.timer_s);
         PSM_LOG("Updated the tau timer in the backup");
     }
-    psm_os_timer_delete(&psm_core.active_timer);
     check_asked(psm_core_set_psm_ready());
 }
 
 void psm_core_handle_event_active_timer_expiry(const Event&) {
+    if (psm::exists(psm_core.active_timer)) return;  // somebody has voted anew meanwhile
+    psm_list_end_active_times();
     check_asked(psm_core_set_psm_ready());
 }
 
@@ -178,6 +179,10 @@ constexpr struct Row {
     {psm::kActiveTimeEvent, psm_core_handle_event_active_timer_expiry},
     {psm::kBackOffEvent, psm_core_handle_backoff_request},
     {psm::kInactivityEvent, psm_core_handle_inactivity_timer_expiry},
+    {psm::kModemUpEvent, psm_pcx_handle_modem_up},
+    {psm::kSettingsEvent, psm_pcx_handle_settings},
+    {psm::kVersionEvent, psm_pcx_handle_version},
+    {psm::kFarewellEvent, [](const Event&) { psm_core_end_farewell(); }},
 };
 
 }  // namespace

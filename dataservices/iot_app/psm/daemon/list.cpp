@@ -15,6 +15,7 @@ struct Vote {
     bool needs_modem;
     std::uint32_t active_s, start_s, end_s;
     std::uint32_t arrival;  // on the real-time clock
+    bool is_idle;           // its active time counts as over
 };
 
 struct psm_vote_entry {
@@ -40,7 +41,16 @@ Entry* find(std::int32_t id) {
     return found != entries().end() ? &*found : nullptr;
 }
 
+// Null: nobody has the place of such a client.
+Entry* find_former(std::int32_t id) {
+    const auto found = std::ranges::find_if(entries(), [=](const Entry& entry) {
+        return id >= 0 && entry.is_client() && entry.id % kPsmPlaces == id % kPsmPlaces;
+    });
+    return found != entries().end() ? &*found : nullptr;
+}
+
 Entry* add(std::int32_t id) {
+    if (Entry* former = find_former(id)) return &(*former = {id, {}, 0, 0, false});
     if (g.count == kMostEntries) return nullptr;
     ++g.count;
     std::shift_right(g.entries, g.entries + g.count, 1);
@@ -142,7 +152,7 @@ int psm_list_update_info(std::int32_t id, std::uint32_t active_s, std::uint32_t 
         return call.ends(-1);
     }
     PSM_LOG("client with client_fd found");
-    entry->vote = {needs_modem, active_s, start_s, end_s, psm::now()};
+    entry->vote = {needs_modem, active_s, start_s, end_s, psm::now(), false};
     PSM_LOG("Updated active time %d, start_psm time %d end_psm_time %d arrival time %d",
             int(active_s), int(start_s), int(end_s), int(entry->vote.arrival));
     return call.ends(0);
@@ -203,6 +213,21 @@ int psm_list_get_max_active_time(std::uint32_t* seconds) {
     for (const Entry& entry : entries()) *seconds = std::max(*seconds, entry.vote.active_s);
     PSM_LOG("max active time - %d", int(*seconds));
     return 0;
+}
+
+std::uint32_t psm_list_get_active_time_left() {
+    const std::uint32_t now = psm::now();
+    std::uint32_t left = 0;
+    for (const auto& [id, vote, start_left, end_left, is_pending] : entries()) {
+        const std::uint32_t elapsed = now - vote.arrival;
+        if (!vote.is_idle && vote.active_s > elapsed)
+            left = std::max(left, vote.active_s - elapsed);
+    }
+    return left;
+}
+
+void psm_list_end_active_times() {
+    for (Entry& entry : entries()) entry.vote.is_idle = true;
 }
 
 int psm_list_get_psm_time(std::uint32_t* seconds, bool* needs_modem) {

@@ -12,12 +12,14 @@ inline constexpr std::int32_t kModemVoter = -1, kOutOfServiceVoter = -2;
 
 }  // namespace psm
 
-int psm_list_add_newclient(std::int32_t id);  // one that is there stays as it is
+// One that is there stays as it is; one of the same place goes, with its vote.
+int psm_list_add_newclient(std::int32_t id);
 int psm_list_remove_client(std::int32_t id);
 int psm_list_get_number_of_clients(bool counts_all = false);
 int psm_list_send_psmstatus_to_allclients(psm_status status, psm_reason reason = kPsmNoReason);
 
-// ---- Voting. A window counts from now; the vote expires when its start has passed.
+// ---- Voting. A window and an active time count from now; the vote expires when its start has
+// passed.
 
 int psm_list_update_info(std::int32_t id, std::uint32_t active_s, std::uint32_t start_s,
                          std::uint32_t end_s, bool needs_modem);
@@ -30,7 +32,10 @@ void psm_list_add_oos_info(std::uint32_t seconds, bool needs_modem);
 
 int psm_list_check_all_clients_ready();  // not without any entry
 bool psm_list_check_client_voted(std::int32_t id);
-int psm_list_get_max_active_time(std::uint32_t* seconds);
+int psm_list_get_max_active_time(std::uint32_t* seconds);  // as it was voted
+// How long somebody still needs; 0 once the times of all votes are over, also by the second call.
+std::uint32_t psm_list_get_active_time_left();
+void psm_list_end_active_times();
 int psm_list_get_psm_time(std::uint32_t* seconds, bool* needs_modem);  // both may be null
 
 // ---- The health check

@@ -1,11 +1,11 @@
 #include "dataservices/iot_app/psm/daemon/modem.h"
 
 #include <cstring>
-#include <span>
+#include <utility>
 
 #include "core/debugtools/sys_m/sys_m.h"
 #include "core/memory/heap.h"
-#include "core/mproc/pcx/client.h"
+#include "core/mproc/pcx/lasting.h"
 #include "dataservices/iot_app/psm/daemon/list.h"
 #include "dataservices/iot_app/psm/rtc.h"
 #include "platform/modem/idl/dms.h"
@@ -15,57 +15,25 @@ namespace {
 using psm::modem_settings;
 
 constexpr std::uint32_t kAnswerMs = 1000;
+constexpr std::uint32_t kFirstWaitMs = 10'000;
 constexpr std::uint32_t kDaemonDecides = 1, kModemDecides = 2;  // versions
 constexpr std::int32_t kDmsIndex = 1;                           // of the indications' service
 
 struct {
-    pcx::Client& dms = *new pcx::Client;
-    bool is_online = false;
+    pcx::LastingClient& dms = *new pcx::LastingClient;
+    bool is_offline = false;  // as it has said
     psm_status network = kPsmNone;
 } g;
 
-// ---- Requests
-
-// False, with a line, when it has not been answered.
-template <typename Request, typename Response>
-bool ask(std::uint32_t message, const Request& request, Response& response) {
-    const std::int32_t error = g.dms.ask(message, request, &response, kAnswerMs);
-    if (error != kPcxOk) PSM_TELL("PCX", "Failed to send sync pcx msg, error - %d", error);
-    return error == kPcxOk;
-}
-
 void take_mode(std::uint32_t mode) {
     PSM_TELL("PCX", "Modem oprt mode - %d", int(mode));
-    g.is_online = mode == kDmsOnline;
+    g.is_offline = mode != kDmsOnline;
 }
 
-int psm_pcx_fetch_modem_operational_status() {
-    constexpr int kAttempts = 26;
-    constexpr std::uint32_t kPauseMs = 500, kNotSupported = 94;
-    psm::Call call;
-    for (int attempt = 1;; ++attempt) {
-        dms_get_operating_mode_resp out{};
-        const std::int32_t error = g.dms.ask(kDmsGetOperatingMode, &out, kAnswerMs);
-        PSM_TELL("PCX", "result - %d error - %d", int(out.result), int(out.error));
-        if (error == kPcxOk && out.result == 0) {
-            take_mode(out.mode);
-            return call.ends(0);
-        }
-        if (out.error == kNotSupported) {
-            PSM_WRITE("PCX %s: Modem oprt mode req not supported. Setting Modem to Online");
-            g.is_online = true;
-        }
-        if (out.error == kNotSupported || attempt == kAttempts) return call.ends(-1);
-        psm_os_sleep_ms(kPauseMs);
-    }
-}
+// ---- Its settings
 
 void take_configuration(const dms_get_psm_config_resp& in) {
     psm::ModemSettings& own = modem_settings;
-    if (in.enabled_present) {
-        own.enabled = in.enabled;
-        PSM_TELL("PCX", "psm enabled - %d", in.enabled);
-    }
     if (in.threshold_s_present) {
         own.threshold_s = in.threshold_s;
         PSM_TELL("PCX", "psm threshold - %d", int(in.threshold_s));
@@ -89,28 +57,45 @@ void take_configuration(const dms_get_psm_config_resp& in) {
     }
 }
 
-bool fetch_version() {
-    constexpr std::uint32_t kPowerSaving = 2;
-    dms_get_capability_resp out{};
-    if (!ask(kDmsGetCapability, dms_get_capability_req{1, kPowerSaving}, out)) return false;
-    PSM_LOG("DMS Get capabilityresp - result: %d, error: %d", int(out.result), int(out.error));
-    if (out.result != 0) return false;
-    if (!out.psm_version_present) return true;
-    modem_settings.version = out.psm_version;
-    PSM_LOG("Modem PSM Version capability: %d", int(out.psm_version));
-    if (out.psm_version == kModemDecides) psm_list_add_newclient(psm::kModemVoter);
-    return true;
+void take_enabled(bool is_enabled) {
+    const bool was_enabled = psm_pcx_is_psm_supported();
+    modem_settings.enabled = is_enabled;
+    PSM_TELL("PCX", "psm enabled - %d", int{is_enabled});
+    if (is_enabled == was_enabled) return;
+    psm_list_send_psmstatus_to_allclients(is_enabled ? kPsmEnabled : kPsmDisabled);
+    if (is_enabled) return;
+    psm_list_reset_all_clients_timeinfo();
+    psm_os_timer_delete(&psm_core.active_timer);
 }
 
-int psm_pcx_fetch_psm_configuration() {
-    psm::Call call;
-    dms_get_psm_config_resp out{};
-    const std::int32_t error = g.dms.ask(kDmsGetPsmConfig, &out, kAnswerMs);
-    PSM_LOG("result - %d error - %d", int(out.result), int(out.error));
-    if (error == kPcxOk && out.result == 0) take_configuration(out);
-    const bool has_version = fetch_version();
-    psm_pcx_backup_configuration_info();
-    return call.ends(has_version ? 0 : -1);
+void note_modem() {
+    if (std::exchange(psm_core.is_modem_loaded, true)) return;
+    psm_list_send_psmstatus_to_allclients(kPsmModemLoaded);
+}
+
+void ask_settings() {
+    g.dms.insist<dms_get_psm_config_resp>(kDmsGetPsmConfig, [](void*, const auto& answer) {
+        return answer.result != 0 ||
+               psm_queue_event(psm::kSettingsEvent, 0, &answer, sizeof answer);
+    });
+}
+
+// In the thread of all lasting clients: what has consequences is an event.
+void renew(void*) {
+    constexpr std::uint32_t kPowerSaving = 2;
+    psm_queue_event(psm::kModemUpEvent, 0);
+    g.dms.insist(kDmsRegisterIndications, dms_indication_register_req{1, 1, 1, 1});
+    g.dms.insist(kDmsEventReport, dms_event_report_req{1, 1});
+    g.dms.insist<dms_get_operating_mode_resp>(kDmsGetOperatingMode, [](void*, const auto& answer) {
+        if (answer.result == 0) take_mode(answer.mode);
+        return true;
+    });
+    g.dms.insist<dms_get_capability_resp>(
+        kDmsGetCapability, dms_get_capability_req{1, kPowerSaving}, [](void*, const auto& answer) {
+            return answer.result != 0 || !answer.psm_version_present ||
+                   psm_queue_event(psm::kVersionEvent, answer.psm_version);
+        });
+    ask_settings();
 }
 
 // ---- Indications
@@ -120,18 +105,31 @@ struct Indication {  // its elements follow
     std::uint32_t message;
 };
 
+template <typename Decoded>
+void psm_pcx_decode_indication(const Indication& head, const void* buffer, std::uint32_t length,
+                               void (*handle)(const Decoded&)) {
+    Decoded decoded{};
+    const std::int32_t error = pcx::decode(head.client, head.message, buffer, length, &decoded);
+    error == kPcxOk ? handle(decoded) : PSM_LOG("Failed to process pcx message w/%d", error);
+}
+
+void psm_pcx_handle_dms_modem_status_ind(const dms_event_report_ind& in) {
+    if (in.operating_mode_present) take_mode(in.operating_mode);
+}
+
 void psm_pcx_unsol_ind_cb(pcx_client_handle client, std::uint32_t message, void* buffer,
                           std::uint32_t length, void*) {
+    // In its order with the answer about the mode.
+    if (message == kDmsEventReport) {
+        return psm_pcx_decode_indication({client, message}, buffer, length,
+                                         psm_pcx_handle_dms_modem_status_ind);
+    }
     const heap::Ptr<Indication> copy(
         static_cast<Indication*>(heap::malloc(sizeof(Indication) + length)));
     if (copy == nullptr) return PSM_LOG("malloc failed");
     *copy = {client, message};
     if (length != 0) std::memcpy(copy.get() + 1, buffer, length);
     psm_queue_event(psm::kIndicationEvent, kDmsIndex, copy.get(), sizeof(Indication) + length);
-}
-
-void psm_pcx_handle_dms_modem_status_ind(const dms_event_report_ind& in) {
-    if (in.operating_mode_present) take_mode(in.operating_mode);
 }
 
 psm_reason psm_pcx_convert_reject_reason(std::uint32_t reason) {
@@ -147,7 +145,6 @@ void on_entered(const dms_psm_status_ind& in) {
     PSM_LOG("Modem entered PSM mode");
     const std::uint32_t seconds = in.periodic_timer_s_present ? in.periodic_timer_s : 0;
     if (in.periodic_timer_s_present) PSM_LOG("Updated time in complete indication - %u", seconds);
-    psm_core_set_psm_state(psm::State::kEntered);
     if (in.reject_reason_present) {
         PSM_TELL("PCX", "Debug Usecase for Dadirivur is set: %d", int(in.reject_reason));
         psm::let_usb_wake(false);
@@ -185,8 +182,7 @@ void psm_pcx_handle_dms_psm_status_ind(const dms_psm_status_ind& in) {
         case kDmsPsmRejected:
             PSM_LOG("Modem rejected PSM mode");
             if (psm::modem_controls()) psm_list_reset_timeinfo(psm::kModemVoter);
-            // Without clients only this timer can ask again.
-            if (psm_list_get_number_of_clients() == 0) psm_core_start_inactivity_timer();
+            psm_core_ask_again_later();
             return void(psm_list_send_psmstatus_to_allclients(kPsmReject, reason));
         case kDmsPsmOutOfService:
             return on_network_lost(kPsmOutOfService, reason);
@@ -204,83 +200,27 @@ void psm_pcx_handle_dms_psm_status_ind(const dms_psm_status_ind& in) {
 
 void psm_pcx_handle_dms_psm_cfg_change_ind(const dms_psm_config_ind& in) {
     if (in.enabled_present) PSM_LOG("psm_enabled - %d", in.enabled);
-    if (in.enabled_present && in.enabled <= 1 && modem_settings.enabled == 1u - in.enabled) {
-        psm_list_send_psmstatus_to_allclients(in.enabled ? kPsmEnabled : kPsmDisabled);
-        if (!in.enabled) psm_list_reset_all_clients_timeinfo();
-        modem_settings.enabled = in.enabled;  // in case the modem does not answer now
-        psm_pcx_fetch_psm_configuration();
+    if (in.enabled_present && in.enabled <= 1 && modem_settings.enabled != in.enabled) {
+        take_enabled(in.enabled);
+        psm_core_follow_settings();
+        ask_settings();
     }
     PSM_LOG("periodic_update_timer_valid - %d", in.periodic_timer_s_present);
     PSM_LOG("active_timer_valid - %d", in.active_timer_s_present);
 }
 
-template <typename Decoded>
-void psm_pcx_decode_indication(const Indication& head, std::uint32_t length,
-                               void (*handle)(const Decoded&)) {
-    Decoded decoded{};
-    const std::int32_t error = pcx::decode(head.client, head.message, &head + 1, length, &decoded);
-    error == kPcxOk ? handle(decoded) : PSM_LOG("Failed to process pcx message w/%d", error);
-}
-
 void psm_pcx_handle_dms_indication(const Indication& head, std::uint32_t length) {
     PSM_LOG("pcx indication - 0x%x", head.message);
     switch (head.message) {
-        case kDmsEventReport:
-            return psm_pcx_decode_indication(head, length, psm_pcx_handle_dms_modem_status_ind);
         case kDmsPsmStatus:
-            return psm_pcx_decode_indication(head, length, psm_pcx_handle_dms_psm_status_ind);
+            return psm_pcx_decode_indication(head, &head + 1, length,
+                                             psm_pcx_handle_dms_psm_status_ind);
         case kDmsPsmConfigChanged:
-            return psm_pcx_decode_indication(head, length, psm_pcx_handle_dms_psm_cfg_change_ind);
+            return psm_pcx_decode_indication(head, &head + 1, length,
+                                             psm_pcx_handle_dms_psm_cfg_change_ind);
         default:
             PSM_LOG("Unhandled DMS indication - %d", int(head.message));
     }
-}
-
-// ---- Connecting
-
-int psm_pcx_dms_client_init() {
-    psm::Call call;
-    pcx_result_resp out{};
-    if (!ask(kDmsRegisterIndications, dms_indication_register_req{1, 1, 1, 1}, out)) {
-        return call.ends(-1);
-    }
-    PSM_LOG("DMS Ind register pcx response error - result: %d, error: %d", int(out.result),
-            int(out.error));
-    PSM_WRITE("PCX %s: DMS Ind register  - result: %d, error: %d", out.result, out.error);
-    if (out.result != 0) return call.ends(-1);
-    PSM_LOG("Successfully registered for PSM status indications");
-    PSM_WRITE("PCX %s: DMS Client Registered");
-
-    if (!ask(kDmsEventReport, dms_event_report_req{1, 1}, out)) return call.ends(-1);
-    PSM_TELL("PCX", "Oprt mode event report req pcx response error - result: %d, error: %d",
-             int(out.result), int(out.error));
-    psm_pcx_fetch_modem_operational_status();
-    psm_pcx_fetch_psm_configuration();
-    if (out.result == 0 && psm_pcx_is_psm_supported()) {
-        psm_core_gpio_set(true);
-        PSM_LOG("Successfully set configured GPIO to High since DMS Init complete");
-        PSM_WRITE("PCX %s: Successfully configured GPIO to High since DMS Init complete");
-    }
-    PSM_LOG("Successfully registered for radio status indications");
-    return call.ends(out.result == 0 ? 0 : -1);
-}
-
-int psm_pcx_client_init() {
-    constexpr int kAttempts = 101;
-    constexpr std::uint32_t kWait = 4, kPauseMs = 100;
-    psm::Call call;
-    PSM_TELL("PCX", "Client connecting to PCX FW start");
-    int attempts = 0;
-    while (!g.dms.is_open() && attempts < kAttempts) {
-        const std::int32_t error = g.dms.open(kDmsService, kWait, psm_pcx_unsol_ind_cb);
-        PSM_LOG("pcx_client_init_instance returned (%d) for DMS. Retry attempt - %d", error,
-                attempts++);
-        if (error != kPcxOk) psm_os_sleep_ms(kPauseMs);
-    }
-    PSM_TELL("PCX", "Client connecting to PCX FW completed: Attempts: %d", attempts);
-    if (!g.dms.is_open()) return call.ends(-1);
-    psm_pcx_dms_client_init();
-    return call.ends(0);
 }
 
 }  // namespace
@@ -294,31 +234,41 @@ int psm_pcx_init() {
     psm::Call call;
     psm::map_boot_words();
     psm_pcx_fetch_backup_psm_configuration();
-    PSM_WRITE("PCX %s: Modem loaded as part of bootup");
-    const int result = psm_pcx_broadcast_and_pcx_init();
-    PSM_WRITE("PCX %s: pcx Init completed");
-    return call.ends(result);
+    const std::int32_t error =
+        g.dms.open(kDmsService, {.opened = renew, .indication = psm_pcx_unsol_ind_cb});
+    const bool is_up = error == kPcxOk && g.dms.wait_until_up(kFirstWaitMs);
+    PSM_TELL("PCX", "The modem is there: %d", int{is_up});
+    return call.ends(is_up ? 0 : -1);
 }
 
-int psm_pcx_broadcast_and_pcx_init() {
-    psm_list_send_psmstatus_to_allclients(kPsmModemLoaded);
-    if (psm_pcx_client_init() != 0) {
-        PSM_TELL("PCX", "Failed to initialize pcx clients - ");
-        return -1;
-    }
-    PSM_LOG("Moving modem load status to Complete");
-    psm_core.is_modem_loaded = true;
-    return 0;
+void psm_pcx_handle_modem_up(const psm_core_event&) {
+    note_modem();
+    psm_core_ask_again_later();  // it knows of no request from before
+}
+
+void psm_pcx_handle_settings(const psm_core_event& event) {
+    note_modem();  // the event for this may have been lost
+    const auto& answer = *static_cast<const dms_get_psm_config_resp*>(event.payload);
+    if (answer.enabled_present) take_enabled(answer.enabled);
+    take_configuration(answer);
+    psm_pcx_backup_configuration_info();
+    psm_core_follow_settings();
+}
+
+void psm_pcx_handle_version(const psm_core_event& event) {
+    modem_settings.version = event.value;
+    PSM_LOG("Modem PSM Version capability: %d", event.value);
+    if (psm::modem_controls()) psm_list_add_newclient(psm::kModemVoter);
+    psm_pcx_backup_configuration_info();
+    psm_core_follow_settings();
 }
 
 bool psm_pcx_is_psm_supported() {
-    if (!modem_settings.enabled) psm_pcx_fetch_psm_configuration();
     PSM_WRITE("PCX %s: PSM Supported: %d", modem_settings.enabled.value_or(0));
     return modem_settings.enabled == 1u;
 }
 
 int psm_pcx_is_modem_controlled_psm(bool* controls) {
-    if (!modem_settings.version) psm_pcx_fetch_psm_configuration();
     const std::uint32_t version = modem_settings.version.value_or(0);
     PSM_WRITE("PCX %s: Modem Control: %d", int{version == kModemDecides});
     if (version != kDaemonDecides && version != kModemDecides) return -1;
@@ -332,7 +282,7 @@ int psm_pcx_set_psm_active_time(std::uint32_t seconds) {
     PSM_LOG("previous active time  valid - %d, previous active time - %d", sent.has_value(),
             int(sent.value_or(0)));
     PSM_LOG("active time - %d, update decision - %d", int(seconds), sent != seconds);
-    if (!g.is_online || sent == seconds) return call.ends(0);
+    if (g.is_offline || sent == seconds) return call.ends(0);
 
     dms_set_psm_config_req request{};
     request.active_timer_s_present = 1;
@@ -351,9 +301,8 @@ int psm_pcx_set_psm_active_time(std::uint32_t seconds) {
 
 int psm_pcx_set_psm_ready(std::uint32_t seconds, bool is_ready) {
     psm::Call call;
-    if (!g.is_online && !psm::modem_controls()) {
+    if (g.is_offline && !psm::modem_controls()) {
         PSM_LOG("Modem is not ONLINE, shutdown device right away");
-        psm_core_set_psm_state(psm::State::kEntered);
         psm_core_check_if_ready_for_shutdown();
         return call.ends(0);
     }

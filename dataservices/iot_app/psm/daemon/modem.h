@@ -27,15 +27,19 @@ enum class BootType { kAfterPowerSaving = 0, kAfterHibernation = 1, kForUpdate =
 
 // ---- modem.cpp
 
-int psm_pcx_init();
-int psm_pcx_broadcast_and_pcx_init();
+int psm_pcx_init();  // -1: the modem is not there yet; it is looked for on
 
-// Both ask the modem when they do not know. The second fails for a version that is not 1 or 2.
+// What it says of itself, after each of its starts.
+void psm_pcx_handle_modem_up(const psm_core_event& event);
+void psm_pcx_handle_settings(const psm_core_event& event);
+void psm_pcx_handle_version(const psm_core_event& event);
+
+// The second fails for a version that is not 1 or 2.
 bool psm_pcx_is_psm_supported();
 int psm_pcx_is_modem_controlled_psm(bool* controls);
 
 int psm_pcx_set_psm_active_time(std::uint32_t seconds);  // only when it is news
-// A modem that is neither online nor in control is not asked: the module is switched off at once.
+// A modem that is offline and not in control is not asked: the module is switched off at once.
 int psm_pcx_set_psm_ready(std::uint32_t seconds, bool is_ready);
 void psm_pcx_update_periodic_timer_info(std::uint32_t seconds);
 
@@ -60,5 +64,3 @@ void map_boot_words();  // before any module is loaded: one of them lies in thei
 }  // namespace psm
 
 int psm_pcx_get_boot_type(psm::BootType* type);  // 0, or the error of the look-up
-// Connects when the boot loader has started the modem; this side cannot load it.
-int psm_pcx_start_modem_subsystem();

@@ -65,7 +65,6 @@ void psm_core_read_config_file() {
         file.number("HIBERNATION_THRESHOLD", usual.hibernation_threshold_s);
     config.pull_s = file.number("PSM_PULL_DEFAULT_DURATION", usual.pull_s);
     config.suppresses_usb = file.number("PON_SUPPRESS", usual.suppresses_usb) != 0;
-    psm_core.uses_inactivity_timer = config.inactivity_s > 0;
     PSM_WRITE("CORE %s: Inactivity timer: %d", config.inactivity_s);
     PSM_WRITE("CORE %s: Hibernation threshold: %d", config.hibernation_threshold_s);
 }
@@ -97,15 +96,7 @@ void psm_core_init() {
     psm_core_stop_inactivity_timer();
     if (psm_pcx_init() != 0) PSM_LOG("Failed to initialize pcx clients");
 
-    if (psm::modem_controls()) {
-        psm_core.uses_inactivity_timer = false;
-        PSM_TELL("CORE", "Disable Inactivity timer. Modem Controlled PSM Enabled");
-    } else {
-        psm_core_start_inactivity_timer();
-    }
-    psm_pcx_is_psm_supported() ? psm::let_usb_wake(true) : void(psm_core_stop_inactivity_timer());
-    psm_core.randomisation_s = psm_pcx_get_randomization_time();
-    PSM_LOG("randomization time - %d", psm_core.randomisation_s);
+    psm_core_follow_settings();
     PSM_WRITE("CORE %s: Core Init completed");
 }
 

@@ -7,7 +7,7 @@
 #include "core/kernel/memory/memory.h"
 #include "core/kernel/module/module.h"
 #include "core/kernel/rcinit/rcinit.h"
-#include "core/mproc/pcx/client.h"
+#include "core/mproc/pcx/lasting.h"
 #include "core/storage/efs/efs.h"
 #include "dataservices/iot_app/psm/client/client.h"
 #include "dataservices/iot_app/psm/support/log.h"
@@ -17,7 +17,6 @@
 
 namespace {
 
-constexpr std::uint32_t kAnswerMs = 5000;
 constexpr std::uint64_t kMsPerSecond = 1000;
 
 constexpr const char* kStatusTexts[] = {
@@ -65,7 +64,7 @@ struct {
     Settings settings;
     std::int32_t client = -1;
     int cycles = 0;
-    pcx::Client& nas = *new pcx::Client;
+    pcx::LastingClient& nas = *new pcx::LastingClient;
     kron_mutex_t service_mutex{};
     kron_signal_t service_signal{};
     bool has_service = false;  // has had, at some time
@@ -143,31 +142,20 @@ void psm_test_nas_unsol_ind_cb(pcx_client_handle client, std::uint32_t message, 
     }
 }
 
-void psm_test_fetch_network_state() {
-    nas_system_info_resp out{};
-    if (const std::int32_t error = g.nas.ask(kNasGetSystemInfo, &out, kAnswerMs)) {
-        PSM_LOG("Failed to get sys info - %d", error);
-    } else {
-        PSM_LOG("get sys info response: error - result: %d, error: %d", int(out.result),
-                int(out.error));
-    }
-    look_for_service(out);
+void renew(void*) {
+    nas_indication_register_req request{};
+    request.serving_system_present = request.system_info_present = request.system_info = 1;
+    g.nas.insist(kNasRegisterIndications, request);
+    g.nas.insist<nas_system_info_resp>(kNasGetSystemInfo, [](void*, const auto& answer) {
+        if (answer.result == 0) look_for_service(answer);
+        return true;
+    });
 }
 
 void psm_test_init() {
-    while (g.nas.open(kNasService, kAnswerMs, psm_test_nas_unsol_ind_cb) != kPcxOk) {
-        PSM_LOG("Failed to connect to PCX NAS.. retrying");
-        psm_os_sleep_ms(10);
-    }
-    nas_indication_register_req request{};
-    request.serving_system_present = request.system_info_present = request.system_info = 1;
-    pcx_result_resp out{};
-    if (const std::int32_t error = g.nas.ask(kNasRegisterIndications, request, &out, kAnswerMs)) {
-        PSM_LOG("Failed to register for nas indications - %d", error);
-    } else {
-        PSM_LOG("register nas indication response: error - result: %d, error: %d", int(out.result),
-                int(out.error));
-    }
+    const std::int32_t error =
+        g.nas.open(kNasService, {.opened = renew, .indication = psm_test_nas_unsol_ind_cb});
+    if (error != kPcxOk) PSM_LOG("No client of PCX NAS - %d", error);
 }
 
 void psm_test_check_wait_for_service() {
@@ -234,7 +222,6 @@ void psm_test_auto(const char* settings) {
     }
     PSM_LOG("Check and Perform PSM_Test Initialization");
     if (!g.nas.is_open()) psm_test_init();
-    psm_test_fetch_network_state();
     PSM_LOG("Wait for Device to acquire LTE service");
     psm_test_check_wait_for_service();
     PSM_LOG("Not a Data event cycle. No Data call");
