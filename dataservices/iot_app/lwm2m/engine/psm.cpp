@@ -145,6 +145,7 @@ int lwm2m_psm_init(lwm2m_context* context) {
     context->psm = static_cast<lwm2m_psm_context*>(lwm2m_calloc(1, sizeof(lwm2m_psm_context)));
     if (context->psm == nullptr) return kNoMemory;
     context->psm->is_enabled = true;
+    context->psm->client_id = -1;  // until it is registered
     return 0;
 }
 

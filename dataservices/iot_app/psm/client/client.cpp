@@ -1,6 +1,7 @@
 #include "dataservices/iot_app/psm/client/client.h"
 
 #include <algorithm>
+#include <tuple>
 
 #include "core/kernel/module/module.h"
 #include "core/kernel/rcinit/rcinit.h"
@@ -13,6 +14,8 @@
 namespace {
 
 constexpr std::uint32_t kHealthCheckMs = 5000;
+// Of the twenty places. The last ones only go to modules that have none.
+constexpr std::ptrdiff_t kForModules = 16, kForNewcomers = 4;
 
 // A slot is looked for and taken without a wait between, so the table needs no lock.
 struct Slot {
@@ -21,15 +24,63 @@ struct Slot {
     psm_client_callback callback;  // null once its module has ended
     std::uint32_t module;          // 0: the firmware
     psm_daemon_status* message;    // may be null
+    std::int32_t number;           // the daemon's, see `kPsmPlaces`
+
+    // Nobody speaks for it any more.
+    bool is_left() const { return state == kUsed && callback == nullptr; }
 };
 Slot g_slots[20];
+static_assert(std::ssize(g_slots) <= kPsmPlaces);
 
 Slot* find(std::int32_t id) {
     const bool is_known = id >= 0 && id < std::ssize(g_slots) && g_slots[id].state == Slot::kUsed;
     return is_known ? &g_slots[id] : nullptr;
 }
 
-psm_result psm_client_send_msg(const psm_daemon_request& message) {
+// Null: that client has left.
+Slot* find_number(std::int32_t number) {
+    Slot* slot = find(number % kPsmPlaces);
+    return slot != nullptr && slot->number == number ? slot : nullptr;
+}
+
+std::int32_t next_number(const Slot& slot) {
+    constexpr std::uint32_t kPositive = INT32_MAX;
+    const std::uint32_t runs = slot.number / kPsmPlaces + 1;
+    return std::int32_t((runs * kPsmPlaces + (&slot - g_slots)) & kPositive);
+}
+
+template <typename Condition>
+Slot* first(Condition condition) {
+    const auto found = std::ranges::find_if(g_slots, condition);
+    return found != std::end(g_slots) ? &*found : nullptr;
+}
+
+bool gets_another(std::uint32_t module) {
+    const auto count = [](auto condition) { return std::ranges::count_if(g_slots, condition); };
+    const auto speaks = [](const Slot& slot) {
+        return slot.module != 0 && slot.callback != nullptr;
+    };
+    const bool has_one =
+        count([=](const Slot& slot) { return speaks(slot) && slot.module == module; }) != 0;
+    return count(speaks) < kForModules - (has_one ? kForNewcomers : 0);
+}
+
+// What a module has left at its end is its own again, or somebody's who finds no other place.
+Slot* place_for(std::uint32_t module) {
+    const auto is_left = [](const Slot& slot) { return slot.is_left(); };
+    Slot* own = first([=](const Slot& slot) { return is_left(slot) && slot.module == module; });
+    if (own != nullptr) return own;
+    if (module != 0 && !gets_another(module)) return nullptr;
+    const auto of_modules = std::ranges::count_if(
+        g_slots, [](const Slot& slot) { return slot.state != Slot::kFree && slot.module != 0; });
+    Slot* free = module == 0 || of_modules < kForModules
+                     ? first([](const Slot& slot) { return slot.state == Slot::kFree; })
+                     : nullptr;
+    return free != nullptr ? free : first(is_left);
+}
+
+psm_result psm_client_send_msg(psm_daemon_request message) {
+    message.client_id = g_slots[message.client_id].number;
     const bool is_sent =
         psm::request_pipe != nullptr && psm_os_pipe_try_send(psm::request_pipe, &message) == 0;
     return is_sent ? kPsmOk : kPsmNoRoom;
@@ -65,7 +116,7 @@ std::int32_t seconds_of(const psm_moment& moment, std::uint32_t now) {
 void psm_healthcheck_timer_cb(std::uint32_t id) {
     PSM_LOG("Health Check timer expired");
     if (find(id) == nullptr) return;
-    const psm_daemon_status message{std::int32_t(id), kPsmHealthCheck, kPsmNoReason};
+    const psm_daemon_status message{g_slots[id].number, kPsmHealthCheck, kPsmNoReason};
     psm_os_pipe_try_send(psm::status_pipe, &message);
     psm_os_timer_restart(&g_slots[id].health_timer, kHealthCheckMs);
 }
@@ -86,25 +137,29 @@ void adapt_health_check(Slot& slot, const psm_daemon_status& message) {
 }
 
 void psm_client_handle_recv_msg(psm_daemon_status message) {
-    Slot* slot = find(message.client_id);
+    Slot* slot = find_number(message.client_id);
     if (slot == nullptr) return;
+    message.client_id = slot - g_slots;
     adapt_health_check(*slot, message);
     if (slot->callback == nullptr) return;
     const psm_client_callback callback = slot->callback;
     if (slot->module != 0) {
-        using Callable = void (*)(psm_daemon_status*, std::int32_t, psm_status, psm_reason);
-        reinterpret_cast<Callable>(dxi::to_word(callback))(slot->message, message.client_id,
-                                                           message.status, message.reason);
+        using Callable =
+            void (*)(psm_daemon_status*, std::int32_t, psm_status, psm_reason, std::int32_t);
+        reinterpret_cast<Callable>(dxi::to_word(callback))(
+            slot->message, message.client_id, message.status, message.reason, slot->number);
     } else {
         callback(slot->message != nullptr ? &(*slot->message = message) : &message);
     }
     PSM_LOG("Client CB - %x", dxi::to_word(callback));
 }
 
-// The slot and its vote stay: the health check is there for this.
+// The slot and its vote stay: the daemon's health check is there for this.
 void on_module_end(std::uint32_t module) {
     for (Slot& slot : g_slots) {
-        if (slot.module == module) slot.callback = nullptr;
+        if (slot.state != Slot::kUsed || slot.module != module) continue;
+        slot.callback = nullptr;
+        psm_os_timer_delete(&slot.health_timer);
     }
 }
 
@@ -113,11 +168,15 @@ void on_module_end(std::uint32_t module) {
 bool psm::hand_over(const std::uint32_t (&words)[5]) {
     const psm_daemon_status message{std::int32_t(words[1]), psm_status(words[2]),
                                     psm_reason(words[3])};
-    const Slot* slot = find(message.client_id);
+    const Slot* slot = find_number(std::int32_t(words[4]));
     return slot != nullptr && slot->module == modules::current() &&
-           dxi::to_word(slot->message) == words[0] &&
            kron_copy_to_module(slot->module, slot->message, sizeof message, &message,
                                sizeof message) == 0;
+}
+
+bool psm::is_callers(std::int32_t id) {
+    const Slot* slot = find(id);
+    return slot != nullptr && slot->module == modules::current();
 }
 
 void psm_client_callback_entry() {
@@ -141,28 +200,30 @@ psm_result psm_client_register_with_msg(std::int32_t* id, psm_client_callback ca
     if (id == nullptr || callback == nullptr || (is_module && message == nullptr)) {
         return call.ends(kPsmWrongValues);
     }
-    Slot* slot = std::ranges::find(g_slots, Slot::kFree, &Slot::state);
-    if (slot == std::end(g_slots)) return call.ends(kPsmNoRoom);
+    const std::uint32_t module = is_module ? modules::current() : 0;
+    Slot* slot = place_for(module);
+    if (slot == nullptr) return call.ends(kPsmNoRoom);
     const std::int32_t index = slot - g_slots;
+    const auto before = std::tuple(slot->state, slot->module, slot->number);
+    const auto give_back = [&] {
+        psm_os_timer_delete(&slot->health_timer);
+        slot->callback = nullptr;
+        std::tie(slot->state, slot->module, slot->number) = before;
+        return kPsmNoRoom;
+    };
     slot->state = Slot::kUsed;
     slot->callback = callback;
-    slot->module = is_module ? modules::current() : 0;
+    slot->module = module;
     slot->message = message;
-    if (!start_health_check(*slot)) {
-        slot->state = Slot::kFree;
-        return call.ends(kPsmNoRoom);
-    }
+    slot->number = next_number(*slot);
+    if (!start_health_check(*slot)) return call.ends(give_back());
     if (is_module) {
         PSM_LOG("Copy return: %d", kron_copy_to_user(id, sizeof *id, &index, sizeof index));
     } else {
         *id = index;
         if (message != nullptr) *message = {};
     }
-    if (psm_client_send_msg({index, kPsmRegister}) != kPsmOk) {
-        psm_os_timer_delete(&slot->health_timer);
-        slot->state = Slot::kFree;
-        return call.ends(kPsmNoRoom);
-    }
+    if (psm_client_send_msg({index, kPsmRegister}) != kPsmOk) return call.ends(give_back());
     PSM_LOG("PSM Registered successfully. client_id - %d", index);
     return call.ends(kPsmOk);
 }
@@ -178,7 +239,7 @@ psm_result psm_client_unregister(std::int32_t id) {
     slot->callback = nullptr;
     psm_os_timer_delete(&slot->health_timer);
     // The daemon must hear of this, and before it hears of the slot's next owner.
-    const psm_daemon_request message{id, kPsmUnregister};
+    const psm_daemon_request message{slot->number, kPsmUnregister};
     if (psm::request_pipe != nullptr) psm_os_pipe_send(psm::request_pipe, &message);
     slot->state = Slot::kFree;
     PSM_LOG("PSM Unregistered successfully..");

@@ -71,7 +71,7 @@ TEST(PsmOfModule, WhatIsWrongIsRefused) {
         ASSERT_EQ(client.join(), 0);
         EXPECT_EQ(*client.id, 0);
 
-        auto* times = other.put(psm_vote_times{});
+        auto* times = client.put(psm_vote_times{});
         const std::pair<int, int> kActiveTimes[] = {
             {62, 0},         {120, 0},         {1860, 0},     {2160, 0},
             {11160, 0},      {63, -180006},    {64, -180006}, {119, -180006},
@@ -79,19 +79,24 @@ TEST(PsmOfModule, WhatIsWrongIsRefused) {
         };
         for (const auto& [seconds, result] : kActiveTimes) {
             times->active_time = seconds;
-            EXPECT_EQ(other.ask(kDxiPsmVote, 0, times), result) << seconds;
+            EXPECT_EQ(client.ask(kDxiPsmVote, 0, times), result) << seconds;
         }
         EXPECT_EQ(client.ask(kDxiPsmVote, 0, &foreign), -180001);
         EXPECT_EQ(client.ask(kDxiPsmVoteWindow, 0, &foreign), -180001);
-        EXPECT_EQ(other.ask(kDxiPsmVoteWindow, 0,
-                            other.put(psm_vote_window{0, psm_in(200), psm_in(100), 0})),
+        EXPECT_EQ(client.ask(kDxiPsmVoteWindow, 0,
+                             client.put(psm_vote_window{0, psm_in(200), psm_in(100), 0})),
                   -180007);
         const auto in_year = [](std::uint16_t year) {
             return psm_moment{kPsmCalendar, {year, 1, 1, 0, 0, 0, 0}, 0};
         };
-        EXPECT_EQ(other.ask(kDxiPsmVoteWindow, 0,
-                            other.put(psm_vote_window{0, in_year(2031), in_year(2030), 0})),
+        EXPECT_EQ(client.ask(kDxiPsmVoteWindow, 0,
+                             client.put(psm_vote_window{0, in_year(2031), in_year(2030), 0})),
                   -180007);
+        for (const dxi_psm_request request : {kDxiPsmUnregister, kDxiPsmVote, kDxiPsmVoteWindow,
+                                              kDxiPsmCancel, kDxiPsmAcknowledge}) {
+            EXPECT_EQ(other.ask(request, 0, other.put(psm_vote_window{})), -180003) << request;
+        }
+        EXPECT_EQ(other.ask(kDxiPsmBackOff, 0), -180004);
         EXPECT_EQ(client.ask(kDxiPsmBackOff, 25), -180004);
         EXPECT_EQ(client.ask(kDxiPsmCancel, -1), -180003);
         EXPECT_EQ(client.ask(66600), 0);
@@ -119,24 +124,47 @@ TEST(PsmOfModule, GetsItsIntervalsBackSorted) {
     });
 }
 
-TEST(PsmOfModule, GetsNoMoreClientsThanTimersAndKeepsThemWhenItEnds) {
-    run("", [] {
+TEST(PsmOfModule, LeavesPlacesToOthersAndHasItsOldOnesAgain) {
+    run("set psm 1", [] {
+        Client first, second;
+        const auto takes = [](Client& client) {
+            int joined = 0;
+            for (; client.join() == 0; ++joined) sleep_ms(10);
+            return joined;
+        };
+        EXPECT_EQ(takes(first), 12);
+        EXPECT_EQ(takes(second), 1);
+        std::int32_t id = -1;
+        EXPECT_EQ(psm_client_register(&id, [](psm_daemon_status*) {}), kPsmOk);
+
+        // What it has left costs it neither places nor timers, however often it starts.
+        for (int i = 0; i < 3; ++i) {
+            first.hear();
+            first.stop();
+            first.start();
+            EXPECT_EQ(takes(first), 12);
+        }
+        EXPECT_EQ(*first.id, 11);
+    });
+}
+
+TEST(PsmOfModule, HearsNoAnswerToWhoeverHadItsPlace) {
+    run("set psm 1", [] {
         Client client;
-        int joined = 0;
+        ASSERT_EQ(client.join(), 0);
+        client.hear();
+        const auto* too_short = client.put(psm_vote_times{60, 1, psm_in(30)});
         client.run([&] {
-            // The daemon, which would refuse them and so end their timers, does not run meanwhile.
+            // The daemon does not run meanwhile.
             kernel::thread_priority_change(kernel::current(), 100, nullptr);
-            while (client.request(kDxiPsmRegister, client.id, client.memory->routine,
-                                  client.message, client.memory->routine) == 0) {
-                ++joined;
-            }
+            EXPECT_EQ(client.request(kDxiPsmVote, 0, too_short), 0);
+            EXPECT_EQ(client.request(kDxiPsmUnregister, 0), 0);
+            EXPECT_EQ(client.request(kDxiPsmRegister, client.id, client.memory->other_routine,
+                                     client.message, client.memory->routine),
+                      0);
         });
-        EXPECT_EQ(joined, 16);
-        client.stop();
-        client.start();
-        EXPECT_EQ(client.hear(), "") << "those statuses were for the run before";
-        EXPECT_EQ(client.join(), 0);
-        EXPECT_EQ(*client.id, 16);
+        EXPECT_EQ(*client.id, 0);
+        EXPECT_EQ(client.hear(), "6/0 ");
     });
 }
 

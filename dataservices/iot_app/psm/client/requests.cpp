@@ -63,17 +63,24 @@ int optimal_interval(std::int32_t id, const psm_wake_interval_set* set, psm_wake
     return is_back ? 0 : kForeign;
 }
 
+template <psm_result Refusal>
+std::int32_t check_client(std::uint32_t id) {
+    return psm::is_callers(std::int32_t(id)) ? 0 : psm_err_to_dxi(Refusal);
+}
+
 using namespace dxi::arguments;
+constexpr dxi::Argument client = value.checked(check_client<kPsmNotRegistered>);
 constexpr dxi::Row kRows[] = {
     dxi::row<register_module>(kDxiPsmRegister, opaque, value, opaque, value),
-    dxi::row<dxi_PSM_Client_Unregister>(kDxiPsmUnregister, value),
-    dxi::row<dxi_PSM_Client_Enter_Power_Save>(kDxiPsmVote, value, in),
-    dxi::row<dxi_PSM_Client_Enter_Backoff>(kDxiPsmBackOff, value),
-    dxi::row<dxi_PSM_Client_Cancel_Power_Save>(kDxiPsmCancel, value),
-    dxi::row<dxi_PSM_Client_Load_Modem>(kDxiPsmLoadModem, value),
-    dxi::row<dxi_PSM_Client_Hc_Ack>(kDxiPsmAcknowledge, value),
+    dxi::row<dxi_PSM_Client_Unregister>(kDxiPsmUnregister, client),
+    dxi::row<dxi_PSM_Client_Enter_Power_Save>(kDxiPsmVote, client, in),
+    dxi::row<dxi_PSM_Client_Enter_Backoff>(kDxiPsmBackOff,
+                                           value.checked(check_client<kPsmWrongValues>)),
+    dxi::row<dxi_PSM_Client_Cancel_Power_Save>(kDxiPsmCancel, client),
+    dxi::row<dxi_PSM_Client_Load_Modem>(kDxiPsmLoadModem, client),
+    dxi::row<dxi_PSM_Client_Hc_Ack>(kDxiPsmAcknowledge, client),
     dxi::row<optimal_interval>(kDxiPsmOptimalInterval, value, in, opaque),
-    dxi::row<vote_window>(kDxiPsmVoteWindow, value, opaque),
+    dxi::row<vote_window>(kDxiPsmVoteWindow, client, opaque),
 };
 constexpr dxi::Block kBlock{.rows = kRows, .refused = kForeign, .unknown = 0};
 
