@@ -3,7 +3,7 @@
 #include <array>
 #include <optional>
 
-#include "core/kernel/dxi/module_access.h"
+#include "m2m/fota/api/breaks.h"
 #include "m2m/fota/api/context.h"
 #include "m2m/fota/api/payload.h"
 #include "m2m/fota/api/report.h"
@@ -19,7 +19,6 @@ using Image = upd_pkg_image_header;
 
 constexpr std::uint32_t kWholePackage = 1000;  // in a partition's place
 constexpr std::uint16_t kBlameLevel = 1;
-constexpr std::uint32_t kPauseMs = 10;
 
 DeltaCheck g_can_install_delta = [](const Image&, FuturePartition&, std::uint32_t, auto*) {
     return false;
@@ -65,11 +64,13 @@ M2MB_FOTA_RESULT image_failure(const Image& image, int index, M2MB_FOTA_RESULT r
     return blame(image.partition, result);
 }
 
+// The installation itself changes the protected ones, so no digest of them would be right after it.
 bool has_forbidden_target(const Image& image) {
     const char* name;
-    if (!image.writes_partition()) return false;
-    if (is_protected(image.partition)) return true;
-    return image.install == 1 && !m2mb_fota_base_partition_name_get(image.partition, &name);
+    const bool is_compared = image.check_target == 1 && image.agent_type != kCustomisationAgent;
+    if (is_protected(image.partition)) return image.writes_partition() || is_compared;
+    return image.writes_partition() && image.install == 1 &&
+           !m2mb_fota_base_partition_name_get(image.partition, &name);
 }
 
 // Each start would stop at such an image.
@@ -121,12 +122,12 @@ M2MB_FOTA_RESULT read_payload(const Image& image, std::uint32_t length,
                               std::optional<Digest>* digest) {
     Payload payload(image);
     Sha256 hash;
+    Breaks breaks;
     for (Payload::Block block; payload.next(&block);) {
-        if (dxi_caller_is_ending()) return M2MB_FOTA_READ_FAILED;
+        if (!breaks.go_on(block.size)) return M2MB_FOTA_READ_FAILED;
         const std::uint32_t size = std::min(length, block.size);
         hash.add(block.bytes, size);
         length -= size;
-        m2mb_os_taskSleep(m2mb_os_ms2ticks(kPauseMs));
     }
     if (payload.fault() == Payload::Fault::kNoBlockMemory) return M2MB_FOTA_NO_MEMORY;
     if (payload.fault() != Payload::Fault::kNone) return M2MB_FOTA_WRONG_DIGEST;

@@ -76,19 +76,39 @@ Payload::Fault Payload::next_packed(Block* block) {
     return Fault::kNone;
 }
 
-// Going back means to begin again, since a packed payload can only be read from its front.
+void Payload::go_to(std::uint32_t block, std::uint32_t taken) {
+    made_ = block * block_size();
+    taken_ = taken;
+    fault_ = Fault::kNone;
+}
+
+FuturePartition::FuturePartition(std::uint32_t partition,
+                                 const std::optional<upd_pkg_image_header>& image)
+    : partition_(partition) {
+    if (!image) return;
+    payload_.emplace(*image);
+    if (payload_->fault() != Payload::Fault::kNone) return;
+    const std::uint32_t count = payload_->most_blocks() + 1;
+    beginnings_.reset(static_cast<std::uint32_t*>(m2mb_os_malloc(count * sizeof(std::uint32_t))));
+    if (beginnings_ == nullptr) return;
+    beginnings_[0] = payload_->taken();
+    end_ = UINT32_MAX;
+}
+
+// A packed payload is unpacked from its front, but never twice to find a block.
 const Payload::Block* FuturePartition::block_at(std::uint32_t offset) {
-    if (!image_) return nullptr;
-    if (!payload_ || offset < block_.offset) {
-        payload_.reset();
-        payload_.emplace(*image_);
-        if (!payload_->next(&block_)) return nullptr;
+    if (offset >= end_) return nullptr;
+    const std::uint32_t size = payload_->block_size(), wanted = offset / size;
+    if (block_.size != 0 && block_.offset / size == wanted) return &block_;
+    std::uint32_t number = std::min(wanted, last_known_);
+    for (payload_->go_to(number, beginnings_[number]); payload_->next(&block_); ++number) {
+        beginnings_[number + 1] = payload_->taken();
+        last_known_ = std::max(last_known_, number + 1);
+        if (number == wanted) return &block_;
     }
-    const std::uint32_t size = payload_->block_size();
-    for (Payload::Block next; offset - block_.offset >= size; block_ = next) {
-        if (!payload_->next(&next)) return nullptr;
-    }
-    return &block_;
+    block_.size = 0;
+    end_ = number * size;
+    return nullptr;
 }
 
 bool FuturePartition::read(std::uint32_t offset, void* out, std::uint32_t size) {

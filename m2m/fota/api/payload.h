@@ -8,6 +8,7 @@
 #include "m2m/fota/base.h"
 #include "m2m/fota/package/package.h"
 #include "m2m/fota/package/sha256.h"
+#include "m2m/m2mb/os/owned.h"
 
 namespace fota {
 
@@ -41,6 +42,11 @@ class Payload {
     [[nodiscard]] bool next(Block* block);
     Fault fault() const { return fault_; }
     std::uint32_t block_size() const { return target_.block_size(); }
+    std::uint32_t most_blocks() const { return target_.size() / block_size(); }
+
+    // To read a block again: how much of the payload lies before it.
+    std::uint32_t taken() const { return taken_; }
+    void go_to(std::uint32_t block, std::uint32_t taken);
 
   private:
     Fault open();
@@ -60,19 +66,19 @@ class Payload {
 class FuturePartition {
   public:
     explicit FuturePartition(std::uint32_t partition,
-                             std::optional<upd_pkg_image_header> image = std::nullopt)
-        : partition_(partition), image_(std::move(image)) {}
+                             const std::optional<upd_pkg_image_header>& image = std::nullopt);
 
     [[nodiscard]] bool read(std::uint32_t offset, void* out, std::uint32_t size);
-    bool is_future() const { return image_.has_value(); }
 
   private:
     const Payload::Block* block_at(std::uint32_t offset);  // null: behind the payload
 
     const std::uint32_t partition_;
-    const std::optional<upd_pkg_image_header> image_;
     std::optional<Payload> payload_;
-    Payload::Block block_{};
+    Payload::Block block_{};                 // without bytes, none is at hand
+    m2mb::Ptr<std::uint32_t[]> beginnings_;  // of blocks in the payload
+    std::uint32_t last_known_ = 0;           // of these
+    std::uint32_t end_ = 0;                  // of the payload in the partition, as far as is known
 };
 
 // A delta's payload is judged by its installer, which also foretells the digest of the partition's

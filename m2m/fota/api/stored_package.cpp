@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/kernel/dxi/module_access.h"
+#include "m2m/fota/api/breaks.h"
 #include "m2m/fota/api/context.h"
 #include "m2m/fota/base.h"
 #include "m2m/fota/status.h"
@@ -15,7 +15,6 @@ namespace {
 using fota::Partition;
 
 constexpr std::uint32_t kLeastChunk = 8192;
-constexpr std::uint32_t kChunksBetweenPauses = 16, kPauseMs = 10;
 
 enum Step : int {
     kNotOpen = -1,
@@ -105,10 +104,11 @@ int m2mb_fota_partition_copy(std::uint32_t from, std::uint32_t to) {
     const fota::Buffer chunk = fota::erased_buffer(chunk_size(source));
     if (chunk == nullptr) return fail(kNoMemory);
     if (to == fota::kPackageArea && !fota::note_area_write()) return fail(kNotWritten);
+    fota::Breaks breaks;
     for (std::uint32_t offset = 0, size; offset < source.size(); offset += size) {
-        if (dxi_caller_is_ending()) return fail(kCallerEnds);
         const std::uint32_t in_block = offset % source.block_size();
         size = std::min(chunk_size(source), source.block_size() - in_block);
+        if (!breaks.go_on(size)) return fail(kCallerEnds);
         if (in_block == 0 && !m2mb_fota_base_partition_block_unlock(to, offset)) {
             return fail(kNotErased);
         }
@@ -131,16 +131,16 @@ int m2mb_fota_partition_sha256(std::uint32_t id, std::uint32_t length, std::uint
     const fota::Buffer chunk = fota::erased_buffer(chunk_size(partition));
     if (chunk == nullptr) return fail(kNoMemory);
     fota::Sha256 hash;
-    for (std::uint32_t count = 1; length != 0; ++count) {
-        if (dxi_caller_is_ending()) return fail(kCallerEnds);
+    fota::Breaks breaks;
+    while (length != 0) {
         const std::uint32_t size = std::min(length, chunk_size(partition));
+        if (!breaks.go_on(size)) return fail(kCallerEnds);
         if (!m2mb_fota_base_partition_data_read(id, offset, chunk.get(), size)) {
             return fail(kNotRead);
         }
         hash.add(chunk.get(), size);
         offset += size;
         length -= size;
-        if (count % kChunksBetweenPauses == 0) m2mb_os_taskSleep(m2mb_os_ms2ticks(kPauseMs));
     }
     std::ranges::copy(hash.finish(), digest);
     return m2mb::kDone;
