@@ -32,6 +32,7 @@ constexpr std::uint16_t t_fota_stat::*kWords[] = {
     &t_fota_stat::state,       &t_fota_stat::state_inv,   &t_fota_stat::trace_verbose,
     &t_fota_stat::trace_speed, &t_fota_stat::agent_phase, &t_fota_stat::image_param,
     &t_fota_stat::spare_a,     &t_fota_stat::spare_b,     &t_fota_stat::restore_mode,
+    &t_fota_stat::is_intact,
 };
 
 t_fota_stat decode(const std::uint8_t* bytes) {
@@ -106,6 +107,7 @@ void t_fota_stat::set_state(std::uint16_t next) {
     spare_a = fresh.spare_a;
     spare_b = fresh.spare_b;
     reserved = fresh.reserved;
+    if (next == fota::kFirstImage || next > fota::kLastImage) is_intact = fresh.is_intact;
 }
 
 t_fota_stat t_fota_stat::erased() {

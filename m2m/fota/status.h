@@ -39,8 +39,9 @@ struct t_fota_stat {
     std::uint16_t spare_a = 0;
     std::uint16_t spare_b = 0xFFFF;
     std::uint16_t restore_mode = 0x3322;
-    std::array<std::uint8_t, 226> reserved = [] {
-        std::array<std::uint8_t, 226> bytes;
+    std::uint16_t is_intact = 0xFFFF;  // 0: the installation has begun to write to partitions
+    std::array<std::uint8_t, 224> reserved = [] {
+        std::array<std::uint8_t, 224> bytes;
         bytes.fill(0xFF);
         return bytes;
     }();

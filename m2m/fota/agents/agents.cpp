@@ -4,6 +4,8 @@
 #include <span>
 
 #include "m2m/fota/agents/xkcf.h"
+#include "m2m/fota/api/breaks.h"
+#include "m2m/fota/api/fota.h"
 #include "m2m/fota/api/payload.h"
 #include "m2m/fota/api/report.h"
 
@@ -42,7 +44,10 @@ int conclude(Fault fault, std::span<const Code> codes) {
 Fault install(upd_pkg_image_header image, fota::AgentType as) {
     image.agent_type = as;
     Payload payload(image);
+    fota::Breaks breaks;
     for (Payload::Block block; payload.next(&block);) {
+        if (block.offset == 0 && !m2mb_fota_note_write()) return Fault::kNoPlace;
+        breaks.go_on(block.size);
         if (as == fota::kRawAgent) {
             const int percent = std::uint64_t{block.offset} * 100 / image.payload_length;
             m2mb_fota_trace(kSteps, 0, "Prctg %d", percent);

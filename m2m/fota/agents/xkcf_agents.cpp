@@ -63,7 +63,7 @@ bool rewrite(std::uint32_t blocks, std::uint32_t block_size, const auto& change)
     const fota::IcoBuffer bytes(size);
     if (bytes.get() == nullptr ||
         !m2mb_fota_base_partition_data_read(kAgentBackup, g_backup_base, bytes.get(), size) ||
-        !change(bytes.get())) {
+        !change(bytes.get()) || !m2mb_fota_note_write()) {
         return false;
     }
     for (std::uint32_t at = 0; at < size; at += block_size) {

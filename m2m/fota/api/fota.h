@@ -154,6 +154,8 @@ int m2mb_fota_spare_a_get(std::uint16_t* value);
 int m2mb_fota_spare_a_set(std::uint16_t value);
 int m2mb_fota_spare_b_get(std::uint16_t* value);
 int m2mb_fota_spare_b_set(std::uint16_t value);
+// Before an agent's first write to a partition. A package that is refused earlier is taken back.
+int m2mb_fota_note_write();
 int m2mb_fota_update_pending();  // 1: images wait to be installed
 
 int m2mb_fota_partition_erase(M2MB_FOTA_T* handle, std::uint32_t id);

@@ -193,6 +193,12 @@ int m2mb_fota_spare_b_get(std::uint16_t* value) {
 }
 int m2mb_fota_spare_b_set(std::uint16_t value) { return answer(set(&t_fota_stat::spare_b, value)); }
 
+int m2mb_fota_note_write() {
+    std::uint16_t is_intact;
+    if (get(&t_fota_stat::is_intact, &is_intact) != M2MB_FOTA_SUCCESS) return m2mb::kFailed;
+    return is_intact == 0 ? m2mb::kDone : answer(set(&t_fota_stat::is_intact, 0));
+}
+
 int m2mb_fota_update_pending() {
     std::uint16_t state;
     return get(&t_fota_stat::state, &state) == M2MB_FOTA_SUCCESS && state <= fota::kLastImage;

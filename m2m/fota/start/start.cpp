@@ -35,12 +35,22 @@ struct Update {
     wait_for_ever();
 }
 
+// As long as no partition has changed, the old firmware can still start.
+bool take_package_back() {
+    t_fota_stat block;
+    if (!m2mb_fota_stat_read(&block) || block.is_intact == 0) return false;
+    block = t_fota_stat::erased();
+    return m2mb_fota_stat_write(&block);
+}
+
 // The log hears of it whatever the verbose level.
 template <typename Number>
 [[noreturn]] void stop(const char* format, Number number) {
     TRACE(ERROR, format, number);
     m2mb_fota_trace(kOutline, 0, format, number);
-    wait_for_ever();
+    if (!take_package_back()) wait_for_ever();
+    announce_refusal();
+    fota_main_reboot();
 }
 
 int last_result(const Update& update) {

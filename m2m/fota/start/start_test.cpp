@@ -72,10 +72,18 @@ TEST(FotaStart, EachStateLeadsToTheNext) {
         std::uint16_t state, next;
         int end, result = 0;
     } kSteps[] = {
-        {0, 0xFF15, kReset},      {0xF800, 0, kReset},      {0xFF00, 0xFFFF, kReset},
-        {0xFF10, 0xFF33, kReset}, {0xFF15, 0xFF40, kReset}, {0xFF30, 0xFF33, kReset},
-        {0xFF33, 0xFF40, kReset}, {0xFF40, 0xFFFF, 0},      {0xFF50, 0xFFFF, 0},
-        {0xFF60, 0xFF60, 0},      {0xF123, 0xF123, 0, -6},  {5, 5, kWaits},  // nothing is installed
+        {0, 0xFF15, kReset},
+        {0xF800, 0, kReset},
+        {0xFF00, 0xFFFF, kReset},
+        {0xFF10, 0xFF33, kReset},
+        {0xFF15, 0xFF40, kReset},
+        {0xFF30, 0xFF33, kReset},
+        {0xFF33, 0xFF40, kReset},
+        {0xFF40, 0xFFFF, 0},
+        {0xFF50, 0xFFFF, 0},
+        {0xFF60, 0xFF60, 0},
+        {0xF123, 0xF123, 0, -6},
+        {5, 0xFFFF, kReset},  // nothing is installed, so the package is taken back
     };
     for (const auto& step : kSteps) {
         SCOPED_TRACE(step.state);
@@ -93,11 +101,16 @@ TEST(FotaStart, ARequestedCheckThatFailsEndsTheUpdate) {
     expect_state(flash, 0xFFFF);
 }
 
-TEST(FotaStart, FollowsTheMarksOfItsImagesAndWaitsAtOneThatFails) {
-    for (const std::uint16_t failing_agent : {2, 4}) {
+TEST(FotaStart, FollowsTheMarksOfItsImagesAndWaitsAtOneThatFailsTooLate) {
+    const struct {
+        std::uint16_t failing_agent;
+        bool installs_first;
+    } kCases[] = {{4, false}, {2, true}};
+    for (const auto& [failing_agent, installs_first] : kCases) {
+        SCOPED_TRACE(failing_agent);
         fota::Package package = two_images();
         upd_pkg_image_header& first = package.images[0].header;
-        first.install = 0;
+        first.install = installs_first;
         first.reboot_after = 1;
         first.apps_marker = 0xAABB;
         first.restore_marker = 0xCCDD;
@@ -107,9 +120,11 @@ TEST(FotaStart, FollowsTheMarksOfItsImagesAndWaitsAtOneThatFails) {
         EXPECT_EQ(kReset, flash.live(life));
         expect_state(flash, 0xAABB, &t_fota_stat::image_param);
         expect_state(flash, 0xCCDD, &t_fota_stat::restore_mode);
-        EXPECT_EQ(kWaits, flash.live(life));
-        expect_state(flash, 1);
-        flash.settle([] { EXPECT_EQ(noise(8, 3), content(kApps, 8)); });
+        EXPECT_EQ(installs_first ? kWaits : kReset, flash.live(life));
+        expect_state(flash, installs_first ? 1 : 0xFFFF);
+        flash.settle([&] {
+            EXPECT_EQ(installs_first ? kApplication.substr(0, 8) : noise(8, 3), content(kApps, 8));
+        });
     }
 }
 

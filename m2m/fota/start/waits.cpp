@@ -1,5 +1,8 @@
 #include "m2m/fota/start/waits.h"
 
+#include <cstdio>
+
+#include "m2m/fota/api/fota.h"
 #include "m2m/m2mb/atp/atp.h"
 #include "m2m/m2mb/os/making.h"
 #include "m2m/m2mb/trace/trace.h"
@@ -74,6 +77,16 @@ void announce_new_firmware() {
         TRACE(LOG, "timerFotaCb ret: %d, retry: %d", result, tries_left);
         return result == m2mb::kDone;
     });
+}
+
+void announce_refusal() {
+    char line[24];
+    std::snprintf(line, sizeof line, "#OTAUP: error %d", M2MB_FOTA_WRONG_DIGEST);
+    M2MB_ATP_T* parser = nullptr;
+    if (m2mb_atp_get_atp_handle(&parser) != m2mb::kDone ||
+        m2mb_atp_unsolicited_broadcast(parser, line, 0) != m2mb::kDone) {
+        TRACE(ERROR, "Fota: refusal not announced");
+    }
 }
 
 void sleep_ms(std::uint32_t ms) { m2mb_os_taskSleep(m2mb_os_ms2ticks(ms)); }
