@@ -1,3 +1,4 @@
+#include "core/kernel/dxi/testing.h"
 #include "m2m/fota/api/area_writer.h"
 #include "m2m/fota/api/downloads.h"
 #include "m2m/fota/api/fota.h"
@@ -115,6 +116,10 @@ TEST(FotaCheck, JudgesEachField) {
         for (const int id : {0, 2, 3, 4, 9, 19, 1000}) {
             EXPECT_EQ(20, check(image(1, [=](Image& i) { i.partition = id; }))) << id;
         }
+        for (const int id : {0, 2, 3, 4}) {  // of the installation's own
+            EXPECT_EQ(20, check(image(1, [=](Image& i) { i.partition = id, i.agent_type = 1000; })))
+                << id;
+        }
         EXPECT_EQ(13, check(whole, 2));
         EXPECT_TRUE(content(fota::kAppsBackup, kOld.size()) == kOld);
     });
@@ -229,6 +234,40 @@ TEST(FotaAreaWriter, FillsTheLastPageAndStopsAtTheAreasEnd) {
         EXPECT_EQ(std::string(kPage + 1, 'a') + std::string(3 * kPage - 1, '\xFF'),
                   content(fota::kPackageArea, kBlock));
     });
+}
+
+TEST(FotaAreaWriter, OfTwoAtOnceTheLaterOneGoesOn) {
+    with_handle([] {
+        using Result = fota::AreaWriter::Result;
+        const std::vector<std::uint8_t> first(kPage, '1'), second(kPage, '2');
+        fota::AreaWriter download, host;
+        EXPECT_EQ(Result::kDone, download.write(first));
+        EXPECT_EQ(Result::kDone, host.write(second));
+        EXPECT_EQ(Result::kNotWritten, download.write(first));
+        EXPECT_EQ(Result::kDone, host.write(second));
+        EXPECT_EQ(std::string(2 * kPage, '2') + std::string(2 * kPage, '\xFF'),
+                  content(fota::kPackageArea, kBlock));
+        EXPECT_EQ(1, m2mb_fota_update_package_write(g_fota, 0, std::string(kBlock, '3').data()));
+        EXPECT_EQ(Result::kNotWritten, host.write(second));
+    });
+}
+
+TEST(FotaCheck, AModuleThatIsStoppedLeavesItsCheck) {
+    with_handle(
+        [] {
+            testing_dxi::pretend_module();
+            const Package large{.images = {fota::raw_image(kQdsp, noise(200 * 1024, 5))}};
+            fill(fota::kPackageArea, large.bytes());
+            testing_kernel::spawn("stop", 200, [] {
+                testing_kernel::sleep_ms(1);
+                testing_dxi::end_callers();
+            });
+            EXPECT_EQ(0, m2mb_fota_update_package_check_setup(g_fota, M2MB_FOTA_CHECK_SOURCE));
+            EXPECT_TRUE(testing_dxi::caller.is_ending);
+            testing_dxi::caller.is_ending = false;
+            EXPECT_EQ(1, m2mb_fota_update_package_check_setup(g_fota, M2MB_FOTA_CHECK_SOURCE));
+        },
+        "apps 6\nqdsp 60\nscrub 160\n");
 }
 
 TEST(FotaCheck, MutatedPackagesPassOnlyWithTheirImagesWhole) {

@@ -28,7 +28,9 @@ AreaWriter::Result AreaWriter::finish() {
 
 AreaWriter::Result AreaWriter::write_page() {
     const Lock lock(context.mutex);  // no check begins between the note and the write
+    if (offset_ != 0 && context.area_writes != writes_) return Result::kNotWritten;
     if (!note_area_write()) return Result::kNotWritten;
+    writes_ = context.area_writes;
     const std::uint32_t size = area_.page_size();
     std::fill(page_.get() + used_, page_.get() + size, kErased);
     if (offset_ % area_.block_size() == 0 &&

@@ -1,5 +1,6 @@
 // Stores a package as it arrives, from the beginning of the package area. Each block is erased
-// before its first page. What was checked before counts as checked no longer.
+// before its first page. What was checked before counts as checked no longer. Of two that store at
+// once, the one that has begun later goes on; the other fails at its next page.
 #pragma once
 
 #include <cstdint>
@@ -11,7 +12,8 @@ namespace fota {
 
 class AreaWriter {
   public:
-    // Both of the last also mean that the area is full. After a fault nothing more is written.
+    // Both of the last also mean that the area is full, and the last that somebody else has written
+    // there. After a fault nothing more is written.
     enum class [[nodiscard]] Result{kDone, kNoBuffer, kNotErased, kNotWritten};
 
     AreaWriter();
@@ -27,6 +29,7 @@ class AreaWriter {
     Buffer page_;
     std::uint32_t used_ = 0;    // of the page
     std::uint32_t offset_ = 0;  // of the page in the area
+    std::uint32_t writes_ = 0;  // to the area, when the last page was written
     Result result_;
 };
 
