@@ -167,10 +167,10 @@ bool kv_sector_rebuild(Plan& plan, std::uint32_t position) {
            fill_tail(plan, position, whole) && keep_excluded(plan, position, whole);
 }
 
-// A dry run compares every sector, an update its first.
+// An update compares its first sector, any other run each.
 bool is_as_signed(const Plan& plan, std::uint32_t sector) {
     const Section& section = plan.section;
-    const bool is_dry = vcmG.operation == kDryRun;
+    const bool is_dry = vcmG.operation == kDryRun || vcmG.operation == kPlanOnly;
     if (!plan.has_signatures() || !(std::exchange(vcmG.is_first_write, false) || is_dry)) {
         return true;
     }
@@ -237,6 +237,16 @@ bool kv_sector_loop(Plan& plan, Resume resume) {
     return true;
 }
 
+// An update that was cut finds its place by these.
+bool has_right_old_signatures(const Plan& plan) {
+    if (!plan.has_signatures()) return true;
+    if (kv_old_order_scan(plan) == 0 &&
+        !(is_set(kVerifyUnchanged) && find_changed_bystander(plan))) {
+        return ok();
+    }
+    return fail(kNotOldImage, "Kivra: Mismatch in signatures of the old sectors\n");
+}
+
 }  // namespace
 
 bool kv_section_apply(Plan& plan, Resume resume) {
@@ -250,10 +260,11 @@ bool kv_section_apply(Plan& plan, Resume resume) {
 
 bool preview_section(Plan& plan) {
     if (is_set(kSkipTargetWrites)) return true;
+    if (!has_right_old_signatures(plan)) return false;
     for (std::uint32_t sector = 0; sector < plan.section.new_sectors(); ++sector) {
         const std::uint32_t position = plan.order_by_sector[sector];
         if (position < plan.count &&
-            !(kv_sector_rebuild(plan, position) && write_sector(plan.section, sector, plan.work))) {
+            !(kv_sector_rebuild(plan, position) && write_target(plan, sector))) {
             return false;
         }
     }

@@ -3,7 +3,8 @@
 #include <algorithm>
 #include <optional>
 
-#include "core/kernel/dxi/module_access.h"
+#include "m2m/fota/api/breaks.h"
+#include "m2m/fota/api/fota.h"
 #include "m2m/fota/api/payload.h"
 #include "m2m/fota/api/report.h"
 #include "m2m/fota/base.h"
@@ -16,6 +17,7 @@ using installer::Result;
 
 constexpr std::uint32_t kRecordSize = 12;
 constexpr std::uint32_t kMostBackupBlocks = 10;
+constexpr std::uint32_t kLeastRamToVerify = 0x20000;
 
 enum Failure : int {
     kNoRecord = -1,
@@ -77,9 +79,11 @@ struct Port {
     const fota::Partition target{image.partition};
     const fota::Partition backups{fota::kAgentBackup};
     std::uint32_t backup_base = 0;
+    fota::Breaks breaks{};
+    bool has_noted_write = false;
 };
 
-const Port& port(void* user) { return *static_cast<const Port*>(user); }
+Port& port(void* user) { return *static_cast<Port*>(user); }
 Result answer(int done) { return done == m2mb::kDone ? installer::kOk : installer::kFailure; }
 
 void trace_access(const char* what, std::uint32_t id, std::uint32_t offset, std::uint32_t size) {
@@ -110,13 +114,17 @@ Result kv_port_write_backup(void* user, std::uint32_t offset, const void* block,
 
 Result kv_port_write_block(void* user, std::uint32_t offset, const void* block,
                            std::uint32_t size) {
-    return write("Wr", port(user).image.partition, offset, block, size);
+    Port& own = port(user);
+    if (!own.has_noted_write && !m2mb_fota_note_write()) return installer::kFailure;
+    own.has_noted_write = true;
+    return write("Wr", own.image.partition, offset, block, size);
 }
 
 Result kv_port_read_image(void* user, std::uint32_t offset, void* buffer, std::uint32_t size) {
-    const Port& own = port(user);
+    Port& own = port(user);
     trace_access("Rb", own.image.partition, offset, size);
-    return own.content.read(offset, buffer, size) ? installer::kOk : installer::kFailure;
+    return own.breaks.go_on(size) && own.content.read(offset, buffer, size) ? installer::kOk
+                                                                            : installer::kFailure;
 }
 
 Result kv_port_block_size(void* user, std::uint32_t* size) {
@@ -132,6 +140,7 @@ Result partition_size(void* user, std::uint32_t* size) {
 Result kv_port_read_delta(void* user, std::uint64_t offset, void* buffer, std::uint32_t size) {
     const std::uint64_t start = std::uint64_t{port(user).image.payload_offset} + kRecordSize;
     if (offset > UINT32_MAX || start + offset > UINT32_MAX) return installer::kFailure;
+    if (!port(user).breaks.go_on(size)) return installer::kFailure;
     return read("Rdd", fota::kPackageArea, start + offset, buffer, size);
 }
 
@@ -140,10 +149,9 @@ Result kv_port_progress(void*, std::uint32_t percent) {
     return installer::kOk;
 }
 
-// Also ends the rehearsal of a customer module that is being stopped.
-Result kv_port_watchdog(void*) {
+Result kv_port_watchdog(void* user) {
     m2mb_fota_base_led_blink();
-    return dxi_caller_is_ending() ? installer::kFailure : installer::kOk;
+    return port(user).breaks.go_on(0) ? installer::kOk : installer::kFailure;
 }
 
 [[gnu::format(printf, 2, 0)]] Result kv_port_trace(void*, const char* format, std::va_list values) {
@@ -180,7 +188,9 @@ int run(const upd_pkg_image_header& image, installer::Operation operation,
         return kNoRecord;
     }
     ByteReader in(record, sizeof record);
-    const std::uint32_t ram_size = in.le32(), block_size = in.le32(), backup_count = in.le32();
+    std::uint32_t ram_size = in.le32();
+    const std::uint32_t block_size = in.le32(), backup_count = in.le32();
+    if (operation == installer::kVerifyOld) ram_size = std::max(ram_size, kLeastRamToVerify);
     if (backup_count > kMostBackupBlocks) return kTooManyBlocks;
     const std::uint32_t backup_size = backup_count * own.backups.block_size();
     if (!own.backups.holds(0, backup_size)) return kNoBackupArea;
@@ -220,9 +230,8 @@ int fota_agent_start_rb(const upd_pkg_image_header* image) {
 void fota_agent_rb_register() {
     fota::register_delta_check([](const upd_pkg_image_header& image, fota::FuturePartition& content,
                                   std::uint32_t length, std::optional<fota::Digest>* target) {
-        // Without a digest of the source, the delta's own signatures tell whether it fits.
-        const bool is_proved = image.check_source == 1 && !content.is_future();
-        if (!is_proved && run(image, installer::kVerifyOld, content) != 0) return false;
+        // The source's digest may cover less than the old image.
+        if (run(image, installer::kVerifyOld, content) != 0) return false;
         Forecast forecast(content, length);
         return run(image, installer::kPlanOnly, content, &forecast) == 0 && forecast.finish(target);
     });

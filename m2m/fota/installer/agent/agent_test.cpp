@@ -123,6 +123,63 @@ TEST(DeltaAgent, ADeltaForOtherFirmwareFailsAlsoWithoutADigestOfIt) {
         kLayout);
 }
 
+TEST(DeltaAgent, ASourceDigestOfTheFirstBytesDoesNotProveTheOldImage) {
+    const Update update({"shorter", 2, -6000});
+    fota::PackageImage image = image_of(update);
+    image.from(std::string_view(update.before).substr(0, 8000));
+    std::string other = update.before;
+    ++other[other.size() - 10];
+    run(
+        [&] {
+            fota_agent_rb_register();
+            M2MB_FOTA_T* client;
+            ASSERT_EQ(1, m2mb_fota_init(&client, nullptr, nullptr));
+            stored(image);
+            for (const bool fits : {false, true}) {
+                fill(kQdsp, fits ? update.before : other);
+                EXPECT_EQ(fits, m2mb_fota_update_package_check(client, M2MB_FOTA_CHECK_SOURCE));
+            }
+            m2mb_fota_deinit(client);
+        },
+        kLayout);
+}
+
+// The signature of each sector, old and new, is wrong once.
+TEST(DeltaAgent, AWrongSignatureOfASectorFailsThePackageCheck) {
+    const std::string before = noise(4 * kBlock, 1);
+    std::string after = before;
+    for (const std::uint32_t sector : {0, 1}) ++after[sector * kBlock + 100];
+    const std::string delta =
+        fota::write_delta(before, after, kBlock, 2, {.coding = fota::DeltaOptions::kStored});
+    run(
+        [&] {
+            fota_agent_rb_register();
+            M2MB_FOTA_T* client;
+            ASSERT_EQ(1, m2mb_fota_init(&client, nullptr, nullptr));
+            fill(kQdsp, before);
+            const auto check = [&](const std::string& changed) {
+                stored(fota::delta_image(kQdsp, before, after, changed, kBlock));
+                return m2mb_fota_update_package_check(client, M2MB_FOTA_CHECK_SOURCE);
+            };
+            EXPECT_EQ(1, check(delta));
+            for (const std::string* image : {&before, &std::as_const(after)}) {
+                for (const std::uint32_t sector : {0, 1}) {
+                    const std::uint32_t sig =
+                        fota::delta::crc(std::string_view(*image).substr(sector * kBlock, kBlock));
+                    const std::string bytes(reinterpret_cast<const char*>(&sig), sizeof sig);
+                    const std::size_t at = delta.find(bytes);
+                    ASSERT_NE(delta.npos, at);
+                    std::string changed = delta;
+                    ++changed[at];
+                    fota::sign_delta(changed);
+                    EXPECT_EQ(0, check(changed)) << (image == &before) << sector;
+                }
+            }
+            m2mb_fota_deinit(client);
+        },
+        kLayout);
+}
+
 std::string with_last_section_first(const std::string& delta) {
     constexpr std::size_t kHeader = 29 * 4;
     std::uint32_t size;
