@@ -14,6 +14,7 @@ namespace {
 
 constexpr std::size_t kLineSize = 110;
 constexpr std::uint16_t kDigestLevel = 2;
+constexpr int kPatienceTicks = 100;  // about a second
 
 struct {
     M2MB_ATP_T* parser = nullptr;
@@ -26,7 +27,18 @@ struct {
     std::uint16_t verbose = 0;
     bool has_asked = false;
     M2MB_ATP_T* parser = nullptr;
+    bool is_stuck[kAtpInstances] = {};  // has not taken a line for a second
 } g_trace;
+
+// The installation makes lines faster than the parser's task sends them, so a full port gets time.
+void send_to(std::uint32_t instance, const char* line) {
+    bool& is_stuck = g_trace.is_stuck[instance];
+    for (int tries = is_stuck ? 1 : kPatienceTicks;; m2mb_os_taskSleep(1)) {
+        is_stuck =
+            m2mb_atp_unsolicited_instance(g_trace.parser, instance, line, 0) == m2mb::kFailed;
+        if (!is_stuck || --tries == 0) return;
+    }
+}
 
 }  // namespace
 
@@ -89,7 +101,8 @@ int m2mb_fota_progress_urc(std::uint16_t level, int, const char* format, std::va
         g_trace.parser = nullptr;
         TRACE(ERROR, "Fota: no urc will be sent");
     }
-    if (g_trace.parser != nullptr) m2mb_atp_unsolicited_broadcast(g_trace.parser, line, 0);
+    if (g_trace.parser == nullptr) return m2mb::kDone;
+    for (std::uint32_t instance = 0; instance < kAtpInstances; ++instance) send_to(instance, line);
     return m2mb::kDone;
 }
 
