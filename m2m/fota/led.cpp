@@ -1,7 +1,7 @@
 // The pin that blinks while an update is installed.
+#include "core/services/time/time.h"
 #include "core/systemdrivers/tlmm/dxi_tlmm.h"
 #include "m2m/fota/base.h"
-#include "m2m/m2mb/os/hw_tmr.h"
 
 namespace {
 
@@ -25,7 +25,7 @@ int m2mb_fota_base_led_init() {
         return m2mb::kFailed;
     }
     g.is_configured = true;
-    m2mb_hwTmr_time(&g.toggled_ms);
+    time_get_uptime_ms(&g.toggled_ms);
     return m2mb::kDone;
 }
 
@@ -37,7 +37,8 @@ int m2mb_fota_base_led_toggle() {
 
 int m2mb_fota_base_led_blink() {
     std::uint64_t now;
-    if (m2mb_hwTmr_time(&now) == M2MB_HWTMR_SUCCESS && now - g.toggled_ms > kBlinkMs) {
+    time_get_uptime_ms(&now);
+    if (now - g.toggled_ms > kBlinkMs) {
         m2mb_fota_base_led_toggle();
         g.toggled_ms = now;
     }
