@@ -51,14 +51,19 @@ bool write_file(const char* path, std::string content) {
            fs_error::kNone;
 }
 
+// The first page comes last.
 bool write_partition(const char* name, std::string content) {
     const std::uint32_t pages = (content.size() + nand::kPageSize - 1) / nand::kPageSize;
     content.resize(pages * nand::kPageSize, '\xFF');
+    const bool was_begun = nand::exists(name);
     nand::Partition* partition = nand::open(name);
     if (partition == nullptr || pages > partition->pages()) return false;
+    for (std::uint32_t page = 0; was_begun && page < pages; page += nand::kBlockPages) {
+        if (partition->erase(page / nand::kBlockPages) != nand::Result::kDone) return false;
+    }
 
     const std::string blank(nand::kPageSize, '\xFF');
-    for (std::uint32_t page = 0; page < pages; ++page) {
+    for (std::uint32_t page = pages; page-- != 0;) {
         const char* data = content.data() + page * nand::kPageSize;
         if (std::string_view(data, nand::kPageSize) != blank &&
             partition->program(page, 1, data) != nand::Result::kDone)
@@ -68,10 +73,11 @@ bool write_partition(const char* name, std::string content) {
 }
 
 constexpr Place kFile{has_file, write_file};
-// Only one that was never used: an erased one may be in the middle of an update.
 constexpr Place kPartition{[](const char* name) { return nand::exists(name); }, write_partition};
 
 // ---- What they hold
+
+constexpr std::uint16_t kRecordMark = 0xFEDC;
 
 // The items are those of m2m/m2mb/info/ico.h. Far behind them is the list of an operator's files,
 // which may not be empty: its one entry has no type.
@@ -82,7 +88,7 @@ std::string factory_record() {
     constexpr std::uint8_t kVersion = 2, kVariant = 1;
     std::string record(kSize, '\0');
     ByteWriter out(record.data(), record.size());
-    out.le16(0xFEDC);
+    out.le16(kRecordMark);
     out.u8(kVersion);
     out.fill(0, kIdentifierAt - out.size());
     out.text(hw::random_bytes(8));
@@ -95,6 +101,16 @@ std::string factory_record() {
     entries.le32(kOperatorItems);
     entries.le32(1);
     return record.append(list, sizeof list);
+}
+
+// False when the very first start was cut short: then there are no other files yet either. With
+// them, an update may be rewriting the partition.
+bool has_factory_record() {
+    if (has_file(kDebugAgentScript)) return true;
+    std::uint8_t page[nand::kPageSize] = {};
+    const nand::Partition* const partition = nand::open("ico");
+    return partition == nullptr || (partition->read(0, 1, page) <= nand::Result::kCorrected &&
+                                    ByteReader(page, sizeof page).le16() == kRecordMark);
 }
 
 // Letters and digits.
@@ -196,7 +212,7 @@ struct Row {
     bool (*is_complete)() = [] { return true; };  // what is there already
 };
 constexpr Row kFactoryFiles[] = {
-    {kPartition, "ico", factory_record},
+    {kPartition, "ico", factory_record, has_factory_record},
     {kFile, kDebugAgentScript, [] { return std::string("# What to trace from the start on\n"); }},
     {kFile, lwm2m::kFactoryFile, agent_secrets, has_agent_secrets},
     {kFile, "/datatx/bootstrap.ini", client_accounts},

@@ -35,6 +35,27 @@ TEST(FactoryFiles, TheRecordIsWrittenOnlyIntoANewPartition) {
     EXPECT_EQ(record_page(0), std::string(nand::kPageSize, '\xFF'));
 }
 
+TEST(FactoryFiles, AFirstStartThatIsCutShortIsMadeGoodByTheNext) {
+    for (const auto torn : {flash::TornWrite::kHalf, flash::TornWrite::kUnreadable}) {
+        int end = hw::kResetStatus;
+        for (unsigned cut = 1; end == hw::kResetStatus; ++cut) {
+            SCOPED_TRACE(cut);
+            const testing_flash::Folder folder;
+            end = folder.start([&] {
+                flash::cut_power_at(cut, torn);
+                factory_files_provision();
+            });
+            EXPECT_EQ(0, folder.start([] {
+                factory_files_provision();
+                EXPECT_EQ(record_page(0).substr(0, 3), "\xDC\xFE\x02");
+                EXPECT_EQ(record_page(0x100000).substr(0, 8),
+                          std::string("\xEF\xBE\xA5\xA5\1\0\0\0", 8));
+            }));
+        }
+        EXPECT_EQ(0, end);
+    }
+}
+
 TEST(FactoryFiles, TheAgentsSecretsAreAddedToAnOlderFileAndThenKept) {
     const testing_flash::Folder folder;
     const auto secrets = [&] {
