@@ -187,11 +187,16 @@ void crash(fatal_path::Action action, void (*prepare)()) {
     });
 }
 
+void call_secure_world() {
+    std::uint32_t drawn;
+    (void)ssl_tz_prng_get(sizeof drawn, &drawn);
+}
+
 void hold_the_monitor() {
     tz_set_dload_mode(5);
-    secure_random_u32();
+    call_secure_world();
     ::kill(secure::world_process(), SIGSTOP);
-    testing_kernel::spawn("holder", 50, secure_random_u32);
+    testing_kernel::spawn("holder", 50, call_secure_world);
     std::at_quick_exit([] { log_line("cookie %x", hw::read32(hw::kDownloadCookie)); });
 }
 

@@ -6,6 +6,7 @@
 #include "core/securemsm/support/guard.h"
 #include "core/securemsm/support/scm_buffer.h"
 #include "core/services/msg/msg.h"
+#include "platform/tls/generator.h"
 
 namespace {
 
@@ -14,8 +15,11 @@ constexpr std::uint32_t kBufferAndLength = 0x22;
 constexpr std::uint32_t kLegacyService = 10;
 constexpr std::uint32_t kLegacyCommand = 0x2801;
 
+constexpr unsigned kDrawsWithASeed = 1000;
+
 constinit securemsm::Guard g_draws;
 scm_buffer* g_shared;
+tls::Generator g_generator;  // a draw is one step for all tasks, so it needs no lock
 
 int ask_secure_world(std::uint32_t physical, std::uint32_t length) {
     if (scm_armv8_check()) {
@@ -46,13 +50,7 @@ int draw(const scm_buffer& shared, std::uint32_t length, void* buffer) {
     return 0;
 }
 
-}  // namespace
-
-int ssl_tz_prng_get(std::uint32_t length, void* buffer) {
-    if (buffer == nullptr || length > kLongestRandomDraw) {
-        MSG_ERROR("SSL_TZ: Invalid ptr for encryption ");
-        return kFailed;
-    }
+int draw_from_secure_world(std::uint32_t length, void* buffer) {
     const Lock lock(g_draws.mutex());
     MSG(kMsgLow, "SSL_TZ: PRNG Data Get START");
     if (g_shared == nullptr) g_shared = new scm_buffer(kLongestRandomDraw);
@@ -66,9 +64,35 @@ int ssl_tz_prng_get(std::uint32_t length, void* buffer) {
     return kFailed;
 }
 
+bool seed_generator() {
+    std::uint8_t entropy[tls::Generator::kSeedBytes];
+    const bool is_seeded =
+        draw_from_secure_world(sizeof entropy, entropy) == 0 && g_generator.seed(entropy);
+    tls::wipe(entropy, sizeof entropy);
+    return is_seeded;
+}
+
+}  // namespace
+
+int ssl_tz_prng_get(std::uint32_t length, void* buffer) {
+    if (buffer == nullptr || length > kLongestRandomDraw) {
+        MSG_ERROR("SSL_TZ: Invalid ptr for encryption ");
+        return kFailed;
+    }
+    // Whoever comes here can wait, unlike those who use the generator.
+    if (g_generator.draws() >= kDrawsWithASeed) seed_generator();
+    return draw_from_secure_world(length, buffer);
+}
+
+int secure_random_bytes(std::uint32_t length, void* buffer) {
+    if (buffer == nullptr || length > kLongestRandomDraw) return kFailed;
+    if (g_generator.draw(buffer, length)) return 0;
+    return seed_generator() && g_generator.draw(buffer, length) ? 0 : kFailed;
+}
+
 std::uint32_t secure_random_u32() {
     std::uint32_t value;
-    return ssl_tz_prng_get(sizeof value, &value) == 0 ? value : 0;
+    return secure_random_bytes(sizeof value, &value) == 0 ? value : 0;
 }
 
 std::uint32_t secure_random_range(std::uint32_t low, std::uint32_t high) {

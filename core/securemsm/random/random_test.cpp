@@ -37,6 +37,28 @@ TEST(Random, ARangeIncludesBothEnds) {
     });
 }
 
+TEST(Random, OnlyTheFirstDrawWaitsForTheSecureWorld) {
+    testing_kernel::run([] {
+        int calls = 0;
+        secure::script_monitor([&](const secure::Call&) {
+            ++calls;
+            return std::nullopt;
+        });
+        std::set<std::uint32_t> seen{secure_random_u32()};
+        const int for_seed = calls;
+        EXPECT_GT(for_seed, 0);
+        for (int i = 1; i < 2000; ++i) seen.insert(secure_random_u32());
+        EXPECT_EQ(calls, for_seed);
+        EXPECT_GT(seen.size(), 1990u);
+
+        std::uint8_t nonce[12];
+        EXPECT_EQ(ssl_tz_prng_get(sizeof nonce, nonce), 0);
+        EXPECT_EQ(calls, for_seed + 2);  // with a new seed
+        EXPECT_EQ(ssl_tz_prng_get(sizeof nonce, nonce), 0);
+        EXPECT_EQ(calls, for_seed + 3);
+    });
+}
+
 TEST(Random, AFailedCallGivesZero) {
     testing_kernel::run([] {
         scm_armv8_check();

@@ -5,6 +5,7 @@
 #include "core/debugtools/err.h"
 #include "core/kernel/dxi/module_access.h"
 #include "core/securemsm/random/random.h"
+#include "dataservices/netservice/port/hooks.h"
 #include "dataservices/netservice/ssl/layer/inner.h"
 
 using namespace ssl;
@@ -54,14 +55,7 @@ Context* g_context;
 // One that the table does not hold; 0 when the generator fails.
 template <typename Table>
 std::uint32_t ssl_random_handle_new(Table& table) {
-    std::uint32_t handle;
-    do {
-        if (const int failed = ssl_tz_prng_get(sizeof handle, &handle)) {
-            MSG(kMsgError, "SSL: get random value for SSL object failure %d\n", failed);
-            return 0;
-        }
-    } while (handle == 0 || table.slot_of(handle) != nullptr);
-    return handle;
+    return net::draw_handle([&](std::uint32_t drawn) { return table.slot_of(drawn) != nullptr; });
 }
 
 template <typename T, unsigned Size>
@@ -75,7 +69,7 @@ int random_words(void* buffer, std::uint32_t length) {
     if (buffer == nullptr || length == 0 || length % sizeof(std::uint32_t) != 0) {
         ERR_FATAL("ssl_random", __LINE__, buffer, length, 0);
     }
-    return ssl_tz_prng_get(length, buffer);
+    return secure_random_bytes(length, buffer);
 }
 
 heap::Owner<Connection> make_connection(const Shared<Object>& object, Protocol protocol) {
@@ -107,8 +101,7 @@ Shared<Object> ssl::find_object(ssl_obj_hndl handle) {
     return g_context != nullptr ? g_context->objects.find(handle) : nullptr;
 }
 
-// Without the SSL lock, which another task may hold for a whole secure call: a slot is filled and
-// emptied in one step.
+// Without the SSL lock: a slot is filled and emptied in one step.
 Shared<Connection> ssl::find_connection(ssl_con_hndl handle) {
     return g_context != nullptr ? g_context->connections.find(handle) : nullptr;
 }
@@ -129,6 +122,7 @@ int SSL_init() {
         MSG(kMsgError, "SSL: obj context allocation failed\n");
         return init_failed();
     }
+    secure_random_u32();  // seeds the generator while nobody waits for the stack
     if (ssl_store_init() != kOk) {
         MSG(kMsgError, "SSL Cert Store Init failed");
         return init_failed();
