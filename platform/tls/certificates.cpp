@@ -14,6 +14,7 @@ namespace tls {
 namespace {
 
 constexpr std::uint8_t kSequence = MBEDTLS_ASN1_CONSTRUCTED | MBEDTLS_ASN1_SEQUENCE;
+constexpr int kAddressName = 7;  // among the alternative names
 constexpr std::size_t kShortestModulusBits = 1024;
 constexpr std::size_t kLongestModulusBits = 4096;
 constexpr std::size_t kLongestKeyBytes = 4096;  // in DER
@@ -59,8 +60,11 @@ Certificate describe_one(const mbedtls_x509_crt& parsed) {
             out.common_name = name_of(part->val);
     }
     for (const auto* entry = &parsed.subject_alt_names; entry != nullptr; entry = entry->next) {
-        const auto name = name_of(entry->buf);
-        const int kind = entry->buf.tag & MBEDTLS_ASN1_TAG_VALUE_MASK;
+        const mbedtls_x509_buf& value = entry->buf;
+        const auto name = name_of(value);
+        const int kind = value.tag & MBEDTLS_ASN1_TAG_VALUE_MASK;
+        if (kind == kAddressName && value.len != 0)
+            out.addresses.emplace_back(value.p, value.p + value.len);
         if (name && kind == MBEDTLS_X509_SAN_DNS_NAME) out.dns_names.push_back(*name);
         if (name && kind == MBEDTLS_X509_SAN_UNIFORM_RESOURCE_IDENTIFIER) out.uris.push_back(*name);
     }

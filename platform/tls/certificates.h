@@ -45,6 +45,7 @@ struct Certificate {
     Time not_before, not_after;
     std::vector<std::uint8_t> serial;
     std::vector<std::uint8_t> der;
+    std::vector<std::vector<std::uint8_t>> addresses = {};  // of 4 or 16 bytes
 };
 
 // A list is PEM, with or without a zero at its end, or DER certificates one after another. Empty

@@ -23,6 +23,7 @@ struct Wish {
     bool is_authority = false;
     std::vector<std::string> dns_names = {};
     std::vector<std::string> uris = {};
+    std::vector<std::string> addresses = {};  // as bytes
     const char* not_before = "19700101000000";
     const char* not_after = "21000101000000";
 };
@@ -81,6 +82,7 @@ inline Party make(const Wish& wish, const Party* issuer = nullptr) {
     std::string names;
     for (const std::string& name : wish.dns_names) names += der(char(0x82), name);
     for (const std::string& uri : wish.uris) names += der(char(0x86), uri);
+    for (const std::string& address : wish.addresses) names += der(char(0x87), address);
     if (!names.empty()) {
         names = der(0x30, names);
         must(mbedtls_x509write_crt_set_extension(&out, MBEDTLS_OID_SUBJECT_ALT_NAME,

@@ -15,6 +15,13 @@ namespace {
 
 bool same(const char* a, const char* b) { return ::strcasecmp(a, b) == 0; }
 
+// One label takes the place of the star.
+bool wildcard_covers(const char* pattern, const char* name) {
+    const char* dot = std::strchr(name, '.');
+    return std::string_view(pattern).starts_with("*.") && dot != nullptr && dot != name &&
+           !is_address_literal(name) && same(pattern + 1, dot);
+}
+
 bool common_name_matches(const char* common_name, const char* name) {
     MSG_TEXT(kMsgLow, "sslVal CN=%s, name=%s\n", common_name, name);
     if (same(common_name, name)) return true;
@@ -23,10 +30,8 @@ bool common_name_matches(const char* common_name, const char* name) {
         const char* host = connection_parse_uri(common_name, buffer);
         if (host != nullptr && same(host, name)) return true;
     }
-    if (!std::string_view(common_name).starts_with("*.")) return false;
-    const char* domain = common_name + 2;
-    const char* dot = std::strchr(name, '.');
-    return same(domain, name) || (dot != nullptr && same(domain, dot + 1));
+    const bool is_wildcard = std::string_view(common_name).starts_with("*.");
+    return (is_wildcard && same(common_name + 2, name)) || wildcard_covers(common_name, name);
 }
 
 bool entry_matches(const std::string& entry, const char* name) {
@@ -41,6 +46,17 @@ bool host_matches(const std::string& uri, const char* name) {
     if (host == nullptr) return false;
     MSG_TEXT(kMsgLow, "sslVal host:%s\n", host);
     return same(host, name);
+}
+
+bool names_address(const tls::Certificate& certificate, const char* name) {
+    std::uint8_t address[sizeof(ip6_addr)];
+    const auto is_it = [&](std::size_t size) {
+        return std::ranges::any_of(certificate.addresses, [&](const auto& entry) {
+            return std::ranges::equal(entry, std::span(address, size));
+        });
+    };
+    return (net::inet_pton(net::kIpv4, name, address) == 0 && is_it(sizeof(ip_addr))) ||
+           (net::inet_pton(net::kIpv6, name, address) == 0 && is_it(sizeof(ip6_addr)));
 }
 
 tls::Time now() {
@@ -104,8 +120,12 @@ bool ssl_cert_match_name(const tls::Certificate& certificate, const char* name) 
     }
     const auto as_a_whole = [name](const std::string& entry) { return entry_matches(entry, name); };
     const auto by_host = [name](const std::string& uri) { return host_matches(uri, name); };
+    const auto by_label = [name](const std::string& entry) {
+        return wildcard_covers(entry.c_str(), name);
+    };
     return std::ranges::any_of(certificate.dns_names, as_a_whole) ||
-           std::ranges::any_of(certificate.uris, as_a_whole) ||
+           std::ranges::any_of(certificate.dns_names, by_label) ||
+           names_address(certificate, name) || std::ranges::any_of(certificate.uris, as_a_whole) ||
            (is_address_literal(name) && std::ranges::any_of(certificate.uris, by_host));
 }
 

@@ -27,8 +27,9 @@ bool is_address_literal(const char* name);
 
 ssl::Verdict ssl_cert_verify(const ssl::Peer& peer, const ssl_verify_policy& policy);
 
-// Letter case is ignored. Only a common name can be a wildcard, and "*.b.c" also stands for "b.c".
-// Any common name matches an empty or missing `name`.
+// Letter case is ignored. In a DNS name "*.b.c" stands for "a.b.c", in a common name also for
+// "b.c". An address is that of an address entry, or stands as text in any other. Any common name
+// matches an empty or missing `name`.
 bool ssl_cert_match_name(const tls::Certificate& certificate, const char* name);
 // By the time of day; the first and the last second count.
 bool ssl_cert_check_validity(const tls::Certificate& certificate);

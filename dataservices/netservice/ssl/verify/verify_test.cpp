@@ -16,8 +16,8 @@ constexpr tls::Time kNow{1980, 1, 6, 0, 0, 0};
 constexpr tls::Time kAfter{1980, 1, 6, 0, 0, 1};
 
 tls::Certificate named(std::optional<std::string> common_name, Names dns_names = {},
-                       Names uris = {}) {
-    return {common_name, dns_names, uris, kBefore, kAfter, {}, {}};
+                       Names uris = {}, std::vector<std::vector<std::uint8_t>> addresses = {}) {
+    return {common_name, dns_names, uris, kBefore, kAfter, {}, {}, addresses};
 }
 
 tls::Certificate valid(tls::Time from, tls::Time to) { return {"a.b", {}, {}, from, to, {}, {}}; }
@@ -30,7 +30,17 @@ TEST(Verify, MatchesNames) {
         {named("*.b.c"), "b.c", true},
         {named("*.b.c"), "x.a.b.c", false},
         {named("*.b.c"), "ab.c", false},
-        {named("x", {"*.b.c"}), "a.b.c", false},
+        {named("*.0.0.1"), "10.0.0.1", false},
+        {named("x", {"b.c", "*.B.c"}), "a.b.c", true},
+        {named("x", {"*.b.c"}), "b.c", false},
+        {named("x", {"*.b.c"}), ".b.c", false},
+        {named("x", {"*.b.c"}), "x.a.b.c", false},
+        {named("x", {"*.0.0.1"}), "10.0.0.1", false},
+        {named("x", {"srv"}, {}, {{10, 0, 0, 1}}), "10.0.0.1", true},
+        {named("x", {"srv"}, {}, {{10, 0, 0, 1}}), "10.0.0.2", false},
+        {named("x", {}, {}, {{0x20, 1, 0xD, 0xB8, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1}}),
+         "2001:db8::1", true},
+        {named("10.0.0.1"), "10.0.0.1", true},
         {named("x", {"y", "A.b.c"}), "a.b.c", true},
         {named("x"), "", true},
         {named(std::nullopt, {"x"}), "", false},
