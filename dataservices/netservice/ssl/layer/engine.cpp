@@ -145,15 +145,9 @@ int ssl_con_process(Connection& con, mbuf* chain, Records& plaintext) {
     }
     con.spares.recycle(chain);
 
-    int result = run_kit(con, plaintext);
+    const int result = run_kit(con, plaintext);
     const bool awaits_data = result == kOk || result == kAccepted;
     con.spares.settle(awaits_data ? con.kit->buffered() : 0, plaintext);
-    const bool was_only_kept = result == kOk && !con.is_dtls() && plaintext.first() == nullptr &&
-                               con.spares.held_bytes() != 0;
-    if (was_only_kept && Spares::is_memory_low()) {
-        con.spares.settle(0, plaintext);
-        result = ssl_con_result_map(con, tls::kOutOfBuffers);
-    }
     return result;
 }
 

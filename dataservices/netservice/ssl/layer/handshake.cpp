@@ -63,6 +63,8 @@ void feed_waiting_input(Connection& con, net_sock* so, mbuf* records) {
 
 int begin(Connection& con, net_sock* so) {
     prepare_kit(con);
+    if (con.kit == nullptr || con.socket() != so) return kSocketClosed;
+    if (con.kit->has_started()) return kInProgress;  // by another task
     mbuf* waiting = sbtake(&so->so_rcv);
     if (const int result = run_engine(con, so); result != kInProgress) {
         m_freem(waiting);
@@ -173,7 +175,9 @@ int SSL_connect(ssl_con_hndl handle) {
     const Shared<Connection> con = find_connection(handle);
     if (!con) return kBadArgument;
     MSG(kMsgHigh, "SSL_connect, session lifetime=%d", con->session_lifetime_s);
-    return SSL_handshake_step(*con, con->handshake_timeout_ms);
+    const int result = SSL_handshake_step(*con, con->handshake_timeout_ms);
+    save_session(*con);
+    return result;
 }
 
 int SSL_connect_step(ssl_con_hndl handle) {
@@ -181,6 +185,7 @@ int SSL_connect_step(ssl_con_hndl handle) {
     const Shared<Connection> con = find_connection(handle);
     if (!con || con->is_dtls()) return kBadArgument;
     const int result = SSL_handshake_step(*con, 0);
+    save_session(*con);
     return result == kTimedOut ? kInProgress : result;
 }
 

@@ -101,6 +101,8 @@ struct Connection {
     std::uint32_t session_lifetime_s = kLongestLifetimeS;
     Path session_name = "";
     Path session_path = "";  // empty: it has no file
+    std::optional<tls::Session> unsaved;
+    bool has_deleted_session = false;
 
     int last_result = kOk;
     std::optional<int> handshake_result;
@@ -131,8 +133,11 @@ void note_result(Connection& con, net_sock* so, int result);
 
 std::optional<tls::Alert::Description> check_identity(const Object& object, tls::Bytes presented);
 
+// Gives the stack lock up while it reads the session's file. The kit may be gone, or have started,
+// afterwards.
 void offer_session(Connection& con);
 void keep_session(Connection& con);  // once the peer has been accepted
+void save_session(Connection& con);  // in its file; gives the stack lock up meanwhile
 void forget_session(Connection& con);
 
 }  // namespace ssl

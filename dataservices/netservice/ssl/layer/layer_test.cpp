@@ -178,12 +178,6 @@ TEST(SslHandshake, EndsWhenTheSocketOrTheConnectionDoes) {
     });
 }
 
-// Past the TLS layer.
-void inject(const Connection& from, const std::string& bytes) {
-    const net::Locked locked;
-    net_sock_send(net_sock_of(from.socket), bytes.data(), bytes.size(), 0, nullptr, 0);
-}
-
 TEST(SslHandshake, WhatCameBeforeItIsNeverRead) {
     run([] {
         const Object client(kClient), server(kServer);
@@ -389,7 +383,7 @@ TEST(SslLayer, AHundredConnectionsLeaveNothingBehind) {
             link.client.set(kSessionLifetime, number % 10 == 1 ? 60 : 0);
             EXPECT_EQ(link.shake_hands(), number % 3 != 0 ? kAccepted : kClosing) << number;
             link.server.write("unread");
-            link.server.socket.send(std::string("\x17\3\3\1\0half", 9));
+            inject(link.server, std::string("\x17\3\3\1\0half", 9));
             sleep_ms(300);
         };
         const auto used = [] {

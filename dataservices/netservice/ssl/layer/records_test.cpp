@@ -1,6 +1,8 @@
 // What passes over an open connection.
 #include <gtest/gtest.h>
 
+#include <deque>
+
 #include "dataservices/netservice/ssl/layer/layer.h"
 #include "dataservices/netservice/ssl/requests/testing.h"
 #include "platform/testing/mutate/mutate.h"
@@ -129,15 +131,51 @@ TEST(SslRecords, AConnectionDoesNotHoldTheLastPackets) {
     with_peer([](const Connection& con, Peer& peer, const Socket& far) {
         far.send(peer.take());
         std::vector<net::Packet> taken;
-        while (pk_free_count() > 12) taken.emplace_back(pk_alloc(2000));
-        while (pk_pool(1).free > 0) taken.emplace_back(pk_alloc(512));
-        const std::string record = peer.record(pattern(16384));
-        for (std::size_t at = 0; at < 16000 && SSL_last_result(con) != kOutOfBuffers; at += 1000) {
-            far.send(record.substr(at, 1000));
-            sleep_ms(300);
+        const auto receive_with = [&](unsigned free) {
+            while (pk_free_count() > free) taken.emplace_back(pk_alloc(2000));
+            while (pk_pool(1).free > 0) taken.emplace_back(pk_alloc(512));
+            const std::string record = peer.record(pattern(16384));
+            for (std::size_t at = 0; at < record.size() && SSL_last_result(con) == 0; at += 1000) {
+                EXPECT_GE(pk_free_count(), free - 4);
+                far.send(record.substr(at, 1000));
+                sleep_ms(300);
+            }
+            return SSL_last_result(con);
+        };
+        ASSERT_EQ(receive_with(12), 0);
+        EXPECT_TRUE(con.read_all(16384) == pattern(16384));
+        EXPECT_EQ(receive_with(4), -20011);  // nowhere to put its plaintext
+    });
+}
+
+// Each server sends a segment in turn.
+TEST(SslRecords, FiveDownloadsOfLongRecordsGoOnSideBySide) {
+    run([] {
+        store_psk("keys", "id:01");
+        const Object client(kClient, {{kPskTable, "keys"}});
+        struct Download {
+            explicit Download(const Object& object, std::pair<Socket, Socket> pair)
+                : far(std::move(pair.second)), con(object, std::move(pair.first)) {
+                const Task connecting([&] { EXPECT_EQ(SSL_connect(con), kAccepted); });
+                peer.shake_hands(far);
+                far.send(peer.take());
+            }
+            Socket far;
+            Connection con;
+            Peer peer;
+            std::string record;
+        };
+        std::deque<Download> all;
+        for (int i = 0; i < 5; ++i) all.emplace_back(client, testing_inet::connected_pair());
+        for (Download& one : all) one.record = one.peer.record(pattern(16384));
+        for (std::size_t at = 0; at < all[0].record.size(); at += 1460) {
+            for (Download& one : all) {
+                one.far.send(one.record.substr(at, 1460));
+                settle();
+                if (at + 1460 < one.record.size()) continue;
+                EXPECT_TRUE(one.con.read_all(16384) == pattern(16384));
+            }
         }
-        EXPECT_EQ(SSL_last_result(con), -20011);
-        EXPECT_EQ(con.read(), "error 5");
     });
 }
 
@@ -197,7 +235,7 @@ TEST(SslRecords, CloseNotifyCanBeLeftOut) {
 
 TEST(SslRecords, DatagramsKeepTheirBoundsAndForgedOnesAreDropped) {
     with_link(kDtls, [](Link& link) {
-        for (const std::size_t size : {1, 100, 19'000}) link.server.socket.send(pattern(size));
+        for (const std::size_t size : {1, 100, 19'000}) inject(link.server, pattern(size));
         settle();
         const std::string text = pattern(2000);
         EXPECT_EQ(link.server.write(text), 2000);

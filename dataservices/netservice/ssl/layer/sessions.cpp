@@ -77,14 +77,6 @@ bool SSL_session_file_name(Connection& con) {
     return true;
 }
 
-void SSL_session_save(const Connection& con, const tls::Session& session) {
-    if (con.session_path[0] == '\0') return;
-    std::uint8_t record[kRecordBytes];
-    write_record(session, ByteWriter(record));
-    ssl_store_write_encrypted(con.session_path, record, sizeof record);
-    tls::wipe(record, sizeof record);
-}
-
 // A resumed session shows no certificate, and the file of an own certificate is shared by all
 // connections that use it, whatever else they ask of the peer.
 bool asks_for_more(const Connection& con, const tls::Session& session) {
@@ -94,7 +86,13 @@ bool asks_for_more(const Connection& con, const tls::Session& session) {
 
 void SSL_session_load(Connection& con) {
     Loaded file;
-    if (file.load(kSessionFile, con.session_path) != kOk) return;
+    {
+        Path path;
+        std::strcpy(path, con.session_path);
+        const net::Unlocked unlocked;
+        if (file.load(kSessionFile, path) != kOk) return;
+    }
+    if (con.kit == nullptr || con.kit->has_started()) return;
     if (file.bytes().size() != kRecordBytes) {
         return MSG(kMsgError, "SSL_session_load: session files content length wrong:%d\n",
                    file.bytes().size());
@@ -152,7 +150,22 @@ void ssl::keep_session(Connection& con) {
     con.object->kit.delete_session();
     con.object->kit.add_session(*session);
     std::strcpy(con.object->cached_name, con.session_name);
-    SSL_session_save(con, *session);
+    if (con.session_path[0] != '\0') con.unsaved = session;
+}
+
+void ssl::save_session(Connection& con) {
+    if (!con.unsaved) return;
+    std::uint8_t record[kRecordBytes];
+    write_record(*con.unsaved, ByteWriter(record));
+    con.unsaved.reset();
+    {
+        Path path;
+        std::strcpy(path, con.session_path);
+        const net::Unlocked unlocked;
+        ssl_store_write_session(path, record, sizeof record);
+    }
+    tls::wipe(record, sizeof record);
+    if (con.has_deleted_session) ssl_delete_session(con);
 }
 
 void ssl::forget_session(Connection& con) {
@@ -161,6 +174,8 @@ void ssl::forget_session(Connection& con) {
 }
 
 void ssl_delete_session(Connection& con) {
+    con.unsaved.reset();
+    con.has_deleted_session = true;
     if (con.session_path[0] == '\0') return;
     MSG(kMsgHigh, "ssl_delete_session: session delete\n");
     ssl_store_delete_efs_file(con.session_path);

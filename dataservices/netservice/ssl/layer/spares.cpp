@@ -1,15 +1,14 @@
 #include "dataservices/netservice/ssl/layer/spares.h"
 
+#include <algorithm>
 #include <utility>
 
-#include "dataservices/netservice/port/port.h"
+#include "platform/packets/packets.h"
 
 namespace ssl {
 namespace {
 
-constexpr std::uint32_t kLeastFreeBytes = 1460;
-
-std::uint32_t g_held_total;  // the sizes of all spare packets; under the SSL lock
+constexpr std::uint32_t kFewFreePackets = 8;
 
 std::uint32_t room_from(const mbuf* record) {
     std::uint32_t room = 0;
@@ -45,8 +44,13 @@ void Spares::recycle(mbuf* chain) {
 
 bool Spares::fill(tls::Connection& kit, Records& out) {
     while (kit.plaintext_left() != 0) {
+        if (queue_.first() == nullptr) {
+            const std::uint32_t size = std::min(kit.plaintext_left(), pk_largest_size());
+            mbuf* another = m_getwithdata(MT_RXDATA, size);
+            if (another == nullptr) return false;
+            queue_.append(another);
+        }
         mbuf* record = queue_.first();
-        if (record == nullptr) return false;
         record->m_len += kit.take_plaintext({record->m_data + record->m_len, m_room(record)});
         if (m_room(record) == 0) out.append(queue_.take_first());
     }
@@ -54,13 +58,14 @@ bool Spares::fill(tls::Connection& kit, Records& out) {
 }
 
 void Spares::settle(std::uint32_t unprocessed, Records& out) {
+    const std::uint32_t needed = pk_free_count() <= kFewFreePackets ? 0 : unprocessed;
     const mbuf* first = queue_.first();
-    if (first != nullptr && first->m_len != 0 && room_from(first->m_next) >= unprocessed) {
+    if (first != nullptr && first->m_len != 0 && room_from(first->m_next) >= needed) {
         out.append(queue_.take_first());
     }
     std::uint32_t room = 0;
     mbuf* rest = queue_.take_all();
-    while (rest != nullptr && room < unprocessed) {
+    while (rest != nullptr && room < needed) {
         room += m_room(rest);
         queue_.append(std::exchange(rest, rest->m_next));
     }
@@ -75,23 +80,8 @@ void Spares::flush() {
 
 void Spares::note_held(std::uint32_t unprocessed) {
     held_bytes_ = unprocessed;
-    std::uint32_t buffer_bytes = 0;
-    for (const mbuf* record = queue_.first(); record != nullptr; record = record->m_next) {
+    for (const mbuf* record = queue_.first(); record != nullptr; record = record->m_next)
         held_bytes_ += record->m_len;
-        if (record->m_pkt != nullptr) buffer_bytes += record->m_pkt->buffer_size;
-    }
-    if (buffer_bytes == buffer_bytes_) return;
-    const net::Locked locked(net::kSslLock);
-    g_held_total += buffer_bytes - std::exchange(buffer_bytes_, buffer_bytes);
-}
-
-bool Spares::is_memory_low() {
-    std::uint32_t free_bytes = 0;
-    for (unsigned i = 0; i < kPacketClasses; ++i) {
-        const pk_pool_state pool = pk_pool(i);
-        free_bytes += pool.free * pool.size;
-    }
-    return free_bytes <= g_held_total + kLeastFreeBytes;
 }
 
 }  // namespace ssl

@@ -1,5 +1,6 @@
 // The packets whose ciphertext the kit has taken. They are kept for the plaintext, which is never
-// longer, so receiving needs no memory of its own. Used under the stack lock.
+// longer, so receiving needs no memory of its own. When few packets are free, they go back instead,
+// and the plaintext takes others. Used under the stack lock.
 #pragma once
 
 #include <cstdint>
@@ -33,21 +34,18 @@ class Spares {
     void recycle(mbuf* chain);
     // Moves the kit's plaintext into packets, and the full ones to `out`. False: there are too few.
     bool fill(tls::Connection& kit, Records& out);
-    // Keeps just the room that `unprocessed` bytes may need. A packet that is half filled goes to
-    // `out`, unless its room is needed for them.
+    // Keeps at most the room that `unprocessed` bytes may need. A packet that is half filled goes
+    // to `out`, unless its room is needed for them.
     void settle(std::uint32_t unprocessed, Records& out);
     void flush();
 
     std::uint32_t held_bytes() const { return held_bytes_; }  // TCP's window is that much smaller
-    // Whether the stack's free packets still suffice beside those that all connections hold.
-    static bool is_memory_low();
 
   private:
     void note_held(std::uint32_t unprocessed);
 
     Records queue_;
     std::uint32_t held_bytes_ = 0;
-    std::uint32_t buffer_bytes_ = 0;  // its share of the total
 };
 
 }  // namespace ssl

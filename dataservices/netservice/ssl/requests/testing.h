@@ -129,6 +129,11 @@ class Connection {
     const ssl_con_hndl handle_;
 };
 
+// Bytes that no record holds, as a stranger between the two would send them.
+inline void inject(const Connection& con, const std::string& bytes) {
+    net_sock_send(net_sock_of(con.socket), bytes.data(), bytes.size(), 0, nullptr, 0);
+}
+
 inline std::pair<Socket, Socket> datagram_pair() {
     std::pair<Socket, Socket> pair{Socket(sock::kInet, sock::kDatagram),
                                    Socket(sock::kInet, sock::kDatagram)};

@@ -21,7 +21,8 @@ struct Entry {
     Secret path;
     Secret data = {};  // empty when it is ready: the load has failed
     unsigned references = 1;
-    bool has_failed = false;  // who comes now tries again
+    bool has_failed = false;
+    bool is_stale = false;  // who comes now reads the file again
     kron_signal_t ready = {};
 };
 
@@ -80,7 +81,7 @@ int ssl_cache_get(std::uint8_t type, const char* path, const std::uint8_t** data
         {
             const Lock lock(cache->mutex);
             entry = *link_to(*cache, [path](const Entry& one) {
-                return !one.has_failed && std::strcmp(one.name(), path) == 0;
+                return !one.has_failed && !one.is_stale && std::strcmp(one.name(), path) == 0;
             });
             is_first = entry == nullptr;
             if (is_first) entry = add_entry(*cache, path);
@@ -114,6 +115,16 @@ int ssl_cache_release(std::uint8_t type, const void* data) {
     if (entry == nullptr) return kBadArgument;
     drop_reference(*cache, entry);
     return kOk;
+}
+
+// An entry whose file is still being read may get the old content or the new.
+void ssl_cache_forget(const char* path) {
+    for (Cache& cache : g_caches) {
+        if (!cache.exists) continue;
+        const Lock lock(cache.mutex);
+        for (Entry* entry = cache.entries; entry != nullptr; entry = entry->next)
+            entry->is_stale |= std::strcmp(entry->name(), path) == 0;
+    }
 }
 
 Loaded& Loaded::operator=(Loaded&& other) {

@@ -4,9 +4,10 @@
 #include "core/memory/heap.h"
 #include "core/securemsm/random/random.h"
 #include "core/securemsm/ssl_km/ssl_km.h"
+#include "core/securemsm/support/guard.h"
 #include "core/storage/efs/efs.h"
-#include "dataservices/netservice/port/port.h"
 #include "dataservices/netservice/ssl/store/inner.h"
+#include "platform/bytes/bytes.h"
 #include "platform/tls/certificates.h"
 
 using namespace ssl;
@@ -20,7 +21,8 @@ constexpr char kNoncePath[] = "/datatx/private/ssl/keyblob/takey.nonce";
 constexpr std::uint32_t kLongestUnaligned = 2048;
 constexpr std::uint32_t kPageBytes = 4096;
 
-Bytes g_blob;  // in the heap, for good
+Bytes g_blob;                         // in the heap, for good
+constinit securemsm::Guard g_cipher;  // one operation at a time: the keymaster has few
 
 // Bytes as the secure world takes them: many of them lie in whole pages.
 class Aligned {
@@ -77,7 +79,7 @@ int read_file(const char* path, Secret& content) {
 }
 
 bool run_cipher(std::uint32_t operation, Bytes nonce, Bytes input, Secret& output) {
-    const net::Locked locked(net::kSslLock);
+    const Lock lock(g_cipher.mutex());
     std::uint8_t* block;
     std::uint32_t length;
     if (ssl_km_ta_encrypt_decrypt(g_blob.data(), g_blob.size(), nonce.data(), input.data(),
@@ -89,7 +91,6 @@ bool run_cipher(std::uint32_t operation, Bytes nonce, Bytes input, Secret& outpu
 }
 
 bool generate_blob(Secret& blob) {
-    const net::Locked locked(net::kSslLock);
     std::uint8_t* block;
     std::uint32_t length;
     if (ssl_km_ta_generate_key(&block, &length) != 0) return false;
@@ -191,6 +192,7 @@ int ssl_store_write_encrypted(const char* path, const void* data, std::uint32_t 
         return SSL_STORE_FAIL(kFailed,
                               "SSL_cert_store: storing Encrypted certificate in EFS failed!");
     }
+    ssl_cache_forget(path);
     return plain.release() ? kOk : kFailed;
 }
 

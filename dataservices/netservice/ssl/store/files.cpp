@@ -1,5 +1,6 @@
 #include <cstdio>
 #include <cstring>
+#include <string>
 
 #include "core/storage/efs/efs.h"
 #include "core/storage/efs/protected_paths.h"
@@ -40,10 +41,14 @@ const char* directory_of(std::uint8_t type) {
     return type < std::size(kByType) ? kByType[type] : nullptr;
 }
 
+bool is_session(std::string_view file) {
+    return file.find('_') != file.npos && file.ends_with(".session");
+}
+
 bool is_session_of(std::string_view file, std::string_view credential) {
     if (!file.starts_with(credential)) return false;
     file.remove_prefix(credential.size());
-    return file.starts_with('_') && file.ends_with(".session");
+    return file.starts_with('_') && is_session(file);
 }
 
 void delete_sessions(const char* credential, std::uint8_t type) {
@@ -59,12 +64,34 @@ void delete_sessions(const char* credential, std::uint8_t type) {
     efs_closedir(directory);
 }
 
+// Every host leaves a session, and few are met again.
+void delete_oldest_sessions(const std::string& directory, std::string_view written) {
+    constexpr unsigned kMostSessions = 16;
+    for (;;) {
+        efs_dir* open = efs_opendir(directory.c_str());
+        if (open == nullptr) return;
+        unsigned count = 0;
+        std::uint32_t oldest_time = UINT32_MAX;
+        std::string oldest;
+        while (const efs_dirent* entry = efs_readdir(open)) {
+            if (!is_session(entry->name) || entry->name == written) continue;
+            ++count;
+            if (entry->status.modified >= oldest_time) continue;
+            oldest_time = entry->status.modified;
+            oldest = entry->name;
+        }
+        efs_closedir(open);
+        if (count < kMostSessions || oldest.empty()) return;
+        if (ssl_store_delete_efs_file((directory + oldest).c_str()) != kOk) return;
+    }
+}
+
 int list_files(efs_dir* directory, std::uint8_t type, ssl_name_list& list) {
     int count = 0;
     while (count < std::ssize(list.names)) {
         const efs_dirent* entry = efs_readdir(directory);
         if (entry == nullptr) break;
-        if (entry->is_directory()) continue;
+        if (entry->is_directory() || is_session(entry->name)) continue;
         Path path;
         if (SSL_cert_get_abs_path(entry->name, type, path, sizeof path, true) != kOk) {
             return SSL_STORE_FAIL(kBadArgument, "SSL_cert_load DXI_ERR_INVALID_PARAM ");
@@ -159,9 +186,19 @@ int Is_SSL_cert_file_exist(const char* name, std::uint8_t type) {
     return kOk;
 }
 
+int ssl_store_write_session(const char* path, const void* data, std::uint32_t length) {
+    const int result = ssl_store_write_encrypted(path, data, length);
+    const std::string_view whole(path);
+    const std::size_t folder = whole.rfind('/') + 1;
+    delete_oldest_sessions(std::string(whole.substr(0, folder)), whole.substr(folder));
+    return result;
+}
+
 int ssl_store_delete_efs_file(const char* path) {
     if (path == nullptr) {
         return SSL_STORE_FAIL(kBadArgument, "ssl_store_delete_efs_file: Invalid EFS file name");
     }
-    return efs_unlink(path) == 0 ? kOk : SSL_STORE_FAIL(kFailed, "Unable to delete EFS file name");
+    const bool is_deleted = efs_unlink(path) == 0;
+    ssl_cache_forget(path);
+    return is_deleted ? kOk : SSL_STORE_FAIL(kFailed, "Unable to delete EFS file name");
 }

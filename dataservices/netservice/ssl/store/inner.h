@@ -10,6 +10,8 @@
 
 int ssl_store_read_decrypted(const char* path, ssl::Secret& plain);
 
+void ssl_cache_forget(const char* path);  // after the file has changed
+
 namespace ssl {
 
 inline constexpr int kFileMode = 0777;

@@ -38,11 +38,12 @@ int SSL_cert_list(std::uint8_t type, ssl_name_list* list);
 int Is_SSL_cert_file_exist(const char* name, std::uint8_t type);
 
 int ssl_store_write_encrypted(const char* path, const void* data, std::uint32_t length);
+int ssl_store_write_session(const char* path, const void* data, std::uint32_t length);
 int ssl_store_delete_efs_file(const char* path);
 
 // The plain content of a file. It is read once for all who hold it, and stays the same for them
-// when the file is stored again. -4 when it cannot be read; -2 when another task has just failed
-// to.
+// when the file is stored again or deleted; who comes then gets the new one. -4 when it cannot be
+// read.
 [[nodiscard]] int ssl_cache_get(std::uint8_t type, const char* path, const std::uint8_t** data,
                                 std::uint32_t* length);
 int ssl_cache_release(std::uint8_t type, const void* data);  // the last release wipes it

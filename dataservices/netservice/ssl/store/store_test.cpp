@@ -113,9 +113,11 @@ TEST(Store, ACredentialTakesItsSessionsAlong) {
                 overwrite(kCaFolder + name, "x");
             }
             EXPECT_EQ(put("c", again), 0);
-            std::vector<std::string> left = {"c", "c.session", "cc_x.session"};
+            std::vector<std::string> left = {"c", "c.session"};
             if (*again == '\0') left.erase(left.begin());
             EXPECT_EQ(listed(), left);
+            EXPECT_EQ(content(kCaFolder + "c_srv.session"), "(none)");
+            EXPECT_EQ(content(kCaFolder + "cc_x.session"), "x");
         }
         EXPECT_EQ(Is_SSL_cert_file_exist("c", kCaList), -1);
         EXPECT_EQ(put("c", ""), -1);
@@ -136,11 +138,30 @@ TEST(Store, HoldersShareOneCopyThatOutlivesItsFile) {
         const void* copy = first.bytes().data();
         EXPECT_EQ(second.bytes().data(), copy);
         put("a", "new");
+        EXPECT_EQ(get("a"), "new");
+        put("a", "");
+        EXPECT_EQ(get("a"), "-4");
         first.release();
-        EXPECT_EQ(get("a"), "old");
+        EXPECT_EQ(std::string(second.bytes().begin(), second.bytes().end()), "old");
         second.release();
         EXPECT_EQ(ssl_cache_release(kCaList, copy), -2);
-        EXPECT_EQ(get("a"), "new");
+    });
+}
+
+TEST(Store, SessionsNeitherHideCredentialsNorPileUp) {
+    run([] {
+        put("a", "x");
+        put("b", "x");
+        for (int host = 10; host < 40; ++host) {
+            const std::string path = kCaFolder + "a_" + std::to_string(host) + ".session";
+            EXPECT_EQ(ssl_store_write_session(path.c_str(), "x", 1), 0);
+            EXPECT_NE(content(path), "(none)");
+        }
+        EXPECT_EQ(listed(), (std::vector<std::string>{"a", "b"}));
+        int left = 0;
+        for (int host = 10; host < 40; ++host)
+            left += content(kCaFolder + "a_" + std::to_string(host) + ".session") != "(none)";
+        EXPECT_EQ(left, 16);
     });
 }
 
