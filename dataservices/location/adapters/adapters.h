@@ -53,10 +53,9 @@ class GeonAdapterBase : public GeonListener, public loc::Allocated {
         return adapter;
     }
 
-    // The adapter's last command. When `done` is called, in the task, the adapter has left the
-    // engine, its messages that are still on their way do nothing, and it may be deleted.
-    void cleanUpCommand(void (*done)(GeonAdapterBase& adapter));
-    bool isCleanedUp() const { return !exists(serial_); }
+    // The adapter's last command: it leaves the engine, and is deleted. Its messages that are still
+    // on their way do nothing.
+    void cleanUpCommand();
 
     MsgTask& task() const { return task_; }
 
@@ -85,23 +84,34 @@ class GeonAdapterBase : public GeonListener, public loc::Allocated {
     GeonAdapterBase(ContextBase& context, std::uint32_t mask, const char* cleanUpName,
                     const DelaySettings& delay = {});
 
-    virtual void cleanUp() {}             // stops the adapter's work in the engine and its timers
-    void handleEngineUpEvent() override;  // a derived one posts its own work, then calls this
+    virtual void cleanUp() {}  // stops the adapter's work in the engine and its timers
+    // Has the engine do what the clients want. Called whenever it has come up, and a while after
+    // `settleLater`, which is for what it refuses for now.
+    virtual void settle() {}
+    void settleLater();
+    void handleEngineUpEvent() override;
 
     static std::uint32_t generateSessionId();  // never 0
 
     // A client's command, which runs as `function(client)` unless the client is unknown by then.
-    // One that starts something has a `start` name for the log, and waits while the engine is away
-    // or an integrity download is due. Later commands about the same key wait behind it.
+    // One that starts something has a `start` name for the log, and waits while an integrity
+    // download is due or, unless it has a time-out, the engine is away. Later commands about the
+    // same key wait behind it.
+    struct Start {
+        constexpr Start(const char* text = nullptr, bool timed = false)
+            : name(text), hasTimeout(timed) {}
+        const char* name;
+        bool hasTimeout;
+    };
     template <typename Function>
-    bool postCommand(const char* name, Key key, Function function, const char* start = nullptr) {
+    bool postCommand(const char* name, Key key, Function function, Start start = {}) {
         return post(name, [=, this, run = std::move(function)]() mutable {
             auto command = [this, key, call = std::move(run)]() mutable {
                 if (const Client* client = findClient(key.client)) call(*client);
             };
             if (!mustHold(key, start)) return command();
             LocMsg* held = new LocCall(name, std::move(command));
-            if (held != nullptr) return hold(key, held);
+            if (held != nullptr) return hold(key, held, start.hasTimeout);
             command();
         });
     }
@@ -117,6 +127,7 @@ class GeonAdapterBase : public GeonListener, public loc::Allocated {
     struct Held {
         Key key;
         LocMsg* message;
+        bool needsEngine;
     };
 
     static bool exists(std::uint32_t serial);
@@ -128,10 +139,10 @@ class GeonAdapterBase : public GeonListener, public loc::Allocated {
     }
 
     void attach();
-    bool mustHold(Key key, const char* start);
+    bool mustHold(Key key, Start start);
     bool startDelay(const char* start);
     void endDelay();
-    void hold(Key key, LocMsg* message);
+    void hold(Key key, LocMsg* message, bool hasTimeout);
     void runHeld();
 
     MsgTask& task_;
@@ -143,6 +154,7 @@ class GeonAdapterBase : public GeonListener, public loc::Allocated {
     const DelaySettings delay_;
     loc::List<Held> held_;
     LocUtilTimer pendingTimer_{"geon_adapter_pending_msg_timer"};
+    LocUtilTimer settleTimer_{"geon_adapter_settle_timer"};
     bool isDelaying_ = false;
     std::uint32_t delays_ = 0;
 };

@@ -6,6 +6,8 @@ IOTAPP_LOG_SOURCE("GeonAdapterBase");
 namespace geon_core {
 namespace {
 
+constexpr std::uint32_t kSettleSeconds = 5;
+
 // A further command is carried out at once, and fails when the engine is away.
 constexpr std::size_t kMostHeldOfAClient = 16;
 
@@ -34,6 +36,11 @@ GeonAdapterBase::GeonAdapterBase(ContextBase& context, std::uint32_t mask, const
         self->postSurely("MsgPendingTimeout", [self] { self->endDelay(); });
     };
     pendingTimer_.set(delay.waitSeconds, expired, this);
+    const auto settle_again = [](void* data) {
+        auto* self = static_cast<GeonAdapterBase*>(data);
+        self->postSurely("MsgSettle", [self] { self->settle(); });
+    };
+    settleTimer_.set(kSettleSeconds, settle_again, this);
     serial_ = ++g_last_serial;
     next_ = std::exchange(g_adapters, this);
 }
@@ -43,16 +50,17 @@ void GeonAdapterBase::attach() {
     postSurely("LocOpenMsg", [this] { engine_.addAdapter(*this, mask_); });
 }
 
-void GeonAdapterBase::cleanUpCommand(void (*done)(GeonAdapterBase& adapter)) {
-    postSurely(cleanUpName_, [this, done] {
+void GeonAdapterBase::cleanUpCommand() {
+    postSurely(cleanUpName_, [this] {
         cleanUp();
         pendingTimer_.stop();
+        settleTimer_.stop();
         for (const Held& one : std::exchange(held_, {})) delete one.message;
         engine_.removeAdapter(*this);
         GeonAdapterBase** link = &g_adapters;
         while (*link != this) link = &(*link)->next_;
         *link = next_;
-        done(*this);
+        delete this;
     });
 }
 
@@ -63,7 +71,15 @@ bool GeonAdapterBase::exists(std::uint32_t serial) {
 }
 
 void GeonAdapterBase::handleEngineUpEvent() {
-    if (!held_.empty()) postSurely("MsgPendingCommands", [this] { runHeld(); });
+    postSurely("MsgRestartSessions", [this] {
+        settle();
+        runHeld();
+    });
+}
+
+// An engine that is away calls when it is back.
+void GeonAdapterBase::settleLater() {
+    if (engine_.isOpen() && !settleTimer_.isRunning()) settleTimer_.start();
 }
 
 std::uint32_t GeonAdapterBase::generateSessionId() {
@@ -96,13 +112,14 @@ const GeonAdapterBase::Client* GeonAdapterBase::findClient(LocationAPI* api) con
 
 // ---- Commands that wait
 
-bool GeonAdapterBase::mustHold(Key key, const char* start) {
+bool GeonAdapterBase::mustHold(Key key, Start start) {
     const std::size_t held =
         held_.count([=](const Held& one) { return one.key.client == key.client; });
     // What starts nothing has further room: it must not overtake its start.
-    if (held >= (start != nullptr ? kMostHeldOfAClient : 4 * kMostHeldOfAClient)) return false;
+    if (held >= (start.name != nullptr ? kMostHeldOfAClient : 4 * kMostHeldOfAClient)) return false;
     if (held_.find([=](const Held& one) { return one.key == key; }) != nullptr) return true;
-    return start != nullptr && (!engine_.isOpen() || startDelay(start));
+    return start.name != nullptr &&
+           ((!engine_.isOpen() && !start.hasTimeout) || startDelay(start.name));
 }
 
 bool GeonAdapterBase::startDelay(const char* start) {
@@ -127,20 +144,24 @@ void GeonAdapterBase::endDelay() {
     runHeld();
 }
 
-void GeonAdapterBase::hold(Key key, LocMsg* message) {
-    if (held_.add({key, message})) return;
+void GeonAdapterBase::hold(Key key, LocMsg* message, bool hasTimeout) {
+    const Held* first = held_.find([=](const Held& one) { return one.key == key; });
+    if (held_.add({key, message, first != nullptr ? first->needsEngine : !hasTimeout})) return;
     message->proc();
     delete message;
 }
 
 // They are not posted again: a later command for the same session may be in the queue already.
 void GeonAdapterBase::runHeld() {
-    if (isDelaying_ || !engine_.isOpen()) return;
-    for (const Held& one : std::exchange(held_, {})) {
+    if (isDelaying_) return;
+    const bool is_open = engine_.isOpen();
+    held_.erase_if([=](const Held& one) {
+        if (one.needsEngine && !is_open) return false;
         one.message->describe();
         one.message->proc();
         delete one.message;
-    }
+        return true;
+    });
 }
 
 }  // namespace geon_core

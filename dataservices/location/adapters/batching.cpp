@@ -2,7 +2,14 @@
 
 namespace geon_core {
 
+namespace {
+
 using enum LocationError;
+
+constexpr std::uint32_t kBatch = 1;  // its number at the engine
+constexpr std::uint32_t kNoDistance = 0xFFFFFFFF;
+
+}  // namespace
 
 std::uint32_t FlpLocationAdapter::startBatchingCommand(LocationAPI* api,
                                                        const LocationOptions& options) {
@@ -38,42 +45,61 @@ LocationError FlpLocationAdapter::startBatching(const Client& client, const Sess
     if (client.callbacks.batching == nullptr) return kCallbackMissing;
     if (session.options.size == 0) return kInvalidParameter;
     if (!makeRoom(batching_, client.api)) return kFailure;
-    const LocationError error =
-        engine_.startBatching(session.key.id, session.options, settings_.batching);
-    if (error == kSuccess) batching_.add_reserved(session);
+    batching_.add_reserved(session);
+    const LocationError error = multiplexBatch();
+    if (error != kSuccess) {
+        batching_.erase(batching_.end() - 1);
+        settle();
+    }
     return error;
 }
 
+// When it fails, the old options stay in force.
 LocationError FlpLocationAdapter::updateBatching(Key key, const LocationOptions& options) {
     Session* session = find(batching_, key);
     if (session == nullptr) return kUnknownId;
     if (options.size == 0) return kInvalidParameter;
-    if (const LocationError error = engine_.stopBatching(key.id); error != kSuccess) return error;
-    const LocationError error = engine_.startBatching(key.id, options, settings_.batching);
-    if (error == kSuccess) {
-        session->options = options;
-    } else {
-        engine_.startBatching(key.id, session->options, settings_.batching);
+    const LocationOptions old = std::exchange(session->options, options);
+    const LocationError error = multiplexBatch();
+    if (error != kSuccess) {
+        session->options = old;
+        settle();
     }
     return error;
 }
 
-// The engine has one batch: it goes on for the newest of the sessions that are left.
 LocationError FlpLocationAdapter::stopBatching(Key key) {
     Session* session = find(batching_, key);
     if (session == nullptr) return kUnknownId;
-    if (batching_.size() == 1) {
-        if (const LocationError error = engine_.stopBatching(key.id); error != kSuccess)
-            return error;
-    }
     batching_.erase(session);
-    if (batching_.empty()) {
-        engine_.releaseBatch();
-    } else {
-        const Session& newest = batching_.end()[-1];
-        engine_.startBatching(newest.key.id, newest.options, settings_.batching);
-    }
+    settle();
     return kSuccess;
+}
+
+LocationError FlpLocationAdapter::multiplexBatch() {
+    InEngine& now = inEngine();
+    if (!engine_.isOpen()) return kSuccess;
+    if (batching_.empty()) {
+        engine_.stopBatching(kBatch);
+        engine_.releaseBatch();
+        now.batch.reset();
+        return kSuccess;
+    }
+    LocationOptions all = batching_[0].options;
+    for (const Session& one : batching_) {
+        const std::uint32_t distance = one.options.minDistance;
+        all.minInterval = std::min(all.minInterval, one.options.minInterval);
+        const bool has_none = all.minDistance == kNoDistance || distance == kNoDistance;
+        all.minDistance = has_none ? kNoDistance : std::min(all.minDistance, distance);
+    }
+    if (now.batch && now.batch->minInterval == all.minInterval &&
+        now.batch->minDistance == all.minDistance) {
+        return kSuccess;
+    }
+    now.batch.reset();
+    const LocationError error = engine_.startBatching(kBatch, all, settings_.batching);
+    if (error == kSuccess) now.batch = all;
+    return error;
 }
 
 bool FlpLocationAdapter::reportLocations(std::span<const Location> positions) {

@@ -45,18 +45,16 @@ void FlpLocationAdapter::removeClientCommand(LocationAPI* client) {
     postSurely("MsgRemoveClient", [=, this] { removeClient(client); });
 }
 
-// Its sessions go, whatever the engine answers.
 void FlpLocationAdapter::removeClient(LocationAPI* client) {
-    while (Session* session = findOf(tracking_, client)) {
-        if (!session->isTimeBased()) engine_.stopDistanceBasedTracking(session->key.id);
-        eraseTracking(session);
-    }
-    while (Session* session = findOf(batching_, client)) {
-        if (stopBatching(session->key) != kSuccess) batching_.erase(session);
-    }
+    tracking_.erase_if([=, this](const Session& session) {
+        if (session.key.client != client) return false;
+        if (!session.isTimeBased()) engine_.stopDistanceBasedTracking(session.key.id);
+        return true;
+    });
+    batching_.erase_if([=](const Session& session) { return session.key.client == client; });
     shots_.erase_if([=](const SingleShot& shot) { return shot.key.client == client; });
-    afterSingleShots();
     eraseClient(client);
+    afterSingleShots();
 }
 
 // ---- The control client
@@ -130,33 +128,37 @@ std::uint32_t FlpLocationAdapter::getGnssEnergyConsumedCommand(LocationAPI* api)
     });
 }
 
-// ---- Restarts of the engine
-
-void FlpLocationAdapter::handleEngineUpEvent() {
-    if (std::exchange(engineWasUp_, true))
-        postSurely("MsgRestartSessions", [this] { restartSessions(); });
-    GeonAdapterBase::handleEngineUpEvent();
-}
+// ---- The engine
 
 void FlpLocationAdapter::handleEngineDownEvent() { LOC_LOG(HIGH, "the engine is down"); }
 
-void FlpLocationAdapter::restartSessions() {
-    const auto check = [](LocationError error) {
-        if (error != kSuccess) LOC_LOG(ERROR, "a session was not restarted, err %d", int(error));
+FlpLocationAdapter::InEngine& FlpLocationAdapter::inEngine() {
+    if (inEngine_.opening != engine_.opening()) inEngine_ = {.opening = engine_.opening()};
+    return inEngine_;
+}
+
+void FlpLocationAdapter::settle() {
+    if (!engine_.isOpen()) return;
+    bool is_done = true;
+    const auto check = [&](LocationError error) {
+        if (error == kSuccess) return true;
+        LOC_LOG(ERROR, "the engine does not do all that is wanted, err %d", int(error));
+        return is_done = false;
     };
-    engine_.resetBatching();
-    engineInterval_.reset();
-    const SingleShot* shot =
-        shots_.find([](const SingleShot& one) { return !one.options.lowPower; });
-    check(shot != nullptr ? engine_.startSingleShot(settings_.accuracy, shot->options)
-                          : multiplex());
-    for (const Session& session : tracking_) {
-        if (!session.isTimeBased())
-            check(engine_.startDistanceBasedTracking(session.key.id, session.options));
+    const SingleShot* shot = findShot(false);
+    check(shot != nullptr && !inEngine().hasShot ? startGnssShot(*shot) : multiplex());
+    if (findShot(true) != nullptr && !inEngine().seeksCells) check(startCellShot());
+    check(multiplexBatch());
+    for (Session& session : tracking_) {
+        if (session.isTimeBased() || session.opening == engine_.opening()) continue;
+        if (!check(engine_.startDistanceBasedTracking(session.key.id, session.options))) {
+            // Next time the others come first.
+            std::rotate(&session, &session + 1, tracking_.end());
+            break;
+        }
+        session.opening = engine_.opening();
     }
-    for (const Session& session : batching_) {
-        check(engine_.startBatching(session.key.id, session.options, settings_.batching));
-    }
+    if (!is_done) settleLater();
 }
 
 }  // namespace geon_core

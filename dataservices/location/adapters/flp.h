@@ -1,5 +1,6 @@
 // Positions for all clients. The engine has one session without a distance: it runs at the shortest
-// interval that anybody wants, and gives way to single shots.
+// interval that anybody wants, and gives way to single shots. It also has one batch, which fills at
+// the shortest interval and distance. Both follow from the lists of what clients want.
 //
 //     flp.cpp           clients, the control client, meta data, restarts
 //     tracking.cpp      single_shots.cpp      batching.cpp
@@ -68,7 +69,6 @@ class FlpLocationAdapter final : public GeonAdapterBase, private FlpTimer::Adapt
     bool reportWwanFix(const Location& position, LocationError error) override;
     bool reportNmea(std::string_view sentence) override;
     bool reportSv(std::span<GnssSv> satellites) override;
-    void handleEngineUpEvent() override;
     void handleEngineDownEvent() override;
 
   private:
@@ -78,6 +78,7 @@ class FlpLocationAdapter final : public GeonAdapterBase, private FlpTimer::Adapt
         Key key;
         LocationOptions options;
         bool forGnssData = false;
+        std::uint32_t opening = 0;  // of the engine that has it, when it is distance-based
 
         bool isTimeBased() const { return options.minDistance == 0; }
     };
@@ -95,6 +96,16 @@ class FlpLocationAdapter final : public GeonAdapterBase, private FlpTimer::Adapt
     static Item* findOf(const loc::List<Item>& list, const LocationAPI* client) {
         return list.find([=](const Item& one) { return one.key.client == client; });
     }
+    // What the engine does for all.
+    struct InEngine {
+        std::uint32_t opening = 0;                   // of the engine that does it
+        std::optional<std::uint32_t> interval = {};  // of the session; nothing: it does not track
+        bool hasShot = false;                        // it is for a single shot
+        bool seeksCells = false;                     // for single shots of low power
+        std::optional<LocationOptions> batch = {};
+    };
+    InEngine& inEngine();
+
     // Then `add_reserved` cannot fail.
     template <typename Item>
     static bool makeRoom(loc::List<Item>& list, const LocationAPI* client) {
@@ -105,7 +116,7 @@ class FlpLocationAdapter final : public GeonAdapterBase, private FlpTimer::Adapt
 
     // The function's result, unless it is nothing, is the client's response.
     template <typename Function>
-    bool command(const char* name, Key key, Function function, const char* start = nullptr) {
+    bool command(const char* name, Key key, Function function, Start start = {}) {
         const auto run = [=](const Client& client) {
             const std::optional<LocationError> error = function(client);
             if (error) client.callbacks.response(client.api, *error, key.id);
@@ -115,7 +126,7 @@ class FlpLocationAdapter final : public GeonAdapterBase, private FlpTimer::Adapt
     // The same under a new id, which the function gets as well.
     template <typename Function>
     std::uint32_t newCommand(const char* name, LocationAPI* api, Function function,
-                             const char* start = nullptr) {
+                             Start start = {}) {
         const Key key{api, generateSessionId()};
         const auto run = [=](const Client& client) { return function(client, key); };
         return command(name, key, run, start) ? key.id : 0;
@@ -125,31 +136,36 @@ class FlpLocationAdapter final : public GeonAdapterBase, private FlpTimer::Adapt
 
     void cleanUp() override;
     void removeClient(LocationAPI* client);
-    void restartSessions();
+    void settle() override;
 
     LocationError startTracking(const Client& client, const Session& session);
-    LocationError startDistanceBased(const Client& client, const Session& session);
+    LocationError startDistanceBased(const Client& client, Session& session);
     std::optional<LocationError> updateTracking(const Client& client, Key key,
                                                 const LocationOptions& options);
     LocationError changeTracking(const Client& client, Session& session,
                                  const LocationOptions& options);
     LocationError stopTracking(Key key);
-    void eraseTracking(Session* session);
-    // Makes the engine's session fit the time-based ones; `anew` restarts one that fits already.
-    LocationError multiplex(bool anew = false);
+    // Makes the engine's session fit the time-based ones.
+    LocationError multiplex();
+    // Whether the client, or any for null, has a session for GNSS data, or one for positions.
+    bool tracks(const LocationAPI* client, bool forGnssData) const;
 
     LocationError getSingleShot(const Client& client, Key key, const SingleShotOptions& options);
     LocationError cancelSingleShot(Key key);
-    bool hasGnssSingleShot() const;
+    LocationError startGnssShot(const SingleShot& shot);
+    LocationError startCellShot();
+    const SingleShot* findShot(bool lowPower) const;
     bool getGoodBestPosition(Location* position);
     void answerSingleShot(const SingleShot& shot, const Location& position, LocationError error);
     void postSingleShotTimeout(std::uint32_t kind) override;
     void expireSingleShots();
-    LocationError afterSingleShots();
+    void afterSingleShots();
 
     LocationError startBatching(const Client& client, const Session& session);
     LocationError updateBatching(Key key, const LocationOptions& options);
     LocationError stopBatching(Key key);
+    // Makes the engine's batch fit all of them.
+    LocationError multiplexBatch();
 
     bool wantsNmea() const;
     void writeNmea(const Location& position, const LocationExtended& extended,
@@ -158,14 +174,9 @@ class FlpLocationAdapter final : public GeonAdapterBase, private FlpTimer::Adapt
 
     const FlpSettings settings_;
     LocationControlCallbacks control_;
-    bool engineWasUp_ = false;
+    InEngine inEngine_{};
 
     loc::List<Session> tracking_;
-    bool gnssDataOnly_ = false;  // the last time-based session that was started is for GNSS data
-    std::optional<std::uint32_t>
-        engineInterval_;  // of the engine's session; nothing: it does not track
-    bool engineHasShot_ = false;
-
     loc::List<SingleShot> shots_;
     FlpTimer timer_{this, kSingleShotTimer, true};
     loc::List<Session> batching_;

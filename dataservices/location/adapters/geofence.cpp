@@ -34,7 +34,7 @@ void GeofenceAdapter::removeClientCommand(LocationAPI* client) {
     postSurely("MsgRemoveClient", [=, this] {
         geofences_.erase_if([&](const Geofence& one) {
             if (one.key.client != client) return false;
-            if (isInEngine(one)) engine_.removeGeofence(one.engineId, one.key.id);
+            if (isInEngine(one)) engine_.removeGeofence(one.engineId);
             return true;
         });
         eraseClient(client);
@@ -101,14 +101,15 @@ bool GeofenceAdapter::reportGeofenceBreach(std::uint32_t engineId, const Locatio
     return true;
 }
 
-void GeofenceAdapter::handleEngineUpEvent() {
-    postSurely("MsgSSREvent", [this] {
-        for (Geofence& geofence : geofences_) {
-            if (isInEngine(geofence) || addToEngine(geofence) == kSuccess) continue;
-            LOC_LOG(ERROR, "geofence %u was not added again", geofence.key.id);
-        }
-    });
-    GeonAdapterBase::handleEngineUpEvent();
+void GeofenceAdapter::settle() {
+    for (Geofence& geofence : geofences_) {
+        if (!engine_.isOpen() || isInEngine(geofence) || addToEngine(geofence) == kSuccess)
+            continue;
+        LOC_LOG(ERROR, "geofence %u was not added again", geofence.key.id);
+        // Next time the others come first.
+        std::rotate(&geofence, &geofence + 1, geofences_.end());
+        return settleLater();
+    }
 }
 
 bool GeofenceAdapter::isInEngine(const Geofence& geofence) const {
@@ -136,10 +137,9 @@ LocationError GeofenceAdapter::add(Geofence geofence) {
 LocationError GeofenceAdapter::remove(Key key) {
     Geofence* geofence = geofences_.find([=](const Geofence& one) { return one.key == key; });
     if (geofence == nullptr) return kUnknownId;
-    const LocationError error =
-        isInEngine(*geofence) ? engine_.removeGeofence(geofence->engineId, key.id) : kSuccess;
-    if (error == kSuccess) geofences_.erase(geofence);
-    return error;
+    if (isInEngine(*geofence)) engine_.removeGeofence(geofence->engineId);
+    geofences_.erase(geofence);
+    return kSuccess;
 }
 
 }  // namespace geon_core

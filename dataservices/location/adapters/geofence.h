@@ -26,7 +26,6 @@ class GeofenceAdapter final : public GeonAdapterBase {
 
     bool reportGeofenceBreach(std::uint32_t engineId, const Location& position,
                               dxi_loc_breach_type type, std::uint64_t time) override;
-    void handleEngineUpEvent() override;
 
   private:
     struct Geofence {
@@ -37,6 +36,7 @@ class GeofenceAdapter final : public GeonAdapterBase {
         std::uint32_t opening = 0;  // of the engine that has it
     };
 
+    void settle() override;
     bool isInEngine(const Geofence& geofence) const;
     LocationError addToEngine(Geofence& geofence);
     LocationError add(Geofence geofence);

@@ -8,7 +8,7 @@ bool FlpLocationAdapter::reportPosition(const Location& position, const Location
                                         LocationStatus status) {
     if ((extended.flags & LocationExtended::kUsedSatellites) != 0) used_ = extended.used;
     // Then the engine runs for GNSS data alone.
-    if (gnssDataOnly_ && tracking_.size() <= 1 && shots_.empty()) return true;
+    if (!tracks(nullptr, false) && shots_.empty()) return true;
     writeNmea(position, extended, status);
     if (status == LocationStatus::kIntermediate && !settings_.intermediatePositions) return true;
     if (status == LocationStatus::kFailed) {
@@ -22,8 +22,7 @@ bool FlpLocationAdapter::reportPosition(const Location& position, const Location
     for (const auto& [api, callbacks] : clients_) {
         if (callbacks.singleShot != nullptr && findOf(shots_, api) != nullptr)
             callbacks.singleShot(api, position, error);
-        if (callbacks.tracking != nullptr && findOf(tracking_, api) != nullptr)
-            callbacks.tracking(api, position);
+        if (callbacks.tracking != nullptr && tracks(api, false)) callbacks.tracking(api, position);
     }
     if (!shots_.empty()) {
         shots_ = {};
@@ -40,7 +39,9 @@ bool FlpLocationAdapter::wantsNmea() const {
 void FlpLocationAdapter::writeNmea(const Location& position, const LocationExtended& extended,
                                    LocationStatus status) {
     if (settings_.modemWritesNmea || !wantsNmea() || (tracking_.empty() && shots_.empty())) return;
-    if (status == LocationStatus::kIntermediate && !settings_.nmeaForIntermediate) return;
+    const bool is_final =
+        status == LocationStatus::kFinal || status == LocationStatus::kFinalOfSingleShot;
+    if (!is_final && !settings_.nmeaForIntermediate) return;
     NmeaSentences sentences;
     loc_nmea_generate_pos(position, extended, status != LocationStatus::kFailed, sentences,
                           settings_.skipNmeaTimeCheck);
@@ -49,7 +50,7 @@ void FlpLocationAdapter::writeNmea(const Location& position, const LocationExten
 
 bool FlpLocationAdapter::reportNmea(std::string_view sentence) {
     if (loc_nmea_is_debug(sentence)) status_.setNmeaString(sentence);
-    if (gnssDataOnly_) reportGnssData();
+    if (tracks(nullptr, true)) reportGnssData();
     const dxi_loc_nmea record{
         .timestamp = LocOSIface::unixTimeMs(), .text = sentence.data(), .length = sentence.size()};
     for (const auto& [api, callbacks] : clients_) {
@@ -66,8 +67,7 @@ void FlpLocationAdapter::reportGnssData() {
     };
     const dxi_loc_gnss_data data{.words = {0, value(0), 0, value(1), 0, value(2), value(3)}};
     for (const auto& [api, callbacks] : clients_) {
-        if (callbacks.gnssData != nullptr && findOf(tracking_, api) != nullptr)
-            callbacks.gnssData(api, data);
+        if (callbacks.gnssData != nullptr && tracks(api, true)) callbacks.gnssData(api, data);
     }
 }
 

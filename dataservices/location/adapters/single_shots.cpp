@@ -19,7 +19,7 @@ std::uint32_t FlpLocationAdapter::getSingleShotCommand(LocationAPI* api,
     const auto run = [=, this](const Client& client, Key key) {
         return getSingleShot(client, key, options);
     };
-    return newCommand("MsgGetSingleShot", api, run, "FLP Get Singleshot");
+    return newCommand("MsgGetSingleShot", api, run, {"FLP Get Singleshot", true});
 }
 
 bool FlpLocationAdapter::cancelSingleShotCommand(LocationAPI* api, std::uint32_t id) {
@@ -52,21 +52,37 @@ LocationError FlpLocationAdapter::getSingleShot(const Client& client, Key key,
     // Timed from before the request, so that it has expired when the engine gives up.
     shots_.add_reserved({key, LocOSIface::uptimeMs(), options});
     timer_.start();
-    if (options.lowPower) return engine_.requestWwanFix();
-    engineInterval_.reset();
-    engineHasShot_ = true;
-    return engine_.startSingleShot(settings_.accuracy, options);
+    if (!engine_.isOpen()) return kSuccess;
+    const LocationError error =
+        options.lowPower ? startCellShot() : startGnssShot(shots_.end()[-1]);
+    if (error != kSuccess) settleLater();
+    return error;
+}
+
+LocationError FlpLocationAdapter::startGnssShot(const SingleShot& shot) {
+    InEngine& now = inEngine();
+    now.interval.reset();
+    const LocationError error = engine_.startSingleShot(settings_.accuracy, shot.options);
+    now.hasShot = error == kSuccess;
+    return error;
+}
+
+LocationError FlpLocationAdapter::startCellShot() {
+    const LocationError error = engine_.requestWwanFix();
+    inEngine().seeksCells = error == kSuccess;
+    return error;
 }
 
 LocationError FlpLocationAdapter::cancelSingleShot(Key key) {
     SingleShot* shot = find(shots_, key);
     if (shot == nullptr) return kUnknownId;
     shots_.erase(shot);
-    return hasGnssSingleShot() ? kFailure : afterSingleShots();
+    afterSingleShots();
+    return kSuccess;
 }
 
-bool FlpLocationAdapter::hasGnssSingleShot() const {
-    return shots_.find([](const SingleShot& shot) { return !shot.options.lowPower; }) != nullptr;
+const FlpLocationAdapter::SingleShot* FlpLocationAdapter::findShot(bool lowPower) const {
+    return shots_.find([=](const SingleShot& shot) { return shot.options.lowPower == lowPower; });
 }
 
 bool FlpLocationAdapter::getGoodBestPosition(Location* position) {
@@ -133,9 +149,9 @@ void FlpLocationAdapter::expireSingleShots() {
 }
 
 // Gives the engine's session back to tracking when no shot needs it.
-LocationError FlpLocationAdapter::afterSingleShots() {
+void FlpLocationAdapter::afterSingleShots() {
     if (shots_.empty() && timer_.isRunning()) timer_.stop();
-    return multiplex();
+    settle();
 }
 
 }  // namespace geon_core

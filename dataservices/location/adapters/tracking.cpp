@@ -42,21 +42,23 @@ LocationError FlpLocationAdapter::startTracking(const Client& client, const Sess
     if (session.options.size == 0) return kInvalidParameter;
     if (!makeRoom(tracking_, client.api)) return kFailure;
     tracking_.add_reserved(session);
+    Session& added = tracking_.end()[-1];
     const LocationError error =
-        session.isTimeBased() ? multiplex() : startDistanceBased(client, session);
+        added.isTimeBased() ? multiplex() : startDistanceBased(client, added);
     if (error != kSuccess) {
-        tracking_.erase(tracking_.end() - 1);
-    } else if (session.isTimeBased()) {
-        gnssDataOnly_ = session.forGnssData;
+        tracking_.erase(&added);
+        settle();
     }
     return error;
 }
 
-LocationError FlpLocationAdapter::startDistanceBased(const Client& client, const Session& session) {
+LocationError FlpLocationAdapter::startDistanceBased(const Client& client, Session& session) {
     const std::size_t others = tracking_.count(
         [&](const Session& one) { return !one.isTimeBased() && one.key != session.key; });
     if (client.callbacks.isOfModule && others >= kMostDistanceBasedOfModules) return kFailure;
-    return engine_.startDistanceBasedTracking(session.key.id, session.options);
+    const LocationError error = engine_.startDistanceBasedTracking(session.key.id, session.options);
+    if (error == kSuccess) session.opening = engine_.opening();
+    return error;
 }
 
 std::optional<LocationError> FlpLocationAdapter::updateTracking(const Client& client, Key key,
@@ -75,48 +77,38 @@ std::optional<LocationError> FlpLocationAdapter::updateTracking(const Client& cl
 // When it fails, the old options stay in force.
 LocationError FlpLocationAdapter::changeTracking(const Client& client, Session& session,
                                                  const LocationOptions& options) {
-    const Session old = session;
-    if (!old.isTimeBased()) {
-        if (const LocationError error = engine_.stopDistanceBasedTracking(old.key.id);
-            error != kSuccess) {
-            return error;
-        }
+    const LocationOptions old = session.options;
+    if (session.isTimeBased()) {
+        inEngine().interval.reset();  // it begins anew
+    } else {
+        engine_.stopDistanceBasedTracking(session.key.id);
+        session.opening = 0;
     }
     session.options = options;
     LocationError error = kSuccess;
     if (session.isTimeBased()) {
-        error = multiplex(old.isTimeBased());
+        error = multiplex();
         if (error != kSuccess)
             LOC_LOG(ERROR, "updateTimeBasedTrackingMultiplex failed, err %d", int(error));
     } else {
-        multiplex();
         error = startDistanceBased(client, session);
     }
-    if (error == kSuccess) return kSuccess;
-    session = old;
-    old.isTimeBased() ? multiplex() : engine_.startDistanceBasedTracking(old.key.id, old.options);
+    if (error != kSuccess) session.options = old;
+    settle();
     return error;
 }
 
 LocationError FlpLocationAdapter::stopTracking(Key key) {
     Session* session = find(tracking_, key);
     if (session == nullptr) return kUnknownId;
-    if (session->isTimeBased()) {
-        eraseTracking(session);
-        return multiplex();
-    }
-    const LocationError error = engine_.stopDistanceBasedTracking(key.id);
-    if (error == kSuccess) eraseTracking(session);
-    return error;
-}
-
-void FlpLocationAdapter::eraseTracking(Session* session) {
-    if (session->forGnssData) gnssDataOnly_ = false;
+    if (!session->isTimeBased()) engine_.stopDistanceBasedTracking(key.id);
     tracking_.erase(session);
+    settle();
+    return kSuccess;
 }
 
-LocationError FlpLocationAdapter::multiplex(bool anew) {
-    if (hasGnssSingleShot()) {
+LocationError FlpLocationAdapter::multiplex() {
+    if (findShot(false) != nullptr) {
         LOC_LOG(MEDIUM, "Single shot request active, ignore update multiplex request.");
         return kSuccess;
     }
@@ -126,20 +118,28 @@ LocationError FlpLocationAdapter::multiplex(bool anew) {
         if (fastest == nullptr || session.options.minInterval < fastest->options.minInterval)
             fastest = &session;
     }
-    if (fastest == nullptr) {
-        if (!engineInterval_ && !engineHasShot_) return kSuccess;
-        engineInterval_.reset();
-        engineHasShot_ = false;
-        return engine_.stopSession();
-    }
+    InEngine& now = inEngine();
     // An engine that is away gets the session when it is back.
-    if (!engine_.isOpen() || (engineInterval_ == fastest->options.minInterval && !anew))
+    if (!engine_.isOpen()) return kSuccess;
+    if (fastest == nullptr) {
+        engine_.stopSession();
+        now.interval.reset();
+        now.hasShot = false;
         return kSuccess;
+    }
+    if (now.interval == fastest->options.minInterval) return kSuccess;
+    now.interval.reset();
     const LocationError error = engine_.startTracking(settings_.accuracy, fastest->options);
     if (error != kSuccess) return error;
-    engineInterval_ = fastest->options.minInterval;
-    engineHasShot_ = false;
+    now.interval = fastest->options.minInterval;
+    now.hasShot = false;
     return kSuccess;
+}
+
+bool FlpLocationAdapter::tracks(const LocationAPI* client, bool forGnssData) const {
+    return tracking_.find([=](const Session& one) {
+        return (client == nullptr || one.key.client == client) && one.forGnssData == forGnssData;
+    }) != nullptr;
 }
 
 }  // namespace geon_core

@@ -31,7 +31,6 @@ struct Data : loc::Allocated {
     FlpLocationAdapter* tracking = nullptr;
     GeofenceAdapter* geofences = nullptr;
     bool is_gnss_on = false, is_terrestrial_on = false;
-    LocCondition cleaned_up;
 };
 
 struct {
@@ -160,12 +159,7 @@ bool join_adapters(Client& client, const LocationCallbacks& callbacks) {
 
 // ---- Adapters go
 
-void signal_cleaned_up(GeonAdapterBase&) {
-    const Lock lock(g.mutex);
-    g.data->cleaned_up.broadcast();
-}
-
-// They leave the data first: a client that comes during the wait gets new ones.
+// They leave the data at once, and end in their task: a client that comes meanwhile gets new ones.
 void remove_idle_adapters() {
     Data& data = *g.data;
     if (!data.clients.empty()) return;
@@ -173,19 +167,9 @@ void remove_idle_adapters() {
         data.control == nullptr ? std::exchange(data.tracking, nullptr) : nullptr;
     if (data.control == nullptr) switch_gnss(false);
     switch_terrestrial(false);
-    GeonAdapterBase* const idle[] = {tracking, std::exchange(data.geofences, nullptr)};
-    // A callback cannot wait for its own task.
-    const bool can_wait = !data.task.isCurrent();
-    for (GeonAdapterBase* adapter : idle) {
-        if (adapter == nullptr) continue;
-        adapter->cleanUpCommand(can_wait ? signal_cleaned_up
-                                         : [](GeonAdapterBase& done) { delete &done; });
-    }
-    for (GeonAdapterBase* adapter : idle) {
-        while (can_wait && adapter != nullptr && !adapter->isCleanedUp())
-            data.cleaned_up.wait(g.mutex);
-        if (can_wait) delete adapter;
-    }
+    if (tracking != nullptr) tracking->cleanUpCommand();
+    if (GeofenceAdapter* geofences = std::exchange(data.geofences, nullptr))
+        geofences->cleanUpCommand();
 }
 
 // ---- Clients

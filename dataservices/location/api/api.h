@@ -36,9 +36,8 @@ class LocationAPI : public loc::Allocated {
     // The first one reads the configuration. Null: one of the first three callbacks is missing, the
     // configuration has location disabled, or there is no memory.
     static LocationAPI* createInstance(const LocationCallbacks& callbacks);
-    // Ends all that the client has started. The last one waits until the adapters have stopped, so
-    // its caller holds no lock that a callback takes. Reports that are on their way still come; no
-    // other client gets this address until they have.
+    // Ends all that the client has started. Reports that are on their way still come; no other
+    // client gets this address until they have.
     void destroy();
     void updateCallbacks(const LocationCallbacks& callbacks);
 

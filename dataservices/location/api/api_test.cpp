@@ -2,6 +2,8 @@
 #include "dataservices/location/api/api.h"
 
 #include <map>
+#include <memory>
+#include <random>
 
 #include "core/memory/heap.h"
 #include "dataservices/location/adapters/adapters.h"
@@ -17,6 +19,7 @@ struct Client {
     LocationAPI* api;
     Numbers responses, shots, breaches, batches, data;
     int positions = 0;
+    std::uint32_t backoff_ms = 0;
     std::string sentences;
 
     static Client& of(LocationAPI* to) { return *all()[to]; }
@@ -46,6 +49,8 @@ struct Client {
             [](LocationAPI* to, const dxi_loc_gnss_data& data) {
                 of(to).data.assign(data.words, data.words + 7);
             },
+        .metaData = [](LocationAPI* to,
+                       const LocationMetaData& data) { of(to).backoff_ms = data.backoffMs; },
         .nmea =
             [](LocationAPI* to, const dxi_loc_nmea& line) {
                 of(to).sentences += std::string(line.text + 3, 3) + " ";
@@ -58,7 +63,7 @@ struct Client {
     }
     ~Client() {
         api->destroy();
-        sleep_ms(200);
+        while (LocationAPI::pendingMessages() != 0) sleep_ms(10);  // reports still come
     }
 
     std::uint32_t track(std::uint32_t interval, std::uint32_t distance = 0) {
@@ -146,6 +151,14 @@ TEST(Tracking, GnssDataComesFromAWholeStatusSentence) {
         send_sentence(fields + ",-30*00");
         sleep_ms(100);
         EXPECT_EQ(client.data, (Numbers{0, 27, 0, 28, 0, 29, -30}));
+        Client other;
+        other.track(1000);
+        EXPECT_EQ(client.positions_in(3), 0);
+        EXPECT_GE(other.positions, 3);
+        send_sentence(fields + ",-31*00");
+        sleep_ms(100);
+        EXPECT_EQ(client.data, (Numbers{0, 27, 0, 28, 0, 29, -31}));
+        EXPECT_EQ(other.data, Numbers{});
         client.api->stopGnssData(id);
         client.track(1000);
         EXPECT_EQ(client.positions_in(3), 3);
@@ -170,7 +183,7 @@ TEST(SingleShots, TakeTheSessionFromTrackingAndGiveItBack) {
         client.api->cancelSingleShot(first);
         client.api->cancelSingleShot(first);
         client.api->updateTrackingOptions(second, {});
-        EXPECT_EQ(client.answers(), (Numbers{0, 0, 1, 5}));
+        EXPECT_EQ(client.answers(), (Numbers{0, 0, 0, 5}));
         sleep_ms(9000);
         EXPECT_EQ(client.shots, Numbers{});
         sleep_ms(1000);
@@ -201,12 +214,13 @@ TEST(Batching, GoesOnUntilItsLastSessionStops) {
         configure("BATCH_SIZE=8\n");
         Client client, other;
         const std::uint32_t id = client.api->startBatching({16, 1000, 0, 0});
-        other.api->stopBatching(other.api->startBatching({16, 60'000, 0, 0}));
+        const std::uint32_t slow = other.api->startBatching({16, 60'000, 0, 0});
         sleep_ms(11'500);
+        other.api->stopBatching(slow);
         client.api->getBatchedLocations(id, 0xFFFFFFFF);
         sleep_ms(200);
         EXPECT_EQ(std::exchange(client.batches, {}), (Numbers{8, 3}));
-        EXPECT_EQ(other.batches, Numbers{});
+        EXPECT_EQ(other.batches, Numbers{8});
 
         // Its own outcome comes late; before it, one with more than was asked for.
         loc_read_batch_ind five{};
@@ -268,6 +282,151 @@ TEST(EngineRestart, KeepsAllAndHoldsWhatBeginsMeanwhile) {
         EXPECT_EQ(client.answers(), Numbers(7, 0));
         EXPECT_EQ(client.batches, Numbers{1});
         EXPECT_EQ(client.breaches, (Numbers{int(before), int(meanwhile)}));
+    });
+}
+
+TEST(EngineRestart, AsksAgainForWhatIsRefusedOrAnsweredLate) {
+    run([] {
+        Client client;
+        client.track(1000);
+        client.track(1000, 100);
+        client.fence();
+        for (const std::string mishap : {"fail loc % 23", "late loc % 1200"}) {
+            client.answers();
+            std::string steps = "down loc\n";
+            for (const char* request : {"34", "54", "71"})
+                steps += std::string(mishap).replace(mishap.find('%'), 1, request) + "\n";
+            script(steps + "at 1 up loc");
+            sleep_ms(60'000);
+            EXPECT_EQ(client.positions_in(10), 10) << mishap;
+            client.positions = 0;
+            script("fix 46 9 300");
+            sleep_ms(2000);
+            EXPECT_EQ(client.positions, 3) << mishap << ": one by the distance";
+            EXPECT_EQ(std::exchange(client.breaches, {}).size(), 1u) << mishap;
+            script("fix 45.5 9.25 120");
+            sleep_ms(2000);
+            client.breaches = {};
+        }
+    });
+}
+
+TEST(EngineRestart, EndsASingleShotInTimeWithoutTheEngine) {
+    run([] {
+        configure("SINGLESHOT_TIMEOUT=10000\n");
+        Client client;
+        script("down loc");
+        sleep_ms(500);
+        client.api->getSingleShot(0);
+        client.api->getSingleShot(1);
+        sleep_ms(16'000);
+        EXPECT_EQ(std::exchange(client.shots, {}), (Numbers{9, 0, 9, 0}));
+        client.api->getSingleShot(0);
+        script("at 1 up loc");
+        sleep_ms(9000);
+        EXPECT_EQ(client.shots, (Numbers{0, 0}));
+    });
+}
+
+// Users start, change and stop at random. Then the modem refuses something, answers late or not at
+// all, or restarts. Half a minute later each user has what it wants.
+TEST(Receiver, ServesEachUserWhateverTheOthersDo) {
+    struct User {
+        std::uint32_t tracking = 0, interval_s = 0, data = 0, batch = 0, fence = 0;
+        bool wants_shot = false;
+        Client client;
+    };
+    run([] {
+        configure("SINGLESHOT_TIMEOUT=10000\n");
+        const char* given = std::getenv("LOCATION_TEST_SEED");
+        std::mt19937 random(given != nullptr ? std::atoi(given) : 1);
+        const auto below = [&](unsigned limit) { return static_cast<unsigned>(random() % limit); };
+        std::string status = "$PKZR1";
+        for (int i = 1; i <= 30; ++i) status += "," + std::to_string(i);
+
+        std::unique_ptr<User> users[4];
+        for (int round = 0; round < 20; ++round) {
+            for (auto& user : users) {
+                if (user == nullptr) user = std::make_unique<User>();
+                LocationAPI& api = *user->client.api;
+                const unsigned interval_s = 1 + below(3);
+                const LocationOptions options{16, interval_s * 1000, 0, 0};
+                if (below(2) && user->tracking == 0) {
+                    user->tracking = api.startTracking(options);
+                    user->interval_s = interval_s;
+                } else if (below(2) && user->tracking != 0) {
+                    api.updateTrackingOptions(user->tracking, options);
+                    user->interval_s = interval_s;
+                }
+                if (below(2) && user->data == 0) user->data = api.startGnssData();
+                if (below(2) && user->batch == 0) user->batch = api.startBatching(options);
+                if (below(2) && user->fence == 0) user->fence = user->client.fence();
+                if ((user->wants_shot = below(4) == 0)) api.getSingleShot(below(2));
+            }
+            sleep_ms(10'000);
+            // The last round's mishap may have waited for one of these.
+            for (auto& user : users) {
+                const Numbers answers = user->client.answers();
+                if (std::ranges::count(answers, 0) != std::ssize(answers)) user.reset();
+            }
+
+            const char* const requests[] = {"33", "34", "35", "54", "55", "61", "65", "71"};
+            const std::string request = requests[below(std::size(requests))];
+            const std::string mishaps[] = {"fail loc " + request + " 23",
+                                           "late loc " + request + " 1200", "lose loc " + request};
+            std::string steps = mishaps[below(3)];
+            if (below(2)) steps = "down loc\n" + steps + "\nat 3 up loc";
+            SCOPED_TRACE("round " + std::to_string(round) + ": " + steps);
+            script(steps);
+            for (auto& user : users) {
+                if (user == nullptr) continue;
+                LocationAPI& api = *user->client.api;
+                if (below(4) == 0 && user->tracking != 0)
+                    api.stopTracking(std::exchange(user->tracking, 0));
+                if (below(4) == 0 && user->data != 0)
+                    api.stopGnssData(std::exchange(user->data, 0));
+                if (below(4) == 0 && user->batch != 0)
+                    api.stopBatching(std::exchange(user->batch, 0));
+                if (below(4) == 0 && user->fence != 0)
+                    api.removeGeofences(std::array{std::exchange(user->fence, 0)});
+                if (below(8) == 0) user.reset();
+            }
+            sleep_ms(30'000);
+
+            for (auto& user : users) {
+                if (user == nullptr) continue;
+                if (user->wants_shot) {
+                    EXPECT_FALSE(user->client.shots.empty());
+                }
+                user->client.positions = 0;
+                user->client.breaches = user->client.batches = user->client.data = {};
+            }
+            sleep_ms(6000);
+            send_sentence(status + "*00");
+            script("fix 46 9 300");
+            sleep_ms(200);
+            for (auto& user : users) {
+                if (user == nullptr) continue;
+                Client& client = user->client;
+                const int wanted = user->tracking != 0 ? 6 / user->interval_s : 0;
+                EXPECT_GE(client.positions, wanted);
+                EXPECT_EQ(client.positions == 0, wanted == 0);
+                EXPECT_EQ(client.breaches.size(), user->fence != 0 ? 1u : 0u);
+                EXPECT_EQ(client.data.empty(), user->data == 0);
+                if (user->batch != 0) client.api->getBatchedLocations(user->batch, 2);
+                client.answers();
+                if (user->batch != 0) {
+                    EXPECT_FALSE(client.batches.empty());
+                }
+                client.shots = {};
+            }
+            script("fix 45.5 9.25 120");
+        }
+        for (auto& user : users) user.reset();
+        Client last;
+        last.api->getBackoffTime();
+        last.answers();
+        EXPECT_EQ(last.backoff_ms, 65'535'000u) << "the receiver still runs";
     });
 }
 

@@ -63,5 +63,5 @@ std::uint32_t loc_response_size(std::uint32_t id);
 [[nodiscard]] LocClientStatus loc_sync_send_req(LocClient& client, std::uint32_t id,
                                                 const void* payload, std::uint32_t timeout_ms,
                                                 void* indication);
-// For the response callback of a client that is used so.
-void loc_sync_process_ind(LocClient& client, std::uint32_t id, const void* payload);
+// For the response callback of a client that is used so. False: nobody waits for it any more.
+bool loc_sync_process_ind(LocClient& client, std::uint32_t id, const void* payload);

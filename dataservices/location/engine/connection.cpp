@@ -84,6 +84,11 @@ GeonApiV02::GeonApiV02(MsgTask& task) : task_(task) {
         self->task_.postSurely("LocOpenMsg", [self] { self->tryOpen(); });
     };
     retry_.set(kRetrySeconds, expired, this);
+    const auto ask_again = [](void* data) {
+        auto* self = static_cast<GeonApiV02*>(data);
+        self->task_.postSurely("LocAgainMsg", [self] { self->askAgain(); });
+    };
+    againTimer_.set(kRetrySeconds, ask_again, this);
 }
 
 void GeonApiV02::addAdapter(GeonListener& adapter, std::uint32_t mask) {
@@ -140,7 +145,9 @@ GeonResult GeonApiV02::close() {
     if (!isOpen()) return GeonResult::kSuccess;
     sessionActive_ = false;
     distanceSessions_ = {};
-    resetBatching();
+    leftovers_ = {};
+    batchingActive_ = false;
+    batchSize_ = 0;
     const bool released = client_.close() == LocClientStatus::kSuccess;
     loc_disable_caching();
     return released ? GeonResult::kSuccess : GeonResult::kNotOpened;
@@ -164,8 +171,10 @@ std::uint64_t GeonApiV02::wantedMask() const {
 }
 
 LocationError GeonApiV02::registerEvents() {
-    const bool done = client_.registerEvents(wantedMask()) == LocClientStatus::kSuccess;
-    return done ? LocationError::kSuccess : LocationError::kFailure;
+    if (client_.registerEvents(wantedMask()) == LocClientStatus::kSuccess)
+        return LocationError::kSuccess;
+    if (isOpen() && !againTimer_.isRunning()) againTimer_.start();
+    return LocationError::kFailure;
 }
 
 LocationError GeonApiV02::toError(LocClientStatus status) {

@@ -105,14 +105,14 @@ class GeonApiV02 final : public GeonApiBase, public loc::Allocated {
     // Events beyond those of the adapters' masks.
     LocationError updateEventMask(std::uint32_t bits, bool add);
 
-    // ---- Positions. Accuracy: 0 low, 1 medium, else high. What has ended with the engine can
-    // always be stopped.
+    // ---- Positions. Accuracy: 0 low, 1 medium, else high. What is stopped, removed or released
+    // has ended for the caller; while the modem refuses or is silent, it is asked again.
 
     LocationError startSingleShot(std::uint8_t accuracy, const SingleShotOptions& options);
     LocationError startTracking(std::uint8_t accuracy, const LocationOptions& options);
-    LocationError stopSession();  // of either; there is one
+    void stopSession();  // of either; there is one
     LocationError startDistanceBasedTracking(std::uint32_t id, const LocationOptions& options);
-    LocationError stopDistanceBasedTracking(std::uint32_t id);
+    void stopDistanceBasedTracking(std::uint32_t id);
     LocationError getBestAvailablePosition(Location* position);
     LocationError requestWwanFix();  // answered by `reportWwanFix`
 
@@ -121,17 +121,16 @@ class GeonApiV02 final : public GeonApiBase, public loc::Allocated {
     LocationError addGeofence(std::uint32_t transaction, const GeofenceInfo& area,
                               const GeofenceOption& option, std::uint32_t confidence,
                               std::uint32_t* engineId);
-    LocationError removeGeofence(std::uint32_t engineId, std::uint32_t transaction);
+    void removeGeofence(std::uint32_t engineId);
 
     // ---- The batch; there is one
 
     void setBatchSize(std::uint32_t size) { wantedBatchSize_ = size; }
-    void resetBatching();
     LocationError startBatching(std::uint32_t id, const LocationOptions& options,
                                 const BatchingSettings& settings);
-    LocationError stopBatching(std::uint32_t id);
+    void stopBatching(std::uint32_t id);
     LocationError getBatchedLocations(std::uint32_t count);  // to `reportLocations`
-    LocationError releaseBatch();
+    void releaseBatch();
 
     // ---- The engine's own state
 
@@ -167,6 +166,12 @@ class GeonApiV02 final : public GeonApiBase, public loc::Allocated {
         std::uint8_t number;  // at the modem
     };
 
+    // What the modem may run on although nobody wants it.
+    struct Leftover {
+        std::uint32_t message;  // that ends it
+        std::uint32_t number;
+    };
+
     GeonResult open();
     GeonResult close();
     void tryOpen();
@@ -177,6 +182,11 @@ class GeonApiV02 final : public GeonApiBase, public loc::Allocated {
     LocationError startSession(std::uint8_t accuracy, std::uint32_t intervalMs, bool isSingle,
                                std::uint32_t timeoutMs);
     std::uint8_t freeSessionNumber() const;
+    LocationError end(const Leftover& what);
+    void endSurely(const Leftover& what);
+    void askAgain();  // for the right events, and for the end of what is left
+    bool isLeft(const Leftover& what) const;
+    void keep(std::uint32_t message);  // it is wanted again
     LocationError askBatchSize();
     LocationError switchTerraWwan(bool on);
 
@@ -210,6 +220,8 @@ class GeonApiV02 final : public GeonApiBase, public loc::Allocated {
     std::uint32_t furtherMask_ = 0;
     bool sessionActive_ = false;
     loc::List<DistanceSession> distanceSessions_;
+    loc::List<Leftover> leftovers_;
+    LocUtilTimer againTimer_{"geon_again_timer"};
     bool batchingActive_ = false;
     std::uint32_t wantedBatchSize_ = 0;
     std::uint32_t batchSize_ = 0;  // as the engine has accepted it; 0: not asked yet

@@ -131,12 +131,37 @@ TEST(LocationEngine, LeavesNothingRunningWhenAnAnswerIsLost) {
 
             std::uint32_t geofence = 0;
             EXPECT_EQ(engine().addGeofence(1, {.radius = 500}, {}, 3, &geofence), kSuccess);
-            EXPECT_EQ(engine().removeGeofence(geofence, 2), kFailure);
-            EXPECT_EQ(engine().removeGeofence(geofence, 3), kSuccess);
+            engine().removeGeofence(geofence);
         });
         adapter.positions.clear();
         sleep_ms(3000);
         EXPECT_EQ(adapter.positions.size(), 0u);
+    });
+}
+
+TEST(LocationEngine, EndsWhatTheModemHasRefusedToEnd) {
+    run_open([](Adapter&) {
+        const auto ask = [] {
+            LocationMetaData data;
+            in_task([&] { EXPECT_EQ(engine().getBackoffTime(&data), kSuccess); });
+            constexpr std::uint32_t kNoSessionMs = 65'535'000;
+            return std::pair(data.backoffMs != kNoSessionMs,
+                             (data.flags & LocationMetaData::kGeofenceDistance) != 0);
+        };
+        in_task([] {
+            std::uint32_t geofence = 0;
+            EXPECT_EQ(engine().startTracking(2, {16, 1000, 0, 0}), kSuccess);
+            EXPECT_EQ(engine().startDistanceBasedTracking(7, {16, 1000, 100, 0}), kSuccess);
+            EXPECT_EQ(engine().addGeofence(1, {.radius = 500}, {}, 3, &geofence), kSuccess);
+            script("fail loc 35 23\nfail loc 74 23\nlose loc 55\nlate loc 54 1200");
+            engine().stopSession();
+            engine().stopDistanceBasedTracking(7);
+            engine().removeGeofence(geofence);
+            EXPECT_EQ(engine().addGeofence(2, {.radius = 500}, {}, 3, &geofence), kFailure);
+        });
+        EXPECT_EQ(ask(), std::pair(true, true));
+        sleep_ms(20'000);
+        EXPECT_EQ(ask(), std::pair(false, false));
     });
 }
 

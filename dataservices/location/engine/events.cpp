@@ -74,7 +74,13 @@ void GeonApiV02::onEvent(std::uint32_t id, const void* payload) {
 }
 
 void GeonApiV02::onResponse(std::uint32_t id, const void* payload) {
-    if (id != kLocGetTerrestrialFix) return loc_sync_process_ind(client_, id, payload);
+    if (id != kLocGetTerrestrialFix) {
+        if (loc_sync_process_ind(client_, id, payload) || id != kLocAddGeofence) return;
+        // Its request counts as failed.
+        if (const auto& late = as<loc_add_geofence_ind>(payload); late.geofence_present)
+            task_.post("MsgLateGeofence", [this, fence = late.geofence] { removeGeofence(fence); });
+        return;
+    }
     const auto& in = as<loc_terrestrial_fix_ind>(payload);
     const LocationError error = error_of(in);
     Location fix = error == LocationError::kSuccess ? toLocation(in) : Location{};

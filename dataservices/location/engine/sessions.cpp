@@ -51,30 +51,30 @@ LocationError GeonApiV02::startSession(std::uint8_t accuracy, std::uint32_t inte
     request.timeout_ms_present = timeoutMs != 0;
     request.timeout_ms = timeoutMs;
 
+    if (!isOpen()) return kFailure;
+    keep(kLocStopSession);
     const bool was_active = std::exchange(sessionActive_, true);
     LocationError error = registerEvents();
     if (error == kSuccess) error = toError(client_.sendRequest(kLocStartSession, &request));
-    if (error == kSuccess) return kSuccess;
-    sessionActive_ = was_active;
     // The receiver may run all the same: then only the answer was lost. A single shot goes on
     // waiting for it.
-    if (!was_active && !isSingle) stopSession();
+    if (error != kSuccess && !was_active && !isSingle) stopSession();
     return error;
 }
 
-LocationError GeonApiV02::stopSession() {
-    if (!isOpen()) return kSuccess;
-    const loc_session_req request{kTimeBasedSession};
-    const LocationError error = toError(client_.sendRequest(kLocStopSession, &request));
-    sessionActive_ = false;
+void GeonApiV02::stopSession() {
+    if (!std::exchange(sessionActive_, false)) return;
+    endSurely({kLocStopSession, kTimeBasedSession});
     registerEvents();
-    return error;
 }
 
 std::uint8_t GeonApiV02::freeSessionNumber() const {
     std::uint8_t number = kTimeBasedSession + 1;
     const auto has_it = [&](const DistanceSession& one) { return one.number == number; };
-    while (number != kTimeBasedSession && distanceSessions_.find(has_it) != nullptr) ++number;
+    while (number != kTimeBasedSession &&
+           (distanceSessions_.find(has_it) != nullptr || isLeft({kLocStopTracking, number}))) {
+        ++number;
+    }
     return number;
 }
 
@@ -97,22 +97,68 @@ LocationError GeonApiV02::startDistanceBasedTracking(std::uint32_t id,
     if (error == kSuccess && outcome.session != number) error = kFailure;
     if (error != kSuccess && is_new) {
         stopDistanceBasedTracking(id);  // as above, it may run
-        distanceSessions_.erase_if(is_it);
     }
     return error;
 }
 
-LocationError GeonApiV02::stopDistanceBasedTracking(std::uint32_t id) {
-    DistanceSession* session =
+void GeonApiV02::stopDistanceBasedTracking(std::uint32_t id) {
+    const DistanceSession* session =
         distanceSessions_.find([=](const auto& one) { return one.id == id; });
-    if (session == nullptr) return kSuccess;
-    const loc_session_req request{session->number};
-    const LocationError error = ask<loc_tracking_ind>(kLocStopTracking, &request);
-    // The modem refuses a session that it has stopped before, while the answer was lost.
-    if (error != kSuccess && error != kInvalidParameter) return error;
-    distanceSessions_.erase(session);
+    if (session == nullptr) return;
+    const std::uint8_t number = session->number;
+    distanceSessions_.erase_if([=](const DistanceSession& one) { return one.id == id; });
+    endSurely({kLocStopTracking, number});
     if (distanceSessions_.empty()) registerEvents();
-    return kSuccess;
+}
+
+// ---- What ends
+
+LocationError GeonApiV02::end(const Leftover& what) {
+    const loc_session_req session{static_cast<std::uint8_t>(what.number)};
+    const loc_remove_geofence_req geofence{what.number, ++transaction_};
+    const loc_stop_batching_req batching{what.number, transaction_, {}};
+    const loc_release_batch_req batch{transaction_, {}};
+    switch (what.message) {
+        case kLocStopSession:
+            return toError(client_.sendRequest(kLocStopSession, &session));
+        case kLocStopTracking:
+            return ask<loc_tracking_ind>(kLocStopTracking, &session);
+        case kLocRemoveGeofence:
+            return ask<loc_remove_geofence_ind>(kLocRemoveGeofence, &geofence);
+        case kLocStopBatching:
+            return ask<loc_stop_batching_ind>(kLocStopBatching, &batching);
+        default:
+            return ask<loc_release_batch_ind>(kLocReleaseBatch, &batch);
+    }
+}
+
+void GeonApiV02::endSurely(const Leftover& what) {
+    if (!isOpen()) return;  // it has ended with the engine
+    const LocationError error = end(what);
+    // An invalid parameter is something that has ended before, while the answer was lost.
+    if (error == kSuccess || error == kInvalidParameter) return;
+    if (!leftovers_.add(what)) LOC_LOG(ERROR, "no memory to end %u again", what.message);
+    if (!againTimer_.isRunning()) againTimer_.start();
+}
+
+// One that fails lets the others wait, so that a silent modem does not hold the task up.
+void GeonApiV02::askAgain() {
+    if (isOpen() && client_.eventMask() != wantedMask() && registerEvents() != kSuccess) return;
+    while (isOpen() && !leftovers_.empty()) {
+        const LocationError error = end(leftovers_[0]);
+        if (error != kSuccess && error != kInvalidParameter) return void(againTimer_.start());
+        leftovers_.erase(leftovers_.begin());
+    }
+}
+
+bool GeonApiV02::isLeft(const Leftover& what) const {
+    return leftovers_.find([&](const Leftover& one) {
+        return one.message == what.message && one.number == what.number;
+    }) != nullptr;
+}
+
+void GeonApiV02::keep(std::uint32_t message) {
+    leftovers_.erase_if([=](const Leftover& one) { return one.message == message; });
 }
 
 LocationError GeonApiV02::getBestAvailablePosition(Location* position) {
@@ -161,25 +207,18 @@ LocationError GeonApiV02::addGeofence(std::uint32_t transaction, const GeofenceI
     if (const LocationError error = ask(kLocAddGeofence, &request, &outcome); error != kSuccess) {
         return error;
     }
-    if (!outcome.success || !outcome.geofence_present || outcome.transaction != transaction)
-        return kFailure;
+    if (!outcome.success || !outcome.geofence_present) return kFailure;
     *engineId = outcome.geofence;
-    return kSuccess;
+    if (outcome.transaction == transaction) return kSuccess;
+    removeGeofence(outcome.geofence);  // the late answer to an earlier request
+    return kFailure;
 }
 
-LocationError GeonApiV02::removeGeofence(std::uint32_t engineId, std::uint32_t transaction) {
-    const loc_remove_geofence_req request{engineId, transaction};
-    const LocationError error = ask<loc_remove_geofence_ind>(kLocRemoveGeofence, &request);
-    // Refused like a session that was stopped before.
-    return error == kInvalidParameter ? kSuccess : error;
+void GeonApiV02::removeGeofence(std::uint32_t engineId) {
+    endSurely({kLocRemoveGeofence, engineId});
 }
 
 // ---- The batch
-
-void GeonApiV02::resetBatching() {
-    batchingActive_ = false;
-    batchSize_ = 0;
-}
 
 LocationError GeonApiV02::askBatchSize() {
     loc_batch_size_req request{};
@@ -195,6 +234,8 @@ LocationError GeonApiV02::askBatchSize() {
 
 LocationError GeonApiV02::startBatching(std::uint32_t id, const LocationOptions& options,
                                         const BatchingSettings& settings) {
+    keep(kLocStopBatching);
+    keep(kLocReleaseBatch);
     if (batchSize_ == 0) {
         if (const LocationError error = askBatchSize(); error != kSuccess) return error;
     }
@@ -217,14 +258,8 @@ LocationError GeonApiV02::startBatching(std::uint32_t id, const LocationOptions&
     return error;
 }
 
-LocationError GeonApiV02::stopBatching(std::uint32_t id) {
-    if (!batchingActive_) return kSuccess;
-    loc_stop_batching_req request{};
-    request.session = id;
-    request.transaction = ++transaction_;
-    const LocationError error = ask<loc_stop_batching_ind>(kLocStopBatching, &request);
-    if (error == kSuccess) batchingActive_ = false;
-    return error;
+void GeonApiV02::stopBatching(std::uint32_t id) {
+    if (std::exchange(batchingActive_, false)) endSurely({kLocStopBatching, id});
 }
 
 LocationError GeonApiV02::getBatchedLocations(std::uint32_t count) {
@@ -256,12 +291,9 @@ LocationError GeonApiV02::getBatchedLocations(std::uint32_t count) {
     return error;
 }
 
-LocationError GeonApiV02::releaseBatch() {
-    if (batchSize_ == 0) return kSuccess;
-    resetBatching();
-    loc_release_batch_req request{};
-    request.transaction = ++transaction_;
-    return ask<loc_release_batch_ind>(kLocReleaseBatch, &request);
+void GeonApiV02::releaseBatch() {
+    batchingActive_ = false;
+    if (std::exchange(batchSize_, 0) != 0) endSurely({kLocReleaseBatch, 0});
 }
 
 // ---- The engine's own state

@@ -57,7 +57,8 @@ LocClientStatus loc_sync_send_req(LocClient& client, std::uint32_t id, const voi
     return status;
 }
 
-void loc_sync_process_ind(LocClient& client, std::uint32_t id, const void* payload) {
+bool loc_sync_process_ind(LocClient& client, std::uint32_t id, const void* payload) {
+    bool is_awaited = false;
     const Lock lock(g.mutex);
     for (Waiting* waiting : g.slots) {
         if (waiting == nullptr || waiting->client != &client || waiting->id != id ||
@@ -66,5 +67,7 @@ void loc_sync_process_ind(LocClient& client, std::uint32_t id, const void* paylo
         }
         std::memcpy(waiting->indication, payload, loc_response_size(id));
         waiting->arrived.signal();
+        is_awaited = true;
     }
+    return is_awaited;
 }

@@ -1,3 +1,4 @@
+#include "core/securemsm/random/random.h"
 #include "core/services/time/time.h"
 #include "dataservices/location/store/store.h"
 #include "dataservices/location/task/log.h"
@@ -43,7 +44,8 @@ LocOSIface::UnixTime LocOSIface::unixTime() {
 
 std::uint64_t LocOSIface::unixTimeMs() { return timeOfDayMs() + kTimeEpochFrom1970 * 1000ull; }
 
-std::uint32_t LocOSIface::randomBytes(void*, std::uint32_t count) {
-    LOC_LOG(MEDIUM, "no source for %u random bytes", count);
+std::uint32_t LocOSIface::randomBytes(void* buffer, std::uint32_t count) {
+    if (ssl_tz_prng_get(count, buffer) == 0) return count;
+    LOC_LOG(ERROR, "no source for %u random bytes", count);
     return 0;
 }
