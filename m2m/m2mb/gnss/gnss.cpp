@@ -64,10 +64,6 @@ void destroy(M2MB_GNSS_T* handle) {
 
 }  // namespace
 
-void gnss::on_reopened(void* handle) {
-    call(static_cast<M2MB_GNSS_T*>(handle), gnss::resume_positions);
-}
-
 int m2mb_gnss_init(M2MB_GNSS_T** out, M2MB_GNSS_CALLBACK callback, void* user_data) {
     M2MB_GNSS_T* handle = out != nullptr ? m2mb::make<M2MB_GNSS_T>().release() : nullptr;
     if (handle == nullptr) return m2mb::kFailed;

@@ -1,5 +1,7 @@
 #include "m2m/m2mb/gnss/gnss.h"
 
+#include <deque>
+
 #include "core/mproc/pcx/client.h"
 #include "dataservices/location/engine/testing.h"
 #include "m2m/m2mb/testing/testing.h"
@@ -80,19 +82,17 @@ TEST(Gnss, EachHandleGetsEachReportOnce) {
     });
 }
 
-TEST(Gnss, StartsThreeHundredTimesBesideASessionThatRuns) {
+TEST(Gnss, ThreeHundredHandlesHaveASessionEach) {
     run_gnss([] {
-        Handle steady{0}, restarted{0};
-        m2mb_gnss_start(steady.gnss);
+        std::deque<Handle> all;
         for (int i = 0; i < 300; ++i) {
-            ASSERT_EQ(m2mb_gnss_start(restarted.gnss), 1) << i;
-            loc_position_ind of_first_session{};
-            of_first_session.longitude_present = 1, of_first_session.longitude = 77;
-            if (i >= 255 && i <= 256) send(kLocPosition, of_first_session), sleep_ms(50);
-            ASSERT_EQ(m2mb_gnss_stop(restarted.gnss), 1) << i;
+            all.emplace_back(std::initializer_list<std::uint8_t>{0});
+            ASSERT_EQ(m2mb_gnss_start(all.back().gnss), 1) << i;
         }
-        for (const std::string& position : restarted.positions) EXPECT_EQ(position[0], 1);
-        EXPECT_EQ(m2mb_gnss_disable(restarted.gnss, 0), 1);
+        all.front().positions.clear(), all.back().positions.clear();
+        sleep_ms(6000);
+        EXPECT_EQ(all.front().positions.size(), 2u);
+        EXPECT_EQ(all.back().positions.size(), 2u);
     });
 }
 
@@ -100,12 +100,16 @@ TEST(Gnss, SessionsGoOnWhenTheModemsServiceRestarts) {
     run_gnss([] {
         Handle first{0}, second{0}, idle{0};
         EXPECT_EQ(m2mb_gnss_start(first.gnss) + m2mb_gnss_start(second.gnss), 2);
-        script("down loc\nat 1 up loc");
-        sleep_ms(2000);
-        for (Handle* each : {&first, &second}) each->positions.clear();
-        sleep_ms(6000);
-        EXPECT_EQ(first.positions.size(), 2u);
-        EXPECT_EQ(second.positions.size(), 2u);
+        for (const char* mishap : {"", "\nfail loc 33 93", "\nfail loc 34 93", "\nlose loc 34"}) {
+            script(std::string("down loc\nat 1 up loc") + mishap);
+            sleep_ms(500);
+            EXPECT_EQ(m2mb_gnss_start(first.gnss), 0);
+            sleep_ms(12'000);
+            for (Handle* each : {&first, &second}) each->positions.clear();
+            sleep_ms(6000);
+            EXPECT_EQ(first.positions.size(), 2u) << mishap;
+            EXPECT_EQ(second.positions.size(), 2u) << mishap;
+        }
         EXPECT_EQ(idle.positions.size(), 0u);
     });
 }
@@ -136,6 +140,19 @@ TEST(Gnss, AFailedStartLeavesNothingRunning) {
         EXPECT_EQ(m2mb_gnss_disable(handle.gnss, 1) + m2mb_gnss_start(handle.gnss), 2);
         sleep_ms(500);
         EXPECT_EQ(handle.positions.size(), 1u);
+    });
+}
+
+TEST(Gnss, AStartThatTheEngineRefusesFails) {
+    run_gnss([] {
+        Handle handle{1};
+        for (const char* mishap : {"fail loc 34 23", "late loc 34 1200", "down loc\nat 4 up loc"}) {
+            script(mishap);
+            const bool is_held = mishap[0] == 'd';
+            EXPECT_EQ(m2mb_gnss_start(handle.gnss), is_held) << mishap;
+        }
+        sleep_ms(10'000);
+        EXPECT_FALSE(handle.sentences.empty());
     });
 }
 

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 
+#include "core/kernel/signals.h"
 #include "m2m/m2mb/gnss/gnss.h"
 #include "m2m/m2mb/list/handles.h"
 #include "m2m/m2mb/modem/modem.h"
@@ -22,7 +23,6 @@ struct M2MB_GNSS_T {
     void* user_data;
     bool is_in_call;
 
-    std::uint8_t session;
     bool session_runs;
     std::uint64_t events;                      // that are registered with the modem
     bool position_busy;                        // its callback runs
@@ -33,6 +33,8 @@ struct M2MB_GNSS_T {
     m2mb::Ptr<Sentence> sentence;  // while that service is enabled
     bool nmea_running;
     std::uint32_t tracking_session;
+    kron_signal_t* start_answered;  // while somebody waits for it
+    bool start_refused;
     m2mb::Ptr<EngineBuffer> engine_buffer;
 };
 
@@ -56,12 +58,10 @@ template <typename Buffer>
 }
 
 [[nodiscard]] bool open_client(M2MB_GNSS_T& handle);
-void on_reopened(void* handle);
 [[nodiscard]] bool enable_positions(M2MB_GNSS_T& handle);
 [[nodiscard]] bool disable_positions(M2MB_GNSS_T& handle);
 bool start_positions(M2MB_GNSS_T& handle);
 bool stop_positions(M2MB_GNSS_T& handle);
-bool resume_positions(M2MB_GNSS_T& handle);  // at a modem that has forgotten them
 
 }  // namespace gnss
 

@@ -1,3 +1,5 @@
+#include <utility>
+
 #include "m2m/m2mb/gnss/handle.h"
 #include "m2m/m2mb/trace/trace.h"
 #include "platform/modem/idl/loc.h"
@@ -8,8 +10,7 @@ namespace gnss {
 namespace {
 
 constexpr std::uint32_t kAnswerWaitMs = 1000, kIntervalMs = 3000;
-
-std::uint8_t g_next_session;
+constexpr std::uint8_t kSession = 1;  // the modem numbers each client's sessions on their own
 
 M2MB_GNSS_POSITION_T position_of(const loc_position_ind& in) {
     M2MB_GNSS_POSITION_T out{};
@@ -32,7 +33,7 @@ M2MB_GNSS_POSITION_T position_of(const loc_position_ind& in) {
 bool begin_delivery(M2MB_GNSS_T* handle, const loc_position_ind& report) {
     const Lock lock(handles.mutex);
     if (!handles.has(handle) || handle->position == nullptr || handle->callback == nullptr ||
-        !handle->session_runs || report.status != kLocFinal || report.session != handle->session) {
+        !handle->session_runs || report.status != kLocFinal || report.session != kSession) {
         return false;
     }
     *handle->position = position_of(report);
@@ -56,8 +57,10 @@ void on_indication(pcx_client_handle client, std::uint32_t message, void* buffer
 template <typename Request>
 std::int32_t send(M2MB_GNSS_T& handle, std::uint32_t message, const Request& request) {
     pcx_result_resp response{};
-    const std::int32_t result = handle.client.ask(message, request, &response, kAnswerWaitMs);
-    return result == kPcxOk && !m2mb::is_success(response) ? kPcxFailed : result;
+    std::int32_t result = handle.client.ask(message, request, &response, kAnswerWaitMs);
+    if (result == kPcxOk && !m2mb::is_success(response)) result = kPcxFailed;
+    if (result != kPcxOk) TRACE(ERROR, "request %u failed: %d", unsigned(message), int(result));
+    return result;
 }
 
 loc_register_events_req events_of(const M2MB_GNSS_T& handle) {
@@ -66,87 +69,87 @@ loc_register_events_req events_of(const M2MB_GNSS_T& handle) {
     return request;
 }
 
-// A client does not outlive a restart of its service, and neither does its session.
-template <typename Request>
-bool ask(M2MB_GNSS_T& handle, std::uint32_t message, const Request& request) {
-    std::int32_t result = handle.client.is_open() ? send(handle, message, request) : kPcxNoServer;
-    if (result == kPcxNoServer) {
-        handle.client.close();
-        if (open_client(handle) && send(handle, kLocRegisterEvents, events_of(handle)) == kPcxOk) {
-            result = send(handle, message, request);
-        }
-    }
-    if (result != kPcxOk) TRACE(ERROR, "request %u failed: %d", unsigned(message), int(result));
-    return result == kPcxOk;
-}
-
-// The next number that no session has.
-bool choose_session(M2MB_GNSS_T& handle) {
-    const Lock lock(handles.mutex);
-    for (int tried = 0; tried <= UINT8_MAX; ++tried) {
-        const std::uint8_t number = g_next_session++;
-        if (handles.find(
-                [=](const M2MB_GNSS_T& one) { return one.session_runs && one.session == number; }))
-            continue;
-        handle.session = number;
-        return handle.session_runs = true;
-    }
-    return false;
-}
-
-}  // namespace
-
-bool open_client(M2MB_GNSS_T& handle) {
-    return handle.client.open(M2MB_PCX_LOC, on_indication, &handle, on_reopened);
-}
-
-bool enable_positions(M2MB_GNSS_T& handle) {
-    if (!provide(handle.position)) return false;
-    handle.events |= kLocPositionEvent;
-    return ask(handle, kLocRegisterEvents, events_of(handle));
-}
-
-bool disable_positions(M2MB_GNSS_T& handle) {
-    if (handle.position_busy || !stop_positions(handle)) return false;
-    handle.events &= ~kLocPositionEvent;
-    if (ask(handle, kLocRegisterEvents, events_of(handle)) &&
-        withdraw(handle.position, handle.position_busy))
-        return true;
-    if (handle.position != nullptr) handle.events |= kLocPositionEvent;
-    return false;
-}
-
-// A session that runs is started anew under its number.
-bool start_positions(M2MB_GNSS_T& handle) {
+loc_start_session_req periodic_session() {
     constexpr std::uint32_t kPeriodic = 1, kNoIntermediateReports = 2;
-    const bool had_session = handle.session_runs;
-    if (!had_session && !choose_session(handle)) return false;
     loc_start_session_req request{};
-    request.session = handle.session;
+    request.session = kSession;
     request.recurrence_present = request.intermediate_present = request.interval_ms_present = 1;
     request.recurrence = kPeriodic;
     request.intermediate = kNoIntermediateReports;
     request.interval_ms = kIntervalMs;
     request.first_option_present = request.second_option_present = 1;
     request.first_option = request.second_option = 1;
-    if (ask(handle, kLocStartSession, request)) return true;
+    return request;
+}
+
+// At a service that is new, and knows nothing. Another task may be in a call for the handle.
+void renew(void* data) {
+    const auto& handle = *static_cast<M2MB_GNSS_T*>(data);
+    const Lock lock(handles.mutex);
+    if (handle.events != 0) handle.client.insist(kLocRegisterEvents, events_of(handle));
+    if (handle.session_runs) handle.client.insist(kLocStartSession, periodic_session());
+}
+
+// What it was before. A renewal that has not asked for it yet leaves it out.
+bool set_session(M2MB_GNSS_T& handle, bool runs) {
+    const Lock lock(handles.mutex);
+    if (!runs) handle.client.forget(kLocStartSession);
+    return std::exchange(handle.session_runs, runs);
+}
+
+void set_events(M2MB_GNSS_T& handle, std::uint64_t events) {
+    const Lock lock(handles.mutex);
+    handle.client.forget(kLocRegisterEvents);
+    handle.events = events;
+}
+
+// While the service is away, there is nothing to end.
+template <typename Request>
+bool end(M2MB_GNSS_T& handle, std::uint32_t message, const Request& request) {
+    const std::int32_t result = send(handle, message, request);
+    return result == kPcxOk || result == kPcxNoServer;
+}
+
+}  // namespace
+
+bool open_client(M2MB_GNSS_T& handle) {
+    return handle.client.open(M2MB_PCX_LOC, on_indication, &handle, renew);
+}
+
+bool enable_positions(M2MB_GNSS_T& handle) {
+    if (!provide(handle.position)) return false;
+    set_events(handle, handle.events | kLocPositionEvent);
+    return send(handle, kLocRegisterEvents, events_of(handle)) == kPcxOk;
+}
+
+bool disable_positions(M2MB_GNSS_T& handle) {
+    if (handle.position_busy || !stop_positions(handle)) return false;
+    set_events(handle, handle.events & ~kLocPositionEvent);
+    if (end(handle, kLocRegisterEvents, events_of(handle)) &&
+        withdraw(handle.position, handle.position_busy))
+        return true;
+    if (handle.position != nullptr) set_events(handle, handle.events | kLocPositionEvent);
+    return false;
+}
+
+// A session that runs is started anew.
+bool start_positions(M2MB_GNSS_T& handle) {
+    const bool had_session = set_session(handle, true);
+    if (send(handle, kLocStartSession, periodic_session()) == kPcxOk) return true;
+    if (had_session) return false;
     // It may run all the same: then only the answer was lost.
-    if (!had_session && handle.client.is_open())
-        send(handle, kLocStopSession, loc_session_req{handle.session});
-    handle.session_runs = had_session;
+    set_session(handle, false);
+    end(handle, kLocStopSession, loc_session_req{kSession});
     return false;
 }
 
 bool stop_positions(M2MB_GNSS_T& handle) {
-    if (!ask(handle, kLocStopSession, loc_session_req{handle.session})) return false;
-    handle.session_runs = false;
-    return true;
-}
-
-bool resume_positions(M2MB_GNSS_T& handle) {
-    if (handle.events == 0) return true;
-    return ask(handle, kLocRegisterEvents, events_of(handle)) &&
-           (!handle.session_runs || start_positions(handle));
+    const bool had_session = set_session(handle, false);
+    if (end(handle, kLocStopSession, loc_session_req{kSession})) return true;
+    set_session(handle, had_session);
+    // It may have ended all the same.
+    if (had_session) handle.client.insist(kLocStartSession, periodic_session());
+    return false;
 }
 
 }  // namespace gnss

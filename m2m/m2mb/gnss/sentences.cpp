@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "core/kernel/dxi/waits.h"
 #include "dataservices/location/dxi/dxi.h"
 #include "m2m/m2mb/gnss/handle.h"
 
@@ -10,6 +11,7 @@ using gnss::handles;
 
 constexpr dxi_loc_error kSuccess = DXI_LOCATION_ERROR_SUCCESS;
 constexpr dxi_loc_track_options kEverySecond{.size = 16, .min_interval_ms = 1000};
+constexpr std::uint32_t kAnswered = 1, kAnswerWaitMs = 3000;
 
 // Every running handle has a client of its own, and takes only that one's sentences.
 M2MB_GNSS_T* begin_delivery(std::uint32_t client) {
@@ -32,9 +34,21 @@ void on_sentence(dxi_loc_nmea sentence) {
     handle->nmea_busy = false;
 }
 
+// The first one is that to the start.
+void on_response(dxi_loc_error error, std::uint32_t) {
+    const std::uint32_t client = dxi_loc_reported_client();
+    const Lock lock(handles.mutex);
+    M2MB_GNSS_T* handle = handles.find([=](const M2MB_GNSS_T& one) {
+        return one.start_answered != nullptr && one.engine_client == client;
+    });
+    if (handle == nullptr) return;
+    handle->start_refused = error != kSuccess;
+    kron_signal_set(handle->start_answered, kAnswered);
+}
+
 constexpr dxi_loc_firmware_callbacks kCallbacks{
     .capabilities = [](std::uint32_t) {},
-    .response = [](dxi_loc_error, std::uint32_t) {},
+    .response = on_response,
     .collective_response = [](std::uint32_t, const std::uint8_t*, const std::uint32_t*) {},
     .tracking = [](dxi_loc_fix) {},
     .nmea = on_sentence,
@@ -47,6 +61,23 @@ int end_client(M2MB_GNSS_T& handle) {
     return m2mb::done_if(error == kSuccess);
 }
 
+// False when the engine refuses. One that is away answers when it is back: then the start counts.
+bool track(M2MB_GNSS_T& handle) {
+    kron_signal_t answered;
+    kron_signal_init(&answered);
+    handle.start_refused = false;
+    handle.start_answered = &answered;
+    const bool is_taken = dxi_Loc_Start_Tracking(handle.engine_client, &kEverySecond,
+                                                 &handle.tracking_session) == kSuccess;
+    if (is_taken) dxi::wait(&answered, kAnswered, kAnswerWaitMs * kKronCountsPerMs);
+    {
+        const Lock lock(handles.mutex);
+        handle.start_answered = nullptr;
+    }
+    kron_signal_destroy(&answered);
+    return is_taken && !handle.start_refused;
+}
+
 }  // namespace
 
 int m2mb_gnss_location_start(M2MB_GNSS_T* handle) {
@@ -57,7 +88,7 @@ int m2mb_gnss_location_start(M2MB_GNSS_T* handle) {
     auto& buffer = handle->engine_buffer;
     if (gnss::provide(buffer) &&
         dxi_Loc_Set_User_Buffer(client, buffer.get(), sizeof *buffer) == kSuccess &&
-        dxi_Loc_Start_Tracking(client, &kEverySecond, &handle->tracking_session) == kSuccess) {
+        track(*handle)) {
         return m2mb::kDone;
     }
     end_client(*handle);

@@ -8,6 +8,7 @@
 #include <span>
 
 #include "m2m/m2mb/atp/testing.h"
+#include "m2m/m2mb/gnss/gnss.h"
 #include "m2m/m2mb/info/info.h"
 #include "m2m/m2mb/net/net.h"
 #include "m2m/m2mb/sms/sms.h"
@@ -66,6 +67,18 @@ bool mode_is_told() {
     return answers("AT+CFUN=4\r", "OK") && answers("AT+CFUN=1\r", "OK") && events != 0;
 }
 
+bool positions_come() {
+    static M2MB_GNSS_T* gnss;
+    if (gnss == nullptr) {
+        EXPECT_EQ(1, m2mb_gnss_init(&gnss, count<M2MB_GNSS_T, std::uint32_t>, nullptr));
+        EXPECT_EQ(1, m2mb_gnss_enable(gnss, M2MB_GNSS_SERVICE_POSITION_REPORT));
+        EXPECT_EQ(1, m2mb_gnss_start(gnss));
+    }
+    events = 0;
+    sleep_ms(4000);
+    return events != 0;
+}
+
 bool card_is_read() {
     static M2MB_INFO_T* info;
     if (info == nullptr) {
@@ -87,6 +100,7 @@ constexpr Service kServices[] = {
     {"nas", 3, registration_is_told},
     {"wms", 0x47, messages_come},
     {"dms", 1, mode_is_told},
+    {"loc", 33, positions_come},
     {"uim", -1, card_is_read},
 };
 
