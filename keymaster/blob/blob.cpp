@@ -110,7 +110,7 @@ int serializeKeyBlob(Output& output, KeyContext& context, const AlgorithmRow& ro
 }
 
 int deserializeKeyBlobCommon(MutableBytes blob, KeyContext& context, BootState boot,
-                             RowLookup lookup) {
+                             RowLookup lookup, bool needs_secret) {
     if (blob.size() <= kBlobHeaderBytes || !isKm20Blob(blob)) return kInvalidKeyBlob;
 
     ByteReader in(blob);
@@ -136,7 +136,9 @@ int deserializeKeyBlobCommon(MutableBytes blob, KeyContext& context, BootState b
     }
     const AlgorithmRow* row = lookup(context.key.algorithm.value_or(0));
     if (row == nullptr) return kUnsupportedAlgorithm;
-    if (const int error = row->protect(context, {kDecrypt, iv, tag})) return error;
+    if (needs_secret) {
+        if (const int error = row->protect(context, {kDecrypt, iv, tag})) return error;
+    }
 
     // Plugin data belongs to a secure processing unit.
     return plugin_offset != 0 && plugin_length != 0 ? kInvalidKeyBlob : kOk;

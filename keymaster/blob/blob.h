@@ -52,9 +52,11 @@ km::BootState km_rot_default(km::KeyContext& context);  // and places the root o
                                    const km::AlgorithmRow& row);
 
 // Fills in the key's id, characteristics and material; the caller has placed the root of trust and
-// the application's id and data. The blob is changed while it is checked, and put back.
+// the application's id and data. The blob is changed while it is checked, and put back. A secret
+// that is not needed stays encrypted, and asks for neither id nor data.
 [[nodiscard]] int deserializeKeyBlobCommon(km::MutableBytes blob, km::KeyContext& context,
-                                           km::BootState boot, km::RowLookup lookup);
+                                           km::BootState boot, km::RowLookup lookup,
+                                           bool needs_secret = true);
 
 // Accepts a reference that lies in what is left, and leaves only what follows it.
 [[nodiscard]] int km_check_indirect_data(km::IndirectData& data, std::size_t offset,

@@ -11,13 +11,28 @@ int Output::append(Bytes bytes) {
     return kOk;
 }
 
+bool KeyContext::is_of_firmware() const {
+    constexpr std::size_t kIdBytes = 4;
+    const Bytes id = application_id.bytes();
+    return id.size() == kIdBytes && std::ranges::count(id, 0) == kIdBytes;
+}
+
+int KeyContext::check_reserve() const {
+    constexpr std::size_t kKeptForFirmware = 4096;
+    Buffer reserve;
+    return is_of_firmware() ? kOk : reserve.allocate(kKeptForFirmware);
+}
+
 MutableBytes KeyContext::material_at(std::size_t offset, std::size_t length) const {
     if (offset > material.size() || length > material.size() - offset) return {};
     return material.bytes().subspan(offset, length);
 }
 
 int KeyContext::hold(Bytes input, std::size_t capacity) {
-    if (held.empty() && held.allocate(capacity) != kOk) return kNoMemory;
+    if (held.empty()) {
+        if (const int error = held.allocate(capacity)) return error;
+        if (const int error = check_reserve()) return error;
+    }
     const Bytes taken = input.first(std::min(input.size(), held.size() - held_length));
     std::ranges::copy(taken, held.bytes().begin() + held_length);
     held_length += taken.size();

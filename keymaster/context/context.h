@@ -70,6 +70,11 @@ struct Output {
 
 // One for each request; after a begin it lives until the operation ends.
 struct KeyContext {
+    bool is_of_firmware() const;
+    // 0, or `kNoMemory` when an open operation of a customer module would keep what the firmware
+    // needs for one of its own.
+    [[nodiscard]] int check_reserve() const;
+
     // Empty unless all of the range lies in the material.
     MutableBytes material_at(std::size_t offset, std::size_t length) const;
 

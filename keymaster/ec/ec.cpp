@@ -102,6 +102,8 @@ int ecc_generate(KeyContext& context) {
     return result;
 }
 
+bool are_a_pair(const CurveRow& row, const Material& key);
+
 int ecc_import(KeyContext& context, std::uint32_t format, Bytes data) {
     if (format != kPkcs8) return kIncompatibleKeyFormat;
     AsymmetricKey parsed;
@@ -120,7 +122,7 @@ int ecc_import(KeyContext& context, std::uint32_t format, Bytes data) {
     std::ranges::copy_backward(parsed.scalar, to.scalar.end());
     std::ranges::copy_backward(parsed.x, to.x.end());
     std::ranges::copy_backward(parsed.y, to.y.end());
-    return kOk;
+    return are_a_pair(*row, to) ? kOk : KM_FAILURE(kImportMismatch);
 }
 
 int ecc_export(KeyContext& context, std::uint32_t format, Output& output) {
@@ -233,6 +235,17 @@ int km_ecdsa_verify(const vault_ecc_curve& curve, const Material& key, Bytes mes
     if (error == 0) return kOk;
     KM_LOG("km_ecdsa_verify failed in %s with ret: %d", "ecc_finish", error);
     return kVerificationFailed;
+}
+
+// Whoever deletes the original of a damaged key has lost it.
+bool are_a_pair(const CurveRow& row, const Material& key) {
+    constexpr std::array<std::uint8_t, 32> kMessage = {1};
+    std::array<std::uint8_t, 2 * bytes_for(521)> room;
+    Output signature{.buffer = room};
+    Erased<vault_ecc_curve> curve;
+    return vault_SW_GENERIC_ECC_init(&curve, &row.domain) == 0 &&
+           km_ecdsa_sign(curve, key, kMessage, &signature) == kOk &&
+           km_ecdsa_verify(curve, key, kMessage, Bytes(room).first(signature.written)) == kOk;
 }
 
 int ecc_finish(KeyContext& context, Bytes input, Bytes signature, Output* output) {

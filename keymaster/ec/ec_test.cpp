@@ -74,6 +74,15 @@ TEST_F(Ec, AnImportedKeyIsTheOneThatOpensslMade) {
     }
 }
 
+TEST_F(Ec, ADamagedKeyIsNotImported) {
+    const Data key = openssl_key("P-256");
+    for (const std::size_t damaged : {40, 137}) {  // in the private and the public half
+        Data other = key;
+        other[damaged] ^= 1;
+        EXPECT_EQ(import_key(kSigning, kPkcs8, other), -44);
+    }
+}
+
 TEST_F(Ec, WithoutADigestItSignsAsMuchAsTheKeyIsLong) {
     const Data blob = *generate(kSigning + Pair(kLabelCurve, kP256));
     const Pairs raw = {{kLabelDigest, kNoDigest}};

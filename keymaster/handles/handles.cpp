@@ -10,6 +10,7 @@ using namespace km;
 namespace {
 
 constexpr std::size_t kSlots = 16;
+constexpr std::size_t kSlotsForModules = 14;
 
 // Owns its records, each under a random handle. It has no destructor, since nothing may run when
 // the application is mapped or unmapped.
@@ -92,6 +93,14 @@ void km::return_shared_buffer() {
 }
 
 std::uint64_t km_add_handle(Ptr<KeyContext>& context) {
+    const auto is_of_module = [](const auto& slot) {
+        return slot.record != nullptr && !slot.record->is_of_firmware();
+    };
+    if (!context->is_of_firmware() &&
+        std::ranges::count_if(g_operations.slots, is_of_module) >= int{kSlotsForModules}) {
+        KM_LOG("no handle is left for a customer module");
+        return 0;
+    }
     KeyContext& added = *context;
     return added.handle = g_operations.add(context);
 }

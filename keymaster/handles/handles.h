@@ -26,7 +26,8 @@ void return_shared_buffer();
 
 }  // namespace km
 
-// Takes the context over, unless the answer is 0: all 16 places are taken.
+// Takes the context over, unless the answer is 0: all 16 places are taken, or those 14 that
+// customer modules get.
 [[nodiscard]] std::uint64_t km_add_handle(km::Ptr<km::KeyContext>& context);
 km::KeyContext* km_handle_find(std::uint64_t handle);
 void km_handle_release(std::uint64_t handle);  // frees the context

@@ -32,6 +32,26 @@ TEST_F(Handles, TheSeventeenthOperationWaitsForARelease) {
     EXPECT_EQ(begin(kVerify, blob, {}), kOk);
 }
 
+TEST_F(Handles, ModulesLeaveTheFirmwareTwoOperationsAndTheMemoryForThem) {
+    const Data firmwares = *generate(kKey);
+    caller.uid = 0x500D;
+    const Data blob = *generate(kKey);
+    std::vector<trix::Ref> open;
+    while (begin(kVerify, blob, {}) == kOk) open.push_back(std::move(operation));
+    EXPECT_EQ(open.size(), 14u);
+    open.clear();
+
+    Pairs any_size = kKey;
+    std::erase_if(any_size, [](const Pair& pair) { return pair.label == kLabelKeySize; });
+    for (std::size_t size = 3000; size >= 16; size /= 2) {
+        const Answer imported = import_key(any_size, kRaw, Data(size, 'k'));
+        while (imported.result == kOk && begin(kVerify, imported.data, {}) == kOk)
+            open.push_back(std::move(operation));
+    }
+    caller.uid = 0;
+    EXPECT_EQ(begin(kVerify, firmwares, {}), kOk);
+}
+
 TEST_F(Handles, NoKeyIsRollbackResistantWhileTheStoreIsOff) {
     EXPECT_EQ((*generate(kKey))[kRollbackResistant], 0);
     EXPECT_FALSE(std::ifstream(path("secure/sectors")).is_open());

@@ -57,7 +57,10 @@ int load_blob(MutableBytes blob, KeyContext& context) {
     return deserializeKeyBlobCommon(blob, context, km_rot_default(context), km_algo_lookup);
 }
 
-constexpr auto& deserializeExport = load_blob;
+// A public key lies in the blob in the clear, and no row exports a secret one.
+int deserializeExport(MutableBytes blob, KeyContext& context) {
+    return deserializeKeyBlobCommon(blob, context, km_rot_default(context), km_algo_lookup, false);
+}
 constexpr auto& deserializeGetCharacteristics = load_blob;
 
 int deserializeBegin(std::uint32_t purpose, MutableBytes blob, Bytes parameters,

@@ -68,6 +68,7 @@ int km_serialize_begin(Output* output, Ptr<KeyContext>& context, std::uint64_t* 
     if (!begin.nonce.empty() && begin.purpose == kEncrypt) {
         if (const int error = write_nonce(output, begin.nonce.bytes())) return error;
     }
+    if (const int error = context->check_reserve()) return error;
     *handle = km_add_handle(context);
     if (*handle == 0) return kTooManyOperations;
     KM_LOG("operation_handle: %zu", static_cast<std::size_t>(*handle));

@@ -152,16 +152,14 @@ TEST(SslKm, AModuleHasKeysOfItsOwnAndItsOperationsEndWithIt) {
 
         EXPECT_EQ(seen.verified, 1u);
         EXPECT_EQ(seen.foreign_result, -30);
-        EXPECT_EQ(seen.open_operations, 16);
+        EXPECT_EQ(seen.open_operations, 14);
         trix::Ref operation;
         EXPECT_EQ(IKeyrix_begin(service.get(), km::kSign, {seen.blob, seen.blob_length},
                                 key_owner::kSha256, &operation),
                   -30);
 
-        EXPECT_FALSE(cipher(tls_blob, Data(9), kEncrypt));
-        ASSERT_EQ(modules::stop(module), kernel::kSuccess);
-        testing_kernel::sleep_ms(100);
         EXPECT_TRUE(cipher(tls_blob, Data(9), kEncrypt));
+        ASSERT_EQ(modules::stop(module), kernel::kSuccess);
     });
 }
 
