@@ -57,8 +57,9 @@ enum Result : int {
 
 inline constexpr unsigned kMostObjects = 10;
 inline constexpr unsigned kMostConnections = 10;
-inline constexpr unsigned kKeptForFirmware = 2;  // of each: modules together get the others
-inline constexpr unsigned kLongestName = 63;     // of a credential
+// Of each. Modules together get the others, and the last of these only who has none yet.
+inline constexpr unsigned kKeptForFirmware = 4;
+inline constexpr unsigned kLongestName = 63;  // of a credential
 inline constexpr unsigned kMostCaInputs = 10;
 
 // Flags of the stack's buffers. Without `kPacketBuffer` it is a block of the heap.

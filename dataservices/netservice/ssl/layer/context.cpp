@@ -15,24 +15,25 @@ namespace {
 constexpr std::uint16_t kClientFragment = 1024;
 constexpr std::uint32_t kRoleBits = 3;
 
-// Whichever service it goes through, a module's request runs in its own thread.
-bool module_asks() { return dxi_calling_module() != 0; }
-
 template <typename T, unsigned Size>
 struct Table {
     struct Slot {
         std::uint32_t handle = 0;  // 0: free
         Shared<T> record;
-        bool is_of_module = false;
+        std::uint32_t module = 0;  // whose it is; 0: the firmware's
     };
 
     Slot* slot_of(std::uint32_t handle) {
         const auto found = std::ranges::find(slots, handle, &Slot::handle);
         return found != slots.end() ? &*found : nullptr;
     }
+    // Whichever service it goes through, a module's request runs in its own thread.
     Slot* free_slot() {
-        const unsigned of_modules = std::ranges::count(slots, true, &Slot::is_of_module);
-        return module_asks() && of_modules + kKeptForFirmware >= Size ? nullptr : slot_of(0);
+        const std::uint32_t module = dxi_calling_module();
+        const unsigned of_modules = Size - std::ranges::count(slots, 0u, &Slot::module);
+        const bool has_some = std::ranges::count(slots, module, &Slot::module) != 0;
+        const unsigned kept = kKeptForFirmware + (has_some ? 1 : 0);
+        return module != 0 && of_modules + kept >= Size ? nullptr : slot_of(0);
     }
     Shared<T> find(std::uint32_t handle) {
         const Slot* slot = slot_of(handle);
@@ -146,7 +147,7 @@ ssl_obj_hndl SSL_obj_new(std::uint32_t role) {
     if (role != kServer && role != kClient) return 0;
     heap::Owner<Object> object = heap::make<Object>(static_cast<tls::Role>(role));
     if (object == nullptr) return 0;
-    *slot = {handle, object.release(), module_asks()};
+    *slot = {handle, object.release(), dxi_calling_module()};
     return handle;
 }
 
@@ -173,6 +174,6 @@ ssl_con_hndl SSL_con_new(ssl_obj_hndl object_handle, std::uint8_t protocol) {
     }
     heap::Owner<Connection> con = make_connection(object, static_cast<Protocol>(protocol));
     if (con == nullptr) return 0;
-    *slot = {handle, con.release(), module_asks()};
+    *slot = {handle, con.release(), dxi_calling_module()};
     return handle;
 }

@@ -1,18 +1,46 @@
 #include "dataservices/netservice/ssl/requests/dxi_ssl.h"
 
+#include <algorithm>
+#include <string_view>
+
+#include "core/kernel/dxi/module_access.h"
 #include "dataservices/netservice/ssl/layer/layer.h"
 #include "dataservices/netservice/ssl/store/store.h"
 
+namespace {
+
+// The credentials with which the device speaks to its LwM2M servers: "101_psk.bin" and so on.
+bool is_of_lwm2m_client(std::string_view name) {
+    if (name == "lwm2m_ca_list.bin") return true;
+    constexpr std::string_view kEndings[] = {"_psk.bin", "_cert.bin", "_server_cert.bin",
+                                             "_ca_list.bin"};
+    const std::size_t number = std::min(name.find_first_not_of("0123456789"), name.size());
+    return number != 0 && std::ranges::count(kEndings, name.substr(number)) != 0;
+}
+
+// A product may be provisioned by a module, so that may store what is missing, and nothing else.
+bool may_use(const char* name) {
+    return name == nullptr || dxi_calling_module() == 0 || !is_of_lwm2m_client(name);
+}
+bool may_store(const char* name, std::uint8_t type) {
+    return may_use(name) || Is_SSL_cert_file_exist(name, type) != ssl::kOk;
+}
+
+}  // namespace
+
 int dxi_Net_SSL_Cert_Convert_And_Store(const ssl_store_request* request, const char* name) {
+    if (request != nullptr && !may_store(name, request->type)) return ssl::kFailed;
     return SSL_cert_convert_and_store(request, name);
 }
 
 int dxi_Net_SSL_Cert_Store(const char* name, std::uint8_t type, const void* data,
                            std::uint32_t length) {
+    if (!may_store(name, type)) return ssl::kFailed;
     return SSL_cert_store(name, type, data, length);
 }
 
 int dxi_Net_SSL_Cert_Delete(const char* name, std::uint8_t type) {
+    if (!may_use(name)) return ssl::kFailed;
     return SSL_cert_store(name, type, nullptr, 0);
 }
 
@@ -27,11 +55,13 @@ int dxi_Net_SSL_Cert_File_Exists(const char* name, std::uint8_t type) {
 ssl_obj_hndl dxi_Net_SSL_Obj_New(std::uint32_t role) { return SSL_obj_new(role); }
 
 int dxi_Net_SSL_Cert_Load(ssl_obj_hndl object, std::uint8_t type, const char* name) {
+    if (!may_use(name)) return ssl::kUnavailable;
     return SSL_cert_load(object, type, name);
 }
 
 int dxi_Net_SSL_Cert_Load_Get_Identifier(ssl_obj_hndl object, ssl_identifier* identifier,
                                          const char* name) {
+    if (!may_use(name)) return ssl::kUnavailable;
     return SSL_cert_load_get_identifier(object, identifier, name);
 }
 

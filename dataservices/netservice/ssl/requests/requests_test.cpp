@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <array>
+
 #include "core/kernel/module/testing.h"
 #include "dataservices/netservice/socket/requests.h"
 #include "dataservices/netservice/ssl/requests/testing.h"
@@ -85,20 +87,42 @@ TEST(SslRequests, FollowNoPointerIntoTheFirmware) {
     });
 }
 
-TEST(SslRequests, ModulesLeaveTwoObjectsAndTwoConnectionsToTheFirmware) {
+TEST(SslRequests, ModulesLeaveSomeToTheNextAndFourToTheFirmware) {
     run_with_modules([] {
         Guest greedy, late;
+        const int object = greedy.ask(66227, 2);
+        int objects = 1, connections = 0;
+        while (greedy.ask(66227, 2) != 0) ++objects;
+        while (greedy.ask(66228, object, 1) != 0) ++connections;
+        EXPECT_EQ(objects, 5);
+        EXPECT_EQ(connections, 5);
         const int own = late.ask(66227, 2);
-        int object = 0;
-        for (int i = 0; i < 7; ++i) EXPECT_NE(object = greedy.ask(66227, 2), 0);
-        for (int i = 0; i < 8; ++i) EXPECT_NE(greedy.ask(66228, object, 1), 0);
+        EXPECT_NE(late.ask(66228, own, 1), 0);
         EXPECT_EQ(late.ask(66227, 2), 0);
         EXPECT_EQ(late.ask(66228, own, 1), 0);
-        for (int i = 0; i < 2; ++i) {
+        for (int i = 0; i < 4; ++i) {
             EXPECT_NE(dxi_Net_SSL_Con_New(dxi_Net_SSL_Obj_New(kClient), kTls), 0u);
         }
         greedy.stop();
         EXPECT_NE(late.ask(66228, own, 1), 0);
+    });
+}
+
+TEST(SslRequests, AModuleOnlyProvidesTheCredentialsOfTheLwM2mClient) {
+    run_with_modules([] {
+        Guest guest;
+        for (const char* text : {"101_psk.bin", "5_server_cert.bin", "lwm2m_ca_list.bin"}) {
+            const std::string padded = std::string(text) + std::string(1, 0);
+            std::array<char, 32> room{};
+            std::ranges::copy(padded, room.begin());
+            const auto* name = guest.put(room);
+            const auto* key = guest.put("id:01");
+            EXPECT_EQ(guest.ask(66231, name, 3, key, 5), 0);
+            EXPECT_EQ(guest.ask(66231, name, 3, key, 5), -1);
+            EXPECT_EQ(guest.ask(66232, guest.ask(66227, 2), 3, name), -4);
+            EXPECT_EQ(guest.ask(66230, name, 3), -1);
+            EXPECT_EQ(dxi_Net_SSL_Cert_Delete(text, kPskTable), 0);
+        }
     });
 }
 
@@ -123,7 +147,7 @@ TEST(SslRequests, AStopEndsTheHandshakeAndFreesAllItsConnections) {
         Guest guest;
         const int object = guest.ask(66227, 2);
         int con = 0;
-        for (int i = 0; i < 8; ++i) con = guest.ask(66228, object, 2);
+        for (int i = 0; i < 5; ++i) con = guest.ask(66228, object, 2);
         ASSERT_EQ(guest.ask(66234, con, socket_to(guest, silent)), 0);
 
         int result = 0;
