@@ -37,10 +37,17 @@ constexpr Subsystem kSubsystems[] = {
 
 pcx::LastingClient* service = nullptr;
 
+// Waits for it once: a script may have many lines for a modem that is away.
+bool is_there() {
+    static bool is_away = false;
+    is_away = !(is_away ? service->is_up() : service->wait_until_up(kServiceWaitMs));
+    return !is_away;
+}
+
 // False: no answer.
 template <typename Request, typename Response>
 bool ask(trace_message_id message, const Request& request, Response* response) {
-    return service != nullptr && service->wait_until_up(kServiceWaitMs) &&
+    return service != nullptr && is_there() &&
            service->ask(message, request, response, kAnswerWaitMs) == kPcxOk;
 }
 
