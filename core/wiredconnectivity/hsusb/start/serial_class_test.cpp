@@ -175,14 +175,21 @@ TEST(UsbBam, TheTraceReachesThePcWholeAndAgainAfterEveryInterruption) {
     });
 }
 
-TEST(UsbSerialClass, TheTracePortSendsAllInSoftwareModeAfterBamMode) {
+TEST(UsbSerialClass, TheTracePortSendsAllInBothModesInTurn) {
     run(kWithTrace, [] {
         be_the_trace_driver();
         state_after(pc::plug);
-        { const User port(kHsuTracePort, 1); }
-        const User port(kHsuTracePort);
-        for (const char* text : {"one ", "two ", "three"}) port.say(text);  // before the PC reads
-        EXPECT_EQ(Program("DBGSS").received(), "one two three");
+        Program program("DBGSS");
+        for (int i = 0; i < 3; ++i) {
+            {
+                const User port(kHsuTracePort, 1);
+                trace("hardware");
+                EXPECT_EQ(program.received(), "hardware");
+            }
+            const User port(kHsuTracePort);
+            for (const char* text : {"one ", "two ", "three"}) port.say(text);  // before it reads
+            EXPECT_EQ(program.received(), "one two three");
+        }
     });
 }
 
