@@ -1,4 +1,5 @@
 // A line, a text and data belong to the port, the moment and the command that they were meant for.
+#include "core/kernel/dxi/testing.h"
 #include "m2m/m2mb/atp/testing.h"
 
 namespace {
@@ -101,10 +102,26 @@ TEST(Ports, AnswerErrorsAsBeforeWhileTheModemIsAway) {
     });
 }
 
+TEST(Ports, HoldUpNoModuleThatHasToEnd) {
+    run([](M2MB_ATP_T* parser) {
+        testing_dxi::pretend_module();
+        host.stop_reading();
+        testing_kernel::spawn("ends it", 99, [] {
+            testing_kernel::sleep_ms(1000);
+            testing_dxi::end_callers();
+        });
+        const std::uint32_t start = m2mb_os_getSysTicks();
+        EXPECT_EQ(m2mb::kFailed, m2mb_atp_msgout(parser, 0, std::string(9999, 'x').c_str()));
+        EXPECT_LT(m2mb_os_getSysTicks() - start, 110u);
+    });
+}
+
 TEST(Ports, ReachAModemThatStartsLate) {
     testing_m2mb::run({.modem = true, .starts = {testing_atp::start_services}}, [&] {
         script("down m2m");
+        const std::uint32_t start = m2mb_os_getSysTicks();
         M2MB_ATP_T* parser = testing_atp::start_parser();
+        EXPECT_LT(m2mb_os_getSysTicks() - start, 20u) << "nobody waits for it";
         EXPECT_EQ(1, m2mb_atp_at_command_conf(parser, 0, "E0", 0, nullptr));
         EXPECT_EQ(kError, host.talk("AT+CSQ\r"));
         script("up m2m");

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <utility>
 
+#include "core/kernel/dxi/module_access.h"
 #include "m2m/m2mb/atp/questions.h"
 #include "m2m/m2mb/os/os.h"
 #include "m2m/m2mb/trace/trace.h"
@@ -74,7 +75,7 @@ bool write_text(const M2MB_ATP_INSTANCE_T& instance, std::string_view text) {
         if (!write(instance, piece)) return false;
         text.remove_prefix(piece.size());
         if (text.empty()) return true;
-        if (waited == kPatienceTicks) return false;
+        if (waited == kPatienceTicks || dxi_caller_is_ending()) return false;
         m2mb_os_taskSleep(1);
     }
     return true;
