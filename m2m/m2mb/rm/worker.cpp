@@ -1,6 +1,4 @@
 // Families whose operations take long share one task.
-#include <cstring>
-
 #include "m2m/m2mb/os/making.h"
 #include "m2m/m2mb/os/owned.h"
 #include "m2m/m2mb/rm/support.h"
@@ -14,14 +12,10 @@ constexpr std::uint32_t kQueueBytes = 2 * sizeof(Work);
 constexpr std::uint32_t kPriority = 80;
 constexpr std::uint32_t kStackSize = 3072;
 
-// A caller may be ended while its work is done, so the worker has the records to itself.
 struct {
     M2MB_OS_MTX_T* mutex;  // one request at a time
     M2MB_OS_Q_T* requests;
     M2MB_OS_Q_T* replies;
-    alignas(4) std::uint8_t request[M2MB_RM_LARGEST_RECORD];
-    alignas(4) std::uint8_t response[M2MB_RM_LARGEST_RECORD];
-    bool busy;
 } g;
 
 std::int32_t run(const Work& work) {
@@ -45,15 +39,6 @@ void work(void*) {
     }
 }
 
-void wait_for_reply(Work* out) {
-    m2mb_os_q_rx(g.replies, out, M2MB_OS_WAIT_FOREVER);
-    g.busy = false;
-}
-
-void copy(void* to, const void* from) {
-    if (to != nullptr && from != nullptr) std::memcpy(to, from, M2MB_RM_LARGEST_RECORD);
-}
-
 }  // namespace
 
 namespace rm {
@@ -72,16 +57,7 @@ std::int32_t m2mb_worker_call(M2MB_RM_WORK_T* message) {
     if (message == nullptr) return M2MB_REQIND_FAILED;
     const m2mb::Lock lock(g.mutex);
     Work reply;
-    if (g.busy) wait_for_reply(&reply);  // of a caller that was ended
-    Work given = *message;
-    copy(g.request, message->request);
-    copy(g.response, message->response);
-    if (message->request != nullptr) given.request = g.request;
-    if (message->response != nullptr) given.response = g.response;
-    g.busy = true;
-    m2mb_os_q_tx(g.requests, &given, M2MB_OS_WAIT_FOREVER, 0);
-    wait_for_reply(&reply);
-    copy(message->request, g.request);
-    copy(message->response, g.response);
+    m2mb_os_q_tx(g.requests, message, M2MB_OS_WAIT_FOREVER, 0);
+    m2mb_os_q_rx(g.replies, &reply, M2MB_OS_WAIT_FOREVER);
     return message->result = reply.result;
 }
