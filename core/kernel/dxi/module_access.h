@@ -74,8 +74,8 @@ bool dxi_change_module_flags(std::uint32_t module, const void* flags, std::uint3
 // `ended` gives back what that module holds. It may be called twice for one module.
 void dxi_on_module_end(void (*ended)(std::uint32_t module));
 
-// For a request that may wait without a limit. Its task must come back when the module is stopped
-// or ends that task; else it is cut off, and what the request holds is lost.
+// For a request that may wait long: the module is being stopped, or has ended that task. Nobody
+// cuts it off, so the request has to come back then. See waits.h.
 bool dxi_caller_is_ending();
 // `wake` is called when that becomes true, until it is replaced by null. It must not wait.
 void dxi_set_caller_waker(void (*wake)(void* context), void* context);
