@@ -61,6 +61,15 @@ void for_each_client(Use use) {
     for (; node != nullptr; node = node->next) use(*item<Client>(node));
 }
 
+template <typename Use>
+void for_each_handle(Use use) {
+    for_each_client([&](const Client& client) {
+        for (const rm::Handle* one = client.handles; one != nullptr; one = one->older) {
+            use(client, *one);
+        }
+    });
+}
+
 bool may_join(std::uint32_t module) {
     const m2mb::Lock lock(rm::clients_mutex);
     int count = 0;
@@ -165,12 +174,10 @@ void let_go(Client* client, std::uint32_t Client::*count) {
 
 Held count_handles(std::uint32_t module, const HandleKind& kind) {
     Held held{};
-    for_each_client([&](const Client& client) {
-        for (const Handle* one = client.handles; one != nullptr; one = one->older) {
-            if (one->kind != &kind) continue;
-            ++held.by_all;
-            if (client.module == module) ++held.by_module;
-        }
+    for_each_handle([&](const Client& client, const Handle& one) {
+        if (one.kind != &kind) return;
+        ++held.by_all;
+        if (client.module == module) ++held.by_module;
     });
     return held;
 }
@@ -182,6 +189,18 @@ bool may_use(std::uint32_t module, const void* address, std::uint32_t size, bool
 }
 
 }  // namespace rm
+
+bool m2mb_rm_handle_any(const Client* client, std::uint32_t family, std::uint32_t mask,
+                        std::uint32_t bits) {
+    const m2mb::Lock lock(rm::clients_mutex);
+    bool has_one = false;
+    for_each_handle([&](const Client& owner, const rm::Handle& one) {
+        const bool is_own =
+            &owner == client || (client->module != 0 && owner.module == client->module);
+        has_one |= is_own && one.family == family && (one.internal & mask) == bits;
+    });
+    return has_one;
+}
 
 void m2mb_rm_register_family(std::uint32_t family, const M2MB_RM_FAMILY_T& row) {
     g_rows[family] = &row;

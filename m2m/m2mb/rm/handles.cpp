@@ -120,13 +120,6 @@ int m2mb_rm_handle_remove(Client* client, std::uint32_t family, std::uint32_t ke
     return key == M2MB_RM_BY_INTERNAL && take_out(by_internal(*client, family, handle)) != nullptr;
 }
 
-bool m2mb_rm_handle_any(Client* client, std::uint32_t family, std::uint32_t mask,
-                        std::uint32_t bits) {
-    const m2mb::Lock lock(rm::clients_mutex);
-    return *place_of(*client, family,
-                     [=](const Handle& one) { return (one.internal & mask) == bits; }) != nullptr;
-}
-
 namespace rm {
 
 void keep_event(m2mb::Ptr<Event> event) {
