@@ -69,8 +69,18 @@ TEST(FotaCheck, JudgesEachField) {
     const std::size_t raw = 992, packed = raw + kApplication.size();
     Package overwritten = good();
     overwritten.images.push_back(fota::raw_image(kApps, "later"));
+    const std::string written_in_part = overwritten.bytes();
+    overwritten.images[0].header.check_target = 0;
     Package replaced = good();
     replaced.images.push_back(fota::raw_image(kApps, kOld));
+
+    Package longer_target = good();
+    longer_target.images[0].header.target_length = kOld.size();
+    const std::string partition =
+        kApplication + std::string(kBlock - 100, '\xFF') + kOld.substr(2 * kBlock);
+    longer_target.images[0].header.target_sha256 = fota::sha256(partition.data(), partition.size());
+    fota::PackageImage profile_eraser_with_digest = fota::profile_eraser(1);
+    profile_eraser_with_digest.header.check_target = 1;
 
     const struct {
         const char* what;
@@ -95,8 +105,13 @@ TEST(FotaCheck, JudgesEachField) {
         {"cut off", whole.substr(0, whole.size() - 1), 21},
         {"payload wraps", image(0, [](Image& i) { i.payload_offset = -100; }), 21},
         {"chunk behind the payload", image(1, [](Image& i) { i.payload_length = 100; }), 21},
-        {"payload is a part of its target", image(0, [](Image& i) { ++i.target_length; }), 1},
+        {"payload is a part of its target", longer_target.bytes(), 1},
+        {"other bytes behind the payload", image(0, [](Image& i) { i.target_length = 9000; }), 21},
+        {"target behind the partition", image(0, [](Image& i) { i.target_length = 99999; }), 20},
+        {"digest of what the agent changes",
+         Package{.images = {profile_eraser_with_digest}}.bytes(), 20},
         {"damaged, but written again", flipped(overwritten, raw + 300), 1},
+        {"written again in part", written_in_part, 21},
         {"larger than its partition", Package{.images = {fota::raw_image(1, kOld + kOld)}}.bytes(),
          21},
         {"unknown agent", image(1, [](Image& i) { i.agent_type = 4; }), 20},

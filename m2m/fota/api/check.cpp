@@ -116,30 +116,10 @@ M2MB_FOTA_RESULT check_partition(const Image& image, int index, std::uint8_t act
 // ---- The rehearsal. An image that its agent refuses, and one that the check after the update
 // does, stops the module at each start. So both are found out before.
 
-// Reads the payload as its agent will. The digest is that of the first `length` bytes of the
-// partition then; it is none when the payload makes fewer.
-M2MB_FOTA_RESULT read_payload(const Image& image, std::uint32_t length,
-                              std::optional<Digest>* digest) {
-    Payload payload(image);
-    Sha256 hash;
-    Breaks breaks;
-    for (Payload::Block block; payload.next(&block);) {
-        if (!breaks.go_on(block.size)) return M2MB_FOTA_READ_FAILED;
-        const std::uint32_t size = std::min(length, block.size);
-        hash.add(block.bytes, size);
-        length -= size;
-    }
-    if (payload.fault() == Payload::Fault::kNoBlockMemory) return M2MB_FOTA_NO_MEMORY;
-    if (payload.fault() != Payload::Fault::kNone) return M2MB_FOTA_WRONG_DIGEST;
-    digest->reset();
-    if (length == 0) *digest = hash.finish();
-    return M2MB_FOTA_SUCCESS;
-}
-
-// A delta on top of an earlier image is for what that one leaves, which is not there yet. One on
-// top of several, or of another delta, passes unseen.
-M2MB_FOTA_RESULT read_delta(const Image& image, int index, std::uint32_t length,
-                            std::optional<Digest>* digest) {
+// Calls `use(content)` with what the partition will hold when `image` is installed: an earlier
+// image may have changed it. What several of them leave, or a delta, is not foreseen, and passes
+// unseen.
+M2MB_FOTA_RESULT with_content_below(const Image& image, int index, const auto& use) {
     std::optional<Image> below;
     while (--index >= 0) {
         const auto earlier = read_image_header(index);
@@ -152,14 +132,54 @@ M2MB_FOTA_RESULT read_delta(const Image& image, int index, std::uint32_t length,
         below = earlier;
     }
     FuturePartition content(image.partition, below);
-    return g_can_install_delta(image, content, length, digest) ? M2MB_FOTA_SUCCESS
-                                                               : M2MB_FOTA_WRONG_DIGEST;
+    return use(content);
+}
+
+// Reads the payload as its agent will. The digest is that of the partition's first `length` bytes
+// then, which may go on behind the payload.
+M2MB_FOTA_RESULT read_payload(const Image& image, int index, std::uint32_t length,
+                              std::optional<Digest>* digest) {
+    Payload payload(image);
+    Sha256 hash;
+    Breaks breaks;
+    std::uint32_t done = 0;
+    for (Payload::Block block; payload.next(&block);) {
+        if (!breaks.go_on(block.size)) return M2MB_FOTA_READ_FAILED;
+        const std::uint32_t size = std::min(length - done, payload.block_size());
+        hash.add(block.bytes, size);
+        done += size;
+    }
+    if (payload.fault() == Payload::Fault::kNoBlockMemory) return M2MB_FOTA_NO_MEMORY;
+    if (payload.fault() != Payload::Fault::kNone) return M2MB_FOTA_WRONG_DIGEST;
+    digest->reset();
+    const auto read_rest = [&](FuturePartition& content) {
+        for (std::uint8_t piece[2048]; done < length;) {
+            const std::uint32_t size = std::min<std::uint32_t>(length - done, sizeof piece);
+            if (!breaks.go_on(size)) return M2MB_FOTA_READ_FAILED;
+            if (!content.read(done, piece, size)) return M2MB_FOTA_NO_DIGEST;
+            hash.add(piece, size);
+            done += size;
+        }
+        *digest = hash.finish();
+        return M2MB_FOTA_SUCCESS;
+    };
+    if (done < length) return with_content_below(image, index, read_rest);
+    *digest = hash.finish();
+    return M2MB_FOTA_SUCCESS;
+}
+
+M2MB_FOTA_RESULT read_delta(const Image& image, int index, std::uint32_t length,
+                            std::optional<Digest>* digest) {
+    return with_content_below(image, index, [&](FuturePartition& content) {
+        return g_can_install_delta(image, content, length, digest) ? M2MB_FOTA_SUCCESS
+                                                                   : M2MB_FOTA_WRONG_DIGEST;
+    });
 }
 
 // The same for any image.
 M2MB_FOTA_RESULT foretell(const Image& image, int index, std::uint32_t length,
                           std::optional<Digest>* digest) {
-    if (image.agent_type <= kPackedAgent) return read_payload(image, length, digest);
+    if (image.agent_type <= kPackedAgent) return read_payload(image, index, length, digest);
     if (image.agent_type == kDeltaAgent) return read_delta(image, index, length, digest);
     return M2MB_FOTA_SUCCESS;
 }
@@ -170,10 +190,13 @@ using LastWriters = std::array<int, kPartitionIds>;
 void note_writer(const Image& image, int index, LastWriters& writers) {
     if (image.install != 1) return;
     if (image.writes_partition()) writers[image.partition] = index;
-    if (image.agent_type == kSpecialAgent && image.keep_kcf == 0) writers[kKcfStore] = index;
+    if (image.agent_type == kSpecialAgent && image.keep_kcf == 0 &&
+        image.kcf_erase_from < kKcfProfiles) {
+        writers[kKcfStore] = index;
+    }
 }
 
-// For an image that is not the last writer of its partition.
+// For an image that is not the last writer of its partition, or not as an image.
 M2MB_FOTA_RESULT foretell_target(const Image& image, int last_writer,
                                  std::optional<Digest>* digest) {
     digest->reset();
@@ -184,20 +207,22 @@ M2MB_FOTA_RESULT foretell_target(const Image& image, int last_writer,
     }
     const auto writer = read_image_header(last_writer);
     if (!writer) return M2MB_FOTA_READ_FAILED;
+    if (writer->agent_type == kSpecialAgent) return M2MB_FOTA_NO_DIGEST;  // not foreseen
     return foretell(*writer, last_writer, image.target_length, digest);
 }
 
 M2MB_FOTA_RESULT rehearse(const Image& image, int index, const LastWriters& writers) {
     std::optional<Digest> target;
     if (image.install == 1) {
-        const M2MB_FOTA_RESULT result = foretell(image, index, image.target_length, &target);
+        const std::uint32_t length = image.check_target == 1 ? image.target_length : 0;
+        const M2MB_FOTA_RESULT result = foretell(image, index, length, &target);
         if (result != M2MB_FOTA_SUCCESS) return result;
     }
     if (image.check_target != 1 || image.agent_type == kCustomisationAgent) {
         return M2MB_FOTA_SUCCESS;
     }
     const int last_writer = image.partition < writers.size() ? writers[image.partition] : -1;
-    if (last_writer != index) {
+    if (last_writer != index || image.agent_type == kSpecialAgent) {
         const M2MB_FOTA_RESULT result = foretell_target(image, last_writer, &target);
         if (result != M2MB_FOTA_SUCCESS) return result;
     }
