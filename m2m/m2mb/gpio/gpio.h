@@ -1,4 +1,5 @@
-// The module's ten general-purpose pins. Calls answer 0, or -1 for a failure.
+// The module's ten general-purpose pins. Calls answer 0, or -1 for a failure. A pin that was just
+// opened is an input without a pull.
 //
 //     const int pin = m2mb_gpio_open("/dev/GPIO1");
 //     m2mb_gpio_ioctl(pin, M2MB_GPIO_IOCTL_SET_DIR, M2MB_GPIO_OUTPUT);

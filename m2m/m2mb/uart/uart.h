@@ -1,8 +1,8 @@
 // UARTs as devices "/dev/tty0" to "/dev/tty23".
 //
 // The module's serial layer holds the first two, opened with the context 0x80000000. Such a device
-// can be borrowed: the next one to open it gets it, and its `m2mb_uart_close` gives it back. Until
-// then every call with the lender's handle answers -1.
+// can be borrowed: the next one to open it gets it, and its `m2mb_uart_close` gives it back, with
+// what was not read. Until then every call with the lender's handle answers -1.
 #pragma once
 
 #include <cstddef>
@@ -75,6 +75,7 @@ int m2mb_uart_close(int handle);
 int m2mb_uart_ioctl(int handle, std::uint32_t request, std::uint32_t argument);
 // Bytes copied. Waits for the first one, up to the time-out, unless there is a callback.
 int m2mb_uart_read(int handle, void* buffer, std::uint32_t size);
-// Returns when the bytes have left, with their number. With a callback: 0 at once; the data stays
-// in use until M2MB_UART_TRANSMITTED.
+// Returns when the bytes have left, with their number; at the time-out with the number of those
+// that have, and the rest is not sent. With a callback: 0 at once; the data stays in use until
+// M2MB_UART_TRANSMITTED.
 int m2mb_uart_write(int handle, const void* data, std::uint32_t size);
