@@ -2,8 +2,24 @@
 
 #include <algorithm>
 
+#include "core/storage/efs/efs.h"
 #include "core/systemdrivers/pm/rtc.h"
 #include "dataservices/iot_app/psm/support/log.h"
+
+namespace {
+
+// While the module is off, the chip's alarm is the daemon's. This is the one that it replaced, in
+// seconds, or 0.
+constexpr char kReplaced[] = "/ril/psm/alarm";
+
+int arm(std::uint32_t due) {
+    constexpr std::uint32_t kAlarm = 1;
+    pm_rtc_julian record{};
+    if (const int error = pm_rtc_app_rtc_secs_to_julian(due, &record)) return error;
+    return pm_rtc_alarm_rw_in_mode(kRtc24Hours, kRtcWrite, kAlarm, &record);
+}
+
+}  // namespace
 
 int psm_rtc_enable_rtc() {
     const auto checked = [](pm_err_flag error) {
@@ -11,7 +27,12 @@ int psm_rtc_enable_rtc() {
             psm::log("psm_rtc_enable_rtc", "Failed to enable RTC alarm functionality");
         return error;
     };
+    std::uint32_t others = 0;
+    const bool was_ours = efs_get(kReplaced, &others, sizeof others) == sizeof others;
+    if (!was_ours) pm_rtc_get_armed_alarm(&others);
     checked(pm_rtc_disable_alarm1());
+    if (others > psm::now()) arm(others);
+    if (was_ours) efs_unlink(kReplaced);
     return checked(pm_set_rtc_display_mode(kRtc24Hours));
 }
 
@@ -23,18 +44,17 @@ int psm_rtc_get_time(std::uint32_t* seconds) {
 }
 
 int psm_rtc_set_alarm(std::uint32_t seconds_from_now) {
-    constexpr std::uint32_t kAlarm = 1;
-    std::uint32_t now = 0;
+    std::uint32_t now = 0, others = 0;
     if (const int error = psm_rtc_get_time(&now)) return error;
-    pm_rtc_julian record{};
     const std::uint32_t due = now + std::min(seconds_from_now, UINT32_MAX - now);
-    std::uint32_t other = 0;
-    if (pm_rtc_get_armed_alarm(&other) == kPmOk && other > now && other <= due) {
-        PSM_LOG("An alarm comes %u s earlier", unsigned(due - other));
+    pm_rtc_get_armed_alarm(&others);
+    if (others > now && others <= due) {
+        PSM_LOG("An alarm comes %u s earlier", unsigned(due - others));
         return 0;
     }
-    if (const int error = pm_rtc_app_rtc_secs_to_julian(due, &record)) return error;
-    return pm_rtc_alarm_rw_in_mode(kRtc24Hours, kRtcWrite, kAlarm, &record);
+    if (others <= now) others = 0;  // one that has passed stays armed
+    efs_put(kReplaced, &others, sizeof others, kEfsCreate, 0666);
+    return arm(due);
 }
 
 std::uint32_t psm::now() {

@@ -6,7 +6,7 @@
 
 #include "core/services/time/calendar/calendar.h"
 
-int psm_rtc_enable_rtc();  // also takes the alarm back
+int psm_rtc_enable_rtc();  // also takes the alarm back, and leaves somebody else's as it was
 int psm_rtc_get_time(std::uint32_t* seconds);
 int psm_rtc_set_alarm(std::uint32_t seconds_from_now);  // one that comes earlier stays
 

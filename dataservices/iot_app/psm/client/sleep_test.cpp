@@ -207,6 +207,14 @@ constexpr Case kCases[] = {
          join();
      },
      "0:6 0:2 0:4 modem 120 off 106"},
+    {"WhoVotesIsNotSilent", "", "",
+     [] {
+         answers_checks = false;
+         const std::int32_t id = join();
+         sleep_ms(15'000);
+         vote(id, 30, 600);
+     },
+     "0:6 0:2 0:4 modem 570 off 556"},
     {"SilentAgainAfterACancelledVote", "", "",
      [] {
          answers_checks = false;
@@ -356,6 +364,25 @@ TEST(Sleep, TheNextLifeBeginsAtTheAlarmAndNeedsNoModem) {
               "at-2987,by-4,boot-200 0:7 0:2 0:4 hibernation 587000");
     EXPECT_EQ(file(folder, "modem_flag"), std::string("0\0", 2));
     EXPECT_EQ(life(folder, "", tell_start), "at-3585,by-4,boot-100");
+}
+
+void set_alarm(std::uint16_t minutes) {
+    pm_rtc_julian record;
+    pm_rtc_rw_in_mode(kRtc24Hours, kRtcRead, &record);
+    record.minute += minutes;
+    EXPECT_EQ(pm_rtc_alarm_rw_in_mode(kRtc24Hours, kRtcWrite, 1, &record), kPmOk);
+}
+
+TEST(Sleep, SomebodysAlarmWakesItOverAllSleeps) {
+    const testing_flash::Folder folder;
+    EXPECT_EQ(life(folder, "set psm 1",
+                   [] {
+                       set_alarm(15);
+                       vote(join(), 0, 600);
+                   }),
+              "0:6 0:2 0:4 modem 600 off 586");
+    EXPECT_EQ(life(folder, "", [] { vote(join(), 0, 600); }), "0:6 0:2 0:4 modem 600 off 312");
+    EXPECT_EQ(life(folder, "", [] { vote(join(), 0, 600); }), "0:6 0:2 0:4 modem 600 off 586");
 }
 
 constexpr char kEnabled[] = "PSM_ENABLED=1\nPSM_THRESHOLD=50";
