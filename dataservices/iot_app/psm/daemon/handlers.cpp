@@ -70,6 +70,7 @@ void psm_core_handle_unregister_request(const Event& event) {
 void psm_core_handle_ready_request(const Event& event) {
     const std::int32_t client = event.value;
     PSM_WRITE("CORE %s: Ready request entered");
+    psm_list_client_healthcheck(client);  // who votes is not silent
     if (!psm_pcx_is_psm_supported()) return tell(client, kPsmReject, kPsmNotEnabled);
     const auto& vote = *static_cast<const psm_daemon_request*>(event.payload);
     PSM_LOG("Start PSM time - %d End PSM time %d", vote.start, vote.end);
@@ -89,6 +90,7 @@ void psm_core_handle_ready_request(const Event& event) {
 void psm_core_handle_not_ready_request(const Event& event) {
     PSM_LOG("reset PSM time info as application is not ready to enter PSM");
     psm_list_reset_timeinfo(event.value);
+    psm_list_client_healthcheck(event.value);
     if (cancel_active_timer()) psm_core_set_psm_ready();  // which tells all that it is off
 }
 
