@@ -53,6 +53,7 @@ void go_on_restarting(M2MB_ATP_INSTANCE_T& instance) {
     const bool keeps_settings = instance.keeps_settings;
     static_cast<Progress&>(instance) = {
         .echo = instance.echo, .flow_control = instance.flow_control, .look_at_port = true};
+    instance.input.command = nullptr;  // its handler may still want to end it
     settle_at_port(instance, keeps_settings);
     flush_unsolicited(instance);
 }

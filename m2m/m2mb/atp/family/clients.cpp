@@ -228,9 +228,12 @@ int remove(Client& client, const char* name) {
 }
 
 bool serves(const Client& client, std::uint32_t instance) {
-    const Command* command =
-        instance < kAtpInstances ? find_command(g_running[instance].command) : nullptr;
-    return command != nullptr && command->client == &client;
+    M2MB_ATP_PARAM_T* input = nullptr;
+    if (m2mb_atp_get_input_data(nullptr, instance, &input) != m2mb::kDone) return false;
+    const Command* command = find_command(g_running[instance].command);
+    // The instance may have started anew, with somebody else's command.
+    return command != nullptr && command->client == &client && input->command != nullptr &&
+           strcasecmp(input->command, command->name) == 0;
 }
 
 int release(std::uint32_t instance, std::int32_t result, std::int32_t code, const char* text) {

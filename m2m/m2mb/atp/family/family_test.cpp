@@ -6,6 +6,7 @@
 #include "m2m/m2mb/os/family/family.h"
 #include "m2m/m2mb/rm/rm.h"
 #include "m2m/m2mb/testing/testing.h"
+#include "m2m/m2mb/vsd/vsd.h"
 #include "platform/modules/modules.h"
 
 namespace {
@@ -56,6 +57,26 @@ TEST(CommandsOfModule, WaitForOneThatIsSlowAtItsPrompt) {
             EXPECT_EQ("<x>", testing_atp::host.talk("x"));
             EXPECT_EQ("", testing_atp::host.talk("y", 3500));
             EXPECT_EQ("<y>", testing_atp::host.talk("", 5000));
+        },
+        {m2mb_os_register});
+}
+
+TEST(CommandsOfModule, LeaveAloneWhatTheNextHostRuns) {
+    testing_atp::run(
+        [](M2MB_ATP_T* parser) {
+            m2mb_atp_register_family();
+            m2mb_atp_at_command_conf(parser, 0, "E0", 0, nullptr);
+            const testing_m2mb::Module module(SLOW_PROMPT_IMAGE);
+            const M2MB_ATP_CALLBACK nothing = [](auto...) {};
+            ASSERT_EQ(1, m2mb_atp_register(parser, "#OWN", 3, nothing, nullptr));
+            testing_kernel::sleep_ms(100);
+            EXPECT_EQ("\r\n> ", testing_atp::host.talk("AT#TEXT\r"));
+            EXPECT_EQ("<q>", testing_atp::host.talk("q"));
+            EXPECT_EQ(1, move_instance(0, HW_ASC0));
+            testing_kernel::sleep_ms(100);
+            EXPECT_EQ("", testing_atp::host.talk("AT#OWN\r", 5000));
+            m2mb_atp_release(parser, 0, M2MB_ATP_OK, 0);
+            EXPECT_EQ("\r\nOK\r\n", testing_atp::host.talk(""));
         },
         {m2mb_os_register});
 }

@@ -1,4 +1,4 @@
-// AT#TEXT shows a prompt, and each piece of text takes four seconds.
+// AT#TEXT shows a prompt, and each piece of text takes four seconds. "q" ends it.
 #include "m2m/m2mb/atp/atp.h"
 #include "m2m/m2mb/os/os.h"
 #include "m2m/sdk/library/module.h"
@@ -20,6 +20,7 @@ void on_event(M2MB_ATP_T* parser, std::uint32_t event, std::uint32_t, const void
     text[size + 1] = '>';
     m2mb_atp_tx(parser, instance, text, size + 2);
     m2mb_os_sem_get(never, 400);
+    if (text[1] == 'q') m2mb_atp_release(parser, instance, M2MB_ATP_ERROR, 0);
 }
 
 }  // namespace
