@@ -109,6 +109,9 @@ TEST(PmRtc, TheAlarmExpiresOnce) {
     pm_rtc_julian stored;
     ASSERT_EQ(pm_rtc_alarm_rw_cmd(kRtcRead, 1, &stored), kPmOk);
     EXPECT_EQ(stored, alarm);
+    std::uint32_t armed;
+    ASSERT_EQ(pm_rtc_get_armed_alarm(&armed), kPmOk);
+    EXPECT_EQ(armed, 1060u);
 
     std::uint8_t expired;
     hw::busy_wait(59ull * hw::kCountsPerSecond);
@@ -120,6 +123,8 @@ TEST(PmRtc, TheAlarmExpiresOnce) {
     ASSERT_EQ(pm_rtc_disable_alarm(1), kPmOk);
     pm_rtc_get_alarm_status(&expired);
     EXPECT_EQ(expired, 0);
+    pm_rtc_get_armed_alarm(&armed);
+    EXPECT_EQ(armed, 0u);
 }
 
 TEST(PmRtc, CalibrationIsStoredInTheChipsOwnOrder) {

@@ -1,5 +1,6 @@
 #include "core/services/time/ipc/client.h"
 
+#include <algorithm>
 #include <optional>
 #include <utility>
 
@@ -18,9 +19,8 @@ constexpr std::int64_t kLargestOffsetMs = std::int64_t{1} << 56;  // sums of the
 struct {
     kron_signal_t signal;
     pcx::LastingClient& modem = *new pcx::LastingClient;
-    bool is_registered = false;
     std::optional<std::int64_t> unsent[kTimeBases];  // until the modem has taken it
-    std::optional<time_base_offset> sending;
+    std::optional<std::int64_t> sent[kTimeBases];    // as it was last sent
     // The client starts before the bases, whose item files would overwrite what the modem told.
     std::optional<std::int64_t> early[kTimeBases];
     std::optional<std::uint8_t> leap_seconds;
@@ -32,7 +32,8 @@ void note_set(std::uint32_t base, std::int64_t offset) {
     kron_signal_set(&g.signal, kBaseWasSet);
 }
 
-// What was set here is newer, and on its way to the modem.
+// The modem answers a registration with its offsets, which are older than what it has not taken
+// yet.
 void apply(std::uint32_t id, std::int64_t offset) {
     if (g.unsent[id]) return;
     time_genoff* base = time_genoff_get_base(id);
@@ -64,28 +65,28 @@ void indicated(pcx_client_handle client, std::uint32_t message, void* buffer, st
     apply(change.base, change.offset);
 }
 
-void send(std::uint32_t id) {
-    g.sending = {id, *g.unsent[id]};
-    g.modem.insist(kTimeSetBase, time_set_base_req{*g.sending}, [](void*, const pcx_result_resp&) {
-        kron_signal_set(&g.signal, kSetWasTaken);
-        return true;
-    });
+using Taken = bool (*)(void*, const pcx_result_resp&);
+
+template <std::size_t Id>
+bool note_taken(void*, const pcx_result_resp&) {
+    if (g.unsent[Id] == g.sent[Id]) g.unsent[Id].reset();
+    g.sent[Id].reset();
+    return true;
 }
 
-// One after the other, and then the registration, or the modem would answer that with its older
-// offset.
-void go_on() {
-    if (g.sending) return;
+template <std::size_t... Ids>
+Taken taken_of(std::uint32_t id, std::index_sequence<Ids...>) {
+    static constexpr Taken kAll[] = {note_taken<Ids>...};
+    return kAll[id];
+}
+
+void send_sets() {
     for (std::uint32_t id = 0; id < kTimeBases; ++id) {
-        if (g.unsent[id]) return send(id);
+        if (!g.unsent[id] || g.unsent[id] == g.sent[id]) continue;
+        g.sent[id] = g.unsent[id];
+        g.modem.insist(kTimeSetBase, time_set_base_req{{id, *g.sent[id]}},
+                       taken_of(id, std::make_index_sequence<kTimeBases>()), id);
     }
-    if (std::exchange(g.is_registered, true)) return;
-    g.modem.insist<time_register_resp>(kTimeRegisterIndications, time_register_req{1});
-}
-
-void note_taken() {
-    const auto taken = std::exchange(g.sending, {});
-    if (taken && g.unsent[taken->base] == taken->offset) g.unsent[taken->base].reset();
 }
 
 void ask_leap_seconds() {
@@ -108,9 +109,12 @@ kron_signal_t& start() {
 void serve(std::uint32_t bits) {
     if ((bits & kItemsWait) != 0) time_write_items();
     if ((bits & kUnserved) != 0) MSG(kMsgHigh, "nothing to do for signals 0x%x", bits & kUnserved);
-    if ((bits & kServiceIsUp) != 0) g.is_registered = false;
-    if ((bits & kSetWasTaken) != 0) note_taken();
-    if ((bits & (kServiceIsUp | kSetWasTaken | kBaseWasSet)) != 0) go_on();
+    // What was set before there was a client is not on its way yet.
+    if ((bits & kServiceIsUp) != 0) std::ranges::fill(g.sent, std::nullopt);
+    if ((bits & (kServiceIsUp | kBaseWasSet)) != 0) send_sets();
+    if ((bits & kServiceIsUp) != 0) {
+        g.modem.insist<time_register_resp>(kTimeRegisterIndications, time_register_req{1});
+    }
     if ((bits & kTimeOfDayChanged) != 0) ask_leap_seconds();
 }
 

@@ -15,7 +15,6 @@ enum Signal : std::uint32_t {
     kTimeOfDayChanged = 0x1000,
     kServiceIsUp = 0x2000,
     kBaseWasSet = 0x4000,
-    kSetWasTaken = 0x8000,
 };
 
 // Fills the outlets of the time services, and gives the signal for the task to wait on.
