@@ -6,6 +6,8 @@
 //     if (const auto answer = memory.find(peer, mark, now_s)) return send(*answer);
 //     ... carry the request out ...
 //     memory.keep(peer, mark, answer, now_s);
+//
+// A stack that answers later keeps nothing at first, and then calls `complete` or `forget`.
 #pragma once
 
 #include <algorithm>
@@ -52,6 +54,17 @@ class AnswerMemory {
         std::ranges::copy(answer, entry.answer.begin());
     }
 
+    // The peer's request that is still being served has got this answer, or will get none.
+    void complete(const Peer& peer, Bytes answer) {
+        Entry* const entry = unanswered(peer);
+        if (entry == nullptr || answer.size() > kLongest) return;
+        entry->length = static_cast<std::uint8_t>(answer.size());
+        std::ranges::copy(answer, entry->answer.begin());
+    }
+    void forget(const Peer& peer) {
+        if (Entry* const entry = unanswered(peer)) entry->is_used = false;
+    }
+
   private:
     static constexpr std::size_t kPlaces = 32;
 
@@ -67,6 +80,13 @@ class AnswerMemory {
         std::uint32_t kept_s = 0;
         std::array<std::uint8_t, kLongest> answer{};
     };
+
+    Entry* unanswered(const Peer& peer) {
+        const auto found = std::ranges::find_if(entries_, [&](const Entry& entry) {
+            return entry.is_used && entry.length == 0 && entry.peer == peer;
+        });
+        return found != entries_.end() ? &*found : nullptr;
+    }
 
     std::array<Entry, kPlaces> entries_{};
     std::size_t next_ = 0;

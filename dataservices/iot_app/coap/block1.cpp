@@ -1,6 +1,7 @@
 #include "dataservices/iot_app/coap/block1.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "dataservices/iot_app/log/log.h"
 
@@ -20,22 +21,31 @@ std::uint8_t append(Block1State& state, const coap_block& block,
         static_cast<std::uint8_t*>(heap::malloc(state.length + payload.size())));
     if (!longer) return kInternalError;
     std::ranges::copy(payload, std::copy_n(state.buffer.get(), state.length, longer.get()));
-    state = {std::move(longer), state.length + payload.size(), block.number};
+    state.buffer = std::move(longer);
+    state.length += payload.size();
+    state.last_number = block.number;
     return 0;
 }
 
 }  // namespace
 
-std::uint8_t block1_handler(Block1State& state, const coap_block& block,
-                            std::span<const std::uint8_t> payload,
+std::uint8_t block1_handler(Block1State& state, const coap_message& request,
                             std::span<const std::uint8_t>* whole) {
+    const coap_block& block = request.block1;
+    const std::span payload(request.payload, request.payload_length);
     if (payload.empty() || whole == nullptr) {
         LWM2M_LOG(ERROR, "NULL ARGUMENT PASSED");
         return kInternalError;
     }
     *whole = {};
-    if (block.number == 0) state = {};
-    if (block.number != 0 && !state.buffer) return kIncomplete;
+    heap::Ptr<char> path(coap_path_text(request.uri_path));
+    if (!path) return kInternalError;
+    if (block.number == 0) {
+        state = {};
+        state.path = std::move(path);
+    } else if (!state.buffer || std::strcmp(state.path.get(), path.get()) != 0) {
+        return kIncomplete;
+    }
     if (block.number != 0 && block.number <= state.last_number) {
         IOTAPP_LOG(HIGH, "COAP: ***** Block1handler OOO or Duplicate Pkts Recieved*****\n");
     } else if (const std::uint8_t refusal = append(state, block, payload)) {

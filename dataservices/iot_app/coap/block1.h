@@ -10,6 +10,7 @@
 namespace coap {
 
 struct Block1State {
+    heap::Ptr<char> path;
     heap::Ptr<std::uint8_t> buffer;  // null before the first block
     std::uint32_t length = 0;
     std::uint32_t last_number = 0;
@@ -18,6 +19,5 @@ struct Block1State {
 }  // namespace coap
 
 // Answers as `coap_join_block`.
-std::uint8_t block1_handler(coap::Block1State& state, const coap_block& block,
-                            std::span<const std::uint8_t> payload,
+std::uint8_t block1_handler(coap::Block1State& state, const coap_message& request,
                             std::span<const std::uint8_t>* whole);

@@ -33,9 +33,12 @@ bool coap_session_exists(coap_session_id session);
 int dxi_Coap_Reconnect(coap_session_id session, const char* local_address,
                        std::uint32_t resumption_timeout_s);
 
+// Each confirmable request comes once, unless it is a GET: the library repeats its answer. One that
+// was not carried out is to be forgotten, so that it comes again.
+void coap_forget_request(coap_session_id session, std::uint16_t message_id);
+
 // Joins the blocks of a request, up to 4095 bytes. 0 when `*whole` is complete; it stays until the
-// session's next first block, or its end. Else `kContinue`, `kIncomplete`, `kTooLarge` or
-// `kInternalError`.
-std::uint8_t coap_join_block(coap_session_id session, const coap_block& block,
-                             std::span<const std::uint8_t> payload,
+// session's next first block, or its end. Else `kContinue`, `kIncomplete` (also for a later block
+// of another path), `kTooLarge` or `kInternalError`.
+std::uint8_t coap_join_block(coap_session_id session, const coap_message& request,
                              std::span<const std::uint8_t>* whole);

@@ -346,7 +346,7 @@ Result coap_buffer_send(Session& session, std::span<const std::uint8_t> bytes,
         return kResumptionFailed;
     }
     connection.last_packet_s = lwm2m_gettime();
-    if (send(connection, bytes)) return kOk;
+    if (connection.is_open() && send(connection, bytes)) return kOk;
     IOTAPP_LOG(ERROR, "COAP: failed sending %lu bytes\r\n", length);
     return kNotSent;
 }

@@ -52,7 +52,7 @@ struct Connection {
     int socket = -1;               // also while the handshake runs
     bool is_invalid = false;       // reading has failed
     bool is_resumed = false;
-    std::uint32_t last_packet_s = 0;  // time of day
+    std::uint32_t last_packet_s = 0;  // of `lwm2m_gettime`
     ssl_con_hndl dtls = 0;
     ssl_obj_hndl ssl_object = 0;  // with the credentials of `target`, and a session to resume
 };

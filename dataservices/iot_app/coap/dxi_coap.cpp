@@ -208,12 +208,18 @@ int dxi_Coap_Reconnect(coap_session_id id, const char* local_address,
     });
 }
 
-std::uint8_t coap_join_block(coap_session_id id, const coap_block& block,
-                             std::span<const std::uint8_t> payload,
+void coap_forget_request(coap_session_id id, std::uint16_t message_id) {
+    with_locked_session(id, [=](Session& session) {
+        if (session.answers) session.answers->forget(message_id);
+        return kOk;
+    });
+}
+
+std::uint8_t coap_join_block(coap_session_id id, const coap_message& request,
                              std::span<const std::uint8_t>* whole) {
     std::uint8_t code = kInternalError;
     with_locked_session(id, [&](Session& session) {
-        code = block1_handler(session.block1, block, payload, whole);
+        code = block1_handler(session.block1, request, whole);
         return kOk;
     });
     return code;

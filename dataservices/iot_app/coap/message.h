@@ -26,8 +26,9 @@ constexpr bool is_request(std::uint8_t code) { return code != kEmpty && code >> 
 constexpr bool is_response(std::uint8_t code) { return code >> 5 != 0; }
 
 inline constexpr std::uint32_t kHeaderSize = 4;
-inline constexpr std::uint32_t kLongestToken = 8;  // also of an ETag
-inline constexpr std::uint32_t kLongestDatagram = 1152;
+inline constexpr std::uint32_t kLongestToken = 8;        // also of an ETag
+inline constexpr std::uint32_t kLongestDatagram = 1152;  // that a peer must take
+inline constexpr std::uint32_t kLongestReceived = 2048;  // more than a link carries at once
 inline constexpr std::uint32_t kDefaultMaxAgeSeconds = 60;
 
 // A token or an ETag.

@@ -1,7 +1,9 @@
 // One received datagram: who gets it, and what is answered at once.
 #include <cstring>
+#include <memory>
 
 #include "dataservices/iot_app/coap/transaction.h"
+#include "dataservices/iot_app/lwm2m/support/support.h"
 
 IOTAPP_LOG_SOURCE("coap_transaction");
 
@@ -31,6 +33,8 @@ class Received {
         return again.result == 0 ? again.take() : nullptr;
     }
 
+    std::span<const std::uint8_t> datagram() const { return datagram_; }
+
     coap_message message;
     std::uint8_t result;
     const char* error;
@@ -46,6 +50,17 @@ void refuse(Session& session, const Received& received) {
     coap_message refusal;
     coap_message_init(&refusal, kAcknowledgement, received.result, received.message.id);
     coap_set_payload(&refusal, received.error, std::strlen(received.error));
+    coap_send_message(session, refusal);
+}
+
+// Its end is lost.
+void refuse_long(Session& session, std::span<const std::uint8_t> datagram) {
+    IOTAPP_LOG(ERROR, "COAP: A datagram is too long\n");
+    const std::uint8_t type = datagram[0] >> 4 & 3, token_length = datagram[0] & 15;
+    if (type != kConfirmable || !is_request(datagram[1])) return;
+    coap_message refusal;
+    coap_message_init(&refusal, kAcknowledgement, kTooLarge, datagram[2] << 8 | datagram[3]);
+    coap_set_token(&refusal, &datagram[kHeaderSize], std::min<std::size_t>(token_length, 8));
     coap_send_message(session, refusal);
 }
 
@@ -75,6 +90,26 @@ Callbacks with_transaction(Session& session, Transaction& transaction, Received&
     return due;
 }
 
+// What was carried out must not be carried out again when the peer repeats it. Reading twice does
+// no harm, and the values may be long.
+bool is_repeated(Session& session, const coap_message& message, std::uint32_t mark) {
+    if (message.type != kConfirmable || !is_request(message.code) || message.code == kGet)
+        return false;
+    if (!session.answers) {
+        void* const room = heap::malloc(sizeof(AnswerMemory));
+        if (room == nullptr) return false;
+        session.answers.reset(std::construct_at(static_cast<AnswerMemory*>(room)));
+    }
+    const std::uint32_t now = lwm2m_gettime();
+    if (const auto answer = session.answers->find(message.id, mark, now)) {
+        IOTAPP_LOG(HIGH, "COAP: Request %u is repeated\n", message.id);
+        if (!answer->empty()) coap_buffer_send(session, *answer, CoapSending::kOnce);
+        return true;
+    }
+    session.answers->keep(message.id, mark, {}, now);
+    return false;
+}
+
 Callbacks without_transaction(Session& session, Received& received) {
     const coap_message& message = received.message;
     if (message.type == kAcknowledgement) {
@@ -92,6 +127,7 @@ Callbacks without_transaction(Session& session, Received& received) {
         return {};
     }
     if (message.type == kReset) IOTAPP_LOG(HIGH, "COAP: Received NON CON request message type\n");
+    if (is_repeated(session, message, AnswerMemory::mark_of(received.datagram()))) return {};
     return {.request = session.config.callback != nullptr ? received.take() : nullptr};
 }
 
@@ -101,6 +137,10 @@ Callbacks coap_handle_packet(Session& session, std::span<const std::uint8_t> dat
     IOTAPP_LOG(HIGH, "COAP:COAP_HANDLE_PACKET");
     const Memory memory = session.memory_to_allocate();
     if (datagram.size() < kHeaderSize || !memory.is_there()) return {};
+    if (datagram.size() > kLongestReceived) {
+        refuse_long(session, datagram);
+        return {};
+    }
 
     Received received(memory, datagram);
     if (received.result == kOutOfMemory) {  // the peer repeats what matters

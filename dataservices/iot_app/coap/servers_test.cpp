@@ -66,20 +66,19 @@ void register_with(const Server& server, Client& client, SecurityMode mode, std:
     const coap_credentials names{"own", "ca", "key", nullptr};
     coap_connection_request request{};
     request.security_mode = mode;
-    request.resumption_timeout_s = 600;
+    request.resumption_timeout_s = 4;
     request.security = &config;
     request.credentials = &names;
     request.no_close_notify = mode == kPreSharedKey;
     ASSERT_EQ(client.connect("10.0.2.2", server.port() + 1, request), 0) << server.log();
 
-    for (const std::uint16_t hour : {1, 2}) {
+    for (const int handshakes : {1, 2}) {
         ASSERT_EQ(client.request(kPost, "/rd", "ep=x"), 0);
         const Heard answer = client.next_answer();
         EXPECT_EQ(answer.code, kCreated);
         EXPECT_TRUE(answer.location.starts_with("/rd/")) << answer.location;
-        EXPECT_TRUE(logs(server, "DTLS: session connected", hour)) << server.log();
-        const time_julian_type later{2025, 6, 1, hour, 0, 0, 0};
-        time_set_julian(&later);
+        EXPECT_TRUE(logs(server, "DTLS: session connected", handshakes)) << server.log();
+        testing_kernel::sleep_ms(5100);
     }
 }
 

@@ -11,10 +11,14 @@
 #include "dataservices/iot_app/coap/connection.h"
 #include "dataservices/iot_app/coap/dxi_coap.h"
 #include "dataservices/iot_app/coap/utils.h"
+#include "platform/coap/answers.h"
 
 namespace coap {
 
 struct Transaction;
+
+// By message id.
+using AnswerMemory = coap_kit::AnswerMemory<std::uint16_t>;
 
 struct Session {
     Memory memory() const;
@@ -33,6 +37,7 @@ struct Session {
     Connection connection;
     Transaction* transactions = nullptr;
     Block1State block1;
+    heap::Ptr<AnswerMemory> answers;  // null before the first request that changes something
 };
 
 // Keeps a session's record, also past its destruction. It must outlive the lock on that session.

@@ -1,6 +1,7 @@
 // Sessions of the firmware against a scripted peer, on the virtual clock.
 #include "core/services/msg/testing.h"
 #include "dataservices/iot_app/coap/testing.h"
+#include "dataservices/iot_app/coap/transaction.h"
 #include "dataservices/iot_app/coap/utils.h"
 #include "platform/bytes/testing.h"
 
@@ -142,6 +143,15 @@ TEST(Transaction, MovesToANewConnectionAndIsGivenUpByAReconnection) {
     });
 }
 
+TEST(Transaction, EndsAlsoWithoutAConnection) {
+    run([](Client& client, Scripted& peer) {
+        client.request(kGet, "/a");
+        EXPECT_NE(peer.receive(), "");
+        EXPECT_EQ(dxi_Coap_Close_Connection(client), 0);
+        EXPECT_EQ(client.next_answer().type, -1);
+    });
+}
+
 TEST(Session, ACallbackHoldsNoLockAndOutlivesTheSession) {
     run([](Client& client, Scripted& peer) {
         bool may_return = false;
@@ -178,8 +188,52 @@ TEST(Session, BadDatagramsAreRefusedAndTheNextRequestWorks) {
         testing_msg::capture(&log);
         peer.send(from_hex("50031237 ff") + "secret" + std::string(1400, 'x'));
         testing_msg::capture(nullptr);
-        EXPECT_EQ(client.next_message().payload.size(), 1152u - 5);
+        EXPECT_EQ(client.next_message().payload.size(), 1406u);
+        {
+            const Held session = find_session(client);
+            const Locked locked(session->mutex);
+            const std::string cut = from_hex("41021238 74 ff") + std::string(2100, 'x');
+            const auto* const bytes = reinterpret_cast<const std::uint8_t*>(cut.data());
+            EXPECT_EQ(coap_handle_packet(*session, {bytes, cut.size()}).request, nullptr);
+        }
+        EXPECT_EQ(peer.receive(), "\x61\x8d\x12\x38t");
         EXPECT_EQ(log.find("secret"), log.npos);
+    });
+}
+
+TEST(Session, ARepeatedRequestIsAnsweredAgainAndNotCarriedOut) {
+    run([](Client& client, Scripted& peer) {
+        const auto request = [](char code, char id) {
+            return std::string{0x41, code, 0x12, id, 't'};
+        };
+        const auto answer = [&](char id, const std::string& content) {
+            coap_message* const message = client.make(kAcknowledgement, kChanged);
+            message->id = 0x1200 | id;
+            dxi_Coap_Set_Payload(client, message, content.data(), content.size());
+            client.send(message);
+            return peer.receive();
+        };
+        client.acknowledges = false;
+        peer.send(request(kPost, 1));
+        EXPECT_EQ(client.next_message().code, kPost);
+        peer.send(request(kPost, 1));
+        EXPECT_EQ(peer.receive(2), "") << "it is being served";
+        const std::string first = answer(1, "done");
+        peer.send(request(kPost, 1));
+        EXPECT_EQ(peer.receive(), first);
+        EXPECT_TRUE(client.messages.empty());
+
+        peer.send(request(kDelete, 1));  // the same id, as after the peer's restart
+        EXPECT_EQ(client.next_message().code, kDelete);
+        EXPECT_GT(answer(1, std::string(200, 'x')).size(), 200u);
+        peer.send(request(kDelete, 1));
+        EXPECT_EQ(peer.receive(), "\x60\x44\x12\x01"s) << "too long to be kept whole";
+
+        for (int turn = 0; turn < 2; ++turn) {
+            peer.send(request(kPut, 2));
+            EXPECT_EQ(client.next_message().code, kPut);
+            coap_forget_request(client, 0x1202);
+        }
     });
 }
 
@@ -251,9 +305,16 @@ TEST(Session, BlocksAreJoinedUpTo4095Bytes) {
     run([](Client& client, Scripted&) {
         const std::vector<std::uint8_t> bytes(512, 'b');
         std::span<const std::uint8_t> whole;
-        const auto join = [&](std::uint32_t number, bool more, std::size_t length = 512) {
-            return coap_join_block(client, {number, more, 512, 0}, std::span(bytes).first(length),
-                                   &whole);
+        const auto join = [&](std::uint32_t number, bool more, std::size_t length = 512,
+                              const char* path = "/5/0/0") {
+            coap_message part;
+            coap_message_init(&part, kConfirmable, kPut, 0);
+            coap_set_uri_path(&part, path);
+            coap_set_block1(&part, number, more, 512);
+            coap_set_payload(&part, bytes.data(), length);
+            const std::uint8_t result = coap_join_block(client, part, &whole);
+            coap_free_option_lists(&part);
+            return result;
         };
         EXPECT_EQ(join(1, true), kIncomplete);
         for (const int number : {0, 1, 1, 2, 3, 4, 5}) EXPECT_EQ(join(number, true), kContinue);
@@ -264,6 +325,9 @@ TEST(Session, BlocksAreJoinedUpTo4095Bytes) {
         EXPECT_EQ(std::ranges::count(whole, 'b'), 4095);
         EXPECT_EQ(join(0, false, 3), 0);
         EXPECT_EQ(whole.size(), 3u);
+        EXPECT_EQ(join(0, true), kContinue);
+        EXPECT_EQ(join(0, true, 512, "/1/0/5"), kContinue);
+        EXPECT_EQ(join(1, false), kIncomplete) << "it would end the other path's value";
     });
 }
 

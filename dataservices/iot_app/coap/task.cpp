@@ -18,21 +18,26 @@ constexpr int kPassMs = 500;
 constexpr std::uint64_t kLockTimeout = 20 * kKronCountsPerMs;
 
 kron_signal_t signal;
-std::uint8_t datagram[kLongestDatagram];
+std::uint8_t datagram[kLongestReceived + 1];  // a longer one fills it
+
+template <typename Visit>
+void for_each_session(Visit visit) {
+    for (Held session = first_record(); session; session = Held(session->next)) visit(*session);
+}
 
 template <typename Visit>
 void for_each_open_session(Visit visit) {
-    for (Held session = first_record(); session; session = Held(session->next)) {
-        if (session->connection.is_open()) visit(*session);
-    }
+    for_each_session([&](Session& session) {
+        if (session.connection.is_open()) visit(session);
+    });
 }
 
 void run_timers(Session& session) {
-    for (bool has_ended = true; has_ended;) {
+    for (bool has_ended = true; has_ended && session.transactions != nullptr;) {
         Callbacks due;
         {
             const Locked locked(session.mutex, kLockTimeout);
-            has_ended = locked && session.connection.is_open() && scan_timers(session, due);
+            has_ended = locked && scan_timers(session, due);
         }
         due.make(session);
     }
@@ -102,12 +107,22 @@ Callbacks read(Session& session) {
 void pass() {
     dxi_fdset readable;
     dxi_fd_zero(&readable);
-    bool has_connection = false;
-    for_each_open_session(run_timers);
+    bool has_connection = false, has_transaction = false;
+    // Also without a connection: what is sent then counts as lost, so that each transaction ends.
+    for_each_session([&](Session& session) {
+        run_timers(session);
+        has_transaction |= session.transactions != nullptr;
+    });
     for_each_open_session([&](const Session& session) {
         has_connection = true;
         if (!session.connection.is_invalid) dxi_fd_set(session.connection.socket, &readable);
     });
+    if (!has_connection && has_transaction) {
+        std::uint32_t bits;
+        kron_signal_wait_timed(&signal, kHasConnection, kSignalClear, &bits,
+                               kPassMs * kKronCountsPerMs);
+        return;
+    }
     if (!has_connection) {
         IOTAPP_LOG(HIGH, "COAP: CoAP Blocked because no connection in the list yet\n");
         kron_signal_wait(&signal, kHasConnection, kSignalClear);

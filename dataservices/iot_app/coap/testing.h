@@ -83,7 +83,8 @@ class Client {
     Heard next_message() { return next(messages); }
 
     std::deque<Heard> answers;
-    std::deque<Heard> messages;  // a confirmable one has been acknowledged
+    std::deque<Heard> messages;  // a confirmable one has been acknowledged, unless:
+    bool acknowledges = true;
     std::function<void()> in_callback;
 
   private:
@@ -118,7 +119,7 @@ class Client {
 
     static std::uint8_t on_message(coap_session_id, coap_message* message, void* client) {
         Client& self = *static_cast<Client*>(client);
-        if (message->type == coap::kConfirmable) {
+        if (message->type == coap::kConfirmable && self.acknowledges) {
             coap_message* const empty = self.make(coap::kAcknowledgement, coap::kEmpty);
             empty->id = message->id;
             self.send(empty);

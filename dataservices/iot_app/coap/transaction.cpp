@@ -4,8 +4,8 @@
 #include <cstring>
 
 #include "core/kernel/module/module.h"
-#include "core/kernel/threads.h"
 #include "core/services/time/time.h"
+#include "dataservices/iot_app/coap/coap.h"
 #include "dataservices/iot_app/lwm2m/support/support.h"
 
 IOTAPP_LOG_SOURCE("transaction");
@@ -14,7 +14,6 @@ using namespace coap;
 
 namespace {
 
-constexpr std::uint32_t kModulePauseMs = 200;
 constexpr unsigned kMostDoublings = 20;
 
 // What an empty acknowledgement adds to the wait, by the send count; and the count from then on.
@@ -60,6 +59,14 @@ Result transmit(Session& session, const Transaction& transaction) {
     return coap_buffer_send(session, copy.view(),
                             transaction.send_count == 1 ? CoapSending::kFirstOfTransaction
                                                         : CoapSending::kRetransmission);
+}
+
+// For a request that its peer repeats. One that is too long loses its options and its payload.
+void keep_answer(Session& session, std::uint16_t id, std::span<const std::uint8_t> packet) {
+    if (!session.answers) return;
+    const std::size_t without_content = kHeaderSize + (packet[0] & 15);
+    session.answers->complete(
+        id, packet.size() <= AnswerMemory::kLongest ? packet : packet.first(without_content));
 }
 
 // Its message stays.
@@ -115,7 +122,9 @@ void Callbacks::make(Session& session) const {
         }
         if (!can_call(session, session.config.callback)) return;
         session.holds += is_queued;
+        const std::uint16_t id = is_queued ? 0 : request->id;  // the callback takes the message
         const int status = session.config.callback(session.id, request, session.config.user_data);
+        if (!is_queued && status != 0) coap_forget_request(session.id, id);
         if (is_reset) {
             IOTAPP_LOG(HIGH, "COAP:TF Client DL Request Returned for RESET MESAGE\n");
         } else {
@@ -132,7 +141,6 @@ void Callbacks::make(Session& session) const {
     if (!can_call(session, callback)) return;
     ++session.holds;
     callback(session.id, info, answer);
-    if (answer != nullptr) kron_thread_sleep_ticks(kModulePauseMs * kKronCountsPerMs);
 }
 
 void coap::after_request_callback(const std::uint32_t (&words)[5]) { let_go(words[0], nullptr); }
@@ -281,5 +289,6 @@ void coap::acknowledge(Session& session, std::uint16_t id) {
 Result coap_send_message(Session& session, const coap_message& message, const Memory& memory) {
     Packet packet;
     if (const Result failure = serialize(message, memory, packet)) return failure;
+    if (message.type >= kAcknowledgement) keep_answer(session, message.id, packet.view());
     return coap_buffer_send(session, packet.view(), CoapSending::kOnce);
 }

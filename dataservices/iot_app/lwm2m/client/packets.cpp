@@ -69,8 +69,7 @@ void confirm_block(const Exchange& exchange) {
 std::optional<std::uint8_t> join_blocks(const Exchange& exchange) {
     coap_message& request = exchange.request;
     std::span<const std::uint8_t> whole;
-    const std::uint8_t result = coap_join_block(exchange.session, request.block1,
-                                                {request.payload, request.payload_length}, &whole);
+    const std::uint8_t result = coap_join_block(exchange.session, request, &whole);
     if (result == coap::kContinue) LWM2M_LOG(HIGH, "COAP:LWM2M  COAP_231_CONTINUE %d \n", result);
     if (result != 0) return result;
 
@@ -234,29 +233,32 @@ void reject(coap_session_id session, const coap_message& late, coap_message& res
 
 }  // namespace
 
-void lwm2m_client::serve_packet(lwm2m_context* context, coap_session_id session,
+bool lwm2m_client::serve_packet(lwm2m_context* context, coap_session_id session,
                                 coap_message& message) {
     if (!is_valid_message(message))
-        return LWM2M_LOG(ERROR, "LWM2M: LWM2M Process Packet Received Corrupt Packet\n");
+        return LWM2M_LOG(ERROR, "LWM2M: LWM2M Process Packet Received Corrupt Packet\n"), false;
     LWM2M_LOG(HIGH, "COAP:LWM2M Message Type %d Message Code %d and Message ID %d", message.type,
               message.code, message.id);
     LWM2M_LOG(HIGH, "COAP:LWM2M Begin Processing of COAP Packet\n");
-    if (lwm2m_client_data.is_roaming) return;
+    if (lwm2m_client_data.is_roaming) return false;
     if (lwm2m_client_data.is_asleep)
-        return LWM2M_LOG(HIGH, "Client in\tSLEEP STATE ignoring the request in call back \n");
+        return LWM2M_LOG(HIGH, "Client in\tSLEEP STATE ignoring the request in call back \n"),
+               false;
     if (message.type == coap::kReset) {
         LWM2M_LOG(HIGH, "COAP: Received the DXI COAP RST message \n");
-        return lwm2m_handle_reset(context, session, message);
+        return lwm2m_handle_reset(context, session, message), true;
     }
 
     const Message response = prepare_response(session, message);
     if (!response)
-        return LWM2M_LOG(ERROR, "COAP:LWM2M: LWM2M Process Packet Received Corrupt Packet\n");
-    if (coap::is_response(message.code)) return reject(session, message, *response);
+        return LWM2M_LOG(ERROR, "COAP:LWM2M: LWM2M Process Packet Received Corrupt Packet\n"),
+               false;
+    if (coap::is_response(message.code)) return reject(session, message, *response), true;
     const Exchange exchange{context, session, message, *response};
     if (message.has(coap::kBlock1)) confirm_block(exchange);
     const bool is_answered = complete(message, *response, route(exchange));
     note_activity();
     vote_for_all(context);
     if (is_answered) send(session, *response);
+    return is_answered;
 }

@@ -65,7 +65,8 @@ void carry_out(const Command& command) {
     // The session, or that life of the client, may have ended while the packet waited.
     if (command.context != context() || !coap_session_exists(command.session))
         return LWM2M_LOG(ERROR, "COAP:LWM2M: LWM2M Process Packet Received Corrupt Packet\n");
-    serve_packet(context(), command.session, *message);
+    if (!serve_packet(context(), command.session, *message))
+        coap_forget_request(command.session, message->id);
 }
 
 void lwm2m_rx_process_packet() {

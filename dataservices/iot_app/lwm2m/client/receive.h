@@ -23,7 +23,7 @@ void lwm2m_psm_client_cb(psm_daemon_status* status);
 
 namespace lwm2m_client {
 
-// In the task, with the engine's lock.
-void serve_packet(lwm2m_context* context, coap_session_id session, coap_message& message);
+// In the task, with the engine's lock. False when the message was ignored.
+bool serve_packet(lwm2m_context* context, coap_session_id session, coap_message& message);
 
 }  // namespace lwm2m_client
