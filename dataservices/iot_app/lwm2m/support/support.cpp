@@ -60,4 +60,13 @@ int lwm2m_isspace(int character) {
     return character == ' ' || (character >= '\t' && character <= '\r');
 }
 
-std::uint32_t lwm2m_gettime() { return time_get_secs(); }
+std::uint32_t lwm2m_gettime() {
+    std::uint64_t seconds = 0;
+    time_genoff_args args{};
+    args.base_id = kTimeBaseRtc;
+    args.value = &seconds;
+    args.unit = kTimeUnitSecs;
+    args.operation = kTimeGet;
+    time_genoff_opr(&args);
+    return static_cast<std::uint32_t>(seconds);
+}

@@ -31,7 +31,9 @@ int lwm2m_strncmp(const char* a, const char* b, std::size_t most);  // -1 when e
 int lwm2m_isprint(int character);
 int lwm2m_isspace(int character);
 
-std::uint32_t lwm2m_gettime();  // seconds since 1980-01-06
+// Seconds of a clock for waits and ages: nobody sets it, and it goes on over restarts. Only an
+// empty battery makes it begin anew. People and servers are told `time_get_secs`.
+std::uint32_t lwm2m_gettime();
 
 // ---- Lists in ascending order of an id. Null is the empty list.
 
