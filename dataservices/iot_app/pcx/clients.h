@@ -160,6 +160,9 @@ int wms_delete_taken_sms();  // where the modem has stored it
 // Reads the message from the modem's store and answers what the decoder answers. Without `payload`
 // the decoded bytes are dropped.
 int pcx_wms_raw_read_msg(std::uint8_t** payload = nullptr);
+// Each message that lies unread in the modem's stores, and that no arrival tells of: in `visit` it
+// counts as the one that was taken last.
+void wms_visit_unread_sms(void (*visit)(void* user), void* user);
 int wms_set_smsc_address(const char* text);
 char* wms_get_smsc_address();
 

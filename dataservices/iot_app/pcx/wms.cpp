@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <span>
 #include <utility>
 
 #include "dataservices/iot_app/pcx/shared.h"
@@ -120,6 +121,28 @@ int wms_delete_taken_sms() {
     request.index = taken.stored->index;
     request.message_mode = kWmsMode3gpp;
     return wms.change(kWmsDelete, request).outcome();
+}
+
+void wms_visit_unread_sms(void (*visit)(void* user), void* user) {
+    for (const std::uint32_t storage : {kWmsSim, kWmsNonVolatile}) {
+        wms_list_messages_req request{};
+        request.storage = storage;
+        request.tag_present = request.message_mode_present = 1;
+        request.tag = kWmsNotRead;
+        request.message_mode = kWmsMode3gpp;
+        const auto answer = wms.ask<wms_list_messages_resp>(kWmsListMessages, request);
+        if (!answer) continue;
+        for (const auto& message : std::span(answer->messages, answer->messages_count)) {
+            const auto tells_of_it = [&](const Arrival& arrival) {
+                return arrival.stored && arrival.stored->storage == storage &&
+                       arrival.stored->index == message.index;
+            };
+            if (std::any_of(waiting, waiting + waiting_count, tells_of_it)) continue;
+            taken = {};
+            taken.stored = {storage, message.index};
+            visit(user);
+        }
+    }
 }
 
 int pcx_wms_raw_read_msg(std::uint8_t** payload) {
