@@ -103,6 +103,7 @@ int lwm2m_config_BootstrapInfo(const lwm2m_data* list) {
 void forget_accounts() {
     lwm2m_forget_accounts(find_object(kSecurityObject), find_object(kServerObject),
                           find_object(kAccessControlObject), find_object(kApnProfileObject));
+    efs_unlink(kUnfinishedFile);
 }
 
 // Those that had been made: one would be taken for a later account's.
@@ -134,11 +135,12 @@ int configure(const lwm2m_data* objects) {
         return LWM2M_EXISTS;
     }
     LWM2M_LOG(HIGH, "configure bootstrap info");
+    if (!begin_accounts()) return LWM2M_FAILED;
     int result = lwm2m_config_BootstrapInfo(objects);
     // Half an account would be started next, or stand in the way of the corrected one.
     if (result != 0) forget_accounts();
     if (result == 0) result = set_bootstrap_context();
-    if (result == 0) return LWM2M_OK;
+    if (result == 0) return end_accounts(context()), LWM2M_OK;
     LWM2M_LOG(ERROR, "lwm2m_config_BootstrapInfo or object_getServers return failure %d", result);
     return LWM2M_BAD_PARAMETER;
 }
@@ -152,12 +154,15 @@ int start() {
         LWM2M_LOG(
             HIGH,
             "start LwM2M without app-configure bootstrap-info, load from bootstrap.ini now!!");
+        if (!begin_accounts()) return LWM2M_FAILED;
         if (!bootstrap_info_read(find_object(kSecurityObject), find_object(kServerObject),
                                  find_object(kAccessControlObject),
                                  find_object(kApnProfileObject))) {
+            efs_unlink(kUnfinishedFile);
             return LWM2M_LOG(ERROR, "start LwM2M with bootstrap.ini failure"), LWM2M_UNKNOWN;
         }
         if (set_bootstrap_context() != 0) return LWM2M_BAD_PARAMETER;
+        end_accounts(context());
     }
     run.is_started = true;
     LWM2M_LOG(HIGH, "Start LwM2M");
@@ -258,7 +263,9 @@ void lwm2m_apply_rebootstrap_request(lwm2m_context* context, bool is_requested) 
 
     server->is_bootstrapped = false;
     LWM2M_LOG(HIGH, "Application requested re-bootstrap needs to be performed\n");
-    lwm2m_forget_application_files();
+    // The request itself stays until the bootstrap has finished.
+    if (efs_unlink(kApplicationObjectsFile) != 0)
+        LWM2M_LOG(ERROR, "DXI_Removing the application object persistence file failed");
 }
 
 void lwm2m_forget_application_files() {

@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "dataservices/iot_app/lwm2m/engine/applications.h"
+#include "dataservices/iot_app/lwm2m/engine/files.h"
 
 // Sends the servers an update. 0; -7 when there is no such instance; -1.
 int lwm2m_app_delete_instance(std::uint16_t object_id, std::uint16_t instance_id);
@@ -29,7 +30,6 @@ void lwm2m_forget_application_files();
 namespace lwm2m_client {
 
 inline constexpr char kApplicationObjectsFile[] = "/datatx/lwm2m/application_obj_pr";
-inline constexpr char kRebootstrapFile[] = "/datatx/lwm2m/application_rebootstrap_pr";
 
 // An instance's resources in one array. It borrows what they point to.
 class FlatValues {

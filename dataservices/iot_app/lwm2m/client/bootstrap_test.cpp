@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "dataservices/iot_app/lwm2m/client/testing.h"
+#include "dataservices/netservice/ssl/requests/dxi_ssl.h"
 
 namespace {
 
@@ -93,6 +94,38 @@ TEST(Bootstrap, AnAccountThatIsWrittenOverInBlocksCounts) {
         EXPECT_EQ(bootstrap.ask("post /bs"), "2.04");
         EXPECT_TRUE(server.next(30).ends_with("&lt=1000"));
         EXPECT_EQ(server.next(), "");
+    });
+}
+
+TEST(Bootstrap, ResourcesMayComeOneByOneButNoSecondBootstrapAccount) {
+    run([] {
+        Manager bootstrap, server;
+        start_unprovisioned(bootstrap, "", kOldServer);
+        ASSERT_EQ(bootstrap.next(30), kRequest);
+        const std::string other =
+            account(bootstrap.uri()).replace(account(bootstrap.uri()).size() - 18, 6, "c10101");
+        EXPECT_EQ(bootstrap.ask("put /0/2 11542 0x" + other), "4.00");
+        EXPECT_EQ(bootstrap.ask("delete /0/1"), "2.02");
+        for (const char* resource : {"0 0 coaps://10.0.2.2:9", "1 0 0", "2 0 0", "3 42 me",
+                                     "5 42 0123456789abcdef", "10 0 101"})
+            EXPECT_EQ(bootstrap.ask(std::string("put /0/1/") + resource), "2.04") << resource;
+        EXPECT_EQ(bootstrap.ask("put /1/0 11542 0x" + kServer), "2.04");
+        EXPECT_EQ(bootstrap.ask("post /bs"), "2.04");
+        sleep_s(60);
+        EXPECT_EQ(dxi_Net_SSL_Cert_File_Exists("101_psk.bin", ssl::kPskTable), 0);
+        EXPECT_FALSE(has_logged("Configuring SSL failed"));
+    });
+}
+
+TEST(Bootstrap, AClockThatIsPutRightDoesNotBreakItOff) {
+    run([] {
+        Manager bootstrap, server;
+        start_unprovisioned(bootstrap, "");
+        ASSERT_EQ(bootstrap.next(30), kRequest);
+        EXPECT_EQ(bootstrap.ask("put /3/0/13 0 1893456000"), "2.04");
+        sleep_s(8);
+        lead_to(server.uri(), bootstrap);
+        EXPECT_TRUE(server.next(30).starts_with("POST /rd?"));
     });
 }
 

@@ -6,6 +6,7 @@
 #include "dataservices/iot_app/lwm2m/client/power.h"
 #include "dataservices/iot_app/lwm2m/client/receive.h"
 #include "dataservices/iot_app/lwm2m/client/run.h"
+#include "dataservices/iot_app/lwm2m/client/sms.h"
 #include "dataservices/iot_app/lwm2m/connections/connections.h"
 #include "dataservices/iot_app/lwm2m/engine/ext_objects.h"
 #include "dataservices/iot_app/lwm2m/engine/registration.h"
@@ -46,7 +47,10 @@ std::uint32_t read_bootstrap_wait() {
     std::uint8_t bytes[4];
     if (file.read(bytes) != File::Read::kWhole)
         return LWM2M_LOG(ERROR, "Failed to read BS persistence file"), 0;
-    return ByteReader(bytes).le32();
+    const std::uint32_t end = ByteReader(bytes).le32();
+    // One that is further away stems from another clock.
+    const std::uint32_t last = later(lwm2m_gettime(), cfg_info.wait_time_to_trigger_next_reg_cycle);
+    return end <= last ? end : 0;
 }
 
 bool is_rebootstrap_requested() {
@@ -81,7 +85,7 @@ bool is_called_off(std::uint32_t bits) {
 // False when a new cycle is asked for first.
 bool await_start(lwm2m_context* context) {
     // First: until then the factory's keys lie in memory only, and the wait may end with the power.
-    update_security_credential(context);
+    end_accounts(context);
     if (cfg_info.roaming_feat) await_home_network();
     listen_to_device(kInfoNetwork);
     if (cfg_info.startup_mode == kStartByApplication) {
@@ -109,8 +113,10 @@ void sleep_when_idle(lwm2m_server_status status) {
     lwm2m_notify_state(LWM2M_EVENT_SLEEP);
 }
 
+// First: a start that comes too early finishes the reset.
 void delete_secrets(lwm2m_context* context) {
-    lwm2m_delete_server_credentials(context);
+    if (!begin_accounts()) LWM2M_LOG(ERROR, "The factory reset cannot be noted\n");
+    lwm2m_delete_server_credentials(lwm2m_idlist_find(context->objects, kSecurityObject));
     lwm2m_delete_object_secrets();
 }
 
@@ -174,6 +180,7 @@ void live(lwm2m_context* context) {
         return release(context);
     }
     note_activity();
+    take_unread_sms(context);
     while (!run.exits) take_turn(context);
     end_power_saving(context);
     run.reboots ? reboot(context) : shut_down(context);

@@ -36,6 +36,37 @@ TEST(Observations, TheLastValueComesWhenTheMinimumPeriodIsOver) {
     });
 }
 
+TEST(Observations, ASleepingClientTellsAChangeAlthoughItsUpdateIsLost) {
+    run_managed(
+        [](Manager& server) {
+            EXPECT_TRUE(server.ask("observe /4/0/8").starts_with("2.05 #0"));
+            sleep_s(30);
+            script("set cell 4711");
+            for (int turn = 0; turn < 70; ++turn) server.receive(1);  // it gets no answer
+            std::string heard;
+            while (heard.empty() || heard == "POST /rd/5a") heard = server.next(600);
+            EXPECT_EQ(heard, "2.05 #1 4711");
+        },
+        {.config = "ACK_TIMEOUT=10;"});
+}
+
+TEST(Observations, ADisabledServerHearsOfAChangeFromBeforeARestart) {
+    run_managed(
+        [](Manager& server) {
+            EXPECT_TRUE(server.ask("observe /4/0/8").starts_with("2.05 #0"));
+            EXPECT_EQ(server.ask("put /1/0/5 0 600"), "2.04");
+            EXPECT_EQ(server.ask("post /1/0/4"), "2.04");
+            EXPECT_EQ(server.next(), "DELETE /rd/5a");
+            script("set cell 4711");
+            sleep_s(60);
+            restart_client();
+            std::string heard;
+            for (int minute = 0; minute < 20; ++minute) heard += server.next(60) + " ";
+            EXPECT_NE(heard.find(" 4711"), heard.npos) << heard;
+        },
+        kWakeful);
+}
+
 TEST(Observations, AResetOrACancelEndsOnlyThatOne) {
     run_managed([](Manager& server) {
         for (const char* path : {"/1/0/5", "/7/0/8"}) server.ask(std::string("observe ") + path);

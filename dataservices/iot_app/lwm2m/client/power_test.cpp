@@ -6,6 +6,7 @@
 #include "dataservices/iot_app/lwm2m/engine/registration.h"
 #include "dataservices/iot_app/psm/client/dxi_psm.h"
 #include "dataservices/iot_app/psm/client/testing.h"
+#include "platform/hw/rtc.h"
 
 namespace {
 
@@ -191,6 +192,39 @@ TEST(PowerSaving, ABootstrapServerThatIsDoneDoesNotKeepItAwake) {
     });
 }
 
+TEST(PowerSaving, IsVotedForAgainWhenItWasSwitchedOffAndOn) {
+    run_voting([](Manager&) {
+        EXPECT_TRUE(within(200, [] { return count_votes() == 1; }));
+        script("set psm 0");
+        sleep_s(100);
+        script("set psm 1");
+        EXPECT_TRUE(within(200, [] { return count_votes() == 2; }));
+    });
+}
+
+TEST(PowerSaving, AnObservationThatMayNotBeReadAnyMoreDoesNotKeepItAwake) {
+    testing_client::run([] {
+        start_daemon();
+        stay_on();
+        Manager second, first;
+        Factory factory = thrifty();
+        factory.documents = second_server(second.uri());
+        start(factory);
+        ASSERT_TRUE(first.next(30).starts_with("POST /rd?"));
+        ASSERT_TRUE(second.next(30).starts_with("POST /rd?"));
+        EXPECT_EQ(second.ask("put /7/0?pmax=1200"), "2.04");
+        EXPECT_TRUE(second.ask("observe /7/0").starts_with("2.05"));
+        // 101 keeps /7/0 to itself.
+        EXPECT_EQ(first.ask("post /2 11542 0xc10007c10100830241650fc10365"), "2.01 /2/0");
+        int voted = 0;
+        for (int minute = 0; minute < 60; ++minute, log().clear()) {
+            first.next(30), second.next(30);
+            voted += minute >= 30 && vote_in_force().has_voted;
+        }
+        EXPECT_GT(voted, 20);
+    });
+}
+
 TEST(PowerSaving, AModemWithoutItIsAskedOnce) {
     testing_client::run([] {
         start_daemon("set psm 0");
@@ -220,12 +254,9 @@ TEST(PowerSaving, TheModuleGoesOffAndComesBackWithAnUpdate) {
                   sleep_s(120);
               }),
               hw::kResetStatus);
-    EXPECT_EQ(life([&] {
-                  const time_julian_type at_the_windows_start{2025, 6, 1, 21, 36, 0, 0};
-                  time_set_julian(&at_the_windows_start);
-                  EXPECT_EQ(server.next(30), "POST /rd/5a");
-              }),
-              0);
+    // The modem has woken it after an hour. The rest of the time passes now.
+    EXPECT_EQ(folder.start([] { hw::rtc_jump(76'000); }), 0);
+    EXPECT_EQ(life([&] { EXPECT_EQ(server.next(30), "POST /rd/5a"); }), 0);
 }
 
 }  // namespace

@@ -59,15 +59,84 @@ TEST(Registration, UpdatesComeInTheLastTenthOfTheLifetime) {
     });
 }
 
-TEST(Registration, IsRenewedWhenTheClockIsSetBack) {
+// One server sets the clock while the other waits for its next registration.
+TEST(Registration, ComesAtItsTimeWhateverTheClockDoes) {
+    run([] {
+        Manager second, first;
+        start({.config = "WAIT_TIME_TO_TRIGGER_NEXT_REG_CYCLE=60;",
+               .documents = second_server(second.uri())});
+        ASSERT_TRUE(first.next(30).starts_with("POST /rd?"));
+        ASSERT_TRUE(second.receive());
+        second.answer(coap::kForbidden);
+        const double start_s = now_s();
+        for (const char* time : {"1577836800", "1893456000", "1700000000"})
+            EXPECT_EQ(first.ask(std::string("put /3/0/13 0 ") + time), "2.04");
+        EXPECT_TRUE(second.next(80).starts_with("POST /rd?"));
+        EXPECT_NEAR(second.last.at_s - start_s, 60, 2);
+        EXPECT_EQ(first.next(60), "POST /rd/5a");
+        EXPECT_NEAR(first.last.at_s - start_s, 92.5, 5);
+    });
+}
+
+// Until then, nothing gets through to the server.
+void lose_all(Manager& server, int seconds = 70) {
+    const double end_s = now_s() + seconds;
+    while (now_s() < end_s) server.receive(1);
+}
+
+// Whether one of the messages of an hour tells it.
+bool hears_of(Manager& server, const std::string& text) {
+    const double end_s = now_s() + 3600;
+    while (now_s() < end_s) {
+        const std::string message = server.next(600);
+        if ((message + server.last.payload).find(text) != std::string::npos) return true;
+    }
+    return false;
+}
+
+TEST(Registration, AServerHearsOfAChangeThatCrossesItsUpdateOrWhoseUpdateIsLost) {
+    run_managed([](Manager& server) {
+        EXPECT_EQ(server.ask("delete /7/0"), "2.02");
+        EXPECT_EQ(server.receive().path, "/rd/5a");  // not answered yet
+        EXPECT_EQ(server.ask("post /7 11542 0xc1083c"), "2.01 /7/0");
+        EXPECT_TRUE(hears_of(server, "</7/0>"));
+
+        EXPECT_EQ(server.ask("delete /7/0"), "2.02");
+        lose_all(server);
+        EXPECT_TRUE(hears_of(server, "</7>"));
+
+        EXPECT_EQ(server.ask("put /1/0/1 0 86000"), "2.04");
+        lose_all(server);
+        restart();
+        EXPECT_TRUE(hears_of(server, "lt=86000")) << "also after a restart";
+    });
+}
+
+TEST(Registration, ASilentServerDoesNotHoldUpTheOthers) {
     run([] {
         Manager server;
-        start();
+        start({.config = "ACK_TIMEOUT=3000;", .lifetime = 86400, .documents = kSecureServer});
         ASSERT_TRUE(server.next(30).starts_with("POST /rd?"));
-        EXPECT_EQ(server.ask("put /3/0/13 0 1577836800"), "2.04");
-        EXPECT_EQ(server.next(10), "POST /rd/5a");
-        EXPECT_EQ(server.next(80), "");
-        EXPECT_EQ(server.next(20), "POST /rd/5a");
+        EXPECT_EQ(server.ask("observe /7/0/8"), "2.05 #0 0");
+        EXPECT_EQ(server.ask("put /7/0/8 0 9"), "2.04");
+        EXPECT_EQ(server.next(), "2.05 #1 9");
+        EXPECT_TRUE(within(200, [] { return status_of(103) == STATE_REG_FAILED; }));
+        EXPECT_EQ(server.ask("put /1/0/1 0 86000"), "2.04");
+        EXPECT_EQ(server.next(), "POST /rd/5a?lt=86000");
+    });
+}
+
+TEST(Registration, AListThatIsTooLongNamesObjectsWithoutTheirInstances) {
+    run_managed([](Manager& server) {
+        {
+            const EngineLock lock;
+            for (std::uint16_t id = 0; id < 150; ++id)
+                acc_ctrl_add_instance(lwm2m_client::find_object(2), id, 3, 0, 101, true, 15);
+            registration_update(lwm2m_client::context(), 0, true);
+        }
+        EXPECT_EQ(server.next(), "POST /rd/5a");
+        EXPECT_NE(server.last.payload.find("</1/0>,</2>,</3/0>,"), std::string::npos)
+            << server.last.payload;
     });
 }
 
@@ -296,6 +365,12 @@ TEST(Registration, TheOwnersRightsGoToTheServerWithTheMost) {
         EXPECT_EQ(shared->entries->id, 103);
         EXPECT_EQ(access->find(1), nullptr);
         EXPECT_EQ(lwm2m_client::find_object(1)->instances, nullptr);
+
+        // The entry 0 stands for all the others, and owns nothing.
+        acl_instance* const open = acc_ctrl_add_instance(access, 2, 3, 1, 105, true, 15);
+        prv_add_ac_val(open, 0, 3);
+        update_acl_for_removed_server(lwm2m_client::context(), 105);
+        EXPECT_EQ(open->owner, 101);
     });
 }
 

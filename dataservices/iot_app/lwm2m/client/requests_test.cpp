@@ -1,7 +1,10 @@
 // A registered server's requests, from datagram to datagram.
 #include <gtest/gtest.h>
 
+#include <set>
+
 #include "dataservices/iot_app/lwm2m/client/testing.h"
+#include "dataservices/iot_app/lwm2m/engine/servers.h"
 #include "dataservices/iot_app/pcx/clients.h"
 
 namespace {
@@ -263,6 +266,51 @@ TEST(Requests, StatisticsCountFromTheirStartToTheirEnd) {
         server.ask(long_write);
         EXPECT_LT(std::stoi(server.ask("get /7/0/5").substr(5)), 200);
     });
+}
+
+// Every third datagram is lost, and the server repeats its own until they are answered.
+TEST(Requests, OnABadLineAreCarriedOutOnceAndEachChangeIsToldOnce) {
+    run_managed(
+        [](Manager& server) {
+            server.loses_every = 3;
+            const auto carry_out = [&](const std::string& command) {
+                std::string answer = server.ask(command);
+                for (int turn = 0; turn < 5 && answer.empty(); ++turn) answer = server.repeat();
+                return answer;
+            };
+            const auto count_tellings = [&](const std::string& link) {
+                std::set<std::string> ids;  // the client repeats its messages, too
+                for (const double end_s = now_s() + 70; now_s() < end_s;) {
+                    if (!server.next(5).empty() &&
+                        server.last.payload.find(link) != std::string::npos)
+                        ids.insert(server.last.bytes.substr(2, 2));
+                }
+                return ids.size();
+            };
+            for (int turn = 0; turn < 4; ++turn) {
+                EXPECT_EQ(carry_out("delete /7/0"), "2.02");
+                EXPECT_EQ(count_tellings("</7>"), 1u);
+                EXPECT_EQ(carry_out("post /7 11542 0xc1083c"), "2.01 /7/0");
+                EXPECT_EQ(count_tellings("</7/0>"), 1u);
+            }
+        },
+        {.config = "ACK_TIMEOUT=3000;"});
+}
+
+// Nobody has carried it out.
+TEST(Requests, ThatCameWhileTheClientSleptAreServedWhenTheyAreRepeated) {
+    run_managed(
+        [](Manager& server) {
+            sleep_s(15);
+            EXPECT_EQ(server.ask("put /1/0/5 0 7"), "");
+            {
+                const lwm2m_client::EngineLock lock;
+                lwm2m_client_data.is_asleep = false;
+                lwm2m_client::note_activity();
+            }
+            EXPECT_EQ(server.repeat(), "2.04");
+        },
+        {.config = "ACK_TIMEOUT=5;"});
 }
 
 TEST(Requests, TakeTheModuleOffTheNetworkForAMinute) {

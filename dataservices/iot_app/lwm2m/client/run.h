@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "dataservices/iot_app/lwm2m/client/client.h"
+#include "dataservices/iot_app/lwm2m/connections/connections.h"
 
 // The thread's body.
 void lwm2m_client_init(void*);
@@ -16,8 +17,6 @@ void lwm2m_main_loop(lwm2m_context* context, std::uint32_t timeout_s);
 namespace lwm2m_client {
 
 inline constexpr std::uint8_t kStartByApplication = 1;  // a start-up mode
-inline constexpr std::uint32_t kEndingBits =
-    LWM2M_REBOOT_IND | LWM2M_RESTART_IND | LWM2M_FACTORY_RESET_IND;
 
 struct Run {
     bool exits;
@@ -32,6 +31,11 @@ extern Run run;
 void begin_factory_reset();            // it is carried out behind this pass of the main loop
 void release(lwm2m_context* context);  // which may be null
 void log_build_time();
+
+// ---- Accounts. A start between these two forgets them, and takes those of the factory.
+
+[[nodiscard]] bool begin_accounts();              // false when it cannot be noted
+void end_accounts(const lwm2m_context* context);  // once they and their keys are stored
 
 // ---- The network
 

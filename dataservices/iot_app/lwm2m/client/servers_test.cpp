@@ -51,7 +51,8 @@ TEST(Servers, AResourceDirectoryRefusesTheUpdateAndTakesTheNextRegistration) {
         ASSERT_TRUE(registers());
         EXPECT_TRUE(
             within(60, [] { return has_logged("Registration update failed for SSID[101]"); }));
-        EXPECT_TRUE(within(60, [] { return content("/datatx/lwm2m/version_pr").size() == 16; }));
+        log().clear();
+        EXPECT_TRUE(within(60, [] { return has_logged("Registration successful for SSID[101]"); }));
     });
     EXPECT_NE(directory.log().find(
                   "[ Uri-Path:rd, Content-Format:application/link-format, "

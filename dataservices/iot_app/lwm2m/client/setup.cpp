@@ -64,12 +64,26 @@ void load(std::size_t index) {
 bool take_from_factory() {
     if (cfg_info.startup_mode == kStartByApplication) {
         LWM2M_LOG(HIGH, "startup-mode=byApp, don't load bootstrap info from ini\n");
-    } else if (bootstrap_info_read(objects[0], objects[1], objects[2], objects[3]) == 0) {
+        efs_unlink(kUnfinishedFile);
+    } else if (!begin_accounts() ||
+               bootstrap_info_read(objects[0], objects[1], objects[2], objects[3]) == 0) {
         return false;
     }
     LWM2M_LOG(HIGH, "after get bootstrap info calling api to make flag is true \n ");
     update_security_isbootstrap_flag(objects[0]);
     return true;
+}
+
+// What a power cut has left of a first start, of a reset, or of an application's accounts.
+void forget_unfinished_accounts() {
+    lwm2m_object* const security = objects[0];
+    const bool has_none = file_exists(file_of(kSecurityObject)) && security->instances == nullptr;
+    if (!has_none && !file_exists(kUnfinishedFile)) return;
+    LWM2M_LOG(ERROR, "The accounts are not whole, starting with those of the factory\n");
+    lwm2m_delete_server_credentials(security);
+    clean_security_object(security);
+    lwm2m_remove_persistence_files();
+    lwm2m_delete_object_secrets();
 }
 
 bool lwm2m_load_persisted_objects() {
@@ -78,6 +92,7 @@ bool lwm2m_load_persisted_objects() {
     }
     lwm2m_client_data.security_object = objects[0];
     load(0);
+    forget_unfinished_accounts();
     // Asked afterwards: a file of another format has just been removed, with all the others.
     if (file_exists(file_of(kSecurityObject))) {
         for (std::size_t index = 1; index < kBootstrapObjects; ++index) load(index);
@@ -201,6 +216,12 @@ void release(lwm2m_context* context) {
     iotapp_pcx_dsd_release();
     iotapp_pcx_wms_release();
     iotapp_pcx_uim_release();
+}
+
+bool begin_accounts() { return replace_file(kUnfinishedFile, {}); }
+
+void end_accounts(const lwm2m_context* context) {
+    if (update_security_credential(context)) efs_unlink(kUnfinishedFile);
 }
 
 void log_build_time() { LWM2M_LOG(HIGH, "LWM2M client built %s %s\n", __DATE__, __TIME__); }

@@ -167,6 +167,27 @@ bool trigger_update(lwm2m_context* context, lwm2m_server* server, const SmsComma
     return true;
 }
 
+// False ends the pass of the main loop.
+bool carry_out(lwm2m_context* context, const SmsCommand& command) {
+    const lwm2m_uri& path = command.path;
+    LWM2M_LOG(HIGH, " Object id %x \n", path.object_id);
+    LWM2M_LOG(HIGH, " Object instance id %x \n", path.instance_id);
+    LWM2M_LOG(HIGH, " Resource id %x \n", path.resource_id);
+    LWM2M_LOG(HIGH, " SMS Number %s \n", sms_sender());
+
+    lwm2m_server* const server = addressed_server(context, path);
+    if (server == nullptr) return true;
+    if (!is_authorised(context, path)) return false;
+    if (path == kFactoryReset) return reset_to_factory(), false;
+    const bool is_trigger = path.object_id == kServerObject && path.resource_id == kUpdateTrigger;
+    if (is_trigger && !trigger_update(context, server, command)) return false;
+
+    note_activity();
+    lwm2m_client_data.is_asleep = false;
+    if (cfg_info.enable_psm) LWM2M_LOG(HIGH, "PSM result  %d", vote_for_all(context));
+    return true;
+}
+
 }  // namespace
 
 std::optional<SmsCommand> lwm2m_handle_sms_wakeup(std::span<const std::uint8_t> data) {
@@ -189,24 +210,36 @@ void lwm2m_client::listen_to_sms(bool listens) {
     iotapp_pcx_listeners.sms_decode_msg = listens ? sms_decode_msg : nullptr;
 }
 
+void lwm2m_client::take_unread_sms(lwm2m_context* context) {
+    struct Visit {
+        lwm2m_context* const context;
+        const bool carries_out;
+    } visit{context, file_exists(kSmsDeletedFile)};
+    const EngineUnlock unlocked;
+    wms_visit_unread_sms(
+        [](void* user) {
+            const Visit& it = *static_cast<const Visit*>(user);
+            std::uint8_t* bytes = nullptr;
+            const int length = pcx_wms_raw_read_msg(&bytes);
+            const heap::Ptr<std::uint8_t> payload(bytes);
+            if (length <= 0) return;
+            const auto command = lwm2m_handle_sms_wakeup(std::span(bytes, length));
+            if (!command) return;
+            {
+                const EngineLock lock;
+                if (Senders(it.context).count == 0) return;
+            }
+            wms_delete_taken_sms();
+            const EngineLock lock;
+            if (it.carries_out) carry_out(it.context, *command);
+        },
+        &visit);
+    if (!visit.carries_out && !replace_file(kSmsDeletedFile, {}))
+        LWM2M_LOG(ERROR, "Failed to store SMS info\n");
+}
+
 bool lwm2m_client::handle_sms(lwm2m_context* context) {
     const std::optional<SmsCommand> command = take_command();
     if (!command) return LWM2M_LOG(ERROR, "Invalid SMS payload...!!! \n"), false;
-    const lwm2m_uri& path = command->path;
-    LWM2M_LOG(HIGH, " Object id %x \n", path.object_id);
-    LWM2M_LOG(HIGH, " Object instance id %x \n", path.instance_id);
-    LWM2M_LOG(HIGH, " Resource id %x \n", path.resource_id);
-    LWM2M_LOG(HIGH, " SMS Number %s \n", sms_sender());
-
-    lwm2m_server* const server = addressed_server(context, path);
-    if (server == nullptr) return true;
-    if (!is_authorised(context, path)) return false;
-    if (path == kFactoryReset) return reset_to_factory(), false;
-    const bool is_trigger = path.object_id == kServerObject && path.resource_id == kUpdateTrigger;
-    if (is_trigger && !trigger_update(context, server, *command)) return false;
-
-    note_activity();
-    lwm2m_client_data.is_asleep = false;
-    if (cfg_info.enable_psm) LWM2M_LOG(HIGH, "PSM result  %d", vote_for_all(context));
-    return true;
+    return carry_out(context, *command);
 }

@@ -16,6 +16,8 @@ int sms_decode_msg(const std::uint8_t* data, std::uint32_t length, std::uint8_t*
 namespace lwm2m_client {
 
 inline constexpr char kSmsRateFile[] = "/datatx/lwm2m/sms_rate";
+// That what lies unread has not been handled. Older firmware left everything so.
+inline constexpr char kSmsDeletedFile[] = "/datatx/lwm2m/sms_deleted";
 
 const char* sms_sender();  // the digits of the last message that was decoded
 
@@ -28,6 +30,8 @@ struct SmsCommand {
 };
 
 void listen_to_sms(bool listens);  // so that `LWM2M_SMS_IND` is raised
+// What has come while nobody listened, such as without power.
+void take_unread_sms(lwm2m_context* context);
 // After `LWM2M_SMS_IND`. False ends the pass of the main loop.
 bool handle_sms(lwm2m_context* context);
 

@@ -48,12 +48,12 @@ char septet_at(std::span<const std::uint8_t> packed, std::size_t index) {
     return (packed[byte] | next << 8) >> shift & 0x7F;
 }
 
-// An odd last digit is dropped.
+// An odd last character is dropped, whatever it is.
 int decode_text(ByteReader& in, std::uint8_t septets, std::uint8_t** payload) {
     const auto packed = in.bytes((septets * 7 + 7) / 8);
     std::uint8_t bytes[UINT8_MAX / 2 + 1] = {};
     bool is_sound = in.ok() && septets > 1;
-    for (std::size_t i = 0; is_sound && i < septets; ++i) {
+    for (std::size_t i = 0; is_sound && i < septets / 2 * 2u; ++i) {
         const char character = septet_at(packed, i);
         std::uint8_t digit = 0;
         is_sound = std::from_chars(&character, &character + 1, digit, 16).ec == std::errc{};

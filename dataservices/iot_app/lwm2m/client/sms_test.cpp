@@ -44,6 +44,7 @@ TEST(Sms, IsDecoded) {
         {head + "f5" + stamp + "02 010203", "0102"},
         {head + "00" + stamp + "04 b0604c0c", "0a1b"},     // "0A1b"
         {head + "00" + stamp + "05 b0604c2c03", "0a1b"},   // "0A1b2"
+        {head + "00" + stamp + "05 b0604cdc00", "0a1b"},   // "0A1b" and a carriage return
         {head + "00" + stamp + "04 b0634c0c", "refused"},  // "0G1b"
         {head + "00" + stamp + "05 b0604c0c", "refused"},
         {head + "04" + stamp + "04 010203", "refused"},
@@ -145,6 +146,19 @@ TEST(Sms, ResetsTheClientUnlessTheMessageWasOnlyStored) {
             push(kReset);
             EXPECT_EQ(server.next(), "");
             EXPECT_TRUE(has_logged("Factory Reset limit exceeded"));
+        },
+        kSleepy);
+}
+
+TEST(Sms, IsFoundInTheStoreWhenItCameWhileNobodyListened) {
+    run_managed(
+        [](Manager& server) {
+            stop();
+            EXPECT_EQ(server.next(), "DELETE /rd/5a");
+            push(kReset, "777");
+            push(kReset);
+            lwm2m_client_start();
+            EXPECT_TRUE(within(60, [] { return has_logged("Factory Reset through SMS"); }));
         },
         kSleepy);
 }

@@ -76,6 +76,14 @@ inline std::string second_server(const std::string& uri, const std::string& more
            R"({"bn":"/1/1/","e":[{"n":"0","v":102},{"n":"1","v":86400},{"n":"6","bv":true},)" +
            R"({"n":"7","sv":"U"}]})" + "\n";
 }
+// The server 103, which has a key, and never answers.
+inline const std::string kSecureServer =
+    R"({"bn":"/0/2/","e":[{"n":"0","sv":"coaps://10.0.2.2:1"},{"n":"1","bv":false},)"
+    R"({"n":"2","v":0},{"n":"3","sv":"me"},{"n":"5","sv":"k"},{"n":"10","v":103}]})"
+    "\n"
+    R"({"bn":"/1/2/","e":[{"n":"0","v":103},{"n":"1","v":86400},{"n":"6","bv":true},)"
+    R"({"n":"7","sv":"U"}]})"
+    "\n";
 // The bootstrap server 100, with a hold-off of one second.
 inline std::string bootstrap_server(const std::string& uri, int instance) {
     return R"({"bn":"/0/)" + std::to_string(instance) + R"(/","e":[{"n":"0","sv":")" + uri +
@@ -148,7 +156,7 @@ class Scripted {
             socklen_t size = sizeof client_;
             const ssize_t count =
                 request ? 0 : ::recvfrom(socket_, bytes, sizeof bytes, 0, address(client_), &size);
-            if (count > 0) last_ = request.bytes.assign(bytes, count);
+            if (count > 0 && !is_lost()) last_ = request.bytes.assign(bytes, count);
             return bool(request);
         };
         if (!within(seconds, has_come)) return {};
@@ -171,6 +179,7 @@ class Scripted {
         testing_kernel::sleep_ms(600);  // the task `coap` notices a new socket within half a second
     }
     void post(std::string_view datagram) {  // and this one at once
+        if (is_lost()) return;
         EXPECT_GE(::sendto(socket_, datagram.data(), datagram.size(), 0, address(client_),
                            sizeof client_),
                   0);
@@ -199,13 +208,17 @@ class Scripted {
         }
     }
 
+    int loses_every = 0;  // so many datagrams, counted both ways, one is lost
+
   private:
+    bool is_lost() { return loses_every != 0 && ++datagrams_ % loses_every == 0; }
     static sockaddr* address(sockaddr_in& it) { return reinterpret_cast<sockaddr*>(&it); }
 
     const int socket_;
     std::uint16_t port_;
     sockaddr_in client_{};
     std::string last_;
+    int datagrams_ = 0;
 };
 
 // One life of the module, on the flash folder that is there.
@@ -247,9 +260,13 @@ class Manager : public Scripted {
 
     // The answer, with its options; "ack" for an empty one, and empty when none comes.
     std::string ask(const std::string& command, const Change& change = {}) {
-        post(datagram(command, change));
+        asked_ = datagram(command, change);
+        return repeat();
+    }
+    std::string repeat() {  // the same datagram
+        post(asked_);
         while (const Request got = receive(3)) {
-            const bool is_ours = ByteReader(got.bytes.substr(2)).be16() == id_ && type_of(got) == 2;
+            const bool is_ours = got.bytes.substr(2, 2) == asked_.substr(2, 2) && type_of(got) == 2;
             if (is_ours) return show(got);
             heard_.push_back(take(got));
         }
@@ -332,6 +349,7 @@ class Manager : public Scripted {
     }
 
     std::uint16_t id_ = 0;
+    std::string asked_;
     std::deque<Request> heard_;
 };
 

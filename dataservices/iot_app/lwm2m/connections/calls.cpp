@@ -119,10 +119,10 @@ void log_outcome(const Leg& leg, Leg::Outcome outcome) {
 // Its bit stays for the main loop.
 void await_secondary(const Leg& leg) {
     const EngineUnlock unlocked;
-    kron_signal_wait(lwm2m_client_sig(), leg.connected_bit() | leg.failed_bit(), 0);
+    kron_signal_wait(lwm2m_client_sig(), leg.connected_bit() | leg.failed_bit() | kEndingBits, 0);
 }
 
-enum class Result { kUp, kOpen, kExhausted };  // open: the main loop will hear of it
+enum class Result { kUp, kOpen, kExhausted, kCalledOff };  // open: the main loop will hear of it
 
 Result bring_up(const Leg& leg, bool waits) {
     const apn_cfg& entry = leg.entry();
@@ -143,6 +143,7 @@ Result bring_up(const Leg& leg, bool waits) {
         while (outcome == Leg::Outcome::kAttached && leg.is_ipv6()) outcome = leg.await();
         if (outcome == Leg::Outcome::kAttached) break;
         if (outcome == Leg::Outcome::kExhausted) return Result::kExhausted;
+        if (outcome == Leg::Outcome::kCalledOff) return Result::kCalledOff;
         log_outcome(leg, outcome);
         const bool is_up = outcome == Leg::Outcome::kConnected;
         if (leg.state() == kCallConnected) leg.state() = kCallIdle;
@@ -216,6 +217,7 @@ int lwm2m_start_data_call(apn_cfg* entry, bool waits) {
 
     const Result first =
         family == kIpv6 || family == kDualIp ? bring_up(six, waits) : Result::kOpen;
+    if (first == Result::kCalledOff) return 1;
     if (first == Result::kExhausted && family == kIpv6) {
         LWM2M_LOG(ERROR,
                   "Shutting down LwM2M client as maximum re-tries reached in bringing-up Primary "
@@ -232,7 +234,9 @@ int lwm2m_start_data_call(apn_cfg* entry, bool waits) {
     }
 
     const bool has_second = family == kIpv4 || family == kDualIp || family == kNonIp;
-    if (!has_second || bring_up(four, waits) != Result::kExhausted) return 0;
+    const Result second = has_second ? bring_up(four, waits) : Result::kOpen;
+    if (second == Result::kCalledOff) return 1;
+    if (second != Result::kExhausted) return 0;
     if (first != Result::kUp) {
         LWM2M_LOG(ERROR,
                   "Shutting LwM2M client as maximum re-tries reached in bringing-up Primary "
@@ -267,11 +271,12 @@ void register_connections() {
     hooks.has_profile_changed = transport_detect_profile_change;
     steps.start_data_calls = lwm2m_start_data_calls;
     steps.stop_data_calls = lwm2m_stop_data_call;
-    steps.connect_server = lwm2m_connect_server;
+    steps.connect_server = lwm2m_begin_connection;
     steps.reconnect_server = lwm2m_reconnect_server;
 }
 
 void free_apns(lwm2m_context* context) {
+    end_connecting();
     free_active_apns(context);
     lwm2m_idlist_free(std::exchange(context->carrier_apns, nullptr));  // they borrow their retries
 }
@@ -328,6 +333,8 @@ Leg::Outcome Leg::await() const {
         connected_bit() | failed_bit() | LWM2M_DATACALL_MAX_RETRY_IND | LWM2M_ATTACH_IND;
     const EngineUnlock unlocked;
     for (;;) {
+        kron_signal_wait(lwm2m_client_sig(), mask | kEndingBits, 0);
+        if ((kron_signal_get(lwm2m_client_sig()) & kEndingBits) != 0) return Outcome::kCalledOff;
         const std::uint32_t bits = kron_signal_wait(lwm2m_client_sig(), mask, kSignalClear);
         const bool is_attached = (bits & LWM2M_ATTACH_IND) != 0 && attach();
         if (state() == kCallConnected) return Outcome::kConnected;

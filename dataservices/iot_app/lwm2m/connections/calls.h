@@ -39,8 +39,9 @@ class Leg {
     void attempt() const;
 
     // Of a primary call. What it answers has been taken, and the state is idle again; only the
-    // state of a call that is connected stays for its handling.
-    enum class Outcome { kConnected, kFailed, kExhausted, kAttached };
+    // state of a call that is connected stays for its handling. When the client is called off, the
+    // bits of that stay for the main loop.
+    enum class Outcome { kConnected, kFailed, kExhausted, kAttached, kCalledOff };
     Outcome await() const;
 
     std::uint32_t connected_bit() const;
@@ -51,6 +52,7 @@ class Leg {
     const bool is_ipv6_;
 };
 
+void end_connecting();               // what is under way is given up when it comes to its end
 void end_call(iot_dss_call*& call);  // stops, releases and forgets it; null is ignored
 void free_apn(apn_cfg* entry);       // an active one that is in no list, with its calls
 void free_active_apns(lwm2m_context* context);

@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <cstring>
 
+#include "core/kernel/start_thread.h"
 #include "core/memory/heap.h"
 #include "dataservices/iot_app/coap/coap.h"
 #include "dataservices/iot_app/lwm2m/connections/calls.h"
@@ -108,18 +109,15 @@ bool expect_host(const char* host, ssl_verify_policy& verify) {
     return true;
 }
 
+std::uint32_t life;  // a number for each of the client's
+
 // It works on a copy of the record, which may be gone after each wait. A session that it does not
 // hand to the record is destroyed.
 class Connecting {
   public:
-    Connecting(lwm2m_context* context, const lwm2m_server* server, apn_cfg* apn, const char* host,
+    Connecting(lwm2m_context* context, const lwm2m_server* server, const char* host,
                const char* port)
-        : context_(context),
-          key_(context, server),
-          copy_(*server),
-          apn_(apn),
-          host_(host),
-          port_(port) {}
+        : context_(context), key_(context, server), copy_(*server), host_(host), port_(port) {}
     Connecting(const Connecting&) = delete;
     ~Connecting() { drop_session(); }
 
@@ -131,8 +129,10 @@ class Connecting {
             const bool is_resolved =
                 copy_.ip_family == kNonIp ||
                 lwm2m_get_server_iface(context_->apns, &copy_, host_, peer_) == 0;
-            if (is_resolved && connect()) return hand_over();
-            if (apn_->transport_family != kDualIp || copy_.ip_family != kIpv6) break;
+            if (is_resolved && is_alive() && connect()) return hand_over();
+            const apn_cfg* const entry = apn();
+            if (entry == nullptr || entry->transport_family != kDualIp || copy_.ip_family != kIpv6)
+                break;
             LWM2M_LOG(ERROR,
                       is_resolved ? "Creating CoAP connection to %s : %s for SSID[%d] failed.. "
                                     "retrying with IPv4 (Dual-IP)\n"
@@ -148,6 +148,12 @@ class Connecting {
     }
 
   private:
+    // Another thread may end the client's life, and with it the context and the APNs.
+    bool is_alive() const { return life_ == life && context() == context_; }
+    apn_cfg* apn() const {
+        return is_alive() ? lwm2m_idlist_find(context_->apns, copy_.id) : nullptr;
+    }
+
     bool prepare() {
         if (lwm2m_server_connect_info(context_->apns, &copy_, own_) != 0) {
             LWM2M_LOG(ERROR, "Retrieving IP address associated with SSID [%d] failed\n", copy_.id);
@@ -169,7 +175,9 @@ class Connecting {
     bool connect() {
         security_instance* const security = security_of(context_, copy_);
         if (security == nullptr) return false;
-        const Leg leg(apn_, Family(copy_.ip_family));
+        apn_cfg* const entry = apn();
+        if (entry == nullptr) return false;
+        const Leg leg(entry, Family(copy_.ip_family));
         coap_connection_request request{};
         request.security_mode = security->mode;
         request.data_call = iot_dss_get_dss_handle(leg.call());
@@ -218,9 +226,13 @@ class Connecting {
     }
 
     bool hand_over() {
-        lwm2m_server* const server = key_.find(context_);
+        AddressText own;
+        lwm2m_server* const server = is_alive() ? key_.find(context_) : nullptr;
         if (server == nullptr || server->security_instance_id != copy_.security_instance_id ||
-            !coap_session_exists(copy_.session)) {
+            (server->session != 0 && server->session != copy_.session) ||
+            !coap_session_exists(copy_.session) ||
+            lwm2m_server_connect_info(context_->apns, &copy_, own) != 0 ||
+            std::strcmp(own, own_) != 0) {
             return false;
         }
         LWM2M_LOG(HIGH, "Created CoAP connection to %s : %s for SSID[%d] successfully\n", host_,
@@ -238,7 +250,7 @@ class Connecting {
     void drop_session() {
         const coap_session_id session = std::exchange(copy_.session, 0);
         if (session == 0) return;
-        lwm2m_server* const server = key_.find(context_);
+        lwm2m_server* const server = is_alive() ? key_.find(context_) : nullptr;
         if (server != nullptr && server->session == session) return prv_closeServerSession(server);
         dxi_Coap_Destroy_Session(session);
     }
@@ -246,10 +258,46 @@ class Connecting {
     lwm2m_context* const context_;
     const ServerKey key_;
     lwm2m_server copy_;
-    apn_cfg* const apn_;
     const char *const host_, *const port_;
+    const std::uint32_t life_ = life;
     AddressText own_ = "", peer_ = "";
 };
+
+// ---- In a thread of its own
+
+constexpr std::uint16_t kPriority = 180;  // as the client's
+constexpr std::uint32_t kStackSize = 16384;
+
+struct Background {
+    lwm2m_context* context;
+    void* key;
+    std::uint32_t its_life;
+};
+
+// A name may have to be looked up, and a silent server is given two minutes for its handshake.
+// While there is only the bootstrap server, nobody else waits.
+bool may_take_long(lwm2m_context* context, const lwm2m_server* server) {
+    const security_instance* const security =
+        server != nullptr && context != nullptr ? security_of(context, *server) : nullptr;
+    return security != nullptr && !security->is_bootstrap && security->mode != coap::kNoSecurity &&
+           lwm2m_server_count(context) > 1 && server->session == 0;
+}
+
+void connect_in_background(void* argument) {
+    const heap::Ptr<Background> work(static_cast<Background*>(argument));
+    const EngineLock lock;
+    const ServerKey key(work->key);
+    const auto find = [&] {
+        return work->its_life == life && context() == work->context ? key.find(context()) : nullptr;
+    };
+    lwm2m_server* server = find();
+    if (server == nullptr) return;
+    const bool is_connected = lwm2m_connect_server(server, context()) != 0;
+    server = find();
+    if (server == nullptr) return;
+    server->linking = is_connected ? Linking::kDone : Linking::kFailed;
+    raise(LWM2M_STEP_IND);
+}
 
 // ---- Connecting again
 
@@ -285,14 +333,16 @@ void announce_reconnection(lwm2m_context* context, lwm2m_server* server, apn_cfg
 
 }  // namespace
 
+void lwm2m_client::end_connecting() { ++life; }
+
 int lwm2m_connect_server(lwm2m_server* server, lwm2m_context* context) {
     if (server == nullptr || context == nullptr) {
         LWM2M_LOG(ERROR, "Invalid input parameters - server_info[0x%x], context[0x%x]\n",
                   word(server), word(context));
         return 0;
     }
-    apn_cfg* const apn = lwm2m_idlist_find(context->apns, server->id);
-    if (apn == nullptr) return LWM2M_LOG(ERROR, "APN configuration is not valid\n"), 0;
+    if (lwm2m_idlist_find(context->apns, server->id) == nullptr)
+        return LWM2M_LOG(ERROR, "APN configuration is not valid\n"), 0;
     char *host, *port;
     if (lwm2m_parse_server_uri(lwm2m_idlist_find(context->objects, kSecurityObject),
                                server->security_instance_id, &host, &port) != 0) {
@@ -300,7 +350,23 @@ int lwm2m_connect_server(lwm2m_server* server, lwm2m_context* context) {
         return 0;
     }
     const heap::Ptr<char> owned_host(host), owned_port(port);
-    return Connecting(context, server, apn, host, port).run() ? 1 : 0;
+    return Connecting(context, server, host, port).run() ? 1 : 0;
+}
+
+int lwm2m_begin_connection(lwm2m_server* server, lwm2m_context* context) {
+    if (!may_take_long(context, server)) return lwm2m_connect_server(server, context);
+    heap::Ptr<Background> work(static_cast<Background*>(lwm2m_malloc(sizeof(Background))));
+    if (work == nullptr) return 0;
+    *work = {context, ServerKey(context, server).user_data(), life};
+    kron_thread_t thread;
+    server->linking = Linking::kUnderWay;
+    if (start_thread(&thread, "LWM2M_CONNECT", kPriority, kStackSize, connect_in_background,
+                     work.get()) == 0) {
+        work.release();
+    } else {
+        server->linking = Linking::kFailed;
+    }
+    return 0;
 }
 
 void lwm2m_reconnect_servers(lwm2m_context* context) {

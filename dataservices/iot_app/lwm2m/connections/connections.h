@@ -43,6 +43,8 @@ void lwm2m_conn_moni_apn_change(lwm2m_context* context, std::uint32_t bits);
 
 // 1 or 0. Find the server again afterwards.
 int lwm2m_connect_server(lwm2m_server* server, lwm2m_context* context);
+// The same, but what may take long goes on in a thread of its own: 0, and the record says so.
+int lwm2m_begin_connection(lwm2m_server* server, lwm2m_context* context);
 // For those whose address or profile has changed.
 void lwm2m_reconnect_servers(lwm2m_context* context);
 void lwm2m_reconnect_server(lwm2m_context* context, lwm2m_server* server);
@@ -71,7 +73,7 @@ int lwm2m_read_security_files(security_instance* instance, ssl_config* config,
 // From the instance's keys, else from files in "/datatx/ssl/", which are then deleted.
 int lwm2m_ssl_security_store(security_instance* instance, std::uint16_t short_id);
 // For a factory reset. What was preloaded stays, and so do CA lists.
-void lwm2m_delete_server_credentials(lwm2m_context* context);
+void lwm2m_delete_server_credentials(const lwm2m_object* security);
 
 namespace lwm2m_client {
 
@@ -89,6 +91,7 @@ void free_apns(lwm2m_context* context);  // both lists; calls that are left are 
 // ---- Waits of the client's thread, without the engine's lock
 
 inline constexpr std::uint32_t kNewCycleBits = LWM2M_RESTART_IND | LWM2M_FACTORY_RESET_IND;
+inline constexpr std::uint32_t kEndingBits = kNewCycleBits | LWM2M_REBOOT_IND;
 
 void pause_ms(std::uint64_t ms);
 // Takes the bits that it answers. When the time for it comes meanwhile, it attaches the module.

@@ -295,20 +295,17 @@ int lwm2m_ssl_security_store(security_instance* instance, std::uint16_t short_id
     return store_certificate(*instance, short_id) ? 0 : -1;
 }
 
-void lwm2m_delete_server_credentials(lwm2m_context* context) {
-    if (context == nullptr) return LWM2M_LOG(ERROR, " NO SERVER INSTANCE NOT FOUND \n");
-    const lwm2m_object* const security = lwm2m_idlist_find(context->objects, kSecurityObject);
-    if (security == nullptr) return;
-    for (const lwm2m_server& server : each(context->servers)) {
-        const auto* const instance = security->find<security_instance>(server.security_instance_id);
-        if (instance == nullptr) continue;
-        if (instance->origin == kPreloaded) {
+void lwm2m_delete_server_credentials(const lwm2m_object* security) {
+    if (security == nullptr) return LWM2M_LOG(ERROR, " NO SERVER INSTANCE NOT FOUND \n");
+    for (const security_instance& instance : security->all<security_instance>()) {
+        if (instance.is_bootstrap) continue;
+        if (instance.origin != kFromNetwork) {
             LWM2M_LOG(HIGH, "cert is from local preloaded, don't delete\n");
-        } else if (instance->mode == coap::kPreSharedKey) {
-            purge(psk_of(server.id));
-        } else if (instance->mode == coap::kCertificate) {
-            purge(server_certificate_of(server.id));
-            purge(certificate_of(server.id));
+        } else if (instance.mode == coap::kPreSharedKey) {
+            purge(psk_of(instance.short_id));
+        } else if (instance.mode == coap::kCertificate) {
+            purge(server_certificate_of(instance.short_id));
+            purge(certificate_of(instance.short_id));
         }
     }
 }

@@ -86,6 +86,8 @@ bool retry(const Leg& leg) {
                 leg.tell_profile(kApnCallFailed);
                 leg.attempt();
                 break;
+            case Leg::Outcome::kCalledOff:
+                return true;
             case Leg::Outcome::kAttached:
                 break;
         }
@@ -133,10 +135,19 @@ void send_pending_update(lwm2m_context* context, lwm2m_server* server) {
         still->application_update = false;
 }
 
+// Classes whose name the modem has not taken, a bit for each, and when it is asked again.
+struct {
+    std::uint32_t classes, due;
+} refused;
+
 void write_profile(std::uint8_t apn_class, const char* name) {
+    constexpr std::uint32_t kPauseSeconds = 60;
     const EngineUnlock unlocked;
     const int index = wds_get_profile_by_apn(apn_class);
-    if (index >= 0) wds_set_profile_apn(index, name);
+    if (index >= 0 && wds_set_profile_apn(index, name) == 0) return;
+    LWM2M_LOG(ERROR, "The modem keeps the old APN name of class %d\n", apn_class);
+    refused.classes |= 1u << apn_class;
+    refused.due = later(lwm2m_gettime(), kPauseSeconds);
 }
 
 struct ChangedApn {
@@ -146,6 +157,14 @@ struct ChangedApn {
     }
     char name[kLongestApn + 1];
 };
+
+void write_refused_profiles() {
+    if (refused.classes == 0 || lwm2m_gettime() < refused.due) return;
+    const std::uint32_t classes = std::exchange(refused.classes, 0);
+    for (const std::uint8_t apn_class : {kSecondaryApnClass, kSixthApnClass, kSeventhApnClass}) {
+        if ((classes >> apn_class & 1) != 0) write_profile(apn_class, ChangedApn(apn_class).name);
+    }
+}
 
 // False when no call can be had.
 bool change_secondary(lwm2m_context* context) {
@@ -198,6 +217,7 @@ bool lwm2m_datacall_event(lwm2m_context* context, std::uint32_t bits) {
 }
 
 void lwm2m_conn_moni_apn_change(lwm2m_context* context, std::uint32_t bits) {
+    write_refused_profiles();
     if ((bits & LWM2M_CONN_MONI_SCND_APN_CHANGE) != 0 && !change_secondary(context)) return;
     if ((bits & LWM2M_CONN_MONI_CLASS6_APN_CHANGE) != 0) {
         const ChangedApn changed(kSixthApnClass);

@@ -112,6 +112,22 @@ bool lwm2m_client::may_create(lwm2m_context& context, const lwm2m_uri& object) {
            manages_accounts(context, object) || has_right_to_create(context, object);
 }
 
+bool lwm2m_client::may_govern(lwm2m_context& context, const lwm2m_uri& instance) {
+    if (!is_access_checked(context)) return true;
+    for (const acl_instance& known : each(context.acl_head)) {
+        if (known.object_id == instance.object_id &&
+            known.object_instance_id == instance.instance_id) {
+            return false;
+        }
+    }
+    // A server's account is its own, also without an instance that says so.
+    const lwm2m_object* const object = lwm2m_idlist_find(context.objects, instance.object_id);
+    if (object == nullptr || instance.object_id != kServerObject)
+        return instance.object_id != kSecurityObject;
+    const auto* const account = object->find<server_instance>(instance.instance_id);
+    return account == nullptr || account->short_id == context.current_server->id;
+}
+
 std::uint8_t lwm2m_client::check_write(lwm2m_context& context, const lwm2m_uri& instance) {
     if (!is_access_checked(context) || manages_accounts(context, instance)) return 0;
     if (instance.object_id != kAccessControlObject) {

@@ -1,7 +1,9 @@
 // What the bootstrap server says: discover, write, delete and finish.
 #include <span>
 
+#include "core/storage/efs/efs.h"
 #include "dataservices/iot_app/lwm2m/engine/bootstrap.h"
+#include "dataservices/iot_app/lwm2m/engine/files.h"
 #include "dataservices/iot_app/lwm2m/engine/hooks.h"
 #include "dataservices/iot_app/lwm2m/engine/reading.h"
 #include "dataservices/iot_app/lwm2m/engine/step.h"
@@ -54,9 +56,39 @@ std::uint8_t write_instances(lwm2m_context* context, const lwm2m_uri& path, std:
     return result;
 }
 
+bool has_bootstrap_flag(std::span<const lwm2m_value> resources) {
+    constexpr std::uint16_t kIsBootstrap = 1;
+    return std::ranges::any_of(resources, [](const lwm2m_value& value) {
+        bool is_bootstrap = false;
+        return value.id == kIsBootstrap && value_get_bool(&value, &is_bootstrap) == 1 &&
+               is_bootstrap;
+    });
+}
+
+// The client cannot start with two bootstrap accounts.
+bool makes_second_bootstrap_account(const lwm2m_context& context, const lwm2m_uri& path,
+                                    std::uint16_t format, const coap_message& request) {
+    if (path.object_id != kSecurityObject) return false;
+    const std::uint16_t own = context.current_server->security_instance_id;
+    lwm2m_value* values = nullptr;
+    const int count = value_parse(&path, request.payload, request.payload_length, format, &values);
+    bool is_second = false;
+    for (const lwm2m_value& value : std::span(values, count)) {
+        const bool is_instance = value.type == LWM2M_TYPE_OBJECT_INSTANCE;
+        const std::uint16_t id = is_instance ? value.id : path.instance_id;
+        const std::span resources =
+            is_instance ? std::span(value.value.children.array, value.value.children.count)
+                        : std::span(&value, 1);
+        is_second |= id != own && has_bootstrap_flag(resources);
+    }
+    value_array_free(count, values);
+    return is_second;
+}
+
 std::uint8_t write(lwm2m_context* context, const lwm2m_uri& path, const coap_message& request) {
     const std::uint16_t format = utils_acceptContentType(request.content_format);
     if (format == LWM2M_CONTENT_UNSUPPORTED) return coap::kUnsupportedFormat;
+    if (makes_second_bootstrap_account(*context, path, format, request)) return coap::kBadRequest;
     if (!path.has(LWM2M_URI_INSTANCE)) return write_instances(context, path, format, request);
     return object_write(context, &path, format, &request, request.payload, request.payload_length,
                         coap::kPut, true);
@@ -204,10 +236,14 @@ std::uint8_t bootstrap_handleFinish(lwm2m_context* context, coap_session_id sess
     if (server == nullptr || server->status != STATE_BS_PENDING) return kNoAnswer;
 
     lwm2m_object* const security = lwm2m_idlist_find(context->objects, kSecurityObject);
+    for (lwm2m_instance& account : security->all()) {
+        if (security->store(&account) != 0) return coap::kInternalError;  // its keys, above all
+    }
     update_isbootstrap_feild_for_security_instance(security, server->security_instance_id);
     server->is_bootstrapped = get_serverobj_isbootstrapped(security, server->security_instance_id);
     follow_instances(context);
     prv_refreshServerList(context);
+    efs_unlink(kRebootstrapFile);
     server->status = STATE_BS_FINISHED;
     acknowledge(server);
     vote(context, server);

@@ -95,6 +95,10 @@ enum Change : std::uint8_t {
     kApnChanged = 0x20,  // connect anew
 };
 
+// A connection that takes long is made in a thread of its own, so that the other servers are
+// served.
+enum class Linking : std::uint8_t { kIdle, kUnderWay, kDone, kFailed };
+
 struct ActiveApn {
     char name[kLongestApn + 1];
     std::uint8_t uses;  // 0: the slot is free
@@ -116,6 +120,7 @@ struct lwm2m_server {
     bool trigger;  // the Server object's resource 21
 
     bool is_connected;
+    lwm2m_client::Linking linking;
     coap_session_id session;
     std::uint8_t address[32];  // as it was when the connection was made
     std::uint16_t ip_family;   // `lwm2m_client::Family`
@@ -125,6 +130,8 @@ struct lwm2m_server {
     bool is_tagged;                   // goes at the next refresh of the lists
     std::uint8_t changes;             // `lwm2m_client::Change`
     std::uint8_t changes_on_the_way;  // those that the pending update tells
+    std::uint32_t update_due;         // when a lost update is repeated; 0: none is put off
+    std::uint32_t update_pause_s;     // before the last repetition
     std::uint32_t disable_timeout;    // 0 means a day
     std::uint32_t disable_time;
     bool stores_notifications;

@@ -9,6 +9,12 @@
 
 namespace lwm2m_client {
 
+// Stands while accounts and their keys are stored or forgotten. A start that finds it begins with
+// the factory's.
+inline constexpr char kUnfinishedFile[] = "/datatx/lwm2m/accounts_unfinished";
+// An application's wish for a new bootstrap, until that has finished.
+inline constexpr char kRebootstrapFile[] = "/datatx/lwm2m/application_rebootstrap_pr";
+
 void make_folder();  // "/datatx/lwm2m"
 bool file_exists(const char* path);
 // In one step, so that a power cut leaves the old content or the new.

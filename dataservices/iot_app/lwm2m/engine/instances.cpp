@@ -89,8 +89,9 @@ acl_instance* acc_ctrl_add_instance(lwm2m_object* access, std::uint16_t instance
         return nullptr;
     }
     refresh_acl_shortcuts(context(), access);
-    access->store(instance);
-    return instance;
+    if (access->store(instance) == 0) return instance;
+    access->remove(instance_id, access);
+    return nullptr;
 }
 
 int prv_add_ac_val(acl_instance* instance, std::uint16_t short_id, std::uint16_t rights) {

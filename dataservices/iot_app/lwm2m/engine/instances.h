@@ -93,8 +93,8 @@ struct acl_instance : lwm2m_instance {
     lwm2m_resinst_u16* entries;  // rights by short server id; 0 stands for all the others
 };
 
-// Stored at once. With `with_entry` the owner gets these rights. Null without memory, and for an id
-// that is taken.
+// Stored at once. With `with_entry` the owner gets these rights. Null for an id that is taken, and
+// when it cannot be made or stored.
 acl_instance* acc_ctrl_add_instance(lwm2m_object* access, std::uint16_t instance_id,
                                     std::uint16_t object_id, std::uint16_t object_instance_id,
                                     std::uint16_t owner, bool with_entry, std::uint16_t rights);

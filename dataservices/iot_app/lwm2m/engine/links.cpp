@@ -31,8 +31,10 @@ class Links {
         buffer_[used_++] = ',';
     }
     void fail() { used_ = size_ + 1; }
+    void go_back_to(std::size_t used) { used_ = used; }
 
     std::size_t size() const { return used_; }
+    bool fits() const { return used_ <= size_; }
     // The text's length; 0 when it has not fitted.
     std::size_t finish() {
         if (used_ == 0 || used_ > size_) return 0;
@@ -44,6 +46,35 @@ class Links {
     char* const buffer_;
     const std::size_t size_;
     std::size_t used_ = 0;
+};
+
+// Names the instances of an object, unless it has more than `most`: then only the object.
+class ObjectLinks {
+  public:
+    ObjectLinks(Links& links, std::size_t most) : links_(links), most_(most) {}
+
+    // Object after object; `kNoId` for one that has no instance.
+    void add(std::uint16_t object_id, std::uint16_t instance_id) {
+        if (object_id != object_id_) {
+            object_id_ = object_id;
+            start_ = links_.size();
+            count_ = 0;
+        }
+        if (instance_id != kNoId) ++count_;
+        if (count_ > most_ + 1) return;
+        if (count_ == most_ + 1) {
+            links_.go_back_to(start_);
+            instance_id = kNoId;
+        }
+        links_.add_path(object_id, instance_id);
+        links_.end_item();
+    }
+
+  private:
+    Links& links_;
+    const std::size_t most_;
+    std::uint16_t object_id_ = kNoId;
+    std::size_t start_ = 0, count_ = 0;
 };
 
 // Under `application_mutex`.
@@ -70,16 +101,31 @@ void add_account(Links& links, const lwm2m_object& object, const lwm2m_instance&
     }
 }
 
-void add_object(Links& links, const lwm2m_object& object, bool with_accounts) {
+void add_object(Links& links, const lwm2m_object& object) {
     if (object.instances == nullptr) {
         links.add_path(object.id, kNoId);
         links.end_item();
     }
     for (const lwm2m_instance& instance : object.all()) {
         links.add_path(object.id, instance.id);
-        if (with_accounts) add_account(links, object, instance);
+        add_account(links, object, instance);
         links.end_item();
     }
+}
+
+void list_objects(const lwm2m_context& context, Links& links, std::size_t most_instances) {
+    const char* const root = context.alternate_path;
+    links.add("<%s>;rt=\"oma.lwm2m\"", root != nullptr && *root != '\0' ? root : "/");
+    links.end_item();
+    ObjectLinks objects(links, most_instances);
+    for (const lwm2m_object& object : each(context.objects)) {
+        if (object.id == kSecurityObject) continue;
+        if (object.instances == nullptr) objects.add(object.id, kNoId);
+        for (const lwm2m_instance& instance : object.all()) objects.add(object.id, instance.id);
+    }
+    for_application_objects([&](std::uint16_t object_id, std::uint16_t instance_id) {
+        objects.add(object_id, instance_id);
+    });
 }
 
 }  // namespace
@@ -90,24 +136,19 @@ int object_getRegisterPayload(lwm2m_context* context, lwm2m_server* server, char
         LWM2M_LOG_NULL_ARGUMENT();
         return 0;
     }
-    Links links(buffer, size);
-    const char* const root = context->alternate_path;
-    links.add("<%s>;rt=\"oma.lwm2m\"", root != nullptr && *root != '\0' ? root : "/");
-    links.end_item();
-    for (const lwm2m_object& object : each(context->objects)) {
-        if (object.id != kSecurityObject) add_object(links, object, false);
-    }
-
     const Lock lock(application_mutex);
     if (server != nullptr && hooks.forget_registering != nullptr) hooks.forget_registering(server);
-    for_application_objects([&](std::uint16_t object_id, std::uint16_t instance_id) {
-        links.add_path(object_id, instance_id);
-        links.end_item();
-        if (server != nullptr && hooks.note_registering != nullptr) {
+    if (server != nullptr && hooks.note_registering != nullptr) {
+        for_application_objects([=](std::uint16_t object_id, std::uint16_t instance_id) {
             hooks.note_registering(server, object_id, instance_id, instance_id != kNoId);
-        }
-    });
-    return links.finish();
+        });
+    }
+    // Where the list is too long, the objects with the most instances lose theirs.
+    for (std::size_t most = kNoId;; most /= 2) {
+        Links links(buffer, size);
+        list_objects(*context, links, most);
+        if (links.fits() || most == 0) return links.finish();
+    }
 }
 
 std::uint8_t object_bs_discover(lwm2m_context* context, std::uint16_t object_id,
@@ -127,7 +168,7 @@ std::uint8_t object_bs_discover(lwm2m_context* context, std::uint16_t object_id,
     const std::size_t without_links = links.size();
     const auto is_asked = [=](std::uint16_t id) { return object_id == kNoId || object_id == id; };
     for (const lwm2m_object& object : each(context->objects)) {
-        if (is_asked(object.id)) add_object(links, object, true);
+        if (is_asked(object.id)) add_object(links, object);
     }
     {
         const Lock lock(application_mutex);

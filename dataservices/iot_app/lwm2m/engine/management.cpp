@@ -18,7 +18,6 @@ q_type lwm2m_client::location_reads;
 namespace {
 
 constexpr std::uint16_t kAllServers = 0;
-constexpr std::uint16_t kOwnerRights = kRightRead | kRightWrite | kRightExecute | kRightDelete;
 constexpr int kNoSuchObject = -7;  // from the applications
 
 struct Request {
@@ -153,17 +152,6 @@ std::uint8_t discover(const Request& request) {
     return result;
 }
 
-// Among several servers, an instance belongs to the one that has made it.
-void give_rights(const Request& request) {
-    lwm2m_object* const access = lwm2m_idlist_find(request.context->objects, kAccessControlObject);
-    if (access == nullptr || request.path.object_id == kAccessControlObject ||
-        lwm2m_server_count(request.context) <= 1) {
-        return;
-    }
-    acc_ctrl_add_instance(access, lwm2m_idlist_new_id(access->instances), request.path.object_id,
-                          request.path.instance_id, request.server.id, true, kOwnerRights);
-}
-
 std::uint8_t create(const Request& request) {
     const std::uint16_t format = request.format();
     if (format == LWM2M_CONTENT_UNSUPPORTED) return coap::kUnsupportedFormat;
@@ -172,7 +160,6 @@ std::uint8_t create(const Request& request) {
                       request.message.payload_length);
     if (result != coap::kCreated) return result;
     coap_set_location_path(&request.response, PathText(&request.path).text);
-    give_rights(request);
     registration_update(request.context, kAllServers, true);
     return result;
 }

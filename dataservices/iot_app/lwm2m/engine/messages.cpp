@@ -18,6 +18,8 @@ namespace {
 constexpr std::size_t kQuerySize = 200, kUpdateQuerySize = 30;
 constexpr std::uint32_t kFallbackDelayMs = 500;
 constexpr std::uint8_t kParameterChanges = kLifetimeChanged | kBindingChanged;
+// Between the repetitions of an update that nobody answers.
+constexpr std::uint32_t kFirstPauseSeconds = 30, kLongestPauseSeconds = 3600;
 
 // ---- Queries
 
@@ -143,6 +145,15 @@ bool send(lwm2m_context* context, lwm2m_server* server, Message request,
     return is_sent;
 }
 
+// What the lost update has told is still to be told. Until then, a restart registers anew.
+void repeat_update_later(lwm2m_server* server) {
+    server->changes |= kUpdateNeeded | server->changes_on_the_way;
+    server->update_pause_s =
+        std::clamp(server->update_pause_s * 2, kFirstPauseSeconds, kLongestPauseSeconds);
+    server->update_due = later(lwm2m_gettime(), server->update_pause_s);
+    persist_status(server);
+}
+
 // ---- Replies
 
 void fail(lwm2m_server* server) {
@@ -174,6 +185,7 @@ void accept(lwm2m_server* server, const coap_message& answer) {
     server->location =
         answer.location_path != nullptr ? coap_path_text(answer.location_path) : nullptr;
     server->update_sent = server->updated_for_notifications = false;
+    server->update_due = server->update_pause_s = 0;
     server->status = STATE_REGISTERED;
     server->retry_timeout = 0;
     raise(LWM2M_STEP_IND);
@@ -233,6 +245,7 @@ void accept_update(lwm2m_server* server) {
     lwm2m_client_data.is_asleep = false;
     if (std::exchange(server->updated_for_notifications, false)) raise(LWM2M_STEP_IND);
     server->update_sent = false;
+    server->update_due = server->update_pause_s = 0;
     call(steps.store_registered, server, true);
     lwm2m_notify_state(LWM2M_EVENT_AWAKE);
     lwm2m_notify_state(LWM2M_EVENT_UPDATED);
@@ -250,7 +263,14 @@ void fail_update(const Reply& reply) {
         LWM2M_LOG(ERROR, "Received the 404 NOT FOUND response code for registration update");
         server->status = STATE_DEREGISTERED;
     }
-    server->updated_for_notifications = false;
+    // Held notifications wait for the repetition too.
+    const bool is_unheard =
+        reply.answer() == nullptr || reply.answer()->code >= coap::kInternalError;
+    if (is_unheard) {
+        repeat_update_later(server);
+    } else {
+        server->updated_for_notifications = false;
+    }
     LWM2M_LOG(ERROR, "Registration update failed for SSID[%d]", server->id);
     call(steps.store_registered, server, false);
 }
@@ -327,6 +347,10 @@ std::uint8_t send_registration(lwm2m_context* context, lwm2m_server* server) {
         server = open_connection(context, server);
         if (server == nullptr) return coap::kUnavailable;
         LWM2M_LOG(HIGH, "PRV REGISTER server session[0x%x]", server->session);
+        if (server->linking == Linking::kUnderWay) {
+            server->trigger_registration = server->status == STATE_REGISTERED;
+            return coap::kUnavailable;
+        }
     }
     if (!server->is_connected || server->session == 0) {
         retry_registration(context, server);
@@ -342,6 +366,10 @@ std::uint8_t send_registration(lwm2m_context* context, lwm2m_server* server) {
     Message request = draft.take();
     if (!request) return coap::kInternalError;
     lwm2m_client_data.is_asleep = false;
+    // It tells all that an update would.
+    server->changes &= ~(kUpdateNeeded | kUpdateWithObjects | kParameterChanges);
+    server->trigger_registration = false;
+    server->linking = Linking::kIdle;
     return send(context, server, std::move(request), STATE_REG_PENDING, on_registration_reply)
                ? 0
                : coap::kInternalError;
@@ -351,9 +379,13 @@ std::uint8_t send_update(lwm2m_context* context, lwm2m_server* server, std::uint
     Message request = (changes & kParameterChanges) != 0
                           ? update_with_parameters(server, changes)
                           : plain_update(context, server, (changes & kUpdateWithObjects) != 0);
-    if (!request) return coap::kInternalError;
     server->changes_on_the_way = changes;
-    send(context, server, std::move(request), STATE_REG_UPDATE_PENDING, on_update_reply);
+    if (!request) return repeat_update_later(server), coap::kInternalError;
+    const ServerKey key(context, server);
+    if (send(context, server, std::move(request), STATE_REG_UPDATE_PENDING, on_update_reply))
+        return 0;
+    server = key.find(context);
+    if (server != nullptr && server->status == STATE_REGISTERED) repeat_update_later(server);
     return 0;
 }
 

@@ -86,6 +86,7 @@ bool release(lwm2m_pending_notify& held, Outbox& outbox) {
     coap_set_content_format(message, held.format);
     coap_set_payload(message, std::exchange(held.payload, nullptr), held.length);
     watcher.last_message_id = message->id;
+    if (watcher.stored_count == 1) watcher.sent_value = watcher.last_value;
     // A change since then is still to be told.
     watcher.last_time = lwm2m_gettime();
     watcher.pmin_wait_count = 0;
@@ -174,6 +175,7 @@ class Look {
     bool fetch() {
         const std::uint8_t result = reading_.fetch(context_, &server_);
         is_refused_ = result == coap::kUnauthorized;
+        if (is_refused_) stop_voting(context_, reading_.path, watcher_);
         return result == coap::kContent;
     }
 
@@ -287,7 +289,10 @@ void observe_step(lwm2m_context* context, std::uint32_t now, std::uint32_t* time
         if (is_muted(context, observed.path)) continue;
         for (lwm2m_watcher& watcher : each(observed.watchers)) {
             if (!watcher.is_served()) continue;
-            if (!Look(context, observed, watcher, now).take(outbox, timeout_s)) break;
+            if (Look(context, observed, watcher, now).take(outbox, timeout_s)) continue;
+            for (const lwm2m_watcher& one : each(observed.watchers))
+                stop_voting(context, observed.path, one);
+            break;
         }
     }
     // First: after a power cut no Observe number may come a second time.
@@ -301,6 +306,7 @@ void note_notification(lwm2m_watcher& watcher, const Reading& reading, coap_mess
     coap_set_observe(&message, watcher.counter++);
     watcher.last_message_id = message.id;
     remember(watcher, reading);
+    watcher.sent_value = watcher.last_value;
 }
 
 Message new_response(const lwm2m_server& server, std::uint8_t code, const coap::Tag& token) {

@@ -26,6 +26,7 @@ struct lwm2m_watcher {
     std::uint32_t counter;    // the next Observe number
     std::uint16_t last_message_id;
     std::uint64_t last_value;      // the bits of an integer or a double
+    std::uint64_t sent_value;      // the same, without what is held back
     std::uint8_t pmin_wait_count;  // whole minimum periods without a notification
     std::uint8_t stored_count;     // of its notifications that are held back
 };

@@ -39,7 +39,7 @@ void write_record(ByteWriter& out, const lwm2m_uri& path, const lwm2m_watcher& w
     const std::string_view token = watcher.token.view();
     out.text(token);
     out.fill(0, coap::kLongestToken - token.size() + 4);
-    out.le64(watcher.last_value);
+    out.le64(watcher.sent_value);  // what is held back does not outlast a restart
     out.le32(token.size());
     out.le32(watcher.last_time);
     out.le32(watcher.counter);
@@ -49,7 +49,8 @@ void write_record(ByteWriter& out, const lwm2m_uri& path, const lwm2m_watcher& w
     out.u8(watcher.attributes != nullptr);
     out.le16(watcher.format);
     out.u8(watcher.pmin_wait_count);
-    out.fill(0, 3);
+    out.u8(watcher.stored_count != 0);
+    out.fill(0, 2);
 }
 
 lwm2m_attributes read_attributes(ByteReader& in) {
@@ -72,7 +73,7 @@ struct Record {
           path{in.le32(), in.le16(), in.le16(), in.le16(), in.le16()} {
         in.copy(watcher.token.bytes, coap::kLongestToken);
         in.skip(4);
-        watcher.last_value = in.le64();
+        watcher.last_value = watcher.sent_value = in.le64();
         token_length = in.le32();
         watcher.token.length = token_length;
         watcher.last_time = in.le32();
@@ -83,6 +84,7 @@ struct Record {
         has_attributes = in.u8() == 1;
         watcher.format = in.le16();
         watcher.pmin_wait_count = in.u8();
+        watcher.has_changed = in.u8() == 1;
     }
 
     // No request could have made any other.

@@ -324,6 +324,7 @@ void lwm2m_psm_handle_event(lwm2m_context* context, psm_status status, psm_reaso
         case kPsmEnabled:
         case kPsmDisabled:
             psm->is_enabled = status == kPsmEnabled;
+            psm->has_voted = psm->is_computed = false;  // the service has dropped all votes
             break;
         default:
             break;
@@ -346,6 +347,10 @@ void vote_for_watcher(lwm2m_context* context, const lwm2m_uri& path, const lwm2m
     if (psm_of(context) == nullptr) return;
     const lwm2m_psm_key key{LWM2M_PSM_OBSERVATION, watcher.server->id, path};
     watcher.is_served() ? follow(context, key) : lwm2m_psm_node_remove(context, key);
+}
+
+void stop_voting(lwm2m_context* context, const lwm2m_uri& path, const lwm2m_watcher& watcher) {
+    lwm2m_psm_node_remove(context, {LWM2M_PSM_OBSERVATION, watcher.server->id, path});
 }
 
 int vote_for_all(lwm2m_context* context) {

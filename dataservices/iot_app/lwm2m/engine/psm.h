@@ -86,6 +86,8 @@ std::optional<lwm2m_psm_window> window_of(lwm2m_context* context, const lwm2m_ps
 // the window has changed. So they may be called at every step, and with power saving off.
 int vote_for_server(lwm2m_context* context, std::uint16_t short_id);
 void vote_for_watcher(lwm2m_context* context, const lwm2m_uri& path, const lwm2m_watcher& watcher);
+// While its path cannot be read, it does not count.
+void stop_voting(lwm2m_context* context, const lwm2m_uri& path, const lwm2m_watcher& watcher);
 int vote_for_all(lwm2m_context* context);  // after traffic: this one always cancels
 
 }  // namespace lwm2m_client

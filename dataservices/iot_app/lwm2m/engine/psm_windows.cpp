@@ -63,9 +63,11 @@ std::optional<lwm2m_psm_window> of_server(const lwm2m_server& server) {
             if ((server.changes & kDisableRequested) == 0) return {};
             return at(server.disable_time, disable_seconds(server));
         case STATE_REGISTERED:
-            // What waits to be sent would be lost with the power.
-            if (is_busy() || server.changes != 0 || server.updated_for_notifications)
-                return kNoWindow;
+            if (is_busy()) return kNoWindow;
+            // After the power is back, a registration tells it all.
+            if (server.update_due > lwm2m_gettime()) return at(kAbsolute, server.update_due);
+            // What else waits to be sent would be lost with the power.
+            if (server.changes != 0 || server.updated_for_notifications) return kNoWindow;
             return between(server.registration_time,
                            lifetime - percent(lifetime, cfg_info.lifetime_delta),
                            lifetime - cfg_info.transport_guard);

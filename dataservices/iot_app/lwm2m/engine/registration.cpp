@@ -60,6 +60,12 @@ class Turn {
 
     // False when the client cannot go on.
     bool take() {
+        if (server_->linking == Linking::kUnderWay) return true;
+        if (server_->linking == Linking::kFailed) {
+            server_->linking = Linking::kIdle;
+            if (server_->status != STATE_REGISTERED)
+                return retry_registration(context_, server_), true;
+        }
         // Whatever the status: without its call the server would never be reached again.
         while (server_ != nullptr && has(kApnChanged) && !is_waiting_for_reply()) {
             if (!change_apn()) return false;
@@ -132,7 +138,7 @@ class Turn {
                              "Timer is running to wait ExtObj create, no register action now");
         }
         mirror(false);
-        if (server_->is_connected) {
+        if (server_->is_connected && server_->linking != Linking::kDone) {
             prv_closeServerSession(server_);
             persist_status(server_);
         }
@@ -175,7 +181,7 @@ class Turn {
     void while_registered() {
         LWM2M_LOG(HIGH, "registration_step() STATE_REGISTERED ShortID %d", id_);
         mirror(true);
-        if (has(kUpdateNeeded)) return tell_changes();
+        if (has(kUpdateNeeded) && has_come(server_->update_due)) return tell_changes();
         if (has(kDisableRequested)) return disable();
         if (!server_->trigger_registration) return keep_alive();
         mirror(false);
@@ -222,10 +228,11 @@ class Turn {
     }
 
     void keep_alive() {
-        if (!server_->is_connected) {
-            if (!connect()) return;
-            if (server_->is_connected && cfg_info.reg_update_on_reconnect)
-                registration_update(context_, id_, false);
+        const bool was_connected = server_->is_connected && server_->linking != Linking::kDone;
+        if (!server_->is_connected && !connect()) return;
+        if (!was_connected && server_->is_connected) {
+            server_->linking = Linking::kIdle;
+            if (cfg_info.reg_update_on_reconnect) registration_update(context_, id_, false);
         }
         // After the clock was set back, nobody knows how old the registration is.
         const bool is_age_unknown = lwm2m_gettime() < server_->registration_time;
@@ -270,8 +277,10 @@ class Turn {
 
 std::uint8_t ask_for_update(lwm2m_context* context, std::uint16_t short_id, std::uint8_t changes) {
     if (short_id == 0) {
+        // What is on its way to a server may have been written before the change.
         for (lwm2m_server& server : each(context->servers)) {
-            if (server.status == STATE_REGISTERED) server.changes |= changes;
+            if (is_registered(server) || server.status == STATE_REG_PENDING)
+                want_update(server, changes);
         }
         return 0;
     }
@@ -282,12 +291,12 @@ std::uint8_t ask_for_update(lwm2m_context* context, std::uint16_t short_id, std:
                   short_id);
         return coap::kNotFound;
     }
-    if (server->status != STATE_REGISTERED) {
+    if (!is_registered(*server) && server->status != STATE_REG_PENDING) {
         LWM2M_LOG(ERROR, "Register update request failed due to invalid server id[%d] -> state[%s]",
                   short_id, status_name(server->status));
         return coap::kBadRequest;
     }
-    server->changes |= changes;
+    want_update(*server, changes);
     return 0;
 }
 

@@ -175,6 +175,35 @@ std::uint16_t choose_id(const lwm2m_context& context, const lwm2m_object& object
     return lwm2m_idlist_new_id(object.instances);
 }
 
+// What a new Access Control instance is to govern.
+lwm2m_uri governed_by(std::span<const lwm2m_value> resources) {
+    constexpr std::uint16_t kGovernedObject = 0, kGovernedInstance = 1;
+    std::int64_t ids[2] = {kNoId, kNoId};
+    for (const lwm2m_value& value : resources) {
+        if (value.id == kGovernedObject || value.id == kGovernedInstance)
+            value_get_int(&value, &ids[value.id]);
+    }
+    return path_of(ids[kGovernedObject], ids[kGovernedInstance]);
+}
+
+// Among several servers, an instance belongs to the one that makes it. The rights are stored first:
+// without them every server might use what a power cut has left. False when they cannot be.
+bool give_rights(lwm2m_context& context, const lwm2m_uri& instance, std::uint16_t* rights_id) {
+    constexpr std::uint16_t kOwnerRights = kRightRead | kRightWrite | kRightExecute | kRightDelete;
+    *rights_id = kNoId;
+    lwm2m_object* const access = lwm2m_idlist_find(context.objects, kAccessControlObject);
+    if (!is_access_checked(context) || access == nullptr ||
+        instance.object_id == kAccessControlObject ||
+        get_acc_cl_objectinst(&context, &instance) != nullptr) {
+        return true;
+    }
+    const acl_instance* const rights =
+        acc_ctrl_add_instance(access, lwm2m_idlist_new_id(access->instances), instance.object_id,
+                              instance.instance_id, context.current_server->id, true, kOwnerRights);
+    if (rights != nullptr) *rights_id = rights->id;
+    return rights != nullptr;
+}
+
 // ---- Deleting
 
 std::uint8_t delete_and_tell(lwm2m_context& context, lwm2m_object& object,
@@ -195,7 +224,7 @@ std::uint8_t delete_and_tell(lwm2m_context& context, lwm2m_object& object,
     return result;
 }
 
-// Rights that the current server owns go with their instance.
+// An instance's rights go with it, or they would govern the next one of that id.
 std::uint8_t delete_for_server(lwm2m_context& context, const lwm2m_uri& path) {
     if (const std::uint8_t refusal = check_delete(context, path)) return refusal;
     lwm2m_object* const object = object_of(context, path);
@@ -203,11 +232,10 @@ std::uint8_t delete_for_server(lwm2m_context& context, const lwm2m_uri& path) {
 
     const acl_instance* const rights =
         object->id != kAccessControlObject ? get_acc_cl_objectinst(&context, &path) : nullptr;
-    const bool is_owner = rights != nullptr && context.current_server != nullptr &&
-                          rights->owner == context.current_server->id;
-    const std::uint16_t rights_id = is_owner ? rights->id : kNoId;
+    const bool has_rights = rights != nullptr && context.current_server != nullptr;
+    const std::uint16_t rights_id = has_rights ? rights->id : kNoId;
     const std::uint8_t result = delete_and_tell(context, *object, path.instance_id);
-    if (result == coap::kDeleted && is_owner) {
+    if (result == coap::kDeleted && has_rights) {
         delete_instance(&context, kAccessControlObject, rights_id);
     }
     return result;
@@ -355,9 +383,19 @@ std::uint8_t object_create(lwm2m_context* context, lwm2m_uri* path, std::uint16_
     const std::uint16_t id = is_bootstrap && path->has(LWM2M_URI_INSTANCE) ? path->instance_id
                              : is_instance                                 ? first.id
                                            : choose_id(*context, *object, *path);
-    return create(*object, *path, id,
-                  is_instance ? children_of(first) : std::span(values.array, values.count),
-                  is_bootstrap);
+    const std::span<lwm2m_value> resources =
+        is_instance ? children_of(first) : std::span(values.array, values.count);
+    if (is_bootstrap) return create(*object, *path, id, resources, true);
+
+    if (object->id == kAccessControlObject && !may_govern(*context, governed_by(resources)))
+        return coap::kUnauthorized;
+    if (object->find(id) != nullptr) return coap::kBadRequest;
+    std::uint16_t rights_id;
+    if (!give_rights(*context, path_of(object->id, id), &rights_id)) return coap::kInternalError;
+    const std::uint8_t result = create(*object, *path, id, resources, false);
+    if (result != coap::kCreated && rights_id != kNoId)
+        delete_instance(context, kAccessControlObject, rights_id);
+    return result;
 }
 
 std::uint8_t object_createInstance(lwm2m_context* context, lwm2m_uri* path,

@@ -5,6 +5,7 @@
 #include "core/memory/heap.h"
 #include "dataservices/iot_app/lwm2m/engine/hooks.h"
 #include "dataservices/iot_app/lwm2m/engine/psm.h"
+#include "dataservices/iot_app/lwm2m/engine/servers.h"
 #include "dataservices/iot_app/lwm2m/values/utils.h"
 
 IOTAPP_LOG_SOURCE("objects");
@@ -130,7 +131,7 @@ int object_UpdateServerList(lwm2m_context* context, std::uint16_t short_id) {
         raise(LOCATION_PMIN_UPDATED);
     }
     if (const std::uint8_t changes = lwm2m_client_data.pending_changes & kPassedChanges) {
-        server->changes |= changes;
+        want_update(*server, changes);
         lwm2m_client_data.pending_changes &= ~changes;
         has_changed = true;
         raise(LWM2M_STEP_IND);

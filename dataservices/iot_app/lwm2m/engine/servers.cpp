@@ -1,6 +1,7 @@
 // The lists of server records, their sessions and their waits.
 #include "dataservices/iot_app/lwm2m/engine/servers.h"
 
+#include <optional>
 #include <utility>
 
 #include "core/services/timetick/units.h"
@@ -44,17 +45,27 @@ void delete_object_instance(lwm2m_context* context, std::uint16_t object_id,
     LWM2M_LOG(HIGH, "REMOVED object\t%d instance %d", object_id, instance_id);
 }
 
-// The first of the entries with the most rights; null when none has any.
-const lwm2m_resinst_u16* find_heir(const acl_instance& instance) {
-    const lwm2m_resinst_u16* heir = nullptr;
+constexpr std::uint16_t kOtherServers = 0;  // the id of their entry
+
+// The first server with the most rights. Where only the entry for all the others has any, that is
+// any that is left, or that entry's id; none when there are no rights.
+std::optional<std::uint16_t> find_heir(const lwm2m_context& context, const acl_instance& instance,
+                                       std::uint16_t removed_id) {
+    std::optional<std::uint16_t> heir;
     int most = 0;
+    bool is_open = false;
     for (const lwm2m_resinst_u16& entry : each(instance.entries)) {
         const int rights = acc_ctrl_count_rights(entry.value);
-        if (rights <= most) continue;
+        if (entry.id == kOtherServers) is_open = rights != 0;
+        if (entry.id == kOtherServers || rights <= most) continue;
         most = rights;
-        heir = &entry;
+        heir = entry.id;
     }
-    return heir;
+    if (heir || !is_open) return heir;
+    for (const lwm2m_server& server : each(context.servers)) {
+        if (server.id != removed_id) return server.id;
+    }
+    return kOtherServers;
 }
 
 void remove_from_acl(lwm2m_context* context, lwm2m_object& access, acl_instance& instance,
@@ -63,13 +74,13 @@ void remove_from_acl(lwm2m_context* context, lwm2m_object& access, acl_instance&
     if (had_entry) LWM2M_LOG(HIGH, "REMOVED ACL resource instance %d", short_id);
     const bool was_owner = instance.owner == short_id;
     if (was_owner) {
-        const lwm2m_resinst_u16* heir = find_heir(instance);
-        if (heir == nullptr) {
+        const auto heir = find_heir(*context, instance, short_id);
+        if (!heir) {
             const std::uint16_t id = instance.id;
             delete_object_instance(context, instance.object_id, instance.object_instance_id);
             return delete_object_instance(context, kAccessControlObject, id);
         }
-        instance.owner = heir->id;
+        instance.owner = *heir;
     }
     if (had_entry || was_owner) call(access.store, &instance);
 }
@@ -124,6 +135,7 @@ void update_acl_for_removed_server(lwm2m_context* context, std::uint16_t short_i
 void prv_closeServerSession(lwm2m_server* server) {
     if (server == nullptr) return LWM2M_LOG_NULL_ARGUMENT();
     server->is_connected = false;
+    if (server->linking == Linking::kDone) server->linking = Linking::kIdle;
     const coap_session_id session = std::exchange(server->session, 0);
     if (session == 0) return;
     dxi_Coap_Close_Connection(session);

@@ -76,6 +76,12 @@ inline std::uint32_t disable_seconds(const lwm2m_server& server) {
     return server.disable_timeout != 0 ? server.disable_timeout : kUsualSeconds;
 }
 
+// An update is wanted, and at once.
+inline void want_update(lwm2m_server& server, std::uint8_t changes) {
+    server.changes |= changes;
+    server.update_due = 0;
+}
+
 const char* status_name(std::uint8_t status);
 bool has_address(lwm2m_context* context, lwm2m_server* server);  // its data call is up
 
@@ -111,7 +117,8 @@ struct FreeMessage {
 };
 using Message = std::unique_ptr<coap_message, FreeMessage>;
 
-// Gives the lock up. The record anew, whether it is connected or not; null when it is gone.
+// Gives the lock up. The record anew, whether it is connected or not; null when it is gone. When
+// the connection is under way, a step is raised at its end.
 [[nodiscard]] lwm2m_server* open_connection(lwm2m_context* context, lwm2m_server* server);
 
 // A confirmable request; null on failure.

@@ -92,8 +92,10 @@ std::uint8_t code_of(const lwm2m_server& server) {
     if (server.status == STATE_DEREGISTERED) {
         return (server.changes & kDisableRequested) != 0 ? kDisabledCode : kNothingCode;
     }
-    // A location that is cut would lead elsewhere: after a restart the client registers anew.
-    if (server.status == STATE_REGISTERED && location_of(server).size() >= sizeof Entry::location) {
+    // After a restart the client registers anew where a location that is cut would lead elsewhere,
+    // and where the server has not heard of a change.
+    if (server.status == STATE_REGISTERED &&
+        (location_of(server).size() >= sizeof Entry::location || server.update_due != 0)) {
         return kNothingCode;
     }
     const auto meaning = std::ranges::find(kMeanings, server.status, &Meaning::status);
@@ -113,6 +115,23 @@ void note(const lwm2m_server& server, Entry& entry) {
     location_of(server).copy(entry.location, sizeof entry.location - 1);
 }
 
+// Times of before an empty battery, and those that older firmware took from the time of day, may
+// lie far ahead: what waits for them has waited long enough.
+void forget_times_ahead(lwm2m_server& server) {
+    constexpr std::uint32_t kLongAgo = 1;  // 0 would be none
+    const std::uint32_t now = lwm2m_gettime();
+    const auto check = [](std::uint32_t& time, std::uint32_t latest) {
+        if (time > latest) time = kLongAgo;
+    };
+    check(server.retry_start, now);
+    check(server.disable_time, now);
+    check(server.acknowledgement_time, now);
+    check(server.next_cycle_time, later(now, cfg_info.wait_time_to_trigger_next_reg_cycle));
+    if (server.status != STATE_BS_HOLD_OFF) return;
+    check(server.registration_time,
+          later(now, std::max<std::uint32_t>(server.lifetime, cfg_info.max_bootstrap_wait_time)));
+}
+
 bool restore(const Entry& entry, lwm2m_server& server) {
     server.is_bootstrapped = entry.is_bootstrapped == 1;
     if (entry.code == 0 || entry.code > kLastCode) return false;
@@ -121,6 +140,7 @@ bool restore(const Entry& entry, lwm2m_server& server) {
     for (std::size_t i = 0; i < meaning.words.size(); ++i) {
         if (meaning.words[i] != nullptr) server.*meaning.words[i] = entry.words[i];
     }
+    forget_times_ahead(server);
     if (entry.code == kDisabledCode) server.changes |= kDisableRequested;
     if (entry.code == kRegisteredCode) {
         lwm2m_free(server.location);
@@ -225,6 +245,11 @@ int lwm2m_store_version(std::uint16_t short_id, float version) {
     if (short_id == 0 || version == 0) {
         LWM2M_LOG(ERROR, "Invalid parameters - short_id[%d], version[%f]", short_id, version);
         return 1;
+    }
+    float stored = 0;
+    if (file_exists(kVersionFile) && lwm2m_load_version(short_id, &stored) == 0 &&
+        stored == version) {
+        return 0;  // the file would grow with each registration
     }
     File file(kVersionFile, kEfsWrite | kEfsCreate | kEfsAppend);
     if (!file.is_open()) {

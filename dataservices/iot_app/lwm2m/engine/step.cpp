@@ -133,7 +133,7 @@ bool resume(lwm2m_context* context, lwm2m_server* server) {
         return true;
     }
     server = open_connection(context, server);
-    if (server == nullptr) return true;
+    if (server == nullptr || server->linking == Linking::kUnderWay) return true;
     if (!server->is_connected) {
         retry_registration(context, server);
         return false;

@@ -15,12 +15,14 @@
 // ---- 0, Security
 
 lwm2m_object* create_security_object();
-// Hands the keys to the credential store, once the client has its context, and releases them.
+// Hands the keys to the credential store, once the client has its context, and releases them. A
+// bootstrap's stay in memory until it ends with this.
 int store_security_persistent_info(security_instance* instance, bool in_use);
 // A file of another format makes the client forget all that it has stored.
 int load_security_persistent_info(lwm2m_object* object);
 void clean_security_object(lwm2m_object* object);
-void update_security_credential(lwm2m_context* context);  // stores every instance
+// Stores every instance. False when one or its keys could not be stored.
+bool update_security_credential(const lwm2m_context* context);
 
 // ---- 1, Server
 

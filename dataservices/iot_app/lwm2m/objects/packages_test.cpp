@@ -82,6 +82,7 @@ TEST(Packages, ComeWholeFromOneServer) {
     run([] {
         put_factory_file(account(0, 101) + account(1, 102));
         Life client;
+        client.context.current_server = nullptr;  // the instance is to be nobody's own
         ASSERT_EQ(client.create("/9", kSoftwareOne), kCreated);
         for (const char* target : {"/5/0/0", "/9/1/2"}) {
             EXPECT_LT(client.block(101, target, 0, false), kBadRequest);

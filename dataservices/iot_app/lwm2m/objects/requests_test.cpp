@@ -251,7 +251,7 @@ TEST(Bootstrap, WritesGoWhereThePathSaysAndAnAccountIsDeletedWhole) {
     });
 }
 
-TEST(Registration, ListsTheObjectsOfApplicationsWhileTheyFit) {
+TEST(Registration, ListsTheInstancesOfApplicationsWhileTheyFit) {
     static int instances;
     hooks.list_application_objects = [](InstanceVisitor visit, void* user) {
         visit(user, 9, 1);
@@ -270,7 +270,8 @@ TEST(Registration, ListsTheObjectsOfApplicationsWhileTheyFit) {
         client.context.alternate_path = longest;
         EXPECT_EQ(client.links().size(), 1023u);
         client.context.alternate_path = too_long;
-        EXPECT_EQ(client.links(), "");
+        EXPECT_EQ(client.links(),
+                  R"(</lwm2m/ten1234>;rt="oma.lwm2m",</1/0>,</2>,</3/0>,</11>,</3300>,</3303>)");
     });
 }
 

@@ -68,11 +68,12 @@ bool needs_hand_over(const security_instance& instance) {
            has_own_keys(instance) || instance.server_public_key.length != 0;
 }
 
-void hand_over(security_instance& instance) {
-    if (context() == nullptr || hooks.store_credentials == nullptr) return;
+// False when a key is not stored. One that the factory has still to bring is no failure.
+bool hand_over(security_instance& instance) {
+    if (context() == nullptr || hooks.store_credentials == nullptr) return true;
     if (hooks.store_credentials(&instance, instance.short_id) != 0) {
         LWM2M_LOG(ERROR, "lwm2m_ssl_security_store failed ");
-        return;
+        return instance.secret_key.length == 0;
     }
     if (instance.origin != kFromNetwork) {
         instance.origin = has_own_keys(instance) ? kFromNetwork : kPreloaded;
@@ -93,6 +94,7 @@ void hand_over(security_instance& instance) {
             "Freeing server security credentials after succesfully stored in secure location");
         release(instance.server_public_key);
     }
+    return true;
 }
 
 void destroy(security_instance* instance) {
@@ -129,6 +131,17 @@ void put_record(ByteWriter out, const security_instance& instance, bool in_use) 
     put_slots(out, cfg_info.per_bootstrap_feat ? instance.carrier : nullptr, kMostCarrierEntries);
     out.u8(instance.origin);
     out.u8(0);
+}
+
+bool store_record(const security_instance& instance, bool in_use) {
+    LWM2M_LOG(HIGH, "Certificate/psk file name:%s Server_cert Name:%s", instance.credential_name,
+              instance.server_certificate_name);
+    std::uint8_t record[kRecordSize];
+    put_record(ByteWriter(record), instance, in_use);
+    File file(file_of(kSecurityObject), kEfsWrite | kEfsCreate);
+    if (file.is_open() && file.write_record(instance.id, record)) return true;
+    LWM2M_LOG(ERROR, "failed to store persistent value of security instance %u", instance.id);
+    return false;
 }
 
 bool keep_text(std::string_view text, char*& to) {
@@ -275,7 +288,7 @@ std::uint8_t prv_security_read(std::uint16_t id, int* count, lwm2m_value** value
 
 std::uint8_t prv_security_write(std::uint16_t id, int count, lwm2m_value* values,
                                 lwm2m_object* object, std::uint16_t resource_instance, std::uint8_t,
-                                bool) {
+                                bool is_bootstrap) {
     if (values == nullptr || object == nullptr) {
         LWM2M_LOG_NULL_ARGUMENT();
         return coap::kInternalError;
@@ -291,7 +304,10 @@ std::uint8_t prv_security_write(std::uint16_t id, int count, lwm2m_value* values
         LWM2M_LOG(ERROR, "failed to write on resource id %d", failed_id);
         return result;
     }
-    return store_security_persistent_info(instance, true) == 0 ? result : +coap::kInternalError;
+    // A bootstrap may write keys before what they belong to: its end hands them over.
+    const bool is_stored = is_bootstrap ? store_record(*instance, true)
+                                        : store_security_persistent_info(instance, true) == 0;
+    return is_stored ? result : +coap::kInternalError;
 }
 
 std::uint8_t prv_security_delete(std::uint16_t id, lwm2m_object* object) {
@@ -336,20 +352,8 @@ int store_security_persistent_info(security_instance* instance, bool in_use) {
         LWM2M_LOG_NULL_ARGUMENT();
         return -1;
     }
-    File file(file_of(kSecurityObject), kEfsWrite | kEfsCreate);
-    if (!file.is_open()) {
-        LWM2M_LOG(ERROR, "failed to open security persistence file");
-        return -1;
-    }
-    if (in_use && needs_hand_over(*instance)) hand_over(*instance);
-    LWM2M_LOG(HIGH, "Certificate/psk file name:%s Server_cert Name:%s", instance->credential_name,
-              instance->server_certificate_name);
-
-    std::uint8_t record[kRecordSize];
-    put_record(ByteWriter(record), *instance, in_use);
-    if (file.write_record(instance->id, record)) return 0;
-    LWM2M_LOG(ERROR, "failed to store persistent value of security instance %u", instance->id);
-    return -1;
+    const bool has_keys = !in_use || !needs_hand_over(*instance) || hand_over(*instance);
+    return store_record(*instance, in_use) && has_keys ? 0 : -1;
 }
 
 int load_security_persistent_info(lwm2m_object* object) {
@@ -379,18 +383,20 @@ void clean_security_object(lwm2m_object* object) {
     }
 }
 
-void update_security_credential(lwm2m_context* context) {
+bool update_security_credential(const lwm2m_context* context) {
     LWM2M_LOG(HIGH, "update_security_credential ");
     if (context == nullptr) {
         LWM2M_LOG(ERROR, "LWM2M Context is null");
-        return;
+        return false;
     }
     const lwm2m_object* const object = lwm2m_idlist_find(context->objects, kSecurityObject);
     if (object == nullptr) {
         LWM2M_LOG(ERROR, "NO Sec object found from the context");
-        return;
+        return false;
     }
+    bool are_stored = true;
     for (security_instance& instance : object->all<security_instance>()) {
-        store_security_persistent_info(&instance, true);
+        are_stored &= store_security_persistent_info(&instance, true) == 0;
     }
+    return are_stored;
 }

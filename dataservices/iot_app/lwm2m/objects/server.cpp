@@ -256,7 +256,11 @@ std::uint8_t set_apn_link(const lwm2m_value& value, server_instance& instance,
             LWM2M_LOG(ERROR, " Invalid object ID - %d 400 result ", static_cast<int>(link >> 16));
             return coap::kBadRequest;
         }
-        if (object_isInstanceNew(context(), kApnProfileObject, link)) return coap::kBadRequest;
+        // A bootstrap may write the profile behind the link.
+        if (!context()->is_bootstrapping() &&
+            object_isInstanceNew(context(), kApnProfileObject, link)) {
+            return coap::kBadRequest;
+        }
     }
     instance.apn_link = link;
     if (server != nullptr) server->apn_link = link;
