@@ -263,7 +263,7 @@ TEST(FotaAreaWriter, OfTwoAtOnceTheLaterOneGoesOn) {
         EXPECT_EQ(std::string(2 * kPage, '2') + std::string(2 * kPage, '\xFF'),
                   content(fota::kPackageArea, kBlock));
         EXPECT_EQ(1, m2mb_fota_update_package_write(g_fota, 0, std::string(kBlock, '3').data()));
-        EXPECT_EQ(Result::kNotWritten, host.write(second));
+        EXPECT_EQ(Result::kNotWritten, host.finish());
     });
 }
 

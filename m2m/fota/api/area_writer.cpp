@@ -23,13 +23,18 @@ AreaWriter::Result AreaWriter::write(std::span<const std::uint8_t> data) {
 
 AreaWriter::Result AreaWriter::finish() {
     if (result_ == Result::kDone && used_ != 0) result_ = write_page();
+    if (result_ == Result::kDone && is_displaced()) result_ = Result::kNotWritten;
     return result_;
+}
+
+bool AreaWriter::is_displaced() const {
+    const Lock lock(context.mutex);
+    return offset_ != 0 && context.area_writes != writes_;
 }
 
 AreaWriter::Result AreaWriter::write_page() {
     const Lock lock(context.mutex);  // no check begins between the note and the write
-    if (offset_ != 0 && context.area_writes != writes_) return Result::kNotWritten;
-    if (!note_area_write()) return Result::kNotWritten;
+    if (is_displaced() || !note_area_write()) return Result::kNotWritten;
     writes_ = context.area_writes;
     const std::uint32_t size = area_.page_size();
     std::fill(page_.get() + used_, page_.get() + size, kErased);

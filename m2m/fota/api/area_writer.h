@@ -24,6 +24,7 @@ class AreaWriter {
 
   private:
     Result write_page();
+    bool is_displaced() const;  // somebody else has written since
 
     const Partition area_{kPackageArea};
     Buffer page_;
