@@ -130,10 +130,11 @@ int brant_lwm2m_utils_os_ev_deinit(M2MB_OS_EV_T* group) {
     return 0;
 }
 
-int brant_lwm2m_ev_wait(M2MB_OS_EV_T* group, std::uint32_t bits, std::uint32_t* out) {
+int brant_lwm2m_ev_wait(M2MB_OS_EV_T* group, std::uint32_t bits, std::uint32_t* out,
+                        std::uint32_t limit_ms) {
     if (group == nullptr || out == nullptr) return kBadArgument;
-    return result_of(
-        m2mb_os_ev_get(group, bits, M2MB_OS_EV_GET_ANY_AND_CLEAR, out, M2MB_OS_WAIT_FOREVER));
+    const std::uint32_t limit = limit_ms != 0 ? m2mb_os_ms2ticks(limit_ms) : M2MB_OS_WAIT_FOREVER;
+    return result_of(m2mb_os_ev_get(group, bits, M2MB_OS_EV_GET_ANY_AND_CLEAR, out, limit));
 }
 
 int brant_lwm2m_ev_set(M2MB_OS_EV_T* group, std::uint32_t bits) {

@@ -55,7 +55,8 @@ class Guard {
 
 int brant_lwm2m_utils_os_ev_init(M2MB_OS_EV_T** out);
 int brant_lwm2m_utils_os_ev_deinit(M2MB_OS_EV_T* group);
-// Waits without limit for any of the bits, and clears them. `out` gets all that were set.
-int brant_lwm2m_ev_wait(M2MB_OS_EV_T* group, std::uint32_t bits, std::uint32_t* out);
+// Waits for any of the bits, and clears them. `out` gets all that were set.
+int brant_lwm2m_ev_wait(M2MB_OS_EV_T* group, std::uint32_t bits, std::uint32_t* out,
+                        std::uint32_t limit_ms = 0);  // 0: without limit
 int brant_lwm2m_ev_set(M2MB_OS_EV_T* group, std::uint32_t bits);
 int brant_lwm2m_ev_clear(M2MB_OS_EV_T* group, std::uint32_t bits);

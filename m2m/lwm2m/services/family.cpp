@@ -1,5 +1,7 @@
 #include "m2m/lwm2m/services/family.h"
 
+#include <utility>
+
 #include "m2m/lwm2m/base/base.h"
 
 TRACE_SOURCE("lwm2m_utils", TC_LWM2M);
@@ -7,6 +9,8 @@ TRACE_SOURCE("lwm2m_utils", TC_LWM2M);
 namespace lwm2m {
 namespace {
 
+// Longer than the module layer waits for the modem, so that a handle has nothing under way then.
+constexpr std::uint32_t kAnswerMs = 35'000;
 constexpr std::uint8_t kAccepted = 1;
 constexpr std::uint8_t kOutOfRange = 255;
 
@@ -102,8 +106,19 @@ bool ServiceUse::prepare(const char* trace) {
 bool ServiceUse::wait() {
     std::uint32_t bits = 0;
     int result = kFailed;
-    return brant_lwm2m_ev_wait(events_, family_.answered, &bits) == 0 &&
-           family_.get_last_result(task_, &result) == 0 && result == 0;
+    if (brant_lwm2m_ev_wait(events_, family_.answered, &bits, kAnswerMs) != 0) {
+        renew();
+        return false;
+    }
+    return family_.get_last_result(task_, &result) == 0 && result == 0;
+}
+
+// An answer that still came would pass for that of the next request. Without a new handle the old
+// one stays: its user may not open another.
+void ServiceUse::renew() {
+    AGENT_TRACE(ERROR, "%s has got no answer", caller_);
+    if (open_handle(family_, task_) != 0) return;
+    family_.close_service(std::exchange(handle_, getTaskLwm2mHandle(task_, family_.slot)));
 }
 
 int result_of_setting(bool has_error, std::uint8_t response) {

@@ -46,7 +46,7 @@ class ServiceUse {
     ServiceUse& operator=(const ServiceUse&) = delete;
 
     // `send` gets the service's handle and answers as the module layer does. `trace`, unless null,
-    // is a format for the two handles. True: the answer has come, and tells of no error.
+    // is a format for the two handles. True: the answer has come in time, and tells of no error.
     template <typename Send>
     bool ask(const char* trace, Send send) {
         return prepare(trace) && send(handle_) == m2mb::kDone && wait();
@@ -55,6 +55,7 @@ class ServiceUse {
   private:
     bool prepare(const char* trace);
     bool wait();
+    void renew();
 
     ServiceFamily& family_;
     const ::Lock lock_;

@@ -1,6 +1,6 @@
-// The modem's operating mode and power saving, as calls that wait for their answer: without limit,
-// so a service that never answers holds its caller. A task that has not opened a service opens it
-// for the one request. All answer 0, -1 for a failure or -2 for a bad argument.
+// The modem's operating mode and power saving, as calls that wait for their answer, for half a
+// minute at most. A task that has not opened a service opens it for the one request. All answer 0,
+// -1 for a failure or -2 for a bad argument.
 #pragma once
 
 #include <cstdint>

@@ -26,7 +26,11 @@ ServiceFamily g_family = {
         [](void** out, void* user_data) {
             return m2mb_nv_init(reinterpret_cast<M2MB_NV_T**>(out), lwm2m_nvCallback, user_data);
         },
-    .close_service = [](void* handle) { return m2mb_nv_deinit(static_cast<M2MB_NV_T*>(handle)); },
+    // A deinit would be refused while a request is under way.
+    .close_service = [](void* handle) -> int {
+        m2mb_nv_release(static_cast<M2MB_NV_T*>(handle));
+        return m2mb::kDone;
+    },
     .get_last_result =
         [](Task task, int* out) {
             *out = getTaskLwm2mNvResult(task);

@@ -4,6 +4,7 @@
 
 #include "m2m/lwm2m/base/base.h"
 #include "m2m/lwm2m/services/modes.h"
+#include "m2m/m2mb/os/static_mutex.h"
 
 TRACE_SOURCE("brant_lwm2m_utils", TC_LWM2M);
 
@@ -19,10 +20,14 @@ constexpr std::uint8_t kRadioOn = 0, kRadioOff = 1;  // operating modes
 struct {
     int clock = kClosed;
     std::uint16_t minutes = 0;
-    std::uint32_t start = 0, end = 0;  // seconds of the time of day; 0: there is no deadline
-    Timer* timer = nullptr;
-    Task task = nullptr;  // that the timer works for
+    std::uint64_t end_ms = 0;   // 0: there is no period
+    bool is_radio_off = false;  // the modem has agreed to the period
+    Timer* timer = nullptr;     // as long as there is a period
+    Task task = nullptr;        // that lends its handles
 } g;
+
+// Held while the modem is asked, which may take long. The common mutex may be taken within.
+m2mb::StaticMutex g_switching;
 
 template <typename Step>
 int locked(const char* caller, Step step) {
@@ -37,55 +42,55 @@ int locked(const char* caller, Step step) {
     return kFailed;
 }
 
-int brant_lwm2m_utils_set_disable_radio_deadline(std::uint16_t minutes) {
-    M2MB_RTC_TIMEVAL_T now;
-    if (brant_lwm2m_utils_rtc_get_timeval(&now) != 0) return kFailed;
-    g.start = now.seconds;
-    g.end = g.start + 60u * minutes;
-    return 0;
-}
-
 int stop_timer() {
-    if (g.timer == nullptr) return 0;
-    if (brant_lwm2m_utils_tmr_stop(g.timer) != 0) {
-        AGENT_TRACE(ERROR, "brant_lwm2m_utils_tmr_stop error!");
-        return kFailed;
+    if (g.timer == nullptr || brant_lwm2m_utils_tmr_stop(std::exchange(g.timer, nullptr)) == 0) {
+        return 0;
     }
-    g.timer = nullptr;
-    return 0;
+    AGENT_TRACE(ERROR, "brant_lwm2m_utils_tmr_stop error!");
+    return kFailed;
 }
 
-void brant_lwm2m_utils_disable_radio_timer_cbk(Timer* timer, void* argument) {
+bool is_over() { return Lwm2mCore_GetTickCountMs() >= g.end_ms; }
+
+// Has the modem in the mode that the period asks for. What it refuses is the timer's to repeat.
+int follow_period() {
+    const ::Lock lock(g_switching);
+    Guard guard(brant_lwm2m_common_mutex());
+    if (g.end_ms == 0 || (g.is_radio_off && !is_over())) return 0;
+    const std::uint64_t end_ms = g.end_ms;
+    const std::uint8_t mode = is_over() ? kRadioOn : kRadioOff;
+    // The radio must come back also when the agent that switched it off has ended.
+    const Task task = peek_task_index(g.task) != kTaskRecords ? g.task : nullptr;
+    guard.release();
+    if (brant_lwm2m_utils_set_operating_mode(task, mode, 0) != 0) return kFailed;
+
+    const Guard again(brant_lwm2m_common_mutex());
+    g.is_radio_off = mode == kRadioOff;
+    if (g.is_radio_off || g.end_ms != end_ms) return 0;
+    g.end_ms = g.minutes = 0;
+    return stop_timer();
+}
+
+void brant_lwm2m_utils_disable_radio_timer_cbk(Timer* timer, void*) {
+    if (follow_period() != 0) AGENT_TRACE(ERROR, "The radio's mode is not set yet");
     locked(__func__, [=] {
-        if (timer != g.timer || argument != &g.task) {
-            AGENT_TRACE(ERROR, "brant_lwm2m_utils_disable_radio_timer_cbk error!");
-            return kFailed;
-        }
-        // The radio must come back also when the agent that switched it off has ended.
-        const Task task = peek_task_index(g.task) != kTaskRecords ? g.task : nullptr;
-        if (brant_lwm2m_utils_check_disable_radio_state(task) != kRadioDisabled) {
-            return stop_timer();
-        }
-        if (brant_lwm2m_utils_tmr_restart(timer) == 0) return 0;
+        if (timer != g.timer || brant_lwm2m_utils_tmr_restart(timer) == 0) return 0;
         AGENT_TRACE(ERROR, "brant_lwm2m_utils_tmr_restart error!");
         return kFailed;
     });
 }
 
-int brant_lwm2m_utils_disable_radio_timer_start(Task task) {
+int begin_period(Task task, std::uint16_t minutes) {
+    if (g.timer == nullptr &&
+        brant_lwm2m_utils_tmr_start(&g.timer, kSupervisionMs,
+                                    brant_lwm2m_utils_disable_radio_timer_cbk, nullptr) != 0) {
+        return kFailed;
+    }
     g.task = task != nullptr ? task : brant_lwm2m_task_self();
-    return brant_lwm2m_utils_tmr_start(&g.timer, kSupervisionMs,
-                                       brant_lwm2m_utils_disable_radio_timer_cbk, &g.task);
-}
-
-int begin_period(Task task) {
-    if (brant_lwm2m_utils_set_disable_radio_deadline(g.minutes) != 0) return kFailed;
-    return g.timer != nullptr ? 0 : brant_lwm2m_utils_disable_radio_timer_start(task);
-}
-
-int end_period() {
-    g.start = g.end = 0;
-    return stop_timer();
+    g.minutes = minutes;
+    g.end_ms = Lwm2mCore_GetTickCountMs() + std::uint64_t{60'000} * minutes;
+    g.is_radio_off = false;
+    return 0;
 }
 
 }  // namespace
@@ -115,11 +120,8 @@ int brant_lwm2m_utils_rtc_get_timeval(M2MB_RTC_TIMEVAL_T* out) {
 }
 
 int brant_lwm2m_utils_set_disable_radio_period(Task task, std::uint16_t minutes) {
-    return locked(__func__, [=] {
-        g.minutes = minutes;
-        if ((minutes != 0 ? begin_period(task) : end_period()) != 0) return kFailed;
-        return brant_lwm2m_utils_set_operating_mode(task, minutes != 0 ? kRadioOff : kRadioOn, 0);
-    });
+    const int begun = locked(__func__, [=] { return begin_period(task, minutes); });
+    return begun == 0 ? follow_period() : kFailed;
 }
 
 int brant_lwm2m_utils_get_disable_radio_period(std::uint16_t* minutes) {
@@ -130,16 +132,7 @@ int brant_lwm2m_utils_get_disable_radio_period(std::uint16_t* minutes) {
     });
 }
 
-int brant_lwm2m_utils_check_disable_radio_state(Task task) {
-    return locked(__func__, [=]() -> int {
-        if (g.start == 0 || g.end < g.start) return kNoRadioPeriod;
-        M2MB_RTC_TIMEVAL_T now;
-        if (brant_lwm2m_utils_rtc_get_timeval(&now) != 0) return kFailed;
-        if (now.seconds < g.start) return kRadioClockSetBack;
-        if (now.seconds < g.end) return kRadioDisabled;
-        const int switched = brant_lwm2m_utils_set_disable_radio_period(task, 0);
-        const int closed = brant_lwm2m_utils_rtc_deinit();
-        if (switched != 0 || closed != 0) return kFailed;
-        return kRadioPeriodOver;
-    });
+int brant_lwm2m_utils_check_disable_radio_state() {
+    return locked(__func__,
+                  []() -> int { return g.end_ms != 0 ? kRadioDisabled : kNoRadioPeriod; });
 }

@@ -11,9 +11,7 @@
 namespace lwm2m {
 
 enum RadioState : int {
-    kRadioPeriodOver = 1,  // and the radio has just been switched on
-    kRadioDisabled = 2,
-    kRadioClockSetBack = 3,  // behind the period's start; the radio stays off
+    kRadioDisabled = 2,  // until the modem has confirmed that it is on again
     kNoRadioPeriod = 4,
 };
 
@@ -24,9 +22,9 @@ int brant_lwm2m_utils_rtc_init();
 int brant_lwm2m_utils_rtc_deinit();
 int brant_lwm2m_utils_rtc_get_timeval(M2MB_RTC_TIMEVAL_T* out);  // opens it when need be
 
-// Switches the radio off, and on again when the minutes are over; with 0 at once. A restart ends
-// the period. The task lends its handles.
+// Switches the radio off, and on again when the minutes are over; with 0 at once. What the modem
+// refuses, which is -1, is asked again every ten seconds. A restart ends the period. The task lends
+// its handles. May wait for the modem: the caller does not hold the common mutex.
 int brant_lwm2m_utils_set_disable_radio_period(lwm2m::Task task, std::uint16_t minutes);
 int brant_lwm2m_utils_get_disable_radio_period(std::uint16_t* minutes);
-// A `RadioState`, or -1. Ends a period that is over.
-int brant_lwm2m_utils_check_disable_radio_state(lwm2m::Task task);
+int brant_lwm2m_utils_check_disable_radio_state();  // a `RadioState`, or -1

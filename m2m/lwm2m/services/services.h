@@ -1,6 +1,6 @@
 // The agent's only way to the module's services. A task opens a service into a slot of its record
 // (`base/tasks.h`), and calls use the calling task's handles unless they are given a task. A call
-// that waits for the modem waits without limit.
+// that waits for the modem gives up after half a minute.
 //
 // Unless its line says otherwise, a call answers 0, -1 for a failure or -2 for a bad argument.
 // Opening what is open, or closing what is not, is success.

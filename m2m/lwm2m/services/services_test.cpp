@@ -213,27 +213,46 @@ TEST(AgentContexts, AModuleWithADefaultApnKeepsThatOfClass3) {
     });
 }
 
-TEST(AgentRadio, APeriodSwitchesItOffAndOnAgain) {
-    run([] {
-        EXPECT_EQ(0, brant_lwm2m_utils_set_disable_radio_period(nullptr, 1));
-        sleep_s(55);
-        EXPECT_EQ(kRadioDisabled, brant_lwm2m_utils_check_disable_radio_state(nullptr));
-        EXPECT_EQ(1, radio_mode());
-        sleep_s(16);
-        EXPECT_EQ(0, radio_mode());
-        EXPECT_EQ(kNoRadioPeriod, brant_lwm2m_utils_check_disable_radio_state(nullptr));
+void set_clock_back(std::uint32_t seconds) {
+    const int clock = m2mb_rtc_open("/dev/rtc0", 0);
+    M2MB_RTC_TIMEVAL_T now;
+    ASSERT_NE(-1, m2mb_rtc_ioctl(clock, M2MB_RTC_GET_TIMEVAL, &now));
+    now.seconds -= seconds;
+    ASSERT_NE(-1, m2mb_rtc_ioctl(clock, M2MB_RTC_SET_TIMEVAL, &now));
+    m2mb_rtc_close(clock);
+}
 
-        EXPECT_EQ(0, brant_lwm2m_utils_set_disable_radio_period(nullptr, 1));
-        const int clock = m2mb_rtc_open("/dev/rtc0", 0);
-        M2MB_RTC_TIMEVAL_T now;
-        ASSERT_EQ(0, brant_lwm2m_utils_rtc_get_timeval(&now));
-        now.seconds -= 30;
-        ASSERT_NE(-1, m2mb_rtc_ioctl(clock, M2MB_RTC_SET_TIMEVAL, &now));
-        m2mb_rtc_close(clock);
-        EXPECT_EQ(kRadioClockSetBack, brant_lwm2m_utils_check_disable_radio_state(nullptr));
-        sleep_s(200);
-        EXPECT_EQ(1, radio_mode()) << "the timer has stopped";
-        EXPECT_EQ(0, brant_lwm2m_utils_set_disable_radio_period(nullptr, 0));
+TEST(AgentRadio, APeriodSwitchesItOffAndOnAgainWhateverHappensMeanwhile) {
+    run([] {
+        const struct {
+            const char* trouble;  // after 50 s
+            std::uint32_t off_s;  // at most
+        } kCases[] = {
+            {"", 75},
+            {"fail dms 46 3", 85},
+            {"fail dms 45 3", 85},
+            {"down dms\nat 30 up dms", 110},
+            {"lose dms 45", 120},
+        };
+        for (const auto& [trouble, off_s] : kCases) {
+            SCOPED_TRACE(trouble);
+            EXPECT_EQ(0, brant_lwm2m_utils_set_disable_radio_period(nullptr, 1));
+            sleep_s(50);
+            EXPECT_EQ(kRadioDisabled, brant_lwm2m_utils_check_disable_radio_state());
+            EXPECT_EQ(1, radio_mode());
+            set_clock_back(3600);
+            script(trouble);
+            sleep_s(off_s - 50);
+            EXPECT_EQ(kNoRadioPeriod, brant_lwm2m_utils_check_disable_radio_state());
+            EXPECT_EQ(0, radio_mode());
+        }
+        script("fail dms 46 3");
+        EXPECT_EQ(-1, brant_lwm2m_utils_set_disable_radio_period(nullptr, 1));
+        sleep_s(15);
+        EXPECT_EQ(1, radio_mode()) << "asked again";
+        script("fail dms 46 3");
+        EXPECT_EQ(-1, brant_lwm2m_utils_set_disable_radio_period(nullptr, 0));
+        sleep_s(15);
         EXPECT_EQ(0, radio_mode());
     });
 }

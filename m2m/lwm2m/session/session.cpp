@@ -418,7 +418,7 @@ bool brant_lwm2m_sm_can_transmit() {
     if (machine == nullptr) return true;
     return (machine->is_autonomous || machine->state == kActive ||
             machine->state == kDeregistering) &&
-           brant_lwm2m_utils_check_disable_radio_state(brant_lwm2m_task_self()) != kRadioDisabled;
+           brant_lwm2m_utils_check_disable_radio_state() != kRadioDisabled;
 }
 
 bool brant_lwm2m_sm_force_dereg() {

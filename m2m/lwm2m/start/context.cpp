@@ -41,7 +41,7 @@ struct Context {
     }
 
     bool keep_up(int& attempts) const {
-        if (brant_lwm2m_utils_check_disable_radio_state(task) == kRadioDisabled) return true;
+        if (brant_lwm2m_utils_check_disable_radio_state() == kRadioDisabled) return true;
         if (is_active && is_by_user) return status == kPdpByAgent ? hand_to_user() : true;
         if (is_active) return status == kPdpByAgent || join();
         if (!verbose) return true;

@@ -87,7 +87,7 @@ bool stop(Timer*& timer) {
 // ---- The radio's pause
 
 void Brant_CellNetConnObject_DisableRadioPeriod_cb(Timer* timer, void* client) {
-    const Guard guard(brant_lwm2m_common_mutex());
+    Guard guard(brant_lwm2m_common_mutex());
     Cellular* cellular = cellular_of(client);
     if (cellular == nullptr || cellular->pause.delay != timer) {
         AGENT_TRACE(
@@ -95,16 +95,17 @@ void Brant_CellNetConnObject_DisableRadioPeriod_cb(Timer* timer, void* client) {
             word(timer), word(client));
         return;
     }
-    Pause& pause = cellular->pause;
+    const Pause pause = cellular->pause;
+    if (!stop(cellular->pause.delay)) {
+        AGENT_TRACE(ERROR,
+                    "Brant_CellNetConnObject_DisableRadioPeriod_cb brant_lwm2m_utils_tmr_stop "
+                    "error!");
+    }
+    guard.release();
     if (brant_lwm2m_utils_set_disable_radio_period(pause.task, pause.minutes) != 0) {
         AGENT_TRACE(ERROR,
                     "Brant_CellNetConnObject_DisableRadioPeriod_cb failed to set disable radio "
                     "period!");
-    }
-    if (!stop(pause.delay)) {
-        AGENT_TRACE(ERROR,
-                    "Brant_CellNetConnObject_DisableRadioPeriod_cb brant_lwm2m_utils_tmr_stop "
-                    "error!");
     }
 }
 
@@ -112,12 +113,14 @@ void Brant_CellNetConnObject_DisableRadioPeriod_cb(Timer* timer, void* client) {
 int write_pause(Call& call) {
     const std::int64_t minutes = call.number().value_or(-1);
     if (!std::in_range<std::uint16_t>(minutes)) return kInternalError;
-    const Guard guard(brant_lwm2m_common_mutex());
+    Guard guard(brant_lwm2m_common_mutex());
     Pause& pause = call.data<Cellular>().pause;
     stop(pause.delay);
     pause = {nullptr, brant_lwm2m_task_self(), static_cast<std::uint16_t>(minutes)};
-    if (minutes == 0)
-        return changed_if(brant_lwm2m_utils_set_disable_radio_period(pause.task, 0) == 0);
+    if (minutes == 0) {
+        guard.release();
+        return changed_if(brant_lwm2m_utils_set_disable_radio_period(nullptr, 0) == 0);
+    }
     return changed_if(brant_lwm2m_utils_tmr_start(&pause.delay, kPauseDelayMs,
                                                   Brant_CellNetConnObject_DisableRadioPeriod_cb,
                                                   call.client) == 0);
