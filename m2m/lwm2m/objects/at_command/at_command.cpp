@@ -42,7 +42,9 @@ int read(Call& call) {
         case kResponse:
             return serve(slot_of(exchange, call.resource_instance));
         case kStatus:
-            return call.serve(exchange.is_running ? "RUNNING" : "IDLE");
+            return call.serve(exchange.is_running      ? "RUNNING"
+                              : exchange.has_timed_out ? "TIMEOUT"
+                                                       : "IDLE");
     }
     return kInternalError;
 }

@@ -15,7 +15,7 @@ struct Commander : Agent {
     explicit Commander(const std::string& settings = "")
         : Agent({OBJECT(ATCommand)}, "BRANT",
                 "[MISC_OBJECTS]\r\nMISC_ATCMD_INSTANCE=0\r\n" + settings) {
-        EXPECT_EQ(0, brant_lwm2m_utils_ati_init(Brant_ATCommand_Callback));
+        EXPECT_EQ(0, Brant_ATCommand_Open());
     }
     void start(const std::string& command) const {
         EXPECT_EQ("204", write("/33206/0/0", command));
@@ -121,6 +121,35 @@ TEST(AtCommandObject, ALongAnswerFillsTheSlotsAndTheRestIsDropped) {
         EXPECT_EQ("204", agent.post("/33206/0/4"));
         answer(1, 1300 - std::size("\r\n\r\n\r\nOK\r\n") + 1);
         EXPECT_EQ("512 512 276 0 0 0 0 0 0 0 0 ", sizes());
+    });
+}
+
+TEST(AtCommandObject, ACommandThatNobodyCanEndIsGivenUp) {
+    with_parser([] {
+        const Commander agent;
+        const struct {
+            const char* command;
+            std::uint32_t wait_s;
+            const char* status;
+        } cases[] = {
+            {"ATD*99***1#", 1, "205 IDLE"},
+            {"AT#WAIT", 590, "205 RUNNING"},
+            {"", 20, "205 TIMEOUT"},
+        };
+        for (const auto& [command, wait_s, status] : cases) {
+            if (*command != '\0') agent.start(command);
+            sleep_ms(1000 * wait_s);
+            EXPECT_EQ(0, Brant_ATCommand_Supervise());
+            EXPECT_EQ(status, agent.get("/33206/0/2")) << command;
+        }
+        answer(0, 0);
+        agent.start("AT#WAIT");
+        EXPECT_EQ(0, Brant_ATCommand_Close());
+        EXPECT_EQ(0, Brant_ATCommand_Open());
+        answer(0, 0);
+        agent.start("AT+CGMI");
+        sleep_ms(1000);
+        EXPECT_NE(std::string::npos, agent.response().find("Brant"));
     });
 }
 

@@ -1,13 +1,17 @@
 #include "m2m/lwm2m/objects/at_command/exchange.h"
 
+#include <optional>
 #include <tuple>
 
 #include "m2m/lwm2m/objects/at_command/at_command.h"
+#include "m2m/lwm2m/services/device.h"
 
 TRACE_SOURCE("brant_at_command_object", TC_LWM2M);
 
 namespace lwm2m::at_command {
 namespace {
+
+constexpr std::uint64_t kPatienceMs = 600'000;  // a search for networks is silent for minutes
 
 int brant_atcommand_flush_ati(M2MB_ATI_T* handle) {
     if (handle == nullptr) return kBadArgument;
@@ -39,6 +43,7 @@ void skip_echo(Exchange& exchange, std::string_view& bytes) {
 void collect(Exchange& exchange, M2MB_ATI_T* handle) {
     AGENT_TRACE(DEBUG, "Brant_ATCommand_Callback RX data Event...");
     char piece[kSlotBytes];
+    exchange.heard_ms = Lwm2mCore_GetTickCountMs();
     while (const std::uint32_t count = m2mb_ati_rcv_resp(handle, piece, sizeof piece)) {
         if (!exchange.is_wanted) continue;
         std::string_view bytes(piece, count);
@@ -48,13 +53,11 @@ void collect(Exchange& exchange, M2MB_ATI_T* handle) {
     }
 }
 
-void change_state(const objects::Instance& at, std::uint32_t event) {
-    AGENT_TRACE(DEBUG, "Brant_ATCommand_Callback State change Event (%d).",
-                static_cast<int>(event));
-    at.data<Exchange>().is_running = event == M2MB_ATI_RUNNING;
-    if (event == M2MB_ATI_IDLE) {
-        TarnStaticClient_MarkChangedIfListed(at.client, kObject, at.instance, kResponse);
-    }
+void end_command(const objects::Instance& at, bool has_timed_out) {
+    auto& exchange = at.data<Exchange>();
+    exchange.is_running = exchange.is_online = false;
+    exchange.has_timed_out = has_timed_out;
+    TarnStaticClient_MarkChangedIfListed(at.client, kObject, at.instance, kResponse);
     TarnStaticClient_MarkChangedIfListed(at.client, kObject, at.instance, kStatus);
 }
 
@@ -74,9 +77,25 @@ void take_event(void* user_data) {
         AGENT_TRACE(ERROR, "Brant_ATCommand_Callback ERROR unknown client...");
     } else if (kEvent == M2MB_ATI_RECEIVED) {
         collect(instance->data<Exchange>(), static_cast<M2MB_ATI_T*>(peek_handle(task, kAtiSlot)));
+    } else if (kEvent == M2MB_ATI_ONLINE) {
+        instance->data<Exchange>().is_online = true;
     } else {
-        change_state(*instance, kEvent);
+        AGENT_TRACE(DEBUG, "Brant_ATCommand_Callback State change Event (%d).", int{kEvent});
+        end_command(*instance, false);
     }
+}
+
+std::optional<objects::Instance> own_instance() {
+    return objects::only_instance(brant_lwm2m_appconfig_get_client_info(), kObject);
+}
+
+// The parser forgets what the command waits for, so the next one finds it idle.
+int close_interface(bool has_timed_out) {
+    if (brant_lwm2m_utils_ati_deinit() != 0) return kFailed;
+    const Guard guard(brant_lwm2m_common_mutex());
+    const auto instance = own_instance();
+    if (instance && instance->data<Exchange>().is_running) end_command(*instance, has_timed_out);
+    return 0;
 }
 
 void trace_undefined(void* event) {
@@ -126,6 +145,8 @@ int brant_atcommand_send_cmd(TarnStaticClient* client, int instance) {
     }
     exchange->echo_left = exchange->skips_echo ? length : 0;
     exchange->is_running = exchange->is_wanted = true;
+    exchange->is_online = exchange->has_timed_out = false;
+    exchange->heard_ms = Lwm2mCore_GetTickCountMs();
     TarnStaticClient_MarkChangedIfListed(client, kObject, instance, kStatus);
     return 0;
 }
@@ -137,10 +158,27 @@ using namespace lwm2m::at_command;
 // Without memory for its job an event is lost; bytes then wait for the next one.
 void Brant_ATCommand_Callback(M2MB_ATI_T*, std::uint32_t event, std::uint16_t, void*,
                               void* user_data) {
-    void (*const job)(void*) = event == M2MB_ATI_RECEIVED  ? take_event<M2MB_ATI_RECEIVED>
-                               : event == M2MB_ATI_IDLE    ? take_event<M2MB_ATI_IDLE>
-                               : event == M2MB_ATI_RUNNING ? take_event<M2MB_ATI_RUNNING>
-                                                           : nullptr;
+    if (event == M2MB_ATI_RUNNING) return;  // since it was sent
+    void (*const job)(void*) = (event & M2MB_ATI_RECEIVED) != 0 ? take_event<M2MB_ATI_RECEIVED>
+                               : (event & M2MB_ATI_ONLINE) != 0 ? take_event<M2MB_ATI_ONLINE>
+                               : (event & M2MB_ATI_IDLE) != 0   ? take_event<M2MB_ATI_IDLE>
+                                                                : nullptr;
     std::ignore = job != nullptr ? lwm2m::defer(job, user_data)
                                  : lwm2m::defer(trace_undefined, reinterpret_cast<void*>(event));
+}
+
+int Brant_ATCommand_Open() { return brant_lwm2m_utils_ati_init(Brant_ATCommand_Callback); }
+
+int Brant_ATCommand_Close() { return close_interface(false); }
+
+int Brant_ATCommand_Supervise() {
+    lwm2m::Guard guard(brant_lwm2m_common_mutex());
+    const auto instance = own_instance();
+    if (!instance) return 0;
+    const auto& exchange = instance->data<Exchange>();
+    if (!exchange.is_running) return 0;
+    const bool is_silent = Lwm2mCore_GetTickCountMs() >= exchange.heard_ms + kPatienceMs;
+    if (!exchange.is_online && !is_silent) return 0;
+    guard.release();
+    return close_interface(is_silent) == 0 ? Brant_ATCommand_Open() : lwm2m::kFailed;
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <string_view>
 
 #include "m2m/lwm2m/objects/framework/framework.h"
@@ -18,10 +19,13 @@ inline constexpr std::size_t kSlotBytes = 512;
 struct Exchange {
     bool skips_echo;
     bool is_running;
-    bool is_wanted;                       // what arrives is an answer to a Run
+    bool is_online;      // the interface carries data now, and no commands any more
+    bool has_timed_out;  // the last command
+    bool is_wanted;      // what arrives is an answer to a Run
     char line[objects::kWriteLimit + 1];  // the command, and a CR once it has been sent
     std::size_t command_length;
-    std::size_t echo_left;  // how much of the line may still come back
+    std::uint64_t heard_ms;  // when the command was sent, or has answered something
+    std::size_t echo_left;   // how much of the line may still come back
     char response[kResponseSlots * kSlotBytes];
     std::size_t response_length;
 
