@@ -159,6 +159,8 @@ int m2mb_fota_note_write();
 int m2mb_fota_update_pending();  // 1: images wait to be installed
 
 int m2mb_fota_partition_erase(M2MB_FOTA_T* handle, std::uint32_t id);
+// Changes with each write to it, since the start; so it tells whether a package is still the same.
+std::uint32_t m2mb_fota_package_area_writes();
 int m2mb_fota_package_area_invalidate();  // erases the package's first three blocks
 int m2mb_fota_partition_copy(std::uint32_t from, std::uint32_t to);
 int m2mb_fota_partition_backup(M2MB_FOTA_T* handle, std::uint8_t action);

@@ -209,6 +209,11 @@ int m2mb_fota_partition_erase(M2MB_FOTA_T* handle, std::uint32_t id) {
         handle, [=] { return success_if(erase_blocks(id, UINT32_MAX), M2MB_FOTA_WRITE_FAILED); });
 }
 
+std::uint32_t m2mb_fota_package_area_writes() {
+    const Lock lock(context.mutex);
+    return context.area_writes;
+}
+
 int m2mb_fota_package_area_invalidate() {
     constexpr std::uint32_t kBlocks = 3;
     return m2mb::done_if(erase_blocks(fota::kPackageArea, kBlocks));

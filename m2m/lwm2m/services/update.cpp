@@ -119,6 +119,13 @@ int brant_lwm2m_utils_fota_package_check_setup(Task task) {
     return m2mb_fota_update_package_check_setup(handle, M2MB_FOTA_CHECK_SOURCE);
 }
 
+bool brant_lwm2m_utils_fota_was_refused(Task task) {
+    M2MB_FOTA_T* handle = kFota.of(task);
+    std::uint8_t code = M2MB_FOTA_BUSY;
+    return handle == nullptr || m2mb_fota_result_code_get(handle, &code) != m2mb::kDone ||
+           code == M2MB_FOTA_BUSY;
+}
+
 int brant_lwm2m_utils_fota_update_start() {
     M2MB_FOTA_T* handle = kFota.of();
     if (handle == nullptr) return m2mb::kFailed;

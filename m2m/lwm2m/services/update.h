@@ -37,6 +37,10 @@ int brant_lwm2m_utils_fota_package_download(lwm2m::Task task, std::uint8_t type,
 int brant_lwm2m_utils_fota_package_check_setup(lwm2m::Task task);
 int brant_lwm2m_utils_fota_update_start();
 
+// After a check that has failed: there was none, since somebody else uses the service, or the task
+// has not opened it.
+bool brant_lwm2m_utils_fota_was_refused(lwm2m::Task task);
+
 // ---- Markers
 
 // Whether an update of this `UpdateKind` was begun, and has succeeded.

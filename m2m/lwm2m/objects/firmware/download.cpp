@@ -101,27 +101,33 @@ bool take_result(Download& download, std::uint8_t status, bool is_ftp) {
     return false;
 }
 
-bool is_package_sound(Task task) {
-    return brant_lwm2m_utils_fota_package_check_setup(task) == m2mb::kDone;
-}
-
-bool passes_in_some_attempt(Task task) {
-    for (int attempt = 1; attempt <= kCheckAttempts; ++attempt) {
-        if (is_package_sound(task)) {
-            AGENT_TRACE(LOG, "Integrity check OK!");
-            return true;
-        }
-        AGENT_TRACE(ERROR, "Integrity check failed  %d/%d.", attempt, kCheckAttempts);
-    }
-    return false;
-}
-
-void give_verdict(TarnStaticClient* client, bool is_sound) {
+void give_verdict(TarnStaticClient* client, bool is_sound, std::uint32_t area_writes) {
     const Guard guard(brant_lwm2m_common_mutex());
     Download* download = download_of(client);
     if (download == nullptr) return;
+    download->is_running = false;
     download->is_sound = is_sound;
+    download->area_writes = area_writes;
     is_sound ? download->set(kDownloaded) : download->set(kIdle, kCorrupt);
+}
+
+// False: there was no check, since somebody else uses the update service.
+bool judge(TarnStaticClient* client, Task task, int attempts) {
+    const std::uint32_t area_writes = m2mb_fota_package_area_writes();
+    bool is_sound = false;
+    for (int attempt = 1; attempt <= attempts && !is_sound; ++attempt) {
+        is_sound = brant_lwm2m_utils_fota_package_check_setup(task) == m2mb::kDone;
+        if (is_sound) {
+            AGENT_TRACE(LOG, "Integrity check OK!");
+        } else if (brant_lwm2m_utils_fota_was_refused(task)) {
+            AGENT_TRACE(LOG, "Integrity check put off");
+            return false;
+        } else {
+            AGENT_TRACE(ERROR, "Integrity check failed  %d/%d.", attempt, attempts);
+        }
+    }
+    give_verdict(client, is_sound, area_writes);
+    return true;
 }
 
 }  // namespace
@@ -138,7 +144,7 @@ void Download::set(Outcome now) {
 
 Download* download_of(TarnStaticClient* client) {
     const auto instance = objects::only_instance(client, kObject);
-    return instance ? &instance->data<Download>() : nullptr;
+    return instance ? &download_of(*instance) : nullptr;
 }
 
 void Brant_FirmwareObject_DownloadPackage(Download& download) {
@@ -186,22 +192,21 @@ void Brant_FirmwareObject_Callback(M2MB_FOTA_T*, std::uint32_t event, std::uint1
     if (!take_result(*download, static_cast<const M2MB_FOTA_ENDED_T*>(data)->status, is_ftp))
         return;
     const Task task = download->task;
+    download->is_running = true;
     guard.release();
-    give_verdict(client, is_package_sound(task));
+    if (!judge(client, task, 1)) setTaskLwm2mDeltaPending(task, 1);
 }
 
 int Brant_Firmware_DeltaCheck() {
     AGENT_TRACE(DEBUG, "Brant_Firmware_DeltaCheck entered!");
     TarnStaticClient* client = brant_lwm2m_appconfig_get_client_info();
     Guard guard(brant_lwm2m_common_mutex());
-    Download* download = download_of(client);
-    if (download == nullptr) {
+    if (download_of(client) == nullptr) {
         AGENT_TRACE(ERROR, "Integrity check failed!");
         return kFailed;
     }
-    download->is_running = false;
     guard.release();
-    give_verdict(client, passes_in_some_attempt(nullptr));
+    if (!judge(client, nullptr, kCheckAttempts)) return 0;
     if (setTaskLwm2mDeltaPending(nullptr, 0) == 0) return 0;
     AGENT_TRACE(ERROR, "Error resetting new delta availability ");
     return kFailed;

@@ -48,10 +48,11 @@ struct Uri {
 
 struct Download {
     Uri current;
-    Uri shown;                // what the server has written last
-    Uri pending;              // waits for the end of a download that nobody wants any more
-    bool is_running = false;  // until the package has been checked
-    bool is_sound = false;    // the package has passed its check
+    Uri shown;                      // what the server has written last
+    Uri pending;                    // waits for the end of a download that nobody wants any more
+    bool is_running = false;        // until the package has been checked
+    bool is_sound = false;          // the package has passed its check
+    std::uint32_t area_writes = 0;  // of the package area, when it did
     State state = kIdle;
     Outcome outcome = kInitial;
     M2MB_FOTA_HTTP_T http{.cid = 0,
@@ -75,6 +76,13 @@ struct Download {
     }
 };
 
+// An address may hold a login, so the record is not where customer modules read.
+struct Place {
+    Download* download;
+};
+inline Download& download_of(const objects::Instance& instance) {
+    return *instance.data<Place>().download;
+}
 Download* download_of(TarnStaticClient* client);  // null: it has been deleted
 
 void Brant_FirmwareObject_DownloadPackage(Download& download);  // from its current address

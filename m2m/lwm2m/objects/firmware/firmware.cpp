@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "m2m/lwm2m/base/secrets.h"
 #include "m2m/lwm2m/objects/firmware/download.h"
 #include "m2m/lwm2m/services/services.h"
 
@@ -32,11 +33,24 @@ constexpr Resource kResources[] = {
 
 // ---- The instance
 
+void* make_place() {
+    auto download = make_secret<Download>();
+    auto place = m2mb::make<Place>();
+    if (download == nullptr || place == nullptr) return nullptr;
+    place->download = download.release();
+    return place.release();
+}
+
 void set_up(const Instance& instance, Origin) {
-    auto& download = instance.data<Download>();
+    auto& download = download_of(instance);
     download.client = instance.client;
     download.instance = instance.instance;
     download.task = brant_lwm2m_task_self();
+}
+
+void tear_down(const Instance& instance) {
+    const SecretPtr<Download> download(&download_of(instance));
+    forget_unchecked_package(*download);
 }
 
 // Tells the server of the update that has led to this start.
@@ -47,7 +61,7 @@ void look_at_markers(const Instance& instance) {
                                              is_for<kForBrant>() ? kOwnUpdate : kCarrierUpdate);
     }
     const Guard guard(brant_lwm2m_common_mutex());
-    instance.data<Download>().set(has_succeeded ? kSucceeded : kInitial);
+    download_of(instance).set(has_succeeded ? kSucceeded : kInitial);
 }
 
 // ---- The address
@@ -85,7 +99,8 @@ int refuse_overlong(Download& download, std::size_t length) {
 
 int write_uri(Download& download, std::string_view value) {
     if (value.size() > kWriteLimit) return refuse_overlong(download, value.size());
-    Uri uri;
+    Wiped<Uri> copy;
+    Uri& uri = copy.value;
     value.copy(uri.text, value.size());
     if (uri.empty()) {
         AGENT_TRACE(LOG, "Uri clean. ");
@@ -135,12 +150,17 @@ void tell_host() {
     AGENT_TRACE(ERROR, "FW Update OBJ - error sending URC");
 }
 
+// Somebody else may have stored a package of his own since the check, and had it checked.
+bool has_own_package(const Download& download) {
+    return download.is_sound && m2mb_fota_package_area_writes() == download.area_writes;
+}
+
 // The update service forgets a check when its last client closes, as the agent does out of service.
 bool start_update(const Download& download) {
+    if (!has_own_package(download)) return false;
     if (brant_lwm2m_utils_fota_update_start() == m2mb::kDone) return true;
-    return download.is_sound &&
-           brant_lwm2m_utils_fota_package_check_setup(nullptr) == m2mb::kDone &&
-           brant_lwm2m_utils_fota_update_start() == m2mb::kDone;
+    return brant_lwm2m_utils_fota_package_check_setup(nullptr) == m2mb::kDone &&
+           has_own_package(download) && brant_lwm2m_utils_fota_update_start() == m2mb::kDone;
 }
 
 int conclude(Download& download, bool is_under_way) {
@@ -155,17 +175,23 @@ int update(Download& download) {
         return kBadRequest;
     }
     AGENT_TRACE(LOG, "Calling fota update.");
-    if (!start_update(download)) return conclude(download, false);
-
-    const bool is_scheduled = schedule_reboot(download.client, before_reboot);
-    if (is_scheduled) tell_host();
-    const int result = conclude(download, is_scheduled);
-    // Also without the timer: the next start installs the package, whatever has caused it.
+    // First, since the module may restart at any moment once the update has been asked for. Without
+    // the timer, too, the next start installs the package.
     const char* marker = is_for<kForBrant>() ? kOwnUpdateMarker : kCarrierUpdateMarker;
     if (brant_lwm2m_utils_create_file(marker) != 0) {
         AGENT_TRACE(ERROR, "Not able to create the marker %s", marker);
     }
-    return result;
+    if (!start_update(download)) {
+        brant_lwm2m_utils_files_removeFileFromEfs(marker);
+        return conclude(download, false);
+    }
+    // An earlier one's success would pass for this one's, should the host still take it back.
+    if (brant_lwm2m_utils_file_exists(kUpdateSuccessMarker) == 0) {
+        brant_lwm2m_utils_files_removeFileFromEfs(kUpdateSuccessMarker);
+    }
+    const bool is_scheduled = schedule_reboot(download.client, before_reboot);
+    if (is_scheduled) tell_host();
+    return conclude(download, is_scheduled);
 }
 
 // ---- The handler
@@ -179,7 +205,7 @@ int read_version(Call& call) {
 int read(Call& call) {
     if (call.resource == kPackageVersion) return read_version(call);
     const Guard guard(brant_lwm2m_common_mutex());
-    const auto& download = call.data<Download>();
+    const auto& download = download_of(call);
     switch (call.resource) {
         case kPackageUri:
             return call.serve(download.shown.text);
@@ -206,12 +232,12 @@ int write(Call& call) {
     AGENT_TRACE(LOG, "Writing resource: %d", call.resource);
     if (call.resource != kPackageUri) return kInternalError;
     const Guard guard(brant_lwm2m_common_mutex());
-    return write_uri(call.data<Download>(), call.value);
+    return write_uri(download_of(call), call.value);
 }
 
 int execute(Call& call) {
     AGENT_TRACE(LOG, "Executing resource: %d", call.resource);
-    return call.resource == kUpdate ? update(call.data<Download>()) : kInternalError;
+    return call.resource == kUpdate ? update(download_of(call)) : kInternalError;
 }
 
 constexpr Object kFirmware{
@@ -223,9 +249,9 @@ constexpr Object kFirmware{
     .handler = Brant_FirmwareObject_Handler,
     .trace_source = "brant_firmware_object",
     .delete_trace = "Firmware Delete Instance %d Required.",
-    .new_data = make_data<Download>,
+    .new_data = make_place,
     .set_up = set_up,
-    .tear_down = [](const Instance& gone) { forget_unchecked_package(gone.data<Download>()); },
+    .tear_down = tear_down,
     .finish = look_at_markers,
     .read = read,
     .write = write,

@@ -2,6 +2,7 @@
 
 #include "core/power/npa/resource.h"
 #include "dataservices/netservice/httpc/httpc.h"
+#include "m2m/fota/api/area_writer.h"
 #include "m2m/fota/api/downloads.h"
 #include "m2m/fota/download/download.h"
 #include "m2m/fota/make_package/package_writer.h"
@@ -16,6 +17,9 @@ using namespace testing_agent_objects;
 
 const std::string kPackage =
     fota::Package{.images = {fota::raw_image(16, testing_fota::noise(3000, 1))}}.bytes();
+
+const std::string kOther =
+    fota::Package{.images = {fota::raw_image(16, testing_fota::noise(3000, 2))}}.bytes();
 
 // What the downloads have been asked for; the test ends them.
 std::string g_requests;
@@ -229,6 +233,77 @@ TEST(FirmwareObject, ACheckedPackageIsInstalledAlsoAfterTheAgentWasOutOfService)
         go_out_of_service();
         EXPECT_EQ("204", agent.post("/5/0/2"));
         EXPECT_EQ("3 0", agent.status());
+    });
+}
+
+// As AT#OTAUPW does, and AT#OTAUP=1 when it is checked.
+void store_as_host(const std::string& package, bool is_checked) {
+    fota::AreaWriter writer;
+    using Result = fota::AreaWriter::Result;
+    const auto* bytes = reinterpret_cast<const std::uint8_t*>(package.data());
+    EXPECT_EQ(Result::kDone, writer.write({bytes, package.size()}));
+    EXPECT_EQ(Result::kDone, writer.finish());
+    M2MB_FOTA_T* host;
+    ASSERT_EQ(1, m2mb_fota_init(&host, nullptr, nullptr));
+    if (is_checked) {
+        EXPECT_EQ(1, m2mb_fota_update_package_check_setup(host, M2MB_FOTA_CHECK_SOURCE));
+    }
+    m2mb_fota_release(host);
+}
+
+TEST(FirmwareObject, AServerInstallsOnlyThePackageThatItHasSent) {
+    with_scripted_downloads([] {
+        pretend_session();
+        const Updater agent;
+        for (const bool is_checked : {false, true}) {
+            agent.download(kPackage);
+            EXPECT_EQ("2 0", agent.status());
+            store_as_host(kOther, is_checked);
+            EXPECT_EQ("405", agent.post("/5/0/2"));
+            EXPECT_EQ("2 8", agent.status());
+            EXPECT_EQ(0, m2mb_fota_update_pending());
+            EXPECT_EQ("(none)", content("FOTA_LWM2M_BRN"));
+        }
+    });
+}
+
+TEST(FirmwareObject, AnUpdateThatTheHostTakesBackIsNoSuccess) {
+    with_scripted_downloads([] {
+        pretend_session();
+        put("FOTA_SUCCESS", "");
+        {
+            const Updater agent;
+            agent.download(kPackage);
+            EXPECT_EQ("204", agent.post("/5/0/2"));
+            EXPECT_EQ(1, m2mb_fota_update_pending());
+            store_as_host(kOther, false);
+            EXPECT_EQ(0, m2mb_fota_update_pending());
+        }
+        EXPECT_EQ("0 0", Updater().status());
+    });
+}
+
+TEST(FirmwareObject, APackageWaitsForItsCheckWhileSomebodyElseIsBusy) {
+    with_scripted_downloads([] {
+        const Updater agent;
+        EXPECT_EQ("204", agent.write("/5/0/1", "http://host/u"));
+        testing_fota::fill(fota::kPackageArea, kPackage);
+        end_download(M2MB_FOTA_DOWNLOADED);
+        M2MB_FOTA_T* module = nullptr;
+        ASSERT_EQ(1, m2mb_fota_init(&module, nullptr, nullptr));
+        const M2MB_FOTA_HTTP_T none{1, "none", 80, "/u", 0, 0, nullptr};
+        ASSERT_EQ(1, m2mb_fota_get_delta(module, M2MB_FOTA_HTTP, &none));
+        EXPECT_EQ(0, Brant_Firmware_DeltaCheck());
+        EXPECT_EQ("1 0", agent.status());
+        end_download(M2MB_FOTA_BAD_ADDRESS);
+
+        brant_lwm2m_utils_fota_deinit();
+        EXPECT_EQ(0, Brant_Firmware_DeltaCheck()) << "out of service";
+        EXPECT_TRUE(waits_for_check());
+        brant_lwm2m_utils_fota_init(Brant_FirmwareObject_Callback);
+        EXPECT_EQ(0, Brant_Firmware_DeltaCheck());
+        EXPECT_FALSE(waits_for_check());
+        EXPECT_EQ("2 0", agent.status());
     });
 }
 
