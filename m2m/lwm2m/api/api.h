@@ -225,7 +225,7 @@ enum M2MB_LWM2M_RING : std::uint8_t {
 struct M2MB_LWM2M_RING_IND_T {
     std::uint8_t type;
     std::uint8_t apn_class;
-    std::uint32_t zero;
+    std::uint8_t zeros[6];
 };
 struct M2MB_LWM2M_SESSION_END_IND_T {
     std::uint8_t value;

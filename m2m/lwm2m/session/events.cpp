@@ -78,7 +78,7 @@ void brant_lwm2m_state_machine_ring(StateMachine& machine, M2MB_LWM2M_RING type)
     const bool is_ahead = type != M2MB_LWM2M_RING_SMS && type != M2MB_LWM2M_RING_BOOTSTRAP;
     machine.ring_ms = is_ahead ? Lwm2mCore_GetTickCountMs() : 0;
     AGENT_TRACE(LOG, "Ring sent at timestamp=%d", int(machine.ring_ms / 1000));
-    tell(M2MB_LWM2M_RING_IND, M2MB_LWM2M_RING_IND_T{type, machine.settings.apn_class, 0});
+    tell(M2MB_LWM2M_RING_IND, M2MB_LWM2M_RING_IND_T{type, machine.settings.apn_class, {}});
     machine.has_rung = true;
 }
 

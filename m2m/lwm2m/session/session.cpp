@@ -32,6 +32,8 @@ constexpr const char* kClientStateNames[] = {"DISABLED",    "BOOTSTRAPPING", "BO
 constexpr std::uint8_t kUsualGuardSeconds = 5, kLongestGuardSeconds = 100;
 constexpr std::uint8_t kDefer = 2;  // an acknowledgement's action
 
+bool g_is_disabled_by_host = false;
+
 StateMachine* own_machine() { return brant_lwm2m_get_task_state_machine(); }
 
 void go_to(StateMachine& machine, M2MB_LWM2M_STATE state) {
@@ -89,14 +91,14 @@ std::uint8_t guard_time(std::uint8_t seconds) {
     return seconds >= 1 && seconds <= kLongestGuardSeconds ? seconds : kUsualGuardSeconds;
 }
 
-void note_enabled(const M2MB_LWM2M_SETTINGS_T& settings) {
+bool note_enabled(const M2MB_LWM2M_SETTINGS_T& settings) {
     char text[sizeof "255,255,255,255"];
     const int length =
         std::snprintf(text, sizeof text, "%d,%d,%d,%d", settings.apn_class, settings.ack_mode,
                       settings.guard_request_seconds, settings.guard_release_seconds);
-    if (!replace_file(kEnabledFile, text, length)) {
-        AGENT_TRACE(ERROR, "%s cannot be written", kEnabledFile);
-    }
+    if (replace_file(kEnabledFile, text, length)) return true;
+    AGENT_TRACE(ERROR, "%s cannot be written", kEnabledFile);
+    return false;
 }
 
 void enable(StateMachine& machine, const EnableRequest& request) {
@@ -107,16 +109,20 @@ void enable(StateMachine& machine, const EnableRequest& request) {
     };
     if (machine.is_autonomous || machine.state != kDisabled) return respond(M2MB_LWM2M_NOT_ALLOWED);
 
-    const M2MB_LWM2M_SETTINGS_T& settings =
-        machine.settings = {request.settings.ack_mode != 0, request.settings.apn_class,
-                            guard_time(request.settings.guard_request_seconds),
-                            guard_time(request.settings.guard_release_seconds)};
+    const M2MB_LWM2M_SETTINGS_T settings{request.settings.ack_mode != 0, request.settings.apn_class,
+                                         guard_time(request.settings.guard_request_seconds),
+                                         guard_time(request.settings.guard_release_seconds)};
     AGENT_TRACE(LOG, "apnclass=%d ackMode=%d expiration=%d release=%d", settings.apn_class,
                 settings.ack_mode, settings.guard_request_seconds, settings.guard_release_seconds);
+    // Without the file the agent would not go on after power saving. By itself it does just that.
+    if (request.asker != Asker::kNobody && !note_enabled(settings)) {
+        return respond(M2MB_LWM2M_FAILED);
+    }
+    machine.settings = settings;
+    g_is_disabled_by_host = false;
     go_to(machine, settings.ack_mode ? kAckWait : kActive);
     if (!settings.ack_mode) go_to(machine, M2MB_LWM2M_CLIENT_REGISTERING);
     TarnStaticClient_Register(machine.client);
-    note_enabled(settings);
     respond(M2MB_LWM2M_DONE);
     if (settings.ack_mode) brant_lwm2m_state_machine_ring(machine, M2MB_LWM2M_RING_REGISTER);
 }
@@ -136,7 +142,10 @@ void disable(StateMachine& machine, const ShortRequest& request) {
     } else if (machine.state == kActive) {
         begin_deregistering(machine);
     }
-    if (!machine.is_autonomous) brant_lwm2m_utils_files_removeFileFromEfs(kEnabledFile);
+    if (!machine.is_autonomous) {
+        brant_lwm2m_utils_files_removeFileFromEfs(kEnabledFile);
+        g_is_disabled_by_host = request.asker != Asker::kNobody;
+    }
     brant_lwm2m_appconfig_set_sm_cmd_available(true);
     answer(request.asker, M2MB_LWM2M_DISABLE_RES,
            M2MB_LWM2M_STATE_RES_T{machine.is_autonomous ? M2MB_LWM2M_NOT_ALLOWED : M2MB_LWM2M_DONE,
@@ -412,6 +421,8 @@ bool brant_lwm2m_sm_dereg_pending() {
     const StateMachine* machine = own_machine();
     return machine != nullptr && !machine->is_autonomous && machine->state >= kDeregWait;
 }
+
+bool brant_lwm2m_sm_disabled_by_host() { return g_is_disabled_by_host; }
 
 bool brant_lwm2m_sm_can_transmit() {
     const StateMachine* machine = own_machine();

@@ -34,6 +34,7 @@ int brant_lwm2m_state_machine_update(lwm2m::Primitive code, void* record);
 bool brant_lwm2m_sm_exists();
 bool brant_lwm2m_sm_may_run();
 bool brant_lwm2m_sm_dereg_pending();
+bool brant_lwm2m_sm_disabled_by_host();  // since the last enable; the module maker's agent
 bool brant_lwm2m_sm_can_transmit();
 bool brant_lwm2m_sm_force_dereg();                      // true once in each DEREGISTERING
 int brant_lwm2m_sm_get_param(int parameter, int* out);  // a `SessionParameter`

@@ -8,6 +8,7 @@
 #include "m2m/lwm2m/base/base.h"
 #include "m2m/lwm2m/push/push.h"
 #include "m2m/lwm2m/services/received_sms.h"
+#include "m2m/lwm2m/session/session.h"
 #include "m2m/lwm2m/sms/cipher.h"
 #include "m2m/lwm2m/sms/pdu.h"
 #include "m2m/lwm2m/sms/waking.h"
@@ -52,6 +53,41 @@ M2MB_SMS_T* handle_of(std::uint8_t storage) {
     return g.stores[storage == M2MB_SMS_STORAGE_MODEM].handle;
 }
 
+// ---- Who the module is
+
+// The line before the first CR LF. A modem may also answer with its model, an LF and the version.
+std::string_view version_in(std::string_view package) {
+    package = package.substr(0, package.find('\r'));
+    return package.substr(package.rfind('\n') + 1);
+}
+
+// Each as soon as the modem tells it.
+bool knows_identity() { return g.imei[0] != '\0' && g.version[0] != '\0'; }
+
+void read_identity() {
+    M2MB_INFO_T* info = nullptr;
+    if (m2mb_info_init(&info) != m2mb::kDone) {
+        AGENT_TRACE(ERROR, "Info init FAIL");
+        return;
+    }
+    const char* text = nullptr;
+    if (m2mb_info_get(info, M2MB_INFO_FACTORY_IMEI, &text) == m2mb::kDone) {
+        std::string_view(text).copy(g.imei, sizeof g.imei - 1);
+        AGENT_TRACE(LOG, "Device IMEI is %s", g.imei);
+    } else {
+        AGENT_TRACE(ERROR, "getImei FAIL");
+    }
+    if (m2mb_info_get(info, M2MB_INFO_SOFTWARE_VERSION, &text) == m2mb::kDone) {
+        AGENT_TRACE(LOG, "PK VERSION is %s", text);
+        version_in(text).copy(g.version, sizeof g.version - 1) != 0
+            ? AGENT_TRACE(LOG, "SW VERSION is %s", g.version)
+            : AGENT_TRACE(ERROR, "SW VERSION FAIL");
+    } else {
+        AGENT_TRACE(ERROR, "PK VERSION FAIL");
+    }
+    m2mb_info_deinit(info);
+}
+
 // ---- In the task, which takes one message at a time
 
 void lwm2m_sms_delete(const Message& message) {
@@ -65,6 +101,7 @@ void lwm2m_sms_delete(const Message& message) {
 }
 
 bool is_fota_start(const Message& message) {
+    if (g.imei[0] == '\0') return false;
     const std::string expected = std::string("FOTA_START:") + g.imei;
     const std::string_view text = message.text();
     std::uint8_t decoded[sizeof message.data / 2 + 1];
@@ -115,7 +152,11 @@ void forward_push(const Message& message) {
 }
 
 void classify(const Message& message) {
-    if (is_fota_start(message) || lwm2m_sms_check_fota(message.text(), kWakeKind)) {
+    if (!knows_identity()) read_identity();
+    const bool is_start = is_fota_start(message);
+    // It only repeats what an F01 has allowed, and not against the host's later word.
+    if (is_start && brant_lwm2m_sm_disabled_by_host()) g.is_wake_accepted = false;
+    if (is_start || lwm2m_sms_check_fota(message.text(), kWakeKind)) {
         AGENT_TRACE(LOG, "FOTA_START or F01 message");
         lwm2m_sms_delete(message);
         AGENT_TRACE(LOG, g.is_wake_accepted ? "F01 managed" : "F01 not managed");
@@ -249,36 +290,6 @@ void lwm2m_sms_callback(M2MB_SMS_T* handle, std::uint32_t event, std::uint16_t, 
 
 // ---- The start
 
-// The line before the first CR LF. A modem may also answer with its model, an LF and the version.
-std::string_view version_in(std::string_view package) {
-    package = package.substr(0, package.find('\r'));
-    return package.substr(package.rfind('\n') + 1);
-}
-
-void read_identity() {
-    M2MB_INFO_T* info = nullptr;
-    if (m2mb_info_init(&info) != m2mb::kDone) {
-        AGENT_TRACE(ERROR, "Info init FAIL");
-        return;
-    }
-    const char* text = nullptr;
-    if (m2mb_info_get(info, M2MB_INFO_FACTORY_IMEI, &text) == m2mb::kDone) {
-        std::string_view(text).copy(g.imei, sizeof g.imei - 1);
-        AGENT_TRACE(LOG, "Device IMEI is %s", g.imei);
-    } else {
-        AGENT_TRACE(ERROR, "getImei FAIL");
-    }
-    if (m2mb_info_get(info, M2MB_INFO_SOFTWARE_VERSION, &text) == m2mb::kDone) {
-        AGENT_TRACE(LOG, "PK VERSION is %s", text);
-        version_in(text).copy(g.version, sizeof g.version - 1) != 0
-            ? AGENT_TRACE(LOG, "SW VERSION is %s", g.version)
-            : AGENT_TRACE(ERROR, "SW VERSION FAIL");
-    } else {
-        AGENT_TRACE(ERROR, "PK VERSION FAIL");
-    }
-    m2mb_info_deinit(info);
-}
-
 void renew_routes(M2MB_SMS_T* handle) {
     constexpr std::uint8_t kNoRoute = 0xFF;
     for (std::uint8_t route = 0; route < kRoutes; ++route) {
@@ -291,7 +302,10 @@ void renew_routes(M2MB_SMS_T* handle) {
 
 bool listen() {
     for (Store& store : g.stores) {
-        if (m2mb_sms_init(&store.handle, lwm2m_sms_callback, &store) != m2mb::kDone) return false;
+        if (store.handle == nullptr &&
+            m2mb_sms_init(&store.handle, lwm2m_sms_callback, &store) != m2mb::kDone) {
+            return false;
+        }
     }
     AGENT_TRACE(LOG, "m2mb_sms_init succeeded");
     M2MB_SMS_T* handle = g.stores[0].handle;
@@ -301,6 +315,18 @@ bool listen() {
     return true;
 }
 
+void listen_later() {
+    constexpr std::uint32_t kRetryMs = 10'000;
+    const TimerCallback retry = [](Timer* timer, void*) {
+        brant_lwm2m_utils_tmr_stop(timer);
+        if (!listen()) listen_later();
+    };
+    Timer* timer = nullptr;
+    if (brant_lwm2m_utils_tmr_start(&timer, kRetryMs, retry, nullptr) != 0) {
+        AGENT_TRACE(ERROR, "No messages will come");
+    }
+}
+
 }  // namespace
 
 int lwm2m_sms_manager_init(const char* ini_path) {
@@ -308,5 +334,7 @@ int lwm2m_sms_manager_init(const char* ini_path) {
     if (ini_path != nullptr) brant_lwm2m_appconfig_load(&config, ini_path);
     read_identity();
     prepare_waking(config.apn_class);  // before the first message can come
-    return listen() ? 0 : kFailed;
+    if (listen()) return 0;
+    listen_later();
+    return kFailed;
 }

@@ -9,7 +9,7 @@
 #pragma once
 
 // Once, at start. `ini_path`, which may be null, names the settings with the APN class. -1: no
-// messages will come.
+// messages come yet, since the modem is late; it is asked again until they do.
 int lwm2m_sms_manager_init(const char* ini_path);
 
 // Enables the agent, as soon as the data context of its class is up.

@@ -36,6 +36,17 @@ void try_again_later() {
     if (g.retry == nullptr) brant_lwm2m_utils_tmr_start(&g.retry, kRetryMs, retry, nullptr);
 }
 
+// An agent that is still taking its leave refuses an enable.
+void on_agent(m2mb_lwm2m_handle*, std::uint32_t event, std::uint16_t, const void* record, void*) {
+    if (event != M2MB_LWM2M_ENABLE_RES || record == nullptr) return;
+    const auto& answer = *static_cast<const M2MB_LWM2M_ENABLE_RES_T*>(record);
+    AGENT_TRACE(LOG, "The enable's result is %d, in state %d", answer.result, answer.state);
+    if (answer.result != M2MB_LWM2M_DONE && (answer.state == M2MB_LWM2M_STATE_DEREG_WAIT ||
+                                             answer.state == M2MB_LWM2M_STATE_DEREGISTERING)) {
+        try_again_later();
+    }
+}
+
 void leave_context_later() {
     const lwm2m::TimerCallback leave = [](lwm2m::Timer*, void*) {
         brant_lwm2m_utils_tmr_stop(std::exchange(g.leaving, nullptr));
@@ -62,20 +73,27 @@ M2MB_PDP_IP_TYPE present_ip_type(std::uint8_t cid) {
     return type == kProfileIpv6 ? M2MB_PDP_IPV6 : M2MB_PDP_IPV4V6;
 }
 
+// The modem may be late at the start.
+bool open_contexts() {
+    if (g.pdp != nullptr) return true;
+    if (m2mb_pdp_init(&g.pdp, lwm2m_sms_pdp_callback, nullptr) != m2mb::kDone) g.pdp = nullptr;
+    return g.pdp != nullptr;
+}
+
 }  // namespace
 
 void lwm2m::sms::prepare_waking(std::uint8_t apn_class) {
     g.apn_class = apn_class;
-    if (m2mb_pdp_init(&g.pdp, lwm2m_sms_pdp_callback, nullptr) != m2mb::kDone) g.pdp = nullptr;
-    const M2MB_LWM2M_CALLBACK ignore = [](auto...) {};
-    m2mb_lwm2m_init(&g.agent, ignore, nullptr) == m2mb::kDone
+    open_contexts();
+    m2mb_lwm2m_init(&g.agent, on_agent, nullptr) == m2mb::kDone
         ? AGENT_TRACE(LOG, "m2mb_lwm2m_init succeeded")
         : AGENT_TRACE(ERROR, "m2mb_lwm2m_init FAIL");
 }
 
 void lwm2m_sms_activate_pdp() {
     std::uint8_t cid = 0, is_active = 0;
-    if (g.pdp == nullptr || m2mb_pdp_apnclass2cid(g.pdp, g.apn_class, &cid) != m2mb::kDone) {
+    if (!open_contexts()) return try_again_later();
+    if (m2mb_pdp_apnclass2cid(g.pdp, g.apn_class, &cid) != m2mb::kDone) {
         AGENT_TRACE(ERROR, "pdpHandle NOT VALID");
         return;
     }

@@ -36,13 +36,14 @@ std::string sealed(const std::string& kind, std::string clear) {
 
 bool has_stored() { return ask("+CMGL=4").find("+CMGL") != std::string::npos; }
 
-void with_agent(const std::function<void(Peer&)>& body) {
+void with_agent(const std::function<void(Peer&)>& body, const std::string& steps = "") {
     run([&](Peer& server) {
-        script("set sms stored");
+        script("set sms stored\n" + steps);
         provision(kAgentBrn);
         testing_lwm2m::put_default(
             kAgentBrn, "0_1", "0_0=coap://10.0.2.2:5683\n1_0=0\n2_0=3\n9_0=5551234\n10_0=101\n");
         start();
+        if (!steps.empty()) sleep_ms(20'000);
         testing_agent::Task().run([] {
             char text[16] = "";
             brant_lwm2m_utils_info_init();
@@ -78,8 +79,36 @@ TEST(AgentMessages, OnlyASoundWakeUpEnablesIt) {
         EXPECT_EQ("POST rd", server.serve(4));
         EXPECT_FALSE(has_stored());
         EXPECT_EQ("#LWM2MENA: 1,1,0,15,20,\"ACTIVE\"|OK", ask("#LWM2MENA?"));
+
+        EXPECT_EQ("OK", ask("#LWM2MENA=0"));
+        server.serve(60);
+        script("sms 666 " + start);
+        EXPECT_EQ("", server.serve(6)) << "the host has disabled it";
+        script("sms 777 " + sound);
+        EXPECT_EQ("POST rd", server.serve(6));
+
+        server.is_silent = true;  // so that it takes long to leave
+        EXPECT_EQ("OK", ask("#LWM2MENA=0"));
+        server.serve(1);
+        script("sms 777 " + sound);
+        server.serve(50);
+        server.is_silent = false;
+        EXPECT_TRUE(server.serve(60).ends_with("POST rd"));
     });
 }
+
+class LateService : public testing::TestWithParam<const char*> {};
+TEST_P(LateService, CostsNoWakeUp) {
+    const std::string name = GetParam();
+    with_agent(
+        [](Peer& server) {
+            script("sms 777 " + sealed("F01,", imei + ",2.0,"));
+            EXPECT_EQ("POST rd", server.serve(10));
+        },
+        "down " + name + "\nat 8 up " + name);
+}
+INSTANTIATE_TEST_SUITE_P(, LateService, testing::Values("wms", "dms", "m2m"),
+                         [](const auto& service) { return std::string(service.param); });
 
 TEST(AgentMessages, AnUpdateIsStartedOnce) {
     with_agent([](Peer&) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
+#include <utility>
 
 #include "core/services/time/time.h"
 #include "m2m/lwm2m/base/base.h"
@@ -26,11 +27,13 @@ constexpr char kAttFlagFile[] = "att_ag_flag";
 
 constexpr std::uint32_t kStackSize = 0x10000, kPriority = 220;
 constexpr std::uint32_t kNvAnswered = 1;  // in `nv_events`
+constexpr std::uint32_t kNvAnswerMs = 30'000;
 constexpr std::uint32_t kStopPollMs = 5000;
 constexpr int kQuietStopPolls = 100;
 
 struct {
     char operator_name[4] = "";
+    bool has_operator_name = false;  // the modem has told it; it may be empty
     char own_ini[80] = "";
     char operator_ini[80] = "";
     Task own_task = nullptr;
@@ -48,7 +51,8 @@ bool lwm2m_m2m_skip_file_exists(const char* name) {
 
 // Only a wake-up from power saving goes on where the agent was.
 void forget_enabled_state() {
-    if (is_power_saving_on()) {
+    if (!exists(kEnabledFile)) return;
+    if (is_power_saving_on().value_or(true)) {
         AGENT_TRACE(LOG, "File lwm2m_enabled not removed: PSM is enabled...");
     } else if (brant_lwm2m_utils_files_removeFileFromEfs(kEnabledFile) == 0) {
         AGENT_TRACE(LOG, "PSM disabled, brant_lwm2m_utils_files_removeFileFromEfs Success");
@@ -72,6 +76,7 @@ void take_operator_name(const M2MB_NV_READ_T* read) {
     }
     std::memcpy(g.operator_name, read->buffer,
                 std::min<std::size_t>(read->size, sizeof g.operator_name - 1));
+    g.has_operator_name = true;
     AGENT_TRACE(LOG, "NV READ: value=%s", g.operator_name);
 }
 
@@ -87,25 +92,31 @@ void nv_ind_cb(M2MB_NV_T*, std::uint32_t event, std::uint32_t, const void* recor
     }
 }
 
-void read_operator_name() {
+bool ask_operator_name() {
     M2MB_NV_T* nv = nullptr;
     if (m2mb_nv_init(&nv, nv_ind_cb, nullptr) != m2mb::kDone) {
         AGENT_TRACE(ERROR, "Cannot init NV item");
-        return;
+        return false;
     }
     const std::uint32_t size = m2mb_nv_get_size(nv, M2MB_NV_OPERATOR);
     const m2mb::Ptr<void> buffer(m2mb_os_calloc(size));
-    if (buffer != nullptr && brant_lwm2m_utils_os_ev_init(&g.nv_events) == 0 &&
+    brant_lwm2m_ev_clear(g.nv_events, kNvAnswered);  // the last handle's end may have set it
+    if (buffer != nullptr &&
         m2mb_nv_read(nv, M2MB_NV_OPERATOR, size, buffer.get()) == m2mb::kDone) {
         AGENT_TRACE(LOG, "Wait for the NV callback...");
         std::uint32_t bits = 0;
-        brant_lwm2m_ev_wait(g.nv_events, kNvAnswered, &bits);
+        brant_lwm2m_ev_wait(g.nv_events, kNvAnswered, &bits, kNvAnswerMs);
     } else {
         AGENT_TRACE(ERROR, "Cannot read NV item...");
     }
-    if (g.nv_events != nullptr) brant_lwm2m_utils_os_ev_deinit(g.nv_events);
-    const int closed = m2mb_nv_deinit(nv);
-    AGENT_TRACE(LOG, "m2mb_nv_deinit returning %d", closed);
+    m2mb_nv_release(nv);  // no answer comes after this
+    return g.has_operator_name;
+}
+
+void read_operator_name() {
+    if (brant_lwm2m_utils_os_ev_init(&g.nv_events) != 0) return;
+    patiently(kModemPatienceMs, ask_operator_name);
+    brant_lwm2m_utils_os_ev_deinit(std::exchange(g.nv_events, nullptr));
 }
 
 // ---- The agents
@@ -144,20 +155,15 @@ void start_agents() {
 
 }  // namespace
 
-bool lwm2m::is_power_saving_on() {
-    if (brant_lwm2m_utils_psm_init() != 0) {
-        AGENT_TRACE(ERROR, "brant_lwm2m_utils_psm_init error");
-        return false;
-    }
+std::optional<bool> lwm2m::is_power_saving_on() {
+    constexpr std::uint64_t kLimitMs = 60'000;
     std::uint8_t is_on = 0;
-    if (brant_lwm2m_utils_psm_get_psm_enabled(&is_on) != 0) {
+    const bool is_known = patiently(kLimitMs, [&] {
+        if (brant_lwm2m_utils_psm_get_psm_enabled(&is_on) == 0) return true;
         AGENT_TRACE(ERROR, "Unable to get PSM mode");
-        is_on = 0;
-    }
-    if (brant_lwm2m_utils_psm_deinit() != 0) {
-        AGENT_TRACE(ERROR, "brant_lwm2m_utils_psm_deinit error");
-    }
-    return is_on != 0;
+        return false;
+    });
+    return is_known ? std::optional(is_on != 0) : std::nullopt;
 }
 
 void lwm2m_m2m_main() {

@@ -325,17 +325,22 @@ TEST_P(AgentWake, GoesOnOnlyAfterTheClock) {
         }
         sys_m_init();
         provision(kAgentBrn);
-        put("lwm2m_enabled", "1,0,9,9");
+        put("lwm2m_enabled", "1,1,9,7");
         start();
-        EXPECT_EQ(GetParam().requests, server.serve(5));
+        EXPECT_EQ(GetParam().requests, server.serve(20));
         EXPECT_EQ(GetParam().file, content("lwm2m_enabled"));
+        if (*GetParam().requests == '\0') return;
+        EXPECT_EQ("#LWM2MENA: 1,1,0,9,7,\"ACTIVE\"|OK", ask("#LWM2MENA?"));
     });
 }
-INSTANTIATE_TEST_SUITE_P(, AgentWake,
-                         testing::Values(Wake{"Clock", "set psm 1", true, "POST rd", "0,0,5,5"},
-                                         Wake{"Otherwise", "set psm 1", false, "", "1,0,9,9"},
-                                         Wake{"NoSaving", "set psm 0", true, "", "(none)"}),
-                         testing::PrintToStringParamName());
+INSTANTIATE_TEST_SUITE_P(
+    , AgentWake,
+    testing::Values(Wake{"Clock", "set psm 1", true, "POST rd", "1,1,9,7"},
+                    Wake{"Refusal", "set psm 1\nfail dms 96 3", true, "POST rd", "1,1,9,7"},
+                    Wake{"Late", "set psm 1\ndown dms\nat 8 up dms", true, "POST rd", "1,1,9,7"},
+                    Wake{"Otherwise", "set psm 1", false, "", "1,1,9,7"},
+                    Wake{"NoSaving", "set psm 0", true, "", "(none)"}),
+    testing::PrintToStringParamName());
 
 // ---- Described objects
 

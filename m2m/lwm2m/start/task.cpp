@@ -1,6 +1,8 @@
 #include "m2m/lwm2m/start/task.h"
 
 #include <algorithm>
+#include <cstdio>
+#include <optional>
 #include <utility>
 
 #include "m2m/lwm2m/api/requests.h"
@@ -54,8 +56,7 @@ constexpr struct {
     int (*open)();
     int (*close)();
 } kHandles[] = {
-    {bit(kForBrant), [] { return brant_lwm2m_utils_ati_init(Brant_ATCommand_Callback); },
-     brant_lwm2m_utils_ati_deinit},
+    {bit(kForBrant), Brant_ATCommand_Open, Brant_ATCommand_Close},
     {bit(kForBrant), open_xml_parser, brant_lwm2m_utils_xml_deinit},
     {kWithFirmwareObject, [] { return brant_lwm2m_utils_fota_init(Brant_FirmwareObject_Callback); },
      brant_lwm2m_utils_fota_deinit},
@@ -117,11 +118,15 @@ void open_services() {
     if (const char* directory = getTaskLwm2mPersistencePath(nullptr)) {
         brant_lwm2m_utils_mkdirs(directory);
     }
-    brant_lwm2m_utils_info_init();
-    brant_lwm2m_utils_net_init();
-    brant_lwm2m_utils_nv_init();
-    brant_lwm2m_utils_sys_init();
-    brant_lwm2m_utils_pdp_init();
+    patiently(kModemPatienceMs, [] {
+        bool are_open = true;
+        for (const auto open :
+             {brant_lwm2m_utils_info_init, brant_lwm2m_utils_net_init, brant_lwm2m_utils_nv_init,
+              brant_lwm2m_utils_sys_init, brant_lwm2m_utils_pdp_init}) {
+            are_open &= open() == 0;
+        }
+        return are_open;
+    });
     brant_lwm2m_task_event_create();
     int descriptor = -1;
     if (brant_lwm2m_sms_push_open(&descriptor) == 0) set_task_push_descriptor(descriptor);
@@ -130,7 +135,8 @@ void open_services() {
 
 TarnStaticClient* build_client(const Config& config) {
     char name[kEndpointNameSize];
-    if (brant_lwm2m_endpoint_name(name, sizeof name) != 0) return nullptr;
+    const auto has_name = [&] { return brant_lwm2m_endpoint_name(name, sizeof name) == 0; };
+    if (!patiently(kModemPatienceMs, has_name)) return nullptr;
     const unsigned self = word(brant_lwm2m_task_self());
     TarnStaticClient* client = nullptr;
     ListHead value_files;
@@ -146,18 +152,21 @@ TarnStaticClient* build_client(const Config& config) {
     return client;
 }
 
-bool was_enabled_before_sleep() {
-    const bool may_sleep = is_power_saving_on();
-    const bool was_enabled = brant_lwm2m_utils_file_exists(kEnabledFile) == 0;
-    AGENT_TRACE(
-        LOG, was_enabled ? "file lwm2m_enabled is present" : "file lwm2m_enabled is not present");
-    if (!may_sleep || !was_enabled) return false;
-    AGENT_TRACE(LOG, "PSM is enabled and file lwm2m_enabled is present...");
+// The settings of the host's enable, when the clock has ended a sleep that the agent is to outlast.
+// Its servers hear from it without the host's word, since the host may sleep on.
+std::optional<M2MB_LWM2M_SETTINGS_T> settings_before_sleep() {
+    const FileContent file = read_whole_file(kEnabledFile);
+    AGENT_TRACE(LOG, file ? "file lwm2m_enabled is present" : "file lwm2m_enabled is not present");
+    if (!file) return std::nullopt;
     bool is_by_clock = false;
     is_by_clock = brant_lwm2m_utils_get_pon_reason_rtc(&is_by_clock) == 0 && is_by_clock;
     AGENT_TRACE(LOG,
                 is_by_clock ? "pon_reason is rtc" : "get_pon_reason_rtc FAILED or pon is not rtc");
-    return is_by_clock;
+    if (!is_by_clock || !is_power_saving_on().value_or(true)) return std::nullopt;
+    int apn_class = 0, ack_mode = 0, request_s = 0, release_s = 0;
+    std::sscanf(file.data.get(), "%d,%d,%d,%d", &apn_class, &ack_mode, &request_s, &release_s);
+    return M2MB_LWM2M_SETTINGS_T{0, std::uint8_t(apn_class), std::uint8_t(request_s),
+                                 std::uint8_t(release_s)};
 }
 
 // ---- The agent
@@ -206,8 +215,8 @@ class Agent {
         auto* events = static_cast<M2MB_OS_EV_T*>(getTaskLwm2mHandle(nullptr, kWakeSlot));
         AGENT_TRACE(LOG, "Waiting for primitive! evtHndl=0x%X mask=0x%X", word(events),
                     unsigned{kMask});
-        if (was_enabled_before_sleep()) {
-            post(config_.agent_id, kEnableReq, EnableRequest{},
+        if (const auto settings = settings_before_sleep()) {
+            post(config_.agent_id, kEnableReq, EnableRequest{Asker::kNobody, *settings},
                  "Error sending enable request. HEAP ERR", "Error sending enable request");
         }
         std::uint32_t bits = 0;
@@ -225,11 +234,12 @@ class Agent {
 
     void take_turn() {
         const unsigned turn = turn_++;
-        if (brant_lwm2m_sm_may_run()) look_around(turn);
-        brant_lwm2m_pdp_manage(task_, is_in_service_, turn % kContextPeriod == 0, &attempts_);
         if (turn % kHandlesPeriod == 0) {
             brant_lwm2m_handles(config_.customization, is_in_service_, &handle_status_);
         }
+        if (brant_lwm2m_sm_may_run()) look_around(turn);
+        brant_lwm2m_pdp_manage(task_, is_in_service_, turn % kContextPeriod == 0, &attempts_);
+        if (is_brant_ && Brant_ATCommand_Supervise() != 0) handle_status_ = kFailed;
         if (turn % kLevelPeriod == 0 && brant_lwm2m_utils_get_srxlev() != 0) {
             fail("error in updating srxlev!");
         }
