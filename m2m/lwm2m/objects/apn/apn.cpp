@@ -24,7 +24,6 @@ enum : int {
 
 constexpr std::size_t kNameLimit = 32;
 constexpr std::uint8_t kNoContext = 0;
-constexpr std::uint8_t kSpareCid = kLastCid + 1;  // of an instance that only a file knows
 constexpr int kLastOwnCidForApns = 5;
 
 constexpr Resource kResources[] = {
@@ -69,11 +68,9 @@ int fail(const char* why) {
 
 // ---- Instances
 
-void set_up(const Instance& instance, Origin origin) {
+void set_up(const Instance& instance, Origin) {
     const bool fits = std::in_range<std::uint8_t>(instance.instance);
-    instance.data<Profile>().cid = origin == Origin::kInitList ? kSpareCid
-                                   : fits ? static_cast<std::uint8_t>(instance.instance)
-                                          : kNoContext;
+    instance.data<Profile>().cid = fits ? static_cast<std::uint8_t>(instance.instance) : kNoContext;
 }
 
 // ---- Reading

@@ -49,20 +49,26 @@ TEST(ApnObject, ACreatedInstanceStandsForTheContextOfItsNumber) {
     run([] {
         const auto profile = [](int id) {
             return tlv_instance(
-                id, tlv_resource(0, "Sixth") + tlv_resource(1, "six") + tlv_resource(4, 1));
+                id, tlv_resource(0, "Ninth") + tlv_resource(1, "nine") + tlv_resource(4, 1));
         };
         {
             const Agent agent({OBJECT(ApnConnProfile)});
+            define_context(7);
+            ASSERT_EQ(0, brant_lwm2m_utils_set_apnname_by_cid(7, "hosts"));
             EXPECT_EQ("500", agent.post("/11", profile(256 + 3))) << "is not context 3";
-            EXPECT_EQ("500", agent.post("/11", profile(6))) << "has no profile yet";
-            define_context(6);
-            EXPECT_EQ("201 /11/6", agent.post("/11", profile(6)));
-            EXPECT_EQ(2, authentication_of(6));
+            EXPECT_EQ("500", agent.post("/11", profile(9))) << "has no profile yet";
+            define_context(9);
+            EXPECT_EQ("201 /11/9", agent.post("/11", profile(9)));
+            EXPECT_EQ(2, authentication_of(9));
         }
         const Agent agent({OBJECT(ApnConnProfile)});
-        EXPECT_EQ("205 Sixth", agent.get("/11/6/0"));
-        EXPECT_EQ("205 six", agent.get("/11/6/1"));
+        EXPECT_EQ("205 Ninth", agent.get("/11/9/0"));
+        EXPECT_EQ("205 nine", agent.get("/11/9/1"));
         EXPECT_EQ("205 admin", agent.get("/11/3/1"));
+        EXPECT_EQ("204", agent.write("/11/9/1", "new"));
+        char apn[64];
+        EXPECT_EQ(0, brant_lwm2m_utils_get_apnname_by_cid(7, apn, sizeof apn));
+        EXPECT_STREQ("hosts", apn);
     });
 }
 
