@@ -73,9 +73,16 @@ bool get_time(Items& items, M2MB_RTC_TIME_T& out) {
     return true;
 }
 
+// Who only changes the zone gives the present second back, whose beginning is behind by now.
+bool set_clock(const time_julian_type& wanted) {
+    time_julian_type now;
+    time_get_julian(&now);
+    return pm_rtc_app_rtc_julian_to_secs(&wanted) == pm_rtc_app_rtc_julian_to_secs(&now) ||
+           time_set_julian(&wanted);
+}
+
 bool set_time(Items& items, const M2MB_RTC_TIME_T& time) {
-    const time_julian_type julian = to_julian(time);
-    if (!is_valid(time) || !time_set_julian(&julian)) return false;
+    if (!is_valid(time) || !set_clock(to_julian(time))) return false;
     std::uint8_t zone[2];
     ByteWriter(zone).le16(static_cast<std::uint16_t>(time.time_zone));
     if (!items.write(M2MB_NV_TIME_ZONE, zone)) return false;

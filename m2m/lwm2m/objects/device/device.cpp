@@ -2,6 +2,7 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <utility>
 
 #include "m2m/lwm2m/services/services.h"
 #include "m2m/m2mb/fs/fs.h"
@@ -115,8 +116,8 @@ int read_time(Call& call) {
 }
 
 int write_time(Call& call) {
-    const auto seconds = call.word();
-    if (!seconds) return kInternalError;
+    const auto seconds = call.number();
+    if (!seconds || !std::in_range<std::uint32_t>(*seconds)) return kInternalError;
     const Clock clock;
     if (!clock) return refuse(call, "Write of resource %d failed. INVALID HANDLE");
     M2MB_RTC_TIMEVAL_T time{static_cast<std::uint32_t>(*seconds), 0};

@@ -94,6 +94,8 @@ TEST(DeviceObject, SetsTheClockButNotAgainAtARestart) {
                                    {13, "123456789", 500},
                                    {13, "", 500},
                                    {13, raw(5), 500},
+                                   {13, raw(-5), 500},
+                                   {13, raw(std::int64_t{1735000000000}), 500},
                                    {0, "Other", 500}});
         }
         sleep_ms(100'000);
