@@ -31,7 +31,7 @@ struct Counter {
 struct Collection {
     Task task = nullptr;  // lends its handles
     bool is_running = false;
-    std::uint32_t period_ms = 0, remaining_ms = 0;
+    std::uint64_t period_ms = 0, remaining_ms = 0;
     Counter<std::uint8_t, std::uint32_t> messages;
     Counter<Volume, Volume> bytes;
 };
@@ -118,7 +118,7 @@ void on_step_over(Timer* timer, void*);
 
 bool start_step() {
     Collection& collection = g.collection;
-    const std::uint32_t step_ms = std::min(collection.remaining_ms, kStepMs);
+    const std::uint32_t step_ms = std::min<std::uint64_t>(collection.remaining_ms, kStepMs);
     if (collection.period_ms != 0) collection.remaining_ms -= step_ms;
     return brant_lwm2m_utils_tmr_start(&g.step, step_ms, on_step_over, nullptr) == 0;
 }
@@ -139,7 +139,7 @@ int fail(const char* why) {
 
 }  // namespace
 
-int StartTimerCollector(TarnStaticClient* client, std::uint32_t period_ms) {
+int StartTimerCollector(TarnStaticClient* client, std::uint64_t period_ms) {
     if (client == nullptr) return fail("StartTimerCollector: client NULL");
     if (!objects::only_instance(client, kObject)) return fail("clientConnStatsObj Error");
     const Guard guard(brant_lwm2m_conn_stat_mutex());

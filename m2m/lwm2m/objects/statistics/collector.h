@@ -18,7 +18,7 @@ struct Totals {
 };
 
 // Anew and from zero, with the calling task's handles. A period of 0 has no end. 0 or 1.
-int StartTimerCollector(TarnStaticClient* client, std::uint32_t period_ms);
+int StartTimerCollector(TarnStaticClient* client, std::uint64_t period_ms);
 void stop_collecting();     // only one without an end
 void abandon_collecting();  // any that the calling task has started, without a last sample
 

@@ -77,8 +77,9 @@ int execute(Call& call) {
         return kOk;
     }
     if (call.resource != kStart) return kInternalError;
-    const auto period_ms = static_cast<std::uint32_t>(call.data<Settings>().period_seconds * 1000);
-    return StartTimerCollector(call.client, period_ms) == 0 ? kOk : kInternalError;
+    const std::uint64_t period_s =
+        std::min<std::uint64_t>(call.data<Settings>().period_seconds, UINT32_MAX);
+    return StartTimerCollector(call.client, period_s * 1000) == 0 ? kOk : kInternalError;
 }
 
 constexpr Object kStatistics{

@@ -69,6 +69,13 @@ TEST(StatisticsObject, APeriodEndsByItselfAndIsSampledOnTheWay) {
         EXPECT_EQ("205 800", agent.get("/7/0/0"));
         EXPECT_EQ("205 0", agent.get("/7/0/1"));
         agent.expect_refusals(7, 0, {{0, raw(0), 500}, {8, std::string(255, 1), 500}});
+
+        // 2^32 ms and a second
+        EXPECT_EQ("204", agent.write("/7/0/8", "4294968"));
+        EXPECT_EQ("204", agent.post("/7/0/6"));
+        sleep_ms(5000);
+        send_messages(3);
+        EXPECT_EQ("205 3", agent.get("/7/0/0"));
     });
 }
 
