@@ -132,8 +132,30 @@ Outcome say_value(const Command& command, std::uint8_t type, Bytes value) {
 
 // ---- Values from the host
 
-Outcome set(const Command& command, const m2mb_lwm2m_uri& uri, const void* value,
+// Booleans and times are set as integers. A server would read the bytes of anything else as another
+// number.
+bool can_hold(std::uint16_t resource, HostType type) {
+    if (type == kOpaque) return true;
+    switch (resource) {
+        case M2MB_LWM2M_INTEGER:
+        case M2MB_LWM2M_TIME:
+        case M2MB_LWM2M_BOOLEAN:
+            return type == kInteger;
+        case M2MB_LWM2M_FLOAT:
+            return type == kFloat;
+        default:
+            return true;
+    }
+}
+
+Outcome set(const Command& command, const m2mb_lwm2m_uri& uri, HostType type, const void* value,
             std::uint16_t length) {
+    std::uint16_t resource = 0;
+    M2MB_LWM2M_GET_TYPE_RES_T told;
+    const bool is_known = command.link.ask(M2MB_LWM2M_GET_TYPE_RES, told, [&](auto* handle) {
+        return m2mb_lwm2m_get_resource_type(handle, &uri, &resource);
+    });
+    if (is_known && !can_hold(resource, type)) return kNotAllowed;
     M2MB_LWM2M_SET_RES_T answer;
     return ok_if(command.link.ask(M2MB_LWM2M_SET_RES, answer, [&](auto* handle) {
         return m2mb_lwm2m_set(handle, &uri, value, length);
@@ -141,24 +163,27 @@ Outcome set(const Command& command, const m2mb_lwm2m_uri& uri, const void* value
 }
 
 template <typename Number>
-Outcome set_number(const Command& command, const m2mb_lwm2m_uri& uri) {
+Outcome set_number(const Command& command, const m2mb_lwm2m_uri& uri, HostType type) {
     std::string_view text = command.has(5) ? command.text(5) : "";
     if (text.starts_with('+')) text.remove_prefix(1);
     Number number;
     const auto [end, error] = std::from_chars(text.begin(), text.end(), number);
     if (error != std::errc{} || end != text.end() || !std::isfinite(number)) return kNotAllowed;
-    return set(command, uri, &number, sizeof number);
+    return set(command, uri, type, &number, sizeof number);
 }
 
-Outcome set_text(const Command& command, const m2mb_lwm2m_uri& uri, bool is_hex) {
-    char* text = command.unquoted(5);
-    if (text == nullptr || std::strlen(text) > kLongestSetText) return kNotSupported;
+Outcome set_text(const Command& command, const m2mb_lwm2m_uri& uri, HostType type) {
+    const char* unquoted = command.unquoted(5);
+    if (unquoted == nullptr || std::strlen(unquoted) > kLongestSetText) return kNotSupported;
+    // The parser's text is gone if the port is started anew during the first wait.
+    char text[kLongestSetText + 1];
+    std::strcpy(text, unquoted);
     std::uint16_t length = std::strlen(text);
-    if (is_hex && length != 0) {
+    if (type == kOpaque && length != 0) {
         if (length % 2 != 0 || !at_param_is_hex(text)) return kNotSupported;
         at_hex_to_bytes_in_place(text, &length);
     }
-    return set(command, uri, text, length);
+    return set(command, uri, type, text, length);
 }
 
 }  // namespace
@@ -228,9 +253,9 @@ Outcome atlwm2mSETCallback(const Command& command) {
     m2mb_lwm2m_uri uri;
     HostType type;
     if (!_SetGetParametersParsing(6, command, uri, type)) return kNotAllowed;
-    if (type == kInteger) return set_number<std::int32_t>(command, uri);
-    if (type == kFloat) return set_number<double>(command, uri);
-    return type == kUnsupported ? kNotSupported : set_text(command, uri, type == kOpaque);
+    if (type == kInteger) return set_number<std::int32_t>(command, uri, type);
+    if (type == kFloat) return set_number<double>(command, uri, type);
+    return type == kUnsupported ? kNotSupported : set_text(command, uri, type);
 }
 
 Outcome atlwm2mGETCallback(const Command& command) {
