@@ -80,7 +80,7 @@ TEST_F(Assistance, TheEngineGetsTheFileAndTheTime) {
 TEST_F(Assistance, ASecureServerIsTrustedUnderItsOwnNameOnly) {
     web.put("www/orbd3gr_72h.bin", "orbits");
     put_file("location/security/cacerts/ca_list.bin", read_file(keys.path / "cert"));
-    for (const std::string host : {"other.test", "web.test"}) {
+    for (const std::string host : {"other.test", "10.0.2.2", "web.test"}) {
         const std::string url = "https://" + host + "/orbd3gr.bin";
         Module module(folder, {.script = script("set assistance " + url + "\nask assistance")});
         switch_on(module);

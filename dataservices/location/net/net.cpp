@@ -200,9 +200,3 @@ int LocNetIface::resolve(const char* host, const netmgr_addr_info& call, const c
 loc::AddressText::AddressText(const sock::Address& address) {
     net::inet_ntop(text_family(address.family), address.bytes.data(), text, sizeof text);
 }
-
-bool loc::is_address_literal(const char* host) {
-    sock::Address any;
-    return net::inet_pton(net::kIpv4, host, any.bytes.data()) == 0 ||
-           net::inet_pton(net::kIpv6, host, any.bytes.data()) == 0;
-}

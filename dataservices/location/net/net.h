@@ -70,6 +70,4 @@ struct AddressText {
     char text[40] = "";
 };
 
-bool is_address_literal(const char* host);  // of either family
-
 }  // namespace loc

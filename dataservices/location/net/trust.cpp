@@ -36,7 +36,6 @@ ssl_obj_hndl make_trusting_object(const char* file, const char* name) {
 }
 
 bool expect_host(ssl_config& config, const char* host) {
-    if (is_address_literal(host)) return true;
     const std::string_view name = host;
     if (name.size() > sizeof config.verify.match_name) return false;
     config.verify.checks_name = 1;

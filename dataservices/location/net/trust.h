@@ -10,7 +10,7 @@ namespace loc {
 // all.
 ssl_obj_hndl make_trusting_object(const char* file, const char* name);
 
-// The certificate must name the host, unless that is an address. False: the name is too long.
+// The certificate must name the host or the address. False: the name is too long.
 [[nodiscard]] bool expect_host(ssl_config& config, const char* host);
 
 }  // namespace loc

@@ -60,10 +60,8 @@ Status PalNetIf::openSocket() {
 bool PalNetIf::shakeHands(const char* host, const char* caFile) {
     ssl_config config{};
     config.version = ssl::kTls12;
-    if (!loc::is_address_literal(host)) {
-        config.server_name = host;
-        config.server_name_length = std::strlen(host);
-    }
+    config.server_name = host;
+    config.server_name_length = std::strlen(host);
     if (!loc::expect_host(config, host)) return false;
     if ((object_ = loc::make_trusting_object(caFile, "loc_orbd_ca_list")) == 0) return false;
     if ((stream_.tls = dxi_Net_SSL_Con_New(object_, ssl::kTls)) == 0 ||

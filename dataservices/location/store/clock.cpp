@@ -45,7 +45,7 @@ LocOSIface::UnixTime LocOSIface::unixTime() {
 std::uint64_t LocOSIface::unixTimeMs() { return timeOfDayMs() + kTimeEpochFrom1970 * 1000ull; }
 
 std::uint32_t LocOSIface::randomBytes(void* buffer, std::uint32_t count) {
-    if (ssl_tz_prng_get(count, buffer) == 0) return count;
+    if (secure_random_bytes(count, buffer) == 0) return count;
     LOC_LOG(ERROR, "no source for %u random bytes", count);
     return 0;
 }

@@ -56,6 +56,6 @@ struct LocOSIface {
     static UnixTime unixTime();
     static std::uint64_t unixTimeMs();
 
-    // How many bytes it has delivered: all, or none when the secure world does not answer.
+    // How many bytes it has delivered: all, or none before the secure world has answered.
     static std::uint32_t randomBytes(void* buffer, std::uint32_t count);
 };
