@@ -153,6 +153,13 @@ TEST(Gnss, AStartThatTheEngineRefusesFails) {
         }
         sleep_ms(10'000);
         EXPECT_FALSE(handle.sentences.empty());
+
+        script("down loc\nat 10 up loc");
+        Handle early{1};
+        EXPECT_EQ(m2mb_gnss_start(early.gnss), 1);
+        sleep_ms(20'000);
+        EXPECT_FALSE(early.sentences.empty());
+        EXPECT_EQ(m2mb_gnss_enable(early.gnss, 0) + m2mb_gnss_start(early.gnss), 2);
     });
 }
 

@@ -113,7 +113,9 @@ bool end(M2MB_GNSS_T& handle, std::uint32_t message, const Request& request) {
 }  // namespace
 
 bool open_client(M2MB_GNSS_T& handle) {
-    return handle.client.open(M2MB_PCX_LOC, on_indication, &handle, renew);
+    // One that is still away is met when it comes.
+    return handle.client.open(M2MB_PCX_LOC, on_indication, &handle, renew) ||
+           handle.client.open_early(M2MB_PCX_LOC, on_indication, &handle, renew);
 }
 
 bool enable_positions(M2MB_GNSS_T& handle) {
