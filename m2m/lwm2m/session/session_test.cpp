@@ -97,6 +97,15 @@ TEST(Session, WithoutAcknowledgementItIsActiveAtOnce) {
     });
 }
 
+TEST(Session, IsNotEnabledWhenTheFlashCannotKeepThat) {
+    with_agent([](Listener& host, auto&) {
+        brant_lwm2m_utils_mkdirs("lwm2m_enabled/");  // in the file's place
+        EXPECT_EQ("0:1,1", host.enable({}));
+        EXPECT_EQ(0, brant_lwm2m_utils_files_removeDirFromEfs("lwm2m_enabled"));
+        EXPECT_EQ("0:0,3", host.enable({}));
+    });
+}
+
 TEST(Session, EachReasonToTalkRingsAnIdleSession) {
     with_agent([](Listener& host, auto&) {
         Listener other;
