@@ -101,7 +101,7 @@ struct Certificates {
 };
 
 TEST(Servers, WithCertificatesThatAreGoneAfterwards) {
-    const Certificates made({.name = "server"});
+    const Certificates made({.name = "server", .addresses = {testing_bytes::from_hex("0a000202")}});
     const Server directory(
         testing_coap::server("coap-rd-gnutls -c " + made.both + " -C " + made.authority));
     run_in_real_time([&] {

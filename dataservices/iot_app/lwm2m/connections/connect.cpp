@@ -100,9 +100,9 @@ security_instance* security_of(lwm2m_context* context, const lwm2m_server& serve
                                : nullptr;
 }
 
-// Any server with a certificate of the authority would do, unless it must also have the name.
+// Any server with a certificate of the authority would do, unless that must also name the host or
+// its address.
 bool expect_host(const char* host, ssl_verify_policy& verify) {
-    if (is_literal(kIpv4, host) || is_literal(kIpv6, host)) return true;
     if (std::strlen(host) >= sizeof verify.match_name) return false;
     std::strcpy(verify.match_name, host);
     verify.checks_name = 1;
