@@ -218,6 +218,12 @@ TEST(Nat, ForgetsAMappingByItsProtocolAndState) {
             sleep_ms(3000 + seconds * 10);
             EXPECT_EQ(nat_stats_get().entries, 0u) << seconds;
         }
+        // A server that repeats its end has still closed one direction only.
+        const Bytes sent = ends.out(tcp4(kInside, kServer, kAck)).at(0);
+        const At from{kModule, static_cast<std::uint16_t>(sent[20] << 8 | sent[21])};
+        for (int i = 0; i < 2; ++i) ends.in(tcp4(kServer, from, kFin | kAck));
+        sleep_ms(70'000);
+        EXPECT_EQ(nat_stats_get().entries, 1u);
     });
 }
 

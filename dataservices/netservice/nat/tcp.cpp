@@ -36,10 +36,8 @@ void note_segment(nat_entry& entry, Direction direction, const Datagram& datagra
     std::uint8_t& state = entry.tcp_state;
     if ((flags & kSyn) != 0) state = direction == kOut ? kOpenedInside : kOpenedOutside;
     if ((flags & kAck) != 0 && state < kOpen) state = kOpen;
-    if ((flags & kFin) != 0 && direction == kIn) state = state > kOpen ? kClosed : kClosedOutside;
-    if ((flags & kFin) != 0 && direction == kOut && state <= kClosedOutside) {
-        state = state == kClosedOutside ? kClosed : kClosedInside;
-    }
+    const State half_closed = direction == kIn ? kClosedOutside : kClosedInside;
+    if ((flags & kFin) != 0 && state != half_closed) state = state > kOpen ? kClosed : half_closed;
     if ((flags & kSyn) != 0) entry.ftp = {};
 
     const std::uint32_t sequence = word_at(datagram, kSequence);
