@@ -4,6 +4,7 @@
 
 #include "m2m/at/nipd/inbox.h"
 #include "m2m/m2mb/atp/testing.h"
+#include "m2m/m2mb/nipd/nipd.h"
 #include "m2m/m2mb/pdp/testing.h"
 #include "platform/modem/services/profiles.h"
 
@@ -134,6 +135,22 @@ TEST(NipdCommands, ConnectingFailsWithoutAFreeHandle) {
         for (int i = 0; i < 20; ++i) all.emplace_back("a");
         EXPECT_EQ(ask("CFG=0,5"), kOk);
         EXPECT_EQ(ask("CONN=1", 32'000), kError);
+    });
+}
+
+TEST(NipdCommands, TwoThatConnectAtOnceShareACall) {
+    run([] {
+        M2MB_NIPD_T* nipd = nullptr;
+        ASSERT_EQ(m2mb_nipd_init(&nipd, nullptr, nullptr), 1);
+        const auto activate = [=] {
+            EXPECT_EQ(m2mb_nipd_activate(nipd, 5, nullptr, nullptr, 0), 1);
+        };
+        testing_dss::script("late wds 43 100");
+        { const testing_inet::Task one(activate), other(activate); }
+        m2mb_nipd_deactivate(nipd, 5);
+        testing_dss::settle();
+        std::deque<testing_dss::Call> all;
+        for (int i = 0; i < 20; ++i) EXPECT_NE(all.emplace_back("a"), 0u);
     });
 }
 

@@ -106,13 +106,13 @@ int m2mb_nipd_activate(M2MB_NIPD_T* handle, std::uint8_t cid, const char* user,
         mo_exception != 0 && pdp::set_number(call, kDssMoException, kDssNonIpException);
     pdp::set_text(call, kDssApn, profile.apn);
     set_credentials(call, user, password);
-    if (pdp::set_number(call, kDssProfile, cid)) {
+    if (pdp::set_number(call, kDssProfile, cid) && g_contexts[cid].call == 0) {
         g_contexts[cid] = {call, handle, false,
                            is_exceptional ? kDssNonIpException : kDssNoException};
         if (dxi_DSS_Start_Data_Call(call) == kDssOk) return m2mb::kDone;
     }
     end_call(cid, call);
-    return m2mb::kFailed;
+    return g_contexts[cid].call != 0 ? m2mb::kDone : m2mb::kFailed;  // another's, made meanwhile
 }
 
 int m2mb_nipd_deactivate(M2MB_NIPD_T*, std::uint8_t cid) {
