@@ -56,11 +56,13 @@ httpc_sess new_session(std::uint32_t timeout_ms, ssl_obj_hndl object, std::uint3
 // A module must not end the downloads of the firmware, or of another module.
 int stop() {
     Client& client = the_client();
-    const Lock lock(client.mutex);
-    for (const Session& session : client.sessions) {
-        const httpc_sess handle = session.handle;
+    std::array<httpc_sess, kSessions> handles;
+    std::ranges::transform(client.sessions, handles.begin(), &Session::handle);
+    // Without the lock: one may be waiting for its server, and others need the client meanwhile.
+    for (const httpc_sess handle : handles) {
         if (kModuleSessions.give_up(handle)) free_session(handle);
     }
+    const Lock lock(client.mutex);
     return std::ranges::any_of(client.sessions, &Session::handle) ? kOk : httpc_stop();
 }
 

@@ -78,6 +78,31 @@ TEST(HttpRequests, AResponseWithoutAPoolEndsAsOutOfMemory) {
     });
 }
 
+TEST(HttpRequests, AStopThatWaitsForARequestHoldsUpNobodyElse) {
+    run([](Guest& guest, const Socket& listener) {
+        const int slow = new_session(guest), quick = new_session(guest);
+        for (const int session : {slow, quick})
+            ASSERT_EQ(guest.ask(66271, session, guest.put("127.0.0.1"), 80), 0);
+        const Socket first = listener.accept(), second = listener.accept();
+        ASSERT_EQ(guest.ask(66280, slow, guest.put(httpc_config{0, 0, nullptr, 1, 400, 0, 0, 0})),
+                  0);
+        ASSERT_EQ(guest.ask(66273, quick, 1, guest.put("/")), 0);
+        bool has_stopped = false;
+        guest.on_call = [&] { has_stopped = guest.request(66268) == 0; };
+        guest.begin([&] { guest.request(66273, slow, 1, guest.put("/")); });
+        testing_kernel::sleep_ms(1000);
+        second.send("HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n");
+        testing_kernel::sleep_ms(1000);
+        const double start = testing_inet::now_s();
+        const testing_http::Session own;
+        EXPECT_NE(own, 0u);
+        EXPECT_LT(testing_inet::now_s() - start, 1);
+        EXPECT_FALSE(has_stopped);
+        testing_kernel::sleep_ms(120'000);
+        EXPECT_TRUE(has_stopped);
+    });
+}
+
 TEST(HttpRequests, AModuleKeepsToItsSocketsAndIsDisconnectedAtItsEnd) {
     run([](Guest& guest, const Socket& listener) {
         const int first = new_session(guest), second = new_session(guest);

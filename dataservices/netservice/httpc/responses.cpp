@@ -63,8 +63,9 @@ bool may_read(const Session& session) {
         return true;
     }
     const auto region = net_utils_find_shm_region(session.handle, net::kRegionHttp, session.module);
+    constexpr std::uint32_t kMostBytes = sizeof(httpc_response) + kLargestPiece + 2;
     void* block = nullptr;
-    if (!region || net::region_allocate(*region, kLargestPiece, &block) != net::kRegionOk) {
+    if (!region || net::region_allocate(*region, kMostBytes, &block) != net::kRegionOk) {
         return false;
     }
     net::region_release(*region, block);

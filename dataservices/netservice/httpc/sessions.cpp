@@ -77,7 +77,7 @@ int httpc_init() {
 int httpc_start() {
     Client& client = the_client();
     const Lock lock(client.mutex);
-    if (client.is_started) return kOk;
+    if (client.is_started) return client.is_stopping ? kFailed : kOk;
     kron_signal_init(&client.event);
     client.is_started = true;
     net_task task;
