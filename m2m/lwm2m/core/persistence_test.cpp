@@ -281,6 +281,7 @@ TEST(Persistence, WithAKeyStoreTheFilesOnlyNameTheKeys) {
             {
                 Agent agent({.id = id});
                 begin_bootstrap(agent);
+                EXPECT_EQ("204", agent.write("/0", tlv_instance(1, account(7, "short")), kTlv));
                 give_server(agent, 1, 7);
                 finish_bootstrap(agent);
                 EXPECT_NE(std::string::npos, agent.file("BST/0_1").find("\r\n5_0=key:" + name));

@@ -151,9 +151,10 @@ int set_key(Key* key, const char* name, Bytes value) {
     return value.size();
 }
 
-// The files of this customization hold keys enciphered, which takes whole blocks.
+// Without a key store, the files of this customization hold keys enciphered, which takes whole
+// blocks.
 bool would_be_lost(const Lwm2mCoreContext* context, std::size_t key_length) {
-    return key_length % kCipherBlock != 0 &&
+    return keys().store == nullptr && key_length % kCipherBlock != 0 &&
            (context->writes_to_file || context->status == kBootstrapPending) &&
            brant_lwm2m_appconfig_get_operator_profile() == kForBrant;
 }
