@@ -24,7 +24,8 @@ class HttpServers : public testing::Test {
             "location /unsized/ { alias www/; ssi on; ssi_types *; chunked_transfer_encoding off; }"
             "location /closing/ { alias www/; keepalive_timeout 0; }"
             "location /echo { return 200 \"$request|$http_host|$content_length\"; }");
-        const auto server = testing_tls::make({.name = "web.test"}, &root);
+        const auto server =
+            testing_tls::make({.name = "web.test", .addresses = {{10, 0, 2, 2}}}, &root);
         made.files["cert"] = server.certificate;
         made.files["key"] = server.key;
         return made;

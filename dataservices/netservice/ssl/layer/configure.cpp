@@ -119,7 +119,7 @@ int SSL_expect_host(ssl_con_hndl handle, const char* host) {
     const Shared<Connection> con = find_connection(handle);
     if (!con || host == nullptr) return kBadArgument;
     ssl_verify_policy& policy = con->policy;
-    if (policy.checks_name || !con->object->ca_list || is_address_literal(host)) return kOk;
+    if (policy.checks_name || !con->object->ca_list) return kOk;
     const std::string_view name(host);
     if (name.empty() || name.size() > sizeof policy.match_name) return kBadArgument;
     policy.checks_name = 1;
