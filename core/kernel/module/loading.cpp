@@ -6,7 +6,9 @@
 #include "core/kernel/dxi/module_access.h"
 #include "core/kernel/memory/memory.h"
 #include "core/kernel/module/module.h"
+#include "core/kernel/module/serving.h"
 #include "core/kernel/results.h"
+#include "core/kernel/threads.h"
 #include "core/memory/reserve.h"
 #include "core/storage/efs/efs.h"
 #include "platform/flash/files.h"
@@ -21,6 +23,11 @@ struct Mapping {
     std::uint32_t size;
     std::uint32_t permissions;
 };
+
+struct {
+    kron_thread_t thread;
+    std::uint32_t module;
+} g_served;
 
 // The ranges that a module's threads see. Spaces are numbered from 2 on.
 struct Space {
@@ -137,9 +144,18 @@ bool kron_module_mem_check(std::uint32_t address, std::uint32_t access, std::uin
                        });
 }
 
+std::uint32_t kron_served_module() {
+    const std::uint32_t own = modules::current();
+    const bool serves = g_served.module != 0 && g_served.thread == kron_thread_get_id();
+    return own == 0 && serves ? g_served.module : own;
+}
+
+kron_serving::kron_serving(std::uint32_t module) { g_served = {kron_thread_get_id(), module}; }
+kron_serving::~kron_serving() { g_served = {}; }
+
 int kron_txm_module_manager() {
     modules::on_unload(release_space);
-    const auto serves_module = [] { return modules::current() != 0; };
+    const auto serves_module = [] { return kron_served_module() != 0; };
     heap::keep_reserve(serves_module);
     flash::keep_file_reserve(serves_module);
     dxi_set_module_access({

@@ -1,4 +1,5 @@
 // Families whose operations take long share one task.
+#include "core/kernel/module/serving.h"
 #include "m2m/m2mb/os/making.h"
 #include "m2m/m2mb/os/owned.h"
 #include "m2m/m2mb/rm/support.h"
@@ -24,6 +25,7 @@ std::int32_t run(const Work& work) {
     if (client != nullptr && !rm::hold(client, &M2MB_RM_CLIENT_T::works)) {
         return M2MB_REQIND_NO_CLIENT;
     }
+    const kron_serving serving(client != nullptr ? client->module : 0);
     const std::int32_t result =
         work.function(work.subfunction, work.request, work.response, client);
     if (client != nullptr) rm::let_go(client, &M2MB_RM_CLIENT_T::works);
