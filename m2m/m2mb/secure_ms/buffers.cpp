@@ -25,7 +25,7 @@ constexpr Error kOutOfRange = M2MB_SECURE_MS_NO_SPACE;
 
 enum class Direction : std::uint32_t { kDecrypt = 0, kEncrypt = 1 };
 
-int missing_buffer() { return result_of(kIllegal, state().error); }
+int missing_buffer() { return result_of(kIllegal, last_error()); }
 
 Bytes bytes_of(const void* data, std::uint32_t length) {
     return {static_cast<const std::uint8_t*>(data), length};
@@ -128,20 +128,20 @@ int m2mb_secure_ms_crypto_alloc(std::uint32_t size, Buffer** out) {
     if (out == nullptr) return missing_buffer();
     *out = nullptr;
     if (size == 0 || size > M2MB_SECURE_MS_LARGEST_BUFFER) {
-        return result_of(M2MB_SECURE_MS_NO_SPACE, state().error);
+        return result_of(M2MB_SECURE_MS_NO_SPACE, last_error());
     }
     auto buffer = m2mb::make<Buffer>();
-    if (buffer == nullptr) return result_of(M2MB_SECURE_MS_NO_MEMORY, state().error);
+    if (buffer == nullptr) return result_of(M2MB_SECURE_MS_NO_MEMORY, last_error());
     buffer->size = size;
     const Error error = tee_send(__func__, {{Tag::kAllocate, buffer->size}}, room_in(buffer->id));
     if (error == kNoError) *out = buffer.release();
-    return result_of(error, state().error);
+    return result_of(error, last_error());
 }
 
 int m2mb_secure_ms_crypto_free(Buffer* buffer) {
     if (buffer == nullptr) return missing_buffer();
     const m2mb::Ptr<Buffer> owner(buffer);
-    return result_of(tee_send(__func__, {{Tag::kFree, buffer->id}}), state().error);
+    return result_of(tee_send(__func__, {{Tag::kFree, buffer->id}}), last_error());
 }
 
 int m2mb_secure_ms_crypto_put(Buffer* buffer, std::uint32_t offset, const void* data,
@@ -261,7 +261,7 @@ int m2mb_secure_ms_crypto_find(Buffer* buffer, const char* text, std::uint32_t* 
 }
 
 int m2mb_secure_ms_crypto_import(Handle* item, M2MB_CRYPTO_CTX_T* key, std::uint32_t value) {
-    if (item == nullptr) return result_of(M2MB_SECURE_MS_NULL_HANDLE, state().error);
+    if (item == nullptr) return result_of(M2MB_SECURE_MS_NULL_HANDLE, last_error());
     return result_of(import_item(*item, key, value), item->error);
 }
 

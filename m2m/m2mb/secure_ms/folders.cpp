@@ -4,6 +4,8 @@
 #include <cstdio>
 #include <string_view>
 
+#include "core/kernel/module/serving.h"
+#include "core/memory/reserve.h"
 #include "core/storage/efs/efs.h"
 #include "m2m/m2mb/fs/fs.h"
 #include "m2m/m2mb/trace/trace.h"
@@ -18,8 +20,10 @@ constexpr const char* kNames[kFolders] = {"TSD",  "CSD",  "OSD",  "USD0",  "USD1
                                           "USD7", "USD8", "USD9", "USD10", "USD11"};
 
 // The lists take the firmware's heap, and customer modules fill them. Full user files leave the
-// system file its own share.
+// system file its own share, of which the last part is the firmware's.
 constexpr std::uint32_t kShareBytes = 512 * 1024;
+constexpr std::uint32_t kSystemBytesForFirmware = 64 * 1024;
+constexpr std::uint32_t kHeapBytesPerBlock = 24;  // its header, and what it is rounded up by
 
 constexpr std::uint32_t kNoSuchFile = 2;
 
@@ -32,7 +36,9 @@ std::uint32_t& bytes_used(Folder folder) {
     return folder < kGenerations ? g.system_bytes : g.user_bytes;
 }
 
-std::uint32_t cost_of(const Record& record) { return sizeof(Item) + record.size(); }
+std::uint32_t cost_of(const Record& record) {
+    return sizeof(Item) + record.size() + 2 * kHeapBytesPerBlock;
+}
 
 Item** place_of(Folder folder, std::uint16_t id) {
     Item** place = &g.lists[folder];
@@ -94,11 +100,16 @@ Item* find_item(Folder folder, std::uint16_t id) {
     return item != nullptr && item->record.id() == id ? item : nullptr;
 }
 
+bool has_share_for(Folder folder, const Record& record) {
+    const bool is_limited = folder < kGenerations && kron_served_module() != 0;
+    const std::uint32_t share = kShareBytes - (is_limited ? kSystemBytesForFirmware : 0);
+    return bytes_used(folder) + cost_of(record) <= share;
+}
+
 Item* add_item(Folder folder, Record record) {
-    const std::uint32_t cost = cost_of(record);
-    void* memory = bytes_used(folder) + cost <= kShareBytes ? heap::malloc(sizeof(Item)) : nullptr;
+    void* memory = heap::malloc_data(sizeof(Item));
     if (memory == nullptr) return nullptr;
-    bytes_used(folder) += cost;
+    bytes_used(folder) += cost_of(record);
     Item** place = place_of(folder, record.id());
     return *place = new (memory) Item{*place, folder, std::move(record)};
 }

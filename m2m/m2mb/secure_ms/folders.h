@@ -28,7 +28,9 @@ struct Item {
 
 Item* first_item(Folder folder);
 Item* find_item(Folder folder, std::uint16_t id);
-// Null: there is no room. The folder has no item with that id.
+// Whether one more item of that size keeps to what the caller may store in the file.
+bool has_share_for(Folder folder, const Record& record);
+// Null: there is no memory. The folder has no item with that id.
 Item* add_item(Folder folder, Record record);
 void drop_item(Item* item);  // null is ignored
 void drop_items(Folder folder);

@@ -180,7 +180,7 @@ Error close(Handle* handle) {
 
 template <typename... Arguments>
 int with_handle(Error (*call)(Handle&, Arguments...), Handle* handle, Arguments... arguments) {
-    if (handle == nullptr) return result_of(M2MB_SECURE_MS_NULL_HANDLE, state().error);
+    if (handle == nullptr) return result_of(M2MB_SECURE_MS_NULL_HANDLE, last_error());
     const m2mb::Lock lock(record_mutex());
     return result_of(call(*handle, arguments...), handle->error);
 }
@@ -218,6 +218,7 @@ Error end_write(Handle& handle, Record sealed) {
         Record before = std::exchange(handle.item->record, std::move(sealed));
         if (!handle.is_modified) handle.stored = std::move(before);
     } else {
+        if (!has_share_for(handle.folder, sealed)) return M2MB_SECURE_MS_NO_SPACE;
         Item* added = add_item(handle.folder, std::move(sealed));
         if (added == nullptr) return M2MB_SECURE_MS_NO_SPACE;
         if (handle.item != nullptr) handle.item->has_writer = false;
@@ -232,7 +233,7 @@ Error end_write(Handle& handle, Record sealed) {
 
 int m2mb_secure_ms_open(M2MB_SECURE_MS_T** out, std::int32_t file, std::uint16_t item,
                         std::uint16_t flags) {
-    return secure_ms::result_of(secure_ms::open(out, file, item, flags), secure_ms::state().error);
+    return secure_ms::result_of(secure_ms::open(out, file, item, flags), secure_ms::last_error());
 }
 
 int m2mb_secure_ms_read(M2MB_SECURE_MS_T* handle, void* buffer, std::uint32_t capacity,
@@ -255,12 +256,12 @@ int m2mb_secure_ms_delete(M2MB_SECURE_MS_T* handle) {
 }
 
 int m2mb_secure_ms_close(M2MB_SECURE_MS_T* handle) {
-    return secure_ms::result_of(secure_ms::close(handle), secure_ms::state().error);
+    return secure_ms::result_of(secure_ms::close(handle), secure_ms::last_error());
 }
 
 M2MB_SECURE_MS_ERROR_E m2mb_secure_ms_errno(M2MB_SECURE_MS_T* handle) {
     if (handle != nullptr) return handle->error;
-    return std::exchange(secure_ms::state().error, M2MB_SECURE_MS_NO_ERROR);
+    return std::exchange(secure_ms::last_error(), M2MB_SECURE_MS_NO_ERROR);
 }
 
-void m2mb_secure_ms_set_errno(M2MB_SECURE_MS_ERROR_E error) { secure_ms::state().error = error; }
+void m2mb_secure_ms_set_errno(M2MB_SECURE_MS_ERROR_E error) { secure_ms::last_error() = error; }

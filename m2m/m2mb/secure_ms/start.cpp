@@ -4,6 +4,7 @@
 // generations, which so come back by themselves when it goes.
 #include <algorithm>
 
+#include "core/kernel/module/serving.h"
 #include "core/securemsm/clock_vote/clock_vote.h"
 #include "m2m/m2mb/fs/fs.h"
 #include "m2m/m2mb/os/static_mutex.h"
@@ -134,7 +135,7 @@ bool tell_protection(bool* is_protected) {
 
 Error start() {
     const securemsm::ClockVote vote;  // else the clocks would go up and down twice for each item
-    state().error = M2MB_SECURE_MS_NOT_INITIALISED;
+    last_error() = M2MB_SECURE_MS_NOT_INITIALISED;
     state().generation = 0;
     for (Folder folder = 0; folder < kFolders; ++folder) drop_items(folder);
     m2mb_fs_register_sda_query(tell_protection);
@@ -149,7 +150,7 @@ Error start() {
         if (const Error error = load_folder(folder, rejected)) return error;
     }
     state().transport_key = std::move(blob);
-    state().error = kNoError;
+    last_error() = kNoError;
     return rejected;
 }
 
@@ -167,6 +168,23 @@ State& state() {
     return one;
 }
 
+Error& last_error() {
+    constexpr unsigned kModules = 16;  // that have failed last
+    static struct {
+        std::uint32_t module;
+        Error error;
+    } errors[1 + kModules];
+    static unsigned newest;
+    const std::uint32_t module = kron_served_module();
+    if (module == 0) return errors[0].error;
+    for (auto& one : errors) {
+        if (one.module == module) return one.error;
+    }
+    newest = newest % kModules + 1;
+    errors[newest] = {module, kNoError};
+    return errors[newest].error;
+}
+
 M2MB_OS_MTX_T* record_mutex() {
     static m2mb::StaticMutex making;
     static M2MB_OS_MTX_T* mutex;
@@ -182,19 +200,19 @@ using namespace secure_ms;
 
 int m2mb_secure_ms_init() {
     M2MB_OS_MTX_T* mutex = record_mutex();
-    if (mutex == nullptr) return result_of(M2MB_SECURE_MS_NOT_INITIALISED, state().error);
+    if (mutex == nullptr) return result_of(M2MB_SECURE_MS_NOT_INITIALISED, last_error());
     const m2mb::Lock lock(mutex);
-    return state().transport_key ? m2mb::kDone : result_of(start(), state().error);
+    return state().transport_key ? m2mb::kDone : result_of(start(), last_error());
 }
 
 int m2mb_secure_ms_remove_file(std::int32_t file) {
-    return result_of(remove_file(file), state().error);
+    return result_of(remove_file(file), last_error());
 }
 
 int m2mb_secure_ms_manage(std::uint16_t operation, std::uint8_t* generation) {
-    if (!state().transport_key) return result_of(M2MB_SECURE_MS_NOT_INITIALISED, state().error);
+    if (!state().transport_key) return result_of(M2MB_SECURE_MS_NOT_INITIALISED, last_error());
     const Error error =
         operation == M2MB_SECURE_MS_GET_GENERATION ? kNoError : change_generations(operation);
     if (generation != nullptr) *generation = state().generation;
-    return result_of(error, state().error);
+    return result_of(error, last_error());
 }

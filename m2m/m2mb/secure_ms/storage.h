@@ -22,14 +22,16 @@ using Handle = M2MB_SECURE_MS_T;
 inline constexpr std::uint16_t kKeyItem = 1;     // in generation 0: the blob of the transport key
 inline constexpr std::uint16_t kDigestItem = 2;  // in each locked generation
 
-// All but the error are guarded by the record mutex.
+// Guarded by the record mutex.
 struct State {
     crypto::Secret transport_key;  // its blob; there from the end of the start on
     Folder generation = 0;         // the active one: those below it are locked
     std::uint32_t open_handles = 0;
-    Error error = kNoError;  // of calls without a handle
 };
 State& state();
+
+// Of the caller's calls without a handle: each customer module has its own, and the firmware one.
+Error& last_error();
 
 // It is held for the whole of a call, also while the secure world works.
 M2MB_OS_MTX_T* record_mutex();

@@ -24,6 +24,12 @@ std::uint8_t* one_shot(M2MB_CRYPTO_SUBFUNCTION subfunction, const Request& reque
     return reinterpret_cast<std::uint8_t*>(ask_word(subfunction, request));
 }
 
+// Without an output the result is in the module's own memory, where no other module writes.
+template <std::size_t kSize>
+void* or_own(void* output, std::uint8_t (&own)[kSize]) {
+    return output != nullptr ? output : own;
+}
+
 template <typename Request = M2MB_REQUEST_T, typename Context, typename... Values>
 int init(M2MB_CRYPTO_SUBFUNCTION subfunction, Context** out, Values... values) {
     if (out == nullptr) return m2mb::kInvalid;
@@ -62,7 +68,9 @@ int m2mb_crypto_md_deinit(M2MB_CRYPTO_MD_T* context) {
 }
 std::uint8_t* m2mb_crypto_md(std::uint32_t type, const void* data, std::uint32_t length,
                              void* output) {
-    return one_shot(M2MB_CRYPTO_MD, M2MB_CRYPTO_DIGEST_T{0, 0, type, data, length, output});
+    static std::uint8_t own[64];
+    return one_shot(M2MB_CRYPTO_MD,
+                    M2MB_CRYPTO_DIGEST_T{0, 0, type, data, length, or_own(output, own)});
 }
 int m2mb_crypto_hmac_init(M2MB_CRYPTO_HMAC_T** out) { return init(M2MB_CRYPTO_HMAC_INIT, out); }
 int m2mb_crypto_hmac_setup(M2MB_CRYPTO_HMAC_T* context, std::uint32_t type, const void* key,
@@ -84,8 +92,9 @@ int m2mb_crypto_hmac_deinit(M2MB_CRYPTO_HMAC_T* context) {
 }
 std::uint8_t* m2mb_crypto_hmac(std::uint32_t type, const void* key, std::uint32_t key_length,
                                const void* input, std::uint32_t length, void* output) {
-    return one_shot(M2MB_CRYPTO_HMAC,
-                    M2MB_CRYPTO_MAC_T{0, 0, type, key, key_length, input, length, output});
+    static std::uint8_t own[64];
+    return one_shot(M2MB_CRYPTO_HMAC, M2MB_CRYPTO_MAC_T{0, 0, type, key, key_length, input, length,
+                                                        or_own(output, own)});
 }
 int m2mb_crypto_cmac_init(M2MB_CRYPTO_CMAC_T** out) { return init(M2MB_CRYPTO_CMAC_INIT, out); }
 int m2mb_crypto_cmac_setup(M2MB_CRYPTO_CMAC_T* context, const void* key, std::uint32_t key_length) {
@@ -105,8 +114,9 @@ int m2mb_crypto_cmac_deinit(M2MB_CRYPTO_CMAC_T* context) {
 }
 std::uint8_t* m2mb_crypto_cmac(std::uint32_t type, const void* key, std::uint32_t key_length,
                                const void* input, std::uint32_t length, void* output) {
-    return one_shot(M2MB_CRYPTO_CMAC,
-                    M2MB_CRYPTO_MAC_T{0, 0, type, key, key_length, input, length, output});
+    static std::uint8_t own[M2MB_CRYPTO_CMAC_SIZE];
+    return one_shot(M2MB_CRYPTO_CMAC, M2MB_CRYPTO_MAC_T{0, 0, type, key, key_length, input, length,
+                                                        or_own(output, own)});
 }
 
 // ---- AES and DES

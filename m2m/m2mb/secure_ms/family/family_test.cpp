@@ -1,8 +1,11 @@
 #include <gtest/gtest.h>
 
+#include "core/kernel/module/serving.h"
 #include "core/memory/heap.h"
+#include "core/memory/reserve.h"
 #include "m2m/m2mb/rm/testing.h"
 #include "m2m/m2mb/secure_ms/family/testing.h"
+#include "m2m/m2mb/secure_ms/owned.h"
 #include "platform/secure/monitor/monitor.h"
 
 namespace {
@@ -15,7 +18,8 @@ class ModuleCryptography : public testing::TestWithParam<key_user::Task> {};
 
 TEST_P(ModuleCryptography, GetsItsResultsAndLeavesNothing) {
     run([] {
-        Module().run(key_user::kDigests);  // the buffers of the one-shots stay
+        Module().run(key_user::kDigests);
+        m2mb_crypto_md(M2MB_CRYPTO_MD_MD5, "a", 1, nullptr);  // the firmware's own buffer stays
         const std::uint32_t in_use = testing_os::heap_in_use();
         Module().run(GetParam());
         EXPECT_EQ(testing_os::heap_in_use(), in_use);
@@ -67,6 +71,52 @@ TEST(ModulesWithKeys, OneThatHoldsAllLeavesRoomAndCanBeStoppedInAComputation) {
         EXPECT_EQ(std::pair(testing_os::heap_in_use(), heap::record().used), in_use);
         EXPECT_EQ(m2mb_secure_ms_remove_file(1), kDone) << "no handle is open";
         Module().run(key_user::kTakeAll);
+    });
+}
+
+bool stores(std::int32_t file, std::uint16_t id, const std::string& data) {
+    m2mb::Item item = m2mb::open_item(file, id, M2MB_SECURE_MS_CREATE);
+    return item != nullptr && m2mb_secure_ms_write(item.get(), data.data(), data.size()) == kDone &&
+           m2mb::commit(std::move(item));
+}
+
+TEST(ModulesWithKeys, LeaveTheFirmwareItsPartOfTheSystemFileAndOfTheHeap) {
+    run([] {
+        {
+            const kron_serving module(1);
+            std::uint16_t id = 3;
+            while (stores(M2MB_SECURE_MS_SYSTEM_FILE, id, std::string(60'000, 'x'))) ++id;
+            EXPECT_EQ(id, 3 + 7);
+        }
+        EXPECT_TRUE(stores(M2MB_SECURE_MS_SYSTEM_FILE, 60'000, "a key of the firmware's"));
+        EXPECT_EQ(m2mb_secure_ms_manage(M2MB_SECURE_MS_LOCK_0, nullptr), kDone);
+
+        memheap_stats_type stats;
+        memheap_get_stats(&heap::record(), &stats);
+        const heap::Ptr<char> others(
+            static_cast<char*>(heap::malloc(stats.free - heap::kReserve - 64)));
+        ASSERT_NE(others, nullptr);
+        EXPECT_TRUE(stores(1, 1, "x"));
+        const kron_serving module(1);
+        EXPECT_FALSE(stores(1, 2, "x"));
+    });
+}
+
+TEST(ModulesWithKeys, HearOnlyOfTheirOwnFailures) {
+    run([] {
+        M2MB_SECURE_MS_T* item;
+        {
+            const kron_serving one(1);
+            EXPECT_NE(m2mb_secure_ms_open(&item, 1, 5, 0), kDone);
+        }
+        {
+            const kron_serving other(2);
+            EXPECT_NE(m2mb_secure_ms_open(&item, 100, 5, 0), kDone);
+            EXPECT_EQ(m2mb_secure_ms_errno(nullptr), M2MB_SECURE_MS_ILLEGAL_PARAMETER);
+        }
+        EXPECT_EQ(m2mb_secure_ms_errno(nullptr), M2MB_SECURE_MS_NO_ERROR);
+        const kron_serving one(1);
+        EXPECT_EQ(m2mb_secure_ms_errno(nullptr), M2MB_SECURE_MS_NOT_FOUND);
     });
 }
 

@@ -3,7 +3,9 @@
 
 #include <cstring>
 
+#include "m2m/m2mb/crypto/family/records.h"
 #include "m2m/m2mb/secure_ms/secure_ms.h"
+#include "m2m/sdk/library/listening.h"
 #include "m2m/sdk/library/module.h"
 
 namespace {
@@ -230,7 +232,10 @@ void storage() {
 
 // Each of these has a length that the request does not show.
 void foreign_addresses() {
-    void* const readable = m2mb_crypto_md(M2MB_CRYPTO_MD_MD5, "a", 1, nullptr);
+    // As earlier libraries ask for it: the result lies in the firmware's memory.
+    const M2MB_CRYPTO_DIGEST_T without_output{0, 0, M2MB_CRYPTO_MD_MD5, "a", 1, nullptr};
+    void* const readable = reinterpret_cast<void*>(
+        module::ask(M2MB_FAMILY_CRYPTO, M2MB_CRYPTO_MD, without_output, 0).word);
     void* const unmapped = reinterpret_cast<void*>(0x100);
     M2MB_CRYPTO_MD_T* md;
     M2MB_CRYPTO_AES_T* aes;
