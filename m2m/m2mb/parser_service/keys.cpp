@@ -66,14 +66,11 @@ crypto::Secret shared_key_with(std::span<const std::uint8_t> point) {
     return blob;
 }
 
-bool use_key(std::span<const std::uint8_t> blob) {
+m2mb::Aes import_key(std::span<const std::uint8_t> blob) {
     m2mb::Aes key = m2mb::make_aes();
-    if (key == nullptr ||
-        m2mb_crypto_aes_keyblob_import(key.get(), blob.data(), blob.size()) != kDone) {
-        return false;
-    }
-    const m2mb::Aes replaced(std::exchange(g.agreed, key.release()));
-    return true;
+    const bool is_imported = key != nullptr && m2mb_crypto_aes_keyblob_import(
+                                                   key.get(), blob.data(), blob.size()) == kDone;
+    return is_imported ? std::move(key) : nullptr;
 }
 
 bool store_key(std::span<const std::uint8_t> blob, std::uint16_t id) {
@@ -111,8 +108,11 @@ bool agree_on_key(const pcx_at_parser_req& in, pcx_at_parser_resp& out) {
     if (g.pair == nullptr && !make_pair()) return false;
     if (in.param == 1) {
         const crypto::Secret blob = shared_key_with({in.array1, in.array1_count});
-        if (!blob || !use_key(blob.bytes())) return false;
+        if (!blob) return false;
+        m2mb::Aes key = import_key(blob.bytes());
+        if (key == nullptr) return false;
         if (in.param2 != 0 && !store_key(blob.bytes(), in.param2)) return false;
+        const m2mb::Aes replaced(std::exchange(g.agreed, key.release()));
     }
     out.error = kPublicKey;
     std::copy_n(g.public_key.y, kCoordinate, std::copy_n(g.public_key.x, kCoordinate, out.data));

@@ -244,6 +244,21 @@ TEST(ParserService, AnItemArrivesEncipheredWithTheLastAgreedKey) {
     });
 }
 
+TEST(ParserService, AnAgreementThatFailsChangesNothing) {
+    with_service([] {
+        Peer first, second;
+        agree(first, 3);
+        EXPECT_EQ(ask({.id = 12, .param = 1, .param2 = 3, .array = second.point()}).error, 47);
+        const std::string secret = pattern(32);
+        put("/secw_data", first.encipher(secret));
+        ASSERT_EQ(ask({.id = 10, .param = 2, .param2 = 1, .size = 32, .text = "NC"}).error, 0);
+        M2MB_SECURE_MS_T* item = nullptr;
+        ASSERT_EQ(m2mb_secure_ms_open(&item, 2, 1, 0), 1);
+        EXPECT_EQ(m2mb_secure_ms_compare(item, secret.data(), secret.size()), 1);
+        m2mb_secure_ms_close(item);
+    });
+}
+
 TEST(ParserService, TheSimGetsDecipheredDataAndItsAnswerGoesBack) {
     with_service([] {
         static std::string heard, reply;
