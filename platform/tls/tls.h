@@ -63,7 +63,7 @@ inline constexpr std::uint16_t kDtls10 = 0xFEFF, kDtls12 = 0xFEFD;
 
 inline constexpr std::uint32_t kLongestFragment = 16384;
 inline constexpr std::uint32_t kMostExpansion = 320;  // IV, digest and the longest padding
-inline constexpr unsigned kMostOwnSuites = 8;
+inline constexpr unsigned kMostOwnSuites = 9;
 inline constexpr std::uint8_t kPskTableMark = 0xB7;
 
 bool is_known_suite(std::uint16_t id);

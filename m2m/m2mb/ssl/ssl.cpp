@@ -62,11 +62,13 @@ int make_config(std::uint32_t mode, const std::uint8_t* suites, std::uint32_t co
     return M2MB_SSL_OK;
 }
 
-ssl_config settings_of(const Config& config) {
+// With as many suites as one record holds, from that one on.
+ssl_config settings_of(const Config& config, unsigned first_suite) {
     ssl_config settings{};
     settings.version = kVersions[config.version];
-    for (unsigned i = 0; i < config.count && i < std::size(settings.ciphers); ++i) {
-        settings.ciphers[i] = M2MB_SSL_SUITES[config.suites[i]];
+    for (unsigned i = first_suite; i < config.count; ++i) {
+        if (i - first_suite == std::size(settings.ciphers)) break;
+        settings.ciphers[i - first_suite] = M2MB_SSL_SUITES[config.suites[i]];
     }
     settings.verify.checks_time = settings.verify.sends_alert =
         config.authentication != M2MB_SSL_NO_AUTH;
@@ -76,10 +78,14 @@ ssl_config settings_of(const Config& config) {
 }
 
 int set_up(ssl_con_hndl connection, const Config& config, int s) {
-    const ssl_config settings = settings_of(config);
-    if (dxi_Net_SSL_Configure(connection, &settings) != ssl::kOk) {
-        return fail("m2mb_ssl_create_context ERROR: SSL configure failed ");
-    }
+    unsigned suites = 0;
+    do {
+        const ssl_config settings = settings_of(config, suites);
+        if (dxi_Net_SSL_Configure(connection, &settings) != ssl::kOk) {
+            return fail("m2mb_ssl_create_context ERROR: SSL configure failed ");
+        }
+        suites += std::size(settings.ciphers);
+    } while (suites < config.count);
     if (dxi_Net_SSL_Fd_Set(connection, s) != ssl::kOk) return fail("the socket is refused");
     return M2MB_SSL_OK;
 }

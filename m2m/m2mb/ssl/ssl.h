@@ -39,7 +39,7 @@ inline constexpr std::uint16_t M2MB_SSL_SUITES[] = {
     0xC028, 0xC029, 0xC02A, 0xC02B, 0xC02C, 0xC02D, 0xC02E, 0xC02F, 0xC030, 0xC031, 0xC032,
     0xC09C, 0xC09D, 0xC09E, 0xC09F, 0xC0A0, 0xC0A1, 0xC0A2, 0xC0A3, 0xCC13, 0xCC14, 0xCC15,
 };
-inline constexpr std::uint32_t M2MB_SSL_MOST_SUITES = 9;  // of which eight are offered
+inline constexpr std::uint32_t M2MB_SSL_MOST_SUITES = 9;
 
 struct M2MB_SSL_CTXT_T;
 struct M2MB_SSL_CONFIG_T;
