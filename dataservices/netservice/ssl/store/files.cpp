@@ -12,6 +12,7 @@ namespace {
 
 constexpr unsigned kLongestListedName = 328;
 constexpr const char* kGuarded[] = {"/datatx/private/"};
+constexpr const char* kGuardedFromTools[] = {"/safe/"};  // the keys that a product came with
 constexpr const char* kByType[] = {
     nullptr,
     "/datatx/private/ssl/certs/",
@@ -113,7 +114,14 @@ int ssl_store_init() {
     MSG(kMsgHigh, "ssl init\n");
     // First, so that the files are guarded also when a step below fails.
     const auto refuse = [](const char*, FsCaller) { return 0; };
-    if (!fs_protected_paths_register(kGuarded, std::size(kGuarded), refuse)) return kFailed;
+    const auto refuse_tools = [](const char*, FsCaller caller) {
+        return int{caller != FsCaller::kDiagnostics};
+    };
+    if (!fs_protected_paths_register(kGuarded, std::size(kGuarded), refuse) ||
+        !fs_protected_paths_register(kGuardedFromTools, std::size(kGuardedFromTools),
+                                     refuse_tools)) {
+        return kFailed;
+    }
 
     for (const Directory& directory : kDirectories) {
         if (efs_mkdir(directory.path, kFileMode) == 0 || *efs_errno_ptr() == fs_error::kExists)

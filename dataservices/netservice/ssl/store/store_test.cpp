@@ -245,6 +245,7 @@ TEST(Store, IsGuardedEvenWithoutItsKey) {
             EXPECT_EQ(fs_protected_paths_check("/datatx/private", caller), 1013);
             EXPECT_EQ(fs_protected_paths_check("/datatx/privateer", caller), 0);
         }
+        EXPECT_EQ(fs_protected_paths_check("/safe/keys.ini", FsCaller::kDiagnostics), 1013);
     });
 }
 
