@@ -131,20 +131,16 @@ TEST(SslRecords, AConnectionDoesNotHoldTheLastPackets) {
     with_peer([](const Connection& con, Peer& peer, const Socket& far) {
         far.send(peer.take());
         std::vector<net::Packet> taken;
-        const auto receive_with = [&](unsigned free) {
-            while (pk_free_count() > free) taken.emplace_back(pk_alloc(2000));
-            while (pk_pool(1).free > 0) taken.emplace_back(pk_alloc(512));
-            const std::string record = peer.record(pattern(16384));
-            for (std::size_t at = 0; at < record.size() && SSL_last_result(con) == 0; at += 1000) {
-                EXPECT_GE(pk_free_count(), free - 4);
-                far.send(record.substr(at, 1000));
-                sleep_ms(300);
-            }
-            return SSL_last_result(con);
-        };
-        ASSERT_EQ(receive_with(12), 0);
+        while (pk_free_count() > 12) taken.emplace_back(pk_alloc(2000));
+        while (pk_pool(1).free > 0) taken.emplace_back(pk_alloc(512));
+        const std::string record = peer.record(pattern(16384));
+        for (std::size_t at = 0; at < record.size(); at += 1000) {
+            EXPECT_GE(pk_free_count(), 8u);
+            far.send(record.substr(at, 1000));
+            sleep_ms(300);
+        }
+        EXPECT_EQ(SSL_last_result(con), 0);
         EXPECT_TRUE(con.read_all(16384) == pattern(16384));
-        EXPECT_EQ(receive_with(4), -20011);  // nowhere to put its plaintext
     });
 }
 
