@@ -72,6 +72,7 @@ TEST(Accounts, OutlastPowerCutsInTheFirstStartAndInAFactoryReset) {
 TEST(Accounts, OutlastPowerCutsInABootstrap) {
     Manager server, bootstrap;
     const auto is_led_and_registers = [&] {
+        while (bootstrap.receive(0) || server.receive(0)) continue;  // of the life that was cut
         for (int turn = 0; turn < 300 && status_of(101) != STATE_REGISTERED; ++turn) {
             if (bootstrap.next(1).starts_with("POST /bs")) lead_to(server.uri(), bootstrap);
             server.next(1);
