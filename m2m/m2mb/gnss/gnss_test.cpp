@@ -143,6 +143,17 @@ TEST(Gnss, AFailedStartLeavesNothingRunning) {
     });
 }
 
+TEST(Gnss, AServiceThatWasNotDisabledGoesOn) {
+    run_gnss([] {
+        Handle handle{0};
+        script("lose loc 33");
+        EXPECT_EQ(m2mb_gnss_disable(handle.gnss, 0), 0);
+        EXPECT_EQ(m2mb_gnss_start(handle.gnss), 1);
+        sleep_ms(7000);
+        EXPECT_FALSE(handle.positions.empty());
+    });
+}
+
 TEST(Gnss, AStartThatTheEngineRefusesFails) {
     run_gnss([] {
         Handle handle{1};

@@ -130,7 +130,10 @@ bool disable_positions(M2MB_GNSS_T& handle) {
     if (end(handle, kLocRegisterEvents, events_of(handle)) &&
         withdraw(handle.position, handle.position_busy))
         return true;
-    if (handle.position != nullptr) set_events(handle, handle.events | kLocPositionEvent);
+    if (handle.position == nullptr) return false;
+    set_events(handle, handle.events | kLocPositionEvent);
+    // The modem may have taken it all the same.
+    handle.client.insist(kLocRegisterEvents, events_of(handle));
     return false;
 }
 
