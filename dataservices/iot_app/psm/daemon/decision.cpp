@@ -18,18 +18,27 @@ constexpr std::uint64_t kMsPerSecond = 1000;
 constexpr std::uint64_t kFarewellMs = 100;
 constexpr std::uint64_t kAskAgainMs = 60'000;
 
+// Nothing else would come: when the pipe is full, the timer expires once more.
+void queue_expiry(psm::Event event, timer_type& timer, timer_func1 callback) {
+    constexpr std::uint64_t kPauseMs = 100;
+    if (!psm_queue_event(event, 0)) psm_os_timer_start(&timer, callback, 0, kPauseMs);
+}
+
 void psm_active_timer_expiry_cb(std::uint32_t) {
     psm_os_timer_delete(&psm_core.active_timer);
     PSM_WRITE("CORE %s: Active timer expired");
-    psm_queue_event(psm::kActiveTimeEvent, 0);
+    queue_expiry(psm::kActiveTimeEvent, psm_core.active_timer, psm_active_timer_expiry_cb);
 }
 
 void psm_core_inactivity_timer_expiry_cb(std::uint32_t) {
     PSM_WRITE("CORE %s: Inactivity timer expired");
-    psm_queue_event(psm::kInactivityEvent, 0);
+    queue_expiry(psm::kInactivityEvent, psm_core.inactivity_timer,
+                 psm_core_inactivity_timer_expiry_cb);
 }
 
-void psm_farewell_timer_expiry_cb(std::uint32_t) { psm_queue_event(psm::kFarewellEvent, 0); }
+void psm_farewell_timer_expiry_cb(std::uint32_t) {
+    queue_expiry(psm::kFarewellEvent, psm_core.farewell_timer, psm_farewell_timer_expiry_cb);
+}
 
 int start_active_timer(std::uint64_t ms) {
     return psm_os_timer_start(&psm_core.active_timer, psm_active_timer_expiry_cb, 0, ms);

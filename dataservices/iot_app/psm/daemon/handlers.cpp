@@ -36,7 +36,10 @@ bool cancel_active_timer(const char* function = __builtin_FUNCTION()) {
     return true;
 }
 
-void psm_core_healthcheck_timer_cb(std::uint32_t) { psm_queue_event(psm::kHealthCheckEvent, -1); }
+void psm_core_healthcheck_timer_cb(std::uint32_t) {
+    if (psm_queue_event(psm::kHealthCheckEvent, -1)) return;
+    psm_os_timer_restart(&psm_core.health_timer, kHealthCheckMs);  // the pipe is full
+}
 
 // ---- Requests of clients
 
