@@ -119,6 +119,8 @@ TEST(Gnss, AFailedStartLeavesNothingRunning) {
         Handle handle{};
         EXPECT_EQ(m2mb_gnss_start(handle.gnss), 0);
         EXPECT_EQ(m2mb_gnss_enable(handle.gnss, 2), 0);
+        script("fail loc 33 23");
+        EXPECT_EQ(m2mb_gnss_enable(handle.gnss, 0) + m2mb_gnss_start(handle.gnss), 0);
         configure("LOCATION_ENABLED=0\n");
         EXPECT_EQ(m2mb_gnss_enable(handle.gnss, 0) + m2mb_gnss_enable(handle.gnss, 1), 2);
         EXPECT_EQ(m2mb_gnss_start(handle.gnss), 0);

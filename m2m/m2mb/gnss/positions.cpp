@@ -119,9 +119,14 @@ bool open_client(M2MB_GNSS_T& handle) {
 }
 
 bool enable_positions(M2MB_GNSS_T& handle) {
+    const bool was_enabled = handle.position != nullptr;
     if (!provide(handle.position)) return false;
     set_events(handle, handle.events | kLocPositionEvent);
-    return send(handle, kLocRegisterEvents, events_of(handle)) == kPcxOk;
+    if (send(handle, kLocRegisterEvents, events_of(handle)) == kPcxOk) return true;
+    if (was_enabled) return false;
+    set_events(handle, handle.events & ~kLocPositionEvent);
+    static_cast<void>(withdraw(handle.position, handle.position_busy));  // nobody has it yet
+    return false;
 }
 
 bool disable_positions(M2MB_GNSS_T& handle) {
