@@ -285,6 +285,7 @@ TEST(SslSessions, ResumeWithinTheirLifetimeAndTheirSuites) {
         EXPECT_TRUE(sessions.resumes());
         sleep_ms(3'000);
         EXPECT_FALSE(sessions.resumes());
+        EXPECT_TRUE(sessions.resumes()) << "the one that has replaced the expired one";
         EXPECT_FALSE(sessions.resumes([](Link& link) {
             link.client.configure({0, {0x008C}, {}, 0, 0, 0, nullptr});
         }));

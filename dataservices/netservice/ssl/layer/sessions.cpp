@@ -158,6 +158,7 @@ void ssl::save_session(Connection& con) {
     std::uint8_t record[kRecordBytes];
     write_record(*con.unsaved, ByteWriter(record));
     con.unsaved.reset();
+    con.has_deleted_session = false;  // an expired one, before the handshake
     {
         Path path;
         std::strcpy(path, con.session_path);
