@@ -244,6 +244,7 @@ std::uint8_t bootstrap_handleFinish(lwm2m_context* context, coap_session_id sess
     follow_instances(context);
     prv_refreshServerList(context);
     efs_unlink(kRebootstrapFile);
+    efs_unlink(kUnfinishedFile);  // or a restart would forget these accounts too
     server->status = STATE_BS_FINISHED;
     acknowledge(server);
     vote(context, server);
