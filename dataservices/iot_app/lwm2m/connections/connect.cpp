@@ -354,6 +354,7 @@ int lwm2m_connect_server(lwm2m_server* server, lwm2m_context* context) {
 }
 
 int lwm2m_begin_connection(lwm2m_server* server, lwm2m_context* context) {
+    if (server != nullptr && server->linking == Linking::kUnderWay) return 0;
     if (!may_take_long(context, server)) return lwm2m_connect_server(server, context);
     heap::Ptr<Background> work(static_cast<Background*>(lwm2m_malloc(sizeof(Background))));
     if (work == nullptr) return 0;

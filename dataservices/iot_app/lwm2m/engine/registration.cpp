@@ -63,8 +63,9 @@ class Turn {
         if (server_->linking == Linking::kUnderWay) return true;
         if (server_->linking == Linking::kFailed) {
             server_->linking = Linking::kIdle;
-            if (server_->status != STATE_REGISTERED)
-                return retry_registration(context_, server_), true;
+            // A registered one waits for the next step: the failure itself has raised this one.
+            if (server_->status != STATE_REGISTERED) retry_registration(context_, server_);
+            return true;
         }
         // Whatever the status: without its call the server would never be reached again.
         while (server_ != nullptr && has(kApnChanged) && !is_waiting_for_reply()) {
