@@ -4,6 +4,7 @@
 #include "dataservices/iot_app/lwm2m/client/testing.h"
 #include "dataservices/iot_app/lwm2m/engine/registration.h"
 #include "dataservices/iot_app/lwm2m/engine/servers.h"
+#include "dataservices/iot_app/lwm2m/engine/steps.h"
 
 namespace {
 
@@ -123,6 +124,34 @@ TEST(Registration, ASilentServerDoesNotHoldUpTheOthers) {
         EXPECT_TRUE(within(200, [] { return status_of(103) == STATE_REG_FAILED; }));
         EXPECT_EQ(server.ask("put /1/0/1 0 86000"), "2.04");
         EXPECT_EQ(server.next(), "POST /rd/5a?lt=86000");
+    });
+}
+
+TEST(Registration, AConnectionThatFailsAtOnceIsNotRepeatedWithoutAPause) {
+    run([] {
+        Manager server;
+        std::string without_certificate = kSecureServer;
+        without_certificate.replace(without_certificate.find(R"("v":0})"), 6, R"("v":2})");
+        start({.lifetime = 86400, .documents = without_certificate});
+        ASSERT_TRUE(server.next(30).starts_with("POST /rd?"));
+        static int attempts = 0;
+        static const auto connect = lwm2m_client::steps.connect_server;
+        lwm2m_client::steps.connect_server = [](lwm2m_server* to, lwm2m_context* context) {
+            ++attempts;
+            return connect(to, context);
+        };
+        {
+            const EngineLock lock;
+            lwm2m_server& other = *lwm2m_client::find_server(103);
+            other.status = STATE_REGISTERED;
+            other.registration_time = lwm2m_gettime();
+            lwm2m_client::raise(LWM2M_STEP_IND);
+        }
+        sleep_s(60);
+        lwm2m_client::steps.connect_server = connect;
+        EXPECT_GT(attempts, 5);
+        EXPECT_LT(attempts, 15);
+        EXPECT_EQ(server.ask("get /1/0/1"), "2.05 86400");
     });
 }
 
