@@ -271,9 +271,10 @@ ConnectionResult connection_create(Session& session, const coap_connection_reque
     Target target{};
     if (const ConnectionResult failure = read_target(request, target)) return failure;
 
-    // A kept object serves only the credentials that were loaded into it.
+    // A kept object serves only the credentials that were loaded into it, as they were then.
     const std::optional<Target>& last = session.connection.target;
-    const bool keeps = session.connection.ssl_object != 0 && target.security &&
+    const bool keeps = request.is_resumed != 0 && session.connection.ssl_object != 0 &&
+                       target.security &&
                        last->security->credentials == target.security->credentials;
     if (keeps && target.security->credentials.device_identity[0] != '\0') {
         target.security->config.verify = last->security->config.verify;

@@ -433,4 +433,31 @@ TEST(Utils, BytesAreLoggedInLines) {
     EXPECT_TRUE(log.ends_with("\nLWM2M_LOG: 0000010 AB AB AB AB AB AB \n")) << log;
 }
 
+// The credentials of a closed connection stay for the session's resumption only.
+TEST(Session, ConnectsAnewWithTheKeyThatIsStored) {
+    testing_coap::run([] {
+        const ssl_config config{};
+        const coap_credentials names{nullptr, nullptr, "keys", nullptr};
+        coap_connection_request request{};
+        request.local_address = "127.0.0.1";
+        request.local_port = 7000;
+        request.resumption_timeout_s = 60;
+        request.security = &config;
+        request.credentials = &names;
+        Client client;
+        for (const char* key : {"me:01", "me:02"}) {
+            testing_ssl::store_psk("keys", key);
+            testing_ssl::store_psk("server", key);
+            const testing_ssl::Object object(ssl::kServer, {{ssl::kPskTable, "server"}});
+            Scripted peer;
+            const std::uint16_t port = peer.port();
+            peer.socket.connect(testing_inet::loopback(sock::kInet, request.local_port));
+            const testing_ssl::Connection server(object, std::move(peer.socket), ssl::kDtls);
+            const testing_inet::Task accepting([&] { dxi_Net_SSL_Accept(server); });
+            EXPECT_EQ(client.connect("127.0.0.1", port, request), 0) << key;
+            dxi_Coap_Close_Connection(client);
+        }
+    });
+}
+
 }  // namespace
