@@ -98,6 +98,7 @@ void non_ip_call() {
     CHECK(bytes_received == 3 * sizeof data);
     CHECK(dxi_DSS_Rel_Data_Srvc_Hndl(call) == 0 && dxi_DSS_Rel_Data_Srvc_Hndl(call) == -1);
 
+    kernel::thread_sleep(100);  // it has its place until its call has ended
     unsigned more = 0;
     while (dxi_DSS_Get_Data_Srvc_Hndl(on_event, &region, &call) == 0) ++more;
     CHECK(more == 15);  // four are the firmware's
