@@ -448,6 +448,60 @@ TEST(Mqtt, ASilentBrokerHoldsUpNobodyElse) {
     });
 }
 
+// All clients that there are: two silent brokers, a slow one, one that floods, and a sound one.
+TEST(Mqtt, ServesEachBrokerWhateverTheOthersDo) {
+    testing_ssl::run([] {
+        start_task();
+        const Socket listener = testing_inet::listening(1883);
+        const Socket plain = testing_inet::listening(1884), secure = testing_inet::listening(8883);
+        Client sound(listener), slow(listener), flood(listener), mute(plain), muter(secure);
+        mqtt_config config = config_of("sound");
+        config.keep_alive_s = 10;
+        sound.connect_quietly(config);
+        EXPECT_EQ(sound.subscribe("s", 0, 0), "+s0;");
+        flood.connect_quietly(config_of("flood"));
+        EXPECT_EQ(flood.subscribe("f", 0, 0), "+f0;");
+        slow.connect_quietly(config_of("slow"));
+        const std::string large = testing_inet::pattern(200'000);
+        ASSERT_EQ(dxi_Net_MQTT_Publish(slow, "t", large.data(), large.size(), 1, 0), 0);
+
+        std::size_t read = 0;
+        unsigned pings = 0;
+        for (int round = 0; round < 20; ++round) {
+            for (const auto& [client, port] : {std::pair(&mute, 1884), {&muter, 8883}}) {
+                config = config_of("mute", true, port);
+                config.non_blocking = 1;
+                dxi_Net_MQTT_Connect(*client, &config);
+            }
+            std::string burst;
+            for (int i = 0; i < 500; ++i) burst += "\x30\3\0\1f"s;
+            flood.broker->send(burst);
+            read += slow.broker->receive(sock::kDoNotWait, 2400).size();
+
+            const double start = testing_inet::now_s();
+            sound.broker->send("\x30\3\0\1s"s);
+            while (g_heard.find("s=;") == g_heard.npos && testing_inet::now_s() - start < 10) {
+                sleep_ms(100);
+            }
+            EXPECT_LT(testing_inet::now_s() - start, 3) << round;
+            if (sound.sent().ends_with("\xC0\0"s)) {
+                sound.broker->send("\xD0\0"s);
+                ++pings;
+            }
+            g_heard.clear();
+            sleep_ms(3000);
+        }
+        EXPECT_GE(pings, 4u);
+        EXPECT_GT(read, 20'000u);
+        for (Client* client : {&sound, &flood, &slow, &mute, &muter}) {
+            const double start = testing_inet::now_s();
+            dxi_Net_MQTT_Disconnect(*client);
+            EXPECT_LT(testing_inet::now_s() - start, 1);
+        }
+        EXPECT_TRUE(sound.sent().ends_with("\xE0\0"s));
+    });
+}
+
 TEST(Mqtt, ThePortDecidesOnTlsAndAFailureInTheBackgroundIsToldOnce) {
     testing_ssl::run([] {
         start_task();
