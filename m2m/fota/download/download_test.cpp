@@ -180,7 +180,7 @@ TEST(FotaHttp, LosesNothingWhileItsTaskIsHeldUp) {
     });
 }
 
-TEST(FotaHttp, TheTlsRecordHoldsEightSuitesAtMost) {
+TEST(FotaHttp, TheTlsRecordNamesTheServerAndHoldsEightSuitesAtMost) {
     using namespace std::string_literals;
     const auto record = [](const M2MB_FOTA_TLS_T* options) {
         ssl_config config{};
@@ -191,6 +191,10 @@ TEST(FotaHttp, TheTlsRecordHoldsEightSuitesAtMost) {
     testing_fota::run([&] {
         EXPECT_EQ("\x33\0\x3D\0\x23\xC0\x3C\0\x35\0"s + std::string(76, '\0') + "\xE8\xFD\1\0"s,
                   record(nullptr).substr(0, 90));
+        const M2MB_FOTA_HTTP_T where{1, "web.test", 0, "/", 0, 1, nullptr};
+        ssl_config config{};
+        ASSERT_TRUE(fota::m2mb_fota_http_set_ssl_config(where, 0, config));
+        EXPECT_EQ("web.test", std::string(config.server_name, config.server_name_length));
         const std::uint8_t suites[] = {1, 2, 3, 4, 5, 6, 7, 8};
         M2MB_FOTA_TLS_T options{0, 0, suites, 8};
         EXPECT_EQ("\7\0\x08\0\0\0\0"s, record(&options).substr(14, 7));
