@@ -91,12 +91,13 @@ TEST(NonIpSocket, HandsASecuredSocketsDataToTls) {
         };
         char first = 0;
         for (const bool secured : {false, true}) {
-            net_sock_of(socket)->so_sslconn = secured ? &first : nullptr;
             socket.send("c");
-            dxi_recv(socket, &first, 1, 0);
+            net_sock* so = net_sock_of(socket);
+            so->so_sslconn = secured ? &first : nullptr;
+            net_sock_recv(so, &first, 1, 0, nullptr, nullptr);
             EXPECT_EQ(first, secured ? 'P' : 'c');
+            so->so_sslconn = nullptr;
         }
-        net_sock_of(socket)->so_sslconn = nullptr;
     });
 }
 
