@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "m2m/m2mb/os/system.h"
 #include "m2m/m2mb/trace/trace.h"
 
 TRACE_SOURCE("m2mb_fota_base.c", TC_FOTA);
@@ -226,7 +227,7 @@ int m2mb_fota_base_ram_write(std::uint32_t id, std::uint32_t address, const void
 int m2mb_fota_base_alloc(std::uint32_t size, void** out) {
     if (out == nullptr) return fail(kNullArgument);
     if (size == 0) return fail(kNoSize);
-    *out = m2mb_os_malloc(size);
+    *out = os::malloc_for_firmware(size);
     return *out != nullptr ? m2mb::kDone : fail(kNoMemory);
 }
 

@@ -30,6 +30,10 @@ void* checked(void* block) {
 
 }  // namespace
 
+void* os::malloc_for_firmware(std::uint32_t bytes) {
+    return checked(m2mb_os_memPool_malloc(heap, bytes));
+}
+
 bool os::module_may_keep() { return !serves_module() || has_room(kForRequests); }
 
 M2MB_OS_RESULT_E m2mb_os_init() { return m2mb_os_memInit(M2MB_OS_HEAP_SIZE); }

@@ -16,6 +16,10 @@ inline bool (*serves_module)() = [] { return false; };
 inline constexpr std::uint32_t kHeapReserve = 64 * 1024;
 inline std::uint32_t heap_reserve = kHeapReserve + 160 * 1024;
 
+// For work that runs once at a time, whoever asks for it: it needs no reserve against greedy
+// modules.
+void* malloc_for_firmware(std::uint32_t bytes);
+
 // Whether a module may have something more that lasts longer than its request. Of the heap's last
 // part beyond the firmware's reserve only requests live, so that those of other modules run.
 bool module_may_keep();
