@@ -11,7 +11,7 @@ namespace {
 constexpr int kSelectMs = 200;
 constexpr std::uint32_t kPollPauseMs = 5;
 constexpr std::uint32_t kScanMs = 500;
-constexpr std::uint32_t kLongestRestMs = 100;
+constexpr std::uint32_t kLongestRestMs = 1000;
 
 // ---- Delivery
 
