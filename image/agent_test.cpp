@@ -164,7 +164,8 @@ TEST_F(Agent, TellsOfItsConnectivityAndRunsAServersCommand) {
     EXPECT_EQ(peer.ask("put /33206/0/0 0 AT+CGMI"), "answer 2.04");
     EXPECT_EQ(peer.ask("post /33206/0/4"), "answer 2.04");
     EXPECT_TRUE(comes("get /33206/0/2 0", "IDLE"));
-    EXPECT_EQ(line("#LWM2MR=0,33206,0,1,0", "Brant"), "Brant");
+    const std::string brant = "4272616E74";  // a text with line ends comes as its bytes
+    EXPECT_NE(line("#LWM2MR=0,33206,0,1,0", "#").find(brant), std::string::npos);
 }
 
 TEST_F(Agent, FetchesAnUpdateOnlyFromAServerThatItsRootHasCertified) {

@@ -83,11 +83,12 @@ Recipe nginx(const std::string& more) {
 
 std::string certified_by(const std::filesystem::path& authority, const std::string& key) {
     const std::string at = authority;
+    write_file(at + ".names", "subjectAltName=DNS:web.test,IP:10.0.2.2");
     const std::string request = "openssl req -newkey " + key + " -nodes 2>/dev/null ";
     shell(request + "-x509 -subj /CN=" + authority.filename().string() + " -keyout " + at +
           ".key -out " + at + ".pem && " + request + "-subj /CN=web.test -keyout " + at +
-          "-web.key | openssl x509 -req -CA " + at + ".pem -CAkey " + at + ".key -out " + at +
-          "-web.pem 2>/dev/null");
+          "-web.key | openssl x509 -req -extfile " + at + ".names -CA " + at + ".pem -CAkey " + at +
+          ".key -out " + at + "-web.pem 2>/dev/null");
     return "listen 127.0.0.1:{port2} ssl; ssl_certificate " + at +
            "-web.pem; ssl_certificate_key " + at + "-web.key;";
 }
