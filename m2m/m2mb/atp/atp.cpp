@@ -96,6 +96,14 @@ void m2mb_atp_init_internal() {
     }
 }
 
+// An instance without a port, such as one whose UART is bridged, gets what is stored with its next
+// port.
+template <int (*set)(std::uint32_t number, bool on)>
+int set_at_port(std::uint32_t number, bool on) {
+    const std::uint32_t port = VSD_GetLowerPort(atp::instances[number].user_port);
+    return port != HW_ASC_NULL ? set(number, on) : m2mb::kDone;
+}
+
 }  // namespace
 
 namespace atp {
@@ -140,7 +148,8 @@ int m2mb_atp_init(M2MB_ATP_T** out, M2MB_ATP_CALLBACK callback, void* user_data)
     if (m2mb_AddHandleIntoList(&handles, nullptr, handle.get()) != 1) return m2mb::kFailed;
     TRACE(DEBUG, "m2mb_AddHandleIntoList SUCCESS");
     *out = parser = handle.release();
-    m2mb_atp_profile_setters({.echo = atp::set_echo, .flow_control = atp::set_flow_control});
+    m2mb_atp_profile_setters(
+        {.echo = set_at_port<atp::set_echo>, .flow_control = set_at_port<atp::set_flow_control>});
     m2mb_init_profiles();
     return m2mb::kDone;
 }
