@@ -54,16 +54,29 @@ struct Pool {
 };
 std::array<Pool, std::size(kKinds)> pools;
 
+std::array<AcmPort, 2> modem_ports;
+std::array<ObexPort, 8> serial_class_ports;
+
+void resume_reads(void*) {
+    for (AcmPort& port : modem_ports) port.pool_refilled();
+    for (ObexPort& port : serial_class_ports) port.pool_refilled();
+}
+
+// Tells when it has room again: with pauses, what a host sent before it hung up would still come
+// when its data mode has long ended.
 dsm_pool_mgmt_type* own_pool(const Kind& kind) {
+    constexpr std::uint32_t kRoom = 0, kRising = 1;
     Pool& pool = pools[&kind - kKinds];
     if (pool.items.item_count == 0) {
         dsm_init_pool(&pool.items, pool.area, sizeof pool.area, kSerialItemSize, 0, 0);
+        dsm_reg_mem_event_level(&pool.items, kRoom, 1);
+        dsm_reg_mem_event_cb(&pool.items, kRoom, kRising,
+                             [](dsm_pool_mgmt_type*, std::int8_t, std::uint32_t) {
+                                 hsu_al_task_enqueue_cmd(resume_reads, nullptr);
+                             });
     }
     return &pool.items;
 }
-
-std::array<AcmPort, 2> modem_ports;
-std::array<ObexPort, 8> serial_class_ports;
 
 // Null: the composition lacks the function, or the function has no driver.
 SerialPort* instance_of(sio_port_id id) {

@@ -49,6 +49,8 @@ class SerialPort : public cdc_client {
     void close();  // drops what is not sent
     void close_when_sent(sio_done_callback done);
 
+    void pool_refilled();
+
     // For the adaptation task. A chain knows its port.
     static void hsu_al_ser_base_forward_rx_to_app(dsm_item_type* chain);
     static bool is_taken(const dsm_item_type* chain);

@@ -53,7 +53,11 @@ void SerialPort::set_up_read() {
 void SerialPort::wait_for_pool() {
     waits_for_pool_ = true;
     HSU_LOG(kData, "%s, dsm_pool_not_available, dsm_pool_id %u", setup_.pool);
-    arm_resume_timer();  // nobody tells when it has items again
+    arm_resume_timer();  // a user's pool does not tell when it has items again
+}
+
+void SerialPort::pool_refilled() {
+    if (waits_for_pool_) set_up_read();
 }
 
 void SerialPort::on_throttle_timer() {
