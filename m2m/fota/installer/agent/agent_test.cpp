@@ -104,31 +104,9 @@ TEST(DeltaAgent, WhatItWouldRefuseFailsThePackageCheck) {
         kLayout);
 }
 
-TEST(DeltaAgent, ADeltaForOtherFirmwareFailsAlsoWithoutADigestOfIt) {
-    const Update update({"plain"});
-    fota::PackageImage image = image_of(update);
-    image.header.check_source = 0;
-    run(
-        [&] {
-            fota_agent_rb_register();
-            M2MB_FOTA_T* client;
-            ASSERT_EQ(1, m2mb_fota_init(&client, nullptr, nullptr));
-            stored(image);
-            for (const bool fits : {false, true}) {
-                fill(kQdsp, fits ? update.before : noise(update.before.size(), 1));
-                EXPECT_EQ(fits, m2mb_fota_update_package_check(client, M2MB_FOTA_CHECK_SOURCE));
-            }
-            m2mb_fota_deinit(client);
-        },
-        kLayout);
-}
-
-TEST(DeltaAgent, ASourceDigestOfTheFirstBytesDoesNotProveTheOldImage) {
-    const Update update({"shorter", 2, -6000});
-    fota::PackageImage image = image_of(update);
-    image.from(std::string_view(update.before).substr(0, 8000));
-    std::string other = update.before;
-    ++other[other.size() - 10];
+// The package passes the check over the right old image, and not over the other one.
+void expect_to_fit_only(const Update& update, const fota::PackageImage& image,
+                        const std::string& other) {
     run(
         [&] {
             fota_agent_rb_register();
@@ -142,6 +120,22 @@ TEST(DeltaAgent, ASourceDigestOfTheFirstBytesDoesNotProveTheOldImage) {
             m2mb_fota_deinit(client);
         },
         kLayout);
+}
+
+TEST(DeltaAgent, ADeltaForOtherFirmwareFailsAlsoWithoutADigestOfIt) {
+    const Update update({"plain"});
+    fota::PackageImage image = image_of(update);
+    image.header.check_source = 0;
+    expect_to_fit_only(update, image, noise(update.before.size(), 1));
+}
+
+TEST(DeltaAgent, ASourceDigestOfTheFirstBytesDoesNotProveTheOldImage) {
+    const Update update({"shorter", 2, -6000});
+    fota::PackageImage image = image_of(update);
+    image.from(std::string_view(update.before).substr(0, 8000));
+    std::string other = update.before;
+    ++other[other.size() - 10];
+    expect_to_fit_only(update, image, other);
 }
 
 // The signature of each sector, old and new, is wrong once.
