@@ -68,7 +68,7 @@ class LastingClient : private Client {
     using Client::send;
 
     // Asks as soon as the service is there, and again after a pause that grows to 30 s when it does
-    // not answer or refuses for now. It ends when the service agrees or refuses for good, with the
+    // not answer or is not ready. It ends when the service agrees or refuses for good, with the
     // next `insist` of the same message and key, or with `forget`.
     //
     // `answered` gets the owner's data and that last response in the thread of the callbacks; when

@@ -86,7 +86,7 @@ class GeonAdapterBase : public GeonListener, public loc::Allocated {
 
     virtual void cleanUp() {}  // stops the adapter's work in the engine and its timers
     // Has the engine do what the clients want. Called whenever it has come up, and a while after
-    // `settleLater`, which is for what it refuses for now.
+    // `settleLater`, which is for what it may accept later.
     virtual void settle() {}
     void settleLater();
     void handleEngineUpEvent() override;
