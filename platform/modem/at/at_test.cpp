@@ -86,6 +86,9 @@ TEST_F(At, CommandsOfOneLine) {
         {"ATV0", kError},
         {"ATQ1", kError},
         {"ATD*99***15#", kError},
+        {"AT+CFUN=4;D*99#", kError},
+        {"AT+CFUN=1", kOk},
+        {"ATZ", kError},  // the firmware does not answer
         {"AT+CGMM=1", kError},
         {"AT+CMEE=3", kError},
         {"AT+CSQ extra", kError},
