@@ -129,6 +129,35 @@ void note_blocks(const coap_message* request, lwm2m_value& first) {
     if (request->has(coap::kSize1)) first.size1 = request->size1;
 }
 
+// What a write that cannot be stored changes, until the next start would bring the old values back.
+// Of objects that only keep values: writing does nothing else there.
+class OldValues {
+  public:
+    OldValues(lwm2m_object& object, std::uint16_t instance_id, const Values& written,
+              lwm2m_server* server)
+        : object_(object), instance_id_(instance_id) {
+        if (!keeps_values() || !values_.make(written.count)) return;
+        for (int i = 0; i < written.count; ++i) values_.array[i].id = written.array[i].id;
+        object.read(instance_id, &values_.count, &values_.array, &object, kWholeResource, server);
+    }
+    void put_back() {
+        for (lwm2m_value& value : std::span(values_.array, values_.count)) {
+            if (value.type == LWM2M_TYPE_UNDEFINED) continue;
+            object_.write(instance_id_, 1, &value, &object_, kWholeResource, coap::kPut, true);
+        }
+    }
+
+  private:
+    bool keeps_values() const {
+        return object_.id == kServerObject || object_.id == kAccessControlObject ||
+               object_.id == kApnProfileObject;
+    }
+
+    lwm2m_object& object_;
+    const std::uint16_t instance_id_;
+    Values values_;
+};
+
 std::uint8_t write(lwm2m_context& context, const lwm2m_uri& path, std::uint16_t format,
                    const coap_message* request, const void* payload, std::size_t length,
                    std::uint8_t method, bool is_bootstrap) {
@@ -144,8 +173,11 @@ std::uint8_t write(lwm2m_context& context, const lwm2m_uri& path, std::uint16_t 
         values.array->id = path.resource_id;
     }
     note_blocks(request, *values.array);
-    return object->write(path.instance_id, values.count, values.array, object,
-                         resource_instance_of(path), method, is_bootstrap);
+    OldValues before(*object, path.instance_id, values, context.current_server);
+    const std::uint8_t result = object->write(path.instance_id, values.count, values.array, object,
+                                              resource_instance_of(path), method, is_bootstrap);
+    if (result == coap::kInternalError) before.put_back();
+    return result;
 }
 
 std::uint8_t create(lwm2m_object& object, lwm2m_uri& path, std::uint16_t instance_id,

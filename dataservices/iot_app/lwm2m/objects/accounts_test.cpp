@@ -265,6 +265,28 @@ TEST(Server, AnInstanceThatFlashHasNoRoomForIsRefused) {
     });
 }
 
+TEST(Accounts, KeepTheirValuesWhenNewOnesCannotBeStored) {
+    run([] {
+        Client client;
+        EXPECT_EQ(client.create("/2", "08000e c10003 c10100 8302410001 c10365"), kCreated);
+        EXPECT_EQ(client.create("/11", "080006 c10041 c10402"), kCreated);
+        for (const auto object : {kServerObject, kAccessControlObject, kApnProfileObject}) {
+            efs_unlink(file_of(object));
+        }
+        flash::file_capacity(0);
+        constexpr const char* kWrites[][2] = {
+            {"/1/0/1", "c10105"}, {"/1/0/7", "c307555153"},  {"/2/0/2", "8602410004410104"},
+            {"/2/0/3", "c10307"}, {"/11/0/1", "c301616263"}, {"/11/0/6", "c10662"},
+        };
+        for (const auto& [resource, tlv] : kWrites) {
+            const std::string before = client.values(resource);
+            EXPECT_EQ(client.write(resource, tlv), kInternalError) << resource;
+            EXPECT_EQ(client.values(resource), before);
+        }
+        EXPECT_EQ(client.context.servers->lifetime, 86400u);
+    });
+}
+
 TEST(Server, AFileThatCannotBeReadEmptiesOnlyTheMemory) {
     run([] {
         put_factory_file(account(0, 101) + account(1, 102));
