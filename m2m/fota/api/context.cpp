@@ -15,7 +15,8 @@ TRACE_SOURCE("m2mb_fota_api.c", TC_FOTA);
 struct m2mb_fota_handle {
     M2MB_FOTA_CALLBACK callback;
     void* user_data;
-    bool is_released;  // it goes when its download ends
+    bool is_released;            // it goes when its download and its callbacks have ended
+    std::uint8_t callbacks = 0;  // that run
 };
 struct M2MB_FOTA_T : m2mb_fota_handle {};
 
@@ -53,6 +54,11 @@ void remove(M2MB_FOTA_T* handle) {
     m2mb_DeleteHandleFromList(g.handles, m2mb_getIndexHandleList(g.handles, handle));
     m2mb_DestroyEmptyList(&g.handles);
     delete_finished_tasks();
+}
+
+void release(M2MB_FOTA_T* handle) {
+    handle->is_released = true;
+    if (handle != g.downloader && handle->callbacks == 0) remove(handle);
 }
 
 void copy_parameters(std::uint8_t type, const void* parameters, Download& copy) {
@@ -123,11 +129,16 @@ void end_download(M2MB_FOTA_EVENT event, M2MB_FOTA_STATUS status) {
         client = *handle;
         g.download = {};
         context.busy = false;
-        if (client.is_released) return remove(handle);
+        if (client.is_released) return release(handle);
+        ++handle->callbacks;
     }
     const M2MB_FOTA_ENDED_T ended{status, {}};
-    if (client.callback == nullptr) return;
-    client.callback(handle, event, sizeof ended, &ended, client.user_data);
+    if (client.callback != nullptr) {
+        client.callback(handle, event, sizeof ended, &ended, client.user_data);
+    }
+    const Lock lock(context.mutex);
+    --handle->callbacks;
+    if (handle->is_released) release(handle);
 }
 
 }  // namespace fota
@@ -149,23 +160,21 @@ int m2mb_fota_init(M2MB_FOTA_T** out, M2MB_FOTA_CALLBACK callback, void* user_da
         TRACE(ERROR, "Error %d", handle == nullptr ? M2MB_FOTA_NO_MEMORY : 0);
         return m2mb::kFailed;
     }
-    *handle = {{callback, user_data, false}};
+    *handle = {{callback, user_data, false, 0}};
     *out = handle.release();
     return m2mb::kDone;
 }
 
 int m2mb_fota_deinit(M2MB_FOTA_T* handle) {
     return fota::operate(handle, [=] {
-        fota::remove(handle);
+        fota::release(handle);
         return M2MB_FOTA_SUCCESS;
     });
 }
 
 void m2mb_fota_release(M2MB_FOTA_T* handle) {
     const Lock lock(context.mutex);
-    if (!fota::is_known(handle)) return;
-    handle->is_released = true;
-    if (handle != g.downloader) fota::remove(handle);
+    if (fota::is_known(handle)) fota::release(handle);
 }
 
 int m2mb_fota_get_delta(M2MB_FOTA_T* handle, std::uint8_t type, const void* parameters) {

@@ -81,10 +81,10 @@ void _m2mb_ipraw_main_entry(void*) {
         m2mb_os_taskSleep(m2mb_os_ms2ticks(kPollMs));
         for (int index = 0; Raw* raw = handle_at(index); ++index) {
             const std::uint32_t count = bytes_waiting(copy_of(raw).socket());
-            const Raw now = copy_of(raw);
-            if (count == 0 || now.callback == nullptr) continue;
-            now.callback(raw, M2MB_IPRAW_DATA, std::min<std::uint32_t>(count, UINT16_MAX),
-                         now.user_data);
+            const Lock lock(g.mutex);  // nobody closes it before its callback
+            if (count == 0 || !is_listed(raw) || raw->callback == nullptr) continue;
+            raw->callback(raw, M2MB_IPRAW_DATA, std::min<std::uint32_t>(count, UINT16_MAX),
+                          raw->user_data);
         }
     }
 }

@@ -9,7 +9,7 @@
 inline constexpr std::uint32_t M2MB_IPRAW_DATA = 0;  // the one event
 
 struct M2MB_IPRAW_T;
-// Once a second, as long as `count` bytes wait.
+// Once a second, as long as `count` bytes wait. In the firmware it must not wait.
 using M2MB_IPRAW_CALLBACK = void (*)(M2MB_IPRAW_T* handle, std::uint32_t event, std::uint16_t count,
                                      void* user_data);
 
