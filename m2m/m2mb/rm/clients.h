@@ -40,9 +40,16 @@ struct Handle {
 
 // Until the next one of that number, or the handle's end.
 void keep_event(m2mb::Ptr<Event> event);
+// The events that an object has sent during its init are its new handle's, and not those of a later
+// one at the same address.
+void claim_waiting(M2MB_RM_CLIENT_T& client, std::uint32_t family, std::uint32_t internal);
 // The number of the client's handle for that object; 0: there is none. In M2MB_FAMILIES, of any
 // family: the object is known by its address.
 std::uint32_t handle_number(M2MB_RM_CLIENT_T* client, std::uint32_t family, std::uint32_t internal);
+
+// With the mutex, when the module's handle has ended: no event that waits in the module's own queue
+// reaches the next one of that name.
+void withdraw_posted(const M2MB_RM_CLIENT_T& client, std::uint32_t family, std::uint32_t handle);
 
 }  // namespace rm
 

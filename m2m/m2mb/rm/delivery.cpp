@@ -2,7 +2,9 @@
 #include <algorithm>
 #include <cstring>
 #include <new>
+#include <utility>
 
+#include "m2m/m2mb/os/owned.h"
 #include "m2m/m2mb/os/pools.h"
 #include "m2m/m2mb/os/queues.h"
 #include "m2m/m2mb/os/tasks.h"
@@ -69,6 +71,44 @@ void* allocate(std::uint32_t module, M2MB_OS_MEMPOOL_T* pool, std::uint32_t size
     }
     return block;
 }
+
+// An event in a module's queue, while this lives. The module may close its handle, and open another
+// one of that name, before it comes to it.
+class Posted {
+  public:
+    Posted(const Client& client, const m2mb_data& record)
+        : client_(client), family_(record.family), begin_(static_cast<Begin*>(record.request)) {
+        const m2mb::Lock lock(rm::clients_mutex);
+        next_ = std::exchange(first, this);
+    }
+    Posted(const Posted&) = delete;
+    Posted& operator=(const Posted&) = delete;
+    ~Posted() {
+        const m2mb::Lock lock(rm::clients_mutex);
+        Posted** place = &first;
+        while (*place != this) place = &(*place)->next_;
+        *place = next_;
+    }
+
+    // With the mutex. Modules drop what is for nobody.
+    static void withdraw(const Client& client, std::uint32_t family, std::uint32_t handle) {
+        for (const Posted* one = first; one != nullptr; one = one->next_) {
+            if (&one->client_ == &client && one->family_ == family && one->begin_ != nullptr &&
+                one->begin_->size >= sizeof(Begin) && one->begin_->handle == handle) {
+                one->begin_->handle = 0;
+            }
+        }
+    }
+
+  private:
+    using Begin = M2MB_REQUEST_T;
+    static inline Posted* first;
+
+    const Client& client_;
+    const std::uint32_t family_;
+    Begin* const begin_;
+    Posted* next_;
+};
 
 class Packed {
   public:
@@ -145,6 +185,7 @@ bool make_reply_queue(Parcel& parcel, std::uint32_t module) {
 
 // Posts the parcel and waits for the reply. False: the module has ended, or has spoilt a queue.
 bool exchange(const Target& to, Parcel& parcel) {
+    const Posted posted(to.client, parcel.record);
     // Of either queue the module may have made one with longer messages.
     constexpr std::uint32_t kLongestMessage = 64;
     std::uint32_t message[kLongestMessage] = {0, reinterpret_cast<std::uint32_t>(&parcel.delivery)};
@@ -199,6 +240,10 @@ std::int32_t m2mb_rm_deliver(Client& client, std::uint32_t receiver, const m2mb_
 }
 
 }  // namespace
+
+void rm::withdraw_posted(const Client& client, std::uint32_t family, std::uint32_t handle) {
+    Posted::withdraw(client, family, handle);
+}
 
 std::int32_t _m2mb_rm_indSend(const m2mb_data& record) {
     auto* client = reinterpret_cast<Client*>(record.target);

@@ -146,12 +146,18 @@ std::uint32_t handle_number(Client* client, std::uint32_t family, std::uint32_t 
 
 bool adopt_handle(Client* client, const HandleKind& kind, std::uint32_t user,
                   std::uint32_t internal) {
-    const m2mb::Lock lock(clients_mutex);
-    // Another task of the module may have closed one at this address and not yet forgotten it.
-    take_out(place_of(*client, kind.family, [&](const Handle& one) {
-        return one.kind == &kind && one.internal == internal;
-    }));
-    return may_have_more(*client, kind) && add(*client, kind.family, &kind, user, internal);
+    {
+        const m2mb::Lock lock(clients_mutex);
+        // Another task of the module may have closed one at this address and not yet forgotten it.
+        take_out(place_of(*client, kind.family, [&](const Handle& one) {
+            return one.kind == &kind && one.internal == internal;
+        }));
+        if (!may_have_more(*client, kind) || !add(*client, kind.family, &kind, user, internal)) {
+            return false;
+        }
+    }
+    claim_waiting(*client, kind.family, internal);
+    return true;
 }
 
 bool has_room(const Client* client, const HandleKind& kind) {
@@ -175,6 +181,7 @@ std::uint32_t begin_closing(Client* client, const HandleKind& kind, std::uint32_
 
 void end_closing(Client* client, const HandleKind& kind, std::uint32_t user, bool is_closed) {
     const m2mb::Lock lock(clients_mutex);
+    if (is_closed) withdraw_posted(*client, kind.family, user);
     Handle** place = by_user(*client, kind.family, user);
     if (*place == nullptr || !(*place)->is_closing) return;
     (*place)->is_closing = false;

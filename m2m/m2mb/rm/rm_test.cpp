@@ -399,10 +399,10 @@ TEST(Events, NeverReachAHandleThatWasOpenedLater) {
     run([] {
         static Client client = listener();
         client.send(kFamily, 1, nullptr, nullptr);
-        const auto send = [](std::uint32_t event) {
-            m2mb_rm_event(kFamily, 10, event, 0, nullptr, context(client));
+        const auto send = [](std::uint32_t internal, std::uint32_t event) {
+            m2mb_rm_event(kFamily, internal, event, 0, nullptr, context(client));
             const M2MB_RM_SUPP_MESSAGE_T message{
-                10,
+                internal,
                 event,
                 0,
                 0,
@@ -414,19 +414,26 @@ TEST(Events, NeverReachAHandleThatWasOpenedLater) {
             m2mb_defer_to_client(&message);
             m2mb_defer_to_client(&message);
         };
+        constexpr static rm::HandleKind kKind{M2MB_FAMILY{kFamily}, [](std::uint32_t) {}, {}};
+        const auto open = [](std::uint32_t user, std::uint32_t internal) {
+            EXPECT_TRUE(rm::adopt_handle(context(client), kKind, user, internal));
+        };
         slow_ms = 1000;
         for (int i = 0; i < 5; ++i) m2mb_rm_event(kFamily, 0, 0, 0, nullptr, context(client));
-        send(1);  // before its init has returned
-        m2mb_rm_handle_add(context(client), kFamily, 10, 1);
-        send(2);
-        m2mb_rm_handle_remove(context(client), kFamily, M2MB_RM_BY_INTERNAL, 10);
-        m2mb_rm_handle_add(context(client), kFamily, 10, 2);
-        send(3);
+        send(10, 1);  // before its init has returned, here and in the next
+        send(20, 2);
+        open(1, 10);
+        open(2, 20);
+        send(10, 3);
+        EXPECT_EQ(rm::begin_closing(context(client), kKind, 1), 10u);
+        rm::end_closing(context(client), kKind, 1, true);
+        open(1, 10);
+        send(10, 4);
         testing_kernel::sleep_ms(100);
         taken.clear();
         slow_ms = 0;
         testing_kernel::sleep_ms(2000);
-        EXPECT_EQ(numbers(), (std::vector<std::uint32_t>{1, 101, 3, 103}));
+        EXPECT_EQ(numbers(), (std::vector<std::uint32_t>{2, 102, 4, 104}));
     });
 }
 

@@ -178,6 +178,17 @@ void send_waiting() {
     }
 }
 
+void claim_waiting(M2MB_RM_CLIENT_T& client, std::uint32_t family, std::uint32_t internal) {
+    const m2mb::Lock lock(g.mutex);
+    const std::uint32_t number = handle_number(&client, family, internal);
+    for (Event* event = g.events; event != nullptr; event = event->next) {
+        const bool is_its_own = event->message.client == &client &&
+                                event->message.handle == internal &&
+                                (event->family == family || event->family == M2MB_FAMILIES);
+        if (is_its_own && event->handle == 0) event->handle = number;
+    }
+}
+
 void drop_waiting(const M2MB_RM_CLIENT_T& client) {
     const m2mb::Lock lock(g.mutex);
     for (Event** link = &g.events; Event* event = *link;) {
