@@ -28,6 +28,11 @@ extern const kron_dxi_handler dxi_CoAP_Handler;
 
 bool coap_session_exists(coap_session_id session);
 
+// After a long silence a message begins with a DTLS handshake, for which its sender waits. Whether
+// that is so now; and that handshake alone.
+bool coap_needs_handshake(coap_session_id session);
+int coap_shake_hands(coap_session_id session);
+
 // The same peer from a new local address and any port. Open transactions are told, in this thread,
 // that they were given up.
 int dxi_Coap_Reconnect(coap_session_id session, const char* local_address,

@@ -172,12 +172,6 @@ ConnectionResult open(Session& session, Target target, bool is_resumed) {
 
 // ---- Sending
 
-bool has_been_idle(const Connection& connection) {
-    const std::int64_t timeout_s = connection.target->resumption_timeout_s;
-    return connection.last_packet_s != 0 && timeout_s != 0 &&
-           lwm2m_gettime() > connection.last_packet_s + timeout_s;
-}
-
 bool resume(Session& session, CoapSending sending) {
     const auto word = [](const void* address) { return reinterpret_cast<std::uintptr_t>(address); };
     if (sending == CoapSending::kOnce) {
@@ -247,6 +241,12 @@ bool give_up_first_transaction(Session& session) {
 }
 
 }  // namespace
+
+bool coap::has_been_idle(const Connection& connection) {
+    const std::int64_t timeout_s = connection.target->resumption_timeout_s;
+    return connection.last_packet_s != 0 && timeout_s != 0 &&
+           lwm2m_gettime() > connection.last_packet_s + timeout_s;
+}
 
 std::array<char, 46> coap::text_of(std::uint16_t family, const void* address) {
     std::array<char, 46> text{};

@@ -57,6 +57,7 @@ struct Connection {
     ssl_obj_hndl ssl_object = 0;  // with the credentials of `target`, and a session to resume
 };
 
+bool has_been_idle(const Connection& connection);  // for longer than its resumption time
 std::array<char, 46> text_of(std::uint16_t family, const void* address);  // empty without IP
 
 // Loads the credentials unless the connection has an object, and shakes hands. It may add the name

@@ -192,6 +192,18 @@ int dxi_Coap_Set_Extended_Config_Option(coap_session_id id, std::uint8_t, void*)
 
 bool coap_session_exists(coap_session_id id) { return static_cast<bool>(find_session(id)); }
 
+bool coap_needs_handshake(coap_session_id id) {
+    const Held session = find_session(id);
+    return session && session->connection.dtls != 0 && has_been_idle(session->connection);
+}
+
+int coap_shake_hands(coap_session_id id) {
+    return with_locked_session(id, [](Session& session) {
+        if (!session.connection.target) return kFailed;
+        return coap_session_resumption(session) == kConnected ? kOk : kResumptionFailed;
+    });
+}
+
 int dxi_Coap_Reconnect(coap_session_id id, const char* local_address,
                        std::uint32_t resumption_timeout_s) {
     IOTAPP_LOG(HIGH, "COAP:dxi_Coap_Reconnect\n");

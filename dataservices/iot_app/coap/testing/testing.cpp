@@ -1,6 +1,7 @@
 #include "dataservices/iot_app/coap/testing/testing.h"
 
 #include <fcntl.h>
+#include <signal.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -30,7 +31,10 @@ Peer::Peer(const std::vector<std::string>& options)
     port_ = std::stoi(first.substr(first.find(' ')));
 }
 
-Peer::~Peer() { ::close(input_); }
+Peer::~Peer() {
+    ::close(input_);
+    if (program_) ::kill(program_->id(), SIGCONT);  // or it would not end
+}
 
 void Peer::say(const std::string& lines) const {
     const std::string text = lines + '\n';
@@ -55,6 +59,8 @@ std::vector<std::string> Peer::take_lines() {
 }
 
 std::string Peer::errors() const { return read_file(folder_.path / "errors"); }
+
+void Peer::freeze() const { ::kill(program_->id(), SIGSTOP); }
 
 void Peer::read_lines() {
     const std::string output = read_file(folder_.path / "output");

@@ -35,6 +35,7 @@ class Peer {
     std::string ask(const std::string& command);  // its line "answer ..." or "no answer"
     std::vector<std::string> take_lines();        // all that are there now
     std::string errors() const;                   // what its library has logged
+    void freeze() const;                          // from now on it hears nothing
 
     // What is done between two looks at its output. A test that runs the firmware in its own
     // process lets the kernel run here: `[] { testing_kernel::sleep_ms(10); }`.

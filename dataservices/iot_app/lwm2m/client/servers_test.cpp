@@ -3,6 +3,8 @@
 
 #include "dataservices/iot_app/coap/testing/testing.h"
 #include "dataservices/iot_app/lwm2m/client/testing.h"
+#include "dataservices/iot_app/lwm2m/engine/registration.h"
+#include "dataservices/iot_app/lwm2m/engine/steps.h"
 
 namespace {
 
@@ -82,6 +84,64 @@ TEST(Servers, WithAKeyAtThePeerWhichTakesUpdates) {
         EXPECT_EQ(peer.next_line("device"), "device POST /rd/5a");
     });
 }
+
+// Registered with a plain server, and over DTLS with one that needs a handshake after a silence of
+// two seconds.
+void run_beside_another(const std::function<void(Manager&, Peer&)>& body) {
+    Peer peer({"--psk", kKey});
+    let_the_kernel_run(peer);
+    std::string secure = kSecureServer;
+    secure.replace(secure.find(":1\""), 2, ":" + std::to_string(peer.secure_port()));
+    secure.replace(secure.find("\"k\""), 3, "\"" + std::string(kKey) + "\"");
+    run_in_real_time([&] {
+        Manager server;
+        start({.config = "ACK_TIMEOUT=3000;", .lifetime = 86400, .documents = secure});
+        static const auto connect = lwm2m_client::steps.connect_server;
+        lwm2m_client::steps.connect_server = [](lwm2m_server* to, lwm2m_context* context) {
+            cfg_info.session_timeout = 2;  // the file asks for a minute at least
+            return connect(to, context);
+        };
+        ASSERT_TRUE(server.next(30).starts_with("POST /rd?"));
+        EXPECT_TRUE(peer.next_line("device").starts_with(kRegistration));
+        body(server, peer);
+    });
+}
+
+void update_after_a_silence() {
+    sleep_s(3);
+    const lwm2m_client::EngineLock lock;
+    registration_update(lwm2m_client::context(), 0, false);
+}
+
+TEST(Servers, HearOfAnUpdateAfterALongSilence) {
+    run_beside_another([](Manager& server, Peer& peer) {
+        update_after_a_silence();
+        EXPECT_EQ(server.next(), "POST /rd/5a");
+        EXPECT_EQ(peer.next_line("device"), "device POST /rd/5a");
+        EXPECT_TRUE(has_logged("Session Resumption Timeout 2"));
+    });
+}
+
+struct FallenSilent : testing::TestWithParam<bool> {};
+
+TEST_P(FallenSilent, AServerDoesNotHoldUpTheOthers) {
+    run_beside_another([](Manager& server, Peer& peer) {
+        EXPECT_EQ(server.ask("observe /7/0/8"), "2.05 #0 0");
+        peer.freeze();
+        if (GetParam()) {
+            testing_modem::run("call drop 0 36");
+            EXPECT_TRUE(server.next().starts_with("POST /rd?"));
+        } else {
+            update_after_a_silence();
+        }
+        EXPECT_EQ(server.ask("put /7/0/8 0 9"), "2.04");
+        std::string news = "POST";
+        while (news.starts_with("POST")) news = server.next(5);
+        EXPECT_EQ(news, "2.05 #1 9");
+        EXPECT_EQ(status_of(103), STATE_REGISTERED);
+    });
+}
+INSTANTIATE_TEST_SUITE_P(Servers, FallenSilent, testing::Bool());
 
 struct Certificates {
     explicit Certificates(const testing_tls::Wish& server) : other(make(server, &root)) {

@@ -275,12 +275,31 @@ struct Background {
 };
 
 // A name may have to be looked up, and a silent server is given two minutes for its handshake.
-// While there is only the bootstrap server, nobody else waits.
+// While there is only one server, nobody else waits.
 bool may_take_long(lwm2m_context* context, const lwm2m_server* server) {
     const security_instance* const security =
         server != nullptr && context != nullptr ? security_of(context, *server) : nullptr;
     return security != nullptr && !security->is_bootstrap && security->mode != coap::kNoSecurity &&
-           lwm2m_server_count(context) > 1 && server->session == 0;
+           lwm2m_server_count(context) > 1;
+}
+
+// After a long silence. Meanwhile the record lacks its session, for which its users would wait.
+template <class Find>
+bool resume(Find find) {
+    lwm2m_server* server = find();
+    const coap_session_id session = std::exchange(server->session, 0);
+    server->is_connected = false;
+    int result;
+    {
+        const EngineUnlock unlocked;
+        result = coap_shake_hands(session);
+    }
+    note_activity();
+    server = find();
+    if (result != coap::kOk || server == nullptr || server->session != 0)
+        return dxi_Coap_Destroy_Session(session), false;
+    server->session = session;
+    return server->is_connected = true;
 }
 
 void connect_in_background(void* argument) {
@@ -292,11 +311,15 @@ void connect_in_background(void* argument) {
     };
     lwm2m_server* server = find();
     if (server == nullptr) return;
-    const bool is_connected = lwm2m_connect_server(server, context()) != 0;
+    const bool is_known = server->session != 0;
+    const bool is_connected =
+        is_known ? resume(find) : lwm2m_connect_server(server, context()) != 0;
     server = find();
     if (server == nullptr) return;
-    server->linking = is_connected ? Linking::kDone : Linking::kFailed;
+    server->linking = !is_connected ? Linking::kFailed : is_known ? Linking::kIdle : Linking::kDone;
     raise(LWM2M_STEP_IND);
+    // Nobody has looked after a session that the record lacked.
+    if (is_known && is_connected) lwm2m_reconnect_server(context(), server);
 }
 
 // ---- Connecting again
@@ -355,7 +378,10 @@ int lwm2m_connect_server(lwm2m_server* server, lwm2m_context* context) {
 
 int lwm2m_begin_connection(lwm2m_server* server, lwm2m_context* context) {
     if (server != nullptr && server->linking == Linking::kUnderWay) return 0;
-    if (!may_take_long(context, server)) return lwm2m_connect_server(server, context);
+    if (!may_take_long(context, server)) {
+        const bool is_connected = server != nullptr && server->is_connected;
+        return is_connected ? 1 : lwm2m_connect_server(server, context);
+    }
     heap::Ptr<Background> work(static_cast<Background*>(lwm2m_malloc(sizeof(Background))));
     if (work == nullptr) return 0;
     *work = {context, ServerKey(context, server).user_data(), life};
@@ -385,6 +411,12 @@ void lwm2m_reconnect_server(lwm2m_context* context, lwm2m_server* server) {
     const bool has_moved =
         has_ip && !std::ranges::equal(binary(server->ip_family, own), server->address);
     if (!apn->profile_changed && !has_moved) return;
+
+    if (may_take_long(context, server)) {
+        apn->profile_changed = false;
+        prv_closeServerSession(server);
+        return raise(LWM2M_STEP_IND);  // which connects it
+    }
 
     const ServerKey key(context, server);
     dxi_Coap_Close_Connection(server->session);

@@ -43,9 +43,10 @@ void lwm2m_conn_moni_apn_change(lwm2m_context* context, std::uint32_t bits);
 
 // 1 or 0. Find the server again afterwards.
 int lwm2m_connect_server(lwm2m_server* server, lwm2m_context* context);
-// The same, but what may take long goes on in a thread of its own: 0, and the record says so.
+// The same, but what may take long goes on in a thread of its own: 0, and the record says so. A
+// connected server gets the handshake that is due after a long silence.
 int lwm2m_begin_connection(lwm2m_server* server, lwm2m_context* context);
-// For those whose address or profile has changed.
+// For those whose address or profile has changed. What may take long is left to the next step.
 void lwm2m_reconnect_servers(lwm2m_context* context);
 void lwm2m_reconnect_server(lwm2m_context* context, lwm2m_server* server);
 

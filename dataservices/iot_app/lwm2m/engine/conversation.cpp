@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "core/memory/heap.h"
+#include "dataservices/iot_app/coap/coap.h"
 #include "dataservices/iot_app/iot_dss/iot_dss.h"
 #include "dataservices/iot_app/lwm2m/engine/servers.h"
 #include "dataservices/iot_app/lwm2m/engine/step.h"
@@ -127,6 +128,12 @@ lwm2m_server* open_connection(lwm2m_context* context, lwm2m_server* server) {
     const ServerKey key(context, server);
     call(steps.connect_server, server, context);
     return key.find(context);
+}
+
+bool awaits_handshake(lwm2m_context* context, lwm2m_server* server) {
+    if (server->is_connected && coap_needs_handshake(server->session))
+        call(steps.connect_server, server, context);
+    return server->linking == Linking::kUnderWay;
 }
 
 Message new_request(const lwm2m_server* server, coap::Code method) {

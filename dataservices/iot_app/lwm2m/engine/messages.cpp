@@ -347,10 +347,10 @@ std::uint8_t send_registration(lwm2m_context* context, lwm2m_server* server) {
         server = open_connection(context, server);
         if (server == nullptr) return coap::kUnavailable;
         LWM2M_LOG(HIGH, "PRV REGISTER server session[0x%x]", server->session);
-        if (server->linking == Linking::kUnderWay) {
-            server->trigger_registration = server->status == STATE_REGISTERED;
-            return coap::kUnavailable;
-        }
+    }
+    if (awaits_handshake(context, server)) {
+        server->trigger_registration = server->status == STATE_REGISTERED;
+        return coap::kUnavailable;
     }
     if (!server->is_connected || server->session == 0) {
         retry_registration(context, server);
@@ -376,6 +376,10 @@ std::uint8_t send_registration(lwm2m_context* context, lwm2m_server* server) {
 }
 
 std::uint8_t send_update(lwm2m_context* context, lwm2m_server* server, std::uint8_t changes) {
+    if (awaits_handshake(context, server)) {
+        want_update(*server, kUpdateNeeded | changes);
+        return coap::kUnavailable;
+    }
     Message request = (changes & kParameterChanges) != 0
                           ? update_with_parameters(server, changes)
                           : plain_update(context, server, (changes & kUpdateWithObjects) != 0);

@@ -21,11 +21,12 @@ constexpr std::uint16_t kAttachedResource = 3, kEnabledResource = 4;
 // Sending gives the engine's lock up, so it waits until the lists have been walked.
 class Outbox {
   public:
-    Outbox() = default;
+    explicit Outbox(lwm2m_context* context) : context_(context) {}
     Outbox(const Outbox&) = delete;
 
-    // A new notification of that watcher, for the caller to fill; null on failure.
+    // A new notification of that watcher, for the caller to fill; null when it cannot go out now.
     coap_message* add(const lwm2m_watcher& watcher) {
+        if (awaits_handshake(context_, watcher.server)) return nullptr;
         Message message = new_response(*watcher.server, coap::kContent, watcher.token);
         if (!message) return LWM2M_LOG(ERROR, " dxi_coap_create_message failed"), nullptr;
         auto* const entry = static_cast<Entry*>(lwm2m_malloc(sizeof(Entry)));
@@ -35,15 +36,15 @@ class Outbox {
         return entry->message;
     }
 
-    void send(lwm2m_context* context) {
+    void send() {
         if (first_ == nullptr) return;
         while (first_ != nullptr) {
             const heap::Ptr<Entry> entry(std::exchange(first_, first_->next));
-            send_response(context, entry->session, Message(entry->message));
+            send_response(context_, entry->session, Message(entry->message));
         }
         note_activity();
         LWM2M_LOG(HIGH, "Last active time - %u", lwm2m_client_data.last_activity);
-        vote_for_all(context);
+        vote_for_all(context_);
     }
 
   private:
@@ -53,6 +54,7 @@ class Outbox {
         coap_message* message;
     };
 
+    lwm2m_context* const context_;
     Entry* first_ = nullptr;
     Entry** end_ = &first_;
 };
@@ -283,7 +285,7 @@ void observe_step(lwm2m_context* context, std::uint32_t now, std::uint32_t* time
               lwm2m_client_data.is_asleep);
     if (context->observed == nullptr) return;
 
-    Outbox outbox;
+    Outbox outbox(context);
     if (!lwm2m_client_data.is_asleep) release_held(context, outbox);
     for (lwm2m_observed& observed : each(context->observed)) {
         if (is_muted(context, observed.path)) continue;
@@ -297,7 +299,7 @@ void observe_step(lwm2m_context* context, std::uint32_t now, std::uint32_t* time
     }
     // First: after a power cut no Observe number may come a second time.
     persist_observations(context);
-    outbox.send(context);
+    outbox.send();
 }
 
 namespace lwm2m_client {

@@ -120,6 +120,9 @@ using Message = std::unique_ptr<coap_message, FreeMessage>;
 // Gives the lock up. The record anew, whether it is connected or not; null when it is gone. When
 // the connection is under way, a step is raised at its end.
 [[nodiscard]] lwm2m_server* open_connection(lwm2m_context* context, lwm2m_server* server);
+// Whether a message has to wait until a handshake in another thread has ended, which raises a step.
+// It is begun here when it is due after a long silence.
+[[nodiscard]] bool awaits_handshake(lwm2m_context* context, lwm2m_server* server);
 
 // A confirmable request; null on failure.
 Message new_request(const lwm2m_server* server, coap::Code method);
