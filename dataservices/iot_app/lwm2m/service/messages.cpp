@@ -2,6 +2,7 @@
 #include <cstdio>
 #include <cstring>
 
+#include "core/kernel/dxi/waits.h"
 #include "core/memory/heap.h"
 #include "dataservices/iot_app/lwm2m/engine/psm.h"
 #include "dataservices/iot_app/lwm2m/engine/servers.h"
@@ -16,6 +17,7 @@ namespace {
 
 constexpr std::uint8_t kShortIdSize = 2;
 constexpr std::uint32_t kMostOnTheWay = 64;  // of one module's handle
+constexpr int kIsConnecting = 1;             // no `lwm2m_result`: the message has to wait
 
 // A confirmable message on its way. Its transaction knows only the id: a session that is destroyed
 // calls nobody, so these are kept where they can be found and freed.
@@ -171,6 +173,7 @@ int prepare(const lwm2m_app_ctx& application, const lwm2m_app_data& data, Outgoi
                       "[0x%x]",
                       short_id, data.code, application.handle);
     }
+    if (is_registered(*server) && server->linking == Linking::kUnderWay) return kIsConnecting;
     out.session = server->session;
     coap_message* message = nullptr;
     const coap::Type type = data.is_confirmable ? coap::kConfirmable : coap::kNonConfirmable;
@@ -183,6 +186,13 @@ int prepare(const lwm2m_app_ctx& application, const lwm2m_app_data& data, Outgoi
                       data.msg_type, data.code, short_id, application.handle);
     }
     return data.is_confirmable ? remember(application, data, short_id, out) : LWM2M_OK;
+}
+
+// False when the caller is to end.
+bool wait_a_little() {
+    constexpr std::uint32_t kPauseMs = 100;
+    const EngineUnlock unlocked;
+    return dxi::pause_ms(kPauseMs);
 }
 
 // Without the locks: it may take a handshake.
@@ -258,7 +268,11 @@ int dxi_Net_LWM2M_Send_Message(lwm2m_handle handle, lwm2m_app_data* data) {
     }
     data->coap_message_id = 0;
     Outgoing out;
-    const int refusal = with_application(
-        handle, [&](lwm2m_app_ctx& application) { return prepare(application, *data, out); });
+    int refusal;
+    do {
+        refusal = with_application(
+            handle, [&](lwm2m_app_ctx& application) { return prepare(application, *data, out); });
+    } while (refusal == kIsConnecting && wait_a_little());
+    if (refusal == kIsConnecting) return LWM2M_FAILED;
     return refusal != 0 ? refusal : conclude(handle, out, transmit(out, *data));
 }

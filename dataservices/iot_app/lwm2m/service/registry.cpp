@@ -291,10 +291,11 @@ int register_application(lwm2m_handle* out, void* user_data, lwm2m_app_callback 
     if (out == nullptr)
         return REFUSE(LWM2M_BAD_PARAMETER, "Invalid input parameters - handle [0x%x]\n", 0);
     keep_radio_up();
-    lwm2m_handle handle = 0;
-    while (handle == 0 || find_application(handle) != nullptr) {
-        if (ssl_tz_prng_get(sizeof handle, &handle) != 0) return LWM2M_FAILED;
-    }
+    lwm2m_handle handle;
+    do {
+        handle = secure_random_u32();
+        if (handle == 0) return LWM2M_FAILED;
+    } while (find_application(handle) != nullptr);
     auto* const application = static_cast<lwm2m_app_ctx*>(lwm2m_calloc(1, sizeof(lwm2m_app_ctx)));
     if (application == nullptr || (module != 0 && !kHandles.adopt(handle))) {
         lwm2m_free(application);

@@ -4,6 +4,7 @@
 #include "core/services/timetick/units.h"
 #include "dataservices/iot_app/lwm2m/service/registry.h"
 #include "dataservices/iot_app/lwm2m/service/testing.h"
+#include "platform/secure/monitor/monitor.h"
 
 namespace {
 
@@ -49,6 +50,20 @@ TEST(Applications, OwnTheirObjectsAndServersLearnOfThem) {
         EXPECT_EQ(list_end(server), "");
         EXPECT_EQ(server.ask("get /3303/0/1"), "4.04");
         EXPECT_EQ(one.create(3303, 0), -7);
+    });
+}
+
+// It may be making a long key for somebody, and the lock is everybody's.
+TEST(Applications, GetTheirHandlesWithoutTheSecureWorld) {
+    run_served([](Manager&) {
+        const Application first;
+        static int calls = 0;
+        secure::script_monitor([](const secure::Call&) {
+            ++calls;
+            return std::nullopt;
+        });
+        const Application second;
+        EXPECT_EQ(calls, 0);
     });
 }
 
@@ -178,6 +193,27 @@ TEST(Applications, LoseNothingByAnothersWrongMessage) {
         EXPECT_EQ(server.next() + server.next(), "2.042.04") << "the repetition comes as well";
         EXPECT_EQ(server.ask("get /1/0/1"), "2.05 86400");
         EXPECT_TRUE(one.hears(100, "e9"));
+    });
+}
+
+// After a long silence the client may be shaking hands with it.
+TEST(Applications, WaitForAServerThatIsBeingConnected) {
+    run_served([](Manager& server) {
+        Application one;
+        EXPECT_EQ(one.create(3303, 0), 0);
+        while (!server.next(5).empty()) continue;
+        EXPECT_EQ(server.ask("get /3303/0/1"), "ack");
+        const auto link = [](Linking state, coap_session_id session) {
+            const EngineLock lock;
+            find_server(101)->linking = state;
+            return std::exchange(find_server(101)->session, session);
+        };
+        const coap_session_id session = link(Linking::kUnderWay, 0);
+        const testing_inet::Task sending([&] { EXPECT_EQ(one.send(coap::kChanged, false), 0); });
+        sleep_s(2);
+        EXPECT_FALSE(sending.done());
+        link(Linking::kIdle, session);
+        EXPECT_EQ(server.next(), "2.04");
     });
 }
 
