@@ -361,6 +361,38 @@ TEST(DataCall, HoldsNobodyUpWhileAServiceIsMissing) {
     });
 }
 
+TEST(DataCall, ALostAnswerHoldsUpOnlyWhoAsked) {
+    struct Question {
+        const char* lost;
+        int (*ask)(dss_handle call);
+    };
+    constexpr Question kQuestions[] = {
+        {"wds 0x24",
+         [](dss_handle call) {
+             dss_statistics counts;
+             return dxi_DSS_Get_Pkt_Stats(call, &counts);
+         }},
+        {"wds 0x86", dxi_DSS_Reset_Pkt_Stats},
+        {"wds 0xD5", [](dss_handle call) { return dxi_DSS_Set_Data_Transfer_Status(call, 2); }},
+        {"nipd 0x24", [](dss_handle call) { return dxi_DSS_Nipd_Send(call, "data", 4, 0); }},
+    };
+    run([&] {
+        Call call("internet"), plain("nidd", kDssNonIp);
+        call.start();
+        plain.start();
+        for (const Question& question : kQuestions) {
+            script(std::string("lose ") + question.lost);
+            const dss_handle asked = question.lost[0] == 'n' ? plain : call;
+            const testing_inet::Task asking([&] { EXPECT_EQ(question.ask(asked), -1); });
+            sleep_ms(100);
+            const kernel::Ticks begin = kernel::tick_get();
+            std::uint32_t mtu = 0;
+            EXPECT_EQ(dxi_DSS_Get_Link_Mtu(call, &mtu), 0);
+            EXPECT_LT(kernel::tick_get() - begin, 10u) << question.lost;
+        }
+    });
+}
+
 using Steps = std::pair<std::string, std::string>;  // before the start, and before the release
 class Release : public testing::TestWithParam<Steps> {};
 

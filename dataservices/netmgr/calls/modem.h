@@ -39,12 +39,12 @@ bool send_start(Link& link, Call& call, wds_start_req& request);
 bool send_stop(Link& link, Call& call);
 void abort_start(Link& link, Call& call);  // its answer counts no longer
 
-bool query_statistics(const Link& link, const pcx::Client& wds, dss_statistics* out);
-bool reset_statistics(const Link& link, const pcx::Client& wds);
-bool query_bearer(const Link& link, const pcx::Client& wds, std::uint32_t* number);
+bool query_statistics(int link, const pcx::Client& wds, dss_statistics* out);
+bool reset_statistics(int link, const pcx::Client& wds);
+bool query_bearer(int link, const pcx::Client& wds, std::uint32_t* number);
 bool query_ipv6_address(const Link& link, const pcx::Client& wds,
                         std::optional<wds_ipv6_address>* first);
-bool send_transfer_status(const Link& link, const pcx::Client& wds, unsigned status);
+bool send_transfer_status(int link, const pcx::Client& wds, unsigned status);
 
 // Of a report or an answer; what it lacks is 0.
 template <class Message>
@@ -66,7 +66,8 @@ bool bind_nipd(const Link& link);
 std::uint32_t query_non_ip_size(
     const Link& link);  // what a message holds, when the modem is silent
 // 0, -1 or `kNetmgrFlowSuspended`.
-int send_uplink(const Link& link, std::span<const std::uint8_t> data, bool is_exception);
+int send_uplink(int link, const pcx::Client& nipd, std::span<const std::uint8_t> data,
+                bool is_exception);
 
 // ---- The format of the links' data
 

@@ -187,29 +187,28 @@ void abort_start(Link& link, Call& call) {
     succeeded({status, 0, 0}, "abort the start", link.id);
 }
 
-bool query_statistics(const Link& link, const pcx::Client& wds, dss_statistics* out) {
+bool query_statistics(int link, const pcx::Client& wds, dss_statistics* out) {
     wds_get_statistics_resp response{};
     const Answer answer =
         ask(wds, kWdsGetStatistics, wds_get_statistics_req{kAllCounters}, response);
     *out = statistics_of(response);
-    return succeeded(answer, "get packet statistics", link.id);
+    return succeeded(answer, "get packet statistics", link);
 }
 
-bool reset_statistics(const Link& link, const pcx::Client& wds) {
-    return succeeded(query(wds, kWdsResetStatistics), "reset packet statistics", link.id);
+bool reset_statistics(int link, const pcx::Client& wds) {
+    return succeeded(query(wds, kWdsResetStatistics), "reset packet statistics", link);
 }
 
-bool query_bearer(const Link& link, const pcx::Client& wds, std::uint32_t* number) {
+bool query_bearer(int link, const pcx::Client& wds, std::uint32_t* number) {
     wds_extended_bearer_resp extended{};
     if (succeeded(query(wds, kWdsGetExtendedBearer, extended),
-                  "get extended data bearer technology", link.id) &&
+                  "get extended data bearer technology", link) &&
         extended.bearer_present) {
         *number = bearer_number(extended.bearer);
         return true;
     }
     wds_current_bearer_resp plain{};
-    if (!succeeded(query(wds, kWdsGetCurrentBearer, plain), "get data bearer technology",
-                   link.id)) {
+    if (!succeeded(query(wds, kWdsGetCurrentBearer, plain), "get data bearer technology", link)) {
         return false;
     }
     *number = bearer_number(plain.bearer);
@@ -227,9 +226,9 @@ bool query_ipv6_address(const Link& link, const pcx::Client& wds,
     return true;
 }
 
-bool send_transfer_status(const Link& link, const pcx::Client& wds, unsigned status) {
+bool send_transfer_status(int link, const pcx::Client& wds, unsigned status) {
     return succeeded(ask(wds, kWdsSetDataTransfer, wds_data_transfer_req{status}),
-                     "set data transfer status", link.id);
+                     "set data transfer status", link);
 }
 
 }  // namespace netmgr

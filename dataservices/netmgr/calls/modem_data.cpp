@@ -131,14 +131,15 @@ std::uint32_t query_non_ip_size(const Link& link) {
                                                       : kMost;
 }
 
-int send_uplink(const Link& link, std::span<const std::uint8_t> data, bool is_exception) {
+int send_uplink(int link, const pcx::Client& nipd, std::span<const std::uint8_t> data,
+                bool is_exception) {
     const Owner<nipd_uplink_req> request(make<nipd_uplink_req>());
     if (request == nullptr) return -1;
     request->data_count = data.size();
     std::ranges::copy(data, request->data);
     request->mo_exception_present = request->mo_exception = is_exception;
-    const Answer answer = ask(link.nipd, kNipdUplink, *request);
-    if (succeeded(answer, "send non-IP data", link.id)) return 0;
+    const Answer answer = ask(nipd, kNipdUplink, *request);
+    if (succeeded(answer, "send non-IP data", link)) return 0;
     return answer.error == kPcxErrorFlowSuspended ? kNetmgrFlowSuspended : -1;
 }
 

@@ -67,7 +67,9 @@ int netmgr_service_get_call_end_reason(dss_handle value, netmgr_reason_request* 
 
 int netmgr_service_get_current_data_bearer_tech(dss_handle handle, std::uint32_t* out) {
     return with_link(handle, [=](const netmgr_link_info& link) {
-        return out != nullptr && query_bearer(link, client_of(link), out);
+        if (out == nullptr) return false;
+        const Asking asking(link, client_of(link));
+        return query_bearer(asking.link, asking.client, out);
     });
 }
 
@@ -163,7 +165,8 @@ int netmgr_service_remove_mo_exception_ipdata_filters(dss_handle handle,
 
 int netmgr_service_set_data_transfer_status(dss_handle handle, unsigned status) {
     return with_link(handle, [=](const netmgr_link_info& link) {
-        return send_transfer_status(link, client_of(link), status);
+        const Asking asking(link, client_of(link));
+        return send_transfer_status(asking.link, asking.client, status);
     });
 }
 
@@ -181,7 +184,9 @@ int netmgr_service_nipd_send(dss_handle value, const void* data, std::uint32_t l
                 length, mtu, link.id);
             return -1;
         }
-        return send_uplink(link, {static_cast<const std::uint8_t*>(data), length},
+        const Asking asking(link, link.nipd);
+        return send_uplink(asking.link, asking.client,
+                           {static_cast<const std::uint8_t*>(data), length},
                            exception == kDssNonIpException);
     });
 }

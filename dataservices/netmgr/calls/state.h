@@ -194,6 +194,22 @@ struct FreeLink {
 };
 using LinkOwner = std::unique_ptr<netmgr_link_info, FreeLink>;
 
+// A client of a link that is up, to ask the modem without the lock: others go on while its answer
+// is late. The request fails when the call ends meanwhile, and the link may then be gone.
+class Asking {
+  public:
+    Asking(const netmgr_link_info& of, const pcx::Client& borrowed)
+        : link(of.id), client(borrowed.handle()) {}
+    ~Asking() { client.give_up(); }
+    Asking(const Asking&) = delete;
+
+    const int link;
+    pcx::Client client;
+
+  private:
+    Unlocked unlocked_;
+};
+
 // A link object with its modem clients, or null. It may wait for the modem: without the lock.
 LinkOwner open_link(bool non_ip);
 // Gives the handle its link object and sends the start requests. While an earlier call of the

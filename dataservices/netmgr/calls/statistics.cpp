@@ -54,6 +54,17 @@ const netmgr_link_info* live_call(const netmgr_hndl& handle, Family family) {
     return nullptr;
 }
 
+// Looks the handle up for each, since `work` may give the lock up. 0, or the first failure.
+template <class Work>
+int for_each_family(dss_handle value, Work work) {
+    for (const Family family : kFamilies) {
+        const int result =
+            with_handle(value, [&](const netmgr_hndl& handle) { return work(handle, family); });
+        if (result != 0) return result;
+    }
+    return 0;
+}
+
 }  // namespace
 
 void netmgr::note_link_of_apn(const char* apn, int link) {
@@ -81,35 +92,37 @@ void netmgr::save_statistics(const netmgr_link_info& link, Family family,
 }
 
 int netmgr_service_get_pkt_stats(dss_handle value, dss_statistics* out) {
-    return with_handle(value, [=](const netmgr_hndl& handle) {
+    dss_statistics sum{};
+    const auto add_family = [&](const netmgr_hndl& handle, Family family) {
         if (out == nullptr) return -1;
-        const netmgr_apn_stats* entry = entry_of(handle.start.apn);
-        dss_statistics sum{};
-        for (const Family family : kFamilies) {
-            if (!counts(handle, family)) continue;
-            if (entry != nullptr) add(sum, entry->saved[family]);
-            const netmgr_link_info* link = live_call(handle, family);
-            dss_statistics live{};
-            if (link != nullptr && !query_statistics(*link, link->calls[family].wds, &live)) {
-                return -1;
-            }
-            add(sum, live);
+        if (!counts(handle, family)) return 0;
+        if (const netmgr_apn_stats* entry = entry_of(handle.start.apn)) {
+            add(sum, entry->saved[family]);
         }
-        *out = sum;
+        const netmgr_link_info* link = live_call(handle, family);
+        if (link == nullptr) return 0;
+        dss_statistics live{};
+        const Asking asking(*link, link->calls[family].wds);
+        if (!query_statistics(asking.link, asking.client, &live)) return -1;
+        add(sum, live);
         return 0;
-    });
+    };
+    const int result = for_each_family(value, add_family);
+    if (result == 0) *out = sum;
+    return result;
 }
 
 int netmgr_service_reset_pkt_stats(dss_handle value) {
-    return with_handle(value, [](const netmgr_hndl& handle) {
+    return for_each_family(value, [](const netmgr_hndl& handle, Family family) {
         if (!is_connected(handle)) return -1;
+        if (!handle.covers(family)) return 0;
         const netmgr_link_info& link = *handle.link;
         netmgr_apn_stats* entry = entry_of(handle.start.apn);
-        for (const Family family : kFamilies) {
-            if (!handle.covers(family)) continue;
-            if (link.is_up(family) && !reset_statistics(link, link.calls[family].wds)) return -1;
-            if (entry != nullptr) entry->saved[family] = {};
+        if (link.is_up(family)) {
+            const Asking asking(link, link.calls[family].wds);
+            if (!reset_statistics(asking.link, asking.client)) return -1;
         }
+        if (entry != nullptr) entry->saved[family] = {};
         return 0;
     });
 }
