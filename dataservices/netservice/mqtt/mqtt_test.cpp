@@ -192,6 +192,24 @@ TEST(Mqtt, SharesAConnectionUntilItsLastClientLeaves) {
     });
 }
 
+TEST(Mqtt, ADisconnectEndsAlsoAConnectThatIsUnderWay) {
+    run([](const Socket& listener) {
+        Client client(listener);
+        const mqtt_config config = config_of("id");
+        int result = 0;
+        {
+            const Task connecting([&] { result = dxi_Net_MQTT_Connect(client, &config); });
+            client.broker.emplace(listener.accept());
+            EXPECT_NE(client.broker->receive(), "");
+            EXPECT_EQ(dxi_Net_MQTT_Disconnect(client), 0);
+            client.broker->send(kAccepted);
+        }
+        EXPECT_EQ(result, -1);
+        EXPECT_EQ(client.broker->receive_all(), "\xE0\0"s);
+        EXPECT_EQ(dxi_Net_MQTT_Publish(client, "t", "", 0, 0, 0), -20027);
+    });
+}
+
 TEST(Mqtt, RepeatsAPublishThreeTimesAndAgainAfterALoss) {
     run([](const Socket& listener) {
         Client client(listener);

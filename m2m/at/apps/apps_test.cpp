@@ -9,10 +9,12 @@
 #include <vector>
 
 #include "core/buses/uart/uart.h"
+#include "m2m/m2mb/appmng/appmng.h"
 #include "m2m/m2mb/ati/ati.h"
 #include "m2m/m2mb/atp/testing.h"
 #include "m2m/m2mb/fs/fs.h"
 #include "m2m/m2mb/vsd/vsd.h"
+#include "m2m/sdk/testing/probe.h"
 #include "platform/hw/uart/testing.h"
 
 namespace {
@@ -331,6 +333,24 @@ TEST(Applications, AListThatCannotBeWrittenIsAnError) {
                 {"AT+M2M=1", kError},
                 {"AT#M2MRUN?", line("#M2MRUN: ")},
                 {"AT+M2M?", line("+M2M: 0")}});
+    });
+}
+
+TEST(Applications, OneThatIsBeingStoppedStartsAgain) {
+    run([] {
+        static int lives;
+        modules::set_request_hook([](auto...) {
+            if (lives++ == 0) sleep_ms(1500);  // its stop takes that long
+            return static_cast<std::int32_t>(probe::Order::kSleep);
+        });
+        put("/mod/a.bin", testing_host::read_file(PROBE_IMAGE));
+        put(kList, "[m2m]\nrun=1\n[exe]\nname=a.bin\nrun=1\n");
+        ASSERT_EQ(0u, m2mb_appMng_init());
+        sleep_ms(100);
+        EXPECT_EQ(0u, m2mb_appMng_stop(m2mb_appMng_getHandle(0)));
+        EXPECT_EQ(kOk, ask("AT#M2MRUN=4"));
+        sleep_ms(3000);
+        EXPECT_EQ(2, lives);
     });
 }
 

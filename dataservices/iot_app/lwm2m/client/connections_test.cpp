@@ -7,6 +7,7 @@
 #include "dataservices/iot_app/lwm2m/objects/objects.h"
 #include "dataservices/iot_app/pcx/clients.h"
 #include "dataservices/netservice/ssl/requests/dxi_ssl.h"
+#include "platform/modem/services/profiles.h"
 
 namespace {
 
@@ -173,9 +174,14 @@ TEST(Connections, ACarrierHoldsTheRegistrationOffAndMayChangeTheSecondApn) {
         EXPECT_EQ(instance->carrier->id, lwm2m_client::kServerRegisteredEntry);
         EXPECT_EQ(instance->carrier->value, 1);
 
+        ASSERT_TRUE(modem::set_profile(5, {.pdp_type = kWdsPdpIpv4, .apn = "old", .apn_class = 3}));
+        script("fail wds 40 3");
         EXPECT_EQ(server.ask("put /4/0/30000/1 0 app"), "2.04");
         EXPECT_EQ(server.serve(40).path, "/rd/5a");
         EXPECT_TRUE(has_logged("associated with APN[app]"));
+        EXPECT_EQ(modem::profiles().at(5).apn, "old");
+        server.serve(100);
+        EXPECT_EQ(modem::profiles().at(5).apn, "app") << "the modem was asked again";
     });
 }
 

@@ -130,6 +130,18 @@ TEST(ApnProfile, QuickWritesMakeOneRequestAndADeleteWithdrawsIt) {
     });
 }
 
+TEST(ApnProfile, AChangeThatTheModemRefusesIsTriedAgain) {
+    run([] {
+        Client client;
+        client.create("/11", kNameAndAuthentication);
+        script("fail wds 237 3");
+        EXPECT_EQ(client.put("/11/0/1", "late"), kChanged);
+        EXPECT_EQ(in_modem("late"), "");
+        testing_kernel::sleep_ms(6000);
+        EXPECT_EQ(in_modem("late"), "4  ; ");
+    });
+}
+
 TEST(ApnProfile, ASlowModemHoldsUpNoTimer) {
     run([] {
         Client client;
