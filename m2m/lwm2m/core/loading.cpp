@@ -2,7 +2,6 @@
 #include <utility>
 
 #include "m2m/lwm2m/base/base.h"
-#include "m2m/lwm2m/base/secrets.h"
 #include "m2m/lwm2m/core/core.h"
 #include "m2m/lwm2m/core/fields.h"
 #include "m2m/lwm2m/core/scan.h"
@@ -43,9 +42,7 @@ std::optional<std::string> deciphered(std::string_view digits, const char* if_no
         return std::nullopt;
     }
     const m2mb::Ptr<std::uint8_t[]> owner(clear);
-    std::string text(clear, clear + length);
-    wipe(clear, length);
-    return text;
+    return std::string(clear, clear + length);
 }
 
 // One value file on its way into one instance.

@@ -3,7 +3,6 @@
 #include <cstring>
 
 #include "m2m/lwm2m/base/buffer.h"
-#include "m2m/lwm2m/base/secrets.h"
 #include "m2m/m2mb/os/owned.h"
 
 using namespace lwm2m;
@@ -23,13 +22,6 @@ int set(Lwm2mPathNode* node, Field Lwm2mPathNode::*field, Value value) {
 
 bool is_kind(int kind) { return kind >= kResourceInstanceNode && kind <= kUnsetNode; }
 
-// A bootstrap server's values are keys, too.
-void free_value(Lwm2mPathNode* node) {
-    if (node->value == nullptr) return;
-    wipe(node->value, node->length);
-    m2mb_os_free(node->value);
-}
-
 bool are_alike(const Lwm2mPathNode& a, const Lwm2mPathNode& b) {
     return a.id == b.id && a.length == b.length &&
            (a.length == 0 || std::memcmp(a.value, b.value, a.length) == 0) && a.kind == b.kind &&
@@ -44,7 +36,7 @@ int Lwm2mPathNode_Free(Lwm2mPathNode* node) {
     if (node == nullptr) return kFailed;
     ListHead_Remove(node);
     for (Lwm2mPathNode& child : children(*node)) Lwm2mPathNode_Free(&child);
-    free_value(node);
+    m2mb_os_free(node->value);
     m2mb_os_free(node);
     return 0;
 }
@@ -70,7 +62,7 @@ int Lwm2mPathNode_SetValue(Lwm2mPathNode* node, const void* value, std::size_t l
     }
     std::uint8_t* copy = copy_bytes(value, length);
     if (copy == nullptr) return kFailed;
-    free_value(node);
+    m2mb_os_free(node->value);
     node->value = copy;
     node->length = static_cast<std::uint16_t>(length);
     return 0;

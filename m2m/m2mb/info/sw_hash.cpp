@@ -1,6 +1,5 @@
 #include "m2m/m2mb/info/sw_hash.h"
 
-#include <mbedtls/platform_util.h>
 #include <mbedtls/sha1.h>
 #include <mbedtls/sha256.h>
 
@@ -60,8 +59,6 @@ int sw_hash_update(sw_hash_context* context, const sw_hash_descriptor* input, st
 int sw_hash_final(sw_hash_context* context, sw_hash_descriptor* output, std::uint32_t count) {
     if (context == nullptr) return SW_HASH_BAD_ARGUMENT;
     const int result = is_sound(output, count) ? finish(*context, *output) : SW_HASH_BAD_ARGUMENT;
-    // Customer modules can read this heap, and keys are derived with these digests.
-    mbedtls_platform_zeroize(context, sizeof *context);
     m2mb_os_free(context);
     return result;
 }

@@ -1,5 +1,7 @@
 #include "m2m/m2mb/os/pools.h"
 
+#include "m2m/m2mb/os/system.h"
+
 namespace {
 
 using Pool = M2MB_OS_MEMPOOL_T;
@@ -161,6 +163,7 @@ M2MB_OS_RESULT_E m2mb_os_memPool_free(M2MB_OS_MEMPOOL_T* pool, void* block) {
     pool = or_heap(pool);
     if (const auto wrong = os::check(pool)) return wrong;
     if (!contains(*pool, block)) return M2MB_OS_NULL_ARGUMENT;
+    if (pool == os::heap) os::clear_block(block);
     return os::result(pool->is_byte_pool() ? kernel::byte_release(block)
                                            : kernel::block_release(block));
 }

@@ -1,6 +1,7 @@
 #include "m2m/m2mb/os/system.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "core/kernel/module/module.h"
 #include "core/kernel/threads.h"
@@ -21,6 +22,8 @@ void give_region(void* region) {
     kron_module_share(nullptr, 0);
     heap::free(region);
 }
+
+void clear_block(void* block) { std::memset(block, 0, kernel::byte_block_size(block)); }
 
 std::uint64_t counter() { return kron_sysclock_get_ticks(); }
 

@@ -8,6 +8,10 @@ namespace os {
 void* take_region(std::uint32_t bytes);  // null when there is none
 void give_region(void* region);
 
+// Before a block of the heap is freed. All customer modules can read the firmware's, so nothing of
+// its last owner stays there.
+void clear_block(void* block);
+
 // Whether this thread serves a customer module. In a module, and before the heap: never.
 inline bool (*serves_module)() = [] { return false; };
 

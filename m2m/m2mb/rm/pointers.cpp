@@ -1,7 +1,5 @@
 #include "m2m/m2mb/rm/pointers.h"
 
-#include <cstring>
-
 #include "core/kernel/module/module.h"
 
 namespace rm {
@@ -27,13 +25,6 @@ std::int64_t text_length(std::uint32_t address) {
 }
 
 }  // namespace
-
-// A text may be a password, and every module can read the heap that its copy goes back to.
-Pointers::~Pointers() {
-    for (const auto& text : texts_) {
-        if (text != nullptr) explicit_bzero(text.get(), std::strlen(text.get()));
-    }
-}
 
 bool Pointers::check(const M2MB_RM_FAMILY_T& row, std::uint32_t subfunction, Record& request) {
     for (const M2MB_RM_POINTER_T& pointer : row.pointers) {

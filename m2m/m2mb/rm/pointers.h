@@ -9,8 +9,6 @@ namespace rm {
 
 class Pointers {
   public:
-    ~Pointers();
-
     // In the thread of the calling module. Texts are replaced by copies that live as long as this.
     [[nodiscard]] bool check(const M2MB_RM_FAMILY_T& row, std::uint32_t subfunction,
                              Record& request);

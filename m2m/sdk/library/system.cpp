@@ -22,6 +22,8 @@ void give_region(void* region) {
     ask(modules::Service::kMemoryGive, reinterpret_cast<std::uint32_t>(region));
 }
 
+void clear_block(void*) {}
+
 std::uint64_t counter() {
     std::uint64_t ticks = 0;
     module::request(kDxiCounterRead, &ticks);

@@ -113,10 +113,7 @@ int store_certificate(rm::Call& call, const Cert& request) {
         if (phrase == nullptr) return call.refuse();
         given.pass_phrase = phrase.get();
     }
-    const int result = m2mb_ssl_cert_store(request.type, items, request.name);
-    // Modules can read this heap.
-    if (phrase != nullptr) explicit_bzero(phrase.get(), std::strlen(phrase.get()));
-    return result;
+    return m2mb_ssl_cert_store(request.type, items, request.name);
 }
 
 int store(rm::Call& call, const Cert& request) {
