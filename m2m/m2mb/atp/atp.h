@@ -77,6 +77,7 @@ void m2mb_atp_clac_list_init();
 
 // ---- For the command that runs on the instance
 
+// Its texts are good until the release.
 int m2mb_atp_get_input_data(M2MB_ATP_T* handle, std::uint32_t instance, M2MB_ATP_PARAM_T** out);
 
 // One line of the answer, without line ends. 0: the port has no room for it. One that is longer

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <span>
 #include <string_view>
 #include <utility>
 
@@ -23,10 +24,10 @@ struct Command {
     bool is_orphaned = false;  // the module's task that served it has crashed
 };
 
-// A command as the module sees it, until it asks for the next one. It may hold a secret.
+// A command as the module sees it, until it asks for the next one.
 struct Input {
-    M2MB_ATP_PARAM_T* record = nullptr;
-    std::uint32_t size = 0;
+    M2MB_ATP_PARAM_T* record;
+    std::span<char> texts;  // behind it
 };
 
 // The parser compares owners when a name is taken back, so the record stands for its handle.
@@ -69,11 +70,6 @@ Command* find_command(std::uint32_t number) {
         }
     }
     return nullptr;
-}
-
-void forget(Input& input) {
-    if (input.record != nullptr) std::memset(input.record, 0, input.size);
-    m2mb_os_free(std::exchange(input.record, nullptr));
 }
 
 // The record, the parameters' addresses, then all texts.
@@ -141,12 +137,18 @@ Command** place_of(Client& client, const char* name) {
     return place;
 }
 
+// A host's password is not for other modules, which can read this heap, too.
+void blank(const Client& client, std::uint32_t instance) {
+    std::ranges::fill(client.inputs[instance].texts, '\0');
+}
+
 void drop(Client& client, Command** place) {
     Command* command = *place;
     *place = command->next;
     for (std::uint32_t instance = 0; instance < kAtpInstances; ++instance) {
         if (g_running[instance].command != command->number) continue;
         g_running[instance] = {};
+        blank(client, instance);
         m2mb_atp_release(owner(client), instance, M2MB_ATP_ERROR, 0);
     }
     m2mb_atp_deregister(owner(client), command->name);
@@ -182,7 +184,7 @@ void close(Client& client, std::uint32_t handle) {
 
 void end(Client& client) {
     while (client.commands != nullptr) drop(client, &client.commands);
-    for (Input& input : client.inputs) forget(input);
+    for (const Input& input : client.inputs) m2mb_os_free(input.record);
     Client** place = &g_clients;
     while (*place != &client) place = &(*place)->next;
     *place = client.next;
@@ -240,6 +242,7 @@ int release(std::uint32_t instance, std::int32_t result, std::int32_t code, cons
     if (instance >= kAtpInstances) return -1;
     // The line's next command may run before the parser's call returns.
     const Run ended = std::exchange(g_running[instance], {});
+    if (const Command* command = find_command(ended.command)) blank(*command->client, instance);
     const int released = m2mb_atp_release(nullptr, instance, result, code, text);
     if (released != m2mb::kDone) g_running[instance] = ended;
     return released;
@@ -250,18 +253,18 @@ M2MB_ATP_PARAM_T* copy_input(Client& client, std::uint32_t instance) {
     if (m2mb_atp_get_input_data(owner(client), instance, &input) != m2mb::kDone) return nullptr;
     if (serves(client, instance)) g_running[instance].server = kernel::current();
     // The parser may take the next command while memory is found.
-    Input copied;
+    m2mb::Ptr<M2MB_ATP_PARAM_T> copy;
+    std::uint32_t size;
     do {
-        forget(copied);
-        copied.size = size_of(*input);
-        copied.record = static_cast<M2MB_ATP_PARAM_T*>(m2mb_os_calloc(copied.size));
-        if (copied.record == nullptr) return nullptr;
-    } while (size_of(*input) != copied.size);
+        size = size_of(*input);
+        copy.reset(static_cast<M2MB_ATP_PARAM_T*>(m2mb_os_calloc(size)));
+        if (copy == nullptr) return nullptr;
+    } while (size_of(*input) != size);
 
-    M2MB_ATP_PARAM_T* copy = copied.record;
     *copy = *input;
-    copy->parameters = reinterpret_cast<char**>(copy + 1);
-    char* place = reinterpret_cast<char*>(copy->parameters + input->count);
+    copy->parameters = reinterpret_cast<char**>(copy.get() + 1);
+    char* const texts = reinterpret_cast<char*>(copy->parameters + input->count);
+    char* place = texts;
     const auto put = [&place](std::string_view text) {
         char* start = place;
         place = std::ranges::copy(text, place).out + 1;
@@ -271,9 +274,10 @@ M2MB_ATP_PARAM_T* copy_input(Client& client, std::uint32_t instance) {
     copy->text = put({input->text, input->length});
     for (std::uint32_t i = 0; i < input->count; ++i)
         copy->parameters[i] = put(input->parameters[i]);
-    forget(client.inputs[instance]);
-    client.inputs[instance] = copied;
-    return copy;
+    Input& kept = client.inputs[instance];
+    m2mb_os_free(kept.record);
+    kept = {copy.release(), {texts, place}};
+    return kept.record;
 }
 
 }  // namespace atp_family
