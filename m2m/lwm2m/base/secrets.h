@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <memory>
 #include <new>
 
@@ -30,6 +31,20 @@ template <typename T>
 SecretPtr<T> make_secret() {
     void* block = heap::calloc(1, sizeof(T));
     return SecretPtr<T>(block != nullptr ? new (block) T{} : nullptr);
+}
+
+struct FreeSecretBytes {
+    void operator()(std::uint8_t* bytes) const {
+        wipe(bytes, size);
+        heap::free(bytes);
+    }
+    std::size_t size = 0;
+};
+using SecretBytes = std::unique_ptr<std::uint8_t[], FreeSecretBytes>;
+
+// Likewise.
+inline SecretBytes make_secret_bytes(std::size_t size) {
+    return {static_cast<std::uint8_t*>(heap::calloc(1, size)), FreeSecretBytes{size}};
 }
 
 // One on the stack.

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "m2m/lwm2m/base/base.h"
+#include "m2m/lwm2m/base/secrets.h"
 #include "m2m/lwm2m/coap/coap.h"
 #include "m2m/lwm2m/net/net.h"
 #include "platform/bytes/bytes.h"
@@ -26,7 +27,7 @@ struct Transaction : ListHead {
     std::uint16_t id = 0;
     coap_kit::Token token;
     AddressPtr peer;
-    m2mb::Ptr<std::uint8_t[]> bytes;
+    SecretBytes bytes;
     std::size_t room = 0, length = 0;
 
     bool is_sent = false;

@@ -122,7 +122,7 @@ TransactionPtr make_transaction(NetworkAddress& peer, std::size_t room) {
     TransactionPtr transaction(m2mb::make<Transaction>().release());
     if (transaction == nullptr) return nullptr;
     transaction->peer = hold(peer);
-    transaction->bytes.reset(static_cast<std::uint8_t*>(m2mb_os_malloc(room)));
+    transaction->bytes = make_secret_bytes(room);
     transaction->room = room;
     return transaction->bytes != nullptr ? std::move(transaction) : nullptr;
 }

@@ -1,12 +1,13 @@
 #include "m2m/lwm2m/core/application.h"
 
 #include "m2m/lwm2m/base/base.h"
-#include "m2m/m2mb/os/owned.h"
+#include "m2m/lwm2m/base/secrets.h"
 
 TRACE_SOURCE("brant_lwm2m_static", TC_LWM2M);
 
 BrantApplicationContext* BrantApplicationContext_New() {
-    BrantApplicationContext* application = m2mb::make<BrantApplicationContext>().release();
+    // A server reads what it has written, such as an address with a login.
+    BrantApplicationContext* application = lwm2m::make_secret<BrantApplicationContext>().release();
     if (application == nullptr) {
         AGENT_TRACE(ERROR, "Application context NOT created.");
         return nullptr;
@@ -19,7 +20,7 @@ BrantApplicationContext* BrantApplicationContext_New() {
 void BrantApplicationContext_Free(BrantApplicationContext* application) {
     if (application == nullptr) return;
     MGMTData_ResetTmp(application);
-    m2mb_os_free(application);
+    lwm2m::FreeSecret()(application);
 }
 
 int MGMTData_ResetTmp(BrantApplicationContext* application) {

@@ -1,8 +1,8 @@
 // The three kinds of GET, and notifications.
 #include "m2m/lwm2m/base/base.h"
+#include "m2m/lwm2m/base/secrets.h"
 #include "m2m/lwm2m/core/core.h"
 #include "m2m/lwm2m/core/methods.h"
-#include "m2m/m2mb/os/owned.h"
 
 TRACE_SOURCE("lwm2m_core", TC_LWM2M);
 
@@ -123,7 +123,7 @@ int Lwm2mCore_HandleCancelObserve(const Call& call) {
 
 NotifyResult Lwm2mCore_SendNotify(Lwm2mCoreContext* context, const Notification& notification,
                                   void*) {
-    const m2mb::Ptr<std::uint8_t[]> buffer(static_cast<std::uint8_t*>(m2mb_os_malloc(kAnswerSize)));
+    const SecretBytes buffer = make_secret_bytes(kAnswerSize);
     if (buffer == nullptr) return NotifyResult::kNotSent;
     const Path& path = notification.path;
     const Requester origin = Lwm2mSecurity_IsBootstrapServer(context, &notification.peer)
