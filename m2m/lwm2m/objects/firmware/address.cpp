@@ -72,8 +72,10 @@ bool parse_http(std::string_view uri, M2MB_FOTA_HTTP_T* request) {
     copy(rest, request->path);
     request->port = port;
     request->use_tls = is_secure;
-    AGENT_TRACE(DEBUG, "URI Parser: Addr %s Port %d RESOURCE %s SSL %d", request->host, port,
-                request->path, is_secure);
+    // What follows may be the right to read the package.
+    const int shown = std::strcspn(request->path, "?");
+    AGENT_TRACE(DEBUG, "URI Parser: Addr %s Port %d RESOURCE %.*s SSL %d", request->host, port,
+                shown, request->path, is_secure);
     return true;
 }
 

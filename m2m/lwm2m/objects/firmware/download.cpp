@@ -50,7 +50,7 @@ void request(Download& download, M2MB_FOTA_DOWNLOAD type, const void* parameters
 
 void start_http(Download& download, char secure) {
     AGENT_TRACE(DEBUG, "Download manager. Protocol is valid.");
-    AGENT_TRACE(DEBUG, "HTTP URI Parser of %s ", download.current.text);
+    AGENT_TRACE(DEBUG, "HTTP URI Parser of %s ", scheme_of(download.current.text).prefix);
     if (!parse_http(download.current.text, &download.http)) {
         AGENT_TRACE(ERROR, "Failed Parsing HTTP%c URI ", secure);
         return download.set(kIdle, kInvalidUri);
