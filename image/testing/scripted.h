@@ -282,6 +282,9 @@ class Listener {
         for (int file; (file = ::accept4(socket_, nullptr, nullptr, SOCK_NONBLOCK)) >= 0;) {
             connections_.emplace(std::piecewise_construct, std::tuple(file),
                                  std::tuple(file, [this, file] { receive(file); }));
+            if constexpr (requires { OneStream::kGreeting; }) {
+                ::send(file, OneStream::kGreeting, sizeof OneStream::kGreeting - 1, MSG_NOSIGNAL);
+            }
         }
     }
     void receive(int file) {
