@@ -105,6 +105,9 @@ TEST_F(Ec, RefusesWhatDoesNotSuitTheCurveOrTheKey) {
     const Data blob = *import_key(kSigning, kPkcs8, key);
     EXPECT_EQ(export_key(blob, kPkcs8), -17);
     EXPECT_EQ(export_key(blob, kX509, 90), -29);
+    Data changed = blob;
+    changed.back() ^= 1;  // of the public half, which lies there in the clear
+    EXPECT_EQ(export_key(changed), -33);
     EXPECT_EQ(begin(kEncrypt, blob, kHashed), -2);
     EXPECT_EQ(begin(kSign, blob, {}), -12);
     EXPECT_EQ(begin(kSign, blob, {{kLabelDigest, kSha1}}), -13);
