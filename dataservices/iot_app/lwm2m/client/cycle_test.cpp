@@ -156,6 +156,17 @@ TEST(Client, WaitsForTheNetworkAndForTheEndOfRoaming) {
     });
 }
 
+TEST(Client, WaitsForTheModemToTellItsName) {
+    run([] {
+        Scripted server;
+        script("down dms");
+        start();
+        EXPECT_FALSE(server.receive(60));
+        script("lose dms 37\nup dms");
+        EXPECT_EQ(server.serve(30).path, "/rd");
+    });
+}
+
 TEST(Client, ARestartCallsTheWaitForItsDataCallsOff) {
     run([] {
         Scripted server;

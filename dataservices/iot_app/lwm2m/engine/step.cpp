@@ -26,11 +26,13 @@ namespace {
 enum EndpointKind : std::uint8_t { kImeiAndMsisdn = 7, kImeiAndImsi = 8, kBareImeiAndImsi = 9 };
 constexpr std::size_t kEndpointNameSize = 46;
 constexpr std::size_t kLongestMsisdn = 15, kNationalDigits = 10;
+constexpr int kVainTurns = 3;  // an answer may be lost
 
 struct {
     kron_thread_t thread;
     bool is_bootstrap_complete;
     bool has_names;
+    int vain_turns;
 } g;
 
 float stored_version(std::uint16_t short_id) {
@@ -86,6 +88,11 @@ bool make_names(lwm2m_context* context) {
     return true;
 }
 
+// Then a name that is missing may still come.
+bool is_modem_late() {
+    return heap::Ptr<char>(get_device_serial_number()) == nullptr || uim_get_sim_state() <= 0;
+}
+
 // ---- The states
 
 // How a state leaves the machine: with the next state's turn, with the rest of the step, or with
@@ -94,7 +101,8 @@ struct Next {
     bool again = false;
     std::optional<std::uint8_t> result = {};
 };
-constexpr Next kAgain{.again = true}, kDone{}, kGiveUp{.result = coap::kUnavailable};
+constexpr Next kAgain{.again = true}, kDone{}, kLater{.result = 0},
+    kGiveUp{.result = coap::kUnavailable};
 
 void share_state(lwm2m_client_state state) {
     const Lock lock(application_mutex);
@@ -173,7 +181,7 @@ Next when_initial(lwm2m_context* context, std::uint32_t now, std::uint32_t* time
     if (prv_refreshServerList(context) != 0) return kGiveUp;
     check_bootstrap(context);
     g.has_names = g.has_names || make_names(context);
-    if (!g.has_names) return kGiveUp;
+    if (!g.has_names) return is_modem_late() || ++g.vain_turns < kVainTurns ? kLater : kGiveUp;
 
     if (g.is_bootstrap_complete) {
         LWM2M_LOG(HIGH, "BS completed, Registration starts ");
@@ -417,6 +425,7 @@ namespace lwm2m_client {
 void reset_bootstrap_flags() {
     LWM2M_LOG(HIGH, "Resetting flags");
     g.is_bootstrap_complete = g.has_names = false;
+    g.vain_turns = 0;
 }
 
 const char* state_name(std::uint8_t state) {
