@@ -196,7 +196,7 @@ std::uint8_t prv_create(std::uint16_t id, int count, lwm2m_value* values, lwm2m_
 std::uint8_t prv_delete(std::uint16_t id, lwm2m_object* object) {
     auto* const instance = object->find<acl_instance>(id);
     if (instance == nullptr) return coap::kNotFound;
-    store_acl_persistent_info(instance, false);
+    if (store_acl_persistent_info(instance, false) != 0) return coap::kInternalError;
     drop(*object, id);
     return coap::kDeleted;
 }

@@ -270,7 +270,8 @@ TEST(Accounts, KeepTheirValuesWhenNewOnesCannotBeStored) {
         Client client;
         EXPECT_EQ(client.create("/2", "08000e c10003 c10100 8302410001 c10365"), kCreated);
         EXPECT_EQ(client.create("/11", "080006 c10041 c10402"), kCreated);
-        for (const auto object : {kServerObject, kAccessControlObject, kApnProfileObject}) {
+        for (const auto object :
+             {kSecurityObject, kServerObject, kAccessControlObject, kApnProfileObject}) {
             efs_unlink(file_of(object));
         }
         flash::file_capacity(0);
@@ -284,6 +285,12 @@ TEST(Accounts, KeepTheirValuesWhenNewOnesCannotBeStored) {
             EXPECT_EQ(client.values(resource), before);
         }
         EXPECT_EQ(client.context.servers->lifetime, 86400u);
+
+        client.is_bootstrap = true;
+        for (const char* instance : {"/0/0", "/1/0", "/2/0", "/11/0"}) {
+            EXPECT_EQ(client.remove(instance), kInternalError) << instance;
+            EXPECT_NE(client.values(instance), "4.04") << instance;
+        }
     });
 }
 

@@ -136,6 +136,7 @@ int store_apn_conn_persistent_info(Profile& profile, bool in_use) {
     }
     if (!in_use) {
         std::ranges::fill(profile.secret_field, 0);
+        profile.is_secret_stored = false;
     } else if (!profile.is_secret_stored) {
         profile.is_secret_stored =
             store_secret(kApnSecretPrefix, profile.id, profile.secret, profile.secret_field);
@@ -368,12 +369,12 @@ std::uint8_t prv_apn_conn_create(std::uint16_t id, int count, lwm2m_value* value
 }
 
 std::uint8_t prv_apn_conn_delete(std::uint16_t id, lwm2m_object* object) {
-    Profile* const profile = object->take<Profile>(id);
+    Profile* const profile = object->find<Profile>(id);
     if (profile == nullptr) return coap::kNotFound;
-    store_apn_conn_persistent_info(*profile, false);
+    if (store_apn_conn_persistent_info(*profile, false) != 0) return coap::kInternalError;
     delete_secret(kApnSecretPrefix, id);
     cancel_modem_change(*profile);
-    destroy(profile);
+    destroy(object->take<Profile>(id));
     return coap::kDeleted;
 }
 

@@ -252,10 +252,10 @@ std::uint8_t prv_devicecap_create(std::uint16_t id, int count, lwm2m_value* valu
 }
 
 std::uint8_t prv_devicecap_delete(std::uint16_t id, lwm2m_object* object) {
-    auto* const capability = object->take<Capability>(id);
+    const auto* const capability = object->find<Capability>(id);
     if (capability == nullptr) return coap::kNotFound;
-    store_devicecap_persistent_info(*capability, false);
-    lwm2m_free(capability);
+    if (store_devicecap_persistent_info(*capability, false) != 0) return coap::kInternalError;
+    lwm2m_free(object->take(id));
     return coap::kDeleted;
 }
 

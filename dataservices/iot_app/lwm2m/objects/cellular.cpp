@@ -315,7 +315,7 @@ std::uint8_t prv_cell_nw_create(std::uint16_t id, int count, lwm2m_value* values
 std::uint8_t prv_cell_nw_delete(std::uint16_t id, lwm2m_object* object) {
     const auto* const cellular = object->find<Cellular>(id);
     if (cellular == nullptr) return coap::kNotFound;
-    store_cell_nw_conn_persistent_info(*cellular, false);
+    if (store_cell_nw_conn_persistent_info(*cellular, false) != 0) return coap::kInternalError;
     clean(object);
     return coap::kDeleted;
 }

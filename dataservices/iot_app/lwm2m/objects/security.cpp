@@ -311,10 +311,10 @@ std::uint8_t prv_security_write(std::uint16_t id, int count, lwm2m_value* values
 }
 
 std::uint8_t prv_security_delete(std::uint16_t id, lwm2m_object* object) {
-    auto* const instance = object->take<security_instance>(id);
+    auto* const instance = object->find<security_instance>(id);
     if (instance == nullptr) return coap::kNotFound;
-    store_security_persistent_info(instance, false);
-    destroy(instance);
+    if (store_security_persistent_info(instance, false) != 0) return coap::kInternalError;
+    destroy(object->take<security_instance>(id));
     return coap::kDeleted;
 }
 

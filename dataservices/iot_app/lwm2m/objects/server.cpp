@@ -383,10 +383,10 @@ std::uint8_t prv_server_create(std::uint16_t id, int count, lwm2m_value* values,
 }
 
 std::uint8_t prv_server_delete(std::uint16_t id, lwm2m_object* object) {
-    auto* const instance = object->take<server_instance>(id);
+    auto* const instance = object->find<server_instance>(id);
     if (instance == nullptr) return coap::kNotFound;
-    store_server_persistent_info(instance, false);
-    destroy(instance);
+    if (store_server_persistent_info(instance, false) != 0) return coap::kInternalError;
+    destroy(object->take<server_instance>(id));
     return coap::kDeleted;
 }
 

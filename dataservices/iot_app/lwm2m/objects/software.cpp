@@ -114,9 +114,10 @@ int store_software_mgnt_persistent_info(Software& software, bool in_use) {
         return -1;
     }
     if (!in_use || !software.is_password_stored) {
-        software.is_password_stored =
+        const bool is_stored =
             store_secret(kSoftwareSecretPrefix, software.id, in_use ? software.password : "",
                          software.password_field);
+        software.is_password_stored = is_stored && in_use;
     }
     std::uint8_t record[kRecordSize];
     put_record(ByteWriter(record), software, in_use);
@@ -308,7 +309,7 @@ std::uint8_t prv_softwaremgnt_create(std::uint16_t id, int count, lwm2m_value* v
 std::uint8_t prv_softwaremgnt_delete(std::uint16_t id, lwm2m_object* object) {
     auto* const software = object->find<Software>(id);
     if (software == nullptr) return coap::kNotFound;
-    store_software_mgnt_persistent_info(*software, false);
+    if (store_software_mgnt_persistent_info(*software, false) != 0) return coap::kInternalError;
     drop(*object, id);
     return coap::kDeleted;
 }
