@@ -3,9 +3,11 @@
 
 #include <memory>
 
+#include "core/kernel/module/testing.h"
 #include "core/services/msg/testing.h"
 #include "dataservices/iot_app/dss/testing.h"
 #include "dataservices/netservice/inet/testing.h"
+#include "dataservices/netservice/regions/regions.h"
 #include "dataservices/netservice/start/dxi_net.h"
 
 namespace {
@@ -589,6 +591,39 @@ TEST(DataCall, HasTwentyHandlesAndNoneWithoutRandomNumbers) {
         EXPECT_EQ(another(), 0u);
         net::hooks.random = random;
         EXPECT_NE(another(), 0u);
+    });
+}
+
+TEST(DataCallOfModule, IsHeardOfNoMoreWhenItsHandleHasGone) {
+    run([] {
+        testing_module::admit();
+        testing_module::Guest guest;
+        const guest::Memory& memory = *guest.memory;
+        const auto call = [&](std::uint32_t function, std::uint32_t a = 0, std::uint32_t b = 0) {
+            std::uint32_t result = 0;
+            modules::call(guest.id(), function, {a, b}, &result);
+            return result;
+        };
+        auto* handle = guest.put<dss_handle>(0);
+        ASSERT_EQ(guest.ask(kDxiDssGetHandle, memory.routine, 7, handle, memory.other_routine), 0);
+        call(memory.offer_region, *handle, net::kRegionDataCall);
+        const auto* apn = guest.put(std::to_array("internet"));
+        guest.ask(kDxiDssSetParameter, *handle, kDssApn, guest.put(dss_value{apn->data(), 8}));
+
+        const std::uint32_t free = call(memory.free_in_region);
+        guest.on_call = [&] {
+            sleep_ms(2000);
+            kron_module_release(guest.id(), reinterpret_cast<void*>(guest.calls.back()[4]));
+        };
+        EXPECT_EQ(guest.ask(kDxiDssStart, *handle), 0);
+        settle();
+        ASSERT_EQ(guest.calls.size(), 1u);
+        EXPECT_EQ(guest.calls[0][1], *handle);
+        script("call drop 0 36");  // its event waits behind the first one
+        EXPECT_EQ(guest.ask(kDxiDssReleaseHandle, *handle), 0);
+        sleep_ms(3000);
+        EXPECT_EQ(guest.calls.size(), 1u);
+        EXPECT_EQ(call(memory.free_in_region), free);
     });
 }
 

@@ -4,12 +4,11 @@
 #include <cstring>
 
 #include "core/kernel/dxi/block.h"
+#include "core/kernel/module/module.h"
 #include "dataservices/iot_app/dss/dss.h"
 #include "dataservices/netservice/regions/regions.h"
 
 namespace {
-
-constexpr std::uint8_t kCallbackId = 73;
 
 int release_handle(dss_handle handle) {
     const int result = dxi_DSS_Rel_Data_Srvc_Hndl(handle);
@@ -32,6 +31,37 @@ int set_parameter(dss_handle handle, std::uint8_t parameter, const dss_value* va
 
 constexpr dxi::Owned kHandles{[](std::uint32_t handle) { release_handle(handle); }};
 
+// An event on its way through the module's callback thread, which may be busy for long.
+using EventWords = std::uint32_t[5];
+enum : std::uint8_t { kHandleWord = 0, kPayloadWord = 3 };
+
+void release_payload(const EventWords& words) {
+    const std::uint32_t module = dxi_calling_module();
+    auto* record = reinterpret_cast<dss_payload*>(words[kPayloadWord]);
+    dss_payload payload{};
+    if (record == nullptr || kron_copy_from_module(module, &payload, record, sizeof payload) != 0) {
+        return;
+    }
+    if (payload.data != nullptr) kron_module_release(module, payload.data);
+    kron_module_release(module, record);
+}
+
+bool has_handle(const EventWords& words) {
+    if (kHandles.is_own(words[kHandleWord])) return true;
+    release_payload(words);
+    return false;
+}
+
+int get_handle(std::uint32_t function, void* user_data, dss_handle* out, std::uint32_t dispatcher) {
+    if (function == 0 || dispatcher == 0) return kDssFailed;
+    const std::uint32_t callable = kron_module_callable({.function = function,
+                                                         .dispatcher = dispatcher,
+                                                         .clean_up = nullptr,
+                                                         .is_wanted = has_handle});
+    if (callable == 0) return kDssFailed;
+    return dxi_DSS_Get_Data_Srvc_Hndl(reinterpret_cast<dss_callback>(callable), user_data, out);
+}
+
 using namespace dxi::arguments;
 constexpr dxi::Argument handle = own(kHandles).or_null();
 constexpr dxi::Argument name = writes(2).copied();
@@ -39,8 +69,7 @@ constexpr dxi::Argument name = writes(2).copied();
 constexpr dxi::Row kRows[] = {
     dxi::row<dxi_DSS_Init>(kDxiDssInit, value),
     dxi::row<dxi_DSS_Release>(kDxiDssRelease, value),
-    dxi::row<dxi_DSS_Get_Data_Srvc_Hndl>(kDxiDssGetHandle, callback_as(kCallbackId), opaque,
-                                         opens(kHandles)),
+    dxi::row<get_handle>(kDxiDssGetHandle, value, opaque, opens(kHandles), value),
     dxi::row<release_handle>(kDxiDssReleaseHandle, closes(kHandles).or_null()),
     dxi::row<set_parameter>(kDxiDssSetParameter, handle, value, in),
     dxi::row<dxi_DSS_Start_Data_Call>(kDxiDssStart, handle),
