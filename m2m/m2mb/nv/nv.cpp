@@ -183,7 +183,6 @@ int begin(M2MB_NV_T* nv, m2m_message_id message, std::uint32_t item, std::uint32
 // The end of the client fails what is under way, and its callback runs.
 void m2mb_nv_freeItemInList(M2MB_NV_T* nv) {
     nv->client.close();
-    if (nv->action != nullptr) m2mb_os_free(nv->action);  // of a task that was ended while it sent
     m2mb_os_free(nv);
 }
 

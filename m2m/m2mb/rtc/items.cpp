@@ -65,7 +65,6 @@ void Items::ended(M2MB_NV_T*, std::uint32_t event, std::uint32_t, const void* re
 
 // A cleared buffer for the item; its size, or 0 when the item is shorter than wanted.
 std::uint32_t Items::prepare(std::uint32_t item, std::size_t wanted) {
-    if (is_pending_) give_up();  // of a task that was ended in its wait
     if (nv_ == nullptr && m2mb_nv_init(&nv_, ended, this) != m2mb::kDone) return 0;
     const std::uint32_t size = m2mb_nv_get_size(nv_, item);
     if (size < wanted) return 0;
@@ -75,14 +74,12 @@ std::uint32_t Items::prepare(std::uint32_t item, std::size_t wanted) {
 
 bool Items::wait(int started) {
     if (started != m2mb::kDone) return false;
-    is_pending_ = true;
     std::uint32_t flags;
     if (m2mb_os_ev_get(events_, kEnded, M2MB_OS_EV_GET_ANY_AND_CLEAR, &flags, kPatienceTicks) !=
         M2MB_OS_SUCCESS) {
         give_up();
         return false;
     }
-    is_pending_ = false;
     return is_done_;
 }
 
@@ -90,7 +87,6 @@ bool Items::wait(int started) {
 void Items::give_up() {
     m2mb_nv_release(std::exchange(nv_, nullptr));
     m2mb_os_ev_set(events_, kEnded, M2MB_OS_EV_CLEAR);
-    is_pending_ = false;
 }
 
 }  // namespace rtc

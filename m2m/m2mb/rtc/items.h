@@ -29,9 +29,8 @@ class Items {
     M2MB_NV_T* nv_ = nullptr;  // null from a lost answer to the next operation
     M2MB_OS_EV_T* events_ = nullptr;
     M2MB_OS_MTX_T* mutex_ = nullptr;
-    m2mb::Ptr<std::uint8_t[]> buffer_;  // the modem's client uses it while `is_pending_`
-    bool is_pending_ = false;
-    bool is_done_ = false;  // the last operation has succeeded
+    m2mb::Ptr<std::uint8_t[]> buffer_;  // the modem's client uses it until `give_up` or the answer
+    bool is_done_ = false;              // the last operation has succeeded
 };
 
 }  // namespace rtc
