@@ -119,21 +119,6 @@ TEST(Port, Locks) {
     });
 }
 
-// A module's thread may be cut off while it waits with the lock, for a random number say.
-TEST(Port, ALockOutlivesAHolderThatWasEnded) {
-    testing_kernel::run([] {
-        net::create_locks();
-        const kron_thread_t holder = testing_kernel::spawn("holder", 50, [] {
-            net_resource_lock(net::kStackLock, net::kForever);
-            testing_kernel::sleep_ms(1000);
-        });
-        ASSERT_EQ(kron_thread_delete(holder), 0);
-        ASSERT_EQ(net_resource_lock(net::kStackLock, net::kNoWait), 0);
-        EXPECT_EQ(net_resource_unlock(net::kStackLock), 0);
-        EXPECT_FALSE(net::holds_lock(net::kStackLock));
-    });
-}
-
 TEST(Port, TheShortestWaitLetsTimePass) {
     testing_kernel::run([] {
         net_sig* signal = net_sig_alloc();

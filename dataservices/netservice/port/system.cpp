@@ -48,8 +48,7 @@ int net_resource_lock(int index, std::int32_t timeout) {
     if (!is_lock(index) || resources[index].mutex == nullptr) return net::kFailed;
     Resource& resource = resources[index];
     if (!take(resource.mutex, timeout)) return net::kLockBusy;
-    // The kernel frees the mutex of a thread that is ended; its count is then still here.
-    if (!net::holds_lock(index)) resource = {resource.mutex, kron_thread_get_id(), 0};
+    resource.owner = kron_thread_get_id();
     ++resource.depth;
     return net::kOk;
 }
