@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "core/kernel/start_thread.h"
 #include "m2m/lwm2m/base/base.h"
 #include "m2m/lwm2m/services/modes.h"
 #include "m2m/m2mb/os/static_mutex.h"
@@ -71,13 +72,22 @@ int follow_period() {
     return stop_timer();
 }
 
-void brant_lwm2m_utils_disable_radio_timer_cbk(Timer* timer, void*) {
+void supervise(void* timer) {
     if (follow_period() != 0) AGENT_TRACE(ERROR, "The radio's mode is not set yet");
     locked(__func__, [=] {
-        if (timer != g.timer || brant_lwm2m_utils_tmr_restart(timer) == 0) return 0;
+        if (timer != g.timer || brant_lwm2m_utils_tmr_restart(g.timer) == 0) return 0;
         AGENT_TRACE(ERROR, "brant_lwm2m_utils_tmr_restart error!");
         return kFailed;
     });
+}
+
+// In a thread of its own: the other timers do not wait for the modem.
+void brant_lwm2m_utils_disable_radio_timer_cbk(Timer* timer, void*) {
+    constexpr std::uint16_t kPriority = 220;  // as the timers'
+    constexpr std::uint32_t kStackBytes = 16 * 1024;
+    kron_thread_t thread;
+    if (start_thread(&thread, "LWM2M_Radio", kPriority, kStackBytes, supervise, timer) != 0)
+        supervise(timer);
 }
 
 int begin_period(Task task, std::uint16_t minutes) {
@@ -122,6 +132,17 @@ int brant_lwm2m_utils_rtc_get_timeval(M2MB_RTC_TIMEVAL_T* out) {
 int brant_lwm2m_utils_set_disable_radio_period(Task task, std::uint16_t minutes) {
     const int begun = locked(__func__, [=] { return begin_period(task, minutes); });
     return begun == 0 ? follow_period() : kFailed;
+}
+
+int brant_lwm2m_utils_begin_disable_radio_period(Task task, std::uint16_t minutes) {
+    Timer* timer = nullptr;
+    const int begun = locked(__func__, [&] {
+        const int result = begin_period(task, minutes);
+        timer = g.timer;
+        return result;
+    });
+    if (begun == 0) brant_lwm2m_utils_disable_radio_timer_cbk(timer, nullptr);
+    return begun;
 }
 
 int brant_lwm2m_utils_get_disable_radio_period(std::uint16_t* minutes) {

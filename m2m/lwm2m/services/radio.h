@@ -26,5 +26,7 @@ int brant_lwm2m_utils_rtc_get_timeval(M2MB_RTC_TIMEVAL_T* out);  // opens it whe
 // refuses, which is -1, is asked again every ten seconds. A restart ends the period. The task lends
 // its handles. May wait for the modem: the caller does not hold the common mutex.
 int brant_lwm2m_utils_set_disable_radio_period(lwm2m::Task task, std::uint16_t minutes);
+// The same without the wait: 0 when the period has begun.
+int brant_lwm2m_utils_begin_disable_radio_period(lwm2m::Task task, std::uint16_t minutes);
 int brant_lwm2m_utils_get_disable_radio_period(std::uint16_t* minutes);
 int brant_lwm2m_utils_check_disable_radio_state();  // a `RadioState`, or -1

@@ -257,6 +257,22 @@ TEST(AgentRadio, APeriodSwitchesItOffAndOnAgainWhateverHappensMeanwhile) {
     });
 }
 
+TEST(AgentRadio, ASilentModemHoldsUpNoOtherTimer) {
+    run([] {
+        script("lose dms 45");
+        EXPECT_EQ(0, brant_lwm2m_utils_begin_disable_radio_period(nullptr, 1));
+        static bool has_expired = false;
+        lwm2m::Timer* timer = nullptr;
+        EXPECT_EQ(0, brant_lwm2m_utils_tmr_start(
+                         &timer, 100, [](lwm2m::Timer*, void*) { has_expired = true; }, nullptr));
+        sleep_s(1);
+        EXPECT_TRUE(has_expired);
+        EXPECT_EQ(0, brant_lwm2m_utils_tmr_stop(timer));
+        sleep_s(120);
+        EXPECT_EQ(kNoRadioPeriod, brant_lwm2m_utils_check_disable_radio_state());
+    });
+}
+
 TEST(AgentMarkers, AnUpdateOrAResetLeavesTheDefaultTree) {
     const std::vector<std::string> kFiles = {"ATT/DEF/0_1", "ATT/CUR/0_1",  "ATT/BST/0_1",
                                              "ATT/0_0_STS", "ATT/custom/v", "BRN/CUR/0_1",

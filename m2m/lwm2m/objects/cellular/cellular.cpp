@@ -102,7 +102,7 @@ void Brant_CellNetConnObject_DisableRadioPeriod_cb(Timer* timer, void* client) {
                     "error!");
     }
     guard.release();
-    if (brant_lwm2m_utils_set_disable_radio_period(pause.task, pause.minutes) != 0) {
+    if (brant_lwm2m_utils_begin_disable_radio_period(pause.task, pause.minutes) != 0) {
         AGENT_TRACE(ERROR,
                     "Brant_CellNetConnObject_DisableRadioPeriod_cb failed to set disable radio "
                     "period!");
