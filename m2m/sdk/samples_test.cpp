@@ -146,9 +146,22 @@ TEST(Commands, BelongToTheirModule) {
     });
 }
 
+// Until the program at the second port has its OK.
+int answer_ms() {
+    testing_atp::hosts[1].send("AT\r");
+    int ms = 0;
+    while (!testing_atp::hosts[1].received().ends_with("OK\r\n") && ms < 5000) {
+        testing_kernel::sleep_ms(10);
+        ms += 10;
+    }
+    return ms;
+}
+
 // All that a module holds when it ends comes back: places for events, timers, files and memory.
+// While it hangs, it holds up nobody else.
 TEST(Modules, LeaveNothingBehind) {
     run([] {
+        const int usual_ms = answer_ms();
         static int opened;
         constexpr static M2MB_TRACE_DEVICES_T kDevices = {
             .open = [](const char*, std::uint32_t) { return ++opened; },
@@ -162,6 +175,7 @@ TEST(Modules, LeaveNothingBehind) {
                 const Sample deaf(DEAF_IMAGE);
                 testing_kernel::sleep_ms(500);
                 EXPECT_EQ(opened, 1);
+                EXPECT_LE(answer_ms(), 2 * usual_ms);
             }
             EXPECT_EQ(opened, 0);
             std::uint32_t free_now = 0;
