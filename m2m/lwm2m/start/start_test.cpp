@@ -190,6 +190,22 @@ TEST(AgentLoop, AnswersWithinATurnAndIdlesWithoutCost) {
     });
 }
 
+TEST(AgentLoop, ASilentNameServerHoldsUpNeitherTheHostNorAnotherServer) {
+    run([](Peer& server) {
+        provision(kAgentBrn);
+        testing_lwm2m::put_server(kAgentBrn, 2, 102, 5693);
+        testing_lwm2m::put_default(kAgentBrn, "0_1",
+                                   "0_0=coap://silent.test\r\n1_0=0\r\n2_0=3\r\n10_0=101\r\n");
+        server.knows_names = false;
+        start();
+        ASSERT_EQ("OK", ask("#LWM2MENA=1"));
+        EXPECT_EQ("POST rd", server.serve(3));
+        for (int i = 0; i < 10; ++i) EXPECT_TRUE(ask("#LWM2MSTAT", 600).ends_with("OK")) << i;
+        server.knows_names = true;
+        EXPECT_EQ("POST rd", server.serve(90));
+    });
+}
+
 TEST(AgentLoop, ADisabledAgentLeavesTheHostsCallAlone) {
     run([](Peer& server) {
         provision(kAgentBrn);

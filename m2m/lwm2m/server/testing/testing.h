@@ -151,6 +151,7 @@ class Network : modem::LinkTap {
 
     std::deque<Datagram> heard;
     int host = 2;
+    bool knows_names = true;  // else nobody answers a look-up
 
   private:
     static constexpr std::size_t kIpHeader = 20, kUdpHeader = 8;
@@ -199,7 +200,8 @@ class Network : modem::LinkTap {
                                 .data = {data.begin(), data.end()},
                                 .at_s = static_cast<double>(hw::clock_now()) / hw::kCountsPerSecond,
                                 .from_port = ByteReader(packet.subspan(kIpHeader)).be16()};
-        datagram.port == kNamePort ? answer_name(datagram) : heard.push_back(datagram);
+        if (datagram.port != kNamePort) return heard.push_back(datagram);
+        if (knows_names) answer_name(datagram);
     }
 };
 
