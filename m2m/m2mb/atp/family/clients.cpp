@@ -251,7 +251,6 @@ int release(std::uint32_t instance, std::int32_t result, std::int32_t code, cons
 M2MB_ATP_PARAM_T* copy_input(Client& client, std::uint32_t instance) {
     M2MB_ATP_PARAM_T* input = nullptr;
     if (m2mb_atp_get_input_data(owner(client), instance, &input) != m2mb::kDone) return nullptr;
-    if (serves(client, instance)) g_running[instance].server = kernel::current();
     // The parser may take the next command while memory is found.
     m2mb::Ptr<M2MB_ATP_PARAM_T> copy;
     std::uint32_t size;
@@ -260,7 +259,9 @@ M2MB_ATP_PARAM_T* copy_input(Client& client, std::uint32_t instance) {
         copy.reset(static_cast<M2MB_ATP_PARAM_T*>(m2mb_os_calloc(size)));
         if (copy == nullptr) return nullptr;
     } while (size_of(*input) != size);
+    if (!serves(client, instance)) return nullptr;
 
+    g_running[instance].server = kernel::current();
     *copy = *input;
     copy->parameters = reinterpret_cast<char**>(copy.get() + 1);
     char* const texts = reinterpret_cast<char*>(copy->parameters + input->count);

@@ -30,7 +30,8 @@ bool serves(const Client& client, std::uint32_t instance);  // one of its comman
 int release(std::uint32_t instance, std::int32_t result, std::int32_t code, const char* text);
 
 // A copy that the module can read and give back as an argument, good until its next one for the
-// instance. Its texts are empty once the command has ended. Null: no such instance, or no memory.
+// instance. Its texts are empty once the command has ended. Null: none of the client's commands
+// runs there, or no memory.
 M2MB_ATP_PARAM_T* copy_input(Client& client, std::uint32_t instance);
 
 }  // namespace atp_family

@@ -29,7 +29,7 @@ TEST(CommandsOfModule, EndWithACrashOrWithItAlsoLaterInALine) {
     });
 }
 
-TEST(CommandsOfModule, EndNobodyElses) {
+TEST(CommandsOfModule, NeitherReadNorEndAnybodyElses) {
     testing_atp::run(
         [](M2MB_ATP_T* parser) {
             m2mb_atp_register_family();
@@ -38,8 +38,8 @@ TEST(CommandsOfModule, EndNobodyElses) {
             const M2MB_ATP_CALLBACK nothing = [](auto...) {};
             ASSERT_EQ(1, m2mb_atp_register(parser, "#OWN", 3, nothing, nullptr));
             testing_kernel::sleep_ms(100);
-            EXPECT_EQ("\r\nOK\r\n", testing_atp::host.talk("AT#TWICE\r"));
-            EXPECT_EQ("", testing_atp::host.talk("AT#OWN\r", 1000));
+            EXPECT_EQ("\r\nOK\r\n", testing_atp::host.talk("AT#TWICE\r", 100));
+            EXPECT_EQ("", testing_atp::host.talk("AT#OWN=\"secret\"\r", 1000));
             m2mb_atp_release(parser, 0, M2MB_ATP_OK, 0);
             EXPECT_EQ("\r\nOK\r\n", testing_atp::host.talk(""));
         },

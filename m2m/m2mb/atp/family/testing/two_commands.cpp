@@ -1,6 +1,7 @@
-// A command that ends at once, one that ends twice, one that never does, and two that crash.
+// A command that ends at once, one that asks and ends twice, one that never does, and two that
+// crash.
 #include "m2m/m2mb/atp/atp.h"
-#include "m2m/m2mb/os/os.h"
+#include "m2m/m2mb/os/making.h"
 #include "m2m/sdk/library/module.h"
 
 namespace {
@@ -8,6 +9,7 @@ namespace {
 void crash() { *reinterpret_cast<volatile std::uint32_t*>(module_main) = 0; }
 
 M2MB_OS_TASK_T* server;
+M2MB_OS_SEM_T* never;
 
 void serve(void*) {
     M2MB_ATP_PARAM_T* input;
@@ -26,6 +28,7 @@ void make_server() {
 
 void module_main() {
     constexpr std::uint32_t kAlways = M2MB_ATP_WITHOUT_PIN | M2MB_ATP_WITHOUT_SIM;
+    never = m2mb::make_semaphore("never");
     M2MB_ATP_T* parser = nullptr;
     m2mb_atp_init(&parser, nullptr, nullptr);
     m2mb_atp_register(
@@ -39,7 +42,11 @@ void module_main() {
         [](M2MB_ATP_T* handle, std::uint32_t, std::uint32_t, const void* instance, void*) {
             const std::uint16_t own = *static_cast<const std::uint16_t*>(instance);
             m2mb_atp_release(handle, own, M2MB_ATP_OK, 0);
-            m2mb_os_taskSleep(50);
+            m2mb_os_sem_get(never, 50);
+            M2MB_ATP_PARAM_T* input;
+            if (m2mb_atp_get_input_data(handle, own, &input) == 1) {
+                m2mb_atp_msgout(handle, own, input->text);
+            }
             m2mb_atp_release(handle, own, M2MB_ATP_ERROR, 0);
         },
         nullptr);
