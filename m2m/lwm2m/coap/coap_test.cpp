@@ -178,6 +178,31 @@ TEST(AgentCoap, ARequestBySmsIsItsServers) {
     });
 }
 
+TEST(AgentCoap, ATextHasTheRightsOfTheServerThatHasItsNumber) {
+    run([] {
+        testing_lwm2m::provision(kAgentAtt);
+        testing_lwm2m::put_server(kAgentAtt, 2, 102, kOtherPort);
+        for (const auto& [name, port, number, id] :
+             {std::tuple("0_1", "5683", "4917001", "101"), {"0_2", "5700", "4917002", "102"}}) {
+            testing_lwm2m::put_default(kAgentAtt, name,
+                                       std::string("0_0=coap://10.0.2.2:") + port +
+                                           "\r\n1_0=0\r\n2_0=3\r\n9_0=" + number +
+                                           "\r\n10_0=" + id + "\r\n");
+        }
+        testing_lwm2m::put_default(kAgentAtt, "2_0", "0_0=1\r\n1_0=1\r\n2_101=15\r\n3_0=101\r\n");
+        Network network;
+        const Agent agent;
+        network.accept_registration(agent);
+        const std::string write = from_hex("40 03 1234 b131 0131 0131 10 ff 3737");  // /1/1/1 = 77
+        for (const auto& [sender, lifetime] : {std::pair("4917002", 200), {"4917001", 77}}) {
+            ASSERT_EQ(0, SMS_push_add(task_push_descriptor(), kPushBinary, write.data(),
+                                      write.size(), sender));
+            agent.run_for(3000);
+            EXPECT_EQ(lifetime, agent.server().lifetime) << sender;
+        }
+    });
+}
+
 TEST(AgentCoap, ItsPortIsHeardAgainWhenTheContextIsBack) {
     run_registered([](Registered& one) {
         testing_m2mb::script("call drop 0 36");
