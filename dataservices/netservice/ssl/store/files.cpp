@@ -12,7 +12,8 @@ namespace {
 
 constexpr unsigned kLongestListedName = 328;
 constexpr const char* kGuarded[] = {"/datatx/private/"};
-constexpr const char* kGuardedFromTools[] = {"/safe/"};  // the keys that a product came with
+// The keys that a product came with, and an item of secure storage on its way to the modem.
+constexpr const char* kGuardedFromTools[] = {"/safe/", "/secr_data"};
 constexpr const char* kByType[] = {
     nullptr,
     "/datatx/private/ssl/certs/",
