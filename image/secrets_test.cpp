@@ -157,6 +157,9 @@ class Life {
         EXPECT_NE(Broker::got.find("5esameBroker"), std::string::npos);
         EXPECT_NE(Ftp::got.find("5esameFtp"), std::string::npos);
 
+        say("AT+M2MGET=\"/0/0/5\"", "ERROR");  // the accounts' keys
+        say("AT#LWM2MR=0,0,1,5,0", "ERROR");
+
         watch(60'000, "the end");
         look_into_files();
         for (const auto& found : secrets_in(tool.heard)) ADD_FAILURE() << "diagnostics: " << found;
