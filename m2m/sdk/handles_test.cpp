@@ -9,6 +9,7 @@
 #include "m2m/lwm2m/session/testing.h"
 #include "m2m/m2mb/ati/ati.h"
 #include "m2m/m2mb/ati/family/family.h"
+#include "m2m/m2mb/atp/family/family.h"
 #include "m2m/m2mb/atp/testing.h"
 #include "m2m/m2mb/fota/family/family.h"
 #include "m2m/m2mb/gnss/family/family.h"
@@ -68,7 +69,8 @@ TEST(ReopenedHandles, OfServicesHearOnlyTheirOwnEvents) {
         .starts = {start_pins, testing_pdp::start, testing_atp::start_services, m2mb_os_register,
                    m2mb_hwTmr_register, m2mb_trace_register, m2mb_net_register, m2mb_sms_register,
                    m2mb_gnss_register, m2mb_pdp_register, m2mb_ipraw_register, m2mb_fota_register,
-                   m2mb_lwm2m_register, m2mb_ati_register, m2mb_gpio_register, prints}};
+                   m2mb_lwm2m_register, m2mb_ati_register, m2mb_atp_register_family,
+                   m2mb_gpio_register, prints}};
     testing_m2mb::run(ground, [] {
         testing_atp::start_parser();
         m2mb_ati_start();
@@ -82,11 +84,13 @@ TEST(ReopenedHandles, OfServicesHearOnlyTheirOwnEvents) {
         fota::register_download(M2MB_FOTA_HTTP, download);
         const testing_session::Agent agent;
 
+        testing_atp::host.send("AT#ASK\r");
         const auto happen = [] {
+            if (testing_atp::host.received().ends_with("\r\n")) testing_atp::host.send("AT#ASK\r");
             for (const auto level : {hw::PinHold::kHigh, hw::PinHold::kLow}) hw::pin_hold(6, level);
         };
         EXPECT_EQ(run_reopener(happen), (Lines{"net", "sms", "gnss", "pdp", "ipraw", "fota",
-                                               "lwm2m", "ati", "timer", "pin", "done"}));
+                                               "lwm2m", "ati", "atp", "timer", "pin", "done"}));
     });
 }
 

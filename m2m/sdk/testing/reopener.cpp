@@ -6,6 +6,7 @@
 #include "m2m/fota/api/fota.h"
 #include "m2m/lwm2m/api/api.h"
 #include "m2m/m2mb/ati/ati.h"
+#include "m2m/m2mb/atp/atp.h"
 #include "m2m/m2mb/gnss/gnss.h"
 #include "m2m/m2mb/gpio/gpio.h"
 #include "m2m/m2mb/ipraw/ipraw.h"
@@ -83,6 +84,14 @@ void on_parser(M2MB_ATI_T* ati, std::uint32_t event, std::uint16_t, void*, void*
     on_event(life);
 }
 
+M2MB_ATP_T* parser;
+
+void on_command(M2MB_ATP_T*, std::uint32_t, std::uint32_t, const void* data, void* life) {
+    const std::uint32_t instance = *static_cast<const std::uint16_t*>(data);
+    on_event(life);
+    m2mb_atp_release(parser, instance, M2MB_ATP_OK, 0);
+}
+
 template <auto kRead, std::uint32_t kReceived>
 void on_port(int port, std::uint32_t event, std::uint16_t, void*, void* life) {
     char bytes[20];
@@ -153,6 +162,15 @@ std::uint32_t open_parser(Life& life) {
     return word(ati);
 }
 
+// The host types the first name.
+std::uint32_t open_command(Life& life) {
+    const char* name = life.asks ? "#ASK" : "#QUIET";
+    return m2mb_atp_register(parser, name, 0, on_command, &life) == m2mb::kDone ? word(name) : 0;
+}
+bool close_command(std::uint32_t name, const Life&) {
+    return m2mb_atp_deregister(parser, reinterpret_cast<const char*>(name)) == m2mb::kDone;
+}
+
 std::uint32_t open_timer(Life& life) {
     M2MB_HWTMR_ATTR_T* attr = nullptr;
     const M2MB_HWTMR_CALLBACK expired = on_event;
@@ -213,6 +231,7 @@ Kind kinds[] = {
     {"fota", open<M2MB_FOTA_T, m2mb_fota_init, download>, close<M2MB_FOTA_T, m2mb_fota_deinit>, 5},
     {"lwm2m", open_agent, close<m2mb_lwm2m_handle, m2mb_lwm2m_deinit>, 100},
     {"ati", open_parser, close<M2MB_ATI_T, m2mb_ati_deinit>, 5},
+    {"atp", open_command, close_command, 20},
     {"timer", open_timer, close_timer, 5},
     {"pin", open_pin, close_device<m2mb_gpio_close>, 5},
     {"uart", open_uart, close_device<m2mb_uart_close>, 5},
@@ -233,7 +252,9 @@ void live(Kind& kind, bool asks) {
         m2mb_os_taskSleep(1);
     }
     life.is_open = false;
-    if (life.is_called) TRACE(LOG, "%s: closed in its callback", kind.name);
+    // Only a name may be taken back while its command runs.
+    if (life.is_called && kind.open != open_command)
+        TRACE(LOG, "%s: closed in its callback", kind.name);
 }
 
 int tasks_over;
@@ -254,6 +275,7 @@ void run(void*) {
 }  // namespace
 
 void module_main() {
+    m2mb_atp_init(&parser, nullptr, nullptr);
     // Some are more urgent than the task of the callbacks.
     for (const std::uint32_t priority : {195, 200, 205}) {
         m2mb::make_task("reopener", priority, 8192, run, nullptr);

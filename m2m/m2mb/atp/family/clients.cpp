@@ -61,6 +61,7 @@ std::uint32_t g_last_serial;
 struct Parcel {
     std::uint32_t instance;
     std::uint32_t serial;
+    std::uint32_t command;  // its number
 };
 
 Command* find_command(std::uint32_t number) {
@@ -96,7 +97,7 @@ void on_event(M2MB_ATP_T*, std::uint32_t event, std::uint32_t size, const void* 
     Run& run = g_running[instance];
     if (event == M2MB_ATP_COMMAND) run = {command->number, ++g_last_serial, nullptr};
     if (event == M2MB_ATP_DATA && std::exchange(run.data_is_told, true)) return;
-    *parcel = {instance, run.serial};
+    *parcel = {instance, run.serial, command->number};
     const void* copy = std::memcpy(parcel.release() + 1, data, size);
     command->call(command->client->handle, event, size, copy, command->user_data);
 }
@@ -107,10 +108,11 @@ Parcel* parcel_of(const std::uint32_t (&words)[5]) {
 
 void free_data(const std::uint32_t (&words)[5]) { m2mb_os_free(parcel_of(words)); }
 
-// Its turn has come: what arrives from now on is told anew.
+// Its turn has come: what arrives from now on is told anew. The module may have taken the name back
+// meanwhile, and its user data with it.
 bool begins(const std::uint32_t (&words)[5]) {
     if (words[1] == M2MB_ATP_DATA) g_running[parcel_of(words)->instance].data_is_told = false;
-    return true;
+    return find_command(parcel_of(words)->command) != nullptr;
 }
 
 // The handler may have ended its command before it crashed, and another one may run by now.
