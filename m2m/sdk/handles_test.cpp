@@ -21,6 +21,7 @@
 #include "m2m/m2mb/pdp/family/family.h"
 #include "m2m/m2mb/pdp/testing.h"
 #include "m2m/m2mb/sms/family/family.h"
+#include "m2m/m2mb/spi/family/family.h"
 #include "m2m/m2mb/trace/family/family.h"
 #include "m2m/m2mb/trace/trace.h"
 #include "m2m/m2mb/uart/family/family.h"
@@ -70,7 +71,7 @@ TEST(ReopenedHandles, OfServicesHearOnlyTheirOwnEvents) {
                    m2mb_hwTmr_register, m2mb_trace_register, m2mb_net_register, m2mb_sms_register,
                    m2mb_gnss_register, m2mb_pdp_register, m2mb_ipraw_register, m2mb_fota_register,
                    m2mb_lwm2m_register, m2mb_ati_register, m2mb_atp_register_family,
-                   m2mb_gpio_register, prints}};
+                   m2mb_gpio_register, m2mb_spi_register, prints}};
     testing_m2mb::run(ground, [] {
         testing_atp::start_parser();
         m2mb_ati_start();
@@ -89,8 +90,9 @@ TEST(ReopenedHandles, OfServicesHearOnlyTheirOwnEvents) {
             if (testing_atp::host.received().ends_with("\r\n")) testing_atp::host.send("AT#ASK\r");
             for (const auto level : {hw::PinHold::kHigh, hw::PinHold::kLow}) hw::pin_hold(6, level);
         };
-        EXPECT_EQ(run_reopener(happen), (Lines{"net", "sms", "gnss", "pdp", "ipraw", "fota",
-                                               "lwm2m", "ati", "atp", "timer", "pin", "done"}));
+        EXPECT_EQ(run_reopener(happen),
+                  (Lines{"net", "sms", "gnss", "pdp", "ipraw", "fota", "lwm2m", "ati", "atp",
+                         "timer", "pin", "spi", "done"}));
     });
 }
 

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "core/buses/spi/dxi_spi.h"
+#include "core/kernel/dxi/module_access.h"
 #include "core/kernel/module/module.h"
 #include "m2m/m2mb/device/device.h"
 #include "m2m/m2mb/os/owned.h"
@@ -21,10 +22,14 @@ using m2mb::kDeviceOk;
 
 constexpr long kLastBus = 6, kLastChipSelect = 6, kUsualBus = 5;
 
+// For a M2MB_SPI_CALLBACK, which may be a module's. The descriptor is for `is_still_open`.
+using Callable = void (*)(int handle, std::uint32_t event, std::uint32_t size, void* user_data,
+                          int descriptor);
+
 struct Spi {
     std::uint8_t bus, chip_select;
     M2MB_SPI_CFG_T configuration;
-    M2MB_SPI_CALLBACK callable;  // for the configuration's callback, which may be a module's
+    Callable callable;
     int descriptor, user_handle;
 
     bool is_same(const Spi& other) const {
@@ -74,6 +79,19 @@ int open(const char* name) {
 
 // ---- Settings
 
+// Asked when a call's turn has come in the module's callback thread.
+bool is_still_open(const std::uint32_t (&words)[5]) {
+    const Lock lock(g.devices.mutex());
+    return g.devices.find(static_cast<int>(words[4])) != nullptr;
+}
+
+bool make_callable(std::uint32_t& function) {
+    if (function == 0 || dxi_calling_module() == 0) return true;
+    function = kron_module_callable(
+        {.function = function, .dispatcher = 0, .clean_up = nullptr, .is_wanted = is_still_open});
+    return function != 0;
+}
+
 std::uint8_t* place_of(M2MB_SPI_CFG_T& configuration, spi::Field field) {
     return reinterpret_cast<std::uint8_t*>(&configuration) + field.offset;
 }
@@ -84,8 +102,8 @@ int set(Spi& spi, std::uint32_t command, const M2MB_SPI_CFG_T& wanted) {
     if (has_frequency && wanted.frequency < M2MB_SPI_LEAST_FREQUENCY) return kDeviceError;
     if (is_whole || command == M2MB_SPI_SET_CALLBACK) {
         auto function = reinterpret_cast<std::uint32_t>(wanted.callback);
-        if (!kron_module_make_callable(&function)) return kDeviceError;
-        spi.callable = reinterpret_cast<M2MB_SPI_CALLBACK>(function);
+        if (!make_callable(function)) return kDeviceError;
+        spi.callable = reinterpret_cast<Callable>(function);
     }
     spi.configuration = wanted;
     return kDeviceOk;
@@ -123,15 +141,17 @@ dxi_spim_config spi_set_dxi_spim_config(const Spi& spi) {
 
 // A copy: the handle may be closed before the driver tells of the transfer's end.
 struct Completion {
-    M2MB_SPI_CALLBACK callback;
+    Callable callback;
     int handle;
     void* user_data;
+    int descriptor;
 };
 
 void complete(std::uint32_t, void* context) {
     constexpr std::uint32_t kEvent = 0, kSize = 4;
     const m2mb::Ptr<Completion> completion(static_cast<Completion*>(context));
-    completion->callback(completion->handle, kEvent, kSize, completion->user_data);
+    completion->callback(completion->handle, kEvent, kSize, completion->user_data,
+                         completion->descriptor);
 }
 
 bool exchange(const Spi& spi, const dxi_spim_descriptor& descriptor) {
@@ -139,7 +159,7 @@ bool exchange(const Spi& spi, const dxi_spim_descriptor& descriptor) {
     if (spi.callable != nullptr) {
         completion = m2mb::make<Completion>();
         if (completion == nullptr) return false;
-        *completion = {spi.callable, spi.user_handle, spi.configuration.user_data};
+        *completion = {spi.callable, spi.user_handle, spi.configuration.user_data, spi.descriptor};
     }
     const dxi_spim_config configuration = spi_set_dxi_spim_config(spi);
     if (dxi_SPIM_Full_Duplex(g.buses[spi.bus], &configuration, &descriptor, 1,

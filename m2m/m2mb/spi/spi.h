@@ -13,7 +13,7 @@
 inline constexpr std::uint32_t M2MB_SPI_LEAST_FREQUENCY = 960'000;
 
 // Follows each transfer, with event 0 and size 4: in a task of the driver's, or in a customer
-// module's callback thread.
+// module's callback thread. There none begins after the close, but one may still be running.
 using M2MB_SPI_CALLBACK = void (*)(int handle, std::uint32_t event, std::uint32_t size,
                                    void* user_data);
 

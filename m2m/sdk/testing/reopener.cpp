@@ -15,6 +15,7 @@
 #include "m2m/m2mb/os/making.h"
 #include "m2m/m2mb/pdp/pdp.h"
 #include "m2m/m2mb/sms/sms.h"
+#include "m2m/m2mb/spi/spi.h"
 #include "m2m/m2mb/trace/trace.h"
 #include "m2m/m2mb/uart/uart.h"
 #include "m2m/m2mb/usb/usb.h"
@@ -197,6 +198,15 @@ std::uint32_t open_pin(Life& life) {
     return static_cast<std::uint32_t>(pin);
 }
 
+std::uint32_t open_bus(Life& life) {
+    const int bus = m2mb_spi_open(life.asks ? "/dev/spidev1.0" : "/dev/spidev2.0");
+    M2MB_SPI_CFG_T wanted{0, 0, 0, 0, on_event, &life, M2MB_SPI_LEAST_FREQUENCY, 0, 0, 0, 0};
+    if (bus == m2mb::kDeviceError) return 0;
+    m2mb_spi_ioctl(bus, M2MB_SPI_SET_CFG, &wanted);
+    if (life.asks) m2mb_spi_write(bus, "x", 1);
+    return static_cast<std::uint32_t>(bus);
+}
+
 std::uint32_t open_uart(Life& life) {
     const int uart = m2mb_uart_open(life.asks ? "/dev/tty0" : "/dev/tty1", 1);
     const M2MB_UART_CALLBACK callback = on_port<m2mb_uart_read, M2MB_UART_RECEIVED>;
@@ -234,6 +244,7 @@ Kind kinds[] = {
     {"atp", open_command, close_command, 20},
     {"timer", open_timer, close_timer, 5},
     {"pin", open_pin, close_device<m2mb_gpio_close>, 5},
+    {"spi", open_bus, close_device<m2mb_spi_close>, 5},
     {"uart", open_uart, close_device<m2mb_uart_close>, 5},
     {"usb", open_usb, close_device<m2mb_usb_close>, 5},
 };
@@ -252,9 +263,9 @@ void live(Kind& kind, bool asks) {
         m2mb_os_taskSleep(1);
     }
     life.is_open = false;
-    // Only a name may be taken back while its command runs.
-    if (life.is_called && kind.open != open_command)
-        TRACE(LOG, "%s: closed in its callback", kind.name);
+    // Only of a command and of a bus, one that has begun goes on.
+    const bool waits = kind.open != open_command && kind.open != open_bus;
+    if (life.is_called && waits) TRACE(LOG, "%s: closed in its callback", kind.name);
 }
 
 int tasks_over;
