@@ -2,6 +2,7 @@
 
 #include "dataservices/iot_app/lwm2m/objects/testing.h"
 #include "dataservices/location/records/records.h"
+#include "platform/flash/files.h"
 
 namespace {
 
@@ -136,6 +137,13 @@ TEST(Monitoring, ANewNameOutlastsTheNextStartOfTheCalls) {
         EXPECT_EQ(client.put("/4/0/30000/3", "new"), kChanged);
         conn_m_update_apn_list(&client.context);
         EXPECT_EQ(client.get("/4/0/30000/3"), "new");
+
+        take_bits();
+        efs_unlink(file_of(kConnectivityMonitoringObject));
+        flash::file_capacity(0);
+        EXPECT_EQ(client.put("/4/0/30000/3", "unstored"), kInternalError);
+        EXPECT_EQ(client.get("/4/0/30000/3"), "new");
+        EXPECT_EQ(take_bits(), 0u);
     });
 }
 

@@ -23,7 +23,7 @@ struct Monitor : lwm2m_instance {
 Monitor* monitor_of(const lwm2m_context* context);  // null without the instance
 
 [[nodiscard]] bool set_default_apns(Monitor& monitor);  // those of carrier mode
-// All of the names or none: 2.04, or why not. The client's thread is told, and they are stored.
+// All of the names or none: 2.04, or why not. They are stored, and the client's thread is told.
 std::uint8_t write_apns(Monitor& monitor, const lwm2m_value& value, std::uint16_t resource_instance,
                         bool replaces);
 

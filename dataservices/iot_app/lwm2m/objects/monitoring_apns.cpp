@@ -51,16 +51,16 @@ void rename_entries(lwm2m_context* context, std::uint16_t id, const char* name) 
     }
 }
 
-int store_conn_mon_persistent_info(const Monitor& monitor) {
+bool store_conn_mon_persistent_info(lwm2m_resinst_str* names) {
     std::uint8_t bytes[kClassIds * kSlotSize];
     ByteWriter out(bytes);
     for (std::uint16_t id = 0; id < kClassIds; ++id) {
-        const lwm2m_resinst_str* const apn = lwm2m_resinst_list_find(monitor.apns, id);
+        const lwm2m_resinst_str* const apn = lwm2m_resinst_list_find(names, id);
         put_text(out, apn != nullptr ? apn->value : nullptr, kSlotSize);
     }
-    if (replace_file(kFile, bytes)) return 0;
+    if (replace_file(kFile, bytes)) return true;
     LWM2M_LOG(ERROR, "failed to store persistent value of connectivity monitoring instance \n");
-    return -1;
+    return false;
 }
 
 // Cut to fit; false for what is no text.
@@ -95,10 +95,11 @@ std::uint8_t write_names(Monitor& monitor, Values names, bool replaces) {
         if (!lwm2m_resinst_list_set_str(&draft, kept.id, kept.value)) result = coap::kInternalError;
     }
     if (result == coap::kChanged) result = take_names(names, &draft);
+    if (result == coap::kChanged && !store_conn_mon_persistent_info(draft))
+        result = coap::kInternalError;
     if (result == coap::kChanged) {
         std::swap(monitor.apns, draft);
         std::ranges::for_each(names, announce);
-        store_conn_mon_persistent_info(monitor);
     }
     lwm2m_idlist_free(draft);
     return result;
