@@ -38,37 +38,24 @@ namespace {
 using testing_kernel::sleep_ms;
 using testing_module::Guest;
 
-// ---- The search. Each secret is this word and a name of its own; the PIN is digits.
+// ---- The search
 
-constexpr char kWord[] = "5esame", kPin[] = "73915264";
+// Each secret is the first word and a name of its own, or the last, a PIN. The second is the first
+// one in hexadecimal digits.
+constexpr std::string_view kWords[] = {"5esame", "35657361", "73915264"};
 
-// Where the word begins, as it stands or in hexadecimal digits.
-[[gnu::no_sanitize("address")]] bool is_secret(const char* at, std::size_t size) {
-    const auto matches = [=](const char* wanted) __attribute__((no_sanitize("address"))) {
-        std::size_t i = 0;
-        while (wanted[i] != '\0' && i < size && (at[i] | 0x20) == (wanted[i] | 0x20)) ++i;
-        return wanted[i] == '\0';
-    };
-    return matches(kWord) || matches("35657361") || matches(kPin);
-}
-
-// What lies around each of them. The memory may hold stacks, whose borders a sanitiser guards.
-[[gnu::no_sanitize("address")]] std::set<std::string> secrets_in(const char* data,
-                                                                 std::size_t size) {
+// With what lies around each.
+std::set<std::string> secrets_in(std::string_view text) {
     std::set<std::string> found;
-    for (std::size_t i = 0; i + 8 <= size; ++i) {
-        if (data[i] != '5' && data[i] != '3' && data[i] != '7') continue;
-        if (!is_secret(data + i, size - i)) continue;
-        std::string around;
-        for (std::size_t at = i - std::min<std::size_t>(i, 24); at < std::min(size, i + 32); ++at) {
-            around += data[at] >= ' ' && data[at] <= '~' ? data[at] : '.';
+    for (const std::string_view word : kWords) {
+        for (auto at = text.find(word); at != text.npos; at = text.find(word, at + 1)) {
+            std::string around(text.substr(at - std::min<std::size_t>(at, 24), 56));
+            std::ranges::replace_if(
+                around, [](char one) { return one < ' ' || one > '~'; }, '.');
+            found.insert(around);
         }
-        found.insert(around);
     }
     return found;
-}
-std::set<std::string> secrets_in(const std::string& text) {
-    return secrets_in(text.data(), text.size());
 }
 
 // ---- The image and its users
@@ -179,7 +166,7 @@ class Life {
   private:
     static std::set<std::string> in_shared_heap() {
         const kron_module view = kron_current_module();
-        return secrets_in(reinterpret_cast<const char*>(view.shared), view.shared_size);
+        return secrets_in({reinterpret_cast<const char*>(view.shared), view.shared_size});
     }
     static void expect_found() {
         char* const mine = static_cast<char*>(m2mb_os_malloc(20));

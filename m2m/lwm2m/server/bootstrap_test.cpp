@@ -1,3 +1,4 @@
+#include "core/kernel/module/module.h"
 #include "m2m/lwm2m/server/testing/testing.h"
 
 namespace {
@@ -70,6 +71,26 @@ TEST(AgentBootstrap, WhoWasAskedIsHeardWithoutAnAnswerAndWithANewAddress) {
         EXPECT_EQ("204", agent.post("/bs"));
         EXPECT_EQ(kBootstrapped, agent.core()->status);
         EXPECT_EQ("401", agent.post("/bs")) << "from now on the new address counts";
+    });
+}
+
+TEST(AgentBootstrap, CustomerModulesFindNoneOfItsKeys) {
+    run([] {
+        using testing_lwm2m::tlv_resource;
+        const kron_module view = kron_current_module();
+        const std::string_view shared(reinterpret_cast<const char*>(view.shared), view.shared_size);
+        put_bootstrap_account();
+        Network network;
+        Agent agent;
+        network.answer(network.await(agent), 204);
+        agent.port = kBootstrapPort;
+        const std::string account = tlv_resource(0, "coaps://10.0.2.2:5683") + tlv_resource(2, 0) +
+                                    tlv_resource(3, "module") + tlv_resource(5, "open sesame") +
+                                    tlv_resource(10, 101);
+        EXPECT_EQ("204", agent.write("/0/1", account, kTlv));
+        EXPECT_EQ(shared.npos, shared.find("open sesame"));
+        EXPECT_EQ("204", agent.post("/bs"));
+        EXPECT_EQ(shared.npos, shared.find("open sesame"));
     });
 }
 
