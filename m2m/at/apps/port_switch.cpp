@@ -95,6 +95,11 @@ bool reactivate_VSD_switch(const m2mapps_port& port) {
         m2mb_ati_way_back(port.user_port - VSD_UPORT_AT0, port.lower_port);
         return false;
     }
-    return VSD_Reattach(port.user_port, port.lower_port) >= 0 &&
-           VSD_Configure(port.user_port, {.echo = port.echo}) >= 0;
+    if (VSD_Reattach(port.user_port, port.lower_port) < 0 ||
+        VSD_Configure(port.user_port, {.echo = port.echo}) < 0) {
+        return false;
+    }
+    // A channel may have had the instance meanwhile.
+    resume_instance(port.user_port - VSD_UPORT_AT0);
+    return true;
 }

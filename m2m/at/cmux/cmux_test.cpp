@@ -327,7 +327,7 @@ TEST(Cmux, LeavesAPortToTheUploadThatHasIt) {
         EXPECT_EQ(2, heard_data);
         EXPECT_TRUE(reactivate_VSD_switch(port));
         m2mb_atp_release(parser, 1, M2MB_ATP_OK, 0);
-        usb.talk("");
+        EXPECT_EQ(kOk, usb.talk(""));
         EXPECT_EQ("AT\r" + kOk, usb.talk("AT\r"));
     });
 }

@@ -59,3 +59,9 @@ void go_on_restarting(M2MB_ATP_INSTANCE_T& instance) {
 }
 
 }  // namespace atp
+
+void resume_instance(std::uint32_t number) {
+    atp::M2MB_ATP_INSTANCE_T* instance = atp::find_instance(number);
+    if (instance == nullptr || instance->state != atp::State::kRunning) return;
+    if (std::exchange(instance->restarts, false)) atp::settle_at_port(*instance, true);
+}
