@@ -10,6 +10,7 @@ namespace {
 
 unsigned writes_left;  // 0: the power stays
 TornWrite how_torn;
+unsigned growths_left;  // 0: the disk does not fill up
 void (*write_watcher)(std::size_t size) = [](std::size_t) {};
 void (*flush_watcher)(int file) = [](int) {};
 
@@ -21,6 +22,9 @@ void cut_power_at(unsigned count, TornWrite torn) {
 }
 
 void watch_writes(void (*about_to_write)(std::size_t size)) { write_watcher = about_to_write; }
+
+void fill_disk_at(unsigned count) { growths_left = count; }
+bool disk_fills_up() { return growths_left != 0 && --growths_left == 0; }
 
 std::size_t power_lasts(std::size_t size) {
     write_watcher(size);

@@ -1,5 +1,5 @@
-// For tests: the power goes at a write that the test places. Whoever stores something on the host's
-// disk asks before each write:
+// For tests: the power goes, or the disk is full, at a write that the test places. Whoever stores
+// something on the host's disk asks before each write:
 //
 //     const std::size_t done = flash::power_lasts(size);
 //     ... write `done` bytes ...
@@ -22,6 +22,11 @@ void cut_power_at(unsigned count, TornWrite torn = TornWrite::kHalf);
 
 // Called before each write or erase, while the disk is as a cut there would find it.
 void watch_writes(void (*about_to_write)(std::size_t size));
+
+// The disk is full when the `count`th change from now on wants more space, 1 being the next; 0:
+// never. Only what is freed from then on can be used again.
+void fill_disk_at(unsigned count);
+bool disk_fills_up();  // asked before each such change
 
 // How much of the next write gets done: less than `size` when the power goes. `size` is at least 1;
 // what has no halves (an erase mark, a rename) has the size 1.

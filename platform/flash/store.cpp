@@ -8,6 +8,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "platform/flash/power_cut.h"
 #include "platform/hw/clock.h"
 #include "platform/hw/reset.h"
 #include "platform/log/log.h"
@@ -189,6 +190,10 @@ void Store::undo(const Steps& steps) {
 
 Number Store::commit(const Steps& steps, std::int64_t growth) {
     if (!works_) return fs_error::kHostFault;
+    if (growth > 0 && disk_fills_up()) {
+        usage();
+        capacity = used_blocks_ * kFileBlock;
+    }
     const auto fits = [&] { return growth <= 0 || used_blocks_ + growth <= blocks_for_caller(); };
     // Files may have been removed by hand.
     if (!fits()) usage();

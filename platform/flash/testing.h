@@ -10,10 +10,24 @@
 #include <filesystem>
 #include <string>
 
+#include "platform/flash/files.h"
 #include "platform/flash/power_cut.h"
 #include "platform/hw/reset.h"
 
 namespace testing_flash {
+
+// Does `change` on a disk that is full from the `growth`th time on that the files grow, and makes
+// room again. False: there was room for all.
+template <typename Change>
+bool fills_up(unsigned growth, const Change& change) {
+    const std::uint32_t blocks = flash::usage().blocks;
+    flash::fill_disk_at(growth);
+    change();
+    const bool was_full = flash::usage().blocks != blocks;
+    flash::fill_disk_at(0);
+    flash::file_capacity(blocks * flash::kFileBlock);
+    return was_full;
+}
 
 // An empty flash folder for the test, removed at its end.
 class Folder {
@@ -97,5 +111,10 @@ class Folder {
 
     std::string path_ = std::filesystem::temp_directory_path() / "flash.XXXXXX";
 };
+
+inline void copy(const Folder& from, const Folder& to) {
+    std::filesystem::remove_all(to.path());
+    std::filesystem::copy(from.path(), to.path(), std::filesystem::copy_options::recursive);
+}
 
 }  // namespace testing_flash
