@@ -33,17 +33,8 @@ bool set(Application* application, M2MB_APPMNG_SEL item, std::uint32_t value) {
     return m2mb_appMng_setItem(application, item, value) == M2MB_APPMNG_SUCCESS;
 }
 
-bool save_run(Application* application, bool run) {
-    return set(application, M2MB_APPMNG_SAVED_RUN, run) && set(application, M2MB_APPMNG_RUN, run);
-}
-
 bool use_delay(Application* application, Delay delay) {
     return !delay || set(application, M2MB_APPMNG_DELAY, *delay);
-}
-
-bool save_delay(Application* application, Delay delay) {
-    if (delay && !set(application, M2MB_APPMNG_SAVED_DELAY, *delay)) return false;
-    return use_delay(application, delay);
 }
 
 // The manager still knows an application when the host has deleted or replaced the file.
@@ -83,7 +74,7 @@ bool stop(Application* application) {
     return m2mb_appMng_stop(application) == M2MB_APPMNG_SUCCESS && wait_until(application, false);
 }
 
-// ---- The modes
+// ---- All of them
 
 // A failure with one does not spare the others.
 template <typename Action>
@@ -95,23 +86,51 @@ bool for_all_listed(Action action) {
     return success;
 }
 
+// How one starts with the system. None: it stays as it is.
+struct Setting {
+    std::optional<bool> run;
+    Delay delay;
+};
+
+// `setting_of(name)` of each listed application. The list changes once for all, so that no power
+// cut leaves some of them changed.
+template <typename SettingOf>
+bool save(SettingOf setting_of) {
+    const auto edit = [=](M2MB_APP_INI_ENTRY_T& entry) {
+        const Setting now = setting_of(std::string_view(entry.name));
+        entry.run = now.run.value_or(entry.run);
+        entry.delay = now.delay.value_or(entry.delay);
+        return true;
+    };
+    if (ini_app_get_list() != nullptr && ini_app_change(nullptr, edit) != 1) return false;
+    return for_all_listed([=](Application* one) {
+        char name[kAppNameSize] = "";
+        m2mb_appMng_getItem(one, M2MB_APPMNG_NAME, name);
+        const Setting now = setting_of(std::string_view(name));
+        return (!now.run || set(one, M2MB_APPMNG_RUN, *now.run)) && use_delay(one, now.delay);
+    });
+}
+bool save_all(bool run, Delay delay = {}) {
+    return save([=](std::string_view) { return Setting{run, delay}; });
+}
+
+// ---- The modes
+
 bool may_run() { return ini_app_load() == 1 && ini_app_get_run_mode() != M2MB_APP_RUN_NONE; }
 
 bool set_M2MRUN_all_apps(Mode mode, Delay delay) {
     switch (mode) {
         case kDisable:
-            return for_all_listed([](Application* one) { return save_run(one, false); });
+            return save_all(false);
         case kEnable:
-            return ini_app_get_list() != nullptr && for_all_listed([=](Application* one) {
-                       return save_run(one, true) && save_delay(one, delay);
-                   });
+            return ini_app_get_list() != nullptr && save_all(true, delay);
         case kStop:
             return may_run() && for_all_listed([=](Application* one) {
                        return use_delay(one, delay) && stop_if_running(one);
                    });
         case kStart:
-            return may_run() && for_all_listed([=](Application* one) {
-                       return save_run(one, true) && use_delay(one, delay) && start(one);
+            return may_run() && save_all(true) && for_all_listed([=](Application* one) {
+                       return use_delay(one, delay) && start(one);
                    });
         default:
             return false;
@@ -125,10 +144,13 @@ bool set_M2MRUN_single_app(Mode mode, const char* name, Delay delay) {
     switch (mode) {
         case kDisable:
         case kEnable:
-            return save_run(chosen, mode == kEnable) && save_delay(chosen, delay);
+            return save([=](std::string_view one) {
+                return one == name ? Setting{mode == kEnable, delay} : Setting{};
+            });
         case kEnableOnly:
-            return for_all_listed([=](Application* one) { return save_run(one, one == chosen); }) &&
-                   save_delay(chosen, delay);
+            return save([=](std::string_view one) {
+                return one == name ? Setting{true, delay} : Setting{false, {}};
+            });
         case kStop:
             return use_delay(chosen, delay) && stop(chosen);
         case kStart:

@@ -9,12 +9,14 @@
 #include <vector>
 
 #include "core/buses/uart/uart.h"
+#include "m2m/m2mb/appmng/app_ini.h"
 #include "m2m/m2mb/appmng/appmng.h"
 #include "m2m/m2mb/ati/ati.h"
 #include "m2m/m2mb/atp/testing.h"
 #include "m2m/m2mb/fs/fs.h"
 #include "m2m/m2mb/vsd/vsd.h"
 #include "m2m/sdk/testing/probe.h"
+#include "platform/flash/testing_changes.h"
 #include "platform/hw/uart/testing.h"
 
 namespace {
@@ -373,6 +375,61 @@ TEST(Applications, TellsOnlySettingsThatAreValidAndFit) {
         put(kList, entry(a) + entry(b + 'b'));
         EXPECT_EQ(kError, ask("AT#M2MRUN?"));
     });
+}
+
+// ---- Power cuts and full disks
+
+struct Change {
+    std::string typed, sent, then;  // what is listed then
+};
+const Change kChanges[] = {
+    {"#M2MWRITE=a.bin,3,1", "one", "a.bin(1,0)=one "},
+    {"#M2MWRITE=b.bin,3,0", "two", "a.bin(1,0)=one b.bin(0,0)=two "},
+    {"#M2MWRITE=a.bin,5,1", "three", "a.bin(1,0)=three b.bin(0,0)=two "},
+    {"#M2MRUN=2,\"b.bin\",7", "", "a.bin(0,0)=three b.bin(1,7)=two "},
+    {"#M2MRUN=1,\"\",3", "", "a.bin(1,3)=three b.bin(1,3)=two "},
+    {"#M2MRUN=0", "", "a.bin(0,3)=three b.bin(0,3)=two "},
+    {"#M2MDEL=a.bin", "", "b.bin(0,3)=two "},
+    {"#M2MDEL=b.bin", "", ""},
+};
+
+bool make(const Change& change) {
+    std::string answer = ask("AT" + change.typed);
+    if (answer == kPrompt) answer = host.talk(change.sent);
+    EXPECT_TRUE(answer == kOk || answer == kError) << change.typed << answer;
+    return answer == kOk;
+}
+
+std::string listed() {
+    std::string all;
+    ini_app_load();
+    for (int i = 0; const void* item = m2mb_GetItemFromList(ini_app_get_list(), i); ++i) {
+        const auto& entry = *static_cast<const M2MB_APP_INI_ENTRY_T*>(item);
+        const std::string name = entry.name;
+        all += name + '(' + std::to_string(entry.run) + ',' + std::to_string(entry.delay) +
+               ")=" + content(("/mod/" + name).c_str()) + ' ';
+    }
+    return all;
+}
+
+testing_flash::Changes changes_of_applications() {
+    testing_flash::Changes changes{
+        .run = [](const std::function<void()>& body) { run(body); },
+        .prepare = [] { ASSERT_EQ(0, m2mb_fs_mkdir("/mod", 0660)); },
+        .make = [](std::size_t change) { return make(kChanges[change]); },
+        .state = listed,
+        .states = {""},
+    };
+    for (const Change& change : kChanges) changes.states.push_back(change.then);
+    return changes;
+}
+
+TEST(Applications, ChangeWhollyOrNotAtAllInPowerCuts) {
+    expect_whole_after_power_cuts(changes_of_applications());
+}
+
+TEST(Applications, ChangeWhollyOrNotAtAllOnFullDisks) {
+    expect_whole_on_full_disks(changes_of_applications());
 }
 
 }  // namespace

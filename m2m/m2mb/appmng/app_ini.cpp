@@ -289,7 +289,13 @@ int ini_app_get(const char* name, M2MB_APP_INI_ENTRY_T* out) {
 
 int ini_app_edit(const char* name, bool (*edit)(Entry& entry, void* given), void* given) {
     return change([=](Settings& settings) {
-        Entry* entry = find(settings.entries, name);
-        return entry != nullptr && edit(*entry, given) && save(settings);
+        bool is_found = false;
+        for (int i = 0; void* item = m2mb_GetItemFromList(settings.entries, i); ++i) {
+            Entry& entry = *static_cast<Entry*>(item);
+            if (name != nullptr && std::strcmp(entry.name, name) != 0) continue;
+            if (!edit(entry, given)) return false;
+            is_found = true;
+        }
+        return is_found && save(settings);
     });
 }

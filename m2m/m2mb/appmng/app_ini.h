@@ -41,7 +41,8 @@ int ini_app_mod_m2m_fields(std::uint32_t delay, std::uint32_t run_mode);  // del
 int ini_app_get(const char* name, M2MB_APP_INI_ENTRY_T* out);
 int ini_app_edit(const char* name, bool (*edit)(M2MB_APP_INI_ENTRY_T& entry, void* given),
                  void* given);
-// `edit(entry)` changes the one of that name, as the file has it now, or answers false.
+// `edit(entry)` changes the one of that name, as the file has it now, or answers false. Without a
+// name it is called for each, and the file changes once for all.
 template <typename Edit>
 int ini_app_change(const char* name, Edit edit) {
     const auto call = [](M2MB_APP_INI_ENTRY_T& entry, void* given) {
