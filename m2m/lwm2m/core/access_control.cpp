@@ -259,6 +259,11 @@ int Lwm2mACL_FindInstance(const Lwm2mCoreContext* context, int object, int insta
     return found != nullptr ? found->instance : -1;
 }
 
+int Lwm2mACL_OwnerOf(const Lwm2mCoreContext* context, int record_instance) {
+    const AccessRecord* record = find_record(context, record_instance);
+    return record != nullptr ? record->owner : -1;
+}
+
 int Lwm2mACL_RemoveInstance(Lwm2mCoreContext* context, int object, int instance) {
     const int id = Lwm2mACL_FindInstance(context, object, instance);
     if (id < 0) return kInternalError;

@@ -58,6 +58,7 @@ int Lwm2mACL_CreateInstance(Lwm2mCoreContext* context, int object, int instance,
 int Lwm2mACL_WriteInstance(Lwm2mCoreContext* context, int record_instance, int object, int instance,
                            int rights, int short_server_id, int owner);                // 0 or -1
 int Lwm2mACL_FindInstance(const Lwm2mCoreContext* context, int object, int instance);  // or -1
+int Lwm2mACL_OwnerOf(const Lwm2mCoreContext* context, int record_instance);            // or -1
 // `kDeleted`; `kInternalError` when the instance has no record.
 int Lwm2mACL_RemoveInstance(Lwm2mCoreContext* context, int object, int instance);
 

@@ -99,10 +99,23 @@ int create_instances(const Call& call, const Lwm2mPathNode& tree, std::vector<in
     return kCreated;
 }
 
+void forget_rights(Lwm2mCoreContext* context, int object, int instance) {
+    const int record = Lwm2mACL_FindInstance(context, object, instance);
+    if (Lwm2mACL_RemoveInstance(context, object, instance) == kDeleted) {
+        Lwm2mCore_PersistInstance(context, kAccessControlObject, record);
+    }
+}
+
 // The rights go to their file first: no instance comes back from a restart without them.
 bool is_kept(const Call& call, int instance) {
     const int object = call.path.object;
     if (call.requester == kManagementServer) {
+        // A power cut may have left those of another server's instance.
+        const int owner =
+            Lwm2mACL_OwnerOf(call.context, Lwm2mACL_FindInstance(call.context, object, instance));
+        if (owner >= 0 && owner != call.short_server_id && owner != kNoId) {
+            forget_rights(call.context, object, instance);
+        }
         const int record = Lwm2mACL_CreateInstance(call.context, object, instance, kInstanceRights,
                                                    call.short_server_id);
         if (record >= 0 && !Lwm2mCore_PersistInstance(call.context, kAccessControlObject, record)) {
@@ -174,10 +187,7 @@ void Lwm2mCore_AfterDeleting(Lwm2mCoreContext* context, int object, int instance
         forget_custom_values(peek_agent_id(context->task), object, instance);
     }
     Lwm2mCore_PersistInstance(context, object, instance);
-    const int record = Lwm2mACL_FindInstance(context, object, instance);
-    if (Lwm2mACL_RemoveInstance(context, object, instance) == kDeleted) {
-        Lwm2mCore_PersistInstance(context, kAccessControlObject, record);
-    }
+    forget_rights(context, object, instance);
     Lwm2mServer_RequestUpdate(context, kNoServer, kUpdateObjects);
 }
 

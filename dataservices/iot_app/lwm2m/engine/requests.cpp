@@ -225,9 +225,14 @@ bool give_rights(lwm2m_context& context, const lwm2m_uri& instance, std::uint16_
     *rights_id = kNoId;
     lwm2m_object* const access = lwm2m_idlist_find(context.objects, kAccessControlObject);
     if (!is_access_checked(context) || access == nullptr ||
-        instance.object_id == kAccessControlObject ||
-        get_acc_cl_objectinst(&context, &instance) != nullptr) {
+        instance.object_id == kAccessControlObject) {
         return true;
+    }
+    if (const acl_instance* const found = get_acc_cl_objectinst(&context, &instance)) {
+        if (found->owner == context.current_server->id || found->owner == kNoId) return true;
+        // Left by a power cut from an instance that another server had.
+        if (delete_instance(&context, kAccessControlObject, found->id) != coap::kDeleted)
+            return false;
     }
     const acl_instance* const rights =
         acc_ctrl_add_instance(access, lwm2m_idlist_new_id(access->instances), instance.object_id,

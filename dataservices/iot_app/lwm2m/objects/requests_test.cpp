@@ -1,5 +1,6 @@
 // The engine's object layer and its access check, on the real objects.
 #include "dataservices/iot_app/lwm2m/objects/testing.h"
+#include "platform/flash/testing_changes.h"
 
 namespace {
 
@@ -122,6 +123,69 @@ TEST(Access, ABootstrapServerNeedsNoRight) {
         EXPECT_EQ(client.put("/2/0/3", "102"), kChanged);
     });
 }
+
+// ---- An instance and its rights are several files
+
+constexpr struct {
+    std::uint16_t server;
+    int (*make)(Client& client);
+    const char* readers;  // then
+} kRightsChanges[] = {
+    {101, [](Client& client) { return client.create("/11", "c10041 c10403"); }, " 101"},
+    {101, [](Client& client) { return client.put("/2/0/2/102", "1"); }, " 101 102"},
+    {101, [](Client& client) { return client.remove("/11/0"); }, ""},
+    {102, [](Client& client) { return client.create("/11", "c10041 c10403"); }, " 102"},
+};
+
+std::string readers_of_profile(Client& client) {
+    std::string readers;
+    for (const std::uint16_t server : {101, 102}) {
+        client.act_as(server);
+        if (client.get("/11/0/0") == "A") readers += ' ' + std::to_string(server);
+    }
+    return readers;
+}
+
+testing_flash::Changes changes_of_rights() {
+    testing_flash::Changes changes{
+        .run = run,
+        .prepare =
+            [] {
+                put_factory_file(account(0, 101) + account(1, 102));
+                Client();
+            },
+        .make =
+            [](std::size_t change) {
+                Client client;
+                client.act_as(kRightsChanges[change].server);
+                return kRightsChanges[change].make(client) < kBadRequest;
+            },
+        .state =
+            [] {
+                Client client;
+                std::string readers = readers_of_profile(client);
+                if (!readers.empty()) return readers;
+                // Whoever makes the next one has it alone.
+                for (const std::uint16_t server : {102, 101}) {
+                    client.act_as(server);
+                    EXPECT_EQ(client.create("/11", "c10041 c10403"), kCreated);
+                    EXPECT_EQ(readers_of_profile(client), ' ' + std::to_string(server));
+                    client.act_as(server);
+                    EXPECT_EQ(client.remove("/11/0"), kDeleted);
+                }
+                return readers;
+            },
+        .states = {""},
+    };
+    for (const auto& change : kRightsChanges) changes.states.push_back(change.readers);
+    return changes;
+}
+
+TEST(Access, StaysWithItsInstanceInPowerCuts) {
+    expect_whole_after_power_cuts(changes_of_rights());
+}
+
+TEST(Access, StaysWithItsInstanceOnFullDisks) { expect_whole_on_full_disks(changes_of_rights()); }
 
 TEST(AccessControl, MergesOrReplacesEntriesAndKeepsFour) {
     run([] {
