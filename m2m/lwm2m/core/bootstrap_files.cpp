@@ -118,7 +118,8 @@ void save_bootstrap(Lwm2mCoreContext* context) {
         AGENT_TRACE(LOG, "##### ACL adding ##### %s", context->working_dir);
         Lwm2mCore_LoadBootstrapObjects(context, context->working_dir, kAccessControlObject);
     }
-    context->has_unsaved_accounts = !Lwm2mCore_saveBootstrappedValuesFromMemory(context);
+    context->has_unsaved_accounts =
+        !keep_copy(context->working_dir) || !Lwm2mCore_saveBootstrappedValuesFromMemory(context);
     if (context->has_unsaved_accounts) {
         Lwm2mCore_DropUnfinishedBootstrap(context->working_dir);
     } else {

@@ -48,7 +48,7 @@ lwm2m::TreeKind Lwm2mCore_UseWorkingDir(Lwm2mCoreContext* context,
 int Lwm2mCore_fileCopyToUltimateDirectory(const char* directory, const char* target);
 lwm2m::TreeKind Lwm2mCore_RemoveTrees(
     const char* directory);  // CUR/ and BST/; answers what is left
-// At the start: BST/ goes if the bootstrap that made it never came to its end.
+// At the start, and when a bootstrap's accounts cannot be kept: what it had begun to write goes.
 void Lwm2mCore_DropUnfinishedBootstrap(const char* directory);
 // After a failed bootstrap. What memory has of it goes into the next CUR/.
 void Lwm2mCore_RemoveBootstrapTree(Lwm2mCoreContext* context);

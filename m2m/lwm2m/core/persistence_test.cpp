@@ -4,6 +4,7 @@
 #include "m2m/lwm2m/core/testing_objects.h"
 #include "m2m/lwm2m/testing/testing_cuts.h"
 #include "platform/flash/files.h"
+#include "platform/flash/testing_changes.h"
 
 namespace {
 
@@ -465,6 +466,125 @@ TEST(Persistence, AWriteThatCannotBeKeptIsRefused) {
         }
         EXPECT_EQ("205 700", Agent(kWithObjects).get("/1/1/1"));
     });
+}
+
+// ---- What two servers change
+
+constexpr int kSecondPort = 5684;
+
+struct ServersChange {
+    int port;
+    std::string (*make)(const Agent& agent);
+    std::string then;  // the first one's lifetime, and who may read an instance
+};
+std::string make_instance(const Agent& agent) {
+    return agent.post("/9000", tlv_resource(kName, "a"));
+}
+std::string delete_instance(const Agent& agent) { return agent.remove("/9000/0"); }
+const ServersChange kServersChanges[] = {
+    {kServerPort, [](const Agent& agent) { return agent.write("/1/1/1", "600"); }, "205 600"},
+    {kServerPort, make_instance, "205 600 101"},
+    {kServerPort, delete_instance, "205 600"},
+    {kSecondPort, make_instance, "205 600 102"},
+    {kSecondPort, delete_instance, "205 600"},
+    {kServerPort, [](const Agent& agent) { return agent.write("/1/1/1", "300"); }, "205 300"},
+};
+
+std::string readers(Agent& agent) {
+    std::string found;
+    for (const auto& [port, name] : {std::pair(kServerPort, " 101"), {kSecondPort, " 102"}}) {
+        agent.port = port;
+        if (agent.get("/9000/0/0").starts_with("205")) found += name;
+    }
+    return found;
+}
+
+std::string state_for_servers() {
+    Agent agent(kWithObjects);
+    std::string state = agent.get("/1/1/1");
+    state += readers(agent);
+    if (state.size() > 7) return state;
+    // Whoever makes the next one has it alone.
+    for (const auto& [port, name] : {std::pair(kSecondPort, " 102"), {kServerPort, " 101"}}) {
+        agent.port = port;
+        EXPECT_EQ("201 /9000/0", make_instance(agent));
+        EXPECT_EQ(name, readers(agent));
+        agent.port = port;
+        EXPECT_EQ("202", delete_instance(agent));
+    }
+    return state;
+}
+
+testing_flash::Changes changes_of_servers() {
+    testing_flash::Changes changes{
+        .run = [](const std::function<void()>& body) { run(body); },
+        .prepare =
+            [] {
+                provision(kAgentAtt);
+                put_server(kAgentAtt, 2, 102, kSecondPort);
+                put_default(kAgentAtt, "2_0", "0_0=1\n1_0=1\n3_0=101\n");
+                put_default(kAgentAtt, "2_1",  // both may create
+                            "0_0=9000\n1_0=65535\n2_101=16\n2_102=16\n3_0=65535\n");
+            },
+        .make =
+            [](std::size_t change) {
+                Agent agent(kWithObjects);
+                agent.port = kServersChanges[change].port;
+                return kServersChanges[change].make(agent).starts_with("20");
+            },
+        .state = state_for_servers,
+        .states = {"205 200"},
+    };
+    for (const ServersChange& change : kServersChanges) changes.states.push_back(change.then);
+    return changes;
+}
+
+TEST(Persistence, ServersChangeWhollyOrNotAtAllInPowerCuts) {
+    expect_whole_after_power_cuts(changes_of_servers());
+}
+
+TEST(Persistence, ServersChangeWhollyOrNotAtAllOnFullDisks) {
+    expect_whole_on_full_disks(changes_of_servers());
+}
+
+// The second one writes over the first account, the third beside it.
+testing_flash::Changes changes_of_bootstraps() {
+    return {
+        .run = [](const std::function<void()>& body) { run(body); },
+        .prepare =
+            [] {
+                put_settings(kAgentAtt);
+                put_bootstrap_account(kAgentAtt);
+            },
+        .make =
+            [](std::size_t change) {
+                Agent agent;
+                begin_bootstrap(agent);
+                give_server(agent, change < 2 ? 1 : 2, 7 + change);
+                finish_bootstrap(agent);
+                return !agent.core()->has_unsaved_accounts;
+            },
+        .state =
+            [] {
+                const Agent agent;
+                if (TarnStaticClient_isBootstrapRequired(agent.client)) return "none"s;
+                std::string servers;
+                for (const int id : {7, 8, 9}) {
+                    if (credentials(agent, id) == "device:" + kKey) servers += std::to_string(id);
+                    if (Lwm2mServer_Find(agent.core(), id) != nullptr) servers += '+';
+                }
+                return servers;
+            },
+        .states = {"none", "7+", "8+", "9+"},
+    };
+}
+
+TEST(Persistence, ABootstrapLeavesTheOldAccountsOrTheNewOnesInPowerCuts) {
+    expect_whole_after_power_cuts(changes_of_bootstraps());
+}
+
+TEST(Persistence, ABootstrapLeavesTheOldAccountsOrTheNewOnesOnFullDisks) {
+    expect_whole_on_full_disks(changes_of_bootstraps());
 }
 
 }  // namespace

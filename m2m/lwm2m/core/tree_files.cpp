@@ -17,6 +17,8 @@ namespace {
 constexpr const char* kTreeNames[] = {"DEF", "BST", "CUR"};
 // A tree has this behind its name while it is being made or removed.
 constexpr char kScaffold[] = ".tmp";
+// While several files of a tree change, a copy of the tree has this behind its name.
+constexpr char kCopy[] = ".old";
 // Lies in BST/ until the accounts do.
 constexpr char kUnfinishedFile[] = "unfinished";
 constexpr std::uint32_t kDirectoryMode = 0666;
@@ -40,11 +42,15 @@ void remove_directory(const std::string& path) {
     if (is_directory(path)) brant_lwm2m_utils_files_removeDirFromEfs(path.c_str());
 }
 
-void remove_tree(const char* directory, TreeKind tree) {
-    const std::string path = tree_path(directory, tree), scaffold = path + kScaffold;
+void remove_at_once(const std::string& path) {
+    const std::string scaffold = path + kScaffold;
     if (!is_directory(path)) return;
     remove_directory(scaffold);
     remove_directory(m2mb_fs_rename(path.c_str(), scaffold.c_str()) == 0 ? scaffold : path);
+}
+
+void remove_tree(const char* directory, TreeKind tree) {
+    remove_at_once(tree_path(directory, tree));
 }
 
 // ---- Copies
@@ -197,6 +203,20 @@ bool copy_to_current_tree(const char* directory, Complete complete) {
                      complete);
 }
 
+void go_back_to_copies(const char* directory) {
+    for (const TreeKind tree : {kCurrentTree, kBootstrapTree}) {
+        const std::string path = tree_path(directory, tree), copy = path + kCopy;
+        if (!is_directory(copy)) continue;
+        remove_tree(directory, tree);
+        m2mb_fs_rename(copy.c_str(), path.c_str());
+    }
+}
+
+void drop_copies(const char* directory) {
+    for (const TreeKind tree : {kCurrentTree, kBootstrapTree})
+        remove_at_once(tree_path(directory, tree) + kCopy);
+}
+
 // False: there is nothing to copy, or it did not succeed.
 template <typename Copy>
 bool make_tree(Lwm2mCoreContext* context, TreeKind tree, Copy copy) {
@@ -273,20 +293,44 @@ void begin_bootstrap_tree(Lwm2mCoreContext* context) {
     make_tree(context, kBootstrapTree, copy_to_bootstrap_tree);
 }
 
+bool keep_copy(const char* directory) {
+    const TreeKind tree = Lwm2mCore_CheckWorkingDir(directory);
+    const bool is_in_use =
+        tree == kCurrentTree || (tree == kBootstrapTree && !is_unfinished(directory));
+    if (!is_in_use) return true;
+    const std::string path = tree_path(directory, tree), copy = path + kCopy,
+                      scaffold = copy + kScaffold;
+    remove_directory(scaffold);
+    if (m2mb_fs_mkdir(scaffold.c_str(), kDirectoryMode) == 0 && copy_files(path, scaffold, false) &&
+        m2mb_fs_rename(scaffold.c_str(), copy.c_str()) == 0) {
+        return true;
+    }
+    remove_directory(scaffold);
+    return false;
+}
+
 void complete_bootstrap_tree(const char* directory) {
+    drop_copies(directory);
     brant_lwm2m_utils_files_removeFileFromEfs(
         path_in(directory, kBootstrapTree, kUnfinishedFile).c_str());
 }
 
 bool make_current_tree(Lwm2mCoreContext* context) {
+    const char* directory = context->working_dir;
     const auto put = [=](const std::string& tree) {
         return !context->has_unsaved_accounts || put_accounts(context, tree);
     };
-    const auto copy = [&](const char* directory) { return copy_to_current_tree(directory, put); };
-    const bool is_there = has_tree(context->working_dir, kCurrentTree);
-    if (!make_tree(context, kCurrentTree, copy) ||
-        (is_there && !put(path_in(context->working_dir, kCurrentTree)))) {
+    const bool is_there = has_tree(directory, kCurrentTree);
+    if (!make_tree(context, kCurrentTree,
+                   [&](const char* from) { return copy_to_current_tree(from, put); })) {
         return false;
+    }
+    if (is_there && context->has_unsaved_accounts) {
+        if (!keep_copy(directory) || !put(path_in(directory, kCurrentTree))) {
+            go_back_to_copies(directory);
+            return false;
+        }
+        drop_copies(directory);
     }
     context->has_unsaved_accounts = false;
     return true;
@@ -334,7 +378,9 @@ TreeKind Lwm2mCore_RemoveTrees(const char* directory) {
 }
 
 void Lwm2mCore_DropUnfinishedBootstrap(const char* directory) {
-    if (directory != nullptr && is_unfinished(directory)) remove_tree(directory, kBootstrapTree);
+    if (directory == nullptr) return;
+    go_back_to_copies(directory);
+    if (is_unfinished(directory)) remove_tree(directory, kBootstrapTree);
 }
 
 void Lwm2mCore_RemoveBootstrapTree(Lwm2mCoreContext* context) {

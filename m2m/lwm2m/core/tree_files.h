@@ -37,8 +37,11 @@ bool begins_resource(std::string_view line);
 enum class Listing { kThere, kAdded, kNotWritten };
 Listing list_instance(const char* directory, const Path& instance);
 
-// The first write of a bootstrap makes BST/, and the finish declares it whole.
+// The first write of a bootstrap makes BST/. Its finish writes the accounts into the tree in use,
+// of which a copy is kept until it declares them whole; Lwm2mCore_DropUnfinishedBootstrap goes
+// back.
 void begin_bootstrap_tree(Lwm2mCoreContext* context);
+[[nodiscard]] bool keep_copy(const char* directory);
 void complete_bootstrap_tree(const char* directory);
 // With the accounts, servers and rights of memory, if the source has others.
 [[nodiscard]] bool make_current_tree(Lwm2mCoreContext* context);

@@ -190,6 +190,8 @@ int brant_lwm2m_utils_delete_new_dirs(const char* directory) {
         AGENT_TRACE(ERROR, "%s@%d: invalid parameter", __func__, __LINE__);
         return kBadArgument;
     }
+    // First: the next start would go back to these.
+    for (const char* copy : {"CUR.old/", "BST.old/"}) remove_directory({directory, copy});
     const int current = remove_directory({directory, "CUR/"});
     const int bootstrapped = remove_directory({directory, "BST/"});
     return current == 0 && bootstrapped == 0 ? 0 : kFailed;

@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <map>
 
+#include "m2m/lwm2m/client/host.h"
 #include "m2m/lwm2m/session/session.h"
 #include "m2m/lwm2m/start/testing/testing.h"
 #include "platform/flash/files.h"
@@ -267,7 +268,7 @@ void note_files(std::size_t) {
 
 void restore(const Files& files) {
     in_task([] {
-        for (const char* tree : {"DEF", "BST", "CUR", "BST.tmp", "CUR.tmp"}) {
+        for (const char* tree : {"DEF", "BST", "CUR", "BST.tmp", "CUR.tmp", "BST.old", "CUR.old"}) {
             const std::string path = std::string("lwm2m/BRN/") + tree;
             brant_lwm2m_utils_files_removeDirFromEfs(path.c_str());
         }
@@ -305,6 +306,36 @@ TEST_P(Cuts, LeaveAWayToAServer) {
             servers.serve_until(&Servers::registrations);
             EXPECT_EQ(1, servers.registrations) << "after cut " << cut << " of " << cuts;
             agent.stop();
+        }
+    });
+}
+
+// Loading one value may write the files of others.
+TEST(Restart, KeepsAllValuesWhereverItIsCut) {
+    run([](Peer& peer) {
+        Servers servers(peer);
+        Agent agent;
+        agent.start();
+        servers.serve(30);
+        EXPECT_EQ(204, servers.write_lifetime());
+        in_task([] {
+            const ResourcePath application_data{33205, 0, 0, 0};
+            EXPECT_EQ(0, brant_lwm2m_set_custom(&application_data, "data", 4));
+        });
+        agent.restart();
+        servers.serve(30);
+        agent.stop();
+        note_files(0);
+        flash::watch_writes(note_files);
+        agent.start();
+        servers.serve(30);
+        flash::watch_writes([](std::size_t) {});
+        const Files before = g_cuts.front();
+        EXPECT_TRUE(before.contains("lwm2m/BRN/custom/33205_0_0_0"));
+        for (const Files& cut : g_cuts) {
+            for (const auto& [name, text] : before) {
+                EXPECT_EQ(text, cut.contains(name) ? cut.at(name) : "(none)") << name;
+            }
         }
     });
 }
