@@ -38,8 +38,9 @@ std::uint32_t OrbdNvItems::countToday(const char* counter) const {
 void OrbdNvItems::incrementToday(const char* counter) {
     const Key day(counter, "_time"), number(counter, "_num");
     Unsaved entry{.counter = "", .day = today(), .count = countToday(counter) + 1};
-    if ((readTime(day.text) == entry.day || saveNumber(day.text, entry.day)) &&
-        saveNumber(number.text, entry.count)) {
+    // The number first: behind a power cut, that of an older day must not count for this one.
+    if (saveNumber(number.text, entry.count) &&
+        (readTime(day.text) == entry.day || saveNumber(day.text, entry.day))) {
         return;
     }
     std::string_view(counter).copy(entry.counter, sizeof entry.counter - 1);
