@@ -56,6 +56,27 @@ TEST(FactoryFiles, AFirstStartThatIsCutShortIsMadeGoodByTheNext) {
     }
 }
 
+TEST(FactoryFiles, AFirstStartOnAFullDiskIsMadeGoodByTheNext) {
+    constexpr int kHadRoom = 3;
+    int end = 0;
+    for (unsigned growth = 1; end == 0; ++growth) {
+        SCOPED_TRACE(growth);
+        const testing_flash::Folder folder;
+        end = folder.start([&] {
+            if (!testing_flash::fills_up(growth, factory_files_provision))
+                std::quick_exit(kHadRoom);
+        });
+        EXPECT_EQ(0, folder.start([] {
+            factory_files_provision();
+            EXPECT_EQ(record_page(0).substr(0, 3), "\xDC\xFE\x02");
+        }));
+        for (const char* name :
+             {"safe/lwm2m_factory.ini", "datatx/bootstrap.ini", "datatx/lwm2m_cfg"})
+            EXPECT_NE("", testing_host::read_file(folder.path() + "/files/" + name)) << name;
+    }
+    EXPECT_EQ(kHadRoom, end);
+}
+
 TEST(FactoryFiles, TheAgentsSecretsAreAddedToAnOlderFileAndThenKept) {
     const testing_flash::Folder folder;
     const auto secrets = [&] {
