@@ -3,7 +3,9 @@
 #include <gtest/gtest.h>
 
 #include "m2m/m2mb/testing/testing.h"
+#include "platform/modem/idl/uim_remote.h"
 #include "platform/modem/services/remote_card.h"
+#include "platform/modem/services/testing.h"
 
 namespace {
 
@@ -50,11 +52,9 @@ TEST(Sim, ARestartedModemGetsItsCardAgain) {
     with_context([] {
         EXPECT_EQ(m2mb_sim_select_sim(sim, 1), 1);
         EXPECT_EQ(heard(), "a4;a3:7;");
-        for (const char* steps : {"down uim_remote\nup uim_remote",
-                                  "down uim_remote\nfail uim_remote 0x21 93\nup uim_remote",
-                                  "down uim_remote\nat 25 up uim_remote"}) {
+        for (const auto& [steps, _] : testing_modem::mishaps("uim_remote", kUimRemoteService)) {
             script(steps);
-            EXPECT_EQ(heard(30'000), "a4;a3:7;") << steps;
+            EXPECT_TRUE(heard(60'000).ends_with("a4;a3:7;")) << steps;
         }
         EXPECT_EQ(m2mb_sim_select_sim(sim, 0), 1);
         script("down uim_remote\nup uim_remote");

@@ -19,6 +19,30 @@ inline void run(std::string_view script) {
     EXPECT_TRUE(modem::run_script(script, &fault)) << fault;
 }
 
+// The ways in which a service leaves its clients alone, each with the seconds until it answers as
+// ever: late, restarted, restarted twice; then the first answer to each of its messages is lost,
+// late or a refusal.
+inline std::vector<std::pair<std::string, int>> mishaps(const std::string& name,
+                                                        pcx_service_object service) {
+    const std::string down = "down " + name + '\n', up = "up " + name + '\n';
+    const auto answers = [&](const std::string& how, const char* value) {
+        std::string steps = down;
+        for (const pcx_idl::Message& each : service->messages) {
+            if (each.kind != kPcxRequest) continue;
+            steps += how + ' ' + name + ' ' + std::to_string(each.id) + value + '\n';
+        }
+        return steps + up;
+    };
+    return {
+        {down + "at 25 " + up, 25},
+        {down + up, 0},
+        {down + up + "at 0.5 " + down + "at 0.8 " + up, 1},
+        {answers("lose", ""), 0},
+        {answers("late", " 1500"), 2},
+        {answers("fail", " 93"), 0},
+    };
+}
+
 class Client : public modem::Client {
   public:
     explicit Client(pcx_service_object object, std::uint32_t instance = 0)

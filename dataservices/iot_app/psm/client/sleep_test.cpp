@@ -9,6 +9,8 @@
 #include "platform/hw/pins.h"
 #include "platform/hw/pmic.h"
 #include "platform/hw/registers.h"
+#include "platform/modem/idl/dms.h"
+#include "platform/modem/services/testing.h"
 
 namespace {
 
@@ -333,6 +335,19 @@ TEST_P(Daemon, Decides) {
 }
 void PrintTo(const Case& one, std::ostream* out) { *out << one.name; }
 INSTANTIATE_TEST_SUITE_P(, Daemon, testing::ValuesIn(kCases), testing::PrintToStringParamName());
+
+TEST(Sleep, ComesWhateverTheModemsServiceDoes) {
+    for (const auto& mishap : testing_modem::mishaps("dms", kDmsService)) {
+        const testing_flash::Folder folder;
+        const std::string story = life(folder, "set psm 1", [&] {
+            vote(join(), 30, 600);
+            script(mishap.first);
+            sleep_ms(60'000);
+        });
+        EXPECT_NE(story.find("0:4 modem"), story.npos) << mishap.first << story;
+        EXPECT_NE(story.find(" off "), story.npos) << mishap.first << story;
+    }
+}
 
 void tell_start() {
     std::uint8_t reason = 0;
