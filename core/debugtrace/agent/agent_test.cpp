@@ -8,6 +8,8 @@
 #include "core/services/timer/testing.h"
 #include "core/storage/efs/efs.h"
 #include "platform/flash/testing.h"
+#include "platform/modem/idl/trace.h"
+#include "platform/modem/services/testing.h"
 
 namespace {
 
@@ -146,6 +148,25 @@ TEST(DebugAgent, CannotHoldTheStartUp) {
         const std::string log = log_of("swt rpm get state\nswt modem get state");
         EXPECT_NE(log.find("DA: SS4 SWT=1"), log.npos) << "it has heard of both: " << log;
         EXPECT_NE(log.find("DA: SS2 SWT=0"), log.npos) << log;
+    });
+}
+
+TEST(DebugAgent, TellsTheModemWhateverItsServiceDoes) {
+    run([] {
+        bool on = false;
+        const auto is_set = [&] {
+            const std::string log = log_of("swt modem get state");
+            return log.find("DA: SS2 SWT=" + std::to_string(on)) != log.npos;
+        };
+        for (const auto& [steps, _] : testing_modem::mishaps("trace", kTraceService)) {
+            on = !on;
+            testing_pcx::script(steps.c_str());
+            EXPECT_TRUE(
+                log_of(on ? "swt modem enable" : "swt modem disable").ends_with("Config done.\n"))
+                << steps;
+            testing_kernel::sleep_ms(60'000);
+            EXPECT_TRUE(is_set() || is_set()) << steps;  // the first question may be lost, too
+        }
     });
 }
 
