@@ -23,6 +23,7 @@ struct {
     std::optional<std::int64_t> sent[kTimeBases];    // as it was last sent
     // The client starts before the bases, whose item files would overwrite what the modem told.
     std::optional<std::int64_t> early[kTimeBases];
+    bool has_ignored = false;  // what the modem told
     std::optional<std::uint8_t> leap_seconds;
 } g;
 
@@ -35,7 +36,10 @@ void note_set(std::uint32_t base, std::int64_t offset) {
 // The modem answers a registration with its offsets, which are older than what it has not taken
 // yet.
 void apply(std::uint32_t id, std::int64_t offset) {
-    if (g.unsent[id]) return;
+    if (g.unsent[id]) {
+        g.has_ignored = true;
+        return;
+    }
     time_genoff* base = time_genoff_get_base(id);
     if (base->initialised == 0) {
         g.early[id] = offset;
@@ -65,12 +69,18 @@ void indicated(pcx_client_handle client, std::uint32_t message, void* buffer, st
     apply(change.base, change.offset);
 }
 
+void register_for_changes() {
+    g.modem.insist<time_register_resp>(kTimeRegisterIndications, time_register_req{1});
+}
+
 using Taken = bool (*)(void*, const pcx_result_resp&);
 
 template <std::size_t Id>
 bool note_taken(void*, const pcx_result_resp&) {
     if (g.unsent[Id] == g.sent[Id]) g.unsent[Id].reset();
     g.sent[Id].reset();
+    // It may have been newer, as the answer was late.
+    if (!g.unsent[Id] && std::exchange(g.has_ignored, false)) register_for_changes();
     return true;
 }
 
@@ -112,9 +122,7 @@ void serve(std::uint32_t bits) {
     // What was set before there was a client is not on its way yet.
     if ((bits & kServiceIsUp) != 0) std::ranges::fill(g.sent, std::nullopt);
     if ((bits & (kServiceIsUp | kBaseWasSet)) != 0) send_sets();
-    if ((bits & kServiceIsUp) != 0) {
-        g.modem.insist<time_register_resp>(kTimeRegisterIndications, time_register_req{1});
-    }
+    if ((bits & kServiceIsUp) != 0) register_for_changes();
     if ((bits & kTimeOfDayChanged) != 0) ask_leap_seconds();
 }
 

@@ -95,6 +95,18 @@ TEST(TimeIpc, ALateServiceGetsWhatWasSetMeanwhile) {
     });
 }
 
+TEST(TimeIpc, AChangeIsTakenThatMeetsALateAnswer) {
+    testing_pcx::run([] {
+        start();
+        script("late time 0x20 1500");
+        set_ahead(60'000);
+        ASSERT_TRUE(modem::set_module_time(modem::module_time() + 1h));
+        sleep_ms(2000);
+        EXPECT_LT(abs(modem_ahead() - 61min), 10ms);
+        EXPECT_NEAR(time_genoff_get_offset(kTimeBaseTod), 3'660'000, 10);
+    });
+}
+
 TEST(TimeIpc, BothKeepOneClockWhateverTheServiceDoes) {
     testing_pcx::run([] {
         start();
