@@ -241,9 +241,9 @@ Outcome mobap_disconnect_backhaul(std::uint32_t family) {
     return call != nullptr ? bring_down_wwan(*call) : Outcome{kMobapWrongFamily};
 }
 
-void connect_idle_families() {
+void connect_idle_families(bool only_who_waits) {
     for (Call& call : calls) {
-        if (call.state != ENABLE || disables) continue;
+        if (call.state != ENABLE || disables || (only_who_waits && call.is_retrying)) continue;
         stop_timer(call);
         try_to_connect(call);
     }

@@ -52,7 +52,8 @@ mobap_error mobap_enable();
 mobap_error mobap_disable();  // `kDisabled` follows when both calls have ended, perhaps at once
 Outcome mobap_connect_backhaul(std::uint32_t family);
 Outcome mobap_disconnect_backhaul(std::uint32_t family);
-void connect_idle_families();  // at once, and their retries begin anew
+// At once, and their retries begin anew. `only_who_waits`: leaves those whose retry is to come.
+void connect_idle_families(bool only_who_waits = false);
 void on_call_event(dss_handle handle, std::uint32_t event);
 void on_retry_timer(mobap_family family);
 
@@ -62,8 +63,8 @@ bool watch_network();
 void unwatch_network();
 void report_serving_system(bool on);
 mobap_error check_serving_system();
-void on_network_service(std::uint32_t event);
-void on_serving_system();
+void on_network_service();  // it has come, and knows nothing
+void on_serving_system(bool only_who_waits);
 
 // ---- sharing.cpp
 

@@ -3,6 +3,7 @@
 #include "dataservices/mobileap/manager/testing.h"
 #include "dataservices/netservice/dns/dxi_dns.h"
 #include "dataservices/netservice/start/testing_transport.h"
+#include "platform/modem/idl/nas.h"
 
 namespace {
 
@@ -157,6 +158,20 @@ TEST(Mobap, ConnectsWhenTheNetworkServiceComes) {
         EXPECT_EQ(listener.news(), Numbers{});
         script("up nas");
         EXPECT_EQ(listener.news(), (Numbers{3, 9}));
+    });
+}
+
+TEST(Mobap, HearsOfTheNetworkWhateverItsServiceHasAnswered) {
+    with_manager("Autoconnect=1\n", [](Listener& listener) {
+        UsbPort::set_dtr(true);
+        listener.news();
+        for (const auto& [steps, seconds] : testing_modem::mishaps("nas", kNasService)) {
+            script("net none");
+            listener.news();
+            script(steps + "at 1 net home");
+            sleep_ms(60'000 + seconds * 1000);
+            EXPECT_EQ(sorted(listener.news()), (Numbers{3, 9})) << steps;
+        }
     });
 }
 

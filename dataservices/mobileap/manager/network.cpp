@@ -1,6 +1,6 @@
 #include <utility>
 
-#include "core/mproc/pcx/client.h"
+#include "core/mproc/pcx/lasting.h"
 #include "dataservices/iot_app/dss/dss.h"
 #include "dataservices/mobileap/manager/inner.h"
 #include "platform/modem/idl/nas.h"
@@ -10,9 +10,8 @@ namespace {
 
 constexpr std::uint32_t kTimeoutMs = 15'000;
 
-pcx_os_params notifier_params;
-pcx_client_handle notifier = nullptr;
-pcx::Client& nas = *new pcx::Client;
+pcx::LastingClient& nas = *new pcx::LastingClient;
+bool wants_reports = false;
 
 // Nothing without service; else whether it is roaming. The first technology with service decides.
 template <typename Info>
@@ -41,9 +40,7 @@ std::optional<bool> service_in(const Info& info) {
 
 // ---- In the threads of the message framework
 
-void mobap_nas_notify_cb(pcx_client_handle, void*, std::uint32_t event) {
-    mobap_send_cmd(MOBAP_PCX_NAS_IN_SERVICE_EVT, {.value = event}, 0);
-}
+void mobap_nas_opened(void*) { mobap_send_cmd(MOBAP_PCX_NAS_IN_SERVICE_EVT, {}, 0); }
 
 void mobap_cm_pcx_nas_ind(pcx_client_handle client, std::uint32_t message, void* buffer,
                           std::uint32_t length, void*) {
@@ -58,54 +55,43 @@ void mobap_cm_pcx_nas_ind(pcx_client_handle client, std::uint32_t message, void*
 
 // ---- In the manager's task
 
-void register_indications(nas_indication_register_req request, bool with_serving_system) {
-    with_serving_system ? MSG(kMsgHigh, "Registering for NAS Sys Info indications")
-                        : MSG(kMsgHigh, "Deregistering from NAS Sys info indications");
-    request.system_info_present = 1;
-    request.system_info = with_serving_system;
-    pcx_result_resp response{};
-    if (!nas.is_open() ||
-        nas.ask(kNasRegisterIndications, request, &response, kTimeoutMs) != kPcxOk ||
-        response.result != 0) {
-        MSG_ERROR("the network service did not take the registration");
-    }
+// What came before the modem agreed was not reported.
+bool look_again(void*, const pcx_result_resp&) {
+    mobap_send_cmd(MOBAP_PCX_NAS_IND_EVT, {.value = true}, 0);
+    return true;
 }
 
-void connect_service() {
-    if (nas.open(kNasService, kTimeoutMs, mobap_cm_pcx_nas_ind) != kPcxOk) {
-        return MSG_ERROR("no client of the network service");
-    }
-    nas_indication_register_req all{};
-    all.serving_system_present = all.serving_system = 1;
-    all.signal_info_present = all.signal_info = 1;
-    all.error_rate_present = all.error_rate = 1;
-    register_indications(all, policy.autoconnect);
-    if (policy.autoconnect) connect_idle_families();
+void register_indications() {
+    wants_reports ? MSG(kMsgHigh, "Registering for NAS Sys Info indications")
+                  : MSG(kMsgHigh, "Deregistering from NAS Sys info indications");
+    nas_indication_register_req request{};
+    request.serving_system_present = request.serving_system = 1;
+    request.signal_info_present = request.signal_info = 1;
+    request.error_rate_present = request.error_rate = 1;
+    request.system_info_present = 1;
+    request.system_info = wants_reports;
+    nas.insist(kNasRegisterIndications, request, wants_reports ? look_again : nullptr);
 }
 
 }  // namespace
 
 bool watch_network() {
-    notifier_params = {};
-    if (pcx_client_notifier_init(kNasService, &notifier_params, &notifier) == kPcxOk &&
-        pcx_client_register_notify_cb(notifier, mobap_nas_notify_cb, nullptr) == kPcxOk) {
-        return true;
-    }
-    MSG_ERROR("no notifier of the network service");
-    unwatch_network();
+    const pcx::LastingOwner owner = {.opened = mobap_nas_opened,
+                                     .indication = mobap_cm_pcx_nas_ind};
+    if (nas.open(kNasService, owner) == kPcxOk) return true;
+    MSG_ERROR("no client of the network service");
     return false;
 }
 
-void unwatch_network() {
-    nas.close();
-    if (notifier != nullptr) pcx_client_release(std::exchange(notifier, nullptr));
-}
+void unwatch_network() { nas.close(); }
 
-void report_serving_system(bool on) { register_indications({}, on); }
+void report_serving_system(bool on) {
+    if (std::exchange(wants_reports, on) != on) register_indications();
+}
 
 mobap_error check_serving_system() {
     nas_system_info_resp info{};
-    const int result = nas.is_open() ? nas.ask(kNasGetSystemInfo, &info, kTimeoutMs) : -1;
+    const int result = nas.ask(kNasGetSystemInfo, &info, kTimeoutMs);
     if (result != kPcxOk || info.result != 0) {
         MSG_ERROR("MOBAP nas get sys info req msg fail %d", result);
         return kMobapInternal;
@@ -117,17 +103,16 @@ mobap_error check_serving_system() {
     return kMobapNoService;
 }
 
-void on_network_service(std::uint32_t event) {
+void on_network_service() {
     if (!is_enabled()) return;
-    if (event == kPcxServiceUp) return connect_service();
-    unwatch_network();
-    dxi_DSS_Release(0);
-    watch_network();
+    wants_reports = policy.autoconnect;
+    register_indications();
+    if (policy.autoconnect) connect_idle_families();
 }
 
 // The attempt asks the modem again, and minds roaming then.
-void on_serving_system() {
-    if (policy.autoconnect) connect_idle_families();
+void on_serving_system(bool only_who_waits) {
+    if (policy.autoconnect) connect_idle_families(only_who_waits);
 }
 
 }  // namespace mobap

@@ -119,13 +119,13 @@ void mobap_process_cmd(const Command& command) {
     if (id == 0 || id > kMobapRetryIpv6) return MSG_ERROR("Command ID Range check failed");
     switch (id) {
         case MOBAP_PCX_NAS_IN_SERVICE_EVT:
-            return on_network_service(request.value);
+            return on_network_service();
         case MOBAP_HBX_EVT:
             return watch_cable(static_cast<std::int16_t>(request.value));
         case MOBAP_DTR_CHANGE_EVT:
             return follow_dtr();
         case MOBAP_PCX_NAS_IND_EVT:
-            return on_serving_system();
+            return on_serving_system(request.value != 0);
         case MOBAP_DSS_IND_EVT:
             return on_call_event(request.handle, request.value);
         case kMobapRetryIpv4:
