@@ -8,8 +8,7 @@
 #include "core/buses/rdm/rdm.h"
 #include "core/buses/sio/bit_rates.h"
 #include "core/kernel/rcinit/rcinit.h"
-#include "core/mproc/pcx/client.h"
-#include "core/services/timer/timer.h"
+#include "core/mproc/pcx/lasting.h"
 #include "dataservices/mobileap/manager/manager.h"
 #include "dataservices/tethering/commands/commands.h"
 #include "dataservices/tethering/hbx_rmnet/endpoints.h"
@@ -22,7 +21,6 @@ constexpr char kChannelName[] = "DATA40_CNTL";
 constexpr std::uint32_t kLowBytes = 1024, kHighBytes = 4096, kMostBytes = 8192;
 constexpr std::uint32_t kBothWays = 4;  // the stream mode
 constexpr std::uint32_t kDpmTimeoutMs = 1000;
-constexpr int kDpmAttempts = 10;
 
 enum CommandId : std::uint8_t {
     kDpmIsUp,
@@ -33,7 +31,6 @@ enum CommandId : std::uint8_t {
     kModemTakesMore,
     kModemIsFull,
     kChannelClosed,
-    kDpmIsLost,
 };
 
 struct Command {
@@ -58,12 +55,8 @@ struct {
     Endpoints endpoints;
     bool modem_is_full = false;
     int dropped = 0;  // for that reason
-
-    pcx_service_object dpm_service = nullptr;
-    pcx_os_params notifier_params{};
-    pcx_client_handle notifier = nullptr;
 } g;
-pcx::Client& dpm = *new pcx::Client;
+pcx::LastingClient& dpm = *new pcx::LastingClient;
 
 // ---- The streams
 
@@ -136,46 +129,22 @@ bool open_host_port(sio_port_id port) {
 
 // ---- The modem's port mapper
 
-void dpm_service_available_cb(pcx_client_handle, void*, std::uint32_t event) {
-    if (event == kPcxServiceUp) g.commands.post({kDpmIsUp});
-}
-
-void hbx_dpm_init() {
-    g.dpm_service = pcx_dpm_get_service_object(1, 5, 6);
-    if (g.dpm_service == nullptr) return MSG_ERROR("HBX DPM service object not available");
-    if (pcx_client_notifier_init(g.dpm_service, &g.notifier_params, &g.notifier) == kPcxOk) {
-        pcx_client_register_notify_cb(g.notifier, dpm_service_available_cb, nullptr);
-    }
-}
-
-// When the service goes, the notifier waits for it again.
-void on_dpm_lost(pcx_client_handle, std::int32_t, void*) { g.commands.post({kDpmIsLost}); }
-
-bool hbx_dpm_client_init() {
-    for (int attempt = 0; attempt < kDpmAttempts; ++attempt) {
-        const int result = dpm.open(g.dpm_service, kDpmTimeoutMs);
-        if (result == kPcxOk) {
-            pcx_client_release(std::exchange(g.notifier, nullptr));
-            pcx_client_register_error_cb(dpm.handle(), on_dpm_lost, nullptr);
-            return true;
-        }
-        MSG_ERROR("Can not init DPM client %d", result);
-    }
-    MSG_ERROR("Can not init DPM client even after %d attempts ", kDpmAttempts);
-    return false;
-}
-
-// 0, the framework's failure, or the modem's error.
 template <typename Request>
-int ask_dpm(dpm_message_id message) {
+Request naming_the_ports() {
     Request request{};
     request.control_present = request.control_count = 1;
     std::strcpy(request.control[0].name, kChannelName);
     request.control[0].endpoint = g.endpoints.peripheral;
     request.data_present = request.data_count = 1;
     request.data[0] = g.endpoints.peripheral;
+    return request;
+}
+
+// 0, the framework's failure, or the modem's error.
+template <typename Request>
+int ask_dpm(dpm_message_id message) {
     pcx_result_resp response{};
-    const int result = dpm.ask(message, request, &response, kDpmTimeoutMs);
+    const int result = dpm.ask(message, naming_the_ports<Request>(), &response, kDpmTimeoutMs);
     return result != kPcxOk || response.result == 0 ? result : std::max<int>(response.error, 1);
 }
 
@@ -183,7 +152,7 @@ int ask_dpm(dpm_message_id message) {
 
 bool open_channel() {
     MSG(kMsgHigh, "Peripheral DTR High signal");
-    if (!dpm.is_open()) {
+    if (!dpm.is_up()) {
         MSG(kMsgHigh, "DPM Client Handle not initialized yet to open DATA40_CNTL");
         return false;
     }
@@ -202,19 +171,10 @@ bool open_channel() {
     return g.channel_is_open = true;
 }
 
-// A service that has restarted does not know the channel any more.
-void reopen_port() {
-    for (int attempt = 0; attempt < kDpmAttempts; ++attempt) {
-        const int error = ask_dpm<dpm_open_req>(kDpmOpenPorts);
-        if (error == 0) return MSG(kMsgHigh, "DPM port opened");
-        MSG_ERROR("the modem did not open its port: %d", error);
-        timer_sleep_ms(kDpmTimeoutMs);
-    }
-}
-
 void close_channel() {
     MSG(kMsgHigh, "Peripheral DTR Low signal");
-    const int error = dpm.is_open() ? ask_dpm<dpm_close_req>(kDpmClosePorts) : -1;
+    dpm.forget(kDpmOpenPorts);
+    const int error = ask_dpm<dpm_close_req>(kDpmClosePorts);
     error == 0 ? MSG(kMsgHigh, "DPM port closed")
                : MSG_ERROR("Cannot close port %d : %d", kSioModemControl, error);
     sio_ioctl(g.modem.id, kSioDtrOff, nullptr);
@@ -280,10 +240,9 @@ void relay(sio_port_id from, dsm_item_type* packet) {
 void run(const Command& command) {
     switch (command.id) {
         case kDpmIsUp:
-            if (dpm.is_open()) return;
-            if (hbx_dpm_client_init()) return g.modem.is_open() ? reopen_port() : follow_dtr();
-            // The service has gone again. The notifier, which was kept, tells when it comes.
-            return MSG_ERROR("Unable to init DPM Client");
+            if (!g.modem.is_open()) return follow_dtr();
+            // A service that has restarted does not know the channel any more.
+            return dpm.insist(kDpmOpenPorts, naming_the_ports<dpm_open_req>());
         case kDtrChanged:
             return follow_dtr();
         case kPacket:
@@ -298,10 +257,6 @@ void run(const Command& command) {
             return;
         case kChannelClosed:
             return on_channel_closed();
-        case kDpmIsLost:
-            dpm.close();
-            g.notifier_params = {};
-            return hbx_dpm_init();
     }
     MSG_ERROR("Command ID Range check failed");
 }
@@ -322,6 +277,9 @@ void hbx_task_init() {
 
 void hbx_task_entry() {
     rcinit_task_ready();
-    hbx_rmnet::hbx_dpm_init();
+    if (hbx_rmnet::dpm.open(kDpmService, {.opened = hbx_rmnet::post<hbx_rmnet::kDpmIsUp>}) !=
+        kPcxOk) {
+        MSG_ERROR("no client of the DPM service");
+    }
     hbx_rmnet::g.commands.serve(hbx_rmnet::run);
 }
