@@ -2,12 +2,15 @@
 #include <algorithm>
 #include <array>
 
+#include "core/kernel/threads.h"
+#include "core/kernel/time_counts.h"
 #include "dataservices/netmgr/atfwd/internal.h"
 
 namespace atfwd {
 namespace {
 
-constexpr std::uint32_t kTimeOutMs = 10'000;
+constexpr std::uint32_t kTimeOutMs = 10'000, kPauseMs = 500;
+constexpr int kMostAttempts = 10;
 constexpr std::string_view kBreak = "\n\r";
 
 pcx::LastingClient& client() {
@@ -54,9 +57,19 @@ class Records {
     int taken_ = 0;
 };
 
+// The host waits for it, and its port with it. A service that has just come may not be ready.
+int ask_until_ready(const at_answer_req& request, pcx_result_resp* response) {
+    for (int attempt = 1;; ++attempt) {
+        const int error = client().ask(kAtAnswer, request, response, kTimeOutMs);
+        const bool is_ready = error != kPcxOk || !pcx::is_refused_for_now(0, response->error);
+        if (is_ready || attempt == kMostAttempts) return error;
+        kron_thread_sleep_ticks(kPauseMs * kKronCountsPerMs);
+    }
+}
+
 Outcome send(const at_answer_req& request) {
     pcx_result_resp response{};
-    if (const int error = client().ask(kAtAnswer, request, &response, kTimeOutMs)) {
+    if (const int error = ask_until_ready(request, &response)) {
         MSG_ERROR("send resp fail, pcx_err %d", error);
     } else if (response.result != 0) {
         MSG_ERROR("send resp fail, resp.error %d", response.error);
