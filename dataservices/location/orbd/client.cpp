@@ -39,6 +39,13 @@ void OrbdClient::onGnssChange() {
     std::exchange(hasBooted_, true) ? applyGnssState() : bootTimer_.start(kBootDelaySeconds);
 }
 
+// An engine that has restarted does not know the setting any more.
+void OrbdClient::onEngineUp() {
+    if (!isScheduleSet_) return;
+    adapter_.post("OrbdVersionCheck",
+                  [this] { engine_.setOrbdVersionCheck(config_.versionCheck); });
+}
+
 void OrbdClient::applyGnssState() {
     bootTimer_.stop();
     if (!cache_.isOpen()) return endIdleCall();

@@ -42,6 +42,7 @@ class OrbdClient : public loc::Allocated {
 
     // ---- client.cpp
     void onGnssChange();
+    void onEngineUp();
     void onReceiveOrbdConfigInfo(const geon_core::OrbdConfigInfo& info);
     void onReceiveOrbdServers(const ServerNames& servers) { config_.setAssistanceServers(servers); }
 

@@ -18,6 +18,10 @@ class OrbdGeonAdapter final : public GeonAdapterBase {
         : GeonAdapterBase(context, kAssistanceEvents, "OrbdCleanUp"),
           client(*this, engine_, g_cache) {}
 
+    void handleEngineUpEvent() override {
+        GeonAdapterBase::handleEngineUpEvent();
+        client.onEngineUp();
+    }
     bool requestTime() override {
         client.requestTime(false, kEngineSource);
         return true;
