@@ -4,11 +4,7 @@
 // they hold at the end is what they held after the first hour.
 //
 // LONG_RUN=1 makes it the whole day; without it, it is some minutes.
-#include <thread>
-
 #include "core/kernel/memory/memory.h"
-#include "core/kernel/start.h"
-#include "core/kernel/testing.h"
 #include "core/memory/dsm/dsm.h"
 #include "core/memory/heap.h"
 #include "core/securemsm/objects/testing.h"
@@ -16,14 +12,10 @@
 #include "core/storage/efs/efs.h"
 #include "dataservices/netservice/mqtt/dxi_mqtt.h"
 #include "dataservices/netservice/socket/socket.h"
-#include "image/options.h"
-#include "image/start.h"
 #include "image/testing/diag.h"
-#include "image/testing/lwm2m.h"
-#include "image/testing/scripted.h"
+#include "image/testing/living.h"
 #include "m2m/m2mb/os/os.h"
 #include "m2m/m2mb/rm/testing.h"
-#include "platform/hw/uart/testing.h"
 #include "platform/kernel/kernel.h"
 #include "platform/packets/packets.h"
 #include "platform/usb/testing.h"
@@ -33,6 +25,7 @@ extern "C" std::size_t __sanitizer_get_current_allocated_bytes();
 namespace {
 
 using namespace testing_host;
+using testing_image::ask;
 using testing_kernel::sleep_ms;
 
 // ---- What is in use
@@ -164,35 +157,12 @@ class Reader {
     const testing_usb::Plug network_;
 };
 
-// All that comes up to the text.
-template <typename Port>
-std::string ask(Port& port, const std::string& command, const std::string& text = "\nOK\r\n") {
-    std::string heard;
-    port.send(command + '\r');
-    for (int turn = 0; turn < 3000 && heard.find(text) == heard.npos; ++turn) {
-        // The host moves a terminal's bytes in its own time.
-        if (turn > 10) std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        sleep_ms(20);
-        heard += port.received();
-    }
-    EXPECT_NE(heard.find(text), heard.npos) << command << ": " << heard;
-    return heard;
-}
-
-class Day {
+class Day : public testing_image::Living {
   public:
-    Day() {
-        testing_image::install(folder, {REPORTER_IMAGE, WEB_USER_IMAGE});
-        put("mod/broker.port", std::to_string(broker.port()));
-        put("mod/broker.pem", scripted::Broker::own.certificate);
-        put("mod/interval", std::to_string(kReportIntervalS));
-
-        testing_image::install_agent(folder, agent_server.port(), 60);
-        testing_image::install_client(folder, client_server.port(), 40, "0123456789abcdef");
-    }
+    Day() : Living(kReportIntervalS, {WEB_USER_IMAGE}) {}
 
     // A minute of it.
-    void work(const Terminal& modem, Reader& reader) {
+    void work_a_minute(const Terminal& modem, Reader& reader) {
         const int reports = scripted::Broker::reports, told = agent_server.notifications,
                   changed = client_server.notifications;
         sleep_ms(60'000);
@@ -211,18 +181,18 @@ class Day {
         EXPECT_NE(0u, std::exchange(reader.bytes, 0));
     }
 
-    void live() {
+    void work() {
         const bool is_whole = std::getenv("LONG_RUN") != nullptr;
         const int first = is_whole ? 60 : 3, last = is_whole ? 24 * 60 : 6;
         sleep_ms(60'000);
         const Terminal modem(folder.path / "usb/MDM");
         Reader reader(folder.path / "usb");
         ask(*uart, "AT#UP");
-        for (int minute = 0; minute < first; ++minute) work(modem, reader);
+        for (int minute = 0; minute < first; ++minute) work_a_minute(modem, reader);
         Counts before = in_use();  // a table that also lies in the host's heap at the end
         before = least_in_use();
         for (int minute = first; minute < last; ++minute) {
-            work(modem, reader);
+            work_a_minute(modem, reader);
             if (is_whole && minute % 60 == 0) std::fprintf(stderr, "hour %d\n", minute / 60);
         }
         for (const auto& [name, count] : least_in_use()) {
@@ -235,36 +205,14 @@ class Day {
         }
     }
 
-    void put(const char* path, const std::string& content) const {
-        testing_image::put(folder, path, content);
-    }
-
     static constexpr int kReportIntervalS = 30;
 
-    const Folder folder;
-    scripted::Listener<scripted::Broker> broker;
     scripted::Listener<scripted::Web> web;
-    scripted::Manager agent_server{"module", "secret", "3/0/14", {"+01:00", "+02:00"}};
-    scripted::Manager client_server{"me", "0123456789abcdef", "1/0/5", {"86400", "86401"}};
-    std::optional<testing_uart::Host> uart;
 };
 
 TEST(Day, OfAllServicesLeavesNothingBehind) {
-    static Day& day = *new Day;
-    const std::string flash = day.folder.path / "flash", usb = day.folder.path / "usb";
-    const char* words[] = {"image", "--flash", flash.c_str(), "--uart1",
-                           "none",  "--usb",   usb.c_str()};
-    ASSERT_TRUE(options_apply(std::size(words), const_cast<char**>(words)));
-    ASSERT_TRUE(start_board());
-    day.uart.emplace(0);
-    EXPECT_EQ(0, kron_start([] {
-                  testing_kernel::spawn("day", 252, [] {
-                      day.live();
-                      kernel::stop(0);
-                  });
-                  start_firmware();
-              }));
-    delete &day;
+    Day day;
+    day.live([&] { day.work(); });
 }
 
 }  // namespace

@@ -12,7 +12,6 @@
 #include <cstdio>
 #include <filesystem>
 #include <functional>
-#include <initializer_list>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -114,7 +113,7 @@ inline void put(const Folder& folder, const std::filesystem::path& path, std::st
 }
 
 // Before the start: customer modules that start with the system.
-inline void install(const Folder& folder, std::initializer_list<std::filesystem::path> images) {
+inline void install(const Folder& folder, const std::vector<std::filesystem::path>& images) {
     std::string list = "[m2m]\nrun=1\n";
     for (const std::filesystem::path& image : images) {
         put(folder, "mod" / image.filename(), testing_host::read_file(image));

@@ -74,7 +74,14 @@ class Manager {
 
     std::uint16_t port() const { return port_of(socket_); }
 
-    int registrations = 0, updates = 0, notifications = 0, refusals = 0;
+    // The next value. The device then notifies of it.
+    void write() {
+        if (registrations == 0) return;
+        const std::string& value = values_[writes_++ % values_.size()];
+        ask({.code = coap_kit::kPut, .content_format = 0, .payload = bytes(value)});
+    }
+
+    int registrations = 0, notifications = 0, refusals = 0;
 
   private:
     using Message = coap_kit::Message;
@@ -116,8 +123,7 @@ class Manager {
             ++registrations;
             ask({.code = coap_kit::kGet, .observe = 0});
         } else if (is_update) {
-            const std::string& value = values_[updates++ % values_.size()];
-            ask({.code = coap_kit::kPut, .content_format = 0, .payload = bytes(value)});
+            write();
         }
     }
 
@@ -156,6 +162,7 @@ class Manager {
     sockaddr_in device_{};
     std::vector<std::vector<std::uint8_t>> heard_;
     std::uint16_t id_ = 0;
+    std::size_t writes_ = 0;
     dtls::Context dtls_{this, kHandlers};
 };
 

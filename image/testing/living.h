@@ -1,0 +1,84 @@
+// The whole firmware in the test's own process, on the virtual clock, with users that work by
+// themselves: a customer module reports its positions to a broker over TLS, and both LwM2M clients
+// are registered over DTLS and observed.
+#pragma once
+
+#include <optional>
+#include <thread>
+
+#include "core/kernel/start.h"
+#include "core/kernel/testing.h"
+#include "image/options.h"
+#include "image/start.h"
+#include "image/testing/lwm2m.h"
+#include "image/testing/scripted.h"
+#include "platform/hw/uart/testing.h"
+#include "platform/kernel/kernel.h"
+
+namespace testing_image {
+
+// Asks at a port, and gives all that comes up to the text.
+template <typename Port>
+std::string ask(Port& port, const std::string& command, const std::string& text = "\nOK\r\n") {
+    std::string heard;
+    port.send(command + '\r');
+    for (int turn = 0; turn < 3000 && heard.find(text) == heard.npos; ++turn) {
+        // The host moves a terminal's bytes in its own time.
+        if (turn > 10) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        testing_kernel::sleep_ms(20);
+        heard += port.received();
+    }
+    EXPECT_NE(heard.find(text), heard.npos) << command << ": " << heard;
+    return heard;
+}
+
+class Living {
+  public:
+    // With these customer modules beside the reporter, and what happens to the modem.
+    explicit Living(int report_interval_s, std::vector<std::filesystem::path> more = {},
+                    const std::string& script = "") {
+        testing_host::write_file(folder.path / "script", script);
+        more.insert(more.begin(), REPORTER_IMAGE);
+        install(folder, more);
+        put(folder, "mod/broker.port", std::to_string(broker.port()));
+        put(folder, "mod/broker.pem", scripted::Broker::own.certificate);
+        put(folder, "mod/interval", std::to_string(report_interval_s));
+        install_agent(folder, agent_server.port(), 60);
+        install_client(folder, client_server.port(), 40, "0123456789abcdef");
+    }
+
+    // Once a process: starts the firmware, and stops it when `body` has run in a thread of it.
+    void live(std::function<void()> body) {
+        const std::string flash = folder.path / "flash", usb = folder.path / "usb",
+                          script = folder.path / "script";
+        const char* words[] = {"image", "--flash",   flash.c_str(), "--uart1",     "none",
+                               "--usb", usb.c_str(), "--modem",     script.c_str()};
+        ASSERT_TRUE(options_apply(std::size(words), const_cast<char**>(words)));
+        ASSERT_TRUE(start_board());
+        uart.emplace(0);
+        static const std::function<void()> life = std::move(body);
+        EXPECT_EQ(0, kron_start([] {
+                      testing_kernel::spawn("life", 252, [] {
+                          life();
+                          kernel::stop(0);
+                      });
+                      start_firmware();
+                  }));
+    }
+
+    // Whether that comes at the serial port in time.
+    bool answers(const char* command, const char* text, std::uint32_t ms) {
+        uart->received();
+        uart->send(command);
+        testing_kernel::sleep_ms(ms);
+        return uart->received().find(text) != std::string::npos;
+    }
+
+    const Folder folder;
+    scripted::Listener<scripted::Broker> broker;
+    scripted::Manager agent_server{"module", "secret", "3/0/14", {"+01:00", "+02:00"}};
+    scripted::Manager client_server{"me", "0123456789abcdef", "1/0/5", {"86400", "86401"}};
+    std::optional<testing_uart::Host> uart;
+};
+
+}  // namespace testing_image
