@@ -358,21 +358,25 @@ TEST_F(At, HandsRegisteredNamesToTheFirmware) {
     EXPECT_EQ("hello", host.read());
 }
 
-TEST_F(At, HandsOverOneCommandAtATime) {
+TEST_F(At, HandsOverOneCommandOfANameAtATime) {
     testing_modem::Client firmware(kAtService);
-    Bytes names{0x01, 23, 0, 1, 0, '+', 'X'};
-    names.resize(names.size() + 19);
-    firmware.ask(0x25, names);
-    const auto asked_by = [](std::uint8_t port) {
-        return Bytes{0x01, 11, 0, port, 0, 0, 0, 1, 0, 0, 0, 2, '+', 'X'};
+    for (const std::uint8_t letter : {'X', 'Y'}) {
+        Bytes names{0x01, 23, 0, 1, 0, '+', letter};
+        names.resize(names.size() + 19);
+        firmware.ask(0x25, names);
+    }
+    const auto asked_by = [](std::uint8_t port, std::uint8_t letter = 'X') {
+        return Bytes{0x01, 11, 0, port, 0, 0, 0, 1, 0, 0, 0, 2, '+', letter};
     };
 
-    Host first(1035), second(1036);
+    Host first(1035), second(1036), third(1037);
     first.type("AT+X\r");
     EXPECT_EQ(asked_by(7), firmware.indication(0x26));
     second.type("AT+X\r");
     EXPECT_EQ("", second.read());
     EXPECT_EQ(Bytes{}, firmware.indication(0x26));
+    third.type("AT+Y\r");
+    EXPECT_EQ(asked_by(9, 'Y'), firmware.indication(0x26));
 
     // A first part without text is all.
     firmware.ask(0x22, {0x01, 10, 0, 7, 0, 0, 0, 1, 0, 0, 0, kAtFirst, 0});
