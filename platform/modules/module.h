@@ -110,6 +110,8 @@ struct Module {
     std::vector<std::unique_ptr<Item>> leaving;
     bool ends_late = false;  // its threads are waited for in the background
 
+    kernel::Ticks ticks_ahead = 0;  // its count of ticks, against the kernel's
+
     std::deque<Call> calls;
     std::optional<Call> current_call;
     kernel::Semaphore calls_waiting{};

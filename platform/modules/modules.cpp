@@ -141,6 +141,7 @@ void remove_all(Module& module) {
     delete_items(module);
     kernel::semaphore_delete(&module.calls_waiting);
     module.window->release_all_but(module.instance->memory);
+    module.ticks_ahead = 0;
     module.state = Module::State::kLoaded;
 }
 

@@ -521,10 +521,12 @@ std::uint32_t byte_block_size(const Request& request) {
 
 // ---- Time and memory
 
-std::uint32_t tick_get(const Request&) { return kernel::tick_get(); }
+std::uint32_t tick_get(const Request& request) {
+    return kernel::tick_get() + request.module().ticks_ahead;
+}
 
 std::uint32_t tick_set(const Request& request) {
-    kernel::tick_set(request[0]);
+    request.module().ticks_ahead = request[0] - kernel::tick_get();
     return kernel::kSuccess;
 }
 

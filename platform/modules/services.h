@@ -90,6 +90,7 @@ enum class Service : std::uint32_t {
     kBlockPoolPrioritise,
     kBlockPoolInfo,
 
+    // Each module has a count of its own: the firmware measures time by the kernel's.
     kTickGet,
     kTickSet,
     // A module that keeps interrupts masked for more than a tick may find them open again.

@@ -143,7 +143,7 @@ M2MB_OS_RESULT_E m2mb_os_taskWaitAbort(M2MB_OS_TASK_T* task);
 float m2mb_os_getSysTickDuration_ms();             // 10.185
 std::uint32_t m2mb_os_ms2ticks(std::uint32_t ms);  // that cover it
 std::uint32_t m2mb_os_getSysTicks();               // the kernel's count, 10 ms each
-void m2mb_os_setSysTicks(std::uint32_t ticks);
+void m2mb_os_setSysTicks(std::uint32_t ticks);     // customer modules set only their own
 
 // 0 masks interrupts, all else opens them. Returns what gives back the state before the call.
 std::uint32_t m2mb_os_enterCritical(std::uint32_t state);

@@ -113,6 +113,9 @@ std::uint32_t use_others() {
     const kernel::Ticks before = kernel::tick_get();
     if (kernel::semaphore_get(&semaphore, 3) != kernel::kNoInstance) return 9;
     if (kernel::tick_get() - before != 3) return 10;
+    kernel::tick_set(1'000'000);
+    if (kernel::semaphore_get(&semaphore, 3) != kernel::kNoInstance) return 13;
+    if (kernel::tick_get() != 1'000'003) return 14;
 
     const auto service = [](modules::Service id, std::uint32_t p0) {
         return module::kernel_call(static_cast<std::uint32_t>(id), p0, 0, 0);
