@@ -88,9 +88,16 @@ void hand_on(Events& own, const M2MB_RM_IND_T& event) {
     own.called = 0;
 }
 
+// A call that fails ends its task.
+bool has_ended(M2MB_OS_TASK_T* task) {
+    std::uint32_t state = M2MB_OS_TASK_TERMINATED;
+    m2mb_os_taskGetItem(task, M2MB_OS_TASK_SEL_CMD_STATE, &state, 0);
+    return state == M2MB_OS_TASK_COMPLETED || state == M2MB_OS_TASK_TERMINATED;
+}
+
 bool is_called(const Events& by, std::uint32_t number) {
     const Lock lock;
-    return by.called == number && by.task != m2mb_os_taskSelf();
+    return by.called == number && by.task != m2mb_os_taskSelf() && !has_ended(by.task);
 }
 
 void receive(void* argument) {

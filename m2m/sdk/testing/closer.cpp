@@ -18,6 +18,8 @@ void close_itself(M2MB_GNSS_T* own, std::uint32_t event, std::uint32_t, const vo
     TRACE(LOG, "itself: %u, closed %d", unsigned(event), m2mb_gnss_deinit(own));
 }
 
+void fail(M2MB_GNSS_T*, std::uint32_t, std::uint32_t, const void*, void*) { __builtin_trap(); }
+
 }  // namespace
 
 void module_main() {
@@ -32,4 +34,9 @@ void module_main() {
     M2MB_GNSS_T* gnss = nullptr;
     m2mb_gnss_init(&gnss, close_itself, nullptr);
     m2mb_gnss_start(gnss);
+    m2mb_os_taskSleep(2);
+    m2mb_gnss_init(&gnss, fail, nullptr);
+    m2mb_gnss_start(gnss);
+    m2mb_os_taskSleep(2);
+    TRACE(LOG, "failed: closed %d", m2mb_gnss_deinit(gnss));
 }
