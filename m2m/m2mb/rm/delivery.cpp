@@ -49,6 +49,11 @@ class Payload {
         packed_ = place;
         return std::memcpy(place, original_, size_);
     }
+    // What the module sees of it. Null: it is too short for that.
+    M2MB_REQUEST_T* begin() const {
+        return size_ >= sizeof(M2MB_REQUEST_T) ? reinterpret_cast<M2MB_REQUEST_T*>(packed_)
+                                               : nullptr;
+    }
     // All but the size.
     void take_back() const {
         if (packed_ != nullptr) std::memcpy(original_ + 2, packed_ + 2, size_ - 2);
@@ -76,8 +81,8 @@ void* allocate(std::uint32_t module, M2MB_OS_MEMPOOL_T* pool, std::uint32_t size
 // one of that name, before it comes to it.
 class Posted {
   public:
-    Posted(const Client& client, const m2mb_data& record)
-        : client_(client), family_(record.family), begin_(static_cast<Begin*>(record.request)) {
+    Posted(const Client& client, std::uint32_t family, M2MB_REQUEST_T* begin)
+        : client_(client), family_(family), begin_(begin) {
         const m2mb::Lock lock(rm::clients_mutex);
         next_ = std::exchange(first, this);
     }
@@ -94,19 +99,18 @@ class Posted {
     static void withdraw(const Client& client, std::uint32_t family, std::uint32_t handle) {
         for (const Posted* one = first; one != nullptr; one = one->next_) {
             if (&one->client_ == &client && one->family_ == family && one->begin_ != nullptr &&
-                one->begin_->size >= sizeof(Begin) && one->begin_->handle == handle) {
+                one->begin_->handle == handle) {
                 one->begin_->handle = 0;
             }
         }
     }
 
   private:
-    using Begin = M2MB_REQUEST_T;
     static inline Posted* first;
 
     const Client& client_;
     const std::uint32_t family_;
-    Begin* const begin_;
+    M2MB_REQUEST_T* const begin_;
     Posted* next_;
 };
 
@@ -130,6 +134,7 @@ class Packed {
     }
 
     Parcel* get() const { return parcel_; }
+    M2MB_REQUEST_T* request() const { return request_.begin(); }
     void take_back() const {
         request_.take_back();
         response_.take_back();
@@ -185,7 +190,6 @@ bool make_reply_queue(Parcel& parcel, std::uint32_t module) {
 
 // Posts the parcel and waits for the reply. False: the module has ended, or has spoilt a queue.
 bool exchange(const Target& to, Parcel& parcel) {
-    const Posted posted(to.client, parcel.record);
     // Of either queue the module may have made one with longer messages.
     constexpr std::uint32_t kLongestMessage = 64;
     std::uint32_t message[kLongestMessage] = {0, reinterpret_cast<std::uint32_t>(&parcel.delivery)};
@@ -209,6 +213,8 @@ std::int32_t post(const Target& to, const m2mb_data& record) {
     parcel->queues = {to.ends.queue, &parcel->reply};
     parcel->delivery = {&parcel->envelope, &parcel->record, 0};
 
+    // The module can change what the parcel says of its places.
+    const Posted posted(to.client, record.family, packed.request());
     const bool done = exchange(to, *parcel);
     modules::delete_queue(module, &parcel->reply.queue);
     if (to.client.ended) packed.abandon();
