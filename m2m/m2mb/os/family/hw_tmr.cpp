@@ -20,8 +20,8 @@ struct Timer {
 void expired(M2MB_HWTMR_T* timer, void* argument) {
     constexpr std::uint32_t kRestUs = 1000;
     M2MB_RM_LATE_T& late = static_cast<Timer*>(argument)->late;
-    m2mb_rm_event_without_wait(&late);
-    if (late.waits && hw_tmr_load_period(*timer) < kRestUs) hw_tmr_delay(*timer, kRestUs);
+    if (!late.waits) return m2mb_rm_event_without_wait(&late);
+    if (hw_tmr_load_period(*timer) < kRestUs) hw_tmr_delay(*timer, kRestUs);
 }
 
 M2MB_HWTMR_RESULT end(Timer* timer) {
