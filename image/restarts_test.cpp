@@ -202,14 +202,26 @@ constexpr Service kServices[] = {
     {"dsd", kDsdService},   {"loc", kLocService}, {"m2m", kM2mService},   {"nas", kNasService},
     {"nipd", kNipdService}, {"pdc", kPdcService}, {"time", kTimeService}, {"tmd", kTmdService},
     {"uim", kUimService},   {"wda", kWdaService}, {"wds", kWdsService},   {"wms", kWmsService},
+    {"all", nullptr},
 };
+
+auto mishaps_of(const Service& service) {
+    if (service.object != nullptr) return testing_modem::mishaps(service.name, service.object);
+    auto all = testing_modem::mishaps("nas", kNasService);
+    for (const Service& each : kServices) {
+        if (each.object == nullptr || each.object == kNasService) continue;
+        const auto more = testing_modem::mishaps(each.name, each.object);
+        for (std::size_t i = 0; i < all.size(); ++i) all[i].first += more[i].first;
+    }
+    return all;
+}
 
 void PrintTo(const Service& service, std::ostream* out) { *out << service.name; }
 
 class Restarts : public testing::TestWithParam<Service> {};
 
 TEST_P(Restarts, EndWithEverybodyAtWorkAgain) {
-    auto mishaps = testing_modem::mishaps(GetParam().name, GetParam().object);
+    auto mishaps = mishaps_of(GetParam());
     const auto [late_start, seconds] = mishaps.front();
     testing_image::Living living(5, {}, late_start);
     living.live([&] {
