@@ -4,6 +4,7 @@
 #include "dataservices/tethering/hbx_bridge/testing.h"
 #include "platform/bytes/testing.h"
 #include "platform/modem/channels/channels.h"
+#include "platform/modem/idl/dpm.h"
 #include "platform/testing/mutate/mutate.h"
 
 namespace {
@@ -131,6 +132,17 @@ TEST(RmnetBridge, WaitsForAPortMapperThatWentAsSoonAsItHadCome) {
         EXPECT_FALSE(channel_is_open());
         script("up dpm");
         EXPECT_TRUE(channel_is_open());
+    });
+}
+
+TEST(RmnetBridge, LeadsToTheModemAgainWhateverThePortMapperDoes) {
+    with_bridge([] {
+        UsbPort::set_dtr(true);
+        for (const auto& [steps, _] : testing_modem::mishaps("dpm", kDpmService)) {
+            script(steps);
+            testing_kernel::sleep_ms(60'000);
+            EXPECT_NE(ask(message(26, 0x21, "")), "") << steps;
+        }
     });
 }
 

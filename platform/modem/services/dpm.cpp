@@ -41,6 +41,11 @@ class Dpm : public NamedService {
     }
 
   private:
+    // A processor that restarts has forgotten its ports.
+    void client_gone(Client&) override {
+        if (!is_up()) control_.reset();
+    }
+
     std::unique_ptr<UsbControl> control_;
     Timer close_control_{[this] { control_.reset(); }};
     UsbNetwork network_;
