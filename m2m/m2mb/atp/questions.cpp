@@ -37,7 +37,9 @@ namespace atp {
 
 void prepare_questions() {
     sim_mutex = m2mb::make_mutex("atpQuestions");
-    if (device.open(kDmsService, {}) != kPcxOk || sim.open(kUimService, {}) != kPcxOk) {
+    if (device.open(kDmsService, {}) == kPcxOk && sim.open(kUimService, {}) == kPcxOk) {
+        TRACE(LOG, "m2mb_extatp_init_internal initialized.");
+    } else {
         TRACE(ERROR, "Error: m2mb_extatp_init_internal not initialized.");
     }
 }

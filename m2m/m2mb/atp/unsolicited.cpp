@@ -102,7 +102,9 @@ int m2mb_atp_unsolicited_broadcast(M2MB_ATP_T*, const char* text, std::uint32_t 
 int m2mb_atp_unsolicited_limited(std::uint32_t instance, const char* text, std::uint32_t not_online,
                                  std::uint32_t most) {
     if (text == nullptr) {
-        TRACE(ERROR, "m2mb_atp_unsolicited_add String Error");
+        TRACE(ERROR, "%s",
+              instance == M2MB_ATP_ALL_INSTANCES ? "m2mb_atp_unsolicited_broadcast Msg Error"
+                                                 : "m2mb_atp_unsolicited_add String Error");
         return m2mb::kFailed;
     }
     if (instance != M2MB_ATP_ALL_INSTANCES) return atp::add(instance, text, not_online, most);

@@ -49,7 +49,11 @@ bool open(Clients& clients) {
               "Error: INFO not initialized.")) {
         return false;
     }
-    if (!clients.sim.open_early(M2MB_PCX_UIM)) TRACE(ERROR, "Error: INFO UIM not initialized.");
+    if (clients.sim.open_early(M2MB_PCX_UIM)) {
+        TRACE(LOG, "m2mb_pcx_client INFO UIM initialized.");
+    } else {
+        TRACE(ERROR, "Error: INFO UIM not initialized.");
+    }
     return open(clients.nv, M2MB_PCX_M2M, "m2mb_pcx_client INFO NV initialized.",
                 "Error: INFO NV not initialized.");
 }
