@@ -166,6 +166,9 @@ TEST(DebugAgent, TellsTheModemWhateverItsServiceDoes) {
                 << steps;
             testing_kernel::sleep_ms(60'000);
             EXPECT_TRUE(is_set() || is_set()) << steps;  // the first question may be lost, too
+            testing_pcx::script("down trace\nup trace");
+            testing_kernel::sleep_ms(1000);
+            EXPECT_TRUE(is_set()) << "again after\n" << steps;
         }
     });
 }

@@ -51,18 +51,17 @@ bool ask(trace_message_id message, const Request& request, Response* response) {
            service->ask(message, request, response, kAnswerWaitMs) == kPcxOk;
 }
 
-// A modem that is not ready yet gets the setting later: it must not end a start-up script. The
-// key is what the message sets.
+// A modem that is not ready yet gets the setting later: it must not end a start-up script. One that
+// restarts gets it again. The key is what the message sets.
 template <typename Request>
 bool tell(trace_message_id message, const Request& request, std::uint32_t key) {
     if (service == nullptr) return false;
     service->forget(message, key);
     pcx_result_resp response{};
-    if (ask(message, request, &response) &&
-        !pcx::is_refused_for_now(response.result, response.error)) {
-        return response.result == 0;
-    }
-    service->insist(message, request, nullptr, key);
+    const bool is_answered = ask(message, request, &response) &&
+                             !pcx::is_refused_for_now(response.result, response.error);
+    if (is_answered && response.result != 0) return false;
+    service->remember(message, request, key, is_answered);
     return true;
 }
 

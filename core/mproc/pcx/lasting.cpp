@@ -91,7 +91,8 @@ void settle(Wish* wish, bool is_done, std::int32_t error) {
         return ask_later(wish);
     }
     wish->is_asked = false;
-    drop(wish);
+    if (!wish->what.lasts) return drop(wish);
+    wish->due = kNever;
 }
 
 void on_answer(pcx_client_handle, std::uint32_t, void* response, std::uint32_t, void* data,
@@ -300,6 +301,7 @@ void LastingClient::keep(const Insistence& what) const {
     if (what.request_size != 0) {
         wish->what.request = std::memcpy(block + head, what.request, what.request_size);
     }
+    if (what.is_told) wish->due = kNever;
     const Lock lock(mutex());
     if (!is_client(handle())) return heap::free(block);
     drop(handle(), what.message, what.key);

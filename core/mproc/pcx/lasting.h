@@ -43,6 +43,8 @@ struct Insistence {
     // In the thread of the callbacks, with the decoded response. False: ask again.
     bool (*take)(void (*answered)(), void* data, const void* response);
     void (*answered)();
+    bool lasts = false;    // it is repeated after each restart, too
+    bool is_told = false;  // to the service that is there now
 };
 
 // Whether asking again may help: the service is busy or not ready, say.
@@ -87,6 +89,13 @@ class LastingClient : private Client {
     void insist(std::uint32_t message, Answered<Response> answered, std::uint32_t key = 0) const {
         keep({message, key, nullptr, 0, sizeof(Response), take<Response>,
               reinterpret_cast<void (*)()>(answered)});
+    }
+    // Insists after each restart of the service, and also now unless it `is_told`.
+    template <Structure Request>
+    void remember(std::uint32_t message, const Request& request, std::uint32_t key,
+                  bool is_told) const {
+        keep({message, key, &request, sizeof request, sizeof(pcx_result_resp),
+              take<pcx_result_resp>, nullptr, true, is_told});
     }
     void forget(std::uint32_t message, std::uint32_t key = 0) const;
 

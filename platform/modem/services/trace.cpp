@@ -35,6 +35,11 @@ class Trace : public NamedService {
     }
 
   private:
+    // A processor that restarts has forgotten them.
+    void client_gone(Client&) override {
+        if (!is_up()) settings_.clear();
+    }
+
     static bool exists(std::uint32_t subsystem) {
         return (subsystem != 0 && subsystem <= kSubsystems) || subsystem == kAllSubsystems;
     }
