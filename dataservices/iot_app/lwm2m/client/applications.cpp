@@ -140,7 +140,13 @@ int configure(const lwm2m_data* objects) {
     // Half an account would be started next, or stand in the way of the corrected one.
     if (result != 0) forget_accounts();
     if (result == 0) result = set_bootstrap_context();
-    if (result == 0) return end_accounts(context()), LWM2M_OK;
+    if (result == 0) {
+        if (end_accounts(context())) return LWM2M_OK;
+        // The next start would do without them.
+        forget_accounts();
+        forget_servers();
+        return LWM2M_FAILED;
+    }
     LWM2M_LOG(ERROR, "lwm2m_config_BootstrapInfo or object_getServers return failure %d", result);
     return LWM2M_BAD_PARAMETER;
 }

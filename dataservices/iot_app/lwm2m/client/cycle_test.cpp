@@ -343,6 +343,48 @@ TEST(Client, AccountsThatFailAtItsStartLeaveNothingBehind) {
     });
 }
 
+// A server with a key, as an application gives it.
+int give_account(const std::string& identity) {
+    using testing_bytes::from_hex;
+    const auto text = [](char id, const std::string& value) {
+        return std::string{'\xC8', id, char(value.size())} + value;
+    };
+    const std::string tlv[] = {text(0, "coaps://10.0.2.2:1") + from_hex("c10100c10200") +
+                                   text(3, identity) + text(5, "key") + from_hex("c10a65"),
+                               from_hex("c10065c20103e8c10601c10755")};
+    std::vector<lwm2m_resource_info> resources[2];
+    lwm2m_instance_info instances[2]{};
+    lwm2m_data objects[2]{};
+    lwm2m_value* values[2];
+    int counts[2];
+    for (const std::uint16_t id : {1, 0}) {
+        const lwm2m_uri path = lwm2m_client::path_of(id, 0);
+        counts[id] =
+            value_parse(&path, tlv[id].data(), tlv[id].size(), LWM2M_CONTENT_TLV, &values[id]);
+        for (int i = 0; i < counts[id]; ++i)
+            resources[id].push_back(lwm2m_client::as_resource(values[id][i]));
+        for (int i = 1; i < counts[id]; ++i) resources[id][i - 1].next = &resources[id][i];
+        instances[id] = {nullptr, 0, std::uint16_t(counts[id]), resources[id].data()};
+        objects[id] = {id == 0 ? &objects[1] : nullptr, id, 1, &instances[id]};
+    }
+    const lwm2m_client::EngineLock lock;
+    const lwm2m_config_data request{0, LWM2M_CONFIG_ACCOUNTS, objects};
+    const int result = lwm2m_app_config_bootstrap(&request);
+    for (const int id : {0, 1}) value_array_free(counts[id], values[id]);
+    return result;
+}
+
+TEST(Client, RefusesAnAccountWhoseKeyCannotBeStored) {
+    run([] {
+        start({.config = "STARTUP_MODE=1;"});
+        ASSERT_TRUE(within(5, lwm2m_client::is_ready));
+        EXPECT_EQ(give_account("a|b"), LWM2M_FAILED) << "no table has that identity";
+        EXPECT_EQ(status_of(101), -1);
+        EXPECT_EQ(give_account("ab"), LWM2M_OK);
+        EXPECT_FALSE(lwm2m_client::file_exists(lwm2m_client::kUnfinishedFile));
+    });
+}
+
 TEST(Client, FailedConnectionsLeaveNothingBehind) {
     run([] {
         start(

@@ -35,7 +35,7 @@ void log_build_time();
 // ---- Accounts. A start between these two forgets them, and takes those of the factory.
 
 [[nodiscard]] bool begin_accounts();              // false when it cannot be noted
-void end_accounts(const lwm2m_context* context);  // once they and their keys are stored
+bool end_accounts(const lwm2m_context* context);  // false, and no end: a key cannot be stored
 
 // ---- The network
 

@@ -220,8 +220,10 @@ void release(lwm2m_context* context) {
 
 bool begin_accounts() { return replace_file(kUnfinishedFile, {}); }
 
-void end_accounts(const lwm2m_context* context) {
-    if (update_security_credential(context)) efs_unlink(kUnfinishedFile);
+bool end_accounts(const lwm2m_context* context) {
+    if (!update_security_credential(context)) return false;
+    efs_unlink(kUnfinishedFile);
+    return true;
 }
 
 void log_build_time() { LWM2M_LOG(HIGH, "LWM2M client built %s %s\n", __DATE__, __TIME__); }
