@@ -47,10 +47,12 @@ int m2mb_atp_release(M2MB_ATP_T* handle, std::uint32_t number, std::int32_t resu
         return m2mb::kFailed;
     }
     // Asking the modem how to show an error takes time, in which no data may pass for a line.
+    instance->is_released = true;
     if (result >= M2MB_ATP_ERROR && result <= M2MB_ATP_CMS_ERROR) {
         atp::m2mb_atp_send_message(*instance, result, code, text);
     }
     m2mb_atp_change_input_mode(handle, number, M2MB_ATP_INPUT_LINES);
+    instance->is_released = false;
     if (result == M2MB_ATP_NO_RESULT) instance->suppress_final = true;
     atp::ATP_ChangeState(number, answer_of(result, code));
     return m2mb::kDone;

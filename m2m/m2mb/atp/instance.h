@@ -58,7 +58,8 @@ struct Progress {
 
     std::uint32_t input_mode = M2MB_ATP_INPUT_LINES;
     bool prompt_open = false;
-    bool echo = true;  // to be switched on again after online mode, too
+    bool is_released = false;  // by a handler that still asks the modem how to show its error
+    bool echo = true;          // to be switched on again after online mode, too
     bool flow_control = false;
 
     bool response_started = false;  // its first line end was sent

@@ -1,6 +1,7 @@
 // A line, a text and data belong to the port, the moment and the command that they were meant for.
 #include "core/kernel/dxi/testing.h"
 #include "m2m/m2mb/atp/testing.h"
+#include "m2m/m2mb/vsd/vsd.h"
 
 namespace {
 
@@ -78,6 +79,21 @@ TEST(Ports, NeverRunDataThatComeBeforeTheResult) {
         EXPECT_EQ("", host.talk("ATS0=9\r", 50));
         EXPECT_EQ("\r\n+CME ERROR: 4\r\n", host.talk("", 1000));
         EXPECT_EQ(kNever, hosts[1].talk("ATS0?\r"));
+    });
+}
+
+TEST(Ports, TellNoHostOfAnErrorOfTheOneBefore) {
+    run([](M2MB_ATP_T* parser) {
+        const M2MB_ATP_CALLBACK nothing = [](auto...) {};
+        EXPECT_EQ(1, m2mb_atp_register(parser, "#DATA", 3, fail_with_data, nullptr));
+        EXPECT_EQ(1, m2mb_atp_register(parser, "#OWN", 3, nothing, nullptr));
+        EXPECT_EQ("\r\nCONNECT\r\n", host.talk("AT#DATA\r"));
+        script("late dms 99 300");
+        EXPECT_EQ("", host.talk("!", 50));
+        EXPECT_EQ(1, move_instance(0, HW_ASC0));
+        EXPECT_EQ("", host.talk("AT#OWN\r", 1000));
+        EXPECT_EQ(1, m2mb_atp_release(parser, 0, M2MB_ATP_OK, 0));
+        EXPECT_EQ(kOk, host.talk(""));
     });
 }
 

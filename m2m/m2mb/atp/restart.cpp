@@ -45,8 +45,9 @@ void settle_at_port(const M2MB_ATP_INSTANCE_T& instance, bool keeps_settings) {
 
 void go_on_restarting(M2MB_ATP_INSTANCE_T& instance) {
     // A handler that waits for the former host's input would wait for ever.
-    const bool awaits_input =
-        instance.input_mode != M2MB_ATP_INPUT_LINES && instance.input_mode != M2MB_ATP_INPUT_SCRIPT;
+    const bool awaits_input = !instance.is_released &&
+                              instance.input_mode != M2MB_ATP_INPUT_LINES &&
+                              instance.input_mode != M2MB_ATP_INPUT_SCRIPT;
     const bool is_busy = instance.state >= State::kRunning || instance.modem_leaves_data;
     if (is_busy && !awaits_input) return urge_modem(instance);
     _extatp_tx_data(instance);  // drops the last of the modem's output
