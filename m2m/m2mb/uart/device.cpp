@@ -156,9 +156,13 @@ Device::Waited Device::wait(std::uint32_t event, std::uint32_t timeout_ms) {
     };
     dxi_set_caller_waker(wake, &caller);
     std::uint32_t ticks = timeout_ms == 0 ? M2MB_OS_WAIT_FOREVER : m2mb_os_ms2ticks(timeout_ms);
-    if (dxi_caller_is_ending()) ticks = M2MB_OS_NO_WAIT;
-    std::uint32_t actual = 0;
-    m2mb_os_ev_get(events_, event | kCallerEnds, M2MB_OS_EV_GET_ANY_AND_CLEAR, &actual, ticks);
+    std::uint32_t actual;
+    do {
+        if (dxi_caller_is_ending()) ticks = M2MB_OS_NO_WAIT;
+        actual = 0;
+        m2mb_os_ev_get(events_, event | kCallerEnds, M2MB_OS_EV_GET_ANY_AND_CLEAR, &actual, ticks);
+        // Another task that waits here may be the one that ends.
+    } while (actual == kCallerEnds && !watch.is_closed() && !dxi_caller_is_ending());
     dxi_set_caller_waker(nullptr, nullptr);
     if (watch.is_closed()) return Waited::kClosed;
     return (actual & event) != 0 ? Waited::kCame : Waited::kNotInTime;

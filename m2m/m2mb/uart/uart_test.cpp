@@ -8,6 +8,7 @@
 #include "core/buses/sio/byte_port.h"
 #include "core/buses/uart/dxi_uart.h"
 #include "core/buses/uart/uart.h"
+#include "core/kernel/dxi/testing.h"
 #include "m2m/m2mb/os/testing.h"
 #include "m2m/serial/hw_asc.h"
 #include "platform/hw/uart/testing.h"
@@ -177,6 +178,22 @@ TEST(UartFamily, EndsTheWaitsOfOthersWhenThereIsACallback) {
         for (int i = 0; i < 1000 && written == -2; ++i) host.received(), sleep_ms(20);
         EXPECT_EQ(2'000'000, written);
         EXPECT_EQ(2, told);
+    });
+}
+
+TEST(UartFamily, GoesOnWritingWhenAnotherTaskThatWaitsEnds) {
+    with_host([](testing_uart::Host& host) {
+        static int handle, written = -2;
+        static const std::string much(2'000'000, 'x');
+        testing_dxi::pretend_module();
+        handle = m2mb_uart_open("/dev/tty0", kModule);
+        testing_os::task("writer", 100, [](void*) {
+            written = m2mb_uart_write(handle, much.data(), much.size());
+        });
+        sleep_ms(20);
+        testing_dxi::caller.wake(testing_dxi::caller.context);
+        for (int i = 0; i < 1000 && written == -2; ++i) host.received(), sleep_ms(20);
+        EXPECT_EQ(2'000'000, written);
     });
 }
 
