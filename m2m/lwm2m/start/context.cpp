@@ -40,23 +40,26 @@ struct Context {
         return brant_lwm2m_utils_pdp_reset(apn_class) == 0 || fail("Error deactivating context!");
     }
 
-    bool keep_up(int& attempts) const {
+    bool keep_up(ContextTries& tries) const {
         if (brant_lwm2m_utils_check_disable_radio_state() == kRadioDisabled) return true;
         if (is_active && is_by_user) return status == kPdpByAgent ? hand_to_user() : true;
-        if (is_active) return status == kPdpByAgent || join();
+        if (is_active) return status == kPdpByAgent || join(tries);
+        tries.has_failed_to_join = false;
         if (!verbose) return true;
         if (is_brant && is_by_user) {
             AGENT_TRACE(LOG, "Waiting activation from CA...");
             return true;
         }
         AGENT_TRACE(LOG, "Ctx down. It should be activated again!");
-        attempts += !is_brant;
+        tries.activations += !is_brant;
         return brant_lwm2m_utils_pdp_activate(apn_class) == 0 || fail("Error activating context!");
     }
 
     // Who has brought it up may leave it while the agent still talks.
-    bool join() const {
-        return brant_lwm2m_utils_pdp_activate(apn_class) == 0 || fail("Error joining context!");
+    bool join(ContextTries& tries) const {
+        if (tries.has_failed_to_join && !verbose) return true;
+        tries.has_failed_to_join = brant_lwm2m_utils_pdp_activate(apn_class) != 0;
+        return !tries.has_failed_to_join || fail("Error joining context!");
     }
 
     bool hand_to_user() const {
@@ -105,7 +108,7 @@ bool is_talking(TarnStaticClient* client) {
 
 }  // namespace
 
-int brant_lwm2m_pdp_manage(Task task, bool is_in_service, bool verbose, int* attempts) {
+int brant_lwm2m_pdp_manage(Task task, bool is_in_service, bool verbose, ContextTries* tries) {
     const Config* config = brant_lwm2m_appconfig_get_config();
     if (task == nullptr || config == nullptr) {
         return fail("checkClientSetup failure. Bad Arguments."), kBadArgument;
@@ -122,21 +125,21 @@ int brant_lwm2m_pdp_manage(Task task, bool is_in_service, bool verbose, int* att
         return fail("Error retrieving lwm2m pdp management option!"), 0;
     }
 
-    bool is_well = !is_in_service || context.keep_up(*attempts);
+    bool is_well = !is_in_service || context.keep_up(*tries);
     TarnStaticClient* client = brant_lwm2m_appconfig_get_client_info();
     if ((!is_in_service || TarnStaticClient_ClientRunOutState(client)) && !is_talking(client)) {
         is_well &= context.take_down();
         is_well &= context.end_session();
     }
-    if (*attempts > kMostAttempts) {
+    if (tries->activations > kMostAttempts) {
         AGENT_TRACE(ERROR,
                     "!!!CLIENT-CONTEXT CRITICAL CONDITION!!! Give up and stop the client after %d "
                     "attempts",
-                    *attempts);
+                    tries->activations);
         is_well &= brant_lwm2m_force_exit(task) == 0 || fail("Error deactivating agent");
-        *attempts = 0;  // or it would give up again in every turn
+        tries->activations = 0;  // or it would give up again in every turn
     }
-    if (context.is_active) *attempts = 0;
+    if (context.is_active) tries->activations = 0;
     context.bind_sockets();
     return is_well ? 0 : kFailed;
 }

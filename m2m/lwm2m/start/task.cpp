@@ -238,7 +238,7 @@ class Agent {
             brant_lwm2m_handles(config_.customization, is_in_service_, &handle_status_);
         }
         if (brant_lwm2m_sm_may_run()) look_around(turn);
-        brant_lwm2m_pdp_manage(task_, is_in_service_, turn % kContextPeriod == 0, &attempts_);
+        brant_lwm2m_pdp_manage(task_, is_in_service_, turn % kContextPeriod == 0, &context_tries_);
         if (is_brant_ && Brant_ATCommand_Supervise() != 0) handle_status_ = kFailed;
         if (turn % kLevelPeriod == 0 && brant_lwm2m_utils_get_srxlev() != 0) {
             fail("error in updating srxlev!");
@@ -330,7 +330,7 @@ class Agent {
     bool was_allowed_ = true;
     bool has_given_up_ = false;
     int handle_status_ = kFailed;
-    int attempts_ = 0;
+    ContextTries context_tries_;
     std::uint8_t told_pushes_ = 0;
 };
 

@@ -39,6 +39,11 @@ struct PskInfo {
 
 inline constexpr int kCustomFailed = 251;
 
+struct ContextTries {
+    int activations = 0;              // since the context was last up
+    bool has_failed_to_join = false;  // one that somebody else has up
+};
+
 }  // namespace lwm2m
 
 // ---- task.cpp
@@ -50,9 +55,9 @@ int brant_lwm2m_force_deregister(lwm2m::Task task);
 
 // ---- context.cpp
 
-// For each turn; it acts only in those that are `verbose`. `*attempts` counts the activations since
-// the context was last up. Also -2.
-int brant_lwm2m_pdp_manage(lwm2m::Task task, bool is_in_service, bool verbose, int* attempts);
+// For each turn; what has failed is tried again only in those that are `verbose`. Also -2.
+int brant_lwm2m_pdp_manage(lwm2m::Task task, bool is_in_service, bool verbose,
+                           lwm2m::ContextTries* tries);
 
 // ---- client.cpp and keys.cpp
 
