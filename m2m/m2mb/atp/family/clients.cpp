@@ -277,10 +277,10 @@ M2MB_ATP_PARAM_T* copy_input(Client& client, std::uint32_t instance) {
     copy->text = put({input->text, input->length});
     for (std::uint32_t i = 0; i < input->count; ++i)
         copy->parameters[i] = put(input->parameters[i]);
-    Input& kept = client.inputs[instance];
-    m2mb_os_free(kept.record);
-    kept = {copy.release(), {texts, place}};
-    return kept.record;
+    // Another task of the module may ask, too.
+    const Input last = std::exchange(client.inputs[instance], {copy.get(), {texts, place}});
+    m2mb_os_free(last.record);
+    return copy.release();
 }
 
 }  // namespace atp_family
