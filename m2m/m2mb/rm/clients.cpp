@@ -43,9 +43,7 @@ void free_if_unused(Client* client) {
         const m2mb::Lock lock(rm::clients_mutex);
         const int index = m2mb_FindItemInList(g_clients, client);
         if (index < 0) return;  // somebody else does it
-        if (!client->ended || client->requests != 0 || client->events != 0 || client->works != 0) {
-            return;
-        }
+        if (!client->ended || client->requests != 0 || client->events != 0) return;
         m2mb_PullItemFromList(g_clients, index);
     }
     forget_providers(*client);  // its last request may have added to them
@@ -89,9 +87,6 @@ Client* next_of_module(std::uint32_t module, const Client* last) {
     return nullptr;
 }
 
-// It works in the module's memory, and with its objects.
-void wait_for_worker() { const m2mb::Lock idle(rm::work_mutex); }
-
 // When it comes again for a module, all threads of that module have ended. Until then a request
 // that is under way keeps the objects that it works with.
 void module_ended(std::uint32_t module) {
@@ -102,7 +97,6 @@ void module_ended(std::uint32_t module) {
         ++client->events;  // it stays until its successor is known
         rm::drop_waiting(*client);
         forget_providers(*client);
-        if (client->works != 0) wait_for_worker();
         if (client->requests == 0) m2mb_rm_handle_destroyAll(*client);
         Client* next = next_of_module(module, client);
         rm::let_go(client, &Client::events);
@@ -116,15 +110,13 @@ namespace rm {
 
 M2MB_OS_MTX_T* clients_mutex;
 M2MB_OS_MTX_T* requests_mutex;
-M2MB_OS_MTX_T* work_mutex;
 
 bool start_clients() {
     clients_mutex = m2mb::make_mutex("rmClients");
     requests_mutex = m2mb::make_mutex("rmRequests");
-    work_mutex = m2mb::make_mutex("rmWork");
     kron_module_on_end(module_ended);
     modules::on_unload([](const modules::Instance& instance) { module_ended(instance.id); });
-    return clients_mutex != nullptr && requests_mutex != nullptr && work_mutex != nullptr;
+    return clients_mutex != nullptr && requests_mutex != nullptr;
 }
 
 const M2MB_RM_FAMILY_T* row(std::uint32_t family) { return g_rows[family]; }

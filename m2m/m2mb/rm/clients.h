@@ -64,7 +64,6 @@ struct M2MB_RM_CLIENT_T {
     // How many of each work for the client. When it has ended, the last one frees it.
     std::uint32_t requests;
     std::uint32_t events;
-    std::uint32_t works;  // on the worker
     bool ended;
 };
 
@@ -77,8 +76,6 @@ bool start_clients();
 extern M2MB_OS_MTX_T* clients_mutex;
 // Held by requests to families that are served one by one.
 extern M2MB_OS_MTX_T* requests_mutex;
-// Held by the worker while it works.
-extern M2MB_OS_MTX_T* work_mutex;
 
 const M2MB_RM_FAMILY_T* row(std::uint32_t family);  // null: none
 

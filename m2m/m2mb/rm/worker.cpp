@@ -19,17 +19,12 @@ struct {
     M2MB_OS_Q_T* replies;
 } g;
 
+// The module, its client and its memory stay until its thread has the answer.
 std::int32_t run(const Work& work) {
-    const m2mb::Lock lock(rm::work_mutex);
     M2MB_RM_CLIENT_T* client = work.client;
-    if (client != nullptr && !rm::hold(client, &M2MB_RM_CLIENT_T::works)) {
-        return M2MB_REQIND_NO_CLIENT;
-    }
+    if (client != nullptr && client->ended) return M2MB_REQIND_NO_CLIENT;
     const kron_serving serving(client != nullptr ? client->module : 0);
-    const std::int32_t result =
-        work.function(work.subfunction, work.request, work.response, client);
-    if (client != nullptr) rm::let_go(client, &M2MB_RM_CLIENT_T::works);
-    return result;
+    return work.function(work.subfunction, work.request, work.response, client);
 }
 
 void work(void*) {

@@ -4,7 +4,6 @@
 
 #include <array>
 #include <functional>
-#include <optional>
 #include <vector>
 
 #include "dataservices/iot_app/iot_app.h"
@@ -152,13 +151,16 @@ constexpr rm::Family kSlowTimers = {.id = M2MB_FAMILY_HWTMR,
                                     .response_size = 12,
                                     .runs = rm::Runs::kOnWorker};
 
-TEST(WorkForAModule, IsOverBeforeTheModuleGoes) {
+TEST(WorkForAModule, IsOverBeforeTheModuleGoesAndHoldsUpNobody) {
     run([] {
         rm::serve<kSlowTimers>();
         modules::set_request_hook(dxi_module_request_hook);
-        std::optional<testing_m2mb::Module> module(RESTARTED_IMAGE);
+        testing_m2mb::Module module(RESTARTED_IMAGE);
         testing_kernel::sleep_ms(100);
-        module.reset();
+        const std::uint32_t start = m2mb_os_getSysTicks();
+        EXPECT_EQ(kernel::kNotDone, modules::stop(module.instance));
+        EXPECT_LT(m2mb_os_getSysTicks() - start, 300u);
+        testing_kernel::sleep_ms(9000);
         EXPECT_TRUE(had_its_memory);
     });
 }
