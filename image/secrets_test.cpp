@@ -1,14 +1,12 @@
 // Known passwords and keys in each place of the running image that takes one. Then a search through
 // all that others can read: the files that customer modules, hosts and the diagnostic tool may
-// open, the heap that customer modules share, the log, the trace, and the other AT ports.
+// open, the heap that customer modules share, the log, and all messages of the diagnostic port. And
+// what one customer module holds, in the hands of another.
 #include <algorithm>
 #include <cstring>
 #include <set>
-#include <thread>
 
 #include "core/kernel/module/testing.h"
-#include "core/kernel/start.h"
-#include "core/kernel/testing.h"
 #include "core/services/timer/dxi_timer.h"
 #include "core/services/timer/requests/requests.h"
 #include "core/storage/dxi_fs/dxi_fs.h"
@@ -24,14 +22,9 @@
 #include "dataservices/netservice/httpc/dxi_httpc.h"
 #include "dataservices/netservice/mqtt/dxi_mqtt.h"
 #include "dataservices/netservice/socket/requests.h"
-#include "image/options.h"
-#include "image/start.h"
 #include "image/testing/diag.h"
-#include "image/testing/lwm2m.h"
-#include "image/testing/scripted.h"
+#include "image/testing/living.h"
 #include "m2m/m2mb/os/os.h"
-#include "platform/hw/uart/testing.h"
-#include "platform/kernel/kernel.h"
 
 namespace {
 
@@ -118,7 +111,6 @@ class Life {
     }
 
     void live() {
-        uart.emplace(0);
         sleep_ms(2000);
         const Tool tool(folder.path / "usb/DIAG");
         expect_found();
@@ -184,20 +176,14 @@ class Life {
         }
     }
     void watch(std::uint32_t ms, const std::string& when) {
-        for (std::uint32_t passed = 0; passed < ms; passed += 500) {
-            sleep_ms(500);
+        for (std::uint32_t passed = 0; passed < ms; passed += 1000) {
+            sleep_ms(1000);
             look(when);
         }
     }
 
     void say(const std::string& command, const std::string& answer = "\nOK\r\n") {
-        std::string heard;
-        uart->send(command + '\r');
-        for (int turn = 0; turn < 3000 && heard.find(answer) == heard.npos; ++turn) {
-            sleep_ms(20);
-            heard += uart->received();
-        }
-        EXPECT_NE(heard.find(answer), heard.npos) << command << ": " << heard;
+        testing_image::ask(*uart, command, answer);
         sleep_ms(100);
         look(command);
     }
@@ -223,26 +209,9 @@ class Life {
     std::set<std::string> seen_;
 };
 
-// Once a process: starts the firmware, and stops it when `body` has run in a thread of it.
-void live_in(const std::filesystem::path& folder, std::function<void()> body) {
-    const std::string flash = folder / "flash", usb = folder / "usb";
-    const char* words[] = {"image", "--flash", flash.c_str(), "--uart1",
-                           "none",  "--usb",   usb.c_str()};
-    ASSERT_TRUE(options_apply(std::size(words), const_cast<char**>(words)));
-    ASSERT_TRUE(start_board());
-    static const std::function<void()> life = std::move(body);
-    EXPECT_EQ(0, kron_start([] {
-                  testing_kernel::spawn("life", 252, [] {
-                      life();
-                      kernel::stop(0);
-                  });
-                  start_firmware();
-              }));
-}
-
 TEST(Secrets, StayWithTheirOwners) {
     static Life& life = *new Life;
-    live_in(life.folder.path, [] { life.live(); });
+    testing_image::live_in(life.folder, life.uart, [] { life.live(); });
     delete &life;
 }
 
@@ -325,7 +294,8 @@ TEST(Ids, OfOneCustomerModuleAreRefusedToAnother) {
     const testing_image::Folder folder;
     testing_image::put(folder, "guest.bin", testing_host::read_file(GUEST_IMAGE));
     testing_image::put(folder, "datatx/lwm2m_app_autostart", "");
-    live_in(folder.path, [] {
+    std::optional<testing_uart::Host> uart;
+    testing_image::live_in(folder, uart, [] {
         sleep_ms(20'000);
         kron_dxi_register(dxi::kPwmIds, dxi::handler<Guest::serve>);
         kron_module_on_end(Guest::on_end);

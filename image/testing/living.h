@@ -32,6 +32,28 @@ std::string ask(Port& port, const std::string& command, const std::string& text 
     return heard;
 }
 
+// Once a process: starts the firmware, and stops it when `body` has run in a thread of it. The host
+// gets the first serial port, and the modem the folder's "script", if there is one.
+inline void live_in(const Folder& folder, std::optional<testing_uart::Host>& host,
+                    std::function<void()> body) {
+    const std::string flash = folder.path / "flash", usb = folder.path / "usb",
+                      script = folder.path / "script";
+    std::vector<const char*> words{"image", "--flash", flash.c_str(), "--uart1",
+                                   "none",  "--usb",   usb.c_str()};
+    if (std::filesystem::exists(script)) words.insert(words.end(), {"--modem", script.c_str()});
+    ASSERT_TRUE(options_apply(words.size(), const_cast<char**>(words.data())));
+    ASSERT_TRUE(start_board());
+    host.emplace(0);
+    static const std::function<void()> life = std::move(body);
+    EXPECT_EQ(0, kron_start([] {
+                  testing_kernel::spawn("life", 252, [] {
+                      life();
+                      kernel::stop(0);
+                  });
+                  start_firmware();
+              }));
+}
+
 class Living {
   public:
     // With these customer modules beside the reporter, and what happens to the modem.
@@ -47,24 +69,7 @@ class Living {
         install_client(folder, client_server.port(), 40, "0123456789abcdef");
     }
 
-    // Once a process: starts the firmware, and stops it when `body` has run in a thread of it.
-    void live(std::function<void()> body) {
-        const std::string flash = folder.path / "flash", usb = folder.path / "usb",
-                          script = folder.path / "script";
-        const char* words[] = {"image", "--flash",   flash.c_str(), "--uart1",     "none",
-                               "--usb", usb.c_str(), "--modem",     script.c_str()};
-        ASSERT_TRUE(options_apply(std::size(words), const_cast<char**>(words)));
-        ASSERT_TRUE(start_board());
-        uart.emplace(0);
-        static const std::function<void()> life = std::move(body);
-        EXPECT_EQ(0, kron_start([] {
-                      testing_kernel::spawn("life", 252, [] {
-                          life();
-                          kernel::stop(0);
-                      });
-                      start_firmware();
-                  }));
-    }
+    void live(std::function<void()> body) { live_in(folder, uart, std::move(body)); }
 
     // Whether that comes at the serial port in time.
     bool answers(const char* command, const char* text, std::uint32_t ms) {
