@@ -1,6 +1,8 @@
 // Each service of the modem comes late, restarts, and then answers late, not at all or with a
 // refusal. Within a minute all that its users have of it works again, and meanwhile the AT port and
 // the events of the network answer as ever.
+#include <random>
+
 #include "core/services/time/time.h"
 #include "dataservices/iot_app/dss/dss.h"
 #include "image/testing/living.h"
@@ -81,7 +83,8 @@ class Users {
 
     void expect_all_at_work_after(const std::string& steps, int seconds) {
         run("temperature 0 20");
-        sleep_ms(1000);
+        // The store has room for few messages.
+        EXPECT_TRUE(living_.answers("AT+CMGD=1,4\r", "OK", 1000));
         set_the_clock();
         log_.clear();
         run(steps + "temperature 0 4");  // of which the modem must hear
@@ -119,7 +122,7 @@ class Users {
     // A second.
     void expect_no_delay(const std::string& steps) {
         EXPECT_TRUE(living_.answers("AT\r", "OK", 100)) << steps;
-        EXPECT_TRUE(steps.starts_with("down nas") || tells_the_cell()) << steps;
+        EXPECT_TRUE(steps.find("down nas") != steps.npos || tells_the_cell()) << steps;
         sleep_ms(800);
     }
 
@@ -233,6 +236,28 @@ TEST_P(Restarts, EndWithEverybodyAtWorkAgain) {
         mishaps.front() = {"# a late start\n", 0};
         Users users(living);
         for (const auto& [steps, until] : mishaps) users.expect_all_at_work_after(steps, until);
+    });
+}
+
+// SEED=N is another mixture, and LONG_RUN=1 a long one.
+TEST(SeveralRestarts, EndWithEverybodyAtWorkAgain) {
+    testing_image::Living living(5);
+    living.live([&] {
+        sleep_ms(60'000);
+        Users users(living);
+        const char* seed = std::getenv("SEED");
+        std::minstd_rand random(seed != nullptr ? std::atoi(seed) : 1);
+        const auto below = [&](std::size_t limit) { return random() % limit; };
+        const int rounds = std::getenv("LONG_RUN") != nullptr ? 100 : 5;
+        for (int round = 0; round < rounds; ++round) {
+            std::string steps;
+            for (int i = 0; i < 3; ++i) {
+                const Service& service = kServices[below(std::size(kServices) - 1)];
+                const auto mishaps = testing_modem::mishaps(service.name, service.object);
+                steps += mishaps[below(mishaps.size())].first;
+            }
+            users.expect_all_at_work_after(steps, 25);
+        }
     });
 }
 
