@@ -109,10 +109,17 @@ build() {
     mkdir -p "$folder"
     cmake -S . -B "$folder" -G Ninja $options >"$folder.log" 2>&1 || { cat "$folder.log"; return 1; }
     if [ -t 1 ]; then quiet=; else quiet=--quiet; fi
-    # Under the emulator a new test program now and then hangs while it lists its tests.
-    if [ "${emulated:-}" = yes ]; then tries='1 2 3 4'; else tries=1; fi
-    for try in $tries; do
-        ninja -C "$folder" -j "$jobs" $quiet $targets && return
+    if [ "${emulated:-}" != yes ]; then
+        ninja -C "$folder" -j "$jobs" $quiet $targets
+        return
+    fi
+    # Under the emulator a new test program now and then hangs while it lists its tests. What a
+    # compiler has refused stays as it is.
+    for try in 1 2 3 4; do
+        rm -f "$folder.done"
+        { ninja -C "$folder" -j "$jobs" $quiet $targets && touch "$folder.done"; } | tee "$folder.log"
+        [ ! -e "$folder.done" ] || return 0
+        ! grep -qE ':[0-9]+: (fatal )?error: ' "$folder.log" || return 1
     done
     return 1
 }
