@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <iterator>
 
-#include "m2m/m2mb/os/system.h"
 #include "m2m/m2mb/trace/trace.h"
 
 TRACE_SOURCE("m2mb_fota_base.c", TC_FOTA);
@@ -93,9 +92,11 @@ Partition::~Partition() {
 }
 
 Buffer erased_buffer(std::uint32_t size) {
-    void* bytes = nullptr;
-    if (m2mb_fota_base_alloc(size, &bytes)) std::memset(bytes, kErased, size);
-    return Buffer(static_cast<std::uint8_t*>(bytes));
+    FreeIcoBuffer free;
+    std::uint8_t* bytes = nullptr;
+    ico_buf_alloc(&free.region, &bytes, size);
+    if (bytes != nullptr) std::memset(bytes, kErased, size);
+    return Buffer(bytes, free);
 }
 
 }  // namespace fota
@@ -227,7 +228,7 @@ int m2mb_fota_base_ram_write(std::uint32_t id, std::uint32_t address, const void
 int m2mb_fota_base_alloc(std::uint32_t size, void** out) {
     if (out == nullptr) return fail(kNullArgument);
     if (size == 0) return fail(kNoSize);
-    *out = os::malloc_for_firmware(size);
+    *out = m2mb_os_malloc(size);
     return *out != nullptr ? m2mb::kDone : fail(kNoMemory);
 }
 

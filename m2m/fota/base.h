@@ -4,8 +4,10 @@
 
 #include <cstdint>
 #include <cstring>
+#include <memory>
 
 #include "m2m/fota/flash.h"
+#include "m2m/fota/ico_buffer.h"
 #include "m2m/fota/package/partitions.h"
 #include "m2m/m2mb/os/owned.h"
 #include "m2m/m2mb/result/result.h"
@@ -84,7 +86,8 @@ class Partition {
     std::uint32_t start_ = 0, size_ = 0, block_size_ = 0, page_size_ = 0;
 };
 
-using Buffer = m2mb::Ptr<std::uint8_t[]>;
+// Not from a heap, which customer modules may have filled.
+using Buffer = std::unique_ptr<std::uint8_t[], FreeIcoBuffer>;
 Buffer erased_buffer(std::uint32_t size);  // all 0xFF; empty when there is no memory
 
 }  // namespace fota

@@ -11,6 +11,12 @@ void ico_buf_free(kron_mem_region_t region, std::uint8_t* buffer);
 
 namespace fota {
 
+struct FreeIcoBuffer {
+    void operator()(std::uint8_t* bytes) const { ico_buf_free(region, bytes); }
+
+    kron_mem_region_t region = nullptr;
+};
+
 // One of them, for a scope.
 class IcoBuffer {
   public:
