@@ -4,6 +4,7 @@
 
 #include "m2m/m2mb/atp/parameter_files.h"
 #include "m2m/m2mb/os/owned.h"
+#include "m2m/m2mb/os/system.h"
 #include "m2m/m2mb/trace/trace.h"
 
 TRACE_SOURCE("m2mb_atp", TC_ATI);
@@ -121,7 +122,8 @@ bool m2mb_atp_profile_has_place(const char* name) {
     const m2mb::Lock held(parameters_mutex);
     int count = 0;
     for (const AtpParameter* one = parameters; one != nullptr; one = one->next) ++count;
-    return count < kMostOfModules || (name != nullptr && parameter_find(name) != nullptr);
+    return (count < kMostOfModules && os::module_may_keep(0)) ||
+           (name != nullptr && parameter_find(name) != nullptr);
 }
 
 int m2mb_atp_profile_param_register(M2MB_ATP_T*, const char* name, std::uint32_t flags,

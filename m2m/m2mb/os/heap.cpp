@@ -5,7 +5,8 @@
 
 namespace {
 
-constexpr std::uint32_t kForRequests = 32 * 1024;
+constexpr std::uint32_t kForRequests = 32 * 1024, kForNewcomers = 32 * 1024;
+constexpr std::uint32_t kFewThings = 16;
 
 void* g_region;
 
@@ -30,11 +31,9 @@ void* checked(void* block) {
 
 }  // namespace
 
-void* os::malloc_for_firmware(std::uint32_t bytes) {
-    return checked(m2mb_os_memPool_malloc(heap, bytes));
+bool os::module_may_keep(std::uint32_t held) {
+    return !serves_module() || has_room(kForRequests + (held < kFewThings ? 0 : kForNewcomers));
 }
-
-bool os::module_may_keep() { return !serves_module() || has_room(kForRequests); }
 
 M2MB_OS_RESULT_E m2mb_os_init() { return m2mb_os_memInit(M2MB_OS_HEAP_SIZE); }
 

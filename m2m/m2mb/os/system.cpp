@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "core/kernel/module/module.h"
+#include "core/kernel/module/serving.h"
 #include "core/kernel/threads.h"
 #include "core/memory/heap.h"
 #include "platform/kernel/kernel.h"
@@ -12,7 +13,7 @@ namespace os {
 
 // Texts in it are handed out to customer modules and come back as arguments.
 void* take_region(std::uint32_t bytes) {
-    serves_module = [] { return modules::current() != 0; };
+    serves_module = [] { return kron_served_module() != 0; };
     void* region = heap::calloc(1, bytes);
     kron_module_share(region, region != nullptr ? bytes : 0);
     return region;

@@ -16,17 +16,15 @@ void clear_block(void* block);
 inline bool (*serves_module)() = [] { return false; };
 
 // Modules that take and never give back leave so much of the heap to the firmware, which answers
-// its host with it. Until the LwM2M agent has started, they leave it what that needs, too.
+// its host with it. Until the LwM2M agent has started, or is known not to, they leave it what that
+// needs, too.
 inline constexpr std::uint32_t kHeapReserve = 64 * 1024;
 inline std::uint32_t heap_reserve = kHeapReserve + 160 * 1024;
 
-// For work that runs once at a time, whoever asks for it: it needs no reserve against greedy
-// modules.
-void* malloc_for_firmware(std::uint32_t bytes);
-
-// Whether a module may have something more that lasts longer than its request. Of the heap's last
-// part beyond the firmware's reserve only requests live, so that those of other modules run.
-bool module_may_keep();
+// Whether a module that has so many things may have one more that lasts longer than its request. Of
+// the heap's last part beyond the firmware's reserve only requests live, so that those of other
+// modules run; and the part before that is for modules that have few things yet.
+bool module_may_keep(std::uint32_t held);
 
 // A counter of 19.2 MHz that nobody can set, unlike the kernel's ticks and the time of day.
 std::uint64_t counter();

@@ -164,6 +164,12 @@ void let_go(Client* client, std::uint32_t Client::*count) {
     if (client->ended) free_if_unused(client);
 }
 
+std::uint32_t count_handles(std::uint32_t module) {
+    std::uint32_t held = 0;
+    for_each_handle([&](const Client& client, const Handle&) { held += client.module == module; });
+    return held;
+}
+
 Held count_handles(std::uint32_t module, const HandleKind& kind) {
     Held held{};
     for_each_handle([&](const Client& client, const Handle& one) {
@@ -213,7 +219,7 @@ Client* _m2mb_rm_clientRegister(std::uint32_t client, std::uint32_t key) {
     auto* const refused = reinterpret_cast<Client*>(kNewClient);
     if (client != kNewClient || key != kRegistrationKey) return refused;
     const std::uint32_t module = modules::current();
-    auto made = may_join(module) && os::module_may_keep() ? m2mb::make<Client>() : nullptr;
+    auto made = may_join(module) && os::module_may_keep(0) ? m2mb::make<Client>() : nullptr;
     if (made == nullptr) return refused;
     made->module = module;
     return m2mb_rm_clientAdd(made.get()) != 0 ? made.release() : refused;

@@ -98,6 +98,7 @@ struct Held {
     std::uint32_t by_module, by_all;
 };
 Held count_handles(std::uint32_t module, const HandleKind& kind);
+std::uint32_t count_handles(std::uint32_t module);  // of all kinds
 
 // ---- Providers
 

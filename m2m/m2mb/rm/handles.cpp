@@ -52,7 +52,8 @@ HandlePtr take_out(Handle** place) {
 
 bool add(Client& client, std::uint32_t family, const HandleKind* kind, std::uint32_t user,
          std::uint32_t internal) {
-    if (*by_user(client, family, user) != nullptr || !os::module_may_keep()) return false;
+    if (*by_user(client, family, user) != nullptr) return false;
+    if (!os::module_may_keep(rm::count_handles(client.module))) return false;
     auto handle = m2mb::make<Handle>();
     if (handle == nullptr) return false;
     static std::uint32_t last_number;

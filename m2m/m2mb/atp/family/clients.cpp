@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "m2m/m2mb/os/owned.h"
+#include "m2m/m2mb/os/system.h"
 #include "platform/modules/modules.h"
 
 namespace atp_family {
@@ -198,7 +199,7 @@ int add(Client& client, const char* name, std::uint32_t flags, std::uint32_t fun
     if (name == nullptr) return m2mb::kInvalid;
     std::uint32_t held = 0;
     for (const Command* one = client.commands; one != nullptr; one = one->next) ++held;
-    if (held >= kMostNames) return m2mb::kFailed;
+    if (held >= kMostNames || !os::module_may_keep(held)) return m2mb::kFailed;
     const std::uint32_t call =
         modules::callable(modules::current(), {function, 0, free_data, handler_failed, begins});
     if (call == 0) return m2mb::kFailed;
