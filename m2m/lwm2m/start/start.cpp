@@ -14,6 +14,7 @@
 #include "m2m/lwm2m/sms/sms.h"
 #include "m2m/lwm2m/start/task.h"
 #include "m2m/m2mb/nv/nv.h"
+#include "m2m/m2mb/os/system.h"
 
 TRACE_SOURCE("lwm2m_main", TC_LWM2M);
 
@@ -129,15 +130,16 @@ bool may_operator_start() {
     return false;
 }
 
-void start_agents() {
+// False: none starts in this life.
+bool start_agents() {
     if (lwm2m_m2m_skip_file_exists(kNoAgentsFile)) {
         AGENT_TRACE(LOG, "Any lwm2m agent is being skipped by AT command!");
-        return;
+        return false;
     }
     const bool has_own = exists(g.own_ini), has_operators = may_operator_start();
     if (!has_own && !has_operators) {
         AGENT_TRACE(LOG, "INI file DOESN'T exist. Bye bye LWM2M...");
-        return;
+        return false;
     }
     AGENT_TRACE(LOG, "INI file exists: go on!");
     time_init();
@@ -151,6 +153,7 @@ void start_agents() {
     if (has_operators) {
         lwm2m_m2m_create_agent_task(g.operator_ini, g.operator_name, &g.operator_task);
     }
+    return true;
 }
 
 }  // namespace
@@ -181,7 +184,7 @@ void lwm2m_m2m_main() {
     if (lwm2m_sms_manager_init(g.own_ini) != 0)
         AGENT_TRACE(ERROR, "lwm2m_sms_manager_init failed!");
     brant_lwm2m_reset_task(nullptr);  // the table is for those that stay
-    start_agents();
+    if (!start_agents()) os::heap_reserve = os::kHeapReserve;
 }
 
 void lwm2m_m2m_create_agent_task(const char* ini_path, const char* name, Task* out) {
