@@ -31,16 +31,48 @@ std::uint32_t number_at(const void* address, std::uint32_t size) {
 // Room for the copies of one request: on the stack as far as that goes.
 class Scratch {
   public:
+    Scratch() = default;
+    Scratch(const Scratch&) = delete;
+    ~Scratch() {
+        if (!is_listed_) return;
+        Scratch** link = &g_newest;
+        while (*link != this) link = &(*link)->older_;
+        *link = older_;
+    }
+
     void* take(std::uint32_t size) {
-        if (size > sizeof near_ - used_) {
-            heap::Ptr<void>& block = far_[far_count_++];
-            block.reset(heap::malloc_data(size));
-            return block.get();
+        if (size <= sizeof near_ - used_) {
+            return near_ + std::exchange(used_, used_ + (size + 7) / 8 * 8);
         }
-        return near_ + std::exchange(used_, used_ + (size + 7) / 8 * 8);
+        if (!is_listed_) {
+            is_listed_ = true;
+            module_ = dxi_calling_module();
+            older_ = std::exchange(g_newest, this);
+        }
+        if (!leaves_room(size)) return nullptr;
+        far_bytes_ += size;
+        heap::Ptr<void>& block = far_[far_count_++];
+        block.reset(heap::malloc_data(size));
+        return block.get();
     }
 
   private:
+    // A module whose requests wait with so much gets no more, so that those of others find room.
+    bool leaves_room(std::uint32_t size) const {
+        constexpr std::uint64_t kMostOfModule = 2 << 20;
+        std::uint64_t held = 0;
+        for (const Scratch* one = g_newest; one != nullptr; one = one->older_) {
+            if (one->module_ == module_) held += one->far_bytes_;
+        }
+        return module_ == 0 || held == 0 || held + size <= kMostOfModule;
+    }
+
+    static inline Scratch* g_newest;  // of those that have blocks of the heap
+
+    bool is_listed_ = false;
+    std::uint32_t module_ = 0;
+    std::uint32_t far_bytes_ = 0;
+    Scratch* older_ = nullptr;
     alignas(8) std::uint8_t near_[2048];
     std::uint32_t used_ = 0;
     heap::Ptr<void> far_[Row::kMostArguments];
