@@ -35,13 +35,19 @@ heap::Ptr<Holding> take(Matches matches) {
 
 void add(Holding* holding) { holding->next = std::exchange(g_holdings, holding); }
 
+auto of_caller(const Owned* kind) {
+    return [=, module = dxi_calling_module()](const Holding& one) {
+        return one.kind == kind && one.module == module;
+    };
+}
+
 auto of_anybody(const Owned* kind, std::uint32_t handle) {
     return [=](const Holding& one) { return one.kind == kind && one.handle == handle; };
 }
 
 auto of_caller(const Owned* kind, std::uint32_t handle) {
-    return [=, module = dxi_calling_module()](const Holding& one) {
-        return one.kind == kind && one.handle == handle && one.module == module;
+    return [=, is_own = of_caller(kind)](const Holding& one) {
+        return one.handle == handle && is_own(one);
     };
 }
 
@@ -75,6 +81,11 @@ bool Owned::adopt(std::uint32_t handle) const {
 }
 
 bool Owned::is_own(std::uint32_t handle) const { return find(of_caller(this, handle)) != nullptr; }
+
+std::optional<std::uint32_t> Owned::newest() const {
+    const Holding* holding = find(of_caller(this));
+    return holding != nullptr ? std::optional(holding->handle) : std::nullopt;
+}
 
 bool Owned::give_up(std::uint32_t handle) const { return take(of_caller(this, handle)) != nullptr; }
 

@@ -30,7 +30,8 @@ struct Owned {
     bool has_room() const;
     [[nodiscard]] bool adopt(std::uint32_t handle) const;  // false: no room, or no memory
     bool is_own(std::uint32_t handle) const;
-    bool give_up(std::uint32_t handle) const;  // once, without releasing it; false: not its own
+    std::optional<std::uint32_t> newest() const;  // of those that it holds
+    bool give_up(std::uint32_t handle) const;     // once, without releasing it; false: not its own
 
     // ---- From any thread
 

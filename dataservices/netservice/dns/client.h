@@ -29,7 +29,6 @@ struct Client {
     std::array<Row, kRows> rows;
     Texts texts;  // of the last TXT answer
     Server update_server;
-    std::uint32_t timeout_ms = 2000;
 };
 
 extern Client* client;  // null while it is stopped
@@ -40,6 +39,7 @@ extern dns_statistics stats;
 std::optional<unsigned> row_of(const char* interface);
 std::uint32_t scope_of(unsigned row);
 std::optional<sock::Address> parse_address(const char* text);  // up to a "%"
+std::uint32_t timeout_of_caller_ms();
 bool is_unicast(const sock::Address& address);
 
 template <typename Matches>

@@ -1,5 +1,7 @@
 #include "dataservices/netservice/dns/dns.h"
 
+#include "core/kernel/dxi/testing.h"
+#include "dataservices/netservice/dns/client.h"
 #include "dataservices/netservice/inet/testing.h"
 #include "platform/testing/mutate/mutate.h"
 
@@ -233,6 +235,9 @@ TEST(Dns, ARowHoldsTwoServersOfEachFamily) {
                   std::tuple(2, 3, 0, 3));
         EXPECT_EQ(dxi_Net_DNSc_Set_Client_Timeout(499), -1);
         EXPECT_EQ(dxi_Net_DNSc_Set_Client_Timeout(500), 0);
+        EXPECT_EQ(dns::timeout_of_caller_ms(), 500u);
+        testing_dxi::pretend_module();
+        EXPECT_EQ(dns::timeout_of_caller_ms(), 2000u) << "a module has its own";
     });
 }
 

@@ -41,6 +41,9 @@ bool hold(const Row& row, const char* address) {
     return false;
 }
 
+// A time-out counts for who has set it: each module, and the firmware as one.
+constexpr dxi::Owned kTimeouts{[](std::uint32_t) {}};
+
 int resolve_on(const char* name, dxi_ip_address* address, const char* interface,
                const Servers& servers) {
     const auto row = row_of(interface);
@@ -55,6 +58,8 @@ int resolve_on(const char* name, dxi_ip_address* address, const char* interface,
 }
 
 }  // namespace
+
+std::uint32_t dns::timeout_of_caller_ms() { return kTimeouts.newest().value_or(2000); }
 
 int dxi_Net_DNSc_Is_Started() { return client != nullptr; }
 
@@ -166,7 +171,8 @@ int dxi_Net_DNSc_Set_Client_Timeout(std::uint32_t ms) {
     }
     const net::Locked locked(net::kDnsLock);
     if (client == nullptr) return kFailed;
-    client->timeout_ms = ms;
+    if (const auto last = kTimeouts.newest()) kTimeouts.give_up(*last);
+    if (!kTimeouts.adopt(ms)) return kFailed;
     MSG(kMsgHigh, "DXI DNSC set client timeout to %d msec", static_cast<int>(ms));
     return 0;
 }

@@ -102,7 +102,7 @@ class Query {
     std::uint64_t attempt_ticks() const {
         const bool for_update = update_ != nullptr || type_ == kSoa;
         return net::ticks_of_ms(for_update ? kUpdateWaitMs / std::max(servers(), 1u)
-                                           : client->timeout_ms);
+                                           : timeout_of_caller_ms());
     }
 
     static int result_of(const dns_record& record, dns_record* out) {

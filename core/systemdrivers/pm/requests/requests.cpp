@@ -17,9 +17,7 @@ int mapped(int result) {
 }
 
 std::uint8_t mode_of_caller() {
-    for (const std::uint8_t mode : {kRtcAmPm, kRtc24Hours}) {
-        if (kModes.is_own(mode)) return mode;
-    }
+    if (const auto own = kModes.newest()) return *own;
     std::uint8_t of_firmware = kRtcNoMode;
     pm_get_rtc_display_mode(&of_firmware);
     return of_firmware;
