@@ -35,7 +35,7 @@ int dxi_DSS_Start_Data_Call(dss_handle handle);
 int dxi_DSS_Stop_Data_Call(dss_handle handle);
 
 int dxi_DSS_Get_Pkt_Stats(dss_handle handle, dss_statistics* out);
-int dxi_DSS_Reset_Pkt_Stats(dss_handle handle);
+int dxi_DSS_Reset_Pkt_Stats(dss_handle handle);  // for this handle; the others count on
 // `family` is a `dss_family_index`; that of non-IP calls reads the reason of IPv4.
 int dxi_DSS_Get_Call_End_Reason(dss_handle handle, dss_end_reason* out, std::uint8_t family);
 int dxi_DSS_Get_Call_Tech(dss_handle handle, std::uint8_t* out);

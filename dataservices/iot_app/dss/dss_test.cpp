@@ -374,7 +374,7 @@ TEST(DataCall, ALostAnswerHoldsUpOnlyWhoAsked) {
              dss_statistics counts;
              return dxi_DSS_Get_Pkt_Stats(call, &counts);
          }},
-        {"wds 0x86", dxi_DSS_Reset_Pkt_Stats},
+        {"wds 0x24", dxi_DSS_Reset_Pkt_Stats},
         {"wds 0xD5", [](dss_handle call) { return dxi_DSS_Set_Data_Transfer_Status(call, 2); }},
         {"nipd 0x24", [](dss_handle call) { return dxi_DSS_Nipd_Send(call, "data", 4, 0); }},
     };
@@ -480,6 +480,7 @@ TEST(DataCall, CountsPacketsOverTheCallsOfAnApn) {
         call.start();
         EXPECT_EQ(dxi_DSS_Reset_Pkt_Stats(call), 0);
         EXPECT_EQ(packets_sent(call), 0u);
+        EXPECT_EQ(packets_sent(watcher), 2u) << "for the others they go on";
     });
 }
 

@@ -195,10 +195,6 @@ bool query_statistics(int link, const pcx::Client& wds, dss_statistics* out) {
     return succeeded(answer, "get packet statistics", link);
 }
 
-bool reset_statistics(int link, const pcx::Client& wds) {
-    return succeeded(query(wds, kWdsResetStatistics), "reset packet statistics", link);
-}
-
 bool query_bearer(int link, const pcx::Client& wds, std::uint32_t* number) {
     wds_extended_bearer_resp extended{};
     if (succeeded(query(wds, kWdsGetExtendedBearer, extended),

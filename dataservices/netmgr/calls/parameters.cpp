@@ -69,6 +69,7 @@ bool set_parameter(netmgr_hndl& handle, unsigned parameter, const dss_value& val
         case kDssProfile:
             return set(start.profile_present, start.profile, number);
         case kDssApn:
+            handle.at_reset = {};
             if (set_text(start.apn_present, start.apn, value)) return true;
             MSG(kMsgError, "Cannot set APN, invalid length [%d]", number);
             return false;

@@ -87,6 +87,7 @@ struct netmgr_hndl {
     std::int32_t technology = 0;
     bool release_pending = false;  // its client has let go; it ends with its link object
     wds_start_req start{};
+    dss_statistics at_reset{};  // what its APN had counted then
     std::array<dss_end_reason, 3> reasons{netmgr::kNoReason, netmgr::kNoReason, netmgr::kNoReason};
 
     bool covers(netmgr::Family family) const {

@@ -24,13 +24,25 @@ netmgr_apn_stats*& entry_of(const char* apn) {
     return *at;
 }
 
+template <typename Change>
+void change_each(dss_statistics& sum, const dss_statistics& by, Change change) {
+    change(sum.packets_sent, by.packets_sent);
+    change(sum.packets_received, by.packets_received);
+    change(sum.bytes_sent, by.bytes_sent);
+    change(sum.bytes_received, by.bytes_received);
+    change(sum.sent_dropped, by.sent_dropped);
+    change(sum.received_dropped, by.received_dropped);
+}
+
 void add(dss_statistics& sum, const dss_statistics& more) {
-    sum.packets_sent += more.packets_sent;
-    sum.packets_received += more.packets_received;
-    sum.bytes_sent += more.bytes_sent;
-    sum.bytes_received += more.bytes_received;
-    sum.sent_dropped += more.sent_dropped;
-    sum.received_dropped += more.received_dropped;
+    change_each(sum, more, [](auto& count, auto further) { count += further; });
+}
+
+// A count that is less than before is that of a modem which has started anew.
+void subtract(dss_statistics& sum, const dss_statistics& before) {
+    change_each(sum, before, [](auto& count, auto earlier) {
+        if (count >= earlier) count -= earlier;
+    });
 }
 
 // A handle that was never started counts the families that it would start.
@@ -54,14 +66,27 @@ const netmgr_link_info* live_call(const netmgr_hndl& handle, Family family) {
     return nullptr;
 }
 
-// Looks the handle up for each, since `work` may give the lock up. 0, or the first failure.
-template <class Work>
-int for_each_family(dss_handle value, Work work) {
+// What all have moved who use the handle's APN. It is looked up for each family, since the lock is
+// given up while the modem is asked. 0 or -1.
+int count(dss_handle value, dss_statistics* out) {
+    dss_statistics sum{};
     for (const Family family : kFamilies) {
-        const int result =
-            with_handle(value, [&](const netmgr_hndl& handle) { return work(handle, family); });
+        const int result = with_handle(value, [&](const netmgr_hndl& handle) {
+            if (!counts(handle, family)) return 0;
+            if (const netmgr_apn_stats* entry = entry_of(handle.start.apn)) {
+                add(sum, entry->saved[family]);
+            }
+            const netmgr_link_info* link = live_call(handle, family);
+            if (link == nullptr) return 0;
+            dss_statistics live{};
+            const Asking asking(*link, link->calls[family].wds);
+            if (!query_statistics(asking.link, asking.client, &live)) return -1;
+            add(sum, live);
+            return 0;
+        });
         if (result != 0) return result;
     }
+    *out = sum;
     return 0;
 }
 
@@ -92,37 +117,20 @@ void netmgr::save_statistics(const netmgr_link_info& link, Family family,
 }
 
 int netmgr_service_get_pkt_stats(dss_handle value, dss_statistics* out) {
-    dss_statistics sum{};
-    const auto add_family = [&](const netmgr_hndl& handle, Family family) {
-        if (out == nullptr) return -1;
-        if (!counts(handle, family)) return 0;
-        if (const netmgr_apn_stats* entry = entry_of(handle.start.apn)) {
-            add(sum, entry->saved[family]);
-        }
-        const netmgr_link_info* link = live_call(handle, family);
-        if (link == nullptr) return 0;
-        dss_statistics live{};
-        const Asking asking(*link, link->calls[family].wds);
-        if (!query_statistics(asking.link, asking.client, &live)) return -1;
-        add(sum, live);
+    if (out == nullptr || count(value, out) != 0) return -1;
+    return with_handle(value, [=](const netmgr_hndl& handle) {
+        subtract(*out, handle.at_reset);
         return 0;
-    };
-    const int result = for_each_family(value, add_family);
-    if (result == 0) *out = sum;
-    return result;
+    });
 }
 
+// The counts are those of everybody who uses the APN, so only this handle begins anew.
 int netmgr_service_reset_pkt_stats(dss_handle value) {
-    return for_each_family(value, [](const netmgr_hndl& handle, Family family) {
+    dss_statistics now{};
+    if (count(value, &now) != 0) return -1;
+    return with_handle(value, [&](netmgr_hndl& handle) {
         if (!is_connected(handle)) return -1;
-        if (!handle.covers(family)) return 0;
-        const netmgr_link_info& link = *handle.link;
-        netmgr_apn_stats* entry = entry_of(handle.start.apn);
-        if (link.is_up(family)) {
-            const Asking asking(link, link.calls[family].wds);
-            if (!reset_statistics(asking.link, asking.client)) return -1;
-        }
-        if (entry != nullptr) entry->saved[family] = {};
+        handle.at_reset = now;
         return 0;
     });
 }
