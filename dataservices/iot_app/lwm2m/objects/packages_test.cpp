@@ -248,6 +248,22 @@ TEST(SoftwareObject, ItsRecordHasNoPasswordInTheClear) {
     });
 }
 
+TEST(SoftwareObject, KeepsItsPasswordWhenItCannotBeDeleted) {
+    run([] {
+        constexpr char kSecret[] = "/datatx/private/ssl/psk_table/lwm2m_sw_1";
+        Life client;
+        ASSERT_EQ(client.create("/9", kSoftwareOne), kCreated);
+        EXPECT_EQ(client.put("/9/1/15", "hunter2"), kChanged);
+        efs_unlink(file_of(kSoftwareObject));
+        flash::file_capacity(0);
+        EXPECT_EQ(client.remove("/9/1"), kInternalError);
+        EXPECT_TRUE(file_exists(kSecret));
+        flash::file_capacity(UINT32_MAX);
+        EXPECT_EQ(client.remove("/9/1"), kDeleted);
+        EXPECT_FALSE(file_exists(kSecret));
+    });
+}
+
 TEST(CapabilityObject, IsSwitchedOnceAndKeepsItsRecord) {
     run([] {
         {

@@ -113,11 +113,12 @@ int store_software_mgnt_persistent_info(Software& software, bool in_use) {
                   "management persistence file\n");
         return -1;
     }
-    if (!in_use || !software.is_password_stored) {
-        const bool is_stored =
-            store_secret(kSoftwareSecretPrefix, software.id, in_use ? software.password : "",
-                         software.password_field);
-        software.is_password_stored = is_stored && in_use;
+    if (!in_use) {
+        std::ranges::fill(software.password_field, 0);
+        software.is_password_stored = false;
+    } else if (!software.is_password_stored) {
+        software.is_password_stored = store_secret(kSoftwareSecretPrefix, software.id,
+                                                   software.password, software.password_field);
     }
     std::uint8_t record[kRecordSize];
     put_record(ByteWriter(record), software, in_use);
@@ -310,6 +311,7 @@ std::uint8_t prv_softwaremgnt_delete(std::uint16_t id, lwm2m_object* object) {
     auto* const software = object->find<Software>(id);
     if (software == nullptr) return coap::kNotFound;
     if (store_software_mgnt_persistent_info(*software, false) != 0) return coap::kInternalError;
+    delete_secret(kSoftwareSecretPrefix, id);
     drop(*object, id);
     return coap::kDeleted;
 }
