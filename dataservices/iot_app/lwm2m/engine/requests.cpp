@@ -138,6 +138,7 @@ class OldValues {
         : object_(object), instance_id_(instance_id) {
         if (!keeps_values() || !values_.make(written.count)) return;
         for (int i = 0; i < written.count; ++i) values_.array[i].id = written.array[i].id;
+        const ModemPatience patience(kModemPatienceMs);
         object.read(instance_id, &values_.count, &values_.array, &object, kWholeResource, server);
     }
     void put_back() {

@@ -1,6 +1,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "core/kernel/time_counts.h"
 #include "core/services/msg/testing.h"
 #include "dataservices/iot_app/lwm2m/objects/testing.h"
 #include "dataservices/netservice/ssl/store/store.h"
@@ -156,6 +157,19 @@ TEST(ApnProfile, ASlowModemHoldsUpNoTimer) {
         settle();
         EXPECT_TRUE(has_fired);
         timer_undef(&timer);
+    });
+}
+
+TEST(ApnProfile, AWriteWaitsTwoSecondsAtMostForTheValueThatItReplaces) {
+    run([] {
+        Client client;
+        client.create("/11", kNameAndAuthentication);
+        client.put("/11/0/1", "one");
+        settle();
+        script("lose wds 240");
+        const std::uint64_t begin = kron_sysclock_get_ticks();
+        EXPECT_EQ(client.put("/11/0/3", "0"), kChanged);
+        EXPECT_LT(kron_sysclock_get_ticks() - begin, 2500 * kKronCountsPerMs);
     });
 }
 
