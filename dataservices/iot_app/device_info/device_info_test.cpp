@@ -186,7 +186,6 @@ TEST(DeviceInfo, AModuleCallsAndReadsAndLeavesAllToTheNext) {
 
             Call next("internet");
             EXPECT_EQ(next.start(), Events{1});
-            EXPECT_EQ(dxi_DSS_Reset_Pkt_Stats(next), 0);
             next.stop();
         }
     });

@@ -77,6 +77,7 @@ void ip_call() {
           -1);
 
     dss_statistics counts;
+    CHECK(dxi_DSS_Reset_Pkt_Stats(call) == 0);
     dxi_Net_Ping(net::ipv4(10, 0, 2, 2), 100);
     CHECK(dxi_DSS_Get_Pkt_Stats(call, &counts) == 0 && counts.packets_sent == 1);
     CHECK(dxi_DSS_Stop_Data_Call(call) == 0 && next_event() == 2);
