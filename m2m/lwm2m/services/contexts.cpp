@@ -74,14 +74,8 @@ int traced_call(const char* caller, Call service, int cid, Arguments... argument
 
 // ---- The task's record of a context
 
-std::uint64_t now_or_zero() {
-    std::uint64_t now_ms = 0;
-    if (brant_lwm2m_utils_rtc_now_ms(&now_ms) != 0) fail("Error retrieving timestamp info");
-    return now_ms;
-}
-
-void reset_record(Task task, int cid, std::uint64_t now_ms) {
-    if (setTaskLwm2mPdpActivated(task, cid, kPdpNone, now_ms) != 0) {
+void reset_record(Task task, int cid) {
+    if (setTaskLwm2mPdpActivated(task, cid, kPdpNone, Lwm2mCore_GetTickCountMs()) != 0) {
         fail("Error resetting lwm2m pdp management option!");
     }
 }
@@ -94,13 +88,10 @@ std::uint8_t status_of(int cid, std::uint64_t* since_ms = nullptr) {
 }
 
 bool has_been_asked_for(int cid) {
-    std::uint64_t since_ms = 0, elapsed_ms = 0;
+    std::uint64_t since_ms = 0;
     const std::uint8_t status = status_of(cid, &since_ms);
     if (status != kPdpByAgent) return status != kPdpNone;
-    if (brant_lwm2m_utils_rtc_elapsed_ms(since_ms, &elapsed_ms) != 0) {
-        fail("Error retrieving time info!");
-    }
-    return elapsed_ms <= kActivationPauseMs;
+    return Lwm2mCore_GetTickCountMs() - since_ms <= kActivationPauseMs;
 }
 
 M2MB_PDP_IP_TYPE ip_type_of(int cid) {
@@ -120,7 +111,10 @@ M2MB_PDP_IP_TYPE ip_type_of(int cid) {
 
 // ---- Events
 
-void stamp(int cid, PdpAction action, std::uint64_t now_ms) {
+// With the time of day, for servers. Asking for it may wait.
+void stamp(int cid, PdpAction action) {
+    std::uint64_t now_ms = 0;
+    if (brant_lwm2m_utils_rtc_now_ms(&now_ms) != 0) fail("Error retrieving timestamp info");
     if (brant_lwm2m_utils_set_pdp_action_time(cid, action, now_ms) != 0) {
         fail("Error setting lwm2m pdp activation timestamp");
     }
@@ -131,12 +125,11 @@ void Lwm2mPDPCallback(M2MB_PDP_T*, std::uint32_t event, std::uint8_t cid, void* 
     const auto task = static_cast<Task>(user_data);
     if (event == M2MB_PDP_UP) {
         brant_lwm2m_mark_cid_up(cid);
-        if (cid <= kLastCid) stamp(cid, kPdpActivated, now_or_zero());
+        if (cid <= kLastCid) stamp(cid, kPdpActivated);
     } else if (event == M2MB_PDP_DOWN) {
-        const std::uint64_t now_ms = now_or_zero();  // may wait, and the task may end meanwhile
         if (cid <= kLastCid && peek_task_index(task) != kTaskRecords) {
-            reset_record(task, cid, now_ms);
-            stamp(cid, kPdpReleased, now_ms);
+            reset_record(task, cid);
+            stamp(cid, kPdpReleased);
         }
         AGENT_TRACE(LOG, "Lwm2mPDPCallback event PDP is DOWN cid %d ", cid);
     } else {
@@ -196,7 +189,7 @@ int brant_lwm2m_utils_pdp_activate(int apn_class) {
     if (call(m2mb_pdp_activate, cid, apn, nullptr, nullptr, ip_type_of(cid)) != 0) {
         return fail("m2mb_pdp_activate fails.");
     }
-    if (setTaskLwm2mPdpActivated(nullptr, cid, kPdpByAgent, now_or_zero()) != 0) {
+    if (setTaskLwm2mPdpActivated(nullptr, cid, kPdpByAgent, Lwm2mCore_GetTickCountMs()) != 0) {
         fail("Error setting lwm2m pdp management option!");
     }
     return 0;
@@ -212,7 +205,7 @@ int brant_lwm2m_utils_pdp_reset(int apn_class) {
     } else if (brant_lwm2m_utils_cid_active(cid)) {
         return 0;
     }
-    reset_record(nullptr, cid, now_or_zero());
+    reset_record(nullptr, cid);
     return 0;
 }
 

@@ -168,6 +168,15 @@ TEST(AgentNetwork, EdrxAndTheServiceCentreAreReadBack) {
     });
 }
 
+void set_clock_back(std::uint32_t seconds) {
+    const int clock = m2mb_rtc_open("/dev/rtc0", 0);
+    M2MB_RTC_TIMEVAL_T now;
+    ASSERT_NE(-1, m2mb_rtc_ioctl(clock, M2MB_RTC_GET_TIMEVAL, &now));
+    now.seconds -= seconds;
+    ASSERT_NE(-1, m2mb_rtc_ioctl(clock, M2MB_RTC_SET_TIMEVAL, &now));
+    m2mb_rtc_close(clock);
+}
+
 TEST(AgentContexts, OneIsAskedForOnceIn90SecondsAndReleasedOnlyByWhoAsked) {
     run_with_contexts([] {
         testing_agent::become(kAgentAtt);
@@ -175,9 +184,10 @@ TEST(AgentContexts, OneIsAskedForOnceIn90SecondsAndReleasedOnlyByWhoAsked) {
         ASSERT_EQ(0, brant_lwm2m_utils_pdp_init());
         EXPECT_EQ(-1, brant_lwm2m_utils_pdp_activate(5));
 
+        setTaskLwm2mPdpActivated(nullptr, 2, kPdpByAgent, Lwm2mCore_GetTickCountMs());
+        set_clock_back(86'400);
         std::uint64_t now_ms = 0;
         brant_lwm2m_utils_rtc_now_ms(&now_ms);
-        setTaskLwm2mPdpActivated(nullptr, 2, kPdpByAgent, now_ms);
         for (const bool comes_up : {false, true}) {
             sleep_s(50);
             EXPECT_EQ(0, brant_lwm2m_utils_pdp_activate(2));
@@ -211,15 +221,6 @@ TEST(AgentContexts, AModuleWithADefaultApnKeepsThatOfClass3) {
         EXPECT_EQ(1, brant_lwm2m_utils_count_apn_users("old", 32, 2));
         EXPECT_EQ(0, brant_lwm2m_utils_count_apn_users("old", 32, 3));
     });
-}
-
-void set_clock_back(std::uint32_t seconds) {
-    const int clock = m2mb_rtc_open("/dev/rtc0", 0);
-    M2MB_RTC_TIMEVAL_T now;
-    ASSERT_NE(-1, m2mb_rtc_ioctl(clock, M2MB_RTC_GET_TIMEVAL, &now));
-    now.seconds -= seconds;
-    ASSERT_NE(-1, m2mb_rtc_ioctl(clock, M2MB_RTC_SET_TIMEVAL, &now));
-    m2mb_rtc_close(clock);
 }
 
 TEST(AgentRadio, APeriodSwitchesItOffAndOnAgainWhateverHappensMeanwhile) {

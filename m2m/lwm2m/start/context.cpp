@@ -29,9 +29,7 @@ struct Context {
     std::uint8_t status = kPdpNone;
 
     void forget() const {
-        std::uint64_t now_ms = 0;
-        if (brant_lwm2m_utils_rtc_now_ms(&now_ms) != 0) fail("Error retrieving timestamp info");
-        if (setTaskLwm2mPdpActivated(task, cid, kPdpNone, now_ms) != 0) {
+        if (setTaskLwm2mPdpActivated(task, cid, kPdpNone, Lwm2mCore_GetTickCountMs()) != 0) {
             fail("Error resetting lwm2m pdp management option!");
         }
     }
