@@ -52,7 +52,9 @@ void leave_context_later() {
         brant_lwm2m_utils_tmr_stop(std::exchange(g.leaving, nullptr));
         m2mb_pdp_deactivate(g.pdp, g.cid);
     };
-    if (g.leaving == nullptr) brant_lwm2m_utils_tmr_start(&g.leaving, kLeaveMs, leave, nullptr);
+    if (brant_lwm2m_utils_tmr_restart(g.leaving) != 0) {
+        brant_lwm2m_utils_tmr_start(&g.leaving, kLeaveMs, leave, nullptr);
+    }
 }
 
 // An enable sleeps, which the thread of the data calls must not.
@@ -99,7 +101,10 @@ void lwm2m_sms_activate_pdp() {
     }
     m2mb_pdp_get_status(g.pdp, cid, &is_active);
     AGENT_TRACE(LOG, "pdp_status for cid %d is: %d", cid, is_active);
-    if (is_active) return lwm2m_sms_enable_agent();
+    if (is_active) {
+        brant_lwm2m_utils_tmr_restart(g.leaving);  // while it is up only for an earlier message
+        return lwm2m_sms_enable_agent();
+    }
 
     AGENT_TRACE(DEBUG, "pdpHandle %X", lwm2m::word(g.pdp));
     char apn[kApnSize] = "";
