@@ -24,6 +24,10 @@ std::uint32_t time_set_count();  // how often a base was set
 void time_get_uptime_ms(std::uint64_t* ms);
 std::uint32_t time_get_uptime_secs();
 
+// The real-time clock, for ages and waits that are stored: nobody sets it, and it goes on over
+// restarts and power saving. Without a battery it begins anew.
+std::uint32_t time_get_rtc_secs();
+
 // ---- Time stamps
 
 inline constexpr std::uint32_t kTimeStampFractions = 49'152;  // per 1.25 ms

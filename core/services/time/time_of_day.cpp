@@ -30,6 +30,12 @@ std::uint64_t time_get_ms_u64() {
 
 std::uint32_t time_get_secs() { return static_cast<std::uint32_t>(time_get_ms_u64() / 1000); }
 
+std::uint32_t time_get_rtc_secs() {
+    std::uint64_t seconds;
+    transfer(kTimeGet, kTimeBaseRtc, kTimeUnitSecs, &seconds);
+    return static_cast<std::uint32_t>(seconds);
+}
+
 void time_get_julian(time_julian_type* record) {
     transfer(kTimeGet, kTimeBaseTod, kTimeUnitJulian, record);
 }

@@ -81,7 +81,7 @@ class Visit {
         Lock lock(table.mutex);
         if (!is_current()) return false;
         const char* apn = call_.apn.get();
-        const std::uint32_t now = time_get_secs();
+        const std::uint32_t now = time_get_uptime_secs();
         LWM2M_LOG(HIGH,
                   "iot_dss : Current time(%d), Last retry(%d), Retry timeout(%d) - APN(%s), "
                   "family(%d), hndl(%p), dss_hndl(%p)\n",

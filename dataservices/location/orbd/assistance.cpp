@@ -43,7 +43,7 @@ void OrbdClient::onOrbdDownloadResult(Status status, std::string_view data) {
         return assistance_.retryTimer.start(
             retryDelay(assistance_, status, status == Status::kClientError));
     }
-    items_.saveNumber(kDownloadTime, LocOSIface::timeOfDaySeconds());
+    items_.saveNumber(kDownloadTime, LocOSIface::rtcSeconds());
     items_.incrementToday(kRequestRate);
     assistance_.timer.restart(config_.interval);
     assistance_.retries = 0;

@@ -59,9 +59,9 @@ void OrbdClient::applyGnssState() {
 
 // Those that run stay as they are, also while location is off: what falls due then is deferred.
 void OrbdClient::startTimers() {
-    const std::uint32_t last = items_.readTime(kDownloadTime), now = LocOSIface::timeOfDaySeconds();
+    const std::uint32_t last = items_.readTime(kDownloadTime), now = LocOSIface::rtcSeconds();
     std::uint32_t wait = config_.interval;
-    // A file from the future is old: the clock was set back.
+    // A file from the future is old: the clock has begun anew.
     if (last != kLocNoTime) wait = last <= now ? less_or_zero(wait, now - last) : 0;
     assistance_.timer.start(wait);
     if (config_.asksForTimeItself()) time_.timer.start(config_.ntpInterval);

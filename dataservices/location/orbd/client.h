@@ -156,7 +156,7 @@ class OrbdClient : public loc::Allocated {
     std::uint16_t reportedAgeHours_ = 0;
     KnownTime serverTime_;
 
-    // The download task's own: the server's last answer, and the time of day when it came.
+    // The download task's own: the server's last answer, and `rtcSeconds` when it came.
     std::optional<KnownTime> answer_;
     std::uint32_t answerSeconds_ = 0;
 

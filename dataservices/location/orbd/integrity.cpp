@@ -50,7 +50,7 @@ std::int32_t OrbdClient::minimumTimeToIntegrity() const {
     const IntegrityHistory history{
         items_.readTime(kDownloadTime), items_.readTime(kIntegrityTime),
         static_cast<std::uint32_t>(items_.readNumber(kIntegrityCount, 0))};
-    return timeToNextIntegrity(config_, history, LocOSIface::timeOfDaySeconds());
+    return timeToNextIntegrity(config_, history, LocOSIface::rtcSeconds());
 }
 
 void OrbdClient::startIntegrityTimer() {
@@ -100,7 +100,7 @@ void OrbdClient::onOrbdIntegrityResult(Status status, std::string_view data) {
     isInjectionRetried_ = !is_taken && !isInjectionRetried_;
     if (isInjectionRetried_ && requestIntegrity(true, false)) return;
 
-    items_.saveNumber(kIntegrityTime, LocOSIface::timeOfDaySeconds());
+    items_.saveNumber(kIntegrityTime, LocOSIface::rtcSeconds());
     items_.saveNumber(kIntegrityCount, items_.readNumber(kIntegrityCount, 0) + 1);
     if (isScheduleSet_ && config_.throttle) items_.incrementToday(kIntegrityRequestRate);
     scheduleIntegrity();

@@ -75,11 +75,10 @@ void run_client(const std::string& settings, const std::function<void(Web&)>& bo
     });
 }
 
-// Moves the time of day, but no timer.
+// Moves the clocks, but no timer.
 void next_day() {
-    time_julian_type day;
-    time_jul_from_secs(LocOSIface::timeOfDaySeconds() + kDay, &day);
-    ASSERT_TRUE(time_set_julian(&day));
+    time_genoff* const clock = time_genoff_get_base(kTimeBaseRtc);
+    time_genoff_apply_offset(clock, clock->offset + std::int64_t{kDay} * 1000);
 }
 
 TEST(Assistance, IsFetchedOnceADay) {

@@ -30,10 +30,10 @@ void OrbdClient::requestTime(bool isRetry, std::uint32_t source) {
 
 // Within one interval the last answer serves again.
 std::optional<KnownTime> OrbdClient::timeStep(const char* server) {
-    const std::uint32_t now = LocOSIface::timeOfDaySeconds();
-    if (!answer_ || now < answerSeconds_ || now - answerSeconds_ >= config_.ntpInterval) {
+    const std::uint32_t now = LocOSIface::rtcSeconds();
+    if (!answer_ || now - answerSeconds_ >= config_.ntpInterval) {
         answer_ = OrbdTimeRequest::query(server, net_);
-        answerSeconds_ = LocOSIface::timeOfDaySeconds();
+        answerSeconds_ = LocOSIface::rtcSeconds();
     }
     return answer_;
 }

@@ -37,6 +37,8 @@ std::uint64_t LocOSIface::uptimeMs() {
     return ms;
 }
 
+std::uint32_t LocOSIface::rtcSeconds() { return time_get_rtc_secs(); }
+
 LocOSIface::UnixTime LocOSIface::unixTime() {
     const std::uint64_t ms = unixTimeMs();
     return {ms / 1000, static_cast<std::uint32_t>(ms % 1000 * 1000)};

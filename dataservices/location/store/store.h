@@ -47,6 +47,7 @@ struct LocOSIface {
     static bool isTimeValid();
     static time_julian_type julianTime();
     static std::uint64_t uptimeMs();
+    static std::uint32_t rtcSeconds();  // `time_get_rtc_secs`
 
     // Since 1970, as positions have it.
     struct UnixTime {

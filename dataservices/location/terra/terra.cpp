@@ -138,8 +138,8 @@ bool TerraWwanClient::initTerraWwanClient(const loc_terrestrial_request_ind& req
 
 bool TerraWwanClient::isBanned() const {
     const std::uint32_t until = items_.readNumber(kBanTime, kLocNoTime),
-                        now = LocOSIface::timeOfDaySeconds();
-    // One that ends later was written by a clock that was ahead.
+                        now = LocOSIface::rtcSeconds();
+    // One that ends later was written before the clock began anew.
     if (until == kLocNoTime || now >= until || until - now > kLongestBanSeconds) return false;
     LOC_LOG(HIGH, "Device is blaclisted till %ld sec", long(until - now));
     return true;
@@ -207,7 +207,7 @@ void TerraWwanClient::onTerraWwanDownloadResultInternal(Status status) {
         response.emplace();
     }
     if (response->banSeconds != 0)
-        items_.saveNumber(kBanTime, LocOSIface::timeOfDaySeconds() + response->banSeconds);
+        items_.saveNumber(kBanTime, LocOSIface::rtcSeconds() + response->banSeconds);
     inject(engine_, response->result, status);
     session_.reset();
     phase_ = Phase::kIdle;

@@ -120,11 +120,10 @@ TEST(CellSessions, EveryFailureReachesTheEngineOnce) {
         }
         EXPECT_FALSE(has_call());
 
-        // The longest ban is a year. One that ends later was written by a clock that was ahead.
+        // The longest ban is a year. One that ends later was written before the clock began anew.
         for (const auto& [days, status] : {std::pair(364, 1), {366, 4}}) {
             put("/location/readonly/terrawwan_nv_items.db",
-                "blacklisttime=" + std::to_string(LocOSIface::timeOfDaySeconds() + days * 86'400) +
-                    "\n");
+                "blacklisttime=" + std::to_string(LocOSIface::rtcSeconds() + days * 86'400) + "\n");
             script("call refuse 33\nask cells");
             const std::string expected = "cells, status " + std::to_string(status);
             EXPECT_TRUE(within(5, [&] { return count(log(), expected) == 1; })) << days;

@@ -60,13 +60,4 @@ int lwm2m_isspace(int character) {
     return character == ' ' || (character >= '\t' && character <= '\r');
 }
 
-std::uint32_t lwm2m_gettime() {
-    std::uint64_t seconds = 0;
-    time_genoff_args args{};
-    args.base_id = kTimeBaseRtc;
-    args.value = &seconds;
-    args.unit = kTimeUnitSecs;
-    args.operation = kTimeGet;
-    time_genoff_opr(&args);
-    return static_cast<std::uint32_t>(seconds);
-}
+std::uint32_t lwm2m_gettime() { return time_get_rtc_secs(); }
