@@ -54,7 +54,9 @@ int psm_rtc_set_alarm(std::uint32_t seconds_from_now) {
     }
     if (others <= now) others = 0;  // one that has passed stays armed
     efs_put(kReplaced, &others, sizeof others, kEfsCreate, 0666);
-    return arm(due);
+    const int error = arm(due);
+    if (error != 0) efs_unlink(kReplaced);
+    return error;
 }
 
 std::uint32_t psm::now() {

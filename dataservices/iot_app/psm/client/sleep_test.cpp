@@ -391,7 +391,9 @@ void set_alarm(std::uint16_t minutes) {
 TEST(Sleep, SomebodysAlarmWakesItOverAllSleeps) {
     const testing_flash::Folder folder;
     EXPECT_EQ(life(folder, "set psm 1",
-                   [] {
+                   [&] {
+                       EXPECT_NE(psm_rtc_set_alarm(UINT32_MAX), 0) << "the chip refuses it";
+                       EXPECT_EQ(file(folder, "alarm"), "");
                        set_alarm(15);
                        vote(join(), 0, 600);
                    }),
