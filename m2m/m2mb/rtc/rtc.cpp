@@ -120,13 +120,15 @@ std::uint32_t seconds_until(std::uint32_t due) {
 // 0: the chip does not tell.
 std::uint32_t chip_time() {
     pm_rtc_julian time;
-    return pm_rtc_rw_cmd(kRtcRead, &time) == kPmOk ? pm_rtc_app_rtc_julian_to_secs(&time) : 0;
+    return pm_rtc_rw_in_mode(kRtc24Hours, kRtcRead, &time) == kPmOk
+               ? pm_rtc_app_rtc_julian_to_secs(&time)
+               : 0;
 }
 
 bool arm_at(std::uint32_t chip_time) {
     pm_rtc_julian time;
     const bool is_armed = pm_rtc_app_rtc_secs_to_julian(chip_time, &time) == kPmOk &&
-                          pm_rtc_alarm_rw_cmd(kRtcWrite, kAlarm1, &time) == kPmOk;
+                          pm_rtc_alarm_rw_in_mode(kRtc24Hours, kRtcWrite, kAlarm1, &time) == kPmOk;
     g.armed = is_armed ? chip_time : 0;
     return is_armed;
 }
@@ -145,7 +147,7 @@ void time_of_day_changed(std::uint32_t, std::int64_t delta_ms) {
     if (g.armed == 0) return;
     const std::uint32_t now = chip_time();
     pm_rtc_julian time;
-    if (g.armed <= now || pm_rtc_alarm_rw_cmd(kRtcRead, kAlarm1, &time) != kPmOk ||
+    if (g.armed <= now || pm_rtc_alarm_rw_in_mode(kRtc24Hours, kRtcRead, kAlarm1, &time) != kPmOk ||
         pm_rtc_app_rtc_julian_to_secs(&time) != g.armed) {
         return;
     }

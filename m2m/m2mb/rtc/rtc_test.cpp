@@ -95,6 +95,7 @@ TEST(Rtc, TheAlarmIsDueInTheChipsTime) {
         ASSERT_TRUE(ask(clock, M2MB_RTC_SET_TIME, time));
         pm_rtc_julian other_time{2020, 1, 1, 0, 0, 0, 0};
         ASSERT_EQ(kPmOk, pm_rtc_rw_cmd(kRtcWrite, &other_time));
+        ASSERT_EQ(kPmOk, pm_set_rtc_display_mode(kRtcAmPm)) << "as a module may want it";
 
         const auto has_expired = [] {
             std::uint8_t expired = 0;
