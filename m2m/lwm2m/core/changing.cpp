@@ -215,8 +215,7 @@ int Lwm2mCore_HandleBootstrapWrite(const Call& call) {
     AGENT_TRACE(LOG, "BOOTSTRAP WRITE: %s\n", call.path_text.c_str());
     const NodePtr tree = tree_of(call);
     if (tree == nullptr) return kBadRequest;
-    Lwm2mCore_SetBootstrapTime(call.context,
-                               static_cast<std::uint32_t>(Lwm2mCore_GetTickCountMs()));
+    Lwm2mCore_SetBootstrapTime(call.context, Lwm2mCore_GetTickCountMs());
     const int allowed = check_node(call, kBootstrapServer, *tree);
     if (allowed != kOk) return allowed;
 

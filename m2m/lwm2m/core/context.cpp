@@ -155,11 +155,11 @@ void Lwm2mCore_ResetBootstrapCounters(Lwm2mCoreContext* context) {
     if (context != nullptr) context->bootstrap_count = context->bootstrap_failures = 0;
 }
 
-std::uint32_t Lwm2mCore_GetBootstrapTime(const Lwm2mCoreContext* context) {
+std::uint64_t Lwm2mCore_GetBootstrapTime(const Lwm2mCoreContext* context) {
     return context != nullptr ? context->bootstrap_time_ms : 0;
 }
 
-void Lwm2mCore_SetBootstrapTime(Lwm2mCoreContext* context, std::uint32_t time_ms) {
+void Lwm2mCore_SetBootstrapTime(Lwm2mCoreContext* context, std::uint64_t time_ms) {
     if (context != nullptr) context->bootstrap_time_ms = time_ms;
 }
 

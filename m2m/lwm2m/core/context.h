@@ -68,7 +68,7 @@ struct Lwm2mCoreContext {
     lwm2m::BootstrapStatus status = lwm2m::kNotBootstrapped;
     std::uint32_t bootstrap_count = 0;
     std::uint32_t bootstrap_failures = 0;
-    std::uint32_t bootstrap_time_ms = 0;
+    std::uint64_t bootstrap_time_ms = 0;
 
     ListHead servers;         // of `lwm2m::Server`
     ListHead accounts;        // of `lwm2m::Account`
@@ -136,9 +136,9 @@ lwm2m::BootstrapStatus Lwm2mCore_SetBootstrapStatus(Lwm2mCoreContext* context,
 bool Lwm2mCore_IsBootstrapping(const Lwm2mCoreContext* context);  // requested or pending
 std::uint32_t Lwm2mCore_GetBootstrapAttempts(const Lwm2mCoreContext* context);  // the larger count
 void Lwm2mCore_ResetBootstrapCounters(Lwm2mCoreContext* context);
-// The low word of `Lwm2mCore_GetTickCountMs`.
-std::uint32_t Lwm2mCore_GetBootstrapTime(const Lwm2mCoreContext* context);
-void Lwm2mCore_SetBootstrapTime(Lwm2mCoreContext* context, std::uint32_t time_ms);
+// Of `Lwm2mCore_GetTickCountMs`.
+std::uint64_t Lwm2mCore_GetBootstrapTime(const Lwm2mCoreContext* context);
+void Lwm2mCore_SetBootstrapTime(Lwm2mCoreContext* context, std::uint64_t time_ms);
 
 void Lwm2mCore_setBootstrapRequired(Lwm2mCoreContext* context, bool is_required);
 bool Lwm2mCore_isBootstrapRequired(const Lwm2mCoreContext* context);

@@ -34,7 +34,7 @@ bool is_heard(const Lwm2mCoreContext* context, const Account& account) {
 void take_as_answer(Lwm2mCoreContext* context) {
     AGENT_TRACE(LOG, "The bootstrap has begun without an answer\n");
     Lwm2mCore_SetBootstrapStatus(context, kBootstrapPending);
-    Lwm2mCore_SetBootstrapTime(context, static_cast<std::uint32_t>(Lwm2mCore_GetTickCountMs()));
+    Lwm2mCore_SetBootstrapTime(context, Lwm2mCore_GetTickCountMs());
 }
 
 const Endpoint* endpoint_of(const Request& request) {

@@ -15,10 +15,10 @@ namespace {
 
 constexpr std::uint32_t kBootstrapTimeoutS = 180;
 
-std::uint32_t now_ms() { return static_cast<std::uint32_t>(Lwm2mCore_GetTickCountMs()); }
-
 bool has_waited(const Lwm2mCoreContext* context, std::int64_t seconds) {
-    return now_ms() - Lwm2mCore_GetBootstrapTime(context) >= seconds * 1000;
+    const std::uint64_t passed_ms =
+        Lwm2mCore_GetTickCountMs() - Lwm2mCore_GetBootstrapTime(context);
+    return static_cast<std::int64_t>(passed_ms) >= seconds * 1000;
 }
 
 bool is_hold_off_over(const Lwm2mCoreContext* context) {
@@ -28,7 +28,7 @@ bool is_hold_off_over(const Lwm2mCoreContext* context) {
 
 void enter_now(Lwm2mCoreContext* context, BootstrapStatus status) {
     Lwm2mCore_SetBootstrapStatus(context, status);
-    Lwm2mCore_SetBootstrapTime(context, now_ms());
+    Lwm2mCore_SetBootstrapTime(context, Lwm2mCore_GetTickCountMs());
 }
 
 // ---- Messages
