@@ -15,6 +15,16 @@ using namespace testing_host;
 using namespace testing_image;
 using testing_kernel::sleep_ms;
 
+// What is served at that moment counts too.
+void tell_growth(int hour, Counts& before) {
+    std::fprintf(stderr, "hour %d:", hour);
+    for (const auto& [name, count] : in_use()) {
+        if (count > before[name])
+            std::fprintf(stderr, " %s +%ld,", name.c_str(), count - before[name]);
+    }
+    std::fputc('\n', stderr);
+}
+
 // A program of the PC at a serial port of the cable.
 class Terminal {
   public:
@@ -105,7 +115,7 @@ class Day : public testing_image::Living {
         before = least_in_use();
         for (int minute = first; minute < last; ++minute) {
             work_a_minute(modem, reader);
-            if (is_whole && minute % 60 == 0) std::fprintf(stderr, "hour %d\n", minute / 60);
+            if (is_whole && minute % 60 == 0) tell_growth(minute / 60, before);
         }
         for (const auto& [name, count] : least_in_use()) {
             // Its tables still grow to their size in the first hour.

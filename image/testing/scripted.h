@@ -81,6 +81,7 @@ class Manager {
         ask({.code = coap_kit::kPut, .content_format = 0, .payload = bytes(value)});
     }
 
+    std::string attributes;  // of the observation
     int registrations = 0, notifications = 0, refusals = 0;
 
   private:
@@ -121,6 +122,7 @@ class Manager {
               .location_path = is_new ? "rd/5a" : ""});
         if (is_new) {
             ++registrations;
+            if (!attributes.empty()) ask({.code = coap_kit::kPut, .uri_query = attributes});
             ask({.code = coap_kit::kGet, .observe = 0});
         } else if (is_update) {
             write();
