@@ -112,7 +112,7 @@ int dxi_Net_HTTPc_Free_sess(httpc_sess session);
 
 int dxi_Net_HTTPc_Configure(httpc_sess session, const httpc_config* config);
 // Unless it names somebody else, a certificate that is checked against a CA list must name the
-// host, when that is no address.
+// host, also when that is an address.
 int dxi_Net_HTTPc_Configure_SSL(httpc_sess session, const ssl_config* config);
 
 int dxi_Net_HTTPc_Connect(httpc_sess session, const char* host, std::uint16_t port);  // 0 is 80
