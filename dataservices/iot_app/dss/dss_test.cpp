@@ -363,6 +363,22 @@ TEST(DataCall, HoldsNobodyUpWhileAServiceIsMissing) {
     });
 }
 
+template <dss_ip_version Version>
+int start_another(dss_handle) {
+    Call other("ims", Version);
+    EXPECT_EQ(dxi_DSS_Start_Data_Call(other), 0);
+    sleep_ms(11'000);
+    return -1;
+}
+
+int start_again(dss_handle call) {
+    EXPECT_EQ(dxi_DSS_Stop_Data_Call(call), 0);
+    settle();
+    EXPECT_EQ(dxi_DSS_Start_Data_Call(call), 0);
+    sleep_ms(11'000);
+    return -1;
+}
+
 TEST(DataCall, ALostAnswerHoldsUpOnlyWhoAsked) {
     struct Question {
         const char* lost;
@@ -377,6 +393,16 @@ TEST(DataCall, ALostAnswerHoldsUpOnlyWhoAsked) {
         {"wds 0x24", dxi_DSS_Reset_Pkt_Stats},
         {"wds 0xD5", [](dss_handle call) { return dxi_DSS_Set_Data_Transfer_Status(call, 2); }},
         {"nipd 0x24", [](dss_handle call) { return dxi_DSS_Nipd_Send(call, "data", 4, 0); }},
+        {"dfs 0x37",
+         [](dss_handle call) {
+             const dss_remove_filters remove{.length = 4, .filters = {}};
+             return dxi_DSS_Remove_MO_Exception_IPdata_Filters(call, &remove);
+         }},
+        // These are asked for a start, whose outcome is an event.
+        {"dfs 0x21", start_another<kDssIpv4>},
+        {"wds 0xE3", start_another<kDssIpv6>},
+        {"nipd 0x22", start_again},
+        {"nipd 0x20", start_again},
     };
     run([&] {
         Call call("internet"), plain("nidd", kDssNonIp);
@@ -386,7 +412,7 @@ TEST(DataCall, ALostAnswerHoldsUpOnlyWhoAsked) {
             script(std::string("lose ") + question.lost);
             const dss_handle asked = question.lost[0] == 'n' ? plain : call;
             const testing_inet::Task asking([&] { EXPECT_EQ(question.ask(asked), -1); });
-            sleep_ms(100);
+            sleep_ms(1000);
             const kernel::Ticks begin = kernel::tick_get();
             std::uint32_t mtu = 0;
             EXPECT_EQ(dxi_DSS_Get_Link_Mtu(call, &mtu), 0);

@@ -158,10 +158,7 @@ netmgr_cmd* checked(ds_cmd* header, void* data) {
 
 void feed(netmgr_cmd& command) {
     Locked locked;
-    const bool is_alive = std::ranges::any_of(links(), [&](const netmgr_link_info* link) {
-        return link == command.link && link->serial == command.link_serial;
-    });
-    if (!is_alive)
+    if (!is_alive(command.link, command.link_serial))
         return MSG(kMsgHigh, "Dropping command for released link info[%p]", command.link);
 
     const char* name = kEventNames[command.event];

@@ -97,9 +97,9 @@ bool connected(netmgr_link_info& link, Family family, wds_packet_service_ind& in
     Call& call = link.calls[family];
     if (!call.counted) return false;
     const auto [mtu, addresses] = std::pair(call.mtu, call.addresses);
-    if (!(family == kNonIp ? take_non_ip_mtu(link, in) : take_settings(link, family, in))) {
-        return false;
-    }
+    const bool is_taken =
+        family == kNonIp ? take_non_ip_mtu(link, in) : take_settings(link, family, in);
+    if (!is_taken || !call.counted) return false;  // it may have been ended meanwhile
     link.technology = in.technology_present ? in.technology : kUnknownTechnology;
     if (link.is_up(family)) {
         if (!in.connection.reconfigured && mtu == call.mtu && addresses == call.addresses) {

@@ -214,8 +214,9 @@ bool query_bearer(int link, const pcx::Client& wds, std::uint32_t* number) {
 bool query_ipv6_address(const Link& link, const pcx::Client& wds,
                         std::optional<wds_ipv6_address>* first) {
     wds_ipv6_addresses_resp response{};
-    if (!succeeded(query(wds, kWdsGetIpv6Addresses, response),
-                   "get extended IPv6 address information", link.id)) {
+    const Asking asking(link, wds);
+    if (!succeeded(query(asking.client, kWdsGetIpv6Addresses, response),
+                   "get extended IPv6 address information", asking.link)) {
         return false;
     }
     if (response.addresses_count != 0) *first = response.addresses[0];

@@ -8,21 +8,28 @@
 namespace netmgr {
 namespace {
 
-// The clients' records are the modem's messages, so they are sent as they are.
+// The clients' records are the modem's messages, so they are sent as they are. The link may be gone
+// afterwards.
 template <class Request, class Response = pcx_result_resp>
-Answer pass_on(Link& link, Call& call, std::uint32_t message, const Request& request,
-               Response&& response = {}) {
+bool pass_on(const char* what, Link& link, Call& call, std::uint32_t message,
+             const Request& request, Response&& response = {}) {
+    const int id = link.id;
+    const std::uint32_t version = kVersions[&call - link.calls.begin()];
+    const auto is_up = [&, serial = link.serial] {
+        return is_alive(&link, serial) && call.is_settled();
+    };
     const auto send = [&] {
-        return pcx_client_send_msg_sync(call.dfs.handle(), message, &request, sizeof request,
+        const Asking asking(link, call.dfs);
+        return pcx_client_send_msg_sync(asking.client.handle(), message, &request, sizeof request,
                                         &response, sizeof response, kModemWaitMs);
     };
     std::int32_t status = send();
     // After a restart of the service a new client is needed. Nobody waits for it here.
-    if (status == kPcxNoServer && open_dfs_client(link, call, 1) &&
-        bind_dfs(link, call, kVersions[&call - link.calls.begin()])) {
+    if (status == kPcxNoServer && is_up() && open_dfs_client(link, call, 1) &&
+        bind_dfs(link, call, version) && is_up()) {
         status = send();
     }
-    return {status, response.result, response.error};
+    return succeeded({status, response.result, response.error}, what, id);
 }
 static_assert(offsetof(dss_add_filters, filters) == offsetof(dfs_add_filters_req, filters));
 static_assert(offsetof(dss_remove_filters, filters) == offsetof(dfs_remove_filters_req, filters));
@@ -98,17 +105,17 @@ bool bind_dfs(const Link& link, const Call& call, std::uint32_t version) {
     request.family_present = 1;
     request.family = version;
     address_to(request, link.id);
-    return succeeded(ask(call.dfs, kDfsBind, request), "bind the DFS client", link.id);
+    const Asking asking(link, call.dfs);
+    return succeeded(ask(asking.client, kDfsBind, request), "bind the DFS client", asking.link);
 }
 
 bool add_filters(Link& link, Call& call, const dss_add_filters& request,
                  dss_added_filters* response) {
-    return succeeded(pass_on(link, call, kDfsAddFilters, request, *response), "add filters",
-                     link.id);
+    return pass_on("add filters", link, call, kDfsAddFilters, request, *response);
 }
 
 bool remove_filters(Link& link, Call& call, const dss_remove_filters& request) {
-    return succeeded(pass_on(link, call, kDfsRemoveFilters, request), "remove filters", link.id);
+    return pass_on("remove filters", link, call, kDfsRemoveFilters, request);
 }
 
 bool register_for_downlink(const Link& link) {
@@ -119,14 +126,16 @@ bool register_for_downlink(const Link& link) {
 bool bind_nipd(const Link& link) {
     nipd_bind_req request{};
     address_to(request, link.id);
-    return succeeded(ask(link.nipd, kNipdBind, request), "bind the NIPD client", link.id);
+    const Asking asking(link, link.nipd);
+    return succeeded(ask(asking.client, kNipdBind, request), "bind the NIPD client", asking.link);
 }
 
 std::uint32_t query_non_ip_size(const Link& link) {
     constexpr std::uint32_t kMost = sizeof nipd_uplink_req::data;
     nipd_capability_resp response{};
-    const bool told = succeeded(query(link.nipd, kNipdGetCapability, response),
-                                "get the NIPD capability", link.id);
+    const Asking asking(link, link.nipd);
+    const bool told = succeeded(query(asking.client, kNipdGetCapability, response),
+                                "get the NIPD capability", asking.link);
     return told && response.interconnect_size_present ? std::min(response.interconnect_size, kMost)
                                                       : kMost;
 }

@@ -47,11 +47,15 @@ std::uint32_t mtu_of(const netmgr_link_info& link, Family family) {
     return link.is_up(family) ? link.calls[family].mtu : 0;
 }
 
+// Looks the link up for each family, since `ask` gives the lock up.
 template <class Ask>
-bool ask_filter_clients(netmgr_link_info& link, Ask ask) {
-    return !link.non_ip && std::ranges::all_of(kIpFamilies, [&](Family family) {
-        return !link.is_up(family) || ask(link.calls[family]);
+int ask_filter_clients(dss_handle handle, Ask ask) {
+    const bool is_done = std::ranges::all_of(kIpFamilies, [&](Family family) {
+        return with_link(handle, [&](netmgr_link_info& link) {
+                   return !link.non_ip && (!link.is_up(family) || ask(link, link.calls[family]));
+               }) == 0;
     });
+    return is_done ? 0 : -1;
 }
 
 }  // namespace
@@ -147,19 +151,16 @@ int netmgr_service_get_link_mtu_per_family(dss_handle handle, unsigned version,
 int netmgr_service_add_mo_exception_ipdata_filters(dss_handle handle,
                                                    const dss_add_filters* request,
                                                    dss_added_filters* response) {
-    return with_link(handle, [=](netmgr_link_info& link) {
+    return ask_filter_clients(handle, [=](netmgr_link_info& link, Call& call) {
         return request != nullptr && response != nullptr &&
-               ask_filter_clients(
-                   link, [&](Call& call) { return add_filters(link, call, *request, response); });
+               add_filters(link, call, *request, response);
     });
 }
 
 int netmgr_service_remove_mo_exception_ipdata_filters(dss_handle handle,
                                                       const dss_remove_filters* request) {
-    return with_link(handle, [=](netmgr_link_info& link) {
-        return request != nullptr && ask_filter_clients(link, [&](Call& call) {
-                   return remove_filters(link, call, *request);
-               });
+    return ask_filter_clients(handle, [=](netmgr_link_info& link, Call& call) {
+        return request != nullptr && remove_filters(link, call, *request);
     });
 }
 

@@ -109,7 +109,9 @@ bool start_answered(netmgr_link_info& link, Family family, const wds_start_resp&
         start_failed(link, family, response);
         return true;
     }
-    if (take_link_id(link, response) && bind(link, family) && join_call(link, family)) return true;
+    const bool is_bound = take_link_id(link, response) && bind(link, family);
+    if (call.is_going_down()) return true;  // stopped meanwhile
+    if (is_bound && join_call(link, family)) return true;
     end_call(link, family);
     return false;
 }

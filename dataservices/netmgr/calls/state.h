@@ -2,6 +2,7 @@
 // and in the other private headers is called with it held, unless it says otherwise.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <memory>
@@ -171,6 +172,12 @@ inline auto links() {
            std::views::transform([](netmgr_hndl* handle) { return handle->link; });
 }
 
+// After the lock was given up: whether it is still the one with that serial.
+inline bool is_alive(const netmgr_link_info* link, std::uint32_t serial) {
+    return std::ranges::any_of(
+        links(), [=](const netmgr_link_info* one) { return one == link && one->serial == serial; });
+}
+
 // The frame of every client operation: takes the lock and gives `work` the handle.
 template <class Work>
 int with_handle(dss_handle value, Work work) {
@@ -196,7 +203,8 @@ struct FreeLink {
 using LinkOwner = std::unique_ptr<netmgr_link_info, FreeLink>;
 
 // A client of a link that is up, to ask the modem without the lock: others go on while its answer
-// is late. The request fails when the call ends meanwhile, and the link may then be gone.
+// is late. The request fails when the call ends meanwhile, and the link may then be gone, except in
+// the command thread, which frees it.
 class Asking {
   public:
     Asking(const netmgr_link_info& of, const pcx::Client& borrowed)
