@@ -184,14 +184,19 @@ int Lwm2mCore_ReadStsFile(const Lwm2mCoreContext* context, char (&uri)[kUriSize]
 
 int Lwm2mCore_ReadBootstrapSecretKey(char (&key)[96], const char* directory) {
     if (directory == nullptr) return kFailed;
-    const FileContent file = read_whole_file(path_in(directory, kBootstrapTree, "0_1").c_str());
-    const auto text = file ? find_value(file.text(), security::kSecretKey) : std::nullopt;
-    const std::string stored = load_key(trimmed(text.value_or("")));
-    const std::string digits = hex_of(bytes_of(stored.data(), stored.size()));
-    if (!copy_word(stored.empty() ? text : std::optional<std::string_view>(digits), key,
-                   sizeof key)) {
-        return kFailed;
+    // A later bootstrap has written the account into the tree in use.
+    const bool has_later =
+        Lwm2mCore_CheckWorkingDir(directory) == kCurrentTree &&
+        brant_lwm2m_utils_is_dir(path_in(directory, kBootstrapTree).c_str()) == 0;
+    const FileContent file = read_whole_file(
+        path_in(directory, has_later ? kCurrentTree : kBootstrapTree, "0_1").c_str());
+    std::string text(
+        trimmed(file ? find_value(file.text(), security::kSecretKey).value_or("") : ""));
+    if (text.starts_with(kKeyInStore)) {
+        const std::string stored = load_key(text);
+        text = hex_of(bytes_of(stored.data(), stored.size()));
     }
+    if (!copy_word(text, key, sizeof key)) return kFailed;
     AGENT_TRACE(DEBUG, "--Got Resource 5");
     return 0;
 }

@@ -135,7 +135,9 @@ class Loader {
                          Lwm2mCore_WriteResourceValue(context_, object_, instance_, resource, id,
                                                       value->data(), value->size()) == 0;
         has_refused_some_ |= !is_last_taken_;
-        if (is_last_taken_ && object_ == kSecurityObject && resource == security::kSecretKey) {
+        // Also of a key that the store cannot give just now, or it would be dropped there.
+        if ((is_last_taken_ || !value) && object_ == kSecurityObject &&
+            resource == security::kSecretKey) {
             note_key(context_, instance_, take_line(&line));
         }
     }

@@ -39,9 +39,11 @@ std::string account(int short_server_id, const std::string& key = kKey) {
            tlv_resource(3, "device") + tlv_resource(5, key) + tlv_resource(10, short_server_id);
 }
 
-void give_server(const Agent& agent, int instance, int short_server_id) {
+void give_server(const Agent& agent, int instance, int short_server_id,
+                 const std::string& key = kKey) {
     EXPECT_EQ("202", agent.remove("/"));
-    EXPECT_EQ("204", agent.write("/0", tlv_instance(instance, account(short_server_id)), kTlv));
+    EXPECT_EQ("204",
+              agent.write("/0", tlv_instance(instance, account(short_server_id, key)), kTlv));
     EXPECT_EQ("204", agent.write("/1/" + std::to_string(instance),
                                  tlv_resource(0, short_server_id) + tlv_resource(1, 300), kTlv));
 }
@@ -260,6 +262,7 @@ TEST(Persistence, OneCustomizationEnciphersCredentialsAndNoTraceShowsThem) {
 TEST(Persistence, WithAKeyStoreTheFilesOnlyNameTheKeys) {
     run([] {
         static std::map<std::string, std::string> stored;
+        static bool is_readable = true;
         register_keys({
             .store =
                 [](const std::string& prefix, std::span<const std::uint8_t> key) {
@@ -267,7 +270,7 @@ TEST(Persistence, WithAKeyStoreTheFilesOnlyNameTheKeys) {
                     stored[name] = {key.begin(), key.end()};
                     return name;
                 },
-            .load = [](const std::string& name) { return stored[name]; },
+            .load = [](const std::string& name) { return is_readable ? stored[name] : ""; },
             .keep_only =
                 [](const std::string&, const std::vector<std::string>& names) {
                     std::erase_if(stored, [&](const auto& one) {
@@ -284,12 +287,16 @@ TEST(Persistence, WithAKeyStoreTheFilesOnlyNameTheKeys) {
                 begin_bootstrap(agent);
                 EXPECT_EQ("204", agent.write("/0", tlv_instance(1, account(7, "short")), kTlv));
                 give_server(agent, 1, 7);
+                EXPECT_EQ("204", agent.write("/0/1/11", "5"));
                 finish_bootstrap(agent);
                 EXPECT_NE(std::string::npos, agent.file("BST/0_1").find("\r\n5_0=key:" + name));
                 EXPECT_EQ(1u, stored.size());
                 EXPECT_EQ("204", agent.write("/1/1/1", "600"));
             }
-            EXPECT_EQ("device:" + kKey, credentials(Agent({.id = id}), 7));
+            for (const bool can_read : {true, false, true}) {
+                is_readable = can_read;
+                EXPECT_EQ(can_read ? "device:" + kKey : "", credentials(Agent({.id = id}), 7));
+            }
             put("lwm2m/"s + brant_lwm2m_agent_name(id) + "/CUR/0_1",
                 "0_0=coap://10.0.2.2:5683\r\n3_0=x\r\n5_0=key:another\r\n10_0=7\r\n");
             stored["another"] = "secret";
@@ -315,9 +322,17 @@ TEST(Persistence, TheOperatorsDiagnosticsAccountTakesItsKeysFromElsewhere) {
             EXPECT_EQ(0, TarnStaticClient_updateVZWRegistrationField(agent.client, 1, 1));
             EXPECT_EQ("205 \xA6\x75\x30\x41\x00\x01\x41\x01\x1E"s, agent.get("/1/1/30000", kTlv));
         }
+        {
+            Agent agent(vzw);
+            EXPECT_TRUE(bootstrapDet[kAgentVzw].has_key);
+            EXPECT_STREQ("000102030405060708090A0B0C0DFEFF", bootstrapDet[kAgentVzw].key);
+            EXPECT_EQ("204", agent.write("/1/1/1", "600"));
+            begin_bootstrap(agent);
+            give_server(agent, 1, 102, "later");
+            finish_bootstrap(agent);
+        }
         const Agent agent(vzw);
-        EXPECT_TRUE(bootstrapDet[kAgentVzw].has_key);
-        EXPECT_STREQ("000102030405060708090A0B0C0DFEFF", bootstrapDet[kAgentVzw].key);
+        EXPECT_STREQ("6C61746572", bootstrapDet[kAgentVzw].key);
     });
 }
 
