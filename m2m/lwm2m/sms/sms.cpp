@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <string>
 
+#include "core/kernel/start_thread.h"
 #include "m2m/fota/sms/sms.h"
 #include "m2m/lwm2m/base/base.h"
 #include "m2m/lwm2m/push/push.h"
@@ -315,16 +316,12 @@ bool listen() {
     return true;
 }
 
-void listen_later() {
+// In a thread of its own: the agents' timers do not wait for the modem.
+void listen_later(void*) {
     constexpr std::uint32_t kRetryMs = 10'000;
-    const TimerCallback retry = [](Timer* timer, void*) {
-        brant_lwm2m_utils_tmr_stop(timer);
-        if (!listen()) listen_later();
-    };
-    Timer* timer = nullptr;
-    if (brant_lwm2m_utils_tmr_start(&timer, kRetryMs, retry, nullptr) != 0) {
-        AGENT_TRACE(ERROR, "No messages will come");
-    }
+    do {
+        m2mb_os_taskSleep(m2mb_os_ms2ticks(kRetryMs));
+    } while (!listen());
 }
 
 }  // namespace
@@ -335,6 +332,11 @@ int lwm2m_sms_manager_init(const char* ini_path) {
     read_identity();
     prepare_waking(config.apn_class);  // before the first message can come
     if (listen()) return 0;
-    listen_later();
+    constexpr std::uint16_t kPriority = 220;  // as the timers'
+    constexpr std::uint32_t kStackBytes = 16 * 1024;
+    kron_thread_t thread;
+    if (start_thread(&thread, "LWM2M_SMS", kPriority, kStackBytes, listen_later) != 0) {
+        AGENT_TRACE(ERROR, "No messages will come");
+    }
     return kFailed;
 }

@@ -110,6 +110,20 @@ TEST_P(LateService, CostsNoWakeUp) {
 INSTANTIATE_TEST_SUITE_P(, LateService, testing::Values("wms", "dms", "m2m"),
                          [](const auto& service) { return std::string(service.param); });
 
+TEST(AgentMessages, AMissingServiceHoldsUpNoTimer) {
+    with_agent(
+        [](Peer&) {
+            static bool has_run;
+            for (int i = 0; i < 30; ++i) {
+                has_run = false;
+                ASSERT_TRUE(defer([](void*) { has_run = true; }, nullptr));
+                sleep_ms(500);
+                ASSERT_TRUE(has_run) << i;
+            }
+        },
+        "down wms");
+}
+
 TEST(AgentMessages, AnUpdateIsStartedOnce) {
     with_agent([](Peer&) {
         testing_agent::Trace trace;
