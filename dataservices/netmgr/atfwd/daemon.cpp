@@ -115,6 +115,7 @@ int post(atfwd_cmd content, const char* name, const char* text = nullptr) {
 }
 
 void on_service_up(void*) {
+    MSG(kMsgHigh, "Recvd PCX AT notify. service_evt: %d", kPcxServiceUp);
     const Lock lock(mutex);
     g.service_came = true;
     atfwd_signal_daemon();
@@ -329,6 +330,9 @@ void create_timers() {
         kron_timer_attr_set_duration(&attributes, kUsualTimeOutS * 1000 * kKronCountsPerMs);
         if (const int error = kron_timer_create(&port.timer, &attributes)) {
             MSG_ERROR("create timer err %d", error);
+            MSG_ERROR("Memory Issue : can't create ATFWD Timer");
+        } else {
+            MSG(kMsgMedium, "create timer succ");
         }
     }
 }

@@ -55,10 +55,11 @@ bool is_echo(const wda_set_data_format_req& sent, const wda_data_format_resp& go
 bool on_format_answered(void*, const wda_data_format_resp& response) {
     g.format_is_set = response.result == 0 && is_echo(data_format(), response);
     if (!g.format_is_set) {
-        MSG(kMsgError,
-            "Modem rejected data format and responded with : ll_prot=%d, qos=%d, ul=%d, dl=%d\n",
-            response.link_protocol, response.qos_format, response.uplink_aggregation,
-            response.downlink_aggregation);
+        MSG_TEXT(kMsgError,
+                 "Modem rejected data format and responded with : dev=%s, ll_prot=%d, qos=%d, "
+                 "ul=%d, dl=%d\n",
+                 kPortNames[0], response.link_protocol, response.qos_format,
+                 response.uplink_aggregation, response.downlink_aggregation);
     }
     return g.format_is_set;
 }

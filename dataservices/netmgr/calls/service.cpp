@@ -136,7 +136,10 @@ int netmgr_service_start_data_call(dss_handle value) {
     const int result = with_handle(value, [&](const netmgr_hndl& handle) {
         in_use = is_in_use(handle);
         non_ip = handle.is_non_ip();
-        return in_use || may_start(handle) ? 0 : -1;
+        if (!in_use) return may_start(handle) ? 0 : -1;
+        MSG(kMsgHigh, "Link id[%d] already attached the netmgr_hndl[%p], call in progress",
+            handle.link->id, &handle);
+        return 0;
     });
     if (result != 0 || in_use) return result;
     // Others must not wait while a service of the modem is missing.
