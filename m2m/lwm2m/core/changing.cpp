@@ -118,7 +118,9 @@ bool is_kept(const Call& call, int instance) {
         }
         const int record = Lwm2mACL_CreateInstance(call.context, object, instance, kInstanceRights,
                                                    call.short_server_id);
-        if (record >= 0 && !Lwm2mCore_PersistInstance(call.context, kAccessControlObject, record)) {
+        // Without room for its rights nobody could use or delete it, unless there is one server.
+        if (record < 0 ? call.check_access(kMayDelete, instance) != kOk
+                       : !Lwm2mCore_PersistInstance(call.context, kAccessControlObject, record)) {
             return false;
         }
     }

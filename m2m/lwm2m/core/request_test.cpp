@@ -305,6 +305,13 @@ TEST(Request, RightsDecideWhenThereAreTwoServers) {
         // Its own entry counts instead of the default one.
         EXPECT_EQ("204", from(5690).write("/9000/0/1", "8"));
         EXPECT_EQ("401", agent.get("/9000/0/1"));
+
+        Lwm2mACL_CreateInstance(agent.core(), 9000, kNoId, kInstanceRights, 102);
+        EXPECT_EQ("201 /9000/1", agent.post("/9000", tlv_resource(kCount, 1)));
+        for (int id = 0; id < 100; ++id) Lwm2mACL_CreateInstance(agent.core(), 3, id, 1, 102);
+        EXPECT_EQ("500", agent.post("/9000", tlv_resource(kCount, 1))) << "no room for its rights";
+        EXPECT_EQ("202", agent.remove("/9000/1"));
+        EXPECT_EQ("201 /9000/1", agent.post("/9000", tlv_resource(kCount, 1)));
     });
 }
 
