@@ -174,12 +174,6 @@ std::int64_t pcx_rtc_get_seconds() {
     return time_jul_to_secs(&now);
 }
 
-std::int64_t pcx_rtc_get_alarm_seconds() {
-    pm_rtc_julian due;
-    if (pm_rtc_alarm_rw_in_mode(kRtc24Hours, kRtcRead, kAlarm, &due) != kPmOk) return -1;
-    return time_jul_to_secs(&due);
-}
-
 int pcx_rtc_get_alarm_status() {
     std::uint8_t expired;
     return pm_rtc_get_alarm_status(&expired) == kPmOk ? expired : -1;

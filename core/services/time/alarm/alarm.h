@@ -13,6 +13,5 @@ int pcx_rtc_get_expiration(std::uint32_t* seconds);
 
 // Each is -1 when it cannot be read.
 std::int64_t pcx_rtc_get_seconds();
-std::int64_t pcx_rtc_get_alarm_seconds();
 int pcx_rtc_get_alarm_status();
 int pcx_rtc_get_not_running();
