@@ -443,6 +443,24 @@ INSTANTIATE_TEST_SUITE_P(DataCall, Release,
                                          Steps("lose wds 0x20", ""), Steps("fail dfs 0x21 48", ""),
                                          Steps("", "down wds\nup wds")));
 
+TEST(DataCall, EndsWhenItsStartWaitsForALostAnswer) {
+    run([] {
+        const std::uint32_t before = heap_at_rest();
+        for (const char* lost : {"dfs 0x21", "wds 0xE3"}) {
+            for (const bool stops : {false, true}) {
+                Call call("internet", kDssDualStack);
+                script(std::string("lose ") + lost);
+                call.start();
+                EXPECT_EQ(stops ? dxi_DSS_Stop_Data_Call(call) : call.release(), 0);
+                sleep_ms(21'000);
+                const Events heard = call.events();
+                EXPECT_EQ(heard.empty() ? 0 : heard.back(), stops ? 2 : 0) << lost;
+            }
+        }
+        expect_nothing_left(before);
+    });
+}
+
 TEST(DataCall, ClientsMayStartStopAndReleaseInTheirCallback) {
     run([] {
         Call call("internet"), other("internet");
