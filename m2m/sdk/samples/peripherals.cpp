@@ -70,7 +70,9 @@ void pin_watch(const Numbers& in, Answer& answer) {
 }
 
 // BUS,HZ: shows how many bytes went round, whether they are the same, and the earlier callbacks.
+// The bus stays open until the next command, as a closed one has no callbacks.
 void spi_loop(const Numbers& in, Answer& answer) {
+    static int spi = -1;
     static std::uint8_t sent[4096], received[4096];
     for (std::uint32_t i = 0; i < sizeof sent; ++i) sent[i] = static_cast<std::uint8_t>(i % 251);
     std::memset(received, 0, sizeof received);
@@ -78,10 +80,10 @@ void spi_loop(const Numbers& in, Answer& answer) {
     M2MB_SPI_CFG_T configuration{};
     configuration.frequency = in[1];
     configuration.callback = [](int, std::uint32_t, std::uint32_t, void*) { ++completions; };
-    const int spi = open(m2mb_spi_open, "spidev", in[0]);
+    m2mb_spi_close(spi);
+    spi = open(m2mb_spi_open, "spidev", in[0]);
     int result = m2mb_spi_ioctl(spi, M2MB_SPI_SET_CFG, &configuration);
     if (result == 0) result = m2mb_spi_write_read(spi, sent, received, sizeof sent);
-    m2mb_spi_close(spi);
     module::print(answer, sizeof answer, "#SPILOOP: %d,%d,%u", result,
                   std::memcmp(sent, received, sizeof sent) == 0, earlier);
 }
