@@ -14,6 +14,7 @@ using testing_image::Folder;
 class Safe : public testing_image::Module {
   public:
     explicit Safe(const Folder& folder) : Module(with_sample(folder)) {
+        // The last command that the sample offers.
         EXPECT_TRUE(
             testing_host::eventually([&] { return says("AT#RECALL=999", "#SAFE: error"); }));
     }

@@ -114,9 +114,9 @@ bool sign(char** parameters, Line&) {
 
 constexpr sample::Command kCommands[] = {
     {"#KEEP", 2, keep},
-    {"#RECALL", 1, recall},
     {"#RSAKEY", 1, ask_for_key},
     {"#RSASIGN", 1, sign},
+    {"#RECALL", 1, recall},
 };
 
 }  // namespace
