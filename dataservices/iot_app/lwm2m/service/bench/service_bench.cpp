@@ -1,4 +1,4 @@
-// A block of a package beside a read, both without an observer and its pause; and the list of a
+// A block of a package, for an application that takes it, beside a read; and the list of a
 // registration with few and with many objects of applications.
 #include <benchmark/benchmark.h>
 
@@ -22,9 +22,16 @@ void write_block(benchmark::State& state) {
     const auto next = [&](coap_message& message) {
         coap_set_block1(&message, number++, true, 512);
     };
+    lwm2m_handle handle;
+    dxi_Net_LWM2M_Register_App(&handle);
+    const lwm2m_id_info package{nullptr, 7, 5, 0, 0};
+    const lwm2m_observe_info taken{1, &package};
+    const auto take = [](lwm2m_handle, const lwm2m_data*, int*) {};
+    dxi_Net_LWM2M_Observe_new(handle, take, &taken);
     for (auto _ : state) {
         if (!server->ask(command, next).starts_with("2.31")) state.SkipWithError("refused");
     }
+    dxi_Net_LWM2M_DeRegister_App(handle);
 }
 BENCHMARK(write_block)->Iterations(500);
 
