@@ -4,12 +4,17 @@
 //
 //     pcx::LastingClient& nas = *new pcx::LastingClient;  // see client.h
 //
-//     void renew(void*) {  // the service is new: it knows nothing
-//         nas.insist(kNasRegisterIndications, nas_indication_register_req{1, 1});
+//     // Changes are reported from now on. What came before must be asked for.
+//     bool look(void*, const pcx_result_resp&) {
 //         nas.insist<nas_system_info_resp>(kNasGetSystemInfo, [](void*, const auto& now) {
 //             take(now);
 //             return true;
 //         });
+//         return true;
+//     }
+//     void renew(void*) {  // the service is new: it knows nothing
+//         nas.insist(kNasRegisterIndications, nas_indication_register_req{1, 1}, look);
+//         look(nullptr, {});  // also now, as the service may refuse the other for long
 //     }
 //     nas.open(kNasService, {.opened = renew, .indication = on_indication});
 //
