@@ -106,7 +106,8 @@ int dns_query(const char* name, dns::Type type, const dns::Update* update, unsig
 int in46_reshost(const char* name, dns::Type type, dns_record* out, unsigned row,
                  const dns::Servers& servers = {});
 // Does not wait: unless the answer is at hand it sends one query and gives `kTimeout`. The attempt
-// chooses the server, in turn.
+// chooses the server, in turn. It takes any name whose labels have 1 to 63 bytes, as a host behind
+// the module may ask for what is no host name.
 int in46_reshost_nowait(const char* name, dns::Type type, dns_record* out, unsigned row,
                         unsigned attempt = 0, const dns::Servers& servers = {});
 // Sends nothing: a copy of the newest record, whatever its status. False when there is none. Once

@@ -171,6 +171,7 @@ TEST(Dns, BadResponsesAreFaultsOfTheRecord) {
         {"a query", {address(1), 1, 0x0100}, kNotAResponse},
         {"another opcode", {address(1), 1, 0xA800}, kWrongOpcode},
         {"empty", {{}, 0}, kNoAnswer, -10},
+        {"an alias alone", {resource(kAsked, 5, labels({"real"}))}, kNoAnswer, -10},
         {"another class", {resource(kAsked, 1, {1, 2, 3, 4}, 60, 3)}, kWrongClass},
         {"short A", {resource(kAsked, 1, {1, 2, 3})}, kBadAddressSize},
         {"long AAAA", {resource(kAsked, 28, Bytes(17))}, kBadAddressSize},

@@ -247,6 +247,10 @@ Fault read_response(Message message, dns_record& record, Texts& texts) {
     // The response to an update only repeats it, with its classes for deleting.
     const Fault fault = record.type != kUpdate ? response.read(header, in) : Fault::kNone;
     if (fault != Fault::kNone) return fault;
+    if ((record.type == kA && filled.count4 == 0) || (record.type == kAaaa && filled.count6 == 0)) {
+        record.status = kNoData;  // an alias of a name without such an address
+        return Fault::kNoAnswer;
+    }
     record = filled;
     record.status = kAnswered;
     if (record.type == kTxt) texts = response.texts();

@@ -73,7 +73,7 @@ class Query {
 
     int run(bool waits, dns_record* out, unsigned attempt = 0) {
         if (client == nullptr || row_ >= kRows || servers() == 0) return kNoServer;
-        if (!dns_validate_hostname(name_)) {
+        if (waits && !dns_validate_hostname(name_)) {
             MSG(kMsgHigh, "Not valid hostname \n");
             return kNoSuchName;
         }

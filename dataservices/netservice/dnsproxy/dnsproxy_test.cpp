@@ -20,7 +20,8 @@ Bytes question(std::string_view labels, unsigned type = 1, unsigned flags = 0x10
                 Bytes{0}, be16(type), be16(1));
 }
 
-// On link 1, the first server is silent or not; both know only names that begin with "web".
+// On link 1, the first server is silent or not; both know only names that begin with "web". Each is
+// an alias.
 struct Ends {
     Ends() {
         dxi_Net_DNSc_Add_Server_on_iface("10.0.3.3", 0, "rmnet_data1");
@@ -33,11 +34,13 @@ struct Ends {
             last_server = ip.destination;
             const bool knows = part(query, 41, 3) == text("web");
             const bool has_it = knows && !(knows_only_ipv4 && query.at(query.size() - 3) == 28);
-            const Bytes record =
-                join(be32(0xC00C0001), be16(1), be32(60), be16(4), bytes_of(kFound));
-            const Bytes answer =
-                join(part(query, 28, 2), be16(knows ? 0x8180 : 0x8183), be16(1), be16(has_it),
-                     be32(0), part(query, 40), has_it ? record : Bytes());
+            const Bytes real = join(text("\4real"), Bytes{0}),
+                        in_a_minute = join(be16(1), be32(60));
+            const Bytes alias = join(be32(0xC00C0005), in_a_minute, be16(real.size()), real);
+            const Bytes record = join(real, be16(1), in_a_minute, be16(4), bytes_of(kFound));
+            const Bytes answer = join(part(query, 28, 2), be16(knows ? 0x8180 : 0x8183), be16(1),
+                                      be16(knows + has_it), be32(0), part(query, 40),
+                                      knows ? alias : Bytes(), has_it ? record : Bytes());
             const auto port = static_cast<std::uint16_t>(query[20] << 8 | query[21]);
             network.send(udp4({ip.destination, 53}, {ip.source, port}, answer));
         };
@@ -78,6 +81,7 @@ TEST(DnsProxy, AnswersWhenTheClientHasTheAddressAndThenAtOnce) {
         EXPECT_EQ(ends.ask(question("\3web\4test"), 0), expected);
         EXPECT_EQ(ends.queries, 1u);
         EXPECT_EQ(ends.address_of("\5NX510"), bytes_of(kModule));
+        EXPECT_EQ(ends.address_of("\7web_cam\5_own-"), bytes_of(kFound)) << "no host name";
 
         ends.first_is_silent = true;
         EXPECT_EQ(ends.ask(question("\4web2"), 1500), Bytes());
@@ -90,8 +94,9 @@ TEST(DnsProxy, SaysAtOnceWhatItHasNoAddressFor) {
     with_proxy([](Ends& ends) {
         const std::pair<Bytes, unsigned> kCases[] = {
             {question("\3web", 28), 0x8180},  // IPv6 is off
-            {question("\4none"), 0x8183},      {question("\3web", 12), 0x8184},
-            {question("\5nx510", 28), 0x8180}, {question("\4w_eb"), 0x8182},
+            {question("\4none"), 0x8183},
+            {question("\3web", 12), 0x8184},
+            {question("\5nx510", 28), 0x8180},
         };
         for (const auto& [asked, flags] : kCases) {
             EXPECT_EQ(ends.ask(asked),
@@ -110,8 +115,8 @@ TEST(DnsProxy, DropsWhatIsNoQuestion) {
         for (const Bytes& message :
              {question("\3web", 1, 0x8100), question("\3web", 1, 0x2800),
               question("\3web", 1, 0x100, 2), question("\x30web"), question("\3web\xC0\x0C"),
-              question(endless), question(""), question("\5web.a"), part(question("\3web"), 0, 19),
-              Bytes{1}}) {
+              question(endless), question(""), question("\5web.a"), question("\5web\na"),
+              part(question("\3web"), 0, 19), Bytes{1}}) {
             EXPECT_EQ(ends.ask(message), Bytes());
         }
         ends.first.send(udp4({kGateway, 4000}, {kModule, 53}, question("\5nx510")));
@@ -137,6 +142,7 @@ TEST(DnsProxy, ThirtyNamesAtOnceAreAnsweredWithinASecond) {
         EXPECT_EQ(answers.size(), 60u);
         EXPECT_EQ(std::ranges::count_if(answers, [](const Bytes& one) { return one.at(35) == 1; }),
                   30);
+        EXPECT_EQ(ends.queries, 60u);
     });
 }
 

@@ -74,7 +74,7 @@ bool read_name(ByteReader& in, char (&name)[dns::kNameSize]) {
     ByteWriter out(name, sizeof name - 1);
     while (const std::size_t length = in.u8()) {
         const auto label = in.bytes(length);
-        const auto breaks_text = [](std::uint8_t byte) { return byte == 0 || byte == '.'; };
+        const auto breaks_text = [](std::uint8_t byte) { return byte < ' ' || byte == '.'; };
         if (length > kLongestLabel || std::ranges::any_of(label, breaks_text)) return false;
         if (out.size() != 0) out.u8('.');
         out.bytes(label);
