@@ -5,7 +5,7 @@
 //     pcx::LastingClient& nas = *new pcx::LastingClient;  // see client.h
 //
 //     // Changes are reported from now on. What came before must be asked for.
-//     bool look(void*, const pcx_result_resp&) {
+//     bool look(void* = nullptr, const pcx_result_resp& = {}) {
 //         nas.insist<nas_system_info_resp>(kNasGetSystemInfo, [](void*, const auto& now) {
 //             take(now);
 //             return true;
@@ -14,7 +14,7 @@
 //     }
 //     void renew(void*) {  // the service is new: it knows nothing
 //         nas.insist(kNasRegisterIndications, nas_indication_register_req{1, 1}, look);
-//         look(nullptr, {});  // also now, as the service may refuse the other for long
+//         look();  // also now, as the service may refuse the other for long
 //     }
 //     nas.open(kNasService, {.opened = renew, .indication = on_indication});
 //

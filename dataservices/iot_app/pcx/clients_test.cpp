@@ -64,7 +64,7 @@ TEST(Clients, OpenAgainWhenTheModemsServicesRestart) {
         EXPECT_EQ(text(get_device_model_number()), "NX510");
         EXPECT_EQ(uim_get_sim_state(), 7);
         EXPECT_EQ(iotapp_pcx_wds_get_profile_id("app"), 4);
-        EXPECT_EQ(told_by_dsd, "service ") << "who waits for it may have missed the news";
+        EXPECT_EQ(told_by_dsd, "service service ") << "who waits for it may have missed the news";
         told = "";
 
         script("send dms 103 1104003C000000120400100E0000\nset sms passed\nsms 123 hello");
@@ -79,7 +79,7 @@ TEST(Clients, OpenAgainWhenTheModemsServicesRestart) {
 
 TEST(Clients, TellWhatChangedWhileTheModemsServiceWasAway) {
     run([] {
-        ASSERT_EQ(wms_set_mt_report(), 0);
+        ASSERT_EQ(register_psm_cfg_change() | wms_set_mt_report(), 0);
         const struct {
             const char* steps;
             const char* notice;
@@ -89,6 +89,11 @@ TEST(Clients, TellWhatChangedWhileTheModemsServiceWasAway) {
             {"down dsd\nrat gsm\nup dsd", "35=0 "},
             {"down nas\nfail nas 3 93\nup nas\nat 5 net none", "none "},
             {"net home\ndown dsd\nlose dsd 37\nup dsd\nat 9 rat lte", "35=6 "},
+            // Before the modem has agreed to report it.
+            {"net none\ndown dsd\nat 1 net home\nat 2 up dsd", "service "},
+            {"net none\ndown dsd\nfail dsd 37 93\nup dsd\nat 0.5 net home", "service "},
+            {"net roaming\ndown nas\nfail nas 3 93\nup nas\nat 0.5 net home", "30=no "},
+            {"down dms\nfail dms 3 93\nup dms", "47=3600 "},
         };
         for (const auto& [steps, notice] : kCases) {
             told = told_by_dsd = "";

@@ -11,13 +11,18 @@ namespace {
 
 constexpr std::uint32_t kModemImage = 9;
 
+// Of an indication, or of the answer with the same elements.
+template <class Settings>
+void tell_timers(const Settings& in) {
+    if (in.active_timer_s_present) notify_text(kInfoActiveTimer, "%u", in.active_timer_s);
+    if (in.periodic_timer_s_present) notify_text(kInfoPsmTimer, "%u", in.periodic_timer_s);
+}
+
 void on_indication(pcx_client_handle client, std::uint32_t message, void* buffer,
                    std::uint32_t length, void*) {
     if (message != kDmsPsmConfigChanged) return;
     const auto in = decode<dms_psm_config_ind>(client, message, buffer, length);
-    if (in == nullptr) return;
-    if (in->active_timer_s_present) notify_text(kInfoActiveTimer, "%u", in->active_timer_s);
-    if (in->periodic_timer_s_present) notify_text(kInfoPsmTimer, "%u", in->periodic_timer_s);
+    if (in != nullptr) tell_timers(*in);
 }
 
 bool reports_wanted;
@@ -30,8 +35,22 @@ constexpr dms_indication_register_req kReports = [] {
 void ask_for_reports(void*);
 constinit Service dms("DMS", kIotappLogName, on_indication, ask_for_reports);
 
+// What has changed while nobody told.
+bool catch_up(void* = nullptr, const pcx_result_resp& = {}) {
+    dms.insist<dms_get_psm_config_resp>(kDmsGetPsmConfig, [](void*, const auto& answer) {
+        if (answer.result == 0) tell_timers(answer);
+        return true;
+    });
+    return true;
+}
+
+void insist_on_reports() {
+    dms.insist(kDmsRegisterIndications, kReports, catch_up);
+    catch_up();
+}
+
 void ask_for_reports(void*) {
-    if (reports_wanted) dms.insist(kDmsRegisterIndications, kReports);
+    if (reports_wanted) insist_on_reports();
 }
 
 }  // namespace
@@ -101,6 +120,6 @@ dms_get_psm_config_resp* get_psm_params() {
 int register_psm_cfg_change() {
     reports_wanted = true;
     const int outcome = dms.ask(kDmsRegisterIndications, kReports).outcome();
-    if (outcome != 0) dms.insist(kDmsRegisterIndications, kReports);
+    if (outcome != 0) insist_on_reports();
     return outcome;
 }

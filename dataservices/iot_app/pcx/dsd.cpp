@@ -1,6 +1,7 @@
 // The data system that the modem prefers: the bearer, and the news that there is service.
 #include "platform/modem/idl/dsd.h"
 
+#include <span>
 #include <utility>
 
 #include "dataservices/iot_app/pcx/shared.h"
@@ -46,28 +47,34 @@ void tell_bearer(const dsd_system& preferred) {
     notify_text(kInfoNetworkBearer, "%d", told);
 }
 
+void report(std::span<const dsd_system> systems) {
+    if (systems.empty()) return;  // so after every loss of service
+    tell_bearer(systems[0]);
+    notify_service(true);
+}
+
 void on_indication(pcx_client_handle client, std::uint32_t message, void* buffer,
                    std::uint32_t length, void*) {
     if (message != kDsdSystemStatus) return;
     const auto in = decode<dsd_system_status_ind>(client, message, buffer, length);
-    // An empty list follows every loss of service.
-    if (in == nullptr || in->systems_count == 0) return;
-    tell_bearer(in->systems[0]);
-    notify_service(true);
-}
-
-// What has changed while nobody told.
-bool catch_up(void*, const dsd_system_status_resp& answer) {
-    if (answer.result == 0 && answer.systems_count != 0) tell_bearer(answer.systems[0]);
-    return true;
+    if (in != nullptr) report({in->systems, in->systems_count});
 }
 
 void ask_for_reports(void*);
 constinit Service dsd("DSD", kIotappLogName, on_indication, ask_for_reports);
 
+// What has changed while nobody told.
+bool catch_up(void* = nullptr, const pcx_result_resp& = {}) {
+    dsd.insist<dsd_system_status_resp>(kDsdGetSystemStatus, [](void*, const auto& answer) {
+        if (answer.result == 0) report({answer.systems, answer.systems_count});
+        return true;
+    });
+    return true;
+}
+
 void ask_for_reports(void*) {
-    dsd.insist(kDsdRegister, dsd_register_req{1, 1});
-    dsd.insist<dsd_system_status_resp>(kDsdGetSystemStatus, catch_up);
+    dsd.insist(kDsdRegister, dsd_register_req{1, 1}, catch_up);
+    catch_up();
 }
 
 }  // namespace

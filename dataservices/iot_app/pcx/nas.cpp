@@ -62,16 +62,6 @@ void on_indication(pcx_client_handle client, std::uint32_t message, void* buffer
     if (message == kNasErrorRate) hand_to(errors_reported);
 }
 
-bool registered(void*, const pcx_result_resp& answer) {
-    if (answer.result != 0) {
-        IOTAPP_LOG(ERROR, " Indication register request failed :%d",
-                   static_cast<int>(answer.error));
-    } else {
-        IOTAPP_LOG(HIGH, "IOT_COMMON: Indication register request is success....!!!!\n");
-    }
-    return true;
-}
-
 bool signal_set(void*, const pcx_result_resp& answer) {
     if (answer.result != 0) {
         IOTAPP_LOG(ERROR, " Config_Sig_Info2 failed :%d", static_cast<int>(answer.error));
@@ -82,10 +72,23 @@ bool signal_set(void*, const pcx_result_resp& answer) {
 }
 
 // Indications tell only of changes, and who waits for service may have missed the news.
-bool catch_up(void*, const nas_system_info_resp& answer) {
-    if (answer.result != 0) return true;
-    system_reported(answer);
-    if (note_service(answer)) notify_service(true);
+void catch_up() {
+    nas.insist<nas_system_info_resp>(kNasGetSystemInfo, [](void*, const auto& answer) {
+        if (answer.result != 0) return true;
+        system_reported(answer);
+        if (note_service(answer)) notify_service(true);
+        return true;
+    });
+}
+
+bool registered(void*, const pcx_result_resp& answer) {
+    if (answer.result != 0) {
+        IOTAPP_LOG(ERROR, " Indication register request failed :%d",
+                   static_cast<int>(answer.error));
+    } else {
+        IOTAPP_LOG(HIGH, "IOT_COMMON: Indication register request is success....!!!!\n");
+    }
+    catch_up();
     return true;
 }
 
@@ -95,7 +98,7 @@ void ask_for_reports(void*) {
     nas.insist(kNasRegisterIndications, nas_indication_register_req{1, 1, 1, 1, 1, 1, 1, 1},
                registered);
     nas.insist(kNasSetSignalReport, nas_signal_report_req{1, kSignalSetting}, signal_set);
-    nas.insist<nas_system_info_resp>(kNasGetSystemInfo, catch_up);
+    catch_up();
 }
 
 }  // namespace
