@@ -180,6 +180,12 @@ constexpr Case kCases[] = {
      "0:6 1:6 1:2 0:2 1:2 0:2 1:4 0:4 modem 80 off 66"},
     {"SwitchedOnLater", "set psm 0", "INACTIVITY_TIMER=30", [] { script("set psm 1"); },
      "modem 120 off 106"},
+    {"SwitchedOnBeforeTheModemReportsIt", "set psm 0\nfail dms 3 93\nat 0.5 set psm 1", "",
+     [] {
+         sleep_ms(5000);
+         vote(join(), 30, 600);
+     },
+     "0:6 0:2 0:4 modem 570 off 556"},
     {"ByTheCalendar", "", "",
      [] {
          const psm_vote_times times{0, 1, {kPsmCalendar, {2024, 1, 1, 1, 0, 0, 0}, 0}};
