@@ -48,7 +48,8 @@ bool Port::prepare() {
             ports[port - 1].look_again();
         },
         number());
-    return routine_.create([](void* port) { static_cast<Port*>(port)->work(); }, this) &&
+    return routine_.create([](void* port, std::uint32_t) { static_cast<Port*>(port)->work(); },
+                           this) &&
            kron_timer_create(&reminder_, &attr) == 0;
 }
 

@@ -15,6 +15,7 @@ struct dsr_object {
     std::uint8_t priority;
     bool pending;
     std::uint8_t kind;
+    bool running;  // while it does, it is in no queue: its task puts it there again
 };
 static_assert(sizeof(dsr_object) == 20);
 
@@ -23,8 +24,8 @@ namespace {
 constexpr unsigned kPriorities = 3;
 constexpr std::uint32_t kKinds = 2;
 
-// What a task has taken from a queue and not yet called. The task may lose the processor in
-// between, and the object may be destroyed then.
+// What a task has taken from a queue and runs. The object may be destroyed before its callback
+// begins, and while it lasts.
 struct Taken {
     dsr_object* object;
     Taken* next;
@@ -45,12 +46,18 @@ void append(dsr_object* object) {
     *link = object;
 }
 
+void put(dsr_object* object) {
+    append(object);
+    kernel::semaphore_put(&g.work[object->kind]);
+}
+
 dsr_object* take_first(std::uint32_t kind) {
     for (dsr_object*& first : g.queues[kind]) {
         if (first == nullptr) continue;
         dsr_object* object = first;
         first = object->next;
         object->pending = false;
+        object->running = true;
         return object;
     }
     return nullptr;
@@ -86,8 +93,7 @@ int dsr_enqueue(dsr_t object, std::uint32_t payload) {
     object->payload = payload;
     if (object->pending) return 1;
     object->pending = true;
-    append(object);
-    kernel::semaphore_put(&g.work[object->kind]);
+    if (!object->running) put(object);
     return 1;
 }
 
@@ -95,7 +101,7 @@ void dsr_destroy(dsr_t object) {
     if (object == nullptr) return;
     {
         kernel::InterruptLock masked;
-        if (object->pending) remove(object);
+        if (object->pending && !object->running) remove(object);
         for (Taken* taken = g.taken; taken != nullptr; taken = taken->next) {
             if (taken->object == object) taken->object = nullptr;
         }
@@ -124,7 +130,11 @@ void dsr_serve(std::uint32_t kind) {
         }
         if (taken.object == nullptr) continue;
         const dsr_object work = *taken.object;
-        taken.object = nullptr;
         work.callback(work.context, work.payload);
+        kernel::InterruptLock masked;
+        if (taken.object == nullptr) continue;  // destroyed meanwhile
+        taken.object->running = false;
+        if (taken.object->pending) put(taken.object);
+        taken.object = nullptr;
     }
 }

@@ -15,7 +15,8 @@ int dsr_create(dsr_t* out, dsr_callback callback, void* context, std::uint32_t p
                std::uint32_t kind);
 
 // From any thread or interrupt. First in, first out within a priority; an object that still waits
-// keeps its place and takes the new payload. 0 before the framework is up or for no object.
+// keeps its place and takes the new payload. One whose callback runs waits until that has returned,
+// so no callback runs in two tasks at once. 0 before the framework is up or for no object.
 int dsr_enqueue(dsr_t object, std::uint32_t payload);
 
 // Also from the object's own callback. A callback that has not started yet does not start any more;

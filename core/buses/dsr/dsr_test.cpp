@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <string>
 
-#include "core/buses/dsr/routine.h"
 #include "core/kernel/testing.h"
 #include "platform/hw/clock.h"
 #include "platform/kernel/kernel.h"
@@ -77,22 +76,27 @@ TEST(Dsr, DestroyedObjectsAreNotCalled) {
     });
 }
 
-TEST(Dsr, ARoutineRunsInOneTaskAtATimeAndOnceMoreIfAskedMeanwhile) {
+TEST(Dsr, ACallbackRunsInOneTaskAtATimeAndOnceMoreIfAskedMeanwhile) {
     run([] {
-        static int running, most, runs;
-        static DsrRoutine routine;
-        const auto work = [](void*) {
+        static int running, most;
+        dsr_t object = nullptr;
+        const auto work = [](void* name, std::uint32_t payload) {
             most = std::max(most, ++running);
             sleep_ms(20);
             --running;
-            ++runs;
+            note(name, payload);
         };
-        ASSERT_TRUE(routine.create(work, nullptr));
-        ASSERT_TRUE(routine.create(work, nullptr)) << "again: nothing new";
-        for (int i = 0; i < 3; ++i) routine.request(), sleep_ms(1);
+        ASSERT_EQ(dsr_create(&object, work, const_cast<char*>("a"), 0, kDsrInterruptLevel), 1);
+        for (std::uint32_t i = 1; i <= 3; ++i) dsr_enqueue(object, i), sleep_ms(1);
         sleep_ms(100);
         EXPECT_EQ(most, 1);
-        EXPECT_EQ(runs, 2);
+        EXPECT_EQ(g_trace, "a1 a3 ");
+
+        dsr_enqueue(object, 4), sleep_ms(1);
+        dsr_enqueue(object, 5);
+        dsr_destroy(object);  // while it runs and is to run again
+        sleep_ms(100);
+        EXPECT_EQ(g_trace, "a1 a3 a4 ");
     });
 }
 

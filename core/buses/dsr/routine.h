@@ -1,4 +1,4 @@
-// A deferred routine that never runs in two tasks at once.
+// A deferred routine that is made once and asked for without a payload.
 #pragma once
 
 #include "core/buses/dsr/dsr.h"
@@ -6,19 +6,13 @@
 class DsrRoutine {
   public:
     // Before the first request; again it changes nothing. False when there is no memory.
-    bool create(void (*run)(void* context), void* context);
+    bool create(dsr_callback run, void* context) {
+        return object_ != nullptr || dsr_create(&object_, run, context, 1, kDsrInterruptLevel) != 0;
+    }
 
-    // From any thread or interrupt: the routine runs after this. Asked for while it runs, it runs
-    // once more.
+    // From any thread or interrupt: the routine runs after this.
     void request() { dsr_enqueue(object_, 0); }
 
   private:
-    static void take_turn(void* self, std::uint32_t);
-    bool has_more();
-
     dsr_t object_ = nullptr;
-    void (*run_)(void* context) = nullptr;
-    void* context_ = nullptr;
-    bool running_ = false;
-    bool again_ = false;
 };

@@ -75,7 +75,7 @@ void receive(Session& session) {
 }
 
 // Callbacks may start the next transfer, close the port and wait.
-void move_bytes(void* context) {
+void move_bytes(void* context, std::uint32_t) {
     auto& session = *static_cast<Session*>(context);
     send(session);
     receive(session);

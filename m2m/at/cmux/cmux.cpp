@@ -73,7 +73,7 @@ void hang_up() {
     CMuxClose();
 }
 
-void work(void*) {
+void work(void*, std::uint32_t) {
     if (engine.state != State::kIdle && session.hung_up) hang_up();
     if (engine.state != State::kIdle && std::exchange(session.pass_is_due, false)) CMux_Timer();
     if (engine.state != State::kIdle) receive();

@@ -144,7 +144,7 @@ void go_on_writing(Slot& slot) {
     report_write(writer, count);
 }
 
-void go_on_with_all(void*) {
+void go_on_with_all(void*, std::uint32_t) {
     for (Slot& slot : g.slots) {
         if (slot.write_size != 0) go_on_writing(slot);
     }
