@@ -1,6 +1,7 @@
 // From a service's thread to the list of events that wait, and from a support task to the module.
 #include <cstring>
 
+#include "m2m/m2mb/rm/places.h"
 #include "m2m/m2mb/rm/support.h"
 #include "m2m/m2mb/trace/trace.h"
 
@@ -111,6 +112,12 @@ std::int32_t m2mb_rm_ind(std::uint32_t family, std::uint32_t subfunction, void* 
     record.subfunction = static_cast<std::uint16_t>(subfunction);
     record.request = request;
     record.response = response;
-    if (client->families[family].receiver == 0) return M2MB_REQIND_NO_CLIENT;
-    return _m2mb_rm_indSend(record);
+    const bool has_receiver = client->families[family].receiver != 0;
+    const std::int32_t result = has_receiver ? _m2mb_rm_indSend(record) : M2MB_REQIND_NO_CLIENT;
+    const bool is_lost = !has_receiver || result == M2MB_REQIND_FAILED;
+    if (is_lost && rm::owner_of(client) != 0) {  // else the module has ended
+        TRACE(ERROR, "event %u of family %u did not reach its module", unsigned(subfunction),
+              unsigned(family));
+    }
+    return result;
 }

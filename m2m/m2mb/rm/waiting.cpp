@@ -161,11 +161,13 @@ bool send(m2mb::Ptr<Event> event) {
     {
         const m2mb::Lock lock(g.mutex);
         const Message message = event->message;
+        const std::uint32_t family = event->family;
         event->owner = owner_of(message.client);
         if (event->owner == 0) return false;
         event->handle = handle_number(message.client, event->family, message.handle);
         if (!add(std::move(event))) {
-            TRACE(ERROR, "event %u is dropped: its module is too slow", unsigned(message.event));
+            TRACE(ERROR, "event %u of family %u is dropped: its module is too slow",
+                  unsigned(message.event), unsigned(family));
             return false;
         }
     }
