@@ -24,7 +24,7 @@ struct Online {
 };
 
 TEST(Calls, TheSampleFetchesAFileByName) {
-    const Server web(nginx()), names(dnsmasq("--host-record=web.test,10.0.2.2,fd00:0:0:2::2"));
+    const Server web(nginx()), names(dnsmasq("--host-record=web.test,10.0.2.2,2001:db8:0:2::2"));
     std::string file;
     for (unsigned i = 0; i < 1'000'000; ++i) file += static_cast<char>(i * 7 + i / 251);
     web.put("www/file", file);
@@ -46,7 +46,7 @@ TEST(Calls, TheSampleFetchesAFileByName) {
     EXPECT_EQ(ask("STOP"), "\r\nERROR\r\n");
 
     ASSERT_EQ(ask(R"(CALL="internet",6)"),
-              answer(R"(#NETCALL: 1,"rmnet_data0","FD00::2:0:0:0:15")"));
+              answer(R"(#NETCALL: 1,"rmnet_data0","2001:DB8::2:0:0:0:16")"));
     EXPECT_EQ(ask(get + R"(,"/check")"), answer("#NETGET: 9,CBF43926"));
 }
 

@@ -126,10 +126,10 @@ TEST(DataCall, IsSharedByTheHandlesOfOneApn) {
             net_if_get_by_index(0)->mtu = 1400;
             ASSERT_EQ(second.start(), Events{1});
             EXPECT_EQ(net_if_get_by_index(0)->mtu, 1400u) << "not configured again";
-            EXPECT_EQ(ipv4_of(second.addresses().interface), address_on(0, 15));
+            EXPECT_EQ(ipv4_of(second.addresses().interface), address_on(0, 16));
 
             EXPECT_EQ(first.stop(), Events{2});
-            EXPECT_EQ(interface_address(), address_on(0, 15));
+            EXPECT_EQ(interface_address(), address_on(0, 16));
             EXPECT_EQ(first.start(), Events{1});
             EXPECT_EQ(second.events(), Events{});
 
@@ -218,8 +218,8 @@ TEST(DataCall, PassesToAHandleThatStartedWhileItsLastUserStopped) {
             sleep_ms(2000);
             EXPECT_EQ(leaving.events(), Events{2});
             EXPECT_EQ(coming.events(), Events{1});
-            EXPECT_EQ(ipv4_of(coming.addresses().interface), address_on(0, 15));
-            EXPECT_EQ(interface_address(), address_on(0, 15));
+            EXPECT_EQ(ipv4_of(coming.addresses().interface), address_on(0, 16));
+            EXPECT_EQ(interface_address(), address_on(0, 16));
             EXPECT_EQ(coming.stop(), Events{2});
         }
         expect_nothing_left(before);

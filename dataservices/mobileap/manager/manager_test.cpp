@@ -266,12 +266,12 @@ TEST(Mobap, AnswersItsClientsRequests) {
 
         Tap network;
         Host host;
-        network.send(tcp4(kServer, {kModule, 22}, 2));
+        network.send(tcp4(kServer, {address_on(0, 16), 22}, 2));
         EXPECT_EQ(host.take(), std::vector<Bytes>{tcp4(kServer, {kHost, 22}, 2)});
 
         const mobap_message left = client.ask(MOBAP_MOBILEAP_DISABLE_REQ_EVT);
         EXPECT_TRUE(left.result == 0 && left.error == 26) << "the cable still needs it";
-        EXPECT_EQ(source_seen_outside(host, network), kModule);
+        EXPECT_EQ(source_seen_outside(host, network), address_on(0, 16));
 
         std::uint32_t index;
         constexpr auto kDeaf = [](mobap_message_id, const mobap_message&, std::uint32_t) {};

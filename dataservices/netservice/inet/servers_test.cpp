@@ -84,7 +84,7 @@ INSTANTIATE_TEST_SUITE_P(Over, WebServer,
 
 TEST_P(WebServer, IsFoundByNameAndAFileGoesBothWaysWhole) {
     const Journey journey = GetParam();
-    const Server names(testing_host::dnsmasq("--host-record=web.test,10.0.2.2,fd00:0:0:2::2"));
+    const Server names(testing_host::dnsmasq("--host-record=web.test,10.0.2.2,2001:db8:0:2::2"));
     const Server web(testing_host::nginx("dav_methods PUT; client_max_body_size 0;"));
     const std::string file = pattern(journey.size);
     web.put("www/down", file);

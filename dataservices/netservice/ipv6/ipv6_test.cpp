@@ -223,7 +223,7 @@ TEST(Ipv6, EachProtocolHasItsHopLimit) {
 TEST(Ipv6, TheSourceFitsTheDestination) {
     run([] {
         Tap network;
-        constexpr ip6_addr kOwnGlobal = ipv6({0x2001, 0xDB8, 0, 0, 0, 0, 0, 9});
+        constexpr ip6_addr kOwnGlobal = ipv6({0x2001, 0xDB8, 0xFFFF, 0, 0, 0, 0, 9});
         ip6_if_addr_create(&rmnet(), 2, kOwnGlobal);
         const std::pair<ip6_addr, ip6_addr> cases[] = {
             {kFar, kOwnGlobal},

@@ -43,7 +43,7 @@ constexpr ip_addr address_on(unsigned link, std::uint8_t host) {
     return net::ipv4(10, 0, static_cast<std::uint8_t>(2 + link), host);
 }
 constexpr ip6_addr address6_on(unsigned link, std::uint16_t host) {
-    return net::ipv6({0xFD00, 0, 0, static_cast<std::uint16_t>(2 + link), 0, 0, 0, host});
+    return net::ipv6({0x2001, 0xDB8, 0, static_cast<std::uint16_t>(2 + link), 0, 0, 0, host});
 }
 inline constexpr ip_addr kModule = address_on(0, 15);
 inline constexpr ip_addr kGateway = address_on(0, 2);

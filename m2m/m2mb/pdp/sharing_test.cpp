@@ -156,8 +156,7 @@ class Watch {
         if (call == nullptr) return false;
         const unsigned link = call->link;
         if (dxi_Net_Ping(testing_net::address_on(link, 2), 8) == 0) return true;
-        return user.takes_either &&
-               net_if_find_ip6(testing_net::address6_on(link, 0x15)) != nullptr;
+        return user.takes_either && net_if_get_by_index(link)->ipv6.state == net::kUp;
     }
 
     const std::array<std::unique_ptr<User>, 5>& users_;

@@ -215,7 +215,7 @@ TEST_F(At, Contexts) {
                 "+CGDCONT: 7,\"IP\",\"fleet\",\"\",0,0")},
         {"AT+CGACT=1,7;+CGACT?", answer("+CGACT: 1,0\r\n+CGACT: 7,1")},
         {"AT+CGACT=1,1;+CGPADDR",
-         answer("+CGPADDR: 1,\"10.0.3.15\",\"253.0.0.0.0.0.0.3.0.0.0.0.0.0.0.21\"\r\n"
+         answer("+CGPADDR: 1,\"10.0.3.15\",\"32.1.13.184.0.0.0.3.0.0.0.0.0.0.0.21\"\r\n"
                 "+CGPADDR: 7,\"10.0.2.15\"")},
         {"AT+CGACT=0,7;+CGPADDR=?", answer("+CGPADDR: (1)")},
         {"AT+CGPADDR=7", answer("+CGPADDR: 7")},

@@ -3,7 +3,7 @@
 #include <map>
 
 #include "platform/modem/at/command.h"
-#include "platform/modem/data/subnet.h"
+#include "platform/modem/data/links.h"
 #include "platform/modem/services/calls.h"
 #include "platform/modem/services/profiles.h"
 #include "platform/modem/services/state.h"
@@ -124,9 +124,9 @@ Result context_addresses(const Command& command) {
         if (is_active(profile)) active += (active.empty() ? "" : ",") + std::to_string(context);
         for (const Call& call : calls()) {
             if (!same_apn(call.apn, profile.apn)) continue;
-            const Subnet subnet = subnet_of_link(call.link);
-            if (call.family == kWdsIpv4) line += dotted(subnet.ipv4(kModuleHost));
-            if (call.family == kWdsIpv6) line += dotted(subnet.ipv6(kModuleHost6));
+            const Subnet subnet = link_subnet(call.link);
+            if (call.family == kWdsIpv4) line += dotted(subnet.module4());
+            if (call.family == kWdsIpv6) line += dotted(subnet.module6());
         }
         if (!test) command.terminal.say(line);
     }

@@ -40,7 +40,7 @@ TEST_F(Links, DatagramReachesAProgramAndTheAnswerComesBack) {
             const wds_ip_family family = ipv6 ? kWdsIpv6 : kWdsIpv4;
             modem::link_open(link, family);
             const Datagram ping{modem::kGatewayHost, program.port(), 5000, "ping"};
-            module.send(on_link(link, udp_packet(modem::subnet_of_link(link), ping, ipv6)));
+            module.send(on_link(link, udp_packet(modem::link_subnet(link), ping, ipv6)));
             EXPECT_EQ("ping", program.receive());
             program.answer("pong");
             EXPECT_EQ((Datagram{modem::kGatewayHost, program.port(), 5000, "pong"}),
@@ -57,6 +57,27 @@ TEST_F(Links, DatagramReachesAProgramAndTheAnswerComesBack) {
     }
 }
 
+TEST_F(Links, EachCallBringsAnotherAddressAndTheOldOneIsRefused) {
+    Module module;
+    for (const bool ipv6 : {false, true}) {
+        Program program(ipv6);
+        if (ipv6 && !program.able()) continue;
+        const wds_ip_family family = ipv6 ? kWdsIpv6 : kWdsIpv4;
+        modem::link_open(0, family);
+        const modem::Subnet old = modem::link_subnet(0);
+        modem::link_close(0, family);
+        modem::link_open(0, family);
+        const auto send = [&](modem::Subnet subnet, const char* text) {
+            const Datagram datagram{modem::kGatewayHost, program.port(), 5000, text};
+            module.send(on_link(0, udp_packet(subnet, datagram, ipv6)));
+        };
+        send(old, "old");
+        send(modem::link_subnet(0), "new");
+        EXPECT_EQ("new", program.receive());
+        modem::link_close(0, family);
+    }
+}
+
 // After 49.7 days the milliseconds no longer fit into 32 bits.
 TEST_F(Links, DatagramsAreAnsweredAfterSevenWeeks) {
     hw::clock_mode(hw::ClockMode::kVirtual);
@@ -66,7 +87,7 @@ TEST_F(Links, DatagramsAreAnsweredAfterSevenWeeks) {
     Program program;
     modem::link_open(0, kWdsIpv4);
     const Datagram ping{modem::kGatewayHost, program.port(), 5000, "ping"};
-    module.send(on_link(0, udp_packet(modem::subnet_of_link(0), ping)));
+    module.send(on_link(0, udp_packet(modem::link_subnet(0), ping)));
     EXPECT_EQ("ping", program.receive());
     hw::busy_wait(hw::kCountsPerSecond / 10);  // the library looks at its sockets' times meanwhile
     program.answer("pong");
@@ -79,7 +100,7 @@ TEST_F(Links, DatagramsArriveAtTheNextKernelCall) {
     Program program;
     modem::link_open(0, kWdsIpv4);
     const Datagram ping{modem::kGatewayHost, program.port(), 5000, "ping"};
-    module.send(on_link(0, udp_packet(modem::subnet_of_link(0), ping)));
+    module.send(on_link(0, udp_packet(modem::link_subnet(0), ping)));
     ASSERT_EQ("ping", program.receive());
     hw::busy_wait(1);
 
@@ -103,8 +124,8 @@ class Connection {
         out.be32(0);
         out.be16(0x4000 | modem::kTcp);
         out.be16(0);
-        out.bytes(kSubnet.ipv4(modem::kModuleHost));
-        out.bytes(kSubnet.ipv4(modem::kGatewayHost));
+        out.bytes(subnet_.module4());
+        out.bytes(subnet_.ipv4(modem::kGatewayHost));
         out.be16(6000);
         out.be16(port_);
         out.be32(own_);
@@ -138,7 +159,7 @@ class Connection {
     static constexpr std::uint8_t kSyn = 2, kPush = 8, kAck = 16;
 
   private:
-    static constexpr modem::Subnet kSubnet = modem::subnet_of_link(0);
+    const modem::Subnet subnet_ = modem::link_subnet(0);
 
     Module& module_;
     const std::uint16_t port_;
@@ -181,7 +202,7 @@ TEST_F(Links, ConnectionToAServer) {
 TEST_F(Links, GatewayAnswersEchoRequests) {
     Module module;
     modem::link_open(0, kWdsIpv4);
-    const modem::Subnet subnet = modem::subnet_of_link(0);
+    const modem::Subnet subnet = modem::link_subnet(0);
     Bytes request(32);
     ByteWriter out{std::span(request)};
     out.be16(0x4500);
@@ -189,7 +210,7 @@ TEST_F(Links, GatewayAnswersEchoRequests) {
     out.be32(0);
     out.be16(0x4000 | modem::kIcmp);
     out.be16(0);
-    out.bytes(subnet.ipv4(modem::kModuleHost));
+    out.bytes(subnet.module4());
     out.bytes(subnet.ipv4(modem::kGatewayHost));
     out.be32(0x0800'0000);
     out.be32(0x0001'0001);
@@ -211,11 +232,11 @@ TEST_F(Links, NameQueriesTakeTheDetour) {
     Program server;
     modem::link_name_server(server.port());
     modem::link_open(0, kWdsIpv4);
-    const modem::Subnet subnet = modem::subnet_of_link(0);
-    module.send(on_link(0, udp_packet(subnet, {modem::kNameServerHost, 53, 5000, "name?"})));
+    const modem::Subnet subnet = modem::link_subnet(0);
+    module.send(on_link(0, udp_packet(subnet, {subnet.name_server(), 53, 5000, "name?"})));
     EXPECT_EQ("name?", server.receive());
     server.answer("address");
-    EXPECT_EQ((Datagram{modem::kNameServerHost, 53, 5000, "address"}), received(module, 0));
+    EXPECT_EQ((Datagram{subnet.name_server(), 53, 5000, "address"}), received(module, 0));
 
     module.send(
         on_link(0, udp_packet(subnet, {modem::kGatewayHost, server.port(), 5001, "hello"})));
@@ -239,7 +260,7 @@ TEST_F(Links, ForwardedPortLeadsToTheModule) {
     EXPECT_EQ(7, knock.own_port);
     EXPECT_EQ("knock", knock.text);
     module.send(
-        on_link(0, udp_packet(modem::subnet_of_link(0), {knock.host, knock.port, 7, "enter"})));
+        on_link(0, udp_packet(modem::link_subnet(0), {knock.host, knock.port, 7, "enter"})));
     EXPECT_EQ("enter", program.receive());
     modem::link_close(0, kWdsIpv4);
 }
@@ -252,7 +273,7 @@ TEST_F(Links, DatagramsToAClosedPortAreLost) {
         modem::link_open(0, family);
         for (std::uint16_t own_port = 5000; own_port < 5003; ++own_port) {
             const Datagram ping{modem::kGatewayHost, closed, own_port, "ping"};
-            module.send(on_link(0, udp_packet(modem::subnet_of_link(0), ping, ipv6)));
+            module.send(on_link(0, udp_packet(modem::link_subnet(0), ping, ipv6)));
             EXPECT_TRUE(module.silent(20));
         }
         modem::link_close(0, family);
@@ -264,7 +285,7 @@ TEST_F(Links, PacketsOfAClosedFamilyAreDropped) {
     Program program;
     modem::link_open(3, kWdsIpv6);
     const Datagram ping{modem::kGatewayHost, program.port(), 5000, "ping"};
-    module.send(on_link(3, udp_packet(modem::subnet_of_link(3), ping)));
+    module.send(on_link(3, udp_packet(modem::link_subnet(3), ping)));
     EXPECT_TRUE(module.silent(50));
     EXPECT_EQ(1u, modem::link_traffic(3, kWdsIpv4).sent_dropped);
     EXPECT_EQ(0u, modem::link_traffic(3, kWdsIpv4).packets_sent);

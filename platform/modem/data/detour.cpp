@@ -32,7 +32,7 @@ void Detour::send(std::span<std::uint8_t> packet) {
     if (!query) return;
     const Target meant{query->target.back(), number(query->target_port)};
     std::uint16_t to = 0;
-    if (meant.port == kNameServerPort && is_host(subnet_, kNameServerHost, query->target)) {
+    if (meant.port == kNameServerPort && is_host(subnet_, subnet_.name_server(), query->target)) {
         to = detours_.name_server;
     } else if (is_host(subnet_, kGatewayHost, query->target)) {
         const auto found = detours_.gateway.find({query->protocol, meant.port});

@@ -27,11 +27,23 @@ void write_header(ByteWriter& out, Subnet subnet, std::uint16_t type) {
     out.be16(type);
 }
 
+template <typename Address>
+bool is_refused(Subnet subnet, std::span<const std::uint8_t> packet, std::size_t at) {
+    Address source;
+    if (packet.size() < at + source.size()) return true;
+    std::ranges::copy(packet.subspan(at, source.size()), source.begin());
+    return subnet.refuses(source);
+}
+
 }  // namespace
 
 std::vector<std::uint8_t> EthernetPort::frame(std::span<const std::uint8_t> packet) const {
     const std::uint8_t version = ip_version(packet);
     if (version != 4 && version != 6) return {};
+    if (version == 4 ? is_refused<Ipv4Address>(subnet_, packet, 12)
+                     : is_refused<Ipv6Address>(subnet_, packet, 8)) {
+        return {};
+    }
     std::vector<std::uint8_t> frame(kFrameHeader + packet.size());
     ByteWriter out(frame);
     write_header(out, subnet_, version == 4 ? kIpv4Type : kIpv6Type);
@@ -59,7 +71,7 @@ std::vector<std::uint8_t> EthernetPort::answer_arp(std::span<const std::uint8_t>
     const auto asker = in.bytes(10);  // both its addresses
     in.skip(sizeof(HardwareAddress));
     const auto wanted = in.bytes(4);
-    if (!in.ok() || !asks || !std::ranges::equal(wanted, subnet_.ipv4(kModuleHost))) return {};
+    if (!in.ok() || !asks || !std::ranges::equal(wanted, subnet_.module4())) return {};
 
     std::vector<std::uint8_t> frame(kFrameHeader + 28);
     ByteWriter out(frame);
@@ -72,7 +84,7 @@ std::vector<std::uint8_t> EthernetPort::answer_arp(std::span<const std::uint8_t>
     return frame;
 }
 
-// The module has two addresses with the same last half: a global one and one of the link.
+// The whole prefix is the module's, with the hosts behind it.
 std::vector<std::uint8_t> EthernetPort::answer_neighbour(
     std::span<const std::uint8_t> packet) const {
     constexpr std::uint8_t kSolicitation = 135, kAdvertisement = 136, kMostHops = 255;
@@ -86,10 +98,7 @@ std::vector<std::uint8_t> EthernetPort::answer_neighbour(
     const bool asks = in.u8() == kSolicitation;
     in.skip(7);
     const auto wanted = in.bytes(16);
-    const Ipv6Address own = subnet_.ipv6(kModuleHost6);
-    if (!in.ok() || !icmp || !asks || !std::ranges::equal(wanted.last(8), std::span(own).last(8))) {
-        return {};
-    }
+    if (!in.ok() || !icmp || !asks) return {};
 
     constexpr std::uint32_t kSolicitedAndOverrides = 0x6000'0000;
     constexpr std::uint8_t kTargetAddressOption = 2;

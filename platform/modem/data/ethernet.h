@@ -14,7 +14,7 @@ class EthernetPort {
   public:
     explicit EthernetPort(Subnet subnet) : subnet_(subnet) {}
 
-    // The frame of a packet from the module; empty when it is no IP packet.
+    // The frame of a packet from the module; empty when the network does not take it.
     std::vector<std::uint8_t> frame(std::span<const std::uint8_t> packet) const;
 
     struct Received {

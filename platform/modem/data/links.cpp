@@ -57,6 +57,7 @@ class LinkNetwork {
 };
 
 struct Link {
+    unsigned calls_before = 0;
     std::set<wds_ip_family> open;
     std::map<wds_ip_family, Traffic> traffic;
     std::unique_ptr<LinkNetwork> network;
@@ -84,7 +85,7 @@ class Links : public MuxChannel {
         }
         if (link.network != nullptr || link.tap != nullptr) return;
         link.network = std::make_unique<LinkNetwork>(
-            subnet_of_link(number), detours, [=, this](Packet packet) { arrive(number, packet); });
+            link_subnet(number), detours, [=, this](Packet packet) { arrive(number, packet); });
         if (number != 0) return;
         for (const Forward& forward : forwards_) link.network->forward(forward);
     }
@@ -92,7 +93,9 @@ class Links : public MuxChannel {
         Link& link = links_.at(number);
         link.open.erase(family);
         if (family == kWdsNonIp) link.peer.reset();
-        if (link.open.empty()) link.network.reset();
+        if (!link.open.empty()) return;
+        link.network.reset();
+        ++link.calls_before;
     }
     bool send_data(unsigned number, Packet data) {
         Link& link = links_.at(number);
@@ -190,6 +193,7 @@ void Traffic::count_received(std::size_t bytes, bool taken) {
 
 void link_open(unsigned link, wds_ip_family family) { links().open(link, family); }
 void link_close(unsigned link, wds_ip_family family) { links().close(link, family); }
+Subnet link_subnet(unsigned link) { return subnet_of_link(link, links().link(link).calls_before); }
 Traffic& link_traffic(unsigned link, wds_ip_family family) {
     return links().link(link).traffic[family];
 }

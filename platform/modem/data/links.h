@@ -19,6 +19,7 @@ inline constexpr unsigned kLinks = 4;
 // open are dropped. A link without IP has a plain peer instead (`plain.h`).
 void link_open(unsigned link, wds_ip_family family);
 void link_close(unsigned link, wds_ip_family family);
+Subnet link_subnet(unsigned link);  // of the present call, or the next one
 
 struct Traffic {
     std::uint32_t packets_sent = 0;

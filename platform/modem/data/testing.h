@@ -110,7 +110,7 @@ inline Bytes udp_packet(modem::Subnet subnet, const Datagram& datagram, bool ipv
         out.be16(length);
         out.u8(modem::kUdp);
         out.u8(64);
-        out.bytes(subnet.ipv6(modem::kModuleHost6));
+        out.bytes(subnet.module6());
         out.bytes(subnet.ipv6(datagram.host));
     } else {
         out.be16(0x4500);
@@ -119,7 +119,7 @@ inline Bytes udp_packet(modem::Subnet subnet, const Datagram& datagram, bool ipv
         out.u8(64);
         out.u8(modem::kUdp);
         out.be16(0);
-        out.bytes(subnet.ipv4(modem::kModuleHost));
+        out.bytes(subnet.module4());
         out.bytes(subnet.ipv4(datagram.host));
     }
     out.be16(datagram.own_port);

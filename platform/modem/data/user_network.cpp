@@ -123,14 +123,14 @@ UserNetwork::UserNetwork(Subnet subnet, bool dhcp, Output output)
     config.vnetwork = to_host(subnet.ipv4(0));
     config.vnetmask = to_host(Ipv4Address{255, 255, 255, 0});
     config.vhost = to_host(subnet.ipv4(kGatewayHost));
-    config.vnameserver = to_host(subnet.ipv4(kNameServerHost));
-    config.vdhcp_start = to_host(subnet.ipv4(kModuleHost));
+    config.vnameserver = to_host(subnet.ipv4(subnet.name_server()));
+    config.vdhcp_start = to_host(subnet.module4());
     config.disable_dhcp = !dhcp;
     config.in6_enabled = true;
     config.vprefix_addr6 = to_host(subnet.ipv6(0));
     config.vprefix_len = kPrefixLength6;
     config.vhost6 = to_host(subnet.ipv6(kGatewayHost));
-    config.vnameserver6 = to_host(subnet.ipv6(kNameServerHost));
+    config.vnameserver6 = to_host(subnet.ipv6(subnet.name_server()));
     slirp_ = slirp_new(&config, &kCallbacks, this);
     ::signal(SIGPIPE, SIG_IGN);  // a write to a closed connection tells it too
 }
@@ -147,9 +147,8 @@ void UserNetwork::send(std::span<const std::uint8_t> frame) {
 }
 
 void UserNetwork::forward(const Forward& forward) {
-    const int failed =
-        slirp_add_hostfwd(slirp_, forward.udp, in_addr{htonl(INADDR_LOOPBACK)}, forward.host,
-                          to_host(subnet_.ipv4(kModuleHost)), forward.module);
+    const int failed = slirp_add_hostfwd(slirp_, forward.udp, in_addr{htonl(INADDR_LOOPBACK)},
+                                         forward.host, to_host(subnet_.module4()), forward.module);
     if (failed != 0) log_line("modem: port %u of this computer is taken", forward.host);
     work_.start(0);
 }

@@ -143,7 +143,7 @@ TEST_F(DataServices, BothFamiliesShareALink) {
     EXPECT_EQ(1, start(ipv4, "internet", kWdsIpv4).mux_id);
     EXPECT_EQ(1, start(ipv6, "internet", kWdsIpv6).mux_id);
     const auto status = ipv6.indication<wds_packet_service_ind>(0x22);
-    EXPECT_EQ((Bytes{0xFD, 0, 0, 0, 0, 0, 0, 2, 0, 0, 0, 0, 0, 0, 0, 0x15}),
+    EXPECT_EQ((Bytes{0x20, 1, 0xD, 0xB8, 0, 0, 0, 2, 0, 0, 0, 0, 0, 0, 0, 0x15}),
               Bytes(status.address6.address, status.address6.address + 16));
     const auto addresses = ipv6.ask<wds_ipv6_addresses_resp>(0xE3);
     ASSERT_EQ(1u, addresses.addresses_count);

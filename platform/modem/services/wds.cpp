@@ -50,19 +50,19 @@ wds_packet_service_ind connected(const Call& call) {
     out.technology = bearer().rat;
     out.changed = kWdsMtuChanged | kWdsFamilyChanged;
     out.mtu = kMtu;
-    const Subnet subnet = subnet_of_link(call.link);
+    const Subnet subnet = link_subnet(call.link);
     if (call.family == kWdsIpv4) {
         out.address_present = out.mask_present = out.gateway_present = out.primary_dns_present = 1;
-        put(out.address, subnet.ipv4(kModuleHost));
+        put(out.address, subnet.module4());
         put(out.mask, Ipv4Address{255, 255, 255, 0});
         put(out.gateway, subnet.ipv4(kGatewayHost));
-        put(out.primary_dns, subnet.ipv4(kNameServerHost));
+        put(out.primary_dns, subnet.ipv4(subnet.name_server()));
     } else if (call.family == kWdsIpv6) {
         out.address6_present = out.gateway6_present = out.primary_dns6_present = 1;
-        put(out.address6.address, subnet.ipv6(kModuleHost6));
+        put(out.address6.address, subnet.module6());
         put(out.gateway6.address, subnet.ipv6(kGatewayHost));
         out.address6.prefix = out.gateway6.prefix = kPrefixLength6;
-        put(out.primary_dns6, subnet.ipv6(kNameServerHost));
+        put(out.primary_dns6, subnet.ipv6(subnet.name_server()));
     }
     if (call.family != kWdsNonIp)
         out.changed |= kWdsAddressChanged | kWdsGatewayChanged | kWdsDnsChanged;
@@ -135,7 +135,7 @@ class Wds : public NamedService {
                 if (call.family != kWdsIpv6) continue;
                 out.addresses_present = 1;
                 wds_ipv6_address& own = out.addresses[out.addresses_count++];
-                put(own.address, subnet_of_link(call.link).ipv6(kModuleHost6));
+                put(own.address, link_subnet(call.link).module6());
                 own.prefix = kPrefixLength6;
             }
         });

@@ -207,7 +207,7 @@ TEST(Servers, OverIpv6) {
     Peer peer;
     let_the_kernel_run(peer);
     run_in_real_time([&] {
-        start({.config = "IP_FAMILY=v6;", .uri = uri("coap://[fd00:0:0:2::2]", peer.port())});
+        start({.config = "IP_FAMILY=v6;", .uri = uri("coap://[2001:db8:0:2::2]", peer.port())});
         EXPECT_TRUE(peer.next_line("device").starts_with(kRegistration));
         EXPECT_TRUE(registers());
     });

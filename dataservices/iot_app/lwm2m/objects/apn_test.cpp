@@ -272,7 +272,7 @@ TEST(ApnProfile, ShowsTheTrafficAndBothAddressesOfADualCall) {
         }
         EXPECT_EQ(client.values("/11/0/16"), "16[0='' 1='64']");
         EXPECT_EQ(client.values("/11/0/17"), "17[0='255.255.255.0' 1='']");
-        EXPECT_EQ(client.values("/11/0/15"), "15[0='10.0.2.15' 1='FD00::2:0:0:0:15']");
+        EXPECT_EQ(client.values("/11/0/15"), "15[0='10.0.2.15' 1='2001:DB8::2:0:0:0:15']");
         dxi_Net_Ping(testing_net::kGateway, 8);
         EXPECT_EQ(client.get("/11/0/23") + " " + client.get("/11/0/13"), "1 36");
         apn_conn_event_cb(six, 0, kApnCallStopped, lwm2m_client::kIpv6);

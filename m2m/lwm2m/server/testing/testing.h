@@ -166,7 +166,7 @@ class Network : modem::LinkTap {
         out.be32(0);
         out.be32(64 << 24 | kUdp << 16);
         out.be32(0x0A00'0200 + sender);
-        out.be32(0x0A00'020F);
+        out.be32(module_);
         std::uint32_t sum = 0;
         for (ByteReader header(out.written()); header.left() != 0;) sum += header.be16();
         ByteWriter(&packet[10], 2).be16(~(sum + (sum >> 16)));
@@ -194,6 +194,7 @@ class Network : modem::LinkTap {
     void received(std::span<const std::uint8_t> packet) override {
         if (packet.size() < kIpHeader + kUdpHeader || packet[0] != 0x45 || packet[9] != kUdp)
             return;
+        module_ = ByteReader(packet.subspan(12)).be32();
         const auto data = packet.subspan(kIpHeader + kUdpHeader);
         const Datagram datagram{.port = ByteReader(packet.subspan(kIpHeader + 2)).be16(),
                                 .host = packet[kIpHeader - 1],
@@ -203,6 +204,8 @@ class Network : modem::LinkTap {
         if (datagram.port != kNamePort) return heard.push_back(datagram);
         if (knows_names) answer_name(datagram);
     }
+
+    std::uint32_t module_ = 0x0A00'020F;  // from where the last one came
 };
 
 }  // namespace testing_servers

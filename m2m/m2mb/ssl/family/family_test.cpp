@@ -76,7 +76,7 @@ TEST(NetworkFamilies, AModuleHearsOfDroppedCallsAndOfRoaming) {
         script("call drop 0 36");
         EXPECT_EQ(step("status"), "a:1,1 b:1,1 0 0.0.0.0 0 .");
         EXPECT_EQ(step("up,1"), "b:0,1 .");
-        EXPECT_EQ(step("status"), "1 10.0.2.15 1 .");
+        EXPECT_EQ(step("status"), "1 10.0.2.16 1 .");
 
         EXPECT_EQ(step("watch"), "1 .");
         script("net roaming");
