@@ -400,6 +400,28 @@ TEST(Mqtt, KeepsTheSubscriptionsOfABrokerFromAnother) {
     });
 }
 
+// Its name has several addresses, of which each look-up gives another one.
+TEST(Mqtt, ABrokerWithANameKeepsItsSubscriptionsAtAnyAddress) {
+    run([](const Socket& listener) {
+        testing_net::Tap mirror;
+        mirror.on_packet = [&](testing_net::Bytes packet) {
+            std::swap_ranges(&packet[12], &packet[16], &packet[16]);  // source and destination
+            mirror.send(packet);
+        };
+        std::string known;
+        for (const auto& [host, filter] : {std::pair(2, "a"), {3, "b"}, {2, "c"}}) {
+            mqtt_config config = config_of("imei", false);
+            config.remote.ipv4 = testing_net::address_on(0, host);
+            config.tls.server_name = "broker.test";
+            config.tls.server_name_length = 11;
+            Client client(listener);
+            ASSERT_EQ(client.connect(config, kResumed), 0);
+            EXPECT_EQ(heard(), known + "reason 0;");
+            known = client.subscribe(filter, 0, 0) + known;
+        }
+    });
+}
+
 // A broker at the end of a slow link, which answers each packet as soon as it has it whole.
 TEST(Mqtt, DoesNotRepeatAPublishThatTakesLongToLeave) {
     run([](const Socket& listener) {

@@ -31,11 +31,18 @@ static_assert(kRecordBytes == 20136);
 
 std::uint32_t padding_of(std::uint32_t length) { return 4 - length % 4; }
 
-// Broker and owner in a few bits; never 0.
+// Broker and owner in a few bits; never 0. A broker that has a name keeps its record at each
+// address.
 std::uint16_t number_of(const Config& config) {
-    std::uint8_t bytes[32];
+    constexpr std::uint32_t kLongestName = 255;
+    std::uint8_t bytes[kLongestName + 8];
     ByteWriter out(bytes, sizeof bytes);
-    out.bytes(config.remote.address.used());
+    const ssl_config& tls = config.tls.get();
+    if (tls.server_name != nullptr && tls.server_name_length != 0) {
+        out.text({tls.server_name, std::min<std::uint32_t>(tls.server_name_length, kLongestName)});
+    } else {
+        out.bytes(config.remote.address.used());
+    }
     out.be16(config.remote.port);
     out.be32(config.owner);
     return ReflectedCrc<std::uint16_t, 0x8408>::run(0, bytes, out.size()) | 1;
