@@ -139,6 +139,12 @@ Stream::Outcome Stream::write(const void* data, std::uint32_t size) const {
     return {count == -1 && would_block(error) ? Status::kWouldBlock : Status::kFailed, 0, error};
 }
 
+std::uint32_t Stream::waiting() const {
+    std::uint32_t bytes = 0;
+    dxi_getsockopt(socket, sock::kSocketLevel, sock::kBytesToSend, &bytes, sizeof bytes);
+    return bytes;
+}
+
 bool Stream::has_ended_in_order() const { return tls == 0 || dxi_Net_SSL_Got_Close_Notify(tls); }
 
 bool pause_ms(std::uint32_t ms) {

@@ -361,8 +361,11 @@ Code mqtt_connect(Config&& config, std::optional<Subscriptions>&& persisted, Hol
 Code mqtt_disconnect(Connection& conn) {
     const Locked lock(conn.mutex);
     if (--conn.users != 0) return kStillUsed;
-    if (conn.is_alive() && send(conn, mqttpacket::kDisconnect, Transmission::kSendAndFree) == kOk &&
-        conn.queue.find_if([](const Transmission& one) { return !one.is_sent(); }) != nullptr) {
+    // Behind a close, the broker's next acknowledgement would end the connection with all that is
+    // still in the socket.
+    const bool has_waiting = conn.is_alive() && conn.stream.waiting() != 0;
+    if (conn.is_alive()) counted(send(conn, mqttpacket::kDisconnect, Transmission::kSendAndFree));
+    if (conn.is_alive() && (has_waiting || conn.queue.has_unsent())) {
         conn.state = kMqttTerminating;
         conn.last_write = net::long_ticks();
     } else {

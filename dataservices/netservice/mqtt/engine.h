@@ -139,6 +139,7 @@ struct Transmission {
     Buffer packet;
     std::uint32_t sent = 0;
     std::uint16_t retransmissions = 0;
+    std::uint64_t end = 0;      // among all that the connection has written
     std::uint64_t sent_at = 0;  // the whole of it; by the stack's clock, as all times here
 };
 
@@ -161,13 +162,16 @@ class Queue {
     // False: no memory, or too much waits. Publishes leave room for what the broker must hear all
     // the same.
     [[nodiscard]] bool append(Transmission&& record);
+    bool has_unsent() const;
     bool is_stuffed() const;  // also answers must wait until some of it has been sent
     void erase(Transmission* record);
     void clear();
 
   private:
+    bool has_room_for_others(std::uint32_t size) const;
+
     Transmission* first_ = nullptr;
-    std::uint32_t bytes_ = 0;
+    std::uint32_t bytes_ = 0, others_ = 0;  // all, and those that are no publishes
 };
 
 // ---- Connections
@@ -206,6 +210,7 @@ struct Connection {
     Subscriptions subscriptions;
     std::optional<Subscriptions> persisted;  // until the CONNACK
     unsigned unanswered_pings = 0;
+    std::uint64_t written = 0;     // bytes
     std::uint64_t last_write = 0;  // or the beginning of a wait for the broker
 };
 

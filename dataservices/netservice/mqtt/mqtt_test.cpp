@@ -246,17 +246,20 @@ TEST(Mqtt, RepeatsAPublishThreeTimesAndAgainAfterALoss) {
 
 TEST(Mqtt, KeepsPacketsWholeForASlowBrokerAndBoundsWhatWaits) {
     run([](const Socket& listener) {
-        Client client(listener);
-        client.connect_quietly();
-        const std::string payload = testing_inet::pattern(16381);
-        std::string expected;
-        while (dxi_Net_MQTT_Publish(client, "t", payload.data(), payload.size(), 0, 0) == 0) {
-            expected += "\x30\x80\x80\1\0\1t"s + payload;
+        for (const auto& [size, length] :
+             {std::pair(16381, "\x80\x80\1"s), {60'000, "\xE3\xD4\3"s}}) {
+            Client client(listener);
+            client.connect_quietly();
+            const std::string payload = testing_inet::pattern(size);
+            std::string expected;
+            while (dxi_Net_MQTT_Publish(client, "t", payload.data(), payload.size(), 0, 0) == 0) {
+                expected += '\x30' + length + "\0\1t"s + payload;
+            }
+            EXPECT_LT(expected.size(), 400'000u);
+            EXPECT_EQ(client.after("\x32\5\0\1t\0\7"s) + heard(), "") << "a message is no loss";
+            EXPECT_EQ(dxi_Net_MQTT_Disconnect(client), 0);
+            EXPECT_TRUE(client.broker->receive_all() == expected + "\x40\2\0\7\xE0\0"s) << size;
         }
-        EXPECT_LT(expected.size(), 400'000u);
-        EXPECT_EQ(client.after("\x32\5\0\1t\0\7"s) + heard(), "") << "a message is no loss";
-        EXPECT_EQ(dxi_Net_MQTT_Disconnect(client), 0);
-        EXPECT_TRUE(client.broker->receive_all() == expected + "\x40\2\0\7\xE0\0"s);
     });
 }
 

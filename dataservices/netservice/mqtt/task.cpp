@@ -1,6 +1,4 @@
 // The task "mqtt", and one round of it.
-#include <functional>
-
 #include "core/kernel/time_counts.h"
 #include "dataservices/netservice/mqtt/engine.h"
 #include "dataservices/netservice/mqtt/mqtt.h"
@@ -16,8 +14,9 @@ constexpr std::uint32_t kRoundPauseMs = 500;
 constexpr int kSelectMs = 3000;
 constexpr std::int32_t kLockPatience = 10 * kKronCountsPerMs;
 constexpr std::uint32_t kGreetingPatienceS = 60;
-// For a broker that takes nothing more while the last packets wait.
-constexpr std::uint64_t kLongestTermination = net::ticks_of_ms(30000);
+// For a broker that takes nothing more while the last packets wait. Behind a gap of two minutes,
+// TCP may need another one until it tries again.
+constexpr std::uint64_t kLongestTermination = net::ticks_of_ms(300'000);
 
 struct Sets {
     dxi_fdset read, write, exceptions;
@@ -35,7 +34,7 @@ void mqtt_process_conn_err(Connection& conn) {
 bool has_terminated(const Connection& conn) {
     if (conn.users != 0 || conn.state < State::kMqttTerminating) return false;
     return conn.state == State::kDying ||
-           conn.queue.find_if(std::not_fn(&Transmission::is_sent)) == nullptr ||
+           (!conn.queue.has_unsent() && conn.stream.waiting() == 0) ||
            net::long_ticks() - conn.last_write >= kLongestTermination;
 }
 

@@ -14,12 +14,17 @@ using Status = client::Stream::Status;
 namespace {
 
 constexpr std::uint32_t kMostQueuedBytes = 256 * 1024;  // with their records
-constexpr std::uint32_t kKeptForAnswers = 32 * 1024, kAnswersToAPacket = 1024;
+// For what is no publish, however much the last publish has taken.
+constexpr std::uint32_t kKeptForOthers = 32 * 1024, kAnswersToAPacket = 1024;
 constexpr std::uint64_t kRetransmitTicks = net::ticks_of_ms(5000);
 constexpr unsigned kMostRetransmissions = 3;
 constexpr unsigned kMostUnansweredPings = 2;
 
 std::uint32_t weight_of(const Transmission& record) { return sizeof record + record.packet.size(); }
+
+bool is_publish(const Transmission& record) {
+    return mqttpacket::type_of(record.packet.bytes().front()) == mqttpacket::kPublish;
+}
 
 // False when the rest has to wait, or the connection has died of it.
 bool mqtt_wr_sock(Connection& conn, Transmission& record) {
@@ -32,8 +37,10 @@ bool mqtt_wr_sock(Connection& conn, Transmission& record) {
     }
     if (written.status != Status::kMoved) return false;
     conn.last_write = net::long_ticks();
+    conn.written += written.count;
     record.sent += written.count;
     if (!record.is_sent()) return false;
+    record.end = conn.written;
     record.sent_at = conn.last_write;
     g_engine.statistics.sent.count(record.packet.bytes());
     return true;
@@ -56,11 +63,11 @@ void flush(Connection& conn) {
 
 void renew_if_due(Transmission& record, std::uint64_t now) {
     using enum Transmission::Kind;
-    const bool is_publish = record.kind == kAwaitsPuback || record.kind == kAwaitsPubrec;
-    if ((!is_publish && record.kind != kAwaitsPubcomp) || !record.is_sent()) return;
+    const bool has_payload = record.kind == kAwaitsPuback || record.kind == kAwaitsPubrec;
+    if ((!has_payload && record.kind != kAwaitsPubcomp) || !record.is_sent()) return;
     if (record.retransmissions == kMostRetransmissions || now - record.sent_at < kRetransmitTicks)
         return;
-    if (is_publish) record.packet.bytes()[0] |= mqttpacket::kDupBit;
+    if (has_payload) record.packet.bytes()[0] |= mqttpacket::kDupBit;
     record.sent = 0;
     ++record.retransmissions;
     ++g_engine.statistics.retransmissions;
@@ -92,21 +99,24 @@ Transmission* Queue::find(Transmission::Kind kind, std::uint16_t id) const {
 }
 
 bool Queue::append(Transmission&& record) {
-    const bool is_publish =
-        mqttpacket::type_of(record.packet.bytes().front()) == mqttpacket::kPublish;
-    if (bytes_ >= kMostQueuedBytes + (is_publish ? 0 : kKeptForAnswers)) return false;
-    void* block = is_publish ? heap::malloc_data(sizeof record) : heap::malloc(sizeof record);
+    const bool publishes = is_publish(record);
+    if (publishes ? bytes_ >= kMostQueuedBytes : !has_room_for_others(0)) return false;
+    void* block = publishes ? heap::malloc_data(sizeof record) : heap::malloc(sizeof record);
     if (block == nullptr) return false;
     bytes_ += weight_of(record);
+    if (!publishes) others_ += weight_of(record);
     Transmission** link = &first_;
     while (*link != nullptr) link = &(*link)->next;
     *link = new (block) Transmission(std::move(record));
     return true;
 }
 
-bool Queue::is_stuffed() const {
-    return bytes_ >= kMostQueuedBytes + kKeptForAnswers - kAnswersToAPacket &&
-           find_if(std::not_fn(&Transmission::is_sent)) != nullptr;
+bool Queue::is_stuffed() const { return !has_room_for_others(kAnswersToAPacket) && has_unsent(); }
+
+bool Queue::has_unsent() const { return find_if(std::not_fn(&Transmission::is_sent)) != nullptr; }
+
+bool Queue::has_room_for_others(std::uint32_t size) const {
+    return others_ + size < kKeptForOthers || bytes_ + size < kMostQueuedBytes + kKeptForOthers;
 }
 
 void Queue::erase(Transmission* record) {
@@ -114,6 +124,7 @@ void Queue::erase(Transmission* record) {
     while (*link != record) link = &(*link)->next;
     *link = record->next;
     bytes_ -= weight_of(*record);
+    if (!is_publish(*record)) others_ -= weight_of(*record);
     record->~Transmission();
     heap::free(record);
 }
@@ -161,7 +172,10 @@ void mqtt_process_conn_tx(Connection& conn) {
     if (conn.state == State::kMqttConnected) mqtt_ping_server(conn);
     if (conn.state == State::kMqttConnected) {
         const std::uint64_t now = net::long_ticks();
+        const std::uint32_t waiting = conn.stream.waiting();
         for (Transmission* one = conn.queue.first(); one != nullptr; one = one->next) {
+            // On a slow link it is long on its way out of the socket.
+            if (conn.written - one->end < waiting) one->sent_at = now;
             renew_if_due(*one, now);
         }
     }
