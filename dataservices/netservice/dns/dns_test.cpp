@@ -115,16 +115,22 @@ TEST(Dns, AnAnswerHoldsAsLongAsItSays) {
     });
 }
 
-TEST(Dns, TwoSilentServersCostOneTimeOutEach) {
+TEST(Dns, EachOfTwoSilentServersIsAskedTwice) {
     with_server([](Tap& network) {
         ASSERT_EQ(dxi_Net_DNSc_Add_Server("10.0.2.4", 3), 0);
         const double start = now_s();
         EXPECT_EQ(resolve("a.test"), -24);
-        EXPECT_NEAR(now_s() - start, 4, 0.05);
+        EXPECT_NEAR(now_s() - start, 8, 0.05);
         const auto sent = network.take();
-        ASSERT_EQ(sent.size(), 2u);
-        EXPECT_EQ(Query{sent[0]}.server(), kFirst);
-        EXPECT_EQ(Query{sent[1]}.server(), kSecond);
+        ASSERT_EQ(sent.size(), 4u);
+        for (const unsigned i : {0, 1, 2, 3}) {
+            EXPECT_EQ(Query{sent[i]}.server(), i % 2 == 0 ? kFirst : kSecond);
+        }
+
+        sleep_ms(20'000);
+        network.send(Query{sent[3]}.answer({address(9)}));
+        EXPECT_EQ(resolve("a.test"), 9) << "late, but not in vain";
+        EXPECT_TRUE(network.take().empty());
     });
 }
 

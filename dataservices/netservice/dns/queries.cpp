@@ -16,6 +16,9 @@ constexpr std::uint32_t kShortestResponse = 19;
 constexpr std::uint8_t kLastCommonCode = 5;
 constexpr unsigned kMostRecords = 32;  // in a row; then the oldest answer makes room
 constexpr std::uint64_t kTimeToLook = net::kTicksPerSecond;
+// For an answer that comes when its caller has given up: the next one finds it.
+constexpr std::uint64_t kTimeForLate = 30 * net::kTicksPerSecond;
+constexpr unsigned kRounds = 2;  // a datagram may be lost
 
 sock::Sleepers g_waiters;
 
@@ -44,7 +47,8 @@ bool make_room(Row& row) {
     unsigned count = 0;
     const dns_record* oldest = nullptr;
     for (const dns_record* one = row.records; one != nullptr; one = one->next, ++count) {
-        if (now >= one->awaited_until) oldest = one;
+        const bool is_late = one->status == kPending && !one->has_waiter && now >= one->expiry;
+        if (now >= one->awaited_until || is_late) oldest = one;
     }
     if (count < kMostRecords) return true;
     remove_records(row, [&](const dns_record& one) { return &one == oldest; });
@@ -99,10 +103,11 @@ class Query {
         return own_.empty() ? client->rows[row_].servers() : own_.all().size();
     }
 
+    bool is_for_update() const { return update_ != nullptr || type_ == kSoa; }
+    unsigned attempts() const { return is_for_update() ? servers() : kRounds * servers(); }
     std::uint64_t attempt_ticks() const {
-        const bool for_update = update_ != nullptr || type_ == kSoa;
-        return net::ticks_of_ms(for_update ? kUpdateWaitMs / std::max(servers(), 1u)
-                                           : timeout_of_caller_ms());
+        return net::ticks_of_ms(is_for_update() ? kUpdateWaitMs / std::max(servers(), 1u)
+                                                : timeout_of_caller_ms());
     }
 
     static int result_of(const dns_record& record, dns_record* out) {
@@ -182,7 +187,7 @@ class Query {
             const sock::Deadline deadline(attempt_ticks());
             const bool goes_on = !send() || wait(deadline);
             if (!is_pending()) break;
-            if (++record()->attempt >= servers() || !goes_on) return give_up(out);
+            if (++record()->attempt >= attempts() || !goes_on) return give_up(out);
             ++stats.retries;
         }
         if (record() == nullptr) return kTimeout;
@@ -191,13 +196,12 @@ class Query {
     }
 
     int give_up(dns_record* out) {
-        const dns_record* asked = record();
+        dns_record* asked = record();
         MSG(kMsgHigh, "####DNS#### retries %d servers %d e %d \n", asked->attempt, int(servers()),
             int{kTimeout});
-        const int result = result_of(*asked, out);
-        MSG(kMsgHigh, "####DNS#### calling dns del\n");
-        remove_records(client->rows[row_], [&](const dns_record& one) { return &one == asked; });
-        return result;
+        asked->has_waiter = false;
+        asked->awaited_until = net::long_ticks() + kTimeForLate;
+        return result_of(*asked, out);
     }
 
     const char* const name_;
