@@ -14,7 +14,7 @@ bool passes_from_modem;
 
 struct {
     ip6_addr link_local;
-    std::array<ip6_addr, 3> globals;
+    std::array<ip6_addr, 16> globals;  // containers on the host have their own
     unsigned oldest;
     ip6_addr prefix;  // of the network's last advertisement
 } host;
@@ -39,12 +39,18 @@ std::optional<std::uint8_t> icmp_type(const net_pkt* packet, const Ip6Header& he
     return icmp.type;
 }
 
-// A host asks for each address that it takes, to see whether it is free.
-void learn_from_solicitation(const net_pkt* packet) {
+void note(const ip6_addr& address) {
+    if (ip6::covers(net::ipv6({0xFE80}), 16, address)) host.link_local = address;
+    if (address.is_global()) note_global(address);
+}
+
+// All that a host sends shows its address. Before it takes one, it asks whether that is free, and
+// sends this from none.
+void learn_from_host(const net_pkt* packet, const Ip6Header& header) {
+    if (!header.source.is_unspecified()) return note(header.source);
+    if (icmp_type(packet, header) != net::kNeighbourSolicitation) return;
     net::Peek<sizeof(ip6_addr)> field(packet, Ip6Header::kSize + net::IcmpHeader::kSize);
-    const ip6_addr target = net::read_ip6(field.reader());
-    if (ip6::covers(net::ipv6({0xFE80}), 16, target)) host.link_local = target;
-    if (target.is_global()) note_global(target);
+    note(net::read_ip6(field.reader()));
 }
 
 void learn_from_advertisement(const net_pkt* packet) {
@@ -58,10 +64,10 @@ void learn_from_advertisement(const net_pkt* packet) {
 }
 
 int to_modem(net_pkt* packet, const Ip6Header& header) {
-    if (icmp_type(packet, header) == net::kNeighbourSolicitation) learn_from_solicitation(packet);
+    learn_from_host(packet, header);
     packet->iface = net_if_get_by_index(0);
     packet->flags = 0;
-    if (!packet->iface->is_up()) return net::drop(packet, net::kFailed);
+    if (packet->iface->ipv6.state != net::kUp) return net::drop(packet, net::kFailed);
     return ip6_link_send(packet, header.destination);
 }
 

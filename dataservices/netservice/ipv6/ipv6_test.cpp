@@ -452,21 +452,45 @@ TEST(Bridge, TheHostIsOnTheFirstLink) {
         EXPECT_EQ(cable.take(), Packets{});
         EXPECT_EQ(only(network.take()), reply(kModule6, kFar, 8));
 
-        // Three further addresses push the first one out.
-        for (std::uint16_t last = 1; last <= 3; ++last) {
-            cable.send(0x86DD,
-                       solicitation({}, kHostsGroup, ipv6({0x2001, 0xDB8, 0, 0, 0, 0, 0, last})));
-        }
-        network.send(echo(kFar, kHostGlobal, 8));
-        network.send(echo(kFar, ipv6({0x2001, 0xDB8, 0, 0, 0, 0, 0, 1}), 8));
-        EXPECT_EQ(header6(part(only(cable.take()), 14)).destination.bytes.back(), 1);
-
         EXPECT_EQ(ip6_ecm_withdraw_prefix(), 0);
         const Bytes options =
             join(Bytes{1, 1}, kModuleMac, Bytes{5, 1, 0, 0}, be32(1280), prefix_option(2));
         EXPECT_EQ(part(only(cable.take()), 14), icmp6(kModuleOnCable6, net::kAllNodes, 134, 0,
                                                       64 << 24, join(Bytes(8), options)));
         EXPECT_TRUE(pools_are_full());
+    });
+}
+
+TEST(Bridge, WhatTheHostSendsShowsItsAddresses) {
+    run([] {
+        Tap network;
+        Cable cable;
+        ip6_ecm_bridge_enable(true);
+        ip6_ecm_bridge_set_rmnet(true);
+        const auto address = [](std::uint16_t last) {
+            return ipv6({0x2001, 0xDB8, 0, 0, 0, 0, 0, last});
+        };
+        const auto is_served = [&](const ip6_addr& own) {
+            network.send(echo(kFar, own, 8));
+            return cable.take().size() == 1;
+        };
+        for (std::uint16_t last = 1; last <= 10; ++last) {
+            cable.send(0x86DD, reply(address(last), kFar, 8));
+        }
+        // Whom it looks for is somebody else.
+        cable.send(0x86DD, solicitation(address(1), kHostsGroup, address(11)));
+        EXPECT_EQ(network.take().size(), 11u);
+        for (std::uint16_t last = 1; last <= 11; ++last) {
+            EXPECT_EQ(is_served(address(last)), last <= 10) << last;
+        }
+
+        // An outage: the host keeps its address when the network gives the same prefix again.
+        ip6_ecm_bridge_forget();
+        EXPECT_FALSE(is_served(address(1)));
+        net_if_clear_ipv4("rmnet_data0");  // there may be no such call
+        cable.send(0x86DD, reply(address(1), kFar, 8));
+        EXPECT_EQ(network.take().size(), 1u);
+        EXPECT_TRUE(is_served(address(1)));
     });
 }
 
