@@ -13,12 +13,22 @@ net::MacAddress own_address;
 net::EcmReceiveDone receive_done;
 net::EcmTransmit transmit;
 
+// What a host sends faster than the network takes it leaves so many large buffers to the module's
+// own connections.
+constexpr std::uint32_t kSpareBuffers = 12;
+
+net_pkt* take_in(std::span<const std::uint8_t> frame) {
+    net::Packet packet(net::make_packet(0, frame));
+    const bool is_large = packet != nullptr && packet->buffer_size == pk_largest_size();
+    return is_large && pk_free_count() < kSpareBuffers ? nullptr : packet.release();
+}
+
 // The frame keeps its header until `pktdemux`, which needs the destination for its counters.
 void queue_frame(std::span<const std::uint8_t> frame) {
     ByteReader in(frame);
     net::EthernetHeader header;
     const bool fits = header.read(in) && in.left() != 0 && frame.size() <= pk_largest_size();
-    net_pkt* packet = fits ? net::make_packet(0, frame) : nullptr;
+    net_pkt* packet = fits ? take_in(frame) : nullptr;
     if (packet == nullptr) {
         ++(fits ? ecm->mib.ifInDiscards : ecm->mib.ifInErrors);
         return;

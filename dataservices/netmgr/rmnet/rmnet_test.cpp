@@ -89,6 +89,24 @@ TEST(Rmnet, APacketThatTheMultiplexerRefusesIsFreed) {
     });
 }
 
+TEST(Rmnet, AHostThatSendsFasterThanTheNetworkTakesLeavesRoomForTheModule) {
+    run([] {
+        Tap network;
+        Cable cable;
+        modem::mux_uplink_rate(125'000);
+        const Bytes upload = ip4_packet(kHost, kGateway, net::kUdp, pattern(1400));
+        for (int i = 0; i < 100; ++i) cable.send(net::kTypeIpv4, upload);
+        for (int i = 0; i < 10; ++i) EXPECT_TRUE(network.send(echo(1000)));
+        testing_kernel::sleep_ms(1000);
+        const Frames sent = network.take();
+        EXPECT_GT(sent.size(), 10u + 15u) << "the host's share";
+        EXPECT_EQ(std::ranges::count(sent, net::kIcmp,
+                                     [](const Bytes& one) { return header4(one).protocol; }),
+                  10);
+        EXPECT_TRUE(pools_are_full());
+    });
+}
+
 TEST(Rmnet, ABurstFromTheModemIsAnsweredWhole) {
     run([] {
         Tap network;

@@ -33,6 +33,7 @@ class Mux {
         if (channels_[number].user == user) channels_[number].user = nullptr;
     }
     bool is_open(unsigned number) const { return channels_[number].open; }
+    void uplink_rate(std::uint32_t bytes_per_second) { rate_ = bytes_per_second; }
 
     bool send(unsigned number, PacketView frame) {
         if (!is_open(number) || frame.empty() || frame.size() > mux::kLongestFrame) return false;
@@ -45,7 +46,7 @@ class Mux {
 
     void arrived(PacketView packet) {
         arrived_.push_back(packet);
-        if (arrival_.due == hw::kNever) hw::alarm_set(arrival_, hw::clock_now());
+        if (arrival_.due == hw::kNever) await_next();
     }
     PacketView take_back() {
         if (done_.empty()) return {};
@@ -72,13 +73,19 @@ class Mux {
         hw::interrupt_raise(kMuxLine);
     }
 
+    void await_next() { hw::alarm_set(arrival_, std::max(hw::clock_now(), free_at_)); }
+
     void take_packets() {
-        while (!arrived_.empty()) {
+        while (!arrived_.empty() && hw::clock_now() >= free_at_) {
             const PacketView packet = arrived_.front();
             arrived_.pop_front();
             take(packet);
             done_.push_back(packet);
+            if (rate_ == 0) continue;
+            free_at_ =
+                hw::clock_now() + std::uint64_t{hw::kCountsPerSecond} * packet.size() / rate_;
         }
+        if (!arrived_.empty()) await_next();
         hw::interrupt_raise(kMuxLine);
     }
 
@@ -108,6 +115,8 @@ class Mux {
     std::deque<PacketView> done_;
     std::deque<Packet> to_firmware_;
     hw::Alarm arrival_;
+    std::uint32_t rate_ = 0;
+    std::uint64_t free_at_ = 0;  // the next packet goes up then
 };
 
 namespace {
@@ -124,6 +133,10 @@ MuxChannel::MuxChannel(unsigned number) : number_(number) { multiplexer().attach
 MuxChannel::~MuxChannel() { multiplexer().detach(number_, this); }
 bool MuxChannel::is_open() const { return multiplexer().is_open(number_); }
 bool MuxChannel::send(PacketView frame) { return multiplexer().send(number_, frame); }
+
+void mux_uplink_rate(std::uint32_t bytes_per_second) {
+    multiplexer().uplink_rate(bytes_per_second);
+}
 
 void mux_send(PacketView packet) { multiplexer().arrived(packet); }
 PacketView mux_take_back() { return multiplexer().take_back(); }

@@ -41,4 +41,7 @@ class MuxChannel {
     const unsigned number_;
 };
 
+// How many bytes a second go up, as over a radio. 0, as at first: all at once.
+void mux_uplink_rate(std::uint32_t bytes_per_second);
+
 }  // namespace modem
