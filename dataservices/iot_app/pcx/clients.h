@@ -150,6 +150,9 @@ struct iotapp_sms {
     std::uint8_t length;
     std::uint8_t data[255];  // from the TPDU on
 };
+// Arrivals wait here until they are taken, also without a listener. `sms_arrived` is also called
+// without one, when messages may lie unread in the modem's stores.
+bool iotapp_pcx_has_sms();
 // The next one that has come; `sms_arrived` is called again when more wait. The calls below are
 // about the one that was taken last.
 iotapp_sms iotapp_pcx_take_sms();
@@ -161,8 +164,8 @@ int wms_delete_taken_sms();  // where the modem has stored it
 // the decoded bytes are dropped.
 int pcx_wms_raw_read_msg(std::uint8_t** payload = nullptr);
 // Each message that lies unread in the modem's stores, and that no arrival tells of: in `visit` it
-// counts as the one that was taken last.
-void wms_visit_unread_sms(void (*visit)(void* user), void* user);
+// counts as the one that was taken last. False: the modem shows none of its stores now.
+bool wms_visit_unread_sms(void (*visit)(void* user), void* user);
 int wms_set_smsc_address(const char* text);
 char* wms_get_smsc_address();
 

@@ -39,6 +39,10 @@ void log_if_too_long(ByteReader in) {
     }
 }
 
+void tell_arrival() {
+    if (iotapp_pcx_listeners.sms_arrived != nullptr) iotapp_pcx_listeners.sms_arrived();
+}
+
 void on_indication(pcx_client_handle client, std::uint32_t message, void* buffer,
                    std::uint32_t length, void*) {
     if (message != kWmsEventReport) return;
@@ -60,7 +64,7 @@ void on_indication(pcx_client_handle client, std::uint32_t message, void* buffer
                           {}};
         std::copy_n(sms.data, sms.data_count, arrival.passed.data);
     }
-    if (iotapp_pcx_listeners.sms_arrived != nullptr) iotapp_pcx_listeners.sms_arrived();
+    tell_arrival();
 }
 
 bool reports_wanted;
@@ -73,8 +77,11 @@ constexpr wms_event_report_req kReports = [] {
 void ask_for_reports(void*);
 constinit Service wms("WMS", kIotappLogName, on_indication, ask_for_reports);
 
+// What came before lies unread in the stores.
+bool look_for_messages(void*, const pcx_result_resp&) { return tell_arrival(), true; }
+
 void ask_for_reports(void*) {
-    if (reports_wanted) wms.insist(kWmsEventReport, kReports);
+    if (reports_wanted) wms.insist(kWmsEventReport, kReports, look_for_messages);
 }
 
 }  // namespace
@@ -83,20 +90,20 @@ int iotapp_pcx_wms_init() { return wms.acquire(kWmsService); }
 
 void iotapp_pcx_wms_release() { wms.close(); }
 
+bool iotapp_pcx_has_sms() { return waiting_count != 0; }
+
 iotapp_sms iotapp_pcx_take_sms() {
     if (waiting_count == 0) return Arrival{}.passed;
     taken = waiting[0];
     std::copy(waiting + 1, waiting + waiting_count--, waiting);
-    if (waiting_count != 0 && iotapp_pcx_listeners.sms_arrived != nullptr) {
-        iotapp_pcx_listeners.sms_arrived();
-    }
+    if (waiting_count != 0) tell_arrival();
     return taken.passed;
 }
 
 int wms_set_mt_report() {
     reports_wanted = true;
     const int outcome = wms.ask(kWmsEventReport, kReports).outcome();
-    if (outcome != 0) wms.insist(kWmsEventReport, kReports);
+    if (outcome != 0) ask_for_reports(nullptr);
     return outcome;
 }
 
@@ -123,7 +130,8 @@ int wms_delete_taken_sms() {
     return wms.change(kWmsDelete, request).outcome();
 }
 
-void wms_visit_unread_sms(void (*visit)(void* user), void* user) {
+bool wms_visit_unread_sms(void (*visit)(void* user), void* user) {
+    bool has_looked = false;
     for (const std::uint32_t storage : {kWmsSim, kWmsNonVolatile}) {
         wms_list_messages_req request{};
         request.storage = storage;
@@ -132,6 +140,7 @@ void wms_visit_unread_sms(void (*visit)(void* user), void* user) {
         request.message_mode = kWmsMode3gpp;
         const auto answer = wms.ask<wms_list_messages_resp>(kWmsListMessages, request);
         if (!answer) continue;
+        has_looked = true;
         for (const auto& message : std::span(answer->messages, answer->messages_count)) {
             const auto tells_of_it = [&](const Arrival& arrival) {
                 return arrival.stored && arrival.stored->storage == storage &&
@@ -143,6 +152,7 @@ void wms_visit_unread_sms(void (*visit)(void* user), void* user) {
             visit(user);
         }
     }
+    return has_looked;
 }
 
 int pcx_wms_raw_read_msg(std::uint8_t** payload) {

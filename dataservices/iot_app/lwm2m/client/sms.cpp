@@ -208,6 +208,7 @@ std::optional<SmsCommand> lwm2m_handle_sms_wakeup(std::span<const std::uint8_t> 
 void lwm2m_client::listen_to_sms(bool listens) {
     iotapp_pcx_listeners.sms_arrived = listens ? +[] { raise(LWM2M_SMS_IND); } : nullptr;
     iotapp_pcx_listeners.sms_decode_msg = listens ? sms_decode_msg : nullptr;
+    if (listens && iotapp_pcx_has_sms()) raise(LWM2M_SMS_IND);
 }
 
 void lwm2m_client::take_unread_sms(lwm2m_context* context) {
@@ -216,7 +217,7 @@ void lwm2m_client::take_unread_sms(lwm2m_context* context) {
         const bool carries_out;
     } visit{context, file_exists(kSmsDeletedFile)};
     const EngineUnlock unlocked;
-    wms_visit_unread_sms(
+    const bool has_looked = wms_visit_unread_sms(
         [](void* user) {
             const Visit& it = *static_cast<const Visit*>(user);
             std::uint8_t* bytes = nullptr;
@@ -234,11 +235,12 @@ void lwm2m_client::take_unread_sms(lwm2m_context* context) {
             if (it.carries_out) carry_out(it.context, *command);
         },
         &visit);
-    if (!visit.carries_out && !replace_file(kSmsDeletedFile, {}))
+    if (has_looked && !visit.carries_out && !replace_file(kSmsDeletedFile, {}))
         LWM2M_LOG(ERROR, "Failed to store SMS info\n");
 }
 
 bool lwm2m_client::handle_sms(lwm2m_context* context) {
+    if (!iotapp_pcx_has_sms()) return take_unread_sms(context), false;
     const std::optional<SmsCommand> command = take_command();
     if (!command) return LWM2M_LOG(ERROR, "Invalid SMS payload...!!! \n"), false;
     return carry_out(context, *command);

@@ -163,6 +163,37 @@ TEST(Sms, IsFoundInTheStoreWhenItCameWhileNobodyListened) {
         kSleepy);
 }
 
+class UnheardSms : public testing::TestWithParam<const char*> {};
+TEST_P(UnheardSms, IsFoundOnceTheModemReports) {
+    run_managed(
+        [](Manager&) {
+            sleep_s(15);
+            script(std::string(GetParam()) + " push 15551234567 " + kPush + kReset);
+            EXPECT_TRUE(within(60, [] { return has_logged("Factory Reset through SMS"); }));
+        },
+        kSleepy);
+}
+INSTANTIATE_TEST_SUITE_P(, UnheardSms,
+                         testing::Values("down wms\nat 5 fail wms 1 93\nat 5 up wms\nat 5.5",
+                                         "down wms\nat 30 up wms\nat 9"));
+
+// While it starts, nobody takes the messages, and there is room for few.
+TEST(Sms, ThatComeWhileTheClientRestartsDoNotMakeItDeaf) {
+    run_managed(
+        [](Manager& server) {
+            sleep_s(15);
+            lwm2m_client::raise(LWM2M_RESTART_IND);
+            EXPECT_TRUE(within(60, [] { return has_logged("Restart was recevied, restarting"); }));
+            log().clear();
+            EXPECT_TRUE(within(60, [] { return has_logged("reg_update_limit"); }));
+            for (int i = 0; i < 8; ++i) push(kUpdate, "777");
+            while (!server.next(20).empty()) continue;
+            push(kReset);
+            EXPECT_TRUE(within(60, [] { return has_logged("Factory Reset through SMS"); }));
+        },
+        kSleepy);
+}
+
 TEST(Sms, AmongSeveralServersItsSenderNeedsTheRightToExecute) {
     Factory factory = kSleepy;
     factory.documents =
