@@ -244,10 +244,9 @@ void end_lasting(pcx_client* client) {
 }
 
 bool is_refused_for_now(std::uint32_t result, std::uint32_t error) {
-    constexpr std::uint32_t kNotAllowedNow = 52, kNotReady = 93;  // they come without a result
     constexpr std::uint32_t kForGood[] = {kPcxErrorMalformed, kPcxErrorBadArgument,
                                           kPcxErrorNoSuchMessage, kPcxErrorNotSupported};
-    if (error == kNotAllowedNow || error == kNotReady) return true;
+    if (error == kPcxErrorNotAllowedNow || error == kPcxErrorNotReady) return true;
     return result != 0 && std::ranges::find(kForGood, error) == std::end(kForGood);
 }
 

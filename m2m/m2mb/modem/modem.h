@@ -49,8 +49,8 @@ namespace m2mb {
 // Two errors come without a result.
 template <typename Response>
 bool is_success(const Response& response) {
-    constexpr std::uint32_t kNotAllowedNow = 52, kNotReady = 93;
-    return response.result == 0 && response.error != kNotAllowedNow && response.error != kNotReady;
+    return response.result == 0 && response.error != kPcxErrorNotAllowedNow &&
+           response.error != kPcxErrorNotReady;
 }
 
 // A `pcx::LastingClient` with this layer's kinds and log lines, which counts the requests that are

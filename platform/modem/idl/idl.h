@@ -37,8 +37,10 @@ enum pcx_service_error : std::uint32_t {
     kPcxErrorSettingRefused = 25,
     kPcxErrorFlowSuspended = 44,
     kPcxErrorBadArgument = 48,
+    kPcxErrorNotAllowedNow = 52,  // this and 93 may come with the result word 0
     kPcxErrorNoSuchMessage = 80,
     kPcxErrorNoSuchProfile = 81,
+    kPcxErrorNotReady = 93,
     kPcxErrorNotSupported = 94,
 };
 
