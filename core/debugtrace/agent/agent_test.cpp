@@ -173,4 +173,15 @@ TEST(DebugAgent, TellsTheModemWhateverItsServiceDoes) {
     });
 }
 
+TEST(DebugAgent, TheNewestSettingHoldsThoughAnOlderOneIsTakenLate) {
+    run([] {
+        log_of("swt all enable\nswt modem disable");
+        testing_pcx::script("down trace\nfail trace 0x22 93\nup trace");
+        testing_kernel::sleep_ms(10'000);
+        const std::string log = log_of("swt modem get state\nswt rpm get state");
+        EXPECT_NE(log.find("DA: SS2 SWT=0"), log.npos) << log;
+        EXPECT_NE(log.find("DA: SS4 SWT=1"), log.npos) << log;
+    });
+}
+
 }  // namespace

@@ -80,6 +80,17 @@ void ask_later(Wish* wish) {
     look_at(wish->due);
 }
 
+// Settings that last may overlap: one that is taken late must not undo a newer one.
+std::uint64_t time_of_repetition(const Wish* wish) {
+    const Wish* each = wish->client->lasting->wishes;
+    while (each != wish &&
+           (!each->what.lasts || each->due == kNever || each->what.message != wish->what.message)) {
+        each = each->next;
+    }
+    if (each == wish) return kNever;
+    return std::max(each->due, kron_sysclock_get_ticks() + kFirstPauseMs * kKronCountsPerMs);
+}
+
 // After the end of a request.
 void settle(Wish* wish, bool is_done, std::int32_t error) {
     const Lock lock(mutex());
@@ -92,7 +103,8 @@ void settle(Wish* wish, bool is_done, std::int32_t error) {
     }
     wish->is_asked = false;
     if (!wish->what.lasts) return drop(wish);
-    wish->due = kNever;
+    wish->due = time_of_repetition(wish);
+    look_at(wish->due);
 }
 
 void on_answer(pcx_client_handle, std::uint32_t, void* response, std::uint32_t, void* data,
