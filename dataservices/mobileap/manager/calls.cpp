@@ -30,7 +30,7 @@ struct Call {
     State state = DISABLE;
     dss_handle handle = 0;
     timer_type timer{};
-    bool is_retrying = false;  // until the call is up, also when the timer has expired
+    bool is_retrying = false;  // until the call is up, also while it waits for service
     std::int32_t delay_s = kFirstDelayS;
 
     bool is_four() const { return family == kMobapIpv4; }
@@ -79,7 +79,10 @@ void stop_timer(Call& call) {
 mobap_error try_to_connect(Call& call) {
     const mobap_error error = mobap_connect_backhaul(call.family).error;
     const bool is_idle = call.state == ENABLE && policy.autoconnect && !disables;
-    if (is_idle && error == kMobapNoService) report_serving_system(true);
+    if (is_idle && error == kMobapNoService) {
+        call.is_retrying = true;
+        report_serving_system(true);
+    }
     if (is_idle && error != kMobapNoService) start_timer(call);
     return error;
 }
@@ -243,7 +246,8 @@ Outcome mobap_disconnect_backhaul(std::uint32_t family) {
 
 void connect_idle_families(bool only_who_waits) {
     for (Call& call : calls) {
-        if (call.state != ENABLE || disables || (only_who_waits && call.is_retrying)) continue;
+        const bool will_retry = only_who_waits && timer_is_running(&call.timer);
+        if (call.state != ENABLE || disables || will_retry) continue;
         stop_timer(call);
         try_to_connect(call);
     }

@@ -175,6 +175,25 @@ TEST(Mobap, HearsOfTheNetworkWhateverItsServiceHasAnswered) {
     });
 }
 
+TEST(Mobap, BothCallsComeBackThoughTheirReportsWereRefusedTwice) {
+    with_manager("Autoconnect=1\n", [](Listener& listener) {
+        UsbPort::set_dtr(true);
+        listener.news();
+        for (const char* steps :
+             {"fail nas 3 93\nat 0.5 net none\nat 1.2 fail nas 3 93\nat 3 net home\n"
+              "at 3.1 fail nas 3 93",
+              "net none\nat 1 down nas\nat 5 fail nas 3 93\nat 5 fail nas 77 93\nat 5 up nas\n"
+              "at 5.5 fail nas 3 93\nat 5.9 net home"}) {
+            script(steps);
+            sleep_ms(200'000);
+            unsigned ipv4 = 3, ipv6 = 9;
+            for (const unsigned state : listener.news()) (state <= 6 ? ipv4 : ipv6) = state;
+            EXPECT_EQ(ipv4, 3u) << steps;
+            EXPECT_EQ(ipv6, 9u) << steps;
+        }
+    });
+}
+
 TEST(Mobap, SharesItsOwnCallWhenTheFirstLinkIsTaken) {
     with_manager("Autoconnect=1\n", [](Listener& listener) {
         testing_dss::Call other("ims");
