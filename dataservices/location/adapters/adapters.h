@@ -122,6 +122,7 @@ class GeonAdapterBase : public GeonListener, public loc::Allocated {
 
     GeonApiV02& engine_;
     loc::List<Client> clients_;
+    bool hasWaitedForEngine_ = false;  // the command that runs
 
   private:
     struct Held {

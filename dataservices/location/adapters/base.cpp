@@ -155,10 +155,12 @@ void GeonAdapterBase::hold(Key key, LocMsg* message, bool hasTimeout) {
 void GeonAdapterBase::runHeld() {
     if (isDelaying_) return;
     const bool is_open = engine_.isOpen();
-    held_.erase_if([=](const Held& one) {
+    held_.erase_if([=, this](const Held& one) {
         if (one.needsEngine && !is_open) return false;
         one.message->describe();
+        hasWaitedForEngine_ = one.needsEngine;
         one.message->proc();
+        hasWaitedForEngine_ = false;
         delete one.message;
         return true;
     });

@@ -45,6 +45,11 @@ LocationError FlpLocationAdapter::startTracking(const Client& client, const Sess
     Session& added = tracking_.end()[-1];
     const LocationError error =
         added.isTimeBased() ? multiplex() : startDistanceBased(client, added);
+    if (error == kFailure && hasWaitedForEngine_ && added.isTimeBased()) {
+        // An engine that has just come may refuse it for now, and its client counts on it already.
+        settleLater();
+        return kSuccess;
+    }
     if (error != kSuccess) {
         tracking_.erase(&added);
         settle();

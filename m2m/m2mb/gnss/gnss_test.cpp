@@ -176,4 +176,16 @@ TEST(Gnss, AStartThatTheEngineRefusesFails) {
     });
 }
 
+TEST(Gnss, AStartThatWasAcceptedBeforeTheServiceCameIsInsistedOn) {
+    run_gnss([] {
+        for (const char* refusal : {"fail loc 34 93", "lose loc 34"}) {
+            script(std::string("down loc\nat 4 up loc\n") + refusal);
+            Handle handle{1};
+            EXPECT_EQ(m2mb_gnss_start(handle.gnss), 1);
+            sleep_ms(20'000);
+            EXPECT_FALSE(handle.sentences.empty()) << refusal;
+        }
+    });
+}
+
 }  // namespace
