@@ -147,8 +147,11 @@ TEST(Atfwd, KeepsWholeNames) {
         atfwd_dereg_cmd("+A;+NO");
         atfwd_dereg_cmd("+own");
         EXPECT_EQ(happened(), (Lines{"forget +own", "0 +OWN 0 0"}));
-        modem.hand_over("+OWN");
-        EXPECT_EQ(happened(), Lines{"7 error 3"});
+        modem.next_answer(kAtDeregister, {modem::Mishap::kRefused, kPcxErrorNotReady});
+        atfwd_dereg_cmd("+A");
+        EXPECT_EQ(happened(), Lines{"0 +A 0 0"});
+        modem.hand_over("+A");
+        EXPECT_EQ(happened(), (Lines{"7 error 3", "forget +A"})) << "it had not taken it";
         EXPECT_EQ(atfwd_send_resp("+OWNER", nullptr, 1), -8) << "it is still there";
     });
 }

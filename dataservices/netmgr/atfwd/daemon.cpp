@@ -235,6 +235,8 @@ void process_request(Port& port, const at_command_ind& request) {
     } else {
         MSG_TEXT(kMsgError, "cmd %s not regd : err resp", command.name);
         send_record(command.handle, kAtfwdError, kAtWhole);
+        const std::string_view name = command.name;
+        ask_to_deregister({&name, 1});
     }
     MSG(kMsgMedium, "New request processing complete");
 }

@@ -169,7 +169,7 @@ Outcome deregister_names(const atfwd_cmd& command) {
         MSG_TEXT(kMsgError, "Cmd %s not reged, can't dereg it\n", text);
         return kBadName;
     }
-    if (const Outcome outcome = ask_to_deregister(list.names())) return outcome;
+    ask_to_deregister(list.names());  // a modem that has missed it is told when it hands one over
     for (const std::string_view name : list.names()) {
         Entry* entry = find(name);
         if (entry == nullptr) continue;  // it was named twice
