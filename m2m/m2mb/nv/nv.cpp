@@ -5,10 +5,9 @@
 #include <iterator>
 #include <utility>
 
-#include "m2m/m2mb/list/list.h"
+#include "m2m/m2mb/list/handles.h"
 #include "m2m/m2mb/modem/modem.h"
 #include "m2m/m2mb/os/owned.h"
-#include "m2m/m2mb/os/static_mutex.h"
 #include "m2m/m2mb/trace/trace.h"
 #include "platform/modem/idl/m2m.h"
 
@@ -54,10 +53,7 @@ struct M2MB_NV_T {
 
 namespace {
 
-struct {
-    m2mb::StaticMutex mutex;
-    M2MB_LIST_T* handles;  // does not own them
-} g;
+m2mb::HandleList<M2MB_NV_T> g_handles;
 
 int fail(const char* what, std::uint32_t item, int result) {
     TRACE(ERROR, "%s, item %u", what, unsigned(item));
@@ -67,9 +63,6 @@ int fail(const char* what, std::uint32_t item, int result) {
 bool is_served(std::uint32_t item) {
     return std::find(std::begin(kItems), std::end(kItems), item) != std::end(kItems);
 }
-
-// With the mutex held.
-bool is_open(const M2MB_NV_T* nv) { return m2mb_getIndexHandleList(g.handles, nv) >= 0; }
 
 std::uint32_t _m2mb_nv_size_request(M2MB_NV_T& nv, std::uint32_t item) {
     const m2m_nv_size_req request{item};
@@ -84,7 +77,7 @@ void m2mb_nv_async_resp(pcx_client_handle client, std::uint32_t message, void* r
 template <typename Request, typename Response>
 bool send(M2MB_NV_T& nv, const Request& request, Response* response) {
     // The answer waits for the end of this call, since its callback may close the handle.
-    const ::Lock lock(g.mutex);
+    const ::Lock lock(g_handles.mutex);
     return nv.client.send(m2mb_nv_async_resp, &nv, nv.action->message, request, response) == kPcxOk;
 }
 
@@ -133,7 +126,7 @@ bool use_response(Action& action) {
 void m2mb_nv_async_resp(pcx_client_handle, std::uint32_t, void* response, std::uint32_t, void* data,
                         std::int32_t) {
     M2MB_NV_T& nv = *static_cast<M2MB_NV_T*>(data);
-    { const ::Lock sent(g.mutex); }
+    { const ::Lock sent(g_handles.mutex); }
     if (response == nullptr || !use_response(*nv.action)) {
         TRACE(ERROR, "not done, item %u", nv.action->item);
         finish(nv, false);
@@ -171,8 +164,9 @@ int start(M2MB_NV_T& nv, m2m_message_id message, std::uint32_t item, std::uint32
 int begin(M2MB_NV_T* nv, m2m_message_id message, std::uint32_t item, std::uint32_t length,
           void* buffer) {
     {
-        const ::Lock lock(g.mutex);
-        if (!is_open(nv) || nv->is_busy) return fail("unknown or busy handle", item, m2mb::kFailed);
+        const ::Lock lock(g_handles.mutex);
+        if (!g_handles.has(nv) || nv->is_busy)
+            return fail("unknown or busy handle", item, m2mb::kFailed);
         nv->is_busy = true;
     }
     const int result = start(*nv, message, item, length, buffer);
@@ -190,10 +184,10 @@ enum class When : bool { kIdle, kAlways };
 
 bool close(M2MB_NV_T* nv, When when) {
     {
-        const ::Lock lock(g.mutex);
-        if (!is_open(nv)) return false;
+        const ::Lock lock(g_handles.mutex);
+        if (!g_handles.has(nv)) return false;
         if (when == When::kIdle && (nv->is_busy || nv->askers != 0)) return false;
-        m2mb_PullItemFromList(g.handles, m2mb_getIndexHandleList(g.handles, nv));
+        g_handles.remove(nv);
     }
     m2mb_nv_freeItemInList(nv);
     return true;
@@ -209,9 +203,8 @@ int m2mb_nv_init(M2MB_NV_T** out, M2MB_NV_CALLBACK callback, void* user_data) {
     nv->user_data = user_data;
     if (!nv->client.open(M2MB_PCX_M2M)) return m2mb::kFailed;
     {
-        const ::Lock lock(g.mutex);
-        if (g.handles == nullptr) g.handles = m2mb_CreateList(M2MB_LIST_UNIQUE, nullptr);
-        if (m2mb_AddItemIntoList(g.handles, nv.get()) >= 0) {
+        const ::Lock lock(g_handles.mutex);
+        if (g_handles.add(nv.get())) {
             *out = nv.release();
             return m2mb::kDone;
         }
@@ -227,8 +220,8 @@ void m2mb_nv_release(M2MB_NV_T* handle) { close(handle, When::kAlways); }
 std::uint32_t m2mb_nv_get_size(M2MB_NV_T* handle, std::uint32_t item) {
     if (!is_served(item)) return 0;
     {
-        const ::Lock lock(g.mutex);
-        if (!is_open(handle)) return 0;
+        const ::Lock lock(g_handles.mutex);
+        if (!g_handles.has(handle)) return 0;
         ++handle->askers;
     }
     const std::uint32_t size = _m2mb_nv_size_request(*handle, item);

@@ -7,7 +7,7 @@
 
 #include "core/services/time/time.h"
 #include "core/systemdrivers/pm/rtc.h"
-#include "m2m/m2mb/list/list.h"
+#include "m2m/m2mb/list/handles.h"
 #include "m2m/m2mb/os/static_mutex.h"
 #include "m2m/m2mb/rtc/items.h"
 #include "m2m/m2mb/trace/trace.h"
@@ -28,9 +28,10 @@ struct Clock {  // an open handle
     std::uint32_t users = 1;  // operations under way, and the list while it is open
 };
 
+m2mb::HandleList<Clock> g_clocks;
+
 struct {
     m2mb::StaticMutex mutex;  // never held during a wait
-    M2MB_LIST_T* handles;
     std::uint32_t armed = 0;  // the alarm of this service, in the chip's time; 0: none
 
     m2mb::StaticMutex alarm;  // of whoever changes it, also while the modem is asked
@@ -215,22 +216,17 @@ bool is_clock(std::string_view path) {
 
 void release(Clock* clock) {
     {
-        const ::Lock lock(g.mutex);
+        const ::Lock lock(g_clocks.mutex);
         if (--clock->users != 0) return;
     }
     clock->items.close();
     m2mb_os_free(clock);
 }
 
-// With the mutex held: the place in the list; negative for no such handle.
-int place_of(int handle) {
-    return m2mb_getIndexHandleList(g.handles, reinterpret_cast<Clock*>(handle));
-}
-
 Clock* use(int handle) {
-    const ::Lock lock(g.mutex);
-    if (place_of(handle) < 0) return nullptr;
     auto* clock = reinterpret_cast<Clock*>(handle);
+    const ::Lock lock(g_clocks.mutex);
+    if (!g_clocks.has(clock)) return nullptr;
     ++clock->users;
     return clock;
 }
@@ -246,10 +242,8 @@ int m2mb_rtc_open(const char* path, std::uint32_t) {
     auto clock = m2mb::make<Clock>();
     if (clock == nullptr || !clock->items.open()) return m2mb::kDeviceError;
     {
-        const ::Lock lock(g.mutex);
-        if (m2mb_AddHandleIntoList(&g.handles, nullptr, clock.get()) == 1) {
-            return reinterpret_cast<int>(clock.release());
-        }
+        const ::Lock lock(g_clocks.mutex);
+        if (g_clocks.add(clock.get())) return reinterpret_cast<int>(clock.release());
     }
     release(clock.release());
     return m2mb::kDeviceError;
@@ -257,13 +251,10 @@ int m2mb_rtc_open(const char* path, std::uint32_t) {
 
 // An operation that is under way ends first, but nobody waits for it.
 int m2mb_rtc_close(int handle) {
-    Clock* clock;
+    auto* clock = reinterpret_cast<Clock*>(handle);
     {
-        const ::Lock lock(g.mutex);
-        const int place = place_of(handle);
-        if (place < 0) return m2mb::kDeviceError;
-        clock = static_cast<Clock*>(m2mb_PullItemFromList(g.handles, place));
-        m2mb_DestroyEmptyList(&g.handles);
+        const ::Lock lock(g_clocks.mutex);
+        if (!g_clocks.remove(clock)) return m2mb::kDeviceError;
     }
     release(clock);
     return m2mb::kDeviceOk;
