@@ -116,7 +116,9 @@ class ModemClient {
     void insist(const Arguments&... arguments) const {
         client_.insist<Response>(arguments...);
     }
-    void forget(std::uint32_t message) const { client_.forget(message); }
+    void forget(std::uint32_t message, std::uint32_t key = 0) const {
+        client_.forget(message, key);
+    }
 
   private:
     struct Pending;

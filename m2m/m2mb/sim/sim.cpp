@@ -55,12 +55,18 @@ int send(M2MB_SIM_T* context, std::uint32_t message, const Request& request) {
     return m2mb::done_if(is_sent);
 }
 
+// The events that the modem must agree to; each replaces the last one of its kind.
+enum Event : std::uint32_t { kWatchdog, kAvailability, kReset };
+
 int _m2mb_sim_reset_sim(M2MB_SIM_T* context) {
     uim_remote_event_req request{};
     request.happened = {kUimRemoteCardReset, kSlot};
     request.atr_present = 1;
     TRACE(DEBUG, "Sending UIM_REMOTE_CARD_RESET_V01 event async request...");
-    return send(context, kUimRemoteEvent, request);
+    return m2mb::done_if(g.contexts.use(context, [&](const M2MB_SIM_T& open) {
+        open.client.insist(kUimRemoteEvent, request, nullptr, kReset);
+        return true;
+    }));
 }
 
 // The modem knows it by slot 0, and by what stands in place of the card's answer to a reset.
@@ -75,7 +81,7 @@ uim_remote_event_req watchdog_request(std::uint32_t value) {
 }
 
 void _m2mb_sim_select_sim(const M2MB_SIM_T& context) {
-    enum : std::uint32_t { kWatchdog, kAvailability };
+    context.client.forget(kUimRemoteEvent, kReset);  // it was for the connection before
     uim_remote_event_req request{};
     request.happened = {context.is_offered ? kUimRemoteAvailable : kUimRemoteUnavailable, kSlot};
     TRACE(DEBUG, "%s",

@@ -56,6 +56,8 @@ TEST(Sim, ARestartedModemGetsItsCardAgain) {
             script(steps);
             EXPECT_TRUE(heard(60'000).ends_with("a4;a3:7;")) << steps;
         }
+        script("down uim_remote\nat 1 up uim_remote\nat 1.3 fail uim_remote 0x21 93");
+        EXPECT_EQ(heard(10'000), "a4;a3:7;") << "not ready for the reset";
         EXPECT_EQ(m2mb_sim_select_sim(sim, 0), 1);
         script("down uim_remote\nup uim_remote");
         EXPECT_EQ(heard(30'000), "");
