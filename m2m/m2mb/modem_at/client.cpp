@@ -39,6 +39,11 @@ void on_gone(pcx_client_handle, std::int32_t error, void*) {
 bool on_registered(void*, const m2m_register_resp& response) {
     if (response.answer.result != 0) return false;
     set_registered(true);
+    // Only changes are told, and a modem that has restarted may be at another level.
+    g.client.insist<m2m_level_resp>(kM2mLevel, m2m_level_req{}, [](void*, const auto& now) {
+        modem_at::tell_level(now.answer);
+        return true;
+    });
     return true;
 }
 

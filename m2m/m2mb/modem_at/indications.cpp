@@ -82,6 +82,10 @@ int m2m_pcx_at_cb_register(std::uint32_t slot, m2m_pcx_at_callback callback, voi
     return 0;
 }
 
+void modem_at::tell_level(const m2m_level_answer& now) {
+    slots[M2M_PCX_AT_LEVEL].call(now.level, now.dtr);
+}
+
 void modem_at::tell_parsers_gone() {
     for (std::uint32_t slot = M2M_PCX_AT_PARSER; slot <= kLastParserSlot; ++slot) {
         slots[slot].call(slot - M2M_PCX_AT_PARSER, M2M_PCX_AT_GONE);

@@ -111,17 +111,23 @@ TEST(ModemAt, ComesBackWithItsService) {
     testing_atp::run([](M2MB_ATP_T*) {
         told.clear();
         EXPECT_EQ(0, m2m_pcx_at_cb_register(M2M_PCX_AT_LEVEL, keep));
-        for (int times = 0; times < 2; ++times) {
+        m2mb::ModemClient dms;
+        ASSERT_TRUE(dms.open(M2MB_PCX_DMS));
+        for (const auto mode : {kDmsOnline, kDmsLowPower}) {
             script("down m2m");
             sleep_ms(20);
             EXPECT_EQ(-2, m2m_pcx_at_port_notify(6, 3));
+            pcx_result_resp response;
+            EXPECT_EQ(kPcxOk, dms.ask(kDmsSetOperatingMode, dms_set_operating_mode_req{mode},
+                                      &response, 500));
             script("up m2m");
             sleep_ms(50);
             EXPECT_EQ(0, m2m_pcx_at_port_notify(6, 3));
         }
-        script("send m2m 10 0108000400000001000000");
+        script("send m2m 10 0108000500000001000000");
         sleep_ms(50);
-        EXPECT_EQ((std::vector<Words>{{4, 1, 0}}), told);
+        EXPECT_EQ((std::vector<Words>{{1, 1, 0}, {4, 1, 0}, {5, 1, 0}}), told)
+            << "the level at each return, then its change";
     });
 }
 
