@@ -1,6 +1,5 @@
 #include "m2m/m2mb/modem/modem.h"
 
-#include <cstddef>
 #include <iterator>
 
 #include "core/memory/heap.h"
@@ -45,51 +44,6 @@ Kind kinds[] = {
 void drop_shared_client(pcx_client_handle client, std::int32_t, void* kind) {
     static_cast<Kind*>(kind)->shared_client = nullptr;
     pcx_client_release(client);
-}
-
-std::nullptr_t fail(const char* text) {
-    TRACE(ERROR, "%s", text);
-    return nullptr;
-}
-
-bool wait_for_service(pcx_os_params& params) {
-    pcx_os_signal_start_timer(&params, kServiceWaitMs);
-    if (pcx_os_signal_wait(&params, kServiceWaitMs) != kPcxOk) return false;
-    pcx_os_signal_clear(&params);
-    return true;
-}
-
-pcx_client_handle open(pcx_service_object service, pcx_os_params& params,
-                       pcx_client_ind_cb indication, void* data) {
-    pcx_service_info info;
-    if (!wait_for_service(params)) return nullptr;
-    if (pcx_client_get_any_service(service, kPcxAnyInstance, &info) != kPcxOk) {
-        return fail("[WDS] Can not get pcx_client_get_any_service \n");
-    }
-    pcx_client_handle client = nullptr;
-    if (pcx_client_init(&info, service, indication, data, &params, &client) != kPcxOk) {
-        return fail("[WDS] Can not get pcx_client_init \n");
-    }
-    return client;
-}
-
-pcx_client_handle open(pcx_service_object service, pcx_client_ind_cb indication, void* data) {
-    pcx_os_params params{};
-    params.event_bits = 1;
-    params.timer_bits = 2;
-    TRACE(DEBUG, "[WDS] _m2mb_pcx_client_init pcx_msgr_os_params len var %d struct %d \n",
-          int{sizeof params}, int{sizeof(pcx_os_params)});
-    pcx_client_handle notifier = nullptr;
-    if (pcx_client_notifier_init(service, &params, &notifier) != kPcxOk) {
-        return fail("[WDS] Can not get pcx_client_notifier_init \n");
-    }
-    const pcx_client_handle client = open(service, params, indication, data);
-    pcx_client_release(notifier);
-    if (client != nullptr) {
-        TRACE(DEBUG, "[WDS] m2mb_pcx_init pcx_msgr_notifier:%p \n",
-              static_cast<const void*>(notifier));
-    }
-    return client;
 }
 
 constexpr char kSync[] = "m2mb_pcx_send_msg_sync";
@@ -138,10 +92,14 @@ pcx_client_handle m2mb_pcx_shared_client(std::uint32_t kind) {
 pcx_client_handle m2mb_pcx_init(pcx_service_object service, pcx_client_ind_cb indication,
                                 void* data) {
     if (service == nullptr) {
-        return fail("[WDS] m2mb_pcx_init service_obj ERROR \n");
+        TRACE(ERROR, "[WDS] m2mb_pcx_init service_obj ERROR \n");
+        return nullptr;
     }
     TRACE(DEBUG, "[WDS] m2mb_pcx_init before client init \n");
-    return open(service, indication, data);
+    pcx_client_handle client = nullptr;
+    pcx_client_init_instance(service, kPcxAnyInstance, indication, data, nullptr, kServiceWaitMs,
+                             &client);
+    return client;
 }
 
 int m2mb_pcx_deinit(pcx_client_handle client) {

@@ -2,15 +2,16 @@
 
 #include <cstring>
 
-#include "m2m/m2mb/modem/modem.h"
+#include "core/mproc/pcx/lasting.h"
 #include "m2m/m2mb/os/owned.h"
+#include "m2m/m2mb/os/static_mutex.h"
 #include "m2m/m2mb/trace/trace.h"
 
 TRACE_SOURCE("m2mb_pdp", TC_PDP);
 
 namespace {
 
-constexpr std::uint32_t kAnswerWaitMs = 5000;
+constexpr std::uint32_t kServiceWaitMs = 2000, kAnswerWaitMs = 5000;
 constexpr std::uint8_t k3gpp = 0;
 constexpr std::uint8_t kLastIndex = 20;
 
@@ -24,16 +25,16 @@ constexpr int kListRefused = -3;
 constexpr int kNoList = -4;
 
 // False: there was no answer.
-bool exchange(std::uint32_t message, const void* request, std::uint32_t request_size,
-              void* response, std::uint32_t response_size) {
-    const pcx_client_handle wds = m2mb_pcx_shared_client(M2MB_PCX_WDS);
-    return wds != nullptr && pcx_client_send_msg_sync(wds, message, request, request_size, response,
-                                                      response_size, kAnswerWaitMs) == kPcxOk;
-}
-
-template <typename Request, typename Response>
-bool ask(std::uint32_t message, const Request& request, Response* response) {
-    return exchange(message, &request, sizeof request, response, sizeof *response);
+template <typename... Arguments>
+bool ask(std::uint32_t message, const Arguments&... request_and_response) {
+    static pcx::LastingClient& wds = *new pcx::LastingClient;
+    static m2mb::StaticMutex opening;
+    {
+        const ::Lock lock(opening);
+        if (!wds.is_open() && wds.open(kWdsService, {}) != kPcxOk) return false;
+    }
+    return wds.wait_until_up(kServiceWaitMs) &&
+           wds.ask(message, request_and_response..., kAnswerWaitMs) == kPcxOk;
 }
 
 template <typename Response>
@@ -157,9 +158,7 @@ int _m2mb_pdp_setProfileSetting(std::uint8_t cid, const pdp::Changes* changes) {
 }
 
 int _m2mb_pdp_getAttachParams(wds_attach_parameters_resp* out) {
-    if (out == nullptr || !exchange(kWdsGetAttachParameters, nullptr, 0, out, sizeof *out)) {
-        return kFailed;
-    }
+    if (out == nullptr || !ask(kWdsGetAttachParameters, out)) return kFailed;
     return out->result == 0 ? 0 : kRefused;
 }
 
