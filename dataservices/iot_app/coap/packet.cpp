@@ -72,8 +72,9 @@ Callbacks with_transaction(Session& session, Transaction& transaction, Received&
                    message.id);
         return due;
     }
-    if (message.type == kAcknowledgement && message.code == kEmpty && transaction.is_request &&
-        !transaction.awaits_separate) {
+    if (message.type == kAcknowledgement && message.code == kEmpty && transaction.is_request) {
+        // Each repetition of the request is acknowledged, too.
+        if (transaction.awaits_separate) return due;
         IOTAPP_LOG(HIGH, "COAP:TF Got an Empty ACK , Response pending\n");
         await_separate_response(transaction);
         return due;

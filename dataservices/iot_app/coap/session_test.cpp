@@ -81,6 +81,7 @@ TEST(Transaction, WaitsForASeparateResponseAndAcknowledgesIt) {
         const std::string response = "\x44\x45\x77\x77" + request.substr(4, 4) + "\xffyes";
         peer.send(response);  // before the acknowledgement: dropped
         peer.answer(kAcknowledgement, kEmpty);
+        peer.answer(kAcknowledgement, kEmpty);  // of a repetition that was on its way
         EXPECT_EQ(peer.receive(), request);
         EXPECT_TRUE(is_at(now_s() - start, 30));
 
