@@ -2,6 +2,7 @@
 #include "dataservices/netservice/dns/dxi_dns.h"
 #include "dataservices/netservice/httpc/inner.h"
 #include "dataservices/netservice/iface/address.h"
+#include "dataservices/netservice/socket/transport.h"
 #include "dataservices/netservice/ssl/requests/dxi_ssl.h"
 
 using namespace httpc;
@@ -51,7 +52,8 @@ int httpc_resolve_host(const Session& session, sock::Address& address) {
         if (dxi_Net_DNSc_Reshost(session.host, &found) != 0) continue;
         address = {family};
         std::copy_n(found.address, address.used().size(), address.bytes.begin());
-        return kOk;
+        const net::Locked lock;
+        if (sock::source_for(nullptr, address)) return kOk;
     }
     return kNotConnected;
 }

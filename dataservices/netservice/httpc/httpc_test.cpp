@@ -1,5 +1,6 @@
 // Against a scripted server, in virtual time.
 #include "core/memory/heap.h"
+#include "dataservices/netservice/dns/dxi_dns.h"
 #include "dataservices/netservice/httpc/parser.h"
 #include "dataservices/netservice/httpc/testing.h"
 #include "dataservices/netservice/inet/testing.h"
@@ -97,6 +98,41 @@ TEST(Http, RefusesWhatItCannotSend) {
         EXPECT_EQ(dxi_Net_HTTPc_Disconnect(session), -2);
         Session again;
         text_of(again, connect(again, listener), kGet, "/");
+    });
+}
+
+// Of a name server that knows 192.0.2.1 and 2001:db8::1 for each name.
+testing_net::Bytes answer_over_ipv6(const testing_net::Bytes& packet) {
+    using namespace testing_net;
+    const Bytes question = part(packet, 48 + 12);
+    const bool wants_four = part(question, question.size() - 4, 2) == be16(1);
+    const Bytes address =
+        wants_four ? Bytes{192, 0, 2, 1} : join(net::ipv6({0x2001, 0xDB8, 0, 0, 0, 0, 0, 1}).bytes);
+    const Bytes body = join(part(packet, 48, 2), be16(0x8180), be16(1), be16(1), be32(0), question,
+                            Bytes{0xC0, 12}, be16(wants_four ? 1 : 28), be16(1), be32(60),
+                            be16(address.size()), address);
+    const Bytes datagram =
+        join(be16(53), part(packet, 40, 2), be16(8 + body.size()), be16(0), body);
+    const ip6_addr server = header6(packet).destination;
+    const Bytes pseudo_header =
+        join(server.bytes, kModule6.bytes, be32(datagram.size()), be32(net::kUdp));
+    return ip6_packet(server, kModule6, net::kUdp, sealed(datagram, 6, pseudo_header));
+}
+
+TEST(Http, TakesTheAddressThatTheNetworkReaches) {
+    run([](const Socket&) {
+        testing_net::Tap network;
+        net_if_clear_ipv4("rmnet_data0");
+        ASSERT_EQ(dxi_Net_DNSc_Add_Server("fd00:0:0:2::3", dns::kAnySlot), 0);
+        bool is_called = false;
+        network.on_packet = [&](const testing_net::Bytes& packet) {
+            if (packet[0] >> 4 != 6) return;
+            if (packet[6] == net::kUdp) network.send(answer_over_ipv6(packet));
+            is_called |= packet[6] == net::kTcp;
+        };
+        EXPECT_EQ(dxi_Net_HTTPc_Connect(Session(), "web.test", 80), -3) << "it says nothing";
+        EXPECT_TRUE(is_called);
+        network.on_packet = nullptr;
     });
 }
 
