@@ -2,6 +2,7 @@
 #include <utility>
 
 #include "dataservices/netservice/ipv4/inner.h"
+#include "dataservices/netservice/port/fragments.h"
 #include "dataservices/netservice/port/hooks.h"
 
 ip_statistics ip_mib;
@@ -12,7 +13,6 @@ using net::Ip4Header;
 
 constexpr std::uint32_t kForwarding = 1;
 constexpr std::uint32_t kDefaultTtl = 64;
-constexpr std::uint32_t kReassemblyMs = 100;
 constexpr std::uint32_t kSpareBuffersForTcp = 2;
 constexpr int kNoLinkType = 1;
 
@@ -109,7 +109,7 @@ int ip_init() {
     ip_mib = {};
     ip_mib.ipForwarding = kForwarding;
     ip_mib.ipDefaultTTL = kDefaultTtl;
-    ip_mib.ipReasmTimeout = kReassemblyMs;
+    ip_mib.ipReasmTimeout = net::kReassemblyMs;
     if (net_if_register_type(net::kTypeIpv4) != 0) return kNoLinkType;
     return net::create_route_table() ? net::kOk : net::kNoMemory;
 }

@@ -166,18 +166,31 @@ TEST(Ipv4, AnIncompleteDatagramIsReportedOnlyByItsFirstFragment) {
         Tap network;
         const Bytes first = fragment(echo(3200), 0, 1480);
         network.send(first);
-        sleep_ms(80);
+        sleep_ms(1900);
         EXPECT_EQ(network.take(), Packets{});
-        sleep_ms(100);
+        sleep_ms(200);
         const Bytes report = only(network.take());
         EXPECT_EQ(header4(report).destination, kGateway);
         EXPECT_EQ(part(report, 20), icmp(11, 1, 0, part(first, 0, 28)));
 
         network.send(fragment(echo(3200), 1480, 1480));
-        sleep_ms(300);
+        sleep_ms(2200);
         EXPECT_EQ(network.take(), Packets{});
         EXPECT_EQ(ip_mib.ipReasmFails, 2u);
         EXPECT_TRUE(pools_are_full());
+    });
+}
+
+// At 26 kbit/s.
+TEST(Ipv4, FragmentsMayComeSlowly) {
+    run([] {
+        Tap network;
+        network.send(fragment(echo(3200), 0, 1480));
+        for (const int from : {1480, 2960}) {
+            sleep_ms(500);
+            network.send(fragment(echo(3200), from, 1480, from == 1480));
+        }
+        EXPECT_EQ(network.take().size(), 3u) << "the reply's fragments";
     });
 }
 
@@ -209,6 +222,8 @@ TEST(Ipv4, LoneFragmentsLeaveBuffersForOthers) {
             ASSERT_EQ(network.take().size(), 1u) << id;
         }
         sleep_ms(300);
+        EXPECT_GE(pk_free_count(), 20u) << "what has lost a fragment gives way first";
+        sleep_ms(2000);
         EXPECT_TRUE(pools_are_full());
     });
 }

@@ -14,7 +14,6 @@ constexpr std::uint32_t kBudgetBytes = 0x60000;
 constexpr std::uint32_t kEntryBytes = 132;
 constexpr std::uint32_t kNodeBytes = 104;  // for every further 16 fragments
 constexpr std::uint32_t kFragmentsOfANode = 16;
-constexpr std::uint32_t kSpareBuffers = 8;  // for whole packets
 
 struct ip_reasm {
     ip_reasm* next = nullptr;
@@ -67,9 +66,10 @@ int give_up(ip_reasm* entry, int result) {
 
 // The oldest datagrams give way before everybody else runs out of buffers.
 void make_room() {
-    while (entries != nullptr && pk_free_count() < kSpareBuffers) {
+    while (entries != nullptr) {
         ip_reasm* oldest = entries;
         while (oldest->next != nullptr) oldest = oldest->next;
+        if (pk_free_count() >= net::buffers_to_leave(oldest->expiry)) return;
         give_up(oldest, net::kNoEntry);
     }
 }
@@ -146,5 +146,6 @@ bool net::age_fragments() {
         if (is_due(entry->expiry, now)) expire(entry);
         entry = next;
     }
+    make_room();
     return entries != nullptr;
 }

@@ -151,7 +151,7 @@ TEST(Ipv6, ReassemblyHasItsLimits) {
         const Bytes data = join(Bytes{128}, pattern(66000));
         for (std::uint32_t id = 1; id <= 5; ++id)  // the fifth takes the first one's place
             network.send(fragment(data, id == 5 ? 0 : 8, 800, true, id));
-        sleep_ms(450);
+        sleep_ms(1900);
         EXPECT_EQ(pk_free_count(), 32u - 4);
         EXPECT_EQ(network.take(), Packets{});
         sleep_ms(200);

@@ -10,9 +10,8 @@ using net::Ip6Header;
 namespace {
 
 constexpr std::uint32_t kSlots = 4;
-constexpr std::uint32_t kTimeout = net::kTicksPerSecond / 2;
+constexpr std::uint32_t kTimeout = net::ticks_of_ms(net::kReassemblyMs);
 constexpr std::uint8_t kExceededInReassembly = 1;
-constexpr std::uint32_t kSpareBuffers = 8;  // for whole packets
 
 struct Slot {
     net_if* iface = nullptr;  // null: free
@@ -64,7 +63,9 @@ Slot& claim(net_if* iface, const Ip6Header& header, const FragmentHeader& fragme
 
 // The oldest datagrams give way before everybody else runs out of buffers.
 void make_room() {
-    while (pk_free_count() < kSpareBuffers && oldest() != nullptr) give_up(*oldest());
+    for (Slot* slot; (slot = oldest()) != nullptr; give_up(*slot)) {
+        if (pk_free_count() >= net::buffers_to_leave(slot->expiry)) return;
+    }
 }
 
 // Null without a buffer, and for no packet.
@@ -136,5 +137,6 @@ bool net::age_fragments6() {
         report_timeout(slot);
         give_up(slot);
     }
+    make_room();
     return std::ranges::any_of(slots, [](const Slot& slot) { return slot.iface != nullptr; });
 }

@@ -8,6 +8,13 @@
 
 namespace net {
 
+// How long a datagram waits for its fragments: at 26 kbit/s each of them takes half a second.
+inline constexpr std::uint32_t kReassemblyMs = 2000;
+
+// How many packet buffers an unfinished datagram leaves to whole packets. It must leave more when
+// its fragments don't come one behind the other, as some of them may be lost.
+std::uint32_t buffers_to_leave(std::uint32_t expiry);
+
 class Fragments {
   public:
     // Whose bytes stay where a fragment ends inside one that is held.
