@@ -63,10 +63,13 @@ int fail(M2MB_SOCKET_ERROR error) {
     return kFailed;
 }
 
-// Passes on the result of a call on that socket.
+// Passes on the result of a call on that socket. To ask for the error also takes one that came
+// meanwhile, and that the next call has to tell: so after a success it is only looked at.
 int finish(int s, int result) {
     if (s == kFailed) return result;
-    const auto* row = std::ranges::find(kErrors, dxi_errno(s), [](auto one) { return one.first; });
+    const net_sock* so = result != kFailed ? net_sock_of(s) : nullptr;
+    const int error = so != nullptr ? so->so_error : dxi_errno(s);
+    const auto* row = std::ranges::find(kErrors, error, [](auto one) { return one.first; });
     set_error(row != std::end(kErrors) ? row->second : M2MB_SOCKET_UNKNOWN_ERROR);
     return result;
 }

@@ -38,6 +38,52 @@ TEST(Socket, ConvertsAddressesAndKeepsAnErrorForEachTask) {
     });
 }
 
+TEST(Socket, AResetIsToldBehindTheDataThatCameBefore) {
+    run([] {
+        auto [client, server] = testing_inet::connected_pair();
+        ASSERT_EQ(server.send(testing_inet::pattern(3000)), 0);
+        server.set(sock::kLinger, dxi_linger{1, 0});
+        testing_kernel::sleep_ms(500);
+        server.close();
+        testing_kernel::sleep_ms(500);
+        std::string bytes(2000, 0);
+        EXPECT_EQ(m2mb_socket_bsd_recv(client, bytes.data(), 2000, 0), 2000);
+        EXPECT_EQ(m2mb_socket_bsd_recv(client, bytes.data(), 2000, 0), 1000);
+        EXPECT_EQ(m2mb_socket_bsd_recv(client, bytes.data(), 2000, 0), -1);
+        EXPECT_EQ(m2mb_socket_errno(), M2MB_SOCKET_ECONNRESET);
+    });
+}
+
+TEST(Socket, AConnectWithoutWaitingTellsThatItWasRefused) {
+    run([] {
+        testing_net::Tap mirror;
+        const auto send_back = [&](testing_net::Bytes packet) {
+            std::swap_ranges(&packet[12], &packet[16], &packet[16]);  // source and destination
+            mirror.send(packet);
+        };
+        const int s = m2mb_socket_bsd_socket(M2MB_SOCKET_INET, M2MB_SOCKET_STREAM, 0);
+        const std::uint32_t on = 1;
+        ASSERT_EQ(m2mb_socket_bsd_ioctl(s, M2MB_SOCKET_FIONBIO, &on), 0);
+        const M2MB_SOCKADDR_IN_T nobody{.port = m2mb_socket_bsd_htons(9),
+                                        .address = testing_net::kGateway};
+        ASSERT_EQ(m2mb_socket_bsd_connect(s, &nobody, sizeof nobody), -1);
+        ASSERT_EQ(m2mb_socket_errno(), M2MB_SOCKET_EINPROGRESS);
+        const testing_net::Bytes syn = mirror.take().at(0);
+        mirror.on_packet = send_back;
+        send_back(syn);
+        M2MB_SOCKET_FD_SET_T writable{};
+        m2mb_socket_bsd_fd_set(s, &writable);
+        const M2MB_SOCKET_TIMEVAL_T patience{10, 0};
+        ASSERT_EQ(m2mb_socket_bsd_select(0, nullptr, &writable, nullptr, &patience), 1);
+        EXPECT_EQ(m2mb_socket_bsd_fd_isset(s, &writable), 1);
+        int error = 0, length = sizeof error;
+        EXPECT_EQ(m2mb_socket_bsd_get_sock_opt(s, M2MB_SOCKET_SOL_SOCKET, M2MB_SOCKET_SO_ERROR,
+                                               &error, &length),
+                  0);
+        EXPECT_EQ(error, sock::kRefused);
+    });
+}
+
 TEST(Socket, LookupsTellWhyTheyFail) {
     constexpr struct {
         const char* name;
