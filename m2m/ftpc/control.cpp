@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <cstring>
 
+#include "dataservices/netservice/ssl/requests/dxi_ssl.h"
 #include "m2m/ftpc/connection.h"
 #include "m2m/m2mb/os/owned.h"
 
@@ -164,13 +165,15 @@ void ftpc_flush(ftpc_conn* connection) {
     FTPC_DEBUG("[ftpc_flush] ftpc_flush FLUSHED, restoring RCVTO");
 }
 
+// Many servers close a data connection without TLS's closing alert. The reply behind a transfer
+// tells whether it was whole.
 int ftpc_net_read(int channel, void* buffer, int size, bool is_tls) {
     do {
-        const int count = is_tls ? m2mb_ssl_read(channel, buffer, size)
+        const int count = is_tls ? dxi_Net_SSL_Read(channel, buffer, size)
                                  : m2mb_socket_bsd_recv(channel, buffer, size, 0);
         if (count >= 0) return count;
     } while (is_transient(is_tls));
-    if (is_tls && m2mb_ssl_got_close_notify(channel)) return 0;
+    if (is_tls && dxi_Net_SSL_Got_Close_Notify(channel)) return 0;
     FTPC_DEBUG("[ftpc_net_read] RETURN (-1)");
     return -1;
 }

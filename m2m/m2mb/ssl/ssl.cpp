@@ -202,17 +202,16 @@ int m2mb_ssl_write(M2MB_SSL_CONNECTION connection, const void* data, std::uint32
 }
 
 int m2mb_ssl_read(M2MB_SSL_CONNECTION connection, void* buffer, std::uint32_t length) {
-    return dxi_Net_SSL_Read(connection, buffer, length);
+    const int count = dxi_Net_SSL_Read(connection, buffer, length);
+    if (count > 0) return count;
+    if (dxi_Net_SSL_Take_End(connection)) return 0;
+    return count == 0 ? M2MB_SSL_FAILED : count;
 }
 
 int m2mb_ssl_shutdown(M2MB_SSL_CONNECTION connection) { return dxi_Net_SSL_Shutdown(connection); }
 
 int m2mb_ssl_expect_host(M2MB_SSL_CONNECTION connection, const char* host) {
     return outcome_of(dxi_Net_SSL_Expect_Host(connection, host));
-}
-
-bool m2mb_ssl_got_close_notify(M2MB_SSL_CONNECTION connection) {
-    return dxi_Net_SSL_Got_Close_Notify(connection);
 }
 
 int m2mb_ssl_cert_store(std::uint8_t type, const M2MB_SSL_ITEMS_T& items, const char* name) {

@@ -59,14 +59,15 @@ M2MB_SSL_CONNECTION m2mb_ssl_secure_socket(M2MB_SSL_CONFIG_T* config, M2MB_SSL_C
                                            int s, int* error);
 int m2mb_ssl_connect(M2MB_SSL_CONNECTION connection);  // 0; with -1 the connection is gone
 
-// As `dxi_Net_SSL_Write`, `..._Read` and `..._Shutdown`.
+// As `dxi_Net_SSL_Write`, `..._Read` and `..._Shutdown`, but for the end of what is read: 0 once
+// when the server has ended the connection in order, and negative from then on. It is negative at
+// once when the connection was cut off, and something may be missing.
 int m2mb_ssl_write(M2MB_SSL_CONNECTION connection, const void* data, std::uint32_t length);
 int m2mb_ssl_read(M2MB_SSL_CONNECTION connection, void* buffer, std::uint32_t length);
 int m2mb_ssl_shutdown(M2MB_SSL_CONNECTION connection);
 
-// For the firmware only: as `dxi_Net_SSL_Expect_Host` (0 or -1) and `..._Got_Close_Notify`.
+// For the firmware only: as `dxi_Net_SSL_Expect_Host`, but 0 or -1.
 int m2mb_ssl_expect_host(M2MB_SSL_CONNECTION connection, const char* host);
-bool m2mb_ssl_got_close_notify(M2MB_SSL_CONNECTION connection);
 
 // ---- Stored credentials, shared by name. The calls answer 0 or -1.
 

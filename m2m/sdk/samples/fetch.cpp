@@ -88,7 +88,8 @@ bool read_body(M2MB_SSL_CONNECTION connection, int file, Job& job) {
         const std::uint32_t left = length - job.bytes;
         const int count =
             m2mb_ssl_read(connection, buffer, left < sizeof buffer ? left : sizeof buffer);
-        if (count <= 0) return field == nullptr;
+        if (count == 0) return field == nullptr;
+        if (count < 0) return false;  // cut off
         if (m2mb_fs_write(file, buffer, count) != count) return false;
         job.bytes += count;
     }

@@ -222,6 +222,14 @@ bool SSL_got_close_notify(ssl_con_hndl handle) {
     return con && con->got_close_notify;
 }
 
+bool SSL_take_end(ssl_con_hndl handle) {
+    const net::Locked locked;
+    const Shared<Connection> con = find_connection(handle);
+    if (!con || !con->got_close_notify) return false;
+    const net_sock* so = con->socket();
+    return (so == nullptr || so->so_rcv.sb_cc == 0) && !std::exchange(con->is_end_taken, true);
+}
+
 int SSL_last_result(ssl_con_hndl handle) {
     const net::Locked locked;
     const Shared<Connection> con = find_connection(handle);

@@ -109,6 +109,7 @@ struct Connection {
     std::uint8_t events = 0;
     bool has_failed = false;  // nothing more is received or written
     bool got_close_notify = false;
+    bool is_end_taken = false;  // by `SSL_take_end`
     std::uint32_t send_fragment = 0;
     bool is_sending = false;    // a writer has given the lock up with a record in its hands
     bool is_cut_short = false;  // a record has left in part: the peer can read nothing behind it

@@ -36,6 +36,7 @@ int SSL_read(ssl_con_hndl connection, void* buffer, int length);
 int SSL_write(ssl_con_hndl connection, const void* data, std::uint32_t length);
 int SSL_shutdown(ssl_con_hndl connection);
 bool SSL_got_close_notify(ssl_con_hndl connection);
+bool SSL_take_end(ssl_con_hndl connection);
 int SSL_last_result(ssl_con_hndl connection);  // of what it has received last
 
 // ---- The stack's hooks. They take what they are given, also for a socket without a connection.

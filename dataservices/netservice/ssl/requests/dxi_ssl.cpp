@@ -101,6 +101,8 @@ bool dxi_Net_SSL_Got_Close_Notify(ssl_con_hndl connection) {
     return SSL_got_close_notify(connection);
 }
 
+bool dxi_Net_SSL_Take_End(ssl_con_hndl connection) { return SSL_take_end(connection); }
+
 bool dxi_Net_SSL_Obj_Holds(ssl_obj_hndl object, std::uint8_t type) {
     return SSL_obj_holds(object, type);
 }

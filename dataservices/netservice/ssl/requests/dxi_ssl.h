@@ -90,6 +90,7 @@ int dxi_Net_SSL_Shutdown(ssl_con_hndl connection);
 // ---- For the firmware only. False also for an unknown handle.
 
 bool dxi_Net_SSL_Got_Close_Notify(ssl_con_hndl connection);  // the peer has ended it in order
+bool dxi_Net_SSL_Take_End(ssl_con_hndl connection);  // so it has, and all is read: true only once
 bool dxi_Net_SSL_Obj_Holds(ssl_obj_hndl object, std::uint8_t type);  // a credential of that type
 // After `dxi_Net_SSL_Configure`: the certificate must name this host, and only sessions with it are
 // resumed. It changes nothing without a CA list, or when the configuration names somebody. An

@@ -109,9 +109,9 @@ TEST(NetworkFamilies, AModuleIsTrustedWithNothing) {
 
 // Takes one connection, and gives it to `serve`.
 testing_inet::Task serve_once(const testing_inet::Socket& listening, ssl_obj_hndl object,
-                              std::function<void(const testing_ssl::Connection&)> serve) {
+                              std::function<void(testing_ssl::Connection&)> serve) {
     return testing_inet::Task([&listening, object, serve] {
-        const testing_ssl::Connection connection(object, listening.accept());
+        testing_ssl::Connection connection(object, listening.accept());
         EXPECT_EQ(dxi_Net_SSL_Accept(connection), ssl::kAccepted);
         serve(connection);
     });
@@ -157,10 +157,11 @@ TEST(NetworkFamilies, TheSampleChecksTheBodyAndLeavesTheHeapsAsTheyWere) {
         const testing_inet::Socket listening = testing_inet::listening(443);
         const Module module(FETCH_IMAGE);
         testing_dss::settle();
-        const auto fetch = [&](const char* response) {
-            const auto serving = serve_once(listening, server, [=](const auto& link) {
+        const auto fetch = [&](const char* response, bool is_cut_off = false) {
+            const auto serving = serve_once(listening, server, [=](auto& link) {
                 EXPECT_EQ(link.read(), "GET /a HTTP/1.0\r\nHost: 10.0.2.2\r\n\r\n");
                 link.write(response);
+                if (is_cut_off) link.socket.close();
             });
             return ask(R"(AT#FETCH="10.0.2.2",443,"/a")");
         };
@@ -176,6 +177,7 @@ TEST(NetworkFamilies, TheSampleChecksTheBodyAndLeavesTheHeapsAsTheyWere) {
         EXPECT_EQ(fetch("HTTP/1.0 200 OK\r\nContent-Length: 4\r\n\r\nabc"),
                   "#FETCH: failed at transfer");
         EXPECT_EQ(fetch("220 ready\r\n\r\n"), "#FETCH: failed at transfer");
+        EXPECT_EQ(fetch("HTTP/1.0 200 OK\r\n\r\nabc", true), "#FETCH: failed at transfer");
         for (int i = 0; i < 11; ++i) {  // more than there are connections
             EXPECT_EQ(fetch("HTTP/1.0 200 OK\r\ncontent-length:2\r\n\r\nabc"), "#FETCH: 200,2");
         }
