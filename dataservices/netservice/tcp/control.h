@@ -21,7 +21,14 @@ enum class State : std::uint8_t {
 };
 
 // They count half seconds; 0 is stopped.
-enum Timer : std::uint8_t { kPersist = 1, kKeep = 2, kTwoLifetimes = 3, kLingering = 4, kTimers };
+enum Timer : std::uint8_t {
+    kPersist = 1,
+    kKeep = 2,
+    kTwoLifetimes = 3,
+    kLingering = 4,
+    kCutOff = 5,  // runs since a send was refused, until the address is there again
+    kTimers,
+};
 
 // Bits of `t_flags`.
 inline constexpr std::uint16_t kAckNow = 0x0001;
@@ -48,6 +55,7 @@ inline constexpr std::uint32_t kKeepProbes = 8;
 inline constexpr std::uint32_t tcp_maxidle = kKeepProbes * tcp_keepintvl;
 inline constexpr std::uint32_t kEstablishmentTime = 150;
 inline constexpr std::uint32_t kPersistTime = 2;
+inline constexpr std::uint32_t kCutOffTime = 1024;  // about as long as lost data is sent again
 
 inline constexpr std::uint32_t kMostRetransmissions = 12;
 inline constexpr std::uint32_t kAckDelayUnitMs = 10;

@@ -101,6 +101,15 @@ int detach(tcpcb* tp) {
     return 0;
 }
 
+// While its address is gone, nothing is taken that a send refuses. The address may never come back:
+// then the connection ends as if the data had been lost.
+bool is_cut_off(tcpcb* tp) {
+    if (sock::interface_with(tp->local.address) != nullptr) return false;
+    if (tp->t_timer[kCutOff] == 0)
+        tp->t_timer[kCutOff] = tp->t_ot != 0 ? 2 * tp->t_ot : kCutOffTime;
+    return true;
+}
+
 int send(tcpcb* tp, mbuf* data) {
     sbappend(&tp->so->so_snd, data);
     const std::uint32_t in_flight = tp->snd_nxt - tp->snd_una;
@@ -173,7 +182,12 @@ int tcp_usrreq(net_sock* so, mbuf* data, mbuf* argument) {
         case Request::kReceived:
             return output(tp);
         case Request::kSend:
-            return send(tp, data);
+        case Request::kSendOutOfBand:
+            if (is_cut_off(tp)) {
+                m_freem(data);
+                return sock::kUnreachable;
+            }
+            return request == Request::kSend ? send(tp, data) : send_urgent(tp, data);
         case Request::kAbort:
             tcp_drop(tp, sock::kAborted);
             return 0;
@@ -181,8 +195,6 @@ int tcp_usrreq(net_sock* so, mbuf* data, mbuf* argument) {
             return 0;
         case Request::kReceiveOutOfBand:
             return receive_urgent(tp, data, argument != nullptr);
-        case Request::kSendOutOfBand:
-            return send_urgent(tp, data);
         case Request::kConnectPair:
             return sock::kNotSupported;
         case Request::kSlowTimer:

@@ -282,7 +282,27 @@ TEST(TcpTimers, AClosedWindowIsProbedUntilThePeerFallsSilent) {
             EXPECT_EQ(peer.take().at(0).data, "a");
             peer.answer_to({.window = 0});
         }
-        EXPECT_EQ(peer.times_until_time_out(), (Times{1, 2, 3, 4, 5, 6}));
+        EXPECT_EQ(peer.times_until_time_out(), (Times{1, 2, 4, 8, 16, 32}));
+    });
+}
+
+// As while a data call is down.
+TEST(TcpTimers, WhatIsRefusedWithoutAnAddressIsNotSentAndEndsTheConnectionLater) {
+    with_peer([](Peer& peer) {
+        peer.establish();
+        net_if_clear_ipv4("rmnet_data0");
+        EXPECT_EQ(peer.socket.send("one"), sock::kUnreachable);
+        sleep_ms(10'000);
+        configure_link();
+        sleep_ms(600'000);
+        EXPECT_EQ(peer.socket.send("two"), 0);
+        EXPECT_EQ(peer.take().at(0).data, "two");
+        peer.answer_to({.ack = 4});
+
+        net_if_clear_ipv4("rmnet_data0");
+        EXPECT_EQ(peer.socket.send("three"), sock::kUnreachable);
+        EXPECT_EQ(peer.times_until_time_out(), Times{512});
+        configure_link();
     });
 }
 

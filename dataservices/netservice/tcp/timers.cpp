@@ -140,7 +140,7 @@ void probe_window(tcpcb* tp) {
         MSG(kMsgHigh, "TCP:Reached max Limit of Zero Window Probes Dropping Connection\n");
         return time_out(tp);
     }
-    tp->t_timer[kPersist] = kPersistTime;
+    tp->t_timer[kPersist] = kPersistTime << (tp->t_tmrfires - 1);  // ever longer while it is silent
     tp->t_rxtshift = std::min(tp->t_rxtshift + 1, kMostRetransmissions);
     MSG(kMsgMedium, "TCP:Sending out TCP Persist Message\n");
     tp->t_force = true;
@@ -190,6 +190,8 @@ void offer_to_tls(net_sock* so) {
 void slow_step(tcpcb* tp) {
     net_sock* so = tp->so;
     ++tp->t_idle;
+    if (tp->t_timer[kCutOff] != 0 && sock::interface_with(tp->local.address) != nullptr)
+        tp->t_timer[kCutOff] = 0;
     for (std::uint8_t timer = kPersist; timer < kTimers && so->so_pcb != nullptr; ++timer) {
         if (tp->t_timer[timer] == 0 || --tp->t_timer[timer] != 0) continue;
         mbuf which = m_view(MT_TXDATA, &timer, sizeof timer);
@@ -238,6 +240,8 @@ void timer_expired(tcpcb* tp, Timer timer) {
             return keep_alive(tp);
         case kTwoLifetimes:
             return end_waiting(tp);
+        case kCutOff:
+            return time_out(tp);
         default:
             MSG(kMsgHigh, "TCP: TCPT_LINGER Timer Expired Dropping Connection\n");
             return time_out(tp);
