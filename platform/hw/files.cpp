@@ -4,6 +4,8 @@
 
 #include <cerrno>
 #include <ctime>
+#include <map>
+#include <utility>
 #include <vector>
 
 #include "platform/hw/clock.h"
@@ -13,75 +15,54 @@
 namespace hw {
 namespace {
 
-struct Watch {
-    int file;
-    short events;  // POLLIN, POLLOUT or POLLRDHUP
+struct Watcher {
     void (*ready)(void* context);
     void* context;
 };
+using Watches = std::map<std::pair<int, short>, Watcher>;  // by file, and POLLIN, POLLOUT or such
 
 // Never destroyed: what a device closes at the end of the process may still be here.
-std::vector<Watch>& watches() {
-    static auto& all = *new std::vector<Watch>;
+Watches& watches() {
+    static auto& all = *new Watches;
     return all;
 }
-std::vector<pollfd>& polled() {  // in the order of `watches`
+std::vector<pollfd>& polled() {
     static auto& all = *new std::vector<pollfd>;
     return all;
 }
 
-void add(int file, short events, void (*ready)(void* context), void* context) {
-    for (Watch& watch : watches()) {
-        if (watch.file != file || watch.events != events) continue;
-        watch.ready = ready;
-        watch.context = context;
-        return;
-    }
-    watches().push_back({file, events, ready, context});
-}
-
-void remove(int file, short events) {
-    std::erase_if(watches(),
-                  [=](const Watch& watch) { return watch.file == file && watch.events == events; });
-}
-
 void prepare() {
     polled().clear();
-    for (const Watch& watch : watches()) polled().push_back({watch.file, watch.events, 0});
-}
-
-const Watch* find(const pollfd& entry) {
-    for (const Watch& watch : watches()) {
-        if (watch.file == entry.fd && watch.events == entry.events) return &watch;
-    }
-    return nullptr;
+    for (const auto& [watch, watcher] : watches())
+        polled().push_back({watch.first, watch.second, 0});
 }
 
 // A file that hangs up or was closed is ready too: the watcher learns it when it reads.
 void serve() {
     for (const pollfd& entry : std::vector<pollfd>(polled())) {
         if (entry.revents == 0) continue;
-        const Watch* watch = find(entry);  // an earlier one may have removed it
-        if (watch == nullptr) continue;
+        const auto found = watches().find({entry.fd, entry.events});
+        if (found == watches().end()) continue;  // an earlier one has removed it
+        const Watcher watcher = found->second;
         const InterruptContext context;
-        watch->ready(watch->context);
+        watcher.ready(watcher.context);
     }
 }
 
 }  // namespace
 
 void watch_input(int file, void (*ready)(void* context), void* context) {
-    add(file, POLLIN, ready, context);
+    watches()[{file, POLLIN}] = {ready, context};
 }
 void watch_output(int file, void (*ready)(void* context), void* context) {
-    add(file, POLLOUT, ready, context);
+    watches()[{file, POLLOUT}] = {ready, context};
 }
 void watch_hang_up(int file, void (*gone)(void* context), void* context) {
-    add(file, POLLRDHUP, gone, context);
+    watches()[{file, POLLRDHUP}] = {gone, context};
 }
-void unwatch_input(int file) { remove(file, POLLIN); }
-void unwatch_output(int file) { remove(file, POLLOUT); }
-void unwatch_hang_up(int file) { remove(file, POLLRDHUP); }
+void unwatch_input(int file) { watches().erase({file, POLLIN}); }
+void unwatch_output(int file) { watches().erase({file, POLLOUT}); }
+void unwatch_hang_up(int file) { watches().erase({file, POLLRDHUP}); }
 
 void announce_input(int socket) {
     if (clock_mode() == ClockMode::kHost) host_signal_input(socket);

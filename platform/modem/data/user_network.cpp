@@ -4,6 +4,7 @@
 #include <slirp/libslirp.h>
 #include <sys/socket.h>
 
+#include <algorithm>
 #include <cstring>
 #include <utility>
 
@@ -16,6 +17,8 @@ namespace {
 constexpr std::uint32_t kNothingToDo = UINT32_MAX;
 // The library reads one datagram of each socket in a turn. A flood must leave time for threads.
 constexpr int kMostTurns = 64;
+// With so many sockets a turn takes long. It is an interrupt, so threads then get as much time.
+constexpr std::size_t kManyFiles = 100;
 
 in_addr to_host(const Ipv4Address& address) {
     in_addr host;
@@ -81,7 +84,7 @@ struct UserNetwork::Callbacks {
         hw::announce_input(file);
     }
     static void forget_file(int, void*) {}
-    static void notify(void* network) { from(network).work_.start(0); }
+    static void notify(void* network) { from(network).serve_in(0); }
 
     static int add_file(int file, int events, void* network) {
         auto& files = from(network).files_;
@@ -143,14 +146,14 @@ UserNetwork::~UserNetwork() {
 
 void UserNetwork::send(std::span<const std::uint8_t> frame) {
     arrived_.emplace_back(frame.begin(), frame.end());
-    work_.start(0);
+    serve_in(0);
 }
 
 void UserNetwork::forward(const Forward& forward) {
     const int failed = slirp_add_hostfwd(slirp_, forward.udp, in_addr{htonl(INADDR_LOOPBACK)},
                                          forward.host, to_host(subnet_.module4()), forward.module);
     if (failed != 0) log_line("modem: port %u of this computer is taken", forward.host);
-    work_.start(0);
+    serve_in(0);
 }
 
 // Frames go in with every turn: what the library has read waits for our answer to its ARP request.
@@ -167,16 +170,23 @@ bool UserNetwork::take_turn() {
     return ready > 0;
 }
 
+void UserNetwork::serve_in(std::uint32_t ms) {
+    work_.start_at(std::max(hw::clock_now() + ms * Timer::kCountsPerMs, rested_at_));
+}
+
 void UserNetwork::serve() {
+    const std::uint64_t began = hw::clock_now();
     for (int turn = 0; turn < kMostTurns; ++turn) {
         if (!take_turn()) break;
     }
     const std::uint32_t ms = look_for_files();
     watch_files();
+    const std::uint64_t now = hw::clock_now();
+    if (files_.size() >= kManyFiles) rested_at_ = now + (now - began);
     if (!arrived_.empty()) {
-        work_.start(0);
+        serve_in(0);
     } else if (!files_.empty()) {
-        work_.start(ms);  // connections have times of their own
+        serve_in(ms);  // connections have times of their own
     }
 }
 
@@ -188,7 +198,10 @@ std::uint32_t UserNetwork::look_for_files() {
 }
 
 void UserNetwork::watch_files() {
-    const auto ready = [](void* network) { static_cast<UserNetwork*>(network)->serve(); };
+    const auto ready = [](void* context) {
+        auto& network = *static_cast<UserNetwork*>(context);
+        hw::clock_now() < network.rested_at_ ? network.serve_in(0) : network.serve();
+    };
     std::map<int, short> wanted;
     for (const pollfd& file : files_) wanted[file.fd] |= file.events & (POLLIN | POLLOUT);
     for (const auto& [file, events] : watched_) {
