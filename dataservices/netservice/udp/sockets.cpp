@@ -45,6 +45,8 @@ int bind(net_sock* so, const mbuf& name) {
     if (const int error = check_local_address(so, address)) return error;
     if (!so->has(kReusesAddress) && is_taken(connection, *wanted)) return kAddressInUse;
     connection->local = *wanted;
+    connection->follows_route = false;
+    connection->context = 0;
     return 0;
 }
 
@@ -56,6 +58,7 @@ int connect(net_sock* so, const mbuf& name) {
         const auto source = source_for(so, peer->address);
         if (!source) return kUnreachable;
         connection->local.address = *source;
+        connection->follows_route = true;
     }
     connection->foreign = *peer;
     soisconnected(so);
@@ -71,6 +74,19 @@ std::optional<Endpoint> destination_of(const net_sock* so, const mbuf* name) {
     return to && to->port != 0 ? to : std::nullopt;
 }
 
+// An address goes with its data call, and the next one may bring another. One that the user has
+// bound stays: another link may be the wrong way.
+int renew_address(net_sock* so, const Address& to) {
+    udp_conn* connection = connection_of(so);
+    Address& own = connection->local.address;
+    if (own.multicast() || check_local_address(so, own) == 0) return 0;
+    const auto source = source_for(so, to);
+    if (!source) return kUnreachable;
+    if (!connection->follows_route) return kAddressNotAvailable;
+    own = *source;
+    return 0;
+}
+
 // `fill` writes the payload into the new packet, and says whether it could.
 template <typename Fill>
 int send(net_sock* so, const mbuf* name, std::uint32_t length, Fill fill) {
@@ -78,6 +94,7 @@ int send(net_sock* so, const mbuf* name, std::uint32_t length, Fill fill) {
     const auto to = destination_of(so, name);
     if (!to) return kInvalid;
     if (length > udp_max_payload(so->so_domain)) return kMessageTooLong;
+    if (const int error = renew_address(so, to->address)) return error;
     net::Packet packet(so->so_domain == kInet ? udp_alloc(length) : udp6_alloc(length));
     if (packet == nullptr) return kNoBuffers;
     if (!fill(packet.get())) return kInvalid;
@@ -136,6 +153,21 @@ int udp_usrreq(net_sock* so, mbuf* data, mbuf* name) {
 
 }  // namespace
 }  // namespace udp
+
+void udp_follow_context(int s, std::uint8_t context) {
+    const net::Locked locked;
+    net_sock* so = net_sock_of(s);
+    if (so == nullptr || so->so_proto != &udp_protocol || so->so_pcb == nullptr) return;
+    udp::connection_of(so)->context = context;
+}
+
+void udp_move_context(std::uint8_t context, const Address& address) {
+    const net::Locked locked;
+    for (udp_conn* one = udp::connections; one != nullptr; one = one->next) {
+        Address& own = one->local.address;
+        if (one->context == context && own.family == address.family) own = address;
+    }
+}
 
 const protosw udp_protocol = {
     .pr_type = kDatagram,

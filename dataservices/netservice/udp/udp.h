@@ -21,8 +21,10 @@ struct udp_conn {
     sock::Endpoint local, foreign;
     udp_upcall upcall;
     void* user;
-    bool of_socket;  // `user` is the socket
-    bool marked;     // the multicast datagram at hand is still to be given to it
+    bool of_socket;              // `user` is the socket
+    bool marked;                 // the multicast datagram at hand is still to be given to it
+    bool follows_route = false;  // connecting has chosen the local address
+    std::uint8_t context = 0;    // with whose address it moves; 0: none's
 };
 
 // Null without memory, and when there is such a connection already. They take the stack lock.
@@ -62,6 +64,11 @@ inline constexpr int kUdpNotAwaited = 2;
 extern int (*udp_dns_hook)(net_pkt* packet, const udp_pseudo_header& header);
 
 bool udp_port_in_use(std::uint16_t local_port);  // under the stack lock
+
+// For the module layer, which counts its data contexts from 1. A datagram socket that is bound to a
+// context's address moves with it, until it is bound again.
+void udp_follow_context(int s, std::uint8_t context);
+void udp_move_context(std::uint8_t context, const sock::Address& address);
 
 struct udp_statistics {
     std::uint32_t udpInDatagrams, udpNoPorts, udpInErrors, udpOutDatagrams;  // RFC 1213

@@ -103,6 +103,9 @@ void m2mb_pdp_event_cb(dss_handle call, void*, dss_event event, dss_payload*) {
     const std::uint8_t cid =
         std::ranges::find(g.contexts, call, &Context::call) - g.contexts.begin();
     if (cid == pdp::kSlots) return;
+    const bool has_new_address = event == DSS_EVT_NET_IS_CONN || event == DSS_EVT_NET_NEWADDR ||
+                                 event == DSS_EVT_NET_RECONFIGURED;
+    if (has_new_address && m2mb_pdp_address_hook != nullptr) m2mb_pdp_address_hook(cid);
     if (event == DSS_EVT_NET_IS_CONN) come_up(cid);
     if (event == DSS_EVT_NET_NO_NET || event == DSS_EVT_NET_DELADDR) go_down(cid);
 }
@@ -219,6 +222,8 @@ void give(const dss_address& address, std::uint8_t version, void* out) {
 }
 
 }  // namespace
+
+void (*m2mb_pdp_address_hook)(std::uint8_t cid);
 
 int m2mb_pdp_init(Handle** out, M2MB_PDP_CALLBACK callback, void* user_data) {
     if (out == nullptr) return m2mb::kFailed;

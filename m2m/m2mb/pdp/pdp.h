@@ -75,6 +75,9 @@ int m2mb_pdp_datavol_get(M2MB_PDP_T* handle, std::uint8_t cid, void* total, void
 
 // ---- For the firmware only
 
+// The socket layer's: the context has a new address, and nobody has heard yet that it is up.
+extern void (*m2mb_pdp_address_hook)(std::uint8_t cid);
+
 void m2mb_pdp_release(M2MB_PDP_T* handle);  // deactivates what it holds, then ends it
 
 // 0, or a negative result of the data service.

@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <climits>
 #include <cstring>
+#include <optional>
 #include <utility>
 
 #include "core/kernel/threads.h"
 #include "dataservices/netservice/socket/socket.h"
+#include "dataservices/netservice/udp/udp.h"
 #include "m2m/m2mb/os/os.h"
 #include "m2m/m2mb/pdp/pdp.h"
 #include "m2m/m2mb/rm/records.h"
@@ -113,6 +115,21 @@ int for_address(int (*call)(int, void*, int*), int s, void* address, int* length
     return finish(s, result);
 }
 
+// ---- Contexts
+
+std::optional<sock::Address> address_of(std::uint8_t cid, sock::Family family) {
+    sock::Address own{family};
+    const auto version = family == sock::kInet6 ? M2MB_PDP_IPV6 : M2MB_PDP_IPV4;
+    if (m2mb_pdp_get_my_ip(nullptr, cid, version, own.bytes.data()) != m2mb::kDone) return {};
+    return own;
+}
+
+void move_sockets(std::uint8_t cid) {
+    for (const sock::Family family : {sock::kInet, sock::kInet6}) {
+        if (const auto address = address_of(cid, family)) udp_move_context(cid, *address);
+    }
+}
+
 // The stack takes a buffer for one of its own packets when a flag says so, and on a socket that
 // TLS has taken over.
 bool moves_bytes(int s, int flags) {
@@ -168,16 +185,15 @@ int m2mb_socket_set_cid(int s, std::uint8_t cid) {
     StackAddress own;
     int length = sizeof own;
     if (dxi_getsockname(s, &own, &length) != 0) return finish(s, kFailed);
-    dxi_sockaddr_in four;
-    dxi_sockaddr_in6 six;
-    if (own.family == sock::kInet6) {
-        if (m2mb_pdp_get_my_ip(nullptr, cid, M2MB_PDP_IPV6, six.address) == m2mb::kDone) {
-            return finish(s, dxi_bind(s, &six, sizeof six));
-        }
-    } else if (m2mb_pdp_get_my_ip(nullptr, cid, M2MB_PDP_IPV4, &four.address) == m2mb::kDone) {
-        return finish(s, dxi_bind(s, &four, sizeof four));
+    const auto address = address_of(cid, own.family == sock::kInet6 ? sock::kInet6 : sock::kInet);
+    if (!address) return fail(M2MB_SOCKET_EADDRNOTAVAIL);
+    std::uint8_t name[sizeof own];
+    const int result = dxi_bind(s, name, sock::write_sockaddr({*address}, name));
+    if (result == 0) {
+        m2mb_pdp_address_hook = move_sockets;
+        udp_follow_context(s, cid);
     }
-    return fail(M2MB_SOCKET_EADDRNOTAVAIL);
+    return finish(s, result);
 }
 
 int m2mb_socket_bsd_connect(int s, const void* address, int length) {

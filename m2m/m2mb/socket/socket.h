@@ -95,7 +95,8 @@ static_assert(sizeof(M2MB_SOCKET_HOSTENT_T) == 20);
 // Every family but M2MB_SOCKET_INET6 means IPv4; the protocol follows from the type.
 int m2mb_socket_bsd_socket(int family, int type, int protocol);
 int m2mb_socket_bsd_bind(int s, const void* address, int length);
-int m2mb_socket_set_cid(int s, std::uint8_t cid);  // binds it to the context's address
+// Binds it to the context's address; one for datagrams follows the context to its next address.
+int m2mb_socket_set_cid(int s, std::uint8_t cid);
 int m2mb_socket_bsd_connect(int s, const void* address, int length);
 int m2mb_socket_bsd_listen(int s, int backlog);
 int m2mb_socket_bsd_close(int s);

@@ -84,6 +84,44 @@ TEST(Socket, AConnectWithoutWaitingTellsThatItWasRefused) {
     });
 }
 
+TEST(Socket, DatagramsGoOnFromTheAddressOfTheNextCall) {
+    run([] {
+        testing_net::Tap network;
+        testing_pdp::Client client;
+        client.activate(1);
+        const M2MB_SOCKADDR_IN_T server{.port = m2mb_socket_bsd_htons(7),
+                                        .address = m2mb_socket_bsd_htonl(0xC0000201)};
+        M2MB_SOCKADDR_IN_T own{};
+        m2mb_pdp_get_my_ip(client, 1, M2MB_PDP_IPV4, &own.address);
+        const auto open = [] { return m2mb_socket_bsd_socket(M2MB_SOCKET_INET, 2, 0); };
+        const int connected = open(), tied = open(), bound = open();
+        EXPECT_EQ(m2mb_socket_bsd_connect(connected, &server, sizeof server), 0);
+        EXPECT_EQ(m2mb_socket_set_cid(tied, 1), 0);
+        EXPECT_EQ(m2mb_socket_set_cid(bound, 1), 0);
+        EXPECT_EQ(m2mb_socket_bsd_bind(bound, &own, sizeof own), 0);
+
+        // Each one's error, or from where its datagram has come.
+        const auto sources = [&] {
+            std::string all;
+            for (const int s : {connected, tied, bound}) {
+                const bool is_sent =
+                    m2mb_socket_bsd_send_to(s, "x", 1, 0, &server, sizeof server) == 1;
+                const auto packets = network.take();
+                EXPECT_EQ(packets.size(), is_sent);
+                all += is_sent ? std::to_string(packets.at(0).at(15)) + ' '
+                               : "error " + std::to_string(m2mb_socket_errno()) + ' ';
+            }
+            return all;
+        };
+        EXPECT_EQ(sources(), "15 15 15 ");
+        testing_dss::script("call drop 0 36");
+        EXPECT_EQ(client.events(), "down");
+        EXPECT_EQ(sources(), "error 23 error 23 error 23 ");
+        client.activate(1);
+        EXPECT_EQ(sources(), "16 16 error 4 ");
+    });
+}
+
 TEST(Socket, LookupsTellWhyTheyFail) {
     constexpr struct {
         const char* name;
