@@ -225,6 +225,24 @@ TEST(Mobap, SharesTheNewAddressWhenTheNetworkChangesIt) {
     });
 }
 
+TEST(Mobap, LeavesItsNameServersPlacesToOthersWhenItsCallHasEnded) {
+    with_manager("Autoconnect=1\n", [](Listener& listener) {
+        const auto add = [](const char* server) {
+            return dxi_Net_DNSc_Add_Server_on_iface(server, dns::kAnySlot, "rmnet_data0");
+        };
+        UsbPort::set_dtr(true);
+        listener.news();
+        script("send wds 0x22 0102000201130400100000001704000A0700011804000A070002");
+        EXPECT_EQ(add("10.8.0.1"), dns::kFamilyFull);
+        UsbPort::set_dtr(false);
+        listener.news();
+        std::uint32_t slot = 0;
+        EXPECT_EQ(dxi_Net_DNSc_Get_Server_Index("10.7.0.1", &slot, "rmnet_data0"), 0);
+        for (const char* server : {"10.8.0.1", "10.8.0.2"}) EXPECT_EQ(add(server), 0) << server;
+        EXPECT_EQ(add("10.8.0.3"), dns::kFamilyFull);
+    });
+}
+
 TEST(Mobap, PassesTheAdvertisementOnAndWithdrawsItsPrefix) {
     with_manager("Autoconnect=1\n", [](Listener&) {
         Tap network;

@@ -5,7 +5,7 @@
 
 #include "dataservices/iot_app/dss/dss.h"
 #include "dataservices/mobileap/manager/inner.h"
-#include "dataservices/netservice/dns/dxi_dns.h"
+#include "dataservices/netservice/dns/dns.h"
 #include "dataservices/netservice/dnsproxy/dnsproxy.h"
 #include "dataservices/netservice/iface/address.h"
 #include "dataservices/netservice/ipv6/ipv6.h"
@@ -58,19 +58,26 @@ void delete_server(const Server& server) {
 }
 
 // For clients that resolve names without servers of their own. They stay after their call, since
-// such clients may have come to rely on them, and go when a later call brings others.
+// such clients may have come to rely on them, and go when others want their places.
 void mobap_add_dns_servers(mobap_family family, const net_if* link, const Servers& wanted) {
     Servers& ours = added[family == kMobapIpv6];
     for (Server& old : ours) {
         if (std::ranges::count(wanted, old) == 0) delete_server(std::exchange(old, {}));
     }
     for (const Server& server : wanted) {
-        if (server.link == nullptr || std::ranges::count(ours, server) != 0) continue;
+        if (server.link == nullptr) continue;
         const int result =
             dxi_Net_DNSc_Add_Server_on_iface(server.text.data(), dns::kAnySlot, link->name);
-        if (result == 0 || result == dns::kAlreadyThere) {
+        const bool is_there = result == 0 || result == dns::kAlreadyThere;
+        if (is_there && std::ranges::count(ours, server) == 0) {
             *std::ranges::find(ours, Server{}) = server;
         }
+    }
+}
+
+void leave_servers(mobap_family family) {
+    for (const Server& server : added[family == kMobapIpv6]) {
+        if (server.link != nullptr) dns_leave_server(server.text.data(), server.link->name);
     }
 }
 
@@ -108,6 +115,7 @@ void share(mobap_family family) {
 
 void stop_sharing(mobap_family family) {
     dns_proxy_disable(stack_family(family));
+    leave_servers(family);
     if (family == kMobapIpv4) return nat_db_clear();
     const net::Locked lock;
     ip6_ecm_bridge_set_rmnet(false);

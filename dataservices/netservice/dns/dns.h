@@ -90,6 +90,8 @@ int dnsc_stop();
 // 0, -1, `kAlreadyThere`, `kBadAddress`, `kNoScope` or `kFamilyFull`. The server stays until the
 // client's end, unless somebody deletes it.
 int dnsc_add_server(const char* address, unsigned slot, unsigned row);
+// The caller needs its server no longer. It is still asked, until another one wants its place.
+void dns_leave_server(const char* address, const char* interface);
 void dns_flush();
 void dns_stats_get(dns_statistics* out);
 void dns_stats_reset();

@@ -41,6 +41,20 @@ bool hold(const Row& row, const char* address) {
     return false;
 }
 
+// Under the lock. A server that nobody holds any more gives its place to another of its family.
+void make_room(Row& row, const char* address) {
+    const auto wanted = parse_address(address);
+    if (!wanted || row.slot_of(*wanted)) return;
+    const auto is_of_family = [&](const auto& slot) {
+        return slot && slot->address.family == wanted->family;
+    };
+    const unsigned of_family = std::ranges::count_if(row.slots, is_of_family);
+    if (of_family < DNS_SLOTS / 2) return;
+    for (auto& slot : row.slots) {
+        if (is_of_family(slot) && !kServers.owner(slot->id)) return slot.reset();
+    }
+}
+
 // A time-out counts for who has set it: each module, and the firmware as one.
 constexpr dxi::Owned kTimeouts{[](std::uint32_t) {}};
 
@@ -108,7 +122,8 @@ int dxi_Net_DNSc_Add_Server(const char* address, unsigned slot) {
 int dxi_Net_DNSc_Add_Server_on_iface(const char* address, unsigned slot, const char* interface) {
     if (address == nullptr || !row_of(interface)) return kFailed;
     const net::Locked locked(net::kDnsLock);
-    const Row* row = row_named(interface);
+    Row* const row = row_named(interface);
+    if (row != nullptr) make_room(*row, address);
     if (row == nullptr || row->servers() == DNS_SLOTS) {
         MSG(kMsgHigh,
             "DXI DNSC add server : dnscstatep not initialized or max servers limit on iface "
@@ -136,9 +151,21 @@ int dxi_Net_DNSc_Del_Server_on_iface(unsigned slot, const char* interface) {
     const net::Locked locked(net::kDnsLock);
     Row* row = row_named(interface);
     if (row == nullptr || slot >= DNS_SLOTS) return kFailed;
-    const auto& server = row->slots[slot];
-    if (server && kServers.give_up(server->id)) remove_unused(server->id);
+    if (const auto& server = row->slots[slot]) {
+        const std::uint32_t id = server->id;
+        kServers.give_up(id);
+        remove_unused(id);
+    }
     return 0;
+}
+
+void dns_leave_server(const char* address, const char* interface) {
+    const net::Locked locked(net::kDnsLock);
+    const Row* const row = row_named(interface);
+    const auto known = parse_address(address);
+    if (const auto slot = row != nullptr && known ? row->slot_of(*known) : std::nullopt) {
+        kServers.give_up(row->slots[*slot]->id);
+    }
 }
 
 int dxi_gethostbyname(const char* name, dxi_hostent* entry) {
