@@ -9,9 +9,19 @@
 
 namespace {
 
+// A key of one of the device's agents, as they name it: "lwm2m_BRN_224475512".
+bool is_of_agent(std::string_view name) {
+    constexpr std::string_view kShape = "lwm2m_???_";
+    return name.size() > kShape.size() &&
+           std::ranges::equal(
+               kShape, name.substr(0, kShape.size()),
+               [](char wanted, char one) { return wanted == '?' || wanted == one; }) &&
+           name.find_first_not_of("0123456789", kShape.size()) == name.npos;
+}
+
 // The credentials with which the device speaks to its LwM2M servers: "101_psk.bin" and so on.
-bool is_of_lwm2m_client(std::string_view name) {
-    if (name == "lwm2m_ca_list.bin") return true;
+bool is_of_lwm2m(std::string_view name) {
+    if (name == "lwm2m_ca_list.bin" || is_of_agent(name)) return true;
     constexpr std::string_view kEndings[] = {"_psk.bin", "_cert.bin", "_server_cert.bin",
                                              "_ca_list.bin"};
     const std::size_t number = std::min(name.find_first_not_of("0123456789"), name.size());
@@ -20,7 +30,7 @@ bool is_of_lwm2m_client(std::string_view name) {
 
 // A product may be provisioned by a module, so that may store what is missing, and nothing else.
 bool may_use(const char* name) {
-    return name == nullptr || dxi_calling_module() == 0 || !is_of_lwm2m_client(name);
+    return name == nullptr || dxi_calling_module() == 0 || !is_of_lwm2m(name);
 }
 bool may_store(const char* name, std::uint8_t type) {
     return may_use(name) || Is_SSL_cert_file_exist(name, type) != ssl::kOk;

@@ -108,10 +108,11 @@ TEST(SslRequests, ModulesLeaveSomeToTheNextAndFourToTheFirmware) {
     });
 }
 
-TEST(SslRequests, AModuleOnlyProvidesTheCredentialsOfTheLwM2mClient) {
+TEST(SslRequests, AModuleOnlyProvidesTheCredentialsOfTheLwM2mClients) {
     run_with_modules([] {
         Guest guest;
-        for (const char* text : {"101_psk.bin", "5_server_cert.bin", "lwm2m_ca_list.bin"}) {
+        for (const char* text :
+             {"101_psk.bin", "5_server_cert.bin", "lwm2m_ca_list.bin", "lwm2m_BRN_224475512"}) {
             const std::string padded = std::string(text) + std::string(1, 0);
             std::array<char, 32> room{};
             std::ranges::copy(padded, room.begin());
@@ -122,6 +123,13 @@ TEST(SslRequests, AModuleOnlyProvidesTheCredentialsOfTheLwM2mClient) {
             EXPECT_EQ(guest.ask(66232, guest.ask(66227, 2), 3, name), -4);
             EXPECT_EQ(guest.ask(66230, name, 3), -1);
             EXPECT_EQ(dxi_Net_SSL_Cert_Delete(text, kPskTable), 0);
+        }
+        for (const char* own : {"lwm2m_mine", "lwm2m_BRN_", "lwm2m_BRN_1a", "lwm2m_meter_1"}) {
+            std::array<char, 32> room{};
+            std::ranges::copy(std::string_view(own), room.begin());
+            const auto* name = guest.put(room);
+            EXPECT_EQ(guest.ask(66231, name, 3, guest.put("id:01"), 5), 0) << own;
+            EXPECT_EQ(guest.ask(66230, name, 3), 0) << own;
         }
     });
 }
