@@ -76,6 +76,7 @@ std::uint32_t m2mb_fs_fread(void* buffer, std::uint32_t size, std::uint32_t coun
                             M2MB_FS_FILE_T* stream);  // whole items
 std::uint32_t m2mb_fs_fwrite(const void* data, std::uint32_t size, std::uint32_t count,
                              M2MB_FS_FILE_T* stream);
+// The stream ends in any case. -1: its last data found no room; `m2mb_fs_fflush` tells it before.
 int m2mb_fs_fclose(M2MB_FS_FILE_T* stream);
 int m2mb_fs_fseek(M2MB_FS_FILE_T* stream, std::int32_t offset, std::uint32_t origin);
 int m2mb_fs_ftell(M2MB_FS_FILE_T* stream);

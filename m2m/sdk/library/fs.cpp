@@ -98,7 +98,7 @@ std::uint32_t m2mb_fs_fwrite(const void* data, std::uint32_t size, std::uint32_t
 }
 int m2mb_fs_fclose(M2MB_FS_FILE_T* stream) {
     const int result = number(M2MB_FS_FCLOSE, stream);
-    if (result == 0) m2mb_os_free(stream);
+    m2mb_os_free(stream);
     return result;
 }
 int m2mb_fs_fseek(M2MB_FS_FILE_T* stream, std::int32_t offset, std::uint32_t origin) {

@@ -96,16 +96,13 @@ class Call {
     const std::uint8_t (&places_)[3];
 };
 
-// What cannot be written stays in the stream, which is still open then.
+// The stream ends also when its last data finds no room.
 std::uint32_t fclose(const Call& call) {
     M2MB_FS_FILE_T* stream = call.stream();
-    if (stream != nullptr && m2mb_fs_fflush(stream) != 0) return to_word(-1);
-    const int descriptor = m2mb_fs_fileno(stream);
-    const int result = m2mb_fs_fclose(stream);
-    if (result != 0) return to_word(result);
+    if (stream == nullptr) return to_word(m2mb_fs_fclose(stream));
+    call.forget(descriptor_word(to_word(m2mb_fs_fileno(stream))));
     call.forget_object();
-    call.forget(descriptor_word(to_word(descriptor)));
-    return 0;
+    return to_word(m2mb_fs_fclose(stream));
 }
 
 // A null stream flushes all.

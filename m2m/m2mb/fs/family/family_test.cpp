@@ -119,21 +119,28 @@ TEST(FilesOfModules, LeaveSomeOfEachToOthersAndToTheFirmware) {
     });
 }
 
-TEST(FilesOfModules, StayOpenWhileTheirDataHasNoRoom) {
+// As of an application that logs, and looks at no result.
+TEST(FilesOfModules, CloseAlsoWhenTheirDataHasNoRoom) {
     flash::file_capacity(64 * flash::kFileBlock);
     run([] {
         Client client = testing_rm::new_client();
-        EXPECT_NE(ask(client, M2MB_FS_FOPEN, 24, {kStream, 0u, "/a", 0u, "w"}), 0);
-        EXPECT_EQ(ask(client, M2MB_FS_FPUTS, 16, {kStream, 0u, "text"}), 0);
+        const auto log = [&] {
+            EXPECT_NE(ask(client, M2MB_FS_FOPEN, 24, {kStream, 0u, "/a", 0u, "a"}), 0);
+            EXPECT_EQ(ask(client, M2MB_FS_FPUTS, 16, {kStream, 0u, "text"}), 0);
+            return ask(client, M2MB_FS_FCLOSE, 8, {kStream});
+        };
+        m2mb_fs_close(m2mb_fs_open("/a", M2MB_O_CREAT | M2MB_O_WRONLY));
         const int filler = m2mb_fs_open("/filler", M2MB_O_CREAT | M2MB_O_WRONLY);
         static char block[flash::kFileBlock];
         while (m2mb_fs_write(filler, block, sizeof block) > 0) {
         }
-        EXPECT_EQ(ask(client, M2MB_FS_FCLOSE, 8, {kStream}), -1);
-        EXPECT_EQ(ask(client, M2MB_FS_GET_ERRNO, 8, {0u}), 28);
+        for (int line = 0; line < 30; ++line) {
+            EXPECT_EQ(log(), -1);
+            EXPECT_EQ(ask(client, M2MB_FS_GET_ERRNO, 8, {0u}), 28);
+        }
         m2mb_fs_unlink("/filler");
         m2mb_fs_close(filler);
-        EXPECT_EQ(ask(client, M2MB_FS_FCLOSE, 8, {kStream}), 0);
+        EXPECT_EQ(log(), 0);
         M2MB_FS_STAT_T status{};
         m2mb_fs_stat("/a", &status);
         EXPECT_EQ(status.size, 4u);
