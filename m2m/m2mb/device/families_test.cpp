@@ -147,6 +147,20 @@ TEST(Gpio, InterruptsCallOrCount) {
     });
 }
 
+// As of a flow meter, while a more urgent task computes.
+TEST(Gpio, CountsAlsoWhileItsTaskHasNoTurn) {
+    run([] {
+        const int pin = open(user->gpio_open, "/dev/GPIO2");
+        EXPECT_EQ(set(pin, 8, 1), 0);
+        EXPECT_EQ(set(pin, 6), 0);
+        for (int i = 0; i < 100; ++i) {
+            const kernel::InterruptLock taken_at_its_end;
+            for (const auto level : {hw::PinHold::kHigh, hw::PinHold::kLow}) hw::pin_hold(6, level);
+        }
+        EXPECT_EQ(get(pin, 17), 100u);
+    });
+}
+
 TEST(Gpio, AClosedPinsInterruptCallsNobody) {
     run([] {
         static int calls;

@@ -71,11 +71,20 @@ void deliver(int handle) {
         const Lock lock(g.pins.mutex());
         Pin* pin = g.pins.find(handle);
         if (pin == nullptr) return;
-        if (pin->record.counts != 0) ++pin->record.count;
         if (pin->record.counts != 0 || !pin->interrupts()) return;
         record = pin->record;
     }
     if (record.callback != nullptr) record.callback(handle, record.argument);
+}
+
+// Counts at once: the task may have its turn much later, and its queue is short.
+void on_interrupt(std::uint32_t address) {
+    Pin& pin = *reinterpret_cast<Pin*>(address);
+    if (pin.record.counts != 0) {
+        ++pin.record.count;
+    } else {
+        gpio::on_interrupt(pin.descriptor);
+    }
 }
 
 bool start() {
@@ -133,7 +142,8 @@ bool set_trigger(Pin& pin, std::uint32_t trigger) {
 bool enable(Pin& pin, std::uint32_t trigger) {
     if (pin.interrupts()) return false;
     if (!succeeds("set_gpio_register_interrupt dxi_GPIOINT_Register_Interrupt",
-                  dxi_GPIOINT_Register_Interrupt(pin.chip_pin, gpio::on_interrupt, pin.descriptor,
+                  dxi_GPIOINT_Register_Interrupt(pin.chip_pin, on_interrupt,
+                                                 reinterpret_cast<std::uint32_t>(&pin),
                                                  kTriggerCodes[trigger]))) {
         return false;
     }
@@ -200,7 +210,7 @@ bool set_one(Pin& pin, std::uint32_t command, std::uint32_t value) {
     if (command <= M2MB_GPIO_IOCTL_SET_DRIVE) return configure(pin, wanted);
     if (command == M2MB_GPIO_IOCTL_SET_INTR_TRIGGER) return set_trigger(pin, value);
     if (pin.interrupts() && !may_set(pin.record, command, wanted)) return false;
-    pin.record = wanted;
+    gpio::set_word(pin.record, command, value);  // all else of it may have changed: it counts
     return true;
 }
 
