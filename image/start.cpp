@@ -2,6 +2,7 @@
 
 #include "core/kernel/dxi/dxi.h"
 #include "core/kernel/rcinit/rcinit.h"
+#include "core/storage/efs/protected_paths.h"
 #include "core/systemdrivers/properties/properties.h"
 #include "dataservices/iot_app/iot_app.h"
 #include "dataservices/location/orbd/orbd.h"
@@ -56,6 +57,7 @@ void start_firmware() {
     kron_dxi_init(kDxiBlocks);
     modules::set_request_hook(dxi_module_request_hook);
     m2mb_fs_protect_areas();
+    for (const std::string& path : secure::image_paths()) fs_firmware_file_register(path.c_str());
     device_table_install();
     battery_hooks_install();
     bridge_hooks_install();

@@ -167,6 +167,26 @@ TEST(DxiFsRequests, LeaveDescriptorsToTheFirmware) {
     EXPECT_EQ(iterators, 16);
 }
 
+TEST(DxiFsRequests, ReadButDoNotChangeWhatTheFirmwareHasBrought) {
+    const Folder folder;
+    put("firmware/image/own.mbn", "own");
+    put("firmware/image/theirs", "theirs");
+    fs_firmware_file_register("/firmware/image/own.mbn");
+    std::int32_t file = 0;
+    EXPECT_EQ(request(65837, "firmware/image/own.mbn", 1, &file), 0);
+    EXPECT_EQ(request(65840, file), 0);
+    constexpr std::int32_t kRefused = -150003;
+    EXPECT_EQ(request(65837, "firmware/image/own.mbn", 2, &file), kRefused);
+    EXPECT_EQ(request(65847, "firmware/image/own.mbn"), kRefused);
+    for (const char* path : {"firmware/image/own.mbn", "firmware/image", "/firmware/"}) {
+        EXPECT_EQ(request(65848, path, "away"), kRefused) << path;
+    }
+    EXPECT_EQ(request(65848, "firmware/image/theirs", "firmware/image/own.mbn"), kRefused);
+    EXPECT_EQ(request(65848, "firmware/image/theirs", "firmware/image/new"), 0);
+    EXPECT_EQ(request(65847, "firmware/image/new"), 0);
+    EXPECT_EQ(content("firmware/image/own.mbn"), "own");
+}
+
 void (*g_ended)(std::uint32_t module);
 
 TEST(DxiFsRequests, LeaveForeignMemoryAlone) {

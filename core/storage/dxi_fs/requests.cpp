@@ -19,6 +19,12 @@ std::int32_t may_reach(std::uint32_t path) {
     return result_of(g_files.check(reinterpret_cast<const char*>(path), Access));
 }
 
+template <FsAccess Access>
+std::int32_t may_change(std::uint32_t path) {
+    const std::int32_t refused = may_reach<Access>(path);
+    return refused != 0 ? refused : result_of(fs_change_check(reinterpret_cast<const char*>(path)));
+}
+
 template <const FsGuard& Guard>
 std::int32_t may_still_reach(std::uint32_t handle) {
     return result_of(Guard.check_handle(handle));
@@ -26,16 +32,21 @@ std::int32_t may_still_reach(std::uint32_t handle) {
 
 bool has_no_file() { return efs_free_descriptors() <= kEfsKeptDescriptors; }
 
+int may_open(const char* path, std::uint32_t flags) {
+    if (has_no_file()) return dxi_fs_failure(fs_error::kTooManyOpen);
+    return (flags & ~kDxiRead) == 0 ? 0 : result_of(fs_change_check(path));
+}
+
 int open_with_mode(const char* path, std::uint32_t flags, std::uint32_t permissions,
                    std::int32_t* file) {
-    if (has_no_file()) return dxi_fs_failure(fs_error::kTooManyOpen);
+    if (const int refused = may_open(path, flags)) return refused;
     const int result = dxi_FS_Open_With_Mode(path, flags, permissions, file);
     if (result == 0) g_files.opened(*file, path);
     return result;
 }
 
 int open_file(const char* path, std::uint32_t flags, std::int32_t* file) {
-    if (has_no_file()) return dxi_fs_failure(fs_error::kTooManyOpen);
+    if (const int refused = may_open(path, flags)) return refused;
     const int result = dxi_FS_Open(path, flags, file);
     if (result == 0) g_files.opened(*file, path);
     return result;
@@ -64,7 +75,8 @@ constexpr dxi::Owned kIterators{
     [](std::uint32_t iterator) { close_iterator(iterator); }, 16, {.places = 56}};
 
 constexpr auto kPath = text(flash::kLongestPath).checked(may_reach<FsAccess::kOne>);
-constexpr auto kTree = text(flash::kLongestPath).checked(may_reach<FsAccess::kTree>);
+constexpr auto kTree = text(flash::kLongestPath).checked(may_change<FsAccess::kTree>);
+constexpr auto kDeleted = text(flash::kLongestPath).checked(may_change<FsAccess::kOne>);
 constexpr auto kFile = own(kFiles).checked(may_still_reach<g_files>);
 constexpr auto kIterator = own(kIterators).checked(may_still_reach<g_iterators>);
 
@@ -80,7 +92,7 @@ constexpr dxi::Row kRows[] = {
     dxi::row<dxi_FS_Statvfs>(kDxiFsStatvfs, kPath, out),
     dxi::row<dxi_FS_Mk_Dir>(kDxiFsMkDir, kPath, value),
     dxi::row<dxi_FS_Rm_Dir>(kDxiFsRmDir, kPath),
-    dxi::row<dxi_FS_Unlink>(kDxiFsUnlink, kPath),
+    dxi::row<dxi_FS_Unlink>(kDxiFsUnlink, kDeleted),
     dxi::row<dxi_FS_Rename>(kDxiFsRename, kTree, kTree),
     dxi::row<open_iterator>(kDxiFsIterOpen, kPath, opens(kIterators)),
     dxi::row<dxi_FS_Iter_Next>(kDxiFsIterNext, kIterator, out),

@@ -1,6 +1,7 @@
 #include "core/storage/efs/protected_paths.h"
 
 #include <algorithm>
+#include <vector>
 
 #include "platform/flash/path.h"
 
@@ -16,6 +17,11 @@ struct Registration {
 };
 
 Registration g_registrations[15];
+
+std::vector<Path>& firmware_files() {
+    static auto& all = *new std::vector<Path>;
+    return all;
+}
 
 bool allows(const Registration& who, const Path& path, FsCaller caller, FsAccess access) {
     const auto ask = [&](const Path& about) { return who.checker(about.c_str(), caller) != 0; };
@@ -53,4 +59,14 @@ int fs_protected_paths_check(const char* text, FsCaller caller, FsAccess access)
             return one.checker == nullptr || allows(one, path, caller, access);
         });
     return allowed ? fs_error::kNone : fs_error::kRefused;
+}
+
+void fs_firmware_file_register(const char* path) { firmware_files().emplace_back(path); }
+
+int fs_change_check(const char* text) {
+    Path path;
+    if (Path::parse(text, &path) != fs_error::kNone) return fs_error::kNone;  // it fails by itself
+    const bool is_kept = std::ranges::any_of(
+        firmware_files(), [&](const Path& file) { return is_below(file.text(), path.text()); });
+    return is_kept ? fs_error::kRefused : fs_error::kNone;
 }

@@ -21,3 +21,10 @@ enum class FsAccess {
 
 // 0, or the error number: `fs_error::kRefused`, or what is wrong with the path.
 int fs_protected_paths_check(const char* path, FsCaller caller, FsAccess access = FsAccess::kOne);
+
+// A file that the firmware has brought itself: customer modules and the host may read it, but not
+// change it.
+void fs_firmware_file_register(const char* path);
+// Before a change on their behalf. 0, or `fs_error::kRefused` for such a file and every directory
+// above one.
+int fs_change_check(const char* path);

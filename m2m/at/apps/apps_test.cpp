@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "core/buses/uart/uart.h"
+#include "core/storage/efs/protected_paths.h"
 #include "m2m/m2mb/appmng/app_ini.h"
 #include "m2m/m2mb/appmng/appmng.h"
 #include "m2m/m2mb/ati/ati.h"
@@ -119,11 +120,16 @@ TEST(AppsGroup, RefusesWhatDoesNotFit) {
         "#M2MREAD=/safe/keys",
         "#M2MREAD=/datatx/private/key",
         "#M2MWRITE=/SDA/TSD/2,1",
+        "#M2MDEL=/firmware/image/own.mbn",
+        "#M2MWRITE=/firmware/image/own.mbn,1",
         "#M2MRAM=1",
     };
     run([&] {
-        for (const char* path : {"/datatx/kept", "/safe/keys", "/datatx/private/key", "/SDA/TSD/1"})
+        fs_firmware_file_register("/firmware/image/own.mbn");
+        for (const char* path : {"/datatx/kept", "/safe/keys", "/datatx/private/key", "/SDA/TSD/1",
+                                 "/firmware/image/own.mbn"}) {
             put(path, "x");
+        }
         for (const std::string& typed : kRefused) EXPECT_EQ(kError, ask("AT" + typed)) << typed;
         EXPECT_EQ("(none)", content(kList));
         expect({{"AT+M2M=?", line("+M2M: (0,1,4),(0,10-60)")},

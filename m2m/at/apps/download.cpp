@@ -4,6 +4,7 @@
 #include <cstring>
 #include <utility>
 
+#include "core/storage/efs/protected_paths.h"
 #include "m2m/at/apps/apps.h"
 #include "m2m/at/apps/commands.h"
 #include "m2m/at/apps/timer.h"
@@ -76,7 +77,7 @@ bool read_parameters(const Command& command, atp_write_state& download) {
     const auto size = command.number(1);
     if (!size || at_param_is_digits_or_signs(name)) return false;
     const auto path = count == 3 ? image_path(command, name) : resolve(command, name);
-    if (!path || holds_secrets(*path)) return false;
+    if (!path || holds_secrets(*path) || fs_change_check(path->c_str()) != 0) return false;
     if (!is_directory(path->parent()) || is_directory(*path)) return false;
     std::snprintf(download.path, sizeof download.path, "%s", path->c_str());
     download.size = *size;

@@ -38,6 +38,13 @@ bool refused(const char* text, std::uint32_t trusted) {
     return true;
 }
 
+bool refused_to_change(const char* path, std::uint32_t trusted) {
+    if (refused(path, trusted)) return true;
+    if (trusted != 0 || fs_change_check(path) == fs_error::kNone) return false;
+    *efs_errno_ptr() = fs_error::kRefused;
+    return true;
+}
+
 // What modules forget to close must not keep the firmware from its files.
 bool is_taken(std::uint32_t trusted, int free, int kept) {
     if (trusted != 0 || free > kept) return false;
@@ -61,16 +68,18 @@ void m2mb_fs_register_sda_query(m2mb_fs_sda_query query) { g_sda_query = query; 
 
 int _m2mb_fs_open_checked(const char* path, std::uint32_t flags, std::uint32_t mode,
                           std::uint32_t trusted) {
-    if (refused(path, trusted) || has_no_file(trusted)) return -1;
+    const bool only_reads = (flags & ~M2MB_O_LARGEFILE) == M2MB_O_RDONLY;
+    if ((only_reads ? refused : refused_to_change)(path, trusted) || has_no_file(trusted))
+        return -1;
     return m2mb_fs_open(path, flags, mode);
 }
 
 int _m2mb_fs_unlink_checked(const char* path, std::uint32_t trusted) {
-    return refused(path, trusted) ? -1 : m2mb_fs_unlink(path);
+    return refused_to_change(path, trusted) ? -1 : m2mb_fs_unlink(path);
 }
 
 int _m2mb_fs_truncate_checked(const char* path, std::int32_t length, std::uint32_t trusted) {
-    return refused(path, trusted) ? -1 : m2mb_fs_truncate(path, length);
+    return refused_to_change(path, trusted) ? -1 : m2mb_fs_truncate(path, length);
 }
 
 int _m2mb_fs_stat_checked(const char* path, M2MB_FS_STAT_T* out, std::uint32_t trusted) {
@@ -90,15 +99,18 @@ int _m2mb_fs_statvfs_checked(const char* path, M2MB_FS_STATVFS_T* out, std::uint
 }
 
 int _m2mb_fs_remove_checked(const char* path, std::uint32_t trusted) {
-    return refused(path, trusted) ? -1 : m2mb_fs_remove(path);
+    return refused_to_change(path, trusted) ? -1 : m2mb_fs_remove(path);
 }
 
 int _m2mb_fs_rename_checked(const char* from, const char* to, std::uint32_t trusted) {
-    return refused(from, trusted) || refused(to, trusted) ? -1 : m2mb_fs_rename(from, to);
+    if (refused_to_change(from, trusted) || refused_to_change(to, trusted)) return -1;
+    return m2mb_fs_rename(from, to);
 }
 
 M2MB_FS_FILE_T* _m2mb_fs_fopen_checked(const char* path, const char* mode, std::uint32_t trusted) {
-    if (refused(path, trusted) || has_no_file(trusted) ||
+    const std::string_view how = mode != nullptr ? mode : "";
+    const bool only_reads = how.starts_with('r') && how.find('+') == how.npos;
+    if ((only_reads ? refused : refused_to_change)(path, trusted) || has_no_file(trusted) ||
         is_taken(trusted, efs_stdio_free(), kEfsKeptStreams)) {
         return nullptr;
     }

@@ -271,6 +271,32 @@ TEST(ProtectedAreas, AreClosedToModules) {
     });
 }
 
+TEST(ProtectedAreas, HaveFilesThatModulesOnlyRead) {
+    const Folder folder;
+    run([] {
+        constexpr char kImage[] = "/firmware/image/own.mbn";
+        for (const char* path : {"/firmware", "/firmware/image"}) m2mb_fs_mkdir(path, 0770);
+        EXPECT_EQ(put(kImage, "own", M2MB_O_WRONLY | M2MB_O_CREAT), 3);
+        fs_firmware_file_register(kImage);
+        const int file = _m2mb_fs_open_checked(kImage, M2MB_O_RDONLY, 0, 0);
+        EXPECT_EQ(m2mb_fs_close(file), 0);
+        M2MB_FS_FILE_T* stream = _m2mb_fs_fopen_checked(kImage, "rb", 0);
+        EXPECT_EQ(m2mb_fs_fclose(stream), 0);
+        for (const char* mode : {"r+", "w", "a"}) {
+            EXPECT_EQ(_m2mb_fs_fopen_checked(kImage, mode, 0), nullptr) << mode;
+        }
+        EXPECT_EQ(_m2mb_fs_open_checked(kImage, M2MB_O_RDWR, 0, 0), -1);
+        EXPECT_EQ(_m2mb_fs_truncate_checked(kImage, 0, 0), -1);
+        EXPECT_EQ(_m2mb_fs_remove_checked(kImage, 0), -1);
+        EXPECT_EQ(_m2mb_fs_unlink_checked(kImage, 0), -1);
+        EXPECT_EQ(m2mb_fs_get_errno_value(), 13u);
+        EXPECT_EQ(_m2mb_fs_rename_checked("/firmware", "/away", 0), -1);
+        EXPECT_EQ(size(kImage), 3);
+        EXPECT_EQ(_m2mb_fs_mkdir_checked("/firmware/mine", 0770, 0), 0);
+        EXPECT_EQ(_m2mb_fs_rmdir_checked("/firmware/mine", 0), 0);
+    });
+}
+
 // The file requests of modules ask the registry.
 TEST(ProtectedAreas, AreClosedToEveryRoadOfModules) {
     m2mb_fs_protect_areas();

@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 
 #include <fstream>
+#include <iterator>
 
 #include "platform/flash/files.h"
 #include "platform/flash/host_files.h"
@@ -16,6 +17,11 @@ namespace {
 
 constexpr char kImageDirectory[] = "/firmware/image/";
 constexpr char kListOfImages[] = "/images";
+
+std::vector<std::string> image_names() {
+    std::ifstream list(built_folder() + kListOfImages);
+    return {std::istream_iterator<std::string>(list), {}};
+}
 
 bool write_image(const std::string& file_name, std::span<const std::uint8_t> image) {
     constexpr flash::Create kCreate{.missing = true, .directories = true, .permissions = 0644};
@@ -55,8 +61,13 @@ void renew_image(const std::string& file_name) {
 }
 
 void renew_images() {
-    std::ifstream list(built_folder() + kListOfImages);
-    for (std::string file_name; list >> file_name;) renew_image(file_name);
+    for (const std::string& file_name : image_names()) renew_image(file_name);
+}
+
+std::vector<std::string> image_paths() {
+    std::vector<std::string> paths = image_names();
+    for (std::string& path : paths) path.insert(0, kImageDirectory);
+    return paths;
 }
 
 }  // namespace secure

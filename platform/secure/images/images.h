@@ -2,6 +2,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 namespace secure {
 
@@ -12,5 +13,7 @@ void renew_image(const std::string& file_name);
 
 // The same for all images of this build that are not for tests. Before the firmware runs.
 void renew_images();
+
+std::vector<std::string> image_paths();  // of these, in the file system
 
 }  // namespace secure
