@@ -114,11 +114,10 @@ bool has_room(const KeyContext& context, const Output* output) {
 }
 
 // A key whose CRT numbers are wrong still works by its private exponent.
-int with_secret(const KeyContext& context, RsaKey& key, Bytes message, MutableBytes* out) {
-    const bool signs = context.begin.purpose == kSign;
+int with_secret(bool signs, const RsaScheme& scheme, RsaKey& key, Bytes message,
+                MutableBytes* out) {
     for (;; key.type = kVaultRsaPlain) {
-        const int result =
-            (signs ? km_rsa_sign : km_rsa_decrypt)(key, scheme_of(context), message, out);
+        const int result = (signs ? km_rsa_sign : km_rsa_decrypt)(key, scheme, message, out);
         if (result == kOk) return kOk;
         KM_LOG(
             signs ? "km2_rsa_sign_hash failed with ret: %d" : "km2_rsa_decrypt failed with ret: %d",
@@ -139,7 +138,8 @@ int produce(const KeyContext& context, RsaKey& key, Bytes message, Output* outpu
     if (encrypts) key.type = kVaultRsaPublic;
     MutableBytes out = output->room();
     const int result = encrypts ? km_rsa_encrypt(key, scheme_of(context), message, &out)
-                                : with_secret(context, key, message, &out);
+                                : with_secret(context.begin.purpose == kSign, scheme_of(context),
+                                              key, message, &out);
     if (result == kOk) output->written += out.size();
     return result;
 }
@@ -170,6 +170,24 @@ int rsa_finish(KeyContext& context, Bytes input, Bytes signature, Output* output
                                             : produce(context, key, message, output);
 }
 
+// Whether the modulus and both exponents belong together.
+bool is_sound(const KeyContext& context) {
+    constexpr RsaScheme kScheme{kPkcs1Signature, kNoDigest};
+    constexpr std::array<std::uint8_t, 16> kMessage = {1};
+    RsaKey key;
+    Buffer room;
+    if (load_rsa_key(context, key) != kOk || room.allocate(key_bytes(context)) != kOk) return false;
+    MutableBytes signature = room.bytes();
+    if (with_secret(true, kScheme, key, kMessage, &signature) != kOk) return false;
+    key.type = kVaultRsaPublic;
+    return km_rsa_verify(key, kScheme, kMessage, signature) == kOk;
+}
+
+int import_key(KeyContext& context, std::uint32_t format, Bytes data) {
+    if (const int error = rsa_import(context, format, data)) return error;
+    return is_sound(context) ? kOk : KM_FAILURE(kImportMismatch);
+}
+
 }  // namespace
 
 constinit const AlgorithmRow kRsaRow = {
@@ -179,7 +197,7 @@ constinit const AlgorithmRow kRsaRow = {
     .update = rsa_update,
     .finish = rsa_finish,
     .abort = release_engines,
-    .import_key = rsa_import,
+    .import_key = import_key,
     .export_key = rsa_export,
     .prepare = prepare,
     .protect = rsa_encrypt_decrypt_secret,

@@ -95,6 +95,18 @@ TEST_F(Rsa, AKeyWithAWrongCoefficientSignsByItsPrivateExponent) {
     EXPECT_NE(log.find("km2_rsa_sign_hash failed with ret: -49"), log.npos);
 }
 
+// Whoever deletes the original after an import that has succeeded would have no key left.
+TEST_F(Rsa, ADamagedKeyIsNotImported) {
+    const Data key = openssl_key(1024);
+    constexpr std::size_t kModulus = 37, kExponent = 167;
+    ASSERT_EQ(part(key, kExponent, 3), (Data{1, 0, 1}));
+    for (const std::size_t at : {kModulus, kModulus + 127, kExponent + 2}) {
+        Data damaged = key;
+        damaged[at] ^= 4;
+        EXPECT_EQ(import_key(kAnyUse, kPkcs8, damaged), -44) << at;
+    }
+}
+
 TEST_F(Rsa, RefusesKeysThatItCannotMakeOrRead) {
     for (const int bits : {192, 1000, 4160}) EXPECT_EQ(generate(sized(bits)), -6);
     EXPECT_EQ(generate(sized(512, 17)), -38);
