@@ -117,6 +117,33 @@ TEST(DataCall, TellsOfEachFamilyOfADualStackCall) {
     });
 }
 
+TEST(DataCall, AsksAgainForAFamilyThatIsMissing) {
+    run([] {
+        Call call("internet", kDssDualStack);
+        script("fail wds 0x20 14");
+        ASSERT_EQ(call.start(), Events{1});
+        script("lose wds 0x20");
+        sleep_ms(30'000);
+        EXPECT_EQ(call.events(), Events{}) << "this time the answer is lost";
+        sleep_ms(4 * 60'000);
+        EXPECT_EQ(call.events(), Events{4});
+        EXPECT_EQ(interface_address(), address_on(0, 15));
+        script("send wds 0x22 010200010011010004");
+        EXPECT_EQ(call.events(), Events{5}) << "the network has ended it";
+        sleep_ms(31'000);
+        EXPECT_EQ(call.events(), Events{4});
+        EXPECT_EQ(call.stop(), (Events{5, 2}));
+
+        script("call refuse 51");  // only IPv6 is allowed
+        ASSERT_EQ(call.start(), Events{1});
+        sleep_ms(24 * 3'600'000);
+        EXPECT_EQ(call.events(), Events{});
+        EXPECT_EQ(call.stop(), Events{2});
+        sleep_ms(3'600'000);
+        EXPECT_EQ(interface_address(), 0u);
+    });
+}
+
 TEST(DataCall, IsSharedByTheHandlesOfOneApn) {
     run([] {
         const std::uint32_t before = heap_at_rest();
@@ -241,6 +268,24 @@ TEST(DataCall, EndsAfterAStopEvenWhenTheModemReportsNoEnd) {
             EXPECT_EQ(first.events(), Events{2});
         }
         expect_nothing_left(before);
+    });
+}
+
+TEST(DataCall, IsNotUpWithTheWordOfAnEarlierOne) {
+    run([] {
+        Call other("app"), first("internet"), second("internet");
+        testing_modem::run(
+            "late dfs 0x21 1500");  // the manager waits, and the modem's word piles up
+        dxi_DSS_Start_Data_Call(other);
+        sleep_ms(200);
+        dxi_DSS_Start_Data_Call(first);
+        sleep_ms(200);
+        testing_modem::run("call drop 1 36");
+        sleep_ms(200);
+        dxi_DSS_Start_Data_Call(second);
+        sleep_ms(5000);
+        EXPECT_EQ(second.events(), Events{1});
+        EXPECT_EQ(dxi_Net_Ping(address_on(1, 2), 8), 0);
     });
 }
 
@@ -525,6 +570,24 @@ TEST(DataCall, CountsPacketsOverTheCallsOfAnApn) {
         EXPECT_EQ(dxi_DSS_Reset_Pkt_Stats(call), 0);
         EXPECT_EQ(packets_sent(call), 0u);
         EXPECT_EQ(packets_sent(watcher), 2u) << "for the others they go on";
+    });
+}
+
+TEST(DataCall, CountsForEverybodyWhoUsesIt) {
+    run([] {
+        Call module("internet");
+        const dss_handle host = dss_wrap_get_data_srvc_hndl(
+            [](dss_handle, void*, dss_event, dss_payload*) {}, nullptr);  // names no APN
+        module.start();
+        dxi_Net_Ping(testing_net::kGateway, 8);
+        dxi_DSS_Start_Data_Call(host);
+        settle();
+        module.stop();
+        EXPECT_EQ(packets_sent(module), 1u);
+        dxi_DSS_Stop_Data_Call(host);
+        settle();
+        EXPECT_EQ(packets_sent(module), 1u);
+        EXPECT_EQ(packets_sent(host), 1u);
     });
 }
 

@@ -200,24 +200,27 @@ Command new_command(netmgr_link_info& link, pcx_client_handle client) {
     return command;
 }
 
-// ---- Starts and ends of which the modem does not tell
+// ---- Starts and ends of which the modem does not tell, and families that are asked for again
 
 constexpr kernel::Ticks kTicksPerSecond = 100;
 
 timer_type limit_timer;
 
 bool is_limited(const netmgr_link_info& link, Family family) {
-    return link.is_called(family) && link.calls[family].due != 0 &&
-           !link.calls[family].is_settled();
+    return link.calls[family].due != 0 && !link.calls[family].is_settled();
 }
 
-void end_overdue_calls(ds_cmd*, void*) {
+void meet_limits(ds_cmd*, void*) {
     Locked locked;
     const kernel::Ticks now = kernel::tick_get();
     for (netmgr_link_info* link : links()) {
         for (const Family family : kFamilies) {
             if (!is_limited(*link, family)) continue;
             if (static_cast<std::int32_t>(link->calls[family].due - now) > 0) continue;
+            if (!link->is_called(family)) {
+                call_again(*link, family);
+                continue;
+            }
             MSG_TEXT(kMsgError, "No word of the modem about the %s call of link[%d], ending it",
                      kFamilyNames[family], link->id);
             if (end_call(*link, family)) link->calls[family].due = 0;
@@ -227,7 +230,7 @@ void end_overdue_calls(ds_cmd*, void*) {
 }
 
 void on_limit(std::uint32_t) {
-    static ds_cmd command{end_overdue_calls, nullptr, nullptr};
+    static ds_cmd command{meet_limits, nullptr, nullptr};
     ds_cmdq_enq(&queue, &command);
 }
 

@@ -107,10 +107,7 @@ bool connected(netmgr_link_info& link, Family family, wds_packet_service_ind& in
         }
         in.connection.reconfigured = 1;
     }
-    for (netmgr_link_info* user : links()) {
-        if (user->id == link.id && user->calls[family].counted)
-            take_settings_of(*user, link, family);
-    }
+    for (netmgr_link_info* user : users(link.id, family)) take_settings_of(*user, link, family);
     Command command = new_input(NETMGR_WDS_CONNECTED_EV, link, family);
     if (command != nullptr) command->status = in;
     return post(std::move(command));
@@ -145,7 +142,7 @@ bool status_changed(netmgr_link_info& link, pcx_client_handle client, wds_packet
 void counters_reported(const netmgr_link_info& link, pcx_client_handle client,
                        const wds_event_report_ind& in) {
     const auto family = family_of(link, client);
-    if (family && link.calls[*family].counted && netmgr_link_refs[link.id][*family] == 1) {
+    if (family && link.calls[*family].counted && netmgr_link_refs(link.id, *family) == 1) {
         save_statistics(link, *family, statistics_of(in));
     }
 }

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "dataservices/netmgr/calls/exec.h"
+#include "dataservices/netmgr/util/stm2.h"
 #include "dataservices/netservice/iface/iface.h"
 #include "dataservices/netservice/port/port.h"
 
@@ -67,22 +68,16 @@ std::optional<Family> called_family(const netmgr_link_info& link, pcx_client_han
     return family;
 }
 
-// `visit` may free the object that it is given.
-template <class Visit>
-void for_users_of(int id, Family family, Visit visit) {
-    for (const netmgr_hndl* handle : netmgr_store_table) {
-        netmgr_link_info* link = handle != nullptr ? handle->link : nullptr;
-        if (link != nullptr && link->id == id && link->calls[family].counted) visit(*link);
-    }
-}
-
 int bring_up(pcx_client_handle client, netmgr_link_info& link, bool again) {
     const auto family = called_family(link, client);
     if (!family) return NETMGR_STATE_INITED;
+    // Its call has ended meanwhile. The interface may be that of the next one already.
+    if (!link.calls[*family].counted) return kStmSameState;
     if (!again && link.is_up(*family)) return NETMGR_STATE_UP;  // with another user of the call
     if (configure(link, *family, again)) {
-        for_users_of(link.id, *family,
-                     [&](netmgr_link_info& user) { share_call(user, link, *family, again); });
+        for (netmgr_link_info* user : users(link.id, *family)) {
+            share_call(*user, link, *family, again);
+        }
         return NETMGR_STATE_UP;
     }
     const auto fail = [&](netmgr_link_info& user) {
@@ -92,7 +87,7 @@ int bring_up(pcx_client_handle client, netmgr_link_info& link, bool again) {
     // `link` is named apart: it counts as a user no longer once its end has been reported.
     const int id = link.id;
     fail(link);
-    for_users_of(id, *family, fail);
+    for (netmgr_link_info* user : users(id, *family)) fail(*user);
     return NETMGR_STATE_INITED;
 }
 

@@ -12,6 +12,7 @@ constexpr std::uint32_t kStartSeconds = 120;
 // The modem tells of no end when it has told another user of the call, or keeps the call for a
 // client of which we know nothing.
 constexpr std::uint32_t kEndSeconds = 10;
+constexpr std::uint32_t kFirstPauseSeconds = 30, kLongestPauseSeconds = 3600;
 
 std::uint32_t last_serial;
 
@@ -69,6 +70,25 @@ std::uint8_t preference_of(const netmgr_hndl& handle) {
                                                    : handle.start.family;
 }
 
+// The network has only the other family for this subscriber.
+bool is_never_offered(const dss_end_reason& reason) {
+    constexpr int kNetworkReason = 6, kIpv4Only = 50, kIpv6Only = 51;
+    return reason.type == kNetworkReason && (reason.code == kIpv4Only || reason.code == kIpv6Only);
+}
+
+bool lacks(const netmgr_link_info& link, Family family) {
+    return link.owner->covers(family) && !link.is_called(family) && link.is_called(other(family)) &&
+           !link.calls[other(family)].is_going_down();
+}
+
+// The network may refuse one family for a moment, as a busy cell does, or end it alone.
+void call_again_later(netmgr_link_info& link, Family family) {
+    if (!lacks(link, family) || is_never_offered(link.owner->reasons[family])) return;
+    Call& call = link.calls[family];
+    call.pause_s = std::clamp(2 * call.pause_s, kFirstPauseSeconds, kLongestPauseSeconds);
+    limit(call, call.pause_s);
+}
+
 void start_family(netmgr_link_info& link, Family family) {
     netmgr_hndl& handle = *link.owner;
     Call& call = link.calls[family];
@@ -121,6 +141,7 @@ bool start_calls(netmgr_hndl& handle, LinkOwner link) {
         if (handle.covers(family)) start_family(*link, family);
     }
     if (link->call_mode != 0) {
+        for (const Family family : kIpFamilies) call_again_later(*link, family);
         static_cast<void>(link.release());
         return true;
     }
@@ -129,8 +150,24 @@ bool start_calls(netmgr_hndl& handle, LinkOwner link) {
     return false;
 }
 
+void call_again(netmgr_link_info& link, Family family) {
+    Call& call = link.calls[family];
+    call.due = 0;
+    if (!lacks(link, family)) return;
+    bool is_open = false;
+    {
+        Unlocked unlocked;
+        is_open = open_wds(link, family) && open_dfs_client(link, call, 1);
+    }
+    if (is_open && lacks(link, family)) start_family(link, family);
+    if (link.is_called(family)) return;
+    close_clients(call, link.id);
+    call_again_later(link, family);
+}
+
 bool stop_call(netmgr_link_info& link, Family family) {
     Call& call = link.calls[family];
+    call.stopped = true;
     if (call.is_going_down()) return true;
     link.owner->reasons[family] = kNoReason;
     if (call.start.pending) {
@@ -150,35 +187,33 @@ bool stop_call(netmgr_link_info& link, Family family) {
 bool end_call(netmgr_link_info& link, Family family) {
     Call& call = link.calls[family];
     if (call.ending) return true;
-    const bool is_last = call.counted && netmgr_link_refs[link.id][family] == 1;
+    const bool is_last = call.counted && netmgr_link_refs(link.id, family) == 1;
     if (!post(is_last ? new_input(NETMGR_WDS_DISCONNECTED_EV, link, family)
                       : new_message(netmgr_cmd::kLeave, link, call.wds.handle(), 0))) {
         MSG(kMsgError, "Posting disconnected event for link[%d] with handle [%p] failed", link.id,
             call.wds.handle());
         return false;
     }
-    if (std::exchange(call.counted, false)) --netmgr_link_refs[link.id][family];
+    call.counted = false;
     call.ending = true;
     return true;
 }
 
 void forget_call(netmgr_link_info& link, Family family) {
     Call& call = link.calls[family];
-    if (call.counted) --netmgr_link_refs[link.id][family];
     close_clients(call, link.id);
-    const int result = call.result;
-    call = {};
-    call.result = result;
+    const Call old = std::exchange(call, {});
+    call.result = old.result;
+    if (!old.was_up()) call.pause_s = old.pause_s;
     link.call_mode &= ~(1 << family);
+    if (!old.stopped) call_again_later(link, family);
     watch_limits();
     if (link.call_mode != 0) return;
 
     MSG(kMsgHigh, "Releasing the link[%d], link_info[%p], as there are no calls associated",
         link.id, &link);
     netmgr_hndl* handle = link.owner;
-    if (link.id != kNoLink && netmgr_link_refs[link.id] == std::array<unsigned, 3>{}) {
-        note_link_gone(link.id);
-    }
+    if (link.id != kNoLink && !has_users(link.id)) note_link_gone(link.id);
     handle->link = nullptr;
     free_link(&link);
     if (LinkOwner next{std::exchange(handle->next, nullptr)}) {

@@ -9,7 +9,6 @@
 
 #include "core/mproc/pcx/client.h"
 #include "dataservices/netmgr/calls/records.h"
-#include "platform/modem/idl/wda.h"
 #include "platform/modem/idl/wds.h"
 
 struct netmgr_link_info;
@@ -72,8 +71,5 @@ int send_uplink(int link, const pcx::Client& nipd, std::span<const std::uint8_t>
 
 // False when the modem has not opened the port, or not set its format, in time.
 bool await_ports(std::uint32_t timeout_ms);
-// The uplink's limits, 0 where the modem names none. Without `endpoint` those of the multiplexer.
-bool get_data_format(const char* port, const pcx_endpoint* endpoint, wda_limits* uplink);
-bool set_aggregation(const char* port, std::optional<std::uint8_t> flow_control);
 
 }  // namespace netmgr

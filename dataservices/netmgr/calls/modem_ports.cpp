@@ -3,6 +3,7 @@
 #include "core/mproc/pcx/lasting.h"
 #include "dataservices/netmgr/calls/asking.h"
 #include "platform/modem/idl/dpm.h"
+#include "platform/modem/idl/wda.h"
 
 namespace netmgr {
 namespace {
@@ -68,17 +69,6 @@ void set_format(void*) {
     g.wda.insist<wda_data_format_resp>(kWdaSetDataFormat, data_format(), on_format_answered);
 }
 
-// ---- The format
-
-// With a client of its own.
-template <class Request, class Response>
-bool exchange(std::uint32_t message, const Request& request, Response& response, const char* what) {
-    pcx::Client client;
-    const std::int32_t status = client.open(kWdaService, kModemWaitMs);
-    return succeeded(
-        status == kPcxOk ? ask(client, message, request, response) : Answer{status, 0, 0}, what, 0);
-}
-
 }  // namespace
 
 bool await_ports(std::uint32_t timeout_ms) {
@@ -87,32 +77,6 @@ bool await_ports(std::uint32_t timeout_ms) {
         if (waited_ms >= timeout_ms || !dxi::pause_ms(kPauseMs)) return false;
     }
     return true;
-}
-
-bool get_data_format(const char* port, const pcx_endpoint* endpoint, wda_limits* uplink) {
-    const wda_get_data_format_req request{1, endpoint != nullptr ? *endpoint : kMultiplexer};
-    wda_data_format_resp response{};
-    if (!exchange(kWdaGetDataFormat, request, response, "get the data format")) return false;
-    MSG_TEXT(kMsgHigh,
-             "Modem responded with WDA data format : dev=%s, ll_prot=%d, qos=%d, ul=%d, dl=%d\n",
-             port, response.link_protocol, response.qos_format, response.uplink_aggregation,
-             response.downlink_aggregation);
-    *uplink = response.uplink;
-    return true;
-}
-
-bool set_aggregation(const char* port, std::optional<std::uint8_t> flow_control) {
-    const wda_set_aggregation_req request{flow_control.has_value(), flow_control.value_or(0), 1,
-                                          kMultiplexer};
-    wda_aggregation_resp response{};
-    if (!exchange(kWdaSetAggregation, request, response, "set the aggregation")) return false;
-    if (!flow_control ||
-        (response.flow_control_present && response.flow_control == *flow_control)) {
-        return true;
-    }
-    MSG_TEXT(kMsgError, "Modem rejected MUXAG settings and responded with dev=%s, ibfc=%d", port,
-             response.flow_control);
-    return false;
 }
 
 }  // namespace netmgr

@@ -10,7 +10,8 @@
 // Who uses a call holds it: handles with the same APN and family share one, and it ends with its
 // last user. A start ends in an event, up or down, within two minutes, and a stop within ten
 // seconds, whatever the modem does. A start while the handle's call goes down is carried out behind
-// that. Counts belong to an APN and family.
+// that. Counts belong to an APN and family. Of a dual-stack call, a family that the network refuses
+// or ends is asked for again while the other one is up.
 //
 // The calls answer 0 or -1. They may wait for the modem, up to ten seconds a request.
 #pragma once

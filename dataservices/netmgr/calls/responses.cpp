@@ -47,9 +47,8 @@ bool bind(netmgr_link_info& link, Family family) {
 
 // The user that has stopped this link's call and waits for its end, or null.
 netmgr_link_info* leaving_user(int id, Family family) {
-    for (netmgr_link_info* link : links()) {
-        const Call& call = link->calls[family];
-        if (link->id == id && call.counted && call.state == Call::kGoingDown) return link;
+    for (netmgr_link_info* link : users(id, family)) {
+        if (link->calls[family].state == Call::kGoingDown) return link;
     }
     return nullptr;
 }
@@ -60,18 +59,16 @@ bool join_call(netmgr_link_info& link, Family family) {
     // The call has outlived the stop of its last user, so no end is reported.
     netmgr_link_info* leaving = leaving_user(link.id, family);
     if (leaving != nullptr && !end_call(*leaving, family)) return false;
-    unsigned& users = netmgr_link_refs[link.id][family];
-    if (users == 0 && !post(new_input(NETMGR_CALL_CONNECT_CMD, link, family))) {
+    if (netmgr_link_refs(link.id, family) == 0 &&
+        !post(new_input(NETMGR_CALL_CONNECT_CMD, link, family))) {
         MSG_TEXT(kMsgError, "Posting %s call connect command for link failed",
                  kFamilyNames[family]);
         return false;
     }
-    ++users;
     link.calls[family].counted = true;
     link.calls[family].state = Call::kComingUp;
-    for (const netmgr_link_info* first : links()) {
-        if (first->id != link.id || !first->calls[family].counted || !first->is_up(family))
-            continue;
+    for (const netmgr_link_info* first : users(link.id, family)) {
+        if (!first->is_up(family)) continue;
         share_call(link, *first, family, false);
         break;
     }
@@ -130,7 +127,7 @@ bool stop_answered(netmgr_link_info& link, Family family, const pcx_result_resp&
         return end_call(link, family);  // and at the modem with its client
     }
     // The modem reports the end of a call only when its last user has stopped it.
-    if (!call.counted || netmgr_link_refs[link.id][family] > 1) return end_call(link, family);
+    if (!call.counted || netmgr_link_refs(link.id, family) > 1) return end_call(link, family);
     if (!post(new_input(NETMGR_CALL_DISCONNECT_CMD, link, family))) {
         MSG(kMsgError, "Unable to post command for disconnect cmd");
         return false;

@@ -6,7 +6,10 @@
 #include "core/memory/heap.h"
 
 std::array<netmgr_hndl*, kNetmgrHandles> netmgr_store_table;
-std::array<std::array<unsigned, 3>, netmgr::kLinks> netmgr_link_refs;
+
+unsigned netmgr_link_refs(int link, netmgr::Family family) {
+    return std::ranges::distance(netmgr::users(link, family));
+}
 
 int netmgr_nipd_is_match_link_up(const netmgr_hndl* handle) {
     return std::ranges::any_of(netmgr::links(), [=](const netmgr_link_info* link) {

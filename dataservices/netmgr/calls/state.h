@@ -57,9 +57,13 @@ struct Call {
     pcx::Client wds;
     pcx::Client dfs;  // of the IP families
     State state = kIdle;
-    bool counted = false;   // it is one of the references in `netmgr_link_refs`
-    bool ending = false;    // the command that takes it down is on its way
-    kernel::Ticks due = 0;  // then it is up, or down after a stop, or it is ended; 0: no limit
+    bool counted = false;  // it is one of the `users` of the link's call
+    bool ending = false;   // the command that takes it down is on its way
+    // Then it is up, or down after a stop, or it is ended. A family that a dual-stack call lacks is
+    // asked for again then. 0: no limit.
+    kernel::Ticks due = 0;
+    std::uint32_t pause_s = 0;  // before it was asked for the last time
+    bool stopped = false;       // as its client wished
     Transaction start, stop;
     // Where the framework puts the answers; their commands get copies.
     wds_start_resp start_response{};
@@ -121,9 +125,8 @@ struct netmgr_link_info {
 
 // Null where a slot is free.
 extern std::array<netmgr_hndl*, kNetmgrHandles> netmgr_store_table;
-// By link and family: how many handles use that call.
-extern std::array<std::array<unsigned, 3>, netmgr::kLinks> netmgr_link_refs;
 
+unsigned netmgr_link_refs(int link, netmgr::Family family);  // how many handles use that call
 // 1 when another handle has a non-IP call to the same APN up.
 int netmgr_nipd_is_match_link_up(const netmgr_hndl* handle);
 
@@ -170,6 +173,18 @@ inline auto links() {
     return netmgr_store_table |
            std::views::filter([](netmgr_hndl* handle) { return handle && handle->link; }) |
            std::views::transform([](netmgr_hndl* handle) { return handle->link; });
+}
+
+// Who uses that call. A loop over them may free the object that it is at.
+inline auto users(int link, Family family) {
+    return links() | std::views::filter([=](const netmgr_link_info* one) {
+               return one->id == link && one->calls[family].counted;
+           });
+}
+
+inline bool has_users(int link) {
+    return std::ranges::any_of(kFamilies,
+                               [=](Family family) { return !users(link, family).empty(); });
 }
 
 // After the lock was given up: whether it is still the one with that serial.
@@ -228,12 +243,16 @@ bool stop_call(netmgr_link_info& link, Family family);
 
 // Gives the family's reference back and posts the command that takes it down.
 bool end_call(netmgr_link_info& link, Family family);
-// The family is idle again, and its modem clients are closed. When it was the last, the link object
-// is freed, and a released handle with it; or the start that has waited for this is sent.
+// Asks for a family that the call lacks, unless that is ending, too.
+void call_again(netmgr_link_info& link, Family family);
+// The family is idle again, and its modem clients are closed. While the other one of a dual-stack
+// call lasts, it is asked for again later. When it was the last, the link object is freed, and a
+// released handle with it; or the start that has waited for this is sent.
 void forget_call(netmgr_link_info& link, Family family);
 
 // ---- Packet counts by APN (statistics.cpp)
 
+// The modem may give a call to users who name different APNs, or none. All of them count it.
 void note_link_of_apn(const char* apn, int link);
 void note_link_gone(int link);
 void save_statistics(const netmgr_link_info& link, Family family, const dss_statistics& counts);

@@ -93,7 +93,7 @@ int count(dss_handle value, dss_statistics* out) {
 }  // namespace
 
 void netmgr::note_link_of_apn(const char* apn, int link) {
-    note_link_gone(link);
+    if (!has_users(link)) note_link_gone(link);
     netmgr_apn_stats*& entry = entry_of(apn);
     if (entry == nullptr) {
         entry = make<netmgr_apn_stats>();
@@ -112,8 +112,9 @@ void netmgr::note_link_gone(int link) {
 
 void netmgr::save_statistics(const netmgr_link_info& link, Family family,
                              const dss_statistics& counts) {
-    netmgr_apn_stats* entry = entry_of(link.owner->start.apn);
-    if (entry != nullptr && entry->link == link.id) add(entry->saved[family], counts);
+    for (netmgr_apn_stats* entry = entries; entry != nullptr; entry = entry->next) {
+        if (entry->link == link.id) add(entry->saved[family], counts);
+    }
 }
 
 int netmgr_service_get_pkt_stats(dss_handle value, dss_statistics* out) {
