@@ -47,7 +47,6 @@ bool fill(iot_dss_call& call, const iot_dss_params& params) {
     call.callback = params.callback;
     call.user_data = params.user_data;
     call.authentication = params.authentication;
-    call.spare = params.spare;
     call.family = params.family;
     call.retry_count = params.retry_timeouts_s != nullptr ? params.retry_count : 0;
     return copy(call.apn, params.apn) && copy(call.user_name, params.user_name) &&

@@ -33,10 +33,7 @@ struct iot_dss_params {
     const char* user_name = nullptr;
     const char* password = nullptr;
     std::uint8_t authentication = 0;  // 0 leaves it unset
-    std::uint8_t client_byte = 0;     // the client's own
-    std::uint8_t spare = 0;
     void* user_data = nullptr;
-    std::uint32_t client_words[2] = {};  // the client's own
     // With N times a call is tried N + 1 times; without any, whenever it is asked for.
     const std::uint32_t* retry_timeouts_s = nullptr;
     std::uint32_t retry_count = 0;

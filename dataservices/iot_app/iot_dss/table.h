@@ -22,7 +22,6 @@ struct iot_dss_call {
 
     heap::Ptr<char> apn, user_name, password;
     std::uint8_t authentication = 0;
-    std::uint8_t spare = 0;
     std::uint8_t family = 0;
 
     heap::Ptr<std::uint32_t> retry_timeouts_s;

@@ -300,7 +300,6 @@ bool Leg::register_call() const {
                                 .user_name = given(entry_.user_name),
                                 .password = given(entry_.password),
                                 .authentication = entry_.authentication,
-                                .client_byte = entry_.apn_class,
                                 .user_data = reinterpret_cast<void*>(std::uintptr_t{entry_.id}),
                                 .retry_timeouts_s = entry_.retry_list,
                                 .retry_count = entry_.retry_count,
