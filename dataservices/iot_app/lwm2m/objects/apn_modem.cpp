@@ -74,7 +74,7 @@ int wds_search_profile_by_apn(std::uint32_t wanted, const char* apn, std::uint32
     if (iotapp_pcx_wds_client() == nullptr || list == nullptr) return -1;
     wds_list_contexts_req request{};
     request.zero_present = 1;
-    if (!ask(kWdsListContexts, request, list.get())) return kProfileCreate;
+    if (!ask(kWdsListContexts, request, list.get())) return -1;
 
     int action = kProfileCreate;
     bool has_single = false;

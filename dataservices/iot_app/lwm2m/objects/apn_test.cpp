@@ -173,6 +173,21 @@ TEST(ApnProfile, AWriteWaitsTwoSecondsAtMostForTheValueThatItReplaces) {
     });
 }
 
+TEST(ApnProfile, AWriteIsRefusedWhileTheModemDoesNotTellItsProfiles) {
+    run([] {
+        Client client;
+        client.create("/11", kNameAndAuthentication);
+        client.put("/11/0/1", "meter");
+        client.put("/11/0/5", "old");
+        settle();
+        script("lose wds 241");
+        EXPECT_EQ(client.put("/11/0/5", "new"), kBadRequest);
+        EXPECT_EQ(client.put("/11/0/5", "new"), kChanged);
+        settle();
+        EXPECT_NE(in_modem("meter").find("new"), std::string::npos);
+    });
+}
+
 TEST(ApnProfile, JoinsTwoProfilesOfOneFamilyAndSwitchesItOff) {
     run([] {
         ASSERT_TRUE(modem::set_profile(5, {.pdp_type = kWdsPdpIpv4, .apn = "both"}));
