@@ -47,14 +47,6 @@ Status m2mb_fota_ftp_url_parse(std::string_view url, Place& place) {
     return kGoOn;
 }
 
-// An activation writes the type into the profile, which is to stay as it is.
-std::uint8_t ip_type_of(M2MB_PDP_T* pdp, std::uint8_t cid) {
-    enum : std::uint8_t { kIpv4 = 0, kIpv6 = 2, kBoth = 3 };
-    std::uint8_t type = kIpv4;
-    m2mb_pdp_type_get(pdp, cid, &type);
-    return type == kBoth ? M2MB_PDP_IPV4V6 : type == kIpv6 ? M2MB_PDP_IPV6 : M2MB_PDP_IPV4;
-}
-
 bool m2mb_fota_ftp_pdp_activate(Context& context, std::uint8_t cid) {
     M2MB_PDP_T* pdp = nullptr;
     if (m2mb_pdp_init(
@@ -63,17 +55,13 @@ bool m2mb_fota_ftp_pdp_activate(Context& context, std::uint8_t cid) {
         return false;
     }
     context.reset(pdp);
-    char apn[151] = "";
-    if (m2mb_pdp_APN_get(pdp, cid, apn, sizeof apn) != m2mb::kDone) {
-        TRACE(ERROR, "m2mb_pdp_APN_get did not return M2MB_RESULT_SUCCESS\r\n");
-        return false;
-    }
-    TRACE(LOG, "m2mb_pdp_APN_get %s\r\n", apn);
     // Also one that is up already: it is to last as long as the download.
     for (int tries = 0;; ++tries) {
-        m2mb_pdp_activate(pdp, cid, apn, "", "", ip_type_of(pdp, cid));
         std::uint8_t is_active = 0;
-        if (m2mb_pdp_get_status(pdp, cid, &is_active) == m2mb::kDone && is_active) return true;
+        if (m2mb_pdp_activate_as_is(pdp, cid) == m2mb::kDone &&
+            m2mb_pdp_get_status(pdp, cid, &is_active) == m2mb::kDone && is_active) {
+            return true;
+        }
         if (tries == kTries) break;
         sleep_for(kRetryDelayMs);
     }

@@ -3,6 +3,8 @@
 
 #include <cstdint>
 
+#include "m2m/m2mb/os/os.h"
+
 namespace lwm2m {
 
 struct Timer;
@@ -25,6 +27,22 @@ struct TimeValue {
 std::uint64_t Lwm2mCore_GetTickCountMs();
 void brant_lwm2m_time_now(lwm2m::TimeValue* out);
 std::uint32_t brant_lwm2m_time_seconds(std::uint32_t* out);  // `out` may be null
+
+namespace lwm2m {
+
+inline constexpr std::uint64_t kModemPatienceMs = 120'000;
+// Repeats a step that needs the modem, whose services may come late, for so long. False: in vain.
+template <typename Step>
+bool patiently(std::uint64_t limit_ms, Step step) {
+    constexpr std::uint32_t kPauseMs = 5000;
+    for (const std::uint64_t end_ms = Lwm2mCore_GetTickCountMs() + limit_ms; !step();) {
+        if (Lwm2mCore_GetTickCountMs() >= end_ms) return false;
+        m2mb_os_taskSleep(m2mb_os_ms2ticks(kPauseMs));
+    }
+    return true;
+}
+
+}  // namespace lwm2m
 
 // ---- The time of day, in milliseconds since 1970. Opens the clock device, which needs the modem
 

@@ -7,6 +7,7 @@
 #include "m2m/lwm2m/services/handle.h"
 #include "m2m/m2mb/os/static_mutex.h"
 #include "m2m/m2mb/pdp/pdp.h"
+#include "m2m/m2mb/pdp/profiles.h"
 
 TRACE_SOURCE("lwm2m_utils_pdp", TC_LWM2M);
 
@@ -21,8 +22,6 @@ constexpr int kFallbackCid = 2;
 constexpr int kVzwClass = 3;
 constexpr std::size_t kComparedApnLength = 32;
 constexpr std::uint64_t kActivationPauseMs = 90000;
-
-enum ProfileType : std::uint8_t { kProfileIpv4 = 0, kProfileIpv6 = 2, kProfileIpv4v6 = 3 };
 
 struct Conversion {
     int service, object;
@@ -94,21 +93,6 @@ bool has_been_asked_for(int cid) {
     return Lwm2mCore_GetTickCountMs() - since_ms <= kActivationPauseMs;
 }
 
-M2MB_PDP_IP_TYPE ip_type_of(int cid) {
-    std::uint8_t type = 0;
-    if (call(m2mb_pdp_type_get, cid, &type) != 0) {
-        AGENT_TRACE(WARNING, "m2mb_pdp_type_get failed, using IPV4V6 as default");
-        return M2MB_PDP_IPV4V6;
-    }
-    if (type == kProfileIpv4) return M2MB_PDP_IPV4;
-    if (type == kProfileIpv6) return M2MB_PDP_IPV6;
-    if (type != kProfileIpv4v6) {
-        AGENT_TRACE(WARNING,
-                    "m2mb_pdp_type_get got neither IPV4 nor IPV6, using IPV4V6 as default");
-    }
-    return M2MB_PDP_IPV4V6;
-}
-
 // ---- Events
 
 // With the time of day, for servers. Asking for it may wait.
@@ -171,8 +155,6 @@ int brant_lwm2m_utils_pdp_activate(int apn_class) {
         return fail("m2mb_pdp_apnclass2cid fails.");
     }
     setTaskLwm2mCid(nullptr, cid);
-    char apn[kApnSize];
-    if (call(m2mb_pdp_APN_get, cid, apn, sizeof apn) != 0) return fail("m2mb_pdp_APN_get fails.");
     const bool is_up = brant_lwm2m_utils_cid_active(cid);
     if (is_up && status_of(cid) == kPdpByAgent) {
         AGENT_TRACE(LOG, "apn %d active.", cid);
@@ -183,12 +165,11 @@ int brant_lwm2m_utils_pdp_activate(int apn_class) {
         return 0;
     }
 
-    char attach_apn[kApnSize] = "";
+    char apn[pdp::kLongestApn + 1], attach_apn[pdp::kLongestApn + 1] = "";
+    if (call(m2mb_pdp_APN_get, cid, apn, sizeof apn) != 0) return fail("m2mb_pdp_APN_get fails.");
     m2mb_pdp_get_attach_APN(kPdp.of(), attach_apn, sizeof attach_apn);
     AGENT_TRACE(LOG, "Activating cid %d for apn %s attachAPN is %s.", cid, apn, attach_apn);
-    if (call(m2mb_pdp_activate, cid, apn, nullptr, nullptr, ip_type_of(cid)) != 0) {
-        return fail("m2mb_pdp_activate fails.");
-    }
+    if (call(m2mb_pdp_activate_as_is, cid) != 0) return fail("m2mb_pdp_activate fails.");
     if (setTaskLwm2mPdpActivated(nullptr, cid, kPdpByAgent, Lwm2mCore_GetTickCountMs()) != 0) {
         fail("Error setting lwm2m pdp management option!");
     }
@@ -262,8 +243,9 @@ int brant_lwm2m_utils_pdp_datavol_all_cids(Task task, int highest_cid, std::uint
     if (sent == nullptr || received == nullptr) return kBadArgument;
     *sent = *received = 0;
     for (int cid = 1; cid <= std::min(highest_cid, kHighestCid); ++cid) {
-        std::uint8_t type = 0;
-        if (m2mb_pdp_type_get(kPdp.of(task), cid, &type) != m2mb::kDone) continue;
+        const std::optional<bool> exists = brant_lwm2m_utils_has_profile(cid);
+        if (!exists) return kFailed;
+        if (!*exists) continue;
         std::uint64_t out = 0, in = 0;
         if (brant_lwm2m_utils_get_pdp_datavol(task, cid, &out, &in) != 0) return kFailed;
         *sent += out;
@@ -290,10 +272,12 @@ int brant_lwm2m_utils_class_cid_or_default(bool or_none) {
 int brant_lwm2m_utils_count_apn_users(const char* apn, std::size_t length, int skipped_class) {
     int users = 0;
     for (int apn_class = 1; apn != nullptr && apn_class <= kHighestClass; ++apn_class) {
-        char other[kApnSize];
-        users += apn_class != skipped_class &&
-                 brant_lwm2m_utils_get_apnname_by_class(apn_class, other, sizeof other) == 0 &&
-                 std::strncmp(apn, other, length) == 0;
+        std::uint8_t cid = 0;
+        if (apn_class == skipped_class || call(m2mb_pdp_apnclass2cid, apn_class, &cid) != 0)
+            continue;
+        char other[pdp::kLongestApn + 1];
+        if (brant_lwm2m_utils_get_apnname_by_cid(cid, other, sizeof other) != 0) return kFailed;
+        users += std::strncmp(apn, other, length) == 0;
     }
     return users;
 }
@@ -317,7 +301,10 @@ int brant_lwm2m_utils_update_apn_profile() {
         AGENT_TRACE(LOG, "Skip setting new APN profile for class %d. IMS module.", kVzwClass);
     } else if (current[0] == 0 || attach[0] == 0) {
         AGENT_TRACE(LOG, "Skip setting new APN profile for class %d.", kVzwClass);
-    } else if (brant_lwm2m_utils_count_apn_users(attach, kComparedApnLength, kVzwClass) != 0) {
+    } else if (const int users =
+                   brant_lwm2m_utils_count_apn_users(attach, kComparedApnLength, kVzwClass);
+               users != 0) {
+        if (users < 0) return fail("Error retrieving APN details.");
         AGENT_TRACE(LOG, "Skip APN profile update for calss %d. Already exists.", kVzwClass);
     } else if (std::strncmp(current, attach, kComparedApnLength) == 0) {
         AGENT_TRACE(LOG, "APN profile for calss %d up to date.", kVzwClass);
@@ -331,6 +318,13 @@ int brant_lwm2m_utils_update_apn_profile() {
 }
 
 // ---- Profiles
+
+std::optional<bool> brant_lwm2m_utils_has_profile(int cid) {
+    wds_context entry;
+    const int error = _m2mb_cid2APNIP(cid, &entry);
+    if (error != 0 && error != pdp::kNoSuchContext) return std::nullopt;
+    return error == 0;
+}
 
 int brant_lwm2m_utils_get_apnname_by_cid(int cid, char* out, std::size_t size) {
     return traced_call(__func__, m2mb_pdp_APN_get, cid, out, size);

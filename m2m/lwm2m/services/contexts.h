@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 
 #include "m2m/lwm2m/base/agent.h"
 
@@ -54,13 +55,16 @@ int brant_lwm2m_utils_pdp_datavol_all_cids(lwm2m::Task task, int highest_cid, st
 int brant_lwm2m_utils_apnclass2cid(int apn_class, std::uint8_t* cid);
 // The context of the setting APN_CLASS. Without one 2, or 0 with `or_none`.
 int brant_lwm2m_utils_class_cid_or_default(bool or_none);
-// How many of the classes 1 to 19, but for one, have an APN that begins with these bytes.
+// How many of the classes 1 to 19, but for one, have an APN that begins with these bytes; -1 when
+// the modem has not told.
 int brant_lwm2m_utils_count_apn_users(const char* apn, std::size_t length, int skipped_class);
 // For the agent VZW: class 3 gets the APN with which the module has attached.
 int brant_lwm2m_utils_update_apn_profile();
 
 // ---- Profiles. Types are the service's (`m2m/m2mb/pdp`).
 
+// Nothing when the modem has not told.
+std::optional<bool> brant_lwm2m_utils_has_profile(int cid);
 int brant_lwm2m_utils_get_apnname_by_cid(int cid, char* out, std::size_t size);
 int brant_lwm2m_utils_set_apnname_by_cid(int cid, const char* apn);
 int brant_lwm2m_utils_get_apnname_by_class(int apn_class, char* out, std::size_t size);

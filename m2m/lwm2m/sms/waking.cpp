@@ -12,10 +12,8 @@ TRACE_SOURCE("lwm2m_sms_manager", TC_LWM2M);
 namespace {
 
 constexpr std::uint8_t kGuardRequestSeconds = 15, kGuardReleaseSeconds = 20;
-constexpr std::size_t kApnSize = 151;
 constexpr std::uint32_t kRetryMs = 60'000;
 constexpr std::uint32_t kLeaveMs = 60'000;  // the agent holds the context itself by then
-constexpr std::uint8_t kProfileIpv4 = 0, kProfileIpv6 = 2;
 
 struct {
     std::uint8_t apn_class = 0;
@@ -67,14 +65,6 @@ void lwm2m_sms_pdp_callback(M2MB_PDP_T*, std::uint32_t event, std::uint8_t, void
     leave_context_later();
 }
 
-// An activation writes the type into the profile.
-M2MB_PDP_IP_TYPE present_ip_type(std::uint8_t cid) {
-    std::uint8_t type = 0;
-    if (m2mb_pdp_type_get(g.pdp, cid, &type) != m2mb::kDone) return M2MB_PDP_IPV4V6;
-    if (type == kProfileIpv4) return M2MB_PDP_IPV4;
-    return type == kProfileIpv6 ? M2MB_PDP_IPV6 : M2MB_PDP_IPV4V6;
-}
-
 // The modem may be late at the start.
 bool open_contexts() {
     if (g.pdp != nullptr) return true;
@@ -107,13 +97,10 @@ void lwm2m_sms_activate_pdp() {
     }
 
     AGENT_TRACE(DEBUG, "pdpHandle %X", lwm2m::word(g.pdp));
-    char apn[kApnSize] = "";
-    m2mb_pdp_APN_get(g.pdp, cid, apn, sizeof apn);
-    AGENT_TRACE(LOG, "activating APN %s for cid %d", apn, cid);
-    const M2MB_PDP_IP_TYPE type = present_ip_type(cid);
+    AGENT_TRACE(LOG, "activating cid %d", cid);
     g.awaits_context = true;
     g.cid = cid;
-    if (m2mb_pdp_activate(g.pdp, cid, apn, "", "", type) != m2mb::kDone) {
+    if (m2mb_pdp_activate_as_is(g.pdp, cid) != m2mb::kDone) {
         g.awaits_context = false;
         AGENT_TRACE(ERROR, "m2mb_pdp_activate FAIL");
         try_again_later();

@@ -10,21 +10,8 @@
 #include "m2m/lwm2m/base/list.h"
 #include "m2m/lwm2m/base/time.h"
 #include "m2m/lwm2m/xml/xml.h"
-#include "m2m/m2mb/os/os.h"
 
 namespace lwm2m {
-
-inline constexpr std::uint64_t kModemPatienceMs = 120'000;
-// Repeats a step that needs the modem, whose services may come late, for so long. False: in vain.
-template <typename Step>
-bool patiently(std::uint64_t limit_ms, Step step) {
-    constexpr std::uint32_t kPauseMs = 5000;
-    for (const std::uint64_t end_ms = Lwm2mCore_GetTickCountMs() + limit_ms; !step();) {
-        if (Lwm2mCore_GetTickCountMs() >= end_ms) return false;
-        m2mb_os_taskSleep(m2mb_os_ms2ticks(kPauseMs));
-    }
-    return true;
-}
 
 // Whether the module may sleep. Asks for a minute; nothing when the modem has not said so by then.
 std::optional<bool> is_power_saving_on();

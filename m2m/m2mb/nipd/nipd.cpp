@@ -59,7 +59,7 @@ void on_event(dss_handle call, void* handle, dss_event event, dss_payload* paylo
 
 // False unless it is one for data without IP.
 bool _m2mb_nipd_getProfileSetting(std::uint8_t cid, wds_read_profile_resp& profile) {
-    return pdp::read_profile(cid, &profile) && profile.apn_present && profile.apn[0] != '\0' &&
+    return pdp::read_profile(cid, &profile) == 0 && profile.apn_present && profile.apn[0] != '\0' &&
            profile.pdp_type_present && profile.pdp_type == kWdsPdpNonIp;
 }
 

@@ -115,7 +115,7 @@ void m2mb_pdp_event_cb(dss_handle call, void*, dss_event event, dss_payload*) {
 struct Activation {
     std::uint8_t cid;
     pdp::Changes changes;
-    dss_ip_version version;
+    std::optional<dss_ip_version> version;  // none: that of the profile, which then stays as it is
     std::optional<std::uint8_t> profile;
     std::uint32_t attempt = 0;
 
@@ -123,25 +123,46 @@ struct Activation {
     bool is_wanted() const { return g.contexts[cid].attempt == attempt; }
 };
 
+constexpr std::pair<wds_pdp_type, dss_ip_version> kTypes[] = {
+    {kWdsPdpIpv4, kDssIpv4}, {kWdsPdpIpv6, kDssIpv6}, {kWdsPdpIpv4v6, kDssDualStack}};
+
 Activation activation_of(std::uint8_t cid, const char* apn, const char* user, const char* password,
                          std::uint8_t ip_type, std::optional<std::uint8_t> profile) {
-    constexpr std::pair<wds_pdp_type, dss_ip_version> kTypes[] = {
-        {kWdsPdpIpv4, kDssIpv4}, {kWdsPdpIpv6, kDssIpv6}, {kWdsPdpIpv4v6, kDssDualStack}};
     const auto [type, version] = kTypes[ip_type < std::size(kTypes) ? ip_type : 0];
     const auto given = [](const char* text) { return text != nullptr && *text ? text : nullptr; };
     return {cid, {given(apn), given(user), given(password), type}, version, profile};
 }
 
+// False when the modem has not told the type. Without a context, or with another type, it may take
+// what the network offers.
+bool take_version(Activation& activation) {
+    wds_context entry{.pdp_type = kWdsPdpIpv4v6, .apn = {}};
+    const int error = _m2mb_cid2APNIP(activation.cid, &entry);
+    if (error != 0 && error != pdp::kNoSuchContext) return false;
+    const auto* row =
+        std::ranges::find(kTypes, entry.pdp_type, [](const auto& one) { return one.first; });
+    activation.version = row != std::end(kTypes) ? row->second : kDssDualStack;
+    return true;
+}
+
+// The profile may lack what the caller gives: the modem can refuse the write, or miss it. Without
+// an APN the modem would take that of context 1, so a context whose APN it has not told is named.
 bool set_parameters(dss_handle call, const Activation& activation) {
+    const pdp::Changes& given = activation.changes;
     wds_context entry{};
-    if (!activation.profile) _m2mb_cid2APNIP(activation.cid, &entry);
-    const bool has_own_apn = activation.profile && activation.changes.apn != nullptr;
-    const char* apn = has_own_apn ? activation.changes.apn : entry.apn;
+    bool names_profile = activation.profile.has_value();
+    if (given.apn == nullptr && !names_profile) {
+        const int error = _m2mb_cid2APNIP(activation.cid, &entry);
+        names_profile = error != 0 && error != pdp::kNoSuchContext;
+    }
+    const char* apn = given.apn != nullptr ? given.apn : entry.apn;
     TRACE(LOG, "cid %d is activated with APN %s", activation.cid, apn);
     pdp::set_number(call, kDssTechnology, kDssAnyTechnology);
     pdp::set_text(call, kDssApn, apn);
-    pdp::set_number(call, kDssIpVersion, activation.version);
-    return !activation.profile || pdp::set_number(call, kDssProfile, activation.cid);
+    if (given.user != nullptr) pdp::set_text(call, kDssUserName, given.user);
+    if (given.password != nullptr) pdp::set_text(call, kDssPassword, given.password);
+    pdp::set_number(call, kDssIpVersion, *activation.version);
+    return !names_profile || pdp::set_number(call, kDssProfile, activation.cid);
 }
 
 // From here on the slot owns the handle. False when the context is no longer wanted.
@@ -154,8 +175,13 @@ bool _m2mb_pdp_set_cid2dss(const Activation& activation, dss_handle call) {
     return false;
 }
 
-bool start_call(Handle* handle, const Activation& activation) {
-    _m2mb_pdp_setProfileSetting(activation.profile.value_or(activation.cid), &activation.changes);
+bool start_call(Handle* handle, Activation activation) {
+    if (!activation.version) {
+        if (!take_version(activation)) return false;
+    } else {
+        _m2mb_pdp_setProfileSetting(activation.profile.value_or(activation.cid),
+                                    &activation.changes);
+    }
     if (_m2mb_init_dss() != m2mb::kDone) return false;
     dss_handle call = 0;
     return dxi_DSS_Get_Data_Srvc_Hndl(m2mb_pdp_event_cb, handle, &call) == kDssOk &&
@@ -293,6 +319,10 @@ void m2mb_pdp_release(Handle* handle) {
         if (is_live(handle) && handle->holds[cid]) m2mb_pdp_deactivate(handle, cid);
     }
     m2mb_pdp_deinit(handle);
+}
+
+int m2mb_pdp_activate_as_is(Handle* handle, std::uint8_t cid) {
+    return activate(handle, {cid, {}, std::nullopt, std::nullopt});
 }
 
 int m2mb_pdp_get_iface_name(std::uint8_t cid, char* buffer, int length) {

@@ -35,7 +35,8 @@ int m2mb_pdp_deinit(M2MB_PDP_T* handle);  // its contexts stay up
 // Writes the IP type and the texts that are not null or empty into the context's profile, and
 // starts the call. When the context has one already, the handle only joins it. An event follows, in
 // two minutes at the latest.
-// An APN has at most 150 characters, the other two 127.
+// An APN has at most 150 characters, the other two 127. They hold for the call even when the modem
+// refuses them for the profile. Without an APN the call has the context's own.
 int m2mb_pdp_activate(M2MB_PDP_T* handle, std::uint8_t cid, const char* apn, const char* user,
                       const char* password, std::uint8_t ip_type);
 // The settings go into `profile`, and the call names `cid` as its profile.
@@ -55,7 +56,7 @@ int m2mb_pdp_get_DNS(M2MB_PDP_T* handle, std::uint8_t cid, std::uint8_t version,
 // ---- Profiles. Their PDP types are the modem's: 0 IPv4, 1 PPP, 2 IPv6, 3 IPv4v6.
 
 int m2mb_pdp_APN_set(M2MB_PDP_T* handle, std::uint8_t cid, const char* apn);
-// An empty text when the profile has no APN, or cannot be read.
+// An empty text when there is no profile, or it has no APN; 0 when the modem has not told.
 int m2mb_pdp_APN_get(M2MB_PDP_T* handle, std::uint8_t cid, char* buffer, std::uint32_t length);
 int m2mb_pdp_type_set(M2MB_PDP_T* handle, std::uint8_t cid, std::uint8_t type);  // -1 for PPP
 int m2mb_pdp_type_get(M2MB_PDP_T* handle, std::uint8_t cid, std::uint8_t* type);
@@ -79,6 +80,10 @@ int m2mb_pdp_datavol_get(M2MB_PDP_T* handle, std::uint8_t cid, void* total, void
 extern void (*m2mb_pdp_address_hook)(std::uint8_t cid);
 
 void m2mb_pdp_release(M2MB_PDP_T* handle);  // deactivates what it holds, then ends it
+
+// Activates the context with what its profile says, and leaves that as it is. Also 0 when the modem
+// has not told the profile's type: a later try may succeed.
+int m2mb_pdp_activate_as_is(M2MB_PDP_T* handle, std::uint8_t cid);
 
 // 0, or a negative result of the data service.
 int m2mb_pdp_get_iface_name(std::uint8_t cid, char* buffer, int length);

@@ -3,6 +3,7 @@
 #include <deque>
 
 #include "m2m/m2mb/pdp/testing.h"
+#include "platform/modem/services/calls.h"
 #include "platform/modem/services/profiles.h"
 
 namespace {
@@ -137,6 +138,50 @@ TEST(Pdp, ActivationWritesTheProfileAndGivesAddresses) {
     });
 }
 
+TEST(Pdp, AContextIsUpOnItsOwnNetwork) {
+    constexpr struct {
+        const char* mishap;
+        std::uint8_t cid;
+        const char *apn, *expected;
+    } kCases[] = {
+        {"", 3, "internet",
+         "internet"},           // of the type and APN of context 1, which the modem refuses
+        {"", 6, "app", "app"},  // there is no such context
+        {"lose wds 241\nat 1 lose wds 241", 4, nullptr, "app"},
+        {"lose wds 241\nat 1 lose wds 241", 4, "admin", "admin"},
+        {"fail wds 241 3\nat 0.1 fail wds 241 3", 4, nullptr, "app"},
+        {"down wds\nat 6 up wds", 4, nullptr, "app"},
+    };
+    run([&] {
+        for (const auto& [mishap, cid, apn, expected] : kCases) {
+            SCOPED_TRACE(mishap);
+            Client client;
+            testing_modem::run(mishap);
+            ASSERT_EQ(m2mb_pdp_activate(client, cid, apn, nullptr, nullptr, M2MB_PDP_IPV4V6), 1);
+            testing_kernel::sleep_ms(10'000);
+            EXPECT_EQ(client.events(), "up");
+            for (const modem::Call& call : modem::calls()) EXPECT_EQ(call.apn, expected);
+            EXPECT_EQ(m2mb_pdp_deactivate(client, cid), 1);
+            testing_kernel::sleep_ms(2000);
+        }
+    });
+}
+
+TEST(Pdp, AnActivationAsItIsWaitsForTheProfilesType) {
+    run([] {
+        Client client;
+        ASSERT_EQ(m2mb_pdp_type_set(client, 4, kWdsPdpIpv6), 1);
+        script("lose wds 241");
+        EXPECT_EQ(m2mb_pdp_activate_as_is(client, 4), 0);
+        EXPECT_EQ(m2mb_pdp_activate_as_is(client, 4), 1);
+        EXPECT_EQ(client.events(), "up");
+        ASSERT_EQ(modem::calls().size(), 1u);
+        EXPECT_EQ(modem::calls()[0].apn, "app");
+        EXPECT_EQ(modem::calls()[0].family, kWdsIpv6);
+        EXPECT_EQ(modem::profiles().at(4).pdp_type, unsigned{kWdsPdpIpv6});
+    });
+}
+
 TEST(Pdp, ProfilesAreReadAndChanged) {
     run([] {
         char text[9] = "";
@@ -176,6 +221,8 @@ TEST(Pdp, ProfilesAreReadAndChanged) {
 
         script("lose wds 241");
         EXPECT_EQ(m2mb_pdp_type_get(nullptr, 3, &byte), 0);
+        script("lose wds 241");
+        EXPECT_EQ(m2mb_pdp_APN_get(nullptr, 4, text, 9), 0);
     });
 }
 

@@ -80,8 +80,10 @@ bool Changes::fit() const {
            fits(password, kLongestCredential);
 }
 
-bool read_profile(std::uint8_t index, wds_read_profile_resp* out) {
-    return ask(kWdsReadProfile, wds_read_profile_req{{k3gpp, index}}, out) && out->result == 0;
+int read_profile(std::uint8_t index, wds_read_profile_resp* out) {
+    if (!ask(kWdsReadProfile, wds_read_profile_req{{k3gpp, index}}, out)) return kFailed;
+    if (out->result == 0) return 0;
+    return out->error == kPcxErrorNoSuchProfile ? kNoSuchContext : kRefused;
 }
 
 }  // namespace pdp
@@ -99,13 +101,13 @@ int _m2mb_cid2APNIP(std::uint8_t cid, wds_context* out) {
     if (cid == 0 || cid > list->contexts_count) {
         TRACE(ERROR, "_m2mb_cid2APNIP: out of range cid %d profile list len %d \r\n", cid,
               int(list->contexts_count));
-        return kBadArgument;
+        return pdp::kNoSuchContext;
     }
     const wds_context& entry = list->contexts[cid - 1];
     // The list has such entries also for contexts that do not exist. Type and APN would then name
     // the profile of another one.
-    if (entry.pdp_type == kWdsPdpIpv4 && entry.apn[0] == '\0' && _m2mb_pdp_cid2profile(cid) < 0) {
-        return kBadArgument;
+    if (entry.pdp_type == kWdsPdpIpv4 && entry.apn[0] == '\0') {
+        if (const int profile = _m2mb_pdp_cid2profile(cid); profile < 0) return profile;
     }
     *out = entry;
     return 0;
@@ -116,7 +118,7 @@ int _m2mb_pdp_getProfileSetting(std::uint8_t cid, pdp::Settings* out) {
     *out = {};
     wds_context entry;
     pdp::Settings settings;
-    if (_m2mb_cid2APNIP(cid, &entry) != 0) return kFailed;
+    if (const int error = _m2mb_cid2APNIP(cid, &entry)) return error;
     if (!ask(kWdsReadByApn, about<wds_profile_by_apn_req>(entry), &settings)) return kFailed;
     if (settings.result != 0) {
         trace_refusal(__func__, settings);
@@ -174,9 +176,10 @@ int _m2mb_pdp_createProfileSetting_cid(std::uint8_t cid) {
 int _m2mb_pdp_cid2profile(std::uint8_t cid) {
     for (std::uint8_t index = 1; index <= kLastIndex; ++index) {
         wds_read_profile_resp profile;
-        if (!pdp::read_profile(index, &profile)) continue;
-        if (profile.context_present && profile.context == cid) return index;
+        const int error = pdp::read_profile(index, &profile);
+        if (error == 0 && profile.context_present && profile.context == cid) return index;
+        if (error != 0 && error != pdp::kNoSuchContext) return error;
     }
     TRACE(ERROR, "_m2mb_pdp_cid2profile: profile NOT FOUND for cid %d \r\n", cid);
-    return kFailed;
+    return pdp::kNoSuchContext;
 }

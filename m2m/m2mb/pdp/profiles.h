@@ -1,5 +1,6 @@
 // The modem's profiles, by the context that each describes. Every exchange waits up to five
-// seconds. The calls answer 0, or a negative number for a failure.
+// seconds. The calls answer 0, or a negative number: `kNoSuchContext` is the modem's word, with any
+// other the caller still knows nothing.
 #pragma once
 
 #include <cstdint>
@@ -9,6 +10,7 @@
 
 namespace pdp {
 
+inline constexpr int kNoSuchContext = -5;
 inline constexpr std::uint32_t kLongestApn = 150;
 inline constexpr std::uint32_t kLongestCredential = 127;
 
@@ -28,12 +30,12 @@ struct Changes {
 // What is read. Type and APN are always there.
 using Settings = wds_read_by_apn_resp;
 
-// By its index. False also when it does not exist.
-[[nodiscard]] bool read_profile(std::uint8_t index, wds_read_profile_resp* out);
+// By its index.
+[[nodiscard]] int read_profile(std::uint8_t index, wds_read_profile_resp* out);
 
 }  // namespace pdp
 
-int _m2mb_cid2APNIP(std::uint8_t cid, wds_context* out);  // -5: no such context
+int _m2mb_cid2APNIP(std::uint8_t cid, wds_context* out);
 int _m2mb_pdp_getProfileSetting(std::uint8_t cid, pdp::Settings* out);
 int _m2mb_pdp_setProfileSetting(std::uint8_t cid, const pdp::Changes* changes);
 int _m2mb_pdp_getAttachParams(wds_attach_parameters_resp* out);

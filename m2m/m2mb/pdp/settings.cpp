@@ -34,7 +34,8 @@ int m2mb_pdp_APN_set(M2MB_PDP_T*, std::uint8_t cid, const char* apn) {
 
 int m2mb_pdp_APN_get(M2MB_PDP_T*, std::uint8_t cid, char* buffer, std::uint32_t length) {
     pdp::Settings settings;
-    _m2mb_pdp_getProfileSetting(cid, &settings);
+    const int error = _m2mb_pdp_getProfileSetting(cid, &settings);
+    if (error != 0 && error != pdp::kNoSuchContext) return m2mb::kFailed;
     return give_text(settings.apn, buffer, length);
 }
 

@@ -1,5 +1,5 @@
-// Two APNs with five users from three layers, who start and leave at random, while the network
-// drops calls and the modem loses answers.
+// Two APNs with six users from three layers, who start and leave at random, while the network
+// drops calls, and the modem's data service is late, restarts or loses answers at any step.
 #include <array>
 #include <memory>
 #include <random>
@@ -26,6 +26,7 @@ class User {
         wants = true;
         since_s = now_s();
         if (!begin()) wants = false;
+        since_s = now_s();  // it may have waited for the modem
     }
     void stop() {
         if (!wants || ends || !may_stop()) return;
@@ -35,6 +36,7 @@ class User {
         if (!end()) ends = false;
     }
     virtual void replace() = 0;  // releases its handle, whatever that does, and gets another
+    virtual std::string device() const = 0;
 
     void heard(bool is_up) {
         // A start may have followed the stop that this ends.
@@ -70,6 +72,8 @@ class DataServiceUser : public User {
         };
     }
 
+    std::string device() const override { return call_->device(); }
+
   private:
     bool begin() override { return dxi_DSS_Start_Data_Call(*call_) == 0; }
     bool end() override { return dxi_DSS_Stop_Data_Call(*call_) == 0; }
@@ -89,6 +93,11 @@ class FirmwareUser : public User {
         call_ = iot_dss_register(&params);
         ASSERT_NE(call_, nullptr);
     }
+    std::string device() const override {
+        char name[20] = "";
+        iot_dss_get_device_name(call_, name, sizeof name);
+        return name;
+    }
 
   private:
     static void on_status(iot_dss_call*, void* self, iot_dss_status status) {
@@ -104,7 +113,11 @@ class FirmwareUser : public User {
 
 class ContextUser : public User {
   public:
-    ContextUser(const char* name, std::uint8_t cid) : User(name), cid_(cid) { replace(); }
+    ContextUser(const char* name, std::uint8_t cid, bool as_is)
+        : User(name), cid_(cid), as_is_(as_is) {
+        takes_either = cid == 4;  // one of its users takes what its profile says
+        replace();
+    }
     ~ContextUser() override { m2mb_pdp_release(handle_); }
     void replace() override {
         if (handle_ != nullptr) m2mb_pdp_release(handle_);
@@ -115,24 +128,35 @@ class ContextUser : public User {
         };
         EXPECT_EQ(m2mb_pdp_init(&handle_, on_event, this), 1);
     }
+    std::string device() const override {
+        char name[20] = "";
+        m2mb_pdp_get_iface_name(cid_, name, sizeof name);
+        return name;
+    }
 
   private:
     bool begin() override {
+        if (as_is_) return m2mb_pdp_activate_as_is(handle_, cid_) == 1;
         return m2mb_pdp_activate(handle_, cid_, nullptr, nullptr, nullptr, M2MB_PDP_IPV4) == 1;
     }
     bool end() override { return m2mb_pdp_deactivate(handle_, cid_) == 1; }
 
     const std::uint8_t cid_;
+    const bool as_is_;
     M2MB_PDP_T* handle_ = nullptr;
 };
 
 constexpr std::uint32_t kStartLimitS = 122, kEndLimitS = 12;
+// While the manager waits for answers that are lost, it tells nobody what has become of a call.
+constexpr std::uint32_t kLostAnswersS = 30;
 
 class Watch {
   public:
-    explicit Watch(const std::array<std::unique_ptr<User>, 5>& users) : users_(users) {}
+    explicit Watch(const std::array<std::unique_ptr<User>, 6>& users) : users_(users) {}
 
     void look() {
+        const auto has_ended = [](const auto& user) { return user->up && !can_send(*user); };
+        if (std::ranges::any_of(users_, has_ended)) sleep_ms(kLostAnswersS * 1000);
         for (const auto& user : users_) {
             const std::uint32_t passed_s = now_s() - user->since_s;
             if (user->up) {
@@ -155,11 +179,12 @@ class Watch {
             modem::find_call([&](const modem::Call& one) { return one.apn == user.apn; });
         if (call == nullptr) return false;
         const unsigned link = call->link;
+        if (user.device() != "rmnet_data" + std::to_string(link)) return false;
         if (dxi_Net_Ping(testing_net::address_on(link, 2), 8) == 0) return true;
         return user.takes_either && net_if_get_by_index(link)->ipv6.state == net::kUp;
     }
 
-    const std::array<std::unique_ptr<User>, 5>& users_;
+    const std::array<std::unique_ptr<User>, 6>& users_;
     std::map<std::string, std::uint32_t> wanted_s_;
 };
 
@@ -173,18 +198,23 @@ TEST_P(SharedCalls, ServeWhoHoldsThemAndNobodyElse) {
     };
     testing_m2mb::run({.modem = true, .starts = {start}}, [] {
         constexpr const char* kMishaps[] = {
-            "call drop 0 36",    "call drop 1 36",    "lose wds 0x20",        "lose wds 0x21",
-            "late wds 0x20 900", "late wds 0x21 900", "late wds 0x20 200000", "late wds 0x21 20000",
-            "fail wds 0x21 48",  "call refuse 33",    "down wds\nup wds",
+            "call drop 0 36",         "call drop 1 36",      "lose wds 0x20",
+            "lose wds 0x21",          "late wds 0x20 900",   "late wds 0x21 900",
+            "late wds 0x20 200000",   "late wds 0x21 20000", "fail wds 0x21 48",
+            "call refuse 33",         "down wds\nup wds",    "down wds\nat 6 up wds",
+            "down wds\nat 14 up wds", "lose wds 238",        "lose wds 241",
+            "late wds 241 6000",      "fail wds 241 3",      "lose dfs 0x21",
+            "late dfs 0x21 1500",
         };
         std::mt19937 dice(GetParam());
         const auto below = [&](unsigned count) { return dice() % count; };
-        const std::array<std::unique_ptr<User>, 5> users = {
+        const std::array<std::unique_ptr<User>, 6> users = {
             std::make_unique<DataServiceUser>("internet", kDssIpv4),
             std::make_unique<DataServiceUser>("app", kDssDualStack),
             std::make_unique<FirmwareUser>("internet"),
-            std::make_unique<ContextUser>("internet", 1),
-            std::make_unique<ContextUser>("app", 4),
+            std::make_unique<ContextUser>("internet", 1, false),
+            std::make_unique<ContextUser>("app", 4, false),
+            std::make_unique<ContextUser>("app", 4, true),
         };
         Watch watch(users);
         for (int step = 0; step < 200 && !testing::Test::HasFailure(); ++step) {

@@ -1,5 +1,6 @@
 #include "m2m/lwm2m/objects/apn/apn.h"
 
+#include <bitset>
 #include <utility>
 
 #include "m2m/lwm2m/client/managed.h"
@@ -232,14 +233,19 @@ using namespace lwm2m::objects;
 void Brant_ApnConnProfileObject_Define(TarnStaticClient* client) { define<kProfiles>(client); }
 
 void Brant_ApnConnProfileObject_Start(TarnStaticClient* client) {
-    bool has_any = false;
+    std::bitset<kLastCid + 1> exist;
+    patiently(kModemPatienceMs, [&] {
+        for (int cid = 1; cid <= kLastCid; ++cid) {
+            const std::optional<bool> told = brant_lwm2m_utils_has_profile(cid);
+            if (!told) return false;
+            exist[cid] = *told;
+        }
+        return true;
+    });
+    if (exist.none()) exist.set(1);
     for (int cid = 1; cid <= kLastCid; ++cid) {
-        std::uint8_t type = 0;
-        if (brant_lwm2m_utils_get_pdp_type_by_cid(cid, &type) != 0) continue;
-        make_instance(client, kProfiles, cid);
-        has_any = true;
+        if (exist[cid]) make_instance(client, kProfiles, cid);
     }
-    if (!has_any) make_instance(client, kProfiles, 1);
 }
 
 LWM2M_OBJECT_HANDLER(Brant_ApnConnProfileObject_Handler, kProfiles)

@@ -72,6 +72,16 @@ TEST(ApnObject, ACreatedInstanceStandsForTheContextOfItsNumber) {
     });
 }
 
+TEST(ApnObject, WaitsAtItsStartForWhatTheModemHas) {
+    run([] {
+        for (const char* mishap : {"lose wds 241", "fail wds 241 3", "down wds\nat 20 up wds"}) {
+            script(mishap);
+            const Agent agent({OBJECT(ApnConnProfile)});
+            EXPECT_EQ(5, Lwm2mCore_GetObjectNumInstances(agent.core(), 11)) << mishap;
+        }
+    });
+}
+
 TEST(ApnObject, AContextWithoutAProfileDoesNotHideTheOthers) {
     run([] {
         const Agent agent({OBJECT(ApnConnProfile)});
