@@ -9,6 +9,7 @@
 #include "m2m/m2mb/info/info.h"
 #include "m2m/m2mb/net/net.h"
 #include "m2m/m2mb/sms/sms.h"
+#include "m2m/m2mb/sys/sys.h"
 #include "platform/log/log.h"
 #include "platform/modem/idl/at.h"
 #include "platform/modem/idl/dfs.h"
@@ -240,16 +241,20 @@ TEST_P(Restarts, EndWithEverybodyAtWorkAgain) {
 }
 
 // SEED=N is another mixture, and LONG_RUN=1 a long one.
+std::minstd_rand seeded() {
+    const char* seed = std::getenv("SEED");
+    return std::minstd_rand(seed != nullptr ? std::atoi(seed) : 1);
+}
+int rounds() { return std::getenv("LONG_RUN") != nullptr ? 100 : 5; }
+
 TEST(SeveralRestarts, EndWithEverybodyAtWorkAgain) {
     testing_image::Living living(5);
     living.live([&] {
         sleep_ms(60'000);
         Users users(living);
-        const char* seed = std::getenv("SEED");
-        std::minstd_rand random(seed != nullptr ? std::atoi(seed) : 1);
+        std::minstd_rand random = seeded();
         const auto below = [&](std::size_t limit) { return random() % limit; };
-        const int rounds = std::getenv("LONG_RUN") != nullptr ? 100 : 5;
-        for (int round = 0; round < rounds; ++round) {
+        for (int round = 0; round < rounds(); ++round) {
             std::string steps;
             for (int i = 0; i < 3; ++i) {
                 const Service& service = kServices[below(std::size(kServices) - 1)];
@@ -257,6 +262,73 @@ TEST(SeveralRestarts, EndWithEverybodyAtWorkAgain) {
                 steps += mishaps[below(mishaps.size())].first;
             }
             users.expect_all_at_work_after(steps, 25);
+        }
+    });
+}
+
+// The network comes back in the very second in which the modem refuses to report it, and nothing
+// happens afterwards that would wake who has missed the news.
+TEST(NewsThatNobodyTold, IsKnownToEverybodyAMinuteLater) {
+    testing_image::Living living(5);
+    living.live([&] {
+        sleep_ms(60'000);
+        static M2MB_NET_STATE network;
+        static M2MB_SYS_MODE mode;
+        M2MB_NET_T* net;
+        M2MB_SYS_T* sys;
+        const auto note_network = [](M2MB_NET_T*, std::uint32_t event, std::uint32_t,
+                                     const void* record, void*) {
+            if (event != M2MB_NET_REGISTRATION_IND) return;
+            network = static_cast<const M2MB_NET_REGISTRATION_T*>(record)->state;
+        };
+        const auto note_mode = [](M2MB_SYS_T*, std::uint32_t event, std::uint16_t, const void* data,
+                                  void*) {
+            if (event == M2MB_SYS_MODE_CHANGED) mode = *static_cast<const M2MB_SYS_MODE*>(data);
+        };
+        ASSERT_EQ(1, m2mb_net_init(&net, note_network, nullptr));
+        ASSERT_EQ(1, m2mb_net_enable_ind(net, M2MB_NET_REGISTRATION_IND, 1));
+        ASSERT_EQ(1, m2mb_sys_init(&sys, note_mode, nullptr));
+
+        std::minstd_rand random = seeded();
+        const auto below = [&](int limit) { return int(random() % limit); };
+        for (int round = 0; round < rounds(); ++round) {
+            const int loss = below(3);
+            const char* const steps = loss == 0 ? "net none" : loss == 1 ? "net roaming" : "";
+            std::string down, up;
+            for (const auto& [name, registrations] :
+                 {std::pair("nas", std::vector{3}), {"dsd", {37}}, {"dms", {1, 3}}}) {
+                if (below(4) == 0) continue;
+                down += std::string("down ") + name + '\n';
+                for (const int message : registrations) {
+                    up += std::string("fail ") + name + ' ' + std::to_string(message) + " 93\n";
+                }
+                up += std::string("up ") + name + '\n';
+            }
+            SCOPED_TRACE(std::string(steps) + '\n' + down + up);
+            run(steps);
+            if (loss == 2) {
+                EXPECT_TRUE(living.answers("AT+CFUN=4\r", "OK", 1000));
+            }
+            sleep_ms(below(20'000));
+            run(down);
+            sleep_ms(below(10'000));
+            run(up);
+            sleep_ms(below(900));
+            run("net home");
+            if (loss == 2) {
+                EXPECT_TRUE(living.answers("AT+CFUN=1\r", "OK", 100));
+            }
+
+            sleep_ms(60'000);
+            EXPECT_EQ(network, M2MB_NET_HOME);
+            EXPECT_EQ(mode, M2MB_SYS_ONLINE);
+            const int reports = scripted::Broker::reports;
+            const int told = living.agent_server.notifications;
+            const int changed = living.client_server.notifications;
+            sleep_ms(60'000);
+            EXPECT_GT(scripted::Broker::reports, reports);
+            EXPECT_GT(living.agent_server.notifications, told);
+            EXPECT_GT(living.client_server.notifications, changed);
         }
     });
 }
