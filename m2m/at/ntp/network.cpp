@@ -25,7 +25,7 @@ void on_registration(M2MB_NET_T*, std::uint32_t event, std::uint32_t, const void
 
 bool becomes_registered(M2MB_NET_T* net, M2MB_OS_SEM_T* registered) {
     for (std::uint32_t waited = 0; waited < kRegistrationWaitMs; waited += kAskAgainMs) {
-        m2mb_net_get_reg_status_info(net);
+        if (m2mb_net_get_reg_status_info(net) != m2mb::kDone) return true;  // nobody to ask
         if (m2mb_os_sem_get(registered, kAskAgainMs / kTickMs) == M2MB_OS_SUCCESS) return true;
     }
     return false;

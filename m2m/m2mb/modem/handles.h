@@ -25,7 +25,8 @@ template <typename Handle>
 class ModemHandles {
   public:
     // `indication` gets the handle as its data, and asks `has` first, as `opened` does (see
-    // `ModemClient`), so that it does nothing the first time. Null: no service or memory.
+    // `ModemClient`), so that it does nothing the first time. A service that is still away is met
+    // when it comes. Null: no memory.
     Handle* open(M2MB_PCX_KIND kind, pcx_client_ind_cb indication,
                  decltype(Handle::callback) callback, void* user_data,
                  ModemClient::Opened opened = nullptr) {
@@ -33,7 +34,10 @@ class ModemHandles {
         if (handle == nullptr) return nullptr;
         handle->callback = callback;
         handle->user_data = user_data;
-        if (!handle->client.open(kind, indication, handle.get(), opened)) return nullptr;
+        if (!handle->client.open(kind, indication, handle.get(), opened) &&
+            !handle->client.open_early(kind, indication, handle.get(), opened)) {
+            return nullptr;
+        }
         if (const ::Lock lock(open_.mutex); open_.add(handle.get())) return handle.release();
         handle->client.close();
         return nullptr;
@@ -50,6 +54,7 @@ class ModemHandles {
             return false;
         }
         handle->client.close();
+        std::destroy_at(handle);
         m2mb_os_free(handle);
         return true;
     }
@@ -82,6 +87,23 @@ class ModemHandles {
         };
         if (!use(handle, begin)) return kPcxBadHandle;
         return handle->client.finish_ask(message, arguments...);
+    }
+
+    // Asks to be told of something. A modem that is not ready for that, or does not answer, is
+    // asked again until it agrees; `answered` follows then, as with `insist`. False: it has
+    // refused.
+    template <typename Request>
+    [[nodiscard]] bool subscribe(Handle* handle, std::uint32_t message, const Request& request,
+                                 std::uint32_t timeout_ms,
+                                 bool (*answered)(void*, const pcx_result_resp&) = nullptr) {
+        pcx_result_resp response{};
+        const std::int32_t result = ask(handle, message, request, &response, timeout_ms);
+        if (result == kPcxBadHandle || response.result != 0) return false;
+        if (result == kPcxOk && is_success(response)) return true;
+        return use(handle, [&](const Handle& open) {
+            open.client.insist(message, request, answered);
+            return true;
+        });
     }
 
     // `answered(handle, message, response)` gets null for a response that was lost. False: the

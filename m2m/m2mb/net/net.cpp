@@ -1,29 +1,27 @@
 #include "m2m/m2mb/net/net.h"
 
 #include <cstdarg>
+#include <optional>
 #include <type_traits>
 #include <utility>
 
-#include "m2m/m2mb/list/list.h"
-#include "m2m/m2mb/modem/modem.h"
+#include "m2m/m2mb/modem/handles.h"
 #include "m2m/m2mb/modem_at/modem_at.h"
 #include "m2m/m2mb/net/answers.h"
-#include "m2m/m2mb/os/owned.h"
-#include "m2m/m2mb/os/static_mutex.h"
 #include "m2m/m2mb/trace/trace.h"
 
 TRACE_SOURCE("m2mb_net", TC_NET);
 
-struct M2MB_NET_T {
-    m2mb::ModemClient nas;
-    M2MB_NET_CALLBACK callback;
-    void* user_data;
-    std::uint8_t in_flight;  // requests, each up to the end of its callback
-    std::uint8_t is_async;
+struct M2MB_NET_T : m2mb::ModemHandle<M2MB_NET_CALLBACK> {
+    ~M2MB_NET_T() {
+        network::clear(cells);
+        network::clear(networks);
+    }
+
+    bool is_async;
     bool wants_indications;  // what the modem was last asked for
     bool has_indications;
-    bool is_indicating;
-    bool is_ending;
+    std::optional<M2MB_NET_EVENT> telling;  // the event whose callback runs
 
     // The latest answer of each kind.
     M2MB_NET_SIGNAL_T signal;
@@ -45,57 +43,22 @@ using Outcome = pcx_result_resp;
 constexpr std::uint32_t kAnswerWaitMs = 5000;
 constexpr std::uint32_t kScanMs = 300'000;
 
-struct {
-    m2mb::StaticMutex mutex;
-    M2MB_LIST_T* handles = nullptr;
-    M2MB_LIST_OPS_T keeping = {nullptr, [](void*) {}};  // the list frees no handle
-} g;
-
-// ---- Handles
-
-bool is_listed(const Net* net) { return m2mb_getIndexHandleList(g.handles, net) >= 0; }
-
-// Counts a request, which keeps the handle. False for an unknown one.
-bool begin_request(Net* net) {
-    const Lock lock(g.mutex);
-    if (!is_listed(net)) {
-        TRACE(ERROR, "%s@%d: error, handle is NULL.", __func__, __LINE__);
-        return false;
-    }
-    if (net->in_flight == UINT8_MAX) return false;
-    ++net->in_flight;
-    return true;
-}
-
-bool unlist(Net* net, bool even_if_busy) {
-    const Lock lock(g.mutex);
-    const int index = m2mb_getIndexHandleList(g.handles, net);
-    if (index < 0) {
-        TRACE(ERROR, "%s@%d: can't delete handle from list", __func__, __LINE__);
-        return false;
-    }
-    if (!even_if_busy && (net->in_flight != 0 || net->is_indicating)) return false;
-    net->is_ending = true;
-    m2mb_DeleteHandleFromList(g.handles, index);
-    m2mb_DestroyEmptyList(&g.handles);
-    return true;
-}
-
-// Without the lock: closing the client waits for a callback, which may ask again.
-void destroy(Net* net) {
-    net->nas.close();
-    network::clear(net->cells);
-    network::clear(net->networks);
-    m2mb_os_free(net);
-}
+m2mb::ModemHandles<Net> g_handles;
 
 // ---- Answers
 
-void report_failure(Net& net) { net.callback(&net, M2MB_NET_FAILURE, 0, nullptr, net.user_data); }
+// The handle outlasts its callback: deinit is refused meanwhile, and a release waits for it.
+void tell(Net& net, M2MB_NET_EVENT event, std::uint32_t size, const void* record) {
+    net.telling = event;
+    net.callback(&net, event, size, record, net.user_data);
+    net.telling.reset();
+}
+
+void report_failure(Net& net) { tell(net, M2MB_NET_FAILURE, 0, nullptr); }
 
 template <typename Record>
 void report(Net& net, M2MB_NET_EVENT event, const Record& record) {
-    net.callback(&net, event, sizeof record, &record, net.user_data);
+    tell(net, event, sizeof record, &record);
 }
 
 template <typename Response, auto kRecord, M2MB_NET_EVENT kEvent>
@@ -134,68 +97,39 @@ void take_enabling(Net& net, const Outcome& answer) {
 template <typename Response>
 Response response_of(void (*take)(Net&, const Response&));
 
-template <std::uint32_t kMessage, auto kTake>
-void on_answer(pcx_client_handle, std::uint32_t message, void* response, std::uint32_t, void* data,
-               std::int32_t) {
+template <auto kTake>
+void on_answer(Net& net, std::uint32_t message, const void* response) {
     using Response = decltype(response_of(kTake));
-    // The buffer begins with its handle, so that it is found again when the answer is lost.
-    const m2mb::Ptr<Net*> buffer(static_cast<Net**>(data));
-    Net& net = **buffer;
-    if (net.is_ending) return;
-    if (response != nullptr && message == kMessage) {
-        kTake(net, *static_cast<const Response*>(response));
-    } else {
-        TRACE(ERROR, "%s:%d: received resp pointer is NULL, or wrong msg_id: %d", __func__,
-              __LINE__, int(message));
-        report_failure(net);
-    }
-    --net.in_flight;
+    if (response != nullptr) return kTake(net, *static_cast<const Response*>(response));
+    TRACE(ERROR, "%s:%d: received resp pointer is NULL, or wrong msg_id: %d", __func__, __LINE__,
+          int(message));
+    report_failure(net);
 }
 
-// Sends a request that has been counted. `kTake` gets the modem's answer.
-template <std::uint32_t kMessage, auto kTake, typename... Request>
-int send(Net& net, const Request&... request) {
-    struct Buffer {
-        Net* net;
-        decltype(response_of(kTake)) response;
-    };
-    auto buffer = m2mb::make<Buffer>();
-    if (buffer != nullptr) {
-        buffer->net = &net;
-        if (net.nas.send_within(kMessage == kNasScanNetworks ? kScanMs : kPcxAnswerMs,
-                                on_answer<kMessage, kTake>, buffer.get(), kMessage, request...,
-                                &buffer->response) == kPcxOk) {
-            buffer.release();
-            return m2mb::kDone;
-        }
-    }
-    --net.in_flight;
-    return m2mb::kFailed;
-}
-
+// `kTake` gets the modem's answer.
 template <std::uint32_t kMessage, auto kTake, typename... Request>
 int query(Net* net, const Request&... request) {
-    return begin_request(net) ? send<kMessage, kTake>(*net, request...) : m2mb::kFailed;
+    constexpr std::uint32_t kTimeoutMs = kMessage == kNasScanNetworks ? kScanMs : kPcxAnswerMs;
+    return m2mb::done_if(g_handles.send_within<decltype(response_of(kTake))>(
+        kTimeoutMs, net, on_answer<kTake>, kMessage, request...));
 }
 
 void indicate(Net& net, const M2MB_NET_REGISTRATION_T& registration) {
-    if (!net.has_indications || net.is_ending) return;
-    net.is_indicating = true;
+    if (!net.has_indications) return;
     net.indicated = registration;
     report(net, M2MB_NET_REGISTRATION_IND, net.indicated);
-    net.is_indicating = false;
 }
 
 void m2mb_net_callback(pcx_client_handle client, std::uint32_t message, void* buffer,
                        std::uint32_t length, void* handle) {
-    Net& net = *static_cast<Net*>(handle);
+    auto* net = static_cast<Net*>(handle);
     nas_system_info_ind indication;
-    if (message != kNasSystemInfo ||
+    if (!g_handles.has(net) || message != kNasSystemInfo ||
         pcx::decode(client, message, buffer, length, &indication) != kPcxOk) {
         TRACE(DEBUG, "%s: indication %u is ignored", __func__, unsigned(message));
         return;
     }
-    indicate(net, network::registration_of(indication));
+    indicate(*net, network::registration_of(indication));
 }
 
 // ---- Requests
@@ -213,31 +147,34 @@ Request edrx_request(std::uint8_t rat) {
     return request;
 }
 
-bool enable_and_wait(Net& net, const nas_indication_register_req& request) {
-    Outcome answer{};
-    if (net.nas.ask(kNasRegisterIndications, request, &answer, kAnswerWaitMs) != kPcxOk ||
-        answer.result != 0) {
-        return false;
+// What has changed while the service was away.
+bool catch_up(void* handle, const nas_system_info_resp& answer) {
+    auto* net = static_cast<Net*>(handle);
+    if (answer.result != 0 || !g_handles.has(net)) return true;
+    if (const auto now = network::registration_of(answer); now != net->indicated) {
+        indicate(*net, now);
     }
-    net.has_indications = request.system_info;
     return true;
 }
 
-// What has changed while the service was away.
-bool catch_up(void* handle, const nas_system_info_resp& answer) {
-    Net& net = *static_cast<Net*>(handle);
-    const M2MB_NET_REGISTRATION_T now = network::registration_of(answer);
-    if (answer.result == 0 && now != net.indicated) indicate(net, now);
+bool ask_state(void* handle, const Outcome& = {}) {
+    const auto* net = static_cast<const Net*>(handle);
+    net->client.insist<nas_system_info_resp>(kNasGetSystemInfo, catch_up);
     return true;
+}
+
+nas_indication_register_req registration_reports(bool are_wanted) {
+    nas_indication_register_req request{};
+    request.system_info_present = 1;
+    request.system_info = are_wanted;
+    return request;
 }
 
 void enable_again(void* handle) {
-    const Net& net = *static_cast<const Net*>(handle);
-    if (!net.has_indications || net.is_ending) return;
-    nas_indication_register_req request{};
-    request.system_info_present = request.system_info = 1;
-    net.nas.insist(kNasRegisterIndications, request);
-    net.nas.insist<nas_system_info_resp>(kNasGetSystemInfo, catch_up);
+    const auto* net = static_cast<const Net*>(handle);
+    if (!g_handles.has(net) || !net->has_indications) return;
+    net->client.insist(kNasRegisterIndications, registration_reports(true), ask_state);
+    ask_state(handle);
 }
 
 int configure(Net& net, std::uint32_t selector, std::va_list values) {
@@ -258,27 +195,19 @@ int configure(Net& net, std::uint32_t selector, std::va_list values) {
 int m2mb_net_init(Net** out, M2MB_NET_CALLBACK callback, void* user_data) {
     if (out == nullptr) return m2mb::kFailed;
     *out = nullptr;
-    Net* net = callback != nullptr ? m2mb::make<Net>().release() : nullptr;
-    if (net == nullptr) return m2mb::kFailed;
-    net->callback = callback;
-    net->user_data = user_data;
-    if (net->nas.open(M2MB_PCX_NAS, m2mb_net_callback, net, enable_again) && m2m_pcx_at_clnt()) {
-        const Lock lock(g.mutex);
-        if (m2mb_AddHandleIntoList(&g.handles, &g.keeping, net) == 1) *out = net;
-    }
-    if (*out == nullptr) destroy(net);
+    if (callback == nullptr || !m2m_pcx_at_open()) return m2mb::kFailed;
+    *out = g_handles.open(M2MB_PCX_NAS, m2mb_net_callback, callback, user_data, enable_again);
     return m2mb::done_if(*out != nullptr);
 }
 
 int m2mb_net_deinit(Net* handle) {
-    if (!unlist(handle, false)) return m2mb::kFailed;
-    destroy(handle);
-    return m2mb::kDone;
+    const auto is_idle = [](const Net& net) { return net.client.in_flight() == 0 && !net.telling; };
+    if (g_handles.close_if(handle, is_idle)) return m2mb::kDone;
+    TRACE(ERROR, "%s@%d: can't delete handle from list", __func__, __LINE__);
+    return m2mb::kFailed;
 }
 
-void m2mb_net_release(Net* handle) {
-    if (unlist(handle, true)) destroy(handle);
-}
+void m2mb_net_release(Net* handle) { g_handles.close(handle); }
 
 int m2mb_net_get_signal_info(Net* handle) { return query<kNasGetSignalInfo, take_signal>(handle); }
 
@@ -324,33 +253,41 @@ int m2mb_net_set_edrx_info(Net* handle, std::uint8_t rat, std::uint8_t value, st
 }
 
 int m2mb_net_enable_ind(Net* handle, std::uint8_t indication, std::uint8_t enable) {
-    if (indication != M2MB_NET_REGISTRATION_IND || !begin_request(handle)) return m2mb::kFailed;
-    nas_indication_register_req request{};
-    request.system_info_present = 1;
-    request.system_info = enable != 0;
-    if (enable == 0) handle->nas.forget(kNasRegisterIndications);
-    bool is_done = false;
-    if (handle->is_indicating) {
-        TRACE(ERROR, "%s@%d: RegInUse", __func__, __LINE__);
-    } else if (handle->is_async) {
-        handle->wants_indications = enable != 0;
-        return send<kNasRegisterIndications, take_enabling>(*handle, request);
-    } else {
-        is_done = enable_and_wait(*handle, request);
+    if (indication != M2MB_NET_REGISTRATION_IND) return m2mb::kFailed;
+    const bool is_wanted = enable != 0;
+    bool is_async = false, had_indications = false;
+    const bool may_change = g_handles.use(handle, [&](Net& net) {
+        if (net.telling == M2MB_NET_REGISTRATION_IND) {
+            TRACE(ERROR, "%s@%d: RegInUse", __func__, __LINE__);
+            return false;
+        }
+        if (!is_wanted) net.client.forget(kNasRegisterIndications);
+        net.wants_indications = is_wanted;
+        is_async = net.is_async;
+        had_indications = net.has_indications;
+        if (!is_async) net.has_indications = is_wanted;  // before the first one can come
+        return true;
+    });
+    if (!may_change) return m2mb::kFailed;
+    const nas_indication_register_req request = registration_reports(is_wanted);
+    if (is_async) return query<kNasRegisterIndications, take_enabling>(handle, request);
+    if (g_handles.subscribe(handle, kNasRegisterIndications, request, kAnswerWaitMs,
+                            is_wanted ? ask_state : nullptr)) {
+        return m2mb::kDone;
     }
-    --handle->in_flight;
-    return m2mb::done_if(is_done);
+    g_handles.use(handle, [=](Net& net) { return net.has_indications = had_indications; });
+    return m2mb::kFailed;
 }
 
 int m2mb_net_conf(Net* handle, std::uint32_t, std::uint32_t selector, ...) {
-    const Lock lock(g.mutex);
-    if (!is_listed(handle)) {
-        TRACE(ERROR, "BAD POINTER");
-        return m2mb::kInvalid;
-    }
+    int result = m2mb::kInvalid;
     std::va_list values;
     va_start(values, selector);
-    const int result = configure(*handle, selector, values);
+    const bool is_open = g_handles.use(handle, [&](Net& net) {
+        result = configure(net, selector, values);
+        return true;
+    });
     va_end(values);
+    if (!is_open) TRACE(ERROR, "BAD POINTER");
     return result;
 }

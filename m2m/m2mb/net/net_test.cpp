@@ -72,6 +72,23 @@ TEST(Net, IndicationsFollowOnlyWhatTheModemHasGranted) {
         after(1);
         script("net none");
         EXPECT_EQ(after(1), (Bytes{7, 0, 0, 255, 0})) << "the modem was asked again";
+        script("down nas\nfail nas 3 93\nup nas\nat 0.5 net home");
+        testing_kernel::sleep_ms(2000);
+        EXPECT_EQ(after(1), (Bytes{7, 0, 1, 8, 3})) << "what changed before it agreed";
+    });
+}
+
+TEST(Net, AServiceThatComesLateIsHeardAllTheSame) {
+    testing_m2mb::run({.modem = true}, [] {
+        script("down nas\nat 5 up nas");
+        M2MB_NET_T* net = nullptr;
+        ASSERT_EQ(m2mb_net_init(&net, on_event, nullptr), 1);
+        EXPECT_EQ(m2mb_net_get_ber(net), 0);
+        EXPECT_EQ(m2mb_net_enable_ind(net, 7, 1), 1);
+        testing_kernel::sleep_ms(5000);
+        EXPECT_EQ(after(1), (Bytes{7, 0, 1, 8, 3}));
+        script("net limited");
+        EXPECT_EQ(after(1), (Bytes{7, 0, 2, 255, 0}));
     });
 }
 

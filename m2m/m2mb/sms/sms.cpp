@@ -25,26 +25,19 @@ constexpr struct {
     {&Settings::link_hold, 1},
 };
 
-template <typename Request>
-bool subscribe(M2MB_SMS_T& sms, std::uint32_t message, const Request& request) {
-    pcx_result_resp response{};
-    return sms.client.ask(message, request, &response, sms::kAnswerWaitMs) == kPcxOk &&
-           response.result == 0;
-}
-
 // Every element is there, and says "on".
 constexpr wms_indication_register_req kAllIndications{1, 1, 1, 1, 1, 1, 1, 1, 1, 1};
 constexpr wms_event_report_req kAllEvents{1, 1, 1, 1, 1, 1};
 
-bool register_indications(M2MB_SMS_T& sms) {
-    return subscribe(sms, kWmsRegisterIndications, kAllIndications);
+bool register_indications(M2MB_SMS_T* handle) {
+    return handles.subscribe(handle, kWmsRegisterIndications, kAllIndications, sms::kAnswerWaitMs);
 }
-bool m2mb_pcx_sms_set_event_report(M2MB_SMS_T& sms) {
-    return subscribe(sms, kWmsEventReport, kAllEvents);
+bool m2mb_pcx_sms_set_event_report(M2MB_SMS_T* handle) {
+    return handles.subscribe(handle, kWmsEventReport, kAllEvents, sms::kAnswerWaitMs);
 }
 
-bool ask_for_events(M2MB_SMS_T& sms) {
-    return register_indications(sms) && m2mb_pcx_sms_set_event_report(sms);
+bool ask_for_events(M2MB_SMS_T* handle) {
+    return register_indications(handle) && m2mb_pcx_sms_set_event_report(handle);
 }
 
 void ask_again(void* handle) {
@@ -58,7 +51,7 @@ M2MB_SMS_T* m2mb_sms_init_internal(M2MB_SMS_CALLBACK callback, void* user_data) 
     M2MB_SMS_T* sms = handles.open(M2MB_PCX_WMS, m2mb_sms_callback, callback, user_data, ask_again);
     TRACE(DEBUG, "%s@%d: m2mb_sms_pcx_client is %lX", __func__, __LINE__,
           reinterpret_cast<unsigned long>(sms != nullptr ? sms->client.handle() : nullptr));
-    if (sms != nullptr && ask_for_events(*sms)) return sms;
+    if (sms != nullptr && ask_for_events(sms)) return sms;
     TRACE(ERROR, "Error: WMS group connection not initialized.");
     handles.close(sms);
     return nullptr;

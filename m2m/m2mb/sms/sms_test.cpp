@@ -136,6 +136,18 @@ TEST(Sms, WhatArrivesIsToldOnceItIsWanted) {
     });
 }
 
+TEST(Sms, AServiceThatComesLateIsHeardAllTheSame) {
+    testing_m2mb::run({.modem = true}, [] {
+        script("down wms\nat 8 up wms");
+        ASSERT_EQ(m2mb_sms_init(&sms, note, nullptr), 1);
+        EXPECT_EQ(m2mb_sms_enable_ind(sms, M2MB_SMS_INCOMING_IND, 1), 1);
+        testing_kernel::sleep_ms(9000);
+        heard();
+        script("sms 123 hello");
+        EXPECT_TRUE(heard().starts_with("12:"));
+    });
+}
+
 TEST(Sms, AHandleStaysWhileItsCallbackRuns) {
     with_handle([] {
         ASSERT_EQ(m2mb_sms_enable_ind(sms, M2MB_SMS_INCOMING_IND, 1), 1);

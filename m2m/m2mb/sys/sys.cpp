@@ -82,12 +82,6 @@ dms_event_report_req mode_report() {
     return request;
 }
 
-bool setEventReport(M2MB_SYS_T& sys) {
-    pcx_result_resp response{};
-    return sys.client.ask(kDmsEventReport, mode_report(), &response, kTimeoutMs) == kPcxOk &&
-           response.result == 0 && response.error == 0;
-}
-
 // The mode may have changed while the service was away.
 bool catch_up(void* handle, const dms_get_operating_mode_resp& answer) {
     auto* sys = static_cast<M2MB_SYS_T*>(handle);
@@ -98,11 +92,21 @@ bool catch_up(void* handle, const dms_get_operating_mode_resp& answer) {
     return true;
 }
 
+bool ask_mode(void* handle, const pcx_result_resp& = {}) {
+    const auto* sys = static_cast<const M2MB_SYS_T*>(handle);
+    sys->client.insist<dms_get_operating_mode_resp>(kDmsGetOperatingMode, catch_up);
+    return true;
+}
+
+bool setEventReport(M2MB_SYS_T* sys) {
+    return g_handles.subscribe(sys, kDmsEventReport, mode_report(), kTimeoutMs, ask_mode);
+}
+
 void report_again(void* handle) {
     const auto* sys = static_cast<const M2MB_SYS_T*>(handle);
     if (!g_handles.has(sys)) return;
-    sys->client.insist(kDmsEventReport, mode_report());
-    sys->client.insist<dms_get_operating_mode_resp>(kDmsGetOperatingMode, catch_up);
+    sys->client.insist(kDmsEventReport, mode_report(), ask_mode);
+    ask_mode(handle);
 }
 
 }  // namespace
@@ -116,7 +120,7 @@ int m2mb_sys_init(M2MB_SYS_T** out, M2MB_SYS_CALLBACK callback, void* user_data)
         TRACE(ERROR, "Error: SYS not initialized.");
         return m2mb::kFailed;
     }
-    if (!setEventReport(*sys)) {
+    if (!setEventReport(sys)) {
         TRACE(ERROR, "Error: SYS event report not set");
         g_handles.close(sys);
         return m2mb::kFailed;
