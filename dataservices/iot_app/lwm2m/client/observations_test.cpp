@@ -50,6 +50,56 @@ TEST(Observations, ASleepingClientTellsAChangeAlthoughItsUpdateIsLost) {
         {.config = "ACK_TIMEOUT=10;"});
 }
 
+struct Mishap {
+    const char* name;
+    void (*happen)(Manager& server);
+    const char* config = "";
+};
+void PrintTo(const Mishap& mishap, std::ostream* out) { *out << mishap.name; }
+class PlainServer : public testing::TestWithParam<Mishap> {};
+
+// Without DTLS, a server knows the client by the address of its last registration or update.
+TEST_P(PlainServer, HearsOnlyFromAnAddressThatItKnows) {
+    run_managed(
+        [](Manager& server) {
+            EXPECT_TRUE(server.ask("observe /4/0/8").starts_with("2.05 #0"));
+            std::uint16_t known = server.from_port();
+            GetParam().happen(server);
+            script("set cell 4711");
+            for (std::string heard; !heard.ends_with(" 4711");) {
+                heard = server.next(300);
+                if (heard.starts_with("POST")) known = server.from_port();
+                EXPECT_EQ(server.from_port(), known) << heard;
+                ASSERT_NE(heard, "");
+            }
+            EXPECT_EQ(server.ask("get /1/0/1"), "2.05 86400");
+        },
+        {.config = GetParam().config});
+}
+INSTANTIATE_TEST_SUITE_P(Observations, PlainServer,
+                         testing::Values(Mishap{"AfterAMinuteOfSilence",
+                                                [](Manager&) { sleep_s(90); }, "ACK_TIMEOUT=3600;"},
+                                         Mishap{"AfterARestart",
+                                                [](Manager& server) {
+                                                    restart_client();
+                                                    EXPECT_EQ(server.next(30), "")
+                                                        << "a start costs no update";
+                                                }},
+                                         Mishap{"AfterANewCall",
+                                                [](Manager&) {
+                                                    script("call drop 0 36");
+                                                    sleep_s(33);
+                                                }},
+                                         Mishap{"AfterANewCallThatCostAnUpdate",
+                                                [](Manager& server) {
+                                                    server.ask("post /1/0/8");
+                                                    for (int s = 0; s < 33; ++s)
+                                                        server.receive(1);  // unanswered
+                                                    script("call drop 0 36");
+                                                    sleep_s(33);
+                                                }}),
+                         testing::PrintToStringParamName());
+
 TEST(Observations, ADisabledServerHearsOfAChangeFromBeforeARestart) {
     run_managed(
         [](Manager& server) {
@@ -220,7 +270,8 @@ TEST(Observations, OutlastARestartInTheirFile) {
             damaged[48] = 1, damaged[72] = 9;
             put(kObservationFile, sound + foreign + damaged + sound.substr(0, 50));
             restart_client();
-            EXPECT_EQ(server.next(300), "2.05 #1 0xc10507");
+            EXPECT_EQ(server.next(300), "POST /rd/5a") << "from where it speaks now";
+            EXPECT_EQ(server.next(), "2.05 #1 0xc10507");
             EXPECT_EQ(content(kObservationFile).size(), 96u);
         },
         kWakeful);

@@ -149,8 +149,7 @@ TEST(Registration, AConnectionThatFailsAtOnceIsNotRepeatedWithoutAPause) {
         }
         sleep_s(60);
         lwm2m_client::steps.connect_server = connect;
-        EXPECT_GT(attempts, 5);
-        EXPECT_LT(attempts, 15);
+        EXPECT_NEAR(attempts, 2, 1);
         EXPECT_EQ(server.ask("get /1/0/1"), "2.05 86400");
     });
 }

@@ -208,6 +208,8 @@ class Scripted {
         }
     }
 
+    std::uint16_t from_port() const { return client_.sin_port; }  // of the last datagram
+
     int loses_every = 0;  // so many datagrams, counted both ways, one is lost
 
   private:

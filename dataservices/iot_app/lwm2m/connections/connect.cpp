@@ -185,11 +185,13 @@ class Connecting {
         request.peer_address = peer_;
         request.peer_port = port_number(port_);
         request.family = copy_.ip_family;
-        request.resumption_timeout_s = cfg_info.session_timeout;
+        // Without DTLS there is no session to resume, and a new port would be a stranger's.
+        is_secure_ = security->mode != coap::kNoSecurity;
+        request.resumption_timeout_s = is_secure_ ? cfg_info.session_timeout : 0;
         request.no_close_notify = !cfg_info.enable_dtls_close_notify;
 
         int status;
-        if (security->mode == coap::kNoSecurity) {
+        if (!is_secure_) {
             status = create(request);
             LWM2M_LOG(HIGH, "CoAP connection without security status[%d] for SSID[%d]\n", status,
                       copy_.id);
@@ -244,7 +246,26 @@ class Connecting {
         server->ipv6_failed = copy_.ipv6_failed;
         server->bootstrap_if_registration_fails = copy_.bootstrap_if_registration_fails;
         std::ranges::copy(binary(copy_.ip_family, own_), server->address);
+        announce(server);
         return true;
+    }
+
+    // Without DTLS a server knows its client by the address alone, so it is registered with again.
+    // A start may only be a short one: then an update before the first notification will do.
+    void announce(lwm2m_server* server) const {
+        server->has_dtls = is_secure_;
+        const bool is_start = !std::exchange(server->has_connected, true);
+        if (!is_registered(*server)) return;
+        server->is_astray = !is_secure_ && copy_.ip_family != kNonIp;
+        if (!is_secure_ && !is_start && !is_carrier_mode()) {
+            server->trigger_registration = true;
+            return raise(LWM2M_STEP_IND);
+        }
+        apn_cfg* const entry = apn();
+        const bool is_needed = entry != nullptr && std::exchange(entry->update_needed, false);
+        if (!is_needed && !cfg_info.reg_update_on_reconnect) return;
+        LWM2M_LOG(HIGH, "Sending the register update for SSID[%d]\n", server->id);
+        registration_update(context_, server->id, false);
     }
 
     void drop_session() {
@@ -259,6 +280,7 @@ class Connecting {
     const ServerKey key_;
     lwm2m_server copy_;
     const char *const host_, *const port_;
+    bool is_secure_ = false;
     const std::uint32_t life_ = life;
     AddressText own_ = "", peer_ = "";
 };
@@ -341,19 +363,6 @@ apn_cfg* apn_to_reconnect(lwm2m_context* context, const lwm2m_server& server) {
     return nullptr;
 }
 
-// Without DTLS a server knows its client by the address alone.
-void announce_reconnection(lwm2m_context* context, lwm2m_server* server, apn_cfg* apn) {
-    if (server->status != STATE_REGISTERED) return;
-    const security_instance* const security = security_of(context, *server);
-    if (security != nullptr && security->mode == coap::kNoSecurity && !is_carrier_mode()) {
-        server->trigger_registration = true;
-        raise(LWM2M_STEP_IND);
-    } else if (std::exchange(apn->update_needed, false) || cfg_info.reg_update_on_reconnect) {
-        LWM2M_LOG(HIGH, "Sending the register update for SSID[%d]\n", server->id);
-        registration_update(context, server->id, false);
-    }
-}
-
 }  // namespace
 
 void lwm2m_client::end_connecting() { ++life; }
@@ -404,6 +413,7 @@ void lwm2m_reconnect_servers(lwm2m_context* context) {
 
 void lwm2m_reconnect_server(lwm2m_context* context, lwm2m_server* server) {
     AddressText own;
+    server->update_due = 0;  // over another call it may be heard
     if (server->session == 0 || lwm2m_server_connect_info(context->apns, server, own) != 0) return;
     apn_cfg* const apn = apn_to_reconnect(context, *server);
     if (apn == nullptr) return;
@@ -433,7 +443,6 @@ void lwm2m_reconnect_server(lwm2m_context* context, lwm2m_server* server) {
                      : "Profile change for SSID[%d] changed, re-connecting to server successful\n",
               server->id);
     LWM2M_LOG(HIGH, "CoAP re-connect success for SSID[%d]\n", server->id);
-    announce_reconnection(context, server, apn);
 }
 
 int lwm2m_parse_server_uri(lwm2m_object* security, std::uint16_t instance_id, char** host,

@@ -120,6 +120,9 @@ struct lwm2m_server {
     bool trigger;  // the Server object's resource 21
 
     bool is_connected;
+    bool has_connected;  // since the start
+    bool has_dtls;       // the connection
+    bool is_astray;      // the server has to hear an update before any notification
     lwm2m_client::Linking linking;
     coap_session_id session;
     std::uint8_t address[32];  // as it was when the connection was made

@@ -145,15 +145,6 @@ bool send(lwm2m_context* context, lwm2m_server* server, Message request,
     return is_sent;
 }
 
-// What the lost update has told is still to be told. Until then, a restart registers anew.
-void repeat_update_later(lwm2m_server* server) {
-    server->changes |= kUpdateNeeded | server->changes_on_the_way;
-    server->update_pause_s =
-        std::clamp(server->update_pause_s * 2, kFirstPauseSeconds, kLongestPauseSeconds);
-    server->update_due = later(lwm2m_gettime(), server->update_pause_s);
-    persist_status(server);
-}
-
 // ---- Replies
 
 void fail(lwm2m_server* server) {
@@ -184,7 +175,7 @@ void accept(lwm2m_server* server, const coap_message& answer) {
     lwm2m_free(server->location);
     server->location =
         answer.location_path != nullptr ? coap_path_text(answer.location_path) : nullptr;
-    server->update_sent = server->updated_for_notifications = false;
+    server->update_sent = server->updated_for_notifications = server->is_astray = false;
     server->update_due = server->update_pause_s = 0;
     server->status = STATE_REGISTERED;
     server->retry_timeout = 0;
@@ -245,6 +236,8 @@ void accept_update(lwm2m_server* server) {
     lwm2m_client_data.is_asleep = false;
     if (std::exchange(server->updated_for_notifications, false)) raise(LWM2M_STEP_IND);
     server->update_sent = false;
+    // From where this update came, it now knows the client.
+    if (std::exchange(server->is_astray, false)) server->trigger_registration = false;
     server->update_due = server->update_pause_s = 0;
     call(steps.store_registered, server, true);
     lwm2m_notify_state(LWM2M_EVENT_AWAKE);
@@ -257,6 +250,8 @@ void fail_update(const Reply& reply) {
     server->status = STATE_REGISTERED;
     if (reply.answer() == nullptr) {
         LWM2M_LOG(ERROR, "Received Null response for registration update");
+        // A server that has restarted knows no DTLS session: the next message begins another.
+        if (server->has_dtls) prv_closeServerSession(server);
     } else if (reply.is_invalid()) {
         LWM2M_LOG(ERROR, " Registration Update Reply:  recevied invalid packet");
     } else if (reply.answer()->code == coap::kNotFound) {
@@ -330,6 +325,14 @@ Message plain_update(lwm2m_context* context, lwm2m_server* server, bool with_obj
 }
 
 }  // namespace
+
+void repeat_update_later(lwm2m_server* server) {
+    server->changes |= kUpdateNeeded | std::exchange(server->changes_on_the_way, 0);
+    server->update_pause_s =
+        std::clamp(server->update_pause_s * 2, kFirstPauseSeconds, kLongestPauseSeconds);
+    server->update_due = later(lwm2m_gettime(), server->update_pause_s);
+    persist_status(server);
+}
 
 std::uint8_t send_registration(lwm2m_context* context, lwm2m_server* server) {
     if (context == nullptr || server == nullptr) {

@@ -82,7 +82,8 @@ bool release(lwm2m_pending_notify& held, Outbox& outbox) {
     if (is_disabled(server))
         return LWM2M_LOG(HIGH, "server: %d is in disable timeout", server.id), false;
     LWM2M_LOG(HIGH, "Sending pending notify for watcherP: %p to server : %d", &watcher, server.id);
-    coap_message* const message = server.status == STATE_REGISTERED ? outbox.add(watcher) : nullptr;
+    const bool may_hear = server.status == STATE_REGISTERED && !server.is_astray;
+    coap_message* const message = may_hear ? outbox.add(watcher) : nullptr;
     if (message == nullptr) return false;
     coap_set_observe(message, held.number);
     coap_set_content_format(message, held.format);
@@ -237,8 +238,9 @@ class Look {
     // In any other status of its server, the watcher stays due.
     void notify(Outbox& outbox) {
         if (is_disabled(server_)) return hold_while_disabled();
-        if (lwm2m_client_data.is_asleep) return hold_while_asleep();
+        if (lwm2m_client_data.is_asleep) return hold_until_updated();
         if (server_.status != STATE_REGISTERED) return;
+        if (server_.is_astray) return hold_until_updated();
         coap_message* const message = outbox.add(watcher_);
         if (message == nullptr) return;
         LWM2M_LOG(HIGH, "Sending notify on watcher: %p to %d server", &watcher_, server_.id);
@@ -254,7 +256,7 @@ class Look {
     }
 
     // The update's reply wakes the client.
-    void hold_while_asleep() {
+    void hold_until_updated() {
         LWM2M_LOG(HIGH,
                   "Adding notifications of watcher %p into pending list for sleep state and send "
                   "Reg update",

@@ -63,8 +63,8 @@ class Turn {
         if (server_->linking == Linking::kUnderWay) return true;
         if (server_->linking == Linking::kFailed) {
             server_->linking = Linking::kIdle;
-            // A registered one waits for the next step: the failure itself has raised this one.
-            if (server_->status != STATE_REGISTERED) retry_registration(context_, server_);
+            server_->status == STATE_REGISTERED ? repeat_update_later(server_)
+                                                : retry_registration(context_, server_);
             return true;
         }
         // Whatever the status: without its call the server would never be reached again.
@@ -201,7 +201,9 @@ class Turn {
         if (server_ == nullptr) return false;
         LWM2M_LOG(HIGH, "Registration step server session %p",
                   reinterpret_cast<void*>(server_->session));
+        const bool has_failed = !server_->is_connected && server_->linking != Linking::kUnderWay;
         if (!server_->is_connected) LWM2M_LOG(ERROR, "Connect for %d Server id failed ", id_);
+        if (has_failed && server_->status == STATE_REGISTERED) repeat_update_later(server_);
         return server_->status == STATE_REGISTERED;
     }
 
@@ -230,11 +232,8 @@ class Turn {
 
     void keep_alive() {
         const bool was_connected = server_->is_connected && server_->linking != Linking::kDone;
-        if (!server_->is_connected && !connect()) return;
-        if (!was_connected && server_->is_connected) {
-            server_->linking = Linking::kIdle;
-            if (cfg_info.reg_update_on_reconnect) registration_update(context_, id_, false);
-        }
+        if (!server_->is_connected && has_come(server_->update_due) && !connect()) return;
+        if (!was_connected && server_->is_connected) server_->linking = Linking::kIdle;
         // After the clock was set back, nobody knows how old the registration is.
         const bool is_age_unknown = lwm2m_gettime() < server_->registration_time;
         if (is_age_unknown) server_->registration_time = now_;

@@ -146,7 +146,6 @@ bool resume(lwm2m_context* context, lwm2m_server* server) {
         retry_registration(context, server);
         return false;
     }
-    if (cfg_info.reg_update_on_reconnect) registration_update(context, server->id, false);
     return true;
 }
 
