@@ -372,9 +372,13 @@ bool Lwm2mServer_IsDisabled(const Lwm2mCoreContext* context, int short_server_id
 }
 
 void Lwm2mServer_CheckSession(Lwm2mCoreContext* context, int short_server_id) {
-    Server* record = Lwm2mServer_Find(context, short_server_id);
-    if (record == nullptr || record->state != State::kRegistered) return;
-    record->is_update_required = record->is_session_doubtful = true;
+    if (context == nullptr) return;
+    for (Server& record : all(context)) {
+        const bool is_meant =
+            short_server_id == kNoServer || record.short_server_id == short_server_id;
+        if (!is_meant || record.state != State::kRegistered) continue;
+        record.is_update_required = record.is_session_doubtful = true;
+    }
 }
 
 // ---- By instance

@@ -105,7 +105,8 @@ bool Lwm2mServer_GetNotificationStoring(const Lwm2mCoreContext* context, int sho
 bool Lwm2mServer_IsRegistered(const Lwm2mCoreContext* context, int short_server_id);
 bool Lwm2mServer_IsNotRegistered(const Lwm2mCoreContext* context, int short_server_id);
 bool Lwm2mServer_IsDisabled(const Lwm2mCoreContext* context, int short_server_id);
-// A server that may have lost its session gets an update at once, over a new one.
+// A server that may have lost its session gets an update before anything else, over a new one.
+// With `kNoServer` each does.
 void Lwm2mServer_CheckSession(Lwm2mCoreContext* context, int short_server_id);
 
 // ---- By instance: null or -1 when there is none

@@ -1,8 +1,11 @@
+#include <utility>
+
 #include "m2m/lwm2m/base/base.h"
 #include "m2m/lwm2m/client/client.h"
 #include "m2m/lwm2m/services/services.h"
 #include "m2m/lwm2m/session/session.h"
 #include "m2m/lwm2m/start/task.h"
+#include "m2m/m2mb/pdp/pdp.h"
 
 TRACE_SOURCE("lwm2m_main_task", TC_LWM2M);
 
@@ -88,13 +91,27 @@ struct Context {
                fail("Error deactivating LwM2M agent instance.");
     }
 
-    // The flag also stays up while the context is down, so that no activation is missed.
-    void bind_sockets() const {
+    OwnAddress own_address() const {
+        OwnAddress address{};
+        if (m2mb_pdp_get_my_ip(nullptr, cid, M2MB_PDP_IPV4, address.data()) != m2mb::kDone) {
+            m2mb_pdp_get_my_ip(nullptr, cid, M2MB_PDP_IPV6, address.data());
+        }
+        return address;
+    }
+
+    // The flag also stays up while the context is down, so that no activation is missed. Servers
+    // know the agent by its address, so after a new one they get an update first.
+    void bind_sockets(TarnStaticClient* client, ContextTries& tries) const {
         if (!is_active) {
             setTaskLwm2mCidNotify(task, 1);
-        } else if (getTaskLwm2mCidNotify(task) && TarnStaticClient_SetCid(cid)) {
-            setTaskLwm2mCidNotify(task, 0);
+            return;
         }
+        const OwnAddress address = own_address();
+        if (!getTaskLwm2mCidNotify(task) && address == tries.address) return;
+        if (!TarnStaticClient_SetCid(cid)) return;
+        setTaskLwm2mCidNotify(task, 0);
+        if (std::exchange(tries.address, address) == address) return;
+        Lwm2mServer_CheckSession(TarnStaticClient_GetCore(client), kNoServer);
     }
 };
 
@@ -138,6 +155,6 @@ int brant_lwm2m_pdp_manage(Task task, bool is_in_service, bool verbose, ContextT
         tries->activations = 0;  // or it would give up again in every turn
     }
     if (context.is_active) tries->activations = 0;
-    context.bind_sockets();
+    context.bind_sockets(client, *tries);
     return is_well ? 0 : kFailed;
 }

@@ -268,6 +268,16 @@ TEST(AgentLoop, RegistersAgainOverANewCall) {
     });
 }
 
+TEST(AgentLoop, TellsItsServerOfANewAddressAtOnce) {
+    run([](Peer& server) {
+        register_own_agent(server);
+        script("net none");
+        server.serve(20);
+        script("net home");
+        EXPECT_EQ("POST rd/5a", server.serve(30));
+    });
+}
+
 TEST(AgentLoop, IsDisabledWithoutANetwork) {
     run([](Peer& server) {
         register_own_agent(server);

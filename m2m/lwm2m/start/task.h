@@ -2,6 +2,7 @@
 // otherwise.
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <optional>
@@ -26,9 +27,12 @@ struct PskInfo {
 
 inline constexpr int kCustomFailed = 251;
 
+using OwnAddress = std::array<std::uint8_t, 16>;  // IPv4 takes the first four
+
 struct ContextTries {
     int activations = 0;              // since the context was last up
     bool has_failed_to_join = false;  // one that somebody else has up
+    OwnAddress address{};             // that the servers know
 };
 
 }  // namespace lwm2m
