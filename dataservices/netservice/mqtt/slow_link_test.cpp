@@ -35,7 +35,7 @@ class NarrowNetwork {
     }
 
   private:
-    static constexpr std::uint32_t kStepMs = 10;
+    static constexpr std::uint32_t kStepMs = 50;
     static constexpr double kBytesInAStep = 26'000 / 8.0 * kStepMs / 1000;
 
     double between(double from, double to) {
