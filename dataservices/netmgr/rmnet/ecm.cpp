@@ -14,13 +14,15 @@ net::EcmReceiveDone receive_done;
 net::EcmTransmit transmit;
 
 // What a host sends faster than the network takes it leaves so many large buffers to the module's
-// own connections.
+// own connections. When those hold the others, a few of the host's still pass.
 constexpr std::uint32_t kSpareBuffers = 12;
+constexpr std::uint32_t kFewUnderWay = 2;
 
 net_pkt* take_in(std::span<const std::uint8_t> frame) {
     net::Packet packet(net::make_packet(0, frame));
-    const bool is_large = packet != nullptr && packet->buffer_size == pk_largest_size();
-    return is_large && pk_free_count() < kSpareBuffers ? nullptr : packet.release();
+    const bool takes_spare = packet != nullptr && packet->buffer_size == pk_largest_size() &&
+                             pk_free_count() < kSpareBuffers;
+    return takes_spare && rmnet::packets_under_way() > kFewUnderWay ? nullptr : packet.release();
 }
 
 // The frame keeps its header until `pktdemux`, which needs the destination for its counters.

@@ -103,6 +103,13 @@ TEST(Rmnet, AHostThatSendsFasterThanTheNetworkTakesLeavesRoomForTheModule) {
         EXPECT_EQ(std::ranges::count(sent, net::kIcmp,
                                      [](const Bytes& one) { return header4(one).protocol; }),
                   10);
+
+        modem::mux_uplink_rate(0);
+        std::vector<net::Packet> unread;
+        while (pk_free_count() > 6) unread.emplace_back(pk_alloc(pk_largest_size()));
+        cable.send(net::kTypeIpv4, upload);
+        EXPECT_EQ(network.take().size(), 1u);
+        unread.clear();
         EXPECT_TRUE(pools_are_full());
     });
 }
