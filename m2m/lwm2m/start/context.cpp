@@ -52,7 +52,8 @@ struct Context {
             return true;
         }
         AGENT_TRACE(LOG, "Ctx down. It should be activated again!");
-        tries.activations += !is_brant;
+        // Without a network no try can succeed, and none says anything about the context.
+        tries.activations += !is_brant && brant_lwm2m_get_network_ready();
         return brant_lwm2m_utils_pdp_activate(apn_class) == 0 || fail("Error activating context!");
     }
 

@@ -244,16 +244,20 @@ TEST(AgentLoop, LeavesTheCallToAUserWhoManagesIt) {
     });
 }
 
-TEST(AgentLoop, AnOperatorsGivesUpOnACallThatNeverComesUp) {
+TEST(AgentLoop, AnOperatorsGivesUpOnACallThatIsAlwaysRefused) {
     run([](Peer& server) {
-        script("set nv 50107 544D4F00\nnet none");
+        testing_pdp::Client host;
+        EXPECT_EQ(1, m2mb_pdp_type_set(host, 1, 0));  // IPv4: one request for each call
+        const auto refuse_for = [&](int seconds) {
+            for (; seconds > 0; --seconds) script("fail wds 0x20 14"), sleep_ms(1000);
+        };
+        script("set nv 50107 544D4F00\nfail wds 0x20 14");
         provision(kAgentTmo);
         start();
-        sleep_ms(590000);
+        refuse_for(590);
         testing_agent::Trace trace;
-        sleep_ms(60000);
+        refuse_for(60);
         EXPECT_TRUE(trace.had("Give up and stop the client after 21 attempts"));
-        script("net home");
         EXPECT_EQ("", server.serve(200));
     });
 }
