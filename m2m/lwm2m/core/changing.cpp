@@ -4,6 +4,7 @@
 
 #include "m2m/lwm2m/base/base.h"
 #include "m2m/lwm2m/core/core.h"
+#include "m2m/lwm2m/core/fields.h"
 #include "m2m/lwm2m/core/methods.h"
 #include "m2m/lwm2m/core/scan.h"
 #include "m2m/lwm2m/core/writing.h"
@@ -58,7 +59,16 @@ void mark_as_replacing(Lwm2mPathNode& node) {
     for (Lwm2mPathNode& child : children(node)) mark_as_replacing(child);
 }
 
+// One that is not the bootstrap server's.
+bool is_devices_account(int object, const Lwm2mPathNode& node) {
+    const Lwm2mPathNode* flag = Lwm2mPathNode_FindChild(&node, security::kBootstrapServer);
+    const Lwm2mPathNode* value = Lwm2mPathNode_FirstChild(flag);
+    return object == kSecurityObject && value != nullptr && value->value != nullptr &&
+           !is_true({value->value, value->length});
+}
+
 int bootstrap_instance(const Call& call, const Lwm2mPathNode& node) {
+    if (is_devices_account(call.path.object, node)) Lwm2mSecurity_MakeWay(call.context, node.id);
     int instance = -1;
     const int result = write_instance_node(call.context, call.path.object, node, &instance);
     if (instance >= 0) Lwm2mCore_PersistInstance(call.context, call.path.object, instance);

@@ -374,6 +374,27 @@ void Lwm2mSecurity_DestroyList(Lwm2mCoreContext* context) {
     }
 }
 
+void Lwm2mSecurity_MakeWay(Lwm2mCoreContext* context, int instance) {
+    Account* account = find_instance(context, instance);
+    if (account == nullptr || !account->is_bootstrap_server) return;
+    const auto is_another = [&](const Account& one) {
+        return one.is_bootstrap_server && &one != account;
+    };
+    const int vacant = Lwm2mCore_FreeInstanceId(context, kSecurityObject, 0);
+    if (vacant < 0 || find_entry<Account>(context->accounts, is_another) != nullptr) return;
+    account->instance = vacant;  // so the new instance finds it
+    Lwm2mCore_CreateObjectInstance(context, kSecurityObject, vacant);
+    for (int id = -1;
+         (id = Lwm2mCore_NextResourceId(context, kSecurityObject, instance, id)) >= 0;) {
+        Lwm2mCore_CreateResource(context, kSecurityObject, vacant, id);
+        for (int one = -1; (one = Lwm2mCore_NextResourceInstanceId(context, kSecurityObject,
+                                                                   instance, id, one)) >= 0;) {
+            object_tree_add_resource_instance(context->tree, kSecurityObject, vacant, id, one);
+        }
+    }
+    forget_path(context, {kSecurityObject, instance});
+}
+
 // ---- By short server id
 
 int Lwm2m_GetServerURI(const Lwm2mCoreContext* context, int short_server_id, char* out,

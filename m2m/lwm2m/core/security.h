@@ -86,6 +86,8 @@ void Lwm2mSecurity_CreateBootstrapInstance(Lwm2mCoreContext* context, int instan
 int Lwm2mSecurity_ObjectDeleteHandler(Lwm2mCoreContext* context, int object, int instance,
                                       int resource = -1, int resource_instance = -1);
 void Lwm2mSecurity_DestroyList(Lwm2mCoreContext* context);
+// Another account is to have this number. That of the only bootstrap server takes a free one.
+void Lwm2mSecurity_MakeWay(Lwm2mCoreContext* context, int instance);
 
 // ---- By short server id: the length, or -1 without such an account. Texts are cut to fit.
 
