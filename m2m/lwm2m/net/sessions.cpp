@@ -18,6 +18,7 @@ struct Session {
     NetworkAddress* peer = nullptr;    // held
     bool is_established = false;
     std::uint32_t last_use = 0;
+    std::uint64_t begun_ms = 0;  // our last handshake, unless it has succeeded; 0: none
     // For the length of one call
     NetworkSocket* socket = nullptr;  // null: records go to `out`
     std::span<std::uint8_t> out = {};
@@ -61,7 +62,10 @@ int read_data(void* application, dtls::Bytes data) {
 }
 
 void take_event(void* application, int event) {
-    if (event == dtls::kConnectedEvent) static_cast<Session*>(application)->is_established = true;
+    if (event != dtls::kConnectedEvent) return;
+    Session& session = *static_cast<Session*>(application);
+    session.is_established = true;
+    session.begun_ms = 0;
 }
 
 int give_identity(std::string_view identity, std::span<std::uint8_t> out) {
@@ -205,6 +209,13 @@ bool DtlsLevel_Encrypt(NetworkAddress* peer, std::span<const std::uint8_t> data,
     Session* session = find_session(*peer);
     if (session == nullptr && (session = open_session(*peer)) == nullptr) return false;
     if (!session->is_established) {
+        // After a refusal every message that waits would begin another one.
+        constexpr std::uint64_t kPauseMs = 30'000;
+        const std::uint64_t now_ms = Lwm2mCore_GetTickCountMs();
+        if (session->context->state() == dtls::kNoPeer) {
+            if (session->begun_ms != 0 && now_ms < session->begun_ms + kPauseMs) return false;
+            session->begun_ms = now_ms;
+        }
         call_kit(*session, socket, {}, [](dtls::Context& kit) { return kit.connect(); });
         return false;
     }
