@@ -17,7 +17,8 @@ struct Message {
     std::uint8_t length;
     bool is_wap_push;
     std::uint8_t storage;
-    std::int16_t index;  // negative: it was not stored
+    std::int16_t index;    // negative: it was not stored
+    bool is_only_deleted;  // if it is for an agent
 
     std::string_view text() const { return reinterpret_cast<const char*>(data); }
 };

@@ -1,6 +1,7 @@
 #include "m2m/lwm2m/sms/sms.h"
 
 #include <algorithm>
+#include <bitset>
 #include <cstdio>
 #include <string>
 
@@ -31,12 +32,14 @@ constexpr std::uint8_t kRoutes = 5;
 constexpr std::uint32_t kQueueBytes = 1200, kStackSize = 0x8000, kPriority = 231;
 constexpr int kMostDescriptors = 5;
 constexpr std::size_t kTracedBytes = 50;  // in a line
+constexpr char kUnreadTakenFile[] = "lwm2m_unread_taken";
 
 // A handle has one store at a time, and a message is deleted long after it was read: so each store
 // has a handle of its own. The first also hears of what arrives.
 struct Store {
     M2MB_SMS_STORAGE storage;
     M2MB_SMS_T* handle = nullptr;
+    std::bitset<256> old = {};  // by the index's low byte: what is only to be deleted
 };
 
 struct {
@@ -48,11 +51,11 @@ struct {
     char task_name[24] = "";
     int posted = 0;
     bool is_wake_accepted = false;  // of the last F01
+    bool listens = false, has_takers = false;
+    bool is_first_start = false;
 } g;
 
-M2MB_SMS_T* handle_of(std::uint8_t storage) {
-    return g.stores[storage == M2MB_SMS_STORAGE_MODEM].handle;
-}
+Store& store_of(std::uint8_t storage) { return g.stores[storage == M2MB_SMS_STORAGE_MODEM]; }
 
 // ---- Who the module is
 
@@ -97,7 +100,7 @@ void lwm2m_sms_delete(const Message& message) {
         return;
     }
     AGENT_TRACE(LOG, "Delete request of stored SMS (index=%d)", message.index);
-    const int result = m2mb_sms_delete(handle_of(message.storage), message.index);
+    const int result = m2mb_sms_delete(store_of(message.storage).handle, message.index);
     AGENT_TRACE(LOG, "m2mb_sms_delete() result is %d", result);
 }
 
@@ -111,20 +114,22 @@ bool is_fota_start(const Message& message) {
            std::equal(expected.begin(), expected.end(), decoded);
 }
 
+bool is_of_kind(std::string_view text, std::string_view kind) {
+    return text.size() == kTag.size() + kind.size() + kCipherTextSize && text.starts_with(kTag) &&
+           text.substr(kTag.size()).starts_with(kind);
+}
+
 // True: the message is of that kind, whether or not it was accepted.
 bool lwm2m_sms_check_fota(std::string_view text, std::string_view kind) {
-    const std::size_t header = kTag.size() + kind.size();
-    if (text.size() != header + kCipherTextSize || !text.starts_with(kTag) ||
-        !text.substr(kTag.size()).starts_with(kind)) {
-        return false;
-    }
+    if (!is_of_kind(text, kind)) return false;
     if (sms_fota_state_get() != 0) {
         AGENT_TRACE(WARNING,
                     "Incoming SMS complex not managed: FOTA process already ongoing, try later");
         g.is_wake_accepted = false;
         return true;
     }
-    const bool is_accepted = smsDecrypt(g.imei, g.version, text.substr(header), kind);
+    const bool is_accepted =
+        smsDecrypt(g.imei, g.version, text.substr(kTag.size() + kind.size()), kind);
     if (kind == kWakeKind) g.is_wake_accepted = is_accepted;
     return true;
 }
@@ -152,8 +157,18 @@ void forward_push(const Message& message) {
     }
 }
 
+void delete_if_for_agent(const Message& message) {
+    int descriptors[kMostDescriptors], count = kMostDescriptors;
+    if (is_fota_start(message) || is_of_kind(message.text(), kWakeKind) ||
+        is_of_kind(message.text(), kUpdateKind) ||
+        brant_lwm2m_sms_push_is_whitelisted(message.sender, descriptors, &count)) {
+        lwm2m_sms_delete(message);
+    }
+}
+
 void classify(const Message& message) {
     if (!knows_identity()) read_identity();
+    if (message.is_only_deleted) return delete_if_for_agent(message);
     const bool is_start = is_fota_start(message);
     // It only repeats what an F01 has allowed, and not against the host's later word.
     if (is_start && brant_lwm2m_sm_disabled_by_host()) g.is_wake_accepted = false;
@@ -260,18 +275,31 @@ void on_incoming(M2MB_SMS_T* handle, const M2MB_SMS_INCOMING_T& incoming) {
     if (incoming.index < 0) return on_passed_through(handle, incoming);
     AGENT_TRACE(LOG, "Read request of stored SMS (storage=%d,index=%d)", incoming.storage,
                 int{incoming.index});
-    M2MB_SMS_T* store = handle_of(incoming.storage);
-    const int chosen = m2mb_sms_set_storage(store, incoming.storage);
+    Store& store = store_of(incoming.storage);
+    store.old.reset(incoming.index & 0xFF);
+    const int chosen = m2mb_sms_set_storage(store.handle, incoming.storage);
     AGENT_TRACE(LOG, "m2mb_sms_set_storage() result is %d", chosen);
     if (chosen != m2mb::kDone) return;
-    const int asked = m2mb_sms_read(store, incoming.index);
+    const int asked = m2mb_sms_read(store.handle, incoming.index);
     AGENT_TRACE(LOG, "m2mb_sms_read() result is %d", asked);
 }
 
 void on_read(const Store& store, const M2MB_SMS_MESSAGE_T& read) {
     AGENT_TRACE(LOG, "## MESSAGE READ RESP: err %d, index %ld, PDU len %ld, tag: %d", read.failed,
                 long(read.index), long{read.length}, read.tag);
-    if (!read.failed) lwm2m_sms_task(decode({read.pdu, read.length}, store.storage, read.index));
+    if (read.failed) return;
+    m2mb::Ptr<Message> message = decode({read.pdu, read.length}, store.storage, read.index);
+    if (message != nullptr) message->is_only_deleted = store.old[read.index & 0xFF];
+    lwm2m_sms_task(std::move(message));
+}
+
+void on_unread(Store& store, const M2MB_SMS_INDEXES_T& unread) {
+    if (unread.failed) return;
+    AGENT_TRACE(LOG, "%d unread messages in storage %d", unread.count, store.storage);
+    for (const std::uint8_t index : std::span(unread.indexes, unread.count)) {
+        if (g.is_first_start) store.old.set(index);
+        m2mb_sms_read(store.handle, index);
+    }
 }
 
 void lwm2m_sms_callback(M2MB_SMS_T* handle, std::uint32_t event, std::uint16_t, const void* record,
@@ -282,6 +310,8 @@ void lwm2m_sms_callback(M2MB_SMS_T* handle, std::uint32_t event, std::uint16_t, 
         on_incoming(handle, *static_cast<const M2MB_SMS_INCOMING_T*>(record));
     } else if (event == M2MB_SMS_READ_RESP) {
         on_read(*static_cast<Store*>(store), *static_cast<const M2MB_SMS_MESSAGE_T*>(record));
+    } else if (event == M2MB_SMS_STORAGE_INDEX_RESP) {
+        on_unread(*static_cast<Store*>(store), *static_cast<const M2MB_SMS_INDEXES_T*>(record));
     } else if (event == M2MB_SMS_ACK_RESP || event == M2MB_SMS_DELETE_RESP) {
         AGENT_TRACE(LOG, event == M2MB_SMS_ACK_RESP ? "ACK RESP" : "DELETE RESP");
     } else {
@@ -301,6 +331,21 @@ void renew_routes(M2MB_SMS_T* handle) {
     }
 }
 
+void ask_for_unread() {
+    if (!g.listens || !g.has_takers) return;
+    if (brant_lwm2m_utils_file_exists(kUnreadTakenFile) != 0) {
+        g.is_first_start = true;
+        if (!replace_file(kUnreadTakenFile, "", 0)) {
+            AGENT_TRACE(ERROR, "%s cannot be written", kUnreadTakenFile);
+        }
+    }
+    for (const Store& store : g.stores) {
+        if (m2mb_sms_set_storage(store.handle, store.storage) == m2mb::kDone) {
+            m2mb_sms_get_storage_indexes(store.handle, M2MB_SMS_TAG_NOT_READ);
+        }
+    }
+}
+
 bool listen() {
     for (Store& store : g.stores) {
         if (store.handle == nullptr &&
@@ -313,6 +358,8 @@ bool listen() {
     if (m2mb_sms_enable_ind(handle, M2MB_SMS_INCOMING_IND, 1) != m2mb::kDone) return false;
     AGENT_TRACE(LOG, "M2MB_SMS_INCOMING_IND enabled");
     renew_routes(handle);
+    g.listens = true;
+    ask_for_unread();
     return true;
 }
 
@@ -339,4 +386,9 @@ int lwm2m_sms_manager_init(const char* ini_path) {
         AGENT_TRACE(ERROR, "No messages will come");
     }
     return kFailed;
+}
+
+void lwm2m_sms_take_unread() {
+    g.has_takers = true;
+    ask_for_unread();
 }

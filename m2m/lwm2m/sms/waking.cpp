@@ -113,7 +113,10 @@ void lwm2m_sms_enable_agent() {
     AGENT_TRACE(LOG,
                 "ENABLE: apnclass=%d guardRequestEventSecs=%d guardReleaseEventSecs=%d mode=%d",
                 g.apn_class, kGuardRequestSeconds, kGuardReleaseSeconds, 0);
-    m2mb_lwm2m_enable(g.agent, &request) == m2mb::kDone
-        ? AGENT_TRACE(LOG, "m2mb_lwm2m_enable succeeded")
-        : AGENT_TRACE(ERROR, "m2mb_lwm2m_enable FAIL");
+    if (m2mb_lwm2m_enable(g.agent, &request) == m2mb::kDone) {
+        AGENT_TRACE(LOG, "m2mb_lwm2m_enable succeeded");
+        return;
+    }
+    AGENT_TRACE(ERROR, "m2mb_lwm2m_enable FAIL");
+    if (brant_lwm2m_agent_is_running(lwm2m::kAgentBrn) == 0) try_again_later();  // it starts yet
 }

@@ -36,21 +36,29 @@ std::string sealed(const std::string& kind, std::string clear) {
 
 bool has_stored() { return ask("+CMGL=4").find("+CMGL") != std::string::npos; }
 
+void prepare(const std::string& steps = "") {
+    script("set sms stored\n" + steps);
+    provision(kAgentBrn);
+    testing_lwm2m::put_default(kAgentBrn, "0_1",
+                               "0_0=coap://10.0.2.2:5683\n1_0=0\n2_0=3\n9_0=5551234\n10_0=101\n");
+}
+
+void learn_imei() {
+    testing_agent::Task().run([] {
+        char text[16] = "";
+        brant_lwm2m_utils_info_init();
+        brant_lwm2m_utils_get_factory_imei(text, sizeof text);
+        brant_lwm2m_utils_info_deinit();
+        imei = text;
+    });
+}
+
 void with_agent(const std::function<void(Peer&)>& body, const std::string& steps = "") {
     run([&](Peer& server) {
-        script("set sms stored\n" + steps);
-        provision(kAgentBrn);
-        testing_lwm2m::put_default(
-            kAgentBrn, "0_1", "0_0=coap://10.0.2.2:5683\n1_0=0\n2_0=3\n9_0=5551234\n10_0=101\n");
+        prepare(steps);
         start();
         if (!steps.empty()) sleep_ms(20'000);
-        testing_agent::Task().run([] {
-            char text[16] = "";
-            brant_lwm2m_utils_info_init();
-            brant_lwm2m_utils_get_factory_imei(text, sizeof text);
-            brant_lwm2m_utils_info_deinit();
-            imei = text;
-        });
+        learn_imei();
         body(server);
     });
 }
@@ -148,22 +156,48 @@ TEST(AgentMessages, AnUpdateIsStartedOnce) {
     });
 }
 
+// From 5551234, 8 bits: POST /1/1/8
+const std::string kServersUpdate =
+    "pdu 000407815515"
+    "32F4"
+    "0004"
+    "00000000000000"
+    "0A"
+    "50021234B13101310138";
+
+// What older firmware has left may have been carried out already.
+class EarlyMessages : public testing::TestWithParam<bool> {};
+INSTANTIATE_TEST_SUITE_P(IsFirstStart, EarlyMessages, testing::Bool());
+
+TEST_P(EarlyMessages, AreTakenFromTheSecondStartOn) {
+    run([](Peer& server) {
+        prepare();
+        imei = "490154203237518";
+        script("set imei " + imei);
+        if (!GetParam()) put("lwm2m_unread_taken", "");
+        script("sms 777 How are you?");
+        script(kServersUpdate);
+        script("sms 777 " + sealed("F01,", imei + ",2.0,"));
+        sleep_ms(1000);
+        start();
+        EXPECT_EQ(GetParam() ? "" : "POST rd", server.serve(5).substr(0, 7));
+        const std::string left = ask("+CMGL=4");
+        EXPECT_EQ(left.find("+CMGL"), left.rfind("+CMGL")) << left;
+        EXPECT_TRUE(has_stored());
+
+        script("sms 777 " + sealed("F01,", imei + ",2.0,"));
+        EXPECT_EQ(GetParam() ? "POST rd" : "", server.serve(5));
+    });
+}
+
 TEST(AgentMessages, OnlyTheServersNumberReachesIt) {
     with_agent([](Peer& server) {
-        // From 5551234, 8 bits: POST /1/1/8
-        const std::string update =
-            "pdu 000407815515"
-            "32F4"
-            "0004"
-            "00000000000000"
-            "0A"
-            "50021234B13101310138";
-        script(update);
+        script(kServersUpdate);
         sleep_ms(60000);
         EXPECT_EQ("OK", ask("#LWM2MENA=1"));
         EXPECT_TRUE(server.serve(5).starts_with("POST rd"));
         EXPECT_EQ("#LWM2MR: 100|OK", ask("#LWM2MR=0,3,0,9,", 520)) << "nothing has piled up";
-        script(update);
+        script(kServersUpdate);
         EXPECT_EQ("POST rd/5a", server.serve(5));
         EXPECT_FALSE(has_stored());
         script("sms 777 How are you?");

@@ -184,7 +184,9 @@ void lwm2m_m2m_main() {
     if (lwm2m_sms_manager_init(g.own_ini) != 0)
         AGENT_TRACE(ERROR, "lwm2m_sms_manager_init failed!");
     brant_lwm2m_reset_task(nullptr);  // the table is for those that stay
-    if (!start_agents()) os::heap_reserve = os::kHeapReserve;
+    if (start_agents()) return;
+    os::heap_reserve = os::kHeapReserve;
+    lwm2m_sms_take_unread();  // an update needs no agent
 }
 
 void lwm2m_m2m_create_agent_task(const char* ini_path, const char* name, Task* out) {

@@ -14,6 +14,7 @@
 #include "m2m/lwm2m/push/push.h"
 #include "m2m/lwm2m/services/services.h"
 #include "m2m/lwm2m/session/session.h"
+#include "m2m/lwm2m/sms/sms.h"
 #include "m2m/m2mb/os/system.h"
 
 TRACE_SOURCE("lwm2m_main_task", TC_LWM2M);
@@ -188,6 +189,7 @@ class Agent {
             brant_lwm2m_primitive_queue_init(config_.agent_id) != 0) {
             return;
         }
+        lwm2m_sms_take_unread();
         if (is_brant_ && !wait_for_enable()) return;
         for (; getTaskLwm2mCurrentAction(nullptr) != kTerminate; sleep_a_turn()) take_turn();
         serve_all();
