@@ -97,8 +97,20 @@ bool copy_files(const std::string& from, const std::string& to, bool is_for_boot
     return is_whole;
 }
 
-// A new tree is in use as soon as it has its name, so it gets that last. `complete` adds to it
-// before.
+// Whole or not at all: a tree is in use as soon as it has its name, so it gets that last.
+template <typename Fill>
+bool make_directory(const std::string& path, Fill fill) {
+    const std::string scaffold = path + kScaffold;
+    remove_directory(scaffold);
+    if (m2mb_fs_mkdir(scaffold.c_str(), kDirectoryMode) == 0 && fill(scaffold) &&
+        m2mb_fs_rename(scaffold.c_str(), path.c_str()) == 0) {
+        return true;
+    }
+    remove_directory(scaffold);
+    return false;
+}
+
+// `complete` adds to a new tree.
 template <typename Complete>
 bool copy_tree(const char* directory, TreeKind source, TreeKind target, Complete complete) {
     const std::string from = tree_path(directory, source), to = tree_path(directory, target);
@@ -106,15 +118,9 @@ bool copy_tree(const char* directory, TreeKind source, TreeKind target, Complete
     AGENT_TRACE(LOG, "Lwm2mCore_fileCopyToUltimateDirectory: %s -> %s", from.c_str(), to.c_str());
     if (is_directory(to)) return copy_files(from, to, is_for_bootstrap);
 
-    const std::string scaffold = to + kScaffold;
-    remove_directory(scaffold);
-    if (m2mb_fs_mkdir(scaffold.c_str(), kDirectoryMode) == 0 &&
-        copy_files(from, scaffold, is_for_bootstrap) && complete(scaffold + '/') &&
-        m2mb_fs_rename(scaffold.c_str(), to.c_str()) == 0) {
-        return true;
-    }
-    remove_directory(scaffold);
-    return false;
+    return make_directory(to, [&](const std::string& tree) {
+        return copy_files(from, tree, is_for_bootstrap) && complete(tree + '/');
+    });
 }
 
 // ---- The list
@@ -298,15 +304,9 @@ bool keep_copy(const char* directory) {
     const bool is_in_use =
         tree == kCurrentTree || (tree == kBootstrapTree && !is_unfinished(directory));
     if (!is_in_use) return true;
-    const std::string path = tree_path(directory, tree), copy = path + kCopy,
-                      scaffold = copy + kScaffold;
-    remove_directory(scaffold);
-    if (m2mb_fs_mkdir(scaffold.c_str(), kDirectoryMode) == 0 && copy_files(path, scaffold, false) &&
-        m2mb_fs_rename(scaffold.c_str(), copy.c_str()) == 0) {
-        return true;
-    }
-    remove_directory(scaffold);
-    return false;
+    const std::string path = tree_path(directory, tree);
+    return make_directory(path + kCopy,
+                          [&](const std::string& copy) { return copy_files(path, copy, false); });
 }
 
 void complete_bootstrap_tree(const char* directory) {
