@@ -141,6 +141,13 @@ TEST(Request, TheServerObjectKeepsItsLimitsAndSchedulesUpdates) {
         EXPECT_EQ("204", agent.write("/1/1/3", "-1"));
         EXPECT_EQ("204", agent.write("/1/1/2", "100"));
         EXPECT_EQ("400", agent.write("/1/1/3", "99"));
+        for (const auto& [minimum, maximum] : {std::pair{10, 60}, {100, 600}, {1, 20}}) {
+            EXPECT_EQ("204",
+                      agent.post("/1/1", tlv_resource(2, minimum) + tlv_resource(3, maximum)));
+            EXPECT_EQ("205 " + std::to_string(minimum), agent.get("/1/1/2"));
+        }
+        EXPECT_EQ("400", agent.post("/1/1", tlv_resource(2, 30) + tlv_resource(3, 25)));
+        EXPECT_EQ("205 20", agent.get("/1/1/3"));
         EXPECT_FALSE(server.is_update_required);
 
         EXPECT_EQ("204", agent.write("/1/1/1", "12"));

@@ -5,6 +5,7 @@
 #include "m2m/lwm2m/base/base.h"
 #include "m2m/lwm2m/core/context.h"
 #include "m2m/lwm2m/core/persistence.h"
+#include "m2m/lwm2m/core/servers.h"
 #include "m2m/lwm2m/core/trees.h"
 
 TRACE_SOURCE("lwm2m_core", TC_LWM2M);
@@ -323,9 +324,18 @@ int update_instance(Lwm2mCoreContext* context, int object, int instance,
     if (is_resource) {
         result = backup.write(node);
     } else {
+        const Lwm2mPathNode* delayed = nullptr;
         for (const Lwm2mPathNode& resource : children(node)) {
-            if (result == kChanged) result = backup.write(resource);
+            if (result != kChanged) break;
+            result = backup.write(resource);
+            // The minimum period stands before the maximum that makes room for it.
+            if (result != kChanged && object == kServerObject &&
+                resource.id == server::kDefaultMinPeriod) {
+                delayed = &resource;
+                result = kChanged;
+            }
         }
+        if (result == kChanged && delayed != nullptr) result = backup.write(*delayed);
     }
     if (result == kChanged && has_stored_value(node) &&
         !Lwm2mCore_PersistInstance(context, object, instance)) {
