@@ -67,7 +67,7 @@ void fill_response(Method method, const Response& result, Message* response) {
     const coap_kit::Bytes payload = result.buffer.first(result.length);
     response->no_response = result.code == kNoResponse;
     response->code = code_of(result.code);
-    if (method == Method::kObserve) response->observe = 1;
+    if (method == Method::kObserve && response->code < coap_kit::kBadRequest) response->observe = 0;
     if (payload.empty()) return;
     if (kMethods[static_cast<int>(method)].code == coap_kit::kGet) {
         response->content_format = format_option(result.content_format);
@@ -213,7 +213,6 @@ void coap_Destroy(CoapLayer* layer) {
     if (own_layer() == layer) TarnStaticClient_SetCoapContext(nullptr);
     NetworkSocket_Destroy(&layer->socket);
     clear_transactions(*layer);
-    clear_observers(*layer);
     FreeSecret()(layer);
 }
 

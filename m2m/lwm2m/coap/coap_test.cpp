@@ -118,6 +118,8 @@ TEST(AgentCoap, ALongValueGoesInBlocks) {
         read.block2.reset();
         read.observe = 0;
         EXPECT_EQ(0u, one.ask(read).message().observe);
+        const Message missing{.code = coap_kit::kGet, .uri_path = "9/9", .observe = 0};
+        EXPECT_FALSE(one.ask(missing).message().observe);
         g_value[0] = '!';
         TarnStaticClient_MarkChanged(one.agent.client, kObject, 0, kText);
         const Datagram notification = one.network.await(one.agent);

@@ -152,7 +152,6 @@ Status serve(CoapLayer& layer, NetworkAddress& peer, const Message& request, std
         AGENT_TRACE(DEBUG, "Clearing transaction for NO RESPONSE case");
         return {};
     }
-    if (request.code == coap_kit::kGet) observe_step(layer, peer, request, &response);
     cut_block(request, &response);
     if (!encode(*transaction, response)) return {kNotEncoded};
     if (is_remembered) {

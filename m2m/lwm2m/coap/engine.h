@@ -67,7 +67,6 @@ struct CoapLayer {
 
     std::uint16_t last_id = 0;
     ListHead transactions;  // the oldest first
-    ListHead observers;
     coap_kit::AnswerMemory<Address> answered;
 
     std::uint8_t received[2 * kLongestMessage];  // enough to see that one is too long
@@ -89,13 +88,6 @@ int er_coap_net_send(CoapLayer& layer, NetworkAddress* peer, coap_kit::Bytes byt
 bool take_answer(CoapLayer& layer, const NetworkAddress& peer, const Message& answer);
 void er_coap_expire_trans(CoapLayer& layer);
 void clear_transactions(CoapLayer& layer);
-
-// ---- observers.cpp. Which values are observed, and when they are sent, is the core's.
-
-void observe_step(CoapLayer& layer, NetworkAddress& peer, const Message& request,
-                  Message* response);
-void remove_first_observer(CoapLayer& layer, const NetworkAddress& peer);
-void clear_observers(CoapLayer& layer);
 
 // ---- adapter.cpp
 

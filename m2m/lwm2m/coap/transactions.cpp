@@ -38,7 +38,6 @@ int transmit(CoapLayer& layer, const Transaction& transaction) {
 
 void time_out(CoapLayer& layer, Transaction& transaction) {
     AGENT_TRACE(WARNING, "Timeout reached for transaction %u", transaction.id);
-    remove_first_observer(layer, *transaction.peer);
     finish(layer, transaction, nullptr);
 }
 
