@@ -18,6 +18,7 @@ enum Result : int {
     kNotFound = 404,
     kNotAllowed = 405,
     kInternalError = 500,
+    kUnavailable = 503,  // now; the peer may ask again
     // The agent's own
     kOutOfMemory = 999,
     kAlreadyDefined = 1000,

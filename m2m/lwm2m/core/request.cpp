@@ -14,7 +14,7 @@ using namespace lwm2m;
 namespace {
 
 int answer(Response* response, int code) {
-    response->code = code > kInternalError ? kInternalError : code;
+    response->code = code > kUnavailable ? kInternalError : code;
     return code == kOk ? 0 : kFailed;
 }
 

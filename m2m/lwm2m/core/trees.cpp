@@ -145,7 +145,7 @@ class Builder {
                         "ERROR: Failed to retrieve resource instance from object store "
                         "%d/%d/%d-%d\n",
                         object, instance, resource, id);
-            return kNotFound;
+            return Lwm2m_GetLastError() == kNotFound ? kNotFound : kUnavailable;
         }
         NodePtr node = make_node(kResourceInstanceNode, id);
         if (node == nullptr || set_value(node.get(), definition, bytes_of(value, length)) != 0) {
