@@ -38,9 +38,10 @@ struct Observation : ListHead {
     ListHead cached;      // of `CachedValue`
     ListHead marked;      // of `MarkedScope`
     bool is_announced = false;
-    std::uint64_t pause_end_ms = 0;  // after values that could not be read
-    // The last notification was lost. It leaves again when the server is back, but only once of its
-    // own accord.
+    bool is_asked_for = false;  // once more, since it was due while nothing might be sent
+    // After values that could not be read, and when a repetition was lost, too.
+    std::uint64_t pause_end_ms = 0;
+    // The last notification was lost. It leaves again when the server is back.
     bool is_lost = false;
     bool is_repetition_due = false;
     bool is_repetition = false;

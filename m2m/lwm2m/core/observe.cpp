@@ -20,6 +20,7 @@ namespace {
 
 constexpr int kNoObservationList = 3;
 constexpr int kPauseMs = 30'000;
+constexpr int kLongPauseMs = 600'000;  // for a server that may never acknowledge
 
 Entries<Observation> all(const Lwm2mCoreContext* context) {
     return entries<Observation>(context->observations);
@@ -180,8 +181,12 @@ void notify_if_due(Lwm2mCoreContext* context, Observation* observation, std::uin
     const bool is_held_back =
         observation->is_lost || now_ms < observation->pause_end_ms ||
         (observation->message_id > 0 && transport().coap_IsNotifying(observation->message_id));
-    if (!is_due || is_held_back || Lwm2mServer_IsDisabled(context, server) ||
-        !session().brant_lwm2m_sm_can_transmit()) {
+    const bool may_transmit = session().brant_lwm2m_sm_can_transmit();
+    if (may_transmit) observation->is_asked_for = false;
+    if (!is_due || is_held_back || Lwm2mServer_IsDisabled(context, server)) return;
+    if (!may_transmit) {
+        // The announcement may have come in an earlier session, which has ended since.
+        if (!observation->is_asked_for) observation->is_asked_for = tell_session(kNotifyInd);
         return;
     }
     const Notification notification{observation->peer,
@@ -224,7 +229,7 @@ int Lwm2m_AddObserver(Lwm2mCoreContext* context, const Address& peer,
     std::ranges::copy(token, observation->token);
     observation->token_length = token.size();
     observation->sequence = 1;
-    observation->is_changed = observation->is_announced = false;
+    observation->is_changed = observation->is_announced = observation->is_asked_for = false;
     observation->message_id = -1;
     observation->pause_end_ms = 0;
     observation->is_lost = observation->is_repetition_due = observation->is_repetition = false;
@@ -275,8 +280,13 @@ void Lwm2m_LoseNotification(Lwm2mCoreContext* context, const Address& peer, int 
         if (observation.peer != peer || observation.message_id != message_id) continue;
         const int server = server_of(context, observation);
         if (Lwm2mServer_Find(context, server) == nullptr) return;
-        observation.is_lost = true;
-        if (!observation.is_repetition) Lwm2mServer_CheckSession(context, server);
+        observation.is_lost = !observation.is_repetition;
+        if (observation.is_lost) {
+            Lwm2mServer_CheckSession(context, server);
+        } else {
+            observation.is_changed = true;
+            observation.pause_end_ms = Lwm2mCore_GetTickCountMs() + kLongPauseMs;
+        }
     }
 }
 

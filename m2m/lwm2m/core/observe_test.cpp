@@ -116,7 +116,7 @@ TEST(Observe, TheMaximumPeriodNotifiesWithoutAChange) {
     });
 }
 
-TEST(Observe, WhatCannotBeSentStaysDueAndIsAnnouncedOnce) {
+TEST(Observe, WhatCannotBeSentStaysDueAndIsAskedForOnceMoreThen) {
     with_observer([](Agent& agent) {
         static bool is_acknowledged;
         register_session({.brant_lwm2m_sm_exists = answers<true>,
@@ -135,8 +135,10 @@ TEST(Observe, WhatCannotBeSentStaysDueAndIsAnnouncedOnce) {
         agent.write("/3/0/9", "7");
         agent.run_for(5000);
         EXPECT_EQ(0, announcements());
-        agent.run_for(20'000);
+        agent.run_for(4000);
         EXPECT_EQ(1, announcements());
+        agent.run_for(20'000);
+        EXPECT_EQ(1, announcements()) << "the first may have come in an earlier session";
         EXPECT_EQ("", told(agent));
 
         is_acknowledged = wire().is_down = true;
@@ -147,6 +149,25 @@ TEST(Observe, WhatCannotBeSentStaysDueAndIsAnnouncedOnce) {
         brant_lwm2m_set_net_registered(true);
         EXPECT_EQ("7;", told(agent));
         EXPECT_EQ(0, announcements());
+    });
+}
+
+TEST(Observe, ALossHoldsBackUntilTheServerIsBackAndASecondOneForTenMinutes) {
+    with_observer([](Agent& agent) {
+        agent.observe("/3/0/9");
+        agent.write("/3/0/9", "7");
+        EXPECT_EQ("7;", told(agent));
+        Lwm2m_LoseNotification(agent.core(), peer_at(kServerPort), 1);
+        agent.write("/3/0/9", "40");
+        agent.run_for(900'000);
+        EXPECT_EQ("", told(agent));
+        Lwm2m_TellLostAgain(agent.core(), 101);
+        EXPECT_EQ("40;", told(agent));
+        Lwm2m_LoseNotification(agent.core(), peer_at(kServerPort), 1);
+        agent.run_for(590'000);
+        EXPECT_EQ("", told(agent));
+        agent.run_for(10'000);
+        EXPECT_EQ("40;", told(agent));
     });
 }
 
@@ -285,6 +306,9 @@ TEST_P(FailedRead, LeavesTheChangeToBeTold) {
         agent.write("/9100/0/0?pmin=10&pmax=0");
         EXPECT_EQ("205 40", agent.observe("/9100/0/0"));
         const auto mark = [&] { TarnStaticClient_MarkChanged(agent.client, 9100, 0, 0); };
+        g_reads_fail = true;
+        EXPECT_EQ("503", agent.observe("/9100/0/0")) << "it may be asked for again";
+        g_reads_fail = false;
         g_reading = 60;
         mark();
         g_reads_fail = true;
