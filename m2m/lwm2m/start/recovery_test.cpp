@@ -1,11 +1,15 @@
 // The agent's way back to a server, from all that a power cut, a full file system, a switch of
-// servers or an outage can leave in its files.
+// servers or an outage can leave in its files; and its way out of outages of all kinds. For those
+// SEED in the environment chooses other ones, and LONG_RUN asks for hours in place of minutes.
 #include <filesystem>
 #include <map>
+#include <random>
 
+#include "m2m/lwm2m/api/api.h"
 #include "m2m/lwm2m/client/host.h"
 #include "m2m/lwm2m/session/session.h"
 #include "m2m/lwm2m/start/testing/testing.h"
+#include "platform/dtls/testing.h"
 #include "platform/flash/files.h"
 #include "platform/flash/power_cut.h"
 
@@ -199,6 +203,15 @@ const State kStates[] = {
          agent.start();
          lose_management_server(agent, servers);
      }},
+    {"ManagementServerAsInstance0",  // which is the bootstrap server's at first
+     [](Agent& agent, Servers& servers) {
+         servers.on_bootstrap = [&] {
+             EXPECT_EQ(202, servers.ask_agent(kBootstrap, coap_kit::kDelete, "0"));
+             servers.give_management_server(0), servers.finish();
+         };
+         agent.start();
+         lose_management_server(agent, servers);
+     }},
     {"BootstrapAccountWithANumber",
      [](Agent& agent, Servers& servers) {
          servers.on_bootstrap = [&] {
@@ -339,5 +352,201 @@ TEST(Restart, KeepsAllValuesWhereverItIsCut) {
         }
     });
 }
+
+// ---- What a server observes, whatever happens to it or to the network
+
+struct Kind {
+    const char* name;
+    AgentId agent;
+    const char* enable;  // the host's command; null: the agent runs by itself
+    bool is_secure;
+};
+void PrintTo(const Kind& kind, std::ostream* out) { *out << kind.name; }
+
+// It observes the battery's level, and the host answers each ring of the agent.
+class Observer {
+  public:
+    Observer(Peer& network, bool is_secure, unsigned seed)
+        : network_(network), port_(is_secure ? 5684 : 5683), random_(seed) {
+        in_task([] {
+            static m2mb_lwm2m_handle* host;
+            m2mb_lwm2m_init(
+                &host,
+                [](m2mb_lwm2m_handle*, std::uint32_t event, std::uint16_t, const void*, void*) {
+                    has_rung_ |= event == M2MB_LWM2M_RING_IND;
+                },
+                nullptr);
+        });
+    }
+
+    void serve(int seconds) {
+        for (int turn = 0; turn < 2 * seconds; ++turn) {
+            sleep_ms(500);
+            for (const auto& datagram : std::exchange(network_.heard, {})) {
+                agent_port_ = datagram.from_port;
+                if (is_silent || is_lost()) continue;
+                if (port_ == 5683) {
+                    take(datagram);
+                    continue;
+                }
+                end_->context.handle(testing_servers::bytes(datagram.data));
+                for (const std::string& data : std::exchange(end_->read, {})) take({.data = data});
+                send_records();
+            }
+            if (std::exchange(has_rung_, false)) ask("#LWM2MACK=1");
+        }
+    }
+    // Answers the seconds that it took.
+    int serve_until_told(int level, int limit) {
+        int seconds = 0;
+        for (; told != level && seconds < limit; ++seconds) serve(1);
+        return seconds;
+    }
+    // Without its sessions.
+    void restart(const char* known_identity = "me") {
+        end_ = std::make_unique<testing_dtls::End>(known_identity);
+    }
+
+    bool is_silent = false, refuses = false;
+    unsigned lost_percent = 0;
+    int told = -1, notifications = 0;
+
+  private:
+    bool is_lost() { return random_() % 100 < lost_percent; }
+
+    void send_records() {
+        for (const std::string& record : std::exchange(end_->sent, {})) {
+            if (!is_lost()) network_.send(record, port_, agent_port_);
+        }
+    }
+    void send(const coap_kit::Message& message) {
+        const std::string data = testing_servers::encoded(message);
+        if (port_ != 5683) {
+            end_->context.write(testing_servers::bytes(data));
+            send_records();
+        } else if (!is_lost()) {
+            network_.send(data, port_, agent_port_);
+        }
+    }
+
+    void take(const testing_servers::Datagram& datagram) {
+        const coap_kit::Message& message = datagram.message();
+        if (message.is_request()) return serve_request(message, datagram.path() == "rd");
+        if (refuses) return;
+        if (message.code == 69) told = std::stoi(datagram.payload());
+        if (message.type != coap_kit::kConfirmable) return;
+        ++notifications;
+        send({.type = coap_kit::kAcknowledgement, .id = message.id});
+    }
+    void serve_request(const coap_kit::Message& request, bool is_new) {
+        send({.type = coap_kit::kAcknowledgement,
+              .code = std::uint8_t(refuses  ? 163
+                                   : is_new ? 65
+                                            : 68),
+              .id = request.id,
+              .token = request.token,
+              .location_path = is_new && !refuses ? "rd/5a" : ""});
+        if (refuses || !is_new) return;
+        send({.code = coap_kit::kPut,
+              .id = ++last_id_,
+              .uri_path = "3/0/9",
+              .uri_query = "pmin=60&pmax=600"});
+        send({.code = coap_kit::kGet,
+              .id = ++last_id_,
+              .token = coap_kit::Token(testing_servers::bytes("tk")),
+              .uri_path = "3/0/9",
+              .observe = 0,
+              .accept = kPlainText});
+    }
+
+    static inline bool has_rung_ = false;
+    Peer& network_;
+    const int port_;
+    std::minstd_rand random_;
+    std::unique_ptr<testing_dtls::End> end_ = std::make_unique<testing_dtls::End>();
+    int agent_port_ = 0;
+    std::uint16_t last_id_ = 0x100;
+};
+
+void start_with(const Kind& kind) {
+    provision(kind.agent, kind.is_secure ? "EP_ID_NAME=1\r\nIDENTITY=me\r\n" : "");
+    testing_lwm2m::put_default(kind.agent, "0_1",
+                               kind.is_secure ? "0_0=coaps://10.0.2.2\r\n1_0=0\r\n2_0=0\r\n3_0=me"
+                                                "\r\n5_0=736563726574\r\n10_0=101\r\n"
+                                              : "0_0=coap://10.0.2.2\r\n1_0=0\r\n2_0=3\r\n"
+                                                "10_0=101\r\n");
+    testing_lwm2m::put_default(kind.agent, "1_1", "0_0=101\r\n1_0=86400\r\n7_0=U\r\n");
+    script("set nv 50107 41545458");
+    put("att_ag_flag", "");
+    testing_start::start();
+}
+
+void set_level(int level) {
+    in_task([=] {
+        const ResourcePath path{3, 0, 9, 0};
+        EXPECT_EQ(0, brant_lwm2m_set_custom(&path, &level, sizeof level));
+    });
+}
+
+struct Mishap {
+    const char* name;
+    void (*begin)(Observer& server);
+    void (*end)(Observer& server);
+};
+const Mishap kMishaps[] = {
+    {"no network", [](Observer&) { script("net none"); }, [](Observer&) { script("net home"); }},
+    {"a silent server", [](Observer& server) { server.is_silent = true; },
+     [](Observer& server) { server.is_silent = false; }},
+    {"a server that refuses all",
+     [](Observer& server) { server.restart("nobody"), server.refuses = true; },
+     [](Observer& server) { server.restart(), server.refuses = false; }},
+    {"a lossy network", [](Observer& server) { server.lost_percent = 40; },
+     [](Observer& server) { server.lost_percent = 0; }},
+};
+
+class Outages : public testing::TestWithParam<Kind> {};
+
+TEST_P(Outages, LeaveWhatIsObservedToBeTold) {
+    run([](Peer& peer) {
+        const char* chosen = std::getenv("SEED");
+        const unsigned seed = chosen != nullptr ? std::atoi(chosen) : 1;
+        const int longest = std::getenv("LONG_RUN") != nullptr ? 180 : 16;
+        std::minstd_rand random(seed);
+        std::vector<Mishap> mishaps(std::begin(kMishaps), std::end(kMishaps));
+        std::ranges::shuffle(mishaps, random);
+        Observer server(peer, GetParam().is_secure, seed);
+        int level = 50;
+        start_with(GetParam());
+        if (GetParam().enable != nullptr) ask(GetParam().enable);
+        set_level(level);
+        ASSERT_GT(60, server.serve_until_told(level, 60));
+        for (const Mishap& mishap : mishaps) {
+            const int minutes = 1 + random() % longest;
+            SCOPED_TRACE(std::to_string(minutes) + " minutes of " + mishap.name);
+            mishap.begin(server);
+            server.serve(30 * minutes);
+            set_level(++level);
+            server.serve(30 * minutes);
+            mishap.end(server);
+            const int seconds = server.serve_until_told(level, 7200);
+            EXPECT_GT(1200, seconds);
+
+            server.notifications = 0;
+            server.serve(620 + random() % 60);
+            EXPECT_GE(server.notifications, 1) << "without a change";
+            for (int change = 0; change < 2; ++change) {
+                set_level(++level);
+                EXPECT_GT(70, server.serve_until_told(level, 3600)) << "a change";
+                server.serve(random() % 40);
+            }
+        }
+    });
+}
+INSTANTIATE_TEST_SUITE_P(, Outages,
+                         testing::Values(Kind{"Own", kAgentBrn, "#LWM2MENA=1", false},
+                                         Kind{"Asking", kAgentBrn, "#LWM2MENA=1,1,1,30,5", false},
+                                         Kind{"Operators", kAgentAtt, nullptr, false},
+                                         Kind{"OperatorsSecure", kAgentAtt, nullptr, true}),
+                         testing::PrintToStringParamName());
 
 }  // namespace
