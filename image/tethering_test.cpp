@@ -20,11 +20,12 @@ const std::string kSeven =
     "Tech=Lte\nProfile=1\nGateway_IP=192.168.225.1\nSubnet=255.255.255.0\n"
     "DHCP_Start=192.168.225.20\nDHCP_End=192.168.225.60\nDHCP_Lease=43200\n";
 
-// All without an IPv6 address.
+// Every other one has an IPv6 address, too.
 std::string all_names() {
-    std::string option = "--host-record=web.test";
-    for (int i = 1; i <= 20; ++i) option += ",host" + std::to_string(i) + ".test";
-    return option + ",10.0.2.2";
+    std::string aliases[] = {"--cname=", "--cname="};
+    for (int i = 1; i <= 20; ++i) aliases[i % 2] += "host_" + std::to_string(i) + ".test,";
+    return "--host-record=web.test,10.0.2.2 --host-record=both.test,10.0.2.2,2001:db8:0:2::2 " +
+           aliases[0] + "web.test " + aliases[1] + "both.test";
 }
 
 class Tethering : public testing::Test {
@@ -155,7 +156,7 @@ use_names 192.168.225.1
 until getent ahosts web.test >/dev/null; do sleep 0.1; done
 start=$(date +%s)
 for i in $(seq 20); do
-    getent ahosts host$i.test >found$i &
+    getent ahosts host_$i.test >found$i &
     lookups="$lookups $!"
 done
 wait $lookups
@@ -169,6 +170,23 @@ cat found* | grep -c '^10.0.2.2 *STREAM'
         EXPECT_NE(own.find("#NETGET: 5,3610A686"), std::string::npos) << own;
     } while (printed.wait_for(std::chrono::seconds(1)) != std::future_status::ready);
     EXPECT_EQ(printed.get(), "20\nfast\nwhole\n");
+}
+
+TEST_F(TetheringLinux, DownloadsOnANetworkThatHasOnlyIpv6AndAgainAfterAnOutage) {
+    start_with_autoconnect();
+    ASSERT_TRUE(module->ask("AT+CGDCONT=1,\"IPV6\",\"internet\"").ends_with("OK\r\n"));
+    auto printed = std::async(std::launch::async, [&] {
+        const std::string fetch = fetch_from("[2001:db8:0:2::2]");
+        return on_linux_host(
+            folder,
+            "plug\n" + fetch + "touch first\nuntil [ -e back ]; do sleep 0.1; done\n" + fetch);
+    });
+    EXPECT_TRUE(eventually([&] { return std::filesystem::exists(folder.path / "first"); }));
+    EXPECT_TRUE(module->ask("AT+CFUN=4").ends_with("OK\r\n"));
+    EXPECT_TRUE(eventually([&] { return !has_a_call(); }));
+    EXPECT_TRUE(module->ask("AT+CFUN=1").ends_with("OK\r\n"));
+    testing_host::write_file(folder.path / "back", "");
+    EXPECT_EQ(printed.get(), "whole\nwhole\n");
 }
 
 TEST_F(TetheringLinux, UsesTheModemsOwnNetworkInTheDefaultComposition) {
