@@ -17,8 +17,10 @@ namespace {
 constexpr std::uint32_t kNothingToDo = UINT32_MAX;
 // The library reads one datagram of each socket in a turn. A flood must leave time for threads.
 constexpr int kMostTurns = 64;
-// With so many sockets a turn takes long. It is an interrupt, so threads then get as much time.
+// To look at so many sockets takes long, and is an interrupt. So it is no longer done whenever one
+// of them is ready, but after a pause that leaves threads as much time.
 constexpr std::size_t kManyFiles = 100;
+constexpr std::uint64_t kShortestPause = 5 * Timer::kCountsPerMs;
 
 in_addr to_host(const Ipv4Address& address) {
     in_addr host;
@@ -84,7 +86,7 @@ struct UserNetwork::Callbacks {
         hw::announce_input(file);
     }
     static void forget_file(int, void*) {}
-    static void notify(void* network) { from(network).serve_in(0); }
+    static void notify(void* network) { from(network).serve_soon(); }
 
     static int add_file(int file, int events, void* network) {
         auto& files = from(network).files_;
@@ -146,14 +148,14 @@ UserNetwork::~UserNetwork() {
 
 void UserNetwork::send(std::span<const std::uint8_t> frame) {
     arrived_.emplace_back(frame.begin(), frame.end());
-    serve_in(0);
+    serve_soon();
 }
 
 void UserNetwork::forward(const Forward& forward) {
     const int failed = slirp_add_hostfwd(slirp_, forward.udp, in_addr{htonl(INADDR_LOOPBACK)},
                                          forward.host, to_host(subnet_.module4()), forward.module);
     if (failed != 0) log_line("modem: port %u of this computer is taken", forward.host);
-    serve_in(0);
+    serve_soon();
 }
 
 // Frames go in with every turn: what the library has read waits for our answer to its ARP request.
@@ -170,8 +172,8 @@ bool UserNetwork::take_turn() {
     return ready > 0;
 }
 
-void UserNetwork::serve_in(std::uint32_t ms) {
-    work_.start_at(std::max(hw::clock_now() + ms * Timer::kCountsPerMs, rested_at_));
+void UserNetwork::serve_soon() {
+    if (files_.size() < kManyFiles) work_.start(0);
 }
 
 void UserNetwork::serve() {
@@ -182,11 +184,12 @@ void UserNetwork::serve() {
     const std::uint32_t ms = look_for_files();
     watch_files();
     const std::uint64_t now = hw::clock_now();
-    if (files_.size() >= kManyFiles) rested_at_ = now + (now - began);
-    if (!arrived_.empty()) {
-        serve_in(0);
+    if (files_.size() >= kManyFiles) {
+        work_.start_at(now + std::max(now - began, kShortestPause));
+    } else if (!arrived_.empty()) {
+        work_.start(0);
     } else if (!files_.empty()) {
-        serve_in(ms);  // connections have times of their own
+        work_.start(ms);  // connections have times of their own
     }
 }
 
@@ -198,12 +201,11 @@ std::uint32_t UserNetwork::look_for_files() {
 }
 
 void UserNetwork::watch_files() {
-    const auto ready = [](void* context) {
-        auto& network = *static_cast<UserNetwork*>(context);
-        hw::clock_now() < network.rested_at_ ? network.serve_in(0) : network.serve();
-    };
+    const auto ready = [](void* network) { static_cast<UserNetwork*>(network)->serve(); };
     std::map<int, short> wanted;
-    for (const pollfd& file : files_) wanted[file.fd] |= file.events & (POLLIN | POLLOUT);
+    if (files_.size() < kManyFiles) {
+        for (const pollfd& file : files_) wanted[file.fd] |= file.events & (POLLIN | POLLOUT);
+    }
     for (const auto& [file, events] : watched_) {
         const short gone = events & ~(wanted.contains(file) ? wanted[file] : 0);
         if ((gone & POLLIN) != 0) hw::unwatch_input(file);

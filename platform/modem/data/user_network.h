@@ -42,7 +42,7 @@ class UserNetwork {
   private:
     struct Callbacks;
 
-    void serve_in(std::uint32_t ms);
+    void serve_soon();
     void serve();
     bool take_turn();                // false: no socket was ready
     std::uint32_t look_for_files();  // how long nothing has to be done, ms
@@ -54,7 +54,6 @@ class UserNetwork {
     std::vector<std::vector<std::uint8_t>> arrived_;
     std::vector<pollfd> files_;
     std::map<int, short> watched_;
-    std::uint64_t rested_at_ = 0;
     Timer work_{[this] { serve(); }};
 };
 
