@@ -153,13 +153,15 @@ bool start_calls(netmgr_hndl& handle, LinkOwner link) {
 void call_again(netmgr_link_info& link, Family family) {
     Call& call = link.calls[family];
     call.due = 0;
+    // Before the other one is up, its start would last longer than the limit.
+    if (!link.is_up(other(family))) return call_again_later(link, family);
     if (!lacks(link, family)) return;
     bool is_open = false;
     {
         Unlocked unlocked;
         is_open = open_wds(link, family) && open_dfs_client(link, call, 1);
     }
-    if (is_open && lacks(link, family)) start_family(link, family);
+    if (is_open && lacks(link, family) && link.is_up(other(family))) start_family(link, family);
     if (link.is_called(family)) return;
     close_clients(call, link.id);
     call_again_later(link, family);

@@ -245,6 +245,6 @@ TEST_P(SharedCalls, ServeWhoHoldsThemAndNobodyElse) {
         EXPECT_TRUE(modem::calls().empty());
     });
 }
-INSTANTIATE_TEST_SUITE_P(, SharedCalls, testing::Range(1u, 5u));
+INSTANTIATE_TEST_SUITE_P(, SharedCalls, testing::Values(1u, 2u, 3u, 4u, 53u));
 
 }  // namespace
