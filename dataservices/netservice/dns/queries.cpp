@@ -187,7 +187,7 @@ class Query {
             const sock::Deadline deadline(attempt_ticks());
             const bool goes_on = !send() || wait(deadline);
             if (!is_pending()) break;
-            if (++record()->attempt >= attempts() || !goes_on) return give_up(out);
+            if (++record()->attempt >= attempts() || !goes_on) return give_up(out, goes_on);
             ++stats.retries;
         }
         if (record() == nullptr) return kTimeout;
@@ -195,12 +195,12 @@ class Query {
         return result_of(*record(), out);
     }
 
-    int give_up(dns_record* out) {
+    int give_up(dns_record* out, bool may_ask_again) {
         dns_record* asked = record();
         MSG(kMsgHigh, "####DNS#### retries %d servers %d e %d \n", asked->attempt, int(servers()),
             int{kTimeout});
         asked->has_waiter = false;
-        asked->awaited_until = net::long_ticks() + kTimeForLate;
+        asked->awaited_until = may_ask_again ? net::long_ticks() + kTimeForLate : 0;
         return result_of(*asked, out);
     }
 
