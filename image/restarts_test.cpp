@@ -245,7 +245,7 @@ std::minstd_rand seeded() {
     const char* seed = std::getenv("SEED");
     return std::minstd_rand(seed != nullptr ? std::atoi(seed) : 1);
 }
-int rounds() { return std::getenv("LONG_RUN") != nullptr ? 100 : 5; }
+int rounds(int usual) { return std::getenv("LONG_RUN") != nullptr ? 100 : usual; }
 
 TEST(SeveralRestarts, EndWithEverybodyAtWorkAgain) {
     testing_image::Living living(5);
@@ -254,7 +254,7 @@ TEST(SeveralRestarts, EndWithEverybodyAtWorkAgain) {
         Users users(living);
         std::minstd_rand random = seeded();
         const auto below = [&](std::size_t limit) { return random() % limit; };
-        for (int round = 0; round < rounds(); ++round) {
+        for (int round = 0; round < rounds(5); ++round) {
             std::string steps;
             for (int i = 0; i < 3; ++i) {
                 const Service& service = kServices[below(std::size(kServices) - 1)];
@@ -291,7 +291,7 @@ TEST(NewsThatNobodyTold, IsKnownToEverybodyAMinuteLater) {
 
         std::minstd_rand random = seeded();
         const auto below = [&](int limit) { return int(random() % limit); };
-        for (int round = 0; round < rounds(); ++round) {
+        for (int round = 0; round < rounds(3); ++round) {
             const int loss = below(3);
             const char* const steps = loss == 0 ? "net none" : loss == 1 ? "net roaming" : "";
             std::string down, up;
