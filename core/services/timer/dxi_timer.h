@@ -48,7 +48,7 @@ std::int32_t dxi_timer_undefine(timer_type* timer);
 // The expiry is a count of the system counter, the others are in the unit. -4 when it does not run.
 std::int32_t dxi_timer_get_info(timer_type* timer, std::uint32_t selector, std::uint32_t unit,
                                 std::uint64_t* out);
-// In a module's thread -1 when no timer is left to that module, or when it is stopped meanwhile.
+// -1 when the module whose thread it is ends meanwhile.
 std::int32_t dxi_timer_sleep(std::uint64_t time, std::uint32_t unit, bool non_deferrable);
 
 // Expires once, at that count of the system counter, which is not 0.

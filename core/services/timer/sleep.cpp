@@ -27,25 +27,26 @@ bool sleep_on_timer(std::uint64_t time, std::uint32_t unit, timer_group_type& gr
     return armed;
 }
 
-// A tick more, since the present one has partly passed.
-void sleep_in_kernel(std::uint64_t time, std::uint32_t unit) {
+// What the kernel waits for that long. A tick more, since the present one has partly passed.
+std::uint64_t in_kernel_ticks(std::uint64_t time, std::uint32_t unit) {
     const std::uint64_t counts = std::min(timer_to_ticks(time, unit), kTimerNever);
-    kron_thread_sleep_ticks((counts / kernel::kCountsPerTick + 2) * kernel::kCountsPerTick);
+    return (counts / kernel::kCountsPerTick + 2) * kernel::kCountsPerTick;
 }
 
-// Of a module, in its thread. Its place among the modules' timers is taken before the sleep.
+// Of a module, in its thread. Its place among the modules' timers is taken before the sleep; when
+// there is none left, the kernel counts the time.
 bool sleep_as_module(std::uint32_t module, std::uint64_t time, std::uint32_t unit,
                      timer_group_type& group) {
     kron_signal_t signal{};
     kron_signal_init(&signal);
     timer_type timer{};
     timer_def_osal(&timer, &group, kTimerNotifySignal, &signal, kAwake);
-    const bool has_slept = timer_reserve_for_module(&timer, module) == kTimerOk &&
-                           timer_try_set_64(&timer, time, 0, unit) == kTimerOk &&
-                           dxi::wait(&signal, kAwake) != 0;
+    const bool has_timer = timer_reserve_for_module(&timer, module) == kTimerOk &&
+                           timer_try_set_64(&timer, time, 0, unit) == kTimerOk;
+    dxi::wait(&signal, kAwake, has_timer ? kKronForever : in_kernel_ticks(time, unit));
     timer_undef(&timer);
     kron_signal_destroy(&signal);
-    return has_slept;
+    return !dxi_caller_is_ending();
 }
 
 void tell_entering(std::uint64_t time, std::uint32_t unit) {
@@ -70,7 +71,9 @@ timer_group_type& group_for(bool non_deferrable) {
 
 void timer_sleep(std::uint64_t time, std::uint32_t unit, bool non_deferrable) {
     tell_entering(time, unit);
-    if (!sleep_on_timer(time, unit, group_for(non_deferrable))) sleep_in_kernel(time, unit);
+    if (!sleep_on_timer(time, unit, group_for(non_deferrable))) {
+        kron_thread_sleep_ticks(in_kernel_ticks(time, unit));
+    }
     tell_exiting(time, unit);
 }
 

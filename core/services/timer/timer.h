@@ -212,8 +212,7 @@ struct timer_module_notifier {
 };
 void timer_notify_modules(const timer_module_notifier& notifier);
 
-// `timer_sleep` in a thread of that module. False when the module gets no more timers, or ends
-// meanwhile.
+// `timer_sleep` in a thread of that module. False when the module ends meanwhile.
 [[nodiscard]] bool timer_sleep_for_module(std::uint32_t module, std::uint64_t time,
                                           std::uint32_t unit, bool non_deferrable);
 

@@ -135,7 +135,7 @@ M2MB_OS_RESULT_E m2mb_os_taskSetItem(M2MB_OS_TASK_T* task, std::uint32_t selecto
 M2MB_OS_RESULT_E m2mb_os_taskSetErrno(std::uint32_t result, std::uint32_t error);
 M2MB_OS_RESULT_E m2mb_os_taskGetErrno(std::uint32_t* result, std::uint32_t* error);
 
-// Ticks of 10.185 ms. 26 when another task ended the sleep. Needs one of the system's 64 timers.
+// Ticks of 10.185 ms; the sleep ends with a tick of the kernel's. 26 when another task ended it.
 M2MB_OS_RESULT_E m2mb_os_taskSleep(std::uint32_t ticks);
 // Ends a sleep, or whatever else the task waits for.
 M2MB_OS_RESULT_E m2mb_os_taskWaitAbort(M2MB_OS_TASK_T* task);

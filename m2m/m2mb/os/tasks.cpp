@@ -145,9 +145,7 @@ M2MB_OS_RESULT_E m2mb_os_taskResume(M2MB_OS_TASK_T* task) {
 
 M2MB_OS_RESULT_E m2mb_os_taskTerminate(M2MB_OS_TASK_T* task) {
     if (const auto wrong = os::check(task)) return wrong;
-    const kernel::Status status = kernel::thread_terminate(&task->thread);
-    if (status == kernel::kSuccess) os::abandon_sleep(*task);
-    return os::result(status);
+    return os::result(kernel::thread_terminate(&task->thread));
 }
 
 M2MB_OS_RESULT_E m2mb_os_taskRestart(M2MB_OS_TASK_T* task) {
@@ -160,7 +158,6 @@ M2MB_OS_RESULT_E m2mb_os_taskDelete(M2MB_OS_TASK_T* task) {
     if (const auto wrong = os::check(task)) return wrong;
     const kernel::Status status = kernel::thread_delete(&task->thread);
     if (status != kernel::kSuccess) return os::result(status);
-    os::abandon_sleep(*task);
     return_memory(task);
     return M2MB_OS_SUCCESS;
 }
@@ -191,6 +188,8 @@ M2MB_OS_RESULT_E m2mb_os_taskGetItem(M2MB_OS_TASK_T* task, std::uint32_t selecto
         case M2MB_OS_TASK_SEL_CMD_AUTO_START:
             return task->auto_start ? os::give(out, 1) : M2MB_OS_SUCCESS;
         case M2MB_OS_TASK_SEL_CMD_STATE:
+            if (info.state == kernel::ThreadState::kSleeping)
+                info.state = kernel::ThreadState::kWaiting;
             return os::give(out, info.state);
         case M2MB_OS_TASK_SEL_CMD_RUN_COUNT:
             return os::give(out, info.run_count);

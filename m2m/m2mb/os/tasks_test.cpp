@@ -212,37 +212,40 @@ TEST(Sleep, LastsItsTicksUnlessAborted) {
         m2mb_os_taskDelete(task);
 
         // One that is terminated in its sleep leaves nothing behind.
-        const std::uint32_t armed = timer_armed_count();
         task = testing_os::task("sleeper", 50, sleep_long);
-        EXPECT_EQ(timer_armed_count(), armed + 1);
+        EXPECT_EQ(word(task, M2MB_OS_TASK_SEL_CMD_STATE), M2MB_OS_TASK_WAITING);
         m2mb_os_taskTerminate(task);
         m2mb_os_taskDelete(task);
-        EXPECT_EQ(timer_armed_count(), armed);
         EXPECT_EQ(free_bytes(), before);
     });
 }
 
-TEST(Sleep, GoesOnWhenItsTimerCannotBeStopped) {
+// As one that looks after something does; other work may have taken a part of the time.
+TEST(Sleep, KeepsThePaceOfALoop) {
     testing_kernel::run([] {
         testing_os::start();
-        M2MB_OS_TASK_T* task = testing_os::task("sleeper", 50, sleep_long);
-        M2MB_HWTMR_T& timer = *task->sleeper.sleep->timer;
-        timer.state = M2MB_HWTMR_CREATED;
-        EXPECT_EQ(m2mb_os_taskWaitAbort(task), 55u);
-        EXPECT_TRUE(results.empty());
-        timer.state = M2MB_HWTMR_RUNNING;
-        EXPECT_EQ(m2mb_os_taskWaitAbort(task), M2MB_OS_SUCCESS);
-        EXPECT_EQ(results, (std::vector<std::uint32_t>{M2MB_OS_WAIT_ABORTED}));
+        m2mb_os_taskSleep(1);
+        const double start = now_ms();
+        for (int i = 0; i < 100; ++i) EXPECT_EQ(m2mb_os_taskSleep(1), M2MB_OS_SUCCESS);
+        EXPECT_NEAR(now_ms() - start, 1000, 1);
+        hw::busy_wait(hw::kCountsPerSecond / 200);
+        const double late = now_ms();
+        m2mb_os_taskSleep(1);
+        EXPECT_NEAR(now_ms() - late, 15, 1);
     });
 }
 
-TEST(Sleep, NeedsOneOfTheSystemsTimers) {
+TEST(Sleep, NeedsNoTimer) {
     testing_kernel::run([] {
         testing_os::start();
-        while (timer_free_count() > 0)
-            ASSERT_NE(testing_os::task("sleeper", 50, sleep_long), nullptr);
-        EXPECT_EQ(m2mb_os_taskSleep(1), M2MB_OS_TIMER_FAILED);
-        EXPECT_TRUE(results.empty());
+        std::vector<timer_type> timers(timer_free_count());
+        for (timer_type& timer : timers) {
+            timer_def_osal(&timer, nullptr, kTimerNotifyNone, nullptr, 0);
+            ASSERT_EQ(timer_try_set_64(&timer, 1, 0, units::kHours), kTimerOk);
+        }
+        const double start = now_ms();
+        EXPECT_EQ(m2mb_os_taskSleep(100), M2MB_OS_SUCCESS);
+        EXPECT_NEAR(now_ms() - start, 1018, 11);
     });
 }
 

@@ -155,7 +155,9 @@ TEST(TimerRequests, AGreedyModuleLeavesTimersAndTimeToOthers) {
         for (int i = 0; i < 64; ++i) started += greedy.start(greedy.define(i), 1, 1, kUs) == 0;
         EXPECT_EQ(started, 16);
         EXPECT_EQ(greedy.define(0), -3);
-        EXPECT_EQ(greedy.ask(65791, 1ull, kMs, 1), -1);
+        const std::uint64_t before = hw::clock_now();
+        EXPECT_EQ(greedy.ask(65791, 100ull, kMs, 1), 0) << "a sleep needs none";
+        EXPECT_NEAR((hw::clock_now() - before) / 19'200, 110, 10);
 
         ASSERT_EQ(modest.start(modest.define(7), 20, 20, kMs), 0);
         greedy.fetched.clear();
