@@ -124,7 +124,8 @@ void start_applications() {
 // keeps it, and the list of names is written when all are there.
 constexpr void (*kStartSteps[])() = {
     prepare_library,
-    [] { m2mb_os_init(); },
+    // For two agents with many instances, beside the modules' connections.
+    [] { m2mb_os_memInit(2 * M2MB_OS_HEAP_SIZE); },
     install_waiting_images,
     m2mb_fota_downloads_register,
     fota_agent_rb_register,

@@ -8,6 +8,7 @@
 #include "m2m/lwm2m/client/host.h"
 #include "m2m/lwm2m/session/machine.h"
 #include "m2m/m2mb/os/owned.h"
+#include "m2m/m2mb/os/system.h"
 
 TRACE_SOURCE("lwm2m_state_machine", TC_LWM2M);
 
@@ -126,6 +127,8 @@ class Serving {
         if (agent != machine_.agent) {
             return REFUSED("mismatch between current agent and required agent");
         }
+        // It is loaded at each start from now on, also when the host cannot delete it any more.
+        if (os::heap_free() < os::kHeapReserve) return REFUSED("no room for another instance");
         if (Brant_DynamicObject_CreateInstance(machine_.client, at_.path.object,
                                                at_.path.instance) != 0) {
             return REFUSED("brant_lwm2m_create_instance failed!");

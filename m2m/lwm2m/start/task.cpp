@@ -364,12 +364,15 @@ void brant_lwm2m_main_task(void* argument) {
         sleep_a_turn();
         AGENT_TRACE(LOG, "Waiting for task initialization... ");
     }
+    const std::uint32_t free_before = os::heap_free();
     const Config* config = activate(ini_path);
     if (config == nullptr) {
         AGENT_TRACE(ERROR, "Error activating agent...%s ", ini_path);
         brant_lwm2m_appconfig_remove_client_record();
+        os::heap_reserve = os::kHeapReserve;
         return;
     }
+    os::shrink_heap_reserve(free_before);  // the next steps wait for the modem
     open_services();
     TarnStaticClient* client = build_client(*config);
     os::heap_reserve = os::kHeapReserve;

@@ -1,4 +1,6 @@
 // The module layer's heap: a pool whose region comes from the system.
+#include <algorithm>
+
 #include "m2m/m2mb/os/pools.h"
 #include "m2m/m2mb/os/system.h"
 #include "m2m/m2mb/os/tasks.h"
@@ -11,8 +13,7 @@ constexpr std::uint32_t kFewThings = 16;
 void* g_region;
 
 bool has_room(std::uint32_t bytes) {
-    std::uint32_t free = 0;
-    m2mb_os_getMemInfo(M2MB_OS_MEMPOOL_FREE_BYTES, &free);
+    const std::uint32_t free = os::heap_free();
     return free >= os::heap_reserve && bytes <= free - os::heap_reserve;
 }
 
@@ -30,6 +31,17 @@ void* checked(void* block) {
 }
 
 }  // namespace
+
+std::uint32_t os::heap_free() {
+    std::uint32_t free = 0;
+    m2mb_os_getMemInfo(M2MB_OS_MEMPOOL_FREE_BYTES, &free);
+    return free;
+}
+
+void os::shrink_heap_reserve(std::uint32_t free_before) {
+    const std::uint32_t taken = free_before - std::min(free_before, heap_free());
+    heap_reserve -= std::min(heap_reserve - kHeapReserve, taken);
+}
 
 bool os::module_may_keep(std::uint32_t held) {
     return !serves_module() || has_room(kForRequests + (held < kFewThings ? 0 : kForNewcomers));

@@ -21,6 +21,10 @@ inline bool (*serves_module)() = [] { return false; };
 inline constexpr std::uint32_t kHeapReserve = 64 * 1024;
 inline std::uint32_t heap_reserve = kHeapReserve + 160 * 1024;
 
+std::uint32_t heap_free();
+// What the agent has taken since so much was free is not kept for it any more.
+void shrink_heap_reserve(std::uint32_t free_before);
+
 // Whether a module that has so many things may have one more that lasts longer than its request. Of
 // the heap's last part beyond the firmware's reserve only requests live, so that those of other
 // modules run; and the part before that is for modules that have few things yet.

@@ -46,6 +46,19 @@ TEST(Heap, AFullSystemHasNothingAvailable) {
     });
 }
 
+TEST(Heap, KeepsNoRoomForWhatTheAgentHasTaken) {
+    testing_kernel::run([] {
+        testing_os::start();
+        const std::uint32_t kept = os::heap_reserve;
+        for (const std::uint32_t left : {kept - 100'000, os::kHeapReserve}) {
+            const std::uint32_t before = os::heap_free();
+            ASSERT_NE(m2mb_os_malloc(100'000), nullptr);
+            os::shrink_heap_reserve(before);
+            EXPECT_NEAR(os::heap_reserve, left, 100);
+        }
+    });
+}
+
 TEST(Heap, TellsItsTaskWhyItGaveNothing) {
     testing_kernel::run([] {
         EXPECT_EQ(m2mb_os_malloc(16), nullptr);

@@ -18,8 +18,8 @@ constexpr std::uint32_t kPoolBytes = 8192;
 constexpr std::uint32_t kStackSize = 8192;
 constexpr std::uint32_t kPriority = 200;
 
-// A task that calls the application with events. Timers have one of their own: a callback that
-// sleeps waits for a timer.
+// A task that calls the application with events. Timers have one of their own: their callbacks are
+// not to wait for a long one.
 struct Events {
     const char* name;
     M2MB_RM_RECEIVER_T receiver;
@@ -31,7 +31,7 @@ Events events{"m2mbEvents", {}, {}, nullptr, 0};
 Events timers{"m2mbTimers", {}, {}, nullptr, 0};
 M2MB_OS_MEMPOOL_T* pool;
 
-std::uint32_t context;  // 0: not started yet
+std::uint32_t context;  // 0: not started yet; `kNewClient`: refused
 M2MB_OS_MTX_T* mutex;   // of the listeners, and who is called
 Listener* listeners;
 
@@ -162,21 +162,30 @@ void wait_for_firmware() {
     }
 }
 
-// What cannot be made leaves the module without events, not without requests.
-bool start() {
-    if (context != 0) return true;
-    wait_for_firmware();
-    m2mb_os_init();
-    if (make_mutex() && make_pool()) {
-        start_events(events);
-        start_events(timers);
-    }
+// Refused while the firmware has no room for another client. Tasks that ask meanwhile wait for the
+// one answer.
+void join() {
+    const Lock lock;
+    if (context > kNewClient) return;
     std::uint16_t request = sizeof request;
     M2MB_RESPONSE_T response{};
     response.size = sizeof response;
     response.word = kNewClient;
     send(kNewClient, kRegistrationKey, M2MB_FAMILY_RM, M2MB_RM_REGISTER, &request, response);
     context = response.word;
+}
+
+// What cannot be made leaves the module without events, not without requests.
+bool start() {
+    if (context == 0) {
+        wait_for_firmware();
+        m2mb_os_init();
+        if (make_mutex() && make_pool()) {
+            start_events(events);
+            start_events(timers);
+        }
+    }
+    if (context <= kNewClient) join();
     return true;
 }
 

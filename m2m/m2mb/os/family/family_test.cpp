@@ -9,6 +9,7 @@
 #include "dataservices/iot_app/iot_app.h"
 #include "m2m/m2mb/os/family/records.h"
 #include "m2m/m2mb/os/hw_tmr.h"
+#include "m2m/m2mb/os/system.h"
 #include "m2m/m2mb/rm/family.h"
 #include "m2m/m2mb/rm/testing.h"
 #include "m2m/m2mb/testing/testing.h"
@@ -122,15 +123,32 @@ TEST(TimersOfModules, AreNoFasterThanTheirModuleBears) {
     });
 }
 
+std::vector<std::uint32_t> counts;  // that the module tells
+
+void keep_counts() {
+    modules::set_request_hook(
+        [](std::uint32_t index, std::uint32_t p0, std::uint32_t p1, std::uint32_t p2) {
+            if (index != 0) return dxi_module_request_hook(index, p0, p1, p2);
+            counts.push_back(p0);
+            return 0;
+        });
+}
+
+TEST(TimersOfModules, WorkAsSoonAsTheFirmwareHasRoom) {
+    run([] {
+        keep_counts();
+        void* others = m2mb_os_malloc(os::heap_free() - os::heap_reserve);
+        const testing_m2mb::Module module(RESTARTED_IMAGE);
+        testing_kernel::sleep_ms(15);
+        m2mb_os_free(others);
+        testing_kernel::sleep_ms(2000);
+        EXPECT_EQ(counts.front(), 1u);
+    });
+}
+
 TEST(TimersOfModules, AreSilentAfterAStopOrANewStart) {
     run([] {
-        static std::vector<std::uint32_t> counts;
-        modules::set_request_hook(
-            [](std::uint32_t index, std::uint32_t p0, std::uint32_t p1, std::uint32_t p2) {
-                if (index != 0) return dxi_module_request_hook(index, p0, p1, p2);
-                counts.push_back(p0);
-                return 0;
-            });
+        keep_counts();
         const testing_m2mb::Module module(RESTARTED_IMAGE);
         testing_kernel::sleep_ms(2000);
         EXPECT_EQ(counts, (std::vector<std::uint32_t>{1, 0, 0}));
