@@ -12,7 +12,7 @@ namespace {
 
 constexpr int kIpv4Flag = 0x4000;
 constexpr int kIpv6Flag = 0x8000;
-constexpr unsigned kKeptForFirmware = 4;  // an agent and an update by FTP at once need three
+constexpr unsigned kKeptForFirmware = 8;  // two agents, a client and an update by FTP need five
 
 // Entry 0 is never used. Changed under the descriptor lock, each entry in one step.
 std::array<net_sock*, kDescriptors + 1> net_sock_desc;

@@ -47,7 +47,7 @@ TEST(SocketRequests, AModuleThatIsStoppedWhileItsTasksWaitEndsAtOnceAndLeavesNot
         EXPECT_EQ(dxi_socketclose(firmware_socket), 0);
         testing_kernel::sleep_ms(5000);
         EXPECT_EQ(live_sockets(), 0u);
-        for (int i = 0; i < 12; ++i) EXPECT_NE(dxi_socket(sock::kInet, sock::kStream, 0), -1);
+        for (int i = 0; i < 16; ++i) EXPECT_NE(dxi_socket(sock::kInet, sock::kStream, 0), -1);
         dxi_Net_DNSc_Command(dns::kStop);
         EXPECT_EQ(dxi_Net_DNSc_Is_Started(), 0) << "the module's start is taken back";
     });
