@@ -177,6 +177,10 @@ int m2mb_atp_get_port_map(M2MB_ATP_T*, std::uint32_t instance, std::uint32_t* us
     return m2mb::kDone;
 }
 
+bool m2mb_atp_runs_line(std::uint32_t instance) {
+    return instance < kAtpInstances && instances[instance].runs_line;
+}
+
 std::uint32_t m2mb_atp_get_user_port(std::uint32_t instance) {
     return instance < kAtpInstances ? instances[instance].user_port : VSD_UPORT_NULL;
 }

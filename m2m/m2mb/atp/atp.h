@@ -124,9 +124,12 @@ inline constexpr std::uint32_t M2MB_ATP_ALL_INSTANCES = UINT32_MAX;
 int m2mb_atp_unsolicited_limited(std::uint32_t instance, const char* text, std::uint32_t not_online,
                                  std::uint32_t most);
 
-// Sends "AT", the text and a carriage return to the modem; without a text, the instance's line. 0:
-// the modem did not take all of it.
+// Sends "AT", the text and a carriage return to the modem; without a text, the instance's line. The
+// modem also ends the command that the caller runs there. 0: it did not take all of it, or it was a
+// customer module's while somebody else's command runs there.
 int m2mb_atp_forward_parser(M2MB_ATP_T* handle, std::uint32_t instance, const char* text);
+// Whether the host has a line there that has not ended. Not in customer modules.
+bool m2mb_atp_runs_line(std::uint32_t instance);
 
 // Settings by the beginning of `text`: "E?" and "+CMEE?" store a value, "E0", "E1", "&K0" and "&K1"
 // to "&K3" set one. 0: refused; -1: none of these.

@@ -87,6 +87,7 @@ void take_byte(M2MB_ATP_INSTANCE_T& instance, char byte) {
 void run_line(M2MB_ATP_INSTANCE_T& instance) {
     VSD_SetRunning(instance.user_port, true);
     instance.position = 0;
+    instance.runs_line = true;
     ATP_SetState(instance, Answer::kNext);
 }
 
@@ -163,7 +164,7 @@ void leave_online(const M2MB_ATP_INSTANCE_T& instance) {
 void end_line(M2MB_ATP_INSTANCE_T& instance) {
     leave_online(instance);
     restore_echo(instance);
-    instance.response_started = instance.suppress_final = false;
+    instance.response_started = instance.suppress_final = instance.runs_line = false;
     instance.position = instance.length;  // what is left of the line never runs
     const State typing = std::exchange(instance.interrupted, State::kIdle);
     if (std::exchange(instance.state, typing) == State::kIdle) return;

@@ -251,6 +251,13 @@ int release(std::uint32_t instance, std::int32_t result, std::int32_t code, cons
     return released;
 }
 
+int forward(std::uint32_t instance, const char* text) {
+    const Run passed = std::exchange(g_running[instance], {});
+    const int result = m2mb_atp_forward_parser(nullptr, instance, text);
+    if (result != m2mb::kDone) g_running[instance] = passed;
+    return result;
+}
+
 M2MB_ATP_PARAM_T* copy_input(Client& client, std::uint32_t instance) {
     M2MB_ATP_PARAM_T* input = nullptr;
     if (m2mb_atp_get_input_data(owner(client), instance, &input) != m2mb::kDone) return nullptr;

@@ -28,6 +28,8 @@ int remove(Client& client, const char* name);
 bool serves(const Client& client, std::uint32_t instance);  // one of its commands runs there
 // As `m2mb_atp_release`, for the command that runs on the instance, whoever's it is.
 int release(std::uint32_t instance, std::int32_t result, std::int32_t code, const char* text);
+// As `m2mb_atp_forward_parser`, for that command too: its end is the modem's now.
+int forward(std::uint32_t instance, const char* text);
 
 // A copy that the module can read and give back as an argument, good until its next one for the
 // instance. Its texts are empty once the command has ended. Null: none of the client's commands

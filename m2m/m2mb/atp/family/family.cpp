@@ -131,8 +131,11 @@ int unsolicited_broadcast(rm::Call&, const M2MB_ATP_BROADCAST_T& request) {
                                         kMostLines);
 }
 
-int forward(rm::Call&, const M2MB_ATP_ADDRESS_T& request) {
+int forward(rm::Call& call, const M2MB_ATP_ADDRESS_T& request) {
     const auto* text = static_cast<const char*>(request.address);
+    if (serves(call, request.instance)) return atp_family::forward(request.instance, text);
+    // The modem's result would end what runs there.
+    if (m2mb_atp_runs_line(request.instance)) return m2mb::kFailed;
     return m2mb_atp_forward_parser(kAny, request.instance, text);
 }
 

@@ -46,6 +46,36 @@ TEST(CommandsOfModule, NeitherReadNorEndAnybodyElses) {
         {m2mb_os_register});
 }
 
+// The modem's result ends what runs at the port: the module's own command, or nobody's.
+TEST(CommandsOfModule, LeaveOnlyTheirOwnEndToTheModem) {
+    testing_atp::run(
+        [](M2MB_ATP_T* parser) {
+            m2mb_atp_register_family();
+            m2mb_atp_at_command_conf(parser, 0, "E0", 0, nullptr);
+            std::optional<testing_m2mb::Module> module(TWO_COMMANDS_IMAGE);
+            const M2MB_ATP_CALLBACK nothing = [](auto...) {};
+            ASSERT_EQ(1, m2mb_atp_register(parser, "#OWN", 3, nothing, nullptr));
+            testing_kernel::sleep_ms(100);
+            const std::string signal = testing_atp::host.talk("AT+CSQ\r");
+            EXPECT_EQ(signal, testing_atp::host.talk("AT#PASS\r"));
+            EXPECT_EQ("\r\nOK\r\n", testing_atp::host.talk("AT#LATER\r", 100));
+            EXPECT_EQ(signal, testing_atp::host.talk("", 1000)) << "nothing runs there";
+
+            EXPECT_EQ("\r\nOK\r\n", testing_atp::host.talk("AT#LATER\r", 100));
+            EXPECT_EQ("", testing_atp::host.talk("AT#OWN\r", 1000));
+            m2mb_atp_release(parser, 0, M2MB_ATP_OK, 0);
+            EXPECT_EQ("\r\nOK\r\n", testing_atp::host.talk(""));
+
+            EXPECT_EQ(signal, testing_atp::host.talk("AT#PASS\r"));
+            EXPECT_EQ("", testing_atp::host.talk("AT#OWN\r"));
+            module.reset();
+            EXPECT_EQ("", testing_atp::host.talk("", 1000));
+            m2mb_atp_release(parser, 0, M2MB_ATP_OK, 0);
+            EXPECT_EQ("\r\nOK\r\n", testing_atp::host.talk(""));
+        },
+        {m2mb_os_register});
+}
+
 TEST(CommandsOfModule, WaitForOneThatIsSlowAtItsPrompt) {
     testing_atp::run(
         [](M2MB_ATP_T* parser) {

@@ -1,5 +1,5 @@
-// A command that ends at once, one that asks and ends twice, one that never does, and two that
-// crash.
+// A command that ends at once, one that asks and ends twice, one that never does, two that crash,
+// and two that leave something to the modem: the whole command, or another one when it has ended.
 #include "m2m/m2mb/atp/atp.h"
 #include "m2m/m2mb/os/making.h"
 #include "m2m/sdk/library/module.h"
@@ -56,6 +56,21 @@ void module_main() {
     m2mb_atp_register(
         parser, "#CRASH", kAlways,
         [](M2MB_ATP_T*, std::uint32_t, std::uint32_t, const void*, void*) { crash(); }, nullptr);
+    m2mb_atp_register(
+        parser, "#PASS", kAlways,
+        [](M2MB_ATP_T* handle, std::uint32_t, std::uint32_t, const void* instance, void*) {
+            m2mb_atp_forward_parser(handle, *static_cast<const std::uint16_t*>(instance), "+CSQ");
+        },
+        nullptr);
+    m2mb_atp_register(
+        parser, "#LATER", kAlways,
+        [](M2MB_ATP_T* handle, std::uint32_t, std::uint32_t, const void* instance, void*) {
+            const std::uint16_t own = *static_cast<const std::uint16_t*>(instance);
+            m2mb_atp_release(handle, own, M2MB_ATP_OK, 0);
+            m2mb_os_sem_get(never, 50);
+            m2mb_atp_forward_parser(handle, own, "+CSQ");
+        },
+        nullptr);
     make_server();
     m2mb_atp_register(
         parser, "#TASK", kAlways,
