@@ -32,7 +32,7 @@ enum M2MB_SOCKET_ERROR : int {
     M2MB_SOCKET_EISCONN = 18,
     M2MB_SOCKET_EMSGSIZE = 20,
     M2MB_SOCKET_ENETUNREACH = 23,
-    M2MB_SOCKET_ENOBUFS = 24,
+    M2MB_SOCKET_ENOBUFS = 24,  // also of a send that finds no room in time: it may be tried again
     M2MB_SOCKET_ENOPROTOOPT = 25,
     M2MB_SOCKET_EHOSTUNREACH = 26,
     M2MB_SOCKET_ENOTSOCK = 27,
@@ -50,8 +50,8 @@ inline constexpr int M2MB_SOCKET_SOL_SOCKET = 0xFFFF;  // the only level
 enum M2MB_SOCKET_OPTION : int {
     M2MB_SOCKET_SO_REUSEADDR = 0x0004,
     M2MB_SOCKET_SO_KEEPALIVE = 0x0008,
-    M2MB_SOCKET_SO_LINGER = 0x0080,  // dxi_linger
-    M2MB_SOCKET_SO_DONTLINGER = -129,
+    M2MB_SOCKET_SO_LINGER = 0x0080,    // dxi_linger
+    M2MB_SOCKET_SO_DONTLINGER = -129,  // always refused
     M2MB_SOCKET_SO_OOBINLINE = 0x0100,
     M2MB_SOCKET_SO_SNDTIMEO = 0x1005,  // set as M2MB_SOCKET_TIMEVAL_T, here and in the next
     M2MB_SOCKET_SO_RCVTIMEO = 0x1006,

@@ -70,7 +70,7 @@ bool is_up() {
 
 bool bring_up() {
     forget(context_events);
-    if (is_up()) return true;
+    // Also when it is up: it would go down with the module that has activated it.
     if (m2mb_pdp_activate(pdp, kCid, nullptr, nullptr, nullptr, M2MB_PDP_IPV4) != m2mb::kDone) {
         return false;
     }
