@@ -1,0 +1,76 @@
+// An ordinary application: eight tasks that look after something once a minute, one of them over a
+// data call of its own, and five timers. The first free one of AT#CREW1 to AT#CREW4 tells what they
+// have done:
+//
+//     #CREW1: SECONDS,ROUNDS,EXPIRIES,SENT
+#include "m2m/m2mb/os/making.h"
+#include "m2m/m2mb/pdp/pdp.h"
+#include "m2m/m2mb/socket/socket.h"
+#include "m2m/sdk/library/module.h"
+#include "m2m/sdk/samples/commands.h"
+
+namespace {
+
+constexpr std::uint32_t kMinute = 60'000, kHost = 0x0202000A;
+constexpr int kTasks = 8, kTimers = 5;
+
+char name[] = "#CREW0";
+std::uint32_t start, rounds, expiries, sent;
+
+void look_after(void*) {
+    for (;; m2mb_os_taskSleep(m2mb_os_ms2ticks(kMinute))) ++rounds;
+}
+
+void on_timer(M2MB_OS_TMR_T* timer, void*) {
+    ++expiries;
+    m2mb_os_tmr_start(timer);
+}
+
+void on_context(M2MB_PDP_T*, std::uint32_t, std::uint8_t, void* event) {
+    m2mb_os_sem_put(static_cast<M2MB_OS_SEM_T*>(event));
+}
+
+bool send(std::uint8_t cid) {
+    const int s = m2mb_socket_bsd_socket(M2MB_SOCKET_INET, M2MB_SOCKET_DGRAM, 0);
+    const M2MB_SOCKADDR_IN_T server{.port = m2mb_socket_bsd_htons(9), .address = kHost};
+    const bool is_sent = m2mb_socket_set_cid(s, cid) == 0 &&
+                         m2mb_socket_bsd_connect(s, &server, sizeof server) == 0 &&
+                         m2mb_socket_bsd_send(s, "here", 4, 0) == 4;
+    return m2mb_socket_bsd_close(s) == 0 && is_sent;
+}
+
+void report(void*) {
+    const std::uint8_t cid = name[5] - '0';
+    M2MB_OS_SEM_T* event = m2mb::make_semaphore("context");
+    M2MB_PDP_T* pdp = nullptr;
+    m2mb_pdp_init(&pdp, on_context, event);
+    if (m2mb_pdp_activate(pdp, cid, nullptr, nullptr, nullptr, M2MB_PDP_IPV4) == 1) {
+        m2mb_os_sem_get(event, M2MB_OS_WAIT_FOREVER);
+    }
+    for (;; m2mb_os_taskSleep(m2mb_os_ms2ticks(kMinute))) {
+        ++rounds;
+        sent += send(cid);
+    }
+}
+
+bool tell(char**, sample::Line& line) {
+    const std::uint32_t seconds = (m2mb_os_getSysTicks() - start) / 100;
+    line.add("%s: %u,%u,%u,%u", name, seconds, rounds, expiries, sent);
+    return true;
+}
+
+constexpr sample::Command kCommands[] = {{name, 0, tell}};
+
+}  // namespace
+
+void module_main() {
+    start = m2mb_os_getSysTicks();
+    do {
+        if (++name[5] > '4') return;
+    } while (!sample::offer(kCommands));
+    for (int i = 0; i < kTimers; ++i) {
+        m2mb_os_tmr_start(m2mb::make_timer("watch", kMinute, on_timer, nullptr));
+    }
+    m2mb::make_task("report", 210, 4096, report, nullptr);
+    for (int i = 1; i < kTasks; ++i) m2mb::make_task("look", 210, 4096, look_after, nullptr);
+}
