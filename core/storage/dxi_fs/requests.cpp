@@ -30,7 +30,13 @@ std::int32_t may_still_reach(std::uint32_t handle) {
     return result_of(Guard.check_handle(handle));
 }
 
-bool has_no_file() { return efs_free_descriptors() <= kEfsKeptDescriptors; }
+constexpr int kForNewcomers = 16;
+bool holds_file();
+
+// The last ones are for modules that have none yet, also when other services have the rest.
+bool has_no_file() {
+    return efs_free_descriptors() <= kEfsKeptDescriptors + (holds_file() ? kForNewcomers : 0);
+}
 
 int may_open(const char* path, std::uint32_t flags) {
     if (has_no_file()) return dxi_fs_failure(fs_error::kTooManyOpen);
@@ -69,8 +75,10 @@ int close_iterator(std::uint32_t iterator) {
     return dxi_FS_Iter_Close(iterator);
 }
 
-constexpr dxi::Owned kFiles{
-    [](std::uint32_t file) { close_file(file); }, 80, {.places = 96, .for_newcomers = 16}};
+constexpr dxi::Owned kFiles{[](std::uint32_t file) { close_file(file); },
+                            80,
+                            {.places = 96, .for_newcomers = kForNewcomers}};
+bool holds_file() { return kFiles.newest().has_value(); }
 constexpr dxi::Owned kIterators{
     [](std::uint32_t iterator) { close_iterator(iterator); }, 16, {.places = 56}};
 
