@@ -58,15 +58,16 @@ class Living {
   public:
     // With these customer modules beside the reporter, and what happens to the modem.
     explicit Living(int report_interval_s, std::vector<std::filesystem::path> more = {},
-                    const std::string& script = "") {
+                    const std::string& script = "", bool has_dtls = true)
+        : agent_key(has_dtls ? "secret" : ""), client_key(has_dtls ? "0123456789abcdef" : "") {
         testing_host::write_file(folder.path / "script", script);
         more.insert(more.begin(), REPORTER_IMAGE);
         install(folder, more);
         put(folder, "mod/broker.port", std::to_string(broker.port()));
         put(folder, "mod/broker.pem", scripted::Broker::own.certificate);
         put(folder, "mod/interval", std::to_string(report_interval_s));
-        install_agent(folder, agent_server.port(), 60);
-        install_client(folder, client_server.port(), 40, "0123456789abcdef");
+        install_agent(folder, agent_server.port(), 60, agent_key);
+        install_client(folder, client_server.port(), 40, client_key);
     }
 
     void live(std::function<void()> body) { live_in(folder, uart, std::move(body)); }
@@ -81,8 +82,9 @@ class Living {
 
     const Folder folder;
     scripted::Listener<scripted::Broker> broker;
-    scripted::Manager agent_server{"module", "secret", "3/0/14", {"+01:00", "+02:00"}};
-    scripted::Manager client_server{"me", "0123456789abcdef", "1/0/5", {"86400", "86401"}};
+    const std::string agent_key, client_key;
+    scripted::Manager agent_server{"module", agent_key, "3/0/14", {"+01:00", "+02:00"}};
+    scripted::Manager client_server{"me", client_key, "1/0/5", {"86400", "86401"}};
     std::optional<testing_uart::Host> uart;
 };
 

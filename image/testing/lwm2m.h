@@ -8,7 +8,7 @@
 
 namespace testing_image {
 
-// The LwM2M agent, with the example's files: over DTLS, as "module".
+// The LwM2M agent, with the example's files; with a key over DTLS, as "module".
 inline void install_agent(const Folder& folder, std::uint16_t port, int lifetime_s,
                           std::string_view key = "secret") {
     constexpr char kDigits[] = "0123456789ABCDEF";
@@ -22,8 +22,8 @@ inline void install_agent(const Folder& folder, std::uint16_t port, int lifetime
         "[SERVER_OBJECT]\nDM_ATTEMPT_TIMEOUT=1\n");
     put(folder, "lwm2m/BRN/DEF/1_1", "0_0=101\n1_0=" + std::to_string(lifetime_s) + "\n7_0=U\n");
     put(folder, "lwm2m/BRN/DEF/0_1",
-        "0_0=coaps://10.0.2.2:" + std::to_string(port) + "\n1_0=0\n2_0=0\n5_0=" + digits +
-            "\n10_0=101\n");
+        (key.empty() ? "2_0=3\n0_0=coap" : "2_0=0\n5_0=" + digits + "\n0_0=coaps") +
+            "://10.0.2.2:" + std::to_string(port) + "\n1_0=0\n10_0=101\n");
 }
 
 // The platform's client; with a key over DTLS, as "me". `config` has more items of its lwm2m_cfg.

@@ -61,8 +61,9 @@ inline std::uint16_t port_of(int file) {
     return ntohs(own.sin_port);
 }
 
-// An LwM2M server over DTLS for one device. It observes `path`, and writes the next value there
-// with each update of the registration.
+// An LwM2M server for one device, over DTLS if there is a key. Without it, the server knows the
+// device by the address of its last registration or update, and takes nothing from another. It
+// observes `path`, and writes the next value there with each update.
 class Manager {
   public:
     Manager(std::string identity, std::string key, std::string path,
@@ -83,19 +84,33 @@ class Manager {
 
     std::string attributes;  // of the observation
     int registrations = 0, notifications = 0, refusals = 0;
+    int strangers = 0;  // datagrams from an unknown address
 
   private:
     using Message = coap_kit::Message;
 
     void receive() {
         std::uint8_t datagram[2048];
-        socklen_t size = sizeof device_;
+        sockaddr_in from;
+        socklen_t size = sizeof from;
         ssize_t count;
         while ((count = ::recvfrom(socket_, datagram, sizeof datagram, 0,
-                                   reinterpret_cast<sockaddr*>(&device_), &size)) > 0) {
-            dtls_.handle({datagram, std::size_t(count)});
+                                   reinterpret_cast<sockaddr*>(&from), &size)) > 0) {
+            const std::span<const std::uint8_t> received(datagram, std::size_t(count));
+            if (!key_.empty()) {
+                device_ = from;
+                dtls_.handle(received);
+            } else if (is_request(received) || from.sin_port == device_.sin_port) {
+                device_ = from;
+                on_read(this, received);
+            } else {
+                ++strangers;
+            }
             for (auto& data : std::exchange(heard_, {})) take(data);
         }
+    }
+    static bool is_request(std::span<const std::uint8_t> message) {
+        return message.size() > 1 && message[1] != 0 && message[1] < 32;
     }
 
     void take(std::vector<std::uint8_t>& data) {
@@ -137,7 +152,8 @@ class Manager {
     }
     void send(const Message& message) {
         std::vector<std::uint8_t> buffer(room_for(message));
-        dtls_.write({buffer.data(), serialise(message, buffer)});
+        const dtls::Bytes bytes(buffer.data(), serialise(message, buffer));
+        key_.empty() ? void(on_write(this, bytes)) : void(dtls_.write(bytes));
     }
 
     static int on_write(void* self, dtls::Bytes datagram) {
