@@ -44,6 +44,7 @@ enum Resource : int {
 inline constexpr int kUpdateLifetime = 1;
 inline constexpr int kUpdateBinding = 2;
 inline constexpr int kUpdateObjects = 4;
+inline constexpr int kUpdateNumber = 8;
 
 inline constexpr std::int32_t kOneDaySeconds = 86400;
 
@@ -60,6 +61,7 @@ struct Server : ListHead {
     std::int32_t retry_wait_ms = 0;
     bool is_update_required = false;
     int update_content = 0;
+    char number[50] = "";              // the subscriber's, as the server was told last
     bool is_session_doubtful = false;  // the next update begins with a handshake
     bool is_event_announced = false;
 

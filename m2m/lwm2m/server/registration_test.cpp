@@ -138,6 +138,18 @@ TEST(AgentRegistration, AnUpdateCarriesAChangeUntilItIsConfirmed) {
         Lwm2mServer_RequestUpdate(agent.core(), 101, kUpdateObjects);
         const Datagram full = network.await(agent);
         EXPECT_EQ("</1/1>,</2>", full.query() + full.payload());
+        network.answer(full, 204);
+
+        agent.run_for(1000);
+        testing_m2mb::script("set msisdn 491701234567");
+        agent.run_for(1000);
+        for (const char* query : {"sms=491701234567", ""}) {
+            EXPECT_EQ("204", agent.post("/1/1/8"));
+            const Datagram update = network.await(agent);
+            EXPECT_EQ(query, update.query());
+            network.answer(update, 204);
+            agent.run_for(1000);
+        }
     });
 }
 

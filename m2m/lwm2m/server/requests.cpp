@@ -2,6 +2,7 @@
 #include "m2m/lwm2m/server/requests.h"
 
 #include <algorithm>
+#include <cstring>
 #include <string>
 #include <utility>
 
@@ -15,7 +16,6 @@ namespace lwm2m {
 namespace {
 
 constexpr std::size_t kLinksSize = 1024 + 1;
-constexpr std::size_t kSubscriberNumberSize = 50;
 constexpr std::int32_t kFallbackLifetimeS = 60;
 
 constexpr int kVzwRepository = 1000;
@@ -176,26 +176,40 @@ std::string binding_part(const Lwm2mCoreContext* context, const Server& server, 
     return separator + std::string("b=") + binding;
 }
 
-std::string register_query(const Lwm2mCoreContext* context, const Server& server) {
+// Empty when it is not to be told, or there is none now.
+std::string subscriber_number() {
+    const Config* config = brant_lwm2m_appconfig_get_config();
+    char number[sizeof Server::number];
+    const bool is_known = config != nullptr && config->sms_in_reg == 1 &&
+                          brant_lwm2m_utils_get_msisdn(number, sizeof number, false) == 0;
+    return is_known ? number : "";
+}
+
+std::string register_query(const Lwm2mCoreContext* context, Server& server) {
     std::string query = std::string("?ep=") + context->endpoint_name;
     if (server.lifetime > 0) query += "&lt=" + std::to_string(server.lifetime);
     query += binding_part(context, server, '&') + "&lwm2m=1.0";
-    const Config* config = brant_lwm2m_appconfig_get_config();
-    char number[kSubscriberNumberSize];
-    if (config != nullptr && config->sms_in_reg == 1 &&
-        brant_lwm2m_utils_get_msisdn(number, sizeof number, false) == 0) {
-        query += std::string("&sms=") + number;
-    }
+    const std::string number = subscriber_number();
+    std::strcpy(server.number, number.c_str());
+    if (!number.empty()) query += "&sms=" + number;
     return query;
 }
 
-std::string update_query(const Lwm2mCoreContext* context, const Server& server) {
+std::string update_query(const Lwm2mCoreContext* context, Server& server) {
     std::string query;
+    const std::string number = subscriber_number();
+    if (!number.empty() && number != server.number) {  // that of another SIM
+        std::strcpy(server.number, number.c_str());
+        server.update_content |= kUpdateNumber;
+    }
     if ((server.update_content & kUpdateLifetime) != 0) {
         query = "?lt=" + std::to_string(server.lifetime > 0 ? server.lifetime : kFallbackLifetimeS);
     }
     if ((server.update_content & kUpdateBinding) != 0) {
         query += binding_part(context, server, query.empty() ? '?' : '&');
+    }
+    if ((server.update_content & kUpdateNumber) != 0) {
+        query += std::string(query.empty() ? "?sms=" : "&sms=") + server.number;
     }
     return query;
 }
