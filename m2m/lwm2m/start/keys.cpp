@@ -88,9 +88,12 @@ void for_att(const Config& config, PskInfo& out) {
     }
     AGENT_TRACE(WARNING, "PSK_Unknown Model");
     if (config.identity[0] != '\0') set(out.identity, config.identity);
-    if (brant_lwm2m_utils_get_imsi(out.key, sizeof out.key) != 0 || out.key[0] == '\0') {
-        set(out.key, config.secret);
+    constexpr std::uint32_t kRetryMs = 10'000;  // the SIM may be late, or wait for its PIN
+    while (brant_lwm2m_utils_get_imsi(out.key, sizeof out.key) != 0 && !config.ep_id_value &&
+           getTaskLwm2mRequiredAction(nullptr) != kTerminate) {
+        m2mb_os_taskSleep(m2mb_os_ms2ticks(kRetryMs));
     }
+    if (out.key[0] == '\0') set(out.key, config.secret);
 }
 
 void for_brant(PskInfo& out) {

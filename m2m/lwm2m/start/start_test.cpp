@@ -136,6 +136,22 @@ INSTANTIATE_TEST_SUITE_P(
         Identity{"NoConstant", "OPERATOR=BRANT\nEP_NAME=e\nEP_ID=1\n", "", "e", nullptr, ""}),
     testing::PrintToStringParamName());
 
+TEST(AgentKey, OfTheSimWaitsForALateOne) {
+    run([](Peer& server) {
+        script("set model NX510C1-E2\nset nv 50107 41545458\nsim out");
+        put("att_ag_flag", "");
+        put("lwm2m/ATT/lwm2m_ATT.ini", "[GENERAL]\nOPERATOR=ATT\nAPN_CLASS=1\n");
+        testing_lwm2m::put_default(kAgentAtt, "0_0", "0_0=coaps://10.0.2.2:5684\n1_0=1\n2_0=0\n");
+        start();
+        sleep_ms(60'000);
+        EXPECT_TRUE(server.heard.empty());
+        script("sim in");
+        sleep_ms(60'000);
+        ASSERT_FALSE(server.heard.empty());
+        EXPECT_EQ(22, server.heard.front().data[0]) << "a handshake";
+    });
+}
+
 // ---- The data call
 
 TEST(AgentLoop, BringsItsCallUpAndDownAndLeavesNothingBehind) {
