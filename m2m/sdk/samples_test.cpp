@@ -183,7 +183,7 @@ TEST(Modules, LeaveNothingBehind) {
             if (i < 2) free_before = free_now;
             EXPECT_NEAR(free_now, free_before, 64) << i << ": more than the heads of free pieces";
         }
-        EXPECT_EQ(lines.size(), 12u);
+        EXPECT_EQ(lines.size(), 24u) << "each hangs in its timer's callback, and sleeps beside it";
         EXPECT_EQ(host.talk("AT\r"), "\r\nOK\r\n") << "the port is back";
         lines.clear();
         const Sample services(SERVICES_IMAGE);

@@ -1,4 +1,4 @@
-// Gets events and never comes back from them.
+// Gets events and never comes back from them. Its main task goes on.
 #include "m2m/m2mb/ati/ati.h"
 #include "m2m/m2mb/atp/atp.h"
 #include "m2m/m2mb/fs/fs.h"
@@ -35,5 +35,5 @@ void module_main() {
     m2mb_os_taskSleep(5);
     // Each is an event, and in the end there is no place for another one.
     for (int i = 0; i < 10; ++i) m2mb_atp_msgout(nullptr, 0, "line");
-    TRACE(LOG, "not deaf");
+    TRACE(LOG, "slept");
 }
