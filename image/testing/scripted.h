@@ -12,6 +12,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -82,6 +83,12 @@ class Manager {
         ask({.code = coap_kit::kPut, .content_format = 0, .payload = bytes(value)});
     }
 
+    // Sessions and registrations are forgotten.
+    void restart() {
+        dtls_.emplace(this, kHandlers);
+        is_registered_ = false;
+    }
+
     std::string attributes;  // of the observation
     int registrations = 0, notifications = 0, refusals = 0;
     int strangers = 0;  // datagrams from an unknown address
@@ -99,7 +106,7 @@ class Manager {
             const std::span<const std::uint8_t> received(datagram, std::size_t(count));
             if (!key_.empty()) {
                 device_ = from;
-                dtls_.handle(received);
+                dtls_->handle(received);
             } else if (is_request(received) || from.sin_port == device_.sin_port) {
                 device_ = from;
                 on_read(this, received);
@@ -125,13 +132,15 @@ class Manager {
     }
 
     void agree(const Message& request) {
-        constexpr std::uint8_t kCreated = 65, kDeleted = 66, kChanged = 68;
+        constexpr std::uint8_t kCreated = 65, kDeleted = 66, kChanged = 68, kNotFound = 132;
         const bool is_new = request.uri_path == "rd";
+        is_registered_ |= is_new;
         const bool is_update = !is_new && request.code == coap_kit::kPost;
         send({.type = coap_kit::kAcknowledgement,
-              .code = is_new      ? kCreated
-                      : is_update ? kChanged
-                                  : kDeleted,
+              .code = is_new            ? kCreated
+                      : !is_registered_ ? kNotFound
+                      : is_update       ? kChanged
+                                        : kDeleted,
               .id = request.id,
               .token = request.token,
               .location_path = is_new ? "rd/5a" : ""});
@@ -139,7 +148,7 @@ class Manager {
             ++registrations;
             if (!attributes.empty()) ask({.code = coap_kit::kPut, .uri_query = attributes});
             ask({.code = coap_kit::kGet, .observe = 0});
-        } else if (is_update) {
+        } else if (is_update && is_registered_) {
             write();
         }
     }
@@ -153,7 +162,7 @@ class Manager {
     void send(const Message& message) {
         std::vector<std::uint8_t> buffer(room_for(message));
         const dtls::Bytes bytes(buffer.data(), serialise(message, buffer));
-        key_.empty() ? void(on_write(this, bytes)) : void(dtls_.write(bytes));
+        key_.empty() ? void(on_write(this, bytes)) : void(dtls_->write(bytes));
     }
 
     static int on_write(void* self, dtls::Bytes datagram) {
@@ -181,7 +190,8 @@ class Manager {
     std::vector<std::vector<std::uint8_t>> heard_;
     std::uint16_t id_ = 0;
     std::size_t writes_ = 0;
-    dtls::Context dtls_{this, kHandlers};
+    std::optional<dtls::Context> dtls_{std::in_place, this, kHandlers};
+    bool is_registered_ = false;
 };
 
 // ---- What a TCP server answers to the bytes of one connection
