@@ -319,6 +319,16 @@ TEST_F(At, DataModeReturnsEveryByte) {
     EXPECT_EQ(kOk, host.ask("AT"));
 }
 
+TEST_F(At, AHangUpAlsoEndsAMessage) {
+    Host host;
+    host.ask("AT+CMGF=1");
+    EXPECT_EQ("\r\n> ", host.ask("AT+CMGS=\"1\""));
+    host.type("half a mess");
+    host.end().drive(modem::kDtr, false);
+    EXPECT_EQ(kOk, host.read());
+    EXPECT_EQ(kOk, host.ask("AT"));
+}
+
 TEST_F(At, HandsRegisteredNamesToTheFirmware) {
     testing_modem::Client firmware(kAtService);
     Bytes names{0x01, 45, 0, 2, 0};

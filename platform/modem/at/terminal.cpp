@@ -141,6 +141,7 @@ class ChannelTerminal : public Terminal {
         if (dtr == std::exchange(dtr_, dtr)) return;
         if (device_ == 0) tell_dtr(dtr);
         if (!dtr && state_ == State::kOnline) leave_data_mode();
+        if (!dtr && state_ == State::kPrompt) leave_prompt(false);
     }
 
     void write(std::string_view text) { output_ += text; }
@@ -260,8 +261,11 @@ class ChannelTerminal : public Terminal {
         text_ += typed.substr(0, std::min(length, kLongestLine + 1 - text_.size()));
         end_.drop(length + ended);
         if (!ended) return true;
-        answer_after_telling(kM2mPromptClosed, [this, sent] { use_text(sent); });
+        leave_prompt(sent);
         return true;
+    }
+    void leave_prompt(bool sent) {
+        answer_after_telling(kM2mPromptClosed, [this, sent] { use_text(sent); });
     }
 
     // A host that has read the answer types a command. Until the firmware knows that text or data
