@@ -80,6 +80,8 @@ void brant_lwm2m_state_machine_ring(StateMachine& machine, M2MB_LWM2M_RING type)
     AGENT_TRACE(LOG, "Ring sent at timestamp=%d", int(machine.ring_ms / 1000));
     tell(M2MB_LWM2M_RING_IND, M2MB_LWM2M_RING_IND_T{type, machine.settings.apn_class, {}});
     machine.has_rung = true;
+    machine.last_ring = type;
+    machine.last_ring_ms = Lwm2mCore_GetTickCountMs();
 }
 
 void brant_lwm2m_state_machine_event(const StateMachine& machine, Kind kind, std::uint8_t value,

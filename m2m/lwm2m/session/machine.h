@@ -19,6 +19,8 @@ struct StateMachine {
     bool is_dereg_forced;
     std::uint64_t idle_start_ms;
     std::uint64_t ring_ms;
+    M2MB_LWM2M_RING last_ring;  // and when, for a host that has not heard it
+    std::uint64_t last_ring_ms;
     // Owned: the answers to the last of each point into them.
     ResourceRequest* last_write;
     ResourceRequest* last_set;

@@ -74,7 +74,12 @@ void begin_deregistering(StateMachine& machine) {
 }
 
 void let_time_pass(StateMachine& machine) {
+    constexpr std::uint64_t kRingAgainMs = 60'000;
     machine.has_rung = false;
+    const bool awaits_host = machine.state == kAckWait || machine.state == kDeregWait;
+    if (awaits_host && Lwm2mCore_GetTickCountMs() >= machine.last_ring_ms + kRingAgainMs) {
+        return brant_lwm2m_state_machine_ring(machine, machine.last_ring);
+    }
     if (machine.state != kActive || !machine.settings.ack_mode) return;
     const std::uint64_t now = Lwm2mCore_GetTickCountMs();
     if (now < machine.ring_ms + 1000 * machine.settings.guard_request_seconds) {

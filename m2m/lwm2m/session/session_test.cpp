@@ -136,6 +136,7 @@ TEST(Session, EachReasonToTalkRingsAnIdleSession) {
         EXPECT_EQ(M2MB_LWM2M_CLIENT_SUSPENDED, host.client_state());
 
         EXPECT_EQ("1:0,5 60:6,2", host.disable());
+        EXPECT_EQ("60:6,2 60:6,2", host.heard(125'000)) << "again, for a host that was away";
         EXPECT_EQ("2:0,6", host.ack());
         EXPECT_EQ("63:0 61:0,1", host.after(kDeregisteredInd, kDeregisteredEvent));
     });
