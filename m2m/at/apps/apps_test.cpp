@@ -198,13 +198,21 @@ TEST(Download, TakesExactlyTheAnnouncedBytes) {
     });
 }
 
-TEST(Download, EndsOnlyWhenTheHostIsSilentFor20Seconds) {
+TEST(Download, EndsAfter20SecondsWithoutProgress) {
     run([] {
-        EXPECT_EQ(kPrompt, ask("AT#M2MWRITE=slow,9"));
-        for (int i = 0; i < 8; ++i) EXPECT_EQ("", host.talk("x", 15'000));
+        EXPECT_EQ(kPrompt, ask("AT#M2MWRITE=slow,2401"));
+        for (int i = 0; i < 8; ++i) EXPECT_EQ("", host.talk(std::string(300, 'x'), 15'000));
         EXPECT_EQ(kError, ask("AT#M2MWRITE=other,1", hosts[1]));
         EXPECT_EQ(kOk, ask("AT#M2MMKDIR=meanwhile", hosts[1]));
         EXPECT_EQ(kOk, host.talk("x"));
+
+        put("/mod/b.bin", "old");
+        EXPECT_EQ(kPrompt, ask("AT#M2MWRITE=b.bin,600,1"));
+        EXPECT_EQ("", host.talk(std::string(300, 'x')));
+        std::string answers;  // of a host that has restarted
+        for (int i = 0; i < 25; ++i) answers += host.talk("AT\r", 1000);
+        EXPECT_TRUE(answers.starts_with(kError) && answers.ends_with(kOk)) << answers;
+        EXPECT_EQ("old", content("/mod/b.bin"));
 
         EXPECT_EQ(kPrompt, ask("AT#M2MWRITE=a.bin,9,1"));
         EXPECT_EQ("", host.talk("x", 19'800));

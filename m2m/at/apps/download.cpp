@@ -54,7 +54,7 @@ void on_stall();
 struct {
     atp_write_state* download = nullptr;  // owned; null between two
     atptask_job receive{on_received};
-    Timer stall{"m2m_write_tmr", 20'000, on_stall};
+    StallTimer stall{"m2m_write_tmr", on_stall};
 } g;
 
 // ---- The destination
@@ -164,7 +164,7 @@ void on_received() {
     while (pieces < kMostPieces && take_piece(*g.download)) ++pieces;
     const bool is_over = pieces < kMostPieces && m2mapps_has_new_host(g.download->port);
     if (is_over || g.download->received == g.download->size) return end_download();
-    if (pieces != 0) g.stall.restart();
+    g.stall.note(g.download->received);
 }
 
 // While the task was busy with another command, bytes may have come or have been taken.
@@ -191,7 +191,7 @@ Answer start_download(const Command& command) {
         return false;
     }
     g.download = download.release();
-    g.stall.restart();
+    g.stall.begin();
     if (g.download->size == 0) {
         open_file(*g.download);
         end_download();

@@ -40,4 +40,25 @@ class Timer {
     M2MB_OS_TMR_T* timer_ = nullptr;
 };
 
+// The time-out of an upload. A host that has restarted asks again and again for the module, and
+// each question looks like a piece: the time begins anew only when the upload has made progress.
+class StallTimer : public Timer {
+  public:
+    constexpr StallTimer(const char* name, void (*expired)()) : Timer(name, 20'000, expired) {}
+
+    void begin() {
+        counted_ = 0;
+        restart();
+    }
+    void note(std::uint32_t received) {  // in all
+        if (received - counted_ < kLeastProgress) return;
+        counted_ = received;
+        restart();
+    }
+
+  private:
+    static constexpr std::uint32_t kLeastProgress = 256;  // 300 baud bring 600
+    std::uint32_t counted_ = 0;
+};
+
 }  // namespace at_apps

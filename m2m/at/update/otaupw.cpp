@@ -50,7 +50,7 @@ void on_stall();
 struct State {
     std::optional<Transfer> transfer;
     atptask_job receive{write_OtaupW};
-    at_apps::Timer stall{"m2m_otaupw_tmr", 20'000, on_stall};
+    at_apps::StallTimer stall{"m2m_otaupw_tmr", on_stall};
     at_apps::Timer pause{"m2m_otaplus_tmr", 1000, on_pause};
 };
 State& g = *new State;
@@ -86,11 +86,11 @@ void take_data(Transfer& transfer) {
     for (int i = 0; i < kHwAscQueueSize / int{kPieceSize}; ++i) {
         const auto piece = transfer.read();
         if (piece.empty()) return;
-        g.stall.stop();
         g.pause.stop();
         transfer.has_failed = !m2mb_fota_atp_write_partition(transfer, piece);
         if (transfer.has_failed) return g.stall.restart();  // in case nothing more comes
         g.pause.restart();
+        g.stall.note(transfer.written);
     }
 }
 
@@ -112,11 +112,13 @@ void write_OtaupW() {
 // While the task was busy with another command, bytes may have come: a timer that runs again has
 // not expired, here and below.
 void on_pause() {
-    if (g.transfer && g.transfer->written != 0 && !g.pause.runs()) g.transfer->has_paused = true;
+    if (!g.transfer || g.transfer->written == 0 || g.pause.runs()) return;
+    g.transfer->has_paused = true;
+    g.stall.stop();
 }
 
 void on_stall() {
-    if (g.transfer && !g.stall.runs() && !g.pause.runs()) end_transfer(false);
+    if (g.transfer && !g.stall.runs()) end_transfer(false);
 }
 
 Answer OTAUPWCmdSetEXECallbk(const Command& command, bool acknowledges) {
@@ -128,7 +130,7 @@ Answer OTAUPWCmdSetEXECallbk(const Command& command, bool acknowledges) {
     if (transfer.writer.ok() && g.pause.make() && g.stall.make() &&
         deactivate_VSD_switch(command.instance, post, &transfer.port)) {
         if (transfer.send(kConnect)) {
-            g.stall.restart();
+            g.stall.begin();
             return at_task::kAnswered;
         }
         reactivate_VSD_switch(transfer.port);

@@ -106,6 +106,12 @@ TEST(UpdateCommands, ATransferThatGoesWrongGivesThePortBack) {
             EXPECT_EQ(kOk, ask("AT#OTAUP=?"));
         }
         ASSERT_EQ(kConnect, ask("AT#OTAUPW"));
+        host.send(std::string(5000, 'x'));
+        std::string answers;  // of a host that has restarted
+        for (int i = 0; i < 50; ++i) answers += host.talk("AT\r", 500);
+        EXPECT_TRUE(answers.starts_with(kError) && answers.ends_with(kOk)) << answers;
+
+        ASSERT_EQ(kConnect, ask("AT#OTAUPW"));
         EXPECT_EQ(kConnect, ask("AT#OTAUPW", hosts[1]));
         EXPECT_EQ(kError, host.received());
     });
