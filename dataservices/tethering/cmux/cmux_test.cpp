@@ -154,7 +154,7 @@ TEST(DsMux, ConnectsAndDisconnects) {
             {frame(3, 0x2F), ""},  // without P
             {hex("f9 03 3f 01 1c f9"), hex("f9 03 73 01 d7 f9")},
             {hex("f9 f9 f9 07 3f 01 de f9"), hex("f9 07 73 01 15 f9")},
-            {sabm(1), ""},
+            {sabm(1), ua(1)},  // by a host that has restarted
             {sabm(4), ""},
             {disc(63), ""},
             {disc(2), frame(0x0B, 0x1F)},
@@ -168,6 +168,22 @@ TEST(DsMux, ConnectsAndDisconnects) {
         start();
         EXPECT_EQ(talk(sabm(0) + message("c3 01") + sabm(1)), ua(0) + reply("c1 01"));
         EXPECT_EQ(events, "2525");
+    });
+}
+
+TEST(DsMux, AHostThatHasRestartedBeginsAnew) {
+    run([] {
+        connect(1, 200);
+        talk(msc(1, kReady));
+        std::uint8_t dtr = 0;
+        sio_ioctl(port->id(), kSioDtrGet, &dtr);
+        EXPECT_EQ(dtr, 1);
+        talk(uih(1, std::string(150, 'x')).substr(0, 20));
+        testing_kernel::sleep_ms(600);
+        EXPECT_EQ(talk(sabm(0)), ua(0));
+        sio_ioctl(port->id(), kSioDtrGet, &dtr);
+        EXPECT_EQ(dtr, 0) << "the data call ends";
+        connect(2, 100);
     });
 }
 

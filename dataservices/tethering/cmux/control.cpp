@@ -19,11 +19,19 @@ ds_mux_result close_down() {
     return kDsMuxClosedDown;
 }
 
+// A host that opens a channel again has restarted. With DLCI 0 it begins with all of them anew.
+void end_former_connections(std::uint8_t opened) {
+    for (std::uint8_t dlci = 1; dlci <= kDsMuxPorts; ++dlci) {
+        Connection* connection = opened == 0 || opened == dlci ? find_connection(dlci) : nullptr;
+        if (connection != nullptr && connection->is_connected) ds_mux_disconnect_dlci(*connection);
+    }
+}
+
 ds_mux_result ds_mux_process_sabm_cmd_frames(const Frame& frame) {
     ds_mux_logging_log_connection_status(frame.dlci, kConnectionAsked, "%s", "");
+    if (frame.poll_final) end_former_connections(frame.dlci);
     Connection* connection = frame.poll_final ? ds_mux_get_alloc_conn_ptr(frame.dlci) : nullptr;
     if (connection == nullptr) return kDsMuxFailed;
-    if (connection->is_connected) return kDsMuxOk;
     if (frame.dlci != 0 && !ds_mux_is_dlci0_connected()) {
         MSG_ERROR("Received SABM for DLCI %d before SABM for DLCI 0", frame.dlci);
         return kDsMuxFailed;

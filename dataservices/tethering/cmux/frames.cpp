@@ -153,9 +153,13 @@ ds_mux_result Decoder::ds_mux_util_decode_input(dsm_item_type* chunk) {
     }
     if (is_sound) return kDsMuxOk;
     dsm_free_packet(&chunk);
+    forget_half_frame();
+    return kDsMuxFailed;
+}
+
+void Decoder::forget_half_frame() {
     frame_.reset();
     state_ = STOP_PARSED;
-    return kDsMuxFailed;
 }
 
 FramePtr Decoder::next_frame() { return FramePtr(static_cast<Frame*>(q_get(&complete_))); }

@@ -1,7 +1,9 @@
 // The stream to the host.
 #include <algorithm>
+#include <utility>
 
 #include "dataservices/tethering/cmux/internal.h"
+#include "platform/kernel/kernel.h"
 
 using namespace ds_mux;
 
@@ -15,6 +17,8 @@ struct PhysicalPort {
     dsm_watermark_type received{};
     q_type chunks{};
     Decoder decoder;
+    kernel::Ticks last_look = 0;  // into an empty `received`
+    bool has_paused = false;      // the host, before what is in `received`
 };
 // Its queues end with the multiplexer, never with the program.
 auto& port = *new std::optional<PhysicalPort>;
@@ -88,8 +92,22 @@ ds_mux_result ds_mux_io_process_rx_frames() {
     return kDsMuxOk;
 }
 
+dsm_item_type* next_chunk() {
+    port->last_look = kernel::tick_get();
+    return dsm_dequeue(&port->received);
+}
+
+// The bytes of a frame come at a stretch, unless the module holds the host back, and then some wait
+// here. What a host has begun before a pause it will not end: it has restarted.
+void received_again(dsm_watermark_type*, void*) {
+    constexpr kernel::Ticks kLongestGap = 50;
+    if (kernel::tick_get() - port->last_look > kLongestGap) port->has_paused = true;
+    set_signal(kReceiveSignal);
+}
+
 void ds_mux_io_rx_sig_hdlr(Signal, std::uint32_t) {
-    while (dsm_item_type* chunk = dsm_dequeue(&port->received)) {
+    while (dsm_item_type* chunk = next_chunk()) {
+        if (std::exchange(port->has_paused, false)) port->decoder.forget_half_frame();
         log_physical(kLogFromHost, chunk);
         take(chunk);
         if (ds_mux_io_process_rx_frames() == kDsMuxClosedDown) return;  // `port` has gone
@@ -105,7 +123,7 @@ void create_physical_port() {
     dsm_queue_init(&received, kMostBytes, &port->chunks);
     received.low = kLowBytes;
     received.high = kHighBytes;
-    received.non_empty = [](dsm_watermark_type*, void*) { set_signal(kReceiveSignal); };
+    received.non_empty = received_again;
     ds_mux_set_sig_handler(kReceiveSignal, ds_mux_io_rx_sig_hdlr, 0);
     ds_mux_enable_sig(kReceiveSignal);
 }

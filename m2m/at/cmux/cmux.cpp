@@ -13,7 +13,7 @@ namespace {
 
 constexpr std::uint64_t kPassInterval = kernel::kCountsPerTick;  // 10 ms
 constexpr std::uint32_t kStartGuardPasses = 5000;
-constexpr std::uint32_t kInactivityPasses = 1000;
+constexpr std::uint32_t kInactivityPasses = 50;  // a frame comes at a stretch
 
 DsrRoutine routine;
 kron_timer_t timer;

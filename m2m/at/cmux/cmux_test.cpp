@@ -145,10 +145,10 @@ TEST(Cmux, AnswersMessagesAndDropsBadFrames) {
             EXPECT_EQ(one.answer + tested, host.talk(one.sent + test)) << one.what;
         }
         EXPECT_EQ("AT\r" + kOk, usb.talk("AT\r")) << "channel 2 has never taken that instance";
-        host.talk(test.substr(0, 5), 9'000);
+        host.talk(test.substr(0, 5), 400);
         EXPECT_EQ(tested, host.talk(test.substr(5)));
-        host.talk(hex("f9 03 ef f1"), 11'000);
-        EXPECT_EQ(tested, host.talk(test)) << "half a frame is forgotten after ten seconds";
+        host.talk(hex("f9 03 ef f1"), 600);
+        EXPECT_EQ(tested, host.talk(test)) << "half a frame is forgotten after half a second";
         deliver(uih(0, hex("e3 07 07 0d 03")));
         EXPECT_EQ("+++", heard(1)) << "the echo of a break";
     });
