@@ -8,9 +8,17 @@
 
 namespace {
 
-// While the module is off, the chip's alarm is the daemon's. This is the one that it replaced, in
-// seconds, or 0.
+// While the module is off, the chip's alarm is the daemon's, or the modem's. This is the one that
+// it replaced, in seconds, or 0.
 constexpr char kReplaced[] = "/ril/psm/alarm";
+
+bool read_replaced(std::uint32_t& others) {
+    return efs_get(kReplaced, &others, sizeof others) == sizeof others;
+}
+
+void keep_replaced(std::uint32_t others) {
+    efs_put(kReplaced, &others, sizeof others, kEfsCreate, 0666);
+}
 
 int arm(std::uint32_t due) {
     constexpr std::uint32_t kAlarm = 1;
@@ -28,7 +36,7 @@ int psm_rtc_enable_rtc() {
         return error;
     };
     std::uint32_t others = 0;
-    const bool was_ours = efs_get(kReplaced, &others, sizeof others) == sizeof others;
+    const bool was_ours = read_replaced(others);
     if (!was_ours) pm_rtc_get_armed_alarm(&others);
     checked(pm_rtc_disable_alarm1());
     if (others > psm::now()) arm(others);
@@ -53,10 +61,26 @@ int psm_rtc_set_alarm(std::uint32_t seconds_from_now) {
         return 0;
     }
     if (others <= now) others = 0;  // one that has passed stays armed
-    efs_put(kReplaced, &others, sizeof others, kEfsCreate, 0666);
+    keep_replaced(others);
     const int error = arm(due);
     if (error != 0) efs_unlink(kReplaced);
     return error;
+}
+
+std::uint32_t psm_rtc_lend_alarm(std::uint32_t seconds) {
+    const std::uint32_t now = psm::now();
+    std::uint32_t others = 0;
+    if (!read_replaced(others)) {
+        pm_rtc_get_armed_alarm(&others);
+        if (others <= now) others = 0;
+        keep_replaced(others);
+    }
+    return others > now ? std::min(seconds, others - now) : seconds;
+}
+
+bool psm_rtc_has_lent_alarm() {
+    std::uint32_t others = 0;
+    return read_replaced(others);
 }
 
 std::uint32_t psm::now() {

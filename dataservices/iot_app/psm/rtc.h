@@ -10,6 +10,11 @@ int psm_rtc_enable_rtc();  // also takes the alarm back, and leaves somebody els
 int psm_rtc_get_time(std::uint32_t* seconds);
 int psm_rtc_set_alarm(std::uint32_t seconds_from_now);  // one that comes earlier stays
 
+// For a modem that sets the alarm itself, until `psm_rtc_enable_rtc`. Answers for how long it may
+// do so: somebody else's alarm may come earlier.
+std::uint32_t psm_rtc_lend_alarm(std::uint32_t seconds);
+bool psm_rtc_has_lent_alarm();
+
 namespace psm {
 
 std::uint32_t now();  // 0 when the clock cannot be read

@@ -315,6 +315,12 @@ constexpr Case kCases[] = {
          script("at 10 psm ready 3600");
      },
      "0:6 0:4 modem 590 off 589"},
+    {"TheModemsAnswerIsLost", "set psm_version 2", "",
+     [] {
+         vote(join(), 0, 600);
+         script("at 10 lose dms 97\nat 10 psm ready 3600");
+     },
+     "0:6 0:4 modem 590 off 576"},
     {"TheModemAsksTooEarly", "set psm_version 2", "",
      [] {
          join();
@@ -408,7 +414,42 @@ TEST(Sleep, SomebodysAlarmWakesItOverAllSleeps) {
     EXPECT_EQ(life(folder, "", [] { vote(join(), 0, 600); }), "0:6 0:2 0:4 modem 600 off 586");
 }
 
+TEST(Sleep, SomebodysAlarmWakesItAlsoWhereTheModemSetsTheAlarm) {
+    const testing_flash::Folder folder;
+    const auto one_life = [&](const std::function<void()>& first) {
+        return life(folder, "set psm 1\nset psm_version 2", [&] {
+            first();
+            vote(join(), 0, 600);
+            script("at 10 psm ready 3600");
+        });
+    };
+    const auto cancelled = [] {
+        set_alarm(15);
+        vote(join(), 0, 300);
+        script("psm ready 3600");
+        sleep_ms(500);
+        psm_cancel_power_save(0);
+        sleep_ms(1000);
+        psm_client_unregister(0);
+    };
+    EXPECT_EQ(one_life(cancelled), "0:6 0:3 0:6 0:2 0:4 modem 300 modem 899 modem 600 off 599");
+    EXPECT_EQ(one_life([] {}), "0:6 0:4 modem 289 off 288");
+    EXPECT_EQ(one_life([] {}), "0:6 0:4 modem 590 off 589");
+}
+
 constexpr char kEnabled[] = "PSM_ENABLED=1\nPSM_THRESHOLD=50";
+
+TEST(Sleep, AModemThatIsAwaySetsNoAlarm) {
+    const testing_flash::Folder folder;
+    testing_psm::put(folder, "psm_nv_backup.txt",
+                     std::string(kEnabled) + "\nPSM_MODEM_CAP_VERSION=2");
+    EXPECT_EQ(life(folder, "down dms",
+                   [] {
+                       sleep_ms(13'000);
+                       vote(join(), 0, 600);
+                   }),
+              "0:7 0:2 0:4 off 587");
+}
 
 TEST(Sleep, TwentyClientsHearAllStatuses) {
     const testing_flash::Folder folder;

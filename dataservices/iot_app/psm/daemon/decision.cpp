@@ -74,7 +74,8 @@ void note_modem_need() {
 
 // False: nothing would switch the module on again.
 bool arrange_waking(std::uint32_t seconds) {
-    if (psm::modem_controls()) {
+    // One that was not asked, or whose answer was lost, has no alarm.
+    if (psm::modem_controls() && psm_rtc_has_lent_alarm()) {
         PSM_TELL("CORE", "Modem setting RTC:%d", int(seconds));
         return true;
     }
@@ -153,6 +154,12 @@ std::uint32_t time_off(std::uint32_t modem_time_s) {
     return 0;
 }
 
+// Unless the module is going off by it.
+void take_alarm_back() {
+    if (psm::modem_controls() && psm_core.state != psm::State::kEntered && psm_rtc_has_lent_alarm())
+        psm_rtc_enable_rtc();
+}
+
 void stay_on() {
     psm_core_set_psm_state(psm::State::kIdle);
     psm_list_send_psmstatus_to_allclients(kPsmNotReady);
@@ -171,7 +178,7 @@ void psm_core_follow_settings() {
     } else if (psm_list_get_number_of_clients() == 0) {
         psm_core_start_inactivity_timer();
     }
-    if (!is_on) return;
+    if (!is_on) return take_alarm_back();
     psm::let_usb_wake(true);
     if (psm_core.is_modem_loaded) psm_core_gpio_set(true);
 }
@@ -235,6 +242,7 @@ int psm_core_set_psm_ready() {
     const std::uint32_t seconds = agreed_time();
     if (seconds == 0) {
         psm_list_send_psmstatus_to_allclients(kPsmNotReady);
+        take_alarm_back();
         if (psm_core.state != psm::State::kModemReady || !psm::modem_controls())
             return call.ends(-1);
         PSM_TELL("CORE", "Sending Enter PSM with reject");
@@ -242,18 +250,20 @@ int psm_core_set_psm_ready() {
         return call.ends(psm_pcx_set_psm_ready(0, false));
     }
     if (!psm_core.is_modem_loaded) return call.ends(psm_core_check_if_ready_for_shutdown());
-    if (psm_pcx_set_psm_ready(seconds, true) != 0) {
+    const std::uint32_t asked_s = psm::modem_controls() ? psm_rtc_lend_alarm(seconds) : seconds;
+    if (psm_pcx_set_psm_ready(asked_s, true) != 0) {
         PSM_LOG("Failed to send PSM READY to modem");
         psm_core_ask_again_later();
         return call.ends(-1);
     }
     PSM_WRITE(
         "CORE %s: Sent request to modem for entering PSM. Waiting for Complete indication: %d",
-        seconds);
+        asked_s);
     return call.ends(0);
 }
 
 void psm_core_ask_again_later() {
+    take_alarm_back();
     if (psm::exists(psm_core.active_timer)) return;
     const bool is_alone = psm_list_get_number_of_clients() == 0;
     if (is_alone && psm_core_start_inactivity_timer() == 0) return;
