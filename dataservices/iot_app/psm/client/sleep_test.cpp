@@ -321,6 +321,22 @@ constexpr Case kCases[] = {
          script("at 10 lose dms 97\nat 10 psm ready 3600");
      },
      "0:6 0:4 modem 590 off 576"},
+    {"TheModemsVoteHasExpired", "", "",
+     [] {
+         join();
+         script("psm ready 600");
+         sleep_ms(700'000);
+         vote(0, 0, 600);
+     },
+     "0:6 0:3 0:2 0:4 modem 600 off 586"},
+    {"TheModemsVoteHasGoneWithPowerSaving", "", "",
+     [] {
+         join();
+         script("psm ready 7200\nat 1 set psm 0\nat 3 set psm 1");
+         sleep_ms(10'000);
+         vote(0, 0, 600);
+     },
+     "0:6 0:3 0:12 0:11 0:2 0:4 modem 600 off 586"},
     {"TheModemAsksTooEarly", "set psm_version 2", "",
      [] {
          join();

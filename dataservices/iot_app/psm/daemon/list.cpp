@@ -80,6 +80,10 @@ int psm_list_adjust_psm_time() {
         entry.end_left_s = holds ? entry.vote.end_s - elapsed : 0;
         if (!holds) entry.vote = {};
     }
+    // Only a modem that is in control has a say without a vote.
+    const Entry* modem = find(psm::kModemVoter);
+    if (modem != nullptr && !modem->is_voted() && !psm::modem_controls())
+        psm_list_remove_client(psm::kModemVoter);
     return 0;
 }
 
@@ -185,11 +189,11 @@ void psm_list_add_oos_info(std::uint32_t seconds, bool needs_modem) {
 
 int psm_list_check_all_clients_ready() {
     psm::Call call;
+    psm_list_adjust_psm_time();
     if (entries().empty()) {
         PSM_LOG("No clients registered... No need to enter PSM mode");
         return call.ends(-1);
     }
-    psm_list_adjust_psm_time();
     const auto undecided = std::ranges::find(entries(), false, &Entry::is_voted);
     if (undecided == entries().end()) return call.ends(0);
     PSM_LOG("client_fd - %d is not yet ready to enter PSM mode", undecided->id);
