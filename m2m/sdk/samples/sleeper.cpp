@@ -1,5 +1,6 @@
 // An application that lets the module sleep: it needs ten seconds, and wants to run again a minute
-// after its start.
+// after its start. It votes again and again: nobody tells it that a vote has run out, and while the
+// last one holds, the next is refused and changes nothing.
 #include "dataservices/iot_app/psm/client/dxi_psm.h"
 #include "m2m/sdk/library/module.h"
 
@@ -14,7 +15,7 @@ void on_status(psm_daemon_status* status) {
     switch (status->status) {
         case kPsmHealthCheck:
             dxi_PSM_Client_Hc_Ack(client);
-            break;
+            [[fallthrough]];
         case kPsmModemLoaded:
         case kPsmEnabled:
             dxi_PSM_Client_Enter_Power_Save(client, &kVote);
