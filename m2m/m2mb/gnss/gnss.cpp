@@ -50,7 +50,9 @@ bool start(M2MB_GNSS_T& handle) {
 bool stop(M2MB_GNSS_T& handle) {
     const bool had_session = handle.session_runs;
     if (handle.position != nullptr && !gnss::stop_positions(handle)) return false;
-    if (handle.sentence == nullptr || m2mb_gnss_location_stop(&handle)) return true;
+    // Sentences may have been enabled since, and not started.
+    const bool has_ended = handle.position != nullptr && !handle.nmea_running;
+    if (handle.sentence == nullptr || has_ended || m2mb_gnss_location_stop(&handle)) return true;
     if (had_session) gnss::start_positions(handle);
     return false;
 }

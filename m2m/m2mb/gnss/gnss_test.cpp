@@ -156,6 +156,15 @@ TEST(Gnss, AServiceThatWasNotDisabledGoesOn) {
     });
 }
 
+TEST(Gnss, AStopEndsPositionsAlsoWhereSentencesWereOnlyEnabled) {
+    run_gnss([] {
+        Handle handle{0};
+        EXPECT_EQ(m2mb_gnss_start(handle.gnss) + m2mb_gnss_enable(handle.gnss, 1), 2);
+        EXPECT_EQ(m2mb_gnss_stop(handle.gnss), 1);
+        EXPECT_TRUE(receiver_rests());
+    });
+}
+
 TEST(Gnss, AStartThatTheEngineRefusesFails) {
     run_gnss([] {
         Handle handle{1};
