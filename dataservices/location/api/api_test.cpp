@@ -236,6 +236,21 @@ TEST(Batching, GoesOnUntilItsLastSessionStops) {
     });
 }
 
+TEST(Batching, GoesOnAfterAReadThatWasRefusedOrLost) {
+    run([] {
+        configure("BATCH_SIZE=8\n");
+        Client client;
+        script("fail loc 63 23");
+        client.api->startBatching({16, 1000, 0, 0});
+        sleep_ms(23'000);
+        EXPECT_EQ(std::exchange(client.batches, {}), (Numbers{8, 8}));
+        script("lose loc 63");
+        sleep_ms(30'000);
+        EXPECT_GE(client.batches.size(), 2u);
+        EXPECT_EQ(client.batches.back(), 8);
+    });
+}
+
 TEST(Geofences, ReachAClientThatHasNothingElseOnce) {
     run([] {
         const LocationCallbacks& all = Client::kCallbacks;

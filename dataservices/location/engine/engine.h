@@ -129,7 +129,8 @@ class GeonApiV02 final : public GeonApiBase, public loc::Allocated {
     LocationError startBatching(std::uint32_t id, const LocationOptions& options,
                                 const BatchingSettings& settings);
     void stopBatching(std::uint32_t id);
-    LocationError getBatchedLocations(std::uint32_t count);  // to `reportLocations`
+    // To `reportLocations`. A full batch is read without being asked for.
+    LocationError getBatchedLocations(std::uint32_t count) { return readBatch(count, true); }
     void releaseBatch();
 
     // ---- The engine's own state
@@ -166,10 +167,10 @@ class GeonApiV02 final : public GeonApiBase, public loc::Allocated {
         std::uint8_t number;  // at the modem
     };
 
-    // What the modem may run on although nobody wants it.
+    // What the modem may run on although nobody wants it, or a full batch that it keeps.
     struct Leftover {
         std::uint32_t message;  // that ends it
-        std::uint32_t number;
+        std::uint32_t number;   // of the batch: its positions
     };
 
     GeonResult open();
@@ -186,7 +187,8 @@ class GeonApiV02 final : public GeonApiBase, public loc::Allocated {
     void endSurely(const Leftover& what);
     void askAgain();  // for the right events, and for the end of what is left
     bool isLeft(const Leftover& what) const;
-    void keep(std::uint32_t message);  // it is wanted again
+    void keep(std::uint32_t message);  // nothing is to be ended by it any more
+    LocationError readBatch(std::uint32_t count, bool reportsNone);
     LocationError askBatchSize();
     LocationError switchTerraWwan(bool on);
 

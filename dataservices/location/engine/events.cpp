@@ -58,11 +58,11 @@ void GeonApiV02::onEvent(std::uint32_t id, const void* payload) {
             });
             break;
         }
-        case kLocBatchFull:
-            task_.post("FlpGetBatchedLocations",
-                       [this, stored = as<loc_batch_full_ind>(payload).stored] {
-                           getBatchedLocations(stored);
-                       });
+        case kLocBatchFull:  // it is told once
+            task_.postSurely("FlpGetBatchedLocations",
+                             [this, stored = as<loc_batch_full_ind>(payload).stored] {
+                                 endSurely({kLocReadBatch, stored});
+                             });
             break;
         case kLocTerrestrialWanted:
             task_.post("MsgTerraWwanRequest",

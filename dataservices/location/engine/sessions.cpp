@@ -127,6 +127,8 @@ LocationError GeonApiV02::end(const Leftover& what) {
             return ask<loc_remove_geofence_ind>(kLocRemoveGeofence, &geofence);
         case kLocStopBatching:
             return ask<loc_stop_batching_ind>(kLocStopBatching, &batching);
+        case kLocReadBatch:
+            return readBatch(what.number, false);
         default:
             return ask<loc_release_batch_ind>(kLocReleaseBatch, &batch);
     }
@@ -262,7 +264,7 @@ void GeonApiV02::stopBatching(std::uint32_t id) {
     if (std::exchange(batchingActive_, false)) endSurely({kLocStopBatching, id});
 }
 
-LocationError GeonApiV02::getBatchedLocations(std::uint32_t count) {
+LocationError GeonApiV02::readBatch(std::uint32_t count, bool reportsNone) {
     loc::List<Location> positions;
     LocationError error = kSuccess;
     while (positions.size() < count) {
@@ -284,7 +286,7 @@ LocationError GeonApiV02::getBatchedLocations(std::uint32_t count) {
         LOC_LOG(ERROR, "%zu batched positions for %u that were asked for", positions.size(), count);
         sort_by_time(positions);
     }
-    if (error == kSuccess || !positions.empty()) {
+    if (!positions.empty() || (error == kSuccess && reportsNone)) {
         const std::span<const Location> all(positions);
         report(&GeonListener::reportLocations, all.last(std::min<std::size_t>(count, all.size())));
     }
@@ -292,6 +294,7 @@ LocationError GeonApiV02::getBatchedLocations(std::uint32_t count) {
 }
 
 void GeonApiV02::releaseBatch() {
+    keep(kLocReadBatch);
     batchingActive_ = false;
     if (std::exchange(batchSize_, 0) != 0) endSurely({kLocReleaseBatch, 0});
 }
