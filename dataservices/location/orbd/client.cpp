@@ -25,8 +25,10 @@ OrbdClient::OrbdClient(geon_core::GeonAdapterBase& adapter, geon_core::GeonApiV0
       cache_(cache),
       net_(
           [](bool connected, void* data) {
+              // A start that fails is told by the download task, which may try again.
               auto* self = static_cast<OrbdClient*>(data);
-              self->adapter_.postSurely("OrbdCallStatus", [=] { self->onCallStatus(connected); });
+              if (connected)
+                  self->adapter_.postSurely("OrbdConnected", [=] { self->onConnected(); });
           },
           this) {
     const std::uint64_t uptime = LocOSIface::uptimeMs() / 1000,

@@ -101,9 +101,10 @@ class OrbdClient : public loc::Allocated {
     template <typename Result>
     void report(const Activity& activity, const char* name, Result result);
     bool hasCallFor(Activity& activity);
+    bool startCall();
     bool isCallNeeded(const Activity* except) const;
-    void onCallStatus(bool connected);
     void onConnected();
+    void onNoConnection();
     void endIdleCall();
 
     // ---- assistance.cpp

@@ -10,6 +10,7 @@ namespace geon_orbd {
 namespace {
 
 constexpr std::uint32_t kCallStartSeconds = 60, kCallStopSeconds = 5;
+constexpr std::uint32_t kServicePauseSeconds = 10;
 constexpr std::uint32_t kPauseAfterResultMs = 500;
 
 }  // namespace
@@ -78,8 +79,17 @@ bool OrbdClient::hasCallFor(Activity& activity) {
     if (net_.isConnected()) return true;
     adapter_.postSurely("OrbdWaitForCall",
                         [&activity] { activity.state = State::kWaitingForCall; });
-    if (net_.startDataCallBlocking(kCallStartSeconds) != 0) {
-        adapter_.postSurely("OrbdCallStatus", [this] { onCallStatus(false); });
+    if (!startCall()) adapter_.postSurely("OrbdNoConnection", [this] { onNoConnection(); });
+    return false;
+}
+
+// Without service a call fails at once. The network has as long to come as a call to come up.
+bool OrbdClient::startCall() {
+    const auto uptime_s = [] { return static_cast<std::uint32_t>(LocOSIface::uptimeMs() / 1000); };
+    const std::uint32_t end = uptime_s() + kCallStartSeconds;
+    for (std::uint32_t now = uptime_s(); now < end; now = uptime_s()) {
+        if (net_.startDataCallBlocking(end - now) == 0) return true;
+        loc_sleep_ms(kServicePauseSeconds * 1000);
     }
     return false;
 }
@@ -91,8 +101,7 @@ bool OrbdClient::isCallNeeded(const Activity* except) const {
                [=](const Activity* one) { return one != except && one->needsCall(); });
 }
 
-void OrbdClient::onCallStatus(bool connected) {
-    if (connected) return onConnected();
+void OrbdClient::onNoConnection() {
     if (time_.state == State::kWaitingForCall) onNtpDownloadResult(std::nullopt);
     if (assistance_.state == State::kWaitingForCall)
         onOrbdDownloadResult(Status::kNoConnection, {});

@@ -112,6 +112,14 @@ TEST(Assistance, AFailureIsTriedAgainAfterFourToFiveMinutes) {
     });
 }
 
+TEST(Assistance, ComesWithANetworkThatIsLate) {
+    run_client("", [](Web&) {
+        script("net none\nask assistance\nat 35 net home");
+        sleep_ms(50'000);
+        EXPECT_EQ(injections(), 1);
+    });
+}
+
 TEST(Assistance, AClientErrorHoldsItBackAlsoWhileLocationIsOff) {
     run_engine("ORBD_TEST_ENABLED=1\nORBD_RETRY_LONG_INTERVAL=100", [](Web& web) {
         web.answers = {"HTTP/1.1 404 Not Found\r\n\r\n"};
