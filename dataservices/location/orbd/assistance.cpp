@@ -27,8 +27,13 @@ void OrbdClient::requestAssistance(bool isRetry, std::uint32_t source) {
         return LOC_LOG(HIGH, "ORBD request deferred until location is on");
     }
     if (!passesRateCheck()) return;
-    if (isRetry && assistance_.retries >= config_.retryCap)
-        return LOC_LOG(HIGH, "Max ORBD retries done, ignore this retry");
+    if (isRetry && assistance_.retries >= config_.retryCap) {
+        LOC_LOG(HIGH, "Max ORBD retries done, ignore this retry");
+        assistance_.retries = 0;
+        // Else the engine asks again.
+        if (!config_.engineOnly) assistance_.retryTimer.start(config_.retryLong);
+        return;
+    }
     assistance_.begin(isRetry);
     postDownload(assistance_, DownloadType::kAssistance);
 }

@@ -120,6 +120,20 @@ TEST(Assistance, ComesWithANetworkThatIsLate) {
     });
 }
 
+TEST(Assistance, GoesOnAfterAnOutage) {
+    run_client(
+        "ORBD_MP_ONLY=0\nORBD_TEST_ENABLED=1\nORBD_THROTTLE_ENABLED=0\nORBD_INTERVAL=600\n"
+        "ORBD_RETRY_TIMES_CAP=2\nORBD_RETRY_LONG_INTERVAL=1000",
+        [](Web&) {
+            ask();
+            script("net none\nat 1700 net home");
+            sleep_ms(1'700'000);
+            EXPECT_EQ(injections(), 1);
+            sleep_ms(700'000);
+            EXPECT_EQ(injections(), 2);
+        });
+}
+
 TEST(Assistance, AClientErrorHoldsItBackAlsoWhileLocationIsOff) {
     run_engine("ORBD_TEST_ENABLED=1\nORBD_RETRY_LONG_INTERVAL=100", [](Web& web) {
         web.answers = {"HTTP/1.1 404 Not Found\r\n\r\n"};
