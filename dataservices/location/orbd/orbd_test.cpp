@@ -399,9 +399,10 @@ TEST(Assistance, TheTimeIsTheServersAndServesForADay) {
         EXPECT_EQ(count(log(), "engine: time "), 0);
         answer(server, 48);
         EXPECT_NEAR(lead_s(1), 3600, 1);
-        sleep_ms(60'000);
+        sleep_ms(72'000'000);
         script("ask time");
         EXPECT_NEAR(lead_s(2), 3600, 1);
+        EXPECT_GT(std::atoi(log().c_str() + log().rfind("uncertainty ") + 12), 1000);
         EXPECT_EQ(server.receive(sock::kDoNotWait), "error 6");
     });
 }

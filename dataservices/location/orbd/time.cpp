@@ -10,6 +10,7 @@ namespace {
 
 constexpr std::uint32_t kCachedUncertaintyMs = 12'000;
 constexpr std::uint64_t kOldestCachedMs = 604'800'000;
+constexpr std::uint64_t kMsPerMsOfDrift = 50'000;  // a clock is off by up to two seconds a day
 
 }  // namespace
 
@@ -35,7 +36,11 @@ std::optional<KnownTime> OrbdClient::timeStep(const char* server) {
         answer_ = OrbdTimeRequest::query(server, net_);
         answerSeconds_ = LocOSIface::rtcSeconds();
     }
-    return answer_;
+    std::optional<KnownTime> time = answer_;
+    if (time) {
+        time->uncertaintyMs += (LocOSIface::uptimeMs() - time->referenceMs) / kMsPerMsOfDrift;
+    }
+    return time;
 }
 
 void OrbdClient::onNtpDownloadResult(const std::optional<KnownTime>& time) {
