@@ -114,7 +114,8 @@ int in46_reshost_nowait(const char* name, dns::Type type, dns_record* out, unsig
                         unsigned attempt = 0, const dns::Servers& servers = {});
 // Sends nothing: a copy of the newest record, whatever its status. False when there is none. Once
 // it has been seen, the answer to a question that did not wait makes room for others.
-bool dns_find(const char* name, dns::Type type, dns_record* out, unsigned row);
+bool dns_find(const char* name, dns::Type type, dns_record* out, unsigned row,
+              const dns::Servers& servers = {});
 
 // The first address, for `kA` or `kAaaa`, and for how many seconds it holds (may be null).
 int dnsc_reshost(const char* name, dxi_ip_address* address, dns::Type type, std::uint32_t* ttl_s,

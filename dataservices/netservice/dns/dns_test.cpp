@@ -271,6 +271,30 @@ TEST(Dns, ALookUpWithServersOfItsOwnTouchesNobodyElses) {
     });
 }
 
+TEST(Dns, AnAnswerCountsWhileItsServerIsAmongThoseToAsk) {
+    with_server([](Tap& network) {
+        unsigned queries = 0;
+        network.on_packet = [&](const Bytes& packet) {  // each network has an address of its own
+            ++queries;
+            network.send(Query{packet}.answer({address(packet[19])}));
+        };
+        const auto resolve_by = [](std::uint8_t server) {
+            const std::uint8_t of_the_call[] = {10, 0, 2, server};
+            dns::Servers servers;
+            servers.add(sock::kInet, of_the_call);
+            dxi_ip_address found{sock::kInet, 0, {}};
+            EXPECT_EQ(dns_resolve("a.test", &found, "rmnet_data0", servers), 0);
+            return found.address[3];
+        };
+        for (const int server : {3, 4, 3, 4}) EXPECT_EQ(resolve_by(server), server);
+        EXPECT_EQ(resolve("a.test"), 3);
+        EXPECT_EQ(queries, 2u) << "both are kept";
+        dxi_Net_DNSc_Del_Server(0);
+        dxi_Net_DNSc_Add_Server("10.0.2.5", 0);
+        EXPECT_EQ(resolve("a.test"), 5);
+    });
+}
+
 TEST(Dns, ANameWithoutSuchAnAddressIsKnownAtOnce) {
     with_server([](Tap& network) {
         ASSERT_EQ(dxi_Net_DNSc_Add_Server("10.0.2.4", 3), 0);

@@ -29,10 +29,18 @@ dns_record* find_record(unsigned row, Matches matches) {
     return record;
 }
 
-dns_record* find_by_name(unsigned row, const char* name, Type type) {
+// Each network may know a name by another address. So an answer counts only as long as who gave it
+// is among the servers to ask: the caller's own, or else the row's.
+bool is_asked(unsigned row, const Servers& own, const sock::Address& server) {
+    if (own.empty()) return client->rows[row].slot_of(server).has_value();
+    return std::ranges::count(own.all(), server) != 0;
+}
+
+dns_record* find_by_name(unsigned row, const char* name, Type type, const Servers& own) {
     const std::uint64_t now = net::long_ticks();
     return find_record(row, [&](const dns_record& one) {
         return one.type == type && now < one.expiry &&
+               (one.replies == 0 || is_asked(row, own, one.answered_by)) &&
                (same_name(one.name, name) || (type != kPtr && same_name(one.canonical, name)));
     });
 }
@@ -82,7 +90,7 @@ class Query {
             return kNoSuchName;
         }
         if (const dns_record* known =
-                update_ == nullptr ? find_by_name(row_, name_, type_) : nullptr) {
+                update_ == nullptr ? find_by_name(row_, name_, type_, own_) : nullptr) {
             if (known->status == kAnswered) return result_of(*known, out);
             const bool was_refused = known->status > kLastCommonCode && known->status != kNoData;
             if (known->status == kPending ? known->replies != 0 : was_refused) return kTimeout;
@@ -284,9 +292,10 @@ int dns_query(const char* name, dns::Type type, const dns::Update* update, unsig
     return dns::Query(name, type, update, row).run(true, out);
 }
 
-bool dns_find(const char* name, dns::Type type, dns_record* out, unsigned row) {
+bool dns_find(const char* name, dns::Type type, dns_record* out, unsigned row,
+              const dns::Servers& servers) {
     const net::Locked locked(net::kDnsLock);
-    dns_record* record = dns::find_by_name(row, name, type);
+    dns_record* record = dns::find_by_name(row, name, type, servers);
     if (record == nullptr) return false;
     if (record->status != dns::kPending && !record->has_waiter) record->awaited_until = 0;
     *out = *record;

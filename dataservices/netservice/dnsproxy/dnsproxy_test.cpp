@@ -148,6 +148,7 @@ TEST(DnsProxy, ThirtyNamesAtOnceAreAnsweredWithinASecond) {
 
 TEST(DnsProxy, AsksTheCallsOwnServersWhateverOthersHaveSet) {
     with_proxy([](Ends& ends) {
+        EXPECT_EQ(ends.address_of("\3web"), bytes_of(kFound)) << "by another one";
         for (unsigned slot = 0; slot < 2; ++slot) {
             dxi_Net_DNSc_Del_Server_on_iface(slot, "rmnet_data1");
             dxi_Net_DNSc_Add_Server_on_iface(slot == 0 ? "192.0.2.1" : "192.0.2.2", slot,

@@ -207,7 +207,7 @@ bool serve(Place& place, bool may_ask) {
     }
 
     dns_record record;
-    if (!dns_find(question.name, question.type, &record, source->row)) {  // or no longer
+    if (!dns_find(question.name, question.type, &record, source->row, source->servers)) {
         if (net::long_ticks() >= place.end) return true;
         if (!may_ask) return false;
         const int result = in46_reshost_nowait(question.name, question.type, &record, source->row,
