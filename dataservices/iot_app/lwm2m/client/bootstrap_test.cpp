@@ -41,6 +41,26 @@ TEST(Bootstrap, LeadsToARegistrationAndIsNotRepeated) {
     });
 }
 
+// It numbers its accounts from 0, where the factory has put its own. A restart in the middle finds
+// the way back.
+TEST(Bootstrap, AnAccountMayTakeThePlaceOfTheBootstrapServers) {
+    run([] {
+        Manager bootstrap, server;
+        start_unprovisioned(bootstrap, "");
+        for (const bool is_cut : {true, false}) {
+            ASSERT_EQ(bootstrap.next(60), kRequest);
+            EXPECT_EQ(bootstrap.ask("delete /"), "2.02");
+            EXPECT_EQ(bootstrap.ask("put /0/0 11542 0x" + account(server.uri()) + "c10100"),
+                      "2.04");
+            if (is_cut) lwm2m_client::raise(LWM2M_RESTART_IND);
+        }
+        EXPECT_EQ(bootstrap.ask("put /1/0 11542 0x" + kServer), "2.04");
+        EXPECT_EQ(bootstrap.ask("post /bs"), "2.04");
+        EXPECT_TRUE(server.next(30).ends_with("&lt=1000"));
+        EXPECT_EQ(bootstrap.next(30), "");
+    });
+}
+
 TEST(Bootstrap, EachCommandGetsItsAnswer) {
     const std::pair<std::string, std::string> kCases[] = {
         {"get /0 40", R"(2.05 lwm2m="1.0",</0/0>,</0/1>;ssid=101)"},
@@ -61,6 +81,8 @@ TEST(Bootstrap, EachCommandGetsItsAnswer) {
         {"put /1 11542 0x" + kServer, "4.00"},
         {"put /1 11542 0x08040d" + kServer, "2.04"},
         {"put /0/5 11542 0x" + account("coap://x:1"), "2.04"},
+        {"put /0/65534 11542 0x" + account("coap://x:1"), "4.00"},
+        {"put /1/65534 11542 0x" + kServer, "4.00"},
         {"get /1 40", R"(2.05 lwm2m="1.0",</1/4>;ssid=101)"},
         {"delete /0", "2.02"},
         {"get /0 40", R"(2.05 lwm2m="1.0",</0/0>)"},

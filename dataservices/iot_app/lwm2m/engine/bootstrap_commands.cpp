@@ -89,6 +89,9 @@ std::uint8_t write(lwm2m_context* context, const lwm2m_uri& path, const coap_mes
     const std::uint16_t format = utils_acceptContentType(request.content_format);
     if (format == LWM2M_CONTENT_UNSUPPORTED) return coap::kUnsupportedFormat;
     if (makes_second_bootstrap_account(*context, path, format, request)) return coap::kBadRequest;
+    // Until the finish, a restart would no longer find the way back to the bootstrap server.
+    const lwm2m_uri own = path_of(kSecurityObject, context->current_server->security_instance_id);
+    if (path == own && !replace_file(kUnfinishedFile, {})) return coap::kInternalError;
     if (!path.has(LWM2M_URI_INSTANCE)) return write_instances(context, path, format, request);
     return object_write(context, &path, format, &request, request.payload, request.payload_length,
                         coap::kPut, true);
@@ -253,6 +256,9 @@ std::uint8_t bootstrap_handleFinish(lwm2m_context* context, coap_session_id sess
         other.is_bootstrapped = get_serverobj_isbootstrapped(security, other.security_instance_id);
         persist_status(&other);
     }
+    // Its account may have become another server's, whose record is made when this one has gone.
+    const auto* const own = security->find<security_instance>(server->security_instance_id);
+    server->is_tagged = own == nullptr || !own->is_bootstrap;
     raise(LWM2M_STEP_IND);
     return coap::kChanged;
 }

@@ -241,12 +241,15 @@ std::uint8_t prv_firmware_discover(std::uint16_t id, int* count, lwm2m_value** v
 // A block that is not the last has no code of its own: the transfer's handling answers it.
 std::uint8_t write_package(lwm2m_object& object, const lwm2m_value& value) {
     Firmware* firmware = object.find<Firmware>(0);
-    if (firmware->state > kDownloading) return coap::kMethodNotAllowed;
+    // An empty package is none: with it a server begins anew.
+    const bool is_reset = value.value.buffer.length == 0 && value.block1_number == 0;
+    if (firmware->state > (is_reset ? kDownloaded : kDownloading)) return coap::kMethodNotAllowed;
     if (firmware->transfer.check(value) != coap::kChanged) return coap::kIncomplete;
     if (!hand_to_observers(kFirmwareObject, 0, value)) return coap::kUnavailable;
     firmware = object.find<Firmware>(0);
     if (firmware == nullptr) return coap::kNotFound;
     firmware->transfer.note(value);
+    if (is_reset) return firmware->state = kIdle, coap::kChanged;
     firmware->state = lwm2m_client_data.is_last_block ? kDownloaded : kDownloading;
     return lwm2m_client_data.is_last_block ? coap::kChanged : coap::kEmpty;
 }

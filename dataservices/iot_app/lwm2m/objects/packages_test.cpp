@@ -65,6 +65,12 @@ TEST(FirmwareObject, TakesAPackageInItsStatesOnly) {
     run([] {
         Life client;
         EXPECT_EQ(client.put("/5/0/1", "coap://x"), kChanged);
+        // An empty package begins anew.
+        EXPECT_EQ(client.block("/5/0/0", "", true), kChanged);
+        EXPECT_EQ(client.block("/5/0/0", "z", true), kChanged);
+        EXPECT_EQ(client.block("/5/0/0", "", true), kChanged);
+        EXPECT_EQ(client.get("/5/0/3"), "0");
+        EXPECT_EQ(heard(), "1='coap://x';0='';0='z';0='';");
         EXPECT_EQ(client.block("/5/0/0", "a", false), 0);
         EXPECT_EQ(client.put("/5/0/1", "coap://y"), kMethodNotAllowed);
         EXPECT_EQ(client.execute("/5/0/2"), kMethodNotAllowed);
@@ -73,7 +79,7 @@ TEST(FirmwareObject, TakesAPackageInItsStatesOnly) {
         EXPECT_EQ(client.execute("/5/0/2"), kChanged);
         EXPECT_EQ(client.execute("/5/0/4"), kNotFound);
         EXPECT_EQ(client.put("/5/0/3", "0"), kMethodNotAllowed);
-        EXPECT_EQ(heard(), "1='coap://x';0='a';0='b';2;");
+        EXPECT_EQ(heard(), "0='a';0='b';2;");
         EXPECT_EQ(client.values("/5/0"), "1='coap://x' 3=2 5=0 6='' 7='' 9=0");
     });
 }

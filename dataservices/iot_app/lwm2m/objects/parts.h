@@ -174,6 +174,13 @@ void put_slots(ByteWriter& out, const lwm2m_resinst_u16* list, std::size_t count
 [[nodiscard]] bool get_slots(ByteReader& in, lwm2m_resinst_u16** list, std::size_t count);
 
 // Whether a stored record's id is that of an instance which is still to be made.
+// Where an instance's record lies at its number, one with a high number would make the file take
+// the flash of all others.
+constexpr bool fits_file(std::uint16_t id, std::size_t record_size) {
+    constexpr std::size_t kLongestFile = 4 << 20;
+    return (id + 1) * record_size <= kLongestFile;
+}
+
 inline bool is_new_id(const lwm2m_object& object, std::uint16_t id) {
     return id != kNoId && object.find(id) == nullptr;
 }

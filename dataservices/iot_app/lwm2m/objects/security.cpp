@@ -320,7 +320,7 @@ std::uint8_t prv_security_delete(std::uint16_t id, lwm2m_object* object) {
 
 std::uint8_t prv_security_create(std::uint16_t id, int count, lwm2m_value* values,
                                  lwm2m_object* object, bool is_bootstrap) {
-    if (!is_new_id(*object, id)) return coap::kBadRequest;
+    if (!is_new_id(*object, id) || !fits_file(id, kRecordSize)) return coap::kBadRequest;
     if (object->add<security_instance>(id) == nullptr) return coap::kInternalError;
     const std::uint8_t result =
         prv_security_write(id, count, values, object, kWholeResource, coap::kPut, is_bootstrap);

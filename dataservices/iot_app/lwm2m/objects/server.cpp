@@ -371,7 +371,7 @@ std::uint8_t prv_server_create(std::uint16_t id, int count, lwm2m_value* values,
         LWM2M_LOG(ERROR, "LWM2M_LOG: failed for mandatory resource id %d ", *missing);
         return coap::kBadRequest;
     }
-    if (!is_new_id(*object, id)) return coap::kBadRequest;
+    if (!is_new_id(*object, id) || !fits_file(id, kRecordSize)) return coap::kBadRequest;
     auto* const instance = object->add<server_instance>(id);
     if (instance == nullptr) return coap::kInternalError;
     instance->apn_link = kNoLink;
