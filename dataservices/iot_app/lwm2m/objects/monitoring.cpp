@@ -33,15 +33,14 @@ enum Resource : std::uint16_t {
 
 // ---- What the modem says
 
-// Zero where it says nothing.
-lwm2m_connectivity current_link() {
+// All but the bearer, which has a question of its own. Zero where it says nothing.
+void refresh_link(Monitor& monitor) {
     lwm2m_connectivity link{};
+    link.network_bearer = monitor.link.network_bearer;
     std::uint32_t missing;
     m2m_get_connectivity_info(&link, &missing);
-    return link;
+    monitor.link = link;
 }
-
-std::int64_t or_zero(std::int64_t answer) { return answer != -1 ? answer : 0; }
 
 void refresh_bearer(Monitor& monitor) {
     dsd_get_network_bearer(&monitor.link);
@@ -117,18 +116,22 @@ std::size_t count_apns(const Monitor& monitor, std::uint16_t resource) {
     return count;
 }
 
+constexpr std::uint16_t kAlways[] = {kBearer,    kAvailableBearers, kSignalStrength, kLinkQuality,
+                                     kAddresses, kRouters,          kCellId,         kSmnc,
+                                     kSmcc};
+
 // What a read or discover of the whole instance has.
 struct Served {
     explicit Served(const Monitor& monitor) {
+        std::ranges::copy(kAlways, ids);
         for (const std::uint16_t resource : {kApn, kClassApns}) {
             if (count_apns(monitor, resource) != 0) ids[count++] = resource;
         }
     }
     Ids all() const { return {ids, count}; }
 
-    std::uint16_t ids[11] = {kBearer,  kAvailableBearers, kSignalStrength, kLinkQuality, kAddresses,
-                             kRouters, kCellId,           kSmnc,           kSmcc};
-    std::size_t count = 9;
+    std::uint16_t ids[std::size(kAlways) + 2];
+    std::size_t count = std::size(kAlways);
 };
 
 // None is told as one of the value 0.
@@ -165,22 +168,21 @@ std::uint8_t give_apns(const Monitor& monitor, std::uint16_t resource_instance,
 }
 
 std::uint8_t give_single(Monitor& monitor, lwm2m_value& value) {
-    lwm2m_connectivity& link = monitor.link;
+    const lwm2m_connectivity& link = monitor.link;
     switch (value.id) {
         case kBearer:
             refresh_bearer(monitor);
             return give_int(link.network_bearer, value);
         case kSignalStrength:
-            link.signal_strength = or_zero(nas_get_signal_strength("4G Signal Strength"));
             return give_int(link.signal_strength, value);
         case kLinkQuality:
-            return give_int(link.link_quality = current_link().link_quality, value);
+            return give_int(link.link_quality, value);
         case kCellId:
-            return give_int(link.cell_id = or_zero(nas_get_ue_info("Base Station ID")), value);
+            return give_int(link.cell_id, value);
         case kSmnc:
-            return give_int(link.mnc = or_zero(nas_get_ue_info("MNC")), value);
+            return give_int(link.mnc, value);
         case kSmcc:
-            return give_int(link.mcc = or_zero(nas_get_ue_info("MCC")), value);
+            return give_int(link.mcc, value);
         default:
             return coap::kNotFound;
     }
@@ -207,6 +209,13 @@ std::uint8_t prv_conn_m_read(std::uint16_t id, int* count, lwm2m_value** values,
                              lwm2m_object* object, std::uint16_t resource_instance, lwm2m_server*) {
     auto* const monitor = object->find<Monitor>(id);
     if (monitor == nullptr) return coap::kNotFound;
+    constexpr std::uint16_t kOfLink[] = {kSignalStrength, kLinkQuality, kCellId, kSmnc, kSmcc};
+    const Values asked(*values, *count);  // none: all of them
+    if (asked.empty() || std::ranges::any_of(asked, [&](const lwm2m_value& value) {
+            return std::ranges::count(kOfLink, value.id) != 0;
+        })) {
+        refresh_link(*monitor);
+    }
     return read_each(Served(*monitor).all(), count, values, [&](lwm2m_value& value) {
         return prv_conn_m_set_value(value, *monitor, resource_instance);
     });
@@ -311,7 +320,7 @@ void clean(lwm2m_object* object) {
 Monitor* add_instance(lwm2m_object* object) {
     auto* const monitor = object->add<Monitor>(0);
     if (monitor == nullptr) return nullptr;
-    monitor->link = current_link();
+    refresh_link(*monitor);
     if (!is_carrier_mode() || set_default_apns(*monitor)) return monitor;
     clean(object);
     return nullptr;
