@@ -9,6 +9,7 @@
 #include "dataservices/iot_app/lwm2m/client/sms.h"
 #include "dataservices/iot_app/lwm2m/connections/connections.h"
 #include "dataservices/iot_app/lwm2m/engine/ext_objects.h"
+#include "dataservices/iot_app/lwm2m/engine/psm.h"
 #include "dataservices/iot_app/lwm2m/engine/registration.h"
 #include "dataservices/iot_app/lwm2m/engine/servers.h"
 #include "dataservices/iot_app/lwm2m/engine/step.h"
@@ -86,18 +87,23 @@ bool is_called_off(std::uint32_t bits) {
 bool await_start(lwm2m_context* context) {
     // First: until then the factory's keys lie in memory only, and the wait may end with the power.
     end_accounts(context);
+    const bool waits_for_application = cfg_info.startup_mode == kStartByApplication;
+    if (!waits_for_application) join_power_saving();
     if (cfg_info.roaming_feat) await_home_network();
     listen_to_device(kInfoNetwork);
-    if (cfg_info.startup_mode == kStartByApplication) {
+    if (waits_for_application) {
         LWM2M_LOG(HIGH, "Waiting Client Config command\n");
         if (is_called_off(await_bits(LWM2M_START_IND | kNewCycleBits))) return false;
         LWM2M_LOG(HIGH, "Get Start command, begin LwM2M \n");
+        join_power_saving();
     }
     if (!has_service()) {
         if (is_called_off(await_service())) return false;
         LWM2M_LOG(HIGH, "LWM2M_LOG : Network service is available...\n");
+        if (cfg_info.roaming_feat) await_home_network();  // only now the modem knows
     }
-    if (cfg_info.startup_mode != kStartByApplication) StartExtObjCreateWindow(context);
+    forget_next_turn();
+    if (!waits_for_application) StartExtObjCreateWindow(context);
     return true;
 }
 
@@ -129,7 +135,7 @@ void reset_to_factory(lwm2m_context* context) {
 }
 
 void take_turn(lwm2m_context* context) {
-    join_power_saving(context);
+    join_power_saving();
     std::uint32_t timeout_s = kUsualStepSeconds;
     if (lwm2m_step(context, &timeout_s) == coap::kUnavailable) {
         LWM2M_LOG(ERROR, "503 No service availbale - exiting LwM2M\n");

@@ -90,6 +90,7 @@ void await_home_network() {
     if (nas_get_ue_info("RoamStatus") <= 0) return;
     LWM2M_LOG(HIGH, "Device is in Roaming State\nWaiting for Out of Roaming signal\n");
     lwm2m_client_data.is_roaming = true;
+    const WithoutNetwork waiting;
     await_bits(NAS_OUT_OF_ROAMING_IND);
     LWM2M_LOG(HIGH, "Device is out of Roaming State\n");
     lwm2m_client_data.is_roaming = false;
@@ -97,6 +98,7 @@ void await_home_network() {
 
 void sit_out_roaming(lwm2m_context* context) {
     lwm2m_client_data.is_roaming = true;
+    const WithoutNetwork waiting;
     while ((await_bits(kFailedBits | NAS_OUT_OF_ROAMING_IND) & NAS_OUT_OF_ROAMING_IND) == 0) {
         if (has_service()) continue;
         LWM2M_LOG(HIGH, "Network service is not available, wait for service up signal\n");

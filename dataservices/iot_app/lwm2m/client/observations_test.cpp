@@ -31,7 +31,7 @@ TEST(Observations, TheLastValueComesWhenTheMinimumPeriodIsOver) {
         EXPECT_EQ(server.next(), "2.05 #1 13");
         EXPECT_NEAR(server.last.at_s - start_s, 5, 1.2);
         const std::string bytes = to_hex(server.last.bytes);
-        EXPECT_EQ(bytes.substr(0, 4) + bytes.substr(8), "5645" + to_hex("/1/0/5") + "610160ff3133");
+        EXPECT_EQ(bytes.substr(0, 4) + bytes.substr(8), "4645" + to_hex("/1/0/5") + "610160ff3133");
         EXPECT_EQ(server.next(20), "");
     });
 }
@@ -99,6 +99,74 @@ INSTANTIATE_TEST_SUITE_P(Observations, PlainServer,
                                                     sleep_s(33);
                                                 }}),
                          testing::PrintToStringParamName());
+
+TEST(Observations, AChangeInAnOutageIsTold) {
+    run_managed([](Manager& server) {
+        EXPECT_TRUE(server.ask("observe /4/0/8").starts_with("2.05 #0"));
+        int cell = 4711;
+        for (const auto& [quiet_s, outage_s] : {std::pair{2, 10}, {40, 30}, {5, 100}}) {
+            sleep_s(quiet_s);
+            script("net none");
+            sleep_s(2);
+            script("set cell " + std::to_string(++cell));
+            sleep_s(outage_s);
+            script("net home");
+            std::string heard;
+            while (heard.empty() || heard.starts_with("POST")) heard = server.next(120);
+            EXPECT_TRUE(heard.ends_with(" " + std::to_string(cell))) << heard;
+            EXPECT_EQ(server.ask("get /1/0/1"), "2.05 86400") << "it knows the way back";
+        }
+    });
+}
+
+TEST(Observations, AChangeThatNothingWouldRepeatIsAcknowledged) {
+    run_managed(
+        [](Manager& server) {
+            server.ask("observe /1/0/5");
+            put_value(server, 7);
+            const Request first = server.receive(3);
+            EXPECT_EQ(server.receive(5).bytes, first.bytes);
+            server.answer(coap::kEmpty);
+            EXPECT_EQ(server.next(60), "");
+
+            // Nobody answers: then the client asks by an update whether the server is there.
+            put_value(server, 8);
+            for (Request lost = first; lost.path != "/rd/5a";) lost = server.receive(100);
+            std::string heard;
+            while (heard.empty() || heard.starts_with("POST")) heard = server.next(200);
+            EXPECT_EQ(heard, "2.05 #3 8");
+
+            server.ask("put /1/0/5?pmax=3600");
+            put_value(server, 9);
+            EXPECT_EQ(to_hex(server.receive(3).bytes.substr(0, 1)), "56");
+            EXPECT_EQ(server.next(60), "");
+        },
+        kWakeful);
+}
+
+TEST(Observations, ALongNotificationBeginsWithItsFirstBlock) {
+    run_managed(
+        [](Manager& server) {
+            for (const char* id : {"0", "1", "2", "3"}) {
+                ASSERT_TRUE(server.ask("post /11 11542 0xc10041c10403").starts_with("2.01"));
+                for (const char* resource : {"/5 0 ", "/6 0 "})
+                    server.ask("put /11/" + std::string(id) + resource + std::string(126, 'x'));
+            }
+            server.ask("put /11?pmax=20");
+            EXPECT_TRUE(server.ask("observe /11").starts_with("2.05 #0 0/1/512"));
+            std::string heard = "POST";
+            while (heard.starts_with("POST")) heard = server.next(30);
+            EXPECT_TRUE(heard.starts_with("2.05 #1 0/1/512")) << heard;
+
+            // A server that cannot read a datagram does not know its id either.
+            server.ask("observe /1/0/5");
+            server.send(std::string("\x70\0\0\0", 4));
+            put_value(server, 7);
+            while (!heard.ends_with(" 7") && !heard.empty()) heard = server.next(15);
+            EXPECT_EQ(heard, "2.05 #1 7");
+        },
+        kWakeful);
+}
 
 TEST(Observations, ADisabledServerHearsOfAChangeFromBeforeARestart) {
     run_managed(
@@ -337,6 +405,13 @@ TEST(Positions, AFixIsTakenShortlyBeforeAnObservationIsDue) {
             EXPECT_FALSE(has_logged("Calling location single shot"));
             EXPECT_EQ(server.next(), "2.05 #1 600");
             EXPECT_NEAR(server.last.at_s - start_s, 30, 1.5);
+
+            server.ask("cancel /6/0/2");
+            server.ask("put /6/0/1?pmax=100");  // a longest period only
+            EXPECT_EQ(server.ask("observe /6/0/1"), "ack");
+            EXPECT_TRUE(server.next().starts_with("2.05 #0 11.57"));
+            script("fix 48.137 12.5 600");
+            EXPECT_EQ(server.next(110), "2.05 #1 12.5");
         },
         kWakeful);
 }

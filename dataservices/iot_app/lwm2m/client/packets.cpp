@@ -12,9 +12,6 @@ using namespace lwm2m_client;
 
 namespace {
 
-constexpr std::uint16_t kLargestBlock = 512;
-constexpr std::uint16_t kLongestWholeAnswer = 1024;  // a longer one goes in blocks unasked
-
 struct Exchange {
     lwm2m_server* server() const { return utils_serverBySession(context, session); }
     lwm2m_server* bootstrap_server() const {
@@ -79,26 +76,6 @@ std::optional<std::uint8_t> join_blocks(const Exchange& exchange) {
     coap_replace_payload(&request, copy, whole.size());
     LWM2M_LOG(HIGH, "COAP: Block1 : Complete Buffer Recieved\n");
     return {};
-}
-
-// Leaves the block that is asked for. False, and nothing, when there is no such block.
-bool cut_block(const coap_message& request, coap_message& response) {
-    const bool is_asked = request.has(coap::kBlock2);
-    if (!is_asked && response.payload_length <= kLongestWholeAnswer) return true;
-    const coap_block asked = is_asked ? request.block2 : coap_block{0, 0, kLargestBlock, 0};
-    LWM2M_LOG(HIGH, "COAP:LWM2M:BLOCKWISE block request %u (%u/%u) @ %u bytes", asked.number,
-              asked.size, kLargestBlock, asked.offset);
-    if (asked.offset != 0 && asked.offset >= response.payload_length) return false;
-
-    const std::uint16_t size = std::min(asked.size, kLargestBlock);
-    const std::uint16_t rest = response.payload_length - asked.offset;
-    coap_set_block2(&response, asked.offset / size, rest > size, size);
-    response.payload_length = std::min(rest, size);
-    if (asked.offset != 0) {
-        std::memmove(const_cast<std::uint8_t*>(response.payload), response.payload + asked.offset,
-                     response.payload_length);
-    }
-    return true;
 }
 
 // ---- Routing
@@ -206,7 +183,8 @@ bool complete(const coap_message& request, coap_message& response, std::uint8_t 
         strip(response);
         return request.type == coap::kConfirmable;
     }
-    if (result == coap::kContent && !cut_block(request, response)) result = coap::kBadOption;
+    const coap_block* const asked = request.has(coap::kBlock2) ? &request.block2 : nullptr;
+    if (result == coap::kContent && !cut_block(asked, response)) result = coap::kBadOption;
     if (result >= coap::kBadRequest) {
         strip(response);  // with an Observe option the server would wait for notifications
         coap_set_token(&response, request.token.bytes, request.token.length);

@@ -47,8 +47,8 @@ bool request_single_shot(const char* caller) {
 
 // ---- Observations
 
-// `visit(watcher, name, seconds)` for each active one: a resource goes by its minimum period, an
-// instance or the object by its maximum period.
+// `visit(watcher, name, seconds)` for each active one that has a period. A resource goes by its
+// minimum period, unless that is too short for a fix; all else by the maximum period.
 template <class Visit>
 void for_each_period(Visit visit) {
     if (context() == nullptr) return;
@@ -58,8 +58,9 @@ void for_each_period(Visit visit) {
         for (const lwm2m_watcher& watcher : each(observed.watchers)) {
             if (!watcher.is_served()) continue;
             const Periods periods = periods_of(observed, watcher);
-            visit(watcher, is_resource ? "Pmin" : "Pmax",
-                  is_resource ? periods.pmin : periods.pmax);
+            const bool by_pmin = is_resource && periods.pmin >= kLeadSeconds;
+            const std::uint32_t period_s = by_pmin ? periods.pmin : periods.pmax;
+            if (period_s != 0) visit(watcher, by_pmin ? "Pmin" : "Pmax", period_s);
         }
     }
 }
@@ -69,7 +70,6 @@ bool is_fix_due(const char* caller) {
     const std::uint32_t now = lwm2m_gettime();
     bool is_due = false;
     for_each_period([&](const lwm2m_watcher& watcher, const char* name, std::uint32_t period_s) {
-        if (period_s == 0) return;
         const std::uint32_t left_s = period_s - (now - watcher.last_time) % period_s;
         const bool is_near = g.min_interval_s >= kLeadSeconds && left_s <= kLeadSeconds;
         const bool warms_up = left_s > kWarmUpSeconds && left_s <= kWarmUpSeconds + kLeadSeconds &&

@@ -5,7 +5,8 @@
 
 namespace lwm2m_client {
 
-void join_power_saving(lwm2m_context* context);  // unless it has; before every step
-void end_power_saving(lwm2m_context* context);   // also when it has not begun
+// Unless it has, or is not to take part. From then on the module stays on until the client votes.
+void join_power_saving();
+void end_power_saving(lwm2m_context* context);  // also without a context, or when it has not begun
 
 }  // namespace lwm2m_client

@@ -135,7 +135,7 @@ TEST(PowerSaving, EachWatcherHasItsWindow) {
         {"/1/0/5", "pmin=60&pmax=300", 4, false, "270-300 modem"},
         {"/1/0", "pmin=60&pmax=50", 0, false, "none"},
         {"/6/0", "pmax=60", 0, false, "none"},
-        {"/6/0", "pmax=200", 0, false, "115-135 modem"},
+        {"/6/0", "pmax=200", 0, false, "135-135 modem"},
         {"/6/0/0", "pmin=100&pmax=500", 0, false, "35-55"},
         {"/6/0/0", "pmin=60&pmax=500", 0, false, "none"},
     };
@@ -237,26 +237,149 @@ TEST(PowerSaving, AModemWithoutItIsAskedOnce) {
     });
 }
 
+// ---- Whole lives of the module
+
+// Another client of the daemon, which works for a while, and votes for an hour from then on.
+void begin_application(std::uint32_t working_s) {
+    static std::uint32_t work_s;
+    work_s = working_s;
+    testing_kernel::spawn("application", 150, [] {
+        static psm_daemon_status status;
+        static std::int32_t id;
+        const auto acknowledge = [](psm_daemon_status* news) {
+            if (news->status == kPsmHealthCheck) dxi_PSM_Client_Hc_Ack(id);
+        };
+        ASSERT_EQ(dxi_PSM_Client_Register(&id, acknowledge, &status), 0);
+        for (sleep_s(work_s);; sleep_s(20)) {
+            psm_vote_window window{0, psm_in(3600), psm_in(3600), 0};
+            dxi_PSM_Client_Enter_Psm_With_Range(id, &window);
+        }
+    });
+}
+
+// What `start` answers: `hw::kResetStatus` when the module has gone to sleep before the end.
+int live_once(const testing_flash::Folder& folder, const std::string& steps,
+              const std::function<void()>& body) {
+    return folder.start([&] {
+        live([&] {
+            start_daemon("set psm 1");
+            script(steps);
+            body();
+        });
+    });
+}
+
+void serve_for(Manager& server, int seconds) {
+    for (const double end_s = now_s() + seconds; now_s() < end_s;) server.next(10);
+}
+
+void pass_time(const testing_flash::Folder& folder, std::uint32_t seconds) {
+    EXPECT_EQ(folder.start([=] { hw::rtc_jump(seconds); }), 0);
+}
+
 TEST(PowerSaving, TheModuleGoesOffAndComesBackWithAnUpdate) {
     const testing_flash::Folder folder;
     Manager server;
-    const auto life = [&](const std::function<void()>& body) {
-        return folder.start([&] {
-            live([&] {
-                start_daemon();
-                start(thrifty());
-                body();
-            });
-        });
+    const auto first = [&] {
+        start(thrifty());
+        server.next(30);
+        sleep_s(120);
     };
-    EXPECT_EQ(life([&] {
-                  server.next(30);
-                  sleep_s(120);
-              }),
-              hw::kResetStatus);
+    EXPECT_EQ(live_once(folder, "", first), hw::kResetStatus);
     // The modem has woken it after an hour. The rest of the time passes now.
-    EXPECT_EQ(folder.start([] { hw::rtc_jump(76'000); }), 0);
-    EXPECT_EQ(life([&] { EXPECT_EQ(server.next(30), "POST /rd/5a"); }), 0);
+    pass_time(folder, 76'000);
+    const auto second = [&] {
+        lwm2m_client_start();
+        EXPECT_EQ(server.next(30), "POST /rd/5a");
+    };
+    EXPECT_EQ(live_once(folder, "", second), 0);
+}
+
+TEST(PowerSaving, ItHasItsTurnBesideAnApplicationThatIsDoneAtOnce) {
+    const testing_flash::Folder folder;
+    Manager server;
+    const auto begin = [&](bool is_first) {
+        begin_application(0);
+        Factory factory = thrifty();
+        factory.config += "BOOT_UP_SLEEP_TIME=5;";
+        if (is_first) provision(factory);
+        lwm2m_client_start();
+    };
+    const auto registers = [&] {
+        begin(true);
+        EXPECT_TRUE(server.next(60).starts_with("POST /rd?"));
+        serve_for(server, 300);
+    };
+    EXPECT_EQ(live_once(folder, "net none\nat 20 net home", registers), hw::kResetStatus);
+    // Until its next turn it keeps nobody awake.
+    const auto sleeps_on = [&] {
+        begin(false);
+        sleep_s(5);
+        std::quick_exit(1);
+    };
+    EXPECT_EQ(live_once(folder, "", sleeps_on), hw::kResetStatus);
+    pass_time(folder, 78'000);
+    const auto updates = [&] {
+        begin(false);
+        std::quick_exit(server.next(60) == "POST /rd/5a" ? 0 : 1);
+    };
+    EXPECT_EQ(live_once(folder, "net none\nat 20 net home", updates), folder.kPoweredOff);
+}
+
+TEST(PowerSaving, ItKeepsNobodyAwakeWithoutANetworkThatItMayUse) {
+    constexpr struct {
+        const char* steps;
+        std::uint32_t application_s;
+    } kCases[] = {
+        {"net none\nat 20 net roaming", 60},
+        {"at 30 net roaming", 60},
+        {"net none", 0},
+        {"at 30 net none\nat 32 psm out", 240},
+        {"late wds 0x20 60000\nat 8 net none\nat 10 psm out", 240},
+    };
+    for (const auto& one : kCases) {
+        const testing_flash::Folder folder;
+        Manager server;
+        const auto body = [&] {
+            begin_application(one.application_s);
+            start({.lifetime = 86400});
+            serve_for(server, 600);
+        };
+        EXPECT_EQ(live_once(folder, one.steps, body), hw::kResetStatus) << one.steps;
+    }
+}
+
+TEST(PowerSaving, AnObservationKeepsItAwakeOnlyWhileThereIsSomethingToTell) {
+    struct Case {
+        std::vector<std::string> commands;
+        std::vector<std::uint32_t>
+            pauses;  // between the lives, in which the signal changes a little
+    };
+    const Case kCases[] = {
+        {{"put /1/0?pmax=86400", "observe /1/0"}, {75'000}},
+        {{"put /4/0/8?pmin=60&pmax=86400", "observe /4/0/8"}, {0, 16'000}},
+        {{"put /4/0/2?pmin=600&pmax=86400&st=10", "observe /4/0/2"}, {0, 600}},
+        {{"put /1/0/6 0 0", "put /1/0?pmax=3000", "observe /1/0", "post /1/0/4"}, {0}},
+    };
+    for (const Case& one : kCases) {
+        const testing_flash::Folder folder;
+        Manager server;
+        const auto first = [&] {
+            start({.lifetime = 604800});
+            server.next(30);
+            for (const std::string& command : one.commands) server.ask(command);
+            serve_for(server, 900);
+        };
+        EXPECT_EQ(live_once(folder, "", first), hw::kResetStatus) << one.commands[0];
+        for (const std::uint32_t pause_s : one.pauses) {
+            if (pause_s != 0) pass_time(folder, pause_s);
+            const auto next = [&] {
+                lwm2m_client_start();
+                serve_for(server, 900);
+            };
+            EXPECT_EQ(live_once(folder, "set rssi -66", next), hw::kResetStatus) << one.commands[0];
+        }
+    }
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include "core/services/utils/queue.h"
 #include "dataservices/iot_app/coap/coap.h"
 #include "dataservices/iot_app/lwm2m/engine/psm.h"
+#include "dataservices/iot_app/psm/client/dxi_psm.h"
 
 IOTAPP_LOG_SOURCE("lwm2m_rx");
 
@@ -108,6 +109,8 @@ std::uint8_t lwm2m_handle_packet(coap_session_id session, coap_message* message,
 }
 
 void lwm2m_psm_client_cb(psm_daemon_status* status) {
+    // At once: the engine may be busy, or not yet there.
+    if (status->status == kPsmHealthCheck) dxi_PSM_Client_Hc_Ack(status->client_id);
     if (!post({{}, kPowerSaving, 0, nullptr, nullptr, status->status, status->reason}))
         LWM2M_LOG(ERROR, "Memory allocation failure.");
 }

@@ -180,6 +180,11 @@ lwm2m_context* lwm2m_log_cfg() {
     lwm2m_client_data = {};
     open_modem_clients();
     if (!read_configuration()) return nullptr;
+    lwm2m_client_data.next_turn = read_next_turn();
+    // Others may be done in a second, and the module would be off before the client has begun.
+    const bool has_turn =
+        lwm2m_client_data.next_turn == 0 && cfg_info.startup_mode != kStartByApplication;
+    if (has_turn) join_power_saving();
     pause_ms(cfg_info.boot_up_sleep_time * 1000ull);
     LWM2M_LOG(HIGH, "LWM2M Thread was in sleep for %d seconds\n", cfg_info.boot_up_sleep_time);
     log_build_time();
@@ -200,7 +205,7 @@ lwm2m_context* lwm2m_log_cfg() {
 namespace lwm2m_client {
 
 void release(lwm2m_context* context) {
-    if (context != nullptr) close(context);
+    context != nullptr ? close(context) : end_power_saving(nullptr);
     free_retry_list();
     lwm2m_client_data.security_object = nullptr;
     lwm2m_client_data.state = 0;

@@ -296,7 +296,11 @@ class Manager : public Scripted {
     static int type_of(const Request& got) { return got.bytes[0] >> 4 & 3; }
 
     Request take(const Request& got) {
-        if (coap::is_request(got.method)) agree(got);
+        if (coap::is_request(got.method)) {
+            agree(got);
+        } else if (type_of(got) == coap::kConfirmable) {
+            post(std::string{'\x60', 0} + got.bytes.substr(2, 2));
+        }
         return got;
     }
 

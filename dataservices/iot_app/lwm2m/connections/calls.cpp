@@ -1,5 +1,6 @@
 // Bringing data calls up and down.
 #include "dataservices/iot_app/lwm2m/connections/calls.h"
+#include "dataservices/iot_app/lwm2m/engine/psm.h"
 
 #include <cstdio>
 #include <cstring>
@@ -118,6 +119,7 @@ void log_outcome(const Leg& leg, Leg::Outcome outcome) {
 
 // Its bit stays for the main loop.
 void await_secondary(const Leg& leg) {
+    const WithoutNetwork waiting;
     const EngineUnlock unlocked;
     kron_signal_wait(lwm2m_client_sig(), leg.connected_bit() | leg.failed_bit() | kEndingBits, 0);
 }
@@ -330,6 +332,7 @@ void Leg::attempt() const {
 Leg::Outcome Leg::await() const {
     const std::uint32_t mask =
         connected_bit() | failed_bit() | LWM2M_DATACALL_MAX_RETRY_IND | LWM2M_ATTACH_IND;
+    const WithoutNetwork waiting;
     const EngineUnlock unlocked;
     for (;;) {
         kron_signal_wait(lwm2m_client_sig(), mask | kEndingBits, 0);

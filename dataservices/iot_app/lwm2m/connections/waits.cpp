@@ -1,6 +1,7 @@
 #include "core/kernel/threads.h"
 #include "core/kernel/time_counts.h"
 #include "dataservices/iot_app/lwm2m/connections/connections.h"
+#include "dataservices/iot_app/lwm2m/engine/psm.h"
 #include "dataservices/iot_app/lwm2m/objects/connectivity.h"
 #include "dataservices/iot_app/pcx/clients.h"
 
@@ -31,6 +32,7 @@ bool has_service() {
 
 std::uint32_t await_service() {
     LWM2M_LOG(HIGH, "Network service is not available, wait for service up signal\n");
+    const WithoutNetwork waiting;
     return await_bits(LWM2M_SERVICE_UP_IND | kNewCycleBits) & kNewCycleBits;
 }
 

@@ -203,6 +203,10 @@ struct lwm2m_client_data_type {
     bool is_roaming = false;
     std::uint32_t last_activity = 0;
 
+    std::int32_t power_saving_id = -1;  // at the service for it; negative: the client has no place
+    std::uint32_t next_turn = 0;        // by the vote before this start; 0: it has come
+    std::uint32_t without_network_since = 0;  // 0: the client does not wait for one
+
     // Left by a write or execute on the Server object, for `object_UpdateServerList`.
     std::uint8_t pending_changes = 0;
     std::uint16_t pending_short_id = 0;

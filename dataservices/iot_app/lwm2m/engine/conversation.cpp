@@ -136,6 +136,25 @@ bool awaits_handshake(lwm2m_context* context, lwm2m_server* server) {
     return server->linking == Linking::kUnderWay;
 }
 
+bool cut_block(const coap_block* asked, coap_message& response) {
+    constexpr std::uint16_t kLongestWhole = 1024;
+    if (asked == nullptr && response.payload_length <= kLongestWhole) return true;
+    const coap_block block = asked != nullptr ? *asked : coap_block{0, 0, kLargestBlock, 0};
+    LWM2M_LOG(HIGH, "COAP:LWM2M:BLOCKWISE block request %u (%u/%u) @ %u bytes", block.number,
+              block.size, kLargestBlock, block.offset);
+    if (block.offset != 0 && block.offset >= response.payload_length) return false;
+
+    const std::uint16_t size = std::min(block.size, kLargestBlock);
+    const std::uint16_t rest = response.payload_length - block.offset;
+    coap_set_block2(&response, block.offset / size, rest > size, size);
+    response.payload_length = std::min(rest, size);
+    if (block.offset != 0) {
+        std::memmove(const_cast<std::uint8_t*>(response.payload), response.payload + block.offset,
+                     response.payload_length);
+    }
+    return true;
+}
+
 Message new_request(const lwm2m_server* server, coap::Code method) {
     coap_message* message = nullptr;
     if (dxi_Coap_Init_Message(server->session, &message, coap::kConfirmable, method) != coap::kOk)

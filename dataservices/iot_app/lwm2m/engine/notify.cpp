@@ -1,4 +1,5 @@
-// Who is notified in this step, and how.
+// Who is notified in this step, and how. A watcher counts as told when its notification has left,
+// or is held back for it; one that is lost makes it due again.
 #include <bit>
 #include <cmath>
 #include <utility>
@@ -26,12 +27,15 @@ class Outbox {
 
     // A new notification of that watcher, for the caller to fill; null when it cannot go out now.
     coap_message* add(const lwm2m_watcher& watcher) {
-        if (awaits_handshake(context_, watcher.server)) return nullptr;
-        Message message = new_response(*watcher.server, coap::kContent, watcher.token);
+        lwm2m_server* const server = watcher.server;
+        if (!server->is_connected || !has_address(context_, server)) return nullptr;
+        if (awaits_handshake(context_, server)) return nullptr;
+        Message message = new_response(*server, coap::kContent, watcher.token);
         if (!message) return LWM2M_LOG(ERROR, " dxi_coap_create_message failed"), nullptr;
+        if (!is_repeated(watcher)) message->type = coap::kConfirmable;
         auto* const entry = static_cast<Entry*>(lwm2m_malloc(sizeof(Entry)));
         if (entry == nullptr) return LWM2M_LOG(ERROR, "Malloc failed"), nullptr;
-        *entry = {nullptr, watcher.server->session, message.release()};
+        *entry = {nullptr, server->session, message.release()};
         *std::exchange(end_, &entry->next) = entry;
         return entry->message;
     }
@@ -54,19 +58,51 @@ class Outbox {
         coap_message* message;
     };
 
+    // Within a day, by the longest period: what is lost then does little harm.
+    bool is_repeated(const lwm2m_watcher& watcher) const {
+        constexpr std::uint32_t kDay = 86400;
+        for (const lwm2m_observed& observed : each(context_->observed)) {
+            if (find_watcher(&observed, watcher.server) != &watcher) continue;
+            const std::uint32_t most = periods_of(observed, watcher).most();
+            return most != 0 && most <= kDay;
+        }
+        return false;
+    }
+
     lwm2m_context* const context_;
     Entry* first_ = nullptr;
     Entry** end_ = &first_;
 };
 
-bool is_disabled(const lwm2m_server& server) {
-    return server.status == STATE_DEREGISTERED && (server.changes & kDisableRequested) != 0;
-}
-
 void start_period(lwm2m_watcher& watcher) {
     watcher.last_time = lwm2m_gettime();
     watcher.has_changed = false;
     watcher.pmin_wait_count = 0;
+}
+
+void note_departure(lwm2m_watcher& watcher, const coap_message& message) {
+    watcher.underway = {watcher.server->session, message.type == coap::kConfirmable,
+                        watcher.last_time, watcher.sent_value};
+    watcher.last_message_id = message.id;
+}
+
+// The server knows what it knew before.
+void take_back(lwm2m_watcher& watcher) {
+    const auto lost = std::exchange(watcher.underway, {});
+    watcher.last_value = watcher.sent_value = lost.sent_value;
+    watcher.last_time = lost.last_time;
+    watcher.pmin_wait_count = 0;
+    watcher.has_changed = true;
+}
+
+// Where the last notification is by now.
+void follow_departure(lwm2m_watcher& watcher) {
+    if (watcher.underway.session == 0 || watcher.awaits_acknowledgement()) return;
+    if (watcher.underway.session == watcher.server->session) {
+        watcher.underway = {};
+    } else {
+        take_back(watcher);  // it may have gone with its connection
+    }
 }
 
 void remember(lwm2m_watcher& watcher, const Reading& reading) {
@@ -81,6 +117,8 @@ bool release(lwm2m_pending_notify& held, Outbox& outbox) {
     const lwm2m_server& server = *watcher.server;
     if (is_disabled(server))
         return LWM2M_LOG(HIGH, "server: %d is in disable timeout", server.id), false;
+    // One after the other, and none before the server has been heard.
+    if (watcher.awaits_acknowledgement() || server.updated_for_notifications) return false;
     LWM2M_LOG(HIGH, "Sending pending notify for watcherP: %p to server : %d", &watcher, server.id);
     const bool may_hear = server.status == STATE_REGISTERED && !server.is_astray;
     coap_message* const message = may_hear ? outbox.add(watcher) : nullptr;
@@ -88,7 +126,7 @@ bool release(lwm2m_pending_notify& held, Outbox& outbox) {
     coap_set_observe(message, held.number);
     coap_set_content_format(message, held.format);
     coap_set_payload(message, std::exchange(held.payload, nullptr), held.length);
-    watcher.last_message_id = message->id;
+    note_departure(watcher, *message);
     if (watcher.stored_count == 1) watcher.sent_value = watcher.last_value;
     // A change since then is still to be told.
     watcher.last_time = lwm2m_gettime();
@@ -153,13 +191,17 @@ class Look {
             std::min(watcher_.last_time, now_);  // the clock may have been set back
         const bool is_resource = reading_.path.has(LWM2M_URI_RESOURCE);
         if (is_resource && !fetch()) return is_refused_;
+        follow_departure(watcher_);
         compare();
         LWM2M_LOG(HIGH, "Max period is %d", periods_.most());
 
-        if (is_due_by_change() || is_due_by_time()) {
+        if (watcher_.awaits_acknowledgement()) {
+            LWM2M_LOG(HIGH, "The last notification is still on its way");
+        } else if (is_due_by_change() || is_due_by_time()) {
+            watcher_.pmin_wait_count = 0;  // there is something to tell
             if (!is_resource && !fetch()) return is_refused_;
             if (reading_.serialize(watcher_.format) == coap::kContent) notify(outbox);
-        } else if (!watcher_.has_changed) {
+        } else {
             count_periods();
         }
         vote_for_watcher(context_, reading_.path, watcher_);
@@ -225,7 +267,10 @@ class Look {
     }
 
     bool is_due_by_time() const {
-        return periods_.most() != 0 && elapsed() >= periods_.most() && because("on maximal period");
+        const std::uint32_t most = periods_.most();
+        if (most == 0) return false;
+        const std::uint32_t early = early_seconds(*context_, reading_.path, most);
+        return elapsed() >= std::max(most - early, periods_.pmin) && because("on maximal period");
     }
 
     void count_periods() {
@@ -238,7 +283,8 @@ class Look {
     // In any other status of its server, the watcher stays due.
     void notify(Outbox& outbox) {
         if (is_disabled(server_)) return hold_while_disabled();
-        if (lwm2m_client_data.is_asleep) return hold_until_updated();
+        if (lwm2m_client_data.is_asleep || server_.updated_for_notifications)
+            return hold_until_updated();
         if (server_.status != STATE_REGISTERED) return;
         if (server_.is_astray) return hold_until_updated();
         coap_message* const message = outbox.add(watcher_);
@@ -279,6 +325,37 @@ class Look {
     bool is_refused_ = false;  // this server may not read the path
 };
 
+// Until its answer, notifications are held.
+void ask_whether_there(lwm2m_server& server) {
+    if (!is_registered(server) || std::exchange(server.updated_for_notifications, true)) return;
+    LWM2M_LOG(HIGH, "Sending Reg update");
+    want_update(server, kUpdateNeeded);
+    raise(LWM2M_STEP_IND);
+}
+
+// Of a confirmable notification.
+void on_answer(coap_session_id session, coap_transaction_info* info, coap_message* answer) {
+    const EngineLock lock;
+    const Message notification(info->message), received(answer);
+    if (context() == nullptr) return;
+    if (answer != nullptr && answer->type == coap::kReset)
+        return observe_cancel(context(), info->message_id, session, nullptr);
+    for (const lwm2m_observed& observed : each(context()->observed)) {
+        for (lwm2m_watcher& watcher : each(observed.watchers)) {
+            if (watcher.underway.session != session || watcher.last_message_id != info->message_id)
+                continue;
+            if (answer != nullptr) {
+                watcher.underway = {};
+            } else {
+                take_back(watcher);
+                ask_whether_there(*watcher.server);
+            }
+            raise(LWM2M_STEP_IND);
+            return vote_for_watcher(context(), observed.path, watcher);
+        }
+    }
+}
+
 }  // namespace
 
 void observe_step(lwm2m_context* context, std::uint32_t now, std::uint32_t* timeout_s) {
@@ -308,7 +385,7 @@ namespace lwm2m_client {
 
 void note_notification(lwm2m_watcher& watcher, const Reading& reading, coap_message& message) {
     coap_set_observe(&message, watcher.counter++);
-    watcher.last_message_id = message.id;
+    note_departure(watcher, message);
     remember(watcher, reading);
     watcher.sent_value = watcher.last_value;
 }
@@ -322,10 +399,16 @@ Message new_response(const lwm2m_server& server, std::uint8_t code, const coap::
 }
 
 bool send_response(lwm2m_context* context, coap_session_id session, Message response) {
+    cut_block(nullptr, *response);
+    const bool is_confirmable = response->type == coap::kConfirmable;
+    coap_send_parameters parameters{};
+    if (is_confirmable) parameters.callback = on_answer;
     {
         const EngineUnlock unlocked;  // after a long silence it takes a handshake
-        constexpr coap_send_parameters kAsItIs{};
-        if (dxi_Coap_Send_Message(session, response.get(), &kAsItIs) == coap::kOk) return true;
+        if (dxi_Coap_Send_Message(session, response.get(), &parameters) == coap::kOk) {
+            if (is_confirmable) response.release();  // the answer's callback frees it
+            return true;
+        }
     }
     if (lwm2m_server* server = utils_serverBySession(context, session))
         prv_closeServerSession(server);

@@ -100,6 +100,7 @@ std::uint8_t begin_observation(lwm2m_context* context, const lwm2m_uri& path, lw
     watcher->has_changed = false;
     watcher->pmin_wait_count = 0;
     watcher->last_time = lwm2m_gettime();
+    watcher->underway = {};
     if (is_location) raise(LOCATION_PMIN_UPDATED);
     LWM2M_LOG(HIGH, "Made %p WatcherP active at %u time", watcher, watcher->last_time);
     raise(LWM2M_DISABLE_IND);
@@ -119,7 +120,9 @@ void end_first_observation(lwm2m_context* context, std::uint16_t message_id,
         for (lwm2m_watcher& watcher : each(observed.watchers)) {
             if (!watcher.is_active || !utils_sameSession(watcher.server->session, session))
                 continue;
-            if (path != nullptr ? observed.path != *path : watcher.last_message_id != message_id)
+            // Without an id: the server could not read the message, or the watcher has sent none.
+            if (path != nullptr ? observed.path != *path
+                                : message_id == 0 || watcher.last_message_id != message_id)
                 continue;
             watcher.is_active = false;
             return vote_for_watcher(context, observed.path, watcher);

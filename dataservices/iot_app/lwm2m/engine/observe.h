@@ -29,6 +29,18 @@ struct lwm2m_watcher {
     std::uint64_t sent_value;      // the same, without what is held back
     std::uint8_t pmin_wait_count;  // whole minimum periods without a notification
     std::uint8_t stored_count;     // of its notifications that are held back
+
+    // A notification that may still be lost, and what then comes back. A confirmable one is on its
+    // way until it is acknowledged, any other until the next step.
+    struct {
+        coap_session_id session;  // 0: there is none
+        bool is_confirmable;
+        std::uint32_t last_time;
+        std::uint64_t sent_value;
+    } underway;
+    bool awaits_acknowledgement() const {
+        return underway.is_confirmable && underway.session == server->session;
+    }
 };
 
 struct lwm2m_observed {
@@ -96,12 +108,14 @@ struct Periods {
 };
 Periods periods_of(const lwm2m_observed& observed, const lwm2m_watcher& watcher);
 
-// The server is about to get these values in this message, which gets the next Observe number.
+// The server is about to get these values in this message, which gets the next Observe number. When
+// it is lost, the watcher is due again.
 void note_notification(lwm2m_watcher& watcher, const Reading& reading, coap_message& message);
 
 // A response that is not confirmable and answers no message; null on failure.
 Message new_response(const lwm2m_server& server, std::uint8_t code, const coap::Tag& token);
-// Gives the engine's lock up. A failure costs the connection.
+// Gives the engine's lock up. A long one begins with its first block. A failure costs the
+// connection.
 bool send_response(lwm2m_context* context, coap_session_id session, Message response);
 
 void persist_observations(lwm2m_context* context);  // if the configuration says so

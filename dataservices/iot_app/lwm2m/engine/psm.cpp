@@ -3,6 +3,8 @@
 
 #include <utility>
 
+#include "core/storage/efs/efs.h"
+#include "dataservices/iot_app/lwm2m/engine/files.h"
 #include "dataservices/iot_app/psm/client/dxi_psm.h"
 
 IOTAPP_LOG_SOURCE("lwm2m_psm");
@@ -13,6 +15,11 @@ namespace {
 
 constexpr int kNoWindow = -1, kNoContext = -2, kNoMemory = -3, kNoNode = -7;
 enum NodeChange : std::uint8_t { kAdded = 1, kToBeRemoved = 2, kChanged = 4 };
+
+// The time of the last vote, and its end.
+constexpr char kNextTurnFile[] = "/datatx/lwm2m/next_turn";
+// The window for want of a network. Nobody else votes for its begin, unless the client is alone.
+constexpr std::uint32_t kShortestRestSeconds = 900, kLongestRestSeconds = 86400;
 
 lwm2m_psm_context* psm_of(const lwm2m_context* context) {
     return context != nullptr ? context->psm : nullptr;
@@ -33,13 +40,41 @@ lwm2m_server_status status_of(const lwm2m_context* context, const lwm2m_psm_key&
 // The window stays computed: no new vote follows until something changes.
 int withdraw_vote(lwm2m_psm_context& psm) {
     if (!psm.has_voted) return LWM2M_LOG(HIGH, " LWM2M client didn't vote for PSM."), 0;
-    if (const int error = dxi_PSM_Client_Cancel_Power_Save(psm.client_id)) {
+    if (const int error = dxi_PSM_Client_Cancel_Power_Save(lwm2m_client_data.power_saving_id)) {
         LWM2M_LOG(ERROR, " LWM2M PSM cancel vote returned with error %d .", error);
         return error;
     }
     LWM2M_LOG(HIGH, " LWM2M vote for PSM cancelled successfully.");
     psm.has_voted = false;
     return 0;
+}
+
+std::uint32_t end_of_vote(const lwm2m_psm_context& psm) { return later(psm.vote_time, psm.start); }
+
+void store_next_turn(const lwm2m_psm_context& psm) {
+    std::uint8_t bytes[8];
+    ByteWriter out(bytes);
+    out.le32(psm.vote_time);
+    out.le32(end_of_vote(psm));
+    if (!replace_file(kNextTurnFile, bytes)) LWM2M_LOG(ERROR, "The next turn cannot be stored");
+}
+
+void rest_without_network(lwm2m_context* context) {
+    lwm2m_psm_context& psm = *context->psm;
+    const auto& client = lwm2m_client_data;
+    const std::uint32_t now = lwm2m_gettime();
+    const bool is_patient = !client.is_roaming && now >= client.next_turn;
+    const std::uint32_t patience_s = is_patient ? cfg_info.ack_timeout : 0;
+    if (client.without_network_since == 0 || !psm.is_enabled ||
+        now < later(client.without_network_since, patience_s) ||
+        (psm.has_voted && now < end_of_vote(psm))) {
+        return;
+    }
+    LWM2M_LOG(HIGH, "There is no network that the client may use");
+    psm.start = std::max(kShortestRestSeconds, std::max(client.next_turn, now) - now);
+    psm.end = std::max(kLongestRestSeconds, psm.start);
+    psm.needs_modem = true;
+    lwm2m_psm_vote(context);
 }
 
 void compute_all(lwm2m_context* context) {
@@ -117,6 +152,11 @@ int adopt(lwm2m_psm_context& psm, const psm_wake_interval& common) {
     return 0;
 }
 
+// The client goes on: what it has voted for want of one does not hold any more.
+void note_network(lwm2m_context* context) {
+    if (std::exchange(lwm2m_client_data.without_network_since, 0) != 0) vote_for_all(context);
+}
+
 // Whether the common window is to be computed now.
 bool is_outdated(lwm2m_context* context, std::uint32_t now, std::uint32_t* timeout_s) {
     lwm2m_psm_context& psm = *context->psm;
@@ -145,7 +185,6 @@ int lwm2m_psm_init(lwm2m_context* context) {
     context->psm = static_cast<lwm2m_psm_context*>(lwm2m_calloc(1, sizeof(lwm2m_psm_context)));
     if (context->psm == nullptr) return kNoMemory;
     context->psm->is_enabled = true;
-    context->psm->client_id = -1;  // until it is registered
     return 0;
 }
 
@@ -237,6 +276,7 @@ void lwm2m_psm_compute(lwm2m_context* context, lwm2m_psm_node* node) {
 void lwm2m_psm_expiry(lwm2m_context* context, std::uint32_t now, std::uint32_t* timeout_s) {
     lwm2m_psm_context* const psm = psm_of(context);
     if (psm == nullptr) return LWM2M_LOG(ERROR, " PSM context is not defined.");
+    note_network(context);
     if (!psm->is_enabled) return LWM2M_LOG(HIGH, " PSM is not enabled.");
 
     const bool computes = is_outdated(context, now, timeout_s);
@@ -267,7 +307,8 @@ int lwm2m_psm_update(lwm2m_context* context) {
     if (!collect_intervals(*psm, intervals.get())) return kNoWindow;
     psm_wake_interval_set set{nodes.active, intervals.get()};
     psm_wake_interval common{};
-    if (const int error = dxi_PSM_Client_Get_Optimal_Interval(psm->client_id, &set, &common)) {
+    if (const int error =
+            dxi_PSM_Client_Get_Optimal_Interval(lwm2m_client_data.power_saving_id, &set, &common)) {
         LWM2M_LOG(ERROR, " Optimal interval calculation failed with error %d ", error);
         return kNoWindow;
     }
@@ -282,7 +323,8 @@ int lwm2m_psm_vote(lwm2m_context* context) {
     LWM2M_LOG(HIGH, " PSM total active count %d ", Census(*psm).total);
 
     psm_vote_window window{0, psm_in(psm->start), psm_in(psm->end), psm->needs_modem};
-    if (const int error = dxi_PSM_Client_Enter_Psm_With_Range(psm->client_id, &window))
+    if (const int error =
+            dxi_PSM_Client_Enter_Psm_With_Range(lwm2m_client_data.power_saving_id, &window))
         return LWM2M_LOG(ERROR, " LWM2M PSM vote returned with error %d .", error), error;
     LWM2M_LOG(HIGH, " LWM2M voted for PSM successfully.");
     psm->has_voted = true;
@@ -316,10 +358,17 @@ void lwm2m_psm_handle_event(lwm2m_context* context, psm_status status, psm_reaso
             break;
         case kPsmOutOfService:
         case kPsmLimitedService:
-            dxi_PSM_Client_Enter_Backoff(psm->client_id);
+            lwm2m_client_data.without_network_since = 1;  // the modem has searched long enough
+            rest_without_network(context);
             break;
         case kPsmHealthCheck:
-            dxi_PSM_Client_Hc_Ack(psm->client_id);
+            rest_without_network(context);
+            break;
+        case kPsmEntered:
+            if (psm->has_voted) store_next_turn(*psm);
+            break;
+        case kPsmNotReady:  // also behind the last one, when somebody has changed his mind
+            if (lwm2m_client_data.next_turn == 0) forget_next_turn();
             break;
         case kPsmEnabled:
         case kPsmDisabled:
@@ -332,6 +381,30 @@ void lwm2m_psm_handle_event(lwm2m_context* context, psm_status status, psm_reaso
 }
 
 namespace lwm2m_client {
+
+std::uint32_t read_next_turn() {
+    // The module is switched on a little before, and the client begins a little later.
+    constexpr std::uint32_t kLeadSeconds = 30;
+    File file(kNextTurnFile, kEfsRead);
+    std::uint8_t bytes[8];
+    if (!file.is_open() || file.read(bytes) != File::Read::kWhole) return 0;
+    ByteReader in(bytes);
+    const std::uint32_t voted = in.le32(), turn = in.le32(), now = lwm2m_gettime();
+    const bool is_of_this_clock = voted <= now;
+    return is_of_this_clock && later(now, kLeadSeconds) < turn ? turn : 0;
+}
+
+void forget_next_turn() {
+    lwm2m_client_data.next_turn = 0;
+    efs_unlink(kNextTurnFile);
+}
+
+WithoutNetwork::WithoutNetwork() {
+    if (lwm2m_client_data.without_network_since == 0)
+        lwm2m_client_data.without_network_since = lwm2m_gettime();
+}
+
+WithoutNetwork::~WithoutNetwork() { note_network(context()); }
 
 int vote_for_server(lwm2m_context* context, std::uint16_t short_id) {
     if (psm_of(context) == nullptr) return kNoContext;

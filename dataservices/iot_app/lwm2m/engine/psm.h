@@ -2,6 +2,10 @@
 // which the client must be awake again; when all have one, the client votes for what the earliest
 // have in common. psm_windows.cpp computes a window, and psm.cpp keeps the nodes and the vote.
 //
+// While the client waits for a network that it may use, nothing of that can be done. It then stays
+// awake for `ACK_TIMEOUT`, and votes for a wide window, in which the others choose the moment. When
+// its turn had not come, or the module roams, it votes at once.
+//
 // The calls answer 0; -1; -2 without a PSM context; -3 without memory; -7 for an unknown node.
 #pragma once
 
@@ -46,8 +50,6 @@ struct lwm2m_psm_node {
 };
 
 struct lwm2m_psm_context {
-    bool is_registered;  // with the PSM service, under `client_id`
-    std::int32_t client_id;
     bool is_enabled;
     bool has_voted;
     std::uint32_t vote_time;
@@ -79,8 +81,27 @@ void lwm2m_psm_handle_event(lwm2m_context* context, psm_status status, psm_reaso
 
 namespace lwm2m_client {
 
+// When the vote that was in force at the power-off ends. 0 when that has passed, or nobody knows:
+// then the client has something to do.
+std::uint32_t read_next_turn();
+void forget_next_turn();  // from now on only a new vote tells it
+
+// For the scope of a wait.
+class WithoutNetwork {
+  public:
+    WithoutNetwork();
+    ~WithoutNetwork();
+    WithoutNetwork(const WithoutNetwork&) = delete;
+    WithoutNetwork& operator=(const WithoutNetwork&) = delete;
+};
+
 // What it would be without a vote; none where the server's status says nothing about it.
 std::optional<lwm2m_psm_window> window_of(lwm2m_context* context, const lwm2m_psm_key& key);
+
+// How long before the end of its longest period that path may be notified: its window has begun,
+// and the module, which may have been woken for it, sleeps again when it is told.
+std::uint32_t early_seconds(const lwm2m_context& context, const lwm2m_uri& path,
+                            std::uint32_t pmax);
 
 // These bring a node up to date: it is added or removed as needed, and a vote is cancelled only if
 // the window has changed. So they may be called at every step, and with power saving off.

@@ -15,6 +15,11 @@ constexpr std::int64_t kFixLeadSeconds = 65;
 
 std::int64_t percent(std::int64_t seconds, std::uint8_t share) { return seconds * share / 100; }
 
+// How early the end of a longest period may be told. A position is fetched for that very moment.
+std::uint32_t leeway(const lwm2m_uri& path, std::uint32_t pmax) {
+    return path.object_id == kLocationObject ? 0 : percent(pmax, cfg_info.pmax_delta);
+}
+
 lwm2m_psm_window between(std::uint32_t reference, std::int64_t start, std::int64_t end,
                          bool needs_modem = true) {
     if (start < 0 || end < 0) {
@@ -82,20 +87,22 @@ std::optional<lwm2m_psm_window> of_server(const lwm2m_server& server) {
 
 lwm2m_psm_window of_watcher(const lwm2m_observed& observed, const lwm2m_watcher& watcher) {
     const bool is_location = observed.path.object_id == kLocationObject;
-    if (!watcher.is_active || is_busy()) return kNoWindow;
+    if (!watcher.is_active || is_busy() || watcher.awaits_acknowledgement()) return kNoWindow;
     if (is_location && m2m_location_tracking_session() != 0) return kNoWindow;
 
     const Periods periods = periods_of(observed, watcher);
     const std::int64_t pmin = periods.pmin, pmax = periods.most();
     const std::int64_t lead = is_location ? kFixLeadSeconds : 0;
     const auto before_pmax = [&] {
-        return between(watcher.last_time, pmax - percent(pmax, cfg_info.pmax_delta) - lead,
-                       pmax - lead);
+        return between(watcher.last_time, pmax - leeway(observed.path, pmax) - lead, pmax - lead);
     };
     if (!observed.path.has(LWM2M_URI_RESOURCE)) return pmax > lead ? before_pmax() : kNoWindow;
 
     if (cfg_info.awake_after_pmin && watcher.pmin_wait_count != 0) return kNoWindow;
-    const std::int64_t next_look = (watcher.pmin_wait_count + 1) * pmin;
+    const bool is_count_full = watcher.pmin_wait_count == UINT8_MAX && pmin != 0;
+    const std::int64_t looked =
+        is_count_full ? (lwm2m_gettime() - watcher.last_time) / pmin : watcher.pmin_wait_count;
+    const std::int64_t next_look = (looked + 1) * pmin;
     if (pmax <= next_look) return before_pmax();
     // Only to look at the value, the modem need not wake.
     const std::int64_t margin = watcher.has_changed ? 0 : percent(pmin, cfg_info.pmin_delta);
@@ -120,5 +127,14 @@ std::optional<lwm2m_psm_window> lwm2m_client::window_of(lwm2m_context* context,
     const lwm2m_observed* const observed = observe_findByUri(context, &key.path);
     const lwm2m_watcher* const watcher = find_watcher(observed, server);
     if (watcher == nullptr) return LWM2M_LOG(ERROR, " Watcher not found."), std::nullopt;
-    return of_watcher(*observed, *watcher);
+    // What can neither be told nor stored waits with its server.
+    const bool is_waiting =
+        !is_registered(*server) && !(is_disabled(*server) && server->stores_notifications);
+    return is_waiting ? of_server(*server) : of_watcher(*observed, *watcher);
+}
+
+std::uint32_t lwm2m_client::early_seconds(const lwm2m_context& context, const lwm2m_uri& path,
+                                          std::uint32_t pmax) {
+    const bool may_sleep = context.psm != nullptr && context.psm->is_enabled;
+    return may_sleep && !is_busy() ? leeway(path, pmax) : 0;
 }

@@ -71,6 +71,10 @@ void free_server(lwm2m_server* server);  // once its session is closed and its t
 inline bool is_registered(const lwm2m_server& server) {
     return server.status == STATE_REGISTERED || server.status == STATE_REG_UPDATE_PENDING;
 }
+// By its own wish, for a time.
+inline bool is_disabled(const lwm2m_server& server) {
+    return server.status == STATE_DEREGISTERED && (server.changes & kDisableRequested) != 0;
+}
 inline std::uint32_t disable_seconds(const lwm2m_server& server) {
     constexpr std::uint32_t kUsualSeconds = 86400;
     return server.disable_timeout != 0 ? server.disable_timeout : kUsualSeconds;
@@ -112,6 +116,8 @@ void fail_server(lwm2m_server* server, lwm2m_server_status failed);
 
 // ---- Requests
 
+inline constexpr std::uint16_t kLargestBlock = 512;
+
 struct FreeMessage {
     void operator()(coap_message* message) const { coap_message_free(message); }
 };
@@ -123,6 +129,10 @@ using Message = std::unique_ptr<coap_message, FreeMessage>;
 // Whether a message has to wait until a handshake in another thread has ended, which raises a step.
 // It is begun here when it is due after a long silence.
 [[nodiscard]] bool awaits_handshake(lwm2m_context* context, lwm2m_server* server);
+
+// Leaves the block of a response that is asked for; null: none was, and a long response begins with
+// its first. False, and nothing, when there is no such block.
+bool cut_block(const coap_block* asked, coap_message& response);
 
 // A confirmable request; null on failure.
 Message new_request(const lwm2m_server* server, coap::Code method);
