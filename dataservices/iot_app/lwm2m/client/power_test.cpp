@@ -1,6 +1,8 @@
 // The client's votes, with the daemon that counts them.
 #include <gtest/gtest.h>
 
+#include <random>
+
 #include "dataservices/iot_app/lwm2m/client/testing.h"
 #include "dataservices/iot_app/lwm2m/engine/psm.h"
 #include "dataservices/iot_app/lwm2m/engine/registration.h"
@@ -133,6 +135,7 @@ TEST(PowerSaving, EachWatcherHasItsWindow) {
         {"/1/0/5", "pmin=60&pmax=300", 1, false, "120-132"},
         {"/1/0/5", "pmin=60&pmax=300", 0, true, "60-60 modem"},
         {"/1/0/5", "pmin=60&pmax=300", 4, false, "270-300 modem"},
+        {"/1/0/5", "pmin=60&pmax=0", 3, false, "240-252"},
         {"/1/0", "pmin=60&pmax=50", 0, false, "none"},
         {"/6/0", "pmax=60", 0, false, "none"},
         {"/6/0", "pmax=200", 0, false, "135-135 modem"},
@@ -239,10 +242,10 @@ TEST(PowerSaving, AModemWithoutItIsAskedOnce) {
 
 // ---- Whole lives of the module
 
-// Another client of the daemon, which works for a while, and votes for an hour from then on.
-void begin_application(std::uint32_t working_s) {
-    static std::uint32_t work_s;
-    work_s = working_s;
+// Another client of the daemon, which works for a while, and then always votes for that long.
+void begin_application(std::uint32_t working_s, std::uint32_t sleeping_s = 3600) {
+    static std::uint32_t work_s, sleep_time_s;
+    work_s = working_s, sleep_time_s = sleeping_s;
     testing_kernel::spawn("application", 150, [] {
         static psm_daemon_status status;
         static std::int32_t id;
@@ -251,7 +254,7 @@ void begin_application(std::uint32_t working_s) {
         };
         ASSERT_EQ(dxi_PSM_Client_Register(&id, acknowledge, &status), 0);
         for (sleep_s(work_s);; sleep_s(20)) {
-            psm_vote_window window{0, psm_in(3600), psm_in(3600), 0};
+            psm_vote_window window{0, psm_in(sleep_time_s), psm_in(sleep_time_s), 0};
             dxi_PSM_Client_Enter_Psm_With_Range(id, &window);
         }
     });
@@ -380,6 +383,136 @@ TEST(PowerSaving, AnObservationKeepsItAwakeOnlyWhileThereIsSomethingToTell) {
             EXPECT_EQ(live_once(folder, "set rssi -66", next), hw::kResetStatus) << one.commands[0];
         }
     }
+}
+
+// ---- A while in any weather: LWM2M_SEED and LWM2M_HOURS in the environment draw another one.
+
+std::uint32_t from_environment(const char* name, std::uint32_t usual) {
+    const char* const text = std::getenv(name);
+    return text != nullptr ? std::atoi(text) : usual;
+}
+
+// What happens around the module, by the seconds since its first start. It ends with three calm
+// hours.
+class Weather {
+  public:
+    Weather(std::uint32_t seed, std::uint32_t length_s) : calm_from_s(length_s - 3 * 3600) {
+        std::mt19937 random(seed);
+        const auto draw = [&](int least, int most) {
+            return std::uniform_int_distribution(least, most)(random);
+        };
+        for (std::uint32_t now_s = draw(20, 4000); now_s < calm_from_s;) {
+            const bool roams = draw(0, 2) == 0;
+            changes_.push_back({now_s, kNet, roams ? "net roaming" : "net none"});
+            for (int turn = draw(0, 2); turn > 0; --turn) change_value(now_s + draw(1, 60), draw);
+            now_s += roams ? draw(60, 20'000) : draw(5, 3000);
+            changes_.push_back({now_s, kNet, "net home"});
+            for (int turn = draw(0, 3); turn > 0; --turn) change_value(now_s + draw(1, 9000), draw);
+            now_s += draw(60, 15'000);
+        }
+        std::ranges::stable_sort(changes_, {}, &Change::at_s);
+    }
+
+    // For a life that begins then: how it is, and what comes within an hour.
+    std::string steps(std::uint32_t now_s) const {
+        std::string latest[kKinds] = {"net home", "set cell 1", "set rssi -65"}, coming;
+        for (const Change& one : changes_) {
+            if (one.at_s <= now_s) latest[one.kind] = one.step;
+            if (one.at_s > now_s && one.at_s < now_s + 3600)
+                coming += "at " + std::to_string(one.at_s - now_s) + " " + one.step + "\n";
+        }
+        return latest[kNet] + "\n" + latest[kCell] + "\n" + latest[kSignal] + "\n" + coming;
+    }
+
+    int value(int kind, std::uint32_t now_s) const {
+        int latest = kind == kCell ? 1 : -65;
+        for (const Change& one : changes_) {
+            if (one.kind == kind && one.at_s <= now_s)
+                latest = std::stoi(one.step.substr(one.step.rfind(' ')));
+        }
+        return latest;
+    }
+
+    enum Kind { kNet, kCell, kSignal, kKinds };
+    const std::uint32_t calm_from_s;
+
+  private:
+    struct Change {
+        std::uint32_t at_s;
+        Kind kind;
+        std::string step;
+    };
+
+    void change_value(std::uint32_t at_s, const auto& draw) {
+        const bool is_cell = draw(0, 1) == 0;
+        changes_.push_back({at_s, is_cell ? kCell : kSignal,
+                            is_cell ? "set cell " + std::to_string(draw(2, 99))
+                                    : "set rssi -" + std::to_string(draw(50, 90))});
+    }
+
+    std::vector<Change> changes_;
+};
+
+TEST(PowerSaving, InAnyWeatherTheServersAreToldAndTheModuleSleeps) {
+    struct {  // as the last life has left it in a file
+        std::uint32_t begun, woke_s, now_s;
+        int told[2];
+    } story{};
+    const std::uint32_t length_s = 3600 * from_environment("LWM2M_HOURS", 8);
+    const Weather weather(from_environment("LWM2M_SEED", 1), length_s);
+    const testing_flash::Folder folder;
+    const std::string file = folder.path() + "/story";
+    Manager second, first;
+
+    const auto note = [&](const Manager& server) {
+        const std::string& bytes = server.last.bytes;
+        const std::string token = bytes.substr(4, bytes[0] & 15), value = server.last.payload;
+        if (coap::is_request(server.last.method)) return;
+        if (token == "/4/0/8") story.told[0] = std::stoi(value);
+        if (token == "/4/0/2") story.told[1] = std::stoi(value);
+    };
+    const auto serve = [&](std::uint32_t seconds) {
+        const std::uint32_t end = lwm2m_gettime() + seconds;
+        while (lwm2m_gettime() < end) {
+            story.now_s = lwm2m_gettime() - story.begun;
+            for (Manager* server : {&first, &second}) {
+                if (!server->next(1).empty()) note(*server);
+            }
+            testing_host::write_file(file, {reinterpret_cast<const char*>(&story), sizeof story});
+        }
+    };
+    const auto observe = [&] {
+        Factory factory = thrifty();
+        factory.documents = second_server(second.uri());
+        start(factory);
+        serve(30);
+        for (const char* command : {"put /4/0/8?pmin=3000", "observe /4/0/8"}) first.ask(command);
+        for (const char* command :
+             {"put /4/0/2?pmin=3000&st=6", "observe /4/0/2", "put /7/0?pmax=20000", "observe /7/0"})
+            second.ask(command);
+        story.told[0] = 1, story.told[1] = -65;
+    };
+
+    std::uint32_t awake_s = 0, lives = 0;
+    while (story.now_s < length_s && !HasFailure()) {
+        const auto body = [&] {
+            if (story.begun == 0) story.begun = lwm2m_gettime();
+            story.woke_s = story.now_s = lwm2m_gettime() - story.begun;
+            script(weather.steps(story.woke_s));
+            begin_application(lives % 3 * 30, 6 * 3600);
+            lives == 0 ? observe() : void(lwm2m_client_start());
+            serve(3000);
+        };
+        EXPECT_EQ(live_once(folder, "", body), hw::kResetStatus) << "awake at " << story.now_s;
+        testing_host::read_file(file).copy(reinterpret_cast<char*>(&story), sizeof story);
+        awake_s += story.now_s - story.woke_s;
+        ++lives;
+        std::fprintf(stderr, "awake from %u to %u s, told %d %d\n", story.woke_s, story.now_s,
+                     story.told[0], story.told[1]);
+    }
+    EXPECT_EQ(story.told[0], weather.value(Weather::kCell, length_s));
+    EXPECT_LT(std::abs(story.told[1] - weather.value(Weather::kSignal, length_s)), 6);
+    EXPECT_LT(awake_s, length_s / 20);
 }
 
 }  // namespace

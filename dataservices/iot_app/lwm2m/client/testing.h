@@ -252,7 +252,7 @@ inline void run(const std::function<void()>& body, hw::ClockMode clock = hw::Clo
 }
 
 // A server that manages the client, with the commands of docs/lwm2m-server.md. It agrees to the
-// client's requests.
+// client's requests, and acknowledges notifications.
 //
 //     server.ask("get /1/0/1")  is "2.05 100"; a payload that is no text is "0x" and digits
 //     server.next()             is "POST /rd/5a?lt=120", or for a notification "2.05 #1 13"
@@ -298,7 +298,8 @@ class Manager : public Scripted {
     Request take(const Request& got) {
         if (coap::is_request(got.method)) {
             agree(got);
-        } else if (type_of(got) == coap::kConfirmable) {
+        } else if (type_of(got) == coap::kConfirmable &&
+                   show(got).find(" #") != std::string::npos) {
             post(std::string{'\x60', 0} + got.bytes.substr(2, 2));
         }
         return got;

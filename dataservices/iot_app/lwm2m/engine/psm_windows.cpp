@@ -103,7 +103,8 @@ lwm2m_psm_window of_watcher(const lwm2m_observed& observed, const lwm2m_watcher&
     const std::int64_t looked =
         is_count_full ? (lwm2m_gettime() - watcher.last_time) / pmin : watcher.pmin_wait_count;
     const std::int64_t next_look = (looked + 1) * pmin;
-    if (pmax <= next_look) return before_pmax();
+    // Without any period a change is to be told at once, which the module cannot do asleep.
+    if (pmax != 0 ? pmax <= next_look : pmin == 0) return before_pmax();
     // Only to look at the value, the modem need not wake.
     const std::int64_t margin = watcher.has_changed ? 0 : percent(pmin, cfg_info.pmin_delta);
     return between(watcher.last_time, next_look - lead, next_look + margin - lead,

@@ -254,13 +254,13 @@ TEST(Server, LeavesTheEngineWhatIsToBeDone) {
 TEST(Server, AnInstanceThatFlashHasNoRoomForIsRefused) {
     run([] {
         Client client;
-        flash::file_capacity(6 << 20);  // its place is at 6.5 MB
+        flash::file_capacity(3 << 20);  // its place is at 4.2 MB
         std::string log;
         testing_msg::capture(&log);
-        EXPECT_EQ(client.create("/1", "28 fffe 0c c10066 c10105 c10601 c10755"), kInternalError);
+        EXPECT_EQ(client.create("/1", "28 a3d6 0c c10066 c10105 c10601 c10755"), kInternalError);
         testing_msg::capture(nullptr);
-        EXPECT_EQ(client.get("/1/65534/0"), "4.04");
-        EXPECT_NE(log.find("failed to store persistent value of server instance 65534"), log.npos);
+        EXPECT_EQ(client.get("/1/41942/0"), "4.04");
+        EXPECT_NE(log.find("failed to store persistent value of server instance 41942"), log.npos);
         EXPECT_EQ(content(file_of(kServerObject)).size(), 100u);
     });
 }
