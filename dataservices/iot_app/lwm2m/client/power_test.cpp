@@ -410,6 +410,9 @@ class Weather {
             for (int turn = draw(0, 3); turn > 0; --turn) change_value(now_s + draw(1, 9000), draw);
             now_s += draw(60, 15'000);
         }
+        std::erase_if(changes_, [&](const Change& one) {
+            return one.kind != kNet && one.at_s > calm_from_s;
+        });
         std::ranges::stable_sort(changes_, {}, &Change::at_s);
     }
 
