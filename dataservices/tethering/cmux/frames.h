@@ -48,6 +48,9 @@ FrameType ds_mux_util_data_frame_type(std::uint8_t subset);
 // `*packet` is the information, or null. After a failure it is only good to be freed.
 [[nodiscard]] ds_mux_result ds_mux_util_encode_frame(dsm_item_type** packet, const Frame& frame);
 
+// Whether a whole short frame comes first.
+bool begins_with_frame(const dsm_item_type& chunk);
+
 class Decoder {
   public:
     Decoder() { q_init(&complete_); }

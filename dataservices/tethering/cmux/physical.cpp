@@ -97,8 +97,8 @@ dsm_item_type* next_chunk() {
     return dsm_dequeue(&port->received);
 }
 
-// The bytes of a frame come at a stretch, unless the module holds the host back, and then some wait
-// here. What a host has begun before a pause it will not end: it has restarted.
+// The bytes of a frame come at a stretch, unless the module holds the host back. So a host that
+// begins a frame after a pause has restarted, and will not end the one before.
 void received_again(dsm_watermark_type*, void*) {
     constexpr kernel::Ticks kLongestGap = 50;
     if (kernel::tick_get() - port->last_look > kLongestGap) port->has_paused = true;
@@ -107,7 +107,9 @@ void received_again(dsm_watermark_type*, void*) {
 
 void ds_mux_io_rx_sig_hdlr(Signal, std::uint32_t) {
     while (dsm_item_type* chunk = next_chunk()) {
-        if (std::exchange(port->has_paused, false)) port->decoder.forget_half_frame();
+        if (std::exchange(port->has_paused, false) && begins_with_frame(*chunk)) {
+            port->decoder.forget_half_frame();
+        }
         log_physical(kLogFromHost, chunk);
         take(chunk);
         if (ds_mux_io_process_rx_frames() == kDsMuxClosedDown) return;  // `port` has gone
