@@ -1,4 +1,5 @@
 // The multiplexer on bridge 0's host port. Channel i joins its port i to the modem's 1035 + i.
+#include "core/services/timer/timer.h"
 #include "dataservices/tethering/cmux/cmux.h"
 #include "dataservices/tethering/hbx_bridge/internal.h"
 
@@ -95,6 +96,14 @@ void copy_line(std::uint32_t index, Side from, const Line& line) {
                         : channel.modem.copy_line(line, channel.host);
 }
 
+// A host that opens a channel again may raise the line in its next frame. The modem must see that
+// it was down: it ends a call or a message by that.
+void pass_host_dtr(void* index) {
+    constexpr std::uint32_t kSeenMs = 10;
+    copy_line(reinterpret_cast<std::uint32_t>(index), Side::kHost, kDtr);
+    timer_sleep_ms(kSeenMs);
+}
+
 }  // namespace
 
 void start_multiplexer() {
@@ -129,7 +138,7 @@ bool hbx_bridge_ds_mux_logical_sio_open(std::uint32_t index) {
         modem.watch(kSioDtrNotifyExt, post_for_line<kChannelModemDtr>, index);
         modem.watch(kSioCdNotify, post_for_line<kChannelModemCd>, index);
         modem.watch(kSioRiNotify, post_for_line<kChannelModemRi>, index);
-        host.watch(kSioDtrNotifyExt, post_for_line<kChannelHostDtr>, index);
+        host.watch(kSioDtrNotifyExt, pass_host_dtr, index);
         host.watch(kSioCdNotify, post_for_line<kChannelHostCd>, index);
         host.watch(kSioRiNotify, post_for_line<kChannelHostRi>, index);
     }
@@ -160,7 +169,7 @@ void hbx_bridge_ds_mux_set_flow_ctl(std::uint32_t index, Side side, bool enable)
     (side == Side::kHost ? channels[index].host : channels[index].modem).set_inbound(enable);
 }
 
-void hbx_bridge_ds_mux_sio_set_dtr(std::uint32_t index, Side from) { copy_line(index, from, kDtr); }
+void hbx_bridge_ds_mux_sio_set_dtr(std::uint32_t index) { copy_line(index, Side::kModem, kDtr); }
 void hbx_bridge_ds_mux_sio_set_cd(std::uint32_t index, Side from) { copy_line(index, from, kCd); }
 void hbx_bridge_ds_mux_sio_set_ri(std::uint32_t index, Side from) { copy_line(index, from, kRi); }
 

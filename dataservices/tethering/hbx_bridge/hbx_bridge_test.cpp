@@ -216,6 +216,19 @@ TEST(Bridge, MultiplexesTheUartAndNothingElse) {
     });
 }
 
+// The new host says all of it at once: the line is down for no time.
+TEST(Bridge, OpeningAChannelAgainEndsItsDataCall) {
+    run("8 1", [] {
+        Channels channels;
+        for (const std::string& opens : {sabm(0) + sabm(1), sabm(1)}) {
+            EXPECT_EQ(channels.ask(1, "ATD*99#"), kConnect);
+            channels.talk(opens + msc(1, kReady));
+            channels.data = {};
+            EXPECT_EQ(channels.ask(1, "AT"), kOk);
+        }
+    });
+}
+
 TEST(Bridge, LeavesTheUartAloneWhenAnotherPortAsksForTheMultiplexer) {
     run("8 1\n8 4", [] {
         EXPECT_EQ(usb.ask("AT+CMUX=0"), kError);

@@ -36,7 +36,6 @@ enum CommandId : std::uint8_t {
     kChannelModemDtr,
     kChannelModemCd,
     kChannelModemRi,
-    kChannelHostDtr,
     kChannelHostCd,
     kChannelHostRi,
     kChannelClosed,
@@ -160,7 +159,7 @@ void close_logical(std::uint32_t index);
 void hbx_bridge_ds_mux_sio_close(std::uint32_t index);
 void hbx_bridge_ds_mux_sio_forward(std::uint32_t index, dsm_item_type* item);
 void hbx_bridge_ds_mux_set_flow_ctl(std::uint32_t index, Side side, bool enable);
-void hbx_bridge_ds_mux_sio_set_dtr(std::uint32_t index, Side from);
+void hbx_bridge_ds_mux_sio_set_dtr(std::uint32_t index);
 void hbx_bridge_ds_mux_sio_set_cd(std::uint32_t index, Side from);
 void hbx_bridge_ds_mux_sio_set_ri(std::uint32_t index, Side from);
 

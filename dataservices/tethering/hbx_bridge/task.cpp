@@ -69,8 +69,7 @@ void run(const hbx_bridge_cmd& command) {
             return hbx_bridge_ds_mux_set_flow_ctl(index, Side::kHost,
                                                   command.id == kChannelTakesMore);
         case kChannelModemDtr:
-        case kChannelHostDtr:
-            return hbx_bridge_ds_mux_sio_set_dtr(index, side_of(kChannelModemDtr));
+            return hbx_bridge_ds_mux_sio_set_dtr(index);
         case kChannelModemCd:
         case kChannelHostCd:
             return hbx_bridge_ds_mux_sio_set_cd(index, side_of(kChannelModemCd));
