@@ -25,31 +25,6 @@ void tell_growth(int hour, Counts& before) {
     std::fputc('\n', stderr);
 }
 
-// A program of the PC at a serial port of the cable.
-class Terminal {
-  public:
-    explicit Terminal(const std::filesystem::path& port)
-        : file_(::open(port.c_str(), O_RDWR | O_NOCTTY | O_NONBLOCK | O_CLOEXEC)), line_(file_) {
-        EXPECT_GE(file_, 0) << port;
-    }
-
-    int file() const { return file_; }
-    void send(std::string_view text) const {
-        EXPECT_EQ(std::ssize(text), ::write(file_, text.data(), text.size()));
-    }
-    std::string received() const {
-        std::string all;
-        char part[4096];
-        for (ssize_t count; (count = ::read(file_, part, sizeof part)) > 0;)
-            all.append(part, count);
-        return all;
-    }
-
-  private:
-    const int file_;
-    const testing_image::Line line_;  // closes it
-};
-
 // Reads whatever comes at the diagnostic port and at the cable's network, as it comes.
 class Reader {
   public:

@@ -32,6 +32,31 @@ std::string ask(Port& port, const std::string& command, const std::string& text 
     return heard;
 }
 
+// A program of the PC at a serial port of the cable.
+class Terminal {
+  public:
+    explicit Terminal(const std::filesystem::path& port)
+        : file_(::open(port.c_str(), O_RDWR | O_NOCTTY | O_NONBLOCK | O_CLOEXEC)), line_(file_) {
+        EXPECT_GE(file_, 0) << port;
+    }
+
+    int file() const { return file_; }
+    void send(std::string_view text) const {
+        EXPECT_EQ(std::ssize(text), ::write(file_, text.data(), text.size()));
+    }
+    std::string received() const {
+        std::string all;
+        char part[4096];
+        for (ssize_t count; (count = ::read(file_, part, sizeof part)) > 0;)
+            all.append(part, count);
+        return all;
+    }
+
+  private:
+    const int file_;
+    const Line line_;  // closes it
+};
+
 // Once a process: starts the firmware, and stops it when `body` has run in a thread of it. The host
 // gets the first serial port, and the modem the folder's "script", if there is one.
 inline void live_in(const Folder& folder, std::optional<testing_uart::Host>& host,
