@@ -15,6 +15,7 @@ struct Server {
     sock::Address address;
     std::uint32_t scope;   // of a link-local address: its interface, counted from 1
     std::uint32_t id = 0;  // by which its users hold it
+    bool is_left = false;  // it also stays without them, until another one wants its place
 };
 
 struct Row {

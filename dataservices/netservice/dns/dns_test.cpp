@@ -248,6 +248,27 @@ TEST(Dns, ARowHoldsTwoServersOfEachFamily) {
     });
 }
 
+TEST(Dns, AServerThatIsLeftStaysUntilItsPlaceIsWanted) {
+    with_server([](Tap&) {
+        const auto is_there = [] {
+            std::uint32_t slot = 0;
+            return dxi_Net_DNSc_Get_Server_Index("10.0.2.3", &slot, "rmnet_data0") == 0;
+        };
+        dns_leave_server("10.0.2.3", "rmnet_data0");
+        testing_dxi::pretend_module();
+        for (const bool has_added_it : {false, true}) {
+            if (has_added_it) {
+                EXPECT_EQ(dxi_Net_DNSc_Add_Server("10.0.2.3", dns::kAnySlot), -12);
+            }
+            EXPECT_EQ(dxi_Net_DNSc_Del_Server(0), 0);
+            EXPECT_TRUE(is_there()) << "others may rely on it";
+        }
+        EXPECT_EQ(dxi_Net_DNSc_Add_Server("10.0.2.4", dns::kAnySlot), 0);
+        EXPECT_EQ(dxi_Net_DNSc_Add_Server("10.0.2.5", dns::kAnySlot), 0);
+        EXPECT_FALSE(is_there());
+    });
+}
+
 TEST(Dns, ALookUpWithServersOfItsOwnTouchesNobodyElses) {
     with_server([](Tap& network) {
         const std::uint8_t own[] = {10, 0, 2, 4}, none[4] = {};

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/kernel/dxi/module_access.h"
 #include "core/services/msg/msg.h"
 #include "dataservices/netservice/dns/client.h"
 
@@ -28,7 +29,7 @@ void remove_unused(std::uint32_t id) {
     if (client == nullptr || kServers.owner(id)) return;
     for (Row& row : client->rows) {
         for (auto& slot : row.slots) {
-            if (slot && slot->id == id) slot.reset();
+            if (slot && slot->id == id && !slot->is_left) slot.reset();
         }
     }
 }
@@ -151,9 +152,10 @@ int dxi_Net_DNSc_Del_Server_on_iface(unsigned slot, const char* interface) {
     const net::Locked locked(net::kDnsLock);
     Row* row = row_named(interface);
     if (row == nullptr || slot >= DNS_SLOTS) return kFailed;
-    if (const auto& server = row->slots[slot]) {
+    if (auto& server = row->slots[slot]) {
         const std::uint32_t id = server->id;
         kServers.give_up(id);
+        if (dxi_calling_module() == 0) server->is_left = false;
         remove_unused(id);
     }
     return 0;
@@ -161,10 +163,11 @@ int dxi_Net_DNSc_Del_Server_on_iface(unsigned slot, const char* interface) {
 
 void dns_leave_server(const char* address, const char* interface) {
     const net::Locked locked(net::kDnsLock);
-    const Row* const row = row_named(interface);
+    Row* const row = row_named(interface);
     const auto known = parse_address(address);
     if (const auto slot = row != nullptr && known ? row->slot_of(*known) : std::nullopt) {
-        kServers.give_up(row->slots[*slot]->id);
+        Server& server = *row->slots[*slot];
+        server.is_left |= kServers.give_up(server.id);
     }
 }
 
