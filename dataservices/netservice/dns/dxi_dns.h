@@ -64,7 +64,7 @@ int dxi_Net_DNSc_Is_Started();
 // the servers that it has added.
 int dxi_Net_DNSc_Command(int command);
 
-// The family of `address` says which kind is asked for. They wait for the answer: one time-out
+// The family of `address` says which kind is asked for. They wait for the answer: two time-outs
 // for each server that is silent.
 int dxi_Net_DNSc_Reshost(const char* name, dxi_ip_address* address);
 int dxi_Net_DNSc_Reshost_on_iface(const char* name, dxi_ip_address* address, const char* interface);

@@ -222,7 +222,7 @@ bool module_may_open();
 // ---- Start-up
 
 void net_proto_register(const protosw& protocol);  // in the place of its type
-int net_sock_tables_init(std::uint32_t sockets);   // 0, or -1 for more than 12
+int net_sock_tables_init(std::uint32_t sockets);   // 0, or -1 for more than 16
 extern const kron_dxi_handler dxi_socket_dispatch;
 
 // ---- Descriptors
