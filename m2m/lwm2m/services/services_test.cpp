@@ -274,7 +274,7 @@ TEST(AgentRadio, ASilentModemHoldsUpNoOtherTimer) {
     });
 }
 
-TEST(AgentMarkers, AnUpdateOrAResetLeavesTheDefaultTree) {
+TEST(AgentMarkers, AResetLeavesTheDefaultTreeAndAnUpdateTheChosenServerToo) {
     const std::vector<std::string> kFiles = {"ATT/DEF/0_1", "ATT/CUR/0_1",  "ATT/BST/0_1",
                                              "ATT/0_0_STS", "ATT/custom/v", "BRN/CUR/0_1",
                                              "custom/v"};
@@ -289,9 +289,9 @@ TEST(AgentMarkers, AnUpdateOrAResetLeavesTheDefaultTree) {
     run([&] {
         EXPECT_EQ("x----xx", left_after("ATT/factoryReset"));
         EXPECT_EQ("xxxxx--", left_after("BRN/factoryReset"));
-        EXPECT_EQ("x------", left_after("fwUpdated"));
+        EXPECT_EQ("x--x---", left_after("fwUpdated"));
         put("lwm2m/ATT/CUR/folder/file", "x");
-        EXPECT_EQ("x------ marker", left_after("fwUpdated"));
+        EXPECT_EQ("x--x--- marker", left_after("fwUpdated"));
         EXPECT_EQ(-2, brant_lwm2m_utils_delete_new_dirs(std::string(114, 'a').c_str()));
 
         put("FOTA_SUCCESS", "");

@@ -180,7 +180,8 @@ int brant_lwm2m_utils_factory_reset_files(bool root_mode, const char* agent_name
         remove_directory({root_of(root_mode), kCustomValues});
     }
     remove_directory({directory, kCustomValues});
-    remove_file(PathText(directory, kStatusFile));
+    // The trees are made again, but the host's choice of a server stands nowhere else.
+    if (reason != kAfterUpdate) remove_file(PathText(directory, kStatusFile));
     remove_file(PathText(directory, kFactoryResetMarker));
     return result;
 }

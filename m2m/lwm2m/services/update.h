@@ -50,7 +50,8 @@ int brant_lwm2m_utils_fota_success_remove(int kind);
 // At the start, before an agent loads its files: cleans up the named agent and BRN, if there has
 // been an update or they have been reset. `root_mode` is that of `base/files.h`.
 void brant_lwm2m_utils_check_fw_updated(bool root_mode, const char* agent_name);
-// Leaves the agent its default tree. `reason` is a `CleanUp`.
+// Leaves the agent its default tree, and after an update the server that the host has chosen.
+// `reason` is a `CleanUp`.
 int brant_lwm2m_utils_factory_reset_files(bool root_mode, const char* agent_name, int reason);
 // CUR/ and BST/ of a directory such as "lwm2m/ATT/".
 int brant_lwm2m_utils_delete_new_dirs(const char* directory);
