@@ -3,6 +3,7 @@
 #include <array>
 #include <optional>
 
+#include "m2m/fota/api/awake.h"
 #include "m2m/fota/api/breaks.h"
 #include "m2m/fota/api/context.h"
 #include "m2m/fota/api/payload.h"
@@ -283,6 +284,7 @@ int m2mb_fota_update_package_check(M2MB_FOTA_T* handle, std::uint8_t action) {
         const Lock lock(context.mutex);
         if (!fota::admit(handle)) return m2mb::kFailed;
         context.busy = true;
+        fota::stay_awake();
         writes_before = context.area_writes;
     }
     const M2MB_FOTA_RESULT result = fota::check(action);

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <utility>
 
+#include "m2m/fota/api/awake.h"
 #include "m2m/fota/api/downloads.h"
 #include "m2m/fota/api/report.h"
 #include "m2m/m2mb/list/list.h"
@@ -92,6 +93,7 @@ M2MB_FOTA_RESULT start_download(M2MB_FOTA_T* handle, std::uint8_t type, const vo
     g.downloader = handle;
     context.busy = true;
     context.checked = false;
+    stay_awake();
     return M2MB_FOTA_SUCCESS;
 }
 

@@ -5,6 +5,7 @@
 //     check.cpp           the package check
 //     stored_package.cpp  headers, digests and copies
 //     payload.cpp         raw and packed payloads, block by block
+//     awake.cpp           the module's power saving meanwhile
 //     breaks.cpp          the other tasks' turn in long loops
 //     report.cpp          "#OTAUP" and "[OTA]" lines
 #pragma once

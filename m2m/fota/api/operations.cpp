@@ -1,3 +1,4 @@
+#include "m2m/fota/api/awake.h"
 #include "m2m/fota/api/context.h"
 #include "m2m/fota/base.h"
 #include "m2m/fota/status.h"
@@ -63,6 +64,7 @@ bool fota::note_area_write() {
     const Lock lock(context.mutex);
     context.checked = false;
     ++context.area_writes;
+    stay_awake();
     if (context.is_started && set_state(kNoUpdate) != M2MB_FOTA_SUCCESS) return false;
     context.is_started = false;
     return true;
@@ -133,6 +135,7 @@ int m2mb_fota_start(M2MB_FOTA_T* handle) {
         context.is_started = true;  // a write that fails may have reached one copy
         if (set_state(fota::kFirstImage) != M2MB_FOTA_SUCCESS) return M2MB_FOTA_WRITE_FAILED;
         m2mb_fota_base_disable_lpm();
+        fota::stay_awake();
         return M2MB_FOTA_SUCCESS;
     });
 }

@@ -3,6 +3,7 @@
 #include <cstdio>
 #include <utility>
 
+#include "m2m/fota/api/awake.h"
 #include "m2m/fota/api/fota.h"
 #include "m2m/fota/base.h"
 #include "m2m/m2mb/atp/atp.h"
@@ -89,6 +90,7 @@ void m2mb_fota_trace(std::uint16_t level, int unused, const char* format, ...) {
 
 int m2mb_fota_progress_urc(std::uint16_t level, int, const char* format, std::va_list values) {
     constexpr std::size_t kPrefixSize = 6;
+    fota::stay_awake();
     m2mb_fota_base_led_blink();
     if (level >= g_trace.verbose) return m2mb::kDone;
     char line[kLineSize] = "[OTA] ";

@@ -1,6 +1,7 @@
 #include "m2m/fota/start/start.h"
 
 #include "m2m/fota/agents/agents.h"
+#include "m2m/fota/api/awake.h"
 #include "m2m/fota/api/fota.h"
 #include "m2m/fota/api/report.h"
 #include "m2m/fota/api/stored_package.h"
@@ -251,6 +252,7 @@ int run(Update& update) {
     TRACE(LOG, "Fota update");
     TRACE(LOG, "Fota state: 0x%04X", update.state);
     TRACE(LOG, "Fota config: Verbose 0x%02X, TraceSpeed 0x%02X", update.verbose, update.speed);
+    if (update.state != kNoUpdate && update.state != kResting) stay_awake();
     return take_step(update);
 }
 
