@@ -111,6 +111,13 @@ int set_mode(Handle& handle, std::uint32_t mode) {
     return result;
 }
 
+int set_timeout(Handle& handle, std::uint32_t ms) {
+    const int result = store_if(ms >= kShortestTimeoutMs && ms <= kLongestTimeoutMs, handle.FTPTO,
+                                ms, "Wrong FTPTO value");
+    if (handle.nControl != nullptr) handle.nControl->RCVTO = handle.FTPTO;
+    return result;
+}
+
 int set_number(Handle& handle, int option, std::uint32_t value) {
     switch (option) {
         case M2MB_FTPC_CONF_CID:
@@ -118,8 +125,7 @@ int set_number(Handle& handle, int option, std::uint32_t value) {
         case M2MB_FTPC_CONF_MODE:
             return set_mode(handle, value);
         case M2MB_FTPC_CONF_FTPTO:
-            return store_if(value >= kShortestTimeoutMs && value <= kLongestTimeoutMs, handle.FTPTO,
-                            value, "Wrong FTPTO value");
+            return set_timeout(handle, value);
         case M2MB_FTPC_CONF_PIPIGNO:
             return store_if(value <= 1, handle.PIPIgno, value, "Wrong PIPIgno value");
         case M2MB_FTPC_CONF_PORT:

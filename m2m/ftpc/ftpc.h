@@ -32,7 +32,8 @@ enum M2MB_FTPC_EVENT : int {
 using m2mb_ftpc_callback = void (*)(m2mb_ftpc_handle* handle, M2MB_FTPC_EVENT event,
                                     std::uint16_t length, void* buffer, void* context);
 
-// With the values that follow each. They count from the next connect on.
+// With the values that follow each. They count from the next connect on, the time-out from the next
+// command.
 enum M2MB_FTPC_OPTION : int {
     M2MB_FTPC_CONF_CID = 0,      // 0 to 127, while not connected; 1 at first
     M2MB_FTPC_CONF_CID_GET = 1,  // std::uint8_t*
@@ -99,7 +100,8 @@ int m2mb_ftpc_mod_date(m2mb_ftpc_handle* handle, const char* path, char* out, st
 int m2mb_ftpc_pwd(m2mb_ftpc_handle* handle, char* out, std::uint32_t capacity);
 int m2mb_ftpc_pwd_verbose(m2mb_ftpc_handle* handle, char* out);  // 200 bytes of the reply
 
-// A transfer has succeeded only when the server's final reply says so.
+// A transfer has succeeded only when the server's final reply says so. A file whose expected bytes
+// have all come may do without one.
 int m2mb_ftpc_get(m2mb_ftpc_handle* handle, ftpc_xfer_info* local, const char* path, char mode);
 // These two take a file; the second also no path.
 int m2mb_ftpc_put(m2mb_ftpc_handle* handle, ftpc_xfer_info* local, const char* path, char mode);

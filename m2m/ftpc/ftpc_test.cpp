@@ -154,6 +154,24 @@ TEST(Ftp, RestartsADownloadAndTellsWhenItIsNotWhole) {
     });
 }
 
+TEST(Ftp, OnlyADownloadWithAllItsBytesNeedsNoFinalReply) {
+    run([](Server& server) {
+        Client client;
+        client.log_in();
+        server.files["a"] = "0123456789";
+        server.final_reply = "";
+        EXPECT_EQ(client.download("a", 10), 1);
+        ftpc_xfer_info local{.path = "/got", .expected = 10};
+        EXPECT_EQ(m2mb_ftpc_get(client, &local, "a", 'I'), 1);
+        EXPECT_EQ(client.download("a"), 0);
+        EXPECT_EQ(client.upload("b", "x", FTPC_LIB_FILE_WRITE), 0);
+        for (const char* refusal : {"426 Aborted", "551 Damaged"}) {
+            server.final_reply = refusal;
+            EXPECT_EQ(client.download("a", 10), 0);
+        }
+    });
+}
+
 TEST(Ftp, ReadsRepliesWithCare) {
     run([](Server& server) {
         Client client;

@@ -17,6 +17,7 @@ class Server {
   public:
     Server() {
         mirror_.on_packet = [this](testing_net::Bytes packet) {
+            if (has_outage) return;
             std::swap_ranges(&packet[12], &packet[16], &packet[16]);  // source and destination
             mirror_.send(packet);
         };
@@ -29,6 +30,8 @@ class Server {
     std::size_t cut_after = SIZE_MAX;  // bytes of each download
     bool stalls = false;               // there, instead of closing
     std::string final_reply = "226 Done";
+    bool is_slow = false;     // 20 KB a second, so that the client's window stays open
+    bool has_outage = false;  // no packet arrives
     std::vector<std::string> heard;
 
   private:
@@ -80,7 +83,12 @@ class Server {
         if (uploads) {
             files[argument] = (verb == "APPE" ? files[argument] : "") + data.receive_all();
         } else if (verb == "RETR") {
-            data.send(files[argument].substr(std::exchange(offset_, 0), cut_after));
+            const std::string rest = files[argument].substr(std::exchange(offset_, 0), cut_after);
+            const std::size_t piece = is_slow ? 4000 : SIZE_MAX;
+            for (std::size_t at = 0; at < rest.size(); at += std::min(piece, rest.size())) {
+                if (data.send(rest.substr(at, piece)) != 0) break;
+                if (is_slow) testing_kernel::sleep_ms(200);
+            }
             if (stalls) data.receive();
         } else {
             for (const auto& file : files) data.send(file.first + "\r\n");

@@ -16,6 +16,7 @@ constexpr int kFilePiece = 8192;
 constexpr std::uint32_t kLongestEvent = UINT16_MAX;
 constexpr unsigned kMostPasses = 5;
 constexpr std::uint32_t kReceivedPauseMs = 200, kSentPauseMs = 500;
+constexpr std::uint32_t kFinalReplyMs = 10'000;
 
 int fail(const char* why) {
     FTPC_ERROR(why);
@@ -28,6 +29,16 @@ void tell(const ftpc_xfer_par& par, M2MB_FTPC_EVENT event, std::uint16_t length 
           void* buffer = nullptr) {
     if (par.callback != nullptr) par.callback(par.handle, event, length, buffer, par.context);
 }
+
+// The control connection is silent while the bytes come, and many mobile networks forget such a
+// one. So the final reply of a download is not waited for as long as its bytes.
+int close_download(ftpc_conn* data, ftpc_conn& control) {
+    ftpc::set_timeouts(control.handle, kFinalReplyMs);  // until the next command
+    return ftpc_close(data);
+}
+
+// The last that has been heard is that the transfer begins.
+bool lacks_final_reply(const ftpc_conn& control) { return control.reply[0] == ftpc::kBegun; }
 
 // Reads until the file is there. `move` takes one piece from the connection, and answers its size,
 // 0 at the stream's end, or -1 when the local side has failed. `data` is the last pass's
@@ -46,11 +57,19 @@ bool download(ftpc_conn*& data, const char* path, const ftpc_xfer_par& par, std:
         // A listing would begin again at its first line.
         if (passes == kMostPasses || par.typ != FTPC_LIB_FILE_READ) return false;
         TRACE(LOG, "Ftpc_Log: %s %u", "Restart transfer from offset", received);
-        ftpc_close(std::exchange(data, nullptr));
+        close_download(std::exchange(data, nullptr), *par.nControl);
+        if (lacks_final_reply(*par.nControl)) return fail("the server is silent");
         if (!ftpc_access(path, par.typ, par.mode, par.nControl, &data, par.offset + received)) {
             return fail("ftpc_access error");
         }
     }
+}
+
+// A download that has all the bytes it was to have needs no final reply; a refusal still counts.
+bool conclude(ftpc_conn* data, const ftpc_xfer_par& par, std::uint32_t expected, bool is_whole) {
+    const bool is_counted = expected != 0 && par.typ == FTPC_LIB_FILE_READ;
+    const int is_confirmed = is_counted ? close_download(data, *par.nControl) : ftpc_close(data);
+    return is_whole && (is_confirmed || (is_counted && lacks_final_reply(*par.nControl)));
 }
 
 // ---- Files
@@ -143,7 +162,7 @@ int ftpc_xfer_file(const ftpc_xfer_info* info, const char* path, const ftpc_xfer
     const bool is_whole = uploads ? upload_file(file, piece.get(), data)
                                   : download(data, path, *par, info->expected, store);
     const bool is_kept = close_local(file);
-    return ftpc_close(data) && is_whole && is_kept;
+    return conclude(data, *par, info->expected, is_whole) && is_kept;
 }
 
 int ftpc_xfer_buffer(const ftpc_xfer_info* info, const char* path, const ftpc_xfer_par* par) {
@@ -161,5 +180,5 @@ int ftpc_xfer_buffer(const ftpc_xfer_info* info, const char* path, const ftpc_xf
     const bool is_whole = par->typ >= FTPC_LIB_FILE_WRITE
                               ? upload_buffer(*info, *par, data)
                               : download_buffer(*info, path, *par, data);
-    return ftpc_close(data) && is_whole;
+    return conclude(data, *par, info->expected, is_whole);
 }

@@ -243,6 +243,29 @@ TEST(FotaFtp, KeepsTheContextThatAnotherUserLeaves) {
     });
 }
 
+TEST(FotaFtp, SurvivesAMinuteWithoutANetworkAndTheLossOfTheFinalReply) {
+    run([](testing_ftp::Server& server) {
+        testing_pdp::Client context;
+        context.activate(1);
+        server.files["u.bin"] = kPackage;
+        server.is_slow = true;
+        server.final_reply = "";
+        server.replies["QUIT"] = "";
+        const testing_inet::Task outage([&] {
+            testing_kernel::sleep_ms(16'000);  // in the middle of the transfer
+            server.has_outage = true;
+            testing_kernel::sleep_ms(60'000);
+            server.has_outage = false;
+        });
+        std::uint64_t begin, end;
+        time_get_uptime_ms(&begin);
+        EXPECT_EQ(0, over_ftp("ftp://10.0.2.2:2121/u.bin"));
+        EXPECT_TRUE(holds_package());
+        time_get_uptime_ms(&end);
+        EXPECT_LT(end - begin, 240'000u);
+    });
+}
+
 TEST(FotaFtp, TellsWhichStepHasFailed) {
     run([](testing_ftp::Server& server) {
         testing_pdp::Client context;

@@ -20,6 +20,8 @@ constexpr std::uint32_t kStackSize = 16 * 1024;
 constexpr std::uint32_t kBufferSize = 8192;
 constexpr int kTries = 5;  // for the context, and for the connection
 constexpr std::uint32_t kRetryDelayMs = 5000, kSettleMs = 500;
+// A device that moves may be without a network for minutes. Its goodbye is no reason to wait.
+constexpr std::uint32_t kOutageMs = 300'000, kGoodbyeMs = 10'000;
 constexpr Status kGoOn = M2MB_FOTA_DOWNLOADED;  // of a step that has succeeded
 
 struct Place {
@@ -159,7 +161,9 @@ Status visit_server(const M2MB_FOTA_FTP_T& where, const Place& place) {
     }
     sleep_for(kSettleMs);
     if (!connect(client, place.host)) return M2MB_FOTA_NO_LOGIN;
+    m2mb_ftpc_conf(client, 2, M2MB_FTPC_CONF_FTPTO, kOutageMs);
     const Status status = fetch(client, where, place, reception);
+    m2mb_ftpc_conf(client, 2, M2MB_FTPC_CONF_FTPTO, kGoodbyeMs);
     m2mb_ftpc_quit(client);
     return status;
 }
