@@ -1,8 +1,11 @@
 #include "m2m/lwm2m/objects/firmware/download.h"
 
 #include <algorithm>
+#include <span>
 #include <utility>
 
+#include "m2m/fota/api/stored_package.h"
+#include "m2m/lwm2m/base/files.h"
 #include "m2m/lwm2m/objects/firmware/firmware.h"
 #include "m2m/lwm2m/services/update.h"
 
@@ -43,8 +46,14 @@ void request(Download& download, M2MB_FOTA_DOWNLOAD type, const void* parameters
         return;
     }
     AGENT_TRACE(ERROR, "Download manager. Something wrong happened, download not started.");
-    AGENT_TRACE(ERROR, "Download manager. Some Error occurs.");
     download.is_running = false;
+    // Another agent or the host has an update under way: `Brant_Firmware_DeltaCheck` tries again.
+    if (brant_lwm2m_utils_fota_was_refused(download.task) &&
+        setTaskLwm2mDeltaPending(download.task, 1) == 0) {
+        download.pending = download.current;
+        return;
+    }
+    AGENT_TRACE(ERROR, "Download manager. Some Error occurs.");
     download.set(kIdle, kInvalidUri);
 }
 
@@ -101,6 +110,20 @@ bool take_result(Download& download, std::uint8_t status, bool is_ftp) {
     return false;
 }
 
+// The execute may come days later, with many sleeps between.
+void note_package(const Download& download) {
+    const auto header = fota::read_package_header();
+    if (!header || m2mb_fota_package_area_writes() != download.area_writes) return;
+    if (!replace_file(download.note, header->sha256.data(), header->sha256.size())) {
+        AGENT_TRACE(ERROR, "Not able to note the package in %s", download.note);
+    }
+}
+
+void remove_note(const Download& download) {
+    if (brant_lwm2m_utils_file_exists(download.note) != 0) return;
+    brant_lwm2m_utils_files_removeFileFromEfs(download.note);
+}
+
 void give_verdict(TarnStaticClient* client, bool is_sound, std::uint32_t area_writes) {
     const Guard guard(brant_lwm2m_common_mutex());
     Download* download = download_of(client);
@@ -108,7 +131,9 @@ void give_verdict(TarnStaticClient* client, bool is_sound, std::uint32_t area_wr
     download->is_running = false;
     download->is_sound = is_sound;
     download->area_writes = area_writes;
-    is_sound ? download->set(kDownloaded) : download->set(kIdle, kCorrupt);
+    if (!is_sound) return download->set(kIdle, kCorrupt);
+    download->set(kDownloaded);
+    note_package(*download);
 }
 
 // False: there was no check, since somebody else uses the update service.
@@ -133,7 +158,7 @@ bool judge(TarnStaticClient* client, Task task, int attempts) {
 }  // namespace
 
 void Download::set(State now) {
-    state = now;
+    if (std::exchange(state, now) == kDownloaded && now != kDownloaded) remove_note(*this);
     TarnStaticClient_MarkChangedIfListed(client, kObject, instance, kState);
 }
 
@@ -172,6 +197,21 @@ void forget_unchecked_package(Download& download) {
     download.is_running = false;
 }
 
+void recall_package(Download& download) {
+    if (brant_lwm2m_utils_file_exists(download.note) != 0) return;
+    const FileContent noted = read_whole_file(download.note);
+    const std::uint32_t area_writes = m2mb_fota_package_area_writes();
+    const auto header = fota::read_package_header();
+    if (!noted || !header ||
+        !std::ranges::equal(std::as_bytes(std::span(noted.text())),
+                            std::as_bytes(std::span(header->sha256)))) {
+        return remove_note(download);
+    }
+    download.is_sound = true;  // the update service checks it once more before it installs it
+    download.area_writes = area_writes;
+    download.set(kDownloaded);
+}
+
 }  // namespace lwm2m::firmware
 
 using namespace lwm2m;
@@ -201,9 +241,16 @@ int Brant_Firmware_DeltaCheck() {
     AGENT_TRACE(DEBUG, "Brant_Firmware_DeltaCheck entered!");
     TarnStaticClient* client = brant_lwm2m_appconfig_get_client_info();
     Guard guard(brant_lwm2m_common_mutex());
-    if (download_of(client) == nullptr) {
+    Download* download = download_of(client);
+    if (download == nullptr) {
         AGENT_TRACE(ERROR, "Integrity check failed!");
         return kFailed;
+    }
+    if (!download->is_running && !download->pending.empty()) {
+        setTaskLwm2mDeltaPending(nullptr, 0);
+        download->current = std::exchange(download->pending, {});
+        Brant_FirmwareObject_DownloadPackage(*download);
+        return 0;
     }
     guard.release();
     if (!judge(client, nullptr, kCheckAttempts)) return 0;

@@ -49,7 +49,7 @@ struct Uri {
 struct Download {
     Uri current;
     Uri shown;                      // what the server has written last
-    Uri pending;                    // waits for the end of a download that nobody wants any more
+    Uri pending;                    // waits for the end of another download
     bool is_running = false;        // until the package has been checked
     bool is_sound = false;          // the package has passed its check
     std::uint32_t area_writes = 0;  // of the package area, when it did
@@ -59,13 +59,14 @@ struct Download {
                           .host = "",
                           .port = 8080,
                           .path = "/pubfile/lwm2m/delta_B064.bin",
-                          .timeout_ms = 1'800'000,
+                          .timeout_ms = 300'000,  // of silence, as after an outage
                           .use_tls = 0,
                           .tls = &kChecksServer};
     M2MB_FOTA_FTP_T ftp{};
     TarnStaticClient* client = nullptr;
     int instance = 0;
     Task task = nullptr;
+    const char* note = "";  // the file that names the package while it waits for its execute
 
     // These tell the observers.
     void set(State now);
@@ -86,7 +87,9 @@ inline Download& download_of(const objects::Instance& instance) {
 Download* download_of(TarnStaticClient* client);  // null: it has been deleted
 
 void Brant_FirmwareObject_DownloadPackage(Download& download);  // from its current address
-// A package that waits for its check gets none.
+// A package that waits for its check gets none, and an address that waits for its download, too.
 void forget_unchecked_package(Download& download);
+// At the start: the package that an earlier one has checked still waits, if nobody has replaced it.
+void recall_package(Download& download);
 
 }  // namespace lwm2m::firmware

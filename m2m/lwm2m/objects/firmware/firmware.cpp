@@ -46,6 +46,7 @@ void set_up(const Instance& instance, Origin) {
     download.client = instance.client;
     download.instance = instance.instance;
     download.task = brant_lwm2m_task_self();
+    download.note = is_for<kForBrant>() ? "FOTA_PACKAGE_BRN" : "FOTA_PACKAGE_CAR";
 }
 
 void tear_down(const Instance& instance) {
@@ -62,6 +63,7 @@ void look_at_markers(const Instance& instance) {
     }
     const Guard guard(brant_lwm2m_common_mutex());
     download_of(instance).set(has_succeeded ? kSucceeded : kInitial);
+    recall_package(download_of(instance));
 }
 
 // ---- The address

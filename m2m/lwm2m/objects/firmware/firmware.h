@@ -15,7 +15,7 @@ lwm2m::ObjectHandler Brant_FirmwareObject_Handler;
 void Brant_FirmwareObject_Callback(M2MB_FOTA_T* handle, std::uint32_t event, std::uint16_t size,
                                    const void* data, void* user_data);
 
-// For the agent's task, when `getTaskLwm2mDeltaPending` says so: checks the package, and clears
-// that flag, unless somebody else uses the update service just now. 0 whatever the verdict, or -1
-// without the object or the flag.
+// For the agent's task, when `getTaskLwm2mDeltaPending` says so: checks the package, or starts its
+// download, and clears that flag, unless somebody else uses the update service just now. 0 whatever
+// the verdict, or -1 without the object or the flag.
 int Brant_Firmware_DeltaCheck();

@@ -307,6 +307,54 @@ TEST(FirmwareObject, APackageWaitsForItsCheckWhileSomebodyElseIsBusy) {
     });
 }
 
+TEST(FirmwareObject, AnAddressWaitsWhileSomebodyElseIsBusy) {
+    with_scripted_downloads([] {
+        const Updater agent;
+        M2MB_FOTA_T* module = nullptr;
+        ASSERT_EQ(1, m2mb_fota_init(&module, nullptr, nullptr));
+        const M2MB_FOTA_HTTP_T none{1, "none", 80, "/u", 0, 0, nullptr};
+        ASSERT_EQ(1, m2mb_fota_get_delta(module, M2MB_FOTA_HTTP, &none));
+        EXPECT_EQ("204", agent.write("/5/0/1", "http://host/1"));
+        EXPECT_EQ("1 0", agent.status());
+        EXPECT_EQ("204", agent.write("/5/0/1", ""));
+        EXPECT_FALSE(waits_for_check());
+        EXPECT_EQ("204", agent.write("/5/0/1", "http://host/2"));
+        EXPECT_EQ(0, Brant_Firmware_DeltaCheck());
+        EXPECT_EQ("1 0", agent.status());
+        end_download(M2MB_FOTA_BAD_ADDRESS);
+        EXPECT_TRUE(waits_for_check());
+        EXPECT_EQ(0, Brant_Firmware_DeltaCheck());
+        EXPECT_FALSE(waits_for_check());
+        EXPECT_EQ("none/u host/2 ", g_requests);
+        end_download(M2MB_FOTA_BROKEN_OFF);
+        EXPECT_EQ("0 4", agent.status());
+    });
+}
+
+TEST(FirmwareObject, ACheckedPackageOutlivesRestartsUntilItIsInstalledOrReplaced) {
+    with_scripted_downloads([] {
+        pretend_session();
+        Updater().download(kPackage);
+        EXPECT_EQ("0 0", Updater("CUSTOM").status()) << "another agent's package";
+        {
+            const Updater agent;
+            EXPECT_EQ("2 0", agent.status());
+            store_as_host(kOther, false);
+        }
+        EXPECT_EQ("0 0", Updater().status());
+        Updater().download(kPackage);
+        {
+            const Updater agent;
+            EXPECT_EQ("204", agent.post("/5/0/2"));
+            EXPECT_EQ("3 0", agent.status());
+        }
+        EXPECT_EQ("0 0", Updater().status());
+        Updater().download(kPackage);
+        EXPECT_EQ("204", Updater().write("/5/0/1", ""));
+        EXPECT_EQ("0 0", Updater().status());
+    });
+}
+
 TEST(FirmwareObject, FetchesAPackageFromAWebServerAndTellsObservers) {
     const testing_host::Server web(testing_host::nginx());
     web.put("www/u.bin", kPackage);
