@@ -115,6 +115,7 @@ class Agent : public testing_lwm2m::Agent {
     // Behind a first read, which may leave what is made only once.
     void expect_reads_take_nothing(const std::string& path, int count) const {
         ASSERT_EQ(205, read_whole(path));
+        sleep_ms(100);  // another task gives back what the read has asked it for
         const auto before = testing_pdp::heaps_used();
         for (int i = 0; i < count; ++i) ASSERT_EQ(205, read_whole(path));
         EXPECT_EQ(before, testing_pdp::heaps_used());
