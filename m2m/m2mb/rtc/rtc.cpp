@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cstdlib>
 #include <iterator>
 #include <string_view>
 
@@ -141,8 +142,9 @@ bool arm(std::uint32_t due) {
     return now != 0 && left != 0 && arm_at(now + left);
 }
 
-// The alarm is for a time of day, which comes sooner or later now. Others may have set the chip's
-// only alarm since.
+// The alarm is for a time of day, which a correction brings nearer or moves away. It stays as it is
+// where it would ring at once, perhaps before the device is off and can be woken, and where the
+// clock was not just corrected but set. Others may have set the chip's only alarm since.
 void time_of_day_changed(std::uint32_t, std::int64_t delta_ms) {
     const ::Lock lock(g.mutex);
     if (g.armed == 0) return;
@@ -152,8 +154,9 @@ void time_of_day_changed(std::uint32_t, std::int64_t delta_ms) {
         pm_rtc_app_rtc_julian_to_secs(&time) != g.armed) {
         return;
     }
-    const std::int64_t due = g.armed - delta_ms / 1000;
-    arm_at(static_cast<std::uint32_t>(std::max<std::int64_t>(due, now + 1)));
+    constexpr std::int64_t kDay = 24 * 60 * 60;
+    const std::int64_t delta = delta_ms / 1000, due = g.armed - delta;
+    if (due > now && std::abs(delta) < kDay) arm_at(static_cast<std::uint32_t>(due));
 }
 
 bool set_alarm(Items& items, const M2MB_RTC_TIME_T& time) {

@@ -149,10 +149,19 @@ TEST(Rtc, TheAlarmFollowsTheTimeOfDay) {
         ASSERT_TRUE(ask(clock, M2MB_RTC_SET_ALARM, time));
         corrected.hour = 14;
         ASSERT_TRUE(ask(clock, M2MB_RTC_SET_TIME, corrected)) << "past the alarm";
-        EXPECT_TRUE(rings_after(2'000));
+        EXPECT_TRUE(rings_after(3'598'000)) << "now it would wake nobody";
+
+        // In 20 minutes; then the clock, which nobody had set yet, is put right.
+        time.hour = 15;
+        time.minute = 40;
+        ASSERT_TRUE(ask(clock, M2MB_RTC_SET_ALARM, time));
+        corrected.year = 2031;
+        ASSERT_TRUE(ask(clock, M2MB_RTC_SET_TIME, corrected));
+        corrected.year = 2030;
+        ASSERT_TRUE(ask(clock, M2MB_RTC_SET_TIME, corrected));
+        EXPECT_TRUE(rings_after(1'200'000));
 
         // Not what somebody else has set in the chip.
-        time.hour = 15;
         ASSERT_TRUE(ask(clock, M2MB_RTC_SET_ALARM, time));
         pm_rtc_julian other;
         pm_rtc_rw_cmd(kRtcRead, &other);
