@@ -20,6 +20,8 @@ void time_get_julian(time_julian_type* record);
 // time services have started.
 bool time_set_julian(const time_julian_type* record);
 std::uint32_t time_set_count();  // how often a base was set
+// When this firmware was built. As long as the time of day lies before, nobody has set it.
+std::uint32_t time_of_build();
 
 void time_get_uptime_ms(std::uint64_t* ms);
 std::uint32_t time_get_uptime_secs();

@@ -1,5 +1,7 @@
 #include "core/services/time/time.h"
 
+#include <string_view>
+
 namespace {
 
 void transfer(std::uint16_t operation, std::uint32_t base, std::uint8_t unit, void* value) {
@@ -29,6 +31,19 @@ std::uint64_t time_get_ms_u64() {
 }
 
 std::uint32_t time_get_secs() { return static_cast<std::uint32_t>(time_get_ms_u64() / 1000); }
+
+std::uint32_t time_of_build() {
+    constexpr std::string_view kDate = __DATE__, kMonths = "JanFebMarAprMayJunJulAugSepOctNovDec";
+    constexpr auto number = [](std::string_view digits) {
+        std::uint16_t value = 0;
+        for (const char digit : digits) value = value * 10 + (digit == ' ' ? 0 : digit - '0');
+        return value;
+    };
+    constexpr std::uint16_t kMonth = kMonths.find(kDate.substr(0, 3)) / 3 + 1;
+    constexpr time_julian_type kDay{
+        number(kDate.substr(7)), kMonth, number(kDate.substr(4, 2)), 0, 0, 0, 0};
+    return time_jul_to_secs(&kDay);
+}
 
 std::uint32_t time_get_rtc_secs() {
     std::uint64_t seconds;

@@ -55,6 +55,10 @@ enum Result : int {
     kSocketClosed = -20012,  // or a record was sent short
 };
 
+// Checks a certificate's time, but as long as nobody has set the clock, it may be too young, and
+// must not have expired before this firmware was built.
+inline constexpr std::uint8_t kTimeMayBeUnset = 0x81;
+
 inline constexpr unsigned kMostObjects = 10;
 inline constexpr unsigned kMostConnections = 10;
 // Of each. Modules together get the others, and the last of these only who has none yet.
@@ -71,7 +75,7 @@ inline constexpr std::uint32_t kSharedBuffer = 2;  // of a packet: not supported
 // What a client checks, beside the chain's trust when its object holds a CA list.
 struct ssl_verify_policy {
     std::uint8_t checks_name;  // not 0
-    std::uint8_t checks_time;  // 1
+    std::uint8_t checks_time;  // 1, or `kTimeMayBeUnset`
     std::uint8_t sends_alert;  // 1
     char match_name[64];
 };

@@ -264,7 +264,8 @@ int lwm2m_read_security_files(security_instance* instance, ssl_config* config,
                               lwm2m_credential_names* names, std::uint16_t short_id) {
     *config = {};
     config->version = ssl::kDtls12;
-    config->verify.checks_time = config->verify.sends_alert = 1;
+    config->verify.checks_time = ssl::kTimeMayBeUnset;  // the network may tell it later, or never
+    config->verify.sends_alert = 1;
     config->max_fragment = kLongestFragment;
     *names = {};
     if (instance->mode == coap::kPreSharedKey) {

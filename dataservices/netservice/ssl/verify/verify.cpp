@@ -59,18 +59,23 @@ bool names_address(const tls::Certificate& certificate, const char* name) {
            (net::inet_pton(net::kIpv6, name, address) == 0 && is_it(sizeof(ip6_addr)));
 }
 
-tls::Time now() {
+tls::Time time_at(std::uint32_t seconds) {
     time_julian_type time;
-    time_jul_from_secs(time_get_secs(), &time);
+    time_jul_from_secs(seconds, &time);
     return {time.year, time.month, time.day, time.hour, time.minute, time.second};
 }
 
-bool is_chain_valid(std::span<const tls::Certificate> chain) {
+bool is_chain_valid(std::span<const tls::Certificate> chain, std::uint8_t policy) {
+    const std::uint32_t build = time_of_build();
+    const bool is_unset = policy == kTimeMayBeUnset && time_get_secs() < build;
     bool is_valid = true;
     for (const tls::Certificate& certificate : chain) {
         MSG(kMsgLow, "Certificate SN:");
         for (const std::uint8_t byte : certificate.serial) MSG(kMsgLow, "%2x", byte);
-        if (ssl_cert_check_validity(certificate)) continue;
+        if (is_unset ? certificate.not_after >= time_at(build)
+                     : ssl_cert_check_validity(certificate)) {
+            continue;
+        }
         MSG(kMsgError, " Expired");
         is_valid = false;
     }
@@ -98,11 +103,11 @@ Verdict ssl_cert_verify(const Peer& peer, const ssl_verify_policy& policy) {
     }
     const std::string name(policy.match_name,
                            ::strnlen(policy.match_name, sizeof policy.match_name));
-    const bool checks_time = policy.checks_time == 1;
+    const bool checks_time = policy.checks_time == 1 || policy.checks_time == kTimeMayBeUnset;
     const bool is_trusted = !peer.has_ca_list || peer.is_trusted;
     const bool is_named =
         !policy.checks_name || ssl_cert_match_name(peer.chain.front(), name.c_str());
-    const bool is_valid = !checks_time || is_chain_valid(peer.chain);
+    const bool is_valid = !checks_time || is_chain_valid(peer.chain, policy.checks_time);
 
     constexpr Result kByNameAndValidity[2][2] = {{kNotTrusted, kBadName},
                                                  {kBadValidity, kAccepted}};
@@ -130,7 +135,7 @@ bool ssl_cert_match_name(const tls::Certificate& certificate, const char* name) 
 }
 
 bool ssl_cert_check_validity(const tls::Certificate& certificate) {
-    const tls::Time time = now();
+    const tls::Time time = time_at(time_get_secs());
     const tls::Time& to = certificate.not_after;
     MSG(kMsgLow, "sslVal: timeTo %d-%02d-%02d %02d:%02d:%02u\n", to.year, to.month, to.day, to.hour,
         to.minute, to.second);

@@ -78,7 +78,13 @@ TEST(Verify, GivesOneResultAndTheAlertForIt) {
     const tls::Certificate good[] = {valid(kNow, kNow), valid(kNow, kNow)};
     const tls::Certificate expired[] = {valid(kNow, kNow), valid(kBefore, kBefore),
                                         valid(kNow, kNow)};
+    const tls::Certificate young[] = {valid({2000, 1, 1, 0, 0, 0}, {2200, 1, 1, 0, 0, 0})};
+    const tls::Certificate old[] = {valid(kBefore, {2020, 1, 1, 0, 0, 0})};
     const std::tuple<Peer, ssl_verify_policy, Result, int> cases[] = {
+        {{false, young, true, true}, {1, 1, 1, "a.b"}, kBadValidity, 45},
+        {{false, young, true, true}, {1, kTimeMayBeUnset, 1, "a.b"}, kAccepted, 0},
+        {{false, young, true, false}, {1, kTimeMayBeUnset, 1, "a.b"}, kNotTrusted, 42},
+        {{false, old, true, true}, {1, kTimeMayBeUnset, 1, "a.b"}, kBadValidity, 45},
         {{false, good, true, true}, {1, 1, 1, "a.b"}, kAccepted, 0},
         {{false, good, false, false}, {1, 1, 1, "a.b"}, kAccepted, 0},
         {{false, good, true, false}, {1, 1, 1, "a.b"}, kNotTrusted, 42},
