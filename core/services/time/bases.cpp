@@ -130,7 +130,8 @@ void change(time_genoff& base, std::int64_t offset, const time_genoff_args& args
 
     const bool considerable = std::llabs(delta) > kLeastChange;
     if (considerable && base.base_id == kTimeBaseTod) log_change(old_ms, old_ms + delta);
-    if (base.persist != 0 && std::llabs(delta) > base.persist_threshold) item_queue(base);
+    if (base.persist != 0 && std::llabs(delta) > base.persist_threshold)
+        item_queue(base.base_id, base.item_name, base.offset);
     if (considerable && base.remote_flags[1] != 0 && time_outlet.base_set != nullptr) {
         time_outlet.base_set(base.base_id, offset);
     }
@@ -163,11 +164,11 @@ void base_initialise(time_genoff& base) {
     if (base.persist != 0) item_read(base.item_name, &base.offset);
     if (&base != &bases[kTimeBaseRtc]) {
         // Offsets count on from the real-time clock: without it they are worth nothing.
-        if (bases[kTimeBaseRtc].offset < kRtcUnset) {
+        if (is_rtc_new()) {
             base.offset = 0;
             if (base.base_id < 32) reset_mask |= 1u << base.base_id;
             log_line("time: base %u starts anew, the real-time clock was not set", base.base_id);
-            if (base.persist != 0) item_queue(base);
+            if (base.persist != 0) item_queue(base.base_id, base.item_name, base.offset);
         }
         time_genoff_add_update_cb(&bases[kTimeBaseRtc], parent_changed,
                                   reinterpret_cast<std::uintptr_t>(&base));
@@ -175,6 +176,8 @@ void base_initialise(time_genoff& base) {
     compute_sum(base);
     base.initialised = 1;
 }
+
+bool is_rtc_new() { return bases[kTimeBaseRtc].offset < kRtcUnset; }
 
 time_genoff* time_genoff_get_base(std::uint32_t id) {
     if (id >= kTimeBases) ERR_FATAL("time.c", __LINE__, id, 0, 0);

@@ -23,7 +23,7 @@ struct Path {
 struct Waiting {
     bool waits;
     char name[16];
-    std::int64_t offset;
+    std::int64_t value;
 };
 Waiting queue[kTimeBases];
 
@@ -55,10 +55,10 @@ bool item_write(const char* name, std::int64_t offset) {
     return result == 0;
 }
 
-void item_queue(const time_genoff& base) {
-    Waiting& item = queue[base.base_id];
-    std::memcpy(item.name, base.item_name, sizeof item.name);
-    item.offset = base.offset;
+void item_queue(std::uint32_t place, const char* name, std::int64_t value) {
+    Waiting& item = queue[place];
+    std::snprintf(item.name, sizeof item.name, "%s", name);
+    item.value = value;
     item.waits = true;
     if (time_outlet.items_wait != nullptr) time_outlet.items_wait();
 }
@@ -67,6 +67,6 @@ void time_write_items() {
     for (Waiting& item : queue) {
         if (!item.waits) continue;
         item.waits = false;
-        item_write(item.name, item.offset);
+        item_write(item.name, item.value);
     }
 }

@@ -9,5 +9,6 @@
 bool item_read(const char* name, std::int64_t* offset);
 bool item_write(const char* name, std::int64_t offset);
 
-// Leaves the base's offset to `time_write_items`; a later one replaces it.
-void item_queue(const time_genoff& base);
+// Leaves the value to `time_write_items`; a later one of the same place replaces it. An offset has
+// the place of its base. That of base 0 is not kept: its place is for the clock's beginnings.
+void item_queue(std::uint32_t place, const char* name, std::int64_t value);

@@ -3,6 +3,7 @@
 #include "core/debugtools/err.h"
 #include "core/debugtools/ulog/ulog.h"
 #include "core/kernel/rcinit/rcecb.h"
+#include "core/services/time/ages.h"
 #include "core/services/time/bases.h"
 #include "core/services/time/config.h"
 #include "core/services/time/items.h"
@@ -44,6 +45,7 @@ void save_all(void*) {
         log_line("time: no file service to keep the time bases");
         return;
     }
+    time_write_items();
     for (std::uint32_t id = 0; id < kTimeBases; ++id) {
         item_write(ItemName(id).text, time_genoff_get_offset(id));
     }
@@ -79,6 +81,7 @@ void time_init_conf() {
         }
         base_initialise(*base);
     }
+    ages_start();
     if (time_outlet.bases_ready != nullptr) time_outlet.bases_ready();
     err_set_clock(time_get_ts);
     rcecb_register("termgroups", save_all, nullptr);

@@ -26,9 +26,15 @@ std::uint32_t time_of_build();
 void time_get_uptime_ms(std::uint64_t* ms);
 std::uint32_t time_get_uptime_secs();
 
-// The real-time clock, for ages and waits that are stored: nobody sets it, and it goes on over
-// restarts and power saving. Without a battery it begins anew.
+// ---- The clock for ages and waits that are stored: nobody sets it, and it goes on over restarts
+// and power saving
+
+// Without a battery the chip's clock begins anew with each power-on. This one then goes on up to a
+// day later than it was: a wait comes to its end, though nobody knows how long the power was off.
 std::uint32_t time_get_rtc_secs();
+// Of a time that was stored. False when the clock has begun anew since: whoever goes by its age
+// takes the safe side.
+bool time_knows_age(std::uint32_t rtc_secs);
 
 // ---- Time stamps
 

@@ -45,12 +45,6 @@ std::uint32_t time_of_build() {
     return time_jul_to_secs(&kDay);
 }
 
-std::uint32_t time_get_rtc_secs() {
-    std::uint64_t seconds;
-    transfer(kTimeGet, kTimeBaseRtc, kTimeUnitSecs, &seconds);
-    return static_cast<std::uint32_t>(seconds);
-}
-
 void time_get_julian(time_julian_type* record) {
     transfer(kTimeGet, kTimeBaseTod, kTimeUnitJulian, record);
 }

@@ -146,6 +146,36 @@ TEST(Time, WithoutARealTimeClockStoredOffsetsAreDropped) {
     });
 }
 
+TEST(Time, StoredAgesOverAClockThatBeginsAnew) {
+    constexpr std::uint32_t kNext = 400'000'000;
+    std::string& item = files["/nvm/alpha/item_file/time/rtc_beginnings"];
+    item = std::string("\x00\xA3\xE1\x11\x00\x84\xD7\x17", 8);
+    pm_rtc_stop(0);
+    run([&] {
+        EXPECT_EQ(time_get_rtc_secs(), kNext);
+        EXPECT_FALSE(time_knows_age(kNext - 1));
+        EXPECT_TRUE(time_knows_age(kNext));
+        EXPECT_FALSE(time_knows_age(kNext + 1));
+        time_write_items();
+        EXPECT_EQ(item, std::string("\x00\x84\xD7\x17\x80\xD5\xD8\x17", 8));
+
+        testing_kernel::sleep_ms(50'000'000);
+        EXPECT_EQ(time_get_rtc_secs(), kNext + 50'000);
+        time_write_items();
+        EXPECT_EQ(item, std::string("\x00\x84\xD7\x17\xD0\x98\xD9\x17", 8));
+    });
+}
+
+TEST(Time, AWakeUpIsNoNewBeginning) {
+    files["/nvm/alpha/item_file/time/rtc_beginnings"] =
+        std::string("\x00\x84\xD7\x17\x80\xD5\xD8\x17", 8);
+    run([&] {
+        EXPECT_EQ(time_get_rtc_secs(), 400'000'000 + kRtcAtPowerOn);
+        EXPECT_FALSE(time_knows_age(399'999'999));
+        EXPECT_TRUE(time_knows_age(400'000'020));
+    });
+}
+
 TEST(Time, BasesThatSync) {
     run([] {
         set_ms(2, kMarchMs);

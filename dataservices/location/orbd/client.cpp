@@ -63,8 +63,8 @@ void OrbdClient::applyGnssState() {
 void OrbdClient::startTimers() {
     const std::uint32_t last = items_.readTime(kDownloadTime), now = LocOSIface::rtcSeconds();
     std::uint32_t wait = config_.interval;
-    // A file from the future is old: the clock has begun anew.
-    if (last != kLocNoTime) wait = last <= now ? less_or_zero(wait, now - last) : 0;
+    // A file of unknown age is old.
+    if (last != kLocNoTime) wait = LocOSIface::knowsAge(last) ? less_or_zero(wait, now - last) : 0;
     assistance_.timer.start(wait);
     if (config_.asksForTimeItself()) time_.timer.start(config_.ntpInterval);
     startIntegrityTimer();

@@ -39,6 +39,8 @@ std::uint64_t LocOSIface::uptimeMs() {
 
 std::uint32_t LocOSIface::rtcSeconds() { return time_get_rtc_secs(); }
 
+bool LocOSIface::knowsAge(std::uint32_t storedSeconds) { return time_knows_age(storedSeconds); }
+
 LocOSIface::UnixTime LocOSIface::unixTime() {
     const std::uint64_t ms = unixTimeMs();
     return {ms / 1000, static_cast<std::uint32_t>(ms % 1000 * 1000)};

@@ -47,7 +47,8 @@ struct LocOSIface {
     static bool isTimeValid();
     static time_julian_type julianTime();
     static std::uint64_t uptimeMs();
-    static std::uint32_t rtcSeconds();  // `time_get_rtc_secs`
+    static std::uint32_t rtcSeconds();                  // `time_get_rtc_secs`
+    static bool knowsAge(std::uint32_t storedSeconds);  // `time_knows_age`
 
     // Since 1970, as positions have it.
     struct UnixTime {

@@ -187,8 +187,8 @@ class Look {
 
     // False when the path cannot be read for anybody.
     bool take(Outbox& outbox, std::uint32_t* timeout_s) {
-        watcher_.last_time =
-            std::min(watcher_.last_time, now_);  // the clock may have been set back
+        // Nobody knows how long ago the server was told: the value is due, if it is by time.
+        if (watcher_.last_time > now_) watcher_.last_time = now_ - std::min(now_, periods_.most());
         const bool is_resource = reading_.path.has(LWM2M_URI_RESOURCE);
         if (is_resource && !fetch()) return is_refused_;
         follow_departure(watcher_);

@@ -76,7 +76,7 @@ struct Record {
         watcher.last_value = watcher.sent_value = in.le64();
         token_length = in.le32();
         watcher.token.length = token_length;
-        watcher.last_time = in.le32();
+        watcher.last_time = lwm2m_stored_time(in.le32());
         watcher.counter = in.le32();
         watcher.last_message_id = in.le16();
         short_id = in.le16();

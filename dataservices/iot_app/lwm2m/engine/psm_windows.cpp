@@ -22,7 +22,8 @@ std::uint32_t leeway(const lwm2m_uri& path, std::uint32_t pmax) {
 
 lwm2m_psm_window between(std::uint32_t reference, std::int64_t start, std::int64_t end,
                          bool needs_modem = true) {
-    if (start < 0 || end < 0) {
+    // What has an unknown age is still to be sent.
+    if (start < 0 || end < 0 || reference == kUnknownTime) {
         LWM2M_LOG(HIGH, " PSM node made inactive due to invalid timeout");
         return kNoWindow;
     }

@@ -234,16 +234,17 @@ class Turn {
         const bool was_connected = server_->is_connected && server_->linking != Linking::kDone;
         if (!server_->is_connected && has_come(server_->update_due) && !connect()) return;
         if (!was_connected && server_->is_connected) server_->linking = Linking::kIdle;
-        // After the clock was set back, nobody knows how old the registration is.
+        const auto last_share =
+            static_cast<std::uint32_t>(static_cast<float>(server_->lifetime) * kUpdateShare);
+        // Nobody knows how old the registration is: its update is due, until one has been sent.
         const bool is_age_unknown = lwm2m_gettime() < server_->registration_time;
-        if (is_age_unknown) server_->registration_time = now_;
+        if (is_age_unknown)
+            server_->registration_time = now_ - std::min(now_, server_->lifetime - last_share);
         vote(context_, server_);
         const std::uint32_t end = later(server_->registration_time, server_->lifetime);
         if (now_ >= end) return register_again();
 
         const std::uint32_t left = end - now_;
-        const auto last_share =
-            static_cast<std::uint32_t>(static_cast<float>(server_->lifetime) * kUpdateShare);
         if (is_age_unknown || left <= std::max(last_share, kUpdateMarginSeconds)) renew();
         const std::uint32_t wake_s =
             left <= kUpdateMarginSeconds ? left : left - kUpdateMarginSeconds;

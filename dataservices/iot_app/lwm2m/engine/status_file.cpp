@@ -127,6 +127,8 @@ void forget_times_ahead(lwm2m_server& server) {
     check(server.disable_time, now);
     check(server.acknowledgement_time, now);
     check(server.next_cycle_time, later(now, cfg_info.wait_time_to_trigger_next_reg_cycle));
+    if (server.status == STATE_REGISTERED)
+        server.registration_time = lwm2m_stored_time(server.registration_time);
     if (server.status != STATE_BS_HOLD_OFF) return;
     check(server.registration_time,
           later(now, std::max<std::uint32_t>(server.lifetime, cfg_info.max_bootstrap_wait_time)));

@@ -61,3 +61,7 @@ int lwm2m_isspace(int character) {
 }
 
 std::uint32_t lwm2m_gettime() { return time_get_rtc_secs(); }
+
+std::uint32_t lwm2m_stored_time(std::uint32_t time) {
+    return time_knows_age(time) ? time : kUnknownTime;
+}

@@ -31,9 +31,14 @@ int lwm2m_strncmp(const char* a, const char* b, std::size_t most);  // -1 when e
 int lwm2m_isprint(int character);
 int lwm2m_isspace(int character);
 
-// Seconds of a clock for waits and ages: nobody sets it, and it goes on over restarts. Only an
-// empty battery makes it begin anew. People and servers are told `time_get_secs`.
+// Seconds of a clock for waits and ages: nobody sets it, and it goes on over restarts. People and
+// servers are told `time_get_secs`.
 std::uint32_t lwm2m_gettime();
+
+// A time of that clock which comes from a file: `kUnknownTime`, which lies ahead of all others,
+// when without a battery nobody knows how long ago it was.
+inline constexpr std::uint32_t kUnknownTime = UINT32_MAX;
+std::uint32_t lwm2m_stored_time(std::uint32_t time);
 
 // ---- Lists in ascending order of an id. Null is the empty list.
 

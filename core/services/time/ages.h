@@ -1,0 +1,5 @@
+// For the start of the time services.
+#pragma once
+
+// When the bases serve.
+void ages_start();
