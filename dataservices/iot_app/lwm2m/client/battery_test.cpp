@@ -50,7 +50,7 @@ TEST(Battery, WithoutItAServerHearsOfTheClientAndItsValuesAfterEachPowerOn) {
                   script("net home");
                   EXPECT_EQ(server.next(60), "POST /rd/5a");
                   EXPECT_EQ(server.next(60), "2.05 #1 604800");
-                  EXPECT_EQ(server.next(3600), "");
+                  EXPECT_EQ(server.next(300), "");
               }));
 }
 

@@ -1,6 +1,7 @@
 // The client against real servers, on the host's clock.
 #include <gtest/gtest.h>
 
+#include "core/services/time/time.h"
 #include "dataservices/iot_app/coap/testing/testing.h"
 #include "dataservices/iot_app/lwm2m/client/testing.h"
 #include "dataservices/iot_app/lwm2m/engine/registration.h"
@@ -160,11 +161,15 @@ struct Certificates {
     const Party own = make({.name = "device"}, &root), other;
 };
 
-TEST(Servers, WithCertificatesThatAreGoneAfterwards) {
-    const Certificates made({.name = "server", .addresses = {testing_bytes::from_hex("0a000202")}});
+TEST(Servers, WithCertificatesThatAreGoneAfterwardsBeforeTheClockIsSet) {
+    const Certificates made({.name = "server",
+                             .addresses = {testing_bytes::from_hex("0a000202")},
+                             .not_before = "20250101000000"});
     const Server directory(
         testing_coap::server("coap-rd-gnutls -c " + made.both + " -C " + made.authority));
     run_in_real_time([&] {
+        const time_julian_type at_power_on{1980, 1, 6, 0, 0, 20, 0};
+        EXPECT_TRUE(time_set_julian(&at_power_on));
         made.preload("lwm2m_ca_list.pem", made.root);
         start({.config = "ROOTCA_SUPPORT_MODE=2;",
                .uri = uri("coaps://10.0.2.2", directory.port() + 1),
