@@ -321,14 +321,16 @@ void lwm2m_sms_callback(M2MB_SMS_T* handle, std::uint32_t event, std::uint16_t, 
 
 // ---- The start
 
-void renew_routes(M2MB_SMS_T* handle) {
+// False: the modem does not answer yet.
+bool renew_routes(M2MB_SMS_T* handle) {
     constexpr std::uint8_t kNoRoute = 0xFF;
     for (std::uint8_t route = 0; route < kRoutes; ++route) {
         std::uint8_t storage = kNoRoute, action = kNoRoute;
-        if (m2mb_sms_get_route(handle, route, &storage, &action) != m2mb::kDone) continue;
+        if (m2mb_sms_get_route(handle, route, &storage, &action) != m2mb::kDone) return false;
         AGENT_TRACE(DEBUG, "*******m2mb_lwm2m_init storage:%d, action:%d", storage, action);
         if (action != kNoRoute) m2mb_sms_set_route(handle, route, storage, action);
     }
+    return true;
 }
 
 void ask_for_unread() {
@@ -357,7 +359,7 @@ bool listen() {
     M2MB_SMS_T* handle = g.stores[0].handle;
     if (m2mb_sms_enable_ind(handle, M2MB_SMS_INCOMING_IND, 1) != m2mb::kDone) return false;
     AGENT_TRACE(LOG, "M2MB_SMS_INCOMING_IND enabled");
-    renew_routes(handle);
+    if (!renew_routes(handle)) return false;
     g.listens = true;
     ask_for_unread();
     return true;

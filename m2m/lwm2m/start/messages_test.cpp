@@ -190,6 +190,21 @@ TEST_P(EarlyMessages, AreTakenFromTheSecondStartOn) {
     });
 }
 
+TEST(AgentMessages, EarlyOnesAreTakenAlsoFromALateService) {
+    run([](Peer& server) {
+        prepare();
+        imei = "490154203237518";
+        script("set imei " + imei);
+        put("lwm2m_unread_taken", "");
+        script("sms 777 " + sealed("F01,", imei + ",2.0,"));
+        script("down wms\nat 30 up wms");
+        start();
+        EXPECT_EQ("", server.serve(20));
+        EXPECT_EQ("POST rd", server.serve(30).substr(0, 7));
+        EXPECT_FALSE(has_stored());
+    });
+}
+
 TEST(AgentMessages, OnlyTheServersNumberReachesIt) {
     with_agent([](Peer& server) {
         script(kServersUpdate);
