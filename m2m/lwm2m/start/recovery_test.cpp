@@ -509,7 +509,7 @@ class Outages : public testing::TestWithParam<Kind> {};
 TEST_P(Outages, LeaveWhatIsObservedToBeTold) {
     run([](Peer& peer) {
         const char* chosen = std::getenv("SEED");
-        const unsigned seed = chosen != nullptr ? std::atoi(chosen) : 1;
+        const unsigned seed = chosen != nullptr ? std::atoi(chosen) : 199;
         const int longest = std::getenv("LONG_RUN") != nullptr ? 180 : 16;
         std::minstd_rand random(seed);
         std::vector<Mishap> mishaps(std::begin(kMishaps), std::end(kMishaps));
