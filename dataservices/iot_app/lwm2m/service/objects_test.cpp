@@ -73,7 +73,10 @@ TEST(Profile, ShowsTheCallThatItStillHas) {
             EXPECT_TRUE(address.starts_with("2.05"));
             two.ask("put /1/1/10 0 11:1");  // from the profile that both use to another
             two.ask("post /1/1/8");
-            EXPECT_TRUE(two.next(60).starts_with("POST /rd?"));
+            // There its server, whose address lies in the first call's network, is out of reach.
+            EXPECT_TRUE(within(60, [&] {
+                return one.ask("get /11/1/15 11542").ends_with(testing_bytes::to_hex("10.0.3.15"));
+            }));
             EXPECT_EQ(one.ask("get /11/0/15 11542"), address);
             const std::string sent = one.ask("get /11/0/13");
             for (int turn = 0; turn < 20; ++turn) one.ask("get /1/0/1");
