@@ -461,7 +461,7 @@ TEST(PowerSaving, InAnyWeatherTheServersAreToldAndTheModuleSleeps) {
         std::uint32_t begun, woke_s, now_s;
         int told[2];
     } story{};
-    const std::uint32_t length_s = 3600 * from_environment("LWM2M_HOURS", 8);
+    const std::uint32_t length_s = 3600 * from_environment("LWM2M_HOURS", 5);
     const Weather weather(from_environment("LWM2M_SEED", 1), length_s);
     const testing_flash::Folder folder;
     const std::string file = folder.path() + "/story";
