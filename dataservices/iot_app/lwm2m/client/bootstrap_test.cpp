@@ -47,13 +47,20 @@ TEST(Bootstrap, AnAccountMayTakeThePlaceOfTheBootstrapServers) {
     run([] {
         Manager bootstrap, server;
         start_unprovisioned(bootstrap, "");
-        for (const bool is_cut : {true, false}) {
+        const std::string own = account(server.uri());
+        const std::string instance = std::string{8, 0, char(own.size() / 2)};
+        const std::string single = "put /0/0 11542 0x" + own;
+        const std::string whole = "put /0 11542 0x" + testing_bytes::to_hex(instance) + own;
+        const auto replace_by = [&](const std::string& put) {
             ASSERT_EQ(bootstrap.next(60), kRequest);
             EXPECT_EQ(bootstrap.ask("delete /"), "2.02");
-            EXPECT_EQ(bootstrap.ask("put /0/0 11542 0x" + account(server.uri()) + "c10100"),
-                      "2.04");
-            if (is_cut) lwm2m_client::raise(LWM2M_RESTART_IND);
+            EXPECT_EQ(bootstrap.ask(put), "2.04");
+        };
+        for (const std::string& put : {whole, single}) {
+            replace_by(put);
+            lwm2m_client::raise(LWM2M_RESTART_IND);
         }
+        replace_by(single);
         EXPECT_EQ(bootstrap.ask("put /1/0 11542 0x" + kServer), "2.04");
         EXPECT_EQ(bootstrap.ask("post /bs"), "2.04");
         EXPECT_TRUE(server.next(30).ends_with("&lt=1000"));

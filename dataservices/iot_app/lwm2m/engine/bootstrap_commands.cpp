@@ -65,33 +65,39 @@ bool has_bootstrap_flag(std::span<const lwm2m_value> resources) {
     });
 }
 
-// The client cannot start with two bootstrap accounts.
-bool makes_second_bootstrap_account(const lwm2m_context& context, const lwm2m_uri& path,
-                                    std::uint16_t format, const coap_message& request) {
-    if (path.object_id != kSecurityObject) return false;
+// What a write to the accounts is about.
+struct Accounts {
+    bool has_own;     // that of the bootstrap server itself, as a whole
+    bool has_second;  // for bootstrap; the client cannot start with two of them
+};
+
+Accounts accounts_in(const lwm2m_context& context, const lwm2m_uri& path, std::uint16_t format,
+                     const coap_message& request) {
+    if (path.object_id != kSecurityObject) return {};
     const std::uint16_t own = context.current_server->security_instance_id;
+    Accounts found{path == path_of(kSecurityObject, own), false};
     lwm2m_value* values = nullptr;
     const int count = value_parse(&path, request.payload, request.payload_length, format, &values);
-    bool is_second = false;
     for (const lwm2m_value& value : std::span(values, count)) {
         const bool is_instance = value.type == LWM2M_TYPE_OBJECT_INSTANCE;
         const std::uint16_t id = is_instance ? value.id : path.instance_id;
         const std::span resources =
             is_instance ? std::span(value.value.children.array, value.value.children.count)
                         : std::span(&value, 1);
-        is_second |= id != own && has_bootstrap_flag(resources);
+        found.has_own |= is_instance && id == own;
+        found.has_second |= id != own && has_bootstrap_flag(resources);
     }
     value_array_free(count, values);
-    return is_second;
+    return found;
 }
 
 std::uint8_t write(lwm2m_context* context, const lwm2m_uri& path, const coap_message& request) {
     const std::uint16_t format = utils_acceptContentType(request.content_format);
     if (format == LWM2M_CONTENT_UNSUPPORTED) return coap::kUnsupportedFormat;
-    if (makes_second_bootstrap_account(*context, path, format, request)) return coap::kBadRequest;
+    const Accounts accounts = accounts_in(*context, path, format, request);
+    if (accounts.has_second) return coap::kBadRequest;
     // Until the finish, a restart would no longer find the way back to the bootstrap server.
-    const lwm2m_uri own = path_of(kSecurityObject, context->current_server->security_instance_id);
-    if (path == own && !replace_file(kUnfinishedFile, {})) return coap::kInternalError;
+    if (accounts.has_own && !replace_file(kUnfinishedFile, {})) return coap::kInternalError;
     if (!path.has(LWM2M_URI_INSTANCE)) return write_instances(context, path, format, request);
     return object_write(context, &path, format, &request, request.payload, request.payload_length,
                         coap::kPut, true);
