@@ -212,6 +212,8 @@ TEST(AgentCoap, ItsPortIsHeardAgainWhenTheContextIsBack) {
         one.push("40 02 1234 b131 0131 0138", "4917001");
         one.agent.run_for(2000);
         one.agent.bring_context_up();
+        Lwm2mServer_RequestUpdate(one.agent.core(), 101, kUpdateObjects);
+        one.network.answer(one.network.await(one.agent), 204);  // it has another address now
         EXPECT_EQ("70001234", one.ask(from_hex("40 00 1234")));
         EXPECT_TRUE(one.network.heard.empty()) << "the SMS was dropped";
     });
