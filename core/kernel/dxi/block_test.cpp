@@ -29,7 +29,8 @@ std::vector<std::uint32_t> g_released;
 std::function<std::int32_t()> g_during = [] { return 0; };
 std::uint16_t g_next = 10;
 
-constexpr dxi::Owned kThings{[](std::uint32_t handle) { g_released.push_back(handle); }, 2};
+constexpr dxi::Owned kThings{[](std::uint32_t handle) { g_released.push_back(handle); },
+                             {.most = 2}};
 constexpr dxi::Owned kParts{[](std::uint32_t handle) { g_released.push_back(handle + 1000); }};
 
 int open_thing(std::uint16_t* thing) {
@@ -168,7 +169,8 @@ TEST_F(DxiBlock, AHandleEndsOnlyWithACallThatSucceeds) {
 }
 
 TEST_F(DxiBlock, TheLastPlacesAreForModulesThatHaveNone) {
-    static constexpr dxi::Owned kFew{[](std::uint32_t) {}, 4, {.places = 5, .for_newcomers = 2}};
+    static constexpr dxi::Owned kFew{[](std::uint32_t) {},
+                                     {.most = 4, .of_all = 5, .for_newcomers = 2}};
     const auto takes = [](std::uint32_t module) {
         g_caller = module;
         int count = 0;

@@ -69,7 +69,7 @@ bool Owned::has_room() const {
         ++by_all;
         if (one->module == module) ++held;
     }
-    return held < most && by_all < of_all.places - (held != 0 ? of_all.for_newcomers : 0);
+    return places.has_room(held, by_all);
 }
 
 bool Owned::adopt(std::uint32_t handle) const {

@@ -3,10 +3,9 @@
 //
 //     constexpr dxi::Owned kFiles{[](std::uint32_t file) { dxi_FS_Close(file); }};
 //
-// A kind of which there are few also says how many all modules together get, which leaves some for
-// the firmware, and how many of these only go to modules that have none yet:
+// A kind of which there are few has its own places:
 //
-//     constexpr dxi::Owned kFiles{close, 48, {.places = 96, .for_newcomers = 8}};
+//     constexpr dxi::Owned kFiles{close, {.most = 48, .of_all = 96, .for_newcomers = 8}};
 //
 // Rows do the bookkeeping (`opens`, `own` and `closes` in block.h); the calls are for what rows
 // cannot say. A handle may be held several times, also by several modules.
@@ -15,15 +14,13 @@
 #include <cstdint>
 #include <optional>
 
+#include "core/kernel/dxi/places.h"
+
 namespace dxi {
 
 struct Owned {
     void (*release)(std::uint32_t handle);  // in the thread that ends the module; it may wait
-    std::uint32_t most = 256;               // of one module
-    struct {
-        std::uint32_t places = UINT32_MAX;
-        std::uint32_t for_newcomers = 1;
-    } of_all = {};
+    Places places = {};
 
     // ---- For the calling module
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "core/kernel/dxi/places.h"
 #include "core/memory/owned.h"
 #include "core/securemsm/support/guard.h"
 
@@ -14,6 +15,8 @@ struct drv_obj_entry {
     std::uint32_t owner = 0;
 };
 using Table = std::array<drv_obj_entry, kDrvObjSlots>;
+
+constexpr dxi::Places kOfModules{.of_all = 48, .for_newcomers = 8};
 
 constinit securemsm::Guard g_guard;
 Table* g_table;
@@ -30,8 +33,8 @@ drv_obj_entry* free_entry(std::uint32_t owner) {
     if (owner != 0) {
         const std::uint32_t of_modules =
             std::ranges::count_if(*g_table, [](const auto& entry) { return entry.owner != 0; });
-        const bool has_one = std::ranges::count(*g_table, owner, &drv_obj_entry::owner) != 0;
-        if (of_modules >= kDrvObjModuleSlots - (has_one ? kDrvObjKeptSlots : 0)) return nullptr;
+        const std::uint32_t own = std::ranges::count(*g_table, owner, &drv_obj_entry::owner);
+        if (!kOfModules.has_room(own, of_modules)) return nullptr;
     }
     const auto found = std::ranges::find(*g_table, false, &drv_obj_entry::in_use);
     return found != g_table->end() ? &*found : nullptr;

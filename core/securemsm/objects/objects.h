@@ -10,8 +10,6 @@
 
 inline constexpr std::int32_t kDrvObjFirstId = 100;
 inline constexpr std::uint32_t kDrvObjSlots = 64;
-inline constexpr std::uint32_t kDrvObjModuleSlots = 48;  // of all modules together
-inline constexpr std::uint32_t kDrvObjKeptSlots = 8;     // of these, for modules that have none yet
 
 // Counted: the last user's leave releases what is still there. 0 or -97.
 [[nodiscard]] int drv_obj_table_init();

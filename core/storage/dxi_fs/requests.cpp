@@ -76,11 +76,10 @@ int close_iterator(std::uint32_t iterator) {
 }
 
 constexpr dxi::Owned kFiles{[](std::uint32_t file) { close_file(file); },
-                            80,
-                            {.places = 96, .for_newcomers = kForNewcomers}};
+                            {.most = 80, .of_all = 96, .for_newcomers = kForNewcomers}};
 bool holds_file() { return kFiles.newest().has_value(); }
-constexpr dxi::Owned kIterators{
-    [](std::uint32_t iterator) { close_iterator(iterator); }, 16, {.places = 56}};
+constexpr dxi::Owned kIterators{[](std::uint32_t iterator) { close_iterator(iterator); },
+                                {.most = 16, .of_all = 56}};
 
 constexpr auto kPath = text(flash::kLongestPath).checked(may_reach<FsAccess::kOne>);
 constexpr auto kTree = text(flash::kLongestPath).checked(may_change<FsAccess::kTree>);

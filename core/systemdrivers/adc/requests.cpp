@@ -59,7 +59,8 @@ constexpr dxi::Argument needed(dxi::Argument pointer) {
 }
 
 constexpr dxi::Owned kHandles{
-    [](std::uint32_t handle) { close(reinterpret_cast<DalDeviceHandle*>(handle)); }, kMostHandles};
+    [](std::uint32_t handle) { close(reinterpret_cast<DalDeviceHandle*>(handle)); },
+    {.most = kMostHandles}};
 
 constexpr dxi::Row kRows[] = {
     dxi::row<open>(kDxiAdcOpen, needed(opens(kHandles))),

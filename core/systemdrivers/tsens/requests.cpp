@@ -36,7 +36,8 @@ int open(DalDeviceHandle** handle) {
 void close(DalDeviceHandle* handle) { DalSys_DeviceDetach(handle); }
 
 constexpr dxi::Owned kHandles{
-    [](std::uint32_t handle) { close(reinterpret_cast<DalDeviceHandle*>(handle)); }, kMostHandles};
+    [](std::uint32_t handle) { close(reinterpret_cast<DalDeviceHandle*>(handle)); },
+    {.most = kMostHandles}};
 
 // The driver never follows the handle, so another thread may close it during these.
 template <auto operation>

@@ -14,7 +14,7 @@ constexpr std::uint32_t kRequestCallbackId = 85, kTransactionCallbackId = 86;
 
 // Not by a row: the failures of this service are positive.
 constexpr dxi::Owned kSessions{[](std::uint32_t id) { dxi_Coap_Destroy_Session(id); },
-                               kMostSessions};
+                               {.most = kMostSessions}};
 
 std::int32_t is_own(std::uint32_t id) {
     if (id == 0) return invalid_parameters();

@@ -13,8 +13,8 @@ int release(device_info_handle handle) {
     return dxi_Device_Info_Release2(handle);
 }
 
-constexpr dxi::Owned kHandles{
-    [](std::uint32_t handle) { release(handle); }, 5, {.places = 20, .for_newcomers = 5}};
+constexpr dxi::Owned kHandles{[](std::uint32_t handle) { release(handle); },
+                              {.most = 5, .of_all = 20, .for_newcomers = 5}};
 
 // Somebody else's handle is answered like one that does not exist, which depends on whether any is
 // open.

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "core/kernel/dxi/module_access.h"
+#include "core/kernel/dxi/places.h"
 #include "dataservices/netmgr/calls/exec.h"
 #include "dataservices/netservice/port/hooks.h"
 
@@ -32,10 +33,16 @@ bool is_taken(dss_handle value) {
 }
 
 // A released handle counts until its call has ended.
-bool has_room_for_modules() {
-    return std::ranges::count_if(netmgr_store_table, [](const netmgr_hndl* handle) {
-               return handle != nullptr && handle->is_modules;
-           }) < int{kNetmgrHandles - kNetmgrKeptForFirmware};
+bool has_room_for(std::uint32_t module) {
+    constexpr dxi::Places kOfModules{.of_all = kNetmgrHandles - kNetmgrKeptForFirmware,
+                                     .for_newcomers = 0};
+    std::uint32_t own = 0, of_modules = 0;
+    for (const netmgr_hndl* handle : netmgr_store_table) {
+        if (handle == nullptr || handle->module == 0) continue;
+        own += handle->module == module;
+        ++of_modules;
+    }
+    return module == 0 || kOfModules.has_room(own, of_modules);
 }
 
 bool may_start(const netmgr_hndl& handle) {
@@ -102,11 +109,10 @@ int netmgr_service_get_data_srvc_hndl(netmgr_handle_request* request) {
         MSG(kMsgError, "No random number for a new handle");
         return -1;
     }
-    const bool is_modules = dxi_calling_module() != 0;
+    const std::uint32_t module = dxi_calling_module();
     Locked locked;
     const auto slot = std::ranges::find(netmgr_store_table, nullptr);
-    if (slot == netmgr_store_table.end() || is_taken(value) ||
-        (is_modules && !has_room_for_modules())) {
+    if (slot == netmgr_store_table.end() || is_taken(value) || !has_room_for(module)) {
         MSG(kMsgError, "Couldn't find a free store table slot.");
         return -1;
     }
@@ -117,7 +123,7 @@ int netmgr_service_get_data_srvc_hndl(netmgr_handle_request* request) {
     }
     handle->value = request->handle = request->client->handle = value;
     handle->client = request->client;
-    handle->is_modules = is_modules;
+    handle->module = module;
     *slot = handle;
     return 0;
 }

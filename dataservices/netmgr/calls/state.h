@@ -86,7 +86,7 @@ struct netmgr_hndl {
     dss_client_rec* client = nullptr;
     netmgr_link_info* link = nullptr;  // from the start until the last family is down
     netmgr_link_info* next = nullptr;  // of a start that waits for that
-    bool is_modules = false;           // taken by a customer module
+    std::uint32_t module = 0;          // whose it is; 0: the firmware's
     std::uint8_t preference = 0;       // a `dss_ip_version`, from the first start on
     std::uint8_t exception = kDssNoException;
     std::int32_t technology = 0;

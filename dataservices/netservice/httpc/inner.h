@@ -14,7 +14,6 @@
 namespace httpc {
 
 inline constexpr unsigned kSessions = 4;
-inline constexpr unsigned kMostOfModules = 3;  // the last one is for the firmware's own downloads
 inline constexpr std::uint32_t kRequestSent = 2;  // the bit of `Client::event`
 
 // The body or the fields of the next request.

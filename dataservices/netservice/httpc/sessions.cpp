@@ -1,6 +1,7 @@
 // The client's start and stop, and the table of sessions.
 #include <algorithm>
 
+#include "core/kernel/dxi/places.h"
 #include "dataservices/netservice/httpc/inner.h"
 #include "dataservices/netservice/port/hooks.h"
 
@@ -40,10 +41,16 @@ bool allocate_buffers(Session& session, std::uint32_t body_size, std::uint32_t h
     return static_cast<bool>(session.header);
 }
 
-unsigned sessions_of_modules() {
-    return std::ranges::count_if(the_client().sessions, [](const Session& one) {
-        return one.handle != 0 && one.module != 0;
-    });
+bool has_room_for(std::uint32_t module) {
+    // The last one is for the firmware's own downloads.
+    constexpr dxi::Places kOfModules{.of_all = kSessions - 1, .for_newcomers = 0};
+    std::uint32_t own = 0, of_modules = 0;
+    for (const Session& one : the_client().sessions) {
+        if (one.handle == 0 || one.module == 0) continue;
+        own += one.module == module;
+        ++of_modules;
+    }
+    return module == 0 || kOfModules.has_room(own, of_modules);
 }
 
 // -1 is no handle either: that is how a module hears of a callback that was refused.
@@ -127,8 +134,7 @@ httpc_sess httpc_new_sess(std::uint32_t timeout_ms, ssl_obj_hndl object, httpc_c
     if (!client.is_started) return 0;
     const Lock lock(client.mutex);
     Session* entry = client.is_started && !client.is_stopping ? find_session(0) : nullptr;
-    const bool is_refused = module != 0 && sessions_of_modules() >= kMostOfModules;
-    if (entry == nullptr || is_refused) {
+    if (entry == nullptr || !has_room_for(module)) {
         MSG(kMsgError, "HTTP client maximum session limit is reached\n");
         return 0;
     }

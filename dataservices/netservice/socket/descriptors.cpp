@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "core/kernel/dxi/module_access.h"
+#include "core/kernel/dxi/places.h"
 #include "dataservices/netservice/socket/layer.h"
 
 using namespace sock;
@@ -83,17 +84,16 @@ const dxi::Owned kModuleSockets{[](std::uint32_t s) { close_descriptor(s, false)
 bool module_may_open() {
     const std::uint32_t caller = dxi_calling_module();
     if (caller == 0) return true;
-    unsigned kept = kKeptForFirmware;
-    bool has_one = false;
+    std::uint32_t own = 0, taken = kKeptForFirmware;
     for (const net_sock* so : net_sock_desc) {
         if (so == nullptr) continue;
         const std::uint32_t served = g_served_module[index_of(so->so_descriptor)];
         const std::uint32_t module =
             served != 0 ? served : kModuleSockets.owner(so->so_descriptor).value_or(0);
-        kept += module != 0;
-        has_one |= module == caller;
+        own += module == caller;
+        taken += module != 0;
     }
-    return kept + has_one < g_entries;  // the last one is for a module that has none
+    return dxi::Places{.of_all = g_entries}.has_room(own, taken);
 }
 
 int open_for_caller(Family family, Type type) {

@@ -71,9 +71,7 @@ bool add(Client& client, std::uint32_t family, const HandleKind* kind, std::uint
 // With the mutex held.
 bool may_have_more(const Client& client, const HandleKind& kind) {
     const rm::Held held = rm::count_handles(client.module, kind);
-    const rm::Places& places = kind.places;
-    return held.by_module < places.most &&
-           held.by_all + (held.by_module != 0 ? places.for_newcomers : 0) < places.of_all;
+    return kind.places.has_room(held.by_module, held.by_all);
 }
 
 HandlePtr take_newest(Client& client) {

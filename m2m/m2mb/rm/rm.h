@@ -10,6 +10,7 @@
 #include <iterator>
 #include <span>
 
+#include "core/kernel/dxi/places.h"
 #include "m2m/m2mb/rm/records.h"
 
 // ---- Families
@@ -104,13 +105,8 @@ bool m2mb_rm_handle_any(const M2MB_RM_CLIENT_T* client, std::uint32_t family, st
 // For `rm::Handles` of family.h.
 namespace rm {
 
-// Of a kind of which there are few: how many one module gets, and how many all modules together,
-// which leaves some for the firmware. The last of these only go to modules that have none yet.
-struct Places {
-    std::uint32_t most = 256;
-    std::uint32_t of_all = UINT32_MAX;
-    std::uint32_t for_newcomers = 1;
-};
+using dxi::Places;
+
 struct HandleKind {
     M2MB_FAMILY family;
     void (*release)(std::uint32_t internal);

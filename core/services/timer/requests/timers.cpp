@@ -29,7 +29,7 @@ constexpr dxi::Owned kTimers{[](std::uint32_t timer) {
                                  Lock lock(mutex);
                                  dxi_timer_undefine(reinterpret_cast<timer_type*>(timer));
                              },
-                             kMostTimersOfModule};
+                             {.most = kMostTimersOfModule}};
 constexpr dxi::Owned kQueues{timer_queue_delete};  // the handle is the module
 
 int define(timer_type** timer, const dxi_timer_attr* attr) {

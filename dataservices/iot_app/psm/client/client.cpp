@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <tuple>
 
+#include "core/kernel/dxi/places.h"
 #include "core/kernel/module/module.h"
 #include "core/kernel/rcinit/rcinit.h"
 #include "dataservices/iot_app/psm/client/requests.h"
@@ -14,8 +15,7 @@
 namespace {
 
 constexpr std::uint32_t kHealthCheckMs = 5000;
-// Of the twenty places. The last ones only go to modules that have none.
-constexpr std::ptrdiff_t kForModules = 16, kForNewcomers = 4;
+constexpr dxi::Places kOfModules{.of_all = 16, .for_newcomers = 4};  // of the twenty
 
 // A slot is looked for and taken without a wait between, so the table needs no lock.
 struct Slot {
@@ -60,9 +60,8 @@ bool gets_another(std::uint32_t module) {
     const auto speaks = [](const Slot& slot) {
         return slot.module != 0 && slot.callback != nullptr;
     };
-    const bool has_one =
-        count([=](const Slot& slot) { return speaks(slot) && slot.module == module; }) != 0;
-    return count(speaks) < kForModules - (has_one ? kForNewcomers : 0);
+    const auto is_own = [=](const Slot& slot) { return speaks(slot) && slot.module == module; };
+    return kOfModules.has_room(count(is_own), count(speaks));
 }
 
 // What a module has left at its end is its own again, or somebody's who finds no other place.
@@ -71,9 +70,9 @@ Slot* place_for(std::uint32_t module) {
     Slot* own = first([=](const Slot& slot) { return is_left(slot) && slot.module == module; });
     if (own != nullptr) return own;
     if (module != 0 && !gets_another(module)) return nullptr;
-    const auto of_modules = std::ranges::count_if(
+    const std::uint32_t of_modules = std::ranges::count_if(
         g_slots, [](const Slot& slot) { return slot.state != Slot::kFree && slot.module != 0; });
-    Slot* free = module == 0 || of_modules < kForModules
+    Slot* free = module == 0 || of_modules < kOfModules.of_all
                      ? first([](const Slot& slot) { return slot.state == Slot::kFree; })
                      : nullptr;
     return free != nullptr ? free : first(is_left);

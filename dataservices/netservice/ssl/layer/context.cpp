@@ -4,6 +4,7 @@
 
 #include "core/debugtools/err.h"
 #include "core/kernel/dxi/module_access.h"
+#include "core/kernel/dxi/places.h"
 #include "core/securemsm/random/random.h"
 #include "dataservices/netservice/port/hooks.h"
 #include "dataservices/netservice/ssl/layer/inner.h"
@@ -30,10 +31,10 @@ struct Table {
     // Whichever service it goes through, a module's request runs in its own thread.
     Slot* free_slot() {
         const std::uint32_t module = dxi_calling_module();
-        const unsigned of_modules = Size - std::ranges::count(slots, 0u, &Slot::module);
-        const bool has_some = std::ranges::count(slots, module, &Slot::module) != 0;
-        const unsigned kept = kKeptForFirmware + (has_some ? 1 : 0);
-        return module != 0 && of_modules + kept >= Size ? nullptr : slot_of(0);
+        const std::uint32_t of_modules = Size - std::ranges::count(slots, 0u, &Slot::module);
+        const std::uint32_t own = std::ranges::count(slots, module, &Slot::module);
+        constexpr dxi::Places kOfModules{.of_all = Size - kKeptForFirmware};
+        return module == 0 || kOfModules.has_room(own, of_modules) ? slot_of(0) : nullptr;
     }
     Shared<T> find(std::uint32_t handle) {
         const Slot* slot = slot_of(handle);

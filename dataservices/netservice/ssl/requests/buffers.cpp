@@ -13,7 +13,7 @@ constexpr std::uint32_t kLongestBuffer = 4096;
 void* pointer(std::uint32_t handle) { return reinterpret_cast<void*>(handle); }
 
 constexpr dxi::Owned kModuleBlocks{[](std::uint32_t block) { ssl_buf_free(pointer(block), 0); },
-                                   kMostBuffers};
+                                   {.most = kMostBuffers}};
 
 // A module's block begins with its length, which no copy can reach.
 using Length = std::uint32_t;
@@ -63,6 +63,7 @@ constexpr dxi::Block kBlock{.rows = kRows};
 
 const kron_dxi_handler kBufferRequests = dxi::handler<kBlock>;
 const dxi::Owned kModulePackets{
-    [](std::uint32_t packet) { ssl_buf_free(pointer(packet), kPacketBuffer); }, kMostBuffers};
+    [](std::uint32_t packet) { ssl_buf_free(pointer(packet), kPacketBuffer); },
+    {.most = kMostBuffers}};
 
 }  // namespace ssl
