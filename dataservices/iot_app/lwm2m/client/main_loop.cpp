@@ -94,7 +94,7 @@ void at_home(lwm2m_context* context, std::uint32_t bits) {
 void lwm2m_main_loop(lwm2m_context* context, std::uint32_t timeout_s) {
     const std::uint32_t bits = wait(timeout_s);
     if (takes_the_end(bits)) return;
-    take_device_news();
+    take_device_news(context);
     take_position_news(context);
     take_window_end();
     if ((bits & LWM2M_DISABLE_IND) != 0) {

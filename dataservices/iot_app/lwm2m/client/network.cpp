@@ -10,6 +10,7 @@
 #include "dataservices/iot_app/lwm2m/engine/management.h"
 #include "dataservices/iot_app/lwm2m/engine/psm.h"
 #include "dataservices/iot_app/lwm2m/engine/servers.h"
+#include "dataservices/iot_app/lwm2m/engine/step.h"
 #include "dataservices/iot_app/pcx/clients.h"
 
 IOTAPP_LOG_SOURCE("lwm2mclient");
@@ -71,7 +72,7 @@ void on_device_info(const device_info_record* record) {
 
 void listen_to_device(std::uint8_t id) { dxi_Device_Info_Set_Callback(id, on_device_info); }
 
-void take_device_news() {
+void take_device_news(lwm2m_context* context) {
     for (const Route& route : kRoutes) {
         const Value value = std::exchange(news.values[&route - kRoutes], {});
         if (value[0] == '\0') continue;
@@ -79,10 +80,9 @@ void take_device_news() {
             if (path != nullptr) lwm2m_set_resource_text(path, value.data());
         }
     }
-    if (std::exchange(news.has_service, false) && cfg_info.enable_location &&
-        cfg_info.enable_location_after_lte) {
-        start_location_service();
-    }
+    if (!std::exchange(news.has_service, false)) return;
+    take_sim(context);  // it may have been changed meanwhile
+    if (cfg_info.enable_location && cfg_info.enable_location_after_lte) start_location_service();
 }
 
 void await_home_network() {

@@ -118,8 +118,9 @@ void lwm2m_remove_persistence_files() {
         if (kind.file != nullptr && !kind.outlives_reset) efs_unlink(kind.file);
         if (kind.marker != nullptr) efs_unlink(kind.marker);
     }
-    for (const char* path : {lwm2m_client::kStatusFile, lwm2m_client::kObservationFile,
-                             lwm2m_client::kRegisteredObjectsFile}) {
+    for (const char* path :
+         {lwm2m_client::kStatusFile, lwm2m_client::kSimFile, lwm2m_client::kObservationFile,
+          lwm2m_client::kRegisteredObjectsFile}) {
         efs_unlink(path);
     }
 }

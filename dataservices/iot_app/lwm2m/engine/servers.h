@@ -42,6 +42,7 @@ namespace lwm2m_client {
 
 inline constexpr char kVersionFile[] = "/datatx/lwm2m/version_pr";
 inline constexpr char kStatusFile[] = "/datatx/lwm2m/m2m_regstatus";
+inline constexpr char kSimFile[] = "/datatx/lwm2m/m2m_sim";  // the ICCID that they belong to
 
 // Names a server across a wait, and in the user data of a request.
 class ServerKey {

@@ -59,7 +59,8 @@ std::uint8_t announce_objects(lwm2m_context* context) {
 // ---- Who the client is
 
 char* read_msisdn() {
-    const heap::Ptr<char> number(get_msisdn_frm_uim());
+    heap::Ptr<char> number(get_msisdn_frm_uim());
+    if (!number) number.reset(get_msisdn_frm_uim());  // an answer may be lost
     if (!number) return nullptr;
     const std::size_t length = std::strlen(number.get());
     char* kept = number.get();
@@ -72,19 +73,39 @@ char* read_msisdn() {
     return lwm2m_strdup(kept);
 }
 
+// A name that cannot be made leaves the old one.
 bool make_names(lwm2m_context* context) {
     const auto make = [=](char*& name, std::uint8_t kind, const char* purpose) {
-        replace(name, lwm2m_build_endpoint_name(context, kind));
-        if (name == nullptr) LWM2M_LOG(ERROR, "LWM2M_LOG: Populating %s EP name failed", purpose);
-        return name != nullptr;
+        char* const made = lwm2m_build_endpoint_name(context, kind);
+        if (made == nullptr) {
+            LWM2M_LOG(ERROR, "LWM2M_LOG: Populating %s EP name failed", purpose);
+            return false;
+        }
+        replace(name, made);
+        return true;
     };
     replace(context->msisdn, read_msisdn());
-    if (!make(context->endpoint_name, cfg_info.reg_ep_name, "Reg") ||
-        !make(context->bootstrap_endpoint_name, cfg_info.bootstrap_ep_name, "Bootstrap")) {
+    if (!make(context->endpoint_name, cfg_info.reg_ep_name, "Reg")) return false;
+    // Many SIMs have no number, and only a bootstrap asks for one.
+    const bool is_bootstrap_over = g.is_bootstrap_complete && context->servers != nullptr;
+    if (!make(context->bootstrap_endpoint_name, cfg_info.bootstrap_ep_name, "Bootstrap") &&
+        !is_bootstrap_over) {
         return false;
     }
     LWM2M_LOG(HIGH, "LWM2M_LOG: endpointName: %s, bootstrap_name: %s", context->endpoint_name,
-              context->bootstrap_endpoint_name);
+              context->bootstrap_endpoint_name != nullptr ? context->bootstrap_endpoint_name : "");
+    return true;
+}
+
+// False when the new one does not give the names yet.
+bool leave_old_sim(lwm2m_context* context) {
+    LWM2M_LOG(HIGH, "The SIM is another one");
+    if (!make_names(context)) return false;
+    for (lwm2m_server& server : each(context->servers)) {
+        if (!is_registered(server)) continue;
+        server.status = STATE_DEREGISTERED;
+        persist_status(&server);
+    }
     return true;
 }
 
@@ -181,6 +202,7 @@ Next when_initial(lwm2m_context* context, std::uint32_t now, std::uint32_t* time
     check_bootstrap(context);
     g.has_names = g.has_names || make_names(context);
     if (!g.has_names) return is_modem_late() || ++g.vain_turns < kVainTurns ? kLater : kGiveUp;
+    take_sim(context);
 
     if (g.is_bootstrap_complete) {
         LWM2M_LOG(HIGH, "BS completed, Registration starts ");
@@ -425,6 +447,21 @@ void reset_bootstrap_flags() {
     LWM2M_LOG(HIGH, "Resetting flags");
     g.is_bootstrap_complete = g.has_names = false;
     g.vain_turns = 0;
+}
+
+void take_sim(lwm2m_context* context) {
+    const heap::Ptr<char> iccid(get_iccid_frm_physical_slot());
+    if (!iccid) return;
+    char stored[32] = "";
+    {
+        File file(kSimFile, kEfsRead);
+        if (file.is_open()) file.read({reinterpret_cast<std::uint8_t*>(stored), sizeof stored - 1});
+    }
+    const std::string_view now = iccid.get();
+    if (now == stored || (stored[0] != '\0' && !leave_old_sim(context))) return;
+    // Last: after a power cut in between, the next start finds the change again.
+    if (!replace_file(kSimFile, {reinterpret_cast<const std::uint8_t*>(now.data()), now.size()}))
+        LWM2M_LOG(ERROR, "Storing the ICCID failed");
 }
 
 const char* state_name(std::uint8_t state) {

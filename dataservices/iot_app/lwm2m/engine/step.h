@@ -31,6 +31,10 @@ inline constexpr char kBootstrapWaitFile[] = "/datatx/lwm2m/m2m_bststus";
 // The next initial state reads the subscriber number and makes the endpoint names anew.
 void reset_bootstrap_flags();
 
+// A registration tells the SIM's number, and perhaps its name. With another SIM than before, those
+// are made anew and so is every registration.
+void take_sim(lwm2m_context* context);
+
 const char* state_name(std::uint8_t state);
 void set_state(lwm2m_context* context, lwm2m_client_state state);  // and logs it
 
