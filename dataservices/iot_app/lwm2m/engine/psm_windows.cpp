@@ -130,8 +130,10 @@ std::optional<lwm2m_psm_window> lwm2m_client::window_of(lwm2m_context* context,
     const lwm2m_watcher* const watcher = find_watcher(observed, server);
     if (watcher == nullptr) return LWM2M_LOG(ERROR, " Watcher not found."), std::nullopt;
     // What can neither be told nor stored waits with its server.
+    const bool is_out_of_reach = !server->is_connected && server->update_due > lwm2m_gettime();
     const bool is_waiting =
-        !is_registered(*server) && !(is_disabled(*server) && server->stores_notifications);
+        is_out_of_reach ||
+        (!is_registered(*server) && !(is_disabled(*server) && server->stores_notifications));
     return is_waiting ? of_server(*server) : of_watcher(*observed, *watcher);
 }
 
