@@ -1,14 +1,20 @@
 // Two days on which the time of day jumps by an hour, a day and some years, forwards and back. All
 // comes as it does without that: what both LwM2M clients tell, positions, a customer module's
-// timers, and on the second day the module's wakings.
+// timers, and on the second day the module's wakings. Then days without a backup battery: the time
+// begins in 1980 with each of them, and the network comes late.
 //
-// LONG_RUN=1 makes each the whole day; without it, it is some minutes.
+// LONG_RUN=1 makes each of the two the whole day, and of the others a month; without it, it is some
+// minutes.
 #include <map>
 #include <random>
 
 #include "core/services/time/time.h"
 #include "image/testing/living.h"
+#include "m2m/m2mb/rtc/rtc.h"
 #include "platform/flash/testing.h"
+#include "platform/hw/rtc.h"
+#include "platform/modem/services/clock.h"
+#include "platform/modem/services/state.h"
 
 namespace {
 
@@ -56,6 +62,8 @@ class Rhythms {
     bool is_known_ = false;
 };
 
+constexpr std::uint32_t kVirtualStart = 1'388'102'400;  // where the chip's clock begins in tests
+
 class Day : public testing_image::Living {
   public:
     explicit Day(const std::string& script = "") : Living(30, {RINGER_IMAGE}, script) {}
@@ -102,6 +110,22 @@ class Day : public testing_image::Living {
         }
     }
 
+    // One without a battery, until it is switched off.
+    void work_until_the_evening(int day, int network_s, int time_s) {
+        if (day != 0) client_server.expect_registered();
+        sleep_ms(network_s * 1000);
+        EXPECT_TRUE(set_alarm());
+        sleep_ms((time_s - network_s) * 1000);
+        EXPECT_NEAR(time_s, time_get_secs(), 3);
+        EXPECT_EQ(0, scripted::Broker::reports) << "its certificate is not yet valid";
+        tell_time(day);
+        sleep_ms(70'000);
+        EXPECT_EQ(day == 0, client_server.registrations);
+        EXPECT_EQ(day != 0, client_server.updates);
+        for (const auto& [kind, count] : events()) EXPECT_NE(0, count) << kind;
+        EXPECT_NEAR(600 - time_s - 70, hw::rtc_until_alarm().value_or(0), 3);
+    }
+
     // How often each kind has come.
     Counts events() {
         heard_ += uart->received();
@@ -137,6 +161,19 @@ class Day : public testing_image::Living {
     }
 
   private:
+    // Ten minutes after the power-on.
+    static bool set_alarm() {
+        M2MB_RTC_TIME_T due{0, 10, 0, 6, 1, 0, 1980, 0, 0};
+        const int clock = m2mb_rtc_open("/dev/rtc0", 0);
+        const bool is_set = m2mb_rtc_ioctl(clock, M2MB_RTC_SET_ALARM, &due, 1) == m2mb::kDeviceOk;
+        return m2mb_rtc_close(clock) == m2mb::kDeviceOk && is_set;
+    }
+    // As the network does. The modem takes the chip's clock for one that is right.
+    static void tell_time(int day) {
+        const std::chrono::seconds behind(kVirtualStart + day * 86'400);
+        EXPECT_TRUE(modem::set_module_time(modem::network_time() + behind));
+    }
+
     std::string heard_;
     Counts rings_;
 };
@@ -159,6 +196,30 @@ TEST(Clock, JumpsWhileTheModuleWakesInTime) {
         const int heard_s = std::stoi(testing_host::read_file(day.folder.path / "heard"));
         EXPECT_NEAR(940, life != 0 ? heard_s - before_s : 940, 60);
         before_s = heard_s;
+    }
+}
+
+// The client's server wants to hear each day from it, and the same value.
+TEST(Clock, BeginsAnewEachMorning) {
+    Day day;
+    testing_image::install_client(day.folder, day.client_server.port(), 604'800, day.client_key,
+                                  "PER_REGSTATUS_FEAT=1;");
+    day.client_server.attributes = "pmin=1&pmax=86400";
+    const testing_flash::Folder lives;  // only for their processes
+    const std::filesystem::path flash = day.folder.path / "flash";
+    std::mt19937 random(3);  // the second day's network is later than the first one's
+    for (int number = 0; number < (is_whole() ? 30 : 2) && !HasFailure(); ++number) {
+        const int network_s = 10 + random() % 31, time_s = network_s + 1 + random() % 5;
+        testing_host::write_file(day.folder.path / "script",
+                                 "net none\nat " + std::to_string(network_s) + " net home\n");
+        testing_host::write_file(flash / "rtc", "running 1\noffset " +
+                                                    std::to_string(-kVirtualStart) +
+                                                    "\nstood 0\nadjust 0\narmed 0\nalarm 0\n");
+        std::filesystem::remove(flash / "modem/time_bases");
+        EXPECT_EQ(0, lives.start([&] {
+            day.live([&] { day.work_until_the_evening(number, network_s, time_s); });
+        })) << "day "
+            << number << ", the network after " << network_s << " s, its time after " << time_s;
     }
 }
 

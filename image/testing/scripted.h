@@ -88,9 +88,11 @@ class Manager {
         dtls_.emplace(this, kHandlers);
         is_registered_ = false;
     }
+    // The device has registered before this process.
+    void expect_registered() { is_registered_ = true; }
 
     std::string attributes;  // of the observation
-    int registrations = 0, notifications = 0, refusals = 0;
+    int registrations = 0, updates = 0, notifications = 0, refusals = 0;
     int strangers = 0;  // datagrams from an unknown address
 
   private:
@@ -149,6 +151,7 @@ class Manager {
             if (!attributes.empty()) ask({.code = coap_kit::kPut, .uri_query = attributes});
             ask({.code = coap_kit::kGet, .observe = 0});
         } else if (is_update && is_registered_) {
+            ++updates;
             write();
         }
     }
@@ -216,7 +219,8 @@ struct Web {
 // An MQTT broker without subscribers, over TLS.
 class Broker {
   public:
-    static inline const testing_tls::Party own = testing_tls::make({.name = "10.0.2.2"});
+    static inline const testing_tls::Party own =
+        testing_tls::make({.name = "10.0.2.2", .not_before = "20000101000000"});
     static inline int connections = 0, reports = 0;
 
     std::string answer(std::string_view received) {
