@@ -88,8 +88,17 @@ int redirect(net_pkt* packet, const Ip4Header& ip, const IcmpHeader& icmp, std::
     return net::drop(packet, net::kDropped);
 }
 
+bool is_error(const net_pkt* packet) {
+    const auto ip = Ip4Header::of(packet);
+    IcmpHeader icmp;
+    return ip.protocol == net::kIcmp && !ip.offset() && net::read_at(packet, ip.size(), icmp) &&
+           net::is_icmp_error(icmp.type);
+}
+
+// Never about another error: two stacks would answer each other for ever.
 void send_error(const IcmpHeader& icmp, ip_addr destination, ip_addr source, const net_pkt* about,
                 std::uint32_t& counter) {
+    if (is_error(about)) return;
     const std::uint32_t quoted =
         std::min(Ip4Header::of(about).size() + kQuotedBytes, about->total_length);
     net_pkt* packet = ip_pkt_alloc(IcmpHeader::kSize + quoted, false);

@@ -82,6 +82,11 @@ enum : std::uint8_t {
     kIcmpTimestamp = 13,
     kIcmpTimestampReply = 14,
 };
+// Such a message quotes the packet that it is about.
+constexpr bool is_icmp_error(std::uint8_t type) {
+    return type == kIcmpUnreachable || type == kIcmpSourceQuench || type == kIcmpTimeExceeded ||
+           type == kIcmpParameterProblem;
+}
 enum : std::uint8_t {
     kNetUnreachable = 0,
     kHostUnreachable = 1,

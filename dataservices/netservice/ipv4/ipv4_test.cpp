@@ -253,6 +253,8 @@ TEST(Ipv4, ForwardingKeepsToTheMtuAndTheTtl) {
         const Bytes spent = ip4_packet(kGateway, target, kForTrials, pattern(8), {0, 1});
         wide.send(spent);
         EXPECT_EQ(part(only(wide.take()), 20), icmp(11, 0, 0, spent));
+        wide.send(ip4_packet(kGateway, target, net::kIcmp, icmp(11, 0, 0, spent), {0, 1}));
+        EXPECT_EQ(wide.take(), Packets{}) << "no error about an error";
         EXPECT_EQ(narrow.take(), Packets{});
         EXPECT_TRUE(pools_are_full());
     });

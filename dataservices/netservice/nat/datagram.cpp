@@ -54,10 +54,8 @@ End Datagram::destination() const {
 }
 
 bool Datagram::is_icmp_error() const {
-    if (ip_.protocol != net::kIcmp || !has_transport(net::IcmpHeader::kSize)) return false;
-    const std::uint8_t type = icmp_type();
-    return type == net::kIcmpUnreachable || type == net::kIcmpSourceQuench ||
-           type == net::kIcmpTimeExceeded || type == net::kIcmpParameterProblem;
+    return ip_.protocol == net::kIcmp && has_transport(net::IcmpHeader::kSize) &&
+           net::is_icmp_error(icmp_type());
 }
 
 void Datagram::translate(Direction direction, End to) {
