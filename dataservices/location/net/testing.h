@@ -2,6 +2,8 @@
 // clock that is set. Their build file says `TEST_APPLICATIONS keyrix32`.
 #pragma once
 
+#include <algorithm>
+
 #include "core/storage/efs/efs.h"
 #include "dataservices/iot_app/dss/testing.h"
 #include "dataservices/location/api/api.h"
@@ -48,6 +50,8 @@ inline bool has_call() {
 struct Mirror : modem::LinkFilter {
     Mirror() : LinkFilter(0) {}
     void from_module(std::span<const std::uint8_t> packet) override {
+        const auto address = modem::link_subnet(0).module4();
+        if (!std::ranges::equal(packet.subspan(12, 4), address)) return;  // of an earlier call
         std::vector<std::uint8_t> back(packet.begin(), packet.end());
         std::swap_ranges(&back[12], &back[16], &back[16]);
         if (back[0] >> 4 == 4) to_module(back);

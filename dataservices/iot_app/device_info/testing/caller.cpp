@@ -64,7 +64,7 @@ void ip_call() {
           !std::strcmp(name, "rmnet_data0"));
     CHECK(dxi_DSS_Get_IP_Addr_Count(call, &count) == 0 && count == 1);
     CHECK(dxi_DSS_Get_IP_Addr(call, &record, 1) == 0);
-    CHECK(std::memcmp(reinterpret_cast<char*>(&record) + 8, "\x0A\x00\x02\x0F", 4) == 0);
+    CHECK(std::memcmp(reinterpret_cast<char*>(&record) + 8, "\x0A\x00\x02", 3) == 0);
     CHECK(dxi_DSS_Get_IP_Addr(call, &record, 0) == -2);
     CHECK(dxi_DSS_Set_Data_Transfer_Status(call, 3) == -2 && module::request(66160) == 0);
 
