@@ -46,7 +46,7 @@ LocationError FlpLocationAdapter::startTracking(const Client& client, const Sess
     const LocationError error =
         added.isTimeBased() ? multiplex() : startDistanceBased(client, added);
     if (error == kFailure && hasWaitedForEngine_ && added.isTimeBased()) {
-        // An engine that has just come may refuse it for now, and its client counts on it already.
+        // The client counts on it already, and an engine that has just come is asked again.
         settleLater();
         return kSuccess;
     }
