@@ -389,7 +389,8 @@ std::uint32_t read_next_turn() {
     std::uint8_t bytes[8];
     if (!file.is_open() || file.read(bytes) != File::Read::kWhole) return 0;
     ByteReader in(bytes);
-    const std::uint32_t voted = in.le32(), turn = in.le32(), now = lwm2m_gettime();
+    const std::uint32_t voted = lwm2m_stored_time(in.le32()), turn = in.le32(),
+                        now = lwm2m_gettime();
     const bool is_of_this_clock = voted <= now;
     return is_of_this_clock && later(now, kLeadSeconds) < turn ? turn : 0;
 }
