@@ -1,5 +1,7 @@
 #include "core/systemdrivers/pm/rtc.h"
 
+#include <optional>
+
 #include "core/systemdrivers/pm/log.h"
 #include "core/systemdrivers/pm/rtc_hal.h"
 
@@ -11,6 +13,7 @@ struct Context {
     bool initialised = false;
     std::uint8_t mode = kRtcNoMode;
     bool not_running = false;
+    std::optional<std::uint32_t> own_alarm;
 };
 Context context;
 
@@ -76,7 +79,11 @@ constexpr Clock kTime = {
 };
 constexpr Clock kAlarm = {
     [](std::uint32_t* secs) { return pm_rtc_alarm_read(kPmic, 0, secs); },
-    [](std::uint32_t secs) { return pm_rtc_alarm_write(kPmic, 0, secs); },
+    [](std::uint32_t secs) {
+        const pm_err_flag error = pm_rtc_alarm_write(kPmic, 0, secs);
+        if (error == kPmOk) context.own_alarm = secs;
+        return error;
+    },
 };
 
 pm_err_flag read_or_write(const Clock& clock, std::uint8_t mode, std::uint32_t op,
@@ -148,7 +155,10 @@ pm_err_flag pm_rtc_alarm_rw_in_mode(std::uint8_t mode, std::uint32_t op, std::ui
 pm_err_flag pm_rtc_disable_alarm(std::uint32_t mask) {
     if (!context.initialised) return checked(__func__, kPmNoDevice);
     if (mask > 1) return checked(__func__, kPmOutOfRange);
-    return mask == 0 ? kPmOk : checked(__func__, pm_rtc_alarm_disable(kPmic, 0));
+    if (mask == 0) return kPmOk;
+    const pm_err_flag error = pm_rtc_alarm_disable(kPmic, 0);
+    if (error == kPmOk) context.own_alarm = 0;
+    return checked(__func__, error);
 }
 
 pm_err_flag pm_rtc_disable_alarm1() { return pm_rtc_disable_alarm(1); }
@@ -162,6 +172,12 @@ pm_err_flag pm_rtc_get_alarm_status(std::uint8_t* expired) {
 pm_err_flag pm_rtc_get_armed_alarm(std::uint32_t* secs) {
     if (const auto error = missing(secs)) return checked(__func__, error);
     return checked(__func__, pm_rtc_alarm_armed(kPmic, secs));
+}
+
+bool pm_rtc_get_own_alarm(std::uint32_t* secs) {
+    if (!context.own_alarm) return false;
+    *secs = *context.own_alarm;
+    return true;
 }
 
 // The register counts from 64 on for 0 to 63, and down from 64 for the rest.

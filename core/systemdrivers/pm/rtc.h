@@ -36,6 +36,9 @@ pm_err_flag pm_rtc_disable_alarm1();
 pm_err_flag pm_rtc_get_alarm_status(std::uint8_t* expired);
 // The clock's seconds at which it is due, also when that has passed; 0 while it is disabled.
 pm_err_flag pm_rtc_get_armed_alarm(std::uint32_t* secs);
+// The one that was written here last, 0 when it was disabled; the modem may have armed another
+// since. False: neither since the start.
+bool pm_rtc_get_own_alarm(std::uint32_t* secs);
 
 // Calibration, 0 to 127.
 pm_err_flag pmapp_rtc_set_time_adjust(std::uint32_t value);

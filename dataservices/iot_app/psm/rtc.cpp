@@ -20,6 +20,13 @@ void keep_replaced(std::uint32_t others) {
     efs_put(kReplaced, &others, sizeof others, kEfsCreate, 0666);
 }
 
+// Somebody else's alarm that is still to come, or 0. The modem may have set its own over it.
+std::uint32_t others_alarm() {
+    std::uint32_t others = 0;
+    if (!pm_rtc_get_own_alarm(&others) && !read_replaced(others)) pm_rtc_get_armed_alarm(&others);
+    return others > psm::now() ? others : 0;
+}
+
 int arm(std::uint32_t due) {
     constexpr std::uint32_t kAlarm = 1;
     pm_rtc_julian record{};
@@ -35,12 +42,10 @@ int psm_rtc_enable_rtc() {
             psm::log("psm_rtc_enable_rtc", "Failed to enable RTC alarm functionality");
         return error;
     };
-    std::uint32_t others = 0;
-    const bool was_ours = read_replaced(others);
-    if (!was_ours) pm_rtc_get_armed_alarm(&others);
+    const std::uint32_t others = others_alarm();
     checked(pm_rtc_disable_alarm1());
-    if (others > psm::now()) arm(others);
-    if (was_ours) efs_unlink(kReplaced);
+    if (others != 0) arm(others);
+    if (psm_rtc_has_lent_alarm()) efs_unlink(kReplaced);
     return checked(pm_set_rtc_display_mode(kRtc24Hours));
 }
 
@@ -51,16 +56,16 @@ int psm_rtc_get_time(std::uint32_t* seconds) {
     return error;
 }
 
-int psm_rtc_set_alarm(std::uint32_t seconds_from_now) {
-    std::uint32_t now = 0, others = 0;
+int psm_rtc_set_alarm(std::uint32_t seconds_from_now, std::uint32_t start_s) {
+    std::uint32_t now = 0;
     if (const int error = psm_rtc_get_time(&now)) return error;
     const std::uint32_t due = now + std::min(seconds_from_now, UINT32_MAX - now);
-    pm_rtc_get_armed_alarm(&others);
-    if (others > now && others <= due) {
-        PSM_LOG("An alarm comes %u s earlier", unsigned(due - others));
-        return 0;
+    const std::uint32_t others = others_alarm();
+    if (others != 0 && others <= std::uint64_t{due} + start_s) {
+        PSM_LOG("An alarm comes in %u s", unsigned(others - now));
+        if (psm_rtc_has_lent_alarm()) efs_unlink(kReplaced);
+        return arm(others);
     }
-    if (others <= now) others = 0;  // one that has passed stays armed
     keep_replaced(others);
     const int error = arm(due);
     if (error != 0) efs_unlink(kReplaced);
@@ -68,19 +73,20 @@ int psm_rtc_set_alarm(std::uint32_t seconds_from_now) {
 }
 
 std::uint32_t psm_rtc_lend_alarm(std::uint32_t seconds) {
-    const std::uint32_t now = psm::now();
-    std::uint32_t others = 0;
-    if (!read_replaced(others)) {
-        pm_rtc_get_armed_alarm(&others);
-        if (others <= now) others = 0;
-        keep_replaced(others);
-    }
-    return others > now ? std::min(seconds, others - now) : seconds;
+    const std::uint32_t others = others_alarm();
+    keep_replaced(others);
+    return others != 0 ? std::min(seconds, others - psm::now()) : seconds;
 }
 
 bool psm_rtc_has_lent_alarm() {
     std::uint32_t others = 0;
     return read_replaced(others);
+}
+
+bool psm_rtc_has_modems_alarm() {
+    std::uint32_t others = 0, armed = 0;
+    pm_rtc_get_armed_alarm(&armed);
+    return armed > psm::now() && read_replaced(others) && others == others_alarm();
 }
 
 std::uint32_t psm::now() {

@@ -8,12 +8,14 @@
 
 int psm_rtc_enable_rtc();  // also takes the alarm back, and leaves somebody else's as it was
 int psm_rtc_get_time(std::uint32_t* seconds);
-int psm_rtc_set_alarm(std::uint32_t seconds_from_now);  // one that comes earlier stays
+// Somebody else's alarm stays when it comes earlier, or less than `start_s` later.
+int psm_rtc_set_alarm(std::uint32_t seconds_from_now, std::uint32_t start_s = 0);
 
 // For a modem that sets the alarm itself, until `psm_rtc_enable_rtc`. Answers for how long it may
 // do so: somebody else's alarm may come earlier.
 std::uint32_t psm_rtc_lend_alarm(std::uint32_t seconds);
 bool psm_rtc_has_lent_alarm();
+bool psm_rtc_has_modems_alarm();  // and nobody has set or cleared one since
 
 namespace psm {
 

@@ -453,6 +453,35 @@ TEST(Sleep, SomebodysAlarmWakesItAlsoWhereTheModemSetsTheAlarm) {
     EXPECT_EQ(one_life([] {}), "0:6 0:4 modem 590 off 589");
 }
 
+TEST(Sleep, AnAlarmAtTheVotesEndWakesItOnce) {
+    const testing_flash::Folder folder;
+    EXPECT_EQ(life(folder, "set psm 1", [] { set_alarm(10), vote(join(), 0, 600); }),
+              "0:6 0:2 0:4 modem 600 off 599");
+    EXPECT_EQ(life(folder, "", [] { vote(join(), 0, 600); }), "0:6 0:2 0:4 modem 600 off 586");
+}
+
+// Who votes first and sets the alarm then has it all the same, and the vote holds.
+TEST(Sleep, AnAlarmThatIsSetWhileTheModemFallsAsleepStands) {
+    for (const char* version : {"1", "2"}) {
+        const testing_flash::Folder folder;
+        const auto seconds_off = [&](void (*last)()) {
+            const std::string story =
+                life(folder, "set psm 1\nset psm_version " + std::string(version), [&] {
+                    vote(join(), 0, 600);
+                    script("psm ready 3600");
+                    sleep_ms(500);
+                    last();
+                });
+            const std::size_t off = story.find("off ");
+            return off != story.npos ? std::atoi(&story[off + 4]) : -1;
+        };
+        EXPECT_NEAR(seconds_off([] { set_alarm(15); }), 586, 1) << version;
+        EXPECT_NEAR(seconds_off([] {}), 312, 1) << version;
+        EXPECT_NEAR(seconds_off([] { set_alarm(5); }), 299, 1) << version;
+        EXPECT_NEAR(seconds_off([] { pm_rtc_disable_alarm1(); }), 586, 1) << version;
+    }
+}
+
 constexpr char kEnabled[] = "PSM_ENABLED=1\nPSM_THRESHOLD=50";
 
 TEST(Sleep, AModemThatIsAwaySetsNoAlarm) {

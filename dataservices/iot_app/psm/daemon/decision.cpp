@@ -44,13 +44,16 @@ int start_active_timer(std::uint64_t ms) {
     return psm_os_timer_start(&psm_core.active_timer, psm_active_timer_expiry_cb, 0, ms);
 }
 
+std::int32_t boot_delay() {
+    const std::int32_t modems = psm_pcx_get_nv_bootup_delay();
+    if (modems >= 0) return modems;
+    PSM_LOG("Bootup delay not in NV, fallback to EFS/Default values");
+    return psm_core.config.boot_delay_s;
+}
+
 // Both are false when no time is left.
 bool psm_core_adjust_psm_bootup_time(std::int64_t& seconds) {
-    std::int32_t delay = psm_pcx_get_nv_bootup_delay();
-    if (delay < 0) {
-        PSM_LOG("Bootup delay not in NV, fallback to EFS/Default values");
-        delay = psm_core.config.boot_delay_s;
-    }
+    const std::int32_t delay = boot_delay();
     PSM_LOG("PSM time: %u, Bootup delay: %u, Adjusted PSM time: %u", unsigned(seconds),
             unsigned(delay), unsigned(seconds - delay));
     return (seconds -= delay) > 0;
@@ -75,12 +78,12 @@ void note_modem_need() {
 // False: nothing would switch the module on again.
 bool arrange_waking(std::uint32_t seconds) {
     // One that was not asked, or whose answer was lost, has no alarm.
-    if (psm::modem_controls() && psm_rtc_has_lent_alarm()) {
+    if (psm::modem_controls() && psm_rtc_has_modems_alarm()) {
         PSM_TELL("CORE", "Modem setting RTC:%d", int(seconds));
         return true;
     }
     PSM_WRITE("CORE %s: Set PMIC Alarm for %d seconds", seconds);
-    if (psm_rtc_set_alarm(seconds) == 0) return true;
+    if (psm_rtc_set_alarm(seconds, boot_delay()) == 0) return true;
     PSM_LOG("Failed to configure RTC alarm");
     return false;
 }
