@@ -31,8 +31,10 @@ std::uint32_t time_get_rtc_secs() {
     time_get_uptime_ms(&uptime_ms);
     const std::uint64_t clock_ms = time_genoff_get_offset(kTimeBaseRtc) + uptime_ms;
     const std::uint32_t now = static_cast<std::uint32_t>(clock_ms / 1000) + beginning;
-    // Half a day early, as writing takes its time.
-    if (beginning != 0 && next_beginning < now + kDay / 2) {
+    // Half a day early, as writing takes its time. Some 46,000 beginnings lead to the wrap, behind
+    // which it starts over.
+    const auto left = static_cast<std::int32_t>(next_beginning - now);
+    if (beginning != 0 && left < std::int32_t{kDay / 2}) {
         next_beginning = now + kDay;
         item_queue(kTimeBaseRtc, kItem, std::int64_t{next_beginning} << 32 | beginning);
     }

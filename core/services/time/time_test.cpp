@@ -166,6 +166,18 @@ TEST(Time, StoredAgesOverAClockThatBeginsAnew) {
     });
 }
 
+TEST(Time, StoredAgesAfterThousandsOfBeginnings) {
+    constexpr std::uint32_t kLast = 0xFFFFFF00;
+    std::string& item = files["/nvm/alpha/item_file/time/rtc_beginnings"];
+    item = std::string("\0\0\0\0\x00\xFF\xFF\xFF", 8);
+    pm_rtc_stop(0);
+    run([&] {
+        EXPECT_EQ(time_get_rtc_secs(), kLast);
+        time_write_items();
+        EXPECT_EQ(item, std::string("\x00\xFF\xFF\xFF\x80\x50\x01\x00", 8)) << "a day later";
+    });
+}
+
 TEST(Time, AWakeUpIsNoNewBeginning) {
     files["/nvm/alpha/item_file/time/rtc_beginnings"] =
         std::string("\x00\x84\xD7\x17\x80\xD5\xD8\x17", 8);
