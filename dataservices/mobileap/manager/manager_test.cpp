@@ -245,7 +245,9 @@ TEST(Mobap, LeavesItsNameServersPlacesToOthersWhenItsCallHasEnded) {
 
 TEST(Mobap, PassesTheAdvertisementOnAndWithdrawsItsPrefix) {
     with_manager("Autoconnect=1\n", [](Listener&) {
-        Tap network;
+        testing_dss::Call of_others("admin", kDssDualStack);  // has the first link
+        of_others.start();
+        Tap network(1);
         Cable cable;
         UsbPort::set_dtr(true);
         testing_dss::settle();
@@ -258,7 +260,7 @@ TEST(Mobap, PassesTheAdvertisementOnAndWithdrawsItsPrefix) {
             net::ipv6({0xFE80, 0, 0, 0, 0, 0, 0, 2}), net::kAllNodes, 134, 0, 1800,
             join(Bytes(8), Bytes{3, 4, 64, 0xC0}, be32(9000), be32(9000), be32(0), prefix.bytes)));
         EXPECT_EQ(cable.take().at(0).at(14 + 40), 134);
-        script("call drop 0 36");
+        script("call drop 1 36");
         const Bytes withdrawal = cable.take().at(0);
         EXPECT_EQ(withdrawal.at(14 + 40), 134);
         EXPECT_EQ(part(withdrawal, withdrawal.size() - 28),

@@ -109,8 +109,8 @@ void share(mobap_family family) {
     serve_names(family, link);
     if (family == kMobapIpv4) return nat_config_ifaces(true, net::kEcmIndex, link->index());
     const net::Locked lock;
-    ip6_ecm_bridge_set_rmnet(true);
-    if (ip6_ecm_bridge_is_on()) ip6_send_router_solicit(net_if_find_by_name("rmnet_data0"));
+    ip6_ecm_bridge_set_rmnet(true, link->index());
+    if (ip6_ecm_bridge_is_on()) ip6_send_router_solicit(link);
 }
 
 void stop_sharing(mobap_family family) {

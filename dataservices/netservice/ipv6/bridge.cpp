@@ -1,5 +1,5 @@
 // The pass-through: the tethered host takes its IPv6 addresses from the modem's network, as if it
-// were on the first link itself.
+// were on the link of its data call itself.
 #include <algorithm>
 #include <string_view>
 
@@ -11,6 +11,7 @@ namespace {
 
 bool is_on;
 bool passes_from_modem;
+int link_index;  // of the host's data call; without one, the first link
 
 struct {
     ip6_addr link_local;
@@ -20,6 +21,7 @@ struct {
 } host;
 
 net_if* cable() { return net_if_get_by_index(net::kEcmIndex); }
+net_if* link() { return net_if_get_by_index(link_index); }
 
 bool is_the_hosts(const ip6_addr& address) {
     return std::ranges::find(host.globals, address) != host.globals.end();
@@ -65,7 +67,7 @@ void learn_from_advertisement(const net_pkt* packet) {
 
 int to_modem(net_pkt* packet, const Ip6Header& header) {
     learn_from_host(packet, header);
-    packet->iface = net_if_get_by_index(0);
+    packet->iface = link();
     packet->flags = 0;
     if (packet->iface->ipv6.state != net::kUp) return net::drop(packet, net::kFailed);
     return ip6_link_send(packet, header.destination);
@@ -79,13 +81,18 @@ int send_to_host(net_pkt* packet, bool to_all) {
     return ip6::send_frame(packet, cable()->peer);
 }
 
+// The module needs the network's routers as well as the host.
+void share_advertisement(const net_pkt* packet, const Ip6Header& header) {
+    learn_from_advertisement(packet);
+    net_pkt* copy = net::copy_packet(packet);
+    if (copy != nullptr) send_to_host(copy, header.destination.is_multicast());
+}
+
 int to_host(net_pkt* packet, const Ip6Header& header) {
     const auto type = icmp_type(packet, header);
     if (header.source.is_link_local() && type) {
         if (type == net::kNeighbourAdvertisement) return send_to_host(packet, false);
-        if (type != net::kRouterAdvertisement) return net::drop(packet, net::kNotBridged);
-        learn_from_advertisement(packet);
-        return send_to_host(packet, header.destination.is_multicast());
+        return net::drop(packet, net::kNotBridged);
     }
     if (!header.destination.is_global()) return net::drop(packet, net::kFailed);
     if (!is_the_hosts(header.destination)) return net::drop(packet, net::kNotBridged);
@@ -96,10 +103,13 @@ int to_host(net_pkt* packet, const Ip6Header& header) {
 
 std::optional<int> ip6_ecm_bridge(net_pkt* packet, const Ip6Header& header) {
     if (!is_on || (packet->flags & kPacketLooped)) return {};
-    const std::string_view name = packet->iface->name;
-    if (name.starts_with("ecm")) return to_modem(packet, header);
-    if (!name.starts_with("rmnet_data") || !passes_from_modem || !cable()->is_up()) return {};
+    if (std::string_view(packet->iface->name).starts_with("ecm")) return to_modem(packet, header);
+    if (packet->iface != link() || !passes_from_modem || !cable()->is_up()) return {};
     if (ip6::own_address(header.destination, packet->iface) != nullptr) return {};
+    if (header.source.is_link_local() && icmp_type(packet, header) == net::kRouterAdvertisement) {
+        share_advertisement(packet, header);
+        return {};
+    }
     return to_host(packet, header);
 }
 
@@ -110,7 +120,10 @@ void ip6_ecm_bridge_enable(bool on) {
     if (!on) cable()->peer = {};
 }
 
-void ip6_ecm_bridge_set_rmnet(bool on) { passes_from_modem = on; }
+void ip6_ecm_bridge_set_rmnet(bool on, int index) {
+    passes_from_modem = on;
+    link_index = on ? index : 0;
+}
 bool ip6_ecm_bridge_is_on() { return is_on; }
 void ip6_ecm_bridge_forget() { host = {}; }
 

@@ -95,12 +95,13 @@ int ip6_prefix_add(net_if* iface, const ip6_addr& prefix, std::uint32_t length,
 
 int ip6_send_router_solicit(net_if* iface);
 
-// ---- The pass-through between the tethered host and the first link to the modem
+// ---- The pass-through between the tethered host and the link of its data call
 
 // On: "ecm5" is up and what the host sends goes to the modem. Off: "ecm5" is down, and the host's
 // link address is forgotten.
 void ip6_ecm_bridge_enable(bool on);
-void ip6_ecm_bridge_set_rmnet(bool on);  // whether packets from the modem go to the host, too
+// Whether packets from the modem go to the host, too; and on which link it has its call.
+void ip6_ecm_bridge_set_rmnet(bool on, int link_index = 0);
 bool ip6_ecm_bridge_is_on();
 void ip6_ecm_bridge_forget();   // the host's addresses and the network's prefix
 int ip6_ecm_withdraw_prefix();  // tells the host that the prefix ends

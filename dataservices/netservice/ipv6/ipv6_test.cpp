@@ -426,7 +426,7 @@ TEST(Discovery, APacketThatWouldTurnBackIsRedirected) {
 
 // ---- The pass-through
 
-TEST(Bridge, TheHostIsOnTheFirstLink) {
+TEST(Bridge, TheHostIsOnTheLinkItself) {
     run([] {
         Tap network;
         Cable cable;
@@ -458,6 +458,27 @@ TEST(Bridge, TheHostIsOnTheFirstLink) {
         EXPECT_EQ(part(only(cable.take()), 14), icmp6(kModuleOnCable6, net::kAllNodes, 134, 0,
                                                       64 << 24, join(Bytes(8), options)));
         EXPECT_TRUE(pools_are_full());
+    });
+}
+
+TEST(Bridge, TheHostMeetsOnlyTheNetworkOfItsOwnCall) {
+    run([] {
+        Tap of_others(0), of_host(1);
+        Cable cable;
+        ip6_ecm_bridge_enable(true);
+        ip6_ecm_bridge_set_rmnet(true, 1);
+        of_others.send(advertisement(1800, prefix_option(9000)));
+        EXPECT_EQ(cable.take(), Packets{});
+        of_host.send(advertisement(1800, prefix_option(9000)));
+        EXPECT_EQ(cable.take().size(), 1u);
+        EXPECT_NE(net_if_get_by_index(1)->ipv6.addresses[net::kRouterSlot], nullptr)
+            << "the module needs its router, too";
+
+        cable.send(0x86DD, reply(kHostGlobal, kFar, 8));
+        EXPECT_EQ(of_others.take(), Packets{});
+        EXPECT_EQ(only(of_host.take()), reply(kHostGlobal, kFar, 8));
+        of_host.send(echo(kFar, kHostGlobal, 8));
+        EXPECT_EQ(only(cable.take()), to_host(echo(kFar, kHostGlobal, 8)));
     });
 }
 
