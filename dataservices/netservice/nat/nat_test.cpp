@@ -249,6 +249,9 @@ TEST(Nat, SharesThePortsWithTheModuleHoweverManyTheHostTakes) {
         }
         ends.out(udp4({kHost, 9999}, kServer));
         EXPECT_EQ(nat_stats_get().no_memory, 1u);
+        sleep_ms(130'000);
+        ends.out(udp4({kHost, 9999}, kServer));
+        EXPECT_EQ(nat_stats_get().entries, 1u) << "although others have the heap";
         ballast.clear();
         sleep_ms(130'000);
         EXPECT_EQ(heap::record().used, heap_before);

@@ -12,7 +12,10 @@ namespace nat {
 namespace {
 
 constexpr std::uint32_t kTcpIdleS = 300, kUdpIdleS = 120, kIcmpIdleS = 30;
-constexpr std::uint32_t kHeapReserve = 2 << 20;  // customer modules get nothing of the last one
+// Customer modules get nothing of the last one. They may take all else, so a host has some entries
+// in any case.
+constexpr std::uint32_t kHeapReserve = 2 << 20;
+constexpr std::uint32_t kEntriesInAnyCase = 1000;
 constexpr unsigned kHashBits = 11;
 constexpr std::uint32_t kPorts = 0x10000;
 
@@ -71,7 +74,8 @@ std::uint16_t draw_port(std::uint8_t protocol) {
 
 bool heap_is_short() {
     const memheap_type& heap = heap::record();
-    return heap.used_with_overhead + kHeapReserve > heap.usable;
+    return stats.entries >= kEntriesInAnyCase &&
+           heap.used_with_overhead + kHeapReserve > heap.usable;
 }
 
 void destroy(nat_entry* entry) {
