@@ -8,9 +8,8 @@ IOTAPP_LOG_SOURCE("OrbdClient");
 namespace geon_orbd {
 
 bool OrbdClient::passesRateCheck() const {
-    if (!config_.throttle || (LocOSIface::isTimeValid() && items_.countToday(kRequestRate) == 0))
-        return true;
-    LOC_LOG(HIGH, "no ORBD download: there was one today, or the day is not known");
+    if (!config_.throttle || items_.countToday(kRequestRate) == 0) return true;
+    LOC_LOG(HIGH, "no ORBD download: there was one today");
     return false;
 }
 

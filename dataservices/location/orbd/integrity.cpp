@@ -46,7 +46,7 @@ std::int32_t timeToNextIntegrity(const OrbdConfig& config, const IntegrityHistor
 
 std::int32_t OrbdClient::minimumTimeToIntegrity() const {
     if (!config_.throttle) return 0;
-    if (!LocOSIface::isTimeValid() || !config_.integrityEnabled) return kNever;
+    if (!config_.integrityEnabled) return kNever;
     const IntegrityHistory history{
         items_.readTime(kDownloadTime), items_.readTime(kIntegrityTime),
         static_cast<std::uint32_t>(items_.readNumber(kIntegrityCount, 0))};

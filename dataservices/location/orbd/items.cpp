@@ -20,7 +20,13 @@ struct Key {
     char text[288] = "";
 };
 
-std::uint64_t today() { return LocOSIface::timeOfDayMs() / 86'400'000; }
+// Until the time is told, a day of the clock for stored ages, which each power-on without a battery
+// begins anew.
+std::uint64_t today() {
+    constexpr std::uint32_t kDay = 86'400;
+    return (LocOSIface::isTimeValid() ? LocOSIface::timeOfDaySeconds() : LocOSIface::rtcSeconds()) /
+           kDay;
+}
 
 }  // namespace
 

@@ -23,7 +23,8 @@ class OrbdNvItems : public LocNvItems {
 
     std::uint32_t readTime(const char* name) const { return readNumber(name, kLocNoTime); }
 
-    // A daily counter starts at 0 on every UTC day. One that flash has no room for counts all the
+    // A daily counter starts at 0 on every UTC day, and before the time is told with each power-on
+    // without a backup battery. One that flash has no room for counts all the
     // same, until the next start.
     std::uint32_t countToday(const char* counter) const;
     void incrementToday(const char* counter);

@@ -99,6 +99,19 @@ TEST(Assistance, IsFetchedOnceADay) {
     });
 }
 
+// As in the morning of a module without a backup battery.
+TEST(Assistance, ComesOnceBeforeTheTimeIsToldAndOnceWithIt) {
+    run_client("", [](Web& web) {
+        const time_julian_type unset{1980, 1, 6, 0, 0, 20, 0}, told{2026, 6, 1, 8, 0, 0, 0};
+        for (const time_julian_type& now : {unset, told}) {
+            ASSERT_TRUE(time_set_julian(&now));
+            ask();
+            ask();
+        }
+        EXPECT_EQ(web.requests.size(), 2u);
+    });
+}
+
 TEST(Assistance, AFailureIsTriedAgainAfterFourToFiveMinutes) {
     run_client("", [](Web& web) {
         web.answers = {"HTTP/1.1 200 OK\r\n\r\nhello"};
