@@ -188,7 +188,9 @@ TEST(Bootstrap, AServerThatFallsSilentIsAskedAgain) {
         sleep_s(50);
         EXPECT_EQ(bootstrap.ask("delete /2"), "2.02");
         const double heard_s = now_s();
+        const std::uint16_t port = bootstrap.from_port();
         EXPECT_EQ(bootstrap.next(400), kRequest);
+        EXPECT_NE(bootstrap.from_port(), port) << "it may have moved";
         EXPECT_NEAR(bootstrap.last.at_s - heard_s, 247 + 10, 2);  // an exchange's lifetime
     });
 }

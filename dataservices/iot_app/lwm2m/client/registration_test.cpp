@@ -255,6 +255,28 @@ TEST(Registration, AFailedConnectionIsTriedByTheScheduleAndInEveryCycle) {
     });
 }
 
+// One that has moved or restarted cannot be reached over the old connection.
+TEST(Registration, AServerThatDoesNotAnswerIsConnectedAnew) {
+    run([] {
+        Manager server;
+        start({.config = "REG_RETRY_TIMEOUT=30;REG_RETRY_MAXTIMEOUT=30;", .lifetime = 86400});
+        Request last = server.receive();
+        const auto lose = [&](const char* next_path) {
+            const std::uint16_t port = server.from_port();
+            lose_all(server);
+            last = server.receive(100);
+            EXPECT_EQ(last.path, next_path);
+            EXPECT_NE(server.from_port(), port);
+        };
+        lose("/rd");
+        server.agree(last);
+        EXPECT_EQ(server.ask("post /1/0/8"), "2.04");
+        last = server.receive();
+        lose("/rd/5a");
+        lose("/rd/5a");
+    });
+}
+
 TEST(Registration, WithoutRetriesEveryCycleIsTried) {
     run([] {
         start({.config = "WAIT_TIME_TO_TRIGGER_NEXT_REG_CYCLE=20;", .uri = "coap://10.0.2.2"});

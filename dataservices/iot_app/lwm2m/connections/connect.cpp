@@ -250,14 +250,15 @@ class Connecting {
         return true;
     }
 
-    // Without DTLS a server knows its client by the address alone, so it is registered with again.
-    // A start may only be a short one: then an update before the first notification will do.
+    // Without DTLS a server knows its client by the address alone, so it is registered with again,
+    // unless an update is due anyway. A start may only be a short one: then an update before the
+    // first notification will do.
     void announce(lwm2m_server* server) const {
-        server->has_dtls = is_secure_;
         const bool is_start = !std::exchange(server->has_connected, true);
         if (!is_registered(*server)) return;
         server->is_astray = !is_secure_ && copy_.ip_family != kNonIp;
-        if (!is_secure_ && !is_start && !is_carrier_mode()) {
+        const bool is_update_due = (server->changes & kUpdateNeeded) != 0;
+        if (!is_secure_ && !is_start && !is_update_due && !is_carrier_mode()) {
             server->trigger_registration = true;
             return raise(LWM2M_STEP_IND);
         }

@@ -19,6 +19,7 @@ void fail(lwm2m_context* context, lwm2m_server* server) {
 }
 
 void retry(lwm2m_context* context, lwm2m_server* server) {
+    prv_closeServerSession(server);  // it may have restarted, or moved
     if (schedule_retry(server, STATE_BS_REG_RETRING)) {
         LWM2M_LOG(HIGH, " BOOTSTRAP retry timeout gRegRetrytimeoutExponent %d ",
                   server->retry_timeout);
@@ -85,7 +86,6 @@ void send(lwm2m_context* context, lwm2m_server* server, Message request) {
     server = key.find(context);
     if (server == nullptr) return;
     if (!is_sent) {
-        prv_closeServerSession(server);
         LWM2M_LOG(ERROR, "Sending Bootstrap request got failed");
         return retry(context, server);
     }

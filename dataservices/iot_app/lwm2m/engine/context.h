@@ -121,7 +121,6 @@ struct lwm2m_server {
 
     bool is_connected;
     bool has_connected;  // since the start
-    bool has_dtls;       // the connection
     bool is_astray;      // the server has to hear an update before any notification
     lwm2m_client::Linking linking;
     coap_session_id session;

@@ -200,7 +200,10 @@ void judge_registration(const Reply& reply) {
         return fail(server);
     }
     server->registration_time = lwm2m_gettime();
-    if (reply.answer() == nullptr) return retry_registration(context(), server);
+    if (reply.answer() == nullptr) {
+        prv_closeServerSession(server);  // as after an update
+        return retry_registration(context(), server);
+    }
     switch (reply.answer()->code) {
         case coap::kCreated:
             return accept(server, *reply.answer());
@@ -250,8 +253,8 @@ void fail_update(const Reply& reply) {
     server->status = STATE_REGISTERED;
     if (reply.answer() == nullptr) {
         LWM2M_LOG(ERROR, "Received Null response for registration update");
-        // A server that has restarted knows no DTLS session: the next message begins another.
-        if (server->has_dtls) prv_closeServerSession(server);
+        // A server that has restarted knows no DTLS session, and one that has moved is not there.
+        prv_closeServerSession(server);
     } else if (reply.is_invalid()) {
         LWM2M_LOG(ERROR, " Registration Update Reply:  recevied invalid packet");
     } else if (reply.answer()->code == coap::kNotFound) {
