@@ -345,6 +345,27 @@ TEST(Observations, OutlastARestartInTheirFile) {
         kWakeful);
 }
 
+TEST(Observations, AChangeOnItsWayWhenThePowerGoesIsToldAgain) {
+    run_managed(
+        [](Manager& server) {
+            server.ask("observe /1/0/5");
+            put_value(server, 7);
+            server.receive(3);
+            const std::string on_its_way = content(kObservationFile);
+            server.answer(coap::kEmpty);
+            sleep_s(10);
+            const std::string told = content(kObservationFile);
+            for (const auto& [file, again] : {std::pair{told, ""}, {on_its_way, "2.05 #2 7"}}) {
+                put(kObservationFile, file);
+                restart_client();
+                std::string heard = "POST";
+                while (heard.starts_with("POST")) heard = server.next(60);
+                EXPECT_EQ(heard, again);
+            }
+        },
+        kWakeful);
+}
+
 TEST(Observations, TheFileIsWrittenOnceForEachNotification) {
     run_managed(
         [](Manager& server) {

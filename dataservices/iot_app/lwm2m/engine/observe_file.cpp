@@ -36,12 +36,16 @@ void write_record(ByteWriter& out, const lwm2m_uri& path, const lwm2m_watcher& w
          {path.object_id, path.instance_id, path.resource_id, path.resource_instance_id}) {
         out.le16(id);
     }
+    // What is on its way when the power goes counts as lost.
+    const bool may_be_lost = watcher.awaits_acknowledgement();
+    const auto& before = watcher.underway;
     const std::string_view token = watcher.token.view();
     out.text(token);
     out.fill(0, coap::kLongestToken - token.size() + 4);
-    out.le64(watcher.sent_value);  // what is held back does not outlast a restart
+    // What is held back does not outlast a restart.
+    out.le64(may_be_lost ? before.sent_value : watcher.sent_value);
     out.le32(token.size());
-    out.le32(watcher.last_time);
+    out.le32(may_be_lost ? before.last_time : watcher.last_time);
     out.le32(watcher.counter);
     out.le16(watcher.last_message_id);
     out.le16(watcher.server->id);
@@ -49,7 +53,7 @@ void write_record(ByteWriter& out, const lwm2m_uri& path, const lwm2m_watcher& w
     out.u8(watcher.attributes != nullptr);
     out.le16(watcher.format);
     out.u8(watcher.pmin_wait_count);
-    out.u8(watcher.stored_count != 0);
+    out.u8(watcher.stored_count != 0 || may_be_lost);
     out.fill(0, 2);
 }
 
