@@ -164,6 +164,7 @@ std::uint32_t tcp_mss(const tcpcb* tp) {
 void begin_sending(tcpcb* tp, Seq iss) {
     tp->iss = tp->snd_una = tp->snd_nxt = tp->snd_max = tp->snd_up = tp->holes.sent_up_to = iss;
     tp->t_maxseg = tcp_mss(tp);
+    tp->iface = sock::interface_with(tp->local.address);
     tp->t_timer[kKeep] = kEstablishmentTime;
     net::wake(net::Signal::kTcpTick);
 }

@@ -26,7 +26,8 @@ enum Timer : std::uint8_t {
     kKeep = 2,
     kTwoLifetimes = 3,
     kLingering = 4,
-    kCutOff = 5,  // runs since a send was refused, until the address is there again
+    // Runs since a send was refused, or the interface has another address, until its own is back.
+    kCutOff = 5,
     kTimers,
 };
 
@@ -56,6 +57,7 @@ inline constexpr std::uint32_t tcp_maxidle = kKeepProbes * tcp_keepintvl;
 inline constexpr std::uint32_t kEstablishmentTime = 150;
 inline constexpr std::uint32_t kPersistTime = 2;
 inline constexpr std::uint32_t kCutOffTime = 1024;  // about as long as lost data is sent again
+inline constexpr std::uint32_t kReplacedTime = 20;
 
 inline constexpr std::uint32_t kMostRetransmissions = 12;
 inline constexpr std::uint32_t kAckDelayUnitMs = 10;
@@ -84,6 +86,7 @@ struct tcpcb {
     tcpcb* next;
     net_sock* so;
     sock::Endpoint local, foreign;
+    const net_if* iface;  // that had the local address when the connection began, or null
 
     State t_state;
     std::uint16_t t_flags;

@@ -187,11 +187,30 @@ void offer_to_tls(net_sock* so) {
     }
 }
 
+bool has_address(const net_if& iface, sock::Family family) {
+    if (family == sock::kInet) return iface.address != 0;
+    const std::span own(&iface.ipv6.addresses[net::kGlobalSlot],
+                        net::kRouterSlot - net::kGlobalSlot);
+    return std::ranges::any_of(own, [](const ip6_inaddr* record) {
+        return record != nullptr && !sock::Address::v6(record->address).any();
+    });
+}
+
+// Nothing comes to the address of a data call that has ended. Once the next call has brought
+// another one, who only waits for data learns of it, too.
+void look_for_own_address(tcpcb* tp) {
+    std::uint32_t& left = tp->t_timer[kCutOff];
+    if (sock::interface_with(tp->local.address) != nullptr) {
+        left = 0;
+    } else if (tp->iface != nullptr && has_address(*tp->iface, tp->local.address.family)) {
+        left = left != 0 ? std::min(left, kReplacedTime) : kReplacedTime;
+    }
+}
+
 void slow_step(tcpcb* tp) {
     net_sock* so = tp->so;
     ++tp->t_idle;
-    if (tp->t_timer[kCutOff] != 0 && sock::interface_with(tp->local.address) != nullptr)
-        tp->t_timer[kCutOff] = 0;
+    look_for_own_address(tp);
     for (std::uint8_t timer = kPersist; timer < kTimers && so->so_pcb != nullptr; ++timer) {
         if (tp->t_timer[timer] == 0 || --tp->t_timer[timer] != 0) continue;
         mbuf which = m_view(MT_TXDATA, &timer, sizeof timer);
