@@ -10,6 +10,7 @@
 #include "m2m/ftpc/connection.h"
 #include "m2m/m2mb/list/handles.h"
 #include "m2m/m2mb/os/owned.h"
+#include "m2m/m2mb/pdp/pdp.h"
 
 TRACE_SOURCE("m2mb_ftpc", TC_FTPC);
 
@@ -224,9 +225,17 @@ std::string_view text_behind_code(const ftpc_conn& control) {
     return reply.substr(std::min(reply.size(), kCodePrefix));
 }
 
-int ftpc_idle_cb(ftpc_conn*, std::uint32_t bytes, void*) {
+// A download ends with its data context, whose address will not come back.
+int ftpc_idle_cb(ftpc_conn* data, std::uint32_t bytes, void*) {
     TRACE(DEBUG, "Ftpc_Debug: %s%u", "ftpc_idle_cb transfered: ", bytes);
-    return 1;
+    std::uint8_t is_up = 0;
+    return m2mb_pdp_get_status(nullptr, data->cid, &is_up) == kDone && is_up;
+}
+
+void watch_downloads(ftpc_conn& control) {
+    control.idle_callback = ftpc_idle_cb;
+    control.idle_sec = 1;
+    control.progress_step = kProgressStep;
 }
 
 int transfer(Handle& handle, decltype(ftpc_xfer_file)& move, const ftpc_xfer_info* local,
@@ -442,9 +451,7 @@ int m2mb_ftpc_pwd_verbose(Handle* handle, char* out) {
 
 int m2mb_ftpc_get(Handle* handle, ftpc_xfer_info* local, const char* path, char mode) {
     return Checks(handle).require(local && path).then([=](ftpc_conn& control) {
-        control.idle_callback = ftpc_idle_cb;
-        control.idle_sec = 1;
-        control.progress_step = kProgressStep;
+        watch_downloads(control);
         if (local->kind > M2MB_FTPC_BUFFER) return fail("bad xfer type", kInvalid);
         return transfer(*handle, local->kind == M2MB_FTPC_FILE ? ftpc_xfer_file : ftpc_xfer_buffer,
                         local, path, FTPC_LIB_FILE_READ, mode);
@@ -476,8 +483,9 @@ int m2mb_ftpc_get_or_list(Handle* handle, ftpc_xfer_info* local, const char* pat
     return Checks(handle)
         .require(path, "NULL path pointer")
         .require(local && local->buffer, "NULL buffer pointer")
-        .then([=](ftpc_conn&) {
+        .then([=](ftpc_conn& control) {
             if (type > FTPC_LIB_FILE_READ) return fail("type error");
+            watch_downloads(control);
             const bool is_file = type == FTPC_LIB_FILE_READ;
             return transfer(*handle, ftpc_xfer_buffer, local, path, type,
                             is_file ? mode : M2MB_FTPC_ASCII, is_file ? offset : 0);

@@ -21,6 +21,11 @@ AreaWriter::Result AreaWriter::write(std::span<const std::uint8_t> data) {
     return result_;
 }
 
+void AreaWriter::begin_again() {
+    if (result_ == Result::kDone && is_displaced()) result_ = Result::kNotWritten;
+    offset_ = used_ = 0;
+}
+
 AreaWriter::Result AreaWriter::finish() {
     if (result_ == Result::kDone && used_ != 0) result_ = write_page();
     if (result_ == Result::kDone && is_displaced()) result_ = Result::kNotWritten;

@@ -20,7 +20,8 @@ class AreaWriter {
 
     bool ok() const { return page_ != nullptr; }  // false: no area, or no memory
     Result write(std::span<const std::uint8_t> data);
-    Result finish();  // the last page, filled up with 0xFF
+    void begin_again();  // the next byte is the package's first
+    Result finish();     // the last page, filled up with 0xFF
 
   private:
     Result write_page();

@@ -4,6 +4,7 @@
 //     http.cpp              one GET; the client's callback posts the pieces to the task
 //     https.cpp             its TLS settings, and the root certificate file
 //     root_certificate.cpp  what that file holds at first
+//     reception.cpp         what has come of the package, over one connection or several
 //     ftp.cpp               one RETR, and the context for it
 #pragma once
 

@@ -180,6 +180,37 @@ TEST(FotaHttp, LosesNothingWhileItsTaskIsHeldUp) {
     });
 }
 
+TEST(FotaHttp, FetchesTheRestFromItsNextAddress) {
+    run([](auto&) {
+        const Socket listener = testing_inet::listening(80);
+        const std::size_t half = kPackage.size() / 2;
+        // One that knows no ranges begins with the first byte.
+        for (const auto& rest : {answer(206, kPackage.substr(half)), answer(200, kPackage)}) {
+            testing_pdp::Client context;
+            context.activate(1);
+            std::string request;
+            const testing_inet::Task server([&] {
+                const Socket lost = listener.accept();
+                lost.receive();
+                lost.send(answer(200, kPackage).substr(0, answer(200, kPackage).size() - half - 1));
+                testing_kernel::sleep_ms(1000);
+                testing_dss::script("call drop 0 36");
+                const Socket peer = listener.accept();
+                request = peer.receive();
+                peer.send(rest);
+            });
+            const M2MB_FOTA_HTTP_T where{1, "10.0.2.2", 0, "/u", 0, 0, nullptr};
+            const double start = testing_inet::now_s();
+            EXPECT_EQ(0, download(M2MB_FOTA_HTTP, &where));
+            EXPECT_LT(testing_inet::now_s() - start, 60);
+            EXPECT_NE(request.find("\r\nRange: bytes=" + std::to_string(half) + "-\r\n"),
+                      request.npos)
+                << request;
+            EXPECT_TRUE(holds_package());
+        }
+    });
+}
+
 TEST(FotaHttp, TheTlsRecordNamesTheServerAndHoldsEightSuitesAtMost) {
     using namespace std::string_literals;
     const auto record = [](const M2MB_FOTA_TLS_T* options) {
@@ -266,6 +297,27 @@ TEST(FotaFtp, SurvivesAMinuteWithoutANetworkAndTheLossOfTheFinalReply) {
     });
 }
 
+TEST(FotaFtp, FetchesTheRestFromItsNextAddress) {
+    run([](testing_ftp::Server& server) {
+        server.files["u.bin"] = kPackage;
+        server.is_slow = true;
+        const testing_inet::Task outages([&] {
+            for (const int ms : {12'000, 30'000}) {  // before the transfer, and in its middle
+                testing_kernel::sleep_ms(ms);
+                testing_dss::script("call drop 0 36");
+            }
+        });
+        const double start = testing_inet::now_s();
+        EXPECT_EQ(0, over_ftp("ftp://10.0.2.2:2121/a/u.bin", false));
+        EXPECT_TRUE(holds_package());
+        EXPECT_LT(testing_inet::now_s() - start, 120);
+        EXPECT_EQ(2, std::ranges::count(server.heard, "PASS secret"));
+        EXPECT_EQ(1, std::ranges::count_if(server.heard,
+                                           [](auto& line) { return line.starts_with("REST "); }));
+        EXPECT_FALSE(is_context_up());
+    });
+}
+
 TEST(FotaFtp, TellsWhichStepHasFailed) {
     run([](testing_ftp::Server& server) {
         testing_pdp::Client context;
@@ -289,6 +341,8 @@ TEST(FotaFtp, TellsWhichStepHasFailed) {
         EXPECT_EQ(0, over_ftp(at + "u")) << "the rest is asked for again";
         EXPECT_TRUE(content(fota::kPackageArea, 9000) == server.files["u"]);
         server.cut_after = 100;
+        EXPECT_EQ(0, over_ftp(at + "u")) << "as long as something comes";
+        server.cut_after = 0;
         EXPECT_EQ(7, over_ftp(at + "u"));
 
         server.cut_after = SIZE_MAX;

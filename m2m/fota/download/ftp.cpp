@@ -1,11 +1,11 @@
 #include <memory>
 #include <string_view>
+#include <utility>
 
-#include "m2m/fota/api/area_writer.h"
 #include "m2m/fota/download/protocols.h"
+#include "m2m/fota/download/reception.h"
 #include "m2m/ftpc/ftpc.h"
 #include "m2m/m2mb/os/making.h"
-#include "m2m/m2mb/pdp/pdp.h"
 #include "m2m/m2mb/trace/trace.h"
 
 TRACE_SOURCE("m2mb_fota_api.c", TC_FOTA);
@@ -18,7 +18,7 @@ using Written = AreaWriter::Result;
 
 constexpr std::uint32_t kStackSize = 16 * 1024;
 constexpr std::uint32_t kBufferSize = 8192;
-constexpr int kTries = 5;  // for the context, and for the connection
+constexpr int kTries = 5;  // for the connection
 constexpr std::uint32_t kRetryDelayMs = 5000, kSettleMs = 500;
 // A device that moves may be without a network for minutes. Its goodbye is no reason to wait.
 constexpr std::uint32_t kOutageMs = 300'000, kGoodbyeMs = 10'000;
@@ -27,15 +27,8 @@ constexpr Status kGoOn = M2MB_FOTA_DOWNLOADED;  // of a step that has succeeded
 struct Place {
     using Text = char[sizeof M2MB_FOTA_FTP_T::url];
     Text host = "", folder = "", file = "";
+    std::uint32_t size = 0;  // as the server has told it last
 };
-
-struct Reception {
-    AreaWriter writer;
-    std::uint32_t total = 0;
-};
-
-// Its end takes down what it has brought up.
-using Context = std::unique_ptr<M2MB_PDP_T, decltype(&m2mb_pdp_release)>;
 
 Status m2mb_fota_ftp_url_parse(std::string_view url, Place& place) {
     constexpr std::string_view kScheme = "ftp://";
@@ -49,47 +42,24 @@ Status m2mb_fota_ftp_url_parse(std::string_view url, Place& place) {
     return kGoOn;
 }
 
-bool m2mb_fota_ftp_pdp_activate(Context& context, std::uint8_t cid) {
-    M2MB_PDP_T* pdp = nullptr;
-    if (m2mb_pdp_init(
-            &pdp, [](M2MB_PDP_T*, std::uint32_t, std::uint8_t, void*) {}, nullptr) != m2mb::kDone) {
-        TRACE(ERROR, "m2mb_pdp_init did not return M2MB_RESULT_SUCCESS\r\n");
-        return false;
-    }
-    context.reset(pdp);
-    // Also one that is up already: it is to last as long as the download.
-    for (int tries = 0;; ++tries) {
-        std::uint8_t is_active = 0;
-        if (m2mb_pdp_activate_as_is(pdp, cid) == m2mb::kDone &&
-            m2mb_pdp_get_status(pdp, cid, &is_active) == m2mb::kDone && is_active) {
-            return true;
-        }
-        if (tries == kTries) break;
-        sleep_for(kRetryDelayMs);
-    }
-    TRACE(ERROR, "Impossible to activate PDP\r\n");
-    return false;
-}
-
 // A failure stays in the writer, and comes out with the last page.
 void m2mb_fota_ftp_write_partition(Reception& reception, const void* data, std::uint32_t length) {
     TRACE(DEBUG, "Writing...");
     TRACE(DEBUG, "Copying 0x%x bytes", length);
-    const Written result = reception.writer.write({static_cast<const std::uint8_t*>(data), length});
+    const Written result = reception.take({static_cast<const std::uint8_t*>(data), length});
     if (result == Written::kNotErased) TRACE(ERROR, "Error in block unlock %d", m2mb::kFailed);
     if (result == Written::kNotWritten) TRACE(ERROR, "Error in data write %d", m2mb::kFailed);
-    reception.total += length;
 }
 
 bool m2mb_fota_ftp_write_last_block(Reception& reception) {
     TRACE(DEBUG, "Last Writing...");
-    return reception.writer.finish() == Written::kDone;
+    return reception.finish() == Written::kDone;
 }
 
 void m2mb_fota_ftp_cb(m2mb_ftpc_handle*, M2MB_FTPC_EVENT event, std::uint16_t length, void* data,
                       void* argument) {
     auto& reception = *static_cast<Reception*>(argument);
-    const int total = reception.total;
+    const int total = reception.total();
     if (event == M2MB_FTPC_RX_START_EVT) {
         TRACE(LOG, "######### M2MB_FTPC_RX_START_EVT %d - %d\r\n", length, total);
     } else if (event == M2MB_FTPC_RX_EVT) {
@@ -115,7 +85,16 @@ bool connect(m2mb_ftpc_handle* client, const char* host) {
     }
 }
 
-Status fetch(m2mb_ftpc_handle* client, const M2MB_FOTA_FTP_T& where, const Place& place,
+bool get_rest(m2mb_ftpc_handle* client, const Place& place, void* buffer, std::uint32_t offset) {
+    ftpc_xfer_info into{M2MB_FTPC_BUFFER, nullptr, buffer, kBufferSize, place.size - offset};
+    const int result = offset == 0
+                           ? m2mb_ftpc_get(client, &into, place.file, M2MB_FTPC_BINARY)
+                           : m2mb_ftpc_get_or_list(client, &into, place.file, M2MB_FTPC_BINARY,
+                                                   FTPC_LIB_FILE_READ, offset);
+    return succeeds("m2mb_ftpc_get returns %d", result);
+}
+
+Status fetch(m2mb_ftpc_handle* client, const M2MB_FOTA_FTP_T& where, Place& place,
              Reception& reception) {
     if (!succeeds("m2mb_ftpc_login returns %d",
                   m2mb_ftpc_login(client, where.user, where.password))) {
@@ -136,20 +115,14 @@ Status fetch(m2mb_ftpc_handle* client, const M2MB_FOTA_FTP_T& where, const Place
         return M2MB_FOTA_CLIENT_FAILED;
     }
     if (size == 0 || size > Partition(kPackageArea).size()) return M2MB_FOTA_NO_PACKAGE;
-    ftpc_xfer_info into{M2MB_FTPC_BUFFER, nullptr, buffer.get(), kBufferSize, size};
-    const bool is_stored = succeeds("m2mb_ftpc_get returns %d",
-                                    m2mb_ftpc_get(client, &into, place.file, M2MB_FTPC_BINARY)) &&
-                           m2mb_fota_ftp_write_last_block(reception) && reception.total >= size;
+    if (std::exchange(place.size, size) != size) reception.begin_again();  // another file
+    const bool is_stored = get_rest(client, place, buffer.get(), reception.total()) &&
+                           reception.total() >= size && m2mb_fota_ftp_write_last_block(reception);
     if (is_stored) TRACE(LOG, "DOWNLOAD SUCCESS");
     return is_stored ? M2MB_FOTA_DOWNLOADED : M2MB_FOTA_NO_PACKAGE;
 }
 
-Status visit_server(const M2MB_FOTA_FTP_T& where, const Place& place) {
-    Reception reception;
-    if (!reception.writer.ok()) {
-        TRACE(ERROR, "Error %d", m2mb::kFailed);
-        return M2MB_FOTA_CLIENT_FAILED;
-    }
+Status visit_server(const M2MB_FOTA_FTP_T& where, Place& place, Reception& reception) {
     m2mb_ftpc_handle* client = nullptr;
     if (m2mb_ftpc_init(&client, m2mb_fota_ftp_cb, &reception) != m2mb::kDone) {
         return M2MB_FOTA_CLIENT_FAILED;
@@ -174,11 +147,17 @@ Status download(const M2MB_FOTA_FTP_T& where) {
     }
     Place place;
     if (const Status wrong = m2mb_fota_ftp_url_parse(where.url, place)) return wrong;
-    Context context(nullptr, m2mb_pdp_release);
-    if (!where.is_context_up && !m2mb_fota_ftp_pdp_activate(context, where.cid)) {
+    Reception reception(where.cid, kOutageMs);
+    if (!reception.ok()) {
+        TRACE(ERROR, "Error %d", m2mb::kFailed);
         return M2MB_FOTA_CLIENT_FAILED;
     }
-    return visit_server(where, place);
+    if (!where.is_context_up && !reception.hold_context()) return M2MB_FOTA_CLIENT_FAILED;
+    Status status;
+    do status = visit_server(where, place, reception);
+    while (reception.goes_on(status));
+    // Why the last try has failed matters less than that the transfer has.
+    return status == M2MB_FOTA_DOWNLOADED || reception.total() == 0 ? status : M2MB_FOTA_NO_PACKAGE;
 }
 
 void m2mb_fota_ftp_task(void* parameters) {

@@ -1,13 +1,14 @@
 #include <algorithm>
+#include <cstdio>
 #include <cstring>
 #include <optional>
 
 #include "dataservices/netservice/httpc/dxi_httpc.h"
 #include "dataservices/netservice/ssl/requests/dxi_ssl.h"
 #include "dataservices/netservice/start/dxi_net.h"
-#include "m2m/fota/api/area_writer.h"
 #include "m2m/fota/download/download.h"
 #include "m2m/fota/download/protocols.h"
+#include "m2m/fota/download/reception.h"
 #include "m2m/m2mb/os/making.h"
 #include "m2m/m2mb/pdp/pdp.h"
 #include "m2m/m2mb/socket/socket.h"
@@ -23,7 +24,7 @@ using Written = AreaWriter::Result;
 
 constexpr std::uint32_t kStackSize = 32 * 1024;
 constexpr std::uint32_t kQueueLength = 50;
-constexpr std::uint32_t kRoomWaitMs = 10;
+constexpr std::uint32_t kRoomWaitMs = 10, kLookMs = 1000;
 // A server that falls silent must not keep all other updates out.
 constexpr std::uint32_t kUsualTimeoutMs = 300'000;
 constexpr std::uint16_t kBodySize = 2048, kHeaderSize = 350;
@@ -34,6 +35,7 @@ constexpr Status kGoOn = M2MB_FOTA_DOWNLOADED;  // of a step that has succeeded
 // one that found no memory.
 struct Piece {
     int state;
+    std::uint32_t code;
     std::uint32_t length;
 
     std::uint8_t* bytes() { return reinterpret_cast<std::uint8_t*>(this + 1); }
@@ -46,6 +48,7 @@ struct {
 
 struct Session {
     const M2MB_FOTA_HTTP_T& where;
+    Reception& reception;
     ip_addr server = 0;
     char interface[24] = "";
     bool has_own_route = false;
@@ -53,9 +56,11 @@ struct Session {
     ssl_obj_hndl tls = 0;
     ssl_config tls_config{};
     httpc_sess client = 0;
-    std::uint32_t total = 0;
-    AreaWriter writer = {};
 };
+
+std::uint32_t patience_of(const M2MB_FOTA_HTTP_T& where) {
+    return where.timeout_ms != 0 ? where.timeout_ms : kUsualTimeoutMs;
+}
 
 // ---- In the HTTP client's task
 
@@ -66,13 +71,13 @@ bool is_queue_empty() {
 }
 
 // The pieces that wait may be what fills the heap.
-m2mb::Ptr<Piece> make_piece(int state, const char* data, std::uint32_t length) {
+m2mb::Ptr<Piece> make_piece(const Piece& head, const char* data) {
     for (;;) {
         const bool can_get_no_better = !g.is_receiving || is_queue_empty();
-        m2mb::Ptr<Piece> piece(static_cast<Piece*>(m2mb_os_malloc(sizeof(Piece) + length)));
+        m2mb::Ptr<Piece> piece(static_cast<Piece*>(m2mb_os_malloc(sizeof head + head.length)));
         if (piece != nullptr) {
-            *piece = {state, length};
-            std::copy_n(data, length, piece->bytes());
+            *piece = head;
+            std::copy_n(data, head.length, piece->bytes());
         }
         if (piece != nullptr || can_get_no_better) return piece;
         sleep_for(kRoomWaitMs);
@@ -86,7 +91,8 @@ void m2mb_fota_http_client_cb(void*, int state, const httpc_response* response) 
     const std::uint32_t length = code >= 200 && code <= 206 ? response->length : 0;
     TRACE(DEBUG, "FotaHttpTask : SENDING MESSAGE (http resp %ld, size %ld)", long(code),
           long(length));
-    m2mb::Ptr<Piece> piece = make_piece(state, length != 0 ? response->data : nullptr, length);
+    m2mb::Ptr<Piece> piece =
+        make_piece({state, code, length}, length != 0 ? response->data : nullptr);
     const Piece* const message = piece.get();
     M2MB_OS_RESULT_E result = M2MB_OS_WAIT_ABORTED;
     while (g.is_receiving && result != M2MB_OS_SUCCESS) {
@@ -174,10 +180,9 @@ bool make_client(Session& session) {
             return false;
         }
     }
-    const std::uint32_t timeout_ms = session.where.timeout_ms;
     session.client =
-        dxi_Net_HTTPc_New_sess(timeout_ms != 0 ? timeout_ms : kUsualTimeoutMs, session.tls,
-                               m2mb_fota_http_client_cb, nullptr, kBodySize, kHeaderSize);
+        dxi_Net_HTTPc_New_sess(patience_of(session.where), session.tls, m2mb_fota_http_client_cb,
+                               nullptr, kBodySize, kHeaderSize);
     if (session.client == 0) TRACE(ERROR, "No available http client session");
     return session.client != 0;
 }
@@ -208,6 +213,11 @@ Status m2mb_fota_http_request(const Session& session) {
         TRACE(ERROR, "Missing <url>");
         return M2MB_FOTA_BAD_ADDRESS;
     }
+    if (const std::uint32_t total = session.reception.total()) {
+        char rest[24];
+        std::snprintf(rest, sizeof rest, "bytes=%u-", static_cast<unsigned>(total));
+        dxi_Net_HTTPc_Add_Header_Field(session.client, "Range", rest);
+    }
     const int result = dxi_Net_HTTPc_Request(session.client, httpc::kGet, session.where.path);
     return result == httpc::kOk ? kGoOn : M2MB_FOTA_NO_PACKAGE;
 }
@@ -236,34 +246,44 @@ Status status_of_error(int state) {
 }
 
 bool m2mb_fota_http_write_partition(Session& session, Piece& piece) {
-    const Written result = session.writer.write({piece.bytes(), piece.length});
+    const Written result = session.reception.take({piece.bytes(), piece.length});
     if (result == Written::kNotErased) TRACE(ERROR, "Error in block unlock %d", m2mb::kFailed);
     if (result == Written::kNotWritten) TRACE(ERROR, "Error in block write %d", m2mb::kFailed);
     return result == Written::kDone;
 }
 
 Status m2mb_fota_http_write_last_block(Session& session) {
-    if (session.writer.finish() != Written::kDone) {
+    if (session.reception.finish() != Written::kDone) {
         TRACE(ERROR, "Error in data write %d", m2mb::kFailed);
         return M2MB_FOTA_NOT_STORED;
     }
-    TRACE(LOG, "=> end of http GET: total size %d\n", int(session.total));
+    TRACE(LOG, "=> end of http GET: total size %d\n", int(session.reception.total()));
     return M2MB_FOTA_DOWNLOADED;
 }
 
 Status receive(Session& session) {
+    constexpr std::uint32_t kOk = 200, kPartialContent = 206;
+    const Reception& reception = session.reception;
+    bool asks_for_rest = reception.total() != 0;
     for (;;) {
         Piece* message = nullptr;
-        m2mb_os_q_rx(g.queue, &message, M2MB_OS_WAIT_FOREVER);
+        while (m2mb_os_q_rx(g.queue, &message, m2mb_os_ms2ticks(kLookMs)) != M2MB_OS_SUCCESS) {
+            if (!reception.has_context()) return M2MB_FOTA_BROKEN_OFF;
+        }
         const m2mb::Ptr<Piece> piece(message);
         const int state = piece != nullptr ? piece->state : httpc::kNoMemory;
         if (state < 0) return status_of_error(state);
+        if (asks_for_rest && piece->code != kPartialContent) {
+            if (piece->code != kOk) return M2MB_FOTA_NO_PACKAGE;
+            session.reception.begin_again();
+            asks_for_rest = false;
+        }
         if (!m2mb_fota_http_write_partition(session, *piece)) return M2MB_FOTA_NOT_STORED;
-        session.total += piece->length;
         TRACE(DEBUG, "STATE: %ld, CURR LEN: %ld, TOTAL LEN: %ld\n\n", long(state),
-              long(piece->length), long(session.total));
+              long(piece->length), long(reception.total()));
         if (state != httpc::kComplete) continue;
-        return session.total != 0 ? m2mb_fota_http_write_last_block(session) : M2MB_FOTA_NO_PACKAGE;
+        return reception.total() != 0 ? m2mb_fota_http_write_last_block(session)
+                                      : M2MB_FOTA_NO_PACKAGE;
     }
 }
 
@@ -294,14 +314,24 @@ void m2mb_fota_http_free_session(const Session& session) {
     }
 }
 
-Status download(const M2MB_FOTA_HTTP_T& where) {
-    Session session{where};
+Status visit_server(const M2MB_FOTA_HTTP_T& where, Reception& reception) {
+    Session session{where, reception};
     g.is_receiving = true;
     Status status = m2mb_fota_http_connection(session);
     if (status == kGoOn) status = receive(session);
     m2mb_fota_http_disconnect(session);
     m2mb_fota_http_free_session(session);
     return status;
+}
+
+Status download(const M2MB_FOTA_HTTP_T& where) {
+    Reception reception(where.cid, patience_of(where));
+    Status status;
+    do status = visit_server(where, reception);
+    while (reception.goes_on(status));
+    // Why the last try has failed matters less than that the transfer has.
+    const bool has_ended = status == M2MB_FOTA_DOWNLOADED || status == M2MB_FOTA_NOT_STORED;
+    return has_ended || reception.total() == 0 ? status : M2MB_FOTA_BROKEN_OFF;
 }
 
 void m2mb_fota_http_close_session(Status status) {

@@ -61,7 +61,6 @@ bool fetch_over_http(char** parameters, Line&) {
     const M2MB_FOTA_TLS_T checking{0, 1, kCiphers, sizeof kCiphers};
     where.cid = cid;
     where.port = port;
-    where.timeout_ms = 30'000;
     where.use_tls = security != 0;
     where.tls = security == 2 ? &checking : nullptr;
     return m2mb_fota_get_delta(fota, M2MB_FOTA_HTTP, &where) == m2mb::kDone;
