@@ -10,6 +10,7 @@
 namespace {
 
 constexpr std::uint32_t kIdsOfAClass = 100;
+constexpr std::uint32_t kNoPool = ~0u;
 
 struct Pool {
     pk_pool_state state;
@@ -34,6 +35,15 @@ struct Guard {
 std::span<Pool> all_pools() { return {pools.data(), pool_count}; }
 
 std::uint32_t with_room(std::uint32_t size) { return kPacketLinkRoom + size + kPacketPaddingRoom; }
+
+net_pkt* make(std::uint32_t size, std::uint32_t id) {
+    auto* packet = static_cast<net_pkt*>(std::calloc(1, sizeof(net_pkt) + with_room(size)));
+    if (packet == nullptr) return nullptr;
+    packet->buffer = reinterpret_cast<std::uint8_t*>(packet + 1) + kPacketLinkRoom;
+    packet->buffer_size = size;
+    packet->id = id;
+    return packet;
+}
 
 // The sanitiser reports whoever still uses the bytes of a buffer that is back in its pool.
 void put(Pool& pool, net_pkt* packet) {
@@ -66,7 +76,9 @@ void give_back(net_pkt* packet) {
     while (packet != nullptr) {
         net_pkt* rest = packet->next_segment;
         if (packet->in_use == 0) std::abort();  // freed twice
-        if (--packet->in_use == 0) {
+        if (--packet->in_use == 0 && packet->id == kNoPool) {
+            std::free(packet);
+        } else if (packet->in_use == 0) {
             const auto pool = std::ranges::find_if(
                 pools, [&](const Pool& p) { return p.state.size == packet->buffer_size; });
             put(*pool, packet);
@@ -86,11 +98,8 @@ int pk_init(std::uint32_t size, std::uint32_t count) {
     std::snprintf(pool.state.name, sizeof pool.state.name, "Q%04d",
                   static_cast<int>(size % 100000));
     for (std::uint32_t number = count; number-- > 0;) {
-        auto* packet = static_cast<net_pkt*>(std::calloc(1, sizeof(net_pkt) + with_room(size)));
+        net_pkt* packet = make(size, pool_count * kIdsOfAClass + number);
         if (packet == nullptr) return -1;
-        packet->buffer = reinterpret_cast<std::uint8_t*>(packet + 1) + kPacketLinkRoom;
-        packet->buffer_size = size;
-        packet->id = pool_count * kIdsOfAClass + number;
         put(pool, packet);
     }
     unsigned place = pool_count++;
@@ -123,6 +132,23 @@ net_pkt* pk_alloc(std::uint32_t size) {
         size -= piece;
     } while (size != 0);
     return first;
+}
+
+net_pkt* pk_copy_apart(const net_pkt* packet) {
+    constexpr std::uint32_t kLeastRoom = 512;  // what follows in a stream may join small data
+    std::uint32_t size = 0;
+    for (const net_pkt* one = packet; one != nullptr; one = one->next_segment) size += one->length;
+    net_pkt* copy = make(std::max(size, kLeastRoom), kNoPool);
+    if (copy == nullptr) return nullptr;
+    copy->data = copy->buffer;
+    copy->length = copy->total_length = size;
+    copy->iface = packet->iface;
+    copy->in_use = 1;
+    std::uint8_t* end = copy->data;
+    for (; packet != nullptr; packet = packet->next_segment) {
+        end = std::copy_n(packet->data, packet->length, end);
+    }
+    return copy;
 }
 
 void pk_free(net_pkt* packet) {

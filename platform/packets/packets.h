@@ -53,7 +53,7 @@ struct net_pkt {
     std::uint8_t ip6_next_hop[16];
     std::uint32_t path_mtu;  // room for IPv6 payload on the chosen path
 
-    std::uint32_t id;  // the buffer's number + 100 x its class
+    std::uint32_t id;  // the buffer's number + 100 x its class; 0xFFFFFFFF outside the pools
 
     std::span<std::uint8_t> bytes() const { return {data, length}; }  // of this buffer
 };
@@ -73,6 +73,9 @@ void pk_set_guard(void (*lock)(), void (*unlock)());
 // The smallest free buffer that holds `size` bytes; above the largest size, a chain. Null when
 // there is none. Its `data` is at the buffer's start, and all lengths are 0.
 net_pkt* pk_alloc(std::uint32_t size);
+// The chain's bytes, in one buffer outside the pools, for data that may wait long. Null without
+// memory.
+net_pkt* pk_copy_apart(const net_pkt* packet);
 // The whole chain; null is ignored. A buffer returns to its pool when its last owner frees it.
 void pk_free(net_pkt* packet);
 

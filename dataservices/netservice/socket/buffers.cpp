@@ -10,8 +10,7 @@ using namespace sock;
 namespace {
 
 constexpr std::uint32_t kLargestMbmax = 16384;
-// Below this, a socket that nobody reads must leave the packet buffers to the others.
-constexpr std::uint32_t kFreeBuffersForBacklog = 8;
+constexpr std::uint32_t kMostRecords = 160;  // so that the smallest datagrams have an end, too
 
 bool may_merge(const sockbuf& buffer, const mbuf& record) {
     if (record.m_type != MT_RXDATA && record.m_type != MT_TXDATA) kron_abort_entry("sbcomp:bad");
@@ -41,8 +40,9 @@ void sbcomp(sockbuf* buffer, mbuf* record) {
 }
 
 bool has_room_for(const sockbuf& buffer, const net_pkt* packet) {
-    if (buffer.sb_mb != nullptr && pk_free_count() < kFreeBuffersForBacklog) return false;
-    return packet->total_length < buffer.space();
+    std::uint32_t records = 0;
+    for (const mbuf* one = buffer.sb_mb; one != nullptr; one = one->m_next) ++records;
+    return records < kMostRecords && packet->total_length < buffer.space();
 }
 
 }  // namespace
@@ -101,13 +101,20 @@ bool sbwait(net_sock* so, sockbuf* buffer, std::int32_t timeout) {
     return goes_on;
 }
 
+net_pkt* sock::to_be_kept(net_pkt* packet) {
+    constexpr std::uint32_t kFewFreeBuffers = 20;  // more than a sender leaves
+    return pk_free_count() < kFewFreeBuffers ? pk_copy_apart(packet) : packet;
+}
+
 int soqueue_datagram(net_sock* so, net_pkt* packet, const Endpoint* from) {
-    if (!has_room_for(so->so_rcv, packet)) return kNoBuffers;
+    net_pkt* const kept = has_room_for(so->so_rcv, packet) ? to_be_kept(packet) : nullptr;
+    if (kept == nullptr) return kNoBuffers;
+    net::Packet copy(kept != packet ? kept : nullptr);
     const bool has_scope =
         from != nullptr && from->address.link_local() && packet->iface != nullptr;
     const std::uint32_t scope = has_scope ? packet->iface->mib.ifIndex : 0;
 
-    mbuf* chain = m_wrap(MT_RXDATA, packet);
+    mbuf* chain = m_wrap(MT_RXDATA, kept);
     if (chain == nullptr) return kNoBuffers;
     m_last(chain)->m_flags |= kMbufEndOfRecord;
     std::uint8_t name[kMbufOwnBytes];
@@ -117,6 +124,7 @@ int soqueue_datagram(net_sock* so, net_pkt* packet, const Endpoint* from) {
         m_unwrap(chain);
         return kNoBuffers;
     }
+    if (copy.release() != nullptr) pk_free(packet);
     sowakeup(so, &so->so_rcv);
     return 0;
 }

@@ -222,7 +222,7 @@ bool module_may_open();
 // ---- Start-up
 
 void net_proto_register(const protosw& protocol);  // in the place of its type
-int net_sock_tables_init(std::uint32_t sockets);   // 0, or -1 for more than 16
+int net_sock_tables_init(std::uint32_t sockets);   // 0, or -1 for more than 24
 extern const kron_dxi_handler dxi_socket_dispatch;
 
 // ---- Descriptors
@@ -300,7 +300,11 @@ void sbflush(sockbuf* buffer);
 mbuf* sbtake(sockbuf* buffer);                                     // all its records
 bool sbwait(net_sock* so, sockbuf* buffer, std::int32_t timeout);  // as `net_sock_sleep`
 
+// What a socket is to keep until it is read, which may be never: the packet itself, or a copy
+// outside the packet buffers when few of these are free. Null without memory.
+namespace sock {
+net_pkt* to_be_kept(net_pkt* packet);
+}
 // Queues a received datagram and wakes the readers; `from` is null for a protocol without
-// addresses. `kNoBuffers`, and the packet stays the caller's, when the socket is full, or holds
-// another datagram while packet buffers are scarce.
+// addresses. `kNoBuffers`, and the packet stays the caller's, when the socket is full.
 int soqueue_datagram(net_sock* so, net_pkt* packet, const sock::Endpoint* from);

@@ -178,7 +178,6 @@ void restart_slowly(tcpcb* tp);
 // ---- receive.cpp
 
 std::uint32_t receive_space(const tcpcb* tp);
-bool may_hold_more(const tcpcb* tp, bool in_order);
 // These take the data. The TLS layer that they call may close the connection.
 void deliver(tcpcb* tp, mbuf* data);
 void reassemble(tcpcb* tp, Seq seq, mbuf* data);

@@ -146,7 +146,7 @@ class Input {
         ++stats.predicted_data;
         update_window();
         const bool fills_window = tp_->rcv_nxt + length_ >= tp_->rcv_adv;
-        if (mbuf* data = take_payload(true)) {
+        if (mbuf* data = take_payload()) {
             acknowledge(header_.has(kPsh) || fills_window);
             deliver(tp_, data);
             if (alive()) finish();
@@ -333,9 +333,14 @@ class Input {
     // ---- Data
 
     // Null when it must be dropped for want of memory.
-    mbuf* take_payload(bool in_order) {
-        mbuf* data = may_hold_more(tp_, in_order) ? m_wrap(MT_RXDATA, packet_.get()) : nullptr;
-        if (data == nullptr) return nullptr;
+    mbuf* take_payload() {
+        net_pkt* kept = sock::to_be_kept(packet_.get());
+        if (kept != nullptr && kept != packet_.get()) packet_.reset(kept);
+        mbuf* data = kept != nullptr ? m_wrap(MT_RXDATA, kept) : nullptr;
+        if (data == nullptr) {
+            ++stats.refused_for_buffers;
+            return nullptr;
+        }
         packet_.release();
         m_trim_head(data, data_offset_);
         return data;
@@ -350,7 +355,7 @@ class Input {
             tp_->t_flags |= kAckNow;
         }
         const bool in_order = header_.seq == tp_->rcv_nxt;
-        mbuf* data = length_ != 0 ? take_payload(in_order) : nullptr;
+        mbuf* data = length_ != 0 ? take_payload() : nullptr;
         if (data == nullptr) return true;
 
         if (in_order && tp_->early == nullptr) {

@@ -8,8 +8,6 @@ namespace tcp {
 namespace {
 
 constexpr std::uint32_t kFarthestMark = 16384;
-// Below this, a connection whose data nobody takes leaves the packet buffers to the others.
-constexpr std::uint32_t kFreeBuffersForBacklog = 6;
 
 void tcp_pulloutofband(tcpcb* tp, mbuf* data, std::uint32_t offset) {
     while (offset >= data->m_len) offset -= std::exchange(data, data->m_next)->m_len;
@@ -59,14 +57,6 @@ std::uint32_t receive_space(const tcpcb* tp) {
     const std::uint32_t space =
         sock::tls.tcp_space != nullptr ? sock::tls.tcp_space(so) : so->so_rcv.space();
     return std::min(space, kLargestWindow);
-}
-
-bool may_hold_more(const tcpcb* tp, bool in_order) {
-    const bool is_accepted = tp->so->so_head == nullptr;
-    const bool may_be_awaited = is_accepted && in_order && tp->so->so_rcv.sb_cc == 0;
-    if (may_be_awaited || pk_free_count() >= kFreeBuffersForBacklog) return true;
-    ++stats.refused_for_buffers;
-    return false;
 }
 
 void deliver(tcpcb* tp, mbuf* data) {

@@ -14,6 +14,7 @@ void spoil_segments(unsigned percent) {
     static std::mt19937 dice;
     static net_pkt* held;
     share = percent;
+    pk_free(std::exchange(held, nullptr));
     net::hooks.tcp_input = [](net_pkt* packet) {
         const unsigned fate = share != 0 ? dice() % 100 / share : 3;
         if (fate == 0) return pk_free(packet), 0;
@@ -104,11 +105,7 @@ TEST(TcpTransfer, ConnectionsThatNobodyAcceptsDoNotTakeTheLastBuffers) {
             client.send(pattern(1000), sock::kDoNotWait);
             sleep_ms(10);
         }
-        std::uint32_t held = 0;
-        for (const net_sock* so = sock::first_socket(); so != nullptr; so = so->next) {
-            held += so->so_rcv.sb_cc != 0;
-        }
-        EXPECT_EQ(held, 0u);
+        EXPECT_EQ(pk_free_count(), 7u);
 
         taken.clear();
         EXPECT_TRUE(listener.accept().receive() == pattern(1000));

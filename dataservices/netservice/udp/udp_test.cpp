@@ -178,15 +178,22 @@ TEST(Udp, EveryMemberOfAGroupGetsItsOwnCopy) {
     });
 }
 
-TEST(Udp, ASocketThatNobodyReadsLeavesBuffersForTheOthers) {
+TEST(Udp, SocketsThatNobodyReadsLeaveBuffersForTheOthers) {
     testing_inet::run([] {
         Tap network;
-        const Socket unread = bound(5), other = bound(6);
-        for (int i = 0; i < 200; ++i) network.send(datagram(kModule, 5, {1}));
-        network.send(datagram(kModule, 6, {'x'}));
+        std::vector<Socket> unread;
+        for (std::uint16_t port = 5; port < 13; ++port) {
+            unread.push_back(bound(port));
+            for (int i = 0; i < 100; ++i) network.send(datagram(kModule, port, {1}));
+            settle();
+        }
+        const Socket other = bound(20);
+        for (const std::uint8_t letter : {'x', 'y', 'z'}) {
+            network.send(datagram(kModule, 20, {letter}));
+        }
         settle();
-        EXPECT_EQ(other.receive(), "x");
-        EXPECT_GE(pk_free_count(), 7u);
+        for (const char* text : {"x", "y", "z"}) EXPECT_EQ(other.receive(), text);
+        EXPECT_GE(pk_free_count(), 17u);  // a sender with much to send leaves 16
     });
 }
 
