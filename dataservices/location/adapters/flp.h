@@ -79,6 +79,7 @@ class FlpLocationAdapter final : public GeonAdapterBase, private FlpTimer::Adapt
         LocationOptions options;
         bool forGnssData = false;
         std::uint32_t opening = 0;  // of the engine that has it, when it is distance-based
+        std::optional<std::uint64_t> lastMs = {};  // its last position, by the uptime
 
         bool isTimeBased() const { return options.minDistance == 0; }
     };
@@ -149,6 +150,9 @@ class FlpLocationAdapter final : public GeonAdapterBase, private FlpTimer::Adapt
     LocationError multiplex();
     // Whether the client, or any for null, has a session for GNSS data, or one for positions.
     bool tracks(const LocationAPI* client, bool forGnssData) const;
+    // Whether a position is for the client. With somebody else's shorter interval most come too
+    // early.
+    bool takesPosition(const LocationAPI* client, LocationStatus status);
 
     LocationError getSingleShot(const Client& client, Key key, const SingleShotOptions& options);
     LocationError cancelSingleShot(Key key);

@@ -22,7 +22,8 @@ bool FlpLocationAdapter::reportPosition(const Location& position, const Location
     for (const auto& [api, callbacks] : clients_) {
         if (callbacks.singleShot != nullptr && findOf(shots_, api) != nullptr)
             callbacks.singleShot(api, position, error);
-        if (callbacks.tracking != nullptr && tracks(api, false)) callbacks.tracking(api, position);
+        if (callbacks.tracking != nullptr && takesPosition(api, status))
+            callbacks.tracking(api, position);
     }
     if (!shots_.empty()) {
         shots_ = {};

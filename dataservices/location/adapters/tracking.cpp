@@ -1,4 +1,5 @@
 #include "dataservices/location/adapters/flp.h"
+#include "dataservices/location/store/store.h"
 #include "dataservices/location/task/log.h"
 
 IOTAPP_LOG_SOURCE("FlpLocationAdapter");
@@ -139,6 +140,20 @@ LocationError FlpLocationAdapter::multiplex() {
     now.interval = fastest->options.minInterval;
     now.hasShot = false;
     return kSuccess;
+}
+
+bool FlpLocationAdapter::takesPosition(const LocationAPI* client, LocationStatus status) {
+    const std::uint64_t now = LocOSIface::uptimeMs();
+    const std::uint64_t soon = now + inEngine().interval.value_or(0) / 2;
+    bool takes = false;
+    for (Session& one : tracking_) {
+        if (one.key.client != client || one.forGnssData) continue;
+        if (one.isTimeBased() && one.lastMs && soon < *one.lastMs + one.options.minInterval)
+            continue;
+        if (status != LocationStatus::kIntermediate) one.lastMs = now;
+        takes = true;
+    }
+    return takes;
 }
 
 bool FlpLocationAdapter::tracks(const LocationAPI* client, bool forGnssData) const {

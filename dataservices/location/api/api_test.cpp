@@ -90,6 +90,11 @@ TEST(Tracking, RunsAtTheShortestInterval) {
         EXPECT_EQ(client.positions_in(10), 10);
         other.api->stopTracking(fast);
         EXPECT_EQ(other.answers(), Numbers{5});
+        const std::uint32_t others = other.track(5000);
+        EXPECT_EQ(other.positions_in(10), 2) << "each at its own interval";
+        other.api->stopTracking(others);
+        EXPECT_EQ(other.answers(), (Numbers{0, 0}));
+        other.positions = 0;
         client.api->stopTracking(fast);
         EXPECT_EQ(client.positions_in(10), 2);
         client.api->updateTrackingOptions(slow, {16, 2000, 0, 0});
