@@ -82,7 +82,9 @@ constexpr const char* kShared[] = {
     "messages",        "device information",
     "trackings",       "power saving",
     "secure objects",  "voltages",
-    "temperatures",
+    "temperatures",    "sockets",
+    "digests",         "ciphers",
+    "signatures",
 };
 
 TEST(GreedyModule, LeavesSomethingToTheNextOneAndEverythingAtItsEnd) {

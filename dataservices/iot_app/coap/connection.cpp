@@ -145,6 +145,16 @@ ConnectionResult connect(Connection& connection, Target& target, int socket) {
     return !target.security || start_dtls(connection, target, socket) ? kConnected : kNoDtls;
 }
 
+// The task waits for 16 sockets at once, and those of the firmware must be among them.
+bool may_connect(const Session& session) {
+    constexpr unsigned kMostOfModules = 8;
+    unsigned open = 0;
+    for (Held one = first_record(); one; one = Held(one->next)) {
+        open += one->module != 0 && one->connection.is_open();
+    }
+    return session.module == 0 || open < kMostOfModules;
+}
+
 // The session has no open connection.
 ConnectionResult open(Session& session, Target target, bool is_resumed) {
     if (target.family != sock::kNonIp) {
@@ -154,7 +164,7 @@ ConnectionResult open(Session& session, Target target, bool is_resumed) {
     Connection& connection = session.connection;
     session.next_message_id = secure_random_u32();
     connection.is_resumed = is_resumed;
-    const int socket = create_socket(target, session.module != 0);
+    const int socket = may_connect(session) ? create_socket(target, session.module != 0) : -1;
     if (socket < 0) {
         IOTAPP_LOG(ERROR, "COAP : Socket creation failed\n");
         return kNoSocket;

@@ -72,7 +72,7 @@ void serve(Connection& conn, const Sets& ready) {
 }  // namespace
 
 void mqtt_engine_run() {
-    Hold served[sock::kSetSize];  // as many as there are sockets
+    Hold served[sock::kSetSize];  // more than there are clients
     unsigned count = 0;
     Sets sets{};
     {

@@ -14,6 +14,7 @@ namespace {
 constexpr int kIpv4Flag = 0x4000;
 constexpr int kIpv6Flag = 0x8000;
 constexpr unsigned kKeptForFirmware = 8;  // two agents, a client and an update by FTP need five
+constexpr unsigned kMostOfModule = 8;     // one that closes none leaves as many to the others
 
 // Entry 0 is never used. Changed under the descriptor lock, each entry in one step.
 std::array<net_sock*, kDescriptors + 1> net_sock_desc;
@@ -93,7 +94,7 @@ bool module_may_open() {
         own += module == caller;
         taken += module != 0;
     }
-    return dxi::Places{.of_all = g_entries}.has_room(own, taken);
+    return dxi::Places{.most = kMostOfModule, .of_all = g_entries}.has_room(own, taken);
 }
 
 int open_for_caller(Family family, Type type) {

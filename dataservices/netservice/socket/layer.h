@@ -58,7 +58,7 @@ void free_multicast_options(net_sock* so);
 
 // ---- descriptors.cpp, select.cpp
 
-inline constexpr unsigned kDescriptors = 16;
+inline constexpr unsigned kDescriptors = 24;
 const net_sock_ops* operations_of(int domain);
 int close_descriptor(int s, bool may_linger);
 // -1 when one of the sets holds a socket that `may_use` refuses.

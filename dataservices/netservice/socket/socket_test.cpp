@@ -18,19 +18,19 @@ dxi_fdset set_of(std::initializer_list<int> descriptors) {
     return set;
 }
 
-TEST(Descriptors, SixteenOfThemEachWithItsFamilysFlag) {
+TEST(Descriptors, TwentyFourOfThemEachWithItsFamilysFlag) {
     run([] {
         for (const auto& [family, type, protocol] :
              {std::tuple{1, 1, 0}, {2, 0, 0}, {2, 5, 0}, {11, 1, 0}, {2, 1, 17}}) {
             EXPECT_EQ(dxi_socket(family, type, protocol), -1);
         }
         EXPECT_EQ(dxi_socket(kInet6, kStream, kTcp), 0x8001);
-        for (int index = 2; index <= 16; ++index)
+        for (int index = 2; index <= 24; ++index)
             EXPECT_EQ(dxi_socket(kInet, kDatagram, 0), 0x4000 | index);
         EXPECT_EQ(dxi_socket(kInet, kDatagram, 0), -1);
-        for (const int s : {0xC001, 0x4001, 0x8002, 0x4000, 0x4011, 2, -1, 0x14002})
+        for (const int s : {0xC001, 0x4001, 0x8002, 0x4000, 0x4019, 2, -1, 0x14002})
             EXPECT_EQ(dxi_errno(s), -1) << s;
-        EXPECT_EQ(live_sockets(), 16u);
+        EXPECT_EQ(live_sockets(), 24u);
     });
 }
 

@@ -59,10 +59,11 @@ enum Result : int {
 // must not have expired before this firmware was built.
 inline constexpr std::uint8_t kTimeMayBeUnset = 0x81;
 
-inline constexpr unsigned kMostObjects = 10;
-inline constexpr unsigned kMostConnections = 10;
+inline constexpr unsigned kMostObjects = 16;
+inline constexpr unsigned kMostConnections = 16;
 // Of each. Modules together get the others, and the last of these only who has none yet.
 inline constexpr unsigned kKeptForFirmware = 4;
+inline constexpr unsigned kMostOfModule = 6;  // one that closes none leaves as many
 inline constexpr unsigned kLongestName = 63;  // of a credential
 inline constexpr unsigned kMostCaInputs = 10;
 

@@ -16,7 +16,7 @@ using net::kOk;
 namespace {
 
 constexpr net::TcpSettings kTcpSettings{.segment_lifetime = 4, .parameters = {5, 1000, 64000, -1}};
-constexpr std::uint32_t kSockets = 16;
+constexpr std::uint32_t kSockets = 24;
 constexpr std::uint32_t kTraceLogBytes = 8096;
 constexpr bool kTracesReceived = false;
 

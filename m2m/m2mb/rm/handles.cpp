@@ -164,6 +164,11 @@ bool has_room(const Client* client, const HandleKind& kind) {
     return may_have_more(*client, kind);
 }
 
+std::uint32_t handles_of_module(const Client* client) {
+    const m2mb::Lock lock(clients_mutex);
+    return count_handles(client->module);
+}
+
 std::uint32_t find_handle(Client* client, const HandleKind& kind, std::uint32_t user) {
     const m2mb::Lock lock(clients_mutex);
     const Handle* handle = usable(*client, kind, user);

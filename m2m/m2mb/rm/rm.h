@@ -113,6 +113,8 @@ struct HandleKind {
     Places places;
 };
 bool has_room(const M2MB_RM_CLIENT_T* client, const HandleKind& kind);
+// Of all kinds, that the client's module has.
+std::uint32_t handles_of_module(const M2MB_RM_CLIENT_T* client);
 bool adopt_handle(M2MB_RM_CLIENT_T* client, const HandleKind& kind, std::uint32_t user,
                   std::uint32_t internal);
 std::uint32_t find_handle(M2MB_RM_CLIENT_T* client, const HandleKind& kind, std::uint32_t user);

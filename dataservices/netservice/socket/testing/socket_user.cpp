@@ -84,7 +84,7 @@ void trespass(void* foreign, int foreign_descriptor) {
 
     int more = 0;
     while (dxi_socket(kInet6, kDatagram, 0) != -1) ++more;
-    CHECK(more == 3);
+    CHECK(more == 4);
 }
 
 void spawn(kernel::Entry entry) {

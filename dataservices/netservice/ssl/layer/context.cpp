@@ -33,7 +33,7 @@ struct Table {
         const std::uint32_t module = dxi_calling_module();
         const std::uint32_t of_modules = Size - std::ranges::count(slots, 0u, &Slot::module);
         const std::uint32_t own = std::ranges::count(slots, module, &Slot::module);
-        constexpr dxi::Places kOfModules{.of_all = Size - kKeptForFirmware};
+        constexpr dxi::Places kOfModules{.most = kMostOfModule, .of_all = Size - kKeptForFirmware};
         return module == 0 || kOfModules.has_room(own, of_modules) ? slot_of(0) : nullptr;
     }
     Shared<T> find(std::uint32_t handle) {

@@ -32,11 +32,11 @@ struct Authority {
 
 bool exists(const std::string& path) { return testing_efs::content(path) != "(none)"; }
 
-TEST(SslObjects, ThereAreTenOfEachAndOldHandlesAreUnknown) {
+TEST(SslObjects, ThereAreSixteenOfEachAndOldHandlesAreUnknown) {
     run([] {
         EXPECT_EQ(SSL_obj_new(0) | SSL_obj_new(3), 0u);
         std::vector<std::uint32_t> objects, connections;
-        for (int i = 0; i < 10; ++i) objects.push_back(SSL_obj_new(kClient));
+        for (int i = 0; i < 16; ++i) objects.push_back(SSL_obj_new(kClient));
         EXPECT_EQ(SSL_con_new(objects[0], 0) | SSL_con_new(objects[0], 3), 0u);
         for (const auto object : objects) connections.push_back(SSL_con_new(object, kTls));
         EXPECT_EQ(std::ranges::count(connections, 0), 0);

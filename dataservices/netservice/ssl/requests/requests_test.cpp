@@ -90,16 +90,16 @@ TEST(SslRequests, FollowNoPointerIntoTheFirmware) {
 TEST(SslRequests, ModulesLeaveSomeToTheNextAndFourToTheFirmware) {
     run_with_modules([] {
         Guest greedy, late;
-        const int object = greedy.ask(66227, 2);
-        int objects = 1, connections = 0;
-        while (greedy.ask(66227, 2) != 0) ++objects;
-        while (greedy.ask(66228, object, 1) != 0) ++connections;
-        EXPECT_EQ(objects, 5);
-        EXPECT_EQ(connections, 5);
-        const int own = late.ask(66227, 2);
-        EXPECT_NE(late.ask(66228, own, 1), 0);
-        EXPECT_EQ(late.ask(66227, 2), 0);
-        EXPECT_EQ(late.ask(66228, own, 1), 0);
+        int own = 0;
+        const auto take_all = [&](Guest& guest) {
+            own = guest.ask(66227, 2);
+            int objects = 1, connections = 0;
+            while (guest.ask(66227, 2) != 0) ++objects;
+            while (guest.ask(66228, own, 1) != 0) ++connections;
+            return std::pair(objects, connections);
+        };
+        EXPECT_EQ(take_all(greedy), std::pair(6, 6));
+        EXPECT_EQ(take_all(late), std::pair(5, 5));
         for (int i = 0; i < 4; ++i) {
             EXPECT_NE(dxi_Net_SSL_Con_New(dxi_Net_SSL_Obj_New(kClient), kTls), 0u);
         }

@@ -1,5 +1,5 @@
 // The contexts that customer modules hold. Together they get only their share of the secure
-// world's.
+// world's, and one that gives none back leaves some of that to the others.
 #pragma once
 
 #include "m2m/m2mb/crypto/crypto.h"
@@ -10,7 +10,10 @@ namespace crypto {
 
 inline std::uint32_t contexts_of_modules = 0;
 
-inline bool modules_have_room() { return contexts_of_modules < icrypto::kModuleContexts; }
+// Each module may have another while it has fewer handles than there are contexts left.
+inline bool has_room(const rm::Call& call) {
+    return rm::handles_of_module(call.client) < icrypto::kModuleContexts - contexts_of_modules;
+}
 
 // `rm::Handles` for objects that have one context in the secure world.
 template <M2MB_FAMILY kFamily, typename Object, int (*kEnd)(Object*)>
@@ -19,7 +22,7 @@ class Counted {
     // `make(&object)` answers a result. What a failed one leaves is ended: no module could do that.
     template <typename Make>
     static int create(const rm::Call& call, std::uint32_t handle, Make make) {
-        if (!modules_have_room()) return m2mb::kFailed;
+        if (!has_room(call)) return m2mb::kFailed;
         Object* object = nullptr;
         const int result = make(&object);
         if (result != m2mb::kDone) {

@@ -56,6 +56,7 @@ TEST(ModulesWithKeys, OneThatHoldsAllLeavesRoomAndCanBeStoppedInAComputation) {
             ASSERT_EQ(m2mb_secure_ms_crypto_alloc(65535, &buffer), kDone);
             m2mb_secure_ms_close(item);
             m2mb_secure_ms_crypto_free(buffer);
+            Module().run(key_user::kDigests);
 
             kron_signal_t computes;
             kron_signal_init(&computes);

@@ -291,7 +291,7 @@ void take_all() {
     int contexts = 2, buffers = 0;
     while (m2mb_crypto_des_init(&des, 0) == kDone) ++contexts;
     while (m2mb_secure_ms_crypto_alloc(65535, &buffer) == kDone) ++buffers;
-    check(contexts == 256 && buffers == 4);
+    check(contexts == 128 && buffers == 4);
     check(m2mb_secure_ms_open(&item, 0, 6, M2MB_SECURE_MS_CREATE) == kFailed);
     check(m2mb_secure_ms_errno(nullptr) == M2MB_SECURE_MS_NO_MEMORY);
 }
