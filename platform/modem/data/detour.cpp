@@ -17,30 +17,31 @@ bool is_host(Subnet subnet, std::uint8_t host, std::span<const std::uint8_t> add
                                : std::ranges::equal(address, subnet.ipv6(host));
 }
 
-// The host is the last byte of an address of either kind.
-void change(std::span<std::uint8_t> address, std::uint8_t host, std::span<std::uint8_t> port,
-            std::uint16_t to) {
-    address.back() = host;
+void change(std::span<std::uint8_t> address, Subnet subnet, std::uint8_t host,
+            std::span<std::uint8_t> port, std::uint16_t to) {
+    if (address.size() == 4) std::ranges::copy(subnet.ipv4(host), address.begin());
+    if (address.size() == 16) std::ranges::copy(subnet.ipv6(host), address.begin());
     ByteWriter(port).be16(to);
 }
 
 }  // namespace
 
 void Detour::send(std::span<std::uint8_t> packet) {
-    if (detours_.name_server == 0 && detours_.gateway.empty()) return;
     const auto query = Segment::find(packet);
     if (!query) return;
-    const Target meant{query->target.back(), number(query->target_port)};
-    std::uint16_t to = 0;
+    const bool is_internet = is_host(kInternet, kGatewayHost, query->target);
+    const Target meant{is_internet ? kInternet : subnet_, query->target.back(),
+                       number(query->target_port)};
+    std::uint16_t to = is_internet ? meant.port : 0;
     if (meant.port == kNameServerPort && is_host(subnet_, subnet_.name_server(), query->target)) {
         to = detours_.name_server;
-    } else if (is_host(subnet_, kGatewayHost, query->target)) {
+    } else if (is_host(meant.subnet, kGatewayHost, query->target)) {
         const auto found = detours_.gateway.find({query->protocol, meant.port});
         if (found != detours_.gateway.end()) to = found->second;
     }
     if (to == 0) return;
     taken_[{query->protocol, number(query->source_port), to}] = meant;
-    change(query->target, kGatewayHost, query->target_port, to);
+    change(query->target, subnet_, kGatewayHost, query->target_port, to);
     query->seal();
 }
 
@@ -51,7 +52,8 @@ void Detour::receive(std::span<std::uint8_t> packet) const {
     const auto meant =
         taken_.find({answer->protocol, number(answer->target_port), number(answer->source_port)});
     if (meant == taken_.end()) return;
-    change(answer->source, meant->second.host, answer->source_port, meant->second.port);
+    const auto& [subnet, host, port] = meant->second;
+    change(answer->source, subnet, host, answer->source_port, port);
     answer->seal();
 }
 

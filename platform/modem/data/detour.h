@@ -1,6 +1,6 @@
-// Leads a port of the name server or of the gateway to another port of the computer's loopback. On
-// its way out a packet's target becomes that port of the gateway, and the answer's source is
-// changed back.
+// Leads a port of the name server or of the gateway to another port of the computer's loopback, and
+// the address that is the computer for all links to the own gateway. On its way out a packet's
+// target becomes that port of the gateway, and the answer's source is changed back.
 #pragma once
 
 #include <cstdint>
@@ -29,6 +29,7 @@ class Detour {
 
   private:
     struct Target {
+        Subnet subnet;
         std::uint8_t host;
         std::uint16_t port;
     };

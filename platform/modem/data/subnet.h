@@ -45,5 +45,7 @@ constexpr Subnet subnet_of_link(unsigned link, unsigned calls_before = 0) {
     return {static_cast<std::uint8_t>(2 + link), static_cast<std::uint8_t>(calls_before % kTurns)};
 }
 inline constexpr Subnet kUsbSubnet{9};
+// No link's. Its gateway is this computer for all of them, as a server in the Internet is.
+inline constexpr Subnet kInternet{0};
 
 }  // namespace modem
