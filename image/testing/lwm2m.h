@@ -23,7 +23,7 @@ inline void install_agent(const Folder& folder, std::uint16_t port, int lifetime
     put(folder, "lwm2m/BRN/DEF/1_1", "0_0=101\n1_0=" + std::to_string(lifetime_s) + "\n7_0=U\n");
     put(folder, "lwm2m/BRN/DEF/0_1",
         (key.empty() ? "2_0=3\n0_0=coap" : "2_0=0\n5_0=" + digits + "\n0_0=coaps") +
-            "://10.0.2.2:" + std::to_string(port) + "\n1_0=0\n10_0=101\n");
+            "://10.0.0.2:" + std::to_string(port) + "\n1_0=0\n10_0=101\n");
 }
 
 // The platform's client; with a key over DTLS, as "me". `config` has more items of its lwm2m_cfg.
@@ -36,7 +36,7 @@ inline void install_client(const Folder& folder, std::uint16_t port, int lifetim
     put(folder, "datatx/lwm2m_app_autostart", "");
     put(folder, "datatx/lwm2m_cfg", "{ACK_TIMEOUT=300;PER_REGSTATUS_FEAT=0;" + config + "}");
     put(folder, "datatx/bootstrap.ini",
-        R"({"bn":"/0/0/","e":[{"n":"0","sv":")" + scheme + "://10.0.2.2:" + std::to_string(port) +
+        R"({"bn":"/0/0/","e":[{"n":"0","sv":")" + scheme + "://10.0.0.2:" + std::to_string(port) +
             R"("},{"n":"1","bv":false},)" + security +
             R"(,{"n":"10","v":101}]})"
             "\n"

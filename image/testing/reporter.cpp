@@ -79,14 +79,14 @@ bool bring_up() {
 }
 
 bool connect() {
-    constexpr char kHost[] = "10.0.2.2", kClientId[] = "reporter";
+    constexpr char kHost[] = "10.0.0.2", kClientId[] = "reporter";
     if (is_connected) return true;
     if (!bring_up()) return false;
     dxi_Net_MQTT_Disconnect(client);  // what is left of the last one
     mqtt_config config{};
     config.remote.family = sock::kInet;
     config.remote.port = m2mb_socket_bsd_htons(port);
-    config.remote.ipv4 = sock::swap32(0x0A000202);
+    config.remote.ipv4 = sock::swap32(0x0A000002);
     std::memcpy(config.client_id, kClientId, config.client_id_length = sizeof kClientId - 1);
     config.clean_session = 1;
     config.keep_alive_s = 10;

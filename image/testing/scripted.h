@@ -76,9 +76,10 @@ class Manager {
 
     std::uint16_t port() const { return port_of(socket_); }
 
+    void read() { ask({.code = coap_kit::kGet}); }
     // The next value. The device then notifies of it.
     void write() {
-        if (registrations == 0) return;
+        if (!is_observing_) observe();  // the question or its answer was lost
         const std::string& value = values_[writes_++ % values_.size()];
         ask({.code = coap_kit::kPut, .content_format = 0, .payload = bytes(value)});
     }
@@ -92,7 +93,8 @@ class Manager {
     void expect_registered() { is_registered_ = true; }
 
     std::string attributes;  // of the observation
-    int registrations = 0, updates = 0, notifications = 0, refusals = 0;
+    bool is_silent = false;
+    int registrations = 0, updates = 0, notifications = 0, answers = 0, refusals = 0;
     int strangers = 0;  // datagrams from an unknown address
 
   private:
@@ -105,6 +107,7 @@ class Manager {
         ssize_t count;
         while ((count = ::recvfrom(socket_, datagram, sizeof datagram, 0,
                                    reinterpret_cast<sockaddr*>(&from), &size)) > 0) {
+            if (is_silent) continue;
             const std::span<const std::uint8_t> received(datagram, std::size_t(count));
             if (!key_.empty()) {
                 device_ = from;
@@ -126,7 +129,8 @@ class Manager {
         Message message;
         EXPECT_EQ(0, parse(data, &message).code);
         if (message.is_request()) return agree(message);
-        if (message.observe) ++notifications;
+        if (message.code != coap_kit::kEmpty) ++(message.observe ? notifications : answers);
+        is_observing_ |= message.observe && message.code == coap_kit::kContent;
         if (message.code >= coap_kit::kBadRequest) ++refusals;
         if (message.type == coap_kit::kConfirmable) {
             send({.type = coap_kit::kAcknowledgement, .id = message.id});
@@ -149,16 +153,19 @@ class Manager {
         if (is_new) {
             ++registrations;
             if (!attributes.empty()) ask({.code = coap_kit::kPut, .uri_query = attributes});
-            ask({.code = coap_kit::kGet, .observe = 0});
+            is_observing_ = false;
+            observe();
         } else if (is_update && is_registered_) {
             ++updates;
             write();
         }
     }
 
+    void observe() { ask({.code = coap_kit::kGet, .observe = 0}); }
     void ask(Message request) {
+        if (!is_registered_) return;
         request.id = ++id_;
-        request.token = coap_kit::Token(bytes("me"));
+        request.token = coap_kit::Token(bytes(request.observe ? "observer" : "me"));
         request.uri_path = path_;
         send(request);
     }
@@ -170,6 +177,7 @@ class Manager {
 
     static int on_write(void* self, dtls::Bytes datagram) {
         const Manager& it = *static_cast<Manager*>(self);
+        if (it.is_silent) return datagram.size();
         return ::sendto(it.socket_, datagram.data(), datagram.size(), 0,
                         reinterpret_cast<const sockaddr*>(&it.device_), sizeof it.device_);
     }
@@ -194,7 +202,7 @@ class Manager {
     std::uint16_t id_ = 0;
     std::size_t writes_ = 0;
     std::optional<dtls::Context> dtls_{std::in_place, this, kHandlers};
-    bool is_registered_ = false;
+    bool is_registered_ = false, is_observing_ = false;
 };
 
 // ---- What a TCP server answers to the bytes of one connection
@@ -220,7 +228,7 @@ struct Web {
 class Broker {
   public:
     static inline const testing_tls::Party own =
-        testing_tls::make({.name = "10.0.2.2", .not_before = "20000101000000"});
+        testing_tls::make({.name = "10.0.0.2", .not_before = "20000101000000"});
     static inline int connections = 0, reports = 0;
 
     std::string answer(std::string_view received) {
