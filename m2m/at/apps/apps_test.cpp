@@ -182,6 +182,22 @@ TEST(Files, ASlowHostLosesNoByteOfALongAnswer) {
     });
 }
 
+TEST(Files, ALongAnswerEndsWithItsHost) {
+    run([] {
+        put("/mod/long", std::string(100'000, 'x'));
+        const std::function<void()> kEnds[] = {
+            [] { VSD_Indicate(VSD_UPORT_AT0, VSD_DTR, 0); },
+            [] { activate_instance_port(0, VSD_UPORT_AT0, HW_ASC0); },
+        };
+        for (const auto& end : kEnds) {
+            EXPECT_EQ(2, host.talk("AT#M2MREAD=long\r", 1000).find("xxx"));
+            end();
+            host.talk("", 1000);
+            EXPECT_EQ(kOk, host.talk("AT\r"));
+        }
+    });
+}
+
 TEST(Download, TakesExactlyTheAnnouncedBytes) {
     run([] {
         std::string file;

@@ -62,12 +62,17 @@ bool send_content(const Command& command, int file) {
     constexpr std::uint32_t kPauseMs = 20;
     M2MB_FS_STAT_T status;
     if (m2mb_fs_fstat(file, &status) != 0) return false;
+    std::optional<std::uint32_t> hang_ups;
     for (std::uint32_t sent = 0; sent < status.size;) {
         char piece[127];
         const int count = m2mb_fs_read(file, piece, sizeof piece);
         if (count <= 0 || !command.say_bytes({piece, std::size_t(count)})) return false;
         sent += count;
         sleep_ms(kPauseMs);
+        // A program may open the port once more for the answer, but not in its middle.
+        const std::uint32_t now = m2mb_atp_hang_ups(command.instance);
+        if (hang_ups.value_or(now) != now) return false;
+        hang_ups = now;
     }
     return true;
 }

@@ -82,6 +82,7 @@ void m2mb_atp_data_indication(std::uint32_t user_port, std::uint32_t event, std:
             return atp::tell(instance, M2MB_ATP_SENT_IND);
         case VSD_DTR:
             m2m_vsd_set_dtr(instance, value == 1);
+            instances[instance].hang_ups += value != 1;
             return atp::m2mb_atp_process_dtr(value);
         case VSD_OUTPUT:
             return atp::tell(instance, M2MB_ATP_OUTPUT_IND);
@@ -119,6 +120,7 @@ int m2mb_atp_instance_init(std::uint32_t number, std::uint32_t user_port,
     M2MB_ATP_INSTANCE_T* instance = find_instance(number);
     if (instance == nullptr) return m2mb::kFailed;
     instance->restarts = parser != nullptr;  // else this is its first start
+    ++instance->hang_ups;
     instance->keeps_settings = false;
     instance->number = number;
     instance->user_port = user_port;
@@ -181,6 +183,10 @@ bool m2mb_atp_runs_line(std::uint32_t instance) {
     return instance < kAtpInstances && instances[instance].runs_line;
 }
 
+std::uint32_t m2mb_atp_hang_ups(std::uint32_t instance) {
+    return instance < kAtpInstances ? instances[instance].hang_ups : 0;
+}
+
 std::uint32_t m2mb_atp_get_user_port(std::uint32_t instance) {
     return instance < kAtpInstances ? instances[instance].user_port : VSD_UPORT_NULL;
 }
@@ -199,6 +205,7 @@ int move_instance(std::uint32_t number, std::uint32_t lower_port) {
     if (instance == nullptr) return m2mb::kInvalid;
     const bool is_started = parser != nullptr;
     instance->restarts = instance->keeps_settings = is_started;
+    ++instance->hang_ups;
     const bool is_attached = VSD_Attach(VSD_UPORT_AT0 + number, lower_port) >= 0;
     if (is_started) atp::tell(number, M2MB_ATP_CHAR_IND);
     return m2mb::done_if(is_attached);

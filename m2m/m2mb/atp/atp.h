@@ -130,6 +130,9 @@ int m2mb_atp_unsolicited_limited(std::uint32_t instance, const char* text, std::
 int m2mb_atp_forward_parser(M2MB_ATP_T* handle, std::uint32_t instance, const char* text);
 // Whether the host has a line there that has not ended. Not in customer modules.
 bool m2mb_atp_runs_line(std::uint32_t instance);
+// How often the instance has lost its host: it has hung up, or another port has the instance.
+// Nobody waits for an answer that was begun before. Not in customer modules.
+std::uint32_t m2mb_atp_hang_ups(std::uint32_t instance);
 
 // Settings by the beginning of `text`: "E?" and "+CMEE?" store a value, "E0", "E1", "&K0" and "&K1"
 // to "&K3" set one. 0: refused; -1: none of these.
