@@ -90,6 +90,11 @@ INSTANTIATE_TEST_SUITE_P(Observations, PlainServer,
                                                     script("call drop 0 36");
                                                     sleep_s(33);
                                                 }},
+                                         Mishap{"AfterANewCallAndAMinuteWithoutAnswers",
+                                                [](Manager& server) {
+                                                    script("call drop 0 36");
+                                                    for (int s = 0; s < 80; ++s) server.receive(1);
+                                                }},
                                          Mishap{"AfterANewCallThatCostAnUpdate",
                                                 [](Manager& server) {
                                                     server.ask("post /1/0/8");

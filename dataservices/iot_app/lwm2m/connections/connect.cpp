@@ -255,8 +255,8 @@ class Connecting {
     // first notification will do.
     void announce(lwm2m_server* server) const {
         const bool is_start = !std::exchange(server->has_connected, true);
+        server->is_astray = is_registered(*server) && !is_secure_ && copy_.ip_family != kNonIp;
         if (!is_registered(*server)) return;
-        server->is_astray = !is_secure_ && copy_.ip_family != kNonIp;
         const bool is_update_due = (server->changes & kUpdateNeeded) != 0;
         if (!is_secure_ && !is_start && !is_update_due && !is_carrier_mode()) {
             server->trigger_registration = true;

@@ -131,7 +131,7 @@ struct lwm2m_server {
     char* location;                   // owned
     bool is_tagged;                   // goes at the next refresh of the lists
     std::uint8_t changes;             // `lwm2m_client::Change`
-    std::uint8_t changes_on_the_way;  // those that the pending update tells
+    std::uint8_t changes_on_the_way;  // those that the pending message tells
     std::uint32_t update_due;         // when a lost update is repeated; 0: none is put off
     std::uint32_t update_pause_s;     // before the last repetition
     std::uint32_t disable_timeout;    // 0 means a day

@@ -193,17 +193,24 @@ void fall_back(lwm2m_server* server) {
     start_retry_timer(server, kFallbackDelayMs);
 }
 
+// A server that was only to hear of a new address holds the registration until its lifetime is
+// over.
+void outlast_silence(lwm2m_server* server) {
+    prv_closeServerSession(server);  // as after an update
+    const std::uint32_t end = later(server->registration_time, server->lifetime);
+    if (!server->is_astray || lwm2m_gettime() >= end) return retry_registration(context(), server);
+    server->status = STATE_REGISTERED;
+    repeat_update_later(server);
+}
+
 void judge_registration(const Reply& reply) {
     lwm2m_server* const server = reply.server();
     if (reply.is_invalid()) {
         LWM2M_LOG(ERROR, " Registration Reply:  recevied invalid packet");
         return fail(server);
     }
+    if (reply.answer() == nullptr) return outlast_silence(server);
     server->registration_time = lwm2m_gettime();
-    if (reply.answer() == nullptr) {
-        prv_closeServerSession(server);  // as after an update
-        return retry_registration(context(), server);
-    }
     switch (reply.answer()->code) {
         case coap::kCreated:
             return accept(server, *reply.answer());
@@ -223,7 +230,7 @@ void on_registration_reply(coap_session_id session, coap_transaction_info* info,
         judge_registration(reply);
         persist_status(server);
     }
-    const bool is_registered = server->status == STATE_REGISTERED;
+    const bool is_registered = answer != nullptr && server->status == STATE_REGISTERED;
     call(steps.store_registered, server, is_registered);
     if (is_registered) call(steps.check_registered, server);
     note_activity();
@@ -373,7 +380,8 @@ std::uint8_t send_registration(lwm2m_context* context, lwm2m_server* server) {
     if (!request) return coap::kInternalError;
     lwm2m_client_data.is_asleep = false;
     // It tells all that an update would.
-    server->changes &= ~(kUpdateNeeded | kUpdateWithObjects | kParameterChanges);
+    server->changes_on_the_way = server->changes & (kUpdateWithObjects | kParameterChanges);
+    server->changes &= ~(kUpdateNeeded | server->changes_on_the_way);
     server->trigger_registration = false;
     server->linking = Linking::kIdle;
     return send(context, server, std::move(request), STATE_REG_PENDING, on_registration_reply)
