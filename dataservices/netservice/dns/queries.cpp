@@ -16,7 +16,7 @@ constexpr std::uint32_t kShortestResponse = 19;
 constexpr std::uint8_t kLastCommonCode = 5;
 constexpr unsigned kMostRecords = 32;  // in a row; then the oldest answer makes room
 constexpr std::uint64_t kTimeToLook = net::kTicksPerSecond;
-// For an answer that comes when its caller has given up: the next one finds it.
+// For an answer that comes when nobody waits for it any more: the next caller finds it.
 constexpr std::uint64_t kTimeForLate = 30 * net::kTicksPerSecond;
 constexpr unsigned kRounds = 2;  // a datagram may be lost
 
@@ -95,10 +95,10 @@ class Query {
             const bool was_refused = known->status > kLastCommonCode && known->status != kNoData;
             if (known->status == kPending ? known->replies != 0 : was_refused) return kTimeout;
         }
-        if (!create()) return kNoRecord;
+        if (!take_up() && !create()) return kNoRecord;
         record()->has_waiter = waits;
-        if (waits) return ask_servers(out);
         record()->attempt = attempt;
+        if (waits) return ask_servers(out);
         send();
         return kTimeout;
     }
@@ -124,6 +124,21 @@ class Query {
             out->next = nullptr;
         }
         return record.status == kAnswered ? 0 : record.status == kPending ? kTimeout : kNoSuchName;
+    }
+
+    // A question that nobody waits for any more is asked again as it was: the answer to the first
+    // datagram may still be on its way.
+    bool take_up() {
+        if (update_ != nullptr) return false;
+        const std::uint64_t now = net::long_ticks();
+        const dns_record* const left = find_record(row_, [&](const dns_record& one) {
+            return one.status == kPending && !one.has_waiter && one.replies == 0 &&
+                   now >= one.expiry && one.type == type_ && same_name(one.name, name_);
+        });
+        if (left == nullptr) return false;
+        id_ = left->id;
+        port_ = left->port;
+        return true;
     }
 
     bool create() {
@@ -159,7 +174,7 @@ class Query {
         dns_record& asked = *record();
         asked.sent = net::long_ticks();
         asked.expiry = asked.sent + attempt_ticks();
-        asked.awaited_until = asked.expiry + (asked.has_waiter ? kTimeToLook : 0);
+        asked.awaited_until = asked.expiry + (asked.has_waiter ? kTimeToLook : kTimeForLate);
         net::wake(net::Signal::kDnsTick);
 
         std::uint8_t message[kMessageSize];
@@ -216,8 +231,8 @@ class Query {
     const Type type_;
     const Update* const update_;
     const unsigned row_;
-    const Servers& own_;  // of the caller, which waits; empty: the row's are asked
-    const std::optional<std::uint16_t> port_;  // drawn before the lock is taken
+    const Servers& own_;                 // of the caller, which waits; empty: the row's are asked
+    std::optional<std::uint16_t> port_;  // drawn before the lock is taken
     const net::Locked locked_;
     std::uint16_t id_ = 0;
 };

@@ -90,6 +90,17 @@ TEST(DnsProxy, AnswersWhenTheClientHasTheAddressAndThenAtOnce) {
     });
 }
 
+TEST(DnsProxy, TakesAnAnswerAsLateAsItsClientDoes) {
+    with_proxy([](Ends& ends) {
+        const auto answer = std::exchange(ends.network.on_packet, nullptr);
+        ends.ask(question("\3web"), 5000);
+        EXPECT_EQ(ends.ask(question("\3web"), 2000), Bytes()) << "asked again";
+        answer(ends.network.take().at(0));
+        sleep_ms(250);
+        EXPECT_EQ(ends.host.take().size(), 1u);
+    });
+}
+
 TEST(DnsProxy, SaysAtOnceWhatItHasNoAddressFor) {
     with_proxy([](Ends& ends) {
         const std::pair<Bytes, unsigned> kCases[] = {

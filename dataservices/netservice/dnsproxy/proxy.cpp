@@ -152,12 +152,13 @@ int dns_proxy_upcall(net_pkt* packet, void*, const udp_pseudo_header& header) {
     const net::Locked locked(net::kDnsProxyLock);
     if (is_off()) return 0;
     Place* free = nullptr;
+    const std::uint64_t end = net::long_ticks() + kPatienceTicks;
     for (Place& one : g.places) {
-        if (one.is_open && one.question == question) return 0;
+        if (one.is_open && one.question == question) return one.end = end, 0;
         if (!one.is_open && free == nullptr) free = &one;
     }
     if (free == nullptr) return 0;
-    *free = {true, question, net::long_ticks() + kPatienceTicks};
+    *free = {true, question, end};
     net::wake(net::Signal::kDnsProxy);
     return 0;
 }
