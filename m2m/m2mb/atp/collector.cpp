@@ -169,6 +169,7 @@ void end_line(M2MB_ATP_INSTANCE_T& instance) {
     const State typing = std::exchange(instance.interrupted, State::kIdle);
     if (std::exchange(instance.state, typing) == State::kIdle) return;
     if (!instance.restarts) VSD_SetRunning(instance.user_port, false);
+    pass_on_output(instance);
     flush_unsolicited(instance);
     instance.look_at_port = true;
 }
@@ -232,6 +233,9 @@ void set_prompt(M2MB_ATP_INSTANCE_T& instance, bool open) {
 }
 
 void pass_on_output(M2MB_ATP_INSTANCE_T& instance) {
+    // What the modem tells of itself waits for the end of a handler's answer.
+    const bool is_answer = instance.modem_is_done || modem_runs_command(instance.number);
+    if (instance.state == State::kRunning && instance.runs_line && !is_answer) return;
     if (!_extatp_tx_data(instance))
         return wait_for_room(instance, instance.state >= State::kRunning);
     if (!std::exchange(instance.modem_is_done, false) || instance.state != State::kRunning) return;

@@ -377,7 +377,8 @@ TEST(Dialogue, ShowsUnsolicitedLinesBetweenCommands) {
         tell("typed");
         EXPECT_EQ(host.talk("?;+SLOW\r", 1000), "\r\n+IFC: 0,0\r\n");
         tell("ran");
-        EXPECT_EQ(host.talk("", 5000), "\r\nOK\r\n\r\ntyped\r\n\r\nran\r\n\r\n");
+        script("text 1025 modem");
+        EXPECT_EQ(host.talk("", 5000), "\r\nOK\r\n\r\nmodem\r\n\r\ntyped\r\n\r\nran\r\n\r\n");
 
         EXPECT_EQ(talk("AT+ASK=4\r"), "\r\nCONNECT\r\n");
         tell("kept");

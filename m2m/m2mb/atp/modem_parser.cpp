@@ -182,6 +182,10 @@ bool _extatp_tx_data(M2MB_ATP_INSTANCE_T& instance) {
 
 bool is_multiplexed(std::uint32_t instance) { return instance == multiplexed; }
 
+bool modem_runs_command(std::uint32_t instance) {
+    return channels[instance].asked || channels[instance].running;
+}
+
 void set_modem_flow_control(const M2MB_ATP_INSTANCE_T& instance) {
     m2m_vsd_set_flowctrl(instance.number, instance.flow_control);
 }

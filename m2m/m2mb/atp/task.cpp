@@ -50,7 +50,7 @@ std::array<std::uint32_t, kAtpInstances> told;  // a bit for each kind
 
 // The modem's result will not come.
 void end_lost_command(M2MB_ATP_INSTANCE_T& instance) {
-    pass_on_output(instance);
+    _extatp_tx_data(instance);
     if (instance.state != State::kRunning) return;
     m2mb_atp_send_message(instance, M2MB_ATP_ERROR, 0, nullptr);
     ATP_SetState(instance, Answer::kAbort);
