@@ -58,6 +58,7 @@ struct ftpc_conn {
     std::uint32_t bytes_total = 0, bytes_since_progress = 0;
     std::uint32_t wire_bytes = 0;  // of what was handed out, before CR LF became LF
     bool has_failed = false;       // its stream has not ended: it broke, fell silent or was stopped
+    bool owes_reply = false;       // of the control connection: one has not come in time
 
     std::uint32_t conn_mode = M2MB_FTPC_PASSIVE;
     std::uint8_t cid = 0;

@@ -14,7 +14,7 @@ using namespace ftpc;
 
 namespace {
 
-constexpr std::uint32_t kDrainMs = 1000;
+constexpr std::uint32_t kDrainMs = 1000, kLateReplyMs = 10'000;
 constexpr int kDrainBytes = 100;
 constexpr std::size_t kCodeLength = 3;
 constexpr unsigned kMostReplyLines = 10000;
@@ -75,6 +75,16 @@ bool skip_to_last_line(ftpc_conn& control) {
     return false;
 }
 
+// The last command has not waited for it any longer, and the next one would take it for its own.
+void drop_late_reply(ftpc_conn& control) {
+    if (!control.owes_reply) return;
+    set_timeout(control.handle, M2MB_SOCKET_SO_RCVTIMEO, kLateReplyMs);
+    ftpc_read_resp(kComplete, &control);
+    const bool has_begun = !control.owes_reply && control.reply[0] == kBegun;
+    if (has_begun) ftpc_read_resp(kComplete, &control);  // the transfer's end
+    control.owes_reply = false;  // what has not come by now hardly ever will
+}
+
 }  // namespace
 
 int ftpc_socket_control_set(ftpc_conn** nControl, int socket) {
@@ -104,6 +114,7 @@ int ftpc_send_cmd(const char* command, int expected, ftpc_conn* nControl) {
                                            : command);
     char line[kLongestCommand + sizeof "\r\n"];
     const int length = std::snprintf(line, sizeof line, "%s\r\n", command);
+    drop_late_reply(*nControl);
     ftpc_flush(nControl);
     if (ftpc_net_write(nControl->channel(), line, length, nControl->has_tls()) != length) {
         FTPC_ERROR(nControl->has_tls()
@@ -115,7 +126,8 @@ int ftpc_send_cmd(const char* command, int expected, ftpc_conn* nControl) {
 }
 
 int ftpc_read_resp(int expected, ftpc_conn* nControl) {
-    if (ftpc_read_line(nControl->reply, sizeof nControl->reply, nControl) < 0) return 0;
+    nControl->owes_reply = ftpc_read_line(nControl->reply, sizeof nControl->reply, nControl) < 0;
+    if (nControl->owes_reply) return 0;
     const std::string_view first(nControl->reply);
     const char digit = nControl->reply[0];
     const bool has_more = first.size() > kCodeLength && first[kCodeLength] == '-';

@@ -172,6 +172,19 @@ TEST(Ftp, OnlyADownloadWithAllItsBytesNeedsNoFinalReply) {
     });
 }
 
+TEST(Ftp, TakesNoLateReplyForThatOfTheNextCommand) {
+    run([](Server& server) {
+        Client client;
+        client.log_in();
+        server.replies["DELE"] = "550 No such file";
+        server.has_outage = true;
+        EXPECT_EQ(m2mb_ftpc_mkdir(client, "a"), 0);
+        server.has_outage = false;
+        EXPECT_EQ(m2mb_ftpc_dele(client, "b"), 0);
+        EXPECT_EQ(m2mb_ftpc_mkdir(client, "c"), 1);
+    });
+}
+
 TEST(Ftp, ReadsRepliesWithCare) {
     run([](Server& server) {
         Client client;
