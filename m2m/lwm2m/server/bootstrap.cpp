@@ -5,6 +5,7 @@
 #include "m2m/lwm2m/coap/coap.h"
 #include "m2m/lwm2m/server/requests.h"
 #include "m2m/lwm2m/server/server.h"
+#include "m2m/lwm2m/services/device.h"
 #include "m2m/lwm2m/services/urc.h"
 
 TRACE_SOURCE("lwm2m_bootstrap", TC_LWM2M);
@@ -40,6 +41,35 @@ void take_answer(Lwm2mCoreContext* context, int, const CoapAnswer& answer) {
         enter_now(context, kBootstrapPending);
     } else {
         Lwm2mCore_SetBootstrapStatus(context, kBootstrapFailed);
+    }
+}
+
+// Some operators' bootstrap servers know a module by its SIM. The account may be of the last one.
+void follow_sim(Lwm2mCoreContext* context) {
+    constexpr std::string_view kWithNumber = "urn:imei-msisdn:";
+    constexpr std::size_t kImsiLength = 7;  // as a key
+    const Account* account = Lwm2mSecurity_FindAccount(context, kBootstrapServerId);
+    if (account == nullptr) return;
+    const auto write = [=, instance = account->instance](int resource, const void* value,
+                                                         std::size_t length) {
+        Lwm2mCore_WriteResourceValue(context, kSecurityObject, instance, resource, 0, value,
+                                     length);
+    };
+    const Key& key = account->secret_key;
+    const auto is_decimal = [](std::uint8_t byte) { return byte >> 4 <= 9 && (byte & 15) <= 9; };
+    std::string identity(reinterpret_cast<const char*>(account->identity.bytes),
+                         account->identity.length);
+    char text[50] = "";
+    if (is_for(kForVzw) && identity.starts_with(kWithNumber)) {
+        if (brant_lwm2m_utils_get_msisdn(text, sizeof text, false) != 0) return;
+        identity.replace(identity.rfind('-') + 1, identity.npos, text);
+        write(security::kIdentity, identity.data(), identity.size());
+    } else if (is_for(kForAtt) && key.length == kImsiLength &&
+               std::all_of(key.bytes, key.bytes + key.length, is_decimal)) {
+        std::uint8_t imsi[sizeof text / 2 + 1];
+        if (brant_lwm2m_utils_get_imsi(text, sizeof text) != 0) return;
+        brant_lwm2m_utils_hex2bin(imsi, text, 2 * kImsiLength);
+        write(security::kSecretKey, imsi, kImsiLength);
     }
 }
 
@@ -93,6 +123,7 @@ void begin(Lwm2mCoreContext* context) {
     }
     AGENT_TRACE(LOG, "Hold Off expired - attempt client-initiated bootstrap");
     Lwm2mCore_setBootstrapRequired(context, true);
+    follow_sim(context);
     enter_now(context, kBootstrapRequested);
     send_request(context, kBootstrapServerId);
     session().brant_lwm2m_send_srv_info(nullptr, kBootstrappingEvent);

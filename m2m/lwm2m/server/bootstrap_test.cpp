@@ -74,6 +74,39 @@ TEST(AgentBootstrap, WhoWasAskedIsHeardWithoutAnAnswerAndWithANewAddress) {
     });
 }
 
+TEST(AgentBootstrap, ItsServerKnowsTheModuleByTheSimThatIsInNow) {
+    struct Case {
+        AgentId id;
+        std::string identity, key;  // in the account
+        std::string used_identity, used_key;
+    };
+    static const Case kCases[] = {
+        {kAgentAtt, "me", "31041098765432", "me", "31041012345678"},
+        {kAgentAtt, "me", "31041098765432ff", "me", "31041098765432ff"},  // no IMSI
+        {kAgentVzw, "urn:imei-msisdn:49-5559876543", "01", "urn:imei-msisdn:49-5551234567", "01"},
+        {kAgentVzw, "me", "31041098765432", "me", "31041098765432"},
+    };
+    run([] {
+        testing_m2mb::script("set imsi 310410123456789\nset msisdn 15551234567");
+        for (const Case& one : kCases) {
+            testing_lwm2m::put_settings(one.id);
+            testing_lwm2m::put_default(one.id, "0_0", "0_0=coap://10.0.2.2:5700\r\n1_0=1\r\n");
+            Network network;
+            const Agent agent({.id = one.id});
+            const std::string stored = testing_bytes::from_hex(one.key);
+            TarnStaticClient_SetBootstrapCredentials(agent.client, one.identity.c_str(),
+                                                     stored.data(), stored.size());
+            network.await(agent);
+            char identity[Key::kLimit + 1] = "";
+            std::uint8_t key[Key::kLimit];
+            int length = 0;
+            Lwm2m_GetAllPSKInfo(agent.core(), kBootstrapServerId, identity, key, &length);
+            EXPECT_EQ(one.used_identity, identity);
+            EXPECT_EQ(one.used_key, testing_bytes::to_hex(std::string(key, key + length)));
+        }
+    });
+}
+
 TEST(AgentBootstrap, CustomerModulesFindNoneOfItsKeys) {
     run([] {
         using testing_lwm2m::tlv_resource;
