@@ -134,6 +134,14 @@ TEST(Dns, EachOfTwoSilentServersIsAskedTwice) {
     });
 }
 
+TEST(Dns, AnAnswerMayTakeFiveSeconds) {
+    with_server([](Tap& network) {
+        const Task asker([] { EXPECT_EQ(resolve("a.test"), 1); });
+        sleep_ms(5000);
+        network.send(Query{network.take().at(0)}.answer());
+    });
+}
+
 TEST(Dns, TwoNamesAnsweredInTheOtherOrderBothResolve) {
     with_server([](Tap& network) {
         const Task one([] { EXPECT_EQ(resolve("a.test"), 1); });

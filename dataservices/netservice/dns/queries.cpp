@@ -18,7 +18,8 @@ constexpr unsigned kMostRecords = 32;  // in a row; then the oldest answer makes
 constexpr std::uint64_t kTimeToLook = net::kTicksPerSecond;
 // For an answer that comes when nobody waits for it any more: the next caller finds it.
 constexpr std::uint64_t kTimeForLate = 30 * net::kTicksPerSecond;
-constexpr unsigned kRounds = 2;  // a datagram may be lost
+constexpr unsigned kRounds = 2;          // a datagram may be lost
+constexpr unsigned kFewestAttempts = 4;  // some networks need five seconds for an answer
 
 sock::Sleepers g_waiters;
 
@@ -112,7 +113,9 @@ class Query {
     }
 
     bool is_for_update() const { return update_ != nullptr || type_ == kSoa; }
-    unsigned attempts() const { return is_for_update() ? servers() : kRounds * servers(); }
+    unsigned attempts() const {
+        return is_for_update() ? servers() : std::max(kRounds * servers(), kFewestAttempts);
+    }
     std::uint64_t attempt_ticks() const {
         return net::ticks_of_ms(is_for_update() ? kUpdateWaitMs / std::max(servers(), 1u)
                                                 : timeout_of_caller_ms());
