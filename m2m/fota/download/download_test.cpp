@@ -122,6 +122,19 @@ void serve_names(const Socket& socket) {
     }
 }
 
+TEST(FotaHttp, ReachesAServerThoughTheFirstPacketsAreLost) {
+    run([](testing_ftp::Server& network) {
+        testing_pdp::Client context;
+        context.activate(1);
+        const testing_inet::Task outage([&] {
+            network.has_outage = true;
+            testing_kernel::sleep_ms(12'000);
+            network.has_outage = false;
+        });
+        EXPECT_EQ(0, over_http(answer(200, kPackage)));
+    });
+}
+
 TEST(FotaHttp, TellsTheServerItsName) {
     run([](auto&) {
         testing_pdp::Client context;

@@ -28,6 +28,7 @@ constexpr std::uint32_t kRoomWaitMs = 10, kLookMs = 1000;
 // A server that falls silent must not keep all other updates out.
 constexpr std::uint32_t kUsualTimeoutMs = 300'000;
 constexpr std::uint16_t kBodySize = 2048, kHeaderSize = 350;
+constexpr std::uint8_t kConnectPolls = 120;  // a minute: the first packets may be lost
 constexpr ip_addr kHostMask = 0xFFFFFFFF;
 constexpr Status kGoOn = M2MB_FOTA_DOWNLOADED;  // of a step that has succeeded
 
@@ -184,7 +185,9 @@ bool make_client(Session& session) {
         dxi_Net_HTTPc_New_sess(patience_of(session.where), session.tls, m2mb_fota_http_client_cb,
                                nullptr, kBodySize, kHeaderSize);
     if (session.client == 0) TRACE(ERROR, "No available http client session");
-    return session.client != 0;
+    httpc_config config{};
+    config.connect_polls = kConnectPolls;
+    return session.client != 0 && dxi_Net_HTTPc_Configure(session.client, &config) == httpc::kOk;
 }
 
 bool m2mb_fota_http_connect(Session& session) {
