@@ -106,7 +106,7 @@ TEST(HttpRequests, AStopThatWaitsForARequestHoldsUpNobodyElse) {
 TEST(HttpRequests, AModuleKeepsToItsSocketsAndIsDisconnectedAtItsEnd) {
     run([](Guest& guest, const Socket& listener) {
         const int first = new_session(guest), second = new_session(guest);
-        for (int i = 0; i < 6; ++i) ASSERT_NE(guest.ask(kDxiSocket, 2, 2, 0), -1);
+        for (int i = 0; i < 7; ++i) ASSERT_NE(guest.ask(kDxiSocket, 2, 2, 0), -1);
         ASSERT_EQ(guest.ask(66271, first, guest.put("127.0.0.1"), 80), 0);
         EXPECT_EQ(guest.ask(66271, second, guest.put("127.0.0.1"), 80), -9);
         const Socket server = listener.accept();
