@@ -84,6 +84,14 @@ class Manager {
         ask({.code = coap_kit::kPut, .content_format = 0, .payload = bytes(value)});
     }
 
+    // Whatever else a server asks.
+    void ask(std::uint8_t code, std::string_view path, std::string_view text = "") {
+        Message request{.code = code, .payload = bytes(text)};
+        if (!text.empty()) request.content_format = 0;
+        request.uri_path = path;
+        ask(request);
+    }
+
     // Sessions and registrations are forgotten.
     void restart() {
         dtls_.emplace(this, kHandlers);
@@ -95,7 +103,8 @@ class Manager {
     std::string attributes;  // of the observation
     bool is_silent = false;
     int registrations = 0, updates = 0, notifications = 0, answers = 0, refusals = 0;
-    int strangers = 0;  // datagrams from an unknown address
+    int strangers = 0;                  // datagrams from an unknown address
+    std::vector<std::string> contents;  // of the answers
 
   private:
     using Message = coap_kit::Message;
@@ -131,6 +140,9 @@ class Manager {
         if (message.is_request()) return agree(message);
         if (message.code != coap_kit::kEmpty) ++(message.observe ? notifications : answers);
         is_observing_ |= message.observe && message.code == coap_kit::kContent;
+        if (message.code == coap_kit::kContent && !message.observe) {
+            contents.emplace_back(message.payload.begin(), message.payload.end());
+        }
         if (message.code >= coap_kit::kBadRequest) ++refusals;
         if (message.type == coap_kit::kConfirmable) {
             send({.type = coap_kit::kAcknowledgement, .id = message.id});
@@ -166,7 +178,7 @@ class Manager {
         if (!is_registered_) return;
         request.id = ++id_;
         request.token = coap_kit::Token(bytes(request.observe ? "observer" : "me"));
-        request.uri_path = path_;
+        if (request.uri_path.empty()) request.uri_path = path_;
         send(request);
     }
     void send(const Message& message) {
