@@ -224,6 +224,30 @@ TEST(FotaHttp, FetchesTheRestFromItsNextAddress) {
     });
 }
 
+// It has crashed, or moved: nobody ends the connection.
+TEST(FotaHttp, FetchesTheRestFromAServerThatHasFallenSilent) {
+    run([](auto&) {
+        testing_pdp::Client context;
+        context.activate(1);
+        const Socket listener = testing_inet::listening(80);
+        const std::size_t half = kPackage.size() / 2;
+        std::string request;
+        const testing_inet::Task server([&] {
+            const Socket silent = listener.accept();
+            silent.receive();
+            silent.send(answer(200, kPackage).substr(0, answer(200, kPackage).size() - half - 1));
+            const Socket peer = listener.accept();
+            request = peer.receive();
+            peer.send(answer(206, kPackage.substr(half)));
+        });
+        const M2MB_FOTA_HTTP_T where{1, "10.0.2.2", 0, "/u", 0, 0, nullptr};
+        EXPECT_EQ(0, download(M2MB_FOTA_HTTP, &where));
+        EXPECT_NE(request.find("\r\nRange: bytes=" + std::to_string(half) + "-\r\n"), request.npos)
+            << request;
+        EXPECT_TRUE(holds_package());
+    });
+}
+
 TEST(FotaHttp, TheTlsRecordNamesTheServerAndHoldsEightSuitesAtMost) {
     using namespace std::string_literals;
     const auto record = [](const M2MB_FOTA_TLS_T* options) {
@@ -328,6 +352,24 @@ TEST(FotaFtp, FetchesTheRestFromItsNextAddress) {
         EXPECT_EQ(1, std::ranges::count_if(server.heard,
                                            [](auto& line) { return line.starts_with("REST "); }));
         EXPECT_FALSE(is_context_up());
+    });
+}
+
+TEST(FotaFtp, FetchesTheRestFromAServerThatHasFallenSilent) {
+    run([](testing_ftp::Server& server) {
+        testing_pdp::Client context;
+        context.activate(1);
+        server.files["u.bin"] = kPackage;
+        server.cut_after = 200'000;
+        server.stalls = true;
+        const testing_inet::Task restart([&] {
+            testing_kernel::sleep_ms(60'000);
+            server.stalls = false;
+        });
+        const double start = testing_inet::now_s();
+        EXPECT_EQ(0, over_ftp("ftp://10.0.2.2:2121/u.bin"));
+        EXPECT_TRUE(holds_package());
+        EXPECT_LT(testing_inet::now_s() - start, 240);
     });
 }
 

@@ -116,6 +116,7 @@ Status fetch(m2mb_ftpc_handle* client, const M2MB_FOTA_FTP_T& where, Place& plac
     }
     if (size == 0 || size > Partition(kPackageArea).size()) return M2MB_FOTA_NO_PACKAGE;
     if (std::exchange(place.size, size) != size) reception.begin_again();  // another file
+    m2mb_ftpc_conf(client, 2, M2MB_FTPC_CONF_FTPTO, kLongestSilenceMs);
     const bool is_stored = get_rest(client, place, buffer.get(), reception.total()) &&
                            reception.total() >= size && m2mb_fota_ftp_write_last_block(reception);
     if (is_stored) TRACE(LOG, "DOWNLOAD SUCCESS");

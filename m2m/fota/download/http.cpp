@@ -270,8 +270,11 @@ Status receive(Session& session) {
     bool asks_for_rest = reception.total() != 0;
     for (;;) {
         Piece* message = nullptr;
+        std::uint32_t silence_ms = 0;
         while (m2mb_os_q_rx(g.queue, &message, m2mb_os_ms2ticks(kLookMs)) != M2MB_OS_SUCCESS) {
-            if (!reception.has_context()) return M2MB_FOTA_BROKEN_OFF;
+            silence_ms += kLookMs;
+            const bool is_lost = reception.total() != 0 && silence_ms >= kLongestSilenceMs;
+            if (is_lost || !reception.has_context()) return M2MB_FOTA_BROKEN_OFF;
         }
         const m2mb::Ptr<Piece> piece(message);
         const int state = piece != nullptr ? piece->state : httpc::kNoMemory;
