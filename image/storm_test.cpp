@@ -11,31 +11,57 @@
 
 #include <algorithm>
 #include <random>
+#include <set>
 
+#include "dataservices/tethering/cmux/testing.h"
 #include "image/testing/users.h"
+#include "platform/flash/files.h"
+#include "platform/flash/power_cut.h"
 
 namespace {
 
 using testing_image::kServices;
 using testing_kernel::sleep_ms;
 
-// What a host switches off, and on again.
-struct Switch {
-    const char *off, *on;
-    const char *question, *answer;  // while it is on
-};
-constexpr Switch kSwitches[] = {
-    {"AT+CFUN=4", "AT+CFUN=1", "AT+CFUN?", "+CFUN: 1"},
-    {"AT+CGATT=0", "AT+CGATT=1", "AT+CGATT?", "+CGATT: 1"},
-    {"AT+COPS=2", "AT+COPS=0", "AT+COPS?", "+COPS: 0"},
-    {"AT#LWM2MENA=0", "AT#LWM2MENA=1", "AT#LWM2MENA?", "#LWM2MENA: 1"},
-};
-
 // ---- The mishaps
 
+// Steps are those of the modem's script and of `Storm::happens`.
 struct Step {
     int ms;
-    std::string what;  // of the modem's script, or of `Storm::happens`
+    std::string what;
+};
+
+// What lasts for a while.
+constexpr std::pair<const char*, const char*> kSpells[] = {
+    {"net none", "net home"},
+    {"net roaming", "net home"},
+    {"net limited", "net home"},
+    {"net denied", "net home"},
+    {"rat gsm", "rat lte"},
+    {"rat nb1", "rat lte"},
+    {"sim out", "sim in"},
+    {"fix none", "fix 1 2 3"},
+    {"set psm 0", "set psm 1"},
+    {"agent silent", "agent speaks"},
+    {"client silent", "client speaks"},
+    {"cable out", "cable in"},
+    {"disk full", "disk free"},
+    {"at AT+CMUX=0", "multiplexer ends"},
+    {"at AT+CFUN=4", "at AT+CFUN=1"},
+    {"at AT+CGATT=0", "at AT+CGATT=1"},
+    {"at AT+COPS=2", "at AT+COPS=0"},
+    {"at AT#LWM2MENA=0", "at AT#LWM2MENA=1"},
+    {"at AT#M2MRUN=3,\"witness.bin\"", "at AT#M2MRUN=4,\"witness.bin\""},
+    {"at AT#M2MRUN=3,\"reporter.bin\"", "at AT#M2MRUN=4,\"reporter.bin\""},
+};
+
+constexpr const char* kEvents[] = {
+    "set cell 2",     "set cell 3",     "call refuse 26", "call drop 0 36",   "call drop 1 36",
+    "call drop 2 36", "call drop 3 36", "clock -90000",   "clock -3",         "clock 3",
+    "clock 90000",    "agent restarts", "agent reads",    "agent writes",     "client restarts",
+    "client reads",   "client writes",  "sms 123 hello",  "a dozen messages", "at AT#ASK",
+    "at AT+CSQ",      "at AT+CGATT?",   "at AT+CGACT?",   "at AT+IPR?",       "at AT+COPS?",
+    "at AT+CCLK?",    "at AT#M2MRUN?",  "at AT+CMGL=4",
 };
 
 class Sky {
@@ -55,9 +81,6 @@ class Sky {
 
     int between(int least, int most) { return least + int(random_() % (most - least + 1)); }
     const auto& one_of(const auto& choices) { return choices[between(0, std::size(choices) - 1)]; }
-    std::string one_of(std::initializer_list<const char*> choices) {
-        return choices.begin()[between(0, choices.size() - 1)];
-    }
     // Short ones are as likely as long ones.
     int duration() { return between(1, 10) << between(1, 14); }
     // Mishaps like company: most come within a second of one of these.
@@ -78,68 +101,40 @@ class Sky {
             steps_.push_back({until + between(0, 3000), std::string("up ") + name});
         }
     }
-    void answer_badly() {
-        const auto& [name, service] = one_of(kServices);
+    void answer_badly(const std::string& name, pcx_service_object service) {
         const auto& message = one_of(service->messages);
         if (message.kind != kPcxRequest) return;
-        const std::string how = one_of({"lose", "late", "fail"}),
-                          value = how == "late"   ? ' ' + std::to_string(duration())
-                                  : how == "fail" ? " 93"
-                                                  : "";
+        const std::string question = name + ' ' + std::to_string(message.id);
+        const std::string ways[] = {"lose " + question, "fail " + question + " 93",
+                                    "late " + question + ' ' + std::to_string(duration())};
+        const std::string& way = one_of(ways);
         for (int times = between(1, 5), ms = moment(); times > 0; --times, ms += 1000)
-            steps_.push_back({ms, how + ' ' + name + ' ' + std::to_string(message.id) + value});
+            steps_.push_back({ms, way});
     }
 
     void add_mishap() {
+        const auto& [name, service] = one_of(kServices);
         switch (between(0, 15)) {
             case 0:
             case 1:
-            case 2: {
-                const std::string name = one_of(kServices).first;
-                return for_a_while("down " + name, "up " + name);
-            }
-            case 3: {
-                const auto& [name, service] = one_of(kServices);
+            case 2:
+                return for_a_while(std::string("down ") + name, std::string("up ") + name);
+            case 3:
                 return once(one_of(testing_modem::mishaps(name, service)).first);
-            }
             case 4:
-                return answer_badly();
+                return answer_badly(name, service);
             case 5:
                 return lose_all_services();
             case 6:
-                return for_a_while("net " + one_of({"none", "roaming", "limited", "denied"}),
-                                   "net home");
             case 7:
-                return once("set cell " + std::to_string(between(1, 1000)));
             case 8:
-                if (between(0, 5) == 0) return for_a_while("sim out", "sim in");
-                if (between(0, 3) == 0) return once("call refuse 26");
-                return once("call drop " + std::to_string(between(0, 3)) + " 36");
             case 9:
-                return once("clock " + std::to_string(between(-90'000, 90'000)));
-            case 10:
-            case 11: {
-                const std::string who = one_of({"agent ", "client "});
-                if (between(0, 1) == 0) return for_a_while(who + "silent", who + "speaks");
-                return once(who + one_of({"restarts", "reads", "writes"}));
+            case 10: {
+                const auto& [begin, end] = one_of(kSpells);
+                return for_a_while(begin, end);
             }
-            case 12: {
-                const std::string name = one_of({"witness", "reporter"});
-                return for_a_while("at AT#M2MRUN=3,\"" + name + ".bin\"",
-                                   "at AT#M2MRUN=4,\"" + name + ".bin\"");
-            }
-            case 13:
-                if (between(0, 1) == 0) return for_a_while("cable out", "cable in");
-                return once("sms 123 hello");
-            case 14:
-                return once("at AT#ASK");
             default:
-                if (between(0, 1) == 0) {
-                    const Switch& one = one_of(kSwitches);
-                    return for_a_while(std::string("at ") + one.off, std::string("at ") + one.on);
-                }
-                return once("at AT" + one_of({"+CSQ", "+CGATT?", "+CGACT?", "+IPR?", "+COPS?",
-                                              "+CCLK?", "#M2MRUN?", "+CMGL=4"}));
+                return once(one_of(kEvents));
         }
     }
 
@@ -164,7 +159,7 @@ class Storm {
             }
             end_all_mishaps();
             users_.expect_all_at_work("the storm", 900);
-            users_.expect_sleep("the storm", 900);
+            if (!testing::Test::HasFailure()) users_.expect_sleep("the storm", 900);
         });
     }
 
@@ -172,26 +167,38 @@ class Storm {
     void happens(const std::string& step) {
         const std::size_t space = step.find(' ');
         const std::string who = step.substr(0, space), what = step.substr(space + 1);
+        for (const auto& [begin, end] : kSpells) {
+            if (step == begin) unfinished_.insert(end);
+            if (step == end) unfinished_.erase(end);
+        }
         if (who == "at") {
             users_.uart->send(what + '\r');
+        } else if (who == "multiplexer") {
+            users_.uart->send(testing_cmux::uih(0, "\xC3\x01") + '\r');
         } else if (who == "cable") {
             what == "in" ? users_.cable.come() : users_.cable.leave();
         } else if (who == "clock") {
             time_julian_type time;
             time_jul_from_secs(time_get_secs() + std::stoi(what), &time);
             EXPECT_TRUE(time_set_julian(&time));
+        } else if (who == "disk") {
+            if (what == "full" && is_early_) return;  // the first start needs room for its files
+            flash::fill_disk_at(what == "full");
+            if (what == "free") flash::file_capacity(64 << 20);  // as ever
         } else if (who == "agent" || who == "client") {
             scripted::Manager& server = who == "agent" ? users_.agent_server : users_.client_server;
             if (what == "silent" || what == "speaks") server.is_silent = what == "silent";
             if (what == "restarts") server.restart();
             if (what == "reads") server.read();
             if (what == "writes") server.write();
+        } else if (step == "a dozen messages") {  // more than there is room for
+            for (int i = 0; i < 12; ++i) testing_modem::run("sms 123 hello");
         } else {
             testing_modem::run(step);
         }
     }
 
-    // What has lost its end. No news of it for anybody else, who might need them.
+    // What has lost its end. There is no news for anybody else, who might need it.
     void end_all_mishaps() {
         for (const auto& [name, service] : kServices) {
             // In the place of what the next answer was to suffer.
@@ -201,13 +208,19 @@ class Storm {
             }
             happens(std::string("up ") + name);
         }
-        users_.agent_server.is_silent = users_.client_server.is_silent = false;
-        if (modem::state().offered != modem::Registration::kHome) happens("net home");
-        happens("sim in");
+        for (const std::string& end : std::set(unfinished_)) happens(end);
         sleep_ms(5000);
-        for (const Switch& each : kSwitches) {
-            for (int i = 0; i < 20 && !users_.says(each.question, each.answer); ++i)
-                users_.say(each.on);  // the network may need a while
+        // The port or the modem may not have heard the host.
+        constexpr struct {
+            const char *question, *answer, *command;
+        } kWishes[] = {
+            {"AT+CFUN?", "+CFUN: 1", "AT+CFUN=1"},
+            {"AT+COPS?", "+COPS: 0", "AT+COPS=0"},
+            {"AT+CGATT?", "+CGATT: 1", "AT+CGATT=1"},
+            {"AT#LWM2MENA?", "#LWM2MENA: 1", "AT#LWM2MENA=1"},
+        };
+        for (const auto& [question, answer, command] : kWishes) {
+            for (int i = 0; i < 20 && !users_.says(question, answer); ++i) users_.say(command);
         }
         for (const char* name : {"reporter", "witness"}) {
             users_.say(std::string("AT#M2MRUN=4,\"") + name + ".bin\"");
@@ -217,6 +230,7 @@ class Storm {
 
     const std::vector<Step> steps_;
     const bool is_early_;
+    std::set<std::string> unfinished_;
     testing_image::Users users_;
 };
 
@@ -257,10 +271,9 @@ void try_by_hand(int seed) {
     const bool is_early = seed % 2 == 0;
     const std::vector<Step> steps = Sky(seed).storm();
     if (is_survived(steps, is_early)) return;
-    ADD_FAILURE() << "seed " << seed;
-    for (const Step& step : fewest(steps, is_early))
-        std::printf("    seed %d: %6d ms: %s\n", seed, step.ms, step.what.c_str());
-    std::fflush(stdout);
+    std::ostringstream few;
+    for (const Step& step : fewest(steps, is_early)) few << '\n' << step.ms << " ms: " << step.what;
+    ADD_FAILURE() << "seed " << seed << ':' << few.str();
 }
 
 class Storms : public testing::TestWithParam<int> {};

@@ -27,7 +27,9 @@ struct Position {
 };
 
 M2MB_OS_Q_T* positions;
-M2MB_OS_SEM_T* events;  // the broker's acknowledgement, or the end of something
+M2MB_OS_SEM_T* events;     // the broker's acknowledgement, or the end of something
+M2MB_OS_SEM_T* responses;  // to the start of tracking
+dxi_loc_error response;
 M2MB_PDP_T* pdp;
 mqtt_client* client;
 std::uint32_t port, interval_s = 1;
@@ -143,18 +145,29 @@ bool read_settings() {
            0;
 }
 
+void on_response(dxi_loc_error error, std::uint32_t) {
+    response = error;
+    m2mb_os_sem_put(responses);
+}
+
 bool track() {
     static const dxi_loc_callbacks callbacks{
         .capabilities = [](std::uint32_t) {},
-        .response = [](dxi_loc_error, std::uint32_t) {},
+        .response = on_response,
         .collective_response = [](std::uint32_t, const std::uint8_t*, const std::uint32_t*) {},
         .tracking = on_position};
     const dxi_loc_track_options options{.min_interval_ms = interval_s * 1000};
     std::uint32_t locations = 0, session = 0;
-    return dxi_Loc_Init(&locations, &callbacks) == DXI_LOCATION_ERROR_SUCCESS &&
-           dxi_Loc_Set_User_Buffer(locations, report, sizeof report) ==
-               DXI_LOCATION_ERROR_SUCCESS &&
-           dxi_Loc_Start_Tracking(locations, &options, &session) == DXI_LOCATION_ERROR_SUCCESS;
+    if (dxi_Loc_Init(&locations, &callbacks) != DXI_LOCATION_ERROR_SUCCESS ||
+        dxi_Loc_Set_User_Buffer(locations, report, sizeof report) != DXI_LOCATION_ERROR_SUCCESS) {
+        return false;
+    }
+    for (;; m2mb_os_taskSleep(kTicksPerSecond)) {  // the modem may refuse for now
+        if (dxi_Loc_Start_Tracking(locations, &options, &session) != DXI_LOCATION_ERROR_SUCCESS)
+            return false;
+        m2mb_os_sem_get(responses, M2MB_OS_WAIT_FOREVER);
+        if (response == DXI_LOCATION_ERROR_SUCCESS) return true;
+    }
 }
 
 }  // namespace
@@ -163,8 +176,9 @@ void module_main() {
     constexpr std::uint32_t kPriority = 210, kStackSize = 8192, kPositions = 8;
     positions = m2mb::make_queue("positions", sizeof(Position) / 4, kPositions * sizeof(Position));
     events = m2mb::make_semaphore("events");
+    responses = m2mb::make_semaphore("responses");
     const bool is_ready =
-        positions != nullptr && events != nullptr && read_settings() &&
+        positions != nullptr && events != nullptr && responses != nullptr && read_settings() &&
         m2mb_pdp_init(&pdp, on_context, nullptr) == m2mb::kDone && dxi_Net_MQTT_New(&client) == 0 &&
         dxi_Net_MQTT_Set_Connect_Callback(client, on_connection) == 0 &&
         dxi_Net_MQTT_Set_Publish_Callback(client, on_acknowledgement) == 0 &&

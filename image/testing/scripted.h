@@ -217,6 +217,35 @@ class Manager {
     bool is_registered_ = false, is_observing_ = false;
 };
 
+// Sends each datagram back. As a name server it answers that every name is 10.0.0.2.
+class Reflector {
+  public:
+    explicit Reflector(bool serves_names) : serves_names_(serves_names) {}
+
+    std::uint16_t port() const { return port_of(socket_); }
+
+  private:
+    void reflect() {
+        char text[512];
+        sockaddr_in from;
+        socklen_t size = sizeof from;
+        auto* const peer = reinterpret_cast<sockaddr*>(&from);
+        for (ssize_t count; (count = ::recvfrom(socket_, text, 400, 0, peer, &size)) > 0;) {
+            std::string answer(text, count);
+            if (serves_names_) {
+                const bool is_ipv4 = answer[count - 3] == 1;
+                answer.replace(2, 2, "\x81\x80");
+                answer[7] = is_ipv4;
+                if (is_ipv4) answer += std::string("\xC0\x0C\0\1\0\1\0\0\0\1\0\4\x0A\0\0\2", 16);
+            }
+            ::sendto(socket_, answer.data(), answer.size(), 0, peer, size);
+        }
+    }
+
+    const bool serves_names_;
+    const Socket socket_{open(SOCK_DGRAM), [this] { reflect(); }};
+};
+
 // ---- What a TCP server answers to the bytes of one connection
 
 // Answers every request with the same page.

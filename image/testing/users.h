@@ -98,10 +98,9 @@ class Sleeper {
 class Users : public Living {
   public:
     explicit Users(const std::string& script = "") : Living(20, {WITNESS_IMAGE}) {
-        testing_host::write_file(
-            folder.path / "script",
-            "set dns " + std::to_string(scripted::port_of(names_)) + "\nset psm 1\n" + script);
-        put(folder, "mod/echo.port", std::to_string(scripted::port_of(echo_)));
+        testing_host::write_file(folder.path / "script", "set dns " + std::to_string(names.port()) +
+                                                             "\nset psm 1\n" + script);
+        put(folder, "mod/echo.port", std::to_string(echo.port()));
         put(folder, "nv/item_files/hsusb/device_composition",
             "\x83");  // the module serves the host
         put(folder, "datatx/mobap_config",
@@ -137,6 +136,7 @@ class Users : public Living {
                {"agent: keeps in touch", more("agent contacts")},
                {"client: keeps in touch", more("client contacts")},
                {"clock", agree_on_the_time}});
+        if (testing::Test::HasFailure()) return;
         await(after, patience_s, [this] { ask_all(); },
               {{"module: signal", more("signals")},
                {"module: message", more("sent")},
@@ -154,6 +154,7 @@ class Users : public Living {
                {"card", [this] { return own_->knows_card(); }},
                {"own call", [this] { return own_->call_works(); }},
                {"own call without IP", [this] { return own_->plain_call_works(); }}});
+        if (testing::Test::HasFailure()) return;
         testing_modem::run("set cell " + std::to_string(modem::state().cell % 1000 + 1));
         await(after, patience_s, [this] { change_all(); },
               {{"module: next cell", is("cell", modem::state().cell)},
@@ -192,6 +193,9 @@ class Users : public Living {
         return say(command).find(text) != std::string::npos;
     }
 
+    const scripted::Reflector echo{false}, names{true};
+    Tethered cable{folder.path / "usb", echo.port()};
+
   private:
     using Counts = std::map<std::string, long>;
     using Check = std::function<bool()>;
@@ -224,23 +228,6 @@ class Users : public Living {
         Sleeper sleeper;
     };
 
-    // Sends each datagram back; with `has_names`, as the answer that a name is 10.0.0.2.
-    static void reflect(int socket, bool has_names) {
-        char text[512];
-        sockaddr_in from;
-        socklen_t size = sizeof from;
-        auto* const peer = reinterpret_cast<sockaddr*>(&from);
-        for (ssize_t count; (count = ::recvfrom(socket, text, 400, 0, peer, &size)) > 0;) {
-            std::string answer(text, count);
-            if (has_names) {
-                const bool is_ipv4 = answer[count - 3] == 1;
-                answer.replace(2, 2, "\x81\x80");
-                answer[7] = is_ipv4;
-                if (is_ipv4) answer += std::string("\xC0\x0C\0\1\0\1\0\0\0\1\0\4\x0A\0\0\2", 16);
-            }
-            ::sendto(socket, answer.data(), answer.size(), 0, peer, size);
-        }
-    }
     static bool agree_on_the_time() {
         const auto ahead = modem::module_time() - modem::network_time();
         const std::chrono::milliseconds own(time_genoff_get_offset(kTimeBaseTod));
@@ -298,13 +285,6 @@ class Users : public Living {
         for (const auto& user : left) ADD_FAILURE() << user.first << " after " << after;
     }
 
-    const scripted::Socket echo_{scripted::open(SOCK_DGRAM), [this] { reflect(echo_, false); }};
-    const scripted::Socket names_{scripted::open(SOCK_DGRAM), [this] { reflect(names_, true); }};
-
-  public:
-    Tethered cable{folder.path / "usb", scripted::port_of(echo_)};
-
-  private:
     std::optional<Own> own_;
     Counts before_, now_;
     std::string log_;
