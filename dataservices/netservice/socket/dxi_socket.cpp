@@ -100,11 +100,15 @@ int dxi_fd_zero(dxi_fdset* set) {
     return 0;
 }
 
+// A socket that was closed before has no descriptor any more: all such go.
 int dxi_fd_clr(int s, dxi_fdset* set) {
-    void* so = net_sock_of(s);
-    if (so == nullptr || !is_set(set)) return kFailed;
-    set->count = std::remove(set->sockets, set->sockets + set->count, so) - set->sockets;
-    return 0;
+    if (!is_set(set)) return kFailed;
+    const net_sock* so = net_sock_of(s);
+    const auto has_to_go = [=](void* one) {
+        return one == so || !net_sock_is_open(static_cast<net_sock*>(one));
+    };
+    set->count = std::remove_if(set->sockets, set->sockets + set->count, has_to_go) - set->sockets;
+    return so != nullptr ? 0 : kFailed;
 }
 
 int dxi_fd_set(int s, dxi_fdset* set) {

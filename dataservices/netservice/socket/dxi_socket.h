@@ -201,7 +201,7 @@ int dxi_send(int s, const void* buffer, int length, int flags);
 // Leaves in each given set the sockets that are ready, and answers how many these are.
 int dxi_select(dxi_fdset* read, dxi_fdset* write, dxi_fdset* exceptions, int timeout_ms);
 int dxi_fd_zero(dxi_fdset* set);
-int dxi_fd_clr(int s, dxi_fdset* set);
+int dxi_fd_clr(int s, dxi_fdset* set);  // also, with -1, when it was just closed
 int dxi_fd_set(int s, dxi_fdset* set);  // a full set stays as it is
 int dxi_fd_isset(int s, const dxi_fdset* set);
 

@@ -76,7 +76,7 @@ constexpr dxi::Row kRows[] = {
     dxi::row<dxi_send>(kDxiSend, kOwn.checked(takes_bytes), reads(2).copied(), value, value),
     dxi::row<select>(kDxiSelect, kSet, kSet, kSet, value),
     dxi::row<dxi_fd_zero>(kDxiFdZero, out),
-    dxi::row<dxi_fd_clr>(kDxiFdClr, kOwn, out),
+    dxi::row<dxi_fd_clr>(kDxiFdClr, value, out),
     dxi::row<dxi_fd_set>(kDxiFdSet, kOwn, out),
     dxi::row<dxi_fd_isset>(kDxiFdIsSet, kOwn, in),
     dxi::row<dxi_getsockname>(kDxiGetSockName, kOwn, writes(2).copied(), out),

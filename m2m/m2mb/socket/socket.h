@@ -5,6 +5,7 @@
 //     if (m2mb_socket_bsd_connect(s, &server, sizeof server) != 0) ... m2mb_socket_errno() ...
 //
 // A call answers -1 for a failure. Each one on a socket sets the calling task's error, also to 0.
+// In a customer module a socket's number is from 1 to 63.
 #pragma once
 
 #include <cstdint>
@@ -107,7 +108,8 @@ int m2mb_socket_bsd_accept(int s, void* address, int* length);
 int m2mb_socket_bsd_get_peer_name(int s, void* address, int* length);
 int m2mb_socket_bsd_get_sock_name(int s, void* address, int* length);
 
-// The flags are those of `sock::MessageFlag`. Not for sockets that TLS has taken over.
+// The flags are those of `sock::MessageFlag`. Not for sockets that TLS has taken over, nor for a
+// length of 0.
 int m2mb_socket_bsd_recv(int s, void* buffer, int length, int flags);
 int m2mb_socket_bsd_recv_from(int s, void* buffer, int length, int flags, void* address,
                               int* address_length);
@@ -125,7 +127,7 @@ int m2mb_socket_bsd_select(int count, M2MB_SOCKET_FD_SET_T* read, M2MB_SOCKET_FD
                            M2MB_SOCKET_FD_SET_T* exceptions, const M2MB_SOCKET_TIMEVAL_T* timeout);
 void m2mb_socket_bsd_fd_zero(M2MB_SOCKET_FD_SET_T* set);
 void m2mb_socket_bsd_fd_set(int s, M2MB_SOCKET_FD_SET_T* set);
-void m2mb_socket_bsd_fd_clr(int s, M2MB_SOCKET_FD_SET_T* set);
+void m2mb_socket_bsd_fd_clr(int s, M2MB_SOCKET_FD_SET_T* set);  // also when it has been closed
 int m2mb_socket_bsd_fd_isset(int s, const M2MB_SOCKET_FD_SET_T* set);  // 0 or 1
 
 int m2mb_socket_errno();  // an M2MB_SOCKET_ERROR

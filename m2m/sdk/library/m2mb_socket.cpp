@@ -35,12 +35,36 @@ int ask_set(std::uint32_t subfunction, int s, const M2MB_SOCKET_FD_SET_T* set) {
     return ask(subfunction, M2MB_SOCKET_SET_T{about(s), 0, const_cast<M2MB_SOCKET_FD_SET_T*>(set)});
 }
 
+// Programs have arrays with a place for each number, and look through all up to the highest. So the
+// numbers stay small, and one that was closed comes again as late as possible.
+constexpr int kNumbers = 63;
+bool is_taken[kNumbers + 1];
+
+int take_number() {
+    static std::uint32_t last;
+    for (int i = 0; i < kNumbers; ++i) {
+        const int number = __atomic_fetch_add(&last, 1, __ATOMIC_RELAXED) % kNumbers + 1;
+        if (!__atomic_test_and_set(&is_taken[number], __ATOMIC_RELAXED)) return number;
+    }
+    return kNumbers + module::new_handle();  // tasks that were ended in an accept have kept theirs
+}
+
+void give_back(int s) {
+    if (s > 0 && s <= kNumbers) __atomic_clear(&is_taken[s], __ATOMIC_RELAXED);
+}
+
+int if_opened(int s, int result) {
+    if (result != kFailed) return s;
+    give_back(s);
+    return kFailed;
+}
+
 }  // namespace
 
 int m2mb_socket_bsd_socket(int family, int type, int protocol) {
-    const int s = module::new_handle();
-    const M2MB_SOCKET_NEW_T request{about(s), family, type, protocol};
-    return ask(M2MB_SOCKET_SOCKET, request) != kFailed ? s : kFailed;
+    const int s = take_number();
+    return if_opened(s,
+                     ask(M2MB_SOCKET_SOCKET, M2MB_SOCKET_NEW_T{about(s), family, type, protocol}));
 }
 int m2mb_socket_bsd_bind(int s, const void* address, int length) {
     return ask_address(M2MB_SOCKET_BIND, s, address, length, nullptr);
@@ -55,13 +79,15 @@ int m2mb_socket_bsd_listen(int s, int backlog) {
     return ask(M2MB_SOCKET_LISTEN, M2MB_SOCKET_PLAIN_T{about(s), backlog, 0});
 }
 int m2mb_socket_bsd_close(int s) {
-    return ask(M2MB_SOCKET_CLOSE, M2MB_SOCKET_PLAIN_T{about(s), 0, 0});
+    const int result = ask(M2MB_SOCKET_CLOSE, M2MB_SOCKET_PLAIN_T{about(s), 0, 0});
+    if (result == 0) give_back(s);
+    return result;
 }
 
 int m2mb_socket_bsd_accept(int s, void* address, int* length) {
-    const int accepted = module::new_handle();
+    const int accepted = take_number();
     const M2MB_SOCKET_ACCEPT_T request{about(accepted), about(s).handle, 0, address, 0, length};
-    return ask(M2MB_SOCKET_ACCEPT, request) != kFailed ? accepted : kFailed;
+    return if_opened(accepted, ask(M2MB_SOCKET_ACCEPT, request));
 }
 int m2mb_socket_bsd_get_peer_name(int s, void* address, int* length) {
     return ask_address(M2MB_SOCKET_GET_PEER_NAME, s, address, 0, length);

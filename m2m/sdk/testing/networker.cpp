@@ -168,6 +168,24 @@ void select(std::uint32_t) {
     result(m2mb_socket_bsd_close(client));
 }
 
+// As most servers do: what is closed is taken out of the set, and others are opened meanwhile.
+void serve_many(std::uint32_t) {
+    M2MB_SOCKET_FD_SET_T set;
+    m2mb_socket_bsd_fd_zero(&set);
+    int highest = 0;
+    for (int i = 0; i < 100; ++i) {
+        const int s = m2mb_socket_bsd_socket(M2MB_SOCKET_INET, M2MB_SOCKET_DGRAM, 0);
+        m2mb_socket_bsd_fd_set(s, &set);
+        m2mb_socket_bsd_close(s);
+        const int other = m2mb_socket_bsd_socket(M2MB_SOCKET_INET, M2MB_SOCKET_DGRAM, 0);
+        m2mb_socket_bsd_fd_clr(s, &set);
+        m2mb_socket_bsd_close(other);
+        if (s > highest) highest = s;
+    }
+    result(set.count);
+    result(highest);
+}
+
 void hoard(std::uint32_t) {
     int count = 0;
     while (m2mb_socket_bsd_socket(M2MB_SOCKET_INET, M2MB_SOCKET_DGRAM, 0) >= 0) ++count;
@@ -318,6 +336,7 @@ constexpr struct {
     {"watch", watch},
     {"literal", literal},
     {"select", select},
+    {"serve_many", serve_many},
     {"hoard", hoard},
     {"echo", echo},
     {"tls", talk<M2MB_SSL_TLS_1_2, M2MB_SOCKET_STREAM>},

@@ -40,6 +40,9 @@ void converse() {
     CHECK(dxi_fd_zero(&set) == 0 && dxi_fd_set(client, &set) == 0 && dxi_fd_set(server, &set) == 0);
     CHECK(dxi_select(&set, nullptr, nullptr, 100) == 1 && dxi_fd_isset(server, &set) == 1);
     CHECK(dxi_fd_clr(server, &set) == 0 && dxi_fd_isset(server, &set) == 0);
+    const int brief = dxi_socket(kInet, kDatagram, 0);
+    CHECK(dxi_fd_set(brief, &set) == 0 && dxi_fd_set(client, &set) == 0 && set.count == 2);
+    CHECK(dxi_socketclose(brief) == 0 && dxi_fd_clr(brief, &set) == -1 && set.count == 1);
     CHECK(dxi_getsockopt(server, kSocketLevel, kBytesToReceive, &waiting, 4) == 0 && waiting == 6);
     CHECK(dxi_recv(server, text, sizeof text, 0) == 6 && std::strcmp(text, "hello") == 0);
 

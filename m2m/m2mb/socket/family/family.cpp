@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <span>
 
 #include "dataservices/netservice/socket/socket.h"
 #include "m2m/m2mb/socket/family/records.h"
@@ -149,36 +150,72 @@ int control(rm::Call& call, const Option& request) {
                                  static_cast<const std::uint32_t*>(request.value));
 }
 
-// ---- Sets. They hold addresses of the stack's records, and the module can write anything there.
+// ---- Sets. A module's hold its handles. Many a program takes a socket out only when it has closed
+// it, and by then another one may have its place in the stack.
 
-dxi_fdset own_sockets_of(const dxi_fdset* given) {
-    dxi_fdset own{};
-    const unsigned count = given != nullptr ? std::min(given->count, sock::kSetSize) : 0;
-    for (unsigned i = 0; i < count; ++i) {
-        auto* so = static_cast<net_sock*>(given->sockets[i]);
-        if (net_sock_is_open(so) && if_own(so->so_descriptor) != 0) own.sockets[own.count++] = so;
-    }
-    return own;
+std::span<void*> handles_in(dxi_fdset& set) {
+    return {set.sockets, std::min(set.count, sock::kSetSize)};
 }
 
-int select(rm::Call&, const Select& request) {
-    dxi_fdset read = own_sockets_of(request.read);
-    dxi_fdset write = own_sockets_of(request.write);
-    dxi_fdset exceptions = own_sockets_of(request.exceptions);
+template <typename Matches>
+void remove_from(dxi_fdset& set, Matches matches) {
+    const auto handles = handles_in(set);
+    set.count = std::remove_if(handles.begin(), handles.end(), matches) - handles.begin();
+}
+
+int descriptor_of(const rm::Call& call, const void* handle) {
+    return m2mb_socket_descriptor(call, reinterpret_cast<std::uint32_t>(handle));
+}
+
+// As the stack has it, without what is no socket of the module any more.
+dxi_fdset sockets_of(const rm::Call& call, dxi_fdset* given) {
+    dxi_fdset sockets{};
+    if (given == nullptr) return sockets;
+    for (const void* handle : handles_in(*given)) {
+        dxi_fd_set(descriptor_of(call, handle), &sockets);
+    }
+    return sockets;
+}
+
+void keep_ready(const rm::Call& call, dxi_fdset* given, const dxi_fdset& ready) {
+    if (given == nullptr) return;
+    remove_from(*given, [&](const void* handle) {
+        return dxi_fd_isset(descriptor_of(call, handle), &ready) != 1;
+    });
+}
+
+int select(rm::Call& call, const Select& request) {
+    dxi_fdset read = sockets_of(call, request.read);
+    dxi_fdset write = sockets_of(call, request.write);
+    dxi_fdset exceptions = sockets_of(call, request.exceptions);
     const int ready =
         m2mb_socket_bsd_select(request.count, &read, &write, &exceptions, request.timeout);
     if (ready == kFailed) return kFailed;
-    if (request.read != nullptr) *request.read = read;
-    if (request.write != nullptr) *request.write = write;
-    if (request.exceptions != nullptr) *request.exceptions = exceptions;
+    keep_ready(call, request.read, read);
+    keep_ready(call, request.write, write);
+    keep_ready(call, request.exceptions, exceptions);
     return ready;
 }
 
 void empty_set(rm::Call&, const Set& request) { m2mb_socket_bsd_fd_zero(request.set); }
 
-template <auto kCall>
-auto with_set(rm::Call& call, const Set& request) {
-    return kCall(find(call, request), request.set);
+void clear_in_set(rm::Call&, const Set& request) {
+    auto* const own = reinterpret_cast<void*>(request.about.handle);
+    remove_from(*request.set, [=](const void* handle) { return handle == own; });
+}
+
+void add_to_set(rm::Call& call, const Set& request) {
+    dxi_fdset one{};
+    m2mb_socket_bsd_fd_set(find(call, request), &one);
+    clear_in_set(call, request);
+    dxi_fdset& set = *request.set;
+    if (one.count == 0 || set.count == sock::kSetSize) return;
+    set.sockets[set.count++] = reinterpret_cast<void*>(request.about.handle);
+}
+
+int is_in_set(rm::Call& call, const Set& request) {
+    const dxi_fdset sockets = sockets_of(call, request.set);
+    return m2mb_socket_bsd_fd_isset(find(call, request), &sockets);
 }
 
 // ---- Numbers and names
@@ -245,9 +282,9 @@ constexpr rm::Operation kOperations[] = {
     rm::operation<select>(M2MB_SOCKET_SELECT, rm::writes(&Select::read), rm::writes(&Select::write),
                           rm::writes(&Select::exceptions), rm::reads(&Select::timeout)),
     rm::operation<empty_set>(M2MB_SOCKET_FD_ZERO, kSetOut),
-    rm::operation<with_set<m2mb_socket_bsd_fd_set>>(M2MB_SOCKET_FD_SET, kSetOut),
-    rm::operation<with_set<m2mb_socket_bsd_fd_clr>>(M2MB_SOCKET_FD_CLR, kSetOut),
-    rm::operation<with_set<m2mb_socket_bsd_fd_isset>>(M2MB_SOCKET_FD_ISSET, rm::reads(&Set::set)),
+    rm::operation<add_to_set>(M2MB_SOCKET_FD_SET, kSetOut),
+    rm::operation<clear_in_set>(M2MB_SOCKET_FD_CLR, kSetOut),
+    rm::operation<is_in_set>(M2MB_SOCKET_FD_ISSET, rm::reads(&Set::set)),
     rm::operation<last_error>(M2MB_SOCKET_ERRNO),
     rm::operation<swap_half>(M2MB_SOCKET_HTONS),
     rm::operation<swap_half>(M2MB_SOCKET_NTOHS),

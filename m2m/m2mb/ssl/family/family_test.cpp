@@ -102,6 +102,7 @@ TEST(NetworkFamilies, AModuleIsTrustedWithNothing) {
         const Networker module;
         EXPECT_EQ(step("select"), "2/16 -1 3 1 0 1 3 -1 0 -1 .");
         EXPECT_EQ(step("refusals"), "-6 -6 -6 -6 -1 -1 2/16 -1 0 -1 0 -1 .");
+        EXPECT_EQ(step("serve_many"), "0 63 .");
         EXPECT_EQ(step("hoard"), "8 .");
         const testing_inet::Socket of_firmware(sock::kInet, sock::kDatagram);
     });
