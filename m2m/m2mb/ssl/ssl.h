@@ -61,7 +61,9 @@ int m2mb_ssl_connect(M2MB_SSL_CONNECTION connection);  // 0; with -1 the connect
 
 // As `dxi_Net_SSL_Write`, `..._Read` and `..._Shutdown`, but for the end of what is read: 0 once
 // when the server has ended the connection in order, and negative from then on. It is negative at
-// once when the connection was cut off, and something may be missing.
+// once when the connection was cut off, and something may be missing. When nothing has come in the
+// socket's receive time-out, it is negative too, with M2MB_SOCKET_SO_ERROR at `sock::kWouldBlock`,
+// and the connection goes on.
 int m2mb_ssl_write(M2MB_SSL_CONNECTION connection, const void* data, std::uint32_t length);
 int m2mb_ssl_read(M2MB_SSL_CONNECTION connection, void* buffer, std::uint32_t length);
 int m2mb_ssl_shutdown(M2MB_SSL_CONNECTION connection);
