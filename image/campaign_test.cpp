@@ -82,9 +82,10 @@ class FileServer {
         if (!read_until(stream, "\r\n\r\n")) return;
         const std::size_t from = number_behind(std::exchange(stream.line, ""), "Range: bytes=");
         ++requests;
-        stream.rest = "HTTP/1.1 " + std::string(from != 0 ? "206" : "200") +
-                      " x\r\nContent-Length: " + std::to_string(content_.size() - from) +
-                      "\r\n\r\n" + content_.substr(from);
+        stream.rest =
+            "HTTP/1.1 " + std::string(from != 0 ? "206" : "200") +
+            " x\r\nETag: \"1\"\r\nContent-Length: " + std::to_string(content_.size() - from) +
+            "\r\n\r\n" + content_.substr(from);
     }
 
     void answer_command(Stream& stream) {

@@ -78,7 +78,8 @@ int over_http(const std::string& response,
 
 std::string answer(int code, const std::string& body) {
     return "HTTP/1.1 " + std::to_string(code) +
-           " x\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body;
+           " x\r\nEtag: \"one\"\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n" +
+           body;
 }
 
 TEST(FotaHttp, StoresTheBodyOrTellsWhyNot) {
@@ -197,8 +198,11 @@ TEST(FotaHttp, FetchesTheRestFromItsNextAddress) {
     run([](auto&) {
         const Socket listener = testing_inet::listening(80);
         const std::size_t half = kPackage.size() / 2;
-        // One that knows no ranges begins with the first byte.
-        for (const auto& rest : {answer(206, kPackage.substr(half)), answer(200, kPackage)}) {
+        // One that knows no ranges begins with the first byte; another has nothing behind them.
+        const std::vector<std::string> kAnswers[] = {{answer(206, kPackage.substr(half))},
+                                                     {answer(200, kPackage)},
+                                                     {answer(416, ""), answer(200, kPackage)}};
+        for (const auto& answers : kAnswers) {
             testing_pdp::Client context;
             context.activate(1);
             std::string request;
@@ -208,15 +212,18 @@ TEST(FotaHttp, FetchesTheRestFromItsNextAddress) {
                 lost.send(answer(200, kPackage).substr(0, answer(200, kPackage).size() - half - 1));
                 testing_kernel::sleep_ms(1000);
                 testing_dss::script("call drop 0 36");
-                const Socket peer = listener.accept();
-                request = peer.receive();
-                peer.send(rest);
+                for (const std::string& next : answers) {
+                    const Socket peer = listener.accept();
+                    request += peer.receive();
+                    peer.send(next);
+                }
             });
             const M2MB_FOTA_HTTP_T where{1, "10.0.2.2", 0, "/u", 0, 0, nullptr};
             const double start = testing_inet::now_s();
             EXPECT_EQ(0, download(M2MB_FOTA_HTTP, &where));
             EXPECT_LT(testing_inet::now_s() - start, 60);
-            EXPECT_NE(request.find("\r\nRange: bytes=" + std::to_string(half) + "-\r\n"),
+            EXPECT_NE(request.find("\r\nIf-Range: \"one\"\r\nRange: bytes=" + std::to_string(half) +
+                                   "-\r\n"),
                       request.npos)
                 << request;
             EXPECT_TRUE(holds_package());
@@ -370,6 +377,23 @@ TEST(FotaFtp, FetchesTheRestFromAServerThatHasFallenSilent) {
         EXPECT_EQ(0, over_ftp("ftp://10.0.2.2:2121/u.bin"));
         EXPECT_TRUE(holds_package());
         EXPECT_LT(testing_inet::now_s() - start, 240);
+    });
+}
+
+TEST(FotaFtp, MixesNoFileWithTheOneThatHasReplacedIt) {
+    run([](testing_ftp::Server& server) {
+        server.files["u.bin"] = noise(kPackage.size(), 2);
+        server.replies["MDTM"] = "213 20260101120000";
+        server.is_slow = true;
+        const testing_inet::Task replacement([&] {
+            testing_kernel::sleep_ms(20'000);
+            server.files["u.bin"] = kPackage;
+            server.replies["MDTM"] = "213 20260102120000";
+            testing_dss::script("call drop 0 36");
+        });
+        EXPECT_EQ(0, over_ftp("ftp://10.0.2.2:2121/u.bin", false));
+        EXPECT_TRUE(holds_package());
+        EXPECT_EQ(2, std::ranges::count(server.heard, "RETR u.bin"));
     });
 }
 

@@ -28,6 +28,7 @@ struct Place {
     using Text = char[sizeof M2MB_FOTA_FTP_T::url];
     Text host = "", folder = "", file = "";
     std::uint32_t size = 0;  // as the server has told it last
+    char changed[24] = "";   // the same; empty where it does not tell
 };
 
 Status m2mb_fota_ftp_url_parse(std::string_view url, Place& place) {
@@ -115,7 +116,13 @@ Status fetch(m2mb_ftpc_handle* client, const M2MB_FOTA_FTP_T& where, Place& plac
         return M2MB_FOTA_CLIENT_FAILED;
     }
     if (size == 0 || size > Partition(kPackageArea).size()) return M2MB_FOTA_NO_PACKAGE;
-    if (std::exchange(place.size, size) != size) reception.begin_again();  // another file
+    char changed[sizeof place.changed] = "";
+    m2mb_ftpc_mod_date(client, place.file, changed, sizeof changed - 1);
+    if (place.size != size || std::strcmp(place.changed, changed) != 0) {
+        reception.begin_again();  // another file
+        place.size = size;
+        std::strcpy(place.changed, changed);
+    }
     m2mb_ftpc_conf(client, 2, M2MB_FTPC_CONF_FTPTO, kLongestSilenceMs);
     const bool is_stored = get_rest(client, place, buffer.get(), reception.total()) &&
                            reception.total() >= size && m2mb_fota_ftp_write_last_block(reception);
@@ -158,7 +165,7 @@ Status download(const M2MB_FOTA_FTP_T& where) {
     do status = visit_server(where, place, reception);
     while (reception.goes_on(status));
     // Why the last try has failed matters less than that the transfer has.
-    return status == M2MB_FOTA_DOWNLOADED || reception.total() == 0 ? status : M2MB_FOTA_NO_PACKAGE;
+    return status == M2MB_FOTA_DOWNLOADED || !reception.has_begun() ? status : M2MB_FOTA_NO_PACKAGE;
 }
 
 void m2mb_fota_ftp_task(void* parameters) {

@@ -1,7 +1,9 @@
 #include <algorithm>
+#include <cctype>
 #include <cstdio>
 #include <cstring>
 #include <optional>
+#include <utility>
 
 #include "dataservices/netservice/httpc/dxi_httpc.h"
 #include "dataservices/netservice/ssl/requests/dxi_ssl.h"
@@ -38,6 +40,7 @@ struct Piece {
     int state;
     std::uint32_t code;
     std::uint32_t length;
+    char version[80];  // of the server's file, in the first of a response
 
     std::uint8_t* bytes() { return reinterpret_cast<std::uint8_t*>(this + 1); }
 };
@@ -45,6 +48,7 @@ struct Piece {
 struct {
     M2MB_OS_Q_T* queue = nullptr;
     bool is_receiving = false;
+    decltype(Piece::version) version = "";  // whose bytes have come
 } g;
 
 struct Session {
@@ -85,6 +89,21 @@ m2mb::Ptr<Piece> make_piece(const Piece& head, const char* data) {
     }
 }
 
+std::string_view field_in(std::string_view header, std::string_view name) {
+    const auto lower = [](unsigned char letter) { return std::tolower(letter); };
+    const auto found = std::ranges::search(header, name, {}, lower);
+    std::string_view value(found.end(), header.end());
+    value = value.substr(0, value.find('\r'));
+    return value.substr(std::min(value.find_first_not_of(' '), value.size()));
+}
+
+// As `If-Range` takes it: a strong tag, or a date. Empty: none is told.
+std::string_view version_in(std::string_view header) {
+    const std::string_view tag = field_in(header, "\r\netag:");
+    const bool is_usable = tag.starts_with('"') && tag.size() < sizeof Piece::version;
+    return is_usable ? tag : field_in(header, "\r\nlast-modified:");
+}
+
 // It waits for room only while the download goes on: it holds the lock that the end needs.
 void m2mb_fota_http_client_cb(void*, int state, const httpc_response* response) {
     if (response == nullptr) TRACE(ERROR, "FotaHttpTask : http_resp is NULL");
@@ -92,8 +111,12 @@ void m2mb_fota_http_client_cb(void*, int state, const httpc_response* response) 
     const std::uint32_t length = code >= 200 && code <= 206 ? response->length : 0;
     TRACE(DEBUG, "FotaHttpTask : SENDING MESSAGE (http resp %ld, size %ld)", long(code),
           long(length));
-    m2mb::Ptr<Piece> piece =
-        make_piece({state, code, length}, length != 0 ? response->data : nullptr);
+    Piece head{state, code, length, ""};
+    if (response != nullptr && response->header != nullptr) {
+        version_in({response->header, response->header_length})
+            .copy(head.version, sizeof head.version - 1);
+    }
+    m2mb::Ptr<Piece> piece = make_piece(head, length != 0 ? response->data : nullptr);
     const Piece* const message = piece.get();
     M2MB_OS_RESULT_E result = M2MB_OS_WAIT_ABORTED;
     while (g.is_receiving && result != M2MB_OS_SUCCESS) {
@@ -216,7 +239,10 @@ Status m2mb_fota_http_request(const Session& session) {
         TRACE(ERROR, "Missing <url>");
         return M2MB_FOTA_BAD_ADDRESS;
     }
-    if (const std::uint32_t total = session.reception.total()) {
+    // Not every package has digests of all its bytes, so they must be of one file.
+    const std::uint32_t total = session.reception.total();
+    if (total != 0 && g.version[0] != '\0' &&
+        dxi_Net_HTTPc_Add_Header_Field(session.client, "If-Range", g.version) == httpc::kOk) {
         char rest[24];
         std::snprintf(rest, sizeof rest, "bytes=%u-", static_cast<unsigned>(total));
         dxi_Net_HTTPc_Add_Header_Field(session.client, "Range", rest);
@@ -265,9 +291,9 @@ Status m2mb_fota_http_write_last_block(Session& session) {
 }
 
 Status receive(Session& session) {
-    constexpr std::uint32_t kOk = 200, kPartialContent = 206;
+    constexpr std::uint32_t kOk = 200, kPartialContent = 206, kNoSuchRange = 416;
     const Reception& reception = session.reception;
-    bool asks_for_rest = reception.total() != 0;
+    bool asks_for_rest = reception.total() != 0, is_first = true;
     for (;;) {
         Piece* message = nullptr;
         std::uint32_t silence_ms = 0;
@@ -280,9 +306,14 @@ Status receive(Session& session) {
         const int state = piece != nullptr ? piece->state : httpc::kNoMemory;
         if (state < 0) return status_of_error(state);
         if (asks_for_rest && piece->code != kPartialContent) {
+            // It knows no ranges, or has another package by now.
+            const bool has_other = piece->code == kOk || piece->code == kNoSuchRange;
+            if (has_other) session.reception.begin_again();
             if (piece->code != kOk) return M2MB_FOTA_NO_PACKAGE;
-            session.reception.begin_again();
             asks_for_rest = false;
+        }
+        if (std::exchange(is_first, false) && piece->code != kPartialContent) {
+            std::ranges::copy(piece->version, g.version);
         }
         if (!m2mb_fota_http_write_partition(session, *piece)) return M2MB_FOTA_NOT_STORED;
         TRACE(DEBUG, "STATE: %ld, CURR LEN: %ld, TOTAL LEN: %ld\n\n", long(state),
@@ -337,7 +368,7 @@ Status download(const M2MB_FOTA_HTTP_T& where) {
     while (reception.goes_on(status));
     // Why the last try has failed matters less than that the transfer has.
     const bool has_ended = status == M2MB_FOTA_DOWNLOADED || status == M2MB_FOTA_NOT_STORED;
-    return has_ended || reception.total() == 0 ? status : M2MB_FOTA_BROKEN_OFF;
+    return has_ended || !reception.has_begun() ? status : M2MB_FOTA_BROKEN_OFF;
 }
 
 void m2mb_fota_http_close_session(Status status) {

@@ -26,6 +26,7 @@ class Reception {
     bool has_context() const;  // false: a connection over it will not come back
 
     std::uint32_t total() const { return total_; }
+    bool has_begun() const { return furthest_ != 0; }  // an older package has been written over
     AreaWriter::Result take(std::span<const std::uint8_t> data);
     void begin_again();  // the server sends the first byte once more
     AreaWriter::Result finish();
