@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <functional>
 #include <utility>
 
 #include "platform/bytes/bytes.h"
@@ -276,7 +277,14 @@ std::uint32_t Engine::longest_write() const {
 }
 
 std::vector<Certificate> Engine::peer_chain() const {
-    return describe(mbedtls_ssl_get_peer_cert(&ssl_));
+    std::vector<Certificate> chain = describe(mbedtls_ssl_get_peer_cert(&ssl_));
+    const auto is_needed = [&](const Certificate& sent) {
+        return std::ranges::any_of(way_, [&](const mbedtls_x509_crt* one) {
+            return std::ranges::equal(sent.der, Bytes(one->raw.p, one->raw.len));
+        });
+    };
+    if (is_peer_trusted()) std::erase_if(chain, std::not_fn(is_needed));
+    return chain;
 }
 
 bool Engine::is_peer_trusted() const {

@@ -98,6 +98,7 @@ class Engine final : public Connection {
     std::optional<std::uint32_t> wanted_fragment_;
     std::optional<Session> to_resume_;
     PeerCheck peer_check_;
+    std::vector<const mbedtls_x509_crt*> way_;  // from an authority to the peer
     const Psk* psk_ = nullptr;
 
     Owned<mbedtls_ssl_config, mbedtls_ssl_config_init, mbedtls_ssl_config_free> config_;

@@ -153,6 +153,13 @@ int Engine::use_certificates() {
     mbedtls_ssl_conf_authmode(
         &config_, looks_at_peer ? MBEDTLS_SSL_VERIFY_OPTIONAL : MBEDTLS_SSL_VERIFY_NONE);
     if (authorities) mbedtls_ssl_conf_ca_chain(&config_, &*authorities, nullptr);
+    mbedtls_ssl_conf_verify(
+        &config_,
+        [](void* user, mbedtls_x509_crt* certificate, int, std::uint32_t*) {
+            engine_of(user).way_.push_back(certificate);
+            return 0;
+        },
+        this);
     for (auto& own : credentials().own) {
         if (const int error = mbedtls_ssl_conf_own_cert(&config_, &own.chain, &own.key))
             return error;

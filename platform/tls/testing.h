@@ -26,6 +26,7 @@ struct Wish {
     std::vector<std::string> addresses = {};  // as bytes
     const char* not_before = "19700101000000";
     const char* not_after = "21000101000000";
+    const struct Party* key_of = nullptr;  // null: it has a key of its own
 };
 
 struct Party {
@@ -59,8 +60,13 @@ inline Party make(const Wish& wish, const Party* issuer = nullptr) {
     mbedtls_pk_context key, issuer_key;
     mbedtls_pk_init(&key);
     mbedtls_pk_init(&issuer_key);
-    must(mbedtls_pk_setup(&key, mbedtls_pk_info_from_type(MBEDTLS_PK_ECKEY)));
-    must(mbedtls_ecp_gen_key(MBEDTLS_ECP_DP_SECP256R1, mbedtls_pk_ec(key), draw, nullptr));
+    if (wish.key_of != nullptr) {
+        const std::string& known = wish.key_of->key;
+        must(mbedtls_pk_parse_key(&key, bytes(known).data(), known.size() + 1, nullptr, 0));
+    } else {
+        must(mbedtls_pk_setup(&key, mbedtls_pk_info_from_type(MBEDTLS_PK_ECKEY)));
+        must(mbedtls_ecp_gen_key(MBEDTLS_ECP_DP_SECP256R1, mbedtls_pk_ec(key), draw, nullptr));
+    }
     std::vector<std::uint8_t> room(32768);
     const char* text = reinterpret_cast<const char*>(room.data());
     must(mbedtls_pk_write_key_pem(&key, room.data(), room.size()));

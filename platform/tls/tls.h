@@ -179,7 +179,9 @@ class Connection {
 
     // ---- After the handshake
 
-    virtual std::vector<Certificate> peer_chain() const = 0;  // its own certificate first
+    // Its own certificate first. What the peer has sent beside the way to a trusted authority is
+    // left out, such as a new authority's certificate by an old one.
+    virtual std::vector<Certificate> peer_chain() const = 0;
     // By the CA list. Names and times are not looked at.
     virtual bool is_peer_trusted() const = 0;
     virtual std::optional<Session> session() const = 0;  // nothing when it cannot be resumed

@@ -403,6 +403,33 @@ TEST(Mqtt, KeepsTheSubscriptionsOfABrokerFromAnother) {
     });
 }
 
+// As of an application that draws a new one at each start.
+TEST(Mqtt, IdsThatAreUsedOnceDoNotFillTheFlash) {
+    run([](const Socket& listener) {
+        constexpr std::size_t kRecords = 100, kSize = 20136;
+        std::string file(kRecords * kSize, 0);
+        for (std::size_t i = 0; i < kRecords; ++i) {
+            file.replace(i * kSize, 4, "i" + std::to_string(100 + i));
+            file[i * kSize + 128] = 1;
+            file[i * kSize + 134] = static_cast<char>(1 + i);
+        }
+        ASSERT_EQ(efs_put(kFile, file.data(), file.size(), kEfsCreate | kEfsDirectories, 0644), 0);
+        for (const char* id : {"i100", "new1", "new2"}) {
+            Client client(listener);
+            client.connect_quietly(config_of(id, false));
+            client.subscribe(id, 0, 0);
+        }
+        for (const std::string id : {"i100", "new1", "new2"}) {
+            Client client(listener);
+            ASSERT_EQ(client.connect(config_of(id.c_str(), false), kResumed), 0);
+            EXPECT_EQ(heard(), "+" + id + "0;reason 0;");
+        }
+        efs_stat_buf status{};
+        ASSERT_EQ(efs_stat(kFile, &status), 0);
+        EXPECT_EQ(status.size, file.size());
+    });
+}
+
 // Its name has several addresses, of which each look-up gives another one.
 TEST(Mqtt, ABrokerWithANameKeepsItsSubscriptionsAtAnyAddress) {
     run([](const Socket& listener) {

@@ -1,8 +1,8 @@
 // The file of subscriptions: one record of a fixed size for each client id and broker. A broker may
 // have a new address each time, so without its own record a client gets the newest of its id. One
-// without groups is free for everybody.
+// without groups is free for everybody, and in a full file the oldest gives way.
 //
-//     record   id (128 bytes), number of groups, whose it is and its order among those of the id
+//     record   id (128 bytes), number of groups, whose it is and its order by the last save
 //              (little-endian, 4, 2 and 2 bytes; older files have 0), ten places of 2000 bytes
 //     group    0, its length, number of entries, packet id, the entries      (big-endian words)
 //     entry    filter's length, filter with 1 to 4 zeros, requested QoS, granted QoS, number of
@@ -25,9 +25,10 @@ constexpr std::uint32_t kIdBytes = 128;
 constexpr std::uint32_t kHeadBytes = kIdBytes + 8;
 constexpr std::uint32_t kGroupBytes = 2000;
 constexpr std::uint32_t kMostGroups = 10;
-constexpr unsigned kMostOfAnId = 4;  // the oldest gives way
+constexpr unsigned kMostOfAnId = 4;
 constexpr std::int32_t kRecordBytes = kHeadBytes + kMostGroups * kGroupBytes;
 static_assert(kRecordBytes == 20136);
+constexpr std::int32_t kLargestFile = 100 * kRecordBytes;  // some applications draw their ids
 
 std::uint32_t padding_of(std::uint32_t length) { return 4 - length % 4; }
 
@@ -79,17 +80,30 @@ struct Place {
     }
 };
 
+// The oldest and the newest of some records.
+struct Range {
+    std::optional<Place> oldest, newest;
+
+    void add(const Place& place) {
+        if (!oldest || oldest->is_newer_than(place)) oldest = place;
+        if (!newest || place.is_newer_than(*newest)) newest = place;
+    }
+};
+
 // The records that a client may use.
 struct Places {
-    std::optional<Place> own, newest, oldest;  // the last two: of its id, with groups
-    unsigned count = 0;                        // of those
+    std::optional<Place> own;
+    Range all, of_id;    // the latter with groups
+    unsigned count = 0;  // of those
     std::int32_t free = -1, end = 0;
 
     Place to_write() const {
-        if (own) return *own;
-        const std::uint16_t order = newest ? newest->order + 1 : 1;
-        if (count >= kMostOfAnId) return {oldest->offset, order};
-        return {free >= 0 ? free : end, order};
+        if (own && own->order == all.newest->order) return *own;
+        const std::uint16_t order = all.newest ? all.newest->order + 1 : 1;
+        if (own) return {own->offset, order};
+        if (count >= kMostOfAnId) return {of_id.oldest->offset, order};
+        if (free >= 0) return {free, order};
+        return {end < kLargestFile ? end : all.oldest->offset, order};
     }
 };
 
@@ -104,13 +118,13 @@ Places find_places(const File& file, const Config& config) {
         const bool is_free = in.le32() == 0;
         const std::uint16_t whose = in.le16();
         const Place place{at, in.le16()};
+        found.all.add(place);
         if (is_free) found.free = at;
         if (config.client_id.text() != std::string_view(head, ::strnlen(head, kIdBytes))) continue;
         if (whose == number || (whose == 0 && !found.own)) found.own = place;
         if (is_free) continue;
         ++found.count;
-        if (!found.newest || place.is_newer_than(*found.newest)) found.newest = place;
-        if (!found.oldest || found.oldest->is_newer_than(place)) found.oldest = place;
+        found.of_id.add(place);
     }
     return found;
 }
@@ -227,7 +241,7 @@ std::optional<Subscriptions> mqtt_persist_load(const Config& config, MessageCall
     const Locked lock(g_engine.list_mutex);
     const File file(kEfsRead);
     const Places found = find_places(file, config);
-    const std::optional<Place>& place = found.own ? found.own : found.newest;
+    const std::optional<Place>& place = found.own ? found.own : found.of_id.newest;
     Buffer record;
     if (!place || !record.allocate(kRecordBytes) ||
         !file.read(place->offset, record.data(), kRecordBytes)) {

@@ -98,6 +98,18 @@ TEST(NtpCommands, OnlyTheAnswerToTheRequestCounts) {
     });
 }
 
+TEST(NtpCommands, AnAnswerMayComeAfterTheNextRequestAndTellsTheTimeAtItsArrival) {
+    run([] {
+        Tap network;
+        testing_pdp::Client().activate(1);
+        EXPECT_EQ(ask("=10.0.2.2,123,0,2", 5500), "");
+        const auto requests = network.take();
+        ASSERT_EQ(requests.size(), 2u);
+        send(network, requests[0], answer_to(requests[0]));
+        EXPECT_EQ(host.talk("", 200), std::string("\r\n#NTP: 23/11/14, 22:13:23+00\r\n") + kOk);
+    });
+}
+
 TEST(NtpCommands, EveryFailureIsAnsweredOnceAndLeavesNothing) {
     run([] {
         Tap silent;

@@ -45,11 +45,13 @@ void take_answer(Lwm2mCoreContext* context, int, const CoapAnswer& answer) {
 }
 
 // Some operators' bootstrap servers know a module by its SIM. The account may be of the last one.
+// An identity or a key of the settings stays.
 void follow_sim(Lwm2mCoreContext* context) {
     constexpr std::string_view kWithNumber = "urn:imei-msisdn:";
     constexpr std::size_t kImsiLength = 7;  // as a key
     const Account* account = Lwm2mSecurity_FindAccount(context, kBootstrapServerId);
-    if (account == nullptr) return;
+    const Config* config = brant_lwm2m_appconfig_get_config();
+    if (account == nullptr || config == nullptr) return;
     const auto write = [=, instance = account->instance](int resource, const void* value,
                                                          std::size_t length) {
         Lwm2mCore_WriteResourceValue(context, kSecurityObject, instance, resource, 0, value,
@@ -60,11 +62,11 @@ void follow_sim(Lwm2mCoreContext* context) {
     std::string identity(reinterpret_cast<const char*>(account->identity.bytes),
                          account->identity.length);
     char text[50] = "";
-    if (is_for(kForVzw) && identity.starts_with(kWithNumber)) {
+    if (is_for(kForVzw) && !config->ep_id_name && identity.starts_with(kWithNumber)) {
         if (brant_lwm2m_utils_get_msisdn(text, sizeof text, false) != 0) return;
         identity.replace(identity.rfind('-') + 1, identity.npos, text);
         write(security::kIdentity, identity.data(), identity.size());
-    } else if (is_for(kForAtt) && key.length == kImsiLength &&
+    } else if (is_for(kForAtt) && !config->ep_id_value && key.length == kImsiLength &&
                std::all_of(key.bytes, key.bytes + key.length, is_decimal)) {
         std::uint8_t imsi[sizeof text / 2 + 1];
         if (brant_lwm2m_utils_get_imsi(text, sizeof text) != 0) return;

@@ -79,17 +79,19 @@ TEST(AgentBootstrap, ItsServerKnowsTheModuleByTheSimThatIsInNow) {
         AgentId id;
         std::string identity, key;  // in the account
         std::string used_identity, used_key;
+        std::string settings = "";
     };
     static const Case kCases[] = {
         {kAgentAtt, "me", "31041098765432", "me", "31041012345678"},
         {kAgentAtt, "me", "31041098765432ff", "me", "31041098765432ff"},  // no IMSI
         {kAgentVzw, "urn:imei-msisdn:49-5559876543", "01", "urn:imei-msisdn:49-5551234567", "01"},
+        {kAgentAtt, "me", "31323334353637", "me", "31323334353637", "EP_ID_VALUE=1\r\n"},
         {kAgentVzw, "me", "31041098765432", "me", "31041098765432"},
     };
     run([] {
         testing_m2mb::script("set imsi 310410123456789\nset msisdn 15551234567");
         for (const Case& one : kCases) {
-            testing_lwm2m::put_settings(one.id);
+            testing_lwm2m::put_settings(one.id, one.settings);
             testing_lwm2m::put_default(one.id, "0_0", "0_0=coap://10.0.2.2:5700\r\n1_0=1\r\n");
             Network network;
             const Agent agent({.id = one.id});

@@ -13,7 +13,7 @@ namespace {
 
 using Milliseconds = std::int64_t;
 
-constexpr Milliseconds kShortestRetryWaitMs = 60'000;
+constexpr Milliseconds kShortestRetryWaitMs = 60'000, kLongestRetryWaitMs = 3'600'000;
 constexpr Milliseconds kDeregisterTimeoutMs = 10'000;
 constexpr Milliseconds kUpdateTimeoutMs = 60'000;
 constexpr Milliseconds kWokenUpdateTimeoutMs = 30'000;
@@ -149,7 +149,7 @@ class Step {
         const Milliseconds attempts = ++server_.attempts;
         server_.last_attempt_ms = now_;
         server_.retry_wait_ms = std::min<Milliseconds>(
-            server_.retry_wait_ms + attempt_timeout() * attempts * attempts, INT32_MAX);
+            server_.retry_wait_ms + attempt_timeout() * attempts * attempts, kLongestRetryWaitMs);
     }
 
     void await_registration() {

@@ -64,6 +64,24 @@ TEST(AgentRegistration, ASilentServerIsTriedThreeTimesThrice) {
     });
 }
 
+TEST(AgentRegistration, AServerThatIsSilentForDaysIsTriedEveryHour) {
+    run([] {
+        provision(kAgentAtt, "[SERVER_OBJECT]\r\nDM_MAX_ATTEMPTS=255\r\n");
+        Network network;
+        Agent agent;
+        const auto next = [&] {
+            const Datagram request = network.await(agent, 3700);
+            agent.run_for(30'000);
+            network.heard.clear();  // its repetitions
+            return request;
+        };
+        next();
+        agent.server().attempts = 100;
+        const Datagram last = next();
+        EXPECT_NEAR(3600, next().at_s - last.at_s, 1.1);
+    });
+}
+
 TEST(AgentRegistration, OnlyItsOwnServersAnswerCountsAndMayComeLater) {
     run([] {
         provision(kAgentAtt);

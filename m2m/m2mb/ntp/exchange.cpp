@@ -19,7 +19,7 @@ namespace {
 constexpr std::uint16_t kDefaultPort = 123;
 constexpr std::uint32_t kShortestWaitMs = 1000;
 constexpr std::uint32_t kLongestRetryWaitMs = 5000;
-constexpr int kAttempts = 3;
+constexpr std::size_t kAttempts = 3;
 
 // How a step has ended.
 enum Outcome : int {
@@ -45,17 +45,23 @@ std::uint32_t now_ms() {
 using Packet = std::array<std::uint8_t, 48>;
 constexpr std::size_t kOriginateOffset = 24, kTransmitOffset = 40, kMarkSize = 8;
 
+struct Request {
+    Packet packet;
+    std::uint32_t sent_ms;
+};
+
 // The server returns the transmit time, by which its answer is known. So it is no time, which
 // others could guess.
-Packet make_request() {
+Request make_request() {
     constexpr std::uint8_t kClientOfVersion4 = 0x23;
     Packet packet{kClientOfVersion4};
     std::ranges::copy(hw::random_bytes(kMarkSize), packet.begin() + kTransmitOffset);
-    return packet;
+    return {packet, now_ms()};
 }
 
+// The answer may be that to an earlier request. It has been under way for half of the time since.
 std::optional<M2MB_NTP_TIME_T> time_in(std::span<const std::uint8_t> answer,
-                                       const Packet& request) {
+                                       std::span<const Request> requests) {
     constexpr unsigned kServer = 4, kBroadcast = 5;
     constexpr std::uint32_t kSecondsFrom1900To1970 = 2'208'988'800;
     ByteReader in(answer);
@@ -69,9 +75,16 @@ std::optional<M2MB_NTP_TIME_T> time_in(std::span<const std::uint8_t> answer,
     if (!in.ok() || version == 0 || stratum == 0) return std::nullopt;
     if (mode != kServer && mode != kBroadcast) return std::nullopt;
     if (seconds == 0 || fraction == 0) return std::nullopt;
-    if (!std::ranges::equal(mark, std::span(request).subspan(kTransmitOffset))) return std::nullopt;
-    return M2MB_NTP_TIME_T{seconds - kSecondsFrom1900To1970,
-                           static_cast<std::uint32_t>(fraction * 1'000'000ull >> 32)};
+    const auto asked = std::ranges::find_if(requests, [&](const Request& one) {
+        return std::ranges::equal(mark, std::span(one.packet).subspan(kTransmitOffset));
+    });
+    if (asked == requests.end()) return std::nullopt;
+    constexpr std::uint32_t kMicroseconds = 1'000'000;
+    const std::uint64_t since = (fraction * std::uint64_t{kMicroseconds} >> 32) +
+                                (now_ms() - asked->sent_ms) * std::uint64_t{500};
+    return M2MB_NTP_TIME_T{
+        static_cast<std::uint32_t>(seconds - kSecondsFrom1900To1970 + since / kMicroseconds),
+        static_cast<std::uint32_t>(since % kMicroseconds)};
 }
 
 // ---- The way to the server
@@ -139,9 +152,10 @@ Outcome outcome_of_send(int error) {
     }
 }
 
-Outcome await_answer(int s, const Packet& request, std::uint32_t wait_ms, M2MB_NTP_TIME_T& time) {
-    const std::uint32_t sent_ms = now_ms();
-    for (std::uint32_t waited; (waited = now_ms() - sent_ms) < wait_ms;) {
+// To the last of the requests, or one before.
+Outcome await_answer(int s, std::span<const Request> requests, std::uint32_t wait_ms,
+                     M2MB_NTP_TIME_T& time) {
+    for (std::uint32_t waited; (waited = now_ms() - requests.back().sent_ms) < wait_ms;) {
         const std::uint32_t left_ms = wait_ms - waited;
         const M2MB_SOCKET_TIMEVAL_T left{left_ms / 1000, left_ms % 1000 * 1000};
         m2mb_socket_bsd_set_sock_opt(s, M2MB_SOCKET_SOL_SOCKET, M2MB_SOCKET_SO_RCVTIMEO, &left,
@@ -154,7 +168,7 @@ Outcome await_answer(int s, const Packet& request, std::uint32_t wait_ms, M2MB_N
             const bool is_over = error == M2MB_SOCKET_ETIMEDOUT || error == M2MB_SOCKET_EWOULDBLOCK;
             return is_over ? kTimedOut : kReceiveFailed;
         }
-        if (const auto told = time_in(std::span(answer).first(count), request)) {
+        if (const auto told = time_in(std::span(answer).first(count), requests)) {
             time = *told;
             return kDone;
         }
@@ -169,12 +183,13 @@ Outcome exchange(const Server& server, std::uint8_t cid, std::uint32_t wait_ms,
     if (m2mb_socket_set_cid(s, cid) != 0) return kOtherError;
     if (server.connect(s) != 0) return outcome_of_send(m2mb_socket_errno());
     Outcome outcome = kOtherError;
-    for (int attempt = 0; attempt < kAttempts && outcome != kDone; ++attempt) {
-        const Packet request = make_request();
-        const int sent = m2mb_socket_bsd_send(s, request.data(), request.size(), 0);
+    std::array<Request, kAttempts> requests;
+    for (std::size_t attempt = 0; attempt < kAttempts && outcome != kDone; ++attempt) {
+        const Packet& packet = (requests[attempt] = make_request()).packet;
+        const int sent = m2mb_socket_bsd_send(s, packet.data(), packet.size(), 0);
         if (sent < 0) return outcome_of_send(m2mb_socket_errno());
         if (sent != sizeof(Packet)) return kSentShort;
-        outcome = await_answer(s, request, wait_ms, time);
+        outcome = await_answer(s, std::span(requests).first(attempt + 1), wait_ms, time);
         wait_ms = 2 * std::min(wait_ms, kLongestRetryWaitMs / 2);
     }
     return outcome;

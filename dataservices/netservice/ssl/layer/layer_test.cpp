@@ -136,6 +136,33 @@ TEST(SslSettings, AreCheckedByRoleAndProtocol) {
     });
 }
 
+// Servers go on sending it, for the devices that know only the old authority, until long after that
+// one has expired.
+TEST(SslHandshake, ANewAuthoritysCertificateByTheOldOneMayHaveExpired) {
+    run([] {
+        const Party old = make({.name = "old", .is_authority = true});
+        const Party next = make({.name = "next", .is_authority = true});
+        const Party bridge = make(
+            {.name = "next", .is_authority = true, .not_after = "19790101000000", .key_of = &next},
+            &old);
+        const Party leaf = make({.name = "srv.example"}, &next);
+        store_certificate("srv", leaf.certificate + bridge.certificate, leaf.key);
+        const Object server(kServer, {{kCertificate, "srv"}});
+        const std::pair<std::string, int> kCases[] = {{next.certificate, -20007},
+                                                      {old.certificate + next.certificate, -20007},
+                                                      {old.certificate, -20008}};
+        for (const auto& [authorities, result] : kCases) {
+            store_ca("known", authorities);
+            const Object client(kClient, {{kCaList, "known"}});
+            Link link(client, server);
+            ssl_config config{};
+            config.verify.checks_time = 1;
+            ASSERT_EQ(SSL_configure(link.client, &config), 0);
+            EXPECT_EQ(link.shake_hands(), result);
+        }
+    });
+}
+
 TEST(SslHandshake, ARefusedServerStaysRefused) {
     run([] {
         const Authority authority;
