@@ -98,7 +98,7 @@ class FileServer {
         if (line.starts_with("REST")) offset_ = number_behind(line, "REST ");
         if (line.starts_with("PASV")) {
             const int port = port_of(data_);
-            reply = "227 (10,0,2,2," + std::to_string(port / 256) + ',' +
+            reply = "227 (10,0,0,2," + std::to_string(port / 256) + ',' +
                     std::to_string(port % 256) + ')';
         }
         if (line.starts_with("RETR")) {
@@ -143,12 +143,12 @@ class Campaign : public testing::TestWithParam<Way> {
         const std::string web = std::to_string(files.http_port());
         if (GetParam() == Way::kAgent) {
             return life.agent_server.ask(coap_kit::kPut, "5/0/1",
-                                         "http://10.0.2.2:" + web + "/u.bin");
+                                         "http://10.0.0.2:" + web + "/u.bin");
         }
         ask(*life.uart, "AT#UPDCALL=1", "#UPDCALL: 0");
         ask(*life.uart, GetParam() == Way::kHttp
-                            ? "AT#UPDHTTP=\"10.0.2.2\"," + web + ",\"/u.bin\",0"
-                            : "AT#UPDFTP=\"ftp://10.0.2.2:" + std::to_string(files.ftp_port()) +
+                            ? "AT#UPDHTTP=\"10.0.0.2\"," + web + ",\"/u.bin\",0"
+                            : "AT#UPDFTP=\"ftp://10.0.0.2:" + std::to_string(files.ftp_port()) +
                                   "/u.bin\",\"me\",\"secret\"");
     }
     // What the agent's server reads there.
