@@ -185,7 +185,7 @@ void live(lwm2m_context* context) {
         if (run.resets_to_factory) delete_secrets(context);
         return release(context);
     }
-    note_activity();
+    note_connection();
     take_unread_sms(context);
     while (!run.exits) take_turn(context);
     end_power_saving(context);

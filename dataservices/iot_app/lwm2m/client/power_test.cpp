@@ -301,8 +301,8 @@ TEST(PowerSaving, TheModuleGoesOffAndComesBackWithAnUpdate) {
 TEST(PowerSaving, ItHasItsTurnBesideAnApplicationThatIsDoneAtOnce) {
     const testing_flash::Folder folder;
     Manager server;
-    const auto begin = [&](bool is_first) {
-        begin_application(0);
+    const auto begin = [&](bool is_first, std::uint32_t working_s = 0) {
+        begin_application(working_s);
         Factory factory = thrifty();
         factory.config += "BOOT_UP_SLEEP_TIME=5;";
         if (is_first) provision(factory);
@@ -314,14 +314,16 @@ TEST(PowerSaving, ItHasItsTurnBesideAnApplicationThatIsDoneAtOnce) {
         serve_for(server, 300);
     };
     EXPECT_EQ(live_once(folder, "net none\nat 20 net home", registers), hw::kResetStatus);
-    // Until its next turn it keeps nobody awake.
-    const auto sleeps_on = [&] {
-        begin(false);
-        sleep_s(5);
-        std::quick_exit(1);
-    };
-    EXPECT_EQ(live_once(folder, "", sleeps_on), hw::kResetStatus);
-    pass_time(folder, 78'000);
+    // Until its next turn it keeps nobody awake, also when it has begun meanwhile.
+    for (const std::uint32_t working_s : {0, 20}) {
+        const auto sleeps_on = [&] {
+            begin(false, working_s);
+            serve_for(server, working_s + 10);
+            std::quick_exit(1);
+        };
+        EXPECT_EQ(live_once(folder, "", sleeps_on), hw::kResetStatus) << working_s;
+    }
+    pass_time(folder, 74'000);
     const auto updates = [&] {
         begin(false);
         std::quick_exit(server.next(60) == "POST /rd/5a" ? 0 : 1);

@@ -198,7 +198,7 @@ class Connecting {
         } else {
             status = create_secure(request, security);
         }
-        note_activity();
+        note_connection();
         return status == coap::kOk;
     }
 

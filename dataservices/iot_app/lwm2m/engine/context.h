@@ -200,7 +200,8 @@ struct lwm2m_client_data_type {
 
     bool is_asleep = false;
     bool is_roaming = false;
-    std::uint32_t last_activity = 0;
+    bool has_talked = false;          // a message came or went in this life
+    std::uint32_t last_activity = 0;  // its last message, connection or start
 
     std::int32_t power_saving_id = -1;  // at the service for it; negative: the client has no place
     std::uint32_t next_turn = 0;        // by the vote before this start; 0: it has come

@@ -37,10 +37,12 @@ lwm2m_psm_window at(std::uint32_t reference, std::uint32_t seconds) {
     return between(reference, seconds, seconds);
 }
 
-// A server may still be talking to us, or wait for a position.
+// A server may still be talking to us, or wait for a position. None talks first after a start.
 bool is_busy() {
-    return lwm2m_gettime() - lwm2m_client_data.last_activity < cfg_info.ack_timeout ||
-           q_cnt(&location_reads) != 0;
+    const auto& client = lwm2m_client_data;
+    const bool is_talking =
+        client.has_talked && lwm2m_gettime() - client.last_activity < cfg_info.ack_timeout;
+    return is_talking || q_cnt(&location_reads) != 0;
 }
 
 std::optional<lwm2m_psm_window> of_bootstrap_server(const lwm2m_context& context,

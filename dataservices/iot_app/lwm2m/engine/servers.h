@@ -93,7 +93,11 @@ bool has_address(lwm2m_context* context, lwm2m_server* server);  // its data cal
 void persist_status(lwm2m_server* server);  // if the configuration says so
 // The server's window for power saving may have changed.
 void vote(lwm2m_context* context, const lwm2m_server* server);
-inline void note_activity() { lwm2m_client_data.last_activity = lwm2m_gettime(); }
+inline void note_connection() { lwm2m_client_data.last_activity = lwm2m_gettime(); }
+inline void note_activity() {
+    note_connection();
+    lwm2m_client_data.has_talked = true;
+}
 
 // For a log line that shows an address as a number.
 inline unsigned word(const void* address) { return reinterpret_cast<std::uintptr_t>(address); }
