@@ -10,7 +10,6 @@ using namespace sock;
 namespace {
 
 constexpr std::uint32_t kLargestMbmax = 16384;
-constexpr std::uint32_t kMostRecords = 160;  // so that the smallest datagrams have an end, too
 
 bool may_merge(const sockbuf& buffer, const mbuf& record) {
     if (record.m_type != MT_RXDATA && record.m_type != MT_TXDATA) kron_abort_entry("sbcomp:bad");
@@ -37,12 +36,6 @@ void sbcomp(sockbuf* buffer, mbuf* record) {
     } else {
         link_last(buffer, record);
     }
-}
-
-bool has_room_for(const sockbuf& buffer, const net_pkt* packet) {
-    std::uint32_t records = 0;
-    for (const mbuf* one = buffer.sb_mb; one != nullptr; one = one->m_next) ++records;
-    return records < kMostRecords && packet->total_length < buffer.space();
 }
 
 }  // namespace
@@ -101,13 +94,18 @@ bool sbwait(net_sock* so, sockbuf* buffer, std::int32_t timeout) {
     return goes_on;
 }
 
-net_pkt* sock::to_be_kept(net_pkt* packet) {
+net_pkt* sock::to_be_kept(const sockbuf& buffer, net_pkt* packet) {
     constexpr std::uint32_t kFewFreeBuffers = 20;  // more than a sender leaves
-    return pk_free_count() < kFewFreeBuffers ? pk_copy_apart(packet) : packet;
+    constexpr std::uint32_t kMostRecords = 160;    // so that the smallest have an end, too
+    if (pk_free_count() >= kFewFreeBuffers) return packet;
+    std::uint32_t records = 0;
+    for (const mbuf* one = buffer.sb_mb; one != nullptr; one = one->m_next) ++records;
+    return records < kMostRecords ? pk_copy_apart(packet) : nullptr;
 }
 
 int soqueue_datagram(net_sock* so, net_pkt* packet, const Endpoint* from) {
-    net_pkt* const kept = has_room_for(so->so_rcv, packet) ? to_be_kept(packet) : nullptr;
+    const bool has_room = packet->total_length < so->so_rcv.space();
+    net_pkt* const kept = has_room ? to_be_kept(so->so_rcv, packet) : nullptr;
     if (kept == nullptr) return kNoBuffers;
     net::Packet copy(kept != packet ? kept : nullptr);
     const bool has_scope =

@@ -301,9 +301,10 @@ mbuf* sbtake(sockbuf* buffer);                                     // all its re
 bool sbwait(net_sock* so, sockbuf* buffer, std::int32_t timeout);  // as `net_sock_sleep`
 
 // What a socket is to keep until it is read, which may be never: the packet itself, or a copy
-// outside the packet buffers when few of these are free. Null without memory.
+// outside the packet buffers when few of these are free. Null without memory, and when the socket's
+// buffer then holds many records.
 namespace sock {
-net_pkt* to_be_kept(net_pkt* packet);
+net_pkt* to_be_kept(const sockbuf& buffer, net_pkt* packet);
 }
 // Queues a received datagram and wakes the readers; `from` is null for a protocol without
 // addresses. `kNoBuffers`, and the packet stays the caller's, when the socket is full.

@@ -334,7 +334,7 @@ class Input {
 
     // Null when it must be dropped for want of memory.
     mbuf* take_payload() {
-        net_pkt* kept = sock::to_be_kept(packet_.get());
+        net_pkt* kept = sock::to_be_kept(so_->so_rcv, packet_.get());
         if (kept != nullptr && kept != packet_.get()) packet_.reset(kept);
         mbuf* data = kept != nullptr ? m_wrap(MT_RXDATA, kept) : nullptr;
         if (data == nullptr) {

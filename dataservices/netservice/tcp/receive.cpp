@@ -8,6 +8,7 @@ namespace tcp {
 namespace {
 
 constexpr std::uint32_t kFarthestMark = 16384;
+constexpr unsigned kMostEarly = 160;  // a window of single bytes with holes would be thousands
 
 void tcp_pulloutofband(tcpcb* tp, mbuf* data, std::uint32_t offset) {
     while (offset >= data->m_len) offset -= std::exchange(data, data->m_next)->m_len;
@@ -23,6 +24,12 @@ mbuf* take_first(Early** link) {
     mbuf* data = first->data;
     net_free(first);
     return data;
+}
+
+bool holds_most(const Early* early) {
+    unsigned count = 0;
+    for (; early != nullptr; early = early->next) ++count;
+    return count >= kMostEarly;
 }
 
 // What is already held wins over the front of the new data; the new data over what follows it.
@@ -83,6 +90,7 @@ void reassemble(tcpcb* tp, Seq seq, mbuf* data) {
     const net_sock* so = tp->so;
     if (seq != tp->rcv_nxt) {
         ++stats.out_of_order;
+        if (holds_most(tp->early)) return m_freem(data);
         tp->last_early = seq;
     }
     keep_for_later(tp, {seq, seq + m_length(data)}, data);

@@ -1,6 +1,7 @@
 // One end of a connection, against a peer that the test plays segment by segment.
 #include "dataservices/netservice/tcp/tcp.h"
 
+#include "core/memory/heap.h"
 #include "dataservices/netservice/inet/testing.h"
 #include "platform/testing/mutate/mutate.h"
 
@@ -436,6 +437,16 @@ TEST(TcpReceive, OverlappingPiecesInAnyOrderMakeOneStream) {
         EXPECT_EQ(peer.socket.receive(), "abcdefghij");
         EXPECT_EQ(peer.socket.receive(), "");
         EXPECT_TRUE(pools_are_full());
+    });
+}
+
+TEST(TcpReceive, APeerThatLeavesHolesDoesNotFillTheMemory) {
+    with_peer([](Peer& peer) {
+        peer.establish();
+        const std::uint32_t before = heap::record().used;
+        for (std::uint32_t seq = 3; seq < 2000; seq += 2) peer.answer_to({.seq = seq, .data = "x"});
+        EXPECT_LT(heap::record().used - before, 10'000u);
+        EXPECT_EQ(peer.answer_to({.data = std::string(1000, 'y')}).at(0).ack, 1001u);
     });
 }
 
