@@ -179,6 +179,15 @@ void abort_line(M2MB_ATP_INSTANCE_T& instance) {
     end_line(instance);
 }
 
+// With text or data, and the modem has no part in it.
+bool handler_answers(const M2MB_ATP_INSTANCE_T& instance) {
+    if (!instance.runs_line || instance.modem_is_done || modem_runs_command(instance.number))
+        return false;
+    const bool has_data_mode =
+        instance.state == State::kOnline && instance.input_mode != M2MB_ATP_INPUT_LINES;
+    return instance.state == State::kRunning || has_data_mode;
+}
+
 }  // namespace
 
 void take_input(M2MB_ATP_INSTANCE_T& instance) {
@@ -233,9 +242,7 @@ void set_prompt(M2MB_ATP_INSTANCE_T& instance, bool open) {
 }
 
 void pass_on_output(M2MB_ATP_INSTANCE_T& instance) {
-    // What the modem tells of itself waits for the end of a handler's answer.
-    const bool is_answer = instance.modem_is_done || modem_runs_command(instance.number);
-    if (instance.state == State::kRunning && instance.runs_line && !is_answer) return;
+    if (handler_answers(instance)) return;  // what the modem tells of itself waits for the end
     if (!_extatp_tx_data(instance))
         return wait_for_room(instance, instance.state >= State::kRunning);
     if (!std::exchange(instance.modem_is_done, false) || instance.state != State::kRunning) return;

@@ -382,8 +382,10 @@ TEST(Dialogue, ShowsUnsolicitedLinesBetweenCommands) {
 
         EXPECT_EQ(talk("AT+ASK=4\r"), "\r\nCONNECT\r\n");
         tell("kept");
+        script("text 1025 modem");
+        EXPECT_EQ(talk(""), "") << "that is no data";
         EXPECT_EQ(1, m2mb_atp_unsolicited_instance(parser, 0, "dropped", 1));
-        EXPECT_EQ(talk("."), "<.>\r\nOK\r\n\r\nkept\r\n\r\n");
+        EXPECT_EQ(talk("."), "<.>\r\nOK\r\n\r\nmodem\r\n\r\nkept\r\n\r\n");
         EXPECT_EQ(0, m2mb_atp_unsolicited_instance(parser, 0, "", 0));
 
         tell(std::string(20'000, 'x').c_str());
