@@ -421,4 +421,11 @@ TEST_F(At, UnsolicitedLinesWaitForTheAnswer) {
     EXPECT_EQ(answer("+CMGS: 1") + "\r\nRING\r\n", host.read());
 }
 
+TEST_F(At, UnsolicitedLinesDoNotFillTheMemory) {
+    Host host;
+    for (int i = 0; i < 200; ++i) run("text 1025 " + std::string(1000, 'x'));
+    EXPECT_LT(host.read().size(), 100'000u);
+    EXPECT_EQ(kOk, host.ask("AT"));
+}
+
 }  // namespace

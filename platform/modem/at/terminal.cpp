@@ -57,9 +57,10 @@ class ChannelTerminal : public Terminal {
     std::uint16_t channel_port() const { return channel_port_; }
     std::uint32_t port() const { return port_; }
 
-    // Not into a command's answer or into data.
+    // Not into a command's answer or into data. When nobody reads for long, what is new is lost.
     void unsolicited(std::string_view text) {
-        if (!end_.other_attached()) return;
+        constexpr std::size_t kMostWaiting = 16384;
+        if (!end_.other_attached() || unsolicited_.size() + text.size() > kMostWaiting) return;
         unsolicited_ += text;
         work();
     }
@@ -179,7 +180,7 @@ class ChannelTerminal : public Terminal {
     }
 
     bool show_unsolicited() {
-        if (unsolicited_.empty()) return false;
+        if (unsolicited_.empty() || !output_.empty()) return false;
         write(std::exchange(unsolicited_, {}));
         return true;
     }
