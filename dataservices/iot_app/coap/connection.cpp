@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/kernel/dxi/places.h"
 #include "core/securemsm/random/random.h"
 #include "dataservices/iot_app/coap/transaction.h"
 #include "dataservices/iot_app/lwm2m/support/support.h"
@@ -147,12 +148,14 @@ ConnectionResult connect(Connection& connection, Target& target, int socket) {
 
 // The task waits for 16 sockets at once, and those of the firmware must be among them.
 bool may_connect(const Session& session) {
-    constexpr unsigned kMostOfModules = 8;
-    unsigned open = 0;
+    constexpr dxi::Places kOfModules{.of_all = 8};
+    std::uint32_t own = 0, of_modules = 0;
     for (Held one = first_record(); one; one = Held(one->next)) {
-        open += one->module != 0 && one->connection.is_open();
+        if (one->module == 0 || !one->connection.is_open()) continue;
+        own += one->module == session.module;
+        ++of_modules;
     }
-    return session.module == 0 || open < kMostOfModules;
+    return session.module == 0 || kOfModules.has_room(own, of_modules);
 }
 
 // The session has no open connection.

@@ -210,6 +210,7 @@ TEST(CoapRequests, AGreedyModuleLeavesRoomAndItsEndGivesAllBack) {
         int result = 0;
         while (module.create(nullptr) == 0) result = module.connect(peer.port());
         EXPECT_EQ(result, kSocketFailed);
+        Module().open(peer.port());
         EXPECT_EQ(Client().connect("127.0.0.1", peer.port()), 0);
         module.stop();
         testing_kernel::sleep_ms(1000);
