@@ -182,12 +182,17 @@ class Users : public Living {
               {{"sleep", [] { return Sleeper::sleeps > 0; }}});
     }
 
-    // What comes back at the serial port.
-    std::string say(const std::string& command, std::uint32_t ms = 500) {
+    // What comes back at the serial port, up to the result.
+    std::string say(const std::string& command) {
         uart->received();
         uart->send(command + '\r');
-        testing_kernel::sleep_ms(ms);
-        return uart->received();
+        std::string heard;
+        for (int i = 0; i < 50 && !heard.ends_with("\nOK\r\n") && !heard.ends_with("ERROR\r\n");
+             ++i) {
+            testing_kernel::sleep_ms(100);
+            heard += uart->received();
+        }
+        return heard;
     }
     bool says(const std::string& command, const char* text) {
         return say(command).find(text) != std::string::npos;
