@@ -144,12 +144,12 @@ LocationError FlpLocationAdapter::multiplex() {
 
 bool FlpLocationAdapter::takesPosition(const LocationAPI* client, LocationStatus status) {
     const std::uint64_t now = LocOSIface::uptimeMs();
-    const std::uint64_t soon = now + inEngine().interval.value_or(0) / 2;
+    const std::uint32_t interval = inEngine().interval.value_or(0);
     bool takes = false;
     for (Session& one : tracking_) {
         if (one.key.client != client || one.forGnssData) continue;
-        if (one.isTimeBased() && one.lastMs && soon < *one.lastMs + one.options.minInterval)
-            continue;
+        const bool waits = one.isTimeBased() && one.options.minInterval > interval && one.lastMs;
+        if (waits && now + interval / 2 < *one.lastMs + one.options.minInterval) continue;
         if (status != LocationStatus::kIntermediate) one.lastMs = now;
         takes = true;
     }

@@ -83,6 +83,18 @@ struct Client {
     Numbers answers() { return sleep_ms(500), std::exchange(responses, {}); }
 };
 
+TEST(Tracking, OtherOptionsBringAPositionAtOnce) {
+    run([] {
+        Client client;
+        const std::uint32_t session = client.track(60'000);
+        sleep_ms(1000);
+        EXPECT_EQ(std::exchange(client.positions, 0), 1);
+        client.api->updateTrackingOptions(session, {16, 50'000, 0, 0});
+        sleep_ms(500);
+        EXPECT_EQ(client.positions, 1);
+    });
+}
+
 TEST(Tracking, RunsAtTheShortestInterval) {
     run([] {
         Client client, other;
