@@ -103,6 +103,7 @@ class Manager {
     std::string attributes;  // of the observation
     bool is_silent = false;
     int registrations = 0, updates = 0, notifications = 0, answers = 0, refusals = 0;
+    int commands = 0;                   // that want an answer of their own
     int strangers = 0;                  // datagrams from an unknown address
     std::vector<std::string> contents;  // of the answers
 
@@ -176,6 +177,7 @@ class Manager {
     void observe() { ask({.code = coap_kit::kGet, .observe = 0}); }
     void ask(Message request) {
         if (!is_registered_) return;
+        if (!request.observe) ++commands;
         request.id = ++id_;
         request.token = coap_kit::Token(bytes(request.observe ? "observer" : "me"));
         if (request.uri_path.empty()) request.uri_path = path_;
