@@ -406,24 +406,30 @@ TEST(Mqtt, KeepsTheSubscriptionsOfABrokerFromAnother) {
 // As of an application that draws a new one at each start.
 TEST(Mqtt, IdsThatAreUsedOnceDoNotFillTheFlash) {
     run([](const Socket& listener) {
+        const auto subscribe = [&](const char* id) {
+            Client client(listener);
+            client.connect_quietly(config_of(id, false));
+            client.subscribe(id, 0, 0);
+        };
+        const auto expect_resumed = [&](const std::string& id) {
+            Client client(listener);
+            ASSERT_EQ(client.connect(config_of(id.c_str(), false), kResumed), 0);
+            EXPECT_EQ(heard(), "+" + id + "0;reason 0;");
+        };
+        subscribe("lasting");
         constexpr std::size_t kRecords = 100, kSize = 20136;
         std::string file(kRecords * kSize, 0);
-        for (std::size_t i = 0; i < kRecords; ++i) {
+        ASSERT_EQ(efs_get(kFile, file.data(), kSize), int{kSize});
+        for (std::size_t i = 1; i < kRecords; ++i) {
             file.replace(i * kSize, 4, "i" + std::to_string(100 + i));
             file[i * kSize + 128] = 1;
             file[i * kSize + 134] = static_cast<char>(1 + i);
         }
-        ASSERT_EQ(efs_put(kFile, file.data(), file.size(), kEfsCreate | kEfsDirectories, 0644), 0);
-        for (const char* id : {"i100", "new1", "new2"}) {
-            Client client(listener);
-            client.connect_quietly(config_of(id, false));
-            client.subscribe(id, 0, 0);
-        }
-        for (const std::string id : {"i100", "new1", "new2"}) {
-            Client client(listener);
-            ASSERT_EQ(client.connect(config_of(id.c_str(), false), kResumed), 0);
-            EXPECT_EQ(heard(), "+" + id + "0;reason 0;");
-        }
+        ASSERT_EQ(efs_put(kFile, file.data(), file.size(), kEfsTruncate, 0644), 0);
+        expect_resumed("lasting");
+        subscribe("new1");
+        subscribe("new2");
+        for (const char* id : {"lasting", "new1", "new2"}) expect_resumed(id);
         efs_stat_buf status{};
         ASSERT_EQ(efs_stat(kFile, &status), 0);
         EXPECT_EQ(status.size, file.size());

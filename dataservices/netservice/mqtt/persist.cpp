@@ -2,7 +2,7 @@
 // have a new address each time, so without its own record a client gets the newest of its id. One
 // without groups is free for everybody, and in a full file the oldest gives way.
 //
-//     record   id (128 bytes), number of groups, whose it is and its order by the last save
+//     record   id (128 bytes), number of groups, whose it is and its order by the last use
 //              (little-endian, 4, 2 and 2 bytes; older files have 0), ten places of 2000 bytes
 //     group    0, its length, number of entries, packet id, the entries      (big-endian words)
 //     entry    filter's length, filter with 1 to 4 zeros, requested QoS, granted QoS, number of
@@ -22,7 +22,8 @@ constexpr const char* kDirectories[] = {"/datatx/", "/datatx/mqtt/"};
 constexpr char kPath[] = "/datatx/mqtt/mqtt_restore_persist";
 
 constexpr std::uint32_t kIdBytes = 128;
-constexpr std::uint32_t kHeadBytes = kIdBytes + 8;
+constexpr std::uint32_t kOrderOffset = kIdBytes + 6;
+constexpr std::uint32_t kHeadBytes = kOrderOffset + 2;
 constexpr std::uint32_t kGroupBytes = 2000;
 constexpr std::uint32_t kMostGroups = 10;
 constexpr unsigned kMostOfAnId = 4;
@@ -97,10 +98,14 @@ struct Places {
     unsigned count = 0;  // of those
     std::int32_t free = -1, end = 0;
 
+    // As the newest of all.
+    Place renewed(const Place& place) const {
+        const bool is_newest = place.order == all.newest->order;
+        return {place.offset, std::uint16_t(all.newest->order + !is_newest)};
+    }
     Place to_write() const {
-        if (own && own->order == all.newest->order) return *own;
+        if (own) return renewed(*own);
         const std::uint16_t order = all.newest ? all.newest->order + 1 : 1;
-        if (own) return {own->offset, order};
         if (count >= kMostOfAnId) return {of_id.oldest->offset, order};
         if (free >= 0) return {free, order};
         return {end < kLargestFile ? end : all.oldest->offset, order};
@@ -239,13 +244,18 @@ bool mqtt_persist_reserve(const Connection& conn) {
 
 std::optional<Subscriptions> mqtt_persist_load(const Config& config, MessageCallback callback) {
     const Locked lock(g_engine.list_mutex);
-    const File file(kEfsRead);
+    const File file(kEfsReadWrite);
     const Places found = find_places(file, config);
     const std::optional<Place>& place = found.own ? found.own : found.of_id.newest;
     Buffer record;
     if (!place || !record.allocate(kRecordBytes) ||
         !file.read(place->offset, record.data(), kRecordBytes)) {
         return std::nullopt;
+    }
+    // A client whose broker keeps the session may never save again.
+    if (const std::uint16_t order = found.renewed(*place).order; order != place->order) {
+        const std::uint8_t bytes[] = {std::uint8_t(order), std::uint8_t(order >> 8)};
+        file.write(place->offset + kOrderOffset, bytes, sizeof bytes);
     }
     ByteReader in(record.bytes().subspan(kIdBytes));
     const std::uint32_t groups = std::min(in.le32(), kMostGroups);
