@@ -1,6 +1,7 @@
 // Each service of the modem comes late, restarts, and then answers late, not at all or with a
 // refusal. Soon everybody gets again what he had of it, and meanwhile the AT port answers as ever.
 #include "image/testing/users.h"
+#include "m2m/m2mb/net/net.h"
 
 namespace {
 
@@ -55,5 +56,32 @@ TEST_P(Restarts, EndWithEverybodyAtWorkAgain) {
 }
 INSTANTIATE_TEST_SUITE_P(, Restarts, testing::ValuesIn(services()),
                          testing::PrintToStringParamName());
+
+// Who waits for an answer that was lost keeps nobody else's news.
+TEST(AServiceWithoutAnswers, DelaysNoNewsOfTheNetwork) {
+    testing_image::Living living(20);
+    living.live([] {
+        sleep_ms(60'000);
+        static int events = 0;
+        const auto count = [](M2MB_NET_T*, std::uint32_t, std::uint32_t, const void*, void*) {
+            ++events;
+        };
+        M2MB_NET_T* net;
+        ASSERT_EQ(1, m2mb_net_init(&net, count, nullptr));
+        ASSERT_EQ(1, m2mb_net_enable_ind(net, M2MB_NET_REGISTRATION_IND, 1));
+        for (const auto& [name, object] : kServices) {
+            if (object == kNasService) continue;
+            const Mishaps mishaps = testing_modem::mishaps(name, object);
+            testing_modem::run(mishaps[3].first);  // the first answer to each message is lost
+            for (int second = 0; second < 15; ++second) {
+                const int before = events;
+                testing_modem::run("set cell " + std::to_string(2 + second));
+                sleep_ms(100);
+                EXPECT_GT(events, before) << second << " s after the restart of " << name;
+                sleep_ms(900);
+            }
+        }
+    });
+}
 
 }  // namespace

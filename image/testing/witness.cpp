@@ -3,8 +3,7 @@
 //
 //     AT#ASK          a request of each kind
 //     AT#SEEN         the network's state and cell, whether the calls are up by their events, and
-//     how
-//                     often it got what it asked for:
+//                     how often it got what it asked for:
 //     #SEEN: state 1 cell 1 signals 2 ...
 //
 // Its datagrams go to the computer's port in /mod/echo.port, which sends them back.
