@@ -55,6 +55,10 @@ TEST(Sys, SetsReadsAndReportsTheMode) {
         testing_atp::host.talk("AT+CFUN=4\r");
         script("up dms");
         EXPECT_EQ(soon(), (Events{{3, 1, 0}})) << "what changed meanwhile";
+        script("down dms\nfail dms 1 93\nup dms");
+        testing_kernel::sleep_ms(500);
+        testing_atp::host.talk("AT+CFUN=1\r");
+        EXPECT_EQ(soon(), (Events{{3, 0, 0}})) << "before the modem agreed to report it";
     });
 }
 
