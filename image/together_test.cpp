@@ -31,7 +31,7 @@ class Broker {
     Broker() {
         shell("cd " + folder_.path.string() +
               " && openssl req -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -x509 "
-              "-subj /CN=10.0.2.2 -keyout key -out cert 2>/dev/null");
+              "-subj /CN=10.0.0.2 -keyout key -out cert 2>/dev/null");
         const std::string at = folder_.path;
         server_.emplace(Recipe{"mosquitto -v -c {folder}/conf",
                                {{"conf",
