@@ -98,8 +98,8 @@ class Sleeper {
 class Users : public Living {
   public:
     explicit Users(const std::string& script = "") : Living(20, {WITNESS_IMAGE}) {
-        testing_host::write_file(folder.path / "script", "set dns " + std::to_string(names.port()) +
-                                                             "\nset psm 1\n" + script);
+        testing_host::write_file(folder.path / "script",
+                                 "set dns " + std::to_string(names.port()) + "\n" + script);
         put(folder, "mod/echo.port", std::to_string(echo.port()));
         put(folder, "nv/item_files/hsusb/device_composition",
             "\x83");  // the module serves the host
@@ -118,6 +118,7 @@ class Users : public Living {
             testing_kernel::spawn("own users", 200, [this] {
                 testing_kernel::sleep_ms(8000);  // until their services are there
                 own_.emplace();
+                testing_modem::run("set psm 1");  // before, nobody would keep the module on
             });
             log_capture(&log_);
             body();
