@@ -134,16 +134,22 @@ net_pkt* pk_alloc(std::uint32_t size) {
     return first;
 }
 
+net_pkt* pk_alloc_apart(std::uint32_t size) {
+    net_pkt* packet = make(size, kNoPool);
+    if (packet == nullptr) return nullptr;
+    packet->data = packet->buffer;
+    packet->in_use = 1;
+    return packet;
+}
+
 net_pkt* pk_copy_apart(const net_pkt* packet) {
     constexpr std::uint32_t kLeastRoom = 512;  // what follows in a stream may join small data
     std::uint32_t size = 0;
     for (const net_pkt* one = packet; one != nullptr; one = one->next_segment) size += one->length;
-    net_pkt* copy = make(std::max(size, kLeastRoom), kNoPool);
+    net_pkt* copy = pk_alloc_apart(std::max(size, kLeastRoom));
     if (copy == nullptr) return nullptr;
-    copy->data = copy->buffer;
     copy->length = copy->total_length = size;
     copy->iface = packet->iface;
-    copy->in_use = 1;
     std::uint8_t* end = copy->data;
     for (; packet != nullptr; packet = packet->next_segment) {
         end = std::copy_n(packet->data, packet->length, end);

@@ -73,8 +73,9 @@ void pk_set_guard(void (*lock)(), void (*unlock)());
 // The smallest free buffer that holds `size` bytes; above the largest size, a chain. Null when
 // there is none. Its `data` is at the buffer's start, and all lengths are 0.
 net_pkt* pk_alloc(std::uint32_t size);
-// The chain's bytes, in one buffer outside the pools, for data that may wait long. Null without
-// memory.
+// One buffer outside the pools, for data that may wait long, and the same with the chain's bytes.
+// Null without memory.
+net_pkt* pk_alloc_apart(std::uint32_t size);
 net_pkt* pk_copy_apart(const net_pkt* packet);
 // The whole chain; null is ignored. A buffer returns to its pool when its last owner frees it.
 void pk_free(net_pkt* packet);

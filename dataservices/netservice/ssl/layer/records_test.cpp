@@ -131,16 +131,18 @@ TEST(SslRecords, AConnectionDoesNotHoldTheLastPackets) {
     with_peer([](const Connection& con, Peer& peer, const Socket& far) {
         far.send(peer.take());
         std::vector<net::Packet> taken;
-        while (pk_free_count() > 12) taken.emplace_back(pk_alloc(2000));
-        while (pk_pool(1).free > 0) taken.emplace_back(pk_alloc(512));
-        const std::string record = peer.record(pattern(16384));
-        for (std::size_t at = 0; at < record.size(); at += 1000) {
-            EXPECT_GE(pk_free_count(), 8u);
-            far.send(record.substr(at, 1000));
-            sleep_ms(300);
+        for (const std::uint32_t left : {12, 6}) {
+            while (pk_free_count() > left) taken.emplace_back(pk_alloc(2000));
+            while (pk_pool(1).free > 0) taken.emplace_back(pk_alloc(512));
+            const std::string record = peer.record(pattern(16384));
+            for (std::size_t at = 0; at < record.size(); at += 1000) {
+                EXPECT_GE(pk_free_count(), std::min(left, 8u));
+                far.send(record.substr(at, 1000));
+                sleep_ms(300);
+            }
+            EXPECT_EQ(SSL_last_result(con), 0);
+            EXPECT_TRUE(con.read_all(16384) == pattern(16384));
         }
-        EXPECT_EQ(SSL_last_result(con), 0);
-        EXPECT_TRUE(con.read_all(16384) == pattern(16384));
     });
 }
 

@@ -1,6 +1,6 @@
 // The packets whose ciphertext the kit has taken. They are kept for the plaintext, which is never
 // longer, so receiving needs no memory of its own. When few packets are free, they go back instead,
-// and the plaintext takes others. Used under the stack lock.
+// and the plaintext gets memory outside the packet buffers. Used under the stack lock.
 #pragma once
 
 #include <cstdint>
@@ -32,7 +32,7 @@ class Spares {
     ~Spares() { flush(); }
 
     void recycle(mbuf* chain);
-    // Moves the kit's plaintext into packets, and the full ones to `out`. False: there are too few.
+    // Moves the kit's plaintext into packets, and the full ones to `out`. False without memory.
     bool fill(tls::Connection& kit, Records& out);
     // Keeps at most the room that `unprocessed` bytes may need. A packet that is half filled goes
     // to `out`, unless its room is needed for them.
