@@ -13,8 +13,6 @@ inline constexpr int kPrepared = 1;
 // Gives the interface its two IPv6 records, still without addresses: `kPrepared` or -1.
 int enable_ipv6(net_if& iface);
 
-std::uint32_t packets_under_way();  // sent, and not yet taken by the modem
-
 // Each packet counts for its direction's sequence, also while nobody wants the records.
 enum class Direction { kSent, kReceived };
 void log_packet(Direction direction, int index, std::span<const std::uint8_t> packet);

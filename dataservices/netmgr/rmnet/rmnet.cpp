@@ -2,7 +2,6 @@
 #include "dataservices/netmgr/rmnet/rmnet.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cstdio>
 
 #include "core/mproc/bam_dmux/bam_dmux.h"
@@ -19,7 +18,6 @@ constexpr int kNoData = -3;
 static_assert(kHeaderSize + kBamDmuxHeadroom <= kPacketLinkRoom);
 
 bam_dmux_handle channel;
-std::atomic<std::uint32_t> under_way;
 
 // Pads the packet to whole words and puts the header in front.
 void encapsulate(net_pkt* packet) {
@@ -75,10 +73,10 @@ int rmnet_transmit(net_pkt* packet) {
     encapsulate(packet);
     std::uint8_t* headroom = packet->data - kBamDmuxHeadroom;
     ByteWriter(headroom, kBamDmuxHeadroom).le32(kBamDmuxHeadroomMark);
-    ++under_way;
+    ++net::packets_under_way;
     const int result = bam_dmux_tx(channel, packet, headroom, packet->length);
     if (result == kBamDmuxOk) return result;
-    --under_way;
+    --net::packets_under_way;
     MSG(kMsgHigh, "the modem's data channel refuses a packet of interface %d: %d",
         packet->iface->index(), result);
     ++packet->iface->mib.ifOutDiscards;
@@ -98,13 +96,11 @@ void on_received(bam_dmux_handle from, void*, void* descriptor, void* data, std:
 }
 
 void on_transmitted(bam_dmux_handle, void* packet) {
-    --under_way;
+    --net::packets_under_way;
     pk_free(static_cast<net_pkt*>(packet));
 }
 
 }  // namespace
-
-std::uint32_t rmnet::packets_under_way() { return under_way; }
 
 int rmnet::enable_ipv6(net_if& iface) {
     iface.flags |= net::kIfIpv6;

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <cstdint>
 #include <span>
 
@@ -197,6 +198,8 @@ void derive_addresses(net_if& iface);  // after a change of its IPv4 address or 
 int transmit(net_pkt* packet);
 // The same with an Ethernet header in front of a packet that lies in one buffer.
 int transmit_frame(net_pkt* packet, const MacAddress& destination, std::uint16_t type);
+
+extern std::atomic<std::uint32_t> packets_under_way;  // sent, and not yet taken by the modem
 
 ip6_addr solicited_node_group(const ip6_addr& address);
 // Forms the link-local address from the hardware address, anew. False without one, or no memory.

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "core/kernel/dxi/module_access.h"
 #include "dataservices/netservice/socket/layer.h"
 
 using namespace sock;
@@ -38,6 +39,13 @@ std::uint32_t buffers_to_spare(const net_sock* so) {
     constexpr std::uint32_t kSmallBacklog = 4 * kWorthWaitingFor;
     if (so->so_snd.sb_cc == 0) return kLeastFreeBuffers;
     return so->so_snd.sb_cc < kSmallBacklog ? kFewFreeBuffers : kHalfOfTheBuffers;
+}
+
+// The datagrams that a module sends faster than the network takes them would fill the way to the
+// modem, and nobody else could send or receive.
+bool is_ahead_of_network(const net_sock* so) {
+    constexpr std::uint32_t kMostUnderWay = 20;
+    return is_atomic(so) && net::packets_under_way > kMostUnderWay && dxi_calling_module() != 0;
 }
 
 class Sender {
@@ -78,7 +86,8 @@ class Sender {
 
     // A caller that cannot wait by its nature, as the TLS layer in a handshake, gets all there is.
     bool lacks_buffers() const {
-        return pk_free_count() <= (call_.may_wait() ? buffers_to_spare(so_) : kLeastFreeBuffers);
+        if (!call_.may_wait()) return pk_free_count() <= kLeastFreeBuffers;
+        return pk_free_count() <= buffers_to_spare(so_) || is_ahead_of_network(so_);
     }
 
     int check_state() const {

@@ -1,6 +1,8 @@
 #include "dataservices/netservice/udp/udp.h"
 
+#include "core/kernel/dxi/testing.h"
 #include "dataservices/netservice/inet/testing.h"
+#include "platform/modem/mux/mux.h"
 
 namespace {
 
@@ -194,6 +196,27 @@ TEST(Udp, SocketsThatNobodyReadsLeaveBuffersForTheOthers) {
         settle();
         for (const char* text : {"x", "y", "z"}) EXPECT_EQ(other.receive(), text);
         EXPECT_GE(pk_free_count(), 17u);  // a sender with much to send leaves 16
+    });
+}
+
+TEST(Udp, AModuleThatSendsFasterThanTheNetworkTakesLeavesRoomForTheOthers) {
+    testing_inet::run([] {
+        Tap network;
+        modem::mux_uplink_rate(10'000);
+        testing_dxi::pretend_module();
+        const Socket sender(kInet, kDatagram);
+        for (const std::size_t size : {1, 1400}) {
+            const std::string text(size, 'x');
+            sender.set(kSetNonBlocking);
+            unsigned sent = 0;
+            while (sender.send_to(at(kGateway, 9), text) == 0) ++sent;
+            EXPECT_EQ(sent, 22u) << "the first has left at once";
+            EXPECT_GE(pk_free_count(), 11u);
+            sender.set(kSetBlocking);
+            EXPECT_EQ(sender.send_to(at(kGateway, 9), text), 0);
+            testing_kernel::sleep_ms(10'000);
+            EXPECT_EQ(network.take().size(), sent + 1);
+        }
     });
 }
 
