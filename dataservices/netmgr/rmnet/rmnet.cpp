@@ -80,7 +80,7 @@ int rmnet_transmit(net_pkt* packet) {
     MSG(kMsgHigh, "the modem's data channel refuses a packet of interface %d: %d",
         packet->iface->index(), result);
     ++packet->iface->mib.ifOutDiscards;
-    return net::drop(packet, result);
+    return net::drop(packet, result == kBamDmuxFull ? net::kNoBuffer : result);
 }
 
 int loopback_transmit(net_pkt* packet) {

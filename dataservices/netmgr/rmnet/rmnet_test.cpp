@@ -82,7 +82,7 @@ TEST(Rmnet, APacketThatTheMultiplexerRefusesIsFreed) {
                 packet->iface = net_if_get_by_index(0);
                 result = net::transmit(packet);
             }
-            EXPECT_EQ(result, kBamDmuxFull);
+            EXPECT_EQ(result, net::kNoBuffer) << "a sender may try again";
         }
         settle();
         EXPECT_TRUE(pools_are_full());
