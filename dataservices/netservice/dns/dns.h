@@ -39,7 +39,7 @@ enum class Fault : std::uint8_t {
 
 // Of a record: this, or the response code.
 inline constexpr std::uint8_t kAnswered = 0;
-inline constexpr std::uint8_t kNameError = 3;
+inline constexpr std::uint8_t kServerFailure = 2, kNameError = 3, kNotImplemented = 4, kRefused = 5;
 inline constexpr std::uint8_t kNoData = 254;  // the name has no record of that type
 inline constexpr std::uint8_t kPending = 255;
 
@@ -64,6 +64,7 @@ struct dns_record {
     std::uint64_t awaited_until;  // a task will look at it until then
     bool has_waiter;              // which sleeps until it is answered
     std::uint16_t attempt, port, id, replies;
+    std::uint16_t others;  // servers left to ask when one refuses
     std::uint32_t count4, count6;
     ip_addr addresses4[dns::kMostAddresses];
     ip6_addr addresses6[dns::kMostAddresses];

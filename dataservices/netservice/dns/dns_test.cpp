@@ -134,6 +134,38 @@ TEST(Dns, EachOfTwoSilentServersIsAskedTwice) {
     });
 }
 
+TEST(Dns, TheNextServerIsAskedWhenOneRefuses) {
+    with_server([](Tap& network) {
+        ASSERT_EQ(dxi_Net_DNSc_Add_Server("10.0.2.4", 3), 0);
+        for (const unsigned flags : {0x8182, 0x8184, 0x8185}) {
+            dns_flush();
+            unsigned queries = 0;
+            bool both = false;
+            network.on_packet = [&](const Bytes& packet) {
+                ++queries;
+                const Query query{packet};
+                const bool refuses = both || query.server() == kFirst;
+                network.send(query.answer(refuses ? Reply{{}, 0, flags} : Reply{address(2)}));
+            };
+            EXPECT_EQ(resolve("a.test"), 2);
+            EXPECT_EQ(queries, 2u);
+            both = true;
+            EXPECT_EQ(resolve("b.test"), -10);
+            EXPECT_EQ(queries, 4u);
+        }
+
+        const Task asker([] { EXPECT_EQ(resolve("c.test"), 3); });
+        network.on_packet = nullptr;
+        sleep_ms(2500);
+        const auto sent = network.take();
+        ASSERT_EQ(sent.size(), 2u);
+        network.send(Query{sent[0]}.answer({{}, 0, 0x8182}));  // late, while the second is asked
+        settle();
+        EXPECT_TRUE(network.take().empty());
+        network.send(Query{sent[1]}.answer({address(3)}));
+    });
+}
+
 TEST(Dns, AnAnswerMayTakeFiveSeconds) {
     with_server([](Tap& network) {
         const Task asker([] { EXPECT_EQ(resolve("a.test"), 1); });

@@ -99,6 +99,7 @@ class Query {
         if (!take_up() && !create()) return kNoRecord;
         record()->has_waiter = waits;
         record()->attempt = attempt;
+        if (attempt == 0) record()->others = servers() - 1;
         if (waits) return ask_servers(out);
         send();
         return kTimeout;
@@ -200,9 +201,10 @@ class Query {
     }
 
     // False when the caller is to end.
-    bool wait(const sock::Deadline& deadline) const {
+    bool wait() const {
         net_sig* signal = net::signal_of(net::Signal::kDnsAnswer);
-        while (is_pending() && !deadline.passed()) {
+        while (is_pending() && net::long_ticks() < record()->expiry) {
+            const sock::Deadline deadline(record()->expiry - net::long_ticks());
             if (!g_waiters.sleep(signal, net::kDnsLock, deadline.left())) return false;
         }
         return true;
@@ -210,8 +212,7 @@ class Query {
 
     int ask_servers(dns_record* out) {
         for (;;) {
-            const sock::Deadline deadline(attempt_ticks());
-            const bool goes_on = !send() || wait(deadline);
+            const bool goes_on = !send() || wait();
             if (!is_pending()) break;
             if (++record()->attempt >= attempts() || !goes_on) return give_up(out, goes_on);
             ++stats.retries;
@@ -244,6 +245,11 @@ bool was_asked(const dns_record& record, const sock::Address& sender) {
     return !sender.any() && std::ranges::count(record.asked, sender) != 0;
 }
 
+// This server does not serve us, but another one may know the name.
+bool is_refusal(std::uint8_t code) {
+    return code == kServerFailure || code == kNotImplemented || code == kRefused;
+}
+
 void take_response(dns_record& record, std::span<const std::uint8_t> message,
                    const sock::Address& sender) {
     ++record.replies;
@@ -252,6 +258,14 @@ void take_response(dns_record& record, std::span<const std::uint8_t> message,
     record.answered_by = sender;
     record.fault = read_response(message, record, client->texts);
     if (record.fault != Fault::kNone) ++stats.errors;
+    if (is_refusal(record.status) && record.others != 0) {
+        --record.others;
+        record.status = kPending;
+        record.replies = 0;
+        const bool is_its_turn = record.asked[record.attempt % record.asked.size()] == sender;
+        if (is_its_turn) record.expiry = net::long_ticks();
+        return;
+    }
     if (record.type != kTxt || record.status != kAnswered) return;
     // There is one table of texts, and it no longer holds those of earlier answers.
     for (Row& row : client->rows) {

@@ -30,17 +30,20 @@ struct Ends {
         network.on_packet = [this](const Bytes& query) {
             ++queries;
             const auto ip = header4(query);
-            if (first_is_silent && ip.destination == address_on(1, 3)) return;
+            const bool is_first = ip.destination == address_on(1, 3);
+            if (first_is_silent && is_first) return;
             last_server = ip.destination;
-            const bool knows = part(query, 41, 3) == text("web");
+            const bool refuses = first_refuses && is_first;
+            const bool knows = !refuses && part(query, 41, 3) == text("web");
             const bool has_it = knows && !(knows_only_ipv4 && query.at(query.size() - 3) == 28);
             const Bytes real = join(text("\4real"), Bytes{0}),
                         in_a_minute = join(be16(1), be32(60));
             const Bytes alias = join(be32(0xC00C0005), in_a_minute, be16(real.size()), real);
             const Bytes record = join(real, be16(1), in_a_minute, be16(4), bytes_of(kFound));
-            const Bytes answer = join(part(query, 28, 2), be16(knows ? 0x8180 : 0x8183), be16(1),
-                                      be16(knows + has_it), be32(0), part(query, 40),
-                                      knows ? alias : Bytes(), has_it ? record : Bytes());
+            const unsigned flags = refuses ? 0x8185 : knows ? 0x8180 : 0x8183;
+            const Bytes answer =
+                join(part(query, 28, 2), be16(flags), be16(1), be16(knows + has_it), be32(0),
+                     part(query, 40), knows ? alias : Bytes(), has_it ? record : Bytes());
             const auto port = static_cast<std::uint16_t>(query[20] << 8 | query[21]);
             network.send(udp4({ip.destination, 53}, {ip.source, port}, answer));
         };
@@ -58,7 +61,7 @@ struct Ends {
 
     Tap first{0}, network{1};
     Host host;
-    bool first_is_silent = false, knows_only_ipv4 = false;
+    bool first_is_silent = false, first_refuses = false, knows_only_ipv4 = false;
     ip_addr last_server = 0;
     unsigned queries = 0;
 };
@@ -87,6 +90,10 @@ TEST(DnsProxy, AnswersWhenTheClientHasTheAddressAndThenAtOnce) {
         EXPECT_EQ(ends.ask(question("\4web2"), 1500), Bytes());
         sleep_ms(1200);
         EXPECT_EQ(ends.host.take().size(), 1u) << "the second server";
+
+        ends.first_is_silent = false;
+        ends.first_refuses = true;
+        EXPECT_EQ(ends.address_of("\4web3"), bytes_of(kFound)) << "the second server, at once";
     });
 }
 

@@ -24,8 +24,6 @@ constexpr std::uint32_t kPollTicks = net::ticks_of_ms(200);
 constexpr std::uint64_t kPatienceTicks = net::ticks_of_ms(6000);
 constexpr unsigned kMostAsked = 16;  // the DNS client has places for 32 questions on a row
 
-enum Code : std::uint8_t { kServerFailure = 2, kNotImplemented = 4 };
-
 struct Question {
     char name[dns::kNameSize];
     std::uint16_t id;
@@ -198,10 +196,10 @@ void answer_from(const dns_record& record, const Question& question) {
 bool serve(Place& place, bool may_ask) {
     const Question& question = place.question;
     if (!question.asks_for_address()) {
-        return answer(question, nullptr, kNotImplemented), true;
+        return answer(question, nullptr, dns::kNotImplemented), true;
     }
     const auto source = copy_of_source(question.family());
-    if (!source) return answer(question, nullptr, is_off() ? kServerFailure : 0), true;
+    if (!source) return answer(question, nullptr, is_off() ? dns::kServerFailure : 0), true;
     if (place.queries == 0) {
         const auto known = find_known(question);
         if (known) return answer(question, known->any() ? nullptr : &*known), true;
@@ -213,7 +211,7 @@ bool serve(Place& place, bool may_ask) {
         if (!may_ask) return false;
         const int result = in46_reshost_nowait(question.name, question.type, &record, source->row,
                                                place.queries++, source->servers);
-        if (result == dns::kNoSuchName) return answer(question, nullptr, kServerFailure), true;
+        if (result == dns::kNoSuchName) return answer(question, nullptr, dns::kServerFailure), true;
         if (result != 0) return false;
     }
     if (record.status == dns::kPending) return false;
