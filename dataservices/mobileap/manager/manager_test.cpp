@@ -210,6 +210,18 @@ TEST(Mobap, SharesItsOwnCallWhenTheFirstLinkIsTaken) {
     });
 }
 
+TEST(Mobap, SendsNoIpv6OverTheCallsOfOthers) {
+    with_manager("", [](Listener& listener) {
+        testing_dss::Call other("private", kDssDualStack);
+        other.start();
+        UsbPort::set_dtr(true);
+        listener.news();
+        Tap network;
+        Cable().send(0x86DD, icmp6(kHost6, net::kAllRouters, 133, 0, 0, {}));
+        EXPECT_EQ(network.take(), std::vector<Bytes>{});
+    });
+}
+
 TEST(Mobap, SharesTheNewAddressWhenTheNetworkChangesIt) {
     with_manager("Autoconnect=1\n", [](Listener& listener) {
         UsbPort::set_dtr(true);

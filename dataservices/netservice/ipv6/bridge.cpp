@@ -10,8 +10,8 @@ using net::Ip6Header;
 namespace {
 
 bool is_on;
-bool passes_from_modem;
-int link_index;  // of the host's data call; without one, the first link
+bool has_call;   // of its own; else the host's packets go nowhere
+int link_index;  // of that call
 
 struct {
     ip6_addr link_local;
@@ -69,7 +69,7 @@ int to_modem(net_pkt* packet, const Ip6Header& header) {
     learn_from_host(packet, header);
     packet->iface = link();
     packet->flags = 0;
-    if (packet->iface->ipv6.state != net::kUp) return net::drop(packet, net::kFailed);
+    if (!has_call || packet->iface->ipv6.state != net::kUp) return net::drop(packet, net::kFailed);
     return ip6_link_send(packet, header.destination);
 }
 
@@ -104,7 +104,7 @@ int to_host(net_pkt* packet, const Ip6Header& header) {
 std::optional<int> ip6_ecm_bridge(net_pkt* packet, const Ip6Header& header) {
     if (!is_on || (packet->flags & kPacketLooped)) return {};
     if (std::string_view(packet->iface->name).starts_with("ecm")) return to_modem(packet, header);
-    if (packet->iface != link() || !passes_from_modem || !cable()->is_up()) return {};
+    if (packet->iface != link() || !has_call || !cable()->is_up()) return {};
     if (ip6::own_address(header.destination, packet->iface) != nullptr) return {};
     if (header.source.is_link_local() && icmp_type(packet, header) == net::kRouterAdvertisement) {
         share_advertisement(packet, header);
@@ -121,8 +121,8 @@ void ip6_ecm_bridge_enable(bool on) {
 }
 
 void ip6_ecm_bridge_set_rmnet(bool on, int index) {
-    passes_from_modem = on;
-    link_index = on ? index : 0;
+    has_call = on;
+    link_index = index;
 }
 bool ip6_ecm_bridge_is_on() { return is_on; }
 void ip6_ecm_bridge_forget() { host = {}; }

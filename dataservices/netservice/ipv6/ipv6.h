@@ -97,10 +97,9 @@ int ip6_send_router_solicit(net_if* iface);
 
 // ---- The pass-through between the tethered host and the link of its data call
 
-// On: "ecm5" is up and what the host sends goes to the modem. Off: "ecm5" is down, and the host's
-// link address is forgotten.
+// On: "ecm5" is up. Off: it is down, and the host's link address is forgotten.
 void ip6_ecm_bridge_enable(bool on);
-// Whether packets from the modem go to the host, too; and on which link it has its call.
+// Whether the host has a data call, and on which link. Without one its packets are dropped.
 void ip6_ecm_bridge_set_rmnet(bool on, int link_index = 0);
 bool ip6_ecm_bridge_is_on();
 void ip6_ecm_bridge_forget();   // the host's addresses and the network's prefix
