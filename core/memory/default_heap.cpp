@@ -38,10 +38,11 @@ void allocation_failed(memheap_type* heap, std::size_t size) {
 
 bool (*g_serves_module)() = [] { return false; };
 
+std::uint32_t bytes_left() { return g_heap.usable + memheap::kHeader - g_heap.used_with_overhead; }
+
 // Asked of the module layer only when it matters.
 bool meets_reserve(std::uint64_t size) {
-    const std::uint32_t left = g_heap.usable + memheap::kHeader - g_heap.used_with_overhead;
-    return left < size + heap::kReserve && g_serves_module();
+    return bytes_left() < size + heap::kReserve && g_serves_module();
 }
 
 bool is_reserved(std::uint64_t size) { return size > heap::kSmall && meets_reserve(size); }
@@ -92,6 +93,8 @@ void* malloc_data(std::size_t size) {
     if (meets_reserve(size)) return nullptr;
     return memheap::allocate(&record(), size, __builtin_return_address(0));
 }
+
+bool spares_reserve(std::size_t size) { return bytes_left() >= std::uint64_t{size} + kReserve; }
 
 void keep_reserve(bool (*serves_module)()) { g_serves_module = serves_module; }
 

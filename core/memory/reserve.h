@@ -15,4 +15,7 @@ void keep_reserve(bool (*serves_module)());
 // thread it leaves the whole reserve alone, however small the block is.
 void* malloc_data(std::size_t size);
 
+// Whether a block of that size would. For a module's data that comes in another thread.
+bool spares_reserve(std::size_t size);
+
 }  // namespace heap

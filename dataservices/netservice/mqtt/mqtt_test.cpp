@@ -3,6 +3,7 @@
 
 #include "core/kernel/module/testing.h"
 #include "core/memory/heap.h"
+#include "core/memory/reserve.h"
 #include "core/storage/efs/efs.h"
 #include "dataservices/netservice/mqtt/engine.h"
 #include "dataservices/netservice/ssl/requests/testing.h"
@@ -337,6 +338,20 @@ TEST(Mqtt, EndsAConnectionOnWhatNoBrokerMaySend) {
         client.connect_quietly();
         client.broker.reset();
         EXPECT_EQ(heard(), "reason 3;");
+    });
+}
+
+TEST(Mqtt, ALargePacketLeavesTheFirmwaresReserveOfMemoryAlone) {
+    run([](const Socket& listener) {
+        Client client(listener);
+        client.connect_quietly();
+        ASSERT_EQ(client.subscribe("t", 0, 0), "+t0;");
+        const auto left = [] { return heap::record().usable - heap::record().used_with_overhead; };
+        std::vector<heap::Ptr<void>> of_modules;
+        while (left() > heap::kReserve + 100'000) of_modules.emplace_back(heap::malloc(50'000));
+        EXPECT_EQ(client.after("\x30\4\0\1tx"s), "t=x;");
+        EXPECT_EQ(client.after("\x30\xFF\xFF\x0F\0\1t"s), "reason 3;");
+        EXPECT_GT(left(), heap::kReserve);
     });
 }
 

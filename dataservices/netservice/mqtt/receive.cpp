@@ -1,6 +1,7 @@
 // What comes in. The functions that take a packet answer false when it ends the connection.
 #include <algorithm>
 
+#include "core/memory/reserve.h"
 #include "dataservices/netservice/mqtt/engine.h"
 
 using namespace mqtt;
@@ -35,8 +36,9 @@ Arrival read_header(Connection& conn) {
         if (const Arrival got = mqtt_rd_sock(conn, byte); got != Arrival::kWhole) return got;
         if (rx.received > 1) progress = rx.length.add(byte.front());
     }
+    const std::uint32_t size = rx.received + rx.length.value;
     if (progress == mqttpacket::Length::kMalformed || rx.length.value > kLargestPacket ||
-        !rx.packet.allocate(rx.received + rx.length.value)) {
+        (size > heap::kSmall && !heap::spares_reserve(size)) || !rx.packet.allocate(size)) {
         return Arrival::kFailed;
     }
     std::copy_n(rx.header.begin(), rx.received, rx.packet.bytes().begin());
