@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cstdio>
 #include <cstring>
 
 #include "dataservices/netservice/ssl/layer/inner.h"
@@ -99,6 +100,8 @@ int SSL_configure(ssl_con_hndl handle, const ssl_config* config) {
         }
     }
     con->policy = config->verify;
+    const auto& name = config->verify.match_name;  // may be without a zero
+    std::snprintf(con->expected_name, sizeof con->expected_name, "%.*s", int(sizeof name), name);
     return kOk;
 }
 
@@ -118,13 +121,10 @@ int SSL_expect_host(ssl_con_hndl handle, const char* host) {
     const net::Locked locked;
     const Shared<Connection> con = find_connection(handle);
     if (!con || host == nullptr) return kBadArgument;
-    ssl_verify_policy& policy = con->policy;
-    if (policy.checks_name || !con->object->ca_list) return kOk;
-    const std::string_view name(host);
-    if (name.empty() || name.size() > sizeof policy.match_name) return kBadArgument;
-    policy.checks_name = 1;
-    std::ranges::fill(policy.match_name, '\0');
-    name.copy(policy.match_name, name.size());
+    if (con->policy.checks_name || !con->object->ca_list) return kOk;
+    if (*host == '\0' || std::strlen(host) >= sizeof con->expected_name) return kBadArgument;
+    con->policy.checks_name = 1;
+    std::strcpy(con->expected_name, host);
     con->session_name[0] = '\0';  // its sessions belong to the host
     return kOk;
 }

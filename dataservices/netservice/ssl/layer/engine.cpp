@@ -84,7 +84,7 @@ int judge_peer(Connection& con) {
     const std::vector<tls::Certificate> chain = con.kit->peer_chain();
     const Verdict verdict = ssl_cert_verify(
         {con.kit->is_resumed(), chain, bool(object.ca_list), con.kit->is_peer_trusted()},
-        con.policy);
+        con.policy, con.expected_name);
     if (!verdict.alert) return verdict.result;
     if (con.socket() == nullptr) return kFailed;
     ssl_send_alert(con, {Alert::kFatal, *verdict.alert});

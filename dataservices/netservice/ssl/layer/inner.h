@@ -97,6 +97,7 @@ struct Connection {
     bool negotiates_fragment = false;
     bool sends_close_notify = true;
     ssl_verify_policy policy = {};
+    Path expected_name = "";  // of the peer, if the policy checks it
     std::uint32_t handshake_timeout_ms = kLongestHandshakeS * 1000;
     std::uint32_t session_lifetime_s = kLongestLifetimeS;
     Path session_name = "";

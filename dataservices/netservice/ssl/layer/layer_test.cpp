@@ -400,6 +400,23 @@ TEST(SslSessions, BelongToTheHostWhoseNameIsChecked) {
     });
 }
 
+// As those of some file services.
+TEST(SslSessions, AreMadeWithHostsThatHaveLongNames) {
+    run([] {
+        const Authority authority;
+        const std::string host = std::string(60, 'b') + ".files.example", other = host + "s";
+        const Party leaf = make({.name = "files", .dns_names = {host}}, &authority.root);
+        store_certificate("files", leaf.chain, leaf.key);
+        const Object server(kServer, {{kCertificate, "files"}});
+        for (const auto& [name, result] : {std::pair{host, kAccepted}, {other, kBadName}}) {
+            const Object client(kClient, {{kCaList, "ca1"}});
+            Link link(client, server);
+            EXPECT_EQ(SSL_expect_host(link.client, name.c_str()), 0);
+            EXPECT_EQ(link.shake_hands(), result) << name;
+        }
+    });
+}
+
 TEST(SslLayer, AHundredConnectionsLeaveNothingBehind) {
     run([] {
         store_psk("keys", "id:01");

@@ -55,10 +55,7 @@ tls::Session read_record(ByteReader in) {
 // to that host, unless the user has named it.
 void name_after_host(Connection& con) {
     if (!con.policy.checks_name || con.session_name[0] != '\0') return;
-    const auto& host = con.policy.match_name;
-    const std::size_t length = ::strnlen(host, sizeof host);
-    std::memcpy(con.session_name, host, length);
-    con.session_name[length] = '\0';  // an earlier name may have been longer
+    std::strcpy(con.session_name, con.expected_name);
     std::ranges::replace(con.session_name, '/', '_');
 }
 

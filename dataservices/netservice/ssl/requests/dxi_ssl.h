@@ -94,5 +94,5 @@ bool dxi_Net_SSL_Take_End(ssl_con_hndl connection);  // so it has, and all is re
 bool dxi_Net_SSL_Obj_Holds(ssl_obj_hndl object, std::uint8_t type);  // a credential of that type
 // After `dxi_Net_SSL_Configure`: the certificate must name this host, and only sessions with it are
 // resumed. It changes nothing without a CA list, or when the configuration names somebody. An
-// `ssl::Result`: a name of more than 64 characters is refused.
+// `ssl::Result`: a name of more than 255 characters is refused.
 int dxi_Net_SSL_Expect_Host(ssl_con_hndl connection, const char* host);

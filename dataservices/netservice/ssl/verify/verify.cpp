@@ -95,18 +95,15 @@ bool ssl::is_address_literal(const char* name) {
            net::inet_pton(net::kIpv6, name, &address) == 0;
 }
 
-Verdict ssl_cert_verify(const Peer& peer, const ssl_verify_policy& policy) {
+Verdict ssl_cert_verify(const Peer& peer, const ssl_verify_policy& policy, const char* name) {
     if (peer.is_resumed) return {kAccepted};
     if (peer.chain.empty()) {
         MSG(kMsgError, "sslVal empty CI\n");
         return with_alert(kNotTrusted, true, policy);
     }
-    const std::string name(policy.match_name,
-                           ::strnlen(policy.match_name, sizeof policy.match_name));
     const bool checks_time = policy.checks_time == 1 || policy.checks_time == kTimeMayBeUnset;
     const bool is_trusted = !peer.has_ca_list || peer.is_trusted;
-    const bool is_named =
-        !policy.checks_name || ssl_cert_match_name(peer.chain.front(), name.c_str());
+    const bool is_named = !policy.checks_name || ssl_cert_match_name(peer.chain.front(), name);
     const bool is_valid = !checks_time || is_chain_valid(peer.chain, policy.checks_time);
 
     constexpr Result kByNameAndValidity[2][2] = {{kNotTrusted, kBadName},

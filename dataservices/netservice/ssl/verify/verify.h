@@ -25,7 +25,9 @@ bool is_address_literal(const char* name);
 
 }  // namespace ssl
 
-ssl::Verdict ssl_cert_verify(const ssl::Peer& peer, const ssl_verify_policy& policy);
+// `name` in place of the policy's own, which is too short for some hosts.
+ssl::Verdict ssl_cert_verify(const ssl::Peer& peer, const ssl_verify_policy& policy,
+                             const char* name);
 
 // Letter case is ignored. In a DNS name "*.b.c" stands for "a.b.c", in a common name also for
 // "b.c". An address is that of an address entry, or stands as text in any other. Any common name

@@ -97,7 +97,7 @@ TEST(Verify, GivesOneResultAndTheAlertForIt) {
         {{true, {}, true, false}, {1, 1, 1, "other"}, kAccepted, 0},
     };
     for (int row = 0; const auto& [peer, policy, result, alert] : cases) {
-        const Verdict verdict = ssl_cert_verify(peer, policy);
+        const Verdict verdict = ssl_cert_verify(peer, policy, policy.match_name);
         EXPECT_EQ(verdict.result, result) << "row " << row;
         EXPECT_EQ(verdict.alert ? *verdict.alert : 0, alert) << "row " << row;
         ++row;
