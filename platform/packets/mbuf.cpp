@@ -7,6 +7,17 @@
 
 #include "platform/packets/packets.h"
 
+namespace {
+
+mbuf* in_packet(mbuf_type type, net_pkt* given) {
+    net::Packet packet(given);
+    mbuf* record = packet != nullptr ? m_wrap(type, packet.get()) : nullptr;
+    if (record != nullptr) packet.release();
+    return record;
+}
+
+}  // namespace
+
 mbuf* m_get(mbuf_type type) {
     mbuf* record = new (std::nothrow) mbuf(m_view(type, nullptr, 0));
     if (record != nullptr) record->m_data = record->m_own;
@@ -14,10 +25,12 @@ mbuf* m_get(mbuf_type type) {
 }
 
 mbuf* m_getwithdata(mbuf_type type, std::uint32_t size) {
-    net::Packet packet(size <= pk_largest_size() ? pk_alloc(size) : nullptr);
-    mbuf* record = packet != nullptr ? m_wrap(type, packet.get()) : nullptr;
-    if (record != nullptr) packet.release();
-    return record;
+    return in_packet(type, size <= pk_largest_size() ? pk_alloc(size) : nullptr);
+}
+
+mbuf* m_getlasting(mbuf_type type, std::uint32_t size, std::uint32_t left) {
+    return pk_free_count() > left ? m_getwithdata(type, size)
+                                  : in_packet(type, pk_alloc_apart(size));
 }
 
 mbuf* m_wrap(mbuf_type type, net_pkt* packet) {

@@ -42,6 +42,8 @@ inline mbuf m_view(mbuf_type type, const void* data, std::uint32_t length) {
 mbuf* m_get(mbuf_type type);
 // An empty record with a packet of at least that size.
 mbuf* m_getwithdata(mbuf_type type, std::uint32_t size);
+// For data that may wait long: outside the packet buffers when at most `left` of these are free.
+mbuf* m_getlasting(mbuf_type type, std::uint32_t size, std::uint32_t left);
 // A record for each buffer of the packet, which they take over. On failure it stays the caller's.
 mbuf* m_wrap(mbuf_type type, net_pkt* packet);
 // The other way: frees the records and gives their packets as one. Each must have a packet.

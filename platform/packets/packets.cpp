@@ -135,7 +135,8 @@ net_pkt* pk_alloc(std::uint32_t size) {
 }
 
 net_pkt* pk_alloc_apart(std::uint32_t size) {
-    net_pkt* packet = make(size, kNoPool);
+    constexpr std::uint32_t kLeastRoom = 512;  // what follows in a stream may join small data
+    net_pkt* packet = make(std::max(size, kLeastRoom), kNoPool);
     if (packet == nullptr) return nullptr;
     packet->data = packet->buffer;
     packet->in_use = 1;
@@ -143,10 +144,9 @@ net_pkt* pk_alloc_apart(std::uint32_t size) {
 }
 
 net_pkt* pk_copy_apart(const net_pkt* packet) {
-    constexpr std::uint32_t kLeastRoom = 512;  // what follows in a stream may join small data
     std::uint32_t size = 0;
     for (const net_pkt* one = packet; one != nullptr; one = one->next_segment) size += one->length;
-    net_pkt* copy = pk_alloc_apart(std::max(size, kLeastRoom));
+    net_pkt* copy = pk_alloc_apart(size);
     if (copy == nullptr) return nullptr;
     copy->length = copy->total_length = size;
     copy->iface = packet->iface;

@@ -18,6 +18,7 @@ constexpr std::uint32_t kLargestDatagram = 65535;
 constexpr std::uint32_t kPacketWaitMs = 1000;
 constexpr std::uint32_t kLeastFreeBuffers = 3;
 constexpr std::uint32_t kFewFreeBuffers = 10;
+constexpr std::uint32_t kHalfOfTheBuffers = 16;
 
 bool is_atomic(const net_sock* so) { return (so->so_proto->pr_flags & kAtomic) != 0; }
 
@@ -31,11 +32,9 @@ bool may_wait(const Call& call, const net_sock* so, int flags) {
 
 // ---- Sending
 
-// How many packet buffers a sender leaves free. One full send buffer would take three quarters of
-// them, and the acknowledgments that empty it could be starved: the more a stream holds, the
-// sooner it waits.
+// How many packet buffers a sender leaves free for what is on its way, such as the acknowledgments
+// that it waits for. The more a stream holds, the sooner it waits.
 std::uint32_t buffers_to_spare(const net_sock* so) {
-    constexpr std::uint32_t kHalfOfTheBuffers = 16;
     constexpr std::uint32_t kSmallBacklog = 4 * kWorthWaitingFor;
     if (so->so_snd.sb_cc == 0) return kLeastFreeBuffers;
     return so->so_snd.sb_cc < kSmallBacklog ? kFewFreeBuffers : kHalfOfTheBuffers;
@@ -123,7 +122,8 @@ class Sender {
 
     int pass_stream(Bytes part) {
         const net::Locked locked(net::kSocketBufferLock);
-        mbuf* record = m_getwithdata(MT_TXDATA, part.size());
+        // A silent peer keeps it for minutes, and others would wait for the buffers as long.
+        mbuf* record = m_getlasting(MT_TXDATA, part.size(), kHalfOfTheBuffers + 1);
         if (record == nullptr) return kNoBuffers;
         m_append(record, part);
         return sorequest(so_, request(), record);

@@ -91,6 +91,19 @@ TEST(TcpTransfer, ConnectionsThatNobodyReadsLeaveBuffersForAnother) {
     });
 }
 
+TEST(TcpTransfer, DataThatNobodyAcknowledgesLeavesBuffersForTheOthers) {
+    run([] {
+        std::vector<std::pair<Socket, Socket>> pairs;
+        for (int i = 0; i < 10; ++i) pairs.push_back(connected_pair());
+        net::hooks.tcp_input = [](net_pkt* packet) { return pk_free(packet), 0; };
+        for (const auto& [client, server] : pairs) {
+            EXPECT_EQ(client.send(pattern(10'000), sock::kDoNotWait), 0);
+        }
+        sleep_ms(100);
+        EXPECT_GE(pk_free_count(), 17u);
+    });
+}
+
 TEST(TcpTransfer, ConnectionsThatNobodyAcceptsDoNotTakeTheLastBuffers) {
     run([] {
         const Socket listener = listening(80);

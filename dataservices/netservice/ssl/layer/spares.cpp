@@ -10,14 +10,6 @@ namespace {
 
 constexpr std::uint32_t kFewFreePackets = 8;
 
-mbuf* another_record(std::uint32_t size) {
-    if (pk_free_count() > kFewFreePackets) return m_getwithdata(MT_RXDATA, size);
-    net::Packet packet(pk_alloc_apart(size));
-    mbuf* record = packet != nullptr ? m_wrap(MT_RXDATA, packet.get()) : nullptr;
-    if (record != nullptr) packet.release();
-    return record;
-}
-
 std::uint32_t room_from(const mbuf* record) {
     std::uint32_t room = 0;
     for (; record != nullptr; record = record->m_next) room += m_room(record);
@@ -54,7 +46,7 @@ bool Spares::fill(tls::Connection& kit, Records& out) {
     while (kit.plaintext_left() != 0) {
         if (queue_.first() == nullptr) {
             const std::uint32_t size = std::min(kit.plaintext_left(), pk_largest_size());
-            mbuf* another = another_record(size);
+            mbuf* another = m_getlasting(MT_RXDATA, size, kFewFreePackets);
             if (another == nullptr) return false;
             queue_.append(another);
         }
