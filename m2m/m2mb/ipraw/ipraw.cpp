@@ -57,6 +57,26 @@ Raw copy_of(const Raw* raw) {
     return is_listed(raw) ? *raw : Raw{};
 }
 
+// ---- The context's address
+
+template <typename Address>
+bool bind_as(const Raw& raw) {
+    Address own;
+    return m2mb_pdp_get_my_ip(nullptr, raw.cid, raw.ip_type, &own.address) == m2mb::kDone &&
+           dxi_bind(raw.socket(), &own, sizeof own) == 0;
+}
+
+bool bind_to_context(const Raw& raw) {
+    return raw.ip_type == M2MB_PDP_IPV6 ? bind_as<dxi_sockaddr_in6>(raw)
+                                        : bind_as<dxi_sockaddr_in>(raw);
+}
+
+// A new data call may have brought another address.
+void follow_context(const Raw* raw) {
+    const Lock lock(g.mutex);
+    if (is_listed(raw)) bind_to_context(*raw);
+}
+
 // ---- The poll task
 
 std::uint32_t bytes_waiting(int s) {
@@ -80,6 +100,7 @@ void _m2mb_ipraw_main_entry(void*) {
     for (;;) {
         m2mb_os_taskSleep(m2mb_os_ms2ticks(kPollMs));
         for (int index = 0; Raw* raw = handle_at(index); ++index) {
+            follow_context(raw);
             const std::uint32_t count = bytes_waiting(copy_of(raw).socket());
             const Lock lock(g.mutex);  // nobody closes it before its callback
             if (count == 0 || !is_listed(raw) || raw->callback == nullptr) continue;
@@ -118,22 +139,13 @@ int open_socket(const Raw& raw) {
     return Raw::kClosed;
 }
 
-template <typename Address>
-bool bind_to_context(const Raw& raw) {
-    Address own;
-    return m2mb_pdp_get_my_ip(nullptr, raw.cid, raw.ip_type, &own.address) == m2mb::kDone &&
-           dxi_bind(raw.descriptor, &own, sizeof own) == 0;
-}
-
 template <typename Value>
 bool set_option(const Raw& raw, sock::Option name, const Value& value) {
     return dxi_setsockopt(raw.descriptor, sock::kSocketLevel, name, &value, sizeof value) == 0;
 }
 
 bool prepare(const Raw& raw) {
-    const bool is_bound = raw.ip_type == M2MB_PDP_IPV6 ? bind_to_context<dxi_sockaddr_in6>(raw)
-                                                       : bind_to_context<dxi_sockaddr_in>(raw);
-    return is_bound && set_option(raw, sock::kHeaderIncluded, 1) &&
+    return bind_to_context(raw) && set_option(raw, sock::kHeaderIncluded, 1) &&
            set_option(raw, sock::kReceiveTimeout, dxi_timeval{raw.protocol, 0});
 }
 
