@@ -4,7 +4,6 @@
 
 #include <string>
 
-#include "platform/hw/reset.h"
 #include "platform/hw/uart/host.h"
 #include "platform/hw/uart/terminal.h"
 #include "platform/log/log.h"
@@ -50,13 +49,6 @@ int open_again(int file, int mode) {
     return same;
 }
 
-bool is_same_terminal(int one, int other) {
-    struct stat first {
-    }, second{};
-    return ::isatty(one) && ::isatty(other) && ::fstat(one, &first) == 0 &&
-           ::fstat(other, &second) == 0 && first.st_rdev == second.st_rdev;
-}
-
 }  // namespace
 
 int open_nowhere() { return ::open("/dev/null", O_WRONLY | O_CLOEXEC); }
@@ -73,10 +65,6 @@ std::unique_ptr<UartHost> uart_stdio(const char* name) {
         } else {
             terminal_raw(input);
         }
-    }
-    if (is_same_terminal(STDERR_FILENO, STDIN_FILENO) ||
-        is_same_terminal(STDERR_FILENO, STDOUT_FILENO)) {
-        log_to_file((flash_folder() + "/log").c_str());
     }
     auto host = std::make_unique<Stdio>(input, open_again(STDOUT_FILENO, O_WRONLY));
     host->is_keyboard = ::isatty(input);

@@ -15,6 +15,7 @@
 
 #include "platform/hw/clock.h"
 #include "platform/hw/interrupts.h"
+#include "platform/hw/reset.h"
 #include "platform/hw/uart/host.h"
 #include "platform/log/log.h"
 
@@ -176,6 +177,8 @@ bool uarts_start() {
             uart_attach(number, std::move(host));
         }
     }
+    // What somebody types at a terminal stays readable, and one that is stopped stops nobody.
+    if (::isatty(STDERR_FILENO)) log_to_file((flash_folder() + "/log").c_str());
     return true;
 }
 

@@ -20,8 +20,8 @@ inline constexpr unsigned kUartLine = 107;  // interrupt line of port 0; the oth
 bool uart_connect(unsigned port, const char* host);
 
 // Opens the far ends, tells the names of pseudo-terminals, and moves the log to the file `log` in
-// the flash folder when standard error is the terminal of a port. False, after a log line, when one
-// cannot be opened. After `reset_in_place`, before the kernel runs.
+// the flash folder when standard error is a terminal. False, after a log line, when one cannot be
+// opened. After `reset_in_place`, before the kernel runs.
 bool uarts_start();
 
 // ---- Registers. Interrupts are level-triggered: a port's line is up while an event that is

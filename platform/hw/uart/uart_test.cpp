@@ -317,4 +317,23 @@ TEST(Uart, TerminalIsPutBack) {
     std::filesystem::remove_all(folder);
 }
 
+TEST(Uart, LogStaysOffATerminalThatIsNoPort) {
+    const std::string folder = temporary("flash");
+    flash_folder(folder);
+    int screen;
+    const pid_t child = ::forkpty(&screen, nullptr, nullptr, nullptr);
+    if (child == 0) {
+        const bool started = uart_connect(0, "none") && uarts_start();
+        log_line("not for the screen");
+        ::_exit(started ? 0 : 1);
+    }
+    int status = 0;
+    ::waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+    EXPECT_EQ(read_file(screen), "");
+    ::close(screen);
+    EXPECT_EQ(std::filesystem::file_size(folder + "/log"), sizeof "not for the screen");
+    std::filesystem::remove_all(folder);
+}
+
 }  // namespace
