@@ -225,8 +225,7 @@ void on_event(Event event, mobap_family family, std::optional<dss_end_reason> re
             stop_sharing(family);
             return tell_wwan(family, kMobapDisconnected, reason);
         case kReconfigured:
-            if (family == kMobapIpv4) share(family);
-            return;
+            return share(family);
         case kDisabled:
             for (Client& client : g.clients) client = {client.callback};
             tell_status(kStatusDisabled);

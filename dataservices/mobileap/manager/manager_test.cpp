@@ -234,6 +234,14 @@ TEST(Mobap, SharesTheNewAddressWhenTheNetworkChangesIt) {
         EXPECT_EQ(source_seen_outside(host, network), net::ipv4(192, 0, 2, 7));
         network.send(udp4(kServer, {net::ipv4(192, 0, 2, 7), 1055}));
         EXPECT_EQ(host.take(), std::vector<Bytes>{udp4(kServer, {kHost, 5000})});
+
+        script("send wds 0x22 010200020011010006130400100000001B100020010DB8" +
+               std::string(22, '0') + "09");
+        network.take();
+        host.send(udp4({kHost, 4000}, {kModuleOnCable, 53},
+                       join(be32(0x100), be16(1), Bytes(6), Bytes{1, 'a', 0}, be32(0x1C0001))));
+        EXPECT_EQ(part(network.take().at(0), 24, 16),
+                  join(net::ipv6({0x2001, 0xDB8, 0, 0, 0, 0, 0, 9}).bytes));
     });
 }
 
@@ -244,7 +252,7 @@ TEST(Mobap, LeavesItsNameServersPlacesToOthersWhenItsCallHasEnded) {
         };
         UsbPort::set_dtr(true);
         listener.news();
-        script("send wds 0x22 0102000201130400100000001704000A0700011804000A070002");
+        script("send wds 0x22 010200020111010004130400100000001704000A0700011804000A070002");
         EXPECT_EQ(add("10.8.0.1"), dns::kFamilyFull);
         UsbPort::set_dtr(false);
         listener.news();

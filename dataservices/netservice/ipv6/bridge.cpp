@@ -58,7 +58,9 @@ void learn_from_host(const net_pkt* packet, const Ip6Header& header) {
 void learn_from_advertisement(const net_pkt* packet) {
     const auto option = ip6::first_prefix(packet);
     if (!option) return;
-    host.prefix = ip6::cut_to(option->prefix, 64);
+    const ip6_addr prefix = ip6::cut_to(option->prefix, 64);
+    if (prefix != host.prefix) ip6_ecm_withdraw_prefix();  // of another address that the call had
+    host.prefix = prefix;
     if (host.link_local.is_unspecified()) return;
     ip6_addr predicted = host.link_local;
     std::copy_n(host.prefix.bytes.begin(), 8, predicted.bytes.begin());

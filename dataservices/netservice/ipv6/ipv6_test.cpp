@@ -455,8 +455,14 @@ TEST(Bridge, TheHostIsOnTheLinkItself) {
         EXPECT_EQ(ip6_ecm_withdraw_prefix(), 0);
         const Bytes options =
             join(Bytes{1, 1}, kModuleMac, Bytes{5, 1, 0, 0}, be32(1280), prefix_option(2));
-        EXPECT_EQ(part(only(cable.take()), 14), icmp6(kModuleOnCable6, net::kAllNodes, 134, 0,
-                                                      64 << 24, join(Bytes(8), options)));
+        const Bytes withdrawal = only(cable.take());
+        EXPECT_EQ(part(withdrawal, 14), icmp6(kModuleOnCable6, net::kAllNodes, 134, 0, 64 << 24,
+                                              join(Bytes(8), options)));
+
+        network.send(advertisement(1800, prefix_option(9000, ipv6({0x2001, 0xDB8, 0, 1}))));
+        const Packets told = cable.take();
+        ASSERT_EQ(told.size(), 2u) << "the old prefix ends with the call's old address";
+        EXPECT_EQ(told[0], withdrawal);
         EXPECT_TRUE(pools_are_full());
     });
 }
