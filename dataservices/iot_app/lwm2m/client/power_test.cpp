@@ -298,6 +298,28 @@ TEST(PowerSaving, TheModuleGoesOffAndComesBackWithAnUpdate) {
     EXPECT_EQ(live_once(folder, "", second), 0);
 }
 
+TEST(PowerSaving, AServerThatWasSilentHearsOfTheClientWithinTheHour) {
+    const testing_flash::Folder folder;
+    Manager server;
+    const auto misses_an_update = [&] {
+        start(thrifty());
+        server.next(30);
+        EXPECT_EQ(server.ask("post /1/0/8"), "2.04");
+        for (;;) server.receive();
+    };
+    const auto misses_another = [&] {
+        lwm2m_client_start();
+        for (;;) server.receive();
+    };
+    const auto hears = [&] {
+        lwm2m_client_start();
+        std::quick_exit(server.next(30).starts_with("POST /rd/5a") ? 0 : 1);
+    };
+    EXPECT_EQ(live_once(folder, "", misses_an_update), hw::kResetStatus);
+    EXPECT_EQ(live_once(folder, "", misses_another), hw::kResetStatus);
+    EXPECT_EQ(live_once(folder, "", hears), folder.kPoweredOff);
+}
+
 TEST(PowerSaving, ItHasItsTurnBesideAnApplicationThatIsDoneAtOnce) {
     const testing_flash::Folder folder;
     Manager server;

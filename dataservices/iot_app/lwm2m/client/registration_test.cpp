@@ -109,6 +109,7 @@ TEST(Registration, AServerHearsOfAChangeThatCrossesItsUpdateOrWhoseUpdateIsLost)
         EXPECT_EQ(server.ask("put /1/0/1 0 86000"), "2.04");
         lose_all(server);
         restart();
+        lose_all(server);
         EXPECT_TRUE(hears_of(server, "lt=86000")) << "also after a restart";
     });
 }
@@ -132,7 +133,7 @@ TEST(Registration, AConnectionThatFailsAtOnceIsNotRepeatedWithoutAPause) {
         Manager server;
         std::string without_certificate = kSecureServer;
         without_certificate.replace(without_certificate.find(R"("v":0})"), 6, R"("v":2})");
-        start({.lifetime = 86400, .documents = without_certificate});
+        start({.config = "ACK_TIMEOUT=3000;", .lifetime = 86400, .documents = without_certificate});
         ASSERT_TRUE(server.next(30).starts_with("POST /rd?"));
         static int attempts = 0;
         static const auto connect = lwm2m_client::steps.connect_server;
@@ -140,16 +141,19 @@ TEST(Registration, AConnectionThatFailsAtOnceIsNotRepeatedWithoutAPause) {
             ++attempts;
             return connect(to, context);
         };
-        {
-            const EngineLock lock;
-            lwm2m_server& other = *lwm2m_client::find_server(103);
-            other.status = STATE_REGISTERED;
-            other.registration_time = lwm2m_gettime();
-            lwm2m_client::raise(LWM2M_STEP_IND);
+        for (const std::uint32_t age_s : {0, 86400}) {
+            attempts = 0;
+            {
+                const EngineLock lock;
+                lwm2m_server& other = *lwm2m_client::find_server(103);
+                other.status = STATE_REGISTERED;
+                other.registration_time = lwm2m_gettime() - age_s;
+                lwm2m_client::raise(LWM2M_STEP_IND);
+            }
+            sleep_s(60);
+            EXPECT_NEAR(attempts, 2, 1) << age_s;
         }
-        sleep_s(60);
         lwm2m_client::steps.connect_server = connect;
-        EXPECT_NEAR(attempts, 2, 1);
         EXPECT_EQ(server.ask("get /1/0/1"), "2.05 86400");
     });
 }
@@ -359,6 +363,22 @@ TEST(Registration, ARestartGoesOnWithTheUpdateThatIsDue) {
         const Request next = server.serve();
         EXPECT_EQ(next.path, "/rd/5a");
         EXPECT_NEAR(next.at_s - registered_s, 92.5, 3.5);
+    });
+}
+
+TEST(Registration, AServerThatIsOutOfReachAtARestartGetsAnUpdateLater) {
+    run_managed([](Manager& server) {
+        auto& connect = lwm2m_client::steps.connect_server;
+        const auto usual = std::exchange(connect, [](lwm2m_server*, lwm2m_context*) { return 0; });
+        for (const char pause_s : {30, 60}) {
+            restart();
+            EXPECT_EQ(content(lwm2m_client::kStatusFile).substr(152, 4), pause_s + "\0\0\0"s);
+        }
+        connect = usual;
+        EXPECT_EQ(server.next(70), "POST /rd/5a?lt=86400&b=UQ");
+        EXPECT_EQ(server.next(), "POST /rd/5a");
+        EXPECT_TRUE(server.last.payload.starts_with("</>;")) << "it may have missed any change";
+        EXPECT_EQ(content(lwm2m_client::kStatusFile).substr(152, 4), "\0\0\0\0"s);
     });
 }
 

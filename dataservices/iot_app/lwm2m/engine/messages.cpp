@@ -145,6 +145,15 @@ bool send(lwm2m_context* context, lwm2m_server* server, Message request,
     return is_sent;
 }
 
+// What the lost update has told is still to be told. The pauses grow, also over restarts.
+void repeat_update_later(lwm2m_server* server) {
+    server->changes |= kUpdateNeeded | std::exchange(server->changes_on_the_way, 0);
+    server->update_pause_s =
+        std::clamp(server->update_pause_s * 2, kFirstPauseSeconds, kLongestPauseSeconds);
+    server->update_due = later(lwm2m_gettime(), server->update_pause_s);
+    persist_status(server);
+}
+
 // ---- Replies
 
 void fail(lwm2m_server* server) {
@@ -193,23 +202,13 @@ void fall_back(lwm2m_server* server) {
     start_retry_timer(server, kFallbackDelayMs);
 }
 
-// A server that was only to hear of a new address holds the registration until its lifetime is
-// over.
-void outlast_silence(lwm2m_server* server) {
-    prv_closeServerSession(server);  // as after an update
-    const std::uint32_t end = later(server->registration_time, server->lifetime);
-    if (!server->is_astray || lwm2m_gettime() >= end) return retry_registration(context(), server);
-    server->status = STATE_REGISTERED;
-    repeat_update_later(server);
-}
-
 void judge_registration(const Reply& reply) {
     lwm2m_server* const server = reply.server();
     if (reply.is_invalid()) {
         LWM2M_LOG(ERROR, " Registration Reply:  recevied invalid packet");
         return fail(server);
     }
-    if (reply.answer() == nullptr) return outlast_silence(server);
+    if (reply.answer() == nullptr) return outlast_silence(context(), server);
     server->registration_time = lwm2m_gettime();
     switch (reply.answer()->code) {
         case coap::kCreated:
@@ -336,12 +335,17 @@ Message plain_update(lwm2m_context* context, lwm2m_server* server, bool with_obj
 
 }  // namespace
 
-void repeat_update_later(lwm2m_server* server) {
-    server->changes |= kUpdateNeeded | std::exchange(server->changes_on_the_way, 0);
-    server->update_pause_s =
-        std::clamp(server->update_pause_s * 2, kFirstPauseSeconds, kLongestPauseSeconds);
-    server->update_due = later(lwm2m_gettime(), server->update_pause_s);
-    persist_status(server);
+void outlast_silence(lwm2m_context* context, lwm2m_server* server) {
+    // Its registration may only have been to tell a new address.
+    const bool has_registered =
+        is_registered(*server) || (server->status == STATE_REG_PENDING && server->is_astray);
+    prv_closeServerSession(server);  // as after an update
+    const std::uint32_t end = later(server->registration_time, server->lifetime);
+    const bool is_over = server->lifetime != 0 && lwm2m_gettime() >= end;
+    if (!has_registered || is_over) return retry_registration(context, server);
+    server->status = STATE_REGISTERED;
+    server->trigger_registration = false;
+    repeat_update_later(server);
 }
 
 std::uint8_t send_registration(lwm2m_context* context, lwm2m_server* server) {
@@ -366,7 +370,7 @@ std::uint8_t send_registration(lwm2m_context* context, lwm2m_server* server) {
         return coap::kUnavailable;
     }
     if (!server->is_connected || server->session == 0) {
-        retry_registration(context, server);
+        outlast_silence(context, server);
         return coap::kUnavailable;
     }
 

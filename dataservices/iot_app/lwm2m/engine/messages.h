@@ -15,8 +15,8 @@ std::uint8_t send_registration(lwm2m_context* context, lwm2m_server* server);
 std::uint8_t send_update(lwm2m_context* context, lwm2m_server* server, std::uint8_t changes);
 void send_deregistration(lwm2m_context* context, lwm2m_server* server);
 
-// What the lost update has told is still to be told, or the server cannot be reached. The pauses
-// grow, and a restart meanwhile registers anew.
-void repeat_update_later(lwm2m_server* server);
+// Without an answer, or a connection. A server that has registered the client hears an update
+// later; when its lifetime is over, the next registration follows by the configured schedule.
+void outlast_silence(lwm2m_context* context, lwm2m_server* server);
 
 }  // namespace lwm2m_client

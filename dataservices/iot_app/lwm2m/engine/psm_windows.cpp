@@ -72,7 +72,7 @@ std::optional<lwm2m_psm_window> of_server(const lwm2m_server& server) {
             return at(server.disable_time, disable_seconds(server));
         case STATE_REGISTERED:
             if (is_busy()) return kNoWindow;
-            // After the power is back, a registration tells it all.
+            // After the power is back, an update tells it all.
             if (server.update_due > lwm2m_gettime()) return at(kAbsolute, server.update_due);
             // What else waits to be sent would be lost with the power.
             if (server.changes != 0 || server.updated_for_notifications) return kNoWindow;

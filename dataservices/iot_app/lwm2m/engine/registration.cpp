@@ -63,8 +63,7 @@ class Turn {
         if (server_->linking == Linking::kUnderWay) return true;
         if (server_->linking == Linking::kFailed) {
             server_->linking = Linking::kIdle;
-            server_->status == STATE_REGISTERED ? repeat_update_later(server_)
-                                                : retry_registration(context_, server_);
+            outlast_silence(context_, server_);
             return true;
         }
         // Whatever the status: without its call the server would never be reached again.
@@ -193,18 +192,8 @@ class Turn {
 
     // False when the server is gone, or no longer registered.
     bool connect() {
-        if (!has_address(context_, server_)) {
-            LWM2M_LOG(HIGH, "No IP address for Server id so not connecting %d", id_);
-            return true;
-        }
-        server_ = open_connection(context_, server_);
-        if (server_ == nullptr) return false;
-        LWM2M_LOG(HIGH, "Registration step server session %p",
-                  reinterpret_cast<void*>(server_->session));
-        const bool has_failed = !server_->is_connected && server_->linking != Linking::kUnderWay;
-        if (!server_->is_connected) LWM2M_LOG(ERROR, "Connect for %d Server id failed ", id_);
-        if (has_failed && server_->status == STATE_REGISTERED) repeat_update_later(server_);
-        return server_->status == STATE_REGISTERED;
+        server_ = connect_registered(context_, server_);
+        return server_ != nullptr && server_->status == STATE_REGISTERED;
     }
 
     void tell_changes() {
@@ -406,6 +395,22 @@ lwm2m_server_status registration_getStatus(const lwm2m_context* context) {
         }
     }
     return all;
+}
+
+lwm2m_server* lwm2m_client::connect_registered(lwm2m_context* context, lwm2m_server* server) {
+    const std::uint16_t id = server->id;
+    if (!has_address(context, server)) {
+        LWM2M_LOG(HIGH, "No IP address for Server id so not connecting %d", id);
+        return server;
+    }
+    server = open_connection(context, server);
+    if (server == nullptr) return nullptr;
+    LWM2M_LOG(HIGH, "Registration step server session %p",
+              reinterpret_cast<void*>(server->session));
+    const bool has_failed = !server->is_connected && server->linking != Linking::kUnderWay;
+    if (!server->is_connected) LWM2M_LOG(ERROR, "Connect for %d Server id failed ", id);
+    if (has_failed && server->status == STATE_REGISTERED) outlast_silence(context, server);
+    return server;
 }
 
 void lwm2m_client::retry_registration(lwm2m_context* context, lwm2m_server* server) {

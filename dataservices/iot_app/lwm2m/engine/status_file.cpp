@@ -31,6 +31,9 @@ struct Meaning {
 };
 
 constexpr Words kLifetimeWords{&lwm2m_server::registration_time, &lwm2m_server::lifetime};
+constexpr Words kRegisteredWords{
+    &lwm2m_server::registration_time, &lwm2m_server::lifetime, nullptr, nullptr, nullptr,
+    &lwm2m_server::update_pause_s};
 constexpr Words kRetryWords{nullptr,
                             nullptr,
                             nullptr,
@@ -38,7 +41,7 @@ constexpr Words kRetryWords{nullptr,
                             &lwm2m_server::retry_start,
                             &lwm2m_server::retry_timeout};
 constexpr Meaning kMeanings[] = {
-    {kRegisteredCode, STATE_REGISTERED, kLifetimeWords},
+    {kRegisteredCode, STATE_REGISTERED, kRegisteredWords},
     {kDisabledCode,
      STATE_DEREGISTERED,
      {&lwm2m_server::disable_time, nullptr, &lwm2m_server::disable_timeout}},
@@ -92,12 +95,9 @@ std::uint8_t code_of(const lwm2m_server& server) {
     if (server.status == STATE_DEREGISTERED) {
         return (server.changes & kDisableRequested) != 0 ? kDisabledCode : kNothingCode;
     }
-    // After a restart the client registers anew where a location that is cut would lead elsewhere,
-    // and where the server has not heard of a change.
-    if (server.status == STATE_REGISTERED &&
-        (location_of(server).size() >= sizeof Entry::location || server.update_due != 0)) {
+    // A location that is cut would lead elsewhere: after a restart the client registers anew.
+    if (server.status == STATE_REGISTERED && location_of(server).size() >= sizeof Entry::location)
         return kNothingCode;
-    }
     const auto meaning = std::ranges::find(kMeanings, server.status, &Meaning::status);
     return meaning != std::end(kMeanings) ? meaning->code : kNothingCode;
 }
@@ -134,6 +134,14 @@ void forget_times_ahead(lwm2m_server& server) {
           later(now, std::max<std::uint32_t>(server.lifetime, cfg_info.max_bootstrap_wait_time)));
 }
 
+// Nobody knows any more what the lost update has told. Its repetition is due at once, unless the
+// module has started for somebody else.
+void repeat_lost_update(lwm2m_server& server) {
+    if (server.update_pause_s == 0) return;
+    server.changes |= kUpdateNeeded | kUpdateWithObjects | kLifetimeChanged | kBindingChanged;
+    server.update_due = lwm2m_client_data.next_turn;
+}
+
 bool restore(const Entry& entry, lwm2m_server& server) {
     server.is_bootstrapped = entry.is_bootstrapped == 1;
     if (entry.code == 0 || entry.code > kLastCode) return false;
@@ -147,6 +155,7 @@ bool restore(const Entry& entry, lwm2m_server& server) {
     if (entry.code == kRegisteredCode) {
         lwm2m_free(server.location);
         server.location = lwm2m_strdup(entry.location);
+        repeat_lost_update(server);
     }
     return true;
 }

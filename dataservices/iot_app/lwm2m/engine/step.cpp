@@ -154,20 +154,10 @@ void check_bootstrap(lwm2m_context* context) {
     }
 }
 
-// For a server that was registered before the restart. False when the connection fails.
-bool resume(lwm2m_context* context, lwm2m_server* server) {
-    if (server->status != STATE_REGISTERED || server->is_connected) return true;
-    if (!has_address(context, server)) {
-        LWM2M_LOG(HIGH, "No IP address for Server id so not connecting %d", server->id);
-        return true;
-    }
-    server = open_connection(context, server);
-    if (server == nullptr || server->linking == Linking::kUnderWay) return true;
-    if (!server->is_connected) {
-        retry_registration(context, server);
-        return false;
-    }
-    return true;
+// For a server that was registered before the restart. It still is when it cannot be reached now.
+void resume(lwm2m_context* context, lwm2m_server* server, std::uint32_t now) {
+    if (server->status == STATE_REGISTERED && !server->is_connected && now >= server->update_due)
+        connect_registered(context, server);
 }
 
 Next turn_to_servers(lwm2m_context* context, std::uint32_t now) {
@@ -177,7 +167,6 @@ Next turn_to_servers(lwm2m_context* context, std::uint32_t now) {
     stop_calls(context, CallKind::kBootstrap, true);
     if (!start_calls(context, CallKind::kRegistration)) return kGiveUp;
 
-    bool are_resumed = true;
     for_each_server(context->servers, [&](lwm2m_server* server) {
         if (is_carrier_mode() && instances != nullptr) {
             const std::uint32_t hold_off_s =
@@ -185,9 +174,9 @@ Next turn_to_servers(lwm2m_context* context, std::uint32_t now) {
             server->hold_off_end = later(now, hold_off_s);
             LWM2M_LOG(HIGH, "Intial delay time %u for short server id %d", hold_off_s, server->id);
         }
-        are_resumed = are_resumed && resume(context, server);
+        resume(context, server, now);
     });
-    return are_resumed ? kAgain : Next{.result = coap::kInternalError};
+    return kAgain;
 }
 
 Next turn_to_bootstrap(lwm2m_context* context, bool stops_own_call) {
