@@ -174,6 +174,15 @@ TEST(PowerSaving, ALongLifetimeDoesNotOverflow) {
         500'000'000);
 }
 
+TEST(PowerSaving, ItDoesNotWakeBeforeTheUpdateGoes) {
+    run_voting(
+        [](Manager&) {
+            sleep_s(65);
+            EXPECT_NEAR(vote_in_force().start, 77760 - 61, 1);
+        },
+        86400, "LIFETIME_DELTA=40;");
+}
+
 TEST(PowerSaving, ABootstrapServerThatIsDoneDoesNotKeepItAwake) {
     testing_client::run([] {
         start_daemon();

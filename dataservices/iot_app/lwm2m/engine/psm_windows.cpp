@@ -12,6 +12,8 @@ namespace {
 constexpr lwm2m_psm_window kNoWindow{};
 constexpr std::uint32_t kAbsolute = 0;  // as a reference
 constexpr std::int64_t kFixLeadSeconds = 65;
+// An update goes in the last tenth of the lifetime, so the module would only wait for it before.
+constexpr std::uint8_t kMostLifetimePercent = 10;
 
 std::int64_t percent(std::int64_t seconds, std::uint8_t share) { return seconds * share / 100; }
 
@@ -77,7 +79,8 @@ std::optional<lwm2m_psm_window> of_server(const lwm2m_server& server) {
             // What else waits to be sent would be lost with the power.
             if (server.changes != 0 || server.updated_for_notifications) return kNoWindow;
             return between(server.registration_time,
-                           lifetime - percent(lifetime, cfg_info.lifetime_delta),
+                           lifetime - percent(lifetime, std::min(cfg_info.lifetime_delta,
+                                                                 kMostLifetimePercent)),
                            lifetime - cfg_info.transport_guard);
         case STATE_REG_FAILED:
             return at(kAbsolute, server.next_cycle_time);
