@@ -1,5 +1,5 @@
 // Takes what each family and each numbered request gives, until a whole round brings nothing more,
-// and gives nothing back. It prints what it got.
+// and gives nothing back. It prints what it got. Before that it asks about objects that are none.
 #include <iterator>
 
 #include "core/buses/spi/dxi_spi.h"
@@ -50,6 +50,7 @@
 #include "m2m/m2mb/trace/trace.h"
 #include "m2m/m2mb/uart/uart.h"
 #include "m2m/m2mb/usb/usb.h"
+#include "m2m/sdk/library/client.h"
 #include "m2m/sdk/library/format.h"
 #include "m2m/sdk/library/module.h"
 #include "m2m/sdk/library/region.h"
@@ -102,6 +103,18 @@ bool next_device(const char* format, std::uint32_t end, Open open) {
 }
 
 std::uint8_t bytes[100'000];  // what is written, or waited for
+
+// Every request there is, about no object and with null addresses. Its answer is not looked at.
+void ask_about_nothing() {
+    for (std::uint32_t family = M2MB_FAMILY_FS; family < M2MB_FAMILIES; ++family) {
+        if (family == M2MB_FAMILY_ATI) continue;  // its first instance is the host's
+        for (std::uint32_t subfunction = 0; subfunction < 0x120; ++subfunction) {
+            std::uint16_t request[32] = {sizeof request};
+            M2MB_RESPONSE_T response{};
+            module::request(M2MB_FAMILY(family), subfunction, request, response);
+        }
+    }
+}
 
 // ---- What takes more than one call
 
@@ -390,6 +403,7 @@ void take_everything() {
 }  // namespace
 
 void module_main() {
+    ask_about_nothing();
     m2mb_fs_close(m2mb_fs_open("/taken", M2MB_O_CREAT | M2MB_O_RDWR, 0660));
     take_everything();
     for (std::size_t i = 0; i < std::size(kTakings); ++i) {

@@ -18,7 +18,9 @@ constexpr std::uint32_t kAccess = 3;
 constexpr std::uint32_t kLargest = kMostSectors * kSectorSize;
 
 int compare(const void* a, const void* b) {
-    return static_cast<const LargeFile*>(a)->header - static_cast<const LargeFile*>(b)->header;
+    const int one = static_cast<const LargeFile*>(a)->header;
+    const int other = static_cast<const LargeFile*>(b)->header;
+    return (one > other) - (one < other);
 }
 
 M2MB_LIST_T* g_open;

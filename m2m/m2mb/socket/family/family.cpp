@@ -200,11 +200,13 @@ int select(rm::Call& call, const Select& request) {
 void empty_set(rm::Call&, const Set& request) { m2mb_socket_bsd_fd_zero(request.set); }
 
 void clear_in_set(rm::Call&, const Set& request) {
+    if (request.set == nullptr) return;
     auto* const own = reinterpret_cast<void*>(request.about.handle);
     remove_from(*request.set, [=](const void* handle) { return handle == own; });
 }
 
 void add_to_set(rm::Call& call, const Set& request) {
+    if (request.set == nullptr) return;
     dxi_fdset one{};
     m2mb_socket_bsd_fd_set(find(call, request), &one);
     clear_in_set(call, request);
