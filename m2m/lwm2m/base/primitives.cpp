@@ -35,8 +35,8 @@ struct Queue {
     const char* label;
     M2MB_OS_Q_T* handle = nullptr;
     std::uint16_t users = 0;
-    int waiting = 0;                // messages
-    bool is_reset_waiting = false;  // a `kResetToutInd`: a second one would say nothing new
+    int waiting = 0;            // messages
+    std::uint32_t signals = 0;  // the bits of those that are among them
     char name[16] = "";
 } g_queues[] = {{"BRANT"}, {"OPER"}};
 
@@ -73,6 +73,11 @@ std::uint32_t wake_bits(Primitive code) {
     return is_request || code == kMonitorInd ? kWakeForRequest : 0;
 }
 
+// 0 for most; where one waits already, a second one would say nothing new.
+std::uint32_t signal_of(Primitive code) {
+    return code == kResetToutInd ? 1 : code == kNotifyInd ? 2 : 0;
+}
+
 void destroy(Queue& queue) {
     for (Message left; m2mb_os_q_rx(queue.handle, &left, M2MB_OS_NO_WAIT) == M2MB_OS_SUCCESS;) {
         m2mb_os_free(left.record);
@@ -80,20 +85,20 @@ void destroy(Queue& queue) {
     m2mb_os_q_deinit(queue.handle);
     queue.handle = nullptr;
     queue.waiting = 0;
-    queue.is_reset_waiting = false;
+    queue.signals = 0;
 }
 
 bool post(Queue& queue, const Message& message) {
     const Guard guard(brant_lwm2m_task_table_mutex());
     if (!guard) return false;
-    const bool is_reset = message.code == kResetToutInd;
-    if (is_reset && queue.is_reset_waiting) return true;
+    const std::uint32_t signal = signal_of(message.code);
+    if ((queue.signals & signal) != 0) return true;
     if ((message.code == kMonitorInd && queue.waiting >= kPlacesForEvents) ||
         m2mb_os_q_tx(queue.handle, &message, M2MB_OS_NO_WAIT, 0) != M2MB_OS_SUCCESS) {
         return false;
     }
     ++queue.waiting;
-    queue.is_reset_waiting |= is_reset;
+    queue.signals |= signal;
     return true;
 }
 
@@ -103,7 +108,7 @@ bool fetch(Queue& queue, Message* message) {
         return false;
     }
     --queue.waiting;
-    if (message->code == kResetToutInd) queue.is_reset_waiting = false;
+    queue.signals &= ~signal_of(message->code);
     return true;
 }
 

@@ -221,6 +221,8 @@ TEST(AgentQueues, OperatorsShareOneThatRefusesThe26th) {
         EXPECT_FALSE(brant_lwm2m_primitive_queue_ready(kAgentBrn));
         void* first = m2mb_os_malloc(8);
         EXPECT_EQ(0, brant_lwm2m_primitive_send(kAgentVzw, kNotifyInd, first));
+        EXPECT_EQ(0, brant_lwm2m_primitive_send(kAgentVzw, kNotifyInd, nullptr))
+            << "takes no place";
         for (int sent = 1; sent < 25; ++sent) {
             EXPECT_EQ(0, brant_lwm2m_primitive_send(kAgentTmo, kInfoInd, m2mb_os_malloc(8)));
         }
