@@ -7,6 +7,7 @@
 #include "m2m/lwm2m/base/base.h"
 #include "m2m/lwm2m/base/secrets.h"
 #include "m2m/lwm2m/core/core.h"
+#include "m2m/lwm2m/core/observation.h"
 #include "m2m/lwm2m/core/scan.h"
 #include "m2m/lwm2m/core/store_handlers.h"
 #include "m2m/m2mb/os/owned.h"
@@ -104,6 +105,15 @@ int Lwm2mCore_Process(Lwm2mCoreContext* context) {
     Lwm2m_ObserverProcess(context);
     brant_lwm2m_utils_generic_free(&context->custom_value);
     return kPassPeriodMs;
+}
+
+void Lwm2mCore_EndSession(Lwm2mCoreContext* context) {
+    if (context == nullptr) return;
+    context->is_bootstrap_announced = false;
+    for (Server& server : entries<Server>(context->servers)) server.is_event_announced = false;
+    for (Observation& observation : entries<Observation>(context->observations)) {
+        observation.is_asked_for = false;
+    }
 }
 
 void Lwm2m_SetLogLevel(int level) {

@@ -99,6 +99,7 @@ struct Lwm2mCoreContext {
     bool is_bootstrap_required = false;
     lwm2m::FinishPhase finish_phase = lwm2m::kFinishIdle;
     ListHead bootstrapped;  // the instances that the bootstrap server has written or deleted
+    bool is_bootstrap_announced = false;  // to the session, and not asked for yet
     // Whom the agent has asked. It stays the bootstrap server until the finish, whatever it writes
     // about itself.
     lwm2m::Address bootstrap_peer;
@@ -121,6 +122,9 @@ void Lwm2mCore_Destroy(Lwm2mCoreContext* context);
 
 // One pass of registration, bootstrap and notifications. Answers the milliseconds until the next.
 int Lwm2mCore_Process(Lwm2mCoreContext* context);
+
+// The host has to be woken again for what this one was begun for and has not sent.
+void Lwm2mCore_EndSession(Lwm2mCoreContext* context);
 
 // One level for all agents. -1 to 3 become 0, 3, 4, 6 and 7; it starts at 3.
 void Lwm2m_SetLogLevel(int level);

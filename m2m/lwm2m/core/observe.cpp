@@ -181,10 +181,8 @@ void notify_if_due(Lwm2mCoreContext* context, Observation* observation, std::uin
     const bool is_held_back =
         observation->is_lost || now_ms < observation->pause_end_ms ||
         (observation->message_id > 0 && transport().coap_IsNotifying(observation->message_id));
-    const bool may_transmit = session().brant_lwm2m_sm_can_transmit();
-    if (may_transmit) observation->is_asked_for = false;
     if (!is_due || is_held_back || Lwm2mServer_IsDisabled(context, server)) return;
-    if (!may_transmit) {
+    if (!session().brant_lwm2m_sm_can_transmit()) {
         // The announcement may have come in an earlier session, which has ended since.
         if (!observation->is_asked_for) observation->is_asked_for = tell_session(kNotifyInd);
         return;

@@ -118,17 +118,26 @@ void tell_host_of_bootstrap() {
     if (!was_on) brant_lwm2m_urc_set_forced(false);
 }
 
+// Once in each session, since a host may have to allow the request first.
+void announce(Lwm2mCoreContext* context) {
+    if (context->is_bootstrap_announced) return;
+    context->is_bootstrap_announced =
+        session().brant_lwm2m_send_srv_info(nullptr, kBootstrappingEvent) == 0;
+}
+
 void begin(Lwm2mCoreContext* context) {
-    if (!is_hold_off_over(context) || !session().brant_lwm2m_sm_can_transmit() ||
+    if (!is_hold_off_over(context)) return;
+    announce(context);
+    if (!session().brant_lwm2m_sm_can_transmit() ||
         Lwm2mSecurity_IsLookingUp(context, kBootstrapServerId)) {
         return;
     }
+    context->is_bootstrap_announced = false;
     AGENT_TRACE(LOG, "Hold Off expired - attempt client-initiated bootstrap");
     Lwm2mCore_setBootstrapRequired(context, true);
     follow_sim(context);
     enter_now(context, kBootstrapRequested);
     send_request(context, kBootstrapServerId);
-    session().brant_lwm2m_send_srv_info(nullptr, kBootstrappingEvent);
     if (is_for(kForBrant)) tell_host_of_bootstrap();
 }
 

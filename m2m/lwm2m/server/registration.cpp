@@ -195,8 +195,9 @@ class Step {
         server_.retry_wait_ms = attempt_timeout();
 
         if (!brant_lwm2m_get_network_ready()) return;
-        announce(left_ms);
-        if ((!server_.is_update_required && left_ms > 0) || !may_send()) return;
+        const bool is_due = server_.is_update_required || left_ms <= 0;
+        announce(is_due ? 0 : left_ms);
+        if (!is_due || !may_send()) return;
         update();
         server_.state = State::kUpdatingRegistration;
     }

@@ -55,6 +55,7 @@ void restart_idle_time(StateMachine& machine) {
 }
 
 void end_session(const StateMachine& machine) {
+    Lwm2mCore_EndSession(TarnStaticClient_GetCore(machine.client));
     brant_lwm2m_state_machine_event(machine, kEndSession, 0, nullptr);
 }
 

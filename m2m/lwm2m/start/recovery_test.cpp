@@ -353,6 +353,55 @@ TEST(Restart, KeepsAllValuesWhereverItIsCut) {
     });
 }
 
+// ---- The host allows each session, and one ends before the agent has sent what it rang for
+
+std::string serve_and_allow(Peer& server, int seconds) {
+    std::string requests;
+    for (int turn = 0; turn < seconds / 5; ++turn) {
+        requests += server.serve(4);
+        ask("#LWM2MACK=1", 1000);  // refused while it has not rung
+    }
+    return requests;
+}
+
+void enable_asking_agent(const char* default_account) {
+    provision(kAgentBrn);
+    if (default_account != nullptr) testing_lwm2m::put_default(kAgentBrn, "0_0", default_account);
+    testing_start::start();
+    EXPECT_EQ("OK", ask("#LWM2MENA=1,1,1"));
+}
+
+TEST(Asking, RingsAgainWhenTheNetworkWentBeforeTheAnswer) {
+    run([](Peer& server) {
+        enable_asking_agent(nullptr);
+        EXPECT_EQ("POST rd", serve_and_allow(server, 30));
+        for (int second = 0; second < 200 && unasked() != "#LWM2MRING: \"UPD\""; ++second) {
+            EXPECT_EQ("", server.serve(1));
+        }
+        script("net none");
+        server.serve(10);
+        EXPECT_EQ("", serve_and_allow(server, 60));
+        script("net home");
+        EXPECT_EQ("POST rd/5a", serve_and_allow(server, 30));
+        // It has another address now, so that was told without waiting for the next update.
+        script("net none");
+        EXPECT_EQ("", serve_and_allow(server, 30));
+        script("net home");
+        EXPECT_EQ("POST rd/5a", serve_and_allow(server, 30));
+    });
+}
+
+TEST(Asking, RingsForEachBootstrap) {
+    run([](Peer& server) {
+        enable_asking_agent("0_0=coap://10.0.2.2:5700\r\n1_0=1\r\n2_0=3\r\n");
+        server.is_silent = true;
+        EXPECT_NE("", serve_and_allow(server, 60));
+        EXPECT_EQ("", serve_and_allow(server, 60));
+        server.is_silent = false;
+        EXPECT_EQ("POST bs", serve_and_allow(server, 180));
+    });
+}
+
 // ---- What a server observes, whatever happens to it or to the network
 
 struct Kind {
