@@ -302,6 +302,8 @@ void Lwm2mCore_MarkBootstrapped(Lwm2mCoreContext* context) {
             AGENT_TRACE(ERROR, "Loading info from files failed. Data could be compromised.");
         }
         context->finish_phase = kFinishIdle;
+        // The host may have disabled the agent meanwhile.
+        if (session().brant_lwm2m_sm_dereg_pending()) return;
         Lwm2mCore_UpdateAllServers(context, Lwm2mRegistrationState::kRegister);
     }
 }

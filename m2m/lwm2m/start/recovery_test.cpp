@@ -402,6 +402,27 @@ TEST(Asking, RingsForEachBootstrap) {
     });
 }
 
+// The last bootstrap before it gives up succeeds, as the others did.
+TEST(Exit, LeavesTheAgentToBeEnabledAgain) {
+    run([](Peer& peer) {
+        Servers servers(peer);
+        servers.is_management_silent = true;
+        provision(kAgentBrn, "[SERVER_OBJECT]\r\nDM_MAX_ATTEMPTS=1\r\n");
+        testing_lwm2m::put_default(kAgentBrn, "0_0",
+                                   "0_0=coap://10.0.2.2:5700\r\n1_0=1\r\n2_0=3\r\n");
+        testing_start::start();
+        ask("#LWM2MENA=1");
+        while (unasked().find("FORCE_EXIT") == std::string::npos && now() < kHour) servers.serve(5);
+        EXPECT_EQ(3, servers.bootstraps);
+        servers.serve(60);
+        EXPECT_EQ("#LWM2MGETSTAT: 0,\"DIS\"|OK", ask("#LWM2MSTAT"));
+        servers.is_management_silent = false;
+        EXPECT_EQ("OK", ask("#LWM2MENA=1"));
+        servers.serve(60);
+        EXPECT_EQ(1, servers.registrations);
+    });
+}
+
 // ---- What a server observes, whatever happens to it or to the network
 
 struct Kind {
