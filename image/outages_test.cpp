@@ -3,6 +3,7 @@
 // changed value, and the datagrams of a customer module arrive that has opened its sockets only
 // once.
 #include "image/testing/living.h"
+#include "platform/modem/services/testing.h"
 
 namespace {
 
@@ -86,6 +87,23 @@ TEST(Restart, OfAServerIsNoticedByAClientThatReportsOften) {
         server.restart();
         sleep_until(900);
         EXPECT_EQ(server.registrations, 2);
+    });
+}
+
+// The session is resumed from another port then, at which a server may not look for its device.
+TEST(Silence, OfAMinuteEndsWithAnUpdateWhereEachConnectionBeginsWithOne) {
+    testing_image::Living life(3600);
+    scripted::Manager server{"me", life.client_key, "4/0/8", {"1"}};
+    testing_image::install_client(life.folder, server.port(), 86400, life.client_key);
+    testing_image::put(life.folder, "datatx/lwm2m_cfg",
+                       "{ACK_TIMEOUT=86400;REG_UPDATE_ON_RECONNECT=1;}");
+    life.live([&] {
+        sleep_until(200);
+        const int updates = server.updates, told = server.notifications;
+        testing_modem::run("set cell 7");
+        sleep_ms(5000);
+        EXPECT_EQ(server.updates, updates + 1);
+        EXPECT_EQ(server.notifications, told + 1);
     });
 }
 

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "dataservices/iot_app/coap/coap.h"
 #include "dataservices/iot_app/lwm2m/engine/held.h"
 #include "dataservices/iot_app/lwm2m/engine/management.h"
 #include "dataservices/iot_app/lwm2m/engine/psm.h"
@@ -142,6 +143,13 @@ void release_held(lwm2m_context* context, Outbox& outbox) {
             link = &(*link)->next;
         }
     }
+}
+
+// After a long silence the next message shakes hands from a new port, where the server may look for
+// its client only when that has told it by an update.
+bool begins_anew(const lwm2m_server& server) {
+    return cfg_info.reg_update_on_reconnect && server.is_connected &&
+           coap_needs_handshake(server.session);
 }
 
 // The answer that begins its observation comes before any notification.
@@ -286,7 +294,7 @@ class Look {
         if (lwm2m_client_data.is_asleep || server_.updated_for_notifications)
             return hold_until_updated();
         if (server_.status != STATE_REGISTERED) return;
-        if (server_.is_astray) return hold_until_updated();
+        if (server_.is_astray || begins_anew(server_)) return hold_until_updated();
         coap_message* const message = outbox.add(watcher_);
         if (message == nullptr) return;
         LWM2M_LOG(HIGH, "Sending notify on watcher: %p to %d server", &watcher_, server_.id);
