@@ -136,6 +136,37 @@ TEST(FotaHttp, ReachesAServerThoughTheFirstPacketsAreLost) {
     });
 }
 
+TEST(FotaHttp, WaitsForANameServerThatIsSilentAtFirst) {
+    run([](auto&) {
+        testing_pdp::Client context;
+        context.activate(1);
+        Socket names(sock::kInet, sock::kDatagram);
+        const testing_inet::Task resolving([&] {
+            testing_kernel::sleep_ms(30'000);
+            ASSERT_EQ(names.bind({{sock::kInet}, 53}), 0);
+            serve_names(names);
+        });
+        EXPECT_EQ(0, over_http(answer(200, kPackage), {1, "web.test", 0, "/u", 9000, 0, nullptr}));
+        names.close();
+        const double start = testing_inet::now_s();
+        EXPECT_EQ(2, over_http("", {1, "none.test", 0, "/u", 9000, 0, nullptr}));
+        EXPECT_LT(testing_inet::now_s() - start, 90);
+    });
+}
+
+// The order has come over the network, so that is not gone for good.
+TEST(FotaHttp, WaitsForANetworkThatHasGoneBeforeTheFirstByte) {
+    run([](auto&) {
+        testing_pdp::Client context;
+        context.activate(1);
+        const testing_inet::Task outage([&] {
+            testing_kernel::sleep_ms(2000);
+            testing_dss::script("call drop 0 36");
+        });
+        EXPECT_EQ(0, over_http(answer(200, kPackage)));
+    });
+}
+
 TEST(FotaHttp, TellsTheServerItsName) {
     run([](auto&) {
         testing_pdp::Client context;

@@ -150,12 +150,13 @@ Status visit_server(const M2MB_FOTA_FTP_T& where, Place& place, Reception& recep
 }
 
 Status download(const M2MB_FOTA_FTP_T& where) {
+    Reception reception(where.cid, kOutageMs);
+    sleep_for(kStartDelayMs);
     if (!has_end(where.url) || !has_end(where.user) || !has_end(where.password)) {
         return M2MB_FOTA_CLIENT_FAILED;
     }
     Place place;
     if (const Status wrong = m2mb_fota_ftp_url_parse(where.url, place)) return wrong;
-    Reception reception(where.cid, kOutageMs);
     if (!reception.ok()) {
         TRACE(ERROR, "Error %d", m2mb::kFailed);
         return M2MB_FOTA_CLIENT_FAILED;
@@ -169,7 +170,6 @@ Status download(const M2MB_FOTA_FTP_T& where) {
 }
 
 void m2mb_fota_ftp_task(void* parameters) {
-    sleep_for(kStartDelayMs);
     const Status status = download(*static_cast<const M2MB_FOTA_FTP_T*>(parameters));
     TRACE(LOG, "_m2mb_ftpgetota status: %d", status);
     end_download(M2MB_FOTA_FTP_ENDED, status);

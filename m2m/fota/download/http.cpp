@@ -31,6 +31,8 @@ constexpr std::uint32_t kRoomWaitMs = 10, kLookMs = 1000;
 constexpr std::uint32_t kUsualTimeoutMs = 300'000;
 constexpr std::uint16_t kBodySize = 2048, kHeaderSize = 350;
 constexpr std::uint8_t kConnectPolls = 120;  // a minute: the first packets may be lost
+constexpr int kLookUps = 5;                  // of eight seconds, so a minute as well
+constexpr std::uint32_t kLookUpDelayMs = 5000;
 constexpr ip_addr kHostMask = 0xFFFFFFFF;
 constexpr Status kGoOn = M2MB_FOTA_DOWNLOADED;  // of a step that has succeeded
 
@@ -129,19 +131,24 @@ void m2mb_fota_http_client_cb(void*, int state, const httpc_response* response) 
 
 // ---- The connection
 
-bool m2mb_fota_http_resolve_addr(Session& session) {
+Status m2mb_fota_http_resolve_addr(Session& session) {
     const M2MB_FOTA_HTTP_T& where = session.where;
-    M2MB_SOCKET_HOSTENT_T entry, *found = nullptr;
-    char work[sizeof where.host + 32];
-    int error;
-    if (!has_end(where.host) || where.host[0] == '\0' ||
+    if (!has_end(where.host) || where.host[0] == '\0') return M2MB_FOTA_BAD_ADDRESS;
+    for (int tries = 1;; ++tries) {
+        M2MB_SOCKET_HOSTENT_T entry, *found = nullptr;
+        char work[sizeof where.host + 32];
+        int error = 0;
         m2mb_socket_bsd_get_host_by_name_2_r_cid(where.host, M2MB_SOCKET_INET, &entry, work,
-                                                 sizeof work, &found, &error, where.cid) != 0 ||
-        found == nullptr) {
-        return false;
+                                                 sizeof work, &found, &error, where.cid);
+        if (found != nullptr) {
+            std::memcpy(&session.server, found->addresses[0], sizeof session.server);
+            return kGoOn;
+        }
+        TRACE(ERROR, "Can't resolve address");
+        if (error == M2MB_SOCKET_EADDRNOTAVAIL) return M2MB_FOTA_NO_PACKAGE;  // no context
+        if (error != M2MB_SOCKET_HOST_NOT_FOUND || tries == kLookUps) return M2MB_FOTA_BAD_ADDRESS;
+        sleep_for(kLookUpDelayMs);
     }
-    std::memcpy(&session.server, found->addresses[0], sizeof session.server);
-    return true;
 }
 
 struct AddressText {
@@ -256,10 +263,7 @@ Status m2mb_fota_http_connection(Session& session) {
         TRACE(ERROR, "WRONG CID %d", session.where.cid);
         return M2MB_FOTA_NO_PACKAGE;
     }
-    if (!m2mb_fota_http_resolve_addr(session)) {
-        TRACE(ERROR, "Can't resolve address");
-        return M2MB_FOTA_BAD_ADDRESS;
-    }
+    if (const Status failed = m2mb_fota_http_resolve_addr(session)) return failed;
     if (!make_client(session) || !m2mb_fota_http_connect(session)) return M2MB_FOTA_NO_PACKAGE;
     return m2mb_fota_http_request(session);
 }
@@ -363,6 +367,7 @@ Status visit_server(const M2MB_FOTA_HTTP_T& where, Reception& reception) {
 
 Status download(const M2MB_FOTA_HTTP_T& where) {
     Reception reception(where.cid, patience_of(where));
+    sleep_for(kStartDelayMs);
     Status status;
     do status = visit_server(where, reception);
     while (reception.goes_on(status));
@@ -377,7 +382,6 @@ void m2mb_fota_http_close_session(Status status) {
 }
 
 void m2mb_fota_http_task(void* parameters) {
-    sleep_for(kStartDelayMs);
     m2mb_fota_http_close_session(download(*static_cast<const M2MB_FOTA_HTTP_T*>(parameters)));
 }
 

@@ -1,7 +1,7 @@
 // What has come of a package, over one connection or several. A server may restart, and a device
 // that moves gets another address: then a download goes on with the bytes that it lacks.
 //
-//     Reception reception(cid, 300'000);
+//     Reception reception(cid, 300'000);  // when the package is ordered: there is a network then
 //     do {
 //         status = ...;  // connects, and asks for what follows the first `total()` bytes
 //     } while (reception.goes_on(status));
