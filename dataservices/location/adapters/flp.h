@@ -65,7 +65,7 @@ class FlpLocationAdapter final : public GeonAdapterBase, private FlpTimer::Adapt
 
     bool reportLocations(std::span<const Location> positions) override;
     bool reportPosition(const Location& position, const LocationExtended& extended,
-                        LocationStatus status) override;
+                        LocationStatus status, std::uint32_t session) override;
     bool reportWwanFix(const Location& position, LocationError error) override;
     bool reportNmea(std::string_view sentence) override;
     bool reportSv(std::span<GnssSv> satellites) override;
@@ -150,9 +150,9 @@ class FlpLocationAdapter final : public GeonAdapterBase, private FlpTimer::Adapt
     LocationError multiplex();
     // Whether the client, or any for null, has a session for GNSS data, or one for positions.
     bool tracks(const LocationAPI* client, bool forGnssData) const;
-    // Whether a position is for the client. With somebody else's shorter interval most come too
-    // early.
-    bool takesPosition(const LocationAPI* client, LocationStatus status);
+    // Whether the session's position is for the client. With somebody else's shorter interval most
+    // come too early.
+    bool takesPosition(const LocationAPI* client, LocationStatus status, std::uint32_t session);
 
     LocationError getSingleShot(const Client& client, Key key, const SingleShotOptions& options);
     LocationError cancelSingleShot(Key key);

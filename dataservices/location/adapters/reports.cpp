@@ -5,7 +5,7 @@
 namespace geon_core {
 
 bool FlpLocationAdapter::reportPosition(const Location& position, const LocationExtended& extended,
-                                        LocationStatus status) {
+                                        LocationStatus status, std::uint32_t session) {
     if ((extended.flags & LocationExtended::kUsedSatellites) != 0) used_ = extended.used;
     // Then the engine runs for GNSS data alone.
     if (!tracks(nullptr, false) && shots_.empty()) return true;
@@ -22,7 +22,7 @@ bool FlpLocationAdapter::reportPosition(const Location& position, const Location
     for (const auto& [api, callbacks] : clients_) {
         if (callbacks.singleShot != nullptr && findOf(shots_, api) != nullptr)
             callbacks.singleShot(api, position, error);
-        if (callbacks.tracking != nullptr && takesPosition(api, status))
+        if (callbacks.tracking != nullptr && takesPosition(api, status, session))
             callbacks.tracking(api, position);
     }
     if (!shots_.empty()) {

@@ -142,12 +142,14 @@ LocationError FlpLocationAdapter::multiplex() {
     return kSuccess;
 }
 
-bool FlpLocationAdapter::takesPosition(const LocationAPI* client, LocationStatus status) {
+bool FlpLocationAdapter::takesPosition(const LocationAPI* client, LocationStatus status,
+                                       std::uint32_t session) {
     const std::uint64_t now = LocOSIface::uptimeMs();
     const std::uint32_t interval = inEngine().interval.value_or(0);
     bool takes = false;
     for (Session& one : tracking_) {
-        if (one.key.client != client || one.forGnssData) continue;
+        const std::uint32_t own = one.isTimeBased() ? kTimeBasedPosition : one.key.id;
+        if (one.key.client != client || one.forGnssData || own != session) continue;
         const bool waits = one.isTimeBased() && one.options.minInterval > interval && one.lastMs;
         if (waits && now + interval / 2 < *one.lastMs + one.options.minInterval) continue;
         if (status != LocationStatus::kIntermediate) one.lastMs = now;

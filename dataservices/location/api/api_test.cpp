@@ -126,6 +126,25 @@ TEST(Tracking, RunsAtTheShortestInterval) {
     });
 }
 
+TEST(Tracking, LeavesOutWhatOthersGetByDistanceOrInABatch) {
+    run([] {
+        Client moved, slow, fast, batched;
+        moved.track(1000, 100);
+        slow.track(20'000);
+        batched.api->startBatching({16, 1000, 0, 0});
+        sleep_ms(500);
+        moved.positions = 0;
+        for (int i = 0; i < 40; ++i) {
+            script("fix " + std::to_string(46 + i / 10) + " 9 300");
+            if (i == 20) fast.track(1000);
+            sleep_ms(1000);
+        }
+        EXPECT_EQ(moved.positions, 4);
+        EXPECT_NEAR(slow.positions, 3, 1);
+        EXPECT_NEAR(fast.positions, 20, 1);
+    });
+}
+
 TEST(Tracking, DistanceAloneReportsEachMoveAlsoBeyondSession255) {
     run([] {
         Client client;

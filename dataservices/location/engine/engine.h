@@ -12,6 +12,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <span>
 
 #include "dataservices/location/engine/client.h"
@@ -161,6 +162,9 @@ class GeonApiV02 final : public GeonApiBase, public loc::Allocated {
 
   private:
     static constexpr std::uint32_t kOutcomeWaitMs = 1000;
+    // The modem numbers both kinds of session alike: this one is kept for the kind without a
+    // distance.
+    static constexpr std::uint8_t kTimeBasedSession = 0;
 
     struct DistanceSession {
         std::uint32_t id;
@@ -197,8 +201,10 @@ class GeonApiV02 final : public GeonApiBase, public loc::Allocated {
     void onResponse(std::uint32_t id, const void* payload);
     void onPosition(const loc_position_ind& indication);
     void onNmea(const loc_nmea_ind& indication);
+    // Without a number it is the batch's.
     void postPosition(const Location& position, const LocationExtended& extended,
-                      LocationStatus status);
+                      LocationStatus status, std::optional<std::uint8_t> number = {});
+    std::uint32_t sessionOf(std::optional<std::uint8_t> number) const;
 
     static LocationError toError(LocClientStatus status);
     // Success is an indication with the status 0.

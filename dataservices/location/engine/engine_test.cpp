@@ -10,8 +10,8 @@ using namespace testing_location;
 using enum LocationError;
 
 struct Adapter : GeonListener {
-    bool reportPosition(const Location& position, const LocationExtended& more,
-                        LocationStatus) override {
+    bool reportPosition(const Location& position, const LocationExtended& more, LocationStatus,
+                        std::uint32_t) override {
         positions.push_back(position);
         extended = more;
         return false;

@@ -94,9 +94,10 @@ void GeonApiV02::onPosition(const loc_position_ind& in) {
         case kLocFinal:
         case kLocIntermediate:
             if (!in.latitude_present || !in.longitude_present) return;
-            return postPosition(toLocation(in), toExtended(in), LocationStatus{in.status});
+            return postPosition(toLocation(in), toExtended(in), LocationStatus{in.status},
+                                in.session);
         case kLocFailed:
-            return postPosition({}, {}, LocationStatus::kFailed);
+            return postPosition({}, {}, LocationStatus::kFailed, in.session);
         case kLocIgnored:
             return;
         default:
@@ -115,9 +116,10 @@ void GeonApiV02::onNmea(const loc_nmea_ind& in) {
 }
 
 void GeonApiV02::postPosition(const Location& position, const LocationExtended& extended,
-                              LocationStatus status) {
-    task_.post("MsgReportLocation",
-               [=, this] { report(&GeonListener::reportPosition, position, extended, status); });
+                              LocationStatus status, std::optional<std::uint8_t> number) {
+    task_.post("MsgReportLocation", [=, this] {
+        report(&GeonListener::reportPosition, position, extended, status, sessionOf(number));
+    });
 }
 
 }  // namespace geon_core

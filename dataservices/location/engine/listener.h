@@ -37,12 +37,16 @@ struct OrbdConfigInfo {
     ServerNames timeServers, assistanceServers;
 };
 
+// Whose a position is: a distance-based session's id, or one of these.
+constexpr std::uint32_t kTimeBasedPosition = 0, kOtherPosition = 0xFFFFFFFF;
+
 class GeonListener {
   public:
     virtual ~GeonListener() = default;
 
     virtual bool reportLocations(std::span<const Location>) { return false; }  // of the batch
-    virtual bool reportPosition(const Location&, const LocationExtended&, LocationStatus) {
+    virtual bool reportPosition(const Location&, const LocationExtended&, LocationStatus,
+                                std::uint32_t /*session*/) {
         return false;
     }
     virtual bool reportWwanFix(const Location&, LocationError) { return false; }

@@ -12,8 +12,6 @@ namespace {
 
 using enum LocationError;
 
-// The modem numbers both kinds of session alike: this one is kept for the kind without a distance.
-constexpr std::uint8_t kTimeBasedSession = 0;
 constexpr std::uint32_t kNotGiven = 0xFFFFFFFF;
 
 std::uint32_t whole_seconds(std::uint32_t ms) { return std::max(ms / 1000, 1u); }
@@ -109,6 +107,13 @@ void GeonApiV02::stopDistanceBasedTracking(std::uint32_t id) {
     distanceSessions_.erase_if([=](const DistanceSession& one) { return one.id == id; });
     endSurely({kLocStopTracking, number});
     if (distanceSessions_.empty()) registerEvents();
+}
+
+std::uint32_t GeonApiV02::sessionOf(std::optional<std::uint8_t> number) const {
+    if (number == kTimeBasedSession) return kTimeBasedPosition;
+    const DistanceSession* session =
+        distanceSessions_.find([=](const DistanceSession& one) { return one.number == number; });
+    return session != nullptr ? session->id : kOtherPosition;
 }
 
 // ---- What ends
