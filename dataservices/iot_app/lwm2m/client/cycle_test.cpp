@@ -21,12 +21,14 @@ std::vector<int>& events() {
     return told;
 }
 
+constexpr char kRefused[] = "iot_dss : NO_NET event";
+
 // The modem refuses each attempt until `is_over`. When they were made.
 std::vector<double> refuse_calls(const std::function<bool()>& is_over) {
     std::vector<double> at_s;
     testing_modem::run("call refuse 33");
     EXPECT_TRUE(within(200, [&] {
-        const std::size_t line = log().find("iot_dss : NO_NET event");
+        const std::size_t line = log().find(kRefused);
         if (line != std::string::npos) {
             log().erase(0, line + 1);
             at_s.push_back(now_s());
@@ -35,6 +37,14 @@ std::vector<double> refuse_calls(const std::function<bool()>& is_over) {
         return is_over();
     }));
     return at_s;
+}
+
+void refuse_calls(int count) {
+    while (count-- > 0) {
+        log().clear();
+        testing_modem::run("call refuse 33");
+        EXPECT_TRUE(within(20, [] { return has_logged(kRefused); }));
+    }
 }
 
 TEST(Client, WithoutItsEnableFileNothingRemains) {
@@ -136,6 +146,18 @@ TEST(Client, ADualCallEndsTheClientOnlyWhenNeitherFamilyIsLeft) {
         testing_modem::run("call drop 0 36");
         refuse_calls(has_ended);
         EXPECT_TRUE(has_logged("bringing-up DUAL-IP Primary IPv4/NON_IP and IPv6 for SSID[101]"));
+    });
+}
+
+TEST(Client, ADualCallTriesAFamilyAgainThatTheNetworkDidNotOfferBefore) {
+    run([] {
+        Scripted server(AF_INET6);
+        start({.config = "IP_FAMILY=v4v6;RETRY_TIMEOUT=2;MAX_NO_RETRIES=1;", .uri = server.uri()});
+        for (int life = 0; life < 2; ++life) {
+            refuse_calls(4);  // two of IPv6, two of IPv4
+            EXPECT_EQ(server.serve(20).path, "/rd");
+            testing_modem::run("call drop 0 36");
+        }
     });
 }
 

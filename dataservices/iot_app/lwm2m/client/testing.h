@@ -136,17 +136,24 @@ struct Request {
 // A socket of the host's loopback, which delivers within the call that sends: time can be virtual.
 class Scripted {
   public:
-    Scripted() : socket_(::socket(AF_INET, SOCK_DGRAM | SOCK_NONBLOCK, 0)) {
-        sockaddr_in own{AF_INET, 0, {htonl(INADDR_LOOPBACK)}, {}};
-        socklen_t size = sizeof own;
-        EXPECT_EQ(::bind(socket_, address(own), size), 0);
-        EXPECT_EQ(::getsockname(socket_, address(own), &size), 0);
-        scripted_port = port_ = ntohs(own.sin_port);
+    explicit Scripted(int family = AF_INET)
+        : family_(family), socket_(::socket(family, SOCK_DGRAM | SOCK_NONBLOCK, 0)) {
+        const sockaddr_in four{AF_INET, 0, {htonl(INADDR_LOOPBACK)}, {}};
+        const sockaddr_in6 six{AF_INET6, 0, 0, IN6ADDR_LOOPBACK_INIT, 0};
+        EXPECT_EQ(family == AF_INET ? ::bind(socket_, address(four), sizeof four)
+                                    : ::bind(socket_, address(six), sizeof six),
+                  0);
+        socklen_t size = sizeof client_;
+        EXPECT_EQ(::getsockname(socket_, address(client_), &size), 0);
+        scripted_port = port_ = ntohs(from_port());
     }
     Scripted(const Scripted&) = delete;
     ~Scripted() { ::close(socket_); }
 
-    std::string uri() const { return "coap://10.0.2.2:" + std::to_string(port_); }
+    std::string uri() const {
+        return (family_ == AF_INET ? "coap://10.0.2.2:" : "coap://[2001:db8:0:2::2]:") +
+               std::to_string(port_);
+    }
 
     // The next datagram; false when none comes in that time.
     Request receive(int seconds = 300) {
@@ -208,17 +215,21 @@ class Scripted {
         }
     }
 
-    std::uint16_t from_port() const { return client_.sin_port; }  // of the last datagram
+    std::uint16_t from_port() const { return client_.sin6_port; }  // of the last datagram
 
     int loses_every = 0;  // so many datagrams, counted both ways, one is lost
 
   private:
     bool is_lost() { return loses_every != 0 && ++datagrams_ % loses_every == 0; }
-    static sockaddr* address(sockaddr_in& it) { return reinterpret_cast<sockaddr*>(&it); }
+    static sockaddr* address(sockaddr_in6& it) { return reinterpret_cast<sockaddr*>(&it); }
+    template <class T>
+    static const sockaddr* address(const T& it) {
+        return reinterpret_cast<const sockaddr*>(&it);
+    }
 
-    const int socket_;
+    const int family_, socket_;
     std::uint16_t port_;
-    sockaddr_in client_{};
+    sockaddr_in6 client_{};  // large enough for both families, which have the port in one place
     std::string last_;
     int datagrams_ = 0;
 };

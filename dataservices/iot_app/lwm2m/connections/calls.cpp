@@ -217,8 +217,7 @@ int lwm2m_start_data_call(apn_cfg* entry, bool waits) {
     const std::uint8_t family = entry->transport_family;
     const Leg six(entry, kIpv6), four(entry, kIpv4);
 
-    const Result first =
-        family == kIpv6 || family == kDualIp ? bring_up(six, waits) : Result::kOpen;
+    Result first = family == kIpv6 || family == kDualIp ? bring_up(six, waits) : Result::kOpen;
     if (first == Result::kCalledOff) return 1;
     if (first == Result::kExhausted && family == kIpv6) {
         LWM2M_LOG(ERROR,
@@ -239,6 +238,11 @@ int lwm2m_start_data_call(apn_cfg* entry, bool waits) {
     const Result second = has_second ? bring_up(four, waits) : Result::kOpen;
     if (second == Result::kCalledOff) return 1;
     if (second != Result::kExhausted) return 0;
+    if (first == Result::kExhausted) {  // the network may offer it by now
+        end_call(six.call());
+        first = bring_up(six, waits);
+        if (first == Result::kCalledOff) return 1;
+    }
     if (first != Result::kUp) {
         LWM2M_LOG(ERROR,
                   "Shutting LwM2M client as maximum re-tries reached in bringing-up Primary "

@@ -57,12 +57,18 @@ constexpr Line kOnlyExhausted{
     "Shutting down LwM2M client as maximum re-tries reached in bringing-up Primary IPv4/NONIP (%d) "
     "for SSID[%d]\n"};
 
-// False when no family is left.
-bool give_up(const Leg& leg) {
+// These two are false when no family is left. The network may offer one again whose retries are
+// used up, so the families take turns, and the first has a second one.
+bool retry(const Leg& leg, int more_turns = 2);
+
+bool give_up(const Leg& leg, int more_turns) {
     if (!leg.is_dual()) return log(leg, kOnlyExhausted), false;
-    if (leg.other().state() != kCallExhausted) {
-        leg.state() = kCallExhausted;
-        return log(leg, kOneExhausted), true;
+    const Leg other = leg.other();
+    leg.state() = kCallExhausted;
+    if (other.state() != kCallExhausted) return log(leg, kOneExhausted), true;
+    if (more_turns > 0) {
+        end_call(other.call());
+        if (other.register_call()) return retry(other, more_turns - 1);
     }
     LWM2M_LOG(ERROR,
               leg.is_ipv6() ? "Shutting down LwM2M client as maximum re-tries reached in "
@@ -73,14 +79,14 @@ bool give_up(const Leg& leg) {
     return false;
 }
 
-bool retry(const Leg& leg) {
+bool retry(const Leg& leg, int more_turns) {
     leg.attempt();
     while (leg.is_primary()) {
         switch (leg.await()) {
             case Leg::Outcome::kConnected:
                 return log(leg, kRetryConnected), true;
             case Leg::Outcome::kExhausted:
-                return give_up(leg);
+                return give_up(leg, more_turns);
             case Leg::Outcome::kFailed:
                 log(leg, kRetryFailed);
                 leg.tell_profile(kApnCallFailed);
