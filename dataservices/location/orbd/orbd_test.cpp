@@ -3,6 +3,7 @@
 
 #include <deque>
 
+#include "dataservices/iot_app/psm/client/testing.h"
 #include "dataservices/location/net/testing.h"
 #include "dataservices/location/orbd/client.h"
 #include "dataservices/location/store/store.h"
@@ -182,6 +183,21 @@ TEST(Assistance, KeepsComingToClientsThatStayAMoment) {
         EXPECT_GE(web.requests.size(), 4u);
         EXPECT_GE(queries, 2);
     });
+}
+
+TEST(Assistance, ComesWholeBeforeTheModuleSleeps) {
+    const auto sleep = [](Web& web) {
+        script("set psm 1\nask assistance");
+        testing_psm::start_tasks();
+        web.delay_ms = 30'000;
+        std::int32_t id = 0;
+        psm_client_register(&id, [](psm_daemon_status*) {});
+        const psm_vote_times an_hour{10, 1, psm_in(3600)};
+        psm_client_enter_power_save(id, &an_hour);
+        sleep_ms(60'000);
+    };
+    EXPECT_EXIT(run_client("", sleep), testing::ExitedWithCode(hw::kResetStatus),
+                "assistance data, 1 parts.*power off for");
 }
 
 TEST(Assistance, AFailureIsTriedAgainForTheNextClient) {
