@@ -103,9 +103,12 @@ int read_handler(Lwm2mCoreContext* context, int, int instance, int resource, int
 
 // ---- Writing: each answers the bytes taken, or -1
 
-// Also while an update is on its way, which has left without the new value.
+// Also while a registration or an update is on its way, which has left without the new value.
 void request_update(Server* record, int content) {
-    if (!record->is_registered() && record->state != State::kUpdateRetry) return;
+    if (!record->is_registered() && record->state != State::kRegistering &&
+        record->state != State::kUpdateRetry) {
+        return;
+    }
     record->is_update_required = true;
     record->update_content |= content;
 }

@@ -171,6 +171,26 @@ TEST(AgentRegistration, AnUpdateCarriesAChangeUntilItIsConfirmed) {
     });
 }
 
+TEST(AgentRegistration, WhatChangesBehindTheRegisterIsToldByAnUpdate) {
+    run([] {
+        provision(kAgentAtt);
+        Network network;
+        Agent agent;
+        const Datagram request = network.await(agent);
+        Lwm2mServer_RequestUpdate(agent.core(), 101, kUpdateObjects);
+        network.answer(request, 201);
+        const Datagram update = network.await(agent);
+        EXPECT_EQ("rd/5a</1/1>,</2>", update.path() + update.payload());
+        network.answer(update, 204);
+
+        agent.run_for(1000);
+        agent.server().state = State::kRegister;
+        network.accept_registration(agent);
+        agent.run_for(10'000);
+        EXPECT_TRUE(network.heard.empty());
+    });
+}
+
 TEST(AgentRegistration, SuspendsAndLeavesAndTellsOfEachStep) {
     static std::string events;
     run([] {

@@ -73,8 +73,7 @@ void take_registration(Lwm2mCoreContext* context, Server& server, std::string_vi
     }
     server.last_attempt_ms = server.last_registration_ms = Lwm2mCore_GetTickCountMs();
     Lwm2m_TellLostAgain(context, server.short_server_id);
-    server.is_update_required = false;
-    server.update_content = 0;
+    server.is_update_required = server.update_content != 0;  // since the request has left
     enter(server, State::kRegistered);
     brant_lwm2m_utils_fota_success_remove(is_for(kForBrant) ? kOwnUpdate : kCarrierUpdate);
     if (session().brant_lwm2m_send_srv_info(&server, kRegisteredEvent) != 0) {
@@ -254,6 +253,7 @@ void send_register(Lwm2mCoreContext* context, Server& server) {
     AGENT_TRACE(LOG, "Register: POST %s\n", uri.c_str());
     AGENT_TRACE(DEBUG, "Registration: POST[%d] %s %s.", id, uri.c_str(), links.c_str());
     server.context = context;
+    server.update_content = 0;
     send(server, Method::kPost, uri, HandleRegisterResponse, &links);
     server.state = State::kRegistering;
     tell_host("REGISTERING", server);
