@@ -2,6 +2,7 @@
 #include <poll.h>
 #include <stdlib.h>
 #include <sys/inotify.h>
+#include <sys/ioctl.h>
 #include <sys/socket.h>
 #include <sys/timerfd.h>
 #include <sys/un.h>
@@ -34,52 +35,6 @@ void start_afresh(int file) {
     ::cfmakeraw(&mode);
     ::tcsetattr(file, TCSAFLUSH, &mode);
 }
-
-class Pty : public UartHost {
-  public:
-    Pty(int file, int opened) {
-        input = file;
-        arrival = opened;
-        comes_and_goes = true;
-        look();
-    }
-
-    void look() override {
-        char news[sizeof(inotify_event)];  // or a turn's number; all mean the same
-        while (::read(arrival, news, sizeof news) > 0) continue;
-        pollfd state{input, POLLIN, 0};
-        ::poll(&state, 1, 0);
-        had_host_ |= (state.revents & POLLIN) != 0;  // also one that was gone before we looked
-        if ((state.revents & POLLHUP) != 0) return input_ended();
-        connected = had_host_ = true;
-        output = input;
-    }
-
-    // Bytes that came before are still there, so the file stays.
-    void input_ended() override {
-        if (connected) start_afresh(input);
-        connected = false;
-        output = had_host_ ? nowhere_ : -1;
-    }
-
-  protected:
-    const int nowhere_ = open_nowhere();
-
-  private:
-    bool had_host_ = false;
-};
-
-class UnpluggablePty final : public Pty {
-  public:
-    UnpluggablePty(int file, int opened, const char* link) : Pty(file, opened), link_(link) {}
-    ~UnpluggablePty() override {
-        ::unlink(link_.c_str());
-        for (const int file : {input, arrival, nowhere_}) ::close(file);
-    }
-
-  private:
-    const std::string link_;
-};
 
 int open_pty(const char* name) {
     const int file = ::posix_openpt(O_RDWR | O_NOCTTY | O_NONBLOCK | O_CLOEXEC);
@@ -159,6 +114,89 @@ bool make_link(const char* name, const char* target, const std::string& link) {
     return true;
 }
 
+class Pty : public UartHost {
+  public:
+    Pty(int file, int opened, const char* name, const char* link) : name_(name), link_(link) {
+        input = file;
+        arrival = opened;
+        comes_and_goes = true;
+        look();
+    }
+
+    void look() override {
+        char news[sizeof(inotify_event)];  // or a turn's number; all mean the same
+        while (::read(arrival, news, sizeof news) > 0) continue;
+        pollfd state{input, POLLIN, 0};
+        ::poll(&state, 1, 0);
+        had_host_ |= (state.revents & POLLIN) != 0;  // also one that was gone before we looked
+        if ((state.revents & POLLHUP) != 0) return input_ended();
+        connected = had_host_ = true;
+        output = input;
+    }
+
+    // Bytes that came before are still there, so the file stays.
+    void input_ended() override {
+        if (connected) start_afresh(input);
+        may_be_locked_ |= connected;
+        connected = false;
+        output = had_host_ ? nowhere_ : -1;
+        if (may_be_locked_ && is_left()) unlock();
+    }
+
+  protected:
+    const int nowhere_ = open_nowhere();
+    const std::string name_, link_;
+
+  private:
+    // No program has it open, and all that came has been read.
+    bool is_left() const {
+        pollfd state{input, POLLIN, 0};
+        return ::poll(&state, 1, 0) > 0 && state.revents == POLLHUP;
+    }
+
+    // A program can keep a terminal for itself (TIOCEXCL), and that outlives it here. Only the
+    // superuser can open such a one to take the lock off: anybody else needs another.
+    void unlock() {
+        may_be_locked_ = false;
+        const int file = ::open(::ptsname(input), O_RDWR | O_NOCTTY | O_NONBLOCK | O_CLOEXEC);
+        if (file >= 0) {
+            ::ioctl(file, TIOCNXCL);
+            ::close(file);
+        } else if (errno == EBUSY && is_left()) {
+            replace();
+        }
+    }
+
+    // The files keep their numbers, by which others know them.
+    void replace() {
+        const int fresh = open_pty(name_.c_str());
+        if (fresh < 0) return;
+        const char* path = ::ptsname(fresh);
+        const int opened = watch_opening(path);
+        ::dup3(opened, arrival, O_CLOEXEC);
+        ::dup3(fresh, input, O_CLOEXEC);
+        ::close(opened);
+        ::close(fresh);
+        if (link_.empty()) {
+            log_line("%s: %s", name_.c_str(), path);
+        } else {
+            make_link(name_.c_str(), path, link_);
+        }
+    }
+
+    bool had_host_ = false;
+    bool may_be_locked_ = false;
+};
+
+class UnpluggablePty final : public Pty {
+  public:
+    using Pty::Pty;
+    ~UnpluggablePty() override {
+        ::unlink(link_.c_str());
+        for (const int file : {input, arrival, nowhere_}) ::close(file);
+    }
+};
+
 }  // namespace
 
 std::unique_ptr<UartHost> uart_pty(const char* name, const char* link) {
@@ -173,7 +211,7 @@ std::unique_ptr<UartHost> uart_pty(const char* name, const char* link) {
     }
     if (is_new) log_line("%s: %s", name, path);
     keep_file(name, file);
-    return std::make_unique<Pty>(file, watch_opening(path));
+    return std::make_unique<Pty>(file, watch_opening(path), name, link);
 }
 
 std::unique_ptr<UartHost> uart_unpluggable_pty(const char* name, const char* link) {
@@ -181,7 +219,8 @@ std::unique_ptr<UartHost> uart_unpluggable_pty(const char* name, const char* lin
     if (file < 0) return nullptr;
     const char* path = ::ptsname(file);
     const int opened = watch_opening(path);  // before a program can find it
-    if (make_link(name, path, link)) return std::make_unique<UnpluggablePty>(file, opened, link);
+    if (make_link(name, path, link))
+        return std::make_unique<UnpluggablePty>(file, opened, name, link);
     ::close(opened);
     ::close(file);
     return nullptr;

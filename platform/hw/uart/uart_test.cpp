@@ -2,10 +2,13 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <linux/capability.h>
 #include <netinet/in.h>
 #include <pty.h>
 #include <signal.h>
+#include <sys/ioctl.h>
 #include <sys/socket.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <termios.h>
 #include <unistd.h>
@@ -133,6 +136,36 @@ TEST(Uart, TheNextProgramGetsNothingThatWasMeantForTheLast) {
     EXPECT_EQ(uart_write(0, "new", 3), 3u);
     EXPECT_EQ(read_file(host), "new");
     ::close(host);
+}
+
+// The superuser's right to open it all the same.
+void give_up_privileges() {
+    __user_cap_header_struct header{_LINUX_CAPABILITY_VERSION_3, 0};
+    __user_cap_data_struct sets[2]{};
+    ASSERT_EQ(::syscall(SYS_capget, &header, sets), 0);
+    sets[0].effective &= ~(1u << CAP_SYS_ADMIN);
+    ASSERT_EQ(::syscall(SYS_capset, &header, sets), 0);
+}
+
+TEST(Uart, AProgramThatKeptThePortForItselfLeavesItToOthers) {
+    give_up_privileges();
+    const std::string link = temporary("uart");
+    ASSERT_TRUE(uart_connect(0, ("pty:" + link).c_str()));
+    ASSERT_TRUE(uarts_start());
+    for (const char* text : {"one", "two"}) {
+        const int host = ::open(link.c_str(), O_RDWR | O_NOCTTY);
+        ASSERT_GE(host, 0) << text;
+        ASSERT_TRUE(until([] { return uart_lines(0) != 0; }));
+        ASSERT_EQ(::ioctl(host, TIOCEXCL), 0);
+        EXPECT_EQ(::open(link.c_str(), O_RDWR | O_NOCTTY), -1);
+        EXPECT_EQ(::write(host, text, 3), 3);
+        EXPECT_EQ(uart_write(0, text, 3), 3u);
+        EXPECT_EQ(read_file(host), text);
+        ::close(host);
+        ASSERT_TRUE(until([] { return uart_lines(0) == 0; }));
+        EXPECT_EQ(read_port(0), text);
+        EXPECT_EQ(read_port(0), "");
+    }
 }
 
 TEST(Uart, ALinkIsReplacedUnlessItIsInUse) {
