@@ -46,6 +46,7 @@ class Server {
                 const std::string argument = line.substr(std::min(verb.size() + 1, line.size()));
                 const std::string reply =
                     replies.contains(verb) ? replies[verb] : answer(control, verb, argument);
+                if (verb == "REST" && replies.contains(verb)) data_listener_.accept();  // unused
                 if (!reply.empty()) control.send(reply + "\r\n");
             }
         }

@@ -428,6 +428,20 @@ TEST(FotaFtp, MixesNoFileWithTheOneThatHasReplacedIt) {
     });
 }
 
+TEST(FotaFtp, BeginsAgainAtAServerThatCannotGoOn) {
+    run([](testing_ftp::Server& server) {
+        server.files["u.bin"] = kPackage;
+        server.replies["REST"] = "502 Not here";
+        server.is_slow = true;
+        const testing_inet::Task outage([&] {
+            testing_kernel::sleep_ms(20'000);
+            testing_dss::script("call drop 0 36");
+        });
+        EXPECT_EQ(0, over_ftp("ftp://10.0.2.2:2121/u.bin", false));
+        EXPECT_TRUE(holds_package());
+    });
+}
+
 TEST(FotaFtp, TellsWhichStepHasFailed) {
     run([](testing_ftp::Server& server) {
         testing_pdp::Client context;

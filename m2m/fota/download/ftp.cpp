@@ -95,6 +95,8 @@ bool get_rest(m2mb_ftpc_handle* client, const Place& place, void* buffer, std::u
     return succeeds("m2mb_ftpc_get returns %d", result);
 }
 
+bool is_refusal(const char* reply) { return reply != nullptr && reply[0] == '5'; }
+
 Status fetch(m2mb_ftpc_handle* client, const M2MB_FOTA_FTP_T& where, Place& place,
              Reception& reception) {
     if (!succeeds("m2mb_ftpc_login returns %d",
@@ -124,8 +126,12 @@ Status fetch(m2mb_ftpc_handle* client, const M2MB_FOTA_FTP_T& where, Place& plac
         std::strcpy(place.changed, changed);
     }
     m2mb_ftpc_conf(client, 2, M2MB_FTPC_CONF_FTPTO, kLongestSilenceMs);
-    const bool is_stored = get_rest(client, place, buffer.get(), reception.total()) &&
+    const std::uint32_t offset = reception.total();
+    const bool is_stored = get_rest(client, place, buffer.get(), offset) &&
                            reception.total() >= size && m2mb_fota_ftp_write_last_block(reception);
+    if (!is_stored && reception.total() == offset && is_refusal(m2mb_ftpc_last_response(client))) {
+        reception.begin_again();  // it may know no `REST`
+    }
     if (is_stored) TRACE(LOG, "DOWNLOAD SUCCESS");
     return is_stored ? M2MB_FOTA_DOWNLOADED : M2MB_FOTA_NO_PACKAGE;
 }
