@@ -24,6 +24,7 @@ struct Arrival {
 };
 Arrival waiting[8];  // in the order in which they came
 std::size_t waiting_count;
+bool has_missed_some;  // they lie unread in the stores, as far as the modem keeps them
 Arrival taken;
 
 // The coding refuses a message that is too long; this finds its length all the same.
@@ -50,6 +51,7 @@ void on_indication(pcx_client_handle client, std::uint32_t message, void* buffer
     if (in == nullptr) return log_if_too_long({buffer, length});
     if (!in->stored_present && !in->passed_present) return;
     if (waiting_count == std::size(waiting)) {
+        has_missed_some = true;
         return IOTAPP_LOG(ERROR, "too many short messages wait, one is dropped\n");
     }
     Arrival& arrival = waiting[waiting_count++] = {};
@@ -77,8 +79,11 @@ constexpr wms_event_report_req kReports = [] {
 void ask_for_reports(void*);
 constinit Service wms("WMS", kIotappLogName, on_indication, ask_for_reports);
 
-// What came before lies unread in the stores.
-bool look_for_messages(void*, const pcx_result_resp&) { return tell_arrival(), true; }
+bool look_for_messages(void*, const pcx_result_resp&) {
+    has_missed_some = true;
+    tell_arrival();
+    return true;
+}
 
 void ask_for_reports(void*) {
     if (reports_wanted) wms.insist(kWmsEventReport, kReports, look_for_messages);
@@ -96,7 +101,7 @@ iotapp_sms iotapp_pcx_take_sms() {
     if (waiting_count == 0) return Arrival{}.passed;
     taken = waiting[0];
     std::copy(waiting + 1, waiting + waiting_count--, waiting);
-    if (waiting_count != 0) tell_arrival();
+    if (waiting_count != 0 || has_missed_some) tell_arrival();
     return taken.passed;
 }
 
@@ -132,6 +137,7 @@ int wms_delete_taken_sms() {
 
 bool wms_visit_unread_sms(void (*visit)(void* user), void* user) {
     bool has_looked = false;
+    has_missed_some = false;
     for (const std::uint32_t storage : {kWmsSim, kWmsNonVolatile}) {
         wms_list_messages_req request{};
         request.storage = storage;

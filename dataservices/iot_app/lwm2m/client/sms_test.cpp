@@ -175,7 +175,10 @@ TEST_P(UnheardSms, IsFoundOnceTheModemReports) {
 }
 INSTANTIATE_TEST_SUITE_P(, UnheardSms,
                          testing::Values("down wms\nat 5 fail wms 1 93\nat 5 up wms\nat 5.5",
-                                         "down wms\nat 30 up wms\nat 9"));
+                                         "down wms\nat 30 up wms\nat 9",
+                                         // Another one comes before the client has time for it.
+                                         "net roaming\nat 20 sms 777 hello\nat 25 net home\n"
+                                         "down wms\nat 5 fail wms 1 93\nat 5 up wms\nat 5.5"));
 
 // While it starts, nobody takes the messages, and there is room for few.
 TEST(Sms, ThatComeWhileTheClientRestartsDoNotMakeItDeaf) {
@@ -189,6 +192,22 @@ TEST(Sms, ThatComeWhileTheClientRestartsDoNotMakeItDeaf) {
             for (int i = 0; i < 8; ++i) push(kUpdate, "777");
             while (!server.next(20).empty()) continue;
             push(kReset);
+            EXPECT_TRUE(within(60, [] { return has_logged("Factory Reset through SMS"); }));
+        },
+        kSleepy);
+}
+
+// Abroad the client takes no messages, and there is room for few.
+TEST(Sms, OfAJourneyAreAllHeardAfterIt) {
+    run_managed(
+        [](Manager&) {
+            sleep_s(15);
+            script("net roaming");
+            sleep_s(10);
+            for (int i = 0; i < 9; ++i) push(kUpdate, "777");
+            push(kReset);
+            sleep_s(10);
+            script("net home");
             EXPECT_TRUE(within(60, [] { return has_logged("Factory Reset through SMS"); }));
         },
         kSleepy);
