@@ -201,6 +201,7 @@ Status OrbdDataRequest::get(const Address& address, loc::List<char>* body, Text*
     PalNetIf connection(net_);
     Status status = connection.connect(address, config_.caPath);
     if (status != kSuccess) return status;
+    if (awake_ == kNotAwake) awake_ = stay_awake();
     const OrbdUserAgent agent(config_, items_);
     const Text request = make_request(address, agent);
     if (!agent.text.ok() || !request.ok()) return kNoMemory;

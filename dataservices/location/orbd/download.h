@@ -2,8 +2,11 @@
 // download task, while the data call is up.
 #pragma once
 
+#include <utility>
+
 #include "dataservices/location/net/net.h"
 #include "dataservices/location/orbd/address.h"
+#include "dataservices/location/orbd/awake.h"
 #include "dataservices/location/orbd/items.h"
 #include "dataservices/location/orbd/jitter.h"
 
@@ -15,6 +18,8 @@ class OrbdDataRequest {
 
     // Tries the servers in a random order. `body` is empty unless it succeeds.
     Status download(DownloadType type, const ServerNames& servers, loc::List<char>* body);
+    // What has kept the module on since a server was there; the caller lets it sleep.
+    std::int32_t takeAwake() { return std::exchange(awake_, kNotAwake); }
 
   private:
     bool isWithinLimit(const char* counter, std::uint32_t limit, DownloadType type) const;
@@ -26,6 +31,7 @@ class OrbdDataRequest {
     OrbdNvItems& items_;
     LocNetIface& net_;
     Jitter jitter_;
+    std::int32_t awake_ = kNotAwake;
 };
 
 }  // namespace geon_orbd

@@ -1,7 +1,7 @@
 // The way into the download task and back, and the data call.
 #include <array>
 
-#include "dataservices/iot_app/psm/client/dxi_psm.h"
+#include "dataservices/location/orbd/awake.h"
 #include "dataservices/location/orbd/client.h"
 #include "dataservices/location/task/log.h"
 
@@ -13,28 +13,6 @@ namespace {
 constexpr std::uint32_t kCallStartSeconds = 60, kCallStopSeconds = 5;
 constexpr std::uint32_t kServicePauseSeconds = 10;
 constexpr std::uint32_t kPauseAfterResultMs = 500;
-
-// ---- Power saving waits for a file: one that is cut off would begin anew at each start.
-
-constexpr int kMostChecks = 60;  // one comes every five seconds
-int g_checks_left;
-
-void answer_check(psm_daemon_status* message) {
-    // Whoever keeps silent holds nobody up.
-    if (message->status == kPsmHealthCheck && g_checks_left-- > 0)
-        dxi_PSM_Client_Hc_Ack(message->client_id);
-}
-
-// Its client of power saving, or -1.
-std::int32_t stay_awake() {
-    g_checks_left = kMostChecks;
-    std::int32_t client = -1;
-    return dxi_PSM_Client_Register(&client, answer_check, nullptr) == 0 ? client : -1;
-}
-
-void let_sleep(std::int32_t client) {
-    if (client != -1) dxi_PSM_Client_Unregister(client);
-}
 
 }  // namespace
 
@@ -69,8 +47,8 @@ void OrbdClient::postDownload(Activity& activity, DownloadType type) {
         return;
     }
     postJob(activity, [this, &activity, type, servers = config_.assistanceServers] {
-        const std::int32_t awake = stay_awake();
         const Status status = request_.download(type, servers, &activity.body);
+        const std::int32_t awake = request_.takeAwake();
         if (type == DownloadType::kAssistance) {
             report(activity, "OrbdDownloadResultMsg", [this, status, awake] {
                 onOrbdDownloadResult(status, loc::view(std::exchange(assistance_.body, {})));
