@@ -217,9 +217,10 @@ std::uint32_t m2mb_appMng_stop(M2MB_APPMNG_HANDLE_T* application) {
         const ::Lock lock(state.mutex);
         if (const auto wrong = appmng::check(application)) return wrong;
         if (!appmng::is_manager_running()) return M2MB_APPMNG_ERROR;
+        // One that runs may have been started once more, after a delay.
+        appmng::delete_timer(application->timer);
+        application->is_to_start = false;
         if (appmng::state_of(*application) != M2MB_APPMNG_STARTED && !application->is_changing) {
-            appmng::delete_timer(application->timer);
-            application->is_to_start = false;
             TRACE(LOG, "appMngThread APP_UNLOAD pAppMngHandle is_running FALSE");
             return M2MB_APPMNG_NOT_RUNNING;
         }

@@ -249,6 +249,20 @@ TEST(AppMng, StopsWhatHasNotQuiteStarted) {
     });
 }
 
+TEST(AppMng, AStopAlsoCallsOffTheStartOfOneThatRuns) {
+    run([] {
+        put(kList, "[m2m]\nrun=1\n[exe]\nname=a.bin\ndelay=1\nrun=1\n");
+        ASSERT_EQ(0u, m2mb_appMng_init());
+        M2MB_APPMNG_HANDLE_T* a = m2mb_appMng_getHandle(0);
+        testing_kernel::sleep_ms(1500);
+        ASSERT_EQ(M2MB_APPMNG_STARTED, item(a, M2MB_APPMNG_STATE));
+        EXPECT_EQ(0u, m2mb_appMng_start(a));
+        EXPECT_EQ(0u, m2mb_appMng_stop(a));
+        testing_kernel::sleep_ms(1500);
+        EXPECT_EQ(M2MB_APPMNG_STOPPED, item(a, M2MB_APPMNG_STATE));
+    });
+}
+
 TEST(AppMng, CountsOneAsStartedUntilItsRequestIsDone) {
     run([] {
         modules::set_request_hook([](auto...) {
