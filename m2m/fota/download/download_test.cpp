@@ -149,8 +149,9 @@ TEST(FotaHttp, WaitsForANameServerThatIsSilentAtFirst) {
         EXPECT_EQ(0, over_http(answer(200, kPackage), {1, "web.test", 0, "/u", 9000, 0, nullptr}));
         names.close();
         const double start = testing_inet::now_s();
-        EXPECT_EQ(2, over_http("", {1, "none.test", 0, "/u", 9000, 0, nullptr}));
+        EXPECT_EQ(7, over_http("", {1, "other.test", 0, "/u", 9000, 0, nullptr}));
         EXPECT_LT(testing_inet::now_s() - start, 90);
+        EXPECT_EQ(2, over_http("", {1, "no name", 0, "/u", 9000, 0, nullptr}));
     });
 }
 

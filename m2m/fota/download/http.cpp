@@ -5,6 +5,7 @@
 #include <optional>
 #include <utility>
 
+#include "dataservices/netservice/dns/dxi_dns.h"
 #include "dataservices/netservice/httpc/dxi_httpc.h"
 #include "dataservices/netservice/ssl/requests/dxi_ssl.h"
 #include "dataservices/netservice/start/dxi_net.h"
@@ -135,18 +136,17 @@ Status m2mb_fota_http_resolve_addr(Session& session) {
     const M2MB_FOTA_HTTP_T& where = session.where;
     if (!has_end(where.host) || where.host[0] == '\0') return M2MB_FOTA_BAD_ADDRESS;
     for (int tries = 1;; ++tries) {
-        M2MB_SOCKET_HOSTENT_T entry, *found = nullptr;
-        char work[sizeof where.host + 32];
-        int error = 0;
-        m2mb_socket_bsd_get_host_by_name_2_r_cid(where.host, M2MB_SOCKET_INET, &entry, work,
-                                                 sizeof work, &found, &error, where.cid);
-        if (found != nullptr) {
-            std::memcpy(&session.server, found->addresses[0], sizeof session.server);
+        dxi_ip_address found{.family = sock::kInet, .reserved = 0, .address = {}};
+        const int result = m2mb_socket_find_address(where.host, where.cid, found);
+        if (result == 0) {
+            std::memcpy(&session.server, found.address, sizeof session.server);
             return kGoOn;
         }
         TRACE(ERROR, "Can't resolve address");
-        if (error == M2MB_SOCKET_EADDRNOTAVAIL) return M2MB_FOTA_NO_PACKAGE;  // no context
-        if (error != M2MB_SOCKET_HOST_NOT_FOUND || tries == kLookUps) return M2MB_FOTA_BAD_ADDRESS;
+        if (result == M2MB_SOCKET_EADDRNOTAVAIL) return M2MB_FOTA_NO_PACKAGE;  // no context
+        if (result > 0 || tries == kLookUps) {
+            return result == dns::kTimeout ? M2MB_FOTA_NO_PACKAGE : M2MB_FOTA_BAD_ADDRESS;
+        }
         sleep_for(kLookUpDelayMs);
     }
 }

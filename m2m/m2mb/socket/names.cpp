@@ -33,26 +33,14 @@ dns::Servers servers_of(std::uint8_t cid) {
     return servers;
 }
 
-M2MB_SOCKET_ERROR look_up(const char* name, std::uint8_t cid, dxi_ip_address& address) {
+int look_up(const char* name, std::uint8_t cid, dxi_ip_address& address) {
     char interface[20] = "";
     if (m2mb_pdp_get_iface_name(cid, interface, sizeof interface) != 0 || interface[0] == '\0') {
         return M2MB_SOCKET_EADDRNOTAVAIL;
     }
     const int result = dns_resolve(name, &address, interface, servers_of(cid));
-    if (result == 0) return M2MB_SOCKET_NO_ERROR;
-    TRACE(ERROR, "M2MB_SOCKET_HOST_NOT_FOUND\n");
-    return M2MB_SOCKET_HOST_NOT_FOUND;
-}
-
-// `address` says which family is wanted.
-M2MB_SOCKET_ERROR find_address(const char* name, std::uint8_t cid, dxi_ip_address& address) {
-    for (const int family : {net::kIpv4, net::kIpv6}) {
-        if (net::inet_pton(family, name, address.address) != 0) continue;
-        if (family == address.family) return M2MB_SOCKET_NO_ERROR;
-        TRACE(ERROR, "wrong IP family\n");
-        return M2MB_SOCKET_EINVAL;
-    }
-    return look_up(name, cid, address);
+    if (result != 0) TRACE(ERROR, "M2MB_SOCKET_HOST_NOT_FOUND\n");
+    return result;
 }
 
 M2MB_SOCKET_HOSTENT_T entry_in(char* buffer, const char* name, const dxi_ip_address& address) {
@@ -76,7 +64,9 @@ M2MB_SOCKET_ERROR resolve(const char* name, int family, M2MB_SOCKET_HOSTENT_T& e
     if (length < kListBytes + size_of(address) + kAliasBytes + std::strlen(name) + 1) {
         return M2MB_SOCKET_BUFFER_TOO_SMALL;
     }
-    if (const M2MB_SOCKET_ERROR error = find_address(name, cid, address)) return error;
+    if (const int error = m2mb_socket_find_address(name, cid, address)) {
+        return error < 0 ? M2MB_SOCKET_HOST_NOT_FOUND : static_cast<M2MB_SOCKET_ERROR>(error);
+    }
     if (std::all_of(address.address, address.address + size_of(address), std::logical_not())) {
         TRACE(ERROR, "void host!\n");
         return M2MB_SOCKET_HOST_NOT_FOUND;
@@ -96,6 +86,16 @@ char* m2mb_socket_bsd_inet_ntop(int family, const void* address, char* buffer, s
 int m2mb_socket_bsd_inet_pton(int family, const char* text, void* address) {
     if (family != M2MB_SOCKET_INET && family != M2MB_SOCKET_INET6) return -1;
     return net::inet_pton(family == M2MB_SOCKET_INET ? net::kIpv4 : net::kIpv6, text, address) == 0;
+}
+
+int m2mb_socket_find_address(const char* name, std::uint8_t cid, dxi_ip_address& address) {
+    for (const int family : {net::kIpv4, net::kIpv6}) {
+        if (net::inet_pton(family, name, address.address) != 0) continue;
+        if (family == address.family) return M2MB_SOCKET_NO_ERROR;
+        TRACE(ERROR, "wrong IP family\n");
+        return M2MB_SOCKET_EINVAL;
+    }
+    return look_up(name, cid, address);
 }
 
 int m2mb_socket_bsd_get_host_by_name_2_r_cid(const char* name, int family,

@@ -12,6 +12,8 @@
 
 #include "dataservices/netservice/socket/dxi_socket.h"
 
+struct dxi_ip_address;
+
 enum M2MB_SOCKET_FAMILY : std::uint8_t { M2MB_SOCKET_INET = 2, M2MB_SOCKET_INET6 = 10 };
 enum M2MB_SOCKET_TYPE : int { M2MB_SOCKET_STREAM = 1, M2MB_SOCKET_DGRAM = 2, M2MB_SOCKET_RAW = 3 };
 
@@ -148,3 +150,6 @@ int m2mb_socket_bsd_get_host_by_name_2_r_cid(const char* name, int family,
                                              M2MB_SOCKET_HOSTENT_T* entry, char* buffer,
                                              std::uint32_t length, M2MB_SOCKET_HOSTENT_T** result,
                                              int* error, std::uint8_t cid);
+// The same for the firmware, with the wanted family in `address`: 0, an M2MB_SOCKET_ERROR, or the
+// negative `dns::Result`, which tells a silent name server from a wrong name.
+int m2mb_socket_find_address(const char* name, std::uint8_t cid, dxi_ip_address& address);
