@@ -16,6 +16,8 @@ using namespace lwm2m;
 namespace {
 
 constexpr int kNumbers = 6;
+// Anybody can send in a server's name, and while the agent does not run nobody reads.
+constexpr int kMostMessages = UINT8_MAX;
 
 struct Message : ListHead {
     std::uint8_t* data;  // owned; null when there is no byte
@@ -157,6 +159,10 @@ int SMS_push_add(int descriptor, int format, const void* data, int length, const
         return kFailed;
     }
     if (format != kPushBinary && format != kPushHex) return kFailed;
+    if (ListHead_Count(&open->messages) == kMostMessages) {
+        AGENT_TRACE(ERROR, "Too many messages wait, one is dropped");
+        return kFailed;
+    }
     AGENT_TRACE(LOG, "SMS_push_add (fd=%d)! (ASCII-len=%d)", descriptor, length);
     Message* message = make_message(static_cast<PushFormat>(format), data, length, sender);
     if (message == nullptr) {
@@ -191,5 +197,5 @@ std::uint8_t brant_lwm2m_sms_push_count(int descriptor) {
     const Guard guard(brant_lwm2m_common_mutex());
     const Descriptor* open = open_descriptor(descriptor);
     if (!guard || open == nullptr) return 0;
-    return static_cast<std::uint8_t>(std::min(ListHead_Count(&open->messages), UINT8_MAX));
+    return static_cast<std::uint8_t>(ListHead_Count(&open->messages));
 }

@@ -36,10 +36,10 @@ int brant_lwm2m_sms_push_remove_number(int descriptor, const char* number);
 // The descriptors that list the sender; `*count` is their room, and then how many there are.
 bool brant_lwm2m_sms_push_is_whitelisted(const char* sender, int* descriptors, int* count);
 
-// `sender` may be null.
+// `sender` may be null. No more than 255 messages wait.
 int SMS_push_add(int descriptor, int format, const void* data, int length, const char* sender);
 // Takes the oldest message, and answers how many bytes were copied; the rest is dropped. `sender`,
 // unless null, has room for `kPushSenderSize`.
 int brant_lwm2m_sms_push_read(int descriptor, void* buffer, std::size_t size,
                               char* sender = nullptr);
-std::uint8_t brant_lwm2m_sms_push_count(int descriptor);  // 255 and more are 255
+std::uint8_t brant_lwm2m_sms_push_count(int descriptor);

@@ -68,8 +68,9 @@ TEST(Push, KeepsMessagesInOrderWithTheirSender) {
             const int length = brant_lwm2m_sms_push_read(descriptor, bytes, sizeof bytes, sender);
             EXPECT_EQ(expected, length < 0 ? "none" : std::string(bytes, length) + " " + sender);
         }
-        for (int added = 0; added < 256; ++added)
-            SMS_push_add(descriptor, kPushBinary, "a", 1, "1");
+        for (int added = 0; added < 300; ++added) {
+            EXPECT_EQ(added < 255 ? 0 : -1, SMS_push_add(descriptor, kPushBinary, "a", 1, "1"));
+        }
         EXPECT_EQ(255, brant_lwm2m_sms_push_count(descriptor));
         brant_lwm2m_sms_push_close(descriptor);
         EXPECT_EQ(0, brant_lwm2m_sms_push_count(open_one()));
