@@ -261,7 +261,7 @@ int m2mb_net_enable_ind(Net* handle, std::uint8_t indication, std::uint8_t enabl
             TRACE(ERROR, "%s@%d: RegInUse", __func__, __LINE__);
             return false;
         }
-        if (!is_wanted) net.client.forget(kNasRegisterIndications);
+        net.client.forget(kNasRegisterIndications);  // an earlier wish that waits for the modem
         net.wants_indications = is_wanted;
         is_async = net.is_async;
         had_indications = net.has_indications;

@@ -89,6 +89,16 @@ TEST(Net, AServiceThatComesLateIsHeardAllTheSame) {
         EXPECT_EQ(after(1), (Bytes{7, 0, 1, 8, 3}));
         script("net limited");
         EXPECT_EQ(after(1), (Bytes{7, 0, 2, 255, 0}));
+
+        script("down nas");
+        EXPECT_EQ(m2mb_net_enable_ind(net, 7, 0), 1);
+        script("fail nas 3 93\nup nas");
+        testing_kernel::sleep_ms(200);
+        EXPECT_EQ(m2mb_net_enable_ind(net, 7, 1), 1);
+        testing_kernel::sleep_ms(2000);
+        after(1);
+        script("net home");
+        EXPECT_EQ(after(1), (Bytes{7, 0, 1, 8, 3})) << "the last wish counts";
     });
 }
 
