@@ -31,14 +31,14 @@ int hmacVerifyKeyBlob(bool compare, Bytes data, MutableBytes mac) {
     return kOk;
 }
 
-bool isKm20Blob(MutableBytes blob) {
+// Only a blob that is none of this device's, or damaged, is called invalid: its owner gives it up.
+int isKm20Blob(MutableBytes blob) {
     const MutableBytes field = blob.subspan(kMacOffset, kMacBytes);
     Mac stored{};
     std::ranges::swap_ranges(field, stored);
     const int result = hmacVerifyKeyBlob(true, blob, stored);
     std::ranges::swap_ranges(field, stored);
-    if (result != kOk) KM_FAILURE(result);
-    return result == kOk;
+    return result == kOk ? kOk : KM_FAILURE(result);
 }
 
 bool keyBlobRequiresUpgrade(const Format& format, const Characteristics& key, BootState boot) {
@@ -111,7 +111,8 @@ int serializeKeyBlob(Output& output, KeyContext& context, const AlgorithmRow& ro
 
 int deserializeKeyBlobCommon(MutableBytes blob, KeyContext& context, BootState boot,
                              RowLookup lookup, bool needs_secret) {
-    if (blob.size() <= kBlobHeaderBytes || !isKm20Blob(blob)) return kInvalidKeyBlob;
+    if (blob.size() <= kBlobHeaderBytes) return kInvalidKeyBlob;
+    if (const int error = isKm20Blob(blob)) return error;
 
     ByteReader in(blob);
     Format format;

@@ -186,6 +186,16 @@ int ssl_km_ta_generate_key(std::uint8_t** blob, std::uint32_t* blob_length) {
     return kOk;
 }
 
+bool ssl_km_ta_refuses_key(const std::uint8_t* blob, std::uint32_t blob_length) {
+    if (!has_service()) return false;
+    std::array<std::uint8_t, 512> buffer;
+    MutableBytes characteristics(buffer);
+    const int result =
+        IKeyrix_getKeyCharacteristics(g_service, {blob, blob_length}, &characteristics);
+    if (result != kOk) MSG(kMsgError, "SSL_KM_TA: The key is not taken: %d", result);
+    return result == kInvalidKeyBlob;
+}
+
 int ssl_km_ta_encrypt_decrypt(const std::uint8_t* blob, std::uint32_t blob_length,
                               const std::uint8_t* nonce, const std::uint8_t* input,
                               std::uint32_t length, std::uint8_t** result,

@@ -22,6 +22,10 @@ int ssl_KM_TA_crypto_services_initialize();
 // The blob is of use on this device only, and only to the firmware itself.
 [[nodiscard]] int ssl_km_ta_generate_key(std::uint8_t** blob, std::uint32_t* blob_length);
 
+// Whether no later call can use the blob either: it is damaged, or another device's. A secure world
+// that is absent, busy or out of memory refuses nothing.
+[[nodiscard]] bool ssl_km_ta_refuses_key(const std::uint8_t* blob, std::uint32_t blob_length);
+
 // `input` is needed also when `length` is 0. Decrypting fails when a byte was changed.
 [[nodiscard]] int ssl_km_ta_encrypt_decrypt(const std::uint8_t* blob, std::uint32_t blob_length,
                                             const std::uint8_t* nonce, const std::uint8_t* input,

@@ -98,7 +98,8 @@ bool generate_blob(Secret& blob) {
     return true;
 }
 
-// The blob is written last: with it there, both files are taken for whole.
+// The blob is written last: with it there, all before it was done. What an earlier key enciphered
+// is lost, and goes first: its owners see that it is gone, and bring it anew.
 int make_key(Secret& blob) {
     if (!generate_blob(blob))
         return SSL_STORE_FAIL(kFailed, "SSL_cert_store: Generating new Key blob");
@@ -107,6 +108,7 @@ int make_key(Secret& blob) {
     if (ssl_tz_prng_get(kNonceBytes, nonce.bytes().data()) != 0) {
         return SSL_STORE_FAIL(kFailed, "SSL_cert_store: Unable to generate TA nonce ");
     }
+    ssl_store_delete_all();
     if (!write_file(kNoncePath, nonce.bytes())) {
         return SSL_STORE_FAIL(kFailed, "SSL_cert_store: Unable to store nonce into EFS");
     }
@@ -118,13 +120,16 @@ int make_key(Secret& blob) {
 
 // The nonce beside the blob enciphers nothing: one nonce for two files would give both away.
 int read_key(Secret& blob) {
+    efs_stat_buf status;
+    const bool is_there = efs_stat(kBlobPath, &status) == 0;
+    if (is_there ? status.size == 0 : *efs_errno_ptr() == fs_error::kNotFound)
+        return make_key(blob);
     if (read_file(kBlobPath, blob) != kOk) {
         return SSL_STORE_FAIL(kFailed, "SSL_cert_store: Reading keyblob from EFS failed failed!");
     }
-    if (Secret nonce; read_file(kNoncePath, nonce) != kOk) {
-        return SSL_STORE_FAIL(kFailed, "SSL_cert_store: Reading nonce from EFS failed failed!");
-    }
-    return kOk;
+    if (!ssl_km_ta_refuses_key(blob.bytes().data(), blob.bytes().size())) return kOk;
+    MSG(kMsgError, "SSL_cert_store: The key is damaged or another device's: making a new one");
+    return make_key(blob);
 }
 
 int lacks_key() { return SSL_STORE_FAIL(kFailed, "SSL_cert_store: Key blob is not available !"); }
@@ -158,10 +163,7 @@ Secret Secret::adopt(std::uint8_t* block, std::uint32_t size) {
 int ssl::fetch_key() {
     if (g_blob.empty()) {
         Secret blob;
-        efs_stat_buf status;
-        const bool is_missing =
-            efs_stat(kBlobPath, &status) != 0 && *efs_errno_ptr() == fs_error::kNotFound;
-        if (const int failed = is_missing ? make_key(blob) : read_key(blob)) return failed;
+        if (const int failed = read_key(blob)) return failed;
         g_blob = blob.release();
     }
     MSG(kMsgHigh, "SSL_cert_store: Successfully genereated Keyblob");

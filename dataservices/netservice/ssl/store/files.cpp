@@ -203,6 +203,18 @@ int ssl_store_write_session(const char* path, const void* data, std::uint32_t le
     return result;
 }
 
+void ssl_store_delete_all() {
+    for (const char* folder : kByType) {
+        efs_dir* directory = folder != nullptr ? efs_opendir(folder) : nullptr;
+        if (directory == nullptr) continue;
+        while (const efs_dirent* entry = efs_readdir(directory)) {
+            if (!entry->is_directory())
+                ssl_store_delete_efs_file((std::string(folder) + entry->name).c_str());
+        }
+        efs_closedir(directory);
+    }
+}
+
 int ssl_store_delete_efs_file(const char* path) {
     if (path == nullptr) {
         return SSL_STORE_FAIL(kBadArgument, "ssl_store_delete_efs_file: Invalid EFS file name");

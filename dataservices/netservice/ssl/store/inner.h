@@ -10,12 +10,14 @@
 
 int ssl_store_read_decrypted(const char* path, ssl::Secret& plain);
 
+void ssl_store_delete_all();  // credentials and sessions of each type
+
 void ssl_cache_forget(const char* path);  // after the file has changed
 
 namespace ssl {
 
 inline constexpr int kFileMode = 0777;
 
-int fetch_key();  // makes it at the device's first start
+int fetch_key();  // makes it at the device's first start, or when it is lost
 
 }  // namespace ssl

@@ -251,6 +251,46 @@ TEST(Store, IsGuardedEvenWithoutItsKey) {
     });
 }
 
+TEST(Store, AKeyIsReplacedWithItsFilesOnlyWhenItIsLost) {
+    const testing_flash::Folder folder;
+    const std::string secret = folder.path() + "/secure/secret", aside = secret + ".aside";
+    const auto start = [&](const std::function<void()>& body) {
+        ASSERT_EQ(folder.start([&] {
+            start_world([&] {
+                EXPECT_EQ(ssl_store_init(), 0);
+                body();
+            });
+        }),
+                  0);
+    };
+    const auto damage_key = [](std::string_view left) {
+        efs_put("/datatx/private/ssl/keyblob/takey.blob", left.data(), left.size(),
+                kEfsWrite | kEfsTruncate, 0777);
+    };
+    const auto begin_anew = [] {
+        EXPECT_EQ(listed(), std::vector<std::string>());
+        EXPECT_EQ(put("a", "new"), 0);
+    };
+    start([&] { EXPECT_EQ(put("a", "old"), 0); });
+
+    std::filesystem::copy_file(secret, aside);
+    std::filesystem::resize_file(secret, 31);  // the chip cannot read it for a while
+    start([] { EXPECT_EQ(put("a", "new"), -1); });
+    std::filesystem::rename(aside, secret);
+    start([&] {
+        EXPECT_EQ(get("a"), "old");
+        damage_key("");
+    });
+    start([&] {
+        begin_anew();
+        damage_key(std::string(427, 'x'));
+    });
+    start(begin_anew);
+    start([] { EXPECT_EQ(get("a"), "new"); });
+    std::filesystem::remove(secret);
+    start(begin_anew);
+}
+
 TEST(Store, AStartThatWasCutBeforeTheBlobIsMadeAgain) {
     const testing_flash::Folder folder;
     start_world([] {
