@@ -102,6 +102,20 @@ TEST(Accounts, OutlastPowerCutsInTheFirstStartAndInAFactoryReset) {
     cut(provide, reset, are_registered);
 }
 
+TEST(Accounts, ComeFromTheFactoryAgainWhenAKeyIsLost) {
+    Manager second, first;
+    const auto are_registered = [&] { return registers({&first, &second}); };
+    const testing_flash::Folder folder;
+    const auto lose_key = [&] {
+        provision({.lifetime = 86400, .documents = second_server(second.uri()) + kSecureServer});
+        lwm2m_client_start();
+        EXPECT_TRUE(are_registered());
+        EXPECT_EQ(dxi_Net_SSL_Cert_Delete("103_psk.bin", ssl::kPskTable), 0);
+    };
+    ASSERT_EQ(folder.start([&] { live(lose_key); }), 0);
+    EXPECT_TRUE(lives_on(folder, are_registered));
+}
+
 // A server, and the one that knows it.
 struct Servers {
     // Some commands may be refused.

@@ -74,11 +74,12 @@ bool take_from_factory() {
     return true;
 }
 
-// What a power cut has left of a first start, of a reset, or of an application's accounts.
+// What a power cut has left of a first start, of a reset, or of an application's accounts; and
+// those whose keys are lost, which no server would ever hear of.
 void forget_unfinished_accounts() {
     lwm2m_object* const security = objects[0];
     const bool has_none = file_exists(file_of(kSecurityObject)) && security->instances == nullptr;
-    if (!has_none && !file_exists(kUnfinishedFile)) return;
+    if (!has_none && !file_exists(kUnfinishedFile) && !lwm2m_has_lost_credentials(security)) return;
     LWM2M_LOG(ERROR, "The accounts are not whole, starting with those of the factory\n");
     lwm2m_delete_server_credentials(security);
     clean_security_object(security);

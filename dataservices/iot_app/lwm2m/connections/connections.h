@@ -73,6 +73,8 @@ int lwm2m_read_security_files(security_instance* instance, ssl_config* config,
                               lwm2m_credential_names* names, std::uint16_t short_id);
 // From the instance's keys, else from files in "/datatx/ssl/", which are then deleted.
 int lwm2m_ssl_security_store(security_instance* instance, std::uint16_t short_id);
+// Whether the store has had an account's credential, and lost it.
+bool lwm2m_has_lost_credentials(const lwm2m_object* security);
 // For a factory reset. What was preloaded stays, and so do CA lists.
 void lwm2m_delete_server_credentials(const lwm2m_object* security);
 

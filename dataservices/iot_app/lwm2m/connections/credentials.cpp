@@ -296,6 +296,16 @@ int lwm2m_ssl_security_store(security_instance* instance, std::uint16_t short_id
     return store_certificate(*instance, short_id) ? 0 : -1;
 }
 
+bool lwm2m_has_lost_credentials(const lwm2m_object* security) {
+    for (const security_instance& instance : security->all<security_instance>()) {
+        if (instance.mode != coap::kPreSharedKey && instance.mode != coap::kCertificate) continue;
+        const Item item = instance.mode == coap::kPreSharedKey ? psk_of(instance.short_id)
+                                                               : certificate_of(instance.short_id);
+        if (item.is(instance.credential_name) && !item.exists()) return true;
+    }
+    return false;
+}
+
 void lwm2m_delete_server_credentials(const lwm2m_object* security) {
     if (security == nullptr) return LWM2M_LOG(ERROR, " NO SERVER INSTANCE NOT FOUND \n");
     for (const security_instance& instance : security->all<security_instance>()) {
