@@ -189,6 +189,16 @@ Error remove_folder(Folder folder) {
     return kNoError;
 }
 
+Error remove_enciphered(Folder folder) {
+    return for_each_name(folder, [=](const char* name) {
+        const std::uint16_t id = id_of(name);
+        Record record;
+        const Error error = id != 0 ? read_record(folder, id, &record) : M2MB_SECURE_MS_BAD_RECORD;
+        if (error == M2MB_SECURE_MS_BAD_RECORD) return kNoError;  // no load takes it
+        return error == kNoError && record.has(kEnciphered) ? remove_record(folder, id) : error;
+    });
+}
+
 Error remove_files_except(Folder folder, bool (*stays)(const char* path)) {
     return for_each_name(folder, [=](const char* name) {
         const Path path(folder, name);

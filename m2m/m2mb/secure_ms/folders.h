@@ -47,6 +47,8 @@ void make_folder(Folder folder);  // when it is missing
 [[nodiscard]] Error load_folder(Folder folder, Error& rejected);
 // After a failure the list has the items whose files are left.
 [[nodiscard]] Error remove_folder(Folder folder);
+// Before the folder is loaded: the items that need the transport key.
+[[nodiscard]] Error remove_enciphered(Folder folder);
 // Before the folder is loaded. Directories stay.
 [[nodiscard]] Error remove_files_except(Folder folder, bool (*stays)(const char* path));
 

@@ -270,22 +270,24 @@ TEST(SecureStorage, RejectsADamagedFileAndKeepsTheOthers) {
     });
 }
 
-TEST(SecureStorage, NeverReplacesADamagedTransportKey) {
+TEST(SecureStorage, ALostTransportKeyTakesOnlyWhatItEncipheredAlong) {
     run([] {
-        store(1, 5, kText);
-        const string whole = file("/SDA/TSD/1");
-        string changed = whole;
+        const string key = file("/SDA/TSD/1");
+        string changed = key;
         changed[50] ^= 1;
-        for (const string& bytes : {changed, whole.substr(0, 10)}) {
+        for (const string& bytes : {changed, key.substr(0, 10), string()}) {
+            store(1, 5, kText);
+            store(1, 6, "plain", M2MB_SECURE_MS_PLAIN);
             put("/SDA/TSD/1", bytes);
-            EXPECT_EQ(restart(), kFailed);
-            EXPECT_EQ(content(1, 5), "error 13");
-            EXPECT_EQ(manage(M2MB_SECURE_MS_GET_GENERATION), "error 13");
-            EXPECT_FALSE(modules_see_the_area());
-            EXPECT_EQ(file("/SDA/TSD/1"), bytes);
+            if (bytes.empty()) efs_unlink("/SDA/TSD/1");
+            EXPECT_EQ(restart(), kDone);
+            EXPECT_EQ(content(1, 5), "error 4");
+            EXPECT_EQ(content(1, 6), "plain");
+            store(1, 5, kText);
+            EXPECT_EQ(restart(), kDone);
+            EXPECT_EQ(content(1, 5), kText);
+            EXPECT_EQ(Item(1, 5, kWrite).remove() + Item(1, 6, kWrite).remove(), "donedone");
         }
-        put("/SDA/TSD/1", whole);
-        EXPECT_EQ(content(1, 5), kText) << "an open starts the storage";
     });
 }
 

@@ -10,6 +10,9 @@
 #include "m2m/m2mb/os/static_mutex.h"
 #include "m2m/m2mb/secure_ms/owned.h"
 #include "m2m/m2mb/secure_ms/storage.h"
+#include "m2m/m2mb/trace/trace.h"
+
+TRACE_SOURCE("m2mb_secure_ms", TC_GENERIC);
 
 namespace secure_ms {
 namespace {
@@ -33,16 +36,25 @@ Error make_transport_key(M2MB_CRYPTO_AES_T* aes, Record* out) {
         return M2MB_SECURE_MS_CRYPTO_FAILURE;
     }
     if (const Error error = out->seal(aes)) return error;
+    for (Folder folder = 0; folder < kFolders; ++folder) {
+        if (const Error error = remove_enciphered(folder)) return error;
+    }
     return write_record(0, *out);
 }
 
-// Only a missing record is replaced: with a new key no item could ever be read again.
+// Only a key that is gone or damaged is replaced, with the items that it enciphered. A secure world
+// that fails for a while costs nothing.
 Error get_transport_key(crypto::Secret* blob) {
     const m2mb::Aes aes = m2mb::make_aes();
     if (aes == nullptr) return M2MB_SECURE_MS_CRYPTO_FAILURE;
     Record record;
     Error error = read_record(0, kKeyItem, &record);
-    if (error == M2MB_SECURE_MS_NOT_FOUND) error = make_transport_key(aes.get(), &record);
+    if (error == M2MB_SECURE_MS_BAD_RECORD) {
+        TRACE(ERROR, "The transport key is damaged or another device's: making a new one");
+    }
+    if (error == M2MB_SECURE_MS_NOT_FOUND || error == M2MB_SECURE_MS_BAD_RECORD) {
+        error = make_transport_key(aes.get(), &record);
+    }
     if (error != kNoError) return error;
 
     const Bytes data = record.data();
