@@ -68,6 +68,23 @@ TEST(Bootstrap, AnAccountMayTakeThePlaceOfTheBootstrapServers) {
     });
 }
 
+// The server's account takes the place of the bootstrap server's, and has no Server instance.
+TEST(Bootstrap, AccountsThatLeadToNobodyLastUntilTheNextStart) {
+    run([] {
+        Manager bootstrap, server;
+        start_unprovisioned(bootstrap, "");
+        ASSERT_EQ(bootstrap.next(60), kRequest);
+        EXPECT_EQ(bootstrap.ask("put /0/0 11542 0x" + account(server.uri())), "2.04");
+        EXPECT_EQ(bootstrap.ask("post /bs"), "2.04");
+        ASSERT_TRUE(within(60, has_ended));
+
+        lwm2m_client_start();
+        ASSERT_EQ(bootstrap.next(60), kRequest);
+        lead_to(server.uri(), bootstrap);
+        EXPECT_TRUE(server.next(30).ends_with("&lt=1000"));
+    });
+}
+
 TEST(Bootstrap, EachCommandGetsItsAnswer) {
     const std::pair<std::string, std::string> kCases[] = {
         {"get /0 40", R"(2.05 lwm2m="1.0",</0/0>,</0/1>;ssid=101)"},

@@ -10,6 +10,7 @@
 #include "dataservices/iot_app/lwm2m/engine/bootstrap.h"
 #include "dataservices/iot_app/lwm2m/engine/discover.h"
 #include "dataservices/iot_app/lwm2m/engine/engine.h"
+#include "dataservices/iot_app/lwm2m/engine/files.h"
 #include "dataservices/iot_app/lwm2m/engine/psm.h"
 #include "dataservices/iot_app/lwm2m/engine/registration.h"
 #include "dataservices/iot_app/lwm2m/engine/servers.h"
@@ -213,6 +214,9 @@ Next when_initial(lwm2m_context* context, std::uint32_t now, std::uint32_t* time
 Next when_bootstrap_required(lwm2m_context* context, std::uint32_t now, std::uint32_t* timeout_s) {
     if (context->bootstrap_servers == nullptr) {
         LWM2M_LOG(ERROR, "STATE_BOOTSTRAP_REQUIRED returning 503");
+        // A wrong bootstrap's accounts lead to nobody: the next start takes the factory's.
+        if (context->servers == nullptr && !replace_file(kUnfinishedFile, {}))
+            LWM2M_LOG(ERROR, "The accounts cannot be given up");
         return kGiveUp;
     }
     share_state(STATE_BOOTSTRAP_REQUIRED);
