@@ -16,8 +16,9 @@ std::int32_t request(kron_dxi_handler handler, std::uint32_t id, Arguments... ar
                       dxi::to_words(arguments...));
 }
 
-// Every caller is module 1, whose requests come back at `end_callers`.
+// Every caller is this module, whose requests come back at `end_callers`.
 inline struct {
+    std::uint32_t module = 1;
     bool is_ending;
     void (*wake)(void* context);
     void* context;
@@ -25,7 +26,7 @@ inline struct {
 
 inline void pretend_module() {
     dxi_module_access access{};
-    access.caller = [] { return 1u; };
+    access.caller = [] { return caller.module; };
     access.may_use = [](std::uint32_t, std::uint32_t, bool) { return true; };
     access.callable = [](std::uint32_t function) { return function; };
     access.copy_to = [](std::uint32_t, void* to, const void* from, std::uint32_t size) {

@@ -68,15 +68,20 @@ void receive(std::span<const std::uint8_t> frame) {
     net::queue_received(packet);
 }
 
+void count_under_way(const net_pkt* packet, int change) {
+    net::packets_under_way += change;
+    net::datagrams_under_way[packet->flags >> kPacketModuleShift] += change;
+}
+
 int rmnet_transmit(net_pkt* packet) {
     if (packet->data == nullptr) return net::drop(packet, kNoData);
     encapsulate(packet);
     std::uint8_t* headroom = packet->data - kBamDmuxHeadroom;
     ByteWriter(headroom, kBamDmuxHeadroom).le32(kBamDmuxHeadroomMark);
-    ++net::packets_under_way;
+    count_under_way(packet, 1);
     const int result = bam_dmux_tx(channel, packet, headroom, packet->length);
     if (result == kBamDmuxOk) return result;
-    --net::packets_under_way;
+    count_under_way(packet, -1);
     MSG(kMsgHigh, "the modem's data channel refuses a packet of interface %d: %d",
         packet->iface->index(), result);
     ++packet->iface->mib.ifOutDiscards;
@@ -95,9 +100,10 @@ void on_received(bam_dmux_handle from, void*, void* descriptor, void* data, std:
     bam_dmux_rx_done(from, descriptor, 0, data);
 }
 
-void on_transmitted(bam_dmux_handle, void* packet) {
-    --net::packets_under_way;
-    pk_free(static_cast<net_pkt*>(packet));
+void on_transmitted(bam_dmux_handle, void* tag) {
+    auto* packet = static_cast<net_pkt*>(tag);
+    count_under_way(packet, -1);
+    pk_free(packet);
 }
 
 }  // namespace

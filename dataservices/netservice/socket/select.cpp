@@ -31,6 +31,7 @@ constexpr struct Interest {
     {is_exceptional, &net_sock::so_rcv},
 };
 constexpr unsigned kSets = std::size(kInterests);
+constexpr unsigned kWritable = 1;
 
 // Under the stack lock.
 class Selection {
@@ -87,14 +88,15 @@ class Selection {
         }
     }
 
-    // False when some socket will not tell this call, since it tells another one.
+    // False when some socket will not tell this call: it tells another one, or awaits the network.
     bool watch_all() {
         if (signal_ == nullptr) signal_ = net_sig_alloc();
         if (signal_ == nullptr) return false;
         bool all = true;
         for_each_open([&](unsigned which, net_sock* so) {
             if (so->so_wakeup == so->so_sig) so->so_wakeup = signal_;
-            all &= so->so_wakeup == signal_;
+            const bool awaits_network = which == kWritable && so->so_type != kStream;
+            all &= so->so_wakeup == signal_ && !awaits_network;
             (so->*kInterests[which].buffer).sb_flags |= kBufferSelected;
         });
         return all;

@@ -41,10 +41,12 @@ std::uint32_t buffers_to_spare(const net_sock* so) {
 }
 
 // The datagrams that a module sends faster than the network takes them would fill the way to the
-// modem, and nobody else could send or receive.
+// modem, and nobody else could send or receive. While others fill it, a few of its own still pass.
 bool is_ahead_of_network(const net_sock* so) {
-    constexpr std::uint32_t kMostUnderWay = 20;
-    return is_atomic(so) && net::packets_under_way > kMostUnderWay && dxi_calling_module() != 0;
+    constexpr std::uint32_t kMostUnderWay = 20, kFewUnderWay = 4;
+    if (!is_atomic(so) || net::packets_under_way <= kMostUnderWay) return false;
+    const std::uint8_t module = dxi_calling_module();
+    return module != 0 && net::datagrams_under_way[module] > kFewUnderWay;
 }
 
 class Sender {
@@ -276,7 +278,8 @@ class Receiver {
 }  // namespace
 
 bool sock::is_writable(const net_sock* so) {
-    if (so->is(kCannotSend) || (so->so_proto->pr_flags & kNeedsConnection) == 0) return true;
+    if (so->is(kCannotSend)) return true;
+    if ((so->so_proto->pr_flags & kNeedsConnection) == 0) return !is_ahead_of_network(so);
     // What a send would refuse is not offered, if an acknowledgment is to come and change it.
     const sockbuf& buffer = so->so_snd;
     const bool would_wait =

@@ -207,15 +207,30 @@ TEST(Udp, AModuleThatSendsFasterThanTheNetworkTakesLeavesRoomForTheOthers) {
         const Socket sender(kInet, kDatagram);
         for (const std::size_t size : {1, 1400}) {
             const std::string text(size, 'x');
+            const auto send_all = [&] {
+                unsigned sent = 0;
+                while (sender.send_to(at(kGateway, 9), text) == 0) ++sent;
+                return sent;
+            };
+            const auto select = [&](int timeout_ms) {
+                dxi_fdset writable{};
+                dxi_fd_set(sender, &writable);
+                return dxi_select(nullptr, &writable, nullptr, timeout_ms);
+            };
             sender.set(kSetNonBlocking);
-            unsigned sent = 0;
-            while (sender.send_to(at(kGateway, 9), text) == 0) ++sent;
-            EXPECT_EQ(sent, 22u) << "the first has left at once";
+            EXPECT_EQ(send_all(), 22u) << "the first has left at once";
             EXPECT_GE(pk_free_count(), 11u);
+            testing_dxi::caller.module = 2;
+            EXPECT_EQ(send_all(), 5u) << "another one is not shut out";
+            testing_dxi::caller.module = 1;
+            EXPECT_EQ(select(0), 0);
+            EXPECT_EQ(select(kForever), 1);
+            EXPECT_EQ(sender.send_to(at(kGateway, 9), text), 0);
+            EXPECT_NE(sender.send_to(at(kGateway, 9), text), 0);
             sender.set(kSetBlocking);
             EXPECT_EQ(sender.send_to(at(kGateway, 9), text), 0);
             testing_kernel::sleep_ms(10'000);
-            EXPECT_EQ(network.take().size(), sent + 1);
+            EXPECT_EQ(network.take().size(), 29u);
         }
     });
 }
