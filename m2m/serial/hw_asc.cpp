@@ -129,6 +129,11 @@ int HW_ASC_GetDtr(std::uint32_t number) {
     return find_open(number) == nullptr ? -1 : serial::dtr_is_on(number);
 }
 
+int HW_ASC_HasHungUp(std::uint32_t number) {
+    const Port* port = find_open(number);
+    return port == nullptr ? -1 : port->has_hung_up();
+}
+
 int HW_ASC_Ioctl(std::uint32_t number, std::uint32_t request, std::uint32_t count,
                  std::uint32_t* value) {
     Port* port = find_open(number);

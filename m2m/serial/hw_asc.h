@@ -75,6 +75,8 @@ int HW_ASC_SetPrompt(std::uint32_t port, std::uint32_t open);
 int HW_ASC_SetLineState(std::uint32_t port, std::uint32_t dsr, std::uint32_t cts, std::uint32_t cd,
                         std::uint32_t ri);
 int HW_ASC_GetDtr(std::uint32_t port);  // 1: on
+// 1: DTR has fallen, and not risen since. A line that was never on says nothing about the host.
+int HW_ASC_HasHungUp(std::uint32_t port);
 
 // Of UARTs only.
 enum hw_asc_request : std::uint32_t {

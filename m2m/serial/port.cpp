@@ -221,6 +221,7 @@ void Port::report() {
     const hw_asc_callback callback = callback_;
     const bool had_dtr = dtr_;
     if (std::exchange(dtr_may_differ_, false)) dtr_ = dtr_is_on(number());
+    if (dtr_ != had_dtr) has_hung_up_ = !dtr_;
     if (callback == nullptr) return;
 
     if (waiting() != 0 && !std::exchange(told_, true)) callback(HW_ASC_RECEIVED, waiting());

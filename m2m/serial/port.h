@@ -32,6 +32,7 @@ class Port {
     void resume();
     void set_callback(hw_asc_callback callback);
     void set_event_character(bool on, std::uint8_t character);
+    bool has_hung_up() const { return has_hung_up_; }
 
     bool set_flow(std::uint32_t flow);
     hw_asc_config config() const;
@@ -74,6 +75,7 @@ class Port {
     bool told_ = false;  // of the bytes that wait
     bool dtr_ = false;   // as the user knows it
     bool dtr_may_differ_ = false;
+    bool has_hung_up_ = false;
     bool looks_for_character_ = false;
     bool character_seen_ = false;
     std::uint8_t character_ = 0;

@@ -308,12 +308,15 @@ TEST(Serial, Lines) {
         std::uint32_t cts = 0;
         EXPECT_EQ(HW_ASC_Ioctl(1, 25, 1, &cts), 0);
         EXPECT_EQ(cts, 1u);
+        EXPECT_EQ(HW_ASC_HasHungUp(1), 0);
         host.hang_up();
         sleep_ms(100);
         EXPECT_EQ(happened(), "dtr 0, ");
+        EXPECT_EQ(HW_ASC_HasHungUp(1), 1);
         testing_uart::Host next(0);
         sleep_ms(100);
         EXPECT_EQ(happened(), "dtr 1, ");
+        EXPECT_EQ(HW_ASC_HasHungUp(1), 0);
     });
 }
 

@@ -154,6 +154,8 @@ int CmuxInit(std::uint32_t, std::uint32_t flow, std::uint32_t user_port) {
     engine.port = port;
     engine.state = cmux::State::kStarted;  // first: the port may report at once
     cmux::take_port(port, flow != 0);
+    // The host may have gone behind its command. Nobody would ever end the multiplexer.
+    cmux::session.hung_up |= engine.closes_on_hang_up && HW_ASC_HasHungUp(port) == 1;
     kron_timer_restart(cmux::timer, cmux::kPassInterval);
     return 1;
 }

@@ -2,11 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include "core/buses/uart/uart.h"
 #include "dataservices/tethering/cmux/testing.h"
 #include "m2m/at/apps/apps.h"
 #include "m2m/at/base/base.h"
 #include "m2m/m2mb/ati/ati.h"
 #include "m2m/m2mb/atp/testing.h"
+#include "platform/hw/uart/testing.h"
 #include "platform/testing/mutate/mutate.h"
 
 namespace {
@@ -164,6 +166,28 @@ TEST(Cmux, GivesUpWhenNoHostOpensIt) {
         multiplex({});
         sleep_ms(60'000);
         EXPECT_EQ(1, Cmux_Active());
+    });
+}
+
+// The line of a port without a host says nothing, as all other tests show.
+TEST(Cmux, EndsWhenItsHostHasGoneBehindTheCommand) {
+    run([] {
+        testing_uart::Host dtr(0);
+        uart_init();
+        sleep_ms(100);
+        dtr.hang_up();
+        sleep_ms(100);
+        host.send("AT+CMUX=0\r");
+        sleep_ms(100);
+        host.send(sabm(0) + sabm(2));
+        sleep_ms(100);
+        EXPECT_EQ(0, Cmux_Active());
+        EXPECT_EQ("AT\r" + kOk, usb.talk("AT\r"));
+        testing_uart::Host next(0);
+        sleep_ms(100);
+        host.received();
+        multiplex({1});
+        EXPECT_EQ("AT\r" + kOk, ask(1, "AT\r"));
     });
 }
 
