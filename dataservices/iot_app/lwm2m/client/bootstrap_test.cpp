@@ -68,20 +68,36 @@ TEST(Bootstrap, AnAccountMayTakeThePlaceOfTheBootstrapServers) {
     });
 }
 
-// The server's account takes the place of the bootstrap server's, and has no Server instance.
+// A server has deleted the only one.
 TEST(Bootstrap, AccountsThatLeadToNobodyLastUntilTheNextStart) {
-    run([] {
-        Manager bootstrap, server;
-        start_unprovisioned(bootstrap, "");
-        ASSERT_EQ(bootstrap.next(60), kRequest);
-        EXPECT_EQ(bootstrap.ask("put /0/0 11542 0x" + account(server.uri())), "2.04");
-        EXPECT_EQ(bootstrap.ask("post /bs"), "2.04");
+    run_managed([](Manager& server) {
+        EXPECT_EQ(server.ask("delete /1/0"), "2.02");
+        lwm2m_client::raise(LWM2M_RESTART_IND);
         ASSERT_TRUE(within(60, has_ended));
-
         lwm2m_client_start();
-        ASSERT_EQ(bootstrap.next(60), kRequest);
+        std::string heard = "POST /rd/5a";
+        while (heard.starts_with("POST /rd/5a")) heard = server.next(60);
+        EXPECT_TRUE(heard.starts_with("POST /rd?"));
+    });
+}
+
+TEST(Bootstrap, AServerThatHasReplacedItsAccountInVainIsAskedAgain) {
+    const std::pair<std::string, std::string> kCases[] = {
+        {"put /0/0/1 0 0", "4.06"},
+        {"put /0/0 11542 0x" + account("coap://10.0.2.2:1"), "4.06"},
+        {"put /0/0/0 0 nowhere", "2.04"},  // it may know another bootstrap server
+    };
+    run([&] {
+        Manager bootstrap, server;
+        start_unprovisioned(bootstrap, "WAIT_TIME_TO_TRIGGER_NEXT_REG_CYCLE=60;");
+        for (const auto& [replace, finished] : kCases) {
+            EXPECT_EQ(bootstrap.next(400), kRequest) << replace;
+            EXPECT_EQ(bootstrap.ask(replace), "2.04");
+            EXPECT_EQ(bootstrap.ask("post /bs"), finished);
+        }
+        EXPECT_EQ(bootstrap.next(400), kRequest);
         lead_to(server.uri(), bootstrap);
-        EXPECT_TRUE(server.next(30).ends_with("&lt=1000"));
+        EXPECT_TRUE(server.next(30).starts_with("POST /rd?"));
     });
 }
 

@@ -3,6 +3,7 @@
 
 #include <cstdio>
 
+#include "dataservices/iot_app/lwm2m/engine/files.h"
 #include "dataservices/iot_app/lwm2m/engine/servers.h"
 
 IOTAPP_LOG_SOURCE("bootstrap");
@@ -174,6 +175,8 @@ void while_failed(const Turn& turn) {
     lwm2m_server* const server = turn.server;
     prv_closeServerSession(server);
     if (server->next_cycle_time == 0 || !turn.has_come(server->next_cycle_time)) return;
+    // The server has changed its own account, maybe in vain: a restart takes the factory's.
+    if (file_exists(kUnfinishedFile)) return raise(LWM2M_RESTART_IND);
     server->status = STATE_DEREGISTERED;
     server->next_cycle_time = 0;  // first: an attempt that fails at once sets the next
     prv_requestBootstrap(turn.context, server);

@@ -67,7 +67,7 @@ bool has_bootstrap_flag(std::span<const lwm2m_value> resources) {
 
 // What a write to the accounts is about.
 struct Accounts {
-    bool has_own;     // that of the bootstrap server itself, as a whole
+    bool has_own;     // that of the bootstrap server itself
     bool has_second;  // for bootstrap; the client cannot start with two of them
 };
 
@@ -75,7 +75,7 @@ Accounts accounts_in(const lwm2m_context& context, const lwm2m_uri& path, std::u
                      const coap_message& request) {
     if (path.object_id != kSecurityObject) return {};
     const std::uint16_t own = context.current_server->security_instance_id;
-    Accounts found{path == path_of(kSecurityObject, own), false};
+    Accounts found{path.has(LWM2M_URI_INSTANCE) && path.instance_id == own, false};
     lwm2m_value* values = nullptr;
     const int count = value_parse(&path, request.payload, request.payload_length, format, &values);
     for (const lwm2m_value& value : std::span(values, count)) {
@@ -171,6 +171,23 @@ std::uint8_t empty_object(lwm2m_context* context, const lwm2m_object& object, bo
 
 // ---- Finishing
 
+// Whom the client can turn to afterwards. An account in the bootstrap server's place has no record.
+struct Aims {
+    bool has_server, has_bootstrap_server;
+};
+
+Aims find_aims(lwm2m_object* security, lwm2m_object* servers) {
+    Aims found{};
+    for (const security_instance& account : security->all<security_instance>()) {
+        found.has_bootstrap_server |= account.is_bootstrap;
+        const lwm2m_instance* const instance = prv_findServerInstance(servers, account.short_id);
+        lwm2m_server described{};
+        found.has_server |= !account.is_bootstrap && instance != nullptr &&
+                            prv_getMandatoryInfo(servers, instance->id, &described) == 0;
+    }
+    return found;
+}
+
 // A record that is older than the bootstrap learns what was written over its instances.
 void follow_instances(lwm2m_context* context) {
     lwm2m_object* const security = lwm2m_idlist_find(context->objects, kSecurityObject);
@@ -245,6 +262,9 @@ std::uint8_t bootstrap_handleFinish(lwm2m_context* context, coap_session_id sess
     if (server == nullptr || server->status != STATE_BS_PENDING) return kNoAnswer;
 
     lwm2m_object* const security = lwm2m_idlist_find(context->objects, kSecurityObject);
+    const Aims aims = find_aims(security, lwm2m_idlist_find(context->objects, kServerObject));
+    if (!aims.has_server && !aims.has_bootstrap_server)
+        return acknowledge(server), coap::kNotAcceptable;  // nobody could reach the client again
     for (lwm2m_instance& account : security->all()) {
         if (security->store(&account) != 0) return coap::kInternalError;  // its keys, above all
     }
@@ -253,7 +273,8 @@ std::uint8_t bootstrap_handleFinish(lwm2m_context* context, coap_session_id sess
     follow_instances(context);
     prv_refreshServerList(context);
     efs_unlink(kRebootstrapFile);
-    efs_unlink(kUnfinishedFile);  // or a restart would forget these accounts too
+    // Or a restart would forget these accounts too.
+    if (aims.has_server) efs_unlink(kUnfinishedFile);
     server->status = STATE_BS_FINISHED;
     acknowledge(server);
     vote(context, server);
