@@ -357,6 +357,7 @@ int TarnStaticClient_CheckWorkingDir(TarnStaticClient* client, ServerInformation
     }
     if (std::strstr(directory, "lwm2m/") == nullptr) return kNoWorkingDir;
     Lwm2mCore_DropUnfinishedBootstrap(directory);
+    Lwm2mCore_DropAccountsWithoutKeys(directory);
     const TreeKind tree = Lwm2mCore_CheckWorkingDir(directory);
     AGENT_TRACE(DEBUG, "-working dir found is %d\n", tree);
     BootstrapDetails* details = &bootstrapDet[peek_agent_id()];

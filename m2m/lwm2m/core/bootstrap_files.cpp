@@ -201,6 +201,23 @@ int Lwm2mCore_ReadBootstrapSecretKey(char (&key)[96], const char* directory) {
     return 0;
 }
 
+void Lwm2mCore_DropAccountsWithoutKeys(const char* directory) {
+    const TreeKind tree = directory != nullptr ? Lwm2mCore_CheckWorkingDir(directory) : kNoTree;
+    if (tree != kCurrentTree && tree != kBootstrapTree) return;
+    const auto list = read_object_list(directory, tree);
+    const auto is_lost = [&](const Path& instance) {
+        if (instance.object != kSecurityObject) return false;
+        const FileContent file =
+            read_whole_file(path_in(directory, tree, file_name_of(instance)).c_str());
+        std::string_view key =
+            trimmed(file ? find_value(file.text(), security::kSecretKey).value_or("") : "");
+        return take(&key, kKeyInStore) && !keys().has(std::string(key));
+    };
+    if (!list || std::ranges::none_of(*list, is_lost)) return;
+    AGENT_TRACE(ERROR, "An account's key is lost, starting with the default accounts");
+    Lwm2mCore_RemoveTrees(directory);
+}
+
 int Lwm2mCore_ParseBootstrapUrlList(Lwm2mCoreContext* context, const char* text,
                                     std::size_t length) {
     if (context == nullptr || text == nullptr) {

@@ -146,6 +146,8 @@ struct KeyHooks {
     std::string (*load)(const std::string& name) = [](const std::string&) {
         return std::string();
     };  // "": there is none
+    // False: the key is gone for good. One that cannot be read just now is still there.
+    bool (*has)(const std::string& name) = [](const std::string&) { return true; };
     // Removes the others that begin with `prefix`.
     void (*keep_only)(const std::string& prefix,
                       const std::vector<std::string>& names) = does_nothing;

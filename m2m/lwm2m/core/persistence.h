@@ -50,6 +50,8 @@ lwm2m::TreeKind Lwm2mCore_RemoveTrees(
     const char* directory);  // CUR/ and BST/; answers what is left
 // At the start, and when a bootstrap's accounts cannot be kept: what it had begun to write goes.
 void Lwm2mCore_DropUnfinishedBootstrap(const char* directory);
+// At the start: when the key store has lost an account's key, the agent begins with DEF/ again.
+void Lwm2mCore_DropAccountsWithoutKeys(const char* directory);
 // After a failed bootstrap. What memory has of it goes into the next CUR/.
 void Lwm2mCore_RemoveBootstrapTree(Lwm2mCoreContext* context);
 

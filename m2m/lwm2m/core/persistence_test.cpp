@@ -271,6 +271,7 @@ TEST(Persistence, WithAKeyStoreTheFilesOnlyNameTheKeys) {
                     return name;
                 },
             .load = [](const std::string& name) { return is_readable ? stored[name] : ""; },
+            .has = [](const std::string& name) { return stored.contains(name); },
             .keep_only =
                 [](const std::string&, const std::vector<std::string>& names) {
                     std::erase_if(stored, [&](const auto& one) {
@@ -302,6 +303,8 @@ TEST(Persistence, WithAKeyStoreTheFilesOnlyNameTheKeys) {
             stored["another"] = "secret";
             EXPECT_EQ("", credentials(Agent({.id = id}), 7)) << "not any key of the store";
             stored.clear();
+            EXPECT_EQ("(none)", Agent({.id = id}).file("CUR/0_1"))
+                << "without its key it is of no use";
         }
     });
 }

@@ -32,6 +32,10 @@ std::string load(const std::string& name) {
     return {item.bytes().begin(), item.bytes().end()};
 }
 
+bool has(const std::string& name) {
+    return Is_SSL_cert_file_exist(name.c_str(), ssl::kPskTable) == ssl::kOk;
+}
+
 void keep_only(const std::string& prefix, const std::vector<std::string>& names) {
     ssl::Path path;
     if (!find_path(prefix, path)) return;
@@ -50,6 +54,6 @@ void keep_only(const std::string& prefix, const std::vector<std::string>& names)
 
 }  // namespace
 
-void register_key_store() { lwm2m::register_keys({store, load, keep_only}); }
+void register_key_store() { lwm2m::register_keys({store, load, has, keep_only}); }
 
 }  // namespace lwm2m
