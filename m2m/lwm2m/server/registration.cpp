@@ -189,14 +189,16 @@ class Step {
             Lwm2mCore_SetBootstrapStatus(context_, kBootstrapped);
         }
         Lwm2mCore_ResetBootstrapCounters(context_);
-        const Milliseconds left_ms = update_interval(server_.lifetime) - elapsed_;
+        const Milliseconds interval_ms = update_interval(server_.lifetime);
+        const Milliseconds left_ms = interval_ms - elapsed_;
         shorten_vzw_lifetime();
         server_.attempts = 0;
         server_.retry_wait_ms = attempt_timeout();
 
         if (!brant_lwm2m_get_network_ready()) return;
         const bool is_due = server_.is_update_required || left_ms <= 0;
-        announce(is_due ? 0 : left_ms);
+        // An announced update leaves at once, so a long lead would bring one after the other.
+        if (is_due || left_ms < interval_ms / 2) announce(is_due ? 0 : left_ms);
         if (!is_due || !may_send()) return;
         update();
         server_.state = State::kUpdatingRegistration;

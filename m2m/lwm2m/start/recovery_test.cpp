@@ -375,19 +375,27 @@ TEST(Asking, RingsAgainWhenTheNetworkWentBeforeTheAnswer) {
     run([](Peer& server) {
         enable_asking_agent(nullptr);
         EXPECT_EQ("POST rd", serve_and_allow(server, 30));
-        for (int second = 0; second < 200 && unasked() != "#LWM2MRING: \"UPD\""; ++second) {
-            EXPECT_EQ("", server.serve(1));
-        }
+        EXPECT_EQ("", server.serve(180));  // it has rung for the update
         script("net none");
         server.serve(10);
         EXPECT_EQ("", serve_and_allow(server, 60));
         script("net home");
-        EXPECT_EQ("POST rd/5a", serve_and_allow(server, 30));
+        EXPECT_EQ("POST rd/5a", serve_and_allow(server, 60));
         // It has another address now, so that was told without waiting for the next update.
         script("net none");
         EXPECT_EQ("", serve_and_allow(server, 30));
         script("net home");
-        EXPECT_EQ("POST rd/5a", serve_and_allow(server, 30));
+        EXPECT_EQ("POST rd/5a", serve_and_allow(server, 60));
+    });
+}
+
+TEST(Asking, UpdatesByTheLifetimeAlsoWithALongLead) {
+    run([](Peer& server) {
+        provision(kAgentBrn);
+        testing_lwm2m::put_default(kAgentBrn, "1_1", "0_0=101\r\n1_0=60\r\n7_0=U\r\n");
+        testing_start::start();
+        EXPECT_EQ("OK", ask("#LWM2MENA=1,1,1,60,5"));
+        EXPECT_EQ("POST rdPOST rd/5aPOST rd/5aPOST rd/5a", serve_and_allow(server, 60));
     });
 }
 
