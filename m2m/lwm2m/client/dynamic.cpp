@@ -121,14 +121,13 @@ bool make_instance(TarnStaticClient* client, int object, int id) {
     return false;
 }
 
-// Before the instance is made: its custom values bring it back at a start, and it must not come
-// without rights.
-bool give_rights(Lwm2mCoreContext* core, int object, int instance) {
+// Answers the access record, or -1.
+int give_rights(Lwm2mCoreContext* core, int object, int instance) {
     const int record =
         Lwm2mACL_CreateInstance(core, object, instance, kInstanceRights, kHostAsOwner);
-    return record >= 0 &&
-           Lwm2mACL_CreateInstance(core, object, instance, kMayRead | kMayWrite, kAnyServer) >= 0 &&
-           Lwm2mCore_PersistInstance(core, kAccessControlObject, record);
+    return record >= 0
+               ? Lwm2mACL_CreateInstance(core, object, instance, kMayRead | kMayWrite, kAnyServer)
+               : record;
 }
 
 void init_instance(TarnStaticClient* client, int object, int instance) {
@@ -260,7 +259,9 @@ int Brant_DynamicObject_CreateInstance(TarnStaticClient* client, int object, int
         return kFailed;
     }
     Lwm2mCoreContext* core = TarnStaticClient_GetCore(client);
-    if (Lwm2mACL_HasRoomForHost(core) && give_rights(core, object, instance) &&
+    const int record = Lwm2mACL_HasRoomForHost(core) ? give_rights(core, object, instance) : -1;
+    // The rights go to their file first: custom values bring the instance back at a start.
+    if (record >= 0 && Lwm2mCore_PersistInstance(core, kAccessControlObject, record) &&
         make_instance(client, object, instance) &&
         Lwm2mCore_PersistInstance(core, object, instance)) {
         return 0;
@@ -269,6 +270,14 @@ int Brant_DynamicObject_CreateInstance(TarnStaticClient* client, int object, int
     TarnStaticClient_RemoveInstance(client, object, instance);
     Lwm2mCore_AfterDeleting(core, object, instance);
     return kFailed;
+}
+
+void Brant_DynamicObject_ReplaceRights(TarnStaticClient* client, int object, int instance) {
+    Lwm2mCoreContext* core = TarnStaticClient_GetCore(client);
+    if (MGMTData_IsDynamic(client, object) == 0 &&
+        Lwm2mACL_FindInstance(core, object, instance) < 0) {
+        give_rights(core, object, instance);
+    }
 }
 
 int Brant_DynamicObject_Handler(TarnStaticClient* client, HandlerOperation operation, int object,

@@ -42,6 +42,9 @@ int Brant_DynamicObject_DefineResource(TarnStaticClient* client,
 // Every server may read and write it. 0, or -1, also for one that exists.
 int Brant_DynamicObject_CreateInstance(TarnStaticClient* client, int object, int instance);
 
+// Until the next start, for one whose access record is gone.
+void Brant_DynamicObject_ReplaceRights(TarnStaticClient* client, int object, int instance);
+
 int Brant_DynamicObject_Handler(TarnStaticClient* client, lwm2m::HandlerOperation operation,
                                 int object, int instance, int resource, int resource_instance,
                                 const void** value, std::size_t* length, bool* changed);

@@ -5,6 +5,7 @@
 
 #include "m2m/lwm2m/base/base.h"
 #include "m2m/lwm2m/client/client.h"
+#include "m2m/lwm2m/client/dynamic.h"
 
 TRACE_SOURCE("brant_lwm2m_obj_if", TC_LWM2M);
 
@@ -94,6 +95,8 @@ class Restore {
             MGMTData_CallInitFunction(client_, brant_lwm2m_get_init_fn(nullptr, path.object),
                                       path.object, path.instance);
             if (!has_instance(path)) return false;
+            // They were in the tree that went when the host chose another server.
+            Brant_DynamicObject_ReplaceRights(client_, path.object, path.instance);
         }
         const ResourceType type =
             TarnStaticClient_GetResourceType(client_, path.object, path.resource);

@@ -33,6 +33,12 @@ void with_instance(const std::function<void(Agent&)>& body) {
     });
 }
 
+// Only then rights count.
+void provision_two_servers() {
+    provision(kAgentBrn);
+    put_server(kAgentBrn, 2, 102, 5684);
+}
+
 template <typename Number>
 int set(const ResourcePath& path, Number number) {
     return brant_lwm2m_set_custom(&path, &number, sizeof number);
@@ -61,7 +67,7 @@ TEST(Host, AndServerMeetInCustomValuesAlsoAfterARestart) {
     const testing_flash::Folder folder;
     const auto life = [&](void (*body)()) { ASSERT_EQ(0, folder.start([&] { live(body); })); };
     life([] {
-        provision(kAgentBrn);
+        provision_two_servers();
         const Agent agent(kDescribed);
         ASSERT_EQ(0, Brant_DynamicObject_CreateInstance(agent.client, 3303, 0));
         EXPECT_EQ("205 0.000000", agent.get("/3303/0/5700"));
@@ -307,10 +313,6 @@ void check_instance() {
     }
     EXPECT_EQ(0, Brant_DynamicObject_CreateInstance(agent.client, 3303, 0));
     EXPECT_EQ("205 0", agent.get("/3303/0/1"));
-}
-void provision_two_servers() {
-    provision(kAgentBrn);
-    put_server(kAgentBrn, 2, 102, 5684);
 }
 
 INSTANTIATE_TEST_SUITE_P(EveryOther, PowerCut, testing::Values(0, 1));
