@@ -24,7 +24,8 @@ namespace {
 constexpr std::uint32_t kPieceSize = 2048;
 constexpr std::uint32_t kLongestPlainName = 64;  // of an image
 constexpr std::string_view kPrompt = "\r\n>>>";
-// The old file stays until the new one is whole, where there is room for both.
+// The old file stays until the new one is whole, where there is room for both. It also stays where
+// the new one does not fit in its place.
 constexpr char kPartFile[] = "/m2mwrite.part";
 
 struct Image {
@@ -100,8 +101,13 @@ bool make_room(atp_write_state& download) {
     constexpr std::uint32_t kReserveBlocks = 4;  // for the names and the list of applications
     drop_received_part();
     M2MB_FS_STATVFS_T space;
-    download.is_beside = m2mb_fs_statvfs("/", &space) == 0 &&
-                         download.size / space.block_size + kReserveBlocks <= space.free_blocks;
+    M2MB_FS_STAT_T old{};
+    if (m2mb_fs_stat(download.path, &old) != 0) old.size = 0;
+    if (m2mb_fs_statvfs("/", &space) == 0) {
+        const std::uint32_t blocks = download.size / space.block_size;
+        download.is_beside = blocks + kReserveBlocks <= space.free_blocks ||
+                             blocks > space.free_blocks + old.size / space.block_size + 1;
+    }
     return download.is_beside || delete_old_file(download.path);
 }
 
