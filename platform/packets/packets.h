@@ -28,7 +28,8 @@ inline constexpr std::uint32_t kPacketBroadcast = 0x01;  // goes to, or came to,
 inline constexpr std::uint32_t kPacketMulticast = 0x02;
 inline constexpr std::uint32_t kPacketLooped = 0x04;       // the stack has sent it to itself
 inline constexpr std::uint32_t kPacketIp6Options = 0x800;  // `ip_options` is meant for IPv6
-inline constexpr unsigned kPacketModuleShift = 24;  // from there on: whose datagram it is, or 0
+inline constexpr unsigned kPacketSenderShift = 24;  // from there on: a datagram's module, or this:
+inline constexpr std::uint32_t kPacketForwarded = 0xFF000000;
 
 struct net_pkt {
     net_pkt* next;  // in a queue

@@ -22,7 +22,8 @@ net_pkt* take_in(std::span<const std::uint8_t> frame) {
     net::Packet packet(net::make_packet(0, frame));
     const bool takes_spare = packet != nullptr && packet->buffer_size == pk_largest_size() &&
                              pk_free_count() < kSpareBuffers;
-    return takes_spare && net::packets_under_way > kFewUnderWay ? nullptr : packet.release();
+    const std::uint32_t under_way = net::under_way_of[kPacketForwarded >> kPacketSenderShift];
+    return takes_spare && under_way > kFewUnderWay ? nullptr : packet.release();
 }
 
 // The frame keeps its header until `pktdemux`, which needs the destination for its counters.

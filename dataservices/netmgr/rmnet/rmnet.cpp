@@ -70,7 +70,7 @@ void receive(std::span<const std::uint8_t> frame) {
 
 void count_under_way(const net_pkt* packet, int change) {
     net::packets_under_way += change;
-    net::datagrams_under_way[packet->flags >> kPacketModuleShift] += change;
+    net::under_way_of[packet->flags >> kPacketSenderShift] += change;
 }
 
 int rmnet_transmit(net_pkt* packet) {

@@ -104,6 +104,15 @@ TEST(Rmnet, AHostThatSendsFasterThanTheNetworkTakesLeavesRoomForTheModule) {
                                      [](const Bytes& one) { return header4(one).protocol; }),
                   10);
 
+        for (int i = 0; i < 22; ++i) {
+            net_pkt* own = net::make_packet(0, upload);
+            own->iface = net_if_get_by_index(0);
+            EXPECT_EQ(net::transmit(own), 0);
+        }
+        for (int i = 0; i < 10; ++i) cable.send(net::kTypeIpv4, upload);
+        testing_kernel::sleep_ms(1000);
+        EXPECT_EQ(network.take().size(), 22u + 3u) << "nor does the module shut the host out";
+
         modem::mux_uplink_rate(0);
         std::vector<net::Packet> unread;
         while (pk_free_count() > 6) unread.emplace_back(pk_alloc(pk_largest_size()));

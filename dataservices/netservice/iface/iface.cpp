@@ -188,7 +188,7 @@ int net_if_register_type(std::uint16_t type) {
 namespace net {
 
 std::atomic<std::uint32_t> packets_under_way;
-std::array<std::atomic<std::uint8_t>, 256> datagrams_under_way;
+std::array<std::atomic<std::uint8_t>, 256> under_way_of;
 
 std::span<net_if* const> interfaces() { return {table.data(), count}; }
 std::uint32_t largest_link_header() { return largest_header; }

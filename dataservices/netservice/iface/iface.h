@@ -199,9 +199,10 @@ int transmit(net_pkt* packet);
 // The same with an Ethernet header in front of a packet that lies in one buffer.
 int transmit_frame(net_pkt* packet, const MacAddress& destination, std::uint16_t type);
 
-// Sent, and not yet taken by the modem: all packets, and the datagrams of each module.
+// Sent, and not yet taken by the modem: all packets, and by their senders the datagrams of modules
+// and what is forwarded.
 extern std::atomic<std::uint32_t> packets_under_way;
-extern std::array<std::atomic<std::uint8_t>, 256> datagrams_under_way;
+extern std::array<std::atomic<std::uint8_t>, 256> under_way_of;
 
 ip6_addr solicited_node_group(const ip6_addr& address);
 // Forms the link-local address from the hardware address, anew. False without one, or no memory.

@@ -63,7 +63,7 @@ int forward(net_pkt* packet, Ip4Header header) {
     }
 
     packet->iface = out;
-    packet->flags = 0;
+    packet->flags = kPacketForwarded;
     const bool is_too_long = net::exceeds_mtu(packet);
     if (is_too_long && header.dont_fragment()) {
         icmp_destun(net::kFragmentationNeeded, header.source, in->address, packet, out);

@@ -70,7 +70,7 @@ void learn_from_advertisement(const net_pkt* packet) {
 int to_modem(net_pkt* packet, const Ip6Header& header) {
     learn_from_host(packet, header);
     packet->iface = link();
-    packet->flags = 0;
+    packet->flags = kPacketForwarded;
     if (!has_call || packet->iface->ipv6.state != net::kUp) return net::drop(packet, net::kFailed);
     return ip6_link_send(packet, header.destination);
 }

@@ -70,7 +70,7 @@ int forward(net_pkt* packet, Ip6Header header) {
     if (ip6_route_next_hop(packet, false) != 0)
         return refuse(packet, &Stats::no_routes, net::kNoRoute);
     ++stats.forwarded;
-    packet->flags = 0;
+    packet->flags = kPacketForwarded;
     return ip6_send(packet, 0);
 }
 

@@ -122,7 +122,7 @@ int send(net_pkt* packet, const Original& original) {
         return net::drop(packet, net::kBadArgument);
     }
     packet->iface = out;
-    packet->flags = 0;
+    packet->flags = kPacketForwarded;
     return is_too_long ? ip_fragment(packet, next_hop) : ip_link_send(packet, next_hop);
 }
 

@@ -46,7 +46,7 @@ bool is_ahead_of_network(const net_sock* so) {
     constexpr std::uint32_t kMostUnderWay = 20, kFewUnderWay = 4;
     if (!is_atomic(so) || net::packets_under_way <= kMostUnderWay) return false;
     const std::uint8_t module = dxi_calling_module();
-    return module != 0 && net::datagrams_under_way[module] > kFewUnderWay;
+    return module != 0 && net::under_way_of[module] > kFewUnderWay;
 }
 
 class Sender {

@@ -135,7 +135,7 @@ std::uint16_t checksum(const Address& source, const Address& destination, std::u
 
 void attach_options(const net_sock* so, net_pkt* packet) {
     if (so == nullptr) return;
-    if (so->so_type != kStream) packet->flags |= dxi_calling_module() << kPacketModuleShift;
+    if (so->so_type != kStream) packet->flags |= dxi_calling_module() << kPacketSenderShift;
     packet->multicast_options = so->so_mopts;
     packet->ip_options = so->so_ipopts;
     if (so->so_domain == kInet6 && so->so_ipopts != nullptr) packet->flags |= kPacketIp6Options;
