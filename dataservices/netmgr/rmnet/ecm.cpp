@@ -14,16 +14,17 @@ net::EcmReceiveDone receive_done;
 net::EcmTransmit transmit;
 
 // What a host sends faster than the network takes it leaves so many large buffers to the module's
-// own connections. When those hold the others, a few of the host's still pass.
+// own connections. When those hold the others, a few of the host's still pass. Its small packets
+// leave them places on the way to the modem.
 constexpr std::uint32_t kSpareBuffers = 12;
-constexpr std::uint32_t kFewUnderWay = 2;
+constexpr std::uint32_t kFewUnderWay = 2, kMostUnderWay = 47;
 
 net_pkt* take_in(std::span<const std::uint8_t> frame) {
     net::Packet packet(net::make_packet(0, frame));
     const bool takes_spare = packet != nullptr && packet->buffer_size == pk_largest_size() &&
                              pk_free_count() < kSpareBuffers;
     const std::uint32_t under_way = net::under_way_of[kPacketForwarded >> kPacketSenderShift];
-    return takes_spare && under_way > kFewUnderWay ? nullptr : packet.release();
+    return under_way > (takes_spare ? kFewUnderWay : kMostUnderWay) ? nullptr : packet.release();
 }
 
 // The frame keeps its header until `pktdemux`, which needs the destination for its counters.

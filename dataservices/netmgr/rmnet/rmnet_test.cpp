@@ -113,6 +113,13 @@ TEST(Rmnet, AHostThatSendsFasterThanTheNetworkTakesLeavesRoomForTheModule) {
         testing_kernel::sleep_ms(1000);
         EXPECT_EQ(network.take().size(), 22u + 3u) << "nor does the module shut the host out";
 
+        const Bytes small = ip4_packet(kHost, kGateway, net::kUdp, pattern(20));
+        modem::mux_uplink_rate(1000);
+        for (int i = 0; i < 100; ++i) cable.send(net::kTypeIpv4, small);
+        for (int i = 0; i < 10; ++i) EXPECT_TRUE(network.send(echo(20)));
+        testing_kernel::sleep_ms(5000);
+        EXPECT_EQ(network.take().size(), 1u + 48u + 10u) << "the first has left at once";
+
         modem::mux_uplink_rate(0);
         std::vector<net::Packet> unread;
         while (pk_free_count() > 6) unread.emplace_back(pk_alloc(pk_largest_size()));
