@@ -3,6 +3,7 @@
 
 #include <deque>
 
+#include "core/kernel/dxi/testing.h"
 #include "dataservices/netservice/ssl/layer/layer.h"
 #include "dataservices/netservice/ssl/requests/testing.h"
 #include "platform/testing/mutate/mutate.h"
@@ -173,6 +174,18 @@ TEST(SslRecords, FiveDownloadsOfLongRecordsGoOnSideBySide) {
                 if (at + 1460 < one.record.size()) continue;
                 EXPECT_TRUE(one.con.read_all(16384) == pattern(16384));
             }
+        }
+    });
+}
+
+TEST(SslRecords, AModulesDatagramsAreNotAheadOfTheNetwork) {
+    with_link(kDtls, [](Link& link) {
+        testing_dxi::pretend_module();
+        link.client.socket.set(sock::kSetNonBlocking);
+        net::packets_under_way = 21;
+        for (const auto& [own, result] : {std::pair{5, -1}, {4, 1}}) {
+            net::under_way_of[1] = own;
+            EXPECT_EQ(SSL_write(link.client, "x", 1), result);
         }
     });
 }

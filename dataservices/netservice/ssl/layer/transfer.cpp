@@ -10,11 +10,12 @@ namespace {
 
 constexpr int kNoRoom = 0;
 
-// How much of a fragment a non-blocking stream takes at once. A socket that select calls writable
-// always takes something.
+// How much of a fragment a non-blocking socket takes at once. One that select calls writable always
+// takes something.
 std::uint32_t room_for(const Connection& con, const net_sock* so, std::uint32_t fragment) {
     constexpr std::uint32_t kLeastFreeBuffers = 5;   // what the socket spares, and two segments
     if (so->is(sock::kCannotSend)) return fragment;  // the send tells why
+    if (con.is_dtls()) return sock::is_writable(so) ? fragment : 0;
     const std::uint32_t space = so->so_snd.space();
     const std::uint32_t expansion = con.kit->expansion();
     if (!sock::is_writable(so) || pk_free_count() <= kLeastFreeBuffers || space <= expansion)
@@ -49,7 +50,7 @@ int write_record(Connection& con, net_sock* so, tls::Bytes rest) {
     if (con.has_failed || con.handshake_result != kAccepted) return kInternalFailure;
 
     std::uint32_t length = std::min(rest.size(), con.send_fragment);
-    if (never_waits && !con.is_dtls()) length = room_for(con, so, length);
+    if (never_waits) length = room_for(con, so, length);
     if (length == 0) return kNoRoom;
     if (con.kit->encrypt(rest.first(length)) != tls::kRecordReady) return kInternalFailure;
     const tls::Buffer record = con.kit->take_output();
