@@ -20,6 +20,13 @@ void keep_replaced(std::uint32_t others) {
     efs_put(kReplaced, &others, sizeof others, kEfsCreate, 0666);
 }
 
+// One byte is no alarm, and keeps the file's place: the next sleep may find the disk full.
+void forget_replaced() {
+    char none = '-';
+    if (efs_get(kReplaced, &none, 1) != 1)
+        efs_put(kReplaced, &none, 1, kEfsCreate | kEfsDirectories, 0666);
+}
+
 // Somebody else's alarm that is still to come, or 0. The modem may have set its own over it.
 std::uint32_t others_alarm() {
     std::uint32_t others = 0;
@@ -45,7 +52,7 @@ int psm_rtc_enable_rtc() {
     const std::uint32_t others = others_alarm();
     checked(pm_rtc_disable_alarm1());
     if (others != 0) arm(others);
-    if (psm_rtc_has_lent_alarm()) efs_unlink(kReplaced);
+    forget_replaced();
     return checked(pm_set_rtc_display_mode(kRtc24Hours));
 }
 
@@ -63,12 +70,12 @@ int psm_rtc_set_alarm(std::uint32_t seconds_from_now, std::uint32_t start_s) {
     const std::uint32_t others = others_alarm();
     if (others != 0 && others <= std::uint64_t{due} + start_s) {
         PSM_LOG("An alarm comes in %u s", unsigned(others - now));
-        if (psm_rtc_has_lent_alarm()) efs_unlink(kReplaced);
+        forget_replaced();
         return arm(others);
     }
     keep_replaced(others);
     const int error = arm(due);
-    if (error != 0) efs_unlink(kReplaced);
+    if (error != 0) forget_replaced();
     return error;
 }
 

@@ -421,9 +421,10 @@ TEST(Sleep, SomebodysAlarmWakesItOverAllSleeps) {
     EXPECT_EQ(life(folder, "set psm 1",
                    [&] {
                        EXPECT_NE(psm_rtc_set_alarm(UINT32_MAX), 0) << "the chip refuses it";
-                       EXPECT_EQ(file(folder, "alarm"), "");
+                       EXPECT_FALSE(psm_rtc_has_lent_alarm());
                        set_alarm(15);
                        vote(join(), 0, 600);
+                       flash::fill_disk_at(1);
                    }),
               "0:6 0:2 0:4 modem 600 off 586");
     EXPECT_EQ(life(folder, "", [] { vote(join(), 0, 600); }), "0:6 0:2 0:4 modem 600 off 312");
