@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "m2m/lwm2m/base/base.h"
+#include "m2m/lwm2m/client/dynamic.h"
 #include "m2m/lwm2m/client/managed.h"
 
 TRACE_SOURCE("lwm2m_static", TC_LWM2M);
@@ -389,7 +390,10 @@ int TarnStaticClient_CheckSrvBootstrapStatus(TarnStaticClient* client) {
         AGENT_TRACE(ERROR, "TarnStaticClient_CheckSrvBootstrapStatus called with invalid context!");
         return kBadArgument;
     }
+    const bool is_reloading =
+        client->core != nullptr && client->core->finish_phase == kFinishReload;
     Lwm2mCore_MarkBootstrapped(client->core);
+    if (is_reloading) Brant_DynamicObject_ReplaceRights(client);
     return 0;
 }
 

@@ -272,11 +272,13 @@ int Brant_DynamicObject_CreateInstance(TarnStaticClient* client, int object, int
     return kFailed;
 }
 
-void Brant_DynamicObject_ReplaceRights(TarnStaticClient* client, int object, int instance) {
+void Brant_DynamicObject_ReplaceRights(TarnStaticClient* client) {
     Lwm2mCoreContext* core = TarnStaticClient_GetCore(client);
-    if (MGMTData_IsDynamic(client, object) == 0 &&
-        Lwm2mACL_FindInstance(core, object, instance) < 0) {
-        give_rights(core, object, instance);
+    for (int object = -1; (object = Lwm2mCore_NextObjectId(core, object)) >= 0;) {
+        if (MGMTData_IsDynamic(client, object) != 0) continue;
+        for (int id = -1; (id = Lwm2mCore_NextInstanceId(core, object, id)) >= 0;) {
+            if (Lwm2mACL_FindInstance(core, object, id) < 0) give_rights(core, object, id);
+        }
     }
 }
 

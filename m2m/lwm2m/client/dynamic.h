@@ -42,8 +42,9 @@ int Brant_DynamicObject_DefineResource(TarnStaticClient* client,
 // Every server may read and write it. 0, or -1, also for one that exists.
 int Brant_DynamicObject_CreateInstance(TarnStaticClient* client, int object, int instance);
 
-// Until the next start, for one whose access record is gone.
-void Brant_DynamicObject_ReplaceRights(TarnStaticClient* client, int object, int instance);
+// Another server, or a bootstrap, comes without the access records of the instances that stay. They
+// get those of new ones, until the next start.
+void Brant_DynamicObject_ReplaceRights(TarnStaticClient* client);
 
 int Brant_DynamicObject_Handler(TarnStaticClient* client, lwm2m::HandlerOperation operation,
                                 int object, int instance, int resource, int resource_instance,

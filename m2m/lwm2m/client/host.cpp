@@ -95,8 +95,6 @@ class Restore {
             MGMTData_CallInitFunction(client_, brant_lwm2m_get_init_fn(nullptr, path.object),
                                       path.object, path.instance);
             if (!has_instance(path)) return false;
-            // They were in the tree that went when the host chose another server.
-            Brant_DynamicObject_ReplaceRights(client_, path.object, path.instance);
         }
         const ResourceType type =
             TarnStaticClient_GetResourceType(client_, path.object, path.resource);
@@ -263,7 +261,10 @@ int brant_lwm2m_set_custom(const ResourcePath* path, const void* data, std::size
 int brant_lwm2m_obj_if_restore_values(int agent, TarnStaticClient* client) {
     // Each agent restores the common directory, and one must not remove the other's copies.
     const Guard guard(brant_lwm2m_common_mutex());
-    return guard && client != nullptr ? Restore(agent, client).run() : 0;
+    if (!guard || client == nullptr) return 0;
+    const int count = Restore(agent, client).run();
+    Brant_DynamicObject_ReplaceRights(client);
+    return count;
 }
 
 // ---- Monitoring

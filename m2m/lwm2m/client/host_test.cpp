@@ -289,6 +289,20 @@ TEST(Dynamic, TheHostLeavesRoomForTheRightsOfServers) {
     });
 }
 
+TEST(Dynamic, InstancesHaveRightsAlsoBehindABootstrapThatBringsNone) {
+    run([] {
+        provision_two_servers();
+        const Agent agent(kDescribed);
+        ASSERT_EQ(0, Brant_DynamicObject_CreateInstance(agent.client, 3303, 0));
+        Lwm2mCore_RemoveTrees("lwm2m/BRN/");
+        Lwm2mACL_ObjectDeleteHandler(agent.core());
+        EXPECT_EQ("401", agent.get("/3303/0/5700"));
+        Lwm2mCore_SetPostBootstrapMark(agent.core());
+        for (int turn = 0; turn < 2; ++turn) TarnStaticClient_CheckSrvBootstrapStatus(agent.client);
+        EXPECT_EQ("205 0.000000", agent.get("/3303/0/5700"));
+    });
+}
+
 TEST(Dynamic, TenThousandRequestsLeaveTheHeapAsItWas) {
     with_instance([](Agent& agent) {
         TarnStaticClient_WriteToFileEnable(agent.client, false);
