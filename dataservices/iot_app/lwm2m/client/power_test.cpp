@@ -183,6 +183,15 @@ TEST(PowerSaving, ItDoesNotWakeBeforeTheUpdateGoes) {
         86400, "LIFETIME_DELTA=40;");
 }
 
+TEST(PowerSaving, AGuardOfMoreThanTheUpdatesTenthStillLetsItSleep) {
+    run_voting(
+        [](Manager&) {
+            sleep_s(65);
+            EXPECT_NEAR(vote_in_force().start, 76400 - 61, 1);
+        },
+        86400, "LIFETIME_DELTA=40;TRANSPORT_GUARD=10000;");
+}
+
 TEST(PowerSaving, ABootstrapServerThatIsDoneDoesNotKeepItAwake) {
     testing_client::run([] {
         start_daemon();

@@ -13,7 +13,7 @@ constexpr lwm2m_psm_window kNoWindow{};
 constexpr std::uint32_t kAbsolute = 0;  // as a reference
 constexpr std::int64_t kFixLeadSeconds = 65;
 // An update goes in the last tenth of the lifetime, so the module would only wait for it before.
-constexpr std::uint8_t kMostLifetimePercent = 10;
+constexpr std::uint8_t kUpdatePercent = 10;
 
 std::int64_t percent(std::int64_t seconds, std::uint8_t share) { return seconds * share / 100; }
 
@@ -66,8 +66,15 @@ std::optional<lwm2m_psm_window> of_bootstrap_server(const lwm2m_context& context
     }
 }
 
+lwm2m_psm_window before_update(const lwm2m_server& server) {
+    const std::int64_t lifetime = server.lifetime, end = lifetime - cfg_info.transport_guard;
+    const std::int64_t earliest = lifetime - percent(lifetime, cfg_info.lifetime_delta);
+    // A guard of more than that tenth still leaves a window.
+    const std::int64_t useful = std::min(lifetime - percent(lifetime, kUpdatePercent), end);
+    return between(server.registration_time, std::max(earliest, useful), end);
+}
+
 std::optional<lwm2m_psm_window> of_server(const lwm2m_server& server) {
-    const std::int64_t lifetime = server.lifetime;
     switch (server.status) {
         case STATE_DEREGISTERED:
             if ((server.changes & kDisableRequested) == 0) return {};
@@ -78,10 +85,7 @@ std::optional<lwm2m_psm_window> of_server(const lwm2m_server& server) {
             if (server.update_due > lwm2m_gettime()) return at(kAbsolute, server.update_due);
             // What else waits to be sent would be lost with the power.
             if (server.changes != 0 || server.updated_for_notifications) return kNoWindow;
-            return between(server.registration_time,
-                           lifetime - percent(lifetime, std::min(cfg_info.lifetime_delta,
-                                                                 kMostLifetimePercent)),
-                           lifetime - cfg_info.transport_guard);
+            return before_update(server);
         case STATE_REG_FAILED:
             return at(kAbsolute, server.next_cycle_time);
         case STATE_REG_RETRYING:
