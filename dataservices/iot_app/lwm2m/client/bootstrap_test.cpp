@@ -81,8 +81,10 @@ TEST(Bootstrap, AccountsThatLeadToNobodyLastUntilTheNextStart) {
     });
 }
 
-TEST(Bootstrap, AServerThatHasReplacedItsAccountInVainIsAskedAgain) {
+TEST(Bootstrap, AServerThatHasLedToNobodyIsAskedAgainAfterAPause) {
     const std::pair<std::string, std::string> kCases[] = {
+        {"put /1/0 11542 0x" + kServer, "2.04"},  // without an account
+        {"delete /1", "4.06"},
         {"put /0/0/1 0 0", "4.06"},
         {"put /0/0 11542 0x" + account("coap://10.0.2.2:1"), "4.06"},
         {"put /0/0/0 0 nowhere", "2.04"},  // it may know another bootstrap server
@@ -92,7 +94,7 @@ TEST(Bootstrap, AServerThatHasReplacedItsAccountInVainIsAskedAgain) {
         start_unprovisioned(bootstrap, "WAIT_TIME_TO_TRIGGER_NEXT_REG_CYCLE=60;");
         for (const auto& [replace, finished] : kCases) {
             EXPECT_EQ(bootstrap.next(400), kRequest) << replace;
-            EXPECT_EQ(bootstrap.ask(replace), "2.04");
+            EXPECT_TRUE(bootstrap.ask(replace).starts_with("2.0"));
             EXPECT_EQ(bootstrap.ask("post /bs"), finished);
         }
         EXPECT_EQ(bootstrap.next(400), kRequest);

@@ -188,6 +188,15 @@ Aims find_aims(lwm2m_object* security, lwm2m_object* servers) {
     return found;
 }
 
+// When a bootstrap has given no server; 0 after one that has. The bootstrap server is asked again
+// at once, as it may be another one by now, but only once in a cycle.
+std::uint32_t last_vain_time;
+
+bool may_ask_at_once(std::uint32_t now) {
+    return last_vain_time == 0 ||
+           now >= later(last_vain_time, cfg_info.wait_time_to_trigger_next_reg_cycle);
+}
+
 // A record that is older than the bootstrap learns what was written over its instances.
 void follow_instances(lwm2m_context* context) {
     lwm2m_object* const security = lwm2m_idlist_find(context->objects, kSecurityObject);
@@ -263,8 +272,10 @@ std::uint8_t bootstrap_handleFinish(lwm2m_context* context, coap_session_id sess
 
     lwm2m_object* const security = lwm2m_idlist_find(context->objects, kSecurityObject);
     const Aims aims = find_aims(security, lwm2m_idlist_find(context->objects, kServerObject));
-    if (!aims.has_server && !aims.has_bootstrap_server)
-        return acknowledge(server), coap::kNotAcceptable;  // nobody could reach the client again
+    const std::uint32_t now = lwm2m_gettime();
+    if (!aims.has_server && !(aims.has_bootstrap_server && may_ask_at_once(now)))
+        return acknowledge(server), coap::kNotAcceptable;
+    last_vain_time = aims.has_server ? 0 : now;
     for (lwm2m_instance& account : security->all()) {
         if (security->store(&account) != 0) return coap::kInternalError;  // its keys, above all
     }
