@@ -442,4 +442,17 @@ TEST(Positions, AFixIsTakenShortlyBeforeAnObservationIsDue) {
         kWakeful);
 }
 
+// A server that has forgotten the first one refuses its notification, and observes anew.
+TEST(Observations, ALateResetDoesNotEndTheNextOne) {
+    run_managed([](Manager& server) {
+        EXPECT_TRUE(server.ask("observe /4/0/8").starts_with("2.05"));
+        script("set cell 7");
+        EXPECT_TRUE(server.next(30).ends_with(" 7"));
+        EXPECT_TRUE(server.ask("observe /4/0/8").starts_with("2.05"));
+        server.reset();
+        script("set cell 8");
+        EXPECT_TRUE(server.next(30).ends_with(" 8"));
+    });
+}
+
 }  // namespace

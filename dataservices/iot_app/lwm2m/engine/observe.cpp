@@ -101,6 +101,7 @@ std::uint8_t begin_observation(lwm2m_context* context, const lwm2m_uri& path, lw
     watcher->pmin_wait_count = 0;
     watcher->last_time = lwm2m_gettime();
     watcher->underway = {};
+    watcher->last_message_id = 0;  // a late reset is for the observation before
     if (is_location) raise(LOCATION_PMIN_UPDATED);
     LWM2M_LOG(HIGH, "Made %p WatcherP active at %u time", watcher, watcher->last_time);
     raise(LWM2M_DISABLE_IND);
