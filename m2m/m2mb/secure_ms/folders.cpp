@@ -169,10 +169,13 @@ Error remove_record(Folder folder, std::uint16_t id) {
 Error load_folder(Folder folder, Error& rejected) {
     drop_items(folder);
     return for_each_name(folder, [&](const char* name) {
-        if (const Error error = load_item(folder, id_of(name))) {
-            TRACE(ERROR, "%s is rejected: %d", Path(folder, name).text, error);
-            rejected = error;
+        const Error error = load_item(folder, id_of(name));
+        // A secure world or a heap that fails for a while says nothing about the item.
+        if (error != M2MB_SECURE_MS_BAD_RECORD && error != M2MB_SECURE_MS_FILE_FAILURE) {
+            return error;
         }
+        TRACE(ERROR, "%s is rejected: %d", Path(folder, name).text, error);
+        rejected = error;
         return kNoError;
     });
 }

@@ -42,7 +42,7 @@ void make_folder(Folder folder);  // when it is missing
 [[nodiscard]] Error write_record(Folder folder, const Record& record);  // in one step
 [[nodiscard]] Error remove_record(Folder folder, std::uint16_t id);     // there may be none
 
-// Replaces the list by what the files hold. The result tells whether the folder could be read;
+// Replaces the list by what the files hold. The result tells whether all of them could be judged;
 // `rejected` gets the error of a file that is left out.
 [[nodiscard]] Error load_folder(Folder folder, Error& rejected);
 // After a failure the list has the items whose files are left.

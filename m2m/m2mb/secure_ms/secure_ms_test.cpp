@@ -6,6 +6,7 @@
 #include "m2m/fota/testing.h"
 #include "m2m/m2mb/fs/fs.h"
 #include "m2m/m2mb/secure_ms/testing.h"
+#include "platform/secure/monitor/monitor.h"
 
 namespace {
 
@@ -267,6 +268,30 @@ TEST(SecureStorage, RejectsADamagedFileAndKeepsTheOthers) {
         EXPECT_EQ(restart(), kFailed);
         EXPECT_EQ(m2mb_secure_ms_init(), kDone);
         EXPECT_EQ(content(1, 5), kText);
+    });
+}
+
+TEST(SecureStorage, ASecureCallThatFailsAtTheStartCostsNoItem) {
+    run([] {
+        store(kSystem, 3, "locked");
+        manage(M2MB_SECURE_MS_LOCK_0);
+        store(kSystem, 4, "newer");
+        store(1, 5, kText);
+        int failures = 0;
+        for (int failing = 0, calls = 1; failing < calls; ++failing) {
+            calls = 0;
+            secure::script_monitor([&](const secure::Call&) -> std::optional<secure::Scripted> {
+                if (calls++ != failing) return std::nullopt;
+                return secure::Scripted{secure::kFailed};
+            });
+            failures += restart() != kDone;
+            secure::script_monitor(nullptr);
+            EXPECT_EQ(content(kSystem, 3) + content(kSystem, 4) + content(1, 5),
+                      "lockednewer" + kText)
+                << failing;
+            EXPECT_EQ(manage(M2MB_SECURE_MS_GET_GENERATION), "1") << failing;
+        }
+        EXPECT_GE(failures, 5) << "one for each item";
     });
 }
 
