@@ -43,10 +43,15 @@ std::uint32_t buffers_to_spare(const net_sock* so) {
 // The datagrams that a module sends faster than the network takes them would fill the way to the
 // modem, and nobody else could send or receive. While others fill it, a few of its own still pass.
 bool is_ahead_of_network(const net_sock* so) {
-    constexpr std::uint32_t kMostUnderWay = 20, kFewUnderWay = 4;
+    constexpr std::uint32_t kMostUnderWay = 20, kFewUnderWay = 4, kNearlyFull = 60;
     if (!is_atomic(so) || net::packets_under_way <= kMostUnderWay) return false;
     const std::uint8_t module = dxi_calling_module();
-    return module != 0 && net::under_way_of[module] > kFewUnderWay;
+    return module != 0 &&
+           (net::under_way_of[module] > kFewUnderWay || net::packets_under_way >= kNearlyFull);
+}
+
+bool must_wait_for_buffers(const net_sock* so) {
+    return pk_free_count() <= buffers_to_spare(so) || is_ahead_of_network(so);
 }
 
 class Sender {
@@ -88,7 +93,7 @@ class Sender {
     // A caller that cannot wait by its nature, as the TLS layer in a handshake, gets all there is.
     bool lacks_buffers() const {
         if (!call_.may_wait()) return pk_free_count() <= kLeastFreeBuffers;
-        return pk_free_count() <= buffers_to_spare(so_) || is_ahead_of_network(so_);
+        return must_wait_for_buffers(so_);
     }
 
     int check_state() const {
@@ -279,7 +284,7 @@ class Receiver {
 
 bool sock::is_writable(const net_sock* so) {
     if (so->is(kCannotSend)) return true;
-    if ((so->so_proto->pr_flags & kNeedsConnection) == 0) return !is_ahead_of_network(so);
+    if ((so->so_proto->pr_flags & kNeedsConnection) == 0) return !must_wait_for_buffers(so);
     // What a send would refuse is not offered, if an acknowledgment is to come and change it.
     const sockbuf& buffer = so->so_snd;
     const bool would_wait =

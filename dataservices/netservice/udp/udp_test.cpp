@@ -231,6 +231,14 @@ TEST(Udp, AModuleThatSendsFasterThanTheNetworkTakesLeavesRoomForTheOthers) {
             EXPECT_EQ(sender.send_to(at(kGateway, 9), text), 0);
             testing_kernel::sleep_ms(10'000);
             EXPECT_EQ(network.take().size(), 29u);
+
+            EXPECT_EQ(select(0), 1);
+            net::packets_under_way += 60;
+            EXPECT_EQ(select(0), 0) << "others have filled the way";
+            net::packets_under_way -= 60;
+            std::vector<net::Packet> held;
+            while (pk_free_count() > 3) held.emplace_back(pk_alloc(pk_largest_size()));
+            EXPECT_EQ(select(0), 0) << "a send would be refused";
         }
     });
 }
