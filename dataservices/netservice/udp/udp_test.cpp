@@ -256,6 +256,15 @@ TEST(Udp, ABoundSocketSendsThroughItsOwnLink) {
     });
 }
 
+TEST(Udp, Ipv6GoesThroughTheLinkThatHasItAlsoWhenNoRouterIsKnown) {
+    testing_inet::run([] {
+        Tap second(1);
+        const Socket six(kInet6, kDatagram);
+        EXPECT_EQ(six.send_to(at(net::ipv6({0x2001, 0xDB8, 0, 0, 0, 0, 0, 1}), 9), "x"), 0);
+        EXPECT_EQ(second.take().size(), 1u);
+    });
+}
+
 TEST(Udp, AServerOfTheFirmwareAnswersFromItsUpcall) {
     testing_inet::run([] {
         const udp_upcall echo = [](net_pkt* packet, void*, const udp_pseudo_header& header) {
