@@ -29,6 +29,15 @@ void file_capacity(std::uint32_t bytes);
 inline constexpr std::uint32_t kFileReserve = 2 << 20;
 void keep_file_reserve(bool (*serves_module)());
 
+// While one lives, files grow into them all the same: for the little that a service notes about a
+// module, whose own files may have taken all the rest.
+class FileReserve {
+  public:
+    FileReserve();
+    ~FileReserve();
+    FileReserve(const FileReserve&) = delete;
+};
+
 // Opens the store now. False, after a log line, when nothing can be written: the folder is not
 // writable, or another image uses it.
 [[nodiscard]] bool open_store();

@@ -184,6 +184,11 @@ TEST(Files, TheLastSpaceIsTheFirmwares) {
     const std::string block(flash::kFileBlock, 'x');
     EXPECT_EQ(put("a", block + block), 0);
     EXPECT_EQ(put("b", "x"), 1028);
+    {
+        const flash::FileReserve reserve;
+        EXPECT_EQ(put("b", "x"), 0);
+    }
+    EXPECT_EQ(put("c", "x"), 1028);
     EXPECT_EQ(put("a", block), 0);
     serves_module = false;
     EXPECT_EQ(put("b", std::string(flash::kFileReserve, 'x')), 0);

@@ -22,9 +22,11 @@ constexpr std::uint64_t kSettleDelay = hw::kCountsPerSecond / 2;
 
 std::uint32_t capacity = 64 << 20;
 bool (*serves_module)() = [] { return false; };
+int reserve_users;
 
 std::int64_t blocks_for_caller() {
-    const std::uint32_t reserve = serves_module() ? std::min(capacity, kFileReserve) : 0;
+    const bool keeps_reserve = reserve_users == 0 && serves_module();
+    const std::uint32_t reserve = keeps_reserve ? std::min(capacity, kFileReserve) : 0;
     return (capacity - reserve) / kFileBlock;
 }
 
@@ -42,6 +44,9 @@ void settle_soon() {
 void file_capacity(std::uint32_t bytes) { capacity = bytes; }
 
 void keep_file_reserve(bool (*asked)()) { serves_module = asked; }
+
+FileReserve::FileReserve() { ++reserve_users; }
+FileReserve::~FileReserve() { --reserve_users; }
 
 bool open_store() { return Store::get().works(); }
 

@@ -7,6 +7,7 @@
 #include "core/storage/efs/efs.h"
 #include "dataservices/netservice/mqtt/engine.h"
 #include "dataservices/netservice/ssl/requests/testing.h"
+#include "platform/flash/files.h"
 #include "platform/testing/mutate/mutate.h"
 
 namespace {
@@ -448,6 +449,18 @@ TEST(Mqtt, IdsThatAreUsedOnceDoNotFillTheFlash) {
         efs_stat_buf status{};
         ASSERT_EQ(efs_stat(kFile, &status), 0);
         EXPECT_EQ(status.size, file.size());
+    });
+}
+
+TEST(Mqtt, SubscribesAlsoWhereModulesHaveFilledTheFlash) {
+    run([](const Socket& listener) {
+        Client client(listener);
+        client.connect_quietly(config_of("id", false));
+        const flash::Usage usage = flash::usage();
+        flash::file_capacity((usage.blocks - usage.free_blocks) * flash::kFileBlock +
+                             flash::kFileReserve);
+        flash::keep_file_reserve([] { return true; });
+        EXPECT_EQ(client.subscribe("t", 0, 0), "+t0;");
     });
 }
 

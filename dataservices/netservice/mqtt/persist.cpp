@@ -13,6 +13,7 @@
 #include "core/storage/efs/efs.h"
 #include "dataservices/netservice/mqtt/engine.h"
 #include "platform/bytes/crc.h"
+#include "platform/flash/files.h"
 
 using namespace mqtt;
 
@@ -183,6 +184,7 @@ bool save(const Connection& conn) {
     const Place place = find_places(file, conn.config).to_write();
     Buffer record;
     if (record.allocate(kRecordBytes)) write_record(record.bytes(), conn, place.order);
+    const flash::FileReserve reserve;
     if (record && file.write(place.offset, record.data(), kRecordBytes)) return true;
     MQTT_LOG(kMsgError, "%s: the subscriptions of conn %p are not kept\n", &conn);
     return false;

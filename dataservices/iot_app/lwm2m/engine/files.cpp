@@ -6,6 +6,7 @@
 #include "dataservices/iot_app/lwm2m/engine/observe.h"
 #include "dataservices/iot_app/lwm2m/engine/servers.h"
 #include "dataservices/iot_app/lwm2m/support/support.h"
+#include "platform/flash/files.h"
 
 IOTAPP_LOG_SOURCE("liblwm2m");
 
@@ -27,6 +28,7 @@ bool file_exists(const char* path) {
 }
 
 bool replace_file(const char* path, std::span<const std::uint8_t> content) {
+    const flash::FileReserve reserve;
     const void* const bytes = content.empty() ? static_cast<const void*>("") : content.data();
     return efs_put(path, bytes, content.size(), kEfsCreate | kEfsDirectories, kFileMode) == 0;
 }
@@ -49,6 +51,7 @@ File::Read File::read(std::span<std::uint8_t> record) {
 }
 
 bool File::write(std::span<const std::uint8_t> bytes) {
+    const flash::FileReserve reserve;
     return efs_write(descriptor_, bytes.data(), bytes.size()) == static_cast<int>(bytes.size());
 }
 

@@ -4,6 +4,7 @@
 #include "core/services/timetick/units.h"
 #include "dataservices/iot_app/lwm2m/service/registry.h"
 #include "dataservices/iot_app/lwm2m/service/testing.h"
+#include "platform/flash/files.h"
 #include "platform/secure/monitor/monitor.h"
 
 namespace {
@@ -50,6 +51,20 @@ TEST(Applications, OwnTheirObjectsAndServersLearnOfThem) {
         EXPECT_EQ(list_end(server), "");
         EXPECT_EQ(server.ask("get /3303/0/1"), "4.04");
         EXPECT_EQ(one.create(3303, 0), -7);
+    });
+}
+
+TEST(Applications, AreServedAlsoWhereModulesHaveFilledTheFlash) {
+    run_served([](Manager& server) {
+        const flash::Usage usage = flash::usage();
+        flash::file_capacity((usage.blocks - usage.free_blocks) * flash::kFileBlock +
+                             flash::kFileReserve);
+        flash::keep_file_reserve([] { return true; });
+        const Application one;
+        EXPECT_EQ(one.create(3303, 0), 0);
+        EXPECT_EQ(list_end(server), ",</3303/0>");
+        EXPECT_EQ(one.set(path_of(5, 0, 3), LWM2M_TYPE_INTEGER, 3), 0);
+        EXPECT_NE(content(file_of(kFirmwareObject)), "");
     });
 }
 
