@@ -13,18 +13,19 @@ net::MacAddress own_address;
 net::EcmReceiveDone receive_done;
 net::EcmTransmit transmit;
 
-// What a host sends faster than the network takes it leaves so many large buffers to the module's
-// own connections. When those hold the others, a few of the host's still pass. Its small packets
-// leave them places on the way to the modem.
+// What a host sends faster than the network takes it leaves so many large buffers, and places on
+// the way to the modem, to the module's own connections. When those hold the others, a few of the
+// host's packets still pass.
 constexpr std::uint32_t kSpareBuffers = 12;
-constexpr std::uint32_t kFewUnderWay = 2, kMostUnderWay = 47;
+constexpr std::uint32_t kMostUnderWay = 47, kFewUnderWay = 2;
 
 net_pkt* take_in(std::span<const std::uint8_t> frame) {
     net::Packet packet(net::make_packet(0, frame));
-    const bool takes_spare = packet != nullptr && packet->buffer_size == pk_largest_size() &&
-                             pk_free_count() < kSpareBuffers;
-    const std::uint32_t under_way = net::under_way_of[kPacketForwarded >> kPacketSenderShift];
-    return under_way > (takes_spare ? kFewUnderWay : kMostUnderWay) ? nullptr : packet.release();
+    const bool is_large = packet != nullptr && packet->buffer_size == pk_largest_size();
+    const bool takes_spare =
+        (is_large && pk_free_count() < kSpareBuffers) || net::packets_under_way > kMostUnderWay;
+    const std::uint32_t own = net::under_way_of[kPacketForwarded >> kPacketSenderShift];
+    return takes_spare && own > kFewUnderWay ? nullptr : packet.release();
 }
 
 // The frame keeps its header until `pktdemux`, which needs the destination for its counters.

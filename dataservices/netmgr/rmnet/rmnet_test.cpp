@@ -104,21 +104,25 @@ TEST(Rmnet, AHostThatSendsFasterThanTheNetworkTakesLeavesRoomForTheModule) {
                                      [](const Bytes& one) { return header4(one).protocol; }),
                   10);
 
-        for (int i = 0; i < 22; ++i) {
-            net_pkt* own = net::make_packet(0, upload);
+        const auto send_own = [](const Bytes& packet) {
+            net_pkt* own = net::make_packet(0, packet);
             own->iface = net_if_get_by_index(0);
             EXPECT_EQ(net::transmit(own), 0);
-        }
+        };
+        for (int i = 0; i < 22; ++i) send_own(upload);
         for (int i = 0; i < 10; ++i) cable.send(net::kTypeIpv4, upload);
         testing_kernel::sleep_ms(1000);
         EXPECT_EQ(network.take().size(), 22u + 3u) << "nor does the module shut the host out";
 
         const Bytes small = ip4_packet(kHost, kGateway, net::kUdp, pattern(20));
         modem::mux_uplink_rate(1000);
-        for (int i = 0; i < 100; ++i) cable.send(net::kTypeIpv4, small);
-        for (int i = 0; i < 10; ++i) EXPECT_TRUE(network.send(echo(20)));
-        testing_kernel::sleep_ms(5000);
-        EXPECT_EQ(network.take().size(), 1u + 48u + 10u) << "the first has left at once";
+        for (const int own : {0, 40}) {
+            for (int i = 0; i < own; ++i) send_own(small);
+            for (int i = 0; i < 100; ++i) cable.send(net::kTypeIpv4, small);
+            for (int i = 0; i < 10; ++i) EXPECT_TRUE(network.send(echo(20)));
+            testing_kernel::sleep_ms(5000);
+            EXPECT_EQ(network.take().size(), 1u + 48u + 10u) << "the first has left at once";
+        }
 
         modem::mux_uplink_rate(0);
         std::vector<net::Packet> unread;
