@@ -50,8 +50,10 @@ void read_position(BitReader& in, unsigned altitude_bits, loc_located_cell& cell
     if (mask & kSources) in.skip(6 * 8);
 }
 
-void store(Result& result, const loc_located_cell& cell) {
-    if (result.cells_count < std::size(result.cells)) result.cells[result.cells_count++] = cell;
+// One that the server does not know has no position, and the engine would take it to be at 0, 0.
+void store(Result& result, const loc_located_cell& cell, std::uint8_t content) {
+    if ((content & kPosition) != 0 && result.cells_count < std::size(result.cells))
+        result.cells[result.cells_count++] = cell;
 }
 
 void read_controls(BitReader& in, Result& result) {
@@ -76,7 +78,7 @@ void read_asked_cell(BitReader& in, const loc_cell& asked, Result& result) {
     if (mask & kCause) {
         in.skip(8);
     } else {
-        store(result, cell);
+        store(result, cell, mask);
     }
     result.cells_present = 1;
 }
@@ -93,7 +95,7 @@ void read_cell_list(BitReader& in, Result& result) {
             if (mask & kId) cell.id[3] = in.read(32);
             if (mask & kPosition) read_position(in, 16, cell);
             if (mask & kCause) in.skip(8);
-            store(result, cell);
+            store(result, cell, mask);
         }
     }
 }

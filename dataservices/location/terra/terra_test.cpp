@@ -77,24 +77,24 @@ TEST(CellMessages, AnAnswerCountsOnlyWhole) {
         const std::string answer = packed(
             "0000 81 0000 0F  01 2 03 4 05 06  01 06 0001 0002 0003 03"
             " 03 00000007 0F C00000 400000 01 0102 09 07 0000000000 00000000 00000000 000000000000"
-            " 01 00000008  05 00000009 00   01 1 06 0001 0002 0003 0   02 02 01 0DE 001 00 0DF0");
+            " 05 00000008 00  03 00000009 00 000000 400000 01   01 1 06 0001 0002 0003 0   02 02 "
+            "01 0DE 001 00 0DF0");
         const auto response = decoded(answer);
         ASSERT_TRUE(response);
         const auto& result = response->result;
         EXPECT_EQ(result.least_time_between_s, 300u);
-        ASSERT_EQ(result.cells_count, 3u);
+        ASSERT_EQ(result.cells_count, 2u) << "one is unknown to the server";
         EXPECT_NEAR(result.cells[0].latitude, -45, 1e-5);
         EXPECT_NEAR(result.cells[0].longitude, 90, 1e-5);
         EXPECT_EQ(result.cells[0].altitude, 2);
-        EXPECT_EQ(result.cells[2].id[3], 9u);
+        EXPECT_EQ(result.cells[1].id[3], 9u);
         EXPECT_EQ(result.regions[0].mnc, 1);
         EXPECT_EQ(result.regions[1].mcc, 223);
         for (std::size_t cut = 0; cut < answer.size(); cut += 2)
             EXPECT_FALSE(decoded(answer.substr(0, cut))) << cut;
 
-        std::string crowd = "000081000002FF";
-        for (int group = 0; group < 255; ++group)
-            crowd += "06000100020003FF" + std::string(510, '0');
+        std::string crowd = packed("0000 81 0000 02 01 06 0001 0002 0003 FF");
+        for (int cell = 0; cell < 255; ++cell) crowd += "02" + std::string(16, '0');
         EXPECT_EQ(decoded(crowd).value().result.cells_count, 10u);
         EXPECT_EQ(decoded(packed("0000 82 0000 00 04 02 6E6F")).value().banSeconds, 7'776'000u);
     });
