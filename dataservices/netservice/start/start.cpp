@@ -73,8 +73,9 @@ int netmain_init() {
         return created;
     }
     if (const int failed = start_ipv4()) return failed;
-    if (const int failed = call(hooks.ssl_init)) return failed;
-    return call(hooks.httpc_init);
+    // Without room for its key, say, TLS is off until the next start; all else is of use without
+    // it.
+    return call(hooks.ssl_init) == kOk ? call(hooks.httpc_init) : kOk;
 }
 
 int netmain_post_init() {

@@ -67,6 +67,12 @@ TEST(Start, TheLayersAboveAreStartedInTheirOrder) {
     run([] { EXPECT_EQ(calls, "tshkdcup"); });
 }
 
+TEST(Start, WithoutTlsAllButTheHttpClientStarts) {
+    fill_starts();
+    net::hooks.ssl_init = kNoted<'s', int, -1>;
+    run([] { EXPECT_EQ(calls, "tskdcup"); });
+}
+
 TEST(Start, AFailedStepSkipsTheRestButReleasesTheNetworksTask) {
     fill_starts();
     net::hooks.socket_tables = kNoted<'k', int, -20>;
