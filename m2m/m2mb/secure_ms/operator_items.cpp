@@ -65,25 +65,29 @@ bool holds(const char* path, Bytes content) {
 
 bool are_whole(const Contents& contents) { return std::ranges::equal(kPaths, contents, holds); }
 
-}  // namespace
-
-void check_operator_items() {
-    const crypto::Secret backup(kBackupSize);
-    std::uint32_t count = 0, unit = 0;
-    if (!backup || XKCF_ico_oe_items_read(backup.data(), backup.size(), &count, &unit) != 0) return;
-    const std::optional<Contents> contents = contents_of(backup.bytes(), count);
-    if (!contents || remove_files_except(0, is_operators) != kNoError || are_whole(*contents))
-        return;
-
-    for (std::size_t i = 0; i < contents->size(); ++i) {
-        const Bytes content = (*contents)[i];
+void restore(const Contents& contents) {
+    if (remove_files_except(0, is_operators) != kNoError || are_whole(contents)) return;
+    for (std::size_t i = 0; i < contents.size(); ++i) {
+        const Bytes content = contents[i];
         efs_put(kPaths[i], content.data(), content.size(), kEfsWrite | kEfsCreate, kFileMode);
     }
-    if (are_whole(*contents)) {
+    if (are_whole(contents)) {
         TRACE(WARNING, "The operator's items are restored");
     } else {
         TRACE(ERROR, "The operator's items cannot be restored");
     }
+}
+
+}  // namespace
+
+bool check_operator_items() {
+    const crypto::Secret backup(kBackupSize);
+    if (!backup) return true;
+    std::uint32_t count = 0, unit = 0;
+    if (XKCF_ico_oe_items_read(backup.data(), backup.size(), &count, &unit) != 0) return false;
+    const std::optional<Contents> contents = contents_of(backup.bytes(), count);
+    if (contents) restore(*contents);
+    return contents.has_value();
 }
 
 }  // namespace secure_ms

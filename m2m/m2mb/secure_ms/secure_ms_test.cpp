@@ -353,6 +353,11 @@ TEST(SecureStorage, RestoresTheOperatorsItemsFromAWholeBackup) {
         EXPECT_EQ(file("/SDA/oe_perso_data.ini"), ini);
         EXPECT_EQ(manage(M2MB_SECURE_MS_GET_GENERATION), "1");
         EXPECT_EQ(content(kSystem, 3), "operator's");
+
+        store(1, 5, kText);
+        efs_unlink("/SDA/TSD/1");
+        EXPECT_TRUE(testing_flash::fills_up(1, [] { EXPECT_EQ(restart(), kFailed); }));
+        EXPECT_EQ(content(1, 5), kText) << "the next open restores the key";
     });
 }
 

@@ -43,16 +43,16 @@ Error make_transport_key(M2MB_CRYPTO_AES_T* aes, Record* out) {
 }
 
 // Only a key that is gone or damaged is replaced, with the items that it enciphered. A secure world
-// that fails for a while costs nothing.
-Error get_transport_key(crypto::Secret* blob) {
+// that fails for a while costs nothing, nor does a backup that cannot be restored yet.
+Error get_transport_key(bool has_backup, crypto::Secret* blob) {
     const m2mb::Aes aes = m2mb::make_aes();
     if (aes == nullptr) return M2MB_SECURE_MS_CRYPTO_FAILURE;
     Record record;
     Error error = read_record(0, kKeyItem, &record);
     if (error == M2MB_SECURE_MS_BAD_RECORD) {
-        TRACE(ERROR, "The transport key is damaged or another device's: making a new one");
+        TRACE(ERROR, "The transport key is damaged or another device's");
     }
-    if (error == M2MB_SECURE_MS_NOT_FOUND || error == M2MB_SECURE_MS_BAD_RECORD) {
+    if (!has_backup && (error == M2MB_SECURE_MS_NOT_FOUND || error == M2MB_SECURE_MS_BAD_RECORD)) {
         error = make_transport_key(aes.get(), &record);
     }
     if (error != kNoError) return error;
@@ -152,10 +152,10 @@ Error start() {
     for (Folder folder = 0; folder < kFolders; ++folder) drop_items(folder);
     m2mb_fs_register_sda_query(tell_protection);
     make_folder(0);
-    check_operator_items();
+    const bool has_backup = check_operator_items();
 
     crypto::Secret blob;
-    if (const Error error = get_transport_key(&blob)) return error;
+    if (const Error error = get_transport_key(has_backup, &blob)) return error;
     Error rejected = kNoError;
     if (const Error error = load_generations(rejected)) return error;
     for (Folder folder = kVolatileFolder + 1; folder < kFolders; ++folder) {

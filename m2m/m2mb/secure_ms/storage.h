@@ -53,6 +53,8 @@ Error check_data(const Handle& handle);  // that there is any
 
 // ---- operator_items.cpp
 
-void check_operator_items();
+// Whether the transport key may have a backup. Each start puts that back, so no other key would
+// last.
+[[nodiscard]] bool check_operator_items();
 
 }  // namespace secure_ms
