@@ -32,9 +32,7 @@ std::string load(const std::string& name) {
     return {item.bytes().begin(), item.bytes().end()};
 }
 
-bool has(const std::string& name) {
-    return Is_SSL_cert_file_exist(name.c_str(), ssl::kPskTable) == ssl::kOk;
-}
+bool has(const std::string& name) { return !ssl_store_has_lost(name.c_str(), ssl::kPskTable); }
 
 void keep_only(const std::string& prefix, const std::vector<std::string>& names) {
     ssl::Path path;

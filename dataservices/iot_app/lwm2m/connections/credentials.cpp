@@ -301,7 +301,8 @@ bool lwm2m_has_lost_credentials(const lwm2m_object* security) {
         if (instance.mode != coap::kPreSharedKey && instance.mode != coap::kCertificate) continue;
         const Item item = instance.mode == coap::kPreSharedKey ? psk_of(instance.short_id)
                                                                : certificate_of(instance.short_id);
-        if (item.is(instance.credential_name) && !item.exists()) return true;
+        if (item.is(instance.credential_name) && ssl_store_has_lost(item.name, item.type))
+            return true;
     }
     return false;
 }

@@ -108,7 +108,9 @@ int make_key(Secret& blob) {
     if (ssl_tz_prng_get(kNonceBytes, nonce.bytes().data()) != 0) {
         return SSL_STORE_FAIL(kFailed, "SSL_cert_store: Unable to generate TA nonce ");
     }
-    ssl_store_delete_all();
+    if (!ssl_store_delete_all())
+        return SSL_STORE_FAIL(kFailed,
+                              "SSL_cert_store: What the old key enciphered is still there");
     if (!write_file(kNoncePath, nonce.bytes())) {
         return SSL_STORE_FAIL(kFailed, "SSL_cert_store: Unable to store nonce into EFS");
     }

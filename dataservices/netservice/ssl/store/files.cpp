@@ -195,6 +195,13 @@ int Is_SSL_cert_file_exist(const char* name, std::uint8_t type) {
     return kOk;
 }
 
+bool ssl_store_has_lost(const char* name, std::uint8_t type) {
+    Path path;
+    efs_stat_buf status;
+    return SSL_cert_get_abs_path(name, type, path, sizeof path, false) != kOk ||
+           (efs_stat(path, &status) != 0 && *efs_errno_ptr() == fs_error::kNotFound);
+}
+
 int ssl_store_write_session(const char* path, const void* data, std::uint32_t length) {
     const int result = ssl_store_write_encrypted(path, data, length);
     const std::string_view whole(path);
@@ -203,16 +210,20 @@ int ssl_store_write_session(const char* path, const void* data, std::uint32_t le
     return result;
 }
 
-void ssl_store_delete_all() {
+bool ssl_store_delete_all() {
+    bool is_done = true;
     for (const char* folder : kByType) {
-        efs_dir* directory = folder != nullptr ? efs_opendir(folder) : nullptr;
-        if (directory == nullptr) continue;
+        if (folder == nullptr) continue;
+        efs_dir* directory = efs_opendir(folder);
+        if (directory == nullptr) return false;
         while (const efs_dirent* entry = efs_readdir(directory)) {
-            if (!entry->is_directory())
-                ssl_store_delete_efs_file((std::string(folder) + entry->name).c_str());
+            if (entry->is_directory()) continue;
+            is_done &=
+                ssl_store_delete_efs_file((std::string(folder) + entry->name).c_str()) == kOk;
         }
         efs_closedir(directory);
     }
+    return is_done;
 }
 
 int ssl_store_delete_efs_file(const char* path) {

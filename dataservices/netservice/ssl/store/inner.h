@@ -10,7 +10,7 @@
 
 int ssl_store_read_decrypted(const char* path, ssl::Secret& plain);
 
-void ssl_store_delete_all();  // credentials and sessions of each type
+[[nodiscard]] bool ssl_store_delete_all();  // credentials and sessions of each type
 
 void ssl_cache_forget(const char* path);  // after the file has changed
 

@@ -36,6 +36,8 @@ int SSL_cert_store(const char* name, std::uint8_t type, const void* data, std::u
 int SSL_cert_convert_and_store(const ssl_store_request* request, const char* name);
 int SSL_cert_list(std::uint8_t type, ssl_name_list* list);
 int Is_SSL_cert_file_exist(const char* name, std::uint8_t type);
+// Whether it is gone for good. What cannot be looked at just now is not.
+bool ssl_store_has_lost(const char* name, std::uint8_t type);
 
 int ssl_store_write_encrypted(const char* path, const void* data, std::uint32_t length);
 int ssl_store_write_session(const char* path, const void* data, std::uint32_t length);
