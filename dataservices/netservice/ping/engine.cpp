@@ -199,7 +199,8 @@ int ping6_start(bool reserved, const ip6_addr& destination, const ip6_addr* sour
         return net::kFailed;
     }
     const net::Locked lock;
-    net_if* iface = net::interface_of_scope(destination.is_link_local() ? scope_index : 0);
+    net_if* iface = destination.is_link_local() ? net::interface_of_scope(scope_index)
+                                                : net::interface_for(destination);
     if (const ip6_route* route = ip6_find_if_by_prefix(destination)) iface = route->iface;
     const bool is_bound = source != nullptr && !source->is_unspecified();
     const ip6_inaddr* own =

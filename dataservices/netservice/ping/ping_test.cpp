@@ -88,6 +88,14 @@ TEST(Ping, ASilentAddressTimesOutWhenItWasAskedTo) {
     });
 }
 
+TEST(Ping, Ipv6GoesThroughTheLinkThatHasIt) {
+    run([] {
+        Tap second(1);
+        ping6({net::ipv6({0x2001, 0xDB8, 0, 0, 0, 0, 0, 1}), {}, 0, 1000, nullptr});
+        EXPECT_EQ(second.take().size(), 1u);
+    });
+}
+
 TEST(Ping, TasksThatPingAtOnceGetTheirOwnResults) {
     run([] {
         Tap network;
