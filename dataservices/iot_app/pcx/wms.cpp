@@ -145,7 +145,10 @@ bool wms_visit_unread_sms(void (*visit)(void* user), void* user) {
         request.tag = kWmsNotRead;
         request.message_mode = kWmsMode3gpp;
         const auto answer = wms.ask<wms_list_messages_resp>(kWmsListMessages, request);
-        if (!answer) continue;
+        if (!answer) {
+            has_missed_some = true;  // the next message brings another look
+            continue;
+        }
         has_looked = true;
         for (const auto& message : std::span(answer->messages, answer->messages_count)) {
             const auto tells_of_it = [&](const Arrival& arrival) {

@@ -198,7 +198,8 @@ TEST(Sms, ThatComeWhileTheClientRestartsDoNotMakeItDeaf) {
 }
 
 // Abroad the client takes no messages, and there is room for few.
-TEST(Sms, OfAJourneyAreAllHeardAfterIt) {
+class SmsOfAJourney : public testing::TestWithParam<bool> {};
+TEST_P(SmsOfAJourney, AreAllHeardAfterIt) {
     run_managed(
         [](Manager&) {
             sleep_s(15);
@@ -207,11 +208,20 @@ TEST(Sms, OfAJourneyAreAllHeardAfterIt) {
             for (int i = 0; i < 9; ++i) push(kUpdate, "777");
             push(kReset);
             sleep_s(10);
+            if (GetParam()) script("lose wms 49");
             script("net home");
+            if (GetParam()) {  // nor does the modem show its other store
+                sleep_s(1);
+                script("lose wms 49");
+                sleep_s(60);
+                EXPECT_FALSE(has_logged("Factory Reset through SMS"));
+                push(kUpdate, "777");
+            }
             EXPECT_TRUE(within(60, [] { return has_logged("Factory Reset through SMS"); }));
         },
         kSleepy);
 }
+INSTANTIATE_TEST_SUITE_P(StoresAreBusy, SmsOfAJourney, testing::Bool());
 
 TEST(Sms, AmongSeveralServersItsSenderNeedsTheRightToExecute) {
     Factory factory = kSleepy;
