@@ -6,6 +6,7 @@
 #include "m2m/lwm2m/base/base.h"
 #include "m2m/lwm2m/client/client.h"
 #include "m2m/lwm2m/client/dynamic.h"
+#include "m2m/lwm2m/client/managed.h"
 
 TRACE_SOURCE("brant_lwm2m_obj_if", TC_LWM2M);
 
@@ -89,6 +90,13 @@ class Restore {
                client::kSuccess;
     }
 
+    // By a new description. The host's value of old would hide what is written from now on.
+    bool is_shared_by_now(const ResourcePath& path) const {
+        return MGMTData_IsDynamic(client_, path.object) == 0 &&
+               TarnStaticClient_IsReadable(client_, path.object, path.resource) &&
+               TarnStaticClient_IsWritable(client_, path.object, path.resource);
+    }
+
     bool restore(const ResourcePath& path) const {
         const bool is_new = !has_instance(path);
         if (is_new) {
@@ -98,7 +106,7 @@ class Restore {
         }
         const ResourceType type =
             TarnStaticClient_GetResourceType(client_, path.object, path.resource);
-        if (type == kInvalidType) return false;
+        if (type == kInvalidType || is_shared_by_now(path)) return false;
         AGENT_TRACE(DEBUG, "Adding /%d/%d/%d/%d to whitelist.", PATH_IDS(path));
         if (brant_lwm2m_whitelist_add(agent_, &path, nullptr, 0, type, kInMemory) != kStored) {
             return false;

@@ -98,6 +98,36 @@ TEST(Host, AndServerMeetInCustomValuesAlsoAfterARestart) {
     life(has_all);  // and from the white list alone
 }
 
+TEST(Host, OutranksTheValueOfTheTreeUntilANewDescriptionLetsServersWriteToo) {
+    const testing_flash::Folder folder;
+    const auto life = [&](Operations operations, void (*body)(const Agent&)) {
+        const auto define = [=](TarnStaticClient* client) {
+            const DynamicObjectDescription object{3303, "Temperature"};
+            const DynamicResourceDescription value{3303, 5700, kFloat, operations, "Value"};
+            ASSERT_EQ(0, Brant_DynamicObject_DefineObject(client, &object));
+            ASSERT_EQ(0, Brant_DynamicObject_DefineResource(client, &value));
+        };
+        ASSERT_EQ(0, folder.start([&] {
+            live([&] {
+                provision(kAgentBrn);
+                put_default(kAgentBrn, "3303_0", "5700_0=20\r\n");
+                body(Agent({.id = kAgentBrn, .define = define}));
+            });
+        }));
+    };
+    life(kRead, [](const Agent& agent) {
+        EXPECT_EQ("205 20.000000", agent.get("/3303/0/5700"));
+        EXPECT_EQ(0, set(kValue, 21.5));
+    });
+    life(kRead, [](const Agent& agent) { EXPECT_EQ("205 21.500000", agent.get("/3303/0/5700")); });
+    life(kReadWrite, [](const Agent& agent) {
+        EXPECT_EQ("204", agent.write("/3303/0/5700", "7.5"));
+        EXPECT_EQ("205 7.500000", agent.get("/3303/0/5700"));
+    });
+    life(kReadWrite,
+         [](const Agent& agent) { EXPECT_EQ("205 7.500000", agent.get("/3303/0/5700")); });
+}
+
 TEST(Host, ADeletedInstanceLeavesNoValuesAndStaysAwayAfterARestart) {
     run([] {
         provision(kAgentBrn);

@@ -288,6 +288,12 @@ int lwm2m::copy_custom_value(int agent, const ResourcePath& path, Buffer* out) {
                                                                                          : kFailed;
 }
 
+bool lwm2m::has_custom_file(int agent, const ResourcePath& path) {
+    const WhiteListItem* item = brant_lwm2m_whitelist_find(agent, &path);
+    return item != nullptr &&
+           brant_lwm2m_utils_is_file(file_of(*item, ValueSlot::kCurrent).c_str()) == 0;
+}
+
 WhiteListItem* lwm2m::find_hosts_item(const ResourcePath& path) {
     return find_either(kAgentCommon, kAgentBrn, &path);
 }
@@ -326,7 +332,7 @@ int brant_lwm2m_whitelist_add(int agent, const ResourcePath* path, const void* d
     if (!lock) return kNoItem;
     const StoreResult result = store(item, data, length, ValueSlot::kDefault, mode);
     if (!is_new || result == kWrongSize || load(item, ValueSlot::kCurrent)) return result;
-    return std::max(result, store(item, data, length, ValueSlot::kCurrent, mode));
+    return std::max(result, store(item, data, length, ValueSlot::kCurrent, kInMemory));
 }
 
 WhiteListItem* brant_lwm2m_whitelist_find(int agent, const ResourcePath* path) {

@@ -59,6 +59,9 @@ void forget_custom_values(int agent, int object, int instance);
 // The item that the host sets and gets: the common one, else that of the module maker's agent.
 WhiteListItem* find_hosts_item(const ResourcePath& path);
 
+// Whether somebody has set a value for this path, and it is kept.
+bool has_custom_file(int agent, const ResourcePath& path);
+
 // Puts a copy of the value that the agent's servers see into `out`. Answers like
 // `brant_lwm2m_get_custom`, but 0 for an item without bytes.
 int copy_custom_value(int agent, const ResourcePath& path, Buffer* out);
@@ -67,8 +70,8 @@ int copy_custom_value(int agent, const ResourcePath& path, Buffer* out);
 
 bool checkResourseTypeForNewValue(lwm2m::ResourceType type, std::size_t size);
 
-// The value becomes the item's default, and the current value of a new item, unless that has one in
-// its file. A null `data` changes no value. Answers a `StoreResult`.
+// The value becomes the item's default, and in memory the current value of a new item, unless that
+// has one in its file. A null `data` changes no value. Answers a `StoreResult`.
 int brant_lwm2m_whitelist_add(int agent, const lwm2m::ResourcePath* path, const void* data,
                               std::size_t length, lwm2m::ResourceType type, lwm2m::StoreMode mode);
 // The agent's own item, else the common one. A resource instance of `kNoId` also finds instance 0.

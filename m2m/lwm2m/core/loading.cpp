@@ -131,9 +131,13 @@ class Loader {
                     resource);
         const std::optional<std::string> value = value_of(*definition, text);
         std::string_view line = text;
-        is_last_taken_ = value && has_room_for(*definition, id) &&
-                         Lwm2mCore_WriteResourceValue(context_, object_, instance_, resource, id,
-                                                      value->data(), value->size()) == 0;
+        // What the host has set since outranks what the tree began with.
+        const bool is_hosts =
+            has_custom_file(peek_agent_id(), resource_path({object_, instance_, resource}, id));
+        is_last_taken_ =
+            value && has_room_for(*definition, id) &&
+            (is_hosts || Lwm2mCore_WriteResourceValue(context_, object_, instance_, resource, id,
+                                                      value->data(), value->size()) == 0);
         has_refused_some_ |= !is_last_taken_;
         // Also of a key that the store cannot give just now, or it would be dropped there.
         if ((is_last_taken_ || !value) && object_ == kSecurityObject &&
