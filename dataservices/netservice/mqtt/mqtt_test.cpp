@@ -452,6 +452,18 @@ TEST(Mqtt, IdsThatAreUsedOnceDoNotFillTheFlash) {
     });
 }
 
+TEST(Mqtt, ADisconnectAtOnceDoesNotBringBackWhatWasUnsubscribed) {
+    run([](const Socket& listener) {
+        for (int life = 0; life < 2; ++life) {
+            Client client(listener);
+            ASSERT_EQ(client.connect(config_of("id", false), kResumed), 0);
+            EXPECT_EQ(heard(), "reason 0;");
+            EXPECT_EQ(client.subscribe("t", 0, 0), "+t0;");
+            EXPECT_EQ(dxi_Net_MQTT_Unsubscribe(client, "t"), 0);
+        }
+    });
+}
+
 TEST(Mqtt, SubscribesAlsoWhereModulesHaveFilledTheFlash) {
     run([](const Socket& listener) {
         Client client(listener);

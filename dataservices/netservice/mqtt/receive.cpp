@@ -98,9 +98,7 @@ bool process_ack(Connection& conn, In packet) {
         return true;
     }
     if (ack.type != mqttpacket::kUnsuback) return process_qos2_step(conn, ack);
-    if (remove_record(conn, kAwaitsUnsuback, ack.id) && !conn.config.clean_session) {
-        mqtt_persist_save(conn);
-    }
+    remove_record(conn, kAwaitsUnsuback, ack.id);
     return true;
 }
 

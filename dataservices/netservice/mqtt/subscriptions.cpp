@@ -268,6 +268,8 @@ Code mqtt_unsubscribe2(Connection& conn, Filters filters, std::uint32_t subscrib
         *place = entry->places[--entry->count];
         if (entry->count == 0) conn.subscriptions.erase(entry);
     }
-    if (count == 0 && !conn.config.clean_session) mqtt_persist_save(conn);
+    // A disconnect may leave no time for the answer. A filter that is still in the file would then
+    // count as subscribed at the next connect, and be refused.
+    if (!conn.config.clean_session) mqtt_persist_save(conn);
     return kOk;
 }
