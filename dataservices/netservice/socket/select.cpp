@@ -88,15 +88,19 @@ class Selection {
         }
     }
 
-    // False when some socket will not tell this call: it tells another one, or awaits the network.
+    // An acknowledgment wakes a socket that holds data; nobody tells of free buffers.
+    static bool awaits_buffers(const net_sock* so) {
+        return so->so_snd.sb_cc == 0 && (so->so_type != kStream || so->is(kConnected));
+    }
+
+    // False when some socket will not tell this call: it tells another one, or awaits buffers.
     bool watch_all() {
         if (signal_ == nullptr) signal_ = net_sig_alloc();
         if (signal_ == nullptr) return false;
         bool all = true;
         for_each_open([&](unsigned which, net_sock* so) {
             if (so->so_wakeup == so->so_sig) so->so_wakeup = signal_;
-            const bool awaits_network = which == kWritable && so->so_type != kStream;
-            all &= so->so_wakeup == signal_ && !awaits_network;
+            all &= so->so_wakeup == signal_ && !(which == kWritable && awaits_buffers(so));
             (so->*kInterests[which].buffer).sb_flags |= kBufferSelected;
         });
         return all;

@@ -284,13 +284,12 @@ class Receiver {
 
 bool sock::is_writable(const net_sock* so) {
     if (so->is(kCannotSend)) return true;
-    if ((so->so_proto->pr_flags & kNeedsConnection) == 0) return !must_wait_for_buffers(so);
-    // What a send would refuse is not offered, if an acknowledgment is to come and change it.
+    // What a send would refuse is not offered.
     const sockbuf& buffer = so->so_snd;
-    const bool would_wait =
-        (buffer.space() < kWorthWaitingFor && buffer.sb_cc >= kWorthWaitingFor) ||
-        (buffer.sb_cc != 0 && pk_free_count() <= buffers_to_spare(so));
-    return so->is(kConnected) && buffer.space() != 0 && !would_wait;
+    const bool has_room = buffer.space() >= kWorthWaitingFor ||
+                          (buffer.space() != 0 && buffer.sb_cc < kWorthWaitingFor);
+    const bool needs_connection = (so->so_proto->pr_flags & kNeedsConnection) != 0;
+    return (!needs_connection || (so->is(kConnected) && has_room)) && !must_wait_for_buffers(so);
 }
 
 int net_sock_send(net_sock* so, const void* buffer, int length, int flags, const void* to,

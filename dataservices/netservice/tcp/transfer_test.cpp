@@ -125,6 +125,20 @@ TEST(TcpTransfer, ConnectionsThatNobodyAcceptsDoNotTakeTheLastBuffers) {
     });
 }
 
+TEST(TcpTransfer, SelectOffersNoSendThatWouldBeRefusedForWantOfBuffers) {
+    run([] {
+        const auto [client, server] = connected_pair();
+        std::vector<net::Packet> taken;
+        while (pk_free_count() > 3) taken.emplace_back(pk_alloc(pk_largest_size()));
+        EXPECT_NE(client.send("x", sock::kDoNotWait), 0);
+        const Task others([&] { sleep_ms(500), taken.clear(); });
+        dxi_fdset writable{};
+        dxi_fd_set(client, &writable);
+        EXPECT_EQ(dxi_select(nullptr, &writable, nullptr, sock::kForever), 1);
+        EXPECT_EQ(client.send("x", sock::kDoNotWait), 0);
+    });
+}
+
 TEST(TcpTransfer, ACloseDeliversWhatWasSentAndThenFreesEverything) {
     const auto heap_used = [] {
         memheap_stats_type stats;
