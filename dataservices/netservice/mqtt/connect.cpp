@@ -198,6 +198,7 @@ void carry_over(Queue& from, Queue& to) {
 
 void mqtt_persist_restore(Connection& conn, Subscriptions& stored) {
     for (Subscription& entry : stored) {
+        entry.is_restored = true;
         if (entry.granted < 0 || entry.granted == kQosRefused) {
             entry.requested = entry.granted = kQosNotRestored;
         }

@@ -91,6 +91,7 @@ struct Subscription {
     Buffer filter;
     int requested = 0;
     int granted = kQosAwaited;
+    bool is_restored = false;  // from the file; the broker may have forgotten it all the same
     std::array<Subscriber, 2> places;
     unsigned count = 0;
 };

@@ -452,6 +452,24 @@ TEST(Mqtt, IdsThatAreUsedOnceDoNotFillTheFlash) {
     });
 }
 
+TEST(Mqtt, WhatIsRestoredIsSubscribedAgainForWhoeverAsks) {
+    run([](const Socket& listener) {
+        {
+            Client client(listener);
+            client.connect_quietly(config_of("id", false));
+            EXPECT_EQ(client.subscribe("t", 1, 1), "+t1;");
+        }
+        Client client(listener);
+        ASSERT_EQ(client.connect(config_of("id", false), kResumed), 0);
+        EXPECT_EQ(heard(), "+t1;reason 0;");
+        ASSERT_EQ(dxi_Net_MQTT_Subscribe(client, "t", 1), 0);
+        const std::string id = client.broker->receive().substr(2, 2);
+        EXPECT_EQ(client.after("\x30\4\0\1tx"s), "t=x;") << "which the broker has kept";
+        EXPECT_EQ(client.after("\x90\3" + id + '\1'), "+t1;");
+        EXPECT_EQ(dxi_Net_MQTT_Subscribe(client, "t", 1), -20049);
+    });
+}
+
 TEST(Mqtt, ADisconnectAtOnceDoesNotBringBackWhatWasUnsubscribed) {
     run([](const Socket& listener) {
         for (int life = 0; life < 2; ++life) {

@@ -14,9 +14,12 @@ Subscriber* find_subscriber(Subscription& entry, std::uint32_t id) {
     return found != all.end() ? &*found : nullptr;
 }
 
-// One that is there already keeps its place: it would get every message twice.
-void add_subscriber(Subscription& entry, const Subscriber& subscriber) {
+// One that is there already keeps its place: it would get every message twice. It also gets them
+// while the broker answers.
+void add_subscriber(Subscription& entry, Subscriber subscriber) {
     Subscriber* place = find_subscriber(entry, subscriber.id);
+    if (place != nullptr && place->standing == Subscriber::kGranted)
+        subscriber.standing = Subscriber::kGranted;
     *(place != nullptr ? place : &entry.places[entry.count++]) = subscriber;
 }
 
@@ -25,7 +28,7 @@ enum class Way { kRefuse, kJoin, kSubscribe };
 Way mqtt_chk_subscription(Subscription* entry, int qos, std::uint32_t subscriber) {
     if (entry == nullptr) return Way::kSubscribe;
     const bool is_there = find_subscriber(*entry, subscriber) != nullptr;
-    if (is_there && entry->requested == qos) {
+    if (is_there && entry->requested == qos && !entry->is_restored) {
         MQTT_LOG(kMsgError, "%s: rejected duplicate subscription by same subscriber\n");
         return Way::kRefuse;
     }
@@ -40,6 +43,8 @@ Way mqtt_chk_subscription(Subscription* entry, int qos, std::uint32_t subscriber
                  "%s: rejected duplicate subscription due to a lack of available slot in table\n");
         return Way::kRefuse;
     }
+    // Behind a lost CONNACK, a broker that has forgotten the session resumes a new one.
+    if (entry->is_restored) return Way::kSubscribe;
     if (entry->granted >= qos && entry->granted != kQosRefused) {
         MQTT_LOG(kMsgLow, "%s: added duplicate subscription at slot %d\n", entry->count);
         return Way::kJoin;
@@ -92,7 +97,7 @@ void commit_group(Connection& conn, Subscriptions& group) {
     for (Subscription& entry : group) {
         if (Subscription* old = conn.subscriptions.find(entry.filter.text())) {
             for (const Subscriber& one : old->subscribers()) {
-                add_subscriber(entry, {one.id, one.callback, Subscriber::kWaiting});
+                add_subscriber(entry, one);
             }
             conn.subscriptions.erase(old);
         }
