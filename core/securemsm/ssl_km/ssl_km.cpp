@@ -141,6 +141,7 @@ int ssl_KM_TA_crypto_services_initialize() {
     const Lock lock(g_opening.mutex());
     if (!trix_is_null(g_service)) return kOk;
 
+    trix_load_keymaster();
     trix_object opened{};
     if (const int error = dxi_TRIXInvoke_GetOpener(&opened)) {
         MSG(kMsgError, "SSL_KM_TA:FAILED to dxi_TRIXInvoke_GetOpener with %d", error);

@@ -108,11 +108,10 @@ TEST(SslKm, ABlobOutlivesARestartButNotAMoveToAnotherDevice) {
     EXPECT_EQ(life(another, [&] { EXPECT_FALSE(cipher(read(blob), text, kEncrypt)); }), 0);
 }
 
-TEST(SslKm, FailsUntilTheKeymasterIsLoaded) {
+TEST(SslKm, LoadsTheKeymasterWhenTheStartCouldNot) {
     testing_secure::run({}, [] {
         EXPECT_FALSE(generate());
         secure::renew_image("keyrix32.mbn");
-        const trix::Ref controller(ta_load_from_file("/firmware/image/keyrix32.mbn"));
         EXPECT_TRUE(generate());
     });
 }

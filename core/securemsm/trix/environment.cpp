@@ -54,11 +54,15 @@ int trix_invoke_init() {
         return kTrixFailure;
     }
     if (!g_opening.create()) MSG_ERROR("Mutex init failed");
-    g_keymaster = ta_load_from_file(kKeymasterImage);
+    trix_load_keymaster();
     if (trix_is_null(g_keymaster)) {
         log_line("Failed to load Key Master TA.  Another client may have opened it.");
     }
     return 0;
+}
+
+void trix_load_keymaster() {
+    if (trix_is_null(g_keymaster)) g_keymaster = ta_load_from_file(kKeymasterImage);
 }
 
 trix_object client_env_get() {

@@ -22,6 +22,8 @@
 inline constexpr std::uint32_t kKeymasterClass = 121;
 
 int trix_invoke_init();  // start-up row `trix_invoke`: loads the keymaster. 0 or -7
+// Unless it is loaded. For its client in the firmware, since the start may have failed to.
+void trix_load_keymaster();
 
 [[nodiscard]] int dxi_TRIXInvoke_GetOpener(trix_object* opener);
 trix_object client_env_get();  // a new opener
