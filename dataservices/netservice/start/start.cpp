@@ -73,8 +73,7 @@ int netmain_init() {
         return created;
     }
     if (const int failed = start_ipv4()) return failed;
-    // Without room for its key, say, TLS is off until the next start; all else is of use without
-    // it.
+    // Without memory, say, TLS is off until the next start; all else is of use without it.
     return call(hooks.ssl_init) == kOk ? call(hooks.httpc_init) : kOk;
 }
 

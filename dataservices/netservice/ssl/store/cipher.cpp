@@ -163,18 +163,18 @@ Secret Secret::adopt(std::uint8_t* block, std::uint32_t size) {
 }
 
 int ssl::fetch_key() {
-    if (g_blob.empty()) {
-        Secret blob;
-        if (const int failed = read_key(blob)) return failed;
-        g_blob = blob.release();
-    }
+    const Lock lock(g_cipher.mutex());
+    if (!g_blob.empty()) return kOk;
+    Secret blob;
+    if (const int failed = read_key(blob)) return failed;
+    g_blob = blob.release();
     MSG(kMsgHigh, "SSL_cert_store: Successfully genereated Keyblob");
     return kOk;
 }
 
 int ssl_store_write_encrypted(const char* path, const void* data, std::uint32_t length) {
     if (data == nullptr || length == 0) return is_empty(path);
-    if (g_blob.empty()) return lacks_key();
+    if (fetch_key() != kOk) return lacks_key();
     Aligned plain(bytes_at(data, length));
     if (plain.bytes().empty()) {
         return SSL_STORE_FAIL(kNoMemory, "SSL_cert_store: 4K aligned memory allocation failure!");
@@ -201,7 +201,7 @@ int ssl_store_write_encrypted(const char* path, const void* data, std::uint32_t 
 }
 
 int ssl_store_read_decrypted(const char* path, Secret& plain) {
-    if (g_blob.empty()) return lacks_key();
+    if (fetch_key() != kOk) return lacks_key();
     Secret file;
     if (const int failed = read_file(path, file)) {
         return SSL_STORE_FAIL(failed, "SSL_cert_store: Reading from EFS failed failed!");

@@ -131,7 +131,9 @@ int ssl_store_init() {
         return kFailed;
     }
     MSG(kMsgHigh, "ssl init: Generating key blob\n");
-    return fetch_key() == kOk ? kOk : SSL_STORE_FAIL(kFailed, "Cert Key genreation failed");
+    // Whoever needs the key tries again: the secure world may be busy, or the flash full.
+    if (fetch_key() != kOk) MSG(kMsgError, "Cert Key genreation failed");
+    return kOk;
 }
 
 int SSL_cert_get_abs_path(const char* name, std::uint8_t type, char* out, std::uint32_t out_size,

@@ -18,6 +18,6 @@ namespace ssl {
 
 inline constexpr int kFileMode = 0777;
 
-int fetch_key();  // makes it at the device's first start, or when it is lost
+int fetch_key();  // unless it is there; makes it for a new device, or when it is lost
 
 }  // namespace ssl

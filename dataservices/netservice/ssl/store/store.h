@@ -24,7 +24,8 @@ bool is_plain_name(std::string_view name);
 
 }  // namespace ssl
 
-// Makes the directories and the key, and closes "/datatx/private/" to tools and modules. 0 or -1.
+// Makes the directories and the key, and closes "/datatx/private/" to tools and modules. 0 or -1; a
+// key that cannot be had yet is no failure.
 int ssl_store_init();
 
 // -1 for a name of more than 63 characters, or 328 with `long_names`, and a path that does not fit.

@@ -238,7 +238,7 @@ TEST(Store, IsGuardedEvenWithoutItsKey) {
     testing_clock_vote::run([] {
         testing_secure::start({});
         net::create_locks();
-        EXPECT_EQ(ssl_store_init(), -1);
+        EXPECT_EQ(ssl_store_init(), 0);
         EXPECT_EQ(put("a", "x"), -1);
         for (const FsCaller caller : {FsCaller::kDiagnostics, FsCaller::kModule}) {
             EXPECT_EQ(fs_protected_paths_check("/datatx/./private/ssl/x", caller), 1013);
@@ -291,17 +291,19 @@ TEST(Store, AKeyIsReplacedWithItsFilesOnlyWhenItIsLost) {
     start(begin_anew);
 }
 
-TEST(Store, AStartThatWasCutBeforeTheBlobIsMadeAgain) {
+TEST(Store, AKeyThatTheStartCouldNotMakeIsMadeWhenItIsNeeded) {
     const testing_flash::Folder folder;
     start_world([] {
         const char* nonce = "/datatx/private/ssl/keyblob/takey.nonce";
         efs_put(nonce, "x", 1, kEfsWrite | kEfsCreate | kEfsDirectories, 0777);
         efs_unlink(nonce);
         efs_mkdir(nonce, 0777);  // so that it cannot be written
-        EXPECT_EQ(ssl_store_init(), -1);
-        efs_rmdir(nonce);
-        EXPECT_EQ(content("/datatx/private/ssl/keyblob/takey.blob"), "(none)");
         EXPECT_EQ(ssl_store_init(), 0);
+        EXPECT_EQ(put("a", "x"), -1);
+        EXPECT_EQ(content("/datatx/private/ssl/keyblob/takey.blob"), "(none)");
+        efs_rmdir(nonce);
+        EXPECT_EQ(put("a", "x"), 0);
+        EXPECT_EQ(get("a"), "x");
     });
 }
 
