@@ -394,6 +394,33 @@ TEST(PowerSaving, ItKeepsNobodyAwakeWithoutANetworkThatItMayUse) {
     }
 }
 
+TEST(PowerSaving, AStartWithoutANetworkCostsNoRegistration) {
+    const testing_flash::Folder folder;
+    Manager server;
+    const auto live = [&](const char* steps, const std::function<void()>& body) {
+        return live_once(folder, steps, [&] {
+            begin_application(0, 86'400);
+            body();
+        });
+    };
+    const auto registers = [&] {
+        start(thrifty(36'000));
+        serve_for(server, 300);
+    };
+    EXPECT_EQ(live("", registers), hw::kResetStatus);
+    pass_time(folder, 29'000);  // its update is due then
+    const auto hears_nobody = [] {
+        lwm2m_client_start();
+        sleep_s(300);
+    };
+    EXPECT_EQ(live("net none", hears_nobody), hw::kResetStatus);
+    const auto updates = [&] {
+        lwm2m_client_start();
+        std::quick_exit(server.next(60) == "POST /rd/5a" ? 0 : 1);
+    };
+    EXPECT_EQ(live("", updates), folder.kPoweredOff);
+}
+
 TEST(PowerSaving, AnObservationKeepsItAwakeOnlyWhileThereIsSomethingToTell) {
     struct Case {
         std::vector<std::string> commands;

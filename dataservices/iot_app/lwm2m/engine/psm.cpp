@@ -20,6 +20,8 @@ enum NodeChange : std::uint8_t { kAdded = 1, kToBeRemoved = 2, kChanged = 4 };
 constexpr char kNextTurnFile[] = "/datatx/lwm2m/next_turn";
 // The window for want of a network. Nobody else votes for its begin, unless the client is alone.
 constexpr std::uint32_t kShortestRestSeconds = 900, kLongestRestSeconds = 86400;
+// The latest begin when a registration would be over before the others wake the module.
+constexpr std::uint32_t kLongestPauseSeconds = 3600;
 
 lwm2m_psm_context* psm_of(const lwm2m_context* context) {
     return context != nullptr ? context->psm : nullptr;
@@ -55,8 +57,19 @@ void store_next_turn(const lwm2m_psm_context& psm) {
     std::uint8_t bytes[8];
     ByteWriter out(bytes);
     out.le32(psm.vote_time);
-    out.le32(end_of_vote(psm));
+    out.le32(later(psm.vote_time, psm.turn));
     if (!replace_file(kNextTurnFile, bytes)) LWM2M_LOG(ERROR, "The next turn cannot be stored");
+}
+
+// Until the last moment for an update, if that comes within the longest rest; else that.
+std::uint32_t time_to_update(const lwm2m_context& context, std::uint32_t now) {
+    std::uint32_t least = kLongestRestSeconds;
+    for (const lwm2m_server& server : each(context.servers)) {
+        const std::uint32_t end = later(server.registration_time, server.lifetime),
+                            last = end - std::min(end, cfg_info.transport_guard);
+        if (is_registered(server) && last > now) least = std::min(least, last - now);
+    }
+    return least;
 }
 
 void rest_without_network(lwm2m_context* context) {
@@ -71,8 +84,13 @@ void rest_without_network(lwm2m_context* context) {
         return;
     }
     LWM2M_LOG(HIGH, "There is no network that the client may use");
-    psm.start = std::max(kShortestRestSeconds, std::max(client.next_turn, now) - now);
-    psm.end = std::max(kLongestRestSeconds, psm.start);
+    const std::uint32_t left_s =
+        client.is_roaming ? kLongestRestSeconds : time_to_update(*context, now);
+    psm.turn = std::max(kShortestRestSeconds, std::max(client.next_turn, now) - now);
+    psm.start = psm.turn;
+    if (left_s < kLongestRestSeconds && now >= client.next_turn)
+        psm.start = std::clamp(left_s / 2, kShortestRestSeconds, kLongestPauseSeconds);
+    psm.end = std::max(left_s, psm.start);
     psm.needs_modem = true;
     lwm2m_psm_vote(context);
 }
@@ -147,6 +165,7 @@ int adopt(lwm2m_psm_context& psm, const psm_wake_interval& common) {
     }
     psm.start = start - cfg_info.boot_up_sleep_time;
     psm.end = end - cfg_info.boot_up_sleep_time;
+    psm.turn = psm.start;
     psm.needs_modem = common.needs_modem;
     psm.waits_for_bootstrap = false;
     return 0;

@@ -3,8 +3,9 @@
 // have in common. psm_windows.cpp computes a window, and psm.cpp keeps the nodes and the vote.
 //
 // While the client waits for a network that it may use, nothing of that can be done. It then stays
-// awake for `ACK_TIMEOUT`, and votes for a wide window, in which the others choose the moment. When
-// its turn had not come, or the module roams, it votes at once.
+// awake for `ACK_TIMEOUT`, and votes for a wide window, in which the others choose the moment. That
+// ends in time for the next update. When its turn had not come, or the module roams, it votes at
+// once.
 //
 // The calls answer 0; -1; -2 without a PSM context; -3 without memory; -7 for an unknown node.
 #pragma once
@@ -53,8 +54,9 @@ struct lwm2m_psm_context {
     bool is_enabled;
     bool has_voted;
     std::uint32_t vote_time;
-    bool is_computed;  // the next three; they count from the vote
+    bool is_computed;  // the next four; they count from the vote
     std::uint32_t start, end;
+    std::uint32_t turn;  // the client has something to do at a start from then on
     bool needs_modem;
     bool waits_for_bootstrap;
     lwm2m_psm_node* nodes;
