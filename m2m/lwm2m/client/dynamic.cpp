@@ -7,6 +7,7 @@
 #include "m2m/lwm2m/base/base.h"
 #include "m2m/lwm2m/client/client.h"
 #include "m2m/lwm2m/client/values.h"
+#include "m2m/m2mb/os/system.h"
 
 TRACE_SOURCE("brant_dynamic_object", TC_LWM2M);
 
@@ -290,13 +291,19 @@ int Brant_DynamicObject_Handler(TarnStaticClient* client, HandlerOperation opera
     MGMTData_ResetTmp(application);
     ManagedInstance* record = MGMTData_CreateInstance(client, object, instance, nullptr, false);
     if (operation == kCreateInstance) {
-        return record != nullptr || make_instance(client, object, instance) ? kCreated
-                                                                            : kInternalError;
+        if (record != nullptr) return kCreated;
+        // A server's takes its memory at each start from now on. The host has to stop earlier.
+        const bool has_room = os::heap_free() >= os::kHeapReserve / 2;
+        return has_room && make_instance(client, object, instance) ? kCreated : kInternalError;
     }
     if (record == nullptr) return kInternalError;
     if (operation == kDeleteResource) return kDeleted;
     if (operation == kDeleteInstance) {
         AGENT_TRACE(LOG, "Dynamic Delete Instance %d Required.", instance);
+        // A bootstrap clears the module's own objects only until its finish.
+        if (!Lwm2mCore_IsBootstrapping(TarnStaticClient_GetCore(client))) {
+            drop_custom_items(brant_lwm2m_appconfig_get_agent_kind(client), object, instance);
+        }
         return MGMTData_RemoveInstance(client, nullptr, object, instance) == 0 ? kDeleted
                                                                                : kInternalError;
     }

@@ -1,5 +1,6 @@
 #include "m2m/lwm2m/client/dynamic.h"
 #include "m2m/lwm2m/testing/testing_cuts.h"
+#include "m2m/m2mb/os/system.h"
 
 namespace {
 
@@ -319,6 +320,17 @@ TEST(Dynamic, TheHostLeavesRoomForTheRightsOfServers) {
     });
 }
 
+TEST(Dynamic, ServersLeaveTheFirmwareItsMemory) {
+    with_instance([](Agent& agent) {
+        const std::string instance = tlv_instance(1, tlv_resource(1, 7));
+        void* others = m2mb_os_malloc(os::heap_free() - os::kHeapReserve / 2);
+        ASSERT_NE(nullptr, others);
+        EXPECT_EQ("400", agent.post("/3303", instance));
+        m2mb_os_free(others);
+        EXPECT_EQ("201 /3303/1", agent.post("/3303", instance));
+    });
+}
+
 TEST(Dynamic, InstancesHaveRightsAlsoBehindABootstrapThatBringsNone) {
     run([] {
         provision_two_servers();
@@ -343,6 +355,11 @@ TEST(Dynamic, TenThousandRequestsLeaveTheHeapAsItWas) {
             agent.write("/1/1/1", "11");
             agent.observe("/3303/0/1");
             agent.write("/3303/0/1?cancel");
+        }
+        for (int id = 1; id <= 20; ++id) {
+            EXPECT_EQ("201",
+                      agent.post("/3303", tlv_instance(id, tlv_resource(1, 7))).substr(0, 3));
+            EXPECT_EQ("202", agent.remove("/3303/" + std::to_string(id)));
         }
         EXPECT_EQ(before, testing_agent::free_heap());
     });

@@ -240,6 +240,19 @@ std::vector<ResourcePath> lwm2m::listed_custom_paths(std::string_view text) {
     return paths;
 }
 
+void lwm2m::drop_custom_items(int agent, int object, int instance) {
+    const Guard guard(brant_lwm2m_common_mutex());
+    const ValueLock lock;
+    if (!guard || !lock) return;
+    for (WhiteListItem& item : entries<WhiteListItem>(g_directories[kind_of(agent)].items)) {
+        if (item.path.object != object || item.path.instance != instance) continue;
+        brant_lwm2m_utils_generic_free(&item.default_value);
+        brant_lwm2m_utils_generic_free(&item.current_value);
+        ListHead_Remove(&item);
+        m2mb_os_free(&item);
+    }
+}
+
 void lwm2m::forget_custom_values(int agent, int object, int instance) {
     const Guard guard(brant_lwm2m_common_mutex());
     if (!guard) return;

@@ -1,7 +1,7 @@
 // Values that the host keeps for resources. A resource on the white list is read from here, not
 // from its object. The list has a part for each agent and a common one (`kAgentCommon`, and every
-// id above it), each with a directory "custom/" of raw values. Items are never removed. Any task
-// may call; the calls that need a client are in `client/host.h`.
+// id above it), each with a directory "custom/" of raw values. Common items are never removed. Any
+// task may call; the calls that need a client are in `client/host.h`.
 #pragma once
 
 #include <cstddef>
@@ -51,6 +51,10 @@ void custom_directory(int agent, char (&out)[kCustomDirSize]);
 std::string custom_file_name(const ResourcePath& path);  // "3303_0_5700_0"
 // The paths of a file `kWhiteListFile`, without the lines that are none.
 std::vector<ResourcePath> listed_custom_paths(std::string_view text);
+
+// What the agent itself has in memory for an instance that goes, or many of them would fill it.
+// Only in the agent's task, which alone uses its items.
+void drop_custom_items(int agent, int object, int instance);
 
 // Of an instance that has been deleted: with them it would come back at the next start, and one
 // that is created in its place must not show them. The items stay, with their defaults.
