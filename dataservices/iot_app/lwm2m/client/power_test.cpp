@@ -174,22 +174,24 @@ TEST(PowerSaving, ALongLifetimeDoesNotOverflow) {
         500'000'000);
 }
 
+void expect_sleep_until(int start, const std::string& config) {
+    const auto check = [=](Manager&) {
+        sleep_s(65);
+        EXPECT_NEAR(vote_in_force().start, start - 61, 1);
+    };
+    run_voting(check, 86400, config);
+}
+
 TEST(PowerSaving, ItDoesNotWakeBeforeTheUpdateGoes) {
-    run_voting(
-        [](Manager&) {
-            sleep_s(65);
-            EXPECT_NEAR(vote_in_force().start, 77760 - 61, 1);
-        },
-        86400, "LIFETIME_DELTA=40;");
+    expect_sleep_until(77760, "LIFETIME_DELTA=40;");
 }
 
 TEST(PowerSaving, AGuardOfMoreThanTheUpdatesTenthStillLetsItSleep) {
-    run_voting(
-        [](Manager&) {
-            sleep_s(65);
-            EXPECT_NEAR(vote_in_force().start, 76400 - 61, 1);
-        },
-        86400, "LIFETIME_DELTA=40;TRANSPORT_GUARD=10000;");
+    expect_sleep_until(76400, "LIFETIME_DELTA=40;TRANSPORT_GUARD=10000;");
+}
+
+TEST(PowerSaving, AGuardOfMoreThanTheDeltaStillLetsItSleep) {
+    expect_sleep_until(81400, "LIFETIME_DELTA=5;TRANSPORT_GUARD=5000;");
 }
 
 TEST(PowerSaving, ABootstrapServerThatIsDoneDoesNotKeepItAwake) {

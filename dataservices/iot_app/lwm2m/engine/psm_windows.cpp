@@ -68,10 +68,10 @@ std::optional<lwm2m_psm_window> of_bootstrap_server(const lwm2m_context& context
 
 lwm2m_psm_window before_update(const lwm2m_server& server) {
     const std::int64_t lifetime = server.lifetime, end = lifetime - cfg_info.transport_guard;
-    const std::int64_t earliest = lifetime - percent(lifetime, cfg_info.lifetime_delta);
-    // A guard of more than that tenth still leaves a window.
-    const std::int64_t useful = std::min(lifetime - percent(lifetime, kUpdatePercent), end);
-    return between(server.registration_time, std::max(earliest, useful), end);
+    const std::int64_t start =
+        lifetime - percent(lifetime, std::min(cfg_info.lifetime_delta, kUpdatePercent));
+    // A guard of more than that share still leaves a moment.
+    return between(server.registration_time, std::min(start, end), end);
 }
 
 std::optional<lwm2m_psm_window> of_server(const lwm2m_server& server) {
