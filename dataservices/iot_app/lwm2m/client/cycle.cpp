@@ -54,6 +54,17 @@ std::uint32_t read_bootstrap_wait() {
     return end <= last ? end : 0;
 }
 
+// A failed bootstrap waits for the client's turn when the clock starts the module for somebody
+// else. Whoever presses the key, or resets it, wants to see another try.
+std::uint32_t wait_of_failed_bootstrap(const lwm2m_context& context) {
+    constexpr std::uint32_t kByClock = 1 << 2;
+    const lwm2m_server* const server = context.bootstrap_servers;
+    std::uint32_t reason = 0;
+    const bool waits = server != nullptr && server->status == STATE_BS_FAILED &&
+                       sys_m_get_pon_reason(&reason) == 0 && (reason & kByClock) != 0;
+    return waits ? lwm2m_client_data.next_turn : 0;
+}
+
 bool is_rebootstrap_requested() {
     bool is_requested = false;
     if (client_hooks.load_rebootstrap_request == nullptr ||
@@ -179,7 +190,8 @@ void shut_down(lwm2m_context* context) {
 
 void live(lwm2m_context* context) {
     lwm2m_client_data.context = context;
-    context->bootstrap_wait_until = read_bootstrap_wait();
+    context->bootstrap_wait_until =
+        std::max(read_bootstrap_wait(), wait_of_failed_bootstrap(*context));
     greet_applications(context);
     if (!await_start(context)) {
         if (run.resets_to_factory) delete_secrets(context);

@@ -3,6 +3,7 @@
 
 #include <random>
 
+#include "core/debugtools/sys_m/sys_m.h"
 #include "dataservices/iot_app/lwm2m/client/testing.h"
 #include "dataservices/iot_app/lwm2m/engine/psm.h"
 #include "dataservices/iot_app/lwm2m/engine/registration.h"
@@ -338,6 +339,37 @@ TEST(PowerSaving, AServerThatWasSilentHearsOfTheClientWithinTheHour) {
     EXPECT_EQ(live_once(folder, "", misses_an_update), hw::kResetStatus);
     EXPECT_EQ(live_once(folder, "", misses_another), hw::kResetStatus);
     EXPECT_EQ(live_once(folder, "", hears), folder.kPoweredOff);
+}
+
+// The modem has the module start every hour.
+TEST(PowerSaving, AFailedBootstrapIsTriedAgainAtTheClientsTurnOrForTheKey) {
+    const testing_flash::Folder folder;
+    Manager bootstrap;
+    const auto begin = [] {
+        sys_m_init();
+        lwm2m_client_start();
+    };
+    const auto gives_no_server = [&] {
+        begin();
+        for (const char* finished : {"2.04", "4.06"}) {
+            const bool is_asked = bootstrap.next(30).starts_with("POST /bs");
+            if (!is_asked || bootstrap.ask("post /bs") != finished) std::quick_exit(1);
+        }
+        sleep_s(600);  // it goes off before
+    };
+    const auto fails = [&] {
+        provision({});
+        put("/datatx/bootstrap.ini", bootstrap_server(bootstrap.uri(), 0));
+        gives_no_server();
+    };
+    const auto is_silent = [&] {
+        begin();
+        if (bootstrap.receive(600)) std::quick_exit(1);
+    };
+    EXPECT_EQ(live_once(folder, "", fails), hw::kResetStatus);
+    EXPECT_EQ(live_once(folder, "", is_silent), hw::kResetStatus);
+    std::filesystem::remove(folder.path() + "/woken");  // by the key
+    EXPECT_EQ(live_once(folder, "", gives_no_server), hw::kResetStatus);
 }
 
 TEST(PowerSaving, ItHasItsTurnBesideAnApplicationThatIsDoneAtOnce) {

@@ -280,7 +280,8 @@ std::uint8_t bootstrap_handleFinish(lwm2m_context* context, coap_session_id sess
         if (security->store(&account) != 0) return coap::kInternalError;  // its keys, above all
     }
     update_isbootstrap_feild_for_security_instance(security, server->security_instance_id);
-    server->is_bootstrapped = get_serverobj_isbootstrapped(security, server->security_instance_id);
+    server->is_bootstrapped = aims.has_server && get_serverobj_isbootstrapped(
+                                                     security, server->security_instance_id) != 0;
     follow_instances(context);
     prv_refreshServerList(context);
     efs_unlink(kRebootstrapFile);
