@@ -11,7 +11,7 @@ namespace {
 
 constexpr std::uint32_t kHeaderGuard = 0xABCDEF01, kTrailerGuard = 0x10FEDCBA;
 constexpr std::size_t kSmallStep = 32, kLargeStep = 1024, kLargestOfAClass = 65535;
-constexpr std::int32_t kLastSmallClass = 31, kClasses = 95;
+constexpr std::int32_t kLastSmallClass = 31;
 
 struct Header {
     union {
@@ -25,29 +25,27 @@ struct Header {
 struct {
     StaticMutex mutex;
     std::uint32_t caching = 0;
-    Header* kept[kClasses] = {};
+    Header* kept[kLastSmallClass + 1] = {};
 } g;
 
 std::size_t in_words(std::size_t size) { return (size + 3) / 4 * 4; }
 
-std::size_t size_of_class(std::int32_t size_class) {
-    return size_class <= kLastSmallClass ? (size_class + 1) * kSmallStep
-                                         : (size_class - kLastSmallClass + 1) * kLargeStep;
-}
+// Not the large blocks: a file whose size differs each day would leave one more with each.
+bool is_kept(std::int32_t size_class) { return size_class >= 0 && size_class <= kLastSmallClass; }
 
 void* trailer_of(Header& header) {
     return reinterpret_cast<std::uint8_t*>(&header + 1) + in_words(header.size);
 }
 
 Header* take_kept(std::int32_t size_class) {
-    if (g.caching == 0 || size_class == kLocNoSizeClass) return nullptr;
+    if (g.caching == 0 || !is_kept(size_class)) return nullptr;
     const Lock lock(g.mutex);
     Header*& first = g.kept[size_class];
     return first != nullptr ? std::exchange(first, first->next) : nullptr;
 }
 
 bool keep(Header& header) {
-    if (header.size_class < 0 || header.size_class >= kClasses) return false;
+    if (!is_kept(header.size_class)) return false;
     const Lock lock(g.mutex);
     if (g.caching == 0) return false;
     header.next = std::exchange(g.kept[header.size_class], &header);
@@ -68,7 +66,7 @@ void* loc_malloc(std::size_t size) {
     if (header == nullptr) {
         // The block may later serve the largest request of its class.
         const std::size_t room =
-            size_class == kLocNoSizeClass ? in_words(size) : size_of_class(size_class);
+            is_kept(size_class) ? (size_class + 1) * kSmallStep : in_words(size);
         header = static_cast<Header*>(heap::malloc(sizeof(Header) + room + sizeof kTrailerGuard));
         if (header == nullptr) return nullptr;
     }

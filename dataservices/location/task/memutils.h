@@ -1,5 +1,5 @@
-// The allocator of the location services: guarded blocks of the firmware's heap, which are kept for
-// the next request of their size class while somebody has caching on. From any thread.
+// The allocator of the location services: guarded blocks of the firmware's heap. The small ones are
+// kept for the next request of their size class while somebody has caching on. From any thread.
 #pragma once
 
 #include <cstddef>

@@ -118,8 +118,7 @@ TEST(LocationMemory, AKeptBlockHoldsTheLargestOfItsClass) {
     const struct {
         std::size_t least, most;
         int size_class;
-    } kCases[] = {{1, 32, 0}, {993, 1024, 31}, {1025, 2048, 32}, {64513, 65535, 94}};
-    EXPECT_EQ(loc_size_class(65536), -2);
+    } kCases[] = {{1, 32, 0}, {33, 64, 1}, {993, 1024, 31}};
     run([&] {
         const std::uint32_t used = heap::record().used;
         loc_enable_caching();
@@ -134,6 +133,19 @@ TEST(LocationMemory, AKeptBlockHoldsTheLargestOfItsClass) {
         }
         loc_disable_caching();
         EXPECT_EQ(heap::record().used, used);
+    });
+}
+
+TEST(LocationMemory, LargeBlocksGoBackAtOnce) {
+    run([] {
+        const std::uint32_t used = heap::record().used;
+        loc_enable_caching();
+        for (const auto& [size, size_class] : {std::pair{1025, 32}, {65535, 94}, {65536, -2}}) {
+            EXPECT_EQ(loc_size_class(size), size_class);
+            loc_free(loc_malloc(size));
+            EXPECT_EQ(heap::record().used, used) << size;
+        }
+        loc_disable_caching();
     });
 }
 
