@@ -484,13 +484,17 @@ TEST(Mqtt, ADisconnectAtOnceDoesNotBringBackWhatWasUnsubscribed) {
 
 TEST(Mqtt, SubscribesAlsoWhereModulesHaveFilledTheFlash) {
     run([](const Socket& listener) {
-        Client client(listener);
-        client.connect_quietly(config_of("id", false));
         const flash::Usage usage = flash::usage();
         flash::file_capacity((usage.blocks - usage.free_blocks) * flash::kFileBlock +
                              flash::kFileReserve);
         flash::keep_file_reserve([] { return true; });
-        EXPECT_EQ(client.subscribe("t", 0, 0), "+t0;");
+        for (int i = 0; i < 30; ++i) {
+            Client client(listener);
+            client.connect_quietly(config_of("drawn" + std::to_string(i), false));
+            EXPECT_EQ(client.subscribe("t", 0, 0), "+t0;");
+        }
+        EXPECT_GT(flash::usage().free_blocks * flash::kFileBlock, flash::kFileReserve * 8 / 10)
+            << "the rest is for others";
     });
 }
 

@@ -31,6 +31,8 @@ constexpr unsigned kMostOfAnId = 4;
 constexpr std::int32_t kRecordBytes = kHeadBytes + kMostGroups * kGroupBytes;
 static_assert(kRecordBytes == 20136);
 constexpr std::int32_t kLargestFile = 100 * kRecordBytes;  // some applications draw their ids
+// What it has of the flash's reserve, where modules have filled the rest.
+constexpr std::int32_t kReservedFile = 10 * kRecordBytes;
 
 std::uint32_t padding_of(std::uint32_t length) { return 4 - length % 4; }
 
@@ -181,11 +183,19 @@ void write_record(std::span<std::uint8_t> record, const Connection& conn, std::u
 bool save(const Connection& conn) {
     for (const char* directory : kDirectories) efs_mkdir(directory, 0777);
     const File file(kEfsReadWrite | kEfsCreate);
-    const Place place = find_places(file, conn.config).to_write();
+    const Places found = find_places(file, conn.config);
+    const Place place = found.to_write();
     Buffer record;
-    if (record.allocate(kRecordBytes)) write_record(record.bytes(), conn, place.order);
-    const flash::FileReserve reserve;
-    if (record && file.write(place.offset, record.data(), kRecordBytes)) return true;
+    const auto write = [&](std::int32_t offset) {
+        return file.write(offset, record.data(), kRecordBytes);
+    };
+    if (record.allocate(kRecordBytes)) {
+        write_record(record.bytes(), conn, place.order);
+        if (write(place.offset)) return true;
+        const flash::FileReserve reserve;
+        if (write(place.offset < kReservedFile ? place.offset : found.all.oldest->offset))
+            return true;
+    }
     MQTT_LOG(kMsgError, "%s: the subscriptions of conn %p are not kept\n", &conn);
     return false;
 }
