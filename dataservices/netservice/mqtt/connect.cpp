@@ -184,7 +184,10 @@ Code await_connack(Connection& conn) {
 // Exchanges that the broker may still know of go from one queue to the other, to be sent afresh.
 void carry_over(Queue& from, Queue& to) {
     for (Transmission* old = from.first(); old != nullptr; old = old->next) {
-        if (old->kind != Transmission::kAwaitsPuback && !old->is_of_qos2()) continue;
+        if (!old->is_of_qos2() && old->kind != Transmission::kAwaitsPuback &&
+            old->kind != Transmission::kAwaitsUnsuback) {
+            continue;
+        }
         Transmission record{.kind = old->kind, .id = old->id, .packet = {}};
         if (record.packet.assign(old->packet.data(), old->packet.size()) != client::Copied::kYes)
             break;

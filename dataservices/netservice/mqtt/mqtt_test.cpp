@@ -482,6 +482,22 @@ TEST(Mqtt, ADisconnectAtOnceDoesNotBringBackWhatWasUnsubscribed) {
     });
 }
 
+TEST(Mqtt, AnUnsubscribeThatWasLostIsSentAgain) {
+    run([](const Socket& listener) {
+        Client client(listener);
+        client.connect_quietly(config_of("id", false));
+        client.subscribe("t", 0, 0);
+        EXPECT_EQ(dxi_Net_MQTT_Unsubscribe(client, "t"), 0);
+        const std::string packet = client.sent();
+        EXPECT_TRUE(packet.starts_with("\xA2\5"s));
+        client.broker.reset();
+        EXPECT_EQ(heard() + heard(), "reason 3;");
+        ASSERT_EQ(client.connect(config_of("id", false), kResumed), 0);
+        EXPECT_EQ(heard(), "reason 0;");
+        EXPECT_EQ(client.sent(), packet);
+    });
+}
+
 TEST(Mqtt, SubscribesAlsoWhereModulesHaveFilledTheFlash) {
     run([](const Socket& listener) {
         const flash::Usage usage = flash::usage();
