@@ -482,6 +482,21 @@ TEST(Mqtt, ADisconnectAtOnceDoesNotBringBackWhatWasUnsubscribed) {
     });
 }
 
+// The connection dies of an acknowledgement.
+TEST(Mqtt, WhatArrivesLastIsDeliveredOnce) {
+    run([](const Socket& listener) {
+        Client client(listener);
+        client.connect_quietly(config_of("id", false));
+        client.subscribe("t", 2, 2);
+        client.broker->send("\x34\6\0\1t\0\1a\x34\6\0\1t\0\2b"s);
+        client.broker.reset();
+        EXPECT_EQ(heard() + heard(), "t=a;t=b;reason 3;");
+        ASSERT_EQ(client.connect(config_of("id", false), kResumed), 0);
+        EXPECT_EQ(client.after("\x3C\6\0\1t\0\1a\x3C\6\0\1t\0\2b"s), "+t2;reason 0;");
+        EXPECT_EQ(client.sent(), "\x50\2\0\1\x50\2\0\2"s);
+    });
+}
+
 TEST(Mqtt, AnUnsubscribeThatWasLostIsSentAgain) {
     run([](const Socket& listener) {
         Client client(listener);

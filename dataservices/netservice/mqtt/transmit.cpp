@@ -152,18 +152,23 @@ std::uint16_t draw_packet_id(const Connection& conn) {
 }
 
 Code enqueue(Connection& conn, Transmission&& record) {
-    if (conn.queue.first() == nullptr && mqtt_wr_sock(conn, record) &&
-        record.kind == Transmission::kSendAndFree) {
+    using enum Transmission::Kind;
+    const auto [kind, id] = std::pair(record.kind, record.id);
+    // When the connection dies of such a step, the next one repeats it. All else is undone.
+    const bool is_step = kind == kAwaitsPubrel || kind == kAwaitsPubcomp;
+    if (conn.queue.first() == nullptr && mqtt_wr_sock(conn, record) && kind == kSendAndFree) {
         return kOk;
     }
-    if (conn.state == State::kDying) return kSocketError;
+    if (conn.state == State::kDying && !is_step) return kSocketError;
     const bool has_begun = record.sent != 0;
     if (!conn.queue.append(std::move(record))) {
         if (has_begun) set_dying(conn);
         return kNoMemory;
     }
-    flush(conn);
-    return conn.state == State::kDying ? kSocketError : kOk;
+    if (conn.state != State::kDying) flush(conn);
+    if (conn.state != State::kDying || is_step) return kOk;
+    if (Transmission* unsent = conn.queue.find(kind, id)) conn.queue.erase(unsent);
+    return kSocketError;
 }
 
 }  // namespace mqtt
