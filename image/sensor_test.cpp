@@ -3,6 +3,7 @@
 // whenever the module is on. The network comes late or not at all, and the modem has its mishaps.
 //
 // SEED has other weather. LONG_RUN=1 makes it a month; without it, it is some lives.
+#include <algorithm>
 #include <fstream>
 #include <random>
 
@@ -20,7 +21,7 @@ std::int64_t value_at(std::int64_t s) { return (s - kFivePast) / kHour; }
 class Sensor : public testing_image::Living {
   public:
     explicit Sensor(std::uint32_t seed)
-        : Living(kHour, {SENSOR_IMAGE}, "", false), random_(seed), version_(1 + seed % 2) {
+        : Living(kHour, {SENSOR_IMAGE}), random_(seed), version_(1 + seed % 2) {
         testing_image::put(folder, "mod/sensor.port", std::to_string(port_of(values_)));
         testing_image::put(folder, "lwm2m/BRN/DEF/1_1", "0_0=101\n1_0=86400\n7_0=U\n");
         testing_image::install_client(folder, client_server.port(), 604'800, client_key,
@@ -65,14 +66,14 @@ class Sensor : public testing_image::Living {
             steps << "at " << s << " psm ready 86400\n";
         constexpr const char* kMishaps[] = {"fail dms 97 23", "lose dms 97", "call drop 0 36",
                                             "down dms",       "down wds",    "down nas"};
-        const bool has_mishap = draw(1, 4) == 1;
-        if (has_mishap) {
+        has_mishap_ = draw(1, 4) == 1;
+        if (has_mishap_) {
             const std::string mishap = kMishaps[draw(0, std::size(kMishaps) - 1)];
             steps << "at " << draw(1, 20) << ' ' << mishap << '\n';
             if (mishap.starts_with("down")) steps << "at 40 up" << mishap.substr(4) << '\n';
         }
         // The sensor's minute follows its value, and the client's its last message.
-        longest_s_ = !has_network_ || has_mishap ? 240 : network_s + 90;
+        longest_s_ = !has_network_ || has_mishap_ ? 240 : network_s + 90;
         return steps.str();
     }
 
@@ -81,22 +82,28 @@ class Sensor : public testing_image::Living {
             << hw::clock_now() / hw::kCountsPerSecond << ' ' << time_get_secs() + kTimeEpochFrom1970
             << ' ' << client_server.notifications << ' ' << agent_server.notifications << ' '
             << client_server.commands + agent_server.commands << ' '
-            << client_server.answers + agent_server.answers;
+            << client_server.answers + agent_server.answers << ' ' << client_server.datagrams;
     }
 
     void check_life() {
-        int awake_s = 0, clients = 0, agents = 0, commands = 0, answers = 0;
+        int awake_s = 0, clients = 0, agents = 0, commands = 0, answers = 0, datagrams = 0;
         const std::int64_t slept_from_s = now_s_;
         std::ifstream(folder.path / "life") >> awake_s >> now_s_ >> clients >> agents >> commands >>
-            answers;
+            answers >> datagrams;
+        // The client's last message left a minute, or a little more, before it slept.
+        const std::int64_t turn_s = heard_s_ + kClientsTurnS - 60, start_s = now_s_ - awake_s;
+        const bool has_turn = now_s_ >= turn_s - 90;
         if (heard_s_ == 0) {
             begun_s_ = now_s_;
         } else {
             EXPECT_LE(value_at(now_s_ - awake_s - 2), value_at(slept_from_s)) << "it woke late";
         }
         if (clients != 0) heard_s_ = now_s_;
-        EXPECT_LT(awake_s, longest_s_) << "without a reason";
+        // The sensor may have woken it shortly before the client's turn.
+        EXPECT_LT(awake_s, longest_s_ + std::clamp<std::int64_t>(turn_s - start_s, 0, 60))
+            << "without a reason";
         EXPECT_EQ(commands, answers);
+        if (!has_turn && !has_mishap_) EXPECT_EQ(0, datagrams) << "there is nothing to say";
         if (!has_network_) return;
         EXPECT_EQ(value_at(now_s_), last_value());
         EXPECT_LT(now_s_ - heard_s_, kClientsTurnS + 150) << "the client's server waits";
@@ -125,7 +132,7 @@ class Sensor : public testing_image::Living {
 
     std::mt19937 random_;
     const int version_;  // of power saving: whether the modem sets the alarm
-    bool has_network_ = true;
+    bool has_network_ = true, has_mishap_ = false;
     int longest_s_ = 0;
     std::int64_t begun_s_ = 0, now_s_ = 0, heard_s_ = 0;
     const testing_flash::Folder lives_;  // only for their processes

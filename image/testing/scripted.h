@@ -103,6 +103,7 @@ class Manager {
     std::string attributes;  // of the observation
     bool is_silent = false;
     int registrations = 0, updates = 0, notifications = 0, answers = 0, refusals = 0;
+    int datagrams = 0;                  // of all kinds
     int commands = 0;                   // that want an answer of their own
     int strangers = 0;                  // datagrams from an unknown address
     std::vector<std::string> contents;  // of the answers
@@ -117,6 +118,7 @@ class Manager {
         ssize_t count;
         while ((count = ::recvfrom(socket_, datagram, sizeof datagram, 0,
                                    reinterpret_cast<sockaddr*>(&from), &size)) > 0) {
+            ++datagrams;
             if (is_silent) continue;
             const std::span<const std::uint8_t> received(datagram, std::size_t(count));
             if (!key_.empty()) {

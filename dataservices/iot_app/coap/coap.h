@@ -28,8 +28,10 @@ extern const kron_dxi_handler dxi_CoAP_Handler;
 
 bool coap_session_exists(coap_session_id session);
 
-// After a long silence a message begins with a DTLS handshake, for which its sender waits. Whether
-// that is so now; and that handshake alone.
+// As `dxi_Coap_Create_Connection`, but nothing is sent before the first message.
+int coap_prepare_connection(coap_session_id session, const coap_connection_request* request);
+// That one, and one after a long silence, begins with a DTLS handshake, for which its sender waits.
+// Whether that is so now; and that handshake alone.
 bool coap_needs_handshake(coap_session_id session);
 int coap_shake_hands(coap_session_id session);
 

@@ -177,6 +177,7 @@ ConnectionResult open(Session& session, Target target, bool is_resumed) {
         return failure;
     }
     connection.target = target;
+    connection.is_prepared = false;
     connection.socket = socket;
     connection.last_packet_s = lwm2m_gettime();
     wake_task();
@@ -256,6 +257,7 @@ bool give_up_first_transaction(Session& session) {
 }  // namespace
 
 bool coap::has_been_idle(const Connection& connection) {
+    if (connection.is_prepared) return true;
     const std::int64_t timeout_s = connection.target->resumption_timeout_s;
     return connection.last_packet_s != 0 && timeout_s != 0 &&
            lwm2m_gettime() > connection.last_packet_s + timeout_s;
@@ -280,7 +282,8 @@ void coap::close_connection(Session& session, bool keeps_ssl_object) {
     LWM2M_LOG(HIGH, "coap: Marked the socket as Invalid \n");
 }
 
-ConnectionResult connection_create(Session& session, const coap_connection_request& request) {
+ConnectionResult connection_create(Session& session, const coap_connection_request& request,
+                                   bool waits) {
     Target target{};
     if (const ConnectionResult failure = read_target(request, target)) return failure;
 
@@ -293,7 +296,11 @@ ConnectionResult connection_create(Session& session, const coap_connection_reque
         target.security->config.verify = last->security->config.verify;
     }
     if (last) close_connection(session, keeps);
-    return open(session, target, request.is_resumed != 0);
+    if (!waits) return open(session, target, request.is_resumed != 0);
+    session.next_message_id = secure_random_u32();
+    session.connection.target = target;
+    session.connection.is_prepared = true;
+    return kConnected;
 }
 
 ConnectionResult coap_session_resumption(Session& session) {

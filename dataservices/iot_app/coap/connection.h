@@ -49,6 +49,7 @@ struct Connection {
     bool is_open() const { return socket != -1; }
 
     std::optional<Target> target;  // of the last that succeeded; it stays after a close
+    bool is_prepared = false;      // the first message makes it
     int socket = -1;               // also while the handshake runs
     bool is_invalid = false;       // reading has failed
     bool is_resumed = false;
@@ -69,9 +70,10 @@ void close_connection(Session& session, bool keeps_ssl_object);
 
 }  // namespace coap
 
-// `request` and what it points to are the firmware's.
+// `request` and what it points to are the firmware's. When it waits, the first message makes it.
 coap::ConnectionResult connection_create(coap::Session& session,
-                                         const coap_connection_request& request);
+                                         const coap_connection_request& request,
+                                         bool waits = false);
 coap::ConnectionResult coap_session_resumption(coap::Session& session);
 // Takes the session's mutex itself, since it calls back in between.
 coap::ConnectionResult coap_reconnect(coap::Session& session, const char* local_address,

@@ -190,11 +190,18 @@ int dxi_Coap_Set_Extended_Config_Option(coap_session_id id, std::uint8_t, void*)
     return with_locked_session(id, [](const Session&) { return kOk; });
 }
 
+int coap_prepare_connection(coap_session_id id, const coap_connection_request* request) {
+    return with_locked_session(
+        id, [=](Session& session) { return answer(connection_create(session, *request, true)); });
+}
+
 bool coap_session_exists(coap_session_id id) { return static_cast<bool>(find_session(id)); }
 
 bool coap_needs_handshake(coap_session_id id) {
     const Held session = find_session(id);
-    return session && session->connection.dtls != 0 && has_been_idle(session->connection);
+    if (!session) return false;
+    const Connection& connection = session->connection;
+    return connection.is_prepared || (connection.dtls != 0 && has_been_idle(connection));
 }
 
 int coap_shake_hands(coap_session_id id) {

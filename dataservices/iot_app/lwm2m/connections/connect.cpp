@@ -222,9 +222,17 @@ class Connecting {
         return status;
     }
 
+    // A module that was asleep often starts for somebody else, or only to look at a value. A
+    // handshake costs more than most messages.
+    bool may_have_nothing_to_say() const {
+        return lwm2m_client_data.has_slept && is_secure_ && !copy_.has_connected &&
+               is_registered(copy_) && !cfg_info.reg_update_on_reconnect;
+    }
+
     int create(const coap_connection_request& request) const {
         const EngineUnlock unlocked;
-        return dxi_Coap_Create_Connection(copy_.session, &request);
+        return may_have_nothing_to_say() ? coap_prepare_connection(copy_.session, &request)
+                                         : dxi_Coap_Create_Connection(copy_.session, &request);
     }
 
     bool hand_over() {

@@ -204,7 +204,8 @@ struct lwm2m_client_data_type {
     std::uint32_t last_activity = 0;  // its last message, connection or start
 
     std::int32_t power_saving_id = -1;  // at the service for it; negative: the client has no place
-    std::uint32_t next_turn = 0;        // by the vote before this start; 0: it has come
+    bool has_slept = false;             // its vote was in force when the module went off
+    std::uint32_t next_turn = 0;        // by that vote; 0: it has come
     std::uint32_t without_network_since = 0;  // 0: the client does not wait for one
 
     // Left by a write or execute on the Server object, for `object_UpdateServerList`.

@@ -7,6 +7,7 @@
 #include "dataservices/iot_app/coap/coap.h"
 #include "dataservices/iot_app/lwm2m/engine/held.h"
 #include "dataservices/iot_app/lwm2m/engine/management.h"
+#include "dataservices/iot_app/lwm2m/engine/messages.h"
 #include "dataservices/iot_app/lwm2m/engine/psm.h"
 #include "dataservices/iot_app/lwm2m/engine/registration.h"
 
@@ -43,11 +44,12 @@ class Outbox {
 
     void send() {
         if (first_ == nullptr) return;
+        bool is_sent = false;
         while (first_ != nullptr) {
             const heap::Ptr<Entry> entry(std::exchange(first_, first_->next));
-            send_response(context_, entry->session, Message(entry->message));
+            is_sent |= send_response(context_, entry->session, Message(entry->message));
         }
-        note_activity();
+        if (is_sent) note_activity();
         LWM2M_LOG(HIGH, "Last active time - %u", lwm2m_client_data.last_activity);
         vote_for_all(context_);
     }
@@ -411,15 +413,20 @@ bool send_response(lwm2m_context* context, coap_session_id session, Message resp
     const bool is_confirmable = response->type == coap::kConfirmable;
     coap_send_parameters parameters{};
     if (is_confirmable) parameters.callback = on_answer;
+    int result;
     {
         const EngineUnlock unlocked;  // after a long silence it takes a handshake
-        if (dxi_Coap_Send_Message(session, response.get(), &parameters) == coap::kOk) {
-            if (is_confirmable) response.release();  // the answer's callback frees it
-            return true;
-        }
+        result = dxi_Coap_Send_Message(session, response.get(), &parameters);
     }
-    if (lwm2m_server* server = utils_serverBySession(context, session))
-        prv_closeServerSession(server);
+    if (result == coap::kOk) {
+        if (is_confirmable) response.release();  // the answer's callback frees it
+        return true;
+    }
+    lwm2m_server* const server = utils_serverBySession(context, session);
+    if (server == nullptr) return false;
+    // Another handshake at once would only take as long.
+    result == coap::kResumptionFailed ? outlast_silence(context, server)
+                                      : prv_closeServerSession(server);
     return false;
 }
 

@@ -411,6 +411,7 @@ std::uint32_t read_next_turn() {
     const std::uint32_t voted = lwm2m_stored_time(in.le32()), turn = in.le32(),
                         now = lwm2m_gettime();
     const bool is_of_this_clock = voted <= now;
+    lwm2m_client_data.has_slept = is_of_this_clock;
     return is_of_this_clock && later(now, kLeadSeconds) < turn ? turn : 0;
 }
 
