@@ -203,11 +203,14 @@ std::uint32_t uart_events(unsigned number) {
 }
 
 std::size_t uart_read(unsigned number, void* buffer, std::size_t size) {
-    if (!uart_exists(number) || port_of(number).host->input < 0) return 0;
+    if (!uart_exists(number)) return 0;
     Port& port = port_of(number);
-    const Moved moved = move(size, [&](std::size_t done) {
-        return ::read(port.host->input, static_cast<char*>(buffer) + done, size - done);
-    });
+    Moved moved;
+    if (port.host->input >= 0) {
+        moved = move(size, [&](std::size_t done) {
+            return ::read(port.host->input, static_cast<char*>(buffer) + done, size - done);
+        });
+    }
     if (port.host->is_keyboard) {
         const std::span keys(static_cast<char*>(buffer), moved.count);
         std::ranges::replace(keys, '\x7F', '\b');

@@ -249,6 +249,16 @@ TEST(Uart, LoopCutsTheHostOff) {
     EXPECT_EQ(read_port(0), "before");
 }
 
+// It would call the processor for ever.
+TEST(Uart, APortWithoutAHostHasNothingToReadBehindALoop) {
+    uart_attach(1, uart_no_host());
+    uart_loop_back(1, true);
+    uart_loop_back(1, false);
+    EXPECT_EQ(read_port(1), "");
+    uart_select(1, kUartReceived);
+    EXPECT_EQ(uart_events(1), 0u);
+}
+
 TEST(Uart, DebuggerOverTcp) {
     clock_mode(ClockMode::kHost);
     std::string log;
