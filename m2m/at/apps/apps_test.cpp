@@ -223,10 +223,10 @@ TEST(Download, EndsAfter20SecondsWithoutProgress) {
         EXPECT_EQ(kOk, host.talk("x"));
 
         put("/mod/b.bin", "old");
-        EXPECT_EQ(kPrompt, ask("AT#M2MWRITE=b.bin,600,1"));
+        EXPECT_EQ(kPrompt, ask("AT#M2MWRITE=b.bin,6000,1"));
         EXPECT_EQ("", host.talk(std::string(300, 'x')));
         std::string answers;  // of a host that has restarted
-        for (int i = 0; i < 25; ++i) answers += host.talk("AT\r", 1000);
+        for (int i = 0; i < 100; ++i) answers += host.talk("AT\r\n", 250);
         EXPECT_TRUE(answers.starts_with(kError) && answers.ends_with(kOk)) << answers;
         EXPECT_EQ("old", content("/mod/b.bin"));
 

@@ -142,6 +142,7 @@ bool take_piece(atp_write_state& download) {  // false: nothing waits, or nothin
     if (count <= 0) return false;
     if (!download.receiving) open_file(download);
     download.received += count;
+    g.stall.note({download.buffer, static_cast<std::size_t>(count)});
     if (!download.error && m2mb_fs_write(download.file, download.buffer, count) != count) {
         TRACE(ERROR, "%s was not written: error %u", download.path,
               unsigned(m2mb_fs_get_errno_value()));
@@ -169,8 +170,7 @@ void on_received() {
     int pieces = 0;
     while (pieces < kMostPieces && take_piece(*g.download)) ++pieces;
     const bool is_over = pieces < kMostPieces && m2mapps_has_new_host(g.download->port);
-    if (is_over || g.download->received == g.download->size) return end_download();
-    g.stall.note(g.download->received);
+    if (is_over || g.download->received == g.download->size) end_download();
 }
 
 // While the task was busy with another command, bytes may have come or have been taken.

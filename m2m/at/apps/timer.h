@@ -2,6 +2,8 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
+#include <string_view>
 
 #include "m2m/at/apps/apps.h"
 #include "m2m/m2mb/os/making.h"
@@ -41,24 +43,38 @@ class Timer {
 };
 
 // The time-out of an upload. A host that has restarted asks again and again for the module, and
-// each question looks like a piece: the time begins anew only when the upload has made progress.
+// each question looks like a piece: lines that begin with "AT" count for nothing, and the time
+// begins anew only when the rest has made progress.
 class StallTimer : public Timer {
   public:
     constexpr StallTimer(const char* name, void (*expired)()) : Timer(name, 20'000, expired) {}
 
     void begin() {
-        counted_ = 0;
+        progress_ = 0;
+        matched_ = kData;
         restart();
     }
-    void note(std::uint32_t received) {  // in all
-        if (received - counted_ < kLeastProgress) return;
-        counted_ = received;
+    void note(std::span<const std::uint8_t> received) {
+        for (const std::uint8_t octet : received) {
+            if (octet == '\r' || octet == '\n') {
+                matched_ = 0;
+            } else if (matched_ < kQuestion.size()) {
+                matched_ = (octet & ~0x20) == kQuestion[matched_] ? matched_ + 1 : kData;
+            }
+            progress_ += matched_ == kData;
+        }
+        if (progress_ < kLeastProgress) return;
+        progress_ = 0;
         restart();
     }
 
   private:
     static constexpr std::uint32_t kLeastProgress = 256;  // 300 baud bring 600
-    std::uint32_t counted_ = 0;
+    static constexpr std::string_view kQuestion = "AT";
+    static constexpr std::size_t kData = kQuestion.size() + 1;  // the line is no question
+
+    std::uint32_t progress_ = 0;
+    std::size_t matched_ = kData;  // of the question, by this line
 };
 
 }  // namespace at_apps

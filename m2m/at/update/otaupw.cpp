@@ -90,7 +90,7 @@ void take_data(Transfer& transfer) {
         transfer.has_failed = !m2mb_fota_atp_write_partition(transfer, piece);
         if (transfer.has_failed) return g.stall.restart();  // in case nothing more comes
         g.pause.restart();
-        g.stall.note(transfer.written);
+        g.stall.note(piece);
     }
 }
 

@@ -108,7 +108,7 @@ TEST(UpdateCommands, ATransferThatGoesWrongGivesThePortBack) {
         ASSERT_EQ(kConnect, ask("AT#OTAUPW"));
         host.send(std::string(5000, 'x'));
         std::string answers;  // of a host that has restarted
-        for (int i = 0; i < 50; ++i) answers += host.talk("AT\r", 500);
+        for (int i = 0; i < 100; ++i) answers += host.talk("AT\r\n", 250);
         EXPECT_TRUE(answers.starts_with(kError) && answers.ends_with(kOk)) << answers;
 
         ASSERT_EQ(kConnect, ask("AT#OTAUPW"));
