@@ -188,6 +188,9 @@ TEST(Files, ALongAnswerEndsWithItsHost) {
         const std::function<void()> kEnds[] = {
             [] { VSD_Indicate(VSD_UPORT_AT0, VSD_DTR, 0); },
             [] { activate_instance_port(0, VSD_UPORT_AT0, HW_ASC0); },
+            [] {  // asks for the module without a pause
+                for (int i = 0; i < 25; ++i) host.talk("AT\r", 100);
+            },
         };
         for (const auto& end : kEnds) {
             EXPECT_EQ(2, host.talk("AT#M2MREAD=long\r", 1000).find("xxx"));

@@ -58,6 +58,12 @@ bool list_entry(const Command& command, const Path& directory, const char* name)
                                  : command.say("#M2MLIST: \"%s\",%d", name, int(status.size));
 }
 
+// Without DTR, a host that has restarted shows only by asking again and again.
+bool is_asked_for(const Command& command) {
+    constexpr int kMostTypedAhead = 64;
+    return m2mb_atp_rx(command.parser, command.instance, nullptr, -1) > kMostTypedAhead;
+}
+
 bool send_content(const Command& command, int file) {
     constexpr std::uint32_t kPauseMs = 20;
     M2MB_FS_STAT_T status;
@@ -71,7 +77,7 @@ bool send_content(const Command& command, int file) {
         sleep_ms(kPauseMs);
         // A program may open the port once more for the answer, but not in its middle.
         const std::uint32_t now = m2mb_atp_hang_ups(command.instance);
-        if (hang_ups.value_or(now) != now) return false;
+        if (hang_ups.value_or(now) != now || is_asked_for(command)) return false;
         hang_ups = now;
     }
     return true;
