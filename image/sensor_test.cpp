@@ -103,7 +103,7 @@ class Sensor : public testing_image::Living {
         EXPECT_LT(awake_s, longest_s_ + std::clamp<std::int64_t>(turn_s - start_s, 0, 60))
             << "without a reason";
         EXPECT_EQ(commands, answers);
-        if (!has_turn && !has_mishap_) EXPECT_EQ(0, datagrams) << "there is nothing to say";
+        EXPECT_TRUE(has_turn || has_mishap_ || datagrams == 0) << "there is nothing to say";
         if (!has_network_) return;
         EXPECT_EQ(value_at(now_s_), last_value());
         EXPECT_LT(now_s_ - heard_s_, kClientsTurnS + 150) << "the client's server waits";
