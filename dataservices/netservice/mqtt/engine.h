@@ -181,7 +181,8 @@ class Queue {
 struct Reception {
     std::array<std::uint8_t, 5> header{};
     mqttpacket::Length length;
-    Buffer packet;  // once its length is known
+    Buffer packet;  // once its length is known; the beginning of a message that is too large
+    std::uint32_t size = 0;  // of the whole
     std::uint32_t received = 0;
 };
 
@@ -281,8 +282,8 @@ Code send(Connection& conn, const Packet& packet, Transmission::Kind kind, std::
     return enqueue(conn, std::move(record));
 }
 
-enum class Arrival { kWhole, kNotYet, kFailed };
-Arrival read_packet(Connection& conn, Buffer& packet);
+enum class Arrival { kWhole, kTooLarge, kPart, kNotYet, kFailed };
+Arrival read_packet(Connection& conn, Buffer& packet);  // `kPart`: more may be there
 
 void announce(Connection& conn, Subscriptions& entries);               // the notices that are owed
 bool note_suback(Connection& conn, const mqttpacket::Suback& suback);  // false: no such group

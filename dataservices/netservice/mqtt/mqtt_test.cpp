@@ -329,7 +329,7 @@ TEST(Mqtt, EndsAConnectionOnWhatNoBrokerMaySend) {
     run([](const Socket& listener) {
         Client client(listener);
         for (const std::string& bad :
-             {"\x30\xFF\xFF\xFF\x7F"s, "\x30\x80\x80\x80\x80"s, kAccepted, "\x36\5\0\1a\0\1"s,
+             {"\x40\xFF\xFF\xFF\x7F"s, "\x30\x80\x80\x80\x80"s, kAccepted, "\x36\5\0\1a\0\1"s,
               "\x32\5\0\1a\0\0"s, "\x30\2\0\5"s, "two"s}) {
             client.connect_quietly();
             ASSERT_EQ(dxi_Net_MQTT_Subscribe(client, "a", 0), 0);
@@ -339,6 +339,27 @@ TEST(Mqtt, EndsAConnectionOnWhatNoBrokerMaySend) {
         client.connect_quietly();
         client.broker.reset();
         EXPECT_EQ(heard(), "reason 3;");
+    });
+}
+
+TEST(Mqtt, AMessageThatIsTooLargeHoldsUpNoOther) {
+    run([](const Socket& listener) {
+        Client client(listener);
+        client.connect_quietly();
+        client.subscribe("t", 2, 2);
+        const std::string payload(16 << 14, 'x');  // 256 KB
+        for (const auto& [first, answer] :
+             {std::pair('\x30', ""s), {'\x32', "\x40\2\0\7"s}, {'\x34', "\x50\2\0\7"s}}) {
+            const std::string id = first == '\x30' ? "" : "\0\7"s;
+            const char low = static_cast<char>(3 + id.size());
+            const Task sending([&, first] {
+                client.broker->send(first + std::string{char(0x80 | low), '\x80', '\x10'} +
+                                    "\0\1t"s + id + payload + "\x30\4\0\1ty"s);
+            });
+            while (!sending.done()) sleep_ms(100);
+            EXPECT_EQ(heard(), "t=y;");
+            EXPECT_EQ(client.sent(), answer);
+        }
     });
 }
 

@@ -36,9 +36,12 @@ Arrival read_header(Connection& conn) {
         if (const Arrival got = mqtt_rd_sock(conn, byte); got != Arrival::kWhole) return got;
         if (rx.received > 1) progress = rx.length.add(byte.front());
     }
-    const std::uint32_t size = rx.received + rx.length.value;
-    if (progress == mqttpacket::Length::kMalformed || rx.length.value > kLargestPacket ||
-        (size > heap::kSmall && !heap::spares_reserve(size)) || !rx.packet.allocate(size)) {
+    rx.size = rx.received + rx.length.value;
+    const bool is_too_large = rx.length.value > kLargestPacket;
+    const std::uint32_t room = is_too_large ? heap::kSmall : rx.size;
+    if (progress == mqttpacket::Length::kMalformed ||
+        (is_too_large && mqttpacket::type_of(rx.header.front()) != mqttpacket::kPublish) ||
+        (room > heap::kSmall && !heap::spares_reserve(room)) || !rx.packet.allocate(room)) {
         return Arrival::kFailed;
     }
     std::copy_n(rx.header.begin(), rx.received, rx.packet.bytes().begin());
@@ -104,6 +107,25 @@ bool process_ack(Connection& conn, In packet) {
 
 // ---- The other packets
 
+bool answer_publish(Connection& conn, int qos, std::uint16_t id) {
+    if (qos == 0) return true;
+    const bool ends = qos == 1 || conn.queue.find(kAwaitsPubrel, id) != nullptr;
+    return acknowledge(conn, qos == 1 ? mqttpacket::kPuback : mqttpacket::kPubrec, id,
+                       ends ? kSendAndFree : kAwaitsPubrel);
+}
+
+// Without an answer, the broker would begin each connection with it, and come to no other message.
+bool drop_publish(Connection& conn, const Buffer& beginning) {
+    ByteReader in(beginning.bytes());
+    const int qos = in.u8() >> 1 & 3;
+    mqttpacket::Length length;
+    while (length.add(in.u8()) == length.kMore) continue;
+    in.skip(in.be16());
+    MQTT_LOG(kMsgError, "%s: dropped a message of %u bytes\n", length.value);
+    const std::uint16_t id = qos != 0 ? in.be16() : 0;
+    return in.ok() && qos <= mqttpacket::kHighestQos && answer_publish(conn, qos, id);
+}
+
 bool mqtt_process_rxmsg_publish(Connection& conn, const Buffer& packet) {
     mqttpacket::Publish message;
     if (!mqttpacket::decode(packet.bytes(), message)) return false;
@@ -117,11 +139,7 @@ bool mqtt_process_rxmsg_publish(Connection& conn, const Buffer& packet) {
     }
     MSG(kMsgLow, "\n dup = %d, retain = %d ", message.dup, message.retain);
     const bool is_repeated = message.qos == 2 && conn.queue.find(kAwaitsPubrel, message.id);
-    if (message.qos != 0 &&
-        !acknowledge(conn, message.qos == 1 ? mqttpacket::kPuback : mqttpacket::kPubrec, message.id,
-                     message.qos == 1 || is_repeated ? kSendAndFree : kAwaitsPubrel)) {
-        return false;
-    }
+    if (!answer_publish(conn, message.qos, message.id)) return false;
     if (!is_repeated) mqtt_deliver_publish(conn, message, packet.text());
     return true;
 }
@@ -170,7 +188,14 @@ Arrival mqtt::read_packet(Connection& conn, Buffer& packet) {
     while (got == Arrival::kWhole && rx.received < rx.packet.size()) {
         got = mqtt_rd_sock(conn, rx.packet.bytes().subspan(rx.received));
     }
-    if (got != Arrival::kWhole) return got;
+    if (got == Arrival::kWhole && rx.received < rx.size) {
+        std::uint8_t dropped[1024];
+        const std::size_t rest = rx.size - rx.received;
+        got = mqtt_rd_sock(conn, {dropped, std::min(rest, sizeof dropped)});
+        if (got == Arrival::kWhole)
+            got = rx.received < rx.size ? Arrival::kPart : Arrival::kTooLarge;
+    }
+    if (got != Arrival::kWhole && got != Arrival::kTooLarge) return got;
     packet = std::exchange(rx, {}).packet;
     g_engine.statistics.received.count(packet.bytes());
     return got;
@@ -183,7 +208,9 @@ void mqtt_process_conn_rx(Connection& conn) {
         Buffer packet;
         const Arrival got = read_packet(conn, packet);
         if (got == Arrival::kNotYet) return;
-        if (got == Arrival::kFailed || !dispatch(conn, packet)) return set_dying(conn);
+        if (got == Arrival::kPart) continue;
+        const auto take = got == Arrival::kTooLarge ? drop_publish : dispatch;
+        if (got == Arrival::kFailed || !take(conn, packet)) return set_dying(conn);
         if (conn.is_unheard) conn.unheard = std::move(packet);
     }
 }
