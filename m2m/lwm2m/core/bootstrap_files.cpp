@@ -63,6 +63,17 @@ FileContent first_default_account(const char* directory) {
     return content;
 }
 
+// Whose place another management server can take.
+bool has_default_management_account(const char* directory) {
+    const auto list = read_object_list(directory, kDefaultTree);
+    return list && std::ranges::any_of(*list, [&](const Path& instance) {
+               if (instance.object != kSecurityObject) return false;
+               const FileContent file = read_whole_file(
+                   path_in(directory, kDefaultTree, file_name_of(instance)).c_str());
+               return file && bootstrap_flag_in(file.text()) != 1;
+           });
+}
+
 std::string_view from_mode_on(std::string_view text) {
     while (!text.empty() && !text.starts_with("2_0=")) take_line(&text);
     return text;
@@ -239,6 +250,10 @@ int Lwm2mCore_ParseBootstrapUrlList(Lwm2mCoreContext* context, const char* text,
     const FileContent account = first_default_account(directory);
     if (!account) {
         AGENT_TRACE(ERROR, "*** the file 0_X does not exist");
+        return kBadUrlRequest;
+    }
+    if (request.back() == '0' && !has_default_management_account(directory)) {
+        AGENT_TRACE(ERROR, "There is only a bootstrap server's account");
         return kBadUrlRequest;
     }
     const std::string uri(request.substr(0, request.find(',')));

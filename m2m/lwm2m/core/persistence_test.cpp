@@ -368,6 +368,19 @@ TEST(Persistence, AUrlRequestSendsTheNextStartToAnotherServer) {
     });
 }
 
+TEST(Persistence, AManagementServerIsRefusedWhereNoAccountCanTakeItsUrl) {
+    run([] {
+        put_settings(kAgentAtt);
+        put_bootstrap_account(kAgentAtt);
+        const Agent agent;
+        EXPECT_EQ(255, Lwm2mCore_ParseBootstrapUrlList(agent.core(), "coap://a,0", 10));
+        EXPECT_EQ("(none)", agent.file("0_0_STS"));
+        EXPECT_EQ(0, Lwm2mCore_ParseBootstrapUrlList(agent.core(), "coap://a,1", 10));
+        put_server(kAgentAtt, 1, 101, kServerPort);
+        EXPECT_EQ(0, Lwm2mCore_ParseBootstrapUrlList(agent.core(), "coap://a,0", 10));
+    });
+}
+
 TEST(Persistence, NoTreeOrTwoBootstrapServersGiveNoBootstrap) {
     run([] {
         put_settings(kAgentAtt);
