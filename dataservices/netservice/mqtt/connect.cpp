@@ -112,6 +112,11 @@ Code prepare_tls(Connection& conn) {
                   mqtt_ssl_cert_load(conn, ssl::kCertificate, config.certificate);
     if (!is_loaded) return kTlsFailed;
     conn.stream.tls = dxi_Net_SSL_Con_New(conn.tls_object, ssl::kTls);
+    // A broker may log the client in by its key's identity, which a resumed session does not tell.
+    if (const std::uint32_t lifetime = 0; config.credential_mode == kPsk) {
+        dxi_Net_SSL_Set_Extended_Option(conn.stream.tls, ssl::kSessionLifetime, &lifetime,
+                                        sizeof lifetime);
+    }
     return dxi_Net_SSL_Configure(conn.stream.tls, &config.tls.get()) == ssl::kOk ? kOk : kTlsFailed;
 }
 
