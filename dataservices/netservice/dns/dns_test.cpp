@@ -120,7 +120,7 @@ TEST(Dns, EachOfTwoSilentServersIsAskedTwice) {
         ASSERT_EQ(dxi_Net_DNSc_Add_Server("10.0.2.4", 3), 0);
         const double start = now_s();
         EXPECT_EQ(resolve("a.test"), -24);
-        EXPECT_NEAR(now_s() - start, 8, 0.05);
+        EXPECT_NEAR(now_s() - start, 12, 0.05);
         const auto sent = network.take();
         ASSERT_EQ(sent.size(), 4u);
         for (const unsigned i : {0, 1, 2, 3}) {
@@ -166,11 +166,14 @@ TEST(Dns, TheNextServerIsAskedWhenOneRefuses) {
     });
 }
 
-TEST(Dns, AnAnswerMayTakeFiveSeconds) {
+TEST(Dns, AnAnswerMayTakeFiveSecondsAlsoWhenOnlyTheLastDatagramHasArrived) {
     with_server([](Tap& network) {
-        const Task asker([] { EXPECT_EQ(resolve("a.test"), 1); });
-        sleep_ms(5000);
-        network.send(Query{network.take().at(0)}.answer());
+        for (const unsigned lost : {0, 3}) {
+            dns_flush();
+            const Task asker([] { EXPECT_EQ(resolve("a.test"), 1); });
+            sleep_ms(2000 * lost + 5000);
+            network.send(Query{network.take().at(lost)}.answer());
+        }
     });
 }
 

@@ -20,6 +20,7 @@ constexpr std::uint64_t kTimeToLook = net::kTicksPerSecond;
 constexpr std::uint64_t kTimeForLate = 30 * net::kTicksPerSecond;
 constexpr unsigned kRounds = 2;          // a datagram may be lost
 constexpr unsigned kFewestAttempts = 4;  // some networks need five seconds for an answer
+constexpr unsigned kLastWaits = 3;       // so that there each datagram has that time
 
 sock::Sleepers g_waiters;
 
@@ -117,9 +118,10 @@ class Query {
     unsigned attempts() const {
         return is_for_update() ? servers() : std::max(kRounds * servers(), kFewestAttempts);
     }
-    std::uint64_t attempt_ticks() const {
-        return net::ticks_of_ms(is_for_update() ? kUpdateWaitMs / std::max(servers(), 1u)
-                                                : timeout_of_caller_ms());
+    std::uint64_t attempt_ticks(const dns_record& asked) const {
+        if (is_for_update()) return net::ticks_of_ms(kUpdateWaitMs / std::max(servers(), 1u));
+        const bool is_last = asked.has_waiter && asked.attempt + 1u >= attempts();
+        return net::ticks_of_ms(timeout_of_caller_ms() * (is_last ? kLastWaits : 1));
     }
 
     static int result_of(const dns_record& record, dns_record* out) {
@@ -177,7 +179,7 @@ class Query {
     bool send() {
         dns_record& asked = *record();
         asked.sent = net::long_ticks();
-        asked.expiry = asked.sent + attempt_ticks();
+        asked.expiry = asked.sent + attempt_ticks(asked);
         asked.awaited_until = asked.expiry + (asked.has_waiter ? kTimeToLook : kTimeForLate);
         net::wake(net::Signal::kDnsTick);
 

@@ -32,7 +32,7 @@ constexpr std::uint32_t kRoomWaitMs = 10, kLookMs = 1000;
 constexpr std::uint32_t kUsualTimeoutMs = 300'000;
 constexpr std::uint16_t kBodySize = 2048, kHeaderSize = 350;
 constexpr std::uint8_t kConnectPolls = 120;  // a minute: the first packets may be lost
-constexpr int kLookUps = 5;                  // of eight seconds, so a minute as well
+constexpr int kLookUps = 4;                  // of twelve seconds, so a minute as well
 constexpr std::uint32_t kLookUpDelayMs = 5000;
 constexpr ip_addr kHostMask = 0xFFFFFFFF;
 constexpr Status kGoOn = M2MB_FOTA_DOWNLOADED;  // of a step that has succeeded
