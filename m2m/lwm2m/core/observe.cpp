@@ -174,7 +174,10 @@ void notify_if_due(Lwm2mCoreContext* context, Observation* observation, std::uin
     const auto elapsed = static_cast<std::int64_t>((now_ms - observation->last_notified_ms) / 1000);
     announce(observation, periods, elapsed);
 
-    const bool is_due = (observation->is_changed && elapsed > periods.minimum) ||
+    // A repetition does not wait for the minimum period: by then a NAT may have closed again what
+    // the update has opened.
+    const bool is_due = observation->is_repetition_due ||
+                        (observation->is_changed && elapsed > periods.minimum) ||
                         (periods.maximum > 0 && elapsed > periods.maximum);
     // The last one is still on its way, or waits for its server to come back. Then this one leaves
     // with the newest values.

@@ -171,6 +171,21 @@ TEST(Observe, ALossHoldsBackUntilTheServerIsBackAndASecondOneForTenMinutes) {
     });
 }
 
+TEST(Observe, WhatWasLostDoesNotWaitForTheMinimumPeriodOnceTheServerIsBack) {
+    with_observer([](Agent& agent) {
+        agent.write("/3/0/9?pmin=600");
+        agent.observe("/3/0/9");
+        agent.write("/3/0/9", "7");
+        agent.run_for(602'000);
+        EXPECT_EQ("7;", told(agent));
+        Lwm2m_LoseNotification(agent.core(), peer_at(kServerPort), 1);
+        Lwm2m_TellLostAgain(agent.core(), 101);
+        EXPECT_EQ("7;", told(agent));
+        agent.write("/3/0/9", "40");
+        EXPECT_EQ("", told(agent));
+    });
+}
+
 TEST(Observe, AnObjectsObserverHearsOfValuesAndInstances) {
     with_observer([](Agent& agent) {
         agent.post("/9000", tlv_resource(kName, "a"));
