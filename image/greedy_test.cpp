@@ -84,7 +84,7 @@ constexpr const char* kShared[] = {
     "secure objects",  "voltages",
     "temperatures",    "sockets",
     "digests",         "ciphers",
-    "signatures",
+    "signatures",      "secure buffers",
 };
 
 TEST(GreedyModule, LeavesSomethingToTheNextOneAndEverythingAtItsEnd) {

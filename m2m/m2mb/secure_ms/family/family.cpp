@@ -99,7 +99,8 @@ int release_buffer(M2MB_SECURE_MS_BUFFER_T* buffer) {
 using Buffers = rm::Handles<M2MB_FAMILY_SECURE_MS_CRYPTO, M2MB_SECURE_MS_BUFFER_T*, release_buffer>;
 
 int allocate(Call& call, const M2MB_SECURE_MS_ALLOC_T& r) {
-    if (g_held.buffers == icrypto::kModuleBuffers ||
+    // A module that gives none back leaves some to the others.
+    if (rm::handles_of_module(call.client) >= icrypto::kModuleBuffers - g_held.buffers ||
         g_held.bytes + r.bytes > icrypto::kModuleBufferBytes) {
         return fail(M2MB_SECURE_MS_NO_SPACE);
     }
