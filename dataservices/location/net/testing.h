@@ -50,12 +50,15 @@ inline bool has_call() {
 struct Mirror : modem::LinkFilter {
     Mirror() : LinkFilter(0) {}
     void from_module(std::span<const std::uint8_t> packet) override {
+        if (is_lossy) return;
         const auto address = modem::link_subnet(0).module4();
         if (!std::ranges::equal(packet.subspan(12, 4), address)) return;  // of an earlier call
         std::vector<std::uint8_t> back(packet.begin(), packet.end());
         std::swap_ranges(&back[12], &back[16], &back[16]);
         if (back[0] >> 4 == 4) to_module(back);
     }
+
+    bool is_lossy = false;
 };
 
 // A location client for single shots, which brings every adapter with it.

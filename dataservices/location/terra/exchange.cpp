@@ -14,7 +14,8 @@ using enum TERRAWWAN_DOWNLOAD_STATUS;
 
 constexpr std::uint16_t kPort = 443;
 constexpr int kConnectAttempts = 2;
-constexpr std::uint32_t kTimeoutMs = 10'000;
+constexpr std::uint32_t kTimeoutMs = 45'000;  // some networks need ten seconds without a loss
+constexpr std::uint8_t kConnectPolls = 60;    // half a minute
 constexpr std::uint16_t kBodyBytes = 10'240, kHeaderBytes = 1024, kFragmentBytes = 4096;
 constexpr std::uint16_t kRsaWithAes128CbcSha = 0x002F;
 constexpr std::uint32_t kHttpOk = 200, kHttpBadRequest = 400, kHttpUnavailable = 503;
@@ -90,10 +91,11 @@ Status TerraWwanDataRequest::openSession(const char* host) {
     if (object_ == 0 || !loc::expect_host(tls, host)) return kTlsFailed;
     session_ =
         dxi_Net_HTTPc_New_sess(kTimeoutMs, object_, http_client_cb, this, kBodyBytes, kHeaderBytes);
-    const httpc_config defaults{};
+    httpc_config patient{};
+    patient.connect_polls = kConnectPolls;
     const bool is_ready = session_ != 0 &&
                           dxi_Net_HTTPc_Configure_SSL(session_, &tls) == httpc::kOk &&
-                          dxi_Net_HTTPc_Configure(session_, &defaults) == httpc::kOk;
+                          dxi_Net_HTTPc_Configure(session_, &patient) == httpc::kOk;
     return is_ready ? kSuccess : kNoConnection;
 }
 

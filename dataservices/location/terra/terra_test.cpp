@@ -134,7 +134,7 @@ TEST(CellSessions, EveryFailureReachesTheEngineOnce) {
 
 TEST(CellSessions, ASilentServerHoldsUpNobody) {
     run([] {
-        const Mirror mirror;
+        Mirror mirror;
         put("/location/location.conf", "TERRA_URL=https://10.0.2.2\n");
         put("/datatx/ca_list.bin",
             testing_tls::make({.name = "root", .is_authority = true}).certificate);
@@ -143,7 +143,10 @@ TEST(CellSessions, ASilentServerHoldsUpNobody) {
         install();
         const Socket listener = testing_inet::listening(443);
         auto first = std::make_unique<Client>();
+        mirror.is_lossy = true;
         script("ask cells");
+        sleep_ms(10'000);
+        mirror.is_lossy = false;
         const Socket peer = listener.accept();
         sleep_ms(2000);
         const double begun = testing_inet::now_s();
