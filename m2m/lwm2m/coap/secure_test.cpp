@@ -146,4 +146,19 @@ TEST(SecureAgent, AServerThatHasLostItsSessionsGetsANewOne) {
     });
 }
 
+// It has sent a message because it could not reach the agent by the old one.
+TEST(SecureAgent, AServerThatWakesItGetsANewSessionAtOnce) {
+    run([] {
+        provision("1");
+        Secure one;
+        one.accept_registration(14);
+        ASSERT_TRUE(one.agent.is_registered());
+        one.server = std::make_unique<testing_dtls::End>();
+        Lwm2mServer_SetWakeUpTime(one.agent.core(), 1, Lwm2mCore_GetTickCountMs());
+        one.agent.server().is_update_required = true;
+        one.run_for(10);
+        EXPECT_EQ(1, one.server->connections);
+    });
+}
+
 }  // namespace
