@@ -58,11 +58,14 @@ std::uint32_t read_bootstrap_wait() {
 // else. Whoever presses the key, or resets it, wants to see another try.
 std::uint32_t wait_of_failed_bootstrap(const lwm2m_context& context) {
     constexpr std::uint32_t kByClock = 1 << 2;
-    const lwm2m_server* const server = context.bootstrap_servers;
+    lwm2m_server* const server = context.bootstrap_servers;
     std::uint32_t reason = 0;
-    const bool waits = server != nullptr && server->status == STATE_BS_FAILED &&
-                       sys_m_get_pon_reason(&reason) == 0 && (reason & kByClock) != 0;
-    return waits ? lwm2m_client_data.next_turn : 0;
+    if (server == nullptr || server->status != STATE_BS_FAILED ||
+        sys_m_get_pon_reason(&reason) != 0 || (reason & kByClock) == 0) {
+        return 0;
+    }
+    server->status = STATE_DEREGISTERED;  // so that the client votes for the end of this wait
+    return lwm2m_client_data.next_turn;
 }
 
 bool is_rebootstrap_requested() {
@@ -113,7 +116,8 @@ bool await_start(lwm2m_context* context) {
         LWM2M_LOG(HIGH, "LWM2M_LOG : Network service is available...\n");
         if (cfg_info.roaming_feat) await_home_network();  // only now the modem knows
     }
-    forget_next_turn();
+    // While a bootstrap waits, the module may go off again before the next vote.
+    if (lwm2m_gettime() >= context->bootstrap_wait_until) forget_next_turn();
     if (!waits_for_application) StartExtObjCreateWindow(context);
     return true;
 }

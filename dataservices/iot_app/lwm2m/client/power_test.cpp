@@ -342,34 +342,25 @@ TEST(PowerSaving, AServerThatWasSilentHearsOfTheClientWithinTheHour) {
 }
 
 // The modem has the module start every hour.
-TEST(PowerSaving, AFailedBootstrapIsTriedAgainAtTheClientsTurnOrForTheKey) {
+TEST(PowerSaving, AFailedBootstrapIsTriedAgainEverLessOftenOrForTheKey) {
     const testing_flash::Folder folder;
-    Manager bootstrap;
-    const auto begin = [] {
-        sys_m_init();
-        lwm2m_client_start();
+    Manager server, bootstrap;
+    const auto expect_request = [&](bool is_expected, bool is_first = false) {
+        const auto body = [&] {
+            const std::string account = bootstrap_server(bootstrap.uri(), 1);
+            if (is_first) provision({.uri = server.uri(), .documents = account});
+            while (bootstrap.receive(0)) continue;  // what the last life has repeated
+            sys_m_init();
+            lwm2m_client_start();
+            if (bool(bootstrap.receive(30)) != is_expected) std::quick_exit(1);
+            sleep_s(600);  // it goes off before
+        };
+        EXPECT_EQ(live_once(folder, "", body), hw::kResetStatus);
     };
-    const auto gives_no_server = [&] {
-        begin();
-        for (const char* finished : {"2.04", "4.06"}) {
-            const bool is_asked = bootstrap.next(30).starts_with("POST /bs");
-            if (!is_asked || bootstrap.ask("post /bs") != finished) std::quick_exit(1);
-        }
-        sleep_s(600);  // it goes off before
-    };
-    const auto fails = [&] {
-        provision({});
-        put("/datatx/bootstrap.ini", bootstrap_server(bootstrap.uri(), 0));
-        gives_no_server();
-    };
-    const auto is_silent = [&] {
-        begin();
-        if (bootstrap.receive(600)) std::quick_exit(1);
-    };
-    EXPECT_EQ(live_once(folder, "", fails), hw::kResetStatus);
-    EXPECT_EQ(live_once(folder, "", is_silent), hw::kResetStatus);
+    expect_request(true, true);
+    for (const bool is_expected : {true, true, false}) expect_request(is_expected);
     std::filesystem::remove(folder.path() + "/woken");  // by the key
-    EXPECT_EQ(live_once(folder, "", gives_no_server), hw::kResetStatus);
+    expect_request(true);
 }
 
 TEST(PowerSaving, ItHasItsTurnBesideAnApplicationThatIsDoneAtOnce) {

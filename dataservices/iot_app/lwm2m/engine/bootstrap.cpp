@@ -13,9 +13,13 @@ using namespace lwm2m_client;
 namespace {
 
 constexpr std::size_t kQuerySize = 200;
+// Between two tries, when the module starts meanwhile for somebody else.
+constexpr std::uint32_t kFirstPauseSeconds = 1800, kLongestPauseSeconds = 86400;
 
 void fail(lwm2m_context* context, lwm2m_server* server) {
     fail_server(server, STATE_BS_FAILED);
+    server->update_pause_s =
+        std::clamp(server->update_pause_s * 2, kFirstPauseSeconds, kLongestPauseSeconds);
     vote(context, server);
 }
 
@@ -27,7 +31,7 @@ void retry(lwm2m_context* context, lwm2m_server* server) {
     } else {
         LWM2M_LOG(ERROR,
                   " BootStrap Connection retry count exceded, state changing to STATE_BS_FAILED");
-        fail_server(server, STATE_BS_FAILED);
+        fail(context, server);
     }
     persist_status(server);
     vote(context, server);

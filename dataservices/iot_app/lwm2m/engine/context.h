@@ -133,7 +133,7 @@ struct lwm2m_server {
     std::uint8_t changes;             // `lwm2m_client::Change`
     std::uint8_t changes_on_the_way;  // those that the pending message tells
     std::uint32_t update_due;         // when a lost update is repeated; 0: none is put off
-    std::uint32_t update_pause_s;     // before the last repetition
+    std::uint32_t update_pause_s;     // before the last repetition; also of a bootstrap
     std::uint32_t disable_timeout;    // 0 means a day
     std::uint32_t disable_time;
     bool stores_notifications;

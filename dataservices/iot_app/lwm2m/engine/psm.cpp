@@ -155,8 +155,17 @@ bool collect_intervals(lwm2m_psm_context& psm, psm_wake_interval* out) {
     return true;
 }
 
+// A failed bootstrap waits for the next cycle, unless the module starts before for somebody else.
+std::uint32_t turn_of(const lwm2m_context& context) {
+    const lwm2m_server* const server = context.bootstrap_servers;
+    const std::uint32_t start = context.psm->start;
+    const bool has_failed = server != nullptr && server->status == STATE_BS_FAILED;
+    return has_failed ? std::min(start, server->update_pause_s) : start;
+}
+
 // The module wakes early by the time that the client takes to start.
-int adopt(lwm2m_psm_context& psm, const psm_wake_interval& common) {
+int adopt(const lwm2m_context& context, const psm_wake_interval& common) {
+    lwm2m_psm_context& psm = *context.psm;
     const std::uint32_t start = common.start.seconds, end = common.end.seconds;
     LWM2M_LOG(HIGH, " PSM dxi wakeup start time %lu end time %lu ", 0ul + start, 0ul + end);
     if (start <= cfg_info.boot_up_sleep_time || end < start) {
@@ -165,7 +174,7 @@ int adopt(lwm2m_psm_context& psm, const psm_wake_interval& common) {
     }
     psm.start = start - cfg_info.boot_up_sleep_time;
     psm.end = end - cfg_info.boot_up_sleep_time;
-    psm.turn = psm.start;
+    psm.turn = turn_of(context);
     psm.needs_modem = common.needs_modem;
     psm.waits_for_bootstrap = false;
     return 0;
@@ -331,7 +340,7 @@ int lwm2m_psm_update(lwm2m_context* context) {
         LWM2M_LOG(ERROR, " Optimal interval calculation failed with error %d ", error);
         return kNoWindow;
     }
-    return adopt(*psm, common);
+    return adopt(*context, common);
 }
 
 int lwm2m_psm_vote(lwm2m_context* context) {

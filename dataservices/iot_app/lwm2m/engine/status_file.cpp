@@ -40,6 +40,9 @@ constexpr Words kRetryWords{nullptr,
                             &lwm2m_server::next_cycle_time,
                             &lwm2m_server::retry_start,
                             &lwm2m_server::retry_timeout};
+constexpr Words kFailedBootstrapWords{nullptr, nullptr,
+                                      nullptr, &lwm2m_server::next_cycle_time,
+                                      nullptr, &lwm2m_server::update_pause_s};
 constexpr Meaning kMeanings[] = {
     {kRegisteredCode, STATE_REGISTERED, kRegisteredWords},
     {kDisabledCode,
@@ -54,7 +57,7 @@ constexpr Meaning kMeanings[] = {
      STATE_BS_PENDING,
      {nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, &lwm2m_server::acknowledgement_time}},
     {9, STATE_BS_FINISHED},
-    {10, STATE_BS_FAILED, kRetryWords},
+    {10, STATE_BS_FAILED, kFailedBootstrapWords},
     {11, STATE_BS_REG_RETRING, kRetryWords},
     {kLastCode, STATE_DEREGISTERED},
 };
