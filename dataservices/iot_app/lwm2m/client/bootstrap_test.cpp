@@ -84,6 +84,8 @@ TEST(Bootstrap, AccountsThatLeadToNobodyLastUntilTheNextStart) {
 TEST(Bootstrap, AServerThatHasLedToNobodyIsAskedAgainAfterAPause) {
     const std::pair<std::string, std::string> kCases[] = {
         {"put /1/0 11542 0x" + kServer, "2.04"},  // without an account
+        {"delete /1", "2.04"},
+        {"delete /1", "2.04"},
         {"delete /1", "4.06"},
         {"put /0/0/1 0 0", "4.06"},
         {"put /0/0 11542 0x" + account("coap://10.0.2.2:1"), "4.06"},

@@ -188,13 +188,17 @@ Aims find_aims(lwm2m_object* security, lwm2m_object* servers) {
     return found;
 }
 
-// When a bootstrap has given no server; 0 after one that has. The bootstrap server is asked again
-// at once, as it may be another one by now, but only once in a cycle.
-std::uint32_t last_vain_time;
+// Bootstraps in a row that have given no server. The bootstrap server is asked again at once, as it
+// may be another one by now, but only so often in a cycle.
+constexpr int kMostVainBootstraps = 3;
+struct {
+    int count;
+    std::uint32_t last_time;
+} vain;
 
 bool may_ask_at_once(std::uint32_t now) {
-    return last_vain_time == 0 ||
-           now >= later(last_vain_time, cfg_info.wait_time_to_trigger_next_reg_cycle);
+    if (now >= later(vain.last_time, cfg_info.wait_time_to_trigger_next_reg_cycle)) vain.count = 0;
+    return vain.count < kMostVainBootstraps;
 }
 
 // A record that is older than the bootstrap learns what was written over its instances.
@@ -275,7 +279,7 @@ std::uint8_t bootstrap_handleFinish(lwm2m_context* context, coap_session_id sess
     const std::uint32_t now = lwm2m_gettime();
     if (!aims.has_server && !(aims.has_bootstrap_server && may_ask_at_once(now)))
         return acknowledge(server), coap::kNotAcceptable;
-    last_vain_time = aims.has_server ? 0 : now;
+    vain = {aims.has_server ? 0 : vain.count + 1, now};
     for (lwm2m_instance& account : security->all()) {
         if (security->store(&account) != 0) return coap::kInternalError;  // its keys, above all
     }
