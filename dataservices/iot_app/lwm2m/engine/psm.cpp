@@ -16,7 +16,7 @@ namespace {
 constexpr int kNoWindow = -1, kNoContext = -2, kNoMemory = -3, kNoNode = -7;
 enum NodeChange : std::uint8_t { kAdded = 1, kToBeRemoved = 2, kChanged = 4 };
 
-// The time of the last vote, and its end.
+// The time of the last vote, and of the client's next turn.
 constexpr char kNextTurnFile[] = "/datatx/lwm2m/next_turn";
 // The window for want of a network. Nobody else votes for its begin, unless the client is alone.
 constexpr std::uint32_t kShortestRestSeconds = 900, kLongestRestSeconds = 86400;
