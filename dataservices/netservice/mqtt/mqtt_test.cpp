@@ -282,6 +282,26 @@ TEST(Mqtt, GivesUpAfterTwoUnansweredPings) {
     });
 }
 
+TEST(Mqtt, WaitsForTheAnswerToAPingBehindALongMessage) {
+    run([](const Socket& listener) {
+        Client client(listener);
+        mqtt_config config = config_of("id");
+        config.keep_alive_s = 10;
+        client.connect_quietly(config);
+        client.subscribe("t", 0, 0);
+        const std::string beginning = "\x30\x0F\0\1t"s;
+        client.broker->send(beginning);
+        for (int i = 0; i < 12; ++i) {
+            sleep_ms(5000);
+            client.broker->send("x");
+        }
+        EXPECT_EQ(heard(), "t=xxxxxxxxxxxx;");
+        client.broker->send("\xD0\0"s + beginning);
+        sleep_ms(35'000);
+        EXPECT_EQ(heard(), "reason 3;") << "no more of it came";
+    });
+}
+
 TEST(Mqtt, SubscribesAndDeliversEachMessageOnce) {
     run([](const Socket& listener) {
         Client client(listener);
