@@ -325,8 +325,15 @@ TEST(PowerSaving, AServerThatWasSilentHearsOfTheClientWithinTheHour) {
     const auto misses_an_update = [&] {
         start(thrifty());
         server.next(30);
+        server.ask("put /3/0/13?pmin=70&pmax=70");
+        server.ask("observe /3/0/13");
         EXPECT_EQ(server.ask("post /1/0/8"), "2.04");
-        for (;;) server.receive();
+        const Request update = server.receive();
+        // What is to be notified meanwhile waits for the next try too.
+        for (;;) {
+            const Request got = server.receive();
+            if (got && got.bytes != update.bytes && got.at_s < update.at_s + 90) std::quick_exit(1);
+        }
     };
     const auto misses_another = [&] {
         lwm2m_client_start();

@@ -293,6 +293,8 @@ class Look {
     // In any other status of its server, the watcher stays due.
     void notify(Outbox& outbox) {
         if (is_disabled(server_)) return hold_while_disabled();
+        // What is held would be lost with the power, and another try would only take as long.
+        if (may_sleep(*context_) && is_out_of_reach(server_)) return;
         if (lwm2m_client_data.is_asleep || server_.updated_for_notifications)
             return hold_until_updated();
         if (server_.status != STATE_REGISTERED) return;

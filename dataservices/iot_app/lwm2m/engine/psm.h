@@ -83,6 +83,10 @@ void lwm2m_psm_handle_event(lwm2m_context* context, psm_status status, psm_reaso
 
 namespace lwm2m_client {
 
+inline bool may_sleep(const lwm2m_context& context) {
+    return context.psm != nullptr && context.psm->is_enabled;
+}
+
 // When the vote that was in force at the power-off ends. 0 when that has passed, or nobody knows:
 // then the client has something to do.
 std::uint32_t read_next_turn();

@@ -139,15 +139,13 @@ std::optional<lwm2m_psm_window> lwm2m_client::window_of(lwm2m_context* context,
     const lwm2m_watcher* const watcher = find_watcher(observed, server);
     if (watcher == nullptr) return LWM2M_LOG(ERROR, " Watcher not found."), std::nullopt;
     // What can neither be told nor stored waits with its server.
-    const bool is_out_of_reach = !server->is_connected && server->update_due > lwm2m_gettime();
     const bool is_waiting =
-        is_out_of_reach ||
+        is_out_of_reach(*server) ||
         (!is_registered(*server) && !(is_disabled(*server) && server->stores_notifications));
     return is_waiting ? of_server(*server) : of_watcher(*observed, *watcher);
 }
 
 std::uint32_t lwm2m_client::early_seconds(const lwm2m_context& context, const lwm2m_uri& path,
                                           std::uint32_t pmax) {
-    const bool may_sleep = context.psm != nullptr && context.psm->is_enabled;
-    return may_sleep && !is_busy() ? leeway(path, pmax) : 0;
+    return may_sleep(context) && !is_busy() ? leeway(path, pmax) : 0;
 }

@@ -86,6 +86,10 @@ inline void want_update(lwm2m_server& server, std::uint8_t changes) {
     server.changes |= changes;
     server.update_due = 0;
 }
+// Until its lost update is repeated.
+inline bool is_out_of_reach(const lwm2m_server& server) {
+    return !server.is_connected && server.update_due > lwm2m_gettime();
+}
 
 const char* status_name(std::uint8_t status);
 bool has_address(lwm2m_context* context, lwm2m_server* server);  // its data call is up
