@@ -146,18 +146,30 @@ TEST(SecureAgent, AServerThatHasLostItsSessionsGetsANewOne) {
     });
 }
 
-// It has sent a message because it could not reach the agent by the old one.
+// It has sent a message because it could not reach the agent by the old one. The next messages,
+// which have waited with the first, leave the new session alone.
 TEST(SecureAgent, AServerThatWakesItGetsANewSessionAtOnce) {
     run([] {
         provision("1");
         Secure one;
         one.accept_registration(14);
         ASSERT_TRUE(one.agent.is_registered());
+        one.run_for(60);
         one.server = std::make_unique<testing_dtls::End>();
-        Lwm2mServer_SetWakeUpTime(one.agent.core(), 1, Lwm2mCore_GetTickCountMs());
-        one.agent.server().is_update_required = true;
-        one.run_for(10);
-        EXPECT_EQ(1, one.server->connections);
+        for (int message = 0; message < 3; ++message) {
+            Lwm2mServer_SetWakeUpTime(one.agent.core(), 1, Lwm2mCore_GetTickCountMs());
+            one.agent.server().is_update_required = true;
+            one.run_for(8);
+            ASSERT_FALSE(one.server->read.empty());
+            const Datagram update{.data = one.server->read.back()};
+            one.server->context.write(bytes(encoded({.type = coap_kit::kAcknowledgement,
+                                                     .code = 68,
+                                                     .id = update.message().id,
+                                                     .token = update.message().token})));
+            one.run_for(2);
+            EXPECT_TRUE(one.agent.is_registered());
+            EXPECT_EQ(1, one.server->connections);
+        }
     });
 }
 

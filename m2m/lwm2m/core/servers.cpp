@@ -414,7 +414,6 @@ int Lwm2mServer_SetWakeUpTime(Lwm2mCoreContext* context, int instance, std::uint
         return kFailed;
     }
     record->last_wake_up_ms = time_ms;
-    record->is_session_doubtful = true;  // an SMS is for whom the server cannot reach otherwise
     AGENT_TRACE(LOG, "******* New WakeUP SMS received at %lld for SHSID %d *******",
                 static_cast<long long>(time_ms), record->short_server_id);
     return record->short_server_id;

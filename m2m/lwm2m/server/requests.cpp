@@ -227,6 +227,13 @@ void send(const Server& server, Method method, const std::string& uri, AnswerCal
     coap_SendRequest(request);
 }
 
+// An SMS is for whom the server cannot reach otherwise. Several may come in a row, and the later
+// ones find a session that has just served.
+bool is_woken_from_silence(const Server& server) {
+    constexpr std::uint64_t kShortestSilenceMs = 30'000;
+    return server.last_wake_up_ms > server.last_registration_ms + kShortestSilenceMs;
+}
+
 }  // namespace
 
 void send_register(Lwm2mCoreContext* context, Server& server) {
@@ -269,7 +276,8 @@ void send_update(Lwm2mCoreContext* context, Server& server) {
     // A server that has moved is not there, and one that has restarted cannot read the old session.
     const bool is_repeated = server.state == State::kUpdateRetry;
     if (is_repeated) IsNetworkAddressRevolved(context, server.short_server_id);
-    if (std::exchange(server.is_session_doubtful, false) || is_repeated) {
+    const bool is_doubtful = std::exchange(server.is_session_doubtful, false);
+    if (is_doubtful || is_repeated || is_woken_from_silence(server)) {
         coap_CloseSessionByUri(server_uri.c_str());
     }
     AGENT_TRACE(LOG, "Registration Update: PUT %s %s\n", uri.c_str(), links.c_str());
