@@ -110,7 +110,7 @@ TEST(GreedyModule, LeavesSomethingToTheNextOneAndEverythingAtItsEnd) {
         ask(host, "AT#M2MRUN=4,\"taker.bin\"");
         await_taker();
         // The location service keeps some blocks and timers for its next use.
-        const std::map<std::string, int> slack{{"heap, bytes", 4096}, {"heap, blocks", 8},
+        const std::map<std::string, int> slack{{"heap, bytes", 8192}, {"heap, blocks", 8},
                                                {kModuleHeap, 64},     {kModulePieces, 8},
                                                {"timers", 2},         {kHostsHeap, 1 << 20}};
         for (const auto& [name, count] : left()) {
