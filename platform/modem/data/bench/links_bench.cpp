@@ -24,7 +24,7 @@ void over_a_link(benchmark::State& state) {
     Program program;
     modem::link_open(0, kWdsIpv4);
     const auto frame = testing_data::on_link(
-        0, testing_data::udp_packet(modem::subnet_of_link(0),
+        0, testing_data::udp_packet(modem::link_subnet(0),
                                     {modem::kGatewayHost, program.port(), 5000, kText}));
     for (auto _ : state) {
         for (int i = 0; i < kAtOnce; ++i) module.send(frame);
@@ -57,7 +57,7 @@ void beside_a_computing_thread(benchmark::State& state) {
     Program program;
     modem::link_open(0, kWdsIpv4);
     module.send(testing_data::on_link(
-        0, testing_data::udp_packet(modem::subnet_of_link(0),
+        0, testing_data::udp_packet(modem::link_subnet(0),
                                     {modem::kGatewayHost, program.port(), 5000, "start"})));
     program.receive();
 
