@@ -23,7 +23,10 @@ DatagramPtr Inbox::take() {
 }
 
 bool Inbox::put(DatagramPtr& datagram) {
-    if (count_ == kMostWaiting) return false;
+    // Nobody repeats a notice: one that is lost may leave its reader with a server that has gone.
+    const std::uint32_t most =
+        datagram->from.port == kControlPort ? 2 * kMostWaiting : kMostWaiting;
+    if (count_ >= most) return false;
     Datagram* added = datagram.release();
     (last_ == nullptr ? first_ : last_->next) = added;
     last_ = added;

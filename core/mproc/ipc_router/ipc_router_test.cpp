@@ -158,6 +158,13 @@ TEST(Router, DropsWhatPilesUp) {
         EXPECT_EQ(256, sent);
         EXPECT_EQ("x", receive(socket));
         EXPECT_EQ(1, nsendto(socket, "y", 1, 0, &name, sizeof name));
+
+        nsetsockopt(socket, kRouterLevel, kRouterControl, nullptr, 0);
+        Echo server;
+        server.announce({7, 0});
+        testing_kernel::sleep_ms(10);
+        for (int i = 0; i < 256; ++i) receive(socket);
+        EXPECT_EQ('\1', receive(socket, kReceiveNoWait)[0]) << "a notice";
     });
 }
 
