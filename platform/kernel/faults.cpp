@@ -42,7 +42,7 @@ bool is_guard(std::uint32_t address) {
 void caught(int signal, siginfo_t* info, void* context) {
     greg_t* registers = static_cast<ucontext_t*>(context)->uc_mcontext.gregs;
     const auto value = [=](int index) { return static_cast<std::uint32_t>(registers[index]); };
-    const auto address = reinterpret_cast<std::uint32_t>(info->si_addr);
+    const auto address = signal == SIGABRT ? 0 : reinterpret_cast<std::uint32_t>(info->si_addr);
     fault = {
         .what = is_guard(address) ? "stack overflow" : fault_name(signal),
         .address = address,
@@ -76,6 +76,8 @@ const char* fault_name(int signal) {
             return "invalid instruction";
         case SIGTRAP:
             return "breakpoint";
+        case SIGABRT:
+            return "abort";
         default:
             return "invalid access";
     }
@@ -89,7 +91,7 @@ void fault_handler(void (*wanted)(const Fault& fault)) {
     struct sigaction action {};
     action.sa_sigaction = caught;
     action.sa_flags = SA_SIGINFO | SA_ONSTACK;
-    for (const int signal : {SIGSEGV, SIGBUS, SIGFPE, SIGILL}) {
+    for (const int signal : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT}) {
         ::sigaction(signal, &action, nullptr);
     }
 }

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <functional>
 #include <string>
@@ -168,6 +170,17 @@ TEST(Kernel, PoolsWorkInWholeWords) {
         EXPECT_EQ(byte_release(block), kSuccess);
         EXPECT_EQ(block_release(other), kSuccess);
     });
+}
+
+TEST(Kernel, HandlesAnAbortLikeAnyFault) {
+    const auto abort_with_handler = [] {
+        fault_handler([](const Fault& fault) {
+            std::fputs(fault.what, stderr);
+            std::_Exit(7);
+        });
+        std::abort();
+    };
+    EXPECT_EXIT(abort_with_handler(), testing::ExitedWithCode(7), "abort");
 }
 
 TEST(Kernel, HostMode) {
