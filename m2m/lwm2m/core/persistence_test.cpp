@@ -296,7 +296,10 @@ TEST(Persistence, WithAKeyStoreTheFilesOnlyNameTheKeys) {
             }
             for (const bool can_read : {true, false, true}) {
                 is_readable = can_read;
-                EXPECT_EQ(can_read ? "device:" + kKey : "", credentials(Agent({.id = id}), 7));
+                const Agent agent({.id = id});
+                EXPECT_EQ(can_read ? "device:" + kKey : "", credentials(agent, 7));
+                is_readable = true;
+                EXPECT_EQ("device:" + kKey, credentials(agent, 7)) << "when the store gives it";
             }
             put("lwm2m/"s + brant_lwm2m_agent_name(id) + "/CUR/0_1",
                 "0_0=coap://10.0.2.2:5683\r\n3_0=x\r\n5_0=key:another\r\n10_0=7\r\n");

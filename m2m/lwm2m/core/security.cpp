@@ -419,7 +419,13 @@ int Lwm2m_GetServerPublicKey(const Lwm2mCoreContext* context, int short_server_i
 
 int Lwm2m_GetSecretKey(const Lwm2mCoreContext* context, int short_server_id, std::uint8_t* out,
                        std::size_t size) {
-    return copy_key(find_server(context, short_server_id), &Account::secret_key, out, size);
+    Account* account = find_server(context, short_server_id);
+    // The store may have failed to give it when the account was loaded.
+    if (account != nullptr && account->secret_key.length == 0 && account->key_name[0] != '\0') {
+        const std::string key = load_key(std::string(kKeyInStore) + account->key_name);
+        set_key(&account->secret_key, "SECRET_KEY", bytes_of(key.data(), key.size()));
+    }
+    return copy_key(account, &Account::secret_key, out, size);
 }
 
 int Lwm2m_GetClientHoldOffTime(const Lwm2mCoreContext* context, int short_server_id) {
