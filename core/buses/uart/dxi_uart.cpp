@@ -81,6 +81,19 @@ void move_bytes(void* context, std::uint32_t) {
     receive(session);
 }
 
+dxi_uart_handle begin(Session& session, Port& port, const dxi_uart_config& config) {
+    session.port = &port;
+    session.opening = session.opening % 0xFFFF + 1;
+    session.transmitted = config.transmitted;
+    session.received = config.received;
+    return session.handle(port.number());
+}
+
+void end_transfers(Session& session) {
+    session.transmit = session.receive = {};
+    session.powered = false;
+}
+
 bool is_on_or_off(std::uint32_t value) { return value <= 1; }
 
 bool apply(Port& port, const dxi_uart_config& config) {
@@ -113,20 +126,24 @@ int dxi_UART_Open(dxi_uart_handle* out, std::uint32_t number, const dxi_uart_con
         port->release();
         return -1;
     }
-    session.port = port;
-    session.opening = session.opening % 0xFFFF + 1;
-    session.transmitted = config->transmitted;
-    session.received = config->received;
-    *out = session.handle(number);
+    *out = begin(session, *port, *config);
     return 0;
 }
 
 int dxi_UART_Close(dxi_uart_handle handle) {
     Session* session = find(handle);
     if (session == nullptr) return -1;
-    session->transmit = session->receive = {};
-    session->powered = false;
+    end_transfers(*session);
     std::exchange(session->port, nullptr)->release();
+    return 0;
+}
+
+int dxi_uart_take_over(dxi_uart_handle from, dxi_uart_handle* out, const dxi_uart_config* config) {
+    Session* session = find(from);
+    if (session == nullptr) return -1;
+    end_transfers(*session);
+    if (!apply(*session->port, *config)) return -1;
+    *out = begin(*session, *session->port, *config);
     return 0;
 }
 

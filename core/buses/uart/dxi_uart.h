@@ -62,6 +62,10 @@ enum dxi_uart_command : std::uint32_t {
 // `argument` is read by the commands that set and written by the others.
 int dxi_UART_Ioctl(dxi_uart_handle handle, std::uint32_t command, std::uint32_t* argument);
 
+// For the firmware: closes the port and opens it again, while nobody else can get it in between.
+// When it refuses the configuration, the old handle stays open, without power.
+int dxi_uart_take_over(dxi_uart_handle from, dxi_uart_handle* out, const dxi_uart_config* config);
+
 // For the firmware: ends the transmit that is under way, without a callback. How many of its bytes
 // have left; 0 when there is none.
 std::uint32_t dxi_uart_cancel_transmit(dxi_uart_handle handle);

@@ -41,7 +41,7 @@ Device::~Device() {
 
 bool Device::is_lendable() const { return context_ == kTalIoLendable; }
 
-int Device::start() {
+int Device::start(Device* holder) {
     const dxi_uart_config config = {
         .baud_rate = config_.baud_rate,
         .format = {config_.format_1, config_.format_2, config_.format_3},
@@ -51,7 +51,13 @@ int Device::start() {
                           void* self) { device_of(self).on_transmitted(count); },
         .received = [](std::uint32_t count, void* self) { device_of(self).on_received(count); },
     };
-    const int status = dxi_UART_Open(&port_, index_, &config);
+    int status = -1;
+    if (holder != nullptr) {
+        status = dxi_uart_take_over(holder->port_, &port_, &config);
+        if (status == 0) holder->port_ = 0;
+        holder->stop();
+    }
+    if (status != 0) status = dxi_UART_Open(&port_, index_, &config);
     TRACE(DEBUG, "_uart_open dxi_UART_Open dxi_status= %d dev_id= %u", status, unsigned(index_));
     if (status != 0) return status;
     if (dxi_UART_Power_On(port_) == 0 && create_events() && receive()) return 0;

@@ -36,7 +36,8 @@ class Device {
     Device& operator=(const Device&) = delete;
 
     // The port, with this device's configuration, power and a receive. 0, or the service's error.
-    int start();
+    // Who holds it hands it over: nobody else can get it in between.
+    int start(Device* holder = nullptr);
     // Ends all transfers: no buffer is in use afterwards.
     void stop();
 

@@ -75,8 +75,7 @@ bool borrow(Device& borrower, Device* lender) {
     TRACE(DEBUG, "_uart_open create a backup >> is_tx_in_progress= %u ", unsigned(transmitting));
     if (transmitting != 0) return false;
     lender->read_config();
-    lender->stop();
-    if (borrower.start() != 0) {
+    if (borrower.start(lender) != 0) {
         lender->start();
         return false;
     }
@@ -111,16 +110,19 @@ int close(Device* device) {
     TRACE(DEBUG, "m2mb_uart_close dev_id= %u uart_handle_backup[dev_id]= %d", unsigned(index),
           handle_of(lender));
     in_use[index] = lender;
-    device->stop();
-    if (lender != nullptr) lender->take_unread(*device);
-    destroy(device);
     if (lender == nullptr) {
+        device->stop();
+        destroy(device);
         TRACE(DEBUG, "m2mb_uart_close >>  NO backup >> dxi_UART_Power_Off");
         TRACE(DEBUG, "m2mb_uart_close >>  remove list if no more item inside ");
         return m2mb::kDeviceOk;
     }
     TRACE(DEBUG, "m2mb_uart_close >>  restore  backup >> m2mb_getIndexHandleList");
-    if (lender->start() != 0) return m2mb::kDeviceError;
+    dxi_UART_Power_Off(device->port());
+    lender->take_unread(*device);
+    const int status = lender->start(device);
+    destroy(device);
+    if (status != 0) return m2mb::kDeviceError;
     TRACE(DEBUG, "m2mb_uart_close >>  restoring success ");
     return m2mb::kDeviceOk;
 }

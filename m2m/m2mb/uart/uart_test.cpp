@@ -287,6 +287,28 @@ TEST(UartFamily, TheSerialLayerLendsItsPort) {
     });
 }
 
+TEST(UartFamily, NobodyGetsThePortOnItsWayBack) {
+    with_host([](testing_uart::Host& host) {
+        EXPECT_EQ(0, HW_ASC_Init(1));
+        static int module, result;
+        module = m2mb_uart_open("/dev/tty0", kModule);
+        testing_os::task("reader", 1, [](void*) {
+            char byte;
+            EXPECT_EQ(-1, m2mb_uart_read(module, &byte, 1));
+            const dxi_uart_config config{.baud_rate = 115200, .format = {0, 1, 3}};
+            dxi_uart_handle port;
+            result = dxi_UART_Open(&port, 0, &config);
+        });
+        sleep_ms(20);
+        EXPECT_EQ(0, m2mb_uart_close(module));
+        sleep_ms(20);
+        EXPECT_EQ(DXI_UART_ALREADY_OPEN, result);
+        HW_ASC_Tx(1, "AT", 2);
+        sleep_ms(20);
+        EXPECT_EQ("AT", host.received());
+    });
+}
+
 // A borrower that closes while the host takes nothing leaves no buffer in use.
 TEST(UartFamily, ClosesWhileItSends) {
     with_host([](testing_uart::Host& host) {
