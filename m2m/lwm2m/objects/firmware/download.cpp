@@ -163,7 +163,7 @@ void Download::set(State now) {
 }
 
 void Download::set(Outcome now) {
-    outcome = now;
+    if (std::exchange(outcome, now) == kSucceeded && now != kSucceeded) remove_note(*this);
     TarnStaticClient_MarkChangedIfListed(client, kObject, instance, kUpdateResult);
 }
 
@@ -197,8 +197,14 @@ void forget_unchecked_package(Download& download) {
     download.is_running = false;
 }
 
-void recall_package(Download& download) {
+void note_success(const Download& download) {
+    if (replace_file(download.note, "", 0)) return;
+    AGENT_TRACE(ERROR, "Not able to note the update in %s", download.note);
+}
+
+void recall_note(Download& download) {
     if (brant_lwm2m_utils_file_exists(download.note) != 0) return;
+    if (brant_lwm2m_utils_file_size(download.note) == 0) return download.set(kSucceeded);
     const FileContent noted = read_whole_file(download.note);
     const std::uint32_t area_writes = m2mb_fota_package_area_writes();
     const auto header = fota::read_package_header();

@@ -66,7 +66,9 @@ struct Download {
     TarnStaticClient* client = nullptr;
     int instance = 0;
     Task task = nullptr;
-    const char* note = "";  // the file that names the package while it waits for its execute
+    // The file that names the package while it waits for its execute. It is empty when that has
+    // succeeded, until the next address: a server may ask much later.
+    const char* note = "";
 
     // These tell the observers.
     void set(State now);
@@ -89,7 +91,8 @@ Download* download_of(TarnStaticClient* client);  // null: it has been deleted
 void Brant_FirmwareObject_DownloadPackage(Download& download);  // from its current address
 // A package that waits for its check gets none, and an address that waits for its download, too.
 void forget_unchecked_package(Download& download);
-// At the start: the package that an earlier one has checked still waits, if nobody has replaced it.
-void recall_package(Download& download);
+void note_success(const Download& download);
+// At the start: what an earlier one has noted. A package still waits, if nobody has replaced it.
+void recall_note(Download& download);
 
 }  // namespace lwm2m::firmware

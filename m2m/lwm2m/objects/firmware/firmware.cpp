@@ -62,8 +62,10 @@ void look_at_markers(const Instance& instance) {
                                              is_for<kForBrant>() ? kOwnUpdate : kCarrierUpdate);
     }
     const Guard guard(brant_lwm2m_common_mutex());
-    download_of(instance).set(has_succeeded ? kSucceeded : kInitial);
-    recall_package(download_of(instance));
+    Download& download = download_of(instance);
+    download.set(has_succeeded ? kSucceeded : kInitial);
+    if (has_succeeded) note_success(download);  // the registration removes the markers
+    recall_note(download);
 }
 
 // ---- The address
