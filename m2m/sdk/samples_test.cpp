@@ -253,7 +253,8 @@ TEST(Modules, HearOfNoHandleThatTheyHaveClosed) {
                                                        "first: closed 1, then 0",  //
                                                        "second: 1", "second: over",
                                                        "second: closed 1, then 0",  //
-                                                       "itself: 1, closed 1", "failed: closed 1"}));
+                                                       "itself: 1, closed 1", "failed: closed 1",
+                                                       "closed 0, then -1", "closed 0, then -1"}));
         },
         rm::serve<reborn::kFamily>);
 }

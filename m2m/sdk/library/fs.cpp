@@ -97,8 +97,10 @@ std::uint32_t m2mb_fs_fwrite(const void* data, std::uint32_t size, std::uint32_t
     return call(M2MB_FS_FWRITE, stream, 0, {data, size, count});
 }
 int m2mb_fs_fclose(M2MB_FS_FILE_T* stream) {
+    constexpr std::uint32_t kNotOpen = 9;
     const int result = number(M2MB_FS_FCLOSE, stream);
-    m2mb_os_free(stream);
+    // One that is closed again may be somebody else's memory by now.
+    if (result == 0 || m2mb_fs_get_errno_value() != kNotOpen) m2mb_os_free(stream);
     return result;
 }
 int m2mb_fs_fseek(M2MB_FS_FILE_T* stream, std::int32_t offset, std::uint32_t origin) {
@@ -131,9 +133,8 @@ const M2MB_FS_DIRENT_T* m2mb_fs_readdir(M2MB_FS_DIR_T* directory) {
     return result == M2MB_RESULT_SUCCESS && response.word != 0 ? &directory->entry : nullptr;
 }
 int m2mb_fs_closedir(M2MB_FS_DIR_T* directory) {
-    if (directory == nullptr) return -1;
     const int result = number(M2MB_FS_CLOSEDIR, directory);
-    m2mb_os_free(directory);
+    if (result == 0) m2mb_os_free(directory);
     return result;
 }
 

@@ -1,4 +1,6 @@
-// Closes handles while their events are on the way, from outside and in their callback.
+// Closes handles while their events are on the way, from outside and in their callback, and files
+// twice.
+#include "m2m/m2mb/fs/fs.h"
 #include "m2m/m2mb/gnss/gnss.h"
 #include "m2m/m2mb/os/os.h"
 #include "m2m/m2mb/trace/trace.h"
@@ -16,6 +18,16 @@ void take_slowly(M2MB_GNSS_T*, std::uint32_t event, std::uint32_t, const void*, 
 
 void close_itself(M2MB_GNSS_T* own, std::uint32_t event, std::uint32_t, const void*, void*) {
     TRACE(LOG, "itself: %u, closed %d", unsigned(event), m2mb_gnss_deinit(own));
+}
+
+// What is closed once more may be somebody else's memory by now.
+template <typename File>
+void close_twice(File* file, int (*close)(File* file), std::uint32_t size) {
+    const int first = close(file);
+    void* const taken = m2mb_os_malloc(size);
+    const int second = close(file);
+    void* const next = m2mb_os_malloc(size);
+    TRACE(LOG, "closed %d, then %d%s", first, second, next == taken ? ", and given twice" : "");
 }
 
 void fail(M2MB_GNSS_T*, std::uint32_t, std::uint32_t, const void*, void*) { __builtin_trap(); }
@@ -39,4 +51,6 @@ void module_main() {
     m2mb_gnss_start(gnss);
     m2mb_os_taskSleep(2);
     TRACE(LOG, "failed: closed %d", m2mb_gnss_deinit(gnss));
+    close_twice(m2mb_fs_fopen("/a", "w"), m2mb_fs_fclose, 4);
+    close_twice(m2mb_fs_opendir("/"), m2mb_fs_closedir, sizeof(M2MB_FS_DIRENT_T));
 }
