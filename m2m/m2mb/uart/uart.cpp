@@ -72,13 +72,16 @@ bool borrow(Device& borrower, Device* lender) {
     if (lender == nullptr || !lender->is_lendable() || lenders[index] != nullptr) return false;
     std::uint32_t transmitting = 1;
     dxi_UART_Ioctl(lender->port(), DXI_UART_IS_TRANSMITTING, &transmitting);
-    TRACE(DEBUG, "_uart_open create a backup >> is_tx_in_progress= %u ", unsigned(transmitting));
-    if (transmitting != 0) return false;
-    lender->read_config();
-    if (borrower.start(lender) != 0) {
-        lender->start();
-        return false;
+    // No kernel call may come before the port is handed over: the end of a write that began there
+    // would never be told.
+    int status = -1;
+    if (transmitting == 0) {
+        lender->read_config();
+        status = borrower.start(lender);
+        if (status != 0) lender->start();
     }
+    TRACE(DEBUG, "_uart_open create a backup >> is_tx_in_progress= %u ", unsigned(transmitting));
+    if (status != 0) return false;
     lenders[index] = lender;
     TRACE(DEBUG, "_uart_open >>  backup  dev_id= %u uart_handle_backup[dev_id]= %d index=%u",
           unsigned(index), handle_of(lender), unsigned(index));
