@@ -324,6 +324,8 @@ TEST(Mqtt, SubscribesAndDeliversEachMessageOnce) {
         EXPECT_EQ(dxi_Net_MQTT_Unsubscribe(client, "a/#"), 0);
         EXPECT_TRUE(client.sent().ends_with("\0\3a/#"s));
         EXPECT_EQ(client.after("\x30\3\0\1a\x30\3\0\1"s + "8"), "8=;");
+        EXPECT_EQ(dxi_Net_MQTT_Subscribe(client, "a", 0), 0);
+        EXPECT_EQ(client.after("\x30\3\0\1a"s), "a=;") << "before the SUBACK";
     });
 }
 

@@ -192,8 +192,9 @@ void mqtt_deliver_publish(Connection& conn, const mqttpacket::Publish& message,
     unsigned count = 0;
     for (const Subscription& entry : conn.subscriptions) {
         if (!mqtt_topic_match(entry.filter.text(), message.topic)) continue;
+        // A broker may send a message before it answers the SUBSCRIBE.
         for (const Subscriber& one : entry.subscribers()) {
-            if (one.standing == Subscriber::kGranted) receivers[count++] = one;
+            if (one.standing != Subscriber::kRefused) receivers[count++] = one;
         }
     }
     if (count == 0 && conn.config.delivers_unmatched && conn.subscriptions.size() != 0) {
