@@ -513,6 +513,19 @@ TEST(Mqtt, WhatIsRestoredIsSubscribedAgainForWhoeverAsks) {
     });
 }
 
+TEST(Mqtt, WhatABrokerHasKeptArrivesThoughItsSubackWasLost) {
+    run([](const Socket& listener) {
+        Client client(listener);
+        client.connect_quietly(config_of("id", false));
+        EXPECT_EQ(dxi_Net_MQTT_Subscribe(client, "t", 1), 0);
+        client.broker.reset();
+        EXPECT_EQ(heard() + heard(), "reason 3;");
+        ASSERT_EQ(client.connect(config_of("id", false), kResumed), 0);
+        EXPECT_EQ(client.after("\x30\4\0\1tx"s), "-t-2;reason 0;t=x;");
+        EXPECT_EQ(client.subscribe("t", 1, 1), "+t1;");
+    });
+}
+
 TEST(Mqtt, ADisconnectAtOnceDoesNotBringBackWhatWasUnsubscribed) {
     run([](const Socket& listener) {
         for (int life = 0; life < 2; ++life) {

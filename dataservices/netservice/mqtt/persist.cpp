@@ -220,8 +220,10 @@ bool read_entry(ByteReader& in, MessageCallback callback, Subscription& entry) {
     for (Subscriber& one : entry.subscribers()) {
         one.id = in.be32();
         in.be32();
-        const bool is_granted = in.be32() == Subscriber::kGranted;
-        one = {one.id, callback, is_granted ? Subscriber::kGranted : Subscriber::kRefused, true};
+        const Subscriber::Standing standing{in.be32()};
+        const bool gets_messages =
+            standing == Subscriber::kWaiting || standing == Subscriber::kGranted;
+        one = {one.id, callback, gets_messages ? standing : Subscriber::kRefused, true};
     }
     return in.ok() && !filter.empty() && is_qos(entry.requested) && is_qos(entry.granted) &&
            entry.filter.assign(filter.data(), filter.size()) == client::Copied::kYes;

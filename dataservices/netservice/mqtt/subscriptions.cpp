@@ -227,6 +227,7 @@ Code mqtt_subscribe2(Connection& conn, Filters filters, mqttpacket::In qos,
     }
     if (const Code failed = group.size() != 0 ? send_group(conn, group) : kOk)
         return counted(failed);
+    const unsigned before = conn.subscriptions.size();
     commit_group(conn, group);
     for (const std::string_view filter : filters) {
         Subscription& entry = *conn.subscriptions.find(filter);
@@ -234,7 +235,9 @@ Code mqtt_subscribe2(Connection& conn, Filters filters, mqttpacket::In qos,
         add_subscriber(entry, {subscriber, callback,
                                joins ? Subscriber::kGranted : Subscriber::kWaiting, joins});
     }
-    if (group.size() == 0 && !conn.config.clean_session) mqtt_persist_save(conn);
+    // Also before the answer, which may be lost while the broker keeps messages for a new filter.
+    const bool is_news = group.size() == 0 || conn.subscriptions.size() != before;
+    if (is_news && !conn.config.clean_session) mqtt_persist_save(conn);
     return kOk;
 }
 
