@@ -399,6 +399,16 @@ TEST(Dns, TheLastStopEndsAWaitingQuery) {
     });
 }
 
+TEST(Dns, ALookUpEndsWhenItsLastServerIsTakenAway) {
+    with_server([](Tap&) {
+        const Task asker([] { EXPECT_EQ(resolve("a.test"), -24); });
+        settle();
+        EXPECT_EQ(dxi_Net_DNSc_Del_Server(0), 0);
+        sleep_ms(10'000);
+        EXPECT_TRUE(asker.done());
+    });
+}
+
 TEST(Dns, TheFormThatDoesNotWaitLeavesTheAnswerToBeFound) {
     with_server([](Tap& network) {
         dns_record record;

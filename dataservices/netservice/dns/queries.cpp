@@ -115,8 +115,10 @@ class Query {
     }
 
     bool is_for_update() const { return update_ != nullptr || type_ == kSoa; }
+    // None when the last server has been taken away meanwhile, as where the network goes.
     unsigned attempts() const {
-        return is_for_update() ? servers() : std::max(kRounds * servers(), kFewestAttempts);
+        const unsigned count = servers();
+        return is_for_update() || count == 0 ? count : std::max(kRounds * count, kFewestAttempts);
     }
     std::uint64_t attempt_ticks(const dns_record& asked) const {
         if (is_for_update()) return net::ticks_of_ms(kUpdateWaitMs / std::max(servers(), 1u));
