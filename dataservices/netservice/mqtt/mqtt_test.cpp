@@ -796,6 +796,37 @@ TEST(MqttRequests, ServeOnlyTheOwnerAndEndWithIt) {
     });
 }
 
+TEST(MqttRequests, AModuleThatHasLeftIsNotToldThatItIsConnected) {
+    testing_inet::fill_hooks();
+    testing_kernel::run([] {
+        testing_module::start({});
+        testing_timer::start();
+        testing_net::start_stack();
+        start_task();
+        const Socket listener = testing_inet::listening(1883);
+        Guest guest;
+        guest.on_call = [] { sleep_ms(1000); };  // so the second call waits
+        std::vector<Socket> brokers;
+        for (const bool leaves : {false, true}) {
+            mqtt_client** made = guest.put<mqtt_client*>(nullptr);
+            ASSERT_EQ(guest.ask(66287, made), 0);
+            mqtt_client* const client = *made;
+            ASSERT_EQ(guest.ask(66294, client, guest.memory->routine), 0);
+            const Task serving([&] {
+                brokers.push_back(listener.accept());
+                brokers.back().receive();
+                brokers.back().send(kAccepted);
+            });
+            ASSERT_EQ(guest.ask(66289, client, guest.put(config_of(leaves ? "b" : "a"))), 0);
+            if (leaves) {
+                EXPECT_EQ(guest.ask(66290, client), 0);
+            }
+        }
+        sleep_ms(5000);
+        EXPECT_EQ(guest.calls.size(), 1u);
+    });
+}
+
 TEST(MqttRequests, AModuleThatKeepsACallbackHoldsUpNobodyElse) {
     testing_inet::fill_hooks();
     testing_kernel::run([] {

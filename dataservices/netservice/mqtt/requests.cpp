@@ -23,10 +23,17 @@ bool is_for_this_client(const std::uint32_t (&words)[5]) {
     return is_client(client) && client->serial == words[4];
 }
 
-template <auto kSet, typename Callback>
+// A module that has disconnected meanwhile would take itself for connected.
+bool is_still_true(const std::uint32_t (&words)[5]) {
+    if (!is_for_this_client(words)) return false;
+    const auto* client = reinterpret_cast<const mqtt_client*>(words[0]);
+    return words[1] != std::uint32_t{kConnected} || client->connection || client->next_connection;
+}
+
+template <auto kSet, auto kIsWanted, typename Callback>
 int set_queued(mqtt_client* client, Callback function) {
     const std::uint32_t callable =
-        kron_module_callable({dxi::to_word(function), 0, nullptr, nullptr, is_for_this_client});
+        kron_module_callable({dxi::to_word(function), 0, nullptr, nullptr, kIsWanted});
     return callable != 0 ? kSet(client, reinterpret_cast<Callback>(callable)) : kFailed;
 }
 
@@ -79,13 +86,14 @@ constexpr dxi::Row kRows[] = {
         .or_else(result_of(kBadArgument)),
     dxi::row<dxi_Net_MQTT_Subscribe>(kDxiMqttSubscribe, kClient, kTopic, value),
     dxi::row<dxi_Net_MQTT_Unsubscribe>(kDxiMqttUnsubscribe, kClient, kTopic),
-    dxi::row<set_queued<dxi_Net_MQTT_Set_Connect_Callback, mqtt_connect_callback>>(
+    dxi::row<set_queued<dxi_Net_MQTT_Set_Connect_Callback, is_still_true, mqtt_connect_callback>>(
         kDxiMqttSetConnectCallback, kClient, kChecked),
     dxi::row<set_awaited<dxi_Net_MQTT_Set_Subscribe_Callback, mqtt_subscribe_callback>>(
         kDxiMqttSetSubscribeCallback, kClient, kChecked),
     dxi::row<set_awaited<dxi_Net_MQTT_Set_Message_Callback, mqtt_message_callback>>(
         kDxiMqttSetMessageCallback, kClient, kChecked),
-    dxi::row<set_queued<dxi_Net_MQTT_Set_Publish_Callback, mqtt_publish_callback>>(
+    dxi::row<
+        set_queued<dxi_Net_MQTT_Set_Publish_Callback, is_for_this_client, mqtt_publish_callback>>(
         kDxiMqttSetPublishCallback, kClient, kChecked),
     dxi::row<dxi_Net_MQTT_Publish_Get_Msg_Id>(kDxiMqttPublishGetId, kClient, kTopic, kPayload,
                                               kLength, value, value, out.or_null())
