@@ -204,10 +204,13 @@ void note_success(const Download& download) {
 
 void recall_note(Download& download) {
     if (brant_lwm2m_utils_file_exists(download.note) != 0) return;
-    if (brant_lwm2m_utils_file_size(download.note) == 0) return download.set(kSucceeded);
     const FileContent noted = read_whole_file(download.note);
     const std::uint32_t area_writes = m2mb_fota_package_area_writes();
     const auto header = fota::read_package_header();
+    const bool has_package = header && std::ranges::equal(header->tag, fota::kPackageTag);
+    if (!has_package && brant_lwm2m_utils_file_size(download.note) == 0) {
+        return download.set(kSucceeded);
+    }
     if (!noted || !header ||
         !std::ranges::equal(std::as_bytes(std::span(noted.text())),
                             std::as_bytes(std::span(header->sha256)))) {

@@ -67,7 +67,7 @@ struct Download {
     int instance = 0;
     Task task = nullptr;
     // The file that names the package while it waits for its execute. It is empty when that has
-    // succeeded, until the next address: a server may ask much later.
+    // succeeded, until the next address or anybody's next package: a server may ask much later.
     const char* note = "";
 
     // These tell the observers.
@@ -92,7 +92,7 @@ void Brant_FirmwareObject_DownloadPackage(Download& download);  // from its curr
 // A package that waits for its check gets none, and an address that waits for its download, too.
 void forget_unchecked_package(Download& download);
 void note_success(const Download& download);
-// At the start: what an earlier one has noted. A package still waits, if nobody has replaced it.
+// At the start: what an earlier one has noted. It holds if nobody has stored a package since.
 void recall_note(Download& download);
 
 }  // namespace lwm2m::firmware

@@ -212,10 +212,24 @@ TEST(FirmwareObject, OnlyASoundPackageIsInstalledAndTheNextStartTellsOfIt) {
         EXPECT_EQ("0 0", Updater("CUSTOM").status()) << "another's update";
         EXPECT_EQ("0 1", Updater().status());
         EXPECT_EQ("", g_requests) << "the address is not written again";
-        EXPECT_EQ(0, brant_lwm2m_utils_fota_success_remove(lwm2m::kOwnUpdate));
-        EXPECT_EQ("0 1", Updater().status()) << "registered, but asked only after another restart";
-        EXPECT_EQ("204", Updater().write("/5/0/1", ""));
-        EXPECT_EQ("0 0", Updater().status());
+    });
+}
+
+TEST(FirmwareObject, ASuccessIsToldUntilTheNextUpdateBegins) {
+    with_scripted_downloads([] {
+        const std::function<void()> next_updates[] = {
+            [] { EXPECT_EQ("204", Updater().write("/5/0/1", "")); },
+            [] { testing_fota::fill(fota::kPackageArea, kOther); },  // by the host
+        };
+        for (const auto& begin_next : next_updates) {
+            put("FOTA_SUCCESS", "");
+            put("FOTA_LWM2M_BRN", "");
+            EXPECT_EQ("0 1", Updater().status());
+            EXPECT_EQ(0, brant_lwm2m_utils_fota_success_remove(lwm2m::kOwnUpdate)) << "registered";
+            EXPECT_EQ("0 1", Updater().status());
+            begin_next();
+            EXPECT_EQ("0 0", Updater().status());
+        }
     });
 }
 
