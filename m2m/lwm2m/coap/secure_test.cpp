@@ -146,6 +146,35 @@ TEST(SecureAgent, AServerThatHasLostItsSessionsGetsANewOne) {
     });
 }
 
+// It knows the agent by its address, and ends what a stranger tells it.
+TEST(SecureAgent, AServerHearsOfANewAddressBeforeAnyNotification) {
+    run([] {
+        provision("1");
+        Secure one;
+        one.accept_registration(14);
+        ASSERT_TRUE(one.agent.is_registered());
+        one.server->context.write(bytes(encoded(
+            {.code = coap_kit::kGet, .id = 1000, .uri_path = "1/1/5", .observe = 0, .accept = 0})));
+        one.run_for(3);
+        one.server->read.clear();
+        Lwm2mServer_CheckSession(one.agent.core(), 101);
+        one.run_for(2);  // the handshake
+        TarnStaticClient_WriteServerValue(one.agent.client, 1, 5, 7);
+        one.run_for(15);
+        ASSERT_FALSE(one.server->read.empty());
+        for (const std::string& data : one.server->read) {
+            EXPECT_EQ("rd/5a", Datagram{.data = data}.path()) << "it has not been answered";
+        }
+        const Datagram update{.data = one.server->read.back()};
+        one.server->context.write(bytes(encoded({.type = coap_kit::kAcknowledgement,
+                                                 .code = 68,
+                                                 .id = update.message().id,
+                                                 .token = update.message().token})));
+        one.run_for(3);
+        EXPECT_EQ("7", Datagram{.data = one.server->read.back()}.payload());
+    });
+}
+
 // It has sent a message because it could not reach the agent by the old one. The next messages,
 // which have waited with the first, leave the new session alone.
 TEST(SecureAgent, AServerThatWakesItGetsANewSessionAtOnce) {

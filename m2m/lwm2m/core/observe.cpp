@@ -180,9 +180,12 @@ void notify_if_due(Lwm2mCoreContext* context, Observation* observation, std::uin
                         (observation->is_changed && elapsed > periods.minimum) ||
                         (periods.maximum > 0 && elapsed > periods.maximum);
     // The last one is still on its way, or waits for its server to come back. Then this one leaves
-    // with the newest values.
+    // with the newest values. A server that does not know our address yet would refuse it, and with
+    // it the observation.
+    const Server* record = Lwm2mServer_Find(context, server);
     const bool is_held_back =
         observation->is_lost || now_ms < observation->pause_end_ms ||
+        (record != nullptr && record->is_session_doubtful) ||
         (observation->message_id > 0 && transport().coap_IsNotifying(observation->message_id));
     if (!is_due || is_held_back || Lwm2mServer_IsDisabled(context, server)) return;
     if (!session().brant_lwm2m_sm_can_transmit()) {
@@ -293,6 +296,8 @@ void Lwm2m_LoseNotification(Lwm2mCoreContext* context, const Address& peer, int 
 
 void Lwm2m_TellLostAgain(Lwm2mCoreContext* context, int short_server_id) {
     if (context == nullptr) return;
+    Server* record = Lwm2mServer_Find(context, short_server_id);
+    if (record != nullptr) record->is_session_doubtful = false;
     for (Observation& observation : all(context)) {
         if (!observation.is_lost || server_of(context, observation) != short_server_id) continue;
         observation.is_lost = false;

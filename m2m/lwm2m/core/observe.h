@@ -84,8 +84,8 @@ int Lwm2m_SetObserveMid(Lwm2mCoreContext* context, const lwm2m::Address& peer,
                         const lwm2m::Path& path, int message_id);
 // The peer has answered that notification with a reset.
 int Lwm2m_ResetObserveByMid(Lwm2mCoreContext* context, const lwm2m::Address& peer, int message_id);
-// The peer has not answered it at all. Its server gets an update, and with the answer to that it is
-// told again.
+// The peer has not answered it at all. Its server gets an update, and with the answer to that, or
+// to a registration, it is told again.
 void Lwm2m_LoseNotification(Lwm2mCoreContext* context, const lwm2m::Address& peer, int message_id);
 void Lwm2m_TellLostAgain(Lwm2mCoreContext* context, int short_server_id);
 // A server has another address now.

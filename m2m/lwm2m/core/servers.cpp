@@ -379,8 +379,10 @@ void Lwm2mServer_CheckSession(Lwm2mCoreContext* context, int short_server_id) {
     for (Server& record : all(context)) {
         const bool is_meant =
             short_server_id == kNoServer || record.short_server_id == short_server_id;
-        if (!is_meant || record.state != State::kRegistered) continue;
-        record.is_update_required = record.is_session_doubtful = true;
+        const bool is_known = record.is_registered() || record.state == State::kUpdateRetry;
+        if (!is_meant || !is_known) continue;
+        record.is_update_required |= record.state == State::kRegistered;  // else one is on its way
+        record.is_session_doubtful = true;
     }
 }
 

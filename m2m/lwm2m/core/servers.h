@@ -61,8 +61,9 @@ struct Server : ListHead {
     std::int32_t retry_wait_ms = 0;
     bool is_update_required = false;
     int update_content = 0;
-    char number[50] = "";              // the subscriber's, as the server was told last
-    bool is_session_doubtful = false;  // the next update begins with a handshake
+    char number[50] = "";  // the subscriber's, as the server was told last
+    // The next update begins with a handshake, and notifications wait for its answer.
+    bool is_session_doubtful = false;
     bool is_event_announced = false;
 
     std::int32_t lifetime_lower_bound = 0;

@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <cstring>
 #include <string>
-#include <utility>
 
 #include "m2m/lwm2m/client/client.h"
 #include "m2m/lwm2m/coap/coap.h"
@@ -276,10 +275,8 @@ void send_update(Lwm2mCoreContext* context, Server& server) {
     // A server that has moved is not there, and one that has restarted cannot read the old session.
     const bool is_repeated = server.state == State::kUpdateRetry;
     if (is_repeated) IsNetworkAddressRevolved(context, server.short_server_id);
-    const bool is_doubtful = std::exchange(server.is_session_doubtful, false);
-    if (is_doubtful || is_repeated || is_woken_from_silence(server)) {
-        coap_CloseSessionByUri(server_uri.c_str());
-    }
+    server.is_session_doubtful |= is_repeated || is_woken_from_silence(server);
+    if (server.is_session_doubtful) coap_CloseSessionByUri(server_uri.c_str());
     AGENT_TRACE(LOG, "Registration Update: PUT %s %s\n", uri.c_str(), links.c_str());
     send(server, Method::kPost, uri, HandleRegisterUpdateResponse, is_full ? &links : nullptr);
 }
