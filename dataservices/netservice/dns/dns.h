@@ -64,7 +64,7 @@ struct dns_record {
     std::uint64_t awaited_until;  // a task will look at it until then
     bool has_waiter;              // which sleeps until it is answered
     std::uint16_t attempt, port, id, replies;
-    std::uint16_t others;  // servers left to ask when one refuses
+    std::uint8_t servers, refusals;  // how many there are, and a bit for each that has refused
     std::uint32_t count4, count6;
     ip_addr addresses4[dns::kMostAddresses];
     ip6_addr addresses6[dns::kMostAddresses];
@@ -75,7 +75,7 @@ struct dns_record {
     char canonical[dns::kNameSize];  // the owner of the first answer; for PTR its target
     sock::Address authority;         // from the additional section; zeros without one
     sock::Address answered_by;
-    std::array<sock::Address, DNS_SLOTS> asked;
+    std::array<sock::Address, DNS_SLOTS> asked;  // each server at its place
     std::uint32_t text_count;
 };
 

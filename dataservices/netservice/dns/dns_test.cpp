@@ -166,6 +166,22 @@ TEST(Dns, TheNextServerIsAskedWhenOneRefuses) {
     });
 }
 
+TEST(Dns, AServerThatRefusesAgainDoesNotEndTheWaitForAnother) {
+    with_server([](Tap& network) {
+        ASSERT_EQ(dxi_Net_DNSc_Add_Server("10.0.2.4", 3), 0);
+        unsigned lost = 0;
+        network.on_packet = [&](const Bytes& packet) {
+            const Query query{packet};
+            if (query.server() == kFirst) {
+                network.send(query.answer({{}, 0, 0x8182}));
+            } else if (lost++ != 0) {
+                network.send(query.answer({address(2)}));
+            }
+        };
+        EXPECT_EQ(resolve("a.test"), 2);
+    });
+}
+
 TEST(Dns, AnAnswerMayTakeFiveSecondsAlsoWhenOnlyTheLastDatagramHasArrived) {
     with_server([](Tap& network) {
         for (const unsigned lost : {0, 3}) {

@@ -1,5 +1,6 @@
 // A query's way: a record, a datagram to one server after the other, and the response.
 #include <algorithm>
+#include <bit>
 #include <cstring>
 #include <new>
 
@@ -100,7 +101,7 @@ class Query {
         if (!take_up() && !create()) return kNoRecord;
         record()->has_waiter = waits;
         record()->attempt = attempt;
-        if (attempt == 0) record()->others = servers() - 1;
+        if (attempt == 0) record()->refusals = 0;
         if (waits) return ask_servers(out);
         send();
         return kTimeout;
@@ -189,7 +190,8 @@ class Query {
         ByteWriter out(message);
         if (!write_query(out, asked, update_)) return false;
         const Server server = server_of(asked.attempt);
-        asked.asked[asked.attempt % asked.asked.size()] = server.address;
+        asked.servers = servers();
+        asked.asked[asked.attempt % asked.servers] = server.address;
         const bool four = server.address.family == sock::kInet;
 
         const net::Unlocked unlocked(net::kDnsLock);
@@ -254,6 +256,12 @@ bool is_refusal(std::uint8_t code) {
     return code == kServerFailure || code == kNotImplemented || code == kRefused;
 }
 
+// One that refuses again says nothing new: another's answer may be lost, or on its way.
+bool have_all_refused(dns_record& record, const sock::Address& sender) {
+    record.refusals |= 1u << (std::ranges::find(record.asked, sender) - record.asked.begin());
+    return std::popcount(record.refusals) >= record.servers;
+}
+
 void take_response(dns_record& record, std::span<const std::uint8_t> message,
                    const sock::Address& sender) {
     ++record.replies;
@@ -262,11 +270,10 @@ void take_response(dns_record& record, std::span<const std::uint8_t> message,
     record.answered_by = sender;
     record.fault = read_response(message, record, client->texts);
     if (record.fault != Fault::kNone) ++stats.errors;
-    if (is_refusal(record.status) && record.others != 0) {
-        --record.others;
+    if (is_refusal(record.status) && !have_all_refused(record, sender)) {
         record.status = kPending;
         record.replies = 0;
-        const bool is_its_turn = record.asked[record.attempt % record.asked.size()] == sender;
+        const bool is_its_turn = record.asked[record.attempt % record.servers] == sender;
         if (is_its_turn) record.expiry = net::long_ticks();
         return;
     }
