@@ -195,6 +195,18 @@ TEST(PowerSaving, AGuardOfMoreThanTheDeltaStillLetsItSleep) {
     expect_sleep_until(81400, "LIFETIME_DELTA=5;TRANSPORT_GUARD=5000;");
 }
 
+TEST(PowerSaving, ARefusedUpdateLetsItSleepUntilTheNextRegistration) {
+    run_voting(
+        [](Manager& server) {
+            EXPECT_EQ(server.receive(950).path, "/rd/5a");
+            server.answer(coap::kForbidden);
+            sleep_s(20);
+            EXPECT_NEAR(vote_in_force().start, 100 - 10, 3);
+            EXPECT_EQ(server.serve(100).path, "/rd");
+        },
+        1000, "ACK_TIMEOUT=10;");
+}
+
 TEST(PowerSaving, ABootstrapServerThatIsDoneDoesNotKeepItAwake) {
     testing_client::run([] {
         start_daemon();

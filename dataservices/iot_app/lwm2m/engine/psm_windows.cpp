@@ -85,7 +85,9 @@ std::optional<lwm2m_psm_window> of_server(const lwm2m_server& server) {
             if (server.update_due > lwm2m_gettime()) return at(kAbsolute, server.update_due);
             // What else waits to be sent would be lost with the power.
             if (server.changes != 0 || server.updated_for_notifications) return kNoWindow;
-            return before_update(server);
+            // One that the server has refused is followed by a new registration.
+            return server.update_sent ? at(server.registration_time, server.lifetime)
+                                      : before_update(server);
         case STATE_REG_FAILED:
             return at(kAbsolute, server.next_cycle_time);
         case STATE_REG_RETRYING:
