@@ -266,6 +266,28 @@ TEST(Client, AProfileChoosesTheApnAndItsChangeMakesANewCall) {
     });
 }
 
+// Else it would wait for the next cycle, a day later.
+void expect_repeated_request(const std::string& path, bool bootstraps) {
+    run([&] {
+        Scripted server;
+        start({.documents = bootstraps ? bootstrap_server(server.uri(), 1) : ""});
+        EXPECT_EQ(server.receive().path, path);
+        script("net none");
+        sleep_s(300);
+        while (server.receive(0)) continue;
+        script("net home");
+        EXPECT_EQ(server.receive(30).path, path);
+    });
+}
+
+TEST(Client, ARegistrationThatTheNetworkHasCutOffIsRepeatedWhenThatIsBack) {
+    expect_repeated_request("/rd", false);
+}
+
+TEST(Client, ABootstrapThatTheNetworkHasCutOffIsRepeatedWhenThatIsBack) {
+    expect_repeated_request("/bs", true);
+}
+
 TEST(Client, AFailedRegistrationCanEndInAFactoryReset) {
     run([] {
         Scripted server;

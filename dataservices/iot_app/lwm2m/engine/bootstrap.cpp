@@ -18,8 +18,10 @@ constexpr std::uint32_t kFirstPauseSeconds = 1800, kLongestPauseSeconds = 86400;
 
 void fail(lwm2m_context* context, lwm2m_server* server) {
     fail_server(server, STATE_BS_FAILED);
-    server->update_pause_s =
-        std::clamp(server->update_pause_s * 2, kFirstPauseSeconds, kLongestPauseSeconds);
+    if (server->status == STATE_BS_FAILED) {
+        server->update_pause_s =
+            std::clamp(server->update_pause_s * 2, kFirstPauseSeconds, kLongestPauseSeconds);
+    }
     vote(context, server);
 }
 

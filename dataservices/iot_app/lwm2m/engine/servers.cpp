@@ -255,8 +255,10 @@ bool schedule_retry(lwm2m_server* server, lwm2m_server_status waiting) {
 }
 
 void fail_server(lwm2m_server* server, lwm2m_server_status failed) {
-    server->status = failed;
     server->retry_timeout = server->retry_start = 0;
+    // Without a data call the server has not failed. It is asked again over the next one.
+    if (!has_address(context(), server)) return void(server->status = STATE_DEREGISTERED);
+    server->status = failed;
     server->next_cycle_time = later(lwm2m_gettime(), cfg_info.wait_time_to_trigger_next_reg_cycle);
 }
 

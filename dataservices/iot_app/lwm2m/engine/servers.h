@@ -120,7 +120,7 @@ void start_retry_timer(lwm2m_server* server, std::uint64_t ms);
 void stop_retry_timer(lwm2m_server* server);
 // Begins the next wait of the configured schedule. False when the schedule has ended.
 [[nodiscard]] bool schedule_retry(lwm2m_server* server, lwm2m_server_status waiting);
-// The next cycle begins after the configured time.
+// The next cycle begins after the configured time; without a data call, as soon as there is one.
 void fail_server(lwm2m_server* server, lwm2m_server_status failed);
 
 // ---- Requests
