@@ -10,6 +10,7 @@
 #include "dataservices/iot_app/psm/client/dxi_psm.h"
 #include "dataservices/iot_app/psm/client/testing.h"
 #include "platform/hw/rtc.h"
+#include "platform/modem/services/profiles.h"
 
 namespace {
 
@@ -205,6 +206,36 @@ TEST(PowerSaving, ARefusedUpdateLetsItSleepUntilTheNextRegistration) {
             EXPECT_EQ(server.serve(100).path, "/rd");
         },
         1000, "ACK_TIMEOUT=10;");
+}
+
+TEST(PowerSaving, AServerWhoseApnIsRefusedDoesNotKeepItAwakeAndIsTriedEachCycle) {
+    testing_client::run([] {
+        start_daemon();
+        stay_on();
+        Manager second, first;
+        put(kCarrierFile,
+            "APN_NAME=internet\nSHORT_SERVER_ID1=101\nAPN_CLASS=2\n;"
+            "APN_NAME=later\nSHORT_SERVER_ID1=102\nAPN_CLASS=3\n;");
+        Factory factory = thrifty();
+        factory.config += "MAX_NO_RETRIES=1;WAIT_TIME_TO_TRIGGER_NEXT_REG_CYCLE=2000;";
+        std::string uri = second.uri();
+        factory.documents = second_server(uri.replace(uri.find("2.2"), 1, "0"));  // for all calls
+        start(factory);
+        ASSERT_TRUE(first.next(30).starts_with("POST /rd?"));
+        sleep_s(70);
+        EXPECT_NEAR(vote_in_force().start, 2000 - 61, 5);
+        sleep_s(100);
+        ASSERT_TRUE(modem::set_profile(5, {.pdp_type = kWdsPdpIpv4, .apn = "later"}));
+        EXPECT_TRUE(second.next(2000).starts_with("POST /rd?"));
+        while (!second.next(5).empty()) continue;  // it connects once more
+        // Another refusal, now that the server knows the client.
+        ASSERT_TRUE(modem::set_profile(5, {.pdp_type = kWdsPdpIpv4, .apn = "other"}));
+        script("call drop 1 36");
+        sleep_s(100);
+        EXPECT_TRUE(vote_in_force().has_voted);
+        ASSERT_TRUE(modem::set_profile(5, {.pdp_type = kWdsPdpIpv4, .apn = "later"}));
+        EXPECT_EQ(second.next(3600), "POST /rd/5a");
+    });
 }
 
 TEST(PowerSaving, ABootstrapServerThatIsDoneDoesNotKeepItAwake) {

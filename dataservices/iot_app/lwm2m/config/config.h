@@ -35,7 +35,7 @@ inline constexpr std::uint8_t kSecondaryApnClass = 3;
 
 enum CallState : std::uint32_t {
     kCallIdle = 0,
-    kCallExhausted = 1,  // of a dual call: waits for the other family
+    kCallExhausted = 1,  // its retries are used up
     kCallConnected = 3,  // these three wait for the client's thread
     kCallDisconnected = 5,
     kCallFailed = 7,

@@ -37,7 +37,8 @@ void note_event(const Leg& leg, iot_dss_status status) {
             leg.state() = status == kIotDssStopped ? kCallDisconnected : kCallFailed;
             return raise(leg.failed_bit());
         case kIotDssRetriesUsedUp:
-            if (leg.is_primary()) raise(LWM2M_DATACALL_MAX_RETRY_IND);
+            if (leg.is_primary()) return raise(LWM2M_DATACALL_MAX_RETRY_IND);
+            leg.state() = kCallExhausted;
             return;
         default:
             return;

@@ -106,8 +106,9 @@ void forget_address(lwm2m_context* context, const Leg& leg) {
     const apn_cfg& entry = leg.entry();
     lwm2m_server* const server = lwm2m_idlist_find(
         entry.is_bootstrap ? context->bootstrap_servers : context->servers, entry.id);
-    if (server != nullptr && server->ip_family == leg.family())
-        std::ranges::fill(server->address, 0);
+    if (server == nullptr || server->ip_family != leg.family()) return;
+    std::ranges::fill(server->address, 0);
+    if (!leg.is_primary()) prv_closeServerSession(server);  // the next call may never come
 }
 
 // False when the client must end.

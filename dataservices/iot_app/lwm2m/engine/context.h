@@ -146,7 +146,6 @@ struct lwm2m_server {
     bool is_bootstrapped;
     bool registered_mirror;   // carrier mode: the Server instance says "registered"
     bool application_update;  // the data calls have asked for an update
-    bool connection_retry_pending;
     bool bootstrap_if_registration_fails;
     bool trigger_registration;
     bool ipv6_failed;

@@ -91,6 +91,7 @@ std::optional<lwm2m_psm_window> of_server(const lwm2m_server& server) {
         case STATE_REG_FAILED:
             return at(kAbsolute, server.next_cycle_time);
         case STATE_REG_RETRYING:
+        case STATE_REG_CONN_RETRYING:
             return at(server.retry_start, server.retry_timeout);
         default:
             return {};

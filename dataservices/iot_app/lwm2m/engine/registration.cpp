@@ -21,16 +21,10 @@ std::uint32_t retry_end(const lwm2m_server& server) {
     return later(server.retry_start, server.retry_timeout);
 }
 
-bool is_to_be_registered(const lwm2m_server& server, std::uint32_t now) {
-    if (server.status == STATE_DEREGISTERED) return server.disable_time == 0;
-    return server.status == STATE_REG_CONN_RETRYING && server.connection_retry_pending &&
-           now >= retry_end(server);
-}
-
 std::uint8_t start_one(lwm2m_context* context, lwm2m_server* server, std::uint32_t* timeout_s) {
     const std::uint32_t now = lwm2m_gettime();
     const std::uint16_t id = server->id;
-    if (!is_to_be_registered(*server, now)) return kNotItsTurn;
+    if (server->status != STATE_DEREGISTERED || server->disable_time != 0) return kNotItsTurn;
     if (server->hold_off_end > now) {
         LWM2M_LOG(HIGH, "Initial hold off time didn't expire for short server id %d Waiting ", id);
         lower(timeout_s, server->hold_off_end - now);
@@ -45,11 +39,19 @@ std::uint8_t start_one(lwm2m_context* context, lwm2m_server* server, std::uint32
     const std::uint8_t result = send_registration(context, server);
     server = lwm2m_idlist_find(context->servers, id);
     if (result != 0 || server == nullptr) return result;
-    server->connection_retry_pending = false;
     server->retry_timeout = 0;
     LWM2M_LOG(HIGH, "Established connection successfully for SSID[%d]", id);
     persist_status(server);
     return 0;
+}
+
+// The main loop looks after a primary call. Another one is given up when its retries are used up.
+void renew_call(const lwm2m_context& context, lwm2m_server& server) {
+    const apn_cfg* const apn = lwm2m_idlist_find(context.apns, server.id);
+    if (apn != nullptr && apn->apn_class != kPrimaryApnClass &&
+        (apn->ipv4_state == kCallExhausted || apn->ipv6_state == kCallExhausted)) {
+        server.changes |= kApnChanged;
+    }
 }
 
 // One server's part of a step. What waits finds `server_` anew, and it may then be null.
@@ -81,6 +83,9 @@ class Turn {
                 break;
             case STATE_REG_RETRYING:
                 while_retrying();
+                break;
+            case STATE_REG_CONN_RETRYING:
+                while_without_call();
                 break;
             default:
                 break;
@@ -145,6 +150,7 @@ class Turn {
         if (has(kDisableRequested)) return while_disabled();
         if (context_->state < STATE_REGISTER_REQUIRED) return;
         if (server_->status == STATE_REG_FAILED) return while_failed();
+        if (!has_address(context_, server_)) return await_call();
         start_one(context_, server_, timeout_s_);
     }
 
@@ -172,8 +178,29 @@ class Turn {
     void while_retrying() {
         LWM2M_LOG(HIGH, "LWM2M_LOG; registration_step() STATE_REG_RETRYING ShortID %d", id_);
         vote(context_, server_);
-        if (has_come(retry_end(*server_)) && has_address(context_, server_))
-            send_registration(context_, server_);
+        if (!has_come(retry_end(*server_))) return;
+        if (!has_address(context_, server_)) return await_call();
+        send_registration(context_, server_);
+    }
+
+    // ---- Without a data call, which the network may refuse for this server alone
+
+    void await_call() {
+        server_->status = STATE_REG_CONN_RETRYING;
+        server_->retry_start = now_;
+        server_->retry_timeout = cfg_info.wait_time_to_trigger_next_reg_cycle;
+        vote(context_, server_);
+    }
+
+    void while_without_call() {
+        if (has_address(context_, server_)) {
+            server_->status = STATE_DEREGISTERED;
+            server_->retry_timeout = 0;
+            start_one(context_, server_, timeout_s_);
+        } else if (has_come(retry_end(*server_))) {
+            renew_call(*context_, *server_);
+            await_call();
+        }
     }
 
     // ---- Registered
@@ -401,6 +428,8 @@ lwm2m_server* lwm2m_client::connect_registered(lwm2m_context* context, lwm2m_ser
     const std::uint16_t id = server->id;
     if (!has_address(context, server)) {
         LWM2M_LOG(HIGH, "No IP address for Server id so not connecting %d", id);
+        renew_call(*context, *server);
+        if (server->status == STATE_REGISTERED) outlast_silence(context, server);
         return server;
     }
     server = open_connection(context, server);
