@@ -76,7 +76,7 @@ int close_iterator(std::uint32_t iterator) {
 }
 
 constexpr dxi::Owned kFiles{[](std::uint32_t file) { close_file(file); },
-                            {.most = 80, .of_all = 96, .for_newcomers = kForNewcomers}};
+                            {.most = 64, .of_all = 96, .for_newcomers = kForNewcomers}};
 bool holds_file() { return kFiles.newest().has_value(); }
 constexpr dxi::Owned kIterators{[](std::uint32_t iterator) { close_iterator(iterator); },
                                 {.most = 16, .of_all = 56}};

@@ -188,16 +188,16 @@ bool may_use(std::uint32_t module, const void* address, std::uint32_t size, bool
 
 }  // namespace rm
 
-bool m2mb_rm_handle_any(const Client* client, std::uint32_t family, std::uint32_t mask,
-                        std::uint32_t bits) {
+int m2mb_rm_handle_count(const Client* client, std::uint32_t family, std::uint32_t mask,
+                         std::uint32_t bits) {
     const m2mb::Lock lock(rm::clients_mutex);
-    bool has_one = false;
+    int count = 0;
     for_each_handle([&](const Client& owner, const rm::Handle& one) {
         const bool is_own =
             &owner == client || (client->module != 0 && owner.module == client->module);
-        has_one |= is_own && one.family == family && (one.internal & mask) == bits;
+        count += is_own && one.family == family && (one.internal & mask) == bits;
     });
-    return has_one;
+    return count;
 }
 
 void m2mb_rm_register_family(std::uint32_t family, const M2MB_RM_FAMILY_T& row) {

@@ -98,9 +98,9 @@ std::uint32_t m2mb_rm_handle_get(M2MB_RM_CLIENT_T* client, std::uint32_t family,
                                  std::uint32_t direction, std::uint32_t handle);  // 0: none
 int m2mb_rm_handle_remove(M2MB_RM_CLIENT_T* client, std::uint32_t family, std::uint32_t key,
                           std::uint32_t handle);  // 1 when there was one
-// Whether the client's module has an internal one with those bits under the mask.
-bool m2mb_rm_handle_any(const M2MB_RM_CLIENT_T* client, std::uint32_t family, std::uint32_t mask,
-                        std::uint32_t bits);
+// How many internal ones with those bits under the mask the client's module has.
+int m2mb_rm_handle_count(const M2MB_RM_CLIENT_T* client, std::uint32_t family, std::uint32_t mask,
+                         std::uint32_t bits);
 
 // For `rm::Handles` of family.h.
 namespace rm {

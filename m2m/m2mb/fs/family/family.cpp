@@ -58,11 +58,10 @@ class Call {
     }
     bool has(Kind kind) const { return get(descriptor_word(word(0))) == (word(0) << 2 | kind); }
 
-    // The last places are for modules that have none yet. What the firmware keeps is not free.
-    bool finds_place(Kind kind, int free, int for_newcomers) const {
-        if (free > for_newcomers || !m2mb_rm_handle_any(client_, M2MB_FAMILY_FS, kKinds, kind)) {
-            return true;
-        }
+    // Each module may have another while it has fewer than are left: one that closes none leaves
+    // some to the others. What the firmware keeps is not free.
+    bool finds_place(Kind kind, int free) const {
+        if (m2mb_rm_handle_count(client_, M2MB_FAMILY_FS, kKinds, kind) < free) return true;
         *efs_errno_ptr() = fs_error::kTooManyOpen;
         return false;
     }
@@ -127,12 +126,11 @@ std::uint32_t closedir(const Call& call) {
 }
 
 bool finds_descriptor(const Call& call) {
-    return call.finds_place(kDescriptor, efs_free_descriptors() - kEfsKeptDescriptors, 16);
+    return call.finds_place(kDescriptor, efs_free_descriptors() - kEfsKeptDescriptors);
 }
 
 std::uint32_t fopen(const Call& call) {
-    if (!finds_descriptor(call) ||
-        !call.finds_place(kStream, efs_stdio_free() - kEfsKeptStreams, 4)) {
+    if (!finds_descriptor(call) || !call.finds_place(kStream, efs_stdio_free() - kEfsKeptStreams)) {
         return 0;
     }
     return call.keep_object(_m2mb_fs_fopen_checked(call.text(), call.text(1), kNotTrusted), kStream,
@@ -140,7 +138,7 @@ std::uint32_t fopen(const Call& call) {
 }
 
 std::uint32_t opendir(const Call& call) {
-    if (!call.finds_place(kDirectory, efs_free_directories() - kEfsKeptDirectories, 1)) return 0;
+    if (!call.finds_place(kDirectory, efs_free_directories() - kEfsKeptDirectories)) return 0;
     return call.keep_object(_m2mb_fs_opendir_checked(call.text(), kNotTrusted), kDirectory,
                             m2mb_fs_closedir);
 }

@@ -110,8 +110,10 @@ TEST(FilesOfModules, LeaveSomeOfEachToOthersAndToTheFirmware) {
 
         Client other = testing_rm::new_client();
         EXPECT_NE(ask(other, M2MB_FS_OPENDIR, 16, {1u, 0u, "/"}), 0);
-        EXPECT_NE(ask(other, M2MB_FS_FOPEN, 24, {2u, 0u, "/a", 0u, "w"}), 0);
-        EXPECT_GT(ask(other, M2MB_FS_OPEN, 22, {0u, 0u, "/a", 0u, 0u}), 0);
+        for (const std::uint32_t stream : {2u, 3u, 4u}) {
+            EXPECT_NE(ask(other, M2MB_FS_FOPEN, 24, {stream, 0u, "/a", 0u, "w"}), 0);
+            EXPECT_GT(ask(other, M2MB_FS_OPEN, 22, {0u, 0u, "/a", 0u, 0u}), 0);
+        }
 
         EXPECT_NE(m2mb_fs_opendir("/"), nullptr);
         EXPECT_NE(m2mb_fs_fopen("/a", "r"), nullptr);
