@@ -85,8 +85,9 @@ class Step {
     void run() {
         switch (server_.state) {
             case State::kNotRegistered:
-            case State::kRegisterFailed:
                 return;
+            case State::kRegisterFailed:
+                return try_once_more();
             case State::kRegister:
                 return begin_registration();
             case State::kRegistering:
@@ -167,6 +168,13 @@ class Step {
                    std::max<Milliseconds>(server_.retry_wait_ms, kShortestRetryWaitMs)) {
             server_.state = State::kRegister;
         }
+    }
+
+    // Others answer, or all would begin again. An outage may have ended earlier for them.
+    void try_once_more() {
+        if (elapsed_ < kLongestRetryWaitMs) return;
+        server_.attempts = brant_lwm2m_appconfig_get_dm_max_attempts() - 1;
+        server_.state = State::kRegister;
     }
 
     void shorten_vzw_lifetime() {

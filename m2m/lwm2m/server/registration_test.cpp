@@ -82,6 +82,33 @@ TEST(AgentRegistration, AServerThatIsSilentForDaysIsTriedEveryHour) {
     });
 }
 
+TEST(AgentRegistration, AServerThatFailsBesideAnotherIsTriedEveryHour) {
+    run([] {
+        provision(kAgentAtt, "[SERVER_OBJECT]\r\nDM_MAX_ATTEMPTS=1\r\n");
+        testing_lwm2m::put_default(kAgentAtt, "1_1", "0_0=101\r\n1_0=86400\r\n7_0=U\r\n");
+        testing_lwm2m::put_server(kAgentAtt, 2, 102, 5700);
+        Network network;
+        Agent agent;
+        double last_s = 0;
+        for (const Datagram& request : {network.await(agent), network.await(agent)}) {
+            if (request.port == kServerPort) network.answer(request, 201);
+            last_s = request.at_s;
+        }
+        for (int hour = 0; hour < 2; ++hour) {
+            agent.run_for(40'000);
+            EXPECT_EQ(State::kRegisterFailed, agent.server(102).state);
+            network.heard.clear();  // its repetitions
+            const Datagram request = network.await(agent, 3700);
+            EXPECT_EQ(5700, request.port);
+            EXPECT_NEAR(3600, request.at_s - last_s, 1.1);
+            last_s = request.at_s;
+            if (hour == 1) network.answer(request, 201);
+        }
+        agent.run_for(1000);
+        EXPECT_TRUE(agent.server(102).is_registered());
+    });
+}
+
 TEST(AgentRegistration, OnlyItsOwnServersAnswerCountsAndMayComeLater) {
     run([] {
         provision(kAgentAtt);
