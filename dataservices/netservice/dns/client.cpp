@@ -101,7 +101,8 @@ std::uint32_t scope_of(unsigned row) {
 void Servers::add(sock::Family family, const void* address) {
     sock::Address given{family};
     std::memcpy(given.bytes.data(), address, given.used().size());
-    if (count_ < all_.size() && is_unicast(given)) all_[count_++] = given;
+    const bool is_new = std::ranges::count(all(), given) == 0;
+    if (is_new && count_ < all_.size() && is_unicast(given)) all_[count_++] = given;
 }
 
 std::optional<sock::Address> parse_address(const char* text) {

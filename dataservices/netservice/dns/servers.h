@@ -21,7 +21,8 @@ class Servers {
     explicit Servers(sock::Family family, const Records&... records) {
         ((records.valid ? add(family, records.bytes) : void()), ...);
     }
-    // In network order. What is no host's address, such as zeros, is left out; so is a fifth one.
+    // In network order. What is no host's address, such as zeros, is left out; so is a fifth one,
+    // and one that is there already.
     void add(sock::Family family, const void* address);
 
     bool empty() const { return count_ == 0; }

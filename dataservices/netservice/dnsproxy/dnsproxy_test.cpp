@@ -181,6 +181,19 @@ TEST(DnsProxy, AsksTheCallsOwnServersWhateverOthersHaveSet) {
     });
 }
 
+// A network may name its only server twice.
+TEST(DnsProxy, TellsAtOnceThatTheOnlyServerRefuses) {
+    with_proxy([](Ends& ends) {
+        dns::Servers servers;
+        const ip_addr only = address_on(1, 3);
+        for (int i = 0; i < 2; ++i) servers.add(sock::kInet, &only);
+        dns_proxy_enable(sock::kInet, 1, servers);
+        ends.first_refuses = true;
+        EXPECT_EQ(part(ends.ask(question("\3web")), 2, 2), be16(0x8185));
+        EXPECT_EQ(ends.queries, 1u);
+    });
+}
+
 TEST(DnsProxy, KnowsFiveLocalNamesWhole) {
     with_proxy([](Ends& ends) {
         dns_proxy_set_domain("lan");
