@@ -193,6 +193,24 @@ TEST(Dns, AnAnswerMayTakeFiveSecondsAlsoWhenOnlyTheLastDatagramHasArrived) {
     });
 }
 
+TEST(Dns, AServerThatRefusesLeavesTheOtherOneItsFiveSeconds) {
+    with_server([](Tap& network) {
+        ASSERT_EQ(dxi_Net_DNSc_Add_Server("10.0.2.4", 3), 0);
+        Bytes first;
+        network.on_packet = [&](const Bytes& packet) {
+            const Query query{packet};
+            if (query.server() == kSecond) {
+                network.send(query.answer({{}, 0, 0x8185}));
+            } else if (first.empty()) {
+                first = packet;
+            }
+        };
+        const Task asker([] { EXPECT_EQ(resolve("a.test"), 1); });
+        sleep_ms(5000);
+        network.send(Query{first}.answer());
+    });
+}
+
 TEST(Dns, TwoNamesAnsweredInTheOtherOrderBothResolve) {
     with_server([](Tap& network) {
         const Task one([] { EXPECT_EQ(resolve("a.test"), 1); });

@@ -23,6 +23,11 @@ constexpr unsigned kRounds = 2;          // a datagram may be lost
 constexpr unsigned kFewestAttempts = 4;  // some networks need five seconds for an answer
 constexpr unsigned kLastWaits = 3;       // so that there each datagram has that time
 
+// None when the last server has been taken away meanwhile, as where the network goes.
+constexpr unsigned attempts_with(unsigned servers) {
+    return servers == 0 ? 0 : std::max(kRounds * servers, kFewestAttempts);
+}
+
 sock::Sleepers g_waiters;
 
 template <typename Matches>
@@ -116,11 +121,7 @@ class Query {
     }
 
     bool is_for_update() const { return update_ != nullptr || type_ == kSoa; }
-    // None when the last server has been taken away meanwhile, as where the network goes.
-    unsigned attempts() const {
-        const unsigned count = servers();
-        return is_for_update() || count == 0 ? count : std::max(kRounds * count, kFewestAttempts);
-    }
+    unsigned attempts() const { return is_for_update() ? servers() : attempts_with(servers()); }
     std::uint64_t attempt_ticks(const dns_record& asked) const {
         if (is_for_update()) return net::ticks_of_ms(kUpdateWaitMs / std::max(servers(), 1u));
         const bool is_last = asked.has_waiter && asked.attempt + 1u >= attempts();
@@ -273,8 +274,11 @@ void take_response(dns_record& record, std::span<const std::uint8_t> message,
     if (is_refusal(record.status) && !have_all_refused(record, sender)) {
         record.status = kPending;
         record.replies = 0;
+        // The last wait is for the other servers, too.
+        const bool is_last =
+            record.has_waiter && record.attempt + 1u >= attempts_with(record.servers);
         const bool is_its_turn = record.asked[record.attempt % record.servers] == sender;
-        if (is_its_turn) record.expiry = net::long_ticks();
+        if (is_its_turn && !is_last) record.expiry = net::long_ticks();
         return;
     }
     if (record.type != kTxt || record.status != kAnswered) return;
