@@ -67,7 +67,7 @@ int m2mb_fs_mkdir(const char* path, std::uint32_t mode);
 int m2mb_fs_rmdir(const char* path);  // an empty one
 int m2mb_fs_statvfs(const char* path, M2MB_FS_STATVFS_T* out);
 
-// ---- Streams: at most 32 at a time, 14 of them for one customer module
+// ---- Streams: at most 32 at a time, 19 of them for one customer module
 
 struct M2MB_FS_FILE_T;
 

@@ -58,10 +58,10 @@ class Call {
     }
     bool has(Kind kind) const { return get(descriptor_word(word(0))) == (word(0) << 2 | kind); }
 
-    // Each module may have another while it has fewer than are left: one that closes none leaves
-    // some to the others. What the firmware keeps is not free.
+    // Each module may have another while it has fewer than twice as many as are left: one that
+    // closes none leaves a third to the others. What the firmware keeps is not free.
     bool finds_place(Kind kind, int free) const {
-        if (m2mb_rm_handle_count(client_, M2MB_FAMILY_FS, kKinds, kind) < free) return true;
+        if (m2mb_rm_handle_count(client_, M2MB_FAMILY_FS, kKinds, kind) < 2 * free) return true;
         *efs_errno_ptr() = fs_error::kTooManyOpen;
         return false;
     }

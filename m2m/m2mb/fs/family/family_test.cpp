@@ -121,6 +121,17 @@ TEST(FilesOfModules, LeaveSomeOfEachToOthersAndToTheFirmware) {
     });
 }
 
+// As of two applications whose tasks each keep a log.
+TEST(FilesOfModules, AreEnoughForTwoWithTenStreamsEach) {
+    run([] {
+        for (Client client : {testing_rm::new_client(), testing_rm::new_client()}) {
+            for (std::uint32_t stream = 1; stream <= 10; ++stream) {
+                EXPECT_NE(ask(client, M2MB_FS_FOPEN, 24, {stream, 0u, "/a", 0u, "a"}), 0);
+            }
+        }
+    });
+}
+
 // As of an application that logs, and looks at no result.
 TEST(FilesOfModules, CloseAlsoWhenTheirDataHasNoRoom) {
     flash::file_capacity(64 * flash::kFileBlock);
