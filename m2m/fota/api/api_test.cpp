@@ -267,6 +267,20 @@ TEST(FotaAreaWriter, OfTwoAtOnceTheLaterOneGoesOn) {
     });
 }
 
+TEST(FotaAreaWriter, LetsOthersRunWhenDataComesAsFastAsItIsStored) {
+    with_handle(
+        [] {
+            bool has_run = false;
+            testing_kernel::spawn("below", 250, [&] { has_run = true; });
+            fota::AreaWriter writer;
+            for (int at = 0; at < 200 * 1024; at += 2048) {
+                (void)writer.write(std::vector<std::uint8_t>(2048, 'x'));
+            }
+            EXPECT_TRUE(has_run);
+        },
+        "apps 6\nqdsp 60\nscrub 160\n");
+}
+
 TEST(FotaCheck, AModuleThatIsStoppedLeavesItsCheck) {
     with_handle(
         [] {

@@ -16,7 +16,9 @@ AreaWriter::Result AreaWriter::write(std::span<const std::uint8_t> data) {
         std::copy_n(data.begin(), count, page_.get() + used_);
         used_ += count;
         data = data.subspan(count);
-        if (used_ == area_.page_size()) result_ = write_page();
+        if (used_ < area_.page_size()) continue;
+        result_ = write_page();
+        breaks_.go_on(area_.page_size());  // data may come as fast as it is stored
     }
     return result_;
 }

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <span>
 
+#include "m2m/fota/api/breaks.h"
 #include "m2m/fota/base.h"
 
 namespace fota {
@@ -32,6 +33,7 @@ class AreaWriter {
     std::uint32_t used_ = 0;    // of the page
     std::uint32_t offset_ = 0;  // of the page in the area
     std::uint32_t writes_ = 0;  // to the area, when the last page was written
+    Breaks breaks_;
     Result result_;
 };
 
