@@ -5,6 +5,7 @@
 #include "dataservices/netmgr/rmnet/rmnet.h"
 #include "dataservices/netservice/port/hooks.h"
 #include "dataservices/netservice/port/port.h"
+#include "dataservices/netservice/port/shares.h"
 
 namespace {
 
@@ -13,19 +14,16 @@ net::MacAddress own_address;
 net::EcmReceiveDone receive_done;
 net::EcmTransmit transmit;
 
-// What a host sends faster than the network takes it leaves so many large buffers, and places on
-// the way to the modem, to the module's own connections. When those hold the others, a few of the
-// host's packets still pass.
-constexpr std::uint32_t kSpareBuffers = 12;
-constexpr std::uint32_t kMostUnderWay = 47, kFewUnderWay = 2;
-
+// What a host sends faster than the network takes it leaves large buffers, and places on the way to
+// the modem, to the module's own connections. When those hold the others, a few of the host's
+// packets still pass.
 net_pkt* take_in(std::span<const std::uint8_t> frame) {
     net::Packet packet(net::make_packet(0, frame));
     const bool is_large = packet != nullptr && packet->buffer_size == pk_largest_size();
-    const bool takes_spare =
-        (is_large && pk_free_count() < kSpareBuffers) || net::packets_under_way > kMostUnderWay;
+    const bool takes_spare = (is_large && pk_free_count() < net::left_by::kHost) ||
+                             net::packets_under_way > net::under_way::kMostForHost;
     const std::uint32_t own = net::under_way_of[kPacketForwarded >> kPacketSenderShift];
-    return takes_spare && own > kFewUnderWay ? nullptr : packet.release();
+    return takes_spare && own > net::under_way::kFewOfTheHost ? nullptr : packet.release();
 }
 
 // The frame keeps its header until `pktdemux`, which needs the destination for its counters.

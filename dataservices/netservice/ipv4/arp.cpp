@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "dataservices/netservice/ipv4/inner.h"
+#include "dataservices/netservice/port/shares.h"
 
 namespace {
 
@@ -8,7 +9,6 @@ constexpr std::uint32_t kLifetime = 60 * net::kTicksPerSecond;
 constexpr std::uint32_t kInUseFor = net::kTicksPerSecond;
 constexpr std::uint32_t kRetryAfter = net::kTicksPerSecond;
 constexpr std::uint32_t kMostRequests = 3;
-constexpr std::uint32_t kSpareBuffers = 2;
 constexpr std::uint32_t kMostPending = 8;  // for all neighbours together
 
 struct Message {
@@ -114,7 +114,7 @@ int send_request(arp_entry& entry) {
     entry.retry = net_cticks() + kRetryAfter;
     net_if* iface = entry.iface;
     const bool is_own = entry.address == iface->address && !net::is_loopback(entry.address);
-    if (is_own || pk_free_count() < kSpareBuffers) {
+    if (is_own || pk_free_count() < net::left_by::kNeighbour) {
         net::free_all(entry.pending);
         return is_own ? net::kNoRoute : net::kNoEntry;
     }
@@ -162,7 +162,7 @@ int arp_resolve_send(net_pkt* packet, ip_addr next_hop) {
     if (next_hop == net::kLoopback) resolve(entry, iface->mac());
     if (entry.is_resolved) return et_send(packet, entry);
 
-    if (pk_free_count() <= kSpareBuffers) net::free_all(entry.pending);
+    if (pk_free_count() <= net::left_by::kNeighbour) net::free_all(entry.pending);
     make_room();
     net_q_put(&entry.pending, packet);
     return known != nullptr ? net::kQueued : send_request(entry);

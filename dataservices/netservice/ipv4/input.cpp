@@ -4,6 +4,7 @@
 #include "dataservices/netservice/ipv4/inner.h"
 #include "dataservices/netservice/port/fragments.h"
 #include "dataservices/netservice/port/hooks.h"
+#include "dataservices/netservice/port/shares.h"
 
 ip_statistics ip_mib;
 
@@ -13,7 +14,6 @@ using net::Ip4Header;
 
 constexpr std::uint32_t kForwarding = 1;
 constexpr std::uint32_t kDefaultTtl = 64;
-constexpr std::uint32_t kSpareBuffersForTcp = 2;
 constexpr int kNoLinkType = 1;
 
 int refuse(net_pkt* packet, std::uint32_t& counter, int result) {
@@ -76,7 +76,7 @@ int forward(net_pkt* packet, Ip4Header header) {
 
 int hand_up(net_pkt* packet, std::uint8_t protocol) {
     if (protocol == net::kTcp &&
-        pk_free_count() < net::segment_count(packet) + kSpareBuffersForTcp) {
+        pk_free_count() < net::segment_count(packet) + net::left_by::kTcpSegment) {
         return refuse(packet, ip_mib.ipInDiscards, net::kNoBuffer);
     }
     ++ip_mib.ipInDelivers;

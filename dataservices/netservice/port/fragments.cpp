@@ -2,11 +2,12 @@
 
 #include <algorithm>
 
+#include "dataservices/netservice/port/shares.h"
+
 namespace net {
 namespace {
 
 constexpr std::uint32_t kQuickMs = 200;
-constexpr std::uint32_t kLeftByQuick = 8, kLeftBySlow = 20;
 
 std::uint32_t end_of(const net_pkt* piece) { return piece->tag + piece->total_length; }
 
@@ -19,7 +20,7 @@ net_pkt* cut_front(net_pkt* piece, std::uint32_t count) {
 
 std::uint32_t buffers_to_leave(std::uint32_t expiry) {
     const bool is_slow = is_due(expiry - ticks_of_ms(kReassemblyMs - kQuickMs), net_cticks());
-    return is_slow ? kLeftBySlow : kLeftByQuick;
+    return is_slow ? left_by::kSlowFragments : left_by::kFragments;
 }
 
 bool Fragments::add(net_pkt* data, std::uint32_t offset, bool is_last, Prefer prefer) {

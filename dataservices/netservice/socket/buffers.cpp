@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "dataservices/netservice/port/shares.h"
 #include "dataservices/netservice/socket/layer.h"
 
 using namespace sock;
@@ -95,9 +96,8 @@ bool sbwait(net_sock* so, sockbuf* buffer, std::int32_t timeout) {
 }
 
 net_pkt* sock::to_be_kept(const sockbuf& buffer, net_pkt* packet) {
-    constexpr std::uint32_t kFewFreeBuffers = 20;  // more than a sender leaves
-    constexpr std::uint32_t kMostRecords = 160;    // so that the smallest have an end, too
-    if (pk_free_count() >= kFewFreeBuffers) return packet;
+    constexpr std::uint32_t kMostRecords = 160;  // so that the smallest have an end, too
+    if (pk_free_count() >= net::left_by::kUnread) return packet;
     std::uint32_t records = 0;
     for (const mbuf* one = buffer.sb_mb; one != nullptr; one = one->m_next) ++records;
     return records < kMostRecords ? pk_copy_apart(packet) : nullptr;

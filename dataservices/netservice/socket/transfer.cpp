@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "core/kernel/dxi/module_access.h"
+#include "dataservices/netservice/port/shares.h"
 #include "dataservices/netservice/socket/layer.h"
 
 using namespace sock;
@@ -16,9 +17,6 @@ constexpr std::uint32_t kWorthWaitingFor = 1400;  // bytes of space; about one f
 constexpr std::uint32_t kDefaultSegment = 1460;
 constexpr std::uint32_t kLargestDatagram = 65535;
 constexpr std::uint32_t kPacketWaitMs = 1000;
-constexpr std::uint32_t kLeastFreeBuffers = 3;
-constexpr std::uint32_t kFewFreeBuffers = 10;
-constexpr std::uint32_t kHalfOfTheBuffers = 16;
 
 bool is_atomic(const net_sock* so) { return (so->so_proto->pr_flags & kAtomic) != 0; }
 
@@ -36,18 +34,18 @@ bool may_wait(const Call& call, const net_sock* so, int flags) {
 // that it waits for. The more a stream holds, the sooner it waits.
 std::uint32_t buffers_to_spare(const net_sock* so) {
     constexpr std::uint32_t kSmallBacklog = 4 * kWorthWaitingFor;
-    if (so->so_snd.sb_cc == 0) return kLeastFreeBuffers;
-    return so->so_snd.sb_cc < kSmallBacklog ? kFewFreeBuffers : kHalfOfTheBuffers;
+    if (so->so_snd.sb_cc == 0) return net::left_by::kSender;
+    return so->so_snd.sb_cc < kSmallBacklog ? net::left_by::kBusySender : net::left_by::kBacklog;
 }
 
 // The datagrams that a module sends faster than the network takes them would fill the way to the
 // modem, and nobody else could send or receive. While others fill it, a few of its own still pass.
 bool is_ahead_of_network(const net_sock* so) {
-    constexpr std::uint32_t kMostUnderWay = 20, kFewUnderWay = 4, kNearlyFull = 60;
-    if (!is_atomic(so) || net::packets_under_way <= kMostUnderWay) return false;
+    using namespace net::under_way;
+    if (!is_atomic(so) || net::packets_under_way <= kMostForModules) return false;
     const std::uint8_t module = dxi_calling_module();
     return module != 0 &&
-           (net::under_way_of[module] > kFewUnderWay || net::packets_under_way >= kNearlyFull);
+           (net::under_way_of[module] > kFewOfAModule || net::packets_under_way >= kNearlyFull);
 }
 
 bool must_wait_for_buffers(const net_sock* so) {
@@ -92,7 +90,7 @@ class Sender {
 
     // A caller that cannot wait by its nature, as the TLS layer in a handshake, gets all there is.
     bool lacks_buffers() const {
-        if (!call_.may_wait()) return pk_free_count() <= kLeastFreeBuffers;
+        if (!call_.may_wait()) return pk_free_count() <= net::left_by::kSender;
         return must_wait_for_buffers(so_);
     }
 
@@ -106,7 +104,7 @@ class Sender {
     // Before the last buffers go, readers get a turn to give theirs back. False when the
     // caller is to end.
     bool hold_back() const {
-        if (so_->so_snd.sb_cc != 0 || pk_free_count() > kFewFreeBuffers ||
+        if (so_->so_snd.sb_cc != 0 || pk_free_count() > net::left_by::kBusySender ||
             !may_wait(call_, so_, flags_)) {
             return true;
         }
@@ -130,7 +128,7 @@ class Sender {
     int pass_stream(Bytes part) {
         const net::Locked locked(net::kSocketBufferLock);
         // A silent peer keeps it for minutes, and others would wait for the buffers as long.
-        mbuf* record = m_getlasting(MT_TXDATA, part.size(), kHalfOfTheBuffers + 1);
+        mbuf* record = m_getlasting(MT_TXDATA, part.size(), net::left_by::kBacklog + 1);
         if (record == nullptr) return kNoBuffers;
         m_append(record, part);
         return sorequest(so_, request(), record);

@@ -2,14 +2,13 @@
 #include <algorithm>
 #include <utility>
 
+#include "dataservices/netservice/port/shares.h"
 #include "dataservices/netservice/tcp/control.h"
 
 namespace tcp {
 namespace {
 
 using enum State;
-
-constexpr std::uint32_t kScarceBuffers = 8;
 
 void read_syn(tcpcb* tp, const Header& header) {
     const Options& options = header.options;
@@ -141,7 +140,7 @@ class Input {
             length_ > receive_space(tp_)) {
             return false;
         }
-        if (so_->so_ssl != nullptr && length_ == 1 && pk_free_count() < kScarceBuffers)
+        if (so_->so_ssl != nullptr && length_ == 1 && pk_free_count() < net::left_by::kTlsReader)
             return false;
         ++stats.predicted_data;
         update_window();

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "dataservices/netservice/port/shares.h"
 #include "dataservices/netservice/tcp/control.h"
 
 namespace tcp {
@@ -12,10 +13,6 @@ constexpr std::uint8_t kFlagsOfState[] = {
     kFin | kAck, kFin | kAck, kFin | kAck, kAck,        kAck,
 };
 constexpr std::int32_t kWorthAnnouncingPercent = 35;
-// A burst stops while this many packet buffers are left: over the loopback, or a slow link, it
-// would otherwise take those that its own acknowledgments need.
-constexpr std::uint32_t kBuffersBehindBurst = 8;
-constexpr std::uint32_t kBuffersBehindRepair = 4;
 
 // The next segment: `length` bytes of the send buffer from `seq` on.
 struct Plan {
@@ -53,7 +50,7 @@ Plan plan_syn(const tcpcb* tp, std::uint8_t flags) {
 
 std::optional<Plan> plan_repair(tcpcb* tp) {
     Holes& holes = tp->holes;
-    if (!tp->is(kFillsHoles) || pk_free_count() <= kBuffersBehindRepair) return std::nullopt;
+    if (!tp->is(kFillsHoles) || pk_free_count() <= net::left_by::kRepair) return std::nullopt;
     while (holes.done < holes.count && holes.ranges[holes.done].start < holes.sent_up_to)
         ++holes.done;
     if (holes.done == holes.count) return std::nullopt;
@@ -101,7 +98,7 @@ std::optional<Plan> plan_data(tcpcb* tp, std::uint8_t flags) {
     Plan plan{tp->snd_nxt, 0, flags};
     if (tp->is(kPeerTakesBlocks) && tp->is(kBlocksDue)) report_blocks(tp, plan.options);
 
-    const bool bursts = offset >= 2u * tp->t_maxseg && pk_free_count() <= kBuffersBehindBurst;
+    const bool bursts = offset >= 2u * tp->t_maxseg && pk_free_count() <= net::left_by::kBurst;
     if (reach > offset && !bursts) {
         if (plan.options.size() >= tp->t_maxseg) plan.options = {};
         plan.length = std::min(reach - offset, tp->t_maxseg - plan.options.size());

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "core/services/msg/msg.h"
+#include "dataservices/netservice/port/shares.h"
 #include "dataservices/netservice/tcp/control.h"
 
 namespace tcp {
@@ -17,7 +18,6 @@ constexpr std::uint32_t kFastPerSlow = 50;
 constexpr std::uint32_t kBackOff[] = {1, 2, 4, 8, 16, 32, 64, 64, 64, 64, 64, 64, 64};
 constexpr std::uint32_t kLastShiftWithEstimate = 3;
 constexpr std::uint8_t kMostSilentProbes = 6;
-constexpr std::uint32_t kFewFreeBuffers = 10;
 
 std::optional<std::uint64_t> g_timed_up_to;  // nothing while there is nothing to time
 std::uint32_t g_fast_count;
@@ -129,7 +129,7 @@ void fast_step(tcpcb* tp) {
 // nothing would decide how long the others go without packet buffers.
 bool is_in_the_way(const tcpcb* tp) {
     return tp->so->is(sock::kNoDescriptor) && tp->stalled >= tcp_maxidle &&
-           pk_free_count() <= kFewFreeBuffers;
+           pk_free_count() <= net::left_by::kBusySender;
 }
 
 void probe_window(tcpcb* tp) {

@@ -3,12 +3,11 @@
 #include <algorithm>
 #include <utility>
 
+#include "dataservices/netservice/port/shares.h"
 #include "platform/packets/packets.h"
 
 namespace ssl {
 namespace {
-
-constexpr std::uint32_t kFewFreePackets = 8;
 
 std::uint32_t room_from(const mbuf* record) {
     std::uint32_t room = 0;
@@ -46,7 +45,7 @@ bool Spares::fill(tls::Connection& kit, Records& out) {
     while (kit.plaintext_left() != 0) {
         if (queue_.first() == nullptr) {
             const std::uint32_t size = std::min(kit.plaintext_left(), pk_largest_size());
-            mbuf* another = m_getlasting(MT_RXDATA, size, kFewFreePackets);
+            mbuf* another = m_getlasting(MT_RXDATA, size, net::left_by::kTlsReader);
             if (another == nullptr) return false;
             queue_.append(another);
         }
@@ -58,7 +57,7 @@ bool Spares::fill(tls::Connection& kit, Records& out) {
 }
 
 void Spares::settle(std::uint32_t unprocessed, Records& out) {
-    const std::uint32_t needed = pk_free_count() <= kFewFreePackets ? 0 : unprocessed;
+    const std::uint32_t needed = pk_free_count() <= net::left_by::kTlsReader ? 0 : unprocessed;
     const mbuf* first = queue_.first();
     if (first != nullptr && first->m_len != 0 && room_from(first->m_next) >= needed) {
         out.append(queue_.take_first());

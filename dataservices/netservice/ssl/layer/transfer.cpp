@@ -2,6 +2,7 @@
 // socket, and the connection may have been shut down when they have it again.
 #include <algorithm>
 
+#include "dataservices/netservice/port/shares.h"
 #include "dataservices/netservice/ssl/layer/inner.h"
 
 using namespace ssl;
@@ -13,12 +14,11 @@ constexpr int kNoRoom = 0;
 // How much of a fragment a non-blocking socket takes at once. One that select calls writable always
 // takes something.
 std::uint32_t room_for(const Connection& con, const net_sock* so, std::uint32_t fragment) {
-    constexpr std::uint32_t kLeastFreeBuffers = 5;   // what the socket spares, and two segments
     if (so->is(sock::kCannotSend)) return fragment;  // the send tells why
     if (con.is_dtls()) return sock::is_writable(so) ? fragment : 0;
     const std::uint32_t space = so->so_snd.space();
     const std::uint32_t expansion = con.kit->expansion();
-    if (!sock::is_writable(so) || pk_free_count() <= kLeastFreeBuffers || space <= expansion)
+    if (!sock::is_writable(so) || pk_free_count() <= net::left_by::kTlsSender || space <= expansion)
         return 0;
     return std::min(fragment, space - expansion);
 }
