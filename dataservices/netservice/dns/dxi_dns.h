@@ -64,8 +64,8 @@ int dxi_Net_DNSc_Is_Started();
 // the servers that it has added.
 int dxi_Net_DNSc_Command(int command);
 
-// The family of `address` says which kind is asked for. They wait for the answer: two time-outs
-// for each server that is silent.
+// The family of `address` says which kind is asked for. They wait for the answer: when all servers
+// are silent, two time-outs for each and two more, but six at least.
 int dxi_Net_DNSc_Reshost(const char* name, dxi_ip_address* address);
 int dxi_Net_DNSc_Reshost_on_iface(const char* name, dxi_ip_address* address, const char* interface);
 

@@ -1,6 +1,6 @@
 // Connections to brokers. Each has a mutex, held around all work on it but given up for every
 // callback; whoever does so holds a `Hold`, and looks at the state again afterwards. The list's
-// mutex is held only to walk or change the list, and no other is taken inside it.
+// mutex is held only for the list and for the file of subscriptions, and no connection's inside it.
 #pragma once
 
 #include <array>
