@@ -1,11 +1,10 @@
 #include "dataservices/netservice/client/client.h"
 
-#include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "core/kernel/dxi/module_access.h"
 #include "core/memory/heap.h"
-#include "dataservices/netservice/port/port.h"
 #include "dataservices/netservice/socket/socket.h"
 #include "dataservices/netservice/ssl/requests/dxi_ssl.h"
 
@@ -13,7 +12,6 @@ namespace client {
 namespace {
 
 constexpr std::uint32_t kMostOptions = 32;
-constexpr std::uint32_t kLongestSleepMs = 100;
 
 bool may_read(const void* data, std::uint32_t size, Source source) {
     return source == Source::kModule ? dxi_module_may_read(data, size) : data != nullptr;
@@ -146,14 +144,5 @@ std::uint32_t Stream::waiting() const {
 }
 
 bool Stream::has_ended_in_order() const { return tls == 0 || dxi_Net_SSL_Got_Close_Notify(tls); }
-
-bool pause_ms(std::uint32_t ms) {
-    while (ms != 0 && !dxi_caller_is_ending()) {
-        const std::uint32_t step = std::min(ms, kLongestSleepMs);
-        net_sleep_ms(step);
-        ms -= step;
-    }
-    return !dxi_caller_is_ending();
-}
 
 }  // namespace client

@@ -101,7 +101,4 @@ class Stream {
     ssl_con_hndl tls = 0;
 };
 
-// Sleeps. False, and early, when the caller is a module's task that is to end.
-[[nodiscard]] bool pause_ms(std::uint32_t ms);
-
 }  // namespace client

@@ -1,4 +1,5 @@
 // A session's connection: to a server or a proxy, with or without TLS.
+#include "core/kernel/dxi/waits.h"
 #include "dataservices/netservice/dns/dxi_dns.h"
 #include "dataservices/netservice/httpc/inner.h"
 #include "dataservices/netservice/iface/address.h"
@@ -101,8 +102,7 @@ int httpc_sock_connect(Session& session) {
 
     int error = session.stream.connect(server);
     for (unsigned polls = session.config.connect_polls;
-         error == sock::kInProgress && polls != 0 &&
-         client::pause_ms(session.config.connect_poll_ms);
+         error == sock::kInProgress && polls != 0 && dxi::pause_ms(session.config.connect_poll_ms);
          --polls) {
         error = session.stream.connect(server);
     }

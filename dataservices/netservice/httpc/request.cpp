@@ -2,6 +2,7 @@
 #include <cctype>
 #include <charconv>
 
+#include "core/kernel/dxi/waits.h"
 #include "dataservices/netservice/httpc/inner.h"
 
 using namespace httpc;
@@ -120,14 +121,14 @@ int httpc_send(const Session& session, std::span<const std::uint8_t> rest) {
             retries = config.send_retries;
             stalled_ms = 0;
             rest = rest.subspan(sent.count);
-            if (!rest.empty() && !client::pause_ms(config.chunk_delay_ms)) return kSendFailed;
+            if (!rest.empty() && !dxi::pause_ms(config.chunk_delay_ms)) return kSendFailed;
             continue;
         }
         MSG(kMsgError, "HTTP session[%d] - sending data to the server failed[%d]\n", session.index,
             sent.error);
         if (sent.status != Status::kWouldBlock) return kSendFailed;
         if (sent.error == sock::kNoBuffers && retries-- == 0) return kSendFailed;
-        if (stalled_ms >= kLongestStallMs || !client::pause_ms(kRetryDelayMs)) return kSendFailed;
+        if (stalled_ms >= kLongestStallMs || !dxi::pause_ms(kRetryDelayMs)) return kSendFailed;
         stalled_ms += kRetryDelayMs;
     }
     return kOk;

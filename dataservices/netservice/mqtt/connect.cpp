@@ -1,6 +1,7 @@
 // A connection's beginning and its end.
 #include <new>
 
+#include "core/kernel/dxi/waits.h"
 #include "core/memory/heap.h"
 #include "dataservices/netservice/mqtt/engine.h"
 #include "dataservices/netservice/ssl/requests/dxi_ssl.h"
@@ -264,7 +265,7 @@ Code start(Connection& conn, Config&& config, std::optional<Subscriptions>&& per
 bool await_other_connect(Connection& conn) {
     while (conn.state < kMqttConnected) {
         const Unlocked unlocked(conn.mutex);
-        if (!client::pause_ms(kLookAgainMs)) return false;
+        if (!dxi::pause_ms(kLookAgainMs)) return false;
     }
     return conn.state == kMqttConnected;
 }

@@ -69,12 +69,12 @@ class Selection {
     bool sleep(std::int32_t timeout) {
         if (!watch_all()) timeout = kPollTicks;
         if (signal_ != nullptr) dxi_set_caller_waker(post, signal_);
-        if (!caller_has_ended()) {
+        if (!dxi_caller_is_ending()) {
             const net::Unlocked unlocked;
             signal_ != nullptr ? void(net_sig_wait(signal_, timeout)) : net_sleep_ms(kPollMs);
         }
         dxi_set_caller_waker(nullptr, nullptr);
-        return !caller_has_ended();
+        return !dxi_caller_is_ending();
     }
 
   private:

@@ -23,19 +23,19 @@ void wake_one(void* context) {
 }  // namespace
 
 bool Sleepers::sleep(net_sig* signal, int lock, std::int32_t timeout) {
-    if (caller_has_ended()) return false;
+    if (dxi_caller_is_ending()) return false;
     const std::uint32_t bit = ~bits_ & (bits_ + 1);
     if (bit == 0) {
         const net::Unlocked unlocked(lock);
         net_sleep_ms(kPollMs);
-        return !caller_has_ended();
+        return !dxi_caller_is_ending();
     }
 
     bits_ |= bit;
     kron_signal_clear(signal, bit);
     Sleeper sleeper{signal, bit};
     dxi_set_caller_waker(wake_one, &sleeper);
-    if (!caller_has_ended()) {
+    if (!dxi_caller_is_ending()) {
         const net::Unlocked unlocked(lock);
         const std::uint64_t counts = timeout == net::kForever
                                          ? kKronForever
@@ -45,7 +45,7 @@ bool Sleepers::sleep(net_sig* signal, int lock, std::int32_t timeout) {
     }
     dxi_set_caller_waker(nullptr, nullptr);
     bits_ &= ~bit;
-    return !caller_has_ended();
+    return !dxi_caller_is_ending();
 }
 
 void Sleepers::wake(net_sig* signal) const {
@@ -57,7 +57,5 @@ std::int32_t Deadline::left() const {
     const std::uint64_t now = net::long_ticks();
     return end_ > now ? std::min<std::uint64_t>(end_ - now, INT32_MAX) : 1;
 }
-
-bool caller_has_ended() { return dxi_caller_is_ending(); }
 
 }  // namespace sock

@@ -38,6 +38,4 @@ class Deadline {
 inline constexpr std::uint32_t kPollMs = 10;
 inline constexpr std::int32_t kPollTicks = net::ticks_of_ms(kPollMs);
 
-bool caller_has_ended();
-
 }  // namespace sock

@@ -110,7 +110,7 @@ class Sender {
         }
         const net::Unlocked unlocked;
         net_sleep_ms(kPollMs);
-        return !caller_has_ended();
+        return !dxi_caller_is_ending();
     }
 
     int await_space(std::uint32_t length) {
