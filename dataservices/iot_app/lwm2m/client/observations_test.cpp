@@ -268,6 +268,12 @@ TEST(Observations, ATextIsToldWhenItIsWritten) {
         EXPECT_EQ(server.ask("put /10/0/0 0 4917"), "2.04");
         EXPECT_TRUE(server.next().ends_with("4917"));
         EXPECT_EQ(server.next(), "");
+
+        server.ask("observe /1/0/6");
+        server.ask("observe /1/0/7");
+        EXPECT_EQ(server.ask("post /1/0 11542 0xc10600 c10200"), "2.04") << "one among several";
+        EXPECT_EQ(server.next(), "2.05 #1 0");
+        EXPECT_EQ(server.next(), "");
     });
 }
 

@@ -184,7 +184,6 @@ std::uint8_t write(const Request& request) {
     const std::uint8_t result =
         object_write(request.context, &request.path, format, &message, message.payload,
                      message.payload_length, message.code, false);
-    if (result == coap::kChanged) lwm2m_resource_value_changed(request.context, &request.path);
     apply_server_change(request.context);
     return result;
 }

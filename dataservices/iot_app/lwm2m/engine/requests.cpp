@@ -178,6 +178,9 @@ std::uint8_t write(lwm2m_context& context, const lwm2m_uri& path, std::uint16_t 
     const std::uint8_t result = object->write(path.instance_id, values.count, values.array, object,
                                               resource_instance_of(path), method, is_bootstrap);
     if (result == coap::kInternalError) before.put_back();
+    if (result != coap::kChanged || is_bootstrap) return result;
+    for (const lwm2m_value& value : std::span(values.array, values.count))
+        report_change(path.object_id, path.instance_id, value.id);
     return result;
 }
 
