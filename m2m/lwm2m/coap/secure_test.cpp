@@ -157,6 +157,10 @@ TEST(SecureAgent, AServerHearsOfANewAddressBeforeAnyNotification) {
             {.code = coap_kit::kGet, .id = 1000, .uri_path = "1/1/5", .observe = 0, .accept = 0})));
         one.run_for(3);
         one.server->read.clear();
+        TarnStaticClient_WriteServerValue(one.agent.client, 1, 5, 6);
+        one.run_for(3);
+        EXPECT_EQ("6", Datagram{.data = one.server->read.back()}.payload()) << "not acknowledged";
+        one.server->read.clear();
         Lwm2mServer_CheckSession(one.agent.core(), 101);
         one.run_for(2);  // the handshake
         TarnStaticClient_WriteServerValue(one.agent.client, 1, 5, 7);

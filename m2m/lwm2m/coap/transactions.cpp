@@ -2,6 +2,7 @@
 #include <utility>
 
 #include "m2m/lwm2m/coap/engine.h"
+#include "m2m/lwm2m/core/core.h"
 
 TRACE_SOURCE("coap_transactions", TC_LWM2M);
 
@@ -91,6 +92,11 @@ void coap_retransmit_transaction(CoapLayer& layer, Transaction& transaction) {
 }
 
 void age(CoapLayer& layer, Transaction& transaction) {
+    // From a new address it would come before the update that tells the server of it.
+    if (transaction.is_notification() &&
+        !Lwm2m_MayNotify(layer.context, transaction.peer->address)) {
+        return finish(layer, transaction, nullptr);
+    }
     const bool has_expired = transaction.expiry != 0 && now_s() >= transaction.expiry;
     if (transaction.is_sent) {
         if (!has_expired) return;

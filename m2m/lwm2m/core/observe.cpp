@@ -180,12 +180,10 @@ void notify_if_due(Lwm2mCoreContext* context, Observation* observation, std::uin
                         (observation->is_changed && elapsed > periods.minimum) ||
                         (periods.maximum > 0 && elapsed > periods.maximum);
     // The last one is still on its way, or waits for its server to come back. Then this one leaves
-    // with the newest values. A server that does not know our address yet would refuse it, and with
-    // it the observation.
-    const Server* record = Lwm2mServer_Find(context, server);
+    // with the newest values.
     const bool is_held_back =
         observation->is_lost || now_ms < observation->pause_end_ms ||
-        (record != nullptr && record->is_session_doubtful) ||
+        !Lwm2m_MayNotify(context, observation->peer) ||
         (observation->message_id > 0 && transport().coap_IsNotifying(observation->message_id));
     if (!is_due || is_held_back || Lwm2mServer_IsDisabled(context, server)) return;
     if (!session().brant_lwm2m_sm_can_transmit()) {
@@ -278,13 +276,20 @@ int Lwm2m_ResetObserveByMid(Lwm2mCoreContext* context, const Address& peer, int 
     return kFailed;
 }
 
+bool Lwm2m_MayNotify(Lwm2mCoreContext* context, const Address& peer) {
+    if (context == nullptr) return true;
+    const int server = Lwm2mSecurity_GetShortServerIdByAddress(context, &peer, kPreferRegistered);
+    const Server* record = Lwm2mServer_Find(context, server);
+    return record == nullptr || !record->is_session_doubtful;
+}
+
 void Lwm2m_LoseNotification(Lwm2mCoreContext* context, const Address& peer, int message_id) {
     if (context == nullptr) return;
     for (Observation& observation : all(context)) {
         if (observation.peer != peer || observation.message_id != message_id) continue;
         const int server = server_of(context, observation);
         if (Lwm2mServer_Find(context, server) == nullptr) return;
-        observation.is_lost = !observation.is_repetition;
+        observation.is_lost = !observation.is_repetition || !Lwm2m_MayNotify(context, peer);
         if (observation.is_lost) {
             Lwm2mServer_CheckSession(context, server);
         } else {
