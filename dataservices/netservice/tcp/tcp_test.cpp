@@ -241,6 +241,19 @@ TEST(TcpTimers, DataIsRepeatedTwelveTimes) {
     });
 }
 
+TEST(TcpTimers, ASilentPeerLetsTheProcessorSleep) {
+    with_peer([](Peer& peer) {
+        static unsigned steps = 0;
+        net::hooks.tcp_tick = [] { return ++steps, tcp_tick(); };
+        peer.establish();
+        peer.socket.send("x");
+        sleep_ms(64'000);
+        steps = 0;
+        sleep_ms(64'000);
+        EXPECT_LT(steps, 300u);
+    });
+}
+
 TEST(TcpTimers, OrAsOftenAsTheUserSays) {
     with_peer([](Peer& peer) {
         peer.socket.set(sock::kMaxRetransmissions, 3);

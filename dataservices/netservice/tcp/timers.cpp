@@ -18,6 +18,7 @@ constexpr std::uint32_t kFastPerSlow = 50;
 constexpr std::uint32_t kBackOff[] = {1, 2, 4, 8, 16, 32, 64, 64, 64, 64, 64, 64, 64};
 constexpr std::uint32_t kLastShiftWithEstimate = 3;
 constexpr std::uint8_t kMostSilentProbes = 6;
+constexpr std::uint32_t kTimeoutsOfASilentPeer = 3;
 
 std::optional<std::uint64_t> g_timed_up_to;  // nothing while there is nothing to time
 std::uint32_t g_fast_count;
@@ -25,8 +26,16 @@ bool g_dozes;
 
 bool is_timed(const tcpcb* tp) { return tp->t_state > State::kListen; }
 
+// After some time-outs the next one is far, as while there is no network.
+bool has_silent_peer(const tcpcb* tp) { return tp->t_rxtshift >= kTimeoutsOfASilentPeer; }
+
+bool retransmits_soon(const tcpcb* tp) {
+    return tp->t_rxtcnt != 0 &&
+           (!has_silent_peer(tp) || tp->t_rxtcnt <= 2 * kFastPerSlow * kFastTicks);
+}
+
 bool needs_fast_timer(const tcpcb* tp) {
-    return is_timed(tp) && (tp->t_rxtcnt != 0 || tp->is(kAckLater | kWaitsForBuffer) ||
+    return is_timed(tp) && (retransmits_soon(tp) || tp->is(kAckLater | kWaitsForBuffer) ||
                             (tp->expire != 0 && tp->snd_una != tp->snd_max));
 }
 
@@ -121,6 +130,11 @@ void fast_step(tcpcb* tp) {
     if (tp->t_rxtcnt == 0) return;
     tp->t_rxtcnt -= std::min<std::uint64_t>(tp->t_rxtcnt, kFastTicks);
     if (tp->t_rxtcnt == 0) retransmit(tp);
+}
+
+// In place of that step, while nobody needs it.
+void dozing_step(tcpcb* tp) {
+    if (has_silent_peer(tp) && tp->t_rxtcnt > kFastTicks) tp->t_rxtcnt -= kFastTicks;
 }
 
 // ---- Every 500 ms
@@ -227,12 +241,13 @@ void catch_up(bool with_fast_steps) {
     const std::uint64_t now = net::long_ticks();
     if (!g_timed_up_to || now - *g_timed_up_to > net::kTicksPerSecond) g_timed_up_to = now;
     for (; now - *g_timed_up_to >= kFastTicks; *g_timed_up_to += kFastTicks) {
-        if (with_fast_steps) for_each_timed(fast_step);
+        for_each_timed(with_fast_steps ? fast_step : dozing_step);
         if (++g_fast_count % kFastPerSlow == 0) for_each_timed(slow_step);
     }
 }
 
-// Connections that only stand open wake the processor twice a second, not a hundred times.
+// Connections that only stand open, or have a silent peer, wake the processor twice a second, not a
+// hundred times.
 void doze() {
     const std::uint32_t steps = kFastPerSlow - g_fast_count % kFastPerSlow - 1;
     if (steps == 0) return;
