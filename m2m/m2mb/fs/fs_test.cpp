@@ -154,6 +154,20 @@ TEST(LargeFile, EndsAtTwoMegabytes) {
     });
 }
 
+TEST(LargeFile, CanBeDeletedWhenTheDiskIsFull) {
+    const Folder folder;
+    run([] {
+        EXPECT_EQ(put("held", letters(40'000)), 40'000);
+        EXPECT_TRUE(testing_flash::fills_up(1, [] {
+            EXPECT_EQ(put("new", "x"), -1);
+            EXPECT_TRUE(is_there("new"));
+            EXPECT_EQ(m2mb_fs_unlink("new"), 0);
+            EXPECT_EQ(m2mb_fs_unlink("held"), 0);
+        }));
+        EXPECT_FALSE(is_there("new") || is_there("held"));
+    });
+}
+
 TEST(LargeFile, IsNoOtherDirectory) {
     const Folder folder;
     run([] {

@@ -66,9 +66,12 @@ bool for_each_entry(const char* path, Use use) {
     return done;
 }
 
-// The header comes first: after a power cut it names no sector that is gone.
+// The header comes first: after a power cut it names no sector that is gone. One that names none
+// stays as it is: on a full disk it may have found no room yet.
 bool delete_sectors(const char* path, int header) {
-    return header_save(header, {}) && for_each_entry(path, [&](const char* name) {
+    LargeFileHeader content;
+    const bool is_empty = header_load(header, &content) && content.sectors == 0;
+    return (is_empty || header_save(header, {})) && for_each_entry(path, [&](const char* name) {
                if (is_dots(name)) {
                    TRACE(LOG, "delete_fragments, no .. and no . name=%s", name);
                    return true;
