@@ -99,7 +99,7 @@ struct httpc_config {
 static_assert(sizeof(httpc_config) == 24);
 
 // The client is started with the stack; starting it again gives 0. A stop frees every session. A
-// module's stop frees its own, and leaves the client running while others have any.
+// module's stop frees its own, and leaves the client running for the others.
 int dxi_Net_HTTPc_Start();
 int dxi_Net_HTTPc_Stop();
 

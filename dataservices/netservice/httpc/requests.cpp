@@ -53,17 +53,14 @@ httpc_sess new_session(std::uint32_t timeout_ms, ssl_obj_hndl object, std::uint3
     return 0;
 }
 
-// A module must not end the downloads of the firmware, or of another module.
+// Others may need the client at any moment: only what the module has comes to its end.
 int stop() {
-    Client& client = the_client();
     std::array<httpc_sess, kSessions> handles;
-    std::ranges::transform(client.sessions, handles.begin(), &Session::handle);
-    // Without the lock: one may be waiting for its server, and others need the client meanwhile.
+    std::ranges::transform(the_client().sessions, handles.begin(), &Session::handle);
     for (const httpc_sess handle : handles) {
         if (kModuleSessions.give_up(handle)) free_session(handle);
     }
-    const Lock lock(client.mutex);
-    return std::ranges::any_of(client.sessions, &Session::handle) ? kOk : httpc_stop();
+    return kOk;
 }
 
 int configure(httpc_sess handle, const httpc_config* config) {

@@ -48,8 +48,19 @@ TEST(HttpRequests, FollowNoPointerIntoTheFirmwareAndServeOnlyTheOwner) {
         EXPECT_EQ(other.ask(66270, session), -2);
         EXPECT_EQ(other.ask(66268), 0);
         EXPECT_EQ(guest.ask(66277, session), 0);
+    });
+}
+
+TEST(HttpRequests, AStopEndsTheSessionsOfItsModuleOnly) {
+    run([](Guest& guest, const Socket&) {
+        const int session = new_session(guest);
         EXPECT_EQ(guest.ask(66268), 0);
-        EXPECT_EQ(guest.ask(66268), -1);
+        EXPECT_EQ(guest.ask(66277, session), -2);
+        // These have no session yet, and the client is started with the stack.
+        Guest other;
+        EXPECT_NE(new_session(other), 0);
+        const testing_http::Session own;
+        EXPECT_NE(own, 0u);
     });
 }
 
