@@ -99,8 +99,11 @@ bool make_link(const char* name, const char* target, const std::string& link) {
     }
     std::error_code error;
     const auto there = std::filesystem::symlink_status(link, error).type();
-    if (there == std::filesystem::file_type::symlink) {
-        ::unlink(link.c_str());  // of an image that was ended by force
+    // A host that wrote to the link while the module restarted or was off has made a file there.
+    const bool is_hosts =
+        there == std::filesystem::file_type::regular && reset_reason() != ResetReason::kPowerOn;
+    if (there == std::filesystem::file_type::symlink || is_hosts) {
+        ::unlink(link.c_str());  // the first is of an image that was ended by force
     }
     if (::symlink(target, link.c_str()) != 0) {
         log_line("%s: %s: %s", name, link.c_str(), std::strerror(errno));

@@ -15,6 +15,7 @@
 
 #include <cstring>
 #include <filesystem>
+#include <fstream>
 #include <functional>
 #include <string>
 
@@ -176,6 +177,21 @@ TEST(Uart, ALinkIsReplacedUnlessItIsInUse) {
     EXPECT_NE(terminal, "/dev/null");
     EXPECT_EQ(uart_pty("uart2", link.c_str()), nullptr);
     EXPECT_EQ(std::filesystem::read_symlink(link), terminal);
+}
+
+TEST(Uart, AFileInTheLinksPlaceMakesRoomOnlyAfterAPowerOff) {
+    const std::string first = temporary("first"), again = temporary("again");
+    const std::string flash = temporary("flash");
+    std::ofstream(first) << "AT\r";
+    EXPECT_EQ(uart_pty("uart1", first.c_str()), nullptr);
+    EXPECT_TRUE(std::filesystem::is_regular_file(first));
+
+    std::ofstream(again) << "AT\r";
+    flash_folder(flash);
+    std::ofstream(flash + "/woken") << 1;  // the alarm has switched the module on
+    EXPECT_NE(uart_pty("uart1", again.c_str()), nullptr);
+    EXPECT_TRUE(std::filesystem::is_symlink(again));
+    std::filesystem::remove_all(flash);
 }
 
 // Virtual time shows it: it would move if anything looked for the host now and then.
