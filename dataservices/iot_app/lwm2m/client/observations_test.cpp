@@ -377,6 +377,21 @@ TEST(Observations, AChangeOnItsWayWhenThePowerGoesIsToldAgain) {
         kWakeful);
 }
 
+TEST(Observations, ATextThatWaitsForItsPeriodOutlastsARestart) {
+    run_managed(
+        [](Manager& server) {
+            server.ask("put /1/0/6?pmin=60");
+            server.ask("observe /1/0/6");
+            EXPECT_EQ(server.ask("put /1/0/6 0 0"), "2.04");
+            sleep_s(5);
+            restart_client();
+            std::string heard = "POST";
+            while (heard.starts_with("POST")) heard = server.next(100);
+            EXPECT_EQ(heard, "2.05 #1 0");
+        },
+        kWakeful);
+}
+
 TEST(Observations, TheFileIsWrittenOnceForEachNotification) {
     run_managed(
         [](Manager& server) {

@@ -237,6 +237,7 @@ class Look {
     void compare() {
         if (!number_in(reading_.path, reading_.count, reading_.values)) return;
         LWM2M_LOG(HIGH, "storeValue is true");
+        watcher_.is_compared = true;
         const lwm2m_value& read = *reading_.values;
         const bool is_integer = read.type == LWM2M_TYPE_INTEGER;
         if (is_integer) {

@@ -109,6 +109,7 @@ std::uint8_t begin_observation(lwm2m_context* context, const lwm2m_uri& path, lw
                                                 : +LWM2M_CONTENT_TEXT;
     vote_for_watcher(context, path, *watcher);
     if (watcher->format == LWM2M_CONTENT_UNSUPPORTED) return coap::kNotAcceptable;
+    watcher->is_compared = number.has_value();
     if (number) watcher->last_value = watcher->sent_value = *number;
     // A position is answered later, and gets its number then.
     if (!is_location) coap_set_observe(&response, watcher->counter++);

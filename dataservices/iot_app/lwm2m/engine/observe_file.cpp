@@ -53,7 +53,9 @@ void write_record(ByteWriter& out, const lwm2m_uri& path, const lwm2m_watcher& w
     out.u8(watcher.attributes != nullptr);
     out.le16(watcher.format);
     out.u8(watcher.pmin_wait_count);
-    out.u8(watcher.stored_count != 0 || may_be_lost);
+    // Nothing else would tell that a text has changed.
+    const bool is_marked = watcher.has_changed && !watcher.is_compared;
+    out.u8(watcher.stored_count != 0 || may_be_lost || is_marked);
     out.fill(0, 2);
 }
 
