@@ -69,14 +69,13 @@ TEST(Bootstrap, AnAccountMayTakeThePlaceOfTheBootstrapServers) {
 }
 
 // A server has deleted the only one.
-TEST(Bootstrap, AccountsThatLeadToNobodyLastUntilTheNextStart) {
+TEST(Bootstrap, AccountsThatLeadToNobodyLastForAnHour) {
     run_managed([](Manager& server) {
+        put(lwm2m_client::kConfigFile, "{WAIT_TIME_TO_TRIGGER_NEXT_REG_CYCLE=30;}");
         EXPECT_EQ(server.ask("delete /1/0"), "2.02");
         lwm2m_client::raise(LWM2M_RESTART_IND);
-        ASSERT_TRUE(within(60, has_ended));
-        lwm2m_client_start();
         std::string heard = "POST /rd/5a";
-        while (heard.starts_with("POST /rd/5a")) heard = server.next(60);
+        while (heard.starts_with("POST /rd/5a")) heard = server.next(3700);
         EXPECT_TRUE(heard.starts_with("POST /rd?"));
     });
 }

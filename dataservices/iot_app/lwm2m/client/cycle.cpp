@@ -156,7 +156,8 @@ void take_turn(lwm2m_context* context) {
         LWM2M_LOG(ERROR, "503 No service availbale - exiting LwM2M\n");
         run.exits = true;
         // A step that was called off has left the reason for the main loop.
-        if ((kron_signal_get(lwm2m_client_sig()) & kEndingBits) == 0) return;
+        run.has_given_up = (kron_signal_get(lwm2m_client_sig()) & kEndingBits) == 0;
+        if (run.has_given_up) return;
     }
     const lwm2m_server_status status = get_current_regstatus(context);
     sleep_when_idle(status);
@@ -208,6 +209,18 @@ void live(lwm2m_context* context) {
     run.reboots ? reboot(context) : shut_down(context);
 }
 
+// What has ended the client, such as a network that refuses data calls, may pass on a module that
+// is never switched off. False when the client is to stay off.
+bool outlasts_its_end() {
+    constexpr std::uint32_t kShortestRestSeconds = 3600;
+    if (!run.has_given_up) return false;
+    const auto rest_s =
+        std::max(cfg_info.wait_time_to_trigger_next_reg_cycle, kShortestRestSeconds);
+    LWM2M_LOG(HIGH, "The client begins anew after %u sec", rest_s);
+    pause_ms(rest_s * 1000ull);
+    return is_enabled();
+}
+
 // Whether another follows.
 bool run_cycle() {
     run = {};
@@ -228,7 +241,7 @@ bool run_cycle() {
 
     const bool is_asked_for = run.resets_to_factory || run.restarts;
     const bool goes_on = is_asked_for || cfg_info.startup_mode == kStartByApplication;
-    if (context == nullptr || run.reboots || !goes_on) return false;
+    if (context == nullptr || run.reboots || (!goes_on && !outlasts_its_end())) return false;
     LWM2M_LOG(HIGH, is_asked_for ? "Factory reset or Restart was recevied, restarting LWM2M\n"
                                  : "restarting LWM2M\n");
     lwm2m_notify_state(run.resets_to_factory ? LWM2M_EVENT_FACTORY_RESET : LWM2M_EVENT_RESTART);

@@ -23,6 +23,9 @@ std::vector<int>& events() {
 
 constexpr char kRefused[] = "iot_dss : NO_NET event";
 
+// Until the next cycle, which begins an hour later at the earliest.
+bool has_shut_down() { return has_logged("LWM2M Shutdown complete"); }
+
 // The modem refuses each attempt until `is_over`. When they were made.
 std::vector<double> refuse_calls(const std::function<bool()>& is_over) {
     std::vector<double> at_s;
@@ -106,7 +109,7 @@ TEST(Client, FallsAsleepOnceAndWakesByItsUpdate) {
 TEST(Client, EndsWhenItsCallHasUsedItsRetriesUp) {
     run([] {
         start({.config = "RETRY_TIMEOUT=10;MAX_NO_RETRIES=2;"});
-        const auto at_s = refuse_calls(has_ended);
+        const auto at_s = refuse_calls(has_shut_down);
         ASSERT_EQ(at_s.size(), 3u);
         EXPECT_NEAR(at_s[1] - at_s[0], 10, 1.1);
         EXPECT_NEAR(at_s[2] - at_s[1], 20, 1.1);
@@ -114,16 +117,25 @@ TEST(Client, EndsWhenItsCallHasUsedItsRetriesUp) {
     });
 }
 
-TEST(Client, RegistersAnewOnANewCallAndEndsWithoutOne) {
+TEST(Client, RegistersAnewOnANewCallAndRestsWithoutOne) {
     run([] {
         Scripted server;
-        start({.config = "RETRY_TIMEOUT=2;MAX_NO_RETRIES=1;"});
+        start({.config = "RETRY_TIMEOUT=2;MAX_NO_RETRIES=1;WAIT_TIME_TO_TRIGGER_NEXT_REG_CYCLE=30;",
+               .lifetime = 86400});
         server.serve();
         script("call drop 0 36");
         EXPECT_EQ(server.serve(5).path, "/rd");
-        testing_modem::run("call drop 0 36");
-        refuse_calls(has_ended);
-        EXPECT_TRUE(has_logged("Shutting down LwM2M client as maximum re-tries reached"));
+        const auto refuse = [&] {
+            testing_modem::run("call drop 0 36");
+            refuse_calls(has_shut_down);
+            EXPECT_TRUE(has_logged("Shutting down LwM2M client as maximum re-tries reached"));
+            EXPECT_FALSE(server.receive(3590));
+        };
+        refuse();
+        EXPECT_EQ(server.serve(30).path, "/rd");
+        refuse();
+        efs_unlink(lwm2m_client::kEnableFile);
+        EXPECT_TRUE(within(30, has_ended));
     });
 }
 
@@ -144,7 +156,7 @@ TEST(Client, ADualCallEndsTheClientOnlyWhenNeitherFamilyIsLeft) {
         refuse_calls([] { return has_logged("trying IPv4 for SSID[101]"); });
         EXPECT_EQ(server.serve(20).path, "/rd");
         testing_modem::run("call drop 0 36");
-        refuse_calls(has_ended);
+        refuse_calls(has_shut_down);
         EXPECT_TRUE(has_logged("bringing-up DUAL-IP Primary IPv4/NON_IP and IPv6 for SSID[101]"));
     });
 }

@@ -86,7 +86,7 @@ void at_home(lwm2m_context* context, std::uint32_t bits) {
     }
     if (has(LWM2M_DETACH_IND)) detach();
     if (has(LWM2M_ATTACH_IND)) attach();
-    if (!lwm2m_datacall_event(context, bits)) run.exits = true;
+    if (!lwm2m_datacall_event(context, bits)) run.exits = run.has_given_up = true;
 }
 
 }  // namespace

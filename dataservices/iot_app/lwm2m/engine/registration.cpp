@@ -382,7 +382,11 @@ void lwm2m_deregister(lwm2m_context* context) {
     for_each_server(context->servers, [=](lwm2m_server* server) {
         const std::uint16_t id = server->id;
         send_deregistration(context, server);
-        if (lwm2m_server* still = lwm2m_idlist_find(context->servers, id)) persist_status(still);
+        if (lwm2m_server* still = lwm2m_idlist_find(context->servers, id)) {
+            // One that cannot be told lets the registration expire.
+            if (is_registered(*still)) still->status = STATE_DEREGISTERED;
+            persist_status(still);
+        }
         LWM2M_LOG(HIGH, "Deregistering for server short ID %d", id);
     });
 }
