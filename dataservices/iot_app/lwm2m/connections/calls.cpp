@@ -118,11 +118,17 @@ void log_outcome(const Leg& leg, Leg::Outcome outcome) {
     }
 }
 
-// Its bit stays for the main loop.
+// All secondary calls of a family share their bits too. Those stay for the main loop.
 void await_secondary(const Leg& leg) {
     const WithoutNetwork waiting;
     const EngineUnlock unlocked;
-    kron_signal_wait(lwm2m_client_sig(), leg.connected_bit() | leg.failed_bit() | kEndingBits, 0);
+    const std::uint32_t mask = leg.connected_bit() | leg.failed_bit();
+    std::uint32_t bits = 0;
+    while (leg.state() == kCallIdle && (bits & kEndingBits) == 0) {
+        bits |= kron_signal_wait(lwm2m_client_sig(), mask | kEndingBits, 0);
+        kron_signal_clear(lwm2m_client_sig(), mask);
+    }
+    raise(bits & mask);
 }
 
 enum class Result { kUp, kOpen, kExhausted, kCalledOff };  // open: the main loop will hear of it
