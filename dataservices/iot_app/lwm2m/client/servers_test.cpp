@@ -123,6 +123,17 @@ TEST(Servers, HearOfAnUpdateAfterALongSilence) {
     });
 }
 
+TEST(Servers, HearOfANewAddressBeforeAnyNotification) {
+    run_beside_another([](Manager& server, Peer& peer) {
+        EXPECT_EQ(peer.ask("observe /7/0/8"), "answer 2.05 0");
+        testing_modem::run("call drop 0 36");
+        EXPECT_TRUE(server.next().starts_with("POST /rd?"));
+        EXPECT_EQ(server.ask("put /7/0/8 0 9"), "2.04");
+        EXPECT_EQ(peer.next_line(), "device POST /rd/5a");
+        EXPECT_EQ(peer.next_line(), "notify /7/0/8 9");
+    });
+}
+
 struct FallenSilent : testing::TestWithParam<bool> {};
 
 TEST_P(FallenSilent, AServerDoesNotHoldUpTheOthers) {

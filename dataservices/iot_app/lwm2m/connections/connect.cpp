@@ -260,10 +260,12 @@ class Connecting {
 
     // Without DTLS a server knows its client by the address alone, so it is registered with again,
     // unless an update is due anyway. A start may only be a short one: then an update before the
-    // first notification will do.
+    // first notification will do. Over DTLS it does so after a new call: some servers would refuse
+    // the notification, and with it the observation.
     void announce(lwm2m_server* server) const {
         const bool is_start = !std::exchange(server->has_connected, true);
-        server->is_astray = is_registered(*server) && !is_secure_ && copy_.ip_family != kNonIp;
+        server->is_astray =
+            is_registered(*server) && (!is_secure_ || !is_start) && copy_.ip_family != kNonIp;
         if (!is_registered(*server)) return;
         const bool is_update_due = (server->changes & kUpdateNeeded) != 0;
         if (!is_secure_ && !is_start && !is_update_due && !is_carrier_mode()) {
