@@ -105,6 +105,17 @@ INSTANTIATE_TEST_SUITE_P(Observations, PlainServer,
                                                 }}),
                          testing::PrintToStringParamName());
 
+TEST(Observations, ARefusedUpdateHoldsNoChangeBack) {
+    run_managed([](Manager& server) {
+        EXPECT_TRUE(server.ask("observe /4/0/8").starts_with("2.05 #0"));
+        restart_client();
+        script("set cell 4711");
+        EXPECT_EQ(server.receive().path, "/rd/5a");
+        server.answer(coap::kBadRequest);
+        EXPECT_EQ(server.next(), "2.05 #1 4711");
+    });
+}
+
 TEST(Observations, AChangeInAnOutageIsTold) {
     run_managed([](Manager& server) {
         EXPECT_TRUE(server.ask("observe /4/0/8").starts_with("2.05 #0"));

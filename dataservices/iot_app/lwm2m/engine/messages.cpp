@@ -274,6 +274,8 @@ void fail_update(const Reply& reply) {
         repeat_update_later(server);
     } else {
         server->updated_for_notifications = false;
+        // It has heard the client, and gets no other update that a notification could wait for.
+        if (is_registered(*server)) server->is_astray = false;
     }
     LWM2M_LOG(ERROR, "Registration update failed for SSID[%d]", server->id);
     call(steps.store_registered, server, false);
