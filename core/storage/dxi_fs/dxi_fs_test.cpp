@@ -161,7 +161,7 @@ TEST(DxiFsRequests, LeaveDescriptorsToTheFirmware) {
     std::int32_t file = 0, result = 0;
     while (result == 0) result = request(65837, "f", 1, &file);
     EXPECT_EQ(result, -150008);
-    EXPECT_EQ(efs_free_descriptors(), 32 + 16) << "for the firmware, and for another module";
+    EXPECT_EQ(efs_free_descriptors(), 32 + 32) << "for the firmware, and for other modules";
     int iterators = 0;
     for (std::uint32_t iterator; request(65849, "/", &iterator) == 0;) ++iterators;
     EXPECT_EQ(iterators, 16);
