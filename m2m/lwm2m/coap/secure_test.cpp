@@ -28,13 +28,16 @@ struct Secure {
     }
     Datagram accept_registration(int seconds) {
         run_for(seconds);
-        if (server->read.empty()) return {};
+        return server->read.empty() ? Datagram{} : answer(65, "rd/5a");
+    }
+    // To the agent's last request.
+    Datagram answer(std::uint8_t code, std::string_view location = {}) {
         const Datagram request{.data = server->read.back()};
         server->context.write(bytes(encoded({.type = coap_kit::kAcknowledgement,
-                                             .code = 65,
+                                             .code = code,
                                              .id = request.message().id,
                                              .token = request.message().token,
-                                             .location_path = "rd/5a"})));
+                                             .location_path = location})));
         run_for(2);
         return request;
     }
@@ -169,12 +172,8 @@ TEST(SecureAgent, AServerHearsOfANewAddressBeforeAnyNotification) {
         for (const std::string& data : one.server->read) {
             EXPECT_EQ("rd/5a", Datagram{.data = data}.path()) << "it has not been answered";
         }
-        const Datagram update{.data = one.server->read.back()};
-        one.server->context.write(bytes(encoded({.type = coap_kit::kAcknowledgement,
-                                                 .code = 68,
-                                                 .id = update.message().id,
-                                                 .token = update.message().token})));
-        one.run_for(3);
+        one.answer(68);
+        one.run_for(1);
         EXPECT_EQ("7", Datagram{.data = one.server->read.back()}.payload());
     });
 }
@@ -194,12 +193,7 @@ TEST(SecureAgent, AServerThatWakesItGetsANewSessionAtOnce) {
             one.agent.server().is_update_required = true;
             one.run_for(8);
             ASSERT_FALSE(one.server->read.empty());
-            const Datagram update{.data = one.server->read.back()};
-            one.server->context.write(bytes(encoded({.type = coap_kit::kAcknowledgement,
-                                                     .code = 68,
-                                                     .id = update.message().id,
-                                                     .token = update.message().token})));
-            one.run_for(2);
+            one.answer(68);
             EXPECT_TRUE(one.agent.is_registered());
             EXPECT_EQ(1, one.server->connections);
         }
