@@ -117,6 +117,17 @@ void run(const std::function<void(const Socket& listener)>& body) {
     });
 }
 
+void run_beside_modules(const std::function<void()>& body) {
+    testing_inet::fill_hooks();
+    testing_kernel::run([&] {
+        testing_module::start({});
+        testing_timer::start();
+        testing_net::start_stack();
+        start_task();
+        body();
+    });
+}
+
 TEST(Mqtt, MatchesTopics) {
     constexpr struct {
         const char *filter, *topic;
@@ -749,12 +760,7 @@ TEST(Mqtt, ThePortDecidesOnTlsAndAFailureInTheBackgroundIsToldOnce) {
 }
 
 TEST(MqttRequests, ServeOnlyTheOwnerAndEndWithIt) {
-    testing_inet::fill_hooks();
-    testing_kernel::run([] {
-        testing_module::start({});
-        testing_timer::start();
-        testing_net::start_stack();
-        start_task();
+    run_beside_modules([] {
         Guest guest, other;
         mqtt_client* client = nullptr;
         for (int i = 0; i < 6; ++i) {
@@ -797,12 +803,7 @@ TEST(MqttRequests, ServeOnlyTheOwnerAndEndWithIt) {
 }
 
 TEST(MqttRequests, AModuleThatHasLeftIsNotToldThatItIsConnected) {
-    testing_inet::fill_hooks();
-    testing_kernel::run([] {
-        testing_module::start({});
-        testing_timer::start();
-        testing_net::start_stack();
-        start_task();
+    run_beside_modules([] {
         const Socket listener = testing_inet::listening(1883);
         Guest guest;
         guest.on_call = [] { sleep_ms(1000); };  // so the second call waits
@@ -828,12 +829,7 @@ TEST(MqttRequests, AModuleThatHasLeftIsNotToldThatItIsConnected) {
 }
 
 TEST(MqttRequests, AModuleThatKeepsACallbackHoldsUpNobodyElse) {
-    testing_inet::fill_hooks();
-    testing_kernel::run([] {
-        testing_module::start({});
-        testing_timer::start();
-        testing_net::start_stack();
-        start_task();
+    run_beside_modules([] {
         const Socket listener = testing_inet::listening(1883);
         Guest guest;
         mqtt_client** made = guest.put<mqtt_client*>(nullptr);
