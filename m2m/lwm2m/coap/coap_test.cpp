@@ -151,6 +151,9 @@ TEST(AgentCoap, AResetByItsServerEndsAnObservation) {
         one.network.send(reset, kOtherPort);
         EXPECT_EQ(notification.data, one.network.await(one.agent).data) << "not a stranger's";
         one.network.send(reset);
+        const Datagram update = one.network.await(one.agent);
+        EXPECT_EQ("rd/5a", update.path()) << "it may have forgotten the registration, too";
+        one.network.answer(update, 204);
         one.agent.run_for(1000);
         change(8);
         one.agent.run_for(30'000);

@@ -269,6 +269,8 @@ int Lwm2m_ResetObserveByMid(Lwm2mCoreContext* context, const Address& peer, int 
     if (context == nullptr) return kFailed;
     for (Observation& observation : all(context)) {
         if (observation.peer != peer || observation.message_id != message_id) continue;
+        // It may have forgotten the whole registration, or not know our address any more.
+        Lwm2mServer_RequestUpdate(context, server_of(context, observation), 0);
         remove(&observation);
         return 0;
     }

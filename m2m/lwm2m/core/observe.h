@@ -82,7 +82,7 @@ int Lwm2m_CancelObserve(Lwm2mCoreContext* context, const lwm2m::Address& peer,
                         const lwm2m::Path& path);
 int Lwm2m_SetObserveMid(Lwm2mCoreContext* context, const lwm2m::Address& peer,
                         const lwm2m::Path& path, int message_id);
-// The peer has answered that notification with a reset.
+// The peer has answered that notification with a reset. Its server gets an update.
 int Lwm2m_ResetObserveByMid(Lwm2mCoreContext* context, const lwm2m::Address& peer, int message_id);
 // False until the peer has answered an update. It may not know our address yet, and would refuse a
 // notification, and with it the observation.
