@@ -72,7 +72,7 @@ inline M2MB_ATP_T* parser;
 
 inline void announce(const Line& line) { m2mb_atp_unsolicited_broadcast(parser, line.text(), 1); }
 
-// ---- Commands. They run in the thread of the callbacks, so none can wait for an event.
+// ---- Commands. They run in the thread of the `dxi` callbacks, so none can wait for one.
 
 struct Command {
     const char* name;

@@ -200,7 +200,7 @@ bool run(std::uint32_t instance) {
     return failed == nullptr;
 }
 
-// Commands and events reach a module in one task, which must not wait for the context's event.
+// All commands of a module come in one task, so none should wait there.
 void work(void*) {
     for (std::uint32_t instance;;) {
         if (m2mb_os_q_rx(commands, &instance, M2MB_OS_WAIT_FOREVER) != M2MB_OS_SUCCESS) return;
