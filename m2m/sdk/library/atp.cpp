@@ -1,13 +1,9 @@
-// The AT parser. What runs for a command runs in the module's own task for callbacks.
+// The AT parser. What runs for a command runs in the module's own task for callbacks. A handle is
+// only a number here: nothing stands at its address.
 #include "m2m/m2mb/atp/atp.h"
 
 #include "m2m/m2mb/atp/family/records.h"
-#include "m2m/m2mb/os/os.h"
-#include "m2m/sdk/library/client.h"
-
-struct M2MB_ATP_T {
-    std::uint32_t unused;
-};
+#include "m2m/sdk/library/listening.h"
 
 namespace {
 
@@ -36,22 +32,13 @@ int transfer(std::uint32_t subfunction, M2MB_ATP_T* handle, std::uint32_t instan
 
 int m2mb_atp_init(M2MB_ATP_T** out, M2MB_ATP_CALLBACK, void*) {
     if (out == nullptr) return m2mb::kFailed;
-    auto* parser = static_cast<M2MB_ATP_T*>(m2mb_os_calloc(sizeof(M2MB_ATP_T)));
-    if (parser == nullptr) return m2mb::kFailed;
+    auto* parser = reinterpret_cast<M2MB_ATP_T*>(module::new_handle());
     const int result = ask(M2MB_ATP_REQ_INIT, module::about(parser));
-    if (result == m2mb::kDone) {
-        *out = parser;
-    } else {
-        m2mb_os_free(parser);
-    }
+    if (result == m2mb::kDone) *out = parser;
     return result;
 }
 
-int m2mb_atp_deinit(M2MB_ATP_T* handle) {
-    const int result = ask(M2MB_ATP_REQ_DEINIT, module::about(handle));
-    if (result == m2mb::kDone) m2mb_os_free(handle);
-    return result;
-}
+int m2mb_atp_deinit(M2MB_ATP_T* handle) { return ask(M2MB_ATP_REQ_DEINIT, module::about(handle)); }
 
 int m2mb_atp_register(M2MB_ATP_T* handle, const char* name, std::uint32_t flags,
                       M2MB_ATP_CALLBACK callback, void* user_data) {

@@ -31,6 +31,12 @@ void module_main() {
     never = m2mb::make_semaphore("never");
     M2MB_ATP_T* parser = nullptr;
     m2mb_atp_init(&parser, nullptr, nullptr);
+    m2mb_atp_deinit(parser);
+    // What is closed once more may be somebody else's memory by now. Then there is no command.
+    void* const taken = m2mb_os_malloc(4);
+    m2mb_atp_deinit(parser);
+    if (m2mb_os_malloc(4) == taken) return;
+    m2mb_atp_init(&parser, nullptr, nullptr);
     m2mb_atp_register(
         parser, "#DONE", kAlways,
         [](M2MB_ATP_T* handle, std::uint32_t, std::uint32_t, const void* instance, void*) {
