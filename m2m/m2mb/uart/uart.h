@@ -2,7 +2,8 @@
 //
 // The module's serial layer holds the first two, opened with the context 0x80000000. Such a device
 // can be borrowed: the next one to open it gets it, and its `m2mb_uart_close` gives it back, with
-// what was not read. Until then every call with the lender's handle answers -1.
+// what was not read. Until then every call with the lender's handle answers -1. While the lender's
+// bytes wait for the host it cannot be borrowed.
 #pragma once
 
 #include <cstddef>
