@@ -84,8 +84,9 @@ bool take_octets(ByteReader in, bool may_be_push, Message& out) {
     out.is_wap_push = may_be_push && in.left() >= kWspStartSize;
     if (out.is_wap_push) {
         in.skip(kWspStartSize - 1);
-        const int headers = in.u8();
-        AGENT_TRACE(DEBUG, "    (%d) 0x%08X", headers, unsigned{ByteReader(in).be32()});
+        const std::size_t headers = in.u8();
+        AGENT_TRACE(DEBUG, "    (%d) 0x%08X", int(headers), unsigned{ByteReader(in).be32()});
+        in.skip(std::min(headers, in.left()));
     }
     out.length = in.left();
     return out.length < sizeof out.data && in.copy(out.data, out.length);
