@@ -207,6 +207,7 @@ TEST(Observations, AResetOrACancelEndsOnlyThatOne) {
         put_value(server, 1);
         EXPECT_EQ(server.next(), "2.05 #1 1");
         server.reset();
+        EXPECT_EQ(server.next(), "POST /rd/5a") << "it may have forgotten the registration, too";
         put_value(server, 2);
         server.ask("put /7/0/8 0 9");
         EXPECT_EQ(server.next(), "2.05 #1 9");

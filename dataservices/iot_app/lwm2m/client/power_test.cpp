@@ -100,6 +100,7 @@ TEST(PowerSaving, AnObservationNarrowsTheWindowUntilItIsCancelled) {
         EXPECT_TRUE(server.next().starts_with("2.05 #1"));
         EXPECT_EQ(count_votes(), 1) << "none while the notification waits";
         server.reset();
+        EXPECT_EQ(server.next(), "POST /rd/5a");
         sleep_s(65);
         EXPECT_GT(vote_in_force().start, 77000u);
     });

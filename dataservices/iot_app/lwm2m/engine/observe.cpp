@@ -5,6 +5,7 @@
 
 #include "dataservices/iot_app/lwm2m/engine/held.h"
 #include "dataservices/iot_app/lwm2m/engine/psm.h"
+#include "dataservices/iot_app/lwm2m/engine/servers.h"
 #include "dataservices/iot_app/lwm2m/values/utils.h"
 
 IOTAPP_LOG_SOURCE("observe");
@@ -127,6 +128,10 @@ void end_first_observation(lwm2m_context* context, std::uint16_t message_id,
                                 : message_id == 0 || watcher.last_message_id != message_id)
                 continue;
             watcher.is_active = false;
+            if (path == nullptr && is_registered(*watcher.server)) {
+                want_update(*watcher.server, kUpdateNeeded);  // it may have forgotten the client
+                raise(LWM2M_STEP_IND);
+            }
             return vote_for_watcher(context, observed.path, watcher);
         }
     }
