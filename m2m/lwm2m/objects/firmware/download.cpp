@@ -124,21 +124,20 @@ void remove_note(const Download& download) {
     brant_lwm2m_utils_files_removeFileFromEfs(download.note);
 }
 
-void give_verdict(TarnStaticClient* client, bool is_sound, std::uint32_t area_writes) {
+void give_verdict(TarnStaticClient* client, bool is_sound) {
     const Guard guard(brant_lwm2m_common_mutex());
     Download* download = download_of(client);
     if (download == nullptr) return;
     download->is_running = false;
-    download->is_sound = is_sound;
-    download->area_writes = area_writes;
-    if (!is_sound) return download->set(kIdle, kCorrupt);
+    // Somebody else may have stored a package of his own before the check had its turn.
+    download->is_sound = is_sound && m2mb_fota_package_area_writes() == download->area_writes;
+    if (!download->is_sound) return download->set(kIdle, kCorrupt);
     download->set(kDownloaded);
     note_package(*download);
 }
 
 // False: there was no check, since somebody else uses the update service.
 bool judge(TarnStaticClient* client, Task task, int attempts) {
-    const std::uint32_t area_writes = m2mb_fota_package_area_writes();
     bool is_sound = false;
     for (int attempt = 1; attempt <= attempts && !is_sound; ++attempt) {
         is_sound = brant_lwm2m_utils_fota_package_check_setup(task) == m2mb::kDone;
@@ -151,7 +150,7 @@ bool judge(TarnStaticClient* client, Task task, int attempts) {
             AGENT_TRACE(ERROR, "Integrity check failed  %d/%d.", attempt, attempts);
         }
     }
-    give_verdict(client, is_sound, area_writes);
+    give_verdict(client, is_sound);
     return true;
 }
 
@@ -230,6 +229,7 @@ void Brant_FirmwareObject_Callback(M2MB_FOTA_T*, std::uint32_t event, std::uint1
                                    const void* data, void* user_data) {
     if ((event != M2MB_FOTA_HTTP_ENDED && event != M2MB_FOTA_FTP_ENDED) || data == nullptr) return;
     const bool is_ftp = event == M2MB_FOTA_FTP_ENDED;
+    const std::uint32_t area_writes = m2mb_fota_package_area_writes();  // before any wait
     Guard guard(brant_lwm2m_common_mutex());
     auto* client = user_data != nullptr ? *static_cast<TarnStaticClient**>(user_data) : nullptr;
     Download* download = download_of(client);
@@ -238,6 +238,7 @@ void Brant_FirmwareObject_Callback(M2MB_FOTA_T*, std::uint32_t event, std::uint1
                                   : "INVALID FW CALLBACK USER DATA FOR HTTP ");
         return;
     }
+    download->area_writes = area_writes;
     if (!take_result(*download, static_cast<const M2MB_FOTA_ENDED_T*>(data)->status, is_ftp))
         return;
     const Task task = download->task;

@@ -52,7 +52,7 @@ struct Download {
     Uri pending;                    // waits for the end of another download
     bool is_running = false;        // until the package has been checked
     bool is_sound = false;          // the package has passed its check
-    std::uint32_t area_writes = 0;  // of the package area, when it did
+    std::uint32_t area_writes = 0;  // of the package area, when the download had ended
     State state = kIdle;
     Outcome outcome = kInitial;
     M2MB_FOTA_HTTP_T http{.cid = 0,

@@ -325,6 +325,24 @@ TEST(FirmwareObject, APackageWaitsForItsCheckWhileSomebodyElseIsBusy) {
     });
 }
 
+// The check may come a minute after the download.
+TEST(FirmwareObject, APackageThatSomebodyElseReplacesBeforeItsCheckIsTheServersNoMore) {
+    with_scripted_downloads([] {
+        pretend_session();
+        const Updater agent;
+        EXPECT_EQ("204", agent.write("/5/0/1", "http://host/u"));
+        testing_fota::fill(fota::kPackageArea, kPackage);
+        end_download(M2MB_FOTA_DOWNLOADED);
+        store_as_host(kOther, true);
+        EXPECT_EQ(0, Brant_Firmware_DeltaCheck());
+        EXPECT_FALSE(waits_for_check());
+        EXPECT_EQ("0 5", agent.status());
+        EXPECT_EQ("405", agent.post("/5/0/2"));
+        agent.download(kPackage);
+        EXPECT_EQ("2 0", agent.status());
+    });
+}
+
 TEST(FirmwareObject, AnAddressWaitsWhileSomebodyElseIsBusy) {
     with_scripted_downloads([] {
         const Updater agent;
