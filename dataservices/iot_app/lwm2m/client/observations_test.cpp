@@ -109,10 +109,13 @@ TEST(Observations, ARefusedUpdateHoldsNoChangeBack) {
     run_managed([](Manager& server) {
         EXPECT_TRUE(server.ask("observe /4/0/8").starts_with("2.05 #0"));
         restart_client();
-        script("set cell 4711");
-        EXPECT_EQ(server.receive().path, "/rd/5a");
-        server.answer(coap::kBadRequest);
-        EXPECT_EQ(server.next(), "2.05 #1 4711");
+        for (const int cell : {4711, 4712}) {
+            script("set cell " + std::to_string(cell));
+            EXPECT_EQ(server.receive().path, "/rd/5a");
+            server.answer(coap::kBadRequest);
+            EXPECT_TRUE(server.next().ends_with(" " + std::to_string(cell)));
+            sleep_s(70);  // then the client sleeps
+        }
     });
 }
 

@@ -273,8 +273,8 @@ void fail_update(const Reply& reply) {
     if (is_unheard) {
         repeat_update_later(server);
     } else {
-        server->updated_for_notifications = false;
         // It has heard the client, and gets no other update that a notification could wait for.
+        server->updated_for_notifications = lwm2m_client_data.is_asleep = false;
         if (is_registered(*server)) server->is_astray = false;
     }
     LWM2M_LOG(ERROR, "Registration update failed for SSID[%d]", server->id);
