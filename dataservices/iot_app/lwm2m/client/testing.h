@@ -37,6 +37,11 @@ inline bool has_logged(std::string_view text) { return log().find(text) != std::
 
 inline void sleep_s(std::uint32_t seconds) { testing_kernel::sleep_ms(seconds * 1000); }
 
+inline std::uint32_t from_environment(const char* name, std::uint32_t usual) {
+    const char* const text = std::getenv(name);
+    return text != nullptr ? std::atoi(text) : usual;
+}
+
 [[nodiscard]] inline bool within(int seconds, const std::function<bool()>& condition) {
     for (int turn = 0; turn < seconds * 10 && !condition(); ++turn) testing_kernel::sleep_ms(100);
     return condition();

@@ -11,9 +11,8 @@ namespace {
 
 constexpr lwm2m_psm_window kNoWindow{};
 constexpr std::uint32_t kAbsolute = 0;  // as a reference
+constexpr lwm2m_psm_window kNever{true, kAbsolute, UINT32_MAX, UINT32_MAX, false};
 constexpr std::int64_t kFixLeadSeconds = 65;
-// An update goes in the last tenth of the lifetime, so the module would only wait for it before.
-constexpr std::uint8_t kUpdatePercent = 10;
 
 std::int64_t percent(std::int64_t seconds, std::uint8_t share) { return seconds * share / 100; }
 
@@ -67,11 +66,12 @@ std::optional<lwm2m_psm_window> of_bootstrap_server(const lwm2m_context& context
 }
 
 lwm2m_psm_window before_update(const lwm2m_server& server) {
-    const std::int64_t lifetime = server.lifetime, end = lifetime - cfg_info.transport_guard;
-    const std::int64_t start =
-        lifetime - percent(lifetime, std::min(cfg_info.lifetime_delta, kUpdatePercent));
-    // A guard of more than that share still leaves a moment.
-    return between(server.registration_time, std::min(start, end), end);
+    const std::int64_t lifetime = server.lifetime, last = lifetime - cfg_info.transport_guard;
+    if (last < 0) return kNoWindow;
+    // Before the update is due, the module would only wait for it.
+    const std::int64_t due = lifetime - update_lead_s(server), end = std::max(last, due);
+    const std::int64_t start = lifetime - percent(lifetime, cfg_info.lifetime_delta);
+    return between(server.registration_time, std::clamp(start, due, end), end);
 }
 
 std::optional<lwm2m_psm_window> of_server(const lwm2m_server& server) {
@@ -81,8 +81,11 @@ std::optional<lwm2m_psm_window> of_server(const lwm2m_server& server) {
             return at(server.disable_time, disable_seconds(server));
         case STATE_REGISTERED:
             if (is_busy()) return kNoWindow;
-            // After the power is back, an update tells it all.
-            if (server.update_due > lwm2m_gettime()) return at(kAbsolute, server.update_due);
+            // After the power is back, an update or a new registration tells it all.
+            if (server.update_due > lwm2m_gettime()) {
+                const std::uint32_t end = later(server.registration_time, server.lifetime);
+                return at(kAbsolute, std::min(server.update_due, end));
+            }
             // What else waits to be sent would be lost with the power.
             if (server.changes != 0 || server.updated_for_notifications) return kNoWindow;
             // One that the server has refused is followed by a new registration.
@@ -109,7 +112,10 @@ lwm2m_psm_window of_watcher(const lwm2m_observed& observed, const lwm2m_watcher&
     const auto before_pmax = [&] {
         return between(watcher.last_time, pmax - leeway(observed.path, pmax) - lead, pmax - lead);
     };
-    if (!observed.path.has(LWM2M_URI_RESOURCE)) return pmax > lead ? before_pmax() : kNoWindow;
+    if (!observed.path.has(LWM2M_URI_RESOURCE)) {
+        if (pmax == 0) return kNever;  // no change of a part is told
+        return pmax > lead ? before_pmax() : kNoWindow;
+    }
 
     if (cfg_info.awake_after_pmin && watcher.pmin_wait_count != 0) return kNoWindow;
     const bool is_count_full = watcher.pmin_wait_count == UINT8_MAX && pmin != 0;
@@ -117,7 +123,8 @@ lwm2m_psm_window of_watcher(const lwm2m_observed& observed, const lwm2m_watcher&
         is_count_full ? (lwm2m_gettime() - watcher.last_time) / pmin : watcher.pmin_wait_count;
     const std::int64_t next_look = (looked + 1) * pmin;
     // Without any period a change is to be told at once, which the module cannot do asleep.
-    if (pmax != 0 ? pmax <= next_look : pmin == 0) return before_pmax();
+    if (pmax != 0 ? pmax - leeway(observed.path, pmax) <= next_look : pmin == 0)
+        return before_pmax();
     // Only to look at the value, the modem need not wake.
     const std::int64_t margin = watcher.has_changed ? 0 : percent(pmin, cfg_info.pmin_delta);
     return between(watcher.last_time, next_look - lead, next_look + margin - lead,
@@ -141,10 +148,8 @@ std::optional<lwm2m_psm_window> lwm2m_client::window_of(lwm2m_context* context,
     const lwm2m_observed* const observed = observe_findByUri(context, &key.path);
     const lwm2m_watcher* const watcher = find_watcher(observed, server);
     if (watcher == nullptr) return LWM2M_LOG(ERROR, " Watcher not found."), std::nullopt;
-    // What can neither be told nor stored waits with its server.
-    const bool is_waiting =
-        is_out_of_reach(*server) ||
-        (!is_registered(*server) && !(is_disabled(*server) && server->stores_notifications));
+    // What cannot be told waits with its server: if it was stored, the power would take it.
+    const bool is_waiting = is_out_of_reach(*server) || !is_registered(*server);
     return is_waiting ? of_server(*server) : of_watcher(*observed, *watcher);
 }
 

@@ -13,9 +13,6 @@ using namespace lwm2m_client;
 namespace {
 
 constexpr std::uint8_t kNotItsTurn = 1;
-// An update is due in the last tenth of the lifetime, and this long before its end at the latest.
-constexpr float kUpdateShare = 0.1f;
-constexpr std::uint32_t kUpdateMarginSeconds = 5;
 
 std::uint32_t retry_end(const lwm2m_server& server) {
     return later(server.retry_start, server.retry_timeout);
@@ -250,28 +247,24 @@ class Turn {
         const bool was_connected = server_->is_connected && server_->linking != Linking::kDone;
         if (!server_->is_connected && has_come(server_->update_due) && !connect()) return;
         if (!was_connected && server_->is_connected) server_->linking = Linking::kIdle;
-        const auto last_share =
-            static_cast<std::uint32_t>(static_cast<float>(server_->lifetime) * kUpdateShare);
+        const std::uint32_t lead_s = update_lead_s(*server_);
         // Nobody knows how old the registration is: its update is due, until one has been sent.
         const bool is_age_unknown = lwm2m_gettime() < server_->registration_time;
-        if (is_age_unknown)
-            server_->registration_time = now_ - std::min(now_, server_->lifetime - last_share);
+        if (is_age_unknown) {
+            const std::uint32_t age_s = server_->lifetime - std::min(lead_s, server_->lifetime);
+            server_->registration_time = now_ - std::min(now_, age_s);
+        }
         vote(context_, server_);
         const std::uint32_t end = later(server_->registration_time, server_->lifetime);
-        if (now_ >= end) return register_again();
-
-        const std::uint32_t left = end - now_;
-        if (is_age_unknown || left <= std::max(last_share, kUpdateMarginSeconds)) renew();
-        const std::uint32_t wake_s =
-            left <= kUpdateMarginSeconds ? left : left - kUpdateMarginSeconds;
-        if (wake_s >= *timeout_s_) return;
-        *timeout_s_ = wake_s;
-        LWM2M_LOG(HIGH, "timeout changed to :%d", wake_s);
+        if (has_come(end)) return register_again();
+        if (has_come(end - std::min(end, lead_s)) || is_age_unknown) renew();
     }
 
     // Once in a lifetime, even if it fails.
     void renew() {
-        if (server_->update_sent || !server_->is_connected || !has_address(context_, server_))
+        // One that was lost is repeated in its time.
+        if (server_->update_sent || now_ < server_->update_due || !server_->is_connected ||
+            !has_address(context_, server_))
             return LWM2M_LOG(HIGH, "Not able to fetch IP for SSID : %d", id_);
         LWM2M_LOG(HIGH, "Updating registration");
         server_->update_sent = true;  // first: the reply clears it

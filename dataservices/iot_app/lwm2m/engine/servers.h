@@ -86,9 +86,15 @@ inline void want_update(lwm2m_server& server, std::uint8_t changes) {
     server.changes |= changes;
     server.update_due = 0;
 }
-// Until its lost update is repeated.
+// How long before the end of its registration a server gets an update: in the last tenth.
+inline std::uint32_t update_lead_s(const lwm2m_server& server) {
+    constexpr std::uint32_t kLeastSeconds = 5;
+    return std::max(server.lifetime / 10, kLeastSeconds);
+}
+// No notification reaches it until its lost update is repeated.
 inline bool is_out_of_reach(const lwm2m_server& server) {
-    return !server.is_connected && server.update_due > lwm2m_gettime();
+    return (!server.is_connected || server.updated_for_notifications) &&
+           server.update_due > lwm2m_gettime();
 }
 
 const char* status_name(std::uint8_t status);
