@@ -4,6 +4,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 
 namespace dxi {
 
@@ -15,6 +16,20 @@ struct Places {
     // For one more, when that module and all modules hold so many.
     constexpr bool has_room(std::uint32_t by_module, std::uint32_t by_all) const {
         return by_module < most && by_all < of_all - (by_module != 0 ? for_newcomers : 0);
+    }
+    // The same for the stock itself. `module_of` answers whose a place is: 0 for the firmware,
+    // which always has room, and for nobody.
+    template <typename Stock, typename ModuleOf>
+    constexpr bool has_room_for(std::uint32_t module, const Stock& stock,
+                                ModuleOf module_of) const {
+        if (module == 0) return true;
+        std::uint32_t by_module = 0, by_all = 0;
+        for (const auto& place : stock) {
+            const std::uint32_t one = std::invoke(module_of, place);
+            by_module += one == module;
+            by_all += one != 0;
+        }
+        return has_room(by_module, by_all);
     }
 };
 

@@ -29,12 +29,8 @@ drv_obj_entry* find(std::int32_t id) {
 }
 
 drv_obj_entry* free_entry(std::uint32_t owner) {
-    if (g_table == nullptr) return nullptr;
-    if (owner != 0) {
-        const std::uint32_t of_modules =
-            std::ranges::count_if(*g_table, [](const auto& entry) { return entry.owner != 0; });
-        const std::uint32_t own = std::ranges::count(*g_table, owner, &drv_obj_entry::owner);
-        if (!kOfModules.has_room(own, of_modules)) return nullptr;
+    if (g_table == nullptr || !kOfModules.has_room_for(owner, *g_table, &drv_obj_entry::owner)) {
+        return nullptr;
     }
     const auto found = std::ranges::find(*g_table, false, &drv_obj_entry::in_use);
     return found != g_table->end() ? &*found : nullptr;

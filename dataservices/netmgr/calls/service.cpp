@@ -36,13 +36,8 @@ bool is_taken(dss_handle value) {
 bool has_room_for(std::uint32_t module) {
     constexpr dxi::Places kOfModules{.of_all = kNetmgrHandles - kNetmgrKeptForFirmware,
                                      .for_newcomers = 0};
-    std::uint32_t own = 0, of_modules = 0;
-    for (const netmgr_hndl* handle : netmgr_store_table) {
-        if (handle == nullptr || handle->module == 0) continue;
-        own += handle->module == module;
-        ++of_modules;
-    }
-    return module == 0 || kOfModules.has_room(own, of_modules);
+    const auto module_of = [](const netmgr_hndl* handle) { return handle ? handle->module : 0; };
+    return kOfModules.has_room_for(module, netmgr_store_table, module_of);
 }
 
 bool may_start(const netmgr_hndl& handle) {

@@ -44,13 +44,7 @@ bool allocate_buffers(Session& session, std::uint32_t body_size, std::uint32_t h
 bool has_room_for(std::uint32_t module) {
     // The last one is for the firmware's own downloads.
     constexpr dxi::Places kOfModules{.of_all = kSessions - 1, .for_newcomers = 0};
-    std::uint32_t own = 0, of_modules = 0;
-    for (const Session& one : the_client().sessions) {
-        if (one.handle == 0 || one.module == 0) continue;
-        own += one.module == module;
-        ++of_modules;
-    }
-    return module == 0 || kOfModules.has_room(own, of_modules);
+    return kOfModules.has_room_for(module, the_client().sessions, &Session::module);
 }
 
 // -1 is no handle either: that is how a module hears of a callback that was refused.

@@ -83,18 +83,13 @@ namespace sock {
 const dxi::Owned kModuleSockets{[](std::uint32_t s) { close_descriptor(s, false); }};
 
 bool module_may_open() {
-    const std::uint32_t caller = dxi_calling_module();
-    if (caller == 0) return true;
-    std::uint32_t own = 0, taken = kKeptForFirmware;
-    for (const net_sock* so : net_sock_desc) {
-        if (so == nullptr) continue;
+    const auto module_of = [](const net_sock* so) -> std::uint32_t {
+        if (so == nullptr) return 0;
         const std::uint32_t served = g_served_module[index_of(so->so_descriptor)];
-        const std::uint32_t module =
-            served != 0 ? served : kModuleSockets.owner(so->so_descriptor).value_or(0);
-        own += module == caller;
-        taken += module != 0;
-    }
-    return dxi::Places{.most = kMostOfModule, .of_all = g_entries}.has_room(own, taken);
+        return served != 0 ? served : kModuleSockets.owner(so->so_descriptor).value_or(0);
+    };
+    const dxi::Places of_modules{.most = kMostOfModule, .of_all = g_entries - kKeptForFirmware};
+    return of_modules.has_room_for(dxi_calling_module(), net_sock_desc, module_of);
 }
 
 int open_for_caller(Family family, Type type) {

@@ -56,12 +56,10 @@ Slot* first(Condition condition) {
 }
 
 bool gets_another(std::uint32_t module) {
-    const auto count = [](auto condition) { return std::ranges::count_if(g_slots, condition); };
-    const auto speaks = [](const Slot& slot) {
-        return slot.module != 0 && slot.callback != nullptr;
+    const auto speaker = [](const Slot& slot) {
+        return slot.callback != nullptr ? slot.module : 0;
     };
-    const auto is_own = [=](const Slot& slot) { return speaks(slot) && slot.module == module; };
-    return kOfModules.has_room(count(is_own), count(speaks));
+    return kOfModules.has_room_for(module, g_slots, speaker);
 }
 
 // What a module has left at its end is its own again, or somebody's who finds no other place.
@@ -69,7 +67,7 @@ Slot* place_for(std::uint32_t module) {
     const auto is_left = [](const Slot& slot) { return slot.is_left(); };
     Slot* own = first([=](const Slot& slot) { return is_left(slot) && slot.module == module; });
     if (own != nullptr) return own;
-    if (module != 0 && !gets_another(module)) return nullptr;
+    if (!gets_another(module)) return nullptr;
     const std::uint32_t of_modules = std::ranges::count_if(
         g_slots, [](const Slot& slot) { return slot.state != Slot::kFree && slot.module != 0; });
     Slot* free = module == 0 || of_modules < kOfModules.of_all

@@ -30,11 +30,9 @@ struct Table {
     }
     // Whichever service it goes through, a module's request runs in its own thread.
     Slot* free_slot() {
-        const std::uint32_t module = dxi_calling_module();
-        const std::uint32_t of_modules = Size - std::ranges::count(slots, 0u, &Slot::module);
-        const std::uint32_t own = std::ranges::count(slots, module, &Slot::module);
         constexpr dxi::Places kOfModules{.most = kMostOfModule, .of_all = Size - kKeptForFirmware};
-        return module == 0 || kOfModules.has_room(own, of_modules) ? slot_of(0) : nullptr;
+        const bool has_room = kOfModules.has_room_for(dxi_calling_module(), slots, &Slot::module);
+        return has_room ? slot_of(0) : nullptr;
     }
     Shared<T> find(std::uint32_t handle) {
         const Slot* slot = slot_of(handle);
