@@ -4,17 +4,14 @@
 //
 //     pcx::LastingClient& nas = *new pcx::LastingClient;  // see client.h
 //
-//     // Changes are reported from now on. What came before must be asked for.
-//     bool look(void* = nullptr, const pcx_result_resp& = {}) {
+//     void look(void*) {
 //         nas.insist<nas_system_info_resp>(kNasGetSystemInfo, [](void*, const auto& now) {
 //             take(now);
 //             return true;
 //         });
-//         return true;
 //     }
 //     void renew(void*) {  // the service is new: it knows nothing
-//         nas.insist(kNasRegisterIndications, nas_indication_register_req{1, 1}, look);
-//         look();  // also now, as the service may refuse the other for long
+//         nas.watch(kNasRegisterIndications, nas_indication_register_req{1, 1}, look);
 //     }
 //     nas.open(kNasService, {.opened = renew, .indication = on_indication});
 //
@@ -95,6 +92,16 @@ class LastingClient : private Client {
         keep({message, key, nullptr, 0, sizeof(Response), take<Response>,
               reinterpret_cast<void (*)()>(answered)});
     }
+    // Insists on being told of changes. Those from before are in no report, so `look`, which gets
+    // the owner's data, asks for them: now, as the service may refuse the reports for long, and
+    // again when it has agreed.
+    template <Structure Request>
+    void watch(std::uint32_t message, const Request& request, void (*look)(void* data),
+               void* data = nullptr) const {
+        keep({message, 0, &request, sizeof request, sizeof(pcx_result_resp), take_agreement,
+              reinterpret_cast<void (*)()>(look)});
+        look(data);
+    }
     // Insists after each restart of the service, and also now unless it `is_told`.
     template <Structure Request>
     void remember(std::uint32_t message, const Request& request, std::uint32_t key,
@@ -112,6 +119,11 @@ class LastingClient : private Client {
             if (is_refused_for_now(typed.result, typed.error)) return false;
         }
         return answered == nullptr || reinterpret_cast<Answered<Response>>(answered)(data, typed);
+    }
+    static bool take_agreement(void (*look)(), void* data, const void* response) {
+        if (!take<pcx_result_resp>(nullptr, data, response)) return false;
+        reinterpret_cast<void (*)(void*)>(look)(data);
+        return true;
     }
     void keep(const Insistence& insistence) const;
 };

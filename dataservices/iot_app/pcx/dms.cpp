@@ -36,21 +36,15 @@ void ask_for_reports(void*);
 constinit Service dms("DMS", kIotappLogName, on_indication, ask_for_reports);
 
 // What has changed while nobody told.
-bool catch_up(void* = nullptr, const pcx_result_resp& = {}) {
+void catch_up(void*) {
     dms.insist<dms_get_psm_config_resp>(kDmsGetPsmConfig, [](void*, const auto& answer) {
         if (answer.result == 0) tell_timers(answer);
         return true;
     });
-    return true;
-}
-
-void insist_on_reports() {
-    dms.insist(kDmsRegisterIndications, kReports, catch_up);
-    catch_up();
 }
 
 void ask_for_reports(void*) {
-    if (reports_wanted) insist_on_reports();
+    if (reports_wanted) dms.watch(kDmsRegisterIndications, kReports, catch_up);
 }
 
 }  // namespace
@@ -120,6 +114,6 @@ dms_get_psm_config_resp* get_psm_params() {
 int register_psm_cfg_change() {
     reports_wanted = true;
     const int outcome = dms.ask(kDmsRegisterIndications, kReports).outcome();
-    if (outcome != 0) insist_on_reports();
+    if (outcome != 0) ask_for_reports(nullptr);
     return outcome;
 }

@@ -64,18 +64,14 @@ void ask_for_reports(void*);
 constinit Service dsd("DSD", kIotappLogName, on_indication, ask_for_reports);
 
 // What has changed while nobody told.
-bool catch_up(void* = nullptr, const pcx_result_resp& = {}) {
+void catch_up(void*) {
     dsd.insist<dsd_system_status_resp>(kDsdGetSystemStatus, [](void*, const auto& answer) {
         if (answer.result == 0) report({answer.systems, answer.systems_count});
         return true;
     });
-    return true;
 }
 
-void ask_for_reports(void*) {
-    dsd.insist(kDsdRegister, dsd_register_req{1, 1}, catch_up);
-    catch_up();
-}
+void ask_for_reports(void*) { dsd.watch(kDsdRegister, dsd_register_req{1, 1}, catch_up); }
 
 }  // namespace
 

@@ -67,6 +67,10 @@ class Service {
     void insist(const Arguments&... arguments) const {
         client_.insist<Response>(arguments...);
     }
+    template <class Request>
+    void watch(std::uint32_t message, const Request& request, void (*look)(void*)) const {
+        client_.watch(message, request, look);
+    }
 
   private:
     template <class Response, class Request>

@@ -90,18 +90,18 @@ class ModemHandles {
     }
 
     // Asks to be told of something. A modem that is not ready for that, or does not answer, is
-    // asked again until it agrees; `answered` follows then, as with `insist`. False: it has
-    // refused.
+    // asked again until it agrees, and `look` asks for what has changed meanwhile, as with `watch`.
+    // False: it has refused.
     template <typename Request>
     [[nodiscard]] bool subscribe(Handle* handle, std::uint32_t message, const Request& request,
-                                 std::uint32_t timeout_ms,
-                                 bool (*answered)(void*, const pcx_result_resp&) = nullptr) {
+                                 std::uint32_t timeout_ms, void (*look)(void* handle) = nullptr) {
         pcx_result_resp response{};
         const std::int32_t result = ask(handle, message, request, &response, timeout_ms);
         if (result == kPcxBadHandle || response.result != 0) return false;
         if (result == kPcxOk && is_success(response)) return true;
         return use(handle, [&](const Handle& open) {
-            open.client.insist(message, request, answered);
+            look != nullptr ? open.client.watch(message, request, look, handle)
+                            : open.client.insist(message, request);
             return true;
         });
     }

@@ -111,10 +111,15 @@ class ModemClient {
             client_.send(message, arguments..., on_answer, pending, nullptr, timeout_ms));
     }
 
-    // As `pcx::LastingClient::insist`; such requests are not counted.
+    // These three as in `pcx::LastingClient`; such requests are not counted.
     template <typename Response = pcx_result_resp, typename... Arguments>
     void insist(const Arguments&... arguments) const {
         client_.insist<Response>(arguments...);
+    }
+    template <typename Request>
+    void watch(std::uint32_t message, const Request& request, void (*look)(void* data),
+               void* data) const {
+        client_.watch(message, request, look, data);
     }
     void forget(std::uint32_t message, std::uint32_t key = 0) const {
         client_.forget(message, key);

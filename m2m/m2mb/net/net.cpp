@@ -157,10 +157,9 @@ bool catch_up(void* handle, const nas_system_info_resp& answer) {
     return true;
 }
 
-bool ask_state(void* handle, const Outcome& = {}) {
+void ask_state(void* handle) {
     const auto* net = static_cast<const Net*>(handle);
     net->client.insist<nas_system_info_resp>(kNasGetSystemInfo, catch_up);
-    return true;
 }
 
 nas_indication_register_req registration_reports(bool are_wanted) {
@@ -173,8 +172,7 @@ nas_indication_register_req registration_reports(bool are_wanted) {
 void enable_again(void* handle) {
     const auto* net = static_cast<const Net*>(handle);
     if (!g_handles.has(net) || !net->has_indications) return;
-    net->client.insist(kNasRegisterIndications, registration_reports(true), ask_state);
-    ask_state(handle);
+    net->client.watch(kNasRegisterIndications, registration_reports(true), ask_state, handle);
 }
 
 int configure(Net& net, std::uint32_t selector, std::va_list values) {

@@ -92,10 +92,9 @@ bool catch_up(void* handle, const dms_get_operating_mode_resp& answer) {
     return true;
 }
 
-bool ask_mode(void* handle, const pcx_result_resp& = {}) {
+void ask_mode(void* handle) {
     const auto* sys = static_cast<const M2MB_SYS_T*>(handle);
     sys->client.insist<dms_get_operating_mode_resp>(kDmsGetOperatingMode, catch_up);
-    return true;
 }
 
 bool setEventReport(M2MB_SYS_T* sys) {
@@ -105,8 +104,7 @@ bool setEventReport(M2MB_SYS_T* sys) {
 void report_again(void* handle) {
     const auto* sys = static_cast<const M2MB_SYS_T*>(handle);
     if (!g_handles.has(sys)) return;
-    sys->client.insist(kDmsEventReport, mode_report(), ask_mode);
-    ask_mode(handle);
+    sys->client.watch(kDmsEventReport, mode_report(), ask_mode, handle);
 }
 
 }  // namespace

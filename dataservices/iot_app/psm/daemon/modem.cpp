@@ -73,36 +73,31 @@ void note_modem() {
     psm_list_send_psmstatus_to_allclients(kPsmModemLoaded);
 }
 
-// These two also follow the answer to a registration: what changed before is not reported.
-bool ask_settings(void* = nullptr, const pcx_result_resp& = {}) {
+void ask_settings(void* = nullptr) {
     g.dms.insist<dms_get_psm_config_resp>(kDmsGetPsmConfig, [](void*, const auto& answer) {
         return answer.result != 0 ||
                psm_queue_event(psm::kSettingsEvent, 0, &answer, sizeof answer);
     });
-    return true;
 }
 
-bool ask_mode(void* = nullptr, const pcx_result_resp& = {}) {
+void ask_mode(void*) {
     g.dms.insist<dms_get_operating_mode_resp>(kDmsGetOperatingMode, [](void*, const auto& answer) {
         if (answer.result == 0) take_mode(answer.mode);
         return true;
     });
-    return true;
 }
 
 // In the thread of all lasting clients: what has consequences is an event.
 void renew(void*) {
     constexpr std::uint32_t kPowerSaving = 2;
     psm_queue_event(psm::kModemUpEvent, 0);
-    g.dms.insist(kDmsRegisterIndications, dms_indication_register_req{1, 1, 1, 1}, ask_settings);
-    g.dms.insist(kDmsEventReport, dms_event_report_req{1, 1}, ask_mode);
-    ask_mode();
+    g.dms.watch(kDmsEventReport, dms_event_report_req{1, 1}, ask_mode);
     g.dms.insist<dms_get_capability_resp>(
         kDmsGetCapability, dms_get_capability_req{1, kPowerSaving}, [](void*, const auto& answer) {
             return answer.result != 0 || !answer.psm_version_present ||
                    psm_queue_event(psm::kVersionEvent, answer.psm_version);
         });
-    ask_settings();
+    g.dms.watch(kDmsRegisterIndications, dms_indication_register_req{1, 1, 1, 1}, ask_settings);
 }
 
 // ---- Indications

@@ -142,19 +142,17 @@ void psm_test_nas_unsol_ind_cb(pcx_client_handle client, std::uint32_t message, 
     }
 }
 
-bool ask_state(void* = nullptr, const pcx_result_resp& = {}) {
+void ask_state(void*) {
     g.nas.insist<nas_system_info_resp>(kNasGetSystemInfo, [](void*, const auto& answer) {
         if (answer.result == 0) look_for_service(answer);
         return true;
     });
-    return true;
 }
 
 void renew(void*) {
     nas_indication_register_req request{};
     request.serving_system_present = request.system_info_present = request.system_info = 1;
-    g.nas.insist(kNasRegisterIndications, request, ask_state);
-    ask_state();
+    g.nas.watch(kNasRegisterIndications, request, ask_state);
 }
 
 void psm_test_init() {
