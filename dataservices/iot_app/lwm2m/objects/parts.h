@@ -173,7 +173,6 @@ void get_text(ByteReader& in, std::span<char> to);            // from a field of
 void put_slots(ByteWriter& out, const lwm2m_resinst_u16* list, std::size_t count);
 [[nodiscard]] bool get_slots(ByteReader& in, lwm2m_resinst_u16** list, std::size_t count);
 
-// Whether a stored record's id is that of an instance which is still to be made.
 // Where an instance's record lies at its number, one with a high number would make the file take
 // the flash of all others.
 constexpr bool fits_file(std::uint16_t id, std::size_t record_size) {
@@ -181,6 +180,7 @@ constexpr bool fits_file(std::uint16_t id, std::size_t record_size) {
     return (id + 1) * record_size <= kLongestFile;
 }
 
+// Whether a stored record's id is that of an instance which is still to be made.
 inline bool is_new_id(const lwm2m_object& object, std::uint16_t id) {
     return id != kNoId && object.find(id) == nullptr;
 }
