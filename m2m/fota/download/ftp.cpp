@@ -1,6 +1,5 @@
 #include <memory>
 #include <string_view>
-#include <utility>
 
 #include "m2m/fota/download/protocols.h"
 #include "m2m/fota/download/reception.h"
@@ -19,7 +18,7 @@ using Written = AreaWriter::Result;
 constexpr std::uint32_t kStackSize = 16 * 1024;
 constexpr std::uint32_t kBufferSize = 8192;
 constexpr int kTries = 5;  // for the connection
-constexpr std::uint32_t kRetryDelayMs = 5000, kSettleMs = 500;
+constexpr std::uint32_t kSettleMs = 500;
 // A device that moves may be without a network for minutes. Its goodbye is no reason to wait.
 constexpr std::uint32_t kOutageMs = 300'000, kGoodbyeMs = 10'000;
 constexpr Status kGoOn = M2MB_FOTA_DOWNLOADED;  // of a step that has succeeded
@@ -88,11 +87,9 @@ bool connect(m2mb_ftpc_handle* client, const char* host) {
 
 bool get_rest(m2mb_ftpc_handle* client, const Place& place, void* buffer, std::uint32_t offset) {
     ftpc_xfer_info into{M2MB_FTPC_BUFFER, nullptr, buffer, kBufferSize, place.size - offset};
-    const int result = offset == 0
-                           ? m2mb_ftpc_get(client, &into, place.file, M2MB_FTPC_BINARY)
-                           : m2mb_ftpc_get_or_list(client, &into, place.file, M2MB_FTPC_BINARY,
-                                                   FTPC_LIB_FILE_READ, offset);
-    return succeeds("m2mb_ftpc_get returns %d", result);
+    return succeeds("m2mb_ftpc_get returns %d",
+                    m2mb_ftpc_get_or_list(client, &into, place.file, M2MB_FTPC_BINARY,
+                                          FTPC_LIB_FILE_READ, offset));
 }
 
 bool is_refusal(const char* reply) { return reply != nullptr && reply[0] == '5'; }

@@ -33,7 +33,6 @@ constexpr std::uint32_t kUsualTimeoutMs = 300'000;
 constexpr std::uint16_t kBodySize = 2048, kHeaderSize = 350;
 constexpr std::uint8_t kConnectPolls = 120;  // a minute: the first packets may be lost
 constexpr int kLookUps = 4;                  // of twelve seconds, so a minute as well
-constexpr std::uint32_t kLookUpDelayMs = 5000;
 constexpr ip_addr kHostMask = 0xFFFFFFFF;
 constexpr Status kGoOn = M2MB_FOTA_DOWNLOADED;  // of a step that has succeeded
 
@@ -147,7 +146,7 @@ Status m2mb_fota_http_resolve_addr(Session& session) {
         if (result > 0 || tries == kLookUps) {
             return result == dns::kTimeout ? M2MB_FOTA_NO_PACKAGE : M2MB_FOTA_BAD_ADDRESS;
         }
-        sleep_for(kLookUpDelayMs);
+        sleep_for(kRetryDelayMs);
     }
 }
 

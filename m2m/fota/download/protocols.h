@@ -10,7 +10,7 @@
 namespace fota {
 
 inline constexpr std::uint32_t kDownloadPriority = 230;
-inline constexpr std::uint32_t kStartDelayMs = 5000;
+inline constexpr std::uint32_t kStartDelayMs = 5000, kRetryDelayMs = 5000;
 // In the middle of a package. Behind it the server may have restarted or moved, which nobody tells
 // a client that only receives, so the rest is asked for over a new connection.
 inline constexpr std::uint32_t kLongestSilenceMs = 90'000;

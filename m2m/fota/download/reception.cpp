@@ -9,7 +9,6 @@ namespace fota {
 namespace {
 
 constexpr int kTries = 5;
-constexpr std::uint32_t kRetryDelayMs = 5000;
 
 bool is_up(std::uint8_t cid) {
     std::uint8_t is_active = 0;
@@ -79,7 +78,7 @@ bool Reception::goes_on(M2MB_FOTA_STATUS status) {
         return false;
     }
     TRACE(LOG, "The download has broken off behind %u bytes", total_);
-    do {
+    do {  // with the tries of `hold_context`, an impatient download too outlives half a minute
         if (m2mb_os_getSysTicks() - last_news_ >= patience_) return false;
         sleep_for(kRetryDelayMs);
     } while (!hold_context());
