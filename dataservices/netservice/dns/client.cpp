@@ -63,10 +63,7 @@ int check_server(const Row& row, const Server& server) {
              : MSG(kMsgHigh, "DNSC add server : svr is already added");
         return kAlreadyThere;
     }
-    const unsigned of_family = std::ranges::count_if(row.slots, [&](const auto& slot) {
-        return slot && slot->address.family == address.family;
-    });
-    if (of_family < DNS_SLOTS / 2) return 0;
+    if (!row.is_full(address.family)) return 0;
     four ? MSG(kMsgHigh, "DNSC add server : max v4 server limit reached")
          : MSG(kMsgHigh, "DNSC add server : max v6 server limit reached");
     return kFamilyFull;
@@ -76,6 +73,12 @@ int check_server(const Row& row, const Server& server) {
 
 unsigned Row::servers() const {
     return std::ranges::count_if(slots, [](const auto& slot) { return slot.has_value(); });
+}
+
+bool Row::is_full(sock::Family family) const {
+    const unsigned count = std::ranges::count_if(
+        slots, [=](const auto& slot) { return slot && slot->address.family == family; });
+    return count >= DNS_SLOTS / 2;
 }
 
 std::optional<unsigned> Row::slot_of(const sock::Address& address) const {

@@ -23,6 +23,7 @@ struct Row {
     std::array<std::optional<Server>, DNS_SLOTS> slots;
 
     unsigned servers() const;
+    bool is_full(sock::Family family) const;  // no further server of it is taken
     std::optional<unsigned> slot_of(const sock::Address& address) const;
 };
 

@@ -45,14 +45,10 @@ bool hold(const Row& row, const char* address) {
 // Under the lock. A server that nobody holds any more gives its place to another of its family.
 void make_room(Row& row, const char* address) {
     const auto wanted = parse_address(address);
-    if (!wanted || row.slot_of(*wanted)) return;
-    const auto is_of_family = [&](const auto& slot) {
-        return slot && slot->address.family == wanted->family;
-    };
-    const unsigned of_family = std::ranges::count_if(row.slots, is_of_family);
-    if (of_family < DNS_SLOTS / 2) return;
+    if (!wanted || row.slot_of(*wanted) || !row.is_full(wanted->family)) return;
     for (auto& slot : row.slots) {
-        if (is_of_family(slot) && !kServers.owner(slot->id)) return slot.reset();
+        const bool is_of_family = slot && slot->address.family == wanted->family;
+        if (is_of_family && !kServers.owner(slot->id)) return slot.reset();
     }
 }
 
