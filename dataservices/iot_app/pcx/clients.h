@@ -70,7 +70,6 @@ enum iotapp_bearer : std::uint8_t {
 
 struct iotapp_network {
     iotapp_rat serving_rat;
-    bool lte_service;
     iotapp_bearer lte_mode;  // the service type: FDD, TDD or NB-IoT
     iotapp_bearer bearer;    // never NB-IoT
     bool roaming;

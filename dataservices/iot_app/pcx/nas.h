@@ -30,7 +30,6 @@ bool has_packet_service(const Info& info, iotapp_rat rat) {
 template <class Info>
 bool note_service(const Info& info) {
     constexpr std::uint32_t kNarrowBand = 3;
-    network.lte_service = has_packet_service(info, kRatLte);
     if (info.lte_mode_present && info.lte_mode == kNarrowBand) {
         network.lte_mode = kBearerNbIot;
     } else if (info.lte_mode_present && network.lte_mode == kBearerNbIot) {

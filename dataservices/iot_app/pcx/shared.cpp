@@ -31,7 +31,7 @@ void notify(const device_info_record& record) {
 
 }  // namespace
 
-iotapp_network network{kRatLte, false, kBearerLteFdd, kBearerLteFdd, false};
+iotapp_network network{kRatLte, kBearerLteFdd, kBearerLteFdd, false};
 
 int Service::acquire(pcx_service_object service, const char* caller) {
     constexpr std::uint32_t kServiceWaitMs = 10'000;

@@ -60,7 +60,7 @@ struct Texts {
 
 struct dns_record {
     dns_record* next;
-    std::uint64_t sent, expiry;   // `net::long_ticks`
+    std::uint64_t expiry;         // `net::long_ticks`, as the next
     std::uint64_t awaited_until;  // a task will look at it until then
     bool has_waiter;              // which sleeps until it is answered
     std::uint16_t attempt, port, id, replies;
@@ -76,7 +76,6 @@ struct dns_record {
     sock::Address authority;         // from the additional section; zeros without one
     sock::Address answered_by;
     std::array<sock::Address, DNS_SLOTS> asked;  // each server at its place
-    std::uint32_t text_count;
 };
 
 struct dns_statistics {

@@ -163,7 +163,7 @@ class Response {
             out.bytes(text);
             if (!out.ok()) continue;
             texts_.size += out.size();
-            record_.text_count = ++texts_.count;
+            ++texts_.count;
         }
         return in.ok();
     }

@@ -182,8 +182,7 @@ class Query {
 
     bool send() {
         dns_record& asked = *record();
-        asked.sent = net::long_ticks();
-        asked.expiry = asked.sent + attempt_ticks(asked);
+        asked.expiry = net::long_ticks() + attempt_ticks(asked);
         asked.awaited_until = asked.expiry + (asked.has_waiter ? kTimeToLook : kTimeForLate);
         net::wake(net::Signal::kDnsTick);
 

@@ -25,8 +25,6 @@ constexpr std::uint32_t kIsRouter = 0x8000'0000;
 constexpr std::uint32_t kSolicited = 0x4000'0000;
 constexpr std::uint32_t kOverride = 0x2000'0000;
 // In the flags of a router advertisement.
-constexpr std::uint8_t kManaged = 0x80;
-constexpr std::uint8_t kOtherConfiguration = 0x40;
 constexpr std::uint32_t kRouterRanks[] = {1, 2, 1, 0};  // by its two bits of preference
 
 constexpr std::uint32_t kAdvertisementTimesBytes = 8;
@@ -296,8 +294,6 @@ bool router_advertisement(Received& in) {
     if (!in.header.source.is_link_local() || !options.read(in.body)) return false;
 
     ip6::Link& link = ip6::link_of(in.iface);
-    link.is_managed = (flags & kManaged) != 0;
-    link.has_other_configuration = (flags & kOtherConfiguration) != 0;
     if (hop_limit != 0 && is_upstream(in.iface)) ip6::parameters.hop_limit = hop_limit;
     if (retransmit_ms != 0) {
         ip6::parameters.retransmit_time =

@@ -54,8 +54,6 @@ struct Link {
     std::uint32_t transmit_count = 2;
     bool forms_global = true;
     bool forms_unique_local = true;
-    bool is_managed = false;
-    bool has_other_configuration = false;
     std::uint64_t reachable_time = 0;
     std::uint64_t reachable_time_drawn = 0;
     bool is_soliciting = false;

@@ -10,8 +10,6 @@ using namespace sock;
 
 namespace {
 
-constexpr std::uint32_t kLargestMbmax = 16384;
-
 bool may_merge(const sockbuf& buffer, const mbuf& record) {
     if (record.m_type != MT_RXDATA && record.m_type != MT_TXDATA) kron_abort_entry("sbcomp:bad");
     const mbuf* last = buffer.sb_last;
@@ -41,10 +39,7 @@ void sbcomp(sockbuf* buffer, mbuf* record) {
 
 }  // namespace
 
-void sbreserve(sockbuf* buffer, std::uint32_t limit) {
-    buffer->sb_hiwat = limit;
-    buffer->sb_mbmax = 2 * std::min(limit, kLargestMbmax / 2);
-}
+void sbreserve(sockbuf* buffer, std::uint32_t limit) { buffer->sb_hiwat = limit; }
 
 void soreserve(net_sock* so, std::uint32_t send_limit, std::uint32_t receive_limit) {
     sbreserve(&so->so_snd, send_limit);

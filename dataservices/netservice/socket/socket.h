@@ -104,7 +104,6 @@ inline constexpr unsigned kMostMemberships = 20;
 struct sockbuf {
     std::uint32_t sb_cc;  // bytes of data; address records don't count
     std::uint32_t sb_hiwat;
-    std::uint32_t sb_mbmax;
     mbuf* sb_mb;
     mbuf* sb_last;
     std::uint16_t sb_flags;

@@ -36,7 +36,6 @@ struct brant_lwm2m_task_record {
     int nv_result = 0;
     lwm2m::Action current_action = lwm2m::kNoAction;
     lwm2m::Action required_action = lwm2m::kNoAction;
-    std::uint64_t required_action_ms = 0;
     std::uint64_t current_action_ms = 0;
     brant_lwm2m_client_record* client = nullptr;
     ListHead terminate_functions;  // of `ObjectFunction<TerminateFn>`

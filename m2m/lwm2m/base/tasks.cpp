@@ -209,11 +209,9 @@ int setTaskLwm2mNvResult(Task task, int result) {
 
 int setTaskLwm2mRequiredAction(Task task, int action) {
     if (!is_action(action)) return kFailed;
-    const std::uint64_t now = Lwm2mCore_GetTickCountMs();
     const LockedRecord record(task);
     if (!record) return refuse("Error. Not able to set task action data. ");
     record->required_action = static_cast<Action>(action);
-    record->required_action_ms = now;
     AGENT_TRACE(LOG, "New required action for task %x: %d [idx %d - state %d] ", word(record->task),
                 action, record.index(), record->current_action);
     return 0;

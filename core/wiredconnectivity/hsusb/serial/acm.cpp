@@ -33,7 +33,6 @@ void call(const sio_line_callback& callback) {
 void AcmPort::initialise(cdc_function* function) {
     attach(function);
     guard_timer_ = make_timer<AcmPort, &AcmPort::on_guard_timer>(kEscapeTimer);
-    HSU_ASSERT(hsu_bus_mode_register_core_cb(kPrimaryCore, on_bus_mode, this) != 0);
 }
 
 bool AcmPort::has_host() const { return is_enabled_ && (control_lines_ & kDtr) != 0; }
@@ -181,7 +180,6 @@ void AcmPort::notification_done(int status) {
 void AcmPort::enabled() {
     SerialPort::enabled();
     notify();
-    bus_mode_ = hsu_bus_mode::kResumed;
 }
 
 void AcmPort::disabled() {
@@ -190,19 +188,9 @@ void AcmPort::disabled() {
     set_control_lines(0);
 }
 
-void AcmPort::uninitialised() {
-    hsu_bus_mode_unregister_core_cb(kPrimaryCore, on_bus_mode, this);
-    SerialPort::uninitialised();
-}
-
 void AcmPort::resumed() {
     notify_if_behind();
     SerialPort::resumed();
-}
-
-void AcmPort::on_bus_mode(hsu_bus_mode mode, void* self) {
-    if (mode > hsu_bus_mode::kResumed) return;
-    static_cast<AcmPort*>(self)->bus_mode_ = mode;
 }
 
 int AcmPort::set_line_coding(const cdc_line_coding& coding) {

@@ -1,7 +1,6 @@
 // A modem port: the host's control lines, the serial state that it is told, and the escape.
 #pragma once
 
-#include "core/wiredconnectivity/hsusb/bus/bus.h"
 #include "core/wiredconnectivity/hsusb/serial/port.h"
 
 namespace hsu {
@@ -17,7 +16,6 @@ class AcmPort final : public SerialPort {
 
     void enabled() override;
     void disabled() override;
-    void uninitialised() override;
     void resumed() override;
     void notification_done(int status) override;
     int set_line_coding(const cdc_line_coding& coding) override;
@@ -31,7 +29,6 @@ class AcmPort final : public SerialPort {
     void notify_if_behind();
     void change_mode(const sio_open_type& record);
     bool wait_until_sent();
-    static void on_bus_mode(hsu_bus_mode mode, void* self);
 
     void on_received(dsm_item_type& item) override;
     void on_closed() override;
@@ -41,7 +38,6 @@ class AcmPort final : public SerialPort {
     cdc_line_coding coding_ = {0, 0, 0, 0, 0, 0, 5};
     std::uint16_t control_lines_ = 0;
     sio_line_callback dtr_changed_{};
-    hsu_bus_mode bus_mode_ = hsu_bus_mode::kDisconnected;
     std::uint32_t word_ = 0;
 
     // The serial state: as it is, as the host knows it, and as it is on its way.

@@ -139,8 +139,7 @@ struct apn_cfg {
     std::uint32_t retry_count;
     bool profile_changed;
     bool update_needed;
-    bool had_service;  // when the entry was made
-    std::uint8_t service_type;
+    std::uint8_t service_type;  // when the entry was made
     lwm2m_client::CallState ipv4_state;
     lwm2m_client::CallState ipv6_state;
 };

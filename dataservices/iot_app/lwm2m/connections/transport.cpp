@@ -217,11 +217,6 @@ bool fill_from_profile(apn_cfg& entry, const lwm2m_context* context,
     return false;
 }
 
-void note_service(apn_cfg& entry) {
-    entry.had_service = iotapp_pcx_network().lte_service;
-    entry.service_type = service_type();
-}
-
 apn_cfg* select_for_bootstrap(lwm2m_context* context) {
     const apn_cfg* listed = context->carrier_apns;
     while (listed != nullptr && !listed->is_bootstrap) listed = listed->next;
@@ -232,7 +227,7 @@ apn_cfg* select_for_bootstrap(lwm2m_context* context) {
     *entry = *found;
     entry->next = nullptr;
     if (!copy_retries(*entry, (*found).retry_list, (*found).retry_count)) return nullptr;
-    note_service(*entry);
+    entry->service_type = service_type();
     const bool is_without_ip = is_nb_iot() && entry->non_ip_allowed && !entry->ip_allowed;
     entry->transport_family = is_without_ip ? +kNonIp : entry->ip_family;
     LWM2M_LOG(HIGH,
@@ -290,7 +285,7 @@ apn_cfg* make_entries(lwm2m_context* context, OnlyServer only, Inheritance& inhe
         }
         entry->id = id;
         entry->is_registration = true;
-        note_service(*entry);
+        entry->service_type = service_type();
         if (context->shared_apn_server_id == id) {
             inheritance.leave_to(*entry);
             context->shared_apn_server_id = 0;
