@@ -282,7 +282,7 @@ bool Lwm2m_MayNotify(Lwm2mCoreContext* context, const Address& peer) {
     if (context == nullptr) return true;
     const int server = Lwm2mSecurity_GetShortServerIdByAddress(context, &peer, kPreferRegistered);
     const Server* record = Lwm2mServer_Find(context, server);
-    return record == nullptr || !record->is_session_doubtful;
+    return record != nullptr && record->has_registration() && !record->is_session_doubtful;
 }
 
 void Lwm2m_LoseNotification(Lwm2mCoreContext* context, const Address& peer, int message_id) {

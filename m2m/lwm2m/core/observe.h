@@ -84,8 +84,8 @@ int Lwm2m_SetObserveMid(Lwm2mCoreContext* context, const lwm2m::Address& peer,
                         const lwm2m::Path& path, int message_id);
 // The peer has answered that notification with a reset. Its server gets an update.
 int Lwm2m_ResetObserveByMid(Lwm2mCoreContext* context, const lwm2m::Address& peer, int message_id);
-// False until the peer has answered an update. It may not know our address yet, and would refuse a
-// notification, and with it the observation.
+// Only a server with a registration, and not until it has answered an update that is to come first:
+// it may not know our address yet, and would refuse a notification, and with it the observation.
 bool Lwm2m_MayNotify(Lwm2mCoreContext* context, const lwm2m::Address& peer);
 // The peer has not answered it at all. Its server gets an update, and with the answer to that, or
 // to a registration, it is told again.

@@ -186,6 +186,29 @@ TEST(Observe, WhatWasLostDoesNotWaitForTheMinimumPeriodOnceTheServerIsBack) {
     });
 }
 
+// A message to any other would only begin one handshake after the other.
+TEST(Observe, OnlyAServerWithARegistrationIsTold) {
+    using State = Lwm2mRegistrationState;
+    with_observer([](Agent& agent) {
+        const auto change = [&] {
+            ++g_device.level;
+            TarnStaticClient_MarkChanged(agent.client, 3, 0, 9);
+        };
+        agent.observe("/3/0/9");
+        for (const State state : {State::kRegister, State::kRegistering,
+                                  State::kRegisterFailedRetry, State::kRegisterFailed}) {
+            Lwm2mCore_UpdateAllServers(agent.core(), state);
+            change();
+            EXPECT_EQ("", told(agent)) << static_cast<int>(state);
+        }
+        Lwm2mCore_UpdateAllServers(agent.core(), State::kRegistered);
+        EXPECT_EQ(std::to_string(g_device.level) + ';', told(agent));
+        Lwm2mServer_ObjectDeleteHandler(agent.core());  // as a bootstrap does first
+        change();
+        EXPECT_EQ("", told(agent));
+    });
+}
+
 TEST(Observe, AnObjectsObserverHearsOfValuesAndInstances) {
     with_observer([](Agent& agent) {
         agent.post("/9000", tlv_resource(kName, "a"));

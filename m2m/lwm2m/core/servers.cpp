@@ -105,10 +105,7 @@ int read_handler(Lwm2mCoreContext* context, int, int instance, int resource, int
 
 // Also while a registration or an update is on its way, which has left without the new value.
 void request_update(Server* record, int content) {
-    if (!record->is_registered() && record->state != State::kRegistering &&
-        record->state != State::kUpdateRetry) {
-        return;
-    }
+    if (!record->has_registration() && record->state != State::kRegistering) return;
     record->is_update_required = true;
     record->update_content |= content;
 }
@@ -379,8 +376,7 @@ void Lwm2mServer_CheckSession(Lwm2mCoreContext* context, int short_server_id) {
     for (Server& record : all(context)) {
         const bool is_meant =
             short_server_id == kNoServer || record.short_server_id == short_server_id;
-        const bool is_known = record.is_registered() || record.state == State::kUpdateRetry;
-        if (!is_meant || !is_known) continue;
+        if (!is_meant || !record.has_registration()) continue;
         record.is_update_required |= record.state == State::kRegistered;  // else one is on its way
         record.is_session_doubtful = true;
     }

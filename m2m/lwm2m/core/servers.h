@@ -84,6 +84,10 @@ struct Server : ListHead {
         return state == Lwm2mRegistrationState::kRegistered ||
                state == Lwm2mRegistrationState::kUpdatingRegistration;
     }
+    // Also while updates stay without an answer.
+    bool has_registration() const {
+        return is_registered() || state == Lwm2mRegistrationState::kUpdateRetry;
+    }
 };
 
 }  // namespace lwm2m
