@@ -123,7 +123,8 @@ int m2mb_fota_update_package_info_get(M2MB_FOTA_T* handle, std::uint32_t* block_
 int m2mb_fota_update_package_write(M2MB_FOTA_T* handle, std::uint32_t offset, const void* block);
 int m2mb_fota_update_package_check_setup(M2MB_FOTA_T* handle, std::uint8_t action);
 // Asks for the installation at the next start. The package must have passed the check of its
-// sources since it was last written.
+// sources since it was last written. There is one for all: long after a check it may be somebody
+// else's, who has checked it too.
 int m2mb_fota_start(M2MB_FOTA_T* handle);
 int m2mb_fota_abort(M2MB_FOTA_T* handle);                            // takes that back
 int m2mb_fota_state_get(M2MB_FOTA_T* handle, std::uint16_t* state);  // m2m/fota/status.h
