@@ -182,6 +182,27 @@ TEST(Bootstrap, ResourcesMayComeOneByOneButNoSecondBootstrapAccount) {
     });
 }
 
+TEST(Bootstrap, AServerThatStaysHearsOfTheObjects) {
+    lwm2m_client::client_hooks.load_rebootstrap_request = [](bool* is_requested) {
+        *is_requested = lwm2m_client::file_exists(lwm2m_client::kRebootstrapFile);
+        return 0;
+    };
+    run([] {
+        Manager bootstrap, server;
+        start({.lifetime = 86400, .documents = bootstrap_server(bootstrap.uri(), 1)});
+        ASSERT_EQ(bootstrap.next(30), kRequest);
+        EXPECT_EQ(bootstrap.ask("post /bs"), "2.04");
+        EXPECT_TRUE(server.next(30).starts_with("POST /rd?"));
+        put(lwm2m_client::kRebootstrapFile, "");
+        lwm2m_client::raise(LWM2M_RESTART_IND);
+        ASSERT_EQ(bootstrap.next(30), kRequest);
+        EXPECT_EQ(bootstrap.ask("delete /7"), "2.02");
+        EXPECT_EQ(bootstrap.ask("post /bs"), "2.04");
+        EXPECT_EQ(server.next(30), "POST /rd/5a");
+        EXPECT_NE(server.last.payload.find("</7>,"), std::string::npos) << server.last.payload;
+    });
+}
+
 TEST(Bootstrap, AClockThatIsPutRightDoesNotBreakItOff) {
     run([] {
         Manager bootstrap, server;

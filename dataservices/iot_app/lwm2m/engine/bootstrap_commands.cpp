@@ -6,6 +6,7 @@
 #include "dataservices/iot_app/lwm2m/engine/files.h"
 #include "dataservices/iot_app/lwm2m/engine/hooks.h"
 #include "dataservices/iot_app/lwm2m/engine/reading.h"
+#include "dataservices/iot_app/lwm2m/engine/registration.h"
 #include "dataservices/iot_app/lwm2m/engine/step.h"
 #include "dataservices/iot_app/lwm2m/values/utils.h"
 
@@ -288,6 +289,7 @@ std::uint8_t bootstrap_handleFinish(lwm2m_context* context, coap_session_id sess
                                                      security, server->security_instance_id) != 0;
     follow_instances(context);
     prv_refreshServerList(context);
+    registration_update(context, 0, true);  // to those that have stayed
     efs_unlink(kRebootstrapFile);
     // Or a restart would forget these accounts too.
     if (aims.has_server) efs_unlink(kUnfinishedFile);
