@@ -157,7 +157,7 @@ TEST(PowerSaving, EachWatcherHasItsWindow) {
             watcher.pmin_wait_count = one.waited;
             watcher.has_changed = one.has_changed;
             EXPECT_FALSE(window_of(context(), key)->is_valid) << "the server has just spoken";
-            lwm2m_client_data.last_activity -= 60;
+            lwm2m_client_data.last_message -= 60;
             const lwm2m_psm_window window = *window_of(context(), key);
             const std::string span =
                 std::to_string(window.start) + "-" + std::to_string(window.end);

@@ -327,7 +327,7 @@ bool resume(Find find) {
         const EngineUnlock unlocked;
         result = coap_shake_hands(session);
     }
-    note_activity();
+    note_connection();  // what it was made for is still due
     server = find();
     if (result != coap::kOk || server == nullptr || server->session != 0)
         return dxi_Coap_Destroy_Session(session), false;

@@ -199,8 +199,8 @@ struct lwm2m_client_data_type {
 
     bool is_asleep = false;
     bool is_roaming = false;
-    bool has_talked = false;          // a message came or went in this life
     std::uint32_t last_activity = 0;  // its last message, connection or start
+    std::uint32_t last_message = 0;   // 0: none came or went in this life
 
     std::int32_t power_saving_id = -1;  // at the service for it; negative: the client has no place
     bool has_slept = false;             // its vote was in force when the module went off

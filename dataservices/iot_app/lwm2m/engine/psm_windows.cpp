@@ -42,7 +42,7 @@ lwm2m_psm_window at(std::uint32_t reference, std::uint32_t seconds) {
 bool is_busy() {
     const auto& client = lwm2m_client_data;
     const bool is_talking =
-        client.has_talked && lwm2m_gettime() - client.last_activity < cfg_info.ack_timeout;
+        client.last_message != 0 && lwm2m_gettime() - client.last_message < cfg_info.ack_timeout;
     return is_talking || q_cnt(&location_reads) != 0;
 }
 

@@ -106,7 +106,7 @@ void vote(lwm2m_context* context, const lwm2m_server* server);
 inline void note_connection() { lwm2m_client_data.last_activity = lwm2m_gettime(); }
 inline void note_activity() {
     note_connection();
-    lwm2m_client_data.has_talked = true;
+    lwm2m_client_data.last_message = lwm2m_client_data.last_activity;
 }
 
 // For a log line that shows an address as a number.
