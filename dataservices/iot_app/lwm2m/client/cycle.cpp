@@ -217,7 +217,7 @@ bool outlasts_its_end() {
     const auto rest_s =
         std::max(cfg_info.wait_time_to_trigger_next_reg_cycle, kShortestRestSeconds);
     LWM2M_LOG(HIGH, "The client begins anew after %u sec", rest_s);
-    pause_ms(rest_s * 1000ull);
+    rest(rest_s);
     return is_enabled();
 }
 

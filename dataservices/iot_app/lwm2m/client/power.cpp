@@ -3,7 +3,9 @@
 #include <utility>
 
 #include "dataservices/iot_app/lwm2m/client/receive.h"
+#include "dataservices/iot_app/lwm2m/connections/connections.h"
 #include "dataservices/iot_app/lwm2m/engine/psm.h"
+#include "dataservices/iot_app/lwm2m/engine/servers.h"
 #include "dataservices/iot_app/psm/client/dxi_psm.h"
 
 IOTAPP_LOG_SOURCE("lwm2mclient");
@@ -27,6 +29,20 @@ void end_power_saving(lwm2m_context* context) {
     if (id >= 0 && dxi_PSM_Client_Unregister(id) == 0)
         LWM2M_LOG(HIGH, "LWM2M client de-registered.\n");
     lwm2m_psm_deinit(context);
+}
+
+void rest(std::uint32_t seconds) {
+    constexpr std::uint32_t kTurnSeconds = 900;
+    join_power_saving();
+    const std::int32_t id = lwm2m_client_data.power_saving_id;
+    for (std::uint32_t turn_s; seconds != 0; seconds -= turn_s) {
+        // Again and again: the service may have dropped the last one. The others choose the moment.
+        psm_vote_window window{0, psm_in(seconds), psm_in(later(seconds, kTurnSeconds)), 1};
+        if (id >= 0) dxi_PSM_Client_Enter_Psm_With_Range(id, &window);
+        turn_s = std::min(seconds, kTurnSeconds);
+        pause_ms(turn_s * 1000ull);
+    }
+    end_power_saving(nullptr);
 }
 
 }  // namespace lwm2m_client

@@ -471,6 +471,18 @@ TEST(PowerSaving, ItKeepsNobodyAwakeWithoutANetworkThatItMayUse) {
     }
 }
 
+TEST(PowerSaving, ItSleepsSoonWhenItsDataCallsAreRefused) {
+    // In the second case the client gives up before, and begins anew a day later.
+    for (const char* more : {"", "MAX_NO_RETRIES=1;"}) {
+        const testing_flash::Folder folder;
+        const auto body = [&] {
+            start({.config = std::string("APN=refused;") + more});
+            sleep_s(100);
+        };
+        EXPECT_EQ(live_once(folder, "", body), hw::kResetStatus) << more;
+    }
+}
+
 TEST(PowerSaving, AStartWithoutANetworkCostsNoRegistration) {
     const testing_flash::Folder folder;
     Manager server;

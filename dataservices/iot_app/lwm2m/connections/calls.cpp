@@ -145,12 +145,14 @@ Result bring_up(const Leg& leg, bool waits) {
         return Result::kOpen;
     }
     leg.tell_profile(kApnCallRegistered);
-    while (waits) {
+    if (!waits) return Result::kOpen;
+    const WithoutNetwork waiting;  // also between the attempts
+    for (;;) {
         leg.attempt();
         if (!leg.is_primary()) return await_secondary(leg), Result::kOpen;
         Leg::Outcome outcome = leg.await();
         while (outcome == Leg::Outcome::kAttached && leg.is_ipv6()) outcome = leg.await();
-        if (outcome == Leg::Outcome::kAttached) break;
+        if (outcome == Leg::Outcome::kAttached) return Result::kOpen;
         if (outcome == Leg::Outcome::kExhausted) return Result::kExhausted;
         if (outcome == Leg::Outcome::kCalledOff) return Result::kCalledOff;
         log_outcome(leg, outcome);
@@ -159,7 +161,6 @@ Result bring_up(const Leg& leg, bool waits) {
         leg.tell_profile(is_up ? kApnCallConnected : kApnCallFailed);
         if (is_up) return Result::kUp;
     }
-    return Result::kOpen;
 }
 
 // ---- Down

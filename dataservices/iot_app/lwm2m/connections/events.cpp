@@ -6,6 +6,7 @@
 
 #include "dataservices/iot_app/lwm2m/connections/calls.h"
 #include "dataservices/iot_app/lwm2m/engine/management.h"
+#include "dataservices/iot_app/lwm2m/engine/psm.h"
 #include "dataservices/iot_app/lwm2m/engine/registration.h"
 #include "dataservices/iot_app/lwm2m/objects/connectivity.h"
 #include "dataservices/iot_app/pcx/clients.h"
@@ -81,7 +82,9 @@ bool give_up(const Leg& leg, int more_turns) {
 
 bool retry(const Leg& leg, int more_turns) {
     leg.attempt();
-    while (leg.is_primary()) {
+    if (!leg.is_primary()) return true;
+    const WithoutNetwork waiting;  // also between the attempts
+    for (;;) {
         switch (leg.await()) {
             case Leg::Outcome::kConnected:
                 return log(leg, kRetryConnected), true;
@@ -98,7 +101,6 @@ bool retry(const Leg& leg, int more_turns) {
                 break;
         }
     }
-    return true;
 }
 
 // A connection does not outlive its call, even if the next call has the same address.

@@ -430,11 +430,14 @@ void forget_next_turn() {
 }
 
 WithoutNetwork::WithoutNetwork() {
+    ++lwm2m_client_data.network_waits;
     if (lwm2m_client_data.without_network_since == 0)
         lwm2m_client_data.without_network_since = lwm2m_gettime();
 }
 
-WithoutNetwork::~WithoutNetwork() { note_network(context()); }
+WithoutNetwork::~WithoutNetwork() {
+    if (--lwm2m_client_data.network_waits == 0) note_network(context());
+}
 
 int vote_for_server(lwm2m_context* context, std::uint16_t short_id) {
     if (psm_of(context) == nullptr) return kNoContext;

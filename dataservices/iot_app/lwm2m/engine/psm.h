@@ -92,7 +92,7 @@ inline bool may_sleep(const lwm2m_context& context) {
 std::uint32_t read_next_turn();
 void forget_next_turn();  // from now on only a new vote tells it
 
-// For the scope of a wait.
+// For the scope of a wait, which may have others within.
 class WithoutNetwork {
   public:
     WithoutNetwork();
