@@ -183,6 +183,30 @@ TEST(FotaApi, StartsOnlyWhatWasCheckedSinceItWasWritten) {
     });
 }
 
+// As an LwM2M agent does, whose server alone says when its package is installed.
+TEST(FotaApi, InstallsForNobodyElseWhatOneHasCheckedAlone) {
+    with_handle([] {
+        M2MB_FOTA_T* agent = nullptr;
+        ASSERT_EQ(1, m2mb_fota_init(&agent, nullptr, nullptr));
+        ASSERT_EQ(1, check(good().bytes()));
+        EXPECT_EQ(1, m2mb_fota_update_package_check_alone(agent));
+        EXPECT_EQ(1, m2mb_fota_start(g_fota)) << "it had been checked for all before";
+
+        m2mb_fota_reset(g_fota);
+        EXPECT_EQ(1, m2mb_fota_update_package_check_alone(agent));
+        EXPECT_EQ(0, m2mb_fota_start(g_fota));
+        EXPECT_EQ(4, code());
+        EXPECT_EQ(1, m2mb_fota_start(agent));
+        EXPECT_EQ(1, m2mb_fota_update_package_check_setup(g_fota, M2MB_FOTA_CHECK_SOURCE));
+        EXPECT_EQ(1, m2mb_fota_start(g_fota));
+
+        m2mb_fota_reset(g_fota);
+        EXPECT_EQ(1, m2mb_fota_update_package_check_alone(agent));
+        m2mb_fota_release(agent);
+        EXPECT_EQ(0, m2mb_fota_start(g_fota));
+    });
+}
+
 TEST(FotaApi, ANewStateKeepsTheSettingsAndForgetsTheAgentsWords) {
     with_handle([] {
         EXPECT_EQ(1, m2mb_fota_config_set(g_fota, 2, 7));

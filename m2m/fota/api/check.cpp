@@ -271,6 +271,26 @@ M2MB_FOTA_RESULT check(std::uint8_t action) {
     return M2MB_FOTA_SUCCESS;
 }
 
+int check_for(const M2MB_FOTA_T* starter, const M2MB_FOTA_T* handle, std::uint8_t action) {
+    std::uint32_t writes_before;
+    {
+        const Lock lock(context.mutex);
+        if (!admit(handle)) return m2mb::kFailed;
+        context.busy = true;
+        stay_awake();
+        writes_before = context.area_writes;
+    }
+    const M2MB_FOTA_RESULT result = check(action);
+    const Lock lock(context.mutex);
+    context.busy = false;
+    if (result == M2MB_FOTA_SUCCESS && action == M2MB_FOTA_CHECK_SOURCE) {
+        // Whoever could install it already still can.
+        if (!context.checked || starter == nullptr) context.starter = starter;
+        context.checked = context.area_writes == writes_before;
+    }
+    return conclude(result);
+}
+
 }  // namespace
 
 void register_delta_check(DeltaCheck can_install) { g_can_install_delta = can_install; }
@@ -278,22 +298,11 @@ void register_delta_check(DeltaCheck can_install) { g_can_install_delta = can_in
 }  // namespace fota
 
 int m2mb_fota_update_package_check(M2MB_FOTA_T* handle, std::uint8_t action) {
-    using fota::context;
-    std::uint32_t writes_before;
-    {
-        const Lock lock(context.mutex);
-        if (!fota::admit(handle)) return m2mb::kFailed;
-        context.busy = true;
-        fota::stay_awake();
-        writes_before = context.area_writes;
-    }
-    const M2MB_FOTA_RESULT result = fota::check(action);
-    const Lock lock(context.mutex);
-    context.busy = false;
-    if (result == M2MB_FOTA_SUCCESS && action == M2MB_FOTA_CHECK_SOURCE) {
-        context.checked = context.area_writes == writes_before;
-    }
-    return fota::conclude(result);
+    return fota::check_for(nullptr, handle, action);
+}
+
+int m2mb_fota_update_package_check_alone(M2MB_FOTA_T* handle) {
+    return fota::check_for(handle, handle, M2MB_FOTA_CHECK_SOURCE);
 }
 
 int m2mb_fota_update_package_check_setup(M2MB_FOTA_T* handle, std::uint8_t action) {

@@ -52,6 +52,7 @@ void delete_finished_tasks() {
 }
 
 void remove(M2MB_FOTA_T* handle) {
+    if (context.starter == handle) context.checked = false;
     m2mb_DeleteHandleFromList(g.handles, m2mb_getIndexHandleList(g.handles, handle));
     m2mb_DestroyEmptyList(&g.handles);
     delete_finished_tasks();

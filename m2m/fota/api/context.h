@@ -16,7 +16,8 @@
 struct m2mb_fota_ctx {
     m2mb::StaticMutex mutex;
     bool checked = false;
-    bool is_started = false;  // the package is installed at the next start
+    const M2MB_FOTA_T* starter = nullptr;  // who alone may install what was checked; null: all may
+    bool is_started = false;               // the package is installed at the next start
     M2MB_FOTA_RESULT result = M2MB_FOTA_SUCCESS;
     bool busy = false;              // a download or a check runs, without the mutex
     std::uint32_t area_writes = 0;  // tells a check that the package has changed under it

@@ -124,7 +124,7 @@ int m2mb_fota_update_package_write(M2MB_FOTA_T* handle, std::uint32_t offset, co
 int m2mb_fota_update_package_check_setup(M2MB_FOTA_T* handle, std::uint8_t action);
 // Asks for the installation at the next start. The package must have passed the check of its
 // sources since it was last written. There is one for all: long after a check it may be somebody
-// else's, who has checked it too.
+// else's, who has checked it too. Only an LwM2M server's is left to that server.
 int m2mb_fota_start(M2MB_FOTA_T* handle);
 int m2mb_fota_abort(M2MB_FOTA_T* handle);                            // takes that back
 int m2mb_fota_state_get(M2MB_FOTA_T* handle, std::uint16_t* state);  // m2m/fota/status.h
@@ -135,6 +135,8 @@ int m2mb_fota_state_get(M2MB_FOTA_T* handle, std::uint16_t* state);  // m2m/fota
 void m2mb_fota_release(M2MB_FOTA_T* handle);
 
 int m2mb_fota_update_package_check(M2MB_FOTA_T* handle, std::uint8_t action);
+// The check of the sources, after which only this handle may start the installation.
+int m2mb_fota_update_package_check_alone(M2MB_FOTA_T* handle);
 // With "#OTAUP" lines for the command that runs on the instance: errors always, from `level` 2 the
 // partition to blame, from 3 the digests.
 int m2mb_fota_update_package_check_setup_ext(M2MB_FOTA_T* handle, M2MB_ATP_T* parser,

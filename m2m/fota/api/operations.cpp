@@ -127,8 +127,8 @@ int m2mb_fota_update_package_write(M2MB_FOTA_T* handle, std::uint32_t offset, co
 }
 
 int m2mb_fota_start(M2MB_FOTA_T* handle) {
-    return operate(handle, [] {
-        if (!context.checked) {
+    return operate(handle, [=] {
+        if (!context.checked || (context.starter != nullptr && context.starter != handle)) {
             TRACE(ERROR, "Can not start update");
             return M2MB_FOTA_WRITE_FAILED;
         }

@@ -116,7 +116,7 @@ int brant_lwm2m_utils_fota_package_check_setup(Task task) {
         return m2mb::kFailed;
     }
     AGENT_TRACE(LOG, "Checking package integrity!");
-    return m2mb_fota_update_package_check_setup(handle, M2MB_FOTA_CHECK_SOURCE);
+    return m2mb_fota_update_package_check_alone(handle);
 }
 
 bool brant_lwm2m_utils_fota_was_refused(Task task) {
