@@ -180,7 +180,7 @@ void while_pending(const Turn& turn) {
 void while_failed(const Turn& turn) {
     lwm2m_server* const server = turn.server;
     prv_closeServerSession(server);
-    if (server->next_cycle_time == 0 || !turn.has_come(server->next_cycle_time)) return;
+    if (server->next_cycle_time == 0 || !turn.has_come(due_time(*server))) return;
     // The server has changed its own account, maybe in vain: a restart takes the factory's.
     if (file_exists(kUnfinishedFile)) return raise(LWM2M_RESTART_IND);
     server->status = STATE_DEREGISTERED;
@@ -190,7 +190,7 @@ void while_failed(const Turn& turn) {
 
 void while_retrying(const Turn& turn) {
     vote(turn.context, turn.server);
-    if (!turn.has_come(later(turn.server->retry_start, turn.server->retry_timeout))) return;
+    if (!turn.has_come(due_time(*turn.server))) return;
     LWM2M_LOG(HIGH, " STATE_BS_REG_RETRING :: prv_requestBootstrap  ");
     prv_requestBootstrap(turn.context, turn.server);
 }

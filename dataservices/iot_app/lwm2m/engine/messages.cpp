@@ -342,8 +342,7 @@ void outlast_silence(lwm2m_context* context, lwm2m_server* server) {
     const bool has_registered =
         is_registered(*server) || (server->status == STATE_REG_PENDING && server->is_astray);
     prv_closeServerSession(server);  // as after an update
-    const std::uint32_t end = later(server->registration_time, server->lifetime);
-    const bool is_over = server->lifetime != 0 && lwm2m_gettime() >= end;
+    const bool is_over = server->lifetime != 0 && lwm2m_gettime() >= registration_end(*server);
     if (!has_registered || is_over) return retry_registration(context, server);
     server->status = STATE_REGISTERED;
     server->trigger_registration = false;

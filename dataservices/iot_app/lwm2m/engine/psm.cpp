@@ -65,7 +65,7 @@ void store_next_turn(const lwm2m_psm_context& psm) {
 std::uint32_t time_to_update(const lwm2m_context& context, std::uint32_t now) {
     std::uint32_t least = kLongestRestSeconds;
     for (const lwm2m_server& server : each(context.servers)) {
-        const std::uint32_t end = later(server.registration_time, server.lifetime),
+        const std::uint32_t end = registration_end(server),
                             last = end - std::min(end, cfg_info.transport_guard);
         if (is_registered(server) && last > now) least = std::min(least, last - now);
     }

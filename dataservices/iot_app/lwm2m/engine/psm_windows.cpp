@@ -34,9 +34,7 @@ lwm2m_psm_window between(std::uint32_t reference, std::int64_t start, std::int64
     return {true, reference, cut(start), cut(end), needs_modem};
 }
 
-lwm2m_psm_window at(std::uint32_t reference, std::uint32_t seconds) {
-    return between(reference, seconds, seconds);
-}
+lwm2m_psm_window at(std::uint32_t time) { return {true, kAbsolute, time, time, true}; }
 
 // A server may still be talking to us, or wait for a position. None talks first after a start.
 bool is_busy() {
@@ -46,61 +44,51 @@ bool is_busy() {
     return is_talking || q_cnt(&location_reads) != 0;
 }
 
-std::optional<lwm2m_psm_window> of_bootstrap_server(const lwm2m_context& context,
-                                                    const lwm2m_server& server) {
-    switch (server.status) {
-        case STATE_DEREGISTERED:
-            if (lwm2m_gettime() >= context.bootstrap_wait_until) return kNoWindow;
-            return at(kAbsolute, context.bootstrap_wait_until);
-        case STATE_BS_HOLD_OFF:
-        case STATE_BS_INITIATED:
-        case STATE_BS_PENDING:
-            return kNoWindow;
-        case STATE_BS_FAILED:
-            return at(kAbsolute, server.next_cycle_time);
-        case STATE_BS_REG_RETRING:
-            return at(server.retry_start, server.retry_timeout);
-        default:
-            return {};
-    }
-}
-
+// Somewhere between the moment at which the update is due, and the guard.
 lwm2m_psm_window before_update(const lwm2m_server& server) {
     const std::int64_t lifetime = server.lifetime, last = lifetime - cfg_info.transport_guard;
     if (last < 0) return kNoWindow;
-    // Before the update is due, the module would only wait for it.
-    const std::int64_t due = lifetime - update_lead_s(server), end = std::max(last, due);
+    const std::int64_t due = due_time(server) - server.registration_time, end = std::max(last, due);
     const std::int64_t start = lifetime - percent(lifetime, cfg_info.lifetime_delta);
     return between(server.registration_time, std::clamp(start, due, end), end);
 }
 
-std::optional<lwm2m_psm_window> of_server(const lwm2m_server& server) {
+lwm2m_psm_window while_registered(const lwm2m_server& server) {
+    if (is_busy()) return kNoWindow;
+    // After the power is back, an update or a new registration tells it all.
+    if (server.update_due > lwm2m_gettime()) return at(due_time(server));
+    // What else waits to be sent would be lost with the power.
+    if (server.changes != 0 || server.updated_for_notifications) return kNoWindow;
+    return server.update_sent ? at(due_time(server)) : before_update(server);
+}
+
+std::optional<lwm2m_psm_window> of_server(const lwm2m_context& context,
+                                          const lwm2m_server& server) {
     switch (server.status) {
         case STATE_DEREGISTERED:
-            if ((server.changes & kDisableRequested) == 0) return {};
-            return at(server.disable_time, disable_seconds(server));
+            if (is_disabled(server)) return at(due_time(server));
+            if (lwm2m_idlist_find(context.bootstrap_servers, server.id) == nullptr) return {};
+            if (lwm2m_gettime() >= context.bootstrap_wait_until) return kNoWindow;
+            return at(context.bootstrap_wait_until);
+        case STATE_BS_HOLD_OFF:
+        case STATE_BS_INITIATED:
+        case STATE_BS_PENDING:
+            return kNoWindow;
         case STATE_REGISTERED:
-            if (is_busy()) return kNoWindow;
-            // After the power is back, an update or a new registration tells it all.
-            if (server.update_due > lwm2m_gettime()) {
-                const std::uint32_t end = later(server.registration_time, server.lifetime);
-                return at(kAbsolute, std::min(server.update_due, end));
-            }
-            // What else waits to be sent would be lost with the power.
-            if (server.changes != 0 || server.updated_for_notifications) return kNoWindow;
-            // One that the server has refused is followed by a new registration.
-            return server.update_sent ? at(server.registration_time, server.lifetime)
-                                      : before_update(server);
+            return while_registered(server);
         case STATE_REG_FAILED:
-            return at(kAbsolute, server.next_cycle_time);
         case STATE_REG_RETRYING:
         case STATE_REG_CONN_RETRYING:
-            return at(server.retry_start, server.retry_timeout);
+        case STATE_BS_FAILED:
+        case STATE_BS_REG_RETRING:
+            return at(due_time(server));
         default:
             return {};
     }
 }
 
+// When `observe_step` next has something to tell, or a value to look at. The two must stay in step:
+// client/windows_test.cpp compares them.
 lwm2m_psm_window of_watcher(const lwm2m_observed& observed, const lwm2m_watcher& watcher) {
     const bool is_location = observed.path.object_id == kLocationObject;
     if (!watcher.is_active || is_busy() || watcher.awaits_acknowledgement()) return kNoWindow;
@@ -135,22 +123,20 @@ lwm2m_psm_window of_watcher(const lwm2m_observed& observed, const lwm2m_watcher&
 
 std::optional<lwm2m_psm_window> lwm2m_client::window_of(lwm2m_context* context,
                                                         const lwm2m_psm_key& key) {
-    const lwm2m_server* const bootstrap =
-        lwm2m_idlist_find(context->bootstrap_servers, key.short_id);
-    if (key.type == LWM2M_PSM_SERVER && bootstrap != nullptr)
-        return of_bootstrap_server(*context, *bootstrap);
-
-    const lwm2m_server* const server = lwm2m_idlist_find(context->servers, key.short_id);
+    const lwm2m_server* server = nullptr;
+    if (key.type == LWM2M_PSM_SERVER)
+        server = lwm2m_idlist_find(context->bootstrap_servers, key.short_id);
+    if (server == nullptr) server = lwm2m_idlist_find(context->servers, key.short_id);
     if (server == nullptr)
         return LWM2M_LOG(ERROR, " No node found for passed argument."), std::nullopt;
-    if (key.type == LWM2M_PSM_SERVER) return of_server(*server);
+    if (key.type == LWM2M_PSM_SERVER) return of_server(*context, *server);
 
     const lwm2m_observed* const observed = observe_findByUri(context, &key.path);
     const lwm2m_watcher* const watcher = find_watcher(observed, server);
     if (watcher == nullptr) return LWM2M_LOG(ERROR, " Watcher not found."), std::nullopt;
     // What cannot be told waits with its server: if it was stored, the power would take it.
     const bool is_waiting = is_out_of_reach(*server) || !is_registered(*server);
-    return is_waiting ? of_server(*server) : of_watcher(*observed, *watcher);
+    return is_waiting ? of_server(*context, *server) : of_watcher(*observed, *watcher);
 }
 
 std::uint32_t lwm2m_client::early_seconds(const lwm2m_context& context, const lwm2m_uri& path,

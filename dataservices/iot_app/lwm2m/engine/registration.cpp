@@ -14,10 +14,6 @@ namespace {
 
 constexpr std::uint8_t kNotItsTurn = 1;
 
-std::uint32_t retry_end(const lwm2m_server& server) {
-    return later(server.retry_start, server.retry_timeout);
-}
-
 std::uint8_t start_one(lwm2m_context* context, lwm2m_server* server, std::uint32_t* timeout_s) {
     const std::uint32_t now = lwm2m_gettime();
     const std::uint16_t id = server->id;
@@ -98,6 +94,7 @@ class Turn {
     }
     bool find_again() { return (server_ = lwm2m_idlist_find(context_->servers, id_)) != nullptr; }
 
+    bool is_due() const { return has_come(due_time(*server_)); }
     // Else the step's time-out is lowered to it.
     bool has_come(std::uint32_t time) const {
         if (now_ < time) lower(timeout_s_, time - now_);
@@ -153,7 +150,7 @@ class Turn {
 
     void while_disabled() {
         vote(context_, server_);
-        if (!has_come(later(server_->disable_time, disable_seconds(*server_)))) return;
+        if (!is_due()) return;
         stop_retry_timer(server_);
         // With its time or its tag left, the server would not survive the next failure or refresh.
         server_->changes &= ~kDisableRequested;
@@ -165,7 +162,7 @@ class Turn {
 
     void while_failed() {
         vote(context_, server_);
-        if (server_->next_cycle_time == 0 || !has_come(server_->next_cycle_time)) return;
+        if (server_->next_cycle_time == 0 || !is_due()) return;
         server_->status = STATE_DEREGISTERED;
         server_->next_cycle_time = 0;  // first: an attempt that fails at once sets the next
         start_one(context_, server_, timeout_s_);
@@ -175,7 +172,7 @@ class Turn {
     void while_retrying() {
         LWM2M_LOG(HIGH, "LWM2M_LOG; registration_step() STATE_REG_RETRYING ShortID %d", id_);
         vote(context_, server_);
-        if (!has_come(retry_end(*server_))) return;
+        if (!is_due()) return;
         if (!has_address(context_, server_)) return await_call();
         send_registration(context_, server_);
     }
@@ -194,7 +191,7 @@ class Turn {
             server_->status = STATE_DEREGISTERED;
             server_->retry_timeout = 0;
             start_one(context_, server_, timeout_s_);
-        } else if (has_come(retry_end(*server_))) {
+        } else if (is_due()) {
             renew_call(*context_, *server_);
             await_call();
         }
@@ -247,24 +244,18 @@ class Turn {
         const bool was_connected = server_->is_connected && server_->linking != Linking::kDone;
         if (!server_->is_connected && has_come(server_->update_due) && !connect()) return;
         if (!was_connected && server_->is_connected) server_->linking = Linking::kIdle;
-        const std::uint32_t lead_s = update_lead_s(*server_);
-        // Nobody knows how old the registration is: its update is due, until one has been sent.
+        // Nobody knows how old the registration is: its update is due.
         const bool is_age_unknown = lwm2m_gettime() < server_->registration_time;
-        if (is_age_unknown) {
-            const std::uint32_t age_s = server_->lifetime - std::min(lead_s, server_->lifetime);
-            server_->registration_time = now_ - std::min(now_, age_s);
-        }
+        if (is_age_unknown)
+            server_->registration_time = now_ - std::min(now_, server_->lifetime / 10 * 9);
         vote(context_, server_);
-        const std::uint32_t end = later(server_->registration_time, server_->lifetime);
-        if (has_come(end)) return register_again();
-        if (has_come(end - std::min(end, lead_s)) || is_age_unknown) renew();
+        if (has_come(registration_end(*server_))) return register_again();
+        if (is_due() || is_age_unknown) renew();
     }
 
     // Once in a lifetime, even if it fails.
     void renew() {
-        // One that was lost is repeated in its time.
-        if (server_->update_sent || now_ < server_->update_due || !server_->is_connected ||
-            !has_address(context_, server_))
+        if (!server_->is_connected || !has_address(context_, server_))
             return LWM2M_LOG(HIGH, "Not able to fetch IP for SSID : %d", id_);
         LWM2M_LOG(HIGH, "Updating registration");
         server_->update_sent = true;  // first: the reply clears it

@@ -242,6 +242,26 @@ void stop_retry_timer(lwm2m_server* server) {
     server->retry_timer = {};
 }
 
+std::uint32_t due_time(const lwm2m_server& server) {
+    constexpr std::uint32_t kLeastLeadSeconds = 5;
+    switch (server.status) {
+        case STATE_DEREGISTERED:  // by its own wish, for a time
+            return later(server.disable_time, disable_seconds(server));
+        case STATE_REGISTERED: {
+            const std::uint32_t end = registration_end(server);
+            if (server.update_due > lwm2m_gettime()) return std::min(server.update_due, end);
+            // One that has failed in the last tenth is followed by a new registration.
+            if (server.update_sent) return end;
+            return end - std::min(end, std::max(server.lifetime / 10, kLeastLeadSeconds));
+        }
+        case STATE_REG_FAILED:
+        case STATE_BS_FAILED:
+            return server.next_cycle_time;
+        default:
+            return later(server.retry_start, server.retry_timeout);
+    }
+}
+
 bool schedule_retry(lwm2m_server* server, lwm2m_server_status waiting) {
     if (server->retry_timeout >= cfg_info.reg_retry_maxtimeout) return false;
     const std::uint64_t next_s = server->retry_timeout == 0 ? cfg_info.reg_retry_timeout

@@ -86,11 +86,6 @@ inline void want_update(lwm2m_server& server, std::uint8_t changes) {
     server.changes |= changes;
     server.update_due = 0;
 }
-// How long before the end of its registration a server gets an update: in the last tenth.
-inline std::uint32_t update_lead_s(const lwm2m_server& server) {
-    constexpr std::uint32_t kLeastSeconds = 5;
-    return std::max(server.lifetime / 10, kLeastSeconds);
-}
 // No notification reaches it until its lost update is repeated.
 inline bool is_out_of_reach(const lwm2m_server& server) {
     return (!server.is_connected || server.updated_for_notifications) &&
@@ -120,6 +115,13 @@ constexpr std::uint32_t later(std::uint32_t time, std::uint32_t seconds) {
 inline void lower(std::uint32_t* timeout_s, std::uint32_t seconds) {
     *timeout_s = std::min(*timeout_s, seconds);
 }
+
+inline std::uint32_t registration_end(const lwm2m_server& server) {
+    return later(server.registration_time, server.lifetime);
+}
+// When the server's next request is due, as long as nothing else happens. For every status in which
+// only time has to pass: the steps wait for it, and power saving may sleep until then.
+std::uint32_t due_time(const lwm2m_server& server);
 
 // Its expiry wakes the client's thread.
 void start_retry_timer(lwm2m_server* server, std::uint64_t ms);
