@@ -39,7 +39,7 @@ TEST(Descriptors, ASourceOfRandomNumbersThatFailsIsNoEndlessLoop) {
         net::hooks.random = [] { return 0u; };
         const Socket first(kInet, kDatagram), listener = listening(0), second(kInet, kStream);
         EXPECT_EQ(dxi_socket(kInet, kDatagram, 0), -1);
-        EXPECT_EQ(second.bind({}), kAddressNotAvailable);
+        EXPECT_EQ(second.bind({}), 0);
     });
 }
 

@@ -37,10 +37,11 @@ int check_local_address(const net_sock* so, const Address& address);
 // A number from `first` to `last` that `is_free` accepts. Nothing after 100 draws: the source of
 // random numbers gives 0 for as long as it fails.
 template <typename IsFree>
-std::optional<std::uint16_t> draw_free(std::uint32_t first, std::uint32_t last, IsFree is_free) {
+std::optional<std::uint16_t> draw_free(std::uint32_t first, std::uint32_t last, IsFree is_free,
+                                       std::uint32_t (*draw)() = net::random_word) {
     constexpr int kMostDraws = 100;
     for (int i = 0; i < kMostDraws; ++i) {
-        const std::uint16_t drawn = first + net::random_word() % (last - first + 1);
+        const std::uint16_t drawn = first + draw() % (last - first + 1);
         if (is_free(drawn)) return drawn;
     }
     return std::nullopt;
@@ -49,7 +50,8 @@ std::optional<std::uint16_t> draw_free(std::uint32_t first, std::uint32_t last, 
 // The same for a local port, which must not be one of NAT's either. Should a tethered host have
 // taken the range, one of the few below NAT's is left.
 template <typename IsFree>
-std::optional<std::uint16_t> draw_port(std::uint32_t first, std::uint32_t last, IsFree is_free) {
+std::optional<std::uint16_t> draw_port(std::uint32_t first, std::uint32_t last, IsFree is_free,
+                                       std::uint32_t (*draw)() = net::random_word) {
     constexpr std::uint16_t kFirstUnreserved = 1024;
     bool has_met_nat = false;
     const auto suits = [&](std::uint16_t port) {
@@ -58,7 +60,7 @@ std::optional<std::uint16_t> draw_port(std::uint32_t first, std::uint32_t last, 
         has_met_nat |= is_nats;
         return !is_nats && is_free(port);
     };
-    const auto drawn = draw_free(first, last, suits);
+    const auto drawn = draw_free(first, last, suits, draw);
     return drawn || !has_met_nat ? drawn
                                  : draw_free(kFirstUnreserved, net::kFirstNatPort - 1, suits);
 }

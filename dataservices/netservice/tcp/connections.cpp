@@ -19,8 +19,7 @@ namespace {
 constexpr std::uint32_t kSendBufferBytes = 35040;
 constexpr std::uint32_t kReceiveBufferBytes = 24820;
 constexpr std::int16_t kDefaultLingerSeconds = 120;
-constexpr std::uint32_t kFirstOwnPort = 1024;
-constexpr std::uint32_t kLastOwnPort = 4999;
+constexpr std::uint32_t kFirstOwnPort = 49152;
 constexpr std::uint32_t kSegmentWithoutRoute4 = 1460;
 constexpr std::uint32_t kSegmentWithoutRoute6 = 1440;
 
@@ -40,6 +39,15 @@ bool is_taken(const Endpoint& wanted, bool reuses) {
         }
     }
     return false;
+}
+
+// It rises, so thousands of connections lie between two from the same port. A server still waits
+// for what is left of the older one for minutes, and may pass over the beginning of the next.
+std::uint32_t draw_rising() {
+    constexpr std::uint32_t kLongestStep = 4;
+    static std::uint32_t drawn;
+    if (drawn == 0) drawn = net::random_word();
+    return drawn += 1 + net::random_word() % kLongestStep;
 }
 
 tcpcb* find_exactly(const Endpoint& local, const Endpoint& foreign) {
@@ -102,9 +110,10 @@ int bind(tcpcb* tp, Endpoint wanted) {
     if (wanted.address.multicast()) return sock::kAddressNotAvailable;
     if (const int error = sock::check_local_address(tp->so, wanted.address)) return error;
     if (wanted.port == 0) {
-        const auto port = sock::draw_port(kFirstOwnPort, kLastOwnPort, [&](std::uint16_t one) {
+        const auto is_free = [&](std::uint16_t one) {
             return !is_taken({wanted.address, one}, false);
-        });
+        };
+        const auto port = sock::draw_port(kFirstOwnPort, UINT16_MAX, is_free, draw_rising);
         if (!port) return sock::kAddressNotAvailable;
         wanted.port = *port;
     } else if (is_taken(wanted, tp->so->has(sock::kReusesAddress | sock::kAccepting))) {

@@ -1,6 +1,8 @@
 // One end of a connection, against a peer that the test plays segment by segment.
 #include "dataservices/netservice/tcp/tcp.h"
 
+#include <set>
+
 #include "core/memory/heap.h"
 #include "dataservices/netservice/inet/testing.h"
 #include "platform/testing/mutate/mutate.h"
@@ -229,6 +231,18 @@ TEST(TcpOpen, APortIsSharedOnlyOnRequest) {
 }
 
 // ---- Time-outs
+
+// At ten connections a second it is free everywhere by then.
+TEST(TcpOpen, APortComesBackOnlyAfterThousandsOfConnections) {
+    testing_inet::run([] {
+        std::set<std::uint16_t> seen;
+        for (int i = 0; i < 4000; ++i) {
+            const Socket socket(sock::kInet, sock::kStream);
+            ASSERT_EQ(socket.bind({}), 0);
+            EXPECT_TRUE(seen.insert(socket.name().port).second);
+        }
+    });
+}
 
 TEST(TcpTimers, DataIsRepeatedTwelveTimes) {
     with_peer([](Peer& peer) {
