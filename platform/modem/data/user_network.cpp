@@ -15,6 +15,9 @@ namespace modem {
 namespace {
 
 constexpr std::uint32_t kNothingToDo = UINT32_MAX;
+// What the library answers while it has no connection. One that is over has no file any more, but
+// ends only with time; until then it would pass over the next from the same port.
+constexpr std::uint32_t kWithoutConnectionMs = 1000;
 // The library reads one datagram of each socket in a turn. A flood must leave time for threads.
 constexpr int kMostTurns = 64;
 // To look at so many sockets takes long, and is an interrupt. So it is no longer done whenever one
@@ -188,7 +191,7 @@ void UserNetwork::serve() {
         work_.start_at(now + std::max(now - began, kShortestPause));
     } else if (!arrived_.empty()) {
         work_.start(0);
-    } else if (!files_.empty()) {
+    } else if (!files_.empty() || ms < kWithoutConnectionMs) {
         work_.start(ms);  // connections have times of their own
     }
 }
