@@ -18,7 +18,7 @@ constexpr std::uint8_t kMessageTypeBits = 0x03, kHasHeader = 0x40;  // of the fi
 constexpr std::uint8_t kInternational = 0x10, kNoAddressType = 0xFF;
 constexpr std::size_t kLongestAddress = 39;  // octets behind the type
 constexpr std::size_t kTimeStampSize = 7;
-constexpr std::size_t kWspStartSize = 3;  // transaction, type, and the length of the headers
+constexpr std::uint8_t kPush = 6;
 
 bool is_mark(char character) { return character == '*' || character == '#'; }
 
@@ -80,10 +80,13 @@ bool take_septets(Bytes packed, std::size_t header_size, std::size_t count, Mess
     return true;
 }
 
+// Behind the ports stands a push, or what a server sends as it is.
 bool take_octets(ByteReader in, bool may_be_push, Message& out) {
-    out.is_wap_push = may_be_push && in.left() >= kWspStartSize;
+    ByteReader start = in;
+    start.skip(1);  // the transaction
+    out.is_wap_push = may_be_push && start.u8() == kPush && start.left() != 0;
     if (out.is_wap_push) {
-        in.skip(kWspStartSize - 1);
+        in = start;
         const std::size_t headers = in.u8();
         AGENT_TRACE(DEBUG, "    (%d) 0x%08X", int(headers), unsigned{ByteReader(in).be32()});
         in.skip(std::min(headers, in.left()));
