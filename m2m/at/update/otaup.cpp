@@ -22,11 +22,17 @@ Answer run(const Command& command, Mode mode, std::uint16_t trace) {
         return m2mb_fota_update_package_check_setup_ext(g_fota, command.parser, command.instance,
                                                         action, trace) != 0;
     };
+    const auto check_source = [&] {
+        if (!check(M2MB_FOTA_CHECK_SOURCE)) return false;
+        if (!at_update::is_sent_package_replaced()) return true;
+        m2mb_atp_msgout(command.parser, command.instance, "#OTAUP: error 10");
+        return false;
+    };
     const auto set_trace = [=] { return m2mb_fota_config_set(g_fota, trace, kTraceSpeed); };
-    if (mode == kCheckSource) return check(M2MB_FOTA_CHECK_SOURCE);
+    if (mode == kCheckSource) return check_source();
     if (mode == kCheckTarget) return check(M2MB_FOTA_CHECK_TARGET);
     const bool is_requested =
-        mode == kInstall ? check(M2MB_FOTA_CHECK_SOURCE) && set_trace() && m2mb_fota_start(g_fota)
+        mode == kInstall ? check_source() && set_trace() && m2mb_fota_start(g_fota)
                          : set_trace() && m2mb_fota_state_set(g_fota, fota::kVersionRequested);
     return is_requested ? at_apps::end_and_restart(command, kRestartDelayMs) : at_task::kError;
 }

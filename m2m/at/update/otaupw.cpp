@@ -1,6 +1,7 @@
 // #OTAUPW[=<ack>]: a package as raw bytes, ended by a second of silence and "+++". The port and the
 // timers only post jobs to the group's task.
 #include <algorithm>
+#include <atomic>
 #include <optional>
 #include <string_view>
 
@@ -8,6 +9,7 @@
 #include "m2m/at/apps/timer.h"
 #include "m2m/at/update/update.h"
 #include "m2m/fota/api/area_writer.h"
+#include "m2m/fota/api/fota.h"
 #include "m2m/m2mb/trace/trace.h"
 #include "m2m/serial/hw_asc.h"
 
@@ -55,6 +57,8 @@ struct State {
 };
 State& g = *new State;
 
+std::atomic<std::uint32_t> g_sent_package;  // the writes to the package area when it had come
+
 void end_transfer(bool success) {
     g.stall.stop();
     g.pause.stop();
@@ -78,7 +82,9 @@ bool m2mb_fota_atp_write_partition(Transfer& transfer, std::span<const std::uint
 }
 
 bool m2mb_fota_atp_write_last_block(Transfer& transfer) {
-    return transfer.writer.finish() == Written::kDone;
+    if (transfer.writer.finish() != Written::kDone) return false;
+    g_sent_package = m2mb_fota_package_area_writes();
+    return true;
 }
 
 // Then the other ports' commands have their turn; the port tells anew of what it still has.
@@ -148,6 +154,13 @@ Answer AppOTAUPWCallback(const Command& command) {
 }
 
 }  // namespace
+
+bool at_update::is_sent_package_replaced() {
+    const std::uint32_t sent = g_sent_package;
+    if (sent == 0 || sent == m2mb_fota_package_area_writes()) return false;
+    g_sent_package = 0;
+    return true;
+}
 
 int register_OTAUPW(M2MB_ATP_T* parser, const atptask_ctx* group, std::uint32_t flags) {
     if (m2mapps_port_mutex() == nullptr) return 0;

@@ -10,3 +10,11 @@
 // Both are hidden from the list of commands. 1: registered.
 int register_OTAUPW(M2MB_ATP_T* parser, const atptask_ctx* group, std::uint32_t flags);  // stores
 int register_OTAUP(M2MB_ATP_T* parser, const atptask_ctx* group, std::uint32_t flags);   // installs
+
+namespace at_update {
+
+// Somebody else's package lies where the host's last one was. It is told once, so that the host can
+// still install that one.
+bool is_sent_package_replaced();
+
+}  // namespace at_update

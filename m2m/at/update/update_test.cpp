@@ -2,6 +2,7 @@
 #include "m2m/at/update/update.h"
 
 #include "m2m/at/apps/apps.h"
+#include "m2m/fota/api/area_writer.h"
 #include "m2m/fota/make_package/package_writer.h"
 #include "m2m/fota/testing.h"
 #include "m2m/m2mb/atp/testing.h"
@@ -71,6 +72,24 @@ TEST(UpdateCommands, StoreAPackageAndCheckIt) {
         EXPECT_EQ(source + source + kOk, answer.substr(2 + 2 * source.size()));
         EXPECT_EQ(line("#OTAUP: partition [0x01], ret 21\r\n#OTAUP: error 21") + kError,
                   ask("AT#OTAUP=3,2"));
+    });
+}
+
+// As a download for a server does.
+TEST(UpdateCommands, TellTheHostThatAnotherPackageHasReplacedItsOwn) {
+    run([] {
+        const std::string package =
+            fota::Package{.images = {fota::raw_image(1, noise(3000, 1))}}.bytes();
+        ASSERT_EQ(kConnect, ask("AT#OTAUPW"));
+        host.talk(package, 2000);
+        EXPECT_EQ(kOk, host.talk("+++"));
+        EXPECT_EQ(kOk, host.talk("AT#OTAUP=1\r", 5000));
+        fota::AreaWriter writer;
+        const auto* bytes = reinterpret_cast<const std::uint8_t*>(package.data());
+        EXPECT_EQ(fota::AreaWriter::Result::kDone, writer.write({bytes, package.size()}));
+        EXPECT_EQ(fota::AreaWriter::Result::kDone, writer.finish());
+        EXPECT_EQ(line("#OTAUP: error 10") + kError, host.talk("AT#OTAUP=0\r", 5000));
+        EXPECT_EQ(kOk, host.talk("AT#OTAUP=1\r", 5000));
     });
 }
 
