@@ -1,6 +1,7 @@
 // From a service's thread to the list of events that wait, and from a support task to the module.
 #include <cstring>
 
+#include "m2m/m2mb/os/pools.h"
 #include "m2m/m2mb/rm/places.h"
 #include "m2m/m2mb/rm/support.h"
 #include "m2m/m2mb/trace/trace.h"
@@ -15,7 +16,9 @@ using rm::Event;
 m2mb::Ptr<Event> make_event(std::uint32_t family, const M2MB_RM_SUPP_MESSAGE_T& message,
                             std::uint32_t data_room = 0) {
     const std::uint32_t room = sizeof(Event) + data_room;
-    m2mb::Ptr<Event> event(static_cast<Event*>(m2mb_os_calloc(room)));
+    // Out of the firmware's reserve also where a module's own call brings the event: the call has
+    // been answered with success, and the module may wait for it. `send` keeps them few.
+    m2mb::Ptr<Event> event(static_cast<Event*>(m2mb_os_memPool_calloc(os::heap, room)));
     if (event == nullptr) {
         TRACE(ERROR, "event %u is dropped: there is no memory", unsigned(message.event));
         return event;

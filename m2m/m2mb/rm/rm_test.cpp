@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "core/kernel/testing.h"
+#include "m2m/m2mb/os/system.h"
 #include "m2m/m2mb/rm/support.h"
 #include "m2m/m2mb/rm/testing.h"
 
@@ -247,6 +248,21 @@ TEST(Events, ReachTheReceiverWithACopyOfTheirData) {
         EXPECT_EQ(taken[0].handle, 1u);
         EXPECT_EQ(taken[0].event, 2u);
         EXPECT_EQ(taken[0].data, "data");
+    });
+}
+
+// A module waits for what its own call has brought, however little is left for modules.
+TEST(Events, ComeAlsoOutOfTheFirmwaresReserve) {
+    run([] {
+        Client client = listener();
+        client.send(kFamily, 1, nullptr, nullptr);
+        m2mb_rm_handle_add(context(client), kFamily, 10, 1);
+        m2mb_os_malloc(os::heap_free() - os::heap_reserve);
+        static kernel::Thread* const modules = kernel::current();
+        os::serves_module = [] { return kernel::current() == modules; };
+        m2mb_rm_event(kFamily, 10, 2, 0, nullptr, context(client));
+        testing_kernel::sleep_ms(10);
+        EXPECT_EQ(taken.size(), 1u);
     });
 }
 
