@@ -62,22 +62,6 @@ std::optional<SmsCommand> decode(const iotapp_sms& sms) {
     return command;
 }
 
-// A message that was only stored gives none.
-std::optional<SmsCommand> take_command() {
-    const EngineUnlock unlocked;
-    const iotapp_sms sms = iotapp_pcx_take_sms();
-    std::optional<SmsCommand> command;
-    if (sms.held) {
-        command = decode(sms);
-    } else {
-        pcx_wms_raw_read_msg();
-        LWM2M_LOG(ERROR, kNotDecoded);
-    }
-    if (sms.acknowledge == 0) wms_send_mt_ack();
-    if (command) wms_delete_taken_sms();  // the modem's store is small
-    return command;
-}
-
 // ---- Who may
 
 // The one whose Server instance has the path's instance id, if it lets itself be triggered.
@@ -115,6 +99,13 @@ struct Senders {
     std::size_t count = 0;
 };
 
+// For a pause of the engine. The agent and customer modules have servers of their own, whose
+// messages are theirs.
+bool is_from_a_server(const lwm2m_context* context) {
+    const EngineLock lock;
+    return Senders(context).count != 0;
+}
+
 bool may_execute(lwm2m_context* context, acl_instance* rights, std::uint16_t short_id) {
     LWM2M_LOG(HIGH, "Checking ShortId %d\n", short_id);
     lwm2m_server* const server = lwm2m_idlist_find(context->servers, short_id);
@@ -145,6 +136,22 @@ bool is_authorised(lwm2m_context* context, const lwm2m_uri& path) {
 }
 
 // ---- The command
+
+// A message that was only stored gives none.
+std::optional<SmsCommand> take_command(const lwm2m_context* context) {
+    const EngineUnlock unlocked;
+    const iotapp_sms sms = iotapp_pcx_take_sms();
+    std::optional<SmsCommand> command;
+    if (sms.held) {
+        command = decode(sms);
+    } else {
+        pcx_wms_raw_read_msg();
+        LWM2M_LOG(ERROR, kNotDecoded);
+    }
+    if (sms.acknowledge == 0) wms_send_mt_ack();
+    if (command && is_from_a_server(context)) wms_delete_taken_sms();  // the store is small
+    return command;
+}
 
 void reset_to_factory() {
     if (!lwm2m_sms_rate_store(SmsOperation::kFactoryReset))
@@ -225,11 +232,7 @@ void lwm2m_client::take_unread_sms(lwm2m_context* context) {
             const heap::Ptr<std::uint8_t> payload(bytes);
             if (length <= 0) return;
             const auto command = lwm2m_handle_sms_wakeup(std::span(bytes, length));
-            if (!command) return;
-            {
-                const EngineLock lock;
-                if (Senders(it.context).count == 0) return;
-            }
+            if (!command || !is_from_a_server(it.context)) return;
             wms_delete_taken_sms();
             const EngineLock lock;
             if (it.carries_out) carry_out(it.context, *command);
@@ -241,7 +244,7 @@ void lwm2m_client::take_unread_sms(lwm2m_context* context) {
 
 bool lwm2m_client::handle_sms(lwm2m_context* context) {
     if (!iotapp_pcx_has_sms()) return take_unread_sms(context), false;
-    const std::optional<SmsCommand> command = take_command();
+    const std::optional<SmsCommand> command = take_command(context);
     if (!command) return LWM2M_LOG(ERROR, "Invalid SMS payload...!!! \n"), false;
     return carry_out(context, *command);
 }

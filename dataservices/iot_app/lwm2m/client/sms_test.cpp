@@ -5,6 +5,8 @@
 
 #include "dataservices/iot_app/lwm2m/client/testing.h"
 #include "dataservices/iot_app/lwm2m/values/testing.h"
+#include "platform/modem/idl/wms.h"
+#include "platform/modem/services/messages.h"
 #include "platform/testing/mutate/mutate.h"
 
 namespace {
@@ -127,6 +129,20 @@ TEST(Sms, WakesTheClientOnceAnHour) {
             sleep_s(3600);
             push(kUpdate);
             EXPECT_EQ(server.next(), "POST /rd/5a");
+        },
+        kSleepy);
+}
+
+TEST(Sms, OfAnothersServerStaysForWhoeverItWakes) {
+    run_managed(
+        [](Manager& server) {
+            sleep_s(15);
+            push(kUpdate, "777");
+            push(kUpdate);
+            EXPECT_EQ(server.next(), "POST /rd/5a");
+            const modem::MessageStore& store = *modem::message_store(kWmsNonVolatile);
+            EXPECT_NE(store.find(0), nullptr);
+            EXPECT_EQ(store.find(1), nullptr);
         },
         kSleepy);
 }
