@@ -254,8 +254,12 @@ void trace_pdu(Bytes pdu) {
     }
 }
 
+Bytes pdu_of(const M2MB_SMS_INCOMING_T& incoming) {
+    return {incoming.pdu, incoming.pdu != nullptr ? incoming.length : 0u};
+}
+
 void on_passed_through(M2MB_SMS_T* handle, const M2MB_SMS_INCOMING_T& incoming) {
-    const Bytes pdu(incoming.pdu, incoming.pdu != nullptr ? incoming.length : 0);
+    const Bytes pdu = pdu_of(incoming);
     trace_pdu(pdu);
     m2mb::Ptr<Message> message = decode(pdu, M2MB_SMS_STORAGE_NONE, -1);
     if (incoming.transaction >= 0) {
@@ -273,10 +277,14 @@ void on_incoming(M2MB_SMS_T* handle, const M2MB_SMS_INCOMING_T& incoming) {
     if (incoming.failed) return;
     lwm2m_sms_count_received();
     if (incoming.index < 0) return on_passed_through(handle, incoming);
-    AGENT_TRACE(LOG, "Read request of stored SMS (storage=%d,index=%d)", incoming.storage,
-                int{incoming.index});
     Store& store = store_of(incoming.storage);
     store.old.reset(incoming.index & 0xFF);
+    // Another client of the same server may delete it before it could be read.
+    if (const Bytes pdu = pdu_of(incoming); !pdu.empty()) {
+        return lwm2m_sms_task(decode(pdu, incoming.storage, incoming.index));
+    }
+    AGENT_TRACE(LOG, "Read request of stored SMS (storage=%d,index=%d)", incoming.storage,
+                int{incoming.index});
     const int chosen = m2mb_sms_set_storage(store.handle, incoming.storage);
     AGENT_TRACE(LOG, "m2mb_sms_set_storage() result is %d", chosen);
     if (chosen != m2mb::kDone) return;

@@ -221,4 +221,16 @@ TEST(AgentMessages, OnlyTheServersNumberReachesIt) {
     });
 }
 
+// The platform's client may have the same server, and deletes what it has taken.
+TEST(AgentMessages, OneThatIsGoneBeforeItCouldBeReadCounts) {
+    with_agent([](Peer& server) {
+        EXPECT_EQ("OK", ask("#LWM2MENA=1"));
+        EXPECT_TRUE(server.serve(5).starts_with("POST rd"));
+        script("set sms both\nfail wms 34 48");
+        script(kServersUpdate);
+        EXPECT_EQ("POST rd/5a", server.serve(5));
+        EXPECT_FALSE(has_stored());
+    });
+}
+
 }  // namespace
