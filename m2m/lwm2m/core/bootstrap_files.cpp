@@ -1,5 +1,6 @@
 // What the files say of a bootstrap before it begins, and what its end puts into them.
 #include <algorithm>
+#include <utility>
 
 #include "m2m/lwm2m/base/base.h"
 #include "m2m/lwm2m/core/core.h"
@@ -35,6 +36,10 @@ std::optional<std::int64_t> bootstrap_flag_in(std::string_view text) {
 
 std::string status_path(const Lwm2mCoreContext* context) {
     return std::string(context->working_dir) + kStatusFile;
+}
+
+std::string failed_starts_path(const Lwm2mCoreContext* context) {
+    return std::string(context->working_dir) + "failed_starts";
 }
 
 // What keeps the request's text from being a URI, a comma and a flag; or null. The URI becomes a
@@ -267,6 +272,23 @@ int Lwm2mCore_ParseBootstrapUrlList(Lwm2mCoreContext* context, const char* text,
     if (Lwm2mCore_RemoveTrees(directory) != kDefaultTree) return kBadUrlRequest;
     context->awaits_restart = true;
     return 0;
+}
+
+bool Lwm2mCore_HasFailedAtStarts(Lwm2mCoreContext* context, int limit) {
+    if (context == nullptr || std::exchange(context->is_start_counted, true)) return false;
+    const std::string path = failed_starts_path(context);
+    const FileContent file = read_whole_file(path.c_str());
+    const std::int64_t before = file ? whole_number(file.text()).value_or(0) : 0;
+    if (before >= limit) return true;
+    const std::string text = std::to_string(before + 1);
+    if (!replace_file(path.c_str(), text.data(), text.size())) {
+        AGENT_TRACE(ERROR, "This failed start is not counted");
+    }
+    return before + 1 >= limit;
+}
+
+void Lwm2mCore_ForgetFailedStarts(const Lwm2mCoreContext* context) {
+    brant_lwm2m_utils_files_removeFileFromEfs(failed_starts_path(context).c_str());
 }
 
 int Lwm2mCore_AddBootstrapped(Lwm2mCoreContext* context, int object, int instance) {

@@ -147,6 +147,7 @@ BootstrapStatus Lwm2mCore_SetBootstrapStatus(Lwm2mCoreContext* context, Bootstra
                     "*****#*****#*****#*****#*****#*****#*****#*****#*****#*****]");
         ++context->bootstrap_count;
         context->bootstrap_failures = 0;
+        Lwm2mCore_ForgetFailedStarts(context);
         setTaskLwm2mApnProfileFlag(nullptr, false);
     }
     return before;

@@ -100,6 +100,7 @@ struct Lwm2mCoreContext {
     lwm2m::FinishPhase finish_phase = lwm2m::kFinishIdle;
     ListHead bootstrapped;  // the instances that the bootstrap server has written or deleted
     bool is_bootstrap_announced = false;  // to the session, and not asked for yet
+    bool is_start_counted = false;        // among those at which no server took the registration
     // Whom the agent has asked. It stays the bootstrap server until the finish, whatever it writes
     // about itself.
     lwm2m::Address bootstrap_peer;

@@ -98,6 +98,11 @@ int Lwm2mCore_ReadBootstrapSecretKey(char (&key)[96], const char* directory);
 int Lwm2mCore_ParseBootstrapUrlList(Lwm2mCoreContext* context, const char* text,
                                     std::size_t length);
 
+// To be asked when no server takes the registration, for a module that soon sleeps again. Counts
+// the starts at which that happens, each once; true when this is the `limit`th in a row.
+bool Lwm2mCore_HasFailedAtStarts(Lwm2mCoreContext* context, int limit);
+void Lwm2mCore_ForgetFailedStarts(const Lwm2mCoreContext* context);
+
 // ---- The end of a bootstrap
 
 int Lwm2mCore_AddBootstrapped(Lwm2mCoreContext* context, int object, int instance);

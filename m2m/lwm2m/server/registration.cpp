@@ -291,6 +291,12 @@ bool is_agent_at_work(const Lwm2mCoreContext* context) {
             since_action < kActionWindowMs);
 }
 
+// Then there is no time for all attempts before the module sleeps again.
+bool has_failed_at_starts(Lwm2mCoreContext* context) {
+    return context->status == kTryExistingServers &&
+           Lwm2mCore_HasFailedAtStarts(context, brant_lwm2m_appconfig_get_dm_max_attempts());
+}
+
 void start_over(Lwm2mCoreContext* context, int servers) {
     if (context->status != kTryExistingServers) {
         Lwm2mCore_SetBootstrapStatus(context, kNotBootstrapped);
@@ -323,17 +329,20 @@ int Lwm2m_UpdateRegistrationState(Lwm2mCoreContext* context) {
                     "Warning! not able to retrieve the bs config status info. Using default value "
                     "(true). ");
     }
-    int counted = 0, failed = 0;
+    int counted = 0, failed = 0, waiting = 0;
     for (Server& server : entries<Server>(context->servers)) {
         if (!server.has_server()) continue;
         ++counted;
         if (!is_settled) continue;
         failed += server.state == State::kRegisterFailed;
+        waiting += server.state == State::kRegisterFailedRetry;
         Step(context, server).run();
     }
 
     if (is_agent_at_work(context)) {
-        if (failed >= counted) start_over(context, counted);
+        if (failed >= counted || (failed + waiting >= counted && has_failed_at_starts(context))) {
+            start_over(context, counted);
+        }
     } else if (const DestroyCallback hook = getTaskLwm2mRegistrationHook(nullptr)) {
         hook(context);
     }

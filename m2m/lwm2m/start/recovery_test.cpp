@@ -114,7 +114,7 @@ class Servers {
 // At first it knows only its bootstrap server.
 class Agent {
   public:
-    Agent() {
+    explicit Agent(int attempts = 1) {
         testing_start::start();  // the services, and no agent yet
         register_coap_transport();
         register_server_steps();
@@ -122,7 +122,8 @@ class Agent {
         testing_lwm2m::put_settings(
             kAgentBrn,
             "OPERATOR=CUSTOM\r\nAPN_CLASS=1\r\nEP_NAME=module\r\nEP_ID=1\r\n"
-            "[SERVER_OBJECT]\r\nDM_MAX_ATTEMPTS=1\r\n");
+            "[SERVER_OBJECT]\r\nDM_MAX_ATTEMPTS=" +
+                std::to_string(attempts) + "\r\n");
         testing_lwm2m::put_default(kAgentBrn, "0_0",
                                    "0_0=coap://10.0.2.2:5700\r\n1_0=1\r\n2_0=3\r\n");
     }
@@ -290,9 +291,9 @@ void restore(const Files& files) {
 }
 
 // An agent that has ended keeps its socket, so a process has room for a few only.
-constexpr int kProcesses = 5;
+constexpr int kProcesses = 6;
 class Cuts : public testing::TestWithParam<int> {};
-INSTANTIATE_TEST_SUITE_P(EveryFifth, Cuts, testing::Range(0, kProcesses));
+INSTANTIATE_TEST_SUITE_P(EverySixth, Cuts, testing::Range(0, kProcesses));
 
 // A first bootstrap, an outage in which another one fails, and a server's write.
 TEST_P(Cuts, LeaveAWayToAServer) {
@@ -350,6 +351,28 @@ TEST(Restart, KeepsAllValuesWhereverItIsCut) {
                 EXPECT_EQ(text, cut.contains(name) ? cut.at(name) : "(none)") << name;
             }
         }
+    });
+}
+
+// Each time it sleeps again before the second attempt.
+TEST(Restart, LeadsToTheBootstrapServerWhenSeveralInARowFindNoOther) {
+    run([](Peer& peer) {
+        Servers servers(peer);
+        Agent agent(2);
+        agent.start();
+        const auto bootstraps_at_start = [&](bool is_silent) {
+            servers.is_management_silent = is_silent;
+            servers.bootstraps = 0;
+            agent.restart();
+            servers.serve(55);
+            return servers.bootstraps;
+        };
+        servers.serve(30);
+        EXPECT_EQ(0, bootstraps_at_start(true));
+        EXPECT_EQ(0, bootstraps_at_start(false)) << "which ends the row";
+        EXPECT_EQ(0, bootstraps_at_start(true));
+        EXPECT_EQ(1, bootstraps_at_start(true));
+        EXPECT_EQ(0, bootstraps_at_start(true)) << "the new account has its own row";
     });
 }
 
