@@ -145,7 +145,7 @@ GeonResult GeonApiV02::close() {
     if (!isOpen()) return GeonResult::kSuccess;
     sessionActive_ = false;
     distanceSessions_ = {};
-    leftovers_ = {};
+    outstanding_ = {};
     batchingActive_ = false;
     batchSize_ = 0;
     const bool released = client_.close() == LocClientStatus::kSuccess;

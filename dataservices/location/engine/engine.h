@@ -171,10 +171,11 @@ class GeonApiV02 final : public GeonApiBase, public loc::Allocated {
         std::uint8_t number;  // at the modem
     };
 
-    // What the modem may run on although nobody wants it, or a full batch that it keeps.
-    struct Leftover {
-        std::uint32_t message;  // that ends it
-        std::uint32_t number;   // of the batch: its positions
+    // A request that must reach the modem in the end: it runs on although nobody wants it, or keeps
+    // a full batch.
+    struct Insistence {
+        std::uint32_t message;
+        std::uint32_t number;  // what it is about; of the batch: its positions
     };
 
     GeonResult open();
@@ -187,11 +188,11 @@ class GeonApiV02 final : public GeonApiBase, public loc::Allocated {
     LocationError startSession(std::uint8_t accuracy, std::uint32_t intervalMs, bool isSingle,
                                std::uint32_t timeoutMs);
     std::uint8_t freeSessionNumber() const;
-    LocationError end(const Leftover& what);
-    void endSurely(const Leftover& what);
-    void askAgain();  // for the right events, and for the end of what is left
-    bool isLeft(const Leftover& what) const;
-    void keep(std::uint32_t message);  // nothing is to be ended by it any more
+    LocationError send(const Insistence& what);
+    void insist(const Insistence& what);
+    void askAgain();  // for the right events, and for what is outstanding
+    bool isOutstanding(const Insistence& what) const;
+    void forget(std::uint32_t message);  // it is not insisted on any more
     LocationError readBatch(std::uint32_t count, bool reportsNone);
     LocationError askBatchSize();
     LocationError switchTerraWwan(bool on);
@@ -228,7 +229,7 @@ class GeonApiV02 final : public GeonApiBase, public loc::Allocated {
     std::uint32_t furtherMask_ = 0;
     bool sessionActive_ = false;
     loc::List<DistanceSession> distanceSessions_;
-    loc::List<Leftover> leftovers_;
+    loc::List<Insistence> outstanding_;
     LocUtilTimer againTimer_{"geon_again_timer"};
     bool batchingActive_ = false;
     std::uint32_t wantedBatchSize_ = 0;

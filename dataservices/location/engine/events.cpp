@@ -61,7 +61,7 @@ void GeonApiV02::onEvent(std::uint32_t id, const void* payload) {
         case kLocBatchFull:  // it is told once
             task_.postSurely("FlpGetBatchedLocations",
                              [this, stored = as<loc_batch_full_ind>(payload).stored] {
-                                 endSurely({kLocReadBatch, stored});
+                                 insist({kLocReadBatch, stored});
                              });
             break;
         case kLocTerrestrialWanted:

@@ -50,7 +50,7 @@ LocationError GeonApiV02::startSession(std::uint8_t accuracy, std::uint32_t inte
     request.timeout_ms = timeoutMs;
 
     if (!isOpen()) return kFailure;
-    keep(kLocStopSession);
+    forget(kLocStopSession);
     const bool was_active = std::exchange(sessionActive_, true);
     LocationError error = registerEvents();
     if (error == kSuccess) error = toError(client_.sendRequest(kLocStartSession, &request));
@@ -62,15 +62,15 @@ LocationError GeonApiV02::startSession(std::uint8_t accuracy, std::uint32_t inte
 
 void GeonApiV02::stopSession() {
     if (!std::exchange(sessionActive_, false)) return;
-    endSurely({kLocStopSession, kTimeBasedSession});
+    insist({kLocStopSession, kTimeBasedSession});
     registerEvents();
 }
 
 std::uint8_t GeonApiV02::freeSessionNumber() const {
     std::uint8_t number = kTimeBasedSession + 1;
     const auto has_it = [&](const DistanceSession& one) { return one.number == number; };
-    while (number != kTimeBasedSession &&
-           (distanceSessions_.find(has_it) != nullptr || isLeft({kLocStopTracking, number}))) {
+    while (number != kTimeBasedSession && (distanceSessions_.find(has_it) != nullptr ||
+                                           isOutstanding({kLocStopTracking, number}))) {
         ++number;
     }
     return number;
@@ -105,7 +105,7 @@ void GeonApiV02::stopDistanceBasedTracking(std::uint32_t id) {
     if (session == nullptr) return;
     const std::uint8_t number = session->number;
     distanceSessions_.erase_if([=](const DistanceSession& one) { return one.id == id; });
-    endSurely({kLocStopTracking, number});
+    insist({kLocStopTracking, number});
     if (distanceSessions_.empty()) registerEvents();
 }
 
@@ -116,9 +116,9 @@ std::uint32_t GeonApiV02::sessionOf(std::optional<std::uint8_t> number) const {
     return session != nullptr ? session->id : kOtherPosition;
 }
 
-// ---- What ends
+// ---- What must reach the modem
 
-LocationError GeonApiV02::end(const Leftover& what) {
+LocationError GeonApiV02::send(const Insistence& what) {
     const loc_session_req session{static_cast<std::uint8_t>(what.number)};
     const loc_remove_geofence_req geofence{what.number, ++transaction_};
     const loc_stop_batching_req batching{what.number, transaction_, {}};
@@ -139,33 +139,33 @@ LocationError GeonApiV02::end(const Leftover& what) {
     }
 }
 
-void GeonApiV02::endSurely(const Leftover& what) {
+void GeonApiV02::insist(const Insistence& what) {
     if (!isOpen()) return;  // it has ended with the engine
-    const LocationError error = end(what);
+    const LocationError error = send(what);
     // An invalid parameter is something that has ended before, while the answer was lost.
     if (error == kSuccess || error == kInvalidParameter) return;
-    if (!leftovers_.add(what)) LOC_LOG(ERROR, "no memory to end %u again", what.message);
+    if (!outstanding_.add(what)) LOC_LOG(ERROR, "no memory to send %u again", what.message);
     if (!againTimer_.isRunning()) againTimer_.start();
 }
 
 // One that fails lets the others wait, so that a silent modem does not hold the task up.
 void GeonApiV02::askAgain() {
     if (isOpen() && client_.eventMask() != wantedMask() && registerEvents() != kSuccess) return;
-    while (isOpen() && !leftovers_.empty()) {
-        const LocationError error = end(leftovers_[0]);
+    while (isOpen() && !outstanding_.empty()) {
+        const LocationError error = send(outstanding_[0]);
         if (error != kSuccess && error != kInvalidParameter) return void(againTimer_.start());
-        leftovers_.erase(leftovers_.begin());
+        outstanding_.erase(outstanding_.begin());
     }
 }
 
-bool GeonApiV02::isLeft(const Leftover& what) const {
-    return leftovers_.find([&](const Leftover& one) {
+bool GeonApiV02::isOutstanding(const Insistence& what) const {
+    return outstanding_.find([&](const Insistence& one) {
         return one.message == what.message && one.number == what.number;
     }) != nullptr;
 }
 
-void GeonApiV02::keep(std::uint32_t message) {
-    leftovers_.erase_if([=](const Leftover& one) { return one.message == message; });
+void GeonApiV02::forget(std::uint32_t message) {
+    outstanding_.erase_if([=](const Insistence& one) { return one.message == message; });
 }
 
 LocationError GeonApiV02::getBestAvailablePosition(Location* position) {
@@ -221,9 +221,7 @@ LocationError GeonApiV02::addGeofence(std::uint32_t transaction, const GeofenceI
     return kFailure;
 }
 
-void GeonApiV02::removeGeofence(std::uint32_t engineId) {
-    endSurely({kLocRemoveGeofence, engineId});
-}
+void GeonApiV02::removeGeofence(std::uint32_t engineId) { insist({kLocRemoveGeofence, engineId}); }
 
 // ---- The batch
 
@@ -241,8 +239,8 @@ LocationError GeonApiV02::askBatchSize() {
 
 LocationError GeonApiV02::startBatching(std::uint32_t id, const LocationOptions& options,
                                         const BatchingSettings& settings) {
-    keep(kLocStopBatching);
-    keep(kLocReleaseBatch);
+    forget(kLocStopBatching);
+    forget(kLocReleaseBatch);
     if (batchSize_ == 0) {
         if (const LocationError error = askBatchSize(); error != kSuccess) return error;
     }
@@ -266,7 +264,7 @@ LocationError GeonApiV02::startBatching(std::uint32_t id, const LocationOptions&
 }
 
 void GeonApiV02::stopBatching(std::uint32_t id) {
-    if (std::exchange(batchingActive_, false)) endSurely({kLocStopBatching, id});
+    if (std::exchange(batchingActive_, false)) insist({kLocStopBatching, id});
 }
 
 LocationError GeonApiV02::readBatch(std::uint32_t count, bool reportsNone) {
@@ -299,9 +297,9 @@ LocationError GeonApiV02::readBatch(std::uint32_t count, bool reportsNone) {
 }
 
 void GeonApiV02::releaseBatch() {
-    keep(kLocReadBatch);
+    forget(kLocReadBatch);
     batchingActive_ = false;
-    if (std::exchange(batchSize_, 0) != 0) endSurely({kLocReleaseBatch, 0});
+    if (std::exchange(batchSize_, 0) != 0) insist({kLocReleaseBatch, 0});
 }
 
 // ---- The engine's own state
