@@ -7,6 +7,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "dataservices/netservice/dns/servers.h"
 #include "dataservices/netservice/udp/udp.h"
@@ -63,7 +64,7 @@ struct dns_record {
     std::uint64_t expiry;         // `net::long_ticks`, as the next
     std::uint64_t awaited_until;  // a task will look at it until then
     bool has_waiter;              // which sleeps until it is answered
-    std::uint16_t attempt, port, id, replies;
+    std::uint16_t attempt, port, id;
     std::uint8_t servers, refusals;  // how many there are, and a bit for each that has refused
     std::uint32_t count4, count6;
     ip_addr addresses4[dns::kMostAddresses];
@@ -74,7 +75,8 @@ struct dns_record {
     char name[dns::kNameSize];
     char canonical[dns::kNameSize];  // the owner of the first answer; for PTR its target
     sock::Address authority;         // from the additional section; zeros without one
-    sock::Address answered_by;
+    // Set while the record is still pending: what came was of no use.
+    std::optional<sock::Address> answered_by;
     std::array<sock::Address, DNS_SLOTS> asked;  // each server at its place
 };
 

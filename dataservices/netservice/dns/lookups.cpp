@@ -83,7 +83,7 @@ int find_update_server(const char* zone, const char* name) {
     if (const int result = dns_query(zone, kSoa, nullptr, 0, &soa)) return result;
     const net::Locked locked(net::kDnsLock);
     if (client == nullptr) return kNoServer;
-    client->update_server = {soa.authority.any() ? soa.answered_by : soa.authority, 0};
+    client->update_server = {soa.authority.any() ? *soa.answered_by : soa.authority, 0};
     remove_records(client->rows[0], [&](const dns_record& one) {
         return one.id == soa.id || (one.status != kPending && same_name(one.name, name));
     });

@@ -48,7 +48,7 @@ dns_record* find_by_name(unsigned row, const char* name, Type type, const Server
     const std::uint64_t now = net::long_ticks();
     return find_record(row, [&](const dns_record& one) {
         return one.type == type && now < one.expiry &&
-               (one.replies == 0 || is_asked(row, own, one.answered_by)) &&
+               (!one.answered_by || is_asked(row, own, *one.answered_by)) &&
                (same_name(one.name, name) || (type != kPtr && same_name(one.canonical, name)));
     });
 }
@@ -101,7 +101,9 @@ class Query {
                 update_ == nullptr ? find_by_name(row_, name_, type_, own_) : nullptr) {
             if (known->status == kAnswered) return result_of(*known, out);
             const bool was_refused = known->status > kLastCommonCode && known->status != kNoData;
-            if (known->status == kPending ? known->replies != 0 : was_refused) return kTimeout;
+            if (known->status == kPending ? known->answered_by.has_value() : was_refused) {
+                return kTimeout;
+            }
         }
         if (!take_up() && !create()) return kNoRecord;
         record()->has_waiter = waits;
@@ -142,7 +144,7 @@ class Query {
         if (update_ != nullptr) return false;
         const std::uint64_t now = net::long_ticks();
         const dns_record* const left = find_record(row_, [&](const dns_record& one) {
-            return one.status == kPending && !one.has_waiter && one.replies == 0 &&
+            return one.status == kPending && !one.has_waiter && !one.answered_by &&
                    now >= one.expiry && one.type == type_ && same_name(one.name, name_);
         });
         if (left == nullptr) return false;
@@ -264,7 +266,6 @@ bool have_all_refused(dns_record& record, const sock::Address& sender) {
 
 void take_response(dns_record& record, std::span<const std::uint8_t> message,
                    const sock::Address& sender) {
-    ++record.replies;
     ++stats.replies;
     if (record.status != kPending) return;
     record.answered_by = sender;
@@ -272,7 +273,7 @@ void take_response(dns_record& record, std::span<const std::uint8_t> message,
     if (record.fault != Fault::kNone) ++stats.errors;
     if (is_refusal(record.status) && !have_all_refused(record, sender)) {
         record.status = kPending;
-        record.replies = 0;
+        record.answered_by.reset();
         // The last wait is for the other servers, too.
         const bool is_last =
             record.has_waiter && record.attempt + 1u >= attempts_with(record.servers);
