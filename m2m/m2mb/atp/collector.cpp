@@ -181,7 +181,7 @@ void abort_line(M2MB_ATP_INSTANCE_T& instance) {
 
 // With text or data, and the modem has no part in it.
 bool handler_answers(const M2MB_ATP_INSTANCE_T& instance) {
-    if (!instance.runs_line || instance.modem_is_done || modem_runs_command(instance.number))
+    if (!instance.runs_line || instance.after_output || modem_runs_command(instance.number))
         return false;
     const bool has_data_mode =
         instance.state == State::kOnline && instance.input_mode != M2MB_ATP_INPUT_LINES;
@@ -245,10 +245,10 @@ void pass_on_output(M2MB_ATP_INSTANCE_T& instance) {
     if (handler_answers(instance)) return;  // what the modem tells of itself waits for the end
     if (!_extatp_tx_data(instance))
         return wait_for_room(instance, instance.state >= State::kRunning);
-    if (!std::exchange(instance.modem_is_done, false) || instance.state != State::kRunning) return;
-    // The modem has sent the result.
-    instance.suppress_final = !instance.modem_failed;
-    ATP_SetState(instance, instance.modem_failed ? Answer::kEndWithoutResult : Answer::kNext);
+    const auto answer = std::exchange(instance.after_output, std::nullopt);
+    if (!answer || instance.state != State::kRunning) return;
+    instance.suppress_final = *answer == Answer::kNext;  // the modem has sent the result
+    ATP_SetState(instance, *answer);
 }
 
 void wait_for_room(M2MB_ATP_INSTANCE_T& instance, bool is_urgent) {

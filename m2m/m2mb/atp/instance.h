@@ -13,6 +13,7 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 #include <string_view>
 
 #include "m2m/m2mb/atp/commands.h"
@@ -48,8 +49,8 @@ inline constexpr std::uint32_t kHighestAnswer = 8;
 struct Progress {
     State state = State::kIdle;
     State old_state = State::kIdle;  // for the log
-    State interrupted =
-        State::kIdle;  // half a line that goes on when the modem's command has ended
+    // Half a line that goes on when the modem's command, which a module has forwarded, has ended.
+    State interrupted = State::kIdle;
     bool after_backspace = false;
     std::uint32_t typed_length = 0;
 
@@ -65,12 +66,12 @@ struct Progress {
 
     bool response_started = false;  // its first line end was sent
     bool text_sent = false;
-    bool suppress_final = false;
+    bool suppress_final = false;  // the host has the result, or is to get none
 
-    bool modem_is_done = false;  // but not all of its output has been passed on
-    bool modem_failed = false;
-    bool modem_leaves_data =
-        false;  // it drops what it gets and has a result to come: no line starts
+    // The modem is done, but not all of its output has been passed on: what follows then.
+    std::optional<Answer> after_output = {};
+    // It drops what it gets and has a result to come: no line starts.
+    bool modem_leaves_data = false;
 
     bool look_at_port = false;    // input may wait there
     bool waits_for_room = false;  // input or output waits until there is room for it

@@ -59,8 +59,7 @@ void end_lost_command(M2MB_ATP_INSTANCE_T& instance) {
 void take_modem_state(M2MB_ATP_INSTANCE_T& instance, std::uint32_t state, bool failed) {
     switch (state) {
         case kM2mIdle:
-            instance.modem_is_done = true;
-            instance.modem_failed = failed;
+            instance.after_output = failed ? Answer::kEndWithoutResult : Answer::kNext;
             return pass_on_output(instance);
         case kM2mRunning:
             return ATP_SetState(instance, Answer::kRunning);
