@@ -28,6 +28,11 @@ constexpr unsigned attempts_with(unsigned servers) {
     return servers == 0 ? 0 : std::max(kRounds * servers, kFewestAttempts);
 }
 
+// The last wait is longer, and for all servers.
+bool is_last_wait(const dns_record& asked) {
+    return asked.has_waiter && asked.attempt + 1u >= attempts_with(asked.servers);
+}
+
 sock::Sleepers g_waiters;
 
 template <typename Matches>
@@ -126,8 +131,7 @@ class Query {
     unsigned attempts() const { return is_for_update() ? servers() : attempts_with(servers()); }
     std::uint64_t attempt_ticks(const dns_record& asked) const {
         if (is_for_update()) return net::ticks_of_ms(kUpdateWaitMs / std::max(servers(), 1u));
-        const bool is_last = asked.has_waiter && asked.attempt + 1u >= attempts();
-        return net::ticks_of_ms(timeout_of_caller_ms() * (is_last ? kLastWaits : 1));
+        return net::ticks_of_ms(timeout_of_caller_ms() * (is_last_wait(asked) ? kLastWaits : 1));
     }
 
     static int result_of(const dns_record& record, dns_record* out) {
@@ -184,6 +188,7 @@ class Query {
 
     bool send() {
         dns_record& asked = *record();
+        asked.servers = servers();
         asked.expiry = net::long_ticks() + attempt_ticks(asked);
         asked.awaited_until = asked.expiry + (asked.has_waiter ? kTimeToLook : kTimeForLate);
         net::wake(net::Signal::kDnsTick);
@@ -192,7 +197,6 @@ class Query {
         ByteWriter out(message);
         if (!write_query(out, asked, update_)) return false;
         const Server server = server_of(asked.attempt);
-        asked.servers = servers();
         asked.asked[asked.attempt % asked.servers] = server.address;
         const bool four = server.address.family == sock::kInet;
 
@@ -274,11 +278,8 @@ void take_response(dns_record& record, std::span<const std::uint8_t> message,
     if (is_refusal(record.status) && !have_all_refused(record, sender)) {
         record.status = kPending;
         record.answered_by.reset();
-        // The last wait is for the other servers, too.
-        const bool is_last =
-            record.has_waiter && record.attempt + 1u >= attempts_with(record.servers);
         const bool is_its_turn = record.asked[record.attempt % record.servers] == sender;
-        if (is_its_turn && !is_last) record.expiry = net::long_ticks();
+        if (is_its_turn && !is_last_wait(record)) record.expiry = net::long_ticks();
         return;
     }
     if (record.type != kTxt || record.status != kAnswered) return;
