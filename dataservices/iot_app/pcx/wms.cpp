@@ -21,6 +21,10 @@ constexpr std::size_t kLongestCentreRead = 20;
 struct Arrival {
     iotapp_sms passed{false, kNoAcknowledgementDue, 0, 0, 0, {}};
     std::optional<wms_place> stored;
+
+    bool is_in(const wms_place& place) const {
+        return stored && stored->storage == place.storage && stored->index == place.index;
+    }
 };
 Arrival waiting[8];  // in the order in which they came
 std::size_t waiting_count;
@@ -40,6 +44,13 @@ void log_if_too_long(ByteReader in) {
     }
 }
 
+// The host or the agent has deleted what was there, maybe long before the client has time for it.
+void forget_earlier_in(const wms_place& place) {
+    for (Arrival& earlier : std::span(waiting, waiting_count)) {
+        if (earlier.is_in(place)) earlier.stored.reset();
+    }
+}
+
 void tell_arrival() {
     if (iotapp_pcx_listeners.sms_arrived != nullptr) iotapp_pcx_listeners.sms_arrived();
 }
@@ -50,6 +61,7 @@ void on_indication(pcx_client_handle client, std::uint32_t message, void* buffer
     const auto in = decode<wms_event_report_ind>(client, message, buffer, length);
     if (in == nullptr) return log_if_too_long({buffer, length});
     if (!in->stored_present && !in->passed_present) return;
+    if (in->stored_present) forget_earlier_in(in->stored);
     if (waiting_count == std::size(waiting)) {
         has_missed_some = true;
         return IOTAPP_LOG(ERROR, "too many short messages wait, one is dropped\n");
@@ -151,13 +163,11 @@ bool wms_visit_unread_sms(void (*visit)(void* user), void* user) {
         }
         has_looked = true;
         for (const auto& message : std::span(answer->messages, answer->messages_count)) {
-            const auto tells_of_it = [&](const Arrival& arrival) {
-                return arrival.stored && arrival.stored->storage == storage &&
-                       arrival.stored->index == message.index;
-            };
+            const wms_place place{storage, message.index};
+            const auto tells_of_it = [&](const Arrival& arrival) { return arrival.is_in(place); };
             if (std::any_of(waiting, waiting + waiting_count, tells_of_it)) continue;
             taken = {};
-            taken.stored = {storage, message.index};
+            taken.stored = place;
             visit(user);
         }
     }

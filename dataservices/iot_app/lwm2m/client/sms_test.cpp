@@ -147,6 +147,24 @@ TEST(Sms, OfAnothersServerStaysForWhoeverItWakes) {
         kSleepy);
 }
 
+// While it roams, the client has no time for messages.
+TEST(Sms, TakenLateCostsNoOtherThatHasItsPlaceByThen) {
+    run_managed(
+        [](Manager& server) {
+            sleep_s(15);
+            script("net roaming");
+            sleep_s(20);
+            push(kUpdate);
+            sleep_s(5);
+            modem::MessageStore& store = *modem::message_store(kWmsNonVolatile);
+            EXPECT_TRUE(store.remove(0)) << "by the host";
+            script("sms 123 hello\nat 5 net home");
+            EXPECT_EQ(server.next(60), "POST /rd/5a");
+            EXPECT_NE(store.find(0), nullptr);
+        },
+        kSleepy);
+}
+
 TEST(Sms, ResetsTheClientUnlessTheMessageWasOnlyStored) {
     run_managed(
         [](Manager& server) {
