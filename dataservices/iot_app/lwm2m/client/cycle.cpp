@@ -102,7 +102,7 @@ bool await_start(lwm2m_context* context) {
     // First: until then the factory's keys lie in memory only, and the wait may end with the power.
     end_accounts(context);
     const bool waits_for_application = cfg_info.startup_mode == kStartByApplication;
-    if (!waits_for_application) join_power_saving();
+    waits_for_application ? leave_power_saving() : join_power_saving();
     if (cfg_info.roaming_feat) await_home_network();
     listen_to_device(kInfoNetwork);
     if (waits_for_application) {
@@ -205,7 +205,8 @@ void live(lwm2m_context* context) {
     note_connection();
     take_unread_sms(context);
     while (!run.exits) take_turn(context);
-    end_power_saving(context);
+    lwm2m_psm_cancel_vote(context);
+    lwm2m_psm_deinit(context);  // until its next life the module stays on
     run.reboots ? reboot(context) : shut_down(context);
 }
 
@@ -270,6 +271,7 @@ void lwm2m_client_init(void*) {
             pause_ms(kRestartPauseMs);
         }
         lwm2m_client_data = {};
+        if (!run.reboots) leave_power_saving();
     }
     client_thread = nullptr;
 }

@@ -19,16 +19,16 @@ psm_daemon_status last_status;  // the service writes each one here
 
 void join_power_saving() {
     std::int32_t& id = lwm2m_client_data.power_saving_id;
-    if (!cfg_info.enable_psm || id >= 0) return;
+    if (!cfg_info.enable_psm) return leave_power_saving();
+    if (id >= 0) return;
     if (dxi_PSM_Client_Register(&id, lwm2m_psm_client_cb, &last_status) != 0) return void(id = -1);
     LWM2M_LOG(HIGH, "LWM2M registered with PSM client id is %d\n", id);
 }
 
-void end_power_saving(lwm2m_context* context) {
+void leave_power_saving() {
     const std::int32_t id = std::exchange(lwm2m_client_data.power_saving_id, -1);
     if (id >= 0 && dxi_PSM_Client_Unregister(id) == 0)
         LWM2M_LOG(HIGH, "LWM2M client de-registered.\n");
-    lwm2m_psm_deinit(context);
 }
 
 void rest(std::uint32_t seconds) {
@@ -42,7 +42,7 @@ void rest(std::uint32_t seconds) {
         turn_s = std::min(seconds, kTurnSeconds);
         pause_ms(turn_s * 1000ull);
     }
-    end_power_saving(nullptr);
+    if (id >= 0) dxi_PSM_Client_Cancel_Power_Save(id);
 }
 
 }  // namespace lwm2m_client

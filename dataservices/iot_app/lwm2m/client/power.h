@@ -7,7 +7,7 @@ namespace lwm2m_client {
 
 // Unless it has, or is not to take part. From then on the module stays on until the client votes.
 void join_power_saving();
-void end_power_saving(lwm2m_context* context);  // also without a context, or when it has not begun
+void leave_power_saving();
 // A pause between two lives of the client, in which the module may go off.
 void rest(std::uint32_t seconds);
 

@@ -158,6 +158,7 @@ TEST(PowerSaving, EachWatcherHasItsWindow) {
             watcher.has_changed = one.has_changed;
             EXPECT_FALSE(window_of(context(), key)->is_valid) << "the server has just spoken";
             lwm2m_client_data.last_message -= 60;
+            note_connection();  // a handshake tells nothing: what it was made for is still due
             const lwm2m_psm_window window = *window_of(context(), key);
             const std::string span =
                 std::to_string(window.start) + "-" + std::to_string(window.end);
@@ -481,6 +482,20 @@ TEST(PowerSaving, ItSleepsSoonWhenItsDataCallsAreRefused) {
         };
         EXPECT_EQ(live_once(folder, "", body), hw::kResetStatus) << more;
     }
+}
+
+TEST(PowerSaving, ItBeginsAnewBeforeTheModuleSleeps) {
+    const testing_flash::Folder folder;
+    Manager server;
+    const auto body = [&] {
+        begin_application(0, 86'400);
+        start(thrifty());
+        EXPECT_TRUE(server.next(30).starts_with("POST /rd?"));
+        raise(LWM2M_FACTORY_RESET_IND);
+        EXPECT_EQ(server.next(30), "DELETE /rd/5a");
+        std::quick_exit(server.next(60).starts_with("POST /rd?") ? 0 : 1);
+    };
+    EXPECT_EQ(live_once(folder, "", body), folder.kPoweredOff);
 }
 
 TEST(PowerSaving, AStartWithoutANetworkCostsNoRegistration) {

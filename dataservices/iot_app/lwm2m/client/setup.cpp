@@ -170,7 +170,7 @@ bool fill(lwm2m_context* context) {
 
 void close(lwm2m_context* context) {
     StopExtObjCreateWindow();
-    end_power_saving(context);
+    lwm2m_psm_deinit(context);
     free_apns(context);
     lwm2m_close(context);
 }
@@ -206,7 +206,7 @@ lwm2m_context* lwm2m_log_cfg() {
 namespace lwm2m_client {
 
 void release(lwm2m_context* context) {
-    context != nullptr ? close(context) : end_power_saving(nullptr);
+    if (context != nullptr) close(context);
     free_retry_list();
     lwm2m_client_data.security_object = nullptr;
     lwm2m_client_data.state = 0;

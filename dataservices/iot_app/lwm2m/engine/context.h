@@ -202,9 +202,11 @@ struct lwm2m_client_data_type {
     std::uint32_t last_activity = 0;  // its last message, connection or start
     std::uint32_t last_message = 0;   // 0: none came or went in this life
 
-    std::int32_t power_saving_id = -1;  // at the service for it; negative: the client has no place
-    bool has_slept = false;             // its vote was in force when the module went off
-    std::uint32_t next_turn = 0;        // by that vote; 0: it has come
+    // At the service for it; negative: the client has no place. It keeps that from life to life, or
+    // the module would go off between two of them when the others are ready.
+    static inline std::int32_t power_saving_id = -1;
+    bool has_slept = false;                   // its vote was in force when the module went off
+    std::uint32_t next_turn = 0;              // by that vote; 0: it has come
     std::uint32_t without_network_since = 0;  // 0: the client does not wait for one
     std::uint8_t network_waits = 0;           // one within another
 
