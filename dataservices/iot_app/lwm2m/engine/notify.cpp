@@ -338,6 +338,17 @@ class Look {
     bool is_refused_ = false;  // this server may not read the path
 };
 
+// False when nobody can be told of the path now.
+bool look_at(lwm2m_context* context, const lwm2m_observed& observed, std::uint32_t now,
+             Outbox& outbox, std::uint32_t* timeout_s) {
+    if (is_muted(context, observed.path)) return false;
+    for (lwm2m_watcher& watcher : each(observed.watchers)) {
+        if (!watcher.is_served()) continue;
+        if (!Look(context, observed, watcher, now).take(outbox, timeout_s)) return false;
+    }
+    return true;
+}
+
 // Until its answer, notifications are held.
 void ask_whether_there(lwm2m_server& server) {
     if (!is_registered(server) || std::exchange(server.updated_for_notifications, true)) return;
@@ -380,14 +391,9 @@ void observe_step(lwm2m_context* context, std::uint32_t now, std::uint32_t* time
     Outbox outbox(context);
     if (!lwm2m_client_data.is_asleep) release_held(context, outbox);
     for (lwm2m_observed& observed : each(context->observed)) {
-        if (is_muted(context, observed.path)) continue;
-        for (lwm2m_watcher& watcher : each(observed.watchers)) {
-            if (!watcher.is_served()) continue;
-            if (Look(context, observed, watcher, now).take(outbox, timeout_s)) continue;
-            for (const lwm2m_watcher& one : each(observed.watchers))
-                stop_voting(context, observed.path, one);
-            break;
-        }
+        if (look_at(context, observed, now, outbox, timeout_s)) continue;
+        for (const lwm2m_watcher& watcher : each(observed.watchers))
+            stop_voting(context, observed.path, watcher);
     }
     // First: after a power cut no Observe number may come a second time.
     persist_observations(context);
