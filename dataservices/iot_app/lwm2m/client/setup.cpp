@@ -91,7 +91,6 @@ bool lwm2m_load_persisted_objects() {
     for (std::size_t index = 0; index < kBootstrapObjects; ++index) {
         if (!create(index)) return false;
     }
-    lwm2m_client_data.security_object = objects[0];
     load(0);
     forget_unfinished_accounts();
     // Asked afterwards: a file of another format has just been removed, with all the others.
@@ -208,7 +207,6 @@ namespace lwm2m_client {
 void release(lwm2m_context* context) {
     if (context != nullptr) close(context);
     free_retry_list();
-    lwm2m_client_data.security_object = nullptr;
     lwm2m_client_data.state = 0;
     for (lwm2m_object*& object : objects) free_object(std::exchange(object, nullptr));
     listen_to_sms(false);

@@ -114,8 +114,7 @@ struct lwm2m_server {
     float version;
     std::uint32_t lifetime;  // of a bootstrap server: the hold-off time
     std::uint32_t registration_time;
-    std::uint8_t binding;  // bits of `lwm2m_binding`, like the next
-    std::uint8_t preferred_transport;
+    std::uint8_t binding;  // bits of `lwm2m_binding`
     std::uint32_t apn_link;
     bool trigger;  // the Server object's resource 21
 
@@ -192,7 +191,6 @@ struct lwm2m_context {
 
 // `lwm2m_client_data = {}` begins a life of the client.
 struct lwm2m_client_data_type {
-    lwm2m_object* security_object = nullptr;
     std::uint8_t state = 0;            // 1 once the client is initialised
     lwm2m_context* context = nullptr;  // null while it does not run
     std::uint16_t bootstrap_short_id = lwm2m_client::kDefaultBootstrapId;
@@ -222,7 +220,6 @@ struct lwm2m_client_data_type {
         std::uint16_t next_id = 100;
         bool is_device_active = false;
         bool is_bootstrapping = false;
-        bool is_rebootstrapping = false;
         bool has_no_bootstrap_server = false;
         bool has_begun_object_file = false;  // in this life, like the next
         bool has_asked_for_rebootstrap = false;

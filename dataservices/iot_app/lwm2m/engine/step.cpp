@@ -276,7 +276,6 @@ void bootstrap_again(std::uint32_t now) {
     {
         const Lock lock(application_mutex);
         lwm2m_client_data.applications.is_bootstrapping = false;
-        lwm2m_client_data.applications.is_rebootstrapping = true;
     }
     lwm2m_notify_state(LWM2M_EVENT_REBOOTSTRAP);
     store_bootstrap_wait(later(now, wait_s));

@@ -203,7 +203,6 @@ TEST(Server, ChecksWhatIsWrittenAgainstTheServersVersion) {
         }
         EXPECT_EQ(client.values("/1/0"),
                   "0=101 1=86400 2=0 3=0 5=0 6=true 7='UN' 10=65535:65535 21=true 22='N'");
-        EXPECT_EQ(client.context.servers->preferred_transport, LWM2M_BINDING_N);
     });
 }
 

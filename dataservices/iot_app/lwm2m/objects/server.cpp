@@ -272,10 +272,8 @@ std::uint8_t set_transport(const lwm2m_value& value, server_instance& instance,
     char letter[sizeof instance.preferred_transport];
     if (take_text(value, letter) != coap::kChanged) return coap::kBadRequest;
     const std::uint8_t transport = utils_bindingToFlags(letter, 1);
-    if (server != nullptr) {
-        if (transport == 0 || transport == LWM2M_BINDING_Q) return coap::kBadRequest;
-        server->preferred_transport = transport;
-    }
+    if (server != nullptr && (transport == 0 || transport == LWM2M_BINDING_Q))
+        return coap::kBadRequest;
     std::memcpy(instance.preferred_transport, letter, sizeof letter);
     LWM2M_LOG(HIGH, "Preferred transport for SSID[%d] configured successfully to [%d]",
               instance.short_id, transport);
