@@ -146,14 +146,14 @@ std::uint32_t exchange_lifetime_s(const lwm2m_server* server) {
 void hold_off(const Turn& turn) {
     const auto seconds =
         std::max<std::uint32_t>(turn.server->lifetime, cfg_info.max_bootstrap_wait_time);
-    turn.server->registration_time = later(turn.now, seconds);
+    turn.server->next_cycle_time = later(turn.now, seconds);
     turn.server->status = STATE_BS_HOLD_OFF;
     lower(turn.timeout_s, seconds);
     vote(turn.context, turn.server);
 }
 
 void while_holding_off(const Turn& turn) {
-    if (!turn.has_come(turn.server->registration_time)) return;
+    if (!turn.has_come(due_time(*turn.server))) return;
     {
         const Lock lock(application_mutex);
         lwm2m_client_data.applications.is_bootstrapping = true;

@@ -187,6 +187,7 @@ void accept(lwm2m_server* server, const coap_message& answer) {
     server->update_sent = server->updated_for_notifications = server->is_astray = false;
     server->update_due = server->update_pause_s = 0;
     server->status = STATE_REGISTERED;
+    server->registration_time = lwm2m_gettime();
     server->retry_timeout = 0;
     raise(LWM2M_STEP_IND);
 }
@@ -197,7 +198,7 @@ void fall_back(lwm2m_server* server) {
     if (server->version != kVersion11) return fail(server);
     server->version = kVersion10;
     server->status = STATE_REG_RETRYING;
-    server->retry_start = server->registration_time;
+    server->retry_start = lwm2m_gettime();
     server->retry_timeout = 0;  // that of an attempt without a reply would put this one off
     start_retry_timer(server, kFallbackDelayMs);
 }
@@ -209,7 +210,6 @@ void judge_registration(const Reply& reply) {
         return fail(server);
     }
     if (reply.answer() == nullptr) return outlast_silence(context(), server);
-    server->registration_time = lwm2m_gettime();
     switch (reply.answer()->code) {
         case coap::kCreated:
             return accept(server, *reply.answer());

@@ -431,7 +431,6 @@ lwm2m_server* lwm2m_client::connect_registered(lwm2m_context* context, lwm2m_ser
 }
 
 void lwm2m_client::retry_registration(lwm2m_context* context, lwm2m_server* server) {
-    server->registration_time = lwm2m_gettime();
     if (!schedule_retry(server, STATE_REG_RETRYING)) fail_server(server, STATE_REG_FAILED);
     persist_status(server);
     vote(context, server);

@@ -256,6 +256,7 @@ std::uint32_t due_time(const lwm2m_server& server) {
         }
         case STATE_REG_FAILED:
         case STATE_BS_FAILED:
+        case STATE_BS_HOLD_OFF:
             return server.next_cycle_time;
         default:
             return later(server.retry_start, server.retry_timeout);

@@ -30,7 +30,6 @@ struct Meaning {
     Words words = {};
 };
 
-constexpr Words kLifetimeWords{&lwm2m_server::registration_time, &lwm2m_server::lifetime};
 constexpr Words kRegisteredWords{
     &lwm2m_server::registration_time, &lwm2m_server::lifetime, nullptr, nullptr, nullptr,
     &lwm2m_server::update_pause_s};
@@ -51,7 +50,7 @@ constexpr Meaning kMeanings[] = {
     {3, STATE_REG_RETRYING, kRetryWords},
     {4, STATE_REG_FAILED, kRetryWords},
     {kNothingCode, STATE_DEREGISTERED},
-    {6, STATE_BS_HOLD_OFF, kLifetimeWords},
+    {6, STATE_BS_HOLD_OFF, {&lwm2m_server::next_cycle_time, &lwm2m_server::lifetime}},
     {7, STATE_BS_INITIATED, {nullptr, nullptr, nullptr, nullptr, &lwm2m_server::retry_start}},
     {8,
      STATE_BS_PENDING,
@@ -132,9 +131,6 @@ void forget_times_ahead(lwm2m_server& server) {
     check(server.next_cycle_time, later(now, cfg_info.wait_time_to_trigger_next_reg_cycle));
     if (server.status == STATE_REGISTERED)
         server.registration_time = lwm2m_stored_time(server.registration_time);
-    if (server.status != STATE_BS_HOLD_OFF) return;
-    check(server.registration_time,
-          later(now, std::max<std::uint32_t>(server.lifetime, cfg_info.max_bootstrap_wait_time)));
 }
 
 // Nobody knows any more what the lost update has told. Its repetition is due at once, unless the
