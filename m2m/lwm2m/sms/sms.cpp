@@ -285,9 +285,6 @@ void on_incoming(M2MB_SMS_T* handle, const M2MB_SMS_INCOMING_T& incoming) {
     }
     AGENT_TRACE(LOG, "Read request of stored SMS (storage=%d,index=%d)", incoming.storage,
                 int{incoming.index});
-    const int chosen = m2mb_sms_set_storage(store.handle, incoming.storage);
-    AGENT_TRACE(LOG, "m2mb_sms_set_storage() result is %d", chosen);
-    if (chosen != m2mb::kDone) return;
     const int asked = m2mb_sms_read(store.handle, incoming.index);
     AGENT_TRACE(LOG, "m2mb_sms_read() result is %d", asked);
 }
@@ -350,9 +347,7 @@ void ask_for_unread() {
         }
     }
     for (const Store& store : g.stores) {
-        if (m2mb_sms_set_storage(store.handle, store.storage) == m2mb::kDone) {
-            m2mb_sms_get_storage_indexes(store.handle, M2MB_SMS_TAG_NOT_READ);
-        }
+        m2mb_sms_get_storage_indexes(store.handle, M2MB_SMS_TAG_NOT_READ);
     }
 }
 
@@ -362,6 +357,7 @@ bool listen() {
             m2mb_sms_init(&store.handle, lwm2m_sms_callback, &store) != m2mb::kDone) {
             return false;
         }
+        m2mb_sms_set_storage(store.handle, store.storage);
     }
     AGENT_TRACE(LOG, "m2mb_sms_init succeeded");
     M2MB_SMS_T* handle = g.stores[0].handle;

@@ -6,6 +6,7 @@
 #include "m2m/lwm2m/credentials/credentials.h"
 #include "m2m/lwm2m/sms/cipher.h"
 #include "m2m/lwm2m/start/testing/testing.h"
+#include "platform/modem/services/messages.h"
 
 namespace {
 
@@ -218,6 +219,22 @@ TEST(AgentMessages, OnlyTheServersNumberReachesIt) {
         script("sms 777 How are you?");
         EXPECT_EQ("", server.serve(3));
         EXPECT_TRUE(has_stored());
+    });
+}
+
+// The agent is not up yet, and has not asked for what is unread.
+TEST(AgentMessages, OneThatComesDuringTheStartCostsNoOther) {
+    run([](Peer& server) {
+        prepare("set sms both\ndown nas\nat 20 up nas");
+        modem::MessageStore& on_sim = *modem::message_store(kWmsSim);
+        const auto index = on_sim.write({});
+        ASSERT_TRUE(index);
+        start();
+        learn_imei();
+        script("sms 777 " + sealed("F01,", imei + ",2.0,"));
+        EXPECT_EQ("POST rd", server.serve(90));
+        EXPECT_NE(on_sim.find(*index), nullptr);
+        EXPECT_EQ(modem::message_store(kWmsNonVolatile)->find(0), nullptr);
     });
 }
 
