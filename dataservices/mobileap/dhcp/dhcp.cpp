@@ -185,6 +185,26 @@ void reply(const Request& request, Type type) {
 
 // ---- Requests
 
+template <typename Visit>
+void for_each_option(const Request& request, Visit visit) {
+    for (ByteReader in(request.options); in.left() >= 2;) {
+        const std::uint8_t option = in.u8();
+        if (option == kPad) continue;
+        const auto data = in.bytes(in.u8());
+        if (option == kEnd || !in.ok()) break;
+        visit(option, data);
+    }
+}
+
+// Some clients name the address before it.
+std::uint8_t type_of(const Request& request) {
+    std::uint8_t type = 0;
+    for_each_option(request, [&](std::uint8_t option, auto data) {
+        if (option == kMessageType && !data.empty()) type = data[0];
+    });
+    return type;
+}
+
 void dhcps_handle_discover(const Request& request) { reply(request, kOffer); }
 
 void dhcps_handle_request(const Request& request) {
@@ -199,15 +219,11 @@ void dhcps_handle_request(const Request& request) {
     if (request.own_address != 0) claim(request.own_address);
 
     std::span<const std::uint8_t> name;
-    for (ByteReader in(request.options); in.left() >= 2;) {
-        const std::uint8_t option = in.u8();
-        if (option == kPad) continue;
-        const auto data = in.bytes(in.u8());
-        if (option == kEnd || !in.ok()) break;
+    for_each_option(request, [&](std::uint8_t option, auto data) {
         if (option == kRequestedAddress && data.size() >= 4) claim(ByteReader(data).be32());
         if (option == kHostName && !data.empty()) name = data;
         if (option == kParameterList) has_parameter_list = true;
-    }
+    });
     const auto* text = reinterpret_cast<const char*>(name.data());
     if (!name.empty() && dns_proxy_blocked(text, name.size()) == 0) {
         dns_proxy_learn(text, name.size(), swapped(leased.value_or(0)));
@@ -231,13 +247,10 @@ void dhcps_input(std::span<const std::uint8_t> message, int interface_index) {
     if (operation != kBootRequest || in.be32() != kCookie) return;
     request.options = in.rest();
 
-    ByteReader first(request.options);
-    if (first.u8() != kMessageType) return;
-    const auto type = first.bytes(first.u8());
-    if (type.empty()) return;
-    if (type[0] == kDiscover) dhcps_handle_discover(request);
-    if (type[0] == kRequest) dhcps_handle_request(request);
-    if (type[0] == kRelease) dhcps_lease_mark(request.own_address, false);
+    const std::uint8_t type = type_of(request);
+    if (type == kDiscover) dhcps_handle_discover(request);
+    if (type == kRequest) dhcps_handle_request(request);
+    if (type == kRelease) dhcps_lease_mark(request.own_address, false);
 }
 
 int dhcps_udp_upcall(net_pkt* packet, void* tag, const udp_pseudo_header&) {

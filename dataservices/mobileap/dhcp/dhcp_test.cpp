@@ -91,6 +91,16 @@ TEST(Dhcp, GrantsOnlyTheClientsOwnLease) {
     });
 }
 
+TEST(Dhcp, TakesTheOptionsInAnyOrder) {
+    with_server([](Client& client) {
+        client.offer_to(1);
+        const Bytes options = {50,  4, 192, 168, 225, 20, 53, 1,  3, 54, 4,   192, 168,
+                               225, 1, 55,  3,   1,   3,  6,  57, 2, 5,  192, 255};
+        const Bytes request = join(part(dhcp_message(kRequest), 0, 240), options);
+        EXPECT_EQ(part(client.ask(request), 240, 3), (Bytes{53, 1, kAck}));
+    });
+}
+
 TEST(Dhcp, IgnoresWhatIsNoRequestFromTheCable) {
     with_server([](Client& client) {
         const Bytes good = dhcp_message(kDiscover);
