@@ -89,6 +89,22 @@ TEST(PowerSaving, OneVoteComesAMinuteAfterTheLastTraffic) {
     });
 }
 
+TEST(PowerSaving, ItStaysOnUntilItsNewAddressIsAnswered) {
+    run_voting([](Manager& server) {
+        sleep_s(100);
+        script("net none");
+        sleep_s(20);
+        script("net home");
+        const Request registration = server.receive(30);
+        EXPECT_EQ(registration.path, "/rd");
+        sleep_s(5);
+        EXPECT_FALSE(vote_in_force().has_voted);
+        server.agree(registration);
+        sleep_s(70);
+        EXPECT_TRUE(vote_in_force().has_voted);
+    });
+}
+
 TEST(PowerSaving, AnObservationNarrowsTheWindowUntilItIsCancelled) {
     run_voting([](Manager& server) {
         server.ask("put /7/0?pmax=1000");

@@ -70,6 +70,9 @@ std::optional<lwm2m_psm_window> of_server(const lwm2m_context& context,
             if (lwm2m_idlist_find(context.bootstrap_servers, server.id) == nullptr) return {};
             if (lwm2m_gettime() >= context.bootstrap_wait_until) return kNoWindow;
             return at(context.bootstrap_wait_until);
+        case STATE_REG_PENDING:
+        case STATE_REG_UPDATE_PENDING:
+        case STATE_DEREG_PENDING:
         case STATE_BS_HOLD_OFF:
         case STATE_BS_INITIATED:
         case STATE_BS_PENDING:
