@@ -233,10 +233,11 @@ class Story {
         if (now > cause + kQuietSeconds + kStepSeconds && !waits_for_answer(peer))
             fail("It stays awake for nothing. " + what);
 
-        // The moment has come, and gone. The server may still hear of it.
+        // The moment has come, and gone. The server may still hear of it. While an update waits for
+        // its answer, the module is on anyway, and notifications are held.
         const std::uint32_t calm = std::max(peer.heard + kQuietSeconds, disturbed_) + kStepSeconds;
         if (before.window.is_valid && before.window.needs_modem && before.from() <= now && sleeps &&
-            calm < before.from()) {
+            calm < before.from() && !waits_for_answer(peer)) {
             doubts_.push_back({&peer, now, "It woke for nothing. " + what});
         }
     }
@@ -265,7 +266,8 @@ class Story {
         bool sleeps = !is_away_;
         for (const auto& [name, node] : nodes_) sleeps = sleeps && node.slept == now;
         if (!sleeps || psm.has_voted) voted_ = now;
-        if (std::max(voted_, disturbed_) + kStepSeconds < now) fail("It does not vote.");
+        const std::uint32_t cause = std::max({voted_, disturbed_, lwm2m_client_data.last_activity});
+        if (cause + kStepSeconds < now) fail("It does not vote.");
         if (!sleeps || !psm.has_voted) return;
         for (const auto& [name, node] : nodes_) {
             if (later(psm.vote_time, psm.start) > node.to()) fail("It sleeps beyond " + name);
