@@ -49,11 +49,17 @@ std::optional<std::uint32_t> take_number(const char*& text, char before, std::ui
 }
 
 std::optional<Address> ask_pasv(ftpc_conn& control) {
-    const char* text = send(control, kComplete, "PASV") ? std::strchr(control.reply, '(') : nullptr;
-    if (text == nullptr) return std::nullopt;
+    if (!send(control, kComplete, "PASV")) return std::nullopt;
+    // Not every server writes the parentheses.
+    const std::string_view reply(control.reply);
+    const std::size_t bracket = reply.find('(');
+    const std::size_t first =
+        bracket != reply.npos ? bracket + 1 : reply.find_first_of("0123456789", 3);
+    if (first == reply.npos) return std::nullopt;
+    const char* text = &control.reply[first - 1];
     std::uint8_t numbers[6];
     for (std::uint8_t& number : numbers) {
-        const auto read = take_number(text, &number == numbers ? '(' : ',', UINT8_MAX);
+        const auto read = take_number(text, &number == numbers ? *text : ',', UINT8_MAX);
         if (!read) return std::nullopt;
         number = *read;
     }
