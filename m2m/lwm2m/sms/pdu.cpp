@@ -16,6 +16,7 @@ using Bytes = std::span<const std::uint8_t>;
 
 constexpr std::uint8_t kMessageTypeBits = 0x03, kHasHeader = 0x40;  // of the first octet
 constexpr std::uint8_t kInternational = 0x10, kNoAddressType = 0xFF;
+constexpr std::uint8_t kKindOfNumber = 0x70, kName = 0x50;
 constexpr std::size_t kLongestAddress = 39;  // octets behind the type
 constexpr std::size_t kTimeStampSize = 7;
 constexpr std::uint8_t kPush = 6;
@@ -32,11 +33,13 @@ std::size_t place_of_plus(const std::string& number) {
     return number.size();
 }
 
+// A sender may choose a name freely, and its packed letters could look like anybody's digits.
 std::string read_address(ByteReader& in) {
     const std::size_t digits = in.u8();
     const std::uint8_t type = in.u8();
     const Bytes octets = in.bytes((digits + 1) / 2);
     if (octets.empty() || octets.size() > kLongestAddress) return "";
+    if ((type & kKindOfNumber) == kName) return "";
     std::string number;
     for (std::size_t at = 0; at < digits; ++at) {
         const unsigned nibble = octets[at / 2] >> (at % 2 * 4) & 0x0F;

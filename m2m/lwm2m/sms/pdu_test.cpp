@@ -63,6 +63,7 @@ TEST(SmsPdu, IsDecodedOrRefused) {
         {from("04911AB2"), "*12#+ 1 "},
         {from("03FF21F3"), "123 1 "},
         {from("2E81" + std::string(46, '1')), " 1 "},
+        {from("04D02143"), " 1 "},
         {from_12("01", "04", "026869"), "refused"},
         {from_12("04", "1C", "026869"), "refused"},
         {from_12("44", "04", "020568"), "refused"},
