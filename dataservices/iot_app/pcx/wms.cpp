@@ -182,6 +182,7 @@ int pcx_wms_raw_read_msg(std::uint8_t** payload) {
     request.message_mode = kWmsMode3gpp;
     const auto answer = wms.ask<wms_raw_read_resp>(kWmsRawRead, request);
     const auto decode_sms = iotapp_pcx_listeners.sms_decode_msg;
+    if (!answer && answer.error() != kPcxErrorNoSuchMessage) has_missed_some = true;
     if (!answer || decode_sms == nullptr) return -1;
     // What is stored begins with the service centre's address, whatever is held meanwhile.
     std::uint8_t* decoded = nullptr;

@@ -52,14 +52,25 @@ std::optional<SmsCommand> command_of(const coap_message& request) {
     return command;
 }
 
-std::optional<SmsCommand> decode(const iotapp_sms& sms) {
-    std::uint8_t* bytes = nullptr;
-    const int length = sms_decode_msg(sms.data, sms.length, &bytes, true);
+std::optional<SmsCommand> command_in(int length, std::uint8_t* bytes) {
     if (length < 0) return LWM2M_LOG(ERROR, kNotDecoded), std::nullopt;
     const heap::Ptr<std::uint8_t> payload(bytes);
     auto command = lwm2m_handle_sms_wakeup(std::span(bytes, length));
     LWM2M_LOG(HIGH, command ? "Wakeup SMS successfully handled\n" : "Not valid SMS \n");
     return command;
+}
+
+std::optional<SmsCommand> decode(const iotapp_sms& sms) {
+    std::uint8_t* bytes = nullptr;
+    const int length = sms_decode_msg(sms.data, sms.length, &bytes, true);
+    return command_in(length, bytes);
+}
+
+// The one that was taken last, from the modem's store.
+std::optional<SmsCommand> read_stored() {
+    std::uint8_t* bytes = nullptr;
+    const int length = pcx_wms_raw_read_msg(&bytes);
+    return command_in(length, bytes);
 }
 
 // ---- Who may
@@ -137,17 +148,10 @@ bool is_authorised(lwm2m_context* context, const lwm2m_uri& path) {
 
 // ---- The command
 
-// A message that was only stored gives none.
 std::optional<SmsCommand> take_command(const lwm2m_context* context) {
     const EngineUnlock unlocked;
     const iotapp_sms sms = iotapp_pcx_take_sms();
-    std::optional<SmsCommand> command;
-    if (sms.held) {
-        command = decode(sms);
-    } else {
-        pcx_wms_raw_read_msg();
-        LWM2M_LOG(ERROR, kNotDecoded);
-    }
+    auto command = sms.held ? decode(sms) : read_stored();
     if (sms.acknowledge == 0) wms_send_mt_ack();
     if (command && is_from_a_server(context)) wms_delete_taken_sms();  // the store is small
     return command;
@@ -227,11 +231,7 @@ void lwm2m_client::take_unread_sms(lwm2m_context* context) {
     const bool has_looked = wms_visit_unread_sms(
         [](void* user) {
             const Visit& it = *static_cast<const Visit*>(user);
-            std::uint8_t* bytes = nullptr;
-            const int length = pcx_wms_raw_read_msg(&bytes);
-            const heap::Ptr<std::uint8_t> payload(bytes);
-            if (length <= 0) return;
-            const auto command = lwm2m_handle_sms_wakeup(std::span(bytes, length));
+            const auto command = read_stored();
             if (!command || !is_from_a_server(it.context)) return;
             wms_delete_taken_sms();
             const EngineLock lock;

@@ -165,13 +165,30 @@ TEST(Sms, TakenLateCostsNoOtherThatHasItsPlaceByThen) {
         kSleepy);
 }
 
-TEST(Sms, ResetsTheClientUnlessTheMessageWasOnlyStored) {
+TEST(Sms, WakesTheClientAlsoWhenItWasOnlyStored) {
+    Factory factory = kSleepy;
+    factory.config += "MAX_NO_OF_REG_UPDATE_PER_HOUR_BY_SMS=9;";
+    run_managed(
+        [](Manager& server) {
+            sleep_s(15);
+            script("set sms stored");
+            push(kUpdate);
+            EXPECT_EQ(server.next(), "POST /rd/5a");
+            EXPECT_EQ(modem::message_store(kWmsNonVolatile)->find(0), nullptr);
+
+            script("fail wms 34 48");
+            push(kUpdate);
+            EXPECT_EQ(server.next(), "");
+            script("sms 123 hello");
+            EXPECT_EQ(server.next(), "POST /rd/5a") << "it is read with the next one";
+        },
+        factory);
+}
+
+TEST(Sms, ResetsTheClient) {
     run_managed(
         [](Manager& server) {
             server.ask("put /1/0/5 0 9");
-            script("set sms stored");
-            push(kReset);
-            EXPECT_EQ(server.next(), "");
             script("set sms passed");
             push(kReset);
             EXPECT_EQ(server.next(), "DELETE /rd/5a");
