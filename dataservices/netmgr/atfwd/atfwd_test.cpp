@@ -219,7 +219,7 @@ TEST(Atfwd, RegistersUntilTheModemAgrees) {
 
 TEST(Atfwd, HoldsACommandOfEachPort) {
     run([](Modem& modem) {
-        modem.hand_over("+OWN", "", 7);
+        modem.hand_over("+own", "", 7);  // as the host has typed it
         modem.hand_over("+OWNER", "", 8);
         EXPECT_EQ(happened(), (Lines{"1 +OWN 1 7 \0\0\0\0"s, "1 +OWNER 1 8 \0\0\0\0"s}));
         EXPECT_EQ(atfwd_send_resp("+OWNER", nullptr, 1), 0);

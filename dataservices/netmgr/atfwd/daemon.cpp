@@ -191,12 +191,12 @@ void reset(std::uint32_t at_handle) {
 // False: nobody has its name.
 bool begin_pending(Port& port, const at_command& command, Handler* handler) {
     const Lock lock(mutex);
-    if (!find_handler(command.name, handler)) return false;
+    port.command = command;
+    if (!find_handler(command.name, handler, port.command.name)) return false;
     port.is_pending = true;
     port.serial = ++g.last_serial;
     port.module = handler->module;
     port.is_orphan = false;
-    port.command = command;
     if (g.time_out_s != 0) kron_timer_restart(port.timer, g.time_out_s * 1000 * kKronCountsPerMs);
     return true;
 }
@@ -210,7 +210,7 @@ void hand_over(Port& port, const at_command_ind& request, const Handler& handler
                            : std::span(request.parameters)
                                  .first(std::min(request.parameters_count, kShortParameters - 1));
     std::fill(std::ranges::copy(given, parameters).out, std::end(parameters), 0);
-    const at_command& command = request.command;
+    const at_command& command = port.command;
     if (!call(handler, kAtfwdCommand, command.name, {parameters, given.size()}, command.operation,
               command.handle)) {
         fail_pending(port);

@@ -52,7 +52,8 @@ inline constexpr std::string_view kReset = "+CFUN", kPowerDown = "$DVPWRDN";
 // ---- names.cpp. The first three are for any task.
 
 bool has_ever_registered();
-bool find_handler(std::string_view name, Handler* out);
+// `spelling` gets the name as it was registered, with its NUL: hosts write it as they like.
+bool find_handler(std::string_view name, Handler* out, char* spelling = nullptr);
 void orphan_names_of(std::uint32_t module);
 
 Outcome register_names(const atfwd_cmd& command, std::uint32_t at_handle);

@@ -125,11 +125,12 @@ bool same_name(std::string_view a, std::string_view b) {
 
 bool has_ever_registered() { return has_had_entries; }
 
-bool find_handler(std::string_view name, Handler* out) {
+bool find_handler(std::string_view name, Handler* out, char* spelling) {
     const Lock lock(mutex);
     const Entry* entry = find(name);
     if (entry == nullptr || entry->is_orphan) return false;
     *out = entry->handler;
+    if (spelling != nullptr) std::ranges::copy(entry->name, spelling);
     return true;
 }
 
