@@ -1,5 +1,8 @@
 #include "m2m/m2mb/atp/questions.h"
 
+#include <algorithm>
+#include <span>
+
 #include "core/mproc/pcx/lasting.h"
 #include "m2m/m2mb/os/owned.h"
 #include "m2m/m2mb/trace/trace.h"
@@ -55,7 +58,9 @@ bool read_sim_state(SimState* out) {
     if (response.cards_present == 0 || response.cards_count == 0) return true;
     const uim_card& card = response.cards[0];
     out->present = card.state == kUimCardPresent;
-    out->needs_pin = card.applications_count != 0 && asks_for_pin(card.applications[0].pin1);
+    const std::span applications(card.applications, card.applications_count);
+    const auto subscriber = std::ranges::find_if(applications, uim_is_subscriber);
+    out->needs_pin = subscriber != applications.end() && asks_for_pin(subscriber->pin1);
     return true;
 }
 

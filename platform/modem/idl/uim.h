@@ -17,6 +17,12 @@ enum uim_pin_state : std::uint8_t {
     kUimPinBlockedForGood = 5,
 };
 
+enum uim_application_type : std::uint8_t {
+    kUimSim = 1,
+    kUimUsim = 2,
+    kUimIsim = 5,
+};
+
 PCX_GROUP(uim_session,
     u8(type),
     bytes(application, 16))
@@ -40,7 +46,7 @@ PCX_MESSAGE(uim_read_file_resp,
     reserved(1052))
 
 PCX_GROUP(uim_application,
-    u8(type),   // 1 SIM, 2 USIM
+    u8(type),
     u8(state),  // 7 ready
     u8(pin1))
 PCX_GROUP(uim_card,
@@ -50,6 +56,11 @@ PCX_MESSAGE(uim_card_status_resp,
     result(),
     optional(0x10, list(cards, uim_card, 5)),
     reserved(8912))
+
+// A card may have others, also before it.
+constexpr bool uim_is_subscriber(const uim_application& one) {
+    return one.type == kUimSim || one.type == kUimUsim;
+}
 
 enum uim_message_id : std::uint16_t {
     kUimReadFile = 32,

@@ -78,17 +78,18 @@ class Uim : public NamedService {
             return kPcxErrorNone;
         });
         on(kUimGetCardStatus, [](uim_card_status_resp& out) {
-            constexpr std::uint8_t kUsim = 2, kReady = 7, kPinWanted = 2;
+            constexpr std::uint8_t kDetected = 1, kPinWanted = 2, kReady = 7;
             const Sim sim = state().sim;
             out.cards_present = 1;
             out.cards_count = 1;
             uim_card& card = out.cards[0];
             card.state = sim == Sim::kAbsent ? kUimCardAbsent : kUimCardPresent;
             if (sim == Sim::kAbsent) return;
-            card.applications_count = 1;
-            card.applications[0] = sim == Sim::kReady
-                                       ? uim_application{kUsim, kReady, kUimPinVerified}
-                                       : uim_application{kUsim, kPinWanted, kUimPinNotVerified};
+            card.applications_count = 2;
+            card.applications[0] = {kUimIsim, kDetected, kUimPinNotVerified};
+            card.applications[1] = sim == Sim::kReady
+                                       ? uim_application{kUimUsim, kReady, kUimPinVerified}
+                                       : uim_application{kUimUsim, kPinWanted, kUimPinNotVerified};
         });
         step("sim", [](Words& words) -> Action {
             const std::string_view word = words.word();
