@@ -6,6 +6,7 @@
 #include "core/kernel/static_mutex.h"
 #include "core/kernel/time_counts.h"
 #include "dataservices/location/dxi/dxi.h"
+#include "dataservices/location/store/store.h"
 #include "dataservices/location/task/log.h"
 
 IOTAPP_LOG_SOURCE("iotapp_location");
@@ -57,8 +58,11 @@ void log_position(const dxi_loc_fix& fix) {
 }
 
 // All is stored before the client hears of any: it may read the whole object then.
-void update_common_gps_data(const dxi_loc_fix& now) {
+void update_common_gps_data(dxi_loc_fix now) {
     dxi_loc_fix& last = g.fix;
+    // The engine may know neither, as indoors.
+    if (now.timestamp == 0) now.timestamp = LocOSIface::unixTimeMs();
+    if ((now.flags & DXI_LOCATION_HAS_ALTITUDE_BIT) == 0) now.altitude = last.altitude;
     const auto moves = [](double& kept, double value) {
         const bool differs = std::abs(kept - value) >= kLeastChange;
         if (differs) kept = value;

@@ -57,6 +57,8 @@ TEST(Lwm2mLocation, AnnouncesWhatHasChanged) {
         float bearing = 0, speed_accuracy = 0;
         get_m2m_gps_data(&fix, &bearing, &speed_accuracy);
         EXPECT_EQ(std::pair(bearing, speed_accuracy), std::pair(90.0F, 2.0F));
+        EXPECT_EQ(fix.altitude, 120) << "the last one known";
+        EXPECT_NE(fix.timestamp, 0u);
 
         client.state = 4;
         sleep_ms(3000);
