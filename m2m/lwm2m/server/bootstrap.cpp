@@ -32,6 +32,14 @@ void enter_now(Lwm2mCoreContext* context, BootstrapStatus status) {
     Lwm2mCore_SetBootstrapTime(context, Lwm2mCore_GetTickCountMs());
 }
 
+// Servers that still have attempts go on with them: the request was an early one.
+BootstrapStatus status_after_refusal(const Lwm2mCoreContext* context) {
+    const Server* waiting = find_entry<Server>(context->servers, [](const Server& server) {
+        return server.state == State::kRegisterFailedRetry;
+    });
+    return waiting != nullptr ? kTryExistingServers : kBootstrapFailed;
+}
+
 // ---- Messages
 
 void take_answer(Lwm2mCoreContext* context, int, const CoapAnswer& answer) {
@@ -40,7 +48,7 @@ void take_answer(Lwm2mCoreContext* context, int, const CoapAnswer& answer) {
         AGENT_TRACE(LOG, "Waiting for bootstrap to finish\n");
         enter_now(context, kBootstrapPending);
     } else {
-        Lwm2mCore_SetBootstrapStatus(context, kBootstrapFailed);
+        Lwm2mCore_SetBootstrapStatus(context, status_after_refusal(context));
     }
 }
 
@@ -165,7 +173,7 @@ void Lwm2m_BootstrapProcess(Lwm2mCoreContext* context) {
         case kBootstrapRequested:
             if (!has_waited(context, kBootstrapTimeoutS)) return;
             AGENT_TRACE(WARNING, "No response to client initiated bootstrap\n");
-            return enter_now(context, kBootstrapFailed);
+            return enter_now(context, status_after_refusal(context));
         case kBootstrapPending:
             if (!has_waited(context, kBootstrapTimeoutS)) return;
             AGENT_TRACE(WARNING, "No bootstrap finished after %d seconds, retrying...",

@@ -373,6 +373,10 @@ TEST(Restart, LeadsToTheBootstrapServerWhenSeveralInARowFindNoOther) {
         EXPECT_EQ(0, bootstraps_at_start(true));
         EXPECT_EQ(1, bootstraps_at_start(true));
         EXPECT_EQ(0, bootstraps_at_start(true)) << "the new account has its own row";
+        servers.is_bootstrap_silent = true;
+        EXPECT_LT(0, bootstraps_at_start(true)) << "which nobody answers";
+        servers.serve(240);
+        EXPECT_NE("(none)", content("lwm2m/BRN/BST/object_list")) << "its attempts are not over";
     });
 }
 
