@@ -207,6 +207,44 @@ TEST(FotaApi, InstallsForNobodyElseWhatOneHasCheckedAlone) {
     });
 }
 
+TEST(FotaApi, TakesNobodyElsesPackageForTheOneThatWasFetched) {
+    with_handle([] {
+        fota::register_download(M2MB_FOTA_HTTP,
+                                [](const fota::Download&, M2MB_OS_TASK_T**) { return 1; });
+        M2MB_FOTA_T* host = nullptr;
+        ASSERT_EQ(1, m2mb_fota_init(&host, nullptr, nullptr));
+        const std::string package = good().bytes();
+        const auto store = [&](M2MB_FOTA_T* handle) {
+            for (std::size_t at = 0; at < package.size(); at += kBlock) {
+                std::string block = package.substr(at, kBlock);
+                block.resize(kBlock, '\xFF');
+                EXPECT_EQ(1, m2mb_fota_update_package_write(handle, at, block.data()));
+            }
+        };
+        const auto check = [](M2MB_FOTA_T* handle) {
+            return m2mb_fota_update_package_check_setup(handle, M2MB_FOTA_CHECK_SOURCE);
+        };
+        const auto fetch = [&] {
+            const M2MB_FOTA_HTTP_T where{1, "host", 0, "/p", 0, 0, nullptr};
+            ASSERT_EQ(1, m2mb_fota_get_delta(g_fota, M2MB_FOTA_HTTP, &where));
+            fota::end_download(M2MB_FOTA_HTTP_ENDED, M2MB_FOTA_DOWNLOADED);
+        };
+        store(host);
+        fetch();
+        EXPECT_EQ(1, check(g_fota) & m2mb_fota_start(g_fota));
+        store(host);
+        EXPECT_EQ(1, check(host));
+        EXPECT_EQ(0, m2mb_fota_start(g_fota));
+        EXPECT_EQ(0, check(g_fota));
+        EXPECT_EQ(10, code());
+        EXPECT_EQ(1, check(g_fota) & m2mb_fota_start(g_fota)) << "it wants the other one";
+        fetch();
+        store(g_fota);
+        EXPECT_EQ(1, check(g_fota)) << "its own";
+        m2mb_fota_release(host);
+    });
+}
+
 TEST(FotaApi, ANewStateKeepsTheSettingsAndForgetsTheAgentsWords) {
     with_handle([] {
         EXPECT_EQ(1, m2mb_fota_config_set(g_fota, 2, 7));

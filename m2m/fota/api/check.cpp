@@ -271,11 +271,15 @@ M2MB_FOTA_RESULT check(std::uint8_t action) {
     return M2MB_FOTA_SUCCESS;
 }
 
-int check_for(const M2MB_FOTA_T* starter, const M2MB_FOTA_T* handle, std::uint8_t action) {
+int check_for(const M2MB_FOTA_T* starter, M2MB_FOTA_T* handle, std::uint8_t action) {
     std::uint32_t writes_before;
     {
         const Lock lock(context.mutex);
         if (!admit(handle)) return m2mb::kFailed;
+        if (action == M2MB_FOTA_CHECK_SOURCE && is_replaced(handle)) {
+            forget_fetched(handle);  // whoever checks again wants the other one
+            return conclude(M2MB_FOTA_NO_TAG);
+        }
         context.busy = true;
         stay_awake();
         writes_before = context.area_writes;

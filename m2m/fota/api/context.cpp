@@ -18,6 +18,7 @@ struct m2mb_fota_handle {
     void* user_data;
     bool is_released;            // it goes when its download and its callbacks have ended
     std::uint8_t callbacks = 0;  // that run
+    std::uint32_t fetched = 0;   // `area_writes` when its download had ended; 0: none
 };
 struct M2MB_FOTA_T : m2mb_fota_handle {};
 
@@ -113,6 +114,12 @@ bool admit(const M2MB_FOTA_T* handle) {
     return true;
 }
 
+bool is_replaced(const M2MB_FOTA_T* handle) {
+    return handle->fetched != 0 && handle->fetched != context.area_writes;
+}
+
+void forget_fetched(M2MB_FOTA_T* handle) { handle->fetched = 0; }
+
 int conclude(M2MB_FOTA_RESULT result) {
     context.result = result;
     if (result != M2MB_FOTA_SUCCESS) report_error(result);
@@ -129,6 +136,7 @@ void end_download(M2MB_FOTA_EVENT event, M2MB_FOTA_STATUS status) {
     {
         const Lock lock(context.mutex);
         handle = std::exchange(g.downloader, nullptr);
+        if (status == M2MB_FOTA_DOWNLOADED) handle->fetched = context.area_writes;
         client = *handle;
         g.download = {};
         context.busy = false;

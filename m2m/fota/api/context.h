@@ -29,6 +29,9 @@ extern m2mb_fota_ctx context;
 
 // With the mutex held. False: the handle is unknown or the context busy, which is reported.
 [[nodiscard]] bool admit(const M2MB_FOTA_T* handle);
+// Whether somebody else's package lies where the handle had fetched one.
+bool is_replaced(const M2MB_FOTA_T* handle);
+void forget_fetched(M2MB_FOTA_T* handle);  // it takes any package then
 // Stores the result, reports a failure, and gives 1 or 0.
 int conclude(M2MB_FOTA_RESULT result);
 

@@ -28,7 +28,7 @@ enum M2MB_FOTA_RESULT : std::uint8_t {
     M2MB_FOTA_BAD_VERBOSE = 6,
     M2MB_FOTA_BAD_SPEED = 7,
     M2MB_FOTA_NO_MEMORY = 9,
-    M2MB_FOTA_NO_TAG = 10,
+    M2MB_FOTA_NO_TAG = 10,  // also, once: somebody else's package has replaced the fetched one
     M2MB_FOTA_BAD_ACTION = 13,
     M2MB_FOTA_BACKUP_FAILED = 14,
     M2MB_FOTA_UNKNOWN_HANDLE = 18,  // only reported, never stored
@@ -123,8 +123,8 @@ int m2mb_fota_update_package_info_get(M2MB_FOTA_T* handle, std::uint32_t* block_
 int m2mb_fota_update_package_write(M2MB_FOTA_T* handle, std::uint32_t offset, const void* block);
 int m2mb_fota_update_package_check_setup(M2MB_FOTA_T* handle, std::uint8_t action);
 // Asks for the installation at the next start. The package must have passed the check of its
-// sources since it was last written. There is one for all: long after a check it may be somebody
-// else's, who has checked it too. Only an LwM2M server's is left to that server.
+// sources since it was last written. There is one for all: this fails when somebody else's has
+// replaced the one that the handle had fetched, or was checked by an LwM2M server's agent alone.
 int m2mb_fota_start(M2MB_FOTA_T* handle);
 int m2mb_fota_abort(M2MB_FOTA_T* handle);                            // takes that back
 int m2mb_fota_state_get(M2MB_FOTA_T* handle, std::uint16_t* state);  // m2m/fota/status.h

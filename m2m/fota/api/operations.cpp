@@ -120,6 +120,7 @@ int m2mb_fota_update_package_info_get(M2MB_FOTA_T* handle, std::uint32_t* block_
 
 int m2mb_fota_update_package_write(M2MB_FOTA_T* handle, std::uint32_t offset, const void* block) {
     return operate(handle, [=] {
+        fota::forget_fetched(handle);
         return success_if(fota::note_area_write() && m2mb_fota_base_partition_block_write(
                                                          fota::kPackageArea, offset, block),
                           M2MB_FOTA_WRITE_FAILED);
@@ -128,7 +129,8 @@ int m2mb_fota_update_package_write(M2MB_FOTA_T* handle, std::uint32_t offset, co
 
 int m2mb_fota_start(M2MB_FOTA_T* handle) {
     return operate(handle, [=] {
-        if (!context.checked || (context.starter != nullptr && context.starter != handle)) {
+        if (!context.checked || (context.starter != nullptr && context.starter != handle) ||
+            fota::is_replaced(handle)) {
             TRACE(ERROR, "Can not start update");
             return M2MB_FOTA_WRITE_FAILED;
         }
