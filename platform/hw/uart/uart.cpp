@@ -148,7 +148,7 @@ bool is_tcp_port(std::string_view text) {
 
 void uart_attach(unsigned number, std::unique_ptr<UartHost> host) {
     Port& port = port_of(number);
-    port.host = std::move(host);
+    (port.cut_off != nullptr ? port.cut_off : port.host) = std::move(host);
     settle(port);
 }
 

@@ -265,6 +265,17 @@ TEST(Uart, LoopCutsTheHostOff) {
     EXPECT_EQ(read_port(0), "before");
 }
 
+TEST(Uart, AHostThatComesBesideALoopIsThereAfterIt) {
+    testing_uart::Host first(0);
+    uart_select(0, kUartReceived);
+    uart_loop_back(0, true);
+    testing_uart::Host second(0);
+    second.send("hello");
+    EXPECT_EQ(read_port(0), "");
+    uart_loop_back(0, false);
+    EXPECT_EQ(read_port(0), "hello");
+}
+
 // It would call the processor for ever.
 TEST(Uart, APortWithoutAHostHasNothingToReadBehindALoop) {
     uart_attach(1, uart_no_host());
