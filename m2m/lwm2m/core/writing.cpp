@@ -194,7 +194,8 @@ int check_resource_node(const Lwm2mCoreContext* context, Requester requester, in
     if (definition == nullptr) {
         AGENT_TRACE(ERROR, "Resource definition not found for object ID %d, resource ID %d\n",
                     object, node.id);
-        return kNotFound;
+        // A bootstrap server may know a newer version of the object.
+        return requester == kBootstrapServer ? kOk : kNotFound;
     }
     if (node.create && has_resource(context, path)) {
         AGENT_TRACE(ERROR, "Cannot create resource /%d/%d/%d: resource already exists\n", object,
@@ -310,6 +311,7 @@ int write_instance_node(Lwm2mCoreContext* context, int object, const Lwm2mPathNo
     }
     *instance = made;
     for (const Lwm2mPathNode& resource : children(node)) {
+        if (resource.definition == nullptr) continue;
         const int result = write_resource_node(context, object, made, resource);
         if (result != kChanged) return result;
     }

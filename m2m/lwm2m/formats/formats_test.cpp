@@ -201,13 +201,22 @@ TEST(Tlv, RefusesWhatIsMalformed) {
             {"an integer of 3 bytes", "c3 01 00 00 01", 0, kInt},
             {"a float of 2", "e2 16 44 00 00", 0, kReal},
             {"a link of 2", "c2 05 00 00", 0, kLink},
-            {"no such resource", "c1 01 00 c1 63 00", 0, -1},
             {"an executable one", "c0 07", 0, -1},
         };
         for (const auto& one : kCases) {
             EXPECT_EQ(nullptr, read(kTlv, hex(one.payload), one.instance, one.id)) << one.why;
         }
         EXPECT_EQ(nullptr, read(kTlv, hex("d8 04 01 00 00" + std::string(0x20000, '0')), 0, kBlob));
+    });
+}
+
+TEST(Tlv, KeepsThePlaceOfAnUnknownResource) {
+    run([] {
+        const NodePtr node = read(kTlv, hex("c1 01 00 83 63 41 00 01"), 0, -1);
+        const Lwm2mPathNode* unknown = Lwm2mPathNode_FindChild(node.get(), 0x63);
+        ASSERT_NE(nullptr, unknown);
+        EXPECT_EQ(nullptr, unknown->definition);
+        EXPECT_FALSE(Lwm2mPathNode_HasChildren(unknown));
     });
 }
 

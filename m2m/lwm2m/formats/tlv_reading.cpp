@@ -139,11 +139,16 @@ bool attach(Lwm2mPathNode& parent, NodePtr child) {
     return Lwm2mPathNode_AttachChild(&parent, child.release()) == 0;
 }
 
+// One that the object does not have becomes a node without a definition: who has sent it decides
+// what becomes of it.
 bool add_resource(Lwm2mPathNode& instance, const Element& element, const Target& target) {
     if (element.holds != kResource && element.holds != kMultipleResource) {
         return refuse_as_malformed(element);
     }
-    return attach(instance, resource_of(element, element.id, target));
+    const bool is_known =
+        definition_lookup_resource_of_object(target.definition, element.id) != nullptr;
+    return attach(instance, is_known ? resource_of(element, element.id, target)
+                                     : make_node(kResourceNode, element.id));
 }
 
 bool add_resources(Lwm2mPathNode& instance, Bytes bytes, const Target& target) {

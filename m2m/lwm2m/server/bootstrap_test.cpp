@@ -109,6 +109,29 @@ TEST(AgentBootstrap, ItsServerKnowsTheModuleByTheSimThatIsInNow) {
     });
 }
 
+// With all fields of an account, most of them empty, and resources of a newer version.
+TEST(AgentBootstrap, ItsServerMayKnowMoreThanTheDevice) {
+    run([] {
+        using testing_bytes::from_hex;
+        put_bootstrap_account();
+        Network network;
+        Agent agent;
+        network.answer(network.await(agent), 204);
+        agent.run_for(1000);
+        agent.port = kBootstrapPort;
+        const std::string account = testing_lwm2m::tlv_resource(0, "coap://10.0.2.2:5683") +
+                                    from_hex(
+                                        "c10100 c10203 c003 c004 c005 c20600ff c007 c008 c009"
+                                        "c10a7b c10b01 c10c00 c10d00 c8110474657374");
+        const std::string server = from_hex("c1007b c201012c c10201 c10601 c10755 c11001 c11700");
+        EXPECT_EQ("204", agent.write("/0/1", account, kTlv));
+        EXPECT_EQ("204", agent.write("/1", from_hex("080016") + server, kTlv));
+        EXPECT_EQ("400", agent.write("/1/0/23", from_hex("c11700"), kTlv));
+        EXPECT_EQ("204", agent.post("/bs"));
+        EXPECT_EQ("ep=module&lt=300&b=U&lwm2m=1.0&sms=15550001111", network.await(agent).query());
+    });
+}
+
 TEST(AgentBootstrap, CustomerModulesFindNoneOfItsKeys) {
     run([] {
         using testing_lwm2m::tlv_resource;
