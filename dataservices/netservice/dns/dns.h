@@ -24,6 +24,7 @@ enum Type : std::uint16_t {
     kPtr = 12,
     kTxt = 16,
     kAaaa = 28,
+    kOpt = 41,         // of no name: says how long an answer may be
     kUpdate = 0xFFFF,  // no type of the wire: the record of a dynamic update
 };
 
@@ -36,11 +37,13 @@ enum class Fault : std::uint8_t {
     kWrongClass = 6,
     kBadAddressSize = 7,
     kMalformed = 8,
+    kCut = 9,  // before any address
 };
 
 // Of a record: this, or the response code.
 inline constexpr std::uint8_t kAnswered = 0;
-inline constexpr std::uint8_t kServerFailure = 2, kNameError = 3, kNotImplemented = 4, kRefused = 5;
+inline constexpr std::uint8_t kFormatError = 1, kServerFailure = 2, kNameError = 3;
+inline constexpr std::uint8_t kNotImplemented = 4, kRefused = 5;
 inline constexpr std::uint8_t kNoData = 254;  // the name has no record of that type
 inline constexpr std::uint8_t kPending = 255;
 
@@ -64,6 +67,7 @@ struct dns_record {
     std::uint64_t expiry;         // `net::long_ticks`, as the next
     std::uint64_t awaited_until;  // a task will look at it until then
     bool has_waiter;              // which sleeps until it is answered
+    bool wants_more;              // asked for a long answer, as a short one was cut
     std::uint16_t attempt, port, id;
     std::uint8_t servers, refusals;  // how many there are, and a bit for each that has refused
     std::uint32_t count4, count6;

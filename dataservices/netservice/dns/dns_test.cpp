@@ -13,7 +13,8 @@ using testing_inet::Task;
 using testing_kernel::sleep_ms;
 
 constexpr ip_addr kFirst = address_on(0, 3), kSecond = address_on(0, 4);
-const Bytes kAsked = {0xC0, 12};  // a pointer to the question's name
+const Bytes kAsked = {0xC0, 12};                             // a pointer to the question's name
+const Bytes kOffer = {0, 0, 41, 4, 0xD0, 0, 0, 0, 0, 0, 0};  // takes answers of 1232 bytes
 
 Bytes labels(std::initializer_list<std::string_view> parts) {
     Bytes name;
@@ -42,10 +43,13 @@ struct Query {
 
     ip_addr server() const { return header4(packet).destination; }
     Bytes message() const { return part(packet, 28); }
+    bool takes_more() const { return message().at(11) != 0; }
     Bytes answer(const Reply& reply = {}, ip_addr from = 0) const {
-        const Bytes body = join(part(message(), 0, 2), be16(reply.flags), be16(1),
-                                be16(reply.answers), be16(reply.authorities),
-                                be16(reply.additionals), part(message(), 12), reply.records);
+        const std::size_t offer = takes_more() ? kOffer.size() : 0;
+        const Bytes question = part(message(), 12, message().size() - 12 - offer);
+        const Bytes body =
+            join(part(message(), 0, 2), be16(reply.flags), be16(1), be16(reply.answers),
+                 be16(reply.authorities), be16(reply.additionals), question, reply.records);
         const Bytes datagram =
             join(be16(53), part(packet, 20, 2), be16(8 + body.size()), be16(0), body);
         return ip4_packet(from != 0 ? from : server(), kModule, net::kUdp, datagram);
@@ -163,6 +167,45 @@ TEST(Dns, TheNextServerIsAskedWhenOneRefuses) {
         settle();
         EXPECT_TRUE(network.take().empty());
         network.send(Query{sent[1]}.answer({address(3)}));
+    });
+}
+
+TEST(Dns, AnAnswerThatIsCutBeforeAnyAddressIsAskedForInFull) {
+    with_server([](Tap& network) {
+        const Reply cut{{}, 0, 0x8380};
+        const Task asker([] { EXPECT_EQ(resolve("a.test"), 1); });
+        const Query first{network.take().at(0)};
+        network.send(first.answer(cut));
+        const Query second{network.take().at(0)};
+        EXPECT_EQ(part(second.message(), 2),
+                  join(Bytes{1, 0, 0, 1, 0, 0, 0, 0, 0, 1}, part(first.message(), 12), kOffer));
+        network.send(first.answer(cut));  // once more, and late
+        settle();
+        EXPECT_FALSE(asker.done());
+        Bytes records;
+        for (std::uint8_t last = 1; last <= 40; ++last) records = join(records, address(last));
+        network.send(second.answer({join(records, kOffer), 40, 0x8180, 0, 1}));
+        settle();
+        EXPECT_TRUE(asker.done());
+
+        answer_all(network, {join(address(7), part(address(8), 0, 9)), 2, 0x8380});
+        EXPECT_EQ(resolve("b.test"), 7) << "what it has is enough";
+    });
+}
+
+TEST(Dns, TheNextServerIsAskedWhenOneGivesNoLongAnswer) {
+    with_server([](Tap& network) {
+        ASSERT_EQ(dxi_Net_DNSc_Add_Server("10.0.2.4", 3), 0);
+        const Reply cut{{}, 0, 0x8380}, cut_again{kOffer, 0, 0x8380, 0, 1}, unknown{{}, 0, 0x8181};
+        for (const Reply* then : {&cut, &cut_again, &unknown}) {
+            dns_flush();
+            network.on_packet = [&](const Bytes& packet) {
+                const Query query{packet};
+                const bool is_second = query.server() == kSecond;
+                network.send(query.answer(is_second ? Reply{} : query.takes_more() ? *then : cut));
+            };
+            EXPECT_EQ(resolve("a.test"), 1);
+        }
     });
 }
 

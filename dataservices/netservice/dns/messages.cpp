@@ -1,4 +1,4 @@
-// Queries and responses as bytes (RFC 1035), and dynamic updates (RFC 2136).
+// Queries and responses as bytes (RFC 1035, RFC 6891), and dynamic updates (RFC 2136).
 #include <algorithm>
 #include <cctype>
 #include <cstring>
@@ -13,10 +13,12 @@ using Message = std::span<const std::uint8_t>;
 using Name = char[kNameSize];
 
 constexpr std::uint16_t kIsResponse = 0x8000;
+constexpr std::uint16_t kIsCut = 0x0200;
 constexpr std::uint16_t kWantsRecursion = 0x0100;
 constexpr unsigned kOpcodeShift = 11;
 constexpr unsigned kUpdateOpcode = 5;
 constexpr std::uint8_t kPointerBits = 0xC0;
+constexpr std::uint16_t kLongAnswer = 1232;  // passes every network in one packet
 
 enum Class : std::uint16_t { kInternet = 1, kNoClass = 254, kAnyClass = 255 };
 
@@ -42,6 +44,14 @@ void write_update(ByteWriter& out, const Update& update) {
     out.be32(update.ttl_s);
     out.be16(data.size());
     out.bytes(data);
+}
+
+void write_offer(ByteWriter& out) {
+    write_name(out, "");
+    out.be16(kOpt);
+    out.be16(kLongAnswer);
+    out.be32(0);
+    out.be16(0);
 }
 
 // Leaves `in` behind the name as it stands there. A name has at most 127 labels, so more pointers
@@ -76,6 +86,7 @@ struct Header {
     }
     unsigned opcode() const { return flags >> kOpcodeShift & 0xF; }
     std::uint8_t code() const { return flags & 0xF; }
+    bool is_cut() const { return (flags & kIsCut) != 0; }
 };
 
 Type type_asked(const dns_record& record) { return record.type == kUpdate ? kSoa : record.type; }
@@ -101,7 +112,7 @@ struct Resource {
         return held;
     }
     Fault check() const {
-        if (network != kInternet) return Fault::kWrongClass;
+        if (network != kInternet && type != kOpt) return Fault::kWrongClass;
         const bool fits =
             !is_address() || data.size() == (type == kA ? sizeof(ip_addr) : sizeof(ip6_addr));
         return fits ? Fault::kNone : Fault::kBadAddressSize;
@@ -122,7 +133,9 @@ class Response {
         for (const auto& [count, take] : sections) {
             for (unsigned i = 0; i < count; ++i) {
                 Resource resource;
-                if (!resource.read(message_, in)) return Fault::kMalformed;
+                if (!resource.read(message_, in)) {
+                    return header.is_cut() ? Fault::kNone : Fault::kMalformed;
+                }
                 if (resource.check() != Fault::kNone) return resource.check();
                 if (!(this->*take)(resource)) return Fault::kMalformed;
             }
@@ -131,6 +144,7 @@ class Response {
     }
 
     unsigned accepted() const { return accepted_; }
+    bool heeds_offer() const { return heeds_offer_; }
     const Texts& texts() const { return texts_; }
 
   private:
@@ -174,6 +188,7 @@ class Response {
     }
 
     bool take_additional(const Resource& resource) {
+        heeds_offer_ |= resource.type == kOpt;
         if (resource.is_address() && record_.authority.any() &&
             same_name(resource.owner, name_server_)) {
             record_.authority = resource.address();
@@ -191,13 +206,22 @@ class Response {
     Name name_server_ = "";
     Texts texts_ = {};
     unsigned accepted_ = 0;
+    bool heeds_offer_ = false;
 };
 
 Fault check(const Header& header, const dns_record& record) {
     if ((header.flags & kIsResponse) == 0) return Fault::kNotAResponse;
     if (header.opcode() != (record.type == kUpdate ? kUpdateOpcode : 0)) return Fault::kWrongOpcode;
     if (header.code() != 0) return Fault::kServerError;
-    return record.type != kUpdate && header.answers == 0 ? Fault::kNoAnswer : Fault::kNone;
+    const bool may_be_empty = record.type == kUpdate || header.is_cut();
+    return header.answers == 0 && !may_be_empty ? Fault::kNoAnswer : Fault::kNone;
+}
+
+// Also an alias of a name without such an address.
+bool is_empty(const Header& header, const dns_record& record) {
+    if (record.type == kA) return record.count4 == 0;
+    if (record.type == kAaaa) return record.count6 == 0;
+    return record.type != kUpdate && header.answers == 0;
 }
 
 // Reads past the question.
@@ -217,11 +241,12 @@ bool same_name(const char* a, const char* b) {
 bool write_query(ByteWriter& out, const dns_record& record, const Update* update) {
     out.be16(record.id);
     out.be16(update != nullptr ? kUpdateOpcode << kOpcodeShift : kWantsRecursion);
-    for (const int count : {1, 0, update != nullptr ? 1 : 0, 0}) out.be16(count);
+    for (const int count : {1, 0, int{update != nullptr}, int{record.wants_more}}) out.be16(count);
     write_name(out, record.name);
     out.be16(type_asked(record));
     out.be16(kInternet);
     if (update != nullptr) write_update(out, *update);
+    if (record.wants_more) write_offer(out);
     return out.ok();
 }
 
@@ -247,8 +272,10 @@ Fault read_response(Message message, dns_record& record, Texts& texts) {
     // The response to an update only repeats it, with its classes for deleting.
     const Fault fault = record.type != kUpdate ? response.read(header, in) : Fault::kNone;
     if (fault != Fault::kNone) return fault;
-    if ((record.type == kA && filled.count4 == 0) || (record.type == kAaaa && filled.count6 == 0)) {
-        record.status = kNoData;  // an alias of a name without such an address
+    if (is_empty(header, filled)) {
+        // One without the offer answers the short question; that to the long one may yet come.
+        if (header.is_cut() && !response.heeds_offer()) return Fault::kCut;
+        record.status = header.is_cut() ? kServerFailure : kNoData;
         return Fault::kNoAnswer;
     }
     record = filled;

@@ -113,7 +113,10 @@ class Query {
         if (!take_up() && !create()) return kNoRecord;
         record()->has_waiter = waits;
         record()->attempt = attempt;
-        if (attempt == 0) record()->refusals = 0;
+        if (attempt == 0) {
+            record()->refusals = 0;
+            record()->wants_more = false;
+        }
         if (waits) return ask_servers(out);
         send();
         return kTimeout;
@@ -224,8 +227,10 @@ class Query {
 
     int ask_servers(dns_record* out) {
         for (;;) {
+            const bool wanted_more = record()->wants_more;
             const bool goes_on = !send() || wait();
             if (!is_pending()) break;
+            if (goes_on && record()->wants_more != wanted_more) continue;
             if (++record()->attempt >= attempts() || !goes_on) return give_up(out, goes_on);
             ++stats.retries;
         }
@@ -259,12 +264,17 @@ bool was_asked(const dns_record& record, const sock::Address& sender) {
 
 // This server does not serve us, but another one may know the name.
 bool is_refusal(std::uint8_t code) {
-    return code == kServerFailure || code == kNotImplemented || code == kRefused;
+    return code == kFormatError || code == kServerFailure || code == kNotImplemented ||
+           code == kRefused;
+}
+
+unsigned place_of(const dns_record& record, const sock::Address& sender) {
+    return std::ranges::find(record.asked, sender) - record.asked.begin();
 }
 
 // One that refuses again says nothing new: another's answer may be lost, or on its way.
 bool have_all_refused(dns_record& record, const sock::Address& sender) {
-    record.refusals |= 1u << (std::ranges::find(record.asked, sender) - record.asked.begin());
+    record.refusals |= 1u << place_of(record, sender);
     return std::popcount(record.refusals) >= record.servers;
 }
 
@@ -275,6 +285,13 @@ void take_response(dns_record& record, std::span<const std::uint8_t> message,
     record.answered_by = sender;
     record.fault = read_response(message, record, client->texts);
     if (record.fault != Fault::kNone) ++stats.errors;
+    if (record.fault == Fault::kCut) {
+        record.answered_by.reset();
+        if (std::exchange(record.wants_more, true)) return;
+        record.attempt = place_of(record, sender);  // the same server is asked again, at once
+        record.expiry = net::long_ticks();
+        return;
+    }
     if (is_refusal(record.status) && !have_all_refused(record, sender)) {
         record.status = kPending;
         record.answered_by.reset();
