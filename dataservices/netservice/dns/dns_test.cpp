@@ -100,6 +100,14 @@ TEST(Dns, AQueryOnTheWireAndItsAnswerFromTheCache) {
 
 TEST(Dns, AnAnswerHoldsAsLongAsItSays) {
     with_server([](Tap& network) {
+        const Bytes real = labels({"real", "test"});
+        answer_all(network,
+                   {join(resource(kAsked, 5, real, 5), resource(real, 1, {192, 0, 2, 1})), 2});
+        EXPECT_EQ(resolve("a.test"), 1);
+        answer_all(network, {address(2)});
+        sleep_ms(5500);
+        EXPECT_EQ(resolve("a.test"), 2) << "the alias has held no longer";
+
         for (const auto& [given, kept] : {std::pair{5u, 5u}, {0, 300}, {4'000'000, 111'848}}) {
             dns_flush();
             answer_all(network, {address(1, given)});

@@ -157,13 +157,14 @@ class Response {
             if (!read_name_in(answer, record_.canonical)) return false;
         } else if (answer.type == kTxt) {
             if (!take_texts(ByteReader(answer.data))) return false;
-        } else {
+        } else if (answer.type != kCname) {
             return true;
         }
+        // An address holds no longer than the aliases that lead to it.
+        ttl_s_ = std::min(ttl_s_, answer.ttl_s != 0 ? answer.ttl_s : kTtlInPlaceOfZero);
+        record_.expiry = net::long_ticks() + ttl_s_ * net::kTicksPerSecond;
+        if (answer.type == kCname) return true;
         if (record_.canonical[0] == '\0') std::strcpy(record_.canonical, answer.owner);
-        const std::uint64_t ttl_s =
-            answer.ttl_s != 0 ? std::min(answer.ttl_s, kLongestTtl) : kTtlInPlaceOfZero;
-        record_.expiry = net::long_ticks() + ttl_s * net::kTicksPerSecond;
         ++accepted_;
         return true;
     }
@@ -205,6 +206,7 @@ class Response {
     dns_record& record_;
     Name name_server_ = "";
     Texts texts_ = {};
+    std::uint32_t ttl_s_ = kLongestTtl;
     unsigned accepted_ = 0;
     bool heeds_offer_ = false;
 };
