@@ -257,6 +257,19 @@ TEST(Mqtt, RepeatsAPublishThreeTimesAndAgainAfterALoss) {
     });
 }
 
+TEST(Mqtt, ABrokerMayTakeAMessageOfQos2AsOneOfQos1) {
+    run([](const Socket& listener) {
+        Client client(listener);
+        client.connect_quietly();
+        std::uint16_t id = 0;
+        ASSERT_EQ(dxi_Net_MQTT_Publish_Get_Msg_Id(client, "t", "x", 1, 2, 0, &id), 0);
+        EXPECT_EQ(client.sent().size(), 8u);
+        EXPECT_EQ(client.after("\x40\2"s + char(id >> 8) + char(id)), "ack 4;");
+        sleep_ms(20000);
+        EXPECT_EQ(client.sent(), "");
+    });
+}
+
 TEST(Mqtt, KeepsPacketsWholeForASlowBrokerAndBoundsWhatWaits) {
     run([](const Socket& listener) {
         for (const auto& [size, length] :

@@ -101,7 +101,10 @@ bool process_ack(Connection& conn, In packet) {
     Ack ack;
     if (!mqttpacket::decode(packet, ack)) return false;
     if (ack.type == mqttpacket::kPuback) {
-        if (remove_record(conn, kAwaitsPuback, ack.id)) tell_publisher(conn, ack, 1);
+        // Some brokers take a message of QoS 2 as one of QoS 1.
+        const bool is_lowered = conn.queue.find(kAwaitsPubrec, ack.id) != nullptr;
+        const auto kind = is_lowered ? kAwaitsPubrec : kAwaitsPuback;
+        if (remove_record(conn, kind, ack.id)) tell_publisher(conn, ack, 1);
         return true;
     }
     if (ack.type != mqttpacket::kUnsuback) return process_qos2_step(conn, ack);
