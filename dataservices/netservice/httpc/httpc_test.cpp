@@ -193,6 +193,39 @@ TEST(Http, ReadsAnswersHoweverTheyAreDivided) {
     });
 }
 
+TEST(Http, AnHttp10ServerEndsAConnectionWithoutAnnouncingIt) {
+    run([](const Socket& listener) {
+        Session session;
+        const Socket first = connect(session, listener);
+        const Task serving([&] {
+            first.receive();
+            first.send("HTTP/1.0 200 Script output follows\r\nContent-Length: 2\n\nhi");
+            const Socket second = listener.accept();
+            second.receive();
+            second.send(kEmpty);
+        });
+        EXPECT_EQ(session.fetch("/").body, "hi");
+        EXPECT_EQ(session.fetch("/").status, 200u);
+    });
+}
+
+TEST(Http, AProxyThatWantsALoginIsAskedAgainBehindItsExplanation) {
+    run([](const Socket& listener) {
+        Session session;
+        const Socket proxy = connect(session, listener);
+        {
+            const Task serving([&] {
+                proxy.receive();
+                proxy.send("HTTP/1.1 407 Login\r\nContent-Length: 4\r\n\r\n");
+                testing_kernel::sleep_ms(500);
+                proxy.send("why?");
+            });
+            EXPECT_EQ(session.fetch("far.test", kConnect).status, 407u);
+        }
+        EXPECT_NE(text_of(session, proxy, kConnect, "far.test"), "");
+    });
+}
+
 TEST(Http, GivesASilentServerUp) {
     run([](const Socket& listener) {
         Session session(0, 10000);

@@ -11,7 +11,8 @@ namespace httpc {
 namespace {
 
 constexpr std::string_view kLineEnd = "\r\n";
-constexpr std::string_view kHeaderEnd = "\r\n\r\n";
+// Of an empty line. Some servers pass on the lines of a script, which end without a CR.
+constexpr std::string_view kHeaderEnds[] = {"\n\r\n", "\n\n"};
 constexpr std::size_t kStatusOffset = 9;  // behind "HTTP/1.1 "
 constexpr std::uint32_t kLongestExtension = 1024;
 
@@ -20,6 +21,7 @@ enum : std::uint32_t {
     kSwitchingProtocols = 101,
     kLowestFinalStatus = 200,
     kNoContent = 204,
+    kLowestRedirection = 300,
     kNotModified = 304,
     kHighestStatus = 999,
 };
@@ -81,7 +83,10 @@ std::string_view Parser::take_header() {
 std::optional<Parser::Piece> Parser::read_header(std::string_view& input) {
     // A chunked body ends with its size of 0; the line end behind that may come this late.
     if (header_length_ == 0) take(input, input.find_first_not_of(kLineEnd));
-    while (!std::string_view(room_.data(), header_length_).ends_with(kHeaderEnd)) {
+    const auto is_at_end = [&](std::string_view end) {
+        return std::string_view(room_.data(), header_length_).ends_with(end);
+    };
+    while (std::ranges::none_of(kHeaderEnds, is_at_end)) {
         if (input.empty()) {
             MSG(kMsgLow, "HTTP session[%d] - response header is not received completely\n",
                 session_);
@@ -112,11 +117,9 @@ std::optional<Parser::Piece> Parser::read_header(std::string_view& input) {
 std::optional<Parser::Piece> Parser::begin_body(std::string_view& input) {
     MSG(kMsgLow, "HTTP session[%d] - headersize[%u], datasize[%u]\n", session_, header_length_,
         input.size());
-    announces_close_ = begins_with(field("Connection:").value_or(""), "close");
+    announces_close_ = is_last_of_connection();
     phase_ = Phase::kCounted;
-    if (!expects_body_ || status_ == kNoContent || status_ == kNotModified) {
-        return read_counted(input);
-    }
+    if (!has_body()) return read_counted(input);
     if (field("Transfer-Encoding:")) {
         MSG(kMsgLow, "HTTP session[%d] - transfer encoding is set to chunked\n", session_);
         phase_ = Phase::kChunkSize;
@@ -132,6 +135,18 @@ std::optional<Parser::Piece> Parser::begin_body(std::string_view& input) {
     remaining_ = *length;
     MSG(kMsgLow, "HTTP session[%d] - reponse data content length[%d]\n", session_, remaining_);
     return read_counted(input);
+}
+
+// A proxy that refuses a tunnel says why.
+bool Parser::has_body() const {
+    const bool opens_tunnel = command_ == kConnect && status_ < kLowestRedirection;
+    return command_ != kHead && !opens_tunnel && status_ != kNoContent && status_ != kNotModified;
+}
+
+bool Parser::is_last_of_connection() const {
+    const std::string_view connection = field("Connection:").value_or("");
+    const bool is_old = begins_with(room_.data(), "HTTP/1.0");
+    return is_old ? !begins_with(connection, "keep-alive") : begins_with(connection, "close");
 }
 
 std::optional<std::string_view> Parser::field(std::string_view name) const {

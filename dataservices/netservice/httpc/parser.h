@@ -19,7 +19,7 @@ class Parser {
     Parser() = default;
     // The header is collected in `room`, with a zero behind it. `session` is for the log.
     Parser(int session, std::span<char> room, Command command)
-        : session_(session), room_(room), expects_body_(command != kHead && command != kConnect) {}
+        : session_(session), room_(room), command_(command) {}
 
     // Takes from the front of the input up to the next piece. Nothing when it has run out before.
     std::optional<Piece> next(std::string_view& input);
@@ -36,6 +36,8 @@ class Parser {
 
     std::optional<Piece> read_header(std::string_view& input);
     std::optional<Piece> begin_body(std::string_view& input);
+    bool has_body() const;
+    bool is_last_of_connection() const;
     std::optional<std::string_view> field(std::string_view name) const;
     Piece read_counted(std::string_view& input);
     std::optional<Piece> read_chunk_size(std::string_view& input);
@@ -45,7 +47,7 @@ class Parser {
 
     int session_ = 0;
     std::span<char> room_;
-    bool expects_body_ = true;
+    Command command_ = kGet;
 
     Phase phase_ = Phase::kHeader;
     std::uint32_t header_length_ = 0;
