@@ -82,8 +82,10 @@ TEST(NtpCommands, OnlyTheAnswerToTheRequestCounts) {
             Bytes wrong = answer_to(request);
             wrong[41] = 0;  // another day
             send(network, request, part(wrong, 0, 47));
-            const std::pair<int, int> faults[] = {{0, 0x04}, {0, 0x23},           {1, 0},
-                                                  {27, 1},   {31, wrong[31] ^ 1}, {44, 0}};
+            constexpr int kNotSynchronized = 0xE4;
+            const std::pair<int, int> faults[] = {{0, 0x04}, {0, 0x23}, {0, kNotSynchronized},
+                                                  {1, 0},    {27, 1},   {31, wrong[31] ^ 1},
+                                                  {44, 0}};
             for (const auto& [at, value] : faults) {
                 Bytes forged = wrong;
                 forged[at] = value;

@@ -63,6 +63,7 @@ Request make_request() {
 std::optional<M2MB_NTP_TIME_T> time_in(std::span<const std::uint8_t> answer,
                                        std::span<const Request> requests) {
     constexpr unsigned kServer = 4, kBroadcast = 5;
+    constexpr unsigned kNotSynchronized = 3;  // as a router's after its start, without a clock
     constexpr std::uint32_t kSecondsFrom1900To1970 = 2'208'988'800;
     ByteReader in(answer);
     const unsigned first = in.u8(), version = first >> 3 & 7, mode = first & 7;
@@ -73,6 +74,7 @@ std::optional<M2MB_NTP_TIME_T> time_in(std::span<const std::uint8_t> answer,
     const std::uint32_t seconds = in.be32(), fraction = in.be32();
 
     if (!in.ok() || version == 0 || stratum == 0) return std::nullopt;
+    if (first >> 6 == kNotSynchronized) return std::nullopt;
     if (mode != kServer && mode != kBroadcast) return std::nullopt;
     if (seconds == 0 || fraction == 0) return std::nullopt;
     const auto asked = std::ranges::find_if(requests, [&](const Request& one) {
