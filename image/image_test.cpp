@@ -38,7 +38,7 @@ TEST(Image, AnswersAtCommands) {
                  {"AT+CMEE=1\r", "\r\nOK\r\n"},
                  {"AT+IFC=1,1\r", "\r\n+CME ERROR: 4\r\n"},
                  {"AT+IFC?x\r", "\r\nERROR\r\n"},
-                 {"AT+CSQ;+IFC?\r", "\r\n+CSQ: 24,99\r\n\r\nOK\r\n\r\n+IFC: 0,0\r\n\r\nOK\r\n"},
+                 {"AT+CSQ;+IFC?\r", "\r\n+CSQ: 24,99\r\n\r\n+IFC: 0,0\r\n\r\nOK\r\n"},
                  {"AT+CMGF=1\r", "\r\nOK\r\n"},
                  {"AT+CMGS=\"123\"\r", "\r\n> "},
                  {"AT&K3\x1A", "\r\n+CMGS: 1\r\n\r\nOK\r\n"},

@@ -137,8 +137,33 @@ TEST(Dialogue, OfAHostAndTheModule) {
         EXPECT_EQ(talk("AT+IFC?x\r"), kError);
         EXPECT_EQ(talk("AT+CMEE=1\r"), kOk);
         EXPECT_EQ(talk("AT+IFC=1,1\r"), "\r\n+CME ERROR: 4\r\n");
-        EXPECT_EQ(talk("AT+CSQ;+IFC?\r"),
-                  "\r\n+CSQ: 24,99\r\n\r\nOK\r\n\r\n+IFC: 0,0\r\n\r\nOK\r\n");
+    });
+}
+
+// Programs wait for one result, and take a second one for that of their next line.
+TEST(Dialogue, EndsALineWithOneResultWhoeverAnswersIt) {
+    const struct {
+        std::string typed, received;
+    } kCases[] = {
+        {"AT+CMEE=1;+CREG=0", kOk},
+        {"AT+CSQ;+IFC?", "\r\n+CSQ: 24,99\r\n\r\n+IFC: 0,0\r\n\r\nOK\r\n"},
+        {"AT+IFC?;+CSQ;", "\r\n+IFC: 0,0\r\n\r\n+CSQ: 24,99\r\n\r\nOK\r\n"},
+        {"AT+CSQ;+NOBODY;+CSQ", "\r\n+CSQ: 24,99\r\n\r\nERROR\r\n"},
+        {"AT+CSQ;+IFC=1", "\r\n+CSQ: 24,99\r\n\r\n+CME ERROR: 4\r\n"},
+        {"AT+CMGF=1;+CMGS=\"123\";+CSQ", "\r\n> "},
+        {"OK\x1A", "\r\n+CMGS: 1\r\n\r\n+CSQ: 24,99\r\n\r\nOK\r\n"},
+        // Basic commands need no semicolon: some are ours, and keep their place.
+        {"ATQ0V1E1S0=0&C1&D2", kOk},
+        {"AT", "AT\r\r\nOK\r\n"},
+        {"AT S7=45 S0=0 V1 e0 Q0", "AT S7=45 S0=0 V1 e0 Q0\r\r\nOK\r\n"},
+        {"ATS7?E0S0?+IFC?", "\r\n045\r\n\r\n000\r\n\r\n+IFC: 0,0\r\n\r\nOK\r\n"},
+        {"ATV1E1", kOk},
+        {"AT&FE0", "AT&FE0\r\r\nOK\r\n"},
+        {"ATX3DT*99#", "\r\nCONNECT\r\n"},
+    };
+    run([&](M2MB_ATP_T*) {
+        for (const auto& [typed, received] : kCases)
+            EXPECT_EQ(talk(typed + (typed.ends_with('\x1A') ? "" : "\r")), received) << typed;
     });
 }
 
@@ -171,7 +196,7 @@ TEST(Dialogue, TakesLinesApart) {
         {"AT+" + std::string(1024, 'N'), kError},
         {"AT+IFC?;+IFC?x;+IFC?", "\r\n+IFC: 0,0\r\n\r\nERROR\r\n"},
         {"AT+CSQ;", "\r\n+CSQ: 24,99\r\n\r\nOK\r\n"},
-        {"AT+CMEE=0;+CSQ", "\r\nOK\r\n\r\n+CSQ: 24,99\r\n\r\nOK\r\n"},
+        {"AT+CMEE=0;+CSQ", "\r\n+CSQ: 24,99\r\n\r\nOK\r\n"},
         {"AT+NOBODY;+IFC?", kError},
         // A semicolon in quotes separates nothing on its way to the modem either.
         {"AT+CGDCONT=7,\"IP\",\"a;b\"", kOk},
@@ -290,20 +315,20 @@ TEST(Dialogue, EndsWithOneResultOrWithNone) {
 
 TEST(Dialogue, DependsOnTheSim) {
     run([](M2MB_ATP_T*) {
-        EXPECT_EQ(talk("AT+CMEE=1;+NEEDSSIM\r"), "\r\nOK\r\n\r\nOK\r\n");
+        EXPECT_EQ(talk("AT+CMEE=1;+NEEDSSIM\r"), kOk);
         script("sim pin");
         EXPECT_EQ(talk("AT+NEEDSSIM\r"), "\r\n+CME ERROR: 11\r\n");
         script("sim out");
         EXPECT_EQ(talk("AT+NEEDSSIM;+IFC?\r"), "\r\n+CME ERROR: 10\r\n");
         EXPECT_EQ(talk("AT+IFC?\r"), "\r\n+IFC: 0,0\r\n\r\nOK\r\n");
-        EXPECT_EQ(talk("AT+CMEE=2;+NEEDSSIM\r"), "\r\nOK\r\n\r\n+CME ERROR: SIM not inserted\r\n");
-        EXPECT_EQ(talk("AT+CMEE=0;+NEEDSSIM\r"), "\r\nOK\r\n\r\nERROR\r\n");
+        EXPECT_EQ(talk("AT+CMEE=2;+NEEDSSIM\r"), "\r\n+CME ERROR: SIM not inserted\r\n");
+        EXPECT_EQ(talk("AT+CMEE=0;+NEEDSSIM\r"), kError);
     });
 }
 
 TEST(Dialogue, GoesOnWhenTheModemDoesNotAnswer) {
     run([](M2MB_ATP_T*) {
-        EXPECT_EQ(talk("AT+CMEE=2;+NEEDSSIM\r"), "\r\nOK\r\n\r\nOK\r\n");
+        EXPECT_EQ(talk("AT+CMEE=2;+NEEDSSIM\r"), kOk);
         script("lose uim 47");
         EXPECT_EQ(host.talk("AT+NEEDSSIM\r", 1500), kOk);
         script("lose dms 99");
@@ -358,7 +383,7 @@ TEST(Dialogue, LosesNoAnswer) {
         testing_kernel::sleep_ms(1000);
         const std::string all = host.received();
         EXPECT_GT(all.size(), 8192u);
-        EXPECT_TRUE(all.ends_with("xx\r\n\r\nOK\r\n\r\n+IFC: 0,0\r\n\r\nOK\r\n"))
+        EXPECT_TRUE(all.ends_with("xx\r\n\r\n+IFC: 0,0\r\n\r\nOK\r\n"))
             << all.substr(all.size() - 100);
     });
 }
@@ -470,7 +495,7 @@ TEST(Dialogue, FollowsTheModemsParser) {
         tell_state(kFirst, kIdle);
         EXPECT_EQ(talk("AT+IFC?\r"), kError) << "goes to the modem, which does not know it";
         EXPECT_EQ(hosts[1].talk("AT+CSQ;+IFC?\r"),
-                  "\r\n+CSQ: 24,99\r\n\r\nOK\r\n\r\n+IFC: 0,0\r\n\r\nOK\r\n");
+                  "\r\n+CSQ: 24,99\r\n\r\n+IFC: 0,0\r\n\r\nOK\r\n");
         tell_state(kFirst, kNoMultiplexer);
         EXPECT_EQ(talk("AT+IFC?\r"), "\r\n+IFC: 0,0\r\n\r\nOK\r\n");
         tell_state(kFirst, 99);

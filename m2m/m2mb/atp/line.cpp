@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <optional>
 
 #include "m2m/m2mb/atp/modem_parser.h"
 #include "m2m/m2mb/atp/questions.h"
@@ -35,6 +36,9 @@ constexpr bool is_name_character(char c) {
            (c >= 'a' && c <= 'z');
 }
 constexpr bool is_digit(char c) { return c >= '0' && c <= '9'; }
+constexpr bool is_value_character(char c) {
+    return is_digit(c) || c == ' ' || c == '=' || c == '?';
+}
 
 std::string_view rest_of(const M2MB_ATP_INSTANCE_T& instance) {
     return instance.current_line().substr(instance.position);
@@ -218,10 +222,28 @@ void call(const M2MB_ATP_INSTANCE_T& instance, const M2MB_ATP_CMD_T& command) {
     command.callback(command.owner, M2MB_ATP_COMMAND, sizeof number, &number, command.user_data);
 }
 
-Fault forward_text(M2MB_ATP_INSTANCE_T& instance, std::uint32_t begin) {
+// Basic commands need no semicolon between them, so one of ours may stand behind the modem's. Where
+// it begins; nothing: the rest is the modem's. The position is behind the first name.
+std::optional<std::uint32_t> find_own_command(M2MB_ATP_INSTANCE_T& instance, Name& name) {
+    while (!name.is_extended && name.text() != "D") {
+        take_while(instance, is_value_character);
+        const std::uint32_t begin = instance.position;
+        if (rest_of(instance).empty() || rest_of(instance)[0] == ';') break;
+        if (take_name(instance, name) != kNone) break;
+        if (find_command(name.text()) != nullptr) return begin;
+    }
+    return {};
+}
+
+Fault forward_text(M2MB_ATP_INSTANCE_T& instance, std::uint32_t begin, Name& name) {
+    const auto own = find_own_command(instance, name);
     instance.position = begin;
     bool quotes_open;
-    const std::string_view text = take_text(instance, &quotes_open);
+    std::string_view text = take_text(instance, &quotes_open);
+    if (own) {
+        text = text.substr(0, *own - begin);
+        instance.position = *own;
+    }
     if (text.size() > kLongestName) return kTooLongForModem;
     return forward_command(instance.number, text) ? kNone : kModemRefused;
 }
@@ -250,7 +272,7 @@ Answer start_next_command(M2MB_ATP_INSTANCE_T& instance) {
         return report(instance, fault);
     }
     M2MB_ATP_CMD_T* command = find_command(name.text());
-    if (command == nullptr) return report(instance, forward_text(instance, begin));
+    if (command == nullptr) return report(instance, forward_text(instance, begin, name));
 
     adopt(instance, command);
     if (!pass_sim(instance, *command)) return Answer::kAbort;
@@ -262,6 +284,10 @@ Answer start_next_command(M2MB_ATP_INSTANCE_T& instance) {
     }
     call(instance, *command);
     return Answer::kRunning;
+}
+
+bool has_next_command(const M2MB_ATP_INSTANCE_T& instance) {
+    return rest_of(instance).find_first_not_of(" ;") != std::string_view::npos;
 }
 
 void register_activity(void (*came)()) { command_came = came; }

@@ -6,6 +6,7 @@
 
 #include "core/buses/vsd/vsd.h"
 #include "core/mproc/pcx_fs_svc/fs_svc.h"
+#include "m2m/m2mb/atp/line.h"
 #include "m2m/m2mb/atp/results.h"
 #include "m2m/m2mb/atp/task.h"
 #include "m2m/m2mb/modem_at/modem_at.h"
@@ -22,6 +23,7 @@ namespace atp {
 namespace {
 
 constexpr std::uint32_t kNobody = 255;
+constexpr std::string_view kOk = "\r\nOK\r\n";
 
 // What the modem's parser does for an instance, as far as it has told.
 struct Channel {
@@ -123,6 +125,14 @@ bool discard_old_output(std::uint32_t port, std::uint32_t count) {
     return false;
 }
 
+// How much of an OK the text ends with, when the line goes on behind it.
+std::uint32_t result_to_hold(const M2MB_ATP_INSTANCE_T& instance, std::string_view text) {
+    if (instance.state != State::kRunning || !has_next_command(instance)) return 0;
+    std::size_t length = kOk.size();
+    while (!text.ends_with(kOk.substr(0, length))) --length;
+    return length;
+}
+
 }  // namespace
 
 bool forward_command(std::uint32_t instance, std::string_view text) {
@@ -167,10 +177,15 @@ bool _extatp_tx_data(M2MB_ATP_INSTANCE_T& instance) {
         const int room = has_reader ? room_for_output(port) : static_cast<int>(buffer.size());
         const std::uint32_t wanted =
             is_held != 0 ? buffer.size() : std::clamp<int>(room, 0, buffer.size());
-        if (wanted == 0) return false;
-        const std::uint32_t count = m2m_vsd_tx_usr_data(instance.number, buffer.data(), wanted);
+        const std::uint32_t held = kOk.copy(buffer.data(), instance.held_result);
+        if (wanted <= held) return false;
+        std::uint32_t count =
+            m2m_vsd_tx_usr_data(instance.number, buffer.data() + held, wanted - held);
         if (count == 0) return true;
         if (!has_reader) continue;
+        count += held;
+        instance.held_result = result_to_hold(instance, {buffer.data(), count});
+        count -= instance.held_result;
         if (static_cast<int>(count) > room && !discard_old_output(port, count)) return true;
         const int written = VSD_TxCompletion(port, buffer.data(), count);
         if (written == static_cast<int>(count)) continue;
@@ -178,6 +193,12 @@ bool _extatp_tx_data(M2MB_ATP_INSTANCE_T& instance) {
               written, unsigned(count));
         return true;
     }
+}
+
+void end_held_result(M2MB_ATP_INSTANCE_T& instance, bool goes_on) {
+    const std::string_view held = kOk.substr(0, std::exchange(instance.held_result, 0));
+    if (held.empty() || (goes_on && held == kOk) || instance.restarts) return;
+    VSD_Tx(instance.user_port, held.data(), held.size());
 }
 
 bool is_multiplexed(std::uint32_t instance) { return instance == multiplexed; }
