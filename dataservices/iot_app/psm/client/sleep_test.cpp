@@ -103,6 +103,13 @@ constexpr Case kCases[] = {
          }
      },
      "0:6 1:6 1:1/3 1:1/4 0:1/3 0:1/3"},
+    // Who is at work still answers the health checks, and is not voted for.
+    {"RefusedAsIfItWereSwitchedOff", "", "",
+     [] {
+         join();
+         script("psm rejected 1");
+     },
+     "0:6 0:1/2"},
     {"CancelledOnTheWay", "", "",
      [] {
          vote(join(), 0, 600);

@@ -141,6 +141,14 @@ psm_reason psm_pcx_convert_reject_reason(std::uint32_t reason) {
     return kPsmNoReason;
 }
 
+// Clients take "not enabled" for the end of power saving: they neither vote nor answer health
+// checks until it is switched on again. A modem that has it switched on only refuses for now.
+psm_reason reason_of_refusal(psm_reason reason) {
+    if (reason != kPsmNotEnabled) return reason;
+    ask_settings();  // it may have been switched off, and the report be late
+    return kPsmModemNotReady;
+}
+
 // With this status the element of the reason orders an experiment.
 void on_entered(const dms_psm_status_ind& in) {
     constexpr std::uint32_t kShutDown = 3, kReset = 4;
@@ -185,7 +193,8 @@ void psm_pcx_handle_dms_psm_status_ind(const dms_psm_status_ind& in) {
             PSM_LOG("Modem rejected PSM mode");
             if (psm::modem_controls()) psm_list_reset_timeinfo(psm::kModemVoter);
             psm_core_ask_again_later();
-            return void(psm_list_send_psmstatus_to_allclients(kPsmReject, reason));
+            return void(
+                psm_list_send_psmstatus_to_allclients(kPsmReject, reason_of_refusal(reason)));
         case kDmsPsmOutOfService:
             return on_network_lost(kPsmOutOfService, reason);
         case kDmsPsmLimited:
