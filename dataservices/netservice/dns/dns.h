@@ -68,6 +68,7 @@ struct dns_record {
     std::uint64_t awaited_until;  // a task will look at it until then
     bool has_waiter;              // which sleeps until it is answered
     bool wants_more;              // asked for a long answer, as a short one was cut
+    bool is_resumed;              // another look-up goes on with it
     std::uint16_t attempt, port, id;
     std::uint8_t servers, refusals;  // how many there are, and a bit for each that has refused
     std::uint32_t count4, count6;

@@ -146,6 +146,21 @@ TEST(Dns, EachOfTwoSilentServersIsAskedTwice) {
     });
 }
 
+// On its way, a port may stay bound to a server that is gone for as long as it is used.
+TEST(Dns, ANameThatIsAskedForInVainGetsAnotherPort) {
+    with_server([](Tap& network) {
+        Bytes lost;
+        network.on_packet = [&](const Bytes& packet) {
+            const Bytes port = part(packet, 20, 2);
+            if (lost.empty()) lost = port;
+            if (port != lost) network.send(Query{packet}.answer());
+        };
+        EXPECT_EQ(resolve("a.test"), -24);
+        EXPECT_EQ(resolve("a.test"), -24);
+        EXPECT_EQ(resolve("a.test"), 1);
+    });
+}
+
 TEST(Dns, TheNextServerIsAskedWhenOneRefuses) {
     with_server([](Tap& network) {
         ASSERT_EQ(dxi_Net_DNSc_Add_Server("10.0.2.4", 3), 0);

@@ -110,10 +110,11 @@ class Query {
                 return kTimeout;
             }
         }
-        if (!take_up() && !create()) return kNoRecord;
+        const bool is_new = attempt == 0;
+        if (!take_up(is_new) && !create()) return kNoRecord;
         record()->has_waiter = waits;
         record()->attempt = attempt;
-        if (attempt == 0) {
+        if (is_new) {
             record()->refusals = 0;
             record()->wants_more = false;
         }
@@ -146,15 +147,18 @@ class Query {
     }
 
     // A question that nobody waits for any more is asked again as it was: the answer to the first
-    // datagram may still be on its way.
-    bool take_up() {
+    // datagram may still be on its way. But another look-up does so only once, as something on the
+    // way may keep sending that port's datagrams to a server that is gone.
+    bool take_up(bool is_new) {
         if (update_ != nullptr) return false;
         const std::uint64_t now = net::long_ticks();
-        const dns_record* const left = find_record(row_, [&](const dns_record& one) {
+        dns_record* const left = find_record(row_, [&](const dns_record& one) {
             return one.status == kPending && !one.has_waiter && !one.answered_by &&
-                   now >= one.expiry && one.type == type_ && same_name(one.name, name_);
+                   now >= one.expiry && one.type == type_ && same_name(one.name, name_) &&
+                   !(is_new && one.is_resumed);
         });
         if (left == nullptr) return false;
+        left->is_resumed |= is_new;
         id_ = left->id;
         port_ = left->port;
         return true;
