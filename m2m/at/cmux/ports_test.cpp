@@ -92,7 +92,7 @@ struct Program {
     void step() {
         switch (pick(is_serial ? 8 : 7)) {
             case 0:
-                return count("AT#COUNT;+CSQ;#COUNT\r", kSignal + kOk, 2);
+                return count("AT#COUNT;+CSQ;#COUNT\r", kSignal, 2);
             case 1:
                 return count("AT#COUNT;+NOBODY;#COUNT\r", kError, 1);
             case 2:
