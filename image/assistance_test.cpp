@@ -21,7 +21,7 @@ class Assistance : public testing::Test {
         auto made = testing_host::nginx(
             "listen 127.0.0.1:{port2} ssl; ssl_certificate cert; ssl_certificate_key key;"
             "ssl_protocols TLSv1.2; ssl_ciphers AES128-SHA:HIGH:@SECLEVEL=0; error_page 405 =200 "
-            "$uri;");
+            "$uri; location /uds/ { alias www/$http_host/; }");
         made.files["cert"] = read_file(keys.path / "cert");
         made.files["key"] = read_file(keys.path / "key");
         return made;
@@ -98,14 +98,15 @@ TEST_F(Assistance, CellsAreLocatedUntilTheServerRejects) {
     put_file("datatx/ca_list.bin", read_file(keys.path / "cert"));
     put_file("location/location.conf", "TERRA_URL=https://web.test\n");
     // It comes in several pieces.
-    web.put("www/uds/v4", "\0\0\x81\0\0\x10\2\0\x40\0\0\x20\0\0\x40"s + std::string(10'000, '\0'));
+    web.put("www/web.test/v4",
+            "\0\0\x81\0\0\x10\2\0\x40\0\0\x20\0\0\x40"s + std::string(10'000, '\0'));
     std::string steps;
     for (int second = 1; second < 200; second += 3)
         steps += "at " + std::to_string(second) + " ask cells\n";
     Module module(folder, {.script = script(steps)});
     ASSERT_TRUE(module.logs("cells, status 0, 45.00000 45.00000"));
     EXPECT_NE(read_file(web.folder() / "log").find("POST /uds/v4?terraclientv4 "), steps.npos);
-    web.put("www/uds/v4", "\0\0\x82\0\0\0\4\0"s);
+    web.put("www/web.test/v4", "\0\0\x82\0\0\0\4\0"s);
     EXPECT_TRUE(has_item("terrawwan_nv_items.db", "blacklisttime="));
     EXPECT_TRUE(module.logs("cells, status 1"));
 }

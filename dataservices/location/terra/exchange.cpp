@@ -72,7 +72,7 @@ Status TerraWwanDataRequest::connect(std::string_view url) {
     if (net_.LocNetIface_gethostbyname(host, &address) != 0) return kNoConnection;
     for (int attempt = 0; attempt < kConnectAttempts && net_.isConnected(); ++attempt) {
         if (const Status status = openSession(host); status != kSuccess) return status;
-        const int result = dxi_Net_HTTPc_Connect(session_, loc::AddressText(address).text, kPort);
+        const int result = dxi_Net_HTTPc_Connect_Address(session_, host, kPort, address);
         if (result == httpc::kOk) return kSuccess;
         LOC_LOG(ERROR, "no connection to %s: %d", host, result);
         if (result != httpc::kTlsFailed) break;

@@ -222,8 +222,8 @@ int httpc_connect(httpc_sess handle, const char* host, std::uint16_t port) {
 }
 
 int httpc_connect_address(httpc_sess handle, const char* host, std::uint16_t port,
-                          ip_addr address) {
-    return connect_to(handle, host, port, sock::Address::v4(address));
+                          const sock::Address& address) {
+    return connect_to(handle, host, port, address);
 }
 
 int httpc_proxy_connect(httpc_sess handle, const char* host, std::uint16_t port, bool secure) {

@@ -28,7 +28,7 @@ int dxi_Net_HTTPc_Connect(httpc_sess session, const char* host, std::uint16_t po
 }
 
 int dxi_Net_HTTPc_Connect_Address(httpc_sess session, const char* host, std::uint16_t port,
-                                  std::uint32_t address) {
+                                  const sock::Address& address) {
     return host ? httpc_connect_address(session, host, port, address) : kFailed;
 }
 

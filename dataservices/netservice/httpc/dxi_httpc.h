@@ -33,6 +33,10 @@ enum : std::uint32_t {
 };
 static_assert(kDxiHttpConfigure == 66280);
 
+namespace sock {
+struct Address;
+}
+
 using httpc_sess = std::uint32_t;  // random; 0 is none
 
 namespace httpc {
@@ -116,9 +120,9 @@ int dxi_Net_HTTPc_Configure(httpc_sess session, const httpc_config* config);
 int dxi_Net_HTTPc_Configure_SSL(httpc_sess session, const ssl_config* config);
 
 int dxi_Net_HTTPc_Connect(httpc_sess session, const char* host, std::uint16_t port);  // 0 is 80
-// For the firmware, when it has looked up the host itself: an IPv4 address in network order.
+// For the firmware, when it has looked up the host itself.
 int dxi_Net_HTTPc_Connect_Address(httpc_sess session, const char* host, std::uint16_t port,
-                                  std::uint32_t address);
+                                  const sock::Address& address);
 // Twice: for the proxy, then for the server. A secure one has a TLS object, and between the two a
 // request `kConnect` for "host[:port]" and its answer. A plain one takes whole URLs.
 int dxi_Net_HTTPc_Proxy_Connect(httpc_sess session, const char* host, std::uint16_t port,

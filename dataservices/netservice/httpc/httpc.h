@@ -24,7 +24,7 @@ int httpc_configure_ssl(httpc_sess handle, const ssl_config& config, client::Sou
 
 int httpc_connect(httpc_sess handle, const char* host, std::uint16_t port);
 int httpc_connect_address(httpc_sess handle, const char* host, std::uint16_t port,
-                          std::uint32_t address);
+                          const sock::Address& address);
 int httpc_proxy_connect(httpc_sess handle, const char* host, std::uint16_t port, bool secure);
 int httpc_disconnect(httpc_sess handle);
 

@@ -7,6 +7,7 @@
 
 #include "dataservices/netservice/dns/dxi_dns.h"
 #include "dataservices/netservice/httpc/dxi_httpc.h"
+#include "dataservices/netservice/socket/endpoint.h"
 #include "dataservices/netservice/ssl/requests/dxi_ssl.h"
 #include "dataservices/netservice/start/dxi_net.h"
 #include "m2m/fota/download/download.h"
@@ -231,8 +232,8 @@ bool m2mb_fota_http_connect(Session& session) {
         if (result != httpc::kOk) return false;
     }
     const M2MB_FOTA_HTTP_T& where = session.where;
-    if (const int failed =
-            dxi_Net_HTTPc_Connect_Address(session.client, where.host, where.port, session.server)) {
+    if (const int failed = dxi_Net_HTTPc_Connect_Address(session.client, where.host, where.port,
+                                                         sock::Address::v4(session.server))) {
         TRACE(ERROR, "http client connect failed %d", failed);
         return false;
     }
