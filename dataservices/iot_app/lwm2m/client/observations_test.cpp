@@ -119,6 +119,27 @@ TEST(Observations, ARefusedUpdateHoldsNoChangeBack) {
     });
 }
 
+// It answers updates all the same.
+TEST(Observations, AServerThatAcknowledgesNothingIsToldWithoutIt) {
+    run_managed(
+        [](Manager& server) {
+            server.ask("observe /1/0/5");
+            put_value(server, 7);
+            int updates = 0;
+            Request heard;
+            while ((heard = server.receive(100)) && (heard.bytes[0] & 0x30) == 0) {
+                updates += heard.path == "/rd/5a";
+                if (heard.path == "/rd/5a") server.agree(heard);
+            }
+            EXPECT_EQ(std::pair(heard.payload, updates), std::pair(std::string("7"), 3));
+            EXPECT_FALSE(server.receive(200));
+            put_value(server, 8);
+            EXPECT_EQ(server.next(), "2.05 #5 8");
+            EXPECT_FALSE(server.receive(200));
+        },
+        kWakeful);
+}
+
 TEST(Observations, AChangeInAnOutageIsTold) {
     run_managed([](Manager& server) {
         EXPECT_TRUE(server.ask("observe /4/0/8").starts_with("2.05 #0"));

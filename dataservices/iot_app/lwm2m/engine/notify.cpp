@@ -34,7 +34,8 @@ class Outbox {
         if (awaits_handshake(context_, server)) return nullptr;
         Message message = new_response(*server, coap::kContent, watcher.token);
         if (!message) return LWM2M_LOG(ERROR, " dxi_coap_create_message failed"), nullptr;
-        if (!is_repeated(watcher)) message->type = coap::kConfirmable;
+        if (!is_repeated(watcher) && watcher.lost_count < kMostLosses)
+            message->type = coap::kConfirmable;
         auto* const entry = static_cast<Entry*>(lwm2m_malloc(sizeof(Entry)));
         if (entry == nullptr) return LWM2M_LOG(ERROR, "Malloc failed"), nullptr;
         *entry = {nullptr, server->session, message.release()};
@@ -55,6 +56,9 @@ class Outbox {
     }
 
   private:
+    // Some servers answer updates, and never acknowledge a notification.
+    static constexpr std::uint8_t kMostLosses = 3;
+
     struct Entry {
         Entry* next;
         coap_session_id session;
@@ -370,7 +374,9 @@ void on_answer(coap_session_id session, coap_transaction_info* info, coap_messag
                 continue;
             if (answer != nullptr) {
                 watcher.underway = {};
+                watcher.lost_count = 0;
             } else {
+                ++watcher.lost_count;
                 take_back(watcher);
                 ask_whether_there(*watcher.server);
             }

@@ -99,7 +99,7 @@ std::uint8_t begin_observation(lwm2m_context* context, const lwm2m_uri& path, lw
     watcher->token = request.token;
     watcher->is_active = true;
     watcher->has_changed = false;
-    watcher->pmin_wait_count = 0;
+    watcher->pmin_wait_count = watcher->lost_count = 0;
     watcher->last_time = lwm2m_gettime();
     watcher->underway = {};
     watcher->last_message_id = 0;  // a late reset is for the observation before
