@@ -199,15 +199,16 @@ int Lwm2mCore_ReadStsFile(const Lwm2mCoreContext* context, char (&uri)[kUriSize]
 }
 
 int Lwm2mCore_ReadBootstrapSecretKey(char (&key)[96], const char* directory) {
-    if (directory == nullptr) return kFailed;
-    // A later bootstrap has written the account into the tree in use.
-    const bool has_later =
-        Lwm2mCore_CheckWorkingDir(directory) == kCurrentTree &&
-        brant_lwm2m_utils_is_dir(path_in(directory, kBootstrapTree).c_str()) == 0;
-    const FileContent file = read_whole_file(
-        path_in(directory, has_later ? kCurrentTree : kBootstrapTree, "0_1").c_str());
-    std::string text(
-        trimmed(file ? find_value(file.text(), security::kSecretKey).value_or("") : ""));
+    const TreeKind tree = directory != nullptr ? Lwm2mCore_CheckWorkingDir(directory) : kNoTree;
+    if (tree == kNoTree) return kFailed;
+    const auto key_in = [=](TreeKind one) {
+        const FileContent file = read_whole_file(path_in(directory, one, "0_1").c_str());
+        return std::string(
+            trimmed(file ? find_value(file.text(), security::kSecretKey).value_or("") : ""));
+    };
+    // A tree without a bootstrap has copied the factory's.
+    std::string text = key_in(tree);
+    if (text == key_in(kDefaultTree)) return kFailed;
     if (text.starts_with(kKeyInStore)) {
         const std::string stored = load_key(text);
         text = hex_of(bytes_of(stored.data(), stored.size()));

@@ -337,8 +337,20 @@ TEST(Persistence, TheOperatorsDiagnosticsAccountTakesItsKeysFromElsewhere) {
             give_server(agent, 1, 102, "later");
             finish_bootstrap(agent);
         }
+        Lwm2mCore_RemoveBootstrapTree(Agent(vzw).core());
         const Agent agent(vzw);
-        EXPECT_STREQ("6C61746572", bootstrapDet[kAgentVzw].key);
+        EXPECT_STREQ("6C61746572", bootstrapDet[kAgentVzw].key) << "after a failed bootstrap, too";
+    });
+}
+
+TEST(Persistence, AFactoryAccountsKeyIsNoBootstrapServers) {
+    run([] {
+        provision(kAgentVzw);
+        const Options vzw{.id = kAgentVzw};
+        EXPECT_EQ("204", Agent(vzw).write("/1/1/1", "600"));
+        const Agent agent(vzw);
+        EXPECT_NE("(none)", agent.file("CUR/0_1"));
+        EXPECT_FALSE(bootstrapDet[kAgentVzw].has_key);
     });
 }
 

@@ -141,6 +141,8 @@ void brant_get_psk_info(const char* default_identity, PskInfo* out) {
     if (config.ep_id_name && config.identity[0] != '\0') set(out->identity, config.identity);
     if (config.ep_id_value && config.secret[0] != '\0') {
         set(out->key, config.secret);
-        if (config.customization == kForVzw) savePskForVerizon(out->key);
+        if (config.customization == kForVzw && !bootstrapDet[peek_agent_id()].has_key) {
+            savePskForVerizon(out->key);  // but a bootstrap server's stays
+        }
     }
 }

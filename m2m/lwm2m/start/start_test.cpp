@@ -152,6 +152,25 @@ TEST(AgentKey, OfTheSimWaitsForALateOne) {
     });
 }
 
+TEST(AgentKey, OfABootstrapServersAccountOutlivesTheSettings) {
+    run([](Peer&) {
+        put("lwm2m/BRN/lwm2m_BRN.ini",
+            "[GENERAL]\nOPERATOR=VZW\nAPN_CLASS=1\nEP_ID_VALUE=1\nSECRET=0102\n");
+        testing_lwm2m::put_default(kAgentBrn, "0_0", "0_0=coaps://10.0.2.2:5684\n1_0=1\n2_0=0\n");
+        put("lwm2m/BRN/BST/object_list", "0_1\n1_1\n");
+        put("lwm2m/BRN/BST/0_1",
+            "0_0=coaps://10.0.2.2\n2_0=0\n3_0=me\n5_0=736563726574\n10_0=102\n");
+        put("lwm2m/BRN/BST/1_1", "0_0=102\n1_0=200\n7_0=U\n");
+        start();
+        const auto* record = brant_lwm2m_agent_get_client(kAgentBrn);
+        ASSERT_NE(nullptr, record);
+        const Account* account = Lwm2mSecurity_FindAccount(record->client_info->core, 102);
+        ASSERT_NE(nullptr, account);
+        EXPECT_EQ("secret", std::string(account->secret_key.bytes,
+                                        account->secret_key.bytes + account->secret_key.length));
+    });
+}
+
 // ---- The data call
 
 TEST(AgentLoop, BringsItsCallUpAndDownAndLeavesNothingBehind) {
