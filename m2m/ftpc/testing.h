@@ -17,7 +17,8 @@ class Server {
   public:
     Server() {
         mirror_.on_packet = [this](testing_net::Bytes packet) {
-            if (has_outage) return;
+            const bool is_elsewhere = packet[16] == 192;  // the addresses behind a server's NAT
+            if (has_outage || is_elsewhere) return;
             std::swap_ranges(&packet[12], &packet[16], &packet[16]);  // source and destination
             mirror_.send(packet);
         };

@@ -350,6 +350,16 @@ TEST(FotaFtp, KeepsTheContextThatAnotherUserLeaves) {
     });
 }
 
+TEST(FotaFtp, ReachesAServerThatAnnouncesItsAddressBehindANat) {
+    run([](testing_ftp::Server& server) {
+        testing_pdp::Client context;
+        context.activate(1);
+        server.files["u.bin"] = kPackage;
+        server.replies["PASV"] = "227 At (192,168,1,9,195,80)";
+        EXPECT_EQ(0, over_ftp("ftp://10.0.2.2:2121/u.bin"));
+    });
+}
+
 TEST(FotaFtp, SurvivesAMinuteWithoutANetworkAndTheLossOfTheFinalReply) {
     run([](testing_ftp::Server& server) {
         testing_pdp::Client context;

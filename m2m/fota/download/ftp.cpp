@@ -143,6 +143,8 @@ Status visit_server(const M2MB_FOTA_FTP_T& where, Place& place, Reception& recep
     if (m2mb_ftpc_conf(client, 2, M2MB_FTPC_CONF_CID, where.cid) != m2mb::kDone) {
         return M2MB_FOTA_CLIENT_FAILED;
     }
+    // Behind a NAT, many servers announce the address that they have there.
+    m2mb_ftpc_conf(client, 2, M2MB_FTPC_CONF_PIPIGNO, 1);
     sleep_for(kSettleMs);
     if (!connect(client, place.host)) return M2MB_FOTA_NO_LOGIN;
     m2mb_ftpc_conf(client, 2, M2MB_FTPC_CONF_FTPTO, kOutageMs);
