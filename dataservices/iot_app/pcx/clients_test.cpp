@@ -6,6 +6,7 @@
 #include "core/services/msg/testing.h"
 #include "dataservices/iot_app/dss/testing.h"
 #include "platform/modem/idl/wds.h"
+#include "platform/modem/idl/wms.h"
 
 namespace {
 
@@ -237,6 +238,41 @@ TEST(Clients, HoldOrReadAShortMessage) {
         EXPECT_EQ(wms_set_smsc_address(std::string(22, '1').c_str()), -1);
         EXPECT_EQ(wms_set_smsc_address("+4912345"), 0);
         EXPECT_EQ(text(wms_get_smsc_address()), "+4912345");
+    });
+}
+
+// Else the network sends the message again.
+TEST(Clients, AcknowledgeAShortMessageTheWayItCame) {
+    static std::string ways;
+    struct Modem : modem::Service {
+        Modem() : Service(kWmsService) {
+            on(kWmsEventReport, [](modem::Client& client, const wms_event_report_req&) {
+                client.want(kWmsEventReport);
+            });
+            on(kWmsAcknowledge, [](const wms_acknowledge_req& in, wms_acknowledge_resp&) {
+                ways += in.over_ims_present ? std::to_string(in.over_ims) : "-";
+            });
+        }
+        void pass(bool is_over_ims) {
+            wms_event_report_ind report{};
+            report.passed_present = 1;
+            report.over_ims_present = report.over_ims = is_over_ims;
+            indicate(kWmsEventReport, report);
+        }
+    };
+    run([] {
+        modem::find_service(pcx_idl_service_id(kWmsService))->down();
+        auto& modem = *new Modem;
+        modem.up();
+        testing_kernel::sleep_ms(1000);
+        ASSERT_EQ(wms_set_mt_report(), 0);
+        for (const bool is_over_ims : {true, false}) {
+            modem.pass(is_over_ims);
+            testing_kernel::sleep_ms(100);
+            EXPECT_TRUE(iotapp_pcx_take_sms().held);
+            EXPECT_EQ(wms_send_mt_ack(), 0);
+        }
+        EXPECT_EQ(ways, "1-");
     });
 }
 

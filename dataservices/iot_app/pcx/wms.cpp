@@ -21,6 +21,7 @@ constexpr std::size_t kLongestCentreRead = 20;
 struct Arrival {
     iotapp_sms passed{false, kNoAcknowledgementDue, 0, 0, 0, {}};
     std::optional<wms_place> stored;
+    bool is_over_ims = false;
 
     bool is_in(const wms_place& place) const {
         return stored && stored->storage == place.storage && stored->index == place.index;
@@ -68,6 +69,7 @@ void on_indication(pcx_client_handle client, std::uint32_t message, void* buffer
     }
     Arrival& arrival = waiting[waiting_count++] = {};
     if (in->stored_present) arrival.stored = in->stored;
+    arrival.is_over_ims = in->over_ims_present && in->over_ims != 0;
     if (in->passed_present) {
         const wms_passed_message& sms = in->passed;
         arrival.passed = {true,
@@ -132,6 +134,7 @@ int wms_send_mt_ack() {
     }
     wms_acknowledge_req request{};
     request.acknowledgement = {taken.passed.transaction, k3gppProtocol, 1};
+    request.over_ims_present = request.over_ims = taken.is_over_ims;
     if (!wms.ask<wms_acknowledge_resp>(kWmsAcknowledge, request)) return -1;
     IOTAPP_LOG(HIGH, "LWM2M_LOG: WMS mt_message ack sent.\n");
     return 0;
