@@ -146,6 +146,16 @@ TEST(Dns, EachOfTwoSilentServersIsAskedTwice) {
     });
 }
 
+TEST(Dns, AServerThatFailsForAMomentIsAskedAgain) {
+    with_server([](Tap& network) {
+        unsigned queries = 0;
+        network.on_packet = [&](const Bytes& packet) {
+            network.send(Query{packet}.answer(++queries < 4 ? Reply{{}, 0, 0x8182} : Reply{}));
+        };
+        EXPECT_EQ(resolve("a.test"), 1);
+    });
+}
+
 // On its way, a port may stay bound to a server that is gone for as long as it is used.
 TEST(Dns, ANameThatIsAskedForInVainGetsAnotherPort) {
     with_server([](Tap& network) {
@@ -177,8 +187,11 @@ TEST(Dns, TheNextServerIsAskedWhenOneRefuses) {
             EXPECT_EQ(resolve("a.test"), 2);
             EXPECT_EQ(queries, 2u);
             both = true;
+            const double start = now_s();
             EXPECT_EQ(resolve("b.test"), -10);
-            EXPECT_EQ(queries, 4u);
+            const bool may_pass = flags == 0x8182;  // a failure, no refusal
+            EXPECT_EQ(queries, may_pass ? 6u : 4u);
+            EXPECT_NEAR(now_s() - start, may_pass ? 4 : 0, 0.1);
         }
 
         const Task asker([] { EXPECT_EQ(resolve("c.test"), 3); });

@@ -23,14 +23,17 @@ constexpr unsigned kRounds = 2;          // a datagram may be lost
 constexpr unsigned kFewestAttempts = 4;  // some networks need five seconds for an answer
 constexpr unsigned kLastWaits = 3;       // so that there each datagram has that time
 
+constexpr bool is_for_update(Type type) { return type == kUpdate || type == kSoa; }
+
 // None when the last server has been taken away meanwhile, as where the network goes.
-constexpr unsigned attempts_with(unsigned servers) {
-    return servers == 0 ? 0 : std::max(kRounds * servers, kFewestAttempts);
+constexpr unsigned attempts_with(unsigned servers, Type type) {
+    if (servers == 0 || is_for_update(type)) return servers;
+    return std::max(kRounds * servers, kFewestAttempts);
 }
 
 // The last wait is longer, and for all servers.
 bool is_last_wait(const dns_record& asked) {
-    return asked.has_waiter && asked.attempt + 1u >= attempts_with(asked.servers);
+    return asked.has_waiter && asked.attempt + 1u >= attempts_with(asked.servers, asked.type);
 }
 
 sock::Sleepers g_waiters;
@@ -131,10 +134,9 @@ class Query {
         return own_.empty() ? client->rows[row_].servers() : own_.all().size();
     }
 
-    bool is_for_update() const { return update_ != nullptr || type_ == kSoa; }
-    unsigned attempts() const { return is_for_update() ? servers() : attempts_with(servers()); }
+    unsigned attempts() const { return attempts_with(servers(), type_); }
     std::uint64_t attempt_ticks(const dns_record& asked) const {
-        if (is_for_update()) return net::ticks_of_ms(kUpdateWaitMs / std::max(servers(), 1u));
+        if (is_for_update(type_)) return net::ticks_of_ms(kUpdateWaitMs / std::max(servers(), 1u));
         return net::ticks_of_ms(timeout_of_caller_ms() * (is_last_wait(asked) ? kLastWaits : 1));
     }
 
@@ -296,11 +298,15 @@ void take_response(dns_record& record, std::span<const std::uint8_t> message,
         record.expiry = net::long_ticks();
         return;
     }
-    if (is_refusal(record.status) && !have_all_refused(record, sender)) {
+    if (is_refusal(record.status)) {
+        const bool have_all = have_all_refused(record, sender), is_last = is_last_wait(record);
+        // A failure may pass, so who waits has all asked again, but not at once.
+        const bool may_pass = record.status == kServerFailure && record.has_waiter && !is_last;
+        if (have_all && !may_pass) return;
         record.status = kPending;
         record.answered_by.reset();
         const bool is_its_turn = record.asked[record.attempt % record.servers] == sender;
-        if (is_its_turn && !is_last_wait(record)) record.expiry = net::long_ticks();
+        if (is_its_turn && !is_last && !have_all) record.expiry = net::long_ticks();
         return;
     }
     if (record.type != kTxt || record.status != kAnswered) return;
