@@ -17,7 +17,7 @@ struct {
     ip6_addr link_local;
     std::array<ip6_addr, 16> globals;  // containers on the host have their own
     unsigned oldest;
-    ip6_addr prefix;  // of the network's last advertisement
+    ip6_addr router, prefix;  // of the network's last advertisement
 } host;
 
 net_if* cable() { return net_if_get_by_index(net::kEcmIndex); }
@@ -55,12 +55,13 @@ void learn_from_host(const net_pkt* packet, const Ip6Header& header) {
     note(net::read_ip6(field.reader()));
 }
 
-void learn_from_advertisement(const net_pkt* packet) {
+void learn_from_advertisement(const net_pkt* packet, const ip6_addr& router) {
     const auto option = ip6::first_prefix(packet);
     if (!option) return;
     const ip6_addr prefix = ip6::cut_to(option->prefix, 64);
     if (prefix != host.prefix) ip6_ecm_withdraw_prefix();  // of another address that the call had
     host.prefix = prefix;
+    host.router = router;
     if (host.link_local.is_unspecified()) return;
     ip6_addr predicted = host.link_local;
     std::copy_n(host.prefix.bytes.begin(), 8, predicted.bytes.begin());
@@ -85,7 +86,7 @@ int send_to_host(net_pkt* packet, bool to_all) {
 
 // The module needs the network's routers as well as the host.
 void share_advertisement(const net_pkt* packet, const Ip6Header& header) {
-    learn_from_advertisement(packet);
+    learn_from_advertisement(packet, header.source);
     net_pkt* copy = net::copy_packet(packet);
     if (copy != nullptr) send_to_host(copy, header.destination.is_multicast());
 }
@@ -129,9 +130,11 @@ void ip6_ecm_bridge_set_rmnet(bool on, int index) {
 bool ip6_ecm_bridge_is_on() { return is_on; }
 void ip6_ecm_bridge_forget() { host = {}; }
 
+// In the router's name: some hosts keep for each router what it has said, and would end the address
+// also when the next call has brought the same one.
 int ip6_ecm_withdraw_prefix() {
     if (cable() == nullptr || !cable()->is_up() || host.prefix.is_unspecified())
         return net::kFailed;
-    net_pkt* packet = ip6::make_withdrawal(cable(), host.prefix);
+    net_pkt* packet = ip6::make_withdrawal(cable(), host.router, host.prefix);
     return packet != nullptr ? send_to_host(packet, true) : net::kNoBuffer;
 }

@@ -404,7 +404,7 @@ std::optional<PrefixOption> ip6::first_prefix(const net_pkt* advertisement) {
     return first;
 }
 
-net_pkt* ip6::make_withdrawal(net_if* iface, const ip6_addr& prefix) {
+net_pkt* ip6::make_withdrawal(net_if* iface, const ip6_addr& router, const ip6_addr& prefix) {
     constexpr std::uint32_t kHopLimit = 64;
     constexpr std::uint32_t kValidSeconds = 2;
     constexpr std::uint32_t kPreferredSeconds = 1;
@@ -422,5 +422,5 @@ net_pkt* ip6::make_withdrawal(net_if* iface, const ip6_addr& prefix) {
     out.be32(kPreferredSeconds);
     out.be32(0);
     out.bytes(prefix.bytes);
-    return with_header(message.packet(iface), link_local_of(iface), net::kAllNodes);
+    return with_header(message.packet(iface), router, net::kAllNodes);
 }

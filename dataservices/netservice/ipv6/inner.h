@@ -204,8 +204,9 @@ struct PrefixOption {
 };
 // Of a router advertisement that follows the packet's IPv6 header.
 std::optional<PrefixOption> first_prefix(const net_pkt* advertisement);
-// The advertisement that withdraws a prefix, with its IPv6 header. Null without a buffer.
-net_pkt* make_withdrawal(net_if* iface, const ip6_addr& prefix);
+// The advertisement by which a router withdraws a prefix, with its IPv6 header. Null without a
+// buffer.
+net_pkt* make_withdrawal(net_if* iface, const ip6_addr& router, const ip6_addr& prefix);
 
 }  // namespace ip6
 

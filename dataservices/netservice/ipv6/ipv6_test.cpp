@@ -456,8 +456,8 @@ TEST(Bridge, TheHostIsOnTheLinkItself) {
         const Bytes options =
             join(Bytes{1, 1}, kModuleMac, Bytes{5, 1, 0, 0}, be32(1280), prefix_option(2));
         const Bytes withdrawal = only(cable.take());
-        EXPECT_EQ(part(withdrawal, 14), icmp6(kModuleOnCable6, net::kAllNodes, 134, 0, 64 << 24,
-                                              join(Bytes(8), options)));
+        EXPECT_EQ(part(withdrawal, 14),
+                  icmp6(kRouter, net::kAllNodes, 134, 0, 64 << 24, join(Bytes(8), options)));
 
         network.send(advertisement(1800, prefix_option(9000, ipv6({0x2001, 0xDB8, 0, 1}))));
         const Packets told = cable.take();
