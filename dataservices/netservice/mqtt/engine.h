@@ -132,6 +132,7 @@ struct Transmission {
     bool is_sent() const { return sent == packet.size(); }
     bool is_partly_sent() const { return sent != 0 && !is_sent(); }
     bool is_of_qos2() const { return kind >= kAwaitsPubrec && kind <= kAwaitsPubcomp; }
+    bool begins_qos2() const { return kind == kAwaitsPubrec && sent == 0 && retransmissions == 0; }
 
     Transmission* next = nullptr;
     Kind kind = kSendAndFree;

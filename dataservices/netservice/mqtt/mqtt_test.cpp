@@ -257,6 +257,30 @@ TEST(Mqtt, RepeatsAPublishThreeTimesAndAgainAfterALoss) {
     });
 }
 
+TEST(Mqtt, NoMoreThanTenMessagesOfQos2AreUnfinished) {
+    run([](const Socket& listener) {
+        Client client(listener);
+        client.connect_quietly();
+        std::uint16_t first = 0, unused;
+        for (int i = 0; i < 13; ++i) {
+            ASSERT_EQ(dxi_Net_MQTT_Publish_Get_Msg_Id(client, "t", "x", 1, 2, 0,
+                                                      i == 0 ? &first : &unused),
+                      0);
+        }
+        constexpr std::size_t kPublish = 8, kPubrel = 4, kDisconnect = 2;
+        EXPECT_EQ((client.sent() + client.sent()).size(), 10 * kPublish);
+        ASSERT_EQ(dxi_Net_MQTT_Publish(client, "t", "x", 1, 1, 0), 0);
+        EXPECT_EQ(client.sent().size(), kPublish) << "of QoS 1";
+        const std::string id{char(first >> 8), char(first)};
+        EXPECT_EQ(client.after("\x50\2" + id), "ack 5;");
+        EXPECT_EQ(client.sent().size(), kPubrel);
+        EXPECT_EQ(client.after("\x70\2" + id), "ack 7;");
+        EXPECT_EQ(client.sent().size(), kPublish);
+        EXPECT_EQ(dxi_Net_MQTT_Disconnect(client), 0);
+        EXPECT_EQ(client.sent().size(), 2 * kPublish + kDisconnect);
+    });
+}
+
 TEST(Mqtt, ABrokerMayTakeAMessageOfQos2AsOneOfQos1) {
     run([](const Socket& listener) {
         Client client(listener);

@@ -1,5 +1,6 @@
 // What goes out: the queue, retransmissions, the keep-alive, and publishing.
 #include <algorithm>
+#include <climits>
 #include <functional>
 #include <new>
 
@@ -19,6 +20,8 @@ constexpr std::uint32_t kKeptForOthers = 32 * 1024, kAnswersToAPacket = 1024;
 constexpr std::uint64_t kRetransmitTicks = net::ticks_of_ms(5000);
 constexpr unsigned kMostRetransmissions = 3;
 constexpr unsigned kMostUnansweredPings = 2;
+// Beyond 20 unfinished ones, a common broker acknowledges messages of QoS 2 and drops them.
+constexpr unsigned kMostOfQos2 = 10;
 
 std::uint32_t weight_of(const Transmission& record) { return sizeof record + record.packet.size(); }
 
@@ -46,6 +49,18 @@ bool mqtt_wr_sock(Connection& conn, Transmission& record) {
     return true;
 }
 
+// How many may begin. A client that has left hears no acknowledgements, so nothing waits for them.
+unsigned places_of_qos2(const Connection& conn) {
+    if (conn.users == 0) return UINT_MAX;
+    unsigned unfinished = 0;
+    for (const Transmission* one = conn.queue.first(); one != nullptr; one = one->next) {
+        const bool publishes = one->kind != Transmission::kAwaitsPubrel && one->is_of_qos2();
+        const bool is_given_up = one->retransmissions == kMostRetransmissions;
+        unfinished += publishes && !one->begins_qos2() && !is_given_up;
+    }
+    return kMostOfQos2 - std::min(unfinished, kMostOfQos2);
+}
+
 void flush(Connection& conn) {
     const auto finish = [&](Transmission* record) {
         if (!mqtt_wr_sock(conn, *record)) return false;
@@ -55,8 +70,13 @@ void flush(Connection& conn) {
     // One that has begun to leave goes first, also before an older one that is due again.
     Transmission* record = conn.queue.find_if(std::mem_fn(&Transmission::is_partly_sent));
     if (record != nullptr && !finish(record)) return;
+    unsigned places = places_of_qos2(conn);
     for (Transmission* next = conn.queue.first(); (record = next) != nullptr;) {
         next = record->next;
+        if (record->begins_qos2()) {
+            if (places == 0) continue;
+            --places;
+        }
         if (!record->is_sent() && !finish(record)) return;
     }
 }
