@@ -71,7 +71,7 @@ bool same_name(const char* a, const char* b);
 // False when it does not fit. An update's record has the name of the zone.
 bool write_query(ByteWriter& out, const dns_record& record, const Update* update);
 std::uint16_t id_of(std::span<const std::uint8_t> message);
-bool repeats_question(std::span<const std::uint8_t> message, const dns_record& record);
+bool is_response_to(std::span<const std::uint8_t> message, const dns_record& record);
 // Fills the record, and the texts if it asks for any, unless there is a fault.
 Fault read_response(std::span<const std::uint8_t> message, dns_record& record, Texts& texts);
 

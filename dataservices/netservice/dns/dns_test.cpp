@@ -50,8 +50,11 @@ struct Query {
         const Bytes body =
             join(part(message(), 0, 2), be16(reply.flags), be16(1), be16(reply.answers),
                  be16(reply.authorities), be16(reply.additionals), question, reply.records);
+        return wrap(body, from);
+    }
+    Bytes wrap(const Bytes& answer, ip_addr from = 0) const {
         const Bytes datagram =
-            join(be16(53), part(packet, 20, 2), be16(8 + body.size()), be16(0), body);
+            join(be16(53), part(packet, 20, 2), be16(8 + answer.size()), be16(0), answer);
         return ip4_packet(from != 0 ? from : server(), kModule, net::kUdp, datagram);
     }
 };
@@ -193,6 +196,14 @@ TEST(Dns, TheNextServerIsAskedWhenOneRefuses) {
             EXPECT_EQ(queries, may_pass ? 6u : 4u);
             EXPECT_NEAR(now_s() - start, may_pass ? 4 : 0, 0.1);
         }
+        network.on_packet = [&](const Bytes& packet) {
+            const Query query{packet};
+            const Bytes refusal = join(part(query.message(), 0, 2), be16(0x8105), Bytes(8));
+            network.send(query.server() == kSecond ? query.answer() : query.wrap(refusal));
+        };
+        const double start = now_s();
+        EXPECT_EQ(resolve("d.test"), 1);
+        EXPECT_NEAR(now_s() - start, 0, 0.1) << "nor does it repeat the question";
 
         const Task asker([] { EXPECT_EQ(resolve("c.test"), 3); });
         network.on_packet = nullptr;

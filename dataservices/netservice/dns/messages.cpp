@@ -254,9 +254,11 @@ bool write_query(ByteWriter& out, const dns_record& record, const Update* update
 
 std::uint16_t id_of(Message message) { return ByteReader(message).be16(); }
 
-bool repeats_question(Message message, const dns_record& record) {
+bool is_response_to(Message message, const dns_record& record) {
     ByteReader in(message);
-    return Header::read(in).questions == 1 && is_question(message, in, record);
+    const Header header = Header::read(in);
+    if (header.questions == 0) return header.code() != 0;  // some refuse without repeating it
+    return header.questions == 1 && is_question(message, in, record);
 }
 
 Fault read_response(Message message, dns_record& record, Texts& texts) {

@@ -13,7 +13,7 @@ namespace {
 
 constexpr std::uint16_t kServerPort = 53;
 constexpr std::uint32_t kFirstOwnPort = 49152;
-constexpr std::uint32_t kShortestResponse = 19;
+constexpr std::uint32_t kShortestResponse = 12;  // a header, which refuses
 constexpr std::uint8_t kLastCommonCode = 5;
 constexpr unsigned kMostRecords = 32;  // in a row; then the oldest answer makes room
 constexpr std::uint64_t kTimeToLook = net::kTicksPerSecond;
@@ -330,7 +330,7 @@ int dns_upcall(net_pkt* packet, const udp_pseudo_header& header) {
         const unsigned row = row_of(packet->iface->name).value_or(0);
         dns_record* record = find_by_id(row, id_of(message), header.destination.port);
         if (record == nullptr || !was_asked(*record, header.source.address) ||
-            !repeats_question(message, *record)) {
+            !is_response_to(message, *record)) {
             return kUdpNotAwaited;
         }
         take_response(*record, message, header.source.address);
