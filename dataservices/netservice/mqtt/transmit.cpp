@@ -131,7 +131,13 @@ bool Queue::append(Transmission&& record) {
     return true;
 }
 
-bool Queue::is_stuffed() const { return !has_room_for_others(kAnswersToAPacket) && has_unsent(); }
+bool Queue::is_stuffed() const {
+    // A message that has not begun may wait for what there is to read.
+    const auto leaves = [](const Transmission& one) {
+        return !one.is_sent() && !one.begins_qos2();
+    };
+    return !has_room_for_others(kAnswersToAPacket) && find_if(leaves) != nullptr;
+}
 
 bool Queue::has_unsent() const { return find_if(std::not_fn(&Transmission::is_sent)) != nullptr; }
 
