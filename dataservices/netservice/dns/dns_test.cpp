@@ -149,7 +149,7 @@ TEST(Dns, EachOfTwoSilentServersIsAskedTwice) {
     });
 }
 
-TEST(Dns, AServerThatRefusesForAMomentIsAskedAgain) {
+TEST(Dns, AServerThatFailsForAMomentIsAskedAgain) {
     with_server([](Tap& network) {
         unsigned queries = 0;
         network.on_packet = [&](const Bytes& packet) {
@@ -192,8 +192,9 @@ TEST(Dns, TheNextServerIsAskedWhenOneRefuses) {
             both = true;
             const double start = now_s();
             EXPECT_EQ(resolve("b.test"), -10);
-            EXPECT_EQ(queries, 6u) << "both twice";
-            EXPECT_NEAR(now_s() - start, 4, 0.1);
+            const bool may_pass = flags == 0x8182;  // a failure, no refusal
+            EXPECT_EQ(queries, may_pass ? 6u : 4u);
+            EXPECT_NEAR(now_s() - start, may_pass ? 4 : 0, 0.1);
         }
         network.on_packet = [&](const Bytes& packet) {
             const Query query{packet};

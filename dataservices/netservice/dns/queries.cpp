@@ -300,8 +300,9 @@ void take_response(dns_record& record, std::span<const std::uint8_t> message,
     }
     if (is_refusal(record.status)) {
         const bool have_all = have_all_refused(record, sender), is_last = is_last_wait(record);
-        // It may pass, as after a server's start: who waits has all asked again, after a pause.
-        if (have_all && (is_last || !record.has_waiter)) return;
+        // Unlike a refusal, it may pass: who waits has all asked again, but not at once.
+        const bool may_pass = record.status == kServerFailure && record.has_waiter && !is_last;
+        if (have_all && !may_pass) return;
         record.status = kPending;
         record.answered_by.reset();
         const bool is_its_turn = record.asked[record.attempt % record.servers] == sender;
