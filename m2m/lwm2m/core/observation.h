@@ -45,6 +45,7 @@ struct Observation : ListHead {
     bool is_lost = false;
     bool is_repetition_due = false;
     bool is_repetition = false;
+    std::uint8_t lost_repetitions = 0;  // in a row
 };
 
 inline constexpr int kValueNotRead = 3;

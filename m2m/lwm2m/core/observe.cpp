@@ -20,7 +20,9 @@ namespace {
 
 constexpr int kNoObservationList = 3;
 constexpr int kPauseMs = 30'000;
-constexpr int kLongPauseMs = 600'000;  // for a server that may never acknowledge
+// For a server that answers updates, and may never acknowledge a notification.
+constexpr int kLongPauseMs = 600'000;
+constexpr std::uint8_t kMostRepetitions = 3;
 
 Entries<Observation> all(const Lwm2mCoreContext* context) {
     return entries<Observation>(context->observations);
@@ -201,7 +203,9 @@ void notify_if_due(Lwm2mCoreContext* context, Observation* observation, std::uin
     if (result == NotifyResult::kNotRead) observation->pause_end_ms = now_ms + kPauseMs;
     if (result != NotifyResult::kSent) return;
     note_told(observation);
+    const bool follows_loss = std::exchange(observation->pause_end_ms, 0) != 0;
     observation->is_repetition = std::exchange(observation->is_repetition_due, false);
+    if (!observation->is_repetition && !follows_loss) observation->lost_repetitions = 0;
     observation->sequence = notification.sequence;
     observation->is_changed = false;
     observation->last_notified_ms = now_ms;
@@ -233,7 +237,7 @@ int Lwm2m_AddObserver(Lwm2mCoreContext* context, const Address& peer,
     observation->sequence = 1;
     observation->is_changed = observation->is_announced = observation->is_asked_for = false;
     observation->message_id = -1;
-    observation->pause_end_ms = 0;
+    observation->pause_end_ms = observation->lost_repetitions = 0;
     observation->is_lost = observation->is_repetition_due = observation->is_repetition = false;
     forget_values(observation, path);
     forget_marks(observation);
@@ -294,7 +298,7 @@ void Lwm2m_LoseNotification(Lwm2mCoreContext* context, const Address& peer, int 
         observation.is_lost = !observation.is_repetition || !Lwm2m_MayNotify(context, peer);
         if (observation.is_lost) {
             Lwm2mServer_CheckSession(context, server);
-        } else {
+        } else if (++observation.lost_repetitions < kMostRepetitions) {
             observation.is_changed = true;
             observation.pause_end_ms = Lwm2mCore_GetTickCountMs() + kLongPauseMs;
         }

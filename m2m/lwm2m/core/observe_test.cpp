@@ -152,6 +152,25 @@ TEST(Observe, WhatCannotBeSentStaysDueAndIsAskedForOnceMoreThen) {
     });
 }
 
+TEST(Observe, AServerThatNeverAcknowledgesIsToldThreeTimes) {
+    with_observer([](Agent& agent) {
+        agent.observe("/3/0/9");
+        for (const char* value : {"7", "8"}) {
+            agent.write("/3/0/9", value);
+            std::string all;
+            for (std::string last = told(agent); !last.empty(); last = told(agent)) {
+                all += last;
+                Lwm2m_LoseNotification(agent.core(), peer_at(kServerPort), 1);
+                Lwm2m_TellLostAgain(agent.core(), 101);  // it answers an update
+                all += told(agent);
+                Lwm2m_LoseNotification(agent.core(), peer_at(kServerPort), 1);
+                agent.run_for(601'000);
+            }
+            EXPECT_EQ(std::string(value) == "7" ? "7;7;7;7;7;7;" : "8;8;8;8;8;8;", all);
+        }
+    });
+}
+
 TEST(Observe, ALossHoldsBackUntilTheServerIsBackAndASecondOneForTenMinutes) {
     with_observer([](Agent& agent) {
         agent.observe("/3/0/9");
