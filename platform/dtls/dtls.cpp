@@ -94,6 +94,11 @@ State Context::state() const {
 
 void Context::reset_peer() { peer_.reset(); }
 
+void Context::close() {
+    if (state() == kConnected) send_alert(tls::Alert::kWarning, tls::Alert::kCloseNotify);
+    reset_peer();
+}
+
 int Context::connect() {
     if (peer_ != nullptr) return resend_if_due();
     const int result = begin(true);
@@ -245,9 +250,13 @@ void Context::send_output() {
     }
 }
 
-int Context::refuse(int fatal) {
-    peer_->connection->encode_alert({tls::Alert::kFatal, static_cast<std::uint8_t>(-fatal)});
+void Context::send_alert(std::uint8_t level, std::uint8_t description) {
+    peer_->connection->encode_alert({level, description});
     send_output();
+}
+
+int Context::refuse(int fatal) {
+    send_alert(tls::Alert::kFatal, -fatal);
     reset_peer();
     return fatal;
 }

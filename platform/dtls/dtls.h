@@ -2,7 +2,7 @@
 // `platform/tls`. There is no task and no timer: handlers are called from within the calls below,
 // and a lost flight goes out again when `connect` or `handle` finds its time run out.
 //
-// A context is used by one task at a time. Ending a session sends nothing.
+// A context is used by one task at a time.
 #pragma once
 
 #include <array>
@@ -57,7 +57,10 @@ class Context {
     Context& operator=(const Context&) = delete;
 
     State state() const;
-    void reset_peer();
+    void reset_peer();  // sends nothing
+    // Tells a connected peer first. One that still has the session may ignore every handshake from
+    // the same port.
+    void close();
 
     // Begins a client's handshake unless there is a peer. 0, or negative when it has failed.
     int connect();
@@ -82,6 +85,7 @@ class Context {
     int run();
     int resend_if_due();
     void send_output();
+    void send_alert(std::uint8_t level, std::uint8_t description);
     int refuse(int fatal);
 
     void* const application_;

@@ -126,7 +126,11 @@ void register_coap_transport() {
         .coap_SetTraceLevel = coap_SetTraceLevel,
         .DtlsLevel_GetAlertCount = [] { return coap_GetDtlsAlertCount(nullptr); },
         .DtlsLevel_ResetAlertCount = [] { coap_ResetDtlsAlertCount(nullptr); },
-        .DtlsLevel_FreeTaskSessions = DtlsLevel_FreeTaskSessions,
+        .DtlsLevel_FreeTaskSessions =
+            [] {
+                const CoapLayer* layer = own_layer();
+                DtlsLevel_FreeTaskSessions(layer != nullptr ? layer->socket : nullptr);
+            },
         .Lwm2mCore_FormatUriOfAddress = Lwm2mCore_FormatUriOfAddress,
         .Lwm2mCore_FormatAddressText = Lwm2mCore_FormatAddressText,
     });
@@ -318,7 +322,8 @@ bool coap_ResolveUriAddress(const char* uri, Address* out) {
 
 void coap_CloseSessionByUri(const char* uri) {
     CoapLayer* layer = own_layer();
-    if (layer != nullptr && uri != nullptr) DtlsLevel_CloseSession(peer_of_uri(*layer, uri).get());
+    if (layer == nullptr || uri == nullptr) return;
+    DtlsLevel_CloseSession(peer_of_uri(*layer, uri).get(), layer->socket);
 }
 
 int coap_GetDtlsAlertCount(const NetworkAddress* peer) { return DtlsLevel_GetAlertCount(peer); }

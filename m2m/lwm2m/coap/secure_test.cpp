@@ -6,10 +6,12 @@ namespace {
 using namespace lwm2m;
 using namespace testing_servers;
 using testing_bytes::from_hex;
+using namespace std::string_literals;
 
 constexpr int kSecurePort = 5684;
 
-// Server 101 behind DTLS, in virtual time.
+// Server 101 behind DTLS, in virtual time. Like most libraries it is deaf to a handshake from the
+// port of a session that has not been closed.
 struct Secure {
     explicit Secure(testing_lwm2m::Options options = {}) : agent(options) {}
 
@@ -21,11 +23,15 @@ struct Secure {
             agent.run_for(1);
             for (const Datagram& datagram : std::exchange(network.heard, {})) {
                 if (lost > 0 && lost-- > 0) continue;
-                datagram.port == kSecurePort ? void(server->context.handle(bytes(datagram.data)))
-                                             : elsewhere.push_back(datagram);
+                if (datagram.port != kSecurePort) {
+                    elsewhere.push_back(datagram);
+                } else if (server->context.state() != dtls::kConnected || !is_plain(datagram)) {
+                    server->context.handle(bytes(datagram.data));
+                }
             }
         }
     }
+    static bool is_plain(const Datagram& record) { return record.data.substr(3, 2) == "\0\0"s; }
     Datagram accept_registration(int seconds) {
         run_for(seconds);
         return server->read.empty() ? Datagram{} : answer(65, "rd/5a");

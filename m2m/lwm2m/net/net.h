@@ -136,9 +136,9 @@ bool DtlsLevel_Decrypt(NetworkAddress* peer, std::span<const std::uint8_t> datag
 bool DtlsLevel_Encrypt(NetworkAddress* peer, std::span<const std::uint8_t> data,
                        std::span<std::uint8_t> out, std::size_t* length, NetworkSocket* socket);
 
-// Neither tells the peer.
-void DtlsLevel_CloseSession(const NetworkAddress* peer);
-void DtlsLevel_FreeTaskSessions();
+// Peers are told through the socket, unless it is null.
+void DtlsLevel_CloseSession(const NetworkAddress* peer, NetworkSocket* socket);
+void DtlsLevel_FreeTaskSessions(NetworkSocket* socket);
 
 // Alerts since the last data. Without a peer: the highest count, and all sessions.
 int DtlsLevel_GetAlertCount(const NetworkAddress* peer = nullptr);

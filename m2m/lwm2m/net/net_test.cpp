@@ -70,7 +70,7 @@ TEST(AgentSessions, ANinthPeerTakesThePlaceOfTheOneThatIsIdleForLongest) {
         };
         for (const int port : {1, 2, 3, 4, 5, 6, 7, 8, 1, 9, 1, 2}) send_to(port);
         EXPECT_EQ((std::vector{1, 2, 3, 4, 5, 6, 7, 8, 9, 2}), begun);
-        DtlsLevel_FreeTaskSessions();
+        DtlsLevel_FreeTaskSessions(&socket);
     });
 }
 

@@ -150,7 +150,11 @@ Session* find_session(const NetworkAddress& peer) {
     return nullptr;
 }
 
-void close_session(Session& session) {
+void close_session(Session& session, NetworkSocket* socket) {
+    if (session.context != nullptr && socket != nullptr) {
+        session.socket = socket;
+        session.context->close();
+    }
     delete session.context;
     NetworkAddress_Release(&session.peer);
     session = {};
@@ -158,12 +162,12 @@ void close_session(Session& session) {
 
 // A server that has moved, or is no longer ours, leaves its session behind. So without a free slot
 // the one goes whose last use is the longest ago; its peer can have another handshake.
-Session* open_session(NetworkAddress& peer) {
+Session* open_session(NetworkAddress& peer, NetworkSocket* socket) {
     claim_sessions();
     const std::span<Session> own = own_sessions();
     if (own.empty()) return nullptr;
     Session& session = *std::ranges::min_element(own, {}, &Session::last_use);
-    close_session(session);
+    close_session(session, socket);
     session.context = new (std::nothrow) dtls::Context(&session, kHandlers);
     if (session.context == nullptr) return nullptr;
     session.peer = hold(peer).release();
@@ -194,7 +198,7 @@ bool DtlsLevel_Decrypt(NetworkAddress* peer, std::span<const std::uint8_t> datag
                        std::span<std::uint8_t> out, std::size_t* length, NetworkSocket* socket) {
     *length = 0;
     Session* session = find_session(*peer);
-    if (session == nullptr && peer->has_psk()) session = open_session(*peer);
+    if (session == nullptr && peer->has_psk()) session = open_session(*peer, socket);
     if (session == nullptr) return false;
     // After an error the kit has no peer any more: the slot is as good as a new one, with its
     // count.
@@ -207,7 +211,7 @@ bool DtlsLevel_Encrypt(NetworkAddress* peer, std::span<const std::uint8_t> data,
                        std::span<std::uint8_t> out, std::size_t* length, NetworkSocket* socket) {
     *length = 0;
     Session* session = find_session(*peer);
-    if (session == nullptr && (session = open_session(*peer)) == nullptr) return false;
+    if (session == nullptr && (session = open_session(*peer, socket)) == nullptr) return false;
     if (!session->is_established) {
         // After a refusal every message that waits would begin another one.
         constexpr std::uint64_t kPauseMs = 30'000;
@@ -224,14 +228,15 @@ bool DtlsLevel_Encrypt(NetworkAddress* peer, std::span<const std::uint8_t> data,
     return *length != 0;
 }
 
-void DtlsLevel_CloseSession(const NetworkAddress* peer) {
-    if (Session* session = peer != nullptr ? find_session(*peer) : nullptr) close_session(*session);
+void DtlsLevel_CloseSession(const NetworkAddress* peer, NetworkSocket* socket) {
+    Session* session = peer != nullptr ? find_session(*peer) : nullptr;
+    if (session != nullptr) close_session(*session, socket);
 }
 
-void DtlsLevel_FreeTaskSessions() {
+void DtlsLevel_FreeTaskSessions(NetworkSocket* socket) {
     TaskSessions* own = find_task(brant_lwm2m_task_self());
     if (own == nullptr) return;
-    for (Session& session : own->sessions) close_session(session);
+    for (Session& session : own->sessions) close_session(session, socket);
     own->task = nullptr;
 }
 

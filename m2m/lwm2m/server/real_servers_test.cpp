@@ -27,7 +27,8 @@ void provision_at(int port) {
     testing_lwm2m::put_server(kAgentAtt, 1, 101, port);
 }
 
-// The identity comes from the server information record, the key from the account's file.
+// Also a second time, while the server still has the first session. The identity comes from the
+// server information record, the key from the account's file.
 bool registers_securely(const std::string& program, const std::string& key, int seconds) {
     const testing_host::Server server(testing_coap::server(program + " -v 7 -k secret"));
     bool is_registered = false;
@@ -45,6 +46,9 @@ bool registers_securely(const std::string& program, const std::string& key, int 
             std::strcpy(information.identity, "module-1");
             EXPECT_EQ(0, TarnStaticClient_ApplyFactoryBootstrap(client, &information, nullptr));
         }});
+        is_registered = registers(agent, seconds);
+        if (!is_registered) return;
+        agent.server().state = Lwm2mRegistrationState::kRegister;
         is_registered = registers(agent, seconds);
     });
     return is_registered;
