@@ -284,6 +284,25 @@ bool have_all_refused(dns_record& record, const sock::Address& sender) {
     return std::popcount(record.refusals) >= record.servers;
 }
 
+// The same server is asked again, at once, for all of it.
+void take_cut(dns_record& record, const sock::Address& sender) {
+    record.answered_by.reset();
+    if (std::exchange(record.wants_more, true)) return;
+    record.attempt = place_of(record, sender);
+    record.expiry = net::long_ticks();
+}
+
+void take_refusal(dns_record& record, const sock::Address& sender) {
+    const bool have_all = have_all_refused(record, sender), is_last = is_last_wait(record);
+    // Unlike a refusal, a failure may pass: who waits has all asked again, but not at once.
+    const bool may_pass = record.status == kServerFailure && record.has_waiter && !is_last;
+    if (have_all && !may_pass) return;
+    record.status = kPending;
+    record.answered_by.reset();
+    const bool is_its_turn = record.asked[record.attempt % record.servers] == sender;
+    if (is_its_turn && !is_last && !have_all) record.expiry = net::long_ticks();
+}
+
 void take_response(dns_record& record, std::span<const std::uint8_t> message,
                    const sock::Address& sender) {
     ++stats.replies;
@@ -291,24 +310,8 @@ void take_response(dns_record& record, std::span<const std::uint8_t> message,
     record.answered_by = sender;
     record.fault = read_response(message, record, client->texts);
     if (record.fault != Fault::kNone) ++stats.errors;
-    if (record.fault == Fault::kCut) {
-        record.answered_by.reset();
-        if (std::exchange(record.wants_more, true)) return;
-        record.attempt = place_of(record, sender);  // the same server is asked again, at once
-        record.expiry = net::long_ticks();
-        return;
-    }
-    if (is_refusal(record.status)) {
-        const bool have_all = have_all_refused(record, sender), is_last = is_last_wait(record);
-        // Unlike a refusal, it may pass: who waits has all asked again, but not at once.
-        const bool may_pass = record.status == kServerFailure && record.has_waiter && !is_last;
-        if (have_all && !may_pass) return;
-        record.status = kPending;
-        record.answered_by.reset();
-        const bool is_its_turn = record.asked[record.attempt % record.servers] == sender;
-        if (is_its_turn && !is_last && !have_all) record.expiry = net::long_ticks();
-        return;
-    }
+    if (record.fault == Fault::kCut) return take_cut(record, sender);
+    if (is_refusal(record.status)) return take_refusal(record, sender);
     if (record.type != kTxt || record.status != kAnswered) return;
     // There is one table of texts, and it no longer holds those of earlier answers.
     for (Row& row : client->rows) {
