@@ -355,7 +355,7 @@ TEST(Mqtt, SubscribesAndDeliversEachMessageOnce) {
         Client client(listener);
         client.connect_quietly();
         EXPECT_EQ(client.subscribe("a/#", 1, 1), "+a/#1;");
-        EXPECT_EQ(client.subscribe("no", 0, '\x80'), "-no128;");
+        for (int i = 0; i < 2; ++i) EXPECT_EQ(client.subscribe("no", 0, '\x80'), "-no128;");
         EXPECT_EQ(dxi_Net_MQTT_Subscribe(client, "a/#", 1), -20049);
         EXPECT_EQ(dxi_Net_MQTT_Subscribe(client, "a/#", 0), 0);
         EXPECT_EQ(heard() + client.sent(), "+a/#1;");

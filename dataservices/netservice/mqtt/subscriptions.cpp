@@ -28,7 +28,8 @@ enum class Way { kRefuse, kJoin, kSubscribe };
 Way mqtt_chk_subscription(Subscription* entry, int qos, std::uint32_t subscriber) {
     if (entry == nullptr) return Way::kSubscribe;
     const bool is_there = find_subscriber(*entry, subscriber) != nullptr;
-    if (is_there && entry->requested == qos && !entry->is_restored) {
+    const bool is_refused = entry->granted == kQosRefused;  // the broker may have learnt of a right
+    if (is_there && entry->requested == qos && !entry->is_restored && !is_refused) {
         MQTT_LOG(kMsgError, "%s: rejected duplicate subscription by same subscriber\n");
         return Way::kRefuse;
     }
@@ -45,7 +46,7 @@ Way mqtt_chk_subscription(Subscription* entry, int qos, std::uint32_t subscriber
     }
     // Behind a lost CONNACK, a broker that has forgotten the session resumes a new one.
     if (entry->is_restored) return Way::kSubscribe;
-    if (entry->granted >= qos && entry->granted != kQosRefused) {
+    if (entry->granted >= qos && !is_refused) {
         MQTT_LOG(kMsgLow, "%s: added duplicate subscription at slot %d\n", entry->count);
         return Way::kJoin;
     }
