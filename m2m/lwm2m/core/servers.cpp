@@ -412,6 +412,11 @@ int Lwm2mServer_SetWakeUpTime(Lwm2mCoreContext* context, int instance, std::uint
         return kFailed;
     }
     record->last_wake_up_ms = time_ms;
+    // It has been given up for up to an hour, and is there again.
+    if (record->state == State::kRegisterFailed || record->state == State::kRegisterFailedRetry) {
+        record->state = State::kRegister;
+        record->attempts = 0;
+    }
     AGENT_TRACE(LOG, "******* New WakeUP SMS received at %lld for SHSID %d *******",
                 static_cast<long long>(time_ms), record->short_server_id);
     return record->short_server_id;

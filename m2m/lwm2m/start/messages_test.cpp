@@ -222,6 +222,18 @@ TEST(AgentMessages, OnlyTheServersNumberReachesIt) {
     });
 }
 
+TEST(AgentMessages, OneFromAServerThatWasDownEndsTheWaitForIt) {
+    with_agent([](Peer& server) {
+        server.is_silent = true;
+        EXPECT_EQ("OK", ask("#LWM2MENA=1"));
+        server.serve(800);
+        server.is_silent = false;
+        EXPECT_EQ("", server.serve(200));
+        script(kServersUpdate);
+        EXPECT_EQ("POST rd", server.serve(5));
+    });
+}
+
 // The agent is not up yet, and has not asked for what is unread.
 TEST(AgentMessages, OneThatComesDuringTheStartCostsNoOther) {
     run([](Peer& server) {

@@ -164,12 +164,21 @@ void reset_to_factory() {
     begin_factory_reset();
 }
 
+// It has been given up for up to a day, and is there again.
+void register_now(lwm2m_server& server) {
+    const std::uint32_t now = lwm2m_gettime();
+    if (server.status == STATE_REG_FAILED) server.next_cycle_time = now;
+    if (server.status == STATE_REG_RETRYING)
+        server.retry_start = now - std::min(now, server.retry_timeout);
+}
+
 bool trigger_update(lwm2m_context* context, lwm2m_server* server, const SmsCommand& command) {
     if (!lwm2m_sms_rate_store(SmsOperation::kUpdate))
         return LWM2M_LOG(ERROR, "Reg update limit exceeded, not execting the operation\n"), false;
     lwm2m_object* const servers = lwm2m_idlist_find(context->objects, kServerObject);
     servers->execute(command.path.instance_id, kUpdateTrigger, command.argument.get(),
                      command.length, servers);
+    register_now(*server);
     // One update is enough: that of this very pass, unless the next step must connect first.
     server->application_update =
         server->is_connected && (lwm2m_client_data.pending_changes & kApnChanged) == 0;

@@ -185,6 +185,20 @@ TEST(Sms, WakesTheClientAlsoWhenItWasOnlyStored) {
         factory);
 }
 
+TEST(Sms, BringsTheClientBackToAServerThatWasDown) {
+    run([] {
+        Manager server;
+        Factory factory = kSleepy;
+        factory.uri = server.uri();
+        start(factory);
+        sleep_s(7200);
+        EXPECT_EQ(status_of(), STATE_REG_FAILED) << "for a day";
+        while (server.receive(1)) continue;
+        push(kUpdate);
+        EXPECT_TRUE(server.next().starts_with("POST /rd?"));
+    });
+}
+
 TEST(Sms, ResetsTheClient) {
     run_managed(
         [](Manager& server) {
