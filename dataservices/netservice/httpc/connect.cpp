@@ -195,7 +195,7 @@ int httpc::connect(Session& session) {
 }
 
 void httpc::close_connection(Session& session) {
-    session.is_pending = false;
+    session.is_pending = session.has_unsent = false;
     if (!session.stream.close()) {
         MSG(kMsgError, "HTTP session[%d] - closing the socket failed\n", session.index);
     }

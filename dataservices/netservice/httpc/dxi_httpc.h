@@ -136,5 +136,6 @@ int dxi_Net_HTTPc_Set_Param(httpc_sess session, const char* key, const char* val
 int dxi_Net_HTTPc_Add_Header_Field(httpc_sess session, const char* name, const char* value);
 int dxi_Net_HTTPc_Clear_Header(httpc_sess session);
 
-// Returns when it is sent. A connection that the server has closed is made again first.
+// Returns when it is sent, or when the server has answered and takes no more of it. A connection
+// that the server has closed is made again first.
 int dxi_Net_HTTPc_Request(httpc_sess session, std::uint8_t command, const char* url);

@@ -209,6 +209,31 @@ TEST(Http, AnHttp10ServerEndsAConnectionWithoutAnnouncingIt) {
     });
 }
 
+TEST(Http, TellsWhyAServerHasNotTakenAWholeRequest) {
+    run([](const Socket& listener) {
+        Session session;
+        const std::string body(4500, 'b');
+        {
+            Socket first = connect(session, listener);
+            dxi_Net_HTTPc_Set_Body(session, body.data(), body.size());
+            const Task serving([&] {
+                first.receive();
+                first.send("HTTP/1.1 401 Who?\r\nContent-Length: 2\r\n\r\nno");
+                first.close();
+            });
+            const Response response = session.fetch("/", kPost);
+            EXPECT_EQ(response.status, 401u);
+            EXPECT_EQ(response.body, "no");
+        }
+        const Task serving([&] {
+            const Socket second = listener.accept();
+            second.receive();
+            second.send(kEmpty);
+        });
+        EXPECT_EQ(session.fetch("/").status, 200u);
+    });
+}
+
 TEST(Http, AProxyThatWantsALoginIsAskedAgainBehindItsExplanation) {
     run([](const Socket& listener) {
         Session session;

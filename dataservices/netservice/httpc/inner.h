@@ -59,6 +59,7 @@ struct Session {
     Prepared body, fields;
 
     bool is_pending = false;
+    bool has_unsent = false;        // the rest of a request: the connection takes no other one
     bool has_lost_a_piece = false;  // on its way to the module
     std::uint64_t last_activity = 0;
     std::uint64_t last_delivery = 0;  // to a module

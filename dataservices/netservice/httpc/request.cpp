@@ -134,6 +134,14 @@ int httpc_send(const Session& session, std::span<const std::uint8_t> rest) {
     return kOk;
 }
 
+// A server that refuses a request may say so, and close, before it has come whole.
+bool has_answer(const client::Stream& stream) {
+    constexpr std::uint8_t kTlsData = 23;  // a record's type
+    std::uint8_t first;
+    return dxi_recv(stream.socket, &first, 1, sock::kPeek) == 1 &&
+           (stream.tls == 0 || first == kTlsData);
+}
+
 int httpc_send_request(Session& session, Command command, std::string_view target) {
     const int index = session.index;
     const std::uint32_t size = session.fields.length + session.body.length + kRequestSlack;
@@ -160,9 +168,12 @@ int httpc_send_request(Session& session, Command command, std::string_view targe
         MSG(kMsgError, "HTTP session[%d] - sending the request packet[%d] failed\n", index,
             command);
         // The server would take the next request for the rest of this one.
+        session.has_unsent = true;
         session.reconnects = session.proxy == Session::Proxy::kNone;
-        disconnect(session);
-        return failed;
+        if (!has_answer(session.stream)) {
+            disconnect(session);
+            return failed;
+        }
     }
     MSG(kMsgLow, "HTTP session[%d] - sent request packet with command[%d] successfully\n", index,
         command);
@@ -177,6 +188,7 @@ int httpc_send_request(Session& session, Command command, std::string_view targe
 // What a server sends between two requests answers neither, and is dropped.
 bool server_has_closed(const Session& session) {
     constexpr unsigned kMostReads = 64;
+    if (session.has_unsent) return true;
     if (session.proxy == Session::Proxy::kNone && session.parser.announces_close()) return true;
     for (unsigned reads = 0; reads < kMostReads; ++reads) {
         char unasked[256];
