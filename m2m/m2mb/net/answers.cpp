@@ -28,15 +28,20 @@ M2MB_NET_RAT eutran_of(const Message& in) {
     return M2MB_NET_EUTRAN;
 }
 
-// In the order in which they count.
+// In the order in which they count. The modem may describe a radio without service, too, and that
+// says nothing about the one that serves.
 template <typename Message>
 std::array<Report, 3> reports_of(const Message& in) {
-    return {{
+    std::array<Report, 3> reports{{
         {M2MB_NET_GSM, in.gsm_status_present != 0, in.gsm_status, in.gsm_present != 0, in.gsm},
         {M2MB_NET_UTRAN, in.utran_status_present != 0, in.utran_status, in.utran_present != 0,
          in.utran},
         {eutran_of(in), in.lte_status_present != 0, in.lte_status, in.lte_present != 0, in.lte},
     }};
+    std::ranges::stable_partition(reports, [](const Report& report) {
+        return report.has_status && report.status == kNasFullService;
+    });
+    return reports;
 }
 
 M2MB_NET_STATE state_of(const Report& report) {

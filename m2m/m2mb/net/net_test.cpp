@@ -78,6 +78,19 @@ TEST(Net, IndicationsFollowOnlyWhatTheModemHasGranted) {
     });
 }
 
+TEST(Net, ARadioWithoutServiceHidesNoNetwork) {
+    run([](M2MB_NET_T* net) {
+        EXPECT_EQ(m2mb_net_enable_ind(net, 7, 1), 1);
+        after(1);
+        // GSM has none, LTE has it.
+        script(
+            "send nas 78 1204000000000014040002000000"
+            "20130001000000000000000000000000000000000000"
+            "22130001030100013030313031FF0101000101000000");
+        EXPECT_EQ(after(1), (Bytes{7, 0, 1, 9, 3}));
+    });
+}
+
 TEST(Net, AServiceThatComesLateIsHeardAllTheSame) {
     testing_m2mb::run({.modem = true}, [] {
         script("down nas\nat 5 up nas");
