@@ -140,9 +140,9 @@ int nas_get_edrx_params(std::uint8_t* value);
 
 // ---- Short messages
 
-// A message as it was passed through.
+// A message as it was passed through, or read from the modem's store when it came.
 struct iotapp_sms {
-    bool held;                 // false: it was only stored, or there is none
+    bool held;                 // false: it could not be read yet, or there is none
     std::uint8_t acknowledge;  // 0: `wms_send_mt_ack` is due
     std::uint32_t transaction;
     std::uint8_t format;

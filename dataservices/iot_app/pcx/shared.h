@@ -63,6 +63,10 @@ class Service {
                             const char* caller = __builtin_FUNCTION()) const {
         return ask_within<Response>(kChangeMs, message, request, caller);
     }
+    template <class... Arguments>  // as `pcx::Client::send`
+    [[nodiscard]] std::int32_t send(std::uint32_t message, const Arguments&... arguments) const {
+        return client_.send(message, arguments...);
+    }
     template <class Response = pcx_result_resp, class... Arguments>
     void insist(const Arguments&... arguments) const {
         client_.insist<Response>(arguments...);

@@ -56,6 +56,8 @@ void tell_arrival() {
     if (iotapp_pcx_listeners.sms_arrived != nullptr) iotapp_pcx_listeners.sms_arrived();
 }
 
+void read_at_once(const wms_place& place);
+
 void on_indication(pcx_client_handle client, std::uint32_t message, void* buffer,
                    std::uint32_t length, void*) {
     if (message != kWmsEventReport) return;
@@ -79,6 +81,8 @@ void on_indication(pcx_client_handle client, std::uint32_t message, void* buffer
                           static_cast<std::uint8_t>(sms.data_count),
                           {}};
         std::copy_n(sms.data, sms.data_count, arrival.passed.data);
+    } else {
+        return read_at_once(in->stored);
     }
     tell_arrival();
 }
@@ -92,6 +96,49 @@ constexpr wms_event_report_req kReports = [] {
 
 void ask_for_reports(void*);
 constinit Service wms("WMS", kIotappLogName, on_indication, ask_for_reports);
+
+struct Reading {
+    wms_place place;
+    wms_raw_read_resp answer;
+};
+
+wms_raw_read_req request_for(const wms_place& place) {
+    wms_raw_read_req request{};
+    request.place = place;
+    request.message_mode_present = 1;
+    request.message_mode = kWmsMode3gpp;
+    return request;
+}
+
+// What could not be read is read once more when its turn comes.
+void on_read(pcx_client_handle, std::uint32_t, void* response, std::uint32_t, void* data,
+             std::int32_t) {
+    const heap::Ptr<Reading> reading(static_cast<Reading*>(data));
+    const wms_stored_message& sms = reading->answer.message;
+    const std::size_t centre = sms.data_count != 0 ? 1 + sms.data[0] : 0;
+    const bool has_come =
+        response != nullptr && reading->answer.result == 0 && centre <= sms.data_count;
+    for (Arrival& arrival : std::span(waiting, waiting_count)) {
+        if (!has_come || !arrival.is_in(reading->place)) continue;
+        arrival.passed.held = true;
+        arrival.passed.format = sms.format;
+        arrival.passed.length = sms.data_count - centre;
+        std::copy_n(sms.data + centre, arrival.passed.length, arrival.passed.data);
+    }
+    tell_arrival();
+}
+
+// Others of the same server, such as the agent, delete it when they have read it.
+void read_at_once(const wms_place& place) {
+    heap::Ptr<Reading> reading(static_cast<Reading*>(heap::calloc(1, sizeof(Reading))));
+    if (reading == nullptr) return tell_arrival();
+    reading->place = place;
+    if (wms.send(kWmsRawRead, request_for(place), &reading->answer, on_read, reading.get()) !=
+        kPcxOk) {
+        return tell_arrival();
+    }
+    reading.release();
+}
 
 bool look_for_messages(void*, const pcx_result_resp&) {
     has_missed_some = true;
@@ -179,11 +226,7 @@ bool wms_visit_unread_sms(void (*visit)(void* user), void* user) {
 
 int pcx_wms_raw_read_msg(std::uint8_t** payload) {
     if (!taken.stored) return -1;
-    wms_raw_read_req request{};
-    request.place = *taken.stored;
-    request.message_mode_present = 1;
-    request.message_mode = kWmsMode3gpp;
-    const auto answer = wms.ask<wms_raw_read_resp>(kWmsRawRead, request);
+    const auto answer = wms.ask<wms_raw_read_resp>(kWmsRawRead, request_for(*taken.stored));
     const auto decode_sms = iotapp_pcx_listeners.sms_decode_msg;
     if (!answer && answer.error() != kPcxErrorNoSuchMessage) has_missed_some = true;
     if (!answer || decode_sms == nullptr) return -1;

@@ -178,9 +178,7 @@ TEST(Sms, WakesTheClientAlsoWhenItWasOnlyStored) {
 
             script("fail wms 34 48");
             push(kUpdate);
-            EXPECT_EQ(server.next(), "");
-            script("sms 123 hello");
-            EXPECT_EQ(server.next(), "POST /rd/5a") << "it is read with the next one";
+            EXPECT_EQ(server.next(), "POST /rd/5a") << "it is read once more";
         },
         factory);
 }
