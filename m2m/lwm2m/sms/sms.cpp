@@ -4,6 +4,7 @@
 #include <bitset>
 #include <cstdio>
 #include <string>
+#include <utility>
 
 #include "core/kernel/start_thread.h"
 #include "m2m/fota/sms/sms.h"
@@ -15,6 +16,7 @@
 #include "m2m/lwm2m/sms/pdu.h"
 #include "m2m/lwm2m/sms/waking.h"
 #include "m2m/m2mb/info/info.h"
+#include "m2m/m2mb/modem/modem.h"
 #include "m2m/m2mb/os/making.h"
 #include "m2m/m2mb/os/owned.h"
 #include "m2m/m2mb/sms/sms.h"
@@ -53,6 +55,8 @@ struct {
     bool is_wake_accepted = false;  // of the last F01
     bool listens = false, has_takers = false;
     bool is_first_start = false;
+    Timer* look = nullptr;  // for what was missed
+    int looks_left = 0;     // a message that can never be read costs only a few
 } g;
 
 Store& store_of(std::uint8_t storage) { return g.stores[storage == M2MB_SMS_STORAGE_MODEM]; }
@@ -258,6 +262,19 @@ Bytes pdu_of(const M2MB_SMS_INCOMING_T& incoming) {
     return {incoming.pdu, incoming.pdu != nullptr ? incoming.length : 0u};
 }
 
+void ask_for_unread();
+
+// It lies unread: an answer was lost, or it came while the modem's service restarted.
+void look_again_later() {
+    constexpr std::uint32_t kPauseMs = 10'000;
+    const TimerCallback look = [](Timer*, void*) {
+        brant_lwm2m_utils_tmr_stop(std::exchange(g.look, nullptr));
+        g.is_first_start = false;
+        ask_for_unread();
+    };
+    if (g.look == nullptr) brant_lwm2m_utils_tmr_start(&g.look, kPauseMs, look, nullptr);
+}
+
 void on_passed_through(M2MB_SMS_T* handle, const M2MB_SMS_INCOMING_T& incoming) {
     const Bytes pdu = pdu_of(incoming);
     trace_pdu(pdu);
@@ -287,8 +304,10 @@ void on_incoming(M2MB_SMS_T* handle, const M2MB_SMS_INCOMING_T& incoming) {
     }
     AGENT_TRACE(LOG, "Read request of stored SMS (storage=%d,index=%d)", incoming.storage,
                 int{incoming.index});
+    g.looks_left = 3;
     const int asked = m2mb_sms_read(store.handle, incoming.index);
     AGENT_TRACE(LOG, "m2mb_sms_read() result is %d", asked);
+    if (asked != m2mb::kDone) look_again_later();
 }
 
 void on_read(const Store& store, const M2MB_SMS_MESSAGE_T& read) {
@@ -311,6 +330,13 @@ void on_unread(Store& store, const M2MB_SMS_INDEXES_T& unread) {
 
 void lwm2m_sms_callback(M2MB_SMS_T* handle, std::uint32_t event, std::uint16_t, const void* record,
                         void* store) {
+    const bool is_lost =
+        record == nullptr || (event == M2MB_SMS_READ_RESP &&
+                              static_cast<const M2MB_SMS_MESSAGE_T*>(record)->failed != 0);
+    if (is_lost && g.looks_left > 0) {
+        --g.looks_left;
+        look_again_later();
+    }
     if (record == nullptr) {
         AGENT_TRACE(ERROR, "*******ERROR: event %d has resp_struct = NULL", int(event));
     } else if (event == M2MB_SMS_INCOMING_IND) {
@@ -386,6 +412,13 @@ int lwm2m_sms_manager_init(const char* ini_path) {
     if (ini_path != nullptr) brant_lwm2m_appconfig_load(&config, ini_path);
     read_identity();
     prepare_waking(config.apn_class);  // before the first message can come
+    const auto look = [](void*) {
+        if (g.listens) look_again_later();
+    };
+    static m2mb::ModemClient& service = *new m2mb::ModemClient;
+    if (!service.open_early(M2MB_PCX_WMS, nullptr, nullptr, look)) {
+        AGENT_TRACE(ERROR, "What comes during a restart of the modem's service waits");
+    }
     if (listen()) return 0;
     constexpr std::uint16_t kPriority = 220;  // as the timers'
     constexpr std::uint32_t kStackBytes = 16 * 1024;

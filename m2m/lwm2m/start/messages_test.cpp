@@ -262,4 +262,19 @@ TEST(AgentMessages, OneThatIsGoneBeforeItCouldBeReadCounts) {
     });
 }
 
+// No report tells of them any more.
+TEST(AgentMessages, OnesThatCouldNotBeReadAreFoundLater) {
+    with_agent([](Peer& server) {
+        EXPECT_EQ("OK", ask("#LWM2MENA=1"));
+        EXPECT_TRUE(server.serve(20).starts_with("POST rd"));
+        for (const char* before : {"fail wms 34 48", "lose wms 34", "down wms"}) {
+            script(before);
+            script(kServersUpdate);
+            script("up wms");
+            EXPECT_EQ("POST rd/5a", server.serve(60)) << before;
+            EXPECT_FALSE(has_stored());
+        }
+    });
+}
+
 }  // namespace
