@@ -344,6 +344,16 @@ constexpr Case kCases[] = {
          vote(0, 0, 600);
      },
      "0:6 0:3 0:12 0:11 0:2 0:4 modem 600 off 586"},
+    {"AChangeNeedNotTellTheSwitch", "", "",
+     [] {
+         join();
+         script("fail dms 96 94\nsend dms 103 10010000");
+         sleep_ms(1000);
+         script("send dms 103 1104000A000000");
+         sleep_ms(1000);
+         vote(0, 0, 600);
+     },
+     "0:6 0:12 0:11 0:2 0:4 modem 600 off 586"},
     {"TheModemAsksTooEarly", "set psm_version 2", "",
      [] {
          join();

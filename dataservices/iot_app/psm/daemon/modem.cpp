@@ -216,6 +216,7 @@ void psm_pcx_handle_dms_psm_cfg_change_ind(const dms_psm_config_ind& in) {
         psm_core_follow_settings();
         ask_settings();
     }
+    if (!in.enabled_present) ask_settings();  // it need not tell what has changed
     PSM_LOG("periodic_update_timer_valid - %d", in.periodic_timer_s_present);
     PSM_LOG("active_timer_valid - %d", in.active_timer_s_present);
 }
