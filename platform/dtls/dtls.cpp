@@ -34,6 +34,12 @@ int draw(void* buffer, std::uint32_t length) {
     return 0;
 }
 
+bool is_enciphered(Bytes record) {
+    ByteReader in(record);
+    in.skip(kRecordHeaderSize - sizeof(std::uint64_t) - sizeof(std::uint16_t));
+    return in.be16() != 0;  // the epoch
+}
+
 }  // namespace
 
 struct Context::Peer {
@@ -94,8 +100,14 @@ State Context::state() const {
 
 void Context::reset_peer() { peer_.reset(); }
 
+// The peer may have a session also when its last answer of the handshake was lost.
 void Context::close() {
-    if (state() == kConnected) send_alert(tls::Alert::kWarning, tls::Alert::kCloseNotify);
+    if (peer_ != nullptr) {
+        peer_->connection->encode_alert({tls::Alert::kWarning, tls::Alert::kCloseNotify});
+        const tls::Buffer alert = peer_->connection->take_output();
+        if (is_enciphered(alert)) farewell_.assign(alert.begin(), alert.end());
+    }
+    say_farewell();
     reset_peer();
 }
 
@@ -155,6 +167,7 @@ int Context::begin(bool is_client) {
 }
 
 int Context::take_record(const Record& record) {
+    if (record.message_type != 0) farewell_.clear();
     if (record.message_type == kClientHello) return take_hello(record);
     if (peer_ == nullptr) return 0;
     if (const int answer = ask_about(record); answer < 0) return refuse(answer);
@@ -234,9 +247,10 @@ int Context::run() {
 int Context::resend_if_due() {
     if (state() != kHandshaking || hw::clock_now() < peer_->deadline) return 0;
     if (peer_->connection->retransmission_interval_s() >= kLastIntervalS) {
-        reset_peer();
+        close();
         return kFailed;
     }
+    say_farewell();
     peer_->connection->retransmit();
     peer_->start_timer();
     send_output();
@@ -250,13 +264,13 @@ void Context::send_output() {
     }
 }
 
-void Context::send_alert(std::uint8_t level, std::uint8_t description) {
-    peer_->connection->encode_alert({level, description});
-    send_output();
+void Context::say_farewell() {
+    if (!farewell_.empty()) handlers_.write(application_, farewell_);
 }
 
 int Context::refuse(int fatal) {
-    send_alert(tls::Alert::kFatal, -fatal);
+    peer_->connection->encode_alert({tls::Alert::kFatal, static_cast<std::uint8_t>(-fatal)});
+    send_output();
     reset_peer();
     return fatal;
 }

@@ -10,6 +10,7 @@
 #include <cstdint>
 #include <memory>
 #include <span>
+#include <vector>
 
 namespace dtls {
 
@@ -58,8 +59,8 @@ class Context {
 
     State state() const;
     void reset_peer();  // sends nothing
-    // Tells a connected peer first. One that still has the session may ignore every handshake from
-    // the same port.
+    // Tells the peer first. One that still has the session may ignore every handshake from the same
+    // port, so it hears this again with each attempt until it has answered one.
     void close();
 
     // Begins a client's handshake unless there is a peer. 0, or negative when it has failed.
@@ -85,13 +86,14 @@ class Context {
     int run();
     int resend_if_due();
     void send_output();
-    void send_alert(std::uint8_t level, std::uint8_t description);
+    void say_farewell();
     int refuse(int fatal);
 
     void* const application_;
     const Handlers handlers_;
     std::unique_ptr<Peer> peer_;
     std::array<std::uint8_t, 16> cookie_;  // good for one session
+    std::vector<std::uint8_t> farewell_;   // the record that ends the last session
     int alerts_ = 0;
 };
 

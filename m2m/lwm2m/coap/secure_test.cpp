@@ -155,6 +155,23 @@ TEST(SecureAgent, AServerThatHasLostItsSessionsGetsANewOne) {
     });
 }
 
+// The word that the old session ends is lost with all the others.
+TEST(SecureAgent, AServerThatStillHasTheSessionIsReachedAfterAnOutage) {
+    run([] {
+        provision("1");
+        Secure one;
+        one.accept_registration(14);
+        ASSERT_TRUE(one.agent.is_registered());
+        one.agent.server().is_update_required = true;
+        one.lost = INT_MAX;
+        one.run_for(100);
+        one.lost = 0;
+        one.server->read.clear();
+        one.run_for(40);
+        EXPECT_FALSE(one.server->read.empty());
+    });
+}
+
 // It knows the agent by its address, and ends what a stranger tells it.
 TEST(SecureAgent, AServerHearsOfANewAddressBeforeAnyNotification) {
     run([] {

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <new>
+#include <utility>
 
 #include "m2m/lwm2m/base/base.h"
 #include "m2m/lwm2m/net/net.h"
@@ -219,6 +220,8 @@ bool DtlsLevel_Encrypt(NetworkAddress* peer, std::span<const std::uint8_t> data,
         if (session->context->state() == dtls::kNoPeer) {
             if (session->begun_ms != 0 && now_ms < session->begun_ms + kPauseMs) return false;
             session->begun_ms = now_ms;
+            // It may have other credentials than the last time.
+            const AddressPtr last(std::exchange(session->peer, hold(*peer).release()));
         }
         call_kit(*session, socket, {}, [](dtls::Context& kit) { return kit.connect(); });
         return false;
@@ -230,7 +233,10 @@ bool DtlsLevel_Encrypt(NetworkAddress* peer, std::span<const std::uint8_t> data,
 
 void DtlsLevel_CloseSession(const NetworkAddress* peer, NetworkSocket* socket) {
     Session* session = peer != nullptr ? find_session(*peer) : nullptr;
-    if (session != nullptr) close_session(*session, socket);
+    if (session == nullptr) return;
+    call_kit(*session, socket, {}, [](dtls::Context& kit) { return kit.close(), 0; });
+    session->context->set_alert_count(0);
+    session->begun_ms = 0;
 }
 
 void DtlsLevel_FreeTaskSessions(NetworkSocket* socket) {
