@@ -34,6 +34,7 @@ constexpr std::uint8_t kRoutes = 5;
 constexpr std::uint32_t kQueueBytes = 1200, kStackSize = 0x8000, kPriority = 231;
 constexpr int kMostDescriptors = 5;
 constexpr std::size_t kTracedBytes = 50;  // in a line
+constexpr int kLooks = 3;                 // so that what can never be read costs only a few
 constexpr char kUnreadTakenFile[] = "lwm2m_unread_taken";
 
 // A handle has one store at a time, and a message is deleted long after it was read: so each store
@@ -42,6 +43,7 @@ struct Store {
     M2MB_SMS_STORAGE storage;
     M2MB_SMS_T* handle = nullptr;
     std::bitset<256> old = {};  // by the index's low byte: what is only to be deleted
+    bool has_only_old = false;  // as it will be listed
 };
 
 struct {
@@ -54,9 +56,8 @@ struct {
     int posted = 0;
     bool is_wake_accepted = false;  // of the last F01
     bool listens = false, has_takers = false;
-    bool is_first_start = false;
     Timer* look = nullptr;  // for what was missed
-    int looks_left = 0;     // a message that can never be read costs only a few
+    int looks_left = kLooks;
 } g;
 
 Store& store_of(std::uint8_t storage) { return g.stores[storage == M2MB_SMS_STORAGE_MODEM]; }
@@ -264,15 +265,16 @@ Bytes pdu_of(const M2MB_SMS_INCOMING_T& incoming) {
 
 void ask_for_unread();
 
-// It lies unread: an answer was lost, or it came while the modem's service restarted.
+// For what lies unread: the modem was not ready, its answer was lost, or its service has restarted.
 void look_again_later() {
     constexpr std::uint32_t kPauseMs = 10'000;
     const TimerCallback look = [](Timer*, void*) {
         brant_lwm2m_utils_tmr_stop(std::exchange(g.look, nullptr));
-        g.is_first_start = false;
         ask_for_unread();
     };
-    if (g.look == nullptr) brant_lwm2m_utils_tmr_start(&g.look, kPauseMs, look, nullptr);
+    if (g.look != nullptr || g.looks_left == 0) return;
+    --g.looks_left;
+    brant_lwm2m_utils_tmr_start(&g.look, kPauseMs, look, nullptr);
 }
 
 void on_passed_through(M2MB_SMS_T* handle, const M2MB_SMS_INCOMING_T& incoming) {
@@ -304,7 +306,7 @@ void on_incoming(M2MB_SMS_T* handle, const M2MB_SMS_INCOMING_T& incoming) {
     }
     AGENT_TRACE(LOG, "Read request of stored SMS (storage=%d,index=%d)", incoming.storage,
                 int{incoming.index});
-    g.looks_left = 3;
+    g.looks_left = kLooks;
     const int asked = m2mb_sms_read(store.handle, incoming.index);
     AGENT_TRACE(LOG, "m2mb_sms_read() result is %d", asked);
     if (asked != m2mb::kDone) look_again_later();
@@ -313,32 +315,27 @@ void on_incoming(M2MB_SMS_T* handle, const M2MB_SMS_INCOMING_T& incoming) {
 void on_read(const Store& store, const M2MB_SMS_MESSAGE_T& read) {
     AGENT_TRACE(LOG, "## MESSAGE READ RESP: err %d, index %ld, PDU len %ld, tag: %d", read.failed,
                 long(read.index), long{read.length}, read.tag);
-    if (read.failed) return;
+    if (read.failed) return look_again_later();
     m2mb::Ptr<Message> message = decode({read.pdu, read.length}, store.storage, read.index);
     if (message != nullptr) message->is_only_deleted = store.old[read.index & 0xFF];
     lwm2m_sms_task(std::move(message));
 }
 
 void on_unread(Store& store, const M2MB_SMS_INDEXES_T& unread) {
-    if (unread.failed) return;
+    if (unread.failed) return look_again_later();
     AGENT_TRACE(LOG, "%d unread messages in storage %d", unread.count, store.storage);
+    const bool are_old = std::exchange(store.has_only_old, false);
     for (const std::uint8_t index : std::span(unread.indexes, unread.count)) {
-        if (g.is_first_start) store.old.set(index);
+        if (are_old) store.old.set(index);
         m2mb_sms_read(store.handle, index);
     }
 }
 
 void lwm2m_sms_callback(M2MB_SMS_T* handle, std::uint32_t event, std::uint16_t, const void* record,
                         void* store) {
-    const bool is_lost =
-        record == nullptr || (event == M2MB_SMS_READ_RESP &&
-                              static_cast<const M2MB_SMS_MESSAGE_T*>(record)->failed != 0);
-    if (is_lost && g.looks_left > 0) {
-        --g.looks_left;
-        look_again_later();
-    }
     if (record == nullptr) {
         AGENT_TRACE(ERROR, "*******ERROR: event %d has resp_struct = NULL", int(event));
+        look_again_later();
     } else if (event == M2MB_SMS_INCOMING_IND) {
         on_incoming(handle, *static_cast<const M2MB_SMS_INCOMING_T*>(record));
     } else if (event == M2MB_SMS_READ_RESP) {
@@ -369,7 +366,7 @@ bool renew_routes(M2MB_SMS_T* handle) {
 void ask_for_unread() {
     if (!g.listens || !g.has_takers) return;
     if (brant_lwm2m_utils_file_exists(kUnreadTakenFile) != 0) {
-        g.is_first_start = true;
+        for (Store& store : g.stores) store.has_only_old = true;
         if (!replace_file(kUnreadTakenFile, "", 0)) {
             AGENT_TRACE(ERROR, "%s cannot be written", kUnreadTakenFile);
         }
@@ -413,6 +410,7 @@ int lwm2m_sms_manager_init(const char* ini_path) {
     read_identity();
     prepare_waking(config.apn_class);  // before the first message can come
     const auto look = [](void*) {
+        g.looks_left = kLooks;
         if (g.listens) look_again_later();
     };
     static m2mb::ModemClient& service = *new m2mb::ModemClient;

@@ -206,6 +206,22 @@ TEST(AgentMessages, EarlyOnesAreTakenAlsoFromALateService) {
     });
 }
 
+// As a modem refuses it whose card is not ready.
+TEST(AgentMessages, EarlyOnesAreTakenAlsoFromALateCard) {
+    run([](Peer& server) {
+        prepare();
+        imei = "490154203237518";
+        script("set imei " + imei);
+        put("lwm2m_unread_taken", "");
+        modem::set_arrival_storage(kWmsSim);
+        script("sms 777 " + sealed("F01,", imei + ",2.0,"));
+        script("fail wms 49 48");
+        start();
+        EXPECT_EQ("POST rd", server.serve(30).substr(0, 7));
+        EXPECT_EQ(modem::message_store(kWmsSim)->find(0), nullptr);
+    });
+}
+
 TEST(AgentMessages, OnlyTheServersNumberReachesIt) {
     with_agent([](Peer& server) {
         script(kServersUpdate);
