@@ -135,7 +135,12 @@ TEST(Observations, AServerThatAcknowledgesNothingIsToldWithoutIt) {
             EXPECT_FALSE(server.receive(200));
             put_value(server, 8);
             EXPECT_EQ(server.next(), "2.05 #5 8");
-            EXPECT_FALSE(server.receive(200));
+            for (int turn = 0; turn < 30; ++turn) {
+                EXPECT_FALSE(server.receive(120));
+                EXPECT_EQ(server.ask("get /1/0/5"), "2.05 8");  // keeps the way there open
+            }
+            put_value(server, 9);
+            EXPECT_EQ(server.receive(10).bytes[0] & 0x30, 0) << "it may have been the network";
         },
         kWakeful);
 }

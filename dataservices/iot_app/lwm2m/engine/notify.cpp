@@ -20,6 +20,10 @@ namespace {
 constexpr double kLeastChange = 1e-5;
 // Of a capability: the object says whether they are reported.
 constexpr std::uint16_t kAttachedResource = 3, kEnabledResource = 4;
+// Some servers answer updates, and never acknowledge a notification. A bad network may look the
+// same for a while, so one is asked again later.
+constexpr std::uint8_t kMostLosses = 3;
+constexpr std::uint32_t kUnconfirmedS = 3600;
 
 // Sending gives the engine's lock up, so it waits until the lists have been walked.
 class Outbox {
@@ -34,8 +38,7 @@ class Outbox {
         if (awaits_handshake(context_, server)) return nullptr;
         Message message = new_response(*server, coap::kContent, watcher.token);
         if (!message) return LWM2M_LOG(ERROR, " dxi_coap_create_message failed"), nullptr;
-        if (!is_repeated(watcher) && watcher.lost_count < kMostLosses)
-            message->type = coap::kConfirmable;
+        if (!is_repeated(watcher) && may_acknowledge(watcher)) message->type = coap::kConfirmable;
         auto* const entry = static_cast<Entry*>(lwm2m_malloc(sizeof(Entry)));
         if (entry == nullptr) return LWM2M_LOG(ERROR, "Malloc failed"), nullptr;
         *entry = {nullptr, server->session, message.release()};
@@ -56,9 +59,6 @@ class Outbox {
     }
 
   private:
-    // Some servers answer updates, and never acknowledge a notification.
-    static constexpr std::uint8_t kMostLosses = 3;
-
     struct Entry {
         Entry* next;
         coap_session_id session;
@@ -74,6 +74,11 @@ class Outbox {
             return most != 0 && most <= kDay;
         }
         return false;
+    }
+
+    static bool may_acknowledge(const lwm2m_watcher& watcher) {
+        return watcher.lost_count < kMostLosses ||
+               lwm2m_gettime() - watcher.lost_time >= kUnconfirmedS;
     }
 
     lwm2m_context* const context_;
@@ -376,7 +381,8 @@ void on_answer(coap_session_id session, coap_transaction_info* info, coap_messag
                 watcher.underway = {};
                 watcher.lost_count = 0;
             } else {
-                ++watcher.lost_count;
+                watcher.lost_count = std::min<int>(watcher.lost_count + 1, kMostLosses);
+                watcher.lost_time = lwm2m_gettime();
                 take_back(watcher);
                 ask_whether_there(*watcher.server);
             }

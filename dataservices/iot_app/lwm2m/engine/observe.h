@@ -31,6 +31,7 @@ struct lwm2m_watcher {
     std::uint8_t stored_count;     // of its notifications that are held back
     bool is_compared;              // a number: each step finds out whether it has changed
     std::uint8_t lost_count;       // in a row, although the server has answered updates meanwhile
+    std::uint32_t lost_time;       // of the last of these
 
     // A notification that may still be lost, and what then comes back. A confirmable one is on its
     // way until it is acknowledged, any other until the next step.
