@@ -310,7 +310,12 @@ void Lwm2m_TellLostAgain(Lwm2mCoreContext* context, int short_server_id) {
     Server* record = Lwm2mServer_Find(context, short_server_id);
     if (record != nullptr) record->is_session_doubtful = false;
     for (Observation& observation : all(context)) {
-        if (!observation.is_lost || server_of(context, observation) != short_server_id) continue;
+        const bool is_given_up = observation.lost_repetitions >= kMostRepetitions;
+        if (!(observation.is_lost || is_given_up) ||
+            server_of(context, observation) != short_server_id) {
+            continue;
+        }
+        if (is_given_up) --observation.lost_repetitions;  // once more with each update
         observation.is_lost = false;
         observation.is_changed = observation.is_repetition_due = true;
     }

@@ -152,7 +152,7 @@ TEST(Observe, WhatCannotBeSentStaysDueAndIsAskedForOnceMoreThen) {
     });
 }
 
-TEST(Observe, AServerThatNeverAcknowledgesIsToldThreeTimes) {
+TEST(Observe, AServerThatNeverAcknowledgesIsToldThreeTimesAndOnceWithEachUpdate) {
     with_observer([](Agent& agent) {
         agent.observe("/3/0/9");
         for (const char* value : {"7", "8"}) {
@@ -167,6 +167,14 @@ TEST(Observe, AServerThatNeverAcknowledgesIsToldThreeTimes) {
                 agent.run_for(601'000);
             }
             EXPECT_EQ(std::string(value) == "7" ? "7;7;7;7;7;7;" : "8;8;8;8;8;8;", all);
+            Lwm2m_TellLostAgain(agent.core(), 101);
+            EXPECT_EQ(value + std::string(";"), told(agent));
+            Lwm2m_LoseNotification(agent.core(), peer_at(kServerPort), 1);
+            agent.run_for(601'000);
+            Lwm2m_TellLostAgain(agent.core(), 101);
+            EXPECT_EQ(value + std::string(";"), told(agent));
+            Lwm2m_TellLostAgain(agent.core(), 101);
+            EXPECT_EQ("", told(agent)) << "the last one has arrived";
         }
     });
 }
