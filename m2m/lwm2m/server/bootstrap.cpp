@@ -32,12 +32,14 @@ void enter_now(Lwm2mCoreContext* context, BootstrapStatus status) {
     Lwm2mCore_SetBootstrapTime(context, Lwm2mCore_GetTickCountMs());
 }
 
-// Servers that still have attempts go on with them: the request was an early one.
+// Servers that still have attempts go on with them: the request was an early one, or a server has
+// sent a short message or a late answer meanwhile.
 BootstrapStatus status_after_refusal(const Lwm2mCoreContext* context) {
-    const Server* waiting = find_entry<Server>(context->servers, [](const Server& server) {
-        return server.state == State::kRegisterFailedRetry;
+    const Server* hopeful = find_entry<Server>(context->servers, [](const Server& server) {
+        return server.has_server() && server.state != State::kRegisterFailed &&
+               server.state != State::kNotRegistered;
     });
-    return waiting != nullptr ? kTryExistingServers : kBootstrapFailed;
+    return hopeful != nullptr ? kTryExistingServers : kBootstrapFailed;
 }
 
 // ---- Messages

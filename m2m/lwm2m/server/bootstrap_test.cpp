@@ -132,6 +132,28 @@ TEST(AgentBootstrap, ItsServerMayKnowMoreThanTheDevice) {
     });
 }
 
+// Its message comes while the bootstrap server is asked in vain.
+TEST(AgentBootstrap, AServerThatIsBackMeanwhileKeepsItsAccount) {
+    run([] {
+        using testing_lwm2m::tlv_resource;
+        put_bootstrap_account();
+        Network network;
+        Agent agent;
+        network.answer(network.await(agent), 204);
+        agent.run_for(1000);
+        agent.port = kBootstrapPort;
+        const std::string account = tlv_resource(0, "coap://10.0.2.2:5683") + tlv_resource(10, 101);
+        EXPECT_EQ("204", agent.write("/0/1", account, kTlv));
+        EXPECT_EQ("204", agent.write("/1/1", tlv_resource(0, 101) + tlv_resource(1, 300), kTlv));
+        EXPECT_EQ("204", agent.post("/bs"));
+        while (agent.core()->status != kBootstrapRequested) agent.run_for(1000);
+        Lwm2mServer_SetWakeUpTime(agent.core(), 1, Lwm2mCore_GetTickCountMs());
+        network.heard.clear();
+        while (network.await(agent, 400).path() != "rd") continue;
+        EXPECT_NE("(none)", agent.file("BST/object_list"));
+    });
+}
+
 TEST(AgentBootstrap, CustomerModulesFindNoneOfItsKeys) {
     run([] {
         using testing_lwm2m::tlv_resource;
