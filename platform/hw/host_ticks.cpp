@@ -2,9 +2,11 @@
 
 #include <fcntl.h>
 #include <signal.h>
+#include <ucontext.h>
 #include <unistd.h>
 
 #include <cstdlib>
+#include <cstring>
 #include <ctime>
 
 #include "platform/hw/clock.h"
@@ -25,6 +27,7 @@ void (*hook)(void* context, bool is_tick);
 
 // Some emulators give a signal a stack without the alignment that vector instructions need.
 [[gnu::force_align_arg_pointer]] void signalled(int signal, siginfo_t*, void* context) {
+    host_keep_x87(context);
     const bool is_tick = signal == kTickSignal;
     (is_tick ? tick_came : input_came) = 1;
     processor.attention = 1;
@@ -110,5 +113,30 @@ void host_signal_input(int socket) {
 bool host_input_came() { return take(input_came); }
 
 void host_tick_hook(void (*wanted)(void* context, bool is_tick)) { hook = wanted; }
+
+// The older copy is as `fnsave` writes it, the other behind it as `fxsave` does.
+void host_keep_x87(void* context) {
+    _libc_fpstate* old = static_cast<ucontext_t*>(context)->uc_mcontext.fpregs;
+    constexpr unsigned kNoOtherCopy = 0xFFFF;
+    if (old == nullptr || old->status >> 16 == kNoOtherCopy) return;
+    struct {
+        std::uint16_t control, status;
+        std::uint8_t in_use, unused[27];
+        struct {
+            _libc_fpreg value;
+            std::uint8_t unused[6];
+        } registers[8];
+    } other;
+    std::memcpy(&other, old + 1, sizeof other);
+    other.control = static_cast<std::uint16_t>(old->cw);
+    other.status = static_cast<std::uint16_t>(old->sw);
+    other.in_use = 0;
+    for (unsigned i = 0; i < 8; ++i) {
+        constexpr unsigned kEmpty = 3;
+        if ((old->tag >> 2 * i & kEmpty) != kEmpty) other.in_use |= 1u << i;
+        other.registers[i].value = old->_st[i];
+    }
+    std::memcpy(static_cast<void*>(old + 1), &other, sizeof other);
+}
 
 }  // namespace hw

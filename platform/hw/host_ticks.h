@@ -23,4 +23,9 @@ bool host_input_came();
 // Called in each signal of either kind, with the host's context of the interrupted code.
 void host_tick_hook(void (*hook)(void* context, bool is_tick));
 
+// First in every handler of a signal after which the interrupted code goes on. The host's context
+// has the x87 registers twice, and some emulators take them back from the copy that they have not
+// filled. Functions return floating point there.
+void host_keep_x87(void* context);
+
 }  // namespace hw

@@ -5,6 +5,7 @@
 
 #include "platform/hw/board.h"
 #include "platform/hw/clock.h"
+#include "platform/hw/host_ticks.h"
 #include "platform/hw/interrupts.h"
 #include "platform/hw/processor.h"
 #include "platform/hw/registers.h"
@@ -34,7 +35,8 @@ std::uint64_t hung_after = 60ull * kCountsPerSecond;
 // it. Runs in the hung thread: first the bark, whose handler does not return, then the bite. One
 // finding alone is not believed, the signal may have come while the kernel call was noted. Some
 // emulators give a signal a stack without the alignment that vector instructions need.
-[[gnu::force_align_arg_pointer]] void look_at_thread(int) {
+[[gnu::force_align_arg_pointer]] void look_at_thread(int, siginfo_t*, void* context) {
+    host_keep_x87(context);
     static unsigned findings;
     if (clock_since_kernel_call() < hung_after) {
         findings = 0;
@@ -52,8 +54,8 @@ std::uint64_t hung_after = 60ull * kCountsPerSecond;
 void look_for_hung_thread(bool on) {
     if (clock_mode() != ClockMode::kHost) return;
     struct sigaction action {};
-    action.sa_handler = look_at_thread;
-    action.sa_flags = SA_RESTART;
+    action.sa_sigaction = look_at_thread;
+    action.sa_flags = SA_SIGINFO | SA_RESTART;
     ::sigaction(SIGPROF, &action, nullptr);
 
     const std::uint64_t microseconds = on ? hung_after / kLooks * 10 / 192 : 0;

@@ -271,6 +271,7 @@ void go_on(greg_t* registers) {
 
 // Some emulators give a signal a stack without the alignment that vector instructions need.
 [[gnu::force_align_arg_pointer]] void fault(int signal, siginfo_t* info, void* context) {
+    hw::host_keep_x87(context);
     greg_t* registers = registers_of(context);
     const auto pc = static_cast<std::uint32_t>(registers[REG_EIP]);
     const bool is_jump = signal == SIGSEGV && reinterpret_cast<std::uint32_t>(info->si_addr) == pc;
