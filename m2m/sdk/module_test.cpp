@@ -195,6 +195,25 @@ TEST(Modules, ThatLoopStopNobody) {
     });
 }
 
+TEST(Modules, ThatComputeGiveWayOnceATick) {
+    hw::clock_mode(hw::ClockMode::kHost);
+    run([] {
+        static int turns;
+        testing_kernel::spawn("least urgent", kernel::kLowestPriority, [] {
+            for (;; ++turns) kernel::thread_relinquish();
+        });
+        g.in_module = nullptr;
+        g.orders = {Order::kPoll};
+        ASSERT_EQ(modules::start(instance), kernel::kSuccess);
+        testing_kernel::sleep_ms(300);
+        turns = 0;
+        testing_kernel::sleep_ms(500);
+        EXPECT_GT(turns, 2);
+        EXPECT_LT(turns, 200);  // of 50 ticks
+        EXPECT_EQ(modules::stop(instance), kernel::kSuccess);
+    });
+}
+
 TEST(Modules, AreCalledBackInTheirOwnThread) {
     run([] {
         const std::uint32_t id = instance.id;

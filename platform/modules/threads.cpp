@@ -79,7 +79,8 @@ void limit_run(Thread& thread) {
         thread.set_back = urgency(thread);
         kernel::thread_priority_change(&thread.control, kernel::kLowestPriority, nullptr);
     }
-    kernel::thread_relinquish();  // the idle thread has work, too
+    // The idle thread has work, too. It takes longer than most calls, so once a tick is enough.
+    if (std::exchange(thread.gave_way, now) != now) kernel::thread_relinquish();
 }
 
 RequestHook g_hook;
