@@ -136,10 +136,9 @@ int httpc_send(const Session& session, std::span<const std::uint8_t> rest) {
 
 // A server that refuses a request may say so, and close, before it has come whole.
 bool has_answer(const client::Stream& stream) {
-    constexpr std::uint8_t kTlsData = 23;  // a record's type
-    std::uint8_t first;
-    return dxi_recv(stream.socket, &first, 1, sock::kPeek) == 1 &&
-           (stream.tls == 0 || first == kTlsData);
+    std::uint32_t bytes = 0;  // with TLS, deciphered ones
+    dxi_getsockopt(stream.socket, sock::kSocketLevel, sock::kBytesToReceive, &bytes, sizeof bytes);
+    return bytes != 0;
 }
 
 int httpc_send_request(Session& session, Command command, std::string_view target) {

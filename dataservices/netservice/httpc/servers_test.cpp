@@ -23,6 +23,7 @@ class HttpServers : public testing::Test {
             "location /chunked/ { alias www/; ssi on; ssi_types *; }"
             "location /unsized/ { alias www/; ssi on; ssi_types *; chunked_transfer_encoding off; }"
             "location /closing/ { alias www/; keepalive_timeout 0; }"
+            "location /small/ { client_max_body_size 1k; lingering_timeout 1ms; }"
             "location /echo { return 200 \"$request|$http_host|$content_length\"; }");
         const auto server =
             testing_tls::make({.name = "web.test", .addresses = {{10, 0, 2, 2}}}, &root);
@@ -89,6 +90,19 @@ TEST_F(HttpServers, EveryKindOfBodyArrivesAndACloseIsMadeGood) {
             for (const char* url : {"/chunked/a", "/closing/a", "/closing/a", "/unsized/a", "/a"}) {
                 expect_page(session, url);
             }
+        }
+    });
+}
+
+TEST_F(HttpServers, ARefusalIsHeardBeforeTheRequestHasComeWhole) {
+    run([&](const Object& trusting) {
+        for (const bool secure : {false, true}) {
+            Session session(secure ? ssl_obj_hndl{trusting} : 0);
+            hurry(session);
+            ASSERT_EQ(dxi_Net_HTTPc_Connect(session, "web.test", web.port(1 + secure)), 0);
+            dxi_Net_HTTPc_Set_Body(session, page.data(), 5000);
+            EXPECT_EQ(session.fetch("/small/", httpc::kPost).status, 413u);
+            expect_page(session, "/a");
         }
     });
 }
