@@ -208,6 +208,7 @@ struct Connection {
     ssl_obj_hndl tls_object = 0;
 
     Queue queue;
+    std::uint16_t last_packet_id = 0;
     Queue unfinished;  // of the connection that was lost, until the broker says if it knows them
     Reception reception;
     Subscriptions subscriptions;
@@ -269,7 +270,7 @@ void set_dying(Connection& conn);
 void tell(Connection& conn, Reason reason);
 void destroy(Connection& conn);
 
-std::uint16_t draw_packet_id(const Connection& conn);
+std::uint16_t next_packet_id(Connection& conn);
 Code enqueue(Connection& conn, Transmission&& record);  // and sends what can be sent
 // With an `id` also for acknowledgements, whose own is not read from the packet.
 template <typename Packet>

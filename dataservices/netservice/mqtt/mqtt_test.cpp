@@ -257,6 +257,20 @@ TEST(Mqtt, RepeatsAPublishThreeTimesAndAgainAfterALoss) {
     });
 }
 
+TEST(Mqtt, ASecondAcknowledgementEndsNoOtherMessage) {
+    run([](const Socket& listener) {
+        Client client(listener);
+        client.connect_quietly();
+        net::hooks.random = []() -> std::uint32_t { return 7; };
+        std::uint16_t id = 0;
+        ASSERT_EQ(dxi_Net_MQTT_Publish_Get_Msg_Id(client, "t", "x", 1, 1, 0, &id), 0);
+        const std::string acknowledgement = "\x40\2"s + char(id >> 8) + char(id);
+        EXPECT_EQ(client.after(acknowledgement), "ack 4;");
+        ASSERT_EQ(dxi_Net_MQTT_Publish(client, "t", "y", 1, 1, 0), 0);
+        EXPECT_EQ(client.after(acknowledgement), "");
+    });
+}
+
 TEST(Mqtt, NoMoreThanTenMessagesOfQos2AreUnfinished) {
     run([](const Socket& listener) {
         Client client(listener);

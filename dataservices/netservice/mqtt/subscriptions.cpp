@@ -79,7 +79,7 @@ Code plan_group(Connection& conn, Filters filters, mqttpacket::In qos, std::uint
 }
 
 Code send_group(Connection& conn, Subscriptions& group) {
-    const std::uint16_t id = draw_packet_id(conn);
+    const std::uint16_t id = next_packet_id(conn);
     std::string_view filters[kMostSubscriptions];
     std::uint8_t qos[kMostSubscriptions];
     for (Subscription& entry : group) {
@@ -264,7 +264,7 @@ Code mqtt_unsubscribe2(Connection& conn, Filters filters, std::uint32_t subscrib
         if (entry->count == 1) emptied[count++] = filter;
     }
     if (count != 0) {
-        const mqttpacket::Unsubscribe packet{draw_packet_id(conn), {emptied, count}};
+        const mqttpacket::Unsubscribe packet{next_packet_id(conn), {emptied, count}};
         const Code failed = send(conn, packet, Transmission::kAwaitsUnsuback, packet.id);
         if (failed != kOk) return counted(failed);
     }

@@ -169,11 +169,14 @@ void Statistics::Traffic::count(mqttpacket::In packet) {
     ++by_header_size[1 + length.bytes];
 }
 
-// The next free one behind a drawn number: that ends even when the generator fails.
-std::uint16_t draw_packet_id(const Connection& conn) {
-    auto id = static_cast<std::uint16_t>(net::random_word());
+// Counted from a drawn number, so that none comes back soon: a late second acknowledgement would
+// end the exchange of another message.
+std::uint16_t next_packet_id(Connection& conn) {
+    std::uint16_t& id = conn.last_packet_id;
     const auto has_it = [&](const Transmission& one) { return one.id == id; };
-    while (id == 0 || conn.queue.find_if(has_it) != nullptr) ++id;
+    if (id == 0) id = static_cast<std::uint16_t>(net::random_word());
+    do ++id;
+    while (id == 0 || conn.queue.find_if(has_it) != nullptr);
     return id;
 }
 
@@ -225,7 +228,7 @@ Code mqtt_publish2(Connection& conn, std::string_view topic, std::string_view pa
     }
     if (qos > mqttpacket::kHighestQos) return counted(kBadArgument);
     conn.on_publish = callback;
-    id = qos != 0 ? draw_packet_id(conn) : 0;
+    id = qos != 0 ? next_packet_id(conn) : 0;
     MQTT_LOG(kMsgLow, "%s: Publish buf %p payload len %d and qos=%d\n", payload.data(),
              payload.size(), qos);
     const mqttpacket::Publish packet{false,  static_cast<std::uint8_t>(qos), retain, id, topic,
