@@ -34,12 +34,6 @@ int draw(void* buffer, std::uint32_t length) {
     return 0;
 }
 
-bool is_enciphered(Bytes record) {
-    ByteReader in(record);
-    in.skip(kRecordHeaderSize - sizeof(std::uint64_t) - sizeof(std::uint16_t));
-    return in.be16() != 0;  // the epoch
-}
-
 }  // namespace
 
 struct Context::Peer {
@@ -98,15 +92,13 @@ State Context::state() const {
     return peer_->connection->is_handshake_complete() ? kConnected : kHandshaking;
 }
 
-void Context::reset_peer() { peer_.reset(); }
+// The peer may have a session also when only its last answer of the handshake was lost.
+void Context::reset_peer() {
+    if (state() == kHandshaking) prepare_farewell();
+    peer_.reset();
+}
 
-// The peer may have a session also when its last answer of the handshake was lost.
 void Context::close() {
-    if (peer_ != nullptr) {
-        peer_->connection->encode_alert({tls::Alert::kWarning, tls::Alert::kCloseNotify});
-        const tls::Buffer alert = peer_->connection->take_output();
-        if (is_enciphered(alert)) farewell_.assign(alert.begin(), alert.end());
-    }
     say_farewell();
     reset_peer();
 }
@@ -114,7 +106,9 @@ void Context::close() {
 int Context::connect() {
     if (peer_ != nullptr) return resend_if_due();
     const int result = begin(true);
-    return result < 0 ? result : run();
+    if (result < 0) return result;
+    say_farewell();
+    return run();
 }
 
 int Context::write(Bytes data) {
@@ -235,11 +229,15 @@ int Context::run() {
             alerts_ = 0;
             handlers_.read(application_, data);
         } else if (result != tls::kOutputReady) {
-            if (result == tls::kAlertReceived) ++alerts_;
             reset_peer();
+            if (result == tls::kAlertReceived) {
+                ++alerts_;
+                farewell_.clear();
+            }
             return kFailed;
-        } else if (!was_connected && connection.is_handshake_complete() && handlers_.event) {
-            handlers_.event(application_, kConnectedEvent);
+        } else if (!was_connected && connection.is_handshake_complete()) {
+            prepare_farewell();
+            if (handlers_.event) handlers_.event(application_, kConnectedEvent);
         }
     }
 }
@@ -247,7 +245,7 @@ int Context::run() {
 int Context::resend_if_due() {
     if (state() != kHandshaking || hw::clock_now() < peer_->deadline) return 0;
     if (peer_->connection->retransmission_interval_s() >= kLastIntervalS) {
-        close();
+        reset_peer();
         return kFailed;
     }
     say_farewell();
@@ -262,6 +260,11 @@ void Context::send_output() {
         handlers_.write(application_, datagram);
         peer_->start_timer();
     }
+}
+
+void Context::prepare_farewell() {
+    const tls::Buffer record = peer_->connection->make_farewell();
+    if (!record.empty()) set_farewell(record);
 }
 
 void Context::say_farewell() {

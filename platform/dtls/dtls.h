@@ -59,9 +59,13 @@ class Context {
 
     State state() const;
     void reset_peer();  // sends nothing
-    // Tells the peer first. One that still has the session may ignore every handshake from the same
-    // port, so it hears this again with each attempt until it has answered one.
-    void close();
+    void close();       // tells the peer first
+
+    // The record that ends the last session, whenever it is sent. A peer that still has the session
+    // may ignore every handshake from the same port, so it hears this before each hello until it
+    // has answered one. Whoever keeps it can do so after a restart, too.
+    Bytes farewell() const { return farewell_; }
+    void set_farewell(Bytes record) { farewell_.assign(record.begin(), record.end()); }
 
     // Begins a client's handshake unless there is a peer. 0, or negative when it has failed.
     int connect();
@@ -86,6 +90,7 @@ class Context {
     int run();
     int resend_if_due();
     void send_output();
+    void prepare_farewell();
     void say_farewell();
     int refuse(int fatal);
 
@@ -93,7 +98,7 @@ class Context {
     const Handlers handlers_;
     std::unique_ptr<Peer> peer_;
     std::array<std::uint8_t, 16> cookie_;  // good for one session
-    std::vector<std::uint8_t> farewell_;   // the record that ends the last session
+    std::vector<std::uint8_t> farewell_;
     int alerts_ = 0;
 };
 

@@ -3,6 +3,7 @@
 #include <mbedtls/ssl_internal.h>
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <functional>
 #include <utility>
@@ -256,6 +257,22 @@ Result Engine::encode_alert(Alert alert) {
     const int error = mbedtls_ssl_send_alert_message(&ssl_, alert.level, alert.description);
     has_new_output_ = false;
     return error == 0 ? kAlertReady : kInternalError;
+}
+
+// Its number is one that no other record of the connection will have.
+Buffer Engine::make_farewell() {
+    if (is_stream() || ssl_.transform_out == nullptr || has_failed_) return {};
+    constexpr std::size_t kEpochSize = sizeof(std::uint16_t);
+    const auto next = std::to_array(ssl_.cur_out_ctr);
+    std::fill(ssl_.cur_out_ctr + kEpochSize, std::end(ssl_.cur_out_ctr), 0x7F);
+    const std::size_t waiting = output_.size();
+    mbedtls_ssl_send_alert_message(&ssl_, Alert::kWarning, Alert::kCloseNotify);
+    std::ranges::copy(next, ssl_.cur_out_ctr);
+    has_new_output_ = false;
+    if (output_.size() == waiting) return {};
+    Buffer record = std::move(output_.back());
+    output_.pop_back();
+    return record;
 }
 
 void Engine::retransmit() {

@@ -37,6 +37,7 @@ class Engine final : public Connection {
     Buffer take_output() override;
     Result encrypt(Bytes fragment) override;
     Result encode_alert(Alert alert) override;
+    Buffer make_farewell() override;
     void retransmit() override;
     std::uint32_t retransmission_interval_s() const override { return interval_s_; }
 

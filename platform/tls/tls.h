@@ -159,6 +159,9 @@ class Connection {
     virtual Buffer take_output() = 0;  // the next datagram, or all of a stream; empty: nothing
     virtual Result encrypt(Bytes fragment) = 0;    // `kRecordReady`
     virtual Result encode_alert(Alert alert) = 0;  // `kAlertReady`
+    // DTLS: a close_notify that may be sent at any time from now on, or never. Empty: there are no
+    // keys yet.
+    virtual Buffer make_farewell() = 0;
 
     // DTLS: queues the last flight again, and doubles the interval, from 1 s up to 60 s.
     virtual void retransmit() = 0;

@@ -172,6 +172,26 @@ TEST(SecureAgent, AServerThatStillHasTheSessionIsReachedAfterAnOutage) {
     });
 }
 
+TEST(SecureAgent, AServerThatStillHasTheSessionIsReachedAfterARestart) {
+    run([] {
+        provision("1");
+        std::unique_ptr<testing_dtls::End> server;
+        {
+            Secure one;
+            one.accept_registration(14);
+            ASSERT_TRUE(one.agent.is_registered());
+            server = std::move(one.server);
+        }
+        Secure restarted;
+        restarted.server = std::move(server);
+        restarted.server->read.clear();
+        restarted.agent.server().state = Lwm2mRegistrationState::kRegister;
+        restarted.accept_registration(14);
+        EXPECT_TRUE(restarted.agent.is_registered());
+        EXPECT_EQ(2, restarted.server->connections);
+    });
+}
+
 // It knows the agent by its address, and ends what a stranger tells it.
 TEST(SecureAgent, AServerHearsOfANewAddressBeforeAnyNotification) {
     run([] {

@@ -1,5 +1,8 @@
 #include <algorithm>
+#include <array>
+#include <cstring>
 #include <new>
+#include <string>
 #include <utility>
 
 #include "m2m/lwm2m/base/base.h"
@@ -18,6 +21,7 @@ struct Session {
     dtls::Context* context = nullptr;  // owned; null: the slot is free
     NetworkAddress* peer = nullptr;    // held
     bool is_established = false;
+    bool is_new = false;  // its farewell is not in the file yet
     std::uint32_t last_use = 0;
     std::uint64_t begun_ms = 0;  // our last handshake, unless it has succeeded; 0: none
     // For the length of one call
@@ -65,7 +69,7 @@ int read_data(void* application, dtls::Bytes data) {
 void take_event(void* application, int event) {
     if (event != dtls::kConnectedEvent) return;
     Session& session = *static_cast<Session*>(application);
-    session.is_established = true;
+    session.is_established = session.is_new = true;
     session.begun_ms = 0;
 }
 
@@ -114,6 +118,48 @@ int DTLS_GetPskInfoCb(void* application, dtls::PskQuestion question, dtls::Bytes
 }
 
 constexpr dtls::Handlers kHandlers = {write_record, read_data, take_event, DTLS_GetPskInfoCb};
+
+// ---- A restart leaves the servers with their sessions. What ends these lies in a file.
+
+struct Farewell {
+    Address peer;
+    std::uint8_t record[dtls::kRecordOverhead + 2];
+    std::uint8_t unused;
+};
+static_assert(sizeof(Farewell) == 68);
+using Farewells = std::array<Farewell, kSessions>;  // the latest session first
+
+std::string farewells_path() {
+    const char* directory = getTaskLwm2mPersistencePath(nullptr);
+    return std::string(directory != nullptr ? directory : "") + "sessions";
+}
+
+Farewells read_farewells() {
+    Farewells all{};
+    const FileContent file = read_whole_file(farewells_path().c_str());
+    if (file && file.size == sizeof all) std::memcpy(&all, file.data.get(), sizeof all);
+    return all;
+}
+
+void give_farewell(Session& session) {
+    const Farewells all = read_farewells();
+    const auto found = std::ranges::find(all, session.peer->address, &Farewell::peer);
+    if (found != all.end()) session.context->set_farewell(found->record);
+}
+
+void keep_farewell(const Session& session) {
+    const dtls::Bytes record = session.context->farewell();
+    if (record.size() != sizeof(Farewell::record)) return;
+    Farewells all = read_farewells();
+    auto place = std::ranges::find(all, session.peer->address, &Farewell::peer);
+    if (place == all.end()) --place;
+    std::rotate(all.begin(), place, place + 1);
+    all[0].peer = session.peer->address;
+    std::ranges::copy(record, all[0].record);
+    if (!replace_file(farewells_path().c_str(), &all, sizeof all)) {
+        AGENT_TRACE(WARNING, "a restart will leave the server with this session");
+    }
+}
 
 // ---- Slots
 
@@ -172,6 +218,7 @@ Session* open_session(NetworkAddress& peer, NetworkSocket* socket) {
     session.context = new (std::nothrow) dtls::Context(&session, kHandlers);
     if (session.context == nullptr) return nullptr;
     session.peer = hold(peer).release();
+    give_farewell(session);
     return &session;
 }
 
@@ -183,6 +230,7 @@ int call_kit(Session& session, NetworkSocket* socket, std::span<std::uint8_t> ou
     session.length = 0;
     const int result = call(*session.context);
     if (session.context->state() != dtls::kConnected) session.is_established = false;
+    if (std::exchange(session.is_new, false)) keep_farewell(session);
     return result;
 }
 
@@ -234,7 +282,7 @@ bool DtlsLevel_Encrypt(NetworkAddress* peer, std::span<const std::uint8_t> data,
 void DtlsLevel_CloseSession(const NetworkAddress* peer, NetworkSocket* socket) {
     Session* session = peer != nullptr ? find_session(*peer) : nullptr;
     if (session == nullptr) return;
-    call_kit(*session, socket, {}, [](dtls::Context& kit) { return kit.close(), 0; });
+    call_kit(*session, socket, {}, [](dtls::Context& kit) { return kit.reset_peer(), 0; });
     session->context->set_alert_count(0);
     session->begun_ms = 0;
 }
