@@ -89,12 +89,17 @@ std::uint32_t m2m_vsd_get_pool_free_size(std::uint32_t number) {
     return device == nullptr ? 0 : device->to_modem.room();
 }
 
+std::uint32_t m2m_vsd_peek_usr_data(std::uint32_t number, void* buffer, std::uint32_t maximum) {
+    const Device* device = find(number);
+    if (device == nullptr || buffer == nullptr) return 0;
+    return device->from_modem.peek({static_cast<std::uint8_t*>(buffer), maximum});
+}
+
 std::uint32_t m2m_vsd_tx_usr_data(std::uint32_t number, void* buffer, std::uint32_t maximum) {
     Device* device = find(number);
     if (device == nullptr || buffer == nullptr) return 0;
     const Lock lock(users);
-    const std::uint32_t count =
-        device->from_modem.peek({static_cast<std::uint8_t*>(buffer), maximum});
+    const std::uint32_t count = m2m_vsd_peek_usr_data(number, buffer, maximum);
     device->from_modem.drop(count);
     if (count != 0) sio::byte_ports_changed();
     return count;

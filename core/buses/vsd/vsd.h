@@ -16,6 +16,8 @@ std::uint32_t m2m_vsd_get_pool_free_size(std::uint32_t device);  // bytes that w
 
 // From the modem. The number of bytes copied, 0 when none wait.
 std::uint32_t m2m_vsd_tx_usr_data(std::uint32_t device, void* buffer, std::uint32_t maximum);
+// The same, and they still wait.
+std::uint32_t m2m_vsd_peek_usr_data(std::uint32_t device, void* buffer, std::uint32_t maximum);
 
 // Called in the task of the ports with the device number whenever more output waits. 0 on failure,
 // as for the next two.

@@ -149,13 +149,13 @@ void drop_data(const M2MB_ATP_INSTANCE_T& instance) {
 }
 
 void go_online(M2MB_ATP_INSTANCE_T& instance) {
-    end_held_result(instance, false);
     VSD_CONFIG_T config;
     instance.echo = VSD_GetConfig(instance.user_port, &config) >= 0 && config.echo == VSD_ECHO_ON;
     if (instance.echo) VSD_Configure(instance.user_port, {.echo = VSD_ECHO_OFF});
     VSD_SetOnline(instance.user_port, true);
     instance.state = State::kOnline;
     instance.look_at_port = true;
+    pass_on_output(instance);  // the end of "CONNECT"
 }
 
 void leave_online(const M2MB_ATP_INSTANCE_T& instance) {
@@ -166,7 +166,6 @@ void end_line(M2MB_ATP_INSTANCE_T& instance) {
     leave_online(instance);
     restore_echo(instance);
     instance.response_started = instance.suppress_final = instance.runs_line = false;
-    instance.held_result = 0;
     instance.position = instance.length;  // what is left of the line never runs
     const State typing = std::exchange(instance.interrupted, State::kIdle);
     if (std::exchange(instance.state, typing) == State::kIdle) return;
@@ -249,7 +248,6 @@ void pass_on_output(M2MB_ATP_INSTANCE_T& instance) {
         return wait_for_room(instance, instance.state >= State::kRunning);
     const auto answer = std::exchange(instance.after_output, std::nullopt);
     if (!answer || instance.state != State::kRunning) return;
-    end_held_result(instance, *answer == Answer::kNext);
     instance.suppress_final = *answer == Answer::kNext;  // the modem has sent the result
     ATP_SetState(instance, *answer);
 }

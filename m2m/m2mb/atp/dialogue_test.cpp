@@ -167,6 +167,18 @@ TEST(Dialogue, EndsALineWithOneResultWhoeverAnswersIt) {
     });
 }
 
+// A line of its own that had to wait for a command follows right behind the result, which a message
+// may look like, too.
+TEST(Dialogue, TellsAResultFromWhatTheModemSaysElse) {
+    run([](M2MB_ATP_T*) {
+        EXPECT_EQ(talk("AT+CMGF=1;+CMGW=\"123\";+CSQ\r"), "\r\n> ");
+        script("text 1025 RING");
+        EXPECT_EQ(talk("OK\x1A"), "\r\n+CMGW: 0\r\n\r\nRING\r\n\r\n+CSQ: 24,99\r\n\r\nOK\r\n");
+        EXPECT_EQ(talk("AT+CMGR=0;+CSQ\r"),
+                  "\r\n+CMGR: \"STO UNSENT\",\"123\",\r\nOK\r\n\r\n+CSQ: 24,99\r\n\r\nOK\r\n");
+    });
+}
+
 TEST(Dialogue, TakesLinesApart) {
     std::string many = "1";
     for (int i = 2; i <= 33; ++i) many += "," + std::to_string(i);

@@ -68,8 +68,6 @@ struct Progress {
     bool text_sent = false;
     bool suppress_final = false;  // the host has the result, or is to get none
 
-    // Of the modem's last "\r\nOK\r\n", while more of the line follows: the host reads one result.
-    std::uint32_t held_result = 0;
     // The modem is done, but not all of its output has been passed on: what follows then.
     std::optional<Answer> after_output = {};
     // It drops what it gets and has a result to come: no line starts.

@@ -222,10 +222,17 @@ void call(const M2MB_ATP_INSTANCE_T& instance, const M2MB_ATP_CMD_T& command) {
     command.callback(command.owner, M2MB_ATP_COMMAND, sizeof number, &number, command.user_data);
 }
 
+// Of a letter, or "&" or "\" and another. What is dialled ends only with the line, and the modem
+// may have whole names behind other signs.
+bool is_basic(const Name& name) {
+    const char first = name.upper_case[0];
+    return (first >= 'A' && first <= 'Z' && first != 'D') || first == '&' || first == '\\';
+}
+
 // Basic commands need no semicolon between them, so one of ours may stand behind the modem's. Where
 // it begins; nothing: the rest is the modem's. The position is behind the first name.
 std::optional<std::uint32_t> find_own_command(M2MB_ATP_INSTANCE_T& instance, Name& name) {
-    while (!name.is_extended && name.text() != "D") {
+    while (is_basic(name)) {
         take_while(instance, is_value_character);
         const std::uint32_t begin = instance.position;
         if (rest_of(instance).empty() || rest_of(instance)[0] == ';') break;

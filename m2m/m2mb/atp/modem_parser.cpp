@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <span>
 #include <utility>
 
 #include "core/buses/vsd/vsd.h"
@@ -125,12 +126,29 @@ bool discard_old_output(std::uint32_t port, std::uint32_t count) {
     return false;
 }
 
-// How much of an OK the text ends with, when the line goes on behind it.
-std::uint32_t result_to_hold(const M2MB_ATP_INSTANCE_T& instance, std::string_view text) {
-    if (instance.state != State::kRunning || !has_next_command(instance)) return 0;
-    std::size_t length = kOk.size();
-    while (!text.ends_with(kOk.substr(0, length))) --length;
-    return length;
+// The host reads one result for a line: while more of it follows, a command's own OK does not pass.
+// When the command has ended it is the last one that the modem has said, with no more than
+// unsolicited lines behind it.
+bool hides_result(const M2MB_ATP_INSTANCE_T& instance) {
+    return instance.state == State::kRunning && has_next_command(instance) &&
+           instance.after_output != Answer::kEndWithoutResult;
+}
+
+// How much of the modem's output may pass now.
+std::uint32_t find_result(const M2MB_ATP_INSTANCE_T& instance, std::span<char> space) {
+    const std::uint32_t count = m2m_vsd_peek_usr_data(instance.number, space.data(), space.size());
+    const std::string_view output(space.data(), count);
+    const std::size_t result = output.rfind(kOk);
+    if (result == 0 && count == space.size()) return kOk.size();  // a text in a long answer
+    if (result == 0 && instance.after_output) {
+        m2m_vsd_tx_usr_data(instance.number, space.data(), kOk.size());
+        return count - kOk.size();
+    }
+    if (result != output.npos) return result;
+    if (instance.after_output) return count;
+    std::size_t begun = kOk.size() - 1;
+    while (!output.ends_with(kOk.substr(0, begun))) --begun;
+    return count - begun;
 }
 
 }  // namespace
@@ -177,15 +195,13 @@ bool _extatp_tx_data(M2MB_ATP_INSTANCE_T& instance) {
         const int room = has_reader ? room_for_output(port) : static_cast<int>(buffer.size());
         const std::uint32_t wanted =
             is_held != 0 ? buffer.size() : std::clamp<int>(room, 0, buffer.size());
-        const std::uint32_t held = kOk.copy(buffer.data(), instance.held_result);
-        if (wanted <= held) return false;
-        std::uint32_t count =
-            m2m_vsd_tx_usr_data(instance.number, buffer.data() + held, wanted - held);
+        if (wanted == 0) return false;
+        const std::uint32_t passes =
+            has_reader && hides_result(instance) ? find_result(instance, buffer) : wanted;
+        const std::uint32_t count =
+            m2m_vsd_tx_usr_data(instance.number, buffer.data(), std::min(wanted, passes));
         if (count == 0) return true;
         if (!has_reader) continue;
-        count += held;
-        instance.held_result = result_to_hold(instance, {buffer.data(), count});
-        count -= instance.held_result;
         if (static_cast<int>(count) > room && !discard_old_output(port, count)) return true;
         const int written = VSD_TxCompletion(port, buffer.data(), count);
         if (written == static_cast<int>(count)) continue;
@@ -193,12 +209,6 @@ bool _extatp_tx_data(M2MB_ATP_INSTANCE_T& instance) {
               written, unsigned(count));
         return true;
     }
-}
-
-void end_held_result(M2MB_ATP_INSTANCE_T& instance, bool goes_on) {
-    const std::string_view held = kOk.substr(0, std::exchange(instance.held_result, 0));
-    if (held.empty() || (goes_on && held == kOk) || instance.restarts) return;
-    VSD_Tx(instance.user_port, held.data(), held.size());
 }
 
 bool is_multiplexed(std::uint32_t instance) { return instance == multiplexed; }

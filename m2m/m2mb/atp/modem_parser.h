@@ -24,8 +24,6 @@ void forward_data(std::uint32_t instance, std::string_view data);
 
 // Writes what the modem has sent to the instance's port. True: nothing is left.
 bool _extatp_tx_data(M2MB_ATP_INSTANCE_T& instance);
-// Writes what it has held back, unless that is an OK and the line goes on.
-void end_held_result(M2MB_ATP_INSTANCE_T& instance, bool goes_on);
 
 bool modem_runs_command(std::uint32_t instance);
 bool is_multiplexed(std::uint32_t instance);  // the modem runs a multiplexer on its channel

@@ -50,7 +50,9 @@ std::array<std::uint32_t, kAtpInstances> told;  // a bit for each kind
 
 // The modem's result will not come.
 void end_lost_command(M2MB_ATP_INSTANCE_T& instance) {
+    instance.after_output = Answer::kNext;
     _extatp_tx_data(instance);
+    instance.after_output.reset();
     if (instance.state != State::kRunning) return;
     m2mb_atp_send_message(instance, M2MB_ATP_ERROR, 0, nullptr);
     ATP_SetState(instance, Answer::kAbort);
