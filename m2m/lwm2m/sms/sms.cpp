@@ -282,8 +282,6 @@ void on_passed_through(M2MB_SMS_T* handle, const M2MB_SMS_INCOMING_T& incoming) 
     trace_pdu(pdu);
     m2mb::Ptr<Message> message = decode(pdu, M2MB_SMS_STORAGE_NONE, -1);
     if (incoming.transaction >= 0) {
-        // The network takes it only the way that the message has come.
-        m2mb_sms_conf(handle, 3, M2MB_SMS_SET_OVER_IMS, std::uint32_t{incoming.is_over_ims});
         const int result = m2mb_sms_ack(handle, 1, incoming.transaction, 0, 0);
         AGENT_TRACE(LOG, "Ack request res %d, transactionID: %ld", result,
                     long{incoming.transaction});

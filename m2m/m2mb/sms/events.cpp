@@ -142,11 +142,15 @@ void trace_report(const wms_event_report_ind& in) {
 
 void on_report(M2MB_SMS_T& sms, const wms_event_report_ind& in) {
     trace_report(in);
+    const bool is_over_ims = in.over_ims_present && in.over_ims != 0;
+    if (in.passed_present) {
+        sms.came_over_ims[in.passed.transaction % sms.came_over_ims.size()] = is_over_ims;
+    }
     if (!sms.wants_incoming || !(in.stored_present || in.passed_present)) return;
     M2MB_SMS_INCOMING_T& out = sms.records.incoming;
     out = {};
     out.is_3gpp2 = in.message_mode_present && in.message_mode != kWmsMode3gpp;
-    out.is_over_ims = in.over_ims_present && in.over_ims != 0;
+    out.is_over_ims = is_over_ims;
     out.storage = from_modem(in.stored_present ? in.stored.storage : kWmsNoStorage);
     out.index = in.stored_present ? std::int32_t(in.stored.index) : -1;
     out.transaction = in.passed_present ? std::int32_t(in.passed.transaction) : -1;

@@ -1,6 +1,7 @@
 // Between the sources of this component.
 #pragma once
 
+#include <bitset>
 #include <cstdint>
 
 #include "m2m/m2mb/modem/handles.h"
@@ -43,6 +44,7 @@ inline constexpr std::uint32_t kAnswerWaitMs = 5000;
 struct M2MB_SMS_T : m2mb::ModemHandle<M2MB_SMS_CALLBACK> {
     sms::Settings settings;
     bool wants_incoming, wants_memory_full;
+    std::bitset<64> came_over_ims;         // the latest messages, by their transactions' low bits
     std::uint8_t telling = sms::kNoEvent;  // the event whose callback runs
     sms::Records records;
 };

@@ -114,8 +114,13 @@ int m2mb_sms_send_from_mem(M2MB_SMS_T* handle, std::uint32_t index) {
 
 int m2mb_sms_ack(M2MB_SMS_T* handle, std::uint8_t success, std::uint32_t transaction,
                  std::uint32_t cause1, std::uint32_t cause2) {
-    const auto settings = settings_of(handle);
+    auto settings = settings_of(handle);
     if (!settings) return m2mb::kFailed;
+    // Else the network sends the message again.
+    handles.use(handle, [&](const M2MB_SMS_T& sms) {
+        settings->over_ims |= sms.came_over_ims[transaction % sms.came_over_ims.size()];
+        return true;
+    });
     wms_acknowledge_req request{};
     request.acknowledgement = {transaction, kWmsMode3gpp, success};
     if (success != 1 && settings->format == M2MB_SMS_FORMAT_3GPP2) {

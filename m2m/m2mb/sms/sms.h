@@ -153,8 +153,8 @@ int m2mb_sms_set_storage(M2MB_SMS_T* handle, std::uint8_t storage);
 int m2mb_sms_send(M2MB_SMS_T* handle, std::uint16_t length, const std::uint8_t* pdu);   // event 1
 int m2mb_sms_write(M2MB_SMS_T* handle, std::uint16_t length, const std::uint8_t* pdu);  // event 2
 int m2mb_sms_send_from_mem(M2MB_SMS_T* handle, std::uint32_t index);                    // event 3
-// Event 4. The handle's "over IMS" must be that of the message. The causes count unless `success`
-// is 1: for 3GPP the RP and the TP cause, for 3GPP2 the error class and the status.
+// Event 4. It goes over IMS when the message has come so. The causes count unless `success` is 1:
+// for 3GPP the RP and the TP cause, for 3GPP2 the error class and the status.
 int m2mb_sms_ack(M2MB_SMS_T* handle, std::uint8_t success, std::uint32_t transaction,
                  std::uint32_t cause1, std::uint32_t cause2);
 int m2mb_sms_read(M2MB_SMS_T* handle, std::uint32_t index);                       // event 5

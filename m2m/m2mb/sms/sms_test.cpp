@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "m2m/m2mb/testing/testing.h"
+#include "platform/modem/idl/wms.h"
+#include "platform/modem/node/service.h"
 
 namespace {
 
@@ -133,6 +135,41 @@ TEST(Sms, WhatArrivesIsToldOnceItIsWanted) {
         EXPECT_TRUE(heard().starts_with("12:")) << "the modem was asked again";
         EXPECT_EQ(answer(m2mb_sms_ack(sms, 1, 1, 0, 0)), "4:0000;");
         EXPECT_EQ(answer(m2mb_sms_ack(sms, 0, 99, 1, 2)), "4:0103;");
+    });
+}
+
+// Also a module that knows nothing of IMS, and answers late.
+TEST(Sms, AMessageIsAcknowledgedTheWayItCame) {
+    static std::string ways;
+    struct Modem : modem::Service {
+        Modem() : Service(kWmsService) {
+            on(kWmsRegisterIndications, [](const wms_indication_register_req&) {});
+            on(kWmsEventReport, [](modem::Client& client, const wms_event_report_req&) {
+                client.want(kWmsEventReport);
+            });
+            on(kWmsAcknowledge, [](const wms_acknowledge_req& in, wms_acknowledge_resp&) {
+                ways += in.over_ims_present ? std::to_string(in.over_ims) : "-";
+            });
+        }
+        using Service::indicate;
+    };
+    testing_m2mb::run({.modem = true}, [] {
+        modem::find_service(pcx_idl_service_id(kWmsService))->down();
+        auto& modem = *new Modem;
+        modem.up();
+        ASSERT_EQ(m2mb_sms_init(&sms, note, nullptr), 1);
+        for (const std::uint32_t transaction : {7, 8, 9}) {
+            wms_event_report_ind report{};
+            report.passed_present = 1;
+            report.passed.transaction = transaction;
+            report.over_ims_present = report.over_ims = transaction == 8;
+            modem.indicate(kWmsEventReport, report);
+        }
+        heard();
+        for (const std::uint32_t transaction : {7, 8, 9}) {
+            EXPECT_EQ(answer(m2mb_sms_ack(sms, 1, transaction, 0, 0)), "4:0000;");
+        }
+        EXPECT_EQ(ways, "-1-");
     });
 }
 
