@@ -194,6 +194,9 @@ TEST(Pool, HandsOutBlocksOfItsKind) {
         EXPECT_EQ(m2mb_os_memPool_lastError(pool), M2MB_OS_NO_MEMORY);
         EXPECT_STREQ(larger, "kept");
         EXPECT_TRUE(larger > area && larger + 100 <= area + 400);
+        while (m2mb_os_memPool_malloc(pool, 8) != nullptr) {
+        }
+        EXPECT_EQ(m2mb_os_memPool_realloc(pool, larger, 90), larger);
     });
 }
 

@@ -153,7 +153,8 @@ void* m2mb_os_memPool_realloc(M2MB_OS_MEMPOOL_T* pool, void* block, std::uint32_
         return nullptr;
     }
     void* moved = m2mb_os_memPool_malloc(pool, bytes);
-    if (moved == nullptr) return nullptr;
+    // Callers take for granted that a smaller block can be had.
+    if (moved == nullptr) return bytes != 0 && bytes <= old ? block : nullptr;
     std::memcpy(moved, block, bytes < old ? bytes : old);
     m2mb_os_memPool_free(pool, block);
     return moved;
