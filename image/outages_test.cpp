@@ -107,4 +107,19 @@ TEST(Silence, OfAMinuteEndsWithAnUpdateWhereEachConnectionBeginsWithOne) {
     });
 }
 
+TEST(Outage, OfOneSiteOfAServerSendsItsClientsToAnother) {
+    const scripted::Reflector names(true, "\x63\2");
+    testing_image::Living life(3600, {}, "set dns " + std::to_string(names.port()) + "\n");
+    for (const char* file : {"lwm2m/BRN/DEF/0_1", "datatx/bootstrap.ini"}) {
+        std::string text = testing_host::read_file(life.folder.path / "flash/files" / file);
+        text.replace(text.find("10.0.0.2"), 8, "two.test");
+        testing_image::put(life.folder, file, text);
+    }
+    life.live([&] {
+        sleep_until(300);
+        EXPECT_EQ(life.agent_server.registrations, 1);
+        EXPECT_EQ(life.client_server.registrations, 1);
+    });
+}
+
 }  // namespace

@@ -221,10 +221,12 @@ class Manager {
     bool is_registered_ = false, is_observing_ = false;
 };
 
-// Sends each datagram back. As a name server it answers that every name is 10.0.0.2.
+// Sends each datagram back. As a name server it answers that every name is 10.0.0.2, or has the
+// addresses with these last parts.
 class Reflector {
   public:
-    explicit Reflector(bool serves_names) : serves_names_(serves_names) {}
+    explicit Reflector(bool serves_names, std::string hosts = "\2")
+        : serves_names_(serves_names), hosts_(std::move(hosts)) {}
 
     std::uint16_t port() const { return port_of(socket_); }
 
@@ -237,16 +239,19 @@ class Reflector {
         for (ssize_t count; (count = ::recvfrom(socket_, text, 400, 0, peer, &size)) > 0;) {
             std::string answer(text, count);
             if (serves_names_) {
-                const bool is_ipv4 = answer[count - 3] == 1;
+                const std::string hosts = answer[count - 3] == 1 ? hosts_ : "";  // none for IPv6
                 answer.replace(2, 2, "\x81\x80");
-                answer[7] = is_ipv4;
-                if (is_ipv4) answer += std::string("\xC0\x0C\0\1\0\1\0\0\0\1\0\4\x0A\0\0\2", 16);
+                answer[7] = hosts.size();
+                for (const char host : hosts) {
+                    answer += std::string("\xC0\x0C\0\1\0\1\0\0\0\1\0\4\x0A\0\0", 15) + host;
+                }
             }
             ::sendto(socket_, answer.data(), answer.size(), 0, peer, size);
         }
     }
 
     const bool serves_names_;
+    const std::string hosts_;
     const Socket socket_{open(SOCK_DGRAM), [this] { reflect(); }};
 };
 

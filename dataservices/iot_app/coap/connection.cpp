@@ -143,7 +143,9 @@ ConnectionResult connect(Connection& connection, Target& target, int socket) {
         IOTAPP_LOG(ERROR, "COAP: dxi_connect failed closing socket %d\n", socket);
         return kNoSocket;
     }
-    return !target.security || start_dtls(connection, target, socket) ? kConnected : kNoDtls;
+    if (!target.security || start_dtls(connection, target, socket)) return kConnected;
+    sock::note_silence(target.peer.address);
+    return kNoDtls;
 }
 
 // The task waits for 16 sockets at once, and those of the firmware must be among them.

@@ -196,9 +196,12 @@ bool coap::scan_timers(Session& session, Callbacks& due) {
         if (!transaction.is_acknowledged &&
             transaction.send_count <= session.config.max_retransmissions + 1) {
             transaction_send(session, transaction);
-        } else if (end_transaction(session, transaction, due) && due.info != nullptr) {
-            return true;
+            continue;
         }
+        if (!transaction.is_acknowledged && session.connection.target) {
+            sock::note_silence(session.connection.target->peer.address);
+        }
+        if (end_transaction(session, transaction, due) && due.info != nullptr) return true;
     }
     return false;
 }

@@ -107,6 +107,7 @@ std::optional<KnownTime> OrbdTimeRequest::query(const char* server, LocNetIface&
     const bool is_open = net.open(stream, sock::kDatagram) && stream.connect(peer) == 0;
     const auto time = is_open ? exchange(stream.socket) : std::nullopt;
     stream.close();
+    if (!time) sock::note_silence(peer.address);
     return time;
 }
 

@@ -112,6 +112,7 @@ bool dns_validate_hostname(const char* name);
 int dns_query(const char* name, dns::Type type, const dns::Update* update, unsigned row,
               dns_record* out = nullptr);
 // The same for a name that may end with a dot; without client or server it gives `kNoSuchName`.
+// Addresses that have not answered lately come last.
 int in46_reshost(const char* name, dns::Type type, dns_record* out, unsigned row,
                  const dns::Servers& servers = {});
 // Does not wait: unless the answer is at hand it sends one query and gives `kTimeout`. The attempt

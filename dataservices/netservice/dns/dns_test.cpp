@@ -159,6 +159,22 @@ TEST(Dns, AServerThatFailsForAMomentIsAskedAgain) {
     });
 }
 
+TEST(Dns, AnAddressWhereNobodyAnswersComesBehindTheOthers) {
+    with_server([](Tap& network) {
+        network.on_packet = [&](const Bytes& packet) {
+            if (packet.at(9) == net::kUdp) {
+                network.send(Query{packet}.answer({join(address(1), address(2)), 2}));
+            }
+        };
+        for (const int wanted : {1, 2, 1, 2}) {
+            EXPECT_EQ(resolve("a.test"), wanted);
+            const testing_inet::Socket client(sock::kInet, sock::kStream);
+            const ip_addr server = net::ipv4(192, 0, 2, wanted);
+            EXPECT_EQ(client.connect(testing_inet::at(server, 80)), sock::kTimedOut);
+        }
+    });
+}
+
 // On its way, a port may stay bound to a server that is gone for as long as it is used.
 TEST(Dns, ANameThatIsAskedForInVainGetsAnotherPort) {
     with_server([](Tap& network) {

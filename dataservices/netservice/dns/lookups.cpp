@@ -65,6 +65,15 @@ Address address_of(const dns_record& record, Type type, unsigned index) {
                       : Address::v6(record.addresses6[index]);
 }
 
+// The last to be silent comes last.
+void put_silent_last(dns_record& record) {
+    std::ranges::stable_sort(std::span(record.addresses4, record.count4), {},
+                             [](ip_addr one) { return sock::last_silence(Address::v4(one)); });
+    std::ranges::stable_sort(
+        std::span(record.addresses6, record.count6), {},
+        [](const ip6_addr& one) { return sock::last_silence(Address::v6(one)); });
+}
+
 dxi_hostent* fill(dxi_hostent* entry, std::string_view name, std::span<const Address> addresses) {
     auto& storage = entry->storage;
     *entry = {storage.name,        storage.aliases,
@@ -116,8 +125,11 @@ bool dns_validate_hostname(const char* name) {
 int in46_reshost(const char* name, Type type, dns_record* out, unsigned row,
                  const Servers& servers) {
     *out = {};
-    return resolve(name, row, servers, out,
-                   [&](const char* bare) { return query(bare, type, out, row, servers); });
+    const int result = resolve(name, row, servers, out, [&](const char* bare) {
+        return query(bare, type, out, row, servers);
+    });
+    put_silent_last(*out);
+    return result;
 }
 
 int in46_reshost_nowait(const char* name, Type type, dns_record* out, unsigned row,

@@ -50,4 +50,10 @@ std::uint16_t sockaddr_family(std::span<const std::uint8_t> bytes);
 // `out` has room for `sockaddr_size`, which is the result.
 std::uint32_t write_sockaddr(const Endpoint& endpoint, std::uint8_t* out, std::uint32_t scope = 0);
 
+// ---- Who has not answered (silence.cpp). A look-up names such an address behind a name's others,
+// so whoever tries again reaches the next one. Any thread may call.
+
+void note_silence(const Address& peer);
+std::uint64_t last_silence(const Address& peer);  // `net::long_ticks`; 0: none is known
+
 }  // namespace sock

@@ -66,6 +66,7 @@ Address first_own_address(sock::Family family) {
 void count_end(const tcpcb* tp) {
     ++stats.closed;
     if (tp->t_state == State::kSynSent || tp->t_state == State::kSynReceived) ++mib.tcpAttemptFails;
+    if (tp->t_state == State::kSynSent) sock::note_silence(tp->foreign.address);
     if (tp->t_state == State::kEstablished || tp->t_state == State::kCloseWait)
         ++mib.tcpEstabResets;
 }

@@ -39,6 +39,7 @@ int transmit(CoapLayer& layer, const Transaction& transaction) {
 
 void time_out(CoapLayer& layer, Transaction& transaction) {
     AGENT_TRACE(WARNING, "Timeout reached for transaction %u", transaction.id);
+    if (!transaction.is_acknowledged) NetworkAddress_NoteSilence(*transaction.peer);
     finish(layer, transaction, nullptr);
 }
 
@@ -104,6 +105,7 @@ void age(CoapLayer& layer, Transaction& transaction) {
                                     : coap_retransmit_transaction(layer, transaction);
     } else if (has_expired || transaction.send_failures >= kMostSendFailures) {
         AGENT_TRACE(ERROR, "transaction with MID %u failed: deleting it", transaction.id);
+        NetworkAddress_NoteSilence(*transaction.peer);
         if (transaction.is_notification()) report_loss(layer, transaction);
         free_transaction(transaction);
     } else if (transaction.send_failures == 0 ||

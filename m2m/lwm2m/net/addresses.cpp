@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "core/kernel/start_thread.h"
+#include "dataservices/netservice/socket/endpoint.h"
 #include "m2m/lwm2m/base/base.h"
 #include "m2m/lwm2m/base/secrets.h"
 #include "m2m/lwm2m/net/net.h"
@@ -269,6 +270,13 @@ bool NetworkAddress_IsResolving(std::string_view uri) {
 void NetworkAddress_ForgetName(std::string_view uri) {
     const AddressPtr known = find_named(authority_of(uri));
     if (known != nullptr) m2mb_os_free(std::exchange(known->authority, nullptr));
+}
+
+void NetworkAddress_NoteSilence(const NetworkAddress& peer) {
+    const Address& address = peer.address;
+    sock::note_silence(address.family == kIpv4
+                           ? sock::Address::v4(std::bit_cast<ip_addr>(address.ipv4))
+                           : sock::Address::v6({std::to_array(address.ipv6)}));
 }
 
 AddressPtr NetworkAddress_FromLiteral(const char* text, std::uint16_t port) {

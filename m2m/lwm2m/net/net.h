@@ -59,6 +59,8 @@ lwm2m::AddressPtr NetworkAddress_Resolve(std::string_view uri);
 // True while the answer is awaited. Else the call above has it for the next seconds.
 bool NetworkAddress_IsResolving(std::string_view uri);
 void NetworkAddress_ForgetName(std::string_view uri);  // the next call above looks it up again
+// From now on look-ups prefer a name's other addresses.
+void NetworkAddress_NoteSilence(const NetworkAddress& peer);
 lwm2m::AddressPtr NetworkAddress_FromLiteral(const char* text, std::uint16_t port);  // not cached
 int NetworkAddress_Cmp(const NetworkAddress* a, const NetworkAddress* b);  // 0: the same peer
 // Each of the two is copied unless it is empty or too long.

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <optional>
 
+#include "dataservices/netservice/socket/endpoint.h"
 #include "m2m/m2mb/os/os.h"
 #include "m2m/m2mb/socket/socket.h"
 #include "m2m/m2mb/trace/trace.h"
@@ -109,6 +110,11 @@ struct Server {
     M2MB_SOCKADDR_IN_T four = {};
     M2MB_SOCKADDR_IN6_T six = {};
 
+    sock::Address address() const {
+        return family == M2MB_SOCKET_INET ? sock::Address::v4(four.address)
+                                          : sock::Address::v6({std::to_array(six.address)});
+    }
+
     // Then the socket hears nobody else.
     int connect(int s) const {
         return family == M2MB_SOCKET_INET ? m2mb_socket_bsd_connect(s, &four, sizeof four)
@@ -206,6 +212,7 @@ M2MB_NTP_RESULT ask_server(const M2MB_NTP_QUERY_T& query, std::uint8_t cid, M2MB
     const Outcome outcome = exchange(*server, cid, query.timeout_ms, time);
     if (outcome == kDone) return M2MB_NTP_OK;
     TRACE(ERROR, "no time from %s: error %d", query.server, outcome);
+    sock::note_silence(server->address());
     return outcome == kTimedOut ? M2MB_NTP_TIMEOUT : M2MB_NTP_FAILED;
 }
 

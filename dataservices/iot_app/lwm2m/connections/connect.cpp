@@ -129,7 +129,7 @@ class Connecting {
             const bool is_resolved =
                 copy_.ip_family == kNonIp ||
                 lwm2m_get_server_iface(context_->apns, &copy_, host_, peer_) == 0;
-            if (is_resolved && is_alive() && connect()) return hand_over();
+            if (is_resolved && is_alive() && connect_to_either()) return hand_over();
             const apn_cfg* const entry = apn();
             if (entry == nullptr || entry->transport_family != kDualIp || copy_.ip_family != kIpv6)
                 break;
@@ -170,6 +170,17 @@ class Connecting {
             return true;
         LWM2M_LOG(ERROR, "CoAP session creation failed\n");
         return false;
+    }
+
+    // Of a name's addresses, one that has not answered comes behind the others.
+    bool connect_to_either() {
+        AddressText first;
+        std::strcpy(first, peer_);
+        if (connect()) return true;
+        const bool is_resolved =
+            copy_.ip_family != kNonIp && is_alive() &&
+            lwm2m_get_server_iface(context_->apns, &copy_, host_, peer_) == 0 && is_alive();
+        return is_resolved && std::strcmp(peer_, first) != 0 && connect();
     }
 
     bool connect() {
