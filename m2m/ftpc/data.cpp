@@ -14,8 +14,9 @@ using namespace ftpc;
 
 namespace {
 
-constexpr std::uint16_t kActivePort = 50099;  // or the next, when the control connection has it
-constexpr std::uint32_t kAcceptSeconds = 30;
+constexpr std::uint16_t kActivePort = 50099, kLastActivePort = 50199;
+constexpr std::string_view kCannotConnect = "425";
+constexpr std::uint32_t kAcceptSeconds = 30, kOvertakenSeconds = 2;
 constexpr int kMostStrangers = 10;
 
 constexpr struct Transfer {
@@ -132,10 +133,12 @@ bool connect_to(int s, const ftpc_conn& control, const Address& server) {
            succeeds(m2mb_socket_bsd_connect(s, &server, server.size()), "m2mb_socket_bsd_connect");
 }
 
+std::uint16_t g_active_port = kActivePort;  // or the next, when the control connection has it
+
 // The control connection's address is the context's, and a socket can be bound only once.
 bool listen_at(int s, Address& own) {
-    const bool is_taken = m2mb_socket_bsd_ntohs(own.four.port) == kActivePort;
-    own.four.port = m2mb_socket_bsd_htons(kActivePort + is_taken);
+    const bool is_taken = m2mb_socket_bsd_ntohs(own.four.port) == g_active_port;
+    own.four.port = m2mb_socket_bsd_htons(g_active_port + is_taken);
     return reuse_address(s) &&
            succeeds(m2mb_socket_bsd_bind(s, &own, own.size()), "m2mb_socket_bsd_bind") &&
            succeeds(m2mb_socket_bsd_listen(s, 1), "m2mb_socket_bsd_listen") &&
@@ -219,6 +222,13 @@ bool ftpc_accept_connection(ftpc_conn& data, ftpc_conn& control) {
         m2mb_socket_bsd_fd_set(control.handle, &readable);
         ready = m2mb_socket_bsd_select(2, &readable, nullptr, nullptr, &patience);
         has_come = ready > 0 && m2mb_socket_bsd_fd_isset(listening, &readable);
+        if (ready > 0 && !has_come) {
+            // Behind a proxy, the end of a short transfer may overtake its connection.
+            const M2MB_SOCKET_TIMEVAL_T rest{kOvertakenSeconds, 0};
+            readable = {};
+            m2mb_socket_bsd_fd_set(listening, &readable);
+            has_come = m2mb_socket_bsd_select(1, &readable, nullptr, nullptr, &rest) > 0;
+        }
         Address peer;
         int size = sizeof peer;
         if (has_come) data.handle = m2mb_socket_bsd_accept(listening, &peer, &size);
@@ -230,6 +240,22 @@ bool ftpc_accept_connection(ftpc_conn& data, ftpc_conn& control) {
     m2mb_socket_bsd_close(listening);
     if (ready > 0 && !has_come) ftpc_read_resp(kComplete, &control);
     return data.handle != -1;
+}
+
+// Null when the server does not begin; no final reply is owed then.
+ftpc_conn* begin_transfer(ftpc_conn& control, char mode, Direction direction, const char* command,
+                          std::uint32_t offset) {
+    const auto open =
+        control.conn_mode & M2MB_FTPC_EXTENDED ? ftpc_open_port_extended : ftpc_open_port;
+    ftpc_conn* data = open(control, mode, direction);
+    if (data == nullptr) return nullptr;
+    if ((offset == 0 || send(control, kNeedsMore, "REST %u", offset)) &&
+        ftpc_send_cmd(command, kBegun, &control) &&
+        (!is_active(control) || ftpc_accept_connection(*data, control))) {
+        return data;
+    }
+    destroy(data);
+    return nullptr;
 }
 
 // ---- Moving bytes
@@ -301,17 +327,19 @@ int m2mb_ftpc_utility_access(const char* path, int typ, char mode, ftpc_conn* nC
         return 0;
     }
 
-    const auto open =
-        control.conn_mode & M2MB_FTPC_EXTENDED ? ftpc_open_port_extended : ftpc_open_port;
-    ftpc_conn* data = open(control, mode, transfer.direction);
-    if (data == nullptr) return 0;
-    const bool restarts = typ == FTPC_LIB_FILE_READ && offset != 0;
-    if ((restarts && !send(control, kNeedsMore, "REST %u", offset)) ||
-        !ftpc_send_cmd(command, kBegun, &control) ||
-        (is_active(control) && !ftpc_accept_connection(*data, control))) {
-        destroy(data);  // no final reply is owed
-        return 0;
+    const auto begin = [&] {
+        return begin_transfer(control, mode, transfer.direction, command,
+                              typ == FTPC_LIB_FILE_READ ? offset : 0);
+    };
+    ftpc_conn* data = begin();
+    const bool is_unreached = std::string_view(control.reply).starts_with(kCannotConnect);
+    if (data == nullptr && is_active(control) && is_unreached) {
+        // A server that calls from port 20 cannot reach the same port again for a minute.
+        g_active_port = g_active_port < kLastActivePort ? g_active_port + 1 : kActivePort;
+        data = begin();
+        if (data == nullptr) g_active_port = kActivePort;
     }
+    if (data == nullptr) return 0;
     if (!set_timeouts(data->handle, data->RCVTO) ||
         (control.issecure && !start_tls(*data, control))) {
         ftpc_close(data);

@@ -104,6 +104,20 @@ TEST(Ftp, MovesFilesInEveryModeAndGivesAllBack) {
     });
 }
 
+TEST(Ftp, OffersAnotherPortToAServerThatCannotReachTheLastOneAgain) {
+    run([](Server& server) {
+        Client client;
+        ASSERT_EQ(m2mb_ftpc_conf(client, 1, M2MB_FTPC_CONF_MODE, M2MB_FTPC_ACTIVE), 1);
+        client.log_in();
+        server.files["a"] = "hello";
+        for (const int port : {0, 50099, 50100, 50101}) {
+            server.used_port = port;
+            EXPECT_EQ(client.download("a"), 1) << port;
+        }
+        EXPECT_EQ(client.received, "hello");
+    });
+}
+
 TEST(Ftp, UsesLocalFilesAndLargeBuffers) {
     run([](Server& server) {
         Client client;

@@ -33,6 +33,7 @@ class Server {
     std::string final_reply = "226 Done";
     bool is_slow = false;     // 20 KB a second, so that the client's window stays open
     bool has_outage = false;  // no packet arrives
+    int used_port = 0;        // of the client, that this one cannot reach again
     std::vector<std::string> heard;
 
   private:
@@ -61,6 +62,7 @@ class Server {
             return verb == "PASV" ? "227 At (10,0,2,2,195,80)" : "229 At (|||50000|)";
         }
         if (verb == "PORT" || verb == "EPRT") is_passive_ = false;
+        if (verb == "PORT") port_ = 195 * 256 + std::stoi(argument.substr(argument.rfind(',') + 1));
         if (verb == "REST") offset_ = std::stoul(argument);
         if (verb == "RNFR") renamed_ = argument;
         if (verb == "REST" || verb == "RNFR") return "350 Go on";
@@ -74,13 +76,14 @@ class Server {
         if (!uploads && verb != "RETR" && verb != "LIST" && verb != "NLST") return "200 Fine";
 
         control.send("150 Here it comes\r\n");
+        if (!is_passive_ && port_ == used_port) return "425 Address in use";
         const Socket data =
             is_passive_ ? data_listener_.accept() : Socket(sock::kInet, sock::kStream);
         const Socket stranger(sock::kInet, sock::kStream);
         if (!is_passive_) {
-            stranger.connect(testing_inet::loopback(sock::kInet, 50099));
+            stranger.connect(testing_inet::loopback(sock::kInet, port_));
             stranger.send("not yours");
-            data.connect(testing_inet::at(testing_net::kGateway, 50099));
+            data.connect(testing_inet::at(testing_net::kGateway, port_));
         }
         if (uploads) {
             files[argument] = (verb == "APPE" ? files[argument] : "") + data.receive_all();
@@ -102,6 +105,7 @@ class Server {
     Socket listener_ = testing_inet::listening(2121);
     const Socket data_listener_ = testing_inet::listening(50000);
     bool is_passive_ = true;
+    std::uint16_t port_ = 50099;
     std::size_t offset_ = 0;
     std::string renamed_;
     const testing_inet::Task task_{[this] { serve(); }};
