@@ -179,7 +179,6 @@ void join() {
 bool start() {
     if (context == 0) {
         wait_for_firmware();
-        m2mb_os_init();
         if (make_mutex() && make_pool()) {
             start_events(events);
             start_events(timers);

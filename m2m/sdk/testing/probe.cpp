@@ -3,6 +3,7 @@
 
 #include <cstring>
 
+#include "m2m/m2mb/os/os.h"
 #include "m2m/sdk/library/module.h"
 #include "platform/kernel/kernel.h"
 #include "platform/modules/services.h"
@@ -12,7 +13,7 @@ namespace {
 using probe::Order;
 
 struct Constructed {
-    Constructed() : value(41) { ++value; }
+    Constructed() : value(m2mb_os_malloc(1000) != nullptr ? 41 : 0) { ++value; }
     std::uint32_t value;
 };
 Constructed constructed;
