@@ -12,7 +12,7 @@ namespace module {
 
 int format(char* out, std::uint32_t size, const char* format, std::va_list arguments) {
     const int length = stbsp_vsnprintf(out, static_cast<int>(size), format, arguments);
-    return length < static_cast<int>(size) ? length : static_cast<int>(size) - 1;
+    return size == 0 || length < static_cast<int>(size) ? length : static_cast<int>(size) - 1;
 }
 
 int print(char* out, std::uint32_t size, const char* format, ...) {

@@ -6,7 +6,8 @@
 
 namespace module {
 
-// At most `size` bytes with the end; returns the length without it.
+// At most `size` bytes with the end; returns the length without it, and with a size of 0 the whole
+// text's. `h` and `hh` do not cut a number: mask a negative one.
 int format(char* out, std::uint32_t size, const char* format, std::va_list arguments);
 [[gnu::format(printf, 3, 4)]] int print(char* out, std::uint32_t size, const char* format, ...);
 
