@@ -52,7 +52,7 @@ int atfwd_reg_cmd(const char* names, atfwd_handler handler);
 int atfwd_dereg_cmd(const char* names);
 
 inline constexpr std::uint32_t kAtfwdError = 0, kAtfwdSuccess = 1;
-// Ends the command. `text` may be null.
+// Ends the oldest command of that name that has no answer yet. `text` may be null.
 int atfwd_send_resp(const char* name, const char* text, std::uint32_t result);
 int atfwd_send_urc(const char* name, const char* text);  // "NAME:TEXT" on every port
 

@@ -230,6 +230,17 @@ TEST(Atfwd, HoldsACommandOfEachPort) {
     });
 }
 
+TEST(Atfwd, AnswersTheSameCommandOfTwoPortsInItsOrder) {
+    run([](Modem& modem) {
+        for (const std::uint32_t port : {8, 7}) modem.hand_over("+OWN", "", port);
+        EXPECT_EQ(happened().size(), 2U);
+        EXPECT_EQ(atfwd_send_resp("+OWN", "first", 1), 0);
+        EXPECT_EQ(atfwd_send_resp("+OWN", nullptr, 0), 0);
+        EXPECT_EQ(atfwd_send_resp("+OWN", nullptr, 1), kAtfwdNothingWaits);
+        EXPECT_EQ(happened(), (Lines{"8 ok 3\n\rfirst", "7 error 3"}));
+    });
+}
+
 void expect_time_out(const char* file, std::uint32_t seconds, const Lines& then) {
     const auto body = [&](Modem& modem) {
         modem.hand_over("+OWN");

@@ -50,6 +50,7 @@ struct Port {
 
     at_command_ind* arrived;
     bool is_pending;
+    bool is_answered;  // the answer is queued
     std::uint32_t serial;
     std::uint32_t module;
     bool is_orphan;
@@ -194,6 +195,7 @@ bool begin_pending(Port& port, const at_command& command, Handler* handler) {
     port.command = command;
     if (!find_handler(command.name, handler, port.command.name)) return false;
     port.is_pending = true;
+    port.is_answered = false;
     port.serial = ++g.last_serial;
     port.module = handler->module;
     port.is_orphan = false;
@@ -375,16 +377,21 @@ int atfwd_send_resp(const char* name, const char* text, std::uint32_t result) {
         handler.module != dxi_calling_module()) {
         return kAtfwdNotRegistered;
     }
-    const auto port = std::ranges::find_if(g.ports, [=](const Port& one) {
-        return one.is_pending && same_name(name, one.command.name);
-    });
-    if (port == g.ports.end()) return kAtfwdNothingWaits;
+    // More than one port may wait for this name: their answers come in the order of the commands.
+    Port* port = nullptr;
+    for (Port& one : g.ports) {
+        if (!one.is_pending || one.is_answered || !same_name(name, one.command.name)) continue;
+        if (port == nullptr || one.serial < port->serial) port = &one;
+    }
+    if (port == nullptr) return kAtfwdNothingWaits;
     if (result != kAtfwdError && result != kAtfwdSuccess) return kAtfwdBadArgument;
     atfwd_cmd command{};
     command.type = kAtfwdResponse;
     command.result = result;
     command.serial = port->serial;
-    return post(command, name, text);
+    const int posted = post(command, name, text);
+    port->is_answered = posted == kAtfwdOk;
+    return posted;
 }
 
 int atfwd_send_urc(const char* name, const char* text) {
