@@ -170,14 +170,21 @@ M2MB_NET_AVAILABILITY availability_of(std::uint8_t status) {
     return is_forbidden ? M2MB_NET_FORBIDDEN : kByUse[status & 3];
 }
 
+// An operator is listed once for each of its radios, in the same order in both lists.
 M2MB_NET_RAT rat_of(const nas_found_network& found, const nas_network_scan_resp& answer) {
+    const auto is_same = [&](const auto& entry) {
+        return entry.mcc == found.mcc && entry.mnc == found.mnc;
+    };
+    auto before = std::count_if(answer.networks, &found, is_same);
+    M2MB_NET_RAT rat = M2MB_NET_NO_RAT;
     for (const auto& entry : first(answer.radios, answer.radios_count)) {
-        if (entry.mcc != found.mcc || entry.mnc != found.mnc) continue;
-        if (entry.radio == kRadioGsm) return M2MB_NET_GSM;
-        if (entry.radio == kRadioUtran) return M2MB_NET_UTRAN;
-        if (entry.radio == kRadioEutran) return M2MB_NET_EUTRAN;
+        if (!is_same(entry)) continue;
+        if (entry.radio == kRadioGsm) rat = M2MB_NET_GSM;
+        if (entry.radio == kRadioUtran) rat = M2MB_NET_UTRAN;
+        if (entry.radio == kRadioEutran) rat = M2MB_NET_EUTRAN;
+        if (before-- == 0) break;
     }
-    return M2MB_NET_NO_RAT;
+    return rat;
 }
 
 }  // namespace

@@ -180,20 +180,22 @@ TEST(Net, ListsNeighboursAndScannedNetworks) {
         EXPECT_EQ(cells_of(gsm, 6).back().back(), -110);
 
         nas_network_scan_resp scan{};
-        scan.networks_count = 3;
+        scan.networks_count = 4;
         scan.networks[0] = {262, 1, 0x01, ""};
         scan.networks[1] = {262, 2, 0x12, ""};
         scan.networks[2] = {262, 3, 0x02, ""};
-        scan.radios_count = 2;
+        scan.networks[3] = {262, 2, 0x12, ""};
+        scan.radios_count = 3;
         scan.radios[0] = {262, 2, 4};
         scan.radios[1] = {262, 1, 8};
+        scan.radios[2] = {262, 2, 8};
         M2MB_NET_NETWORKS_T list{};
         ASSERT_TRUE(network::fill(list, scan));
         Bytes found;
         for (auto* one = list.first; one != nullptr; one = one->next) {
             found.insert(found.end(), {one->availability, one->rat});
         }
-        EXPECT_EQ(found, (Bytes{2, 9, 3, 0, 1, 255}));
+        EXPECT_EQ(found, (Bytes{2, 9, 3, 0, 1, 255, 3, 9}));
     });
 }
 
