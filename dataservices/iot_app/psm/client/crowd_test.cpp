@@ -138,8 +138,9 @@ void do_something(User& user) {
 }
 
 void have_a_mishap() {
-    constexpr const char* kMishaps[] = {"fail dms 97 23", "lose dms 97", "psm rejected 2",
-                                        "down dms\nat 5 up dms", "fail dms 102 23"};
+    constexpr const char* kMishaps[] = {"fail dms 97 23",  "lose dms 97",
+                                        "psm rejected 1",  "psm rejected 2",
+                                        "fail dms 102 23", "down dms\nat 5 up dms"};
     testing_psm::script(kMishaps[any(0, std::size(kMishaps) - 1)]);
 }
 
