@@ -209,6 +209,23 @@ TEST(Http, AnHttp10ServerEndsAConnectionWithoutAnnouncingIt) {
     });
 }
 
+TEST(Http, ConnectsAgainAfterAReset) {
+    run([](const Socket& listener) {
+        Session session;
+        Socket first = connect(session, listener);
+        const Task serving([&] {
+            first.receive();
+            first.set(sock::kLinger, dxi_linger{1, 0});
+            first.close();
+            const Socket second = listener.accept();
+            second.receive();
+            second.send(kEmpty);
+        });
+        EXPECT_EQ(session.fetch("/").state, kSocketError);
+        EXPECT_EQ(session.fetch("/").status, 200u);
+    });
+}
+
 TEST(Http, TellsWhyAServerHasNotTakenAWholeRequest) {
     run([](const Socket& listener) {
         Session session;

@@ -132,7 +132,10 @@ void httpc_rsp_read(Session& session) {
     MSG(kMsgLow, "HTTP session[%d] - reading from the socket failed[%d/%d]\n", session.index,
         got.status == Status::kClosed ? 0 : -1, got.error);
     if (got.status == Status::kClosed) note_close(session);
-    if (got.status == Status::kFailed) hand_over(session, kSocketError);
+    if (got.status != Status::kFailed) return;
+    // A server may close just when a request leaves for it.
+    session.reconnects |= got.error == sock::kReset && session.proxy == Session::Proxy::kNone;
+    hand_over(session, kSocketError);
 }
 
 // ---- Polling
