@@ -135,12 +135,15 @@ TEST(Observations, AServerThatAcknowledgesNothingIsToldWithoutIt) {
             EXPECT_FALSE(server.receive(200));
             put_value(server, 8);
             EXPECT_EQ(server.next(), "2.05 #5 8");
-            for (int turn = 0; turn < 30; ++turn) {
-                EXPECT_FALSE(server.receive(120));
-                EXPECT_EQ(server.ask("get /1/0/5"), "2.05 8");  // keeps the way there open
+            EXPECT_FALSE(server.receive(200));
+
+            // It may only have been unable to for a while.
+            for (const char* told : {"2.05 #6 8", ""}) {
+                EXPECT_EQ(server.ask("post /1/0/8"), "2.04");
+                EXPECT_EQ(server.next(), "POST /rd/5a");
+                EXPECT_EQ(server.next(20), told);
+                EXPECT_EQ(server.last.bytes[0] & 0x30, 0);
             }
-            put_value(server, 9);
-            EXPECT_EQ(server.receive(10).bytes[0] & 0x30, 0) << "it may have been the network";
         },
         kWakeful);
 }

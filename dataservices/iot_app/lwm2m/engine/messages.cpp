@@ -5,6 +5,7 @@
 
 #include "core/memory/heap.h"
 #include "dataservices/iot_app/lwm2m/engine/engine.h"
+#include "dataservices/iot_app/lwm2m/engine/observe.h"
 #include "dataservices/iot_app/lwm2m/engine/registration.h"
 #include "dataservices/iot_app/lwm2m/engine/servers.h"
 #include "dataservices/iot_app/lwm2m/engine/steps.h"
@@ -243,7 +244,11 @@ void accept_update(lwm2m_server* server) {
     server->registration_time = lwm2m_gettime();
     LWM2M_LOG(HIGH, "Registration update successful for SSID[%d]", server->id);
     lwm2m_client_data.is_asleep = false;
-    if (std::exchange(server->updated_for_notifications, false)) raise(LWM2M_STEP_IND);
+    if (std::exchange(server->updated_for_notifications, false)) {
+        raise(LWM2M_STEP_IND);
+    } else {
+        repeat_unconfirmed(context(), *server);
+    }
     server->update_sent = false;
     // From where this update came, it now knows the client.
     if (std::exchange(server->is_astray, false)) server->trigger_registration = false;

@@ -20,10 +20,8 @@ namespace {
 constexpr double kLeastChange = 1e-5;
 // Of a capability: the object says whether they are reported.
 constexpr std::uint16_t kAttachedResource = 3, kEnabledResource = 4;
-// Some servers answer updates, and never acknowledge a notification. A bad network may look the
-// same for a while, so one is asked again later.
+// Some servers answer updates, and never acknowledge a notification.
 constexpr std::uint8_t kMostLosses = 3;
-constexpr std::uint32_t kUnconfirmedS = 3600;
 
 // Sending gives the engine's lock up, so it waits until the lists have been walked.
 class Outbox {
@@ -38,7 +36,8 @@ class Outbox {
         if (awaits_handshake(context_, server)) return nullptr;
         Message message = new_response(*server, coap::kContent, watcher.token);
         if (!message) return LWM2M_LOG(ERROR, " dxi_coap_create_message failed"), nullptr;
-        if (!is_repeated(watcher) && may_acknowledge(watcher)) message->type = coap::kConfirmable;
+        if (!is_repeated(watcher) && watcher.lost_count < kMostLosses)
+            message->type = coap::kConfirmable;
         auto* const entry = static_cast<Entry*>(lwm2m_malloc(sizeof(Entry)));
         if (entry == nullptr) return LWM2M_LOG(ERROR, "Malloc failed"), nullptr;
         *entry = {nullptr, server->session, message.release()};
@@ -76,11 +75,6 @@ class Outbox {
         return false;
     }
 
-    static bool may_acknowledge(const lwm2m_watcher& watcher) {
-        return watcher.lost_count < kMostLosses ||
-               lwm2m_gettime() - watcher.lost_time >= kUnconfirmedS;
-    }
-
     lwm2m_context* const context_;
     Entry* first_ = nullptr;
     Entry** end_ = &first_;
@@ -110,10 +104,10 @@ void take_back(lwm2m_watcher& watcher) {
 // Where the last notification is by now.
 void follow_departure(lwm2m_watcher& watcher) {
     if (watcher.underway.session == 0 || watcher.awaits_acknowledgement()) return;
-    if (watcher.underway.session == watcher.server->session) {
-        watcher.underway = {};
-    } else {
+    if (watcher.underway.session != watcher.server->session) {
         take_back(watcher);  // it may have gone with its connection
+    } else if (watcher.lost_count < kMostLosses) {
+        watcher.underway = {};
     }
 }
 
@@ -381,8 +375,7 @@ void on_answer(coap_session_id session, coap_transaction_info* info, coap_messag
                 watcher.underway = {};
                 watcher.lost_count = 0;
             } else {
-                watcher.lost_count = std::min<int>(watcher.lost_count + 1, kMostLosses);
-                watcher.lost_time = lwm2m_gettime();
+                ++watcher.lost_count;
                 take_back(watcher);
                 ask_whether_there(*watcher.server);
             }
@@ -419,6 +412,18 @@ void note_notification(lwm2m_watcher& watcher, const Reading& reading, coap_mess
     note_departure(watcher, message);
     remember(watcher, reading);
     watcher.sent_value = watcher.last_value;
+}
+
+void repeat_unconfirmed(lwm2m_context* context, const lwm2m_server& server) {
+    for (const lwm2m_observed& observed : each(context->observed)) {
+        lwm2m_watcher* const watcher = find_watcher(&observed, &server);
+        if (watcher == nullptr || watcher->lost_count < kMostLosses) continue;
+        watcher->lost_count = kMostLosses - 1;
+        if (watcher->underway.session == 0) continue;
+        take_back(*watcher);
+        raise(LWM2M_STEP_IND);
+        vote_for_watcher(context, observed.path, *watcher);
+    }
 }
 
 Message new_response(const lwm2m_server& server, std::uint8_t code, const coap::Tag& token) {

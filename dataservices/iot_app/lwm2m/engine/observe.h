@@ -31,10 +31,10 @@ struct lwm2m_watcher {
     std::uint8_t stored_count;     // of its notifications that are held back
     bool is_compared;              // a number: each step finds out whether it has changed
     std::uint8_t lost_count;       // in a row, although the server has answered updates meanwhile
-    std::uint32_t lost_time;       // of the last of these
 
     // A notification that may still be lost, and what then comes back. A confirmable one is on its
-    // way until it is acknowledged, any other until the next step.
+    // way until it is acknowledged, any other until the next step, or until the next update when
+    // its server seems to acknowledge none.
     struct {
         coap_session_id session;  // 0: there is none
         bool is_confirmable;
@@ -114,6 +114,10 @@ Periods periods_of(const lwm2m_observed& observed, const lwm2m_watcher& watcher)
 // The server is about to get these values in this message, which gets the next Observe number. When
 // it is lost, the watcher is due again.
 void note_notification(lwm2m_watcher& watcher, const Reading& reading, coap_message& message);
+
+// This server seemed to acknowledge nothing. Perhaps it could not for a while: the last value is
+// told once more, and confirmable.
+void repeat_unconfirmed(lwm2m_context* context, const lwm2m_server& server);
 
 // A response that is not confirmable and answers no message; null on failure.
 Message new_response(const lwm2m_server& server, std::uint8_t code, const coap::Tag& token);
