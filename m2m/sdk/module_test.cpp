@@ -8,6 +8,7 @@
 #include <fstream>
 #include <functional>
 #include <iterator>
+#include <map>
 #include <random>
 #include <vector>
 
@@ -211,6 +212,30 @@ TEST(Modules, ThatComputeGiveWayOnceATick) {
         EXPECT_GT(turns, 2);
         EXPECT_LT(turns, 200);  // of 50 ticks
         EXPECT_EQ(modules::stop(instance), kernel::kSuccess);
+    });
+}
+
+TEST(Modules, ThatComputeShareTheTime) {
+    hw::clock_mode(hw::ClockMode::kHost);
+    run([] {
+        modules::Instance other;
+        store(probe_image(), "/mod/other.bin");
+        ASSERT_EQ(modules::load(other, "other", "/mod/other.bin"), kernel::kSuccess);
+        static std::map<const kernel::Thread*, int> calls;
+        g.in_module = [] { ++calls[kernel::current()]; };
+        g.orders.assign(1'000'000, Order::kReportFacts);
+        ASSERT_EQ(modules::start(instance), kernel::kSuccess);
+        ASSERT_EQ(modules::start(other), kernel::kSuccess);
+        testing_kernel::sleep_ms(500);
+        calls.clear();
+        testing_kernel::sleep_ms(500);
+        ASSERT_EQ(calls.size(), 2u);
+        const auto [few, many] = std::minmax(calls.begin()->second, calls.rbegin()->second);
+        EXPECT_GT(few, many / 4);
+        EXPECT_EQ(modules::stop(instance), kernel::kSuccess);
+        EXPECT_EQ(modules::stop(other), kernel::kSuccess);
+        EXPECT_EQ(modules::unload(other), kernel::kSuccess);
+        g.in_module = nullptr;
     });
 }
 

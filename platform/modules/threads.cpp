@@ -80,7 +80,9 @@ void limit_run(Thread& thread) {
         kernel::thread_priority_change(&thread.control, kernel::kLowestPriority, nullptr);
     }
     // The idle thread has work, too. It takes longer than most calls, so once a tick is enough.
-    if (std::exchange(thread.gave_way, now) != now) kernel::thread_relinquish();
+    if (thread.gave_way == now) return;
+    kernel::thread_relinquish();
+    thread.gave_way = host_ticks();  // its own turn begins here
 }
 
 RequestHook g_hook;
