@@ -67,6 +67,7 @@ Address address_of(const dns_record& record, Type type, unsigned index) {
 
 // The last to be silent comes last.
 void put_silent_last(dns_record& record) {
+    const net::Locked locked;  // the order must not change while it sorts
     std::ranges::stable_sort(std::span(record.addresses4, record.count4), {},
                              [](ip_addr one) { return sock::last_silence(Address::v4(one)); });
     std::ranges::stable_sort(
