@@ -161,7 +161,7 @@ int Context::begin(bool is_client) {
 }
 
 int Context::take_record(const Record& record) {
-    if (record.message_type != 0) farewell_.clear();
+    if (record.message_type != 0 && state() == kHandshaking) farewell_.clear();
     if (record.message_type == kClientHello) return take_hello(record);
     if (peer_ == nullptr) return 0;
     if (const int answer = ask_about(record); answer < 0) return refuse(answer);
@@ -248,7 +248,9 @@ int Context::resend_if_due() {
         reset_peer();
         return kFailed;
     }
-    say_farewell();
+    // The second hello goes alone: a server that knows no such session may take the record for a
+    // broken handshake, and drop the hello behind it, too.
+    if (peer_->connection->retransmission_interval_s() > 1) say_farewell();
     peer_->connection->retransmit();
     peer_->start_timer();
     send_output();

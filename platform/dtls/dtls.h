@@ -62,8 +62,8 @@ class Context {
     void close();       // tells the peer first
 
     // The record that ends the last session, whenever it is sent. A peer that still has the session
-    // may ignore every handshake from the same port, so it hears this before each hello until it
-    // has answered one. Whoever keeps it can do so after a restart, too.
+    // may ignore every handshake from the same port, so it hears this before each hello but the
+    // second until it has answered one. Whoever keeps it can do so after a restart, too.
     Bytes farewell() const { return farewell_; }
     void set_farewell(Bytes record) { farewell_.assign(record.begin(), record.end()); }
 

@@ -5,6 +5,7 @@
 
 #include "platform/bytes/testing.h"
 #include "platform/dtls/testing.h"
+#include "platform/hw/clock.h"
 #include "platform/testing/host.h"
 
 namespace {
@@ -111,6 +112,25 @@ TEST(DtlsKit, WrongCredentialsNeverConnect) {
     stranger.deliver_to(server);
     ASSERT_EQ(1u, server.sent.size());
     EXPECT_EQ("022f", to_hex(server.sent.front().substr(13)));
+}
+
+// Such a server knows no session with the client, and drops what comes right behind a record that
+// it cannot read. A plain message from the side ends no session, so it must not lose the farewell.
+TEST(DtlsKit, AServerThatStumblesOverTheFarewellGetsAHelloWithoutIt) {
+    End client, server;
+    client.connect_to(server);
+    EXPECT_EQ(0, client.context.handle(bytes(from_hex("16 fefd 0000 0000000000f0 000c"
+                                                      "0e 000000 0005 000000 000000"))));
+    client.context.reset_peer();
+    client.context.connect();
+    ASSERT_EQ(2u, client.sent.size());
+    EXPECT_EQ("15fefd0001", to_hex(client.sent.front().substr(0, 5)));
+
+    client.sent.clear();
+    hw::busy_wait(hw::kCountsPerSecond);
+    client.context.connect();
+    ASSERT_EQ(1u, client.sent.size());
+    EXPECT_EQ("16", to_hex(client.sent.front().substr(0, 1)));
 }
 
 TEST(DtlsKit, ThirteenAlertsWithoutDataBlockTheContext) {
