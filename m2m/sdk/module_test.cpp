@@ -196,7 +196,7 @@ TEST(Modules, ThatLoopStopNobody) {
     });
 }
 
-TEST(Modules, ThatComputeGiveWayOnceATick) {
+TEST(Modules, ThatComputeGiveWayOnceATickAndWhenTheyYield) {
     hw::clock_mode(hw::ClockMode::kHost);
     run([] {
         static int turns;
@@ -204,14 +204,20 @@ TEST(Modules, ThatComputeGiveWayOnceATick) {
             for (;; ++turns) kernel::thread_relinquish();
         });
         g.in_module = nullptr;
-        g.orders = {Order::kPoll};
-        ASSERT_EQ(modules::start(instance), kernel::kSuccess);
-        testing_kernel::sleep_ms(300);
-        turns = 0;
-        testing_kernel::sleep_ms(500);
-        EXPECT_GT(turns, 2);
-        EXPECT_LT(turns, 200);  // of 50 ticks
-        EXPECT_EQ(modules::stop(instance), kernel::kSuccess);
+        const auto turns_beside = [](Order order) {
+            g.orders = {order};
+            EXPECT_EQ(modules::start(instance), kernel::kSuccess);
+            testing_kernel::sleep_ms(300);
+            turns = 0;
+            testing_kernel::sleep_ms(500);
+            const int result = turns;
+            EXPECT_EQ(modules::stop(instance), kernel::kSuccess);
+            return result;
+        };
+        const int in_ticks = turns_beside(Order::kPoll);
+        EXPECT_GT(in_ticks, 2);
+        EXPECT_LT(in_ticks, 200);  // of 50 ticks
+        EXPECT_GT(turns_beside(Order::kYield), 300);
     });
 }
 

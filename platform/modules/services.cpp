@@ -335,8 +335,9 @@ std::uint32_t thread_reset(const Request& request) {
                        [](Thread& thread) { return kernel::thread_reset(&thread.control); });
 }
 
-std::uint32_t thread_relinquish(const Request&) {
+std::uint32_t thread_relinquish(const Request& request) {
     kernel::thread_relinquish();
+    request.thread.gave_way = host_ticks() - 1;  // then also to those that are as little urgent
     return kernel::kSuccess;
 }
 

@@ -303,6 +303,8 @@ std::uint32_t obey(Order order) {
         case Order::kPoll:
             kernel::interrupts(kernel::Posture::kMasked);
             for (;;) kernel::tick_get();
+        case Order::kYield:
+            for (;;) kernel::thread_relinquish();
         case Order::kReportMasked:
             kernel::interrupts(kernel::Posture::kMasked);
             report(0, 0, 0);

@@ -21,6 +21,7 @@ enum class Order : std::uint32_t {
     kUseOthers,  // flags, mutex, semaphore, memory, ticks
     kLoop,       // for ever, without a kernel call
     kPoll,       // for ever, with interrupts masked
+    kYield,      // for ever
     kPassOn,     // for ever, from one thread to the other and back
     kSleep,      // for ever
     kWriteToNull,
