@@ -167,10 +167,14 @@ TEST(Dns, AnAddressWhereNobodyAnswersComesBehindTheOthers) {
             }
         };
         for (const int wanted : {1, 2, 1, 2}) {
+            const auto server = testing_inet::at(net::ipv4(192, 0, 2, wanted), 80);
+            testing_inet::Socket hasty(sock::kInet, sock::kStream);
+            hasty.set(sock::kNonBlocking);
+            hasty.connect(server);
+            hasty.close();
             EXPECT_EQ(resolve("a.test"), wanted);
             const testing_inet::Socket client(sock::kInet, sock::kStream);
-            const ip_addr server = net::ipv4(192, 0, 2, wanted);
-            EXPECT_EQ(client.connect(testing_inet::at(server, 80)), sock::kTimedOut);
+            EXPECT_EQ(client.connect(server), sock::kTimedOut);
         }
     });
 }

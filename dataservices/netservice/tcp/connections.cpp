@@ -63,10 +63,12 @@ Address first_own_address(sock::Family family) {
     return Address::v6(record != nullptr ? record->address : ip6_addr{});
 }
 
-void count_end(const tcpcb* tp) {
+void count_end(const tcpcb* tp, int error = 0) {
     ++stats.closed;
     if (tp->t_state == State::kSynSent || tp->t_state == State::kSynReceived) ++mib.tcpAttemptFails;
-    if (tp->t_state == State::kSynSent) sock::note_silence(tp->foreign.address);
+    // One that its user has given up at once tells nothing of the peer.
+    if (tp->t_state == State::kSynSent && (tp->t_rxtshift != 0 || error == sock::kRefused))
+        sock::note_silence(tp->foreign.address);
     if (tp->t_state == State::kEstablished || tp->t_state == State::kCloseWait)
         ++mib.tcpEstabResets;
 }
@@ -211,7 +213,7 @@ void tcp_drop(tcpcb* tp, int error) {
     net_sock* so = tp->so;
     const sock::Hold hold(so);
     ++stats.dropped;
-    count_end(tp);
+    count_end(tp, error);
     if (tp->t_state >= State::kSynReceived) {
         tp->t_state = State::kClosed;
         tcp_output(tp);
