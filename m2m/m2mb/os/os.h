@@ -63,7 +63,7 @@ struct M2MB_OS_VALUE {
     std::uint32_t word;
 };
 
-// ---- Heap: the module layer's own, from `m2mb_os_init` on
+// ---- Heap: the module layer's own, from `m2mb_os_init` on; a customer module's from its first use
 
 inline constexpr std::uint32_t M2MB_OS_HEAP_SIZE = 0xE8000;
 

@@ -52,7 +52,11 @@ kernel::Status create_kernel_pool(Pool& pool, const char* label) {
                                      pool.region_size, sizeof pool.blocks);
 }
 
-Pool* or_heap(Pool* pool) { return pool != nullptr ? pool : os::heap; }
+Pool* or_heap(Pool* pool) {
+    if (pool != nullptr) return pool;
+    if (os::heap == nullptr) os::want_heap();
+    return os::heap;
+}
 
 bool contains(const Pool& pool, const void* block) {
     const auto* start = static_cast<const char*>(pool.region);

@@ -24,6 +24,8 @@ void give_region(void* region) {
     heap::free(region);
 }
 
+void want_heap() {}
+
 void clear_block(void* block) { std::memset(block, 0, kernel::byte_block_size(block)); }
 
 std::uint64_t counter() { return kron_sysclock_get_ticks(); }

@@ -8,6 +8,9 @@ namespace os {
 void* take_region(std::uint32_t bytes);  // null when there is none
 void give_region(void* region);
 
+// The heap is wanted before anybody has made it. A module gets one then, the firmware none.
+void want_heap();
+
 // Before a block of the heap is freed. All customer modules can read the firmware's, so nothing of
 // its last owner stays there.
 void clear_block(void* block);

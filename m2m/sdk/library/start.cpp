@@ -1,5 +1,4 @@
 // Where a module begins.
-#include "m2m/m2mb/os/os.h"
 #include "m2m/sdk/library/module.h"
 #include "platform/modules/services.h"
 
@@ -11,7 +10,6 @@ modules::KernelCall call;
 
 extern "C" void module_start(const modules::StartRecord* record) {
     call = record->call;
-    m2mb_os_init();  // the initialisers may want memory
     for (std::uint32_t i = 0; i < record->initialiser_count; ++i) record->initialisers[i]();
     module_main();
     asm volatile("");  // a call, not a jump: a debugger shows this frame

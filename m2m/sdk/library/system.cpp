@@ -2,7 +2,9 @@
 #include "m2m/m2mb/os/system.h"
 
 #include "core/services/timer/requests/requests.h"
+#include "m2m/m2mb/os/os.h"
 #include "m2m/sdk/library/module.h"
+#include "platform/kernel/kernel.h"
 #include "platform/modules/services.h"
 
 namespace os {
@@ -20,6 +22,13 @@ void* take_region(std::uint32_t bytes) {
 
 void give_region(void* region) {
     ask(modules::Service::kMemoryGive, reinterpret_cast<std::uint32_t>(region));
+}
+
+// Two of its tasks may want it at once. One that needs more than usual has called
+// `m2mb_os_memInit` before.
+void want_heap() {
+    const kernel::InterruptLock masked;
+    m2mb_os_init();
 }
 
 void clear_block(void*) {}

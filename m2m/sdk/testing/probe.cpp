@@ -12,8 +12,14 @@ namespace {
 
 using probe::Order;
 
+// Of the size that it asks for first, or of the usual one.
+bool has_heap() {
+    return m2mb_os_memInit(2 << 20) == M2MB_OS_SUCCESS && m2mb_os_malloc(1 << 20) != nullptr &&
+           m2mb_os_memDeinit() == M2MB_OS_SUCCESS && m2mb_os_malloc(1000) != nullptr;
+}
+
 struct Constructed {
-    Constructed() : value(m2mb_os_malloc(1000) != nullptr ? 41 : 0) { ++value; }
+    Constructed() : value(has_heap() ? 41 : 0) { ++value; }
     std::uint32_t value;
 };
 Constructed constructed;
