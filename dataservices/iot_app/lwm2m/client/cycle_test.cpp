@@ -120,20 +120,23 @@ TEST(Client, EndsWhenItsCallHasUsedItsRetriesUp) {
 TEST(Client, RegistersAnewOnANewCallAndRestsWithoutOne) {
     run([] {
         Scripted server;
-        start({.config = "RETRY_TIMEOUT=2;MAX_NO_RETRIES=1;WAIT_TIME_TO_TRIGGER_NEXT_REG_CYCLE=30;",
-               .lifetime = 86400});
+        start(
+            {.config = "RETRY_TIMEOUT=2;MAX_NO_RETRIES=1;WAIT_TIME_TO_TRIGGER_NEXT_REG_CYCLE=9999;",
+             .lifetime = 86400});
         server.serve();
         script("call drop 0 36");
         EXPECT_EQ(server.serve(5).path, "/rd");
-        const auto refuse = [&] {
-            testing_modem::run("call drop 0 36");
+        const auto refuse = [&](int rest_s) {
             refuse_calls(has_shut_down);
-            EXPECT_TRUE(has_logged("Shutting down LwM2M client as maximum re-tries reached"));
-            EXPECT_FALSE(server.receive(3590));
+            EXPECT_TRUE(has_logged("LwM2M client as maximum re-tries reached"));
+            EXPECT_FALSE(server.receive(rest_s - 10));
+            log().clear();
         };
-        refuse();
+        testing_modem::run("call drop 0 36");
+        for (const int rest_s : {3600, 7200, 9999}) refuse(rest_s);
         EXPECT_EQ(server.serve(30).path, "/rd");
-        refuse();
+        testing_modem::run("call drop 0 36");
+        refuse(3600);
         efs_unlink(lwm2m_client::kEnableFile);
         EXPECT_TRUE(within(30, has_ended));
     });

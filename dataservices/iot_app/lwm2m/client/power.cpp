@@ -31,13 +31,13 @@ void leave_power_saving() {
         LWM2M_LOG(HIGH, "LWM2M client de-registered.\n");
 }
 
-void rest(std::uint32_t seconds) {
+void rest(std::uint32_t seconds, std::uint32_t asleep_s) {
     constexpr std::uint32_t kTurnSeconds = 900;
     join_power_saving();
     const std::int32_t id = lwm2m_client_data.power_saving_id;
-    for (std::uint32_t turn_s; seconds != 0; seconds -= turn_s) {
+    for (std::uint32_t turn_s; seconds != 0; seconds -= turn_s, asleep_s -= turn_s) {
         // Again and again: the service may have dropped the last one. The others choose the moment.
-        psm_vote_window window{0, psm_in(seconds), psm_in(later(seconds, kTurnSeconds)), 1};
+        psm_vote_window window{0, psm_in(asleep_s), psm_in(later(asleep_s, kTurnSeconds)), 1};
         if (id >= 0) dxi_PSM_Client_Enter_Psm_With_Range(id, &window);
         turn_s = std::min(seconds, kTurnSeconds);
         pause_ms(turn_s * 1000ull);

@@ -23,7 +23,8 @@ struct Run {
     bool restarts;
     bool reboots;
     bool resets_to_factory;
-    bool is_started;    // by an application's command
+    bool is_started;  // by an application's command
+    bool has_registered;
     bool has_given_up;  // it ends, and nobody has asked for that
     timer_type step_timer;
 };
