@@ -288,6 +288,32 @@ TEST(PowerSaving, ABootstrapServerThatIsDoneDoesNotKeepItAwake) {
     });
 }
 
+TEST(PowerSaving, AServerThatWaitsForABootstrapInVainDoesNotKeepItAwake) {
+    client_hooks.load_rebootstrap_request = [](bool* is_requested) {
+        *is_requested = file_exists(kRebootstrapFile);
+        return 0;
+    };
+    testing_client::run([] {
+        start_daemon();
+        stay_on();
+        Manager bootstrap, server;
+        Factory factory = thrifty();
+        factory.config += "MAX_NO_RETRIES=1;WAIT_TIME_TO_TRIGGER_NEXT_REG_CYCLE=1000;";
+        factory.documents = kSecureServer + bootstrap_server(bootstrap.uri(), 1);
+        start(factory);
+        ASSERT_TRUE(bootstrap.next(30).starts_with("POST /bs"));
+        EXPECT_EQ(bootstrap.ask("post /bs"), "2.04");
+        ASSERT_TRUE(server.next(30).starts_with("POST /rd?"));
+        sleep_s(600);
+        put(kRebootstrapFile, "");
+        raise(LWM2M_RESTART_IND);
+        ASSERT_TRUE(bootstrap.next(30).starts_with("POST /bs"));
+        bootstrap.answer(coap::kNotFound);
+        sleep_s(600);  // the third server's next attempt would have been due
+        EXPECT_TRUE(vote_in_force().has_voted);
+    });
+}
+
 TEST(PowerSaving, IsVotedForAgainWhenItWasSwitchedOffAndOn) {
     run_voting([](Manager&) {
         EXPECT_TRUE(within(200, [] { return count_votes() == 1; }));

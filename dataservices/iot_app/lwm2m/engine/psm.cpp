@@ -122,14 +122,6 @@ void remove_marked(lwm2m_psm_context& psm) {
     }
 }
 
-struct Census {
-    explicit Census(const lwm2m_psm_context& psm) {
-        for (const lwm2m_psm_node& node : each(psm.nodes)) ++total, active += node.is_active;
-    }
-
-    int total = 0, active = 0;
-};
-
 // From now; none when it has begun.
 std::optional<psm_wake_interval> interval_of(const lwm2m_psm_window& window, std::uint32_t now) {
     const std::uint32_t start = later(window.reference, window.start);
@@ -140,10 +132,26 @@ std::optional<psm_wake_interval> interval_of(const lwm2m_psm_window& window, std
     return psm_wake_interval{psm_in(start - now), psm_in(end - now), window.needs_modem};
 }
 
-bool collect_intervals(lwm2m_psm_context& psm, psm_wake_interval* out) {
+// Its next attempt is due, but only behind the bootstrap.
+bool is_passed_over(const lwm2m_context& context, const lwm2m_psm_node& node) {
+    return context.state == STATE_BOOTSTRAPPING && node.key.type == LWM2M_PSM_SERVER &&
+           node.status == STATE_REG_FAILED && !interval_of(node.window, lwm2m_gettime());
+}
+
+struct Census {
+    explicit Census(const lwm2m_context& context) {
+        for (const lwm2m_psm_node& node : each(context.psm->nodes)) {
+            if (!is_passed_over(context, node)) ++total, active += node.is_active;
+        }
+    }
+
+    int total = 0, active = 0;
+};
+
+bool collect_intervals(const lwm2m_context& context, psm_wake_interval* out) {
     const std::uint32_t now = lwm2m_gettime();
-    for (lwm2m_psm_node& node : each(psm.nodes)) {
-        if (!node.is_active) continue;
+    for (lwm2m_psm_node& node : each(context.psm->nodes)) {
+        if (!node.is_active || is_passed_over(context, node)) continue;
         const auto interval = interval_of(node.window, now);
         if (!interval) {
             node.is_active = false;
@@ -321,7 +329,7 @@ int lwm2m_psm_update(lwm2m_context* context) {
     lwm2m_psm_context* const psm = psm_of(context);
     if (psm == nullptr) return kNoContext;
     remove_marked(*psm);
-    const Census nodes(*psm);
+    const Census nodes(*context);
     LWM2M_LOG(HIGH, " PSM total active count %d ", nodes.total);
     LWM2M_LOG(HIGH, " PSM active count %d ", nodes.active);
     // Around a bootstrap the other servers have nothing to wait for.
@@ -332,7 +340,7 @@ int lwm2m_psm_update(lwm2m_context* context) {
     const heap::Ptr<psm_wake_interval> intervals(
         static_cast<psm_wake_interval*>(lwm2m_calloc(nodes.active, sizeof(psm_wake_interval))));
     if (intervals == nullptr) return kNoMemory;
-    if (!collect_intervals(*psm, intervals.get())) return kNoWindow;
+    if (!collect_intervals(*context, intervals.get())) return kNoWindow;
     psm_wake_interval_set set{nodes.active, intervals.get()};
     psm_wake_interval common{};
     if (const int error =
@@ -348,7 +356,7 @@ int lwm2m_psm_vote(lwm2m_context* context) {
     if (psm == nullptr) return kNoContext;
     if (const int error = psm->has_voted ? withdraw_vote(*psm) : 0)
         return LWM2M_LOG(ERROR, " LWM2M cancel vote failed."), error;
-    LWM2M_LOG(HIGH, " PSM total active count %d ", Census(*psm).total);
+    LWM2M_LOG(HIGH, " PSM total active count %d ", Census(*context).total);
 
     psm_vote_window window{0, psm_in(psm->start), psm_in(psm->end), psm->needs_modem};
     if (const int error =
