@@ -142,7 +142,8 @@ psm_reason psm_pcx_convert_reject_reason(std::uint32_t reason) {
 }
 
 // Clients take "not enabled" for the end of power saving: they neither vote nor answer health
-// checks until it is switched on again. A modem that has it switched on only refuses for now.
+// checks until it is switched on again. So they hear of a modem that is not ready: it has power
+// saving switched on, and refuses just this request.
 psm_reason reason_of_refusal(psm_reason reason) {
     if (reason != kPsmNotEnabled) return reason;
     ask_settings();  // it may have been switched off, and the report be late
