@@ -13,6 +13,13 @@ void put_bootstrap_account(const std::string& uri = "coap://10.0.2.2:5700") {
     testing_lwm2m::put_default(kAgentAtt, "0_0", "0_0=" + uri + "\r\n1_0=1\r\n2_0=3\r\n");
 }
 
+// What the agent hears next is from the bootstrap server.
+void accept_request(Network& network, Agent& agent) {
+    network.answer(network.await(agent), 204);
+    agent.run_for(1000);
+    agent.port = kBootstrapPort;
+}
+
 TEST(AgentBootstrap, ASilentServerIsTriedAgainAfter180Seconds) {
     run([] {
         const std::string folder(200, 'f');
@@ -116,9 +123,7 @@ TEST(AgentBootstrap, ItsServerMayKnowMoreThanTheDevice) {
         put_bootstrap_account();
         Network network;
         Agent agent;
-        network.answer(network.await(agent), 204);
-        agent.run_for(1000);
-        agent.port = kBootstrapPort;
+        accept_request(network, agent);
         const std::string account = testing_lwm2m::tlv_resource(0, "coap://10.0.2.2:5683") +
                                     from_hex(
                                         "c10100 c10203 c003 c004 c005 c20600ff c007 c008 c009"
@@ -139,9 +144,7 @@ TEST(AgentBootstrap, AServerThatIsBackMeanwhileKeepsItsAccount) {
         put_bootstrap_account();
         Network network;
         Agent agent;
-        network.answer(network.await(agent), 204);
-        agent.run_for(1000);
-        agent.port = kBootstrapPort;
+        accept_request(network, agent);
         const std::string account = tlv_resource(0, "coap://10.0.2.2:5683") + tlv_resource(10, 101);
         EXPECT_EQ("204", agent.write("/0/1", account, kTlv));
         EXPECT_EQ("204", agent.write("/1/1", tlv_resource(0, 101) + tlv_resource(1, 300), kTlv));
@@ -162,8 +165,7 @@ TEST(AgentBootstrap, CustomerModulesFindNoneOfItsKeys) {
         put_bootstrap_account();
         Network network;
         Agent agent;
-        network.answer(network.await(agent), 204);
-        agent.port = kBootstrapPort;
+        accept_request(network, agent);
         const std::string account = tlv_resource(0, "coaps://10.0.2.2:5683") + tlv_resource(2, 0) +
                                     tlv_resource(3, "module") + tlv_resource(5, "open sesame") +
                                     tlv_resource(10, 101);
