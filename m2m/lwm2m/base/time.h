@@ -52,6 +52,7 @@ int brant_lwm2m_utils_rtc_elapsed_ms(std::uint64_t start_ms, std::uint64_t* out)
 
 // ---- Timers, which expire once. One that has expired is there until it is stopped.
 
+// `*out` is null. When another task has started one there meanwhile, that one stays.
 int brant_lwm2m_utils_tmr_start(lwm2m::Timer** out, std::uint32_t period_ms,
                                 lwm2m::TimerCallback callback, void* argument);
 // After either, an expiry that was on its way calls nobody.

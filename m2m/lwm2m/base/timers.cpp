@@ -116,6 +116,7 @@ int brant_lwm2m_utils_tmr_start(Timer** out, std::uint32_t period_ms, TimerCallb
     timer->expiry.timer = timer;
     timer->expiry.argument = argument;
     ListHead_AddTail(timer, &g.timers);
+    if (*out != nullptr) return brant_lwm2m_utils_tmr_stop(timer);
     *out = timer;  // for its callback, which may run before the start returns
     if (m2mb_os_tmr_start(timer->os_timer) == M2MB_OS_SUCCESS) return 0;
     *out = nullptr;

@@ -55,11 +55,12 @@ TEST(AgentTimers, CallbacksMayWaitAndAreDroppedOnTheirWay) {
         };
         char stopped_name[] = "stopped ", restarted_name[] = "restarted ", kept_name[] = "kept ";
         const std::uint32_t before = free_heap();
-        Timer *slow, *stopped, *restarted, *kept;
+        Timer *slow{}, *stopped{}, *restarted{}, *kept{};
         ASSERT_EQ(0, brant_lwm2m_utils_tmr_start(&slow, 100, kSlow, nullptr));
         ASSERT_EQ(0, brant_lwm2m_utils_tmr_start(&stopped, 200, kNote, stopped_name));
         ASSERT_EQ(0, brant_lwm2m_utils_tmr_start(&restarted, 700, kNote, restarted_name));
         ASSERT_EQ(0, brant_lwm2m_utils_tmr_start(&kept, 300, kNote, kept_name));
+        ASSERT_EQ(0, brant_lwm2m_utils_tmr_start(&kept, 300, kNote, stopped_name)) << "it stays";
         sleep_ms(900);  // all have expired, and three wait behind the first
         EXPECT_EQ(0, brant_lwm2m_utils_tmr_stop(stopped));
         EXPECT_EQ(0, brant_lwm2m_utils_tmr_restart(restarted));
