@@ -551,6 +551,20 @@ TEST(DataCall, FollowsAChangedAddress) {
     });
 }
 
+TEST(DataCall, IsUpWhenItsAddressIsKnown) {
+    run([] {
+        Call call("internet"), both("ims", kDssDualStack);
+        script("call names");
+        EXPECT_EQ(call.start(), Events{1});
+        EXPECT_EQ(ipv4_of(call.addresses().interface), address_on(0, 15));
+        EXPECT_EQ(ipv4_of(call.addresses().primary_dns), address_on(0, 3));
+
+        EXPECT_EQ(both.start(), (Events{1, 4}));
+        script("send wds 0x22 0102000201110100041304000001000014040000000000");
+        EXPECT_EQ(both.events(), Events{5}) << "IPv6 stays";
+    });
+}
+
 TEST(DataCall, CountsPacketsOverTheCallsOfAnApn) {
     run([] {
         Call call("internet"), watcher("internet");

@@ -101,12 +101,13 @@ bool connected(netmgr_link_info& link, Family family, wds_packet_service_ind& in
         family == kNonIp ? take_non_ip_mtu(link, in) : take_settings(link, family, in);
     if (!is_taken || !call.counted) return false;  // it may have been ended meanwhile
     link.technology = in.technology_present ? in.technology : kUnknownTechnology;
-    if (link.is_up(family)) {
-        if (!in.connection.reconfigured && mtu == call.mtu && addresses == call.addresses) {
-            return true;
-        }
-        in.connection.reconfigured = 1;
+    const bool is_up = link.is_up(family);
+    if (is_up && !in.connection.reconfigured && mtu == call.mtu && addresses == call.addresses) {
+        return true;
     }
+    // Its address may come in a report of its own, behind that of the name servers.
+    if (family != kNonIp && !call.addresses.interface.valid) return true;
+    in.connection.reconfigured = is_up;
     for (netmgr_link_info* user : users(link.id, family)) take_settings_of(*user, link, family);
     Command command = new_input(NETMGR_WDS_CONNECTED_EV, link, family);
     if (command != nullptr) command->status = in;

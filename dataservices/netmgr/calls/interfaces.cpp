@@ -59,6 +59,19 @@ bool configure(const netmgr_link_info& link, Family family, bool again) {
     return false;
 }
 
+// A client hears "no network" once, when its handle can be started again. Of a family that has not
+// come up it hears nothing while the second one may.
+void tell_end(const netmgr_link_info& link, Family family) {
+    const Call& second = link.calls[other(family)];
+    if (!link.is_called(other(family))) {
+        queue_event(*link.owner, DSS_EVT_NET_NO_NET);
+    } else if (link.calls[family].was_up() && second.was_up()) {
+        queue_event(*link.owner, DSS_EVT_NET_DELADDR);
+    } else if (link.calls[family].was_up() && !second.is_going_down()) {
+        queue_event(*link.owner, DSS_EVT_NET_NO_NET);
+    }
+}
+
 std::optional<Family> called_family(const netmgr_link_info& link, pcx_client_handle client) {
     const auto family = family_of(link, client);
     if (!family) {
@@ -81,7 +94,7 @@ int bring_up(pcx_client_handle client, netmgr_link_info& link, bool again) {
         return NETMGR_STATE_UP;
     }
     const auto fail = [&](netmgr_link_info& user) {
-        queue_event(*user.owner, DSS_EVT_NET_NO_NET);
+        tell_end(user, *family);
         forget_call(user, *family);
     };
     // `link` is named apart: it counts as a user no longer once its end has been reported.
@@ -123,17 +136,7 @@ int netmgr_iface_config_bringdown(pcx_client_handle client, netmgr_link_info* li
     const auto family = called_family(*link, client);
     if (!family) return NETMGR_STATE_INITED;
     if (clear) clear_interface(*link, *family);
-
-    // The client hears "no network" once, when its handle can be started again. Of a family that
-    // has not come up it hears nothing while the second one may.
-    const Call& second = link->calls[other(*family)];
-    if (!link->is_called(other(*family))) {
-        queue_event(*link->owner, DSS_EVT_NET_NO_NET);
-    } else if (link->calls[*family].was_up() && second.was_up()) {
-        queue_event(*link->owner, DSS_EVT_NET_DELADDR);
-    } else if (link->calls[*family].was_up() && !second.is_going_down()) {
-        queue_event(*link->owner, DSS_EVT_NET_NO_NET);
-    }
+    tell_end(*link, *family);
     forget_call(*link, *family);
     return NETMGR_STATE_INITED;
 }

@@ -186,6 +186,7 @@ class Wds : public NamedService {
                     refuse_next_ = static_cast<std::uint16_t>(code);
                 };
             }
+            if (words.is("names")) return [this] { tells_names_first_ = true; };
             if (!words.is("drop")) return nullptr;
             const auto link = static_cast<unsigned>(words.number(0, kLinks - 1));
             const auto code = static_cast<std::uint16_t>(words.number(1, kMostCode));
@@ -233,7 +234,7 @@ class Wds : public NamedService {
                 const Call* fresh = find_call([=](const Call& call) {
                     return call.family == family && call.holders.contains(handle);
                 });
-                indicate(client, kWdsPacketService, connected(*fresh));
+                tell_start(client, *fresh);
             }
         }
 
@@ -249,6 +250,14 @@ class Wds : public NamedService {
         out.reason_present = 1;
         out.reason = {kNetworkReason, *refused};
         return kPcxErrorCallRefused;
+    }
+
+    void tell_start(Client& client, const Call& call) {
+        wds_packet_service_ind status = connected(call);
+        const std::uint32_t all = std::exchange(status.changed, kWdsDnsChanged);
+        if (std::exchange(tells_names_first_, false)) indicate(client, kWdsPacketService, status);
+        status.changed = all;
+        indicate(client, kWdsPacketService, status);
     }
 
     // A start is answered at once, unless a script makes the answer late.
@@ -324,6 +333,7 @@ class Wds : public NamedService {
     }
 
     std::optional<std::uint16_t> refuse_next_;
+    bool tells_names_first_ = false;  // of the next call
     std::uint64_t asked_at_ = 0;
     Traffic moved_;
 };
