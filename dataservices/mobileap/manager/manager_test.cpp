@@ -245,6 +245,19 @@ TEST(Mobap, SharesTheNewAddressWhenTheNetworkChangesIt) {
     });
 }
 
+TEST(Mobap, FindsIpv4AddressesAlsoWhenOnlyIpv6NameServersAreKnown) {
+    with_manager("Autoconnect=1\n", [](Listener& listener) {
+        UsbPort::set_dtr(true);
+        listener.news();
+        script("send wds 0x22 01020002011101000413040010000000170400" + std::string(8, '0'));
+        Tap network;
+        Host host;
+        host.send(udp4({kHost, 4000}, {kModuleOnCable, 53},
+                       join(be32(0x100), be16(1), Bytes(6), Bytes{1, 'a', 0}, be32(0x10001))));
+        EXPECT_EQ(part(network.take().at(0), 24, 16), join(address6_on(0, 3).bytes));
+    });
+}
+
 TEST(Mobap, LeavesItsNameServersPlacesToOthersWhenItsCallHasEnded) {
     with_manager("Autoconnect=1\n", [](Listener& listener) {
         const auto add = [](const char* server) {

@@ -87,26 +87,44 @@ bool has_servers(mobap_family family, const net_if* link) {
     return std::ranges::count(all, stack_family(family), &dxi_ip_address::family) != 0;
 }
 
-// The host's names are looked up with the call's own servers, whatever others have set for the
-// link.
-void serve_names(mobap_family family, const net_if* link) {
+std::optional<netmgr_addr_info> addresses_of(mobap_family family) {
     netmgr_addr_info info{};
-    dxi_DSS_Get_IP_Addr_per_family(call_of(family), &info,
-                                   family == kMobapIpv4 ? kDssIpv4 : kDssIpv6);
-    mobap_add_dns_servers(
-        family, link,
-        {server_at(info.primary_dns, family, link), server_at(info.secondary_dns, family, link)});
-    const dns::Servers servers(stack_family(family), info.primary_dns, info.secondary_dns);
-    if (!servers.empty() || has_servers(family, link)) {
-        dns_proxy_enable(stack_family(family), link->index(), servers);
-    }
+    const std::uint8_t version = family == kMobapIpv4 ? kDssIpv4 : kDssIpv6;
+    if (dxi_DSS_Get_IP_Addr_per_family(call_of(family), &info, version) != kDssOk) return {};
+    return info;
+}
+
+dns::Servers servers_of(mobap_family family) {
+    const netmgr_addr_info info = addresses_of(family).value_or(netmgr_addr_info{});
+    return dns::Servers(stack_family(family), info.primary_dns, info.secondary_dns);
+}
+
+// The host's names are looked up with the calls' own servers, whatever others have set for the
+// link. A network may name servers of one family only: they know the addresses of both.
+void serve_names(mobap_family family, mobap_family other) {
+    const net_if* link = link_of(family);
+    dns::Servers servers = servers_of(family);
+    const bool has_own = !servers.empty() || has_servers(family, link);
+    if (!has_own) servers = servers_of(other);
+    addresses_of(family) && (has_own || !servers.empty())
+        ? dns_proxy_enable(stack_family(family), link->index(), servers)
+        : dns_proxy_disable(stack_family(family));
+}
+
+void serve_names() {
+    serve_names(kMobapIpv4, kMobapIpv6);
+    serve_names(kMobapIpv6, kMobapIpv4);
 }
 
 }  // namespace
 
 void share(mobap_family family) {
     net_if* link = link_of(family);
-    serve_names(family, link);
+    const netmgr_addr_info info = addresses_of(family).value_or(netmgr_addr_info{});
+    mobap_add_dns_servers(
+        family, link,
+        {server_at(info.primary_dns, family, link), server_at(info.secondary_dns, family, link)});
+    serve_names();
     if (family == kMobapIpv4) return nat_config_ifaces(true, net::kEcmIndex, link->index());
     const net::Locked lock;
     ip6_ecm_bridge_set_rmnet(true, link->index());
@@ -114,7 +132,7 @@ void share(mobap_family family) {
 }
 
 void stop_sharing(mobap_family family) {
-    dns_proxy_disable(stack_family(family));
+    serve_names();
     leave_servers(family);
     if (family == kMobapIpv4) return nat_db_clear();
     const net::Locked lock;
