@@ -107,6 +107,24 @@ TEST(Requests, WhatChangesTheRegistrationBringsAnUpdate) {
     });
 }
 
+TEST(Requests, ComeAlsoTogetherWithTheRegistrationsAnswer) {
+    run([] {
+        Manager server;
+        start();
+        const Request registration = server.receive(30);
+        const std::string id_and_token =
+            registration.bytes.substr(2, 2 + (registration.bytes[0] & 15));
+        server.post(char(0x60 | (id_and_token.size() - 2)) + ("\x41" + id_and_token) +
+                    "\x82rd\x02"
+                    "5a");
+        EXPECT_EQ(server.ask("put /1/0/1 0 3600"), "2.04");
+        EXPECT_EQ(server.receive().query, "?lt=3600");
+        EXPECT_EQ(server.ask("post /1/0/8"), "2.04") << "while the update is under way";
+        EXPECT_EQ(server.next(), "POST /rd/5a?lt=3600");
+        EXPECT_EQ(server.next(), "POST /rd/5a");
+    });
+}
+
 TEST(Requests, ADiscoverShowsTheAttributes) {
     run_managed([](Manager& server) {
         for (const char* query : {"/7?pmin=5&pmax=90", "/7/0?pmin=10", "/7/0/8?gt=21&lt=-0.5&st=5",

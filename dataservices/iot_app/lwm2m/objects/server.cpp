@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "core/storage/efs/efs.h"
+#include "dataservices/iot_app/lwm2m/engine/servers.h"
 #include "dataservices/iot_app/lwm2m/objects/objects.h"
 #include "dataservices/iot_app/lwm2m/objects/parts.h"
 #include "dataservices/iot_app/lwm2m/values/utils.h"
@@ -33,7 +34,10 @@ constexpr std::uint16_t kAll[] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 10, 21, 22, kCarrie
 
 constexpr std::size_t kRecordSize = 100;
 
-bool is_ready() { return context() != nullptr && context()->state == STATE_READY; }
+// One server may have registered, and write at once, long before the others have.
+bool has_bootstrapped() {
+    return context() != nullptr && context()->state >= STATE_REGISTER_REQUIRED;
+}
 bool is_version_10(const lwm2m_server& server) { return server.version < kVersion11; }
 
 void make_pending(std::uint16_t short_id, std::uint8_t changes = 0) {
@@ -181,13 +185,13 @@ std::uint8_t set_lifetime(const lwm2m_value& value, server_instance& instance,
         return result;
     }
     if (server == nullptr || server->lifetime == instance.lifetime) {
-        if (is_ready()) make_pending(instance.short_id);
+        if (has_bootstrapped()) make_pending(instance.short_id);
         LWM2M_LOG(HIGH, " Lifetime of SSID: %d is %d is same as previous.", instance.short_id,
                   static_cast<int>(instance.lifetime));
         return result;
     }
     server->lifetime = instance.lifetime;
-    if (is_ready()) make_pending(server->id, kLifetimeChanged | kUpdateNeeded);
+    if (has_bootstrapped()) make_pending(server->id, kLifetimeChanged | kUpdateNeeded);
     if (lwm2m_notify_state(LWM2M_EVENT_LIFETIME_CHANGED) != 0) {
         LWM2M_LOG(ERROR, "Indicating the applications of the life time update from server failed.");
     }
@@ -227,12 +231,12 @@ std::uint8_t set_binding(const lwm2m_value& value, server_instance& instance,
             return coap::kBadRequest;
         }
         if (binding == server->binding) {
-            if (is_ready()) make_pending(server->id);
+            if (has_bootstrapped()) make_pending(server->id);
             LWM2M_LOG(HIGH, " Binding mode of SSID[%d] is %d - same as previous value", server->id,
                       binding);
             return coap::kChanged;
         }
-        if (is_version_10(*server) && is_ready()) {
+        if (is_version_10(*server) && has_bootstrapped()) {
             make_pending(server->id, kBindingChanged | kUpdateNeeded);
         }
         server->binding = binding;
@@ -391,7 +395,7 @@ std::uint8_t prv_server_delete(std::uint16_t id, lwm2m_object* object) {
 // From version 1.1 on the argument may name the transport for the update.
 std::uint8_t trigger_update(server_instance& instance, const lwm2m_server& server,
                             std::span<const std::uint8_t> argument) {
-    if (server.status != STATE_REGISTERED) return coap::kBadRequest;
+    if (!is_registered(server)) return coap::kBadRequest;
     if (!is_version_10(server)) {
         if (argument.size() > 1) return coap::kBadRequest;
         if (!argument.empty()) {
