@@ -130,6 +130,7 @@ std::uint8_t to_root(const Exchange& exchange) {
 std::uint8_t route(const Exchange& exchange) {
     const lwm2m_server* const server = exchange.server();
     if (server != nullptr && !is_registered(*server)) return kNoAnswer;
+    if (exchange.request.code > coap::kDelete) return coap::kMethodNotAllowed;  // as of RFC 8132
     const heap::Ptr<lwm2m_uri> path(
         uri_decode(exchange.context->alternate_path, exchange.request.uri_path));
     if (path == nullptr) return LWM2M_LOG(ERROR, "COAP:LWM2M NULL URI Received\n"), bad_request();

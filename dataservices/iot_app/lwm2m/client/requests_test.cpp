@@ -75,9 +75,9 @@ TEST(Requests, AnswersCarryIdAndToken) {
         server.send(from_hex("5101 1235 ee b133 0130 0130"));
         const std::string answer = to_hex(server.receive().bytes);
         EXPECT_EQ(answer.substr(0, 4) + answer.substr(8), "5145eec0ff" + to_hex("Brant"));
-        // A request in a reset, and a code that nobody knows.
-        for (const char* corrupt : {"7001 1236 b133", "4005 1237 b133"})
-            server.send(from_hex(corrupt));
+        server.send(from_hex("4105 1237 ff b133"));  // FETCH, which a newer server may try
+        EXPECT_EQ(to_hex(server.receive().bytes), "61851237ff");
+        server.send(from_hex("7001 1236 b133"));  // a request in a reset
         EXPECT_FALSE(server.receive(5));
     });
 }

@@ -195,7 +195,7 @@ bool Reply::is_invalid() const { return answer_ != nullptr && !is_valid_message(
 
 bool is_valid_message(const coap_message& message) {
     if (message.code == coap::kEmpty) return message.type != coap::kNonConfirmable;
-    if (message.code <= coap::kDelete) return message.type <= coap::kNonConfirmable;
+    if (coap::is_request(message.code)) return message.type <= coap::kNonConfirmable;
     return is_known_response(message.code) && message.type != coap::kReset;
 }
 
