@@ -124,7 +124,7 @@ TEST(DtlsKit, AServerThatStumblesOverTheFarewellGetsAHelloWithoutIt) {
     client.context.reset_peer();
     client.context.connect();
     ASSERT_EQ(2u, client.sent.size());
-    EXPECT_EQ("15fefd0001", to_hex(client.sent.front().substr(0, 5)));
+    EXPECT_EQ("15fefd000100007f7f7f7f", to_hex(client.sent.front().substr(0, 11)));
 
     client.sent.clear();
     hw::busy_wait(hw::kCountsPerSecond);

@@ -259,12 +259,13 @@ Result Engine::encode_alert(Alert alert) {
     return error == 0 ? kAlertReady : kInternalError;
 }
 
-// Its number is one that no other record of the connection will have.
+// Its number is one that no other record of the connection will have. Some peers drop a record that
+// is more than 32 bits ahead.
 Buffer Engine::make_farewell() {
     if (is_stream() || ssl_.transform_out == nullptr || has_failed_) return {};
-    constexpr std::size_t kEpochSize = sizeof(std::uint16_t);
+    constexpr std::size_t kUnchangedBytes = 4;  // the epoch, and the upper third of the number
     const auto next = std::to_array(ssl_.cur_out_ctr);
-    std::fill(ssl_.cur_out_ctr + kEpochSize, std::end(ssl_.cur_out_ctr), 0x7F);
+    std::fill(ssl_.cur_out_ctr + kUnchangedBytes, std::end(ssl_.cur_out_ctr), 0x7F);
     const std::size_t waiting = output_.size();
     mbedtls_ssl_send_alert_message(&ssl_, Alert::kWarning, Alert::kCloseNotify);
     std::ranges::copy(next, ssl_.cur_out_ctr);
