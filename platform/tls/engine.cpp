@@ -306,12 +306,14 @@ std::vector<Certificate> Engine::peer_chain() const {
 }
 
 bool Engine::is_peer_trusted() const {
-    // The library judges times by the host's clock.
-    constexpr std::uint32_t kLeftToUser = MBEDTLS_X509_BADCERT_EXPIRED |
-                                          MBEDTLS_X509_BADCERT_FUTURE |
-                                          MBEDTLS_X509_BADCERT_CN_MISMATCH;
+    // The library judges times by the host's clock. And many servers' certificates are for
+    // enciphering keys alone, though their keys sign in every newer suite. Who may be a server at
+    // all stays the library's to judge.
+    constexpr std::uint32_t kNotLookedAt =
+        MBEDTLS_X509_BADCERT_EXPIRED | MBEDTLS_X509_BADCERT_FUTURE |
+        MBEDTLS_X509_BADCERT_CN_MISMATCH | MBEDTLS_X509_BADCERT_KEY_USAGE;
     return credentials().authorities && mbedtls_ssl_get_peer_cert(&ssl_) != nullptr &&
-           (mbedtls_ssl_get_verify_result(&ssl_) & ~kLeftToUser) == 0;
+           (mbedtls_ssl_get_verify_result(&ssl_) & ~kNotLookedAt) == 0;
 }
 
 std::optional<Session> Engine::session() const {

@@ -27,6 +27,7 @@ struct Wish {
     const char* not_before = "19700101000000";
     const char* not_after = "21000101000000";
     const struct Party* key_of = nullptr;  // null: it has a key of its own
+    unsigned key_usage = 0;                // the library's flags; 0: any
 };
 
 struct Party {
@@ -85,6 +86,7 @@ inline Party make(const Wish& wish, const Party* issuer = nullptr) {
     must(mbedtls_x509write_crt_set_issuer_name(&out, signer.subject.c_str()));
     must(mbedtls_x509write_crt_set_validity(&out, wish.not_before, wish.not_after));
     must(mbedtls_x509write_crt_set_basic_constraints(&out, wish.is_authority, -1));
+    if (wish.key_usage != 0) must(mbedtls_x509write_crt_set_key_usage(&out, wish.key_usage));
     std::string names;
     for (const std::string& name : wish.dns_names) names += der(char(0x82), name);
     for (const std::string& uri : wish.uris) names += der(char(0x86), uri);

@@ -134,6 +134,20 @@ TEST(Kit, TrustLooksAtSignaturesAndNotAtTimesOrNames) {
     }
 }
 
+// The client presents the certificate, as the library's server would not.
+TEST(Kit, ACertificateForEncipheringKeysAloneIsTrusted) {
+    const Party root = make({.name = "root", .is_authority = true});
+    Object client(Role::kClient), server(Role::kServer);
+    give_certificate(client,
+                     make({.name = "leaf", .key_usage = MBEDTLS_X509_KU_KEY_ENCIPHERMENT}, &root));
+    give_certificate(server, make({.name = "srv"}, &root));
+    ASSERT_TRUE(server.take_ca_list(bytes(root.certificate)));
+    Pair pair(client, server);
+    pair.server->set_peer_check([](Bytes) { return std::nullopt; });
+    ASSERT_TRUE(pair.shake_hands());
+    EXPECT_TRUE(pair.server->is_peer_trusted());
+}
+
 TEST_F(WithKeys, AServerThatDoesNotConfirmTheLengthMaySendTheLongestRecord) {
     Pair pair(client, server);
     pair.client->negotiate_fragment(1024);
