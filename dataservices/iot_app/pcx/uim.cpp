@@ -65,9 +65,9 @@ char* get_imsi_frm_physical_slot() {
 int uim_get_sim_state() {
     if (uim.handle() == nullptr) return 0;
     const auto answer = uim.ask<uim_card_status_resp>(kUimGetCardStatus);
-    if (!answer || answer->cards_count == 0) return -1;
-    const uim_card& card = answer->cards[0];
-    for (const uim_application& each : std::span(card.applications, card.applications_count)) {
+    const uim_card* const card = answer ? uim_card_in_use(*answer) : nullptr;
+    if (card == nullptr) return -1;
+    for (const uim_application& each : std::span(card->applications, card->applications_count)) {
         if (uim_is_subscriber(each)) return each.state;
     }
     return 0;

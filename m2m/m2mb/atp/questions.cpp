@@ -55,10 +55,10 @@ bool read_sim_state(SimState* out) {
     const std::int32_t error = sim.ask(kUimGetCardStatus, &response, kTimeoutMs);
     if (error == kPcxNoServer) return false;
     if (error != kPcxOk || response.result != 0) return true;
-    if (response.cards_present == 0 || response.cards_count == 0) return true;
-    const uim_card& card = response.cards[0];
-    out->present = card.state == kUimCardPresent;
-    const std::span applications(card.applications, card.applications_count);
+    const uim_card* const card = uim_card_in_use(response);
+    if (card == nullptr) return true;
+    out->present = card->state == kUimCardPresent;
+    const std::span applications(card->applications, card->applications_count);
     const auto subscriber = std::ranges::find_if(applications, uim_is_subscriber);
     out->needs_pin = subscriber != applications.end() && asks_for_pin(subscriber->pin1);
     return true;

@@ -62,6 +62,14 @@ constexpr bool uim_is_subscriber(const uim_application& one) {
     return one.type == kUimSim || one.type == kUimUsim;
 }
 
+// The card that the module works with: another slot before it may be empty. Null: no slot is told.
+constexpr const uim_card* uim_card_in_use(const uim_card_status_resp& status) {
+    for (std::uint32_t slot = 0; slot < status.cards_count; ++slot) {
+        if (status.cards[slot].state == kUimCardPresent) return &status.cards[slot];
+    }
+    return status.cards_count != 0 ? &status.cards[0] : nullptr;
+}
+
 enum uim_message_id : std::uint16_t {
     kUimReadFile = 32,
     kUimGetCardStatus = 47,

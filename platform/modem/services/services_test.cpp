@@ -143,11 +143,11 @@ TEST_F(Services, FilesOfTheCard) {
     const auto missing = uim.ask<uim_read_file_resp>(32, request);
     EXPECT_EQ(0x6A, missing.status.sw1);
 
-    EXPECT_EQ(done({0x10, 9, 0, 1, 1, 2, 5, 1, 1, 2, 7, 2}), uim.ask(47));
+    EXPECT_EQ(done({0x10, 11, 0, 2, 0, 0, 1, 2, 5, 1, 1, 2, 7, 2}), uim.ask(47));
     run("sim pin");
-    EXPECT_EQ(kUimPinNotVerified, uim.ask<uim_card_status_resp>(47).cards[0].applications[1].pin1);
+    EXPECT_EQ(kUimPinNotVerified, uim.ask<uim_card_status_resp>(47).cards[1].applications[1].pin1);
     run("sim out");
-    EXPECT_EQ(done({0x10, 3, 0, 1, 0, 0}), uim.ask(47));
+    EXPECT_EQ(done({0x10, 5, 0, 2, 0, 0, 0, 0}), uim.ask(47));
 }
 
 TEST_F(Services, TimeBases) {

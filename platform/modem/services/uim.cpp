@@ -81,8 +81,8 @@ class Uim : public NamedService {
             constexpr std::uint8_t kDetected = 1, kPinWanted = 2, kReady = 7;
             const Sim sim = state().sim;
             out.cards_present = 1;
-            out.cards_count = 1;
-            uim_card& card = out.cards[0];
+            out.cards_count = 2;  // the first slot is empty
+            uim_card& card = out.cards[1];
             card.state = sim == Sim::kAbsent ? kUimCardAbsent : kUimCardPresent;
             if (sim == Sim::kAbsent) return;
             card.applications_count = 2;
