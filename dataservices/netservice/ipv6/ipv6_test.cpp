@@ -243,8 +243,10 @@ TEST(Ipv6, TheSourceFitsTheDestination) {
 TEST(Ipv6, ALinkWhoseCallHasEndedAttractsNothing) {
     run([] {
         Tap first(0), second(1);
-        first.send(advertisement(1800, prefix_option(9000)));
         second.send(advertisement(1800, {}));
+        settle();
+        EXPECT_EQ(net::interface_for(kHostGlobal)->index(), 0) << "its router is told later";
+        first.send(advertisement(1800, prefix_option(9000)));
         settle();
         EXPECT_EQ(rmnet().ipv6.addresses[2], nullptr) << "no hardware address, so no address";
         EXPECT_EQ(net::interface_for(kHostGlobal)->index(), 0);

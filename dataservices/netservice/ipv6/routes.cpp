@@ -246,12 +246,13 @@ net_if* interface_of_scope(std::uint32_t scope_index) {
 
 net_if* interface_for(const ip6_addr& destination) {
     if (const auto hop = by_tables(destination)) return hop->iface;
-    if (const auto hop = by_default_router()) return hop->iface;
-    // A network need not tell of its routers: then a call's address shows the way.
-    const auto is_connected = [](const net_if* iface) {
-        return (iface->flags & kIfBuiltInAddresses) == 0 && source_in(iface, kGlobalSlot);
+    // A network need not tell of its routers, or tells later than another one: a call's address
+    // shows the way as well.
+    const auto leads_out = [](const net_if* iface) {
+        return ip6::default_router(iface) != nullptr ||
+               ((iface->flags & kIfBuiltInAddresses) == 0 && source_in(iface, kGlobalSlot));
     };
-    auto first = std::ranges::find_if(interfaces(), is_connected);
+    auto first = std::ranges::find_if(interfaces(), leads_out);
     if (first == interfaces().end()) first = std::ranges::find_if(interfaces(), &net_if::has_ipv6);
     return first != interfaces().end() ? *first : nullptr;
 }
