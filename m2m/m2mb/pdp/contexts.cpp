@@ -17,12 +17,23 @@
 
 TRACE_SOURCE("m2mb_pdp", TC_PDP);
 
+namespace {
+
+// Users of a context may want one IP family each, so it has places for two calls: one at its cid,
+// the other `pdp::kSlots` behind.
+constexpr unsigned kPlaces = 2 * pdp::kSlots;
+
+constexpr std::uint8_t cid_of(std::uint8_t place) { return place % pdp::kSlots; }
+constexpr std::uint8_t other_place(std::uint8_t place) { return (place + pdp::kSlots) % kPlaces; }
+
+}  // namespace
+
 struct M2MB_PDP_T {
     M2MB_PDP_CALLBACK callback;
     void* user_data;
     M2MB_PDP_T* next;
-    // By cid: where it is listed, and which events it has yet to hear.
-    std::bitset<pdp::kSlots> holds, owed_up, owed_down;
+    // By place: where it is listed, and which events it has yet to hear.
+    std::bitset<kPlaces> holds, owed_up, owed_down;
 };
 
 namespace {
@@ -31,12 +42,13 @@ using Handle = M2MB_PDP_T;
 
 struct Context {
     std::uint32_t attempt = 0;  // tells one activation from the next; 0: nobody has asked for it
+    std::optional<dss_ip_version> version = {};  // none: that of the profile, not known yet
     dss_handle call = 0;
     bool is_active = false;
 };
 
 struct {
-    std::array<Context, pdp::kSlots> contexts;
+    std::array<Context, kPlaces> contexts;
     Handle* handles = nullptr;  // the oldest first
     std::uint32_t attempts = 0;
 } g;
@@ -57,57 +69,62 @@ Handle** place_of(Handle* handle) {
 
 bool is_live(Handle* handle) { return *place_of(handle) != nullptr; }
 
-unsigned holders(std::uint8_t cid) {
+unsigned holders(std::uint8_t place) {
     unsigned count = 0;
-    for (const Handle* one = g.handles; one != nullptr; one = one->next) count += one->holds[cid];
+    for (const Handle* one = g.handles; one != nullptr; one = one->next) count += one->holds[place];
     return count;
 }
 
-void tell(Handle& handle, M2MB_PDP_EVENT event, std::uint8_t cid) {
-    if (handle.callback != nullptr) handle.callback(&handle, event, cid, handle.user_data);
+void tell(Handle& handle, M2MB_PDP_EVENT event, std::uint8_t place) {
+    if (handle.callback == nullptr) return;
+    handle.callback(&handle, event, cid_of(place), handle.user_data);
 }
 
-void tell_all(M2MB_PDP_EVENT event, std::uint8_t cid) {
+void tell_all(M2MB_PDP_EVENT event, std::uint8_t place) {
     const auto owed = event == M2MB_PDP_UP ? &Handle::owed_up : &Handle::owed_down;
-    while (Handle* next = *place_of([=](const Handle& one) { return (one.*owed).test(cid); })) {
-        (next->*owed).reset(cid);
-        tell(*next, event, cid);
+    while (Handle* next = *place_of([=](const Handle& one) { return (one.*owed).test(place); })) {
+        (next->*owed).reset(place);
+        tell(*next, event, place);
     }
 }
 
 // ---- Contexts
 
-Context context_of(std::uint8_t cid) { return cid < pdp::kSlots ? g.contexts[cid] : Context{}; }
-
-void come_up(std::uint8_t cid) {
-    g.contexts[cid].is_active = true;
-    for (Handle* one = g.handles; one != nullptr; one = one->next) {
-        one->owed_up[cid] = one->holds[cid];
-    }
-    tell_all(M2MB_PDP_UP, cid);
+// Both calls of a context; empty records for a wrong cid.
+std::array<Context, 2> calls_of(std::uint8_t cid) {
+    if (cid >= pdp::kSlots) return {};
+    return {g.contexts[cid], g.contexts[other_place(cid)]};
 }
 
-// The slot is free before anybody hears of it, so that a callback can activate the context again.
-void go_down(std::uint8_t cid) {
-    const dss_handle call = std::exchange(g.contexts[cid], {}).call;
+void come_up(std::uint8_t place) {
+    g.contexts[place].is_active = true;
     for (Handle* one = g.handles; one != nullptr; one = one->next) {
-        if (one->holds[cid]) one->owed_down.set(cid);
-        one->holds[cid] = one->owed_up[cid] = false;
+        one->owed_up[place] = one->holds[place];
+    }
+    tell_all(M2MB_PDP_UP, place);
+}
+
+// The place is free before anybody hears of it, so that a callback can activate the context again.
+void go_down(std::uint8_t place) {
+    const dss_handle call = std::exchange(g.contexts[place], {}).call;
+    for (Handle* one = g.handles; one != nullptr; one = one->next) {
+        if (one->holds[place]) one->owed_down.set(place);
+        one->holds[place] = one->owed_up[place] = false;
     }
     if (call != 0) dxi_DSS_Rel_Data_Srvc_Hndl(call);
-    tell_all(M2MB_PDP_DOWN, cid);
+    tell_all(M2MB_PDP_DOWN, place);
 }
 
 void m2mb_pdp_event_cb(dss_handle call, void*, dss_event event, dss_payload*) {
     TRACE(LOG, "%s: event %u", __func__, unsigned(event));
-    const std::uint8_t cid =
+    const std::uint8_t place =
         std::ranges::find(g.contexts, call, &Context::call) - g.contexts.begin();
-    if (cid == pdp::kSlots) return;
+    if (place == kPlaces) return;
     const bool has_new_address = event == DSS_EVT_NET_IS_CONN || event == DSS_EVT_NET_NEWADDR ||
                                  event == DSS_EVT_NET_RECONFIGURED;
-    if (has_new_address && m2mb_pdp_address_hook != nullptr) m2mb_pdp_address_hook(cid);
-    if (event == DSS_EVT_NET_IS_CONN) come_up(cid);
-    if (event == DSS_EVT_NET_NO_NET || event == DSS_EVT_NET_DELADDR) go_down(cid);
+    if (has_new_address && m2mb_pdp_address_hook != nullptr) m2mb_pdp_address_hook(cid_of(place));
+    if (event == DSS_EVT_NET_IS_CONN) come_up(place);
+    if (event == DSS_EVT_NET_NO_NET || event == DSS_EVT_NET_DELADDR) go_down(place);
 }
 
 // ---- Activation
@@ -117,11 +134,29 @@ struct Activation {
     pdp::Changes changes;
     std::optional<dss_ip_version> version;  // none: that of the profile, which then stays as it is
     std::optional<std::uint8_t> profile;
+    std::uint8_t place = cid;
     std::uint32_t attempt = 0;
 
     // Another task may deactivate the context while this one waits.
-    bool is_wanted() const { return g.contexts[cid].attempt == attempt; }
+    bool is_wanted() const { return g.contexts[place].attempt == attempt; }
+    // One family is enough for who wants both.
+    bool is_served_by(const Context& context) const {
+        const auto has_both = [](const auto& one) {
+            return one.value_or(kDssDualStack) == kDssDualStack;
+        };
+        return context.attempt != 0 &&
+               (has_both(version) || has_both(context.version) || version == context.version);
+    }
 };
+
+// Of the call that serves it, or a free one.
+std::uint8_t place_for(const Activation& activation) {
+    const std::uint8_t first = activation.cid, second = other_place(first);
+    for (const std::uint8_t place : {first, second}) {
+        if (activation.is_served_by(g.contexts[place])) return place;
+    }
+    return g.contexts[first].attempt == 0 ? first : second;
+}
 
 constexpr std::pair<wds_pdp_type, dss_ip_version> kTypes[] = {
     {kWdsPdpIpv4, kDssIpv4}, {kWdsPdpIpv6, kDssIpv6}, {kWdsPdpIpv4v6, kDssDualStack}};
@@ -168,7 +203,8 @@ bool set_parameters(dss_handle call, const Activation& activation) {
 // From here on the slot owns the handle. False when the context is no longer wanted.
 bool _m2mb_pdp_set_cid2dss(const Activation& activation, dss_handle call) {
     if (activation.is_wanted()) {
-        g.contexts[activation.cid].call = call;
+        g.contexts[activation.place].version = activation.version;
+        g.contexts[activation.place].call = call;
         return true;
     }
     dxi_DSS_Rel_Data_Srvc_Hndl(call);
@@ -195,20 +231,23 @@ int activate(Handle* handle, Activation activation) {
         TRACE(ERROR, "cid %d cannot be activated: bad argument", cid);
         return m2mb::kFailed;
     }
-    Context& context = g.contexts[cid];
-    handle->holds.set(cid);
+    const std::uint8_t place = activation.place = place_for(activation);
+    Context& context = g.contexts[place];
+    handle->holds.set(place);
     if (context.attempt != 0) {
-        handle->owed_up.reset(cid);
-        if (context.is_active) tell(*handle, M2MB_PDP_UP, cid);
+        handle->owed_up.reset(place);
+        if (context.is_active) tell(*handle, M2MB_PDP_UP, place);
         return m2mb::kDone;
     }
     context.attempt = activation.attempt = ++g.attempts;
+    context.version = activation.version;
+    if (g.contexts[other_place(place)].attempt != 0) activation.changes.type = kWdsPdpIpv4v6;
     if (start_call(handle, activation)) return m2mb::kDone;
 
     // The caller learns it from the result, those who have joined meanwhile from their event.
     if (activation.is_wanted()) {
-        if (is_live(handle)) handle->holds.reset(cid);
-        go_down(cid);
+        if (is_live(handle)) handle->holds.reset(place);
+        go_down(place);
     }
     TRACE(ERROR, "the call of cid %d has not started", cid);
     return m2mb::kFailed;
@@ -216,14 +255,23 @@ int activate(Handle* handle, Activation activation) {
 
 // ---- Deactivation
 
-void leave(Handle& handle, std::uint8_t cid) {
-    const bool was_listed = handle.holds[cid];
-    handle.holds[cid] = handle.owed_up[cid] = false;
-    tell(handle, M2MB_PDP_DOWN, cid);
+void leave(Handle& handle, std::uint8_t place) {
+    const bool was_listed = handle.holds[place];
+    handle.holds[place] = handle.owed_up[place] = false;
+    tell(handle, M2MB_PDP_DOWN, place);
     if (was_listed) {
         TRACE(DEBUG, "PDP dequeuing %p ", static_cast<void*>(&handle));
     } else {
-        TRACE(WARNING, "the handle does not hold cid %d", cid);
+        TRACE(WARNING, "the handle does not hold cid %d", cid_of(place));
+    }
+}
+
+void deactivate(Handle& handle, std::uint8_t place) {
+    const bool is_holder = handle.holds[place];
+    if (holders(place) > is_holder) {
+        if (is_holder || g.contexts[place].is_active) leave(handle, place);
+    } else if (g.contexts[place].attempt != 0) {
+        go_down(place);
     }
 }
 
@@ -236,10 +284,10 @@ std::optional<netmgr_addr_info> addresses_of(std::uint8_t cid, std::uint8_t vers
     }
     netmgr_addr_info record{};
     const dss_ip_version family = version == M2MB_PDP_IPV4 ? kDssIpv4 : kDssIpv6;
-    if (dxi_DSS_Get_IP_Addr_per_family(context_of(cid).call, &record, family) != kDssOk) {
-        return std::nullopt;
+    for (const Context& one : calls_of(cid)) {
+        if (dxi_DSS_Get_IP_Addr_per_family(one.call, &record, family) == kDssOk) return record;
     }
-    return record;
+    return std::nullopt;
 }
 
 void give(const dss_address& address, std::uint8_t version, void* out) {
@@ -282,18 +330,16 @@ int m2mb_pdp_deactivate(Handle* handle, std::uint8_t cid) {
     TRACE(LOG, "%s: cid %d", __func__, cid);
     if (!is_live(handle)) return m2mb::kFailed;
     if (cid >= pdp::kSlots) return m2mb::kDone;
-    const bool is_holder = handle->holds[cid];
-    if (holders(cid) > is_holder) {
-        if (is_holder || g.contexts[cid].is_active) leave(*handle, cid);
-    } else if (g.contexts[cid].attempt != 0) {
-        go_down(cid);
-    }
+    const std::uint8_t second = other_place(cid);
+    const bool holds_second = handle->holds[second];
+    if (handle->holds[cid] || !holds_second) deactivate(*handle, cid);
+    if (holds_second && is_live(handle)) deactivate(*handle, second);
     return m2mb::kDone;
 }
 
 int m2mb_pdp_get_status(Handle*, std::uint8_t cid, std::uint8_t* is_active) {
     if (is_active == nullptr) return m2mb::kFailed;
-    *is_active = context_of(cid).is_active;
+    *is_active = std::ranges::any_of(calls_of(cid), &Context::is_active);
     return m2mb::kDone;
 }
 
@@ -315,8 +361,8 @@ int m2mb_pdp_get_DNS(Handle*, std::uint8_t cid, std::uint8_t version, void* prim
 }
 
 void m2mb_pdp_release(Handle* handle) {
-    for (std::uint8_t cid = 0; cid < pdp::kSlots; ++cid) {
-        if (is_live(handle) && handle->holds[cid]) m2mb_pdp_deactivate(handle, cid);
+    for (std::uint8_t place = 0; place < kPlaces; ++place) {
+        if (is_live(handle) && handle->holds[place]) deactivate(*handle, place);
     }
     m2mb_pdp_deinit(handle);
 }
@@ -327,15 +373,21 @@ int m2mb_pdp_activate_as_is(Handle* handle, std::uint8_t cid) {
 
 int m2mb_pdp_get_iface_name(std::uint8_t cid, char* buffer, int length) {
     if (cid == 0 || cid > pdp::kSlots) return kDssFailed;
-    return dxi_DSS_Get_Device_Name(context_of(cid).call, buffer, length);
+    int result = kDssFailed;
+    for (const Context& one : calls_of(cid)) {
+        result = dxi_DSS_Get_Device_Name(one.call, buffer, length);
+        if (result == kDssOk) break;
+    }
+    return result;
 }
 
 int m2mb_pdp_get_traffic(std::uint8_t cid, std::uint64_t* sent, std::uint64_t* received) {
-    const Context context = context_of(cid);
-    dss_statistics counts{};
-    if (context.is_active && dxi_DSS_Get_Pkt_Stats(context.call, &counts) != 0)
-        return m2mb::kFailed;
-    *sent = counts.bytes_sent;
-    *received = counts.bytes_received;
+    *sent = *received = 0;
+    for (const Context& one : calls_of(cid)) {
+        dss_statistics counts{};
+        if (one.is_active && dxi_DSS_Get_Pkt_Stats(one.call, &counts) != 0) return m2mb::kFailed;
+        *sent += counts.bytes_sent;
+        *received += counts.bytes_received;
+    }
     return m2mb::kDone;
 }

@@ -33,8 +33,9 @@ int m2mb_pdp_init(M2MB_PDP_T** out, M2MB_PDP_CALLBACK callback, void* user_data)
 int m2mb_pdp_deinit(M2MB_PDP_T* handle);  // its contexts stay up
 
 // Writes the IP type and the texts that are not null or empty into the context's profile, and
-// starts the call. When the context has one already, the handle only joins it. An event follows, in
-// two minutes at the latest.
+// starts the call. When the context has one already, the handle only joins it, unless one wants
+// IPv4 alone and the other IPv6: then both have a call. An event follows, in two minutes at the
+// latest.
 // An APN has at most 150 characters, the other two 127. They hold for the call even when the modem
 // refuses them for the profile. Without an APN the call has the context's own.
 int m2mb_pdp_activate(M2MB_PDP_T* handle, std::uint8_t cid, const char* apn, const char* user,

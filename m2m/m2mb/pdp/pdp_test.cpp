@@ -90,6 +90,34 @@ TEST(Pdp, AContextIsItsHoldersAlone) {
     });
 }
 
+TEST(Pdp, UsersOfAContextMayWantAFamilyEach) {
+    run([] {
+        Client six, four, both;
+        ip6_addr address;
+        std::uint64_t sent = 0, received = 0;
+        const auto has = [&](std::uint8_t version) {
+            return m2mb_pdp_get_my_ip(nullptr, 1, version, &address) == 1;
+        };
+        six.activate(1, M2MB_PDP_IPV6);
+        EXPECT_FALSE(has(M2MB_PDP_IPV4));
+        four.activate(1, M2MB_PDP_IPV4);
+        EXPECT_TRUE(has(M2MB_PDP_IPV4) && has(M2MB_PDP_IPV6));
+        EXPECT_EQ(m2mb_pdp_get_traffic(1, &sent, &received), 1);
+        both.activate(1, M2MB_PDP_IPV4V6);
+
+        EXPECT_EQ(m2mb_pdp_deactivate(six, 1), 1);
+        EXPECT_EQ(six.events(), "down");
+        EXPECT_EQ(m2mb_pdp_deactivate(both, 1), 1);
+        EXPECT_EQ(four.events(), "");
+        EXPECT_TRUE(has(M2MB_PDP_IPV4) && is_active(1) && !has(M2MB_PDP_IPV6));
+        six.activate(1, M2MB_PDP_IPV6);
+        script("call drop 0 36");
+        EXPECT_EQ(four.events() + six.events(), "downdown");
+        EXPECT_FALSE(is_active(1));
+        EXPECT_EQ(modem::calls().size(), 0u);
+    });
+}
+
 TEST(Pdp, AContextCanBeActivatedWhileItsEndOrStartIsUnanswered) {
     run([] {
         Client first, second;
