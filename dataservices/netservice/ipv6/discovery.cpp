@@ -400,7 +400,9 @@ std::optional<PrefixOption> ip6::first_prefix(const net_pkt* advertisement) {
     ByteReader in(advertisement->bytes());
     if (!in.skip(Ip6Header::kSize + IcmpHeader::kSize + kAdvertisementTimesBytes)) return {};
     std::optional<PrefixOption> first;
-    for_each_prefix(in, [&](const PrefixOption& option) { first = first.value_or(option); });
+    for_each_prefix(in, [&](const PrefixOption& option) {
+        if (option.preferred_s != 0) first = first.value_or(option);
+    });
     return first;
 }
 

@@ -202,7 +202,8 @@ struct PrefixOption {
     std::uint32_t valid_s, preferred_s;
     ip6_addr prefix;
 };
-// Of a router advertisement that follows the packet's IPv6 header.
+// Of those that hosts may go on using, in a router advertisement that follows the packet's IPv6
+// header.
 std::optional<PrefixOption> first_prefix(const net_pkt* advertisement);
 // The advertisement by which a router withdraws a prefix, with its IPv6 header. Null without a
 // buffer.

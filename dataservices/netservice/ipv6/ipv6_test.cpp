@@ -461,7 +461,8 @@ TEST(Bridge, TheHostIsOnTheLinkItself) {
         EXPECT_EQ(part(withdrawal, 14),
                   icmp6(kRouter, net::kAllNodes, 134, 0, 64 << 24, join(Bytes(8), options)));
 
-        network.send(advertisement(1800, prefix_option(9000, ipv6({0x2001, 0xDB8, 0, 1}))));
+        network.send(advertisement(
+            1800, join(prefix_option(0), prefix_option(9000, ipv6({0x2001, 0xDB8, 0, 1})))));
         const Packets told = cable.take();
         ASSERT_EQ(told.size(), 2u) << "the old prefix ends with the call's old address";
         EXPECT_EQ(told[0], withdrawal);
