@@ -32,8 +32,11 @@ std::span<std::uint8_t, 4> octets(Address& address) {
     return std::span<std::uint8_t, 4>(reinterpret_cast<std::uint8_t*>(&address.four.address), 4);
 }
 
+// Or the server's own, as it announces behind a local proxy or tunnel.
 bool is_private(std::span<const std::uint8_t, 4> address) {
-    return address[0] == 10 || address[0] == 172 || (address[0] == 192 && address[1] == 168);
+    constexpr std::uint8_t kThisNetwork = 0, kLoopback = 127;
+    return address[0] == kThisNetwork || address[0] == kLoopback || address[0] == 10 ||
+           address[0] == 172 || (address[0] == 192 && address[1] == 168);
 }
 
 // ---- Where the server listens

@@ -209,8 +209,11 @@ TEST(Ftp, ReadsRepliesWithCare) {
             server.replies["PASV"] = reply;
             EXPECT_EQ(client.download("a"), 0) << reply;
         }
-        server.replies["PASV"] = "227 Entering Passive Mode 10,0,2,2,195,80";
-        EXPECT_EQ(client.download("a"), 1);
+        for (const char* reply :
+             {"227 Entering Passive Mode 10,0,2,2,195,80", "227 (127,0,0,1,195,80)"}) {
+            server.replies["PASV"] = reply;
+            EXPECT_EQ(client.download("a"), 1) << reply;
+        }
         server.replies = {{"PASV", "227 (192,168,0,5,195,80)"},
                           {"PWD", "257 \"/abc\" it is"},
                           {"MDTM", "213 2025"},
