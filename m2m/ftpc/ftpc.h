@@ -40,10 +40,9 @@ enum M2MB_FTPC_OPTION : int {
     // M2MB_SSL_CONFIG_T*, M2MB_SSL_CTXT_T*, which stay the caller's: commands and data go over TLS
     // (RFC 4217), or the connect fails. With a CA list the certificate must name the host.
     M2MB_FTPC_CONF_SSL = 2,
-    M2MB_FTPC_CONF_MODE = 3,   // M2MB_FTPC_MODE
-    M2MB_FTPC_CONF_FTPTO = 4,  // how long the server may be silent: 10000 to 500000 ms
-    M2MB_FTPC_CONF_PIPIGNO =
-        5,  // 1: a private or local address in a PASV reply stands for the server's
+    M2MB_FTPC_CONF_MODE = 3,      // M2MB_FTPC_MODE
+    M2MB_FTPC_CONF_FTPTO = 4,     // how long the server may be silent: 10000 to 500000 ms
+    M2MB_FTPC_CONF_PIPIGNO = 5,   // 1: a PASV reply's private or local address is the server's
     M2MB_FTPC_CONF_PORT = 6,      // for a server text without one; 21 at first
     M2MB_FTPC_CONF_PDP_TYPE = 7,  // 0 to 2; only kept, as the next
     M2MB_FTPC_CONF_PDP_HANDLE = 8,
