@@ -553,6 +553,17 @@ TEST(Dns, ALookUpEndsWhenItsLastServerIsTakenAway) {
     });
 }
 
+TEST(Dns, ALookUpEndsWhenNobodyIsLeftToGiveACutAnswerInFull) {
+    with_server([](Tap& network) {
+        constexpr std::uint16_t kLessUrgent = 250;  // than who takes the server away
+        const Task asker([] { EXPECT_EQ(resolve("a.test"), -24); }, kLessUrgent);
+        network.send(Query{network.take().at(0)}.answer({{}, 0, 0x8380}));
+        EXPECT_EQ(dxi_Net_DNSc_Del_Server(0), 0);
+        settle();
+        EXPECT_TRUE(asker.done());
+    });
+}
+
 TEST(Dns, TheFormThatDoesNotWaitLeavesTheAnswerToBeFound) {
     with_server([](Tap& network) {
         dns_record record;

@@ -236,7 +236,8 @@ class Query {
             const bool wanted_more = record()->wants_more;
             const bool goes_on = !send() || wait();
             if (!is_pending()) break;
-            if (goes_on && record()->wants_more != wanted_more) continue;
+            const bool was_cut = record()->wants_more != wanted_more;
+            if (goes_on && was_cut && servers() != 0) continue;
             if (++record()->attempt >= attempts() || !goes_on) return give_up(out, goes_on);
             ++stats.retries;
         }
