@@ -224,9 +224,10 @@ void take_session_up(Connection& conn, bool is_present) {
     if (stored || conn.config.clean_session) mqtt_persist_save(conn);
     if (!stored) return;
     for (Subscription& entry : *stored) {
-        for (Subscriber& one : entry.subscribers()) one.standing = Subscriber::kRefused;
+        for (Subscriber& one : entry.subscribers()) one.standing = Subscriber::kAdded;
     }
     announce(conn, *stored);
+    if (conn.state == State::kMqttConnected && !conn.persisted) conn.persisted = std::move(stored);
 }
 
 Code refuse(Connection& conn, Reason reason, Code code) {

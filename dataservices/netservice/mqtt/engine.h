@@ -212,7 +212,9 @@ struct Connection {
     Queue unfinished;  // of the connection that was lost, until the broker says if it knows them
     Reception reception;
     Subscriptions subscriptions;
-    std::optional<Subscriptions> persisted;  // until the CONNACK
+    // From the file, until the CONNACK; longer when it says that the broker has forgotten them.
+    // Those of MQTT 3.1 always say so, and send what they have kept all the same.
+    std::optional<Subscriptions> persisted;
     unsigned unanswered_pings = 0;
     std::uint64_t written = 0;     // bytes
     std::uint64_t last_write = 0;  // or the beginning of a wait for the broker

@@ -588,6 +588,22 @@ TEST(Mqtt, WhatABrokerHasKeptArrivesThoughItsSubackWasLost) {
     });
 }
 
+// As those of MQTT 3.1 do, whose CONNACK has no flag for it.
+TEST(Mqtt, WhatABrokerHasKeptArrivesThoughItDeniesTheSession) {
+    run([](const Socket& listener) {
+        {
+            Client client(listener);
+            client.connect_quietly(config_of("id", false));
+            EXPECT_EQ(client.subscribe("t", 1, 1), "+t1;");
+        }
+        Client client(listener);
+        ASSERT_EQ(client.connect(config_of("id", false)), 0);
+        EXPECT_EQ(client.after("\x30\4\0\1tx\x30\4\0\1ux"s), "-t1;reason 0;t=x;");
+        EXPECT_EQ(client.subscribe("t", 1, 1), "+t1;");
+        EXPECT_EQ(client.after("\x30\4\0\1ty"s), "t=y;");
+    });
+}
+
 TEST(Mqtt, ADisconnectAtOnceDoesNotBringBackWhatWasUnsubscribed) {
     run([](const Socket& listener) {
         for (int life = 0; life < 2; ++life) {

@@ -191,13 +191,17 @@ void mqtt_deliver_publish(Connection& conn, const mqttpacket::Publish& message,
                           std::string_view packet) {
     Subscriber receivers[2 * kMostSubscriptions];
     unsigned count = 0;
-    for (const Subscription& entry : conn.subscriptions) {
-        if (!mqtt_topic_match(entry.filter.text(), message.topic)) continue;
-        // A broker may send a message before it answers the SUBSCRIBE.
-        for (const Subscriber& one : entry.subscribers()) {
-            if (one.standing != Subscriber::kRefused) receivers[count++] = one;
+    // A broker may send a message before it answers the SUBSCRIBE.
+    const auto collect = [&](const Subscriptions& entries) {
+        for (const Subscription& entry : entries) {
+            if (!mqtt_topic_match(entry.filter.text(), message.topic)) continue;
+            for (const Subscriber& one : entry.subscribers()) {
+                if (one.standing != Subscriber::kRefused) receivers[count++] = one;
+            }
         }
-    }
+    };
+    collect(conn.subscriptions);
+    if (count == 0 && conn.persisted) collect(*conn.persisted);
     if (count == 0 && conn.config.delivers_unmatched && conn.subscriptions.size() != 0) {
         receivers[count++] = conn.subscriptions.begin()->subscribers().front();
     }
