@@ -67,7 +67,9 @@ void fill_response(Method method, const Response& result, Message* response) {
     const coap_kit::Bytes payload = result.buffer.first(result.length);
     response->no_response = result.code == kNoResponse;
     response->code = code_of(result.code);
-    if (method == Method::kObserve && response->code < coap_kit::kBadRequest) response->observe = 0;
+    if (method == Method::kObserve && response->code < coap_kit::kBadRequest) {
+        response->observe = result.sequence;
+    }
     if (payload.empty()) return;
     if (kMethods[static_cast<int>(method)].code == coap_kit::kGet) {
         response->content_format = format_option(result.content_format);

@@ -128,6 +128,27 @@ TEST(AgentCoap, ALongValueGoesInBlocks) {
     });
 }
 
+// Servers refresh an observation by its token, and drop a number that is no higher than the last.
+TEST(AgentCoap, AnObservationThatIsRefreshedGoesOnCounting) {
+    run_registered([](Registered& one) {
+        std::string numbers;
+        const auto note = [&](const Datagram& datagram) {
+            numbers += std::to_string(datagram.message().observe.value_or(99)) + ' ';
+            return datagram.message().id;
+        };
+        for (int value = 1; value <= 2; ++value) {
+            note(one.ask({.code = coap_kit::kGet,
+                          .token = coap_kit::Token(bytes("tk")),
+                          .uri_path = "1/1/5",
+                          .observe = 0}));
+            TarnStaticClient_WriteServerValue(one.agent.client, 1, 5, value);
+            const std::uint16_t id = note(one.network.await(one.agent));
+            one.network.send(encoded({.type = coap_kit::kAcknowledgement, .id = id}));
+        }
+        EXPECT_EQ("0 2 3 4 ", numbers);
+    });
+}
+
 TEST(AgentCoap, AResetByItsServerEndsAnObservation) {
     run_registered([](Registered& one) {
         const coap_kit::Token token(bytes("tk"));

@@ -219,6 +219,10 @@ int Lwm2m_AddObserver(Lwm2mCoreContext* context, const Address& peer,
                       NotifyCallback callback, void* callback_context) {
     if (context == nullptr || callback == nullptr || token.size() > kTokenLimit) return kFailed;
     Observation* observation = find(context, peer, path);
+    // A server that asks again, as for a lost answer, passes over numbers that it has had.
+    const bool goes_on =
+        observation != nullptr &&
+        std::ranges::equal(token, std::span(observation->token, observation->token_length));
     if (observation == nullptr) {
         observation = m2mb::make<Observation>().release();
         if (observation == nullptr) {
@@ -234,7 +238,7 @@ int Lwm2m_AddObserver(Lwm2mCoreContext* context, const Address& peer,
     observation->content_format = content_format;
     std::ranges::copy(token, observation->token);
     observation->token_length = token.size();
-    observation->sequence = 1;
+    observation->sequence = goes_on ? observation->sequence + 1 : 1;
     observation->is_changed = observation->is_announced = observation->is_asked_for = false;
     observation->message_id = -1;
     observation->pause_end_ms = observation->lost_repetitions = 0;
@@ -243,7 +247,7 @@ int Lwm2m_AddObserver(Lwm2mCoreContext* context, const Address& peer,
     forget_marks(observation);
     // Only this one: what other peers are still to be told of the same path stays pending.
     mark(context, observation, path, true);
-    return 0;
+    return goes_on ? observation->sequence : 0;
 }
 
 int Lwm2m_CancelObserve(Lwm2mCoreContext* context, const Address& peer, const Path& path) {

@@ -74,7 +74,8 @@ void Lwm2mAttributes_RemovePath(ListHead* store, const lwm2m::Path& path);  // w
 
 // ---- Observations: one for each peer and path. 0 or -1.
 
-// `callback_context` is null, or a block of the heap that is freed with the observation.
+// Answers the number of the first value, or -1. `callback_context` is null, or a block of the heap
+// that is freed with the observation.
 int Lwm2m_AddObserver(Lwm2mCoreContext* context, const lwm2m::Address& peer,
                       std::span<const std::uint8_t> token, const lwm2m::Path& path,
                       int content_format, lwm2m::NotifyCallback callback, void* callback_context);

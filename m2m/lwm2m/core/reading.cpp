@@ -107,10 +107,10 @@ int Lwm2mCore_HandleObserve(const Call& call) {
     // What cannot be read is not observed either.
     const int result = answer_with_values(call, kContent);
     if (result != kContent) return result;
-    if (Lwm2m_AddObserver(call.context, request.source, request.token, call.path,
-                          request.content_format, Lwm2mCore_SendNotify, nullptr) == 0) {
-        return kContent;
-    }
+    call.response->sequence =
+        Lwm2m_AddObserver(call.context, request.source, request.token, call.path,
+                          request.content_format, Lwm2mCore_SendNotify, nullptr);
+    if (call.response->sequence >= 0) return kContent;
     call.response->length = 0;
     return kInternalError;
 }

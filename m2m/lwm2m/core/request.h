@@ -43,6 +43,7 @@ struct Response {
     int content_format = kNoFormat;
     std::span<std::uint8_t> buffer;  // the caller's, `kAnswerSize` bytes
     std::size_t length = 0;          // behind `kCreated` the bytes are the new instance's path
+    int sequence = 0;                // of an observation's first value
 };
 
 // Fills the response. The result is 0 only for the code 200, and -1 else.
