@@ -6,11 +6,14 @@
 # gives hello.bin in the build folder of the caller, and hello.elf beside it for a debugger. With the
 # word DEBUG it is built without optimisation, and stops at its entry when there is a debugger's port.
 
-# Modules are complete in themselves, whatever the firmware around them is built with.
+# Modules are complete in themselves, whatever the firmware around them is built with. Their loader
+# looks for no symbols: weak ones that nobody defines are null, and those of C++ that a process has
+# only once are a module's own.
 set(module_compile_options
     -m32 -msse2 -mfpmath=sse -O2 -g -Wall -Wextra -Wshadow -Werror -fPIC -ffreestanding
-    -fvisibility=hidden -fno-exceptions -fno-rtti -fno-stack-protector -fno-threadsafe-statics
-    -fno-asynchronous-unwind-tables -fcf-protection=none -fno-strict-aliasing
+    -fvisibility=hidden -fno-gnu-unique -fno-exceptions -fno-rtti -fno-stack-protector
+    -fno-threadsafe-statics -fno-asynchronous-unwind-tables -fcf-protection=none
+    -fno-strict-aliasing
     -fmacro-prefix-map=${CMAKE_SOURCE_DIR}/=)
 
 add_custom_target(customer_modules)
@@ -30,7 +33,7 @@ function(add_customer_module name)
     target_link_libraries(${name}_module PRIVATE module_library gcc)
     set_target_properties(${name}_module PROPERTIES
         COMPILE_OPTIONS "${module_compile_options}"
-        LINK_OPTIONS "-m32;-nostdlib;-Wl,-Bsymbolic,-z,now,-z,noexecstack,-z,text,--no-undefined,--gc-sections,-e,module_start"
+        LINK_OPTIONS "-m32;-nostdlib;-Wl,-Bsymbolic,-z,now,-z,noexecstack,-z,text,-z,nodynamic-undefined-weak,--no-undefined,--gc-sections,-e,module_start"
         PREFIX "" OUTPUT_NAME ${name} SUFFIX .elf)
     add_custom_command(OUTPUT ${name}.bin
         COMMAND ${CMAKE_OBJCOPY} --strip-all $<TARGET_FILE:${name}_module> ${name}.stripped

@@ -8,6 +8,15 @@
 #include "platform/kernel/kernel.h"
 #include "platform/modules/services.h"
 
+// What ported code and the headers of the C++ library have.
+extern "C" [[gnu::weak]] void only_on_other_boards();
+#pragma GCC visibility push(default)
+inline std::uint32_t& shared_value() {
+    static std::uint32_t value = 41;
+    return value;
+}
+#pragma GCC visibility pop
+
 namespace {
 
 using probe::Order;
@@ -19,7 +28,7 @@ bool has_heap() {
 }
 
 struct Constructed {
-    Constructed() : value(has_heap() ? 41 : 0) { ++value; }
+    Constructed() : value(has_heap() && !only_on_other_boards ? shared_value() : 0) { ++value; }
     std::uint32_t value;
 };
 Constructed constructed;
