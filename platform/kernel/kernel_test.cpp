@@ -11,6 +11,7 @@
 
 #include "platform/hw/clock.h"
 #include "platform/hw/interrupts.h"
+#include "platform/kernel/scheduler.h"
 
 namespace {
 
@@ -71,6 +72,32 @@ TEST(Kernel, CountsTheTimeThatItWaits) {
         EXPECT_EQ(hw::clock_now(), 3 * kCountsPerTick);
         EXPECT_EQ(sleep_time(), 3 * kCountsPerTick - 1000);
     });
+}
+
+// Threads that wake together give way, too; two that only wake each other do not.
+TEST(Kernel, CountsTheRestsOfThreadsThatAreEquallyUrgent) {
+    constexpr std::uint32_t kWaits = 5;
+    static Semaphore turns[2];
+    std::uint32_t rests[4];
+    run_with([&] {
+        for (unsigned i = 0; i < 2; ++i) {
+            semaphore_create(&turns[i], "turn", 0, sizeof turns[i]);
+            start(1 + i, 90, [&, i] {
+                for (unsigned wait = 0; wait < kWaits; ++wait) thread_sleep(1);
+                rests[i] = scheduler.running->rest_count;
+            });
+            start(3 + i, 80, [&, i] {
+                thread_sleep(1);
+                for (unsigned wait = 0; wait < kWaits; ++wait) {
+                    semaphore_put(&turns[1 - i]);
+                    semaphore_get(&turns[i], kForever);
+                }
+                rests[2 + i] = scheduler.running->rest_count;
+            });
+        }
+        thread_sleep(kWaits + 1);
+    });
+    EXPECT_EQ(std::vector(rests, rests + 4), (std::vector<std::uint32_t>{kWaits, kWaits, 1, 1}));
 }
 
 TEST(Kernel, HandsOverByFlags) {

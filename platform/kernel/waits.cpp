@@ -3,14 +3,20 @@
 namespace kernel {
 namespace {
 
+// Of each urgency: how often the last ready thread has given less urgent ones their turn.
+std::array<std::uint32_t, ReadyThreads::kNone> rests;
+
 Status block(ThreadState state, Ticks wait, Status late) {
     ThreadRecord& self = *scheduler.running;
     self.state = state;
-    if (scheduler.ready.top() > self.urgency) ++self.rest_count;
+    std::uint32_t& all_rest = rests[self.urgency];
+    const std::uint32_t before = all_rest;
+    if (scheduler.ready.top() > self.urgency) ++all_rest;
     self.late = late;
     self.exact = wait != kForever && (wait & kExact) != 0;
     if (wait != kForever) deadline_set(self.deadline, tick_now() + delay(wait));
     leave();
+    if (all_rest != before) ++self.rest_count;
     return self.result;
 }
 
