@@ -7,9 +7,11 @@
 
 #include "core/kernel/results.h"
 #include "core/kernel/signals.h"
+#include "core/kernel/start.h"
 #include "core/kernel/testing.h"
 #include "core/memory/heap.h"
 #include "platform/hw/clock.h"
+#include "platform/kernel/kernel.h"
 
 namespace {
 
@@ -124,6 +126,24 @@ TEST(Threads, MemoryReturnsWhenTheIdleThreadRuns) {
         EXPECT_GT(heap_in_use(), before);
         sleep_ms(10);
         EXPECT_EQ(heap_in_use(), before);
+    });
+}
+
+// On its way into a sleep it would keep the timers from being armed until its next turn.
+TEST(Threads, TheIdleOneSleepsOnlyWhenNobodyElseIsReady) {
+    static int sleeps;
+    kron_idle_hook([] {
+        ++sleeps;
+        kernel::wait_for_interrupt();
+    });
+    run([] {
+        spawn("as little urgent", kernel::kLowestPriority, [] {
+            sleeps = 0;
+            for (int i = 0; i < 10; ++i) kernel::thread_relinquish();
+            EXPECT_EQ(sleeps, 0);
+        });
+        sleep_ms(10);
+        EXPECT_GT(sleeps, 0);
     });
 }
 

@@ -96,8 +96,8 @@ struct Hooks {
 int run(const Hooks& hooks);
 void stop(int status);
 
-// For the idle thread, before it prepares to sleep: lets a device go on that has waited until no
-// thread is ready. False: there was none.
+// For the idle thread, before it prepares to sleep: gives others that are as little urgent their
+// turn, or lets a device go on that has waited until no thread is ready. False: there was nobody.
 bool serve_at_idle();
 // For the idle thread: returns when an interrupt has been taken or a thread became ready. Without
 // an idle thread the kernel waits by itself.

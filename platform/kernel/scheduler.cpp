@@ -231,7 +231,9 @@ void stop(int status) {
 
 bool serve_at_idle() {
     const KernelCall call;
-    return scheduler.ready.top() == ReadyThreads::kNone && hw::fire_at_idle();
+    if (scheduler.ready.top() == ReadyThreads::kNone) return hw::fire_at_idle();
+    yield();
+    return true;
 }
 
 void wait_for_interrupt() {
