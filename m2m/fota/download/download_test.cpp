@@ -230,10 +230,14 @@ TEST(FotaHttp, FetchesTheRestFromItsNextAddress) {
     run([](auto&) {
         const Socket listener = testing_inet::listening(80);
         const std::size_t half = kPackage.size() / 2;
-        // One that knows no ranges begins with the first byte; another has nothing behind them.
+        // One that knows no ranges begins with the first byte; another has nothing behind them, or
+        // the rest of a file that has replaced the package.
+        std::string of_other = answer(206, std::string(kPackage.size() - half, 'x'));
+        of_other.replace(of_other.find("one"), 3, "two");
         const std::vector<std::string> kAnswers[] = {{answer(206, kPackage.substr(half))},
                                                      {answer(200, kPackage)},
-                                                     {answer(416, ""), answer(200, kPackage)}};
+                                                     {answer(416, ""), answer(200, kPackage)},
+                                                     {of_other, answer(200, kPackage)}};
         for (const auto& answers : kAnswers) {
             testing_pdp::Client context;
             context.activate(1);

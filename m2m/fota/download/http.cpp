@@ -294,6 +294,14 @@ Status m2mb_fota_http_write_last_block(Session& session) {
     return M2MB_FOTA_DOWNLOADED;
 }
 
+// Many servers send the rest without a look at `If-Range`. A tag is compared with a tag only: an
+// answer with a part of the file may leave either of them out.
+bool is_of_other_file(std::string_view version) {
+    const std::string_view known = g.version;
+    return !version.empty() && version.starts_with('"') == known.starts_with('"') &&
+           version != known;
+}
+
 Status receive(Session& session) {
     constexpr std::uint32_t kOk = 200, kPartialContent = 206, kNoSuchRange = 416;
     const Reception& reception = session.reception;
@@ -309,9 +317,11 @@ Status receive(Session& session) {
         const m2mb::Ptr<Piece> piece(message);
         const int state = piece != nullptr ? piece->state : httpc::kNoMemory;
         if (state < 0) return status_of_error(state);
-        if (asks_for_rest && piece->code != kPartialContent) {
+        const bool is_part = piece->code == kPartialContent;
+        const bool is_of_other = is_part && is_of_other_file(piece->version);
+        if (asks_for_rest && (!is_part || is_of_other)) {
             // It knows no ranges, or has another package by now.
-            const bool has_other = piece->code == kOk || piece->code == kNoSuchRange;
+            const bool has_other = is_of_other || piece->code == kOk || piece->code == kNoSuchRange;
             if (has_other) session.reception.begin_again();
             if (piece->code != kOk) return M2MB_FOTA_NO_PACKAGE;
             asks_for_rest = false;
