@@ -331,9 +331,10 @@ int m2mb_pdp_deactivate(Handle* handle, std::uint8_t cid) {
     if (!is_live(handle)) return m2mb::kFailed;
     if (cid >= pdp::kSlots) return m2mb::kDone;
     const std::uint8_t second = other_place(cid);
-    const bool holds_second = handle->holds[second];
-    if (handle->holds[cid] || !holds_second) deactivate(*handle, cid);
-    if (holds_second && is_live(handle)) deactivate(*handle, second);
+    const bool is_in_first = handle->holds[cid], is_in_second = handle->holds[second];
+    const bool is_left_over = !is_in_first && holders(second) == 0;
+    if (is_in_first || !is_in_second) deactivate(*handle, cid);
+    if ((is_in_second || is_left_over) && is_live(handle)) deactivate(*handle, second);
     return m2mb::kDone;
 }
 

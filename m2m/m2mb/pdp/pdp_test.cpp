@@ -111,8 +111,26 @@ TEST(Pdp, UsersOfAContextMayWantAFamilyEach) {
         EXPECT_EQ(four.events(), "");
         EXPECT_TRUE(has(M2MB_PDP_IPV4) && is_active(1) && !has(M2MB_PDP_IPV6));
         six.activate(1, M2MB_PDP_IPV6);
+        {
+            Client brief;
+            brief.activate(1, M2MB_PDP_IPV6);
+        }
+        EXPECT_EQ(m2mb_pdp_deactivate(six, 1), 1);
+        EXPECT_EQ(six.events(), "down");
+        EXPECT_FALSE(has(M2MB_PDP_IPV6)) << "the other one has let go too";
+        six.activate(1, M2MB_PDP_IPV6);
+        m2mb_pdp_deinit(six);
+        EXPECT_EQ(m2mb_pdp_deactivate(both, 1), 1);
+        EXPECT_TRUE(has(M2MB_PDP_IPV4) && !has(M2MB_PDP_IPV6)) << "who comes later may end it";
+        EXPECT_EQ(m2mb_pdp_deactivate(four, 1), 1);
+        EXPECT_FALSE(is_active(1));
+
+        Client next;
+        next.activate(1, M2MB_PDP_IPV6);
+        four.events();
+        four.activate(1, M2MB_PDP_IPV4);
         script("call drop 0 36");
-        EXPECT_EQ(four.events() + six.events(), "downdown");
+        EXPECT_EQ(four.events() + next.events(), "downdown");
         EXPECT_FALSE(is_active(1));
         EXPECT_EQ(modem::calls().size(), 0u);
     });
