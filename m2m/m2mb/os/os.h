@@ -63,7 +63,8 @@ struct M2MB_OS_VALUE {
     std::uint32_t word;
 };
 
-// ---- Heap: the module layer's own, from `m2mb_os_init` on; a customer module's from its first use
+// ---- Heap: the module layer's own, from `m2mb_os_init` on. A customer module has one from its
+// first use, which mostly comes before `module_main`.
 
 inline constexpr std::uint32_t M2MB_OS_HEAP_SIZE = 0xE8000;
 
