@@ -195,6 +195,13 @@ TEST(AgentRegistration, AnUpdateCarriesAChangeUntilItIsConfirmed) {
             network.answer(update, 204);
             agent.run_for(1000);
         }
+
+        EXPECT_EQ("204", agent.post("/1/1/8"));
+        const Datagram held = network.await(agent);
+        testing_m2mb::script("set msisdn 491701234568");
+        agent.run_for(1000);
+        network.answer(held, 204);
+        EXPECT_EQ("sms=491701234568", network.await(agent).query());
     });
 }
 
@@ -205,9 +212,12 @@ TEST(AgentRegistration, WhatChangesBehindTheRegisterIsToldByAnUpdate) {
         Agent agent;
         const Datagram request = network.await(agent);
         Lwm2mServer_RequestUpdate(agent.core(), 101, kUpdateObjects);
+        testing_m2mb::script("set msisdn 491701234567");
+        agent.run_for(1000);
         network.answer(request, 201);
         const Datagram update = network.await(agent);
         EXPECT_EQ("rd/5a</1/1>,</2>", update.path() + update.payload());
+        EXPECT_EQ("sms=491701234567", update.query());
         network.answer(update, 204);
 
         agent.run_for(1000);

@@ -61,6 +61,24 @@ void post_deregistered(const Server& server) {
     }
 }
 
+// Empty when it is not to be told, or there is none now.
+std::string subscriber_number() {
+    const Config* config = brant_lwm2m_appconfig_get_config();
+    char number[sizeof Server::number];
+    const bool is_known = config != nullptr && config->sms_in_reg == 1 &&
+                          brant_lwm2m_utils_get_msisdn(number, sizeof number, false) == 0;
+    return is_known ? number : "";
+}
+
+// Whether the server does not know the number yet, since another SIM is in.
+bool take_new_number(Server& server) {
+    const std::string number = subscriber_number();
+    if (number.empty() || number == server.number) return false;
+    std::strcpy(server.number, number.c_str());
+    server.update_content |= kUpdateNumber;
+    return true;
+}
+
 // ---- Answers
 
 void take_registration(Lwm2mCoreContext* context, Server& server, std::string_view location) {
@@ -72,6 +90,7 @@ void take_registration(Lwm2mCoreContext* context, Server& server, std::string_vi
     }
     server.last_attempt_ms = server.last_registration_ms = Lwm2mCore_GetTickCountMs();
     Lwm2m_TellLostAgain(context, server.short_server_id);
+    take_new_number(server);  // the request may have waited for the network
     server.is_update_required = server.update_content != 0;  // since the request has left
     enter(server, State::kRegistered);
     brant_lwm2m_utils_fota_success_remove(is_for(kForBrant) ? kOwnUpdate : kCarrierUpdate);
@@ -122,6 +141,7 @@ void HandleRegisterUpdateResponse(Lwm2mCoreContext* context, int short_server_id
     Lwm2m_TellLostAgain(context, short_server_id);
     // What has changed since this update left is for the next one.
     if (!server->is_update_required) server->update_content = 0;
+    server->is_update_required |= take_new_number(*server);
     enter(*server, State::kRegistered);
 }
 
@@ -174,15 +194,6 @@ std::string binding_part(const Lwm2mCoreContext* context, const Server& server, 
     return separator + std::string("b=") + binding;
 }
 
-// Empty when it is not to be told, or there is none now.
-std::string subscriber_number() {
-    const Config* config = brant_lwm2m_appconfig_get_config();
-    char number[sizeof Server::number];
-    const bool is_known = config != nullptr && config->sms_in_reg == 1 &&
-                          brant_lwm2m_utils_get_msisdn(number, sizeof number, false) == 0;
-    return is_known ? number : "";
-}
-
 std::string register_query(const Lwm2mCoreContext* context, Server& server) {
     std::string query = std::string("?ep=") + context->endpoint_name;
     if (server.lifetime > 0) query += "&lt=" + std::to_string(server.lifetime);
@@ -195,11 +206,7 @@ std::string register_query(const Lwm2mCoreContext* context, Server& server) {
 
 std::string update_query(const Lwm2mCoreContext* context, Server& server) {
     std::string query;
-    const std::string number = subscriber_number();
-    if (!number.empty() && number != server.number) {  // that of another SIM
-        std::strcpy(server.number, number.c_str());
-        server.update_content |= kUpdateNumber;
-    }
+    take_new_number(server);
     if ((server.update_content & kUpdateLifetime) != 0) {
         query = "?lt=" + std::to_string(server.lifetime > 0 ? server.lifetime : kFallbackLifetimeS);
     }
