@@ -231,13 +231,23 @@ TEST(FotaHttp, FetchesTheRestFromItsNextAddress) {
         const Socket listener = testing_inet::listening(80);
         const std::size_t half = kPackage.size() / 2;
         // One that knows no ranges begins with the first byte; another has nothing behind them, or
-        // the rest of a file that has replaced the package.
+        // the rest of a file that has replaced the package. A cache may choose the range itself.
         std::string of_other = answer(206, std::string(kPackage.size() - half, 'x'));
         of_other.replace(of_other.find("one"), 3, "two");
-        const std::vector<std::string> kAnswers[] = {{answer(206, kPackage.substr(half))},
-                                                     {answer(200, kPackage)},
-                                                     {answer(416, ""), answer(200, kPackage)},
-                                                     {of_other, answer(200, kPackage)}};
+        const auto part = [](std::size_t begin, std::size_t end) {
+            const std::string text = answer(206, kPackage.substr(begin, end - begin));
+            return "HTTP/1.1 206 x\r\nContent-Range: bytes " + std::to_string(begin) + "-" +
+                   std::to_string(end - 1) + "/" + std::to_string(kPackage.size()) +
+                   text.substr(text.find("\r\n"));
+        };
+        const std::vector<std::string> kAnswers[] = {
+            {answer(206, kPackage.substr(half))},
+            {answer(200, kPackage)},
+            {answer(416, ""), answer(200, kPackage)},
+            {of_other, answer(200, kPackage)},
+            {part(half, half + 9000), part(half + 9000, kPackage.size())},
+            {part(half - 100, kPackage.size()), answer(200, kPackage)},
+            {part(0, half), answer(200, kPackage)}};
         for (const auto& answers : kAnswers) {
             testing_pdp::Client context;
             context.activate(1);

@@ -36,6 +36,7 @@ constexpr std::uint8_t kConnectPolls = 120;  // a minute: the first packets may 
 constexpr int kLookUps = 4;                  // of twelve seconds, so a minute as well
 constexpr ip_addr kHostMask = 0xFFFFFFFF;
 constexpr Status kGoOn = M2MB_FOTA_DOWNLOADED;  // of a step that has succeeded
+constexpr std::uint32_t kNotTold = UINT32_MAX;
 
 // A call of the client's callback; its bytes lie behind it. The queue holds pointers, and null for
 // one that found no memory.
@@ -43,7 +44,9 @@ struct Piece {
     int state;
     std::uint32_t code;
     std::uint32_t length;
-    char version[80];  // of the server's file, in the first of a response
+    // In the first of a response: the server's file, and what follows of it, as far as it tells.
+    char version[80];
+    std::uint32_t begin, file_size;
 
     std::uint8_t* bytes() { return reinterpret_cast<std::uint8_t*>(this + 1); }
 };
@@ -107,6 +110,13 @@ std::string_view version_in(std::string_view header) {
     return is_usable ? tag : field_in(header, "\r\nlast-modified:");
 }
 
+// A cache may send less of a file than was asked for, or another part. The header ends with a zero.
+void read_range(std::string_view header, Piece& piece) {
+    const std::string_view range = field_in(header, "\r\ncontent-range:");
+    if (!range.empty())
+        std::sscanf(range.data(), "bytes %u-%*u/%u", &piece.begin, &piece.file_size);
+}
+
 // It waits for room only while the download goes on: it holds the lock that the end needs.
 void m2mb_fota_http_client_cb(void*, int state, const httpc_response* response) {
     if (response == nullptr) TRACE(ERROR, "FotaHttpTask : http_resp is NULL");
@@ -114,10 +124,11 @@ void m2mb_fota_http_client_cb(void*, int state, const httpc_response* response) 
     const std::uint32_t length = code >= 200 && code <= 206 ? response->length : 0;
     TRACE(DEBUG, "FotaHttpTask : SENDING MESSAGE (http resp %ld, size %ld)", long(code),
           long(length));
-    Piece head{state, code, length, ""};
+    Piece head{state, code, length, "", kNotTold, 0};
     if (response != nullptr && response->header != nullptr) {
-        version_in({response->header, response->header_length})
-            .copy(head.version, sizeof head.version - 1);
+        const std::string_view header(response->header, response->header_length);
+        version_in(header).copy(head.version, sizeof head.version - 1);
+        read_range(header, head);
     }
     m2mb::Ptr<Piece> piece = make_piece(head, length != 0 ? response->data : nullptr);
     const Piece* const message = piece.get();
@@ -306,6 +317,7 @@ Status receive(Session& session) {
     constexpr std::uint32_t kOk = 200, kPartialContent = 206, kNoSuchRange = 416;
     const Reception& reception = session.reception;
     bool asks_for_rest = reception.total() != 0, is_first = true;
+    std::uint32_t file_size = 0;
     for (;;) {
         Piece* message = nullptr;
         std::uint32_t silence_ms = 0;
@@ -318,7 +330,9 @@ Status receive(Session& session) {
         const int state = piece != nullptr ? piece->state : httpc::kNoMemory;
         if (state < 0) return status_of_error(state);
         const bool is_part = piece->code == kPartialContent;
-        const bool is_of_other = is_part && is_of_other_file(piece->version);
+        const bool is_elsewhere = piece->begin != kNotTold && piece->begin != reception.total();
+        const bool is_of_other = is_part && (is_elsewhere || is_of_other_file(piece->version));
+        file_size = std::max(file_size, piece->file_size);
         if (asks_for_rest && (!is_part || is_of_other)) {
             // It knows no ranges, or has another package by now.
             const bool has_other = is_of_other || piece->code == kOk || piece->code == kNoSuchRange;
@@ -333,6 +347,7 @@ Status receive(Session& session) {
         TRACE(DEBUG, "STATE: %ld, CURR LEN: %ld, TOTAL LEN: %ld\n\n", long(state),
               long(piece->length), long(reception.total()));
         if (state != httpc::kComplete) continue;
+        if (reception.total() < file_size) return M2MB_FOTA_BROKEN_OFF;
         return reception.total() != 0 ? m2mb_fota_http_write_last_block(session)
                                       : M2MB_FOTA_NO_PACKAGE;
     }
