@@ -14,6 +14,7 @@ namespace {
 constexpr std::uint16_t kPlainPort = 1883, kSecurePort = 8883;
 constexpr int kHighestConnackCode = 5;
 constexpr std::uint32_t kLookAgainMs = 100;
+constexpr std::uint8_t kMostLosses = 3;
 
 constexpr const char* kStateNames[] = {
     "DORMANT",         "TCP_CONNECTING",  "TCP_CONNECTED",  "SSL_CONNECTING",
@@ -194,7 +195,10 @@ void carry_over(Queue& from, Queue& to) {
             old->kind != Transmission::kAwaitsUnsuback) {
             continue;
         }
-        Transmission record{.kind = old->kind, .id = old->id, .packet = {}};
+        const std::uint8_t losses = old->losses + old->is_sent();
+        // Some brokers end a connection for the end of an exchange that they have forgotten.
+        if (old->kind == Transmission::kAwaitsPubcomp && losses > kMostLosses) continue;
+        Transmission record{.kind = old->kind, .id = old->id, .packet = {}, .losses = losses};
         if (record.packet.assign(old->packet.data(), old->packet.size()) != client::Copied::kYes)
             break;
         if (record.kind <= Transmission::kAwaitsPubrec)

@@ -141,6 +141,7 @@ struct Transmission {
     Buffer packet;
     std::uint32_t sent = 0;
     std::uint16_t retransmissions = 0;
+    std::uint8_t losses = 0;    // connections that have ended without its answer
     std::uint64_t end = 0;      // among all that the connection has written
     std::uint64_t sent_at = 0;  // the whole of it; by the stack's clock, as all times here
 };

@@ -257,6 +257,24 @@ TEST(Mqtt, RepeatsAPublishThreeTimesAndAgainAfterALoss) {
     });
 }
 
+TEST(Mqtt, OutlivesABrokerThatEndsConnectionsForAnExchangeItHasForgotten) {
+    run([](const Socket& listener) {
+        Client client(listener);
+        client.connect_quietly(config_of("id", false));
+        ASSERT_EQ(dxi_Net_MQTT_Publish(client, "t", "x", 1, 2, 0), 0);
+        const std::string id = client.sent().substr(5, 2);
+        EXPECT_EQ(client.after("\x50\2"s + id), "ack 5;");
+        for (int losses = 0; losses < 4; ++losses) {
+            EXPECT_EQ(client.sent(), "\x62\2"s + id);
+            client.broker.reset();
+            EXPECT_EQ(heard() + heard(), "reason 3;");
+            ASSERT_EQ(client.connect(config_of("id", false), kResumed), 0);
+            EXPECT_EQ(heard(), "reason 0;");
+        }
+        EXPECT_EQ(client.sent(), "");
+    });
+}
+
 TEST(Mqtt, ASecondAcknowledgementEndsNoOtherMessage) {
     run([](const Socket& listener) {
         Client client(listener);
