@@ -179,7 +179,7 @@ TEST(DsMux, AHostThatHasRestartedBeginsAnew) {
         sio_ioctl(port->id(), kSioDtrGet, &dtr);
         EXPECT_EQ(dtr, 1);
         talk(uih(1, std::string(150, 'x')).substr(0, 20));
-        testing_kernel::sleep_ms(600);
+        testing_kernel::sleep_ms(100);
         EXPECT_EQ(talk(sabm(0)), ua(0));
         sio_ioctl(port->id(), kSioDtrGet, &dtr);
         EXPECT_EQ(dtr, 0) << "the data call ends";

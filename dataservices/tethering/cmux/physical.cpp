@@ -100,7 +100,7 @@ dsm_item_type* next_chunk() {
 // The bytes of a frame come at a stretch, unless the module holds the host back. So a host that
 // begins a frame after a pause has restarted, and will not end the one before.
 void received_again(dsm_watermark_type*, void*) {
-    constexpr kernel::Ticks kLongestGap = 50;
+    constexpr kernel::Ticks kLongestGap = 5;
     if (kernel::tick_get() - port->last_look > kLongestGap) port->has_paused = true;
     set_signal(kReceiveSignal);
 }

@@ -14,6 +14,7 @@ namespace {
 constexpr std::uint64_t kPassInterval = kernel::kCountsPerTick;  // 10 ms
 constexpr std::uint32_t kStartGuardPasses = 5000;
 constexpr std::uint32_t kInactivityPasses = 50;  // a frame comes at a stretch
+constexpr std::uint32_t kPausePasses = 5;
 
 DsrRoutine routine;
 kron_timer_t timer;
@@ -22,10 +23,12 @@ struct Session {
     Bytes unread;  // of `input`
     std::uint32_t start_guard = kStartGuardPasses;
     std::uint32_t quiet_passes = 0;
+    bool has_paused = false;  // before `unread`
     bool pass_is_due = false;
     bool hung_up = false;
 } session;
 Receiver receiver;
+Receiver after_pause;
 std::array<std::uint8_t, kLongestFrame> input;
 
 void CMUXIndication(std::uint32_t event, std::uint32_t value) {
@@ -37,15 +40,30 @@ void read_port() {
     const int count = HW_ASC_Rx(engine.port, input.data(), input.size());
     if (count <= 0) return;
     session.unread = Bytes(input).first(static_cast<std::size_t>(count));
-    session.quiet_passes = 0;
+    session.has_paused = std::exchange(session.quiet_passes, 0) > kPausePasses;
     HW_ASC_Rx_Resume(engine.port);
+}
+
+// A frame that has lost its length would take the next ones for its data, and with them all that a
+// host tries again. So a good frame right behind a pause ends the one that was begun before.
+std::optional<Frame> take(std::uint8_t octet) {
+    const bool begins = std::exchange(session.has_paused, false);
+    if (begins) after_pause.InitCMUXRx();
+    auto frame = receiver.take(octet, engine.MaxInfolen);
+    if (frame) {
+        after_pause.InitCMUXRx();
+    } else if (begins || after_pause.is_in_frame()) {
+        frame = after_pause.take(octet, engine.MaxInfolen);
+        if (frame) receiver.InitCMUXRx();
+    }
+    return frame;
 }
 
 std::optional<Frame> next_frame() {
     while (!session.unread.empty()) {
         const std::uint8_t octet = session.unread.front();
         session.unread = session.unread.subspan(1);
-        if (const auto frame = receiver.take(octet, engine.MaxInfolen)) return frame;
+        if (const auto frame = take(octet)) return frame;
     }
     return std::nullopt;
 }
@@ -150,6 +168,7 @@ int CmuxInit(std::uint32_t, std::uint32_t flow, std::uint32_t user_port) {
     for (cmux::Link& link : engine.channels) link = {};
     cmux::session = {};
     cmux::receiver.InitCMUXRx();
+    cmux::after_pause.InitCMUXRx();
     engine.user_port = user_port;
     engine.port = port;
     engine.state = cmux::State::kStarted;  // first: the port may report at once

@@ -150,7 +150,9 @@ TEST(Cmux, AnswersMessagesAndDropsBadFrames) {
         host.talk(test.substr(0, 5), 400);
         EXPECT_EQ(tested, host.talk(test.substr(5)));
         host.talk(hex("f9 03 ef f1"), 600);
-        EXPECT_EQ(tested, host.talk(test)) << "half a frame is forgotten after half a second";
+        EXPECT_EQ(tested, host.talk("x" + test)) << "half a frame is forgotten after half a second";
+        host.talk(hex("f9 03 ef e3 05 07 0d fb f9"), 100);
+        EXPECT_EQ(tested, host.talk(test, 100)) << "the frame before had lost its length";
         deliver(uih(0, hex("e3 07 07 0d 03")));
         EXPECT_EQ("+++", heard(1)) << "the echo of a break";
     });

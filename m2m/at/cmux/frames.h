@@ -39,6 +39,7 @@ Bytes encode(const Frame& frame, std::span<std::uint8_t, kLongestFrame> to);
 class Receiver {
   public:
     void InitCMUXRx() { cmuxRxState = State::kHunt; }
+    bool is_in_frame() const { return cmuxRxState != State::kHunt; }
     // The frame that this octet ends; its information is good until the next call.
     std::optional<Frame> take(std::uint8_t octet, std::uint32_t largest_information);
 
