@@ -377,6 +377,23 @@ TEST(DataCall, EndsInTimeWhenTheModemLosesItsAnswers) {
     });
 }
 
+TEST(DataCall, EndsALittleLaterWhenThereWasNoMemory) {
+    run([] {
+        Call call("internet");
+        script("lose wds 0x20");
+        EXPECT_EQ(call.start(), Events{});
+        sleep_ms(110'000);
+        std::vector<void*> blocks;
+        for (std::size_t size = heap::record().usable; size != 0; size /= 2) {
+            while (void* block = heap::malloc(size)) blocks.push_back(block);
+        }
+        sleep_ms(15'000);
+        for (void* block : blocks) heap::free(block);
+        sleep_ms(5000);
+        EXPECT_EQ(call.events(), Events{2});
+    });
+}
+
 TEST(DataCall, WaitsForADataPortThatIsOpenedLate) {
     run([] {
         Call call("internet");

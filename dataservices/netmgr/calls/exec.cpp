@@ -231,7 +231,8 @@ void meet_limits(ds_cmd*, void*) {
 
 void on_limit(std::uint32_t) {
     static ds_cmd command{meet_limits, nullptr, nullptr};
-    ds_cmdq_enq(&queue, &command);
+    // Without memory it tries again.
+    if (ds_cmdq_enq(&queue, &command) != 0) timer_try_set_64(&limit_timer, 1, 0, units::kSeconds);
 }
 
 }  // namespace
