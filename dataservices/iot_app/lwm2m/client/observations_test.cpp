@@ -370,6 +370,26 @@ TEST(Observations, WhatIsHeldGoesWithItsWatcher) {
         kWakeful);
 }
 
+TEST(Observations, WhatIsHeldIsNotToldBehindACancel) {
+    run_managed(
+        [](Manager& server) {
+            put_value(server, 75);
+            EXPECT_TRUE(server.ask("observe /4/0/8").starts_with("2.05 #0"));
+            server.ask("post /1/0/4");
+            EXPECT_EQ(server.next(), "DELETE /rd/5a");
+            for (const char* change : {"set cell 4711", "set cell 4712"}) {
+                script(change);
+                sleep_s(20);
+            }
+            EXPECT_TRUE(server.next(60).starts_with("POST /rd?"));
+            EXPECT_EQ(server.receive(5).payload, "4711");  // it gets no answer
+            EXPECT_EQ(server.ask("cancel /4/0/8"), "2.05 4712");
+            EXPECT_EQ(server.next(), "2.05 #1 4711");
+            EXPECT_EQ(server.next(), "");
+        },
+        kWakeful);
+}
+
 TEST(Observations, OutlastARestartInTheirFile) {
     run_managed(
         [](Manager& server) {

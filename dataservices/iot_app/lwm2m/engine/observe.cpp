@@ -128,6 +128,7 @@ void end_first_observation(lwm2m_context* context, std::uint16_t message_id,
                                 : message_id == 0 || watcher.last_message_id != message_id)
                 continue;
             watcher.is_active = false;
+            drop_held(context, &watcher);
             if (path == nullptr && is_registered(*watcher.server)) {
                 want_update(*watcher.server, kUpdateNeeded);  // it may have forgotten the client
                 raise(LWM2M_STEP_IND);
