@@ -181,7 +181,7 @@ bool trigger_update(lwm2m_context* context, lwm2m_server* server, const SmsComma
     register_now(*server);
     // One update is enough: that of this very pass, unless the next step must connect first.
     server->application_update =
-        server->is_connected && (lwm2m_client_data.pending_changes & kApnChanged) == 0;
+        server->is_connected() && (lwm2m_client_data.pending_changes & kApnChanged) == 0;
     if (server->application_update) lwm2m_client_data.pending_changes &= ~kUpdateNeeded;
     object_UpdateServerList(context, server->id);
     return true;

@@ -259,9 +259,7 @@ class Connecting {
         LWM2M_LOG(HIGH, "Created CoAP connection to %s : %s for SSID[%d] successfully\n", host_,
                   port_, copy_.id);
         server->session = std::exchange(copy_.session, 0);
-        server->is_connected = true;
         server->ip_family = copy_.ip_family;
-        server->apn_family = copy_.apn_family;
         server->ipv6_failed = copy_.ipv6_failed;
         server->bootstrap_if_registration_fails = copy_.bootstrap_if_registration_fails;
         std::ranges::copy(binary(copy_.ip_family, own_), server->address);
@@ -332,7 +330,6 @@ template <class Find>
 bool resume(Find find) {
     lwm2m_server* server = find();
     const coap_session_id session = std::exchange(server->session, 0);
-    server->is_connected = false;
     int result;
     {
         const EngineUnlock unlocked;
@@ -343,7 +340,7 @@ bool resume(Find find) {
     if (result != coap::kOk || server == nullptr || server->session != 0)
         return dxi_Coap_Destroy_Session(session), false;
     server->session = session;
-    return server->is_connected = true;
+    return true;
 }
 
 void connect_in_background(void* argument) {
@@ -355,7 +352,7 @@ void connect_in_background(void* argument) {
     };
     lwm2m_server* server = find();
     if (server == nullptr) return;
-    const bool is_known = server->session != 0;
+    const bool is_known = server->is_connected();
     const bool is_connected =
         is_known ? resume(find) : lwm2m_connect_server(server, context()) != 0;
     server = find();
@@ -410,7 +407,7 @@ int lwm2m_connect_server(lwm2m_server* server, lwm2m_context* context) {
 int lwm2m_begin_connection(lwm2m_server* server, lwm2m_context* context) {
     if (server != nullptr && server->linking == Linking::kUnderWay) return 0;
     if (!may_take_long(context, server)) {
-        const bool is_connected = server != nullptr && server->is_connected;
+        const bool is_connected = server != nullptr && server->is_connected();
         return is_connected ? 1 : lwm2m_connect_server(server, context);
     }
     heap::Ptr<Background> work(static_cast<Background*>(lwm2m_malloc(sizeof(Background))));
@@ -436,7 +433,8 @@ void lwm2m_reconnect_servers(lwm2m_context* context) {
 void lwm2m_reconnect_server(lwm2m_context* context, lwm2m_server* server) {
     AddressText own;
     server->update_due = 0;  // over another call it may be heard
-    if (server->session == 0 || lwm2m_server_connect_info(context->apns, server, own) != 0) return;
+    if (!server->is_connected() || lwm2m_server_connect_info(context->apns, server, own) != 0)
+        return;
     apn_cfg* const apn = apn_to_reconnect(context, *server);
     if (apn == nullptr) return;
     const bool has_ip = server->ip_family != kNonIp;

@@ -109,12 +109,12 @@ void prv_requestBootstrap(lwm2m_context* context, lwm2m_server* server) {
     if (std::snprintf(query, sizeof query, "?ep=%s", name) >= static_cast<int>(sizeof query))
         return fail(context, server);
 
-    if (!server->is_connected) {
+    if (!server->is_connected()) {
         LWM2M_LOG(HIGH, " Creating the new session with server for bootstrap server ");
         server = open_connection(context, server);
         if (server == nullptr) return;
     }
-    if (!server->is_connected) {
+    if (!server->is_connected()) {
         LWM2M_LOG(ERROR, " Connecting bootstrap server failed");
         return retry(context, server);
     }
@@ -220,7 +220,7 @@ void bootstrap_start(lwm2m_context* context) {
     if (context == nullptr) return LWM2M_LOG_NULL_ARGUMENT();
     for (lwm2m_server& server : each(context->bootstrap_servers)) {
         server.status = STATE_DEREGISTERED;
-        if (!server.is_connected) continue;
+        if (!server.is_connected()) continue;
         LWM2M_LOG(HIGH, " Bootstrap server consists already session  ");
         prv_closeServerSession(&server);
     }

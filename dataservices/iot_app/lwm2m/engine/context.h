@@ -108,53 +108,62 @@ struct ActiveApn {
 
 // One for each Security instance. Made with `lwm2m_calloc`.
 struct lwm2m_server {
+    bool is_connected() const { return session != 0; }
+
     lwm2m_server* next;
     std::uint16_t id;  // the short server id
     std::uint16_t security_instance_id;
-    float version;
-    std::uint32_t lifetime;  // of a bootstrap server: the hold-off time
-    std::uint32_t registration_time;
-    std::uint8_t binding;  // bits of `lwm2m_binding`
-    std::uint32_t apn_link;
-    bool trigger;  // the Server object's resource 21
+    bool is_tagged;  // goes at the next refresh of the lists
 
-    bool is_connected;
-    bool has_connected;  // since the start
-    bool is_astray;      // the server has to hear an update before any notification
+    // As its Server instance has it.
+    std::uint32_t lifetime;  // of a bootstrap server: the hold-off time
+    std::uint8_t binding;    // bits of `lwm2m_binding`
+    std::uint32_t apn_link;
+    std::uint32_t default_pmin;
+    std::uint32_t default_pmax;
+    std::uint32_t disable_timeout;  // 0 means a day
+    bool stores_notifications;
+
+    // The connection.
+    coap_session_id session;  // 0: there is none
+    bool has_connected;       // since the start
     lwm2m_client::Linking linking;
-    coap_session_id session;
     std::uint8_t address[32];  // as it was when the connection was made
     std::uint16_t ip_family;   // `lwm2m_client::Family`
+    bool ipv6_failed;
+    bool bootstrap_if_registration_fails;  // as its APN's entry says
 
+    // The registration.
     lwm2m_server_status status;
+    float version;
     char* location;                   // owned
-    bool is_tagged;                   // goes at the next refresh of the lists
+    std::uint32_t registration_time;  // or that of the last update
+    bool update_sent;                 // that before the lifetime's end, maybe in vain
+    std::uint32_t hold_off_end;       // before the first one
+    bool registered_mirror;           // carrier mode: the Server instance says "registered"
+    registered_extobj_info* registered_objects;   // of applications: what the server has seen
+    registered_extobj_info* registering_objects;  // and what it is being told
+
+    // What it is still to hear.
     std::uint8_t changes;             // `lwm2m_client::Change`
     std::uint8_t changes_on_the_way;  // those that the pending message tells
     std::uint32_t update_due;         // when a lost update is repeated; 0: none is put off
     std::uint32_t update_pause_s;     // before the last repetition; also of a bootstrap
-    std::uint32_t disable_timeout;    // 0 means a day
+    bool updated_for_notifications;   // they are held until it has answered an update
+    bool is_astray;                   // it has to hear an update before any notification
+    bool trigger_registration;        // it is registered, and has to be anew
+    bool application_update;          // an SMS asks for one, which waits for the data call
+
+    // Until the next attempt.
     std::uint32_t disable_time;
-    bool stores_notifications;
     std::uint32_t retry_start;
     std::uint32_t retry_timeout;  // 0: no retry yet
     timer_type retry_timer;
-    std::uint32_t default_pmin;
-    std::uint32_t default_pmax;
-    bool updated_for_notifications;
-    bool is_bootstrapped;
-    bool registered_mirror;   // carrier mode: the Server instance says "registered"
-    bool application_update;  // the data calls have asked for an update
-    bool bootstrap_if_registration_fails;
-    bool trigger_registration;
-    bool ipv6_failed;
-    std::uint32_t apn_family;
     std::uint32_t next_cycle_time;  // 0: none
-    bool update_sent;
-    std::uint32_t acknowledgement_time;
-    std::uint32_t hold_off_end;
-    registered_extobj_info* registered_objects;   // of applications: what the server has seen
-    registered_extobj_info* registering_objects;  // and what it is being told
+
+    // The bootstrap.
+    bool is_bootstrapped;
+    std::uint32_t acknowledgement_time;  // when its server was last heard
 };
 
 struct lwm2m_context {

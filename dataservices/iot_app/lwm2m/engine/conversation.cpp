@@ -112,7 +112,6 @@ std::uint8_t lwm2m_server_connect_info(apn_cfg* apns, lwm2m_server* server, char
     LWM2M_LOG(HIGH, "Found IP[%s] associated with APN[%s] for SSID[%d]", address, apn->apn,
               server->id);
     server->bootstrap_if_registration_fails = apn->bootstrap_if_registration_fails;
-    server->apn_family = apn->transport_family;
     server->ip_family = family;
     return 0;
 }
@@ -131,7 +130,7 @@ lwm2m_server* open_connection(lwm2m_context* context, lwm2m_server* server) {
 }
 
 bool awaits_handshake(lwm2m_context* context, lwm2m_server* server) {
-    if (server->is_connected && coap_needs_handshake(server->session))
+    if (server->is_connected() && coap_needs_handshake(server->session))
         call(steps.connect_server, server, context);
     return server->linking == Linking::kUnderWay;
 }

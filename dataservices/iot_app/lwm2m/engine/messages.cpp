@@ -366,7 +366,7 @@ std::uint8_t send_registration(lwm2m_context* context, lwm2m_server* server) {
     describe(*context, *server, query);
     if (length == 0 || !query.fits()) return coap::kInternalError;
 
-    if (!server->is_connected) {
+    if (!server->is_connected()) {
         server = open_connection(context, server);
         if (server == nullptr) return coap::kUnavailable;
         LWM2M_LOG(HIGH, "PRV REGISTER server session[0x%x]", server->session);
@@ -375,7 +375,7 @@ std::uint8_t send_registration(lwm2m_context* context, lwm2m_server* server) {
         server->trigger_registration = server->status == STATE_REGISTERED;
         return coap::kUnavailable;
     }
-    if (!server->is_connected || server->session == 0) {
+    if (!server->is_connected()) {
         outlast_silence(context, server);
         return coap::kUnavailable;
     }
@@ -418,9 +418,7 @@ std::uint8_t send_update(lwm2m_context* context, lwm2m_server* server, std::uint
 }
 
 void send_deregistration(lwm2m_context* context, lwm2m_server* server) {
-    const bool may_be_registered = server->status == STATE_REGISTERED ||
-                                   server->status == STATE_REG_UPDATE_PENDING ||
-                                   server->status >= STATE_BS_HOLD_OFF;
+    const bool may_be_registered = is_registered(*server) || server->status >= STATE_BS_HOLD_OFF;
     if (!may_be_registered || server->location == nullptr) return;
     Draft draft(server, coap::kDelete, kNoMessage);
     draft.path(server->location);

@@ -32,7 +32,7 @@ class Outbox {
     // A new notification of that watcher, for the caller to fill; null when it cannot go out now.
     coap_message* add(const lwm2m_watcher& watcher) {
         lwm2m_server* const server = watcher.server;
-        if (!server->is_connected || !has_address(context_, server)) return nullptr;
+        if (!server->is_connected() || !has_address(context_, server)) return nullptr;
         if (awaits_handshake(context_, server)) return nullptr;
         Message message = new_response(*server, coap::kContent, watcher.token);
         if (!message) return LWM2M_LOG(ERROR, " dxi_coap_create_message failed"), nullptr;
@@ -153,7 +153,7 @@ void release_held(lwm2m_context* context, Outbox& outbox) {
 // After a long silence the next message shakes hands from a new port, where the server may look for
 // its client only when that has told it by an update.
 bool begins_anew(const lwm2m_server& server) {
-    return cfg_info.reg_update_on_reconnect && server.is_connected &&
+    return cfg_info.reg_update_on_reconnect && server.is_connected() &&
            coap_needs_handshake(server.session);
 }
 

@@ -111,7 +111,7 @@ class Turn {
     bool change_apn() {
         server_->changes &= ~kApnChanged;
         const bool had_apn = lwm2m_idlist_find(context_->apns, id_) != nullptr;
-        if (server_->session != 0) dxi_Coap_Close_Connection(server_->session);
+        if (server_->is_connected()) dxi_Coap_Close_Connection(server_->session);
         call(steps.stop_data_calls, context_, CallKind::kRegistration, id_, false);
         if (steps.start_data_calls != nullptr &&
             steps.start_data_calls(context_, CallKind::kRegistration, id_, true) != 0) {
@@ -137,7 +137,7 @@ class Turn {
                              "Timer is running to wait ExtObj create, no register action now");
         }
         mirror(false);
-        if (server_->is_connected && server_->linking != Linking::kDone) {
+        if (server_->is_connected() && server_->linking != Linking::kDone) {
             prv_closeServerSession(server_);
             persist_status(server_);
         }
@@ -218,8 +218,8 @@ class Turn {
     }
 
     void tell_changes() {
-        if (!server_->is_connected && !connect()) return;
-        if (!server_->is_connected || !has_address(context_, server_)) return;
+        if (!server_->is_connected() && !connect()) return;
+        if (!server_->is_connected() || !has_address(context_, server_)) return;
         LWM2M_LOG(HIGH, "Sending a registration update for SSID %d", id_);
         std::uint8_t told = server_->changes & (kLifetimeChanged | kBindingChanged);
         if (told == 0) told = server_->changes & kUpdateWithObjects;
@@ -241,9 +241,9 @@ class Turn {
     }
 
     void keep_alive() {
-        const bool was_connected = server_->is_connected && server_->linking != Linking::kDone;
-        if (!server_->is_connected && has_come(server_->update_due) && !connect()) return;
-        if (!was_connected && server_->is_connected) server_->linking = Linking::kIdle;
+        const bool was_connected = server_->is_connected() && server_->linking != Linking::kDone;
+        if (!server_->is_connected() && has_come(server_->update_due) && !connect()) return;
+        if (!was_connected && server_->is_connected()) server_->linking = Linking::kIdle;
         // Nobody knows how old the registration is: its update is due.
         const bool is_age_unknown = lwm2m_gettime() < server_->registration_time;
         if (is_age_unknown)
@@ -255,7 +255,7 @@ class Turn {
 
     // Once in a lifetime, even if it fails.
     void renew() {
-        if (!server_->is_connected || !has_address(context_, server_))
+        if (!server_->is_connected() || !has_address(context_, server_))
             return LWM2M_LOG(HIGH, "Not able to fetch IP for SSID : %d", id_);
         LWM2M_LOG(HIGH, "Updating registration");
         server_->update_sent = true;  // first: the reply clears it
@@ -424,8 +424,8 @@ lwm2m_server* lwm2m_client::connect_registered(lwm2m_context* context, lwm2m_ser
     if (server == nullptr) return nullptr;
     LWM2M_LOG(HIGH, "Registration step server session %p",
               reinterpret_cast<void*>(server->session));
-    const bool has_failed = !server->is_connected && server->linking != Linking::kUnderWay;
-    if (!server->is_connected) LWM2M_LOG(ERROR, "Connect for %d Server id failed ", id);
+    const bool has_failed = !server->is_connected() && server->linking != Linking::kUnderWay;
+    if (!server->is_connected()) LWM2M_LOG(ERROR, "Connect for %d Server id failed ", id);
     if (has_failed && server->status == STATE_REGISTERED) outlast_silence(context, server);
     return server;
 }

@@ -160,7 +160,6 @@ int prv_getMandatoryInfo(lwm2m_object* servers, std::uint16_t instance_id, lwm2m
     server->apn_link = instance->apn_link != 0 ? instance->apn_link : kNoLink;
     server->disable_timeout = instance->disable_timeout;
     server->stores_notifications = instance->stores_notifications;
-    server->trigger = instance->trigger;
     return server->binding != 0 ? 0 : -1;
 }
 

@@ -134,7 +134,6 @@ void update_acl_for_removed_server(lwm2m_context* context, std::uint16_t short_i
 
 void prv_closeServerSession(lwm2m_server* server) {
     if (server == nullptr) return LWM2M_LOG_NULL_ARGUMENT();
-    server->is_connected = false;
     if (server->linking == Linking::kDone) server->linking = Linking::kIdle;
     const coap_session_id session = std::exchange(server->session, 0);
     if (session == 0) return;
@@ -152,7 +151,7 @@ void prv_closeServerSession(lwm2m_server* server) {
 void lwm2m_close_servers_context(lwm2m_context* context) {
     if (context == nullptr) return LWM2M_LOG_NULL_ARGUMENT();
     for (lwm2m_server& server : each(context->servers)) {
-        if (!server.is_connected) continue;
+        if (!server.is_connected()) continue;
         LWM2M_LOG(HIGH, "Closing COAP connection to shortID %d", server.id);
         prv_closeServerSession(&server);
     }

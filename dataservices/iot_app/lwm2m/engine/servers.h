@@ -88,7 +88,7 @@ inline void want_update(lwm2m_server& server, std::uint8_t changes) {
 }
 // No notification reaches it until its lost update is repeated.
 inline bool is_out_of_reach(const lwm2m_server& server) {
-    return (!server.is_connected || server.updated_for_notifications) &&
+    return (!server.is_connected() || server.updated_for_notifications) &&
            server.update_due > lwm2m_gettime();
 }
 

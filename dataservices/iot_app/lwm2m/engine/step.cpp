@@ -157,7 +157,7 @@ void check_bootstrap(lwm2m_context* context) {
 
 // For a server that was registered before the restart. It still is when it cannot be reached now.
 void resume(lwm2m_context* context, lwm2m_server* server, std::uint32_t now) {
-    if (server->status == STATE_REGISTERED && !server->is_connected && now >= server->update_due)
+    if (server->status == STATE_REGISTERED && !server->is_connected() && now >= server->update_due)
         connect_registered(context, server);
 }
 
@@ -235,7 +235,7 @@ Next when_bootstrapping(lwm2m_context* context, std::uint32_t now, std::uint32_t
     }
     set_state(context, STATE_INITIAL);
     for (lwm2m_server& server : each(context->bootstrap_servers)) {
-        if (!server.is_connected) continue;
+        if (!server.is_connected()) continue;
         LWM2M_LOG(HIGH, "Closing BS session  ");
         prv_closeServerSession(&server);
         vote(context, &server);

@@ -317,9 +317,7 @@ std::uint8_t set_value(const lwm2m_value& value, server_instance& instance, lwm2
         case kApnLink:
             return set_apn_link(value, instance, server);
         case kTrigger:
-            result = take_bool(value, instance.trigger);
-            if (server != nullptr) server->trigger = instance.trigger;
-            return result;
+            return take_bool(value, instance.trigger);
         case kPreferredTransport:
             return set_transport(value, instance, server);
         case kCarrierResource:
