@@ -133,7 +133,7 @@ struct ThreadPlan {
     kernel::Ticks time_slice;
     void (*body)(Thread& thread);
 };
-// Not started. `thread` stays where it is until `delete_thread`.
+// Not started. `thread` stays where it is until the kernel has deleted it.
 kernel::Status create_thread(Thread& thread, const ThreadPlan& plan);
 Thread* thread_of(const kernel::Thread* control);  // null: not a module's
 
