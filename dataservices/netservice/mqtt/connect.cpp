@@ -188,13 +188,14 @@ Code await_connack(Connection& conn) {
     return mqtt_process_rxmsg_connack(conn, packet.bytes());
 }
 
-// Exchanges that the broker may still know of go from one queue to the other, to be sent afresh.
-void carry_over(Queue& from, Queue& to) {
+// What has not been answered goes from one queue to the other, to be sent afresh. A broker that has
+// forgotten the session gets the messages all the same, but not the rest of an exchange.
+void carry_over(Queue& from, Queue& to, bool is_known = true) {
     for (Transmission* old = from.first(); old != nullptr; old = old->next) {
-        if (!old->is_of_qos2() && old->kind != Transmission::kAwaitsPuback &&
-            old->kind != Transmission::kAwaitsUnsuback) {
-            continue;
-        }
+        const bool publishes =
+            old->kind == Transmission::kAwaitsPuback || old->kind == Transmission::kAwaitsPubrec;
+        const bool goes_on = old->is_of_qos2() || old->kind == Transmission::kAwaitsUnsuback;
+        if (!publishes && !(is_known && goes_on)) continue;
         const std::uint8_t losses = old->losses + old->is_sent();
         // Some brokers end a connection for the end of an exchange that they have forgotten.
         if (old->kind == Transmission::kAwaitsPubcomp && losses > kMostLosses) continue;
@@ -221,7 +222,7 @@ void mqtt_persist_restore(Connection& conn, Subscriptions& stored) {
 }
 
 void take_session_up(Connection& conn, bool is_present) {
-    if (is_present && !conn.config.clean_session) carry_over(conn.unfinished, conn.queue);
+    if (!conn.config.clean_session) carry_over(conn.unfinished, conn.queue, is_present);
     conn.unfinished.clear();
     std::optional<Subscriptions> stored = std::exchange(conn.persisted, std::nullopt);
     if (stored && is_present) return mqtt_persist_restore(conn, *stored);

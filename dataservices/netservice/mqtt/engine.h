@@ -210,7 +210,7 @@ struct Connection {
 
     Queue queue;
     std::uint16_t last_packet_id = 0;
-    Queue unfinished;  // of the connection that was lost, until the broker says if it knows them
+    Queue unfinished;  // of the connection that was lost, until the broker says if it knows it
     Reception reception;
     Subscriptions subscriptions;
     // From the file, until the CONNACK; longer when it says that the broker has forgotten them.

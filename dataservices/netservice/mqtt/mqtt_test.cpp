@@ -243,12 +243,13 @@ TEST(Mqtt, RepeatsAPublishThreeTimesAndAgainAfterALoss) {
 
         ASSERT_EQ(dxi_Net_MQTT_Publish(client, "t", "y", 1, 2, 1), 0);
         EXPECT_EQ(client.sent(), "\x35\6\0\1t\0\2y"s);
-        client.broker.reset();
-        EXPECT_EQ(heard() + heard(), "reason 3;");
-
-        ASSERT_EQ(client.connect(config_of("id", false), kResumed), 0);
-        EXPECT_EQ(heard(), "reason 0;");
-        EXPECT_EQ(client.sent(), "\x3A\6\0\1t\0\1x\x3D\6\0\1t\0\2y"s);
+        for (const std::string& answer : {kAccepted, kResumed}) {
+            client.broker.reset();
+            EXPECT_EQ(heard() + heard(), "reason 3;");
+            ASSERT_EQ(client.connect(config_of("id", false), answer), 0);
+            EXPECT_EQ(heard(), "reason 0;");
+            EXPECT_EQ(client.sent(), "\x3A\6\0\1t\0\1x\x3D\6\0\1t\0\2y"s);
+        }
         EXPECT_EQ(client.after("\x50\2\0\2\x40\2\0\1\x40\2\0\1"s), "ack 5;ack 4;");
         EXPECT_EQ(client.sent(), "\x62\2\0\2"s);
         EXPECT_EQ(client.after("\x70\2\0\2"s), "ack 7;");
