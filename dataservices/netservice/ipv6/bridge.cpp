@@ -68,20 +68,34 @@ void learn_from_advertisement(const net_pkt* packet, const ip6_addr& router) {
     note_global(predicted);
 }
 
-int to_modem(net_pkt* packet, const Ip6Header& header) {
-    learn_from_host(packet, header);
-    packet->iface = link();
-    packet->flags = kPacketForwarded;
-    if (!has_call || packet->iface->ipv6.state != net::kUp) return net::drop(packet, net::kFailed);
-    return ip6_link_send(packet, header.destination);
-}
-
 int send_to_host(net_pkt* packet, bool to_all) {
     packet = net::flatten(packet);
     if (packet == nullptr) return net::kNoBuffer;
     packet->iface = cable();
     packet->flags = to_all ? kPacketBroadcast : 0;
     return ip6::send_frame(packet, cable()->peer);
+}
+
+// The modem tells the module how long a packet may be; the network need not tell the host.
+int refuse_long(net_pkt* packet, const Ip6Header& header) {
+    net_pkt* message = ip6::make_error(packet, net::kIcmp6TooBig, 0, link()->ipv6.mtu);
+    if (message != nullptr) {
+        message = ip6::add_header(message, {.next_header = net::kIcmp6,
+                                            .hop_limit = ip6::kOnLinkHopLimit,
+                                            .source = header.destination,
+                                            .destination = header.source});
+    }
+    if (message != nullptr) send_to_host(message, false);
+    return net::drop(packet, net::kBadArgument);
+}
+
+int to_modem(net_pkt* packet, const Ip6Header& header) {
+    learn_from_host(packet, header);
+    if (!has_call || link()->ipv6.state != net::kUp) return net::drop(packet, net::kFailed);
+    if (packet->total_length > link()->ipv6.mtu) return refuse_long(packet, header);
+    packet->iface = link();
+    packet->flags = kPacketForwarded;
+    return ip6_link_send(packet, header.destination);
 }
 
 // The module needs the network's routers as well as the host.

@@ -120,20 +120,27 @@ int icmp6_input(net_pkt* packet, const Ip6Header& header, std::uint32_t offset, 
     return bad_message(packet, net::kBadArgument);
 }
 
+net_pkt* ip6::make_error(const net_pkt* packet, std::uint8_t type, std::uint8_t code,
+                         std::uint32_t word) {
+    const std::uint32_t quoted = std::min(packet->total_length, kLongestQuotation);
+    net_pkt* message = ip6_pkt_alloc(IcmpHeader::kSize + quoted, false);
+    if (message == nullptr) return nullptr;
+    net::write_first(message, IcmpHeader{type, code, 0, word});
+    net_pkt_copy_chain(message, IcmpHeader::kSize, packet, 0, quoted);
+    return message;
+}
+
 void icmp6_error(const net_pkt* packet, std::uint8_t type, std::uint8_t code,
                  std::uint32_t pointer) {
     const auto header = Ip6Header::of(packet);
     if (deserves_no_error(packet, header)) return;
     ip6_if_stats& stats = ip6::stats_of(packet);
-    const std::uint32_t quoted = std::min(packet->total_length, kLongestQuotation);
-    net_pkt* message = ip6_pkt_alloc(IcmpHeader::kSize + quoted, false);
+    net_pkt* message =
+        ip6::make_error(packet, type, code, type == net::kIcmp6ParameterProblem ? pointer : 0);
     if (message == nullptr) {
         ++stats.not_sent;
         return;
     }
-    net::write_first(message,
-                     IcmpHeader{type, code, 0, type == net::kIcmp6ParameterProblem ? pointer : 0});
-    net_pkt_copy_chain(message, IcmpHeader::kSize, packet, 0, quoted);
     if (type < std::size(stats.errors_sent)) ++stats.errors_sent[type];
     send_back(message, packet->iface, header);
 }

@@ -209,6 +209,10 @@ std::optional<PrefixOption> first_prefix(const net_pkt* advertisement);
 // buffer.
 net_pkt* make_withdrawal(net_if* iface, const ip6_addr& router, const ip6_addr& prefix);
 
+// An ICMPv6 error about a packet, still without its IPv6 header. Null without a buffer.
+net_pkt* make_error(const net_pkt* packet, std::uint8_t type, std::uint8_t code,
+                    std::uint32_t word);
+
 }  // namespace ip6
 
 // `offset` is that of the message. `is_tunnelled`: its hop limit proves nothing.

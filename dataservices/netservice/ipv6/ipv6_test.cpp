@@ -470,6 +470,24 @@ TEST(Bridge, TheHostIsOnTheLinkItself) {
     });
 }
 
+TEST(Bridge, TheHostHearsHowLongItsPacketsMayBe) {
+    run([] {
+        Tap network;
+        Cable cable;
+        ip6_ecm_bridge_enable(true);
+        ip6_ecm_bridge_set_rmnet(true);
+        net_if_apply_ipv6("rmnet_data0", kModule6, 1358);
+        cable.send(0x86DD, reply(kHostGlobal, kFar, 1310));
+        EXPECT_EQ(only(network.take()).size(), 1358u);
+        const Bytes too_long = reply(kHostGlobal, kFar, 1311);
+        cable.send(0x86DD, too_long);
+        EXPECT_EQ(network.take(), Packets{});
+        EXPECT_EQ(only(cable.take()),
+                  to_host(icmp6(kFar, kHostGlobal, 2, 0, 1358, part(too_long, 0, 1232))));
+        EXPECT_TRUE(pools_are_full());
+    });
+}
+
 TEST(Bridge, TheHostMeetsOnlyTheNetworkOfItsOwnCall) {
     run([] {
         Tap of_others(0), of_host(1);
