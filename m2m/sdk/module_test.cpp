@@ -214,7 +214,13 @@ TEST(Modules, ThatComputeGiveWayOnceATickAndWhenTheyYield) {
             EXPECT_EQ(modules::stop(instance), kernel::kSuccess);
             return result;
         };
+        // Also while the host's signal comes more often than the tick.
+        static hw::Alarm often{.fire = [](void*) {
+            hw::alarm_set(often, hw::clock_now() + hw::kCountsPerSecond / 1000);
+        }};
+        hw::alarm_set(often, hw::clock_now());
         const int in_ticks = turns_beside(Order::kPoll);
+        hw::alarm_clear(often);
         EXPECT_GT(in_ticks, 2);
         EXPECT_LT(in_ticks, 200);  // of 50 ticks
         EXPECT_GT(turns_beside(Order::kYield), 300);

@@ -4,7 +4,9 @@
 #include <ucontext.h>
 
 #include <cstddef>
+#include <utility>
 
+#include "platform/hw/clock.h"
 #include "platform/hw/host_ticks.h"
 #include "platform/kernel/host_signals.h"
 #include "platform/modules/window.h"
@@ -293,9 +295,16 @@ bool is_kind(std::uint32_t address, std::uint32_t size, Page kind) {
 
 volatile std::uint32_t ticks;
 
+// The host's signal comes for each alarm, too.
+void count_tick() {
+    static std::uint64_t last;
+    const std::uint64_t now = hw::clock_now() / kernel::kCountsPerTick;
+    if (std::exchange(last, now) != now) ticks = ticks + 1;
+}
+
 // As if the module called the firmware where it stands. Not when it is at the border already.
 void interrupt(void* context, bool is_tick) {
-    if (is_tick) ticks = ticks + 1;
+    if (is_tick) count_tick();
     Side* side = module_side;
     greg_t* registers = registers_of(context);
     const auto pc = static_cast<std::uint32_t>(registers[REG_EIP]);
