@@ -44,6 +44,7 @@ struct ThreadRecord final : Record {
     Ticks slice_left = 0;  // 0: all of it
     bool slice_over = false;
     MutexRecord* owned = nullptr;
+    bool inherits = true;  // from those who wait for its mutexes
 
     // Its place in the list of its level or of the object it waits for.
     ThreadRecord* next = nullptr;
@@ -104,6 +105,9 @@ void leave();
 // The running thread has ended: `leave` gives its stack back.
 void end_running();
 void yield();
+// As `thread_relinquish`, to all that are as urgent as the thread's own priority: what it inherits
+// does not count.
+void yield_to_all();
 void switch_if_due();
 
 // Takes interrupts and lets a more urgent thread run, while the mask is open.

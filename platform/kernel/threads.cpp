@@ -61,6 +61,7 @@ bool prepare(ThreadRecord& thread) {
     thread.state = ThreadState::kSuspended;
     thread.masked = false;
     thread.slice_left = 0;
+    thread.inherits = true;
     return true;
 }
 

@@ -81,7 +81,7 @@ void limit_run(Thread& thread) {
     }
     // The idle thread has work, too. It takes longer than most calls, so once a tick is enough.
     if (thread.gave_way == now) return;
-    kernel::thread_relinquish();
+    kernel::yield_to_all();
     thread.gave_way = host_ticks();  // its own turn begins here
 }
 

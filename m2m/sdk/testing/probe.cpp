@@ -160,16 +160,28 @@ void pass_on(std::uint32_t own) {
     }
 }
 
-void pass_on_with_another() {
+void start_another(kernel::Entry entry, std::uint32_t priority) {
     static kernel::Thread thread;
-    for (kernel::Semaphore& turn : turns) kernel::semaphore_create(&turn, "turn", 1, sizeof turn);
     kernel::ThreadSetup setup;
-    setup.entry = pass_on;
+    setup.entry = entry;
     setup.stack = stack;
     setup.stack_size = sizeof stack;
-    setup.priority = setup.threshold = 200;
+    setup.priority = setup.threshold = priority;
     kernel::thread_create(&thread, setup, sizeof thread);
+}
+
+void pass_on_with_another() {
+    for (kernel::Semaphore& turn : turns) kernel::semaphore_create(&turn, "turn", 1, sizeof turn);
+    start_another(pass_on, 200);
     pass_on(1);
+}
+
+void hold_mutex() {
+    static kernel::Mutex mutex;
+    kernel::mutex_create(&mutex, "wanted", true, sizeof mutex);
+    kernel::mutex_get(&mutex, kernel::kForever);
+    start_another([](std::uint32_t) { kernel::mutex_get(&mutex, kernel::kForever); }, 195);
+    for (;;) asm volatile("");
 }
 
 void count(std::uint32_t) { report(3, 0, 0); }
@@ -326,6 +338,9 @@ std::uint32_t obey(Order order) {
             return kernel::interrupts(kernel::Posture::kOpen) != kernel::Posture::kMasked;
         case Order::kPassOn:
             pass_on_with_another();
+            return 0;
+        case Order::kHold:
+            hold_mutex();
             return 0;
         case Order::kSleep:
             return kernel::thread_sleep(kernel::kForever - 1);

@@ -23,6 +23,7 @@ enum class Order : std::uint32_t {
     kPoll,       // for ever, with interrupts masked
     kYield,      // for ever
     kPassOn,     // for ever, from one thread to the other and back
+    kHold,       // for ever, with a mutex that a more urgent thread waits for
     kSleep,      // for ever
     kWriteToNull,
     kJumpToNull,
