@@ -62,6 +62,7 @@ void obey(Thread& thread) {
         kernel::thread_terminate(&thread.control);
     }
     if (!std::exchange(thread.suspends, false)) return;
+    bring_forward(thread);  // whoever resumes it expects it at once
     kernel::thread_suspend(&thread.control);
     thread.rested = thread.masked = host_ticks();
     wait_while_held(thread);
