@@ -12,8 +12,7 @@
 set(module_compile_options
     -m32 -msse2 -mfpmath=sse -O2 -g -Wall -Wextra -Wshadow -Werror -fPIC -ffreestanding
     -fvisibility=hidden -fno-gnu-unique -fno-exceptions -fno-rtti -fno-stack-protector
-    -fno-threadsafe-statics -fno-asynchronous-unwind-tables -fcf-protection=none
-    -fno-strict-aliasing
+    -fno-asynchronous-unwind-tables -fcf-protection=none -fno-strict-aliasing
     -fmacro-prefix-map=${CMAKE_SOURCE_DIR}/=)
 
 add_custom_target(customer_modules)

@@ -118,12 +118,12 @@ TEST(Modules, RunInTheirOwnRange) {
 
 TEST(Modules, UseTheKernel) {
     run([] {
-        const std::vector<std::uint32_t> good{0, 0, 0, 0, 0, 0, 0};
+        const std::vector<std::uint32_t> good{0, 0, 0, 0, 0, 0, 0, 0};
         const kernel::Ticks before = kernel::tick_get();
-        EXPECT_EQ(
-            obey({Order::kUseThreads, Order::kUsePools, Order::kUseOthers, Order::kUnknownService,
-                  Order::kBadPointers, Order::kOverwriteBlocks, Order::kMakeTooMuch}),
-            good);
+        EXPECT_EQ(obey({Order::kUseThreads, Order::kUseStatic, Order::kUsePools, Order::kUseOthers,
+                        Order::kUnknownService, Order::kBadPointers, Order::kOverwriteBlocks,
+                        Order::kMakeTooMuch}),
+                  good);
         EXPECT_NEAR(kernel::tick_get() - before, 100, 5) << "the firmware measures time by it";
     });
 }

@@ -176,6 +176,24 @@ void pass_on_with_another() {
     pass_on(1);
 }
 
+std::uint32_t constructions;
+
+void use_static(std::uint32_t) {
+    struct Slow {
+        Slow() {
+            kernel::thread_sleep(1);
+            ++constructions;
+        }
+    };
+    static Slow slow;
+}
+
+std::uint32_t use_static_with_another() {
+    start_another(use_static, 195);
+    use_static(0);
+    return constructions - 1;
+}
+
 void hold_mutex() {
     static kernel::Mutex mutex;
     kernel::mutex_create(&mutex, "wanted", true, sizeof mutex);
@@ -321,6 +339,8 @@ std::uint32_t obey(Order order) {
             return report(reinterpret_cast<std::uint32_t>(make_calls), 0, 0);
         case Order::kUseThreads:
             return use_threads();
+        case Order::kUseStatic:
+            return use_static_with_another();
         case Order::kUsePools:
             return use_pools();
         case Order::kUseOthers:

@@ -17,6 +17,7 @@ enum class Order : std::uint32_t {
     kOfferCallbacks,  // a sum of five words that reports, one that fails, the dispatcher
     kOfferCalls,      // makes as many kernel calls to an empty service as its first word tells
     kUseThreads,      // a task that answers through a queue
+    kUseStatic,       // in a function, as another thread does at the same time
     kUsePools,
     kUseOthers,  // flags, mutex, semaphore, memory, ticks
     kLoop,       // for ever, without a kernel call
