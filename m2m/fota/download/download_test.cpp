@@ -453,6 +453,19 @@ TEST(FotaFtp, MixesNoFileWithTheOneThatHasReplacedIt) {
     });
 }
 
+TEST(FotaFtp, FetchesAFileAgainThatWasStillBeingUploaded) {
+    run([](testing_ftp::Server& server) {
+        server.files["u.bin"] = kPackage.substr(0, 200'000);
+        server.is_slow = true;
+        const testing_inet::Task upload([&] {
+            testing_kernel::sleep_ms(20'000);
+            server.files["u.bin"] = kPackage;
+        });
+        EXPECT_EQ(0, over_ftp("ftp://10.0.2.2:2121/u.bin", false));
+        EXPECT_TRUE(holds_package());
+    });
+}
+
 TEST(FotaFtp, BeginsAgainAtAServerThatCannotGoOn) {
     run([](testing_ftp::Server& server) {
         server.files["u.bin"] = kPackage;

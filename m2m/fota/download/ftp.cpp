@@ -23,11 +23,17 @@ constexpr std::uint32_t kSettleMs = 500;
 constexpr std::uint32_t kOutageMs = 300'000, kGoodbyeMs = 10'000;
 constexpr Status kGoOn = M2MB_FOTA_DOWNLOADED;  // of a step that has succeeded
 
+struct Version {
+    bool operator==(const Version&) const = default;
+
+    std::uint32_t size = 0;
+    char changed[24] = "";  // empty where the server does not tell
+};
+
 struct Place {
     using Text = char[sizeof M2MB_FOTA_FTP_T::url];
     Text host = "", folder = "", file = "";
-    std::uint32_t size = 0;  // as the server has told it last
-    char changed[24] = "";   // the same; empty where it does not tell
+    Version version;  // whose bytes have come
 };
 
 Status m2mb_fota_ftp_url_parse(std::string_view url, Place& place) {
@@ -86,10 +92,27 @@ bool connect(m2mb_ftpc_handle* client, const char* host) {
 }
 
 bool get_rest(m2mb_ftpc_handle* client, const Place& place, void* buffer, std::uint32_t offset) {
-    ftpc_xfer_info into{M2MB_FTPC_BUFFER, nullptr, buffer, kBufferSize, place.size - offset};
+    const std::uint32_t rest = place.version.size - offset;
+    ftpc_xfer_info into{M2MB_FTPC_BUFFER, nullptr, buffer, kBufferSize, rest};
     return succeeds("m2mb_ftpc_get returns %d",
                     m2mb_ftpc_get_or_list(client, &into, place.file, M2MB_FTPC_BINARY,
                                           FTPC_LIB_FILE_READ, offset));
+}
+
+bool ask_version(m2mb_ftpc_handle* client, const Place& place, Version& version) {
+    if (!succeeds("m2mb_ftpc_size returns %d",
+                  m2mb_ftpc_size(client, place.file, &version.size, M2MB_FTPC_BINARY))) {
+        return false;
+    }
+    m2mb_ftpc_mod_date(client, place.file, version.changed, sizeof version.changed - 1);
+    return true;
+}
+
+// An upload writes over the file that is being sent. A server that is silent by now has sent it.
+bool has_changed_meanwhile(m2mb_ftpc_handle* client, const Place& place) {
+    m2mb_ftpc_conf(client, 2, M2MB_FTPC_CONF_FTPTO, kGoodbyeMs);
+    Version version;
+    return ask_version(client, place, version) && version != place.version;
 }
 
 bool is_refusal(const char* reply) { return reply != nullptr && reply[0] == '5'; }
@@ -109,23 +132,24 @@ Status fetch(m2mb_ftpc_handle* client, const M2MB_FOTA_FTP_T& where, Place& plac
         TRACE(ERROR, "output.payload.buffInfo.buffer NULL");
         return M2MB_FOTA_CLIENT_FAILED;
     }
-    std::uint32_t size = 0;
-    if (!succeeds("m2mb_ftpc_size returns %d",
-                  m2mb_ftpc_size(client, place.file, &size, M2MB_FTPC_BINARY))) {
-        return M2MB_FOTA_CLIENT_FAILED;
+    Version version;
+    if (!ask_version(client, place, version)) return M2MB_FOTA_CLIENT_FAILED;
+    if (version.size == 0 || version.size > Partition(kPackageArea).size()) {
+        return M2MB_FOTA_NO_PACKAGE;
     }
-    if (size == 0 || size > Partition(kPackageArea).size()) return M2MB_FOTA_NO_PACKAGE;
-    char changed[sizeof place.changed] = "";
-    m2mb_ftpc_mod_date(client, place.file, changed, sizeof changed - 1);
-    if (place.size != size || std::strcmp(place.changed, changed) != 0) {
+    if (version != place.version) {
         reception.begin_again();  // another file
-        place.size = size;
-        std::strcpy(place.changed, changed);
+        place.version = version;
     }
     m2mb_ftpc_conf(client, 2, M2MB_FTPC_CONF_FTPTO, kLongestSilenceMs);
     const std::uint32_t offset = reception.total();
-    const bool is_stored = get_rest(client, place, buffer.get(), offset) &&
-                           reception.total() >= size && m2mb_fota_ftp_write_last_block(reception);
+    const bool is_whole =
+        get_rest(client, place, buffer.get(), offset) && reception.total() >= version.size;
+    if (is_whole && has_changed_meanwhile(client, place)) {
+        reception.begin_again();
+        return M2MB_FOTA_NO_PACKAGE;
+    }
+    const bool is_stored = is_whole && m2mb_fota_ftp_write_last_block(reception);
     if (!is_stored && reception.total() == offset && is_refusal(m2mb_ftpc_last_response(client))) {
         reception.begin_again();  // it may know no `REST`
     }
