@@ -41,10 +41,10 @@ struct Observation : ListHead {
     bool is_asked_for = false;  // once more, since it was due while nothing might be sent
     // After values that could not be read, and when a repetition was lost, too.
     std::uint64_t pause_end_ms = 0;
-    // The last notification was lost. It leaves again when the server is back.
-    bool is_lost = false;
-    bool is_repetition_due = false;
-    bool is_repetition = false;
+    // The last notification was lost. It leaves again when the server has answered an update.
+    bool is_lost = false;               // and the server has not
+    bool is_repetition_due = false;     // it has
+    bool is_repetition = false;         // the last one was sent for that reason
     std::uint8_t lost_repetitions = 0;  // in a row
 };
 

@@ -287,7 +287,6 @@ Server* Lwm2mServer_AddServerObject(Lwm2mCoreContext* context, int instance) {
         return nullptr;
     }
     record->instance = instance;
-    record->context = context;
     set_defaults(record);
     ListHead_AddTail(record, &context->servers);
     return record;

@@ -77,8 +77,6 @@ struct Server : ListHead {
     std::int32_t vzw_hold_off = 0;
     std::uint8_t vzw_is_registered = 0;
 
-    Lwm2mCoreContext* context = nullptr;
-
     bool has_server() const { return short_server_id != kNoServer; }
     bool is_registered() const {
         return state == Lwm2mRegistrationState::kRegistered ||

@@ -265,7 +265,6 @@ void send_register(Lwm2mCoreContext* context, Server& server) {
     coap_CloseSessionByUri(server_uri.c_str());
     AGENT_TRACE(LOG, "Register: POST %s\n", uri.c_str());
     AGENT_TRACE(DEBUG, "Registration: POST[%d] %s %s.", id, uri.c_str(), links.c_str());
-    server.context = context;
     server.update_content = 0;
     send(server, Method::kPost, uri, HandleRegisterResponse, &links);
     server.state = State::kRegistering;
