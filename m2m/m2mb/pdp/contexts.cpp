@@ -105,14 +105,20 @@ void come_up(std::uint8_t place) {
 }
 
 // The place is free before anybody hears of it, so that a callback can activate the context again.
+// Who asked for a second family that does not come hears that the context is up: the first one is.
 void go_down(std::uint8_t place) {
-    const dss_handle call = std::exchange(g.contexts[place], {}).call;
+    const std::uint8_t other = other_place(place);
+    const Context ended = std::exchange(g.contexts[place], {});
+    const bool is_still_up = !ended.is_active && g.contexts[other].is_active;
     for (Handle* one = g.handles; one != nullptr; one = one->next) {
-        if (one->holds[place]) one->owed_down.set(place);
+        if (one->holds[place]) {
+            is_still_up && one->holds[other] ? one->owed_up.set(other) : one->owed_down.set(place);
+        }
         one->holds[place] = one->owed_up[place] = false;
     }
-    if (call != 0) dxi_DSS_Rel_Data_Srvc_Hndl(call);
+    if (ended.call != 0) dxi_DSS_Rel_Data_Srvc_Hndl(ended.call);
     tell_all(M2MB_PDP_DOWN, place);
+    tell_all(M2MB_PDP_UP, other);
 }
 
 void m2mb_pdp_event_cb(dss_handle call, void*, dss_event event, dss_payload*) {
@@ -330,11 +336,11 @@ int m2mb_pdp_deactivate(Handle* handle, std::uint8_t cid) {
     TRACE(LOG, "%s: cid %d", __func__, cid);
     if (!is_live(handle)) return m2mb::kFailed;
     if (cid >= pdp::kSlots) return m2mb::kDone;
-    const std::uint8_t second = other_place(cid);
-    const bool is_in_first = handle->holds[cid], is_in_second = handle->holds[second];
-    const bool is_left_over = !is_in_first && holders(second) == 0;
-    if (is_in_first || !is_in_second) deactivate(*handle, cid);
-    if ((is_in_second || is_left_over) && is_live(handle)) deactivate(*handle, second);
+    const bool is_in_second = !handle->holds[cid] && handle->holds[other_place(cid)];
+    const std::uint8_t place = is_in_second ? other_place(cid) : cid, other = other_place(place);
+    handle->holds[other] = handle->owed_up[other] = false;
+    deactivate(*handle, place);
+    if (holders(other) == 0 && g.contexts[other].attempt != 0) go_down(other);
     return m2mb::kDone;
 }
 
@@ -363,7 +369,7 @@ int m2mb_pdp_get_DNS(Handle*, std::uint8_t cid, std::uint8_t version, void* prim
 
 void m2mb_pdp_release(Handle* handle) {
     for (std::uint8_t place = 0; place < kPlaces; ++place) {
-        if (is_live(handle) && handle->holds[place]) deactivate(*handle, place);
+        if (is_live(handle) && handle->holds[place]) m2mb_pdp_deactivate(handle, cid_of(place));
     }
     m2mb_pdp_deinit(handle);
 }

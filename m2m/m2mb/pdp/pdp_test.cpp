@@ -136,6 +136,26 @@ TEST(Pdp, UsersOfAContextMayWantAFamilyEach) {
     });
 }
 
+TEST(Pdp, AContextStaysUpForWhoCannotHaveASecondFamily) {
+    run([] {
+        Client each, other;
+        each.activate(1, M2MB_PDP_IPV4);
+        script("call refuse 50");
+        each.activate(1, M2MB_PDP_IPV6);
+        EXPECT_EQ(modem::calls().size(), 1u);
+        script("call refuse 50");
+        EXPECT_EQ(other.request(1, M2MB_PDP_IPV6), 1);
+        EXPECT_EQ(other.events(), "down");
+        EXPECT_EQ(each.events(), "");
+
+        each.activate(1, M2MB_PDP_IPV6);
+        EXPECT_EQ(modem::calls().size(), 2u);
+        EXPECT_EQ(m2mb_pdp_deactivate(each, 1), 1);
+        EXPECT_EQ(each.events(), "down");
+        EXPECT_EQ(modem::calls().size(), 0u);
+    });
+}
+
 TEST(Pdp, AContextCanBeActivatedWhileItsEndOrStartIsUnanswered) {
     run([] {
         Client first, second;
