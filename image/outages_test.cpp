@@ -107,9 +107,12 @@ TEST(Silence, OfAMinuteEndsWithAnUpdateWhereEachConnectionBeginsWithOne) {
     });
 }
 
-TEST(Outage, OfOneSiteOfAServerSendsItsClientsToAnother) {
+struct Outage : testing::TestWithParam<bool> {};
+
+TEST_P(Outage, OfOneSiteOfAServerSendsItsClientsToAnother) {
     const scripted::Reflector names(true, "\x63\2");
-    testing_image::Living life(3600, {}, "set dns " + std::to_string(names.port()) + "\n");
+    testing_image::Living life(3600, {}, "set dns " + std::to_string(names.port()) + "\n",
+                               GetParam());
     for (const char* file : {"lwm2m/BRN/DEF/0_1", "datatx/bootstrap.ini"}) {
         std::string text = testing_host::read_file(life.folder.path / "flash/files" / file);
         text.replace(text.find("10.0.0.2"), 8, "two.test");
@@ -121,5 +124,7 @@ TEST(Outage, OfOneSiteOfAServerSendsItsClientsToAnother) {
         EXPECT_EQ(life.client_server.registrations, 1);
     });
 }
+INSTANTIATE_TEST_SUITE_P(, Outage, testing::Bool(),
+                         [](const auto& one) { return one.param ? "WithDtls" : "WithoutDtls"; });
 
 }  // namespace

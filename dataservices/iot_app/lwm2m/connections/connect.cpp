@@ -129,6 +129,7 @@ class Connecting {
             const bool is_resolved =
                 copy_.ip_family == kNonIp ||
                 lwm2m_get_server_iface(context_->apns, &copy_, host_, peer_) == 0;
+            if (is_resolved && is_in_vain()) return false;
             if (is_resolved && is_alive() && connect_to_either()) return hand_over();
             const apn_cfg* const entry = apn();
             if (entry == nullptr || entry->transport_family != kDualIp || copy_.ip_family != kIpv6)
@@ -170,6 +171,13 @@ class Connecting {
             return true;
         LWM2M_LOG(ERROR, "CoAP session creation failed\n");
         return false;
+    }
+
+    // Where no retries are set, a registration is repeated only at another address.
+    bool is_in_vain() const {
+        return copy_.status == STATE_REG_RETRYING && copy_.retry_timeout != 0 &&
+               cfg_info.reg_retry_maxtimeout == 0 &&
+               std::ranges::equal(binary(copy_.ip_family, peer_), copy_.peer);
     }
 
     // Of a name's addresses, one that has not answered comes behind the others.
@@ -263,6 +271,7 @@ class Connecting {
         server->ipv6_failed = copy_.ipv6_failed;
         server->bootstrap_if_registration_fails = copy_.bootstrap_if_registration_fails;
         std::ranges::copy(binary(copy_.ip_family, own_), server->address);
+        std::ranges::copy(binary(copy_.ip_family, peer_), server->peer);
         announce(server);
         return true;
     }

@@ -129,6 +129,7 @@ struct lwm2m_server {
     bool has_connected;       // since the start
     lwm2m_client::Linking linking;
     std::uint8_t address[32];  // as it was when the connection was made
+    std::uint8_t peer[32];     // and the server's
     std::uint16_t ip_family;   // `lwm2m_client::Family`
     bool ipv6_failed;
     bool bootstrap_if_registration_fails;  // as its APN's entry says

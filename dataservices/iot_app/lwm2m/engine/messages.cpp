@@ -204,13 +204,26 @@ void fall_back(lwm2m_server* server) {
     start_retry_timer(server, kFallbackDelayMs);
 }
 
+// Each retry looks the server's name up again, and so reaches its other addresses. Where no retries
+// are set, one attempt in each cycle does that.
+void outlast_vain_registration(lwm2m_server* server) {
+    const bool was_retry = server->retry_timeout != 0;
+    outlast_silence(context(), server);
+    if (was_retry || server->status != STATE_REG_FAILED || cfg_info.reg_retry_maxtimeout != 0)
+        return;
+    server->status = STATE_REG_RETRYING;
+    server->retry_start = lwm2m_gettime();
+    server->retry_timeout = 1;
+    start_retry_timer(server, 1000);
+}
+
 void judge_registration(const Reply& reply) {
     lwm2m_server* const server = reply.server();
     if (reply.is_invalid()) {
         LWM2M_LOG(ERROR, " Registration Reply:  recevied invalid packet");
         return fail(server);
     }
-    if (reply.answer() == nullptr) return outlast_silence(context(), server);
+    if (reply.answer() == nullptr) return outlast_vain_registration(server);
     switch (reply.answer()->code) {
         case coap::kCreated:
             return accept(server, *reply.answer());
