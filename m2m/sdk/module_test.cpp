@@ -185,8 +185,8 @@ TEST(Modules, ThatLoopStopNobody) {
         testing_kernel::spawn("less urgent", 250, [] {
             for (;; ++rounds) testing_kernel::sleep_ms(50);
         });
-        for (const Order order :
-             {Order::kLoop, Order::kPoll, Order::kPassOn, Order::kHold, Order::kLoseStack}) {
+        for (const Order order : {Order::kLoop, Order::kPoll, Order::kPassOn, Order::kResume,
+                                  Order::kHold, Order::kLoseStack}) {
             const std::uint64_t before = hw::clock_now();
             rounds = 0;
             EXPECT_TRUE(obey({order}).empty());

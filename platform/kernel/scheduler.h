@@ -39,7 +39,7 @@ struct ThreadRecord final : Record {
     std::uint32_t urgency = 0;  // the priority, or what it inherits
     bool holds = false;  // has run since it became ready: its threshold counts until it waits
     std::uint32_t run_count = 0;
-    std::uint32_t rest_count = 0;  // waits that gave less urgent threads their turn
+    std::uint32_t rest_count = 0;  // pauses that gave less urgent threads their turn
     Ticks slice = 0;
     Ticks slice_left = 0;  // 0: all of it
     bool slice_over = false;
@@ -102,6 +102,7 @@ void requeue(ThreadRecord& thread);  // after a change of its level
 // The running thread waits, is suspended or has ended: another one runs. Returns when this one is
 // scheduled again.
 void leave();
+void rest();  // likewise, and counts its rests: not for one that has ended
 // The running thread has ended: `leave` gives its stack back.
 void end_running();
 void yield();

@@ -137,7 +137,7 @@ Status thread_suspend(Thread* thread) {
     } else if (record->state == ThreadState::kReady) {
         unready(*record);
         record->state = ThreadState::kSuspended;
-        if (record == scheduler.running && hw::processor.depth == 0) leave();
+        if (record == scheduler.running && hw::processor.depth == 0) rest();
     }
     return kSuccess;
 }

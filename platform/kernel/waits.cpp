@@ -9,18 +9,23 @@ std::array<std::uint32_t, ReadyThreads::kNone> rests;
 Status block(ThreadState state, Ticks wait, Status late) {
     ThreadRecord& self = *scheduler.running;
     self.state = state;
-    std::uint32_t& all_rest = rests[self.urgency];
-    const std::uint32_t before = all_rest;
-    if (scheduler.ready.top() > self.urgency) ++all_rest;
     self.late = late;
     self.exact = wait != kForever && (wait & kExact) != 0;
     if (wait != kForever) deadline_set(self.deadline, tick_now() + delay(wait));
-    leave();
-    if (all_rest != before) ++self.rest_count;
+    rest();
     return self.result;
 }
 
 }  // namespace
+
+void rest() {
+    ThreadRecord& self = *scheduler.running;
+    std::uint32_t& all_rest = rests[self.urgency];
+    const std::uint32_t before = all_rest;
+    if (scheduler.ready.top() > self.urgency) ++all_rest;
+    leave();
+    if (all_rest != before) ++self.rest_count;
+}
 
 Status wait_for(Record& object, Ticks wait, Status late, void* request, bool in_front) {
     if (delay(wait) == 0) return late;

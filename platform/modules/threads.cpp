@@ -64,7 +64,7 @@ void obey(Thread& thread) {
     if (!std::exchange(thread.suspends, false)) return;
     bring_forward(thread);  // whoever resumes it expects it at once
     kernel::thread_suspend(&thread.control);
-    thread.rested = thread.masked = host_ticks();
+    note_rest(thread);
     wait_while_held(thread);
 }
 

@@ -160,20 +160,37 @@ void pass_on(std::uint32_t own) {
     }
 }
 
+kernel::Thread another;
+
 void start_another(kernel::Entry entry, std::uint32_t priority) {
-    static kernel::Thread thread;
     kernel::ThreadSetup setup;
     setup.entry = entry;
     setup.stack = stack;
     setup.stack_size = sizeof stack;
     setup.priority = setup.threshold = priority;
-    kernel::thread_create(&thread, setup, sizeof thread);
+    kernel::thread_create(&another, setup, sizeof another);
 }
 
 void pass_on_with_another() {
     for (kernel::Semaphore& turn : turns) kernel::semaphore_create(&turn, "turn", 1, sizeof turn);
     start_another(pass_on, 200);
     pass_on(1);
+}
+
+void resume_each_other() {
+    static kernel::Thread* const first = kernel::current();
+    start_another(
+        [](std::uint32_t) {
+            for (;;) {
+                kernel::thread_resume(first);
+                kernel::thread_suspend(&another);
+            }
+        },
+        200);
+    for (;;) {
+        kernel::thread_resume(&another);
+        kernel::thread_suspend(first);
+    }
 }
 
 std::uint32_t constructions;
@@ -358,6 +375,9 @@ std::uint32_t obey(Order order) {
             return kernel::interrupts(kernel::Posture::kOpen) != kernel::Posture::kMasked;
         case Order::kPassOn:
             pass_on_with_another();
+            return 0;
+        case Order::kResume:
+            resume_each_other();
             return 0;
         case Order::kHold:
             hold_mutex();

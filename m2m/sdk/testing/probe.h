@@ -24,6 +24,7 @@ enum class Order : std::uint32_t {
     kPoll,       // for ever, with interrupts masked
     kYield,      // for ever
     kPassOn,     // for ever, from one thread to the other and back
+    kResume,     // likewise, where each resumes the other and suspends itself
     kHold,       // for ever, with a mutex that a more urgent thread waits for
     kSleep,      // for ever
     kWriteToNull,
