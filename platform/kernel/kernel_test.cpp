@@ -100,6 +100,34 @@ TEST(Kernel, CountsTheRestsOfThreadsThatAreEquallyUrgent) {
     EXPECT_EQ(std::vector(rests, rests + 4), (std::vector<std::uint32_t>{kWaits, kWaits, 1, 1}));
 }
 
+// Neither it nor those that are more urgent than it keep the other from running.
+TEST(Kernel, SharesTheTimeOfAnOwnerThatYieldsToAll) {
+    static Mutex mutex;
+    std::uint32_t rests = 0;  // of its waiter
+    int others = 0;
+    run_with([&] {
+        mutex_create(&mutex, "wanted", true, sizeof mutex);
+        start(1, 120, [&] {
+            mutex_get(&mutex, kForever);
+            for (int turn = 0; turn < 10; ++turn) {
+                hw::busy_wait(kCountsPerTick);
+                yield_to_all();
+            }
+            mutex_put(&mutex);
+        });
+        start(2, 90, [&] {
+            thread_sleep(1);
+            mutex_get(&mutex, kForever);
+            rests = scheduler.running->rest_count;
+        });
+        thread_sleep(2);
+        for (; rests == 0 && others < 100; ++others) hw::busy_wait(kCountsPerTick);
+    });
+    EXPECT_GT(others, 20);
+    EXPECT_LT(others, 100);
+    EXPECT_EQ(rests, 2u);
+}
+
 TEST(Kernel, HandsOverByFlags) {
     static EventFlags flags;
     flags_create(&flags, "f", sizeof flags);

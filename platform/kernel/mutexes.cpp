@@ -50,7 +50,7 @@ void pass_on(MutexRecord& mutex) {
 void settle_urgency(ThreadRecord& thread) {
     std::uint32_t urgency = thread.priority;
     for (const MutexRecord* mutex = thread.owned; mutex != nullptr; mutex = mutex->next_owned) {
-        const bool counts = mutex->inherit && thread.inherits;
+        const bool counts = mutex->inherit && !thread.modest.is_set();
         const ThreadRecord* waiter = counts ? mutex->waiters.most_urgent() : nullptr;
         if (waiter != nullptr) urgency = std::min(urgency, waiter->urgency);
     }
@@ -58,16 +58,6 @@ void settle_urgency(ThreadRecord& thread) {
     thread.urgency = urgency;
     requeue(thread);
     if (thread.object != nullptr) thread.object->waiters_changed();
-}
-
-void yield_to_all() {
-    const KernelCall call;
-    ThreadRecord& self = *scheduler.running;
-    self.inherits = self.urgency == self.priority;  // who wants its mutex from now on goes on soon
-    settle_urgency(self);
-    yield();
-    self.inherits = true;
-    settle_urgency(self);
 }
 
 Status mutex_create(Mutex* mutex, const char* name, bool inherit, std::size_t block_size) {

@@ -44,7 +44,7 @@ struct ThreadRecord final : Record {
     Ticks slice_left = 0;  // 0: all of it
     bool slice_over = false;
     MutexRecord* owned = nullptr;
-    bool inherits = true;  // from those who wait for its mutexes
+    Deadline modest;  // until then it inherits nothing from those who wait for its mutexes
 
     // Its place in the list of its level or of the object it waits for.
     ThreadRecord* next = nullptr;
@@ -107,7 +107,7 @@ void rest();  // likewise, and counts its rests: not for one that has ended
 void end_running();
 void yield();
 // As `thread_relinquish`, to all that are as urgent as the thread's own priority: what it inherits
-// does not count.
+// does not count for some ticks. So it cannot keep the others from running, nor they it.
 void yield_to_all();
 void switch_if_due();
 

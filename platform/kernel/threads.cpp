@@ -30,6 +30,7 @@ void end(ThreadRecord& thread, ThreadState state) {
     }
     thread.state = state;
     thread.suspend_later = false;
+    deadline_clear(thread.modest);
     while (thread.owned != nullptr) pass_on(*thread.owned);
 
     if (&thread == scheduler.running) {
@@ -61,7 +62,6 @@ bool prepare(ThreadRecord& thread) {
     thread.state = ThreadState::kSuspended;
     thread.masked = false;
     thread.slice_left = 0;
-    thread.inherits = true;
     return true;
 }
 
@@ -104,6 +104,10 @@ Status thread_create(Thread* thread, const ThreadSetup& setup, std::size_t block
     record.deadline.expired = [](void* waiting) {
         auto& late = *static_cast<ThreadRecord*>(waiting);
         end_wait(late, late.late);
+    };
+    record.modest.owner = &record;
+    record.modest.expired = [](void* modest) {
+        settle_urgency(*static_cast<ThreadRecord*>(modest));
     };
     if (!prepare(record)) return kNoMemory;
     const HostStack stack = record.stack;

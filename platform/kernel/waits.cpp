@@ -1,10 +1,13 @@
-#include "platform/kernel/threads.h"
+#include "platform/kernel/mutexes.h"
 
 namespace kernel {
 namespace {
 
 // Of each urgency: how often the last ready thread has given less urgent ones their turn.
 std::array<std::uint32_t, ReadyThreads::kNone> rests;
+
+// Long enough that others get most of the time although several threads do so in turn.
+constexpr Ticks kModestTicks = 5;
 
 Status block(ThreadState state, Ticks wait, Status late) {
     ThreadRecord& self = *scheduler.running;
@@ -48,6 +51,19 @@ Status thread_sleep(Ticks ticks) {
     if (delay(ticks) == 0) return kSuccess;
     if (scheduler.running == nullptr || hw::processor.depth != 0) return kBadCaller;
     return block(ThreadState::kSleeping, ticks, kSuccess);
+}
+
+void yield_to_all() {
+    const KernelCall call;
+    ThreadRecord& self = *scheduler.running;
+    if (self.urgency != self.priority) {
+        ++rests[self.urgency];  // for those who wait for its mutexes
+        deadline_set(self.modest, tick_now() + kModestTicks);
+        settle_urgency(self);
+    }
+    yield();
+    deadline_clear(self.modest);
+    settle_urgency(self);
 }
 
 void drop_wait(ThreadRecord& thread) {
