@@ -197,8 +197,10 @@ void carry_over(Queue& from, Queue& to, bool is_known = true) {
         const bool goes_on = old->is_of_qos2() || old->kind == Transmission::kAwaitsUnsuback;
         if (!publishes && !(is_known && goes_on)) continue;
         const std::uint8_t losses = old->losses + old->is_sent();
-        // Some brokers end a connection for the end of an exchange that they have forgotten.
-        if (old->kind == Transmission::kAwaitsPubcomp && losses > kMostLosses) continue;
+        // Some brokers end each connection for the end of an exchange that they have forgotten, or
+        // for a message that they do not take.
+        const bool may_be_why = old->kind == Transmission::kAwaitsPubcomp || !is_known;
+        if (may_be_why && losses > kMostLosses) continue;
         Transmission record{.kind = old->kind, .id = old->id, .packet = {}, .losses = losses};
         if (record.packet.assign(old->packet.data(), old->packet.size()) != client::Copied::kYes)
             break;

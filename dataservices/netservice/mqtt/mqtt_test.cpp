@@ -276,6 +276,22 @@ TEST(Mqtt, OutlivesABrokerThatEndsConnectionsForAnExchangeItHasForgotten) {
     });
 }
 
+TEST(Mqtt, OutlivesABrokerThatEndsConnectionsForAMessage) {
+    run([](const Socket& listener) {
+        Client client(listener);
+        client.connect_quietly(config_of("id", false));
+        ASSERT_EQ(dxi_Net_MQTT_Publish(client, "forbidden", "x", 1, 1, 0), 0);
+        for (int losses = 0; losses < 4; ++losses) {
+            EXPECT_NE(client.sent().find("forbidden"), std::string::npos);
+            client.broker.reset();
+            EXPECT_EQ(heard() + heard(), "reason 3;");
+            ASSERT_EQ(client.connect(config_of("id", false), kAccepted), 0);
+            EXPECT_EQ(heard(), "reason 0;");
+        }
+        EXPECT_EQ(client.sent(), "");
+    });
+}
+
 TEST(Mqtt, ASecondAcknowledgementEndsNoOtherMessage) {
     run([](const Socket& listener) {
         Client client(listener);
