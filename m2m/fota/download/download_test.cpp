@@ -466,6 +466,24 @@ TEST(FotaFtp, FetchesAFileAgainThatWasStillBeingUploaded) {
     });
 }
 
+TEST(FotaFtp, FetchesAFileOnceWhoseDateIsTheTimeOfTheQuestion) {
+    run([](testing_ftp::Server& server) {
+        server.files["u.bin"] = kPackage;
+        server.is_slow = true;
+        bool has_ended = false;
+        const testing_inet::Task clock([&] {
+            for (int s = 100'000; !has_ended; ++s) {
+                server.replies["MDTM"] = "213 20260101" + std::to_string(s);
+                testing_kernel::sleep_ms(1000);
+            }
+        });
+        EXPECT_EQ(0, over_ftp("ftp://10.0.2.2:2121/u.bin", false));
+        has_ended = true;
+        EXPECT_TRUE(holds_package());
+        EXPECT_EQ(1, std::ranges::count(server.heard, "RETR u.bin"));
+    });
+}
+
 TEST(FotaFtp, BeginsAgainAtAServerThatCannotGoOn) {
     run([](testing_ftp::Server& server) {
         server.files["u.bin"] = kPackage;

@@ -24,10 +24,14 @@ constexpr std::uint32_t kOutageMs = 300'000, kGoodbyeMs = 10'000;
 constexpr Status kGoOn = M2MB_FOTA_DOWNLOADED;  // of a step that has succeeded
 
 struct Version {
-    bool operator==(const Version&) const = default;
+    // Of a date that is missing, the answer may have been lost.
+    bool operator==(const Version& other) const {
+        const bool have_dates = changed[0] != '\0' && other.changed[0] != '\0';
+        return size == other.size && !(have_dates && std::strcmp(changed, other.changed) != 0);
+    }
 
     std::uint32_t size = 0;
-    char changed[24] = "";  // empty where the server does not tell
+    char changed[24] = "";
 };
 
 struct Place {
@@ -111,8 +115,11 @@ bool ask_version(m2mb_ftpc_handle* client, const Place& place, Version& version)
 // An upload writes over the file that is being sent. A server that is silent by now has sent it.
 bool has_changed_meanwhile(m2mb_ftpc_handle* client, const Place& place) {
     m2mb_ftpc_conf(client, 2, M2MB_FTPC_CONF_FTPTO, kGoodbyeMs);
-    Version version;
-    return ask_version(client, place, version) && version != place.version;
+    Version version, later;
+    if (!ask_version(client, place, version) || version == place.version) return false;
+    if (version.size != place.version.size) return true;
+    sleep_for(kRetryDelayMs);  // some servers tell the time of the question as the file's date
+    return !ask_version(client, place, later) || later == version;
 }
 
 bool is_refusal(const char* reply) { return reply != nullptr && reply[0] == '5'; }
