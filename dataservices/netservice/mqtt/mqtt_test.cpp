@@ -258,6 +258,19 @@ TEST(Mqtt, RepeatsAPublishThreeTimesAndAgainAfterALoss) {
     });
 }
 
+// The broker ends each connection on which it gets the bytes.
+void expect_on_four_connections(Client& client, const std::string& bytes,
+                                const std::string& connack) {
+    for (int losses = 0; losses < 4; ++losses) {
+        EXPECT_NE(client.sent().find(bytes), std::string::npos);
+        client.broker.reset();
+        EXPECT_EQ(heard() + heard(), "reason 3;");
+        ASSERT_EQ(client.connect(config_of("id", false), connack), 0);
+        EXPECT_EQ(heard(), "reason 0;");
+    }
+    EXPECT_EQ(client.sent(), "");
+}
+
 TEST(Mqtt, OutlivesABrokerThatEndsConnectionsForAnExchangeItHasForgotten) {
     run([](const Socket& listener) {
         Client client(listener);
@@ -265,14 +278,7 @@ TEST(Mqtt, OutlivesABrokerThatEndsConnectionsForAnExchangeItHasForgotten) {
         ASSERT_EQ(dxi_Net_MQTT_Publish(client, "t", "x", 1, 2, 0), 0);
         const std::string id = client.sent().substr(5, 2);
         EXPECT_EQ(client.after("\x50\2"s + id), "ack 5;");
-        for (int losses = 0; losses < 4; ++losses) {
-            EXPECT_EQ(client.sent(), "\x62\2"s + id);
-            client.broker.reset();
-            EXPECT_EQ(heard() + heard(), "reason 3;");
-            ASSERT_EQ(client.connect(config_of("id", false), kResumed), 0);
-            EXPECT_EQ(heard(), "reason 0;");
-        }
-        EXPECT_EQ(client.sent(), "");
+        expect_on_four_connections(client, "\x62\2"s + id, kResumed);
     });
 }
 
@@ -281,14 +287,7 @@ TEST(Mqtt, OutlivesABrokerThatEndsConnectionsForAMessage) {
         Client client(listener);
         client.connect_quietly(config_of("id", false));
         ASSERT_EQ(dxi_Net_MQTT_Publish(client, "forbidden", "x", 1, 1, 0), 0);
-        for (int losses = 0; losses < 4; ++losses) {
-            EXPECT_NE(client.sent().find("forbidden"), std::string::npos);
-            client.broker.reset();
-            EXPECT_EQ(heard() + heard(), "reason 3;");
-            ASSERT_EQ(client.connect(config_of("id", false), kAccepted), 0);
-            EXPECT_EQ(heard(), "reason 0;");
-        }
-        EXPECT_EQ(client.sent(), "");
+        expect_on_four_connections(client, "forbidden", kAccepted);
     });
 }
 
