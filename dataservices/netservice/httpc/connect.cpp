@@ -209,9 +209,9 @@ void httpc::disconnect(Session& session) {
     if (!session.reconnects) {
         session.host[0] = '\0';
         session.port = 0;
+        session.body.clear();
+        session.fields.clear();
     }
-    session.body.clear();
-    session.fields.clear();
     std::ranges::fill(session.header.bytes(), 0);
     MSG(kMsgLow, "HTTP session[%d] is reset\n", session.index);
     MSG(kMsgHigh, "HTTP session[%d] - disconnect request successful\n", session.index);
@@ -248,6 +248,8 @@ int httpc_proxy_connect(httpc_sess handle, const char* host, std::uint16_t port,
 int httpc_disconnect(httpc_sess handle) {
     return with_session(handle, [](Session& session) {
         disconnect(session);
+        session.body.clear();
+        session.fields.clear();
         return kOk;
     });
 }

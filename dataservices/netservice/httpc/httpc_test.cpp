@@ -312,6 +312,29 @@ TEST(Http, EndsARequestThatATlsServerDoesNotRead) {
     });
 }
 
+// As a module does that tries again until the session is free.
+TEST(Http, KeepsWhatIsPreparedWhileAnAnswerIsAwaited) {
+    run([](const Socket& listener) {
+        for (const std::string answer : {kEmpty, "HTTP/1.0 200 OK\r\n\r\nto the end", ""}) {
+            Session session;
+            std::optional<Socket> server(connect(session, listener));
+            const Task serving([&] {
+                server->receive();
+                if (!answer.empty()) server->send(answer);
+                if (answer == kEmpty) return;
+                server.reset();
+                server.emplace(listener.accept());
+            });
+            EXPECT_EQ(dxi_Net_HTTPc_Request(session, kGet, "/"), 0);
+            EXPECT_EQ(dxi_Net_HTTPc_Set_Body(session, "value", 5), 0);
+            EXPECT_EQ(dxi_Net_HTTPc_Add_Header_Field(session, "X", "y"), 0);
+            while (dxi_Net_HTTPc_Request(session, kPost, "/") == kBusy) testing_net::settle();
+            const std::string text = server->receive();
+            EXPECT_TRUE(text.ends_with("Content-length: 5\r\nX: y\r\n\r\nvalue")) << answer << text;
+        }
+    });
+}
+
 TEST(Http, ConnectsAgainWithWhatWasPreparedAndSendsItInChunks) {
     run([](const Socket& listener) {
         Session session;

@@ -50,7 +50,8 @@ struct Session {
 
     Phase phase = kIdle;
     Proxy proxy = Proxy::kNone;
-    bool reconnects = false;  // the server has closed: host and port are kept for the next request
+    // The server has closed: host, port and what is prepared are kept for the next request.
+    bool reconnects = false;
     char host[256] = "";
     std::optional<sock::Address> address;  // of the host, when the caller knows it
     std::uint16_t port = 0;
@@ -104,7 +105,7 @@ inline bool has_line_end(std::string_view text) { return text.find_first_of("\r\
 
 int connect(Session& session);  // to its host and port
 void close_connection(Session& session);
-void disconnect(Session& session);  // and forgets what was prepared
+void disconnect(Session& session);  // and forgets what the next request needs, unless it reconnects
 
 // A module's session hands its callback these words.
 enum ModuleWord { kArgumentWord, kStateWord, kResponseWord, kModuleWord, kSessionWord };

@@ -93,7 +93,6 @@ bool hand_over(Session& session, State wanted, std::string_view data = {}) {
     if (state == kMore) return true;
     session.is_pending = false;
     std::ranges::fill(session.header.bytes(), 0);
-    session.body.clear();
     if (state != kComplete) disconnect(session);
     return false;
 }
