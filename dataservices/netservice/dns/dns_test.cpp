@@ -456,6 +456,23 @@ TEST(Dns, AServerThatIsLeftStaysUntilItsPlaceIsWanted) {
     });
 }
 
+// As where an operator's own call has come first, and has ended.
+TEST(Dns, ANameIsFoundOverAnotherInterfaceWhileTheFirstHasNoCall) {
+    with_server([](Tap& first) {
+        Tap second(1);
+        second.on_packet = [&](const Bytes& packet) {
+            EXPECT_EQ(header4(packet).source, address_on(1, 15));
+            Bytes answer = Query{packet}.answer({address(7)});
+            second.send(ip4_packet(kFirst, address_on(1, 15), net::kUdp, part(answer, 20)));
+        };
+        net_if_clear_ipv4("rmnet_data0");
+        EXPECT_EQ(resolve("a.test"), 7);
+        configure_link(0);
+        answer_all(first, {address(8)});
+        EXPECT_EQ(resolve("b.test"), 8);
+    });
+}
+
 TEST(Dns, ALookUpWithServersOfItsOwnTouchesNobodyElses) {
     with_server([](Tap& network) {
         const std::uint8_t own[] = {10, 0, 2, 4}, none[4] = {};

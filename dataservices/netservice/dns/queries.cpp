@@ -195,6 +195,17 @@ class Query {
                                       [&](const auto& slot) { return slot && skipped-- == 0; });
     }
 
+    // The servers of the first interface are those of the calls that name none, whose sockets take
+    // another interface while that one has no data call.
+    int interface_to(const Server& server) const {
+        const int own = static_cast<int>(row_);
+        if (row_ != 0 || !own_.empty() || server.scope != 0) return own;
+        const net::Locked locked;
+        const auto source = sock::source_for(nullptr, server.address);
+        const net_if* iface = source ? sock::interface_with(*source) : nullptr;
+        return iface != nullptr ? iface->index() : own;
+    }
+
     bool send() {
         dns_record& asked = *record();
         asked.servers = servers();
@@ -213,12 +224,13 @@ class Query {
         net_pkt* packet = four ? udp_alloc(out.size()) : udp6_alloc(out.size());
         if (packet == nullptr) return true;  // as if it were lost on the way
         net_pkt_copy_in(packet, 0, message, out.size());
+        const int interface = interface_to(server);
         if (!four) {
             return udp6_send_on_if(server.address.six(), server.scope, kServerPort, *port_, packet,
-                                   row_) == 0;
+                                   interface) == 0;
         }
         packet->foreign_host = server.address.four();
-        return udp_send_on_if(kServerPort, *port_, packet, row_) == 0;
+        return udp_send_on_if(kServerPort, *port_, packet, interface) == 0;
     }
 
     // False when the caller is to end.
@@ -333,6 +345,7 @@ int dns_upcall(net_pkt* packet, const udp_pseudo_header& header) {
         const std::span message(bytes, net_pkt_copy_out(packet, 0, bytes, sizeof bytes));
         const unsigned row = row_of(packet->iface->name).value_or(0);
         dns_record* record = find_by_id(row, id_of(message), header.destination.port);
+        if (record == nullptr) record = find_by_id(0, id_of(message), header.destination.port);
         if (record == nullptr || !was_asked(*record, header.source.address) ||
             !is_response_to(message, *record)) {
             return kUdpNotAwaited;
