@@ -191,6 +191,7 @@ Code await_connack(Connection& conn) {
 // What has not been answered goes from one queue to the other, to be sent afresh. A broker that has
 // forgotten the session gets the messages all the same, but not the rest of an exchange.
 void carry_over(Queue& from, Queue& to, bool is_known = true) {
+    bool has_given_up = false;
     for (Transmission* old = from.first(); old != nullptr; old = old->next) {
         const bool publishes =
             old->kind == Transmission::kAwaitsPuback || old->kind == Transmission::kAwaitsPubrec;
@@ -198,9 +199,9 @@ void carry_over(Queue& from, Queue& to, bool is_known = true) {
         if (!publishes && !(is_known && goes_on)) continue;
         const std::uint8_t losses = old->losses + old->is_sent();
         // Some brokers end each connection for the end of an exchange that they have forgotten, or
-        // for a message that they do not take.
+        // for a message that they do not take: the first, as they read none behind it.
         const bool may_be_why = old->kind == Transmission::kAwaitsPubcomp || !is_known;
-        if (may_be_why && losses > kMostLosses) continue;
+        if (may_be_why && losses > kMostLosses && !std::exchange(has_given_up, true)) continue;
         Transmission record{.kind = old->kind, .id = old->id, .packet = {}, .losses = losses};
         if (record.packet.assign(old->packet.data(), old->packet.size()) != client::Copied::kYes)
             break;

@@ -258,17 +258,17 @@ TEST(Mqtt, RepeatsAPublishThreeTimesAndAgainAfterALoss) {
     });
 }
 
-// The broker ends each connection on which it gets the bytes.
-void expect_on_four_connections(Client& client, const std::string& bytes,
-                                const std::string& connack) {
+// The broker ends each connection on which it gets the bytes. What it gets on the fifth.
+std::string sent_after_four_losses(Client& client, const std::string& bytes,
+                                   const std::string& connack) {
     for (int losses = 0; losses < 4; ++losses) {
         EXPECT_NE(client.sent().find(bytes), std::string::npos);
         client.broker.reset();
         EXPECT_EQ(heard() + heard(), "reason 3;");
-        ASSERT_EQ(client.connect(config_of("id", false), connack), 0);
+        EXPECT_EQ(client.connect(config_of("id", false), connack), 0);
         EXPECT_EQ(heard(), "reason 0;");
     }
-    EXPECT_EQ(client.sent(), "");
+    return client.sent();
 }
 
 TEST(Mqtt, OutlivesABrokerThatEndsConnectionsForAnExchangeItHasForgotten) {
@@ -278,16 +278,19 @@ TEST(Mqtt, OutlivesABrokerThatEndsConnectionsForAnExchangeItHasForgotten) {
         ASSERT_EQ(dxi_Net_MQTT_Publish(client, "t", "x", 1, 2, 0), 0);
         const std::string id = client.sent().substr(5, 2);
         EXPECT_EQ(client.after("\x50\2"s + id), "ack 5;");
-        expect_on_four_connections(client, "\x62\2"s + id, kResumed);
+        EXPECT_EQ(sent_after_four_losses(client, "\x62\2"s + id, kResumed), "");
     });
 }
 
-TEST(Mqtt, OutlivesABrokerThatEndsConnectionsForAMessage) {
+TEST(Mqtt, OutlivesABrokerThatEndsConnectionsForAMessageAndLosesNoOther) {
     run([](const Socket& listener) {
         Client client(listener);
         client.connect_quietly(config_of("id", false));
         ASSERT_EQ(dxi_Net_MQTT_Publish(client, "forbidden", "x", 1, 1, 0), 0);
-        expect_on_four_connections(client, "forbidden", kAccepted);
+        std::uint16_t id = 0;
+        ASSERT_EQ(dxi_Net_MQTT_Publish_Get_Msg_Id(client, "t", "x", 1, 1, 0, &id), 0);
+        EXPECT_EQ(sent_after_four_losses(client, "forbidden", kAccepted),
+                  "\x3A\6\0\1t"s + char(id >> 8) + char(id) + "x");
     });
 }
 
