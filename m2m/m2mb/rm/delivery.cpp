@@ -8,7 +8,7 @@
 #include "m2m/m2mb/os/pools.h"
 #include "m2m/m2mb/os/queues.h"
 #include "m2m/m2mb/os/tasks.h"
-#include "m2m/m2mb/rm/clients.h"
+#include "m2m/m2mb/rm/support.h"
 #include "platform/modules/modules.h"
 #include "platform/modules/queues.h"
 
@@ -163,6 +163,7 @@ std::int32_t call(const Target& to, const m2mb_data& record) {
     if (packed.get() == nullptr) return kNotPlaced;
     m2mb_data* given = &packed.get()->record;
     std::uint32_t result = 0;
+    rm::let_next_begin();
     if (to.client.module == 0) {
         result = to.ends.function(0, reinterpret_cast<Receiver*>(to.receiver), given);
     } else if (!modules::call(to.client.module, reinterpret_cast<std::uint32_t>(to.ends.function),
@@ -194,8 +195,14 @@ bool exchange(const Target& to, Parcel& parcel) {
     constexpr std::uint32_t kLongestMessage = 64;
     std::uint32_t message[kLongestMessage] = {0, reinterpret_cast<std::uint32_t>(&parcel.delivery)};
     std::uint32_t answer[kLongestMessage];
-    return m2mb_os_q_tx(to.ends.queue, message, M2MB_OS_WAIT_FOREVER, 0) == M2MB_OS_SUCCESS &&
-           kernel::queue_receive(&parcel.reply.queue, answer, kernel::kForever) == kernel::kSuccess;
+    {
+        const kernel::InterruptLock masked;  // the next event comes behind this one
+        rm::let_next_begin();
+        if (m2mb_os_q_tx(to.ends.queue, message, M2MB_OS_WAIT_FOREVER, 0) != M2MB_OS_SUCCESS) {
+            return false;
+        }
+    }
+    return kernel::queue_receive(&parcel.reply.queue, answer, kernel::kForever) == kernel::kSuccess;
 }
 
 std::int32_t post(const Target& to, const m2mb_data& record) {

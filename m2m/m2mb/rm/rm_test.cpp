@@ -353,6 +353,33 @@ TEST(Events, OfAClientThatIsBehindFollowInTheirOrder) {
     });
 }
 
+// Several places come free while the list of those that wait is in use.
+TEST(Events, OfAClientThatIsBehindKeepTheirOrderBesideABusyMutex) {
+    run([] {
+        static Client client = listener();
+        client.send(kFamily, 1, nullptr, nullptr);
+        const auto send = [](std::uint32_t number) {
+            m2mb_rm_event(kFamily, 0, number, 0, nullptr, context(client));
+        };
+        std::uint32_t next = 0;
+        for (const std::uint32_t ms : {130, 110, 120, 1000, 1000}) {
+            slow_ms = ms;
+            send(next++);
+            testing_kernel::sleep_ms(1);
+        }
+        slow_ms = 0;
+        while (next < 12) send(next++);
+        {
+            const m2mb::Lock lock(rm::clients_mutex);
+            testing_kernel::spawn("service", 100, [=] { send(12); });
+            testing_kernel::sleep_ms(200);
+        }
+        testing_kernel::sleep_ms(100);
+        EXPECT_EQ(numbers(),
+                  (std::vector<std::uint32_t>{0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12}));
+    });
+}
+
 TEST(Events, ReachAHealthyClientBesideManyThatHang) {
     run([] {
         slow_ms = 1'000'000;

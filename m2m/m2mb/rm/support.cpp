@@ -20,6 +20,7 @@ constexpr std::uint8_t kStatic = 3;
 
 struct {
     Context contexts[kStatic];
+    Context* coming;    // whose events have not gone to their modules, the oldest first
     M2MB_OS_Q_T* over;  // contexts on demand that are to be deleted
     std::uint8_t last_index = kStatic - 1;
     std::uint32_t on_demand;       // contexts that there are
@@ -32,6 +33,20 @@ void end(Context& context) {
         m2mb_os_taskDelete(context.task);
     }
     if (context.queue != nullptr) m2mb_os_q_deinit(context.queue);
+}
+
+// Of those that come for its module and lane only this one has begun.
+Context* first_for(const rm::Place& place) {
+    Context* one = g.coming;
+    while (one != nullptr &&
+           !(one->place->owner == place.owner && one->place->lane == place.lane)) {
+        one = one->next;
+    }
+    return one;
+}
+
+void begin(Context& context) {
+    m2mb_os_q_tx(context.queue, &context.message, M2MB_OS_WAIT_FOREVER, 0);
 }
 
 // One on demand goes with this, and its place comes free later. There is room for all of them in
@@ -54,6 +69,7 @@ void support_task(void* argument) {
         Message message{};
         m2mb_os_q_rx(context.queue, &message, M2MB_OS_WAIT_FOREVER);
         message.function(message.handle, message.event, message.size, message.data, message.client);
+        rm::let_next_begin();  // also when this one has not gone to the module
         rm::let_go(context.client, &Client::events);
         const bool on_demand = context.on_demand;
         put_back(context);
@@ -140,8 +156,24 @@ Start start(const Message& message, Place& place) {
         return Start::kNoClient;
     }
     context->client = message.client;
-    m2mb_os_q_tx(context->queue, &message, M2MB_OS_WAIT_FOREVER, 0);
+    context->message = message;
+    context->next = nullptr;
+    const bool is_first = first_for(place) == nullptr;
+    Context** end = &g.coming;
+    while (*end != nullptr) end = &(*end)->next;
+    *end = context;
+    if (is_first) begin(*context);
     return Start::kDone;
+}
+
+void let_next_begin() {
+    const M2MB_OS_TASK_T* self = m2mb_os_taskSelf();
+    Context** link = &g.coming;
+    while (*link != nullptr && (*link)->task != self) link = &(*link)->next;
+    const Context* gone = *link;
+    if (gone == nullptr) return;
+    *link = gone->next;
+    if (Context* next = first_for(*gone->place)) begin(*next);
 }
 
 }  // namespace rm

@@ -9,6 +9,8 @@
 
 struct M2MB_RM_SUPP_CTX_T {
     M2MB_RM_CLIENT_T* client;
+    M2MB_RM_SUPP_MESSAGE_T message;
+    M2MB_RM_SUPP_CTX_T* next;  // whose event came later
     rm::Place* place;
     M2MB_OS_Q_T* queue;
     M2MB_OS_TASK_T* task;
@@ -37,8 +39,12 @@ void drop_waiting(const M2MB_RM_CLIENT_T& client);  // which has ended
 // ---- Support tasks
 
 enum class Start : std::uint8_t { kDone, kNoClient, kNoMemory };
-// Runs the message's function on one. Takes the place over. One caller at a time.
+// Runs the message's function on one. Takes the place over. One caller at a time. No event
+// overtakes another one of its module and lane: it begins when that one goes to the module.
 Start start(const M2MB_RM_SUPP_MESSAGE_T& message, Place& place);
+// There, when the event goes to the module, however long its callback takes. Elsewhere it does
+// nothing.
+void let_next_begin();
 
 // There: brings an event to the module.
 void indicate(std::uint32_t family, std::uint32_t internal, std::uint32_t event, std::uint32_t size,
