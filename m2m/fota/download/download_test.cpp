@@ -269,7 +269,7 @@ TEST(FotaHttp, FetchesTheRestFromItsNextAddress) {
             EXPECT_EQ(0, download(M2MB_FOTA_HTTP, &where));
             EXPECT_LT(testing_inet::now_s() - start, 60);
             EXPECT_NE(request.find("\r\nIf-Range: \"one\"\r\nRange: bytes=" + std::to_string(half) +
-                                   "-\r\n"),
+                                   "-\r\nUser-Agent: "),
                       request.npos)
                 << request;
             EXPECT_TRUE(holds_package());

@@ -263,7 +263,13 @@ Status m2mb_fota_http_request(const Session& session) {
         dxi_Net_HTTPc_Add_Header_Field(session.client, "If-Range", g.version) == httpc::kOk) {
         char rest[24];
         std::snprintf(rest, sizeof rest, "bytes=%u-", static_cast<unsigned>(total));
-        dxi_Net_HTTPc_Add_Header_Field(session.client, "Range", rest);
+        // The client leaves out its usual fields then. Some servers refuse who does not name
+        // himself, and a cache may have an old package.
+        for (const auto& [name, value] : {std::pair{"Range", static_cast<const char*>(rest)},
+                                          {"User-Agent", "UVK Client"},
+                                          {"Cache-control", "no-cache"}}) {
+            dxi_Net_HTTPc_Add_Header_Field(session.client, name, value);
+        }
     }
     const int result = dxi_Net_HTTPc_Request(session.client, httpc::kGet, session.where.path);
     return result == httpc::kOk ? kGoOn : M2MB_FOTA_NO_PACKAGE;
