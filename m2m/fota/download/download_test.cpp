@@ -229,15 +229,15 @@ TEST(FotaHttp, LosesNothingWhileItsTaskIsHeldUp) {
 TEST(FotaHttp, FetchesTheRestFromItsNextAddress) {
     run([](auto&) {
         const Socket listener = testing_inet::listening(80);
-        const std::size_t half = kPackage.size() / 2;
+        const std::size_t size = kPackage.size(), half = size / 2;
         // One that knows no ranges begins with the first byte; another has nothing behind them, or
         // the rest of a file that has replaced the package. A cache may choose the range itself.
-        std::string of_other = answer(206, std::string(kPackage.size() - half, 'x'));
+        std::string of_other = answer(206, std::string(size - half, 'x'));
         of_other.replace(of_other.find("one"), 3, "two");
-        const auto part = [](std::size_t begin, std::size_t end) {
+        const auto part = [](std::size_t begin, std::size_t end, std::size_t whole) {
             const std::string text = answer(206, kPackage.substr(begin, end - begin));
             return "HTTP/1.1 206 x\r\nContent-Range: bytes " + std::to_string(begin) + "-" +
-                   std::to_string(end - 1) + "/" + std::to_string(kPackage.size()) +
+                   std::to_string(end - 1) + "/" + std::to_string(whole) +
                    text.substr(text.find("\r\n"));
         };
         const std::vector<std::string> kAnswers[] = {
@@ -245,9 +245,10 @@ TEST(FotaHttp, FetchesTheRestFromItsNextAddress) {
             {answer(200, kPackage)},
             {answer(416, ""), answer(200, kPackage)},
             {of_other, answer(200, kPackage)},
-            {part(half, half + 9000), part(half + 9000, kPackage.size())},
-            {part(half - 100, kPackage.size()), answer(200, kPackage)},
-            {part(0, half), answer(200, kPackage)}};
+            {part(half, half + 9000, size), part(half + 9000, size, size)},
+            {part(half, size - 9, size - 9), answer(200, kPackage)},
+            {part(half - 100, size, size), answer(200, kPackage)},
+            {part(0, half, size), answer(200, kPackage)}};
         for (const auto& answers : kAnswers) {
             testing_pdp::Client context;
             context.activate(1);

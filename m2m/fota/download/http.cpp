@@ -36,7 +36,12 @@ constexpr std::uint8_t kConnectPolls = 120;  // a minute: the first packets may 
 constexpr int kLookUps = 4;                  // of twelve seconds, so a minute as well
 constexpr ip_addr kHostMask = 0xFFFFFFFF;
 constexpr Status kGoOn = M2MB_FOTA_DOWNLOADED;  // of a step that has succeeded
-constexpr std::uint32_t kNotTold = UINT32_MAX;
+constexpr std::uint32_t kPartialContent = 206, kNotTold = UINT32_MAX;
+
+struct File {  // the server's, as far as it tells
+    char version[80] = "";
+    std::uint32_t size = 0;
+};
 
 // A call of the client's callback; its bytes lie behind it. The queue holds pointers, and null for
 // one that found no memory.
@@ -44,9 +49,8 @@ struct Piece {
     int state;
     std::uint32_t code;
     std::uint32_t length;
-    // In the first of a response: the server's file, and what follows of it, as far as it tells.
-    char version[80];
-    std::uint32_t begin, file_size;
+    File file = {};                  // in the first of a response, as the next
+    std::uint32_t begin = kNotTold;  // where it begins in the file
 
     std::uint8_t* bytes() { return reinterpret_cast<std::uint8_t*>(this + 1); }
 };
@@ -54,7 +58,7 @@ struct Piece {
 struct {
     M2MB_OS_Q_T* queue = nullptr;
     bool is_receiving = false;
-    decltype(Piece::version) version = "";  // whose bytes have come
+    File file;  // whose bytes have come
 } g;
 
 struct Session {
@@ -106,15 +110,18 @@ std::string_view field_in(std::string_view header, std::string_view name) {
 // As `If-Range` takes it: a strong tag, or a date. Empty: none is told.
 std::string_view version_in(std::string_view header) {
     const std::string_view tag = field_in(header, "\r\netag:");
-    const bool is_usable = tag.starts_with('"') && tag.size() < sizeof Piece::version;
+    const bool is_usable = tag.starts_with('"') && tag.size() < sizeof File::version;
     return is_usable ? tag : field_in(header, "\r\nlast-modified:");
 }
 
 // A cache may send less of a file than was asked for, or another part. The header ends with a zero.
 void read_range(std::string_view header, Piece& piece) {
-    const std::string_view range = field_in(header, "\r\ncontent-range:");
-    if (!range.empty())
-        std::sscanf(range.data(), "bytes %u-%*u/%u", &piece.begin, &piece.file_size);
+    if (piece.code == kPartialContent) {
+        std::sscanf(field_in(header, "\r\ncontent-range:").data(), "bytes %u-%*u/%u", &piece.begin,
+                    &piece.file.size);
+    } else {
+        std::sscanf(field_in(header, "\r\ncontent-length:").data(), "%u", &piece.file.size);
+    }
 }
 
 // It waits for room only while the download goes on: it holds the lock that the end needs.
@@ -124,10 +131,10 @@ void m2mb_fota_http_client_cb(void*, int state, const httpc_response* response) 
     const std::uint32_t length = code >= 200 && code <= 206 ? response->length : 0;
     TRACE(DEBUG, "FotaHttpTask : SENDING MESSAGE (http resp %ld, size %ld)", long(code),
           long(length));
-    Piece head{state, code, length, "", kNotTold, 0};
+    Piece head{state, code, length};
     if (response != nullptr && response->header != nullptr) {
         const std::string_view header(response->header, response->header_length);
-        version_in(header).copy(head.version, sizeof head.version - 1);
+        version_in(header).copy(head.file.version, sizeof head.file.version - 1);
         read_range(header, head);
     }
     m2mb::Ptr<Piece> piece = make_piece(head, length != 0 ? response->data : nullptr);
@@ -259,8 +266,8 @@ Status m2mb_fota_http_request(const Session& session) {
     }
     // Not every package has digests of all its bytes, so they must be of one file.
     const std::uint32_t total = session.reception.total();
-    if (total != 0 && g.version[0] != '\0' &&
-        dxi_Net_HTTPc_Add_Header_Field(session.client, "If-Range", g.version) == httpc::kOk) {
+    if (total != 0 && g.file.version[0] != '\0' &&
+        dxi_Net_HTTPc_Add_Header_Field(session.client, "If-Range", g.file.version) == httpc::kOk) {
         char rest[24];
         std::snprintf(rest, sizeof rest, "bytes=%u-", static_cast<unsigned>(total));
         // The client leaves out its usual fields then. Some servers refuse who does not name
@@ -311,19 +318,20 @@ Status m2mb_fota_http_write_last_block(Session& session) {
     return M2MB_FOTA_DOWNLOADED;
 }
 
-// Many servers send the rest without a look at `If-Range`. A tag is compared with a tag only: an
-// answer with a part of the file may leave either of them out.
-bool is_of_other_file(std::string_view version) {
-    const std::string_view known = g.version;
-    return !version.empty() && version.starts_with('"') == known.starts_with('"') &&
-           version != known;
+// Many servers send the rest without a look at `If-Range`, or give all files the same date. A tag
+// is compared with a tag only: an answer with a part of the file may leave either of them out.
+bool is_other(const File& file) {
+    const std::string_view version = file.version, known = g.file.version;
+    const bool has_both_sizes = file.size != 0 && g.file.size != 0;
+    return (has_both_sizes && file.size != g.file.size) ||
+           (!version.empty() && version.starts_with('"') == known.starts_with('"') &&
+            version != known);
 }
 
 Status receive(Session& session) {
-    constexpr std::uint32_t kOk = 200, kPartialContent = 206, kNoSuchRange = 416;
+    constexpr std::uint32_t kOk = 200, kNoSuchRange = 416;
     const Reception& reception = session.reception;
     bool asks_for_rest = reception.total() != 0, is_first = true;
-    std::uint32_t file_size = 0;
     for (;;) {
         Piece* message = nullptr;
         std::uint32_t silence_ms = 0;
@@ -337,8 +345,7 @@ Status receive(Session& session) {
         if (state < 0) return status_of_error(state);
         const bool is_part = piece->code == kPartialContent;
         const bool is_elsewhere = piece->begin != kNotTold && piece->begin != reception.total();
-        const bool is_of_other = is_part && (is_elsewhere || is_of_other_file(piece->version));
-        file_size = std::max(file_size, piece->file_size);
+        const bool is_of_other = is_part && (is_elsewhere || is_other(piece->file));
         if (asks_for_rest && (!is_part || is_of_other)) {
             // It knows no ranges, or has another package by now.
             const bool has_other = is_of_other || piece->code == kOk || piece->code == kNoSuchRange;
@@ -346,16 +353,15 @@ Status receive(Session& session) {
             if (piece->code != kOk) return M2MB_FOTA_NO_PACKAGE;
             asks_for_rest = false;
         }
-        if (std::exchange(is_first, false) && piece->code != kPartialContent) {
-            std::ranges::copy(piece->version, g.version);
-        }
+        if (std::exchange(is_first, false) && !is_part) g.file = piece->file;
+        g.file.size = std::max(g.file.size, piece->file.size);
         if (!m2mb_fota_http_write_partition(session, *piece)) return M2MB_FOTA_NOT_STORED;
         TRACE(DEBUG, "STATE: %ld, CURR LEN: %ld, TOTAL LEN: %ld\n\n", long(state),
               long(piece->length), long(reception.total()));
         if (state != httpc::kComplete) continue;
-        if (reception.total() < file_size) return M2MB_FOTA_BROKEN_OFF;
-        return reception.total() != 0 ? m2mb_fota_http_write_last_block(session)
-                                      : M2MB_FOTA_NO_PACKAGE;
+        if (reception.total() == 0) return M2MB_FOTA_NO_PACKAGE;
+        if (is_part && reception.total() < g.file.size) return M2MB_FOTA_BROKEN_OFF;
+        return m2mb_fota_http_write_last_block(session);
     }
 }
 
