@@ -197,13 +197,17 @@ class Query {
 
     // The servers of the first interface are those of the calls that name none, whose sockets take
     // another interface while that one has no data call.
-    int interface_to(const Server& server) const {
-        const int own = static_cast<int>(row_);
-        if (row_ != 0 || !own_.empty() || server.scope != 0) return own;
+    int interface_to(const sock::Address& server) const {
+        const int index = static_cast<int>(row_);
         const net::Locked locked;
-        const auto source = sock::source_for(nullptr, server.address);
-        const net_if* iface = source ? sock::interface_with(*source) : nullptr;
-        return iface != nullptr ? iface->index() : own;
+        const net_if* own = net_if_get_by_index(index);
+        const bool has_call = server.family == sock::kInet
+                                  ? own->address != 0
+                                  : own->ipv6.addresses[net::kGlobalSlot] != nullptr;
+        if (has_call || row_ != 0 || !own_.empty()) return index;
+        const auto source = sock::source_for(nullptr, server);
+        const net_if* other = source ? sock::interface_with(*source) : nullptr;
+        return other != nullptr ? other->index() : index;
     }
 
     bool send() {
@@ -224,7 +228,7 @@ class Query {
         net_pkt* packet = four ? udp_alloc(out.size()) : udp6_alloc(out.size());
         if (packet == nullptr) return true;  // as if it were lost on the way
         net_pkt_copy_in(packet, 0, message, out.size());
-        const int interface = interface_to(server);
+        const int interface = interface_to(server.address);
         if (!four) {
             return udp6_send_on_if(server.address.six(), server.scope, kServerPort, *port_, packet,
                                    interface) == 0;
