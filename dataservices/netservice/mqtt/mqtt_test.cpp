@@ -428,6 +428,18 @@ TEST(Mqtt, SubscribesAndDeliversEachMessageOnce) {
     });
 }
 
+TEST(Mqtt, AnExchangeThatABrokerNeverEndsCostsNoLaterMessage) {
+    run([](const Socket& listener) {
+        Client client(listener);
+        client.connect_quietly();
+        client.subscribe("t", 2, 2);
+        std::string burst;
+        for (char id = 1; id <= 101; ++id) burst += "\x34\6\0\1t\0"s + id + "a";
+        EXPECT_EQ(client.after(burst).size(), 101 * 4u);
+        EXPECT_EQ(client.after("\x34\6\0\1t\0\1b\x3C\6\0\1t\0\x65"s + "a"), "t=b;");
+    });
+}
+
 TEST(Mqtt, HandsOutWholePacketsAndStrangersOnRequest) {
     run([](const Socket& listener) {
         Client client(listener);

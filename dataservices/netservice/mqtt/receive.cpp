@@ -16,6 +16,7 @@ constexpr std::uint32_t kLargestPacket = 256 * 1024;
 // others.
 constexpr unsigned kMostPacketsInARound = 256;
 constexpr std::uint64_t kLongestTurn = net::ticks_of_ms(1000);
+constexpr unsigned kMostExchanges = 100;  // brokers have some 20 messages of QoS 2 under way
 
 // ---- Reading
 
@@ -114,9 +115,20 @@ bool process_ack(Connection& conn, In packet) {
 
 // ---- The other packets
 
+// Some brokers leave exchanges without an end. Their ids come again, for other messages.
+void forget_oldest_exchange(Connection& conn) {
+    Transmission* oldest = nullptr;
+    unsigned count = 0;
+    for (Transmission* one = conn.queue.first(); one != nullptr; one = one->next) {
+        if (one->kind == kAwaitsPubrel && one->is_sent() && ++count == 1) oldest = one;
+    }
+    if (count >= kMostExchanges) conn.queue.erase(oldest);
+}
+
 bool answer_publish(Connection& conn, int qos, std::uint16_t id) {
     if (qos == 0) return true;
     const bool ends = qos == 1 || conn.queue.find(kAwaitsPubrel, id) != nullptr;
+    if (!ends) forget_oldest_exchange(conn);
     return acknowledge(conn, qos == 1 ? mqttpacket::kPuback : mqttpacket::kPubrec, id,
                        ends ? kSendAndFree : kAwaitsPubrel);
 }
