@@ -26,3 +26,6 @@ extern "C" void __cxa_guard_release(Guard* guard) {
     guard->is_made = 1;
     guard->is_taken = 0;
 }
+
+// An exception came out of it, in a module that brings what these need: the next task tries again.
+extern "C" void __cxa_guard_abort(Guard* guard) { guard->is_taken = 0; }
