@@ -128,6 +128,30 @@ TEST(Kernel, SharesTheTimeOfAnOwnerThatYieldsToAll) {
     EXPECT_EQ(rests, 2u);
 }
 
+TEST(Kernel, SharesTheTimeOfManyOwnersThatYieldToAll) {
+    static constexpr unsigned kOwners = 12;
+    constexpr unsigned kTicks = 200, kSteps = 10;
+    static Mutex mutexes[kOwners];
+    run_with([&] {
+        for (unsigned i = 0; i < kOwners; ++i) {
+            mutex_create(&mutexes[i], "wanted", true, sizeof mutexes[i]);
+            start(1 + i, 120, [i] {
+                mutex_get(&mutexes[i], kForever);
+                for (;; yield_to_all()) hw::busy_wait(kCountsPerTick);
+            });
+            start(1 + kOwners + i, 90, [i] {
+                thread_sleep(kOwners + 1);
+                mutex_get(&mutexes[i], kForever);
+            });
+        }
+        thread_sleep(10 * kOwners);
+        unsigned steps = 0;
+        const Ticks end = tick_get() + kTicks;
+        for (; tick_get() < end; ++steps) hw::busy_wait(kCountsPerTick / kSteps);
+        EXPECT_GT(steps, kTicks * kSteps / 2);
+    });
+}
+
 TEST(Kernel, HandsOverByFlags) {
     static EventFlags flags;
     flags_create(&flags, "f", sizeof flags);

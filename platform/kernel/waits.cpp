@@ -6,8 +6,14 @@ namespace {
 // Of each urgency: how often the last ready thread has given less urgent ones their turn.
 std::array<std::uint32_t, ReadyThreads::kNone> rests;
 
-// Long enough that others get most of the time although several threads do so in turn.
-constexpr Ticks kModestTicks = 5;
+// The more threads do so in turn, the longer each does: others get most of the time.
+Ticks modest_ticks() {
+    Ticks ticks = 5;
+    for (Thread* thread = thread_next(nullptr); thread != nullptr; thread = thread_next(thread)) {
+        if (find<ThreadRecord>(thread)->modest.is_set()) ticks += 2;
+    }
+    return ticks;
+}
 
 Status block(ThreadState state, Ticks wait, Status late) {
     ThreadRecord& self = *scheduler.running;
@@ -58,7 +64,7 @@ void yield_to_all() {
     ThreadRecord& self = *scheduler.running;
     if (self.urgency != self.priority) {
         ++rests[self.urgency];  // for those who wait for its mutexes
-        deadline_set(self.modest, tick_now() + kModestTicks);
+        deadline_set(self.modest, tick_now() + modest_ticks());
         settle_urgency(self);
     }
     yield();
