@@ -252,6 +252,41 @@ TEST(Modules, ThatComputeShareTheTime) {
     });
 }
 
+// Neither one that computed for long nor the time between them counts.
+TEST(Modules, AreAsUrgentInEachCallbackAsTheyWant) {
+    hw::clock_mode(hw::ClockMode::kHost);
+    run([] {
+        g.orders = {Order::kOfferCalls};
+        ASSERT_EQ(modules::start(instance), kernel::kSuccess);
+        testing_kernel::sleep_ms(100);
+        ASSERT_EQ(g.reports.size(), 1u);
+
+        static const kernel::Thread* caller;
+        const auto priority_after = [](std::uint32_t ms) {
+            static std::uint32_t done, priority;
+            done = 0;
+            testing_kernel::spawn("looks", 10, [=] {
+                testing_kernel::sleep_ms(ms);
+                kernel::ThreadInfo info;
+                kernel::thread_info(caller, &info);
+                priority = info.priority;
+                done = 1;
+            });
+            const auto note = [](const std::uint32_t(&)[5]) {
+                caller = kernel::current();
+                return true;
+            };
+            const std::uint32_t words[8] = {reinterpret_cast<std::uint32_t>(&done)};
+            EXPECT_TRUE(modules::call(instance.id, g.reports[0][1], words, nullptr, note));
+            return priority;
+        };
+        EXPECT_EQ(priority_after(500), kernel::kLowestPriority);
+        testing_kernel::sleep_ms(20);
+        EXPECT_EQ(priority_after(20), 190u);
+        EXPECT_EQ(modules::stop(instance), kernel::kSuccess);
+    });
+}
+
 TEST(Modules, AreCalledBackInTheirOwnThread) {
     run([] {
         const std::uint32_t id = instance.id;

@@ -64,12 +64,12 @@ void obey(Thread& thread) {
     if (!std::exchange(thread.suspends, false)) return;
     bring_forward(thread);  // whoever resumes it expects it at once
     kernel::thread_suspend(&thread.control);
-    note_rest(thread);
     wait_while_held(thread);
 }
 
 // Looks at the time since the thread has waited.
 void limit_run(Thread& thread) {
+    note_rest(thread);
     const std::uint32_t now = host_ticks();
     if (kernel::interrupts_posture() == kernel::Posture::kMasked) {
         if (now - thread.masked <= kLongestMask) return;
@@ -179,6 +179,7 @@ std::optional<std::uint32_t> run(Thread& thread, std::uint32_t function,
         *reinterpret_cast<std::uint32_t*>(sp) = return_address();
         side.module_sp = sp;
         result = enter_module(side, function);
+        bring_forward(thread);  // the next function may follow a wait
     } else {
         side.fault = "no stack";
         side.fault_address = sp;
@@ -265,7 +266,6 @@ std::uint32_t serve_call(Side& side, std::uint32_t id, std::uint32_t p0, std::ui
         thread.detail = outer_detail;
         --thread.requests;
     }
-    note_rest(thread);
     limit_run(thread);
     obey(thread);
     return result;

@@ -233,6 +233,12 @@ std::uint32_t make_calls(std::uint32_t count, std::uint32_t, std::uint32_t, std:
     return 0;
 }
 
+std::uint32_t compute(std::uint32_t until, std::uint32_t, std::uint32_t, std::uint32_t,
+                      std::uint32_t) {
+    while (*reinterpret_cast<volatile std::uint32_t*>(until) == 0) continue;
+    return 0;
+}
+
 std::uint32_t fail(std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t) {
     __builtin_trap();
 }
@@ -353,7 +359,8 @@ std::uint32_t obey(Order order) {
                           reinterpret_cast<std::uint32_t>(fail),
                           reinterpret_cast<std::uint32_t>(module::dispatch));
         case Order::kOfferCalls:
-            return report(reinterpret_cast<std::uint32_t>(make_calls), 0, 0);
+            return report(reinterpret_cast<std::uint32_t>(make_calls),
+                          reinterpret_cast<std::uint32_t>(compute), 0);
         case Order::kUseThreads:
             return use_threads();
         case Order::kUseStatic:

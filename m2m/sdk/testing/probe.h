@@ -15,9 +15,11 @@ enum class Order : std::uint32_t {
     kReturn,          // from `module_main`
     kReportFacts,     // addresses of a local variable, of data and of a function
     kOfferCallbacks,  // a sum of five words that reports, one that fails, the dispatcher
-    kOfferCalls,      // makes as many kernel calls to an empty service as its first word tells
-    kUseThreads,      // a task that answers through a queue
-    kUseStatic,       // in a function, as another thread does at the same time
+    // One makes as many kernel calls to an empty service as its first word tells, the other
+    // computes until the word at that address is set.
+    kOfferCalls,
+    kUseThreads,  // a task that answers through a queue
+    kUseStatic,   // in a function, as another thread does at the same time
     kUsePools,
     kUseOthers,  // flags, mutex, semaphore, memory, ticks
     kLoop,       // for ever, without a kernel call
