@@ -75,17 +75,18 @@ TEST_P(Outages, AreOverForEverybodyTwoMinutesLater) {
 INSTANTIATE_TEST_SUITE_P(, Outages, testing::Bool(),
                          [](const auto& one) { return one.param ? "WithDtls" : "WithoutDtls"; });
 
-// Its session is dead then, although the client sends something each half minute.
+// Its session is dead then, although the client sends something each half minute, and the next
+// update is hours away.
 TEST(Restart, OfAServerIsNoticedByAClientThatReportsOften) {
     testing_image::Living life(3600);
     scripted::Manager& server = life.client_server;
     server.attributes = "pmin=30&pmax=30";
-    testing_image::install_client(life.folder, server.port(), 600, life.client_key);
+    testing_image::install_client(life.folder, server.port(), 86400, life.client_key);
     life.live([&] {
         sleep_until(100);
         EXPECT_EQ(server.registrations, 1);
         server.restart();
-        sleep_until(900);
+        sleep_until(1000);
         EXPECT_EQ(server.registrations, 2);
     });
 }

@@ -181,7 +181,7 @@ ConnectionResult open(Session& session, Target target, bool is_resumed) {
     connection.target = target;
     connection.is_prepared = false;
     connection.socket = socket;
-    connection.last_packet_s = lwm2m_gettime();
+    connection.last_packet_s = connection.last_heard_s = lwm2m_gettime();
     wake_task();
     return kConnected;
 }

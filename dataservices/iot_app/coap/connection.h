@@ -53,7 +53,8 @@ struct Connection {
     int socket = -1;               // also while the handshake runs
     bool is_invalid = false;       // reading has failed
     bool is_resumed = false;
-    std::uint32_t last_packet_s = 0;  // of `lwm2m_gettime`
+    std::uint32_t last_packet_s = 0;  // of `lwm2m_gettime`, as the next
+    std::uint32_t last_heard_s = 0;   // the peer's last packet, or the handshake
     ssl_con_hndl dtls = 0;
     ssl_obj_hndl ssl_object = 0;  // with the credentials of `target`, and a session to resume
 };

@@ -204,6 +204,14 @@ bool coap_needs_handshake(coap_session_id id) {
     return connection.is_prepared || (connection.dtls != 0 && has_been_idle(connection));
 }
 
+bool coap_may_be_forgotten(coap_session_id id) {
+    constexpr std::uint32_t kLongSilenceS = 600;
+    const Held session = find_session(id);
+    if (!session) return false;
+    const Connection& connection = session->connection;
+    return connection.dtls != 0 && lwm2m_gettime() > connection.last_heard_s + kLongSilenceS;
+}
+
 int coap_shake_hands(coap_session_id id) {
     return with_locked_session(id, [](Session& session) {
         if (!session.connection.target) return kFailed;

@@ -100,7 +100,7 @@ Callbacks read(Session& session) {
     connection.is_invalid = count < 0;
     if (count <= 0) return {};
     IOTAPP_LOG(HIGH, "COAP:UPdated last packet time\n");
-    connection.last_packet_s = lwm2m_gettime();
+    connection.last_packet_s = connection.last_heard_s = lwm2m_gettime();
     return coap_handle_packet(session, std::span(datagram, count));
 }
 

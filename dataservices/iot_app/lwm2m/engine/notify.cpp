@@ -36,8 +36,8 @@ class Outbox {
         if (awaits_handshake(context_, server)) return nullptr;
         Message message = new_response(*server, coap::kContent, watcher.token);
         if (!message) return LWM2M_LOG(ERROR, " dxi_coap_create_message failed"), nullptr;
-        if (!is_repeated(watcher) && watcher.lost_count < kMostLosses)
-            message->type = coap::kConfirmable;
+        const bool may_be_lost = is_repeated(watcher) && !coap_may_be_forgotten(server->session);
+        if (!may_be_lost && watcher.lost_count < kMostLosses) message->type = coap::kConfirmable;
         auto* const entry = static_cast<Entry*>(lwm2m_malloc(sizeof(Entry)));
         if (entry == nullptr) return LWM2M_LOG(ERROR, "Malloc failed"), nullptr;
         *entry = {nullptr, server->session, message.release()};
