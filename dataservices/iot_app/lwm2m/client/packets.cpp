@@ -174,7 +174,8 @@ void strip(coap_message& response) {
 bool complete(const coap_message& request, coap_message& response, std::uint8_t result) {
     LWM2M_LOG(HIGH, "COAP:LWM2M Setting the status of Response Message as %d\n", result);
     if (request.has(coap::kBlock1) && request.block1.more && result != coap::kContinue) {
-        const bool is_taken = result == kAnswerLater;
+        // Some servers take any other success for that of the whole, and send no further block.
+        const bool is_taken = result == kAnswerLater || result == coap::kChanged;
         if (is_taken) result = coap::kContinue;
         LWM2M_LOG(HIGH, "COAP:LWM2M %s Setting the status of Response Message as %d\n",
                   is_taken ? "BLOCK1 OBJECT" : "OBJECTBLOCK1", result);

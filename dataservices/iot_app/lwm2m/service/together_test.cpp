@@ -82,6 +82,7 @@ class World {
             [&](coap_message& out) { coap_set_block1(&out, it.next, !is_last, kBlock); });
         ++it.next;
         if (answer[0] != '2') return void(it.package.clear());
+        EXPECT_TRUE(answer.starts_with(is_last ? "2.04" : "2.31")) << answer;
         if (!is_last) return;
         EXPECT_EQ(packages()[kTargets[target]], it.package) << kTargets[target];
         it.package.clear();
