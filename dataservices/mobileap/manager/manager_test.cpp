@@ -231,8 +231,11 @@ TEST(Mobap, SharesTheNewAddressWhenTheNetworkChangesIt) {
         EXPECT_EQ(source_seen_outside(host, network), kModule);
         script("send wds 0x22 010200020013040000010000140400C0000207");
         EXPECT_EQ(listener.news(), Numbers{});
-        EXPECT_EQ(source_seen_outside(host, network), net::ipv4(192, 0, 2, 7));
-        network.send(udp4(kServer, {net::ipv4(192, 0, 2, 7), 1055}));
+        host.send(udp4({kHost, 5000}, kServer));
+        const Bytes sent = network.take().at(0);
+        const At outside{header4(sent).source, std::uint16_t(sent[20] << 8 | sent[21])};
+        EXPECT_EQ(outside.address, net::ipv4(192, 0, 2, 7));
+        network.send(udp4(kServer, outside));
         EXPECT_EQ(host.take(), std::vector<Bytes>{udp4(kServer, {kHost, 5000})});
 
         script("send wds 0x22 010200020011010006130400100000001B100020010DB8" +

@@ -30,6 +30,8 @@ void with_nat(const std::function<void(Ends&)>& body) {
     testing_inet::run([&] {
         Ends ends;
         nat_config_ifaces(true, 5, 0);
+        static const auto numbers = net::hooks.random;
+        net::hooks.random = [] { return net::hooks.random = numbers, 0u; };  // it begins at 1054
         body(ends);
         nat_db_clear();
         ends.host.take();
@@ -76,6 +78,17 @@ TEST(Nat, TranslatesEachProtocolBothWaysAndNothingElse) {
         EXPECT_EQ(nat_stats_get().aimed_inside, 1u);
         ends.host.send(echo(kHost, kModuleOnCable, 8));
         EXPECT_EQ(ends.host.take().size(), 1u);
+    });
+}
+
+TEST(Nat, GivesTheNextHostOtherPortsThanTheLastOneHasLeftOpen) {
+    with_nat([](Ends& ends) {
+        net::hooks.random = [] { return 2000u - net::kFirstNatPort; };
+        for (const std::uint16_t port : {2000, 2001}) {
+            nat_config_ifaces(true, 5, 0);
+            EXPECT_EQ(ends.out(udp4(kInside, kServer)), Packets{udp4({kModule, port}, kServer)});
+            nat_db_clear();
+        }
     });
 }
 

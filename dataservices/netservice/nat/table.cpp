@@ -24,7 +24,9 @@ struct {
     std::bitset<kPorts> taken;  // by TCP or UDP entries
     std::uint32_t clock;
 } g;
-std::uint16_t next_port = net::kFirstNatPort;
+// It only rises, also over a clearing, and begins anywhere. A server may still hold what an earlier
+// host has left open at a port of an address that stays, and pass over the next one's beginning.
+std::uint16_t next_port;  // 0: none was drawn yet
 
 nat_entry*& chain_of(End inside, ip_addr remote) {
     const std::uint32_t key = inside.address ^ remote ^ inside.port;
@@ -64,6 +66,8 @@ void unlink_by_inside(nat_entry* entry) {
 
 // 0: none is left.
 std::uint16_t draw_port(std::uint8_t protocol) {
+    constexpr std::uint32_t kFirstBelow = 0x8000;  // far from the module's own
+    if (next_port == 0) next_port = net::kFirstNatPort + net::random_word() % kFirstBelow;
     for (std::uint32_t left = kPorts - net::kFirstNatPort; left != 0; --left) {
         const std::uint16_t port = next_port;
         next_port = port == UINT16_MAX ? net::kFirstNatPort : port + 1;
@@ -176,7 +180,6 @@ void age_entries() {
 void clear_entries() {
     destroy_all([](const nat_entry&) { return true; });
     g.clock = 0;
-    next_port = net::kFirstNatPort;
 }
 
 }  // namespace nat
