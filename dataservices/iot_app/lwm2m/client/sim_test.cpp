@@ -65,4 +65,27 @@ TEST(Sim, WhateverBecomesOfItTheServerKnowsItsNumberAndReachesTheClient) {
     });
 }
 
+// The client that has just got an observer waits for its data call, and not for the service. So it
+// registers before it looks which SIM that is.
+TEST(Sim, AnotherOneIsToldOfWhileTheClientRegistersAnyhow) {
+    run([] {
+        Manager server;
+        put_sim(0);
+        start({.config = "ACK_TIMEOUT=3000;", .lifetime = 7200});
+        std::string number;
+        const auto serve = [&] {
+            for (std::string heard; !(heard = server.next(20)).empty();)
+                if (heard.starts_with("POST /rd?")) number = number_in(heard);
+        };
+        serve();
+        EXPECT_EQ(server.ask("observe /1/0/1"), "2.05 #0 7200");
+        script("sim out");
+        put_sim(1);
+        sleep_s(3);
+        script("sim in");
+        serve();
+        EXPECT_EQ(number, modem::state().msisdn);
+    });
+}
+
 }  // namespace

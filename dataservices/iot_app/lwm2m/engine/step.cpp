@@ -103,7 +103,8 @@ bool leave_old_sim(lwm2m_context* context) {
     LWM2M_LOG(HIGH, "The SIM is another one");
     if (!make_names(context)) return false;
     for (lwm2m_server& server : each(context->servers)) {
-        if (!is_registered(server)) continue;
+        // A registration on its way has the old number.
+        if (!is_registered(server) && server.status != STATE_REG_PENDING) continue;
         server.status = STATE_DEREGISTERED;
         persist_status(&server);
     }
