@@ -129,8 +129,8 @@ class Connecting {
             const bool is_resolved =
                 copy_.ip_family == kNonIp ||
                 lwm2m_get_server_iface(context_->apns, &copy_, host_, peer_) == 0;
-            if (is_resolved && is_in_vain()) return false;
-            if (is_resolved && is_alive() && connect_to_either()) return hand_over();
+            if (is_resolved && !is_in_vain() && is_alive() && connect_to_either())
+                return hand_over();
             const apn_cfg* const entry = apn();
             if (entry == nullptr || entry->transport_family != kDualIp || copy_.ip_family != kIpv6)
                 break;

@@ -276,6 +276,7 @@ bool schedule_retry(lwm2m_server* server, lwm2m_server_status waiting) {
 
 void fail_server(lwm2m_server* server, lwm2m_server_status failed) {
     server->retry_timeout = server->retry_start = 0;
+    server->ipv6_failed = false;  // IPv4 may have failed, too
     // Without a data call the server has not failed. It is asked again over the next one.
     if (!has_address(context(), server)) return void(server->status = STATE_DEREGISTERED);
     server->status = failed;
