@@ -129,9 +129,9 @@ int dxi_Net_HTTPc_Proxy_Connect(httpc_sess session, const char* host, std::uint1
                                 std::uint8_t secure);
 int dxi_Net_HTTPc_Disconnect(httpc_sess session);
 
-// These prepare the next request only, also while an answer is awaited. Parameters are encoded into
-// the body, cut at its end; the body of a GET is its query. Without fields of the caller's, a usual
-// set is sent.
+// These prepare the next request only, also while an answer is awaited. After one that was refused,
+// ask again with the same, or prepare it anew. Parameters are encoded into the body, cut at its
+// end; the body of a GET is its query. Without fields of the caller's, a usual set is sent.
 int dxi_Net_HTTPc_Set_Body(httpc_sess session, const void* data, std::uint32_t length);
 int dxi_Net_HTTPc_Set_Param(httpc_sess session, const char* key, const char* value);
 int dxi_Net_HTTPc_Add_Header_Field(httpc_sess session, const char* name, const char* value);

@@ -335,6 +335,26 @@ TEST(Http, KeepsWhatIsPreparedWhileAnAnswerIsAwaited) {
     });
 }
 
+TEST(Http, SendsOnceWhatIsPreparedAnewForEachTry) {
+    run([](const Socket& listener) {
+        Session session;
+        const Socket server = connect(session, listener);
+        const auto send = [&] {
+            dxi_Net_HTTPc_Set_Param(session, "t", "21");
+            dxi_Net_HTTPc_Set_Param(session, "h", "40");
+            EXPECT_EQ(dxi_Net_HTTPc_Add_Header_Field(session, "X", "y"), 0);
+            return dxi_Net_HTTPc_Request(session, kPost, "/");
+        };
+        EXPECT_EQ(send(), 0);
+        server.receive();
+        for (int i = 0; i < 20; ++i) EXPECT_EQ(send(), kBusy);
+        server.send(kEmpty);
+        while (send() == kBusy) testing_net::settle();
+        const std::string text = server.receive();
+        EXPECT_TRUE(text.ends_with("Content-length: 9\r\nX: y\r\n\r\nt=21&h=40")) << text;
+    });
+}
+
 TEST(Http, ConnectsAgainWithWhatWasPreparedAndSendsItInChunks) {
     run([](const Socket& listener) {
         Session session;

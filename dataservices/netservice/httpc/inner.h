@@ -21,10 +21,18 @@ struct Prepared {
     std::string_view text() const { return {room.data(), length}; }
     std::uint32_t left() const { return room.size() - length; }
     void append(std::string_view more) { length += more.copy(room.data() + length, left()); }
-    void clear() { std::memset(room.data(), 0, std::exchange(length, 0)); }
+    void clear() {
+        std::memset(room.data(), 0, std::exchange(length, 0));
+        was_refused = false;
+    }
+    // Some callers ask again with what they have prepared, and some prepare it anew.
+    void begin_anew_if_refused() {
+        if (was_refused) clear();
+    }
 
     client::Buffer room;
     std::uint32_t length = 0;
+    bool was_refused = false;  // the request that it was for
 };
 
 struct Session {

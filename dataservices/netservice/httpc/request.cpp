@@ -211,6 +211,7 @@ int make_ready(Session& session) {
 
 int request(Session& session, Command command, std::string_view url) {
     const int index = session.index;
+    session.body.was_refused = session.fields.was_refused = true;  // unless it is sent
     if (has_line_end(url) || (command == kGet && has_line_end(session.body.text()))) {
         return kBadArgument;
     }
@@ -270,6 +271,7 @@ int httpc_set_body(httpc_sess handle, const void* data, std::uint32_t length) {
 
 int httpc_set_param(httpc_sess handle, const char* key, const char* value) {
     return with_session(handle, [=](Session& session) {
+        session.body.begin_anew_if_refused();
         if (session.body.length != 0) session.body.append("&");
         httpc_url_encode(session.body, key);
         session.body.append("=");
@@ -283,6 +285,7 @@ int httpc_add_header_field(httpc_sess handle, const char* name, const char* valu
     return with_session(handle, [=](Session& session) {
         if (has_line_end(name) || has_line_end(value)) return kBadArgument;
         Prepared& fields = session.fields;
+        fields.begin_anew_if_refused();
         const std::string_view parts[] = {name, ": ", value, "\r\n"};
         std::uint32_t needed = fields.length;
         for (const std::string_view part : parts) needed += part.size();
