@@ -230,8 +230,9 @@ TEST(FotaHttp, FetchesTheRestFromItsNextAddress) {
     run([](auto&) {
         const Socket listener = testing_inet::listening(80);
         const std::size_t size = kPackage.size(), half = size / 2;
-        // One that knows no ranges begins with the first byte; another has nothing behind them, or
-        // the rest of a file that has replaced the package. A cache may choose the range itself.
+        // One that knows no ranges begins with the first byte; another lacks the file for a while,
+        // or sends the rest of one that has replaced the package. A cache may choose the range
+        // itself, and a firewall refuse it.
         std::string of_other = answer(206, std::string(size - half, 'x'));
         of_other.replace(of_other.find("one"), 3, "two");
         const auto part = [](std::size_t begin, std::size_t end, std::size_t whole) {
@@ -241,9 +242,9 @@ TEST(FotaHttp, FetchesTheRestFromItsNextAddress) {
                    text.substr(text.find("\r\n"));
         };
         const std::vector<std::string> kAnswers[] = {
-            {answer(206, kPackage.substr(half))},
+            {answer(404, "not now"), answer(206, kPackage.substr(half))},
             {answer(200, kPackage)},
-            {answer(416, ""), answer(200, kPackage)},
+            {answer(403, "no"), answer(200, kPackage)},
             {of_other, answer(200, kPackage)},
             {part(half, half + 9000, size), part(half + 9000, size, size)},
             {part(half, size - 9, size - 9), answer(200, kPackage)},

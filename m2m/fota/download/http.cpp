@@ -270,10 +270,11 @@ Status m2mb_fota_http_request(const Session& session) {
         dxi_Net_HTTPc_Add_Header_Field(session.client, "If-Range", g.file.version) == httpc::kOk) {
         char rest[24];
         std::snprintf(rest, sizeof rest, "bytes=%u-", static_cast<unsigned>(total));
-        // The client leaves out its usual fields then. Some servers refuse who does not name
-        // himself, and a cache may have an old package.
+        // The client leaves out its usual fields then. Some firewalls want to know the client
+        // and what it takes, and a cache may have an old package.
         for (const auto& [name, value] : {std::pair{"Range", static_cast<const char*>(rest)},
                                           {"User-Agent", "UVK Client"},
+                                          {"Accept", "*/*"},
                                           {"Cache-control", "no-cache"}}) {
             dxi_Net_HTTPc_Add_Header_Field(session.client, name, value);
         }
@@ -328,8 +329,14 @@ bool is_other(const File& file) {
             version != known);
 }
 
+// There are firewalls that let no request for a part pass.
+bool refuses_rest(std::uint32_t code) {
+    constexpr std::uint32_t kForNow[] = {404, 408, 429};  // missing, too slow, too many requests
+    return code / 100 == 4 && std::ranges::count(kForNow, code) == 0;
+}
+
 Status receive(Session& session) {
-    constexpr std::uint32_t kOk = 200, kNoSuchRange = 416;
+    constexpr std::uint32_t kOk = 200;
     const Reception& reception = session.reception;
     bool asks_for_rest = reception.total() != 0, is_first = true;
     for (;;) {
@@ -347,9 +354,10 @@ Status receive(Session& session) {
         const bool is_elsewhere = piece->begin != kNotTold && piece->begin != reception.total();
         const bool is_of_other = is_part && (is_elsewhere || is_other(piece->file));
         if (asks_for_rest && (!is_part || is_of_other)) {
-            // It knows no ranges, or has another package by now.
-            const bool has_other = is_of_other || piece->code == kOk || piece->code == kNoSuchRange;
-            if (has_other) session.reception.begin_again();
+            // It takes no ranges, or has another package by now.
+            if (is_of_other || piece->code == kOk || refuses_rest(piece->code)) {
+                session.reception.begin_again();
+            }
             if (piece->code != kOk) return M2MB_FOTA_NO_PACKAGE;
             asks_for_rest = false;
         }
