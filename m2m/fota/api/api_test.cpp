@@ -326,6 +326,13 @@ TEST(FotaAreaWriter, OfTwoAtOnceTheLaterOneGoesOn) {
                   content(fota::kPackageArea, kBlock));
         EXPECT_EQ(1, m2mb_fota_update_package_write(g_fota, 0, std::string(kBlock, '3').data()));
         EXPECT_EQ(Result::kNotWritten, host.finish());
+
+        fota::AreaWriter interrupted, meanwhile;
+        EXPECT_EQ(Result::kDone, interrupted.write(first));
+        interrupted.begin_again();
+        EXPECT_EQ(Result::kDone, meanwhile.write(second));
+        EXPECT_EQ(Result::kDone, meanwhile.finish());
+        EXPECT_EQ(Result::kNotWritten, interrupted.write(first));
     });
 }
 

@@ -23,10 +23,7 @@ AreaWriter::Result AreaWriter::write(std::span<const std::uint8_t> data) {
     return result_;
 }
 
-void AreaWriter::begin_again() {
-    if (result_ == Result::kDone && is_displaced()) result_ = Result::kNotWritten;
-    offset_ = used_ = 0;
-}
+void AreaWriter::begin_again() { offset_ = used_ = 0; }
 
 AreaWriter::Result AreaWriter::finish() {
     if (result_ == Result::kDone && used_ != 0) result_ = write_page();
@@ -36,7 +33,7 @@ AreaWriter::Result AreaWriter::finish() {
 
 bool AreaWriter::is_displaced() const {
     const Lock lock(context.mutex);
-    return offset_ != 0 && context.area_writes != writes_;
+    return writes_ != 0 && context.area_writes != writes_;
 }
 
 AreaWriter::Result AreaWriter::write_page() {

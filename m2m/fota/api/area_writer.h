@@ -32,7 +32,7 @@ class AreaWriter {
     Buffer page_;
     std::uint32_t used_ = 0;    // of the page
     std::uint32_t offset_ = 0;  // of the page in the area
-    std::uint32_t writes_ = 0;  // to the area, when the last page was written
+    std::uint32_t writes_ = 0;  // to the area, when the last page was written; 0: none was
     Breaks breaks_;
     Result result_;
 };
