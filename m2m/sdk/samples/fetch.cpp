@@ -97,7 +97,9 @@ bool read_body(M2MB_SSL_CONNECTION connection, int file, Job& job) {
 }
 
 bool transfer(M2MB_SSL_CONNECTION connection, Job& job) {
-    module::print(buffer, sizeof buffer, "GET %s HTTP/1.0\r\nHost: %s\r\n\r\n", job.path, job.host);
+    constexpr char kRequest[] =
+        "GET %s HTTP/1.0\r\nHost: %s\r\nUser-Agent: fetch\r\nAccept: */*\r\n\r\n";
+    module::print(buffer, sizeof buffer, kRequest, job.path, job.host);
     const int size = std::strlen(buffer);
     if (m2mb_ssl_write(connection, buffer, size) != size || !read_head(connection)) return false;
     const char* status = buffer + std::strlen("HTTP/1.x ");

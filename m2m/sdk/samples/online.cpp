@@ -416,7 +416,7 @@ bool resolve(const char* name, Address& address) {
 
 bool get(const M2MB_ATP_PARAM_T& input, Answer& answer) {
     constexpr dxi_timeval kSilence{30, 0};
-    char host[128], path[128], request[300];
+    char host[128], path[128], request[340];
     std::uint32_t port;
     Address server{};
     if (input.count != 3 || !read_text(input.parameters[0], host) ||
@@ -427,8 +427,9 @@ bool get(const M2MB_ATP_PARAM_T& input, Answer& answer) {
     const int s = dxi_socket(server.family, sock::kStream, 0);
     if (s == -1) return false;
     dxi_setsockopt(s, sock::kSocketLevel, sock::kReceiveTimeout, &kSilence, sizeof kSilence);
-    const int length =
-        module::print(request, sizeof request, "GET %s HTTP/1.0\r\nHost: %s\r\n\r\n", path, host);
+    constexpr char kRequest[] =
+        "GET %s HTTP/1.0\r\nHost: %s\r\nUser-Agent: online\r\nAccept: */*\r\n\r\n";
+    const int length = module::print(request, sizeof request, kRequest, path, host);
     Download download;
     const bool has_come = with_address(dxi_connect, s, server, port) == 0 &&
                           dxi_send(s, request, length, 0) == length && download.read(s);
