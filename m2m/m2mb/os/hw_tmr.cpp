@@ -8,6 +8,7 @@
 #include "core/services/timer/dxi_timer.h"
 #include "m2m/m2mb/os/hw_tmr_common.h"
 #include "m2m/m2mb/os/owned.h"
+#include "m2m/m2mb/os/static_mutex.h"
 
 namespace {
 
@@ -23,6 +24,11 @@ struct Timer : M2MB_HWTMR_T {
 
 Timer* g_timers;
 std::uint32_t g_last_number;
+
+// The timer task has the mutex while it uses a timer. Only who deletes that very timer waits for
+// it: a callback may take long.
+StaticMutex g_using;
+const M2MB_HWTMR_T* g_used;
 
 Timer* find(std::uint32_t number) {
     Timer* timer = g_timers;
@@ -50,21 +56,32 @@ M2MB_HWTMR_RESULT result(std::int32_t status) {
                                            : M2MB_HWTMR_UNKNOWN;
 }
 
-void _m2mb_hwTmr_expiryCb(std::uint32_t number) {
-    Timer* timer = find(number);
+void expire(Timer& timer) {
     // It may have been stopped or started anew, too.
-    if (timer == nullptr || timer->state != M2MB_HWTMR_RUNNING ||
-        timer_is_running(service(*timer))) {
-        return;
-    }
-    if (timer->auto_restart != 0) {
-        m2mb_hwTmr_start(timer);
-        timer = find(number);
-        if (timer == nullptr) return;
+    if (timer_is_running(service(timer)) || timer.state != M2MB_HWTMR_RUNNING) return;
+    if (timer.auto_restart != 0) {
+        m2mb_hwTmr_start(&timer);
+        if (timer.state != M2MB_HWTMR_RUNNING) return;  // likewise, meanwhile
     } else {
-        timer->state = M2MB_HWTMR_EXPIRED;
+        timer.state = M2MB_HWTMR_EXPIRED;
     }
-    if (timer->callback != nullptr) timer->callback(timer, timer->argument);
+    if (timer.callback != nullptr) timer.callback(&timer, timer.argument);
+}
+
+void _m2mb_hwTmr_expiryCb(std::uint32_t number) {
+    const Lock lock(g_using);
+    Timer* timer = find(number);
+    if (timer == nullptr) return;
+    g_used = timer;
+    expire(*timer);
+    g_used = nullptr;
+}
+
+// Returns at once in its own callback.
+void wait_until_unused(const M2MB_HWTMR_T* timer) {
+    if (g_used != timer) return;
+    const Lock lock(g_using);
+    g_used = nullptr;
 }
 
 }  // namespace
@@ -92,6 +109,7 @@ M2MB_HWTMR_RESULT m2mb_hwTmr_deinit(M2MB_HWTMR_T* timer) {
     timer->tag = 0;
     timer->state = M2MB_HWTMR_DELETED;
     unlist(*timer);
+    wait_until_unused(timer);
     dxi_timer_undefine(service(*timer));  // stops it, too
     m2mb_os_free(timer);
     return M2MB_HWTMR_SUCCESS;

@@ -1,6 +1,7 @@
 // Timers in microseconds, below those of os.h. Callbacks run in the system's timer task and must
-// not wait; they may delete their timer. A customer module's run in a task of its own; while one of
-// them waits there, its timer expires every millisecond at most.
+// not wait; they may delete their timer. Another task that deletes it waits until its callback has
+// returned, so it holds nothing that the callback waits for. A customer module's run in a task of
+// its own; while one of them waits there, its timer expires every millisecond at most.
 //
 // A timer is made like the objects of os.h, from an attribute object that `m2mb_hwTmr_init` frees
 // in any case.

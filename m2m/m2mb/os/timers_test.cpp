@@ -147,4 +147,25 @@ TEST(HwTimer, RunsForHours) {
     });
 }
 
+TEST(HwTimer, HasNoCallbackUnderWayOnceItIsDeleted) {
+    testing_kernel::run([] {
+        testing_os::start();
+        M2MB_HWTMR_T* timer = hw_timer(10'000, 1, 0);
+        const M2MB_HWTMR_CALLBACK slow = [](M2MB_HWTMR_T*, void*) {
+            testing_kernel::sleep_ms(50);
+            ++calls;
+        };
+        m2mb_hwTmr_setItem(timer, M2MB_HWTMR_SEL_CMD_CALLBACK, slow);
+        m2mb_hwTmr_start(timer);
+        testing_kernel::sleep_ms(30);
+        M2MB_HWTMR_T* idle = hw_timer(1'000'000, 1, 1);
+        EXPECT_EQ(m2mb_hwTmr_deinit(idle), M2MB_HWTMR_SUCCESS);
+        EXPECT_EQ(calls, 0) << "only its own is waited for";
+        EXPECT_EQ(m2mb_hwTmr_deinit(timer), M2MB_HWTMR_SUCCESS);
+        EXPECT_EQ(calls, 1);
+        testing_kernel::sleep_ms(200);
+        EXPECT_EQ(calls, 1);
+    });
+}
+
 }  // namespace
