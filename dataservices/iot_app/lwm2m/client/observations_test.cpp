@@ -535,6 +535,7 @@ TEST(Observations, ALateResetDoesNotEndTheNextOne) {
         EXPECT_TRUE(server.next(30).ends_with(" 7"));
         EXPECT_TRUE(server.ask("observe /4/0/8").starts_with("2.05"));
         server.reset();
+        EXPECT_EQ(server.next(), "POST /rd/5a");
         script("set cell 8");
         EXPECT_TRUE(server.next(30).ends_with(" 8"));
     });

@@ -5,6 +5,7 @@
 #include "dataservices/iot_app/lwm2m/client/receive.h"
 #include "dataservices/iot_app/lwm2m/engine/bootstrap.h"
 #include "dataservices/iot_app/lwm2m/engine/psm.h"
+#include "dataservices/iot_app/lwm2m/engine/servers.h"
 
 IOTAPP_LOG_SOURCE("lwm2m_rx");
 
@@ -38,6 +39,8 @@ void lwm2m_handle_reset(lwm2m_context* context, coap_session_id session,
     message.coap_message_id = reset.id;
     tell_applications(&message);
     observe_cancel(context, reset.id, session, nullptr);
+    if (lwm2m_server* const server = utils_serverBySession(context, session))
+        doubt_registration(*server);
 }
 
 // ---- Blocks

@@ -235,6 +235,16 @@ void start_retry_timer(lwm2m_server* server, std::uint64_t ms) {
     timer_try_set_64(&server->retry_timer, ms, 0, units::kMilliseconds);
 }
 
+void doubt_registration(lwm2m_server& server) {
+    constexpr std::uint32_t kPauseSeconds = 600;
+    const std::uint32_t now = lwm2m_gettime();
+    const bool is_again = server.doubt_time != 0 && now - server.doubt_time < kPauseSeconds;
+    if (is_again || !is_registered(server)) return;
+    server.doubt_time = now;
+    want_update(server, kUpdateNeeded);
+    raise(LWM2M_STEP_IND);
+}
+
 void stop_retry_timer(lwm2m_server* server) {
     if (!has_retry_timer(server)) return;
     timer_undef(&server->retry_timer);

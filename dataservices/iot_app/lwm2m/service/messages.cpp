@@ -4,6 +4,7 @@
 
 #include "core/kernel/dxi/waits.h"
 #include "core/memory/heap.h"
+#include "dataservices/iot_app/coap/coap.h"
 #include "dataservices/iot_app/lwm2m/engine/psm.h"
 #include "dataservices/iot_app/lwm2m/engine/servers.h"
 #include "dataservices/iot_app/lwm2m/service/registry.h"
@@ -30,6 +31,12 @@ struct Sent {
     lwm2m_obj_info path;
 };
 Sent* on_the_way;
+
+// Over DTLS, a server that has restarted is silent.
+void note_unanswered(coap_session_id session) {
+    lwm2m_server* const server = utils_serverBySession(context(), session);
+    if (server != nullptr && coap_may_be_forgotten(session)) doubt_registration(*server);
+}
 
 heap::Ptr<Sent> take_sent(std::uint16_t id) {
     Sent* sent;
@@ -98,6 +105,7 @@ void lwm2m_application_response_handler(coap_session_id, coap_transaction_info* 
         SERVICE_LOG(ERROR, "Server information invalid in the coap_msg[0x%x], transaction[0x%x]\n",
                     to_word(answer), to_word(info));
     } else if (answer == nullptr) {
+        note_unanswered(sent->session);
         tell_loss(*sent);
     } else if (answer->type == coap::kReset) {
         SERVICE_LOG(HIGH,
@@ -213,6 +221,7 @@ int conclude(lwm2m_handle handle, const Outgoing& out, coap::Result result) {
     const Locks locks;
     if (result == coap::kOk) {
         note_activity();
+        if (!out.sent_id) note_unanswered(out.session);
         if (cfg_info.enable_psm && context() != nullptr) vote_for_all(context());
         SERVICE_LOG(HIGH, "Last active time - %u\n", lwm2m_client_data.last_activity);
         return LWM2M_OK;

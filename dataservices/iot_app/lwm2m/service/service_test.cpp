@@ -128,10 +128,15 @@ TEST(Applications, AreToldWhatBecomesOfTheirAnswers) {
         EXPECT_EQ(server.next(), "2.01 /3303/7");
         server.reset();
         EXPECT_EQ(one.news(), "m9");
+        EXPECT_EQ(server.next(), "POST /rd/5a") << "it may have forgotten the client";
+        ASSERT_EQ(dxi_Net_LWM2M_Send_Message(one.handle, &data), 0);
+        EXPECT_EQ(server.next(), "2.01 /3303/7");
+        server.reset();
+        EXPECT_EQ(server.next(300), "") << "the application may not care";
 
         const double begin = now_s();
         ASSERT_EQ(dxi_Net_LWM2M_Send_Message(one.handle, &data), 0);
-        ASSERT_TRUE(within(100, [&] { return one.heard == "e9"; }));
+        ASSERT_TRUE(one.hears(100, "e9"));
         EXPECT_NEAR(now_s() - begin, 62, 2);
 
         data.object_id = 3;
