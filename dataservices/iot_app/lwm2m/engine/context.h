@@ -153,7 +153,8 @@ struct lwm2m_server {
     bool updated_for_notifications;   // they are held until it has answered an update
     bool is_astray;                   // it has to hear an update before any notification
     bool trigger_registration;        // it is registered, and has to be anew
-    std::uint32_t doubt_time;         // when it was last asked whether it knows the client
+    bool is_doubted;                  // it is to be asked whether it knows the client
+    std::uint32_t doubt_time;         // when it was last asked that
     bool application_update;          // an SMS asks for one, which waits for the data call
 
     // Until the next attempt.

@@ -186,6 +186,7 @@ void accept(lwm2m_server* server, const coap_message& answer) {
     server->location =
         answer.location_path != nullptr ? coap_path_text(answer.location_path) : nullptr;
     server->update_sent = server->updated_for_notifications = server->is_astray = false;
+    server->is_doubted = false;
     server->update_due = server->update_pause_s = 0;
     server->status = STATE_REGISTERED;
     server->registration_time = lwm2m_gettime();
@@ -262,7 +263,7 @@ void accept_update(lwm2m_server* server) {
     } else {
         repeat_unconfirmed(context(), *server);
     }
-    server->update_sent = false;
+    server->update_sent = server->is_doubted = false;
     // From where this update came, it now knows the client.
     if (std::exchange(server->is_astray, false)) server->trigger_registration = false;
     server->update_due = server->update_pause_s = 0;

@@ -202,6 +202,7 @@ class Turn {
     void while_registered() {
         LWM2M_LOG(HIGH, "registration_step() STATE_REGISTERED ShortID %d", id_);
         mirror(true);
+        if (server_->is_doubted) doubt_registration(*server_);
         if (has(kUpdateNeeded) && has_come(server_->update_due)) return tell_changes();
         if (has(kDisableRequested)) return disable();
         if (!server_->trigger_registration) return keep_alive();

@@ -239,6 +239,7 @@ void doubt_registration(lwm2m_server& server) {
     constexpr std::uint32_t kPauseSeconds = 600;
     const std::uint32_t now = lwm2m_gettime();
     const bool is_again = server.doubt_time != 0 && now - server.doubt_time < kPauseSeconds;
+    server.is_doubted = is_again;
     if (is_again || !is_registered(server)) return;
     server.doubt_time = now;
     want_update(server, kUpdateNeeded);

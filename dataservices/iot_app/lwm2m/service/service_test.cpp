@@ -133,6 +133,7 @@ TEST(Applications, AreToldWhatBecomesOfTheirAnswers) {
         EXPECT_EQ(server.next(), "2.01 /3303/7");
         server.reset();
         EXPECT_EQ(server.next(300), "") << "the application may not care";
+        EXPECT_EQ(server.next(310), "POST /rd/5a") << "it may have forgotten the client again";
 
         const double begin = now_s();
         ASSERT_EQ(dxi_Net_LWM2M_Send_Message(one.handle, &data), 0);
