@@ -510,6 +510,28 @@ TEST(Mqtt, ALargePacketLeavesTheFirmwaresReserveOfMemoryAlone) {
     });
 }
 
+TEST(Mqtt, WhereModulesHaveFilledTheMemoryAMessageIsSentOrRefused) {
+    run([](const Socket& listener) {
+        Client client(listener);
+        client.connect_quietly();
+        heap::keep_reserve([] { return true; });
+        std::vector<heap::Ptr<void>> of_modules;
+        while (void* block = heap::malloc_data(1000)) of_modules.emplace_back(block);
+        const std::string text(2000, 'x');
+        const auto publish = [&] {
+            return dxi_Net_MQTT_Publish(client, "t", text.data(), text.size(), 1, 0);
+        };
+        EXPECT_EQ(publish(), 0);
+        EXPECT_EQ(publish(), 0);
+        const std::string sent = client.sent();
+        EXPECT_EQ(sent.size(), 2 * (text.size() + 8));
+        EXPECT_LT(publish(), 0);
+        EXPECT_EQ(client.sent(), "");
+        EXPECT_EQ(client.after("\x40\2" + sent.substr(6, 2)), "ack 4;");
+        EXPECT_EQ(publish(), 0);
+    });
+}
+
 TEST(Mqtt, KeepsTheSubscriptionsOfEachIdInAFile) {
     run([](const Socket& listener) {
         const auto reconnect = [&](const char* id, const std::string& answer) {

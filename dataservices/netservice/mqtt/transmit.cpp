@@ -121,7 +121,9 @@ Transmission* Queue::find(Transmission::Kind kind, std::uint16_t id) const {
 bool Queue::append(Transmission&& record) {
     const bool publishes = is_publish(record);
     if (publishes ? bytes_ >= kMostQueuedBytes : !has_room_for_others(0)) return false;
-    void* block = publishes ? heap::malloc_data(sizeof record) : heap::malloc(sizeof record);
+    // The first few messages may take some of what is kept: a greedy module silences no other.
+    const bool is_data = publishes && bytes_ >= heap::kSmall;
+    void* block = is_data ? heap::malloc_data(sizeof record) : heap::malloc(sizeof record);
     if (block == nullptr) return false;
     bytes_ += weight_of(record);
     if (!publishes) others_ += weight_of(record);
@@ -185,7 +187,10 @@ Code enqueue(Connection& conn, Transmission&& record) {
     const auto [kind, id] = std::pair(record.kind, record.id);
     // When the connection dies of such a step, the next one repeats it. All else is undone.
     const bool is_step = kind == kAwaitsPubrel || kind == kAwaitsPubcomp;
-    if (conn.queue.first() == nullptr && mqtt_wr_sock(conn, record) && kind == kSendAndFree) {
+    // What is refused for want of memory must not have left.
+    const bool may_leave_first = is_step || kind == kSendAndFree;
+    if (may_leave_first && conn.queue.first() == nullptr && mqtt_wr_sock(conn, record) &&
+        kind == kSendAndFree) {
         return kOk;
     }
     if (conn.state == State::kDying && !is_step) return kSocketError;
