@@ -91,12 +91,13 @@ nat_entry* create(std::uint8_t protocol, End inside, End outside, End remote,
                   Kind kind = Kind::kNormal);
 bool is_own_port(std::uint8_t protocol, std::uint16_t port);  // the module's
 void age_entries();
+bool is_ageing();  // whether `age_entries` has something to do soon
 void clear_entries();
 
 // ---- tcp.cpp
 
 inline constexpr std::size_t kTcpHeaderSize = 20;
-inline constexpr std::uint8_t kAwaitsPeer = 1;  // a TCP state
+inline constexpr std::uint8_t kAwaitsPeer = 1, kOpen = 4;  // TCP states
 
 std::size_t tcp_header_size(const Datagram& datagram);
 bool is_bare_syn(const Datagram& datagram);

@@ -270,7 +270,7 @@ void nat_age() {
     nat::age_entries();
 }
 
-int nat_busy() { return nat::stats.entries != 0 || nat::holds_fragments() ? -1 : 0; }
+int nat_busy() { return nat::is_ageing() || nat::holds_fragments() ? -1 : 0; }
 
 void nat_enter_hooks() {
     net::hooks.nat_input = nat_input;

@@ -14,7 +14,7 @@ using testing_kernel::sleep_ms;
 using Packets = std::vector<Bytes>;
 
 constexpr ip_addr kFar = net::ipv4(198, 51, 100, 7), kOther = net::ipv4(198, 51, 100, 8);
-constexpr std::uint8_t kFin = 1, kSyn = 2, kAck = 16;
+constexpr std::uint8_t kFin = 1, kSyn = 2, kRst = 4, kAck = 16;
 constexpr At kInside{kHost, 5000}, kPublic{kModule, 1054}, kServer{kFar, 80};
 
 struct Ends {
@@ -221,7 +221,7 @@ TEST(Nat, GivesTheDmzHostWhatIsNotTheModulesOwn) {
 TEST(Nat, ForgetsAMappingByItsProtocolAndState) {
     with_nat([](Ends& ends) {
         const std::pair<Bytes, unsigned> kCases[] = {{udp4(kInside, kServer), 120},
-                                                     {tcp4(kInside, kServer, kAck), 300},
+                                                     {tcp4(kInside, kServer, kSyn), 300},
                                                      {tcp4(kInside, kServer, kFin | kAck), 75},
                                                      {echo(kHost, kFar, 8), 30}};
         for (const auto& [packet, seconds] : kCases) {
@@ -237,6 +237,39 @@ TEST(Nat, ForgetsAMappingByItsProtocolAndState) {
         for (int i = 0; i < 2; ++i) ends.in(tcp4(kServer, from, kFin | kAck));
         sleep_ms(70'000);
         EXPECT_EQ(nat_stats_get().entries, 1u);
+    });
+}
+
+TEST(Nat, KeepsSilentSessionsForTwoHoursWhileThereAreFew) {
+    with_nat([](Ends& ends) {
+        const At datagrams{kModule, 1055};
+        const auto are_there = [&] {
+            const Packets pushed = {tcp4(kServer, kPublic, kAck, 2, 2, "new mail")};
+            const bool has_tcp = ends.in(pushed[0]).size() == 1;
+            EXPECT_EQ(ends.in(udp4(kServer, datagrams)).size(), has_tcp);
+            return has_tcp;
+        };
+        ends.out(tcp4(kInside, kServer, kSyn));
+        ends.out(udp4(kInside, kServer));
+        ends.in(tcp4(kServer, kPublic, kSyn | kAck));
+        ends.in(udp4(kServer, datagrams));
+        EXPECT_TRUE(are_there());
+        sleep_ms(7'400'000);
+        EXPECT_EQ(ends.out(udp4(kInside, kServer)), Packets{udp4(datagrams, kServer)});
+        EXPECT_TRUE(are_there());
+
+        sleep_ms(400'000);
+        for (std::uint16_t port = 1; port <= 1000; ++port) ends.out(udp4({kHost, port}, kServer));
+        sleep_ms(2000);
+        EXPECT_FALSE(are_there()) << "others need the places";
+        sleep_ms(200'000);
+        ends.network.take();  // the module's answers
+
+        const Bytes sent = ends.out(tcp4(kInside, kServer, kAck)).at(0);
+        const At from{kModule, static_cast<std::uint16_t>(sent[20] << 8 | sent[21])};
+        ends.in(tcp4(kServer, from, kRst | kAck));
+        sleep_ms(310'000);
+        EXPECT_EQ(nat_stats_get().entries, 0u) << "it has ended";
     });
 }
 

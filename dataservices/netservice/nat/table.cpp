@@ -12,6 +12,9 @@ namespace nat {
 namespace {
 
 constexpr std::uint32_t kTcpIdleS = 300, kUdpIdleS = 120, kIcmpIdleS = 30;
+// A session stays longer while there are few entries: its peer may know the host by the port alone,
+// and the ends of a silent connection ask for each other after two hours.
+constexpr std::uint32_t kSessionIdleS = 7440;
 // Customer modules get nothing of the last one. They may take all else, so a host has some entries
 // in any case.
 constexpr std::uint32_t kHeapReserve = 2 << 20;
@@ -22,7 +25,8 @@ constexpr std::uint32_t kPorts = 0x10000;
 struct {
     std::array<nat_entry*, 1 << kHashBits> by_inside, by_port;
     std::bitset<kPorts> taken;  // by TCP or UDP entries
-    std::uint32_t clock;
+    std::uint32_t clock;        // it may stand still while there are only silent sessions
+    bool is_ageing;             // some entry is not beyond its idle limit
 } g;
 // It only rises, also over a clearing, and begins anywhere. A server may still hold what an earlier
 // host has left open at a port of an address that stays, and pass over the next one's beginning.
@@ -47,7 +51,9 @@ nat_entry* find(nat_entry* entry, nat_entry* nat_entry::*next, Matches matches) 
 }
 
 nat_entry* active(nat_entry* entry) {
-    if (entry != nullptr) entry->last_active = g.clock;
+    if (entry == nullptr) return nullptr;
+    entry->last_active = g.clock;
+    if (!std::exchange(g.is_ageing, true)) net::wake(net::Signal::kArpNatTick);
     return entry;
 }
 
@@ -112,6 +118,11 @@ std::uint32_t idle_limit_s(const nat_entry& entry) {
     return entry.protocol == net::kUdp ? kUdpIdleS : kIcmpIdleS;
 }
 
+bool is_session(const nat_entry& entry) {
+    if (entry.protocol == net::kTcp) return entry.tcp_state == kOpen;
+    return entry.protocol == net::kUdp && entry.traffic[kIn].packets > 1;
+}
+
 }  // namespace
 
 nat_entry* find_by_inside(std::uint8_t protocol, End inside, ip_addr outside, End remote) {
@@ -164,7 +175,7 @@ nat_entry* create(std::uint8_t protocol, End inside, End outside, End remote, Ki
     link_by_inside(entry);
     entry->next_by_port = std::exchange(chain_of(outside.port), entry);
     if (has_port) g.taken[outside.port] = true;
-    if (stats.entries++ == 0) net::wake(net::Signal::kArpNatTick);
+    ++stats.entries;
     return active(entry);
 }
 
@@ -174,12 +185,24 @@ bool is_own_port(std::uint8_t protocol, std::uint16_t port) {
 
 void age_entries() {
     ++g.clock;
-    destroy_all([](const nat_entry& one) { return one.last_active + idle_limit_s(one) < g.clock; });
+    g.is_ageing = false;
+    const bool sessions_stay = stats.entries < kEntriesInAnyCase;
+    destroy_all([=](const nat_entry& one) {
+        const std::uint32_t idle_s = g.clock - one.last_active;
+        if (idle_s > idle_limit_s(one)) {
+            return !sessions_stay || !is_session(one) || idle_s > kSessionIdleS;
+        }
+        g.is_ageing = true;
+        return false;
+    });
 }
+
+bool is_ageing() { return g.is_ageing; }
 
 void clear_entries() {
     destroy_all([](const nat_entry&) { return true; });
     g.clock = 0;
+    g.is_ageing = false;
 }
 
 }  // namespace nat

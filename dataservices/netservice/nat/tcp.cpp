@@ -14,12 +14,11 @@ constexpr std::size_t kChecksum = 16;
 constexpr std::uint16_t kFtpPort = 21;
 constexpr std::size_t kWordSize = 4;  // of a command, or of a reply code with its blank
 
-enum Flag : std::uint8_t { kFin = 0x01, kSyn = 0x02, kAck = 0x10, kAllFlags = 0x3F };
+enum Flag : std::uint8_t { kFin = 0x01, kSyn = 0x02, kRst = 0x04, kAck = 0x10, kAllFlags = 0x3F };
 
 enum State : std::uint8_t {
     kOpenedInside = 2,
     kOpenedOutside = 3,
-    kOpen = 4,
     kClosedOutside = 5,
     kClosedInside = 6,
     kClosed = 7,
@@ -38,6 +37,7 @@ void note_segment(nat_entry& entry, Direction direction, const Datagram& datagra
     if ((flags & kAck) != 0 && state < kOpen) state = kOpen;
     const State half_closed = direction == kIn ? kClosedOutside : kClosedInside;
     if ((flags & kFin) != 0 && state != half_closed) state = state > kOpen ? kClosed : half_closed;
+    if ((flags & kRst) != 0 && state == kOpen) state = kOpenedInside;  // unless somebody goes on
     if ((flags & kSyn) != 0) entry.ftp = {};
 
     const std::uint32_t sequence = word_at(datagram, kSequence);
