@@ -130,7 +130,7 @@ TEST_F(TetheringLinux, ResolvesAndDownloadsBesideTheModuleAndAgainAfterRepluggin
     ASSERT_TRUE(module->knows("AT#NETCALL=\"internet\",4"));
     const std::string dig =
         "dig +noall +answer +tries=20 +time=1 @192.168.225.1 web.test | "
-        "awk '/^web/ {print $2, $5}'\n";
+        "awk '/^web/ {print $5}'\n";
     auto printed = std::async(std::launch::async, [&] {
         const std::string round = "plug\n" + dig + fetch_from("10.0.2.2") + "pull\n";
         return on_linux_host(folder, round + round);
@@ -141,7 +141,7 @@ TEST_F(TetheringLinux, ResolvesAndDownloadsBesideTheModuleAndAgainAfterRepluggin
             module->ask("AT#NETGET=\"web.test\"," + std::to_string(web.port()) + ",\"/b\"");
         EXPECT_NE(own.find("#NETGET: 5,3610A686"), std::string::npos) << own;
     } while (printed.wait_for(std::chrono::seconds(1)) != std::future_status::ready);
-    EXPECT_EQ(printed.get(), "271 10.0.2.2\nwhole\n271 10.0.2.2\nwhole\n");
+    EXPECT_EQ(printed.get(), "10.0.2.2\nwhole\n10.0.2.2\nwhole\n");
 }
 
 TEST_F(TetheringLinux, OpensTwentyNamesAtOnceWhileAModuleLooksUpItsOwn) {

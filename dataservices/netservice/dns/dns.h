@@ -124,6 +124,7 @@ int in46_reshost_nowait(const char* name, dns::Type type, dns_record* out, unsig
 // it has been seen, the answer to a question that did not wait makes room for others.
 bool dns_find(const char* name, dns::Type type, dns_record* out, unsigned row,
               const dns::Servers& servers = {});
+std::uint32_t dns_seconds_left(const dns_record& record);  // for which the answer holds
 
 // The first address, for `kA` or `kAaaa`, and for how many seconds it holds (may be null).
 int dnsc_reshost(const char* name, dxi_ip_address* address, dns::Type type, std::uint32_t* ttl_s,

@@ -141,6 +141,11 @@ int in46_reshost_nowait(const char* name, Type type, dns_record* out, unsigned r
     });
 }
 
+std::uint32_t dns_seconds_left(const dns_record& record) {
+    const std::uint64_t now = net::long_ticks();
+    return (std::max(record.expiry, now) - now) / net::kTicksPerSecond;
+}
+
 int dnsc_reshost(const char* name, dxi_ip_address* address, Type type, std::uint32_t* ttl_s,
                  unsigned row, const Servers& servers) {
     dns_record record;
@@ -153,8 +158,7 @@ int dnsc_reshost(const char* name, dxi_ip_address* address, Type type, std::uint
     }
     *address = {first.family, 0, {}};
     std::ranges::copy(first.bytes, address->address);
-    const std::uint64_t now = net::long_ticks();
-    if (ttl_s != nullptr) *ttl_s = (std::max(record.expiry, now) - now) / net::kTicksPerSecond;
+    if (ttl_s != nullptr) *ttl_s = dns_seconds_left(record);
     MSG(kMsgMedium, "DNSC reshost : DNS resolution Successfull!");
     return 0;
 }

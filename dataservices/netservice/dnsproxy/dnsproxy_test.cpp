@@ -77,11 +77,14 @@ void with_proxy(const std::function<void(Ends&)>& body) {
 
 TEST(DnsProxy, AnswersWhenTheClientHasTheAddressAndThenAtOnce) {
     with_proxy([](Ends& ends) {
-        const Bytes expected = text(
-            "\x12\x34\x81\0\0\1\0\1\0\0\0\0\3web\4test\0\0\1\0\1"
-            "\xC0\x0C\0\1\0\1\0\0\1\x0F\0\4\xC6\x33\x64\7"sv);
-        EXPECT_EQ(ends.ask(question("\3web\4test")), expected);
-        EXPECT_EQ(ends.ask(question("\3web\4test"), 0), expected);
+        const auto expected = [](std::uint8_t seconds) {
+            return join(text("\x12\x34\x81\0\0\1\0\1\0\0\0\0\3web\4test\0\0\1\0\1"
+                             "\xC0\x0C\0\1\0\1\0\0\0"sv),
+                        Bytes{seconds}, text("\0\4\xC6\x33\x64\7"sv));
+        };
+        EXPECT_EQ(ends.ask(question("\3web\4test")), expected(60));
+        sleep_ms(30'000);
+        EXPECT_EQ(ends.ask(question("\3web\4test"), 0), expected(29)) << "a host may keep it, too";
         EXPECT_EQ(ends.queries, 1u);
         EXPECT_EQ(ends.address_of("\5NX510"), bytes_of(kModule));
         EXPECT_EQ(ends.address_of("\7web_cam\5_own-"), bytes_of(kFound)) << "no host name";

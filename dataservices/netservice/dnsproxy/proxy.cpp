@@ -17,7 +17,7 @@ constexpr std::uint16_t kResponseAndOpcode = 0xF800;
 constexpr std::uint16_t kAnswerFlags = 0x8100;
 constexpr std::uint16_t kCanRecurse = 0x0080;
 constexpr std::uint16_t kNameOfTheQuestion = 0xC00C;
-constexpr std::uint32_t kTtlS = 271;
+constexpr std::uint32_t kLongestTtlS = 271;
 constexpr std::size_t kLongestLabel = 63;
 constexpr std::size_t kMessageSize = 512;
 constexpr std::uint32_t kPollTicks = net::ticks_of_ms(200);
@@ -98,7 +98,7 @@ bool read_question(ByteReader& in, Question& question) {
 // Without an address, the code says why. A C library would take an empty answer of a server that
 // cannot recurse for a hint to ask another one.
 void write_answer(ByteWriter& out, const Question& question, const sock::Address* address,
-                  std::uint8_t code) {
+                  std::uint8_t code, std::uint32_t ttl_s) {
     out.be16(question.id);
     out.be16(address != nullptr ? kAnswerFlags : kAnswerFlags | kCanRecurse | code);
     for (const std::uint16_t records : {1, address != nullptr ? 1 : 0, 0, 0}) out.be16(records);
@@ -116,15 +116,16 @@ void write_answer(ByteWriter& out, const Question& question, const sock::Address
     out.be16(kNameOfTheQuestion);
     out.be16(question.type);
     out.be16(kInternet);
-    out.be32(kTtlS);
+    out.be32(ttl_s);
     out.be16(address->used().size());
     out.bytes(address->used());
 }
 
-void answer(const Question& question, const sock::Address* address, std::uint8_t code = 0) {
+void answer(const Question& question, const sock::Address* address, std::uint8_t code = 0,
+            std::uint32_t ttl_s = kLongestTtlS) {
     std::uint8_t message[kMessageSize];
     ByteWriter out(message);
-    write_answer(out, question, address, code);
+    write_answer(out, question, address, code, ttl_s);
     const auto& [client, port] = question.client;
     const bool four = client.family == sock::kInet;
     net_pkt* packet = four ? udp_alloc(out.size()) : udp6_alloc(out.size());
@@ -188,7 +189,9 @@ void answer_from(const dns_record& record, const Question& question) {
     const auto address =
         if_usable(question.type == dns::kA ? sock::Address::v4(record.addresses4[0])
                                            : sock::Address::v6(record.addresses6[0]));
-    if (record.status == dns::kAnswered && address) return answer(question, &*address);
+    if (record.status == dns::kAnswered && address) {
+        return answer(question, &*address, 0, std::min(dns_seconds_left(record), kLongestTtlS));
+    }
     answer(question, nullptr, record.status == dns::kNoData ? 0 : record.status);
 }
 
