@@ -89,8 +89,17 @@ int refuse_long(net_pkt* packet, const Ip6Header& header) {
     return net::drop(packet, net::kBadArgument);
 }
 
+// What hosts of one network say to each other. Nobody would hear it, but it counts on the data
+// plan.
+bool is_local_talk(const Ip6Header& header) {
+    constexpr ip6_addr kDhcpServers = net::ipv6({0xFF02, 0, 0, 0, 0, 0, 1, 2});
+    return header.destination.is_multicast() && header.next_header != net::kIcmp6 &&
+           header.destination != kDhcpServers;
+}
+
 int to_modem(net_pkt* packet, const Ip6Header& header) {
     learn_from_host(packet, header);
+    if (is_local_talk(header)) return net::drop(packet, net::kNotBridged);
     if (!has_call || link()->ipv6.state != net::kUp) return net::drop(packet, net::kFailed);
     if (packet->total_length > link()->ipv6.mtu) return refuse_long(packet, header);
     packet->iface = link();

@@ -437,6 +437,15 @@ TEST(Bridge, TheHostIsOnTheLinkItself) {
         const Bytes claim = solicitation({}, kHostsGroup, kHost6);
         cable.send(0x86DD, claim);
         EXPECT_EQ(only(network.take()), claim);
+        // It looks for printers and players, and for the network's DHCP server.
+        cable.send(0x86DD,
+                   ip6_packet(kHost6, ipv6({0xFF02, 0, 0, 0, 0, 0, 0, 0xFB}), net::kUdp, Bytes(8)));
+        cable.send(0x86DD,
+                   ip6_packet(kHost6, ipv6({0xFF05, 0, 0, 0, 0, 0, 0, 0xC}), net::kUdp, Bytes(8)));
+        const Bytes for_server =
+            ip6_packet(kHost6, ipv6({0xFF02, 0, 0, 0, 0, 0, 1, 2}), net::kUdp, Bytes(8));
+        cable.send(0x86DD, for_server);
+        EXPECT_EQ(only(network.take()), for_server);
 
         const Bytes mtu = join(Bytes{5, 1, 0, 0}, be32(1500));
         const Bytes advertised =
