@@ -25,9 +25,11 @@ constexpr std::uint32_t file_blocks(std::uint64_t size) {
 void file_capacity(std::uint32_t bytes);
 
 // The last `kFileReserve` bytes are the firmware's: files do not grow into them while
-// `serves_module` tells that the calling thread works for a customer module.
+// `served_module` names a customer module for which the calling thread works; 0 is none. But what a
+// module has just given back, up to a sixteenth of them, it may take again, whoever has grown
+// meanwhile: else one that writes a file anew would lose it.
 inline constexpr std::uint32_t kFileReserve = 2 << 20;
-void keep_file_reserve(bool (*serves_module)());
+void keep_file_reserve(std::uint32_t (*served_module)());
 
 // While one lives, files grow into them all the same: for the little that a service notes about a
 // module, whose own files may have taken all the rest.

@@ -178,9 +178,9 @@ TEST(Files, NothingMovesWhereNobodyCanNameIt) {
 
 TEST(Files, TheLastSpaceIsTheFirmwares) {
     const Folder folder;
-    static bool serves_module = true;
+    static std::uint32_t module = 1;
     flash::file_capacity(flash::kFileReserve + 2 * flash::kFileBlock);
-    flash::keep_file_reserve([] { return serves_module; });
+    flash::keep_file_reserve([] { return module; });
     const std::string block(flash::kFileBlock, 'x');
     EXPECT_EQ(put("a", block + block), 0);
     EXPECT_EQ(put("b", "x"), 1028);
@@ -190,8 +190,41 @@ TEST(Files, TheLastSpaceIsTheFirmwares) {
     }
     EXPECT_EQ(put("c", "x"), 1028);
     EXPECT_EQ(put("a", block), 0);
-    serves_module = false;
+    module = 0;
     EXPECT_EQ(put("b", std::string(flash::kFileReserve, 'x')), 0);
+}
+
+TEST(Files, AModuleWritesItsFileAnewAlsoWhereOthersHaveGrown) {
+    const Folder folder;
+    static std::uint32_t module = 1;
+    flash::file_capacity(2 * flash::kFileReserve);
+    flash::keep_file_reserve([] { return module; });
+    const std::string settings(3 * flash::kFileBlock, 'x');
+    const auto fill = [](const char* name, std::uint32_t size) {
+        return put(name, std::string(size, 'x'));
+    };
+    EXPECT_EQ(put("settings", settings), 0);
+    module = 2;
+    EXPECT_EQ(fill("log", flash::kFileReserve - settings.size()), 0);
+    module = 0;
+    EXPECT_EQ(put("firmware's", "x"), 0);
+
+    module = 1;
+    EXPECT_EQ(put("settings", ""), 0);
+    module = 2;
+    EXPECT_EQ(put("more", "x"), 0);
+    module = 1;
+    EXPECT_EQ(put("settings", settings), 0);
+    EXPECT_EQ(put("settings", settings + 'x'), 1028);
+
+    // One that gives much back leaves the firmware its reserve.
+    module = 2;
+    EXPECT_EQ(put("log", ""), 0);
+    module = 0;
+    EXPECT_EQ(fill("firmware's", flash::kFileReserve), 0);
+    module = 2;
+    EXPECT_EQ(fill("log", flash::kFileReserve / 2), 1028);
+    EXPECT_EQ(fill("log", flash::kFileReserve / 16), 0);
 }
 
 TEST(Files, CapacityEnds) {

@@ -7,6 +7,7 @@
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
+#include <map>
 
 #include "platform/flash/power_cut.h"
 #include "platform/hw/clock.h"
@@ -21,13 +22,25 @@ namespace {
 constexpr std::uint64_t kSettleDelay = hw::kCountsPerSecond / 2;
 
 std::uint32_t capacity = 64 << 20;
-bool (*serves_module)() = [] { return false; };
+std::uint32_t (*served_module)() = [] { return 0u; };
 int reserve_users;
+std::map<std::uint32_t, std::int64_t> given_back;  // blocks that a module may take again
 
-std::int64_t blocks_for_caller() {
-    const bool keeps_reserve = reserve_users == 0 && serves_module();
+std::uint32_t limited_module() { return reserve_users == 0 ? served_module() : 0; }
+
+std::int64_t blocks_for_caller(std::int64_t growth) {
+    const std::uint32_t module = limited_module();
+    const bool keeps_reserve = module != 0 && growth > given_back[module];
     const std::uint32_t reserve = keeps_reserve ? std::min(capacity, kFileReserve) : 0;
     return (capacity - reserve) / kFileBlock;
+}
+
+void note_growth(std::int64_t growth) {
+    constexpr std::int64_t kMost = kFileReserve / 16 / kFileBlock;
+    const std::uint32_t module = limited_module();
+    if (module == 0) return;
+    std::int64_t& left = given_back[module];
+    left = std::clamp<std::int64_t>(left - growth, 0, kMost);
 }
 
 // No call of the store lets an interrupt in, so the alarm never finds one under way.
@@ -43,7 +56,7 @@ void settle_soon() {
 
 void file_capacity(std::uint32_t bytes) { capacity = bytes; }
 
-void keep_file_reserve(bool (*asked)()) { serves_module = asked; }
+void keep_file_reserve(std::uint32_t (*asked)()) { served_module = asked; }
 
 FileReserve::FileReserve() { ++reserve_users; }
 FileReserve::~FileReserve() { --reserve_users; }
@@ -199,7 +212,9 @@ Number Store::commit(const Steps& steps, std::int64_t growth) {
         usage();
         capacity = used_blocks_ * kFileBlock;
     }
-    const auto fits = [&] { return growth <= 0 || used_blocks_ + growth <= blocks_for_caller(); };
+    const auto fits = [&] {
+        return growth <= 0 || used_blocks_ + growth <= blocks_for_caller(growth);
+    };
     // Files may have been removed by hand.
     if (!fits()) usage();
     if (!fits() || !reserve(steps)) return fs_error::kNoSpace;
@@ -214,6 +229,7 @@ Number Store::commit(const Steps& steps, std::int64_t growth) {
         return error;
     }
     used_blocks_ += growth;
+    note_growth(growth);
     settle_soon();
     return is_move && !settle() ? host_error() : fs_error::kNone;
 }

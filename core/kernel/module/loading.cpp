@@ -155,9 +155,8 @@ kron_serving::~kron_serving() { g_served = {}; }
 
 int kron_txm_module_manager() {
     modules::on_unload(release_space);
-    const auto serves_module = [] { return kron_served_module() != 0; };
-    heap::keep_reserve(serves_module);
-    flash::keep_file_reserve(serves_module);
+    heap::keep_reserve([] { return kron_served_module() != 0; });
+    flash::keep_file_reserve(kron_served_module);
     dxi_set_module_access({
         .caller = modules::current,
         .may_use =

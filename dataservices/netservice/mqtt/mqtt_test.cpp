@@ -723,7 +723,7 @@ TEST(Mqtt, SubscribesAlsoWhereModulesHaveFilledTheFlash) {
         const flash::Usage usage = flash::usage();
         flash::file_capacity((usage.blocks - usage.free_blocks) * flash::kFileBlock +
                              flash::kFileReserve);
-        flash::keep_file_reserve([] { return true; });
+        flash::keep_file_reserve([] { return 1u; });
         for (int i = 0; i < 30; ++i) {
             Client client(listener);
             client.connect_quietly(config_of("drawn" + std::to_string(i), false));

@@ -59,7 +59,7 @@ TEST(Applications, AreServedAlsoWhereModulesHaveFilledTheFlash) {
         const flash::Usage usage = flash::usage();
         flash::file_capacity((usage.blocks - usage.free_blocks) * flash::kFileBlock +
                              flash::kFileReserve);
-        flash::keep_file_reserve([] { return true; });
+        flash::keep_file_reserve([] { return 1u; });
         const Application one;
         EXPECT_EQ(one.create(3303, 0), 0);
         EXPECT_EQ(list_end(server), ",</3303/0>");
