@@ -134,7 +134,7 @@ void share(mobap_family family) {
 void stop_sharing(mobap_family family) {
     serve_names();
     leave_servers(family);
-    if (family == kMobapIpv4) return nat_db_clear();
+    if (family == kMobapIpv4) return nat_pause();
     const net::Locked lock;
     ip6_ecm_bridge_set_rmnet(false);
     if (ip6_ecm_bridge_is_on()) ip6_ecm_withdraw_prefix();

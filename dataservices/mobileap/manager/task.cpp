@@ -141,6 +141,7 @@ void mobap_process_cmd(const Command& command) {
 
 // A host that came back while the calls were still ending was refused.
 void on_disabled() {
+    nat_db_clear();
     if (cable.is_up && cable.was_refused) mobap_ph_dtr_changed_cb(nullptr);
 }
 

@@ -227,9 +227,15 @@ void nat_config_ifaces(bool enable, int inside_index, int outside_index) {
     const net_if* inside = net_if_get_by_index(inside_index);
     const net_if* outside = net_if_get_by_index(outside_index);
     if (!enable || inside == nullptr || outside == nullptr) return nat_db_clear();
+    if (outside->address != g.outside.address) nat::clear_entries();
     g.is_enabled = true;
     g.inside = {inside->address, inside->mask};
     g.outside = {outside->address, outside->mask};
+}
+
+void nat_pause() {
+    const net::Locked lock;
+    g.is_enabled = false;
 }
 
 void nat_set_config(ip_addr dmz_host, bool is_on) {

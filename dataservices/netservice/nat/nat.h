@@ -14,8 +14,11 @@
 
 // These take the stack lock themselves.
 
-// Takes the addresses that the two interfaces have now. Switching off clears everything.
+// Takes the addresses that the two interfaces have now. Another outside one ends all mappings, and
+// switching off clears everything.
 void nat_config_ifaces(bool enable, int inside_index, int outside_index);
+// For the time without a data call. The next one may bring the same address.
+void nat_pause();
 // The DMZ host gets what comes from outside and is neither a mapping's nor the module's own.
 void nat_set_config(ip_addr dmz_host, bool is_on);
 void nat_db_clear();  // and switches off; the DMZ host stays

@@ -92,6 +92,19 @@ TEST(Nat, GivesTheNextHostOtherPortsThanTheLastOneHasLeftOpen) {
     });
 }
 
+TEST(Nat, GoesOnWhenTheNextCallHasTheSameAddress) {
+    with_nat([](Ends& ends) {
+        const Bytes push = tcp4(kServer, kPublic, kAck);
+        ends.out(tcp4(kInside, kServer, kSyn));
+        nat_pause();
+        EXPECT_EQ(ends.in(push), Packets{});
+        nat_config_ifaces(true, 5, 0);
+        EXPECT_EQ(ends.in(push), Packets{tcp4(kServer, kInside, kAck)});
+        nat_config_ifaces(true, 5, 1);
+        EXPECT_EQ(nat_stats_get().entries, 0u) << "it has another one";
+    });
+}
+
 TEST(Nat, RewritesWhatAnErrorQuotes) {
     with_nat([](Ends& ends) {
         for (const Bytes& sent :
