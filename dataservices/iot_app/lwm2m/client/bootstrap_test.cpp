@@ -3,10 +3,12 @@
 
 #include "dataservices/iot_app/lwm2m/client/testing.h"
 #include "dataservices/netservice/ssl/requests/dxi_ssl.h"
+#include "dataservices/netservice/ssl/store/store.h"
 
 namespace {
 
 using namespace testing_client;
+using namespace std::string_literals;
 
 constexpr char kRequest[] = "POST /bs?ep=urn:imei-msisdn:490154203237518-15550001111";
 
@@ -179,6 +181,23 @@ TEST(Bootstrap, ResourcesMayComeOneByOneButNoSecondBootstrapAccount) {
         sleep_s(60);
         EXPECT_EQ(dxi_Net_SSL_Cert_File_Exists("101_psk.bin", ssl::kPskTable), 0);
         EXPECT_FALSE(has_logged("Configuring SSL failed"));
+    });
+}
+
+TEST(Bootstrap, AKeyMayBeReplacedAlone) {
+    run([] {
+        Manager bootstrap;
+        start_unprovisioned(bootstrap, "", kSecureServer);
+        ASSERT_EQ(bootstrap.next(30), kRequest);
+        EXPECT_EQ(bootstrap.ask("put /0/2/5 42 another"), "2.04");
+        EXPECT_EQ(bootstrap.ask("post /bs"), "2.04");
+        ssl::Path path;
+        ASSERT_EQ(SSL_cert_get_abs_path("103_psk.bin", ssl::kPskTable, path, sizeof path, false),
+                  0);
+        ssl::Loaded table;
+        ASSERT_EQ(table.load(ssl::kPskTable, path), 0);
+        EXPECT_EQ(std::string(table.bytes().begin(), table.bytes().end()),
+                  "\xB7\0\0\1\0\2me\0\7another"s);
     });
 }
 

@@ -32,6 +32,11 @@ struct Item {
         std::snprintf(name, sizeof name, "%s.bin", base);
     }
     bool exists() const { return dxi_Net_SSL_Cert_File_Exists(name, type) == 0; }
+    bool load(ssl::Loaded& content) const {
+        ssl::Path path;
+        return SSL_cert_get_abs_path(name, type, path, sizeof path, false) == ssl::kOk &&
+               content.load(type, path) == ssl::kOk;
+    }
     bool is(const char (&other)[64]) const { return std::strncmp(name, other, sizeof other) == 0; }
     void name_in(char (&field)[64]) const { std::strcpy(field, name); }
 
@@ -149,12 +154,23 @@ bool store_psk_table(const Item& item, Data identity, Data key) {
     return out.ok() && lwm2m_ssl_convert_and_store(item, out.written());
 }
 
+// In a table of one line. Empty without it.
+Data identity_in(const ssl::Loaded& table) {
+    constexpr std::size_t kHeaderBytes = 4;
+    ByteReader in(table.bytes());
+    in.skip(kHeaderBytes);
+    return in.bytes(in.be16());
+}
+
 bool store_psk(security_instance& instance, std::uint16_t id) {
     const Item item = psk_of(id);
     bool is_there;
     if (instance.secret_key.length != 0) {
         LWM2M_LOG(HIGH, "PSK Client initiated bootstrapping for ServerID: %d", id);
-        is_there = store_psk_table(item, data_of(instance.identity), data_of(instance.secret_key));
+        Data identity = data_of(instance.identity);
+        ssl::Loaded before;
+        if (identity.empty() && item.load(before)) identity = identity_in(before);
+        is_there = store_psk_table(item, identity, data_of(instance.secret_key));
     } else {
         LWM2M_LOG(HIGH, "PSK Factory Bootstrapping for ServerID: %d", id);
         is_there = import_file(item, Path("%s%hu_server.psk", id).text, nullptr);

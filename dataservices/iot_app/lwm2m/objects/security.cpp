@@ -53,8 +53,10 @@ std::uint8_t take_key(const lwm2m_value& value, Bytes& key) {
     return coap::kChanged;
 }
 
+// A server may replace a pre-shared key and leave its identity.
 bool has_own_keys(const security_instance& instance) {
-    return instance.identity.length != 0 && instance.secret_key.length != 0;
+    return instance.secret_key.length != 0 &&
+           (instance.identity.length != 0 || instance.mode == coap::kPreSharedKey);
 }
 
 bool needs_hand_over(const security_instance& instance) {
