@@ -310,7 +310,9 @@ Request* keep_request(const lwm2m_info& message) {
     make_room();
     auto* const request = static_cast<Request*>(heap::malloc(sizeof(Request)));
     if (request == nullptr) return nullptr;
-    *request = {requests, id, message, path_of_message(message), 0};
+    const bool goes_on =
+        message.msg_type == LWM2M_MSG_OBSERVE && message.event == LWM2M_OBSERVE_GOES_ON;
+    *request = {requests, id, message, path_of_message(message), goes_on ? lwm2m_gettime() : 0};
     request->info.payload = nullptr;
     request->info.attributes = nullptr;
     return requests = request;
@@ -323,11 +325,14 @@ void forget_request(std::uint16_t id) {
     if (*link != nullptr) heap::free(std::exchange(*link, (*link)->next));
 }
 
-void end_observation(const lwm2m_info& cancel) {
+std::optional<std::uint16_t> end_observation(const lwm2m_info& cancel) {
     for (const Request& request : each(requests)) {
-        if (is_observation(request) && has_same_sender(request, cancel))
-            return forget_request(request.id);
+        if (!is_observation(request) || !has_same_sender(request, cancel)) continue;
+        const std::uint16_t id = request.id;
+        forget_request(id);
+        return id;
     }
+    return {};
 }
 
 void forget_requests() {

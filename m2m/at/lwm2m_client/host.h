@@ -61,7 +61,7 @@ struct Request {
 lwm2m_uri path_of_message(const lwm2m_info& message);
 Request* keep_request(const lwm2m_info& message);  // null without memory
 void forget_request(std::uint16_t id);
-void end_observation(const lwm2m_info& cancel);
+std::optional<std::uint16_t> end_observation(const lwm2m_info& cancel);  // what its id was
 void forget_requests();
 void note_created(std::uint16_t object_id, std::uint16_t instance_id);  // for a create's answer
 int refuse_request(const Request& request, std::uint8_t code);

@@ -279,6 +279,7 @@ void lwm2m_forget_application_files() {
         LWM2M_LOG(ERROR, "DXI_Removing the application re-bootstrap persistence file failed");
     if (efs_unlink(kApplicationObjectsFile) != 0)
         LWM2M_LOG(ERROR, "DXI_Removing the application object persistence file failed");
+    efs_unlink(kApplicationWatchersFile);
 }
 
 FlatValues::FlatValues(const lwm2m_instance_info& instance)

@@ -30,6 +30,7 @@ void lwm2m_forget_application_files();
 namespace lwm2m_client {
 
 inline constexpr char kApplicationObjectsFile[] = "/datatx/lwm2m/application_obj_pr";
+inline constexpr char kApplicationWatchersFile[] = "/datatx/lwm2m/application_watchers_pr";
 
 // An instance's resources in one array. It borrows what they point to.
 class FlatValues {

@@ -6,6 +6,7 @@
 #include "dataservices/iot_app/lwm2m/engine/bootstrap.h"
 #include "dataservices/iot_app/lwm2m/engine/psm.h"
 #include "dataservices/iot_app/lwm2m/engine/servers.h"
+#include "platform/bytes/bytes.h"
 
 IOTAPP_LOG_SOURCE("lwm2m_rx");
 
@@ -37,6 +38,11 @@ void lwm2m_handle_reset(lwm2m_context* context, coap_session_id session,
     lwm2m_info message{};
     message.msg_type = LWM2M_MSG_CANCEL_OBSERVE;
     message.coap_message_id = reset.id;
+    if (const lwm2m_server* const server = utils_serverBySession(context, session)) {
+        ByteWriter id(message.msg_id);
+        id.le16(server->id);
+        message.msg_id_len = id.size();
+    }
     tell_applications(&message);
     observe_cancel(context, reset.id, session, nullptr);
     if (lwm2m_server* const server = utils_serverBySession(context, session))

@@ -77,6 +77,9 @@ enum lwm2m_event : std::uint8_t {
     LWM2M_EVENT_BOOTSTRAP_STARTS = 16,
 };
 
+// An earlier application has notified, too. The numbers go on: a server drops what seems older.
+inline constexpr std::uint8_t LWM2M_OBSERVE_GOES_ON = 1;
+
 struct lwm2m_info {
     std::uint8_t msg_type;
     alignas(2) std::uint8_t obj_mask;  // which ids count: the low four of `lwm2m_uri_flag`
@@ -88,7 +91,7 @@ struct lwm2m_info {
     std::uint32_t payload_length;
     std::uint8_t* payload;
     lwm2m_write_attributes* attributes;
-    std::uint8_t event;
+    std::uint8_t event;  // or with LWM2M_MSG_OBSERVE 0 or LWM2M_OBSERVE_GOES_ON
 };
 static_assert(sizeof(lwm2m_info) == 44 && offsetof(lwm2m_info, coap_message_id) == 24);
 

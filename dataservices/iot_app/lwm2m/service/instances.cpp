@@ -202,7 +202,11 @@ class Creation {
 };
 
 int lwm2m_app_create_object(lwm2m_app_ctx& application, const lwm2m_data& data) {
-    return Creation(application, data).carry_out();
+    const lwm2m_handle handle = application.handle;
+    const int result = Creation(application, data).carry_out();
+    if (result == 0 && !is_client_object(data.id))
+        tell_watchers(handle, data.id, data.instances->id);
+    return result;
 }
 
 template <class Data>

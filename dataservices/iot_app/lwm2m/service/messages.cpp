@@ -193,6 +193,7 @@ int prepare(const lwm2m_app_ctx& application, const lwm2m_app_data& data, Outgoi
                       "[0x%x]",
                       data.msg_type, data.code, short_id, application.handle);
     }
+    note_answer(data, message->id);
     return data.is_confirmable ? remember(application, data, short_id, out) : LWM2M_OK;
 }
 

@@ -66,24 +66,6 @@ void on_module_end(lwm2m_handle handle) {
 
 // ---- Messages
 
-int deliver(lwm2m_app_ctx& application, const lwm2m_info& message) {
-    if (application.callback == nullptr) return LWM2M_FAILED;
-    Copier copier = Copier::for_application(application);
-    lwm2m_info filled = message;
-    filled.payload =
-        message.payload ? copier.bytes(message.payload, message.payload_length) : nullptr;
-    filled.attributes = copier.record(message.attributes);
-    lwm2m_info* const copy = copier.place(filled);
-    const bool is_module = application.module != 0;
-    if (const int failure = is_module ? copier.hand_over() : copier.result()) return failure;
-
-    const lwm2m_handle handle = application.handle;
-    const int status = application.callback(handle, copy, application.user_data);
-    SERVICE_LOG(HIGH, " Application callback status[%d] for handle[0x%x]\n", status, handle);
-    pause_after_callback();
-    return is_module ? LWM2M_OK : status;
-}
-
 // A customer module without a pool is passed over: else it would make every bootstrap fail.
 int broadcast(const lwm2m_info& message) {
     int last = LWM2M_OK;
@@ -113,6 +95,9 @@ int route(const lwm2m_info& message) {
         if (!is_its) continue;
         const lwm2m_handle handle = application.handle;
         const int status = deliver(application, message);
+        const bool is_of_watcher =
+            message.msg_type == LWM2M_MSG_OBSERVE || message.msg_type == LWM2M_MSG_CANCEL_OBSERVE;
+        if (status == 0 && is_of_watcher) note_watcher(handle, message);
         if (status == 0) return status;
         return REFUSE(status,
                       "Application callback function failed with error[0x%x] for handle[0x%x]",
@@ -135,6 +120,7 @@ int end_all(const lwm2m_info& message) {
         destroy(applications);
     }
     forget_messages();
+    forget_watchers();
     if (message.event == LWM2M_EVENT_FACTORY_RESET) lwm2m_forget_application_files();
     shared() = {};
     return result;
@@ -254,10 +240,10 @@ int lwm2m_app_notify_all(lwm2m_info* message) {
     const Locks locks;
     const std::uint8_t type = message->msg_type;
     if (type == LWM2M_MSG_EVENT) return tell_event(*message);
-    if (type == LWM2M_MSG_DELETE_ALL ||
-        (type == LWM2M_MSG_CANCEL_OBSERVE && (message->obj_mask & LWM2M_URI_OBJECT) == 0)) {
-        return broadcast(*message);
-    }
+    const bool is_reset =
+        type == LWM2M_MSG_CANCEL_OBSERVE && (message->obj_mask & LWM2M_URI_OBJECT) == 0;
+    if (is_reset) end_watcher(*message);
+    if (is_reset || type == LWM2M_MSG_DELETE_ALL) return broadcast(*message);
     if (type >= LWM2M_MSG_READ && type <= LWM2M_MSG_CREATE) return route(*message);
     return REFUSE(LWM2M_UNSUPPORTED, "LWM2M msg_type[0x%x] is not supported", type);
 }
@@ -314,6 +300,24 @@ int register_application(lwm2m_handle* out, void* user_data, lwm2m_app_callback 
                 "Successfully registered the application and allocated handle[0x%x -> 0x%x]\n",
                 handle, to_word(application));
     return LWM2M_OK;
+}
+
+int deliver(lwm2m_app_ctx& application, const lwm2m_info& message) {
+    if (application.callback == nullptr) return LWM2M_FAILED;
+    Copier copier = Copier::for_application(application);
+    lwm2m_info filled = message;
+    filled.payload =
+        message.payload ? copier.bytes(message.payload, message.payload_length) : nullptr;
+    filled.attributes = copier.record(message.attributes);
+    lwm2m_info* const copy = copier.place(filled);
+    const bool is_module = application.module != 0;
+    if (const int failure = is_module ? copier.hand_over() : copier.result()) return failure;
+
+    const lwm2m_handle handle = application.handle;
+    const int status = application.callback(handle, copy, application.user_data);
+    SERVICE_LOG(HIGH, " Application callback status[%d] for handle[0x%x]\n", status, handle);
+    pause_after_callback();
+    return is_module ? LWM2M_OK : status;
 }
 
 coap::Memory memory_of(const lwm2m_app_ctx& application) {

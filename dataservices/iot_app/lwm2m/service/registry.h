@@ -107,6 +107,18 @@ void pause_after_callback();
 
 // From the record and, if it is of a client's object, from that. 0, or the client's failure.
 int remove_instance(registered_extobj_info& object, std::uint16_t instance_id);
+int deliver(lwm2m_app_ctx& application, const lwm2m_info& message);
+
+// ---- The servers that observe applications' objects
+
+void note_watcher(lwm2m_handle application, const lwm2m_info& request);  // an observe, or its end
+void note_answer(const lwm2m_app_data& answer, std::uint16_t message_id);
+void end_watcher(lwm2m_info& reset);  // which then names the observation that it has ended
+void tell_watchers(lwm2m_handle application, std::uint16_t object_id, std::uint16_t instance_id);
+void forget_watchers();  // but for their file
+
+// ---- Messages
+
 void forget_messages();       // those that wait for their acknowledgement
 void report_lost_messages();  // of these, the ones whose connection has been closed
 

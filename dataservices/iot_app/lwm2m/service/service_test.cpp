@@ -175,6 +175,47 @@ TEST(Applications, HaveTheirObjectsBackAfterARestart) {
     });
 }
 
+// Its registration has outlasted the application and the client, so the server does not ask again.
+TEST(Applications, HearWhoObservesAnObjectThatTheyBringBack) {
+    run_served([](Manager& server) {
+        Application one;
+        const auto news_with_id = [&] {
+            const std::string_view id(reinterpret_cast<const char*>(one.last.msg_id),
+                                      one.last.msg_id_len);
+            return one.news() + " " + to_hex(id);
+        };
+        const auto comes_back = [&] {
+            one.news();
+            one.last = {};
+            EXPECT_EQ(one.create(3303, 0), 0);
+            return news_with_id();
+        };
+        ASSERT_EQ(one.create(3303, 0), 0);
+        EXPECT_EQ(server.next(), "POST /rd/5a");
+        ASSERT_EQ(server.ask("observe /3303/0 42"), "ack");
+        EXPECT_EQ(to_hex(content(kApplicationWatchersFile)),
+                  "0309e70c00000000000001002a002f333330332f30650000");
+        EXPECT_EQ(one.remove(3303, 0), 0);
+        EXPECT_EQ(comes_back(), "m8 2f333330332f306500");
+        one.see_restart();
+        EXPECT_EQ(comes_back(), "m8 2f333330332f306500");
+        EXPECT_EQ(std::pair(+one.last.content_format, +one.last.event),
+                  std::pair(42, +LWM2M_OBSERVE_GOES_ON));
+
+        const lwm2m_info observation = one.last;
+        while (!server.next(5).empty()) continue;
+        one.news();
+        one.last = observation;
+        EXPECT_EQ(one.send(coap::kContent, true), 0);
+        EXPECT_EQ(server.next(), "2.05");
+        server.reset();
+        EXPECT_TRUE(one.hears(5, "m9"));
+        EXPECT_EQ(news_with_id(), "m9 2f333330332f306500") << "which one has ended";
+        EXPECT_EQ(one.remove(3303, 0), 0);
+        EXPECT_EQ(comes_back(), " ");
+    });
+}
+
 TEST(Applications, HearOfTheirOwnInstancesOnly) {
     run_served([](Manager& server) {
         Application one, other;

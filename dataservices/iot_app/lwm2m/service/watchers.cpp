@@ -1,0 +1,190 @@
+// Which servers observe the objects of applications. A server does not ask again as long as its
+// registration lasts. That may outlast an application and, with `PER_REGSTATUS_FEAT`, the module's
+// restart. So whoever brings an object back is told of them.
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "core/memory/heap.h"
+#include "core/storage/efs/efs.h"
+#include "dataservices/iot_app/lwm2m/client/applications.h"
+#include "dataservices/iot_app/lwm2m/engine/servers.h"
+#include "dataservices/iot_app/lwm2m/service/registry.h"
+
+IOTAPP_LOG_SOURCE("dxi_lwm2m");
+
+using namespace lwm2m_client;
+using namespace lwm2m_service;
+
+namespace {
+
+constexpr std::size_t kMostWatchers = 64, kRecordSize = 24, kShortIdSize = 2;
+
+struct Watcher {
+    Watcher* next;
+    lwm2m_handle application;    // that knows of it
+    bool is_due;                 // to be told
+    std::uint16_t notification;  // the CoAP message id of its last one
+    lwm2m_info request;          // without a payload
+};
+Watcher* watchers;  // the newest first
+bool is_loaded;
+
+using Id = std::span<const std::uint8_t>;
+
+Id id_of(const lwm2m_info& message) { return {message.msg_id, message.msg_id_len}; }
+
+std::uint16_t server_of(Id id) {
+    return id.size() < kShortIdSize ? kNoId : ByteReader(id.last(kShortIdSize)).le16();
+}
+
+template <class Predicate>
+bool drop(Predicate goes) {
+    bool has_dropped = false;
+    for (Watcher** link = &watchers; *link != nullptr;) {
+        if (goes(**link)) {
+            lwm2m_free(std::exchange(*link, (*link)->next));
+            has_dropped = true;
+        } else {
+            link = &(*link)->next;
+        }
+    }
+    return has_dropped;
+}
+
+Watcher* find(Id id) {
+    Watcher* watcher = watchers;
+    while (watcher != nullptr && !std::ranges::equal(id_of(watcher->request), id))
+        watcher = watcher->next;
+    return watcher;
+}
+
+Watcher* add(Watcher*& place, lwm2m_handle application, const lwm2m_info& request) {
+    auto* const made = static_cast<Watcher*>(lwm2m_malloc(sizeof(Watcher)));
+    if (made == nullptr) return nullptr;
+    *made = {place, application, false, 0, request};
+    made->request.payload = nullptr;
+    made->request.payload_length = 0;
+    return place = made;
+}
+
+// ---- The file
+
+void write_record(ByteWriter& out, const lwm2m_info& request) {
+    out.u8(request.obj_mask);
+    out.u8(request.msg_id_len);
+    for (const std::uint16_t value :
+         {request.object_id, request.instance_id, request.resource_id, request.resource_instance_id,
+          request.coap_message_id, request.content_format}) {
+        out.le16(value);
+    }
+    out.bytes(request.msg_id, sizeof request.msg_id);
+}
+
+lwm2m_info read_record(Id record) {
+    ByteReader in(record);
+    lwm2m_info request;
+    std::memset(&request, 0, sizeof request);  // a module sees the gaps too
+    request.msg_type = LWM2M_MSG_OBSERVE;
+    request.obj_mask = in.u8();
+    request.msg_id_len = std::min<std::uint8_t>(in.u8(), sizeof request.msg_id);
+    for (std::uint16_t* const value :
+         {&request.object_id, &request.instance_id, &request.resource_id,
+          &request.resource_instance_id, &request.coap_message_id, &request.content_format}) {
+        *value = in.le16();
+    }
+    in.copy(request.msg_id, sizeof request.msg_id);
+    return request;
+}
+
+void save() {
+    if (!cfg_info.per_regstatus_feat) return;
+    std::uint8_t records[kMostWatchers * kRecordSize];
+    ByteWriter out(records);
+    for (const Watcher& watcher : each(watchers)) write_record(out, watcher.request);
+    if (!replace_file(kApplicationWatchersFile, out.written()))
+        SERVICE_LOG(ERROR, "Failed to persist the observations of application objects");
+}
+
+void load() {
+    if (std::exchange(is_loaded, true) || !cfg_info.per_regstatus_feat) return;
+    File file(kApplicationWatchersFile, kEfsRead);
+    std::uint8_t record[kRecordSize];
+    Watcher** end = &watchers;
+    for (std::size_t count = 0;
+         file.is_open() && count < kMostWatchers && file.read(record) == File::Read::kWhole;
+         ++count) {
+        if (add(*end, 0, read_record(record)) == nullptr) return;
+        end = &(*end)->next;
+    }
+}
+
+}  // namespace
+
+void lwm2m_service::note_watcher(lwm2m_handle application, const lwm2m_info& request) {
+    load();
+    const bool begins = request.msg_type == LWM2M_MSG_OBSERVE;
+    const Id id = id_of(request);
+    const bool has_changed =
+        drop([=](const Watcher& it) { return std::ranges::equal(id_of(it.request), id); });
+    if (begins) {
+        std::size_t count = 0;
+        drop([&](const Watcher&) { return ++count >= kMostWatchers; });
+        add(watchers, application, request);
+    }
+    if (begins || has_changed) save();
+}
+
+void lwm2m_service::note_answer(const lwm2m_app_data& answer, std::uint16_t message_id) {
+    Watcher* const watcher = find({answer.msg_id, answer.msg_id_len});
+    if (watcher == nullptr) return;
+    watcher->notification = message_id;
+    if (answer.code < coap::kBadRequest) return;
+    drop([=](const Watcher& it) { return &it == watcher; });
+    save();
+}
+
+void lwm2m_service::end_watcher(lwm2m_info& reset) {
+    const std::uint16_t server = server_of(id_of(reset));
+    const bool is_known = drop([&](const Watcher& it) {
+        if (it.notification != reset.coap_message_id || server_of(id_of(it.request)) != server)
+            return false;
+        reset.msg_id_len = it.request.msg_id_len;
+        std::ranges::copy(it.request.msg_id, reset.msg_id);
+        return true;
+    });
+    if (is_known) save();
+}
+
+void lwm2m_service::tell_watchers(lwm2m_handle handle, std::uint16_t object_id,
+                                  std::uint16_t instance_id) {
+    load();
+    for (Watcher& it : each(watchers)) {
+        const lwm2m_info& request = it.request;
+        const bool is_new = (request.obj_mask & LWM2M_URI_INSTANCE) != 0
+                                ? request.instance_id == instance_id
+                                : it.application != handle;
+        const lwm2m_server* const server = find_server(server_of(id_of(request)));
+        it.is_due =
+            request.object_id == object_id && is_new && server != nullptr && is_registered(*server);
+    }
+    // A callback may end observations, and its application.
+    for (Watcher* it = watchers; it != nullptr;) {
+        if (!std::exchange(it->is_due, false)) {
+            it = it->next;
+            continue;
+        }
+        lwm2m_app_ctx* const application = find_application(handle);
+        if (application == nullptr) return;
+        it->application = handle;
+        lwm2m_info request = it->request;
+        request.event = LWM2M_OBSERVE_GOES_ON;
+        deliver(*application, request);
+        it = watchers;
+    }
+}
+
+void lwm2m_service::forget_watchers() {
+    drop([](const Watcher&) { return true; });
+    is_loaded = false;
+}
