@@ -119,8 +119,8 @@ struct Entry {
 [[nodiscard]] fs_error::Number list(const Path& directory, std::vector<Entry>* out);
 
 struct Usage {
-    std::uint32_t blocks, free_blocks;
-    std::uint32_t files, free_files;  // directories are files, too; each free block may be one
+    std::uint32_t blocks, free_blocks;  // free: what the caller may take
+    std::uint32_t files, free_files;    // directories are files, too; each free block may be one
 };
 Usage usage();
 

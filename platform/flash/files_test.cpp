@@ -183,6 +183,7 @@ TEST(Files, TheLastSpaceIsTheFirmwares) {
     flash::keep_file_reserve([] { return module; });
     const std::string block(flash::kFileBlock, 'x');
     EXPECT_EQ(put("a", block + block), 0);
+    EXPECT_EQ(flash::usage().free_blocks, 0) << "a module that makes room in time has to know";
     EXPECT_EQ(put("b", "x"), 1028);
     {
         const flash::FileReserve reserve;
@@ -214,6 +215,7 @@ TEST(Files, AModuleWritesItsFileAnewAlsoWhereOthersHaveGrown) {
     module = 2;
     EXPECT_EQ(put("more", "x"), 0);
     module = 1;
+    EXPECT_EQ(flash::usage().free_blocks, 3);
     EXPECT_EQ(put("settings", settings), 0);
     EXPECT_EQ(put("settings", settings + 'x'), 1028);
 

@@ -28,11 +28,13 @@ std::map<std::uint32_t, std::int64_t> given_back;  // blocks that a module may t
 
 std::uint32_t limited_module() { return reserve_users == 0 ? served_module() : 0; }
 
-std::int64_t blocks_for_caller(std::int64_t growth) {
+// How many blocks the caller may take where `used` are in use.
+std::int64_t free_for_caller(std::int64_t used) {
+    const std::int64_t free = capacity / kFileBlock - used;
     const std::uint32_t module = limited_module();
-    const bool keeps_reserve = module != 0 && growth > given_back[module];
-    const std::uint32_t reserve = keeps_reserve ? std::min(capacity, kFileReserve) : 0;
-    return (capacity - reserve) / kFileBlock;
+    if (module == 0) return free;
+    const std::int64_t reserve = std::min(capacity, kFileReserve) / kFileBlock;
+    return std::max(free - reserve, std::min(free, given_back[module]));
 }
 
 void note_growth(std::int64_t growth) {
@@ -212,9 +214,7 @@ Number Store::commit(const Steps& steps, std::int64_t growth) {
         usage();
         capacity = used_blocks_ * kFileBlock;
     }
-    const auto fits = [&] {
-        return growth <= 0 || used_blocks_ + growth <= blocks_for_caller(growth);
-    };
+    const auto fits = [&] { return growth <= 0 || growth <= free_for_caller(used_blocks_); };
     // Files may have been removed by hand.
     if (!fits()) usage();
     if (!fits() || !reserve(steps)) return fs_error::kNoSpace;
@@ -242,7 +242,7 @@ Usage Store::usage() {
         if (S_ISREG(status.st_mode)) used_blocks_ += file_blocks(status.st_size);
     });
     const std::uint32_t all = capacity / kFileBlock;
-    const std::uint32_t free = all - std::min<std::int64_t>(used_blocks_, all);
+    const std::uint32_t free = std::max<std::int64_t>(free_for_caller(used_blocks_), 0);
     return {.blocks = all, .free_blocks = free, .files = files + free, .free_files = free};
 }
 

@@ -729,6 +729,7 @@ TEST(Mqtt, SubscribesAlsoWhereModulesHaveFilledTheFlash) {
             client.connect_quietly(config_of("drawn" + std::to_string(i), false));
             EXPECT_EQ(client.subscribe("t", 0, 0), "+t0;");
         }
+        const flash::FileReserve reserve;
         EXPECT_GT(flash::usage().free_blocks * flash::kFileBlock, flash::kFileReserve * 8 / 10)
             << "the rest is for others";
     });
