@@ -107,7 +107,8 @@ void t_fota_stat::set_state(std::uint16_t next) {
     spare_a = fresh.spare_a;
     spare_b = fresh.spare_b;
     reserved = fresh.reserved;
-    if (next == fota::kFirstImage || next > fota::kLastImage) is_intact = fresh.is_intact;
+    if (next == fota::kFirstImage) is_intact = 1;
+    if (next > fota::kLastImage) is_intact = fresh.is_intact;
 }
 
 t_fota_stat t_fota_stat::erased() {

@@ -39,7 +39,7 @@ struct t_fota_stat {
     std::uint16_t spare_a = 0;
     std::uint16_t spare_b = 0xFFFF;
     std::uint16_t restore_mode = 0x3322;
-    std::uint16_t is_intact = 0xFFFF;  // 0: the installation has begun to write to partitions
+    std::uint16_t is_intact = 0xFFFF;  // 1 from an installation's start on, 0 once it writes
     std::array<std::uint8_t, 224> reserved = [] {
         std::array<std::uint8_t, 224> bytes;
         bytes.fill(0xFF);

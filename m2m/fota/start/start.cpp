@@ -36,10 +36,11 @@ struct Update {
     wait_for_ever();
 }
 
-// As long as no partition has changed, the old firmware can still start.
+// As long as no partition has changed, the old firmware can still start. An older firmware that has
+// begun the installation, and may have restarted into this one, did not note whether one has.
 bool take_package_back() {
     t_fota_stat block;
-    if (!m2mb_fota_stat_read(&block) || block.is_intact == 0) return false;
+    if (!m2mb_fota_stat_read(&block) || block.is_intact != 1) return false;
     block = t_fota_stat::erased();
     return m2mb_fota_stat_write(&block);
 }

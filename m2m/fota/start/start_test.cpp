@@ -53,6 +53,7 @@ void prepare(const SmallFlash& flash, const fota::Package& package, std::uint16_
         fill(kKcfStore, kFactoryRecord);
         fill(fota::kPackageArea, package.bytes());
         t_fota_stat block;
+        block.set_state(fota::kFirstImage);
         block.set_state(state);
         EXPECT_EQ(1, m2mb_fota_stat_write(&block));
     });
@@ -126,6 +127,22 @@ TEST(FotaStart, FollowsTheMarksOfItsImagesAndWaitsAtOneThatFailsTooLate) {
             EXPECT_EQ(installs_first ? kApplication.substr(0, 8) : noise(8, 3), content(kApps, 8));
         });
     }
+}
+
+// It has installed the first image, and noted nothing of that.
+TEST(FotaStart, WaitsAtAnImageThatFailsInAnInstallationBegunByAnOlderFirmware) {
+    fota::Package package = two_images();
+    package.images[1].header.agent_type = 2;
+    const SmallFlash flash;
+    prepare(flash, package, 1);
+    flash.settle([] {
+        t_fota_stat block;
+        EXPECT_EQ(1, m2mb_fota_stat_read(&block));
+        block.is_intact = 0xFFFF;
+        EXPECT_EQ(1, m2mb_fota_stat_write(&block));
+    });
+    EXPECT_EQ(kWaits, flash.live(life));
+    expect_state(flash, 1);
 }
 
 class FotaPowerCut : public testing::TestWithParam<Sweep> {};
