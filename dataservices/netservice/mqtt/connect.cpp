@@ -192,23 +192,24 @@ Code await_connack(Connection& conn) {
 // forgotten the session gets the messages all the same, but not the rest of an exchange.
 void carry_over(Queue& from, Queue& to, bool is_known = true) {
     bool has_given_up = false;
-    for (Transmission* old = from.first(); old != nullptr; old = old->next) {
-        const bool publishes =
-            old->kind == Transmission::kAwaitsPuback || old->kind == Transmission::kAwaitsPubrec;
-        const bool goes_on = old->is_of_qos2() || old->kind == Transmission::kAwaitsUnsuback;
+    for (Transmission *record, *next = from.first(); (record = next) != nullptr;) {
+        next = record->next;
+        const bool publishes = record->kind == Transmission::kAwaitsPuback ||
+                               record->kind == Transmission::kAwaitsPubrec;
+        const bool goes_on = record->is_of_qos2() || record->kind == Transmission::kAwaitsUnsuback;
         if (!publishes && !(is_known && goes_on)) continue;
-        const std::uint8_t losses = old->losses + old->is_sent();
+        record->losses += record->is_sent();
         // Some brokers end each connection for the end of an exchange that they have forgotten, or
         // for a message that they do not take: the first, as they read none behind it.
-        const bool may_be_why = old->kind == Transmission::kAwaitsPubcomp || !is_known;
-        if (may_be_why && losses > kMostLosses && !std::exchange(has_given_up, true)) continue;
-        Transmission record{.kind = old->kind, .id = old->id, .packet = {}, .losses = losses};
-        if (record.packet.assign(old->packet.data(), old->packet.size()) != client::Copied::kYes)
-            break;
-        if (record.kind <= Transmission::kAwaitsPubrec)
-            record.packet.bytes()[0] |= mqttpacket::kDupBit;
-        if (record.kind == Transmission::kAwaitsPubrel) record.sent = record.packet.size();
-        if (!to.append(std::move(record))) break;
+        const bool may_be_why = record->kind == Transmission::kAwaitsPubcomp || !is_known;
+        if (may_be_why && record->losses > kMostLosses && !std::exchange(has_given_up, true))
+            continue;
+        if (publishes) record->packet.bytes()[0] |= mqttpacket::kDupBit;
+        const bool is_done = record->kind == Transmission::kAwaitsPubrel;
+        record->sent = is_done ? record->packet.size() : 0;
+        record->retransmissions = 0;
+        record->end = record->sent_at = 0;
+        from.move(record, to);
     }
     from.clear();
 }

@@ -168,10 +168,13 @@ class Queue {
     bool has_unsent() const;
     bool is_stuffed() const;  // also answers must wait until some of it has been sent
     void erase(Transmission* record);
+    void move(Transmission* record, Queue& to);  // to its end, whatever waits there
     void clear();
 
   private:
     bool has_room_for_others(std::uint32_t size) const;
+    void link(Transmission* record);
+    void unlink(Transmission* record);
 
     Transmission* first_ = nullptr;
     std::uint32_t bytes_ = 0, others_ = 0;  // all, and those that are no publishes

@@ -510,13 +510,18 @@ TEST(Mqtt, ALargePacketLeavesTheFirmwaresReserveOfMemoryAlone) {
     });
 }
 
+std::vector<heap::Ptr<void>> fill_memory() {
+    heap::keep_reserve([] { return true; });
+    std::vector<heap::Ptr<void>> of_modules;
+    while (void* block = heap::malloc_data(1000)) of_modules.emplace_back(block);
+    return of_modules;
+}
+
 TEST(Mqtt, WhereModulesHaveFilledTheMemoryAMessageIsSentOrRefused) {
     run([](const Socket& listener) {
         Client client(listener);
         client.connect_quietly();
-        heap::keep_reserve([] { return true; });
-        std::vector<heap::Ptr<void>> of_modules;
-        while (void* block = heap::malloc_data(1000)) of_modules.emplace_back(block);
+        const auto of_modules = fill_memory();
         const std::string text(2000, 'x');
         const auto publish = [&] {
             return dxi_Net_MQTT_Publish(client, "t", text.data(), text.size(), 1, 0);
@@ -529,6 +534,25 @@ TEST(Mqtt, WhereModulesHaveFilledTheMemoryAMessageIsSentOrRefused) {
         EXPECT_EQ(client.sent(), "");
         EXPECT_EQ(client.after("\x40\2" + sent.substr(6, 2)), "ack 4;");
         EXPECT_EQ(publish(), 0);
+    });
+}
+
+TEST(Mqtt, WhereModulesHaveFilledTheMemoryALossCostsNoMessage) {
+    run([](const Socket& listener) {
+        Client client(listener);
+        client.connect_quietly(config_of("id", false));
+        const std::string text(5000, 'x');
+        for (int i = 0; i < 3; ++i) {
+            ASSERT_EQ(dxi_Net_MQTT_Publish(client, "t", text.data(), text.size(), 1, 0), 0);
+        }
+        const auto of_modules = fill_memory();
+        client.broker.reset();
+        EXPECT_EQ(heard() + heard(), "reason 3;");
+        ASSERT_EQ(client.connect(config_of("id", false), kResumed), 0);
+        EXPECT_EQ(heard(), "reason 0;");
+        std::string again;
+        for (int i = 0; i < 9; ++i) again += client.sent();
+        EXPECT_EQ(again.size(), 3 * (text.size() + 8));
     });
 }
 

@@ -125,12 +125,25 @@ bool Queue::append(Transmission&& record) {
     const bool is_data = publishes && bytes_ >= heap::kSmall;
     void* block = is_data ? heap::malloc_data(sizeof record) : heap::malloc(sizeof record);
     if (block == nullptr) return false;
-    bytes_ += weight_of(record);
-    if (!publishes) others_ += weight_of(record);
-    Transmission** link = &first_;
-    while (*link != nullptr) link = &(*link)->next;
-    *link = new (block) Transmission(std::move(record));
+    link(new (block) Transmission(std::move(record)));
     return true;
+}
+
+void Queue::link(Transmission* record) {
+    bytes_ += weight_of(*record);
+    if (!is_publish(*record)) others_ += weight_of(*record);
+    Transmission** end = &first_;
+    while (*end != nullptr) end = &(*end)->next;
+    *end = record;
+    record->next = nullptr;
+}
+
+void Queue::unlink(Transmission* record) {
+    Transmission** link = &first_;
+    while (*link != record) link = &(*link)->next;
+    *link = record->next;
+    bytes_ -= weight_of(*record);
+    if (!is_publish(*record)) others_ -= weight_of(*record);
 }
 
 bool Queue::is_stuffed() const {
@@ -147,12 +160,13 @@ bool Queue::has_room_for_others(std::uint32_t size) const {
     return others_ + size < kKeptForOthers || bytes_ + size < kMostQueuedBytes + kKeptForOthers;
 }
 
+void Queue::move(Transmission* record, Queue& to) {
+    unlink(record);
+    to.link(record);
+}
+
 void Queue::erase(Transmission* record) {
-    Transmission** link = &first_;
-    while (*link != record) link = &(*link)->next;
-    *link = record->next;
-    bytes_ -= weight_of(*record);
-    if (!is_publish(*record)) others_ -= weight_of(*record);
+    unlink(record);
     record->~Transmission();
     heap::free(record);
 }
