@@ -4,6 +4,7 @@
 #include "dataservices/iot_app/lwm2m/client/testing.h"
 #include "dataservices/netservice/ssl/requests/dxi_ssl.h"
 #include "dataservices/netservice/ssl/store/store.h"
+#include "platform/tls/testing.h"
 
 namespace {
 
@@ -184,28 +185,98 @@ TEST(Bootstrap, ResourcesMayComeOneByOneButNoSecondBootstrapAccount) {
     });
 }
 
-TEST(Bootstrap, AKeyMayBeReplacedAlone) {
-    run([] {
-        Manager bootstrap;
-        start_unprovisioned(bootstrap, "", kSecureServer);
-        ASSERT_EQ(bootstrap.next(30), kRequest);
-        EXPECT_EQ(bootstrap.ask("put /0/2/5 42 another"), "2.04");
-        EXPECT_EQ(bootstrap.ask("post /bs"), "2.04");
-        ssl::Path path;
-        ASSERT_EQ(SSL_cert_get_abs_path("103_psk.bin", ssl::kPskTable, path, sizeof path, false),
-                  0);
-        ssl::Loaded table;
-        ASSERT_EQ(table.load(ssl::kPskTable, path), 0);
-        EXPECT_EQ(std::string(table.bytes().begin(), table.bytes().end()),
-                  "\xB7\0\0\1\0\2me\0\7another"s);
-    });
+std::string stored(const char* name, ssl::StoreType type) {
+    ssl::Path path;
+    ssl::Loaded item;
+    EXPECT_EQ(SSL_cert_get_abs_path(name, type, path, sizeof path, false), 0);
+    EXPECT_EQ(item.load(type, path), 0) << name;
+    return {item.bytes().begin(), item.bytes().end()};
 }
 
-TEST(Bootstrap, AServerThatStaysHearsOfTheObjects) {
+void let_applications_ask_for_bootstraps() {
     lwm2m_client::client_hooks.load_rebootstrap_request = [](bool* is_requested) {
         *is_requested = lwm2m_client::file_exists(lwm2m_client::kRebootstrapFile);
         return 0;
     };
+}
+
+// The answer to the end of another bootstrap with that one command.
+std::string bootstrap_with(const std::string& command, Manager& bootstrap) {
+    put(lwm2m_client::kRebootstrapFile, "");
+    lwm2m_client::raise(LWM2M_RESTART_IND);
+    EXPECT_EQ(bootstrap.next(30), kRequest);
+    EXPECT_EQ(bootstrap.ask(command), "2.04");
+    return bootstrap.ask("post /bs");
+}
+
+TEST(Bootstrap, AKeyAndItsIdentityMayBeReplacedAlone) {
+    let_applications_ask_for_bootstraps();
+    run([] {
+        Manager bootstrap;
+        start_unprovisioned(bootstrap, "", kSecureServer);
+        ASSERT_EQ(bootstrap.next(30), kRequest);
+        EXPECT_EQ(bootstrap.ask("post /bs"), "2.04");
+        EXPECT_EQ(bootstrap_with("put /0/2/5 42 another", bootstrap), "2.04");
+        EXPECT_EQ(stored("103_psk.bin", ssl::kPskTable), "\xB7\0\0\1\0\2me\0\7another"s);
+        EXPECT_EQ(bootstrap_with("put /0/2/3 42 you", bootstrap), "2.04");
+        EXPECT_EQ(stored("103_psk.bin", ssl::kPskTable), "\xB7\0\0\1\0\3you\0\7another"s);
+    });
+}
+
+TEST(Bootstrap, AnIdentityMeansNothingBesideAPreloadedKey) {
+    let_applications_ask_for_bootstraps();
+    run([] {
+        Manager bootstrap;
+        put("/datatx/ssl/103_server.psk", "me:6b");
+        std::string account = kSecureServer;
+        account.erase(account.find(R"({"n":"5")"), sizeof R"({"n":"5","sv":"k"})");
+        start_unprovisioned(bootstrap, "", account);
+        ASSERT_EQ(bootstrap.next(30), kRequest);
+        EXPECT_EQ(bootstrap.ask("post /bs"), "2.04");
+        EXPECT_EQ(bootstrap_with("put /0/2/3 42 you", bootstrap), "2.04");
+        EXPECT_EQ(stored("103_psk.bin", ssl::kPskTable), "\xB7\0\0\1\0\2me\0\1k"s);
+    });
+}
+
+TEST(Bootstrap, ACertificateMayBeRenewedAloneIfItIsForTheSameKey) {
+    using testing_tls::make;
+    const testing_tls::Party own = make({.name = "device"}), other = make({.name = "other"}),
+                             renewed = make({.name = "renewed", .key_of = &own});
+    const auto der = [](const testing_tls::Party& party) {
+        const auto list = tls::read_certificates(testing_tls::bytes(party.certificate));
+        return std::string(list.front().der.begin(), list.front().der.end());
+    };
+    const auto write = [&](const testing_tls::Party& party) {
+        return "put /0/2/3 42 0x" + testing_bytes::to_hex(der(party));
+    };
+    let_applications_ask_for_bootstraps();
+    run([&] {
+        Manager bootstrap;
+        const auto preload = [](const testing_tls::Party& party) {
+            put("/datatx/ssl/103_cert.pem", party.certificate);
+            put("/datatx/ssl/103_cert_key.pem", party.key);
+        };
+        preload(own);
+        put("/datatx/ssl/103_server_cert.pem", other.certificate);
+        std::string account = kSecureServer;  // what it has for an identity is no certificate
+        account.replace(account.find(R"("2","v":0)"), 9, R"("2","v":2)");
+        account.erase(account.find(R"({"n":"5")"), sizeof R"({"n":"5","sv":"k"})");
+        start_unprovisioned(bootstrap, "", account);
+        ASSERT_EQ(bootstrap.next(30), kRequest);
+        EXPECT_EQ(bootstrap.ask("post /bs"), "2.04");
+        const std::string before = stored("103_cert.bin", ssl::kCertificate);
+        EXPECT_EQ(before.substr(8, der(own).size()), der(own));
+        preload(other);  // in vain, as the account has its key
+        EXPECT_EQ(bootstrap_with(write(other), bootstrap), "5.00");
+        EXPECT_EQ(stored("103_cert.bin", ssl::kCertificate), before);
+        EXPECT_EQ(bootstrap_with(write(renewed), bootstrap), "2.04");
+        const std::string after = stored("103_cert.bin", ssl::kCertificate);
+        EXPECT_EQ(after.substr(8, der(renewed).size()), der(renewed));
+    });
+}
+
+TEST(Bootstrap, AServerThatStaysHearsOfTheObjects) {
+    let_applications_ask_for_bootstraps();
     run([] {
         Manager bootstrap, server;
         start({.lifetime = 86400, .documents = bootstrap_server(bootstrap.uri(), 1)});

@@ -154,23 +154,42 @@ bool store_psk_table(const Item& item, Data identity, Data key) {
     return out.ok() && lwm2m_ssl_convert_and_store(item, out.written());
 }
 
-// In a table of one line. Empty without it.
-Data identity_in(const ssl::Loaded& table) {
-    constexpr std::size_t kHeaderBytes = 4;
-    ByteReader in(table.bytes());
-    in.skip(kHeaderBytes);
-    return in.bytes(in.be16());
-}
+// Keys or certificates as a server gives them. It may leave out what stays.
+struct Pair {
+    explicit Pair(const security_instance& instance)
+        : identity(data_of(instance.identity)), key(data_of(instance.secret_key)) {}
+    bool is_empty() const { return identity.empty() && key.empty(); }
+    bool is_whole() const { return !identity.empty() && !key.empty(); }
+    void complete_from(const Item& item) {
+        if (is_whole() || !item.load(before)) return;
+        ByteReader in(before.bytes());
+        Data its_identity, its_key;
+        if (item.type == ssl::kPskTable) {  // of one line
+            constexpr std::size_t kHeaderBytes = 4;
+            in.skip(kHeaderBytes);
+            its_identity = in.bytes(in.be16());
+            its_key = in.bytes(in.be16());
+        } else {
+            const std::uint32_t chain_length = in.be32(), key_length = in.be32();
+            its_identity = in.bytes(chain_length);
+            its_key = in.bytes(key_length);
+        }
+        if (identity.empty()) identity = its_identity;
+        if (key.empty()) key = its_key;
+    }
+
+    Data identity, key;
+    ssl::Loaded before;
+};
 
 bool store_psk(security_instance& instance, std::uint16_t id) {
     const Item item = psk_of(id);
+    Pair given(instance);
     bool is_there;
-    if (instance.secret_key.length != 0) {
+    if (!given.is_empty()) {
         LWM2M_LOG(HIGH, "PSK Client initiated bootstrapping for ServerID: %d", id);
-        Data identity = data_of(instance.identity);
-        ssl::Loaded before;
-        if (identity.empty() && item.load(before)) identity = identity_in(before);
-        is_there = store_psk_table(item, identity, data_of(instance.secret_key));
+        given.complete_from(item);
+        is_there = store_psk_table(item, given.identity, given.key);
     } else {
         LWM2M_LOG(HIGH, "PSK Factory Bootstrapping for ServerID: %d", id);
         is_there = import_file(item, Path("%s%hu_server.psk", id).text, nullptr);
@@ -196,11 +215,15 @@ bool store_server_certificate(security_instance& instance, std::uint16_t id) {
 
 bool store_certificate(security_instance& instance, std::uint16_t id) {
     const Item item = certificate_of(id);
-    const Data certificate = data_of(instance.identity), key = data_of(instance.secret_key);
-    const bool is_given = !certificate.empty() && !key.empty();
-    if (is_given) LWM2M_LOG(HIGH, "Client Certificate Mode on client Initiated bootstrapping \n");
-    if (!(is_given ? lwm2m_ssl_convert_and_store(item, certificate, key) : import_preloaded(item)))
-        return LWM2M_LOG(ERROR, "Client Cert(%s.bin) store failed", item.base), false;
+    Pair given(instance);
+    const bool has_one = item.is(instance.credential_name) && item.exists();
+    bool is_there = given.is_whole() || has_one || import_preloaded(item);
+    if (is_there && !given.is_empty()) {
+        LWM2M_LOG(HIGH, "Client Certificate Mode on client Initiated bootstrapping \n");
+        given.complete_from(item);
+        is_there = lwm2m_ssl_convert_and_store(item, given.identity, given.key);
+    }
+    if (!is_there) return LWM2M_LOG(ERROR, "Client Cert(%s.bin) store failed", item.base), false;
     LWM2M_LOG(HIGH, "Client Cert(%s.bin) available", item.base);
     item.name_in(instance.credential_name);
     return true;

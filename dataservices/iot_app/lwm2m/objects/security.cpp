@@ -53,10 +53,15 @@ std::uint8_t take_key(const lwm2m_value& value, Bytes& key) {
     return coap::kChanged;
 }
 
-// A server may replace a pre-shared key and leave its identity.
+// A server may renew a key, or the identity or certificate that it belongs to, and leave the other.
+// Where the factory brings the key, its file has the identity too, and this may be any text.
 bool has_own_keys(const security_instance& instance) {
-    return instance.secret_key.length != 0 &&
-           (instance.identity.length != 0 || instance.mode == coap::kPreSharedKey);
+    const Bytes& identity = instance.identity;
+    if (instance.secret_key.length != 0) return true;
+    if (identity.length == 0) return false;
+    return instance.mode == coap::kCertificate
+               ? !tls::read_certificates({identity.data, identity.length}).empty()
+               : instance.origin == kFromNetwork;
 }
 
 bool needs_hand_over(const security_instance& instance) {
@@ -73,17 +78,20 @@ bool needs_hand_over(const security_instance& instance) {
 // False when a key is not stored. One that the factory has still to bring is no failure.
 bool hand_over(security_instance& instance) {
     if (context() == nullptr || hooks.store_credentials == nullptr) return true;
+    const bool has_keys = has_own_keys(instance);
+    if (!has_keys) release(instance.identity);
     if (hooks.store_credentials(&instance, instance.short_id) != 0) {
         LWM2M_LOG(ERROR, "lwm2m_ssl_security_store failed ");
-        return instance.secret_key.length == 0;
+        return !has_keys;
     }
     if (instance.origin != kFromNetwork) {
-        instance.origin = has_own_keys(instance) ? kFromNetwork : kPreloaded;
-        LWM2M_LOG(HIGH, has_own_keys(instance)
-                            ? "cert stored from network(client initiated bootstrap)"
-                            : "cert stored from local preloaded");
+        // A factory reset keeps what only the factory has, as the key of a renewed certificate.
+        const bool is_whole = instance.identity.length != 0 && instance.secret_key.length != 0;
+        instance.origin = is_whole ? kFromNetwork : kPreloaded;
+        LWM2M_LOG(HIGH, is_whole ? "cert stored from network(client initiated bootstrap)"
+                                 : "cert stored from local preloaded");
     }
-    if (has_own_keys(instance)) {
+    if (has_keys) {
         LWM2M_LOG(
             HIGH,
             "Freeing client security credentials after succesfully stored in secure location");
