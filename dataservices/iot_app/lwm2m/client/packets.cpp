@@ -56,10 +56,9 @@ bool is_package(const lwm2m_uri& path) {
            kind_of(path.object_id)->package == path.resource_id;
 }
 
-// Applications take their blocks one by one, and so do the packages that go on to them.
-bool is_joined(const lwm2m_uri& path) {
-    return is_client_object(path.object_id) && !is_package(path);
-}
+// An application could not tell the blocks of a write from further writes. Only packages go on to
+// it one by one, with their numbers.
+bool is_joined(const lwm2m_uri& path) { return !is_package(path); }
 
 void confirm_block(const Exchange& exchange) {
     const coap_block& block = exchange.request.block1;

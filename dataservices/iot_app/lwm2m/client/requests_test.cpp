@@ -181,8 +181,10 @@ TEST(Requests, GoOnToApplications) {
         static lwm2m_info told;
         static lwm2m_write_attributes attributes;
         static int result;
+        static auto& payload = *new std::string;
         lwm2m_client::hooks.send_to_applications = [](lwm2m_info* message) {
             told = *message;
+            payload.assign(message->payload, message->payload + message->payload_length);
             if (message->attributes != nullptr) attributes = *message->attributes;
             return result;
         };
@@ -203,7 +205,12 @@ TEST(Requests, GoOnToApplications) {
         EXPECT_EQ(std::tuple(attributes.object_id, attributes.set, attributes.step),
                   std::tuple(99, 16, 2.5));
 
+        told = {};
         EXPECT_EQ(server.ask("put /99/0/1 42 0123456789abcdef", block1(0, true)), "2.31 0/1/16");
+        EXPECT_EQ(told.msg_type, 0) << "it could not tell a block from a whole value";
+        EXPECT_EQ(server.ask("put /99/0/1 42 ghi", block1(1, false)), "ack");
+        EXPECT_EQ(std::pair(+told.msg_type, payload),
+                  std::pair(2, std::string("0123456789abcdefghi")));
         EXPECT_EQ(server.ask("get /99/0", [](coap_message& m) { m.type = coap::kNonConfirmable; }),
                   "");
         EXPECT_EQ(server.next(1), "");
