@@ -2,6 +2,7 @@
 
 #include "core/kernel/dxi/testing.h"
 #include "dataservices/netservice/dns/client.h"
+#include "dataservices/netservice/dns/requests.h"
 #include "dataservices/netservice/inet/testing.h"
 #include "platform/testing/mutate/mutate.h"
 
@@ -453,6 +454,24 @@ TEST(Dns, AServerThatIsLeftStaysUntilItsPlaceIsWanted) {
         EXPECT_EQ(dxi_Net_DNSc_Add_Server("10.0.2.4", dns::kAnySlot), 0);
         EXPECT_EQ(dxi_Net_DNSc_Add_Server("10.0.2.5", dns::kAnySlot), 0);
         EXPECT_FALSE(is_there());
+    });
+}
+
+TEST(Dns, AModuleThatFindsTheClientStartedTakesItsServersAwayToo) {
+    testing_inet::run([] {
+        testing_dxi::pretend_module();
+        const auto ask = [](std::uint32_t request, auto... arguments) {
+            return testing_dxi::request(dxi_dns_dispatch, request, arguments...);
+        };
+        // Each of its data calls names other servers.
+        for (const auto& [first, second] :
+             {std::pair("10.0.2.3", "10.0.2.4"), std::pair("10.0.2.5", "10.0.2.6")}) {
+            if (ask(kDxiDnsIsStarted) == 0) ask(kDxiDnsCommand, int{dns::kStart});
+            EXPECT_EQ(ask(kDxiDnsAddServer, first, dns::kAnySlot), 0) << first;
+            EXPECT_EQ(ask(kDxiDnsAddServer, second, dns::kAnySlot), 0) << second;
+            EXPECT_EQ(ask(kDxiDnsCommand, int{dns::kStop}), 0);
+        }
+        EXPECT_EQ(ask(kDxiDnsIsStarted), 1) << "for the others";
     });
 }
 

@@ -61,7 +61,7 @@ static_assert(sizeof(dxi_hostent) == 384);
 
 int dxi_Net_DNSc_Is_Started();
 // Starts are counted; the last stop forgets servers and answers. A module's last stop gives back
-// the servers that it has added.
+// the servers that it has added, also where it has found the client started.
 int dxi_Net_DNSc_Command(int command);
 
 // The family of `address` says which kind is asked for. They wait for the answer: when all servers

@@ -21,9 +21,9 @@ void delete_own_servers() {
 
 int command(int which) {
     if (which == kStop) {
-        if (!kStarts.give_up(0)) return 0;
+        const bool has_started_it = kStarts.give_up(0);  // or has found it started
         if (!kStarts.is_own(0)) delete_own_servers();
-        return dnsc_stop();
+        return has_started_it ? dnsc_stop() : 0;
     }
     const int result = dxi_Net_DNSc_Command(which);
     if (result != 0 || kStarts.adopt(0)) return result;
