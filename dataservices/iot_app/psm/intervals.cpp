@@ -10,12 +10,12 @@ namespace {
 
 using Intervals = std::span<psm_wake_interval>;
 
-std::optional<std::uint32_t> seconds_of(const psm_moment& moment, std::uint32_t now) {
+std::optional<std::uint32_t> seconds_of(const psm_moment& moment, const psm::Clocks& now) {
     return moment.format == kPsmCalendar ? psm::seconds_until(moment.calendar, now)
                                          : std::optional(moment.seconds);
 }
 
-bool are_sound(Intervals intervals, std::uint32_t now) {
+bool are_sound(Intervals intervals, const psm::Clocks& now) {
     for (const psm_wake_interval& one : intervals) {
         const auto start = seconds_of(one.start, now), end = seconds_of(one.end, now);
         if (start && end && *end >= *start) continue;
@@ -27,7 +27,7 @@ bool are_sound(Intervals intervals, std::uint32_t now) {
     return true;
 }
 
-void psm_client_convert_julian_sec(Intervals intervals, std::uint32_t now) {
+void psm_client_convert_julian_sec(Intervals intervals, const psm::Clocks& now) {
     for (psm_wake_interval& one : intervals) {
         for (psm_moment* moment : {&one.start, &one.end}) {
             moment->seconds = *seconds_of(*moment, now);
@@ -54,7 +54,7 @@ psm_result psm_client_optimal_interval(std::int32_t, psm_wake_interval_set* set,
         return call.ends(kPsmBadInterval);
     }
     const Intervals intervals(set->intervals, set->count);
-    const std::uint32_t now = psm::now();
+    const psm::Clocks now;
     if (!are_sound(intervals, now)) return call.ends(kPsmBadInterval);
     psm_client_convert_julian_sec(intervals, now);
     psm_client_sort_intervals(intervals);

@@ -88,7 +88,7 @@ inline constexpr std::uint8_t kPsmCalendar = 0, kPsmSeconds = 1;
 
 struct psm_moment {
     std::uint8_t format;        // all but `kPsmCalendar` mean `seconds`
-    time_julian_type calendar;  // of the real-time clock
+    time_julian_type calendar;  // of the real-time clock, or the time of day
     std::uint32_t seconds;      // from now
 };
 static_assert(sizeof(psm_moment) == 20 && offsetof(psm_moment, calendar) == 2);

@@ -1,7 +1,9 @@
 #include "dataservices/iot_app/psm/rtc.h"
 
 #include <algorithm>
+#include <cstdlib>
 
+#include "core/services/time/time.h"
 #include "core/storage/efs/efs.h"
 #include "core/systemdrivers/pm/rtc.h"
 #include "dataservices/iot_app/psm/support/log.h"
@@ -102,8 +104,14 @@ std::uint32_t psm::now() {
     return seconds;
 }
 
-std::optional<std::uint32_t> psm::seconds_until(const time_julian_type& moment, std::uint32_t now) {
+psm::Clocks::Clocks() : chip(psm::now()), time_of_day(time_get_secs()) {}
+
+std::optional<std::uint32_t> psm::seconds_until(const time_julian_type& moment, const Clocks& now) {
+    constexpr std::int64_t kYear = 365 * 24 * 60 * 60;
     if (pm_rtc_julian_is_valid(kRtc24Hours, &moment) != kPmOk) return std::nullopt;
-    const std::uint32_t then = pm_rtc_app_rtc_julian_to_secs(&moment);
-    return then >= now ? std::optional(then - now) : std::nullopt;
+    const std::int64_t then = pm_rtc_app_rtc_julian_to_secs(&moment);
+    const std::int64_t by_chip = then - now.chip, by_day = then - now.time_of_day;
+    const bool is_by_day = std::abs(by_chip) > kYear && std::abs(by_day) < std::abs(by_chip);
+    const std::int64_t left = is_by_day ? by_day : by_chip;
+    return left >= 0 ? std::optional<std::uint32_t>(left) : std::nullopt;
 }

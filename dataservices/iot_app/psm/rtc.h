@@ -21,7 +21,14 @@ namespace psm {
 
 std::uint32_t now();  // 0 when the clock cannot be read
 
-// Nothing for a record that is no date, or lies before `now`.
-std::optional<std::uint32_t> seconds_until(const time_julian_type& moment, std::uint32_t now);
+struct Clocks {
+    Clocks();
+
+    std::uint32_t chip, time_of_day;  // seconds
+};
+
+// By the chip's clock. That mostly began in 1980, so a moment more than a year away from it is one
+// of the time of day when that is nearer. Nothing for a record that is no date, or has passed.
+std::optional<std::uint32_t> seconds_until(const time_julian_type& moment, const Clocks& now);
 
 }  // namespace psm

@@ -105,7 +105,7 @@ psm_result check_vote(std::int32_t id, const Vote* vote,
 }
 
 // Negative, which the daemon refuses, for a moment that has passed or is none.
-std::int32_t seconds_of(const psm_moment& moment, std::uint32_t now) {
+std::int32_t seconds_of(const psm_moment& moment, const psm::Clocks& now) {
     if (moment.format != kPsmCalendar) return moment.seconds;
     return psm::seconds_until(moment.calendar, now).value_or(-1);
 }
@@ -246,7 +246,7 @@ psm_result psm_client_unregister(std::int32_t id) {
 psm_result psm_client_enter_power_save(std::int32_t id, const psm_vote_times* times) {
     psm::Call call;
     if (const psm_result refusal = check_vote(id, times)) return call.ends(refusal);
-    const std::int32_t seconds = seconds_of(times->wake_up, psm::now());
+    const std::int32_t seconds = seconds_of(times->wake_up, {});
     PSM_LOG("active time - %d psm time - %d wake up type - %d", times->active_time, seconds,
             int(times->needs_modem));
     return call.ends(psm_client_send_msg(
@@ -266,7 +266,7 @@ psm_result psm_client_enter_psm_with_range(std::int32_t id, psm_vote_window* win
         PSM_LOG("Start/END time format in TM");
         if (start.format == kPsmCalendar) PSM_LOG("Start time format in TM");
         if (end.format == kPsmCalendar) PSM_LOG("End time format in TM");
-        const std::uint32_t now = psm::now();
+        const psm::Clocks now;
         start.seconds = seconds_of(start, now);
         end.seconds = seconds_of(end, now);
         // Such a vote would keep everybody awake until it expires. A negative moment has passed, or

@@ -3,6 +3,7 @@
 
 #include <sstream>
 
+#include "core/services/time/time.h"
 #include "dataservices/iot_app/psm/client/testing.h"
 #include "dataservices/iot_app/psm/rtc.h"
 #include "platform/hw/board.h"
@@ -199,6 +200,21 @@ constexpr Case kCases[] = {
          psm_client_enter_power_save(join(), &times);
      },
      "0:6 0:2 0:4 modem 3600 off 3586"},
+    {"ByTheTimeOfDay", "", "",
+     [] {
+         time_init();
+         time_init_conf();
+         const auto wish = [](std::uint16_t hour) {
+             const time_julian_type moment{2070, 1, 1, hour, 0, 0, 0};
+             const psm_vote_times times{0, 1, {kPsmCalendar, moment, 0}};
+             psm_client_enter_power_save(0, &times);
+         };
+         const time_julian_type now{2070, 1, 1, 12, 0, 0, 0};
+         time_set_julian(&now);
+         join();
+         for (const std::uint16_t hour : {11, 13}) wish(hour);
+     },
+     "0:6 0:1/3 0:2 0:4 modem 3600 off 3586"},
     {"NotEnabled", "set psm 0", "INACTIVITY_TIMER=1",
      [] {
          answers_checks = false;
