@@ -253,28 +253,44 @@ TEST(Nat, ForgetsAMappingByItsProtocolAndState) {
     });
 }
 
-TEST(Nat, KeepsSilentSessionsForTwoHoursWhileThereAreFew) {
+std::vector<heap::Ptr<void>> take_most_of_the_heap() {
+    std::vector<heap::Ptr<void>> taken;
+    while (heap::record().usable - heap::record().used > 1'000'000) {
+        taken.emplace_back(heap::malloc(50'000));
+    }
+    return taken;
+}
+
+TEST(Nat, KeepsSilentSessionsForTwoHoursBesideABrowser) {
     with_nat([](Ends& ends) {
         const At datagrams{kModule, 1055};
-        const auto are_there = [&] {
-            const Packets pushed = {tcp4(kServer, kPublic, kAck, 2, 2, "new mail")};
-            const bool has_tcp = ends.in(pushed[0]).size() == 1;
-            EXPECT_EQ(ends.in(udp4(kServer, datagrams)).size(), has_tcp);
-            return has_tcp;
+        const auto has_tcp = [&] {
+            return ends.in(tcp4(kServer, kPublic, kAck, 2, 2, "new mail")).size() == 1;
         };
+        const auto has_udp = [&] { return ends.in(udp4(kServer, datagrams)).size() == 1; };
         ends.out(tcp4(kInside, kServer, kSyn));
         ends.out(udp4(kInside, kServer));
         ends.in(tcp4(kServer, kPublic, kSyn | kAck));
         ends.in(udp4(kServer, datagrams));
-        EXPECT_TRUE(are_there());
+        EXPECT_TRUE(has_tcp() && has_udp());
         sleep_ms(7'400'000);
         EXPECT_EQ(ends.out(udp4(kInside, kServer)), Packets{udp4(datagrams, kServer)});
-        EXPECT_TRUE(are_there());
+        EXPECT_TRUE(has_tcp() && has_udp());
+
+        for (std::uint16_t i = 1; i <= 1100; ++i) {
+            const At page{kModule, static_cast<std::uint16_t>(datagrams.port + i)};
+            ends.out(udp4({kHost, i}, kServer));
+            for (int answer = 0; answer < 2; ++answer) ends.in(udp4(kServer, page));
+        }
+        sleep_ms(400'000);
+        EXPECT_NEAR(nat_stats_get().entries, 500, 1);
+        EXPECT_TRUE(has_tcp());
 
         sleep_ms(400'000);
-        for (std::uint16_t port = 1; port <= 1000; ++port) ends.out(udp4({kHost, port}, kServer));
+        const auto taken = take_most_of_the_heap();
+        for (std::uint16_t i = 1; i <= 1000; ++i) ends.out(udp4({kHost, i}, {kOther, 443}));
         sleep_ms(2000);
-        EXPECT_FALSE(are_there()) << "others need the places";
+        EXPECT_FALSE(has_tcp()) << "others need the places";
         sleep_ms(200'000);
         ends.network.take();  // the module's answers
 
@@ -302,16 +318,13 @@ TEST(Nat, SharesThePortsWithTheModuleHoweverManyTheHostTakes) {
             EXPECT_FALSE(nat_holds_port(own.name().port));
         }
 
-        std::vector<heap::Ptr<void>> ballast;
-        while (heap::record().usable - heap::record().used > 1'000'000) {
-            ballast.emplace_back(heap::malloc(50'000));
-        }
+        auto taken = take_most_of_the_heap();
         ends.out(udp4({kHost, 9999}, kServer));
         EXPECT_EQ(nat_stats_get().no_memory, 1u);
         sleep_ms(130'000);
         ends.out(udp4({kHost, 9999}, kServer));
         EXPECT_EQ(nat_stats_get().entries, 1u) << "although others have the heap";
-        ballast.clear();
+        taken.clear();
         sleep_ms(130'000);
         EXPECT_EQ(heap::record().used, heap_before);
     });

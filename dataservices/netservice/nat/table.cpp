@@ -12,13 +12,16 @@ namespace nat {
 namespace {
 
 constexpr std::uint32_t kTcpIdleS = 300, kUdpIdleS = 120, kIcmpIdleS = 30;
-// A session stays longer while there are few entries: its peer may know the host by the port alone,
-// and the ends of a silent connection ask for each other after two hours.
+// Sessions may be silent for longer: the peer may know the host by the port alone, and the ends of
+// a connection ask for each other after two hours.
 constexpr std::uint32_t kSessionIdleS = 7440;
 // Customer modules get nothing of the last one. They may take all else, so a host has some entries
 // in any case.
 constexpr std::uint32_t kHeapReserve = 2 << 20;
 constexpr std::uint32_t kEntriesInAnyCase = 1000;
+// Fewer than those, as nothing ages while all are silent. NAT sees no end of a UDP session, so most
+// silent ones are a browser's old ones, and leave some places to TCP.
+constexpr std::uint32_t kMostSilent = 900, kMostSilentWithUdp = 500;
 constexpr unsigned kHashBits = 11;
 constexpr std::uint32_t kPorts = 0x10000;
 
@@ -118,9 +121,11 @@ std::uint32_t idle_limit_s(const nat_entry& entry) {
     return entry.protocol == net::kUdp ? kUdpIdleS : kIcmpIdleS;
 }
 
-bool is_session(const nat_entry& entry) {
-    if (entry.protocol == net::kTcp) return entry.tcp_state == kOpen;
-    return entry.protocol == net::kUdp && entry.traffic[kIn].packets > 1;
+// Beside how many other silent entries it stays beyond its idle limit.
+std::uint32_t most_silent(const nat_entry& entry) {
+    if (entry.protocol == net::kTcp) return entry.tcp_state == kOpen ? kMostSilent : 0;
+    const bool is_session = entry.protocol == net::kUdp && entry.traffic[kIn].packets > 1;
+    return is_session ? kMostSilentWithUdp : 0;
 }
 
 }  // namespace
@@ -186,13 +191,16 @@ bool is_own_port(std::uint8_t protocol, std::uint16_t port) {
 void age_entries() {
     ++g.clock;
     g.is_ageing = false;
-    const bool sessions_stay = stats.entries < kEntriesInAnyCase;
-    destroy_all([=](const nat_entry& one) {
+    const bool is_short = heap_is_short();
+    std::uint32_t silent = 0;
+    destroy_all([&](const nat_entry& one) {
         const std::uint32_t idle_s = g.clock - one.last_active;
-        if (idle_s > idle_limit_s(one)) {
-            return !sessions_stay || !is_session(one) || idle_s > kSessionIdleS;
+        if (idle_s <= idle_limit_s(one)) {
+            g.is_ageing = true;
+            return false;
         }
-        g.is_ageing = true;
+        if (is_short || idle_s > kSessionIdleS || silent >= most_silent(one)) return true;
+        ++silent;
         return false;
     });
 }
