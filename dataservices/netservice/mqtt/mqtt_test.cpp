@@ -556,6 +556,21 @@ TEST(Mqtt, WhereModulesHaveFilledTheMemoryALossCostsNoMessage) {
     });
 }
 
+TEST(Mqtt, WhereModulesHaveFilledTheMemoryWhatABrokerHasKeptArrives) {
+    run([](const Socket& listener) {
+        {
+            Client client(listener);
+            client.connect_quietly(config_of("id", false));
+            EXPECT_EQ(client.subscribe("t", 1, 1), "+t1;");
+        }
+        const auto of_modules = fill_memory();
+        Client client(listener);
+        ASSERT_EQ(client.connect(config_of("id", false), kResumed), 0);
+        EXPECT_EQ(heard(), "+t1;reason 0;");
+        EXPECT_EQ(client.after("\x32\6\0\1t\0\1x"s), "t=x;");
+    });
+}
+
 TEST(Mqtt, KeepsTheSubscriptionsOfEachIdInAFile) {
     run([](const Socket& listener) {
         const auto reconnect = [&](const char* id, const std::string& answer) {

@@ -261,9 +261,11 @@ std::optional<Subscriptions> mqtt_persist_load(const Config& config, MessageCall
     const File file(kEfsReadWrite);
     const Places found = find_places(file, config);
     const std::optional<Place>& place = found.own ? found.own : found.of_id.newest;
-    Buffer record;
-    if (!place || !record.allocate(kRecordBytes) ||
-        !file.read(place->offset, record.data(), kRecordBytes)) {
+    // Where modules have filled the memory, there is none for a whole record.
+    Buffer group;
+    std::uint8_t count[4];
+    if (!place || !group.allocate(kGroupBytes) ||
+        !file.read(place->offset + kIdBytes, count, sizeof count)) {
         return std::nullopt;
     }
     // A client whose broker keeps the session may never save again.
@@ -271,12 +273,12 @@ std::optional<Subscriptions> mqtt_persist_load(const Config& config, MessageCall
         const std::uint8_t bytes[] = {std::uint8_t(order), std::uint8_t(order >> 8)};
         file.write(place->offset + kOrderOffset, bytes, sizeof bytes);
     }
-    ByteReader in(record.bytes().subspan(kIdBytes));
-    const std::uint32_t groups = std::min(in.le32(), kMostGroups);
-    in.le32();
+    const std::uint32_t groups = std::min(ByteReader(count).le32(), kMostGroups);
     Subscriptions entries;
     for (std::uint32_t i = 0; i < groups; ++i) {
-        read_group(ByteReader(in.bytes(kGroupBytes)), callback, entries);
+        const std::int32_t offset = place->offset + kHeadBytes + i * kGroupBytes;
+        if (!file.read(offset, group.data(), kGroupBytes)) return std::nullopt;
+        read_group(ByteReader(group.bytes()), callback, entries);
     }
     return entries;
 }
