@@ -34,8 +34,9 @@ int coap_prepare_connection(coap_session_id session, const coap_connection_reque
 // Whether that is so now; and that handshake alone.
 bool coap_needs_handshake(coap_session_id session);
 int coap_shake_hands(coap_session_id session);
-// Over DTLS, a peer that has lost its session is silent whatever it gets. Whether this one has
-// been, for so long that the next message should ask for an acknowledgement.
+// A peer that has lost its DTLS session is silent whatever it gets, and so is many a one that knows
+// no token any more. Whether this one has been, for so long that the next message should ask for an
+// acknowledgement.
 bool coap_may_be_forgotten(coap_session_id session);
 
 // The same peer from a new local address and any port. Open transactions are told, in this thread,

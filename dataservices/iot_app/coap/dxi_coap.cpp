@@ -208,8 +208,7 @@ bool coap_may_be_forgotten(coap_session_id id) {
     constexpr std::uint32_t kLongSilenceS = 600;
     const Held session = find_session(id);
     if (!session) return false;
-    const Connection& connection = session->connection;
-    return connection.dtls != 0 && lwm2m_gettime() > connection.last_heard_s + kLongSilenceS;
+    return lwm2m_gettime() > session->connection.last_heard_s + kLongSilenceS;
 }
 
 int coap_shake_hands(coap_session_id id) {

@@ -139,6 +139,11 @@ TEST(Applications, AreToldWhatBecomesOfTheirAnswers) {
         ASSERT_EQ(dxi_Net_LWM2M_Send_Message(one.handle, &data), 0);
         ASSERT_TRUE(one.hears(100, "e9"));
         EXPECT_NEAR(now_s() - begin, 62, 2);
+        while (!server.next(600).empty()) continue;
+        ASSERT_EQ(dxi_Net_LWM2M_Send_Message(one.handle, &data), 0);
+        std::string next;
+        while ((next = server.next(100)) == "2.01 /3303/7") continue;
+        EXPECT_EQ(next, "POST /rd/5a") << "not every server resets what it does not know";
 
         data.object_id = 3;
         EXPECT_EQ(dxi_Net_LWM2M_Send_Message(one.handle, &data), -8);
