@@ -202,8 +202,11 @@ TEST(Applications, HearWhoObservesAnObjectThatTheyBringBack) {
                   "0309e70c00000000000001002a002f333330332f30650000");
         EXPECT_EQ(one.remove(3303, 0), 0);
         EXPECT_EQ(comes_back(), "m8 2f333330332f306500");
+        const auto with_new_token = [](coap_message& it) { coap_set_token(&it, "new", 3); };
+        ASSERT_EQ(server.ask("observe /3303/0 42", with_new_token), "ack");
+        server.send(std::string("\x70\0\0\0", 4));  // it could not read something
         one.see_restart();
-        EXPECT_EQ(comes_back(), "m8 2f333330332f306500");
+        EXPECT_EQ(comes_back(), "m8 6e65776500") << "not the one that it replaces";
         EXPECT_EQ(std::pair(+one.last.content_format, +one.last.event),
                   std::pair(42, +LWM2M_OBSERVE_GOES_ON));
 
@@ -215,7 +218,7 @@ TEST(Applications, HearWhoObservesAnObjectThatTheyBringBack) {
         EXPECT_EQ(server.next(), "2.05");
         server.reset();
         EXPECT_TRUE(one.hears(5, "m9"));
-        EXPECT_EQ(news_with_id(), "m9 2f333330332f306500") << "which one has ended";
+        EXPECT_EQ(news_with_id(), "m9 6e65776500") << "which one has ended";
         EXPECT_EQ(one.remove(3303, 0), 0);
         EXPECT_EQ(comes_back(), " ");
     });

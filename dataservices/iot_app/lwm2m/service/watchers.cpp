@@ -3,6 +3,7 @@
 // restart. So whoever brings an object back is told of them.
 #include <algorithm>
 #include <cstring>
+#include <tuple>
 #include <utility>
 
 #include "core/memory/heap.h"
@@ -57,6 +58,18 @@ Watcher* find(Id id) {
     while (watcher != nullptr && !std::ranges::equal(id_of(watcher->request), id))
         watcher = watcher->next;
     return watcher;
+}
+
+// By a newer one of the same server for the same path, which has another token.
+bool is_replaced(const Watcher& watcher) {
+    const auto key = [](const Watcher& it) {
+        const lwm2m_info& request = it.request;
+        return std::tuple(server_of(id_of(request)), request.obj_mask, request.object_id,
+                          request.instance_id, request.resource_id, request.resource_instance_id);
+    };
+    const Watcher* newest = watchers;
+    while (key(*newest) != key(watcher)) newest = newest->next;
+    return newest != &watcher;
 }
 
 Watcher* add(Watcher*& place, lwm2m_handle application, const lwm2m_info& request) {
@@ -125,7 +138,8 @@ void lwm2m_service::note_watcher(lwm2m_handle application, const lwm2m_info& req
     load();
     const bool begins = request.msg_type == LWM2M_MSG_OBSERVE;
     const Id id = id_of(request);
-    const bool has_changed =
+    bool has_changed = drop(is_replaced);
+    has_changed |=
         drop([=](const Watcher& it) { return std::ranges::equal(id_of(it.request), id); });
     if (begins) {
         std::size_t count = 0;
@@ -145,6 +159,7 @@ void lwm2m_service::note_answer(const lwm2m_app_data& answer, std::uint16_t mess
 }
 
 void lwm2m_service::end_watcher(lwm2m_info& reset) {
+    if (reset.coap_message_id == 0) return;  // the server could not read a message
     const std::uint16_t server = server_of(id_of(reset));
     const bool is_known = drop([&](const Watcher& it) {
         if (it.notification != reset.coap_message_id || server_of(id_of(it.request)) != server)
@@ -159,6 +174,7 @@ void lwm2m_service::end_watcher(lwm2m_info& reset) {
 void lwm2m_service::tell_watchers(lwm2m_handle handle, std::uint16_t object_id,
                                   std::uint16_t instance_id) {
     load();
+    drop([=](const Watcher& it) { return it.request.object_id == object_id && is_replaced(it); });
     for (Watcher& it : each(watchers)) {
         const lwm2m_info& request = it.request;
         const bool is_new = (request.obj_mask & LWM2M_URI_INSTANCE) != 0
