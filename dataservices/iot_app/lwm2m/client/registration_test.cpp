@@ -114,6 +114,19 @@ TEST(Registration, AServerHearsOfAChangeThatCrossesItsUpdateOrWhoseUpdateIsLost)
     });
 }
 
+TEST(Registration, ChangesInAnOutageDoNotPutTheNextAttemptOff) {
+    run_managed([](Manager& server) {
+        for (int change = 0; change < 8; ++change) {
+            {
+                const lwm2m_client::EngineLock lock;
+                registration_update(lwm2m_client::context(), 0, true);
+            }
+            lose_all(server);
+        }
+        EXPECT_EQ(server.next(60), "POST /rd/5a");
+    });
+}
+
 TEST(Registration, ASilentServerDoesNotHoldUpTheOthers) {
     run([] {
         Manager server;

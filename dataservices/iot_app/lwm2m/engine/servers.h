@@ -81,10 +81,16 @@ inline std::uint32_t disable_seconds(const lwm2m_server& server) {
     return server.disable_timeout != 0 ? server.disable_timeout : kUsualSeconds;
 }
 
+// A lost update is repeated before its time. Where that is in vain, the pause begins anew, but does
+// not grow.
+inline void repeat_update_at_once(lwm2m_server& server) {
+    if (server.update_due > lwm2m_gettime()) server.update_pause_s /= 2;
+    server.update_due = 0;
+}
 // An update is wanted, and at once.
 inline void want_update(lwm2m_server& server, std::uint8_t changes) {
     server.changes |= changes;
-    server.update_due = 0;
+    repeat_update_at_once(server);
 }
 // An application's message was in vain: perhaps the server has forgotten the client, and an update
 // asks. An application may go on like that, so there is one in ten minutes, and the next one waits.
