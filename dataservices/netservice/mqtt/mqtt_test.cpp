@@ -558,12 +558,12 @@ TEST(Mqtt, WhereModulesHaveFilledTheMemoryALossCostsNoMessage) {
 
 TEST(Mqtt, WhereModulesHaveFilledTheMemoryWhatABrokerHasKeptArrives) {
     run([](const Socket& listener) {
+        const auto of_modules = fill_memory();
         {
             Client client(listener);
             client.connect_quietly(config_of("id", false));
             EXPECT_EQ(client.subscribe("t", 1, 1), "+t1;");
         }
-        const auto of_modules = fill_memory();
         Client client(listener);
         ASSERT_EQ(client.connect(config_of("id", false), kResumed), 0);
         EXPECT_EQ(heard(), "+t1;reason 0;");

@@ -185,17 +185,16 @@ bool save(const Connection& conn) {
     const File file(kEfsReadWrite | kEfsCreate);
     const Places found = find_places(file, conn.config);
     const Place place = found.to_write();
-    Buffer record;
+    // Where modules have filled the memory, there is none for it. The list's mutex guards it.
+    static std::array<std::uint8_t, kRecordBytes> record;
+    record.fill(0);
+    write_record(record, conn, place.order);
     const auto write = [&](std::int32_t offset) {
         return file.write(offset, record.data(), kRecordBytes);
     };
-    if (record.allocate(kRecordBytes)) {
-        write_record(record.bytes(), conn, place.order);
-        if (write(place.offset)) return true;
-        const flash::FileReserve reserve;
-        if (write(place.offset < kReservedFile ? place.offset : found.all.oldest->offset))
-            return true;
-    }
+    if (write(place.offset)) return true;
+    const flash::FileReserve reserve;
+    if (write(place.offset < kReservedFile ? place.offset : found.all.oldest->offset)) return true;
     MQTT_LOG(kMsgError, "%s: the subscriptions of conn %p are not kept\n", &conn);
     return false;
 }
