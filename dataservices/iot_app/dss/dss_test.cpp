@@ -170,6 +170,62 @@ TEST(DataCall, IsSharedByTheHandlesOfOneApn) {
     });
 }
 
+// The call that a socket without an address takes.
+std::string way_out(sock::Family family) {
+    const testing_inet::Socket socket(family, sock::kDatagram);
+    const bool four = family == sock::kInet;
+    EXPECT_EQ(socket.connect(four ? testing_inet::at(net::ipv4(192, 0, 2, 1), 9)
+                                  : testing_inet::at(net::ipv6({0x2A00, 1}), 9)),
+              0);
+    const sock::Address own = socket.name().address;
+    return (four ? net_if_find_by_address(own.four()) : net_if_find_ip6(own.six())->iface)->name;
+}
+
+void expect_first(const Call& call, const char* when) {
+    for (const sock::Family family : {sock::kInet, sock::kInet6}) {
+        EXPECT_EQ(way_out(family), call.device()) << when;
+    }
+}
+
+TEST(DataCall, TheFirstIsTheFirstAgainAfterAnOutage) {
+    testing_inet::fill_hooks();
+    run([] {
+        Call internet("internet", kDssDualStack), app("app", kDssDualStack);
+        internet.start(), app.start();
+        for (const char* outage :
+             {"call drop 0 36\ncall drop 1 36", "call drop 1 36\ncall drop 0 36"}) {
+            script(outage);
+            app.start();
+            expect_first(app, "while it is alone");
+            internet.start();
+            EXPECT_EQ(internet.device(), "rmnet_data1");
+            expect_first(internet, outage);
+        }
+        app.stop(), app.start();
+        expect_first(internet, "the other one has left for a while");
+        internet.stop(), internet.start();
+        expect_first(app, "its user has ended it");
+    });
+}
+
+TEST(DataCall, IsNotTheFirstForHavingBeenThereAlone) {
+    testing_inet::fill_hooks();
+    run([] {
+        Call internet("internet", kDssDualStack), agent("app", kDssDualStack);
+        agent.start();
+        script("call drop 0 36");
+        internet.start(), agent.start();
+        expect_first(internet, "nobody was behind the agent's");
+
+        internet.stop(), agent.stop();
+        agent.start(), internet.start();
+        agent.stop();
+        script("call drop 1 36");
+        internet.start(), agent.start();
+        expect_first(internet, "the agent has ended its own");
+    });
+}
+
 TEST(DataCall, ASecondHandleMayJoinWhileTheFirstIsComingUp) {
     run([] {
         Call busy("app"), first("internet"), second("internet");

@@ -32,7 +32,9 @@ int set_interface(const netmgr_link_info& link, Family family) {
     const Call& call = link.calls[family];
     const netmgr_addr_info& given = call.addresses;
     if (!given.interface.valid) return net::kBadAddress;
+    const char* first = kDeviceNames[order_calls(link.id)];
     Unlocked unlocked;
+    net::prefer(first);
     if (family == kIpv6) {
         return net_if_apply_ipv6(link.device_name, address_in<ip6_addr>(given.interface), call.mtu);
     }
@@ -118,6 +120,7 @@ void netmgr::share_call(netmgr_link_info& link, const netmgr_link_info& source, 
     take_settings_of(link, source, family);
     Call& call = link.calls[family];
     if (call.state != Call::kGoingDown) call.state = Call::kUp;
+    if (!reconfigured) link.was_cut = false;
     watch_limits();
     queue_event(*link.owner, reconfigured                ? DSS_EVT_NET_RECONFIGURED
                              : link.is_up(other(family)) ? DSS_EVT_NET_NEWADDR

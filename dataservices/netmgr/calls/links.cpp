@@ -209,13 +209,20 @@ void forget_call(netmgr_link_info& link, Family family) {
     if (!old.was_up()) call.pause_s = old.pause_s;
     link.call_mode &= ~(1 << family);
     if (!old.stopped) call_again_later(link, family);
+    if (old.was_up() && !old.stopped) {
+        link.was_cut = true;
+        if (family != kNonIp) order_calls(link.id);
+    }
     watch_limits();
     if (link.call_mode != 0) return;
 
     MSG(kMsgHigh, "Releasing the link[%d], link_info[%p], as there are no calls associated",
         link.id, &link);
     netmgr_hndl* handle = link.owner;
-    if (link.id != kNoLink && !has_users(link.id)) note_link_gone(link.id);
+    if (link.id != kNoLink && !has_users(link.id)) {
+        if (old.was_up() && !link.was_cut) give_up_first_place(link.id);
+        note_link_gone(link.id);
+    }
     handle->link = nullptr;
     free_link(&link);
     if (LinkOwner next{std::exchange(handle->next, nullptr)}) {

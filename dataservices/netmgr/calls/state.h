@@ -116,6 +116,7 @@ struct netmgr_link_info {
     bool non_ip = false;
     std::uint8_t call_mode = 0;  // a bit for each family that is started and has not ended
     std::uint32_t technology = netmgr::kUnknownTechnology;
+    bool was_cut = false;  // the network has ended a family that was up, which is not back yet
     std::array<netmgr::Call, 3> calls;
     pcx::Client nipd;
 
@@ -256,6 +257,12 @@ void forget_call(netmgr_link_info& link, Family family);
 void note_link_of_apn(const char* apn, int link);
 void note_link_gone(int link);
 void save_statistics(const netmgr_link_info& link, Family family, const dss_statistics& counts);
+
+// The first call is that for traffic that names no interface: the one with the lowest link. But an
+// APN that was behind another stays there when the network has ended calls and they come back on
+// other links. The first link, and notes who is behind it; `link` counts as up.
+int order_calls(int link);
+void give_up_first_place(int link);  // its users have ended the call
 
 // ---- Events (events.cpp)
 

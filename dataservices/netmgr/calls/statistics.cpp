@@ -1,5 +1,6 @@
-// Packet counts. The modem has those of the calls that are up; those of earlier ones are kept here,
-// by APN.
+// What is kept by APN: packet counts, as the modem has only those of the calls that are up, and
+// whose call comes first.
+#include <algorithm>
 #include <cstring>
 
 #include "dataservices/netmgr/calls/state.h"
@@ -11,6 +12,7 @@ struct netmgr_apn_stats {
     int link;
     char apn[sizeof wds_start_req::apn];
     std::array<dss_statistics, 3> saved;  // by family
+    netmgr_apn_stats* ahead;              // whose call came before its own
 };
 
 namespace {
@@ -22,6 +24,10 @@ netmgr_apn_stats*& entry_of(const char* apn) {
     netmgr_apn_stats** at = &entries;
     while (*at != nullptr && std::strcmp((*at)->apn, apn) != 0) at = &(*at)->next;
     return *at;
+}
+
+bool comes_before(const netmgr_apn_stats& one, const netmgr_apn_stats& other) {
+    return other.ahead == &one || (one.ahead != &other && one.link < other.link);
 }
 
 template <typename Change>
@@ -107,6 +113,30 @@ void netmgr::note_link_of_apn(const char* apn, int link) {
 void netmgr::note_link_gone(int link) {
     for (netmgr_apn_stats* entry = entries; entry != nullptr; entry = entry->next) {
         if (entry->link == link) entry->link = kNoLink;
+    }
+}
+
+int netmgr::order_calls(int link) {
+    const auto is_up = [=](const netmgr_apn_stats* entry) {
+        return entry->link == link || std::ranges::any_of(links(), [=](const auto* one) {
+                   return one->id == entry->link && (one->is_up(kIpv4) || one->is_up(kIpv6));
+               });
+    };
+    netmgr_apn_stats* first = nullptr;
+    for (netmgr_apn_stats* entry = entries; entry != nullptr; entry = entry->next) {
+        if (is_up(entry) && (first == nullptr || comes_before(*entry, *first))) first = entry;
+    }
+    if (first == nullptr) return link;  // there was no memory for its entry
+    for (netmgr_apn_stats* entry = entries; entry != nullptr; entry = entry->next) {
+        const bool is_behind = is_up(entry) && entry->link != first->link;
+        if (is_behind && entry->ahead == nullptr) entry->ahead = first;
+    }
+    return first->link;
+}
+
+void netmgr::give_up_first_place(int link) {
+    for (netmgr_apn_stats* entry = entries; entry != nullptr; entry = entry->next) {
+        if (entry->ahead != nullptr && entry->ahead->link == link) entry->ahead = nullptr;
     }
 }
 

@@ -15,6 +15,9 @@
 namespace dns {
 
 inline constexpr unsigned kRows = 4;
+// In place of a row: its caller names no interface. The servers of row 0 are asked, over the
+// interface that its sockets take.
+inline constexpr unsigned kNoRow = kRows;
 
 enum Type : std::uint16_t {
     kA = 1,

@@ -102,6 +102,22 @@ TEST(Dns, AQueryOnTheWireAndItsAnswerFromTheCache) {
     });
 }
 
+TEST(Dns, ALookUpThatNamesNoInterfaceGoesTheWayOfSockets) {
+    testing_inet::run([] {
+        Tap first(0), second(1);
+        ASSERT_EQ(dxi_Net_DNSc_Add_Server("192.0.2.53", dns::kAnySlot), 0);
+        net::prefer("rmnet_data1");
+        {
+            const Task asker([] { resolve("a.test"); });
+            EXPECT_EQ(second.take().size(), 1u);
+        }
+        EXPECT_TRUE(first.take().empty());
+        dxi_ip_address found{sock::kInet, 0, {}};
+        dxi_Net_DNSc_Reshost_on_iface("b.test", &found, "rmnet_data0");
+        EXPECT_FALSE(first.take().empty());
+    });
+}
+
 TEST(Dns, AnAnswerHoldsAsLongAsItSays) {
     with_server([](Tap& network) {
         const Bytes real = labels({"real", "test"});

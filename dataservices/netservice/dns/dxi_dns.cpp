@@ -55,9 +55,8 @@ void make_room(Row& row, const char* address) {
 // A time-out counts for who has set it: each module, and the firmware as one.
 constexpr dxi::Owned kTimeouts{[](std::uint32_t) {}};
 
-int resolve_on(const char* name, dxi_ip_address* address, const char* interface,
+int resolve_on(const char* name, dxi_ip_address* address, std::optional<unsigned> row,
                const Servers& servers) {
-    const auto row = row_of(interface);
     if (name == nullptr || *name == '\0' || address == nullptr || !row) return kFailed;
     if (address->family != sock::kInet && address->family != sock::kInet6) return kFailed;
     if (client == nullptr) {
@@ -82,18 +81,18 @@ int dxi_Net_DNSc_Command(int command) {
 }
 
 int dxi_Net_DNSc_Reshost(const char* name, dxi_ip_address* address) {
-    return dxi_Net_DNSc_Reshost_on_iface(name, address, kFirstInterface);
+    return resolve_on(name, address, kNoRow, {});
 }
 
 int dxi_Net_DNSc_Reshost_on_iface(const char* name, dxi_ip_address* address,
                                   const char* interface) {
-    return resolve_on(name, address, interface, {});
+    return resolve_on(name, address, row_of(interface), {});
 }
 
 int dns_resolve(const char* name, dxi_ip_address* address, const char* interface,
                 const Servers& servers) {
     if (dnsc_start() != 0) return kFailed;
-    const int result = resolve_on(name, address, interface, servers);
+    const int result = resolve_on(name, address, row_of(interface), servers);
     dnsc_stop();
     return result;
 }

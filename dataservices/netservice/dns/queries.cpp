@@ -94,7 +94,8 @@ class Query {
         : name_(name),
           type_(type),
           update_(update),
-          row_(row),
+          row_(row != kNoRow ? row : 0),
+          is_named_(row != kNoRow),
           own_(servers),
           port_(draw_port()),
           locked_(net::kDnsLock) {}
@@ -195,19 +196,21 @@ class Query {
                                       [&](const auto& slot) { return slot && skipped-- == 0; });
     }
 
-    // The servers of the first interface are those of the calls that name none, whose sockets take
-    // another interface while that one has no data call.
+    // The servers of the first interface are also those of the calls that name none, and so take
+    // the one that sockets take.
     int interface_to(const sock::Address& server) const {
+        const auto has_call = [&](const net_if* iface) {
+            if (iface->index() >= net::kRmnetInterfaces) return false;
+            if (server.family == sock::kInet) return iface->address != 0;
+            const ip6_inaddr* own = iface->ipv6.addresses[net::kGlobalSlot];
+            return own != nullptr && !own->address.is_unspecified();
+        };
         const int index = static_cast<int>(row_);
         const net::Locked locked;
-        const net_if* own = net_if_get_by_index(index);
-        const bool has_call = server.family == sock::kInet
-                                  ? own->address != 0
-                                  : own->ipv6.addresses[net::kGlobalSlot] != nullptr;
-        if (has_call || row_ != 0 || !own_.empty()) return index;
-        const auto source = sock::source_for(nullptr, server);
-        const net_if* other = source ? sock::interface_with(*source) : nullptr;
-        return other != nullptr ? other->index() : index;
+        const bool is_own = is_named_ && has_call(net_if_get_by_index(index));
+        if (is_own || row_ != 0 || !own_.empty()) return index;
+        const net_if* first = net::first_interface(has_call);
+        return first != nullptr ? first->index() : index;
     }
 
     bool send() {
@@ -275,6 +278,7 @@ class Query {
     const Type type_;
     const Update* const update_;
     const unsigned row_;
+    const bool is_named_;
     const Servers& own_;                 // of the caller, which waits; empty: the row's are asked
     std::optional<std::uint16_t> port_;  // drawn before the lock is taken
     const net::Locked locked_;
@@ -368,8 +372,8 @@ void wake_waiters() {
 
 bool has_servers(unsigned row, const Servers& servers) {
     const net::Locked locked(net::kDnsLock);
-    return client != nullptr && row < kRows &&
-           (!servers.empty() || client->rows[row].servers() != 0);
+    return client != nullptr && row <= kNoRow &&
+           (!servers.empty() || client->rows[row % kRows].servers() != 0);
 }
 
 int query(const char* name, Type type, dns_record* out, unsigned row, const Servers& servers) {

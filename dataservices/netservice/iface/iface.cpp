@@ -189,8 +189,15 @@ namespace net {
 
 std::atomic<std::uint32_t> packets_under_way;
 std::array<std::atomic<std::uint8_t>, 256> under_way_of;
+const net_if* preferred;
 
 std::span<net_if* const> interfaces() { return {table.data(), count}; }
+
+void prefer(const char* name) {
+    const Locked lock;
+    preferred = net_if_find_by_name(name);
+}
+
 std::uint32_t largest_link_header() { return largest_header; }
 std::uint32_t largest_mtu() { return largest_frame; }
 

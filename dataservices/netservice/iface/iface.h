@@ -184,6 +184,21 @@ int net_if_register_type(std::uint16_t type);  // 0, `kNoEntry` for a fifth, or 
 namespace net {
 
 std::span<net_if* const> interfaces();  // by index
+
+// Takes the stack lock. Traffic that names no interface takes this one where it can.
+void prefer(const char* name);
+extern const net_if* preferred;  // null: the first one
+
+// For such traffic. Null when none passes the test.
+template <typename Test>
+net_if* first_interface(Test test) {
+    net_if* first = nullptr;
+    for (net_if* iface : interfaces()) {
+        if ((first == nullptr || iface == preferred) && test(iface)) first = iface;
+    }
+    return first;
+}
+
 std::uint32_t largest_link_header();
 std::uint32_t largest_mtu();
 

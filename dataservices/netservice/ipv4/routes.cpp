@@ -70,10 +70,8 @@ net_if* by_route_or_subnet(ip_addr destination, ip_addr source, ip_addr* next_ho
 }
 
 net_if* first_with_gateway() {
-    for (net_if* iface : net::interfaces()) {
-        if (iface->gateway != 0) return iface;
-    }
-    return net_if_get_by_index(0);
+    net_if* first = net::first_interface([](const net_if* iface) { return iface->gateway != 0; });
+    return first != nullptr ? first : net_if_get_by_index(0);
 }
 
 net_if* look_up(ip_addr destination, ip_addr source, ip_addr* next_hop) {

@@ -1,6 +1,7 @@
 // Which way a packet goes and from which address: prefixes, routes and default routers.
 #include <algorithm>
 #include <bit>
+#include <functional>
 
 #include "dataservices/netservice/iface/address.h"
 #include "dataservices/netservice/ipv6/inner.h"
@@ -134,10 +135,9 @@ std::optional<Hop> by_tables(const ip6_addr& destination) {
 }
 
 std::optional<Hop> by_default_router() {
-    for (net_if* iface : net::interfaces()) {
-        if (const ip6_addr* router = ip6::default_router(iface)) return Hop{iface, *router};
-    }
-    return {};
+    net_if* iface = net::first_interface(ip6::default_router);
+    if (iface == nullptr) return {};
+    return Hop{iface, *ip6::default_router(iface)};
 }
 
 std::optional<Hop> choose_hop(const net::Ip6Header& header) {
@@ -252,9 +252,8 @@ net_if* interface_for(const ip6_addr& destination) {
         return ip6::default_router(iface) != nullptr ||
                ((iface->flags & kIfBuiltInAddresses) == 0 && source_in(iface, kGlobalSlot));
     };
-    auto first = std::ranges::find_if(interfaces(), leads_out);
-    if (first == interfaces().end()) first = std::ranges::find_if(interfaces(), &net_if::has_ipv6);
-    return first != interfaces().end() ? *first : nullptr;
+    net_if* first = first_interface(leads_out);
+    return first != nullptr ? first : first_interface(std::mem_fn(&net_if::has_ipv6));
 }
 
 std::span<const ip6_route> routes6() { return ::routes; }
