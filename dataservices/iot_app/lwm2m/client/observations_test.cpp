@@ -167,6 +167,27 @@ TEST(Observations, AChangeInAnOutageIsTold) {
     });
 }
 
+TEST(Observations, AServerThatWasSilentForLongSoonHearsAgain) {
+    run_managed(
+        [](Manager& server) {
+            EXPECT_EQ(server.ask("put /4/0/8?pmin=50"), "2.04");
+            EXPECT_TRUE(server.ask("observe /4/0/8").starts_with("2.05 #0"));
+            int cell = 4711;
+            for (int minute = 0; minute < 60; ++minute) {
+                script("set cell " + std::to_string(++cell));
+                for (const double end = now_s() + 60; now_s() < end;) server.receive(10);
+            }
+            const double back_s = now_s();
+            std::string heard;
+            while (heard.empty() || heard.starts_with("POST")) {
+                script("set cell " + std::to_string(++cell));
+                heard = server.next(60);
+            }
+            EXPECT_LT(now_s() - back_s, 720);
+        },
+        {.config = kWakeful.config + "ENABLE_PSM=0;"});
+}
+
 TEST(Observations, AChangeThatNothingWouldRepeatIsAcknowledged) {
     run_managed(
         [](Manager& server) {

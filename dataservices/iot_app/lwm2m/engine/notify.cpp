@@ -324,7 +324,11 @@ class Look {
                   "Reg update",
                   &watcher_);
         if (hold(context_, watcher_, reading_)) remember(watcher_, reading_);
-        if (std::exchange(server_.updated_for_notifications, true)) return;
+        if (std::exchange(server_.updated_for_notifications, true)) {
+            // It may be back long before its lost update is repeated.
+            if (is_out_of_reach(server_)) doubt_registration(server_);
+            return;
+        }
         LWM2M_LOG(HIGH, "Sending Reg update");
         registration_update(context_, server_.id, false);
         vote(context_, &server_);

@@ -92,8 +92,9 @@ inline void want_update(lwm2m_server& server, std::uint8_t changes) {
     server.changes |= changes;
     repeat_update_at_once(server);
 }
-// An application's message was in vain: perhaps the server has forgotten the client, and an update
-// asks. An application may go on like that, so there is one in ten minutes, and the next one waits.
+// An application's message was in vain, or a value waits for a silent server: an update asks
+// whether it knows the client. That may go on, so there is one in ten minutes, and the next one
+// waits.
 void doubt_registration(lwm2m_server& server);
 // No notification reaches it until its lost update is repeated.
 inline bool is_out_of_reach(const lwm2m_server& server) {
