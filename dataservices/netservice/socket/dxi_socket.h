@@ -96,7 +96,7 @@ enum Option : int {
     kSocketType = 4104,
     kMaxMessage = 4112,  // the same as `kMaxSegment`
     kBytesToReceive = 4113,
-    kBytesToSend = 4114,
+    kBytesToSend = 4114,  // or not acknowledged; fails when the connection has ended before that
     kOwnAddress = 4115,
     kSetNonBlocking = 4116,  // no value
     kSetBlocking = 4117,     // no value

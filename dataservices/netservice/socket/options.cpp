@@ -218,6 +218,8 @@ int get_word(net_sock* so, int level, int name, std::uint32_t* word) {
         const Type type = name == kPassedSources ? kRaw : kStream;
         return so->so_type == type ? so->so_proto->pr_getopt(so, name, word) : kInvalid;
     }
+    // 0 would tell that the peer has everything.
+    if (level != kIpLevel && name == kBytesToSend && so->is(kDataLost)) return kNotConnected;
     const auto found = level == kIpLevel ? get_ip_option(so, name) : get_general_option(so, name);
     if (!found) return level == kIpLevel ? kInvalid : kNoSuchOption;
     *word = *found;

@@ -37,6 +37,7 @@ inline constexpr std::uint16_t kInUpcall = 0x0800;
 inline constexpr std::uint16_t kTlsToldOfClose = 0x1000;
 inline constexpr std::uint16_t kConnectEnded = 0x2000;
 inline constexpr std::uint16_t kDetachAtOnce = 0x4000;
+inline constexpr std::uint16_t kDataLost = 0x8000;  // the peer has not acknowledged all
 
 // Bits of `so_options`.
 inline constexpr std::uint16_t kAccepting = 0x0002;

@@ -81,6 +81,7 @@ void release(tcpcb* tp) {
     so->so_pcb = nullptr;
     net_free(tp);
 
+    if (so->so_snd.sb_cc != 0) so->so_state |= sock::kDataLost;
     sbflush(&so->so_snd);
     soisdisconnected(so);
     if (sock::tls.closed != nullptr) sock::tls.closed(so);
@@ -101,6 +102,7 @@ int attach(net_sock* so) {
     tp->local.address.family = tp->foreign.address.family = so->so_domain;
     tp->next = connections;
     so->so_pcb = connections = tp;
+    so->so_state &= ~sock::kDataLost;
 
     so->so_snd.sb_flags |= sock::kMergesSent;
     so->so_rcv.sb_flags |= sock::kMergesReceived;

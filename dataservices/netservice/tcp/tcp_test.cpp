@@ -398,6 +398,19 @@ TEST(TcpSend, TheThirdDuplicateAckBringsOneRetransmission) {
     });
 }
 
+TEST(TcpSend, WhatIsLostWithItsConnectionDoesNotCountAsAcknowledged) {
+    with_peer([](Peer& peer) {
+        peer.establish();
+        peer.socket.send("x");
+        peer.answer_to({.ack = 2});
+        EXPECT_EQ(peer.socket.get(sock::kBytesToSend), 0);
+        peer.socket.send("y");
+        EXPECT_EQ(peer.socket.get(sock::kBytesToSend), 1);
+        peer.answer_to({.flags = kRst});
+        EXPECT_EQ(peer.socket.get(sock::kBytesToSend), -sock::kNotConnected);
+    });
+}
+
 TEST(TcpSend, HolesAreFilledOnceAndFalseBlocksIgnored) {
     with_peer([](Peer& peer) {
         peer.socket.set(sock::kSelectiveAck);

@@ -58,8 +58,8 @@ enum M2MB_SOCKET_OPTION : int {
     M2MB_SOCKET_SO_OOBINLINE = 0x0100,
     M2MB_SOCKET_SO_SNDTIMEO = 0x1005,  // set as M2MB_SOCKET_TIMEVAL_T, here and in the next
     M2MB_SOCKET_SO_RCVTIMEO = 0x1006,
-    M2MB_SOCKET_SO_ERROR = 0x1007,  // a `sock::Error`
-    M2MB_SOCKET_SO_BYTES_TO_SEND = 0x1009,
+    M2MB_SOCKET_SO_ERROR = 0x1007,          // a `sock::Error`
+    M2MB_SOCKET_SO_BYTES_TO_SEND = 0x1009,  // as `sock::kBytesToSend`
     M2MB_SOCKET_SO_BYTES_TO_RECEIVE = 0x1010,
 };
 
