@@ -256,8 +256,11 @@ TEST(Bootstrap, ACertificateMayBeRenewedAloneIfItIsForTheSameKey) {
             put("/datatx/ssl/103_cert.pem", party.certificate);
             put("/datatx/ssl/103_cert_key.pem", party.key);
         };
+        const auto preload_server = [](const testing_tls::Party& party) {
+            put("/datatx/ssl/103_server_cert.pem", party.certificate);
+        };
         preload(own);
-        put("/datatx/ssl/103_server_cert.pem", other.certificate);
+        preload_server(other);
         std::string account = kSecureServer;  // what it has for an identity is no certificate
         account.replace(account.find(R"("2","v":0)"), 9, R"("2","v":2)");
         account.erase(account.find(R"({"n":"5")"), sizeof R"({"n":"5","sv":"k"})");
@@ -266,12 +269,14 @@ TEST(Bootstrap, ACertificateMayBeRenewedAloneIfItIsForTheSameKey) {
         EXPECT_EQ(bootstrap.ask("post /bs"), "2.04");
         const std::string before = stored("103_cert.bin", ssl::kCertificate);
         EXPECT_EQ(before.substr(8, der(own).size()), der(own));
-        preload(other);  // in vain, as the account has its key
+        preload(other);  // in vain, as the account has its key, and the server's certificate
+        preload_server(own);
         EXPECT_EQ(bootstrap_with(write(other), bootstrap), "5.00");
         EXPECT_EQ(stored("103_cert.bin", ssl::kCertificate), before);
         EXPECT_EQ(bootstrap_with(write(renewed), bootstrap), "2.04");
         const std::string after = stored("103_cert.bin", ssl::kCertificate);
         EXPECT_EQ(after.substr(8, der(renewed).size()), der(renewed));
+        EXPECT_EQ(stored("103_server_cert.bin", ssl::kDeviceIdentity), other.certificate);
     });
 }
 

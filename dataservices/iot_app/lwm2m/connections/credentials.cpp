@@ -38,6 +38,8 @@ struct Item {
                content.load(type, path) == ssl::kOk;
     }
     bool is(const char (&other)[64]) const { return std::strncmp(name, other, sizeof other) == 0; }
+    // By the account with that name, which then needs no preloaded files.
+    bool is_in_use(const char (&its_name)[64]) const { return is(its_name) && exists(); }
     void name_in(char (&field)[64]) const { std::strcpy(field, name); }
 
     ssl::StoreType type;
@@ -206,8 +208,10 @@ bool store_server_certificate(security_instance& instance, std::uint16_t id) {
     const Item item = server_certificate_of(id);
     const Data given = data_of(instance.server_public_key);
     if (!given.empty()) LWM2M_LOG(HIGH, "Server Certificate Mode client Initiated bootstrapping");
-    if (!(given.empty() ? import_preloaded(item) : lwm2m_ssl_convert_and_store(item, given)))
-        return LWM2M_LOG(ERROR, "DI Cert(%s.bin) store failed", item.base), false;
+    const bool is_there =
+        given.empty() ? item.is_in_use(instance.server_certificate_name) || import_preloaded(item)
+                      : lwm2m_ssl_convert_and_store(item, given);
+    if (!is_there) return LWM2M_LOG(ERROR, "DI Cert(%s.bin) store failed", item.base), false;
     LWM2M_LOG(HIGH, "DI Cert(%s.bin) available", item.base);
     item.name_in(instance.server_certificate_name);
     return true;
@@ -216,8 +220,8 @@ bool store_server_certificate(security_instance& instance, std::uint16_t id) {
 bool store_certificate(security_instance& instance, std::uint16_t id) {
     const Item item = certificate_of(id);
     Pair given(instance);
-    const bool has_one = item.is(instance.credential_name) && item.exists();
-    bool is_there = given.is_whole() || has_one || import_preloaded(item);
+    bool is_there =
+        given.is_whole() || item.is_in_use(instance.credential_name) || import_preloaded(item);
     if (is_there && !given.is_empty()) {
         LWM2M_LOG(HIGH, "Client Certificate Mode on client Initiated bootstrapping \n");
         given.complete_from(item);
