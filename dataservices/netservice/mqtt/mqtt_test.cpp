@@ -796,6 +796,23 @@ TEST(Mqtt, ABrokerWithANameKeepsItsSubscriptionsAtAnyAddress) {
     });
 }
 
+TEST(Mqtt, ALongMessageLeavesAtOnceForABrokerThatReadsIt) {
+    run([](const Socket& listener) {
+        Client client(listener);
+        client.connect_quietly();
+        const std::string text(20'000, 'x');
+        for (const int qos : {0, 1, 2}) {
+            const double start = testing_inet::now_s();
+            const Task reading([&] {
+                for (std::size_t got = 0; got < text.size();)
+                    got += client.broker->receive().size();
+                EXPECT_LT(testing_inet::now_s() - start, 0.1) << qos;
+            });
+            EXPECT_EQ(dxi_Net_MQTT_Publish(client, "t", text.data(), text.size(), qos, 0), 0);
+        }
+    });
+}
+
 // A broker at the end of a slow link, which answers each packet as soon as it has it whole.
 TEST(Mqtt, DoesNotRepeatAPublishThatTakesLongToLeave) {
     run([](const Socket& listener) {

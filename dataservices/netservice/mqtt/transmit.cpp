@@ -29,20 +29,22 @@ bool is_publish(const Transmission& record) {
     return mqttpacket::type_of(record.packet.bytes().front()) == mqttpacket::kPublish;
 }
 
-// False when the rest has to wait, or the connection has died of it.
+// False when the rest has to wait, or the connection has died of it. A socket that has taken a part
+// may take more at once.
 bool mqtt_wr_sock(Connection& conn, Transmission& record) {
-    const auto rest = record.packet.bytes().subspan(record.sent);
-    const auto written = conn.stream.write(rest.data(), rest.size());
-    if (written.status == Status::kFailed) {
-        MQTT_LOG(kMsgError, "%s: dxi_Net_SSL_Write()/dxi_send() error %d", written.error);
-        MQTT_LOG(kMsgError, "%s: conn %p fatal error on socket\n", &conn);
-        set_dying(conn);
+    while (!record.is_sent()) {
+        const auto rest = record.packet.bytes().subspan(record.sent);
+        const auto written = conn.stream.write(rest.data(), rest.size());
+        if (written.status == Status::kFailed) {
+            MQTT_LOG(kMsgError, "%s: dxi_Net_SSL_Write()/dxi_send() error %d", written.error);
+            MQTT_LOG(kMsgError, "%s: conn %p fatal error on socket\n", &conn);
+            set_dying(conn);
+        }
+        if (written.status != Status::kMoved) return false;
+        conn.last_write = net::long_ticks();
+        conn.written += written.count;
+        record.sent += written.count;
     }
-    if (written.status != Status::kMoved) return false;
-    conn.last_write = net::long_ticks();
-    conn.written += written.count;
-    record.sent += written.count;
-    if (!record.is_sent()) return false;
     record.end = conn.written;
     record.sent_at = conn.last_write;
     g_engine.statistics.sent.count(record.packet.bytes());
