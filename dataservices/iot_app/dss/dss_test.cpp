@@ -208,6 +208,19 @@ TEST(DataCall, TheFirstIsTheFirstAgainAfterAnOutage) {
     });
 }
 
+TEST(DataCall, IsTheFirstAgainAlsoBehindOneThatCameInTheOutage) {
+    testing_inet::fill_hooks();
+    run([] {
+        Call internet("internet", kDssDualStack), app("app", kDssDualStack);
+        Call admin("admin", kDssDualStack);
+        internet.start(), app.start();
+        script("call drop 0 36\ncall drop 1 36");
+        app.start(), admin.start(), internet.start();
+        EXPECT_EQ(internet.device(), "rmnet_data2");
+        expect_first(internet, "the app, which has the first link, is behind it");
+    });
+}
+
 TEST(DataCall, IsNotTheFirstForHavingBeenThereAlone) {
     testing_inet::fill_hooks();
     run([] {

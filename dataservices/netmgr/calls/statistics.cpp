@@ -26,10 +26,6 @@ netmgr_apn_stats*& entry_of(const char* apn) {
     return *at;
 }
 
-bool comes_before(const netmgr_apn_stats& one, const netmgr_apn_stats& other) {
-    return other.ahead == &one || (one.ahead != &other && one.link < other.link);
-}
-
 template <typename Change>
 void change_each(dss_statistics& sum, const dss_statistics& by, Change change) {
     change(sum.packets_sent, by.packets_sent);
@@ -124,9 +120,13 @@ int netmgr::order_calls(int link) {
     };
     netmgr_apn_stats* first = nullptr;
     for (netmgr_apn_stats* entry = entries; entry != nullptr; entry = entry->next) {
-        if (is_up(entry) && (first == nullptr || comes_before(*entry, *first))) first = entry;
+        if (is_up(entry) && (first == nullptr || entry->link < first->link)) first = entry;
     }
     if (first == nullptr) return link;  // there was no memory for its entry
+    // Not for ever: after several outages each may be behind another.
+    for (int i = 1; i < kLinks && first->ahead != nullptr && is_up(first->ahead); ++i) {
+        first = first->ahead;
+    }
     for (netmgr_apn_stats* entry = entries; entry != nullptr; entry = entry->next) {
         const bool is_behind = is_up(entry) && entry->link != first->link;
         if (is_behind && entry->ahead == nullptr) entry->ahead = first;
