@@ -64,6 +64,9 @@ TEST(Nat, TranslatesEachProtocolBothWaysAndNothingElse) {
         EXPECT_EQ(ends.out(udp4(kInside, kServer)), Packets{udp4({kModule, 1055}, kServer)});
         EXPECT_EQ(ends.in(udp4({kOther, 80}, {kModule, 1055})),
                   Packets{udp4({kOther, 80}, kInside)});
+        EXPECT_EQ(ends.out(udp4(kInside, {kOther, 443})),
+                  Packets{udp4({kModule, 1055}, {kOther, 443})})
+            << "who hears of it from a third one finds the host there";
         Bytes unchecked = udp4(kInside, kServer);
         unchecked[26] = unchecked[27] = 0;
         EXPECT_EQ(part(ends.out(unchecked).at(0), 26, 2), be16(0));
@@ -288,7 +291,7 @@ TEST(Nat, KeepsSilentSessionsForTwoHoursBesideABrowser) {
 
         sleep_ms(400'000);
         const auto taken = take_most_of_the_heap();
-        for (std::uint16_t i = 1; i <= 1000; ++i) ends.out(udp4({kHost, i}, {kOther, 443}));
+        for (std::uint16_t i = 2001; i <= 3000; ++i) ends.out(udp4({kHost, i}, kServer));
         sleep_ms(2000);
         EXPECT_FALSE(has_tcp()) << "others need the places";
         sleep_ms(200'000);
@@ -307,6 +310,14 @@ TEST(Nat, SharesThePortsWithTheModuleHoweverManyTheHostTakes) {
         const Socket listener = testing_inet::listening(1054);
         EXPECT_EQ(ends.out(tcp4(kInside, kServer, kSyn)),
                   Packets{tcp4({kModule, 1055}, kServer, kSyn)});
+        {
+            ends.out(udp4(kInside, kServer));
+            const Socket own(sock::kInet, sock::kDatagram);
+            own.bind({{sock::kInet}, 1056});
+            EXPECT_EQ(ends.in(udp4(kServer, {kModule, 1056}, text("mine"))), Packets{});
+            EXPECT_EQ(own.receive(), "mine");
+            EXPECT_EQ(ends.out(udp4(kInside, kServer)), Packets{udp4({kModule, 1057}, kServer)});
+        }
         ends.network.on_packet = [](const Bytes&) {};
         sleep_ms(400'000);
         const std::uint32_t heap_before = heap::record().used;

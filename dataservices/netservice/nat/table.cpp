@@ -47,6 +47,14 @@ bool is_same_group(std::uint16_t a, std::uint16_t b) {
     return ((a + a / 256 - b - b / 256) & 15) == 0;
 }
 
+// UDP has one mapping for all remote ends of a host's port: peers hear of it from a third one.
+End mapped_end(std::uint8_t protocol, End remote) { return protocol == net::kUdp ? End{} : remote; }
+
+// A port that the module has bound since is the module's. The host's next datagram gets another.
+bool is_lost(const nat_entry& entry) {
+    return entry.protocol == net::kUdp && is_own_port(net::kUdp, entry.outside.port);
+}
+
 template <typename Matches>
 nat_entry* find(nat_entry* entry, nat_entry* nat_entry::*next, Matches matches) {
     while (entry != nullptr && !matches(*entry)) entry = entry->*next;
@@ -131,19 +139,22 @@ std::uint32_t most_silent(const nat_entry& entry) {
 }  // namespace
 
 nat_entry* find_by_inside(std::uint8_t protocol, End inside, ip_addr outside, End remote) {
+    remote = mapped_end(protocol, remote);
     const auto matches = [&](const nat_entry& one) {
         return one.inside == inside && one.protocol == protocol && one.kind == Kind::kNormal &&
                one.outside.address == outside && one.remote.address == remote.address &&
-               is_same_group(one.remote.port, remote.port);
+               is_same_group(one.remote.port, remote.port) && !is_lost(one);
     };
     return active(find(chain_of(inside, remote.address), &nat_entry::next_by_inside, matches));
 }
 
 nat_entry* find_by_outside(std::uint8_t protocol, End outside, End remote) {
+    remote = mapped_end(protocol, remote);
     const auto matches = [&](const nat_entry& one) {
         return one.outside == outside && one.protocol == protocol && one.kind == Kind::kNormal &&
                (protocol == net::kIcmp ? one.remote.address == remote.address
-                                       : is_same_group(one.remote.port, remote.port));
+                                       : is_same_group(one.remote.port, remote.port)) &&
+               !is_lost(one);
     };
     return active(find(chain_of(outside.port), &nat_entry::next_by_port, matches));
 }
@@ -173,7 +184,7 @@ nat_entry* create(std::uint8_t protocol, End inside, End outside, End remote, Ki
     }
     entry->inside = inside;
     entry->outside = outside;
-    entry->remote = remote;
+    entry->remote = mapped_end(protocol, remote);
     entry->protocol = protocol;
     entry->kind = kind;
     if (kind == Kind::kFtpData) entry->tcp_state = kAwaitsPeer;
