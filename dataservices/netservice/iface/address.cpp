@@ -69,7 +69,8 @@ const char* parse_ipv6(std::string_view text, ip6_addr& out) {
         std::ranges::find_if(text, [](unsigned char c) { return c < '!' || c == '%'; });
     text = text.substr(0, end - text.begin());
     const auto colons = std::ranges::count(text, ':');
-    if (colons < 2 || colons > 7) return "must have 2-7 colons";
+    const bool has_gap_at_end = text.starts_with("::") || text.ends_with("::");
+    if (colons < 2 || colons > 7 + has_gap_at_end) return "must have 2-7 colons";
 
     const std::size_t gap = text.find("::");
     Groups front, back;
