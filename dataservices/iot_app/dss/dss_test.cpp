@@ -221,6 +221,21 @@ TEST(DataCall, IsTheFirstAgainAlsoBehindOneThatCameInTheOutage) {
     });
 }
 
+// As a host's and a module's, of which the first names only a profile.
+TEST(DataCall, IsTheFirstAgainUnderEachOfItsNames) {
+    testing_inet::fill_hooks();
+    run([] {
+        Call host(""), internet("internet"), app("app");
+        host.start(), internet.start(), app.start();
+        for (Call* back : {&internet, &host, &internet}) {
+            script("call drop 0 36\ncall drop 1 36");
+            app.start(), back->start();
+            EXPECT_EQ(back->device(), "rmnet_data1");
+            EXPECT_EQ(way_out(sock::kInet), "rmnet_data1");
+        }
+    });
+}
+
 TEST(DataCall, IsNotTheFirstForHavingBeenThereAlone) {
     testing_inet::fill_hooks();
     run([] {

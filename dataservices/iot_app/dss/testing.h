@@ -72,7 +72,7 @@ class Call {
   public:
     explicit Call(const char* apn, dss_ip_version version = kDssIpv4)
         : handle_(dss_wrap_get_data_srvc_hndl(on_event, this)) {
-        EXPECT_EQ(set(kDssApn, std::strlen(apn), apn), 0);
+        EXPECT_TRUE(*apn == '\0' || set(kDssApn, std::strlen(apn), apn) == 0);
         EXPECT_EQ(version == kDssNonIp ? set(kDssExtendedTechnology, kDssNonIpTechnology)
                                        : set(kDssIpVersion, version),
                   0);

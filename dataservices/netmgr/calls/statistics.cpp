@@ -12,12 +12,26 @@ struct netmgr_apn_stats {
     int link;
     char apn[sizeof wds_start_req::apn];
     std::array<dss_statistics, 3> saved;  // by family
-    netmgr_apn_stats* ahead;              // whose call came before its own
+    // Alike for all names of a call, and kept over an outage: its number, and that of the one which
+    // came before it, or 0.
+    std::uint32_t call, ahead;
 };
 
 namespace {
 
 netmgr_apn_stats* entries;
+std::uint32_t last_call;
+
+template <typename Matches>
+netmgr_apn_stats* find_entry(Matches matches) {
+    netmgr_apn_stats* entry = entries;
+    while (entry != nullptr && !matches(entry)) entry = entry->next;
+    return entry;
+}
+
+netmgr_apn_stats* entry_on(int link) {
+    return find_entry([=](const netmgr_apn_stats* one) { return one->link == link; });
+}
 
 // Where the APN's entry hangs, or would.
 netmgr_apn_stats*& entry_of(const char* apn) {
@@ -96,6 +110,7 @@ int count(dss_handle value, dss_statistics* out) {
 
 void netmgr::note_link_of_apn(const char* apn, int link) {
     if (!has_users(link)) note_link_gone(link);
+    const netmgr_apn_stats* known = entry_on(link);
     netmgr_apn_stats*& entry = entry_of(apn);
     if (entry == nullptr) {
         entry = make<netmgr_apn_stats>();
@@ -104,6 +119,8 @@ void netmgr::note_link_of_apn(const char* apn, int link) {
         MSG_TEXT(kMsgHigh, "Add entry for APN name [%s], Link Id [%d]", apn, link);
     }
     entry->link = link;
+    if (known != nullptr) entry->call = known->call, entry->ahead = known->ahead;
+    if (entry->call == 0) entry->call = ++last_call;
 }
 
 void netmgr::note_link_gone(int link) {
@@ -124,19 +141,24 @@ int netmgr::order_calls(int link) {
     }
     if (first == nullptr) return link;  // there was no memory for its entry
     // Not for ever: after several outages each may be behind another.
-    for (int i = 1; i < kLinks && first->ahead != nullptr && is_up(first->ahead); ++i) {
-        first = first->ahead;
+    for (int i = 1; i < kLinks; ++i) {
+        netmgr_apn_stats* ahead = find_entry(
+            [&](const netmgr_apn_stats* one) { return one->call == first->ahead && is_up(one); });
+        if (ahead != nullptr) first = ahead;
     }
     for (netmgr_apn_stats* entry = entries; entry != nullptr; entry = entry->next) {
         const bool is_behind = is_up(entry) && entry->link != first->link;
-        if (is_behind && entry->ahead == nullptr) entry->ahead = first;
+        if (is_behind && entry->ahead == 0) entry->ahead = first->call;
     }
     return first->link;
 }
 
 void netmgr::give_up_first_place(int link) {
+    const netmgr_apn_stats* known = entry_on(link);
+    const std::uint32_t call = known != nullptr ? known->call : 0;
     for (netmgr_apn_stats* entry = entries; entry != nullptr; entry = entry->next) {
-        if (entry->ahead != nullptr && entry->ahead->link == link) entry->ahead = nullptr;
+        if (entry->ahead == call) entry->ahead = 0;
+        if (entry->call == call) entry->call = 0;  // its names may part
     }
 }
 
