@@ -279,6 +279,25 @@ TEST(Mobap, LeavesItsNameServersPlacesToOthersWhenItsCallHasEnded) {
     });
 }
 
+TEST(Mobap, FindsTheModulesNamesAlsoWhenItsCallHasChangedPlacesWithAnother) {
+    with_manager("Autoconnect=1\n", [](Listener& listener) {
+        UsbPort::set_dtr(true);
+        listener.news();
+        testing_dss::Call other("app", kDssDualStack);
+        other.start();
+        script("call drop 0 36\ncall drop 1 36");
+        other.start();
+        sleep_ms(3000);
+        EXPECT_EQ(other.device(), "rmnet_data0");
+        Tap network(1);
+        const testing_inet::Task asker([] {
+            dxi_ip_address found{sock::kInet, 0, {}};
+            dxi_Net_DNSc_Reshost("a.test", &found);
+        });
+        EXPECT_FALSE(network.take().empty());
+    });
+}
+
 TEST(Mobap, PassesTheAdvertisementOnAndWithdrawsItsPrefix) {
     with_manager("Autoconnect=1\n", [](Listener&) {
         testing_dss::Call of_others("admin", kDssDualStack);  // has the first link

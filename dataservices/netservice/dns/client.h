@@ -59,6 +59,9 @@ inline constexpr std::uint32_t kUpdateWaitMs = 10'000;
 int dns_upcall(net_pkt* packet, const udp_pseudo_header& header);
 void wake_waiters();  // under the lock
 bool has_servers(unsigned row, const Servers& servers);
+// For a caller that names no interface: that which its sockets take, or `kNoRow` when that has no
+// servers. It takes the stack lock, too.
+unsigned row_for_any();
 int query(const char* name, Type type, dns_record* out, unsigned row, const Servers& servers);
 int query_once(const char* name, Type type, dns_record* out, unsigned row, unsigned attempt,
                const Servers& servers);  // does not wait

@@ -15,8 +15,8 @@
 namespace dns {
 
 inline constexpr unsigned kRows = 4;
-// In place of a row: its caller names no interface. The servers of row 0 are asked, over the
-// interface that its sockets take.
+// In place of a row: its caller names no interface, and that which its sockets take has no servers.
+// Those of row 0 are asked over it.
 inline constexpr unsigned kNoRow = kRows;
 
 enum Type : std::uint16_t {

@@ -115,6 +115,11 @@ TEST(Dns, ALookUpThatNamesNoInterfaceGoesTheWayOfSockets) {
         dxi_ip_address found{sock::kInet, 0, {}};
         dxi_Net_DNSc_Reshost_on_iface("b.test", &found, "rmnet_data0");
         EXPECT_FALSE(first.take().empty());
+
+        dxi_Net_DNSc_Add_Server_on_iface("192.0.2.54", dns::kAnySlot, "rmnet_data1");
+        second.take();
+        const Task asker([] { resolve("c.test"); });
+        EXPECT_EQ(Query{second.take().at(0)}.server(), net::ipv4(192, 0, 2, 54));
     });
 }
 

@@ -81,7 +81,7 @@ int dxi_Net_DNSc_Command(int command) {
 }
 
 int dxi_Net_DNSc_Reshost(const char* name, dxi_ip_address* address) {
-    return resolve_on(name, address, kNoRow, {});
+    return resolve_on(name, address, row_for_any(), {});
 }
 
 int dxi_Net_DNSc_Reshost_on_iface(const char* name, dxi_ip_address* address,

@@ -2,9 +2,9 @@
 //
 // Each of the interfaces "rmnet_data0" to "rmnet_data3" has servers of its own; whoever brings a
 // data call up adds them. Clients that have a call of their own pass its servers instead
-// (servers.h). The calls without an interface mean "rmnet_data0", but look-ups ask its servers over
-// the interface that a socket without an address takes. A call answers -1 to a bad parameter unless
-// its line says otherwise.
+// (servers.h). The calls without an interface mean "rmnet_data0", but look-ups the one that a
+// socket without an address takes. While that has no servers, they ask those of "rmnet_data0" over
+// it. A call answers -1 to a bad parameter unless its line says otherwise.
 #pragma once
 
 #include <cstdint>

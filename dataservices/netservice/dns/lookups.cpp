@@ -174,7 +174,7 @@ dxi_hostent* dns_gethostbyname2(const char* name, int family, dxi_hostent* entry
     }
     const Type type = family == sock::kInet ? kA : kAaaa;
     dns_record record;
-    if (in46_reshost(name, type, &record, kNoRow) != 0 || count_of(record, type) == 0)
+    if (in46_reshost(name, type, &record, row_for_any()) != 0 || count_of(record, type) == 0)
         return nullptr;
     Address addresses[kMostAddresses];
     for (unsigned i = 0; i < count_of(record, type); ++i)

@@ -79,6 +79,13 @@ bool make_room(Row& row) {
     return oldest != nullptr;
 }
 
+bool has_call(const net_if* iface, sock::Family family) {
+    if (iface->index() >= net::kRmnetInterfaces) return false;
+    if (family == sock::kInet) return iface->address != 0;
+    const ip6_inaddr* own = iface->ipv6.addresses[net::kGlobalSlot];
+    return own != nullptr && !own->address.is_unspecified();
+}
+
 std::optional<std::uint16_t> draw_port() {
     const net::Locked locked;
     return sock::draw_port(kFirstOwnPort, UINT16_MAX,
@@ -200,10 +207,7 @@ class Query {
     // the one that sockets take.
     int interface_to(const sock::Address& server) const {
         const auto has_call = [&](const net_if* iface) {
-            if (iface->index() >= net::kRmnetInterfaces) return false;
-            if (server.family == sock::kInet) return iface->address != 0;
-            const ip6_inaddr* own = iface->ipv6.addresses[net::kGlobalSlot];
-            return own != nullptr && !own->address.is_unspecified();
+            return dns::has_call(iface, server.family);
         };
         const int index = static_cast<int>(row_);
         const net::Locked locked;
@@ -374,6 +378,14 @@ bool has_servers(unsigned row, const Servers& servers) {
     const net::Locked locked(net::kDnsLock);
     return client != nullptr && row <= kNoRow &&
            (!servers.empty() || client->rows[row % kRows].servers() != 0);
+}
+
+unsigned row_for_any() {
+    const net::Locked locked;
+    const net_if* first = net::first_interface([](const net_if* iface) {
+        return has_call(iface, sock::kInet) || has_call(iface, sock::kInet6);
+    });
+    return first != nullptr && has_servers(first->index(), {}) ? first->index() : kNoRow;
 }
 
 int query(const char* name, Type type, dns_record* out, unsigned row, const Servers& servers) {

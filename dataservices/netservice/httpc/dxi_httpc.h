@@ -6,7 +6,7 @@
 //     dxi_Net_HTTPc_Request(web, httpc::kGet, "/a");   // then `on_response`, piece by piece
 //
 // The calls run in the caller's task and answer an `httpc::Result`; -1 also for a null pointer.
-// Names are resolved by the servers that dns/dxi_dns.h was given for "rmnet_data0".
+// Names are resolved as by `dxi_Net_DNSc_Reshost` of dns/dxi_dns.h.
 #pragma once
 
 #include <cstdint>
