@@ -293,6 +293,9 @@ TEST_F(Together, AnUpdateIsInstalledThoughTheModuleIsKilled) {
         return bytes;
     };
     EXPECT_TRUE(eventually([&] { return installed() >= 1000; }, kPatience));
+    // A killed module leaves this link, and another one's terminal soon has the number that it
+    // names: the tool would read there.
+    fs::remove(folder.path / "usb/DIAG");
     module->program().end(SIGKILL);
     start();
     EXPECT_TRUE(eventually([&] { return installed() == apps.size(); }, kPatience));
