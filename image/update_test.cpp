@@ -221,10 +221,12 @@ TEST_F(Update, TheSampleFetchesItsPackageOverFtp) {
            "listen=YES\nlisten_address=127.0.0.1\nlisten_port={port}\n"
            "run_as_launching_user=YES\nseccomp_sandbox=NO\nanonymous_enable=YES\n"
            "ftp_username={user}\nanon_root={folder}/files\npasv_address=10.0.2.2\n"}}});
-    ftp.put("files/new/u.bin", package);
+    // The client takes 40 KB a second, so this one is small.
+    ftp.put("files/new/u.bin",
+            fota::Package{.images = {fota::raw_image(1, noise(20'000))}}.bytes());
     start_sample();
-    ASSERT_TRUE(testing_host::eventually(
-        [&] { return module->ask("AT#UPDCHECK").find("#UPDCHECK: 10") != heard.npos; }));
+    bring_context_up();
+    EXPECT_EQ("\r\n#UPDCHECK: 10\r\n\r\nERROR\r\n", module->ask("AT#UPDCHECK"));
     EXPECT_EQ("1,0", download("AT#UPDFTP=\"ftp://10.0.2.2:" + std::to_string(ftp.port()) +
                               "/new/u.bin\",\"anonymous\",\"me\""));
     expect_package();
