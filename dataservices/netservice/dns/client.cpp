@@ -15,9 +15,6 @@ dns_statistics stats;
 
 namespace {
 
-constexpr const char* kInterfaces[kRows] = {"rmnet_data0", "rmnet_data1", "rmnet_data2",
-                                            "rmnet_data3"};
-
 int g_starts;
 std::uint32_t g_last_server;
 

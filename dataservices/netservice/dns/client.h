@@ -33,6 +33,9 @@ struct Client {
     Server update_server;
 };
 
+inline constexpr const char* kInterfaces[kRows] = {"rmnet_data0", "rmnet_data1", "rmnet_data2",
+                                                   "rmnet_data3"};
+
 extern Client* client;  // null while it is stopped
 extern dns_statistics stats;
 
@@ -52,6 +55,12 @@ void remove_records(Row& row, Matches matches) {
     }
 }
 
+// ---- dxi_dns.cpp
+
+// For a look-up that names no interface: that of the first one, or while nobody holds servers there
+// another that has some, with `kUnnamed`. It takes the locks itself.
+unsigned row_for_any();
+
 // ---- queries.cpp. These take the lock themselves.
 
 inline constexpr std::uint32_t kUpdateWaitMs = 10'000;
@@ -59,9 +68,7 @@ inline constexpr std::uint32_t kUpdateWaitMs = 10'000;
 int dns_upcall(net_pkt* packet, const udp_pseudo_header& header);
 void wake_waiters();  // under the lock
 bool has_servers(unsigned row, const Servers& servers);
-// For a caller that names no interface: that which its sockets take, or `kNoRow` when that has no
-// servers. It takes the stack lock, too.
-unsigned row_for_any();
+unsigned first_row();  // of the interface that a socket without an address takes
 int query(const char* name, Type type, dns_record* out, unsigned row, const Servers& servers);
 int query_once(const char* name, Type type, dns_record* out, unsigned row, unsigned attempt,
                const Servers& servers);  // does not wait

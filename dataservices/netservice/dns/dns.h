@@ -15,9 +15,9 @@
 namespace dns {
 
 inline constexpr unsigned kRows = 4;
-// In place of a row: its caller names no interface, and that which its sockets take has no servers.
-// Those of row 0 are asked over it.
-inline constexpr unsigned kNoRow = kRows;
+// Added to a row whose servers are to be asked over the interface that a socket without an address
+// takes, as their caller names none.
+inline constexpr unsigned kUnnamed = kRows;
 
 enum Type : std::uint16_t {
     kA = 1,

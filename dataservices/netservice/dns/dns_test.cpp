@@ -123,6 +123,28 @@ TEST(Dns, ALookUpThatNamesNoInterfaceGoesTheWayOfSockets) {
     });
 }
 
+TEST(Dns, AServerThatIsNamedWithoutAnInterfaceServesTheFirstCallWhereverItIs) {
+    testing_inet::run([] {
+        Tap first(0), second(1);
+        const auto others = {"10.9.0.1", "10.9.0.2"};  // another call's, in the first one's place
+        for (const char* one : others) {
+            ASSERT_EQ(dxi_Net_DNSc_Add_Server_on_iface(one, dns::kAnySlot, "rmnet_data0"), 0);
+        }
+        net::prefer("rmnet_data1");
+        EXPECT_EQ(dxi_Net_DNSc_Add_Server("192.0.2.54", 2), 0);
+        {
+            const Task asker([] { resolve("a.test"); });
+            EXPECT_EQ(Query{second.take().at(0)}.server(), net::ipv4(192, 0, 2, 54));
+        }
+        for (unsigned slot = 0; slot < 2; ++slot) dxi_Net_DNSc_Del_Server(slot);
+        net::prefer("rmnet_data0");
+        answer_all(first, {address(7)});
+        EXPECT_EQ(resolve("b.test"), 7);
+        EXPECT_EQ(dxi_Net_DNSc_Del_Server(2), 0);
+        EXPECT_EQ(resolve("b.test"), dns::kNoSuchName);
+    });
+}
+
 TEST(Dns, AnAnswerHoldsAsLongAsItSays) {
     with_server([](Tap& network) {
         const Bytes real = labels({"real", "test"});

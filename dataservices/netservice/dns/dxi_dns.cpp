@@ -10,7 +10,6 @@ using namespace dns;
 
 namespace {
 
-constexpr const char* kFirstInterface = "rmnet_data0";
 constexpr std::uint32_t kShortestTimeoutMs = 500;
 
 // Under the lock. Null for another interface, and while the client is stopped.
@@ -69,6 +68,19 @@ int resolve_on(const char* name, dxi_ip_address* address, std::optional<unsigned
 
 }  // namespace
 
+// Who has named a server once does so no more when an outage has moved the first call.
+unsigned dns::row_for_any() {
+    const unsigned first = first_row();
+    const net::Locked locked(net::kDnsLock);
+    if (client == nullptr) return kUnnamed;
+    const auto& rows = client->rows;
+    const auto is_held = [](const auto& slot) { return slot && kServers.owner(slot->id); };
+    if (std::ranges::any_of(rows[first].slots, is_held)) return kUnnamed + first;
+    const auto other =
+        std::ranges::find_if(rows, [](const Row& row) { return row.servers() != 0; });
+    return kUnnamed + (other != rows.end() ? other - rows.begin() : 0);
+}
+
 std::uint32_t dns::timeout_of_caller_ms() { return kTimeouts.newest().value_or(2000); }
 
 int dxi_Net_DNSc_Is_Started() { return client != nullptr; }
@@ -112,7 +124,7 @@ int dxi_Net_DNSc_Get_Server_List_on_iface(dxi_ip_address* list, unsigned row) {
 }
 
 int dxi_Net_DNSc_Add_Server(const char* address, unsigned slot) {
-    return dxi_Net_DNSc_Add_Server_on_iface(address, slot, kFirstInterface);
+    return dxi_Net_DNSc_Add_Server_on_iface(address, slot, kInterfaces[first_row()]);
 }
 
 int dxi_Net_DNSc_Add_Server_on_iface(const char* address, unsigned slot, const char* interface) {
@@ -140,7 +152,13 @@ int dxi_Net_DNSc_Add_Server_on_iface(const char* address, unsigned slot, const c
 }
 
 int dxi_Net_DNSc_Del_Server(unsigned slot) {
-    return dxi_Net_DNSc_Del_Server_on_iface(slot, kFirstInterface);
+    const net::Locked locked(net::kDnsLock);
+    const char* interface = kInterfaces[0];
+    for (unsigned row = 0; client != nullptr && slot < DNS_SLOTS && row < kRows; ++row) {
+        const auto& server = client->rows[row].slots[slot];
+        if (server && kServers.is_own(server->id)) interface = kInterfaces[row];
+    }
+    return dxi_Net_DNSc_Del_Server_on_iface(slot, interface);
 }
 
 int dxi_Net_DNSc_Del_Server_on_iface(unsigned slot, const char* interface) {

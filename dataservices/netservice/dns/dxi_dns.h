@@ -2,9 +2,9 @@
 //
 // Each of the interfaces "rmnet_data0" to "rmnet_data3" has servers of its own; whoever brings a
 // data call up adds them. Clients that have a call of their own pass its servers instead
-// (servers.h). The calls without an interface mean "rmnet_data0", but look-ups the one that a
-// socket without an address takes. While that has no servers, they ask those of "rmnet_data0" over
-// it. A call answers -1 to a bad parameter unless its line says otherwise.
+// (servers.h). The calls without an interface mean the one that a socket without an address takes,
+// and "rmnet_data0" while there is none. Look-ups over one without servers ask those of another. A
+// call answers -1 to a bad parameter unless its line says otherwise.
 #pragma once
 
 #include <cstdint>
@@ -76,7 +76,7 @@ int dxi_Net_DNSc_Get_Server_List_on_iface(dxi_ip_address* list, unsigned row);
 // One that others have added too stays when its caller deletes it; to delete theirs does nothing.
 int dxi_Net_DNSc_Add_Server(const char* address, unsigned slot);
 int dxi_Net_DNSc_Add_Server_on_iface(const char* address, unsigned slot, const char* interface);
-int dxi_Net_DNSc_Del_Server(unsigned slot);
+int dxi_Net_DNSc_Del_Server(unsigned slot);  // the caller's, also on another interface
 int dxi_Net_DNSc_Del_Server_on_iface(unsigned slot, const char* interface);
 
 // 0, `kBadParameter`, `kNotStarted`, or `kFailed` without an answer.

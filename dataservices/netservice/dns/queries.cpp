@@ -101,8 +101,8 @@ class Query {
         : name_(name),
           type_(type),
           update_(update),
-          row_(row != kNoRow ? row : 0),
-          is_named_(row != kNoRow),
+          row_(row < kUnnamed ? row : row - kUnnamed),
+          is_named_(row < kUnnamed),
           own_(servers),
           port_(draw_port()),
           locked_(net::kDnsLock) {}
@@ -203,16 +203,16 @@ class Query {
                                       [&](const auto& slot) { return slot && skipped-- == 0; });
     }
 
-    // The servers of the first interface are also those of the calls that name none, and so take
-    // the one that sockets take.
+    // Who names no interface takes the one that sockets take, and who names the first one does so
+    // while that has no call.
     int interface_to(const sock::Address& server) const {
         const auto has_call = [&](const net_if* iface) {
             return dns::has_call(iface, server.family);
         };
         const int index = static_cast<int>(row_);
         const net::Locked locked;
-        const bool is_own = is_named_ && has_call(net_if_get_by_index(index));
-        if (is_own || row_ != 0 || !own_.empty()) return index;
+        const bool is_own = is_named_ && (row_ != 0 || has_call(net_if_get_by_index(index)));
+        if (is_own || !own_.empty()) return index;
         const net_if* first = net::first_interface(has_call);
         return first != nullptr ? first->index() : index;
     }
@@ -355,9 +355,10 @@ int dns_upcall(net_pkt* packet, const udp_pseudo_header& header) {
     if (packet->total_length >= kShortestResponse) {
         std::uint8_t bytes[2048];
         const std::span message(bytes, net_pkt_copy_out(packet, 0, bytes, sizeof bytes));
-        const unsigned row = row_of(packet->iface->name).value_or(0);
-        dns_record* record = find_by_id(row, id_of(message), header.destination.port);
-        if (record == nullptr) record = find_by_id(0, id_of(message), header.destination.port);
+        dns_record* record = nullptr;
+        for (unsigned row = 0; record == nullptr && row < kRows; ++row) {
+            record = find_by_id(row, id_of(message), header.destination.port);
+        }
         if (record == nullptr || !was_asked(*record, header.source.address) ||
             !is_response_to(message, *record)) {
             return kUdpNotAwaited;
@@ -376,16 +377,16 @@ void wake_waiters() {
 
 bool has_servers(unsigned row, const Servers& servers) {
     const net::Locked locked(net::kDnsLock);
-    return client != nullptr && row <= kNoRow &&
+    return client != nullptr && row < kUnnamed + kRows &&
            (!servers.empty() || client->rows[row % kRows].servers() != 0);
 }
 
-unsigned row_for_any() {
+unsigned first_row() {
     const net::Locked locked;
     const net_if* first = net::first_interface([](const net_if* iface) {
         return has_call(iface, sock::kInet) || has_call(iface, sock::kInet6);
     });
-    return first != nullptr && has_servers(first->index(), {}) ? first->index() : kNoRow;
+    return first != nullptr ? first->index() : 0;
 }
 
 int query(const char* name, Type type, dns_record* out, unsigned row, const Servers& servers) {

@@ -1,7 +1,7 @@
 #include "dataservices/netservice/dns/requests.h"
 
 #include "core/kernel/dxi/block.h"
-#include "dataservices/netservice/dns/dns.h"
+#include "dataservices/netservice/dns/client.h"
 
 namespace dns {
 namespace {
@@ -12,7 +12,7 @@ using namespace dxi::arguments;
 constexpr dxi::Owned kStarts{[](std::uint32_t) { dnsc_stop(); }};
 
 void delete_own_servers() {
-    for (const char* interface : {"rmnet_data0", "rmnet_data1", "rmnet_data2", "rmnet_data3"}) {
+    for (const char* interface : kInterfaces) {
         for (unsigned slot = 0; slot < DNS_SLOTS; ++slot) {
             dxi_Net_DNSc_Del_Server_on_iface(slot, interface);
         }
