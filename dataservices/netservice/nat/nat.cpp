@@ -62,6 +62,15 @@ Way classify(const Ip4Header& ip) {
     return ip.destination == g.outside.address ? Way::kInbound : Way::kUnchanged;
 }
 
+// The host's packets that no mapping carries: by another protocol, from an address that it has
+// elsewhere, or while the call is away and others' are up. No answer would find back, and a network
+// may end the call of a module that sends as somebody else.
+bool would_leave_as_it_is(const net_pkt* packet) {
+    const ip_addr destination = Ip4Header::of(packet).destination;
+    return packet->iface->address == g.inside.address && !g.inside.covers(destination) &&
+           !is_for_many(destination) && net_if_find_by_address(destination) == nullptr;
+}
+
 bool has_whole_header(const Datagram& datagram) {
     if (datagram.ip().protocol == net::kTcp) {
         return datagram.has_transport(kTcpHeaderSize) &&
@@ -246,6 +255,7 @@ void nat_set_config(ip_addr dmz_host, bool is_on) {
 void nat_db_clear() {
     const net::Locked lock;
     g.is_enabled = false;
+    g.inside = {};
     nat::clear_fragments();
     nat::clear_entries();
     nat::stats = {};
@@ -259,7 +269,11 @@ nat_statistics nat_stats_get() {
 int nat_input(net_pkt* packet, net_pkt** list, int* count) {
     using nat::Way;
     const Way way = g.is_enabled ? nat::classify(net::Ip4Header::of(packet)) : Way::kUnchanged;
-    if (way == Way::kUnchanged) return 1;
+    if (way == Way::kUnchanged) {
+        if (!nat::would_leave_as_it_is(packet)) return 1;
+        ++ip_mib.ipOutNoRoutes;
+        return net::drop(packet, 0);
+    }
     if (way == Way::kForbidden) {
         ++nat::stats.aimed_inside;
         return net::drop(packet, 0);

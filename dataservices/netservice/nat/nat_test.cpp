@@ -108,6 +108,18 @@ TEST(Nat, GoesOnWhenTheNextCallHasTheSameAddress) {
     });
 }
 
+TEST(Nat, LetsNothingOfTheHostsOutUntranslated) {
+    with_nat([](Ends& ends) {
+        const ip_addr elsewhere = net::ipv4(172, 17, 0, 1);
+        EXPECT_EQ(ends.out(udp4({elsewhere, 5000}, kServer)), Packets{});
+        EXPECT_EQ(ends.out(ip4_packet(kHost, kFar, 50, pattern(20))), Packets{});
+        nat_pause();
+        EXPECT_EQ(ends.out(udp4(kInside, kServer)), Packets{}) << "by another call than its own";
+        ends.host.send(echo(kHost, kModuleOnCable, 8));
+        EXPECT_EQ(ends.host.take().size(), 1u);
+    });
+}
+
 TEST(Nat, RewritesWhatAnErrorQuotes) {
     with_nat([](Ends& ends) {
         for (const Bytes& sent :
