@@ -15,7 +15,8 @@ struct NmeaSentence {
 using NmeaSentences = loc::List<NmeaSentence>;
 
 // Appends GSA for each constellation in use, VTG, RMC and GGA; without a valid position a set of
-// empty sentences. Nothing while the clock has not been set, unless that check is skipped.
+// empty sentences. What has no time of its own gets the clock's, and gives nothing while that has
+// not been set, unless that check is skipped.
 void loc_nmea_generate_pos(const Location& position, const LocationExtended& extended,
                            bool is_valid, NmeaSentences& out, bool skip_time_check);
 // Appends GSV for each constellation and signal.

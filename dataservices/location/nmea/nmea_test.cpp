@@ -66,6 +66,20 @@ TEST(Nmea, LeavesOutWhatTheReportLacks) {
     });
 }
 
+// As where there is no network, or a host has set local time.
+TEST(Nmea, TellsTheTimeOfTheFixWhateverTheClockShows) {
+    run([] {
+        for (const std::uint16_t year : {1980, 2031}) {
+            const time_julian_type now{year, 1, 9, 10, 0, 0, 0};
+            ASSERT_TRUE(time_set_julian(&now));
+            const Lines lines = lines_of({.timestamp = 1'700'000'000'990});
+            ASSERT_EQ(lines.size(), 4u);
+            EXPECT_EQ(lines[2], "$GPRMC,221320.99,A,,,,,,,141123,,,N,V");
+            EXPECT_EQ(lines[3], "$GPGGA,221320.99,,,,,0,00,,,,,,,");
+        }
+    });
+}
+
 TEST(Nmea, WritesMinutesWithFourDecimals) {
     const struct {
         double latitude, longitude;

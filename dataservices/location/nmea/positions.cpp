@@ -18,6 +18,16 @@ constexpr const char* kEmptySet[] = {
     "$GPVTG,,T,,M,,N,,K,N",      "$GPRMC,,V,,,,,,,,,,N,V",    "$GPGGA,,,,,,0,,,,,,,,",
 };
 
+// A fix tells the time itself. The clock may be unset, or show whatever a host has set.
+bool has_time(const Location& position) { return position.timestamp / 1000 >= kTimeEpochFrom1970; }
+
+time_julian_type time_of(const Location& position) {
+    if (!has_time(position)) return LocOSIface::julianTime();
+    time_julian_type time;
+    time_jul_from_unix_secs(static_cast<std::uint32_t>(position.timestamp / 1000), &time);
+    return time;
+}
+
 // The sentences of one position.
 class Report {
   public:
@@ -52,7 +62,7 @@ class Report {
     }
 
     void put_time(Writer& line) const {
-        line.put("%02d%02d%02d.%02d,", now_.hour, now_.minute, now_.second,
+        line.put("%02d%02d%02d.%02d,", time_.hour, time_.minute, time_.second,
                  int(position_.timestamp % 1000 / 10));
     }
 
@@ -132,7 +142,7 @@ class Report {
         put_place(line);
         put_number(line, has(DXI_LOCATION_HAS_SPEED_BIT), position_.speed * kKnots);
         put_number(line, has(DXI_LOCATION_HAS_BEARING_BIT), position_.bearing);
-        line.put("%2.2d%2.2d%2.2d,", now_.day, now_.month, now_.year % 100);
+        line.put("%2.2d%2.2d%2.2d,", time_.day, time_.month, time_.year % 100);
         if (has(LocationExtended::kMagneticDeviation)) {
             const float deviation = extended_.magneticDeviation;
             line.put("%d,%c,", whole(std::abs(deviation)), deviation < 0 ? 'W' : 'E');
@@ -163,7 +173,7 @@ class Report {
     const Location& position_;
     const LocationExtended& extended_;
     NmeaSentences& out_;
-    const time_julian_type now_ = LocOSIface::julianTime();
+    const time_julian_type time_ = time_of(position_);
     const char* talker_ = "GP";  // of the last three sentences
     int used_ = 0;
 };
@@ -173,7 +183,8 @@ class Report {
 
 void loc_nmea_generate_pos(const Location& position, const LocationExtended& extended,
                            bool is_valid, NmeaSentences& out, bool skip_time_check) {
-    if (!skip_time_check && !LocOSIface::isTimeValid()) {
+    const bool tells_time = is_valid && nmea::has_time(position);
+    if (!tells_time && !skip_time_check && !LocOSIface::isTimeValid()) {
         return LOC_LOG(ERROR, "Valid time unavailable for NMEA generation.");
     }
     if (is_valid) {
