@@ -56,13 +56,13 @@ time_julian_type to_julian(const M2MB_RTC_TIME_T& time) {
 }
 
 bool get_time(Items& items, M2MB_RTC_TIME_T& out) {
-    time_julian_type now;
-    time_get_julian(&now);
     std::uint8_t zone[2], daylight_saving[1];
     if (!items.read(M2MB_NV_TIME_ZONE, zone) ||
         !items.read(M2MB_NV_DAYLIGHT_SAVING, daylight_saving)) {
         return false;
     }
+    time_julian_type now;  // after the modem's answers, which may take seconds
+    time_get_julian(&now);
     out = {static_cast<std::uint8_t>(now.second),
            static_cast<std::uint8_t>(now.minute),
            static_cast<std::uint8_t>(now.hour),
