@@ -115,8 +115,7 @@ bool take_configuration(const Command& command) {
 // ---- The answer
 
 // By way of the Julian day number. The time service's calendar knows no date before 1980.
-M2MB_RTC_TIME_T local_time_of(std::uint32_t unix_seconds) {
-    const std::uint32_t seconds = unix_seconds + g.zone * kQuarterHourS;
+M2MB_RTC_TIME_T calendar_of(std::uint32_t seconds) {
     const std::uint32_t days = seconds / 86400;
     const std::uint32_t centuries = (4 * days + 102032) / 146097 + 15;
     const std::uint32_t julian = centuries + days - centuries / 4 + 2442113;
@@ -146,10 +145,10 @@ const char* set_clock(M2MB_RTC_TIME_T time) {
 }
 
 Answer tell_time(const Command& command, std::uint32_t unix_seconds) {
-    const M2MB_RTC_TIME_T time = local_time_of(unix_seconds);
-    command.say("#NTP: %02d/%02d/%02d, %02d:%02d:%02d+%02d", time.year - 2000, time.month, time.day,
-                time.hour, time.minute, time.second, time.time_zone);
-    const char* failure = g.sets_clock ? set_clock(time) : nullptr;
+    const M2MB_RTC_TIME_T local = calendar_of(unix_seconds + g.zone * kQuarterHourS);
+    command.say("#NTP: %02d/%02d/%02d, %02d:%02d:%02d+%02d", local.year - 2000, local.month,
+                local.day, local.hour, local.minute, local.second, local.time_zone);
+    const char* failure = g.sets_clock ? set_clock(calendar_of(unix_seconds)) : nullptr;
     return failure != nullptr ? refuse(command, failure) : kOk;
 }
 

@@ -3,6 +3,7 @@
 #include "m2m/m2mb/atp/testing.h"
 #include "m2m/m2mb/ntp/ntp.h"
 #include "m2m/m2mb/pdp/testing.h"
+#include "m2m/m2mb/rtc/rtc.h"
 
 namespace {
 
@@ -97,6 +98,27 @@ TEST(NtpCommands, OnlyTheAnswerToTheRequestCounts) {
                   std::string("\r\n#NTP: 23/11/14, 23:13:20+04\r\n") + kOk);
         EXPECT_EQ(ask("=10.0.2.2,123,0,1,-4"),
                   std::string("\r\n#NTP: 23/11/14, 21:13:20+-4\r\n") + kOk);
+    });
+}
+
+TEST(NtpCommands, SetTheClockToUtcAndItsZoneBeside) {
+    run([] {
+        Tap network;
+        testing_pdp::Client().activate(1);
+        network.on_packet = [&](const Bytes& request) {
+            send(network, request, answer_to(request));
+        };
+        EXPECT_EQ(ask("=10.0.2.2,123,1,1,-32"),
+                  std::string("\r\n#NTP: 23/11/14, 14:13:20+-32\r\n") + kOk);
+        const int clock = m2mb_rtc_open("/dev/rtc0", 0);
+        M2MB_RTC_TIMEVAL_T value{};
+        M2MB_RTC_TIME_T time{};
+        EXPECT_EQ(m2mb_rtc_ioctl(clock, M2MB_RTC_GET_TIMEVAL, &value), 0);
+        EXPECT_EQ(value.seconds, 1'700'000'000u);
+        EXPECT_EQ(m2mb_rtc_ioctl(clock, M2MB_RTC_GET_TIME, &time), 0);
+        EXPECT_EQ(time.hour, 22);
+        EXPECT_EQ(time.time_zone, -32);
+        EXPECT_EQ(m2mb_rtc_close(clock), 0);
     });
 }
 

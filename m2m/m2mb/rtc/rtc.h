@@ -7,6 +7,7 @@
 
 #include "m2m/m2mb/result/result.h"
 
+// In UTC, whatever the zone, which says what local time adds to it.
 struct M2MB_RTC_TIME_T {
     std::uint8_t second;
     std::uint8_t minute;

@@ -190,6 +190,8 @@ TEST_F(At, TheClockIsTheFirmwaresToo) {
     EXPECT_NEAR(3'600'000, offset_ms(), 100);
     host.ask("AT+CCLK=\"24/01/01,01:00:00+04\"");
     EXPECT_NEAR(0, offset_ms(), 100) << "an hour earlier in UTC";
+    run("set nv 2843 E0FF");  // as the firmware writes it
+    EXPECT_EQ(answer("+CCLK: \"23/12/31,16:00:00-32\""), host.ask("AT+CCLK?"));
 }
 
 TEST_F(At, TheCardAndItsPin) {

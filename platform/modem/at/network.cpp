@@ -6,6 +6,7 @@
 #include "platform/modem/at/command.h"
 #include "platform/modem/services/at_settings.h"
 #include "platform/modem/services/clock.h"
+#include "platform/modem/services/m2m.h"
 #include "platform/modem/services/mode.h"
 #include "platform/modem/services/selection.h"
 #include "platform/modem/services/service.h"
@@ -83,7 +84,8 @@ Result select_operator(const Command& command) {
 // "yy/MM/dd,hh:mm:ss", and the zone in quarter hours.
 std::string clock_text() {
     using namespace std::chrono;
-    const auto local = module_time() + minutes(15 * state().zone);
+    const int zone = module_zone();
+    const auto local = module_time() + minutes(15 * zone);
     const auto today = floor<days>(local);
     const year_month_day date(today);
     const hh_mm_ss time(local - today);
@@ -91,7 +93,7 @@ std::string clock_text() {
     std::snprintf(text, sizeof text, "%02d/%02u/%02u,%02d:%02d:%02d%+03d", int{date.year()} % 100,
                   unsigned{date.month()}, unsigned{date.day()},
                   static_cast<int>(time.hours().count()), static_cast<int>(time.minutes().count()),
-                  static_cast<int>(time.seconds().count()), state().zone);
+                  static_cast<int>(time.seconds().count()), zone);
     return text;
 }
 
@@ -110,9 +112,7 @@ Result set_clock(const std::string& text) {
     }
     const UtcTime time =
         sys_days(date) + hours(hour) + minutes(minute) + seconds(second) - minutes(15 * zone);
-    if (!set_module_time(time)) return cme(kMemoryFailure);
-    state().zone = static_cast<std::int8_t>(zone);
-    return kOk;
+    return set_module_time(time) && set_module_zone(zone) ? kOk : cme(kMemoryFailure);
 }
 
 // A selection with one number.

@@ -25,15 +25,17 @@ enum Code : std::uint32_t {
     kSwitchFirmware = 23,
 };
 
+constexpr std::uint32_t kTimeZone = 2843;
+
 constexpr struct {
     std::uint32_t id;
     std::uint16_t size;
 } kNvItems[] = {
-    {2843, 2},                   // time zone
-    {50044, 45},                 // alarm
-    {50107, 4},                  // the operator's agent; empty: none
-    {50108, 1},                  // daylight saving
-    {50155, 195}, {50200, 585},  // three texts for each of three sections
+    {kTimeZone, 2},                // of the clock
+    {50044, 45},                   // alarm
+    {50107, 4},                    // the operator's agent; empty: none
+    {50108, 1},                    // daylight saving
+    {50155, 195},   {50200, 585},  // three texts for each of three sections
 };
 
 // A device on the modem's own bus, with one byte at each of its registers.
@@ -123,6 +125,13 @@ class M2m : public NamedService {
         untold_[{port, -static_cast<int>(now / 2)}] = change;
     }
 
+    int zone() { return static_cast<std::int16_t>(ByteReader(std::span(nv_[kTimeZone])).le16()); }
+    bool set_zone(int quarters) {
+        Bytes content(2);
+        ByteWriter(std::span(content)).le16(static_cast<std::uint16_t>(quarters));
+        return write_item(nv_.find(kTimeZone), std::move(content));
+    }
+
     void tell_dtr(bool on) {
         if (dtr_ == on) return;
         dtr_ = on;
@@ -186,11 +195,10 @@ class M2m : public NamedService {
             }
             Bytes content = item->second;
             std::copy_n(in.piece.data, in.piece.data_count, content.begin());
-            if (!keep(file_of(item->first), content)) {
+            if (!write_item(item, std::move(content))) {
                 out.piece.error = kPcxErrorRefused;
                 return;
             }
-            item->second = std::move(content);
             out.piece.length = in.piece.data_count;
         });
         setting("nv", [this](Words& words) -> Action {
@@ -217,6 +225,11 @@ class M2m : public NamedService {
     Items::iterator find(bool present, std::uint32_t id) {
         return present ? nv_.find(id) : nv_.end();
     }
+    static bool write_item(Items::iterator item, Bytes content) {
+        if (!keep(file_of(item->first), content)) return false;
+        item->second = std::move(content);
+        return true;
+    }
     static std::string file_of(std::uint32_t id) { return "nv_" + std::to_string(id); }
 
     Items nv_;
@@ -242,5 +255,8 @@ void tell_parser_state(std::uint32_t port, m2m_parser_state state, std::uint32_t
 }
 
 void tell_dtr(bool on) { m2m().tell_dtr(on); }
+
+int module_zone() { return m2m().zone(); }
+bool set_module_zone(int quarters) { return m2m().set_zone(quarters); }
 
 }  // namespace modem
