@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <cstring>
 #include <span>
+#include <utility>
 
 #include "m2m/at/lwm2m/commands.h"
 #include "m2m/at/param/lwm2m_values.h"
@@ -143,6 +144,8 @@ bool can_hold(std::uint16_t resource, HostType type) {
             return type == kInteger;
         case M2MB_LWM2M_FLOAT:
             return type == kFloat;
+        case M2MB_LWM2M_STRING:
+            return type == kString;
         default:
             return true;
     }
@@ -156,6 +159,11 @@ Outcome set(const Command& command, const m2mb_lwm2m_uri& uri, HostType type, co
         return m2mb_lwm2m_get_resource_type(handle, &uri, &resource);
     });
     if (is_known && !can_hold(resource, type)) return kNotAllowed;
+    // A time always has eight bytes, and any other integer as few as it needs.
+    if (type == kInteger && resource != M2MB_LWM2M_TIME) {
+        const std::int64_t number = *static_cast<const std::int64_t*>(value);
+        if (std::in_range<std::int32_t>(number)) length = sizeof(std::int32_t);
+    }
     M2MB_LWM2M_SET_RES_T answer;
     return ok_if(command.link.ask(M2MB_LWM2M_SET_RES, answer, [&](auto* handle) {
         return m2mb_lwm2m_set(handle, &uri, value, length);
@@ -253,7 +261,7 @@ Outcome atlwm2mSETCallback(const Command& command) {
     m2mb_lwm2m_uri uri;
     HostType type;
     if (!_SetGetParametersParsing(6, command, uri, type)) return kNotAllowed;
-    if (type == kInteger) return set_number<std::int32_t>(command, uri, type);
+    if (type == kInteger) return set_number<std::int64_t>(command, uri, type);
     if (type == kFloat) return set_number<double>(command, uri, type);
     return type == kUnsupported ? kNotSupported : set_text(command, uri, type);
 }

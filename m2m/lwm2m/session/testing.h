@@ -11,7 +11,7 @@ namespace testing_session {
 inline constexpr int kObject = 9000;
 
 // Resources 2 to 8 have the type of that number, and a server may read and write them. The host
-// keeps 13 (integer), 14 (float), 12 (text) and 16 (opaque). 20 is executed.
+// keeps 13 (integer), 14 (float), 12 (text), 16 (opaque) and 17 (time). 20 is executed.
 inline void define(TarnStaticClient* client) {
     using namespace lwm2m;
     const DynamicObjectDescription object{kObject, "test", 0, 5};
@@ -21,7 +21,7 @@ inline void define(TarnStaticClient* client) {
         EXPECT_EQ(0, Brant_DynamicObject_DefineResource(client, &resource));
     };
     for (int type = kString; type <= kObjectLink; ++type) add(type, type, kReadWrite);
-    for (const int type : {kString, kInteger, kFloat, kOpaque}) add(10 + type, type, kRead);
+    for (const int type : {kString, kInteger, kFloat, kOpaque, kTime}) add(10 + type, type, kRead);
     add(20, kNone, kExecute);
     EXPECT_EQ(0, Brant_DynamicObject_CreateInstance(client, kObject, 0));
 }
