@@ -29,6 +29,18 @@ std::string bytes_of_hex(std::string_view digits) {
     return bytes;
 }
 
+std::optional<std::string> link_of(std::string_view text) {
+    const auto object = take_number(&text);
+    if (!object || !take(&text, ":")) return std::nullopt;
+    const auto instance = whole_number(text);
+    if (!instance || !std::in_range<std::uint16_t>(*object) ||
+        !std::in_range<std::uint16_t>(*instance)) {
+        return std::nullopt;
+    }
+    return raw(
+        ObjectLink{static_cast<std::uint16_t>(*object), static_cast<std::uint16_t>(*instance)});
+}
+
 std::optional<std::string> deciphered(std::string_view digits, const char* if_no_hex) {
     if (digits.empty() || digits.size() % 2 != 0 || digits.size() > kMostHexDigits) {
         AGENT_TRACE(ERROR, "%s", if_no_hex);
@@ -122,7 +134,7 @@ class Loader {
             AGENT_TRACE(DEBUG, "Creating optional resource\n");
             Lwm2mCore_CreateResource(context_, object_, instance_, resource);
         }
-        if (definition->type < kString || definition->type > kTime) {
+        if (definition->type < kString || definition->type > kObjectLink) {
             AGENT_TRACE(WARNING, "Resource %d/%d/%d is of type %d, not managed. INVALID TYPE",
                         object_, instance_, resource, definition->type);
             return;
@@ -155,9 +167,11 @@ class Loader {
     std::optional<std::string> value_of(const ResourceDefinition& definition,
                                         std::string_view text) const {
         if (definition.type == kString || definition.type == kOpaque) {
+            if (take(&text, kInHex)) return bytes_of_hex(take_line(&text));
             return text_value(definition.id, text);
         }
-        const std::string_view line = take_line(&text);
+        std::string_view line = take_line(&text);
+        if (definition.type == kObjectLink) return link_of(line);
         if (definition.type == kFloat) {
             const auto number = finite_float(line);
             return number ? std::optional(raw(*number)) : std::nullopt;

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <bit>
 #include <map>
 
 #include "m2m/lwm2m/core/testing_objects.h"
@@ -75,21 +76,51 @@ TEST(Persistence, AChangeGoesToItsFileAndComesBack) {
             agent.post("/9000", tlv_resource(kName, "gone"));
             agent.post("/9000", tlv_resource(kName, "a\r\nb\n3=c") + tlv_resource(kFlag, 1) +
                                     tlv_resource(kNote, "x\r\n6_0=forged") +
-                                    tlv_resource(kBlob, "up\0to"s));
+                                    tlv_resource(kBlob, "up\0to"s) +
+                                    tlv_resource(kLink, "\0\3\0\1"s));
+            EXPECT_EQ(
+                "0_0=hex:610D0A620A333D63\r\n1_0=0\r\n2_0=hex:780D0A365F303D666F72676564\r\n"
+                "4_0=hex:757000746F\r\n5_0=1\r\n7_0=3:1\r\n",
+                agent.file("CUR/9000_1"));
             agent.remove("/9000/0");
             EXPECT_EQ("0_1\r\n1_1\r\n3_0\r\n2_2\r\n9000_1\r\n", agent.file("CUR/object_list"));
             put("lwm2m/ATT/CUR/3_0", agent.file("CUR/3_0") + "13_0=77\r\n");
         }
         const Agent agent(kWithObjects);
         const std::pair<const char*, const char*> kValues[] = {
-            {"/1/1/1", "205 600"},        {"/1/1/2", "205 90000"}, {"/3/0/9", "205 5000000000"},
-            {"/3/0/12", "205 -1.250000"}, {"/3/0/13", "205 0"},    {"/9000/1/0", "205 a\r\nb\n3=c"},
-            {"/9000/1/2", "205 x"},       {"/9000/1/5", "205 1"},  {"/9000/1/6", "404"},
-            {"/9000/0", "404"},           {"/2/2/3", "205 101"},
+            {"/1/1/1", "205 600"},
+            {"/1/1/2", "205 90000"},
+            {"/3/0/9", "205 5000000000"},
+            {"/3/0/12", "205 -1.250000"},
+            {"/3/0/13", "205 0"},
+            {"/9000/1/0", "205 a\r\nb\n3=c"},
+            {"/9000/1/2", "205 x\r\n6_0=forged"},
+            {"/9000/1/5", "205 1"},
+            {"/9000/1/6", "404"},
+            {"/9000/1/7", "205 3:1"},
+            {"/9000/0", "404"},
+            {"/2/2/3", "205 101"},
         };
         for (const auto& [path, value] : kValues) EXPECT_EQ(value, agent.get(path)) << path;
-        EXPECT_EQ("404", agent.get("/9000/1/4", kOctetStream)) << "a part is another value";
+        EXPECT_EQ("205 up\0to"s, agent.get("/9000/1/4", kOctetStream));
         EXPECT_EQ(-5, g_device.sources[1]);
+    });
+}
+
+TEST(Persistence, AFloatComesBackToTheLastDigit) {
+    run([] {
+        provision(kAgentAtt);
+        const auto cases = {std::pair(123456789.25, "123456789.250000"),
+                            std::pair(-273.15, "-273.150000"),
+                            std::pair(4.7e-9, "4.6999999999999999e-09")};
+        for (const auto& [number, text] : cases) {
+            const std::string value =
+                tlv_resource(12, tlv_number(std::bit_cast<std::int64_t>(number)));
+            Agent(kWithObjects).write("/3/0/12", value, kTlv);
+            EXPECT_TRUE(Agent(kWithObjects).file("CUR/3_0").ends_with("12_0="s + text + "\r\n"));
+            const Agent agent(kWithObjects);
+            EXPECT_EQ(number, g_device.temperature);
+        }
     });
 }
 

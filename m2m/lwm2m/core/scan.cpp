@@ -68,10 +68,10 @@ std::optional<std::int64_t> whole_number(std::string_view text) {
     return trimmed(text).empty() ? number : std::nullopt;
 }
 
-std::optional<float> finite_float(std::string_view text) {
+std::optional<double> finite_float(std::string_view text) {
     const std::string terminated(trimmed(text));
     char* end = nullptr;
-    const float number = std::strtof(terminated.c_str(), &end);
+    const double number = std::strtod(terminated.c_str(), &end);
     if (terminated.empty() || *end != '\0' || !std::isfinite(number)) return std::nullopt;
     return number;
 }

@@ -19,7 +19,7 @@ std::string_view trimmed(std::string_view text);
 
 // The whole text, but for blanks around it.
 std::optional<std::int64_t> whole_number(std::string_view text);
-std::optional<float> finite_float(std::string_view text);
+std::optional<double> finite_float(std::string_view text);
 
 // Cut to fit. Answers the length.
 int copy_text(std::string_view text, char* out, std::size_t size);

@@ -1,5 +1,6 @@
 // From an instance to its value file.
 #include <algorithm>
+#include <cstring>
 
 #include "m2m/lwm2m/base/base.h"
 #include "m2m/lwm2m/core/core.h"
@@ -13,8 +14,6 @@ using namespace lwm2m;
 
 namespace {
 
-constexpr std::size_t kLineStart = sizeof "65535_65535=";
-
 std::string enciphered(Bytes clear) {
     std::uint8_t* out = nullptr;
     std::size_t length = 0;
@@ -26,22 +25,13 @@ std::string enciphered(Bytes clear) {
     return hex_of({out, length});
 }
 
-// Up to its first zero, and to a line that the loader would take for another resource.
-std::string plain_text(Bytes value) {
-    std::string text(value.begin(), std::ranges::find(value, 0));
-    for (std::size_t end = 0; (end = text.find('\n', end)) != text.npos; ++end) {
-        if (!begins_resource(std::string_view(text).substr(end + 1))) continue;
-        AGENT_TRACE(WARNING, "Warning - resource value could be compromised for multiline values.");
-        text.resize(end > 0 && text[end - 1] == '\r' ? end - 1 : end);
-        break;
-    }
-    return text;
-}
+Bytes until_zero(Bytes value) { return {value.begin(), std::ranges::find(value, 0)}; }
 
-// The part of a binary value that fits a line would be another value.
-bool is_kept_whole(const Path& path, ResourceType type, Bytes value) {
-    return type != kOpaque || path.object == kSecurityObject ||
-           (value.size() < kLineLimit - kLineStart && plain_text(value).size() == value.size());
+// In digits where the loader would find another value, or another resource, in the text itself.
+std::string line_text(Bytes value) {
+    std::string text(value.begin(), value.end());
+    const bool is_plain = std::ranges::all_of(value, [](std::uint8_t byte) { return byte >= ' '; });
+    return is_plain && !text.starts_with(kInHex) ? text : kInHex + hex_of(value);
 }
 
 std::string opaque_text(const Lwm2mCoreContext* context, const Path& path, Bytes value) {
@@ -65,7 +55,7 @@ std::string opaque_text(const Lwm2mCoreContext* context, const Path& path, Bytes
         return enciphered(padded);
     }
     AGENT_TRACE(DEBUG, "..... Opaque Normal case");
-    return plain_text(value);
+    return line_text(is_account ? until_zero(value) : value);
 }
 
 std::string value_text(const Lwm2mCoreContext* context, const Path& path, ResourceType type,
@@ -73,7 +63,7 @@ std::string value_text(const Lwm2mCoreContext* context, const Path& path, Resour
     std::int64_t number = 0;
     switch (type) {
         case kString:
-            return plain_text(value);
+            return line_text(until_zero(value));
         case kOpaque:
             return opaque_text(context, path, value);
         case kInteger:
@@ -81,10 +71,19 @@ std::string value_text(const Lwm2mCoreContext* context, const Path& path, Resour
             if (brant_lwm2m_utils_widen(&number, value.data(), value.size()) != 0) return "";
             return text_of("%lld", static_cast<long long>(number));
         case kFloat:
-            if (const auto real = float_of(value)) return text_of("%.6f", *real);
+            if (const auto real = float_of(value)) {
+                const std::string text = text_of("%.6f", *real);
+                return finite_float(text) == real ? text : text_of("%.17g", *real);
+            }
             return "";
         case kBoolean:
             return text_of("%d", is_true(value));
+        case kObjectLink: {
+            ObjectLink link;
+            if (value.size() != sizeof link) return "";
+            std::memcpy(&link, value.data(), sizeof link);
+            return text_of("%d:%d", link.object, link.instance);
+        }
         default:
             AGENT_TRACE(WARNING, "..... Type %d not supported!!", type);
             return "";
@@ -98,6 +97,8 @@ std::string line_of(Lwm2mCoreContext* context, const Path& path, int id,
     const ResourcePath custom = resource_path(path, id);
     if (id > kLastInstanceId || brant_lwm2m_is_whitelisted(peek_agent_id(), &custom) == 0)
         return "";
+    // The module itself knows where its own links lead.
+    if (definition.type == kObjectLink && !Operations_IsWritable(definition.operations)) return "";
 
     AGENT_TRACE(DEBUG, "Read  /%d/%d/%d-%d using %s handler.", object, instance, resource, id,
                 definition.handlers.read != nullptr ? "own" : "default");
@@ -109,18 +110,16 @@ std::string line_of(Lwm2mCoreContext* context, const Path& path, int id,
     }
     const Bytes value = bytes_of(data, length);
     if (value.empty() || (definition.type == kString && value.front() == 0)) return "";
-    if (!is_kept_whole(path, definition.type, value)) {
-        AGENT_TRACE(WARNING, "/%d/%d/%d/%d is no text, and is not kept", object, instance, resource,
-                    id);
-        return "";
-    }
 
-    std::string line =
+    const std::string line =
         text_of("%d_%d=", resource, id) + value_text(context, path, definition.type, value);
     AGENT_TRACE(DEBUG, "/%d/%d/%d/%d size (%d) type (%d)", object, instance, resource, id,
                 static_cast<int>(length), definition.type);
-    line.resize(std::min(line.size(), kLineLimit));
-    return line + "\r\n";
+    if (line.size() <= kLineLimit) return line + "\r\n";
+    // A part would be another value.
+    AGENT_TRACE(WARNING, "/%d/%d/%d/%d is too long, and is not kept", object, instance, resource,
+                id);
+    return "";
 }
 
 std::string lines_of(Lwm2mCoreContext* context, Path path) {

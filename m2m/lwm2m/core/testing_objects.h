@@ -17,7 +17,16 @@ struct Device {
 inline Device g_device;
 
 // Object 9000, in the store: up to three instances.
-enum Stored { kName = 0, kCount = 1, kNote = 2, kList = 3, kBlob = 4, kFlag = 5, kSerial = 6 };
+enum Stored {
+    kName = 0,
+    kCount = 1,
+    kNote = 2,
+    kList = 3,
+    kBlob = 4,
+    kFlag = 5,
+    kSerial = 6,
+    kLink = 7
+};
 
 inline void define_objects(TarnStaticClient* client) {
     using namespace lwm2m;
@@ -52,6 +61,7 @@ inline void define_objects(TarnStaticClient* client) {
     define(kBlob, kOpaque, 0);
     define(kFlag, kBoolean, 0);
     define(kSerial, kString, 0, 1, kRead);
+    define(kLink, kObjectLink, 0);
 }
 
 // Server 101, and both objects.

@@ -12,6 +12,8 @@ namespace lwm2m {
 
 inline constexpr char kListFile[] = "object_list";
 inline constexpr std::size_t kLineLimit = 3000;  // of a value file, without the line's end
+// Begins a text or an opaque value that does not fit a line as it is; its digits follow.
+inline constexpr char kInHex[] = "hex:";
 // The account of the operator VZW's diagnostics server, and its Server instance.
 inline constexpr int kDiagnosticsInstance = 2;
 

@@ -27,15 +27,14 @@ TEST(ApplicationDataObject, CarriesUpTo512BytesForEachInstance) {
     });
 }
 
-TEST(ApplicationDataObject, IsWholeOrGoneAfterARestart) {
+TEST(ApplicationDataObject, IsTheSameAfterARestart) {
     run([] {
-        for (const auto& [bytes, kept] :
-             {std::pair(std::string("\1\0\2", 3), std::string()), {"on 1", "on 1"}}) {
+        for (const std::string& bytes : {std::string("\1\0\2", 3), std::string("on 1")}) {
             EXPECT_EQ(
                 "204",
                 Agent({OBJECT(ApplicationData)}).write("/33205/0/1", bytes, lwm2m::kOctetStream));
             brant_lwm2m_utils_appdata_set(lwm2m::kDownlink, nullptr, 0, 0);  // as a restart does
-            EXPECT_EQ(kept, Agent({OBJECT(ApplicationData)}).value(33205, 0, 1));
+            EXPECT_EQ(bytes, Agent({OBJECT(ApplicationData)}).value(33205, 0, 1));
         }
     });
 }
