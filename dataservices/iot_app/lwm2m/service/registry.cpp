@@ -150,7 +150,11 @@ int tell_event(const lwm2m_info& message) {
             shared().is_device_active = true;
             break;
     }
-    return broadcast(message);
+    const int result = broadcast(message);
+    // One of them follows when the servers have been connected.
+    if (message.event == LWM2M_EVENT_REGISTERED || message.event == LWM2M_EVENT_UPDATED)
+        tell_due_watchers();
+    return result;
 }
 
 void list_objects(InstanceVisitor visit, void* user) {

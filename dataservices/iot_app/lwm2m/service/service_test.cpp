@@ -2,6 +2,7 @@
 #include "dataservices/iot_app/lwm2m/service/service.h"
 
 #include "core/services/timetick/units.h"
+#include "dataservices/iot_app/lwm2m/engine/servers.h"
 #include "dataservices/iot_app/lwm2m/service/registry.h"
 #include "dataservices/iot_app/lwm2m/service/testing.h"
 #include "platform/flash/files.h"
@@ -221,6 +222,29 @@ TEST(Applications, HearWhoObservesAnObjectThatTheyBringBack) {
         EXPECT_EQ(news_with_id(), "m9 6e65776500") << "which one has ended";
         EXPECT_EQ(one.remove(3303, 0), 0);
         EXPECT_EQ(comes_back(), " ");
+    });
+}
+
+// After a sleep, the application may be there before the network.
+TEST(Applications, HearWhoObservesThemOnceTheServerCanBeAnswered) {
+    run_served([](Manager& server) {
+        Application one;
+        ASSERT_EQ(one.create(3303, 0), 0);
+        EXPECT_EQ(server.next(), "POST /rd/5a");
+        ASSERT_EQ(server.ask("observe /3303/0"), "ack");
+        EXPECT_EQ(one.remove(3303, 0), 0);
+        EXPECT_EQ(server.next(), "POST /rd/5a");
+        one.news();
+        {
+            const EngineLock lock;
+            prv_closeServerSession(find_server(101));
+            EXPECT_EQ(one.create(3303, 0), 0);
+            EXPECT_EQ(one.news(), "");
+        }
+        EXPECT_EQ(server.next(), "POST /rd/5a");
+        ASSERT_TRUE(one.hears(5, "m8"));
+        EXPECT_EQ(one.send(coap::kContent, false), 0);
+        EXPECT_EQ(server.next(), "2.05");
     });
 }
 

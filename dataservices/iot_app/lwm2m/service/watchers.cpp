@@ -181,18 +181,29 @@ void lwm2m_service::tell_watchers(lwm2m_handle handle, std::uint16_t object_id,
                                 ? request.instance_id == instance_id
                                 : it.application != handle;
         const lwm2m_server* const server = find_server(server_of(id_of(request)));
-        it.is_due =
-            request.object_id == object_id && is_new && server != nullptr && is_registered(*server);
+        if (request.object_id != object_id || !is_new || server == nullptr ||
+            !is_registered(*server)) {
+            continue;
+        }
+        it.application = handle;
+        it.is_due = true;
     }
-    // A callback may end observations, and its application.
+    tell_due_watchers();
+}
+
+void lwm2m_service::tell_due_watchers() {
+    // A callback may end observations, and applications.
     for (Watcher* it = watchers; it != nullptr;) {
-        if (!std::exchange(it->is_due, false)) {
+        const lwm2m_server* const server = find_server(server_of(id_of(it->request)));
+        const bool can_be_answered =
+            server != nullptr && (server->is_connected() || server->linking == Linking::kUnderWay);
+        if (!it->is_due || !can_be_answered) {
             it = it->next;
             continue;
         }
-        lwm2m_app_ctx* const application = find_application(handle);
-        if (application == nullptr) return;
-        it->application = handle;
+        it->is_due = false;
+        lwm2m_app_ctx* const application = find_application(it->application);
+        if (application == nullptr) continue;
         lwm2m_info request = it->request;
         request.event = LWM2M_OBSERVE_GOES_ON;
         deliver(*application, request);
