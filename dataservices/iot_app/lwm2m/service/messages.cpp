@@ -166,6 +166,21 @@ int remember(const lwm2m_app_ctx& application, const lwm2m_app_data& data, std::
     return LWM2M_OK;
 }
 
+// It would take a notification for a stranger's, and end the observation.
+bool has_to_hear_update(lwm2m_server& server) {
+    if (!is_registered(server) || !server.is_connected() || !server.is_astray ||
+        !has_address(context(), &server)) {
+        return false;
+    }
+    const bool hears_anyway = server.status != STATE_REGISTERED || server.trigger_registration ||
+                              (server.changes & kUpdateNeeded) != 0;
+    if (!hears_anyway) {
+        want_update(server, kUpdateNeeded);
+        raise(LWM2M_STEP_IND);
+    }
+    return true;
+}
+
 int prepare(const lwm2m_app_ctx& application, const lwm2m_app_data& data, Outgoing& out) {
     if (!lwm2m_client_data.applications.is_device_active) {
         return REFUSE(LWM2M_WRONG_STATE,
@@ -173,7 +188,7 @@ int prepare(const lwm2m_app_ctx& application, const lwm2m_app_data& data, Outgoi
     }
     const std::uint16_t short_id =
         ByteReader(std::span(data.msg_id).subspan(data.msg_id_len - kShortIdSize)).le16();
-    const lwm2m_server* server = find_server(short_id);
+    lwm2m_server* server = find_server(short_id);
     if (server == nullptr) server = lwm2m_idlist_find(context()->bootstrap_servers, short_id);
     if (server == nullptr) {
         return REFUSE(LWM2M_UNKNOWN,
@@ -182,6 +197,8 @@ int prepare(const lwm2m_app_ctx& application, const lwm2m_app_data& data, Outgoi
                       short_id, data.code, application.handle);
     }
     if (is_registered(*server) && server->linking == Linking::kUnderWay) return kIsConnecting;
+    if (data.msg_type == LWM2M_APP_NOTIFICATION && has_to_hear_update(*server))
+        return kIsConnecting;
     out.session = server->session;
     coap_message* message = nullptr;
     const coap::Type type = data.is_confirmable ? coap::kConfirmable : coap::kNonConfirmable;

@@ -311,6 +311,27 @@ TEST(Applications, WaitForAServerThatIsBeingConnected) {
     });
 }
 
+// Without DTLS it would take the notification from a new address for a stranger's.
+TEST(Applications, NotifyAServerWhenItKnowsWhereTheClientIs) {
+    run_served([](Manager& server) {
+        Application one;
+        EXPECT_EQ(one.create(3303, 0), 0);
+        while (!server.next(5).empty()) continue;
+        ASSERT_EQ(server.ask("observe /3303/0"), "ack");
+        {
+            const EngineLock lock;
+            find_server(101)->is_astray = true;
+        }
+        const testing_inet::Task sending([&] {
+            lwm2m_app_data data = one.answer(coap::kContent);
+            data.msg_type = LWM2M_APP_NOTIFICATION;
+            EXPECT_EQ(dxi_Net_LWM2M_Send_Message(one.handle, &data), 0);
+        });
+        EXPECT_EQ(server.next(), "POST /rd/5a");
+        EXPECT_TRUE(server.next().starts_with("2.05"));
+    });
+}
+
 // The client closes the connection when it has to register again.
 TEST(Applications, HearOfAnAnswerThatIsLostWithItsConnection) {
     run_served([](Manager& server) {
