@@ -30,6 +30,7 @@ void file_capacity(std::uint32_t bytes);
 // meanwhile: else one that writes a file anew would lose it.
 inline constexpr std::uint32_t kFileReserve = 2 << 20;
 void keep_file_reserve(std::uint32_t (*served_module)());
+void forget_module(std::uint32_t module);  // it has ended
 
 // While one lives, files grow into them all the same: for the little that a service notes about a
 // module, whose own files may have taken all the rest.

@@ -59,6 +59,7 @@ void settle_soon() {
 void file_capacity(std::uint32_t bytes) { capacity = bytes; }
 
 void keep_file_reserve(std::uint32_t (*asked)()) { served_module = asked; }
+void forget_module(std::uint32_t module) { given_back.erase(module); }
 
 FileReserve::FileReserve() { ++reserve_users; }
 FileReserve::~FileReserve() { --reserve_users; }

@@ -157,6 +157,7 @@ int kron_txm_module_manager() {
     modules::on_unload(release_space);
     heap::keep_reserve([] { return kron_served_module() != 0; });
     flash::keep_file_reserve(kron_served_module);
+    modules::on_end(flash::forget_module);
     dxi_set_module_access({
         .caller = modules::current,
         .may_use =
