@@ -109,7 +109,10 @@ std::uint8_t to_object(const Exchange& exchange, lwm2m_uri& path) {
                    coap::kBadRequest;
         if (const std::uint8_t refusal = prv_checkServerStatus(bootstrap)) return refusal;
     }
-    if (exchange.request.has(coap::kBlock1) && is_joined(path)) {
+    // Some servers send the option with each request, also with one that has no payload.
+    const coap_block& block = exchange.request.block1;
+    const bool is_part = exchange.request.has(coap::kBlock1) && (block.more || block.number != 0);
+    if (is_part && is_joined(path)) {
         if (const auto result = join_blocks(exchange)) return *result;
     }
     if (server != nullptr) return to_server(exchange, path, server);

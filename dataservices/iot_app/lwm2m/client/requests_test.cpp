@@ -211,6 +211,7 @@ TEST(Requests, GoOnToApplications) {
         EXPECT_EQ(server.ask("put /99/0/1 42 ghi", block1(1, false)), "ack");
         EXPECT_EQ(std::pair(+told.msg_type, payload),
                   std::pair(2, std::string("0123456789abcdefghi")));
+        EXPECT_EQ(server.ask("post /99/0/1", block1(0, false)), "ack") << "there is only one";
         EXPECT_EQ(server.ask("get /99/0", [](coap_message& m) { m.type = coap::kNonConfirmable; }),
                   "");
         EXPECT_EQ(server.next(1), "");
