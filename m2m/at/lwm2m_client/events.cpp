@@ -128,10 +128,10 @@ class Written {
         if (!has_values || message.payload_length == 0) return 0;
         const lwm2m_obj_info path{message.obj_mask, message.object_id, message.instance_id,
                                   message.resource_id, message.resource_instance_id};
-        if (dxi_Net_LWM2M_Decode_Data(host.handle, &path, message.payload, message.payload_length,
-                                      message.content_format, &values_, &count_) != 0) {
-            return kRefused;
-        }
+        const int result =
+            dxi_Net_LWM2M_Decode_Data(host.handle, &path, message.payload, message.payload_length,
+                                      message.content_format, &values_, &count_);
+        if (result != 0) return result == LWM2M_UNSUPPORTED ? kUnknownFormat : kRefused;
         resources_ = {values_, count_};
         if (request.path.has(LWM2M_URI_INSTANCE)) instance_id_ = message.instance_id;
         if (count_ == 1 && values_->type == LWM2M_TYPE_OBJECT_INSTANCE) {
@@ -160,6 +160,20 @@ class Written {
     std::span<lwm2m_value> resources_;
     std::uint16_t instance_id_ = kNoId;  // of a create: the host is to choose
 };
+
+// What a server reads whose request the host cannot be told of; 0: nothing.
+std::uint8_t refusal_for(int error) {
+    switch (error) {
+        case kConflict:
+            return coap::kNotFound;
+        case kRefused:
+            return coap::kBadRequest;
+        case kUnknownFormat:
+            return coap::kUnsupportedFormat;
+        default:
+            return 0;
+    }
+}
 
 Text headline(const lwm2m_info& message, std::uint16_t id) {
     Text line = named(host.requests, message.msg_type, kRequests[message.msg_type]);
@@ -231,7 +245,7 @@ int lwm2m_at_req_urc(const atfwd_payload& posted) {
     Request* const request = keep_request(info);
     if (request == nullptr) return kNoMemory;
     const int error = present(info, *request);
-    if (error == kConflict) refuse_request(*request, coap::kNotFound);
+    if (const std::uint8_t refusal = refusal_for(error)) refuse_request(*request, refusal);
     if (error != 0) forget_request(request->id);
     return error;
 }

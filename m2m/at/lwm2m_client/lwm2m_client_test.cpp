@@ -195,6 +195,17 @@ TEST(HostCommands, AnswerInTheShapeOfTheRequest) {
     });
 }
 
+TEST(HostCommands, AServerHearsThatTheHostCannotReadItsWrite) {
+    run_host([](Host& host, Manager& server) {
+        begin(host, server);
+        EXPECT_EQ(server.ask("put /3303/0/1 110 []"), "ack");
+        EXPECT_EQ(server.next(), "4.15");
+        EXPECT_EQ(server.ask("put /3303/0 11542 0xc1"), "ack");
+        EXPECT_EQ(server.next(), "4.00");
+        EXPECT_EQ(host.heard(), "");
+    });
+}
+
 // Both count their messages from 1.
 TEST(HostCommands, AnObservationOutlivesAnotherServersRequest) {
     run_host([](Host& host, Manager& one) {

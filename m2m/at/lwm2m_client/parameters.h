@@ -14,6 +14,7 @@ enum Error : int {
     kRefused = -21,        // by the client
     kNoApplication = -31,  // also: an id map is loaded already
     kConflict = -40,
+    kUnknownFormat = -41,
     kBadParameter = -51,
     kBadOrder = -53,
     kBadCount = -54,
