@@ -125,6 +125,7 @@ TEST(PowerSaving, AnObservationNarrowsTheWindowUntilItIsCancelled) {
 TEST(PowerSaving, AnObservationThatIsNotToldDoesNotKeepItAwake) {
     run_voting([](Manager& server) {
         EXPECT_EQ(server.ask("post /15 11542 0x080009c10050c10102c10400"), "2.01 /15/0");
+        EXPECT_EQ(server.next(), "POST /rd/5a");
         EXPECT_EQ(server.ask("put /15/0/4?pmin=10&pmax=100"), "2.04");
         EXPECT_EQ(server.ask("observe /15/0/4"), "2.05 #0 0");
         sleep_s(200);

@@ -325,7 +325,7 @@ TEST(Registration, AnUpdateTellsWhatHasChangedAndOutlivesItsSession) {
             EXPECT_EQ(registration_update(lwm2m_client::context(), 7, true), coap::kNotFound);
             EXPECT_EQ(registration_update(lwm2m_client::context(), 0, true), 0);
         }
-        EXPECT_EQ(server.serve(1).payload, first.payload);
+        EXPECT_EQ(server.serve(3).payload, first.payload);
     });
 }
 

@@ -150,6 +150,7 @@ struct lwm2m_server {
     std::uint8_t changes_on_the_way;  // those that the pending message tells
     std::uint32_t update_due;         // when a lost update is repeated; 0: none is put off
     std::uint32_t update_pause_s;     // before the last repetition; also of a bootstrap
+    std::uint32_t objects_due;        // until then applications may bring more of them
     bool updated_for_notifications;   // they are held until it has answered an update
     bool is_astray;                   // it has to hear an update before any notification
     bool trigger_registration;        // it is registered, and has to be anew

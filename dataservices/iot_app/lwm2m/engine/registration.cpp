@@ -203,7 +203,8 @@ class Turn {
         LWM2M_LOG(HIGH, "registration_step() STATE_REGISTERED ShortID %d", id_);
         mirror(true);
         if (server_->is_doubted) doubt_registration(*server_);
-        if (has(kUpdateNeeded) && has_come(server_->update_due)) return tell_changes();
+        if (has(kUpdateNeeded) && has_come(std::max(server_->update_due, server_->objects_due)))
+            return tell_changes();
         if (has(kDisableRequested)) return disable();
         if (!server_->trigger_registration) return keep_alive();
         mirror(false);
@@ -277,12 +278,20 @@ class Turn {
     std::uint32_t* const timeout_s_;
 };
 
+// Applications bring their objects one by one, also when the module wakes. One update tells of all.
+void ask_server(lwm2m_server& server, std::uint8_t changes) {
+    constexpr std::uint32_t kPauseSeconds = 2;
+    const bool begins_list = (changes & ~server.changes & kUpdateWithObjects) != 0;
+    if (begins_list) server.objects_due = later(lwm2m_gettime(), kPauseSeconds);
+    want_update(server, changes);
+}
+
 std::uint8_t ask_for_update(lwm2m_context* context, std::uint16_t short_id, std::uint8_t changes) {
     if (short_id == 0) {
         // What is on its way to a server may have been written before the change.
         for (lwm2m_server& server : each(context->servers)) {
             if (is_registered(server) || server.status == STATE_REG_PENDING)
-                want_update(server, changes);
+                ask_server(server, changes);
         }
         return 0;
     }
@@ -298,7 +307,7 @@ std::uint8_t ask_for_update(lwm2m_context* context, std::uint16_t short_id, std:
                   short_id, status_name(server->status));
         return coap::kBadRequest;
     }
-    want_update(*server, changes);
+    ask_server(*server, changes);
     return 0;
 }
 

@@ -2,6 +2,7 @@
 #include "dataservices/iot_app/lwm2m/service/service.h"
 
 #include "core/services/timetick/units.h"
+#include "dataservices/iot_app/lwm2m/engine/registration.h"
 #include "dataservices/iot_app/lwm2m/engine/servers.h"
 #include "dataservices/iot_app/lwm2m/service/registry.h"
 #include "dataservices/iot_app/lwm2m/service/testing.h"
@@ -181,6 +182,23 @@ TEST(Applications, HaveTheirObjectsBackAfterARestart) {
     });
 }
 
+TEST(Applications, CostOneUpdateWhenTheyBringTheirObjectsBack) {
+    run_served([](Manager& server) {
+        Application one;
+        const auto bring = [&] {
+            for (const int instance : {0, 1, 2}) {
+                EXPECT_EQ(one.create(3303, instance), 0);
+                testing_kernel::sleep_ms(300);
+            }
+            EXPECT_EQ(list_end(server), ",</3303/0>,</3303/1>,</3303/2>");
+            EXPECT_EQ(server.next(60), "");
+        };
+        bring();
+        one.see_restart();
+        bring();
+    });
+}
+
 // Its registration has outlasted the application and the client, so the server does not ask again.
 TEST(Applications, HearWhoObservesAnObjectThatTheyBringBack) {
     run_served([](Manager& server) {
@@ -341,7 +359,10 @@ TEST(Applications, HearOfAnAnswerThatIsLostWithItsConnection) {
         EXPECT_EQ(server.ask("get /3303/0/1"), "ack");
         EXPECT_EQ(one.send(coap::kChanged, true), 0);
         EXPECT_TRUE(server.receive(10));
-        EXPECT_EQ(one.create(3303, 1), 0);
+        {
+            const EngineLock lock;
+            registration_update(context(), 0, false);
+        }
         EXPECT_EQ(server.receive(10).path, "/rd/5a");
         server.answer(coap::kNotFound);
         EXPECT_TRUE(server.next(10).starts_with("2.04"));
@@ -470,11 +491,11 @@ TEST(ObjectTracking, ComparesWithWhatItsFileSays) {
                 EXPECT_EQ(file_exists(kRegisteredObjectsFile), result == 0) << file;
                 extObjRegUpdateCheck(context()->servers);
             }
-            EXPECT_EQ(server.next(2), updates ? "POST /rd/5a" : "") << file;
+            EXPECT_EQ(server.next(4), updates ? "POST /rd/5a" : "") << file;
         }
 
         for (int id = 100; id < 140; ++id) ASSERT_EQ(one.create(id, 0), 0);
-        while (!server.next(2).empty()) continue;
+        while (!server.next(4).empty()) continue;
         EXPECT_EQ(content(kRegisteredObjectsFile).size(), 3u + 36 * 7);
     });
 }
