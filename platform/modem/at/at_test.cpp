@@ -192,6 +192,8 @@ TEST_F(At, TheClockIsTheFirmwaresToo) {
     EXPECT_NEAR(0, offset_ms(), 100) << "an hour earlier in UTC";
     run("set nv 2843 E0FF");  // as the firmware writes it
     EXPECT_EQ(answer("+CCLK: \"23/12/31,16:00:00-32\""), host.ask("AT+CCLK?"));
+    run("set zone 22");  // the network's
+    EXPECT_EQ(answer("+CCLK: \"24/01/01,05:30:00+22\""), host.ask("AT+CCLK?"));
 }
 
 TEST_F(At, TheCardAndItsPin) {

@@ -5,6 +5,7 @@
 #include <array>
 #include <utility>
 
+#include "platform/modem/services/m2m.h"
 #include "platform/modem/services/selection.h"
 #include "platform/modem/services/service.h"
 #include "platform/modem/services/store.h"
@@ -14,6 +15,7 @@ namespace {
 
 constexpr std::uint16_t kGsm = 0x04, kUmts = 0x08, kLte = 0x10;
 constexpr std::uint32_t kWideband = 1, kM1 = 2, kNb1 = 3;
+constexpr int kMostZone = 79;  // that a network can tell
 
 template <std::size_t Most>
 struct Numbers {
@@ -385,7 +387,12 @@ class Nas : public NamedService {
         setting("cell", &State::cell, Change::kNetwork);
         setting("pci", &State::pci, Change::kNetwork);
         setting("earfcn", &State::earfcn, Change::kNetwork);
-        setting("zone", &State::zone);
+        setting("zone", [](Words& words) -> Action {
+            return [zone = static_cast<std::int8_t>(words.number(-kMostZone, kMostZone))] {
+                state().zone = zone;
+                set_module_zone(zone);
+            };
+        });
         setting("rssi", &State::rssi, Change::kSignal);
         setting("rsrq", &State::rsrq, Change::kSignal);
         setting("rsrp", &State::rsrp, Change::kSignal);
