@@ -151,11 +151,7 @@ class Day : public testing_image::Living {
         if (random() % 2 != 0) {
             EXPECT_TRUE(time_set_julian(&time));
         } else {
-            char command[48];
-            std::snprintf(command, sizeof command, "AT+CCLK=\"%02d/%02d/%02d,%02d:%02d:%02d+00\"\r",
-                          time.year % 100, time.month, time.day, time.hour, time.minute,
-                          time.second);
-            uart->send(command);
+            set_as_host(time);
         }
         return wanted;
     }
@@ -168,10 +164,23 @@ class Day : public testing_image::Living {
         const bool is_set = m2mb_rtc_ioctl(clock, M2MB_RTC_SET_ALARM, &due, 1) == m2mb::kDeviceOk;
         return m2mb_rtc_close(clock) == m2mb::kDeviceOk && is_set;
     }
-    // As the network does. The modem takes the chip's clock for one that is right.
-    static void tell_time(int day) {
-        const std::chrono::seconds behind(kVirtualStart + day * 86'400);
-        EXPECT_TRUE(modem::set_module_time(modem::network_time() + behind));
+    // The first day as the network does, then as a host.
+    void tell_time(int day) {
+        using namespace std::chrono;
+        const auto now = modem::network_time() + days(day);
+        if (day == 0) {
+            EXPECT_TRUE(modem::set_module_time(now));
+        } else {
+            time_julian_type time;
+            time_jul_from_unix_secs(floor<seconds>(now).time_since_epoch().count(), &time);
+            set_as_host(time);
+        }
+    }
+    void set_as_host(const time_julian_type& time) {
+        char command[48];
+        std::snprintf(command, sizeof command, "AT+CCLK=\"%02d/%02d/%02d,%02d:%02d:%02d+00\"\r",
+                      time.year % 100, time.month, time.day, time.hour, time.minute, time.second);
+        uart->send(command);
     }
 
     std::string heard_;

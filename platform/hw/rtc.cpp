@@ -129,6 +129,11 @@ class Rtc : public PmicPeripheral {
         return std::int64_t{kept_.alarm} - count();
     }
 
+    std::int64_t ahead() const {
+        const std::int64_t reference = reference_seconds();
+        return count(reference) - reference;
+    }
+
     void arm(std::uint32_t seconds) {
         kept_.alarm = count() + std::min(seconds, UINT32_MAX - count());
         kept_.armed = true;
@@ -141,9 +146,9 @@ class Rtc : public PmicPeripheral {
     }
 
   private:
-    std::uint32_t count() const {
+    std::uint32_t count(std::int64_t reference = reference_seconds()) const {
         if (!kept_.running) return kept_.stood;
-        return static_cast<std::uint32_t>(reference_seconds()) + kept_.offset;
+        return static_cast<std::uint32_t>(reference) + kept_.offset;
     }
     bool expired() const { return until_alarm().value_or(1) <= 0; }
 
@@ -169,6 +174,8 @@ Rtc& rtc() {
 PmicPeripheral& rtc_peripheral() { return rtc(); }
 
 std::optional<std::int64_t> rtc_until_alarm() { return rtc().until_alarm(); }
+
+std::int64_t rtc_ahead() { return rtc().ahead(); }
 
 void rtc_arm_alarm(std::uint32_t seconds_from_now) { rtc().arm(seconds_from_now); }
 

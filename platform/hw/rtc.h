@@ -15,6 +15,9 @@ PmicPeripheral& rtc_peripheral();
 // Seconds until the armed alarm is due, negative when it is past.
 std::optional<std::int64_t> rtc_until_alarm();
 
+// Seconds by which the clock is ahead of the host's, negative when it began anew without a battery.
+std::int64_t rtc_ahead();
+
 void rtc_arm_alarm(std::uint32_t seconds_from_now);  // for the modem
 
 // On the virtual clock, as the last thing that a process does: the next one, whose virtual time

@@ -104,14 +104,16 @@ Result set_clock(const std::string& text) {
     const int count = std::sscanf(text.c_str(), "%2d/%2d/%2d,%2d:%2d:%2d%3d%c", &year, &month, &day,
                                   &hour, &minute, &second, &zone, &end);
     constexpr int kMostZone = 56;
-    const year_month_day date{std::chrono::year(2000 + year), std::chrono::month(month),
-                              std::chrono::day(day)};
+    constexpr sys_days kFirstDay = 1980y / January / 6;  // of the firmware
+    const year_month_day date{std::chrono::year(year < 80 ? 2000 + year : 1900 + year),
+                              std::chrono::month(month), std::chrono::day(day)};
     if ((count != 6 && count != 7) || !date.ok() || hour < 0 || hour > 23 || minute < 0 ||
         minute > 59 || second < 0 || second > 59 || std::abs(zone) > kMostZone) {
         return cme(kIncorrectParameters);
     }
     const UtcTime time =
         sys_days(date) + hours(hour) + minutes(minute) + seconds(second) - minutes(15 * zone);
+    if (time < kFirstDay) return cme(kIncorrectParameters);
     return set_module_time(time) && set_module_zone(zone) ? kOk : cme(kMemoryFailure);
 }
 

@@ -3,6 +3,7 @@
 
 #include <array>
 
+#include "platform/hw/rtc.h"
 #include "platform/modem/services/clock.h"
 #include "platform/modem/services/service.h"
 #include "platform/modem/services/store.h"
@@ -41,7 +42,7 @@ class TimeBases : public NamedService {
            [](time_leap_seconds_resp& out) { out.leap_seconds = kLeapSeconds; });
     }
 
-    // To the real-time clock, which follows the network's time.
+    // To the real-time clock.
     std::chrono::milliseconds offset() const {
         return std::chrono::milliseconds(offsets_[kTimeOfDay]);
     }
@@ -78,11 +79,13 @@ TimeBases& bases() {
     return service;
 }
 
+UtcTime chip_time() { return network_time() + std::chrono::seconds(hw::rtc_ahead()); }
+
 }  // namespace
 
 NamedService& time_service() { return bases(); }
 
-UtcTime module_time() { return network_time() + bases().offset(); }
-bool set_module_time(UtcTime time) { return bases().change_offset(time - network_time()); }
+UtcTime module_time() { return chip_time() + bases().offset(); }
+bool set_module_time(UtcTime time) { return bases().change_offset(time - chip_time()); }
 
 }  // namespace modem
