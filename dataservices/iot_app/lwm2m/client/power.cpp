@@ -21,6 +21,7 @@ void join_power_saving() {
     std::int32_t& id = lwm2m_client_data.power_saving_id;
     if (!cfg_info.enable_psm) return leave_power_saving();
     if (id >= 0) return;
+    lwm2m_client_data.has_power_saving = true;
     if (dxi_PSM_Client_Register(&id, lwm2m_psm_client_cb, &last_status) != 0) return void(id = -1);
     LWM2M_LOG(HIGH, "LWM2M registered with PSM client id is %d\n", id);
 }

@@ -348,14 +348,14 @@ TEST(PowerSaving, AnObservationThatMayNotBeReadAnyMoreDoesNotKeepItAwake) {
     });
 }
 
-TEST(PowerSaving, AModemWithoutItIsAskedOnce) {
+TEST(PowerSaving, AModemWithoutItIsNotAsked) {
     testing_client::run([] {
         start_daemon("set psm 0");
         Manager server;
         start(thrifty());
         server.next(30);
         sleep_s(200);
-        EXPECT_LE(count_votes(), 1);
+        EXPECT_EQ(count_votes(), 0);
         EXPECT_TRUE(has_logged(" PSM is not enabled."));
     });
 }

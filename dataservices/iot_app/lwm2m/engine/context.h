@@ -216,6 +216,8 @@ struct lwm2m_client_data_type {
     // At the service for it; negative: the client has no place. It keeps that from life to life, or
     // the module would go off between two of them when the others are ready.
     static inline std::int32_t power_saving_id = -1;
+    // It tells this only to who takes a place, and on a change.
+    static inline bool has_power_saving = true;
     bool has_slept = false;                   // its vote was in force when the module went off
     std::uint32_t next_turn = 0;              // by that vote; 0: it has come
     std::uint32_t without_network_since = 0;  // 0: the client does not wait for one

@@ -78,7 +78,7 @@ void rest_without_network(lwm2m_context* context) {
     const std::uint32_t now = lwm2m_gettime();
     const bool is_patient = !client.is_roaming && now >= client.next_turn;
     const std::uint32_t patience_s = is_patient ? cfg_info.ack_timeout : 0;
-    if (client.without_network_since == 0 || !psm.is_enabled ||
+    if (client.without_network_since == 0 || !client.has_power_saving ||
         now < later(client.without_network_since, patience_s) ||
         (psm.has_voted && now < end_of_vote(psm))) {
         return;
@@ -219,9 +219,7 @@ int lwm2m_psm_init(lwm2m_context* context) {
     if (context == nullptr) return kNoContext;
     if (context->psm != nullptr) return 0;
     context->psm = static_cast<lwm2m_psm_context*>(lwm2m_calloc(1, sizeof(lwm2m_psm_context)));
-    if (context->psm == nullptr) return kNoMemory;
-    context->psm->is_enabled = true;
-    return 0;
+    return context->psm != nullptr ? 0 : kNoMemory;
 }
 
 void lwm2m_psm_deinit(lwm2m_context* context) {
@@ -313,7 +311,7 @@ void lwm2m_psm_expiry(lwm2m_context* context, std::uint32_t now, std::uint32_t* 
     lwm2m_psm_context* const psm = psm_of(context);
     if (psm == nullptr) return LWM2M_LOG(ERROR, " PSM context is not defined.");
     note_network(context);
-    if (!psm->is_enabled) return LWM2M_LOG(HIGH, " PSM is not enabled.");
+    if (!lwm2m_client_data.has_power_saving) return LWM2M_LOG(HIGH, " PSM is not enabled.");
 
     const bool computes = is_outdated(context, now, timeout_s);
     if (computes) {
@@ -381,6 +379,11 @@ int lwm2m_psm_cancel_vote(lwm2m_context* context) {
 }
 
 void lwm2m_psm_handle_event(lwm2m_context* context, psm_status status, psm_reason reason) {
+    // Mostly before there is a context.
+    if (status == kPsmEnabled) lwm2m_client_data.has_power_saving = true;
+    if (status == kPsmDisabled || (status == kPsmReject && reason == kPsmNotEnabled))
+        lwm2m_client_data.has_power_saving = false;
+
     lwm2m_psm_context* const psm = psm_of(context);
     if (psm == nullptr) return;
     if (status != kPsmNone && status != kPsmHealthCheck) {
@@ -389,7 +392,6 @@ void lwm2m_psm_handle_event(lwm2m_context* context, psm_status status, psm_reaso
     }
     switch (status) {
         case kPsmReject:
-            if (reason == kPsmNotEnabled) psm->is_enabled = false;
             if (reason == kPsmTooShort || reason == kPsmIncorrectUsage) withdraw_vote(*psm);
             break;
         case kPsmOutOfService:
@@ -408,7 +410,6 @@ void lwm2m_psm_handle_event(lwm2m_context* context, psm_status status, psm_reaso
             break;
         case kPsmEnabled:
         case kPsmDisabled:
-            psm->is_enabled = status == kPsmEnabled;
             psm->has_voted = psm->is_computed = false;  // the service has dropped all votes
             break;
         default:

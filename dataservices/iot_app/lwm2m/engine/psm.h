@@ -51,7 +51,6 @@ struct lwm2m_psm_node {
 };
 
 struct lwm2m_psm_context {
-    bool is_enabled;
     bool has_voted;
     std::uint32_t vote_time;
     bool is_computed;  // the next four; they count from the vote
@@ -84,7 +83,7 @@ void lwm2m_psm_handle_event(lwm2m_context* context, psm_status status, psm_reaso
 namespace lwm2m_client {
 
 inline bool may_sleep(const lwm2m_context& context) {
-    return context.psm != nullptr && context.psm->is_enabled;
+    return context.psm != nullptr && lwm2m_client_data.has_power_saving;
 }
 
 // When the vote that was in force at the power-off ends. 0 when that has passed, or nobody knows:
