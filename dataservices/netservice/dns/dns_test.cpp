@@ -518,6 +518,28 @@ TEST(Dns, AModuleThatFindsTheClientStartedTakesItsServersAwayToo) {
     });
 }
 
+// As two modules on one call, whose network has named two servers of each family.
+TEST(Dns, AServerThatTwoModulesHaveAddedStaysForTheOtherAlsoWhereAllPlacesAreTaken) {
+    testing_inet::run([] {
+        const Tap network;
+        const auto servers = {"10.0.2.3", "10.0.2.4", "fd00::3", "fd00::4"};
+        testing_dxi::pretend_module();
+        for (const std::uint32_t module : {1, 2}) {
+            testing_dxi::caller.module = module;
+            for (const char* one : servers) {
+                EXPECT_EQ(dxi_Net_DNSc_Add_Server(one, dns::kAnySlot),
+                          module == 1 ? 0 : dns::kAlreadyThere);
+            }
+        }
+        testing_dxi::caller.module = 1;
+        for (unsigned slot = 0; slot < DNS_SLOTS; ++slot) dxi_Net_DNSc_Del_Server(slot);
+        for (const char* one : servers) {
+            std::uint32_t slot;
+            EXPECT_EQ(dxi_Net_DNSc_Get_Server_Index(one, &slot, "rmnet_data0"), 0) << one;
+        }
+    });
+}
+
 // As where an operator's own call has come first, and has ended.
 TEST(Dns, ANameIsFoundOverAnotherInterfaceWhileTheFirstHasNoCall) {
     with_server([](Tap& first) {

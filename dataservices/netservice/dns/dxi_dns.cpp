@@ -34,19 +34,17 @@ void remove_unused(std::uint32_t id) {
 }
 
 // Under the lock. False without memory to note it.
-bool hold(const Row& row, const char* address) {
-    const std::uint32_t id = row.slots[*row.slot_of(*parse_address(address))]->id;
+bool hold(std::uint32_t id) {
     if (kServers.is_own(id) || kServers.adopt(id)) return true;
     remove_unused(id);
     return false;
 }
 
 // Under the lock. A server that nobody holds any more gives its place to another of its family.
-void make_room(Row& row, const char* address) {
-    const auto wanted = parse_address(address);
-    if (!wanted || row.slot_of(*wanted) || !row.is_full(wanted->family)) return;
+void make_room(Row& row, sock::Family family) {
+    if (!row.is_full(family)) return;
     for (auto& slot : row.slots) {
-        const bool is_of_family = slot && slot->address.family == wanted->family;
+        const bool is_of_family = slot && slot->address.family == family;
         if (is_of_family && !kServers.owner(slot->id)) return slot.reset();
     }
 }
@@ -127,11 +125,17 @@ int dxi_Net_DNSc_Add_Server(const char* address, unsigned slot) {
     return dxi_Net_DNSc_Add_Server_on_iface(address, slot, kInterfaces[first_row()]);
 }
 
-int dxi_Net_DNSc_Add_Server_on_iface(const char* address, unsigned slot, const char* interface) {
-    if (address == nullptr || !row_of(interface)) return kFailed;
+int dxi_Net_DNSc_Add_Server_on_iface(const char* text, unsigned slot, const char* interface) {
+    if (text == nullptr || !row_of(interface)) return kFailed;
     const net::Locked locked(net::kDnsLock);
     Row* const row = row_named(interface);
-    if (row != nullptr) make_room(*row, address);
+    if (const auto address = parse_address(text); row != nullptr && address) {
+        // Whoever adds what others have added keeps it when they delete it, also in a full row.
+        if (const auto known = row->slot_of(*address)) {
+            return hold(row->slots[*known]->id) ? kAlreadyThere : kFailed;
+        }
+        make_room(*row, address->family);
+    }
     if (row == nullptr || row->servers() == DNS_SLOTS) {
         MSG(kMsgHigh,
             "DXI DNSC add server : dnscstatep not initialized or max servers limit on iface "
@@ -146,9 +150,8 @@ int dxi_Net_DNSc_Add_Server_on_iface(const char* address, unsigned slot, const c
         MSG(kMsgHigh, "DXI DNSC add server : Max server limit reached");
         return kFailed;
     }
-    const int result = dnsc_add_server(address, slot, *row_of(interface));
-    const bool is_there = result == 0 || result == kAlreadyThere;
-    return is_there && !hold(*row, address) ? kFailed : result;
+    const int result = dnsc_add_server(text, slot, *row_of(interface));
+    return result == 0 && !hold(row->slots[slot]->id) ? kFailed : result;
 }
 
 int dxi_Net_DNSc_Del_Server(unsigned slot) {
