@@ -15,7 +15,6 @@ struct Server {
     sock::Address address;
     std::uint32_t scope;   // of a link-local address: its interface, counted from 1
     std::uint32_t id = 0;  // by which its users hold it
-    bool is_left = false;  // it also stays without them, until another one wants its place
 };
 
 struct Row {
@@ -55,12 +54,6 @@ void remove_records(Row& row, Matches matches) {
     }
 }
 
-// ---- dxi_dns.cpp
-
-// For a look-up that names no interface: that of the first one, or while nobody holds servers there
-// another that has some, with `kUnnamed`. It takes the locks itself.
-unsigned row_for_any();
-
 // ---- queries.cpp. These take the lock themselves.
 
 inline constexpr std::uint32_t kUpdateWaitMs = 10'000;
@@ -69,6 +62,9 @@ int dns_upcall(net_pkt* packet, const udp_pseudo_header& header);
 void wake_waiters();  // under the lock
 bool has_servers(unsigned row, const Servers& servers);
 unsigned first_row();  // of the interface that a socket without an address takes
+// For a look-up that names no interface: that row, or while it has no servers another one that has
+// some, with `kUnnamed`.
+unsigned row_for_any();
 int query(const char* name, Type type, dns_record* out, unsigned row, const Servers& servers);
 int query_once(const char* name, Type type, dns_record* out, unsigned row, unsigned attempt,
                const Servers& servers);  // does not wait

@@ -133,9 +133,10 @@ std::uint32_t dns_seconds_left(const dns_record& record);  // for which the answ
 int dnsc_reshost(const char* name, dxi_ip_address* address, dns::Type type, std::uint32_t* ttl_s,
                  unsigned row, const dns::Servers& servers = {});
 
-// These ask on row 0. The entry; null without an address.
+// The entry; null without an address.
 dxi_hostent* dns_gethostbyname(const char* name, dxi_hostent* entry);
 dxi_hostent* dns_gethostbyname2(const char* name, int family, dxi_hostent* entry);
+// These ask on row 0.
 int dns_gettxt(const char* name, dns::Texts* out);
 int dns_reverse(const char* dotted_address, char (&name)[dns::kNameSize]);
 int dns_update(const char* name, const sock::Address& address, std::uint32_t ttl_s);

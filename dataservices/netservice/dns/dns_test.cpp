@@ -145,6 +145,33 @@ TEST(Dns, AServerThatIsNamedWithoutAnInterfaceServesTheFirstCallWhereverItIs) {
     });
 }
 
+// So another module's call finds its names wherever it comes back.
+TEST(Dns, AServerThatIsNamedWithoutAnInterfaceLeavesOthersTheirPlaces) {
+    testing_inet::run([] {
+        const Tap first(0), second(1);
+        testing_dxi::pretend_module();
+        const auto add = [](const char* address, const char* interface) {
+            return dxi_Net_DNSc_Add_Server_on_iface(address, dns::kAnySlot, interface);
+        };
+        for (const char* preferred : {"rmnet_data0", "rmnet_data1"}) {
+            net::prefer(preferred);
+            testing_dxi::caller.module = 1;
+            EXPECT_EQ(dxi_Net_DNSc_Add_Server("192.0.2.53", dns::kAnySlot), 0);
+            EXPECT_EQ(dxi_Net_DNSc_Add_Server("192.0.2.54", dns::kAnySlot), 0);
+        }
+        testing_dxi::caller.module = 2;
+        EXPECT_EQ(add("10.9.0.1", "rmnet_data1"), 0);
+        EXPECT_EQ(add("10.9.0.2", "rmnet_data1"), 0);
+        EXPECT_EQ(dxi_Net_DNSc_Add_Server("10.9.0.3", dns::kAnySlot), dns::kFamilyFull);
+        EXPECT_EQ(add("10.9.0.3", "rmnet_data0"), dns::kFamilyFull) << "that is what they are for";
+
+        for (unsigned slot = 0; slot < DNS_SLOTS; ++slot) dxi_Net_DNSc_Del_Server(slot);
+        std::uint32_t slot;
+        EXPECT_EQ(dxi_Net_DNSc_Get_Server_Index("10.9.0.1", &slot, "rmnet_data1"), 0)
+            << "it was named for that one";
+    });
+}
+
 TEST(Dns, AnAnswerHoldsAsLongAsItSays) {
     with_server([](Tap& network) {
         const Bytes real = labels({"real", "test"});

@@ -23,30 +23,72 @@ void remove_unused(std::uint32_t id);
 // A server stays as long as one of those who have added it: each module, and the firmware as one.
 constexpr dxi::Owned kServers{remove_unused};
 
+// The same, but until another one wants its place: the firmware's of a call that has ended, and a
+// module's that names no interface while the first call has taken another one than the first.
+constexpr dxi::Owned kGuests{remove_unused};
+
 void remove_unused(std::uint32_t id) {
     const net::Locked locked(net::kDnsLock);
-    if (client == nullptr || kServers.owner(id)) return;
+    if (client == nullptr || kServers.owner(id) || kGuests.owner(id)) return;
     for (Row& row : client->rows) {
         for (auto& slot : row.slots) {
-            if (slot && slot->id == id && !slot->is_left) slot.reset();
+            if (slot && slot->id == id) slot.reset();
         }
     }
 }
 
 // Under the lock. False without memory to note it.
-bool hold(std::uint32_t id) {
-    if (kServers.is_own(id) || kServers.adopt(id)) return true;
+bool hold(std::uint32_t id, const dxi::Owned& as) {
+    if (as.is_own(id) || as.adopt(id)) return true;
     remove_unused(id);
     return false;
 }
 
-// Under the lock. A server that nobody holds any more gives its place to another of its family.
-void make_room(Row& row, sock::Family family) {
+// Under the lock. The oldest guest gives its place to another server of its family, but a module's
+// not to another module's guest.
+void make_room(Row& row, sock::Family family, const dxi::Owned& as) {
     if (!row.is_full(family)) return;
+    const auto stays = [&](std::uint32_t id) {
+        return kServers.owner(id) ||
+               (&as == &kGuests && kGuests.owner(id).value_or(0) != 0 && !kGuests.is_own(id));
+    };
+    std::optional<Server>* oldest = nullptr;
     for (auto& slot : row.slots) {
-        const bool is_of_family = slot && slot->address.family == family;
-        if (is_of_family && !kServers.owner(slot->id)) return slot.reset();
+        if (!slot || slot->address.family != family || stays(slot->id)) continue;
+        if (oldest == nullptr || slot->id < (*oldest)->id) oldest = &slot;
     }
+    if (oldest == nullptr) return;
+    kGuests.forget((*oldest)->id);
+    oldest->reset();
+}
+
+int add_server(const char* text, unsigned slot, const char* interface, const dxi::Owned& as) {
+    if (text == nullptr || !row_of(interface)) return kFailed;
+    const net::Locked locked(net::kDnsLock);
+    Row* const row = row_named(interface);
+    if (const auto address = parse_address(text); row != nullptr && address) {
+        // Whoever adds what others have added keeps it when they delete it, also in a full row.
+        if (const auto known = row->slot_of(*address)) {
+            return hold(row->slots[*known]->id, as) ? kAlreadyThere : kFailed;
+        }
+        make_room(*row, address->family, as);
+    }
+    if (row == nullptr || row->servers() == DNS_SLOTS) {
+        MSG(kMsgHigh,
+            "DXI DNSC add server : dnscstatep not initialized or max servers limit on iface "
+            "reached");
+        return kFailed;
+    }
+    if (slot == kAnySlot) {
+        slot = std::ranges::find_if(row->slots, [](const auto& one) { return !one; }) -
+               row->slots.begin();
+    }
+    if (slot < DNS_SLOTS && row->slots[slot]) {
+        MSG(kMsgHigh, "DXI DNSC add server : Max server limit reached");
+        return kFailed;
+    }
+    const int result = dnsc_add_server(text, slot, *row_of(interface));
+    return result == 0 && !hold(row->slots[slot]->id, as) ? kFailed : result;
 }
 
 // A time-out counts for who has set it: each module, and the firmware as one.
@@ -65,19 +107,6 @@ int resolve_on(const char* name, dxi_ip_address* address, std::optional<unsigned
 }
 
 }  // namespace
-
-// Who has named a server once does so no more when an outage has moved the first call.
-unsigned dns::row_for_any() {
-    const unsigned first = first_row();
-    const net::Locked locked(net::kDnsLock);
-    if (client == nullptr) return kUnnamed;
-    const auto& rows = client->rows;
-    const auto is_held = [](const auto& slot) { return slot && kServers.owner(slot->id); };
-    if (std::ranges::any_of(rows[first].slots, is_held)) return kUnnamed + first;
-    const auto other =
-        std::ranges::find_if(rows, [](const Row& row) { return row.servers() != 0; });
-    return kUnnamed + (other != rows.end() ? other - rows.begin() : 0);
-}
 
 std::uint32_t dns::timeout_of_caller_ms() { return kTimeouts.newest().value_or(2000); }
 
@@ -122,46 +151,25 @@ int dxi_Net_DNSc_Get_Server_List_on_iface(dxi_ip_address* list, unsigned row) {
 }
 
 int dxi_Net_DNSc_Add_Server(const char* address, unsigned slot) {
-    return dxi_Net_DNSc_Add_Server_on_iface(address, slot, kInterfaces[first_row()]);
+    const unsigned first = first_row();
+    if (first == 0) return dxi_Net_DNSc_Add_Server_on_iface(address, slot, kInterfaces[0]);
+    const int result = add_server(address, slot, kInterfaces[first], kGuests);
+    const bool is_there = result == 0 || result == kAlreadyThere;
+    return is_there ? result : add_server(address, slot, kInterfaces[0], kGuests);
 }
 
-int dxi_Net_DNSc_Add_Server_on_iface(const char* text, unsigned slot, const char* interface) {
-    if (text == nullptr || !row_of(interface)) return kFailed;
-    const net::Locked locked(net::kDnsLock);
-    Row* const row = row_named(interface);
-    if (const auto address = parse_address(text); row != nullptr && address) {
-        // Whoever adds what others have added keeps it when they delete it, also in a full row.
-        if (const auto known = row->slot_of(*address)) {
-            return hold(row->slots[*known]->id) ? kAlreadyThere : kFailed;
-        }
-        make_room(*row, address->family);
-    }
-    if (row == nullptr || row->servers() == DNS_SLOTS) {
-        MSG(kMsgHigh,
-            "DXI DNSC add server : dnscstatep not initialized or max servers limit on iface "
-            "reached");
-        return kFailed;
-    }
-    if (slot == kAnySlot) {
-        slot = std::ranges::find_if(row->slots, [](const auto& one) { return !one; }) -
-               row->slots.begin();
-    }
-    if (slot < DNS_SLOTS && row->slots[slot]) {
-        MSG(kMsgHigh, "DXI DNSC add server : Max server limit reached");
-        return kFailed;
-    }
-    const int result = dnsc_add_server(text, slot, *row_of(interface));
-    return result == 0 && !hold(row->slots[slot]->id) ? kFailed : result;
+int dxi_Net_DNSc_Add_Server_on_iface(const char* address, unsigned slot, const char* interface) {
+    return add_server(address, slot, interface, kServers);
 }
 
 int dxi_Net_DNSc_Del_Server(unsigned slot) {
     const net::Locked locked(net::kDnsLock);
-    const char* interface = kInterfaces[0];
-    for (unsigned row = 0; client != nullptr && slot < DNS_SLOTS && row < kRows; ++row) {
-        const auto& server = client->rows[row].slots[slot];
-        if (server && kServers.is_own(server->id)) interface = kInterfaces[row];
+    const int result = dxi_Net_DNSc_Del_Server_on_iface(slot, kInterfaces[0]);
+    for (unsigned row = 1; result == 0 && row < kRows; ++row) {
+        const auto server = client->rows[row].slots[slot];
+        if (server && kGuests.give_up(server->id)) remove_unused(server->id);
     }
-    return dxi_Net_DNSc_Del_Server_on_iface(slot, interface);
+    return result;
 }
 
 int dxi_Net_DNSc_Del_Server_on_iface(unsigned slot, const char* interface) {
@@ -171,7 +179,7 @@ int dxi_Net_DNSc_Del_Server_on_iface(unsigned slot, const char* interface) {
     if (auto& server = row->slots[slot]) {
         const std::uint32_t id = server->id;
         kServers.give_up(id);
-        if (dxi_calling_module() == 0) server->is_left = false;
+        kGuests.give_up(id);
         remove_unused(id);
     }
     return 0;
@@ -182,8 +190,8 @@ void dns_leave_server(const char* address, const char* interface) {
     Row* const row = row_named(interface);
     const auto known = parse_address(address);
     if (const auto slot = row != nullptr && known ? row->slot_of(*known) : std::nullopt) {
-        Server& server = *row->slots[*slot];
-        server.is_left |= kServers.give_up(server.id);
+        const std::uint32_t id = row->slots[*slot]->id;
+        if (kServers.is_own(id) && hold(id, kGuests)) kServers.give_up(id);
     }
 }
 

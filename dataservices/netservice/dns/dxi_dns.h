@@ -4,7 +4,8 @@
 // data call up adds them. Clients that have a call of their own pass its servers instead
 // (servers.h). The calls without an interface mean the one that a socket without an address takes,
 // and "rmnet_data0" while there is none. Look-ups over one without servers ask those of another. A
-// call answers -1 to a bad parameter unless its line says otherwise.
+// server that is added so to another interface than "rmnet_data0" gives its place to those that are
+// named for that one. A call answers -1 to a bad parameter unless its line says otherwise.
 #pragma once
 
 #include <cstdint>
@@ -76,7 +77,7 @@ int dxi_Net_DNSc_Get_Server_List_on_iface(dxi_ip_address* list, unsigned row);
 // One that others have added too stays when its caller deletes it; to delete theirs does nothing.
 int dxi_Net_DNSc_Add_Server(const char* address, unsigned slot);
 int dxi_Net_DNSc_Add_Server_on_iface(const char* address, unsigned slot, const char* interface);
-int dxi_Net_DNSc_Del_Server(unsigned slot);  // the caller's, also on another interface
+int dxi_Net_DNSc_Del_Server(unsigned slot);
 int dxi_Net_DNSc_Del_Server_on_iface(unsigned slot, const char* interface);
 
 // 0, `kBadParameter`, `kNotStarted`, or `kFailed` without an answer.

@@ -389,6 +389,14 @@ unsigned first_row() {
     return first != nullptr ? first->index() : 0;
 }
 
+unsigned row_for_any() {
+    const unsigned first = first_row();
+    for (const unsigned row : {first, 0u, 1u, 2u, 3u}) {
+        if (has_servers(row, {})) return kUnnamed + row;
+    }
+    return kUnnamed;
+}
+
 int query(const char* name, Type type, dns_record* out, unsigned row, const Servers& servers) {
     return Query(name, type, nullptr, row, servers).run(true, out);
 }
