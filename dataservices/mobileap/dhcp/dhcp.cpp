@@ -53,6 +53,7 @@ struct Lease {
     std::uint32_t address;
     Client client;
     bool is_in_use;
+    std::uint32_t last_asked;  // of `asked`
 };
 
 struct {
@@ -60,6 +61,7 @@ struct {
     std::optional<std::uint32_t> next_offset;  // nothing: the server is off
     std::uint32_t first, last, server, netmask, broadcast, lease_s;
     std::array<Lease, 10> leases;
+    std::uint32_t asked, asked_before_leaving;  // how often clients have asked for their leases
 } g;
 
 std::uint32_t swapped(std::uint32_t address) { return __builtin_bswap32(address); }
@@ -84,6 +86,7 @@ void dhcps_set_pool(std::uint32_t first, std::uint32_t last, std::uint32_t lease
 std::optional<std::uint32_t> dhcps_lease_for_mac(const Client& client) {
     Lease* lease = std::ranges::find(g.leases, client, &Lease::client);
     if (lease == g.leases.end()) return {};
+    lease->last_asked = ++g.asked;
     if (lease->address >= g.first && lease->address <= g.last) return lease->address;
     lease->is_in_use = false;
     return {};
@@ -91,7 +94,7 @@ std::optional<std::uint32_t> dhcps_lease_for_mac(const Client& client) {
 
 bool dhcps_lease_add(const Client& client, std::uint32_t address) {
     Lease* lease = std::ranges::find(g.leases, false, &Lease::is_in_use);
-    if (lease != g.leases.end()) *lease = {address, client, true};
+    if (lease != g.leases.end()) *lease = {address, client, true, ++g.asked};
     return lease != g.leases.end();
 }
 
@@ -115,10 +118,27 @@ std::optional<std::uint32_t> dhcps_next_free() {
     return {};
 }
 
+// The one that has not been asked for since a host left, and for longest.
+Lease* find_abandoned() {
+    Lease* found = nullptr;
+    for (Lease& lease : g.leases) {
+        if (lease.address == 0 || lease.last_asked > g.asked_before_leaving) continue;
+        if (found == nullptr || lease.last_asked < found->last_asked) found = &lease;
+    }
+    return found;
+}
+
 // With all ten leases in use the address is offered all the same, and then refused.
 std::optional<std::uint32_t> address_to_offer(const Client& client) {
     if (const auto known = dhcps_lease_for_mac(client)) return known;
     const auto fresh = dhcps_next_free();
+    const bool has_place = std::ranges::count(g.leases, false, &Lease::is_in_use) != 0;
+    if (!fresh || !has_place) {
+        if (Lease* old = find_abandoned()) {
+            *old = {old->address, client, true, ++g.asked};
+            return old->address;
+        }
+    }
     if (!fresh) return {};
     ++*g.next_offset;
     dhcps_lease_add(client, *fresh);
@@ -274,6 +294,11 @@ int dhcps_set_range(ip_addr gateway, ip_addr netmask, ip_addr first, ip_addr las
     dhcps_set_pool(swapped(first), swapped(last), lease_s);
     g.leases = {};
     return net::kOk;
+}
+
+void dhcps_host_has_left() {
+    const net::Locked lock;
+    g.asked_before_leaving = g.asked;
 }
 
 void dhcps_enter_hooks() {

@@ -11,4 +11,8 @@
 int dhcps_set_range(ip_addr gateway, ip_addr netmask, ip_addr first, ip_addr last,
                     std::uint32_t lease_s);
 
+// Its clients keep their leases until others need the places: some hosts have another hardware
+// address each time.
+void dhcps_host_has_left();
+
 void dhcps_enter_hooks();  // the stack's start-up then opens port 67

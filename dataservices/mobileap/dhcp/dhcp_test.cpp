@@ -91,6 +91,32 @@ TEST(Dhcp, GrantsOnlyTheClientsOwnLease) {
     });
 }
 
+TEST(Dhcp, ServesAHostWithANewHardwareAddressAtEachPlug) {
+    with_server([](Client& client) {
+        for (std::uint8_t n = 1; n <= 10; ++n) EXPECT_EQ(client.offer_to(n), 19 + n);
+        EXPECT_EQ(client.offer_to(11), 30);
+        EXPECT_EQ(client.verdict(11, join(asking_for(30), kList)), kNak) << "all are there";
+        dhcps_host_has_left();
+        EXPECT_EQ(client.verdict(1, kList, on_cable(20)), kAck) << "this one is back";
+        for (std::uint8_t n = 11; n <= 100; ++n) {
+            const int offered = client.offer_to(n);
+            EXPECT_TRUE(offered >= 21 && offered <= 29) << offered;
+            EXPECT_EQ(client.verdict(n, join(asking_for(offered), kList)), kAck);
+            if (n % 9 == 0) dhcps_host_has_left();
+            EXPECT_EQ(client.verdict(1, kList, on_cable(20)), kAck);
+        }
+
+        set_pool(100, 101);
+        for (std::uint8_t n = 1; n <= 20; ++n) {
+            const int offered = client.offer_to(n);
+            EXPECT_EQ(offered, n == 1 ? 100 : 101);
+            client.ask(dhcp_message(kRelease, n, {}, on_cable(offered)));
+            if (n != 1) dhcps_host_has_left();
+            client.verdict(1, kList, on_cable(100));
+        }
+    });
+}
+
 TEST(Dhcp, TakesTheOptionsInAnyOrder) {
     with_server([](Client& client) {
         client.offer_to(1);

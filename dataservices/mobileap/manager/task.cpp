@@ -142,6 +142,7 @@ void mobap_process_cmd(const Command& command) {
 // A host that came back while the calls were still ending was refused.
 void on_disabled() {
     nat_db_clear();
+    dhcps_host_has_left();
     if (cable.is_up && cable.was_refused) mobap_ph_dtr_changed_cb(nullptr);
 }
 
