@@ -572,6 +572,19 @@ TEST(Dialogue, WakesTheHostWhileTheModuleSavesPower) {
         atp::m2mb_atp_process_dtr(1);
         EXPECT_EQ(talk(""), "two\r\n\r\n");
 
+        // It sleeps on while somebody else ends the power saving; or it has no DTR.
+        m2mb_atp_unsolicited_instance(parser, 0, "three", 0);
+        EXPECT_EQ(talk(""), "");
+        host.level = 1;
+        atp::m2mb_atp_process_dtr(1);
+        EXPECT_EQ(talk(""), "three\r\n\r\n");
+        host.level = 5;
+        m2mb_atp_unsolicited_instance(parser, 0, "four", 0);
+        EXPECT_EQ(talk(""), "");
+        host.listening = 1;
+        EXPECT_EQ(talk("AT\r"), "four\r\n\r\n\r\nOK\r\n");
+        host.listening = 0;
+
         // What the modem has said for hours: the latest counts.
         for (int i = 0; i < 1000; ++i) {
             script(("text 1025 number " + std::to_string(i)).c_str());

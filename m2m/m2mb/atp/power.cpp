@@ -47,8 +47,13 @@ void _m2mb_atp_mu_tx_is_on(const M2MB_ATP_INSTANCE_T& instance) {
     if (is_off) {
         VSD_TxSuspend(instance.user_port);
     } else {
+        let_go(instance);
         _m2mb_atp_set_uart_power_state(instance, 1);
     }
+}
+
+void let_go(const M2MB_ATP_INSTANCE_T& instance) {
+    if (VSD_GetLowerPort(instance.user_port) == HW_ASC0) VSD_TxResume(instance.user_port);
 }
 
 void release_uart(const M2MB_ATP_INSTANCE_T& instance) {
@@ -56,7 +61,7 @@ void release_uart(const M2MB_ATP_INSTANCE_T& instance) {
 }
 
 void m2mb_atp_process_dtr(std::uint32_t value) {
-    if (value != 1 || !saves_power(instances[0].user_port)) return;
+    if (value != 1) return;
     for (const M2MB_ATP_INSTANCE_T& instance : instances) VSD_TxResume(instance.user_port);
 }
 

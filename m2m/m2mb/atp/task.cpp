@@ -94,6 +94,7 @@ void handle(const M2MB_ATP_MESSAGE_T& message) {
     told[message.instance] &= ~(1U << message.kind);
     switch (message.kind) {
         case M2MB_ATP_CHAR_IND:
+            let_go(*instance);
             instance->look_at_port = true;
             return;
         case M2MB_ATP_CHANGE_STATE_IND:
