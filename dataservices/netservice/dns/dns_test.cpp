@@ -153,20 +153,23 @@ TEST(Dns, AServerThatIsNamedWithoutAnInterfaceLeavesOthersTheirPlaces) {
         const auto add = [](const char* address, const char* interface) {
             return dxi_Net_DNSc_Add_Server_on_iface(address, dns::kAnySlot, interface);
         };
-        for (const char* preferred : {"rmnet_data0", "rmnet_data1"}) {
+        for (const auto& [preferred, one, other] :
+             {std::tuple("rmnet_data0", "192.0.2.53", "192.0.2.54"),
+              std::tuple("rmnet_data1", "192.0.2.55", "192.0.2.56")}) {
             net::prefer(preferred);
-            testing_dxi::caller.module = 1;
-            EXPECT_EQ(dxi_Net_DNSc_Add_Server("192.0.2.53", dns::kAnySlot), 0);
-            EXPECT_EQ(dxi_Net_DNSc_Add_Server("192.0.2.54", dns::kAnySlot), 0);
+            EXPECT_EQ(dxi_Net_DNSc_Add_Server(one, dns::kAnySlot), 0);
+            EXPECT_EQ(dxi_Net_DNSc_Add_Server(other, dns::kAnySlot), 0);
         }
+        std::uint32_t slot;
+        EXPECT_EQ(dxi_Net_DNSc_Get_Server_Index("192.0.2.55", &slot, "rmnet_data0"), 0)
+            << "to delete it";
         testing_dxi::caller.module = 2;
         EXPECT_EQ(add("10.9.0.1", "rmnet_data1"), 0);
         EXPECT_EQ(add("10.9.0.2", "rmnet_data1"), 0);
         EXPECT_EQ(dxi_Net_DNSc_Add_Server("10.9.0.3", dns::kAnySlot), dns::kFamilyFull);
         EXPECT_EQ(add("10.9.0.3", "rmnet_data0"), dns::kFamilyFull) << "that is what they are for";
 
-        for (unsigned slot = 0; slot < DNS_SLOTS; ++slot) dxi_Net_DNSc_Del_Server(slot);
-        std::uint32_t slot;
+        for (unsigned i = 0; i < DNS_SLOTS; ++i) dxi_Net_DNSc_Del_Server(i);
         EXPECT_EQ(dxi_Net_DNSc_Get_Server_Index("10.9.0.1", &slot, "rmnet_data1"), 0)
             << "it was named for that one";
     });
@@ -666,6 +669,8 @@ TEST(Dns, TheLastStopEndsAWaitingQuery) {
         EXPECT_TRUE(asker.done());
         dxi_hostent entry;
         EXPECT_EQ(dxi_gethostbyname("a.test", &entry), -13);
+        std::uint32_t slot;
+        EXPECT_EQ(dxi_Net_DNSc_Get_Server_Index("10.0.2.3", &slot, "rmnet_data0"), dns::kFailed);
         EXPECT_EQ(dxi_Net_DNSc_Command(dns::kStart), 0);
         EXPECT_EQ(resolve("a.test"), -10) << "the servers are forgotten";
     });

@@ -91,6 +91,19 @@ int add_server(const char* text, unsigned slot, const char* interface, const dxi
     return result == 0 && !hold(row->slots[slot]->id, as) ? kFailed : result;
 }
 
+// The calling module's guests on other interfaces than the first.
+template <typename Matches>
+void remove_guests(Matches matches) {
+    const net::Locked locked(net::kDnsLock);
+    for (unsigned row = 1; client != nullptr && row < kRows; ++row) {
+        for (unsigned slot = 0; slot < DNS_SLOTS; ++slot) {
+            const auto server = client->rows[row].slots[slot];
+            if (!server || !matches(row, slot)) continue;
+            if (kGuests.give_up(server->id)) remove_unused(server->id);
+        }
+    }
+}
+
 // A time-out counts for who has set it: each module, and the firmware as one.
 constexpr dxi::Owned kTimeouts{[](std::uint32_t) {}};
 
@@ -152,6 +165,7 @@ int dxi_Net_DNSc_Get_Server_List_on_iface(dxi_ip_address* list, unsigned row) {
 
 int dxi_Net_DNSc_Add_Server(const char* address, unsigned slot) {
     const unsigned first = first_row();
+    remove_guests([=](unsigned row, unsigned) { return row != first; });
     if (first == 0) return dxi_Net_DNSc_Add_Server_on_iface(address, slot, kInterfaces[0]);
     const int result = add_server(address, slot, kInterfaces[first], kGuests);
     const bool is_there = result == 0 || result == kAlreadyThere;
@@ -163,13 +177,8 @@ int dxi_Net_DNSc_Add_Server_on_iface(const char* address, unsigned slot, const c
 }
 
 int dxi_Net_DNSc_Del_Server(unsigned slot) {
-    const net::Locked locked(net::kDnsLock);
-    const int result = dxi_Net_DNSc_Del_Server_on_iface(slot, kInterfaces[0]);
-    for (unsigned row = 1; result == 0 && row < kRows; ++row) {
-        const auto server = client->rows[row].slots[slot];
-        if (server && kGuests.give_up(server->id)) remove_unused(server->id);
-    }
-    return result;
+    remove_guests([=](unsigned, unsigned place) { return place == slot; });
+    return dxi_Net_DNSc_Del_Server_on_iface(slot, kInterfaces[0]);
 }
 
 int dxi_Net_DNSc_Del_Server_on_iface(unsigned slot, const char* interface) {
@@ -212,7 +221,13 @@ int dxi_Net_DNSc_Get_Server_Index(const char* address, std::uint32_t* slot, cons
     if (!wanted) return kBadAddress;
     const net::Locked locked(net::kDnsLock);
     const Row* row = row_named(interface);
-    const auto found = row != nullptr ? row->slot_of(*wanted) : std::nullopt;
+    if (row == nullptr) return kFailed;
+    auto found = row->slot_of(*wanted);
+    // Who has added it without an interface asks for the first one's.
+    for (unsigned i = 1; !found && row == &client->rows[0] && i < kRows; ++i) {
+        const auto guest = client->rows[i].slot_of(*wanted);
+        if (guest && kGuests.is_own(client->rows[i].slots[*guest]->id)) found = guest;
+    }
     if (!found) return kFailed;
     *slot = *found;
     return 0;
