@@ -113,13 +113,13 @@ build() {
         ninja -C "$folder" -j "$jobs" $quiet $targets
         return
     fi
-    # Under the emulator a new test program now and then hangs while it lists its tests. What a
-    # compiler has refused stays as it is.
+    # Under the emulator a new test program now and then hangs while it lists its tests. What the
+    # compiler, the linker or the check of the includes has refused stays as it is.
     for try in 1 2 3 4; do
         rm -f "$folder.done"
         { ninja -C "$folder" -j "$jobs" $quiet $targets && touch "$folder.done"; } | tee "$folder.log"
         [ ! -e "$folder.done" ] || return 0
-        ! grep -qE ':[0-9]+: (fatal )?error: ' "$folder.log" || return 1
+        ! grep -qE 'error: |check_includes\.cmake:' "$folder.log" || return 1
     done
     return 1
 }
