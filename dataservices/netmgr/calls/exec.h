@@ -7,6 +7,8 @@
 #include "dataservices/netmgr/util/ds_cmdq.h"
 #include "platform/modem/idl/nipd.h"
 
+// Of a call at the modem, a family of one of its four links. Each of its users has a state of its
+// own, `netmgr::Call::state`.
 enum netmgr_state : int {
     NETMGR_STATE_INITED = 0,
     NETMGR_STATE_COMING_UP = 1,

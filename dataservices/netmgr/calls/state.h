@@ -251,7 +251,7 @@ void call_again(netmgr_link_info& link, Family family);
 // released handle with it; or the start that has waited for this is sent.
 void forget_call(netmgr_link_info& link, Family family);
 
-// ---- Packet counts by APN (statistics.cpp)
+// ---- What is kept by APN: packet counts, and whose call comes first (statistics.cpp)
 
 // The modem may give a call to users who name different APNs, or none. All of them count it.
 void note_link_of_apn(const char* apn, int link);
