@@ -2,6 +2,7 @@
 // were on the link of its data call itself.
 #include <algorithm>
 #include <string_view>
+#include <utility>
 
 #include "dataservices/netservice/ipv6/inner.h"
 
@@ -18,6 +19,8 @@ struct {
     std::array<ip6_addr, 16> globals;  // containers on the host have their own
     unsigned oldest;
     ip6_addr router, prefix;  // of the network's last advertisement
+    ip6_addr old_prefix;      // to be withdrawn with the next one
+    bool has_old_prefix;      // has used one since the last change, and was told
 } host;
 
 net_if* cable() { return net_if_get_by_index(net::kEcmIndex); }
@@ -31,6 +34,22 @@ void note_global(const ip6_addr& address) {
     if (is_the_hosts(address)) return;
     host.globals[host.oldest] = address;
     host.oldest = (host.oldest + 1) % host.globals.size();
+}
+
+int send_to_host(net_pkt* packet, bool to_all) {
+    packet = net::flatten(packet);
+    if (packet == nullptr) return net::kNoBuffer;
+    packet->iface = cable();
+    packet->flags = to_all ? kPacketBroadcast : 0;
+    return ip6::send_frame(packet, cable()->peer);
+}
+
+// In the router's name: some hosts keep for each router what it has said, and would end the address
+// also when the next call has brought the same one.
+int withdraw(const ip6_addr& prefix) {
+    if (cable() == nullptr || !cable()->is_up() || prefix.is_unspecified()) return net::kFailed;
+    net_pkt* packet = ip6::make_withdrawal(cable(), host.router, prefix);
+    return packet != nullptr ? send_to_host(packet, true) : net::kNoBuffer;
 }
 
 // Of a message right behind the IPv6 header.
@@ -59,21 +78,17 @@ void learn_from_advertisement(const net_pkt* packet, const ip6_addr& router) {
     const auto option = ip6::first_prefix(packet);
     if (!option) return;
     const ip6_addr prefix = ip6::cut_to(option->prefix, 64);
-    if (prefix != host.prefix) ip6_ecm_withdraw_prefix();  // of another address that the call had
+    withdraw(std::exchange(host.old_prefix, {}));
+    if (prefix != host.prefix) {
+        withdraw(host.prefix);  // of another address that the call had
+        host.has_old_prefix = false;
+    }
     host.prefix = prefix;
     host.router = router;
     if (host.link_local.is_unspecified()) return;
     ip6_addr predicted = host.link_local;
     std::copy_n(host.prefix.bytes.begin(), 8, predicted.bytes.begin());
     note_global(predicted);
-}
-
-int send_to_host(net_pkt* packet, bool to_all) {
-    packet = net::flatten(packet);
-    if (packet == nullptr) return net::kNoBuffer;
-    packet->iface = cable();
-    packet->flags = to_all ? kPacketBroadcast : 0;
-    return ip6::send_frame(packet, cable()->peer);
 }
 
 // The modem tells the module how long a packet may be; the network need not tell the host.
@@ -97,10 +112,22 @@ bool is_local_talk(const Ip6Header& header) {
            header.destination != kDhcpServers;
 }
 
+// A host that slept may have missed the network's new prefix. The routers say it once more, and
+// with that the old one ends.
+void note_old_prefix(const ip6_addr& source) {
+    const ip6_addr prefix = ip6::cut_to(source, 64);
+    const bool is_old =
+        source.is_global() && !host.prefix.is_unspecified() && prefix != host.prefix;
+    if (!is_old || std::exchange(host.has_old_prefix, true)) return;
+    host.old_prefix = prefix;
+    ip6_send_router_solicit(link());
+}
+
 int to_modem(net_pkt* packet, const Ip6Header& header) {
     learn_from_host(packet, header);
     if (is_local_talk(header)) return net::drop(packet, net::kNotBridged);
     if (!has_call || link()->ipv6.state != net::kUp) return net::drop(packet, net::kFailed);
+    note_old_prefix(header.source);
     if (packet->total_length > link()->ipv6.mtu) return refuse_long(packet, header);
     packet->iface = link();
     packet->flags = kPacketForwarded;
@@ -153,11 +180,4 @@ void ip6_ecm_bridge_set_rmnet(bool on, int index) {
 bool ip6_ecm_bridge_is_on() { return is_on; }
 void ip6_ecm_bridge_forget() { host = {}; }
 
-// In the router's name: some hosts keep for each router what it has said, and would end the address
-// also when the next call has brought the same one.
-int ip6_ecm_withdraw_prefix() {
-    if (cable() == nullptr || !cable()->is_up() || host.prefix.is_unspecified())
-        return net::kFailed;
-    net_pkt* packet = ip6::make_withdrawal(cable(), host.router, host.prefix);
-    return packet != nullptr ? send_to_host(packet, true) : net::kNoBuffer;
-}
+int ip6_ecm_withdraw_prefix() { return withdraw(host.prefix); }

@@ -479,6 +479,33 @@ TEST(Bridge, TheHostIsOnTheLinkItself) {
     });
 }
 
+TEST(Bridge, AHostThatSleptHearsOfTheNewPrefix) {
+    run([] {
+        Tap network;
+        Cable cable;
+        ip6_ecm_bridge_enable(true);
+        ip6_ecm_bridge_set_rmnet(true);
+        const Bytes news = advertisement(1800, prefix_option(9000, ipv6({0x2001, 0xDB8, 0, 1})));
+        network.send(advertisement(1800, prefix_option(9000)));
+        network.send(news);
+        cable.take();  // it sleeps
+
+        const Bytes old = reply(kHostGlobal, kFar, 8);
+        const Bytes asked = icmp6({}, net::kAllRouters, 133, 0, 0, {});
+        cable.send(0x86DD, old);
+        EXPECT_EQ(network.take(), (Packets{asked, old}));
+        network.send(news);
+        const Packets told = cable.take();
+        ASSERT_EQ(told.size(), 2u);
+        EXPECT_EQ(part(told[0], told[0].size() - 28), part(prefix_option(2), 4));
+        EXPECT_EQ(part(told[1], 14), news);
+
+        // Its connections go on trying for a while.
+        for (int i = 0; i < 10; ++i) cable.send(0x86DD, old);
+        EXPECT_EQ(network.take(), Packets(10, old));
+    });
+}
+
 TEST(Bridge, TheHostHearsHowLongItsPacketsMayBe) {
     run([] {
         Tap network;
