@@ -303,6 +303,32 @@ TEST(FotaHttp, FetchesTheRestFromAServerThatHasFallenSilent) {
     });
 }
 
+TEST(FotaHttp, AsksABusyServerEverMoreRarely) {
+    run([](auto&) {
+        testing_pdp::Client context;
+        context.activate(1);
+        Socket listener = testing_inet::listening(80);
+        int refusals = 0;
+        const testing_inet::Task server([&] {
+            {
+                const Socket peer = listener.accept();
+                peer.receive();
+                peer.send(answer(200, kPackage).substr(0, 100'000));
+            }
+            for (int file; (file = dxi_accept(listener, nullptr, nullptr)) != -1; ++refusals) {
+                const Socket peer(file);
+                peer.receive();
+                peer.send(answer(503, "busy"));
+            }
+        });
+        const M2MB_FOTA_HTTP_T where{1, "10.0.2.2", 0, "/u", 0, 0, nullptr};
+        EXPECT_EQ(4, download(M2MB_FOTA_HTTP, &where));
+        listener.close();
+        EXPECT_GE(refusals, 5);
+        EXPECT_LE(refusals, 8);
+    });
+}
+
 TEST(FotaHttp, TheTlsRecordNamesTheServerAndHoldsEightSuitesAtMost) {
     using namespace std::string_literals;
     const auto record = [](const M2MB_FOTA_TLS_T* options) {

@@ -1,7 +1,9 @@
 #include "m2m/fota/download/reception.h"
 
-#include "m2m/fota/download/protocols.h"
+#include <algorithm>
+
 #include "m2m/m2mb/trace/trace.h"
+#include "platform/hw/entropy.h"
 
 TRACE_SOURCE("m2mb_fota_api.c", TC_FOTA);
 
@@ -9,6 +11,7 @@ namespace fota {
 namespace {
 
 constexpr int kTries = 5;
+constexpr std::uint32_t kLongestPauseMs = 60'000;
 
 bool is_up(std::uint8_t cid) {
     std::uint8_t is_active = 0;
@@ -57,6 +60,7 @@ AreaWriter::Result Reception::take(std::span<const std::uint8_t> data) {
     if (total_ > furthest_) {
         furthest_ = total_;
         last_news_ = m2mb_os_getSysTicks();
+        pause_ms_ = kRetryDelayMs;
     }
     return result;
 }
@@ -78,9 +82,13 @@ bool Reception::goes_on(M2MB_FOTA_STATUS status) {
         return false;
     }
     TRACE(LOG, "The download has broken off behind %u bytes", total_);
+    if (is_cut_off) pause_ms_ = kRetryDelayMs;
+    const auto drawn = static_cast<std::uint8_t>(hw::random_bytes(1)[0]);
+    const std::uint32_t pause_ms = pause_ms_ + pause_ms_ * drawn / 512;  // up to a half more
+    pause_ms_ = std::min(2 * pause_ms_, kLongestPauseMs);
     do {  // with the tries of `hold_context`, an impatient download too outlives half a minute
         if (m2mb_os_getSysTicks() - last_news_ >= patience_) return false;
-        sleep_for(kRetryDelayMs);
+        sleep_for(pause_ms);
     } while (!hold_context());
     return true;
 }

@@ -12,6 +12,7 @@
 
 #include "m2m/fota/api/area_writer.h"
 #include "m2m/fota/api/fota.h"
+#include "m2m/fota/download/protocols.h"
 #include "m2m/m2mb/pdp/pdp.h"
 
 namespace fota {
@@ -33,13 +34,15 @@ class Reception {
 
     // After a visit to the server: whether another one is to follow, now. That is so when bytes
     // have come, but not all, or when the context has ended; until there has been nothing new for
-    // the time that was given. The context is up again by then.
+    // the time that was given. The context is up again by then. Pauses after vain visits grow: a
+    // server that comes back, or has too much to do, is asked by a whole fleet.
     [[nodiscard]] bool goes_on(M2MB_FOTA_STATUS status);
 
   private:
     const std::uint8_t cid_;
     const std::uint32_t patience_;  // in system ticks, as the next
     std::uint32_t last_news_;
+    std::uint32_t pause_ms_ = kRetryDelayMs;
     AreaWriter writer_;
     bool has_begun_online_, is_stored_ = true;
     std::uint32_t total_ = 0, furthest_ = 0;
