@@ -94,7 +94,7 @@ void* malloc_data(std::size_t size) {
     return memheap::allocate(&record(), size, __builtin_return_address(0));
 }
 
-bool spares_reserve(std::size_t size) { return bytes_left() >= std::uint64_t{size} + kReserve; }
+bool spares_reserve(std::size_t size) { return bytes_left() >= std::uint64_t{size} + kReserve / 2; }
 
 void keep_reserve(bool (*serves_module)()) { g_serves_module = serves_module; }
 

@@ -15,7 +15,8 @@ void keep_reserve(bool (*serves_module)());
 // thread it leaves the whole reserve alone, however small the block is.
 void* malloc_data(std::size_t size);
 
-// Whether a block of that size would. For a module's data that comes in another thread.
+// Whether a block of that size leaves half of it. For what a peer sends to a module and would only
+// send again, in a thread of the firmware.
 bool spares_reserve(std::size_t size);
 
 }  // namespace heap

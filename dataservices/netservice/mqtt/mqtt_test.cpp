@@ -496,17 +496,23 @@ TEST(Mqtt, AMessageThatIsTooLargeHoldsUpNoOther) {
     });
 }
 
-TEST(Mqtt, ALargePacketLeavesTheFirmwaresReserveOfMemoryAlone) {
+TEST(Mqtt, ALongMessageArrivesUnlessItTakesMoreThanHalfOfTheFirmwaresReserve) {
     run([](const Socket& listener) {
         Client client(listener);
         client.connect_quietly();
         ASSERT_EQ(client.subscribe("t", 0, 0), "+t0;");
         const auto left = [] { return heap::record().usable - heap::record().used_with_overhead; };
         std::vector<heap::Ptr<void>> of_modules;
-        while (left() > heap::kReserve + 100'000) of_modules.emplace_back(heap::malloc(50'000));
+        const auto fill = [&](std::size_t rest) {
+            while (left() > rest) of_modules.emplace_back(heap::malloc(50'000));
+        };
+        fill(heap::kReserve);
+        const std::string text(7997, 'x');
+        EXPECT_EQ(client.after("\x30\xC0\x3E\0\1t"s + text), "t=" + text + ";");
+        fill(heap::kReserve / 2 + 100'000);
         EXPECT_EQ(client.after("\x30\4\0\1tx"s), "t=x;");
         EXPECT_EQ(client.after("\x30\xFF\xFF\x0F\0\1t"s), "reason 3;");
-        EXPECT_GT(left(), heap::kReserve);
+        EXPECT_GT(left(), heap::kReserve / 2);
     });
 }
 
