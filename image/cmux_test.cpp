@@ -37,7 +37,7 @@ TEST(ImageCmux, ServesAHostsMultiplexer) {
     const testing_image::MultiplexerDaemon daemon(folder);
     std::vector<testing_image::Line> lines;
     for (int i = 0; i < 2; ++i) {
-        EXPECT_TRUE(lines.emplace_back(daemon.open_channel()).ask("AT&K0").ends_with("OK\r\n"));
+        EXPECT_TRUE(lines.emplace_back(daemon.open_channel()).ask("AT").ends_with("OK\r\n"));
     }
     // There is no signal: the daemon has switched the radio off.
     for (auto& line : lines) line.send("AT+CSQ\r");

@@ -200,8 +200,7 @@ TEST(Cmux, TakesInstancesFromTheirPortsAndBringsThemBack) {
         EXPECT_EQ("", usb.talk("\r"));
         EXPECT_EQ(kOk, ask(2, "AT\r"));
         deliver(sabm(3));
-        EXPECT_EQ("", ask(3, "AT\r")) << "the host has not said that it is ready";
-        EXPECT_EQ("AT\r" + kOk + "AT&K0\r" + kOk, ask(3, "AT&K0\r"));
+        EXPECT_EQ("AT\r" + kOk, ask(3, "AT\r")) << "not every host tells its line status";
         deliver(disc(2));
         EXPECT_EQ("", ask(2, "AT\r"));
         EXPECT_EQ(kUa0, host.talk(kCloseDown));

@@ -109,7 +109,7 @@ void open_channel(const Frame& frame, cmux_dlc& channel) {
         answer(frame, kUa);
         empty_rings(channel);
         channel.open = true;
-        channel.host_status = kFc;
+        channel.host_status = 0;
         start_user(channel);
     } else {
         answer(frame, kDm);

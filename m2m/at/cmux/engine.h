@@ -23,7 +23,7 @@ struct Link {
     bool open = false;
     std::uint8_t status = kRtc | kRtr;
     std::uint8_t status_sent = 0;
-    std::uint8_t host_status = 0;
+    std::uint8_t host_status = 0;  // until the host tells it, which some hosts never do
     bool msc_pending = true;
 };
 
@@ -54,7 +54,9 @@ struct cmux_dlc : Link {
 
     std::uint32_t lower_port() const { return HW_ASC_CMUX1 + dlci - 1; }
     bool is_blocked() const {
-        return !open || (heeds_host && (host_status & (kFc | kRtc | kRtr)) != (kRtc | kRtr));
+        const bool is_ready =
+            host_status == 0 || (host_status & (kFc | kRtc | kRtr)) == (kRtc | kRtr);
+        return !open || (heeds_host && !is_ready);
     }
     void report(CMUX_EVENT event, std::uint32_t value = 0) const {
         if (indication != nullptr) indication(event, value);
