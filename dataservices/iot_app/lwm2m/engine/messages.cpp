@@ -177,6 +177,15 @@ void drop_apn_link(lwm2m_server* server) {
     instance->apn_link = kNoLink;
 }
 
+// The server knows the client now: where it is, and all that it was told.
+void note_registered(lwm2m_server* server) {
+    server->status = STATE_REGISTERED;
+    server->registration_time = lwm2m_gettime();
+    server->update_sent = server->updated_for_notifications = false;
+    server->is_astray = server->is_doubted = false;
+    server->update_due = server->update_pause_s = 0;
+}
+
 void accept(lwm2m_server* server, const coap_message& answer) {
     LWM2M_LOG(HIGH, "Registration successful for SSID[%d] with version[%f]", server->id,
               server->version);
@@ -185,11 +194,7 @@ void accept(lwm2m_server* server, const coap_message& answer) {
     lwm2m_free(server->location);
     server->location =
         answer.location_path != nullptr ? coap_path_text(answer.location_path) : nullptr;
-    server->update_sent = server->updated_for_notifications = server->is_astray = false;
-    server->is_doubted = false;
-    server->update_due = server->update_pause_s = 0;
-    server->status = STATE_REGISTERED;
-    server->registration_time = lwm2m_gettime();
+    note_registered(server);
     server->retry_timeout = 0;
     raise(LWM2M_STEP_IND);
 }
@@ -253,20 +258,18 @@ void on_registration_reply(coap_session_id session, coap_transaction_info* info,
 }
 
 void accept_update(lwm2m_server* server) {
-    server->status = STATE_REGISTERED;
+    const bool was_awaited = server->updated_for_notifications, was_astray = server->is_astray;
+    note_registered(server);
     server->application_update = false;
-    server->registration_time = lwm2m_gettime();
+    // A registration was to tell it from where the client now speaks.
+    if (was_astray) server->trigger_registration = false;
     LWM2M_LOG(HIGH, "Registration update successful for SSID[%d]", server->id);
     lwm2m_client_data.is_asleep = false;
-    if (std::exchange(server->updated_for_notifications, false)) {
+    if (was_awaited) {
         raise(LWM2M_STEP_IND);
     } else {
         repeat_unconfirmed(context(), *server);
     }
-    server->update_sent = server->is_doubted = false;
-    // From where this update came, it now knows the client.
-    if (std::exchange(server->is_astray, false)) server->trigger_registration = false;
-    server->update_due = server->update_pause_s = 0;
     call(steps.store_registered, server, true);
     lwm2m_notify_state(LWM2M_EVENT_AWAKE);
     lwm2m_notify_state(LWM2M_EVENT_UPDATED);
