@@ -113,7 +113,7 @@ int secure(Config* config, const M2MB_SSL_CTXT_T* context, int s, ssl_con_hndl& 
 }
 
 const char* reason_of(int handshake) {
-    if (handshake == ssl::kBadValidity) return "the certificate has expired";
+    if (handshake == ssl::kBadValidity) return "the certificate has expired, or the clock is wrong";
     if (handshake == ssl::kBadName) return "the host name is not valid";
     if (handshake == ssl::kNotTrusted) return "the certificate is not trusted";
     return "the handshake has failed";
