@@ -168,7 +168,8 @@ int remember(const lwm2m_app_ctx& application, const lwm2m_app_data& data, std::
 
 // It would take a notification for a stranger's, and end the observation.
 bool has_to_hear_update(lwm2m_server& server) {
-    if (!is_registered(server) || !server.is_connected() || !server.is_astray ||
+    const bool may_know_client = is_registered(server) || server.status == STATE_REG_PENDING;
+    if (!may_know_client || !server.is_connected() || !server.is_astray ||
         !has_address(context(), &server)) {
         return false;
     }
@@ -197,8 +198,10 @@ int prepare(const lwm2m_app_ctx& application, const lwm2m_app_data& data, Outgoi
                       short_id, data.code, application.handle);
     }
     if (is_registered(*server) && server->linking == Linking::kUnderWay) return kIsConnecting;
-    if (data.msg_type == LWM2M_APP_NOTIFICATION && has_to_hear_update(*server))
-        return kIsConnecting;
+    if (data.msg_type == LWM2M_APP_NOTIFICATION && has_to_hear_update(*server)) {
+        if (server->update_pause_s == 0) return kIsConnecting;
+        return REFUSE(LWM2M_FAILED, "Server[0x%x] has not answered its last update\n", short_id);
+    }
     out.session = server->session;
     coap_message* message = nullptr;
     const coap::Type type = data.is_confirmable ? coap::kConfirmable : coap::kNonConfirmable;

@@ -151,9 +151,7 @@ int tell_event(const lwm2m_info& message) {
             break;
     }
     const int result = broadcast(message);
-    // One of them follows when the servers have been connected.
-    if (message.event == LWM2M_EVENT_REGISTERED || message.event == LWM2M_EVENT_UPDATED)
-        tell_due_watchers();
+    if (message.event == LWM2M_EVENT_UPDATED) tell_due_watchers();
     return result;
 }
 

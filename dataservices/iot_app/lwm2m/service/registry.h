@@ -114,7 +114,7 @@ int deliver(lwm2m_app_ctx& application, const lwm2m_info& message);
 void note_watcher(lwm2m_handle application, const lwm2m_info& request);  // an observe, or its end
 void note_answer(const lwm2m_app_data& answer, std::uint16_t message_id);
 void end_watcher(lwm2m_info& reset);  // which then names the observation that it has ended
-// Tells the application that has created the instance, as soon as the server can be answered.
+// Tells the application that has created the instance, once the server has heard of that.
 void tell_watchers(lwm2m_handle application, std::uint16_t object_id, std::uint16_t instance_id);
 void tell_due_watchers();
 void forget_watchers();  // but for their file

@@ -212,6 +212,9 @@ TEST(Applications, HearWhoObservesAnObjectThatTheyBringBack) {
             one.news();
             one.last = {};
             EXPECT_EQ(one.create(3303, 0), 0);
+            while (!server.next(5).empty()) continue;
+            for (std::size_t at; (at = one.heard.find("e15")) != one.heard.npos;)
+                one.heard.erase(at, 3);
             return news_with_id();
         };
         ASSERT_EQ(one.create(3303, 0), 0);
@@ -243,26 +246,27 @@ TEST(Applications, HearWhoObservesAnObjectThatTheyBringBack) {
     });
 }
 
-// After a sleep, the application may be there before the network.
-TEST(Applications, HearWhoObservesThemOnceTheServerCanBeAnswered) {
-    run_served([](Manager& server) {
+// A notification would have to wait for a silent one, and the others' with it.
+TEST(Applications, HearOnlyOfObserversThatHaveAnsweredTheUpdate) {
+    run_served([](Manager& silent, Manager& server) {
         Application one;
         ASSERT_EQ(one.create(3303, 0), 0);
-        EXPECT_EQ(server.next(), "POST /rd/5a");
-        ASSERT_EQ(server.ask("observe /3303/0"), "ack");
-        EXPECT_EQ(one.remove(3303, 0), 0);
-        EXPECT_EQ(server.next(), "POST /rd/5a");
-        one.news();
-        {
-            const EngineLock lock;
-            prv_closeServerSession(find_server(101));
-            EXPECT_EQ(one.create(3303, 0), 0);
-            EXPECT_EQ(one.news(), "");
+        for (Manager* each : {&silent, &server}) {
+            EXPECT_EQ(each->next(), "POST /rd/5a");
+            ASSERT_EQ(each->ask("observe /3303/0"), "ack");
         }
+        EXPECT_EQ(one.remove(3303, 0), 0);
+        EXPECT_EQ(silent.next() + server.next(), "POST /rd/5aPOST /rd/5a");
+        one.news();
+        EXPECT_EQ(one.create(3303, 0), 0);
+        EXPECT_EQ(one.news(), "");
         EXPECT_EQ(server.next(), "POST /rd/5a");
-        ASSERT_TRUE(one.hears(5, "m8"));
+        sleep_s(2);
+        EXPECT_EQ(one.news(), "e15m8");
         EXPECT_EQ(one.send(coap::kContent, false), 0);
         EXPECT_EQ(server.next(), "2.05");
+        EXPECT_EQ(silent.next(), "POST /rd/5a");
+        EXPECT_TRUE(one.hears(5, "m8"));
     });
 }
 
@@ -347,6 +351,29 @@ TEST(Applications, NotifyAServerWhenItKnowsWhereTheClientIs) {
         });
         EXPECT_EQ(server.next(), "POST /rd/5a");
         EXPECT_TRUE(server.next().starts_with("2.05"));
+    });
+}
+
+// Its update is repeated only after a while, up to an hour.
+TEST(Applications, DoNotWaitForAServerThatRefusesUpdates) {
+    run_served([](Manager& server) {
+        Application one;
+        EXPECT_EQ(one.create(3303, 0), 0);
+        while (!server.next(5).empty()) continue;
+        ASSERT_EQ(server.ask("observe /3303/0"), "ack");
+        {
+            const EngineLock lock;
+            find_server(101)->is_astray = true;
+        }
+        const testing_inet::Task sending([&] {
+            lwm2m_app_data data = one.answer(coap::kContent);
+            data.msg_type = LWM2M_APP_NOTIFICATION;
+            EXPECT_EQ(dxi_Net_LWM2M_Send_Message(one.handle, &data), LWM2M_FAILED);
+        });
+        EXPECT_EQ(server.receive().path, "/rd/5a");
+        server.answer(coap::kUnavailable);
+        EXPECT_TRUE(within(5, [&] { return sending.done(); }));
+        server.next(60);
     });
 }
 

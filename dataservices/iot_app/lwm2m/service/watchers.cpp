@@ -72,6 +72,13 @@ bool is_replaced(const Watcher& watcher) {
     return newest != &watcher;
 }
 
+// It has answered the update that lists the instance. An application that notified a silent server
+// would have to wait, and the others with it.
+bool is_up_to_date(const lwm2m_server& server) {
+    return server.status == STATE_REGISTERED && server.is_connected() && !server.is_astray &&
+           (server.changes & kUpdateNeeded) == 0;
+}
+
 Watcher* add(Watcher*& place, lwm2m_handle application, const lwm2m_info& request) {
     auto* const made = static_cast<Watcher*>(lwm2m_malloc(sizeof(Watcher)));
     if (made == nullptr) return nullptr;
@@ -195,9 +202,7 @@ void lwm2m_service::tell_due_watchers() {
     // A callback may end observations, and applications.
     for (Watcher* it = watchers; it != nullptr;) {
         const lwm2m_server* const server = find_server(server_of(id_of(it->request)));
-        const bool can_be_answered =
-            server != nullptr && (server->is_connected() || server->linking == Linking::kUnderWay);
-        if (!it->is_due || !can_be_answered) {
+        if (!it->is_due || server == nullptr || !is_up_to_date(*server)) {
             it = it->next;
             continue;
         }
