@@ -494,6 +494,15 @@ TEST(PowerSaving, ItHasItsTurnBesideAnApplicationThatIsDoneAtOnce) {
         };
         EXPECT_EQ(live_once(folder, "", sleeps_on), hw::kResetStatus) << working_s;
     }
+    const auto awaits_network_for_a_host = [&] {
+        begin(false, 20);
+        ASSERT_TRUE(within(20, lwm2m_client::is_ready));
+        lwm2m_client::context()->psm->has_host = true;
+        lwm2m_psm_cancel_vote(lwm2m_client::context());
+        sleep_s(40);
+        std::quick_exit(0);
+    };
+    EXPECT_EQ(live_once(folder, "net none", awaits_network_for_a_host), folder.kPoweredOff);
     pass_time(folder, 74'000);
     const auto updates = [&] {
         begin(false);

@@ -76,7 +76,7 @@ void rest_without_network(lwm2m_context* context) {
     lwm2m_psm_context& psm = *context->psm;
     const auto& client = lwm2m_client_data;
     const std::uint32_t now = lwm2m_gettime();
-    const bool is_patient = !client.is_roaming && now >= client.next_turn;
+    const bool is_patient = !client.is_roaming && (now >= client.next_turn || psm.has_host);
     const std::uint32_t patience_s = is_patient ? cfg_info.ack_timeout : 0;
     if (client.without_network_since == 0 || !client.has_power_saving ||
         now < later(client.without_network_since, patience_s) ||

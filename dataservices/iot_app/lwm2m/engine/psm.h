@@ -59,6 +59,7 @@ struct lwm2m_psm_context {
     bool needs_modem;
     bool waits_for_bootstrap;
     lwm2m_psm_node* nodes;
+    bool has_host;  // which brings objects, and has no vote
 };
 
 int lwm2m_psm_init(lwm2m_context* context);

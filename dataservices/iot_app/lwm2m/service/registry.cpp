@@ -279,6 +279,8 @@ int register_application(lwm2m_handle* out, void* user_data, lwm2m_app_callback 
     if (out == nullptr)
         return REFUSE(LWM2M_BAD_PARAMETER, "Invalid input parameters - handle [0x%x]\n", 0);
     keep_radio_up();
+    const bool is_host = module == 0 && context() != nullptr;
+    if (is_host && context()->psm != nullptr) context()->psm->has_host = true;
     lwm2m_handle handle;
     do {
         handle = secure_random_u32();
