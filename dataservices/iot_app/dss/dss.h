@@ -14,6 +14,10 @@
 
 #include "dataservices/netmgr/calls/records.h"
 
+// Some networks accept each call of a SIM and end it at once, for example when its credit is used
+// up. So who asks again by himself pauses behind calls that have not lasted that long.
+inline constexpr std::uint32_t kDssLastingSeconds = 60;
+
 // What the calls answer.
 enum dss_result : std::int32_t {
     kDssOk = 0,

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "core/kernel/start_thread.h"
+#include "core/services/time/time.h"
 #include "dataservices/iot_app/iot_dss/table.h"
 #include "dataservices/iot_app/log/log.h"
 #include "dataservices/iot_app/pcx/clients.h"
@@ -174,7 +175,11 @@ iot_dss_status note_event(iot_dss_call& call, dss_event event) {
         return kIotDssStopped;
     }
     if (event == DSS_EVT_NET_IS_CONN) {
-        call.retry_timeout_s = call.last_retry_s = call.attempts = 0;
+        const std::uint32_t before = std::exchange(call.connected_s, time_get_uptime_secs());
+        const bool has_lasted = before == 0 || call.connected_s - before >= kDssLastingSeconds;
+        call.retry_timeout_s =
+            has_lasted || call.retry_count == 0 ? 0 : call.retry_timeouts_s.get()[0];
+        call.attempts = 0;
         call.stopped_on_request = false;
         if (call.stop_requested) kron_signal_set(&table.signal, kStopRequest);
     }

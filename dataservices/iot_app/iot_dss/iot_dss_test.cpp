@@ -71,6 +71,29 @@ TEST(IotDss, SpacesItsAttemptsAndThenGivesUp) {
     });
 }
 
+TEST(IotDss, PausesWhereTheNetworkEndsOneCallAfterTheOther) {
+    run([] {
+        Client client("internet", {10, 20});
+        client.take(2000);  // no module has a call in its first second
+        std::uint32_t last = now_ms();
+        std::vector<std::uint32_t> pauses_s;
+        client.hears = [&](iot_dss_status status) {
+            if (status == kIotDssFailed) iot_dss_start(client.call);
+            if (status != kIotDssConnected) return;
+            const std::uint32_t now = now_ms();
+            pauses_s.push_back((now - std::exchange(last, now) + 500) / 1000);
+        };
+        iot_dss_start(client.call);
+        for (unsigned calls = 1; calls < 6; client.take(1000)) {
+            if (pauses_s.size() == calls) script("call drop 0 36"), ++calls;
+        }
+        client.take(60'000);
+        EXPECT_EQ(pauses_s, (std::vector<std::uint32_t>{0, 1, 10, 10, 10, 10}));
+        script("call drop 0 36");
+        EXPECT_EQ(client.take(), (Events{16, 1})) << "it had lasted";
+    });
+}
+
 TEST(IotDss, WaitsForServiceWithoutHoldingOthersUp) {
     run([] {
         Client client("internet");

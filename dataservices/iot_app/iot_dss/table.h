@@ -29,6 +29,7 @@ struct iot_dss_call {
     std::uint32_t attempts = 0;         // since it was last up
     std::uint32_t retry_timeout_s = 0;  // between the last attempt and the next
     std::uint32_t last_retry_s = 0;     // uptime
+    std::uint32_t connected_s = 0;      // likewise, for the last time
 
     bool is_up() const {
         return last_event == DSS_EVT_NET_IS_CONN || last_event == DSS_EVT_NET_RECONFIGURED;
