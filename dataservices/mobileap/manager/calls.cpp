@@ -7,6 +7,7 @@
 #include "dataservices/iot_app/dss/dss.h"
 #include "dataservices/mobileap/config/config.h"
 #include "dataservices/mobileap/manager/inner.h"
+#include "dataservices/netservice/port/port.h"
 
 namespace mobap {
 
@@ -32,6 +33,7 @@ struct Call {
     timer_type timer{};
     bool is_retrying = false;  // until the call is up, also while it waits for service
     std::int32_t delay_s = kFirstDelayS;
+    std::uint64_t connected_at = 0;  // in `long_ticks`
 
     bool is_four() const { return family == kMobapIpv4; }
     int version() const { return is_four() ? kDssIpv4 : kDssIpv6; }
@@ -72,6 +74,10 @@ void start_timer(Call& call) {
 
 void stop_timer(Call& call) {
     if (std::exchange(call.is_retrying, false)) timer_clr(&call.timer, units::kSeconds);
+}
+
+void begin_anew(Call& call) {
+    stop_timer(call);
     call.delay_s = kFirstDelayS;
 }
 
@@ -147,6 +153,7 @@ Outcome bring_down_wwan(Call& call) {
 void on_connected(Call& call) {
     if (call.state != ENABLE && call.state != WAN_CONNECTING) return;
     call.state = WAN_CONNECTED;
+    call.connected_at = net::long_ticks();
     stop_timer(call);
     // The other family may still be waiting for service.
     if (std::ranges::none_of(calls, &Call::is_retrying)) report_serving_system(false);
@@ -163,9 +170,11 @@ std::optional<dss_end_reason> end_reason(const Call& call) {
 void on_no_network(Call& call) {
     const State before = std::exchange(call.state, ENABLE);
     if (before == ENABLE) return on_event(kConnectingFailed, call.family);
-    if (before == WAN_DISCONNECTING) {
-        stop_timer(call);
-    } else if (policy.autoconnect && !disables) {
+    const bool has_lasted =
+        before == WAN_CONNECTED &&
+        net::long_ticks() - call.connected_at >= kDssLastingSeconds * net::kTicksPerSecond;
+    if (before == WAN_DISCONNECTING || has_lasted) begin_anew(call);
+    if (before != WAN_DISCONNECTING && policy.autoconnect && !disables) {
         report_serving_system(true);
         start_timer(call);
     }
@@ -213,7 +222,7 @@ mobap_error mobap_disable() {
     }
     disables = has_a_call();
     for (Call& call : calls) {
-        stop_timer(call);
+        begin_anew(call);
         if (disables) mobap_disconnect_backhaul(call.family);
     }
     if (disables) return kMobapNoError;
@@ -248,7 +257,7 @@ void connect_idle_families(bool only_who_waits) {
     for (Call& call : calls) {
         const bool will_retry = only_who_waits && timer_is_running(&call.timer);
         if (call.state != ENABLE || disables || will_retry) continue;
-        stop_timer(call);
+        begin_anew(call);
         try_to_connect(call);
     }
 }

@@ -149,6 +149,27 @@ TEST(Mobap, RetriesEverMoreRarelyAndAtOnceWhenServiceIsBack) {
     });
 }
 
+TEST(Mobap, RetriesEverMoreRarelyAlsoWhereTheNetworkEndsEachCallAtOnce) {
+    with_manager("Autoconnect=1\n", [](Listener& listener) {
+        const auto count_calls = [&](int seconds) {
+            int calls = 0;
+            for (int second = 0; second < seconds; ++second) {
+                sleep_ms(1000);
+                const int more = std::ranges::count(listener.news(), 3u);
+                if (more != 0) script("call drop 0 36");
+                calls += more;
+            }
+            return calls;
+        };
+        UsbPort::set_dtr(true);
+        EXPECT_EQ(count_calls(270), 9);
+        sleep_ms(200'000);
+        script("call drop 0 36");
+        listener.news();
+        EXPECT_EQ(count_calls(2), 1) << "the last one had lasted";
+    });
+}
+
 TEST(Mobap, ConnectsWhenTheNetworkServiceComes) {
     with_manager("Autoconnect=1\n", [](Listener& listener) {
         script("net none");
