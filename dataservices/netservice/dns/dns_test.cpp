@@ -1,6 +1,7 @@
 #include "dataservices/netservice/dns/dns.h"
 
 #include "core/kernel/dxi/testing.h"
+#include "core/memory/heap.h"
 #include "dataservices/netservice/dns/client.h"
 #include "dataservices/netservice/dns/requests.h"
 #include "dataservices/netservice/inet/testing.h"
@@ -509,13 +510,18 @@ TEST(Dns, ARowHoldsTwoServersOfEachFamily) {
     });
 }
 
-TEST(Dns, AServerThatIsLeftStaysUntilItsPlaceIsWanted) {
+TEST(Dns, AServerThatIsLeftInAFullMemoryStaysUntilItsPlaceIsWanted) {
     with_server([](Tap&) {
         const auto is_there = [] {
             std::uint32_t slot = 0;
             return dxi_Net_DNSc_Get_Server_Index("10.0.2.3", &slot, "rmnet_data0") == 0;
         };
+        std::vector<heap::Ptr<void>> all;
+        for (const std::size_t size : {100'000, 1000, 8}) {
+            while (void* block = heap::malloc(size)) all.emplace_back(block);
+        }
         dns_leave_server("10.0.2.3", "rmnet_data0");
+        all.clear();
         testing_dxi::pretend_module();
         for (const bool has_added_it : {false, true}) {
             if (has_added_it) {

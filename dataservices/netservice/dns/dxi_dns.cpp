@@ -200,7 +200,7 @@ void dns_leave_server(const char* address, const char* interface) {
     const auto known = parse_address(address);
     if (const auto slot = row != nullptr && known ? row->slot_of(*known) : std::nullopt) {
         const std::uint32_t id = row->slots[*slot]->id;
-        if (kServers.is_own(id) && hold(id, kGuests)) kServers.give_up(id);
+        if (kServers.give_up(id)) hold(id, kGuests);
     }
 }
 
