@@ -270,6 +270,31 @@ TEST(Applications, HearOnlyOfObserversThatHaveAnsweredTheUpdate) {
     });
 }
 
+// It observes anew at once, and the other one's answer comes later.
+TEST(Applications, HearNothingMoreOfWhatARestartedServerHasReplaced) {
+    run_served([](Manager& restarted, Manager& server) {
+        Application one;
+        ASSERT_EQ(one.create(3303, 0), 0);
+        for (Manager* each : {&restarted, &server}) {
+            EXPECT_EQ(each->next(), "POST /rd/5a");
+            ASSERT_EQ(each->ask("observe /3303/0"), "ack");
+        }
+        EXPECT_EQ(one.remove(3303, 0), 0);
+        EXPECT_EQ(restarted.next() + server.next(), "POST /rd/5aPOST /rd/5a");
+        EXPECT_EQ(one.create(3303, 0), 0);
+        EXPECT_EQ(restarted.receive().path, "/rd/5a");
+        restarted.answer(coap::kNotFound);
+        EXPECT_TRUE(restarted.next().starts_with("POST /rd?"));
+        const auto with_new_token = [](coap_message& it) { coap_set_token(&it, "new", 3); };
+        ASSERT_EQ(restarted.ask("observe /3303/0", with_new_token), "ack");
+        one.news();
+        EXPECT_EQ(server.next(), "POST /rd/5a");
+        sleep_s(2);
+        EXPECT_EQ(one.news(), "e15m8");
+        EXPECT_EQ(one.last.msg_id[one.last.msg_id_len - 2], 102);
+    });
+}
+
 TEST(Applications, HearOfTheirOwnInstancesOnly) {
     run_served([](Manager& server) {
         Application one, other;

@@ -202,7 +202,8 @@ void lwm2m_service::tell_due_watchers() {
     // A callback may end observations, and applications.
     for (Watcher* it = watchers; it != nullptr;) {
         const lwm2m_server* const server = find_server(server_of(id_of(it->request)));
-        if (!it->is_due || server == nullptr || !is_up_to_date(*server)) {
+        // One that has restarted observes anew, and may do so before another answers.
+        if (!it->is_due || server == nullptr || !is_up_to_date(*server) || is_replaced(*it)) {
             it = it->next;
             continue;
         }
