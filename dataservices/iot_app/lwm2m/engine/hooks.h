@@ -32,6 +32,8 @@ struct Hooks {
     int (*tell_observers)(std::uint8_t mask, std::uint16_t object_id, std::uint16_t instance_id,
                           std::uint16_t resource_id, const lwm2m_data* data);
 
+    void (*on_update_answered)();  // also when the server has refused it
+
     // Applications. The last three are called under `application_mutex`.
     int (*send_to_applications)(lwm2m_info* message);  // 0 is success
     void (*list_application_objects)(InstanceVisitor visit, void* user);

@@ -297,7 +297,10 @@ void fail_update(const Reply& reply) {
     } else {
         // It has heard the client, and gets no other update that a notification could wait for.
         server->updated_for_notifications = lwm2m_client_data.is_asleep = false;
-        if (is_registered(*server)) server->is_astray = false;
+        if (is_registered(*server)) {
+            server->is_astray = false;
+            lwm2m_notify_state(LWM2M_EVENT_AWAKE);
+        }
     }
     LWM2M_LOG(ERROR, "Registration update failed for SSID[%d]", server->id);
     call(steps.store_registered, server, false);
@@ -315,6 +318,7 @@ void on_update_reply(coap_session_id session, coap_transaction_info* info, coap_
     persist_status(server);
     note_activity();
     vote(context(), server);
+    call(hooks.on_update_answered);
 }
 
 void on_deregistration_reply(coap_session_id session, coap_transaction_info* info,

@@ -150,9 +150,7 @@ int tell_event(const lwm2m_info& message) {
             shared().is_device_active = true;
             break;
     }
-    const int result = broadcast(message);
-    if (message.event == LWM2M_EVENT_UPDATED) tell_due_watchers();
-    return result;
+    return broadcast(message);
 }
 
 void list_objects(InstanceVisitor visit, void* user) {
@@ -177,6 +175,10 @@ constinit const dxi::Owned lwm2m_service::kHandles{on_module_end, kMostHandles};
 void lwm2m_service_connect() {
     hooks.send_to_applications = lwm2m_app_notify_all;
     hooks.tell_observers = lwm2m_app_observe_notify;
+    hooks.on_update_answered = [] {
+        const Locks locks;
+        tell_due_watchers();
+    };
     hooks.list_application_objects = list_objects;
     hooks.find_application_attributes = lwm2m_findByUri_extobj_attr;
     client_hooks.claim_requests = [] {

@@ -295,6 +295,26 @@ TEST(Applications, HearNothingMoreOfWhatARestartedServerHasReplaced) {
     });
 }
 
+// It has heard the client, and gets no other one soon.
+TEST(Applications, GoOnWithAServerThatRefusesTheUpdate) {
+    run_served([](Manager& server) {
+        Application one;
+        ASSERT_EQ(one.create(3303, 0), 0);
+        EXPECT_EQ(server.next(), "POST /rd/5a");
+        ASSERT_EQ(server.ask("observe /3303/0"), "ack");
+        EXPECT_EQ(one.remove(3303, 0), 0);
+        EXPECT_EQ(server.next(), "POST /rd/5a");
+        lwm2m_notify_state(LWM2M_EVENT_SLEEP);
+        one.news();
+        EXPECT_EQ(one.create(3303, 0), 0);
+        EXPECT_EQ(server.receive().path, "/rd/5a");
+        server.answer(coap::kBadRequest);
+        EXPECT_TRUE(one.hears(5, "e12m8"));
+        EXPECT_EQ(one.send(coap::kContent, false), 0);
+        EXPECT_EQ(server.next(), "2.05");
+    });
+}
+
 TEST(Applications, HearOfTheirOwnInstancesOnly) {
     run_served([](Manager& server) {
         Application one, other;
