@@ -198,6 +198,10 @@ int prepare(const lwm2m_app_ctx& application, const lwm2m_app_data& data, Outgoi
                       short_id, data.code, application.handle);
     }
     if (is_registered(*server) && server->linking == Linking::kUnderWay) return kIsConnecting;
+    // It may be back long before its lost update is repeated.
+    const bool is_unheard = !server->is_connected() || server->is_astray;
+    if (is_unheard && server->update_due > lwm2m_gettime() && !may_sleep(*context()))
+        doubt_registration(*server);
     if (data.msg_type == LWM2M_APP_NOTIFICATION && has_to_hear_update(*server)) {
         if (server->update_pause_s == 0) return kIsConnecting;
         return REFUSE(LWM2M_FAILED, "Server[0x%x] has not answered its last update\n", short_id);

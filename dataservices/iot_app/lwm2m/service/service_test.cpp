@@ -315,6 +315,36 @@ TEST(Applications, GoOnWithAServerThatRefusesTheUpdate) {
     });
 }
 
+// The pauses between its updates have grown to an hour by then.
+TEST(Applications, ReachAServerSoonAfterALongSilence) {
+    run_served([](Manager& server) {
+        Application one;
+        ASSERT_EQ(one.create(3303, 0), 0);
+        while (!server.next(5).empty()) continue;
+        ASSERT_EQ(server.ask("observe /3303/0"), "ack");
+        const auto notify = [&] {
+            lwm2m_client_data.has_power_saving = false;
+            lwm2m_app_data data = one.answer(coap::kContent);
+            data.msg_type = LWM2M_APP_NOTIFICATION;
+            return dxi_Net_LWM2M_Send_Message(one.handle, &data);
+        };
+        const lwm2m_info observation = one.last;
+        for (int minute = 0; minute < 180; ++minute) {
+            one.last = observation;
+            const testing_inet::Task sending([&] { notify(); });
+            sleep_s(60);
+            while (server.receive(0)) continue;
+            ASSERT_TRUE(within(200, [&] { return sending.done(); }));
+        }
+        const double begin = now_s();
+        while (now_s() < begin + 700 && !server.next(30).starts_with("2.05")) {
+            one.last = observation;
+            notify();
+        }
+        EXPECT_LT(now_s(), begin + 700);
+    });
+}
+
 TEST(Applications, HearOfTheirOwnInstancesOnly) {
     run_served([](Manager& server) {
         Application one, other;
