@@ -231,7 +231,7 @@ TEST(Mobap, SharesItsOwnCallWhenTheFirstLinkIsTaken) {
     });
 }
 
-TEST(Mobap, SendsNoIpv6OverTheCallsOfOthers) {
+TEST(Mobap, SendsNothingOverTheCallsOfOthers) {
     with_manager("", [](Listener& listener) {
         testing_dss::Call other("private", kDssDualStack);
         other.start();
@@ -240,6 +240,8 @@ TEST(Mobap, SendsNoIpv6OverTheCallsOfOthers) {
         Tap network;
         Cable().send(0x86DD, icmp6(kHost6, net::kAllRouters, 133, 0, 0, {}));
         EXPECT_EQ(network.take(), std::vector<Bytes>{});
+        Host host;
+        EXPECT_EQ(source_seen_outside(host, network), 0u);
     });
 }
 

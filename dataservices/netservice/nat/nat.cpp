@@ -63,12 +63,14 @@ Way classify(const Ip4Header& ip) {
 }
 
 // The host's packets that no mapping carries: by another protocol, from an address that it has
-// elsewhere, or while the call is away and others' are up. No answer would find back, and a network
+// elsewhere, or while it has no call and others' are up. No answer would find back, and a network
 // may end the call of a module that sends as somebody else.
 bool would_leave_as_it_is(const net_pkt* packet) {
+    const net_if& iface = *packet->iface;
     const ip_addr destination = Ip4Header::of(packet).destination;
-    return packet->iface->address == g.inside.address && !g.inside.covers(destination) &&
-           !is_for_many(destination) && net_if_find_by_address(destination) == nullptr;
+    return iface.index() == net::kEcmIndex &&
+           !Network{iface.address, iface.mask}.covers(destination) && !is_for_many(destination) &&
+           net_if_find_by_address(destination) == nullptr;
 }
 
 bool has_whole_header(const Datagram& datagram) {
@@ -255,7 +257,6 @@ void nat_set_config(ip_addr dmz_host, bool is_on) {
 void nat_db_clear() {
     const net::Locked lock;
     g.is_enabled = false;
-    g.inside = {};
     nat::clear_fragments();
     nat::clear_entries();
     nat::stats = {};
