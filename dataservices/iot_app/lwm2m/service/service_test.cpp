@@ -408,9 +408,10 @@ TEST(Applications, WaitForAServerThatIsBeingConnected) {
     });
 }
 
-// Without DTLS it would take the notification from a new address for a stranger's.
-TEST(Applications, NotifyAServerWhenItKnowsWhereTheClientIs) {
-    run_served([](Manager& server) {
+// Without DTLS the server would take the notification from a new address for a stranger's.
+void notify_from_new_address(lwm2m_result result,
+                             void (*serve)(Manager&, const testing_inet::Task& sending)) {
+    run_served([=](Manager& server) {
         Application one;
         EXPECT_EQ(one.create(3303, 0), 0);
         while (!server.next(5).empty()) continue;
@@ -422,8 +423,14 @@ TEST(Applications, NotifyAServerWhenItKnowsWhereTheClientIs) {
         const testing_inet::Task sending([&] {
             lwm2m_app_data data = one.answer(coap::kContent);
             data.msg_type = LWM2M_APP_NOTIFICATION;
-            EXPECT_EQ(dxi_Net_LWM2M_Send_Message(one.handle, &data), 0);
+            EXPECT_EQ(dxi_Net_LWM2M_Send_Message(one.handle, &data), result);
         });
+        serve(server, sending);
+    });
+}
+
+TEST(Applications, NotifyAServerWhenItKnowsWhereTheClientIs) {
+    notify_from_new_address(LWM2M_OK, [](Manager& server, const testing_inet::Task&) {
         EXPECT_EQ(server.next(), "POST /rd/5a");
         EXPECT_TRUE(server.next().starts_with("2.05"));
     });
@@ -431,20 +438,7 @@ TEST(Applications, NotifyAServerWhenItKnowsWhereTheClientIs) {
 
 // Its update is repeated only after a while, up to an hour.
 TEST(Applications, DoNotWaitForAServerThatRefusesUpdates) {
-    run_served([](Manager& server) {
-        Application one;
-        EXPECT_EQ(one.create(3303, 0), 0);
-        while (!server.next(5).empty()) continue;
-        ASSERT_EQ(server.ask("observe /3303/0"), "ack");
-        {
-            const EngineLock lock;
-            find_server(101)->is_astray = true;
-        }
-        const testing_inet::Task sending([&] {
-            lwm2m_app_data data = one.answer(coap::kContent);
-            data.msg_type = LWM2M_APP_NOTIFICATION;
-            EXPECT_EQ(dxi_Net_LWM2M_Send_Message(one.handle, &data), LWM2M_FAILED);
-        });
+    notify_from_new_address(LWM2M_FAILED, [](Manager& server, const testing_inet::Task& sending) {
         EXPECT_EQ(server.receive().path, "/rd/5a");
         server.answer(coap::kUnavailable);
         EXPECT_TRUE(within(5, [&] { return sending.done(); }));
