@@ -124,11 +124,11 @@ bool make_instance(TarnStaticClient* client, int object, int id) {
 
 // Answers the access record, or -1.
 int give_rights(Lwm2mCoreContext* core, int object, int instance) {
+    constexpr int kOfServers = kMayRead | kMayWrite | kMayExecute;
     const int record =
         Lwm2mACL_CreateInstance(core, object, instance, kInstanceRights, kHostAsOwner);
-    return record >= 0
-               ? Lwm2mACL_CreateInstance(core, object, instance, kMayRead | kMayWrite, kAnyServer)
-               : record;
+    return record >= 0 ? Lwm2mACL_CreateInstance(core, object, instance, kOfServers, kAnyServer)
+                       : record;
 }
 
 void init_instance(TarnStaticClient* client, int object, int instance) {

@@ -79,6 +79,8 @@ TEST(Host, AndServerMeetInCustomValuesAlsoAfterARestart) {
         EXPECT_EQ("204", agent.write("/3303/0/5705", "on"));
         EXPECT_EQ("0 on", get(kCommand));
         EXPECT_EQ("404", agent.get("/3303/0/5705"));
+        register_session({.brant_lwm2m_sm_exists = answers<true>});
+        EXPECT_EQ("204", agent.post("/3303/0/5"));
         EXPECT_EQ("204", agent.post("/3303/0", tlv_resource(1, -3) + tlv_resource(2, 1700000000) +
                                                    tlv_multiple(3, tlv_element(1, "\1"))));
     });
@@ -92,7 +94,7 @@ TEST(Host, AndServerMeetInCustomValuesAlsoAfterARestart) {
             "205 \xC1\x01\xFD\xC4\x02\x65\x53\xF1\x00\x86\x03\x41\x00\x00\x41\x01\x01"
             "\xC4\x04\x00\x00\x00\x00\xE4\x16\x44\x41\xAC\x00\x00"s,
             agent.get("/3303/0", kTlv));
-        EXPECT_EQ("205 \x83\x02\x41\x00\x03"s, agent.get("/2/1/2", kTlv));
+        EXPECT_EQ("205 \x83\x02\x41\x00\x07"s, agent.get("/2/1/2", kTlv));
         Lwm2mCore_RemoveTrees("lwm2m/BRN/");
     };
     life(has_all);  // the instance comes from its value file
