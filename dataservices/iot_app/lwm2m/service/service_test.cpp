@@ -270,6 +270,22 @@ TEST(Applications, HearOnlyOfObserversThatHaveAnsweredTheUpdate) {
     });
 }
 
+// It asks for no update then, and at the end only if its objects are others than before.
+TEST(Applications, HearOfObserversAlsoWhenTheClientHasWaitedForObjects) {
+    run_served(
+        [](Manager& server) {
+            Application one;
+            ASSERT_EQ(one.create(3303, 0), 0);
+            EXPECT_EQ(server.next(), "POST /rd/5a");
+            ASSERT_EQ(server.ask("observe /3303/0"), "ack");
+            one.see_restart();
+            EXPECT_EQ(one.create(3303, 0), 0);
+            EXPECT_TRUE(server.next(30).starts_with("POST /rd/5a"));
+            EXPECT_TRUE(one.hears(5, "m8"));
+        },
+        {.config = "MAX_BOOTSTRAP_WAIT_TIME=20;"});
+}
+
 // It observes anew at once, and the other one's answer comes later.
 TEST(Applications, HearNothingMoreOfWhatARestartedServerHasReplaced) {
     run_served([](Manager& restarted, Manager& server) {

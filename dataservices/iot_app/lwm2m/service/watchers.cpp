@@ -187,13 +187,15 @@ void lwm2m_service::tell_watchers(lwm2m_handle handle, std::uint16_t object_id,
         const bool is_new = (request.obj_mask & LWM2M_URI_INSTANCE) != 0
                                 ? request.instance_id == instance_id
                                 : it.application != handle;
-        const lwm2m_server* const server = find_server(server_of(id_of(request)));
+        lwm2m_server* const server = find_server(server_of(id_of(request)));
         if (request.object_id != object_id || !is_new || server == nullptr ||
             !is_registered(*server)) {
             continue;
         }
         it.application = handle;
         it.is_due = true;
+        // A known instance asks for none itself while the client waits for objects.
+        if (!is_up_to_date(*server)) want_update(*server, kUpdateNeeded);
     }
     tell_due_watchers();
 }
