@@ -163,7 +163,7 @@ int dnsc_add_server(const char* text, unsigned slot, unsigned row) {
     }
     const Server server{*address, scope_in(text)};
     if (const int refusal = check_server(client->rows[row], server)) return refusal;
-    client->rows[row].slots[slot] = {*address, server.scope, ++g_last_server};
+    client->rows[row].slots[slot] = {*address, server.scope, ++g_last_server, net_cticks()};
     return 0;
 }
 

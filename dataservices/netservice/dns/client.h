@@ -13,8 +13,9 @@ namespace dns {
 
 struct Server {
     sock::Address address;
-    std::uint32_t scope;   // of a link-local address: its interface, counted from 1
-    std::uint32_t id = 0;  // by which its users hold it
+    std::uint32_t scope;      // of a link-local address: its interface, counted from 1
+    std::uint32_t id = 0;     // by which its users hold it
+    std::uint32_t added = 0;  // when, the last time
 };
 
 struct Row {

@@ -554,6 +554,35 @@ TEST(Dns, AModuleThatFindsTheClientStartedTakesItsServersAwayToo) {
     });
 }
 
+TEST(Dns, AModuleThatNeverDeletesItsServersFindsNamesOverEachNewCall) {
+    testing_inet::run([] {
+        const Tap network;
+        testing_dxi::pretend_module();
+        const auto add = [](const char* address, unsigned slot) {
+            return dxi_Net_DNSc_Add_Server(address, slot);
+        };
+        const auto call_anew = [] {
+            testing_kernel::sleep_ms(20);
+            net_if_clear_ipv4("rmnet_data0");
+            net_if_clear_ipv6("rmnet_data0");
+            configure_link(0);
+        };
+        EXPECT_EQ(add("10.0.2.3", dns::kAnySlot), 0);
+        EXPECT_EQ(add("10.0.2.4", dns::kAnySlot), 0);
+        EXPECT_EQ(add("8.8.8.8", dns::kAnySlot), dns::kFamilyFull);
+        call_anew();
+        EXPECT_EQ(add("10.0.2.4", dns::kAnySlot), dns::kAlreadyThere);
+        EXPECT_EQ(add("10.0.2.5", dns::kAnySlot), 0);
+        EXPECT_EQ(add("8.8.8.8", dns::kAnySlot), dns::kFamilyFull) << "both are this call's";
+        call_anew();
+        EXPECT_EQ(add("10.0.2.7", 1), 0);
+        EXPECT_EQ(add("10.0.2.6", 0), 0);
+        call_anew();
+        testing_dxi::caller.module = 2;
+        EXPECT_EQ(add("10.0.2.8", dns::kAnySlot), dns::kFamilyFull) << "others may rely on them";
+    });
+}
+
 // As two modules on one call, whose network has named two servers of each family.
 TEST(Dns, AServerThatTwoModulesHaveAddedStaysForTheOtherAlsoWhereAllPlacesAreTaken) {
     testing_inet::run([] {

@@ -44,6 +44,23 @@ bool hold(std::uint32_t id, const dxi::Owned& as) {
     return false;
 }
 
+// Under the lock. What the caller has added for an earlier call gives its place to the servers of
+// the present one, unless others hold it too.
+void replace_own(Row& row, sock::Family family, unsigned wanted) {
+    const net_if* link = net_if_find_by_name(kInterfaces[&row - client->rows.data()]);
+    if (link == nullptr) return;
+    const std::uint32_t now = net_cticks();
+    for (unsigned slot = 0; slot < DNS_SLOTS; ++slot) {
+        const auto server = row.slots[slot];
+        if (!server) continue;
+        const bool is_in_the_way = wanted == kAnySlot
+                                       ? server->address.family == family && row.is_full(family)
+                                       : slot == wanted;
+        const bool is_old = now - server->added > now - link->mib.ifLastChange;
+        if (is_in_the_way && is_old && kServers.give_up(server->id)) remove_unused(server->id);
+    }
+}
+
 // Under the lock. The oldest guest gives its place to another server of its family, but a module's
 // not to another module's guest.
 void make_room(Row& row, sock::Family family, const dxi::Owned& as) {
@@ -69,8 +86,10 @@ int add_server(const char* text, unsigned slot, const char* interface, const dxi
     if (const auto address = parse_address(text); row != nullptr && address) {
         // Whoever adds what others have added keeps it when they delete it, also in a full row.
         if (const auto known = row->slot_of(*address)) {
+            row->slots[*known]->added = net_cticks();
             return hold(row->slots[*known]->id, as) ? kAlreadyThere : kFailed;
         }
+        replace_own(*row, address->family, slot);
         make_room(*row, address->family, as);
     }
     if (row == nullptr || row->servers() == DNS_SLOTS) {

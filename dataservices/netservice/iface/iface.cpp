@@ -156,6 +156,7 @@ int net_if_clear_ipv6(const char* name) {
     // calls on later ones.
     ip6_if_addr_delete(iface, net::kRouterSlot);
     iface->ipv6.state = net::kDown;
+    iface->mib.ifLastChange = net_cticks();
     return net::kOk;
 }
 
