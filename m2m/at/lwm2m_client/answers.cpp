@@ -48,6 +48,12 @@ bool has_same_sender(const Request& request, const lwm2m_info& message) {
 }
 
 bool is_observation(const Request& request) { return request.info.msg_type == LWM2M_MSG_OBSERVE; }
+Request* find_observation(const lwm2m_info& message) {
+    Request* request = requests;
+    while (request != nullptr && !(is_observation(*request) && has_same_sender(*request, message)))
+        request = request->next;
+    return request;
+}
 bool is_discover(const Request& request) { return request.info.msg_type == LWM2M_MSG_DISCOVER; }
 bool wants_data(const Request& request) {
     return request.info.msg_type == LWM2M_MSG_READ || is_discover(request) ||
@@ -302,6 +308,12 @@ lwm2m_uri path_of_message(const lwm2m_info& message) {
 }
 
 Request* keep_request(const lwm2m_info& message) {
+    const bool goes_on =
+        message.msg_type == LWM2M_MSG_OBSERVE && message.event == LWM2M_OBSERVE_GOES_ON;
+    if (Request* const known = goes_on ? find_observation(message) : nullptr) {
+        known->notifications = lwm2m_gettime();
+        return known;  // the host may have set its next value
+    }
     if (message.msg_type == LWM2M_MSG_OBSERVE) end_observation(message);  // it replaces that
     std::uint16_t id = message.coap_message_id;
     while (const Request* const other = find_request(id)) {
@@ -310,8 +322,6 @@ Request* keep_request(const lwm2m_info& message) {
     make_room();
     auto* const request = static_cast<Request*>(heap::malloc(sizeof(Request)));
     if (request == nullptr) return nullptr;
-    const bool goes_on =
-        message.msg_type == LWM2M_MSG_OBSERVE && message.event == LWM2M_OBSERVE_GOES_ON;
     *request = {requests, id, message, path_of_message(message), goes_on ? lwm2m_gettime() : 0};
     request->info.payload = nullptr;
     request->info.attributes = nullptr;
@@ -326,13 +336,11 @@ void forget_request(std::uint16_t id) {
 }
 
 std::optional<std::uint16_t> end_observation(const lwm2m_info& cancel) {
-    for (const Request& request : each(requests)) {
-        if (!is_observation(request) || !has_same_sender(request, cancel)) continue;
-        const std::uint16_t id = request.id;
-        forget_request(id);
-        return id;
-    }
-    return {};
+    const Request* const request = find_observation(cancel);
+    if (request == nullptr) return {};
+    const std::uint16_t id = request->id;
+    forget_request(id);
+    return id;
 }
 
 void forget_requests() {

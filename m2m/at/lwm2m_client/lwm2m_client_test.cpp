@@ -227,6 +227,24 @@ TEST(HostCommands, AnObservationOutlivesAnotherServersRequest) {
     });
 }
 
+// The host has brought its object back, and its value was refused for want of a network.
+TEST(HostCommands, AnObservationThatGoesOnLeavesItsValueToTheNextTry) {
+    run_host([](Host& host, Manager& server) {
+        begin(host, server);
+        const std::string id = host.gets(server, "observe /3303/0/1").first;
+        script("net none");
+        sleep_s(3);
+        host.does(
+            {"DELETEOBJ=3303,0", "CREATEOBJ=3303,0", "SETMSGDATA=" + id + R"(,"/3303/0/1",6,5)"});
+        EXPECT_EQ(host.ask("SENDMSG=" + id + ",69"), "ERROR");
+        script("net home");
+        ASSERT_EQ(server.next(), "POST /rd/5a");
+        EXPECT_EQ(host.heard(), "+M2MREQ:8, " + id + R"(,"/3303/0/1")");
+        host.does({"SENDMSG=" + id + ",69"});
+        EXPECT_TRUE(acknowledged(server).ends_with(" 5"));
+    });
+}
+
 TEST(HostCommands, AHundredAnswersLeaveTheHeapAsItWas) {
     run_host([](Host& host, Manager& server) {
         begin(host, server);
