@@ -414,9 +414,6 @@ net_pkt* ip6::make_withdrawal(net_if* iface, const ip6_addr& router, const ip6_a
     ByteWriter& out = message.out();
     out.fill(0, kAdvertisementTimesBytes);
     message.link_address(kSourceLinkAddress, iface->mac());
-    message.option(kMtuOption, kOptionUnit);
-    out.be16(0);
-    out.be32(net::kSmallestMtu6);
     message.option(kPrefixInformation, 4 * kOptionUnit);
     out.u8(64);
     out.u8(PrefixOption::kOnLink | PrefixOption::kAutonomous);

@@ -464,8 +464,7 @@ TEST(Bridge, TheHostIsOnTheLinkItself) {
         EXPECT_EQ(only(network.take()), reply(kModule6, kFar, 8));
 
         EXPECT_EQ(ip6_ecm_withdraw_prefix(), 0);
-        const Bytes options =
-            join(Bytes{1, 1}, kModuleMac, Bytes{5, 1, 0, 0}, be32(1280), prefix_option(2));
+        const Bytes options = join(Bytes{1, 1}, kModuleMac, prefix_option(2));
         const Bytes withdrawal = only(cable.take());
         EXPECT_EQ(part(withdrawal, 14),
                   icmp6(kRouter, net::kAllNodes, 134, 0, 64 << 24, join(Bytes(8), options)));
