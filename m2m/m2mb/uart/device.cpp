@@ -13,7 +13,12 @@ TRACE_SOURCE("m2mb_uart", TC_UART);
 namespace uart_family {
 namespace {
 
-enum : std::uint32_t { kTransmitted = 1 << 1, kReceived = 1 << 2, kCallerEnds = 1 << 3 };  // events
+enum : std::uint32_t {  // events
+    kTransmitted = 1 << 1,
+    kReceived = 1 << 2,
+    kCallerEnds = 1 << 3,
+    kWriterIsDone = 1 << 4,
+};
 
 Device& device_of(void* argument) { return *static_cast<Device*>(argument); }
 
@@ -199,7 +204,24 @@ int Device::read(std::span<std::uint8_t> to) {
     return static_cast<int>(count);
 }
 
+// The port sends one piece at a time, so tasks that wait for theirs take turns.
 int Device::write(std::span<const std::uint8_t> data) {
+    if (config_.callback != nullptr) return transmit(data);
+    const Watch watch(*this);
+    while (is_writing_) {
+        const Waited waited = wait(kWriterIsDone, config_.write_timeout);
+        if (waited == Waited::kClosed) return m2mb::kDeviceError;
+        if (waited == Waited::kNotInTime) return 0;
+    }
+    is_writing_ = true;
+    const int result = transmit(data);
+    if (watch.is_closed()) return result;
+    is_writing_ = false;
+    m2mb_os_ev_set(events_, kWriterIsDone, M2MB_OS_EV_SET);
+    return result;
+}
+
+int Device::transmit(std::span<const std::uint8_t> data) {
     const Watch watch(*this);
     const bool waits = config_.callback == nullptr;
     transmitted_ = 0;

@@ -64,6 +64,7 @@ class Device {
     bool receive();
     void on_received(std::uint32_t count);
     void tell_received();
+    int transmit(std::span<const std::uint8_t> data);
     void on_transmitted(std::uint32_t count);
     enum class Waited { kCame, kNotInTime, kClosed };  // closed: nothing here may be touched
     Waited wait(std::uint32_t event, std::uint32_t timeout_ms);
@@ -82,6 +83,7 @@ class Device {
     std::uint32_t received_ = 0;
     std::uint32_t read_ = 0;
     bool is_receiving_ = false;
+    bool is_writing_ = false;  // a task waits for its bytes to leave
     std::array<std::uint8_t, 4096> buffer_;
     M2MB_UART_CFG_T config_{.baud_rate = 115200,
                             .flow_control = 0,

@@ -77,6 +77,6 @@ int m2mb_uart_ioctl(int handle, std::uint32_t request, std::uint32_t argument);
 // Bytes copied. Waits for the first one, up to the time-out, unless there is a callback.
 int m2mb_uart_read(int handle, void* buffer, std::uint32_t size);
 // Returns when the bytes have left, with their number; at the time-out with the number of those
-// that have, and the rest is not sent. With a callback: 0 at once; the data stays in use until
-// M2MB_UART_TRANSMITTED.
+// that have, and the rest is not sent. Tasks that write at once take turns. With a callback: 0 at
+// once; the data stays in use until M2MB_UART_TRANSMITTED, and before that no other write begins.
 int m2mb_uart_write(int handle, const void* data, std::uint32_t size);

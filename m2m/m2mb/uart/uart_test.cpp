@@ -197,6 +197,38 @@ TEST(UartFamily, GoesOnWritingWhenAnotherTaskThatWaitsEnds) {
     });
 }
 
+// The host reads slowly, and one of them does not wait as long as it would take.
+TEST(UartFamily, SendsWhatSeveralTasksWriteAtOnce) {
+    with_host([](testing_uart::Host& host) {
+        static int handle;
+        static std::vector<int> written;
+        constexpr int kSize = 500'000;
+        handle = m2mb_uart_open("/dev/tty0", kModule);
+        const auto write = [](void* letter) {
+            const std::string text(kSize, *static_cast<const char*>(letter));
+            written.push_back(m2mb_uart_write(handle, text.data(), text.size()));
+        };
+        static char letters[] = "abc";
+        for (int i = 0; i < 3; ++i) testing_os::task("writer", 100 + i, write, &letters[i]);
+        std::string heard;
+        for (int i = 0; i < 1000 && written.size() < 3; ++i) heard += host.received(), sleep_ms(10);
+        heard += host.received();
+        EXPECT_EQ(std::vector<int>(3, kSize), written);
+        EXPECT_EQ(std::string(kSize, 'a') + std::string(kSize, 'b') + std::string(kSize, 'c'),
+                  heard);
+
+        testing_os::task("writer", 100, write, &letters[0]);
+        sleep_ms(20);
+        m2mb_uart_ioctl(handle, M2MB_UART_SET_WRITE_TIMEOUT, 50);
+        EXPECT_EQ(0, m2mb_uart_write(handle, "x", 1));
+        testing_os::task("writer", 100, write, &letters[1]);
+        sleep_ms(20);
+        EXPECT_EQ(0, m2mb_uart_close(handle));
+        sleep_ms(20);
+        EXPECT_EQ(std::vector<int>({kSize, kSize, kSize, -1, -1}), written);
+    });
+}
+
 TEST(UartFamily, Settings) {
     with_host([](testing_uart::Host&) {
         const int handle = m2mb_uart_open("/dev/tty0", kModule);
