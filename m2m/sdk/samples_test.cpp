@@ -163,10 +163,15 @@ TEST(Modules, LeaveNothingBehind) {
     run([] {
         const int usual_ms = answer_ms();
         static int opened;
+        static std::vector<std::string> at_port;
         constexpr static M2MB_TRACE_DEVICES_T kDevices = {
             .open = [](const char*, std::uint32_t) { return ++opened; },
             .close = [](int) { return --opened; },
-            .write = nullptr,
+            .write =
+                [](int, const void* text, std::uint32_t size) {
+                    at_port.emplace_back(static_cast<const char*>(text), size);
+                    return static_cast<int>(size);
+                },
         };
         m2mb_trace_register_devices(TC_USB, &kDevices);
         std::uint32_t free_before = 0;
@@ -183,7 +188,10 @@ TEST(Modules, LeaveNothingBehind) {
             if (i < 2) free_before = free_now;
             EXPECT_NEAR(free_now, free_before, 64) << i << ": more than the heads of free pieces";
         }
-        EXPECT_EQ(lines.size(), 24u) << "each hangs in its timer's callback, and sleeps beside it";
+        EXPECT_EQ(at_port.size(), 24u)
+            << "each hangs in its timer's callback, and sleeps beside it";
+        EXPECT_TRUE(at_port[0].starts_with("M2M_USER/Log [deaf ")) << at_port[0];
+        EXPECT_TRUE(at_port[1].ends_with(":slept\r\n")) << at_port[1];
         EXPECT_EQ(host.talk("AT\r"), "\r\nOK\r\n") << "the port is back";
         lines.clear();
         const Sample services(SERVICES_IMAGE);
