@@ -329,6 +329,28 @@ TEST(FotaHttp, AsksABusyServerEverMoreRarely) {
     });
 }
 
+TEST(FotaHttp, BeginsAgainWithoutDelayAtAServerThatTakesNoRanges) {
+    run([](auto&) {
+        testing_pdp::Client context;
+        context.activate(1);
+        Socket listener = testing_inet::listening(80);
+        const testing_inet::Task server([&] {
+            const std::string whole = "HTTP/1.1 200 x\r\nContent-Length: 300001\r\n\r\n" + kPackage;
+            for (const std::size_t sent : {200'000, 90'000, 80'000, 70'000, 60'000, 400'000}) {
+                const Socket peer = listener.accept();
+                peer.receive();
+                peer.send(whole.substr(0, sent));
+            }
+        });
+        const M2MB_FOTA_HTTP_T where{1, "10.0.2.2", 0, "/u", 0, 0, nullptr};
+        const double start = testing_inet::now_s();
+        EXPECT_EQ(0, download(M2MB_FOTA_HTTP, &where));
+        EXPECT_TRUE(holds_package());
+        EXPECT_LT(testing_inet::now_s() - start, 60);
+        listener.close();
+    });
+}
+
 TEST(FotaHttp, TheTlsRecordNamesTheServerAndHoldsEightSuitesAtMost) {
     using namespace std::string_literals;
     const auto record = [](const M2MB_FOTA_TLS_T* options) {

@@ -57,10 +57,10 @@ AreaWriter::Result Reception::take(std::span<const std::uint8_t> data) {
     const AreaWriter::Result result = writer_.write(data);
     is_stored_ = result == AreaWriter::Result::kDone;
     total_ += data.size();
+    if (!data.empty()) pause_ms_ = kRetryDelayMs;
     if (total_ > furthest_) {
         furthest_ = total_;
         last_news_ = m2mb_os_getSysTicks();
-        pause_ms_ = kRetryDelayMs;
     }
     return result;
 }

@@ -34,8 +34,8 @@ class Reception {
 
     // After a visit to the server: whether another one is to follow, now. That is so when bytes
     // have come, but not all, or when the context has ended; until there has been nothing new for
-    // the time that was given. The context is up again by then. Pauses after vain visits grow: a
-    // server that comes back, or has too much to do, is asked by a whole fleet.
+    // the time that was given. The context is up again by then. Pauses grow while the server
+    // sends nothing: one that comes back, or has too much to do, is asked by a whole fleet.
     [[nodiscard]] bool goes_on(M2MB_FOTA_STATUS status);
 
   private:
