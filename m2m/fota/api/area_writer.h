@@ -20,13 +20,13 @@ class AreaWriter {
     AreaWriter();
 
     bool ok() const { return page_ != nullptr; }  // false: no area, or no memory
+    bool is_displaced() const;                    // somebody else has written since
     Result write(std::span<const std::uint8_t> data);
     void begin_again();  // the next byte is the package's first
     Result finish();     // the last page, filled up with 0xFF
 
   private:
     Result write_page();
-    bool is_displaced() const;  // somebody else has written since
 
     const Partition area_{kPackageArea};
     Buffer page_;

@@ -4,6 +4,7 @@
 #include "core/power/npa/resource.h"
 #include "dataservices/netservice/httpc/httpc.h"
 #include "dataservices/netservice/start/dxi_net.h"
+#include "m2m/fota/api/area_writer.h"
 #include "m2m/fota/api/fota.h"
 #include "m2m/fota/download/protocols.h"
 #include "m2m/fota/testing.h"
@@ -347,6 +348,35 @@ TEST(FotaHttp, BeginsAgainWithoutDelayAtAServerThatTakesNoRanges) {
         EXPECT_EQ(0, download(M2MB_FOTA_HTTP, &where));
         EXPECT_TRUE(holds_package());
         EXPECT_LT(testing_inet::now_s() - start, 60);
+        listener.close();
+    });
+}
+
+TEST(FotaHttp, GivesWayToAPackageThatComesWhileTheServerIsBusy) {
+    run([](auto&) {
+        testing_pdp::Client context;
+        context.activate(1);
+        Socket listener = testing_inet::listening(80);
+        const testing_inet::Task server([&] {
+            std::string next = answer(200, kPackage).substr(0, 100'000);
+            for (int file; (file = dxi_accept(listener, nullptr, nullptr)) != -1;) {
+                const Socket peer(file);
+                peer.receive();
+                peer.send(std::exchange(next, answer(503, "busy")));
+            }
+        });
+        const std::vector<std::uint8_t> own(5000, 7);
+        const testing_inet::Task host([&] {
+            testing_kernel::sleep_ms(20'000);
+            fota::AreaWriter writer;
+            EXPECT_EQ(fota::AreaWriter::Result::kDone, writer.write(own));
+            EXPECT_EQ(fota::AreaWriter::Result::kDone, writer.finish());
+        });
+        const M2MB_FOTA_HTTP_T where{1, "10.0.2.2", 0, "/u", 0, 0, nullptr};
+        const double start = testing_inet::now_s();
+        EXPECT_EQ(4, download(M2MB_FOTA_HTTP, &where));
+        EXPECT_LT(testing_inet::now_s() - start, 100);
+        EXPECT_EQ(std::string(own.begin(), own.end()), content(fota::kPackageArea, own.size()));
         listener.close();
     });
 }

@@ -87,7 +87,8 @@ bool Reception::goes_on(M2MB_FOTA_STATUS status) {
     const std::uint32_t pause_ms = pause_ms_ + pause_ms_ * drawn / 512;  // up to a half more
     pause_ms_ = std::min(2 * pause_ms_, kLongestPauseMs);
     do {  // with the tries of `hold_context`, an impatient download too outlives half a minute
-        if (m2mb_os_getSysTicks() - last_news_ >= patience_) return false;
+        // Whoever has stored a package meanwhile waits for this end before he can install it.
+        if (writer_.is_displaced() || m2mb_os_getSysTicks() - last_news_ >= patience_) return false;
         sleep_for(pause_ms);
     } while (!hold_context());
     return true;
