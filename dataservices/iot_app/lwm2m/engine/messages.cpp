@@ -364,9 +364,7 @@ Message plain_update(lwm2m_context* context, lwm2m_server* server, bool with_obj
 }  // namespace
 
 void outlast_silence(lwm2m_context* context, lwm2m_server* server) {
-    // Its registration may only have been to tell a new address.
-    const bool has_registered =
-        is_registered(*server) || (server->status == STATE_REG_PENDING && server->is_astray);
+    const bool has_registered = may_know_client(*server);
     prv_closeServerSession(server);  // as after an update
     const bool is_over = server->lifetime != 0 && lwm2m_gettime() >= registration_end(*server);
     if (!has_registered || is_over) return retry_registration(context, server);

@@ -72,6 +72,10 @@ void free_server(lwm2m_server* server);  // once its session is closed and its t
 inline bool is_registered(const lwm2m_server& server) {
     return server.status == STATE_REGISTERED || server.status == STATE_REG_UPDATE_PENDING;
 }
+// A registration that is on its way may only tell it a new address.
+inline bool may_know_client(const lwm2m_server& server) {
+    return is_registered(server) || (server.status == STATE_REG_PENDING && server.is_astray);
+}
 // By its own wish, for a time.
 inline bool is_disabled(const lwm2m_server& server) {
     return server.status == STATE_DEREGISTERED && (server.changes & kDisableRequested) != 0;

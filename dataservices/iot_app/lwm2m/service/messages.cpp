@@ -168,8 +168,7 @@ int remember(const lwm2m_app_ctx& application, const lwm2m_app_data& data, std::
 
 // It would take a notification for a stranger's, and end the observation.
 bool has_to_hear_update(lwm2m_server& server) {
-    const bool may_know_client = is_registered(server) || server.status == STATE_REG_PENDING;
-    if (!may_know_client || !server.is_connected() || !server.is_astray ||
+    if (!server.is_astray || !may_know_client(server) || !server.is_connected() ||
         !has_address(context(), &server)) {
         return false;
     }

@@ -286,6 +286,25 @@ TEST(Applications, HearOfObserversAlsoWhenTheClientHasWaitedForObjects) {
         {.config = "MAX_BOOTSTRAP_WAIT_TIME=20;"});
 }
 
+// It was only to tell a new address, so the server still knows what it observes.
+TEST(Applications, HearOfObserversAlsoBehindALostRegistration) {
+    run_served([](Manager& server) {
+        Application one;
+        ASSERT_EQ(one.create(3303, 0), 0);
+        EXPECT_EQ(server.next(), "POST /rd/5a");
+        ASSERT_EQ(server.ask("observe /3303/0"), "ack");
+        EXPECT_EQ(one.remove(3303, 0), 0);
+        EXPECT_EQ(server.next(), "POST /rd/5a");
+        script("call drop 0 36");
+        EXPECT_EQ(server.receive().path, "/rd");
+        one.news();
+        EXPECT_EQ(one.create(3303, 0), 0);
+        while (server.receive().path == "/rd") continue;
+        EXPECT_EQ(server.next(), "POST /rd/5a");
+        EXPECT_TRUE(one.hears(5, "m8"));
+    });
+}
+
 // It observes anew at once, and the other one's answer comes later.
 TEST(Applications, HearNothingMoreOfWhatARestartedServerHasReplaced) {
     run_served([](Manager& restarted, Manager& server) {

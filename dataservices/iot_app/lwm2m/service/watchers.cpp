@@ -189,7 +189,7 @@ void lwm2m_service::tell_watchers(lwm2m_handle handle, std::uint16_t object_id,
                                 : it.application != handle;
         lwm2m_server* const server = find_server(server_of(id_of(request)));
         if (request.object_id != object_id || !is_new || server == nullptr ||
-            !is_registered(*server)) {
+            !may_know_client(*server)) {
             continue;
         }
         it.application = handle;
