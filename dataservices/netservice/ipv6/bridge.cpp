@@ -129,6 +129,8 @@ int to_modem(net_pkt* packet, const Ip6Header& header) {
     if (!has_call || link()->ipv6.state != net::kUp) return net::drop(packet, net::kFailed);
     note_old_prefix(header.source);
     if (packet->total_length > link()->ipv6.mtu) return refuse_long(packet, header);
+    if (header.next_header == net::kTcp)
+        net::fit_segment_size(packet, Ip6Header::kSize, link()->ipv6.mtu);
     packet->iface = link();
     packet->flags = kPacketForwarded;
     return ip6_link_send(packet, header.destination);

@@ -457,6 +457,16 @@ TEST(Bridge, TheHostIsOnTheLinkItself) {
         cable.send(0x86DD, reply(kHostGlobal, kFar, 1452));
         EXPECT_EQ(only(network.take()), reply(kHostGlobal, kFar, 1452));
 
+        const auto opening = [](std::uint16_t segment_size) {
+            const Bytes segment = join(be16(5000), be16(80), be32(1), be32(0), Bytes{0x60, 2},
+                                       be16(8192), be32(0), Bytes{2, 4}, be16(segment_size));
+            const Bytes pseudo_header =
+                join(kHostGlobal.bytes, kFar.bytes, be32(segment.size()), be32(net::kTcp));
+            return ip6_packet(kHostGlobal, kFar, net::kTcp, sealed(segment, 16, pseudo_header));
+        };
+        cable.send(0x86DD, opening(9000));
+        EXPECT_EQ(only(network.take()), opening(1440)) << "what fits the data call";
+
         network.send(echo(kFar, kModuleGlobal, 8));
         network.send(echo(kRouter, kHost6, 8));
         network.send(echo(kFar, kModule6, 8));

@@ -124,6 +124,9 @@ int send(net_pkt* packet, const Original& original) {
         ++ip_mib.ipOutNoRoutes;
         return net::drop(packet, net::kNoRoute);
     }
+    if (original.ip.protocol == net::kTcp && original.ip.offset() == 0) {
+        net::fit_segment_size(packet, original.ip.size(), out->mtu - out->link_header);
+    }
     const bool is_too_long = exceeds_mtu(packet, *out);
     if (is_too_long && original.ip.dont_fragment()) {
         std::copy_n(original.bytes.begin(), original.size, packet->data);

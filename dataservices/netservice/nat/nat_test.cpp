@@ -317,6 +317,27 @@ TEST(Nat, KeepsSilentSessionsForTwoHoursBesideABrowser) {
     });
 }
 
+Bytes opening(At from, At to, std::uint8_t flags, std::uint16_t segment_size) {
+    const Bytes rest = join(be32(1), be32(1), Bytes{0x60, flags}, be16(8192), be32(0), Bytes{2, 4},
+                            be16(segment_size));
+    return with_ports(from, to, net::kTcp, rest, 16, {});
+}
+
+TEST(Nat, ServersHearHowLongTheDataCallsPacketsMayBe) {
+    with_nat([](Ends& ends) {
+        net_if& call = *net_if_get_by_index(0);
+        call.mtu = 1400 + call.link_header;
+        EXPECT_EQ(ends.out(opening(kInside, kServer, kSyn, 1460)),
+                  Packets{opening(kPublic, kServer, kSyn, 1360)});
+        EXPECT_EQ(ends.in(opening(kServer, kPublic, kSyn | kAck, 1460)),
+                  Packets{opening(kServer, kInside, kSyn | kAck, 1460)});
+        EXPECT_EQ(ends.out(opening(kInside, kServer, kSyn, 536)),
+                  Packets{opening(kPublic, kServer, kSyn, 536)});
+        const Bytes data = tcp4(kInside, kServer, kSyn, 1, 1, "\x02\x04\x05\xB4 sent early");
+        EXPECT_EQ(part(ends.out(data).at(0), 40), part(data, 40));
+    });
+}
+
 TEST(Nat, SharesThePortsWithTheModuleHoweverManyTheHostTakes) {
     with_nat([](Ends& ends) {
         const Socket listener = testing_inet::listening(1054);

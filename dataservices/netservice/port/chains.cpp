@@ -339,4 +339,28 @@ Checksum& Checksum::add16(std::uint16_t value) {
 
 std::uint16_t Checksum::sum() const { return fold(sum_); }
 
+void fit_segment_size(net_pkt* packet, std::uint32_t ip_header_size, std::uint32_t mtu) {
+    constexpr std::uint32_t kHeaderSize = 20, kOffsetAndFlags = 12, kChecksum = 16;
+    constexpr std::uint16_t kSyn = 0x02;
+    constexpr std::uint16_t kSizeOption = 0x0204;  // with its length; all stacks put it first
+    Peek<kHeaderSize + 4> header(packet, ip_header_size);
+    ByteReader& in = header.reader();
+    in.skip(kOffsetAndFlags);
+    const std::uint16_t offset_and_flags = in.be16();
+    in.skip(2);
+    const std::uint16_t checksum = in.be16();
+    in.skip(2);
+    const std::uint16_t option = in.be16(), size = in.be16();
+    const auto fits = static_cast<std::uint16_t>(mtu - ip_header_size - kHeaderSize);
+    const bool has_options = offset_and_flags >> 12 > kHeaderSize / 4;
+    if (!in.ok() || (offset_and_flags & kSyn) == 0 || !has_options) return;
+    if (option != kSizeOption || size <= fits) return;
+
+    // RFC 1624
+    const std::uint16_t mended = Checksum().add16(~checksum).add16(~size).add16(fits).result();
+    const std::uint16_t words[] = {__builtin_bswap16(fits), __builtin_bswap16(mended)};
+    net_pkt_copy_in(packet, ip_header_size + kHeaderSize + 2, &words[0], sizeof words[0]);
+    net_pkt_copy_in(packet, ip_header_size + kChecksum, &words[1], sizeof words[1]);
+}
+
 }  // namespace net

@@ -288,6 +288,10 @@ class Checksum {
     bool odd_ = false;
 };
 
+// For a TCP segment that a host sends on. Its first one says how long the other end's may be, but
+// the host knows only its own link, and what exceeds the next one's MTU may vanish without a word.
+void fit_segment_size(net_pkt* packet, std::uint32_t ip_header_size, std::uint32_t mtu);
+
 // The driver logs "NET_TX_INFO" and "NET_RX_INFO"; null while one is not kept.
 extern ULogHandle sent_log;
 extern ULogHandle received_log;
