@@ -348,6 +348,7 @@ TEST(Mobap, PassesTheAdvertisementOnAndWithdrawsItsPrefix) {
 
 TEST(Mobap, AnswersItsClientsRequests) {
     with_manager("", [](Listener& client) {
+        Tap network;
         EXPECT_EQ(client.ask(MOBAP_MOBILEAP_GET_ROAMING_REQ_EVT).error, 9u);
         EXPECT_EQ(client.ask(MOBAP_MOBILEAP_ENABLE_REQ_EVT).result, 0u);
         UsbPort::set_dtr(true);
@@ -381,7 +382,6 @@ TEST(Mobap, AnswersItsClientsRequests) {
         mobap_read_config_file();
         EXPECT_TRUE(mobap_config.autoconnect && mobap_config.roaming);
 
-        Tap network;
         Host host;
         network.send(tcp4(kServer, {address_on(0, 16), 22}, 2));
         EXPECT_EQ(host.take(), std::vector<Bytes>{tcp4(kServer, {kHost, 22}, 2)});

@@ -135,7 +135,6 @@ struct ip_route {
 net_if* ip_route_get_if(ip_addr destination, ip_addr* next_hop);  // null only for 0
 // For a packet that begins with its header: before any gateway, the interface of its source.
 net_if* ip_route_get_if_pkt(const net_pkt* packet, ip_addr* next_hop);
-net_if* ip_route_get_if_from(ip_addr destination, ip_addr source, ip_addr* next_hop);  // likewise
 ip_addr ip_route_src_addr(ip_addr destination);  // 0 when there is none
 
 ip_route* ip_route_find(ip_addr destination);

@@ -301,8 +301,10 @@ TEST(Ipv4, ARedirectCountsOnlyForTheLinkThatItSpeaksFor) {
         Tap network, other(1);
         Cable cable;
         const auto way = [](ip_addr source) {
+            const net::Packet packet(
+                net::make_packet(0, ip4_packet(source, kFar, net::kUdp, pattern(8))));
             ip_addr next_hop = 0;
-            const net_if* iface = ip_route_get_if_from(kFar, source, &next_hop);
+            const net_if* iface = ip_route_get_if_pkt(packet.get(), &next_hop);
             return std::pair(iface->index(), next_hop);
         };
         const auto redirect_to = [](ip_addr better) {

@@ -110,10 +110,6 @@ net_if* ip_route_get_if_pkt(const net_pkt* packet, ip_addr* next_hop) {
     return look_up(header.destination, header.source, next_hop);
 }
 
-net_if* ip_route_get_if_from(ip_addr destination, ip_addr source, ip_addr* next_hop) {
-    return look_up(destination, source, next_hop);
-}
-
 ip_addr ip_route_src_addr(ip_addr destination) {
     ip_addr next_hop;
     const net_if* iface = ip_route_get_if(destination, &next_hop);

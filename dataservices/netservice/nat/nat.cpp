@@ -27,6 +27,7 @@ struct Network {
 struct {
     bool is_enabled = false;
     Network inside, outside;
+    net_if* link;  // the outside one, whose address may have changed since
     std::optional<ip_addr> dmz_host;
 } g;
 
@@ -38,8 +39,9 @@ bool is_for_many(ip_addr destination) {
     // With a mask of 32 bits there is no broadcast address.
     const bool to_outside_network =
         destination == g.outside.broadcast() && destination != g.outside.address;
-    return destination == net::kBroadcast || destination == g.inside.broadcast() ||
-           to_outside_network || net::is_multicast(destination);
+    return destination == 0 || destination == net::kBroadcast ||
+           destination == g.inside.broadcast() || to_outside_network ||
+           net::is_multicast(destination);
 }
 
 Way classify(const Ip4Header& ip) {
@@ -89,10 +91,12 @@ bool exceeds_mtu(const net_pkt* packet, const net_if& iface) {
     return packet->total_length + iface.link_header > iface.mtu;
 }
 
+// By no other call, whatever its network and routes are, also when the host's has ended.
+net_if* way_out() { return g.link->address == g.outside.address ? g.link : nullptr; }
+
 bool can_go_out(const net_pkt* packet) {
     const auto ip = Ip4Header::of(packet);
-    ip_addr next_hop;
-    const net_if* out = ip_route_get_if_from(ip.destination, g.outside.address, &next_hop);
+    const net_if* out = way_out();
     if (out == nullptr) {
         ++ip_mib.ipOutNoRoutes;
         return false;
@@ -117,9 +121,9 @@ struct Original {
     std::array<std::uint8_t, Ip4Header::kLongest + kQuotedBytes> bytes;
 };
 
-int send(net_pkt* packet, const Original& original) {
-    ip_addr next_hop = 0;
-    net_if* out = ip_route_get_if_pkt(packet, &next_hop);
+int send(Direction direction, net_pkt* packet, const Original& original) {
+    ip_addr next_hop = Ip4Header::of(packet).destination;
+    net_if* out = direction == kOut ? way_out() : ip_route_get_if_pkt(packet, &next_hop);
     if (out == nullptr) {
         ++ip_mib.ipOutNoRoutes;
         return net::drop(packet, net::kNoRoute);
@@ -229,7 +233,7 @@ void carry_out(const Verdict& verdict, Direction direction, net_pkt* packet, net
     }
     Datagram(packet->bytes()).translate(direction, verdict.to);
     count(verdict.entry, direction, packet->total_length);
-    send(packet, original);
+    send(direction, packet, original);
 }
 
 }  // namespace nat
@@ -239,10 +243,11 @@ using nat::g;
 void nat_config_ifaces(bool enable, int inside_index, int outside_index) {
     const net::Locked lock;
     const net_if* inside = net_if_get_by_index(inside_index);
-    const net_if* outside = net_if_get_by_index(outside_index);
+    net_if* outside = net_if_get_by_index(outside_index);
     if (!enable || inside == nullptr || outside == nullptr) return nat_db_clear();
     if (outside->address != g.outside.address) nat::clear_entries();
     g.is_enabled = true;
+    g.link = outside;
     g.inside = {inside->address, inside->mask};
     g.outside = {outside->address, outside->mask};
 }

@@ -120,6 +120,17 @@ TEST(Nat, LetsNothingOfTheHostsOutUntranslated) {
     });
 }
 
+TEST(Nat, SendsNothingOfTheHostsByOtherCalls) {
+    with_nat([](Ends& ends) {
+        Tap other(1);
+        const ip_addr near = address_on(1, 9);
+        EXPECT_EQ(ends.out(echo(kHost, near, 8)), Packets{echo(kModule, near, 8)});
+        net_if_clear_ipv4("rmnet_data0");
+        EXPECT_EQ(ends.out(echo(kHost, kFar, 8)), Packets{});
+        EXPECT_EQ(other.take(), Packets{});
+    });
+}
+
 TEST(Nat, RewritesWhatAnErrorQuotes) {
     with_nat([](Ends& ends) {
         for (const Bytes& sent :
