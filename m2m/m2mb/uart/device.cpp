@@ -206,7 +206,7 @@ int Device::read(std::span<std::uint8_t> to) {
 
 // The port sends one piece at a time, so tasks that wait for theirs take turns.
 int Device::write(std::span<const std::uint8_t> data) {
-    if (config_.callback != nullptr) return transmit(data);
+    if (config_.callback != nullptr) return transmit(data, false);
     const Watch watch(*this);
     while (is_writing_) {
         const Waited waited = wait(kWriterIsDone, config_.write_timeout);
@@ -214,16 +214,15 @@ int Device::write(std::span<const std::uint8_t> data) {
         if (waited == Waited::kNotInTime) return 0;
     }
     is_writing_ = true;
-    const int result = transmit(data);
+    const int result = transmit(data, true);  // also when there is a callback by now
     if (watch.is_closed()) return result;
     is_writing_ = false;
     m2mb_os_ev_set(events_, kWriterIsDone, M2MB_OS_EV_SET);
     return result;
 }
 
-int Device::transmit(std::span<const std::uint8_t> data) {
+int Device::transmit(std::span<const std::uint8_t> data, bool waits) {
     const Watch watch(*this);
-    const bool waits = config_.callback == nullptr;
     transmitted_ = 0;
     TRACE(DEBUG, "m2mb_uart_write handle->portId= %u", unsigned(port_));
     if (!watch.is_closed()) m2mb_os_ev_set(events_, kTransmitted, M2MB_OS_EV_CLEAR);

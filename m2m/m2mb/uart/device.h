@@ -64,7 +64,7 @@ class Device {
     bool receive();
     void on_received(std::uint32_t count);
     void tell_received();
-    int transmit(std::span<const std::uint8_t> data);
+    int transmit(std::span<const std::uint8_t> data, bool waits);
     void on_transmitted(std::uint32_t count);
     enum class Waited { kCame, kNotInTime, kClosed };  // closed: nothing here may be touched
     Waited wait(std::uint32_t event, std::uint32_t timeout_ms);

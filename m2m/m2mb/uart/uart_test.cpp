@@ -210,6 +210,9 @@ TEST(UartFamily, SendsWhatSeveralTasksWriteAtOnce) {
         };
         static char letters[] = "abc";
         for (int i = 0; i < 3; ++i) testing_os::task("writer", 100 + i, write, &letters[i]);
+        sleep_ms(20);
+        const M2MB_UART_CALLBACK ignore = [](auto...) {};  // the data go when the calls return
+        m2mb_uart_ioctl(handle, M2MB_UART_SET_CALLBACK, reinterpret_cast<std::uint32_t>(ignore));
         std::string heard;
         for (int i = 0; i < 1000 && written.size() < 3; ++i) heard += host.received(), sleep_ms(10);
         heard += host.received();
@@ -217,6 +220,7 @@ TEST(UartFamily, SendsWhatSeveralTasksWriteAtOnce) {
         EXPECT_EQ(std::string(kSize, 'a') + std::string(kSize, 'b') + std::string(kSize, 'c'),
                   heard);
 
+        m2mb_uart_ioctl(handle, M2MB_UART_SET_CALLBACK, 0);
         testing_os::task("writer", 100, write, &letters[0]);
         sleep_ms(20);
         m2mb_uart_ioctl(handle, M2MB_UART_SET_WRITE_TIMEOUT, 50);
