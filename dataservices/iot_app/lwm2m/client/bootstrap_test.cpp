@@ -331,6 +331,16 @@ TEST(Bootstrap, ARefusalIsTriedAgainByTheSchedule) {
     });
 }
 
+TEST(Bootstrap, ABusyServerIsAskedAgainWithinTheHour) {
+    run([] {
+        Manager bootstrap;
+        start_unprovisioned(bootstrap, "");
+        const double first_s = bootstrap.receive().at_s;
+        bootstrap.answer(coap::kUnavailable);
+        EXPECT_NEAR(bootstrap.receive(2800).at_s - first_s, 2250, 460);
+    });
+}
+
 TEST(Bootstrap, AServerThatFallsSilentIsAskedAgain) {
     run([] {
         Manager bootstrap;

@@ -157,7 +157,7 @@ TEST(Client, ADualCallTriesIpv4WhenNobodyAnswersOverIpv6) {
         Scripted silent(AF_INET6);
         start({.config = "IP_FAMILY=v4v6;", .uri = silent.uri()});
         EXPECT_EQ(silent.receive().path, "/rd");
-        EXPECT_TRUE(within(100, [] { return has_logged("retrying with IPv4 (Dual-IP)"); }));
+        EXPECT_TRUE(within(140, [] { return has_logged("retrying with IPv4 (Dual-IP)"); }));
     });
 }
 

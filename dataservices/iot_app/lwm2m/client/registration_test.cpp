@@ -135,7 +135,7 @@ TEST(Registration, ASilentServerDoesNotHoldUpTheOthers) {
         EXPECT_EQ(server.ask("observe /7/0/8"), "2.05 #0 0");
         EXPECT_EQ(server.ask("put /7/0/8 0 9"), "2.04");
         EXPECT_EQ(server.next(), "2.05 #1 9");
-        EXPECT_TRUE(within(200, [] { return status_of(103) == STATE_REG_FAILED; }));
+        EXPECT_TRUE(within(200, [] { return status_of(103) == STATE_REG_RETRYING; }));
         EXPECT_EQ(server.ask("put /1/0/1 0 86000"), "2.04");
         EXPECT_EQ(server.next(), "POST /rd/5a?lt=86000");
     });
@@ -253,6 +253,21 @@ TEST(Registration, AnyOtherReplyFailsTheServer) {
             EXPECT_EQ(status_of(), STATE_REG_FAILED) << +code;
             EXPECT_EQ(has_logged("recevied invalid packet"), is_invalid) << +code;
         }
+    });
+}
+
+TEST(Registration, ABusyServerIsAskedAgainSoonAndThenEverLessOften) {
+    run([] {
+        Scripted server;
+        start();  // without a schedule, and with a cycle of a day
+        std::vector<double> at_s;
+        while (at_s.size() < 5) {
+            at_s.push_back(server.receive(500).at_s);
+            server.answer(coap::kUnavailable);
+        }
+        const auto pause_s = [&](int i) { return at_s[i + 1] - at_s[i]; };
+        EXPECT_NEAR(pause_s(0), 45, 16.5) << "each device has its own";
+        for (int i = 1; i < 4; ++i) EXPECT_NEAR(pause_s(i), 2 * pause_s(i - 1), 4) << i;
     });
 }
 
@@ -383,12 +398,17 @@ TEST(Registration, AServerThatIsOutOfReachAtARestartGetsAnUpdateLater) {
     run_managed([](Manager& server) {
         auto& connect = lwm2m_client::steps.connect_server;
         const auto usual = std::exchange(connect, [](lwm2m_server*, lwm2m_context*) { return 0; });
-        for (const char pause_s : {30, 60}) {
+        const auto pause_s = [] {
             restart();
-            EXPECT_EQ(content(lwm2m_client::kStatusFile).substr(152, 4), pause_s + "\0\0\0"s);
-        }
+            const std::string stored = content(lwm2m_client::kStatusFile);
+            EXPECT_EQ(stored.substr(153, 3), "\0\0\0"s);
+            return int(stored[152]);
+        };
+        const int first_s = pause_s();
+        EXPECT_NEAR(first_s, 45, 15) << "each device has its own";
+        EXPECT_EQ(pause_s(), 2 * first_s);
         connect = usual;
-        EXPECT_EQ(server.next(70), "POST /rd/5a?lt=86400&b=UQ");
+        EXPECT_EQ(server.next(130), "POST /rd/5a?lt=86400&b=UQ");
         EXPECT_EQ(server.next(), "POST /rd/5a");
         EXPECT_TRUE(server.last.payload.starts_with("</>;")) << "it may have missed any change";
         EXPECT_EQ(content(lwm2m_client::kStatusFile).substr(152, 4), "\0\0\0\0"s);

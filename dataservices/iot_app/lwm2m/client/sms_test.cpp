@@ -189,8 +189,8 @@ TEST(Sms, BringsTheClientBackToAServerThatWasDown) {
         Factory factory = kSleepy;
         factory.uri = server.uri();
         start(factory);
-        sleep_s(7200);
-        EXPECT_EQ(status_of(), STATE_REG_FAILED) << "for a day";
+        sleep_s(7200);  // the pauses have grown
+        EXPECT_TRUE(within(200, [] { return status_of() == STATE_REG_RETRYING; }));
         while (server.receive(1)) continue;
         push(kUpdate);
         EXPECT_TRUE(server.next().starts_with("POST /rd?"));

@@ -173,10 +173,12 @@ class Connecting {
         return false;
     }
 
-    // Where no retries are set, a registration is repeated only at another address.
+    // Nobody has answered over IPv6, so IPv4 has its turn. A set schedule stays with the family.
     bool is_in_vain() const {
+        const apn_cfg* const entry = apn();
         return copy_.status == STATE_REG_RETRYING && copy_.retry_timeout != 0 &&
-               cfg_info.reg_retry_maxtimeout == 0 &&
+               cfg_info.reg_retry_maxtimeout == 0 && copy_.ip_family == kIpv6 && entry != nullptr &&
+               entry->transport_family == kDualIp &&
                std::ranges::equal(binary(copy_.ip_family, peer_), copy_.peer);
     }
 

@@ -3,6 +3,7 @@
 
 #include <cstdio>
 
+#include "core/securemsm/random/random.h"
 #include "dataservices/iot_app/lwm2m/engine/files.h"
 #include "dataservices/iot_app/lwm2m/engine/servers.h"
 
@@ -13,14 +14,19 @@ using namespace lwm2m_client;
 namespace {
 
 constexpr std::size_t kQuerySize = 200;
-// Between two tries, when the module starts meanwhile for somebody else.
+// Between two tries.
 constexpr std::uint32_t kFirstPauseSeconds = 1800, kLongestPauseSeconds = 86400;
 
+// The next cycle may be a day away, and the server only busy with a whole fleet.
 void fail(lwm2m_context* context, lwm2m_server* server) {
     fail_server(server, STATE_BS_FAILED);
     if (server->status == STATE_BS_FAILED) {
         server->update_pause_s =
             std::clamp(server->update_pause_s * 2, kFirstPauseSeconds, kLongestPauseSeconds);
+        const std::uint32_t pause_s =
+            secure_random_range(server->update_pause_s, server->update_pause_s / 2 * 3);
+        server->next_cycle_time =
+            std::min(server->next_cycle_time, later(lwm2m_gettime(), pause_s));
     }
     vote(context, server);
 }

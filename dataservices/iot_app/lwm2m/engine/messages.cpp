@@ -20,7 +20,7 @@ constexpr std::size_t kQuerySize = 200, kUpdateQuerySize = 30;
 constexpr std::uint32_t kFallbackDelayMs = 500;
 constexpr std::uint8_t kParameterChanges = kLifetimeChanged | kBindingChanged;
 // Between the repetitions of an update that nobody answers.
-constexpr std::uint32_t kFirstPauseSeconds = 30, kLongestPauseSeconds = 3600;
+constexpr std::uint32_t kLongestPauseSeconds = 3600;
 
 // ---- Queries
 
@@ -149,13 +149,17 @@ bool send(lwm2m_context* context, lwm2m_server* server, Message request,
 // What the lost update has told is still to be told. The pauses grow, also over restarts.
 void repeat_update_later(lwm2m_server* server) {
     server->changes |= kUpdateNeeded | std::exchange(server->changes_on_the_way, 0);
-    server->update_pause_s =
-        std::clamp(server->update_pause_s * 2, kFirstPauseSeconds, kLongestPauseSeconds);
+    server->update_pause_s = std::min(next_pause(server->update_pause_s), kLongestPauseSeconds);
     server->update_due = later(lwm2m_gettime(), server->update_pause_s);
     persist_status(server);
 }
 
 // ---- Replies
+
+// By a server that is silent, or cannot serve anybody now.
+bool is_unheard(const Reply& reply) {
+    return reply.answer() == nullptr || reply.answer()->code >= coap::kInternalError;
+}
 
 void fail(lwm2m_server* server) {
     fail_server(server, STATE_REG_FAILED);
@@ -210,26 +214,13 @@ void fall_back(lwm2m_server* server) {
     start_retry_timer(server, kFallbackDelayMs);
 }
 
-// Each retry looks the server's name up again, and so reaches its other addresses. Where no retries
-// are set, one attempt in each cycle does that.
-void outlast_vain_registration(lwm2m_server* server) {
-    const bool was_retry = server->retry_timeout != 0;
-    outlast_silence(context(), server);
-    if (was_retry || server->status != STATE_REG_FAILED || cfg_info.reg_retry_maxtimeout != 0)
-        return;
-    server->status = STATE_REG_RETRYING;
-    server->retry_start = lwm2m_gettime();
-    server->retry_timeout = 1;
-    start_retry_timer(server, 1000);
-}
-
 void judge_registration(const Reply& reply) {
     lwm2m_server* const server = reply.server();
     if (reply.is_invalid()) {
         LWM2M_LOG(ERROR, " Registration Reply:  recevied invalid packet");
         return fail(server);
     }
-    if (reply.answer() == nullptr) return outlast_vain_registration(server);
+    if (is_unheard(reply)) return outlast_silence(context(), server);
     switch (reply.answer()->code) {
         case coap::kCreated:
             return accept(server, *reply.answer());
@@ -290,9 +281,7 @@ void fail_update(const Reply& reply) {
         server->status = STATE_DEREGISTERED;
     }
     // Held notifications wait for the repetition too.
-    const bool is_unheard =
-        reply.answer() == nullptr || reply.answer()->code >= coap::kInternalError;
-    if (is_unheard) {
+    if (is_unheard(reply)) {
         repeat_update_later(server);
     } else {
         // It has heard the client, and gets no other update that a notification could wait for.

@@ -135,7 +135,8 @@ std::optional<psm_wake_interval> interval_of(const lwm2m_psm_window& window, std
 // Its next attempt is due, but only behind the bootstrap.
 bool is_passed_over(const lwm2m_context& context, const lwm2m_psm_node& node) {
     return context.state == STATE_BOOTSTRAPPING && node.key.type == LWM2M_PSM_SERVER &&
-           node.status == STATE_REG_FAILED && !interval_of(node.window, lwm2m_gettime());
+           (node.status == STATE_REG_FAILED || node.status == STATE_REG_RETRYING) &&
+           !interval_of(node.window, lwm2m_gettime());
 }
 
 struct Census {

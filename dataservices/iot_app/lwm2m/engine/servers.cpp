@@ -4,6 +4,7 @@
 #include <optional>
 #include <utility>
 
+#include "core/securemsm/random/random.h"
 #include "core/services/timetick/units.h"
 #include "dataservices/iot_app/lwm2m/engine/engine.h"
 #include "dataservices/iot_app/lwm2m/engine/psm.h"
@@ -43,6 +44,25 @@ void delete_object_instance(lwm2m_context* context, std::uint16_t object_id,
         call(hooks.delete_observations, context, &path);
     }
     LWM2M_LOG(HIGH, "REMOVED object\t%d instance %d", object_id, instance_id);
+}
+
+// None when the next cycle is to bring the next attempt.
+std::optional<std::uint32_t> next_retry(const lwm2m_server& server, lwm2m_server_status waiting) {
+    const std::uint32_t last_s = server.retry_timeout;
+    if (cfg_info.reg_retry_maxtimeout != 0) {
+        if (last_s >= cfg_info.reg_retry_maxtimeout) return {};
+        if (last_s == 0) return cfg_info.reg_retry_timeout;
+        return std::min<std::uint64_t>(std::uint64_t{last_s} * cfg_info.reg_retry_exponent,
+                                       UINT32_MAX);
+    }
+    // Without a schedule a short outage must not cost a cycle, which may be a day, or the account.
+    constexpr std::uint32_t kPatienceSeconds = 3600;
+    const std::uint32_t cycle_s = cfg_info.wait_time_to_trigger_next_reg_cycle;
+    const std::uint32_t end_s =
+        server.bootstrap_if_registration_fails ? std::min(cycle_s, kPatienceSeconds) : cycle_s;
+    const std::uint32_t next_s = next_pause(last_s);
+    if (waiting != STATE_REG_RETRYING || next_s >= end_s) return {};
+    return next_s;
 }
 
 constexpr std::uint16_t kOtherServers = 0;  // the id of their entry
@@ -273,21 +293,28 @@ std::uint32_t due_time(const lwm2m_server& server) {
     }
 }
 
+std::uint32_t next_pause(std::uint32_t last_s) {
+    constexpr std::uint32_t kShortestSeconds = 30;
+    const std::uint64_t next_s = 2ull * last_s;
+    if (next_s < kShortestSeconds)
+        return secure_random_range(kShortestSeconds, 2 * kShortestSeconds - 1);
+    return std::min<std::uint64_t>(next_s, UINT32_MAX);
+}
+
 bool schedule_retry(lwm2m_server* server, lwm2m_server_status waiting) {
-    if (server->retry_timeout >= cfg_info.reg_retry_maxtimeout) return false;
-    const std::uint64_t next_s = server->retry_timeout == 0 ? cfg_info.reg_retry_timeout
-                                                            : std::uint64_t{server->retry_timeout} *
-                                                                  cfg_info.reg_retry_exponent;
+    const std::optional<std::uint32_t> pause_s = next_retry(*server, waiting);
+    if (!pause_s) return false;
     server->status = waiting;
+    server->ipv6_failed = false;  // IPv4 may have failed, too
     server->retry_start = lwm2m_gettime();
-    server->retry_timeout = std::min<std::uint64_t>(next_s, UINT32_MAX);
+    server->retry_timeout = *pause_s;
     start_retry_timer(server, server->retry_timeout * 1000ull);
     return true;
 }
 
 void fail_server(lwm2m_server* server, lwm2m_server_status failed) {
     server->retry_timeout = server->retry_start = 0;
-    server->ipv6_failed = false;  // IPv4 may have failed, too
+    server->ipv6_failed = false;
     // Without a data call the server has not failed. It is asked again over the next one.
     if (!has_address(context(), server)) return void(server->status = STATE_DEREGISTERED);
     server->status = failed;

@@ -140,7 +140,10 @@ std::uint32_t due_time(const lwm2m_server& server);
 // Its expiry wakes the client's thread.
 void start_retry_timer(lwm2m_server* server, std::uint64_t ms);
 void stop_retry_timer(lwm2m_server* server);
-// Begins the next wait of the configured schedule. False when the schedule has ended.
+// Twice the last one, which may be 0. The first is drawn from half a minute to a minute, so that a
+// fleet which has lost its server together does not come back together.
+std::uint32_t next_pause(std::uint32_t last_s);
+// Begins the next wait of the schedule. False when the schedule has ended.
 [[nodiscard]] bool schedule_retry(lwm2m_server* server, lwm2m_server_status waiting);
 // The next cycle begins after the configured time; without a data call, as soon as there is one.
 void fail_server(lwm2m_server* server, lwm2m_server_status failed);
