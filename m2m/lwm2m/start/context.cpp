@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <utility>
 
 #include "m2m/lwm2m/base/base.h"
@@ -14,6 +15,7 @@ using namespace lwm2m;
 namespace {
 
 constexpr int kMostAttempts = 20;
+constexpr int kLongestPause = 10;  // of 30 s
 
 bool fail(const char* why) {
     AGENT_TRACE(ERROR, "%s", why);
@@ -51,10 +53,21 @@ struct Context {
             AGENT_TRACE(LOG, "Waiting activation from CA...");
             return true;
         }
-        AGENT_TRACE(LOG, "Ctx down. It should be activated again!");
         // Without a network no try can succeed, and none says anything about the context.
-        tries.activations += !is_brant && brant_lwm2m_get_network_ready();
+        const bool has_network = brant_lwm2m_get_network_ready();
+        if (!is_due(tries, has_network)) return true;
+        AGENT_TRACE(LOG, "Ctx down. It should be activated again!");
+        tries.activations += !is_brant && has_network;
         return brant_lwm2m_utils_pdp_activate(apn_class) == 0 || fail("Error activating context!");
+    }
+
+    // A network that refuses the context is asked ever less often.
+    static bool is_due(ContextTries& tries, bool has_network) {
+        if (!has_network) tries.pause = tries.turns_left = 0;
+        if (tries.turns_left > 1) return --tries.turns_left, false;
+        tries.turns_left = tries.pause;
+        tries.pause = std::clamp(2 * tries.pause, 1, kLongestPause);
+        return true;
     }
 
     // Who has brought it up may leave it while the agent still talks.
@@ -155,7 +168,8 @@ int brant_lwm2m_pdp_manage(Task task, bool is_in_service, bool verbose, ContextT
         is_well &= brant_lwm2m_force_exit(task) == 0 || fail("Error deactivating agent");
         tries->activations = 0;  // or it would give up again in every turn
     }
-    if (context.is_active) tries->activations = 0;
+    if (context.is_active || !is_in_service)
+        tries->activations = tries->pause = tries->turns_left = 0;
     context.bind_sockets(client, *tries);
     return is_well ? 0 : kFailed;
 }

@@ -289,9 +289,9 @@ TEST(AgentLoop, AnOperatorsGivesUpOnACallThatIsAlwaysRefused) {
         script("set nv 50107 544D4F00\nfail wds 0x20 14");
         provision(kAgentTmo);
         start();
-        refuse_for(590);
+        refuse_for(4900);  // ever less often
         testing_agent::Trace trace;
-        refuse_for(60);
+        refuse_for(300);
         EXPECT_TRUE(trace.had("Give up and stop the client after 21 attempts"));
         EXPECT_EQ("", server.serve(200));
     });

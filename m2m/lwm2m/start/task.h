@@ -31,6 +31,7 @@ using OwnAddress = std::array<std::uint8_t, 16>;  // IPv4 takes the first four
 
 struct ContextTries {
     int activations = 0;              // since the context was last up
+    int pause = 0, turns_left = 0;    // until the next one, in turns that may try
     bool has_failed_to_join = false;  // one that somebody else has up
     OwnAddress address{};             // that the servers know
 };
