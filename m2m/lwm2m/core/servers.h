@@ -59,6 +59,7 @@ struct Server : ListHead {
     std::uint64_t last_wake_up_ms = 0;
     std::int32_t attempts = 0;
     std::int32_t retry_wait_ms = 0;
+    std::int32_t update_wait_ms = 0;  // between repetitions of one that nobody answers
     bool is_update_required = false;
     int update_content = 0;
     char number[50] = "";  // the subscriber's, as the server was told last

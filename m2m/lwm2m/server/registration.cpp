@@ -4,6 +4,7 @@
 #include "m2m/lwm2m/server/requests.h"
 #include "m2m/lwm2m/server/server.h"
 #include "m2m/lwm2m/services/urc.h"
+#include "platform/hw/entropy.h"
 
 TRACE_SOURCE("lwm2m_registration", TC_LWM2M);
 
@@ -15,7 +16,8 @@ using Milliseconds = std::int64_t;
 
 constexpr Milliseconds kShortestRetryWaitMs = 60'000, kLongestRetryWaitMs = 3'600'000;
 constexpr Milliseconds kDeregisterTimeoutMs = 10'000;
-constexpr Milliseconds kUpdateTimeoutMs = 60'000;
+constexpr Milliseconds kUpdateTimeoutMs = 60'000, kLongestUpdatePauseMs = 600'000;
+constexpr Milliseconds kLastMinutesMs = 300'000;  // of a lifetime
 constexpr Milliseconds kWokenUpdateTimeoutMs = 30'000;
 constexpr Milliseconds kWakeUpWindowMs = 120'000;
 constexpr Milliseconds kActionWindowMs = 10'000;
@@ -35,6 +37,12 @@ Milliseconds update_interval(Milliseconds lifetime_s) {
 Milliseconds attempt_timeout() {
     const Milliseconds setting = brant_lwm2m_appconfig_get_dm_attempt_timeout();
     return setting < 1000 ? setting * 1000 : setting;
+}
+
+// Up to a half more, or a whole fleet would ask a server together that is back.
+Milliseconds spread(Milliseconds pause_ms) {
+    const auto drawn = static_cast<std::uint8_t>(hw::random_bytes(1)[0]);
+    return pause_ms + pause_ms * drawn / 512;
 }
 
 ServerEvent coming_event(State state) {
@@ -150,7 +158,8 @@ class Step {
         const Milliseconds attempts = ++server_.attempts;
         server_.last_attempt_ms = now_;
         server_.retry_wait_ms = std::min<Milliseconds>(
-            server_.retry_wait_ms + attempt_timeout() * attempts * attempts, kLongestRetryWaitMs);
+            server_.retry_wait_ms + spread(attempt_timeout() * attempts * attempts),
+            kLongestRetryWaitMs);
     }
 
     void await_registration() {
@@ -202,6 +211,7 @@ class Step {
         shorten_vzw_lifetime();
         server_.attempts = 0;
         server_.retry_wait_ms = attempt_timeout();
+        server_.update_wait_ms = 0;
 
         if (!brant_lwm2m_get_network_ready()) return;
         const bool is_due = server_.is_update_required || left_ms <= 0;
@@ -224,19 +234,28 @@ class Step {
         enter(server_, State::kUpdateRetry);
     }
 
+    // Each time with a handshake, so ever less often, but every minute before the lifetime ends.
     void repeat_update() {
         if (!has_update_timed_out()) return;
+        const Milliseconds left_ms = Milliseconds{server_.lifetime} * 1000 -
+                                     static_cast<Milliseconds>(now_ - server_.last_registration_ms);
+        const bool is_over = left_ms < 0 || is_woken_up();
+        const bool is_urgent = is_over || server_.is_update_required || left_ms <= kLastMinutesMs;
+        if (!is_urgent && elapsed_ < server_.update_wait_ms) return;
         AGENT_TRACE(WARNING,
                     "******* UpdatingRegistration timed out at %lld. Last Reg on %lld *******",
                     now_, server_.last_registration_ms);
-        const Milliseconds unconfirmed_ms = now_ - server_.last_registration_ms;
-        if (unconfirmed_ms > Milliseconds{server_.lifetime} * 1000 || is_woken_up()) {
+        if (is_over) {
             AGENT_TRACE(WARNING, "******* Lifetime expired: go to re-register *******");
             return enter(server_, State::kRegister);
         }
         if (!brant_lwm2m_get_network_ready()) return;
         announce();
-        if (may_transmit() && may_send()) update();
+        if (!may_transmit() || !may_send()) return;
+        update();
+        const Milliseconds last_ms =
+            std::max<Milliseconds>(server_.update_wait_ms, kUpdateTimeoutMs);
+        server_.update_wait_ms = std::min(spread(2 * last_ms), kLongestUpdatePauseMs);
     }
 
     void begin_leaving() {

@@ -47,13 +47,16 @@ TEST(AgentRegistration, ASilentServerIsTriedThreeTimesThrice) {
         Agent agent;
         agent.core()->has_factory_bootstrap = true;
         double last_s = 0;
-        for (const int wait_s : {0, 60, 150}) {
-            const Datagram first = network.await(agent, 160), second = network.await(agent, 6),
+        for (const auto& [least_s, most_s] : {std::pair(0, 0), {60, 60}, {150, 225}}) {
+            const Datagram first = network.await(agent, 230), second = network.await(agent, 6),
                            third = network.await(agent, 11);
             EXPECT_EQ(first.data, third.data);
             EXPECT_NEAR(3.5, second.at_s - first.at_s, 1.1);
             EXPECT_NEAR(7.5, third.at_s - second.at_s, 2.1);
-            EXPECT_NEAR(wait_s, wait_s != 0 ? first.at_s - last_s : 0, 1.1);
+            if (most_s != 0) {
+                EXPECT_GT(first.at_s - last_s, least_s - 1.1);
+                EXPECT_LT(first.at_s - last_s, most_s + 1.1);
+            }
             last_s = first.at_s;
         }
         while (agent.server().state != State::kRegisterFailed) agent.run_for(1);
@@ -61,6 +64,33 @@ TEST(AgentRegistration, ASilentServerIsTriedThreeTimesThrice) {
         agent.run_for(1);
         EXPECT_EQ(std::pair(State::kRegister, 0),
                   std::pair(agent.server().state, agent.server().attempts));
+    });
+}
+
+TEST(AgentRegistration, AnUpdateIsRepeatedEverLessOftenUntilTheLifetimeEnds) {
+    run([] {
+        provision(kAgentAtt);
+        Network network;
+        Agent agent;
+        network.accept_registration(agent);
+        agent.server().lifetime = 4000;
+        agent.server().is_update_required = true;
+        std::vector<double> at_s;
+        for (std::string path = "rd/5a"; path == "rd/5a";) {
+            const Datagram request = network.await(agent, 700);
+            path = request.path();
+            at_s.push_back(request.at_s);
+            agent.run_for(30'000);
+            network.heard.clear();  // its repetitions
+        }
+        EXPECT_NEAR(at_s[1] - at_s[0], 61, 2);
+        EXPECT_NEAR(at_s.back() - at_s.front(), 4001, 12) << "the new registration";
+        const auto pauses_from = [&](double begin_s, double end_s) {
+            return std::ranges::count_if(
+                at_s, [&](double s) { return s - at_s[0] > begin_s && s - at_s[0] <= end_s; });
+        };
+        EXPECT_NEAR(pauses_from(600, 3600), 5, 1);
+        EXPECT_NEAR(pauses_from(3705, 3995), 5, 1);
     });
 }
 

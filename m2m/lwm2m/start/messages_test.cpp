@@ -242,7 +242,7 @@ TEST(AgentMessages, OneFromAServerThatWasDownEndsTheWaitForIt) {
     with_agent([](Peer& server) {
         server.is_silent = true;
         EXPECT_EQ("OK", ask("#LWM2MENA=1"));
-        server.serve(800);
+        server.serve(1000);
         server.is_silent = false;
         EXPECT_EQ("", server.serve(200));
         script(kServersUpdate);
