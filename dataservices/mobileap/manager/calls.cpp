@@ -17,6 +17,9 @@ namespace {
 
 constexpr std::int32_t kFirstDelayS = 1;
 constexpr std::int32_t kDoublesBelowS = 120;
+// Behind a call that has lasted that long the retries begin anew: it was of use to the host. Some
+// networks end each at once.
+constexpr std::uint64_t kUsefulS = 30;
 constexpr std::int32_t kLast3gppProfile = 1000;
 
 constexpr struct {
@@ -170,9 +173,8 @@ std::optional<dss_end_reason> end_reason(const Call& call) {
 void on_no_network(Call& call) {
     const State before = std::exchange(call.state, ENABLE);
     if (before == ENABLE) return on_event(kConnectingFailed, call.family);
-    const bool has_lasted =
-        before == WAN_CONNECTED &&
-        net::long_ticks() - call.connected_at >= kDssLastingSeconds * net::kTicksPerSecond;
+    const bool has_lasted = before == WAN_CONNECTED && net::long_ticks() - call.connected_at >=
+                                                           kUsefulS * net::kTicksPerSecond;
     if (before == WAN_DISCONNECTING || has_lasted) begin_anew(call);
     if (before != WAN_DISCONNECTING && policy.autoconnect && !disables) {
         report_serving_system(true);

@@ -163,10 +163,14 @@ TEST(Mobap, RetriesEverMoreRarelyAlsoWhereTheNetworkEndsEachCallAtOnce) {
         };
         UsbPort::set_dtr(true);
         EXPECT_EQ(count_calls(270), 9);
-        sleep_ms(200'000);
-        script("call drop 0 36");
-        listener.news();
-        EXPECT_EQ(count_calls(2), 1) << "the last one had lasted";
+        sleep_ms(165'000);
+        for (int turn = 0; turn < 4; ++turn) {
+            script("call drop 0 36");
+            listener.news();
+            sleep_ms(2000);
+            EXPECT_EQ(sorted(listener.news()), (Numbers{3, 9})) << "the last one was of use";
+            sleep_ms(35'000);
+        }
     });
 }
 
