@@ -546,6 +546,19 @@ TEST(PowerSaving, ItSleepsSoonWhenItsDataCallsAreRefused) {
     }
 }
 
+TEST(PowerSaving, ItSleepsSoonWhenTheNetworkEndsEachDataCallAtOnce) {
+    const testing_flash::Folder folder;
+    Manager server;
+    const auto body = [&] {
+        start({.lifetime = 86400});
+        while (now_s() < 300) {
+            server.next(2);
+            script("call drop 0 36");
+        }
+    };
+    EXPECT_EQ(live_once(folder, "", body), hw::kResetStatus);
+}
+
 TEST(PowerSaving, ItBeginsAnewBeforeTheModuleSleeps) {
     const testing_flash::Folder folder;
     Manager server;

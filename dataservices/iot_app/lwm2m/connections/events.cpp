@@ -58,6 +58,12 @@ constexpr Line kOnlyExhausted{
     "Shutting down LwM2M client as maximum re-tries reached in bringing-up Primary IPv4/NONIP (%d) "
     "for SSID[%d]\n"};
 
+// A call that the network ends soon does not end the wait for one: else the module would never
+// sleep where each is ended at once. The first loss, and when a call came last; 0: not yet.
+struct {
+    std::uint32_t since = 0, connected = 0;
+} short_calls;
+
 // These two are false when no family is left. The network may offer one again whose retries are
 // used up, so the families take turns, and the first has a second one.
 bool retry(const Leg& leg, int more_turns = 2);
@@ -83,10 +89,14 @@ bool give_up(const Leg& leg, int more_turns) {
 bool retry(const Leg& leg, int more_turns) {
     leg.attempt();
     if (!leg.is_primary()) return true;
-    const WithoutNetwork waiting;  // also between the attempts
+    const std::uint32_t now = lwm2m_gettime();
+    if (short_calls.since == 0 || now >= later(short_calls.connected, kDssLastingSeconds))
+        short_calls.since = now;
+    const WithoutNetwork waiting(short_calls.since);  // also between the attempts
     for (;;) {
         switch (leg.await()) {
             case Leg::Outcome::kConnected:
+                short_calls.connected = lwm2m_gettime();
                 return log(leg, kRetryConnected), true;
             case Leg::Outcome::kExhausted:
                 return give_up(leg, more_turns);

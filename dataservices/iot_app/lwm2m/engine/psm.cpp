@@ -439,10 +439,10 @@ void forget_next_turn() {
     efs_unlink(kNextTurnFile);
 }
 
-WithoutNetwork::WithoutNetwork() {
+WithoutNetwork::WithoutNetwork(std::uint32_t since) {
     ++lwm2m_client_data.network_waits;
     if (lwm2m_client_data.without_network_since == 0)
-        lwm2m_client_data.without_network_since = lwm2m_gettime();
+        lwm2m_client_data.without_network_since = since;
 }
 
 WithoutNetwork::~WithoutNetwork() {

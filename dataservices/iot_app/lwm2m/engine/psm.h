@@ -92,10 +92,11 @@ inline bool may_sleep(const lwm2m_context& context) {
 std::uint32_t read_next_turn();
 void forget_next_turn();  // from now on only a new vote tells it
 
-// For the scope of a wait, which may have others within.
+// For the scope of a wait, which may have others within. It has begun before where a network has
+// come that did not last.
 class WithoutNetwork {
   public:
-    WithoutNetwork();
+    explicit WithoutNetwork(std::uint32_t since = lwm2m_gettime());
     ~WithoutNetwork();
     WithoutNetwork(const WithoutNetwork&) = delete;
     WithoutNetwork& operator=(const WithoutNetwork&) = delete;
