@@ -21,7 +21,9 @@ struct m2mb_ftpc_handle;
 // Only transfers with a buffer have events. A length has at most 65535 bytes.
 enum M2MB_FTPC_EVENT : int {
     M2MB_FTPC_RX_START_EVT = 1,
-    M2MB_FTPC_RX_EVT = 2,      // the buffer holds `length` new bytes; a pause of 200 ms follows
+    // The buffer holds `length` new bytes; a pause of 200 ms follows. When the callback gives the
+    // `ftpc_xfer_info` a length of 0, the download ends there, and fails.
+    M2MB_FTPC_RX_EVT = 2,
     M2MB_FTPC_RX_END_EVT = 3,  // also of a download that has broken off: see the call's result
     M2MB_FTPC_TX_START_EVT = 4,
     // These bytes have gone; a pause of 500 ms follows. With the last of the buffer, the callback

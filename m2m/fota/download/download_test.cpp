@@ -578,6 +578,25 @@ TEST(FotaFtp, BeginsAgainAtAServerThatCannotGoOn) {
     });
 }
 
+TEST(FotaFtp, GivesWayToAPackageThatComesMeanwhile) {
+    run([](testing_ftp::Server& server) {
+        server.files["u.bin"] = noise(kAreaSize, 1);  // half a minute
+        server.is_slow = true;
+        const std::vector<std::uint8_t> own(5000, 7);
+        double stored = 0;
+        const testing_inet::Task host([&] {
+            testing_kernel::sleep_ms(20'000);
+            fota::AreaWriter writer;
+            EXPECT_EQ(fota::AreaWriter::Result::kDone, writer.write(own));
+            EXPECT_EQ(fota::AreaWriter::Result::kDone, writer.finish());
+            stored = testing_inet::now_s();
+        });
+        EXPECT_EQ(7, over_ftp("ftp://10.0.2.2:2121/u.bin", false));
+        EXPECT_LT(testing_inet::now_s() - stored, 5);
+        EXPECT_EQ(std::string(own.begin(), own.end()), content(fota::kPackageArea, own.size()));
+    });
+}
+
 TEST(FotaFtp, TellsWhichStepHasFailed) {
     run([](testing_ftp::Server& server) {
         testing_pdp::Client context;

@@ -52,11 +52,19 @@ Status m2mb_fota_ftp_url_parse(std::string_view url, Place& place) {
     return kGoOn;
 }
 
-// A failure stays in the writer, and comes out with the last page.
-void m2mb_fota_ftp_write_partition(Reception& reception, const void* data, std::uint32_t length) {
+// What the client's callback needs.
+struct Transfer {
+    Reception& reception;
+    ftpc_xfer_info into{};
+};
+
+// After a failure, which stays in the writer, nothing more is to come.
+void m2mb_fota_ftp_write_partition(Transfer& transfer, const void* data, std::uint32_t length) {
     TRACE(DEBUG, "Writing...");
     TRACE(DEBUG, "Copying 0x%x bytes", length);
-    const Written result = reception.take({static_cast<const std::uint8_t*>(data), length});
+    const Written result =
+        transfer.reception.take({static_cast<const std::uint8_t*>(data), length});
+    if (result != Written::kDone) transfer.into.length = 0;
     if (result == Written::kNotErased) TRACE(ERROR, "Error in block unlock %d", m2mb::kFailed);
     if (result == Written::kNotWritten) TRACE(ERROR, "Error in data write %d", m2mb::kFailed);
 }
@@ -68,13 +76,13 @@ bool m2mb_fota_ftp_write_last_block(Reception& reception) {
 
 void m2mb_fota_ftp_cb(m2mb_ftpc_handle*, M2MB_FTPC_EVENT event, std::uint16_t length, void* data,
                       void* argument) {
-    auto& reception = *static_cast<Reception*>(argument);
-    const int total = reception.total();
+    auto& transfer = *static_cast<Transfer*>(argument);
+    const int total = transfer.reception.total();
     if (event == M2MB_FTPC_RX_START_EVT) {
         TRACE(LOG, "######### M2MB_FTPC_RX_START_EVT %d - %d\r\n", length, total);
     } else if (event == M2MB_FTPC_RX_EVT) {
         TRACE(DEBUG, "######### M2MB_FTPC_RX_EVT %d - %d\r\n", length, total + length);
-        m2mb_fota_ftp_write_partition(reception, data, length);
+        m2mb_fota_ftp_write_partition(transfer, data, length);
     } else if (event == M2MB_FTPC_RX_END_EVT) {
         TRACE(LOG, "######### M2MB_FTPC_RX_END_EVT %d \r\n", total);
     } else {
@@ -95,11 +103,11 @@ bool connect(m2mb_ftpc_handle* client, const char* host) {
     }
 }
 
-bool get_rest(m2mb_ftpc_handle* client, const Place& place, void* buffer, std::uint32_t offset) {
-    const std::uint32_t rest = place.version.size - offset;
-    ftpc_xfer_info into{M2MB_FTPC_BUFFER, nullptr, buffer, kBufferSize, rest};
+bool get_rest(m2mb_ftpc_handle* client, const Place& place, void* buffer, Transfer& transfer) {
+    const std::uint32_t offset = transfer.reception.total(), rest = place.version.size - offset;
+    transfer.into = {M2MB_FTPC_BUFFER, nullptr, buffer, kBufferSize, rest};
     return succeeds("m2mb_ftpc_get returns %d",
-                    m2mb_ftpc_get_or_list(client, &into, place.file, M2MB_FTPC_BINARY,
+                    m2mb_ftpc_get_or_list(client, &transfer.into, place.file, M2MB_FTPC_BINARY,
                                           FTPC_LIB_FILE_READ, offset));
 }
 
@@ -125,7 +133,8 @@ bool has_changed_meanwhile(m2mb_ftpc_handle* client, const Place& place) {
 bool is_refusal(const char* reply) { return reply != nullptr && reply[0] == '5'; }
 
 Status fetch(m2mb_ftpc_handle* client, const M2MB_FOTA_FTP_T& where, Place& place,
-             Reception& reception) {
+             Transfer& transfer) {
+    Reception& reception = transfer.reception;
     if (!succeeds("m2mb_ftpc_login returns %d",
                   m2mb_ftpc_login(client, where.user, where.password))) {
         return M2MB_FOTA_NO_LOGIN;
@@ -151,7 +160,7 @@ Status fetch(m2mb_ftpc_handle* client, const M2MB_FOTA_FTP_T& where, Place& plac
     m2mb_ftpc_conf(client, 2, M2MB_FTPC_CONF_FTPTO, kLongestSilenceMs);
     const std::uint32_t offset = reception.total();
     const bool is_whole =
-        get_rest(client, place, buffer.get(), offset) && reception.total() >= version.size;
+        get_rest(client, place, buffer.get(), transfer) && reception.total() >= version.size;
     if (is_whole && has_changed_meanwhile(client, place)) {
         reception.begin_again();
         return M2MB_FOTA_NO_PACKAGE;
@@ -165,8 +174,9 @@ Status fetch(m2mb_ftpc_handle* client, const M2MB_FOTA_FTP_T& where, Place& plac
 }
 
 Status visit_server(const M2MB_FOTA_FTP_T& where, Place& place, Reception& reception) {
+    Transfer transfer{reception};
     m2mb_ftpc_handle* client = nullptr;
-    if (m2mb_ftpc_init(&client, m2mb_fota_ftp_cb, &reception) != m2mb::kDone) {
+    if (m2mb_ftpc_init(&client, m2mb_fota_ftp_cb, &transfer) != m2mb::kDone) {
         return M2MB_FOTA_CLIENT_FAILED;
     }
     const std::unique_ptr<m2mb_ftpc_handle, decltype(&m2mb_ftpc_deinit)> owner(client,
@@ -179,7 +189,7 @@ Status visit_server(const M2MB_FOTA_FTP_T& where, Place& place, Reception& recep
     sleep_for(kSettleMs);
     if (!connect(client, place.host)) return M2MB_FOTA_NO_LOGIN;
     m2mb_ftpc_conf(client, 2, M2MB_FTPC_CONF_FTPTO, kOutageMs);
-    const Status status = fetch(client, where, place, reception);
+    const Status status = fetch(client, where, place, transfer);
     m2mb_ftpc_conf(client, 2, M2MB_FTPC_CONF_FTPTO, kGoodbyeMs);
     m2mb_ftpc_quit(client);
     return status;
