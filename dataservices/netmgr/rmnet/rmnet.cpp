@@ -110,7 +110,7 @@ void on_transmitted(bam_dmux_handle, void* tag) {
 
 int rmnet::enable_ipv6(net_if& iface) {
     iface.flags |= net::kIfIpv6;
-    iface.ipv6.mtu = kMtu;
+    iface.ipv6.mtu = iface.ipv6.link_mtu = kMtu;
     ip6_inaddr* link_local = ip6_if_addr_create(&iface, net::kLinkLocalSlot, {});
     ip6_inaddr* global = ip6_if_addr_create(&iface, net::kGlobalSlot, {});
     if (link_local == nullptr || global == nullptr) return net::kFailed;

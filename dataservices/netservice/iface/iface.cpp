@@ -140,7 +140,7 @@ int net_if_apply_ipv6(const char* name, const ip6_addr& address, std::uint32_t m
     std::ranges::copy(std::array<std::uint8_t, 8>{0xFE, 0x80}, link_local.bytes.begin());
     if (!renumber(*iface, net::kGlobalSlot, address)) return net::kFailed;
     if (!renumber(*iface, net::kLinkLocalSlot, link_local)) return net::kFailed;
-    if (mtu != 0) iface->ipv6.mtu = bounded_mtu(mtu, net::kSmallestMtu6);
+    if (mtu != 0) iface->ipv6.mtu = iface->ipv6.link_mtu = bounded_mtu(mtu, net::kSmallestMtu6);
     iface->ipv6.state = net::kUp;
     iface->ipv6.configured = true;
     return net::kOk;

@@ -122,7 +122,8 @@ struct net_if {
 
     struct {
         std::array<ip6_inaddr*, net::kAddressSlots> addresses;
-        std::uint32_t mtu;  // without the link header
+        std::uint32_t link_mtu;  // without the link header
+        std::uint32_t mtu;       // the same until a path refuses longer packets of the module
         std::uint32_t state;
         bool configured;  // input is accepted
         ip6_if_stats stats;

@@ -93,7 +93,7 @@ void learn_from_advertisement(const net_pkt* packet, const ip6_addr& router) {
 
 // The modem tells the module how long a packet may be; the network need not tell the host.
 int refuse_long(net_pkt* packet, const Ip6Header& header) {
-    net_pkt* message = ip6::make_error(packet, net::kIcmp6TooBig, 0, link()->ipv6.mtu);
+    net_pkt* message = ip6::make_error(packet, net::kIcmp6TooBig, 0, link()->ipv6.link_mtu);
     if (message != nullptr) {
         message = ip6::add_header(message, {.next_header = net::kIcmp6,
                                             .hop_limit = ip6::kOnLinkHopLimit,
@@ -128,9 +128,9 @@ int to_modem(net_pkt* packet, const Ip6Header& header) {
     if (is_local_talk(header)) return net::drop(packet, net::kNotBridged);
     if (!has_call || link()->ipv6.state != net::kUp) return net::drop(packet, net::kFailed);
     note_old_prefix(header.source);
-    if (packet->total_length > link()->ipv6.mtu) return refuse_long(packet, header);
+    if (packet->total_length > link()->ipv6.link_mtu) return refuse_long(packet, header);
     if (header.next_header == net::kTcp)
-        net::fit_segment_size(packet, Ip6Header::kSize, link()->ipv6.mtu);
+        net::fit_segment_size(packet, Ip6Header::kSize, link()->ipv6.link_mtu);
     packet->iface = link();
     packet->flags = kPacketForwarded;
     return ip6_link_send(packet, header.destination);

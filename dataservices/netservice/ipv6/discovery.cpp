@@ -304,7 +304,7 @@ bool router_advertisement(Received& in) {
         ip6::draw_reachable_time(link);
     }
     if (options.mtu >= net::kSmallestMtu6 && options.mtu <= pk_largest_size()) {
-        in.iface->ipv6.mtu = options.mtu;
+        in.iface->ipv6.mtu = in.iface->ipv6.link_mtu = options.mtu;
         if (is_upstream(in.iface)) ip6::parameters.link_mtu = options.mtu;
     }
     if (is_upstream(in.iface)) take_router(in, options, flags, static_cast<std::uint16_t>(in.word));

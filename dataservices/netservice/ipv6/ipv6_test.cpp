@@ -454,8 +454,11 @@ TEST(Bridge, TheHostIsOnTheLinkItself) {
         EXPECT_EQ(only(cable.take()), frame(net::kLinkBroadcast, kModuleMac, 0x86DD, advertised));
         network.send(echo(kFar, kHostGlobal, 1452));
         EXPECT_EQ(only(cable.take()), to_host(echo(kFar, kHostGlobal, 1452)));
+        const Bytes modules = echo(kModule6, kFar, 1452);
+        network.send(icmp6(kRouter, kModule6, 2, 0, 1280, part(modules, 0, 1232)));
         cable.send(0x86DD, reply(kHostGlobal, kFar, 1452));
-        EXPECT_EQ(only(network.take()), reply(kHostGlobal, kFar, 1452));
+        EXPECT_EQ(only(network.take()), reply(kHostGlobal, kFar, 1452))
+            << "the path that is too narrow is the module's";
 
         const auto opening = [](std::uint16_t segment_size) {
             const Bytes segment = join(be16(5000), be16(80), be32(1), be32(0), Bytes{0x60, 2},
