@@ -49,6 +49,7 @@ void refuse(Session& session, const Received& received) {
                received.result & 31);
     coap_message refusal;
     coap_message_init(&refusal, kAcknowledgement, received.result, received.message.id);
+    refusal.token = received.message.token;
     coap_set_payload(&refusal, received.error, std::strlen(received.error));
     coap_send_message(session, refusal);
 }

@@ -178,7 +178,7 @@ TEST(Session, BadDatagramsAreRefusedAndTheNextRequestWorks) {
         EXPECT_EQ(peer.receive(1), "");
         const std::pair<const char*, std::string> cases[] = {
             {"40011234 bdff", "\x60\x80\x12\x34\xffMalformed message"},
-            {"50011235 90", "\x60\x82\x12\x35\xffUnsupported critical option"},
+            {"42011235 7475 90", "\x62\x82\x12\x35tu\xffUnsupported critical option"},
             {"40001236", "\x60\x00\x12\x36"s},
         };
         for (const auto& [digits, answer] : cases) {
