@@ -179,10 +179,23 @@ void stop_calls(lwm2m_context* context) {
         lwm2m_stop_data_call(context, kind, std::nullopt, false);
 }
 
+// The server that has ordered the restart waits for the module, which may come back with another
+// address: the next start begins with an update.
+void owe_updates(lwm2m_context* context) {
+    for (lwm2m_server& server : each(context->servers)) {
+        if (!is_registered(server)) continue;
+        server.status = STATE_REGISTERED;  // also in the middle of an update
+        server.update_pause_s = std::max(server.update_pause_s, 1u);
+        persist_status(&server);
+    }
+    forget_next_turn();
+}
+
 void reboot(lwm2m_context* context) {
     LWM2M_LOG(HIGH, "Rebooting the device...\n");
     lwm2m_notify_state(LWM2M_EVENT_REBOOT);
     stop_calls(context);
+    owe_updates(context);
     sys_m_request_reset();
 }
 

@@ -418,6 +418,30 @@ TEST(PowerSaving, TheModuleGoesOffAndComesBackWithAnUpdate) {
     EXPECT_EQ(live_once(folder, "", second), 0);
 }
 
+TEST(PowerSaving, AServerHearsOfTheClientAfterTheRestartThatItHasOrdered) {
+    const testing_flash::Folder folder;
+    Manager server;
+    const auto restarts = [&] {
+        sys_m_init();
+        start(thrifty());
+        EXPECT_TRUE(server.next(30).starts_with("POST /rd?"));
+        EXPECT_EQ(server.ask("post /3/0/4"), "2.04");
+        sleep_s(20);
+        std::quick_exit(1);
+    };
+    EXPECT_EQ(live_once(folder, "", restarts), hw::kResetStatus);
+    const auto updates = [&] {
+        lwm2m_client_start();
+        std::quick_exit(server.next(30).starts_with("POST /rd/5a?") ? 0 : 1);
+    };
+    EXPECT_EQ(live_once(folder, "", updates), folder.kPoweredOff);
+    const auto sleeps_on = [&] {
+        lwm2m_client_start();
+        if (!server.next(600).empty()) std::quick_exit(1);
+    };
+    EXPECT_EQ(live_once(folder, "", sleeps_on), hw::kResetStatus);
+}
+
 TEST(PowerSaving, AServerThatWasSilentHearsOfTheClientWithinTheHour) {
     const testing_flash::Folder folder;
     Manager server;
