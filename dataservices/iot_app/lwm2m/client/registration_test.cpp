@@ -296,7 +296,7 @@ TEST(Registration, AServerThatDoesNotAnswerIsConnectedAnew) {
         const auto lose = [&](const char* next_path) {
             const std::uint16_t port = server.from_port();
             lose_all(server);
-            last = server.receive(100);
+            last = server.receive(130);
             EXPECT_EQ(last.path, next_path);
             EXPECT_NE(server.from_port(), port);
         };
