@@ -39,6 +39,16 @@ bool write_list(const TrustedList& list) {
     return folder.ok() && flash::replace_file(folder.get(), kTrustedFile, bytes);
 }
 
+// Their lines go before the first image comes back, so a power cut between two images loses none.
+void forget_images_of_emptied_files() {
+    flash::Status status;
+    if (flash::status(flash::Path(kImageDirectory), &status) != fs_error::kNotFound) return;
+    TrustedList trusted(store_folder());
+    bool is_changed = false;
+    for (const std::string& name : image_names()) is_changed |= trusted.remove(name);
+    if (is_changed && !write_list(trusted)) log_line("secure world: old images are still listed");
+}
+
 }  // namespace
 
 void renew_image(const std::string& file_name) {
@@ -61,6 +71,7 @@ void renew_image(const std::string& file_name) {
 }
 
 void renew_images() {
+    forget_images_of_emptied_files();
     for (const std::string& file_name : image_names()) renew_image(file_name);
 }
 

@@ -11,7 +11,8 @@ namespace secure {
 // its line is deleted. What happens, and what goes wrong, is a line in the log.
 void renew_image(const std::string& file_name);
 
-// The same for all images of this build that are not for tests. Before the firmware runs.
+// The same for all images of this build that are not for tests. They all come back where their
+// directory is gone, as when somebody has emptied the file system. Before the firmware runs.
 void renew_images();
 
 std::vector<std::string> image_paths();  // of these, in the file system

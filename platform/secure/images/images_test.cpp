@@ -54,6 +54,33 @@ TEST_F(Images, ARemovedImageComesBackOnlyWhenItsLineIsDeleted) {
     EXPECT_TRUE(read(file) == built);
 }
 
+TEST_F(Images, AllComeBackWhereTheFilesWereEmptiedAlsoAfterAPowerCut) {
+    const auto renew = [] { secure::renew_images(); };
+    const auto images = [](const testing_flash::Folder& device) {
+        std::error_code none;
+        const std::filesystem::directory_iterator files(device.path() + "/files/firmware/image",
+                                                        none);
+        return std::distance(begin(files), end(files));
+    };
+    ASSERT_EQ(folder.start(renew), 0);
+    const auto all = images(folder);
+    ASSERT_GT(all, 1);
+    std::filesystem::remove_all(folder.path() + "/files");
+
+    auto last_cut = all;
+    const auto at_cut = [&] {
+        const auto now = images(folder);
+        if (now == last_cut) return;
+        last_cut = now;
+        const testing_flash::Folder later;
+        copy(folder, later);
+        EXPECT_EQ(later.start(renew), 0);
+        EXPECT_EQ(images(later), all);
+    };
+    EXPECT_EQ(folder.start_with_cuts(renew, at_cut), 0);
+    EXPECT_EQ(images(folder), all);
+}
+
 TEST_F(Images, AnImageThatFindsNoRoomIsNotTrusted) {
     flash::file_capacity(4 * flash::kFileBlock);
     std::string log;

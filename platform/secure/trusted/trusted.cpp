@@ -53,8 +53,12 @@ bool TrustedList::has(std::string_view digest, std::string_view name) const {
 }
 
 void TrustedList::set(std::string_view digest, std::string_view name) {
-    std::erase_if(lines_, [=](const Line& line) { return line.name == name; });
+    remove(name);
     lines_.push_back(parse(std::string(digest).append("  ").append(name)));
+}
+
+bool TrustedList::remove(std::string_view name) {
+    return std::erase_if(lines_, [=](const Line& line) { return line.name == name; }) != 0;
 }
 
 std::string TrustedList::text() const {

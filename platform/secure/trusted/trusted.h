@@ -22,6 +22,7 @@ class TrustedList {
     bool has(std::string_view digest, std::string_view name) const;
 
     void set(std::string_view digest, std::string_view name);  // in place of that name's lines
+    bool remove(std::string_view name);                        // false when it has none
     std::string text() const;
 
   private:
