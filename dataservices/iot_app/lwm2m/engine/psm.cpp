@@ -204,6 +204,7 @@ bool is_outdated(lwm2m_context* context, std::uint32_t now, std::uint32_t* timeo
             LWM2M_LOG(HIGH, " PSM unvote due to PSM time expiry.");
             psm.has_voted = false;
             psm.vote_time = 0;
+            compute_all(context);
             return true;
         }
         lower(timeout_s, expiry - now);
