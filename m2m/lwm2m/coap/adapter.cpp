@@ -281,13 +281,14 @@ void coap_CancelRequests(int short_server_id) {
 }
 
 int coap_SendNotify(const char* uri, std::span<const std::uint8_t> token, int content_format,
-                    std::span<const std::uint8_t> payload, int sequence) {
+                    std::span<const std::uint8_t> payload, int sequence, bool is_confirmable) {
     CoapLayer* layer = own_layer();
     const AddressPtr peer = layer != nullptr && uri != nullptr ? peer_of_uri(*layer, uri) : nullptr;
     if (peer == nullptr) return 0;
     AGENT_TRACE(LOG, "Coap notify: %s", uri);
 
-    Message message{.code = coap_kit::kContent,
+    Message message{.type = is_confirmable ? coap_kit::kConfirmable : coap_kit::kNonConfirmable,
+                    .code = coap_kit::kContent,
                     .id = layer->next_id(),
                     .token = coap_kit::Token(token),
                     .observe = sequence,
@@ -299,6 +300,7 @@ int coap_SendNotify(const char* uri, std::span<const std::uint8_t> token, int co
     }
     TransactionPtr transaction = transaction_for(*peer, message);
     if (transaction == nullptr) return 0;
+    transaction->is_notification = true;
     er_coap_send_trans(*layer, std::move(transaction));
     return message.id;
 }
@@ -307,7 +309,7 @@ bool coap_IsNotifying(int message_id) {
     const CoapLayer* layer = own_layer();
     return layer != nullptr &&
            find_entry<Transaction>(layer->transactions, [=](const Transaction& one) {
-               return one.is_notification() && one.id == message_id;
+               return one.is_notification && one.id == message_id;
            }) != nullptr;
 }
 

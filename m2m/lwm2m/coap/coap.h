@@ -53,16 +53,16 @@ bool coap_SetCid(int cid);       // whenever the context has come up
 int coap_RunOnce(int delay_ms);  // answers its argument
 bool coap_ClearTransactions();   // no callback follows
 
-// ---- Sending. Both are confirmable, and leave three times at most.
+// ---- Sending. What is confirmable leaves three times at most.
 
 // False: it is not sent. The callback also stays away when the request could never leave.
 bool coap_SendRequest(const lwm2m::CoapRequest& request);
 void coap_CancelRequests(int short_server_id);  // no callback follows
 // Of more than 512 bytes the first block. Answers the message id, or 0.
 int coap_SendNotify(const char* uri, std::span<const std::uint8_t> token, int content_format,
-                    std::span<const std::uint8_t> payload, int sequence);
+                    std::span<const std::uint8_t> payload, int sequence, bool is_confirmable);
 
-bool coap_IsNotifying(int message_id);  // it is neither acknowledged nor given up
+bool coap_IsNotifying(int message_id);  // it has yet to leave, or to be acknowledged
 
 // ---- Peers
 

@@ -346,6 +346,28 @@ TEST(AgentCoap, ALostNotificationIsToldAgainWhenItsServerIsBack) {
         EXPECT_EQ("rd/5a", next.path()) << "whether the server is there";
         one.network.answer(next, 204);
         EXPECT_EQ("8", one.network.await(one.agent).payload());
+
+        one.agent.run_for(30'000);
+        one.network.heard.clear();
+        TarnStaticClient_WriteServerValue(one.agent.client, 1, 5, 9);
+        one.agent.run_for(30'000);
+        const Datagram last = one.network.take();
+        EXPECT_EQ("9", last.payload()) << "it may be one that never acknowledges";
+        EXPECT_EQ(coap_kit::kNonConfirmable, last.message().type);
+        EXPECT_TRUE(one.network.heard.empty());
+
+        testing_m2mb::script("call drop 0 36");
+        one.agent.run_for(2000);
+        for (const int value : {10, 11, 12}) {
+            TarnStaticClient_WriteServerValue(one.agent.client, 1, 5, value);
+            one.agent.run_for(3000);
+        }
+        one.agent.bring_context_up();
+        Lwm2mServer_CheckSession(one.agent.core(), 101);
+        next = one.network.await(one.agent);
+        EXPECT_EQ("rd/5a", next.path()) << "it does not know the new address yet";
+        one.network.answer(next, 204);
+        EXPECT_EQ("12", one.network.await(one.agent).payload());
     });
 }
 

@@ -113,7 +113,7 @@ void cut_block(const Message& request, Message* response) {
 int unsent_answers(const CoapLayer& layer) {
     int count = 0;
     for (const Transaction& one : entries<Transaction>(layer.transactions)) {
-        count += one.type != coap_kit::kConfirmable;
+        count += one.callback == nullptr && !one.is_notification;
     }
     return count;
 }

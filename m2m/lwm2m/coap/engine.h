@@ -21,8 +21,6 @@ inline constexpr std::uint32_t kExchangeLifetimeS = 247;
 
 // A message of ours, until it has left or has been answered. Times are whole seconds.
 struct Transaction : ListHead {
-    bool is_notification() const { return type == coap_kit::kConfirmable && callback == nullptr; }
-
     coap_kit::Type type = coap_kit::kConfirmable;
     std::uint16_t id = 0;
     coap_kit::Token token;
@@ -30,6 +28,7 @@ struct Transaction : ListHead {
     SecretBytes bytes;
     std::size_t room = 0, length = 0;
 
+    bool is_notification = false;
     bool is_sent = false;
     bool is_acknowledged = false;  // its answer will come by itself
     std::uint32_t expiry = 0;      // 0: the timer does not run

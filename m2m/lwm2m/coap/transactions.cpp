@@ -26,7 +26,7 @@ void finish(CoapLayer& layer, Transaction& transaction, const Message* response)
     ListHead_Remove(&transaction);
     if (transaction.callback != nullptr) {
         report_answer(layer, transaction, response);
-    } else if (response == nullptr && transaction.is_notification()) {
+    } else if (response == nullptr && transaction.is_notification) {
         report_loss(layer, transaction);
     }
     free_transaction(transaction);
@@ -94,8 +94,7 @@ void coap_retransmit_transaction(CoapLayer& layer, Transaction& transaction) {
 
 void age(CoapLayer& layer, Transaction& transaction) {
     // From a new address it would come before the update that tells the server of it.
-    if (transaction.is_notification() &&
-        !Lwm2m_MayNotify(layer.context, transaction.peer->address)) {
+    if (transaction.is_notification && !Lwm2m_MayNotify(layer.context, transaction.peer->address)) {
         return finish(layer, transaction, nullptr);
     }
     const bool has_expired = transaction.expiry != 0 && now_s() >= transaction.expiry;
@@ -106,7 +105,7 @@ void age(CoapLayer& layer, Transaction& transaction) {
     } else if (has_expired || transaction.send_failures >= kMostSendFailures) {
         AGENT_TRACE(ERROR, "transaction with MID %u failed: deleting it", transaction.id);
         NetworkAddress_NoteSilence(*transaction.peer);
-        if (transaction.is_notification()) report_loss(layer, transaction);
+        if (transaction.is_notification) report_loss(layer, transaction);
         free_transaction(transaction);
     } else if (transaction.send_failures == 0 ||
                now_s() - transaction.last_failure >= kFailurePauseS) {
@@ -187,7 +186,7 @@ void er_coap_expire_trans(CoapLayer& layer) {
 void clear_transactions(CoapLayer& layer) {
     for (Transaction& transaction : entries<Transaction>(layer.transactions)) {
         AGENT_TRACE(DEBUG, "clearing transaction with MID %u", transaction.id);
-        if (transaction.is_notification()) report_loss(layer, transaction);
+        if (transaction.is_notification) report_loss(layer, transaction);
         free_transaction(transaction);
     }
 }

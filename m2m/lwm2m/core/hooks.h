@@ -36,7 +36,8 @@ struct TransportHooks {
     bool (*coap_SetCid)(int cid) = answers<false>;
     // Answers the message id; 0: not sent, and the core tries again in its next pass.
     int (*coap_SendNotify)(const char* uri, std::span<const std::uint8_t> token, int content_format,
-                           std::span<const std::uint8_t> payload, int sequence) = answers<0>;
+                           std::span<const std::uint8_t> payload, int sequence,
+                           bool is_confirmable) = answers<0>;
     // Whether that notification still waits for its acknowledgement.
     bool (*coap_IsNotifying)(int message_id) = answers<false>;
     // Whether the look-up of its name is still under way; it is begun if need be. Until then the

@@ -38,14 +38,17 @@ struct Observation : ListHead {
     ListHead cached;      // of `CachedValue`
     ListHead marked;      // of `MarkedScope`
     bool is_announced = false;
-    bool is_asked_for = false;  // once more, since it was due while nothing might be sent
-    // After values that could not be read, and when a repetition was lost, too.
-    std::uint64_t pause_end_ms = 0;
+    bool is_asked_for = false;       // once more, since it was due while nothing might be sent
+    std::uint64_t pause_end_ms = 0;  // after values that could not be read
     // The last notification was lost. It leaves again when the server has answered an update.
-    bool is_lost = false;               // and the server has not
-    bool is_repetition_due = false;     // it has
-    bool is_repetition = false;         // the last one was sent for that reason
-    std::uint8_t lost_repetitions = 0;  // in a row
+    bool is_lost = false;            // and the server has not
+    bool is_repetition_due = false;  // it has
+    bool is_repetition = false;      // the last one was sent for that reason
+    // In a row. Their server answers updates, but acknowledges no notification, so what changes
+    // goes unconfirmed, until one has been acknowledged that was sent to find out.
+    std::uint8_t lost_repetitions = 0;
+    std::uint64_t next_trial_ms = 0;  // 0: none but behind an update
+    bool is_awaited = false;          // the last one is confirmable, and not known to be lost
 };
 
 inline constexpr int kValueNotRead = 3;

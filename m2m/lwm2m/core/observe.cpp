@@ -21,7 +21,7 @@ namespace {
 constexpr int kNoObservationList = 3;
 constexpr int kPauseMs = 30'000;
 // For a server that answers updates, and may never acknowledge a notification.
-constexpr int kLongPauseMs = 600'000;
+constexpr int kTrialPauseMs = 600'000;
 constexpr std::uint8_t kMostRepetitions = 3;
 
 Entries<Observation> all(const Lwm2mCoreContext* context) {
@@ -174,6 +174,9 @@ void notify_if_due(Lwm2mCoreContext* context, Observation* observation, std::uin
     const int server = server_of(context, *observation);
     const Periods periods = periods_of(context, server, observation->path);
     const auto elapsed = static_cast<std::int64_t>((now_ms - observation->last_notified_ms) / 1000);
+    const bool is_trial_due =
+        observation->next_trial_ms != 0 && now_ms >= observation->next_trial_ms;
+    if (is_trial_due) observation->is_changed = true;
     announce(observation, periods, elapsed);
 
     // A repetition does not wait for the minimum period: by then a NAT may have closed again what
@@ -193,19 +196,29 @@ void notify_if_due(Lwm2mCoreContext* context, Observation* observation, std::uin
         if (!observation->is_asked_for) observation->is_asked_for = tell_session(kNotifyInd);
         return;
     }
-    const Notification notification{observation->peer,
-                                    observation->path,
-                                    observation->content_format,
-                                    {observation->token, observation->token_length},
-                                    observation->sequence + 1};
+    if (observation->is_awaited) observation->lost_repetitions = 0;  // it has been acknowledged
+    const Notification notification{
+        .peer = observation->peer,
+        .path = observation->path,
+        .content_format = observation->content_format,
+        .token = {observation->token, observation->token_length},
+        .sequence = observation->sequence + 1,
+        .is_confirmable =
+            observation->lost_repetitions == 0 || observation->is_repetition_due || is_trial_due,
+    };
     const NotifyResult result =
         observation->callback(context, notification, observation->callback_context);
     if (result == NotifyResult::kNotRead) observation->pause_end_ms = now_ms + kPauseMs;
     if (result != NotifyResult::kSent) return;
     note_told(observation);
-    const bool follows_loss = std::exchange(observation->pause_end_ms, 0) != 0;
+    observation->pause_end_ms = 0;
     observation->is_repetition = std::exchange(observation->is_repetition_due, false);
-    if (!observation->is_repetition && !follows_loss) observation->lost_repetitions = 0;
+    observation->is_awaited = notification.is_confirmable;
+    if (notification.is_confirmable) {
+        observation->next_trial_ms = 0;
+    } else if (observation->next_trial_ms == 0) {
+        observation->next_trial_ms = now_ms + kTrialPauseMs;
+    }
     observation->sequence = notification.sequence;
     observation->is_changed = false;
     observation->last_notified_ms = now_ms;
@@ -241,8 +254,9 @@ int Lwm2m_AddObserver(Lwm2mCoreContext* context, const Address& peer,
     observation->sequence = goes_on ? observation->sequence + 1 : 1;
     observation->is_changed = observation->is_announced = observation->is_asked_for = false;
     observation->message_id = -1;
-    observation->pause_end_ms = observation->lost_repetitions = 0;
+    observation->pause_end_ms = observation->next_trial_ms = observation->lost_repetitions = 0;
     observation->is_lost = observation->is_repetition_due = observation->is_repetition = false;
+    observation->is_awaited = false;
     forget_values(observation, path);
     forget_marks(observation);
     // Only this one: what other peers are still to be told of the same path stays pending.
@@ -299,12 +313,12 @@ void Lwm2m_LoseNotification(Lwm2mCoreContext* context, const Address& peer, int 
         if (observation.peer != peer || observation.message_id != message_id) continue;
         const int server = server_of(context, observation);
         if (Lwm2mServer_Find(context, server) == nullptr) return;
+        observation.is_awaited = false;
         observation.is_lost = !observation.is_repetition || !Lwm2m_MayNotify(context, peer);
         if (observation.is_lost) {
             Lwm2mServer_CheckSession(context, server);
         } else if (++observation.lost_repetitions < kMostRepetitions) {
-            observation.is_changed = true;
-            observation.pause_end_ms = Lwm2mCore_GetTickCountMs() + kLongPauseMs;
+            observation.next_trial_ms = Lwm2mCore_GetTickCountMs() + kTrialPauseMs;
         }
     }
 }

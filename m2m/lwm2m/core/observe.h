@@ -46,6 +46,7 @@ struct Notification {
     int content_format;
     std::span<const std::uint8_t> token;
     int sequence;
+    bool is_confirmable;
 };
 enum class NotifyResult : std::uint8_t {
     kSent,

@@ -19,7 +19,9 @@ void with_observer(const std::function<void(Agent&)>& body) {
 std::string told(const Agent& agent) {
     agent.run_for(2000);
     std::string text;
-    for (const Notified& one : std::exchange(wire().notified, {})) text += one.payload + ';';
+    for (const Notified& one : std::exchange(wire().notified, {})) {
+        text += one.payload + (one.is_confirmable ? ";" : " unconfirmed;");
+    }
     return text;
 }
 
@@ -176,6 +178,36 @@ TEST(Observe, AServerThatNeverAcknowledgesIsToldThreeTimesAndOnceWithEachUpdate)
             Lwm2m_TellLostAgain(agent.core(), 101);
             EXPECT_EQ("", told(agent)) << "the last one has arrived";
         }
+    });
+}
+
+// Some servers over node's `coap` are of that kind.
+TEST(Observe, AServerThatNeverAcknowledgesHearsOfEachChange) {
+    with_observer([](Agent& agent) {
+        const auto lose = [&] {
+            Lwm2m_LoseNotification(agent.core(), peer_at(kServerPort), 1);
+            Lwm2m_TellLostAgain(agent.core(), 101);
+            const std::string repetition = told(agent);
+            Lwm2m_LoseNotification(agent.core(), peer_at(kServerPort), 1);
+            return repetition;
+        };
+        agent.observe("/3/0/9");
+        agent.write("/3/0/9", "7");
+        EXPECT_EQ("7;", told(agent));
+        EXPECT_EQ("7;", lose());
+        for (int trial = 0; trial < 5; ++trial) {
+            agent.write("/3/0/9", "8");
+            EXPECT_EQ("8 unconfirmed;", told(agent));
+            agent.write("/3/0/9", "9");
+            EXPECT_EQ("9 unconfirmed;", told(agent));
+            agent.run_for(601'000);
+            EXPECT_EQ("9;", told(agent)) << "the unconfirmed one may be lost";
+            EXPECT_EQ("9;", lose());
+        }
+        Lwm2m_TellLostAgain(agent.core(), 101);
+        EXPECT_EQ("9;", told(agent));
+        agent.write("/3/0/9", "10");
+        EXPECT_EQ("10;", told(agent)) << "it has acknowledged that";
     });
 }
 

@@ -145,7 +145,7 @@ NotifyResult Lwm2mCore_SendNotify(Lwm2mCoreContext* context, const Notification&
     AGENT_TRACE(LOG, "Send Notify to %s", uri.c_str());
     const int message_id = transport().coap_SendNotify(
         uri.c_str(), notification.token, format, {buffer.get(), static_cast<std::size_t>(length)},
-        notification.sequence);
+        notification.sequence, notification.is_confirmable);
     if (message_id <= 0) return NotifyResult::kNotSent;
     Lwm2m_SetObserveMid(context, notification.peer, path, message_id);
     return NotifyResult::kSent;

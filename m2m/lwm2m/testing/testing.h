@@ -41,6 +41,7 @@ struct Notified {
     std::uint64_t at_ms;
     std::string uri, token, payload;
     int format, sequence, message_id;
+    bool is_confirmable;
 };
 
 struct Wire {
@@ -68,7 +69,8 @@ inline lwm2m::TransportHooks recording_transport() {
         std::snprintf(out, size, "coap://10.0.2.2:%d", to->host_port());
     };
     hooks.coap_SendNotify = [](const char* uri, std::span<const std::uint8_t> token, int format,
-                               std::span<const std::uint8_t> payload, int sequence) {
+                               std::span<const std::uint8_t> payload, int sequence,
+                               bool is_confirmable) {
         if (wire().is_down) return 0;
         const int message_id = 1 + wire().notified.size();
         wire().notified.push_back({Lwm2mCore_GetTickCountMs(),
@@ -77,7 +79,8 @@ inline lwm2m::TransportHooks recording_transport() {
                                    {payload.begin(), payload.end()},
                                    format,
                                    sequence,
-                                   message_id});
+                                   message_id,
+                                   is_confirmable});
         return message_id;
     };
     return hooks;
