@@ -186,6 +186,7 @@ void while_pending(const Turn& turn) {
 void while_failed(const Turn& turn) {
     lwm2m_server* const server = turn.server;
     prv_closeServerSession(server);
+    vote(turn.context, server);
     if (server->next_cycle_time == 0 || !turn.has_come(due_time(*server))) return;
     // The server has changed its own account, maybe in vain: a restart takes the factory's.
     if (file_exists(kUnfinishedFile)) return raise(LWM2M_RESTART_IND);

@@ -187,6 +187,7 @@ class Turn {
     }
 
     void while_without_call() {
+        vote(context_, server_);
         if (has_address(context_, server_)) {
             server_->status = STATE_DEREGISTERED;
             server_->retry_timeout = 0;
