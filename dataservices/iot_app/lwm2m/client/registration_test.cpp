@@ -268,6 +268,13 @@ TEST(Registration, ABusyServerIsAskedAgainSoonAndThenEverLessOften) {
         const auto pause_s = [&](int i) { return at_s[i + 1] - at_s[i]; };
         EXPECT_NEAR(pause_s(0), 45, 16.5) << "each device has its own";
         for (int i = 1; i < 4; ++i) EXPECT_NEAR(pause_s(i), 2 * pause_s(i - 1), 4) << i;
+        for (const auto may_help : {+[] { script("call drop 0 36"); }, restart}) {
+            may_help();
+            EXPECT_TRUE(server.receive(60));
+            while (server.receive(1)) continue;  // its repetitions
+            server.answer(coap::kUnavailable);
+            EXPECT_FALSE(server.receive(300)) << "the pauses do not begin anew";
+        }
     });
 }
 

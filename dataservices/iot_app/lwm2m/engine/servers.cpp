@@ -312,6 +312,13 @@ bool schedule_retry(lwm2m_server* server, lwm2m_server_status waiting) {
     return true;
 }
 
+void retry_registration_at_once(lwm2m_server& server) {
+    const std::uint32_t now = lwm2m_gettime();
+    if (server.status != STATE_REG_RETRYING || due_time(server) <= now) return;
+    server.retry_timeout /= 2;
+    server.retry_start = now - std::min(now, server.retry_timeout);
+}
+
 void fail_server(lwm2m_server* server, lwm2m_server_status failed) {
     server->retry_timeout = server->retry_start = 0;
     server->ipv6_failed = false;
