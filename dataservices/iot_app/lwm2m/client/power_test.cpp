@@ -315,6 +315,31 @@ TEST(PowerSaving, AServerThatWaitsForABootstrapInVainDoesNotKeepItAwake) {
     });
 }
 
+TEST(PowerSaving, AnUpdateBesideARefusedApnDoesNotKeepItAwake) {
+    testing_client::run([] {
+        start_daemon();
+        stay_on();
+        const auto apn = [](const std::string& id, const std::string& more) {
+            return "SHORT_SERVER_ID1=" + id + "\nIP_FAMILY=v4\nBINDINGS=ip\n" + more + "\n;\n";
+        };
+        put("/datatx/carrier_apn_cfg", apn("101", "APN_CLASS=2\nAPN_NAME=internet") +
+                                           apn("102", "APN_CLASS=3\nAPN_NAME=refused"));
+        Manager second, server;
+        Factory factory = thrifty();
+        factory.documents = second_server(second.uri());
+        start(factory);
+        ASSERT_TRUE(server.next(60).starts_with("POST /rd?"));
+        EXPECT_TRUE(within(2400, [] { return vote_in_force().has_voted; }));
+        {
+            const EngineLock lock;
+            registration_update(context(), 101, false);
+        }
+        EXPECT_EQ(server.next(), "POST /rd/5a");
+        sleep_s(100);
+        EXPECT_TRUE(vote_in_force().has_voted);
+    });
+}
+
 TEST(PowerSaving, IsVotedForAgainWhenItWasSwitchedOffAndOn) {
     run_voting([](Manager&) {
         EXPECT_TRUE(within(200, [] { return count_votes() == 1; }));
