@@ -368,12 +368,6 @@ std::uint8_t send_registration(lwm2m_context* context, lwm2m_server* server) {
                   word(server));
         return coap::kInternalError;
     }
-    char links[kLwm2mLinkListSize];
-    const int length = object_getRegisterPayload(context, server, links, sizeof links);
-    Query<kQuerySize> query;
-    describe(*context, *server, query);
-    if (length == 0 || !query.fits()) return coap::kInternalError;
-
     if (!server->is_connected()) {
         server = open_connection(context, server);
         if (server == nullptr) return coap::kUnavailable;
@@ -388,6 +382,12 @@ std::uint8_t send_registration(lwm2m_context* context, lwm2m_server* server) {
         return coap::kUnavailable;
     }
 
+    // Only now: much may change while it is being connected.
+    char links[kLwm2mLinkListSize];
+    const int length = object_getRegisterPayload(context, server, links, sizeof links);
+    Query<kQuerySize> query;
+    describe(*context, *server, query);
+    if (length == 0 || !query.fits()) return coap::kInternalError;
     Draft draft(server, coap::kPost, kNoMessage);
     draft.path("/rd");
     draft.query(query.text());
