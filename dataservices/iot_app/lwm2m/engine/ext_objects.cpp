@@ -87,6 +87,19 @@ class Comparison {
     bool differs_ = false;
 };
 
+// What a server has seen counts no longer once it is told something else: the answer may be lost,
+// also by a restart. True when that is so.
+bool forget_if_changed(lwm2m_server& server) {
+    Comparison comparison(server.registered_objects);
+    const InstanceVisitor take = [](void* user, std::uint16_t object, std::uint16_t instance) {
+        static_cast<Comparison*>(user)->take(object, instance);
+    };
+    call(hooks.list_application_objects, take, &comparison);
+    if (!comparison.differs()) return false;
+    cleanExtObjInfoList(&server);
+    return true;
+}
+
 // ---- The file
 
 // The objects that do not fit cost an update after the next start.
@@ -204,13 +217,7 @@ void storeRegisteredExtObj(lwm2m_server* server, bool has_succeeded) {
 void extObjRegUpdateCheck(lwm2m_server* server) {
     if (server == nullptr) return LWM2M_LOG_NULL_ARGUMENT();
     const Lock lock(application_mutex);
-    Comparison comparison(server->registered_objects);
-    const InstanceVisitor take = [](void* user, std::uint16_t object, std::uint16_t instance) {
-        static_cast<Comparison*>(user)->take(object, instance);
-    };
-    call(hooks.list_application_objects, take, &comparison);
-    if (!comparison.differs()) return;
-    cleanExtObjInfoList(server);
+    if (!forget_if_changed(*server)) return;
     LWM2M_LOG(HIGH, "%s, trigger Register Update", __func__);
     registration_update(context(), server->id, true);
 }
@@ -289,7 +296,10 @@ void lwm2m_client::take_window_end() {
 
 void lwm2m_client::register_object_tracking() {
     hooks.note_registering = storeRegisteringExtObj;
-    hooks.forget_registering = [](lwm2m_server* server) { forget(server->registering_objects); };
+    hooks.begin_registering = [](lwm2m_server* server) {
+        forget(server->registering_objects);
+        forget_if_changed(*server);
+    };
     steps.is_in_window = IsInExtObjCreateWindow;
     steps.stop_window = StopExtObjCreateWindow;
     steps.store_registered = storeRegisteredExtObj;

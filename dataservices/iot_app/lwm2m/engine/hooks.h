@@ -37,7 +37,7 @@ struct Hooks {
     // Applications. The last three are called under `application_mutex`.
     int (*send_to_applications)(lwm2m_info* message);  // 0 is success
     void (*list_application_objects)(InstanceVisitor visit, void* user);
-    void (*forget_registering)(lwm2m_server* server);
+    void (*begin_registering)(lwm2m_server* server);
     int (*note_registering)(lwm2m_server* server, std::uint16_t object_id,
                             std::uint16_t instance_id, bool has_instance);
 };

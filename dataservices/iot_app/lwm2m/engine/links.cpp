@@ -137,7 +137,7 @@ int object_getRegisterPayload(lwm2m_context* context, lwm2m_server* server, char
         return 0;
     }
     const Lock lock(application_mutex);
-    if (server != nullptr && hooks.forget_registering != nullptr) hooks.forget_registering(server);
+    if (server != nullptr && hooks.begin_registering != nullptr) hooks.begin_registering(server);
     if (server != nullptr && hooks.note_registering != nullptr) {
         for_application_objects([=](std::uint16_t object_id, std::uint16_t instance_id) {
             hooks.note_registering(server, object_id, instance_id, instance_id != kNoId);
