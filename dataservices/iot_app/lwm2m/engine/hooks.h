@@ -33,6 +33,7 @@ struct Hooks {
                           std::uint16_t resource_id, const lwm2m_data* data);
 
     void (*on_update_answered)();  // also when the server has refused it
+    void (*on_step)();
 
     // Applications. The last three are called under `application_mutex`.
     int (*send_to_applications)(lwm2m_info* message);  // 0 is success

@@ -407,6 +407,7 @@ std::uint8_t lwm2m_step(lwm2m_context* context, std::uint32_t* timeout_s) {
     if (const std::uint8_t result = registration_step(context, now, timeout_s)) return result;
     const std::uint32_t afterwards = lwm2m_gettime();
     observe_step(context, afterwards, timeout_s);
+    call(hooks.on_step);
     if (cfg_info.enable_psm) lwm2m_psm_expiry(context, afterwards, timeout_s);
     LWM2M_LOG(HIGH, "Exiting lwm2m_step with timeoutP: %d", *timeout_s);
     return 0;

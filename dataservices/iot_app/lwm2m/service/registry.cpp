@@ -95,9 +95,8 @@ int route(const lwm2m_info& message) {
         if (!is_its) continue;
         const lwm2m_handle handle = application.handle;
         const int status = deliver(application, message);
-        const bool is_of_watcher =
-            message.msg_type == LWM2M_MSG_OBSERVE || message.msg_type == LWM2M_MSG_CANCEL_OBSERVE;
-        if (status == 0 && is_of_watcher) note_watcher(handle, message);
+        const bool begins = message.msg_type == LWM2M_MSG_OBSERVE && status == 0;
+        if (begins || message.msg_type == LWM2M_MSG_CANCEL_OBSERVE) note_watcher(handle, message);
         if (status == 0) return status;
         return REFUSE(status,
                       "Application callback function failed with error[0x%x] for handle[0x%x]",
@@ -178,6 +177,10 @@ void lwm2m_service_connect() {
     hooks.on_update_answered = [] {
         const Locks locks;
         tell_due_watchers();
+    };
+    hooks.on_step = [] {
+        const Locks locks;
+        tell_again();
     };
     hooks.list_application_objects = list_objects;
     hooks.find_application_attributes = lwm2m_findByUri_extobj_attr;

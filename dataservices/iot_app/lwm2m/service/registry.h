@@ -117,6 +117,7 @@ void end_watcher(lwm2m_info& reset);  // which then names the observation that i
 // Tells the application that has created the instance, once the server has heard of that.
 void tell_watchers(lwm2m_handle application, std::uint16_t object_id, std::uint16_t instance_id);
 void tell_due_watchers();
+void tell_again();       // those that had no room
 void forget_watchers();  // but for their file
 
 // ---- Messages

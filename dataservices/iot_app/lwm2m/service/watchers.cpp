@@ -25,6 +25,7 @@ struct Watcher {
     Watcher* next;
     lwm2m_handle application;    // that knows of it
     bool is_due;                 // to be told
+    bool is_put_off;             // as the application had no room
     std::uint16_t notification;  // the CoAP message id of its last one
     lwm2m_info request;          // without a payload
 };
@@ -82,7 +83,7 @@ bool is_up_to_date(const lwm2m_server& server) {
 Watcher* add(Watcher*& place, lwm2m_handle application, const lwm2m_info& request) {
     auto* const made = static_cast<Watcher*>(lwm2m_malloc(sizeof(Watcher)));
     if (made == nullptr) return nullptr;
-    *made = {place, application, false, 0, request};
+    *made = {place, application, false, false, 0, request};
     made->request.payload = nullptr;
     made->request.payload_length = 0;
     return place = made;
@@ -214,9 +215,20 @@ void lwm2m_service::tell_due_watchers() {
         if (application == nullptr) continue;
         lwm2m_info request = it->request;
         request.event = LWM2M_OBSERVE_GOES_ON;
-        deliver(*application, request);
+        const bool has_room = deliver(*application, request) != LWM2M_NO_MEMORY;
+        it = find(id_of(request));
+        if (it != nullptr) it->is_put_off = !has_room;
         it = watchers;
     }
+}
+
+void lwm2m_service::tell_again() {
+    bool has_any = false;
+    for (Watcher& it : each(watchers)) {
+        it.is_due |= it.is_put_off;
+        has_any |= std::exchange(it.is_put_off, false);
+    }
+    if (has_any) tell_due_watchers();
 }
 
 void lwm2m_service::forget_watchers() {
