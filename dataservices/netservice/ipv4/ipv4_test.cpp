@@ -383,6 +383,9 @@ TEST(Routes, TheLongestMaskOfAnInterfaceThatIsUpWins) {
         ip_route_add(net::ipv4(192, 0, 0, 0), net::ipv4(255, 255, 254, 0), address_on(1, 3), 1, 2);
         EXPECT_EQ(way(net::ipv4(192, 0, 1, 1)), std::pair(1, address_on(1, 3)));
         EXPECT_EQ(way(net::ipv4(192, 0, 9, 1)), std::pair(0, address_on(0, 3)));
+        ip_route_add(net::ipv4(192, 168, 0, 0), net::ipv4(255, 255, 0, 0), address_on(0, 3), 0, 2);
+        EXPECT_EQ(way(net::ipv4(192, 168, 9, 1)), std::pair(0, address_on(0, 3)));
+        EXPECT_EQ(way(kHost), std::pair(net::kEcmIndex, kHost)) << "the cable's is longer";
 
         // The next call on that link has another subnet.
         net_if_clear_ipv4("rmnet_data1");

@@ -51,22 +51,28 @@ ip_route* find_route(ip_addr destination, ip_addr source) {
     return use(best);
 }
 
-// Everything before the gateways.
+// Everything before the gateways. The longest mask wins: a module that reaches 192.168.0.0/16 by a
+// data call of its own must not take the packets for the host on the cable.
 net_if* by_route_or_subnet(ip_addr destination, ip_addr source, ip_addr* next_hop) {
     const bool is_last = last_used != nullptr && last_used->mask == net::kBroadcast &&
                          last_used->destination == destination && is_usable(*last_used, source);
-    if (const ip_route* route = is_last ? use(last_used) : find_route(destination, source)) {
-        *next_hop = route->next_hop;
-        return route->iface;
-    }
+    const ip_route* route = is_last ? use(last_used) : find_route(destination, source);
+    net_if* link = nullptr;
+    int bits = route != nullptr ? std::popcount(route->mask) : 0;
     for (net_if* iface : net::interfaces()) {
-        if (!is_on_subnet(destination, *iface)) continue;
-        use(ip_route_add(destination, net::kBroadcast, destination, iface->index(),
+        if (!is_on_subnet(destination, *iface) || std::popcount(iface->mask) <= bits) continue;
+        link = iface;
+        bits = std::popcount(iface->mask);
+    }
+    if (link != nullptr) {
+        use(ip_route_add(destination, net::kBroadcast, destination, link->index(),
                          net::kRouteOther));
         *next_hop = destination;
-        return iface;
+        return link;
     }
-    return nullptr;
+    if (route == nullptr) return nullptr;
+    *next_hop = route->next_hop;
+    return route->iface;
 }
 
 net_if* first_with_gateway() {
