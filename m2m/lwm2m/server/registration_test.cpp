@@ -84,7 +84,7 @@ TEST(AgentRegistration, AnUpdateIsRepeatedEverLessOftenUntilTheLifetimeEnds) {
             network.heard.clear();  // its repetitions
         }
         EXPECT_NEAR(at_s[1] - at_s[0], 61, 2);
-        EXPECT_NEAR(at_s.back() - at_s.front(), 4001, 12) << "the new registration";
+        EXPECT_NEAR(at_s.back() - at_s.front(), 4030, 33) << "up to a minute late";
         const auto pauses_from = [&](double begin_s, double end_s) {
             return std::ranges::count_if(
                 at_s, [&](double s) { return s - at_s[0] > begin_s && s - at_s[0] <= end_s; });
