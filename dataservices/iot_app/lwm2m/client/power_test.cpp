@@ -496,6 +496,41 @@ TEST(PowerSaving, AServerThatWasSilentHearsOfTheClientWithinTheHour) {
     EXPECT_EQ(live_once(folder, "", hears), folder.kPoweredOff);
 }
 
+TEST(PowerSaving, ABusyServerIsAskedEverLessOftenAndNotWhenTheModuleWakesForSomebodyElse) {
+    const testing_flash::Folder folder;
+    Manager second, first;
+    // Each life but the last asks once more. The last is woken long before the next attempt is due.
+    constexpr int kLast = 5;
+    for (int life = 0; life <= kLast; ++life) {
+        const auto body = [&] {
+            begin_application(20, life == kLast - 1 ? 300 : 86'400);
+            ASSERT_TRUE(modem::set_profile(5, {.pdp_type = kWdsPdpIpv4, .apn = "second"}));
+            if (life == 0) {
+                put(kCarrierFile,
+                    "APN_NAME=internet\nSHORT_SERVER_ID1=101\nAPN_CLASS=2\n;"
+                    "APN_NAME=second\nSHORT_SERVER_ID1=102\nAPN_CLASS=3\n;");
+                Factory factory = thrifty();
+                factory.uri = first.uri();
+                std::string uri = second.uri();
+                factory.documents = second_server(uri.replace(uri.find("2.2"), 1, "0"));
+                provision(factory);
+            }
+            lwm2m_client_start();
+            if (bool(second.receive(30)) != (life < kLast)) std::quick_exit(1);
+            if (life < kLast) {
+                second.answer(coap::kUnavailable);
+                const EngineLock lock;
+                if (find_server(102)->retry_timeout < 30u << life) std::quick_exit(2);
+            }
+            for (;;) {
+                first.next(1);
+                if (second.receive(1)) second.answer(coap::kUnavailable);
+            }
+        };
+        EXPECT_EQ(live_once(folder, "", body), hw::kResetStatus) << life;
+    }
+}
+
 // The modem has the module start every hour.
 TEST(PowerSaving, AFailedBootstrapIsTriedAgainEverLessOftenOrForTheKey) {
     const testing_flash::Folder folder;
