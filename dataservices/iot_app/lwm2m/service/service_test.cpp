@@ -23,6 +23,15 @@ std::string list_end(Manager& server) {
     return server.last.payload.substr(server.last.payload.find("</15>") + 5);
 }
 
+// Its instance 3303/0, which all these servers observe.
+void create_observed(const Application& one, std::initializer_list<Manager*> servers) {
+    EXPECT_EQ(one.create(3303, 0), 0);
+    for (Manager* server : servers) {
+        EXPECT_EQ(server->next(), "POST /rd/5a");
+        EXPECT_EQ(server->ask("observe /3303/0"), "ack");
+    }
+}
+
 TEST(Applications, OwnTheirObjectsAndServersLearnOfThem) {
     run_served([](Manager& server) {
         Application one, other;
@@ -250,11 +259,7 @@ TEST(Applications, HearWhoObservesAnObjectThatTheyBringBack) {
 TEST(Applications, HearOnlyOfObserversThatHaveAnsweredTheUpdate) {
     run_served([](Manager& silent, Manager& server) {
         Application one;
-        ASSERT_EQ(one.create(3303, 0), 0);
-        for (Manager* each : {&silent, &server}) {
-            EXPECT_EQ(each->next(), "POST /rd/5a");
-            ASSERT_EQ(each->ask("observe /3303/0"), "ack");
-        }
+        create_observed(one, {&silent, &server});
         EXPECT_EQ(one.remove(3303, 0), 0);
         EXPECT_EQ(silent.next() + server.next(), "POST /rd/5aPOST /rd/5a");
         one.news();
@@ -275,9 +280,7 @@ TEST(Applications, HearOfObserversAlsoWhenTheClientHasWaitedForObjects) {
     run_served(
         [](Manager& server) {
             Application one;
-            ASSERT_EQ(one.create(3303, 0), 0);
-            EXPECT_EQ(server.next(), "POST /rd/5a");
-            ASSERT_EQ(server.ask("observe /3303/0"), "ack");
+            create_observed(one, {&server});
             one.see_restart();
             EXPECT_EQ(one.create(3303, 0), 0);
             EXPECT_TRUE(server.next(30).starts_with("POST /rd/5a"));
@@ -290,9 +293,7 @@ TEST(Applications, HearOfObserversAlsoWhenTheClientHasWaitedForObjects) {
 TEST(Applications, HearOfObserversAlsoBehindALostRegistration) {
     run_served([](Manager& server) {
         Application one;
-        ASSERT_EQ(one.create(3303, 0), 0);
-        EXPECT_EQ(server.next(), "POST /rd/5a");
-        ASSERT_EQ(server.ask("observe /3303/0"), "ack");
+        create_observed(one, {&server});
         EXPECT_EQ(one.remove(3303, 0), 0);
         EXPECT_EQ(server.next(), "POST /rd/5a");
         script("call drop 0 36");
@@ -309,11 +310,7 @@ TEST(Applications, HearOfObserversAlsoBehindALostRegistration) {
 TEST(Applications, HearNothingMoreOfWhatARestartedServerHasReplaced) {
     run_served([](Manager& restarted, Manager& server) {
         Application one;
-        ASSERT_EQ(one.create(3303, 0), 0);
-        for (Manager* each : {&restarted, &server}) {
-            EXPECT_EQ(each->next(), "POST /rd/5a");
-            ASSERT_EQ(each->ask("observe /3303/0"), "ack");
-        }
+        create_observed(one, {&restarted, &server});
         EXPECT_EQ(one.remove(3303, 0), 0);
         EXPECT_EQ(restarted.next() + server.next(), "POST /rd/5aPOST /rd/5a");
         EXPECT_EQ(one.create(3303, 0), 0);
@@ -334,9 +331,7 @@ TEST(Applications, HearNothingMoreOfWhatARestartedServerHasReplaced) {
 TEST(Applications, GoOnWithAServerThatRefusesTheUpdate) {
     run_served([](Manager& server) {
         Application one;
-        ASSERT_EQ(one.create(3303, 0), 0);
-        EXPECT_EQ(server.next(), "POST /rd/5a");
-        ASSERT_EQ(server.ask("observe /3303/0"), "ack");
+        create_observed(one, {&server});
         EXPECT_EQ(one.remove(3303, 0), 0);
         EXPECT_EQ(server.next(), "POST /rd/5a");
         lwm2m_notify_state(LWM2M_EVENT_SLEEP);
