@@ -167,6 +167,36 @@ TEST(Observations, AChangeInAnOutageIsTold) {
     });
 }
 
+// A notification may arrive although its acknowledgement is lost.
+TEST(Observations, AValueThatIsBackIsToldWhenTheServerMayKnowAnother) {
+    run_managed([](Manager& server) {
+        EXPECT_TRUE(server.ask("observe /4/0/8").starts_with("2.05 #0"));
+        script("set cell 1");
+        EXPECT_TRUE(server.next().ends_with(" 1"));
+        void (*const kMishaps[])(Manager&) = {
+            [](Manager& silent) {
+                for (int turn = 0; turn < 24; ++turn) silent.receive(5);
+            },
+            [](Manager&) {
+                script("net none");
+                sleep_s(60);
+                script("net home");
+            },
+            [](Manager&) { restart_client(); },
+        };
+        for (const auto happen : kMishaps) {
+            script("set cell 2");
+            std::string told;
+            while (told != "2") told = server.receive(100).payload;
+            script("set cell 1");
+            happen(server);
+            std::string heard = "POST";
+            while (heard.starts_with("POST")) heard = server.next(120);
+            EXPECT_TRUE(heard.ends_with(" 1")) << heard;
+        }
+    });
+}
+
 TEST(Observations, AServerThatWasSilentForLongSoonHearsAgain) {
     run_managed(
         [](Manager& server) {

@@ -92,13 +92,15 @@ void note_departure(lwm2m_watcher& watcher, const coap_message& message) {
     watcher.last_message_id = message.id;
 }
 
-// The server knows what it knew before.
+// The server knows what it knew before, or the lost value if that has come all the same. So it is
+// told again, also when the value is as before.
 void take_back(lwm2m_watcher& watcher) {
     const auto lost = std::exchange(watcher.underway, {});
     watcher.last_value = watcher.sent_value = lost.sent_value;
     watcher.last_time = lost.last_time;
     watcher.pmin_wait_count = 0;
     watcher.has_changed = true;
+    watcher.is_compared = false;
 }
 
 // Where the last notification is by now.
@@ -240,6 +242,8 @@ class Look {
     void compare() {
         if (!number_in(reading_.path, reading_.count, reading_.values)) return;
         LWM2M_LOG(HIGH, "storeValue is true");
+        is_in_doubt_ = watcher_.has_changed && !watcher_.is_compared;
+        if (is_in_doubt_) return;
         watcher_.is_compared = true;
         const lwm2m_value& read = *reading_.values;
         const bool is_integer = read.type == LWM2M_TYPE_INTEGER;
@@ -262,7 +266,8 @@ class Look {
 
     bool meets_conditions() const {
         const lwm2m_attributes* const wanted = watcher_.attributes;
-        if (wanted == nullptr || wanted->set == 0) return because("with no conditions");
+        if (wanted == nullptr || wanted->set == 0 || is_in_doubt_)
+            return because("with no conditions");
         if (!wanted->has(LWM2M_ATTRIBUTE_GT | LWM2M_ATTRIBUTE_LT | LWM2M_ATTRIBUTE_ST)) return true;
         if (!movement_) return false;
         if (wanted->has(LWM2M_ATTRIBUTE_LT) && movement_->crosses_below(wanted->less_than))
@@ -342,7 +347,8 @@ class Look {
     const Periods periods_;
     const std::uint32_t now_;
     std::optional<Movement> movement_;
-    bool is_refused_ = false;  // this server may not read the path
+    bool is_in_doubt_ = false;  // it is not known which number the server has
+    bool is_refused_ = false;   // this server may not read the path
 };
 
 // False when nobody can be told of the path now.

@@ -29,8 +29,8 @@ struct lwm2m_watcher {
     std::uint64_t sent_value;      // the same, without what is held back
     std::uint8_t pmin_wait_count;  // whole minimum periods without a notification
     std::uint8_t stored_count;     // of its notifications that are held back
-    bool is_compared;              // a number: each step finds out whether it has changed
-    std::uint8_t lost_count;       // in a row, although the server has answered updates meanwhile
+    bool is_compared;  // a number that the server knows: each step finds out whether it has changed
+    std::uint8_t lost_count;  // in a row, although the server has answered updates meanwhile
 
     // A notification that may still be lost, and what then comes back. A confirmable one is on its
     // way until it is acknowledged, any other until the next step, or until the next update when
