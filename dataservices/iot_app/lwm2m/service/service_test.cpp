@@ -327,6 +327,35 @@ TEST(Applications, HearNothingMoreOfWhatARestartedServerHasReplaced) {
     });
 }
 
+// Else an application would notify one more observation with each restart of a server.
+TEST(Applications, HearWhichObservationsARestartedServerNoLongerKnows) {
+    run_served([](Manager& server) {
+        Application one;
+        create_observed(one, {&server});
+        std::vector<lwm2m_info> told{one.last};
+        for (const char token : {'a', 'b', 'c', 'd'}) {
+            const auto with_token = [=](coap_message& it) { coap_set_token(&it, &token, 1); };
+            const bool is_whole = token == 'b' || token == 'd';
+            ASSERT_EQ(server.ask(is_whole ? "observe /3303" : "observe /3303/0", with_token),
+                      "ack");
+            told.push_back(one.last);
+        }
+        for (const lwm2m_info& old : {told[0], told[1], told[2]}) {
+            one.last = old;
+            lwm2m_app_data data = one.answer(coap::kContent);
+            data.msg_type = LWM2M_APP_NOTIFICATION;
+            one.news();
+            ASSERT_EQ(dxi_Net_LWM2M_Send_Message(one.handle, &data), 0);
+            EXPECT_TRUE(server.next().starts_with("2.05"));
+            server.reset();
+            EXPECT_TRUE(one.hears(5, "m9"));
+            EXPECT_TRUE(std::ranges::equal(std::span(one.last.msg_id, one.last.msg_id_len),
+                                           std::span(old.msg_id, old.msg_id_len)));
+            while (!server.next().empty()) continue;
+        }
+    });
+}
+
 // It has heard the client, and gets no other one soon.
 TEST(Applications, GoOnWithAServerThatRefusesTheUpdate) {
     run_served([](Manager& server) {

@@ -73,6 +73,11 @@ bool is_replaced(const Watcher& watcher) {
     return newest != &watcher;
 }
 
+// An application that still notifies a replaced one learns by the server's reset that it has ended.
+bool is_over(const Watcher& watcher) {
+    return is_replaced(watcher) && find_application(watcher.application) == nullptr;
+}
+
 // It has answered the update that lists the instance. An application that notified a silent server
 // would have to wait, and the others with it.
 bool is_up_to_date(const lwm2m_server& server) {
@@ -122,7 +127,9 @@ void save() {
     if (!cfg_info.per_regstatus_feat) return;
     std::uint8_t records[kMostWatchers * kRecordSize];
     ByteWriter out(records);
-    for (const Watcher& watcher : each(watchers)) write_record(out, watcher.request);
+    for (const Watcher& watcher : each(watchers)) {
+        if (!is_replaced(watcher)) write_record(out, watcher.request);
+    }
     if (!replace_file(kApplicationWatchersFile, out.written()))
         SERVICE_LOG(ERROR, "Failed to persist the observations of application objects");
 }
@@ -146,12 +153,12 @@ void lwm2m_service::note_watcher(lwm2m_handle application, const lwm2m_info& req
     load();
     const bool begins = request.msg_type == LWM2M_MSG_OBSERVE;
     const Id id = id_of(request);
-    bool has_changed = drop(is_replaced);
+    bool has_changed = drop(is_over);
     has_changed |=
         drop([=](const Watcher& it) { return std::ranges::equal(id_of(it.request), id); });
     if (begins) {
-        std::size_t count = 0;
-        drop([&](const Watcher&) { return ++count >= kMostWatchers; });
+        std::size_t counts[2] = {};
+        drop([&](const Watcher& it) { return ++counts[is_replaced(it)] >= kMostWatchers; });
         add(watchers, application, request);
     }
     if (begins || has_changed) save();
@@ -182,14 +189,14 @@ void lwm2m_service::end_watcher(lwm2m_info& reset) {
 void lwm2m_service::tell_watchers(lwm2m_handle handle, std::uint16_t object_id,
                                   std::uint16_t instance_id) {
     load();
-    drop([=](const Watcher& it) { return it.request.object_id == object_id && is_replaced(it); });
+    drop(is_over);
     for (Watcher& it : each(watchers)) {
         const lwm2m_info& request = it.request;
         const bool is_new = (request.obj_mask & LWM2M_URI_INSTANCE) != 0
                                 ? request.instance_id == instance_id
                                 : it.application != handle;
         lwm2m_server* const server = find_server(server_of(id_of(request)));
-        if (request.object_id != object_id || !is_new || server == nullptr ||
+        if (request.object_id != object_id || !is_new || is_replaced(it) || server == nullptr ||
             !may_know_client(*server)) {
             continue;
         }
