@@ -374,6 +374,23 @@ TEST(Applications, GoOnWithAServerThatRefusesTheUpdate) {
     });
 }
 
+// A server that has been told of the end must be told of the object, although nobody knows whether
+// it was.
+TEST(Applications, HaveTheirObjectsListedAgainWhenTheAnswerIsLostInARestart) {
+    run_served(
+        [](Manager& server) {
+            Application one;
+            create_observed(one, {&server});
+            EXPECT_EQ(one.remove(3303, 0), 0);
+            EXPECT_EQ(server.receive(20).path, "/rd/5a");
+            one.see_restart();
+            EXPECT_EQ(one.create(3303, 0), 0);
+            EXPECT_EQ(server.next(60), "POST /rd/5a");
+            EXPECT_NE(server.last.payload.find("</3303/0>"), std::string::npos);
+        },
+        {.config = "MAX_BOOTSTRAP_WAIT_TIME=20;"});
+}
+
 // The pauses between its updates have grown to an hour by then.
 TEST(Applications, ReachAServerSoonAfterALongSilence) {
     run_served([](Manager& server) {
