@@ -14,7 +14,6 @@ using namespace lwm2m;
 
 namespace {
 
-constexpr int kMostAttempts = 20;
 constexpr int kLongestPause = 10;  // of 30 s
 
 bool fail(const char* why) {
@@ -96,13 +95,10 @@ struct Context {
         return true;
     }
 
-    bool end_session() const {
-        if (!verbose || (is_brant && !brant_lwm2m_sm_may_run())) return true;
+    void end_session() const {
+        if (!verbose || !is_brant || !brant_lwm2m_sm_may_run()) return;
         AGENT_TRACE(LOG, "Forcing deregistration");
         if (brant_lwm2m_force_deregister(task) != 0) fail("Error forcing SM to deregistered.");
-        return is_brant || getTaskLwm2mRequiredAction(task) == kTerminate ||
-               setTaskLwm2mRequiredAction(task, kTerminate) == 0 ||
-               fail("Error deactivating LwM2M agent instance.");
     }
 
     OwnAddress own_address() const {
@@ -156,17 +152,9 @@ int brant_lwm2m_pdp_manage(Task task, bool is_in_service, bool verbose, ContextT
 
     bool is_well = !is_in_service || context.keep_up(*tries);
     TarnStaticClient* client = brant_lwm2m_appconfig_get_client_info();
-    if ((!is_in_service || TarnStaticClient_ClientRunOutState(client)) && !is_talking(client)) {
+    if (!is_in_service && !is_talking(client)) {
         is_well &= context.take_down();
-        is_well &= context.end_session();
-    }
-    if (tries->activations > kMostAttempts) {
-        AGENT_TRACE(ERROR,
-                    "!!!CLIENT-CONTEXT CRITICAL CONDITION!!! Give up and stop the client after %d "
-                    "attempts",
-                    tries->activations);
-        is_well &= brant_lwm2m_force_exit(task) == 0 || fail("Error deactivating agent");
-        tries->activations = 0;  // or it would give up again in every turn
+        context.end_session();
     }
     if (context.is_active || !is_in_service)
         tries->activations = tries->pause = tries->turns_left = 0;

@@ -26,7 +26,8 @@ double now() { return static_cast<double>(hw::clock_now()) / hw::kCountsPerSecon
 
 std::string account(int port, bool is_bootstrap_server, int number) {
     return tlv_resource(0, "coap://10.0.2.2:" + std::to_string(port)) +
-           tlv_resource(1, is_bootstrap_server) + tlv_resource(2, 3) + tlv_resource(10, number);
+           tlv_resource(1, is_bootstrap_server) + tlv_resource(2, 3) + tlv_resource(9, "5551234") +
+           tlv_resource(10, number);
 }
 
 // A bootstrap server and a management server.
@@ -455,6 +456,54 @@ TEST(Exit, LeavesTheAgentToBeEnabledAgain) {
         EXPECT_EQ("OK", ask("#LWM2MENA=1"));
         servers.serve(60);
         EXPECT_EQ(1, servers.registrations);
+    });
+}
+
+// An operator's agent, which nobody could enable again.
+class Rest : public testing::TestWithParam<bool> {};
+INSTANTIATE_TEST_SUITE_P(IsBootstrapped, Rest, testing::Bool());
+
+TEST_P(Rest, EndsWithAnHourOrAMessage) {
+    run([](Peer& peer) {
+        Servers servers(peer);
+        const auto be_silent = [&](bool is_silent) {
+            servers.is_bootstrap_silent = servers.is_management_silent = is_silent;
+        };
+        const auto registers_within = [&](double seconds) {
+            be_silent(false);
+            servers.serve_until(&Servers::registrations, seconds);
+            servers.serve(10);
+            EXPECT_TRUE(is_call_up());
+            return servers.registrations == 1;
+        };
+        script("set nv 50107 544D4F00");
+        testing_lwm2m::put_settings(kAgentTmo,
+                                    "APN_CLASS=1\r\n[SERVER_OBJECT]\r\nDM_MAX_ATTEMPTS=1\r\n");
+        testing_lwm2m::put_default(kAgentTmo, "0_0",
+                                   "0_0=coap://10.0.2.2:5700\r\n1_0=1\r\n2_0=3\r\n");
+        be_silent(!GetParam());
+        testing_start::start();
+        servers.serve(60);
+        EXPECT_EQ(GetParam(), servers.registrations);
+
+        const auto rest = [&] {
+            be_silent(true);
+            for (const bool is_up : {true, false}) {
+                while (is_call_up() != is_up && now() < 100 * kHour) servers.serve(30);
+            }
+            servers.bootstraps = 0;
+            servers.serve(3400);
+            EXPECT_EQ(0, servers.bootstraps);
+            EXPECT_FALSE(is_call_up());
+            EXPECT_EQ("#LWM2MR: 100|OK", ask("#LWM2MR=3,3,0,9,", 520));
+            return testing_pdp::heaps_used();
+        };
+        rest();
+        EXPECT_TRUE(registers_within(0.7 * kHour));
+        const auto used = rest();
+        EXPECT_EQ(used, rest());
+        script("push 5551234 010603c4af9a40021237b13101310138");
+        EXPECT_TRUE(registers_within(40));
     });
 }
 

@@ -279,7 +279,7 @@ TEST(AgentLoop, LeavesTheCallToAUserWhoManagesIt) {
     });
 }
 
-TEST(AgentLoop, AnOperatorsGivesUpOnACallThatIsAlwaysRefused) {
+TEST(AgentLoop, AnOperatorsRestsWhenItsCallIsAlwaysRefused) {
     run([](Peer& server) {
         testing_pdp::Client host;
         EXPECT_EQ(1, m2mb_pdp_type_set(host, 1, 0));  // IPv4: one request for each call
@@ -293,7 +293,8 @@ TEST(AgentLoop, AnOperatorsGivesUpOnACallThatIsAlwaysRefused) {
         testing_agent::Trace trace;
         refuse_for(300);
         EXPECT_TRUE(trace.had("Give up and stop the client after 21 attempts"));
-        EXPECT_EQ("", server.serve(200));
+        EXPECT_EQ("", server.serve(3000));
+        EXPECT_EQ("POST rd", server.serve(2500).substr(0, 7));
     });
 }
 

@@ -16,6 +16,7 @@
 #include "m2m/lwm2m/session/session.h"
 #include "m2m/lwm2m/sms/sms.h"
 #include "m2m/m2mb/os/system.h"
+#include "platform/hw/entropy.h"
 
 TRACE_SOURCE("lwm2m_main_task", TC_LWM2M);
 
@@ -26,6 +27,7 @@ namespace {
 // Every so many turns
 constexpr unsigned kHandlesPeriod = 10, kNetworkPeriod = 12, kContextPeriod = 60, kLevelPeriod = 60,
                    kPackagePeriod = 120;
+constexpr unsigned kShortestRest = 7200;  // an hour
 
 void sleep_a_turn() { m2mb_os_taskSleep(m2mb_os_ms2ticks(brant_lwm2m_sm_loop_period())); }
 
@@ -175,7 +177,10 @@ std::optional<M2MB_LWM2M_SETTINGS_T> settings_before_sleep() {
 class Agent {
   public:
     Agent(const Config& config, TarnStaticClient* client)
-        : config_(config), client_(client), is_brant_(config.customization == kForBrant) {}
+        : config_(config),
+          client_(client),
+          is_brant_(config.customization == kForBrant),
+          is_operators_(config.agent_id != kAgentBrn) {}
 
     void run() {
         if (is_brant_ && brant_lwm2m_appconfig_set_pdp_by_user(false) != 0) {
@@ -275,19 +280,26 @@ class Agent {
 
     void step_session() {
         if (!serve_one()) brant_lwm2m_state_machine_update(kMsgNone, nullptr);
-        if (!is_brant_) return;
         if (brant_lwm2m_sm_force_dereg()) {
             AGENT_TRACE(LOG, "DEREGISTER to be forced!");
             TarnStaticClient_Deregister(client_);
         }
         // Once for each message: one that cannot be read yet would take every turn's place.
         const std::uint8_t pushes = brant_lwm2m_sms_push_count(task_push_descriptor());
-        if (pushes > std::exchange(told_pushes_, pushes)) tell_session(kSmsPushInd);
+        if (pushes <= std::exchange(told_pushes_, pushes)) return;
+        tell_session(kSmsPushInd);
+        rest_ = 0;
+    }
+
+    // When it has given up, the host can enable its agent again. An operator's has nobody for that,
+    // and only rests.
+    bool is_to_serve() const {
+        if (is_operators_) return is_in_service_ ? !has_given_up_ : turn_ > rest_;
+        return brant_lwm2m_sm_may_run() && !brant_lwm2m_sm_dereg_pending();
     }
 
     void follow_session() {
-        const bool is_in_service = config_.agent_id != kAgentBrn ||
-                                   (brant_lwm2m_sm_may_run() && !brant_lwm2m_sm_dereg_pending());
+        const bool is_in_service = is_to_serve();
         if (is_in_service == is_in_service_) return;
         AGENT_TRACE(LOG, "Task changed status... from %d to %d", is_in_service_, is_in_service);
         is_in_service_ = is_in_service;
@@ -295,14 +307,34 @@ class Agent {
         TarnStaticClient_ClearRunOutCounters(client_);
         turn_ = 0;
         has_given_up_ = false;
+        if (is_in_service) TarnStaticClient_Register(client_);
+    }
+
+    // A bootstrap server that answers may give an operator's agent better accounts at any time.
+    bool is_given_accounts() const {
+        bool is_settled = true;
+        Lwm2mCore_GetBsConfigStatus(TarnStaticClient_GetCore(client_), &is_settled);
+        return is_operators_ && !is_settled;
     }
 
     void give_up_if_run_out() {
-        if (!is_in_service_ || has_given_up_ || !TarnStaticClient_ClientRunOutState(client_))
+        if (!is_in_service_ || has_given_up_) return;
+        if (context_tries_.are_over()) {
+            AGENT_TRACE(ERROR,
+                        "!!!CLIENT-CONTEXT CRITICAL CONDITION!!! Give up and stop the client after "
+                        "%d attempts",
+                        context_tries_.activations);
+        } else if (!TarnStaticClient_ClientRunOutState(client_)) {
             return;
-        fail("!!!CLIENT CRITICAL CONDITION!!! Give up and stop the client");
+        } else if (is_given_accounts()) {
+            return TarnStaticClient_ClearRunOutCounters(client_);
+        } else {
+            fail("!!!CLIENT CRITICAL CONDITION!!! Give up and stop the client");
+        }
         has_given_up_ = brant_lwm2m_force_exit(task_) == 0;
         if (!has_given_up_) fail("Error deactivating agent");
+        // Up to a half more, or a whole fleet would come back all at once.
+        rest_ = kShortestRest + kShortestRest * std::uint8_t(hw::random_bytes(1)[0]) / 512;
     }
 
     void step_client(bool is_online) {
@@ -327,10 +359,12 @@ class Agent {
     TarnStaticClient* const client_;
     const Task task_ = brant_lwm2m_task_self();
     const bool is_brant_;  // it waits for the host's enable
+    const bool is_operators_;
     unsigned turn_ = 0;
     bool is_in_service_ = true;
     bool was_allowed_ = true;
     bool has_given_up_ = false;
+    unsigned rest_ = 0;  // turns; a short message ends it
     int handle_status_ = kFailed;
     ContextTries context_tries_;
     std::uint8_t told_pushes_ = 0;

@@ -30,6 +30,9 @@ inline constexpr int kCustomFailed = 251;
 using OwnAddress = std::array<std::uint8_t, 16>;  // IPv4 takes the first four
 
 struct ContextTries {
+    static constexpr int kMost = 20;
+    bool are_over() const { return activations > kMost; }
+
     int activations = 0;              // since the context was last up
     int pause = 0, turns_left = 0;    // until the next one, in turns that may try
     bool has_failed_to_join = false;  // one that somebody else has up
