@@ -338,6 +338,9 @@ TEST(Bootstrap, ABusyServerIsAskedAgainWithinTheHour) {
         const double first_s = bootstrap.receive().at_s;
         bootstrap.answer(coap::kUnavailable);
         EXPECT_NEAR(bootstrap.receive(2800).at_s - first_s, 2250, 460);
+        bootstrap.answer(coap::kUnavailable);
+        script("call drop 0 36");
+        EXPECT_TRUE(bootstrap.receive(60)) << "it may be heard over another call";
     });
 }
 

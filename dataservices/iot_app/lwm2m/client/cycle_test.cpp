@@ -155,7 +155,8 @@ TEST(Client, ADualCallGoesOnWithTheFamilyThatWorks) {
 TEST(Client, ADualCallTriesIpv4WhenNobodyAnswersOverIpv6) {
     run([] {
         Scripted silent(AF_INET6);
-        start({.config = "IP_FAMILY=v4v6;", .uri = silent.uri()});
+        start({.config = "IP_FAMILY=v4v6;WAIT_TIME_TO_TRIGGER_NEXT_REG_CYCLE=30;",
+               .uri = silent.uri()});
         EXPECT_EQ(silent.receive().path, "/rd");
         EXPECT_TRUE(within(140, [] { return has_logged("retrying with IPv4 (Dual-IP)"); }));
     });

@@ -278,6 +278,34 @@ TEST(Registration, ABusyServerIsAskedAgainSoonAndThenEverLessOften) {
     });
 }
 
+TEST(Registration, AModuleThatStaysAwakeIsBackWithinTheHour) {
+    run([] {
+        Scripted server;
+        start({.config = "ENABLE_PSM=0;"});
+        double last_s = server.receive().at_s;
+        change(0, [](lwm2m_server& one) { one.retry_timeout = 3000; });  // after an hour and a half
+        for (int turn = 0; turn < 2; ++turn) {
+            server.answer(coap::kUnavailable);
+            const double now = server.receive(4000).at_s;
+            EXPECT_NEAR(now - last_s, 3600, 3);
+            last_s = now;
+        }
+    });
+}
+
+TEST(Registration, AScheduleNeedsOnlyItsLongestPause) {
+    run([] {
+        Scripted server;
+        start({.config = "REG_RETRY_MAXTIMEOUT=100;"});
+        const double first_s = server.receive().at_s;
+        server.answer(coap::kUnavailable);
+        const double second_s = server.receive().at_s;
+        EXPECT_NEAR(second_s - first_s, 45, 16.5);
+        server.answer(coap::kUnavailable);
+        EXPECT_NEAR(server.receive().at_s - second_s, 2 * (second_s - first_s), 4);
+    });
+}
+
 TEST(Registration, AFailedConnectionIsTriedByTheScheduleAndInEveryCycle) {
     run([] {
         start({.config = "REG_RETRY_TIMEOUT=10;REG_RETRY_EXPONENT=2;REG_RETRY_MAXTIMEOUT=20;"

@@ -167,7 +167,7 @@ void reset_to_factory() {
 // It has been given up for up to a day, and is there again.
 void register_now(lwm2m_server& server) {
     if (server.status == STATE_REG_FAILED) server.next_cycle_time = lwm2m_gettime();
-    retry_registration_at_once(server);
+    retry_at_once(server);
 }
 
 bool trigger_update(lwm2m_context* context, lwm2m_server* server, const SmsCommand& command) {

@@ -446,7 +446,7 @@ void lwm2m_reconnect_server(lwm2m_context* context, lwm2m_server* server) {
     // Over another call it may be heard. The first one after the module's sleep is no news.
     if (server->has_connected || !lwm2m_client_data.has_slept) {
         repeat_update_at_once(*server);
-        retry_registration_at_once(*server);
+        retry_at_once(*server);
     }
     if (!server->is_connected() || lwm2m_server_connect_info(context->apns, server, own) != 0)
         return;

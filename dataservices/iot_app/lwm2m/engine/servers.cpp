@@ -22,6 +22,8 @@ namespace {
 // Of a `ServerKey`, above the short server id. One of them is set, so that its word is never null.
 constexpr std::uintptr_t kManagementKey = 0x10000, kBootstrapKey = 0x20000;
 
+constexpr std::uint32_t kHour = 3600;
+
 bool has_retry_timer(const lwm2m_server* server) { return server->retry_timer.group != nullptr; }
 
 // Out of the list; null when none is left.
@@ -46,23 +48,32 @@ void delete_object_instance(lwm2m_context* context, std::uint16_t object_id,
     LWM2M_LOG(HIGH, "REMOVED object\t%d instance %d", object_id, instance_id);
 }
 
-// None when the next cycle is to bring the next attempt.
+// Without a schedule. Only a module that sleeps between has reason to wait for a cycle, which may
+// be a day.
+std::uint32_t longest_pause() {
+    const std::uint32_t cycle_s = cfg_info.wait_time_to_trigger_next_reg_cycle;
+    return may_sleep(*context()) ? cycle_s : std::min(cycle_s, kHour);
+}
+
+// By how much the pauses grow.
+std::uint32_t growth() {
+    const bool is_set = cfg_info.reg_retry_maxtimeout != 0 && cfg_info.reg_retry_exponent != 0;
+    return is_set ? cfg_info.reg_retry_exponent : 2;
+}
+
+// None when the next cycle is to bring the next attempt, or a bootstrap.
 std::optional<std::uint32_t> next_retry(const lwm2m_server& server, lwm2m_server_status waiting) {
     const std::uint32_t last_s = server.retry_timeout;
     if (cfg_info.reg_retry_maxtimeout != 0) {
         if (last_s >= cfg_info.reg_retry_maxtimeout) return {};
-        if (last_s == 0) return cfg_info.reg_retry_timeout;
-        return std::min<std::uint64_t>(std::uint64_t{last_s} * cfg_info.reg_retry_exponent,
-                                       UINT32_MAX);
+        if (last_s != 0)
+            return std::min<std::uint64_t>(std::uint64_t{last_s} * growth(), UINT32_MAX);
+        return cfg_info.reg_retry_timeout != 0 ? cfg_info.reg_retry_timeout : next_pause(0);
     }
-    // Without a schedule a short outage must not cost a cycle, which may be a day, or the account.
-    constexpr std::uint32_t kPatienceSeconds = 3600;
-    const std::uint32_t cycle_s = cfg_info.wait_time_to_trigger_next_reg_cycle;
-    const std::uint32_t end_s =
-        server.bootstrap_if_registration_fails ? std::min(cycle_s, kPatienceSeconds) : cycle_s;
-    const std::uint32_t next_s = next_pause(last_s);
-    if (waiting != STATE_REG_RETRYING || next_s >= end_s) return {};
-    return next_s;
+    if (waiting != STATE_REG_RETRYING) return {};
+    const std::uint32_t next_s = next_pause(last_s), longest_s = longest_pause();
+    if (server.bootstrap_if_registration_fails && next_s >= std::min(longest_s, kHour)) return {};
+    return std::min(next_s, longest_s);
 }
 
 constexpr std::uint16_t kOtherServers = 0;  // the id of their entry
@@ -312,11 +323,19 @@ bool schedule_retry(lwm2m_server* server, lwm2m_server_status waiting) {
     return true;
 }
 
-void retry_registration_at_once(lwm2m_server& server) {
+void retry_at_once(lwm2m_server& server) {
     const std::uint32_t now = lwm2m_gettime();
-    if (server.status != STATE_REG_RETRYING || due_time(server) <= now) return;
-    server.retry_timeout /= 2;
-    server.retry_start = now - std::min(now, server.retry_timeout);
+    const bool has_failed = server.status == STATE_BS_FAILED;
+    const bool is_waiting =
+        has_failed || server.status == STATE_REG_RETRYING || server.status == STATE_BS_REG_RETRING;
+    if (!is_waiting || due_time(server) <= now) return;
+    if (has_failed) {
+        server.update_pause_s /= 2;
+        server.next_cycle_time = now;
+    } else {
+        server.retry_timeout /= growth();
+        server.retry_start = now - std::min(now, server.retry_timeout);
+    }
 }
 
 void fail_server(lwm2m_server* server, lwm2m_server_status failed) {

@@ -91,8 +91,8 @@ inline void repeat_update_at_once(lwm2m_server& server) {
     if (server.update_due > lwm2m_gettime()) server.update_pause_s /= 2;
     server.update_due = 0;
 }
-// The same for a registration that nobody has answered.
-void retry_registration_at_once(lwm2m_server& server);
+// The same for a registration or a bootstrap in vain.
+void retry_at_once(lwm2m_server& server);
 // An update is wanted, and at once.
 inline void want_update(lwm2m_server& server, std::uint8_t changes) {
     server.changes |= changes;

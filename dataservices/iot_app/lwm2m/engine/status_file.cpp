@@ -156,7 +156,7 @@ bool restore(const Entry& entry, lwm2m_server& server) {
         server.location = lwm2m_strdup(entry.location);
         repeat_lost_update(server);
     }
-    if (!lwm2m_client_data.has_slept) retry_registration_at_once(server);
+    if (!lwm2m_client_data.has_slept) retry_at_once(server);
     return true;
 }
 
