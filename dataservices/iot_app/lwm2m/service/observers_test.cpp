@@ -1,5 +1,5 @@
 // Servers observe an application's object, while each of them, the application, the client and the
-// network come and go. Soon after the last mishap all servers have its values.
+// network come and go. Soon after the last mishap all servers have its values, and nothing else.
 //
 // SEED and LIVES in the environment try others.
 #include <cmath>
@@ -40,7 +40,7 @@ class Observer : public Scripted {
     Mood mood = kServes;
     int delay_s = 0;
     bool holds = false;  // the observation
-    double heard_s = 0, value_s = 0;
+    double heard_s = 0, value_s = 0, reset_s = 0;
 
   private:
     struct Arrival {
@@ -71,7 +71,10 @@ class Observer : public Scripted {
             return post(std::string{char(0x60 | token_length), char(code)} + id + token + options);
         }
         if (got.method == coap::kEmpty) return;
-        if (!is_known_ || port != port_ || token != token_) return post("\x70"s + '\0' + id);
+        if (!is_known_ || port != port_ || token != token_) {
+            reset_s = now_s();
+            return post("\x70"s + '\0' + id);
+        }
         if (type == coap::kConfirmable) post("\x60"s + '\0' + id);
         holds = got.method < coap::kBadRequest;
         if (holds) value_s = now_s();
@@ -101,8 +104,8 @@ class Observer : public Scripted {
     double ask_at_s_ = 0;
 };
 
-// It begins anew whenever the client does, and tells a value every five seconds to all that it has
-// heard of since.
+// It begins anew whenever the client does, and tells a value every five seconds for each
+// observation that it has heard of since, until it hears of its end.
 class User {
   public:
     ~User() { is_over_ = true; }
@@ -112,11 +115,14 @@ class User {
   private:
     static int hear(lwm2m_handle, lwm2m_info* message, void* self) {
         User& it = *static_cast<User*>(self);
+        const std::string id(message->msg_id, message->msg_id + message->msg_id_len);
         if (message->msg_type == LWM2M_MSG_EVENT) {
             it.has_ended_ |= message->event == LWM2M_EVENT_RESTART;
         } else if (message->msg_type == LWM2M_MSG_OBSERVE) {
             if (!it.has_room) return LWM2M_NO_MEMORY;
-            it.observers_[message->msg_id[message->msg_id_len - 2]] = *message;
+            it.observations_[id] = *message;
+        } else if (message->msg_type == LWM2M_MSG_CANCEL_OBSERVE) {
+            it.observations_.erase(id);
         }
         return 0;
     }
@@ -132,7 +138,7 @@ class User {
         if (handle_ != 0) end();
     }
     void begin() {
-        observers_.clear();
+        observations_.clear();
         lwm2m_instance_info one{nullptr, 0, 0, nullptr};
         const lwm2m_data data{nullptr, 3303, 1, &one};
         if (!is_ready() || dxi_Net_LWM2M_Register_App_Cb(&handle_, this, hear) != 0) {
@@ -144,7 +150,7 @@ class User {
     void end() { dxi_Net_LWM2M_DeRegister_App(std::exchange(handle_, 0)); }
     void tell() {
         next_s_ = now_s() + 5;
-        for (const auto& [server, request] : std::map(observers_)) {
+        for (const auto& [id, request] : std::map(observations_)) {
             lwm2m_app_data data{};
             data.msg_type = LWM2M_APP_NOTIFICATION;
             data.obj_mask = request.obj_mask;
@@ -159,7 +165,7 @@ class User {
     lwm2m_handle handle_ = 0;
     bool has_ended_ = false, is_over_ = false;
     double next_s_ = 0;
-    std::map<int, lwm2m_info> observers_;  // by the server
+    std::map<std::string, lwm2m_info> observations_;
     const testing_inet::Task task_{[this] { live(); }};
 };
 
@@ -194,12 +200,14 @@ class Life {
 
     // One that holds nothing, and has not heard of the client since, cannot reach it.
     bool recovers() {
+        constexpr double kQuietSeconds = 12;  // in which each observation has its value
         const double begin_s = now_s();
         bool held[2];
         std::ranges::transform(servers_, held, &Observer::holds);
         const auto is_served = [&](int i) {
             const Observer& it = servers_[i];
-            return (it.holds && it.value_s > begin_s) || (!held[i] && it.heard_s < begin_s);
+            if (!held[i] && it.heard_s < begin_s) return true;
+            return it.holds && it.value_s > begin_s && it.reset_s < now_s() - kQuietSeconds;
         };
         while (now_s() < begin_s + 2000) {
             pass(1);

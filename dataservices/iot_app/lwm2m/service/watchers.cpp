@@ -23,11 +23,12 @@ constexpr std::size_t kMostWatchers = 64, kRecordSize = 24, kShortIdSize = 2;
 
 struct Watcher {
     Watcher* next;
-    lwm2m_handle application;    // that knows of it
-    bool is_due;                 // to be told
-    bool is_put_off;             // as the application had no room
-    std::uint16_t notification;  // the CoAP message id of its last one
-    lwm2m_info request;          // without a payload
+    lwm2m_handle application;  // that knows of it
+    bool is_due;               // to be told
+    bool is_put_off;           // as the application had no room
+    // The CoAP message ids of the last ones: more may have left when the first one's reset comes.
+    std::uint16_t notifications[4];
+    lwm2m_info request;  // without a payload
 };
 Watcher* watchers;  // the newest first
 bool is_loaded;
@@ -88,7 +89,7 @@ bool is_up_to_date(const lwm2m_server& server) {
 Watcher* add(Watcher*& place, lwm2m_handle application, const lwm2m_info& request) {
     auto* const made = static_cast<Watcher*>(lwm2m_malloc(sizeof(Watcher)));
     if (made == nullptr) return nullptr;
-    *made = {place, application, false, false, 0, request};
+    *made = {place, application, false, false, {}, request};
     made->request.payload = nullptr;
     made->request.payload_length = 0;
     return place = made;
@@ -167,7 +168,8 @@ void lwm2m_service::note_watcher(lwm2m_handle application, const lwm2m_info& req
 void lwm2m_service::note_answer(const lwm2m_app_data& answer, std::uint16_t message_id) {
     Watcher* const watcher = find({answer.msg_id, answer.msg_id_len});
     if (watcher == nullptr) return;
-    watcher->notification = message_id;
+    std::ranges::rotate(watcher->notifications, std::end(watcher->notifications) - 1);
+    watcher->notifications[0] = message_id;
     if (answer.code < coap::kBadRequest) return;
     drop([=](const Watcher& it) { return &it == watcher; });
     save();
@@ -177,8 +179,10 @@ void lwm2m_service::end_watcher(lwm2m_info& reset) {
     if (reset.coap_message_id == 0) return;  // the server could not read a message
     const std::uint16_t server = server_of(id_of(reset));
     const bool is_known = drop([&](const Watcher& it) {
-        if (it.notification != reset.coap_message_id || server_of(id_of(it.request)) != server)
+        if (std::ranges::count(it.notifications, reset.coap_message_id) == 0 ||
+            server_of(id_of(it.request)) != server) {
             return false;
+        }
         reset.msg_id_len = it.request.msg_id_len;
         std::ranges::copy(it.request.msg_id, reset.msg_id);
         return true;
