@@ -630,17 +630,19 @@ TEST(PowerSaving, ItSleepsSoonWhenItsDataCallsAreRefused) {
     }
 }
 
-TEST(PowerSaving, ItSleepsSoonWhenTheNetworkEndsEachDataCallAtOnce) {
-    const testing_flash::Folder folder;
-    Manager server;
-    const auto body = [&] {
-        start({.lifetime = 86400});
-        while (now_s() < 300) {
-            server.next(2);
-            script("call drop 0 36");
-        }
-    };
-    EXPECT_EQ(live_once(folder, "", body), hw::kResetStatus);
+TEST(PowerSaving, ItSleepsWithinMinutesWhenTheNetworkEndsEachDataCallSoon) {
+    for (const int call_s : {2, 45}) {
+        const testing_flash::Folder folder;
+        Manager server;
+        const auto body = [&] {
+            start({.lifetime = 86400});
+            while (now_s() < 600) {
+                for (const double end_s = now_s() + call_s; now_s() < end_s;) server.next(1);
+                script("call drop 0 36");
+            }
+        };
+        EXPECT_EQ(live_once(folder, "", body), hw::kResetStatus) << call_s;
+    }
 }
 
 TEST(PowerSaving, ItBeginsAnewBeforeTheModuleSleeps) {

@@ -441,9 +441,14 @@ void forget_next_turn() {
 }
 
 WithoutNetwork::WithoutNetwork(std::uint32_t since) {
-    ++lwm2m_client_data.network_waits;
-    if (lwm2m_client_data.without_network_since == 0)
-        lwm2m_client_data.without_network_since = since;
+    // Where calls end soon, the next one is lost before the second of these has passed.
+    constexpr std::uint32_t kPatienceSeconds = 300, kTwoCallsSeconds = 120;
+    auto& client = lwm2m_client_data;
+    ++client.network_waits;
+    if (client.without_network_since != 0) return;
+    client.without_network_since = since;
+    const std::uint32_t now = lwm2m_gettime();
+    if (now >= later(since, kPatienceSeconds)) client.unsteady_until = later(now, kTwoCallsSeconds);
 }
 
 WithoutNetwork::~WithoutNetwork() {
