@@ -686,6 +686,25 @@ TEST(PowerSaving, AStartWithoutANetworkCostsNoRegistration) {
     EXPECT_EQ(live("", updates), folder.kPoweredOff);
 }
 
+TEST(PowerSaving, AStartALittleBeforeAnUpdateWaitsForTheNetwork) {
+    const testing_flash::Folder folder;
+    Manager server;
+    const auto registers = [&] {
+        begin_application(0, 86'400);
+        start(thrifty(3600));
+        serve_for(server, 300);
+    };
+    std::filesystem::create_directories(folder.path() + "/files/ril/psm");
+    testing_psm::put(folder, "server_config", "BOOTUP_DELAY=45\n");
+    EXPECT_EQ(live_once(folder, "", registers), hw::kResetStatus);
+    const auto updates = [&] {
+        begin_application(0, 86'400);
+        lwm2m_client_start();
+        std::quick_exit(server.next(120) == "POST /rd/5a" ? 0 : 1);
+    };
+    EXPECT_EQ(live_once(folder, "net none\nat 40 net home", updates), folder.kPoweredOff);
+}
+
 TEST(PowerSaving, AnObservationKeepsItAwakeOnlyWhileThereIsSomethingToTell) {
     struct Case {
         std::vector<std::string> commands;

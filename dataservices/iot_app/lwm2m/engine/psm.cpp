@@ -76,7 +76,11 @@ void rest_without_network(lwm2m_context* context) {
     lwm2m_psm_context& psm = *context->psm;
     const auto& client = lwm2m_client_data;
     const std::uint32_t now = lwm2m_gettime();
-    const bool is_patient = !client.is_roaming && (now >= client.next_turn || psm.has_host);
+    const std::uint32_t left_s =
+        client.is_roaming ? kLongestRestSeconds : time_to_update(*context, now);
+    // Before its turn it waits only where a rest would cost a registration.
+    const bool is_patient = !client.is_roaming && (now >= client.next_turn ||
+                                                   left_s < kShortestRestSeconds || psm.has_host);
     const std::uint32_t patience_s = is_patient ? cfg_info.ack_timeout : 0;
     if (client.without_network_since == 0 || !client.has_power_saving ||
         now < later(client.without_network_since, patience_s) ||
@@ -84,8 +88,6 @@ void rest_without_network(lwm2m_context* context) {
         return;
     }
     LWM2M_LOG(HIGH, "There is no network that the client may use");
-    const std::uint32_t left_s =
-        client.is_roaming ? kLongestRestSeconds : time_to_update(*context, now);
     psm.turn = std::max(kShortestRestSeconds, std::max(client.next_turn, now) - now);
     psm.start = psm.turn;
     if (left_s < kLongestRestSeconds && now >= client.next_turn)
