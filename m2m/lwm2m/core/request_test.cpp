@@ -237,8 +237,8 @@ TEST(Request, CreatesUpToTheLimitAndDeletes) {
         EXPECT_EQ("202", agent.remove("/9000/0"));
         EXPECT_EQ("404", agent.get("/9000/0/0"));
         EXPECT_EQ("</1/1>,</2/1>,</2/3>,</3/0>,</9000/1>,</9000/2>", registration(agent));
-        // A create whose value is refused leaves no instance.
-        EXPECT_EQ("400", agent.post("/1", tlv_instance(4, tlv_resource(1, 5))));
+        // With a second one it would need rights that nobody has given it.
+        EXPECT_EQ("401", agent.post("/1", tlv_instance(4, tlv_resource(0, 102))));
         EXPECT_EQ(1, Lwm2mCore_GetServerCount(agent.core()));
     });
 }

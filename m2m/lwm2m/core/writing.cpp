@@ -235,7 +235,8 @@ int check_instance_node(const Lwm2mCoreContext* context, Requester requester, in
     }
     if (adds_one && node.id > kLastInstanceId) return kBadRequest;
     // Here too, or an account without any value would pass.
-    if (requester == kManagementServer && object == kSecurityObject) {
+    if (requester == kManagementServer &&
+        (object == kSecurityObject || (adds_one && object == kServerObject))) {
         return refuse_writing({object, node.id}, kUnauthorized);
     }
     for (const Lwm2mPathNode& resource : children(node)) {
