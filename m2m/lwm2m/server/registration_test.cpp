@@ -94,6 +94,24 @@ TEST(AgentRegistration, AnUpdateIsRepeatedEverLessOftenUntilTheLifetimeEnds) {
     });
 }
 
+TEST(AgentRegistration, ANewAddressEndsTheLongPausesBetweenUpdates) {
+    run([] {
+        provision(kAgentAtt);
+        Network network;
+        Agent agent;
+        network.accept_registration(agent);
+        agent.server().lifetime = 86400;
+        agent.server().is_update_required = true;
+        agent.run_for(2'000'000);
+        network.heard.clear();
+        network.await(agent, 700);
+        agent.run_for(70'000);
+        network.heard.clear();
+        Lwm2mServer_CheckSession(agent.core(), kNoServer);
+        EXPECT_EQ("rd/5a", network.await(agent).path());
+    });
+}
+
 TEST(AgentRegistration, AServerThatIsSilentForDaysIsTriedEveryHour) {
     run([] {
         provision(kAgentAtt, "[SERVER_OBJECT]\r\nDM_MAX_ATTEMPTS=255\r\n");
