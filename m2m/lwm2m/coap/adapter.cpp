@@ -158,7 +158,7 @@ void coap_HandleRequest(CoapLayer& layer, const NetworkAddress& peer, const Mess
 }
 
 void report_loss(CoapLayer& layer, const Transaction& notification) {
-    Lwm2m_LoseNotification(layer.context, notification.peer->address, notification.id);
+    Lwm2m_LoseNotification(layer.context, notification.id);
 }
 
 void report_answer(CoapLayer& layer, const Transaction& request, const Message* response) {

@@ -307,14 +307,15 @@ bool Lwm2m_MayNotify(Lwm2mCoreContext* context, const Address& peer) {
     return record != nullptr && record->has_registration() && !record->is_session_doubtful;
 }
 
-void Lwm2m_LoseNotification(Lwm2mCoreContext* context, const Address& peer, int message_id) {
+void Lwm2m_LoseNotification(Lwm2mCoreContext* context, int message_id) {
     if (context == nullptr) return;
     for (Observation& observation : all(context)) {
-        if (observation.peer != peer || observation.message_id != message_id) continue;
+        if (observation.message_id != message_id) continue;
         const int server = server_of(context, observation);
         if (Lwm2mServer_Find(context, server) == nullptr) return;
         observation.is_awaited = false;
-        observation.is_lost = !observation.is_repetition || !Lwm2m_MayNotify(context, peer);
+        observation.is_lost =
+            !observation.is_repetition || !Lwm2m_MayNotify(context, observation.peer);
         if (observation.is_lost) {
             Lwm2mServer_CheckSession(context, server);
         } else if (++observation.lost_repetitions < kMostRepetitions) {

@@ -91,7 +91,7 @@ int Lwm2m_ResetObserveByMid(Lwm2mCoreContext* context, const lwm2m::Address& pee
 bool Lwm2m_MayNotify(Lwm2mCoreContext* context, const lwm2m::Address& peer);
 // The peer has not answered it at all. Its server gets an update, and with the answer to that, or
 // to a registration, it is told again.
-void Lwm2m_LoseNotification(Lwm2mCoreContext* context, const lwm2m::Address& peer, int message_id);
+void Lwm2m_LoseNotification(Lwm2mCoreContext* context, int message_id);
 void Lwm2m_TellLostAgain(Lwm2mCoreContext* context, int short_server_id);
 // A server has another address now.
 void Lwm2m_MoveObservers(Lwm2mCoreContext* context, const lwm2m::Address& from,

@@ -162,16 +162,16 @@ TEST(Observe, AServerThatNeverAcknowledgesIsToldThreeTimesAndOnceWithEachUpdate)
             std::string all;
             for (std::string last = told(agent); !last.empty(); last = told(agent)) {
                 all += last;
-                Lwm2m_LoseNotification(agent.core(), peer_at(kServerPort), 1);
+                Lwm2m_LoseNotification(agent.core(), 1);
                 Lwm2m_TellLostAgain(agent.core(), 101);  // it answers an update
                 all += told(agent);
-                Lwm2m_LoseNotification(agent.core(), peer_at(kServerPort), 1);
+                Lwm2m_LoseNotification(agent.core(), 1);
                 agent.run_for(601'000);
             }
             EXPECT_EQ(std::string(value) == "7" ? "7;7;7;7;7;7;" : "8;8;8;8;8;8;", all);
             Lwm2m_TellLostAgain(agent.core(), 101);
             EXPECT_EQ(value + std::string(";"), told(agent));
-            Lwm2m_LoseNotification(agent.core(), peer_at(kServerPort), 1);
+            Lwm2m_LoseNotification(agent.core(), 1);
             agent.run_for(601'000);
             Lwm2m_TellLostAgain(agent.core(), 101);
             EXPECT_EQ(value + std::string(";"), told(agent));
@@ -185,10 +185,10 @@ TEST(Observe, AServerThatNeverAcknowledgesIsToldThreeTimesAndOnceWithEachUpdate)
 TEST(Observe, AServerThatNeverAcknowledgesHearsOfEachChange) {
     with_observer([](Agent& agent) {
         const auto lose = [&] {
-            Lwm2m_LoseNotification(agent.core(), peer_at(kServerPort), 1);
+            Lwm2m_LoseNotification(agent.core(), 1);
             Lwm2m_TellLostAgain(agent.core(), 101);
             const std::string repetition = told(agent);
-            Lwm2m_LoseNotification(agent.core(), peer_at(kServerPort), 1);
+            Lwm2m_LoseNotification(agent.core(), 1);
             return repetition;
         };
         agent.observe("/3/0/9");
@@ -216,13 +216,13 @@ TEST(Observe, ALossHoldsBackUntilTheServerIsBackAndASecondOneForTenMinutes) {
         agent.observe("/3/0/9");
         agent.write("/3/0/9", "7");
         EXPECT_EQ("7;", told(agent));
-        Lwm2m_LoseNotification(agent.core(), peer_at(kServerPort), 1);
+        Lwm2m_LoseNotification(agent.core(), 1);
         agent.write("/3/0/9", "40");
         agent.run_for(900'000);
         EXPECT_EQ("", told(agent));
         Lwm2m_TellLostAgain(agent.core(), 101);
         EXPECT_EQ("40;", told(agent));
-        Lwm2m_LoseNotification(agent.core(), peer_at(kServerPort), 1);
+        Lwm2m_LoseNotification(agent.core(), 1);
         agent.run_for(590'000);
         EXPECT_EQ("", told(agent));
         agent.run_for(10'000);
@@ -237,7 +237,7 @@ TEST(Observe, WhatWasLostDoesNotWaitForTheMinimumPeriodOnceTheServerIsBack) {
         agent.write("/3/0/9", "7");
         agent.run_for(602'000);
         EXPECT_EQ("7;", told(agent));
-        Lwm2m_LoseNotification(agent.core(), peer_at(kServerPort), 1);
+        Lwm2m_LoseNotification(agent.core(), 1);
         Lwm2m_TellLostAgain(agent.core(), 101);
         EXPECT_EQ("7;", told(agent));
         agent.write("/3/0/9", "40");

@@ -357,15 +357,19 @@ TEST(AgentRegistration, AServerThatHasMovedIsFoundByItsNameAgain) {
         Network network;
         Agent agent;
         network.accept_registration(agent);
-        network.send(encoded({.code = coap_kit::kGet, .uri_path = "1/1/5", .observe = 0}));
+        network.send(
+            encoded({.code = coap_kit::kGet, .uri_path = "1/1/5", .observe = 0, .accept = 0}));
         EXPECT_EQ(69, network.await(agent).message().code);
 
         network.host = 7;
         agent.server().is_update_required = true;
-        agent.run_for(40'000);
+        agent.run_for(55'000);
         EXPECT_EQ(2, network.take().host);
+        TarnStaticClient_WriteServerValue(agent.client, 1, 5, 77);
         network.heard.clear();
-        const Datagram update = network.await(agent, 62);
+        Datagram update = network.await(agent);
+        EXPECT_EQ(std::pair(std::string("77"), 2), std::pair(update.payload(), update.host));
+        while (update.host == 2) update = network.await(agent, 62);
         EXPECT_EQ(std::pair(std::string("rd/5a"), 7), std::pair(update.path(), update.host));
         network.answer(update, 404);
         const Datagram request = network.await(agent, 62);
@@ -374,8 +378,9 @@ TEST(AgentRegistration, AServerThatHasMovedIsFoundByItsNameAgain) {
         network.answer(request, 201);
         agent.run_for(1000);
         EXPECT_TRUE(agent.is_registered());
-        TarnStaticClient_WriteServerValue(agent.client, 1, 5, 77);
-        EXPECT_EQ(7, network.await(agent).host) << "the notification";
+        const Datagram notification = network.await(agent);
+        EXPECT_EQ(std::pair(std::string("77"), 7),
+                  std::pair(notification.payload(), notification.host));
     });
 }
 
