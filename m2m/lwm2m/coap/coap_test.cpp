@@ -117,7 +117,7 @@ TEST(AgentCoap, ALongValueGoesInBlocks) {
 
         read.block2.reset();
         read.observe = 0;
-        EXPECT_EQ(0u, one.ask(read).message().observe);
+        EXPECT_EQ(1u, one.ask(read).message().observe);
         const Message missing{.code = coap_kit::kGet, .uri_path = "9/9", .observe = 0};
         EXPECT_FALSE(one.ask(missing).message().observe);
         g_value[0] = '!';
@@ -145,7 +145,7 @@ TEST(AgentCoap, AnObservationThatIsRefreshedGoesOnCounting) {
             const std::uint16_t id = note(one.network.await(one.agent));
             one.network.send(encoded({.type = coap_kit::kAcknowledgement, .id = id}));
         }
-        EXPECT_EQ("0 2 3 4 ", numbers);
+        EXPECT_EQ("1 2 3 4 ", numbers);
     });
 }
 

@@ -261,7 +261,7 @@ int Lwm2m_AddObserver(Lwm2mCoreContext* context, const Address& peer,
     forget_marks(observation);
     // Only this one: what other peers are still to be told of the same path stays pending.
     mark(context, observation, path, true);
-    return goes_on ? observation->sequence : 0;
+    return observation->sequence;
 }
 
 int Lwm2m_CancelObserve(Lwm2mCoreContext* context, const Address& peer, const Path& path) {
