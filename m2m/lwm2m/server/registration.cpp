@@ -259,13 +259,13 @@ class Step {
     }
 
     void begin_leaving() {
-        if (server_.location[0] == '\0') {
+        const bool is_for_good = server_.state == State::kDeregister;
+        if (server_.location[0] == '\0') {  // perhaps only to us: its answer may have been lost
             AGENT_TRACE(LOG, "Status NotRegistered. SSID %d", server_.short_server_id);
-            return enter(server_, State::kNotRegistered);
+            return enter(server_, is_for_good ? State::kNotRegistered : State::kSuspended);
         }
         announce();
         if (!may_send()) return;
-        const bool is_for_good = server_.state == State::kDeregister;
         tell_host(is_for_good ? "DEREGISTERING" : "SUSPENDING", server_);
         AGENT_TRACE(LOG, "%s server. SSID %d", is_for_good ? "Deregister" : "Suspend",
                     server_.short_server_id);

@@ -349,6 +349,20 @@ TEST(AgentRegistration, LateAnswersChangeNothingThatHasBegunSince) {
     });
 }
 
+TEST(AgentRegistration, AServerThatDisablesItselfWhileItsAnswerIsLostGetsTheNextOneInTime) {
+    run([] {
+        provision(kAgentAtt);
+        Network network;
+        Agent agent;
+        EXPECT_EQ("rd", network.await(agent).path());
+        agent.server().disable_timeout = 100;
+        network.send(encoded({.code = coap_kit::kPost, .uri_path = "1/1/4"}));
+        agent.run_for(60'000);
+        network.heard.clear();
+        EXPECT_EQ("rd", network.await(agent, 50).path());
+    });
+}
+
 TEST(AgentRegistration, AServerThatHasMovedIsFoundByItsNameAgain) {
     run([] {
         provision(kAgentAtt);
