@@ -372,7 +372,10 @@ TEST(Client, RestartsLeaveNothingBehind) {
         start({.lifetime = 86400});
         server.serve();
         const char* const wanted = std::getenv("RESTARTS");
-        expect_no_growth(wanted != nullptr ? std::atoi(wanted) : 20, [] { sleep_s(8); });
+        expect_no_growth(wanted != nullptr ? std::atoi(wanted) : 20, [&] {
+            EXPECT_EQ(server.serve(10).path, "/rd/5a");
+            sleep_s(3);
+        });
         EXPECT_EQ(status_of(), STATE_REGISTERED);
         EXPECT_FALSE(server.receive(1));
     });

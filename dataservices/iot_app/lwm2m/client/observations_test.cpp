@@ -82,8 +82,7 @@ INSTANTIATE_TEST_SUITE_P(Observations, PlainServer,
                                          Mishap{"AfterARestart",
                                                 [](Manager& server) {
                                                     restart_client();
-                                                    EXPECT_EQ(server.next(30), "")
-                                                        << "a start costs no update";
+                                                    EXPECT_EQ(server.next(), "POST /rd/5a");
                                                 }},
                                          Mishap{"AfterANewCall",
                                                 [](Manager&) {
@@ -108,13 +107,12 @@ INSTANTIATE_TEST_SUITE_P(Observations, PlainServer,
 TEST(Observations, ARefusedUpdateHoldsNoChangeBack) {
     run_managed([](Manager& server) {
         EXPECT_TRUE(server.ask("observe /4/0/8").starts_with("2.05 #0"));
-        restart_client();
         for (const int cell : {4711, 4712}) {
+            sleep_s(70);  // then the client sleeps
             script("set cell " + std::to_string(cell));
             EXPECT_EQ(server.receive().path, "/rd/5a");
             server.answer(coap::kBadRequest);
             EXPECT_TRUE(server.next().ends_with(" " + std::to_string(cell)));
-            sleep_s(70);  // then the client sleeps
         }
     });
 }
@@ -463,9 +461,9 @@ TEST(Observations, OutlastARestartInTheirFile) {
             foreign[86] = 9;
             damaged[48] = 1, damaged[72] = 9;
             put(kObservationFile, sound + foreign + damaged + sound.substr(0, 50));
-            restart_client();
-            EXPECT_EQ(server.next(300), "POST /rd/5a") << "from where it speaks now";
-            EXPECT_EQ(server.next(), "2.05 #1 0xc10507");
+            lwm2m_client::raise(LWM2M_RESTART_IND);
+            EXPECT_EQ(server.next(), "POST /rd/5a") << "from where it speaks now";
+            EXPECT_EQ(server.next(300), "2.05 #1 0xc10507");
             EXPECT_EQ(content(kObservationFile).size(), 96u);
         },
         kWakeful);

@@ -457,9 +457,10 @@ TEST(PowerSaving, AServerHearsOfTheClientAfterTheRestartThatItHasOrdered) {
     EXPECT_EQ(live_once(folder, "", restarts), hw::kResetStatus);
     const auto updates = [&] {
         lwm2m_client_start();
-        std::quick_exit(server.next(30).starts_with("POST /rd/5a?") ? 0 : 1);
+        if (!server.next(30).starts_with("POST /rd/5a?")) std::quick_exit(1);
+        serve_for(server, 600);
     };
-    EXPECT_EQ(live_once(folder, "", updates), folder.kPoweredOff);
+    EXPECT_EQ(live_once(folder, "", updates), hw::kResetStatus);
     const auto sleeps_on = [&] {
         lwm2m_client_start();
         if (!server.next(600).empty()) std::quick_exit(1);

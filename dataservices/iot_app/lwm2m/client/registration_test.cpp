@@ -413,19 +413,20 @@ TEST(Registration, ADisabledServerIsLeftAloneForItsTimeEvenOverARestart) {
     });
 }
 
-TEST(Registration, ARestartGoesOnWithTheUpdateThatIsDue) {
+TEST(Registration, ARestartTellsTheServerWhereTheClientIs) {
     run([] {
         Scripted server;
         start();
-        const double registered_s = server.serve().at_s;
+        server.serve();
         const std::string stored = content(lwm2m_client::kStatusFile);
         ASSERT_EQ(stored.size(), 164u);
         EXPECT_EQ(stored.substr(0, 132), "\1\0\0\0/rd/5a"s + std::string(122, 0));
         EXPECT_EQ(stored.substr(136), "\x64"s + std::string(23, 0) + "\x65\0\1\1"s);
-        restart();
-        const Request next = server.serve();
+        lwm2m_client::raise(LWM2M_RESTART_IND);
+        const Request first = server.serve(10), next = server.serve();
+        EXPECT_EQ(first.path, "/rd/5a");
         EXPECT_EQ(next.path, "/rd/5a");
-        EXPECT_NEAR(next.at_s - registered_s, 92.5, 3.5);
+        EXPECT_NEAR(next.at_s - first.at_s, 92.5, 3.5);
     });
 }
 

@@ -133,9 +133,11 @@ void forget_times_ahead(lwm2m_server& server) {
         server.registration_time = lwm2m_stored_time(server.registration_time);
 }
 
-// Nobody knows any more what the lost update has told. Its repetition is due at once, unless the
-// module has started for somebody else.
-void repeat_lost_update(lwm2m_server& server) {
+// Unless the module has only slept, it may have another address now, at which no server finds it:
+// an update tells that. Nobody knows any more what a lost one has told. Its repetition is due at
+// once, unless the module has started for somebody else.
+void owe_update(lwm2m_server& server) {
+    if (!lwm2m_client_data.has_slept) server.changes |= kUpdateNeeded;
     if (server.update_pause_s == 0) return;
     server.changes |= kUpdateNeeded | kUpdateWithObjects | kLifetimeChanged | kBindingChanged;
     server.update_due = lwm2m_client_data.next_turn;
@@ -154,7 +156,7 @@ bool restore(const Entry& entry, lwm2m_server& server) {
     if (entry.code == kRegisteredCode) {
         lwm2m_free(server.location);
         server.location = lwm2m_strdup(entry.location);
-        repeat_lost_update(server);
+        owe_update(server);
     }
     if (!lwm2m_client_data.has_slept) retry_at_once(server);
     return true;

@@ -204,6 +204,7 @@ TEST(Applications, CostOneUpdateWhenTheyBringTheirObjectsBack) {
         };
         bring();
         one.see_restart();
+        EXPECT_EQ(server.next(), "POST /rd/5a") << "from where the client speaks now";
         bring();
     });
 }
