@@ -497,7 +497,9 @@ TEST(PowerSaving, AServerThatWasSilentHearsOfTheClientWithinTheHour) {
     EXPECT_EQ(live_once(folder, "", hears), folder.kPoweredOff);
 }
 
-TEST(PowerSaving, ABusyServerIsAskedEverLessOftenAndNotWhenTheModuleWakesForSomebodyElse) {
+class BusyServer : public testing::TestWithParam<const char*> {};
+
+TEST_P(BusyServer, IsAskedEverLessOftenAndNotWhenTheModuleWakesForSomebodyElse) {
     const testing_flash::Folder folder;
     Manager second, first;
     // Each life but the last asks once more. The last is woken long before the next attempt is due.
@@ -511,6 +513,7 @@ TEST(PowerSaving, ABusyServerIsAskedEverLessOftenAndNotWhenTheModuleWakesForSome
                     "APN_NAME=internet\nSHORT_SERVER_ID1=101\nAPN_CLASS=2\n;"
                     "APN_NAME=second\nSHORT_SERVER_ID1=102\nAPN_CLASS=3\n;");
                 Factory factory = thrifty();
+                factory.config += GetParam();
                 factory.uri = first.uri();
                 std::string uri = second.uri();
                 factory.documents = second_server(uri.replace(uri.find("2.2"), 1, "0"));
@@ -531,6 +534,7 @@ TEST(PowerSaving, ABusyServerIsAskedEverLessOftenAndNotWhenTheModuleWakesForSome
         EXPECT_EQ(live_once(folder, "", body), hw::kResetStatus) << life;
     }
 }
+INSTANTIATE_TEST_SUITE_P(PowerSaving, BusyServer, testing::Values("", "PER_REGSTATUS_FEAT=0;"));
 
 // The modem has the module start every hour.
 TEST(PowerSaving, AFailedBootstrapIsTriedAgainEverLessOftenOrForTheKey) {

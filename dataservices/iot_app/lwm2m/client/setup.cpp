@@ -157,7 +157,11 @@ bool fill(lwm2m_context* context) {
         return LWM2M_LOG(ERROR, "prv_refreshServerList() failed\n"), false;
     if (lwm2m_idlist_count(context->bootstrap_servers) > 1)
         return LWM2M_LOG(ERROR, "Multi-bootstrap server configuration not supported\n"), false;
-    if (cfg_info.per_regstatus_feat) restore_status(context);
+    if (cfg_info.per_regstatus_feat) {
+        restore_status(context);
+    } else if (lwm2m_client_data.has_slept) {
+        lwm2m_carrier_read_regstatus(context);
+    }
     if (lwm2m_read_carrier_apn_cfg(context) != 0)
         return LWM2M_LOG(ERROR, "Failed to initialize carrier apn from cfg\n"), false;
     restore_apn_names(context);

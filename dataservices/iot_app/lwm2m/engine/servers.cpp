@@ -247,9 +247,7 @@ const char* status_name(std::uint8_t status) {
     return status < std::size(kNames) ? kNames[status] : "Unknown";
 }
 
-void persist_status(lwm2m_server* server) {
-    if (cfg_info.per_regstatus_feat) lwm2m_carrier_update_regstatus(server);
-}
+void persist_status(lwm2m_server* server) { lwm2m_carrier_update_regstatus(server); }
 
 void vote(lwm2m_context* context, const lwm2m_server* server) {
     if (!cfg_info.enable_psm) return;

@@ -111,7 +111,7 @@ inline bool is_out_of_reach(const lwm2m_server& server) {
 const char* status_name(std::uint8_t status);
 bool has_address(lwm2m_context* context, lwm2m_server* server);  // its data call is up
 
-void persist_status(lwm2m_server* server);  // if the configuration says so
+void persist_status(lwm2m_server* server);  // what outlasts a restart, or the module's sleep
 // The server's window for power saving may have changed.
 void vote(lwm2m_context* context, const lwm2m_server* server);
 inline void note_connection() { lwm2m_client_data.last_activity = lwm2m_gettime(); }

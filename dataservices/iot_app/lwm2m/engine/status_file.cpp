@@ -93,7 +93,15 @@ std::string_view location_of(const lwm2m_server& server) {
     return server.location != nullptr ? server.location : "";
 }
 
+// Without the setting each start registers anew. An attempt that was in vain keeps its pause even
+// so, or a module that sleeps between would ask for ever after the first, short one.
+bool outlasts_sleep(lwm2m_server_status status) {
+    return cfg_info.per_regstatus_feat || status == STATE_REG_RETRYING ||
+           status == STATE_BS_REG_RETRING || status == STATE_BS_FAILED;
+}
+
 std::uint8_t code_of(const lwm2m_server& server) {
+    if (!outlasts_sleep(server.status)) return kNothingCode;
     if (server.status == STATE_DEREGISTERED) {
         return (server.changes & kDisableRequested) != 0 ? kDisabledCode : kNothingCode;
     }
@@ -144,9 +152,10 @@ void owe_update(lwm2m_server& server) {
 }
 
 bool restore(const Entry& entry, lwm2m_server& server) {
-    server.is_bootstrapped = entry.is_bootstrapped == 1;
     if (entry.code == 0 || entry.code > kLastCode) return false;
     const Meaning& meaning = kMeanings[entry.code - 1];
+    if (!outlasts_sleep(meaning.status)) return true;
+    server.is_bootstrapped = entry.is_bootstrapped == 1;
     server.status = meaning.status;
     for (std::size_t i = 0; i < meaning.words.size(); ++i) {
         if (meaning.words[i] != nullptr) server.*meaning.words[i] = entry.words[i];
@@ -220,7 +229,10 @@ void lwm2m_carrier_update_regstatus(const lwm2m_server* server) {
     if (index == content.count) ++content.count;
     Entry entry(content.entry(index));
     note(*server, entry);
-    entry.write(content.entry(index));
+    std::array<std::uint8_t, kEntrySize> bytes{};
+    entry.write(bytes);
+    if (std::ranges::equal(bytes, content.entry(index))) return;  // spares the flash
+    std::ranges::copy(bytes, content.entry(index).begin());
     ByteWriter(content.whole()).le32(content.count);
     if (efs_put(kStatusFile, content.bytes.get(), content.whole().size(),
                 kEfsCreate | kEfsDirectories, kStatusFileMode) != 0) {
