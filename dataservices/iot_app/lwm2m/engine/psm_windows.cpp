@@ -103,7 +103,8 @@ lwm2m_psm_window of_watcher(const lwm2m_observed& observed, const lwm2m_watcher&
     const std::int64_t pmin = periods.pmin, pmax = periods.most();
     const std::int64_t lead = is_location ? kFixLeadSeconds : 0;
     const auto before_pmax = [&] {
-        return between(watcher.last_time, pmax - leeway(observed.path, pmax) - lead, pmax - lead);
+        const std::int64_t start = std::max(pmax - leeway(observed.path, pmax), pmin);
+        return between(watcher.last_time, start - lead, pmax - lead);
     };
     if (!observed.path.has(LWM2M_URI_RESOURCE)) {
         if (pmax == 0) return kNever;  // no change of a part is told
