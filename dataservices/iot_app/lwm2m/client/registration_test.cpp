@@ -141,6 +141,20 @@ TEST(Registration, ASilentServerDoesNotHoldUpTheOthers) {
     });
 }
 
+// By then the client, which has another server, would be asleep.
+TEST(Registration, AServerIsServedAlsoWhenItAnswersLate) {
+    run([] {
+        Manager server, late;
+        start({.config = "ACK_TIMEOUT=10;",
+               .uri = server.uri(),
+               .documents = second_server(late.uri())});
+        EXPECT_TRUE(server.next(30).starts_with("POST /rd?"));
+        for (int lost = 0; lost < 4; ++lost) EXPECT_TRUE(late.receive(60));
+        EXPECT_TRUE(late.next(60).starts_with("POST /rd?"));
+        EXPECT_EQ(late.ask("get /3/0/0"), "2.05 Brant");
+    });
+}
+
 TEST(Registration, AConnectionThatFailsAtOnceIsNotRepeatedWithoutAPause) {
     run([] {
         Manager server;

@@ -181,8 +181,10 @@ void drop_apn_link(lwm2m_server* server) {
     instance->apn_link = kNoLink;
 }
 
-// The server knows the client now: where it is, and all that it was told.
+// The server knows the client now: where it is, and all that it was told. It may have taken longer
+// than the client stays awake, and will talk to it now.
 void note_registered(lwm2m_server* server) {
+    lwm2m_client_data.is_asleep = false;
     server->status = STATE_REGISTERED;
     server->registration_time = lwm2m_gettime();
     server->update_sent = server->updated_for_notifications = false;
@@ -255,7 +257,6 @@ void accept_update(lwm2m_server* server) {
     // A registration was to tell it from where the client now speaks.
     if (was_astray) server->trigger_registration = false;
     LWM2M_LOG(HIGH, "Registration update successful for SSID[%d]", server->id);
-    lwm2m_client_data.is_asleep = false;
     if (was_awaited) {
         raise(LWM2M_STEP_IND);
     } else {

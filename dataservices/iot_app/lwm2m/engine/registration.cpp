@@ -157,7 +157,6 @@ class Turn {
         server_->disable_time = 0;
         server_->is_tagged = false;
         send_registration(context_, server_);
-        lwm2m_client_data.is_asleep = false;
     }
 
     void while_failed() {

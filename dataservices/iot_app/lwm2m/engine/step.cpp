@@ -287,7 +287,6 @@ Next when_registering(lwm2m_context* context, std::uint32_t now, std::uint32_t*)
     if (status == STATE_REG_FAILED) bootstrap_again(now);
     if (status != STATE_REGISTERED) return kDone;
     set_state(context, STATE_READY);
-    lwm2m_client_data.is_asleep = false;
     share_state(STATE_READY);
     lwm2m_notify_state(LWM2M_EVENT_REGISTERED);
     return kDone;
