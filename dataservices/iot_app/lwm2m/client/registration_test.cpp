@@ -127,6 +127,21 @@ TEST(Registration, ChangesInAnOutageDoNotPutTheNextAttemptOff) {
     });
 }
 
+TEST(Registration, AListThatWasAcceptedIsNotToldAgainAfterAnOutage) {
+    run_managed([](Manager& server) {
+        {
+            const EngineLock lock;
+            registration_update(lwm2m_client::context(), 0, true);
+        }
+        EXPECT_EQ(server.next(), "POST /rd/5a");
+        EXPECT_NE(server.last.payload, "");
+        EXPECT_EQ(server.ask("post /1/0/8"), "2.04");
+        lose_all(server);
+        EXPECT_EQ(server.next(100), "POST /rd/5a");
+        EXPECT_EQ(server.last.payload, "");
+    });
+}
+
 TEST(Registration, ASilentServerDoesNotHoldUpTheOthers) {
     run([] {
         Manager server;

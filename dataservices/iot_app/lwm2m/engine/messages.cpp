@@ -190,6 +190,7 @@ void note_registered(lwm2m_server* server) {
     server->update_sent = server->updated_for_notifications = false;
     server->is_astray = server->is_doubted = false;
     server->update_due = server->update_pause_s = 0;
+    server->changes_on_the_way = 0;
 }
 
 void accept(lwm2m_server* server, const coap_message& answer) {
