@@ -166,6 +166,18 @@ int remember(const lwm2m_app_ctx& application, const lwm2m_app_data& data, std::
     return LWM2M_OK;
 }
 
+// Its rights may have changed since it has begun to observe.
+bool may_read(lwm2m_server& server, const lwm2m_app_data& data) {
+    const lwm2m_uri path{data.obj_mask, data.object_id, data.instance_id, data.resource_id,
+                         data.resource_instance_id};
+    // The application may be answering within another server's request.
+    lwm2m_server* const served = std::exchange(context()->current_server, &server);
+    const std::uint8_t refusal =
+        validate_ex_object_permissions(context(), &path, LWM2M_MSG_OBSERVE);
+    context()->current_server = served;
+    return refusal == 0;
+}
+
 // It would take a notification for a stranger's, and end the observation.
 bool has_to_hear_update(lwm2m_server& server) {
     if (!server.is_astray || !may_know_client(server) || !server.is_connected() ||
@@ -195,6 +207,10 @@ int prepare(const lwm2m_app_ctx& application, const lwm2m_app_data& data, Outgoi
                       "Server[0x%x] invalid - failed to send LWM2M message status[0x%x] for handle "
                       "[0x%x]",
                       short_id, data.code, application.handle);
+    }
+    if (data.msg_type == LWM2M_APP_NOTIFICATION && !may_read(*server, data)) {
+        return REFUSE(LWM2M_FAILED, "Server[0x%x] has no right to read /%d/%d\n", short_id,
+                      data.object_id, data.instance_id);
     }
     if (is_registered(*server) && server->linking == Linking::kUnderWay) return kIsConnecting;
     // It may be back long before its lost update is repeated.

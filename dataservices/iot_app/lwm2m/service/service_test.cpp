@@ -485,6 +485,24 @@ TEST(Applications, WaitForAServerThatIsBeingConnected) {
     });
 }
 
+TEST(Applications, NotifyOnlyServersThatMayStillRead) {
+    run_served([](Manager& first, Manager& second) {
+        Application one;
+        create_observed(one, {&first, &second});
+        lwm2m_app_data data = one.answer(coap::kContent);  // to the second one, 102
+        data.msg_type = LWM2M_APP_NOTIFICATION;
+        const auto notify = [&] { return dxi_Net_LWM2M_Send_Message(one.handle, &data); };
+        EXPECT_EQ(notify(), 0);
+        EXPECT_TRUE(second.next().starts_with("2.05"));
+        // The rights to /3303/0, all of them for 101 alone
+        ASSERT_EQ(first.ask("post /2 11542 0xc2000ce7c10100830241650fc10365"), "2.01 /2/0");
+        EXPECT_EQ(notify(), LWM2M_FAILED);
+        ASSERT_EQ(first.ask("put /2/0/2/102 0 1"), "2.04");
+        EXPECT_EQ(notify(), 0);
+        EXPECT_TRUE(second.next().starts_with("2.05"));
+    });
+}
+
 // Without DTLS the server would take the notification from a new address for a stranger's.
 void notify_from_new_address(lwm2m_result result,
                              void (*serve)(Manager&, const testing_inet::Task& sending)) {
