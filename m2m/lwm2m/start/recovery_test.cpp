@@ -459,7 +459,15 @@ TEST(Exit, LeavesTheAgentToBeEnabledAgain) {
     });
 }
 
-// An operator's agent, which nobody could enable again.
+// An operator's agent, which nobody could enable again. It knows only its bootstrap server.
+void start_operators_agent() {
+    script("set nv 50107 544D4F00");
+    testing_lwm2m::put_settings(kAgentTmo,
+                                "APN_CLASS=1\r\n[SERVER_OBJECT]\r\nDM_MAX_ATTEMPTS=1\r\n");
+    testing_lwm2m::put_default(kAgentTmo, "0_0", "0_0=coap://10.0.2.2:5700\r\n1_0=1\r\n2_0=3\r\n");
+    testing_start::start();
+}
+
 class Rest : public testing::TestWithParam<bool> {};
 INSTANTIATE_TEST_SUITE_P(IsBootstrapped, Rest, testing::Bool());
 
@@ -476,13 +484,8 @@ TEST_P(Rest, EndsWithAnHourOrAMessage) {
             EXPECT_TRUE(is_call_up());
             return servers.registrations == 1;
         };
-        script("set nv 50107 544D4F00");
-        testing_lwm2m::put_settings(kAgentTmo,
-                                    "APN_CLASS=1\r\n[SERVER_OBJECT]\r\nDM_MAX_ATTEMPTS=1\r\n");
-        testing_lwm2m::put_default(kAgentTmo, "0_0",
-                                   "0_0=coap://10.0.2.2:5700\r\n1_0=1\r\n2_0=3\r\n");
         be_silent(!GetParam());
-        testing_start::start();
+        start_operators_agent();
         servers.serve(60);
         EXPECT_EQ(GetParam(), servers.registrations);
 
@@ -504,6 +507,27 @@ TEST_P(Rest, EndsWithAnHourOrAMessage) {
         EXPECT_EQ(used, rest());
         script("push 5551234 010603c4af9a40021237b13101310138");
         EXPECT_TRUE(registers_within(40));
+    });
+}
+
+TEST_P(Rest, BeginsWhenTheThirdBootstrapLeadsToNoServerEither) {
+    run([](Peer& peer) {
+        Servers servers(peer);
+        const auto give_accounts = servers.on_bootstrap;
+        if (!GetParam()) servers.on_bootstrap = [&] { servers.finish(); };
+        servers.is_management_silent = true;
+        start_operators_agent();
+        servers.serve(3600);
+        EXPECT_EQ(3, servers.bootstraps);
+        EXPECT_FALSE(is_call_up());
+
+        for (int bootstrap = 0; bootstrap < 2; ++bootstrap) {
+            servers.serve_until(&Servers::bootstraps, 1.5 * kHour);
+        }
+        servers.on_bootstrap = give_accounts;
+        servers.is_management_silent = false;
+        servers.serve_until(&Servers::registrations, 240);
+        EXPECT_EQ(1, servers.registrations);
     });
 }
 

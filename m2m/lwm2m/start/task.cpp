@@ -310,11 +310,11 @@ class Agent {
         if (is_in_service) TarnStaticClient_Register(client_);
     }
 
-    // A bootstrap server that answers may give an operator's agent better accounts at any time.
-    bool is_given_accounts() const {
-        bool is_settled = true;
-        Lwm2mCore_GetBsConfigStatus(TarnStaticClient_GetCore(client_), &is_settled);
-        return is_operators_ && !is_settled;
+    // What a bootstrap server has just given an operator's agent may be better, and is tried first.
+    bool tries_new_accounts() const {
+        const Lwm2mCoreContext* core = TarnStaticClient_GetCore(client_);
+        return is_operators_ && Lwm2mCore_GetBootstrapStatus(core) == kBootstrapped &&
+               !Lwm2mCore_GetFactoryBootstrapFlag(core);
     }
 
     void give_up_if_run_out() {
@@ -324,10 +324,8 @@ class Agent {
                         "!!!CLIENT-CONTEXT CRITICAL CONDITION!!! Give up and stop the client after "
                         "%d attempts",
                         context_tries_.activations);
-        } else if (!TarnStaticClient_ClientRunOutState(client_)) {
+        } else if (tries_new_accounts() || !TarnStaticClient_ClientRunOutState(client_)) {
             return;
-        } else if (is_given_accounts()) {
-            return TarnStaticClient_ClearRunOutCounters(client_);
         } else {
             fail("!!!CLIENT CRITICAL CONDITION!!! Give up and stop the client");
         }
