@@ -60,6 +60,21 @@ TEST(Registration, UpdatesComeInTheLastTenthOfTheLifetime) {
     });
 }
 
+TEST(Registration, DevicesThatRegisterTogetherUpdateApart) {
+    run([] {
+        Scripted server;
+        start({.config = "ENABLE_PSM=0;", .lifetime = 4000});
+        double last_s = server.serve().at_s, shortest_s = 4000, longest_s = 0;
+        for (int turn = 0; turn < 5; ++turn) {
+            const double now = server.serve(4000).at_s, pause_s = now - std::exchange(last_s, now);
+            EXPECT_NEAR(pause_s, 3500, 110);
+            shortest_s = std::min(shortest_s, pause_s);
+            longest_s = std::max(longest_s, pause_s);
+        }
+        EXPECT_GT(longest_s, shortest_s + 5);
+    });
+}
+
 // One server sets the clock while the other waits for its next registration.
 TEST(Registration, ComesAtItsTimeWhateverTheClockDoes) {
     run([] {

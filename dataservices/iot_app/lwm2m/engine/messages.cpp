@@ -4,8 +4,10 @@
 #include <cstdio>
 
 #include "core/memory/heap.h"
+#include "core/securemsm/random/random.h"
 #include "dataservices/iot_app/lwm2m/engine/engine.h"
 #include "dataservices/iot_app/lwm2m/engine/observe.h"
+#include "dataservices/iot_app/lwm2m/engine/psm.h"
 #include "dataservices/iot_app/lwm2m/engine/registration.h"
 #include "dataservices/iot_app/lwm2m/engine/servers.h"
 #include "dataservices/iot_app/lwm2m/engine/steps.h"
@@ -181,12 +183,19 @@ void drop_apn_link(lwm2m_server* server) {
     instance->apn_link = kNoLink;
 }
 
+// A fleet that has got its power or its network back together would go on to update together. So a
+// module that stays awake takes its registration for a little older than it is, by a draw.
+std::uint32_t extra_age(const lwm2m_server& server) {
+    return may_sleep(*context()) ? 0 : secure_random_range(0, server.lifetime / 20);
+}
+
 // The server knows the client now: where it is, and all that it was told. It may have taken longer
 // than the client stays awake, and will talk to it now.
 void note_registered(lwm2m_server* server) {
     lwm2m_client_data.is_asleep = false;
     server->status = STATE_REGISTERED;
-    server->registration_time = lwm2m_gettime();
+    const std::uint32_t now = lwm2m_gettime();
+    server->registration_time = now - std::min(now, extra_age(*server));
     server->update_sent = server->updated_for_notifications = false;
     server->is_astray = server->is_doubted = false;
     server->update_due = server->update_pause_s = 0;
