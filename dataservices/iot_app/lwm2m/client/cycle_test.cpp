@@ -459,8 +459,8 @@ TEST(Client, RefusesAnAccountWhoseKeyCannotBeStored) {
 
 TEST(Client, FailedConnectionsLeaveNothingBehind) {
     run([] {
-        start(
-            {.config = "WAIT_TIME_TO_TRIGGER_NEXT_REG_CYCLE=5;", .security = R"({"n":"2","v":0})"});
+        start({.config = "REG_RETRY_TIMEOUT=5;REG_RETRY_EXPONENT=1;REG_RETRY_MAXTIMEOUT=6;",
+               .security = R"({"n":"2","v":0})"});
         sleep_s(9);  // the service for power saving has checked its new client after five seconds
         const Holdings first = Holdings::now();
         sleep_s(20);

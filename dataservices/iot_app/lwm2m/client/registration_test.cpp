@@ -331,9 +331,26 @@ TEST(Registration, AModuleThatStaysAwakeIsBackWithinTheHour) {
         for (int turn = 0; turn < 2; ++turn) {
             server.answer(coap::kUnavailable);
             const double now = server.receive(4000).at_s;
-            EXPECT_NEAR(now - last_s, 3600, 3);
+            EXPECT_NEAR(now - last_s, 2700, 903);
             last_s = now;
         }
+    });
+}
+
+TEST(Registration, DevicesWithAShortCycleAskABusyServerApart) {
+    run([] {
+        Scripted server;
+        start({.config = "WAIT_TIME_TO_TRIGGER_NEXT_REG_CYCLE=200;"});
+        double last_s = server.receive().at_s, shortest_s = 200, longest_s = 0;
+        change(0, [](lwm2m_server& one) { one.retry_timeout = 100; });
+        for (int turn = 0; turn < 6; ++turn) {
+            server.answer(coap::kUnavailable);
+            const double now = server.receive().at_s, pause_s = now - std::exchange(last_s, now);
+            EXPECT_NEAR(pause_s, 150, 53);
+            shortest_s = std::min(shortest_s, pause_s);
+            longest_s = std::max(longest_s, pause_s);
+        }
+        EXPECT_GT(longest_s, shortest_s + 3);
     });
 }
 

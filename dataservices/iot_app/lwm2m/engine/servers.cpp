@@ -73,7 +73,9 @@ std::optional<std::uint32_t> next_retry(const lwm2m_server& server, lwm2m_server
     if (waiting != STATE_REG_RETRYING) return {};
     const std::uint32_t next_s = next_pause(last_s), longest_s = longest_pause();
     if (server.bootstrap_if_registration_fails && next_s >= std::min(longest_s, kHour)) return {};
-    return std::min(next_s, longest_s);
+    if (next_s < longest_s) return next_s;
+    // A fleet would come back together after each pause that a short cycle cuts.
+    return secure_random_range(longest_s - longest_s / 2, longest_s);
 }
 
 constexpr std::uint16_t kOtherServers = 0;  // the id of their entry
