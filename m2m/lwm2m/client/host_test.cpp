@@ -131,6 +131,32 @@ TEST(Host, OutranksTheValueOfTheTreeUntilANewDescriptionLetsServersWriteToo) {
          [](const Agent& agent) { EXPECT_EQ("205 7.500000", agent.get("/3303/0/5700")); });
 }
 
+TEST(Host, AndServerFindAServersListAsLongAsItWasAfterARestart) {
+    run([] {
+        provision(kAgentBrn);
+        const auto define = [](TarnStaticClient* client) {
+            const DynamicObjectDescription object{3303, "Temperature"};
+            const DynamicResourceDescription list{3303, 6, kInteger, kReadWrite, "List", 1, 10};
+            ASSERT_EQ(0, Brant_DynamicObject_DefineObject(client, &object));
+            ASSERT_EQ(0, Brant_DynamicObject_DefineResource(client, &list));
+        };
+        const Options options{.id = kAgentBrn, .define = define};
+        const std::string two =
+            tlv_multiple(6, tlv_element(1, tlv_number(5)) + tlv_element(4, tlv_number(7)));
+        {
+            const Agent agent(options);
+            ASSERT_EQ(0, Brant_DynamicObject_CreateInstance(agent.client, 3303, 0));
+            EXPECT_EQ("204", agent.write("/3303/0/6", two, kTlv));
+        }
+        const Agent agent(options);
+        EXPECT_EQ(2, TarnStaticClient_CountResourceInstances(agent.client, 3303, 0, 6));
+        const std::int64_t added = 9;
+        const ResourcePath last{3303, 0, 6, 9};
+        EXPECT_EQ(0, brant_lwm2m_write(agent.client, &last, &added, sizeof added, false, nullptr));
+        EXPECT_EQ(3, TarnStaticClient_CountResourceInstances(agent.client, 3303, 0, 6));
+    });
+}
+
 TEST(Host, ADeletedInstanceLeavesNoValuesAndStaysAwayAfterARestart) {
     run([] {
         provision(kAgentBrn);

@@ -1,4 +1,5 @@
 // From the value files to the instances.
+#include <set>
 #include <utility>
 
 #include "m2m/lwm2m/base/base.h"
@@ -78,6 +79,7 @@ class Loader {
             apply(text, [](int resource) { return resource == server::kDefaultMinPeriod; });
             is_last_taken_ = keeps;
         }
+        if (is_whole) shorten_lists(text);
         if (object_ == kSecurityObject) {
             context_->is_bootstrap_server |= Lwm2mSecurity_IsBootstrapAccount(context_, instance_);
         }
@@ -119,6 +121,35 @@ class Loader {
             if (is_wanted(entry->resource)) apply(*entry);
         }
         return !file.is_malformed();
+    }
+
+    // A server may have left fewer numbers than the resource begins with. Of texts the file does
+    // not tell, since it has no empty ones.
+    void shorten_lists(std::string_view text) const {
+        std::set<std::pair<int, int>> listed;
+        ValueFile file(text, !is_plain_);
+        while (const auto entry = file.next()) {
+            listed.emplace(entry->resource, entry->resource_instance);
+        }
+        for (const auto& [resource, unused] : listed) {
+            for (int id = 0; id < numbers_at_first(resource); ++id) {
+                if (listed.contains({resource, id})) continue;
+                Lwm2mCore_Delete(context_, kInternal, object_, instance_, resource, id, true);
+            }
+        }
+    }
+
+    // Of a list that servers write. 0: it is none, or always as long.
+    int numbers_at_first(int resource) const {
+        const ResourceDefinition* definition =
+            definition_lookup_resource(context_->definitions, object_, resource);
+        if (definition == nullptr || object_ <= kAccessControlObject) return 0;
+        const ResourceType type = definition->type;
+        const bool is_theirs =
+            definition->operations == kReadWrite &&
+            definition->minimum_instances < definition->maximum_instances &&
+            (type == kInteger || type == kFloat || type == kBoolean || type == kTime);
+        return is_theirs ? definition->maximum_instances : 0;
     }
 
     void apply(const ValueFile::Entry& entry) {
