@@ -262,6 +262,7 @@ class Step {
         const bool is_for_good = server_.state == State::kDeregister;
         if (server_.location[0] == '\0') {  // perhaps only to us: its answer may have been lost
             AGENT_TRACE(LOG, "Status NotRegistered. SSID %d", server_.short_server_id);
+            server_.last_attempt_ms = now_;
             return enter(server_, is_for_good ? State::kNotRegistered : State::kSuspended);
         }
         announce();

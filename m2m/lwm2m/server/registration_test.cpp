@@ -351,15 +351,21 @@ TEST(AgentRegistration, LateAnswersChangeNothingThatHasBegunSince) {
 
 TEST(AgentRegistration, AServerThatDisablesItselfWhileItsAnswerIsLostGetsTheNextOneInTime) {
     run([] {
-        provision(kAgentAtt);
+        provision(kAgentAtt, "[SERVER_OBJECT]\r\nDM_MAX_ATTEMPTS=255\r\n");
         Network network;
         Agent agent;
         EXPECT_EQ("rd", network.await(agent).path());
+        agent.run_for(7'200'000);  // the pauses have grown
         agent.server().disable_timeout = 100;
-        network.send(encoded({.code = coap_kit::kPost, .uri_path = "1/1/4"}));
-        agent.run_for(60'000);
         network.heard.clear();
-        EXPECT_EQ("rd", network.await(agent, 50).path());
+        network.await(agent, 3600);
+        agent.run_for(600'000);
+        network.send(encoded({.code = coap_kit::kPost, .uri_path = "1/1/4"}));
+        agent.run_for(1000);
+        network.heard.clear();
+        agent.run_for(90'000);
+        EXPECT_TRUE(network.heard.empty());
+        EXPECT_EQ("rd", network.await(agent, 10).path());
     });
 }
 
