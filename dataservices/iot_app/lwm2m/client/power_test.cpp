@@ -651,6 +651,20 @@ TEST(PowerSaving, ItSleepsWithinMinutesWhenTheNetworkEndsEachDataCallSoon) {
     }
 }
 
+TEST(PowerSaving, AServerMaySpeakAlsoWhereEachDataCallEndsSoon) {
+    run_voting([](Manager& server) {
+        while (now_s() < 400) {
+            sleep_s(45);
+            script("call drop 0 36");
+            EXPECT_TRUE(server.next(60).starts_with("POST /rd?"));
+        }
+        sleep_s(10);
+        EXPECT_FALSE(vote_in_force().has_voted);
+        sleep_s(15);
+        EXPECT_TRUE(vote_in_force().has_voted);
+    });
+}
+
 TEST(PowerSaving, ItBeginsAnewBeforeTheModuleSleeps) {
     const testing_flash::Folder folder;
     Manager server;

@@ -37,12 +37,14 @@ lwm2m_psm_window between(std::uint32_t reference, std::int64_t start, std::int64
 lwm2m_psm_window at(std::uint32_t time) { return {true, kAbsolute, time, time, true}; }
 
 // A server may still be talking to us, or wait for a position. None talks first after a start.
-// Where each data call ends soon, there would always be one that has just heard the new address.
+// Where each data call ends soon, one has always just heard the new address: it has less time then.
 bool is_busy() {
+    constexpr std::uint32_t kQuietInShortCallSeconds = 15;
     const auto& client = lwm2m_client_data;
     const std::uint32_t now = lwm2m_gettime();
-    const bool is_talking = client.last_message != 0 && now >= client.unsteady_until &&
-                            now - client.last_message < cfg_info.ack_timeout;
+    std::uint32_t quiet_s = cfg_info.ack_timeout;
+    if (now < client.unsteady_until) lower(&quiet_s, kQuietInShortCallSeconds);
+    const bool is_talking = client.last_message != 0 && now - client.last_message < quiet_s;
     return is_talking || q_cnt(&location_reads) != 0;
 }
 
