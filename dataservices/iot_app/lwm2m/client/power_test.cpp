@@ -167,6 +167,7 @@ TEST(PowerSaving, EachWatcherHasItsWindow) {
         {"/1/0/5", "pmin=60&pmax=300", 4, false, "270-300 modem"},
         {"/1/0/5", "pmin=70&pmax=300", 3, false, "270-300 modem"},
         {"/1/0/5", "pmin=300&pmax=300", 0, false, "300-300 modem"},
+        {"/1/0/5", "pmin=100&pmax=230", 1, false, "200-207"},
         {"/1/0/5", "pmin=60&pmax=0", 3, false, "240-252"},
         {"/1/0", "pmin=60&pmax=50", 0, false, "4294967295-4294967295"},
         {"/6/0", "pmax=60", 0, false, "none"},

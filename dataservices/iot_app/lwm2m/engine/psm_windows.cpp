@@ -118,13 +118,13 @@ lwm2m_psm_window of_watcher(const lwm2m_observed& observed, const lwm2m_watcher&
     const std::int64_t looked =
         is_count_full ? (lwm2m_gettime() - watcher.last_time) / pmin : watcher.pmin_wait_count;
     const std::int64_t next_look = (looked + 1) * pmin;
+    const std::int64_t due = pmax - leeway(observed.path, pmax);
     // Without any period a change is to be told at once, which the module cannot do asleep.
-    if (pmax != 0 ? pmax - leeway(observed.path, pmax) <= next_look : pmin == 0)
-        return before_pmax();
-    // Only to look at the value, the modem need not wake.
+    if (pmax != 0 ? due <= next_look : pmin == 0) return before_pmax();
+    // Only to look at the value, the modem need not wake. It must when the value is due by time.
     const std::int64_t margin = watcher.has_changed ? 0 : percent(pmin, cfg_info.pmin_delta);
-    return between(watcher.last_time, next_look - lead, next_look + margin - lead,
-                   watcher.has_changed);
+    const std::int64_t end = pmax != 0 ? std::min(next_look + margin, due) : next_look + margin;
+    return between(watcher.last_time, next_look - lead, end - lead, watcher.has_changed);
 }
 
 }  // namespace
