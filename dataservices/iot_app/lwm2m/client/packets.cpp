@@ -43,8 +43,10 @@ void lwm2m_handle_reset(lwm2m_context* context, coap_session_id session,
         id.le16(server->id);
         message.msg_id_len = id.size();
     }
-    tell_applications(&message);
-    observe_cancel(context, reset.id, session, nullptr);
+    if (knows_address(session)) {
+        tell_applications(&message);
+        observe_cancel(context, reset.id, session, nullptr);
+    }
     if (lwm2m_server* const server = utils_serverBySession(context, session))
         doubt_registration(*server);
 }

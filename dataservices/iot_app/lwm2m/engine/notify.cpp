@@ -375,13 +375,14 @@ void on_answer(coap_session_id session, coap_transaction_info* info, coap_messag
     const EngineLock lock;
     const Message notification(info->message), received(answer);
     if (context() == nullptr) return;
-    if (answer != nullptr && answer->type == coap::kReset)
+    const bool is_reset = answer != nullptr && answer->type == coap::kReset;
+    if (is_reset && knows_address(session))
         return observe_cancel(context(), info->message_id, session, nullptr);
     for (const lwm2m_observed& observed : each(context()->observed)) {
         for (lwm2m_watcher& watcher : each(observed.watchers)) {
             if (watcher.underway.session != session || watcher.last_message_id != info->message_id)
                 continue;
-            if (answer != nullptr) {
+            if (answer != nullptr && !is_reset) {
                 watcher.underway = {};
                 watcher.lost_count = 0;
             } else {
@@ -422,6 +423,11 @@ void note_notification(lwm2m_watcher& watcher, const Reading& reading, coap_mess
     note_departure(watcher, message);
     remember(watcher, reading);
     watcher.sent_value = watcher.last_value;
+}
+
+bool knows_address(coap_session_id session) {
+    const lwm2m_server* const server = utils_serverBySession(context(), session);
+    return server == nullptr || !server->is_astray;
 }
 
 void repeat_unconfirmed(lwm2m_context* context, const lwm2m_server& server) {

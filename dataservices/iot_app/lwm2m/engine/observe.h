@@ -115,6 +115,10 @@ Periods periods_of(const lwm2m_observed& observed, const lwm2m_watcher& watcher)
 // it is lost, the watcher is due again.
 void note_notification(lwm2m_watcher& watcher, const Reading& reading, coap_message& message);
 
+// Whether that session's server knows from where the client speaks. Until it does, it may reset any
+// notification, and goes on observing all the same.
+bool knows_address(coap_session_id session);
+
 // This server seemed to acknowledge nothing. Perhaps it could not for a while: the last value is
 // told once more, and confirmable.
 void repeat_unconfirmed(lwm2m_context* context, const lwm2m_server& server);

@@ -5,6 +5,7 @@
 #include "core/kernel/dxi/waits.h"
 #include "core/memory/heap.h"
 #include "dataservices/iot_app/coap/coap.h"
+#include "dataservices/iot_app/lwm2m/engine/observe.h"
 #include "dataservices/iot_app/lwm2m/engine/psm.h"
 #include "dataservices/iot_app/lwm2m/engine/servers.h"
 #include "dataservices/iot_app/lwm2m/service/registry.h"
@@ -90,7 +91,7 @@ void tell_acknowledgement(const Sent& sent, const coap_message& answer) {
     lwm2m_app_notify_all(&news);
 }
 
-void lwm2m_application_response_handler(coap_session_id, coap_transaction_info* info,
+void lwm2m_application_response_handler(coap_session_id session, coap_transaction_info* info,
                                         coap_message* answer) {
     const Message own_answer(answer), own_message(info != nullptr ? info->message : nullptr);
     if (info == nullptr)
@@ -104,7 +105,7 @@ void lwm2m_application_response_handler(coap_session_id, coap_transaction_info* 
     } else if (sent == nullptr) {
         SERVICE_LOG(ERROR, "Server information invalid in the coap_msg[0x%x], transaction[0x%x]\n",
                     to_word(answer), to_word(info));
-    } else if (answer == nullptr) {
+    } else if (answer == nullptr || (answer->type == coap::kReset && !knows_address(session))) {
         note_unanswered(sent->session);
         tell_loss(*sent);
     } else if (answer->type == coap::kReset) {

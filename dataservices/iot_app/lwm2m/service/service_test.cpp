@@ -485,6 +485,38 @@ TEST(Applications, WaitForAServerThatIsBeingConnected) {
     });
 }
 
+// It takes a repeated notification from a new address for a stranger's.
+TEST(Applications, StayObservedByAServerThatHasNotHeardTheNewAddress) {
+    run_served([](Manager& server) {
+        Application one;
+        create_observed(one, {&server});
+        lwm2m_app_data data = one.answer(coap::kContent);
+        data.msg_type = LWM2M_APP_NOTIFICATION;
+        ASSERT_EQ(server.ask("observe /4/0/8").substr(0, 7), "2.05 #0");
+        const auto is_astray = [](bool value) {
+            const EngineLock lock;
+            find_server(101)->is_astray = value;
+        };
+        script("set cell 1");
+        ASSERT_EQ(server.receive(10).payload, "1");
+        is_astray(true);
+        server.answer(coap::kEmpty, "", coap::kReset);
+        EXPECT_EQ(server.next(), "POST /rd/5a");
+        EXPECT_TRUE(server.next().ends_with(" 1"));
+
+        for (const bool is_confirmable : {false, true}) {
+            is_astray(false);
+            data.is_confirmable = is_confirmable;
+            one.news();
+            ASSERT_EQ(dxi_Net_LWM2M_Send_Message(one.handle, &data), 0);
+            ASSERT_EQ(server.receive(5).method, coap::kContent);
+            is_astray(true);
+            server.answer(coap::kEmpty, "", coap::kReset);
+            EXPECT_EQ(one.news(), is_confirmable ? "e9" : "");
+        }
+    });
+}
+
 TEST(Applications, NotifyOnlyServersThatMayStillRead) {
     run_served([](Manager& first, Manager& second) {
         Application one;
