@@ -252,8 +252,7 @@ int delete_own(lwm2m_app_ctx& application, std::uint16_t object_id, std::uint16_
         return REFUSE(failure, "Failed[%d] to delete object[%d/%d] for handle[0x%x]\n", failure,
                       object_id, id, handle);
     }
-    if (!is_client_object(object_id) && lwm2m_client_data.applications.engine_state == STATE_READY)
-        registration_update(context(), 0, true);
+    if (!is_client_object(object_id)) registration_update(context(), 0, true);
     SERVICE_LOG(HIGH, " Successfully deleted object instance [%d/%d] for handle[0x%x]\n", object_id,
                 id, handle);
     return LWM2M_OK;

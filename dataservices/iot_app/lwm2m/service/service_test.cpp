@@ -65,6 +65,25 @@ TEST(Applications, OwnTheirObjectsAndServersLearnOfThem) {
     });
 }
 
+TEST(Applications, CanDeleteWhileOneOfTheServersIsSilent) {
+    lwm2m_service_connect();
+    testing_client::run([] {
+        Manager server;
+        put(kCarrierFile,
+            "APN_NAME=internet\nSHORT_SERVER_ID1=101\nAPN_CLASS=2\n;"
+            "APN_NAME=internet\nSHORT_SERVER_ID1=102\nAPN_CLASS=2\nBS_IF_REG_FAILS=1\n;");
+        start({.config = "REG_UPDATE_ON_RECONNECT=0;MAX_BOOTSTRAP_WAIT_TIME=20;",
+               .documents = second_server("coap://10.0.2.2:1")});
+        ASSERT_TRUE(within(20, is_ready));
+        const Application one;
+        EXPECT_EQ(one.create(3303, 0), 0);
+        ASSERT_TRUE(server.next(40).ends_with("&lt=100"));
+        sleep_s(5);
+        EXPECT_EQ(one.remove(3303, 0), 0);
+        EXPECT_EQ(list_end(server), ",</3303>");
+    });
+}
+
 TEST(Applications, AreServedAlsoWhereModulesHaveFilledTheFlash) {
     run_served([](Manager& server) {
         const flash::Usage usage = flash::usage();
