@@ -156,8 +156,9 @@ int brant_lwm2m_pdp_manage(Task task, bool is_in_service, bool verbose, ContextT
         is_well &= context.take_down();
         context.end_session();
     }
-    if (context.is_active || !is_in_service)
-        tries->activations = tries->pause = tries->turns_left = 0;
+    if (context.is_active || !is_in_service) tries->activations = 0;
+    // A context that the network ends at once is like one that it refuses.
+    if ((context.is_active && verbose) || !is_in_service) tries->pause = tries->turns_left = 0;
     context.bind_sockets(client, *tries);
     return is_well ? 0 : kFailed;
 }

@@ -298,6 +298,20 @@ TEST(AgentLoop, AnOperatorsRestsWhenItsCallIsAlwaysRefused) {
     });
 }
 
+TEST(AgentLoop, DialsEverLessOftenWhereTheNetworkEndsEachCallAtOnce) {
+    run([](Peer& server) {
+        register_own_agent(server);
+        int calls = 0;
+        for (int second = 0; second < 3600; ++second) {
+            if (is_call_up()) script("call drop 0 36"), ++calls;
+            sleep_ms(1000);
+        }
+        EXPECT_GE(calls, 12);
+        EXPECT_LE(calls, 20);
+        EXPECT_TRUE(server.serve(400).starts_with("POST rd"));
+    });
+}
+
 TEST(AgentLoop, RegistersAgainOverANewCall) {
     run([](Peer& server) {
         register_own_agent(server);
