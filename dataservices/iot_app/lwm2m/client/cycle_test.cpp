@@ -152,13 +152,19 @@ TEST(Client, ADualCallGoesOnWithTheFamilyThatWorks) {
     });
 }
 
-TEST(Client, ADualCallTriesIpv4WhenNobodyAnswersOverIpv6) {
+TEST(Client, ADualCallTriesBothFamiliesInTurnWhenNobodyAnswers) {
     run([] {
         Scripted silent(AF_INET6);
         start({.config = "IP_FAMILY=v4v6;WAIT_TIME_TO_TRIGGER_NEXT_REG_CYCLE=30;",
                .uri = silent.uri()});
-        EXPECT_EQ(silent.receive().path, "/rd");
-        EXPECT_TRUE(within(140, [] { return has_logged("retrying with IPv4 (Dual-IP)"); }));
+        const double begin_s = silent.receive().at_s;
+        constexpr int kExchangeSeconds = 100;  // with its repetitions
+        Request next;
+        do {
+            next = silent.receive();
+        } while (next && next.at_s < begin_s + kExchangeSeconds);
+        EXPECT_EQ(next.path, "/rd");
+        EXPECT_TRUE(has_logged("re-try with IPv4 before giving-up"));
     });
 }
 

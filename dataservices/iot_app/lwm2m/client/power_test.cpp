@@ -499,6 +499,25 @@ TEST(PowerSaving, AServerThatWasSilentHearsOfTheClientWithinTheHour) {
     EXPECT_EQ(live_once(folder, "", hears), folder.kPoweredOff);
 }
 
+TEST(PowerSaving, AServerThatWasSilentOverIpv6IsTriedOverIpv4AfterTheSleep) {
+    const testing_flash::Folder folder;
+    Scripted server(AF_INET6);
+    const auto hears_nobody = [&] {
+        Factory factory = thrifty();
+        factory.config += "IP_FAMILY=v4v6;";
+        factory.uri = server.uri();
+        start(factory);
+        for (;;) server.receive();
+    };
+    const auto tries_the_other = [] {
+        lwm2m_client_start();
+        const auto is_tried = [] { return has_logged("re-try with IPv4 before giving-up"); };
+        std::quick_exit(within(30, is_tried) ? 0 : 1);
+    };
+    EXPECT_EQ(live_once(folder, "", hears_nobody), hw::kResetStatus);
+    EXPECT_EQ(live_once(folder, "", tries_the_other), folder.kPoweredOff);
+}
+
 class BusyServer : public testing::TestWithParam<const char*> {};
 
 TEST_P(BusyServer, IsAskedEverLessOftenAndNotWhenTheModuleWakesForSomebodyElse) {

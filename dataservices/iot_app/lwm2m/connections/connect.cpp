@@ -121,26 +121,29 @@ class Connecting {
     Connecting(const Connecting&) = delete;
     ~Connecting() { drop_session(); }
 
+    // When one family of a dual call fails, the other has its turn.
     bool run() {
         LWM2M_LOG(HIGH, "Creating COAP connection to %s : %s for SSID[%d]\n", host_, port_,
                   copy_.id);
-        for (;;) {
+        for (std::uint16_t failed = 0;; failed = copy_.ip_family) {
             if (!prepare()) return false;
+            if (copy_.ip_family == failed) break;  // there is no other
             const bool is_resolved =
                 copy_.ip_family == kNonIp ||
                 lwm2m_get_server_iface(context_->apns, &copy_, host_, peer_) == 0;
-            if (is_resolved && !is_in_vain() && is_alive() && connect_to_either())
-                return hand_over();
+            if (is_resolved && is_alive() && connect_to_either()) return hand_over();
             const apn_cfg* const entry = apn();
-            if (entry == nullptr || entry->transport_family != kDualIp || copy_.ip_family != kIpv6)
-                break;
-            LWM2M_LOG(ERROR,
-                      is_resolved ? "Creating CoAP connection to %s : %s for SSID[%d] failed.. "
-                                    "retrying with IPv4 (Dual-IP)\n"
-                                  : "Resolving host address %s : %s for SSID[%d] using IPv6 server "
-                                    "failed.. retrying with IPv4 (Dual-IP)\n",
-                      host_, port_, copy_.id);
-            copy_.ipv6_failed = true;
+            if (entry == nullptr || entry->transport_family != kDualIp || failed != 0) break;
+            copy_.ipv6_failed = copy_.ip_family == kIpv6;
+            if (copy_.ipv6_failed) {
+                LWM2M_LOG(ERROR,
+                          is_resolved
+                              ? "Creating CoAP connection to %s : %s for SSID[%d] failed.. "
+                                "retrying with IPv4 (Dual-IP)\n"
+                              : "Resolving host address %s : %s for SSID[%d] using IPv6 server "
+                                "failed.. retrying with IPv4 (Dual-IP)\n",
+                          host_, port_, copy_.id);
+            }
             drop_session();
         }
         LWM2M_LOG(ERROR, "Creating CoAP connection to %s : %s for SSID[%d] failed\n", host_, port_,
@@ -171,15 +174,6 @@ class Connecting {
             return true;
         LWM2M_LOG(ERROR, "CoAP session creation failed\n");
         return false;
-    }
-
-    // Nobody has answered over IPv6, so IPv4 has its turn. A set schedule stays with the family.
-    bool is_in_vain() const {
-        const apn_cfg* const entry = apn();
-        return copy_.status == STATE_REG_RETRYING && copy_.retry_timeout != 0 &&
-               cfg_info.reg_retry_maxtimeout == 0 && copy_.ip_family == kIpv6 && entry != nullptr &&
-               entry->transport_family == kDualIp &&
-               std::ranges::equal(binary(copy_.ip_family, peer_), copy_.peer);
     }
 
     // Of a name's addresses, one that has not answered comes behind the others.
@@ -273,7 +267,6 @@ class Connecting {
         server->ipv6_failed = copy_.ipv6_failed;
         server->bootstrap_if_registration_fails = copy_.bootstrap_if_registration_fails;
         std::ranges::copy(binary(copy_.ip_family, own_), server->address);
-        std::ranges::copy(binary(copy_.ip_family, peer_), server->peer);
         announce(server);
         return true;
     }
@@ -348,6 +341,7 @@ bool resume(Find find) {
     }
     note_connection();  // what it was made for is still due
     server = find();
+    if (result != coap::kOk && server != nullptr) change_family(*server);
     if (result != coap::kOk || server == nullptr || server->session != 0)
         return dxi_Coap_Destroy_Session(session), false;
     server->session = session;

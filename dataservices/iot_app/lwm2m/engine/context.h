@@ -128,10 +128,9 @@ struct lwm2m_server {
     coap_session_id session;  // 0: there is none
     bool has_connected;       // since the start
     lwm2m_client::Linking linking;
-    std::uint8_t address[32];  // as it was when the connection was made
-    std::uint8_t peer[32];     // and the server's
-    std::uint16_t ip_family;   // `lwm2m_client::Family`
-    bool ipv6_failed;
+    std::uint8_t address[32];              // as it was when the connection was made
+    std::uint16_t ip_family;               // `lwm2m_client::Family`
+    std::uint32_t ipv6_failed;             // 1: of a dual call's families, IPv4 comes first now
     bool bootstrap_if_registration_fails;  // as its APN's entry says
 
     // The registration.

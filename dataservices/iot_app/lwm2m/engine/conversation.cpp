@@ -46,17 +46,17 @@ std::uint16_t first_address(const Addresses& found, Family family, std::uint16_t
 }
 
 std::uint16_t dual_address(const apn_cfg& apn, const lwm2m_server& server, char* text) {
-    if (server.ipv6_failed) {
+    const Addresses six(apn.ipv6_call), four(apn.ipv4_call);
+    if (six.records && !(server.ipv6_failed && four.records))
+        return first_address(six, kIpv6, server.id, text);
+    if (six.records) {
         LWM2M_LOG(HIGH,
                   "Dual-IP scenario IPv6 failed to connect to the server...re-try with IPv4 before "
                   "giving-up");
-    } else if (const Addresses six(apn.ipv6_call); six.records) {
-        return first_address(six, kIpv6, server.id, text);
     } else {
         LWM2M_LOG(HIGH, "Retrieving IPv6 information for SSID[%d] failed... trying IPv4 (Dual-IP)",
                   server.id);
     }
-    const Addresses four(apn.ipv4_call);
     if (four.records) return first_address(four, kIpv4, server.id, text);
     LWM2M_LOG(ERROR, "Retrieving IPv4 information for SSID[%d] failed (Dual-IP)", server.id);
     return 0;
@@ -176,7 +176,9 @@ bool send_request(lwm2m_context* context, lwm2m_server* server, Message request,
 
     if (is_sent) return request.release() != nullptr;
     server = key.find(context);
-    if (server != nullptr && server->status == pending) server->status = before;
+    if (server == nullptr) return false;
+    if (server->status == pending) server->status = before;
+    change_family(*server);
     return false;
 }
 
@@ -187,7 +189,9 @@ Reply::Reply(coap_session_id session, coap_transaction_info* info, coap_message*
         return;
     }
     lwm2m_server* const named = ServerKey(info->user_data).find(context());
-    if (named != nullptr && named->session == session) server_ = named;
+    if (named == nullptr || named->session != session) return;
+    server_ = named;
+    if (!answer_) change_family(*named);
 }
 
 bool Reply::is_invalid() const { return answer_ != nullptr && !is_valid_message(*answer_); }

@@ -316,7 +316,6 @@ bool schedule_retry(lwm2m_server* server, lwm2m_server_status waiting) {
     const std::optional<std::uint32_t> pause_s = next_retry(*server, waiting);
     if (!pause_s) return false;
     server->status = waiting;
-    server->ipv6_failed = false;  // IPv4 may have failed, too
     server->retry_start = lwm2m_gettime();
     server->retry_timeout = *pause_s;
     start_retry_timer(server, server->retry_timeout * 1000ull);
@@ -340,7 +339,6 @@ void retry_at_once(lwm2m_server& server) {
 
 void fail_server(lwm2m_server* server, lwm2m_server_status failed) {
     server->retry_timeout = server->retry_start = 0;
-    server->ipv6_failed = false;
     // Without a data call the server has not failed. It is asked again over the next one.
     if (!has_address(context(), server)) return void(server->status = STATE_DEREGISTERED);
     server->status = failed;

@@ -108,6 +108,9 @@ inline bool is_out_of_reach(const lwm2m_server& server) {
            server.update_due > lwm2m_gettime();
 }
 
+// Nobody has answered over this one of a dual call's families: the other one has its turn.
+inline void change_family(lwm2m_server& server) { server.ipv6_failed = server.ip_family == kIpv6; }
+
 const char* status_name(std::uint8_t status);
 bool has_address(lwm2m_context* context, lwm2m_server* server);  // its data call is up
 

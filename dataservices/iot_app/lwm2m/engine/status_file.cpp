@@ -31,17 +31,22 @@ struct Meaning {
 };
 
 constexpr Words kRegisteredWords{
-    &lwm2m_server::registration_time, &lwm2m_server::lifetime, nullptr, nullptr, nullptr,
-    &lwm2m_server::update_pause_s};
+    &lwm2m_server::registration_time, &lwm2m_server::lifetime,   nullptr, nullptr, nullptr,
+    &lwm2m_server::update_pause_s,    &lwm2m_server::ipv6_failed};
 constexpr Words kRetryWords{nullptr,
                             nullptr,
                             nullptr,
                             &lwm2m_server::next_cycle_time,
                             &lwm2m_server::retry_start,
-                            &lwm2m_server::retry_timeout};
-constexpr Words kFailedBootstrapWords{nullptr, nullptr,
-                                      nullptr, &lwm2m_server::next_cycle_time,
-                                      nullptr, &lwm2m_server::update_pause_s};
+                            &lwm2m_server::retry_timeout,
+                            &lwm2m_server::ipv6_failed};
+constexpr Words kFailedBootstrapWords{nullptr,
+                                      nullptr,
+                                      nullptr,
+                                      &lwm2m_server::next_cycle_time,
+                                      nullptr,
+                                      &lwm2m_server::update_pause_s,
+                                      &lwm2m_server::ipv6_failed};
 constexpr Meaning kMeanings[] = {
     {kRegisteredCode, STATE_REGISTERED, kRegisteredWords},
     {kDisabledCode,
