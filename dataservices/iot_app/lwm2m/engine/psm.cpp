@@ -424,8 +424,9 @@ void lwm2m_psm_handle_event(lwm2m_context* context, psm_status status, psm_reaso
 namespace lwm2m_client {
 
 std::uint32_t read_next_turn() {
-    // The module is switched on a little before, and the client begins a little later.
-    constexpr std::uint32_t kLeadSeconds = 30;
+    // The module is switched on earlier by the time that it takes, and by up to a minute that the
+    // network has it draw.
+    constexpr std::uint32_t kLeadSeconds = 120;
     File file(kNextTurnFile, kEfsRead);
     std::uint8_t bytes[8];
     if (!file.is_open() || file.read(bytes) != File::Read::kWhole) return 0;
