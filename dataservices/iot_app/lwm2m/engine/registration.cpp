@@ -17,7 +17,7 @@ constexpr std::uint8_t kNotItsTurn = 1;
 std::uint8_t start_one(lwm2m_context* context, lwm2m_server* server, std::uint32_t* timeout_s) {
     const std::uint32_t now = lwm2m_gettime();
     const std::uint16_t id = server->id;
-    if (server->status != STATE_DEREGISTERED || server->disable_time != 0) return kNotItsTurn;
+    if (server->status != STATE_DEREGISTERED || is_disabled(*server)) return kNotItsTurn;
     if (server->hold_off_end > now) {
         LWM2M_LOG(HIGH, "Initial hold off time didn't expire for short server id %d Waiting ", id);
         lower(timeout_s, server->hold_off_end - now);
@@ -152,10 +152,7 @@ class Turn {
         vote(context_, server_);
         if (!is_due()) return;
         stop_retry_timer(server_);
-        // With its time or its tag left, the server would not survive the next failure or refresh.
         server_->changes &= ~kDisableRequested;
-        server_->disable_time = 0;
-        server_->is_tagged = false;
         send_registration(context_, server_);
     }
 
@@ -236,16 +233,14 @@ class Turn {
         if (!find_again()) return;
         // A server that cannot be told lets the registration expire.
         if (server_->status == STATE_REGISTERED) server_->status = STATE_DEREGISTERED;
-        server_->is_tagged = true;
         server_->disable_time = now_;
         vote(context_, server_);
         start_retry_timer(server_, disable_seconds(*server_) * 1000ull);
     }
 
     void keep_alive() {
-        const bool was_connected = server_->is_connected() && server_->linking != Linking::kDone;
         if (!server_->is_connected() && has_come(server_->update_due) && !connect()) return;
-        if (!was_connected && server_->is_connected()) server_->linking = Linking::kIdle;
+        if (server_->linking == Linking::kDone) server_->linking = Linking::kIdle;
         // Nobody knows how old the registration is: its update is due.
         const bool is_age_unknown = lwm2m_gettime() < server_->registration_time;
         if (is_age_unknown)
