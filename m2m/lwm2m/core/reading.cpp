@@ -129,6 +129,13 @@ NotifyResult Lwm2mCore_SendNotify(Lwm2mCoreContext* context, const Notification&
     const Requester origin = Lwm2mSecurity_IsBootstrapServer(context, &notification.peer)
                                  ? kBootstrapServer
                                  : kManagementServer;
+    // The server's rights may have changed since it began to observe.
+    const int short_server_id =
+        Lwm2mSecurity_GetShortServerIdByAddress(context, &notification.peer, kPreferRegistered);
+    if (origin == kManagementServer && Lwm2mACL_CheckAccess(context, short_server_id, kMayRead,
+                                                            path.object, path.instance) != kOk) {
+        return NotifyResult::kNotRead;
+    }
     NodePtr tree;
     if (tree_builder_build_path(&tree, context, origin, path, Access::kAny) != kOk) {
         return NotifyResult::kNotRead;

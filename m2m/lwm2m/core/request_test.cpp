@@ -308,10 +308,14 @@ TEST(Request, RightsDecideWhenThereAreTwoServers) {
 
         EXPECT_EQ("204", from(kServerPort).write("/9000/0/1", "7"));
         EXPECT_EQ("205 7", agent.get("/9000/0/1"));
-        EXPECT_EQ("204", agent.post("/2/0", grant));
+        EXPECT_EQ("205 7", from(5690).observe("/9000/0/1"));
+        EXPECT_EQ("204", from(kServerPort).post("/2/0", grant));
+        wire().notified.clear();
         // Its own entry counts instead of the default one.
         EXPECT_EQ("204", from(5690).write("/9000/0/1", "8"));
         EXPECT_EQ("401", agent.get("/9000/0/1"));
+        agent.run_for(100000);
+        for (const Notified& one : wire().notified) ADD_FAILURE() << "told " << one.payload;
 
         Lwm2mACL_CreateInstance(agent.core(), 9000, kNoId, kInstanceRights, 102);
         EXPECT_EQ("201 /9000/1", agent.post("/9000", tlv_resource(kCount, 1)));
