@@ -64,6 +64,9 @@ static_assert(sizeof(psm_daemon_status) == 12);
 // is new with each registration: nobody gets the answers to whoever had the place before.
 inline constexpr std::int32_t kPsmPlaces = 32;  // a power of two
 
+// Votes without a place: for a client of the firmware that has not joined yet.
+inline constexpr std::int32_t kPsmAbsentVoter = -3;
+
 enum psm_request : std::uint8_t {
     kPsmRegister = 1,
     kPsmVote = 2,

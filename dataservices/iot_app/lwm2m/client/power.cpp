@@ -24,6 +24,7 @@ void join_power_saving() {
     lwm2m_client_data.has_power_saving = true;
     if (dxi_PSM_Client_Register(&id, lwm2m_psm_client_cb, &last_status) != 0) return void(id = -1);
     LWM2M_LOG(HIGH, "LWM2M registered with PSM client id is %d\n", id);
+    if (lwm2m_client_data.next_turn != 0) psm_client_announce(nullptr);
 }
 
 void leave_power_saving() {

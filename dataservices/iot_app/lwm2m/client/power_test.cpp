@@ -621,6 +621,34 @@ TEST(PowerSaving, ItHasItsTurnBesideAnApplicationThatIsDoneAtOnce) {
     EXPECT_EQ(live_once(folder, "net none\nat 20 net home", updates), folder.kPoweredOff);
 }
 
+// The modem has the module start every hour, and the application lets it go off again before the
+// client has joined.
+TEST(PowerSaving, AnApplicationThatIsDoneAtOnceLeavesTheClientItsTurn) {
+    const testing_flash::Folder folder;
+    Manager server;
+    const auto registers = [&] {
+        begin_application(0, 1'000'000);
+        Factory factory = thrifty(5400);
+        factory.config += "BOOT_UP_SLEEP_TIME=5;";
+        start(factory);
+        EXPECT_TRUE(server.next(60).starts_with("POST /rd?"));
+        serve_for(server, 300);
+    };
+    EXPECT_EQ(live_once(folder, "", registers), hw::kResetStatus);
+    const auto is_done = [&] {
+        begin_application(0, 1'000'000);
+        lwm2m_client_start();
+        sleep_s(4);
+        std::quick_exit(1);
+    };
+    EXPECT_EQ(live_once(folder, "", is_done), hw::kResetStatus);
+    const auto updates = [&] {
+        lwm2m_client_start();
+        EXPECT_EQ(server.next(60), "POST /rd/5a");
+    };
+    EXPECT_EQ(live_once(folder, "", updates), 0);
+}
+
 TEST(PowerSaving, ItKeepsNobodyAwakeWithoutANetworkThatItMayUse) {
     constexpr struct {
         const char* steps;

@@ -182,9 +182,9 @@ void close(lwm2m_context* context) {
 
 lwm2m_context* lwm2m_log_cfg() {
     lwm2m_client_data = {};
+    lwm2m_client_data.next_turn = read_next_turn();  // first: it bounds the others' sleep
     open_modem_clients();
     if (!read_configuration()) return nullptr;
-    lwm2m_client_data.next_turn = read_next_turn();
     // Others may be done in a second, and the module would be off before the client has begun.
     const bool has_turn =
         lwm2m_client_data.next_turn == 0 && cfg_info.startup_mode != kStartByApplication;

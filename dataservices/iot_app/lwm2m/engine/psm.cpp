@@ -16,7 +16,8 @@ namespace {
 constexpr int kNoWindow = -1, kNoContext = -2, kNoMemory = -3, kNoNode = -7;
 enum NodeChange : std::uint8_t { kAdded = 1, kToBeRemoved = 2, kChanged = 4 };
 
-// The time of the last vote, and of the client's next turn.
+// The time of the last vote, of the client's next turn, and the window that it has voted for:
+// start, end, and whether it needs the modem. Older files end with the turn.
 constexpr char kNextTurnFile[] = "/datatx/lwm2m/next_turn";
 // The window for want of a network. Nobody else votes for its begin, unless the client is alone.
 constexpr std::uint32_t kShortestRestSeconds = 900, kLongestRestSeconds = 86400;
@@ -54,10 +55,12 @@ int withdraw_vote(lwm2m_psm_context& psm) {
 std::uint32_t end_of_vote(const lwm2m_psm_context& psm) { return later(psm.vote_time, psm.start); }
 
 void store_next_turn(const lwm2m_psm_context& psm) {
-    std::uint8_t bytes[8];
+    std::uint8_t bytes[20];
     ByteWriter out(bytes);
     out.le32(psm.vote_time);
-    out.le32(later(psm.vote_time, psm.turn));
+    for (const std::uint32_t left : {psm.turn, psm.start, psm.end})
+        out.le32(later(psm.vote_time, left));
+    out.le32(psm.needs_modem);
     if (!replace_file(kNextTurnFile, bytes)) LWM2M_LOG(ERROR, "The next turn cannot be stored");
 }
 
@@ -435,7 +438,14 @@ std::uint32_t read_next_turn() {
                         now = lwm2m_gettime();
     const bool is_of_this_clock = voted <= now;
     lwm2m_client_data.has_slept = is_of_this_clock;
-    return is_of_this_clock && later(now, kLeadSeconds) < turn ? turn : 0;
+    if (!is_of_this_clock || turn <= later(now, kLeadSeconds)) return 0;
+    if (std::uint8_t rest[12]; file.read(rest) == File::Read::kWhole) {
+        ByteReader window(rest);
+        const std::uint32_t start = window.le32(), end = window.le32();
+        const psm_vote_window vote{0, psm_in(start - now), psm_in(end - now), window.le32()};
+        psm_client_announce(&vote);
+    }
+    return turn;
 }
 
 void forget_next_turn() {

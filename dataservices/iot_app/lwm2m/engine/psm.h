@@ -88,7 +88,8 @@ inline bool may_sleep(const lwm2m_context& context) {
 }
 
 // When the vote that was in force at the power-off ends. 0 when that has passed, or nobody knows:
-// then the client has something to do.
+// then the client has something to do. Else the others sleep no longer than that vote allows, also
+// before the client has joined.
 std::uint32_t read_next_turn();
 void forget_next_turn();  // from now on only a new vote tells it
 

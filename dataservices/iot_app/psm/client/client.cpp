@@ -281,6 +281,20 @@ psm_result psm_client_enter_psm_with_range(std::int32_t id, psm_vote_window* win
                                           std::int32_t(start.seconds), std::int32_t(end.seconds)}));
 }
 
+void psm_client_announce(const psm_vote_window* window) {
+    psm_daemon_request message{kPsmAbsentVoter, kPsmCancel};
+    if (window != nullptr) {
+        message = {kPsmAbsentVoter,
+                   kPsmVote,
+                   window->needs_modem,
+                   0,
+                   std::int32_t(window->start.seconds),
+                   std::int32_t(window->end.seconds)};
+    }
+    if (psm::request_pipe == nullptr || psm_os_pipe_try_send(psm::request_pipe, &message) != 0)
+        PSM_LOG("The daemon does not hear of the absent client");
+}
+
 psm_result psm_client_enter_backoff(std::int32_t id) {
     return send_plain(id, kPsmBackOff, kPsmWrongValues);
 }

@@ -37,6 +37,11 @@ int dxi_PSM_Client_Enter_Psm_With_Range(std::int32_t id, psm_vote_window* window
 int dxi_PSM_Client_Enter_Backoff(std::int32_t id);  // votes for the out-of-service time
 int dxi_PSM_Client_Cancel_Power_Save(std::int32_t id);
 
+// For the firmware's client that may join late: the window of its vote before the sleep. The others
+// sleep no longer than that, but it neither keeps the module awake nor lets it sleep alone. Null
+// when the client has joined.
+void psm_client_announce(const psm_vote_window* window);
+
 int dxi_PSM_Client_Load_Modem(std::int32_t id);
 int dxi_PSM_Client_Hc_Ack(std::int32_t id);  // the answer to `kPsmHealthCheck`
 int dxi_PSM_Client_Get_Optimal_Interval(std::int32_t id, psm_wake_interval_set* set,

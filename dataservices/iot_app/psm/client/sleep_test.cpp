@@ -111,6 +111,22 @@ constexpr Case kCases[] = {
          script("psm rejected 1");
      },
      "0:6 0:1/2"},
+    {"BoundedByTheAbsentClientWhichDoesNotSleepAlone", "", "",
+     [] {
+         const psm_vote_window absent{0, psm_in(300), psm_in(400), 1};
+         psm_client_announce(&absent);
+         sleep_ms(20'000);
+         vote(join(), 0, 600);
+     },
+     "0:6 0:2 0:4 modem 380 off 366"},
+    {"AbsentNoMore", "", "",
+     [] {
+         const psm_vote_window absent{0, psm_in(300), psm_in(400), 1};
+         psm_client_announce(&absent);
+         psm_client_announce(nullptr);
+         vote(join(), 0, 600);
+     },
+     "0:6 0:2 0:4 modem 600 off 586"},
     {"CancelledOnTheWay", "", "",
      [] {
          vote(join(), 0, 600);

@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr std::size_t kMostEntries = 22;  // twenty clients, and the daemon's two
+constexpr std::size_t kMostEntries = 23;  // twenty clients, the absent one, and the daemon's two
 
 struct Vote {
     bool needs_modem;
@@ -84,6 +84,8 @@ int psm_list_adjust_psm_time() {
     const Entry* modem = find(psm::kModemVoter);
     if (modem != nullptr && !modem->is_voted() && !psm::modem_controls())
         psm_list_remove_client(psm::kModemVoter);
+    const Entry* absent = find(kPsmAbsentVoter);
+    if (absent != nullptr && !absent->is_voted()) psm_list_remove_client(kPsmAbsentVoter);
     return 0;
 }
 
@@ -151,6 +153,7 @@ int psm_list_update_info(std::int32_t id, std::uint32_t active_s, std::uint32_t 
                          std::uint32_t end_s, bool needs_modem) {
     psm::Call call;
     Entry* entry = find(id);
+    if (entry == nullptr && id == kPsmAbsentVoter) entry = add(id);
     if (entry == nullptr) {
         PSM_LOG("Failed to find client with fd - %d", id);
         return call.ends(-1);
@@ -190,7 +193,8 @@ void psm_list_add_oos_info(std::uint32_t seconds, bool needs_modem) {
 int psm_list_check_all_clients_ready() {
     psm::Call call;
     psm_list_adjust_psm_time();
-    if (entries().empty()) {
+    const auto is_absent = [](const Entry& entry) { return entry.id == kPsmAbsentVoter; };
+    if (std::ranges::all_of(entries(), is_absent)) {
         PSM_LOG("No clients registered... No need to enter PSM mode");
         return call.ends(-1);
     }

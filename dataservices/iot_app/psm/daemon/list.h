@@ -1,5 +1,5 @@
-// The votes: one entry for each client, and two of the daemon's own. Calls answer 0 or -1. Only the
-// event task calls them.
+// The votes: one entry for each client, one for `kPsmAbsentVoter`, and two of the daemon's own.
+// Calls answer 0 or -1. Only the event task calls them.
 #pragma once
 
 #include <cstdint>
@@ -30,7 +30,7 @@ void psm_list_add_oos_info(std::uint32_t seconds, bool needs_modem);
 
 // ---- Counting
 
-int psm_list_check_all_clients_ready();  // not without any entry
+int psm_list_check_all_clients_ready();  // not without any entry but that of the absent client
 bool psm_list_check_client_voted(std::int32_t id);
 int psm_list_get_max_active_time(std::uint32_t* seconds);  // as it was voted
 // How long somebody still needs; 0 once the times of all votes are over, also by the second call.
