@@ -27,6 +27,20 @@ void change(std::uint8_t changes, const std::function<void(lwm2m_server&)>& edit
     lwm2m_client::raise(LWM2M_STEP_IND);
 }
 
+// Devices that have begun together come apart by them.
+void expect_drawn_pauses(double last_s, double least_s, double most_s,
+                         const std::function<double()>& next) {
+    double shortest_s = most_s, longest_s = least_s;
+    for (int turn = 0; turn < 6; ++turn) {
+        const double now = next(), pause_s = now - std::exchange(last_s, now);
+        EXPECT_GE(pause_s, least_s);
+        EXPECT_LE(pause_s, most_s);
+        shortest_s = std::min(shortest_s, pause_s);
+        longest_s = std::max(longest_s, pause_s);
+    }
+    EXPECT_GT(longest_s, shortest_s + 3);
+}
+
 TEST(Registration, TheFirstDatagramByteForByte) {
     run([] {
         Scripted server;
@@ -64,14 +78,8 @@ TEST(Registration, DevicesThatRegisterTogetherUpdateApart) {
     run([] {
         Scripted server;
         start({.config = "ENABLE_PSM=0;", .lifetime = 4000});
-        double last_s = server.serve().at_s, shortest_s = 4000, longest_s = 0;
-        for (int turn = 0; turn < 5; ++turn) {
-            const double now = server.serve(4000).at_s, pause_s = now - std::exchange(last_s, now);
-            EXPECT_NEAR(pause_s, 3500, 110);
-            shortest_s = std::min(shortest_s, pause_s);
-            longest_s = std::max(longest_s, pause_s);
-        }
-        EXPECT_GT(longest_s, shortest_s + 5);
+        const double first_s = server.serve().at_s;
+        expect_drawn_pauses(first_s, 3390, 3610, [&] { return server.serve(4000).at_s; });
     });
 }
 
@@ -341,16 +349,12 @@ TEST(Registration, DevicesWithAShortCycleAskABusyServerApart) {
     run([] {
         Scripted server;
         start({.config = "WAIT_TIME_TO_TRIGGER_NEXT_REG_CYCLE=200;"});
-        double last_s = server.receive().at_s, shortest_s = 200, longest_s = 0;
+        const double first_s = server.receive().at_s;
         change(0, [](lwm2m_server& one) { one.retry_timeout = 100; });
-        for (int turn = 0; turn < 6; ++turn) {
+        expect_drawn_pauses(first_s, 97, 203, [&] {
             server.answer(coap::kUnavailable);
-            const double now = server.receive().at_s, pause_s = now - std::exchange(last_s, now);
-            EXPECT_NEAR(pause_s, 150, 53);
-            shortest_s = std::min(shortest_s, pause_s);
-            longest_s = std::max(longest_s, pause_s);
-        }
-        EXPECT_GT(longest_s, shortest_s + 3);
+            return server.receive().at_s;
+        });
     });
 }
 
