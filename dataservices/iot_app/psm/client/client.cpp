@@ -282,7 +282,7 @@ psm_result psm_client_enter_psm_with_range(std::int32_t id, psm_vote_window* win
 }
 
 void psm_client_announce(const psm_vote_window* window) {
-    psm_daemon_request message{kPsmAbsentVoter, kPsmCancel};
+    psm_daemon_request message{kPsmAbsentVoter, kPsmUnregister};
     if (window != nullptr) {
         message = {kPsmAbsentVoter,
                    kPsmVote,

@@ -119,14 +119,16 @@ constexpr Case kCases[] = {
          vote(join(), 0, 600);
      },
      "0:6 0:2 0:4 modem 380 off 366"},
-    {"AbsentNoMore", "", "",
+    {"AbsentNoMoreIsNoChangeOfMind", "", "",
      [] {
          const psm_vote_window absent{0, psm_in(300), psm_in(400), 1};
          psm_client_announce(&absent);
+         vote(join(), 30, 600);
+         join();
          psm_client_announce(nullptr);
-         vote(join(), 0, 600);
+         vote(1, 0, 600);
      },
-     "0:6 0:2 0:4 modem 600 off 586"},
+     "0:6 0:2 1:6 1:2 0:2 1:4 0:4 modem 570 off 556"},
     {"CancelledOnTheWay", "", "",
      [] {
          vote(join(), 0, 600);
