@@ -39,8 +39,9 @@ class Observer : public Scripted {
 
     Mood mood = kServes;
     int delay_s = 0;
+    bool resets = true;  // what it does not know, or passes over that
     bool holds = false;  // the observation
-    double heard_s = 0, value_s = 0, reset_s = 0;
+    double heard_s = 0, value_s = 0, unknown_s = 0;
 
   private:
     struct Arrival {
@@ -72,8 +73,9 @@ class Observer : public Scripted {
         }
         if (got.method == coap::kEmpty) return;
         if (!is_known_ || port != port_ || token != token_) {
-            reset_s = now_s();
-            return post("\x70"s + '\0' + id);
+            unknown_s = now_s();
+            if (resets) post("\x70"s + '\0' + id);
+            return;
         }
         if (type == coap::kConfirmable) post("\x60"s + '\0' + id);
         holds = got.method < coap::kBadRequest;
@@ -176,7 +178,10 @@ class Life {
         factory.lifetime = draw(2) ? 60 : 86400;
         factory.documents = second_server(servers_[1].uri());
         if (draw(2)) factory.config += "MAX_BOOTSTRAP_WAIT_TIME=20;";
-        for (Observer& server : servers_) server.delay_s = draw(2) * draw(8);
+        for (Observer& server : servers_) {
+            server.delay_s = draw(2) * draw(8);
+            server.resets = draw(2);
+        }
         provision(factory);
         is_first ? void(lwm2m_client_start()) : raise(LWM2M_FACTORY_RESET_IND);
     }
@@ -207,7 +212,7 @@ class Life {
         const auto is_served = [&](int i) {
             const Observer& it = servers_[i];
             if (!held[i] && it.heard_s < begin_s) return true;
-            return it.holds && it.value_s > begin_s && it.reset_s < now_s() - kQuietSeconds;
+            return it.holds && it.value_s > begin_s && it.unknown_s < now_s() - kQuietSeconds;
         };
         while (now_s() < begin_s + 2000) {
             pass(1);

@@ -94,6 +94,10 @@ int route(const lwm2m_info& message) {
                           : lwm2m_idlist_find(application.objects, message.object_id) != nullptr;
         if (!is_its) continue;
         const lwm2m_handle handle = application.handle;
+        if (message.msg_type == LWM2M_MSG_OBSERVE) {
+            end_replaced(handle, message);
+            if (find_application(handle) == nullptr) break;  // by its callback
+        }
         const int status = deliver(application, message);
         const bool begins = message.msg_type == LWM2M_MSG_OBSERVE && status == 0;
         if (begins || message.msg_type == LWM2M_MSG_CANCEL_OBSERVE) note_watcher(handle, message);

@@ -112,6 +112,9 @@ int deliver(lwm2m_app_ctx& application, const lwm2m_info& message);
 // ---- The servers that observe applications' objects
 
 void note_watcher(lwm2m_handle application, const lwm2m_info& request);  // an observe, or its end
+// A server that observes anew with another token has forgotten the earlier one, and many never say
+// so. The application hears of that end first.
+void end_replaced(lwm2m_handle application, const lwm2m_info& request);
 void note_answer(const lwm2m_app_data& answer, std::uint16_t message_id);
 void end_watcher(lwm2m_info& reset);  // which then names the observation that it has ended
 // Tells the application that has created the instance, once the server has heard of that.

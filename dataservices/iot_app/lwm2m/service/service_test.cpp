@@ -353,11 +353,12 @@ TEST(Applications, HearWhichObservationsARestartedServerNoLongerKnows) {
         Application one;
         create_observed(one, {&server});
         std::vector<lwm2m_info> told{one.last};
-        for (const char token : {'a', 'b', 'c', 'd'}) {
-            const auto with_token = [=](coap_message& it) { coap_set_token(&it, &token, 1); };
-            const bool is_whole = token == 'b' || token == 'd';
-            ASSERT_EQ(server.ask(is_whole ? "observe /3303" : "observe /3303/0", with_token),
-                      "ack");
+        for (const std::string observe :
+             {"a /3303/0 42", "b /3303 42", "c /3303/0 11542", "d /3303 11542"}) {
+            const auto with_token = [&](coap_message& it) {
+                coap_set_token(&it, observe.data(), 1);
+            };
+            ASSERT_EQ(server.ask("observe" + observe.substr(1), with_token), "ack");
             told.push_back(one.last);
         }
         for (const lwm2m_info& old : {told[0], told[1], told[2]}) {
@@ -373,6 +374,27 @@ TEST(Applications, HearWhichObservationsARestartedServerNoLongerKnows) {
                                            std::span(old.msg_id, old.msg_id_len)));
             while (!server.next().empty()) continue;
         }
+    });
+}
+
+// Many a server passes over a notification that it does not know.
+TEST(Applications, HearAtOnceWhichObservationAServerHasReplaced) {
+    run_served([](Manager& other, Manager& server) {
+        Application one;
+        create_observed(one, {&other, &server});
+        const auto observe = [&](const char* request, const char* token) {
+            one.news();
+            one.ended.clear();
+            EXPECT_EQ(server.ask(request, [=](coap_message& it) { coap_set_token(&it, token, 1); }),
+                      "ack");
+            return one.news() + " " + one.ended;
+        };
+        EXPECT_EQ(observe("observe /3303/0 42", "a"), "m8 ");
+        EXPECT_EQ(observe("observe /3303/0 11542", "b"), "m8 ") << "another format";
+        EXPECT_EQ(observe("observe /3303/0 42", "a"), "m8 ") << "refreshed";
+        EXPECT_EQ(observe("observe /3303 42", "c"), "m8 ") << "another path";
+        EXPECT_EQ(observe("observe /3303/0 42", "d"), "m9m8 a");
+        EXPECT_EQ(observe("observe /3303/0 42", "e"), "m9m8 d");
     });
 }
 

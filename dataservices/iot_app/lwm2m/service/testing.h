@@ -17,6 +17,8 @@ struct Application {
         const auto hear = [](lwm2m_handle, lwm2m_info* message, void* self) {
             auto& it = *static_cast<Application*>(self);
             it.last = *message;
+            if (message->msg_type == LWM2M_MSG_CANCEL_OBSERVE && message->msg_id_len > 2)
+                it.ended.assign(message->msg_id, message->msg_id + message->msg_id_len - 2);
             it.heard += message->msg_type == LWM2M_MSG_EVENT
                             ? "e" + std::to_string(message->event)
                             : "m" + std::to_string(message->msg_type);
@@ -111,6 +113,7 @@ struct Application {
     lwm2m_handle handle = 0;
     lwm2m_info last{};
     std::string heard;
+    std::string ended;  // the token of the last observation that has
 };
 
 // The client, registered with the server 101, and 102 if there is a second one.

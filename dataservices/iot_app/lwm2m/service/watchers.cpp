@@ -62,19 +62,21 @@ Watcher* find(Id id) {
     return watcher;
 }
 
+// Whose it is, and of what.
+auto subject_of(const lwm2m_info& request) {
+    return std::tuple(server_of(id_of(request)), request.obj_mask, request.object_id,
+                      request.instance_id, request.resource_id, request.resource_instance_id);
+}
+
 // By a newer one of the same server for the same path, which has another token.
 bool is_replaced(const Watcher& watcher) {
-    const auto key = [](const Watcher& it) {
-        const lwm2m_info& request = it.request;
-        return std::tuple(server_of(id_of(request)), request.obj_mask, request.object_id,
-                          request.instance_id, request.resource_id, request.resource_instance_id);
-    };
     const Watcher* newest = watchers;
-    while (key(*newest) != key(watcher)) newest = newest->next;
+    while (subject_of(newest->request) != subject_of(watcher.request)) newest = newest->next;
     return newest != &watcher;
 }
 
-// An application that still notifies a replaced one learns by the server's reset that it has ended.
+// One in another format, or whose end an application had no room to hear of, lasts until the server
+// resets a notification.
 bool is_over(const Watcher& watcher) {
     return is_replaced(watcher) && find_application(watcher.application) == nullptr;
 }
@@ -163,6 +165,30 @@ void lwm2m_service::note_watcher(lwm2m_handle application, const lwm2m_info& req
         add(watchers, application, request);
     }
     if (begins || has_changed) save();
+}
+
+void lwm2m_service::end_replaced(lwm2m_handle handle, const lwm2m_info& request) {
+    load();
+    const auto is_ended = [&](const Watcher& it) {
+        return it.application == handle && subject_of(it.request) == subject_of(request) &&
+               it.request.content_format == request.content_format &&
+               !std::ranges::equal(id_of(it.request), id_of(request));
+    };
+    lwm2m_info end;
+    std::memset(&end, 0, sizeof end);  // a module sees the gaps too
+    end.msg_type = LWM2M_MSG_CANCEL_OBSERVE;
+    for (Watcher* it = watchers; it != nullptr;) {
+        lwm2m_app_ctx* const application = is_ended(*it) ? find_application(handle) : nullptr;
+        end.msg_id_len = it->request.msg_id_len;
+        std::ranges::copy(it->request.msg_id, end.msg_id);
+        if (application == nullptr || deliver(*application, end) == LWM2M_NO_MEMORY) {
+            it = it->next;
+            continue;
+        }
+        drop(
+            [&](const Watcher& old) { return std::ranges::equal(id_of(old.request), id_of(end)); });
+        it = watchers;  // the callback may have changed them
+    }
 }
 
 void lwm2m_service::note_answer(const lwm2m_app_data& answer, std::uint16_t message_id) {
