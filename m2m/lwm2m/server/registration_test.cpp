@@ -28,7 +28,8 @@ TEST(AgentRegistration, UpdatesFollowTheLifetime) {
             agent.run_for(1000);
             agent.server().lifetime = lifetime;
             const Datagram update = network.await(agent, 300);
-            EXPECT_NEAR(seconds, update.at_s - last.at_s, 1.1);
+            // Up to a twentieth of the last lifetime earlier
+            EXPECT_NEAR(seconds - 7.5, update.at_s - last.at_s, 8.6);
             EXPECT_EQ("rd/5a", update.path() + update.query() + update.payload());
             EXPECT_EQ(std::nullopt, update.message().content_format);
             network.answer(last = update, 204);
@@ -37,6 +38,28 @@ TEST(AgentRegistration, UpdatesFollowTheLifetime) {
         agent.server().is_update_required = true;
         network.answer(network.await(agent), 404);
         EXPECT_EQ("rd", network.await(agent, 62).path());
+    });
+}
+
+TEST(AgentRegistration, AgentsThatRegisterTogetherUpdateApart) {
+    run([] {
+        provision(kAgentAtt);
+        Network network;
+        Agent agent;
+        network.accept_registration(agent);
+        agent.server().lifetime = 500;
+        agent.server().is_update_required = true;
+        Datagram last = network.await(agent);
+        double shortest_s = 500, longest_s = 0;
+        for (int turn = 0; turn < 7; ++turn) {
+            network.answer(last, 204);
+            const Datagram update = network.await(agent, 470);
+            const double pause_s = update.at_s - std::exchange(last, update).at_s;
+            EXPECT_NEAR(pause_s, 447.5, 13.6);
+            shortest_s = std::min(shortest_s, pause_s);
+            longest_s = std::max(longest_s, pause_s);
+        }
+        EXPECT_GT(longest_s, shortest_s + 2);
     });
 }
 

@@ -8,6 +8,8 @@
 #include "m2m/lwm2m/client/client.h"
 #include "m2m/lwm2m/coap/coap.h"
 #include "m2m/lwm2m/services/services.h"
+#include "platform/bytes/bytes.h"
+#include "platform/hw/entropy.h"
 
 TRACE_SOURCE("lwm2m_registration", TC_LWM2M);
 
@@ -81,6 +83,15 @@ bool take_new_number(Server& server) {
 
 // ---- Answers
 
+// A fleet that has got its power or its network back together would go on to update together. So
+// the time to the next update begins up to a twentieth of the lifetime before this one, by a draw.
+void note_registered(Lwm2mCoreContext* context, Server& server) {
+    const std::uint32_t drawn = ByteReader(hw::random_bytes(4)).le32();
+    server.last_registration_ms = Lwm2mCore_GetTickCountMs();
+    server.last_attempt_ms -= drawn % (std::uint64_t{1000} * std::max(server.lifetime, 1) / 20);
+    Lwm2m_TellLostAgain(context, server.short_server_id);
+}
+
 void take_registration(Lwm2mCoreContext* context, Server& server, std::string_view location) {
     brant_lwm2m_utils_copy_n(server.location, location.data(), location.size());
     AGENT_TRACE(LOG, "Registration Response %s %d\n", server.location, kCreated);
@@ -88,8 +99,8 @@ void take_registration(Lwm2mCoreContext* context, Server& server, std::string_vi
         AGENT_TRACE(LOG, "Registered with %s\n",
                     transport().Lwm2mCore_FormatAddressText(&account->address));
     }
-    server.last_attempt_ms = server.last_registration_ms = Lwm2mCore_GetTickCountMs();
-    Lwm2m_TellLostAgain(context, server.short_server_id);
+    server.last_attempt_ms = Lwm2mCore_GetTickCountMs();
+    note_registered(context, server);
     take_new_number(server);  // the request may have waited for the network
     server.is_update_required = server.update_content != 0;  // since the request has left
     enter(server, State::kRegistered);
@@ -137,8 +148,7 @@ void HandleRegisterUpdateResponse(Lwm2mCoreContext* context, int short_server_id
         AGENT_TRACE(ERROR, "Registration Update Failed!\n");
         return enter_retry(*server);
     }
-    server->last_registration_ms = Lwm2mCore_GetTickCountMs();
-    Lwm2m_TellLostAgain(context, short_server_id);
+    note_registered(context, *server);
     // What has changed since this update left is for the next one.
     if (!server->is_update_required) server->update_content = 0;
     server->is_update_required |= take_new_number(*server);
